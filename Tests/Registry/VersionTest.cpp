@@ -1,0 +1,10 @@
+#include "Registry/Version.h"
+
+#include <gtest/gtest.h>
+
+TEST(Version, EachNumberIsOptional)
+{
+    int minor = 0;
+    getQuorinVersion(nullptr, &minor, nullptr);
+    EXPECT_EQ(minor, 16);
+}
