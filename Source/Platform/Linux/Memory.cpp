@@ -1,0 +1,52 @@
+#include "Platform/Memory.h"
+
+#include <cstdint>
+#include <sys/mman.h>
+#include <unistd.h>
+
+namespace platform {
+
+static int protection(Access access)
+{
+    switch (access) {
+    case Access::None:
+        return PROT_NONE;
+    case Access::Read:
+        return PROT_READ;
+    case Access::ReadWrite:
+        return PROT_READ | PROT_WRITE;
+    case Access::Execute:
+        return PROT_EXEC;
+    case Access::ExecuteRead:
+        return PROT_READ | PROT_EXEC;
+    case Access::All:
+        return PROT_READ | PROT_WRITE | PROT_EXEC;
+    }
+    return PROT_NONE;
+}
+
+std::size_t pageSize()
+{
+    static const std::size_t size = static_cast<std::size_t>(sysconf(_SC_PAGESIZE));
+    return size;
+}
+
+void *allocatePages(std::size_t size, Access access)
+{
+    void *address = mmap(nullptr, size, protection(access), MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    return address == MAP_FAILED ? nullptr : address;
+}
+
+bool protectPages(void *address, std::size_t size, Access access)
+{
+    const std::uintptr_t start = reinterpret_cast<std::uintptr_t>(address) & ~(pageSize() - 1);
+    const std::uintptr_t end = reinterpret_cast<std::uintptr_t>(address) + size;
+    return mprotect(reinterpret_cast<void *>(start), end - start, protection(access)) == 0;
+}
+
+bool releasePages(void *address, std::size_t size)
+{
+    return munmap(address, size) == 0;
+}
+
+} // namespace platform

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <cstddef>
+
+// Virtual memory of the operating system. Sizes and addresses are rounded out to whole pages.
+namespace platform {
+
+enum class Access { None, Read, ReadWrite, Execute, ExecuteRead, All };
+
+std::size_t pageSize();
+
+// Fresh, zeroed memory at an address of the system's choice, backed when first touched; null when there is none.
+void *allocatePages(std::size_t size, Access access);
+bool protectPages(void *address, std::size_t size, Access access);
+bool releasePages(void *address, std::size_t size);
+
+} // namespace platform
