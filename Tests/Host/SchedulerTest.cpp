@@ -1,0 +1,138 @@
+#include "Host/Scheduler.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <memory>
+#include <string>
+
+using host::Scheduler;
+
+namespace {
+
+struct Body : kq::v1_scheduler::SchedulerRunnable {
+    explicit Body(std::function<void()> body)
+        : body(std::move(body))
+    {
+    }
+    const char *getName() override { return "body"; }
+    void run() override { body(); }
+    std::function<void()> body;
+};
+
+struct Callback : kq::v1_scheduler::TimerCallback, kq::v1_scheduler::SchedulerCallback {
+    explicit Callback(std::function<std::uint64_t()> body)
+        : body(std::move(body))
+    {
+    }
+    const char *getName() override { return "callback"; }
+    std::uint64_t timerFired() override { return body(); }
+    void run() override { body(); }
+    std::function<std::uint64_t()> body;
+};
+
+} // namespace
+
+TEST(Scheduler, ThreadsTakeTurnsInTheOrderOfTime)
+{
+    Scheduler scheduler;
+    std::string log;
+    const auto walker = [&](char name, std::uint64_t step) {
+        return [&, name, step] {
+            for (int i = 0; i < 3; ++i) {
+                log += name + std::to_string(scheduler.currentTimeTicks()) + ' ';
+                scheduler.advance(step);
+            }
+        };
+    };
+    Body a(walker('a', 10)), b(walker('b', 15));
+    std::unique_ptr<kq::v1_scheduler::SchedulerThread> threadA(scheduler.createThread("a", &a));
+    std::unique_ptr<kq::v1_scheduler::SchedulerThread> threadB(scheduler.createThread("b", &b));
+    threadA->start();
+    threadB->start();
+    EXPECT_EQ(scheduler.run(20), Scheduler::End::TimeReached);
+    EXPECT_EQ(log, "a0 b0 a10 b15 a20 ");
+    EXPECT_EQ(scheduler.run(), Scheduler::End::Idle);
+    EXPECT_EQ(log, "a0 b0 a10 b15 a20 b30 ");
+}
+
+TEST(Scheduler, TimerWakesAThreadAtTheRightTick)
+{
+    Scheduler scheduler;
+    std::unique_ptr<kq::v1_scheduler::ThreadSignal> signal(scheduler.createThreadSignal("signal"));
+    std::vector<std::uint64_t> wakings;
+    Body sleeper([&] {
+        for (int i = 0; i < 3; ++i) {
+            scheduler.wait(signal.get());
+            wakings.push_back(scheduler.currentTimeTicks());
+        }
+    });
+    Callback tick([&] {
+        signal->notify();
+        return wakings.size() < 2 ? 100u : 0u;
+    });
+    std::unique_ptr<kq::v1_scheduler::SchedulerTimer> timer(scheduler.makeTimer("timer", &tick));
+    std::unique_ptr<kq::v1_scheduler::SchedulerThread> thread(scheduler.createThread("sleeper", &sleeper));
+    thread->start();
+    timer->set(7);
+    EXPECT_EQ(timer->remaining(), 7u);
+    EXPECT_EQ(scheduler.run(), Scheduler::End::Idle);
+    EXPECT_EQ(wakings, (std::vector<std::uint64_t>{7, 107, 207}));
+    EXPECT_FALSE(timer->isSet());
+}
+
+TEST(Scheduler, DeletingAThreadLetsItsBodyReturn)
+{
+    Scheduler scheduler;
+    std::unique_ptr<kq::v1_scheduler::ThreadSignal> signal(scheduler.createThreadSignal("signal"));
+    bool exitRequested = false, returned = false;
+    Body body([&] {
+        while (!exitRequested)
+            scheduler.wait(signal.get());
+        returned = true;
+    });
+    std::unique_ptr<kq::v1_scheduler::SchedulerThread> thread(scheduler.createThread("thread", &body));
+    thread->start();
+    EXPECT_EQ(scheduler.run(), Scheduler::End::Idle);
+    exitRequested = true;
+    thread.reset();
+    EXPECT_TRUE(returned);
+}
+
+TEST(Scheduler, ABreakEndsTheRunAndTheThreadGoesOnLater)
+{
+    Scheduler scheduler;
+    int steps = 0;
+    Body body([&] {
+        ++steps;
+        scheduler.breakDone(&body);
+        ++steps;
+    });
+    std::unique_ptr<kq::v1_scheduler::SchedulerThread> thread(scheduler.createThread("thread", &body));
+    thread->start();
+    EXPECT_EQ(scheduler.run(), Scheduler::End::Break);
+    EXPECT_EQ(scheduler.broken(), &body);
+    EXPECT_EQ(steps, 1);
+    EXPECT_EQ(scheduler.run(), Scheduler::End::Idle);
+    EXPECT_EQ(steps, 2);
+}
+
+TEST(Scheduler, PostedCallbacksRunOnceBetweenThreads)
+{
+    Scheduler scheduler;
+    int calls = 0, seen = -1;
+    Callback callback([&] { return ++calls, 0u; });
+    Callback withdrawn([&] { return ++calls, 0u; });
+    Body body([&] {
+        scheduler.postAsyncCallback(&callback);
+        scheduler.postAsyncCallback(&callback);
+        scheduler.postAsyncCallback(&withdrawn);
+        scheduler.withdrawAsyncCallback(&withdrawn);
+        scheduler.advance(1);
+        seen = calls;
+    });
+    std::unique_ptr<kq::v1_scheduler::SchedulerThread> thread(scheduler.createThread("thread", &body));
+    thread->start();
+    scheduler.run();
+    EXPECT_EQ(seen, 1);
+}
