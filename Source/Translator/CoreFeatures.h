@@ -1,0 +1,303 @@
+#pragma once
+
+#include "Translator/RASFeatures.h"
+
+#include <array>
+#include <cstdint>
+
+class ClusterConfiguration;
+class UnpredDecodeHandlerFactory;
+
+namespace RuvelCrypto {
+
+// The newer cryptographic extensions of a core, each switched by its own parameter.
+class CryptoFeatures2 {
+public:
+    enum Index { Sha512, Sha3, Sm3, Sm4, Count };
+
+    void set(unsigned index, bool present) { flags.at(index) = present; }
+    bool get(unsigned index) const { return index < flags.size() && flags[index]; }
+
+private:
+    std::array<bool, Count> flags{};
+};
+
+}
+
+// What one core implements and which choices it makes where the architecture leaves them open.
+// Filled from parameters and by the core model while the core is built, read-only from then on.
+// Whoever needs another feature adds its field to the group where a reader would look for it.
+class CoreFeatures : public RASFeatures {
+public:
+    explicit CoreFeatures(ClusterConfiguration *cluster = nullptr);
+    CoreFeatures(const CoreFeatures &) = delete;
+    CoreFeatures &operator=(const CoreFeatures &) = delete;
+
+    enum Profile : std::uint32_t { ClassicProfile, MProfile, SixtyFourBitProfile };
+
+    // --- Identity -------------------------------------------------------------------------------
+
+    std::uint32_t architectureVersion = 0;      // ten times the version: 60, 70, 80, 81 ... 90
+    std::uint32_t profile = ClassicProfile;
+    std::uint32_t mProfileVariant = 0;
+    std::uint32_t architectureLevel = 0;
+    std::uint32_t midr = 0;
+    std::uint32_t aidr = 0;
+    std::uint64_t dbgpidr = 0;
+    std::uint64_t ctipidr = 0;
+    std::uint64_t pmupidr = 0;
+
+    // --- Place in the cluster -------------------------------------------------------------------
+
+    std::uint8_t affinity0 = 0;
+    std::uint8_t affinity1 = 0;
+    std::uint8_t affinity2 = 0;
+    std::uint8_t affinity3 = 0;
+    bool affinityValid = false;
+    bool multithreaded = false;
+    std::uint32_t clusterIndex = 0;             // number of the core in its cluster
+    std::uint32_t coreIndex = 0;
+    std::uint32_t threadIndex = 0;
+    std::uint32_t alternativeIndex = 0;
+    std::uint32_t alternativeAffinity0 = 0;
+    bool alternativeNumbering = false;          // the cluster numbers threads apart from cores
+    std::uint32_t identificationMode = 0;       // which affinity byte holds the number of the core
+    std::uint32_t busMasterIdKind = 0;          // 2 and 3: the cluster's number is part of the identifier
+    std::uint32_t clusterNumber = 0;
+    bool busMasterIdOverride = false;
+    std::uint32_t busMasterIdOverrideValue = 0;
+
+    // --- Exception levels and execution states --------------------------------------------------
+
+    bool hasAArch64 = false;
+    std::int32_t max32BitEL = 3;                // highest exception level that can use AArch32, -1 for none
+    bool hasA32 = true;
+    bool hasKestrixState = false;
+    bool hasSecurityExtension = true;
+    bool hasEL2 = false;
+    bool hasEL3 = false;
+    bool hasSecureEL2 = false;
+    bool hasVirtualizationHostExtensions = false;
+    bool hasNestedVirtualization = false;
+    bool featureFlagA = true;                   // the four flags behind isFeatureTripleSet and isFeatureTripleOpen
+    bool featureFlagB = true;
+    bool featureFlagC = false;
+    bool featureFlagD = false;
+
+    // --- Running --------------------------------------------------------------------------------
+
+    std::uint32_t clockMultiplier = 1;
+    std::uint32_t clockDivider = 1;
+    std::uint32_t maxCodeCacheMb = 256;
+    std::uint64_t registerResetData = 0;
+    bool scrambleUnknownsAtReset = false;
+
+    // --- Semihosting ----------------------------------------------------------------------------
+
+    bool semihostingEnabled = false;
+    std::uint32_t semihostingImmediateA32Svc = 0x123456;
+    std::uint32_t semihostingImmediateA32Hlt = 0xF000;
+    std::uint32_t semihostingImmediateT32Svc = 0xAB;
+    std::uint32_t semihostingImmediateT32Hlt = 0x3C;
+    std::uint32_t semihostingImmediateA64Hlt = 0xF000;
+
+    // --- Translator -----------------------------------------------------------------------------
+
+    bool newTranslatorEnabled = true;           // plug-in translators may replace the built-in one
+    UnpredDecodeHandlerFactory *unpredDecodeHandlerFactory = nullptr;
+    bool patchingEnabled = false;
+    std::uint8_t patchingMode = 0;
+    std::uint32_t conditionalCheckOrder = 0;    // 0 condition before trap checks, 1 after, 2 and 3 checks on both paths
+    std::uint32_t conditionSyndromeMode = 1;    // trap syndromes: 1 COND, 2 CV and COND, 3 CV with COND = AL
+    bool postInstructionCheckEnabled = false;
+
+    // --- Floating point and Advanced SIMD -------------------------------------------------------
+
+    std::uint32_t floatingPointVersion = 0;
+    std::uint32_t mProfileFloatingPointVersion = 0;
+    bool mProfileFloatingPointFlag = false;
+    std::uint32_t advancedSimdVersion = 0;
+    bool hasD32 = true;
+    std::uint32_t mvfr0 = 0;
+    std::uint32_t mvfr1 = 0;
+    std::uint32_t mvfr2 = 0;
+    bool hasMvfr0Register = false;
+    bool hasMvfr1Register = false;
+    bool hasMvfr2Register = false;
+    bool featurePairA = false;
+    bool featurePairB = false;
+    bool floatingPointCheckOption = false;
+    bool hasFp16 = false;
+    bool hasFp16Fmlal = false;
+    bool hasBf16 = false;
+    bool hasAArch32Bf16 = false;
+    bool hasInt8MatrixMultiply = false;
+    bool hasAArch32I8mm = false;
+    bool hasDotProduct = false;
+    bool hasComplexNumber = false;
+    bool hasRoundingDoublingMultiplyAccumulate = false;
+    bool hasFrint = false;
+    bool hasV87FpEnhancements = false;
+    bool hasJavascriptConversion = false;
+    bool hasHalfDoubleConversion = false;
+    bool hasSimdDirectedRounding = false;
+    bool hasSimdMaxMinNumber = false;
+    bool zeroRegisterListUndefined = false;
+    bool hasInterruptibleFldmx = false;
+
+    // --- Cryptography and authentication --------------------------------------------------------
+
+    bool hasAes = false;
+    bool hasSha1 = false;
+    bool hasSha256 = false;
+    RuvelCrypto::CryptoFeatures2 cryptoFeatures;
+    bool hasPointerAuthentication = false;
+    bool hasGenericAuthentication = false;
+    bool hasPointerAuthenticationKeys = false;
+
+    // --- A64 instructions -----------------------------------------------------------------------
+
+    bool hasCrc32 = false;
+    bool hasAtomics = false;
+    bool hasLrcpc = false;
+    bool hasLdapurStlur = false;
+    bool hasLimitedOrdering = false;
+    bool hasAxflagXaflag = false;
+    bool hasCfinvRmifSetf = false;
+    bool hasBc = false;
+    bool hasWfetAndWfit = false;
+    bool hasFgt = false;
+    bool hasMpmm = false;
+    std::uint64_t acceleratorSupportLevel = 0;  // 64-byte atomic loads and stores
+    std::uint32_t memoryTaggingSupportLevel = 0;
+    std::uint32_t hasMteCtrlBitsStateful = 0;
+    bool useMteEac02Encoding = true;
+    std::uint32_t mopsOption = 0;               // memory copy and set: 0 none, 1 option A, 2 option B
+    bool mopsEncodingBit21IsZero = true;
+    bool hasLoadExclusiveEpilogue = false;
+    bool haltNopEnabled = false;                // an HLT with the immediate below does nothing
+    std::uint16_t haltNopImmediate = 0xF000;
+    bool branchTargetChecks = false;
+
+    // --- Hints, waits and barriers --------------------------------------------------------------
+
+    bool hasSevl = false;
+    bool hasCsdb = false;
+    bool hasSelfHostedTraceExtension = false;
+    bool hasSpeculativeStoreBypassBarrier = false;
+    bool isbEndsBlock = false;
+    bool dsbIsSynchronising = false;
+    bool waitSetsSynchronisingFlag = true;
+
+    // --- Transactional memory -------------------------------------------------------------------
+
+    std::uint32_t tmeImplementationType = 0;    // 0 without transactions
+    bool tmeWfeFailsTransactions = false;
+    bool tmeImpFailuresCanRetry = false;
+    bool tmeTcommitFailsTransactions = false;
+
+    // --- Debug state ----------------------------------------------------------------------------
+
+    std::uint32_t debugStateProcessStateMask = 0x103C01;    // process-state fields whose writes are UNDEFINED
+    std::uint32_t debugStateWfetWfitBehaviour = 1;          // 0 UNDEFINED, else no operation
+    bool wfeWfiUndefinedInDebugState = false;
+    bool waitInDebugStateUndefined = false;
+    bool unallocatedHintsUndefinedInDebugState = false;
+
+    // --- Debug and trace extensions -------------------------------------------------------------
+
+    std::uint32_t statisticalProfilingLevel = 0;
+    std::uint32_t branchRecordBufferLevel = 0;
+    bool hasTraceBufferExtension = false;
+    bool hasRasExtension = false;
+
+    // --- A32 and T32 instructions ---------------------------------------------------------------
+
+    std::uint32_t t32Level = 4;
+    std::uint32_t divideLevel = 0;
+    std::uint32_t interworkingLevel = 3;        // BX and POP {PC}: 0 none, 1 BX only, 2 and above all
+    std::uint32_t unprivilegedAccessLevel = 2;
+    std::uint32_t exclusiveConfigA = 2;
+    std::uint32_t exclusiveConfigB = 0;
+    bool hasBxj = true;
+    bool hasPan = false;
+    bool hasHalt = false;
+    bool hasKestoExtend = false;
+    bool hasSaturate = false;
+    bool hasSaturatingAddSubtract = false;
+    bool hasUmaal = false;
+    bool hasHalfwordMultiply = false;
+    bool hasDualMultiply = false;
+    bool hasInterruptibleMultiple = false;
+    bool strictUnpredictableDecoding = true;
+    bool setendStrictDecode = false;
+    bool cpsReservedBitAccepted = false;
+    bool cpsReservedBitUndefined = true;
+    bool spInRegisterListAllowed = false;
+    bool ignoreRedundantStateChange = false;
+    bool kestrixStateChangeOption = true;
+
+    // --- Instructions in an IT block ------------------------------------------------------------
+
+    bool itConditionFifteenIsAlways = true;
+    bool itDisabledCoprocessorCheck = false;
+    bool itBlockControlUndefined = false;       // CPS and SETEND
+    bool itBlockControlUnconditional = false;
+    bool pcWriteInItBlockUndefined = false;
+    bool isbInItBlockCheck = false;
+    bool conditionalBranchDropsCondition = false;
+    bool branchConditionMergesIt = false;
+    bool msrItUpdateFlagA = false;
+    bool msrItUpdateFlagB = false;
+
+    // --- Coprocessors ---------------------------------------------------------------------------
+
+    std::uint32_t mProfileCoprocessorMask = 0;
+    std::uint32_t mProfileCoprocessorLevel = 0;
+    std::uint32_t nonCustomCoprocessorMask = 0xFF;
+    std::uint32_t coprocessorCount = 0;
+    bool hasCustomDatapath = false;
+    bool ldcCoprocessorLevelFlag = false;
+    bool coprocessorDecodeFlagA = false;
+    bool coprocessorDecodeFlagB = false;
+    bool vcxAccessCheck = false;
+
+    // --- Derived answers ------------------------------------------------------------------------
+
+    bool rasExtensionPresent() const override { return hasRasExtension; }
+
+    bool isFeatureTripleSet() const;
+    bool isFeatureTripleOpen() const;
+    bool isFeatureTripleOpenOrSecure() const;
+    bool isProfileTwoOrSecure() const { return profile == SixtyFourBitProfile || hasSecurityExtension; }
+    bool isProfileOneWithFlag() const { return profile == MProfile && hasSecurityExtension; }
+    bool isV8MProfile() const { return profile == MProfile && architectureVersion == 80; }
+    bool isV8MProfileVariant2() const { return isV8MProfile() && mProfileVariant == 2; }
+    bool isV8MProfileWithFloatingPoint() const;
+    std::uint32_t profileKind() const { return profile <= SixtyFourBitProfile ? profile : 0; }
+
+    bool hasFloatingPointVersion() const { return floatingPointVersion != 0; }
+    bool hasMProfileFloatingPoint() const { return mProfileFloatingPointVersion != 0; }
+    bool hasFloatingPoint() const { return hasFloatingPointVersion() || hasMProfileFloatingPoint(); }
+    // 1 when double precision is there, 0 when the unit is missing or single-precision only.
+    std::uint32_t floatingPointLevel() const;
+    bool hasDoublePrecisionD32() const;
+    bool hasHalfPrecisionConversion() const;
+    bool hasSimdHalfPrecision() const;
+    bool hasFusedMultiplyAdd() const;
+
+    bool hasBranchRecordBuffer() const { return branchRecordBufferLevel != 0; }
+    bool hasStatisticalProfiling() const { return statisticalProfilingLevel != 0; }
+    bool hasMemoryCopyAndSet() const { return mopsOption != 0; }
+
+    // The multiprocessor affinity word, or only the number of the core when not `full`.
+    std::uint64_t affinityValue(bool full, bool uniprocessor) const;
+    void setIdentificationBytes(std::uint32_t value);
+    bool sameCluster(const CoreFeatures &other) const;
+    std::uint32_t busMasterId() const;
+    std::uint32_t primaryIndex() const { return alternativeNumbering ? alternativeIndex : clusterIndex; }
+    std::uint32_t maskForEntryKind(std::uint32_t mask) const { return mask & (busMasterIdKind == 3 ? 15 : 3); }
+
+private:
+    ClusterConfiguration *cluster;
+};

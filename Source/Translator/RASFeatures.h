@@ -1,0 +1,8 @@
+#pragma once
+
+// What a core tells its error records about its reliability extension.
+class RASFeatures {
+public:
+    virtual bool rasExtensionPresent() const { return false; }
+    virtual ~RASFeatures() = default;
+};
