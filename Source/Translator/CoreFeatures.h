@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Core/StateAR/ControlRegisterResets.h"
 #include "Translator/RASFeatures.h"
 
 #include <array>
@@ -79,10 +80,36 @@ public:
     bool hasSecureEL2 = false;
     bool hasVirtualizationHostExtensions = false;
     bool hasNestedVirtualization = false;
+    bool hasVncrEL2 = false;
+    bool hasHcrxEL2 = false;
+    bool hasRealmManagement = false;
+    bool nonSecureWithoutEL3 = true;            // security state of a core that lacks EL3
+    std::int32_t mixedEndianLevel = 3;          // highest exception level that can choose its endianness, -1 for none
+    std::uint32_t virtualizationTrapsLevel = 0; // further cache and identification traps: 0 none, 1, 2
+    std::uint32_t speculationRestrictionLevel = 0;
+    std::uint32_t speculationRestrictionFraction = 0;
     bool featureFlagA = true;                   // the four flags behind isFeatureTripleSet and isFeatureTripleOpen
     bool featureFlagB = true;
     bool featureFlagC = false;
     bool featureFlagD = false;
+
+    // --- Control registers ----------------------------------------------------------------------
+
+    ControlRegisterResets controlRegisters;
+    bool hasDelayedSystemRegisters = false;     // register writes take effect at the next synchronisation
+    bool hasActlr2 = false;
+
+    // --- Processor state ------------------------------------------------------------------------
+
+    bool hasPstatePan = false;
+    bool hasEnhancedPan = false;
+    bool hasPstateUao = false;
+    bool hasPstateDit = false;
+    std::uint32_t pstateSsbsType = 0;           // 0 none, 1 field only, 2 with its own MSR
+    bool hasNmi = false;
+    std::uint32_t clearRegTopEret = 0;          // upper halves on leaving AArch32: 0 kept, 1 cleared, 2 random, 3 if written
+    bool alignPcOnIllegalReturn = false;        // to AArch32
+    bool truncatePcOnIllegalReturn = false;
 
     // --- Running --------------------------------------------------------------------------------
 
@@ -206,6 +233,16 @@ public:
 
     // --- Debug and trace extensions -------------------------------------------------------------
 
+    std::uint32_t debugArchitectureVersion = 0; // 0 without architectural debug
+    std::uint32_t pmuVersion = 0;               // 0 none, 3 and above as in the identification registers
+    std::uint32_t multithreadedPmuLevel = 0;
+    std::uint32_t rasVersion = 0;
+    bool hasRasDoubleFault = false;
+    bool hasActivityMonitors = false;
+    bool hasRandomNumbers = false;
+    std::uint64_t randomNumberSeed = 0;
+    std::uint32_t enhancedCounterVirtualizationLevel = 0;
+    bool hasTidcp1 = false;
     std::uint32_t statisticalProfilingLevel = 0;
     std::uint32_t branchRecordBufferLevel = 0;
     bool hasTraceBufferExtension = false;

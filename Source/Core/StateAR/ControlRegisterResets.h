@@ -1,0 +1,65 @@
+#pragma once
+
+#include <cstdint>
+
+// How a system register comes out of reset, and which of its bits a write changes.
+struct RegisterReset {
+    std::uint64_t value = 0;
+    std::uint64_t writable = ~0ull;
+    std::uint64_t unknown = 0;      // bits without a defined reset value, told to traces only
+};
+
+// The registers that steer the core itself. As it stands this is a version 8.0 core with all exception
+// levels and nothing optional; the core model changes what its features and parameters ask for.
+struct ControlRegisterResets {
+    // --- System control -----------------------------------------------------------------------
+    RegisterReset sctlrEL1{0x30D50980, 0x0F0DD21F};
+    RegisterReset sctlrEL2{0x30C50830, 0x0208100F};
+    RegisterReset sctlrEL3{0x30C50830, 0x0208100F};
+    // AArch32 views, where the level can use it. Bits of the Secure and Non-secure SCTLR that are not
+    // banked are shared.
+    RegisterReset sctlr{0x00C50838, 0x73FFFFFF};
+    std::uint32_t sctlrBanked = 0x73DDF827;
+    std::uint32_t sctlrShared = 0;
+    RegisterReset hsctlr{0x30C50838, 0x4308D9E7};
+
+    // --- Routing and traps --------------------------------------------------------------------
+    RegisterReset scr{0x430, 0x3F8F};                   // SCR_EL3, SCR
+    RegisterReset hcr{0x80000000, 0x3'7FFFFFFF};        // HCR_EL2; HCR and HCR2 are its halves
+    RegisterReset hcrx{0, 0};
+    RegisterReset hstr{0, 0x3AFEF};
+    RegisterReset cpacr{0, 0x10300000};                 // CPACR_EL1, CPACR
+    RegisterReset cptrEL2{0x33FF, 0x80100400};          // CPTR_EL2, HCPTR
+    RegisterReset cptrEL3{0, 0x80100400};
+    RegisterReset nsacr{0, 0x00108C00};
+    RegisterReset mdcrEL2{0, 0xF00};                    // its mask follows from the features
+    RegisterReset mdcrEL3{0, 0x110600};
+    RegisterReset sder{0, 3};
+    RegisterReset actlrEL1, actlrEL2, actlrEL3;
+
+    // --- Vector bases -------------------------------------------------------------------------
+    RegisterReset vbarEL1{0, ~0x7FFull};
+    RegisterReset vbarEL2{0, ~0x7FFull};
+    RegisterReset vbarEL3{0, ~0x7FFull};
+    RegisterReset vbar{0, 0xFFFFFFE0};
+    RegisterReset mvbar{0, 0xFFFFFFE0};
+    RegisterReset hvbar{0, 0xFFFFFFE0};
+    RegisterReset rvbar{0, ~3ull};
+
+    // --- Syndromes and fault addresses --------------------------------------------------------
+    RegisterReset dfsr;                                 // ESR_EL1, ESR_EL3, DFSR
+    RegisterReset ifsr{0, 0x163F};
+    RegisterReset hsr;                                  // ESR_EL2, HSR
+    RegisterReset far;                                  // of every level, DFAR, IFAR
+    RegisterReset hpfar{0, 0xFFFFFFFFF0};
+    RegisterReset mfar;
+    RegisterReset auxiliaryFaultStatus{0, 0};
+    RegisterReset disr{0, 0x81FFFFFF};
+    RegisterReset vdisr{0, 0x81FFFFFF};
+    RegisterReset vsesr{0, 0x1FFFFFF};
+
+    // --- Identification and thread registers --------------------------------------------------
+    RegisterReset vmpidr{0, 0xFF'41FFFFFF};
+    RegisterReset threadIds;
+    RegisterReset accdata;
+};
