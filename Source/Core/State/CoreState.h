@@ -1,0 +1,155 @@
+#pragma once
+
+#include "Core/State/CoreStateEmitters.h"
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+class CompilationCache;
+class CoreCodeBlockAllocator;
+class CoreScheduler;
+class DebugBackend;
+class DebuggerImpl;
+class MemoryInterface;
+class SemiHostTrapInterface;
+
+// What a postponed call recomputes. At a synchronisation point they run in this order.
+namespace syncuniq {
+
+enum class Key : std::int32_t {
+    Sctlr = 2,
+    Sctlr64 = 3,
+    Hsctlr = 4,
+    Hcr = 5,
+    Cpacr = 9,
+    Hcptr = 10,
+    Hdcr = 11,
+    Scr = 14,
+    Sder = 30,
+};
+
+}
+
+// The architectural state of one core, the same for all profiles, and how the core runs and waits.
+// It belongs to the core's simulation thread.
+class CoreState : public CoreStateEmitters, public InDebugAccessInterface {
+public:
+    CoreState(std::string instanceName, const CoreFeatures &features);
+    ~CoreState() override;
+
+    const std::string &getInstanceName() const { return instanceName; }
+
+    // --- Neighbours, none of them owned; the core component sets them before the first reset
+    CoreScheduler *scheduler = nullptr;
+    MemoryInterface *memory = nullptr; // by attachMemory()
+    DebuggerImpl *debugger = nullptr;
+    DebugBackend *debugBackend = nullptr;
+    SemiHostTrapInterface *semihosting = nullptr;
+
+    // --- Reset. Profiles reset their own registers and call these.
+    // enableFp: as if software had enabled the floating-point unit.
+    virtual void reset(bool enableFp, bool clearCount);
+    virtual void resetFpState(bool enableFp);
+    // Every reset begins with it.
+    virtual void takeReset();
+
+    // --- Run state
+    CoreRunState getRunState() const { return runState; }
+    // Drives the standby outputs and wakes the scheduler as the change demands.
+    void setRunState(CoreRunState state);
+    void setRunStateRaw(CoreRunState state) { runState = state; }
+    // Waits in standby while the core has to; false when it can't run now.
+    virtual bool runUntilStop() { return true; }
+    // Runs the current instruction-set context until something makes it leave.
+    void executeSlice();
+    // After an instruction that ran outside translated code.
+    void countInstructionAndTick();
+
+    // --- Wake-up
+    void sendEvent(EventSource source);
+    void signalWfiWakeup(std::uint32_t reason);
+    void setLocalEvent() override;
+    void pulseEventLine() override;
+    void clearEventRegister() { eventRegister = false; }
+    // An input signal has changed: interrupts are evaluated before the next block.
+    void signalsChanged() { runFlags |= RunFlag::SignalsChanged; }
+
+    // --- Deferred work
+    // Side effects of a register write, due at the next synchronisation point; at once where the core doesn't postpone.
+    void postpone(syncuniq::Key key, std::function<void()> call);
+    virtual void runPostponedCalls();
+
+    // Work for the next instruction boundary. The callback must live until it has run or was cancelled.
+    class AsyncCallback {
+    public:
+        virtual ~AsyncCallback() = default;
+        virtual void run() = 0;
+    };
+    void postponeAsyncCallback(AsyncCallback *callback);
+    void runAsyncCallbacks();
+    void cancelAsyncCallback(AsyncCallback *callback);
+
+    // --- Translated code
+    // Creates the context of an instruction set (its kind as in CoreStateContext); the state owns it.
+    CoreStateContext *addInstructionSetContext(std::uint32_t kind);
+    void selectExecutionContext(CoreStateContext *context);
+    CoreStateContext *currentContext() const { return executionContext; }
+    CoreCodeBlockAllocator &codeBlocks() { return *codeBlockAllocator; }
+    void attachMemory(MemoryInterface &memory);
+    void requestCodeCacheFlush() { runFlags |= RunFlag::FlushCodeCache; }
+    // Never while translated code runs.
+    void flushTranslations();
+    // The most instructions that a block may hold, 1 to 1024; anything else means 1024.
+    void setMaxLatency(std::uint32_t instructions);
+    std::uint32_t getMaxLatency() const { return maxLatency; }
+
+    // --- Synchronisation
+    void dataSynchronizationBarrier(std::uint32_t domain, std::uint32_t type) override;
+    void dataMemoryBarrier(std::uint32_t domain, std::uint32_t type) override;
+    void instructionSynchronizationBarrier() override;
+    void contextSynchronization() override;
+
+    void semihostingCall(std::uint32_t size) override;
+
+    // --- Coprocessor access control
+    std::uint32_t readCpacr() const;
+    void writeCpacr(std::uint32_t value);
+    std::uint32_t readNsacr() const { return nsacr; }
+    void writeNsacr(std::uint32_t value);
+
+    std::uint32_t cpacr = 0;
+    std::uint32_t cpacrEffective = 0; // as of the last synchronisation point
+    std::uint32_t nsacr = 0;
+
+    // --- The Secure configuration register (SCR, SCR_EL3) and what is decoded from it
+    std::uint64_t scr = 0;
+    void decodeScrFlags();
+    struct {
+        bool ns, irq, fiq, ea, smd, hce, eel2, ease, ata;
+    } scrFlags{};
+
+    bool isInDebugAccess() override { return debugAccess; }
+    void setInDebugAccess(bool access) override { debugAccess = access; }
+
+    bool eventRegister = false;
+    bool wfiWakePending = false;
+
+private:
+    std::string instanceName;
+    CoreRunState runState = CoreRunState::Unknown;
+    bool debugAccess = false;
+    std::uint32_t maxLatency = 1024;
+
+    std::unique_ptr<CoreCodeBlockAllocator> codeBlockAllocator;
+    std::vector<std::unique_ptr<CoreStateContext>> contexts;
+    CoreStateContext *executionContext = nullptr;
+
+    // By key, then in the order of the requests.
+    std::map<std::pair<syncuniq::Key, std::uint32_t>, std::function<void()>> postponedCalls;
+    std::uint32_t nextSequence = 0;
+    std::vector<AsyncCallback *> asyncCallbacks;
+};

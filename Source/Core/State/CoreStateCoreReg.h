@@ -1,0 +1,84 @@
+#pragma once
+
+#include "Core/State/RegisterId.h"
+
+#include <cstddef>
+#include <cstdint>
+
+// The guest's registers and condition flags, and where each lies. Translated code reads and writes the fields by
+// address: the object must not move while translations exist. A host register points to the middle of the general
+// registers, so these are reached with the shortest addresses.
+class CoreStateCoreReg {
+public:
+    CoreStateCoreReg() = default;
+    CoreStateCoreReg(const CoreStateCoreReg &) = delete;
+    CoreStateCoreReg &operator=(const CoreStateCoreReg &) = delete;
+    virtual ~CoreStateCoreReg() = default;
+
+    // Where a register lies, seen with 64 bits, with 32 bits or less, with 32 bits exactly, and with 128 bits.
+    // Null when the core has no such view of the register now. The 64-bit-capable state answers for AArch64.
+    virtual void *getRegisterAddress(RegisterId id);
+    virtual void *getRegisterAddressForWrite(RegisterId id) { return getRegisterAddress(id); }
+    virtual void *getNarrowRegisterAddress(RegisterId id);
+    virtual void *registerAddress32(RegisterId id);
+    virtual void *getVectorRegisterAddress(RegisterId id);
+    // What lies above the low 128 bits of a scalable vector register.
+    virtual void *getVectorUpperAddress(RegisterId) { return nullptr; }
+
+    // The general registers that instructions of this width use: translated code's base is their middle.
+    struct HotRegisterBlock {
+        void *address;
+        std::size_t size;
+
+        void *middle() const { return static_cast<std::byte *>(address) + size / 2; }
+    };
+    virtual HotRegisterBlock getHotRegisterBlock(unsigned width);
+
+    // Number of a general register in change marks and traces, -1 for others.
+    virtual int coreRegisterIndex(RegisterId id) const;
+    // Number of a vector register in its class, -1 for others.
+    int registerClassIndex(RegisterId id) const;
+
+    // N, Z, C and V in bits 31 to 28.
+    std::uint32_t getNZCV() const;
+    void setNZCV(std::uint32_t word);
+
+    // Length of the vector registers, in units of 128 bits: at most 32. The registers move, their content is lost.
+    void setVectorStride(std::uint32_t granules);
+    std::uint32_t getVectorStride() const { return vectorStride; }
+
+    std::byte *vectorRegister(unsigned number) { return vectorFile + number * vectorStride * 16; }
+    // The AArch32 views: two D and four S registers in each of the lower 16 vector registers.
+    std::byte *packedDRegister(unsigned number) { return vectorRegister(number / 2) + number % 2 * 8; }
+    std::byte *packedSRegister(unsigned number) { return vectorRegister(number / 4) + number % 4 * 4; }
+    std::byte *predicateRegister(unsigned number) { return predicateFile + number * 32; }
+
+    std::uint64_t x[32] = {};        // X0 to X30, and a word that nothing names
+    std::uint64_t sp = 0;            // AArch64: the current one
+    std::uint64_t spTemporary = 0;
+    std::uint64_t temporaries64[2] = {};
+    std::uint64_t pc = 0;
+    std::uint32_t r[16] = {};        // AArch32: R0 to R14 of the current mode, and a word that nothing names
+    std::uint32_t temporaries32[2] = {};
+
+    std::uint8_t flagV = 0, flagC = 0, flagZ = 0, flagN = 0; // 0 or 1; generated code also uses the four as one word
+    std::uint32_t cpsrWord = 0x10;   // Q, J, GE, E, A, I, F, T and the mode, where the CPSR has them
+    std::uint32_t itWord = 0;        // IT[1:0] in bits 26:25, IT[7:2] in bits 15:10
+    std::uint8_t illegalState = 0;   // the bits IL, DIT, PAN and SSBS
+    std::uint8_t dataIndependentTiming = 0;
+    std::uint8_t privilegedAccessNever = 0;
+    std::uint8_t speculativeStoreBypassSafe = 0;
+    std::uint8_t bigEndianData = 0;
+    std::uint8_t nonSecure = 0;
+
+private:
+    static constexpr unsigned bytesForVector = 512;
+
+    std::uint32_t vectorStride = 1;
+    alignas(16) std::byte temporaries128[4][16] = {};
+    alignas(32) std::byte predicateFile[16 * 32] = {};
+    alignas(16) std::byte vectorFile[32 * bytesForVector] = {};
+
+protected:
+    void *temporary128(RegisterId id) { return temporaries128[id - guest::temporary0]; }
+};

@@ -1,0 +1,70 @@
+#pragma once
+
+#include "Core/State/CoreStateCoreReg.h"
+
+// Status, control and pending exceptions of the floating-point unit.
+//
+// Exception flags are written as the FPSCR has them: IOC 0, DZC 1, OFC 2, UFC 3, IXC 4, IDC 7.
+class CoreStateDovo : public CoreStateCoreReg {
+public:
+    static constexpr std::uint32_t statusBits = 0xF800009F;    // N, Z, C, V, QC and the exception flags
+    static constexpr std::uint32_t controlBits = 0x07F79F00;
+    static constexpr std::uint32_t exceptionFlags = 0x9F;
+
+    virtual bool isAArch64State() const { return false; }
+    virtual bool isAArch32State() const { return true; }
+
+    std::uint32_t getFpscr() const { return fpscrStatus | fpscrControl; }
+    // Only implemented bits change.
+    void writeFpscr(std::uint32_t value);
+    void writeFpscrStatus(std::uint32_t value);
+    void accumulateFpscrStatus(std::uint32_t bits) { writeFpscrStatus(fpscrStatus | bits); }
+    std::uint32_t readFpscrNzcv() const { return fpscrStatus >> 28; }
+    void writeFpscrNzcv(std::uint32_t nzcv);
+
+    void writeFpexc(std::uint32_t value);
+    void writeFpexcMasked(std::uint32_t value) { writeFpexc((fpexc & ~fpexcMask) | (value & fpexcMask)); }
+
+    // One operation has raised flags: those that the control value enables trap, the others accumulate.
+    void accumulateFpExceptions(std::uint32_t flags, std::uint32_t control);
+    // True while a trapped exception waits for the end of the instruction.
+    bool commitTrappedExceptions();
+    // At the end of an instruction: must it trap?
+    bool finishFpInstruction();
+    // At the end of a vector element: must the instruction stop here? A negative index isn't recorded.
+    bool finishFpElement(std::int32_t index, std::uint8_t info);
+    void resetCumulativeFlags() { fpCumulative = fpAccumulated = 0; }
+    void flushFpExceptionFlags();
+
+    std::uint32_t fpscrStatus = 0;
+    std::uint32_t fpscrControl = 0;
+    std::uint32_t fpcrExtension = 0; // AArch64 only: FIZ 0, AH 1, NEP 2, EBF 13
+    std::uint32_t fpscrStatusMask = 0;
+    std::uint32_t fpscrControlMask = 0;
+    std::uint32_t fpcrExtensionMask = 0;
+    std::uint32_t fpexc = 0;         // EN is bit 30
+    std::uint32_t fpexcMask = 0;
+
+    std::uint32_t fpAccessTrapWord = 0x1FFE3; // a bit for each reason that denies an instruction now
+    std::uint32_t fpOperationWord = 0;        // translated code notes why an instruction was denied
+
+    std::uint8_t fpTrapsSuppressed = 0;       // every raised flag accumulates, none traps
+    std::uint8_t fpExceptionPending = 0;
+    std::uint8_t fpTrapsShownAll = 0;         // a trap reports each flag, not the one that takes precedence
+
+    std::uint32_t fpTrapElement = 0;
+    std::uint8_t fpTrapElementInfo = 0;
+    std::uint32_t fpTrapped = 0;              // of the current operation
+    std::uint32_t fpCumulative = 0;
+    std::uint32_t fpPendingTraps = 0;         // of the current instruction
+    std::uint32_t fpAccumulated = 0;
+    std::uint32_t fpDeferred = 0;             // handed in from elsewhere
+
+protected:
+    // The cumulative flags may have changed, or what decides whether instructions are denied.
+    virtual void driveFpExceptionFlags() {}
+    virtual void updateCoprocessorAccessSummary() {}
+
+private:
+    void dropDenormalBesideInvalid(std::uint32_t &a, std::uint32_t &b) const;
+};

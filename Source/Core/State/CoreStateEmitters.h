@@ -1,0 +1,99 @@
+#pragma once
+
+#include "Core/State/CoreStateTran.h"
+
+class CodeGen;
+struct HostRegister;
+enum class HostCondition : std::uint8_t;
+
+// Writes host code that reads, writes and tests the state. The profiles replace what their registers need.
+//
+// Scratch registers: rax, rsi and r10 may change in any of them, others only where it says so. The quantum timer and
+// the instruction counter, which translated code keeps in host registers, survive.
+class CoreStateEmitters : public CoreStateTran {
+public:
+    using CoreStateTran::CoreStateTran;
+
+    // --- Registers. One without storage in the view reads as zero; a write to it is dropped.
+    virtual void emitLoadRegister64(CodeGen &, HostRegister to, RegisterId);
+    virtual void emitLoadRegister32(CodeGen &, HostRegister to, RegisterId);
+    virtual void emitStoreRegister64(CodeGen &, RegisterId, HostRegister from);
+    virtual void emitStoreRegister32(CodeGen &, RegisterId, HostRegister from);
+
+    // As the extended-register instructions do it, from the 64-bit view.
+    enum class Extend : std::uint8_t { None, ZeroByte, ZeroHalf, ZeroWord, SignByte, SignHalf, SignWord };
+    void emitLoadRegisterExtended(CodeGen &, HostRegister to, RegisterId, Extend);
+    // One byte or halfword of the 32-bit view, extended to 32 bits.
+    void emitLoadRegisterElement(CodeGen &, HostRegister to, RegisterId, unsigned bytes, unsigned index, bool isSigned);
+
+    // Bits 63:0 (half 0) or 127:64 (half 1) of a vector register.
+    void emitLoadVectorHalf64(CodeGen &, HostRegister to, RegisterId, unsigned half);
+    void emitStoreQRegisterLow(CodeGen &, RegisterId, HostRegister from);
+    void emitStoreQRegisterHigh(CodeGen &, RegisterId, HostRegister from);
+    void emitLoadDRegister(CodeGen &, HostRegister to, unsigned number);
+    void emitLoadSRegister(CodeGen &, HostRegister to, unsigned number);
+    void emitStoreDRegister(CodeGen &, unsigned number, HostRegister from);
+    void emitStoreSRegister(CodeGen &, unsigned number, HostRegister from);
+
+    virtual void emitLoadRegisterAddress(CodeGen &, HostRegister to, RegisterId);
+    virtual void emitLoadRegisterAddressForWrite(CodeGen &, HostRegister to, RegisterId);
+
+    // --- Condition flags. The first group takes them from the host's flags, which it leaves alone.
+    void emitStoreNZCVAdd(CodeGen &);
+    void emitStoreNZCVSub(CodeGen &); // the guest's carry is the opposite of the host's borrow
+    void emitStoreNZ(CodeGen &, bool clearCV);
+    void emitStoreCarryFromHost(CodeGen &);
+    // N and Z of a 64-bit value in two 32-bit registers.
+    void emitStoreNZFromPair(CodeGen &, HostRegister high, HostRegister low, bool clearCV);
+    void emitSetCarry(CodeGen &, bool value);
+    void emitSetNZCV(CodeGen &, unsigned nzcv);
+    // Between the flags and bits 31:28 of a register.
+    void emitCallGetNZCV(CodeGen &, HostRegister to);
+    void emitCallSetNZCV(CodeGen &, HostRegister from);
+    // The host's carry flag becomes the guest's.
+    void emitCarryToHost(CodeGen &);
+
+    // Tests a condition; the scratch register's low byte may change. Returns the host's condition for "passed".
+    HostCondition emitTestCondition(CodeGen &, unsigned condition, HostRegister scratch);
+    // The same for a word with N, Z, C and V in bits 31:28.
+    static bool conditionPassed(unsigned condition, std::uint32_t nzcv);
+
+    // --- Other program status
+    // Bits of the CPSR that the mask selects.
+    void emitReadCpsr(CodeGen &, HostRegister to, HostRegister scratch, bool withIt, std::uint32_t mask);
+    void emitLoadGe(CodeGen &, HostRegister to);
+    void emitClearGe(CodeGen &);
+    void emitOrGEBits(CodeGen &, unsigned ge);
+    void emitSetQFlag(CodeGen &);
+    void emitLoadItState(CodeGen &, HostRegister to, HostRegister scratch);
+    virtual void emitSetItState(CodeGen &, unsigned itState);
+
+    // --- Tests; the zero flag has the answer
+    void emitCompareCurrentLevel(CodeGen &, unsigned level, HostRegister scratch); // flags of the comparison
+    void emitTestSecurityState(CodeGen &, HostRegister scratch);                   // zero: Secure
+    void emitTestCoprocessorAccessBit(CodeGen &, unsigned coprocessor);            // not zero: traps; changes ecx
+    // Not zero: a reason in the mask denies the instruction; ecx holds the reasons.
+    virtual void emitTestAccessTrapBits(CodeGen &, std::uint32_t mask);
+    void emitSetExclusiveAccessFlag(CodeGen &);
+
+    // --- Floating-point status
+    void emitLoadFpscr(CodeGen &, HostRegister to);
+    void emitLoadFpscrStatus(CodeGen &, HostRegister to);
+    void emitLoadFpscrControl(CodeGen &, HostRegister to, HostRegister scratch);
+
+    // --- The words that translated code keeps in host registers: quantum timer and instruction counter
+    virtual void emitLoadSchedulerWords(CodeGen &);
+    virtual void emitStoreSchedulerWords(CodeGen &);
+    virtual void emitLoadSchedulerWord(CodeGen &); // the timer alone
+    virtual void emitStoreSchedulerWord(CodeGen &);
+    // Rounds the register down to 1 KiB and makes it the code-line base.
+    void emitStoreCodeLineBase(CodeGen &, HostRegister address);
+    void emitLoadCodeLineBase(CodeGen &, HostRegister to);
+    void emitLoadInstructionCount(CodeGen &, HostRegister to);
+    // Takes over changes that the scheduler made to the timer while translated code held it.
+    void emitApplyQuantumAdjust(CodeGen &, HostRegister timer);
+
+    // --- Calls
+    virtual void emitMonitorBreakpointHandlerBody(CodeGen &);
+    void emitCallSelectExecutionContext(CodeGen &, CoreStateContext *context);
+};

@@ -1,0 +1,87 @@
+#pragma once
+
+#include "Core/State/CoreStateDovo.h"
+#include "Core/State/RunControl.h"
+#include "Core/State/SchedulerInterfaces.h"
+
+class CoreFeatures;
+class CoreStateContext;
+class SysCoproc;
+class UnpredictablePolicy;
+
+// What decoders, translators and translated code use of a core: words that generated code addresses directly, and
+// operations that it calls. The address of this object is the first argument of each such call.
+class CoreStateTran : public CoreStateDovo {
+public:
+    explicit CoreStateTran(const CoreFeatures &features);
+
+    const CoreFeatures &features;
+
+    // --- Words that translated code holds in host registers or addresses by itself
+    std::uint32_t runFlags = 0;          // RunFlag
+    CoreSchedulerCoreState quantum;
+    std::uint64_t instructionCount = 0;
+    std::uint64_t codeLineBase = 0;      // guest address of the running code, rounded down to 1 KiB
+    std::uint32_t coprocessorTrapMask = 0; // bit n: an access to coprocessor n traps now
+    std::uint32_t exclusiveAccessFlag = 0;
+    std::uint8_t currentLevelByte = 3;   // exception level
+    std::uint8_t debugStateByte = 0;     // halted in debug state
+    std::uint8_t debuggerStep = 0;       // one instruction runs at a debugger's request
+    alignas(16) std::byte transferBuffer[64] = {}; // between translated code and the routines that it calls
+
+    // --- Instruction set and time
+    // The context of the current instruction set, made current: it translates and runs the code at the PC.
+    virtual CoreStateContext *getTranslationContext() = 0;
+    // Bit 0 T32, bit 1 Kestrix; 4 in AArch64.
+    virtual std::uint32_t getInstructionSetState() const = 0;
+    std::uint32_t getCurrentMode() const { return cpsrWord & 31; }
+    virtual std::uint64_t getCurrentPC() const = 0;
+    virtual void setPC(std::uint64_t address) = 0;
+    bool hasPendingWork() const { return runFlags & (RunFlag::SignalsChanged | RunFlag::PendingWork); }
+
+    // --- Exceptions that an instruction raises. The PC is the address of the instruction; afterwards it is where the
+    // guest goes on. A return offset is added to the PC to give the address that the exception returns to in AArch32;
+    // syndromes have the layout of ESR.
+    virtual void raiseUndefinedInstruction(std::uint32_t returnOffset) = 0;
+    virtual void raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome) = 0;
+    virtual void raiseHypervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome) = 0;
+    virtual void raiseSecureMonitorCall(std::uint32_t returnOffset, std::uint32_t syndrome) = 0;
+    virtual void raiseTrapToLevel(std::uint32_t level, std::uint32_t syndrome) = 0;
+    virtual void raiseWithSyndrome(std::uint32_t) {}
+    virtual void raiseWaitTrap(std::uint32_t, std::uint32_t) {}
+    virtual void raiseIllegalState(std::uint32_t) {}
+    virtual void raiseBreakpoint(std::uint32_t returnOffset, std::uint32_t comment) = 0;
+    virtual void raiseHalt(std::uint32_t, std::uint32_t) {}
+    virtual void raiseCoprocessorTrap(std::uint32_t returnOffset, std::uint32_t syndrome) = 0;
+    // accessMask: the bits of fpAccessTrapWord that stopped the instruction.
+    virtual void raiseFPAccessTrap(std::uint32_t returnOffset, std::uint32_t accessMask, std::uint32_t syndrome) = 0;
+    // The memory system has described the fault.
+    virtual void raiseDataAbort(std::uint32_t returnOffset, std::uint32_t syndrome) = 0;
+    virtual void raisePrefetchAbort() = 0;
+    virtual void raisePCAlignmentFault(bool) {}
+    virtual void raiseSPAlignmentFault() {}
+    virtual void exceptionReturn() = 0;
+    virtual void exceptionReturnTo(std::uint64_t address, std::uint64_t status) = 0;
+
+    // Takes a pending interrupt or asynchronous exception; false when there is none to take.
+    virtual bool takePendingEvent() = 0;
+
+    // Runs the call that a semihosting instruction of this size asks for, and goes on behind the instruction.
+    virtual void semihostingCall(std::uint32_t size) = 0;
+
+    // --- Waiting and synchronisation
+    // These two return 0 when the core waited or is to wait, 1 when the instruction is complete, 2 when it traps.
+    virtual std::uint32_t executeWFI() = 0;
+    virtual std::uint32_t executeWFE() = 0;
+    virtual void setLocalEvent() = 0;  // SEVL
+    virtual void pulseEventLine() = 0; // SEV
+    // Barriers, with the domain and the type that the instructions name.
+    virtual void dataSynchronizationBarrier(std::uint32_t domain, std::uint32_t type) = 0;
+    virtual void dataMemoryBarrier(std::uint32_t domain, std::uint32_t type) = 0;
+    virtual void instructionSynchronizationBarrier() = 0;
+    // A context synchronisation event that isn't a barrier, such as an exception return.
+    virtual void contextSynchronization() = 0;
+
+    SysCoproc *sysCoproc = nullptr;
+    UnpredictablePolicy *unpredictablePolicy = nullptr;
+};

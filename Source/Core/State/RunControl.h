@@ -1,0 +1,64 @@
+#pragma once
+
+#include <cstdint>
+
+// What makes a core leave translated code: bits of the run-control word, which translated code tests at the end of a
+// block and the run loop between blocks.
+namespace RunFlag {
+
+enum : std::uint32_t {
+    LeaveTranslatedCode = 0x1,    // look at the state again; also set while single instructions are stepped
+    Stop = 0x2,                   // return to the scheduler
+    SignalsChanged = 0x4,         // an input changed: interrupts must be evaluated
+    PendingWork = 0x8,            // asynchronous callbacks or pending exceptions
+    MisalignedPc = 0x10,
+    DebugEvent = 0x20,
+    ContextChanged = 0x40,        // the instruction-set context must be chosen anew
+    LookOnce = 0x80,              // take the slow path at the next block, once
+    SliceRunning = 0x100,
+    InstructionDone = 0x200,      // within the slice
+    SingleInstruction = 0x400,    // one is executed outside translated code
+    DebugWork = 0x800,            // for the debugger, at the end of the slice
+    FlushCodeCache = 0x1000,
+    ExceptionTaken = 0x8000,
+
+    Leave = LeaveTranslatedCode | Stop | DebugWork | FlushCodeCache, // ends the loop of the instruction-set context
+};
+
+}
+
+enum class CoreRunState : std::uint32_t {
+    Unknown,     // not started
+    Running,
+    Halted,      // by a debugger or a stopped clock
+    StandbyWfe,
+    StandbyWfi,
+    InReset,
+    Dormant,     // powered down, state retained
+    Shutdown,
+    BarrierWait, // until the memory system has completed a barrier
+};
+
+// "RUNNING", "STANDBY_WFE" and so on; "INVALID" for a number that is none.
+const char *runStateName(CoreRunState);
+
+// What sets the event register, by the number that sendEvent() takes.
+enum class EventSource : std::uint32_t {
+    Unspecified,
+    ExternalFiq,
+    ExternalIrq,
+    ExternalAbort,
+    VirtualFiq,
+    VirtualIrq,
+    VirtualAbort,
+    MicroArchitecture,
+    DebugRequest,
+    DebugHalt,
+    DebugOsUnlock,
+    ExceptionTaken, // M profile
+    ExceptionReturn,
+    PendingException, // M profile
+    GlobalTimer,
+    GlobalVirtualTimer,
+    GlobalMonitor,
+};
