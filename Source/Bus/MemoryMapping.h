@@ -1,0 +1,123 @@
+#pragma once
+
+#include "Framework/IterationSafeList.h"
+
+#include <cstdint>
+
+struct FaultInfo;
+
+namespace qx {
+
+struct MemoryAttributes;
+
+// What an access does, as mappings and page states number it.
+enum AccessKind : std::uint32_t {
+    ReadAccess = 1,
+    WriteAccess = 2,
+    ReadModifyWriteAccess = 3,
+    ReadModifyWriteNoResultAccess = 4,
+};
+
+// What a mapping's check says about one access.
+enum class AccessCheck : std::uint32_t {
+    Proceed = 0,
+    Stopped = 1, // the fault has been reported to the core
+    StoreExclusiveFails = 2, // nothing is stored and the instruction reports failure
+    StoppedByEntry = 3, // as Stopped, by a fault that the translation itself carries
+    CheckAfterTransfer = 4, // go ahead, then ask checkWatchpoints
+    Retry = 5, // the translation changed under the access: get a new mapping
+};
+
+// Conditions of an access that its checks depend on.
+namespace AccessFlags {
+constexpr std::uint32_t multiple = 0x21; // both bits: load or store multiple
+constexpr std::uint32_t nonFaulting = 0x40; // a failed check reports nothing
+constexpr std::uint32_t needsNormalMemory = 0x200;
+constexpr std::uint32_t unaligned = 0x400; // checkPolicyFault comes first
+constexpr std::uint32_t secondaryWatch = 0x800;
+constexpr std::uint32_t watchBefore = 0x8000;
+constexpr std::uint32_t atomic = 0x20000;
+constexpr std::uint32_t probe = 0x40000; // check only: nothing is recorded, marked or updated
+constexpr std::uint32_t watchMatched = 0x80000;
+constexpr std::uint32_t watchReadModifyWrite = 0x100000;
+} // namespace AccessFlags
+
+// How a core reaches one page of its address space for one kind of access: where the page lies on the bus,
+// with which attributes, and which checks an access has to pass. Whoever caches what follows from a mapping
+// observes it, and forgets the page when told.
+class MemoryMapping {
+public:
+    class Observer {
+    public:
+        virtual ~Observer() = default;
+        // The mapping is about to go; it isn't used after this returns.
+        virtual void mappingInvalidated(MemoryMapping *mapping) = 0;
+    };
+
+    MemoryMapping() = default;
+    MemoryMapping(const MemoryMapping &) = delete;
+    MemoryMapping &operator=(const MemoryMapping &) = delete;
+    // Tells the observers, the last added first.
+    virtual ~MemoryMapping();
+
+    void addObserver(Observer *observer) { observers.append(observer); }
+    void removeObserver(Observer *observer) { observers.remove(observer); }
+
+    // The holder's last call. Mappings that a memory system keeps for reuse stay alive.
+    virtual void release() = 0;
+
+    // Where the page is. The translation failed when isValid is false: accesses then report that fault.
+    virtual bool isValid() const = 0;
+    virtual std::uint64_t getOutputAddress(std::uint64_t address) const = 0;
+    virtual std::uint64_t getIntermediateAddress(std::uint64_t address) const = 0;
+    // The attributes of reads or of writes, null for other kinds.
+    virtual const MemoryAttributes *getTransactionAttributes(std::uint32_t kind) const = 0;
+    virtual std::uint32_t getPageSizeLog2(std::uint64_t address) const = 0;
+    std::uint64_t getPageBase(std::uint64_t address) const
+    {
+        return address & ~((std::uint64_t{1} << getPageSizeLog2(address)) - 1);
+    }
+
+    // Whether accesses of this kind may go to host memory without the checks below. Accesses that have one of
+    // the bits that it sets in vetoFlags still need them.
+    virtual bool allowsDirectAccess(std::uint32_t kind, std::uint32_t &vetoFlags) const;
+    // The same for one access with these flags; raises nothing.
+    virtual bool checkDirectAccess(std::uint32_t kind, std::uint32_t &flags, std::uint64_t address);
+    // Log2 of the aligned block that direct access may cover; 0 forbids it.
+    virtual std::uint32_t getDirectAccessGranuleLog2() const = 0;
+
+    // Checks count elements from the address and reports the fault of one that may not be accessed.
+    // stopAddress is written when the answer isn't Proceed.
+    virtual AccessCheck checkAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t elementSizeLog2,
+                                    std::uint64_t &stopAddress, std::uint32_t count, std::uint32_t flags);
+    virtual AccessCheck probeAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t elementSizeLog2,
+                                    std::uint64_t &stopAddress, std::uint32_t flags);
+    // Asked after a successful transfer for which checkAccess answered CheckAfterTransfer.
+    virtual AccessCheck checkWatchpoints(const void *data, std::uint64_t address, std::uint32_t kind,
+                                         std::uint32_t elementSizeLog2, std::uint32_t count);
+    // Operations by address: 1 zeroing, 8 and 9 cache maintenance, 10 data preload, 11 instruction preload.
+    virtual AccessCheck checkOperation(std::uint64_t address, std::uint32_t size, std::uint32_t operation) = 0;
+    // The fault of an unaligned access to memory that doesn't support it: 0 none, else it has been reported.
+    virtual std::uint32_t checkPolicyFault(std::uint64_t address, std::uint32_t kind) = 0;
+
+    // Turns the status of a failed transfer (qx::Tx_Result) into a fault; true when a fault is to be taken now.
+    virtual bool handleBusResponse(std::uint64_t address, std::uint32_t kind, std::uint32_t busStatus) = 0;
+    // What a read returns whose external abort comes later.
+    virtual std::uint64_t getAbortFillData() const = 0;
+    // The fault that the mapping stands for; NO_FAULT when it has none.
+    virtual FaultInfo getFaultInfo() const;
+    // The direction of a faulting read-modify-write comes from the core state.
+    virtual bool usesCoreAtomicDirection() const { return false; }
+
+    virtual bool isExclusive() const = 0;
+    virtual bool isStage1Device() const { return false; }
+    virtual bool isStage2Device() const { return false; }
+    virtual bool isCacheable() const { return false; }
+    virtual bool isStage2Cacheable() const { return false; }
+    virtual bool isGuardedPage() const { return false; }
+
+private:
+    IterationSafeList<Observer, 64> observers;
+};
+
+} // namespace qx

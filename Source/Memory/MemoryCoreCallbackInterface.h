@@ -1,0 +1,73 @@
+#pragma once
+
+#include <cstdint>
+
+class SemiHostTrapInterface;
+
+namespace qx {
+
+struct MemoryAttributes;
+
+// The core as its memory system sees it: told of aborts, of changes and of the time that accesses take.
+// Called on the core's own simulation thread.
+class MemoryCoreCallbackInterface {
+public:
+    virtual ~MemoryCoreCallbackInterface() = default;
+
+    // Memory was changed behind the core's back, or translates differently: it re-examines what it cached.
+    virtual void memoryChanged() = 0;
+    virtual void requestCodeCacheFlush() = 0;
+    virtual void requestStop() = 0;
+    // Drops translated code: the kinds are those of CompileContext::invalidate.
+    virtual void invalidate(std::uint32_t kind, std::uint64_t first, std::uint64_t last, bool nonSecure) = 0;
+
+    // An asynchronous external abort waits in the memory system's saved fault record.
+    virtual bool raiseImpreciseAbort() = 0;
+    virtual void deliverPendingAbort() = 0;
+
+    // Around every transaction that reaches the bus. The time is the core's when the access starts;
+    // whoever serves the access adds to it.
+    virtual void beforeBusAccess(const MemoryAttributes &attributes, std::uint64_t &time) = 0;
+    virtual void afterBusAccess(std::uint64_t time) = 0;
+
+    // Time. All of it is 0 or does nothing while timing annotation is off.
+    virtual void consumeTicks(std::uint64_t ticks) = 0;
+    virtual std::uint64_t clampTime(std::uint64_t time) = 0;
+    virtual std::uint64_t ticksForInstructions(std::uint32_t count) = 0;
+    virtual bool getAnnotateFilteredTime() = 0;
+    virtual void setAnnotateFilteredTime(bool on) = 0;
+
+    virtual bool isInDebugAccess() = 0;
+    virtual bool isValidationMode() = 0;
+    // The global exclusive monitor lost this core's reservation: wakes it from WFE.
+    virtual void globalMonitorLost() = 0;
+    virtual std::uint32_t getBusMasterId() = 0;
+
+    // Severity 0 is a warning.
+    virtual void message(const char *text, int severity) = 0;
+};
+
+} // namespace qx
+
+// The core as the semihosting service sees it.
+class SemiHostAccessInterface {
+public:
+    virtual ~SemiHostAccessInterface() = default;
+
+    // R0 to R14 of the current mode; others read 0 and ignore writes.
+    virtual std::uint32_t readCoreRegister(std::uint32_t index) = 0;
+    virtual void writeCoreRegister(std::uint32_t index, std::uint32_t value) = 0;
+    virtual std::uint64_t readXRegister(std::uint32_t index) = 0;
+    virtual void writeXRegister(std::uint32_t index, std::uint64_t value) = 0;
+
+    // 1, 2, 4 or 8 bytes of guest memory as the core sees it; false for other sizes or a failed access.
+    virtual bool readMemory(std::uint64_t address, void *buffer, std::uint64_t size) = 0;
+    virtual bool writeMemory(std::uint64_t address, const void *buffer, std::uint64_t size) = 0;
+
+    virtual bool stopCore() = 0;
+    virtual void setSemihostingHandler(SemiHostTrapInterface *handler) = 0;
+    // 0 A32, 1 Kesto, 2 Pomeru, 3 Kestrix, 4 AArch64
+    virtual std::uint32_t getInstructionSet() = 0;
+    virtual std::uint64_t getInstructionCount() = 0;
+    virtual std::uint32_t getBusMasterId() = 0;
+};

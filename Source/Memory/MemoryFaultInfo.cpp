@@ -1,0 +1,356 @@
+#include "Memory/MemoryFaultInfo.h"
+
+#include <cstdio>
+#include <iterator>
+
+namespace {
+
+const struct {
+    const char *name, *description;
+} statusTexts[] = {
+    {"NO_FAULT", "No fault"},
+    {"ABT_ALIGN", "Unaligned address"},
+    {"ABT_EXTERN_WALK", "walk aborted in memory"},
+    {"ABT_PARITY_WALK", "walk parity error"},
+    {"ABT_TRANS", "Invalid  descriptor"},
+    {"ABT_ACCESS", "Access Bit fault"},
+    {"ABT_DOMAIN", "domain access fault"},
+    {"ABT_PERM", "Permissions check failed for section"},
+    {"ABT_DEBUG_EVENT", "Software debug event"},
+    {"ABT_PARITY", "Parity/ECC error"},
+    {"ABT_EXTERN", "External abort (precise or imprecise, slave or decode)"},
+    {"ABT_BACKGROUND", "For MPU systems, a background fault"},
+    {"ABT_ADDRESS_SIZE", "address size"},
+    {"ABT_TLB_CONFLICT", "TLB entry conflicts with another entry"},
+    {"ABT_ATOMIC_UNSUPPORTED", "Atomic access in unsupported region (eg. noncacheable)"},
+    {"ABT_EXCLUSIVE_UNSUPPORTED", "Exclusive access in unsupported region (eg. noncacheable)"},
+    {"ABT_PRIVATE_FAULT", "For SAU systems, a security fault"},
+    {"ABT_OVERLAP", "PMSA regions overlap"},
+    {"ABT_SYNC_TAG_CHECK_FAIL", "Synchronous Tag Check fail"},
+    {"ABT_TRANS_SECTION", "Invalid first-level descriptor."},
+    {"ABT_TRANS_PAGE", "Invalid page descriptor."},
+    {"ABT_ACCESS_SECTION", "Section Access Bit fault."},
+    {"ABT_ACCESS_PAGE", "Page Access Bit fault."},
+    {"ABT_DOMAIN_SECTION", "Section domain access fault."},
+    {"ABT_DOMAIN_PAGE", "Page domain access fault."},
+    {"ABT_PERM_SECTION", " Permissions check failed for section."},
+    {"ABT_PERM_PAGE", "Permissions check failed for page."},
+    {"ABT_EXTERN_PRECISE", "Precise external abort."},
+    {"ABT_EXTERN_IMPRECISE", "Imprecise external abort."},
+    {"ABT_EXTERN_VIRTUAL", "Virtual External abort"},
+    {"ABT_ACCELERATOR_ATOMIC_UNSUPPORTED", "Accelerator atomic access in unsupported region (eg. not noncacheable)"},
+    {"ABT_GPT_WALK_FAULT", "GPT walk Fault"},
+    {"ABT_GRANULE_PROTECTION_FAULT", "Granule protection fault"},
+    {"ABT_GPT_ADDRESS_SIZE_FAULT", "GPT address size fault"},
+    {"ABT_SYNC_EXT_ABORT_ON_GPT_FETCH", "Synchronous External abort on GPT fetch"},
+};
+
+const char *unknownStatus(FaultStatus status)
+{
+    static thread_local char text[50];
+    std::snprintf(text, sizeof text, "Unknown FaultStatus - code %u\n", static_cast<unsigned>(status));
+    return text;
+}
+
+// How the syndrome registers encode the type of a RAS error: asynchronous, then synchronous ones.
+std::uint32_t asynchronousErrorType(std::uint32_t type)
+{
+    constexpr std::uint32_t codes[] = {7, 0, 1, 2, 3, 6};
+    return type < std::size(codes) ? codes[type] : 7;
+}
+
+std::uint32_t synchronousErrorType(std::uint32_t type)
+{
+    constexpr std::uint32_t codes[] = {0, 2, 0, 1, 0, 3};
+    return type < std::size(codes) ? codes[type] : 0;
+}
+
+// The fault status code of the long-descriptor format, which AArch64 shares. Level -1 has codes of its own.
+std::uint32_t longStatusCode(const FaultInfo &fault)
+{
+    const bool below0 = fault.level == -1;
+    const auto level = static_cast<std::uint32_t>(fault.level);
+    switch (fault.status) {
+    case ABT_ADDRESS_SIZE:
+        return below0 ? 0x29 : level;
+    case ABT_TRANS:
+        return below0 ? 0x2b : 0x04 | level;
+    case ABT_ACCESS:
+        return below0 ? 0x2d : 0x08 | level;
+    case ABT_PERM:
+        return below0 ? 0x2f : 0x0c | level;
+    case ABT_EXTERN:
+        return fault.isAsynchronous ? 0x11 : 0x10;
+    case ABT_SYNC_TAG_CHECK_FAIL:
+        return 0x11;
+    case ABT_EXTERN_WALK:
+        return below0 ? 0x13 : 0x14 | level;
+    case ABT_PARITY:
+        return fault.isAsynchronous ? 0x19 : 0x18;
+    case ABT_PARITY_WALK:
+        return below0 ? 0x1b : 0x1c | level;
+    case ABT_ALIGN:
+        return 0x21;
+    case ABT_DEBUG_EVENT:
+        return 0x22;
+    case ABT_GPT_WALK_FAULT:
+    case ABT_GRANULE_PROTECTION_FAULT:
+    case ABT_GPT_ADDRESS_SIZE_FAULT:
+    case ABT_SYNC_EXT_ABORT_ON_GPT_FETCH:
+        return fault.gpcOnWalk ? 0x24 + level : 0x28;
+    case ABT_TLB_CONFLICT:
+        return 0x30;
+    case ABT_ATOMIC_UNSUPPORTED:
+        return 0x31;
+    case ABT_EXCLUSIVE_UNSUPPORTED:
+    case ABT_ACCELERATOR_ATOMIC_UNSUPPORTED:
+        return 0x35;
+    case ABT_DOMAIN:
+        return 0x3c | level;
+    default:
+        return 0;
+    }
+}
+
+std::uint32_t shortStatusCode(const FaultInfo &fault)
+{
+    const bool first = fault.level == 1;
+    switch (fault.status) {
+    case ABT_ALIGN:
+        return 0x001;
+    case ABT_DEBUG_EVENT:
+        return 0x002;
+    case ABT_ACCESS:
+        return first ? 0x003 : 0x006;
+    case ABT_TRANS:
+        return first ? 0x005 : 0x007;
+    case ABT_DOMAIN:
+        return first ? 0x009 : 0x00b;
+    case ABT_EXTERN_WALK:
+        return first ? 0x00c : 0x00e;
+    case ABT_PERM:
+        return first ? 0x00d : 0x00f;
+    case ABT_TLB_CONFLICT:
+        return 0x400;
+    case ABT_EXCLUSIVE_UNSUPPORTED:
+        return 0x405;
+    case ABT_EXTERN:
+    case ABT_EXTERN_VIRTUAL:
+        return fault.isAsynchronous ? 0x406 : 0x008;
+    case ABT_PARITY:
+        return fault.isAsynchronous ? 0x408 : 0x409;
+    case ABT_PARITY_WALK:
+        return first ? 0x40c : 0x40e;
+    default:
+        return 0;
+    }
+}
+
+bool abortTypeBit(const FaultInfo &fault, std::uint32_t policy)
+{
+    return !fault.extTypeFixed && (policy & (fault.isAsynchronous ? 2 : 1));
+}
+
+} // namespace
+
+const char *faultStatusName(FaultStatus status)
+{
+    return status < std::size(statusTexts) ? statusTexts[status].name : unknownStatus(status);
+}
+
+const char *faultStatusDescription(FaultStatus status)
+{
+    return status < std::size(statusTexts) ? statusTexts[status].description : unknownStatus(status);
+}
+
+FaultInfo::FaultInfo(FaultStatus status, std::uint32_t stage, std::int32_t level)
+{
+    setFaultStatus(status);
+    this->level = level;
+    this->stage = stage;
+    isLongDescriptor = true;
+}
+
+void FaultInfo::clear(bool resetRas)
+{
+    const FaultInfo old = *this;
+    *this = {};
+    asyncWnR = old.asyncWnR;
+    unsupportedAsRead = old.unsupportedAsRead;
+    if (!resetRas) {
+        rasErrorType = old.rasErrorType;
+        rasErrorRecord = old.rasErrorRecord;
+        rasFlag = old.rasFlag;
+    }
+}
+
+void FaultInfo::set(std::uint64_t address, FaultStatus status, std::uint32_t isWrite, std::uint32_t domain,
+                    std::uint32_t isData, bool resetRas)
+{
+    clear(resetRas);
+    setFaultStatus(status);
+    this->address = address;
+    this->isWrite = isWrite;
+    this->domain = domain;
+    this->isData = isData;
+}
+
+void FaultInfo::setFromBusAbort(std::uint64_t address, BusAbort kind, std::uint32_t isWrite, std::uint32_t domain,
+                                std::uint32_t isData, std::uint32_t rasErrorType, std::uint32_t rasErrorRecord,
+                                bool rasFlag)
+{
+    FaultStatus result = NO_FAULT;
+    switch (kind) {
+    case BusAbort::External:
+    case BusAbort::ExternalFixedType:
+    case BusAbort::AsyncExternal:
+    case BusAbort::AsyncExternalFixedType:
+        result = ABT_EXTERN;
+        break;
+    case BusAbort::Parity:
+    case BusAbort::AsyncParity:
+        result = ABT_PARITY;
+        break;
+    case BusAbort::Alignment:
+        result = ABT_ALIGN;
+        break;
+    case BusAbort::TlbConflict:
+        result = ABT_TLB_CONFLICT;
+        break;
+    case BusAbort::TagCheck:
+        result = ABT_SYNC_TAG_CHECK_FAIL;
+        break;
+    case BusAbort::None:
+        break;
+    }
+    set(address, result, isWrite, domain, isData);
+    extTypeFixed = kind != BusAbort::External && kind != BusAbort::AsyncExternal;
+    isAsynchronous = kind == BusAbort::AsyncParity;
+    if (result == ABT_EXTERN || result == ABT_PARITY) {
+        this->rasErrorType = rasErrorType;
+        this->rasErrorRecord = rasErrorRecord;
+        this->rasFlag = rasFlag;
+    }
+}
+
+void FaultInfo::setFaultStatus(FaultStatus newStatus)
+{
+    // Section codes are odd and mean level 1, page codes are even and mean level 2.
+    if (newStatus >= ABT_TRANS_SECTION && newStatus <= ABT_PERM_PAGE) {
+        constexpr FaultStatus kinds[] = {ABT_TRANS, ABT_ACCESS, ABT_DOMAIN, ABT_PERM};
+        const std::uint32_t index = newStatus - ABT_TRANS_SECTION;
+        status = kinds[index / 2];
+        level = 1 + index % 2;
+        return;
+    }
+    status = newStatus;
+    switch (newStatus) {
+    case ABT_TLB_CONFLICT:
+        isAsynchronous = false;
+        break;
+    case ABT_EXTERN_PRECISE:
+    case ABT_EXTERN_IMPRECISE:
+        status = ABT_EXTERN;
+        isAsynchronous = newStatus == ABT_EXTERN_IMPRECISE;
+        break;
+    case ABT_EXTERN_VIRTUAL:
+        isAsynchronous = true;
+        break;
+    default:
+        break;
+    }
+}
+
+std::uint32_t FaultInfo::getSyndrome(std::uint32_t policy) const
+{
+    if (status == ABT_EXTERN_VIRTUAL)
+        return isAsynchronous ? (virtualSyndrome & 0x1ffffff) | (iesb ? 1u << 13 : 0) : 0;
+
+    std::uint32_t result = longStatusCode(*this);
+    if (status == ABT_EXTERN) {
+        if (rasErrorType)
+            result |= isAsynchronous ? asynchronousErrorType(rasErrorType) << 10
+                                     : synchronousErrorType(rasErrorType) << 11;
+        if (isAsynchronous && iesb)
+            result |= 1 << 13;
+    }
+
+    bool wnr = isAsynchronous ? asyncWnR : isWrite == 1;
+    if (unsupportedAsRead && !isCacheMaintenance
+        && (status == ABT_ATOMIC_UNSUPPORTED || status == ABT_EXCLUSIVE_UNSUPPORTED))
+        wnr = false;
+    return result | wnr << 6 | s1ptw << 7 | (isCacheMaintenance || isCacheMaintenance2) << 8
+           | abortTypeBit(*this, policy) << 9 | addressUnknown << 10 | iss14 << 14;
+}
+
+std::uint32_t FaultInfo::getFSR(std::uint32_t policy) const
+{
+    std::uint32_t result;
+    if (isLongDescriptor) {
+        result = status == ABT_EXTERN_VIRTUAL ? (isAsynchronous ? 0x11 : 0x10) : longStatusCode(*this);
+        result |= 1 << 9;
+    } else {
+        result = shortStatusCode(*this);
+        if (isData == 1)
+            result |= (domain & 15) << 4;
+    }
+    if (isAsynchronous && status == ABT_EXTERN_VIRTUAL)
+        result |= virtualSyndrome & 0xd000;
+    if (isAsynchronous && status == ABT_EXTERN && rasErrorType)
+        result |= (asynchronousErrorType(rasErrorType) & 3) << 14;
+    return result | (isWrite == 1) << 11 | abortTypeBit(*this, policy) << 12
+           | (isCacheMaintenance || isCacheMaintenance2) << 13 | addressUnknown << 16;
+}
+
+std::uint32_t FaultInfo::getPMSAFSR() const
+{
+    std::uint32_t result = 0;
+    switch (status) {
+    case ABT_ALIGN:
+        result = 0x001;
+        break;
+    case ABT_DEBUG_EVENT:
+        result = 0x002;
+        break;
+    case ABT_PRIVATE_FAULT:
+        result = 0x009;
+        break;
+    case ABT_OVERLAP:
+        result = 0x00a;
+        break;
+    case ABT_PERM:
+        result = 0x00d;
+        break;
+    case ABT_PARITY:
+        result = isData ? 0x408 : 0x409;
+        break;
+    case ABT_EXTERN:
+        result = (isAsynchronous ? 0x406 : 0x008) | !extTypeFixed << 12;
+        break;
+    default:
+        break;
+    }
+    return result | (isWrite == 1) << 11;
+}
+
+std::uint32_t FaultInfo::getPARFault() const
+{
+    const std::uint32_t fsr = getFSR(1);
+    if (isLongDescriptor)
+        return 0x801 | (fsr & 0x3f) << 1 | s1ptw << 8 | (stage == 2) << 9 | !extTypeFixed << 10;
+    return 0x001 | (fsr & 0xf) << 1 | (fsr >> 10 & 1) << 5 | (fsr >> 12 & 1) << 6;
+}
+
+bool FaultInfo::isExternalAbort() const
+{
+    switch (status) {
+    case ABT_EXTERN_WALK:
+    case ABT_PARITY:
+    case ABT_EXTERN:
+    case ABT_EXTERN_VIRTUAL:
+    case ABT_SYNC_EXT_ABORT_ON_GPT_FETCH:
+        return true;
+    default:
+        return false;
+    }
+}

@@ -1,0 +1,125 @@
+#pragma once
+
+#include "Memory/MemoryFaultInfo.h"
+
+#include <cstdint>
+
+class CacheLevels;
+class CompilationCache;
+class CoreCodeBlockAllocator;
+class CoreState;
+class DebuggerImpl;
+class MemoryAccessInterface;
+class MemorySystem;
+class MemoryVMSAInterface;
+class UnpredictablePolicy;
+
+namespace kq {
+class ComponentTrace;
+}
+namespace qx {
+class Bus;
+class MemoryCoreCallbackInterface;
+} // namespace qx
+
+// A core's memory system as the core sees it. Loads, stores and fetches don't pass through here: the core takes
+// the data side and the translated code once, and tells this interface what its state makes of memory.
+// Register banks: 1 is the non-secure (EL1&0) copy, 0 the secure (EL3) one.
+class MemoryInterface {
+public:
+    virtual ~MemoryInterface() = default;
+
+    // --- Attachment, in this order, before the first access -----------------------------------------------
+
+    virtual void registerTraceSources(kq::ComponentTrace &registry) = 0;
+    virtual void attachCore(qx::MemoryCoreCallbackInterface *callback, CoreCodeBlockAllocator *allocator,
+                            DebuggerImpl *debugger, CoreState *coreState)
+        = 0;
+    virtual void setUnpredictablePolicy(UnpredictablePolicy *policy) = 0;
+    virtual void reset(bool cold) = 0;
+
+    // --- The ways to memory -------------------------------------------------------------------------------
+
+    virtual CompilationCache *getCompilationCache() = 0;
+    virtual MemoryAccessInterface *getMemoryAccess() = 0;
+    virtual MemorySystem *getMemorySystem() = 0;
+    // Null for memory systems without an MMU.
+    virtual MemoryVMSAInterface *getVMSAInterface() { return nullptr; }
+    // Null when the core has no caches.
+    virtual CacheLevels *getCacheLevels() = 0;
+    // The core's master ports: of the data side, or of the instruction side.
+    virtual qx::Bus *getBusPort(bool isData) = 0;
+
+    // --- Faults -------------------------------------------------------------------------------------------
+
+    // The fault of the last access that failed.
+    virtual FaultInfo &faultInfo() = 0;
+    // Makes the record of the last asynchronous abort the current one.
+    virtual void restoreFault() = 0;
+    virtual void setFaultAddress(std::uint64_t address) = 0;
+    // A breakpoint or another software debug event on a fetch.
+    virtual void recordDebugEvent(std::uint64_t address) = 0;
+    // Asynchronous aborts so far, of writes or of reads: tells whether an access had one.
+    virtual std::uint64_t asyncAbortCount(bool isRead) = 0;
+
+    // --- The context of accesses --------------------------------------------------------------------------
+
+    virtual void setTranslationContext(bool nonSecure, std::uint32_t exceptionLevel, bool realm) = 0;
+    virtual std::uint32_t currentExceptionLevel() = 0;
+    virtual std::uint32_t currentSecurityState() = 0; // 0 secure, 1 non-secure, 2 root, 3 realm
+    virtual void setBigEndian(bool on) = 0;
+    virtual bool isBigEndian() = 0;
+    virtual void setPan(bool on) = 0;
+    virtual void setUao(bool on) = 0;
+    // Keeps contexts apart that share all else, 0 to 15.
+    virtual void setViewIndex(std::uint32_t index) = 0;
+    virtual std::uint32_t getViewIndex() = 0;
+    // Accesses are made for the debugger: nothing is traced, checked or recorded.
+    virtual void setDebugBypass(bool on) = 0;
+
+    // The address without the top byte that fetches ignore, sign-extended where the regime asks for it.
+    virtual std::uint64_t stripTag(std::uint64_t address) = 0;
+    virtual bool topByteIgnored(std::uint64_t address, bool isData) = 0;
+    // Virtual address bits of the range that an address lies in.
+    virtual std::uint32_t inputSize(std::uint64_t address, std::uint32_t rangeBit) = 0;
+    virtual bool usesLongDescriptorFormat() = 0;
+
+    // --- Control registers of the core that change translation --------------------------------------------
+
+    virtual void writeSctlr(std::uint64_t value, std::uint32_t bank) = 0;
+    virtual void writeSctlrEl2(std::uint64_t value) = 0;
+    virtual void writeHcr(std::uint64_t value) = 0;
+    virtual void setHostExtensionEnabled(bool on) = 0;
+    virtual void setSecureEl2Enabled(bool on) = 0;
+    // The execution state of an exception level, 1 to 3: true for AArch64.
+    virtual void setLevelWidth(std::uint32_t exceptionLevel, bool is64Bit) = 0;
+
+    virtual void writeContextId(std::uint32_t value, std::uint32_t bank) = 0;
+    virtual std::uint32_t readContextId(std::uint32_t bank) = 0;
+    virtual bool matchesContextId(std::uint32_t value) = 0;
+
+    // --- Barriers -----------------------------------------------------------------------------------------
+
+    // Register writes take effect.
+    virtual void synchronizeContext() = 0;
+    // Maintenance completes: DSB.
+    virtual void completeMaintenance() = 0;
+
+    // --- Exclusive monitor --------------------------------------------------------------------------------
+
+    virtual void clearExclusive() = 0;
+    virtual bool isExclusiveReserved() = 0;
+
+    // --- Debugger -----------------------------------------------------------------------------------------
+
+    // Everything handed out is translated afresh.
+    virtual void dropAllMappings() = 0;
+    virtual void revalidateWatchpoints() = 0;
+
+    // --- Cache identification registers -------------------------------------------------------------------
+
+    // The high half is CCSIDR2.
+    virtual std::uint64_t readCcsidr() = 0;
+    virtual std::uint32_t readCsselr(std::uint32_t bank) = 0;
+    virtual void setCsselr(std::uint32_t value, std::uint32_t bank) = 0;
+};

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstdint>
+
+// The registers, TLB maintenance and address translation instructions of a memory system with an MMU.
+// A write changes the bits that software can write, is read back at once, and takes effect at the next
+// context synchronisation. Register banks: 1 is the non-secure (EL1&0) copy, 0 the secure (EL3) one.
+class MemoryVMSAInterface {
+public:
+    virtual ~MemoryVMSAInterface() = default;
+
+    // --- EL1&0 and EL3 ------------------------------------------------------------------------------------
+
+    virtual std::uint64_t getTTBR0_64(std::uint32_t bank) = 0;
+    virtual void setTTBR0_64(std::uint64_t value, std::uint32_t bank) = 0;
+    virtual std::uint64_t getTTBR1_64(std::uint32_t bank) = 0;
+    virtual void setTTBR1_64(std::uint64_t value, std::uint32_t bank) = 0;
+    virtual std::uint64_t getTCR(std::uint32_t bank) = 0;
+    virtual void setTCR(std::uint64_t value, std::uint32_t bank) = 0;
+    virtual std::uint64_t getMAIR64(std::uint32_t bank) = 0;
+    virtual void setMAIR64(std::uint64_t value, std::uint32_t bank) = 0;
+    virtual std::uint64_t getAMAIR(std::uint32_t bank) = 0;
+    virtual void setAMAIR(std::uint64_t value, std::uint32_t bank) = 0;
+    virtual std::uint64_t getPAR64(std::uint32_t bank) = 0;
+    virtual void setPAR64(std::uint64_t value, std::uint32_t bank) = 0;
+    virtual std::uint32_t getDACR(std::uint32_t bank) = 0;
+    virtual void setDACR(std::uint32_t value, std::uint32_t bank) = 0;
+
+    // --- EL2 and stage 2 ----------------------------------------------------------------------------------
+
+    virtual std::uint64_t getTTBR0_EL2() = 0;
+    virtual void setTTBR0_EL2(std::uint64_t value) = 0;
+    virtual std::uint64_t getTTBR1_EL2() = 0;
+    virtual void setTTBR1_EL2(std::uint64_t value) = 0;
+    virtual std::uint64_t getTCR_EL2() = 0;
+    virtual void setTCR_EL2(std::uint64_t value) = 0;
+    virtual std::uint64_t getMAIR_EL2() = 0;
+    virtual void setMAIR_EL2(std::uint64_t value) = 0;
+    virtual std::uint64_t getAMAIR_EL2() = 0;
+    virtual void setAMAIR_EL2(std::uint64_t value) = 0;
+    virtual std::uint64_t getVTTBR() = 0;
+    virtual void setVTTBR(std::uint64_t value) = 0;
+    virtual std::uint64_t getVTCR() = 0;
+    virtual void setVTCR(std::uint64_t value) = 0;
+};
