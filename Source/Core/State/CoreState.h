@@ -42,6 +42,9 @@ public:
     ~CoreState() override;
 
     const std::string &getInstanceName() const { return instanceName; }
+    // Once, when the core's features are final and before the first reset: declares the trace sources, creates the
+    // instruction-set contexts, and makes whatever else needs the finished configuration.
+    virtual void registerTraceSources() {}
 
     // --- Neighbours, none of them owned; the core component sets them before the first reset
     CoreScheduler *scheduler = nullptr;

@@ -6,6 +6,7 @@
 
 class CoreFeatures;
 class CoreStateContext;
+class CoreStateRuvel;
 class SysCoproc;
 class UnpredictablePolicy;
 
@@ -16,6 +17,9 @@ public:
     explicit CoreStateTran(const CoreFeatures &features);
 
     const CoreFeatures &features;
+
+    // Null unless the core can run AArch64.
+    virtual CoreStateRuvel *asCoreStateRuvel() { return nullptr; }
 
     // --- Words that translated code holds in host registers or addresses by itself
     std::uint32_t runFlags = 0;          // RunFlag

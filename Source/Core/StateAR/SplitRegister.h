@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstdint>
+
+// A 64-bit register whose halves are registers of their own in AArch32, and are watched by themselves.
+struct SplitRegister {
+    std::uint32_t low = 0;
+    std::uint32_t high = 0;
+
+    constexpr SplitRegister() = default;
+    constexpr SplitRegister(std::uint64_t value)
+        : low(static_cast<std::uint32_t>(value))
+        , high(static_cast<std::uint32_t>(value >> 32))
+    {
+    }
+    constexpr operator std::uint64_t() const { return std::uint64_t{high} << 32 | low; }
+};
+
+// What software wrote, and what the core acts on since the last synchronisation point.
+struct PostponedRegister {
+    SplitRegister written;
+    SplitRegister applied;
+};
+
+constexpr bool hasBit(std::uint64_t value, unsigned bit)
+{
+    return value >> bit & 1;
+}
+
+constexpr std::uint64_t mergeBits(std::uint64_t old, std::uint64_t value, std::uint64_t mask)
+{
+    return (old & ~mask) | (value & mask);
+}
