@@ -1,0 +1,82 @@
+#include "Core/State/CoreStateCoreReg.h"
+
+using namespace guest;
+
+void *CoreStateCoreReg::getRegisterAddress(RegisterId id)
+{
+    if (isInClass(id, d0))
+        return packedDRegister(id - d0);
+    if (isInClass(id, temporary0, 2))
+        return &temporaries64[id - temporary0];
+    return nullptr;
+}
+
+void *CoreStateCoreReg::getNarrowRegisterAddress(RegisterId id)
+{
+    if (id == spAlternative)
+        id = r13;
+    if (isInClass(id, v0))
+        return vectorRegister(id - v0);
+    if (isInClass(id, d0))
+        return packedDRegister(id - d0);
+    return registerAddress32(id);
+}
+
+void *CoreStateCoreReg::registerAddress32(RegisterId id)
+{
+    if (id == guest::sp)
+        id = r13;
+    if (isInClass(id, r0, 15))
+        return &r[id];
+    if (isInClass(id, s0))
+        return packedSRegister(id - s0);
+    if (isInClass(id, temporary0, 2))
+        return &temporaries32[id - temporary0];
+    return nullptr;
+}
+
+void *CoreStateCoreReg::getVectorRegisterAddress(RegisterId id)
+{
+    if (isInClass(id, v0))
+        return vectorRegister(id - v0);
+    if (isInClass(id, z0))
+        return vectorRegister(id - z0);
+    if (isInClass(id, p0, 16))
+        return predicateRegister(id - p0);
+    return nullptr;
+}
+
+CoreStateCoreReg::HotRegisterBlock CoreStateCoreReg::getHotRegisterBlock(unsigned)
+{
+    return {r, sizeof r};
+}
+
+int CoreStateCoreReg::coreRegisterIndex(RegisterId id) const
+{
+    if (id == guest::sp)
+        return r13;
+    return isInClass(id, r0, 15) ? static_cast<int>(id) : -1;
+}
+
+int CoreStateCoreReg::registerClassIndex(RegisterId id) const
+{
+    return isVector(id) ? static_cast<int>((id - z0) % 32) : -1;
+}
+
+std::uint32_t CoreStateCoreReg::getNZCV() const
+{
+    return (flagN ? 0x80000000u : 0) | (flagZ ? 0x40000000u : 0) | (flagC ? 0x20000000u : 0) | (flagV ? 0x10000000u : 0);
+}
+
+void CoreStateCoreReg::setNZCV(std::uint32_t word)
+{
+    flagN = word >> 31;
+    flagZ = word >> 30 & 1;
+    flagC = word >> 29 & 1;
+    flagV = word >> 28 & 1;
+}
+
+void CoreStateCoreReg::setVectorStride(std::uint32_t granules)
+{
+    vectorStride = granules;
+}

@@ -1,0 +1,116 @@
+#include "Core/State/CoreStateDovo.h"
+
+#include <utility>
+
+namespace {
+
+enum : std::uint32_t {
+    InvalidOperation = 0x1,
+    DivideByZero = 0x2,
+    Overflow = 0x4,
+    Underflow = 0x8,
+    Inexact = 0x10,
+    InputDenormal = 0x80,
+};
+
+constexpr std::uint32_t alternateHandling = 2; // FPCR.AH, in fpcrExtension
+
+}
+
+void CoreStateDovo::writeFpscr(std::uint32_t value)
+{
+    fpscrControl = (fpscrControl & ~fpscrControlMask) | (value & fpscrControlMask);
+    writeFpscrStatus(value);
+}
+
+void CoreStateDovo::writeFpscrStatus(std::uint32_t value)
+{
+    fpscrStatus = (fpscrStatus & ~fpscrStatusMask) | (value & fpscrStatusMask);
+    driveFpExceptionFlags();
+}
+
+void CoreStateDovo::writeFpscrNzcv(std::uint32_t nzcv)
+{
+    writeFpscrStatus((fpscrStatus & 0x0FFFFFFF) | nzcv << 28);
+}
+
+void CoreStateDovo::writeFpexc(std::uint32_t value)
+{
+    fpexc = value;
+    updateCoprocessorAccessSummary();
+}
+
+// With alternate handling an input denormal isn't reported beside an invalid operation or a division by zero.
+void CoreStateDovo::dropDenormalBesideInvalid(std::uint32_t &a, std::uint32_t &b) const
+{
+    if (!isAArch64State() || !(fpcrExtension & alternateHandling))
+        return;
+    if ((a | b) & (InvalidOperation | DivideByZero)) {
+        a &= ~InputDenormal;
+        b &= ~InputDenormal;
+    }
+}
+
+void CoreStateDovo::accumulateFpExceptions(std::uint32_t flags, std::uint32_t control)
+{
+    const std::uint32_t enables = fpTrapsSuppressed ? 0 : control >> 8 & exceptionFlags;
+    fpCumulative |= flags & ~enables;
+    fpTrapped |= flags & enables;
+    dropDenormalBesideInvalid(fpTrapped, fpCumulative);
+    fpExceptionPending = (fpPendingTraps | fpTrapped) != 0;
+}
+
+bool CoreStateDovo::commitTrappedExceptions()
+{
+    dropDenormalBesideInvalid(fpTrapped, fpCumulative);
+    fpPendingTraps |= fpTrapped;
+    fpExceptionPending = fpPendingTraps != 0;
+    return fpExceptionPending;
+}
+
+bool CoreStateDovo::finishFpInstruction()
+{
+    if (!commitTrappedExceptions()) {
+        flushFpExceptionFlags();
+        fpTrapped = 0;
+        return false;
+    }
+    if (!fpTrapsShownAll) {
+        if (fpPendingTraps & InputDenormal) {
+            fpPendingTraps = InputDenormal;
+            fpCumulative = 0;
+        } else if (fpPendingTraps & (Overflow | Underflow)) {
+            fpPendingTraps &= ~Inexact;
+            fpCumulative &= ~Inexact;
+        }
+    }
+    flushFpExceptionFlags();
+    return true;
+}
+
+bool CoreStateDovo::finishFpElement(std::int32_t index, std::uint8_t info)
+{
+    const bool pending = commitTrappedExceptions();
+    fpTrapped = 0;
+    if (pending) {
+        if (index >= 0) {
+            fpTrapElement = static_cast<std::uint32_t>(index);
+            fpTrapElementInfo = info;
+        }
+        if (fpTrapsShownAll)
+            fpCumulative = 0;
+        return !fpTrapsShownAll;
+    }
+    std::uint32_t none = 0;
+    dropDenormalBesideInvalid(fpCumulative, none);
+    fpAccumulated |= std::exchange(fpCumulative, 0);
+    return false;
+}
+
+void CoreStateDovo::flushFpExceptionFlags()
+{
+    dropDenormalBesideInvalid(fpTrapped, fpCumulative);
+    fpAccumulated |= std::exchange(fpCumulative, 0) | std::exchange(fpDeferred, 0);
+    if (fpAccumulated)
+        accumulateFpscrStatus(std::exchange(fpAccumulated, 0));
+}

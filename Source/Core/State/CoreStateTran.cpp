@@ -1,0 +1,6 @@
+#include "Core/State/CoreStateTran.h"
+
+CoreStateTran::CoreStateTran(const CoreFeatures &features)
+    : features(features)
+{
+}

@@ -1,0 +1,44 @@
+#include "Core/SystemRegisters/AccessControl.h"
+
+SystemRegisterAccessList::SystemRegisterAccessList(std::initializer_list<SystemRegisterAccessControl *> rules)
+{
+    for (auto *rule : rules)
+        add(rule);
+}
+
+void SystemRegisterAccessList::add(SystemRegisterAccessControl *rule)
+{
+    if (rule)
+        controls.push_back(rule);
+}
+
+template <class Check>
+AccessOutcome SystemRegisterAccessList::firstObjection(Check check)
+{
+    for (auto *control : controls) {
+        const AccessOutcome outcome = check(*control);
+        if (outcome != AccessOutcome::Allowed)
+            return outcome;
+    }
+    return AccessOutcome::Allowed;
+}
+
+AccessOutcome SystemRegisterAccessList::checkRead(bool nonSecure, unsigned level)
+{
+    return firstObjection([&](auto &control) { return control.checkRead(nonSecure, level); });
+}
+
+AccessOutcome SystemRegisterAccessList::checkWrite(bool nonSecure, unsigned level)
+{
+    return firstObjection([&](auto &control) { return control.checkWrite(nonSecure, level); });
+}
+
+AccessOutcome SystemRegisterAccessList::checkReadValue(std::uint64_t value, bool nonSecure, unsigned level)
+{
+    return firstObjection([&](auto &control) { return control.checkReadValue(value, nonSecure, level); });
+}
+
+AccessOutcome SystemRegisterAccessList::checkWriteValue(std::uint64_t value, bool nonSecure, unsigned level)
+{
+    return firstObjection([&](auto &control) { return control.checkWriteValue(value, nonSecure, level); });
+}

@@ -1,0 +1,122 @@
+#include "Core/SystemRegisters/SysCoproc.h"
+
+#include "Core/State/CoreState.h"
+#include "Core/SystemRegisters/StandardAccessControls.h"
+
+#include <utility>
+
+namespace {
+
+std::unique_ptr<SystemRegisterAccessControl> levels(unsigned read, unsigned write)
+{
+    return std::make_unique<SystemRegisterPermCheck>(read, write);
+}
+
+constexpr unsigned never = 4;
+
+}
+
+SharedAccessControls::SharedAccessControls()
+    : noAccess(levels(never, never))
+    , rwFromEL0(levels(0, 0))
+    , readOnlyFromEL0(levels(0, never))
+    , writeOnlyFromEL0(levels(never, 0))
+    , readEL0WriteEL1(levels(0, 1))
+    , readEL0WriteEL2(levels(0, 2))
+    , readEL0WriteEL3(levels(0, 3))
+    , rwFromEL1(levels(1, 1))
+    , readOnlyFromEL1(levels(1, never))
+    , writeOnlyFromEL1(levels(never, 1))
+    , readEL1WriteEL3(levels(1, 3))
+    , rwFromEL2(levels(2, 2))
+    , readOnlyFromEL2(levels(2, never))
+    , writeOnlyFromEL2(levels(never, 2))
+    , readEL2WriteEL3(levels(2, 3))
+    , rwFromEL3(levels(3, 3))
+    , readOnlyFromEL3(levels(3, never))
+    , writeOnlyFromEL3(levels(never, 3))
+    , secureOnly(std::make_unique<SystemRegisterSecureCheck>(false))
+{
+}
+
+SharedAccessControls::~SharedAccessControls() = default;
+
+SysCoproc::SysCoproc() = default;
+SysCoproc::~SysCoproc() = default;
+
+void SysCoproc::attachCore(CoreState &state)
+{
+    core = &state;
+    state.sysCoproc = this;
+}
+
+RuvelSystemRegister &SysCoproc::addRuvelRegister(std::string name, std::string description, std::uint32_t key,
+                                                 std::shared_ptr<RuvelSystemRegister> reg)
+{
+    const auto [entry, isNew] = registers.try_emplace(key, std::move(reg));
+    RuvelSystemRegister &held = *entry->second;
+    if (isNew) {
+        held.name = std::move(name);
+        held.description = std::move(description);
+        held.encoding = key;
+    }
+    return held;
+}
+
+RuvelSystemRegister *SysCoproc::findRuvelRegister(std::uint32_t key) const
+{
+    const auto entry = registers.find(key);
+    return entry == registers.end() ? nullptr : entry->second.get();
+}
+
+std::shared_ptr<RuvelSystemRegister> SysCoproc::replaceRuvelRegister(std::uint32_t key,
+                                                                     std::shared_ptr<RuvelSystemRegister> reg)
+{
+    auto &held = registers.at(key);
+    reg->name = held->name;
+    return std::exchange(held, std::move(reg));
+}
+
+AccessOutcome SysCoproc::readRuvelRegister(std::uint32_t key, std::uint64_t &value)
+{
+    RuvelSystemRegister *reg = findRuvelRegister(key);
+    return reg ? reg->read(*core, value, key) : AccessOutcome::Ignored;
+}
+
+AccessOutcome SysCoproc::writeRuvelRegister(std::uint32_t key, std::uint64_t value)
+{
+    RuvelSystemRegister *reg = findRuvelRegister(key);
+    return reg ? reg->write(*core, value, key) : AccessOutcome::Ignored;
+}
+
+AccessOutcome SysCoproc::checkRuvelAccess(std::uint32_t key, bool isRead)
+{
+    RuvelSystemRegister *reg = findRuvelRegister(key);
+    if (!reg)
+        return AccessOutcome::Undefined;
+    const AccessOutcome outcome = isRead ? reg->checkRead(core->nonSecure, core->currentLevelByte)
+                                         : reg->checkWrite(core->nonSecure, core->currentLevelByte);
+    return outcome == AccessOutcome::BecomesMemoryAccess ? AccessOutcome::Allowed : outcome;
+}
+
+bool SysCoproc::debugReadRegister(std::uint32_t key, std::uint64_t &value)
+{
+    RuvelSystemRegister *reg = findRuvelRegister(key);
+    if (reg)
+        reg->debugRead(*core, value, key);
+    return reg;
+}
+
+bool SysCoproc::debugWriteRegister(std::uint32_t key, std::uint64_t value)
+{
+    RuvelSystemRegister *reg = findRuvelRegister(key);
+    if (reg)
+        reg->debugWrite(*core, value, key);
+    return reg;
+}
+
+bool SysCoproc::isContextChanging(std::uint32_t key) const
+{
+    const RuvelSystemRegister *reg = findRuvelRegister(key);
+    return reg && reg->isContextChanging();
+}

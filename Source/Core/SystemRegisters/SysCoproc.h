@@ -1,0 +1,78 @@
+#pragma once
+
+#include "Core/SystemRegisters/SystemRegister.h"
+
+#include <map>
+#include <memory>
+
+class CodeGen;
+class CoreState;
+struct HostRegister;
+
+// What translation makes of a system-register access.
+enum class AccessEmission : std::uint32_t {
+    Emitted = 0xFFE,
+    EmittedContextChanging = 0x80000FFE, // translated code depends on the register: the block must end
+    NotHandled = 0x10000,                // there is no such register
+};
+
+// Rules that registers of one core share, each allowing reads and writes from a level on.
+struct SharedAccessControls {
+    SharedAccessControls();
+    ~SharedAccessControls();
+
+    // Named after who may access; null where the core lacks the feature.
+    std::unique_ptr<SystemRegisterAccessControl>
+        noAccess,
+        rwFromEL0, readOnlyFromEL0, writeOnlyFromEL0, readEL0WriteEL1, readEL0WriteEL2, readEL0WriteEL3,
+        rwFromEL1, readOnlyFromEL1, writeOnlyFromEL1, readEL1WriteEL3,
+        rwFromEL2, readOnlyFromEL2, writeOnlyFromEL2, readEL2WriteEL3,
+        rwFromEL3, readOnlyFromEL3, writeOnlyFromEL3,
+        secureOnly;
+};
+
+// The system registers of one core, found by encoding. The register tables of the core's model fill it.
+class SysCoproc {
+public:
+    SysCoproc();
+    ~SysCoproc();
+
+    void attachCore(CoreState &core);
+
+    const SharedAccessControls &controls() const { return shared; }
+
+    // --- Registers, by the key of SysRegEncoding
+    // The first definition of a key wins: returns the register that the key has afterwards.
+    RuvelSystemRegister &addRuvelRegister(std::string name, std::string description, std::uint32_t key,
+                                          std::shared_ptr<RuvelSystemRegister> reg);
+    // Null when there is none.
+    RuvelSystemRegister *findRuvelRegister(std::uint32_t key) const;
+    // The new register takes the name of the old one, which is returned. The key must have a register.
+    std::shared_ptr<RuvelSystemRegister> replaceRuvelRegister(std::uint32_t key, std::shared_ptr<RuvelSystemRegister> reg);
+    template <class Visit> // void(std::uint32_t key, RuvelSystemRegister &), in the order of the keys
+    void forEachRuvelRegister(Visit visit) const
+    {
+        for (auto &[key, reg] : registers)
+            visit(key, *reg);
+    }
+
+    // --- Accesses at run time. Without a register the access is ignored, a check answers "undefined".
+    AccessOutcome readRuvelRegister(std::uint32_t key, std::uint64_t &value);
+    AccessOutcome writeRuvelRegister(std::uint32_t key, std::uint64_t value);
+    AccessOutcome checkRuvelAccess(std::uint32_t key, bool isRead);
+    // Unchecked.
+    bool debugReadRegister(std::uint32_t key, std::uint64_t &value);
+    bool debugWriteRegister(std::uint32_t key, std::uint64_t value);
+
+    // --- Accesses by translated code, which finds the outcome in ecx: 0 when the access was allowed.
+    AccessEmission emitRuvelReadCheck(CodeGen &, std::uint32_t key);
+    AccessEmission emitRuvelWriteCheck(CodeGen &, std::uint32_t key);
+    AccessEmission emitRuvelRead(CodeGen &, HostRegister to, std::uint32_t key);
+    AccessEmission emitRuvelWrite(CodeGen &, HostRegister from, std::uint32_t key);
+    bool isContextChanging(std::uint32_t key) const;
+
+private:
+    CoreState *core = nullptr;
+    SharedAccessControls shared;
+    std::map<std::uint32_t, std::shared_ptr<RuvelSystemRegister>> registers;
+};

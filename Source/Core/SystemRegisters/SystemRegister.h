@@ -1,0 +1,83 @@
+#pragma once
+
+#include "Core/SystemRegisters/AccessControl.h"
+
+#include <concepts>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <vector>
+
+class CoreState;
+
+// How an instruction names a system register, and the key that stands for it everywhere else.
+struct SysRegEncoding {
+    unsigned op0, op1, crn, crm, op2;
+
+    static constexpr SysRegEncoding fromKey(std::uint32_t key)
+    {
+        return {key >> 14 & 3, key >> 11 & 7, key >> 4 & 15, key & 15, key >> 8 & 7};
+    }
+    constexpr std::uint32_t key() const { return op0 << 14 | op1 << 11 | op2 << 8 | crn << 4 | crm; }
+    // Of a trapped MSR or MRS.
+    constexpr std::uint32_t syndrome(unsigned transferRegister, bool isRead) const
+    {
+        return 0x18u << 26 | 1u << 25 | op0 << 20 | op2 << 17 | op1 << 14 | crn << 10 | transferRegister << 5 | crm << 1 | isRead;
+    }
+};
+
+// An AArch64 system register or system instruction. The access list is asked before each access by an instruction;
+// read() and write() don't ask it again.
+class RuvelSystemRegister {
+public:
+    explicit RuvelSystemRegister(SystemRegisterAccessList access = {});
+    RuvelSystemRegister(const RuvelSystemRegister &) = delete;
+    RuvelSystemRegister &operator=(const RuvelSystemRegister &) = delete;
+    virtual ~RuvelSystemRegister() = default;
+
+    // The key is that of the instruction; it differs from the register's own for an alias.
+    virtual AccessOutcome read(CoreState &core, std::uint64_t &value, std::uint32_t key) = 0;
+    virtual AccessOutcome write(CoreState &core, std::uint64_t value, std::uint32_t key) = 0;
+    virtual AccessOutcome checkRead(bool nonSecure, unsigned level) { return access.checkRead(nonSecure, level); }
+    virtual AccessOutcome checkWrite(bool nonSecure, unsigned level) { return access.checkWrite(nonSecure, level); }
+
+    // A debugger's access: unchecked, and without the side effects that some registers have.
+    virtual void debugRead(CoreState &core, std::uint64_t &value, std::uint32_t key) { read(core, value, key); }
+    virtual void debugWrite(CoreState &core, std::uint64_t value, std::uint32_t key) { write(core, value, key); }
+
+    virtual unsigned getWidth() const { return 64; }
+    virtual bool isBanked() const { return false; }
+    virtual bool isSecureBank() const { return false; }
+    virtual std::uint32_t getEncoding() const { return encoding; }
+    bool isReadable() { return checkRead(false, 3) == AccessOutcome::Allowed; }
+    bool isWritable() { return checkWrite(false, 3) == AccessOutcome::Allowed; }
+
+    // A named bit field, for debuggers; "values" names the field's values in order, separated by commas.
+    struct Field {
+        std::string name;
+        unsigned lsb;
+        unsigned width;
+        std::string description;
+        std::string values;
+    };
+    RuvelSystemRegister &addField(Field field);
+    const std::vector<Field> &getFields() const { return fields; }
+
+    // Translated code depends on the register's content: a write ends the block.
+    RuvelSystemRegister &markContextChanging();
+    bool isContextChanging() const { return contextChanging; }
+
+    const std::string &getName() const { return name; }
+    const std::string &getDescription() const { return description; }
+
+private:
+    friend class SysCoproc;
+
+    SystemRegisterAccessList access;
+    std::string name = "unnamed";
+    std::string description = "no description provided";
+    std::uint32_t encoding = ~0u;
+    bool contextChanging = false;
+    std::vector<Field> fields;
+};

@@ -1,0 +1,94 @@
+#pragma once
+
+#include "Core/SystemRegisters/SystemRegister.h"
+
+#include <memory>
+
+// The kinds of system register that the register table chooses from.
+
+// One whose value a unit of the core holds: the register calls the unit's operations.
+//
+//     simpleRegister<&CoreStateRuvel::getSCR_EL3, &CoreStateRuvel::setSCR_EL3>(access, state)
+//
+// Without a getter it reads as 0, without a setter writes are ignored. The getter's type tells the width.
+class RuvelSystemRegisterSimple final : public RuvelSystemRegister {
+public:
+    using Getter = std::uint64_t(void *unit);
+    using Setter = void(void *unit, std::uint64_t value);
+
+    RuvelSystemRegisterSimple(SystemRegisterAccessList access, unsigned width, void *unit, Getter *get, Setter *set)
+        : RuvelSystemRegister(std::move(access))
+        , width(width)
+        , unit(unit)
+        , get(get)
+        , set(set)
+    {
+    }
+
+    AccessOutcome read(CoreState &, std::uint64_t &value, std::uint32_t) override
+    {
+        value = get ? get(unit) : 0;
+        return AccessOutcome::Allowed;
+    }
+    AccessOutcome write(CoreState &, std::uint64_t value, std::uint32_t) override
+    {
+        if (set)
+            set(unit, value);
+        return AccessOutcome::Allowed;
+    }
+    unsigned getWidth() const override { return width; }
+
+private:
+    unsigned width;
+    void *unit;
+    Getter *get;
+    Setter *set;
+};
+
+template <auto get, auto set = nullptr, class Unit>
+std::shared_ptr<RuvelSystemRegister> simpleRegister(SystemRegisterAccessList access, Unit *unit)
+{
+    RuvelSystemRegisterSimple::Getter *getter = nullptr;
+    RuvelSystemRegisterSimple::Setter *setter = nullptr;
+    unsigned width = 64;
+    if constexpr (!std::is_null_pointer_v<decltype(get)>) {
+        getter = [](void *unit) -> std::uint64_t { return (static_cast<Unit *>(unit)->*get)(); };
+        width = 8 * sizeof((unit->*get)());
+    }
+    if constexpr (!std::is_null_pointer_v<decltype(set)>)
+        setter = [](void *unit, std::uint64_t value) { (static_cast<Unit *>(unit)->*set)(value); };
+    return std::make_shared<RuvelSystemRegisterSimple>(std::move(access), width, unit, getter, setter);
+}
+
+// The same where the unit has a Secure copy of the register (bank 0) and a Non-secure one (bank 1).
+template <auto get, auto set, std::uint32_t bank, class Unit>
+std::shared_ptr<RuvelSystemRegister> bankedRegister(SystemRegisterAccessList access, Unit *unit)
+{
+    return std::make_shared<RuvelSystemRegisterSimple>(
+        std::move(access), 8 * sizeof((unit->*get)(bank)), unit,
+        [](void *unit) -> std::uint64_t { return (static_cast<Unit *>(unit)->*get)(bank); },
+        [](void *unit, std::uint64_t value) { (static_cast<Unit *>(unit)->*set)(value, bank); });
+}
+
+// Always reads the same and ignores writes.
+class RuvelSystemRegisterConst final : public RuvelSystemRegister {
+public:
+    RuvelSystemRegisterConst(SystemRegisterAccessList access, std::uint64_t value, unsigned width = 64)
+        : RuvelSystemRegister(std::move(access))
+        , value(value)
+        , width(width)
+    {
+    }
+
+    AccessOutcome read(CoreState &, std::uint64_t &result, std::uint32_t) override
+    {
+        result = value;
+        return AccessOutcome::Allowed;
+    }
+    AccessOutcome write(CoreState &, std::uint64_t, std::uint32_t) override { return AccessOutcome::Allowed; }
+    unsigned getWidth() const override { return width; }
+
+private:
+    std::uint64_t value;
+    unsigned width;
+};
