@@ -1,0 +1,67 @@
+#pragma once
+
+#include "Framework/Port.h"
+
+#include <cstdint>
+
+namespace qx {
+
+enum class accessType : std::uint32_t { Read, Write, ReadWrite };
+
+// What a bus slave does with accesses to a range.
+enum class accessMode : std::uint32_t {
+    Memory, // served from its storage
+    Device, // handed to the device
+    Error,  // refused
+    Ignore, // reads give zero, writes are dropped
+};
+
+struct QXBusSlaveRegionInfo {
+    std::uint64_t start;
+    std::uint64_t end; // the first address after the region
+};
+
+// What a bus slave serves; see BusSlave.
+struct slave_config_t {
+    std::uint32_t servedKinds = 0x00c5f83f; // a bit for each TransactionKind; other kinds succeed without effect
+    bool acceptAtomics = false;
+    bool acceptFarAtomics = false;
+    bool forwardZeroLength = false;  // direct-access questions reach the device
+    bool monitoredExclusives = false; // exclusive accesses go to the device; without it they fail
+    bool trackedMemory = false;      // no direct access at all
+};
+
+// Sets up the memory of a bus slave. Addresses are offsets in the slave; each end is the first address after the
+// range, or all ones for everything from the start on.
+class BusSlaveControl : public kq::Port {
+public:
+    BusSlaveControl();
+
+    // The words that memory reads as before it is written: at multiples of 8, and 4 bytes after them.
+    kq::SlaveConnector<void(std::uint32_t, std::uint32_t)> setFillPattern;
+    kq::SlaveConnector<void(std::uint64_t, std::uint64_t, accessType, accessMode)> setAccess;
+
+    // Host memory behind an offset, and in the second argument (which may be null) the first offset that it
+    // doesn't cover.
+    kq::SlaveConnector<const std::uint8_t *(std::uint64_t, std::uint64_t *)> getReadStorage;
+    kq::SlaveConnector<std::uint8_t *(std::uint64_t, std::uint64_t *)> getWriteStorage;
+
+    // Lists the memory that was touched, from the highest region down; false after the last.
+    kq::SlaveConnector<std::uint32_t()> getRegionIterHandle;
+    kq::SlaveConnector<bool(std::uint32_t, QXBusSlaveRegionInfo *)> getNextRegionInfo;
+    kq::SlaveConnector<void(std::uint32_t)> closeRegionIterHandle;
+
+    // Host memory that serves a range from now on; null gives it back to the slave's own. The latencies are seconds
+    // for each byte.
+    kq::SlaveConnector<void(std::uint64_t, std::uint64_t, const std::uint8_t *)> provideReadStorage;
+    kq::SlaveConnector<void(std::uint64_t, std::uint64_t, const std::uint8_t *, double)> provideReadStorageEx;
+    kq::SlaveConnector<void(std::uint64_t, std::uint64_t, std::uint8_t *)> provideWriteStorage;
+    kq::SlaveConnector<void(std::uint64_t, std::uint64_t, std::uint8_t *, double)> provideWriteStorageEx;
+    kq::SlaveConnector<void(std::uint64_t, std::uint64_t, std::uint8_t *)> provideReadWriteStorage;
+    kq::SlaveConnector<void(std::uint64_t, std::uint64_t, std::uint8_t *, double, double)> provideReadWriteStorageEx;
+
+    kq::SlaveConnector<void(const slave_config_t *)> configure;
+    kq::SlaveConnector<void()> reset;
+};
+
+} // namespace qx

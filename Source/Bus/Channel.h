@@ -1,0 +1,205 @@
+#pragma once
+
+#include "Bus/TransactionAttributes.h"
+#include "Bus/TransactionResult.h"
+#include "Framework/IterationSafeList.h"
+
+#include <array>
+#include <cstdint>
+#include <map>
+#include <memory>
+
+namespace qx {
+
+template <class Access> class Channel;
+
+// A request on its way from a master to the component that serves it.
+template <class Access>
+struct DownstreamRequest {
+    std::uint64_t address;      // in the address space of the component that holds the request now
+    TransactionRecord *record;
+    Channel<Access> *channel;
+};
+
+// Told when what a master derived from its channels no longer holds.
+class BusMasterObserver {
+public:
+    // Direct access to these addresses, as the master issues them, is withdrawn.
+    virtual void invalidate(const AddressRange &range) = 0;
+    // A request came back with ResetOccurred; which parts of its route changed.
+    virtual void routeChanged(bool master, bool interconnect, bool slave) = 0;
+
+protected:
+    ~BusMasterObserver() = default;
+};
+
+// The route of accesses with one set of attributes from a master to whatever serves a range of its addresses. The
+// first request travels from component to component; each restricts the channel to what it treats alike and moves it
+// into the addresses of the next. The last one becomes the channel's handler, and later requests go straight to it.
+//
+// Holders count references. A revoked channel is empty and invalid for good: whoever needs the route builds a new one.
+template <class Access>
+class Channel {
+public:
+    class Handler {
+    public:
+        virtual Tx_Result handle(DownstreamRequest<Access> &request) = 0;
+
+    protected:
+        ~Handler() = default;
+    };
+
+    class Observer {
+    public:
+        // The channel is gone; it has forgotten this observer.
+        virtual void channelRevoked(Channel &channel) = 0;
+        virtual void rangeChanged(Channel &) {}
+
+    protected:
+        ~Observer() = default;
+    };
+
+    // Told once, when a revoked channel has no request in progress any more.
+    class DestroyedAndEmptyObserver {
+    public:
+        virtual void channelDestroyedOrEmpty(Channel &channel) = 0;
+
+    protected:
+        ~DestroyedAndEmptyObserver() = default;
+    };
+
+    // Keeps a channel alive.
+    class Reference {
+    public:
+        Reference() = default;
+        explicit Reference(Channel *channel) : channel(channel) { if (channel) ++channel->references; }
+        Reference(const Reference &other) : Reference(other.channel) {}
+        Reference(Reference &&other) noexcept : channel(other.channel) { other.channel = nullptr; }
+        ~Reference() { if (channel) channel->release(); }
+        Reference &operator=(Reference other) noexcept { std::swap(channel, other.channel); return *this; }
+
+        Channel *get() const { return channel; }
+        Channel *operator->() const { return channel; }
+        Channel &operator*() const { return *channel; }
+        explicit operator bool() const { return channel != nullptr; }
+
+    private:
+        Channel *channel = nullptr;
+    };
+
+    // Covers the whole address space until the components on the route restrict it.
+    static Reference create(const MemoryAttributes &attributes, Handler &handler) { return Reference(new Channel(attributes, handler)); }
+
+    const AddressRange &getRange() const { return range; }              // as the master issues them
+    const AddressRange &getDownstreamRange() const { return downstream; } // the same where the route ends
+    bool isValid() const { return handler != nullptr; }
+    bool isBusy() const { return requestsInProgress != 0; }
+    std::uint64_t toDownstream(std::uint64_t address) const { return address - range.lo + downstream.lo; }
+    // The part of a downstream range that lies in the channel, in the master's addresses.
+    AddressRange toMaster(const AddressRange &downstreamRange) const { return downstreamRange.intersect(downstream).moved(range.lo - downstream.lo); }
+
+    // Sends a request for an address in the channel's range. On success the direct-access answer is in the master's
+    // addresses, restricted to the channel.
+    Tx_Result request(std::uint64_t address, TransactionRecord &record);
+
+    // For the components on the route. Restricts the channel to the downstream addresses of the window and moves these
+    // to newBase.
+    void retarget(const AddressRange &window, std::uint64_t newBase);
+    // Serves the request that is building the channel, and every later one.
+    Tx_Result answer(DownstreamRequest<Access> &request, Handler &finalHandler);
+    // Direct access to these downstream addresses is withdrawn: the master's observers are told.
+    void invalidateGrantedRange(const AddressRange &downstreamRange);
+    void revoke(Observer *except = nullptr);
+
+    enum RoutePart { Master, Interconnect, Slave };
+    // Makes requests in progress end with ResetOccurred.
+    void noteRouteChange(RoutePart part) { ++changes[part]; }
+
+    // How the request kinds change on this route, one for each TransactionKind; null for unchanged.
+    const TransactionKind *kindRemap = nullptr;
+    MemoryAttributes attributes;
+    bool writeGrantAllowed = true;
+
+    IterationSafeList<Observer, 8> observers;
+    IterationSafeList<DestroyedAndEmptyObserver, 1> destroyedObservers;
+    IterationSafeList<BusMasterObserver, 2> masterObservers;
+
+private:
+    Channel(const MemoryAttributes &attributes, Handler &handler) : attributes(attributes), handler(&handler) {}
+    ~Channel() = default;
+
+    void release();
+    void notifyObservers(Observer *except);
+    void filterAnswer(TransactionRecord &record);
+
+    AddressRange range = AddressRange::whole();
+    AddressRange downstream = AddressRange::whole();
+    Handler *handler;
+    std::array<std::uint16_t, 3> changes{};
+    std::uint32_t references = 0;
+    std::uint32_t requestsInProgress = 0;
+    bool grantedDMI = false;
+};
+
+// The channels of a master for one set of attributes, by address.
+template <class Access>
+class ChannelAddressMap final : public Channel<Access>::Observer {
+public:
+    explicit ChannelAddressMap(BusMasterObserver *masterObserver) : masterObserver(masterObserver) {}
+    ~ChannelAddressMap();
+
+    // Null when none covers the address.
+    Channel<Access> *find(std::uint64_t address) const;
+    void insert(const typename Channel<Access>::Reference &channel);
+    // Revokes every channel that has an address in the range, and tells the master's observer.
+    void removeOverlapping(const AddressRange &range);
+    void setMasterObserver(BusMasterObserver *observer);
+
+    template <class Visit> void forEach(Visit &&visit)
+    {
+        for (auto &[end, channel] : channels)
+            visit(*channel);
+    }
+
+    void channelRevoked(Channel<Access> &channel) override;
+
+private:
+    std::map<std::uint64_t, typename Channel<Access>::Reference> channels; // by the end of their range
+    BusMasterObserver *masterObserver;
+};
+
+// All channels of a master for one direction.
+template <class Access>
+class ChannelCache {
+public:
+    // With wholeRange a channel keeps everything that its route treats alike, else the 4 KiB page of its first access.
+    ChannelCache(typename Channel<Access>::Handler &master, bool wholeRange) : master(master), wholeRange(wholeRange) {}
+
+    struct Answer {
+        Tx_Result result;
+        Channel<Access> *channel; // null when the route can't be used again
+    };
+    // Sends the request through the channel that covers the address, building it first when there is none.
+    Answer acquire(std::uint64_t address, TransactionRecord &record, const MemoryAttributes &attributes);
+
+    void removeOverlapping(const AddressRange &range);
+    void setMasterObserver(BusMasterObserver *observer);
+    // Requests in progress end with ResetOccurred.
+    void noteRouteChange();
+
+private:
+    typename Channel<Access>::Handler &master;
+    const bool wholeRange;
+    std::map<MemoryAttributes, std::unique_ptr<ChannelAddressMap<Access>>> maps;
+    IterationSafeList<Channel<Access>, 4> pending; // their first request is on its way
+    BusMasterObserver *masterObserver = nullptr;
+};
+
+extern template class Channel<AccessRead>;
+extern template class Channel<AccessWrite>;
+extern template class ChannelAddressMap<AccessRead>;
+extern template class ChannelAddressMap<AccessWrite>;
+extern template class ChannelCache<AccessRead>;
+extern template class ChannelCache<AccessWrite>;
+
+} // namespace qx

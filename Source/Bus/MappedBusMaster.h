@@ -1,0 +1,104 @@
+#pragma once
+
+#include "Bus/AddressMap.h"
+
+#include <cstdint>
+
+class CodeGen;
+
+namespace qx {
+
+class ChannelBusMaster;
+class MemoryCoreCallbackInterface;
+
+// An access that reaches into the next page, for the owner to judge.
+struct PageCrossingRequest {
+    std::uint64_t address;
+    bool isRead;
+    std::uint32_t elementSize;
+    std::uint32_t count;
+    std::uint32_t overflowBytes;  // beyond the first page; 0 when an unaligned access ends exactly there
+    bool unaligned;
+    // For the owner's own use
+    bool firstPageFailed = false;
+    bool secondPageFailed = false;
+    bool firstPageIsDevice = false;
+    bool secondPageIsDevice = false;
+};
+
+struct PageCrossingDecision {
+    bool doFirst = true;
+    bool doSecond = true;
+    // Of unaligned accesses: this part is made byte by byte, as an aligned access.
+    bool firstViaElementRoutine = false;
+    bool secondViaElementRoutine = false;
+    std::uint32_t firstPageShortening = 0;  // bytes that an unaligned access leaves out at the end of the first page
+};
+
+// Reads and writes guest memory by page. Each page that was used has an entry in a table; while the entry has a host
+// pointer, the access is a copy. Translated code walks the same tables. Where a page lies and which checks apply is the
+// owner's answer, a MemoryMapping.
+//
+// Addresses of elements are aligned to their size. The flags are those of AccessFlags.
+template <class A>
+class MappedBusMaster {
+public:
+    class Owner {
+    public:
+        // Never null. The kind is an AccessKind.
+        virtual MemoryMapping *getMapping(A address, std::uint32_t kind) = 0;
+        // Where the page after this address begins.
+        virtual A rangeEndForAddress(A address) { return (address + 0x1000) & ~A{0xfff}; }
+        // Told of bus accesses and of the time that direct ones take; may be null.
+        virtual MemoryCoreCallbackInterface *getCostSink() = 0;
+        // Pages are to be translated afresh for each access.
+        virtual bool mustRebuildPage() = 0;
+        virtual void reportAlignmentFault(A, bool /*isRead*/) {}
+        // Anything but PageAccessOk ends the access with that status before any part is made.
+        virtual PageAccessStatus resolvePageCrossing(PageCrossingRequest &, PageCrossingDecision &, std::uint32_t /*flags*/)
+        {
+            return PageAccessOk;
+        }
+
+    protected:
+        ~Owner() = default;
+    };
+
+    MappedBusMaster(Owner &owner, ChannelBusMaster &channelBusMaster);
+    MappedBusMaster(const MappedBusMaster &) = delete;
+    MappedBusMaster &operator=(const MappedBusMaster &) = delete;
+
+    PageAccessStatus read(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
+    PageAccessStatus write(A address, const void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
+    PageAccessStatus readUnaligned(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
+    PageAccessStatus writeUnaligned(A address, const void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
+
+    // Host memory of the page that the address lies in; null when it can't be accessed directly.
+    std::uint8_t *getReadHostPage(A address, std::uint32_t flags);
+    std::uint8_t *getWriteHostPage(A address, std::uint32_t flags);
+
+    // The mapping behind an address, from the page's own entry; resolves the page when needed.
+    MemoryMapping *getReadMapping(A address);
+    MemoryMapping *getWriteMapping(A address);
+
+    // Write the walk of the read or write page table: the guest address in r12, the entry's address out in rcx;
+    // r8 and rsi are lost.
+    void emitReadLookup(CodeGen &code) const { readPages.emitLookup(code); }
+    void emitWriteLookup(CodeGen &code) const { writePages.emitLookup(code); }
+
+    Owner &getOwner() const { return owner; }
+    AddressMap<A, AccessRead> &getReadPages() { return readPages; }
+    AddressMap<A, AccessWrite> &getWritePages() { return writePages; }
+
+private:
+    Owner &owner;
+    ChannelBusMaster &channelBusMaster;
+    AddressMap<A, AccessRead> readPages;
+    AddressMap<A, AccessWrite> writePages;
+    MemoryCoreCallbackInterface *const costSink;
+};
+
+extern template class MappedBusMaster<std::uint32_t>;
+extern template class MappedBusMaster<std::uint64_t>;
+
+} // namespace qx

@@ -1,0 +1,29 @@
+#pragma once
+
+class CoreCodeBlockAllocator;
+class MemoryAccessInterface;
+class MemoryAccessSlowInterface;
+class UnpredictablePolicy;
+
+namespace kq {
+class ComponentTrace;
+}
+
+// The data side as the core memory that owns it sees it.
+class CoreMemoryDSideInterface {
+public:
+    virtual ~CoreMemoryDSideInterface() = default;
+
+    // Where the code that translations share for their accesses goes.
+    virtual void setCodeBlockAllocator(CoreCodeBlockAllocator *allocator) = 0;
+    virtual void defineTrace(kq::ComponentTrace &registry) = 0;
+    virtual void setUnpredictablePolicy(UnpredictablePolicy *policy) = 0;
+
+    virtual MemoryAccessInterface *getMemoryAccess() = 0;
+    virtual MemoryAccessSlowInterface *getSlowAccess() = 0;
+
+    // Addresses are 64 bits wide, else 32.
+    virtual void setUse64BitMasters(bool on) = 0;
+    // Unprivileged accesses are translated as such; without it as the core's own.
+    virtual void setSeparateUnprivileged(bool on) = 0;
+};

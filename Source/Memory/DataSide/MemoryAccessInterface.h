@@ -1,0 +1,86 @@
+#pragma once
+
+#include <cstdint>
+
+class CGLabel;
+class CodeGen;
+class CoreState;
+class MemoryAccessFastInterface;
+
+// Which page tables an access goes through, and how its alignment faults are reported.
+enum class DataAccessKind : std::uint32_t { Normal, Unprivileged, Exclusive };
+
+// How translated code reaches data memory. The emit operations write code that performs the access when the translation
+// runs: the guest address is in r12, the value in rcx (zero-extended after a load). After a failed access, whose fault has
+// been recorded, the code jumps to the abort label. rax, r8 to r11, rdx and rsi are lost; r12, rbx and r14 are kept.
+// The attribute word holds qx::AccessFlags.
+class MemoryAccessInterface {
+public:
+    virtual ~MemoryAccessInterface() = default;
+
+    // Before anything is emitted.
+    virtual void attachCoreState(CoreState *coreState) = 0;
+    virtual CoreState *getCoreState() const = 0;
+
+    // --- The state of the core that accesses depend on. Code is written for the state at that time.
+    virtual void setBigEndianData(bool on) = 0;
+    // strict: every unaligned access faults. allowCross16: where those within 16 bytes are allowed, so are others.
+    virtual void setAlignmentControls(bool strict, bool allowCross16) = 0;
+    // Addresses keep all 64 bits, else the low 32.
+    virtual void setAddress64(bool on) = 0;
+    // The translation context, which has page tables of its own: 0 to 15.
+    virtual void selectContext(std::uint32_t index) = 0;
+
+    // --- One element of 1, 2, 4 or 8 bytes
+    virtual void emitLoad(std::uint32_t size, CodeGen &, CGLabel &abort, std::uint32_t attributes) = 0;
+    virtual void emitStore(std::uint32_t size, CodeGen &, CGLabel &abort, std::uint32_t attributes) = 0;
+    virtual void emitLoadUnprivileged(std::uint32_t size, CodeGen &, CGLabel &abort, std::uint32_t attributes) = 0;
+    virtual void emitStoreUnprivileged(std::uint32_t size, CodeGen &, CGLabel &abort, std::uint32_t attributes) = 0;
+
+    // --- Several elements, to or from host memory that rcx points to. With copyOnFault the elements before a failed one
+    // have been read.
+    virtual void emitReadElements(std::uint32_t size, std::uint32_t count, DataAccessKind, CodeGen &, CGLabel &abort,
+                                  std::uint32_t attributes, bool copyOnFault) = 0;
+    virtual void emitWriteElements(std::uint32_t size, std::uint32_t count, DataAccessKind, CodeGen &, CGLabel &abort,
+                                   std::uint32_t attributes) = 0;
+
+    // --- Alignment. The checks fault unless the address is a multiple of the size (of 4 for 8 bytes).
+    virtual void emitLoadAlignmentCheck(std::uint32_t size, CodeGen &, CGLabel &abort) = 0;
+    virtual void emitStoreAlignmentCheck(std::uint32_t size, CodeGen &, CGLabel &abort) = 0;
+    // Fault codes: the DataAccessKind, plus 4 for a write.
+    virtual void emitAlignmentFault(CodeGen &, CGLabel &abort, std::uint32_t faultCode) = 0;
+
+    // --- Hints and the exclusive monitor: these never fail
+    virtual void emitPreloadData(CodeGen &) = 0;
+    virtual void emitPreloadInstruction(CodeGen &) = 0;
+    virtual void emitPrefetch(CodeGen &, std::uint32_t operation) = 0;
+    virtual void emitClearExclusive(CodeGen &) = 0;
+};
+
+// Accesses at run time, for instructions that aren't translated into one. Each returns 1 after success, 0 after a fault,
+// which has been recorded, and 2 after a store-exclusive that wasn't performed.
+class MemoryAccessSlowInterface {
+public:
+    virtual ~MemoryAccessSlowInterface() = default;
+
+    virtual std::uint32_t read64(std::uint64_t address, void *data, std::uint32_t attributes) = 0;
+    virtual std::uint32_t read32(std::uint64_t address, void *data, std::uint32_t attributes) = 0;
+    virtual std::uint32_t read16(std::uint64_t address, void *data, std::uint32_t attributes) = 0;
+    virtual std::uint32_t read8(std::uint64_t address, void *data, std::uint32_t attributes) = 0;
+    virtual std::uint32_t readElements(std::uint64_t address, void *data, std::uint32_t size, std::uint32_t count,
+                                       DataAccessKind, std::uint32_t attributes, bool copyOnFault) = 0;
+
+    virtual std::uint32_t write64(std::uint64_t address, const void *data, std::uint32_t attributes) = 0;
+    virtual std::uint32_t write32(std::uint64_t address, const void *data, std::uint32_t attributes) = 0;
+    virtual std::uint32_t write16(std::uint64_t address, const void *data, std::uint32_t attributes) = 0;
+    virtual std::uint32_t write8(std::uint64_t address, const void *data, std::uint32_t attributes) = 0;
+    virtual std::uint32_t writeElements(std::uint64_t address, const void *data, std::uint32_t size, std::uint32_t count,
+                                        DataAccessKind, std::uint32_t attributes) = 0;
+
+    // DC ZVA
+    virtual std::uint32_t zeroBlock(std::uint64_t address) = 0;
+    virtual void clearExclusive() = 0;
+
+    // The run-time interface for exclusive accesses and others that have no inline form.
+    virtual MemoryAccessFastInterface *getFastInterface(DataAccessKind, bool is64) = 0;
+};
