@@ -1,0 +1,154 @@
+#pragma once
+
+#include "Framework/Connectable.h"
+
+#include <memory>
+#include <vector>
+
+namespace kq {
+
+// An implementation of a behaviour: a function that takes the object before the call's arguments.
+struct Callable {
+    using Function = void();
+
+    void *object;
+    Function *function;
+
+    bool operator==(const Callable &) const = default;
+};
+
+// One behaviour of a port: implementations are bound to it, other connectors are joined to it, and a call
+// reaches the implementations of all of them. Connector.h has the typed classes that components use.
+//
+// A connector graph is changed and called from one thread at a time. While a call runs, its implementations may
+// call other behaviours, but must not connect or bind anything that belongs to the behaviour being called.
+class ConnectorBase : public Connectable {
+public:
+    // Nothing that is bound here or on a joined connector would be called.
+    bool isUnbound() { return activeBehaviours().empty(); }
+    // A call would reach nothing, not even a default.
+    bool isUnconnected()
+    {
+        if (!called)
+            refreshCallTarget();
+        return called->empty();
+    }
+
+    // A new connector of the same kind, neither bound nor connected.
+    virtual std::unique_ptr<ConnectorBase> clone() const = 0;
+
+protected:
+    // The typed functions that stand in for an implementation unless there is exactly one.
+    enum class Dispatch { RefreshAndCall, CallEach, CallUndefined };
+    using Dispatcher = Callable::Function *(Dispatch);
+
+    // An implementation that also receives an index, for the elements of port arrays.
+    struct IndexedBehaviour {
+        void *owner;
+        std::uint32_t index;
+        Callable::Function *function;
+    };
+
+    explicit ConnectorBase(Dispatcher *dispatcher);
+
+    void addBehaviour(Callable behaviour);
+    void removeBehaviour(Callable behaviour);
+    // Called only while nothing else is.
+    void addDefaultBehaviour(Callable behaviour);
+    void addOwnedBehaviour(const IndexedBehaviour &behaviour);
+    void removeOwnedBehaviour(const IndexedBehaviour &behaviour);
+
+    // Bindings or connections that this connector depends on have changed: the next call looks again.
+    void behavioursChanged()
+    {
+        target = {this, dispatcher(Dispatch::RefreshAndCall)};
+        called = nullptr;
+    }
+    void refreshCallTarget();
+    void reportUndefinedBehaviour();
+
+    // Everything that a call reaches, in calling order.
+    virtual const std::vector<Callable> &activeBehaviours() = 0;
+    // The own bindings have changed: forget what was derived from them.
+    virtual void invalidate() = 0;
+
+    void dumpBindingCounts(const char *label) const;
+
+    // Where a call goes: straight to the implementation if there is exactly one.
+    Callable target;
+    const std::vector<Callable> *called = nullptr; // what the target stands for, null before the first call
+    std::vector<Callable> bindings;
+
+private:
+    Dispatcher *const dispatcher;
+    std::vector<Callable> defaults;
+    std::vector<std::unique_ptr<IndexedBehaviour>> owned;
+};
+
+// A connector without direction: all that are joined, however indirectly, form one group, and a call on any of
+// them reaches the implementations of the whole group.
+class PeerConnectorBase : public ConnectorBase {
+public:
+    bool connectTo(Connectable &other) override;
+    bool isCompatible(Connectable &other) override;
+    bool disconnectFrom(Connectable &other) override;
+    void disconnectAll() override;
+    void dump() override;
+    PeerConnectorBase *asPeerConnectorBase() override { return this; }
+
+protected:
+    using ConnectorBase::ConnectorBase;
+    ~PeerConnectorBase() override;
+
+    const std::vector<Callable> &activeBehaviours() override;
+    void invalidate() override;
+
+private:
+    struct Group {
+        std::vector<PeerConnectorBase *> members;
+        std::vector<Callable> behaviours;
+    };
+
+    void join(Group &newGroup);
+
+    std::vector<PeerConnectorBase *> peers;
+    Group *group = nullptr; // made by the first call after a change, shared by its members
+};
+
+// A connector whose calls travel one way. A call on a slave behaviour reaches its own implementations and those of
+// the connectors that it was connected to; one on a master behaviour its own and those it was connected from.
+class DirectedConnectorBase : public ConnectorBase {
+public:
+    bool connectTo(Connectable &other) override;
+    bool isCompatible(Connectable &other) override;
+    bool disconnectFrom(Connectable &other) override;
+    void disconnectAll() override;
+    void dump() override;
+    DirectedConnectorBase *asDirectedConnectorBase() override { return this; }
+
+    // A local connector offers only its own bindings to callers.
+    void setLocal(bool newLocal);
+    bool isLocal() const { return local; }
+
+protected:
+    enum class Direction : bool { Master, Slave };
+
+    DirectedConnectorBase(Dispatcher *dispatcher, Direction direction);
+    ~DirectedConnectorBase() override;
+
+    const std::vector<Callable> &activeBehaviours() override;
+    void invalidate() override;
+
+private:
+    const std::vector<DirectedConnectorBase *> &calls() const { return direction == Direction::Slave ? targets : sources; }
+    const std::vector<DirectedConnectorBase *> &callers() const { return direction == Direction::Slave ? sources : targets; }
+    void edgeChanged(DirectedConnectorBase &target);
+
+    std::vector<DirectedConnectorBase *> targets, sources;
+    std::vector<Callable> active;
+    const Direction direction;
+    bool local = false;
+    bool activeValid = true;
+};
+
+} // namespace kq

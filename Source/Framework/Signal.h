@@ -1,0 +1,36 @@
+#pragma once
+
+#include "Framework/Port.h"
+
+namespace kq {
+
+// A wire. Whoever drives it and whoever binds a handler use the same behaviour, so all joined wires see one level.
+class Signal : public Port {
+public:
+    enum State : std::uint32_t { Set = 0, Clear = 1 }; // Set is the asserted level
+
+    Signal();
+
+    // Does nothing while nobody listens.
+    void drive(State state)
+    {
+        if (!setValue.isUnconnected())
+            setValue(state);
+    }
+    void drive(bool asserted) { drive(asserted ? Set : Clear); }
+
+    PeerConnector<void(State)> setValue;
+};
+
+// A wire whose level can also be asked for.
+class StateSignal : public Signal {
+public:
+    StateSignal();
+
+    PeerConnector<State()> getValue;
+};
+
+extern template class TypedConnector<void(Signal::State), PeerConnectorBase>;
+extern template class TypedConnector<Signal::State(), PeerConnectorBase>;
+
+} // namespace kq

@@ -1,0 +1,196 @@
+#include "Framework/Port.h"
+#include "Framework/Signal.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// Notes who was called, in order.
+struct Log {
+    std::string calls;
+};
+
+struct Listener {
+    Log &log;
+    char name;
+    int answer = 0;
+
+    void hear() { log.calls += name; }
+    int ask(int question) { return hear(), question + answer; }
+    void hearIndexed(std::uint32_t index, int value) { log.calls += name + std::to_string(index) + ":" + std::to_string(value) + " "; }
+};
+
+std::string callsOf(Log &log, auto &&action)
+{
+    log.calls.clear();
+    action();
+    return log.calls;
+}
+
+} // namespace
+
+TEST(Connector, SlaveCallsReachTheirOwnBindingAndEverythingDownstream)
+{
+    Log log;
+    Listener a{log, 'a'}, c{log, 'c'};
+    kq::SlaveConnector<void()> top, middle, leaf;
+    top.connectTo(middle);
+    middle.connectTo(leaf);
+    leaf.addBehaviour<&Listener::hear>(&c);
+    EXPECT_EQ(callsOf(log, [&] { top(); }), "c");
+
+    top.addBehaviour<&Listener::hear>(&a);
+    EXPECT_EQ(callsOf(log, [&] { top(); }), "ac");
+
+    middle.setLocal(true);
+    EXPECT_EQ(callsOf(log, [&] { top(); }), "a");
+}
+
+TEST(Connector, MasterCallsReachWhatIsBoundUpstreamUntilDisconnected)
+{
+    Log log;
+    Listener host{log, 'h'};
+    kq::MasterConnector<void()> outside, parent;
+    {
+        kq::MasterConnector<void()> child;
+        parent.connectTo(child);
+        outside.connectTo(parent);
+        outside.addBehaviour<&Listener::hear>(&host);
+        EXPECT_EQ(callsOf(log, [&] { child(); }), "h");
+
+        outside.disconnectFrom(parent);
+        EXPECT_TRUE(child.isUnbound());
+        outside.connectTo(parent);
+        EXPECT_FALSE(child.isUnbound());
+    }
+    EXPECT_EQ(callsOf(log, [&] { parent(); }), "h");
+}
+
+TEST(Connector, PeersFormOneGroupThatSplitsOnDisconnection)
+{
+    Log log;
+    Listener a{log, 'a'}, b{log, 'b'}, c{log, 'c'};
+    kq::PeerConnector<void()> first, second, third;
+    first.addBehaviour<&Listener::hear>(&a);
+    second.addBehaviour<&Listener::hear>(&b);
+    third.addBehaviour<&Listener::hear>(&c);
+    first.connectTo(second);
+    second.connectTo(third);
+    EXPECT_EQ(callsOf(log, [&] { first(); }), "abc");
+    EXPECT_EQ(callsOf(log, [&] { third(); }), "abc") << "the first caller after a change fixes the order";
+
+    second.disconnectFrom(third);
+    EXPECT_EQ(callsOf(log, [&] { third(); }), "c");
+    EXPECT_EQ(callsOf(log, [&] { second(); }), "ba");
+}
+
+TEST(Connector, TheLastImplementationAnswers)
+{
+    Log log;
+    Listener one{log, '1', 10}, two{log, '2', 20}, spare{log, 's', 30};
+    kq::SlaveConnector<int(int)> ask;
+
+    testing::internal::CaptureStderr();
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(ask(5), 0);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "*** Call to undefined behaviour:\n");
+    EXPECT_NE(testing::internal::GetCapturedStdout(), "");
+
+    ask.addDefaultBehaviour<&Listener::ask>(&spare);
+    EXPECT_EQ(ask(5), 35);
+    ask.addBehaviour<&Listener::ask>(&one);
+    EXPECT_EQ(ask(5), 15);
+    ask.addBehaviour<&Listener::ask>(&two);
+    ask.addBehaviour<&Listener::ask>(&two);
+    EXPECT_EQ(callsOf(log, [&] { EXPECT_EQ(ask(5), 25); }), "122");
+    ask.removeBehaviour<&Listener::ask>(&two);
+    EXPECT_EQ(callsOf(log, [&] { ask(5); }), "12");
+}
+
+TEST(Connector, ElementsOfAnArrayHearTheirIndex)
+{
+    Log log;
+    Listener owner{log, 'x'};
+    kq::PeerConnector<void(int)> lines[2];
+    for (std::uint32_t i = 0; i < 2; ++i)
+        lines[i].addOwnedBehaviour<&Listener::hearIndexed>(&owner, i);
+    EXPECT_EQ(callsOf(log, [&] { lines[1](7), lines[0](8); }), "x1:7 x0:8 ");
+    lines[1].removeOwnedBehaviour<&Listener::hearIndexed>(&owner, 1);
+    EXPECT_TRUE(lines[1].isUnconnected());
+}
+
+TEST(Connector, OnlyTheSameKindAndSignatureFit)
+{
+    kq::SlaveConnector<void()> slave;
+    kq::MasterConnector<void()> master;
+    kq::SlaveConnector<void(int)> other;
+    EXPECT_FALSE(slave.connectTo(master));
+    EXPECT_FALSE(slave.connectTo(other));
+
+    slave.setLocal(true);
+    auto copy = slave.clone();
+    EXPECT_TRUE(slave.isCompatible(*copy));
+    EXPECT_TRUE(copy->asDirectedConnectorBase()->isLocal());
+}
+
+namespace {
+
+template<class A, class B = A>
+struct TwoBehaviours : kq::Port {
+    A a;
+    B b;
+    TwoBehaviours()
+    {
+        registerBehaviour("a", a);
+        registerBehaviour("b", b);
+    }
+};
+
+struct OneBehaviour : kq::Port {
+    kq::PeerConnector<void()> a;
+    OneBehaviour() { registerBehaviour("a", a); }
+};
+
+} // namespace
+
+TEST(Port, JoinsBehavioursOfOneNameBetweenItsNotifications)
+{
+    Log log;
+    Listener before{log, '<'}, after{log, '>'}, heard{log, 'a'};
+    TwoBehaviours<kq::PeerConnector<void()>> source;
+    OneBehaviour target;
+    source.portConnectionChanging.addBehaviour<&Listener::hear>(&before);
+    source.portConnectionChanged.addBehaviour<&Listener::hear>(&after);
+    target.a.addBehaviour<&Listener::hear>(&heard);
+
+    EXPECT_FALSE(source.isCompatible(target));
+    EXPECT_TRUE(target.isCompatible(source));
+    EXPECT_EQ(callsOf(log, [&] { EXPECT_TRUE(kq::connectPorts(source, target)); }), "<>");
+    EXPECT_EQ(callsOf(log, [&] { source.a(); }), "a");
+    EXPECT_TRUE(source.b.isUnconnected());
+
+    auto copy = source.clone();
+    EXPECT_TRUE(copy->isCompatible(source));
+    EXPECT_EQ(callsOf(log, [&] { source.disconnectFrom(target); }), "<>");
+    EXPECT_TRUE(source.a.isUnconnected());
+}
+
+TEST(PortDeathTest, EndsTheProcessWhenBehavioursOfOneNameDontFit)
+{
+    TwoBehaviours<kq::PeerConnector<void()>> source;
+    TwoBehaviours<kq::PeerConnector<void()>, kq::SlaveConnector<void()>> target;
+    EXPECT_EXIT(source.connectTo(target), testing::ExitedWithCode(1), "");
+}
+
+TEST(Port, TakesOnlyQualifiedProtocolNames)
+{
+    const struct { const char *name; bool valid; } cases[] = {
+        {"QOR::qx.QXBus", true}, {"Builtin.Control", true}, {"_a::b1::c.d", true},
+        {"QXBus", false}, {"QOR::qx.QX.Bus", false}, {"QOR::.QXBus", false}, {"QOR::qx.", false}, {"1a.b", false}, {"", false},
+    };
+    for (const auto &test : cases) {
+        kq::Port port;
+        port.setProtocolName(test.name);
+        EXPECT_EQ(port.getProtocolName(), test.valid ? test.name : "") << test.name;
+    }
+}
