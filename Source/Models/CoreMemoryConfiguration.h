@@ -1,0 +1,141 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string>
+
+// Kinds of access that can end in an external abort.
+enum class ExternalAbortKind : std::uint32_t {
+    NormalRead, NormalWrite,                    // write-back cacheable
+    NormalWriteThroughRead, NormalWriteThroughWrite,
+    NormalNonCacheableRead, NormalNonCacheableWrite,
+    DeviceRead, DeviceWrite,                    // nGnRE
+    DeviceNGreRead, DeviceNGreWrite,
+    DeviceGreRead, DeviceGreWrite,
+    StronglyOrderedRead, StronglyOrderedWrite,  // nGnRnE
+    WalkRead, WalkWriteThroughRead, WalkNonCacheableRead,
+    Fetch, FetchWriteThrough, FetchNonCacheable,
+    FetchStronglyOrdered, FetchDevice, FetchDeviceNGre, FetchDeviceGre,
+    Count
+};
+
+enum class RasErrorType : std::uint32_t { None, UC, UEU, UEO, UER, CE };
+
+// How a core sees an external abort.
+struct ExternalAbortClass {
+    bool synchronous = false;                   // else an SError
+    RasErrorType rasType = RasErrorType::None;
+    std::uint32_t rasIndex = 0;                 // the error record that receives it
+    bool critical = false;
+};
+
+// Which bits of a translation register software can write, and what they are after a reset.
+struct TranslationRegisterMask {
+    std::uint64_t writable = 0;
+    std::uint64_t reset = 0;
+    std::uint64_t unknown = 0;                  // bits whose reset value is UNKNOWN
+};
+
+struct TlbGeometry {
+    bool present = false;
+    std::uint32_t size = 0;                     // entries
+    bool conflictAborts = false;                // inconsistent contents are reported
+};
+
+// The virtual memory system of one core. Filled by the core model from the cluster's parameters.
+struct CoreMemoryConfiguration {
+    // --- External aborts -------------------------------------------------------------------------
+
+    std::array<ExternalAbortClass, std::size_t(ExternalAbortKind::Count)> externalAborts{};
+    std::uint64_t externalAbortFillData = 0xFDFDFDFCFCFDFDFD;   // what a load reads whose abort is asynchronous
+    bool synchronousLoadAtomics = true;         // aborts of atomics that the memory doesn't support
+    bool synchronousStoreAtomics = false;
+
+    const ExternalAbortClass &abortClass(ExternalAbortKind kind) const { return externalAborts[std::size_t(kind)]; }
+
+    // --- Address sizes and granules --------------------------------------------------------------
+
+    // The address size in bits that each value of the PS and IPS fields selects.
+    std::array<std::uint32_t, 8> physicalAddressSizes{32, 36, 40, 42, 44, 48, 48, 48};
+    bool granule4K = true;
+    bool granule16K = false;
+    bool granule64K = true;
+    bool outputs52BitWith4K = false;
+    bool outputs52BitWith16K = false;
+    bool outputs52Bit = false;                  // either of the two
+    bool largeVirtualAddress = false;
+    bool txszUndersizeFaults = false;
+    bool checksTopAddressBits = false;          // entry bits 15:12 when the output size is below 52
+    bool tableBase52Bit = false;                // base registers carry address bits 51:48 in bits 5:2
+    std::uint32_t vmidBits = 8;
+    std::uint32_t asidBits = 8;
+
+    // --- Translation features --------------------------------------------------------------------
+
+    bool supersections = true;
+    bool ttlHint = false;
+    bool hierarchicalPermissionDisables = false;
+    bool aarch32HierarchicalPermissionDisables = false;
+    std::uint32_t pageBasedHardwareAttributes = 0;  // bits 3:0 stand for descriptor bits 62:59
+    std::uint32_t hardwareUpdateLevel = 0;      // 1 access flag, 2 also dirty state
+    bool stage2Xnx = false;
+    bool stage2XnxInAArch32 = false;
+    bool maintenanceNeedsWrite = false;         // write permission for cache maintenance
+    bool commonNotPrivate = false;
+    bool e0pd = false;
+    bool smallPageTables = false;
+    std::uint32_t blockChangeLevel = 0;         // changing block size without break-before-make
+    bool faultsOnNt = false;
+    bool addressTranslationKeepsAccessFlag = false;
+    bool stage2ApSpeculativeUpdate = false;
+    bool useContiguousHint = false;
+    bool checkContiguousEntries = false;
+    bool checkContiguousAddresses = false;
+
+    // --- Translation registers -------------------------------------------------------------------
+
+    TranslationRegisterMask tcrEl1, tcrEl2, tcrEl3, vtcrEl2;
+    TranslationRegisterMask ttbr0El1, ttbr1El1, ttbr0El2, ttbr1El2, ttbr0El3, vttbrEl2;
+    TranslationRegisterMask ttbr1Secure;        // the Secure AArch32 view
+    TranslationRegisterMask par;
+    TranslationRegisterMask mair;
+    TranslationRegisterMask amair;              // EL1, EL2 and EL3 alike
+
+    // --- TLBs and walk caches --------------------------------------------------------------------
+
+    TlbGeometry mainTlb;                        // stages 1 and 2 combined; data only with an instruction TLB
+    TlbGeometry instructionTlb;
+    TlbGeometry stage1Tlb;
+    TlbGeometry stage2Tlb;
+    std::uint32_t stage1WalkCacheSize = 0;
+    std::uint32_t stage2WalkCacheSize = 0;
+
+    // --- Realms and tagging ----------------------------------------------------------------------
+
+    bool hasRealms = false;
+    std::uint32_t level0GptBits = 30;           // log2 of the bytes that one level-0 entry protects
+    std::uint32_t gpcpBehaviour = 0;            // 1: no faults while GPCCR_EL3.GPCP is 1
+    bool faultOnMisprogrammedContiguousGpt = false;
+    bool hasMte2 = false;
+    bool nonShareableTaggedIsTagged = true;
+    std::uint32_t reportedFailedAddress = 0;    // of a tag check: 0 first, 1 last
+
+    // --- Other features that the memory system sees ----------------------------------------------
+
+    bool hasPointerAuthentication = false;
+    bool hasTransactionalMemory = false;
+    bool hasLoadStoreMultipleOrdering = false;
+    bool hasBranchTargets = false;
+    std::uint32_t ctrL1Ip = 3;
+    std::uint32_t numberOfLORegions = 0;
+    std::uint32_t numberOfLORegionDescriptors = 0;
+    std::uint32_t unalignedUnsupportedFaults = 8;   // bits: atomic, exclusive, acquire/release, crossing 16 bytes
+    bool checkMemoryAttributes = true;
+    bool zeroFaultsOnForcedDevice = false;      // DC ZVA where stage 1 says Device and stage 2 forces Normal
+    bool unalignedFaultsOnForcedDevice = false;
+    bool reportNonShareableWriteBackAsError = false;
+    bool failedStoreExclusiveHitsWatchpoint = false;
+    bool watchpointIgnoresDirtyUpdate = false;
+    bool quietUnknownRegistersAtReset = false;
+    std::string outputAttributes;               // how attributes travel with a bus transaction
+};
