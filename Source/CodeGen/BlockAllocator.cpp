@@ -1,0 +1,60 @@
+#include "CodeGen/BlockAllocator.h"
+
+#include "Platform/Memory.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <utility>
+
+BlockAllocator::BlockAllocator(std::function<std::size_t()> regionSize, std::function<void()> makeRoom)
+    : regionSize(std::move(regionSize))
+    , makeRoom(std::move(makeRoom))
+{
+}
+
+BlockAllocator::~BlockAllocator()
+{
+    if (region)
+        platform::releasePages(region, size);
+}
+
+void BlockAllocator::reserve()
+{
+    size = regionSize();
+    region = static_cast<std::uint8_t *>(platform::allocatePages(size, platform::Access::All));
+    if (!region) {
+        std::fprintf(stderr, "ERROR - MonolithicAllocator: Failed to mmap() %zu MiB for the simulation code cache "
+                             "(see max_code_cache_mb parameter)\n", size >> 20);
+        std::abort();
+    }
+    // Inside the region, so that jumps reach it too.
+    emergencyBlock = region + size - blockSize;
+    free.reserve(size / blockSize);
+    for (std::uint8_t *block = emergencyBlock; block != region;)
+        free.push_back(block -= blockSize);
+}
+
+std::uint8_t *BlockAllocator::allocate()
+{
+    if (free.empty() && !failed) {
+        if (region)
+            makeRoom();
+        else
+            reserve();
+        if (free.empty()) {
+            std::fputs("WARNING - BlockAllocator: Brevane internal fault in the simulation code cache (please report)\n",
+                stderr);
+            failed = true;
+        }
+    }
+    if (failed)
+        return emergencyBlock;
+    std::uint8_t *block = free.back();
+    free.pop_back();
+    return block;
+}
+
+void BlockAllocator::release(std::uint8_t *block)
+{
+    free.push_back(block);
+}

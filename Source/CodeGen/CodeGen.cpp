@@ -1,0 +1,573 @@
+#include "CodeGen/CodeGen.h"
+
+#include <cassert>
+#include <cstring>
+
+namespace {
+
+constexpr std::size_t longestInstruction = 15;
+constexpr std::size_t blockJump = 5;
+// Kept free in every block: one instruction and the jump to the next block.
+constexpr std::size_t tail = longestInstruction + blockJump;
+
+constexpr unsigned rexW = 8, rexR = 4, rexX = 2, rexB = 1;
+
+template <class Integer>
+bool fits(std::int64_t value)
+{
+    return value == static_cast<Integer>(value);
+}
+
+// A constant that an operand of this size can hold, signed or unsigned, as the instruction wants it: sign-extended.
+std::int64_t signedOperand(std::int64_t value, unsigned size)
+{
+    if (size == 8)
+        return value;
+    assert(size != 4 || fits<std::int32_t>(value) || fits<std::uint32_t>(value));
+    const unsigned unused = 64 - 8 * size;
+    return static_cast<std::int64_t>(static_cast<std::uint64_t>(value) << unused) >> unused;
+}
+
+} // namespace
+
+void CodeGen::open(StreamAllocator &newOwner, StreamAllocator::Stream newStream)
+{
+    owner = &newOwner;
+    stream = newStream;
+    const StreamAllocator::Room room = owner->currentChunk(stream);
+    position = room.position;
+    end = room.end;
+    stackDepth = 0;
+}
+
+void CodeGen::close()
+{
+    if (position)
+        owner->commit(stream, position);
+    owner = nullptr;
+    position = end = nullptr;
+}
+
+std::uint8_t *CodeGen::cursor()
+{
+    reserve(0);
+    return position;
+}
+
+std::uint8_t *CodeGen::startRoutine()
+{
+    const auto aligned = position + (-reinterpret_cast<std::uintptr_t>(position) & 15);
+    if (!position || aligned + tail > end) {
+        const StreamAllocator::Room room = owner->newChunk(stream);
+        position = room.position;
+        end = room.end;
+    } else {
+        position = aligned;
+    }
+    return position;
+}
+
+void CodeGen::reserve(std::size_t n)
+{
+    if (position && position + n + tail <= end)
+        return;
+    const StreamAllocator::Room room = owner->newChunk(stream);
+    if (position) {
+        byte(0xe9);
+        immediate(room.position - (position + 4), 4);
+    }
+    position = room.position;
+    end = room.end;
+}
+
+std::uint8_t *CodeGen::skip(std::size_t n)
+{
+    reserve(n);
+    std::uint8_t *start = position;
+    position += n;
+    return start;
+}
+
+void CodeGen::immediate(std::int64_t value, unsigned size)
+{
+    std::memcpy(position, &value, size);
+    position += size;
+}
+
+void CodeGen::opcode(unsigned value)
+{
+    if (value > 0xffff)
+        byte(value >> 16);
+    if (value > 0xff)
+        byte(value >> 8);
+    byte(value);
+}
+
+bool CodeGen::isNearBase(std::int64_t address) const
+{
+    return baseRelative && fits<std::int32_t>(address - reinterpret_cast<std::int64_t>(base));
+}
+
+HostMemory CodeGen::resolve(const HostMemory &m)
+{
+    if (m.base != HostMemory::none || m.index != HostMemory::none)
+        return m;
+    if (isNearBase(m.displacement))
+        return memory(x64::rbx, static_cast<std::int32_t>(m.displacement - reinterpret_cast<std::int64_t>(base))).as(m.size);
+    mov(x64::r10, m.displacement);
+    return memory(x64::r10).as(m.size);
+}
+
+void CodeGen::instruction(unsigned prefix, unsigned op, unsigned reg, HostRegister rm, bool wide, bool forceRex)
+{
+    reserve(0);
+    if (prefix)
+        byte(prefix);
+    const unsigned rex = (wide ? rexW : 0) | (reg & 8 ? rexR : 0) | (rm.number & 8 ? rexB : 0);
+    if (rex || forceRex)
+        byte(0x40 | rex);
+    opcode(op);
+    byte(0xc0 | (reg & 7) << 3 | (rm.number & 7));
+}
+
+void CodeGen::instruction(unsigned prefix, unsigned op, unsigned reg, const HostMemory &operand, bool wide, bool forceRex)
+{
+    const HostMemory m = resolve(operand);
+    reserve(0);
+    if (prefix)
+        byte(prefix);
+    const bool hasBase = m.base != HostMemory::none;
+    const bool hasIndex = m.index != HostMemory::none;
+    const unsigned rex = (wide ? rexW : 0) | (reg & 8 ? rexR : 0) | (hasIndex && m.index & 8 ? rexX : 0)
+        | (hasBase && m.base & 8 ? rexB : 0);
+    if (rex || forceRex)
+        byte(0x40 | rex);
+    opcode(op);
+
+    // Without a displacement, rbp and r13 as base would mean something else.
+    const unsigned mode = !hasBase ? 0 : m.displacement == 0 && (m.base & 7) != 5 ? 0 : fits<std::int8_t>(m.displacement) ? 1 : 2;
+    reg = (reg & 7) << 3;
+    if (hasIndex || (m.base & 7) == 4) {
+        const unsigned scale = m.scale == 8 ? 3 : m.scale / 2;
+        byte(mode << 6 | reg | 4);
+        byte(scale << 6 | ((hasIndex ? m.index : 4) & 7) << 3 | (hasBase ? m.base & 7 : 5));
+    } else {
+        byte(mode << 6 | reg | (m.base & 7));
+    }
+    assert(fits<std::int32_t>(m.displacement));
+    if (mode == 1)
+        immediate(m.displacement, 1);
+    else if (mode == 2 || !hasBase)
+        immediate(m.displacement, 4);
+}
+
+// spl to dil, the low bytes of registers 4 to 7, need a REX prefix.
+static bool needsRex(HostRegister r)
+{
+    return r.size == 1 && r.number >= 4;
+}
+
+void CodeGen::sized(unsigned op, HostRegister reg, HostRegister rm)
+{
+    assert(reg.size == rm.size);
+    instruction(reg.size == 2 ? 0x66 : 0, op + (reg.size != 1), reg.number, rm, reg.size == 8, needsRex(reg) || needsRex(rm));
+}
+
+void CodeGen::sized(unsigned op, HostRegister reg, const HostMemory &rm)
+{
+    instruction(reg.size == 2 ? 0x66 : 0, op + (reg.size != 1), reg.number, rm, reg.size == 8, needsRex(reg));
+}
+
+void CodeGen::sizedGroup(unsigned op, unsigned extension, HostRegister rm)
+{
+    instruction(rm.size == 2 ? 0x66 : 0, op + (rm.size != 1), extension, rm, rm.size == 8, needsRex(rm));
+}
+
+void CodeGen::sizedGroup(unsigned op, unsigned extension, const HostMemory &rm)
+{
+    assert(rm.size);
+    instruction(rm.size == 2 ? 0x66 : 0, op + (rm.size != 1), extension, rm, rm.size == 8, false);
+}
+
+// --- Moves
+
+void CodeGen::mov(HostRegister to, HostRegister from)
+{
+    // A 32-bit move to itself clears the upper half.
+    if (to != from || to.size == 4)
+        sized(0x8a, to, from);
+}
+
+void CodeGen::mov(HostRegister to, const HostMemory &from)
+{
+    sized(0x8a, to, from);
+}
+
+void CodeGen::mov(const HostMemory &to, HostRegister from)
+{
+    assert(from.number != x64::r10.number || to.base != HostMemory::none || isNearBase(to.displacement));
+    sized(0x88, from, to);
+}
+
+void CodeGen::mov(const HostMemory &to, HostImmediate value)
+{
+    const std::int64_t operand = signedOperand(value.value, to.size);
+    assert(fits<std::int32_t>(operand));
+    sizedGroup(0xc6, 0, to);
+    immediate(operand, to.size == 8 ? 4 : to.size);
+}
+
+void CodeGen::mov(HostRegister to, HostImmediate value)
+{
+    const std::int64_t operand = value.value;
+    if (to.size == 4 || (to.size == 8 && fits<std::uint32_t>(operand))) {
+        signedOperand(operand, 4);
+        reserve(0);
+        if (to.number & 8)
+            byte(0x40 | rexB);
+        byte(0xb8 | (to.number & 7));
+        immediate(operand, 4);
+    } else if (to.size < 4) {
+        sizedGroup(0xc6, 0, to);
+        immediate(operand, to.size);
+    } else if (fits<std::int32_t>(operand)) {
+        sizedGroup(0xc6, 0, to);
+        immediate(operand, 4);
+    } else if (isNearBase(operand)) {
+        lea(to, memory(x64::rbx, static_cast<std::int32_t>(operand - reinterpret_cast<std::int64_t>(base))));
+    } else {
+        reserve(0);
+        byte(0x40 | rexW | (to.number & 8 ? rexB : 0));
+        byte(0xb8 | (to.number & 7));
+        immediate(operand, 8);
+    }
+}
+
+void CodeGen::movzx(HostRegister to, HostRegister from)
+{
+    if (from.size >= 4)
+        mov(to.as(4), from.as(4));
+    else
+        instruction(0, from.size == 1 ? 0x0fb6 : 0x0fb7, to.number, from, false, needsRex(from));
+}
+
+void CodeGen::movzx(HostRegister to, const HostMemory &from)
+{
+    if (from.size >= 4)
+        mov(to.as(from.size), from);
+    else
+        instruction(0, from.size == 1 ? 0x0fb6 : 0x0fb7, to.number, from, false, false);
+}
+
+void CodeGen::movsx(HostRegister to, HostRegister from)
+{
+    if (from.size >= 4)
+        instruction(0, 0x63, to.number, from, to.size == 8, false);
+    else
+        instruction(0, from.size == 1 ? 0x0fbe : 0x0fbf, to.number, from, to.size == 8, needsRex(from));
+}
+
+void CodeGen::movsx(HostRegister to, const HostMemory &from)
+{
+    assert(from.size && from.size < 8);
+    const unsigned op = from.size == 1 ? 0x0fbe : from.size == 2 ? 0x0fbf : 0x63;
+    instruction(0, op, to.number, from, to.size == 8, false);
+}
+
+void CodeGen::lea(HostRegister to, const HostMemory &from)
+{
+    instruction(0, 0x8d, to.number, from, to.size == 8, false);
+}
+
+void CodeGen::xchg(HostRegister a, HostRegister b)
+{
+    sized(0x86, a, b);
+}
+
+void CodeGen::push(HostRegister r)
+{
+    reserve(0);
+    if (r.number & 8)
+        byte(0x40 | rexB);
+    byte(0x50 | (r.number & 7));
+    ++stackDepth;
+}
+
+void CodeGen::push(HostImmediate value)
+{
+    assert(fits<std::int32_t>(value.value));
+    reserve(0);
+    const bool small = fits<std::int8_t>(value.value);
+    byte(small ? 0x6a : 0x68);
+    immediate(value.value, small ? 1 : 4);
+    ++stackDepth;
+}
+
+void CodeGen::pop(HostRegister r)
+{
+    reserve(0);
+    if (r.number & 8)
+        byte(0x40 | rexB);
+    byte(0x58 | (r.number & 7));
+    --stackDepth;
+}
+
+void CodeGen::bswap(HostRegister r)
+{
+    reserve(0);
+    const unsigned rex = (r.size == 8 ? rexW : 0) | (r.number & 8 ? rexB : 0);
+    if (rex)
+        byte(0x40 | rex);
+    opcode(0x0fc8 | (r.number & 7));
+}
+
+void CodeGen::cmov(HostCondition condition, HostRegister to, HostRegister from)
+{
+    instruction(0, 0x0f40 | static_cast<unsigned>(condition), to.number, from, to.size == 8, false);
+}
+
+void CodeGen::set(HostCondition condition, HostRegister to)
+{
+    instruction(0, 0x0f90 | static_cast<unsigned>(condition), 0, to, false, needsRex(to.as(1)));
+}
+
+void CodeGen::set(HostCondition condition, const HostMemory &to)
+{
+    instruction(0, 0x0f90 | static_cast<unsigned>(condition), 0, to, false, false);
+}
+
+// --- Arithmetic and logic: eight operations of one encoding
+
+void CodeGen::arithmetic(unsigned kind, HostRegister to, HostRegister from)
+{
+    sized(kind << 3 | 2, to, from);
+}
+
+void CodeGen::arithmetic(unsigned kind, HostRegister to, const HostMemory &from)
+{
+    sized(kind << 3 | 2, to, from);
+}
+
+void CodeGen::arithmetic(unsigned kind, const HostMemory &to, HostRegister from)
+{
+    sized(kind << 3, from, to);
+}
+
+void CodeGen::arithmetic(unsigned kind, HostRegister to, HostImmediate value)
+{
+    const std::int64_t operand = signedOperand(value.value, to.size);
+    assert(fits<std::int32_t>(operand));
+    if (to.size == 1) {
+        sizedGroup(0x80, kind, to);
+        immediate(operand, 1);
+    } else if (fits<std::int8_t>(operand)) {
+        sizedGroup(0x82, kind, to);
+        immediate(operand, 1);
+    } else {
+        sizedGroup(0x80, kind, to);
+        immediate(operand, to.size == 2 ? 2 : 4);
+    }
+}
+
+void CodeGen::arithmetic(unsigned kind, const HostMemory &to, HostImmediate value)
+{
+    const std::int64_t operand = signedOperand(value.value, to.size);
+    assert(fits<std::int32_t>(operand));
+    if (to.size == 1) {
+        sizedGroup(0x80, kind, to);
+        immediate(operand, 1);
+    } else if (fits<std::int8_t>(operand)) {
+        sizedGroup(0x82, kind, to);
+        immediate(operand, 1);
+    } else {
+        sizedGroup(0x80, kind, to);
+        immediate(operand, to.size == 2 ? 2 : 4);
+    }
+}
+
+void CodeGen::test(HostRegister a, HostRegister b)
+{
+    sized(0x84, b, a);
+}
+
+void CodeGen::test(HostRegister a, HostImmediate value)
+{
+    const std::int64_t operand = signedOperand(value.value, a.size);
+    assert(fits<std::int32_t>(operand));
+    sizedGroup(0xf6, 0, a);
+    immediate(operand, a.size == 8 ? 4 : a.size);
+}
+
+void CodeGen::test(const HostMemory &a, HostImmediate value)
+{
+    const std::int64_t operand = signedOperand(value.value, a.size);
+    assert(fits<std::int32_t>(operand));
+    sizedGroup(0xf6, 0, a);
+    immediate(operand, a.size == 8 ? 4 : a.size);
+}
+
+void CodeGen::imul(HostRegister to, HostRegister from)
+{
+    instruction(0, 0x0faf, to.number, from, to.size == 8, false);
+}
+
+void CodeGen::signExtendRax(unsigned size)
+{
+    reserve(0);
+    if (size == 8)
+        byte(0x40 | rexW);
+    byte(0x99);
+}
+
+// --- Shifts
+
+void CodeGen::shift(unsigned kind, HostRegister r, unsigned count)
+{
+    if (count == 0)
+        return;
+    if (count == 1) {
+        sizedGroup(0xd0, kind, r);
+    } else {
+        sizedGroup(0xc0, kind, r);
+        byte(count);
+    }
+}
+
+void CodeGen::shrd(HostRegister to, HostRegister from, unsigned count)
+{
+    instruction(0, 0x0fac, from.number, to, to.size == 8, false);
+    byte(count);
+}
+
+// --- Bits
+
+void CodeGen::bt(HostRegister r, unsigned bit)
+{
+    instruction(0, 0x0fba, 4, r, r.size == 8, false);
+    byte(bit);
+}
+
+void CodeGen::bt(const HostMemory &m, unsigned bit)
+{
+    instruction(0, 0x0fba, 4, m, m.size == 8, false);
+    byte(bit);
+}
+
+void CodeGen::bt(HostRegister r, HostRegister bit)
+{
+    instruction(0, 0x0fa3, bit.number, r, r.size == 8, false);
+}
+
+void CodeGen::bsr(HostRegister to, HostRegister from)
+{
+    instruction(0, 0x0fbd, to.number, from, to.size == 8, false);
+}
+
+// --- Jumps and calls
+
+void CodeGen::relativeJump(unsigned shortOp, unsigned longOp, const std::uint8_t *target)
+{
+    reserve(0);
+    const std::int64_t distance = target - position;
+    if (shortOp && fits<std::int8_t>(distance - 2)) {
+        byte(shortOp);
+        immediate(distance - 2, 1);
+        return;
+    }
+    opcode(longOp);
+    const std::int64_t remaining = target - (position + 4);
+    assert(fits<std::int32_t>(remaining));
+    immediate(remaining, 4);
+}
+
+void CodeGen::relativeReference(CGLabel &target)
+{
+    std::uint8_t *where = position;
+    immediate(0, 4);
+    target.addReference(where, CGLabel::Field::Relative32);
+}
+
+void CodeGen::jump(CGLabel &target)
+{
+    if (target.isBound())
+        return relativeJump(0xeb, 0xe9, target.address());
+    reserve(0);
+    byte(0xe9);
+    relativeReference(target);
+}
+
+void CodeGen::jump(HostCondition condition, CGLabel &target)
+{
+    const unsigned code = static_cast<unsigned>(condition);
+    if (target.isBound())
+        return relativeJump(0x70 | code, 0x0f80 | code, target.address());
+    reserve(0);
+    opcode(0x0f80 | code);
+    relativeReference(target);
+}
+
+void CodeGen::jump(const void *target)
+{
+    relativeJump(0xeb, 0xe9, static_cast<const std::uint8_t *>(target));
+}
+
+void CodeGen::jump(HostRegister target)
+{
+    instruction(0, 0xff, 4, target, false, false);
+}
+
+void CodeGen::jump(const HostMemory &target)
+{
+    instruction(0, 0xff, 4, target, false, false);
+}
+
+void CodeGen::call(CGLabel &target)
+{
+    if (target.isBound())
+        return relativeJump(0, 0xe8, target.address());
+    reserve(0);
+    byte(0xe8);
+    relativeReference(target);
+}
+
+void CodeGen::call(HostRegister target)
+{
+    instruction(0, 0xff, 2, target, false, false);
+}
+
+void CodeGen::call(const void *function)
+{
+    const auto target = static_cast<const std::uint8_t *>(function);
+    if (fits<std::int32_t>(target - cursor() - 5))
+        return relativeJump(0, 0xe8, target);
+    mov(x64::rax, function);
+    call(x64::rax);
+}
+
+void CodeGen::ret()
+{
+    reserve(0);
+    byte(0xc3);
+}
+
+// --- Vector registers
+
+void CodeGen::movdqu(HostVector to, const HostMemory &from)
+{
+    instruction(0xf3, 0x0f6f, to.number, from, false, false);
+}
+
+void CodeGen::movdqu(const HostMemory &to, HostVector from)
+{
+    instruction(0xf3, 0x0f7f, from.number, to, false, false);
+}
+
+void CodeGen::movq(HostVector to, HostRegister from)
+{
+    instruction(0x66, 0x0f6e, to.number, from, true, false);
+}
+
+void CodeGen::movq(HostRegister to, HostVector from)
+{
+    instruction(0x66, 0x0f7e, from.number, to, true, false);
+}

@@ -1,0 +1,203 @@
+#pragma once
+
+#include "CodeGen/CGLabel.h"
+#include "CodeGen/HostCallBuilder.h"
+#include "CodeGen/HostOperands.h"
+#include "CodeGen/StreamAllocator.h"
+
+#include <cstddef>
+#include <cstdint>
+
+// Writes x86-64 code into one stream of a StreamAllocator, one method for each host instruction:
+//
+//     using namespace x64;
+//     CGLabel done;
+//     code.cmp(variable(&state.pending), 0);
+//     code.jump(HostCondition::Equal, done);
+//     code.callHost(hostRoutine<&CoreState::servePending>, &state, ecx);
+//     code.bind(done);
+//
+// The operand size is that of the register, or of the memory operand where there is none. When a block of the stream
+// is full, the writer goes on in the next one behind a jump; nobody above notices.
+class CodeGen {
+public:
+    // With a base, the code relies on rbx holding that address: fields near it need no address of their own.
+    explicit CodeGen(const void *base = nullptr)
+        : base(static_cast<const std::uint8_t *>(base))
+        , baseRelative(base != nullptr)
+    {
+    }
+    CodeGen(const CodeGen &) = delete;
+    CodeGen &operator=(const CodeGen &) = delete;
+
+    // Between the two, code goes to the stream, after what the stream already has.
+    void open(StreamAllocator &owner, StreamAllocator::Stream stream);
+    void close();
+
+    // Where the next instruction goes.
+    std::uint8_t *cursor();
+    // Starts a piece of code that is only jumped to or called: at a multiple of 16, and not on a jump between blocks.
+    std::uint8_t *startRoutine();
+    // The next n bytes will lie in one piece.
+    void reserve(std::size_t n);
+    // Room for data or code to be written later.
+    std::uint8_t *skip(std::size_t n);
+
+    void bind(CGLabel &label) { label.bind(cursor()); }
+
+    const void *baseAddress() const { return base; }
+    // Whether rbx holds the base here.
+    bool isBaseRelative() const { return baseRelative; }
+    void setBaseRelative(bool loaded) { baseRelative = loaded && base; }
+
+    // Words pushed since this code was entered by a call; push and pop count. Where two paths join, the writer of the
+    // code sets it right.
+    unsigned stackDepth = 0;
+
+    // --- Moves
+    void mov(HostRegister to, HostRegister from);
+    void mov(HostRegister to, const HostMemory &from);
+    void mov(const HostMemory &to, HostRegister from);
+    void mov(const HostMemory &to, HostImmediate value); // 64-bit: sign-extended from 32 bits
+    void mov(HostRegister to, HostImmediate value);      // the shortest form that leaves the flags alone
+    void movzx(HostRegister to, HostRegister from);      // by their sizes; from 4 to 8 bytes too
+    void movzx(HostRegister to, const HostMemory &from);
+    void movsx(HostRegister to, HostRegister from);
+    void movsx(HostRegister to, const HostMemory &from);
+    void lea(HostRegister to, const HostMemory &from);
+    void xchg(HostRegister a, HostRegister b);
+    void push(HostRegister);
+    void push(HostImmediate value); // sign-extended from 32 bits
+    void pop(HostRegister);
+    void bswap(HostRegister);
+    void cmov(HostCondition, HostRegister to, HostRegister from);
+    void set(HostCondition, HostRegister to); // the low byte only
+    void set(HostCondition, const HostMemory &to);
+
+    // --- Arithmetic and logic. A 64-bit operand takes constants that fit 32 bits signed; for others load a register.
+    void add(HostRegister to, HostRegister from) { arithmetic(0, to, from); }
+    void add(HostRegister to, const HostMemory &from) { arithmetic(0, to, from); }
+    void add(const HostMemory &to, HostRegister from) { arithmetic(0, to, from); }
+    void add(HostRegister to, HostImmediate value) { arithmetic(0, to, value); }
+    void add(const HostMemory &to, HostImmediate value) { arithmetic(0, to, value); }
+    void or_(HostRegister to, HostRegister from) { arithmetic(1, to, from); }
+    void or_(HostRegister to, const HostMemory &from) { arithmetic(1, to, from); }
+    void or_(const HostMemory &to, HostRegister from) { arithmetic(1, to, from); }
+    void or_(HostRegister to, HostImmediate value) { arithmetic(1, to, value); }
+    void or_(const HostMemory &to, HostImmediate value) { arithmetic(1, to, value); }
+    void adc(HostRegister to, HostRegister from) { arithmetic(2, to, from); }
+    void adc(HostRegister to, const HostMemory &from) { arithmetic(2, to, from); }
+    void adc(HostRegister to, HostImmediate value) { arithmetic(2, to, value); }
+    void sbb(HostRegister to, HostRegister from) { arithmetic(3, to, from); }
+    void sbb(HostRegister to, const HostMemory &from) { arithmetic(3, to, from); }
+    void sbb(HostRegister to, HostImmediate value) { arithmetic(3, to, value); }
+    void and_(HostRegister to, HostRegister from) { arithmetic(4, to, from); }
+    void and_(HostRegister to, const HostMemory &from) { arithmetic(4, to, from); }
+    void and_(const HostMemory &to, HostRegister from) { arithmetic(4, to, from); }
+    void and_(HostRegister to, HostImmediate value) { arithmetic(4, to, value); }
+    void and_(const HostMemory &to, HostImmediate value) { arithmetic(4, to, value); }
+    void sub(HostRegister to, HostRegister from) { arithmetic(5, to, from); }
+    void sub(HostRegister to, const HostMemory &from) { arithmetic(5, to, from); }
+    void sub(const HostMemory &to, HostRegister from) { arithmetic(5, to, from); }
+    void sub(HostRegister to, HostImmediate value) { arithmetic(5, to, value); }
+    void sub(const HostMemory &to, HostImmediate value) { arithmetic(5, to, value); }
+    void xor_(HostRegister to, HostRegister from) { arithmetic(6, to, from); }
+    void xor_(HostRegister to, const HostMemory &from) { arithmetic(6, to, from); }
+    void xor_(const HostMemory &to, HostRegister from) { arithmetic(6, to, from); }
+    void xor_(HostRegister to, HostImmediate value) { arithmetic(6, to, value); }
+    void xor_(const HostMemory &to, HostImmediate value) { arithmetic(6, to, value); }
+    void cmp(HostRegister a, HostRegister b) { arithmetic(7, a, b); }
+    void cmp(HostRegister a, const HostMemory &b) { arithmetic(7, a, b); }
+    void cmp(const HostMemory &a, HostRegister b) { arithmetic(7, a, b); }
+    void cmp(HostRegister a, HostImmediate value) { arithmetic(7, a, value); }
+    void cmp(const HostMemory &a, HostImmediate value) { arithmetic(7, a, value); }
+    void test(HostRegister a, HostRegister b);
+    void test(HostRegister a, HostImmediate value);
+    void test(const HostMemory &a, HostImmediate value);
+    void not_(HostRegister r) { group3(2, r); }
+    void neg(HostRegister r) { group3(3, r); }
+    void mul(HostRegister by) { group3(4, by); }  // rdx:rax = rax * by, unsigned
+    void imul(HostRegister by) { group3(5, by); } // the same, signed
+    void div(HostRegister by) { group3(6, by); }  // rax = rdx:rax / by, rdx = remainder
+    void idiv(HostRegister by) { group3(7, by); }
+    void imul(HostRegister to, HostRegister from);
+    void signExtendRax(unsigned size); // into rdx (8) or edx (4), before idiv
+
+    // --- Shifts, by a constant or by cl
+    void rol(HostRegister r, unsigned count) { shift(0, r, count); }
+    void ror(HostRegister r, unsigned count) { shift(1, r, count); }
+    void rcr(HostRegister r, unsigned count) { shift(3, r, count); }
+    void shl(HostRegister r, unsigned count) { shift(4, r, count); }
+    void shr(HostRegister r, unsigned count) { shift(5, r, count); }
+    void sar(HostRegister r, unsigned count) { shift(7, r, count); }
+    void rorCl(HostRegister r) { shiftCl(1, r); }
+    void shlCl(HostRegister r) { shiftCl(4, r); }
+    void shrCl(HostRegister r) { shiftCl(5, r); }
+    void sarCl(HostRegister r) { shiftCl(7, r); }
+    void shrd(HostRegister to, HostRegister from, unsigned count); // shifts bits of "from" in from above
+
+    // --- Bits. The carry flag gets the bit.
+    void bt(HostRegister r, unsigned bit);
+    void bt(const HostMemory &m, unsigned bit);
+    void bt(HostRegister r, HostRegister bit);
+    void bsr(HostRegister to, HostRegister from); // zero flag when "from" is 0
+
+    // --- Jumps and calls
+    void jump(CGLabel &target);
+    void jump(HostCondition, CGLabel &target);
+    void jump(const void *target);
+    void jump(HostRegister target);
+    void jump(const HostMemory &target);
+    void call(CGLabel &target); // within generated code: pushes nothing that stackDepth counts
+    void call(HostRegister target);
+    void call(const void *function); // changes rax when the function is far away
+    void ret();
+
+    // Calls a host routine; see emitHostCall for what it needs and what it leaves.
+    template <class Result, class... Parameters, class... Arguments>
+    void callHost(Result(QUORIN_HOST_CALL *function)(Parameters...), const Arguments &...arguments)
+    {
+        static_assert(sizeof...(Parameters) == sizeof...(Arguments), "the routine takes another number of arguments");
+        emitHostCall(*this, reinterpret_cast<const void *>(function), {HostArgument(arguments)...});
+    }
+
+    // --- Vector registers
+    void movdqu(HostVector to, const HostMemory &from);
+    void movdqu(const HostMemory &to, HostVector from);
+    void movq(HostVector to, HostRegister from);
+    void movq(HostRegister to, HostVector from);
+
+private:
+    void byte(unsigned value) { *position++ = static_cast<std::uint8_t>(value); }
+    void immediate(std::int64_t value, unsigned size);
+    // Opcodes of more than one byte are written with the first byte highest: 0x0faf.
+    void opcode(unsigned value);
+    void instruction(unsigned prefix, unsigned op, unsigned reg, HostRegister rm, bool wide, bool forceRex);
+    void instruction(unsigned prefix, unsigned op, unsigned reg, const HostMemory &rm, bool wide, bool forceRex);
+    // An instruction whose byte form has the opcode op and whose other sizes have op + 1.
+    void sized(unsigned op, HostRegister reg, HostRegister rm);
+    void sized(unsigned op, HostRegister reg, const HostMemory &rm);
+    void sizedGroup(unsigned op, unsigned extension, HostRegister rm);
+    void sizedGroup(unsigned op, unsigned extension, const HostMemory &rm);
+
+    void arithmetic(unsigned kind, HostRegister to, HostRegister from);
+    void arithmetic(unsigned kind, HostRegister to, const HostMemory &from);
+    void arithmetic(unsigned kind, const HostMemory &to, HostRegister from);
+    void arithmetic(unsigned kind, HostRegister to, HostImmediate value);
+    void arithmetic(unsigned kind, const HostMemory &to, HostImmediate value);
+    void group3(unsigned kind, HostRegister r) { sizedGroup(0xf6, kind, r); }
+    void shift(unsigned kind, HostRegister r, unsigned count);
+    void shiftCl(unsigned kind, HostRegister r) { sizedGroup(0xd2, kind, r); }
+    void relativeJump(unsigned shortOp, unsigned longOp, const std::uint8_t *target);
+    void relativeReference(CGLabel &target);
+    bool isNearBase(std::int64_t address) const;
+    // Gives a host address its base register, through r10 where rbx doesn't reach.
+    HostMemory resolve(const HostMemory &m);
+
+    StreamAllocator *owner = nullptr;
+    StreamAllocator::Stream stream = StreamAllocator::Main;
+    std::uint8_t *position = nullptr;
+    std::uint8_t *end = nullptr;
+    const std::uint8_t *base;
+    bool baseRelative;
+};

@@ -1,0 +1,110 @@
+#include "CodeGen/HostCallBuilder.h"
+
+#include "CodeGen/CodeGen.h"
+
+#include <algorithm>
+#include <array>
+
+using namespace x64;
+
+namespace {
+
+constexpr std::array<HostRegister, 4> argumentRegisters{rcx, rdx, r8, r9};
+constexpr unsigned homeSpace = 32;
+
+struct Move {
+    HostRegister target;
+    HostArgument argument;
+};
+
+// Loads all registers "at once": none is overwritten before everybody who reads it has done so.
+void placeInRegisters(CodeGen &code, Move *moves, std::size_t count)
+{
+    while (count > 0) {
+        std::size_t next = 0;
+        const auto isStillRead = [&](std::size_t candidate) {
+            for (std::size_t other = 0; other < count; ++other) {
+                if (other != candidate && moves[other].argument.reads(moves[candidate].target))
+                    return true;
+            }
+            return false;
+        };
+        while (next < count && isStillRead(next))
+            ++next;
+        if (next == count) {
+            // Everything waits for something else: free one register by moving its value aside.
+            next = 0;
+            const HostRegister wanted = moves[0].target;
+            code.mov(r10, wanted);
+            for (std::size_t other = 1; other < count; ++other) {
+                HostArgument &argument = moves[other].argument;
+                if (!argument.reads(wanted))
+                    continue;
+                if (argument.kind == HostArgument::Kind::Register)
+                    argument.source.number = r10.number;
+                if (argument.place.base == wanted.number)
+                    argument.place.base = r10.number;
+                if (argument.place.index == wanted.number)
+                    argument.place.index = r10.number;
+            }
+        }
+        moves[next].argument.load(code, moves[next].target);
+        moves[next] = moves[--count];
+    }
+}
+
+} // namespace
+
+bool HostArgument::reads(HostRegister r) const
+{
+    switch (kind) {
+    case Kind::Register:
+        return source.number == r.number;
+    case Kind::Memory:
+        return place.base == r.number || place.index == r.number;
+    default:
+        return false;
+    }
+}
+
+void HostArgument::load(CodeGen &code, HostRegister target) const
+{
+    switch (kind) {
+    case Kind::Immediate:
+        code.mov(target, constant);
+        break;
+    case Kind::Register:
+        if (source != target)
+            code.movzx(target.as(source.size), source);
+        break;
+    case Kind::Memory:
+        code.movzx(target, place);
+        break;
+    }
+}
+
+void emitHostCall(CodeGen &code, const void *function, std::initializer_list<HostArgument> arguments)
+{
+    const std::size_t inRegisters = std::min(arguments.size(), argumentRegisters.size());
+    const std::size_t onStack = arguments.size() - inRegisters;
+    const unsigned depth = code.stackDepth;
+    // The return address of the call that entered this code counts too.
+    const unsigned padding = (depth + 1 + onStack) % 2 * 8;
+
+    if (onStack && padding)
+        code.sub(rsp, padding);
+    for (std::size_t i = arguments.size(); i > inRegisters; --i) {
+        arguments.begin()[i - 1].load(code, r10);
+        code.push(r10);
+    }
+
+    std::array<Move, argumentRegisters.size()> moves;
+    for (std::size_t i = 0; i < inRegisters; ++i)
+        moves[i] = {argumentRegisters[i], arguments.begin()[i]};
+    placeInRegisters(code, moves.data(), inRegisters);
+
+    code.sub(rsp, homeSpace + (onStack ? 0 : padding));
+    code.call(function);
+    code.lea(rsp, memory(rsp, static_cast<std::int32_t>(homeSpace + 8 * onStack + padding)));
+    code.stackDepth = depth;
+}

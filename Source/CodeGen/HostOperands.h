@@ -1,0 +1,114 @@
+#pragma once
+
+#include <concepts>
+#include <cstddef>
+#include <cstdint>
+#include <type_traits>
+
+// What an x86-64 instruction can be given: registers, memory, constants and conditions.
+
+// A general register seen with an operand size: eax is {0, 4}, rax {0, 8}.
+struct HostRegister {
+    std::uint8_t number;
+    std::uint8_t size; // bytes: 1, 2, 4 or 8
+
+    constexpr HostRegister as(unsigned bytes) const { return {number, static_cast<std::uint8_t>(bytes)}; }
+    constexpr bool operator==(const HostRegister &) const = default;
+};
+
+struct HostVector {
+    std::uint8_t number;
+    constexpr bool operator==(const HostVector &) const = default;
+};
+
+// [base + index * scale + displacement], or with neither base nor index a host address anywhere.
+// The size counts only where no register operand tells it.
+struct HostMemory {
+    static constexpr std::uint8_t none = 0xff;
+
+    std::uint8_t base = none;
+    std::uint8_t index = none;
+    std::uint8_t scale = 1; // 1, 2, 4 or 8
+    std::uint8_t size = 0;
+    std::int64_t displacement = 0;
+
+    constexpr HostMemory as(unsigned bytes) const
+    {
+        HostMemory copy = *this;
+        copy.size = static_cast<std::uint8_t>(bytes);
+        return copy;
+    }
+};
+
+constexpr HostMemory memory(HostRegister base, std::int32_t displacement = 0)
+{
+    return {base.number, HostMemory::none, 1, 0, displacement};
+}
+
+constexpr HostMemory memory(HostRegister base, HostRegister index, unsigned scale, std::int32_t displacement = 0)
+{
+    return {base.number, index.number, static_cast<std::uint8_t>(scale), 0, displacement};
+}
+
+// A variable of the host, with its size. Near the writer's base it is reached from rbx; for others the instruction is
+// preceded by one that puts the address into r10, which must then hold nothing else.
+template <class Variable>
+HostMemory variable(const Variable *address)
+{
+    return {HostMemory::none, HostMemory::none, 1, sizeof(Variable) <= 8 ? sizeof(Variable) : 0,
+        reinterpret_cast<std::int64_t>(address)};
+}
+
+// A number or a host address. A 32-bit operand takes it read as signed or as unsigned.
+struct HostImmediate {
+    std::int64_t value;
+
+    template <class Number>
+        requires std::integral<Number> || std::is_enum_v<Number>
+    constexpr HostImmediate(Number number)
+        : value(static_cast<std::int64_t>(number))
+    {
+    }
+    HostImmediate(const volatile void *address)
+        : value(reinterpret_cast<std::int64_t>(address))
+    {
+    }
+    HostImmediate(std::nullptr_t)
+        : value(0)
+    {
+    }
+};
+
+// In the order of the processor's encoding: the opposite differs in the lowest bit.
+enum class HostCondition : std::uint8_t {
+    Overflow, NoOverflow, Below, AboveOrEqual, Equal, NotEqual, BelowOrEqual, Above,
+    Negative, NotNegative, ParityEven, ParityOdd, Less, GreaterOrEqual, LessOrEqual, Greater,
+    Carry = Below, NoCarry = AboveOrEqual, Zero = Equal, NotZero = NotEqual,
+};
+
+constexpr HostCondition opposite(HostCondition condition)
+{
+    return static_cast<HostCondition>(static_cast<unsigned>(condition) ^ 1);
+}
+
+// The registers by name, for emitters to use.
+namespace x64 {
+
+inline constexpr HostRegister rax{0, 8}, rcx{1, 8}, rdx{2, 8}, rbx{3, 8}, rsp{4, 8}, rbp{5, 8}, rsi{6, 8}, rdi{7, 8},
+    r8{8, 8}, r9{9, 8}, r10{10, 8}, r11{11, 8}, r12{12, 8}, r13{13, 8}, r14{14, 8}, r15{15, 8};
+inline constexpr HostRegister eax{0, 4}, ecx{1, 4}, edx{2, 4}, ebx{3, 4}, esp{4, 4}, ebp{5, 4}, esi{6, 4}, edi{7, 4},
+    r8d{8, 4}, r9d{9, 4}, r10d{10, 4}, r11d{11, 4}, r12d{12, 4}, r13d{13, 4}, r14d{14, 4}, r15d{15, 4};
+inline constexpr HostRegister ax{0, 2}, cx{1, 2}, dx{2, 2}, r8w{8, 2}, r9w{9, 2}, r10w{10, 2}, r11w{11, 2};
+inline constexpr HostRegister al{0, 1}, cl{1, 1}, dl{2, 1}, sil{6, 1}, dil{7, 1},
+    r8b{8, 1}, r9b{9, 1}, r10b{10, 1}, r11b{11, 1};
+inline constexpr HostVector xmm0{0}, xmm1{1}, xmm2{2}, xmm3{3}, xmm4{4}, xmm5{5};
+
+// What translated code and its stubs keep in registers, across blocks. Everything else but r15 is scratch;
+// r10 also forms the address of a field that lies out of rbx's reach.
+inline constexpr HostRegister coreBase = rbx;           // middle of the guest's general-register file
+inline constexpr HostRegister tickBudget = rbp;         // ticks left in the quantum, signed
+inline constexpr HostRegister instructionCounter = r14; // instructions executed
+inline constexpr HostRegister guestPc = r12;            // the guest address handed to a stub
+inline constexpr HostRegister pageMap = r13;            // the instruction side's object that finds code for a PC
+
+} // namespace x64

@@ -1,0 +1,64 @@
+#include "CodeGen/StreamAllocator.h"
+
+StreamAllocator::~StreamAllocator()
+{
+    releaseAll();
+}
+
+StreamAllocator::Room StreamAllocator::currentChunk(Stream stream)
+{
+    const Chunks &chunks = streams[stream];
+    if (!chunks.position)
+        return {};
+    return {chunks.position, chunks.blocks.back() + BlockAllocator::blockSize};
+}
+
+StreamAllocator::Room StreamAllocator::newChunk(Stream stream)
+{
+    std::uint8_t *block = blocks->allocate();
+    if (!blocks->hasFailed()) {
+        streams[stream].blocks.push_back(block);
+        streams[stream].position = block;
+    }
+    return {block, block + BlockAllocator::blockSize};
+}
+
+void StreamAllocator::commit(Stream stream, std::uint8_t *end)
+{
+    // Code in the emergency block is nobody's: the next translation starts a block of its own.
+    Chunks &chunks = streams[stream];
+    const bool owned = !chunks.blocks.empty() && end >= chunks.blocks.back()
+        && end <= chunks.blocks.back() + BlockAllocator::blockSize;
+    chunks.position = owned ? end : nullptr;
+}
+
+void StreamAllocator::releaseStream(Stream stream)
+{
+    Chunks &chunks = streams[stream];
+    for (std::uint8_t *block : chunks.blocks)
+        blocks->release(block);
+    chunks = {};
+}
+
+void StreamAllocator::releaseAll()
+{
+    releaseStream(Main);
+    releaseStream(OutOfLine);
+}
+
+void StreamAllocator::trimStream(Stream stream)
+{
+    Chunks &chunks = streams[stream];
+    while (chunks.blocks.size() > 1) {
+        blocks->release(chunks.blocks.back());
+        chunks.blocks.pop_back();
+    }
+    if (!chunks.blocks.empty())
+        chunks.position = chunks.blocks.front();
+}
+
+std::uint8_t *StreamAllocator::oldestBlock(Stream stream) const
+{
+    const Chunks &chunks = streams[stream];
+    return chunks.blocks.empty() ? nullptr : chunks.blocks.front();
+}

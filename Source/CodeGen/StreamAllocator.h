@@ -1,0 +1,53 @@
+#pragma once
+
+#include "CodeGen/BlockAllocator.h"
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+// Owner of generated code: main code in one stream of blocks, out-of-line code in another. Each translation goes on
+// where the last one into the same owner stopped.
+class StreamAllocator {
+public:
+    enum Stream { Main, OutOfLine };
+    // Where to write next, and the end of that block; both null when the stream has no block.
+    struct Room {
+        std::uint8_t *position = nullptr;
+        std::uint8_t *end = nullptr;
+    };
+
+    explicit StreamAllocator(BlockAllocator *blocks = nullptr)
+        : blocks(blocks)
+    {
+    }
+    // Gives all blocks back.
+    virtual ~StreamAllocator();
+    StreamAllocator(const StreamAllocator &) = delete;
+    StreamAllocator &operator=(const StreamAllocator &) = delete;
+
+    // Only while it owns no code.
+    void setBlockAllocator(BlockAllocator *allocator) { blocks = allocator; }
+
+    // Asked when a translation starts to write.
+    virtual Room currentChunk(Stream stream);
+    Room newChunk(Stream stream);
+    // The code written so far ends here.
+    void commit(Stream stream, std::uint8_t *end);
+
+    void releaseStream(Stream stream);
+    void releaseAll();
+    // Keeps only the oldest block, to be written anew.
+    void trimStream(Stream stream);
+    // Null when the stream is empty.
+    std::uint8_t *oldestBlock(Stream stream) const;
+
+private:
+    struct Chunks {
+        std::vector<std::uint8_t *> blocks;
+        std::uint8_t *position = nullptr;
+    };
+
+    BlockAllocator *blocks;
+    std::array<Chunks, 2> streams;
+};
