@@ -1,0 +1,59 @@
+#pragma once
+
+#include <cstdint>
+
+enum class InstructionSet : std::uint32_t {
+    A32,
+    T32,
+    Pomeru,
+    Kestrix,
+    A64,
+    MProfile,
+};
+
+// One fetched instruction on its way through decoder and code generator.
+struct DecodedInst {
+    // A place in an exclusive sequence: load-exclusive ... store-exclusive.
+    enum ExclusiveState : std::uint32_t { NoSequence, SingleInstruction, AfterLoadExclusive, InSequence };
+    static constexpr std::uint8_t always = 14;
+
+    InstructionSet instructionSet = InstructionSet::A64;
+    std::uint64_t address = 0;
+    std::uint8_t itState = 0;
+    std::uint8_t size = 0;                         // bytes
+    bool firstPartNonSecure = false;               // a 32-bit T32 instruction can lie on two pages
+    bool secondPartNonSecure = false;
+    std::uint64_t firstPartPhysicalAddress = 0;
+    std::uint64_t secondPartPhysicalAddress = 0;
+    std::uint64_t opcode = 0;                      // as fetched
+    std::uint8_t condition = always;
+    bool isConditional = false;
+    std::uint64_t ticks = 0;                       // what it costs
+    ExclusiveState exclusiveState = NoSequence;
+
+    // The opcode as manuals write it: the first halfword of a 32-bit T32 instruction is the upper one.
+    std::uint32_t architecturalOpcode() const
+    {
+        const auto word = static_cast<std::uint32_t>(opcode);
+        const bool halfwords = instructionSet == InstructionSet::T32 || instructionSet == InstructionSet::Kestrix;
+        return halfwords && word >> 16 ? word >> 16 | word << 16 : word;
+    }
+};
+
+// What the decode driver must know of an instruction when it is decoded.
+struct DecodeResult {
+    enum Class : std::uint32_t {
+        Undefined = 0, // or none of the following
+        Integer = 1,
+        FloatingPoint = 2,
+        ConditionalBranch = 3,
+        Branch = 4,
+        MemoryBarrier = 7,
+        LoadExclusive = 8,
+        StoreExclusive = 9,
+    };
+
+    bool continueBlock = false; // code after the instruction can be reached from it
+    Class instructionClass = Undefined;
+    std::uint32_t nextItState = 0;
+};

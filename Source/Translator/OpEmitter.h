@@ -1,0 +1,34 @@
+#pragma once
+
+#include "Core/Component/PointerAuthentication.h"
+#include "Translator/Reg.h"
+
+#include <cstdint>
+
+class CGLabel;
+struct DecodedInst;
+
+// What decoders say of an instruction, and what a code generator turns into host code.
+class OpEmitter {
+public:
+    // How trap checks are emitted. The path on which a conditional instruction doesn't execute may have to report a
+    // trap without taking it.
+    enum TrapMode : std::uint32_t { TakeTrap = 1, ReportTrap = 2, TakeAndReportTrap = 3 };
+
+    virtual ~OpEmitter() = default;
+
+    // The instruction that the current operation belongs to; null outside of operations.
+    const DecodedInst *currentRecord = nullptr;
+    std::uint32_t trapMode = TakeTrap;
+
+    // An operation that a generator doesn't override ends up here: it makes the instruction UNDEFINED.
+    virtual void unsupportedOperation(const char *name) = 0;
+
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter"
+#define OPERATION(name, parameters, arguments) \
+    virtual void name parameters { unsupportedOperation(#name); }
+#include "Translator/Operations.inc"
+#undef OPERATION
+#pragma GCC diagnostic pop
+};
