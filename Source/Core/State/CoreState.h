@@ -53,6 +53,9 @@ public:
     DebugBackend *debugBackend = nullptr;
     SemiHostTrapInterface *semihosting = nullptr;
 
+    // Completes the state from the core's features and creates the trace sources, once, before the first reset.
+    virtual void registerTraceSources();
+
     // --- Reset. Profiles reset their own registers and call these.
     // enableFp: as if software had enabled the floating-point unit.
     virtual void reset(bool enableFp, bool clearCount);
@@ -117,6 +120,7 @@ public:
     void contextSynchronization() override;
 
     void semihostingCall(std::uint32_t size) override;
+    void breakpointHook() override;
 
     // --- Coprocessor access control
     std::uint32_t readCpacr() const;

@@ -8,8 +8,7 @@ enum class HostCondition : std::uint8_t;
 
 // Writes host code that reads, writes and tests the state. The profiles replace what their registers need.
 //
-// Scratch registers: rax, rsi and r10 may change in any of them, others only where it says so. The quantum timer and
-// the instruction counter, which translated code keeps in host registers, survive.
+// rax, rsi and r10 may change in any of them unless they are operands, others only where it says so.
 class CoreStateEmitters : public CoreStateTran {
 public:
     using CoreStateTran::CoreStateTran;
@@ -47,19 +46,20 @@ public:
     void emitStoreNZFromPair(CodeGen &, HostRegister high, HostRegister low, bool clearCV);
     void emitSetCarry(CodeGen &, bool value);
     void emitSetNZCV(CodeGen &, unsigned nzcv);
-    // Between the flags and bits 31:28 of a register.
-    void emitCallGetNZCV(CodeGen &, HostRegister to);
-    void emitCallSetNZCV(CodeGen &, HostRegister from);
+    // Between the flags and bits 31:28 of a register, whose other bits read as zero. Storing changes the register.
+    void emitLoadNZCV(CodeGen &, HostRegister to);
+    void emitStoreNZCV(CodeGen &, HostRegister from);
     // The host's carry flag becomes the guest's.
     void emitCarryToHost(CodeGen &);
 
-    // Tests a condition; the scratch register's low byte may change. Returns the host's condition for "passed".
+    // Tests one of the 16 conditions; the scratch register's low byte may change. Returns the host condition under which
+    // it passes.
     HostCondition emitTestCondition(CodeGen &, unsigned condition, HostRegister scratch);
     // The same for a word with N, Z, C and V in bits 31:28.
     static bool conditionPassed(unsigned condition, std::uint32_t nzcv);
 
     // --- Other program status
-    // Bits of the CPSR that the mask selects.
+    // Those bits of the CPSR that the mask selects.
     void emitReadCpsr(CodeGen &, HostRegister to, HostRegister scratch, bool withIt, std::uint32_t mask);
     void emitLoadGe(CodeGen &, HostRegister to);
     void emitClearGe(CodeGen &);
@@ -79,7 +79,7 @@ public:
     // --- Floating-point status
     void emitLoadFpscr(CodeGen &, HostRegister to);
     void emitLoadFpscrStatus(CodeGen &, HostRegister to);
-    void emitLoadFpscrControl(CodeGen &, HostRegister to, HostRegister scratch);
+    void emitLoadFpscrControl(CodeGen &, HostRegister to); // the AArch64-only bits too
 
     // --- The words that translated code keeps in host registers: quantum timer and instruction counter
     virtual void emitLoadSchedulerWords(CodeGen &);
@@ -90,10 +90,7 @@ public:
     void emitStoreCodeLineBase(CodeGen &, HostRegister address);
     void emitLoadCodeLineBase(CodeGen &, HostRegister to);
     void emitLoadInstructionCount(CodeGen &, HostRegister to);
-    // Takes over changes that the scheduler made to the timer while translated code held it.
-    void emitApplyQuantumAdjust(CodeGen &, HostRegister timer);
 
     // --- Calls
     virtual void emitMonitorBreakpointHandlerBody(CodeGen &);
-    void emitCallSelectExecutionContext(CodeGen &, CoreStateContext *context);
 };

@@ -64,6 +64,8 @@ public:
     virtual void raisePrefetchAbort() = 0;
     virtual void raisePCAlignmentFault(bool) {}
     virtual void raiseSPAlignmentFault() {}
+    // A breakpoint that monitor-mode debugging takes as an exception.
+    virtual void breakpointHook() = 0;
     virtual void exceptionReturn() = 0;
     virtual void exceptionReturnTo(std::uint64_t address, std::uint64_t status) = 0;
 

@@ -1,0 +1,451 @@
+#include "Core/State/CoreStateEmitters.h"
+
+#include "CodeGen/CodeGen.h"
+
+using namespace x64;
+
+namespace {
+
+// Storage that the state only knows by address, seen with the width of Value.
+template <class Value>
+HostMemory storage(void *address)
+{
+    return variable(static_cast<Value *>(address));
+}
+
+// --- The four flags as one word have V in bit 0, C in bit 8, Z in bit 16 and N in bit 24. A multiplication moves each
+// to its place in the program status or back: no two of its sixteen partial products meet.
+constexpr std::uint32_t flagsToStatus = 1u << 28 | 1u << 21 | 1u << 14 | 1u << 7;
+constexpr std::uint32_t statusToFlags = 1u << 21 | 1u << 14 | 1u << 7 | 1u;
+
+constexpr std::uint32_t geBits = 0x000F0000;
+
+void multiply(CodeGen &gen, HostRegister r, std::uint32_t by)
+{
+    gen.mov(r10d, by);
+    gen.imul(r.as(4), r10d);
+}
+
+}
+
+// --- Registers
+
+void CoreStateEmitters::emitLoadRegister64(CodeGen &gen, HostRegister to, RegisterId id)
+{
+    if (void *address = getRegisterAddress(id))
+        gen.mov(to.as(8), storage<std::uint64_t>(address));
+    else
+        gen.mov(to.as(8), 0);
+}
+
+void CoreStateEmitters::emitLoadRegister32(CodeGen &gen, HostRegister to, RegisterId id)
+{
+    if (void *address = getNarrowRegisterAddress(id))
+        gen.mov(to.as(4), storage<std::uint32_t>(address));
+    else
+        gen.mov(to.as(4), 0);
+}
+
+void CoreStateEmitters::emitStoreRegister64(CodeGen &gen, RegisterId id, HostRegister from)
+{
+    if (void *address = getRegisterAddressForWrite(id))
+        gen.mov(storage<std::uint64_t>(address), from.as(8));
+}
+
+void CoreStateEmitters::emitStoreRegister32(CodeGen &gen, RegisterId id, HostRegister from)
+{
+    void *address = registerAddress32(id);
+    if (!address)
+        return;
+    if (guest::isStackPointer(id))
+        gen.and_(from.as(4), ~3);
+    gen.mov(storage<std::uint32_t>(address), from.as(4));
+}
+
+void CoreStateEmitters::emitLoadRegisterExtended(CodeGen &gen, HostRegister to, RegisterId id, Extend extend)
+{
+    void *address = getRegisterAddress(id);
+    if (!address || extend == Extend::None) {
+        emitLoadRegister64(gen, to, id);
+        return;
+    }
+    switch (extend) {
+    case Extend::None:
+        break;
+    case Extend::ZeroByte:
+        gen.movzx(to.as(4), storage<std::uint8_t>(address));
+        break;
+    case Extend::ZeroHalf:
+        gen.movzx(to.as(4), storage<std::uint16_t>(address));
+        break;
+    case Extend::ZeroWord:
+        gen.mov(to.as(4), storage<std::uint32_t>(address));
+        break;
+    case Extend::SignByte:
+        gen.movsx(to.as(8), storage<std::uint8_t>(address));
+        break;
+    case Extend::SignHalf:
+        gen.movsx(to.as(8), storage<std::uint16_t>(address));
+        break;
+    case Extend::SignWord:
+        gen.movsx(to.as(8), storage<std::uint32_t>(address));
+        break;
+    }
+}
+
+void CoreStateEmitters::emitLoadRegisterElement(CodeGen &gen, HostRegister to, RegisterId id, unsigned bytes,
+                                                unsigned index, bool isSigned)
+{
+    auto *address = static_cast<std::byte *>(getNarrowRegisterAddress(id));
+    if (!address) {
+        gen.mov(to.as(4), 0);
+        return;
+    }
+    const HostMemory element = storage<std::uint8_t>(address + index * bytes).as(bytes);
+    if (isSigned)
+        gen.movsx(to.as(4), element);
+    else
+        gen.movzx(to.as(4), element);
+}
+
+void CoreStateEmitters::emitLoadVectorHalf64(CodeGen &gen, HostRegister to, RegisterId id, unsigned half)
+{
+    if (auto *address = static_cast<std::uint64_t *>(getVectorRegisterAddress(id)))
+        gen.mov(to.as(8), variable(address + half));
+    else
+        gen.mov(to.as(8), 0);
+}
+
+void CoreStateEmitters::emitStoreQRegisterLow(CodeGen &gen, RegisterId id, HostRegister from)
+{
+    if (auto *address = static_cast<std::uint64_t *>(getVectorRegisterAddress(id)))
+        gen.mov(variable(address), from.as(8));
+}
+
+void CoreStateEmitters::emitStoreQRegisterHigh(CodeGen &gen, RegisterId id, HostRegister from)
+{
+    if (auto *address = static_cast<std::uint64_t *>(getVectorRegisterAddress(id)))
+        gen.mov(variable(address + 1), from.as(8));
+}
+
+void CoreStateEmitters::emitLoadDRegister(CodeGen &gen, HostRegister to, unsigned number)
+{
+    gen.mov(to.as(8), storage<std::uint64_t>(packedDRegister(number)));
+}
+
+void CoreStateEmitters::emitLoadSRegister(CodeGen &gen, HostRegister to, unsigned number)
+{
+    gen.mov(to.as(4), storage<std::uint32_t>(packedSRegister(number)));
+}
+
+void CoreStateEmitters::emitStoreDRegister(CodeGen &gen, unsigned number, HostRegister from)
+{
+    gen.mov(storage<std::uint64_t>(packedDRegister(number)), from.as(8));
+}
+
+void CoreStateEmitters::emitStoreSRegister(CodeGen &gen, unsigned number, HostRegister from)
+{
+    gen.mov(storage<std::uint32_t>(packedSRegister(number)), from.as(4));
+}
+
+void CoreStateEmitters::emitLoadRegisterAddress(CodeGen &gen, HostRegister to, RegisterId id)
+{
+    gen.mov(to.as(8), getNarrowRegisterAddress(id));
+}
+
+void CoreStateEmitters::emitLoadRegisterAddressForWrite(CodeGen &gen, HostRegister to, RegisterId id)
+{
+    gen.mov(to.as(8), registerAddress32(id));
+}
+
+// --- Condition flags
+
+void CoreStateEmitters::emitStoreNZCVAdd(CodeGen &gen)
+{
+    gen.set(HostCondition::Overflow, variable(&flagV));
+    gen.set(HostCondition::Carry, variable(&flagC));
+    emitStoreNZ(gen, false);
+}
+
+void CoreStateEmitters::emitStoreNZCVSub(CodeGen &gen)
+{
+    gen.set(HostCondition::Overflow, variable(&flagV));
+    gen.set(HostCondition::NoCarry, variable(&flagC));
+    emitStoreNZ(gen, false);
+}
+
+void CoreStateEmitters::emitStoreNZ(CodeGen &gen, bool clearCV)
+{
+    gen.set(HostCondition::Zero, variable(&flagZ));
+    gen.set(HostCondition::Negative, variable(&flagN));
+    if (clearCV)
+        gen.mov(variable(&flagV).as(2), 0);
+}
+
+void CoreStateEmitters::emitStoreCarryFromHost(CodeGen &gen)
+{
+    gen.set(HostCondition::Carry, variable(&flagC));
+}
+
+void CoreStateEmitters::emitStoreNZFromPair(CodeGen &gen, HostRegister high, HostRegister low, bool clearCV)
+{
+    gen.mov(eax, high.as(4));
+    gen.shr(eax, 31);
+    gen.mov(variable(&flagN), al);
+    gen.mov(eax, high.as(4));
+    gen.or_(eax, low.as(4));
+    gen.set(HostCondition::Zero, variable(&flagZ));
+    if (clearCV)
+        gen.mov(variable(&flagV).as(2), 0);
+}
+
+void CoreStateEmitters::emitSetCarry(CodeGen &gen, bool value)
+{
+    gen.mov(variable(&flagC), value);
+}
+
+void CoreStateEmitters::emitSetNZCV(CodeGen &gen, unsigned nzcv)
+{
+    gen.mov(variable(&flagV).as(4), (nzcv & 15) * statusToFlags & 0x01010101);
+}
+
+void CoreStateEmitters::emitLoadNZCV(CodeGen &gen, HostRegister to)
+{
+    gen.mov(to.as(4), variable(&flagV).as(4));
+    multiply(gen, to, flagsToStatus);
+    gen.and_(to.as(4), 0xF0000000);
+}
+
+void CoreStateEmitters::emitStoreNZCV(CodeGen &gen, HostRegister from)
+{
+    gen.shr(from.as(4), 28);
+    multiply(gen, from, statusToFlags);
+    gen.and_(from.as(4), 0x01010101);
+    gen.mov(variable(&flagV).as(4), from.as(4));
+}
+
+void CoreStateEmitters::emitCarryToHost(CodeGen &gen)
+{
+    gen.bt(variable(&flagC).as(4), 0);
+}
+
+HostCondition CoreStateEmitters::emitTestCondition(CodeGen &gen, unsigned condition, HostRegister scratch)
+{
+    const HostRegister byte = scratch.as(1);
+    HostCondition passed = HostCondition::NotZero;
+    switch (condition >> 1) {
+    case 0: // EQ, NE
+        gen.test(variable(&flagZ), 1);
+        break;
+    case 1: // CS, CC
+        gen.test(variable(&flagC), 1);
+        break;
+    case 2: // MI, PL
+        gen.test(variable(&flagN), 1);
+        break;
+    case 3: // VS, VC
+        gen.test(variable(&flagV), 1);
+        break;
+    case 4: // HI, LS: the result is that of LS
+        gen.mov(byte, variable(&flagC));
+        gen.xor_(byte, 1);
+        gen.or_(byte, variable(&flagZ));
+        passed = HostCondition::Zero;
+        break;
+    case 5: // GE, LT: that of LT
+        gen.mov(byte, variable(&flagN));
+        gen.xor_(byte, variable(&flagV));
+        passed = HostCondition::Zero;
+        break;
+    case 6: // GT, LE: that of LE
+        gen.mov(byte, variable(&flagN));
+        gen.xor_(byte, variable(&flagV));
+        gen.or_(byte, variable(&flagZ));
+        passed = HostCondition::Zero;
+        break;
+    default: // always, whichever it is
+        gen.cmp(scratch.as(4), scratch.as(4));
+        return HostCondition::Zero;
+    }
+    return condition & 1 ? opposite(passed) : passed;
+}
+
+bool CoreStateEmitters::conditionPassed(unsigned condition, std::uint32_t nzcv)
+{
+    const bool n = nzcv >> 31, z = nzcv >> 30 & 1, c = nzcv >> 29 & 1, v = nzcv >> 28 & 1;
+    const bool even[] = {z, c, n, v, c && !z, n == v, !z && n == v};
+    if (condition >= 14)
+        return true;
+    return even[condition >> 1] != (condition & 1);
+}
+
+// --- Other program status
+
+void CoreStateEmitters::emitReadCpsr(CodeGen &gen, HostRegister to, HostRegister scratch, bool withIt, std::uint32_t mask)
+{
+    constexpr std::uint32_t held = 0x090F03FF;
+
+    const HostRegister result = to.as(4), part = scratch.as(4);
+    gen.mov(result, variable(&cpsrWord));
+    gen.and_(result, held & mask);
+    if (withIt) {
+        gen.mov(part, variable(&itWord));
+        gen.and_(part, mask);
+        gen.or_(result, part);
+    }
+    if (mask >> 28) {
+        emitLoadNZCV(gen, part);
+        gen.and_(part, mask);
+        gen.or_(result, part);
+    }
+    const struct {
+        const std::uint8_t &value;
+        unsigned bit;
+    } singleBits[] = {
+        {illegalState, 20}, {dataIndependentTiming, 21}, {privilegedAccessNever, 22}, {speculativeStoreBypassSafe, 23}};
+    for (auto &[value, bit] : singleBits) {
+        if (!(mask >> bit & 1))
+            continue;
+        gen.movzx(part, variable(&value));
+        gen.shl(part, bit);
+        gen.or_(result, part);
+    }
+}
+
+void CoreStateEmitters::emitLoadGe(CodeGen &gen, HostRegister to)
+{
+    gen.mov(to.as(4), variable(&cpsrWord));
+    gen.and_(to.as(4), geBits);
+    gen.shr(to.as(4), 16);
+}
+
+void CoreStateEmitters::emitClearGe(CodeGen &gen)
+{
+    gen.and_(variable(&cpsrWord), ~geBits);
+}
+
+void CoreStateEmitters::emitOrGEBits(CodeGen &gen, unsigned ge)
+{
+    gen.or_(variable(&cpsrWord), (ge & 15) << 16);
+}
+
+void CoreStateEmitters::emitSetQFlag(CodeGen &gen)
+{
+    gen.or_(variable(&cpsrWord), 1u << 27);
+}
+
+void CoreStateEmitters::emitLoadItState(CodeGen &gen, HostRegister to, HostRegister scratch)
+{
+    const HostRegister low = to.as(4), high = scratch.as(4);
+    gen.mov(low, variable(&itWord));
+    gen.mov(high, low);
+    gen.and_(high, 0xFC00);
+    gen.shr(high, 8);
+    gen.and_(low, 0x06000000);
+    gen.shr(low, 25);
+    gen.or_(low, high);
+}
+
+void CoreStateEmitters::emitSetItState(CodeGen &gen, unsigned itState)
+{
+    gen.mov(variable(&itWord), (itState & 3) << 25 | (itState & 0xFC) << 8);
+}
+
+// --- Tests
+
+void CoreStateEmitters::emitCompareCurrentLevel(CodeGen &gen, unsigned level, HostRegister scratch)
+{
+    gen.movzx(scratch.as(4), variable(&currentLevelByte));
+    gen.cmp(scratch.as(4), level);
+}
+
+void CoreStateEmitters::emitTestSecurityState(CodeGen &gen, HostRegister scratch)
+{
+    gen.movzx(scratch.as(4), variable(&nonSecure));
+    gen.test(scratch.as(4), scratch.as(4));
+}
+
+void CoreStateEmitters::emitTestCoprocessorAccessBit(CodeGen &gen, unsigned coprocessor)
+{
+    gen.mov(ecx, variable(&coprocessorTrapMask));
+    gen.and_(ecx, 1u << coprocessor);
+}
+
+void CoreStateEmitters::emitTestAccessTrapBits(CodeGen &gen, std::uint32_t mask)
+{
+    gen.mov(ecx, variable(&fpAccessTrapWord));
+    gen.and_(ecx, mask);
+}
+
+void CoreStateEmitters::emitSetExclusiveAccessFlag(CodeGen &gen)
+{
+    gen.mov(variable(&exclusiveAccessFlag), 1);
+}
+
+// --- Floating-point status
+
+void CoreStateEmitters::emitLoadFpscr(CodeGen &gen, HostRegister to)
+{
+    gen.mov(to.as(4), variable(&fpscrStatus));
+    gen.or_(to.as(4), variable(&fpscrControl));
+}
+
+void CoreStateEmitters::emitLoadFpscrStatus(CodeGen &gen, HostRegister to)
+{
+    gen.mov(to.as(4), variable(&fpscrStatus));
+}
+
+void CoreStateEmitters::emitLoadFpscrControl(CodeGen &gen, HostRegister to)
+{
+    gen.mov(to.as(4), variable(&fpscrControl));
+    if (fpcrExtensionMask)
+        gen.or_(to.as(4), variable(&fpcrExtension));
+}
+
+// --- Quantum timer and instruction counter
+
+void CoreStateEmitters::emitLoadSchedulerWords(CodeGen &gen)
+{
+    emitLoadSchedulerWord(gen);
+    gen.mov(instructionCounter, variable(&instructionCount));
+}
+
+void CoreStateEmitters::emitStoreSchedulerWords(CodeGen &gen)
+{
+    emitStoreSchedulerWord(gen);
+    gen.mov(variable(&instructionCount), instructionCounter);
+}
+
+void CoreStateEmitters::emitLoadSchedulerWord(CodeGen &gen)
+{
+    gen.mov(tickBudget, variable(&quantum.remaining));
+}
+
+void CoreStateEmitters::emitStoreSchedulerWord(CodeGen &gen)
+{
+    gen.mov(variable(&quantum.remaining), tickBudget);
+}
+
+void CoreStateEmitters::emitStoreCodeLineBase(CodeGen &gen, HostRegister address)
+{
+    gen.and_(address.as(8), -1024);
+    gen.mov(variable(&codeLineBase), address.as(8));
+}
+
+void CoreStateEmitters::emitLoadCodeLineBase(CodeGen &gen, HostRegister to)
+{
+    gen.mov(to.as(8), variable(&codeLineBase));
+}
+
+void CoreStateEmitters::emitLoadInstructionCount(CodeGen &gen, HostRegister to)
+{
+    if (to.number != instructionCounter.number)
+        gen.mov(to.as(8), instructionCounter);
+}
+
+// --- Calls
+
+void CoreStateEmitters::emitMonitorBreakpointHandlerBody(CodeGen &gen)
+{
+    gen.callHost(hostRoutine<&CoreStateTran::breakpointHook>, static_cast<CoreStateTran *>(this));
+}
