@@ -145,6 +145,11 @@ public:
     bool mProfileFloatingPointFlag = false;
     std::uint32_t advancedSimdVersion = 0;
     bool hasD32 = true;
+    std::uint32_t fpscrMask = 0xFFF7009F;       // the bits that a write changes
+    std::uint32_t fpscrReset = 0;
+    std::uint32_t fpexcMask = 0x40000000;
+    std::uint32_t fpexcReset = 0x700;
+    bool fpTrapsShownAll = false;               // a syndrome reports each trapped exception of an operation
     std::uint32_t mvfr0 = 0;
     std::uint32_t mvfr1 = 0;
     std::uint32_t mvfr2 = 0;

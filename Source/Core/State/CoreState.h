@@ -1,12 +1,12 @@
 #pragma once
 
 #include "Core/State/CoreStateEmitters.h"
+#include "Core/State/CoreStatePorts.h"
+#include "Framework/PostponedCalls.h"
 
 #include <functional>
-#include <map>
 #include <memory>
 #include <string>
-#include <utility>
 #include <vector>
 
 class CompilationCache;
@@ -44,7 +44,7 @@ public:
     const std::string &getInstanceName() const { return instanceName; }
     // Once, when the core's features are final and before the first reset: declares the trace sources, creates the
     // instruction-set contexts, and makes whatever else needs the finished configuration.
-    virtual void registerTraceSources() {}
+    virtual void registerTraceSources();
 
     // --- Neighbours, none of them owned; the core component sets them before the first reset
     CoreScheduler *scheduler = nullptr;
@@ -52,9 +52,6 @@ public:
     DebuggerImpl *debugger = nullptr;
     DebugBackend *debugBackend = nullptr;
     SemiHostTrapInterface *semihosting = nullptr;
-
-    // Completes the state from the core's features and creates the trace sources, once, before the first reset.
-    virtual void registerTraceSources();
 
     // --- Reset. Profiles reset their own registers and call these.
     // enableFp: as if software had enabled the floating-point unit.
@@ -86,7 +83,10 @@ public:
 
     // --- Deferred work
     // Side effects of a register write, due at the next synchronisation point; at once where the core doesn't postpone.
-    void postpone(syncuniq::Key key, std::function<void()> call);
+    void postpone(syncuniq::Key key, std::function<void()> call)
+    {
+        postponedCalls.post(static_cast<std::uint32_t>(key), std::move(call));
+    }
     virtual void runPostponedCalls();
 
     // Work for the next instruction boundary. The callback must live until it has run or was cancelled.
@@ -104,7 +104,7 @@ public:
     CoreStateContext *addInstructionSetContext(std::uint32_t kind);
     void selectExecutionContext(CoreStateContext *context);
     CoreStateContext *currentContext() const { return executionContext; }
-    CoreCodeBlockAllocator &codeBlocks() { return *codeBlockAllocator; }
+    CoreCodeBlockAllocator &codeBlocks();
     void attachMemory(MemoryInterface &memory);
     void requestCodeCacheFlush() { runFlags |= RunFlag::FlushCodeCache; }
     // Never while translated code runs.
@@ -123,40 +123,38 @@ public:
     void breakpointHook() override;
 
     // --- Coprocessor access control
+    // Non-secure code sees only what NSACR grants.
     std::uint32_t readCpacr() const;
     void writeCpacr(std::uint32_t value);
-    std::uint32_t readNsacr() const { return nsacr; }
+    virtual std::uint32_t readNsacr() const { return nsacr; }
     void writeNsacr(std::uint32_t value);
 
     std::uint32_t cpacr = 0;
     std::uint32_t cpacrEffective = 0; // as of the last synchronisation point
     std::uint32_t nsacr = 0;
-
-    // --- The Secure configuration register (SCR, SCR_EL3) and what is decoded from it
-    std::uint64_t scr = 0;
-    void decodeScrFlags();
-    struct {
-        bool ns, irq, fiq, ea, smd, hce, eel2, ease, ata;
-    } scrFlags{};
+    std::uint64_t scr = 0; // SCR_EL3, SCR
 
     bool isInDebugAccess() override { return debugAccess; }
     void setInDebugAccess(bool access) override { debugAccess = access; }
+
+    // Tells the platform the exception level, the security state and the mode.
+    void driveOutputSignals();
+    CoreStatePorts ports;
 
     bool eventRegister = false;
     bool wfiWakePending = false;
 
 private:
+    void onEventLine(kq::Signal::State state);
+
     std::string instanceName;
     CoreRunState runState = CoreRunState::Unknown;
     bool debugAccess = false;
+    bool eventLineSet = false;
     std::uint32_t maxLatency = 1024;
 
-    std::unique_ptr<CoreCodeBlockAllocator> codeBlockAllocator;
-    std::vector<std::unique_ptr<CoreStateContext>> contexts;
     CoreStateContext *executionContext = nullptr;
 
-    // By key, then in the order of the requests.
-    std::map<std::pair<syncuniq::Key, std::uint32_t>, std::function<void()>> postponedCalls;
-    std::uint32_t nextSequence = 0;
+    PostponedCalls postponedCalls;
     std::vector<AsyncCallback *> asyncCallbacks;
 };

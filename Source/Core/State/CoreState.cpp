@@ -1,0 +1,259 @@
+#include "Core/State/CoreState.h"
+
+#include "Memory/MemoryInterface.h"
+#include "Translator/CoreFeatures.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace {
+
+// NSACR keeps Non-secure code from a coprocessor whose bit is clear, and forces the disable bits of CPACR.
+constexpr unsigned coprocessors = 14;
+constexpr std::uint32_t advancedSimdDisabled = 1u << 31, upperRegistersDisabled = 1u << 30, traceDisabled = 1u << 28;
+
+std::uint32_t deniedFields(std::uint32_t nsacr)
+{
+    std::uint32_t fields = 0;
+    for (unsigned n = 0; n < coprocessors; ++n) {
+        if (!(nsacr >> n & 1))
+            fields |= 3u << 2 * n;
+    }
+    return fields;
+}
+
+std::uint32_t forcedDisableBits(std::uint32_t nsacr)
+{
+    return (nsacr >> 15 & 1 ? advancedSimdDisabled : 0) | (nsacr >> 14 & 1 ? upperRegistersDisabled : 0) |
+        (nsacr >> 20 & 1 ? traceDisabled : 0);
+}
+
+}
+
+CoreState::CoreState(std::string instanceName, const CoreFeatures &features)
+    : CoreStateEmitters(features)
+    , instanceName(std::move(instanceName))
+    , postponedCalls(!features.hasDelayedSystemRegisters)
+{
+    ports.event.setValue.addBehaviour<&CoreState::onEventLine>(this);
+}
+
+CoreState::~CoreState() = default;
+
+void CoreState::registerTraceSources()
+{
+    fpexcMask = features.fpexcMask;
+    fpscrStatusMask = features.fpscrMask & statusBits;
+    fpscrControlMask = (features.fpscrMask & controlBits) | (features.hasFp16 ? 1u << 19 : 0);
+    fpcrExtensionMask = features.hasV87FpEnhancements ? 7 : 0;
+    fpTrapsShownAll = features.fpTrapsShownAll;
+    runFlags |= RunFlag::ContextChanged;
+}
+
+// --- Reset
+
+void CoreState::reset(bool enableFp, bool clearCount)
+{
+    if (features.hasFloatingPoint())
+        resetFpState(enableFp);
+    if (clearCount)
+        instructionCount = 0;
+    takeReset();
+}
+
+void CoreState::resetFpState(bool enableFp)
+{
+    constexpr std::uint32_t enabled = 1u << 30, fullAccess = 0xF << 20;
+
+    writeFpexc(features.fpexcReset);
+    fpscrStatus = features.fpscrReset & statusBits;
+    fpscrControl = features.fpscrReset & fpscrControlMask;
+    fpTrapped = fpPendingTraps = 0;
+    fpExceptionPending = 0;
+    resetCumulativeFlags();
+    driveFpExceptionFlags();
+    if (enableFp) {
+        writeFpexcMasked(fpexc | enabled);
+        writeCpacr(cpacr | fullAccess);
+    }
+}
+
+void CoreState::takeReset()
+{
+    clearEventRegister();
+}
+
+// --- Run state
+
+void CoreState::setRunState(CoreRunState state)
+{
+    if (state == runState)
+        return;
+    const CoreRunState old = std::exchange(runState, state);
+
+    // Halting keeps the outputs as they are, so that going on from it changes nothing either.
+    if (old == CoreRunState::Halted || state == CoreRunState::Halted || state == CoreRunState::Unknown)
+        return;
+    const std::pair<CoreRunState, kq::Signal &> outputs[] = {
+        {CoreRunState::StandbyWfe, ports.standbyWfe},
+        {CoreRunState::StandbyWfi, ports.standbyWfi},
+        {CoreRunState::InReset, ports.inReset},
+    };
+    for (auto &[shown, output] : outputs) {
+        if (old == shown)
+            output.drive(false);
+    }
+    for (auto &[shown, output] : outputs) {
+        if (state == shown)
+            output.drive(true);
+    }
+}
+
+// --- Wake-up
+
+void CoreState::sendEvent(EventSource)
+{
+    eventRegister = true;
+}
+
+void CoreState::signalWfiWakeup(std::uint32_t)
+{
+    wfiWakePending = true;
+}
+
+void CoreState::setLocalEvent()
+{
+    eventRegister = true;
+}
+
+void CoreState::pulseEventLine()
+{
+    if (eventLineSet)
+        return;
+    ports.event.drive(true);
+    ports.event.drive(false);
+}
+
+void CoreState::onEventLine(kq::Signal::State state)
+{
+    eventLineSet = state == kq::Signal::Set;
+    if (eventLineSet)
+        sendEvent(EventSource::Unspecified);
+}
+
+void CoreState::driveOutputSignals()
+{
+    constexpr std::uint32_t monitorMode = 0x16;
+
+    ports.exceptionLevel.drive(currentLevelByte);
+    ports.nonSecure.drive((scr & 1) != 0);
+    ports.monitorMode.drive(getCurrentMode() == monitorMode);
+}
+
+// --- Deferred work
+
+void CoreState::runPostponedCalls()
+{
+    postponedCalls.run();
+    if (memory)
+        memory->synchronizeContext();
+}
+
+void CoreState::postponeAsyncCallback(AsyncCallback *callback)
+{
+    asyncCallbacks.push_back(callback);
+    runFlags |= RunFlag::PendingWork;
+}
+
+void CoreState::runAsyncCallbacks()
+{
+    // What a callback postpones waits for the next call.
+    for (AsyncCallback *callback : std::exchange(asyncCallbacks, {}))
+        callback->run();
+}
+
+void CoreState::cancelAsyncCallback(AsyncCallback *callback)
+{
+    std::erase(asyncCallbacks, callback);
+}
+
+// --- Translated code
+
+void CoreState::selectExecutionContext(CoreStateContext *context)
+{
+    runFlags &= ~RunFlag::ContextChanged;
+    executionContext = context;
+}
+
+void CoreState::attachMemory(MemoryInterface &attached)
+{
+    memory = &attached;
+}
+
+void CoreState::setMaxLatency(std::uint32_t instructions)
+{
+    const std::uint32_t limit = instructions >= 1 && instructions <= 1024 ? instructions : 1024;
+    if (std::exchange(maxLatency, limit) != limit)
+        requestCodeCacheFlush();
+}
+
+// --- Synchronisation
+
+void CoreState::dataSynchronizationBarrier(std::uint32_t, std::uint32_t)
+{
+    memory->completeMaintenance();
+}
+
+void CoreState::dataMemoryBarrier(std::uint32_t, std::uint32_t)
+{
+    // Accesses complete in program order.
+}
+
+void CoreState::instructionSynchronizationBarrier()
+{
+    runPostponedCalls();
+    // What was postponed may have changed what translated code depends on.
+    runFlags |= itWord ? RunFlag::LeaveTranslatedCode : RunFlag::LookOnce;
+    contextSynchronization();
+}
+
+void CoreState::contextSynchronization()
+{
+}
+
+void CoreState::semihostingCall(std::uint32_t size)
+{
+    pc += size;
+}
+
+void CoreState::breakpointHook()
+{
+    memory->recordDebugEvent(pc);
+    raisePrefetchAbort();
+}
+
+// --- Coprocessor access control
+
+std::uint32_t CoreState::readCpacr() const
+{
+    return nonSecure ? (cpacr & ~deniedFields(readNsacr())) | forcedDisableBits(readNsacr()) : cpacr;
+}
+
+void CoreState::writeCpacr(std::uint32_t value)
+{
+    std::uint32_t mask = static_cast<std::uint32_t>(features.controlRegisters.cpacr.writable);
+    if (nonSecure)
+        mask &= ~(deniedFields(readNsacr()) | forcedDisableBits(readNsacr()));
+    cpacr = (cpacr & ~mask) | (value & mask);
+    postpone(syncuniq::Key::Cpacr, [this] {
+        cpacrEffective = cpacr;
+        updateCoprocessorAccessSummary();
+    });
+}
+
+void CoreState::writeNsacr(std::uint32_t value)
+{
+    const auto mask = static_cast<std::uint32_t>(features.controlRegisters.nsacr.writable);
+    nsacr = (nsacr & ~mask) | (value & mask);
+    updateCoprocessorAccessSummary();
+}

@@ -1,0 +1,153 @@
+#include "Core/State/TestCoreState.h"
+#include "Translator/CoreFeatures.h"
+
+#include <gtest/gtest.h>
+
+using namespace guest;
+
+namespace {
+
+struct CoreStateTest : testing::Test {
+    CoreFeatures features;
+    TestCoreState state{features};
+};
+
+}
+
+TEST_F(CoreStateTest, RegistersLieWhereTheArchitectureOverlapsThem)
+{
+    const struct {
+        const char *rule;
+        std::uint32_t stride;
+        void *address;
+        std::ptrdiff_t offset; // from V0, -1 for no storage
+    } cases[] = {
+        {"S5 is the second quarter of V1", 1, state.getNarrowRegisterAddress(s0 + 5), 16 + 4},
+        {"D3 is the upper half of V1", 1, state.getRegisterAddress(d0 + 3), 16 + 8},
+        {"Z2 and V2 are one", 1, state.getVectorRegisterAddress(z0 + 2), 32},
+        {"core registers have no 64-bit view", 1, state.getRegisterAddress(r0 + 5), -1},
+        {"the program counter has no storage", 1, state.getNarrowRegisterAddress(pc32), -1},
+        {"the zero register has no storage", 1, state.registerAddress32(zero), -1},
+        {"only decoders know the alternative stack pointer", 1, state.registerAddress32(spAlternative), -1},
+    };
+    for (auto &test : cases) {
+        const auto *file = state.vectorRegister(0);
+        EXPECT_EQ(test.address, test.offset < 0 ? nullptr : file + test.offset) << test.rule;
+    }
+    EXPECT_EQ(state.getNarrowRegisterAddress(sp), &state.r[13]);
+    EXPECT_EQ(state.getNarrowRegisterAddress(spAlternative), &state.r[13]);
+
+    state.setVectorStride(2);
+    EXPECT_EQ(state.getRegisterAddress(d0 + 3), state.vectorRegister(0) + 32 + 8) << "longer registers move apart";
+}
+
+TEST_F(CoreStateTest, ConditionFlagsPackIntoTheUpperBits)
+{
+    state.setNZCV(0xA1234567);
+    EXPECT_EQ(state.flagN + 2 * state.flagZ + 4 * state.flagC + 8 * state.flagV, 1 + 4);
+    EXPECT_EQ(state.getNZCV(), 0xA0000000u);
+}
+
+TEST_F(CoreStateTest, StandbyOutputsFollowTheRunStateExceptWhileHalted)
+{
+    std::string log;
+    struct Wire {
+        std::string &log;
+        void set(kq::Signal::State state) { log += state == kq::Signal::Set ? "set " : "clear "; }
+    } wire{log};
+    kq::Signal listener;
+    listener.setValue.addBehaviour<&Wire::set>(&wire);
+    state.ports.standbyWfi.connectTo(listener);
+
+    for (const CoreRunState next : {CoreRunState::Running, CoreRunState::StandbyWfi, CoreRunState::StandbyWfi,
+                                    CoreRunState::Halted, CoreRunState::StandbyWfi, CoreRunState::Running})
+        state.setRunState(next);
+    EXPECT_EQ(log, "set clear ");
+}
+
+TEST_F(CoreStateTest, EventOnTheSharedWireReachesAllCores)
+{
+    TestCoreState other(features);
+    state.ports.event.connectTo(other.ports.event);
+    state.pulseEventLine();
+    EXPECT_TRUE(state.eventRegister);
+    EXPECT_TRUE(other.eventRegister);
+}
+
+TEST_F(CoreStateTest, RegisterWritesTakeEffectAtTheSynchronisationPoint)
+{
+    features.hasDelayedSystemRegisters = true;
+    TestCoreState delayed(features);
+    for (TestCoreState *core : {&state, &delayed}) {
+        core->writeCpacr(0x00300000);
+        EXPECT_EQ(core->readCpacr(), 0x00300000u);
+        EXPECT_EQ(core->cpacrEffective, core == &state ? 0x00300000u : 0);
+        core->runPostponedCalls();
+        EXPECT_EQ(core->cpacrEffective, 0x00300000u);
+    }
+}
+
+TEST_F(CoreStateTest, NonSecureCodeSeesOnlyTheCoprocessorsGrantedToIt)
+{
+    state.writeCpacr(0x00300000);
+    state.nonSecure = 1;
+    EXPECT_EQ(state.readCpacr(), 0u);
+    state.writeCpacr(0);
+    state.writeNsacr(0x400);
+    EXPECT_EQ(state.readCpacr(), 0x00300000u) << "the write before the grant must not have changed the field";
+}
+
+TEST_F(CoreStateTest, CallbackPostponedByACallbackWaitsForTheNextRound)
+{
+    struct Callback : CoreState::AsyncCallback {
+        explicit Callback(CoreState &state)
+            : state(state)
+        {
+        }
+        void run() override
+        {
+            if (++runs == 1)
+                state.postponeAsyncCallback(this);
+        }
+        CoreState &state;
+        int runs = 0;
+    } callback(state);
+
+    state.postponeAsyncCallback(&callback);
+    EXPECT_TRUE(state.hasPendingWork());
+    state.runAsyncCallbacks();
+    EXPECT_EQ(callback.runs, 1);
+    state.runAsyncCallbacks();
+    EXPECT_EQ(callback.runs, 2);
+
+    state.postponeAsyncCallback(&callback);
+    state.cancelAsyncCallback(&callback);
+    state.runAsyncCallbacks();
+    EXPECT_EQ(callback.runs, 2);
+}
+
+TEST_F(CoreStateTest, FloatingPointExceptionsTrapOrAccumulate)
+{
+    enum : std::uint32_t { IOC = 1, OFC = 4, IXC = 0x10, IDC = 0x80 };
+    const struct {
+        const char *rule;
+        std::uint32_t raised, enabled;
+        bool suppressed;
+        std::uint32_t pending, accumulated;
+    } cases[] = {
+        {"untrapped flags accumulate", IOC | IXC, 0, false, 0, IOC | IXC},
+        {"an enabled exception traps", IOC, IOC, false, IOC, 0},
+        {"an input denormal takes precedence and drops the rest", IDC | IXC, IDC | IXC, false, IDC, 0},
+        {"an overflow hides the inexact result", OFC | IXC, OFC | IXC, false, OFC, 0},
+        {"and does so when that isn't trapped", OFC | IXC, OFC, false, OFC, 0},
+        {"nothing traps while traps are suppressed", IOC, IOC, true, 0, IOC},
+    };
+    for (auto &test : cases) {
+        TestCoreState core(features);
+        core.fpTrapsSuppressed = test.suppressed;
+        core.accumulateFpExceptions(test.raised, test.enabled << 8);
+        EXPECT_EQ(core.finishFpInstruction(), test.pending != 0) << test.rule;
+        EXPECT_EQ(core.fpPendingTraps, test.pending) << test.rule;
+        EXPECT_EQ(core.getFpscr(), test.accumulated) << test.rule;
+    }
+}

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "Core/State/CoreState.h"
+
+// A core state without a profile, for tests of what all profiles share: it notes the exceptions that are raised.
+struct TestCoreState : CoreState {
+    explicit TestCoreState(const CoreFeatures &features)
+        : CoreState("core", features)
+    {
+        registerTraceSources();
+    }
+
+    CoreStateContext *getTranslationContext() override { return nullptr; }
+    std::uint32_t getInstructionSetState() const override { return 0; }
+    std::uint64_t getCurrentPC() const override { return pc; }
+    void setPC(std::uint64_t address) override { pc = address; }
+
+    void raiseUndefinedInstruction(std::uint32_t) override { raised = "undefined instruction"; }
+    void raiseSupervisorCall(std::uint32_t, std::uint32_t) override { raised = "supervisor call"; }
+    void raiseHypervisorCall(std::uint32_t, std::uint32_t) override { raised = "hypervisor call"; }
+    void raiseSecureMonitorCall(std::uint32_t, std::uint32_t) override { raised = "secure monitor call"; }
+    void raiseTrapToLevel(std::uint32_t, std::uint32_t) override { raised = "trap"; }
+    void raiseBreakpoint(std::uint32_t, std::uint32_t) override { raised = "breakpoint"; }
+    void raiseCoprocessorTrap(std::uint32_t, std::uint32_t) override { raised = "coprocessor trap"; }
+    void raiseFPAccessTrap(std::uint32_t, std::uint32_t, std::uint32_t) override { raised = "floating-point trap"; }
+    void raiseDataAbort(std::uint32_t, std::uint32_t) override { raised = "data abort"; }
+    void raisePrefetchAbort() override { raised = "prefetch abort"; }
+    void exceptionReturn() override { raised = "exception return"; }
+    void exceptionReturnTo(std::uint64_t, std::uint64_t) override { raised = "exception return"; }
+    bool takePendingEvent() override { return false; }
+    std::uint32_t executeWFI() override { return 1; }
+    std::uint32_t executeWFE() override { return 1; }
+
+    std::string raised;
+};

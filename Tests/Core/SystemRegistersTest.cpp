@@ -1,0 +1,90 @@
+#include "Core/State/TestCoreState.h"
+#include "Core/SystemRegisters/SysCoproc.h"
+#include "Core/SystemRegisters/SystemRegisterTemplates.h"
+#include "Translator/CoreFeatures.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+struct Unit {
+    std::uint32_t get() const { return value; }
+    void set(std::uint32_t v) { value = v & 0xFF; }
+    std::uint32_t value = 0x12;
+};
+
+struct Rule : SystemRegisterAccessControl {
+    explicit Rule(AccessOutcome outcome)
+        : outcome(outcome)
+    {
+    }
+    AccessOutcome checkRead(bool, unsigned) override { return outcome; }
+    AccessOutcome outcome;
+};
+
+struct SystemRegistersTest : testing::Test {
+    SystemRegistersTest() { registers.attachCore(core); }
+
+    static constexpr std::uint32_t key = SysRegEncoding{3, 0, 1, 0, 2}.key();
+
+    CoreFeatures features;
+    TestCoreState core{features};
+    SysCoproc registers;
+    Unit unit;
+};
+
+}
+
+TEST_F(SystemRegistersTest, RegisterIsFoundByItsEncoding)
+{
+    registers.addRuvelRegister("UNIT", "A register of the unit", key,
+                               simpleRegister<&Unit::get, &Unit::set>({registers.controls().rwFromEL1.get()}, &unit));
+    EXPECT_EQ(registers.writeRuvelRegister(key, 0x1234), AccessOutcome::Allowed);
+    std::uint64_t value = 0;
+    EXPECT_EQ(registers.readRuvelRegister(key, value), AccessOutcome::Allowed);
+    EXPECT_EQ(value, 0x34u);
+    EXPECT_EQ(registers.findRuvelRegister(key)->getWidth(), 32u);
+    EXPECT_EQ(registers.readRuvelRegister(key + 1, value), AccessOutcome::Ignored);
+    EXPECT_EQ(registers.checkRuvelAccess(key + 1, true), AccessOutcome::Undefined);
+}
+
+TEST_F(SystemRegistersTest, FirstDefinitionOfAnEncodingWins)
+{
+    auto &first = registers.addRuvelRegister("FIRST", "", key, std::make_shared<RuvelSystemRegisterConst>(SystemRegisterAccessList{}, 1));
+    auto &second = registers.addRuvelRegister("SECOND", "", key, std::make_shared<RuvelSystemRegisterConst>(SystemRegisterAccessList{}, 2));
+    EXPECT_EQ(&first, &second);
+    EXPECT_EQ(second.getName(), "FIRST");
+}
+
+TEST_F(SystemRegistersTest, AccessIsCheckedAtTheCurrentLevel)
+{
+    registers.addRuvelRegister("ID", "", key, std::make_shared<RuvelSystemRegisterConst>(
+                                                  SystemRegisterAccessList{registers.controls().readOnlyFromEL1.get()}, 7));
+    const struct {
+        unsigned level;
+        AccessOutcome read, write;
+    } cases[] = {
+        {0, AccessOutcome::Undefined, AccessOutcome::Undefined},
+        {1, AccessOutcome::Allowed, AccessOutcome::Undefined},
+        {3, AccessOutcome::Allowed, AccessOutcome::Undefined},
+    };
+    for (auto &test : cases) {
+        core.currentLevelByte = static_cast<std::uint8_t>(test.level);
+        EXPECT_EQ(registers.checkRuvelAccess(key, true), test.read) << "EL" << test.level;
+        EXPECT_EQ(registers.checkRuvelAccess(key, false), test.write) << "EL" << test.level;
+    }
+}
+
+TEST(SystemRegisterAccessList, FirstRuleThatObjectsDecides)
+{
+    Rule allowed(AccessOutcome::Allowed), toEl2(AccessOutcome::TrapToEl2), toEl3(AccessOutcome::TrapToEl3);
+    EXPECT_EQ((SystemRegisterAccessList{&allowed, &toEl2, nullptr, &toEl3}.checkRead(false, 1)), AccessOutcome::TrapToEl2);
+    EXPECT_EQ((SystemRegisterAccessList{&toEl3, &toEl2}.checkRead(false, 1)), AccessOutcome::TrapToEl3);
+    EXPECT_EQ(SystemRegisterAccessList{}.checkRead(false, 1), AccessOutcome::Allowed);
+}
+
+TEST(SysRegEncoding, SyndromeNamesTheInstruction)
+{
+    // MRS X2 from op0 3, op1 0, CRn 1, CRm 0, op2 0: exception class 0x18, IL set.
+    EXPECT_EQ((SysRegEncoding{3, 0, 1, 0, 0}.syndrome(2, true)), 0x62300441u);
+}
