@@ -1,5 +1,6 @@
 #include "Core/SystemRegisters/SysCoproc.h"
 
+#include "CodeGen/CodeGen.h"
 #include "Core/State/CoreState.h"
 #include "Core/SystemRegisters/StandardAccessControls.h"
 
@@ -13,6 +14,11 @@ std::unique_ptr<SystemRegisterAccessControl> levels(unsigned read, unsigned writ
 }
 
 constexpr unsigned never = 4;
+
+AccessEmission writeEmission(const RuvelSystemRegister &reg)
+{
+    return reg.isContextChanging() ? AccessEmission::EmittedContextChanging : AccessEmission::Emitted;
+}
 
 }
 
@@ -119,4 +125,70 @@ bool SysCoproc::isContextChanging(std::uint32_t key) const
 {
     const RuvelSystemRegister *reg = findRuvelRegister(key);
     return reg && reg->isContextChanging();
+}
+
+// --- Accesses by translated code
+
+namespace {
+
+template <bool isRead>
+std::uint32_t QUORIN_HOST_CALL checkAccess(RuvelSystemRegister *reg, CoreState *core)
+{
+    const AccessOutcome outcome = isRead ? reg->checkRead(core->nonSecure, core->currentLevelByte)
+                                         : reg->checkWrite(core->nonSecure, core->currentLevelByte);
+    return static_cast<std::uint32_t>(outcome == AccessOutcome::BecomesMemoryAccess ? AccessOutcome::Allowed : outcome);
+}
+
+std::uint32_t QUORIN_HOST_CALL readRegister(RuvelSystemRegister *reg, CoreState *core, std::uint64_t *value, std::uint32_t key)
+{
+    return static_cast<std::uint32_t>(reg->read(*core, *value, key));
+}
+
+std::uint32_t QUORIN_HOST_CALL writeRegister(RuvelSystemRegister *reg, CoreState *core, std::uint64_t value, std::uint32_t key)
+{
+    return static_cast<std::uint32_t>(reg->write(*core, value, key));
+}
+
+}
+
+AccessEmission SysCoproc::emitRuvelReadCheck(CodeGen &gen, std::uint32_t key)
+{
+    RuvelSystemRegister *reg = findRuvelRegister(key);
+    if (!reg)
+        return AccessEmission::NotHandled;
+    gen.callHost(&checkAccess<true>, reg, core);
+    gen.mov(x64::ecx, x64::eax);
+    return AccessEmission::Emitted;
+}
+
+AccessEmission SysCoproc::emitRuvelWriteCheck(CodeGen &gen, std::uint32_t key)
+{
+    RuvelSystemRegister *reg = findRuvelRegister(key);
+    if (!reg)
+        return AccessEmission::NotHandled;
+    gen.callHost(&checkAccess<false>, reg, core);
+    gen.mov(x64::ecx, x64::eax);
+    return writeEmission(*reg);
+}
+
+AccessEmission SysCoproc::emitRuvelRead(CodeGen &gen, HostRegister to, std::uint32_t key)
+{
+    RuvelSystemRegister *reg = findRuvelRegister(key);
+    if (!reg)
+        return AccessEmission::NotHandled;
+    auto *value = reinterpret_cast<std::uint64_t *>(core->transferBuffer);
+    gen.callHost(&readRegister, reg, core, value, key);
+    gen.mov(x64::ecx, x64::eax);
+    gen.mov(to.as(8), variable(value));
+    return AccessEmission::Emitted;
+}
+
+AccessEmission SysCoproc::emitRuvelWrite(CodeGen &gen, HostRegister from, std::uint32_t key)
+{
+    RuvelSystemRegister *reg = findRuvelRegister(key);
+    if (!reg)
+        return AccessEmission::NotHandled;
+    gen.callHost(&writeRegister, reg, core, from.as(8), key);
+    gen.mov(x64::ecx, x64::eax);
+    return writeEmission(*reg);
 }

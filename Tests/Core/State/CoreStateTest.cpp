@@ -18,17 +18,16 @@ TEST_F(CoreStateTest, RegistersLieWhereTheArchitectureOverlapsThem)
 {
     const struct {
         const char *rule;
-        std::uint32_t stride;
         void *address;
         std::ptrdiff_t offset; // from V0, -1 for no storage
     } cases[] = {
-        {"S5 is the second quarter of V1", 1, state.getNarrowRegisterAddress(s0 + 5), 16 + 4},
-        {"D3 is the upper half of V1", 1, state.getRegisterAddress(d0 + 3), 16 + 8},
-        {"Z2 and V2 are one", 1, state.getVectorRegisterAddress(z0 + 2), 32},
-        {"core registers have no 64-bit view", 1, state.getRegisterAddress(r0 + 5), -1},
-        {"the program counter has no storage", 1, state.getNarrowRegisterAddress(pc32), -1},
-        {"the zero register has no storage", 1, state.registerAddress32(zero), -1},
-        {"only decoders know the alternative stack pointer", 1, state.registerAddress32(spAlternative), -1},
+        {"S5 is the second quarter of V1", state.getNarrowRegisterAddress(s0 + 5), 16 + 4},
+        {"D3 is the upper half of V1", state.getRegisterAddress(d0 + 3), 16 + 8},
+        {"Z2 and V2 are one", state.getVectorRegisterAddress(z0 + 2), 32},
+        {"core registers have no 64-bit view", state.getRegisterAddress(r0 + 5), -1},
+        {"the program counter has no storage", state.getNarrowRegisterAddress(pc32), -1},
+        {"the zero register has no storage", state.registerAddress32(zero), -1},
+        {"only decoders know the alternative stack pointer", state.registerAddress32(spAlternative), -1},
     };
     for (auto &test : cases) {
         const auto *file = state.vectorRegister(0);

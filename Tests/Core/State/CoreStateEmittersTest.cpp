@@ -1,0 +1,170 @@
+#include "CodeGen/Routine.h"
+#include "Core/State/TestCoreState.h"
+#include "Core/SystemRegisters/SysCoproc.h"
+#include "Core/SystemRegisters/SystemRegisterTemplates.h"
+#include "Translator/CoreFeatures.h"
+
+#include <gtest/gtest.h>
+
+using guest::d0, guest::r0, guest::v0;
+using namespace x64;
+
+namespace {
+
+using State = TestCoreState;
+using Extend = CoreStateEmitters::Extend;
+
+// Runs what a state writes: a is in rcx, b in rdx, the result in rax. The code reaches the state through rbx or,
+// without a base, by address.
+std::uint64_t run(State &state, bool baseRelative, void (*emit)(State &, CodeGen &), std::uint64_t a, std::uint64_t b)
+{
+    void *middle = state.getHotRegisterBlock(32).middle();
+    Routine routine(baseRelative ? middle : nullptr);
+    constexpr HostRegister saved[] = {rbx, rbp, rsi, r14};
+    for (HostRegister r : saved)
+        routine.code.push(r);
+    if (baseRelative) {
+        routine.code.setBaseRelative(false);
+        routine.code.mov(rbx, middle);
+        routine.code.setBaseRelative(true);
+    }
+    emit(state, routine.code);
+    for (auto r = std::rbegin(saved); r != std::rend(saved); ++r)
+        routine.code.pop(*r);
+    routine.code.ret();
+    return routine(a, b);
+}
+
+struct Case {
+    const char *rule;
+    std::uint64_t a, b;
+    void (*emit)(State &, CodeGen &);
+    std::uint64_t expected;
+};
+
+constexpr std::uint64_t big = 0x8899AABBCCDDEEFF;
+
+const Case cases[] = {
+    {"a 64-bit register keeps its value", big, 0,
+     [](State &s, CodeGen &c) { s.emitStoreRegister64(c, d0 + 3, rcx); s.emitLoadRegister64(c, rax, d0 + 3); }, big},
+    {"D3 is the upper half of V1", big, 0,
+     [](State &s, CodeGen &c) { s.emitStoreDRegister(c, 3, rcx); s.emitLoadVectorHalf64(c, rax, v0 + 1, 1); }, big},
+    {"S5 lies in the lower half of V1", big, 0,
+     [](State &s, CodeGen &c) { s.emitStoreSRegister(c, 5, rcx); s.emitLoadDRegister(c, rax, 2); }, 0xCCDDEEFF00000000},
+    {"the stack pointer is kept aligned", 0x1007, 0,
+     [](State &s, CodeGen &c) { s.emitStoreRegister32(c, guest::sp, rcx); s.emitLoadRegister32(c, rax, guest::r13); }, 0x1004},
+    {"a register without storage reads as zero", big, 0,
+     [](State &s, CodeGen &c) { s.emitStoreRegister64(c, guest::zero, rcx); s.emitLoadRegister64(c, rax, guest::zero); }, 0},
+    {"a byte is sign-extended to 64 bits", big, 0,
+     [](State &s, CodeGen &c) { s.emitStoreDRegister(c, 0, rcx); s.emitLoadRegisterExtended(c, rax, d0, Extend::SignByte); }, ~0ull},
+    {"a word is zero-extended", big, 0,
+     [](State &s, CodeGen &c) { s.emitStoreDRegister(c, 0, rcx); s.emitLoadRegisterExtended(c, rax, d0, Extend::ZeroWord); }, 0xCCDDEEFF},
+    {"a halfword is picked and extended to 32 bits", big, 0,
+     [](State &s, CodeGen &c) { s.emitStoreRegister32(c, r0, rcx); s.emitLoadRegisterElement(c, rax, r0, 2, 1, true); }, 0xFFFFCCDD},
+
+    {"flags of an addition: carry", ~0ull, 1,
+     [](State &s, CodeGen &c) { c.add(rcx, rdx); s.emitStoreNZCVAdd(c); s.emitLoadNZCV(c, rax); }, 0x60000000},
+    {"flags of an addition: overflow", 0x7FFFFFFFFFFFFFFF, 1,
+     [](State &s, CodeGen &c) { c.add(rcx, rdx); s.emitStoreNZCVAdd(c); s.emitLoadNZCV(c, rax); }, 0x90000000},
+    {"a subtraction without borrow sets the carry", 5, 5,
+     [](State &s, CodeGen &c) { c.sub(rcx, rdx); s.emitStoreNZCVSub(c); s.emitLoadNZCV(c, rax); }, 0x60000000},
+    {"a logical operation clears carry and overflow when asked", 1ull << 63, 0,
+     [](State &s, CodeGen &c) { s.emitSetNZCV(c, 15); c.test(rcx, rcx); s.emitStoreNZ(c, true); s.emitLoadNZCV(c, rax); }, 0x80000000},
+    {"and keeps them otherwise", 1ull << 63, 0,
+     [](State &s, CodeGen &c) { s.emitSetNZCV(c, 15); c.test(rcx, rcx); s.emitStoreNZ(c, false); s.emitLoadNZCV(c, rax); }, 0xB0000000},
+    {"a pair is zero only when both halves are", 0, 1,
+     [](State &s, CodeGen &c) { s.emitSetNZCV(c, 4); s.emitStoreNZFromPair(c, rcx, rdx, true); s.emitLoadNZCV(c, rax); }, 0},
+    {"each flag keeps its place", 0xA5555555, 0,
+     [](State &s, CodeGen &c) { s.emitStoreNZCV(c, rcx); s.emitLoadNZCV(c, rax); }, 0xA0000000},
+    {"the guest's carry reaches the host", 0, 0,
+     [](State &s, CodeGen &c) { s.emitSetCarry(c, true); s.emitCarryToHost(c); c.mov(eax, 0); c.adc(eax, 0); }, 1},
+
+    {"GE is read as a number", 0, 0,
+     [](State &s, CodeGen &c) { s.emitClearGe(c); s.emitOrGEBits(c, 5); s.emitLoadGe(c, rax); }, 5},
+    {"the IT state is put together", 0, 0,
+     [](State &s, CodeGen &c) { s.emitSetItState(c, 0xA6); s.emitLoadItState(c, rax, rcx); }, 0xA6},
+    {"the CPSR has flags, Q and mode in their places", 0, 0,
+     [](State &s, CodeGen &c) { s.emitSetNZCV(c, 11); s.emitSetQFlag(c); s.emitReadCpsr(c, rax, rcx, false, ~0u); }, 0xB8000010},
+
+    {"the timer and the counter travel through the state", 7, 9,
+     [](State &s, CodeGen &c) {
+         c.mov(tickBudget, rcx); c.mov(instructionCounter, rdx);
+         s.emitStoreSchedulerWords(c);
+         c.mov(tickBudget, 0); c.mov(instructionCounter, 0);
+         s.emitLoadSchedulerWords(c);
+         c.mov(rax, tickBudget); c.shl(rax, 8); c.or_(rax, instructionCounter);
+     }, 0x709},
+    {"code lines are 1 KiB long", 0x12345678ABC, 0,
+     [](State &s, CodeGen &c) { s.emitStoreCodeLineBase(c, rcx); s.emitLoadCodeLineBase(c, rax); }, 0x12345678800},
+    {"a coprocessor's trap bit is singled out", 0, 0,
+     [](State &s, CodeGen &c) { s.coprocessorTrapMask = 0x2C00; s.emitTestCoprocessorAccessBit(c, 11); c.mov(eax, ecx); }, 0x800},
+};
+
+}
+
+TEST(CoreStateEmitters, CodeDoesWhatItSays)
+{
+    CoreFeatures features;
+    for (const Case &test : cases) {
+        for (const bool baseRelative : {false, true}) {
+            State state(features);
+            EXPECT_EQ(run(state, baseRelative, test.emit, test.a, test.b), test.expected)
+                << test.rule << (baseRelative ? ", through rbx" : ", by address");
+        }
+    }
+}
+
+TEST(CoreStateEmitters, ConditionsPassAsTheArchitectureSays)
+{
+    // For each condition the words NZCV, 0 to 15, that pass it, as bits.
+    const struct {
+        const char *name;
+        std::uint16_t passing;
+    } conditions[] = {
+        {"EQ", 0xF0F0}, {"NE", 0x0F0F}, {"CS", 0xCCCC}, {"CC", 0x3333}, {"MI", 0xFF00}, {"PL", 0x00FF},
+        {"VS", 0xAAAA}, {"VC", 0x5555}, {"HI", 0x0C0C}, {"LS", 0xF3F3}, {"GE", 0xAA55}, {"LT", 0x55AA},
+        {"GT", 0x0A05}, {"LE", 0xF5FA}, {"AL", 0xFFFF}, {"NV", 0xFFFF},
+    };
+    CoreFeatures features;
+    State state(features);
+    for (unsigned condition = 0; condition < 16; ++condition) {
+        Routine routine;
+        routine.code.push(rsi);
+        const HostCondition passed = state.emitTestCondition(routine.code, condition, rdx);
+        routine.code.mov(eax, 0);
+        routine.code.set(passed, al);
+        routine.code.pop(rsi);
+        routine.code.ret();
+        for (std::uint32_t nzcv = 0; nzcv < 16; ++nzcv) {
+            const bool expected = conditions[condition].passing >> nzcv & 1;
+            state.setNZCV(nzcv << 28);
+            EXPECT_EQ(routine(), expected) << conditions[condition].name << " with NZCV " << nzcv;
+            EXPECT_EQ(CoreStateEmitters::conditionPassed(condition, nzcv << 28), expected)
+                << conditions[condition].name << " with NZCV " << nzcv;
+        }
+    }
+}
+
+TEST(SysCoproc, TranslatedCodeAccessesARegister)
+{
+    CoreFeatures features;
+    State state(features);
+    SysCoproc registers;
+    registers.attachCore(state);
+    static constexpr std::uint32_t key = SysRegEncoding{3, 6, 1, 1, 2}.key();
+    registers.addRuvelRegister("CPACR", "", key, simpleRegister<&CoreState::readCpacr, &CoreState::writeCpacr>(
+                                                     {registers.controls().rwFromEL3.get()}, static_cast<CoreState *>(&state)));
+
+    const auto write = [](State &s, CodeGen &c) { s.sysCoproc->emitRuvelWrite(c, rcx, key); c.mov(eax, ecx); };
+    const auto read = [](State &s, CodeGen &c) { s.sysCoproc->emitRuvelRead(c, rax, key); };
+    const auto check = [](State &s, CodeGen &c) { s.sysCoproc->emitRuvelReadCheck(c, key); c.mov(eax, ecx); };
+
+    EXPECT_EQ(run(state, true, write, 0xFFFFFFFF, 0), 0u);
+    EXPECT_EQ(run(state, true, read, 0, 0), 0x10300000u);
+    EXPECT_EQ(run(state, true, check, 0, 0), 0u);
+    state.currentLevelByte = 2;
+    EXPECT_EQ(run(state, true, check, 0, 0), static_cast<std::uint32_t>(AccessOutcome::Undefined));
+
+    Routine routine;
+    EXPECT_EQ(registers.emitRuvelRead(routine.code, rax, key + 1), AccessEmission::NotHandled);
+}
