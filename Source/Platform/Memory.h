@@ -14,4 +14,7 @@ void *allocatePages(std::size_t size, Access access);
 bool protectPages(void *address, std::size_t size, Access access);
 bool releasePages(void *address, std::size_t size);
 
+// Copies from an address that may not be there; false when it isn't.
+bool readMemory(const void *from, void *to, std::size_t size);
+
 } // namespace platform

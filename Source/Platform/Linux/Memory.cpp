@@ -49,4 +49,16 @@ bool releasePages(void *address, std::size_t size)
     return munmap(address, size) == 0;
 }
 
+bool readMemory(const void *from, void *to, std::size_t size)
+{
+    // The kernel checks the address when it fills the pipe.
+    int ends[2];
+    if (pipe(ends))
+        return false;
+    bool done = write(ends[1], from, size) == static_cast<ssize_t>(size) && read(ends[0], to, size) == static_cast<ssize_t>(size);
+    close(ends[0]);
+    close(ends[1]);
+    return done;
+}
+
 } // namespace platform

@@ -1,0 +1,100 @@
+#include "Framework/ComponentTrace.h"
+
+#include "Framework/EnvironmentVariables.h"
+#include "Framework/EventSource.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace kq {
+
+ComponentTrace::ComponentTrace(std::string typeName, std::string version)
+    : typeName(std::move(typeName)), version(std::move(version)),
+      showHidden(QVEnvironmentVariables::getNumber("KORVEX_SHOW_HIDDEN_TRACE_SOURCES") != 0)
+{
+}
+
+ComponentTrace::~ComponentTrace() = default;
+
+void ComponentTrace::List::add(EventSourceBase *source)
+{
+    sources.push_back(source);
+    isSorted = false;
+}
+
+const std::vector<EventSourceBase *> &ComponentTrace::List::sorted()
+{
+    if (!isSorted)
+        std::sort(sources.begin(), sources.end(), [](auto *a, auto *b) { return std::strcmp(a->GetName(), b->GetName()) < 0; });
+    isSorted = true;
+    return sources;
+}
+
+std::uint32_t ComponentTrace::List::find(const char *name)
+{
+    const auto &list = sorted();
+    auto found = std::lower_bound(list.begin(), list.end(), name, [](auto *source, const char *wanted) { return std::strcmp(source->GetName(), wanted) < 0; });
+    return found != list.end() && !std::strcmp((*found)->GetName(), name) ? found - list.begin() : Vrex::v1::noTraceIndex;
+}
+
+void ComponentTrace::addTraceSource(EventSourceBase *source)
+{
+    source->setOwner(this);
+    published.add(source);
+}
+
+void ComponentTrace::addHiddenTraceSource(EventSourceBase *source)
+{
+    source->setOwner(this);
+    (showHidden ? published : hidden).add(source);
+}
+
+void ComponentTrace::addOwnedTraceSource(EventSourceBase *source)
+{
+    owned.emplace_back(source);
+    addTraceSource(source);
+}
+
+void ComponentTrace::addOwnedTraceSourceByVisibility(EventSourceBase *source)
+{
+    owned.emplace_back(source);
+    addHiddenTraceSource(source);
+}
+
+void ComponentTrace::setComponentInfo(std::string newInstanceName, std::string newTypeName, std::string newVersion)
+{
+    instanceName = std::move(newInstanceName);
+    typeName = std::move(newTypeName);
+    version = std::move(newVersion);
+}
+
+std::uint32_t ComponentTrace::indexOf(const std::string &name)
+{
+    return published.find(name.c_str());
+}
+
+Vrex::v1::TraceSource *ComponentTrace::FindTraceSource(const char *name)
+{
+    for (auto *list : {&published, &hidden})
+        if (auto index = list->find(name); index != Vrex::v1::noTraceIndex)
+            return list->sources[index];
+    return nullptr;
+}
+
+Vrex::v1::TraceSource *ComponentTrace::GetTraceSource(std::uint32_t index)
+{
+    return published.sorted()[index];
+}
+
+zorvane::CAInterface *ComponentTrace::ObtainInterface(const char *name, std::uint32_t revision, std::uint32_t *found)
+{
+    constexpr std::uint32_t offered = 2;
+    if (std::strcmp(name, "ComponentTraceInterface1") == 0 && revision <= offered) {
+        if (found)
+            *found = offered;
+        return this;
+    }
+    return provider ? provider->ObtainInterface(name, revision, found) : nullptr;
+}
+
+} // namespace kq

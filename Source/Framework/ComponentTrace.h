@@ -1,0 +1,66 @@
+#pragma once
+
+#include "Framework/CAInterface.h"
+#include "Framework/TraceInterface.h"
+
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace kq {
+
+class EventSourceBase;
+
+// The trace sources of one component, as trace tools see them. Hidden sources are found by name but not listed, unless
+// KORVEX_SHOW_HIDDEN_TRACE_SOURCES asks for them.
+class ComponentTrace : public Vrex::v1::ComponentTraceInterface, public zorvane::CAInterface {
+public:
+    explicit ComponentTrace(std::string typeName = {}, std::string version = {});
+    ~ComponentTrace() override;
+
+    // These sources must live as long as the registry.
+    void addTraceSource(EventSourceBase *source);
+    void addHiddenTraceSource(EventSourceBase *source);
+    // These are deleted with the registry.
+    void addOwnedTraceSource(EventSourceBase *source);
+    void addOwnedTraceSourceByVisibility(EventSourceBase *source);
+
+    std::uint32_t getNumHiddenTraceSources() const { return hidden.sources.size(); }
+    EventSourceBase *getHiddenTraceSource(std::uint32_t index) { return hidden.sorted()[index]; }
+
+    // The component's debug interface: answers the requests that this object doesn't.
+    void setProvider(zorvane::CAInterface *newProvider) { provider = newProvider; }
+    zorvane::CAInterface *getProvider() const { return provider; }
+    void setComponentInfo(std::string newInstanceName, std::string newTypeName, std::string newVersion);
+    const std::string &getInstanceName() const { return instanceName; }
+
+    // The position in the list, or noTraceIndex.
+    std::uint32_t indexOf(const std::string &name);
+
+    CAInterface *ObtainInterface(const char *name, std::uint32_t revision, std::uint32_t *found) override;
+
+    // The list is sorted by name.
+    std::uint32_t GetNumTraceSources() override { return published.sources.size(); }
+    Vrex::v1::TraceSource *FindTraceSource(const char *name) override;
+    Vrex::v1::TraceSource *GetTraceSource(std::uint32_t index) override;
+    const char *GetComponentTypeName() override { return typeName.c_str(); }
+    const char *GetComponentVersion() override { return version.c_str(); }
+
+private:
+    struct List {
+        std::vector<EventSourceBase *> sources;
+        bool isSorted = true;
+
+        void add(EventSourceBase *source);
+        const std::vector<EventSourceBase *> &sorted();
+        std::uint32_t find(const char *name);
+    };
+
+    List published, hidden;
+    std::vector<std::unique_ptr<EventSourceBase>> owned;
+    zorvane::CAInterface *provider = nullptr;
+    std::string instanceName, typeName, version;
+    const bool showHidden;
+};
+
+} // namespace kq

@@ -1,0 +1,78 @@
+#pragma once
+
+#include "Framework/EventSource.h"
+
+namespace kq {
+
+class KQEventFieldType final : public Vrex::v1::EventFieldType {
+public:
+    KQEventFieldType(EventSourceBase &source, std::uint32_t index, const TraceField &field);
+
+    Vrex::v1::TraceSource *GetSource() const override { return &source; }
+    std::uint32_t GetIndex() const override { return index; }
+    const char *GetName() const override { return name.c_str(); }
+    const char *GetDescription() const override { return description.c_str(); }
+    FieldKind GetKind() const override { return kind; }
+    std::uint16_t GetSize() const override { return size; }
+    std::uint16_t GetMaxSize() const override { return maxSize; }
+    std::uint32_t GetNumEnumValues() const override { return enumValues.size(); }
+    EnumName GetEnumValue(std::uint32_t position) const override;
+    const char *FindEnumName(std::uint32_t value) const override;
+
+    // False when the value has a name.
+    bool addEnumValue(std::uint32_t value, const char *valueName);
+
+    // What a record needs for the field.
+    std::uint32_t recordSize() const { return size ? size : sizeof(std::uint16_t) + maxSize; }
+
+private:
+    EventSourceBase &source;
+    const std::uint32_t index;
+    const std::string name, description;
+    const FieldKind kind;
+    const std::uint16_t size, maxSize;
+    std::vector<std::pair<std::uint32_t, std::string>> enumValues; // by value
+};
+
+// A subscription to some fields of a source.
+class KQEventClass final : public Vrex::v1::EventClass {
+public:
+    KQEventClass(EventSourceBase &source, std::uint32_t fieldMask);
+
+    std::uint16_t GetId() const override { return id; }
+    Vrex::v1::TraceSource *GetSource() const override { return &source; }
+    std::uint32_t GetFieldMask() const override { return fieldMask; }
+    std::uint64_t GetRecordSize() const override { return recordSize; }
+    std::uint32_t GetNumFields() const override;
+    const Vrex::v1::EventFieldType *GetField(std::uint32_t position) const override;
+    std::uint32_t FindFieldPosition(const char *name) const override;
+    std::uint64_t GetFieldOffset(std::uint32_t position) const override;
+    Vrex::v1::TraceStatus RegisterCallback(Callback *callback, void *user) override;
+    Vrex::v1::TraceStatus UnregisterCallback(Callback *callback, void *user) override;
+    Vrex::v1::TraceStatus DumpState(Callback *callback, void *user) override;
+
+    bool selects(std::uint32_t field) const { return fieldMask >> field & 1; }
+    bool hasCallbacks() const;
+    void notify(const void *record);
+
+private:
+    struct Subscriber {
+        Callback *callback; // null once it has left during a notification
+        void *user;
+        bool operator==(const Subscriber &) const = default;
+    };
+    struct Slot {
+        const KQEventFieldType *field;
+        std::uint64_t offset;
+    };
+
+    EventSourceBase &source;
+    const std::uint32_t fieldMask;
+    const std::uint16_t id;
+    std::uint64_t recordSize;
+    std::vector<Slot> slots;
+    std::vector<Subscriber> subscribers;
+    unsigned notifying = 0;
+};
+
+} // namespace kq

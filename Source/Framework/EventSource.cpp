@@ -1,0 +1,223 @@
+#include "Framework/EventSource.h"
+
+#include "Framework/ComponentTrace.h"
+#include "Framework/EventClass.h"
+#include "Framework/TracePrinter.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace kq {
+
+using namespace Vrex::v1;
+
+EventSourceBase::EventSourceBase(std::string name, std::string description, std::span<const TraceField> fields)
+    : name(std::move(name)), description(std::move(description))
+{
+    for (const auto &field : fields)
+        addField(field);
+}
+
+EventSourceBase::~EventSourceBase() = default;
+
+std::uint32_t EventSourceBase::addField(const TraceField &field)
+{
+    std::uint32_t index = fields.size();
+    fields.push_back(std::make_unique<KQEventFieldType>(*this, index, field));
+    return index;
+}
+
+bool EventSourceBase::addFieldEnumValue(std::uint32_t field, std::uint32_t value, const char *valueName)
+{
+    return field < fields.size() && fields[field]->addEnumValue(value, valueName);
+}
+
+std::uint32_t EventSourceBase::GetNumFields() const
+{
+    return fields.size();
+}
+
+const EventFieldType *EventSourceBase::FindField(const char *fieldName) const
+{
+    for (const auto &field : fields)
+        if (!std::strcmp(field->GetName(), fieldName))
+            return field.get();
+    return nullptr;
+}
+
+const EventFieldType *EventSourceBase::GetField(std::uint32_t index) const
+{
+    return index < fields.size() ? fields[index].get() : nullptr;
+}
+
+std::uint32_t EventSourceBase::GetIndexInComponent()
+{
+    return owner ? owner->indexOf(name) : noTraceIndex;
+}
+
+EventClass *EventSourceBase::CreateEventClass(std::uint32_t fieldMask)
+{
+    for (const auto &eventClass : eventClasses)
+        if (eventClass->GetFieldMask() == fieldMask)
+            return eventClass.get();
+    return eventClasses.emplace_back(std::make_unique<KQEventClass>(*this, fieldMask)).get();
+}
+
+std::uint32_t EventSourceBase::subscribedFieldMask() const
+{
+    std::uint32_t mask = 0;
+    for (const auto &eventClass : eventClasses)
+        mask |= eventClass->GetFieldMask();
+    return mask;
+}
+
+TraceStatus EventSourceBase::RegisterCounter32(std::uint32_t *counter)
+{
+    counters32.push_back(counter);
+    updateActivation();
+    return TraceOk;
+}
+
+TraceStatus EventSourceBase::RegisterCounter64(std::uint64_t *counter)
+{
+    counters64.push_back(counter);
+    updateActivation();
+    return TraceOk;
+}
+
+template<class Counter>
+static bool removeCounter(std::vector<Counter *> &counters, Counter *counter)
+{
+    auto found = std::find(counters.begin(), counters.end(), counter);
+    if (found == counters.end())
+        return false;
+    counters.erase(found);
+    return true;
+}
+
+TraceStatus EventSourceBase::UnregisterCounter32(std::uint32_t *counter)
+{
+    if (!removeCounter(counters32, counter))
+        return TraceNotFound;
+    updateActivation();
+    return TraceOk;
+}
+
+TraceStatus EventSourceBase::UnregisterCounter64(std::uint64_t *counter)
+{
+    if (!removeCounter(counters64, counter))
+        return TraceNotFound;
+    updateActivation();
+    return TraceOk;
+}
+
+void EventSourceBase::addActiveFlag(std::uint8_t *mirror)
+{
+    if (!mirror)
+        return;
+    if (std::find(mirrors.begin(), mirrors.end(), mirror) == mirrors.end())
+        mirrors.push_back(mirror);
+    *mirror = active;
+}
+
+void EventSourceBase::removeActiveFlag(std::uint8_t *mirror)
+{
+    std::erase(mirrors, mirror);
+}
+
+void EventSourceBase::updateActivation()
+{
+    const bool before = active;
+    active.set(!counters32.empty() || !counters64.empty()
+               || std::any_of(eventClasses.begin(), eventClasses.end(), [](const auto &eventClass) { return eventClass->hasCallbacks(); }));
+    subscriptionsChanged();
+    if (active == before)
+        return;
+    for (auto *mirror : mirrors)
+        *mirror = active;
+    activationChanged(active);
+}
+
+TraceStatus EventSourceBase::dumpStateForClass(KQEventClass &, EventClass::Callback *, void *)
+{
+    return TraceRefused;
+}
+
+TraceStatus EventSourceBase::dumpValues(KQEventClass &eventClass, EventClass::Callback *callback, void *user, TraceValues values)
+{
+    callback(user, &eventClass, writeRecord(eventClass, values));
+    return TraceOk;
+}
+
+bool EventSourceBase::resolveBypass()
+{
+    if (printing == Printing::Undecided)
+        printing = TracePrinter::wanted() ? Printing::On : Printing::Off;
+    return printing == Printing::On;
+}
+
+void EventSourceBase::fireValues(TraceValues values)
+{
+    if (active) {
+        for (auto *counter : counters64)
+            ++*counter;
+        for (auto *counter : counters32)
+            ++*counter;
+        // A callback may ask for further classes.
+        for (std::size_t i = 0, count = eventClasses.size(); i < count; ++i)
+            if (eventClasses[i]->hasCallbacks())
+                eventClasses[i]->notify(writeRecord(*eventClasses[i], values));
+    }
+    if (printing == Printing::On)
+        TracePrinter::instance().print(*this, values);
+}
+
+// A 16-bit length and the payload, cut to what the field allows. A text keeps its closing zero.
+static void writeVariable(std::uint8_t *slot, const KQEventFieldType &field, const TraceValue &value)
+{
+    const std::uint16_t room = field.GetMaxSize();
+    std::uint16_t length = 0;
+    std::uint8_t *payload = slot + sizeof length;
+    if (value.kind == TraceValue::Kind::Text && room) {
+        const char *text = value.pointer ? static_cast<const char *>(value.pointer) : "";
+        const std::size_t characters = strnlen(text, room - 1);
+        std::memcpy(payload, text, characters);
+        payload[characters] = 0;
+        length = characters + 1;
+    } else if (value.kind == TraceValue::Kind::Bytes) {
+        length = std::min<std::uint32_t>(value.size, room);
+        std::memcpy(payload, value.pointer, length);
+    }
+    std::memcpy(slot, &length, sizeof length);
+}
+
+const std::uint8_t *EventSourceBase::writeRecord(const KQEventClass &eventClass, TraceValues values)
+{
+    record.resize(std::max<std::size_t>(record.size(), eventClass.GetRecordSize()));
+    std::uint8_t *cursor = record.data();
+    const std::uint16_t id = eventClass.GetId();
+    std::memcpy(cursor, &id, sizeof id);
+    cursor += sizeof id;
+
+    auto value = values.begin();
+    for (const auto &field : fields) {
+        const std::size_t valuesUsed = field->GetSize() == 16 ? 2 : 1;
+        if (static_cast<std::size_t>(values.end() - value) < valuesUsed)
+            break;
+        if (eventClass.selects(field->GetIndex())) {
+            if (field->GetSize() == 16) {
+                std::memcpy(cursor, &value[0].number, 8);
+                std::memcpy(cursor + 8, &value[1].number, 8);
+            } else if (field->GetSize()) {
+                std::memcpy(cursor, &value->number, std::min<std::size_t>(field->GetSize(), sizeof value->number));
+            } else {
+                writeVariable(cursor, *field, *value);
+            }
+            cursor += field->recordSize();
+        }
+        value += valuesUsed;
+    }
+    return record.data();
+}
+
+} // namespace kq

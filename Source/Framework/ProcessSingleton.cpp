@@ -1,0 +1,92 @@
+#include "Framework/ProcessSingleton.h"
+
+#include "Platform/Memory.h"
+
+#include <cstdint>
+#include <cstdio>
+#include <cstdlib>
+#include <mutex>
+#include <unordered_map>
+
+#include <unistd.h>
+
+// Every copy of the library reads this, so its layout only changes together with the version.
+struct ProcessSingletonRegistry::Shared {
+    struct Header {
+        std::uint64_t size;
+        std::uint32_t version;
+        std::uint32_t tag;
+        bool operator==(const Header &) const = default;
+    };
+    struct Entry {
+        void *object;
+        std::uint64_t references;
+    };
+
+    static constexpr std::uint32_t version = 2, tag = 1916;
+
+    Header header{sizeof(Shared), version, tag};
+    std::unordered_map<std::string, Entry> entries;
+    std::mutex lock;
+};
+
+namespace {
+
+using Shared = ProcessSingletonRegistry::Shared;
+
+Shared &attachOrMake()
+{
+    // The library's own access to the environment needs a lock that lives in this registry.
+    const std::string variable = "QV_SINGLETON_REGISTRY_" + std::to_string(getpid());
+    if (const char *value = std::getenv(variable.c_str())) {
+        void *address = nullptr;
+        int used = 0;
+        if (std::sscanf(value, "%p%n", &address, &used) != 1 || value[used] || !address) {
+            std::fprintf(stderr, "ERROR: Invalid environment var %s value: %s", variable.c_str(), value);
+            std::exit(1);
+        }
+        // A program that replaces itself keeps its process id and environment, but not its memory.
+        Shared::Header header;
+        if (platform::readMemory(address, &header, sizeof header) && header == Shared::Header{sizeof(Shared), Shared::version, Shared::tag})
+            return *static_cast<Shared *>(address);
+    }
+    auto *made = new Shared;
+    char text[32];
+    std::snprintf(text, sizeof text, "%p", static_cast<void *>(made));
+    setenv(variable.c_str(), text, 1);
+    return *made;
+}
+
+} // namespace
+
+ProcessSingletonRegistry &ProcessSingletonRegistry::instance()
+{
+    static ProcessSingletonRegistry registry(attachOrMake());
+    return registry;
+}
+
+void *ProcessSingletonRegistry::find(const std::string &name, bool addReference)
+{
+    std::lock_guard lock(shared.lock);
+    auto found = shared.entries.find(name);
+    if (found == shared.entries.end())
+        return nullptr;
+    found->second.references += addReference;
+    return found->second.object;
+}
+
+void ProcessSingletonRegistry::add(const std::string &name, void *object)
+{
+    std::lock_guard lock(shared.lock);
+    shared.entries[name] = {object, 1};
+}
+
+bool ProcessSingletonRegistry::release(const std::string &name)
+{
+    std::lock_guard lock(shared.lock);
+    auto found = shared.entries.find(name);
+    if (found == shared.entries.end() || --found->second.references)
+        return false;
+    shared.entries.erase(found);
+    return true;
+}
