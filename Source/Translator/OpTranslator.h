@@ -1,0 +1,36 @@
+#pragma once
+
+#include "Translator/OpEmitter.h"
+
+class CodeGen;
+class StreamAllocator;
+class TranslationHolder;
+
+// How translated code finds the translation of a guest address that is only known at run time.
+class JumpTargetLookup {
+public:
+    virtual ~JumpTargetLookup() = default;
+
+    // Writes code that puts the host code for the guest address in r12 into rcx. When none is at hand it jumps to the
+    // label: translated code is then left, to be entered again at that address. The code makes no calls; it may change
+    // all registers but rbx, rbp, r12, r14, r15 and rsp.
+    virtual void emitLookup(CodeGen &, CGLabel &notFound) = 0;
+};
+
+// A code generator whose translations a decode driver begins, ends and runs. Between beginTranslation() and
+// endTranslation() the driver's decoders call the operations of OpEmitter.
+class OpTranslator : public OpEmitter {
+public:
+    // Writes the code that all translations share: how they are entered and left, and how one goes on in another.
+    // Before the first translation, and again after each flush of the code cache; the lookup is only used meanwhile.
+    virtual void generateRuntimeStubs(StreamAllocator &, JumpTargetLookup &) = 0;
+
+    // The code goes into the holder, which learns where each instruction's code begins. A single instruction that is
+    // translated to be run once is in no holder's tables, and never goes on in other code.
+    virtual void beginTranslation(TranslationHolder &, bool singleInstruction) = 0;
+    virtual void endTranslation() = 0;
+
+    // Runs translated code until it has to be left: there is no translation of the code that follows, a run flag is set,
+    // or an exception was taken. The core state holds everything then, the PC included.
+    virtual void runTranslatedCode(const void *code) = 0;
+};
