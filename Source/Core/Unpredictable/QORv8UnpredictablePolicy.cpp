@@ -1,0 +1,215 @@
+#include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
+
+#include <algorithm>
+#include <cmath>
+
+std::uint32_t QORv8UnpredictablePolicy::branchToUnalignedAddress(std::uint64_t)
+{
+    return config.forceAlignPc ? 0 : 3;
+}
+
+std::uint32_t QORv8UnpredictablePolicy::checkAddressUpperBits(std::uint64_t &address)
+{
+    const unsigned signBit = config.largeVirtualAddress ? 52 : 48;
+    const std::int64_t extended = static_cast<std::int64_t>(address << (63 - signBit)) >> (63 - signBit);
+    if (address == static_cast<std::uint64_t>(extended))
+        return 0;
+    if (config.vncrUpperBitsMismatch == 0)
+        return 7;
+    if (config.vncrUpperBitsMismatch == 1)
+        address = extended;
+    return 0;
+}
+
+std::uint32_t QORv8UnpredictablePolicy::atomicToUnsupportedMemory(std::uint64_t, std::uint64_t, std::uint64_t, std::uint64_t)
+{
+    return std::min(config.unsupportedAtomicFaultType, 3u);
+}
+
+std::uint32_t QORv8UnpredictablePolicy::exclusiveOutcome(std::uint32_t threshold) const
+{
+    if (config.exclusiveAbortMemtype < threshold)
+        return 0;
+    return config.hasUnsupportedExclusiveFault ? 1 : 2;
+}
+
+std::uint32_t QORv8UnpredictablePolicy::unalignedToDevice(std::uint64_t, std::uint64_t, std::uint64_t)
+{
+    return config.unalignedDeviceFaults ? 7 : 0;
+}
+
+std::uint32_t QORv8UnpredictablePolicy::unalignedToStronglyOrdered(std::uint64_t, std::uint64_t, std::uint64_t)
+{
+    return config.unalignedStronglyOrderedFaults ? 7 : 0;
+}
+
+void QORv8UnpredictablePolicy::csselrLevelOutOfRange(std::uint8_t &level, std::uint8_t numberOfLevels, std::uint8_t &)
+{
+    static constexpr std::uint8_t masks[] = {0, 0, 1, 3, 3, 7, 7, 7};
+    level &= masks[std::min<std::uint8_t>(numberOfLevels, 7)];
+}
+
+std::uint32_t QORv8UnpredictablePolicy::tsizeChoiceForWidth(std::uint32_t size)
+{
+    return (size > 25 ? config.tsizePamaxAborts : config.tsizeAborts) ? 2 : 0;
+}
+
+std::uint32_t QORv8UnpredictablePolicy::resolveBreakpointControlBit(std::uint32_t, bool value, bool reserved, std::uint8_t)
+{
+    return reserved ? config.breakpointCount - 1 : value;
+}
+
+void QORv8UnpredictablePolicy::adjustReservedHmcSscPac(std::uint32_t &control, std::uint8_t, std::uint8_t third, std::uint8_t fourth)
+{
+    if (config.reservedHmcSscPacTreatedDisabled || third)
+        return;
+    if (fourth)
+        control = (control & ~0x8000u) | (control << 1 & 0x8000u);
+    else
+        control &= ~0xE000u;
+}
+
+std::uint64_t QORv8UnpredictablePolicy::watchpointFar(std::uint64_t lowestAccessed, std::uint64_t watchpoint, std::uint64_t)
+{
+    const std::uint64_t aligned = watchpoint >> config.watchpointFarAlignment << config.watchpointFarAlignment;
+    return std::max(aligned, lowestAccessed);
+}
+
+void QORv8UnpredictablePolicy::edscrUnknownBitsReadAsOne(std::uint32_t &value, std::uint32_t mask)
+{
+    if (config.edscrUnknownBitsReadAsOne)
+        value |= mask;
+}
+
+std::uint32_t QORv8UnpredictablePolicy::resolveReservedFieldPair(std::uint32_t &value)
+{
+    constexpr std::uint32_t low = 1 << 10, high = 1 << 11;
+    if ((value & (low | high)) != high)
+        return value;
+    switch (config.nestedVirtualizationNv) {
+    case 1: return value | low;
+    case 2: return value & ~high;
+    default: return value;
+    }
+}
+
+std::uint32_t QORv8UnpredictablePolicy::pmEventRegisterIndex(std::uint32_t &selector, bool direct, std::uint32_t accessible, std::uint32_t implemented)
+{
+    if (direct && selector >= implemented)
+        return 1;
+    return selector >= accessible ? 8 : 0;
+}
+
+void QORv8UnpredictablePolicy::resolveCp10Cp11Reserved(std::uint32_t &cp10, std::uint32_t &cp11)
+{
+    for (std::uint32_t *access : {&cp10, &cp11})
+        if (*access == 2)
+            *access = 0;
+}
+
+std::uint32_t QORv8UnpredictablePolicy::bankedRegisterNotAccessible(std::uint8_t &, std::uint8_t &)
+{
+    return config.mrsMsrProtFailedUndef ? Undefined : NoOperation;
+}
+
+std::uint32_t QORv8UnpredictablePolicy::bankedRegisterCurrentlyMapped(std::uint8_t &, std::uint8_t &)
+{
+    return config.mrsMsrCurrentlyMappedUndef ? Undefined : DecodeAgain;
+}
+
+std::uint32_t QORv8UnpredictablePolicy::virtExtSecurePrivilegedAccess(std::uint8_t first, std::uint8_t second)
+{
+    switch (config.tlbiNotInMonitorMode) {
+    case 0: return first || second ? 1 : 2;
+    case 2: return 2;
+    case 3: return 0;
+    default: return 1;
+    }
+}
+
+// --- Memory copy and set -------------------------------------------------------------------------
+
+namespace {
+
+std::uint64_t magnitude(std::int64_t n)
+{
+    return n < 0 ? 0 - static_cast<std::uint64_t>(n) : n;
+}
+
+std::int64_t withSignOf(std::int64_t n, std::uint64_t size)
+{
+    return static_cast<std::int64_t>(n < 0 ? 0 - size : size);
+}
+
+std::uint64_t alignTo16(std::uint64_t size)
+{
+    return (size + 15) & ~std::uint64_t{15};
+}
+
+// Single precision decides where the parts of a long copy end.
+std::uint64_t percentOf(std::uint64_t size, std::uint32_t percent)
+{
+    return static_cast<std::uint64_t>(static_cast<float>(size) * (static_cast<float>(percent) / 100.0f));
+}
+
+std::uint64_t withPrologue(std::uint64_t size, std::uint32_t percent)
+{
+    return static_cast<std::uint64_t>(std::ceil(static_cast<float>(size) * (static_cast<float>(percent) / 100.0f + 1.0f)));
+}
+
+}
+
+std::int64_t QORv8UnpredictablePolicy::mopsCopyBlockSize(std::uint64_t, std::uint64_t, std::int64_t n, std::uint64_t)
+{
+    return std::min<std::uint64_t>(magnitude(n), config.mopsCopyBlockSize);
+}
+
+std::int64_t QORv8UnpredictablePolicy::mopsCopyPrologueSize(std::uint64_t, std::uint64_t, std::int64_t n)
+{
+    return withSignOf(n, percentOf(magnitude(n), config.mopsCopyPreSize));
+}
+
+std::int64_t QORv8UnpredictablePolicy::mopsCopyEpilogueSize(std::uint64_t, std::uint64_t, std::int64_t n, std::int32_t option)
+{
+    if (option != 1 && option != 4)
+        return n;
+    return withSignOf(n, percentOf(withPrologue(magnitude(n), config.mopsCopyPreSize), config.mopsCopyPostSize));
+}
+
+bool QORv8UnpredictablePolicy::mopsCopyOptionCheck(std::uint64_t, std::uint64_t, std::int64_t n, bool first, bool second, bool, std::int32_t option)
+{
+    if (option == 4 || option == 5)
+        return false;
+    if (option == 1 || option == 2)
+        return first ? n > 0 : second;
+    return true;
+}
+
+std::int64_t QORv8UnpredictablePolicy::mopsSetBlockSize(std::uint64_t, std::int64_t n, std::uint64_t)
+{
+    return std::min<std::uint64_t>(magnitude(n), config.mopsSetBlockSize);
+}
+
+std::int64_t QORv8UnpredictablePolicy::mopsSetPrologueSize(std::uint64_t, std::int64_t n, std::int32_t option)
+{
+    const std::uint64_t size = percentOf(magnitude(n), config.mopsSetPreSize);
+    return withSignOf(n, option == 3 ? alignTo16(size) : size);
+}
+
+std::int64_t QORv8UnpredictablePolicy::mopsSetEpilogueSize(std::uint64_t, std::int64_t n, std::int32_t option)
+{
+    if (option != 1 && option != 4)
+        return n;
+    const auto align = [option](std::uint64_t size) { return option == 4 ? alignTo16(size) : size; };
+    const std::uint64_t size = align(withPrologue(magnitude(n), config.mopsSetPreSize));
+    return withSignOf(n, align(percentOf(size, config.mopsSetPostSize)));
+}
+
+bool QORv8UnpredictablePolicy::mopsSetOptionCheck(std::uint64_t address, std::int64_t n, bool flag, std::uint8_t, std::int32_t option)
+{
+    if (option <= 0 || option == 3 || option >= 6)
+        return true;
+    if (option >= 4 && config.mopsSetgUnalignedMismatchFault && ((n != 0 && address % 16) || n % 16))
+        return true;
+    return flag && n > 0;
+}
