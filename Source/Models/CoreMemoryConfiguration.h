@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Core/StateAR/ControlRegisterResets.h"
+
 #include <array>
 #include <cstdint>
 #include <string>
@@ -27,13 +29,6 @@ struct ExternalAbortClass {
     RasErrorType rasType = RasErrorType::None;
     std::uint32_t rasIndex = 0;                 // the error record that receives it
     bool critical = false;
-};
-
-// Which bits of a translation register software can write, and what they are after a reset.
-struct TranslationRegisterMask {
-    std::uint64_t writable = 0;
-    std::uint64_t reset = 0;
-    std::uint64_t unknown = 0;                  // bits whose reset value is UNKNOWN
 };
 
 struct TlbGeometry {
@@ -94,12 +89,12 @@ struct CoreMemoryConfiguration {
 
     // --- Translation registers -------------------------------------------------------------------
 
-    TranslationRegisterMask tcrEl1, tcrEl2, tcrEl3, vtcrEl2;
-    TranslationRegisterMask ttbr0El1, ttbr1El1, ttbr0El2, ttbr1El2, ttbr0El3, vttbrEl2;
-    TranslationRegisterMask ttbr1Secure;        // the Secure AArch32 view
-    TranslationRegisterMask par;
-    TranslationRegisterMask mair;
-    TranslationRegisterMask amair;              // EL1, EL2 and EL3 alike
+    RegisterReset tcrEl1, tcrEl2, tcrEl3, vtcrEl2;
+    RegisterReset ttbr0El1, ttbr1El1, ttbr0El2, ttbr1El2, ttbr0El3, vttbrEl2;
+    RegisterReset ttbr1Secure;        // the Secure AArch32 view
+    RegisterReset par;
+    RegisterReset mair;
+    RegisterReset amair;              // EL1, EL2 and EL3 alike
 
     // --- TLBs and walk caches --------------------------------------------------------------------
 
