@@ -21,7 +21,7 @@ struct DownstreamRequest {
     Channel<Access> *channel;
 };
 
-// Told when what a master derived from its channels no longer holds.
+// Told when what a master made of its channels no longer holds.
 class BusMasterObserver {
 public:
     // Direct access to these addresses, as the master issues them, is withdrawn.
@@ -88,7 +88,10 @@ public:
     };
 
     // Covers the whole address space until the components on the route restrict it.
-    static Reference create(const MemoryAttributes &attributes, Handler &handler) { return Reference(new Channel(attributes, handler)); }
+    static Reference create(const MemoryAttributes &attributes, Handler &handler)
+    {
+        return Reference(new Channel(attributes, handler));
+    }
 
     const AddressRange &getRange() const { return range; }              // as the master issues them
     const AddressRange &getDownstreamRange() const { return downstream; } // the same where the route ends
@@ -96,7 +99,10 @@ public:
     bool isBusy() const { return requestsInProgress != 0; }
     std::uint64_t toDownstream(std::uint64_t address) const { return address - range.lo + downstream.lo; }
     // The part of a downstream range that lies in the channel, in the master's addresses.
-    AddressRange toMaster(const AddressRange &downstreamRange) const { return downstreamRange.intersect(downstream).moved(range.lo - downstream.lo); }
+    AddressRange toMaster(const AddressRange &downstreamRange) const
+    {
+        return downstreamRange.intersect(downstream).moved(range.lo - downstream.lo);
+    }
 
     // Sends a request for an address in the channel's range. On success the direct-access answer is in the master's
     // addresses, restricted to the channel.
@@ -118,7 +124,9 @@ public:
     // How the request kinds change on this route, one for each TransactionKind; null for unchanged.
     const TransactionKind *kindRemap = nullptr;
     MemoryAttributes attributes;
-    bool writeGrantAllowed = true;
+    // A component on the route may treat the other direction differently: answers then grant direct access only for
+    // the channel's own.
+    bool grantsBothDirections = true;
 
     IterationSafeList<Observer, 8> observers;
     IterationSafeList<DestroyedAndEmptyObserver, 1> destroyedObservers;
@@ -129,8 +137,10 @@ private:
     ~Channel() = default;
 
     void release();
-    void notifyObservers(Observer *except);
-    void filterAnswer(TransactionRecord &record);
+    void dissolve(Observer *except);
+    Tx_Result hand(DownstreamRequest<Access> &request);
+    void notifyIfIdle();
+    void filterAnswer(TransactionRecord &record) const;
 
     AddressRange range = AddressRange::whole();
     AddressRange downstream = AddressRange::whole();
@@ -138,7 +148,6 @@ private:
     std::array<std::uint16_t, 3> changes{};
     std::uint32_t references = 0;
     std::uint32_t requestsInProgress = 0;
-    bool grantedDMI = false;
 };
 
 // The channels of a master for one set of attributes, by address.
@@ -150,7 +159,8 @@ public:
 
     // Null when none covers the address.
     Channel<Access> *find(std::uint64_t address) const;
-    void insert(const typename Channel<Access>::Reference &channel);
+    // False when another channel ends at the same address.
+    bool insert(const typename Channel<Access>::Reference &channel);
     // Revokes every channel that has an address in the range, and tells the master's observer.
     void removeOverlapping(const AddressRange &range);
     void setMasterObserver(BusMasterObserver *observer);

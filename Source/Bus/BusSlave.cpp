@@ -1,0 +1,190 @@
+#include "Bus/BusSlave.h"
+
+#include "Platform/Memory.h"
+
+#include <cstring>
+#include <new>
+
+namespace qx {
+
+namespace {
+
+constexpr unsigned log2ChunkSize = 26;
+constexpr std::uint64_t chunkSize = std::uint64_t{1} << log2ChunkSize;
+
+// The control protocol gives the first address after a range, or all ones for no end.
+AddressRange rangeTo(std::uint64_t start, std::uint64_t end)
+{
+    if (end == 0)
+        return {};
+    return {start, end == ~std::uint64_t{0} ? end : end - 1};
+}
+
+} // namespace
+
+BusSlave::BusSlave(const std::string &instanceName, kq::SimulationContext *context, std::uint64_t size, unsigned log2MaxAccess)
+    : Component(instanceName, context), size(size), log2MaxAccess(log2MaxAccess), forwarder(bus)
+{
+    bus.doReadAccess.addBehaviour<&BusSlave::access<AccessRead>>(this);
+    bus.doWriteAccess.addBehaviour<&BusSlave::access<AccessWrite>>(this);
+    device.revokePrefetch.addBehaviour<&BusSlave::revokePrefetch>(this);
+
+    auto &c = slaveControl;
+    c.setFillPattern.addBehaviour<&BusSlave::setFillPattern>(this);
+    c.setAccess.addBehaviour<&BusSlave::setAccess>(this);
+    c.getReadStorage.addBehaviour<&BusSlave::getReadStorage>(this);
+    c.getWriteStorage.addBehaviour<&BusSlave::getWriteStorage>(this);
+    c.getRegionIterHandle.addBehaviour<&BusSlave::getRegionIterHandle>(this);
+    c.getNextRegionInfo.addBehaviour<&BusSlave::getNextRegionInfo>(this);
+    c.closeRegionIterHandle.addBehaviour<&BusSlave::closeRegionIterHandle>(this);
+    c.configure.addBehaviour<&BusSlave::configure>(this);
+    c.reset.addBehaviour<&BusSlave::resetRoutes>(this);
+
+    c.provideReadStorage.addBehaviour<[](BusSlave *slave, std::uint64_t start, std::uint64_t end, const std::uint8_t *storage) {
+        slave->provideStorage(start, end, storage, nullptr);
+    }>(this);
+    c.provideWriteStorage.addBehaviour<[](BusSlave *slave, std::uint64_t start, std::uint64_t end, std::uint8_t *storage) {
+        slave->provideStorage(start, end, nullptr, storage);
+    }>(this);
+    c.provideReadWriteStorage.addBehaviour<[](BusSlave *slave, std::uint64_t start, std::uint64_t end, std::uint8_t *storage) {
+        slave->provideStorage(start, end, storage, storage);
+    }>(this);
+
+    reset.setValue.addBehaviour<[](BusSlave *slave, kq::Signal::State state) {
+        if (state == kq::Signal::Set)
+            slave->resetRoutes();
+    }>(this);
+
+    publishPeerPort("qxbus_s", bus);
+    publishPeerPort("device", device);
+    publishPeerPort("control", slaveControl);
+    publishPeerPort("reset", reset);
+}
+
+BusSlave::~BusSlave()
+{
+    for (auto &[index, chunk] : storage)
+        platform::releasePages(chunk, chunkSize);
+}
+
+template <class Access>
+Tx_Result BusSlave::access(DownstreamRequest<Access> *request)
+{
+    const std::uint64_t address = size ? request->address % size : request->address;
+    request->channel->retarget(AddressRange::page(request->address), AddressRange::page(address).lo);
+    request->address = address;
+    return pageAt(address).answer(*request);
+}
+
+MemoryPage &BusSlave::pageAt(std::uint64_t address)
+{
+    const std::uint64_t base = AddressRange::page(address).lo;
+    auto &page = pages[base];
+    if (!page)
+        page = std::make_unique<MemoryPage>(*this, base);
+    return *page;
+}
+
+std::uint8_t *BusSlave::ownStorage(std::uint64_t address)
+{
+    auto &chunk = storage[address >> log2ChunkSize];
+    if (!chunk) {
+        chunk = static_cast<std::uint8_t *>(platform::allocatePages(chunkSize, platform::Access::ReadWrite));
+        if (!chunk)
+            throw std::bad_alloc();
+    }
+    return chunk + (address & (chunkSize - 1));
+}
+
+template <class Visit>
+void BusSlave::forEachPage(const AddressRange &range, Visit &&visit)
+{
+    if (range.empty())
+        return;
+    for (auto next = pages.lower_bound(AddressRange::page(range.lo).lo); next != pages.end() && next->first <= range.hi; ++next)
+        visit(*next->second);
+}
+
+void BusSlave::setFillPattern(std::uint32_t low, std::uint32_t high)
+{
+    const std::uint32_t words[] = {low, high};
+    for (std::size_t offset = 0; offset < sizeof fillPattern; offset += sizeof words)
+        std::memcpy(fillPattern + offset, words, sizeof words);
+}
+
+void BusSlave::setAccess(std::uint64_t start, std::uint64_t end, accessType type, accessMode mode)
+{
+    const AddressRange range = rangeTo(start, end);
+    if (type != accessType::Write)
+        readModes.set(range, mode);
+    if (type != accessType::Read)
+        writeModes.set(range, mode);
+    forEachPage(range, [&](MemoryPage &page) {
+        page.applyMaps();
+        page.revokeGrants(range);
+    });
+}
+
+void BusSlave::provideStorage(std::uint64_t start, std::uint64_t end, const std::uint8_t *readStorage, std::uint8_t *writeStorage)
+{
+    const AddressRange range = rangeTo(start, end);
+    regions.set(range, {start, readStorage, writeStorage});
+    forEachPage(range, [&](MemoryPage &page) {
+        page.applyMaps();
+        page.revokeGrants(range);
+    });
+}
+
+const std::uint8_t *BusSlave::getReadStorage(std::uint64_t address, std::uint64_t *limit)
+{
+    return pageAt(address).readStorage(address, limit);
+}
+
+std::uint8_t *BusSlave::getWriteStorage(std::uint64_t address, std::uint64_t *limit)
+{
+    return pageAt(address).writeStorage(address, limit);
+}
+
+std::uint32_t BusSlave::getRegionIterHandle()
+{
+    std::vector<QXBusSlaveRegionInfo> &list = regionLists[nextHandle];
+    for (auto &[base, page] : pages) {
+        for (std::uint64_t address = base, limit; address - base < 0x1000; address = limit) {
+            if (page->readStorage(address, &limit))
+                list.push_back({address, limit});
+        }
+    }
+    return nextHandle++;
+}
+
+bool BusSlave::getNextRegionInfo(std::uint32_t handle, QXBusSlaveRegionInfo *info)
+{
+    const auto list = regionLists.find(handle);
+    if (list == regionLists.end())
+        return false;
+    if (list->second.empty()) {
+        regionLists.erase(list);
+        return false;
+    }
+    if (info)
+        *info = list->second.back();
+    list->second.pop_back();
+    return true;
+}
+
+void BusSlave::closeRegionIterHandle(std::uint32_t handle)
+{
+    regionLists.erase(handle);
+}
+
+void BusSlave::revokePrefetch(AddressRange range)
+{
+    forEachPage(range, [&](MemoryPage &page) { page.revokeGrants(range); });
+}
+
+void BusSlave::resetRoutes()
+{
+    forEachPage(AddressRange::whole(), [](MemoryPage &page) { page.noteReset(); });
+}
+
+} // namespace qx

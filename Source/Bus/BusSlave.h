@@ -1,0 +1,74 @@
+#pragma once
+
+#include "Bus/Bus.h"
+#include "Bus/BusSlaveControl.h"
+#include "Bus/IntervalMap.h"
+#include "Bus/LegacyTransactionForwarder.h"
+#include "Bus/MemoryPage.h"
+#include "Framework/Component.h"
+#include "Framework/Signal.h"
+
+#include <map>
+#include <memory>
+
+namespace qx {
+
+// Answers the bus for a device model or as plain memory. Ports: "qxbus_s" to the bus, "device" to the model behind it,
+// "control" to set it up (see BusSlaveControl) and "reset". Everything belongs to the device until setAccess says otherwise.
+class BusSlave : public kq::Component {
+public:
+    // Addresses wrap at the size; 0 for none. Devices get beats of at most 2^log2MaxAccess bytes.
+    BusSlave(const std::string &instanceName, kq::SimulationContext *context, std::uint64_t size, unsigned log2MaxAccess);
+    ~BusSlave() override;
+
+private:
+    friend class MemoryPage;
+
+    // Host memory that the device has provided for the addresses from start on.
+    struct Region {
+        std::uint64_t start = 0;
+        const std::uint8_t *readStorage = nullptr;
+        std::uint8_t *writeStorage = nullptr;
+        std::uint64_t readLatency = 0; // ticks for each byte
+        std::uint64_t writeLatency = 0;
+    };
+
+    template <class Access> Tx_Result access(DownstreamRequest<Access> *request);
+    MemoryPage &pageAt(std::uint64_t address);
+    // The slave's own storage, zeroed at first: 64 MiB in a piece.
+    std::uint8_t *ownStorage(std::uint64_t address);
+    template <class Visit> void forEachPage(const AddressRange &range, Visit &&visit);
+
+    void setFillPattern(std::uint32_t low, std::uint32_t high);
+    void setAccess(std::uint64_t start, std::uint64_t end, accessType type, accessMode mode);
+    const std::uint8_t *getReadStorage(std::uint64_t address, std::uint64_t *limit);
+    std::uint8_t *getWriteStorage(std::uint64_t address, std::uint64_t *limit);
+    std::uint32_t getRegionIterHandle();
+    bool getNextRegionInfo(std::uint32_t handle, QXBusSlaveRegionInfo *info);
+    void closeRegionIterHandle(std::uint32_t handle);
+    void provideStorage(std::uint64_t start, std::uint64_t end, const std::uint8_t *readStorage, std::uint8_t *writeStorage);
+    void configure(const slave_config_t *newConfig) { config = *newConfig; }
+    void revokePrefetch(AddressRange range);
+    void resetRoutes();
+
+    Bus bus;
+    Device device;
+    BusSlaveControl slaveControl;
+    kq::Signal reset;
+
+    const std::uint64_t size;
+    const unsigned log2MaxAccess;
+    slave_config_t config;
+
+    alignas(16) std::uint8_t fillPattern[4096] = {}; // what memory reads as until it is written
+    std::map<std::uint64_t, std::uint8_t *> storage; // by address >> 26
+    IntervalMap<accessMode> readModes{accessMode::Device};
+    IntervalMap<accessMode> writeModes{accessMode::Device};
+    IntervalMap<Region> regions{Region{}};
+    std::map<std::uint64_t, std::unique_ptr<MemoryPage>> pages; // by address
+    std::map<std::uint32_t, std::vector<QXBusSlaveRegionInfo>> regionLists;
+    std::uint32_t nextHandle = 1;
+    LegacyTransactionForwarder forwarder;
+};
+
+} // namespace qx

@@ -1,0 +1,257 @@
+#include "Bus/Channel.h"
+
+#include <type_traits>
+
+namespace qx {
+
+template <class Access>
+void Channel<Access>::release()
+{
+    if (--references != 0)
+        return;
+    ++references; // observers may take one for a moment
+    dissolve(nullptr);
+    delete this;
+}
+
+template <class Access>
+void Channel<Access>::revoke(Observer *except)
+{
+    const Reference keep(this);
+    dissolve(except);
+}
+
+template <class Access>
+void Channel<Access>::dissolve(Observer *except)
+{
+    if (except)
+        observers.remove(except);
+    while (Observer *observer = observers.takeLast())
+        observer->channelRevoked(*this);
+    handler = nullptr;
+    range = downstream = {};
+    notifyIfIdle();
+}
+
+template <class Access>
+void Channel<Access>::notifyIfIdle()
+{
+    while (requestsInProgress == 0 && !handler) {
+        DestroyedAndEmptyObserver *observer = destroyedObservers.takeLast();
+        if (!observer)
+            break;
+        observer->channelDestroyedOrEmpty(*this);
+    }
+}
+
+// Passes the request to the handler with the kind that it has on this route.
+template <class Access>
+Tx_Result Channel<Access>::hand(DownstreamRequest<Access> &request)
+{
+    TransactionRecord &record = *request.record;
+    const TransactionKind kind = record.requestKind;
+    if (kindRemap)
+        record.requestKind = kindRemap[static_cast<std::size_t>(kind)];
+    const Tx_Result result = handler->handle(request);
+    record.requestKind = kind;
+    return result;
+}
+
+template <class Access>
+Tx_Result Channel<Access>::request(std::uint64_t address, TransactionRecord &record)
+{
+    const Reference keep(this);
+    const auto before = changes;
+    DownstreamRequest<Access> request{toDownstream(address), &record, this};
+    record.clearGrant();
+    ++requestsInProgress;
+    const Tx_Result result = hand(request);
+    --requestsInProgress;
+    notifyIfIdle();
+
+    if (changes != before) {
+        const bool master = changes[Master] != before[Master], interconnect = changes[Interconnect] != before[Interconnect],
+                   slave = changes[Slave] != before[Slave];
+        // Both ends were reset: nobody waits for an answer that the other will never give.
+        if (!(master && slave))
+            masterObservers.forEach([&](BusMasterObserver *observer) { observer->routeChanged(master, interconnect, slave); });
+        record.clearGrant();
+        return Tx_Result::ResetOccurred;
+    }
+    filterAnswer(record);
+    return result;
+}
+
+template <class Access>
+void Channel<Access>::filterAnswer(TransactionRecord &record) const
+{
+    if (!isValid() || !record.hasGrant()) {
+        record.clearGrant();
+        return;
+    }
+    if (!grantsBothDirections)
+        record.hostFor<std::conditional_t<std::is_same_v<Access, AccessRead>, AccessWrite, AccessRead>>() = nullptr;
+    record.clipGrant(downstream);
+    record.granted = record.granted.moved(range.lo - downstream.lo);
+}
+
+template <class Access>
+void Channel<Access>::retarget(const AddressRange &window, std::uint64_t newBase)
+{
+    if (range.empty())
+        return;
+    const AddressRange clipped = downstream.intersect(window);
+    range = clipped.moved(range.lo - downstream.lo);
+    downstream = clipped.moved(newBase - window.lo);
+    observers.forEach([&](Observer *observer) { observer->rangeChanged(*this); });
+}
+
+template <class Access>
+Tx_Result Channel<Access>::answer(DownstreamRequest<Access> &request, Handler &finalHandler)
+{
+    handler = &finalHandler;
+    const Tx_Result result = hand(request);
+    if (range.empty())
+        handler = nullptr;
+    return result;
+}
+
+template <class Access>
+void Channel<Access>::invalidateGrantedRange(const AddressRange &downstreamRange)
+{
+    const AddressRange withdrawn = toMaster(downstreamRange);
+    if (withdrawn.empty())
+        return;
+    const Reference keep(this);
+    masterObservers.forEach([&](BusMasterObserver *observer) { observer->invalidate(withdrawn); });
+}
+
+template <class Access>
+ChannelAddressMap<Access>::~ChannelAddressMap()
+{
+    for (auto &[end, channel] : channels) {
+        channel->observers.remove(this);
+        if (masterObserver)
+            channel->masterObservers.remove(masterObserver);
+    }
+}
+
+template <class Access>
+Channel<Access> *ChannelAddressMap<Access>::find(std::uint64_t address) const
+{
+    const auto found = channels.lower_bound(address);
+    return found != channels.end() && found->second->getRange().contains(address) ? found->second.get() : nullptr;
+}
+
+template <class Access>
+bool ChannelAddressMap<Access>::insert(const typename Channel<Access>::Reference &channel)
+{
+    if (!channels.emplace(channel->getRange().hi, channel).second)
+        return false;
+    channel->observers.append(this);
+    if (masterObserver)
+        channel->masterObservers.append(masterObserver);
+    return true;
+}
+
+template <class Access>
+void ChannelAddressMap<Access>::removeOverlapping(const AddressRange &range)
+{
+    if (range.empty())
+        return;
+    // Revoking one may change the map in any way.
+    for (auto found = channels.lower_bound(range.lo); found != channels.end() && found->second->getRange().overlaps(range);
+         found = channels.lower_bound(range.lo)) {
+        const auto channel = std::move(found->second);
+        channels.erase(found);
+        channel->revoke(this);
+    }
+    if (masterObserver)
+        masterObserver->invalidate(range);
+}
+
+template <class Access>
+void ChannelAddressMap<Access>::setMasterObserver(BusMasterObserver *observer)
+{
+    for (auto &[end, channel] : channels) {
+        if (masterObserver)
+            channel->masterObservers.remove(masterObserver);
+        if (observer)
+            channel->masterObservers.append(observer);
+    }
+    masterObserver = observer;
+}
+
+template <class Access>
+void ChannelAddressMap<Access>::channelRevoked(Channel<Access> &channel)
+{
+    const AddressRange range = channel.getRange();
+    const auto found = channels.find(range.hi);
+    if (found != channels.end() && found->second.get() == &channel)
+        channels.erase(found);
+    if (masterObserver)
+        masterObserver->invalidate(range);
+}
+
+template <class Access>
+typename ChannelCache<Access>::Answer ChannelCache<Access>::acquire(std::uint64_t address, TransactionRecord &record,
+                                                                    const MemoryAttributes &attributes)
+{
+    auto &map = maps[attributes];
+    if (!map)
+        map = std::make_unique<ChannelAddressMap<Access>>(masterObserver);
+
+    if (const typename Channel<Access>::Reference known(map->find(address)); known) {
+        const Tx_Result result = known->request(address, record);
+        return {result, known->isValid() ? known.get() : nullptr};
+    }
+
+    const auto channel = Channel<Access>::create(attributes, master);
+    if (!wholeRange)
+        channel->retarget(AddressRange::page(address), AddressRange::page(address).lo);
+    pending.append(channel.get());
+    const Tx_Result result = channel->request(address, record);
+    const bool undisturbed = pending.remove(channel.get());
+
+    // The request may have led to another one for the same address, or to a revocation of all of them.
+    if (Channel<Access> *other = map->find(address))
+        return {result, other};
+    if (!channel->isValid() || !undisturbed || !map->insert(channel))
+        return {result, nullptr};
+    return {result, channel.get()};
+}
+
+template <class Access>
+void ChannelCache<Access>::removeOverlapping(const AddressRange &range)
+{
+    if (range.empty())
+        return;
+    for (auto &[attributes, map] : maps)
+        map->removeOverlapping(range);
+    while (Channel<Access> *channel = pending.takeLast())
+        channel->revoke();
+}
+
+template <class Access>
+void ChannelCache<Access>::setMasterObserver(BusMasterObserver *observer)
+{
+    masterObserver = observer;
+    for (auto &[attributes, map] : maps)
+        map->setMasterObserver(observer);
+}
+
+template <class Access>
+void ChannelCache<Access>::noteRouteChange()
+{
+    for (auto &[attributes, map] : maps)
+        map->forEach([](Channel<Access> &channel) { channel.noteRouteChange(Channel<Access>::Master); });
+}
+
+template class Channel<AccessRead>;
+template class Channel<AccessWrite>;
+template class ChannelAddressMap<AccessRead>;
+template class ChannelAddressMap<AccessWrite>;
+template class ChannelCache<AccessRead>;
+template class ChannelCache<AccessWrite>;
+
+} // namespace qx

@@ -1,0 +1,306 @@
+#include "Bus/MemoryPage.h"
+
+#include "Bus/BusSlave.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <type_traits>
+
+namespace qx {
+
+namespace {
+
+template <class Access>
+constexpr bool isRead = std::is_same_v<Access, AccessRead>;
+
+// Requests that ask caches to do something and move no data.
+bool isCacheOperation(TransactionKind kind)
+{
+    return (kind >= TransactionKind::CleanShared && kind <= TransactionKind::MakeUnique) || kind == TransactionKind::Evict ||
+           kind == TransactionKind::MemoryBarrier || kind == TransactionKind::SynchronisationBarrier;
+}
+
+void respond(TransactionRecord &record, Tx_Result result)
+{
+    if (record.beatResponses)
+        std::memset(record.beatResponses, static_cast<int>(result), record.count);
+    record.index = record.count;
+}
+
+} // namespace
+
+MemoryPage::MemoryPage(BusSlave &slave, std::uint64_t base) : slave(slave), base(base), blocks(1)
+{
+    applyMaps();
+}
+
+void MemoryPage::applyMaps()
+{
+    const AddressRange page = AddressRange::page(base);
+    unsigned finest = log2Block;
+    const auto noteBoundary = [&](std::uint64_t address) { finest = std::min<unsigned>(finest, std::countr_zero(address)); };
+    slave.readModes.forEachBoundary(page, noteBoundary);
+    slave.writeModes.forEachBoundary(page, noteBoundary);
+    slave.regions.forEachBoundary(page, noteBoundary);
+    split(finest);
+
+    for (std::uint64_t address = page.lo; address - page.lo < 0x1000; address += blockSize()) {
+        Block &block = blockAt(address);
+        block.readMode = slave.readModes.at(address);
+        block.writeMode = slave.writeModes.at(address);
+        const BusSlave::Region &region = slave.regions.at(address);
+        if (region.readStorage)
+            block.readStorage = region.readStorage + (address - region.start);
+        if (region.writeStorage)
+            block.writeStorage = region.writeStorage + (address - region.start);
+        if (region.readStorage || region.writeStorage)
+            block.untouched = false;
+        if (!block.readStorage) {
+            block.readStorage = slave.fillPattern + (address & 0xfff);
+            block.untouched = true;
+        }
+    }
+}
+
+void MemoryPage::split(unsigned newLog2Block)
+{
+    if (newLog2Block >= log2Block)
+        return;
+    std::vector<Block> finer;
+    for (const Block &block : blocks) {
+        for (std::uint64_t offset = 0; offset < blockSize(); offset += std::uint64_t{1} << newLog2Block) {
+            Block &part = finer.emplace_back(block);
+            if (part.readStorage)
+                part.readStorage += offset;
+            if (part.writeStorage)
+                part.writeStorage += offset;
+        }
+    }
+    blocks = std::move(finer);
+    log2Block = newLog2Block;
+}
+
+void MemoryPage::prepareForWriting(std::uint64_t address)
+{
+    Block &block = blockAt(address);
+    const AddressRange range = blockRange(address);
+    if (block.untouched) {
+        // Whoever reads the fill pattern directly would miss what is written.
+        reads.revokeGrants(range);
+        std::uint8_t *own = block.writeStorage ? block.writeStorage : slave.ownStorage(range.lo);
+        std::memcpy(own, block.readStorage, blockSize());
+        block.readStorage = block.writeStorage = own;
+        block.untouched = false;
+    } else if (!block.writeStorage) {
+        block.writeStorage = slave.ownStorage(range.lo);
+    }
+    if (block.watched) {
+        block.watched = false;
+        reads.revokeGrants(range);
+    }
+}
+
+const std::uint8_t *MemoryPage::readStorage(std::uint64_t address, std::uint64_t *limit)
+{
+    if (limit)
+        *limit = blockRange(address).hi + 1;
+    return blockAt(address).readStorage + (address & (blockSize() - 1));
+}
+
+std::uint8_t *MemoryPage::writeStorage(std::uint64_t address, std::uint64_t *limit)
+{
+    prepareForWriting(address);
+    if (limit)
+        *limit = blockRange(address).hi + 1;
+    return blockAt(address).writeStorage + (address & (blockSize() - 1));
+}
+
+void MemoryPage::revokeGrants(const AddressRange &range)
+{
+    reads.revokeGrants(range);
+    writes.revokeGrants(range);
+}
+
+void MemoryPage::noteReset()
+{
+    reads.noteReset();
+    writes.noteReset();
+}
+
+template <class Access>
+Tx_Result MemoryPage::serve(const MemoryAttributes &attributes, TransactionRecord &record, std::uint64_t address)
+{
+    const std::uint64_t length = record.length();
+    if (length != 0 && !blockRange(address).contains(address + length - 1))
+        return serveByBlock<Access>(attributes, record, address);
+
+    const TransactionKind kind = lookupAccessClass(record.requestKind, attributes);
+    if (!(slave.config.servedKinds >> static_cast<unsigned>(kind) & 1))
+        return Tx_Result::Ok;
+
+    const accessMode mode = blockAt(address).mode(Access());
+    const bool debug = attributes.attributes & MemoryAttributes::Debug;
+    if (mode == accessMode::Memory) {
+        if (record.allowDMI)
+            grant<Access>(record, address);
+        if (record.count == 0)
+            return Tx_Result::Ok;
+        if ((attributes.attributes & MemoryAttributes::Exclusive) && !debug && record.count == 1) {
+            if (!slave.config.monitoredExclusives)
+                return Tx_Result::ExclusiveAbort;
+            return serveFromDevice<Access>(attributes, record, address);
+        }
+        if (isRead<Access> && isCacheOperation(record.requestKind))
+            return serveFromDevice<Access>(attributes, record, address);
+
+        const BusSlave::Region &region = slave.regions.at(address);
+        const std::uint64_t offset = address & (blockSize() - 1);
+        if constexpr (isRead<Access>) {
+            std::memcpy(record.data, blockAt(address).readStorage + offset, length);
+            record.elapsedTicks += length * region.readLatency;
+        } else {
+            prepareForWriting(address);
+            std::memcpy(blockAt(address).writeStorage + offset, record.data, length);
+            record.elapsedTicks += length * region.writeLatency;
+        }
+        respond(record, Tx_Result::Ok);
+        return Tx_Result::Ok;
+    }
+
+    if (record.count == 0 && !slave.config.forwardZeroLength)
+        return Tx_Result::NoTransfer;
+    switch (mode) {
+    case accessMode::Device:
+        return serveFromDevice<Access>(attributes, record, address);
+    case accessMode::Error:
+        respond(record, Tx_Result::SlaveError);
+        return Tx_Result::SlaveError;
+    default:
+        if (isRead<Access> && length != 0)
+            std::memset(record.data, 0, length);
+        respond(record, Tx_Result::Ok);
+        return Tx_Result::Ok;
+    }
+}
+
+// Serves a request that lies in several blocks piece by piece. The first piece that fails ends it.
+template <class Access>
+Tx_Result MemoryPage::serveByBlock(const MemoryAttributes &attributes, TransactionRecord &record, std::uint64_t address)
+{
+    record.clearGrant();
+    const std::uint64_t length = record.length();
+    // Beats that a block boundary may cut become bytes.
+    const bool wholeBeats = record.log2Size <= static_cast<int>(log2Block) && (address & (record.beatSize() - 1)) == 0;
+
+    Tx_Result result = Tx_Result::Ok;
+    std::uint64_t done = 0;
+    while (done < length) {
+        TransactionRecord piece = record;
+        piece.allowDMI = false;
+        piece.beatResponses = nullptr;
+        piece.data = record.data + done;
+        piece.log2Size = wholeBeats ? record.log2Size : 0;
+        const std::uint64_t size = std::min(length - done, blockRange(address + done).hi + 1 - (address + done));
+        piece.count = static_cast<std::uint32_t>(size >> piece.log2Size);
+        result = serve<Access>(attributes, piece, address + done);
+        record.elapsedTicks = piece.elapsedTicks;
+        if (result != Tx_Result::Ok)
+            break;
+        done += size;
+    }
+    if (record.beatResponses) {
+        for (std::uint32_t beat = 0; beat < record.count; ++beat)
+            record.beatResponses[beat] = static_cast<std::uint8_t>((beat + 1) * record.beatSize() <= done ? Tx_Result::Ok : result);
+    }
+    record.index = record.count;
+    return result;
+}
+
+// The device gets one beat at a time, of no more than the slave's greatest width.
+template <class Access>
+Tx_Result MemoryPage::serveFromDevice(const MemoryAttributes &attributes, TransactionRecord &record, std::uint64_t address)
+{
+    const auto call = [&](TransactionRecord &beat, std::uint64_t beatAddress) {
+        const bool debug = attributes.attributes & MemoryAttributes::Debug;
+        if constexpr (isRead<Access>)
+            return (debug ? slave.device.debugRead : slave.device.read)({beatAddress, &beat, &attributes});
+        else
+            return (debug ? slave.device.debugWrite : slave.device.write)({beatAddress, &beat, &attributes});
+    };
+
+    const std::uint64_t length = record.length();
+    if (length == 0)
+        return call(record, address);
+
+    TransactionRecord beat = record;
+    beat.count = 1;
+    beat.log2Size = std::min(record.log2Size, static_cast<std::int32_t>(slave.log2MaxAccess));
+    respond(record, Tx_Result::Ok);
+    Tx_Result result = Tx_Result::Ok;
+    for (std::uint64_t done = 0; done < length; done += beat.beatSize()) {
+        std::uint8_t response = 0;
+        beat.index = 0;
+        beat.data = record.data + done;
+        beat.beatResponses = record.beatResponses ? &response : nullptr;
+        const Tx_Result part = call(beat, address + done);
+        if (record.beatResponses) {
+            std::uint8_t &whole = record.beatResponses[done >> record.log2Size];
+            whole = std::max({whole, response, static_cast<std::uint8_t>(part)});
+        }
+        if (part != Tx_Result::Ok)
+            result = part;
+    }
+    record.elapsedTicks = beat.elapsedTicks;
+    record.readHost = beat.readHost;
+    record.writeHost = beat.writeHost;
+    record.granted = beat.granted;
+    record.readLatency = beat.readLatency;
+    record.writeLatency = beat.writeLatency;
+    if (result != Tx_Result::Ok)
+        record.clearGrant();
+    return result;
+}
+
+// The addresses around this one that a single host pointer reaches; empty when there is no direct access.
+template <class Access>
+AddressRange MemoryPage::directRun(std::uint64_t address) const
+{
+    const auto storage = [&](std::size_t i) -> const std::uint8_t * {
+        const Block &block = blocks[i];
+        if (block.mode(Access()) != accessMode::Memory)
+            return nullptr;
+        return isRead<Access> ? block.readStorage : block.watched ? nullptr : block.writeStorage;
+    };
+    std::size_t first = (address & 0xfff) >> log2Block, last = first;
+    if (!storage(first))
+        return {};
+    while (first > 0 && storage(first - 1) && storage(first - 1) + blockSize() == storage(first))
+        --first;
+    while (last + 1 < blocks.size() && storage(last + 1) && storage(last) + blockSize() == storage(last + 1))
+        ++last;
+    return {base + (first << log2Block), base + ((last + 1) << log2Block) - 1};
+}
+
+template <class Access>
+void MemoryPage::grant(TransactionRecord &record, std::uint64_t address)
+{
+    if constexpr (!isRead<Access>)
+        prepareForWriting(address);
+    record.granted = directRun<Access>(address);
+    if (isRead<Access> && record.revokeReadOnWrite) {
+        writes.revokeGrants(record.granted);
+        for (std::uint64_t block = record.granted.lo; block <= record.granted.hi; block += blockSize())
+            blockAt(block).watched = true;
+    }
+
+    // The other direction comes along when it reaches as far.
+    const Block &start = blockAt(record.granted.lo);
+    const BusSlave::Region &region = slave.regions.at(address);
+    record.readHost = directRun<AccessRead>(address).contains(record.granted) ? const_cast<std::uint8_t *>(start.readStorage) : nullptr;
+    record.writeHost = directRun<AccessWrite>(address).contains(record.granted) ? start.writeStorage : nullptr;
+    record.readLatency = region.readLatency;
+    record.writeLatency = region.writeLatency;
+}
+
+} // namespace qx

@@ -1,0 +1,85 @@
+#pragma once
+
+#include "Bus/BusSlaveControl.h"
+#include "Bus/DownstreamRequestEndpoint.h"
+
+#include <cstdint>
+#include <vector>
+
+namespace qx {
+
+class BusSlave;
+
+// 4 KiB of a bus slave: serves requests from host memory or hands them to the slave's device, and grants direct access to
+// the host memory. Where access modes or provided storage change inside it, the page is split into equal blocks, which
+// never grow again.
+class MemoryPage {
+public:
+    MemoryPage(BusSlave &slave, std::uint64_t base);
+
+    // The slave's modes or provided storage have changed in the page: reads them again.
+    void applyMaps();
+
+    template <class Access> Tx_Result answer(DownstreamRequest<Access> &request) { return endpointFor(Access()).answer(request); }
+
+    // Host memory behind an address of the slave, and the first address behind its block. What is written gets storage
+    // of its own before.
+    const std::uint8_t *readStorage(std::uint64_t address, std::uint64_t *limit);
+    std::uint8_t *writeStorage(std::uint64_t address, std::uint64_t *limit);
+
+    // Nobody accesses these addresses directly any more.
+    void revokeGrants(const AddressRange &range);
+    void noteReset();
+
+    std::uint64_t getBase() const { return base; }
+
+private:
+    struct Block {
+        const std::uint8_t *readStorage = nullptr;
+        std::uint8_t *writeStorage = nullptr; // null until first written, unless it was provided
+        accessMode readMode = accessMode::Error;
+        accessMode writeMode = accessMode::Error;
+        bool untouched = false; // reads the slave's fill pattern
+        bool watched = false;   // somebody with direct read access wants to see every write
+
+        accessMode mode(AccessRead) const { return readMode; }
+        accessMode mode(AccessWrite) const { return writeMode; }
+    };
+
+    template <class Access>
+    class Endpoint final : public DownstreamRequestEndpoint<Access> {
+    public:
+        explicit Endpoint(MemoryPage &page) : page(page) {}
+        Tx_Result handle(DownstreamRequest<Access> &request) override
+        {
+            return page.serve<Access>(request.channel->attributes, *request.record, request.address);
+        }
+
+    private:
+        MemoryPage &page;
+    };
+
+    auto &endpointFor(AccessRead) { return reads; }
+    auto &endpointFor(AccessWrite) { return writes; }
+
+    std::uint64_t blockSize() const { return std::uint64_t{1} << log2Block; }
+    AddressRange blockRange(std::uint64_t address) const { return {address & -blockSize(), address | (blockSize() - 1)}; }
+    Block &blockAt(std::uint64_t address) { return blocks[(address & 0xfff) >> log2Block]; }
+    void split(unsigned newLog2Block);
+    void prepareForWriting(std::uint64_t address);
+
+    template <class Access> Tx_Result serve(const MemoryAttributes &, TransactionRecord &, std::uint64_t address);
+    template <class Access> Tx_Result serveByBlock(const MemoryAttributes &, TransactionRecord &, std::uint64_t address);
+    template <class Access> Tx_Result serveFromDevice(const MemoryAttributes &, TransactionRecord &, std::uint64_t address);
+    template <class Access> AddressRange directRun(std::uint64_t address) const;
+    template <class Access> void grant(TransactionRecord &, std::uint64_t address);
+
+    BusSlave &slave;
+    const std::uint64_t base;
+    unsigned log2Block = 12;
+    std::vector<Block> blocks;
+    Endpoint<AccessRead> reads{*this};
+    Endpoint<AccessWrite> writes{*this};
+};
+
+} // namespace qx

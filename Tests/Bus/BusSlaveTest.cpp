@@ -1,0 +1,221 @@
+#include "Bus/ChannelBusMaster.h"
+#include "Bus/CommonRAM.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <cstring>
+#include <optional>
+
+using namespace qx;
+
+namespace {
+
+// A bus master without a component around it.
+struct Master : BusMasterObserver {
+    explicit Master(kq::Port &slave) : channels(port, false)
+    {
+        port.connectTo(slave);
+        channels.setObserver(this);
+    }
+
+    template <class Access>
+    Tx_Result access(std::uint64_t address, void *data, std::int32_t log2Size, std::uint32_t count = 1)
+    {
+        record.data = static_cast<std::uint8_t *>(data);
+        record.log2Size = log2Size;
+        record.count = count;
+        record.index = 0;
+        return channels.channels<Access>().acquire(address, record, attributes).result;
+    }
+    std::uint32_t read32(std::uint64_t address)
+    {
+        std::uint32_t value = 0;
+        EXPECT_EQ(access<AccessRead>(address, &value, 2), Tx_Result::Ok);
+        return value;
+    }
+    void write32(std::uint64_t address, std::uint32_t value) { EXPECT_EQ(access<AccessWrite>(address, &value, 2), Tx_Result::Ok); }
+
+    void invalidate(const AddressRange &range) override { invalidated = range; }
+    void routeChanged(bool, bool, bool) override { ++routeChanges; }
+
+    Bus port;
+    ChannelBusMaster channels;
+    MemoryAttributes attributes;
+    TransactionRecord record;
+    std::optional<AddressRange> invalidated;
+    int routeChanges = 0;
+};
+
+struct BusSlaveTest : testing::Test {
+    CommonRAM ram{"ram", nullptr, 0x5fff};
+    Master master{ram.findPort("qxbus_s")};
+};
+
+TEST_F(BusSlaveTest, UntouchedMemoryReadsTheFillPatternUntilItIsWritten)
+{
+    EXPECT_EQ(ram.getSize(), 0x5000u);
+    EXPECT_EQ(master.read32(0x1008), 0xdfdfdfcf);
+    EXPECT_EQ(master.read32(0x100c), 0xcfdfdfdf);
+    master.write32(0x1008, 0x12345678);
+    ram.memoryControl.setFillPattern(1, 2);
+    EXPECT_EQ(master.read32(0x1008), 0x12345678u);
+    EXPECT_EQ(master.read32(0x100c), 0xcfdfdfdf) << "a page that was written keeps its contents";
+    EXPECT_EQ(master.read32(0x2008), 1u);
+    EXPECT_EQ(master.read32(0x6008), 0x12345678u) << "addresses wrap at the size";
+}
+
+TEST_F(BusSlaveTest, DirectAccessCoversThePageAndSeesWhatTheBusWrites)
+{
+    master.record.allowDMI = true;
+    master.write32(0x3010, 7);
+    ASSERT_NE(master.record.writeHost, nullptr);
+    EXPECT_EQ(master.record.granted, (AddressRange{0x3000, 0x3fff}));
+    std::uint8_t *host = master.record.writeHost;
+    host[0x20] = 0x55;
+    EXPECT_EQ(master.read32(0x3020) & 0xff, 0x55u);
+    EXPECT_EQ(master.record.readHost, host);
+    EXPECT_EQ(ram.memoryControl.getWriteStorage(0x3010, nullptr), host + 0x10);
+}
+
+TEST_F(BusSlaveTest, ReadersOfTheFillPatternAreToldWhenThePageGetsStorage)
+{
+    master.record.allowDMI = true;
+    master.read32(0x4000);
+    ASSERT_NE(master.record.readHost, nullptr);
+    EXPECT_EQ(master.record.writeHost, nullptr) << "the pattern is shared by all pages";
+    master.write32(0x4ff0, 1);
+    EXPECT_EQ(master.invalidated, (AddressRange{0x4000, 0x4fff}));
+}
+
+TEST_F(BusSlaveTest, AWatchedReadGrantEndsWithTheNextWrite)
+{
+    master.write32(0x1000, 1);
+    master.record.allowDMI = master.record.revokeReadOnWrite = true;
+    master.read32(0x1000);
+    EXPECT_NE(master.record.readHost, nullptr);
+    EXPECT_EQ(master.record.writeHost, nullptr) << "a write past the bus would go unseen";
+    master.invalidated.reset();
+    master.record.revokeReadOnWrite = false;
+    master.write32(0x1800, 2);
+    EXPECT_EQ(master.invalidated, (AddressRange{0x1000, 0x1fff}));
+    EXPECT_NE(master.record.writeHost, nullptr);
+}
+
+TEST_F(BusSlaveTest, ModesDecideWhatBecomesOfAnAccess)
+{
+    ram.memoryControl.setAccess(0x1100, 0x1200, accessType::ReadWrite, accessMode::Error);
+    ram.memoryControl.setAccess(0x1200, 0x1300, accessType::Write, accessMode::Ignore);
+    std::uint32_t value = 1;
+    EXPECT_EQ(master.access<AccessWrite>(0x1100, &value, 2), Tx_Result::SlaveError);
+    EXPECT_EQ(master.access<AccessRead>(0x11fc, &value, 2), Tx_Result::SlaveError);
+    master.write32(0x1200, 5);
+    EXPECT_EQ(master.read32(0x1200), 0xdfdfdfcf);
+
+    master.record.allowDMI = true;
+    master.write32(0x10fc, 6);
+    EXPECT_EQ(master.record.granted, (AddressRange{0x1000, 0x10ff}));
+
+    // Across the boundary: what lies before it is transferred.
+    std::array<std::uint8_t, 8> bytes{1, 2, 3, 4, 5, 6, 7, 8}, responses{};
+    master.record.beatResponses = responses.data();
+    EXPECT_EQ(master.access<AccessWrite>(0x10fd, bytes.data(), 0, 8), Tx_Result::SlaveError);
+    EXPECT_EQ(responses, (std::array<std::uint8_t, 8>{1, 1, 1, 2, 2, 2, 2, 2}));
+    master.record.beatResponses = nullptr;
+    EXPECT_EQ(master.read32(0x10fc), 0x03020106u);
+}
+
+TEST_F(BusSlaveTest, ChangingTheModeWithdrawsDirectAccess)
+{
+    master.record.allowDMI = true;
+    master.write32(0x2000, 1);
+    ram.memoryControl.setAccess(0x2000, 0x3000, accessType::Write, accessMode::Ignore);
+    EXPECT_EQ(master.invalidated, (AddressRange{0x2000, 0x2fff}));
+    master.write32(0x2000, 2);
+    EXPECT_EQ(master.record.writeHost, nullptr);
+    EXPECT_EQ(master.read32(0x2000), 1u);
+}
+
+TEST_F(BusSlaveTest, ProvidedStorageServesItsPartOfThePage)
+{
+    std::array<std::uint8_t, 0x800> storage{};
+    storage[4] = 9;
+    ram.memoryControl.provideReadWriteStorage(0x1800, 0x2000, storage.data());
+    EXPECT_EQ(master.read32(0x1804), 9u);
+    EXPECT_EQ(master.read32(0x17f8), 0xdfdfdfcfu);
+    master.write32(0x1808, 3);
+    EXPECT_EQ(storage[8], 3);
+}
+
+TEST_F(BusSlaveTest, AResetEndsTheRequestThatIsOnItsWay)
+{
+    struct Device {
+        BusSlave &slave;
+        Tx_Result read(ReadTransaction transaction)
+        {
+            if (transaction.address == 4)
+                static_cast<kq::Signal &>(slave.findPort("reset")).drive(kq::Signal::Set);
+            return Tx_Result::Ok;
+        }
+    };
+    BusSlave slave("slave", nullptr, 0, 3);
+    Device device{slave};
+    qx::Device port;
+    port.read.addBehaviour<&Device::read>(&device);
+    slave.findPort("device").connectTo(port);
+    Master reader(slave.findPort("qxbus_s"));
+    std::uint32_t value;
+    EXPECT_EQ(reader.access<AccessRead>(0, &value, 2), Tx_Result::Ok);
+    EXPECT_EQ(reader.access<AccessRead>(4, &value, 2), Tx_Result::ResetOccurred);
+    EXPECT_EQ(reader.routeChanges, 1);
+}
+
+TEST_F(BusSlaveTest, DevicesGetBeatsOfTheirWidth)
+{
+    struct Device {
+        std::vector<std::uint64_t> addresses;
+        Tx_Result write(WriteTransaction transaction)
+        {
+            EXPECT_EQ(transaction.record->length(), 4u);
+            addresses.push_back(transaction.address);
+            return transaction.address == 0x14 ? Tx_Result::SlaveError : Tx_Result::Ok;
+        }
+    } device;
+    BusSlave slave("slave", nullptr, 0, 2);
+    qx::Device port;
+    port.write.addBehaviour<&Device::write>(&device);
+    slave.findPort("device").connectTo(port);
+    Master writer(slave.findPort("qxbus_s"));
+    std::array<std::uint64_t, 2> data{};
+    std::array<std::uint8_t, 2> responses{};
+    writer.record.beatResponses = responses.data();
+    EXPECT_EQ(writer.access<AccessWrite>(0x10, data.data(), 3, 2), Tx_Result::SlaveError);
+    EXPECT_EQ(device.addresses, (std::vector<std::uint64_t>{0x10, 0x14, 0x18, 0x1c}));
+    EXPECT_EQ(responses, (std::array<std::uint8_t, 2>{2, 1}));
+}
+
+TEST_F(BusSlaveTest, RegionsAreListedFromTheTop)
+{
+    master.write32(0x1000, 1);
+    master.write32(0x3000, 1);
+    const auto handle = ram.memoryControl.getRegionIterHandle();
+    QXBusSlaveRegionInfo info;
+    std::vector<std::uint64_t> starts;
+    while (ram.memoryControl.getNextRegionInfo(handle, &info))
+        starts.push_back(info.start);
+    EXPECT_EQ(starts, (std::vector<std::uint64_t>{0x3000, 0x1000}));
+    EXPECT_FALSE(ram.memoryControl.getNextRegionInfo(handle, &info));
+}
+
+TEST_F(BusSlaveTest, WholeTransactionsTakeTheSameWay)
+{
+    std::uint32_t value = 77;
+    TransactionRecord record;
+    record.data = reinterpret_cast<std::uint8_t *>(&value);
+    record.log2Size = 2;
+    EXPECT_EQ(master.port.write({0x2004, &record, nullptr}), Tx_Result::Ok);
+    EXPECT_EQ(record.index, 1u);
+    EXPECT_EQ(master.read32(0x2004), 77u);
+}
+
+} // namespace
