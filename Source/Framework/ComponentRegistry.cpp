@@ -1,0 +1,48 @@
+#include "Framework/ComponentRegistry.h"
+
+#include "Framework/SimulationContext.h"
+
+#include <cstring>
+#include <string_view>
+
+namespace kq {
+
+ComponentRegistry *ComponentRegistry::of(SimulationContext *context)
+{
+    auto *services = context ? context->getInterfaceRegistry() : nullptr;
+    return services ? static_cast<ComponentRegistry *>(services->ObtainInterface(interfaceName, 0, nullptr)) : nullptr;
+}
+
+zorvane::CAInterface *SimpleComponentRegistry::ObtainInterface(const char *name, std::uint32_t revision, std::uint32_t *found)
+{
+    if (revision != 0 || (std::strcmp(name, interfaceName) != 0 && std::strcmp(name, "zorvane.CAInterface") != 0))
+        return nullptr;
+    if (found)
+        *found = 0;
+    return this;
+}
+
+zorvane::CAInterface *SimpleComponentRegistry::findComponent(const char *name)
+{
+    auto entry = components.find(std::string_view(name));
+    return entry == components.end() ? nullptr : entry->second.component;
+}
+
+void SimpleComponentRegistry::registerComponent(const char *name, zorvane::CAInterface *component)
+{
+    if (component)
+        components[name] = {component, 0};
+}
+
+void SimpleComponentRegistry::unregisterComponent(const char *name)
+{
+    components.erase(name);
+}
+
+int SimpleComponentRegistry::addReference(const char *name, int delta)
+{
+    auto entry = components.find(std::string_view(name));
+    return entry == components.end() ? 0 : entry->second.references += delta;
+}
+
+} // namespace kq

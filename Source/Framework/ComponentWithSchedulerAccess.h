@@ -1,0 +1,25 @@
+#pragma once
+
+#include "Framework/Component.h"
+
+namespace kq {
+
+class SchedulerInterfaceForComponents;
+
+// The simulation's scheduler. What is missing is reported with the caller's and the instance's name; then the answer
+// is null.
+SchedulerInterfaceForComponents *getSchedulerInterface(SimulationContext *context, const char *caller, const std::string &instance);
+
+// A component that needs timers, threads or the time.
+class ComponentWithSchedulerAccess : public Component {
+public:
+    ComponentWithSchedulerAccess(const std::string &instanceName, SimulationContext *context);
+
+    // Null when the simulation offers none.
+    SchedulerInterfaceForComponents *getScheduler() const { return scheduler; }
+
+private:
+    SchedulerInterfaceForComponents *const scheduler;
+};
+
+} // namespace kq

@@ -1,0 +1,110 @@
+#pragma once
+
+#include "Framework/SharedInterfaceRegistry.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <mutex>
+#include <vector>
+
+namespace kq {
+
+// What a plug-in sees of the library: it finds this under its interface's name in the simulation's shared registry of
+// the same name, and hands over its factory.
+template<class Factory>
+class FactoryPluginInterface : public zorvane::CAInterface {
+public:
+    // False when the plug-in was made for another version of the library.
+    virtual bool registerFactory(Factory *factory, int major, int minor, int patch) = 0;
+};
+
+// Refuses a plug-in of another version, with a message.
+bool isPluginVersion(int major, int minor, int patch);
+
+} // namespace kq
+
+// Passes a plug-in's factory on to every object of the simulation that waits for one. It exists while there are any.
+template<class Factory>
+class FactoryPluginLoader final : public kq::FactoryPluginInterface<Factory> {
+public:
+    // Base of an object that waits for a factory. Factories that were handed over before it was made don't reach it.
+    class Client {
+    public:
+        virtual void factoryAvailable(Factory *factory) = 0;
+
+    protected:
+        Client(kq::SimulationContext *context, const char *interfaceName);
+        virtual ~Client();
+
+    private:
+        const char *const interfaceName;
+        kq::SharedInterfaceRegistry registry;
+        FactoryPluginLoader *loader = nullptr;
+    };
+
+    explicit FactoryPluginLoader(const char *interfaceName) : interfaceName(interfaceName) {}
+
+    zorvane::CAInterface *ObtainInterface(const char *name, std::uint32_t revision, std::uint32_t *found) override;
+    bool registerFactory(Factory *factory, int major, int minor, int patch) override;
+
+private:
+    const char *const interfaceName;
+    std::mutex lock;
+    std::vector<Client *> clients;
+};
+
+template<class Factory>
+FactoryPluginLoader<Factory>::Client::Client(kq::SimulationContext *context, const char *interfaceName)
+    : interfaceName(interfaceName), registry(context, interfaceName)
+{
+    if (!registry)
+        return;
+    loader = static_cast<FactoryPluginLoader *>(registry->ObtainInterface(interfaceName, 0, nullptr));
+    if (!loader) {
+        loader = new FactoryPluginLoader(interfaceName);
+        registry->RegisterInterface(interfaceName, 0, loader);
+    }
+    std::lock_guard guard(loader->lock);
+    loader->clients.push_back(this);
+}
+
+template<class Factory>
+FactoryPluginLoader<Factory>::Client::~Client()
+{
+    if (!loader)
+        return;
+    {
+        std::lock_guard guard(loader->lock);
+        std::erase(loader->clients, this);
+        if (!loader->clients.empty())
+            return;
+    }
+    registry->UnregisterInterface(interfaceName);
+    delete loader;
+}
+
+template<class Factory>
+zorvane::CAInterface *FactoryPluginLoader<Factory>::ObtainInterface(const char *name, std::uint32_t revision, std::uint32_t *found)
+{
+    const bool isOwn = !std::strcmp(name, interfaceName);
+    if (isOwn && revision != 0)
+        std::fprintf(stderr, "ERROR - Newer revision '%u' of interface '%s' requested than available (%u).\n"
+                             "You need a newer release of the tool to work with this plugin.\n", revision, name, 0u);
+    if (revision != 0 || (!isOwn && std::strcmp(name, "zorvane.CAInterface")))
+        return nullptr;
+    if (found)
+        *found = 0;
+    return this;
+}
+
+template<class Factory>
+bool FactoryPluginLoader<Factory>::registerFactory(Factory *factory, int major, int minor, int patch)
+{
+    if (!kq::isPluginVersion(major, minor, patch))
+        return false;
+    std::lock_guard guard(lock);
+    for (auto *client : clients)
+        client->factoryAvailable(factory);
+    return true;
+}

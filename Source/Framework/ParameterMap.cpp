@@ -1,0 +1,88 @@
+#include "Framework/ParameterMap.h"
+
+#include <cstdlib>
+#include <strings.h>
+
+namespace kq {
+
+namespace {
+
+bool isWord(const std::string &text, const char *word)
+{
+    return strcasecmp(text.c_str(), word) == 0;
+}
+
+} // namespace
+
+const std::string *ParameterMap::find(const std::string &name) const
+{
+    auto found = entries.find(name);
+    return found == entries.end() ? nullptr : &found->second;
+}
+
+const std::string &ParameterMap::valueOf(const std::string &name) const
+{
+    static const std::string empty;
+    const auto *text = find(name);
+    return text ? *text : empty;
+}
+
+std::string ParameterMap::getString(const std::string &name, const std::string &defaultValue) const
+{
+    const auto *text = find(name);
+    return text ? *text : defaultValue;
+}
+
+std::uint64_t ParameterMap::getUint64(const std::string &name, std::uint64_t defaultValue) const
+{
+    const auto *text = find(name);
+    return !text ? defaultValue : isWord(*text, "true") ? 1 : std::strtoull(text->c_str(), nullptr, 0);
+}
+
+std::uint32_t ParameterMap::getUint32(const std::string &name, std::uint32_t defaultValue) const
+{
+    return static_cast<std::uint32_t>(getUint64(name, defaultValue));
+}
+
+std::uint32_t ParameterMap::getUlong(const std::string &name, std::uint32_t defaultValue) const
+{
+    const std::uint64_t value = getUint64(name, defaultValue);
+    const bool fits = value <= UINT32_MAX || -value <= UINT32_MAX; // a small negative number is cut, not limited
+    return fits ? value : UINT32_MAX;
+}
+
+std::int64_t ParameterMap::getInt64(const std::string &name, std::int64_t defaultValue) const
+{
+    const auto *text = find(name);
+    return !text ? defaultValue : isWord(*text, "true") ? 1 : std::strtoll(text->c_str(), nullptr, 0);
+}
+
+bool ParameterMap::getBool(const std::string &name, bool defaultValue) const
+{
+    const auto *text = find(name);
+    return text ? !text->empty() && *text != "0" && !isWord(*text, "false") : defaultValue;
+}
+
+void ParameterMap::merge(const ParameterMap &source)
+{
+    for (const auto &[name, value] : source)
+        entries[name] = value;
+}
+
+ParameterMap ParameterMap::subset(const std::string &child) const
+{
+    ParameterMap result;
+    const std::string prefix = child + ".";
+    if (!child.empty())
+        for (auto entry = entries.lower_bound(prefix); entry != entries.end() && entry->first.starts_with(prefix); ++entry)
+            result.set(entry->first.substr(prefix.size()), entry->second);
+    return result;
+}
+
+void ParameterMap::setChildParameters(const std::string &child, const ParameterMap &source)
+{
+    for (const auto &[name, value] : source)
+        entries[child + "." + name] = value;
+}
+
+} // namespace kq

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <concepts>
+#include <cstdint>
+#include <map>
+#include <string>
+
+namespace kq {
+
+// A component's parameters as the host or its parent gave them, name to text. The parameters of a child carry the
+// child's name and a full stop before their own.
+class ParameterMap {
+public:
+    using Entries = std::map<std::string, std::string>;
+
+    ParameterMap() = default;
+    ParameterMap(std::initializer_list<Entries::value_type> entries) : entries(entries) {}
+
+    bool contains(const std::string &name) const { return entries.contains(name); }
+    // Empty when there is none.
+    const std::string &valueOf(const std::string &name) const;
+
+    // An absent parameter has the default. Numbers are decimal, octal or hexadecimal; "true" is 1, text without digits 0.
+    std::string getString(const std::string &name, const std::string &defaultValue = {}) const;
+    std::uint32_t getUint32(const std::string &name, std::uint32_t defaultValue = 0) const; // the low 32 bits
+    std::uint32_t getUlong(const std::string &name, std::uint32_t defaultValue = 0) const;  // at most 4294967295
+    std::int64_t getInt64(const std::string &name, std::int64_t defaultValue = 0) const;
+    std::uint64_t getUint64(const std::string &name, std::uint64_t defaultValue = 0) const;
+    // False only for "false", "0" and an empty text.
+    bool getBool(const std::string &name, bool defaultValue = false) const;
+
+    // Replace a present value.
+    void set(const std::string &name, const std::string &value) { entries[name] = value; }
+    void set(const std::string &name, const char *value) { entries[name] = value; }
+    template<std::integral Value>
+    void set(const std::string &name, Value value) { entries[name] = std::to_string(value); }
+    void erase(const std::string &name) { entries.erase(name); }
+    void merge(const ParameterMap &source);
+
+    // A child's parameters, under the names that they have inside it.
+    ParameterMap subset(const std::string &child) const;
+    void setChildParameters(const std::string &child, const ParameterMap &source);
+
+    Entries::const_iterator begin() const { return entries.begin(); }
+    Entries::const_iterator end() const { return entries.end(); }
+    std::size_t size() const { return entries.size(); }
+
+private:
+    const std::string *find(const std::string &name) const;
+
+    Entries entries;
+};
+
+} // namespace kq
