@@ -1,0 +1,67 @@
+#pragma once
+
+#include "Bus/Channel.h"
+#include "Memory/InstructionSide/DecodeContext.h"
+#include "Memory/MemorySystem.h"
+
+#include <cstdint>
+#include <memory>
+#include <unordered_map>
+#include <vector>
+
+class BlockAllocator;
+
+namespace qx {
+class Bus;
+class ChannelBusMaster;
+}
+
+// What became of translated code, or of what it was translated from. Numbers as the memory system sends them.
+enum class CodeInvalidation : std::uint32_t {
+    Everything = 1,    // all code is given up; never while it runs
+    OutOfSpace = 2,    // the same for all but the code that was looked up lately
+    AllMemory = 3,     // guest memory may have changed anywhere
+    VirtualRange = 4,  // ... between two virtual addresses, both included
+    PhysicalRange = 5, // ... between two physical ones
+    Breakpoints = 6,   // breakpoints were set or cleared between two virtual addresses
+};
+
+// The instruction side of a core's memory system: fetches code, and keeps what was translated from it for as long as
+// guest memory holds the same instructions.
+//
+// Memory may change at any time, also by what translated code itself does. That never frees code: it is compared, and
+// given up if need be, when the core next looks for code in that page.
+class CompilationCache final : private MemoryTranslationContext::Listener, private qx::BusMasterObserver {
+public:
+    CompilationCache(MemorySystem &memory, qx::Bus &port);
+    ~CompilationCache() override;
+
+    // Where translations go; before the first one.
+    void setBlockAllocator(BlockAllocator &allocator) { blocks = &allocator; }
+    // Big-endian instructions, for pages seen from now on.
+    void setEndianSwap(bool swap) { endianSwap = swap; }
+
+    DecodeContext &createDecodeContext(InstructionSet instructionSet);
+
+    void invalidate(CodeInvalidation kind, std::uint64_t first = 0, std::uint64_t last = ~std::uint64_t{0},
+                    bool nonSecure = false);
+    // Whether there is translated code for the address that could run now.
+    bool hasValidCode(std::uint64_t address) const;
+
+private:
+    friend class CompileContext;
+    friend class DecodeContext;
+    friend class ISidePage;
+
+    void translationContextChanged() override;
+    void invalidate(const qx::AddressRange &physical) override;
+    void routeChanged(bool, bool, bool) override {}
+
+    MemorySystem &memory;
+    std::unique_ptr<qx::ChannelBusMaster> busMaster;
+    BlockAllocator *blocks = nullptr;
+    bool endianSwap = false;
+    // All pages that were read from memory, by physical address / page size.
+    std::unordered_multimap<std::uint64_t, ISidePage *> pagesByPhysicalNumber;
+    std::vector<std::unique_ptr<DecodeContext>> decodeContexts;
+};

@@ -1,0 +1,8 @@
+#include "Translator/TranslationHolder.h"
+
+void TranslationHolder::reset()
+{
+    entries.code.fill(nullptr);
+    translated.reset();
+    releaseAll();
+}

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "CodeGen/StreamAllocator.h"
+
+#include <array>
+#include <bitset>
+#include <cstdint>
+
+// Host code translated from one page of guest addresses, and where in it the code of each instruction begins.
+class TranslationHolder : public StreamAllocator {
+public:
+    static constexpr std::uint64_t pageSize = 1024;
+    static constexpr std::uint64_t unitSize = 2; // instructions begin at multiples of it
+    static constexpr std::size_t units = pageSize / unitSize;
+    struct Entries {
+        std::array<const std::uint8_t *, units> code{}; // null where none can be entered
+        TranslationHolder *holder;
+    };
+
+    // The addresses count only within their page.
+    explicit TranslationHolder(BlockAllocator *blocks, std::uint64_t address = 0)
+        : StreamAllocator(blocks)
+        , pageBase(pageOf(address))
+    {
+        entries.holder = this;
+    }
+
+    static constexpr std::uint64_t pageOf(std::uint64_t address) { return address & ~(pageSize - 1); }
+    static constexpr std::size_t unitOf(std::uint64_t address) { return address % pageSize / unitSize; }
+
+    std::uint64_t getPageBase() const { return pageBase; }
+    bool contains(std::uint64_t address) const { return pageOf(address) == pageBase; }
+
+    // Called by the code generator for each instruction. Without an entry the instruction has been dealt with, but runs
+    // only as part of the block around it or outside translated code.
+    void recordInstruction(std::uint64_t address, const std::uint8_t *entry)
+    {
+        entries.code[unitOf(address)] = entry;
+        translated.set(unitOf(address));
+    }
+    bool isTranslated(std::uint64_t address) const { return contains(address) && translated[unitOf(address)]; }
+    // Code in the same page may jump there: all code of a page is given up at the same time.
+    const std::uint8_t *entryFor(std::uint64_t address) const
+    {
+        return contains(address) ? entries.code[unitOf(address)] : nullptr;
+    }
+
+    const Entries &getEntries() const { return entries; }
+
+    // Gives up all code. Never while it runs, or is being written.
+    void reset();
+
+private:
+    std::uint64_t pageBase;
+    Entries entries;
+    std::bitset<units> translated;
+};
