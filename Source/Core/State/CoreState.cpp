@@ -3,7 +3,12 @@
 #include "Memory/MemoryInterface.h"
 #include "Translator/CoreFeatures.h"
 
-#include <algorithm>
+#if __has_include("Core/Component/CoreScheduler.h")
+#include "Core/Component/CoreScheduler.h"
+#include "Core/Component/SemiHost.h"
+#define HAS_COMPONENT 1
+#endif
+
 #include <utility>
 
 namespace {
@@ -42,12 +47,23 @@ CoreState::~CoreState() = default;
 
 void CoreState::registerTraceSources()
 {
+    coreNumber = static_cast<std::uint8_t>(features.clusterIndex);
+    traces = std::make_unique<CoreTraceSources>(features, [this] { requestCodeCacheFlush(); });
     fpexcMask = features.fpexcMask;
     fpscrStatusMask = features.fpscrMask & statusBits;
     fpscrControlMask = (features.fpscrMask & controlBits) | (features.hasFp16 ? 1u << 19 : 0);
     fpcrExtensionMask = features.hasV87FpEnhancements ? 7 : 0;
     fpTrapsShownAll = features.fpTrapsShownAll;
     runFlags |= RunFlag::ContextChanged;
+}
+
+void CoreState::publishTraceSources(kq::ComponentTrace &registry)
+{
+    traces->publish(registry);
+#if HAS_COMPONENT
+    if (semihosting)
+        semihosting->registerTraceSources(registry);
+#endif
 }
 
 // --- Reset
@@ -90,40 +106,123 @@ void CoreState::setRunState(CoreRunState state)
     if (state == runState)
         return;
     const CoreRunState old = std::exchange(runState, state);
+    traces->fire(CoreTrace::RunState, instructionCount, state, old);
 
     // Halting keeps the outputs as they are, so that going on from it changes nothing either.
     if (old == CoreRunState::Halted || state == CoreRunState::Halted || state == CoreRunState::Unknown)
         return;
-    const std::pair<CoreRunState, kq::Signal &> outputs[] = {
-        {CoreRunState::StandbyWfe, ports.standbyWfe},
-        {CoreRunState::StandbyWfi, ports.standbyWfi},
-        {CoreRunState::InReset, ports.inReset},
-    };
-    for (auto &[shown, output] : outputs) {
-        if (old == shown)
-            output.drive(false);
+
+    switch (old) {
+    case CoreRunState::StandbyWfe:
+        traces->fire(CoreTrace::WfeEnd, instructionCount);
+        ports.standbyWfe.drive(false);
+        break;
+    case CoreRunState::StandbyWfi:
+        traces->fire(CoreTrace::WfiEnd, instructionCount);
+        ports.standbyWfi.drive(false);
+        break;
+    case CoreRunState::InReset:
+        ports.inReset.drive(false);
+        break;
+    case CoreRunState::Dormant:
+    case CoreRunState::Shutdown:
+    case CoreRunState::BarrierWait:
+        wakeScheduler();
+        break;
+    default:
+        break;
     }
-    for (auto &[shown, output] : outputs) {
-        if (state == shown)
-            output.drive(true);
+
+    switch (state) {
+    case CoreRunState::StandbyWfe:
+        traces->fire(CoreTrace::WfeStart, instructionCount);
+        ports.standbyWfe.drive(true);
+        break;
+    case CoreRunState::StandbyWfi:
+        traces->fire(CoreTrace::WfiStart, instructionCount);
+        ports.standbyWfi.drive(true);
+        break;
+    case CoreRunState::InReset:
+        ports.inReset.drive(true);
+        break;
+    default:
+        break;
     }
+}
+
+void CoreState::wakeScheduler()
+{
+#if HAS_COMPONENT
+    if (scheduler)
+        scheduler->wakeUp();
+#endif
+}
+
+void CoreState::countInstructionAndTick()
+{
+    if (runFlags & RunFlag::SliceRunning) {
+        runFlags |= RunFlag::InstructionDone;
+        if (maxLatency != 1)
+            ++instructionCount;
+    }
+#if HAS_COMPONENT
+    scheduler->consumeInstructions(1);
+#endif
+}
+
+void CoreState::firePeriodicTrace()
+{
+    if (traces->isActive(CoreTrace::Periodic))
+        traces->fire(CoreTrace::Periodic, instructionCount, getCurrentPC(), coreNumber);
+}
+
+void CoreState::fireSyncTrace(std::int64_t localTime, std::int64_t localQuantum, std::uint32_t reason)
+{
+    traces->fire(CoreTrace::Sync, instructionCount, localTime, localQuantum, coreNumber, reason);
 }
 
 // --- Wake-up
 
-void CoreState::sendEvent(EventSource)
-{
-    eventRegister = true;
+namespace {
+
+// What the trace of the event register calls each source.
+constexpr std::uint32_t eventReasons[] = {0, 3, 4, 5, 6, 7, 8, 9, 16, 17, 18, 33, 2, 32, 128, 256, 512};
+constexpr std::uint32_t clearedByWfe = 0, setBySev = 1, setBySevl = 64;
+
 }
 
-void CoreState::signalWfiWakeup(std::uint32_t)
+void CoreState::traceEvent(std::uint32_t reason)
 {
+    traces->fire(CoreTrace::WfeEventRegister, instructionCount, reason);
+}
+
+void CoreState::sendEvent(EventSource source)
+{
+    eventRegister = true;
+    if (runState == CoreRunState::StandbyWfe)
+        wakeScheduler();
+    if (source != EventSource::Unspecified)
+        traceEvent(eventReasons[static_cast<std::uint32_t>(source)]);
+}
+
+void CoreState::clearEventRegister()
+{
+    if (std::exchange(eventRegister, false))
+        traceEvent(clearedByWfe);
+}
+
+void CoreState::signalWfiWakeup(std::uint32_t reason)
+{
+    traces->fire(CoreTrace::WfiWakeup, instructionCount, reason);
     wfiWakePending = true;
+    if (runState == CoreRunState::StandbyWfi)
+        wakeScheduler();
 }
 
 void CoreState::setLocalEvent()
 {
     eventRegister = true;
+    traceEvent(setBySevl);
 }
 
 void CoreState::pulseEventLine()
@@ -137,8 +236,10 @@ void CoreState::pulseEventLine()
 void CoreState::onEventLine(kq::Signal::State state)
 {
     eventLineSet = state == kq::Signal::Set;
-    if (eventLineSet)
-        sendEvent(EventSource::Unspecified);
+    if (!eventLineSet)
+        return;
+    traceEvent(setBySev);
+    sendEvent(EventSource::Unspecified);
 }
 
 void CoreState::driveOutputSignals()
@@ -157,6 +258,7 @@ void CoreState::runPostponedCalls()
     postponedCalls.run();
     if (memory)
         memory->synchronizeContext();
+    traces->fire(CoreTrace::ContextSync, false, true, pc);
 }
 
 void CoreState::postponeAsyncCallback(AsyncCallback *callback)
@@ -219,11 +321,18 @@ void CoreState::instructionSynchronizationBarrier()
 
 void CoreState::contextSynchronization()
 {
+    traces->fire(CoreTrace::ContextSync, true, false, pc);
 }
 
 void CoreState::semihostingCall(std::uint32_t size)
 {
     pc += size;
+    traces->fire(CoreTrace::SemihostingPrecall, isAArch64State() ? 8 : 4, nonSecure != 0, currentLevelByte == 2);
+#if HAS_COMPONENT
+    if (semihosting && semihosting->handleSemihostingCall() == SemiHostTrapInterface::ExecuteAgain)
+        pc -= size;
+#endif
+    traces->fire(CoreTrace::SemihostingCall, pc);
 }
 
 void CoreState::breakpointHook()

@@ -16,6 +16,9 @@ class DebugBackend;
 class DebuggerImpl;
 class MemoryInterface;
 class SemiHostTrapInterface;
+namespace kq {
+class ComponentTrace;
+}
 
 // What a postponed call recomputes. At a synchronisation point they run in this order.
 namespace syncuniq {
@@ -45,6 +48,7 @@ public:
     // Once, when the core's features are final and before the first reset: declares the trace sources, creates the
     // instruction-set contexts, and makes whatever else needs the finished configuration.
     virtual void registerTraceSources();
+    virtual void publishTraceSources(kq::ComponentTrace &registry);
 
     // --- Neighbours, none of them owned; the core component sets them before the first reset
     CoreScheduler *scheduler = nullptr;
@@ -77,9 +81,13 @@ public:
     void signalWfiWakeup(std::uint32_t reason);
     void setLocalEvent() override;
     void pulseEventLine() override;
-    void clearEventRegister() { eventRegister = false; }
+    void clearEventRegister();
     // An input signal has changed: interrupts are evaluated before the next block.
     void signalsChanged() { runFlags |= RunFlag::SignalsChanged; }
+
+    // The scheduler reports each quantum and each synchronisation.
+    void firePeriodicTrace();
+    void fireSyncTrace(std::int64_t localTime, std::int64_t localQuantum, std::uint32_t reason);
 
     // --- Deferred work
     // Side effects of a register write, due at the next synchronisation point; at once where the core doesn't postpone.
@@ -146,6 +154,8 @@ public:
 
 private:
     void onEventLine(kq::Signal::State state);
+    void traceEvent(std::uint32_t reason);
+    void wakeScheduler();
 
     std::string instanceName;
     CoreRunState runState = CoreRunState::Unknown;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/State/CoreStateDovo.h"
+#include "Core/State/CoreTraceSources.h"
 #include "Core/State/RunControl.h"
 #include "Core/State/SchedulerInterfaces.h"
 
@@ -21,6 +22,9 @@ public:
     // Null unless the core can run AArch64.
     virtual CoreStateRuvel *asCoreStateRuvel() { return nullptr; }
 
+    // Null until registerTraceSources().
+    std::unique_ptr<CoreTraceSources> traces;
+
     // --- Words that translated code holds in host registers or addresses by itself
     std::uint32_t runFlags = 0;          // RunFlag
     CoreSchedulerCoreState quantum;
@@ -30,6 +34,7 @@ public:
     std::uint32_t exclusiveAccessFlag = 0;
     std::uint8_t currentLevelByte = 3;   // exception level
     std::uint8_t debugStateByte = 0;     // halted in debug state
+    std::uint8_t coreNumber = 0;         // in the cluster
     std::uint8_t debuggerStep = 0;       // one instruction runs at a debugger's request
     alignas(16) std::byte transferBuffer[64] = {}; // between translated code and the routines that it calls
 

@@ -125,6 +125,23 @@ TEST_F(CoreStateTest, CallbackPostponedByACallbackWaitsForTheNextRound)
     EXPECT_EQ(callback.runs, 2);
 }
 
+TEST_F(CoreStateTest, SubscriptionToTracedCodeHasItTranslatedAnew)
+{
+    const struct {
+        CoreTrace source;
+        bool flushes;
+    } cases[] = {{CoreTrace::Inst, true}, {CoreTrace::BraDir, true}, {CoreTrace::Periodic, false}, {CoreTrace::StartCompile, false}};
+    for (auto &test : cases) {
+        kq::EventSourceBase &source = *(*state.traces)[test.source];
+        std::uint32_t events = 0;
+        state.runFlags = 0;
+        source.RegisterCounter32(&events);
+        EXPECT_EQ((state.runFlags & RunFlag::FlushCodeCache) != 0, test.flushes) << source.GetName();
+        source.UnregisterCounter32(&events);
+    }
+    EXPECT_EQ((*state.traces)[CoreTrace::DovoSRegs], nullptr) << "the core has no floating point";
+}
+
 TEST_F(CoreStateTest, FloatingPointExceptionsTrapOrAccumulate)
 {
     enum : std::uint32_t { IOC = 1, OFC = 4, IXC = 0x10, IDC = 0x80 };

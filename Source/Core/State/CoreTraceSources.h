@@ -1,0 +1,69 @@
+#pragma once
+
+#include "Framework/EventSource.h"
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <memory>
+
+class CoreFeatures;
+namespace kq {
+class ComponentTrace;
+}
+
+// What a core reports, in the order in which the sources are declared.
+enum class CoreTrace : std::uint8_t {
+    // Translated code, around instructions, exceptions and memory accesses
+    InstStart, InstEnd, InstStraddle, ExceptionStart, ExceptionEnd, ExceptionRaise, CryptoSpec, BraDirFail,
+    CorrectableMemError, NonCorrectableMemError, TtbrWrite, BraRet, SimdInstSpec, Isb, CcFail, CcPass, CcFailUnc,
+    CcPassUnc, PreCoreLoad, PreCoreStore, UnalignedLdstRetired, SuboptimalLdstRetired,
+
+    CoreInfo, CoreRegs, CoreLoads, CoreStores, MemtagLoads, MemtagStores, MemtagLoadInst, MemtagStoreInst,
+    MemoryReadAccess, MemoryWriteAccess, Periodic, SoftwareStep, ExtBusEvent, Sync, ContextSync,
+    BraDir, BraIndir, BraIndirCcFail, BraRetCcFail, ExceptionReturnPrebranch, ExceptionReturn, Inst,
+    DovoSRegs, DovoDRegs, DovoQRegs, DovoSysRegs,
+    LoadMultipleRegsList, StoreMultipleRegsAddressRange, StgMultipleMicroOpsAddressRange,
+    SysregUpdate32, SysregUpdate64, SemihostingPrecall, SemihostingCall, Hlt,
+    RunState, WfiStart, WfiEnd, WfiWakeup, WfiIgnored, WfeStart, WfeEnd, WfeIgnored, WfeEventRegister,
+    StartCompile, EndCompile, CodeCacheMaint, Syscall, FpState, DebugPrintf,
+    Count
+};
+
+// A source whose events come from translated code: code is translated anew when its subscriptions change.
+class JXTraceSource : public kq::EventSourceBase {
+public:
+    JXTraceSource(const char *name, const char *description, std::function<void()> requestCodeCacheFlush)
+        : EventSourceBase(name, description)
+        , requestCodeCacheFlush(std::move(requestCodeCacheFlush))
+    {
+    }
+
+protected:
+    void subscriptionsChanged() override { requestCodeCacheFlush(); }
+
+private:
+    std::function<void()> requestCodeCacheFlush;
+};
+
+// The trace sources that every core has. What the core doesn't implement has no source.
+class CoreTraceSources {
+public:
+    CoreTraceSources(const CoreFeatures &features, const std::function<void()> &requestCodeCacheFlush);
+
+    kq::EventSourceBase *operator[](CoreTrace id) const { return sources[static_cast<unsigned>(id)].get(); }
+    bool isActive(CoreTrace id) const { return (*this)[id] && (*this)[id]->isActive(); }
+
+    template <class... Values>
+    void fire(CoreTrace id, const Values &...values) const
+    {
+        if (kq::EventSourceBase *source = (*this)[id])
+            source->fire(values...);
+    }
+
+    // The sources stay here and must outlive the registry's use.
+    void publish(kq::ComponentTrace &registry);
+
+private:
+    std::array<std::unique_ptr<kq::EventSourceBase>, static_cast<unsigned>(CoreTrace::Count)> sources;
+};
