@@ -18,7 +18,6 @@ struct CoreIdentification {
     std::uint32_t serrorDelay = 0;              // in core cycles, as the two below
     std::uint32_t wfeWakeupDelay = 0;
     std::uint32_t wfiWakeupDelay = 0;
-    bool plainMasterId = false;
     bool stopAfterDebugStep = false;
     std::string errorRecordFeatures;
     std::string pseudoFaultFeatures;

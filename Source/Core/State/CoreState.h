@@ -12,7 +12,7 @@
 class CompilationCache;
 class CoreCodeBlockAllocator;
 class CoreScheduler;
-class DebugBackend;
+class ArchitecturalDebugBackend;
 class DebuggerImpl;
 class MemoryInterface;
 class SemiHostTrapInterface;
@@ -54,7 +54,7 @@ public:
     CoreScheduler *scheduler = nullptr;
     MemoryInterface *memory = nullptr; // by attachMemory()
     DebuggerImpl *debugger = nullptr;
-    DebugBackend *debugBackend = nullptr;
+    ArchitecturalDebugBackend *debugBackend = nullptr;
     SemiHostTrapInterface *semihosting = nullptr;
 
     // --- Reset. Profiles reset their own registers and call these.

@@ -1,0 +1,103 @@
+#include "Models/Configuration/ArchitectureOptions.h"
+
+#include "Framework/Component.h"
+#include "Framework/ParameterMap.h"
+#include "Models/ModelNames.h"
+
+#include <algorithm>
+
+ArchitectureOptions::ArchitectureOptions(const kq::ParameterMap &parameters, kq::Component &reporter)
+{
+    hasVmsa = parameters.getBool("VMSA_supported", true);
+    hasEL3 = parameters.getBool("has_el3", true);
+    hasEL2 = parameters.getBool("has_el2", true);
+    max32BitEL = static_cast<std::int32_t>(parameters.getUint32("max_32bit_el", 3));
+    lowerLevelsOnlyNonSecure = parameters.getBool("el0_el1_only_non_secure", false);
+    readVersions(parameters, reporter);
+    readExceptionLevels(parameters, reporter);
+
+    physicalAddressBits = parameters.getUint32("PA_SIZE", 40);
+    const std::uint32_t mixedEndian = parameters.getUint32("mixed_endian", 1);
+    mixedEndianLevel = mixedEndian == 1 ? 3 : mixedEndian == 2 ? 0 : -1;
+    treatPldAsNop = parameters.getBool("treat_pld_as_nop", false);
+    treatPliAsNop = parameters.getBool("treat_pli_as_nop", false);
+    takeConditionFailUndefined = parameters.getBool("take_ccfail_undef", true);
+
+    registerResetData = parameters.getUint64("register_reset_data", 0);
+    scrambleUnknownsAtReset = parameters.getBool("scramble_unknowns_at_reset", true);
+    randomizeUnknownsAtReset = parameters.getBool("randomize_unknowns_at_reset", false);
+
+    if (!isEnvelopeModel(parameters.getString("cpu_type", "")))
+        optimizesSimulation = parameters.getBool("enable_simulation_performance_optimizations", true);
+}
+
+// A version brings those below it; v9.n stands on v8.(n + 5).
+void ArchitectureOptions::readVersions(const kq::ParameterMap &parameters, kq::Component &reporter)
+{
+    const bool hasV85Extension = parameters.getBool("has_tme", false) || parameters.getBool("has_trbe", false)
+        || parameters.getBool("has_rme", false);
+    const auto read = [&](Version version, const char *name, bool implied) {
+        versions[version] = implied || parameters.getBool(name, false);
+    };
+    read(V9_2, "has_qor_v9-2", false);
+    read(V9_1, "has_qor_v9-1", is(V9_2));
+    read(V9_0, "has_qor_v9-0", is(V9_1));
+    read(V8_8, "has_qor_v8-8", false);
+    read(V8_7, "has_qor_v8-7", is(V9_2) || is(V8_8));
+    read(V8_6, "has_qor_v8-6", is(V9_1) || is(V8_7));
+    read(V8_5, "has_qor_v8-5", hasV85Extension || is(V9_0) || is(V8_6));
+    read(V8_4, "has_qor_v8-4", is(V8_5));
+    read(V8_3, "has_qor_v8-3", is(V8_4));
+    read(V8_2, "has_qor_v8-2", is(V8_3));
+    read(V8_1, "has_qor_v8-1", is(V8_2));
+
+    if (max32BitEL > 0 && is(V9_0)) {
+        reporter.message("The AArch32 execution state can optionally be implemented at EL0, but is not implemented at EL1, EL2, "
+                         "or EL3 with Qorv9.x", kq::Component::Warning);
+        max32BitEL = 0;
+    }
+
+    if (hasV85Extension) {
+        versionNumber = 90;
+    } else {
+        // Later versions have no number of their own.
+        for (int version = V8_1; version <= V8_6; ++version)
+            if (versions[version])
+                versionNumber = 81 + version - V8_1;
+    }
+}
+
+void ArchitectureOptions::readExceptionLevels(const kq::ParameterMap &parameters, kq::Component &reporter)
+{
+    const auto require = [&](bool &feature, const char *text) {
+        if (!feature)
+            reporter.message(text, kq::Component::Warning);
+        feature = true;
+    };
+    hasRealms = parameters.getBool("has_rme", false);
+    if (hasRealms) {
+        require(hasEL2, "A PE with Realm Management Extension implements EL2; configuring has_el2");
+        require(hasEL3, "A PE with Realm Management Extension implements EL3; configuring has_el3");
+    }
+    hasHostExtension = is(V8_1) && hasEL2;
+    hasLargeSystemExtension = is(V8_1) || parameters.getBool("has_large_system_ext", false);
+
+    const int highestEL = hasEL3 ? 3 : hasEL2 ? 2 : 1;
+    const bool el2IsAArch64 = hasEL2 && (parameters.getBool("has_aarch64", true) || max32BitEL < highestEL);
+    hasSecureEL2 = el2IsAArch64 && parameters.getBool("has_secure_el2", is(V8_4));
+    if (hasRealms)
+        require(hasSecureEL2, "A PE with Realm Management Extension implements Secure EL2; configuring has_secure_el2");
+    if (!hasEL3 && hasSecureEL2 && !lowerLevelsOnlyNonSecure)
+        max32BitEL = std::min(max32BitEL, 1);
+}
+
+bool resolveMandatoryFeature(bool hasVersion, const kq::ParameterMap &parameters, const char *name)
+{
+    return hasVersion || parameters.getUint32(name, 1) == 2;
+}
+
+bool resolveOptionalFeature(bool hasVersion, const kq::ParameterMap &parameters, const char *name, std::uint32_t defaultValue)
+{
+    const std::uint32_t value = parameters.getUint32(name, defaultValue);
+    return hasVersion ? value != 0 : value == 2;
+}

@@ -1,0 +1,140 @@
+#include "Models/Configuration/Caches.h"
+
+#include "Framework/ParameterMap.h"
+#include "Models/Configuration/ArchitectureOptions.h"
+#include "Models/CoreCacheConfiguration.h"
+#include "Translator/CoreFeatures.h"
+
+#include <algorithm>
+#include <string>
+
+namespace {
+
+struct Geometry {
+    std::uint32_t size;
+    std::uint32_t ways;
+    std::uint32_t log2LineLength;
+
+    std::uint32_t sets() const
+    {
+        const std::uint32_t waySize = ways << log2LineLength;
+        return waySize == 0 ? 0 : size / waySize;
+    }
+};
+
+CacheDescriptor describe(CacheDescriptor::Kind kind, const Geometry &geometry, std::uint32_t sets)
+{
+    CacheDescriptor cache;
+    cache.kind = kind;
+    cache.lineLengthCode = geometry.log2LineLength - 2;
+    cache.ways = geometry.ways;
+    cache.sets = sets;
+    cache.readAllocate = true;
+    cache.writeAllocate = cache.writeBack = kind != CacheDescriptor::Instruction;
+    return cache;
+}
+
+CacheDescriptor describeShared(CacheDescriptor::Kind kind, const Geometry &geometry)
+{
+    return geometry.size == 0 ? CacheDescriptor{} : describe(kind, geometry, geometry.sets());
+}
+
+void configureGeometry(const kq::ParameterMap &cluster, const kq::ParameterMap &core, const CoreFeatures &features,
+                       CoreCacheConfiguration &caches)
+{
+    constexpr std::uint32_t smallestLevel1Sets = 4;
+    const kq::ParameterMap &level1 = cluster.getBool("has_cluster_l1cache_size", true) ? cluster : core;
+    const kq::ParameterMap &level2 = cluster.contains("l2cache-size") ? cluster : core;
+    const std::uint32_t lineLength = cluster.getUint32("cache-log2linelen", 6);
+    const std::uint32_t instructionLineLength = cluster.getUint32("icache-log2linelen", 0);
+    const bool hasTags = features.memoryTaggingSupportLevel == 2 || features.memoryTaggingSupportLevel == 3;
+    const auto dataKind = hasTags ? CacheDescriptor::TaggedData : CacheDescriptor::Data;
+    const auto unifiedKind = hasTags ? CacheDescriptor::TaggedUnified : CacheDescriptor::Unified;
+
+    const Geometry instruction{level1.getUint32("icache-size", 32768), cluster.getUint32("icache-ways", 2),
+                               instructionLineLength >= 4 ? instructionLineLength : lineLength};
+    const Geometry data{level1.getUint32("dcache-size", 32768), cluster.getUint32("dcache-ways", 2), lineLength};
+    const Geometry second{cluster.getBool("per_core_master_supported", false) ? 0 : level2.getUint32("l2cache-size", 0x80000),
+                          level2.getUint32("l2cache-ways", 16), lineLength};
+    const Geometry third{cluster.getUint32("l3cache-size", 0), cluster.getUint32("l3cache-ways", 16), lineLength};
+
+    CacheDescriptor &l1i = caches.instructionCaches[0];
+    CacheDescriptor &l1d = caches.dataCaches[0];
+    CacheDescriptor &l2 = caches.dataCaches[1];
+    CacheDescriptor &l3 = caches.dataCaches[2];
+    l1i = describe(CacheDescriptor::Instruction, instruction, std::max(instruction.sets(), smallestLevel1Sets));
+    l1d = describe(dataKind, data, std::max(data.sets(), smallestLevel1Sets));
+    l2 = describeShared(unifiedKind, second);
+    l3 = describeShared(unifiedKind, third);
+
+    l1i.ccsidrOverride = cluster.getUint64("CCSIDR-L1I_override", 0);
+    l1d.ccsidrOverride = cluster.getUint64("CCSIDR-L1D_override", 0);
+    l2.ccsidrOverride = cluster.getUint64("CCSIDR-L2_override", 0);
+    l3.ccsidrOverride = cluster.getUint64("CCSIDR-L3_override", 0);
+
+    l1i.readBusWidth = cluster.getUint32("icache-read_bus_width_in_bytes", 8);
+    l1d.readBusWidth = cluster.getUint32("dcache-read_bus_width_in_bytes", 8);
+    l1d.writeBusWidth = cluster.getUint32("dcache-write_bus_width_in_bytes", 8);
+    l2.readBusWidth = level2.getUint32("l2cache-read_bus_width_in_bytes", 8);
+    l2.writeBusWidth = level2.getUint32("l2cache-write_bus_width_in_bytes", 8);
+
+    caches.levelOfCoherence = 1 + l2.present() + l3.present();
+}
+
+void configureMaintenance(const kq::ParameterMap &cluster, const ArchitectureOptions &options, CoreCacheConfiguration &caches)
+{
+    using PoUMaintenance = CoreCacheConfiguration::PoUMaintenance;
+
+    const bool forcesWriteBack = options.hasEL2 && resolveMandatoryFeature(options.is(ArchitectureOptions::V8_4), cluster, "has_stage2_fwb");
+    if (!forcesWriteBack) {
+        caches.levelOfUnificationInnerShareable = cluster.getUint32("unification-level", 1);
+        caches.levelOfUnificationUniprocessor = cluster.getUint32("unification-uniprocessor-level", 1);
+    }
+    caches.louisIsZero = caches.levelOfUnificationInnerShareable == 0;
+
+    if (const std::uint32_t value = cluster.getUint32("treat-dcache-cmos-to-pou-as-nop", 0); value <= 2)
+        caches.dataCacheToPoU = PoUMaintenance(value);
+    caches.instructionCacheNeedsMaintenance = !cluster.getBool("has_coherent_icache", false);
+    if (caches.instructionCacheNeedsMaintenance)
+        caches.instructionCacheToPoU = PoUMaintenance::Required;
+    else if (const std::uint32_t value = cluster.getUint32("treat-icache-cmos-to-pou-as-nop", 0); value <= 1)
+        caches.instructionCacheToPoU = PoUMaintenance(value + 1);
+
+    caches.invalidateAsCleanInvalidate = cluster.getBool("treat-dcache-invalidate-as-clean-invalidate", false);
+    caches.invalidateNeedsStage2Write = cluster.getBool("dcimva_requires_s2_write_permissions", false);
+    caches.maintenanceHitsWatchpoints = cluster.getBool("cache_maintenance_hits_watchpoints", false);
+    caches.ignoreMaintenance = cluster.getBool("VAL_treat_cmo_as_NOP", false);
+    caches.invalidateCachesAtReset = cluster.getBool("VAL_clean_icache_dcache_on_reset", false);
+    caches.untrackedUnknownLines = cluster.getBool("VAL_disable_cache_unknown_states_check", false);
+    caches.zeroNeedsNoNormalMemory = cluster.getBool("VAL_disable_needs_of_normal_mem_for_DCZVA", false);
+    if (options.is(ArchitectureOptions::V8_2))
+        caches.persistenceLevel = 1
+            + (options.is(ArchitectureOptions::V8_5) || resolveOptionalFeature(true, cluster, "has_cvadp_support", 0));
+}
+
+void configureAccesses(const kq::ParameterMap &cluster, const ArchitectureOptions &options, CoreCacheConfiguration &caches)
+{
+    caches.physicalAddressBits = options.physicalAddressBits;
+    caches.checkUnalignedDevice = caches.checkUnalignedStronglyOrdered = !cluster.getBool("VAL_allow_unaligned_SO_Dev", false);
+    caches.abortExecutionFromDevice = cluster.getBool("abort_execution_from_device_memory", false);
+    caches.addressSizeFaultDisabled = cluster.getBool("VAL_disable_address_size_fault", false);
+    caches.ignoreMpuRegion = cluster.getBool("VAL_ignore_mpu_region", false);
+    caches.innerIsOuterShareable = cluster.getBool("ish_is_osh", false);
+    caches.hasWriteBuffer = cluster.getBool("has_writebuffer", false);
+    caches.watchpointSecondaryRestriction = cluster.getUint32("watchpoint-log2secondary_restriction", 0);
+
+    caches.monitorClearedByStoreExclusive = cluster.getBool("exclusive_monitor_clear_on_strex_success", true);
+    caches.monitorClearedByAddressMismatch = cluster.getBool("exclusive_monitor_clear_on_strex_address_mismatch", true);
+    caches.monitorClearedByOwnStore = cluster.getBool("exclusive_monitor_clear_on_store_from_same_master", true);
+    caches.monitorClearedByOwnAtomic = cluster.getBool("exclusive_monitor_clear_on_atomic_from_same_master", true);
+}
+
+}
+
+void configureCaches(const kq::ParameterMap &clusterParameters, const kq::ParameterMap &coreParameters,
+                     const ArchitectureOptions &options, const CoreFeatures &features, CoreCacheConfiguration &caches)
+{
+    configureGeometry(clusterParameters, coreParameters, features, caches);
+    configureMaintenance(clusterParameters, options, caches);
+    configureAccesses(clusterParameters, options, caches);
+}

@@ -1,0 +1,94 @@
+#include "Models/Configuration/ExternalAborts.h"
+
+#include "Framework/ParameterMap.h"
+#include "Models/CoreMemoryConfiguration.h"
+
+#include <string>
+
+namespace {
+
+using Kind = ExternalAbortKind;
+
+// The four parameters of a kind, and the kind whose values the first three copy by default.
+struct AbortRow {
+    const char *isSync;
+    const char *rasType;
+    const char *rasIndex;
+    const char *isCritical;
+    bool isSyncByDefault;
+    Kind base = Kind::Count;
+
+    bool isDerived() const { return base != Kind::Count; }
+};
+
+#define ABORT(name, ...) \
+    {"ext_abort_" name "_is_sync", "ext_abort_" name "_ras_type", "ext_abort_" name "_ras_index", "ext_abort_" name "_is_critical", __VA_ARGS__}
+#define FETCH_ABORT(switches, ras) \
+    {"ext_abort_prefetch_" switches "_is_sync", "ext_abort_" ras "_prefetch_ras_type", "ext_abort_" ras "_prefetch_ras_index", \
+     "ext_abort_prefetch_" switches "_is_critical", true, Kind::Fetch}
+
+// In the order of ExternalAbortKind; a base stands before the kinds derived from it.
+constexpr AbortRow abortRows[] = {
+    ABORT("normal_cacheable_read", true),
+    ABORT("normal_cacheable_write", false),
+    ABORT("normal_wt_cacheable_read", true, Kind::NormalRead),
+    ABORT("normal_wt_cacheable_write", false, Kind::NormalWrite),
+    ABORT("normal_noncacheable_read", true),
+    ABORT("normal_noncacheable_write", false),
+    ABORT("device_read", true),
+    ABORT("device_write", false),
+    ABORT("device_nGRE_read", true, Kind::DeviceRead),
+    ABORT("device_nGRE_write", false, Kind::DeviceWrite),
+    ABORT("device_GRE_read", true, Kind::DeviceRead),
+    ABORT("device_GRE_write", false, Kind::DeviceWrite),
+    ABORT("so_read", true),
+    ABORT("so_write", true),
+    ABORT("ttw_cacheable_read", true),
+    ABORT("ttw_wt_cacheable_read", true, Kind::WalkRead),
+    ABORT("ttw_noncacheable_read", true),
+    ABORT("prefetch", true),
+    FETCH_ABORT("wt_cacheable_read", "normal_wt_cacheable"),
+    FETCH_ABORT("noncacheable_read", "normal_noncacheable"),
+    FETCH_ABORT("so_read", "so"),
+    FETCH_ABORT("device_read", "device"),
+    FETCH_ABORT("device_nGRE_read", "device_nGRE"),
+    FETCH_ABORT("device_GRE_read", "device_GRE"),
+};
+static_assert(std::size(abortRows) == std::size_t(Kind::Count));
+
+#undef ABORT
+#undef FETCH_ABORT
+
+constexpr std::uint32_t asBase = 2;
+constexpr std::uint32_t rasAsBase = 0xFFFFFFFF;
+
+void configureClass(const kq::ParameterMap &parameters, const AbortRow &row, const ExternalAbortClass *base, ExternalAbortClass &abort)
+{
+    if (!base) {
+        abort.synchronous = parameters.getBool(row.isSync, row.isSyncByDefault);
+        abort.rasType = RasErrorType(parameters.getUint32(row.rasType, 0));
+        abort.rasIndex = parameters.getUint32(row.rasIndex, 0);
+    } else {
+        abort = *base;
+        if (const std::uint32_t value = parameters.getUint32(row.isSync, asBase); value != asBase)
+            abort.synchronous = value != 0;
+        if (const std::uint32_t value = parameters.getUint32(row.rasType, rasAsBase); value != rasAsBase)
+            abort.rasType = RasErrorType(value);
+        if (const std::uint32_t value = parameters.getUint32(row.rasIndex, rasAsBase); value != rasAsBase)
+            abort.rasIndex = value;
+    }
+    abort.critical = parameters.getBool(row.isCritical, false);
+}
+
+}
+
+void configureExternalAborts(const kq::ParameterMap &parameters, CoreMemoryConfiguration &memory)
+{
+    for (std::size_t kind = 0; kind < std::size(abortRows); ++kind) {
+        const AbortRow &row = abortRows[kind];
+        configureClass(parameters, row, row.isDerived() ? &memory.abortClass(row.base) : nullptr, memory.externalAborts[kind]);
+    }
+    memory.externalAbortFillData = parameters.getUint64("ext_abort_fill_data", memory.externalAbortFillData);
+    memory.synchronousLoadAtomics = parameters.getBool("has_synchronous_load_atomics", memory.synchronousLoadAtomics);
+    memory.synchronousStoreAtomics = parameters.getBool("has_synchronous_store_atomics", memory.synchronousStoreAtomics);
+}

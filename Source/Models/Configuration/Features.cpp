@@ -1,0 +1,330 @@
+#include "Models/Configuration/Features.h"
+
+#include "Framework/Component.h"
+#include "Framework/ParameterMap.h"
+#include "Models/Configuration/ArchitectureOptions.h"
+#include "Models/Configuration/Identification.h"
+#include "Translator/CoreFeatures.h"
+
+#include <algorithm>
+
+using Options = ArchitectureOptions;
+
+namespace {
+
+// Features that a version makes mandatory (present unless the core is older and doesn't ask for them) or
+// optional (as the parameter says, with this default).
+struct VersionedFeature {
+    enum Rule { Mandatory, OptionalOff, OptionalOn };
+
+    const char *parameter;
+    Options::Version version;
+    Rule rule;
+    bool CoreFeatures::*field;
+};
+
+constexpr VersionedFeature versionedFeatures[] = {
+    {"has_pstate_pan", Options::V8_1, VersionedFeature::Mandatory, &CoreFeatures::hasPstatePan},
+    {"has_rounding_doubling_multiply_add_subtract", Options::V8_1, VersionedFeature::Mandatory, &CoreFeatures::hasRoundingDoublingMultiplyAccumulate},
+    {"has_pstate_uao", Options::V8_2, VersionedFeature::Mandatory, &CoreFeatures::hasPstateUao},
+    {"has_fp16", Options::V8_2, VersionedFeature::OptionalOn, &CoreFeatures::hasFp16},
+    {"has_jscvt", Options::V8_3, VersionedFeature::Mandatory, &CoreFeatures::hasJavascriptConversion},
+    {"has_complex_number", Options::V8_3, VersionedFeature::Mandatory, &CoreFeatures::hasComplexNumber},
+    {"has_pointer_authentication", Options::V8_3, VersionedFeature::Mandatory, &CoreFeatures::hasPointerAuthentication},
+    {"has_generic_authentication", Options::V8_3, VersionedFeature::Mandatory, &CoreFeatures::hasGenericAuthentication},
+    {"has_pstate_dit", Options::V8_4, VersionedFeature::Mandatory, &CoreFeatures::hasPstateDit},
+    {"has_dot_product", Options::V8_4, VersionedFeature::Mandatory, &CoreFeatures::hasDotProduct},
+    {"has_cfinv_rmif_setf", Options::V8_4, VersionedFeature::Mandatory, &CoreFeatures::hasCfinvRmifSetf},
+    {"has_ldapur_stlur", Options::V8_4, VersionedFeature::Mandatory, &CoreFeatures::hasLdapurStlur},
+    {"has_self_hosted_trace_extension", Options::V8_4, VersionedFeature::OptionalOn, &CoreFeatures::hasSelfHostedTraceExtension},
+    {"has_amu", Options::V8_4, VersionedFeature::OptionalOff, &CoreFeatures::hasActivityMonitors},
+    {"has_branch_target_exception", Options::V8_5, VersionedFeature::OptionalOff, &CoreFeatures::branchTargetChecks},
+    {"has_frint", Options::V8_5, VersionedFeature::Mandatory, &CoreFeatures::hasFrint},
+    {"has_axflag_xaflag", Options::V8_5, VersionedFeature::Mandatory, &CoreFeatures::hasAxflagXaflag},
+    {"has_rndr", Options::V8_5, VersionedFeature::OptionalOff, &CoreFeatures::hasRandomNumbers},
+    {"has_fgt", Options::V8_6, VersionedFeature::Mandatory, &CoreFeatures::hasFgt},
+    {"has_v8_7_fp_enhancements", Options::V8_7, VersionedFeature::Mandatory, &CoreFeatures::hasV87FpEnhancements},
+    {"has_wfet_and_wfit", Options::V8_7, VersionedFeature::Mandatory, &CoreFeatures::hasWfetAndWfit},
+    {"has_bc", Options::V8_8, VersionedFeature::Mandatory, &CoreFeatures::hasBc},
+    {"has_nmi", Options::V8_8, VersionedFeature::Mandatory, &CoreFeatures::hasNmi},
+    {"has_tidcp1", Options::V8_8, VersionedFeature::Mandatory, &CoreFeatures::hasTidcp1},
+};
+
+class FeatureConfiguration {
+public:
+    FeatureConfiguration(const kq::ParameterMap &cluster, const kq::ParameterMap &core, const Options &options,
+                         kq::Component &reporter, CoreFeatures &features)
+        : cluster(cluster), core(core), options(options), reporter(reporter), features(features)
+    {
+    }
+
+    // Later steps read what earlier ones set.
+    void run()
+    {
+        readIdentification();
+        readExceptionLevels();
+        readReliability();
+        readVersionedFeatures();
+        readInstructionSets();
+        readTagging();
+        readMemoryCopyAndSet();
+        readSpeculationRestriction();
+        readDebug();
+        readFloatingPoint();
+        readCryptography();
+        readWaitsAndReturns();
+    }
+
+private:
+    bool mandatory(Options::Version version, const char *name) const { return resolveMandatoryFeature(options.is(version), cluster, name); }
+    bool optional(Options::Version version, const char *name, std::uint32_t defaultValue) const
+    {
+        return resolveOptionalFeature(options.is(version), cluster, name, defaultValue);
+    }
+    void warn(const char *text) const { reporter.message(text, kq::Component::Warning); }
+
+    void readIdentification()
+    {
+        features.architectureVersion = options.versionNumber;
+        features.profile = CoreFeatures::SixtyFourBitProfile;
+        features.midr = revisedMidr(core, core.getUint32("MIDR", features.midr));
+        features.aidr = core.getUint32("AIDR", features.aidr);
+        features.dbgpidr = core.getUint64("DBGPIDR", features.dbgpidr);
+        if (features.dbgpidr == 0)
+            features.dbgpidr = debugPeripheralId(features.midr);
+        features.ctipidr = core.getUint64("CTIPIDR", features.ctipidr);
+        features.pmupidr = core.getUint64("PMUPIDR", features.pmupidr);
+
+        features.identificationMode = cluster.getUint32("mpidr_layout", features.identificationMode);
+        features.setIdentificationBytes(features.clusterNumber);
+        features.affinityValid = true;
+        if (const std::uint64_t affinity = core.getUint64("MPIDR-override", 0)) {
+            features.affinity0 = static_cast<std::uint8_t>(affinity);
+            features.affinity1 = static_cast<std::uint8_t>(affinity >> 8);
+            features.affinity2 = static_cast<std::uint8_t>(affinity >> 16);
+            features.affinity3 = static_cast<std::uint8_t>(affinity >> 32);
+            features.multithreaded = affinity >> 24 & 1;
+        }
+
+        features.clockMultiplier = core.getUint32("clock_multiplier", features.clockMultiplier);
+        features.clockDivider = core.getUint32("clock_divider", features.clockDivider);
+        features.maxCodeCacheMb = core.getUint32("max_code_cache_mb", features.maxCodeCacheMb);
+        features.registerResetData = options.registerResetData;
+        features.scrambleUnknownsAtReset = options.scrambleUnknownsAtReset;
+    }
+
+    void readExceptionLevels()
+    {
+        features.max32BitEL = options.max32BitEL;
+        if (options.hasRealms && features.max32BitEL >= 1) {
+            warn("Realm Management Extension does not support AArch32 at EL1, EL2 and EL3; configuring 'max_32bit_el' to -1");
+            features.max32BitEL = -1;
+        }
+        // Every level has to have a state to run in.
+        const bool aarch32IsComplete = features.max32BitEL >= (options.hasEL3 ? 3 : options.hasEL2 ? 2 : 1);
+        features.hasAArch64 = !aarch32IsComplete || cluster.getBool("has_aarch64", true);
+        if (features.max32BitEL < 0) {
+            // No decoders are made for instruction sets that the core can't run.
+            features.hasA32 = false;
+            features.t32Level = 0;
+        }
+
+        features.hasEL2 = options.hasEL2;
+        features.hasEL3 = options.hasEL3;
+        features.hasSecureEL2 = options.hasSecureEL2;
+        features.hasSecurityExtension = options.hasEL3;
+        features.hasRealmManagement = options.hasRealms;
+        features.hasVirtualizationHostExtensions = options.hasHostExtension;
+        features.nonSecureWithoutEL3 = options.lowerLevelsOnlyNonSecure || (options.hasEL2 && !options.hasSecureEL2);
+        features.featureFlagA = options.hasEL3;
+        features.featureFlagB = options.hasEL2;
+        features.featureFlagC = options.lowerLevelsOnlyNonSecure;
+        features.featureFlagD = options.hasSecureEL2;
+        features.mixedEndianLevel = options.mixedEndianLevel;
+
+        features.hasNestedVirtualization = options.hasEL2 && optional(Options::V8_3, "has_nested_virtualization", 1);
+        features.hasVncrEL2 = features.hasNestedVirtualization && optional(Options::V8_4, "has_vncr_el2", 1);
+        features.hasHcrxEL2 = options.hasEL2 && mandatory(Options::V8_7, "has_hcrx_el2");
+        if (options.hasEL2) {
+            const std::uint32_t traps = cluster.getUint32("independent_cache_control_traps", 0);
+            features.virtualizationTrapsLevel = options.is(Options::V8_5) ? (traps == 1 ? 1 : 2)
+                : options.is(Options::V8_2) ? (traps <= 2 ? traps : 0) : 0;
+        }
+        features.hasActlr2 = options.is(Options::V8_2) || cluster.getBool("has_actlr2", features.hasActlr2);
+        features.hasDelayedSystemRegisters = cluster.getBool("has_delayed_sysreg", false);
+    }
+
+    void readReliability()
+    {
+        features.rasVersion = cluster.getUint32("has_ras", options.is(Options::V8_2));
+        if (options.is(Options::V8_2))
+            features.rasVersion = std::max(features.rasVersion, 1u);
+        features.hasRasExtension = features.rasVersion != 0;
+        features.hasRasDoubleFault = features.hasRasExtension && options.hasEL3 && mandatory(Options::V8_4, "has_ras_double_fault");
+    }
+
+    void readVersionedFeatures()
+    {
+        for (const VersionedFeature &feature : versionedFeatures)
+            features.*feature.field = feature.rule == VersionedFeature::Mandatory
+                ? mandatory(feature.version, feature.parameter)
+                : optional(feature.version, feature.parameter, feature.rule == VersionedFeature::OptionalOn);
+        features.hasPan = features.hasPstatePan;
+        features.hasEnhancedPan = features.hasPstatePan && mandatory(Options::V8_7, "has_enhanced_pan");
+        features.hasFp16Fmlal = features.hasFp16 && mandatory(Options::V8_4, "has_fp16_fmlal");
+        if (mandatory(Options::V8_5, "has_axflag_xaflag_frint"))
+            features.hasFrint = features.hasAxflagXaflag = true;
+        features.hasCfinvRmifSetf |= features.hasAxflagXaflag;
+        features.hasLrcpc = options.is(Options::V8_3) || features.hasLdapurStlur || cluster.getBool("has_lrcpc", false);
+        features.hasPointerAuthenticationKeys = features.hasPointerAuthentication || features.hasGenericAuthentication;
+
+        if (features.hasFgt && options.versionNumber < 85) {
+            warn("Cherry-picking of Qorv8.6-FGT (has_fgt) to pre-Qorv8.5 implementations is not supported, FGT is disabled.");
+            features.hasFgt = false;
+        } else if (features.hasFgt && !options.hasEL2 && !options.hasEL3) {
+            warn("FGT (has_fgt) cannot be enabled unless either EL2 or EL3 is supported. FGT will be disabled.");
+            features.hasFgt = false;
+        }
+
+        features.randomNumberSeed = cluster.getUint64("rndr_rndrrs_seed", 1);
+        if (options.hasRealms && !features.hasRandomNumbers) {
+            warn("Core that implements Realm Management Extension needs to have Qorv8.5-RNG or RNG_TRAP implemented; 'has_rndr' was reconfigured");
+            features.hasRandomNumbers = true;
+        }
+    }
+
+    void readInstructionSets()
+    {
+        features.hasAtomics = options.hasLargeSystemExtension;
+        features.hasLimitedOrdering = options.is(Options::V8_1);
+        features.hasSevl = true;
+        features.hasHalt = true;
+        features.hasSaturate = features.hasSaturatingAddSubtract = true;
+        features.hasUmaal = features.hasHalfwordMultiply = features.hasDualMultiply = true;
+        features.divideLevel = 2;
+        features.hasMpmm = cluster.getBool("has_mpmm", false);
+        features.acceleratorSupportLevel = cluster.getUint32("qor_v8_7_accelerator_support_level", 0);
+        const std::uint32_t counters = cluster.getUint32("ecv_support_level", 0);
+        features.enhancedCounterVirtualizationLevel = counters == 2 ? 2 : counters == 1 || options.is(Options::V8_6);
+    }
+
+    void readTagging()
+    {
+        features.memoryTaggingSupportLevel = cluster.getUint32("memory_tagging_support_level", 0);
+        features.hasMteCtrlBitsStateful = cluster.getBool("has_mte_ctrl_bits_stateful", false);
+        features.useMteEac02Encoding = features.memoryTaggingSupportLevel != 0
+            && cluster.getBool("use_mte_eac_02_instructions_encoding", true);
+    }
+
+    void readMemoryCopyAndSet()
+    {
+        const std::uint32_t option = cluster.getUint32("has_mops_option", 0);
+        features.mopsOption = option == 0 ? options.is(Options::V8_8) : option == 2 ? 2 : 1;
+        if (features.mopsOption == 0)
+            return;
+        if (features.memoryTaggingSupportLevel != 0 && !features.useMteEac02Encoding)
+            reporter.message("Pre-EAC02 MTE instructions encoding conflicts with v8.8 MOPS instructions encoding. Can't have both!.",
+                             kq::Component::Fatal);
+        features.mopsEncodingBit21IsZero = cluster.getBool("mops_encoding_bit_21_is_0", true);
+    }
+
+    void readSpeculationRestriction()
+    {
+        const std::uint32_t level = cluster.getUint32("restriction_on_speculative_execution", 0);
+        features.speculationRestrictionLevel = level == 1 || level == 2 ? level : options.versionNumber >= 85;
+        features.speculationRestrictionFraction = cluster.getUint32("pfr1_csv2_frac", 0);
+
+        const std::uint32_t bypass = cluster.getUint32("pstate_ssbs_type", 0);
+        features.pstateSsbsType = options.is(Options::V8_5) ? (bypass == 2 ? 2 : 1) : bypass <= 2 ? bypass : 0;
+    }
+
+    void readDebug()
+    {
+        features.hasTraceBufferExtension = cluster.getBool("has_trbe", false);
+        features.wfeWfiUndefinedInDebugState = cluster.getBool("VAL_wfe_wfi_undef_in_debug_state", false);
+    }
+
+    void readFloatingPoint()
+    {
+        if (!core.getBool("dovo-present", false)) {
+            features.floatingPointVersion = 0;
+            features.advancedSimdVersion = 0;
+            features.hasJavascriptConversion = features.hasComplexNumber = false;
+            return;
+        }
+        if (core.getBool("ase-present", false)) {
+            features.floatingPointVersion = 5;
+            features.advancedSimdVersion = 1;
+            features.mvfr0 = 0x10110222;
+            features.mvfr1 = features.hasFp16 ? 0x13211111 : 0x12111111;
+            features.mvfr2 = 0x43;
+            features.fpscrMask = 0xFFF7009F;
+        } else {
+            features.floatingPointVersion = 6;
+            features.advancedSimdVersion = 0;
+            features.hasJavascriptConversion = features.hasComplexNumber = false;
+            features.mvfr0 = core.getBool("dovo-dp-present", true) ? 0x10110221 : 0x10110021;
+            features.mvfr1 = 0x11000011;
+            features.mvfr2 = 0x40;
+            features.fpscrMask = 0xF7F7009F;
+        }
+        if (cluster.getBool("fpcr_short_vector_raz", false))
+            features.fpscrMask &= ~0x370000u;
+        if (options.max32BitEL < 0)
+            features.fpscrMask &= 0x0FFFFFFF;
+        features.hasMvfr0Register = features.hasMvfr1Register = features.hasMvfr2Register = true;
+        features.hasHalfDoubleConversion = features.hasSimdDirectedRounding = features.hasSimdMaxMinNumber = true;
+
+        features.fpexcReset = 0x700;
+        features.fpexcMask = 0x40000000;
+        if (core.getBool("dovo-traps", false)) {
+            features.fpexcReset |= 0x4000000;
+            features.fpexcMask = 0x6000009F;
+            features.fpscrMask |= 0x9F00;
+            features.mvfr0 = (features.mvfr0 & ~0xF000u) | 0x1000;
+            features.fpTrapsShownAll = core.getBool("dovo-traps-show-all", features.fpTrapsShownAll);
+        }
+
+        const auto matrixLevels = [&](const char *name, bool &aarch64, bool &aarch32) {
+            if (const std::uint32_t level = cluster.getUint32(name, 0); level <= 3) {
+                aarch64 = level & 1;
+                aarch32 = level & 2;
+            }
+            aarch64 |= options.is(Options::V8_6) && features.advancedSimdVersion != 0;
+        };
+        matrixLevels("advsimd_bf16_support_level", features.hasBf16, features.hasAArch32Bf16);
+        matrixLevels("advsimd_i8mm_support_level", features.hasInt8MatrixMultiply, features.hasAArch32I8mm);
+    }
+
+    void readCryptography()
+    {
+        features.hasAes = core.getUint32("crypto_aes", 2) != 0;
+        features.hasSha1 = core.getUint32("crypto_sha1", 1) != 0;
+        features.hasSha256 = core.getUint32("crypto_sha256", 1) != 0;
+        static constexpr const char *newer[RuvelCrypto::CryptoFeatures2::Count] = {"crypto_sha512", "crypto_sha3", "crypto_sm3", "crypto_sm4"};
+        for (unsigned i = 0; i < std::size(newer); ++i)
+            features.cryptoFeatures.set(i, resolveOptionalFeature(options.is(Options::V8_4), core, newer[i], 0));
+        features.hasCrc32 = options.hasLargeSystemExtension || core.getUint32("enable_crc32", features.hasCrc32) != 0;
+    }
+
+    void readWaitsAndReturns()
+    {
+        features.clearRegTopEret = cluster.getUint32("clear_reg_top_eret", features.clearRegTopEret);
+        features.alignPcOnIllegalReturn = cluster.getBool("align_pc_on_illegal_exception_return_to_aarch32", features.alignPcOnIllegalReturn);
+        features.truncatePcOnIllegalReturn = cluster.getBool("truncate_pc_on_illegal_exception_return_to_aarch32", false);
+    }
+
+    const kq::ParameterMap &cluster;
+    const kq::ParameterMap &core;
+    const Options &options;
+    kq::Component &reporter;
+    CoreFeatures &features;
+};
+
+}
+
+void configureCoreFeatures(const kq::ParameterMap &clusterParameters, const kq::ParameterMap &coreParameters, const Options &options,
+                           kq::Component &reporter, CoreFeatures &features)
+{
+    FeatureConfiguration(clusterParameters, coreParameters, options, reporter, features).run();
+}

@@ -1,0 +1,43 @@
+#include "Models/Configuration/Identification.h"
+
+#include "Framework/ParameterMap.h"
+#include "Models/CoreIdentification.h"
+
+std::uint32_t revisedMidr(const kq::ParameterMap &parameters, std::uint32_t midr)
+{
+    midr |= 0xF0000; // features are told by the identification registers
+    if (parameters.contains("patch_level"))
+        midr = (midr & ~15u) | (parameters.getUint32("patch_level") & 15);
+    if (parameters.contains("revision_number"))
+        midr = (midr & ~(15u << 20)) | (parameters.getUint32("revision_number") & 15) << 20;
+    return midr;
+}
+
+std::uint64_t debugPeripheralId(std::uint32_t midr)
+{
+    constexpr std::uint64_t designer = 0x4'000B'B000;
+    const std::uint64_t revision = midr & 15, part = midr >> 4 & 0xFFF, variant = midr >> 20 & 15;
+    return designer | revision << 28 | variant << 20 | part;
+}
+
+void configureIdentification(const kq::ParameterMap &parameters, CoreIdentification &identification)
+{
+    identification.midr = revisedMidr(parameters, parameters.getUint32("MIDR", identification.midr));
+    identification.aidr = parameters.getUint32("AIDR", identification.aidr);
+    identification.afr0 = parameters.getUint32("auxilliary_feature_register0", identification.afr0);
+    identification.dbgpidr = parameters.getUint64("DBGPIDR", 0);
+    if (identification.dbgpidr == 0)
+        identification.dbgpidr = debugPeripheralId(identification.midr);
+    identification.ctipidr = parameters.getUint64("CTIPIDR", identification.ctipidr);
+    identification.pmupidr = parameters.getUint64("PMUPIDR", identification.pmupidr);
+
+    identification.registerTopBehaviour = parameters.getUint32("clear_reg_top_eret", identification.registerTopBehaviour);
+    identification.branchPredictorClearPolicy = parameters.getUint32("branch-predictor-clear-policy", identification.branchPredictorClearPolicy);
+    identification.branchPredictorOperations = parameters.getUint32("branch-predictor-supported-ops", identification.branchPredictorOperations);
+    identification.serrorDelay = parameters.getUint32("delay_serror", 0);
+    identification.wfeWakeupDelay = parameters.getUint32("wfe_wakeup_delay", 0);
+    identification.wfiWakeupDelay = parameters.getUint32("wfi_wakeup_delay", 0);
+    identification.stopAfterDebugStep = parameters.getBool("VAL_stop_sim_after_debug_step", false);
+    identification.errorRecordFeatures = parameters.getString("error_record_feature_register");
+    identification.pseudoFaultFeatures = parameters.getString("pseudo_fault_generation_feature_register");
+}

@@ -1,0 +1,180 @@
+#include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
+#include "Framework/ParameterMap.h"
+#include "Models/Configuration/Caches.h"
+#include "Models/Configuration/ExternalAborts.h"
+#include "Models/Configuration/Features.h"
+#include "Models/Configuration/MemorySystem.h"
+#include "Models/Configuration/UnknownBits.h"
+#include "Models/Configuration/UnpredictableConfiguration.h"
+#include "Models/CoreCacheConfiguration.h"
+#include "Models/CoreIdentification.h"
+#include "Models/CoreMemoryConfiguration.h"
+#include "Models/MessageRecorder.h"
+#include "Translator/CoreFeatures.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using Options = ArchitectureOptions;
+
+// Runs the steps of the configuration with one set of parameters.
+struct Configured : MessageRecorder {
+    explicit Configured(const kq::ParameterMap &parameters, const kq::ParameterMap &coreParameters = {})
+        : options(parameters, component)
+    {
+        UnknownBits unknownBits(options);
+        configureMemorySystem(parameters, options, unknownBits, component, memory, identification);
+        configureCoreFeatures(parameters, coreParameters, options, component, features);
+        configureCaches(parameters, coreParameters, options, features, caches);
+    }
+
+    Options options;
+    CoreMemoryConfiguration memory;
+    CoreIdentification identification;
+    CoreFeatures features;
+    CoreCacheConfiguration caches{features};
+};
+
+TEST(ArchitectureOptions, AVersionBringsThoseBelowIt)
+{
+    Configured newest({{"has_qor_v9-2", "1"}});
+    for (Options::Version version : {Options::V8_1, Options::V8_5, Options::V8_7, Options::V9_0, Options::V9_2})
+        EXPECT_TRUE(newest.options.is(version)) << version;
+    EXPECT_FALSE(newest.options.is(Options::V8_8));
+    EXPECT_EQ(newest.options.max32BitEL, 0);
+    EXPECT_EQ(newest.messages.size(), 1u);
+
+    Configured newestOfEight({{"has_qor_v8-8", "1"}, {"max_32bit_el", "-1"}});
+    EXPECT_TRUE(newestOfEight.options.is(Options::V8_1));
+    EXPECT_FALSE(newestOfEight.options.is(Options::V9_0));
+    EXPECT_EQ(newestOfEight.options.max32BitEL, -1);
+    EXPECT_EQ(newestOfEight.options.versionNumber, 86u);
+    EXPECT_TRUE(newestOfEight.messages.empty());
+}
+
+TEST(ArchitectureOptions, RealmsBringTheLevelsThatTheyNeed)
+{
+    Configured core({{"has_rme", "1"}, {"has_el2", "0"}, {"has_el3", "0"}, {"has_secure_el2", "0"}, {"max_32bit_el", "-1"}, {"has_rndr", "1"}});
+    EXPECT_TRUE(core.options.hasEL2 && core.options.hasEL3 && core.options.hasSecureEL2 && core.options.is(Options::V8_5));
+    EXPECT_EQ(core.messages.size(), 3u);
+}
+
+TEST(ArchitectureOptions, FeaturesFollowVersionAndParameter)
+{
+    const struct { const char *rule; bool version; const char *value; bool mandatory, optional; } cases[] = {
+        {"version, off", true, "0", true, false},
+        {"version, on", true, "1", true, true},
+        {"older, on", false, "1", false, false},
+        {"older, asked for", false, "2", true, true},
+    };
+    for (const auto &c : cases) {
+        const kq::ParameterMap parameters{{"feature", c.value}};
+        EXPECT_EQ(resolveMandatoryFeature(c.version, parameters, "feature"), c.mandatory) << c.rule;
+        EXPECT_EQ(resolveOptionalFeature(c.version, parameters, "feature", 0), c.optional) << c.rule;
+    }
+}
+
+TEST(MemoryConfiguration, AbortsFollowTheirBaseUnlessToldOtherwise)
+{
+    CoreMemoryConfiguration memory;
+    configureExternalAborts({{"ext_abort_device_read_is_sync", "0"},
+                             {"ext_abort_device_read_is_critical", "1"},
+                             {"ext_abort_device_GRE_write_is_sync", "1"},
+                             {"ext_abort_prefetch_ras_index", "5"},
+                             {"ext_abort_normal_wt_cacheable_prefetch_ras_index", "-1"},
+                             {"ext_abort_so_prefetch_ras_index", "7"}},
+                            memory);
+    using Kind = ExternalAbortKind;
+    EXPECT_FALSE(memory.abortClass(Kind::DeviceNGreRead).synchronous);
+    EXPECT_FALSE(memory.abortClass(Kind::DeviceNGreRead).critical);
+    EXPECT_FALSE(memory.abortClass(Kind::DeviceWrite).synchronous);
+    EXPECT_TRUE(memory.abortClass(Kind::DeviceGreWrite).synchronous);
+    EXPECT_TRUE(memory.abortClass(Kind::NormalRead).synchronous);
+    EXPECT_EQ(memory.abortClass(Kind::FetchWriteThrough).rasIndex, 5u);
+    EXPECT_EQ(memory.abortClass(Kind::FetchStronglyOrdered).rasIndex, 7u);
+}
+
+TEST(MemoryConfiguration, AddressSizesAreThoseThatTranslationCanSelect)
+{
+    const struct { const char *requested; const char *v82; std::uint32_t selected; } cases[] = {
+        {"46", "0", 44}, {"50", "1", 48}, {"52", "0", 52}, {"20", "0", 32}, {"40", "0", 40},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(Configured({{"PA_SIZE", c.requested}, {"has_qor_v8-2", c.v82}}).caches.physicalAddressBits, c.selected) << c.requested;
+}
+
+TEST(MemoryConfiguration, ControlRegistersHaveTheBitsOfTheirFeatures)
+{
+    Configured only4K({{"has_64k_granule", "0"}, {"max_32bit_el", "-1"}, {"page_based_hardware_attributes", "5"}, {"has_16bit_asids", "0"}});
+    constexpr std::uint64_t attributes = 1ull << 43 | 1ull << 45 | 1ull << 47 | 1ull << 49, disables = 3ull << 41;
+    EXPECT_EQ(only4K.memory.tcrEl1.writable, 0x67'3FFF'3FBF | attributes | disables);
+    EXPECT_EQ(only4K.memory.par.writable & 1 << 11, 0u);
+    EXPECT_EQ(only4K.memory.par.value & 1 << 11, 1u << 11);
+
+    Configured only16K({{"has_4k_granule", "0"}, {"has_64k_granule", "0"}, {"has_16k_granule", "1"}, {"scramble_unknowns_at_reset", "0"}});
+    EXPECT_EQ(only16K.memory.tcrEl1.value, 0x40008000u);
+    EXPECT_TRUE(Configured({{"has_4k_granule", "0"}, {"has_64k_granule", "0"}}).memory.granule4K);
+}
+
+TEST(MemoryConfiguration, RefusesAnUnknownChoiceOfFailedAddress)
+{
+    Configured core({{"mte_report_which_failed_address", "Last"}});
+    EXPECT_EQ(core.memory.reportedFailedAddress, 0u);
+    ASSERT_EQ(core.messages.size(), 1u);
+    EXPECT_NE(core.messages[0].find("\n     Last\n"), std::string::npos);
+}
+
+TEST(CacheConfiguration, GeometryFollowsFromSizesAndWays)
+{
+    Configured defaults({{"l2cache-size", "0"}});
+    const CacheDescriptor &data = defaults.caches.dataCaches[0];
+    EXPECT_EQ(data.sets, 256u);
+    EXPECT_EQ(data.lineBytes(), 64u);
+    EXPECT_TRUE(data.writeBack && !defaults.caches.instructionCaches[0].writeBack);
+    EXPECT_EQ(defaults.caches.levelOfCoherence, 1u);
+
+    Configured odd({{"dcache-size", "16384"}, {"dcache-ways", "64"}, {"cache-log2linelen", "8"}, {"icache-log2linelen", "3"},
+                    {"l2cache-size", "0x10000"}, {"l2cache-ways", "64"}});
+    EXPECT_EQ(odd.caches.dataCaches[0].sets, 4u);
+    EXPECT_EQ(odd.caches.dataCaches[1].sets, 4u);
+    EXPECT_EQ(odd.caches.instructionCaches[0].lineBytes(), 256u);
+    EXPECT_EQ(odd.caches.levelOfCoherence, 2u);
+
+    Configured perCore({}, {{"l2cache-size", "0"}});
+    EXPECT_FALSE(perCore.caches.dataCaches[1].present());
+    EXPECT_EQ(Configured({{"dcache-ways", "0"}}).caches.dataCaches[0].sets, 4u);
+}
+
+TEST(FeatureConfiguration, IdentificationIsRevisedAndTold)
+{
+    Configured core({}, {{"MIDR", "0x4100D0F0"}, {"patch_level", "2"}, {"revision_number", "0x11"}, {"MPIDR-override", "0x100000203"}});
+    EXPECT_EQ(core.features.midr, 0x411FD0F2u);
+    EXPECT_EQ(core.features.dbgpidr, 0x4'201B'BD0Full);
+    EXPECT_EQ(core.features.affinityValue(true, false), 0x1'80000203ull);
+}
+
+TEST(FeatureConfiguration, RepairsCombinationsThatTheArchitectureRulesOut)
+{
+    Configured core({{"has_qor_v8-4", "1"}, {"has_fgt", "2"}});
+    EXPECT_FALSE(core.features.hasFgt);
+    EXPECT_EQ(core.messages.size(), 1u);
+    EXPECT_EQ(Configured({{"has_qor_v8-2", "1"}, {"has_ras", "0"}}).features.rasVersion, 1u);
+    // Without AArch32 at every level AArch64 can't be left out.
+    EXPECT_TRUE(Configured({{"has_aarch64", "0"}, {"max_32bit_el", "1"}}).features.hasAArch64);
+    EXPECT_FALSE(Configured({{"has_aarch64", "0"}, {"max_32bit_el", "3"}}).features.hasAArch64);
+}
+
+TEST(UnpredictableConfiguration, ComesFromRecordsAndParameters)
+{
+    Configured core({{"cache_maintenance_hits_watchpoints", "1"}});
+    const auto configuration = buildUnpredictableConfiguration(
+        core.caches, core.memory, {{"unpred_tsize_aborts", "1"}, {"unpred_tsize_pamax_aborts", "0"}, {"mops_set_pre_size", "20"}},
+        {{"number-of-breakpoints", "6"}, {"number-of-context-breakpoints", "20"}});
+    EXPECT_TRUE(configuration.cacheMaintenanceHitsWatchpoints && configuration.tsizePamaxAborts);
+    EXPECT_EQ(configuration.contextBreakpointCount, 6u);
+    EXPECT_EQ(configuration.mopsSetPreSize, 20u);
+    EXPECT_EQ(configuration.mopsCopyPreSize, 10u);
+}
+
+}
