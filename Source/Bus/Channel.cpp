@@ -29,6 +29,7 @@ void Channel<Access>::dissolve(Observer *except)
     while (Observer *observer = observers.takeLast())
         observer->channelRevoked(*this);
     handler = nullptr;
+    answered = false;
     range = downstream = {};
     notifyIfIdle();
 }
@@ -109,9 +110,12 @@ void Channel<Access>::retarget(const AddressRange &window, std::uint64_t newBase
 template <class Access>
 Tx_Result Channel<Access>::answer(DownstreamRequest<Access> &request, Handler &finalHandler)
 {
+    // A channel that was revoked on its way still serves the request that it carries.
+    const bool revoked = range.empty();
     handler = &finalHandler;
+    answered = !revoked;
     const Tx_Result result = hand(request);
-    if (range.empty())
+    if (revoked)
         handler = nullptr;
     return result;
 }

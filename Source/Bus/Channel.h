@@ -87,15 +87,17 @@ public:
         Channel *channel = nullptr;
     };
 
-    // Covers the whole address space until the components on the route restrict it.
-    static Reference create(const MemoryAttributes &attributes, Handler &handler)
+    // Covers the whole address space until the components on the route restrict it. The first request goes to the
+    // master, which sends it on its way.
+    static Reference create(const MemoryAttributes &attributes, Handler &master)
     {
-        return Reference(new Channel(attributes, handler));
+        return Reference(new Channel(attributes, master));
     }
 
     const AddressRange &getRange() const { return range; }              // as the master issues them
     const AddressRange &getDownstreamRange() const { return downstream; } // the same where the route ends
-    bool isValid() const { return handler != nullptr; }
+    // The route has an end: there may be further requests.
+    bool isValid() const { return answered; }
     bool isBusy() const { return requestsInProgress != 0; }
     std::uint64_t toDownstream(std::uint64_t address) const { return address - range.lo + downstream.lo; }
     // The part of a downstream range that lies in the channel, in the master's addresses.
@@ -133,7 +135,7 @@ public:
     IterationSafeList<BusMasterObserver, 2> masterObservers;
 
 private:
-    Channel(const MemoryAttributes &attributes, Handler &handler) : attributes(attributes), handler(&handler) {}
+    Channel(const MemoryAttributes &attributes, Handler &master) : attributes(attributes), handler(&master) {}
     ~Channel() = default;
 
     void release();
@@ -144,7 +146,8 @@ private:
 
     AddressRange range = AddressRange::whole();
     AddressRange downstream = AddressRange::whole();
-    Handler *handler;
+    Handler *handler; // null once revoked
+    bool answered = false;
     std::array<std::uint16_t, 3> changes{};
     std::uint32_t references = 0;
     std::uint32_t requestsInProgress = 0;

@@ -87,7 +87,6 @@ struct TransactionRecord {
     static constexpr std::int32_t noData = -1;
 
     TransactionKind requestKind = TransactionKind::Default;
-    std::uint8_t flags = 0; // channels narrow bits 3 and 2
 
     std::uint8_t *data = nullptr;
     std::uint32_t count = 1;                // beats

@@ -1,55 +1,17 @@
-#include "Bus/ChannelBusMaster.h"
 #include "Bus/CommonRAM.h"
+#include "Bus/TestMaster.h"
 
 #include <gtest/gtest.h>
 
 #include <array>
-#include <cstring>
-#include <optional>
 
 using namespace qx;
 
 namespace {
 
-// A bus master without a component around it.
-struct Master : BusMasterObserver {
-    explicit Master(kq::Port &slave) : channels(port, false)
-    {
-        port.connectTo(slave);
-        channels.setObserver(this);
-    }
-
-    template <class Access>
-    Tx_Result access(std::uint64_t address, void *data, std::int32_t log2Size, std::uint32_t count = 1)
-    {
-        record.data = static_cast<std::uint8_t *>(data);
-        record.log2Size = log2Size;
-        record.count = count;
-        record.index = 0;
-        return channels.channels<Access>().acquire(address, record, attributes).result;
-    }
-    std::uint32_t read32(std::uint64_t address)
-    {
-        std::uint32_t value = 0;
-        EXPECT_EQ(access<AccessRead>(address, &value, 2), Tx_Result::Ok);
-        return value;
-    }
-    void write32(std::uint64_t address, std::uint32_t value) { EXPECT_EQ(access<AccessWrite>(address, &value, 2), Tx_Result::Ok); }
-
-    void invalidate(const AddressRange &range) override { invalidated = range; }
-    void routeChanged(bool, bool, bool) override { ++routeChanges; }
-
-    Bus port;
-    ChannelBusMaster channels;
-    MemoryAttributes attributes;
-    TransactionRecord record;
-    std::optional<AddressRange> invalidated;
-    int routeChanges = 0;
-};
-
 struct BusSlaveTest : testing::Test {
     CommonRAM ram{"ram", nullptr, 0x5fff};
-    Master master{ram.findPort("qxbus_s")};
+    TestMaster master{ram.findPort("qxbus_s")};
 };
 
 TEST_F(BusSlaveTest, UntouchedMemoryReadsTheFillPatternUntilItIsWritten)
@@ -163,7 +125,7 @@ TEST_F(BusSlaveTest, AResetEndsTheRequestThatIsOnItsWay)
     qx::Device port;
     port.read.addBehaviour<&Device::read>(&device);
     slave.findPort("device").connectTo(port);
-    Master reader(slave.findPort("qxbus_s"));
+    TestMaster reader(slave.findPort("qxbus_s"));
     std::uint32_t value;
     EXPECT_EQ(reader.access<AccessRead>(0, &value, 2), Tx_Result::Ok);
     EXPECT_EQ(reader.access<AccessRead>(4, &value, 2), Tx_Result::ResetOccurred);
@@ -185,7 +147,7 @@ TEST_F(BusSlaveTest, DevicesGetBeatsOfTheirWidth)
     qx::Device port;
     port.write.addBehaviour<&Device::write>(&device);
     slave.findPort("device").connectTo(port);
-    Master writer(slave.findPort("qxbus_s"));
+    TestMaster writer(slave.findPort("qxbus_s"));
     std::array<std::uint64_t, 2> data{};
     std::array<std::uint8_t, 2> responses{};
     writer.record.beatResponses = responses.data();

@@ -1,0 +1,202 @@
+#include "Bus/QXBusMapper.h"
+
+#include <array>
+#include <cstring>
+
+namespace qx {
+
+namespace {
+
+using KindTable = std::array<TransactionKind, static_cast<std::size_t>(TransactionKind::Count)>;
+
+template <class Change>
+constexpr KindTable kindTable(Change change)
+{
+    KindTable table{};
+    for (std::size_t kind = 0; kind < table.size(); ++kind)
+        table[kind] = change(static_cast<TransactionKind>(kind));
+    return table;
+}
+
+constexpr bool isRead(TransactionKind kind) { return kind <= TransactionKind::ReadUnique; }
+constexpr bool isWrite(TransactionKind kind) { return kind >= TransactionKind::WriteNoSnoop && kind <= TransactionKind::WriteClean; }
+// Requests that only concern copies in other caches.
+constexpr bool isOwnership(TransactionKind kind)
+{
+    return kind == TransactionKind::CleanUnique || kind == TransactionKind::MakeUnique || kind == TransactionKind::Evict;
+}
+
+constexpr KindTable nonSnoopingKinds = kindTable([](TransactionKind kind) {
+    return isRead(kind) ? TransactionKind::ReadNoSnoop : isWrite(kind) ? TransactionKind::WriteNoSnoop
+           : isOwnership(kind) ? TransactionKind::NoOperation : kind;
+});
+constexpr KindTable onceKinds = kindTable([](TransactionKind kind) {
+    return isRead(kind) ? TransactionKind::ReadOnce : isWrite(kind) ? TransactionKind::PseudoWriteOnce
+           : isOwnership(kind) ? TransactionKind::NoOperation : kind;
+});
+constexpr KindTable cleanKinds = kindTable([](TransactionKind kind) {
+    return kind == TransactionKind::MakeInvalid ? TransactionKind::CleanInvalid : kind;
+});
+
+} // namespace
+
+QXBusMapperControl::QXBusMapperControl()
+{
+    registerBehaviour("remap", remap);
+    registerBehaviour("handleSnoopRequest", handleSnoopRequest);
+    registerBehaviour("allBusMapChanging", allBusMapChanging);
+    registerBehaviour("injectSnoopRequest", injectSnoopRequest);
+    registerBehaviour("reset", reset);
+}
+
+QXBusMapper::QXBusMapper(const std::string &instanceName, kq::SimulationContext *context, std::uint32_t masterPortCount,
+                         const Parameters &parameters)
+    : Component(instanceName, context), masterPorts(masterPortCount), forwarder(slavePort)
+{
+    publishPeerPort("qxbus_s", slavePort);
+    publishPeerPort("control", controller);
+    publishPeerPort("reset", reset);
+    for (std::uint32_t i = 0; i < masterPortCount; ++i) {
+        if (masterPortCount == 1)
+            publishPeerPort("qxbus_m", masterPorts[i]);
+        else
+            publishPeerPortIndexed("qxbus_m", masterPorts[i], i);
+    }
+
+    slavePort.doReadAccess.addBehaviour<&QXBusMapper::access<AccessRead>>(this);
+    slavePort.doWriteAccess.addBehaviour<&QXBusMapper::access<AccessWrite>>(this);
+    controller.allBusMapChanging.addBehaviour<[](QXBusMapper *mapper) { mapper->busMapChanged(0, ~std::uint64_t{0}); }>(this);
+    controller.reset.addBehaviour<[](QXBusMapper *mapper) {
+        mapper->setReset(true);
+        mapper->setReset(false);
+    }>(this);
+    controller.injectSnoopRequest.addBehaviour<[](QXBusMapper *mapper, ACE::SnoopRequest *snoop, bool debug) {
+        (debug ? mapper->slavePort.debugACESnoopRequest : mapper->slavePort.aceSnoopRequest)(snoop);
+    }>(this);
+    reset.setValue.addBehaviour<[](QXBusMapper *mapper, kq::Signal::State state) { mapper->setReset(state == kq::Signal::Set); }>(this);
+
+    const Choice forward{"forward", Handling::Forward}, terminate{"terminate", Handling::Terminate};
+    const Handling fromUpstream = readParameter(parameters, "handling_of_dvm_messages_from_upstream", {forward, terminate});
+    const Handling fromDownstream = readParameter(parameters, "handling_of_dvm_messages_from_downstream", {forward, terminate});
+    const Handling snoops = readParameter(parameters, "handling_of_upstream_snoop_requests", {forward, terminate, {"handle", Handling::Handle}});
+    busMapChangedHandling = readParameter(parameters, "handling_of_upstream_busmapchanged",
+                                          {forward, {"use_remapdecisiongroup", Handling::UseDecisionGroup}});
+
+    for (Bus &port : masterPorts) {
+        port.busMapChanged.addBehaviour<&QXBusMapper::busMapChanged>(this);
+        if (fromUpstream == Handling::Forward)
+            slavePort.discoverDownstreamChildDVMNodes.connectTo(port.discoverDownstreamChildDVMNodes);
+        if (fromDownstream == Handling::Forward)
+            slavePort.discoverUpstreamParentDVMNodes.connectTo(port.discoverUpstreamParentDVMNodes);
+        if (snoops == Handling::Forward) {
+            slavePort.aceSnoopRequest.connectTo(port.aceSnoopRequest);
+            slavePort.debugACESnoopRequest.connectTo(port.debugACESnoopRequest);
+        } else if (snoops == Handling::Handle) {
+            port.aceSnoopRequest.addBehaviour<[](QXBusMapper *mapper, ACE::SnoopRequest *snoop) {
+                mapper->controller.handleSnoopRequest(snoop, false);
+            }>(this);
+            port.debugACESnoopRequest.addBehaviour<[](QXBusMapper *mapper, ACE::SnoopRequest *snoop) {
+                mapper->controller.handleSnoopRequest(snoop, true);
+            }>(this);
+        }
+    }
+}
+
+QXBusMapper::Handling QXBusMapper::readParameter(const Parameters &parameters, const char *name, std::initializer_list<Choice> choices)
+{
+    const auto given = parameters.find(name);
+    if (given == parameters.end())
+        return choices.begin()->handling;
+    std::string text = std::string("Parameter '") + name + "' is an unknown value '" + given->second + "'\nAllowed values are:-\n";
+    for (const Choice &choice : choices) {
+        if (given->second == choice.value)
+            return choice.handling;
+        text += std::string("    '") + choice.value + "'\n";
+    }
+    message(text, Fatal);
+    return choices.begin()->handling;
+}
+
+template <class Access>
+Tx_Result QXBusMapper::access(DownstreamRequest<Access> *request)
+{
+    std::uint32_t destination = 0;
+    if (!controller.remap.isUnbound()) {
+        const MemoryAttributes before = request->channel->attributes;
+        RemapRequest remap(request->address, std::is_same_v<Access, AccessRead>, request->record->count == 0, request->channel->attributes);
+        remap.dependOn(decisions);
+        destination = controller.remap(remap);
+        apply(remap, before, *request);
+        if (remap.completion)
+            return finish(*request, *remap.completion);
+    }
+
+    if (destination == QXBusMapperControl::discard)
+        return finish(*request, Tx_Result::Ok);
+    if (destination >= masterPorts.size() || masterPorts[destination].accessFor(Access()).isUnbound())
+        return finish(*request, Tx_Result::SlaveError);
+    return masterPorts[destination].accessFor(Access())(request);
+}
+
+// Ends an access here. The channel gets no end, so the next access is decided anew.
+template <class Access>
+Tx_Result QXBusMapper::finish(DownstreamRequest<Access> &request, Tx_Result result)
+{
+    TransactionRecord &record = *request.record;
+    if (std::is_same_v<Access, AccessRead> && result == Tx_Result::Ok && record.length() != 0)
+        std::memset(record.data, 0, record.length());
+    if (record.beatResponses)
+        std::memset(record.beatResponses, static_cast<int>(result), record.count);
+    record.index = record.count;
+    return result;
+}
+
+template <class Access>
+void QXBusMapper::apply(RemapRequest &remap, const MemoryAttributes &before, DownstreamRequest<Access> &request)
+{
+    Channel<Access> &channel = *request.channel;
+    const MemoryAttributes &after = channel.attributes;
+    // A master looks for its channels by the attributes that it sends.
+    if (after != before)
+        channel.revoke();
+    if (!remap.allowDirectAccess)
+        channel.grantsBothDirections = false;
+
+    if (remap.cleanKindsTable)
+        channel.kindRemap = cleanKinds.data();
+    else if (before.isCoherent() && !after.isCoherent())
+        channel.kindRemap = nonSnoopingKinds.data();
+    else if (after.isCoherent() && (!before.isCoherent() || remap.onceKindsWhenCoherent))
+        channel.kindRemap = onceKinds.data();
+
+    if (!remap.noPageTranslation) {
+        const AddressRange source = AddressRange::page(request.address), target = AddressRange::page(remap.targetPage);
+        remappedSinceMapChange = true;
+        channel.retarget(source, target.lo);
+        request.address += target.lo - source.lo;
+    }
+    for (const auto &[group, token] : remap.dependencies)
+        group->addChannel(channel, token);
+}
+
+void QXBusMapper::busMapChanged(std::uint64_t start, std::uint64_t size)
+{
+    if (busMapChangedHandling == Handling::UseDecisionGroup) {
+        decisions.invalidate();
+    } else if (!slavePort.busMapChanged.isUnbound()) {
+        if (remappedSinceMapChange)
+            slavePort.busMapChanged(0, ~std::uint64_t{0});
+        else
+            slavePort.busMapChanged(start, size);
+    }
+    remappedSinceMapChange = false;
+}
+
+void QXBusMapper::setReset(bool asserted)
+{
+    if (asserted && !resetAsserted)
+        decisions.reset();
+    resetAsserted = asserted;
+}
+
+} // namespace qx

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "Bus/Bus.h"
+#include "Bus/LegacyTransactionForwarder.h"
+#include "Bus/QXBusMapperControl.h"
+#include "Framework/Component.h"
+#include "Framework/Signal.h"
+
+#include <deque>
+#include <map>
+#include <string>
+
+namespace qx {
+
+// Sends what arrives at "qxbus_s" on to one of its "qxbus_m" ports, as the controller at "control" decides for each page.
+// Without a controller everything goes to the first. "reset" is a signal.
+class QXBusMapper : public kq::Component {
+public:
+    using Parameters = std::map<std::string, std::string>;
+
+    // With more than one master port they are published as an array. Parameters, each "forward" by default:
+    //     handling_of_dvm_messages_from_upstream, handling_of_dvm_messages_from_downstream: or "terminate"
+    //     handling_of_upstream_snoop_requests: or "terminate", or "handle" by the controller
+    //     handling_of_upstream_busmapchanged: or "use_remapdecisiongroup", for buses that have loops
+    QXBusMapper(const std::string &instanceName, kq::SimulationContext *context, std::uint32_t masterPorts, const Parameters &parameters);
+
+private:
+    enum class Handling { Forward, Terminate, Handle, UseDecisionGroup };
+    struct Choice {
+        const char *value;
+        Handling handling;
+    };
+    Handling readParameter(const Parameters &parameters, const char *name, std::initializer_list<Choice> choices);
+
+    template <class Access> Tx_Result access(DownstreamRequest<Access> *request);
+    template <class Access> Tx_Result finish(DownstreamRequest<Access> &request, Tx_Result result);
+    template <class Access> void apply(RemapRequest &remap, const MemoryAttributes &before, DownstreamRequest<Access> &request);
+    void busMapChanged(std::uint64_t start, std::uint64_t size);
+    void setReset(bool asserted);
+
+    Bus slavePort;
+    std::deque<Bus> masterPorts;
+    QXBusMapperControl controller;
+    kq::Signal reset;
+    RemapDecisionGroup decisions;
+    LegacyTransactionForwarder forwarder;
+
+    Handling busMapChangedHandling;
+    bool remappedSinceMapChange = false; // addresses may differ between the two sides
+    bool resetAsserted = false;
+};
+
+} // namespace qx

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "Bus/RemapDecisionGroup.h"
+
+#include <optional>
+#include <utility>
+#include <vector>
+
+namespace qx {
+
+// An access that a bus mapper asks its controller about. The controller answers with the number of a master port and may
+// change how the access goes on. The answer holds for the 4 KiB page until something that it depends on changes.
+class RemapRequest {
+public:
+    RemapRequest(std::uint64_t address, bool isRead, bool transfersNoData, MemoryAttributes &attributes)
+        : address(address), isRead(isRead), transfersNoData(transfersNoData), attributes(attributes), targetPage(address)
+    {
+    }
+
+    const std::uint64_t address;
+    const bool isRead;
+    const bool transfersNoData; // only asks for direct access
+
+    // --- What the controller may change
+    MemoryAttributes &attributes;
+    std::uint64_t targetPage; // where the page lies downstream
+    bool noPageTranslation = false; // the answer holds for all addresses
+    // The answer holds for reads and writes, so that one may grant direct access for the other.
+    bool allowDirectAccess = false;
+    // How requests to caches change. Where the attributes stop or start being coherent they are adapted anyway.
+    bool onceKindsWhenCoherent = false;
+    bool cleanKindsTable = false; // invalidations write back first
+    std::optional<Tx_Result> completion; // the access ends here with this result
+
+    // The answer rests on the state that the group stands for.
+    void dependOn(RemapDecisionGroup &group) { dependencies.emplace_back(&group, group.token()); }
+
+    std::vector<std::pair<RemapDecisionGroup *, RemapDecisionGroup::Token>> dependencies;
+};
+
+} // namespace qx

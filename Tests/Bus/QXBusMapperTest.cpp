@@ -1,0 +1,136 @@
+#include "Bus/CommonRAM.h"
+#include "Bus/QXBusLogger.h"
+#include "Bus/TestMaster.h"
+
+#include <functional>
+
+using namespace qx;
+
+namespace {
+
+struct QXBusMapperTest : testing::Test {
+    QXBusMapperTest()
+    {
+        mapper.findPort("control").connectTo(control);
+        mapper.findPort("qxbus_m", 0).connectTo(low.findPort("qxbus_s"));
+        mapper.findPort("qxbus_m", 1).connectTo(high.findPort("qxbus_s"));
+        control.remap.addBehaviour<&QXBusMapperTest::remap>(this);
+    }
+
+    std::uint32_t remap(RemapRequest &request)
+    {
+        ++decisions;
+        return decide(request);
+    }
+
+    CommonRAM low{"low", nullptr, 0x10000}, high{"high", nullptr, 0x10000};
+    QXBusMapper mapper{"mapper", nullptr, 2, {}};
+    QXBusMapperControl control;
+    TestMaster master{mapper.findPort("qxbus_s")};
+    std::function<std::uint32_t(RemapRequest &)> decide = [](RemapRequest &request) { return request.address >= 0x8000; };
+    int decisions = 0;
+};
+
+TEST_F(QXBusMapperTest, DecidesOncePerPageUntilTheMapChanges)
+{
+    master.write32(0x1000, 1);
+    master.write32(0x8000, 2);
+    EXPECT_EQ(decisions, 2);
+    EXPECT_EQ(*reinterpret_cast<const std::uint32_t *>(high.memoryControl.getReadStorage(0x8000, nullptr)), 2u);
+    master.write32(0x1004, 3);
+    EXPECT_EQ(decisions, 2);
+
+    decide = [](RemapRequest &) { return 1; };
+    control.allBusMapChanging();
+    ASSERT_TRUE(master.invalidated);
+    EXPECT_TRUE(master.invalidated->contains(0x1000));
+    master.write32(0x1000, 4);
+    EXPECT_EQ(*reinterpret_cast<const std::uint32_t *>(low.memoryControl.getReadStorage(0x1000, nullptr)), 1u);
+}
+
+TEST_F(QXBusMapperTest, TranslatesPagesAndGrantsInTheMastersAddresses)
+{
+    decide = [](RemapRequest &request) {
+        request.targetPage = 0x5000;
+        return 0;
+    };
+    master.record.allowDMI = true;
+    master.write32(0x2010, 9);
+    EXPECT_EQ(master.record.granted, (AddressRange{0x2000, 0x2fff}));
+    EXPECT_EQ(master.record.writeHost + 0x10, low.memoryControl.getWriteStorage(0x5010, nullptr));
+    EXPECT_EQ(master.record.readHost, nullptr) << "the controller was asked about writes only";
+    EXPECT_EQ(master.read32(0x2010), 9u);
+}
+
+TEST_F(QXBusMapperTest, AccessesThatGoNowhereAreDecidedEachTime)
+{
+    const struct { std::uint32_t answer; Tx_Result result; } cases[] = {
+        {QXBusMapperControl::discard, Tx_Result::Ok},
+        {QXBusMapperControl::refuse, Tx_Result::SlaveError},
+        {2, Tx_Result::SlaveError},
+    };
+    for (const auto &c : cases) {
+        decide = [&](RemapRequest &request) {
+            request.targetPage = 0x7000;
+            return c.answer;
+        };
+        for (int time = 0; time < 2; ++time) {
+            std::uint32_t value = 1;
+            EXPECT_EQ(master.access<AccessRead>(0x1000, &value, 2), c.result) << c.answer;
+            EXPECT_EQ(value, c.result == Tx_Result::Ok ? 0u : 1u);
+        }
+    }
+    EXPECT_EQ(decisions, 6);
+}
+
+TEST_F(QXBusMapperTest, KindsFollowTheCoherenceOfTheAttributes)
+{
+    struct Device {
+        TransactionKind seen;
+        Tx_Result read(ReadTransaction transaction) { seen = transaction.record->requestKind; return Tx_Result::Ok; }
+    } device;
+    qx::Device port;
+    port.read.addBehaviour<&Device::read>(&device);
+    BusSlave slave("slave", nullptr, 0, 3);
+    slave.findPort("device").connectTo(port);
+    QXBusMapper one("one", nullptr, 1, {});
+    one.findPort("control").connectTo(control);
+    one.findPort("qxbus_m").connectTo(slave.findPort("qxbus_s"));
+    TestMaster reader(one.findPort("qxbus_s"));
+    reader.attributes.attributes = MemoryAttributes::InnerShareable | 0xff;
+    reader.record.requestKind = TransactionKind::ReadShared;
+    decide = [](RemapRequest &request) {
+        request.attributes.attributes &= ~MemoryAttributes::ShareabilityMask;
+        return 0;
+    };
+    std::uint32_t value;
+    for (int time = 1; time <= 2; ++time) {
+        reader.access<AccessRead>(0, &value, 2);
+        EXPECT_EQ(device.seen, TransactionKind::ReadNoSnoop);
+        EXPECT_EQ(reader.record.requestKind, TransactionKind::ReadShared);
+        EXPECT_EQ(decisions, time) << "a channel with other attributes isn't used again";
+    }
+}
+
+TEST_F(QXBusMapperTest, AResetEndsRoutes)
+{
+    master.write32(0x1000, 1);
+    static_cast<kq::Signal &>(mapper.findPort("reset")).drive(kq::Signal::Set);
+    master.write32(0x1000, 2);
+    EXPECT_EQ(decisions, 2);
+}
+
+TEST(QXBusLoggerTest, LeavesDirectAccessToStoresAndLoads)
+{
+    CommonRAM ram("ram", nullptr, 0x4000);
+    QXBusLogger logger("ext_bus", nullptr);
+    logger.findPort("qxbus_m").connectTo(ram.findPort("qxbus_s"));
+    TestMaster master(logger.findPort("qxbus_s"));
+    master.record.allowDMI = true;
+    master.write32(0x1000, 1);
+    EXPECT_NE(master.record.writeHost, nullptr);
+    EXPECT_EQ(master.read32(0x1000), 1u);
+    EXPECT_NE(master.record.readHost, nullptr);
+}
+
+} // namespace
