@@ -5,6 +5,7 @@
 #include "Framework/SimulationContext.h"
 
 #include <cstdio>
+#include <stdexcept>
 
 namespace kq {
 
@@ -35,6 +36,13 @@ ComponentWithSchedulerAccess::ComponentWithSchedulerAccess(const std::string &in
     : Component(instanceName, context),
       scheduler(getSchedulerInterface(context, "ComponentWithSchedulerAccess::ComponentWithSchedulerAccess", getName()))
 {
+}
+
+SchedulerInterfaceForComponents &ComponentWithSchedulerAccess::requireScheduler() const
+{
+    if (!scheduler)
+        throw std::runtime_error(getHierarchicalName() + " needs a scheduler");
+    return *scheduler;
 }
 
 } // namespace kq

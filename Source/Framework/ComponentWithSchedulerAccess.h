@@ -18,6 +18,10 @@ public:
     // Null when the simulation offers none.
     SchedulerInterfaceForComponents *getScheduler() const { return scheduler; }
 
+protected:
+    // For components that can't do without: throws when the simulation offers none.
+    SchedulerInterfaceForComponents &requireScheduler() const;
+
 private:
     SchedulerInterfaceForComponents *const scheduler;
 };

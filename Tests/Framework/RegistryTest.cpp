@@ -1,17 +1,11 @@
-#include "Framework/ComponentRegistry.h"
+#include "Framework/Simulation.h"
+
 #include "Framework/ComponentWithSchedulerAccess.h"
 #include "Framework/FactoryPluginLoader.h"
-#include "Framework/SimulationContext.h"
-#include "Host/Scheduler.h"
 
 #include <gtest/gtest.h>
 
 namespace {
-
-struct Simulation : kq::SimulationContext {
-    kq::SimpleComponentRegistry components;
-    zorvane::CAInterface *getInterfaceRegistry() override { return &components; }
-};
 
 struct Factory {};
 
@@ -65,6 +59,7 @@ TEST(FactoryPluginLoader, PassesAFactoryToAllWhoWait)
 TEST(ComponentWithSchedulerAccess, FindsTheSchedulerOrSaysWhatIsMissing)
 {
     Simulation simulation;
+    simulation.components.unregisterComponent("scheduler");
     testing::internal::CaptureStdout();
     kq::ComponentWithSchedulerAccess early("top:timer", &simulation);
     EXPECT_EQ(testing::internal::GetCapturedStdout(),
@@ -72,8 +67,7 @@ TEST(ComponentWithSchedulerAccess, FindsTheSchedulerOrSaysWhatIsMissing)
               "global 'scheduler' component not available!\n");
     EXPECT_EQ(early.getScheduler(), nullptr);
 
-    host::Scheduler scheduler;
-    simulation.components.registerComponent("scheduler", &scheduler);
+    simulation.components.registerComponent("scheduler", &simulation.scheduler);
     kq::ComponentWithSchedulerAccess component("top:timer", &simulation);
-    EXPECT_EQ(component.getScheduler(), &scheduler);
+    EXPECT_EQ(component.getScheduler(), &simulation.scheduler);
 }

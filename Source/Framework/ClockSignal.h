@@ -1,0 +1,23 @@
+#pragma once
+
+#include "Framework/Port.h"
+
+namespace kq {
+
+namespace v1_scheduler {
+class FrequencySource;
+}
+
+// A clock line. The driving side answers the questions and calls setClock around every change of the connection;
+// the clocked side binds setClock and keeps the source, null while there is none.
+class ClockSignal : public Port {
+public:
+    ClockSignal();
+
+    PeerConnector<double()> rateInHz;
+    PeerConnector<std::uint64_t()> currentTicks; // since time 0, at the present rate
+    PeerConnector<v1_scheduler::FrequencySource *()> getClock;
+    PeerConnector<void(v1_scheduler::FrequencySource *)> setClock;
+};
+
+} // namespace kq

@@ -1,0 +1,177 @@
+#include "Framework/ClockTimer.h"
+
+#include "Framework/FrequencySource.h"
+#include "Framework/Scheduler.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace kq {
+
+// The most that the host's timer gets at once.
+static constexpr std::uint64_t maxChunkTicks = std::uint64_t{1} << 30;
+
+// What the scheduler and the clock report.
+class ClockTimerBase::Events final : public v1_scheduler::TimerCallback, public v1_scheduler::FrequencyObserver {
+public:
+    explicit Events(ClockTimerBase &timer) : timer(timer), name(timer.getHierarchicalName()) {}
+
+    const char *getName() override { return name.c_str(); }
+    std::uint64_t timerFired() override { return timer.timerFired(); }
+    void frequencyChanged(v1_scheduler::FrequencySource *) override { timer.frequencyChanged(); }
+    void frequencySourceGone(v1_scheduler::FrequencySource *) override { timer.clockGone(); }
+
+private:
+    ClockTimerBase &timer;
+    const std::string name;
+};
+
+ClockTimerBase::ClockTimerBase(const std::string &instanceName, SimulationContext *context)
+    : ComponentWithSchedulerAccess(instanceName, context), scheduler(requireScheduler()), events(std::make_unique<Events>(*this)),
+      hostTimer(scheduler.makeTimer(events->getName(), events.get()))
+{
+    publishPeerPort("clk_in", clkIn);
+    clkIn.setClock.addBehaviour<&ClockTimerBase::setInputClock>(this);
+    control.serializeState.addBehaviour<&ClockTimerBase::serialize>(this);
+}
+
+ClockTimerBase::~ClockTimerBase()
+{
+    clkIn.disconnectAll();
+    if (source)
+        source->removeObserver(events.get());
+}
+
+void ClockTimerBase::cancel()
+{
+    carryTicks = 0;
+    pending = false;
+    hostTimer->cancel();
+}
+
+bool ClockTimerBase::isSet()
+{
+    return pending || hostTimer->isSet();
+}
+
+std::uint64_t ClockTimerBase::remaining()
+{
+    if (pending)
+        return pendingTicks;
+    return source ? simulatorTicksToClockTicks(hostTimer->remaining(), cachedHz, scheduler) + carryTicks : 0;
+}
+
+// What the host's timer gets now; the rest is carried over.
+std::uint64_t ClockTimerBase::takeChunk(std::uint64_t ticks)
+{
+    const std::uint64_t chunk = std::min(ticks, maxChunkTicks);
+    carryTicks = ticks - chunk;
+    return chunk;
+}
+
+void ClockTimerBase::start(std::uint64_t ticks)
+{
+    pending = false;
+    if (source && cachedHz != 0) {
+        hostTimer->set(clockTicksToSimulatorTicks(takeChunk(ticks), *source, scheduler));
+    } else if (ticks) {
+        hostTimer->cancel();
+        carryTicks = 0;
+        pendingTicks = ticks;
+        pending = true;
+    } else {
+        hostTimer->set(0);
+    }
+}
+
+std::uint64_t ClockTimerBase::timerFired()
+{
+    const std::uint64_t ticks = carryTicks ? carryTicks : callUserCallback();
+    if (ticks && (cachedHz == 0 || !source)) {
+        carryTicks = 0;
+        pendingTicks = ticks;
+        pending = true;
+        return 0;
+    }
+    if (!ticks)
+        return carryTicks = 0;
+    // A delay of 0 would stop the timer.
+    return std::max<std::uint64_t>(clockTicksToSimulatorTicks(takeChunk(ticks), *source, scheduler), 1);
+}
+
+void ClockTimerBase::frequencyChanged()
+{
+    if (!source || (source->getFrequencyHz() == cachedHz && !pending))
+        return;
+    const std::uint64_t ticks = remaining();
+    const bool wasSet = isSet();
+    cancel();
+    cachedHz = source->getFrequencyHz();
+    if (wasSet)
+        start(ticks);
+}
+
+void ClockTimerBase::clockGone()
+{
+    source = nullptr;
+    cancel();
+}
+
+void ClockTimerBase::setInputClock(v1_scheduler::FrequencySource *newSource)
+{
+    if (source)
+        source->removeObserver(events.get());
+    source = newSource;
+    frequencyChanged();
+    if (source)
+        source->addObserver(events.get());
+}
+
+void ClockTimerBase::serialize(const char *fieldName, cp::SerializationInterface *serializer)
+{
+    static const std::string idle = "None";
+    std::string ticks = isSet() ? std::to_string(remaining()) : idle;
+    serializer->field(fieldName, &ticks);
+    if (serializer->is_saving())
+        return;
+    if (ticks == idle)
+        cancel();
+    else
+        start(std::strtoull(ticks.c_str(), nullptr, 10));
+}
+
+template<class Ticks>
+BasicTimerCallbackPort<Ticks>::BasicTimerCallbackPort()
+{
+    registerBehaviour("signal", signal);
+    signal.template addDefaultBehaviour<[](BasicTimerCallbackPort *) -> Ticks { return 0; }>(this);
+}
+
+template<class Ticks>
+BasicTimerControl<Ticks>::BasicTimerControl()
+{
+    registerBehaviour("cancel", cancel);
+    registerBehaviour("set", set);
+    registerBehaviour("isSet", isSet);
+    registerBehaviour("remaining", remaining);
+}
+
+template<class Ticks>
+BasicClockTimer<Ticks>::BasicClockTimer(const std::string &instanceName, SimulationContext *context) : ClockTimerBase(instanceName, context)
+{
+    publishPeerPort("timer_callback", timerCallback);
+    publishPeerPort("timer_control", timerControl);
+    timerControl.cancel.template addBehaviour<&BasicClockTimer::cancel>(this);
+    timerControl.set.template addBehaviour<&BasicClockTimer::set>(this);
+    timerControl.isSet.template addBehaviour<&BasicClockTimer::isSet>(this);
+    timerControl.remaining.template addBehaviour<&BasicClockTimer::remainingTicks>(this);
+}
+
+template class BasicTimerCallbackPort<std::uint32_t>;
+template class BasicTimerCallbackPort<std::uint64_t>;
+template class BasicTimerControl<std::uint32_t>;
+template class BasicTimerControl<std::uint64_t>;
+template class BasicClockTimer<std::uint32_t>;
+template class BasicClockTimer<std::uint64_t>;
+
+} // namespace kq

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+
+namespace cp {
+
+// Through this every object with saved state describes its fields, once for saving and restoring: a field is written
+// from, or read into, the caller's variable. Elements of arrays have no name. Failures are thrown.
+class SerializationInterface {
+public:
+    virtual ~SerializationInterface() = default;
+
+    virtual void message(const char *text) = 0;
+    virtual void field(const char *name, std::string *value) = 0;
+    virtual void field(const char *name, bool *value) = 0;
+    virtual void field(const char *name, double *value) = 0;
+    virtual void field(const char *name, std::int64_t *value) = 0;
+    virtual void field(const char *name, std::int32_t *value) = 0;
+    virtual void field(const char *name, std::int16_t *value) = 0;
+    virtual void field(const char *name, std::int8_t *value) = 0;
+    virtual void field(const char *name, std::uint64_t *value) = 0;
+    virtual void field(const char *name, std::uint32_t *value) = 0;
+    virtual void field(const char *name, std::uint16_t *value) = 0;
+    virtual void field(const char *name, std::uint8_t *value) = 0;
+    virtual void start_object(const char *name) = 0;
+    virtual void end_object(const char *name) = 0;
+    // While restoring, the count receives the number of elements; null is allowed.
+    virtual void start_array(const char *name, std::size_t *count) = 0;
+    virtual void end_array(const char *name) = 0;
+    virtual bool is_saving() = 0;
+};
+
+// An object with saved state.
+class Serializable {
+public:
+    virtual ~Serializable() = default;
+    // Writes or reads the object as one member of this name.
+    virtual void serialize(const char *name, SerializationInterface *serializer) = 0;
+};
+
+} // namespace cp

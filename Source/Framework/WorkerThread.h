@@ -1,0 +1,52 @@
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <string>
+
+// A job for a worker thread.
+class WorkerAction {
+public:
+    virtual ~WorkerAction() = default;
+    virtual void Execute() = 0;
+
+    bool isDone() const { return done; }
+
+private:
+    friend class WorkerThread;
+    std::atomic<bool> done{false};
+};
+
+// A thread that does jobs one at a time, in the order in which they were posted, while the poster can give up waiting:
+// a host call that never returns doesn't hold up the simulation.
+class WorkerThread {
+public:
+    enum class Wait { GoOn, Stop, GiveUp };
+
+    explicit WorkerThread(std::string name);
+    // Doesn't wait for a job that is being done; drops those that have not begun.
+    ~WorkerThread();
+
+    // While a job is waited for, the function is asked at this interval whether to go on.
+    void setPoller(std::chrono::milliseconds interval, std::function<Wait()> poller);
+
+    // Begins with the posted jobs. Once started, withdraws a stop request.
+    void start();
+    // Ends all waits, and the thread after its present job.
+    void requestStop();
+    void post(std::shared_ptr<WorkerAction> action);
+    // True when the wait ended by a stop request, before or after the job was done.
+    bool waitFor(const WorkerAction &action);
+
+private:
+    struct State;
+
+    static void run(std::shared_ptr<State> state);
+
+    const std::string name;
+    const std::shared_ptr<State> state; // shared with the thread, which may outlive this object
+    std::chrono::milliseconds pollInterval{0};
+    std::function<Wait()> poller;
+};
