@@ -160,8 +160,8 @@ void CoreState::wakeScheduler()
 
 void CoreState::countInstructionAndTick()
 {
-    if (runFlags & RunFlag::SliceRunning) {
-        runFlags |= RunFlag::InstructionDone;
+    if (sliceRunning) {
+        instructionDone = true;
         if (maxLatency != 1)
             ++instructionCount;
     }

@@ -16,6 +16,7 @@ class ArchitecturalDebugBackend;
 class DebuggerImpl;
 class MemoryInterface;
 class SemiHostTrapInterface;
+enum class InstructionSet : std::uint32_t;
 namespace kq {
 class ComponentTrace;
 }
@@ -76,6 +77,8 @@ public:
     void executeSlice();
     // After an instruction that ran outside translated code.
     void countInstructionAndTick();
+    bool sliceRunning = false;
+    bool instructionDone = false; // in this slice, outside translated code
 
     // --- Wake-up
     void sendEvent(EventSource source);
@@ -109,8 +112,8 @@ public:
     void cancelAsyncCallback(AsyncCallback *callback);
 
     // --- Translated code
-    // Creates the context of an instruction set (its kind as in CoreStateContext); the state owns it.
-    CoreStateContext *addInstructionSetContext(std::uint32_t kind);
+    // Creates the context that runs an instruction set; the state owns it.
+    CoreStateContext *addInstructionSetContext(InstructionSet instructionSet);
     void selectExecutionContext(CoreStateContext *context);
     CoreStateContext *currentContext() const { return executionContext; }
     CoreCodeBlockAllocator &codeBlocks();

@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-// What makes a core leave translated code: bits of the run-control word, which translated code tests at the end of a
-// block and the run loop between blocks.
+// What makes a core leave translated code: bits of the run-control word. Translated code tests the whole word between
+// blocks, so nothing may stay set while the core runs freely.
 namespace RunFlag {
 
 enum : std::uint32_t {
@@ -15,9 +15,6 @@ enum : std::uint32_t {
     DebugEvent = 0x20,
     ContextChanged = 0x40,        // the instruction-set context must be chosen anew
     LookOnce = 0x80,              // take the slow path at the next block, once
-    SliceRunning = 0x100,
-    InstructionDone = 0x200,      // within the slice
-    SingleInstruction = 0x400,    // one is executed outside translated code
     DebugWork = 0x800,            // for the debugger, at the end of the slice
     FlushCodeCache = 0x1000,
     ExceptionTaken = 0x8000,
