@@ -63,7 +63,8 @@ public:
     void addObserver(Observer *observer) { observers.append(observer); }
     void removeObserver(Observer *observer) { observers.remove(observer); }
 
-    // The holder's last call. Mappings that a memory system keeps for reuse stay alive.
+    // Ends the mapping for everybody who uses it: the observers are told. One that isn't valid may be forgotten
+    // without this call.
     virtual void release() = 0;
 
     // Where the page is. The translation failed when isValid is false: accesses then report that fault.

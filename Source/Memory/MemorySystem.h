@@ -19,18 +19,17 @@ public:
         virtual void translationContextChanged() = 0;
     };
 
-    // Bits of the key.
-    enum : std::uint64_t {
-        BigEndian = 1 << 0,
-        AlignmentCheck = 1 << 1,
-        ExceptionLevelShift = 2, // 3 bits
-        ViewIndexShift = 5, // 4 bits
-        DataLowTopByte = 1 << 9, // addresses with bit 55 clear, then set, have their top byte changed
-        DataHighTopByte = 1 << 10,
-        FetchLowTopByte = 1 << 11,
-        FetchHighTopByte = 1 << 12,
-        PreciseAborts = 1 << 13,
-        Pan = 1 << 14,
+    // Bits of the key
+    enum KeyBit : unsigned {
+        BigEndian = 0,
+        AlignmentCheck = 1,
+        ExceptionLevel = 2, // 3 bits
+        ViewIndex = 5, // 4 bits
+        DataLowTopByte = 9, // addresses with bit 55 clear, then set, have their top byte changed
+        DataHighTopByte = 10,
+        FetchLowTopByte = 11,
+        FetchHighTopByte = 12,
+        Pan = 14,
     };
 
     virtual ~MemoryTranslationContext() = default;
@@ -62,16 +61,6 @@ private:
     bool keyValid = false;
 };
 
-// A debugger's or another agent's wish for a translation in a context that isn't the core's own.
-struct TranslationDescriptor {
-    bool debug = false;
-    bool unprivileged = false; // an unprivileged load or store, translated as EL0
-    std::uint8_t atomicKind = 0;
-    std::uint8_t securityState = 0; // 0 secure, 1 non-secure, 2 root, 3 realm
-    std::uint8_t exceptionLevel = 0;
-    bool noHardwareUpdate = false; // leaves access flags and dirty states alone
-};
-
 // The memory system as its data side and instruction side see it: translation, and reports of failed accesses.
 class MemorySystem : public MemoryTranslationContext {
 public:
@@ -82,9 +71,10 @@ public:
     virtual qx::MemoryMapping *translateData(std::uint64_t address, bool unprivileged, bool exclusive, bool debug,
                                              std::uint32_t atomicKind, std::uint32_t kind, bool asEl2 = false)
         = 0;
-    // Address spaces: 0 as the descriptor says, 1 physical, 2 physical with the attributes of a walk.
-    virtual qx::MemoryMapping *translateWithDescriptor(std::uint64_t address, const TranslationDescriptor &descriptor,
-                                                       std::uint32_t space, std::uint32_t kind)
+    // For a debugger, in the address space of any exception level and security state (0 secure, 1 non-secure, 2 root,
+    // 3 realm). Such mappings check and record nothing.
+    virtual qx::MemoryMapping *translateForDebug(std::uint64_t address, std::uint32_t exceptionLevel,
+                                                 std::uint32_t securityState)
         = 0;
     // 32 or 64.
     virtual std::uint32_t currentAddressSize() = 0;

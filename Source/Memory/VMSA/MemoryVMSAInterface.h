@@ -2,6 +2,9 @@
 
 #include <cstdint>
 
+struct AtOperation;
+struct TlbiOperation;
+
 // The registers, TLB maintenance and address translation instructions of a memory system with an MMU.
 // A write changes the bits that software can write, is read back at once, and takes effect at the next
 // context synchronisation. Register banks: 1 is the non-secure (EL1&0) copy, 0 the secure (EL3) one.
@@ -42,4 +45,11 @@ public:
     virtual void setVTTBR(std::uint64_t value) = 0;
     virtual std::uint64_t getVTCR() = 0;
     virtual void setVTCR(std::uint64_t value) = 0;
+
+    // --- Instructions: rows of MaintenanceOperations.h ----------------------------------------------------
+
+    // nonSecure is the security state that SCR_EL3 selects below EL3. nXS forms needn't wait for slow memory.
+    virtual void maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bool nonSecure, bool nXS) = 0;
+    // The result is in PAR_EL1. False: an abort on the way is to be taken as an exception instead.
+    virtual bool translateAddress(const AtOperation &operation, std::uint64_t address, bool nonSecure) = 0;
 };

@@ -1,0 +1,236 @@
+#include "Memory/CoreMemory.h"
+
+#include "Memory/DataSide/CoreMemoryDSideInterface.h"
+#include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Memory/MemoryCoreCallbackInterface.h"
+#include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
+#include "Models/CoreCacheConfiguration.h"
+#include "Translator/CoreFeatures.h"
+
+CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &features,
+                       const CoreCacheConfiguration &caches)
+    : features(features)
+    , caches(caches)
+    , registerWork(!features.hasDelayedSystemRegisters)
+    , maintenance(!features.hasDelayedSystemRegisters)
+    , instanceName(instanceName)
+    , exclusiveMonitor(std::make_unique<L1ExclusiveMonitorPolicy>(features.busMasterId()))
+    , busMasterId(features.busMasterId())
+{
+    isidePort.setName(instanceName + ".corememory.qxbus_m_iside");
+    dsidePort.setName(instanceName + ".corememory.qxbus_m_dside");
+}
+
+CoreMemory::~CoreMemory() = default;
+
+void CoreMemory::registerTraceSources(kq::ComponentTrace &registry)
+{
+    if (dataSide)
+        dataSide->defineTrace(registry);
+}
+
+void CoreMemory::attachCore(qx::MemoryCoreCallbackInterface *newCallback, CoreCodeBlockAllocator *allocator,
+                            DebuggerImpl *, CoreState *coreState)
+{
+    callback = newCallback;
+    if (!dataSide)
+        return;
+    dataSide->setCodeBlockAllocator(allocator);
+    dataSide->getMemoryAccess()->attachCoreState(coreState);
+}
+
+void CoreMemory::setUnpredictablePolicy(UnpredictablePolicy *policy)
+{
+    unpredictablePolicy = policy;
+    if (dataSide)
+        dataSide->setUnpredictablePolicy(policy);
+}
+
+void CoreMemory::reset(bool)
+{
+    currentFault.clear(true);
+    savedFault.clear(true);
+    exclusiveMonitor->reset();
+    busMasterId = features.busMasterId();
+}
+
+CompilationCache *CoreMemory::getCompilationCache()
+{
+    return nullptr;
+}
+
+MemoryAccessInterface *CoreMemory::getMemoryAccess()
+{
+    return dataSide ? dataSide->getMemoryAccess() : nullptr;
+}
+
+// --- The context of accesses
+
+void CoreMemory::setTranslationContext(bool newNonSecure, std::uint32_t newLevel, bool newRealm)
+{
+    const bool levelChanged = newLevel != exceptionLevel;
+    const bool spaceChanged = newNonSecure != nonSecure || newRealm != realm;
+    if (!levelChanged && !spaceChanged)
+        return;
+    exceptionLevel = newLevel;
+    nonSecure = newNonSecure;
+    realm = newRealm;
+
+    // Each exception level has its own page tables on the data side; a change of the address space empties them.
+    if (spaceChanged)
+        dropAllMappings();
+    setViewIndex(newLevel);
+    applyRegimeControls();
+}
+
+void CoreMemory::setViewIndex(std::uint32_t index)
+{
+    if (index == viewIndex)
+        return;
+    viewIndex = index;
+    if (MemoryAccessInterface *access = getMemoryAccess())
+        access->selectContext(index);
+    coreMemoryChanged();
+    notifyListeners();
+}
+
+void CoreMemory::applyRegimeControls()
+{
+    controls = regimeControls();
+    if (dataSide) {
+        MemoryAccessInterface &access = *dataSide->getMemoryAccess();
+        access.setAlignmentControls(controls.alignmentCheck, false);
+        access.setAddress64(controls.is64Bit);
+        dataSide->setUse64BitMasters(controls.is64Bit);
+        dataSide->setSeparateUnprivileged(controls.separateUnprivileged);
+    }
+    notifyListeners();
+}
+
+void CoreMemory::translationChanged()
+{
+    dropAllMappings();
+    notifyListeners();
+    coreMemoryChanged();
+}
+
+void CoreMemory::setBigEndian(bool on)
+{
+    if (on == bigEndian)
+        return;
+    bigEndian = on;
+    if (MemoryAccessInterface *access = getMemoryAccess())
+        access->setBigEndianData(on);
+    notifyListeners();
+    coreMemoryChanged();
+}
+
+void CoreMemory::setPan(bool on)
+{
+    if (on == pan)
+        return;
+    pan = on;
+    translationChanged();
+}
+
+void CoreMemory::setUao(bool on)
+{
+    if (on == uao)
+        return;
+    uao = on;
+    translationChanged();
+}
+
+std::uint64_t CoreMemory::contextKey()
+{
+    const std::array<bool, 2> data = changesTopByte(true), fetch = changesTopByte(false);
+    const auto key = [](std::uint64_t value, KeyBit bit) { return value << bit; };
+    return key(bigEndian, BigEndian) | key(controls.alignmentCheck, AlignmentCheck)
+           | key(exceptionLevel, ExceptionLevel) | key(viewIndex & 15, ViewIndex) | key(data[0], DataLowTopByte)
+           | key(data[1], DataHighTopByte) | key(fetch[0], FetchLowTopByte) | key(fetch[1], FetchHighTopByte)
+           | key(pan, Pan);
+}
+
+// --- The exclusive monitor
+
+void CoreMemory::clearExclusive()
+{
+    exclusiveMonitor->clear();
+}
+
+bool CoreMemory::isExclusiveReserved()
+{
+    return exclusiveMonitor->isExclusive();
+}
+
+// --- Faults
+
+void CoreMemory::recordDebugEvent(std::uint64_t address)
+{
+    currentFault.set(address, ABT_DEBUG_EVENT, false, 0, false);
+    currentFault.isLongDescriptor = usesLongDescriptorFormat();
+}
+
+bool CoreMemory::recordAccessAlignmentFault(std::uint64_t address, bool isRead, std::uint32_t)
+{
+    currentFault.set(address, ABT_ALIGN, !isRead, 0, true);
+    currentFault.isLongDescriptor = usesLongDescriptorFormat();
+    return true;
+}
+
+bool CoreMemory::reportDataAbort(BusAbort kind, std::uint64_t address, std::uint32_t isWrite, std::uint32_t domain)
+{
+    if (kind == BusAbort::AsyncExternal || kind == BusAbort::AsyncExternalFixedType || kind == BusAbort::AsyncParity) {
+        recordAsyncAbort(kind, address, isWrite, domain);
+        return true;
+    }
+    reportSyncDataAbort(kind, address, isWrite, domain);
+    return false;
+}
+
+void CoreMemory::reportSyncDataAbort(BusAbort kind, std::uint64_t address, std::uint32_t isWrite, std::uint32_t domain)
+{
+    currentFault.setFromBusAbort(address, kind, isWrite, domain, true, 0, 0, false);
+    currentFault.isLongDescriptor = usesLongDescriptorFormat();
+}
+
+void CoreMemory::reportInstructionAbort(BusAbort kind, std::uint64_t address, std::uint32_t isWrite,
+                                        std::uint32_t domain)
+{
+    currentFault.setFromBusAbort(address, kind, isWrite, domain, false, 0, 0, false);
+    currentFault.isLongDescriptor = usesLongDescriptorFormat();
+}
+
+void CoreMemory::recordAsyncAbort(BusAbort kind, std::uint64_t address, std::uint32_t isWrite, std::uint32_t domain)
+{
+    savedFault.setFromBusAbort(address, kind, isWrite, domain, true, 0, 0, false);
+    savedFault.isAsynchronous = true;
+    ++(isWrite == 1 ? asyncWriteAborts : asyncReadAborts);
+    if (callback)
+        callback->raiseImpreciseAbort();
+}
+
+void CoreMemory::coreMemoryChanged()
+{
+    if (callback)
+        callback->memoryChanged();
+}
+
+void CoreMemory::coreRequestCodeFlush()
+{
+    if (callback)
+        callback->requestCodeCacheFlush();
+}
+
+// --- Cache identification
+
+std::uint64_t CoreMemory::readCcsidr()
+{
+    const std::uint32_t selection = csselr[nonSecure || features.profile == CoreFeatures::SixtyFourBitProfile];
+    const std::uint32_t level = selection >> 1 & 7;
+    const CacheDescriptor &cache = (selection & 1 ? caches.instructionCaches : caches.dataCaches)[level];
+    if (cache.ccsidrOverride || !cache.present())
+        return cache.ccsidrOverride;
+    return (cache.lineLengthCode - 2) | (cache.ways - 1) << 3 | (cache.sets - 1) << 13 | cache.writeAllocate << 28
+           | cache.readAllocate << 29 | cache.writeBack << 30 | std::uint64_t{cache.writeThrough} << 31;
+}

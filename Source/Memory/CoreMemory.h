@@ -1,0 +1,130 @@
+#pragma once
+
+#include "Bus/Bus.h"
+#include "Framework/PostponedCalls.h"
+#include "Memory/MemoryInterface.h"
+#include "Memory/MemorySystem.h"
+
+#include <array>
+#include <memory>
+#include <string>
+
+class CoreFeatures;
+class CoreMemoryDSideInterface;
+class L1ExclusiveMonitorPolicy;
+struct CoreCacheConfiguration;
+
+// The part of a core's memory system that doesn't depend on how it translates: the data side and the instruction side
+// with their ports, the fault records, the exclusive monitor, and the context in which accesses are made.
+class CoreMemory : public MemoryInterface, public MemorySystem {
+public:
+    ~CoreMemory() override;
+
+    const CoreFeatures &features;
+    const CoreCacheConfiguration &caches;
+
+    std::uint32_t getBusMasterId() const { return busMasterId; }
+    UnpredictablePolicy *getUnpredictablePolicy() const { return unpredictablePolicy; }
+    L1ExclusiveMonitorPolicy &getExclusiveMonitor() { return *exclusiveMonitor; }
+
+    // MemoryInterface
+    void registerTraceSources(kq::ComponentTrace &registry) override;
+    void attachCore(qx::MemoryCoreCallbackInterface *callback, CoreCodeBlockAllocator *allocator,
+                    DebuggerImpl *debugger, CoreState *coreState) override;
+    void setUnpredictablePolicy(UnpredictablePolicy *policy) override;
+    void reset(bool cold) override;
+    CompilationCache *getCompilationCache() override;
+    MemoryAccessInterface *getMemoryAccess() override;
+    MemorySystem *getMemorySystem() override { return this; }
+    CacheLevels *getCacheLevels() override { return nullptr; }
+    qx::Bus *getBusPort(bool isData) override { return isData ? &dsidePort : &isidePort; }
+    FaultInfo &faultInfo() override { return currentFault; }
+    void restoreFault() override { currentFault = savedFault; }
+    void setFaultAddress(std::uint64_t address) override { currentFault.address = address; }
+    void recordDebugEvent(std::uint64_t address) override;
+    std::uint64_t asyncAbortCount(bool isRead) override { return isRead ? asyncReadAborts : asyncWriteAborts; }
+    void setTranslationContext(bool nonSecure, std::uint32_t exceptionLevel, bool realm) override;
+    std::uint32_t currentExceptionLevel() override { return exceptionLevel; }
+    std::uint32_t currentSecurityState() override { return nonSecure; }
+    void setBigEndian(bool on) override;
+    bool isBigEndian() override { return bigEndian; }
+    void setPan(bool on) override;
+    void setUao(bool on) override;
+    void setViewIndex(std::uint32_t index) override;
+    std::uint32_t getViewIndex() override { return viewIndex; }
+    void setDebugBypass(bool on) override { debugBypass = on; }
+    void synchronizeContext() override { registerWork.run(); }
+    void completeMaintenance() override { maintenance.run(); }
+    void clearExclusive() override;
+    bool isExclusiveReserved() override;
+    std::uint64_t readCcsidr() override;
+    std::uint32_t readCsselr(std::uint32_t bank) override { return csselr[bank & 1]; }
+    void setCsselr(std::uint32_t value, std::uint32_t bank) override { csselr[bank & 1] = value & 0xf; }
+
+    // MemorySystem
+    std::uint64_t contextKey() override;
+    bool recordAccessAlignmentFault(std::uint64_t address, bool isRead, std::uint32_t flags) override;
+    bool reportDataAbort(BusAbort kind, std::uint64_t address, std::uint32_t isWrite, std::uint32_t domain) override;
+    void reportSyncDataAbort(BusAbort kind, std::uint64_t address, std::uint32_t isWrite,
+                             std::uint32_t domain) override;
+    void reportInstructionAbort(BusAbort kind, std::uint64_t address, std::uint32_t isWrite,
+                                std::uint32_t domain) override;
+    void setFaultStage(std::uint32_t stage) override { currentFault.stage = stage; }
+    qx::MemoryCoreCallbackInterface *coreCallback() override { return callback; }
+    void coreMemoryChanged() override;
+    void coreRequestCodeFlush() override;
+
+    // An abort that no instruction waits for: it stays in the saved record until the core takes it.
+    void recordAsyncAbort(BusAbort kind, std::uint64_t address, std::uint32_t isWrite, std::uint32_t domain);
+
+protected:
+    CoreMemory(const std::string &instanceName, const CoreFeatures &features, const CoreCacheConfiguration &caches);
+
+    // Of the regime that is in use now.
+    struct RegimeControls {
+        bool alignmentCheck = false;
+        bool is64Bit = true;
+        bool separateUnprivileged = true; // unprivileged loads and stores keep their meaning
+    };
+    virtual RegimeControls regimeControls() = 0;
+    // Whether addresses with bit 55 clear, then set, have their top byte changed.
+    virtual std::array<bool, 2> changesTopByte(bool isData) = 0;
+    // Reads the controls again and passes on what changed.
+    void applyRegimeControls();
+    // What was translated so far may translate differently.
+    void translationChanged();
+
+    bool isRealm() const { return realm; }
+    bool isNonSecure() const { return nonSecure; }
+    bool panIsSet() const { return pan; }
+    bool uaoIsSet() const { return uao; }
+
+    // Effects of register writes wait for the next synchronisation, maintenance for the next barrier; on cores without
+    // delayed system registers neither waits.
+    PostponedCalls registerWork, maintenance;
+
+private:
+    const std::string instanceName;
+    qx::Bus isidePort, dsidePort;
+    std::unique_ptr<CoreMemoryDSideInterface> dataSide;
+    std::unique_ptr<L1ExclusiveMonitorPolicy> exclusiveMonitor;
+
+    qx::MemoryCoreCallbackInterface *callback = nullptr;
+    UnpredictablePolicy *unpredictablePolicy = nullptr;
+    std::uint32_t busMasterId;
+
+    FaultInfo currentFault, savedFault;
+    std::uint64_t asyncReadAborts = 0, asyncWriteAborts = 0;
+
+    std::uint32_t exceptionLevel = 3;
+    bool nonSecure = false;
+    bool realm = false;
+    bool bigEndian = false;
+    bool pan = false;
+    bool uao = false;
+    bool debugBypass = false;
+    std::uint32_t viewIndex = 0;
+    RegimeControls controls;
+
+    std::uint32_t csselr[2] = {};
+};

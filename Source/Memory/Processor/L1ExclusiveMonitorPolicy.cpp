@@ -1,0 +1,36 @@
+#include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
+
+void L1ExclusiveMonitorPolicy::reset()
+{
+    exclusive = false;
+}
+
+void L1ExclusiveMonitorPolicy::markExclusive(std::uint64_t address, std::uint32_t size, bool shareable)
+{
+    exclusive = true;
+    if (shareable && global)
+        global->mark(masterId, address, size);
+}
+
+bool L1ExclusiveMonitorPolicy::checkStoreExclusive(std::uint64_t address, std::uint32_t size, bool shareable)
+{
+    if (forced) {
+        clear();
+        return forcedResult;
+    }
+    if (!exclusive)
+        return false;
+    clear();
+    if (!shareable || !global)
+        return true;
+    if (!global->check(masterId, address, size))
+        return false;
+    global->commit(masterId, address, size);
+    return true;
+}
+
+void L1ExclusiveMonitorPolicy::setForce(bool on, bool result)
+{
+    forced = on;
+    forcedResult = result;
+}

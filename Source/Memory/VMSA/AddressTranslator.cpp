@@ -1,0 +1,275 @@
+#include "Memory/VMSA/AddressTranslator.h"
+
+#include "Core/Unpredictable/UnpredictablePolicy.h"
+#include "Models/CoreCacheConfiguration.h"
+#include "Models/CoreMemoryConfiguration.h"
+
+namespace vmsa {
+
+namespace {
+
+std::uint8_t requiredPermission(const TranslationRequest &request)
+{
+    switch (request.access) {
+    case TranslationAccess::Read:
+        return Permission::forLevel(Permission::Read, request.privileged);
+    case TranslationAccess::Write:
+        return Permission::forLevel(Permission::Write, request.privileged);
+    case TranslationAccess::ReadWrite:
+        return Permission::forLevel(Permission::Read | Permission::Write, request.privileged);
+    default:
+        return 0;
+    }
+}
+
+std::unique_ptr<VMSATLB> makeInstructionTlb(const TlbGeometry &geometry)
+{
+    return geometry.present ? std::make_unique<VMSATLB>(geometry.size, VMSATLB::Stage1, geometry.conflictAborts)
+                            : nullptr;
+}
+
+constexpr std::uint32_t flatEntries = 8;
+
+} // namespace
+
+AddressTranslator::AddressTranslator(const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches,
+                                     std::unique_ptr<VMSAWalkTransactionGenerator> generator)
+    : el1(configuration, caches)
+    , el2(configuration, caches)
+    , el3(configuration, caches)
+    , stage2(configuration, caches, *this)
+    , configuration(configuration)
+    , caches(caches)
+    , generator(std::move(generator))
+    , dataTlb(configuration.mainTlb.size, VMSATLB::Stage1, configuration.mainTlb.conflictAborts)
+    , instructionTlb(makeInstructionTlb(configuration.instructionTlb))
+    , flatTlb(flatEntries, VMSATLB::Stage1)
+    , walkCache(static_cast<std::int32_t>(configuration.stage1WalkCacheSize))
+{
+    el2.hasHighRange = false;
+}
+
+TranslationRegisters &AddressTranslator::registersOf(TranslationRegime regime)
+{
+    return registersOfLevel(exceptionLevelOf(regime));
+}
+
+bool AddressTranslator::hasStage2(TranslationRegime regime) const
+{
+    const bool possible
+        = regime == TranslationRegime::El1Secure ? stage2.context.secureEl2Enabled : exceptionLevelOf(regime) == 1;
+    return possible && stage2.context.enabled;
+}
+
+bool AddressTranslator::isStage1Enabled(TranslationRegime regime)
+{
+    const TranslationRegisters &registers = registersOf(regime);
+    const bool overridden = registers.stage1Disable && (isNonSecure(regime) || registers.secureEl2Enabled);
+    return registers.mmuEnable && !overridden;
+}
+
+void AddressTranslator::setPolicy(UnpredictablePolicy *newPolicy)
+{
+    policy = el1.policy = el2.policy = el3.policy = stage2.context.policy = newPolicy;
+}
+
+void AddressTranslator::deriveAll()
+{
+    el1.derive();
+    el2.derive();
+    el3.derive();
+    stage2.context.derive();
+}
+
+TLBEntry *AddressTranslator::translate(TranslationRequest request)
+{
+    TranslationRegisters &registers = registersOf(request.regime);
+    if (!registers.is64Bit)
+        request.address &= 0xffffffff;
+    request.address = registers.applyTopByte(request.address, request.isData);
+    const bool withStage2 = hasStage2(request.regime);
+    const bool stage1Enabled = isStage1Enabled(request.regime);
+    request.stage1Only = request.stage1Only && withStage2;
+
+    if (!stage1Enabled) {
+        if (request.address >> caches.physicalAddressBits)
+            return new TLBEntry(FaultInfo(ABT_ADDRESS_SIZE, 1, 0));
+        request.asid = TLBEntry::flatAsid;
+        if (!withStage2) {
+            if (TLBEntry *entry = flatTlb.lookup({0, request.regime, TLBEntry::flatAsid}))
+                return entry;
+            TLBEntry *entry = makeFlatEntry(request, registers);
+            flatTlb.insert(*entry);
+            return entry;
+        }
+    } else if (!request.privileged && registers.selectRange(request.address).e0pd) {
+        return new TLBEntry(FaultInfo(ABT_TRANS, 1, 0));
+    }
+
+    VMSATLB &tlb = tlbFor(request.isData);
+    if (!request.stage1Only) {
+        TLBEntry *entry = tlb.lookup({request.address, request.regime, request.asid, request.vmid});
+        if (entry
+            && !(writes(request.access) && entry->allowedWithDirtyUpdate(requiredPermission(request), request.pan)))
+            return entry;
+        if (entry)
+            entry->release();
+    }
+
+    TLBEntry *entry = stage1Enabled ? walk(request, registers) : makeFlatEntry(request, registers);
+    if (withStage2 && !request.stage1Only && entry->accessFault.status == NO_FAULT)
+        stage2.applyToEntry(*entry, request.address,
+                            {.address = request.address,
+                             .regime = request.regime,
+                             .isData = request.isData,
+                             .privileged = request.privileged,
+                             .debug = request.debug,
+                             .noHardwareUpdate = request.noHardwareUpdate,
+                             .access = request.access});
+    if (entry->accessFault.status != NO_FAULT || request.stage1Only)
+        return entry;
+    if (!request.isData)
+        applyExecutionRule(*entry);
+    if (!entry->notCacheable && !tlb.insert(*entry))
+        entry->accessFault = FaultInfo(ABT_TLB_CONFLICT, 1, entry->level);
+    return entry;
+}
+
+TLBEntry *AddressTranslator::makeFlatEntry(const TranslationRequest &request, TranslationRegisters &registers)
+{
+    auto *entry = new TLBEntry(0, registers.is64Bit ? caches.physicalAddressBits : 32, 0, spaceOf(request.regime),
+                               request.regime);
+    entry->isFlat = true;
+    entry->asid = TLBEntry::flatAsid;
+    entry->vmid = request.vmid;
+    entry->registers = &registers;
+    entry->setStage1Attributes(MemoryAttributes::device(MemoryAttributes::DeviceNGnRnE));
+    return entry;
+}
+
+TLBEntry *AddressTranslator::walk(const TranslationRequest &request, TranslationRegisters &registers)
+{
+    const WalkRequest walkRequest = {.address = request.address,
+                                     .regime = request.regime,
+                                     .isData = request.isData,
+                                     .privileged = request.privileged,
+                                     .debug = request.debug,
+                                     .noHardwareUpdate = request.noHardwareUpdate,
+                                     .access = request.access};
+    const TLBLookupKey key = {request.address, request.regime, request.asid, request.vmid};
+    const LastTable start = walkCache.lookup(key);
+    const WalkResult result
+        = walkLongDescriptors(registers.selectRange(request.address), *this, configuration, walkRequest, start, policy);
+    if (result.fault.status != NO_FAULT)
+        return new TLBEntry(result.fault);
+    if (!start.regionSizeLog2 && result.lastTable.regionSizeLog2)
+        walkCache.fill(key, result.lastTable);
+
+    auto *entry = new TLBEntry(request.address, result.sizeLog2, result.outputAddress, result.space, request.regime);
+    entry->asid = !registers.usesAsids() ? 0 : result.nonGlobal ? request.asid : TLBEntry::globalAsid;
+    entry->vmid = request.vmid;
+    entry->registers = &registers;
+    entry->level = result.level;
+    entry->readOnly = result.readOnly;
+    entry->unprivileged = result.unprivileged;
+    entry->xn = result.uxn;
+    entry->pxn = result.pxn;
+    entry->dirtyBitModifier = result.dirtyUpdatePending;
+    entry->guardedPage = result.guardedPage;
+    entry->contiguousHint = result.contiguous;
+    entry->notCacheable = result.notCacheable;
+    const auto attributeByte = static_cast<std::uint8_t>(registers.mair >> 8 * result.attrIndex);
+    entry->setStage1Attributes(decodeAttributeByte(attributeByte, result.shareability, configuration.hasMte2, policy));
+    return entry;
+}
+
+void AddressTranslator::applyExecutionRule(TLBEntry &entry) const
+{
+    if (entry.getAttributes().isNormal() || (entry.isFlat && !entry.hasStage2))
+        return;
+    const bool never = policy ? policy->executeFromDeviceMemory() == 3 : caches.abortExecutionFromDevice;
+    if (never)
+        entry.xn = entry.pxn = true;
+}
+
+// --- Descriptors
+
+bool AddressTranslator::locateTable(DescriptorAccess &access, const WalkRequest &request, bool isUpdate,
+                                    FaultInfo &fault)
+{
+    return request.stage == 2 || !hasStage2(request.regime)
+           || stage2.translateTableAddress(access.address, access.attributes, request, isUpdate, fault);
+}
+
+bool AddressTranslator::readDescriptor64(const TableAddress &table, const WalkRequest &request,
+                                         const WalkRangeParameters &range, int level, std::uint64_t &descriptor,
+                                         FaultInfo &fault)
+{
+    DescriptorAccess access = {table, range.walkAttributes, range.bigEndian, request.isData, request.debug};
+    if (!locateTable(access, request, false, fault))
+        return false;
+    const auto status = generator->readDescriptor64(access, descriptor);
+    if (status == VMSAWalkTransactionGenerator::Status::Ok)
+        return true;
+    fault = FaultInfo(ABT_EXTERN_WALK, request.stage, level);
+    fault.extTypeFixed = status == VMSAWalkTransactionGenerator::Status::DecodeError;
+    return false;
+}
+
+PageTableAccess::Update AddressTranslator::updateDescriptor(const TableAddress &table, const WalkRequest &request,
+                                                            const WalkRangeParameters &range, int level,
+                                                            std::uint64_t oldValue, std::uint64_t newValue,
+                                                            FaultInfo &fault)
+{
+    DescriptorAccess access = {table, range.walkAttributes, range.bigEndian, request.isData, request.debug};
+    if (!locateTable(access, request, true, fault))
+        return Update::Failed;
+    bool swapped = false;
+    const auto status = generator->compareAndSwapDescriptor(access, oldValue, newValue, swapped);
+    if (status == VMSAWalkTransactionGenerator::Status::Ok)
+        return swapped ? Update::Done : Update::Changed;
+    fault = FaultInfo(ABT_EXTERN_WALK, request.stage, level);
+    fault.extTypeFixed = status == VMSAWalkTransactionGenerator::Status::DecodeError;
+    return Update::Failed;
+}
+
+// --- Maintenance
+
+void AddressTranslator::invalidateStage1(const TLBInvalidateRequest &request, bool keepWalkCache)
+{
+    dataTlb.invalidate(request);
+    if (instructionTlb)
+        instructionTlb->invalidate(request);
+    if (!keepWalkCache)
+        walkCache.flush(request);
+}
+
+void AddressTranslator::invalidateStage2(const TLBInvalidateRequest &request, bool keepWalkCache)
+{
+    stage2.invalidate(request, keepWalkCache);
+    // Where stage 1 is off, the combined entries are found under intermediate addresses too.
+    TLBInvalidateRequest flat = request;
+    flat.byAsid = true;
+    flat.asid = TLBEntry::flatAsid;
+    flat.levelHint = 0;
+    invalidateStage1(flat, true);
+}
+
+void AddressTranslator::invalidateAll()
+{
+    dataTlb.invalidateAll();
+    if (instructionTlb)
+        instructionTlb->invalidateAll();
+    flatTlb.invalidateAll();
+    walkCache.flushAll();
+    stage2.invalidateAll();
+}
+
+void AddressTranslator::revokeAsidMappings(std::int32_t asid)
+{
+    dataTlb.revokeAsidMappings(asid);
+    if (instructionTlb)
+        instructionTlb->revokeAsidMappings(asid);
+}
+
+} // namespace vmsa

@@ -1,0 +1,92 @@
+#pragma once
+
+#include "Memory/VMSA/PageTableWalk.h"
+#include "Memory/VMSA/Stage2Translator.h"
+#include "Memory/VMSA/TLBEntry.h"
+#include "Memory/VMSA/TranslationRegisters.h"
+#include "Memory/VMSA/VMSATLB.h"
+#include "Memory/VMSA/VMSAWalkTransactionGenerator.h"
+#include "Memory/VMSA/WalkCache.h"
+
+#include <cstdint>
+#include <memory>
+
+namespace vmsa {
+
+struct TranslationRequest {
+    std::uint64_t address;
+    TranslationRegime regime;
+    std::int32_t asid = 0;
+    std::uint32_t vmid = 0;
+    bool isData = true;
+    bool privileged = true;
+    TranslationAccess access = TranslationAccess::None;
+    PanMode pan = PanMode::Off;
+    bool debug = false;
+    bool noHardwareUpdate = false;
+    bool stage1Only = false; // address translation instructions
+};
+
+// Turns virtual addresses into TLB entries: finds them in a TLB, or walks the tables of the guest.
+class AddressTranslator final : private PageTableAccess {
+public:
+    AddressTranslator(const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches,
+                      std::unique_ptr<VMSAWalkTransactionGenerator> generator);
+
+    // A fault is an entry too. An entry without an owner belongs to the caller.
+    TLBEntry *translate(TranslationRequest request);
+
+    // --- Registers, by the exception level whose regimes they govern ----------------------------------
+
+    TranslationRegisters el1, el2, el3;
+    Stage2Translator stage2;
+
+    TranslationRegisters &registersOf(TranslationRegime regime);
+    TranslationRegisters &registersOfLevel(unsigned level) { return level == 3 ? el3 : level == 2 ? el2 : el1; }
+    bool hasStage2(TranslationRegime regime) const;
+    bool isStage1Enabled(TranslationRegime regime);
+    void setPolicy(UnpredictablePolicy *policy);
+    // Device memory that instructions are fetched from is execute-never.
+    bool faultsOnExecutionFromDevice = false;
+    void deriveAll();
+
+    // --- Maintenance ----------------------------------------------------------------------------------
+
+    void invalidateStage1(const TLBInvalidateRequest &request, bool keepWalkCache);
+    void invalidateStage2(const TLBInvalidateRequest &request, bool keepWalkCache);
+    void invalidateAll();
+    void invalidateFlatEntries() { flatTlb.invalidateAll(); }
+    void revokeAsidMappings(std::int32_t asid);
+
+    template <typename Visit> void forEachEntry(Visit &&visit) const
+    {
+        dataTlb.forEachEntry(visit);
+        if (instructionTlb)
+            instructionTlb->forEachEntry(visit);
+        flatTlb.forEachEntry(visit);
+    }
+
+private:
+    bool readDescriptor64(const TableAddress &table, const WalkRequest &request, const WalkRangeParameters &range,
+                          int level, std::uint64_t &descriptor, FaultInfo &fault) override;
+    Update updateDescriptor(const TableAddress &table, const WalkRequest &request, const WalkRangeParameters &range,
+                            int level, std::uint64_t oldValue, std::uint64_t newValue, FaultInfo &fault) override;
+    bool locateTable(DescriptorAccess &access, const WalkRequest &request, bool isUpdate, FaultInfo &fault);
+
+    TLBEntry *walk(const TranslationRequest &request, TranslationRegisters &registers);
+    TLBEntry *makeFlatEntry(const TranslationRequest &request, TranslationRegisters &registers);
+    void applyExecutionRule(TLBEntry &entry) const;
+    VMSATLB &tlbFor(bool isData) { return isData || !instructionTlb ? dataTlb : *instructionTlb; }
+
+    const CoreMemoryConfiguration &configuration;
+    const CoreCacheConfiguration &caches;
+    std::unique_ptr<VMSAWalkTransactionGenerator> generator;
+    UnpredictablePolicy *policy = nullptr;
+
+    VMSATLB dataTlb; // for both sides when there is no instruction TLB
+    std::unique_ptr<VMSATLB> instructionTlb;
+    VMSATLB flatTlb; // regimes without translation: one entry spans all addresses
+    WalkCache walkCache;
+};
+
+} // namespace vmsa

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+// An instruction that removes TLB entries.
+struct TlbiOperation {
+    enum Scope : std::uint8_t { Local, InnerShareable, OuterShareable };
+    enum Target : std::uint8_t {
+        El1, // stage 1 of EL1&0 for the current virtual machine
+        El1AllVmids, // and for all others, with stage 2
+        El1WithStage2, // both stages for the current virtual machine
+        Stage2, // by intermediate address
+        El2,
+        El3,
+    };
+
+    const char *name; // after "TLBI "
+    std::uint8_t op1, crm, op2;
+    Scope scope;
+    Target target;
+    bool byAddress;
+    bool byAsid;
+    bool lastLevelOnly;
+    bool isRange;
+};
+
+// An instruction that translates an address into PAR_EL1.
+struct AtOperation {
+    const char *name; // after "AT "
+    std::uint8_t op1, crm, op2;
+    std::uint8_t exceptionLevel;
+    bool isWrite;
+    bool withStage2;
+    bool obeysPan;
+};
+
+extern const std::span<const TlbiOperation> tlbiOperations;
+extern const std::span<const AtOperation> atOperations;

@@ -1,0 +1,111 @@
+#pragma once
+
+#include "Memory/MemoryFaultInfo.h"
+#include "Memory/VMSA/TranslationRegime.h"
+
+#include <cstdint>
+
+class UnpredictablePolicy;
+struct CoreMemoryConfiguration;
+
+namespace vmsa {
+
+struct WalkRangeParameters;
+
+// What a translation is made for, as far as descriptors are checked and updated for it.
+enum class TranslationAccess : std::uint8_t {
+    Read,
+    Write,
+    ReadWrite,
+    Instruction, // address translation instructions: nothing is written
+    TableWalk, // stage 2 of a table address
+    None, // fetches, and mappings whose accesses are checked later
+};
+
+constexpr bool writes(TranslationAccess access)
+{
+    return access == TranslationAccess::Write || access == TranslationAccess::ReadWrite;
+}
+
+struct WalkRequest {
+    std::uint64_t address;
+    TranslationRegime regime;
+    unsigned stage = 1;
+    bool isData = true;
+    bool privileged = true;
+    bool debug = false;
+    bool noHardwareUpdate = false;
+    TranslationAccess access = TranslationAccess::None;
+};
+
+struct TableAddress {
+    std::uint64_t address;
+    PhysicalSpace space;
+};
+
+// The last table of a walk with what the tables above it forbid: where a later walk of the same region can begin.
+struct LastTable {
+    unsigned regionSizeLog2 = 0; // 0: none
+    std::uint64_t address = 0;
+    PhysicalSpace space = PhysicalSpace::Secure;
+    bool readOnly = false;
+    bool privilegedOnly = false;
+    bool uxn = false;
+    bool pxn = false;
+};
+
+struct WalkResult {
+    FaultInfo fault;
+    int level = 0;
+    unsigned sizeLog2 = 0;
+    std::uint64_t outputAddress = 0;
+    PhysicalSpace space = PhysicalSpace::Secure;
+    bool contiguous = false;
+    std::uint32_t shareability = 0; // field of the descriptor
+    bool dirtyUpdatePending = false; // a write is allowed, but needs a walk that notes it
+    bool notCacheable = false; // hardware should have set the access flag and didn't
+
+    // Stage 1
+    bool readOnly = false;
+    bool unprivileged = false;
+    bool uxn = false;
+    bool pxn = false;
+    bool nonGlobal = false;
+    bool guardedPage = false;
+    unsigned attrIndex = 0;
+
+    // Stage 2
+    unsigned s2Access = 0; // bit 0 read, bit 1 write
+    bool s2UnprivilegedXn = false;
+    bool s2PrivilegedXn = false;
+    unsigned memAttr = 0;
+    bool clearXs = false;
+
+    LastTable lastTable;
+};
+
+// The descriptors of the tables, wherever they lie. A failed access leaves its fault.
+class PageTableAccess {
+public:
+    virtual bool readDescriptor64(const TableAddress &table, const WalkRequest &request,
+                                  const WalkRangeParameters &range, int level, std::uint64_t &descriptor,
+                                  FaultInfo &fault)
+        = 0;
+
+    enum class Update { Done, Changed, Failed }; // Changed: memory no longer held the old value
+    virtual Update updateDescriptor(const TableAddress &table, const WalkRequest &request,
+                                    const WalkRangeParameters &range, int level, std::uint64_t oldValue,
+                                    std::uint64_t newValue, FaultInfo &fault)
+        = 0;
+
+protected:
+    ~PageTableAccess() = default;
+};
+
+// Walks 64-bit descriptors, which stage 1 and stage 2 have in common. With a last table from an earlier walk only the
+// last level is read.
+WalkResult walkLongDescriptors(WalkRangeParameters &range, PageTableAccess &tables,
+                               const CoreMemoryConfiguration &configuration, const WalkRequest &request,
+                               const LastTable &start, UnpredictablePolicy *policy);
+
+} // namespace vmsa

@@ -1,0 +1,161 @@
+#include "Memory/VMSA/Stage2Translator.h"
+
+#include "Memory/VMSA/TLBEntry.h"
+#include "Models/CoreMemoryConfiguration.h"
+
+namespace vmsa {
+
+namespace {
+
+// Gives up an entry that no TLB holds.
+void releaseUnheld(TLBEntry *entry)
+{
+    if (!entry->owner)
+        entry->release();
+}
+
+} // namespace
+
+Stage2Translator::Stage2Translator(const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches,
+                                   PageTableAccess &tables)
+    : context(configuration, caches)
+    , tables(tables)
+    , tlb(configuration.stage2Tlb.size, VMSATLB::Stage2, configuration.stage2Tlb.conflictAborts)
+    , walkCache(static_cast<std::int32_t>(configuration.stage2WalkCacheSize))
+{
+}
+
+TLBEntry *Stage2Translator::translate(std::uint64_t ipa, PhysicalSpace space, const WalkRequest &request)
+{
+    const bool nonSecure = space != PhysicalSpace::Secure;
+    TLBEntry *entry = tlb.lookup({ipa, request.regime, 0, context.getVmid(), nonSecure});
+    if (entry && !(writes(request.access) && entry->s2DirtyBitModifier))
+        return entry;
+    if (entry)
+        entry->release();
+
+    entry = walk(ipa, nonSecure, request);
+    if (entry->accessFault.status == NO_FAULT && !entry->notCacheable && !tlb.insert(*entry))
+        entry->accessFault = FaultInfo(ABT_TLB_CONFLICT, 2, entry->stage2Level);
+    return entry;
+}
+
+TLBEntry *Stage2Translator::walk(std::uint64_t ipa, bool nonSecure, const WalkRequest &request)
+{
+    WalkRequest ipaWalk = request;
+    ipaWalk.address = ipa;
+    ipaWalk.stage = 2;
+    const TLBLookupKey key = {ipa, request.regime, 0, context.getVmid(), nonSecure};
+    const LastTable start = walkCache.lookup(key);
+    const WalkResult result = walkLongDescriptors(context.selectRange(ipa, nonSecure), tables, context.configuration,
+                                                  ipaWalk, start, context.policy);
+    if (result.fault.status != NO_FAULT) {
+        auto *entry = new TLBEntry(result.fault);
+        entry->accessFault.ipa = {ipa, nonSecure, request.regime == TranslationRegime::El1Realm};
+        return entry;
+    }
+    if (!start.regionSizeLog2 && result.lastTable.regionSizeLog2)
+        walkCache.fill(key, result.lastTable);
+
+    auto *entry = new TLBEntry(ipa, result.sizeLog2, result.outputAddress, result.space, request.regime);
+    entry->asid = 0;
+    entry->vmid = context.getVmid();
+    entry->ipaNonSecure = nonSecure;
+    entry->stage2Context = &context;
+    entry->hasStage2 = true;
+    entry->stage2Level = result.level;
+    entry->s2Access = result.s2Access;
+    entry->s2UnprivilegedXn = result.s2UnprivilegedXn;
+    entry->s2PrivilegedXn = result.s2PrivilegedXn;
+    entry->s2DirtyBitModifier = result.dirtyUpdatePending;
+    entry->s2MemAttr = result.memAttr;
+    entry->s2Shareability = result.shareability;
+    entry->clearXs = result.clearXs;
+    entry->contiguousHint = result.contiguous;
+    entry->notCacheable = result.notCacheable;
+    entry->setStage1Attributes(
+        MemoryAttributes::normal(MemoryAttributes::WriteBackBothAllocate, MemoryAttributes::NonShareable));
+    return entry;
+}
+
+void Stage2Translator::applyToEntry(TLBEntry &entry, std::uint64_t address, const WalkRequest &request)
+{
+    entry.stage2Context = &context;
+    if (entry.isFlat && context.defaultCacheable)
+        entry.setStage1Attributes(
+            MemoryAttributes::normal(MemoryAttributes::WriteBackBothAllocate, MemoryAttributes::NonShareable));
+    if (!context.enabled)
+        return;
+
+    const std::uint64_t ipa = entry.ipaOf(address);
+    TLBEntry *stage2 = translate(ipa, entry.ipaPas, request);
+    if (stage2->accessFault.status != NO_FAULT) {
+        entry.accessFault = stage2->accessFault;
+        releaseUnheld(stage2);
+        return;
+    }
+
+    // The smaller of the two pages is what the entry can speak for.
+    if (stage2->vaMask < entry.vaMask) {
+        entry.vaMask = stage2->vaMask;
+        entry.sizeLog2 = stage2->sizeLog2;
+        entry.vaBase = address & ~entry.vaMask;
+    }
+    entry.paBase = stage2->outputAddress(ipa) & ~entry.vaMask;
+    entry.pas = stage2->pas;
+    entry.hasStage2 = true;
+    entry.stage2Level = stage2->stage2Level;
+    entry.s2Access = stage2->s2Access;
+    entry.s2UnprivilegedXn = stage2->s2UnprivilegedXn;
+    entry.s2PrivilegedXn = stage2->s2PrivilegedXn;
+    entry.s2DirtyBitModifier = stage2->s2DirtyBitModifier;
+    entry.s2MemAttr = stage2->s2MemAttr;
+    entry.s2Shareability = stage2->s2Shareability;
+    entry.clearXs = stage2->clearXs;
+    entry.contiguousHint &= stage2->contiguousHint;
+    entry.notCacheable |= stage2->notCacheable;
+    entry.setStage1Attributes(MemoryAttributes(entry.getStage1Attributes()));
+    releaseUnheld(stage2);
+}
+
+bool Stage2Translator::translateTableAddress(TableAddress &address, MemoryAttributes &attributes,
+                                             const WalkRequest &walk, bool isUpdate, FaultInfo &fault)
+{
+    WalkRequest request = walk;
+    request.access = isUpdate ? TranslationAccess::Write : TranslationAccess::TableWalk;
+    TLBEntry *stage2 = translate(address.address, address.space, request);
+    fault = stage2->accessFault;
+    if (fault.status == NO_FAULT) {
+        const bool isDevice = !stage2->getAttributes().isNormal();
+        const unsigned needed = isUpdate ? 3 : 1;
+        const bool leftRealm = walk.regime == TranslationRegime::El1Realm && stage2->pas != PhysicalSpace::Realm;
+        if ((isDevice && context.protectedTableWalk) || (stage2->s2Access & needed) != needed || leftRealm)
+            fault = FaultInfo(ABT_PERM, 2, stage2->stage2Level);
+        else if (isDevice)
+            attributes = MemoryAttributes::normal(MemoryAttributes::NonCacheable, MemoryAttributes::OuterShareable);
+    }
+    if (fault.status == NO_FAULT) {
+        address = {stage2->outputAddress(address.address), stage2->pas};
+    } else {
+        fault.s1ptw = true;
+        fault.ipaValid = true;
+        fault.ipa = {address.address, address.space != PhysicalSpace::Secure, address.space >= PhysicalSpace::Root};
+    }
+    releaseUnheld(stage2);
+    return fault.status == NO_FAULT;
+}
+
+void Stage2Translator::invalidate(const TLBInvalidateRequest &request, bool keepWalkCache)
+{
+    tlb.invalidate(request);
+    if (!keepWalkCache)
+        walkCache.flush(request);
+}
+
+void Stage2Translator::invalidateAll()
+{
+    tlb.invalidateAll();
+    walkCache.flushAll();
+}
+
+} // namespace vmsa

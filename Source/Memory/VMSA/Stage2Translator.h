@@ -1,0 +1,42 @@
+#pragma once
+
+#include "Memory/VMSA/PageTableWalk.h"
+#include "Memory/VMSA/VMSATLB.h"
+#include "Memory/VMSA/VirtualisationContext.h"
+#include "Memory/VMSA/WalkCache.h"
+
+#include <cstdint>
+
+class TLBEntry;
+
+namespace vmsa {
+
+// Translates intermediate physical addresses: the outputs of stage 1, and the addresses of its tables.
+class Stage2Translator {
+public:
+    Stage2Translator(const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches,
+                     PageTableAccess &tables);
+
+    VirtualisationContext context;
+
+    // Adds stage 2 to a new stage-1 entry, which may end in a fault. The request is that of the access.
+    void applyToEntry(TLBEntry &entry, std::uint64_t address, const WalkRequest &request);
+
+    // Makes the address of a stage-1 table physical; false leaves the fault. Updates need write permission.
+    bool translateTableAddress(TableAddress &address, MemoryAttributes &attributes, const WalkRequest &walk,
+                               bool isUpdate, FaultInfo &fault);
+
+    void invalidate(const TLBInvalidateRequest &request, bool keepWalkCache);
+    void invalidateAll();
+
+private:
+    // The entry is held by the TLB, or belongs to the caller.
+    TLBEntry *translate(std::uint64_t ipa, PhysicalSpace space, const WalkRequest &request);
+    TLBEntry *walk(std::uint64_t ipa, bool nonSecure, const WalkRequest &request);
+
+    PageTableAccess &tables;
+    VMSATLB tlb;
+    WalkCache walkCache;
+};
+
+} // namespace vmsa

@@ -1,0 +1,254 @@
+#include "Memory/VMSA/TLBEntry.h"
+
+#include "Memory/VMSA/VMSAMemoryMapping.h"
+#include "Memory/VMSA/VMSATLB.h"
+#include "Memory/VMSA/VirtualisationContext.h"
+#include "Models/CoreCacheConfiguration.h"
+#include "Models/CoreMemoryConfiguration.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr std::uint64_t ones(unsigned bits)
+{
+    return bits >= 64 ? ~std::uint64_t{0} : (std::uint64_t{1} << bits) - 1;
+}
+
+constexpr std::uint8_t both(std::uint8_t permission)
+{
+    return permission | permission << 4;
+}
+
+// Device memory, and Normal memory that nothing caches, count as outer shareable.
+void widenUncached(MemoryAttributes &attributes)
+{
+    if (!attributes.isCacheable())
+        attributes.shareability = MemoryAttributes::OuterShareable;
+}
+
+} // namespace
+
+TLBEntry::TLBEntry(std::uint64_t address, unsigned sizeLog2, std::uint64_t output, PhysicalSpace space,
+                   TranslationRegime regime)
+    : vaBase(address & ~ones(sizeLog2))
+    , vaMask(ones(sizeLog2))
+    , paBase(output & ~ones(sizeLog2))
+    , pas(space)
+    , sizeLog2(sizeLog2)
+    , s1VaBase(vaBase)
+    , s1Mask(vaMask)
+    , ipaBase(paBase)
+    , ipaPas(space)
+    , regime(regime)
+{
+}
+
+TLBEntry::TLBEntry(const FaultInfo &fault)
+    : accessFault(fault)
+{
+}
+
+void TLBEntry::release()
+{
+    if (owner)
+        owner->remove(*this);
+    dropMappings();
+    delete this;
+}
+
+void TLBEntry::dropMappings()
+{
+    while (VMSAMemoryMapping *mapping = mappings.takeLast())
+        mapping->entryReleased();
+}
+
+// --- Memory attributes
+
+MemoryAttributes TLBEntry::stage2Attributes() const
+{
+    const std::uint32_t shareability = decodeShareability(s2Shareability);
+    const unsigned high = s2MemAttr >> 2, low = s2MemAttr & 3;
+    if (stage2Context->forcedWriteBack) {
+        // The upper bit chooses between Device memory and the way in which Normal memory combines.
+        if (!(s2MemAttr & 4))
+            return MemoryAttributes::device(static_cast<MemoryAttributes::Type>(low));
+        return MemoryAttributes::normal(
+            low >= 2 ? MemoryAttributes::WriteBackBothAllocate : MemoryAttributes::NonCacheable, shareability);
+    }
+    if (high == 0)
+        return MemoryAttributes::device(static_cast<MemoryAttributes::Type>(low));
+    MemoryAttributes result = MemoryAttributes::normal(MemoryAttributes::NonCacheable, shareability);
+    result.outer = high - 1;
+    result.inner = low ? low - 1 : 0;
+    return result;
+}
+
+bool TLBEntry::stage2ForcesWriteBack() const
+{
+    return hasStage2 && stage2Context->forcedWriteBack && (s2MemAttr & 7) == 6;
+}
+
+void TLBEntry::setStage1Attributes(const MemoryAttributes &newStage1)
+{
+    stage1 = attributes = newStage1;
+    widenUncached(attributes);
+    if (!hasStage2)
+        return;
+
+    // The stricter type and the weaker caching win; allocation hints are those of stage 1.
+    const MemoryAttributes stage2 = stage2Attributes();
+    const auto combine = [](std::uint32_t first, std::uint32_t second) {
+        const std::uint32_t kind = std::min(first & MemoryAttributes::KindMask, second & MemoryAttributes::KindMask);
+        return kind ? kind | (first & ~MemoryAttributes::KindMask) : 0;
+    };
+    attributes = stage1;
+    attributes.type = std::min(stage1.type, stage2.type);
+    attributes.inner = attributes.isNormal() ? combine(stage1.inner, stage2.inner) : 0;
+    attributes.outer = attributes.isNormal() ? combine(stage1.outer, stage2.outer) : 0;
+    if (stage2ForcesWriteBack()) {
+        const auto force = [](std::uint32_t word) {
+            return word & MemoryAttributes::KindMask
+                       ? (word & ~MemoryAttributes::KindMask) | MemoryAttributes::WriteBack
+                       : MemoryAttributes::WriteBackBothAllocate;
+        };
+        attributes.type = MemoryAttributes::Normal;
+        attributes.inner = force(stage1.inner);
+        attributes.outer = force(stage1.outer);
+    }
+    attributes.xs = attributes.xs && !clearXs && !stage2ForcesWriteBack();
+    attributes.shareability = std::max(stage1.shareability, stage2.shareability);
+    widenUncached(attributes);
+}
+
+bool TLBEntry::stage1Cacheable(bool enable) const
+{
+    return enable || (stage2Context && stage2Context->defaultCacheable);
+}
+
+void TLBEntry::applyCacheControls(MemoryAttributes &view, bool cacheable, bool isStage1Cacheable) const
+{
+    if (!cacheable && view.isNormal())
+        view.setCaching(MemoryAttributes::NonCacheable);
+    if (!isStage1Cacheable && cacheable && stage2ForcesWriteBack() && view.isNormal()) {
+        view.setCaching(MemoryAttributes::WriteBackBothAllocate);
+        view.shareability = MemoryAttributes::OuterShareable;
+    }
+    widenUncached(view);
+    if (registers->caches.innerIsOuterShareable && view.shareability == MemoryAttributes::InnerShareable)
+        view.shareability = MemoryAttributes::OuterShareable;
+}
+
+MemoryAttributes TLBEntry::dataAttributes() const
+{
+    MemoryAttributes view = attributes;
+    const bool isStage1Cacheable = stage1Cacheable(registers->cacheEnable);
+    bool cacheable = isStage1Cacheable;
+    if (hasStage2)
+        cacheable = (cacheable || stage2ForcesWriteBack()) && stage2Context->dataCacheEnabled;
+    applyCacheControls(view, cacheable, isStage1Cacheable);
+    return view;
+}
+
+MemoryAttributes TLBEntry::instructionAttributes() const
+{
+    const bool isStage1Cacheable = stage1Cacheable(registers->icacheEnable);
+    MemoryAttributes view = attributes;
+    // Without translation data is Device memory, but instructions are Normal.
+    if (isFlat && !attributes.isNormal())
+        view = MemoryAttributes::normal(isStage1Cacheable ? MemoryAttributes::WriteThroughReadAllocate
+                                                          : MemoryAttributes::NonCacheable,
+                                        MemoryAttributes::OuterShareable);
+    bool cacheable = isStage1Cacheable;
+    if (hasStage2)
+        cacheable = (cacheable || stage2ForcesWriteBack()) && stage2Context->instructionCacheEnabled;
+    applyCacheControls(view, cacheable, isStage1Cacheable);
+    return view;
+}
+
+bool TLBEntry::isTaggedMemory() const
+{
+    return dataAttributes().inner & dataAttributes().outer & MemoryAttributes::Tagged;
+}
+
+// --- Permissions
+
+std::uint8_t TLBEntry::stage1Permissions(PanMode pan, bool dirtyWrite) const
+{
+    using namespace Permission;
+    if (isFlat)
+        return All;
+
+    const bool hasUnprivileged = registers->hasHighRange;
+    const bool isReadOnly = readOnly && !(dirtyWrite && dirtyBitModifier);
+    const bool isUnprivileged = unprivileged || !hasUnprivileged;
+    const std::uint8_t data = Read | (isReadOnly ? 0 : Write);
+    std::uint8_t result = data << 4 | (isUnprivileged ? data : 0) | both(Execute);
+
+    if (hasUnprivileged) {
+        if (xn)
+            result &= ~Execute;
+        if (pxn)
+            result &= ~(Execute << 4);
+    } else if (xn) {
+        result &= ~both(Execute);
+    }
+    if (registers->secureNoExecFromNs && !isNonSecure(regime) && ipaPas == PhysicalSpace::NonSecure)
+        result &= ~both(Execute);
+
+    // A page that waits for its dirty state to be updated counts as writable.
+    const std::uint8_t writable = result | (dirtyBitModifier ? (result & both(Read)) << 1 : 0);
+    const bool unprivilegedWrite = writable & Write, privilegedWrite = writable & Write << 4;
+    if (registers->writeImpliesXn) {
+        if (unprivilegedWrite)
+            result &= ~both(Execute);
+        if (privilegedWrite)
+            result &= ~(Execute << 4);
+    }
+    if (hasUnprivileged && unprivilegedWrite)
+        result &= ~(Execute << 4);
+
+    if (hasUnprivileged && pan != PanMode::Off && ((result & (Read | Write)) || (pan == PanMode::Enhanced && !xn)))
+        result &= ~((Read | Write) << 4);
+    return result;
+}
+
+std::uint8_t TLBEntry::stage2Permissions(bool dirtyWrite) const
+{
+    using namespace Permission;
+    std::uint8_t result = All;
+    if (!hasStage2)
+        return result;
+    if (!(s2Access & 1))
+        result &= ~both(Read);
+    if (!(s2Access & 2) && !(dirtyWrite && s2DirtyBitModifier))
+        result &= ~both(Write);
+    if (s2UnprivilegedXn)
+        result &= ~Execute;
+    if (s2PrivilegedXn)
+        result &= ~(Execute << 4);
+    return result;
+}
+
+AccessPermissions TLBEntry::permissions(PanMode pan, bool dirtyWrite) const
+{
+    return {stage1Permissions(pan, dirtyWrite), stage2Permissions(dirtyWrite)};
+}
+
+bool TLBEntry::allowedWithDirtyUpdate(std::uint8_t requested, PanMode pan) const
+{
+    return (dirtyBitModifier || s2DirtyBitModifier) && !permissions(pan).allow(requested)
+           && permissions(pan, true).allow(requested);
+}
+
+FaultInfo TLBEntry::permissionFault(const AccessPermissions &permissions, std::uint8_t requested) const
+{
+    if ((permissions.stage1 & requested) != requested)
+        return FaultInfo(ABT_PERM, 1, level);
+    return FaultInfo(ABT_PERM, 2, stage2Level);
+}
+
+FaultInfo TLBEntry::alignmentFault() const
+{
+    return FaultInfo(ABT_ALIGN, hasStage2 && stage1.isNormal() ? 2 : 1, 0);
+}

@@ -1,0 +1,157 @@
+#pragma once
+
+#include "Framework/IterationSafeList.h"
+#include "Memory/MemoryFaultInfo.h"
+#include "Memory/VMSA/MemoryAttributes.h"
+#include "Memory/VMSA/TranslationRegime.h"
+
+#include <cstdint>
+
+class VMSAMemoryMapping;
+class VMSATLB;
+
+namespace vmsa {
+class TranslationRegisters;
+struct VirtualisationContext;
+} // namespace vmsa
+
+// What accesses may do, a bit each for unprivileged and for privileged ones.
+namespace Permission {
+constexpr std::uint8_t Read = 0x01, Write = 0x02, Execute = 0x04;
+constexpr std::uint8_t All = 0x77;
+constexpr std::uint8_t forLevel(std::uint8_t permission, bool isPrivileged)
+{
+    return isPrivileged ? permission << 4 : permission;
+}
+} // namespace Permission
+
+struct AccessPermissions {
+    std::uint8_t stage1 = Permission::All;
+    std::uint8_t stage2 = Permission::All;
+
+    bool allow(std::uint8_t requested) const { return (stage1 & stage2 & requested) == requested; }
+    bool operator==(const AccessPermissions &) const = default;
+};
+
+// What PSTATE.PAN takes from privileged accesses: those to memory that EL0 can read or write, and with the
+// enhanced form also those to memory that EL0 can execute.
+enum class PanMode : std::uint8_t { Off, On, Enhanced };
+
+// One translation: a page, where it lies, what accesses may do there and how they are made. A translation that
+// failed is an entry too, which only holds the fault. Memory mappings are made from entries and end with them.
+class TLBEntry {
+public:
+    static constexpr std::int32_t globalAsid = -1;
+    static constexpr std::int32_t flatAsid = -2; // entries without translation, which no ASID finds
+
+    TLBEntry(std::uint64_t address, unsigned sizeLog2, std::uint64_t output, PhysicalSpace space,
+             TranslationRegime regime);
+    explicit TLBEntry(const FaultInfo &fault);
+    TLBEntry(const TLBEntry &) = delete;
+    TLBEntry &operator=(const TLBEntry &) = delete;
+
+    // Takes the entry out of its TLB, ends its mappings and deletes it.
+    void release();
+
+    // --- The page -------------------------------------------------------------------------------------
+
+    std::uint64_t vaBase = 0;
+    std::uint64_t vaMask = 0; // the bits of an address that are offsets in the page
+    std::uint64_t paBase = 0;
+    PhysicalSpace pas = PhysicalSpace::Secure;
+    unsigned sizeLog2 = 0;
+    bool isFlat = false; // no stage-1 translation
+
+    // Stage 1 alone, when stage 2 maps it in smaller pages.
+    std::uint64_t s1VaBase = 0;
+    std::uint64_t s1Mask = 0;
+    std::uint64_t ipaBase = 0;
+    PhysicalSpace ipaPas = PhysicalSpace::Secure;
+
+    bool contains(std::uint64_t address) const { return (address & ~vaMask) == vaBase; }
+    std::uint64_t outputAddress(std::uint64_t address) const { return (address & vaMask) | paBase; }
+    std::uint64_t ipaOf(std::uint64_t address) const { return (address & s1Mask) | ipaBase; }
+
+    // --- Who finds it ---------------------------------------------------------------------------------
+
+    TranslationRegime regime = TranslationRegime::El3Secure;
+    std::int32_t asid = globalAsid;
+    std::uint32_t vmid = 0;
+    bool ipaNonSecure = false; // stage-2 TLBs: the space of the input address
+
+    // --- As the descriptors say -----------------------------------------------------------------------
+
+    int level = 0;
+    bool readOnly = false;
+    bool unprivileged = true; // EL0 has access
+    bool xn = false; // UXN, or XN where there is no EL0
+    bool pxn = false;
+    bool dirtyBitModifier = false; // a write is allowed after a walk that notes it
+    bool guardedPage = false;
+    bool contiguousHint = false;
+    bool notCacheable = false; // not to be kept in a TLB
+
+    bool hasStage2 = false;
+    int stage2Level = 0;
+    unsigned s2Access = 3; // bit 0 read, bit 1 write
+    bool s2UnprivilegedXn = false;
+    bool s2PrivilegedXn = false;
+    bool s2DirtyBitModifier = false;
+    unsigned s2MemAttr = 0;
+    std::uint32_t s2Shareability = 0;
+    bool clearXs = false;
+
+    FaultInfo accessFault; // of every access through the entry; NO_FAULT for a usable one
+
+    const vmsa::TranslationRegisters *registers = nullptr;
+    const vmsa::VirtualisationContext *stage2Context = nullptr;
+
+    // --- Memory attributes ----------------------------------------------------------------------------
+
+    // The stage-1 attributes, combined with those of stage 2 when that applies.
+    void setStage1Attributes(const MemoryAttributes &attributes);
+    const MemoryAttributes &getAttributes() const { return attributes; }
+    const MemoryAttributes &getStage1Attributes() const { return stage1; }
+    MemoryAttributes stage2Attributes() const;
+    bool stage2ForcesWriteBack() const;
+
+    // As accesses see them, with the cache enables applied.
+    MemoryAttributes dataAttributes() const;
+    MemoryAttributes instructionAttributes() const;
+    // Allocation tags are checked.
+    bool isTaggedMemory() const;
+
+    // --- Permissions ----------------------------------------------------------------------------------
+
+    // With dirtyWrite as if the page's dirty state had been updated.
+    AccessPermissions permissions(PanMode pan, bool dirtyWrite = false) const;
+    // The access is refused only until a walk has updated the dirty state.
+    bool allowedWithDirtyUpdate(std::uint8_t requested, PanMode pan) const;
+    // The fault of an access that the permissions refuse.
+    FaultInfo permissionFault(const AccessPermissions &permissions, std::uint8_t requested) const;
+    // The fault of an access that needs Normal memory.
+    FaultInfo alignmentFault() const;
+
+    // --- Mappings made from the entry -----------------------------------------------------------------
+
+    void addMapping(VMSAMemoryMapping *mapping) { mappings.append(mapping); }
+    void removeMapping(VMSAMemoryMapping *mapping) { mappings.remove(mapping); }
+    void dropMappings();
+    template <typename Test> VMSAMemoryMapping *findMapping(Test &&test) const { return mappings.find(test); }
+
+    // The TLB that holds the entry, with its place there.
+    VMSATLB *owner = nullptr;
+    unsigned slot = 0;
+
+private:
+    ~TLBEntry() = default;
+
+    std::uint8_t stage1Permissions(PanMode pan, bool dirtyWrite) const;
+    std::uint8_t stage2Permissions(bool dirtyWrite) const;
+    bool stage1Cacheable(bool enable) const;
+    void applyCacheControls(MemoryAttributes &view, bool cacheable, bool stage1Cacheable) const;
+
+    MemoryAttributes stage1;
+    MemoryAttributes attributes;
+    IterationSafeList<VMSAMemoryMapping, 2> mappings;
+};

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "Memory/VMSA/VMSATLB.h"
+
+// One TLB maintenance operation, decoded, as the cores of a shareability domain pass it on.
+struct TLBInvalidateData {
+    TLBInvalidateRequest request{};
+    bool stage1 = true;
+    bool stage2 = false; // the request's addresses are intermediate ones where only this is set
+    bool lastLevelOnly = false; // tables stay valid
+};
+
+// Hands the maintenance of one core to the others.
+class BroadcastTlbMaintenance {
+public:
+    virtual void broadcastTlbInvalidate(const TLBInvalidateData &data) = 0;
+
+protected:
+    ~BroadcastTlbMaintenance() = default;
+};

@@ -1,0 +1,243 @@
+#include "Memory/VMSA/TranslationRegisters.h"
+
+#include "Core/Unpredictable/UnpredictablePolicy.h"
+#include "Models/CoreCacheConfiguration.h"
+#include "Models/CoreMemoryConfiguration.h"
+
+#include <algorithm>
+
+namespace vmsa {
+
+namespace {
+
+constexpr std::uint64_t ones(unsigned bits)
+{
+    return bits >= 64 ? ~std::uint64_t{0} : (std::uint64_t{1} << bits) - 1;
+}
+
+constexpr std::uint32_t field(std::uint64_t value, unsigned low, unsigned width)
+{
+    return static_cast<std::uint32_t>(value >> low & ones(width));
+}
+
+constexpr bool bit(std::uint64_t value, unsigned number)
+{
+    return value >> number & 1;
+}
+
+bool hasGranule(unsigned shift, const CoreMemoryConfiguration &configuration)
+{
+    return shift == 12   ? configuration.granule4K
+           : shift == 14 ? configuration.granule16K
+                         : shift == 16 && configuration.granule64K;
+}
+
+// The cacheability of walks: the encoding of IRGN and ORGN.
+std::uint32_t regionCaching(std::uint32_t code)
+{
+    constexpr std::uint32_t words[]
+        = {MemoryAttributes::NonCacheable, MemoryAttributes::WriteBackBothAllocate,
+           MemoryAttributes::WriteThroughReadAllocate, MemoryAttributes::WriteBack | MemoryAttributes::ReadAllocate};
+    return words[code & 3];
+}
+
+// Numbers by which the policy knows the registers.
+enum RegisterId : std::uint32_t { Ttbr0Id = 16, Ttbr1Id = 17, TcrId = 19 };
+
+} // namespace
+
+unsigned WalkRangeParameters::contiguousCount(int level) const
+{
+    switch (granuleShift) {
+    case 14:
+        return level == 3 ? 7 : 5;
+    case 16:
+        return level >= 2 ? 5 : 0;
+    default:
+        return 4;
+    }
+}
+
+void WalkRangeParameters::setGranule(std::uint32_t tg, bool isTg1, const CoreMemoryConfiguration &configuration,
+                                     UnpredictablePolicy *policy)
+{
+    constexpr unsigned tg0Shifts[] = {12, 16, 14, 0};
+    constexpr unsigned tg1Shifts[] = {0, 14, 12, 16};
+    const unsigned requested = (isTg1 ? tg1Shifts : tg0Shifts)[tg & 3];
+    granuleShift = requested;
+    if (hasGranule(requested, configuration))
+        return;
+
+    std::uint32_t used = configuration.granule4K ? 12 : configuration.granule16K ? 14 : 16;
+    if (policy) {
+        policy->chooseTcrGranule(requested, used, isTg1);
+        if (used != 12 && used != 14 && used != 16)
+            used = 12;
+        warn([=](UnpredictablePolicy &target) { target.invalidTcrGranule(requested, used, isTg1); });
+    }
+    granuleShift = used;
+}
+
+void WalkRangeParameters::setAddressSizes(std::uint32_t ps, bool ds, const CoreMemoryConfiguration &configuration,
+                                          const CoreCacheConfiguration &caches)
+{
+    ds52 = ds
+           && (granuleShift == 12 ? configuration.outputs52BitWith4K
+                                  : granuleShift == 14 && configuration.outputs52BitWith16K);
+    outputSizeFromPs = configuration.physicalAddressSizes[ps & 7];
+    outputSize = std::min(outputSizeFromPs, caches.physicalAddressBits);
+    oaLimit = ds52 || (granuleShift == 16 && outputSizeFromPs == 52) ? 52 : std::min(outputSizeFromPs, 48u);
+}
+
+unsigned WalkRangeParameters::smallestInputSize(const CoreMemoryConfiguration &configuration) const
+{
+    return !configuration.smallPageTables ? 25 : granuleShift == 16 ? 17 : 16;
+}
+
+unsigned WalkRangeParameters::largestInputSize(const CoreMemoryConfiguration &configuration) const
+{
+    return ds52 || (granuleShift == 16 && configuration.largeVirtualAddress) ? 52 : 48;
+}
+
+void WalkRangeParameters::setWalkAttributes(std::uint32_t sh, std::uint32_t orgn, std::uint32_t irgn, bool cacheable)
+{
+    shareability = sh;
+    walkAttributes = MemoryAttributes::normal(MemoryAttributes::NonCacheable, decodeShareability(sh));
+    if (cacheable) {
+        walkAttributes.inner = regionCaching(irgn);
+        walkAttributes.outer = regionCaching(orgn);
+    }
+}
+
+void WalkRangeParameters::setTableBase(std::uint64_t ttbr, std::uint32_t registerId, UnpredictablePolicy *policy)
+{
+    // The first table is as large as the address bits that the lower levels leave over.
+    const unsigned lowerBits = (3 - startLevel) * stride() + granuleShift;
+    const unsigned alignment = std::max(inputSize - lowerBits + 3, oaLimit == 52 ? 6u : 0u);
+    constexpr std::uint64_t cnp = 1;
+    const std::uint64_t upperAddressBits = oaLimit == 52 ? 0x3c : 0;
+    const std::uint64_t mustBeZero = ones(alignment) & ~cnp & ~upperAddressBits;
+    if (policy && (ttbr & mustBeZero)) {
+        const std::uint64_t value = ttbr;
+        warn([=](UnpredictablePolicy &target) {
+            target.ttbrSbzBitsNotZero(registerId, value, static_cast<std::uint8_t>(alignment));
+        });
+        ttbr = policy->maskValue(registerId, ttbr, mustBeZero);
+    }
+    tableBase = ttbr & ones(48) & ~ones(alignment);
+    if (oaLimit == 52)
+        tableBase |= std::uint64_t{field(ttbr, 2, 4)} << 48;
+}
+
+void WalkRangeParameters::reportWarnings(UnpredictablePolicy *policy)
+{
+    if (warnings.empty())
+        return;
+    const std::vector<Warning> pending = std::move(warnings);
+    warnings.clear();
+    if (policy)
+        for (const Warning &warning : pending)
+            warning(*policy);
+}
+
+TranslationRegisters::TranslationRegisters(const CoreMemoryConfiguration &configuration,
+                                           const CoreCacheConfiguration &caches)
+    : configuration(configuration)
+    , caches(caches)
+{
+    derive();
+}
+
+void TranslationRegisters::setSctlr(std::uint64_t value)
+{
+    sctlr = value;
+    mmuEnable = bit(value, 0);
+    cacheEnable = bit(value, 2);
+    icacheEnable = bit(value, 12);
+    writeImpliesXn = bit(value, 19);
+    epan = bit(value, 57);
+    derive();
+}
+
+WalkRangeParameters &TranslationRegisters::selectRange(std::uint64_t address)
+{
+    if (!(address & ~ones(ranges[0].inputSize)))
+        return ranges[0];
+    if (hasHighRange && (address | ones(ranges[1].inputSize)) == ~std::uint64_t{0})
+        return ranges[1];
+    return noRange;
+}
+
+std::uint64_t TranslationRegisters::applyTopByte(std::uint64_t address, bool isData) const
+{
+    constexpr std::uint64_t topByte = std::uint64_t{0xff} << 56;
+    const WalkRangeParameters &range = ranges[isHighAddress(address)];
+    switch (isData ? range.dataTopByte : range.fetchTopByte) {
+    case TopByte::Clear:
+        return address & ~topByte;
+    case TopByte::Set:
+        return address | topByte;
+    default:
+        return address;
+    }
+}
+
+void TranslationRegisters::derive()
+{
+    asidBits = is64Bit && hasHighRange && bit(tcr, 36) ? 16 : 8;
+    const bool asidFromTtbr1 = bit(tcr, 22);
+    asid = usesAsids() ? static_cast<std::uint32_t>((asidFromTtbr1 ? ttbr1 : ttbr0) >> 48) & asidMask() : 0;
+    for (unsigned index : {0u, 1u}) {
+        ranges[index] = {};
+        if (is64Bit && (index == 0 || hasHighRange))
+            deriveRange(index);
+    }
+}
+
+void TranslationRegisters::deriveRange(unsigned index)
+{
+    // Where TCR_ELx has the fields that aren't repeated for each table: the layout with two tables, then with one.
+    struct Layout {
+        unsigned ps, tbi[2], tbid[2], ha, hd, hpd[2], ds;
+    };
+    constexpr Layout twoTables = {32, {37, 38}, {51, 52}, 39, 40, {41, 42}, 59};
+    constexpr Layout oneTable = {16, {20, 20}, {29, 29}, 21, 22, {24, 24}, 32};
+    const Layout &layout = hasHighRange ? twoTables : oneTable;
+    const std::uint32_t half = field(tcr, 16 * index, 16);
+    WalkRangeParameters &range = ranges[index];
+
+    range.disabled = hasHighRange && bit(half, 7);
+    range.bigEndian = bit(sctlr, 25);
+    range.setGranule(half >> 14, index == 1, configuration, policy);
+    range.setWalkAttributes(field(half, 12, 2), field(half, 10, 2), field(half, 8, 2), cacheEnable);
+
+    range.setAddressSizes(field(tcr, layout.ps, 3), bit(tcr, layout.ds), configuration, caches);
+    const unsigned smallest = range.smallestInputSize(configuration);
+    const unsigned largest = range.largestInputSize(configuration);
+    const unsigned requested = 64 - field(half, 0, 6);
+    range.inputSize = std::clamp(requested, smallest, largest);
+    if (configuration.txszUndersizeFaults && requested < smallest) {
+        range.disabled = true;
+    } else if (range.inputSize != requested && policy) {
+        range.warn([=](UnpredictablePolicy &target) {
+            target.tsizeOutOfRange(TcrId, static_cast<std::uint8_t>(index), requested, largest);
+        });
+        if (policy->tsizeOutOfRangeChoice() == 2)
+            range.disabled = true;
+    }
+    range.startLevel
+        = 4 - static_cast<int>((range.inputSize - range.granuleShift - 1 + range.stride()) / range.stride());
+    range.setTableBase(index ? ttbr1 : ttbr0, index ? Ttbr1Id : Ttbr0Id, policy);
+
+    if (bit(tcr, layout.tbi[index])) {
+        range.dataTopByte = index ? TopByte::Set : TopByte::Clear;
+        const bool dataOnly = configuration.hasPointerAuthentication && bit(tcr, layout.tbid[index]);
+        range.fetchTopByte = dataOnly ? TopByte::Keep : range.dataTopByte;
+    }
+    range.hwAccessFlag = configuration.hardwareUpdateLevel >= 1 && bit(tcr, layout.ha);
+    range.hwDirty = range.hwAccessFlag && configuration.hardwareUpdateLevel >= 2 && bit(tcr, layout.hd);
+    range.hierarchicalPermissionsDisabled = configuration.hierarchicalPermissionDisables && bit(tcr, layout.hpd[index]);
+    range.e0pd = configuration.e0pd && hasHighRange && bit(tcr, 55 + index);
+}
+
+} // namespace vmsa

@@ -1,0 +1,131 @@
+#pragma once
+
+#include "Memory/VMSA/MemoryAttributes.h"
+
+#include <cstdint>
+#include <functional>
+#include <vector>
+
+class UnpredictablePolicy;
+struct CoreCacheConfiguration;
+struct CoreMemoryConfiguration;
+
+namespace vmsa {
+
+// What the top byte of an address becomes before it is translated.
+enum class TopByte : std::uint8_t { Keep, Clear, Set };
+
+// How addresses of one table are walked, as the control registers say it.
+struct WalkRangeParameters {
+    bool disabled = true;
+    std::uint64_t tableBase = 0;
+    unsigned inputSize = 0; // address bits that are translated
+    int startLevel = 0;
+    unsigned granuleShift = 12;
+    bool ds52 = false; // 52-bit addresses with the 4 KB or 16 KB granule
+    unsigned outputSizeFromPs = 0; // address bits that PS or IPS allows
+    unsigned outputSize = 0; // the same, as far as the core has them
+    unsigned oaLimit = 48; // address bits that descriptors of this format hold
+
+    MemoryAttributes walkAttributes; // of the table memory
+    std::uint32_t shareability = 0; // field of the control register, for leaves that have none of their own
+    bool bigEndian = false;
+
+    bool hwAccessFlag = false;
+    bool hwDirty = false;
+    bool hierarchicalPermissionsDisabled = false;
+    bool e0pd = false; // unprivileged accesses fault
+    TopByte dataTopByte = TopByte::Keep;
+    TopByte fetchTopByte = TopByte::Keep;
+
+    // Stage 2: where secure tables and outputs lie.
+    bool secureTablesNs = false;
+    bool secureOutputNs = false;
+
+    unsigned stride() const { return granuleShift - 3; }
+    // Log2 of the entries that a contiguous hint joins.
+    unsigned contiguousCount(int level) const;
+    // Sets the granule from a TG0 field; the policy chooses where the core lacks it.
+    void setGranule(std::uint32_t tg0, bool isTg1, const CoreMemoryConfiguration &configuration,
+                    UnpredictablePolicy *policy);
+    // The sizes of output addresses and the limits of input addresses, from the PS field and the DS bit.
+    void setAddressSizes(std::uint32_t ps, bool ds, const CoreMemoryConfiguration &configuration,
+                         const CoreCacheConfiguration &caches);
+    unsigned smallestInputSize(const CoreMemoryConfiguration &configuration) const;
+    unsigned largestInputSize(const CoreMemoryConfiguration &configuration) const;
+    void setWalkAttributes(std::uint32_t sh, std::uint32_t orgn, std::uint32_t irgn, bool cacheable);
+    // The base that a table base register gives, with the alignment that the start level needs.
+    void setTableBase(std::uint64_t ttbr, std::uint32_t registerId, UnpredictablePolicy *policy);
+
+    // Reports about the register contents, made when a walk first uses them.
+    using Warning = std::function<void(UnpredictablePolicy &)>;
+    void warn(Warning warning) { warnings.push_back(std::move(warning)); }
+    void reportWarnings(UnpredictablePolicy *policy);
+
+private:
+    std::vector<Warning> warnings;
+};
+
+// The translation registers of one exception level (EL1&0, EL2 or EL3) and what follows from them. A change counts
+// once derive() has run.
+class TranslationRegisters {
+public:
+    TranslationRegisters(const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches);
+
+    // --- As written -----------------------------------------------------------------------------------
+
+    std::uint64_t ttbr0 = 0;
+    std::uint64_t ttbr1 = 0;
+    std::uint64_t tcr = 0;
+    std::uint64_t mair = 0;
+    std::uint64_t amair = 0;
+
+    std::uint64_t getSctlr() const { return sctlr; }
+    // The enables and the endianness of the walks count at once.
+    void setSctlr(std::uint64_t value);
+
+    // --- Set by the state of the core -----------------------------------------------------------------
+
+    bool is64Bit = false;
+    // EL1&0, and EL2 while it hosts an operating system, have an upper and a lower table and an unprivileged level.
+    bool hasHighRange = true;
+    bool stage1Disable = false; // a hypervisor's control switches stage 1 off
+    bool secureEl2Enabled = false; // that control counts in Secure state too
+    bool secureNoExecFromNs = false;
+    UnpredictablePolicy *policy = nullptr;
+
+    // --- What follows ---------------------------------------------------------------------------------
+
+    void derive();
+
+    bool mmuEnable = false;
+    bool cacheEnable = false;
+    bool icacheEnable = false;
+    bool writeImpliesXn = false;
+    bool epan = false;
+
+    std::uint32_t getAsid() const { return asid; }
+    std::uint32_t asidMask() const { return asidBits == 16 ? 0xffff : 0xff; }
+    bool usesAsids() const { return hasHighRange; }
+
+    // Of the table that an address belongs to; a disabled one between the two.
+    WalkRangeParameters &selectRange(std::uint64_t address);
+    // The upper table, by the bit that the top byte doesn't touch.
+    bool isHighAddress(std::uint64_t address) const { return hasHighRange && (address >> 55 & 1); }
+    std::uint64_t applyTopByte(std::uint64_t address, bool isData) const;
+    const WalkRangeParameters &getRange(unsigned index) const { return ranges[index]; }
+
+    const CoreMemoryConfiguration &configuration;
+    const CoreCacheConfiguration &caches;
+
+private:
+    void deriveRange(unsigned index);
+
+    std::uint64_t sctlr = 0;
+    std::uint32_t asidBits = 8;
+    std::uint32_t asid = 0;
+    WalkRangeParameters ranges[2];
+    WalkRangeParameters noRange;
+};
+
+} // namespace vmsa

@@ -1,0 +1,600 @@
+#include "Memory/VMSA/VMSA.h"
+
+#include "Core/Unpredictable/UnpredictablePolicy.h"
+#include "Memory/VMSA/MaintenanceOperations.h"
+#include "Models/CoreCacheConfiguration.h"
+#include "Models/CoreMemoryConfiguration.h"
+#include "Translator/CoreFeatures.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr bool bit(std::uint64_t value, unsigned number)
+{
+    return value >> number & 1;
+}
+
+constexpr std::uint64_t ones(unsigned bits)
+{
+    return (std::uint64_t{1} << bits) - 1;
+}
+
+enum SecurityState : std::uint32_t { Secure, NonSecure, Root, Realm };
+
+// Bits of HCR_EL2
+enum HcrBit : unsigned { VM = 0, PTW = 2, FB = 9, DC = 12, TGE = 27, CD = 32, ID = 33, FWB = 46 };
+
+std::uint64_t write(std::uint64_t old, std::uint64_t value, const RegisterReset &layout)
+{
+    return (old & ~layout.writable) | (value & layout.writable);
+}
+
+} // namespace
+
+VMSA::VMSA(const std::string &instanceName, const CoreFeatures &features, const CoreCacheConfiguration &caches,
+           const CoreMemoryConfiguration &configuration, std::unique_ptr<VMSAWalkTransactionGenerator> walkGenerator)
+    : CoreMemory(instanceName, features, caches)
+    , configuration(configuration)
+    , translator(configuration, caches, std::move(walkGenerator))
+    , par{configuration.par.value, configuration.par.value}
+{
+}
+
+VMSA::~VMSA()
+{
+    // Mappings refer to the memory system, which is still whole here.
+    translator.invalidateAll();
+}
+
+void VMSA::setUnpredictablePolicy(UnpredictablePolicy *policy)
+{
+    CoreMemory::setUnpredictablePolicy(policy);
+    translator.setPolicy(policy);
+}
+
+void VMSA::reset(bool cold)
+{
+    CoreMemory::reset(cold);
+    for (std::uint32_t bank : {0, 1}) {
+        vmsa::TranslationRegisters &registers = registersOfBank(bank);
+        registers.ttbr0 = (bank ? configuration.ttbr0El1 : configuration.ttbr0El3).value;
+        registers.ttbr1 = bank ? configuration.ttbr1El1.value : 0;
+        registers.tcr = (bank ? configuration.tcrEl1 : configuration.tcrEl3).value;
+        registers.mair = configuration.mair.value;
+        registers.amair = configuration.amair.value;
+        par[bank] = configuration.par.value;
+        dacr[bank] = contextId[bank] = 0;
+    }
+    vmsa::TranslationRegisters &el2 = translator.el2;
+    el2.ttbr0 = configuration.ttbr0El2.value;
+    el2.ttbr1 = configuration.ttbr1El2.value;
+    el2.tcr = configuration.tcrEl2.value;
+    el2.mair = configuration.mair.value;
+    el2.amair = configuration.amair.value;
+    translator.stage2.context.vttbr = configuration.vttbrEl2.value;
+    translator.stage2.context.vtcr = configuration.vtcrEl2.value;
+    translator.deriveAll();
+    translator.invalidateAll();
+    coreMemoryChanged();
+}
+
+// --- The state of the core
+
+std::uint32_t VMSA::currentSecurityState()
+{
+    if (currentExceptionLevel() == 3)
+        return configuration.hasRealms ? Root : Secure;
+    return isRealm() && configuration.hasRealms ? Realm : isNonSecure() ? NonSecure : Secure;
+}
+
+bool VMSA::isEl2Enabled(std::uint32_t securityState) const
+{
+    return features.hasEL2 && (securityState != Secure || translator.stage2.context.secureEl2Enabled);
+}
+
+TranslationRegime VMSA::regimeOf(std::uint32_t level, std::uint32_t securityState) const
+{
+    if (level == 3)
+        return configuration.hasRealms ? TranslationRegime::El3Root : TranslationRegime::El3Secure;
+    // EL0 of an operating system that lives at EL2
+    const bool isHosted = level == 0 && hostExtension && bit(hcr, TGE) && isEl2Enabled(securityState);
+    if (level == 2 || isHosted)
+        return securityState == Realm       ? TranslationRegime::El2Realm
+               : securityState == NonSecure ? TranslationRegime::El2NonSecure
+                                            : TranslationRegime::El2Secure;
+    return securityState == Realm       ? TranslationRegime::El1Realm
+           : securityState == NonSecure ? TranslationRegime::El1NonSecure
+                                        : TranslationRegime::El1Secure;
+}
+
+CoreMemory::RegimeControls VMSA::regimeControls()
+{
+    const vmsa::TranslationRegisters &registers = currentRegisters();
+    return {.alignmentCheck = bit(registers.getSctlr(), 1),
+            .is64Bit = registers.is64Bit,
+            .separateUnprivileged = currentRegime() == regimeOf(0, currentSecurityState())};
+}
+
+std::array<bool, 2> VMSA::changesTopByte(bool isData)
+{
+    const vmsa::TranslationRegisters &registers = currentRegisters();
+    const auto changes = [&](unsigned index) {
+        const vmsa::WalkRangeParameters &range = registers.getRange(index);
+        return (isData ? range.dataTopByte : range.fetchTopByte) != vmsa::TopByte::Keep;
+    };
+    return {changes(0), changes(registers.hasHighRange)};
+}
+
+std::uint64_t VMSA::stripTag(std::uint64_t address)
+{
+    return currentRegisters().applyTopByte(address, false);
+}
+
+bool VMSA::topByteIgnored(std::uint64_t address, bool isData)
+{
+    return changesTopByte(isData)[currentRegisters().isHighAddress(address)];
+}
+
+std::uint32_t VMSA::inputSize(std::uint64_t address, std::uint32_t rangeBit)
+{
+    const vmsa::TranslationRegisters &registers = currentRegisters();
+    return registers.getRange(registers.hasHighRange && bit(address, rangeBit)).inputSize;
+}
+
+std::uint32_t VMSA::currentAddressSize()
+{
+    return currentRegisters().is64Bit ? 64 : 32;
+}
+
+bool VMSA::matchesContextId(std::uint32_t value)
+{
+    return currentExceptionLevel() < 2 && exceptionLevelOf(currentRegime()) == 1 && contextId[isNonSecure()] == value;
+}
+
+void VMSA::writeControls(vmsa::TranslationRegisters &registers, std::uint64_t sctlr)
+{
+    if (registers.getSctlr() == sctlr)
+        return;
+    registers.setSctlr(sctlr);
+    if (&registers == &translator.el2) {
+        translator.stage2.context.bigEndian = bit(sctlr, 25);
+        translator.stage2.context.derive();
+    }
+    applyRegimeControls();
+    translationChanged();
+}
+
+void VMSA::writeSctlr(std::uint64_t value, std::uint32_t bank)
+{
+    writeControls(registersOfBank(bank), value);
+}
+
+void VMSA::writeSctlrEl2(std::uint64_t value)
+{
+    writeControls(translator.el2, value);
+}
+
+void VMSA::writeHcr(std::uint64_t value)
+{
+    if (hcr == value)
+        return;
+    vmsa::VirtualisationContext &context = translator.stage2.context;
+    if (bit(value, DC) && getUnpredictablePolicy() && translator.el1.mmuEnable)
+        getUnpredictablePolicy()->defaultCacheableMmuOn();
+    hcr = value;
+    context.enabled = bit(value, VM) || bit(value, DC);
+    context.defaultCacheable = bit(value, DC);
+    context.protectedTableWalk = bit(value, PTW);
+    context.dataCacheEnabled = !bit(value, CD);
+    context.instructionCacheEnabled = !bit(value, ID);
+    context.forcedWriteBack = bit(value, FWB);
+    translator.el1.stage1Disable = bit(value, DC) || bit(value, TGE);
+    translator.invalidateFlatEntries();
+    applyRegimeControls();
+    translationChanged();
+}
+
+void VMSA::setHostExtensionEnabled(bool on)
+{
+    if (hostExtension == on)
+        return;
+    hostExtension = on;
+    translator.el2.hasHighRange = on;
+    translator.el2.derive();
+    applyRegimeControls();
+    translationChanged();
+}
+
+void VMSA::setSecureEl2Enabled(bool on)
+{
+    vmsa::VirtualisationContext &context = translator.stage2.context;
+    if (context.secureEl2Enabled == on)
+        return;
+    context.secureEl2Enabled = translator.el1.secureEl2Enabled = on;
+    context.derive();
+    translationChanged();
+}
+
+void VMSA::setLevelWidth(std::uint32_t exceptionLevel, bool is64Bit)
+{
+    vmsa::TranslationRegisters &registers = translator.registersOfLevel(exceptionLevel);
+    if (registers.is64Bit == is64Bit)
+        return;
+    registers.is64Bit = is64Bit;
+    if (exceptionLevel == 3)
+        registers.hasHighRange = !is64Bit;
+    registers.derive();
+    applyRegimeControls();
+    translationChanged();
+}
+
+void VMSA::dropAllMappings()
+{
+    translator.forEachEntry([](TLBEntry &entry) { entry.dropMappings(); });
+}
+
+// --- Translation
+
+MappingRequest VMSA::currentRequest()
+{
+    return {.exceptionLevel = static_cast<std::uint8_t>(currentExceptionLevel()),
+            .securityState = static_cast<std::uint8_t>(currentSecurityState()),
+            .context = static_cast<std::uint8_t>(getViewIndex())};
+}
+
+vmsa::TranslationRequest VMSA::makeRequest(std::uint64_t address, const MappingRequest &request)
+{
+    const TranslationRegime regime = regimeOf(request.exceptionLevel, request.securityState);
+    const bool hasVmid = exceptionLevelOf(regime) == 1 && isEl2Enabled(request.securityState);
+    return {.address = address,
+            .regime = regime,
+            .asid = static_cast<std::int32_t>(translator.registersOf(regime).getAsid()),
+            .vmid = hasVmid ? translator.stage2.context.getVmid() : 0,
+            .isData = request.isData,
+            .privileged = request.isPrivileged(),
+            .pan = request.pan,
+            .debug = request.debug,
+            .noHardwareUpdate = request.debug};
+}
+
+VMSAInvalidMemoryMapping *VMSA::invalidMapping(const MappingRequest &request)
+{
+    for (const auto &mapping : invalidMappings)
+        if (mapping->getRequest() == request)
+            return mapping.get();
+    invalidMappings.push_back(std::make_unique<VMSAInvalidMemoryMapping>(*this, request));
+    return invalidMappings.back().get();
+}
+
+qx::MemoryMapping *VMSA::getMapping(std::uint64_t address, const MappingRequest &request)
+{
+    TLBEntry *entry = translator.translate(makeRequest(address, request));
+    if (entry->accessFault.status != NO_FAULT) {
+        VMSAInvalidMemoryMapping *mapping = invalidMapping(request);
+        // Stage 1 has the say where it refuses an access that stage 2 can't translate.
+        const bool onlyStage2 = entry->registers && entry->accessFault.stage == 2;
+        mapping->set(entry->accessFault, onlyStage2 ? entry->permissions(request.pan).stage1 : Permission::All,
+                     entry->level);
+        entry->release();
+        return mapping;
+    }
+
+    VMSAMemoryMapping *mapping
+        = entry->findMapping([&](VMSAMemoryMapping *other) { return other->getRequest() == request; });
+    if (mapping)
+        return mapping;
+
+    UnpredictablePolicy *policy = getUnpredictablePolicy();
+    if (request.exclusive && policy) {
+        const MemoryAttributes attributes = entry->dataAttributes();
+        const std::uint32_t choice = !attributes.isNormal() ? policy->exclusiveToNonNormal(address)
+                                     : !(attributes.inner & MemoryAttributes::WriteBack)
+                                         ? policy->exclusiveToNonWriteback(address)
+                                         : 0;
+        if (choice) {
+            FaultInfo fault(choice == 1 ? ABT_EXCLUSIVE_UNSUPPORTED : ABT_EXTERN, entry->hasStage2 ? 2 : 1,
+                            entry->level);
+            VMSAInvalidMemoryMapping *refused = invalidMapping(request);
+            refused->set(fault, entry->permissions(request.pan).stage1, entry->level);
+            return refused;
+        }
+    }
+    return new VMSAMemoryMapping(*this, *entry, request);
+}
+
+qx::MemoryMapping *VMSA::translateFetch(std::uint64_t address, bool debug)
+{
+    MappingRequest request = currentRequest();
+    request.isData = false;
+    request.debug = debug;
+    return getMapping(address, request);
+}
+
+qx::MemoryMapping *VMSA::translateData(std::uint64_t address, bool unprivileged, bool exclusive, bool debug,
+                                       std::uint32_t, std::uint32_t, bool asEl2)
+{
+    MappingRequest request = currentRequest();
+    request.exclusive = exclusive;
+    request.debug = debug;
+    if (asEl2)
+        request.exceptionLevel = 2;
+    else if (unprivileged && regimeControls().separateUnprivileged && !uaoIsSet())
+        request.exceptionLevel = 0;
+    else if (panIsSet() && request.isPrivileged())
+        request.pan = features.hasEnhancedPan && currentRegisters().epan ? PanMode::Enhanced : PanMode::On;
+    return getMapping(address, request);
+}
+
+qx::MemoryMapping *VMSA::translateForDebug(std::uint64_t address, std::uint32_t exceptionLevel,
+                                           std::uint32_t securityState)
+{
+    return getMapping(address, {.exceptionLevel = static_cast<std::uint8_t>(exceptionLevel),
+                                .securityState = static_cast<std::uint8_t>(securityState),
+                                .debug = true});
+}
+
+bool VMSA::updateDirtyState(std::uint64_t address, const MappingRequest &request, std::uint32_t kind)
+{
+    vmsa::TranslationRequest walk = makeRequest(address, request);
+    walk.access = kind == qx::WriteAccess ? vmsa::TranslationAccess::Write : vmsa::TranslationAccess::ReadWrite;
+    TLBEntry *entry = translator.translate(walk);
+    if (entry->accessFault.status == NO_FAULT)
+        return true;
+    reportFault(request.isData, address, entry->accessFault, true);
+    entry->release();
+    return false;
+}
+
+void VMSA::reportFault(bool isData, std::uint64_t address, const FaultInfo &fault, bool isWrite)
+{
+    FaultInfo &record = faultInfo();
+    record = fault;
+    record.address = address;
+    record.isWrite = isWrite;
+    record.isData = isData;
+    record.isLongDescriptor = usesLongDescriptorFormat();
+}
+
+bool VMSA::isSynchronousAbort(bool isData, bool isWrite, const MemoryAttributes &attributes) const
+{
+    using Kind = ExternalAbortKind;
+    Kind kind;
+    if (isData) {
+        constexpr Kind device[]
+            = {Kind::StronglyOrderedRead, Kind::DeviceRead, Kind::DeviceNGreRead, Kind::DeviceGreRead};
+        kind = !attributes.isNormal()     ? device[attributes.type]
+               : attributes.isWriteBack() ? Kind::NormalRead
+               : attributes.isCacheable() ? Kind::NormalWriteThroughRead
+                                          : Kind::NormalNonCacheableRead;
+        kind = static_cast<Kind>(static_cast<std::uint32_t>(kind) + isWrite); // each write follows its read
+    } else {
+        constexpr Kind device[]
+            = {Kind::FetchStronglyOrdered, Kind::FetchDevice, Kind::FetchDeviceNGre, Kind::FetchDeviceGre};
+        kind = !attributes.isNormal()     ? device[attributes.type]
+               : attributes.isWriteBack() ? Kind::Fetch
+               : attributes.isCacheable() ? Kind::FetchWriteThrough
+                                          : Kind::FetchNonCacheable;
+    }
+    return configuration.abortClass(kind).synchronous;
+}
+
+// --- Translation registers
+
+void VMSA::registersWritten(vmsa::TranslationRegisters &registers)
+{
+    constexpr std::uint32_t translationKey = 18;
+    registerWork.post(translationKey, [this, &registers] {
+        const std::uint32_t oldAsid = registers.getAsid();
+        const std::array<bool, 2> oldTopByte = changesTopByte(true);
+        registers.derive();
+        if (registers.getAsid() != oldAsid)
+            translator.revokeAsidMappings(static_cast<std::int32_t>(oldAsid));
+        if (changesTopByte(true) != oldTopByte)
+            translationChanged();
+    });
+}
+
+void VMSA::stage2RegistersWritten()
+{
+    constexpr std::uint32_t vmidKey = 19;
+    registerWork.post(vmidKey, [this] {
+        vmsa::VirtualisationContext &context = translator.stage2.context;
+        const std::uint32_t oldVmid = context.getVmid();
+        context.derive();
+        if (context.getVmid() != oldVmid)
+            dropAllMappings();
+    });
+}
+
+void VMSA::setTTBR0_64(std::uint64_t value, std::uint32_t bank)
+{
+    vmsa::TranslationRegisters &registers = registersOfBank(bank);
+    registers.ttbr0 = write(registers.ttbr0, value, bank ? configuration.ttbr0El1 : configuration.ttbr0El3);
+    registersWritten(registers);
+}
+
+void VMSA::setTTBR1_64(std::uint64_t value, std::uint32_t bank)
+{
+    vmsa::TranslationRegisters &registers = registersOfBank(bank);
+    registers.ttbr1 = write(registers.ttbr1, value, bank ? configuration.ttbr1El1 : configuration.ttbr1Secure);
+    registersWritten(registers);
+}
+
+void VMSA::setTCR(std::uint64_t value, std::uint32_t bank)
+{
+    vmsa::TranslationRegisters &registers = registersOfBank(bank);
+    registers.tcr = write(registers.tcr, value, bank ? configuration.tcrEl1 : configuration.tcrEl3);
+    registersWritten(registers);
+}
+
+void VMSA::setMAIR64(std::uint64_t value, std::uint32_t bank)
+{
+    vmsa::TranslationRegisters &registers = registersOfBank(bank);
+    registers.mair = write(registers.mair, value, configuration.mair);
+}
+
+void VMSA::setAMAIR(std::uint64_t value, std::uint32_t bank)
+{
+    vmsa::TranslationRegisters &registers = registersOfBank(bank);
+    registers.amair = write(registers.amair, value, configuration.amair);
+}
+
+void VMSA::setPAR64(std::uint64_t value, std::uint32_t bank)
+{
+    par[bank & 1] = write(par[bank & 1], value, configuration.par);
+}
+
+void VMSA::setTTBR0_EL2(std::uint64_t value)
+{
+    translator.el2.ttbr0 = write(translator.el2.ttbr0, value, configuration.ttbr0El2);
+    registersWritten(translator.el2);
+}
+
+void VMSA::setTTBR1_EL2(std::uint64_t value)
+{
+    translator.el2.ttbr1 = write(translator.el2.ttbr1, value, configuration.ttbr1El2);
+    registersWritten(translator.el2);
+}
+
+void VMSA::setTCR_EL2(std::uint64_t value)
+{
+    translator.el2.tcr = write(translator.el2.tcr, value, configuration.tcrEl2);
+    registersWritten(translator.el2);
+}
+
+void VMSA::setMAIR_EL2(std::uint64_t value)
+{
+    translator.el2.mair = write(translator.el2.mair, value, configuration.mair);
+}
+
+void VMSA::setAMAIR_EL2(std::uint64_t value)
+{
+    translator.el2.amair = write(translator.el2.amair, value, configuration.amair);
+}
+
+void VMSA::setVTTBR(std::uint64_t value)
+{
+    translator.stage2.context.vttbr = write(translator.stage2.context.vttbr, value, configuration.vttbrEl2);
+    stage2RegistersWritten();
+}
+
+void VMSA::setVTCR(std::uint64_t value)
+{
+    translator.stage2.context.vtcr = write(translator.stage2.context.vtcr, value, configuration.vtcrEl2);
+    stage2RegistersWritten();
+}
+
+// --- TLB maintenance
+
+void VMSA::maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bool nonSecure, bool nXS)
+{
+    const std::uint32_t securityState = isRealm() && configuration.hasRealms ? Realm : nonSecure ? NonSecure : Secure;
+    const bool isHosted
+        = operation.target == TlbiOperation::El1 && hostExtension && bit(hcr, TGE) && isEl2Enabled(securityState);
+    const unsigned level = operation.target == TlbiOperation::El3               ? 3
+                           : operation.target == TlbiOperation::El2 || isHosted ? 2
+                                                                                : 1;
+
+    TLBInvalidateData data;
+    TLBInvalidateRequest &request = data.request;
+    request.regime = regimeOf(level, securityState);
+    request.xsOnly = nXS;
+    data.lastLevelOnly = operation.lastLevelOnly;
+    data.stage1 = operation.target != TlbiOperation::Stage2;
+    data.stage2 = operation.target == TlbiOperation::Stage2 || operation.target == TlbiOperation::El1AllVmids
+                  || operation.target == TlbiOperation::El1WithStage2;
+    request.byVmid = level == 1 && operation.target != TlbiOperation::El1AllVmids;
+    request.vmid = isEl2Enabled(securityState) ? translator.stage2.context.getVmid() : 0;
+    request.byAsid = operation.byAsid && translator.registersOf(request.regime).usesAsids();
+    request.asid = static_cast<std::int32_t>(operand >> 48 & translator.registersOf(request.regime).asidMask());
+
+    if (operation.byAddress) {
+        request.match = TLBInvalidateRequest::InputAddress;
+        const bool isVirtual = data.stage1;
+        request.ipaNonSecure = !isVirtual && (securityState != Secure || bit(operand, 63));
+        const std::uint32_t granule = operand >> 46 & 3;
+        if (operation.isRange) {
+            constexpr unsigned shifts[] = {12, 12, 14, 16};
+            const std::uint64_t base = operand & ones(37);
+            const std::uint64_t signedBase = isVirtual && bit(base, 36) ? base | ~ones(37) : base;
+            const std::uint64_t scale = operand >> 44 & 3, number = operand >> 39 & 31;
+            request.first = signedBase << shifts[granule];
+            request.last = request.first + ((number + 1) << (5 * scale + 1 + shifts[granule])) - 1;
+            if (request.last < request.first)
+                request.last = ~std::uint64_t{0};
+        } else {
+            const std::uint64_t page = operand & ones(isVirtual ? 44 : 40);
+            request.first = request.last = (isVirtual && bit(page, 43) ? page | ~ones(44) : page) << 12;
+        }
+        if (configuration.ttlHint && granule)
+            request.levelHint = static_cast<int>(operand >> (operation.isRange ? 37 : 44) & 3);
+    }
+
+    // A hypervisor can make every operation of its guest reach the other cores, which may run it too.
+    const bool isForced = bit(hcr, FB) && currentExceptionLevel() < 2 && isEl2Enabled(securityState);
+    const bool isBroadcast = operation.scope != TlbiOperation::Local || isForced;
+    constexpr std::uint32_t maintenanceKey = 24;
+    maintenance.post(maintenanceKey, [this, data, isBroadcast] {
+        if (isBroadcast && broadcastPartner)
+            broadcastPartner->broadcastTlbInvalidate(data);
+        invalidateTlbLocal(data);
+    });
+}
+
+void VMSA::invalidateTlbLocal(const TLBInvalidateData &data)
+{
+    if (data.stage1)
+        translator.invalidateStage1(data.request, data.lastLevelOnly);
+    if (data.stage2)
+        translator.invalidateStage2(data.request, data.lastLevelOnly);
+}
+
+// --- Address translation instructions
+
+bool VMSA::translateAddress(const AtOperation &operation, std::uint64_t address, bool nonSecure)
+{
+    const std::uint32_t securityState = operation.exceptionLevel == 3 ? (configuration.hasRealms ? Root : Secure)
+                                        : isRealm() && configuration.hasRealms ? Realm
+                                        : nonSecure                            ? NonSecure
+                                                                               : Secure;
+    vmsa::TranslationRequest request
+        = makeRequest(address, {.exceptionLevel = operation.exceptionLevel,
+                                .securityState = static_cast<std::uint8_t>(securityState)});
+    request.access = vmsa::TranslationAccess::Instruction;
+    request.stage1Only = !operation.withStage2;
+    if (operation.obeysPan && panIsSet())
+        request.pan = PanMode::On;
+
+    TLBEntry *entry = translator.translate(request);
+    FaultInfo fault = entry->accessFault;
+    if (fault.status == NO_FAULT) {
+        const std::uint8_t needed
+            = Permission::forLevel(operation.isWrite ? Permission::Write : Permission::Read, request.privileged);
+        const AccessPermissions permissions = entry->permissions(request.pan, true);
+        if (!permissions.allow(needed))
+            fault = entry->permissionFault(permissions, needed);
+    }
+
+    bool isPerformed = true;
+    if (fault.status != NO_FAULT) {
+        // What a hypervisor would have to mend is its own business where it runs the instruction itself.
+        isPerformed = !fault.isExternalAbort() || (fault.stage == 2 && currentExceptionLevel() < 2);
+        if (!isPerformed)
+            reportFault(true, address, fault, true);
+        fault.isLongDescriptor = true;
+        par[1] = fault.getPARFault();
+    } else {
+        const MemoryAttributes attributes = request.stage1Only ? entry->getStage1Attributes() : entry->dataAttributes();
+        const std::uint64_t output = request.stage1Only ? entry->ipaOf(address) : entry->outputAddress(address);
+        const PhysicalSpace space = request.stage1Only ? entry->ipaPas : entry->pas;
+        constexpr std::uint64_t shareabilityCodes[] = {0, 3, 2};
+        par[1] = (output & ones(caches.physicalAddressBits) & ~ones(12))
+                 | shareabilityCodes[attributes.shareability] << 7
+                 | std::uint64_t{space == PhysicalSpace::NonSecure} << 9 | std::uint64_t{1} << 11
+                 | std::uint64_t{encodeAttributeByte(attributes)} << 56;
+    }
+    if (!entry->owner)
+        entry->release();
+    return isPerformed;
+}

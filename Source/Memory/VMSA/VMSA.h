@@ -1,0 +1,130 @@
+#pragma once
+
+#include "Memory/CoreMemory.h"
+#include "Memory/VMSA/AddressTranslator.h"
+#include "Memory/VMSA/MemoryVMSAInterface.h"
+#include "Memory/VMSA/TLBInvalidateData.h"
+#include "Memory/VMSA/VMSAMemoryMapping.h"
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+struct CoreMemoryConfiguration;
+
+// The memory system of a core with an MMU.
+class VMSA final : public CoreMemory, public MemoryVMSAInterface {
+public:
+    VMSA(const std::string &instanceName, const CoreFeatures &features, const CoreCacheConfiguration &caches,
+         const CoreMemoryConfiguration &configuration, std::unique_ptr<VMSAWalkTransactionGenerator> walkGenerator);
+    ~VMSA() override;
+
+    const CoreMemoryConfiguration &configuration;
+
+    vmsa::AddressTranslator &getTranslator() { return translator; }
+    // Other cores get the maintenance that concerns them through it. Null: none do.
+    void setBroadcastPartner(BroadcastTlbMaintenance *partner) { broadcastPartner = partner; }
+
+    // MemoryInterface
+    MemoryVMSAInterface *getVMSAInterface() override { return this; }
+    void setUnpredictablePolicy(UnpredictablePolicy *policy) override;
+    void reset(bool cold) override;
+    std::uint32_t currentSecurityState() override;
+    std::uint64_t stripTag(std::uint64_t address) override;
+    bool topByteIgnored(std::uint64_t address, bool isData) override;
+    std::uint32_t inputSize(std::uint64_t address, std::uint32_t rangeBit) override;
+    bool usesLongDescriptorFormat() override { return true; }
+    void writeSctlr(std::uint64_t value, std::uint32_t bank) override;
+    void writeSctlrEl2(std::uint64_t value) override;
+    void writeHcr(std::uint64_t value) override;
+    void setHostExtensionEnabled(bool on) override;
+    void setSecureEl2Enabled(bool on) override;
+    void setLevelWidth(std::uint32_t exceptionLevel, bool is64Bit) override;
+    void writeContextId(std::uint32_t value, std::uint32_t bank) override { contextId[bank & 1] = value; }
+    std::uint32_t readContextId(std::uint32_t bank) override { return contextId[bank & 1]; }
+    bool matchesContextId(std::uint32_t value) override;
+    void dropAllMappings() override;
+    void revalidateWatchpoints() override { dropAllMappings(); }
+
+    // MemorySystem
+    qx::MemoryMapping *translateFetch(std::uint64_t address, bool debug) override;
+    qx::MemoryMapping *translateData(std::uint64_t address, bool unprivileged, bool exclusive, bool debug,
+                                     std::uint32_t atomicKind, std::uint32_t kind, bool asEl2) override;
+    qx::MemoryMapping *translateForDebug(std::uint64_t address, std::uint32_t exceptionLevel,
+                                         std::uint32_t securityState) override;
+    std::uint32_t currentAddressSize() override;
+
+    // MemoryVMSAInterface
+    std::uint64_t getTTBR0_64(std::uint32_t bank) override { return registersOfBank(bank).ttbr0; }
+    void setTTBR0_64(std::uint64_t value, std::uint32_t bank) override;
+    std::uint64_t getTTBR1_64(std::uint32_t bank) override { return registersOfBank(bank).ttbr1; }
+    void setTTBR1_64(std::uint64_t value, std::uint32_t bank) override;
+    std::uint64_t getTCR(std::uint32_t bank) override { return registersOfBank(bank).tcr; }
+    void setTCR(std::uint64_t value, std::uint32_t bank) override;
+    std::uint64_t getMAIR64(std::uint32_t bank) override { return registersOfBank(bank).mair; }
+    void setMAIR64(std::uint64_t value, std::uint32_t bank) override;
+    std::uint64_t getAMAIR(std::uint32_t bank) override { return registersOfBank(bank).amair; }
+    void setAMAIR(std::uint64_t value, std::uint32_t bank) override;
+    std::uint64_t getPAR64(std::uint32_t bank) override { return par[bank & 1]; }
+    void setPAR64(std::uint64_t value, std::uint32_t bank) override;
+    std::uint32_t getDACR(std::uint32_t bank) override { return dacr[bank & 1]; }
+    void setDACR(std::uint32_t value, std::uint32_t bank) override { dacr[bank & 1] = value; }
+    std::uint64_t getTTBR0_EL2() override { return translator.el2.ttbr0; }
+    void setTTBR0_EL2(std::uint64_t value) override;
+    std::uint64_t getTTBR1_EL2() override { return translator.el2.ttbr1; }
+    void setTTBR1_EL2(std::uint64_t value) override;
+    std::uint64_t getTCR_EL2() override { return translator.el2.tcr; }
+    void setTCR_EL2(std::uint64_t value) override;
+    std::uint64_t getMAIR_EL2() override { return translator.el2.mair; }
+    void setMAIR_EL2(std::uint64_t value) override;
+    std::uint64_t getAMAIR_EL2() override { return translator.el2.amair; }
+    void setAMAIR_EL2(std::uint64_t value) override;
+    std::uint64_t getVTTBR() override { return translator.stage2.context.vttbr; }
+    void setVTTBR(std::uint64_t value) override;
+    std::uint64_t getVTCR() override { return translator.stage2.context.vtcr; }
+    void setVTCR(std::uint64_t value) override;
+    void maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bool nonSecure, bool nXS) override;
+    bool translateAddress(const AtOperation &operation, std::uint64_t address, bool nonSecure) override;
+
+    // --- For mappings ---------------------------------------------------------------------------------
+
+    // The mapping of an address for the current context; the invalid one of the request when the translation fails.
+    qx::MemoryMapping *getMapping(std::uint64_t address, const MappingRequest &request);
+    // Makes a store possible that waits for the page to be marked as written; false when it faulted.
+    bool updateDirtyState(std::uint64_t address, const MappingRequest &request, std::uint32_t kind);
+    void reportFault(bool isData, std::uint64_t address, const FaultInfo &fault, bool isWrite);
+    bool isSynchronousAbort(bool isData, bool isWrite, const MemoryAttributes &attributes) const;
+    // Exclusive accesses are watched by the memory itself too.
+    bool busMonitorsExclusives() const { return false; }
+
+    // --- For the other cores of the cluster -----------------------------------------------------------
+
+    void invalidateTlbLocal(const TLBInvalidateData &data);
+
+private:
+    RegimeControls regimeControls() override;
+    std::array<bool, 2> changesTopByte(bool isData) override;
+
+    TranslationRegime regimeOf(std::uint32_t level, std::uint32_t securityState) const;
+    TranslationRegime currentRegime() { return regimeOf(currentExceptionLevel(), currentSecurityState()); }
+    vmsa::TranslationRegisters &currentRegisters() { return translator.registersOf(currentRegime()); }
+    vmsa::TranslationRegisters &registersOfBank(std::uint32_t bank) { return bank ? translator.el1 : translator.el3; }
+    bool isEl2Enabled(std::uint32_t securityState) const;
+
+    MappingRequest currentRequest();
+    vmsa::TranslationRequest makeRequest(std::uint64_t address, const MappingRequest &request);
+    VMSAInvalidMemoryMapping *invalidMapping(const MappingRequest &request);
+
+    void registersWritten(vmsa::TranslationRegisters &registers);
+    void stage2RegistersWritten();
+    void writeControls(vmsa::TranslationRegisters &registers, std::uint64_t sctlr);
+
+    vmsa::AddressTranslator translator;
+    BroadcastTlbMaintenance *broadcastPartner = nullptr;
+    std::vector<std::unique_ptr<VMSAInvalidMemoryMapping>> invalidMappings;
+    std::uint64_t hcr = 0;
+    bool hostExtension = false;
+    std::uint64_t par[2] = {};
+    std::uint32_t dacr[2] = {};
+    std::uint32_t contextId[2] = {};
+};

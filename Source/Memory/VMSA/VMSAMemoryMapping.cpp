@@ -1,0 +1,273 @@
+#include "Memory/VMSA/VMSAMemoryMapping.h"
+
+#include "Bus/TransactionResult.h"
+#include "Core/Unpredictable/UnpredictablePolicy.h"
+#include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
+#include "Memory/VMSA/VMSA.h"
+#include "Models/CoreCacheConfiguration.h"
+#include "Models/CoreMemoryConfiguration.h"
+
+namespace {
+
+using qx::AccessCheck;
+
+// Operations that a mapping can be asked about; see MemoryMapping::checkOperation.
+enum Operation : std::uint32_t { ZeroBlock = 1 };
+
+std::uint8_t permissionFor(const MappingRequest &request, std::uint32_t kind)
+{
+    using namespace Permission;
+    if (!request.isData)
+        return forLevel(Execute, request.isPrivileged());
+    const std::uint8_t needed = kind == qx::ReadAccess ? Read : kind == qx::WriteAccess ? Write : Read | Write;
+    return forLevel(needed, request.isPrivileged());
+}
+
+// One half of the bus's memory attributes. A cache that allocates for the other direction only is marked so.
+std::uint32_t busCaching(const MemoryAttributes &attributes, std::uint32_t word, std::uint32_t kind)
+{
+    using Bus = qx::MemoryAttributes;
+    if (!attributes.isNormal())
+        return attributes.type == MemoryAttributes::DeviceNGnRnE ? 0u : std::uint32_t{Bus::Bufferable};
+    if (!(word & MemoryAttributes::KindMask))
+        return Bus::Modifiable | Bus::Bufferable;
+    std::uint32_t result = Bus::Modifiable;
+    if (word & MemoryAttributes::WriteBack)
+        result |= Bus::Bufferable;
+    const bool readAllocate = word & MemoryAttributes::ReadAllocate,
+               writeAllocate = word & MemoryAttributes::WriteAllocate;
+    if (kind == qx::ReadAccess ? readAllocate : !writeAllocate || readAllocate)
+        result |= Bus::ReadAllocate;
+    if (kind == qx::ReadAccess ? !readAllocate || writeAllocate : writeAllocate)
+        result |= Bus::WriteAllocate;
+    return result;
+}
+
+} // namespace
+
+VMSAMemoryMapping::VMSAMemoryMapping(VMSA &memorySystem, TLBEntry &entry, const MappingRequest &request)
+    : memorySystem(memorySystem)
+    , entry(&entry)
+    , request(request)
+    , attributes(request.isData ? entry.dataAttributes() : entry.instructionAttributes())
+    , permissions(entry.permissions(request.pan))
+    , readAttributes(makeAttributes(qx::ReadAccess))
+    , writeAttributes(makeAttributes(qx::WriteAccess))
+{
+    entry.addMapping(this);
+}
+
+VMSAMemoryMapping::~VMSAMemoryMapping()
+{
+    if (entry)
+        entry->removeMapping(this);
+}
+
+void VMSAMemoryMapping::entryReleased()
+{
+    entry = nullptr;
+    delete this;
+}
+
+qx::MemoryAttributes VMSAMemoryMapping::makeAttributes(std::uint32_t kind) const
+{
+    using Bus = qx::MemoryAttributes;
+    Bus result;
+    result.masterId = memorySystem.getBusMasterId();
+    std::uint32_t &word = result.attributes;
+    word = busCaching(attributes, attributes.inner, kind)
+           | busCaching(attributes, attributes.outer, kind) << Bus::outerShift | attributes.shareability << 8;
+    if (attributes.type == MemoryAttributes::DeviceNGRE || attributes.type == MemoryAttributes::DeviceGRE)
+        word |= Bus::DeviceReordering;
+    if (attributes.type == MemoryAttributes::DeviceGRE)
+        word |= Bus::DeviceGathering;
+    if (attributes.inner & MemoryAttributes::Transient)
+        word |= Bus::InnerTransient;
+    if (attributes.outer & MemoryAttributes::Transient)
+        word |= Bus::OuterTransient;
+    if (request.isPrivileged())
+        word |= Bus::Privileged;
+    if (entry->pas == PhysicalSpace::NonSecure || entry->pas == PhysicalSpace::Realm)
+        word |= Bus::NonSecure;
+    if (entry->pas >= PhysicalSpace::Root)
+        word |= Bus::ExtendedSecurity;
+    if (!request.isData)
+        word |= Bus::Instruction;
+    if (request.debug)
+        word |= Bus::Debug;
+    if (request.exclusive && memorySystem.busMonitorsExclusives())
+        word |= Bus::Exclusive;
+    return result;
+}
+
+const qx::MemoryAttributes *VMSAMemoryMapping::getTransactionAttributes(std::uint32_t kind) const
+{
+    return kind == qx::ReadAccess ? &readAttributes : kind == qx::WriteAccess ? &writeAttributes : nullptr;
+}
+
+std::uint8_t VMSAMemoryMapping::requiredPermission(std::uint32_t kind) const
+{
+    return permissionFor(request, kind);
+}
+
+bool VMSAMemoryMapping::allowsDirectAccess(std::uint32_t kind, std::uint32_t &vetoFlags) const
+{
+    // The sign of an allocation-tag check
+    constexpr std::uint32_t tagFlags = 0x3000;
+    vetoFlags |= tagFlags;
+    if (!attributes.isNormal())
+        vetoFlags |= qx::AccessFlags::nonFaulting | qx::AccessFlags::needsNormalMemory;
+    if (request.isData && request.exclusive)
+        return false;
+    return request.debug || permissions.allow(requiredPermission(kind));
+}
+
+bool VMSAMemoryMapping::checkDirectAccess(std::uint32_t kind, std::uint32_t &flags, std::uint64_t address)
+{
+    if ((flags & qx::AccessFlags::unaligned) && unalignedFaults(address))
+        return false;
+    if ((flags & qx::AccessFlags::needsNormalMemory) && !attributes.isNormal())
+        return false;
+    std::uint32_t ignored = 0;
+    return allowsDirectAccess(kind, ignored);
+}
+
+bool VMSAMemoryMapping::unalignedFaults(std::uint64_t address) const
+{
+    if (attributes.isNormal() || request.debug)
+        return false;
+    const UnpredictablePolicy *policy = memorySystem.getUnpredictablePolicy();
+    const bool strongly = attributes.type == MemoryAttributes::DeviceNGnRnE;
+    if (!policy)
+        return strongly ? memorySystem.caches.checkUnalignedStronglyOrdered : memorySystem.caches.checkUnalignedDevice;
+    auto &decision = const_cast<UnpredictablePolicy &>(*policy);
+    const std::uint64_t word = readAttributes.attributes;
+    return strongly ? decision.unalignedToStronglyOrdered(address, 1, word)
+                    : decision.unalignedToDevice(address, 1, word);
+}
+
+std::uint32_t VMSAMemoryMapping::checkPolicyFault(std::uint64_t address, std::uint32_t kind)
+{
+    if (!unalignedFaults(address))
+        return 0;
+    const FaultInfo fault = entry->alignmentFault();
+    memorySystem.reportFault(request.isData, address, fault, kind != qx::ReadAccess);
+    return fault.stage;
+}
+
+AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t elementSizeLog2,
+                                           std::uint64_t &stopAddress, std::uint32_t count, std::uint32_t flags)
+{
+    if (request.debug)
+        return AccessCheck::Proceed;
+    stopAddress = address;
+    if ((flags & qx::AccessFlags::unaligned) && checkPolicyFault(address, kind))
+        return AccessCheck::Stopped;
+    if (!attributes.isNormal()) {
+        if (flags & qx::AccessFlags::nonFaulting)
+            return AccessCheck::Stopped;
+        if (flags & qx::AccessFlags::needsNormalMemory) {
+            memorySystem.reportFault(request.isData, address, entry->alignmentFault(), kind != qx::ReadAccess);
+            return AccessCheck::Stopped;
+        }
+    }
+
+    const std::uint8_t needed = requiredPermission(kind);
+    if (!permissions.allow(needed)) {
+        if (flags & qx::AccessFlags::nonFaulting)
+            return AccessCheck::Stopped;
+        if (entry->allowedWithDirtyUpdate(needed, request.pan)) {
+            // The walk that notes the write ends this mapping.
+            if ((flags & qx::AccessFlags::probe) || memorySystem.updateDirtyState(address, request, kind))
+                return flags & qx::AccessFlags::probe ? AccessCheck::Proceed : AccessCheck::Retry;
+            return AccessCheck::Stopped;
+        }
+        // An atomic access that could at least read is refused as a write.
+        const bool isWrite = kind == qx::WriteAccess
+                             || (kind != qx::ReadAccess && permissions.allow(permissionFor(request, qx::ReadAccess)));
+        memorySystem.reportFault(request.isData, address, entry->permissionFault(permissions, needed), isWrite);
+        return AccessCheck::Stopped;
+    }
+
+    if (request.exclusive && !(flags & qx::AccessFlags::probe)) {
+        const std::uint32_t size = count << elementSizeLog2;
+        const bool shareable = attributes.shareability != MemoryAttributes::NonShareable;
+        if (kind == qx::ReadAccess)
+            memorySystem.getExclusiveMonitor().markExclusive(getOutputAddress(address), size, shareable);
+        else if (!memorySystem.getExclusiveMonitor().checkStoreExclusive(getOutputAddress(address), size, shareable))
+            return AccessCheck::StoreExclusiveFails;
+    }
+    return AccessCheck::Proceed;
+}
+
+AccessCheck VMSAMemoryMapping::checkOperation(std::uint64_t address, std::uint32_t, std::uint32_t operation)
+{
+    // Zeroing is a write; maintenance and preloads of unprivileged code need read permission.
+    const std::uint8_t needed = operation == ZeroBlock   ? permissionFor(request, qx::WriteAccess)
+                                : request.isPrivileged() ? std::uint8_t{0}
+                                                         : permissionFor(request, qx::ReadAccess);
+    if (permissions.allow(needed))
+        return AccessCheck::Proceed;
+    memorySystem.reportFault(request.isData, address, entry->permissionFault(permissions, needed), true);
+    return AccessCheck::Stopped;
+}
+
+bool VMSAMemoryMapping::handleBusResponse(std::uint64_t address, std::uint32_t kind, std::uint32_t busStatus)
+{
+    const auto status = static_cast<qx::Tx_Result>(busStatus);
+    if (request.debug)
+        return true;
+    if (status != qx::Tx_Result::SlaveError && status != qx::Tx_Result::DecodeError)
+        return false;
+    const bool isWrite = kind != qx::ReadAccess;
+    const bool synchronous = memorySystem.isSynchronousAbort(request.isData, isWrite, attributes);
+    const bool fixedType = status == qx::Tx_Result::DecodeError;
+    const BusAbort abort = synchronous ? (fixedType ? BusAbort::ExternalFixedType : BusAbort::External)
+                                       : (fixedType ? BusAbort::AsyncExternalFixedType : BusAbort::AsyncExternal);
+    if (!request.isData && synchronous) {
+        memorySystem.reportInstructionAbort(abort, address, isWrite, 0);
+        return true;
+    }
+    return !memorySystem.reportDataAbort(abort, address, isWrite, 0);
+}
+
+std::uint64_t VMSAMemoryMapping::getAbortFillData() const
+{
+    return memorySystem.configuration.externalAbortFillData;
+}
+
+// --- Translations that failed
+
+void VMSAInvalidMemoryMapping::set(const FaultInfo &newFault, std::uint8_t permissions, int level)
+{
+    fault = newFault;
+    stage1Permissions = permissions;
+    stage1Level = level;
+}
+
+const qx::MemoryAttributes *VMSAInvalidMemoryMapping::getTransactionAttributes(std::uint32_t kind) const
+{
+    return kind == qx::ReadAccess || kind == qx::WriteAccess ? &attributes : nullptr;
+}
+
+AccessCheck VMSAInvalidMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t,
+                                                  std::uint64_t &stopAddress, std::uint32_t, std::uint32_t flags)
+{
+    // Since the mapping was handed out another page may have failed, or this one may have been mapped.
+    if (memorySystem.getMapping(address, request) != this)
+        return AccessCheck::Retry;
+    stopAddress = address;
+    if (flags & qx::AccessFlags::nonFaulting)
+        return AccessCheck::Stopped;
+    const std::uint8_t needed = permissionFor(request, kind);
+    const bool stage1Refuses = (stage1Permissions & needed) != needed;
+    memorySystem.reportFault(request.isData, address, stage1Refuses ? FaultInfo(ABT_PERM, 1, stage1Level) : fault,
+                             kind != qx::ReadAccess);
+    return AccessCheck::Stopped;
+}
+
+AccessCheck VMSAInvalidMemoryMapping::checkOperation(std::uint64_t address, std::uint32_t, std::uint32_t)
+{
+    std::uint64_t ignored;
+    return checkAccess(address, qx::WriteAccess, 0, ignored, 1, 0);
+}

@@ -1,0 +1,107 @@
+#pragma once
+
+#include "Bus/MemoryMapping.h"
+#include "Bus/TransactionAttributes.h"
+#include "Memory/VMSA/TLBEntry.h"
+
+#include <cstdint>
+
+class VMSA;
+
+// What a mapping is wanted for. Mappings of one translation are shared by requests that are alike.
+struct MappingRequest {
+    bool isData = true;
+    std::uint8_t exceptionLevel = 0; // whose access it is; 0 for unprivileged loads and stores
+    std::uint8_t securityState = 0;
+    std::uint8_t context = 0; // the view index
+    PanMode pan = PanMode::Off;
+    bool exclusive = false; // load-exclusives and store-exclusives
+    bool debug = false; // for a debugger: nothing is checked, recorded or reported
+
+    bool isPrivileged() const { return exceptionLevel != 0; }
+    bool operator==(const MappingRequest &) const = default;
+};
+
+// A translated page, as one kind of access reaches it.
+class VMSAMemoryMapping final : public qx::MemoryMapping {
+public:
+    VMSAMemoryMapping(VMSA &memorySystem, TLBEntry &entry, const MappingRequest &request);
+    ~VMSAMemoryMapping() override;
+
+    // The entry goes, and the mapping with it.
+    void entryReleased();
+    const MappingRequest &getRequest() const { return request; }
+
+    void release() override { delete this; }
+    bool isValid() const override { return true; }
+    std::uint64_t getOutputAddress(std::uint64_t address) const override { return entry->outputAddress(address); }
+    std::uint64_t getIntermediateAddress(std::uint64_t address) const override { return entry->ipaOf(address); }
+    const qx::MemoryAttributes *getTransactionAttributes(std::uint32_t kind) const override;
+    std::uint32_t getPageSizeLog2(std::uint64_t) const override { return 12; }
+    bool allowsDirectAccess(std::uint32_t kind, std::uint32_t &vetoFlags) const override;
+    bool checkDirectAccess(std::uint32_t kind, std::uint32_t &flags, std::uint64_t address) override;
+    std::uint32_t getDirectAccessGranuleLog2() const override { return 12; }
+    qx::AccessCheck checkAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t elementSizeLog2,
+                                std::uint64_t &stopAddress, std::uint32_t count, std::uint32_t flags) override;
+    qx::AccessCheck checkOperation(std::uint64_t address, std::uint32_t size, std::uint32_t operation) override;
+    std::uint32_t checkPolicyFault(std::uint64_t address, std::uint32_t kind) override;
+    bool handleBusResponse(std::uint64_t address, std::uint32_t kind, std::uint32_t busStatus) override;
+    std::uint64_t getAbortFillData() const override;
+    bool isExclusive() const override { return request.exclusive; }
+    bool isStage1Device() const override { return entry->hasStage2 && !entry->getStage1Attributes().isNormal(); }
+    bool isStage2Device() const override { return entry->hasStage2 && !entry->stage2Attributes().isNormal(); }
+    bool isCacheable() const override { return attributes.isCacheable(); }
+    bool isStage2Cacheable() const override { return entry->hasStage2 && entry->stage2Attributes().isCacheable(); }
+    bool isGuardedPage() const override { return entry->guardedPage; }
+
+private:
+    std::uint8_t requiredPermission(std::uint32_t kind) const;
+    bool unalignedFaults(std::uint64_t address) const;
+    qx::MemoryAttributes makeAttributes(std::uint32_t kind) const;
+
+    VMSA &memorySystem;
+    TLBEntry *entry;
+    const MappingRequest request;
+    const MemoryAttributes attributes;
+    const AccessPermissions permissions;
+    const qx::MemoryAttributes readAttributes, writeAttributes;
+};
+
+// Stands for a translation that failed: every access through it reports why. It lives as long as the memory system
+// and serves one kind of request after the other.
+class VMSAInvalidMemoryMapping final : public qx::MemoryMapping {
+public:
+    VMSAInvalidMemoryMapping(VMSA &memorySystem, const MappingRequest &request)
+        : memorySystem(memorySystem)
+        , request(request)
+    {
+    }
+
+    // The permissions of stage 1 where only stage 2 failed: an access that they refuse has that fault.
+    void set(const FaultInfo &fault, std::uint8_t stage1Permissions, int stage1Level);
+    const MappingRequest &getRequest() const { return request; }
+
+    void release() override { }
+    bool isValid() const override { return false; }
+    std::uint64_t getOutputAddress(std::uint64_t) const override { return 0; }
+    std::uint64_t getIntermediateAddress(std::uint64_t) const override { return 0; }
+    const qx::MemoryAttributes *getTransactionAttributes(std::uint32_t kind) const override;
+    std::uint32_t getPageSizeLog2(std::uint64_t) const override { return 12; }
+    std::uint32_t getDirectAccessGranuleLog2() const override { return 0; }
+    qx::AccessCheck checkAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t elementSizeLog2,
+                                std::uint64_t &stopAddress, std::uint32_t count, std::uint32_t flags) override;
+    qx::AccessCheck checkOperation(std::uint64_t address, std::uint32_t size, std::uint32_t operation) override;
+    std::uint32_t checkPolicyFault(std::uint64_t, std::uint32_t) override { return 0; }
+    bool handleBusResponse(std::uint64_t, std::uint32_t, std::uint32_t) override { return false; }
+    std::uint64_t getAbortFillData() const override { return 0; }
+    FaultInfo getFaultInfo() const override { return fault; }
+    bool isExclusive() const override { return request.exclusive; }
+
+private:
+    VMSA &memorySystem;
+    const MappingRequest request;
+    FaultInfo fault;
+    std::uint8_t stage1Permissions = Permission::All;
+    int stage1Level = 0;
+    const qx::MemoryAttributes attributes;
+};

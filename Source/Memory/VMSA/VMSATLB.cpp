@@ -1,0 +1,188 @@
+#include "Memory/VMSA/VMSATLB.h"
+
+#include "Memory/VMSA/TLBEntry.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace {
+
+bool isSplit(const TLBEntry &entry)
+{
+    return entry.vaMask < entry.s1Mask;
+}
+
+bool sameSpace(const TLBEntry &first, const TLBEntry &second)
+{
+    return first.regime == second.regime && first.asid == second.asid && first.vmid == second.vmid
+           && first.ipaNonSecure == second.ipaNonSecure;
+}
+
+} // namespace
+
+VMSATLB::VMSATLB(std::uint32_t capacity, Role role, bool conflictAborts)
+    : capacity(std::max(capacity, 1u))
+    , role(role)
+    , conflictAborts(conflictAborts)
+    , buckets(std::bit_ceil(std::clamp(capacity, 4u, 1u << 16)), end)
+{
+}
+
+VMSATLB::~VMSATLB()
+{
+    invalidateAll();
+}
+
+std::uint32_t &VMSATLB::bucketOf(std::uint64_t page, unsigned sizeLog2, std::int32_t asid, std::uint32_t vmid,
+                                 TranslationRegime regime)
+{
+    std::uint64_t hash = page + (std::uint64_t{static_cast<std::uint32_t>(asid)} << 20) + (std::uint64_t{vmid} << 40)
+                         + sizeLog2 + (static_cast<std::uint64_t>(regime) << 8);
+    hash *= 0x9e3779b97f4a7c15;
+    return buckets[hash >> 32 & (buckets.size() - 1)];
+}
+
+std::uint32_t &VMSATLB::bucketOf(const TLBEntry &entry)
+{
+    return bucketOf(entry.vaBase >> entry.sizeLog2, entry.sizeLog2, entry.asid, entry.vmid, entry.regime);
+}
+
+TLBEntry *VMSATLB::lookupAsid(const TLBLookupKey &key, std::int32_t asid) const
+{
+    for (std::uint64_t sizes = sizesInUse; sizes; sizes &= sizes - 1) {
+        const unsigned sizeLog2 = std::countr_zero(sizes);
+        std::uint32_t index
+            = const_cast<VMSATLB *>(this)->bucketOf(key.address >> sizeLog2, sizeLog2, asid, key.vmid, key.regime);
+        for (; index != end; index = slots[index].nextInBucket) {
+            TLBEntry *entry = slots[index].entry;
+            if (entry->sizeLog2 == sizeLog2 && entry->contains(key.address) && entry->asid == asid
+                && entry->vmid == key.vmid && entry->regime == key.regime && entry->ipaNonSecure == key.ipaNonSecure)
+                return entry;
+        }
+    }
+    return nullptr;
+}
+
+TLBEntry *VMSATLB::lookup(const TLBLookupKey &key) const
+{
+    TLBEntry *entry = lookupAsid(key, key.asid);
+    return entry || key.asid <= TLBEntry::globalAsid ? entry : lookupAsid(key, TLBEntry::globalAsid);
+}
+
+// An entry only misses what smaller entries cover: these are what a guest forgot to invalidate.
+bool VMSATLB::makeRoomFor(const TLBEntry &entry)
+{
+    const std::uint64_t smallerSizes = sizesInUse & ((std::uint64_t{1} << entry.sizeLog2) - 1);
+    const TLBLookupKey key = {entry.vaBase, entry.regime, entry.asid, entry.vmid, entry.ipaNonSecure};
+    if (!smallerSizes && !lookupAsid(key, entry.asid))
+        return true;
+    for (std::size_t i = 0; i < slots.size(); ++i) {
+        TLBEntry *other = slots[i].entry;
+        if (!other || !sameSpace(*other, entry) || !(entry.contains(other->vaBase) || other->contains(entry.vaBase)))
+            continue;
+        if (conflictAborts)
+            return false;
+        other->release();
+    }
+    return true;
+}
+
+std::uint32_t VMSATLB::takeSlot()
+{
+    if (!freeSlots.empty()) {
+        const std::uint32_t index = freeSlots.back();
+        freeSlots.pop_back();
+        return index;
+    }
+    if (slots.size() < capacity) {
+        slots.emplace_back();
+        return static_cast<std::uint32_t>(slots.size() - 1);
+    }
+    slots[victim].entry->release();
+    victim = (victim + 1) % capacity;
+    return takeSlot();
+}
+
+bool VMSATLB::insert(TLBEntry &entry)
+{
+    if (!makeRoomFor(entry))
+        return false;
+    const std::uint32_t index = takeSlot();
+    std::uint32_t &bucket = bucketOf(entry);
+    slots[index] = {&entry, bucket};
+    bucket = index;
+    entry.owner = this;
+    entry.slot = index;
+    if (sizeCounts[entry.sizeLog2]++ == 0)
+        sizesInUse |= std::uint64_t{1} << entry.sizeLog2;
+    splitEntries += isSplit(entry);
+    return true;
+}
+
+void VMSATLB::remove(TLBEntry &entry)
+{
+    std::uint32_t *link = &bucketOf(entry);
+    while (*link != entry.slot)
+        link = &slots[*link].nextInBucket;
+    *link = slots[entry.slot].nextInBucket;
+    slots[entry.slot] = {};
+    freeSlots.push_back(entry.slot);
+    if (--sizeCounts[entry.sizeLog2] == 0)
+        sizesInUse &= ~(std::uint64_t{1} << entry.sizeLog2);
+    splitEntries -= isSplit(entry);
+    entry.owner = nullptr;
+}
+
+bool VMSATLB::matches(const TLBEntry &entry, const TLBInvalidateRequest &request) const
+{
+    if (request.match == TLBInvalidateRequest::OutputAddress) {
+        if (request.last < entry.paBase || request.first > (entry.paBase | entry.vaMask))
+            return false;
+    } else if (entry.regime != request.regime) {
+        return false;
+    }
+    const bool byAddress = request.match == TLBInvalidateRequest::InputAddress;
+    if (byAddress && (request.last < entry.s1VaBase || request.first > (entry.s1VaBase | entry.s1Mask)))
+        return false;
+    if (byAddress && role == Stage2 && entry.ipaNonSecure != request.ipaNonSecure)
+        return false;
+    if (request.byAsid && entry.asid != request.asid && !(byAddress && entry.asid == TLBEntry::globalAsid))
+        return false;
+    if (request.byVmid && entry.vmid != request.vmid)
+        return false;
+    if (request.xsOnly && entry.getAttributes().xs)
+        return false;
+    return !request.levelHint || request.levelHint == (role == Stage2 ? entry.stage2Level : entry.level);
+}
+
+void VMSATLB::invalidate(const TLBInvalidateRequest &request)
+{
+    // What a guest does most: one page of one address space.
+    if (request.match == TLBInvalidateRequest::InputAddress && request.first == request.last && request.byAsid
+        && request.byVmid && !splitEntries) {
+        for (const std::int32_t asid : {request.asid, TLBEntry::globalAsid}) {
+            TLBEntry *entry
+                = lookupAsid({request.first, request.regime, asid, request.vmid, request.ipaNonSecure}, asid);
+            if (entry && matches(*entry, request))
+                entry->release();
+        }
+        return;
+    }
+    for (std::size_t i = 0; i < slots.size(); ++i)
+        if (TLBEntry *entry = slots[i].entry; entry && matches(*entry, request))
+            entry->release();
+}
+
+void VMSATLB::invalidateAll()
+{
+    for (std::size_t i = 0; i < slots.size(); ++i)
+        if (TLBEntry *entry = slots[i].entry)
+            entry->release();
+}
+
+void VMSATLB::revokeAsidMappings(std::int32_t asid)
+{
+    for (std::size_t i = 0; i < slots.size(); ++i)
+        if (TLBEntry *entry = slots[i].entry; entry && entry->asid == asid)
+            entry->dropMappings();
+}

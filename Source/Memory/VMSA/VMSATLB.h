@@ -1,0 +1,95 @@
+#pragma once
+
+#include "Memory/VMSA/TranslationRegime.h"
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+class TLBEntry;
+
+// The address space and the address that an access looks up.
+struct TLBLookupKey {
+    std::uint64_t address;
+    TranslationRegime regime;
+    std::int32_t asid; // global entries match too, unless this is TLBEntry::flatAsid
+    std::uint32_t vmid = 0;
+    bool ipaNonSecure = false; // stage-2 TLBs only
+};
+
+// Which entries a maintenance operation removes.
+struct TLBInvalidateRequest {
+    enum Match : std::uint8_t {
+        Everything, // of the regime
+        InputAddress,
+        OutputAddress, // in any regime
+    };
+
+    TranslationRegime regime;
+    Match match = Everything;
+    std::uint64_t first = 0, last = 0;
+    bool byAsid = false; // with an address, global entries match too
+    std::int32_t asid = 0;
+    bool byVmid = false;
+    std::uint32_t vmid = 0;
+    bool ipaNonSecure = false; // stage-2 TLBs only
+    int levelHint = 0; // not 0: only entries from this level of the tables
+    bool xsOnly = false; // entries with the XS attribute stay
+};
+
+// Keeps translations by page, address space and ASID; replaces the entry that was filled longest ago. It owns its
+// entries.
+class VMSATLB {
+public:
+    enum Role : std::uint8_t { Stage1, Stage2 };
+
+    // With conflictAborts, a translation that overlaps a different one is refused.
+    VMSATLB(std::uint32_t capacity, Role role, bool conflictAborts = false);
+    ~VMSATLB();
+    VMSATLB(const VMSATLB &) = delete;
+    VMSATLB &operator=(const VMSATLB &) = delete;
+
+    TLBEntry *lookup(const TLBLookupKey &key) const;
+    // False when the entry was refused: it still belongs to the caller then.
+    bool insert(TLBEntry &entry);
+    // Gives the entry back to the caller.
+    void remove(TLBEntry &entry);
+
+    void invalidate(const TLBInvalidateRequest &request);
+    void invalidateAll();
+    // Ends the memory mappings that an address space's entries have, not the entries.
+    void revokeAsidMappings(std::int32_t asid);
+
+    template <typename Visit> void forEachEntry(Visit &&visit) const
+    {
+        for (std::size_t i = 0; i < slots.size(); ++i)
+            if (slots[i].entry)
+                visit(*slots[i].entry);
+    }
+
+private:
+    struct Slot {
+        TLBEntry *entry = nullptr;
+        std::uint32_t nextInBucket = end;
+    };
+    static constexpr std::uint32_t end = ~std::uint32_t{0};
+
+    std::uint32_t &bucketOf(std::uint64_t page, unsigned sizeLog2, std::int32_t asid, std::uint32_t vmid,
+                            TranslationRegime regime);
+    std::uint32_t &bucketOf(const TLBEntry &entry);
+    TLBEntry *lookupAsid(const TLBLookupKey &key, std::int32_t asid) const;
+    bool matches(const TLBEntry &entry, const TLBInvalidateRequest &request) const;
+    bool makeRoomFor(const TLBEntry &entry);
+    std::uint32_t takeSlot();
+
+    const std::uint32_t capacity;
+    const Role role;
+    const bool conflictAborts;
+    std::vector<Slot> slots;
+    std::vector<std::uint32_t> freeSlots;
+    std::uint32_t victim = 0;
+    std::vector<std::uint32_t> buckets; // first slot of each
+    std::array<std::uint32_t, 64> sizeCounts{}; // entries by log2 of their size
+    std::uint64_t sizesInUse = 0; // a bit for each
+    std::uint32_t splitEntries = 0; // whose stage-1 page is larger
+};

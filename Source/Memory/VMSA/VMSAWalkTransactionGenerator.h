@@ -1,0 +1,29 @@
+#pragma once
+
+#include "Memory/VMSA/MemoryAttributes.h"
+#include "Memory/VMSA/PageTableWalk.h"
+
+#include <cstdint>
+
+// How a walk reaches one descriptor.
+struct DescriptorAccess {
+    vmsa::TableAddress address;
+    MemoryAttributes attributes; // of the table memory
+    bool bigEndian = false;
+    bool isData = true; // the walk is made for a data access
+    bool debug = false;
+};
+
+// Reads and updates translation tables on the bus.
+class VMSAWalkTransactionGenerator {
+public:
+    enum class Status { Ok, SlaveError, DecodeError };
+
+    virtual ~VMSAWalkTransactionGenerator() = default;
+
+    virtual Status readDescriptor64(const DescriptorAccess &access, std::uint64_t &descriptor) = 0;
+    // Writes the new value if memory still holds the expected one; swapped says whether it did.
+    virtual Status compareAndSwapDescriptor(const DescriptorAccess &access, std::uint64_t expected,
+                                            std::uint64_t newValue, bool &swapped)
+        = 0;
+};

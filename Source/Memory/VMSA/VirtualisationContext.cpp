@@ -1,0 +1,103 @@
+#include "Memory/VMSA/VirtualisationContext.h"
+
+#include "Core/Unpredictable/UnpredictablePolicy.h"
+#include "Models/CoreCacheConfiguration.h"
+#include "Models/CoreMemoryConfiguration.h"
+
+#include <algorithm>
+
+namespace vmsa {
+
+namespace {
+
+constexpr std::uint32_t field(std::uint64_t value, unsigned low, unsigned width)
+{
+    return static_cast<std::uint32_t>(value >> low & ((std::uint64_t{1} << width) - 1));
+}
+
+constexpr bool bit(std::uint64_t value, unsigned number)
+{
+    return value >> number & 1;
+}
+
+enum RegisterId : std::uint32_t { VttbrId = 18, VtcrId = 20 }; // by which the policy knows them
+
+// The level that SL0 and SL2 select; 4 when they select none.
+int startLevel(const WalkRangeParameters &range, std::uint64_t control, const CoreMemoryConfiguration &configuration,
+               unsigned physicalAddressBits)
+{
+    constexpr int none = 4;
+    const int sl0 = field(control, 6, 2);
+    if (range.granuleShift == 12) {
+        if (range.ds52 && bit(control, 33))
+            return sl0 == 0 ? -1 : none;
+        if (sl0 == 3)
+            return configuration.smallPageTables ? 3 : none;
+        return sl0 == 2 && physicalAddressBits < 43 ? none : 2 - sl0;
+    }
+    if (sl0 == 3 && (range.granuleShift == 16 || !range.ds52))
+        return none;
+    return range.granuleShift == 14 && sl0 == 2 && physicalAddressBits < 41 ? none : 3 - sl0;
+}
+
+} // namespace
+
+void VirtualisationContext::derive()
+{
+    const bool wideVmid = configuration.vmidBits >= 16 && bit(vtcr, 19);
+    vmid = field(vttbr, 48, wideVmid ? 16 : 8);
+
+    deriveRange(nonSecureRange, vtcr, vttbr);
+    nonSecureRange.secureTablesNs = nonSecureRange.secureOutputNs = true;
+    secureRange = {};
+    if (!secureEl2Enabled)
+        return;
+
+    // VSTCR_EL2 has the fields that the secure tables don't share: T0SZ, SL0 and the granule.
+    constexpr std::uint64_t ownFields = 0xc0ff;
+    deriveRange(secureRange, (vtcr & ~ownFields) | (vstcr & ownFields), vsttbr);
+    secureRange.secureTablesNs = bit(vstcr, 29);
+    secureRange.secureOutputNs = bit(vstcr, 29) || bit(vstcr, 30);
+    nonSecureRange.secureTablesNs = bit(vtcr, 29);
+    nonSecureRange.secureOutputNs = bit(vtcr, 29) || bit(vtcr, 30) || secureRange.secureOutputNs;
+}
+
+void VirtualisationContext::deriveRange(WalkRangeParameters &range, std::uint64_t control, std::uint64_t base)
+{
+    range = {};
+    range.bigEndian = bigEndian;
+    range.setGranule(field(control, 14, 2), false, configuration, policy);
+    range.setWalkAttributes(field(control, 12, 2), field(control, 10, 2), field(control, 8, 2), true);
+    range.setAddressSizes(field(control, 16, 3), bit(control, 32), configuration, caches);
+    range.hwAccessFlag = configuration.hardwareUpdateLevel >= 1 && bit(control, 21);
+    range.hwDirty = range.hwAccessFlag && configuration.hardwareUpdateLevel >= 2 && bit(control, 22);
+
+    const unsigned smallest = range.smallestInputSize(configuration), largest = range.largestInputSize(configuration);
+    const unsigned requested = 64 - field(control, 0, 6);
+    range.inputSize = std::clamp(requested, smallest, largest);
+    if (configuration.txszUndersizeFaults && requested < smallest)
+        return;
+    if (range.inputSize != requested && policy) {
+        range.warn([=](UnpredictablePolicy &target) { target.tsizeOutOfRange(VtcrId, 0, requested, largest); });
+        if (policy->tsizeOutOfRangeChoice() == 2)
+            return;
+    }
+
+    // Up to 16 tables may stand side by side at the start level, which then takes 4 more address bits.
+    range.startLevel = startLevel(range, control, configuration, caches.physicalAddressBits);
+    if (range.startLevel > 3)
+        return;
+    const unsigned lowerBits = (3 - range.startLevel) * range.stride() + range.granuleShift;
+    if (range.inputSize <= lowerBits || range.inputSize > lowerBits + range.stride() + 4)
+        return;
+    range.setTableBase(base, VttbrId, policy);
+    range.disabled = false;
+}
+
+WalkRangeParameters &VirtualisationContext::selectRange(std::uint64_t ipa, bool nonSecure)
+{
+    WalkRangeParameters &range = nonSecure || !secureEl2Enabled ? nonSecureRange : secureRange;
+    return range.inputSize && !(ipa >> range.inputSize) ? range : noRange;
+}
+
+} // namespace vmsa

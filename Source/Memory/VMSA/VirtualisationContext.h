@@ -1,0 +1,49 @@
+#pragma once
+
+#include "Memory/VMSA/TranslationRegime.h"
+#include "Memory/VMSA/TranslationRegisters.h"
+
+#include <cstdint>
+
+namespace vmsa {
+
+// The registers and controls of stage 2 and what follows from them. A change counts once derive() has run.
+struct VirtualisationContext {
+    VirtualisationContext(const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches)
+        : configuration(configuration)
+        , caches(caches)
+    {
+    }
+
+    std::uint64_t vttbr = 0;
+    std::uint64_t vtcr = 0;
+    std::uint64_t vsttbr = 0;
+    std::uint64_t vstcr = 0;
+
+    bool enabled = false; // HCR_EL2.VM or DC
+    bool defaultCacheable = false; // DC
+    bool protectedTableWalk = false; // PTW
+    bool dataCacheEnabled = true; // not CD
+    bool instructionCacheEnabled = true; // not ID
+    bool forcedWriteBack = false; // FWB
+    bool secureEl2Enabled = false;
+    bool bigEndian = false; // SCTLR_EL2.EE
+    UnpredictablePolicy *policy = nullptr;
+
+    void derive();
+
+    std::uint32_t getVmid() const { return vmid; }
+    // Of the tables that an intermediate address is looked up in.
+    WalkRangeParameters &selectRange(std::uint64_t ipa, bool nonSecure);
+
+    const CoreMemoryConfiguration &configuration;
+    const CoreCacheConfiguration &caches;
+
+private:
+    void deriveRange(WalkRangeParameters &range, std::uint64_t control, std::uint64_t base);
+
+    std::uint32_t vmid = 0;
+    WalkRangeParameters nonSecureRange, secureRange, noRange;
+};
+
+} // namespace vmsa

@@ -1,0 +1,53 @@
+#include "Memory/VMSA/WalkCache.h"
+
+#include "Memory/VMSA/TLBEntry.h"
+
+#include <algorithm>
+
+namespace vmsa {
+
+WalkCache::WalkCache(std::int32_t size)
+    : capacity(size < 0 ? maxEntries : std::min<std::size_t>(size, maxEntries))
+{
+    entries.reserve(capacity);
+}
+
+LastTable WalkCache::lookup(const TLBLookupKey &key) const
+{
+    for (const Entry &entry : entries)
+        if (key.address >> entry.table.regionSizeLog2 == entry.key.address >> entry.table.regionSizeLog2
+            && entry.key.regime == key.regime && entry.key.vmid == key.vmid && entry.key.asid == key.asid
+            && entry.key.ipaNonSecure == key.ipaNonSecure)
+            return entry.table;
+    return {};
+}
+
+void WalkCache::fill(const TLBLookupKey &key, const LastTable &table)
+{
+    if (capacity == 0)
+        return;
+    Entry entry = {key, table};
+    entry.key.address &= ~((std::uint64_t{1} << table.regionSizeLog2) - 1);
+    if (entries.size() < capacity) {
+        entries.push_back(entry);
+    } else {
+        entries[next] = entry;
+        next = (next + 1) % capacity;
+    }
+}
+
+void WalkCache::flush(const TLBInvalidateRequest &request)
+{
+    const bool byAddress = request.match == TLBInvalidateRequest::InputAddress;
+    std::erase_if(entries, [&](const Entry &entry) {
+        const std::uint64_t last = entry.key.address | ((std::uint64_t{1} << entry.table.regionSizeLog2) - 1);
+        return request.match == TLBInvalidateRequest::OutputAddress
+               || (entry.key.regime == request.regime
+                   && (!byAddress || (request.first <= last && request.last >= entry.key.address))
+                   && (!request.byAsid || entry.key.asid == request.asid)
+                   && (!request.byVmid || entry.key.vmid == request.vmid));
+    });
+    next = 0;
+}
+
+} // namespace vmsa

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "Memory/VMSA/PageTableWalk.h"
+#include "Memory/VMSA/VMSATLB.h"
+
+#include <cstdint>
+#include <vector>
+
+namespace vmsa {
+
+// Remembers the last table of walks by region of input addresses, so that later walks there read one descriptor.
+class WalkCache {
+public:
+    static constexpr std::size_t maxEntries = 64;
+
+    // Negative sizes mean the largest one, 0 keeps nothing.
+    explicit WalkCache(std::int32_t size);
+
+    // An empty table when the region isn't known.
+    LastTable lookup(const TLBLookupKey &key) const;
+    void fill(const TLBLookupKey &key, const LastTable &table);
+    void flush(const TLBInvalidateRequest &request);
+    void flushAll() { entries.clear(); }
+
+private:
+    struct Entry {
+        TLBLookupKey key; // with the first address of the region
+        LastTable table;
+    };
+
+    std::size_t capacity;
+    std::size_t next = 0;
+    std::vector<Entry> entries;
+};
+
+} // namespace vmsa

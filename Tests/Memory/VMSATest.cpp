@@ -1,0 +1,293 @@
+#include "Memory/VMSA/VMSA.h"
+
+#include "Memory/VMSA/MaintenanceOperations.h"
+#include "Models/CoreCacheConfiguration.h"
+#include "Models/CoreMemoryConfiguration.h"
+#include "Translator/CoreFeatures.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <map>
+#include <string_view>
+
+namespace {
+
+using Bus = qx::MemoryAttributes;
+
+// Tables in a map; every address outside it is a bus error.
+class TableMemory final : public VMSAWalkTransactionGenerator {
+public:
+    explicit TableMemory(std::map<std::uint64_t, std::uint64_t> &words)
+        : words(words)
+    {
+    }
+
+    Status readDescriptor64(const DescriptorAccess &access, std::uint64_t &descriptor) override
+    {
+        const auto found = words.find(access.address.address);
+        if (found == words.end())
+            return Status::SlaveError;
+        descriptor = found->second;
+        return Status::Ok;
+    }
+    Status compareAndSwapDescriptor(const DescriptorAccess &access, std::uint64_t expected, std::uint64_t newValue,
+                                    bool &swapped) override
+    {
+        swapped = words[access.address.address] == expected;
+        if (swapped)
+            words[access.address.address] = newValue;
+        return Status::Ok;
+    }
+
+private:
+    std::map<std::uint64_t, std::uint64_t> &words;
+};
+
+class Observer final : public qx::MemoryMapping::Observer {
+public:
+    void mappingInvalidated(qx::MemoryMapping *) override { ++count; }
+    int count = 0;
+};
+
+class VMSATest : public testing::Test {
+protected:
+    VMSATest()
+    {
+        features.profile = CoreFeatures::SixtyFourBitProfile;
+        features.hasEL2 = features.hasEL3 = true;
+        configuration.mainTlb = {.present = true, .size = 16};
+        configuration.stage2Tlb = {.present = true, .size = 16};
+        configuration.stage1WalkCacheSize = 8;
+        configuration.hardwareUpdateLevel = 2;
+        vmsa = std::make_unique<VMSA>("cpu0", features, caches, configuration, std::make_unique<TableMemory>(words));
+        for (unsigned level : {1, 2, 3})
+            vmsa->setLevelWidth(level, true);
+    }
+
+    // EL1, translating 48 bits through 4 KB pages: the tables map one gigabyte from address 0.
+    void startEl1()
+    {
+        vmsa->setTranslationContext(true, 1, false);
+        vmsa->setTTBR0_64(level0, 1);
+        vmsa->setTTBR1_64(level0, 1);
+        vmsa->setMAIR64(0x44ff, 1); // attribute 0 write-back, 1 non-cacheable
+        vmsa->setTCR(0x2'00000000 | 16 << 16 | 2u << 30 | 16 | std::uint64_t{3} << 39, 1); // 40 bits out, HA and HD
+        vmsa->writeSctlr(0x1005, 1); // M, C, I
+        words = {{level0, level1 | 3}, {level1, level2 | 3}};
+        for (std::uint64_t i = 0; i < 8; ++i)
+            words[level2 + 8 * i] = words[level3 + 8 * i] = 0;
+        words[level2] = level3 | 3;
+    }
+    void mapPage(std::uint64_t page, std::uint64_t descriptor) { words[level3 + 8 * page] = descriptor | 3; }
+
+    qx::MemoryMapping &data(std::uint64_t address, bool unprivileged = false)
+    {
+        return *vmsa->translateData(address, unprivileged, false, false, 0, qx::ReadAccess, false);
+    }
+    // The fault of an access, NO_FAULT when it is allowed.
+    FaultStatus access(qx::MemoryMapping &mapping, std::uint64_t address, std::uint32_t kind, std::uint32_t flags = 0)
+    {
+        std::uint64_t stop;
+        vmsa->faultInfo() = {};
+        return mapping.checkAccess(address, kind, 2, stop, 1, flags) == qx::AccessCheck::Proceed
+                   ? NO_FAULT
+                   : vmsa->faultInfo().status;
+    }
+    static const TlbiOperation &tlbi(std::string_view name)
+    {
+        return *std::ranges::find(tlbiOperations, name,
+                                  [](const TlbiOperation &row) { return std::string_view(row.name); });
+    }
+    static const AtOperation &at(std::string_view name)
+    {
+        return *std::ranges::find(atOperations, name,
+                                  [](const AtOperation &row) { return std::string_view(row.name); });
+    }
+
+    static constexpr std::uint64_t level0 = 0x10000, level1 = 0x11000, level2 = 0x12000, level3 = 0x13000;
+    static constexpr std::uint64_t af = 1 << 10, innerShareable = 3 << 8, el0 = 1 << 6, readOnly = 1 << 7;
+    static constexpr std::uint64_t dbm = std::uint64_t{1} << 51, uxn = std::uint64_t{1} << 54;
+
+    CoreFeatures features;
+    CoreCacheConfiguration caches{features};
+    CoreMemoryConfiguration configuration;
+    std::map<std::uint64_t, std::uint64_t> words;
+    std::unique_ptr<VMSA> vmsa;
+};
+
+TEST_F(VMSATest, FlatAddressesKeepTheirPlace)
+{
+    qx::MemoryMapping &load = data(0x12345678);
+    ASSERT_TRUE(load.isValid());
+    EXPECT_EQ(load.getOutputAddress(0x12345678), 0x12345678u);
+    EXPECT_EQ(load.getPageBase(0x12345678), 0x12345000u);
+    // Data is Device-nGnRnE, code is Normal memory that isn't cached while SCTLR.I is clear.
+    EXPECT_EQ(load.getTransactionAttributes(qx::ReadAccess)->attributes, Bus::Privileged | Bus::OuterShareable);
+    EXPECT_EQ(load.getTransactionAttributes(qx::ReadAccess)->masterId, features.busMasterId());
+    EXPECT_EQ(vmsa->translateFetch(0x8000, false)->getTransactionAttributes(qx::ReadAccess)->attributes,
+              Bus::Privileged | Bus::OuterShareable | Bus::Instruction | 0x33);
+    // Pages of one regime share their mapping.
+    EXPECT_EQ(&data(0x77000000), &load);
+    std::uint32_t veto = 0;
+    EXPECT_TRUE(load.allowsDirectAccess(qx::WriteAccess, veto));
+
+    EXPECT_EQ(access(load, 0x1002, qx::ReadAccess), NO_FAULT);
+    EXPECT_EQ(access(load, 0x1002, qx::WriteAccess, qx::AccessFlags::unaligned), ABT_ALIGN);
+    EXPECT_EQ(vmsa->faultInfo().address, 0x1002u);
+    EXPECT_EQ(vmsa->faultInfo().getSyndrome(0), 0x61u);
+}
+
+TEST_F(VMSATest, FlatAddressesEndAtThePhysicalSize)
+{
+    const std::uint64_t beyond = std::uint64_t{1} << caches.physicalAddressBits;
+    qx::MemoryMapping &mapping = data(beyond);
+    EXPECT_FALSE(mapping.isValid());
+    EXPECT_EQ(access(mapping, beyond, qx::ReadAccess), ABT_ADDRESS_SIZE);
+    EXPECT_EQ(access(data(beyond - 4), beyond - 4, qx::ReadAccess), NO_FAULT);
+}
+
+TEST_F(VMSATest, PermissionsComeFromDescriptors)
+{
+    startEl1();
+    const struct {
+        const char *rule;
+        std::uint64_t descriptor;
+        bool unprivileged;
+        std::uint32_t kind;
+        FaultStatus fault;
+    } cases[] = {
+        {"the kernel writes its page", af, false, qx::WriteAccess, NO_FAULT},
+        {"EL0 can't read it", af, true, qx::ReadAccess, ABT_PERM},
+        {"a shared page", af | el0, true, qx::WriteAccess, NO_FAULT},
+        {"a read-only page is read", af | el0 | readOnly, true, qx::ReadAccess, NO_FAULT},
+        {"but not written", af | readOnly, false, qx::WriteAccess, ABT_PERM},
+    };
+    std::uint64_t page = 0;
+    for (const auto &test : cases) {
+        mapPage(page, 0x40000000 | test.descriptor);
+        const std::uint64_t address = page++ << 12 | 0x123;
+        qx::MemoryMapping &mapping = data(address, test.unprivileged);
+        EXPECT_EQ(mapping.getOutputAddress(address), 0x40000123u) << test.rule;
+        EXPECT_EQ(access(mapping, address, test.kind), test.fault) << test.rule;
+    }
+    EXPECT_EQ(vmsa->faultInfo().getSyndrome(0), 0x4fu); // permission fault, level 3, write
+}
+
+TEST_F(VMSATest, WalkFaultsSayWhere)
+{
+    startEl1();
+    mapPage(1, 0x40000000); // no access flag, and HA is off below
+    words[level2 + 8] = 0x80000000 | af | 1; // a block
+    const auto syndrome = [&](std::uint64_t address) {
+        qx::MemoryMapping &mapping = data(address);
+        return access(mapping, address, qx::ReadAccess) == NO_FAULT ? 0 : vmsa->faultInfo().getSyndrome(0);
+    };
+    EXPECT_EQ(syndrome(0x0000), 0x07u); // translation, level 3
+    EXPECT_EQ(syndrome(0x400000), 0x06u); // translation, level 2
+    EXPECT_EQ(syndrome(0x8000000000), 0x14u); // external abort on the walk, level 0
+    EXPECT_EQ(syndrome(0x2000000000000), 0x04u); // between the tables
+    EXPECT_EQ(syndrome(0x212345), 0u);
+    EXPECT_EQ(data(0x212345).getOutputAddress(0x212345), 0x80012345u);
+    EXPECT_EQ(syndrome(0xffff000000212345), 0u); // through TTBR1
+    EXPECT_EQ(syndrome(0x1000), 0u); // hardware sets the flag
+    EXPECT_TRUE(words[level3 + 8] & af);
+}
+
+TEST_F(VMSATest, DirtyStateIsUpdatedByTheFirstWrite)
+{
+    startEl1();
+    mapPage(0, 0x40000000 | af | readOnly | dbm | uxn);
+    std::uint64_t stop;
+    qx::MemoryMapping &clean = data(0);
+    EXPECT_EQ(clean.checkAccess(0, qx::ReadAccess, 0, stop, 1, 0), qx::AccessCheck::Proceed);
+    std::uint32_t veto = 0;
+    EXPECT_FALSE(clean.allowsDirectAccess(qx::WriteAccess, veto));
+    Observer observer;
+    clean.addObserver(&observer);
+    EXPECT_EQ(clean.checkAccess(0, qx::WriteAccess, 0, stop, 1, 0), qx::AccessCheck::Retry);
+    EXPECT_EQ(observer.count, 1);
+    EXPECT_FALSE(words[level3] & readOnly);
+    EXPECT_EQ(access(data(0), 0, qx::WriteAccess), NO_FAULT);
+}
+
+TEST_F(VMSATest, MaintenanceEndsMappings)
+{
+    startEl1();
+    const struct {
+        const char *operation;
+        std::uint64_t operand;
+        bool ends;
+    } cases[] = {
+        {"VAE1", 0x1, false}, // the next page
+        {"VAE1", 0x0, true},  {"VAAE1IS", 0x0, true}, {"ASIDE1", std::uint64_t{7} << 48, false}, // the entry is global
+        {"VMALLE1", 0, true}, {"ALLE2", 0, false},    {"RVAE1", std::uint64_t{1} << 46, true}, // two pages
+    };
+    for (const auto &test : cases) {
+        mapPage(0, 0x40000000 | af);
+        Observer observer;
+        qx::MemoryMapping &mapping = data(0);
+        mapping.addObserver(&observer);
+        mapPage(0, 0x50000000 | af);
+        vmsa->maintainTlb(tlbi(test.operation), test.operand, true, false);
+        EXPECT_EQ(observer.count, test.ends) << test.operation;
+        EXPECT_EQ(data(0).getOutputAddress(0), test.ends ? 0x50000000u : 0x40000000u) << test.operation;
+        if (!observer.count)
+            mapping.removeObserver(&observer);
+        vmsa->maintainTlb(tlbi("VMALLE1"), 0, true, false);
+    }
+}
+
+TEST_F(VMSATest, AddressSpacesAreKeptApart)
+{
+    startEl1();
+    constexpr std::uint64_t notGlobal = 1 << 11;
+    mapPage(0, 0x40000000 | af | notGlobal);
+    EXPECT_EQ(data(0).getOutputAddress(0), 0x40000000u);
+    mapPage(0, 0x50000000 | af | notGlobal);
+    vmsa->setTTBR0_64(level0 | std::uint64_t{5} << 48, 1);
+    EXPECT_EQ(data(0).getOutputAddress(0), 0x50000000u);
+    vmsa->setTTBR0_64(level0, 1);
+    EXPECT_EQ(data(0).getOutputAddress(0), 0x40000000u);
+}
+
+TEST_F(VMSATest, AddressTranslationInstructionsReport)
+{
+    startEl1();
+    mapPage(0, 0x40000000 | af | innerShareable | readOnly);
+    EXPECT_TRUE(vmsa->translateAddress(at("S1E1R"), 0x123, true));
+    EXPECT_EQ(vmsa->getPAR64(1), 0xff00000040000b80u);
+    EXPECT_TRUE(vmsa->translateAddress(at("S1E1W"), 0x123, true));
+    EXPECT_EQ(vmsa->getPAR64(1), 0x81fu); // permission fault, level 3
+}
+
+TEST_F(VMSATest, Stage2NarrowsStage1)
+{
+    startEl1();
+    // Stage 2: 2 MB blocks from level 1, 40 bits of intermediate addresses.
+    constexpr std::uint64_t stage2Level1 = 0x20000, stage2Level2 = 0x22000, stage2Level3 = 0x23000;
+    constexpr std::uint64_t s2ReadWrite = 3 << 6, s2ReadOnly = 1 << 6, writeBack = 15 << 2;
+    words[stage2Level1] = stage2Level2 | 3;
+    words[stage2Level1 + 8] = (stage2Level2 + 0x1000) | 3;
+    words[stage2Level2] = 0 | af | s2ReadWrite | writeBack | 1; // the tables
+    words[stage2Level2 + 0x1000] = (stage2Level3 + 0x1000) | 3;
+    words[stage2Level3 + 0x1000] = 0x90000000 | af | s2ReadOnly | writeBack | 3;
+    words[stage2Level3 + 0x1008] = 0;
+    vmsa->setVTCR(0x23558); // T0SZ 24, SL0 1, 4 KB, 40 bits
+    vmsa->setVTTBR(stage2Level1 | std::uint64_t{3} << 48);
+    vmsa->writeHcr(0x80000001);
+
+    words[level2 + 8] = 0x40000000 | af | 1; // a block that stage 2 has in pages
+    qx::MemoryMapping &mapping = data(0x200010);
+    ASSERT_TRUE(mapping.isValid());
+    EXPECT_EQ(mapping.getOutputAddress(0x200010), 0x90000010u);
+    EXPECT_EQ(mapping.getIntermediateAddress(0x200010), 0x40000010u);
+    EXPECT_EQ(access(mapping, 0x200010, qx::WriteAccess), ABT_PERM);
+    EXPECT_EQ(vmsa->faultInfo().stage, 2u);
+
+    EXPECT_EQ(access(data(0x201000), 0x201000, qx::ReadAccess), ABT_TRANS);
+    EXPECT_EQ(vmsa->faultInfo().stage, 2u);
+    EXPECT_EQ(vmsa->faultInfo().ipa.address, 0x40001000u);
+}
+
+} // namespace
