@@ -1,6 +1,7 @@
 #include "Framework/Port.h"
 
-#include <cctype>
+#include "Framework/TextScanner.h"
+
 #include <cstdlib>
 #include <iostream>
 
@@ -12,29 +13,6 @@ void callIfBound(PeerConnector<void()> &notifier)
 {
     if (!notifier.isUnconnected())
         notifier();
-}
-
-std::string_view takeIdentifier(std::string_view &text)
-{
-    std::size_t length = 0;
-    while (length < text.size() && (std::isalnum(static_cast<unsigned char>(text[length])) || text[length] == '_'))
-        ++length;
-    auto identifier = text.substr(0, length);
-    text.remove_prefix(length);
-    return !identifier.empty() && std::isdigit(static_cast<unsigned char>(identifier[0])) ? std::string_view() : identifier;
-}
-
-bool isProtocolName(std::string_view text)
-{
-    while (!takeIdentifier(text).empty()) {
-        if (text.starts_with("::"))
-            text.remove_prefix(2);
-        else if (text.starts_with('.'))
-            return text.remove_prefix(1), !takeIdentifier(text).empty() && text.empty();
-        else
-            return false;
-    }
-    return false;
 }
 
 [[noreturn]] void failConnection(ConnectorBase &source, ConnectorBase &target)
@@ -72,7 +50,7 @@ void Port::registerBehaviour(const char *name, ConnectorBase &connector)
 
 void Port::setProtocolName(std::string_view name)
 {
-    if (isProtocolName(name))
+    if (isQualifiedMemberName(name))
         protocolName = name;
 }
 

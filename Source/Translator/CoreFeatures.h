@@ -242,6 +242,7 @@ public:
     std::uint32_t pmuVersion = 0;               // 0 none, 3 and above as in the identification registers
     std::uint32_t multithreadedPmuLevel = 0;
     std::uint32_t rasVersion = 0;
+    std::uint32_t externalAbortTypePolicy = 0;  // whose external aborts report their type: bit 0 synchronous, 1 asynchronous
     bool hasRasDoubleFault = false;
     bool hasActivityMonitors = false;
     bool hasRandomNumbers = false;
@@ -330,6 +331,10 @@ public:
 
     bool hasBranchRecordBuffer() const { return branchRecordBufferLevel != 0; }
     bool hasStatisticalProfiling() const { return statisticalProfilingLevel != 0; }
+    bool hasSoftwareContextNumbers() const
+    {
+        return speculationRestrictionLevel == 2 || (speculationRestrictionLevel == 1 && speculationRestrictionFraction == 2);
+    }
     bool hasMemoryCopyAndSet() const { return mopsOption != 0; }
 
     // The multiprocessor affinity word, or only the number of the core when not `full`.

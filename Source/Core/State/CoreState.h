@@ -32,6 +32,7 @@ enum class Key : std::int32_t {
     Cpacr = 9,
     Hcptr = 10,
     Hdcr = 11,
+    CptrEl3 = 12,
     Scr = 14,
     Sder = 30,
 };
@@ -155,10 +156,13 @@ public:
     bool eventRegister = false;
     bool wfiWakePending = false;
 
+protected:
+    // Ends the wait of an idle core.
+    void wakeScheduler();
+
 private:
     void onEventLine(kq::Signal::State state);
     void traceEvent(std::uint32_t reason);
-    void wakeScheduler();
 
     std::string instanceName;
     CoreRunState runState = CoreRunState::Unknown;

@@ -65,7 +65,8 @@ constexpr std::uint32_t spsrUserIndex = 41;
 
 }
 
-BankedRegisters::BankedRegisters(std::uint32_t *live, std::uint32_t &changed) : live(live), liveChanged(changed)
+BankedRegisters::BankedRegisters(std::uint32_t *live)
+    : live(live)
 {
     none.storage = &nowhere;
     for (RegisterRecord &record : records)
@@ -167,12 +168,7 @@ void BankedRegisters::exchange(RegisterRecord &leaving, RegisterRecord &coming)
         return;
     const std::uint32_t number = leaving.number;
     std::uint32_t &word = liveWord(number);
-    // A change not yet reported belongs to the register that leaves.
-    if (liveChanged >> number & 1) {
-        liveChanged &= ~(1u << number);
-        changed |= std::uint64_t{1} << leaving.index();
-    }
-    if (leaving.index() != spsrUserIndex) {
+    if (&leaving != &records[spsrUserIndex]) {
         leaving.storage = &blockOf(leaving.bank).words[number];
         *leaving.storage = word;
     }

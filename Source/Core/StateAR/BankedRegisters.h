@@ -34,9 +34,6 @@ struct RegisterRecord {
     std::uint32_t number = 0;               // 0 to 14, 16 an SPSR, 18 ELR_hyp
     RegisterBank bank = RegisterBank::None;
     std::uint32_t *storage = nullptr;
-    std::uint32_t lastValue = 0;            // as last told to the register trace
-
-    std::uint32_t index() const { return identifier - 20; }
 };
 
 // The AArch32 registers that modes keep copies of. The registers of the current mode live in the core
@@ -46,8 +43,8 @@ public:
     static constexpr std::uint32_t spsrNumber = 16;
     static constexpr std::uint32_t elrHypNumber = 18;
 
-    // `live` is R0 to R14 of the current mode, `changed` its mask of registers to report.
-    BankedRegisters(std::uint32_t *live, std::uint32_t &changed);
+    // `live` is R0 to R14 of the current mode.
+    explicit BankedRegisters(std::uint32_t *live);
 
     // Lays out the modes that the core has, with everything in User mode. `substitute` says as which
     // mode an encoding without one behaves; an answer that is no mode leaves it invalid.
@@ -71,7 +68,6 @@ public:
 
     std::uint32_t spsr = 0;         // of the current mode
     std::uint32_t elrHyp = 0;
-    std::uint64_t changed = 0;      // records to report, by index
 
 private:
     struct Mode {
@@ -85,7 +81,6 @@ private:
     void exchange(RegisterRecord &leaving, RegisterRecord &coming);
 
     std::uint32_t *live;
-    std::uint32_t &liveChanged;
     std::array<ModeRegisterBlock, 8> blocks;
     std::array<Mode, 32> modes;
     std::array<RegisterRecord, 42> records;

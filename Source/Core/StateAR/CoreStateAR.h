@@ -38,14 +38,14 @@ enum class CoreSignal : std::uint32_t {
 
 // Where an exception is taken.
 struct ExceptionRoute {
-    std::uint32_t level;              // 1 to 3
+    std::uint32_t level; // 1 to 3
     // To EL2 or EL3 from below because a control says so: AArch32 then uses the Hyp trap vector or Monitor mode.
     bool routed = false;
-    bool syndromeSuppressed = false;  // AArch32 Hyp mode gets a syndrome that only tells the instruction's length
+    bool syndromeSuppressed = false; // AArch32 Hyp mode gets a syndrome that only tells the instruction's length
 };
 
 // State of a core with exception levels: the registers that steer the core itself, the AArch32 processor modes, the
-// interrupts that wait, and where each exception goes.
+// signals that wait, and where each exception goes.
 //
 // Registers with an AArch64 and an AArch32 name are held once. Writes with wide consequences are stored at once and
 // applied at the next synchronisation point.
@@ -57,47 +57,40 @@ public:
     void registerTraceSources() override;
 
     // --- Security state and exception levels
-    // Level 3 is always Secure.
+    // Level 3 is always Secure; on leaving it the Secure configuration decides.
     virtual void setSecurityState(bool nonSecure, std::uint32_t level);
     virtual std::uint32_t levelOfMode(std::uint32_t mode) const;
     virtual bool isEL2EnabledIn(bool nonSecure) const;
     bool isEL2Enabled() const { return isEL2EnabledIn(nonSecure); }
     // The core runs below EL2, and EL2 is there for the current security state.
     bool isBelowEnabledEL2() const { return currentLevelByte < 2 && isEL2Enabled(); }
-    virtual bool isTgeSet() const { return hasBit(hcr.applied, 27); }
+    bool isTgeSet() const { return hasBit(hcr.applied, 27); }
     bool isEL3AArch64() const { return el3IsAArch64; }
 
     // --- System control registers
     enum Bank : std::uint32_t { SecureBank, NonSecureBank, HypBank }; // EL3, EL1 and EL2 in AArch64
-    // The AArch32 write: what isn't banked changes in both copies, and Non-secure code can't change it.
+    // The AArch32 write. What isn't banked changes in both copies, and Non-secure code can't change it.
     void writeSCTLR(std::uint32_t value, std::uint32_t bank);
     std::uint32_t readSCTLR(std::uint32_t bank) const { return sctlr[bank].low; }
     void writeHSCTLR(std::uint64_t value);
     // Makes the register of the current regime the one in effect, with all that follows.
-    virtual void updateCurrentSCTLR();
+    virtual void updateCurrentSCTLR() = 0;
 
     SplitRegister sctlr[3];
     SplitRegister currentSctlr; // in effect
 
     // --- Hypervisor and Secure configuration
-    void writeHCR(std::uint64_t value, std::uint64_t mask = ~0ull);
+    void writeHCR(std::uint64_t value);
     void writeHDCR(std::uint64_t value);
     void writeHCPTR(std::uint32_t value);
     std::uint32_t readHCPTR() const;
     void writeHSTR(std::uint32_t value);
-    virtual void writeSCR(std::uint64_t value);
-    virtual std::uint64_t getHDCRWriteMask() const { return 0xFFF; }
-
-    virtual void applyHCR();
-    virtual void applySCR();
-    void applyHCPTR();
-    void applyHDCR();
+    void writeSCR(std::uint64_t value);
 
     PostponedRegister hcr;   // HCR_EL2; HCR and HCR2
     PostponedRegister hdcr;  // MDCR_EL2, HDCR
     PostponedRegister hcptr; // CPTR_EL2, HCPTR
     SplitRegister hstr;      // HSTR_EL2, HSTR
-    std::uint32_t sder = 0;
 
     // --- Vector bases of AArch32
     void writeVBAR(std::uint32_t value, std::uint32_t bank);
@@ -109,90 +102,137 @@ public:
     std::uint32_t hvbar = 0;
 
     // --- Syndromes and fault addresses. Banks: Secure, that is EL3 in AArch64, and Non-secure, EL1.
-    SplitRegister dfsr[2];  // ESR_EL3 and ESR_EL1; the low halves are the DFSRs
+    SplitRegister dfsr[2]; // ESR_EL3 and ESR_EL1; the low halves are the DFSRs
     std::uint32_t ifsr[2] = {};
-    SplitRegister faultAddress[2]; // low half DFAR, high half IFAR
+    SplitRegister faultAddress[2]; // FAR_EL3 and FAR_EL1; low half DFAR, high half IFAR
     SplitRegister hsr;             // ESR_EL2, HSR
-    SplitRegister hypFaultAddress; // low half HDFAR, high half HIFAR
+    SplitRegister hypFaultAddress; // FAR_EL2; low half HDFAR, high half HIFAR
     std::uint64_t hpfar = 0;
-    std::uint32_t vdfsr = 0;       // VSESR_EL2, VDFSR
 
     // --- Identification and thread registers
+    // As seen from the current level: a hypervisor can give others to those below it.
+    std::uint32_t readMidr() const;
+    std::uint64_t readMpidr() const;
+
     std::uint64_t mpidr = 0;
     std::uint64_t vmpidr = 0;
     std::uint32_t vpidr = 0;
-    std::uint32_t readMidr() const;
-    std::uint64_t readMpidr() const { return isBelowEnabledEL2() ? vmpidr : mpidr; }
 
     std::uint64_t tpidrurw[2] = {}; // TPIDR_EL0
     std::uint64_t tpidruro[2] = {}; // TPIDRRO_EL0
-    std::uint64_t tpidrprw[2] = {}; // TPIDR_EL1 and, Secure, TPIDR_EL3
+    std::uint64_t tpidrprw[2] = {}; // TPIDR_EL3 and TPIDR_EL1
     std::uint64_t htpidr = 0;       // TPIDR_EL2
 
-    // --- AArch32 program status and banked registers
-    virtual std::uint32_t getCPSR() const;
-    // False when the mode change was refused: the rest is written, and the illegal-state bit set.
-    virtual bool writeCPSR(std::uint32_t value, std::uint32_t mask);
-    virtual void writeCPSRMasked(std::uint32_t value, std::uint32_t mask);
-    virtual void writeCPSRFromInstruction(std::uint32_t value, std::uint32_t mask) { writeCPSR(value, mask); }
+    // --- AArch32 program status and registers
+    std::uint32_t getCPSR() const;
+    // Checks a new mode first. False when it was refused: the rest is written, and the illegal-state bit set.
+    bool writeCPSR(std::uint32_t value, std::uint32_t mask);
+    virtual void writeCPSRMasked(std::uint32_t value, std::uint32_t mask) = 0;
     virtual bool isModeChangeAllowed(std::uint32_t cpsr);
-    virtual void switchRegisterBank(std::uint32_t oldMode, std::uint32_t newMode);
     bool isModeImplemented(std::uint32_t mode) const { return banked.isModeValid(mode); }
     void setItState(std::uint32_t cpsr);
+    // The next instruction takes an Illegal Execution state exception.
     void setIllegalState(bool on);
     void setDataEndianness(bool big);
 
     BankedRegisters banked;
 
     // --- Input signals
-    void signalAsserted(CoreSignal signal);
-    void signalReleased(CoreSignal signal);
+    // Sampled by reset().
+    struct ResetInputs {
+        bool highVectors, thumbExceptions, bigEndianExceptions;
+    } resetInputs{};
+    void signalAsserted(CoreSignal signal) { setSignal(signal, true); }
+    void signalReleased(CoreSignal signal) { setSignal(signal, false); }
     bool anyResetAsserted() const;
-    // Evaluates who takes interrupts, and whether one can be taken now.
-    virtual void updateInterruptRouting();
 
-    // --- Running, waiting and resetting
-    void reset(bool enableFp, bool clearCount) override;
+    // --- Running and waiting
     bool runUntilStop() override;
     bool takePendingEvent() override;
     std::uint32_t executeWFI() override;
     std::uint32_t executeWFE() override;
     void setPowerDown(bool down);
 
-    // Rules of the Hyp configuration registers for the access lists of system registers.
-    HypTrapControls &trapControls() { return *hypTrapControls; }
+    // --- Exceptions that an instruction raises
+    void raiseUndefinedInstruction(std::uint32_t returnOffset) override { raiseUndefined(returnOffset, 0); }
+    void raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome) override;
+    void raiseHypervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome) override;
+    void raiseSecureMonitorCall(std::uint32_t returnOffset, std::uint32_t syndrome) override;
+    void raiseTrapToLevel(std::uint32_t level, std::uint32_t syndrome) override;
+    void raiseWaitTrap(std::uint32_t returnOffset, std::uint32_t syndrome) override;
+    void raiseIllegalState(std::uint32_t returnOffset) override;
+    void raiseCoprocessorTrap(std::uint32_t returnOffset, std::uint32_t syndrome) override;
+    void raiseDataAbort(std::uint32_t returnOffset, std::uint32_t syndrome) override;
+    void raisePrefetchAbort() override;
+
+    // Rules that depend on the Hyp configuration registers, for the access lists of system registers.
+    HypTrapControls &hypTraps() { return *hypTrapControls; }
 
 protected:
+    void raiseUndefined(std::uint32_t returnOffset, std::uint32_t syndrome);
+
     // --- Where exceptions go
     ExceptionRoute routeUndefined() const;
     ExceptionRoute routeToLevel(std::uint32_t level) const;
     ExceptionRoute routeWaitTrap(bool isWfe) const;
     ExceptionRoute routeSupervisorCall() const;
     ExceptionRoute routeHypervisorCall() const;
-    ExceptionRoute routeSecureMonitorCall() const { return {3}; }
-    ExceptionRoute routeInterrupt(bool toEL3, bool toEL2) const;
     ExceptionRoute routeAbort(const FaultInfo &fault) const;
+    // Of a physical interrupt or asynchronous abort, by the controls of EL3 and EL2.
+    ExceptionRoute routeAsynchronous(bool toEL3, bool toEL2) const;
+
+    // --- Taking them, here to AArch32. The address that the exception returns to is the PC plus the offset.
+    enum class AbortKind { Prefetch, Data, SError };
+    virtual void takeUndefined(ExceptionRoute route, std::uint32_t returnOffset);
+    virtual void takeCall(ExceptionRoute route, std::uint32_t returnOffset);
+    virtual void takeAbort(ExceptionRoute route, AbortKind kind);
+    virtual void takeInterrupt(ExceptionRoute route, bool isFiq);
+
+    virtual void switchRegisterBank(std::uint32_t oldMode, std::uint32_t newMode) = 0;
+
+    // What follows from writes, at a synchronisation point.
+    virtual void applyHCR();
+    virtual void applySCR();
+    void applyHCPTR();
+    void applyHDCR();
+
+    // The Secure configuration in effect.
+    struct ScrFlags {
+        bool ns, irq, fiq, ea, hce, smd, eel2, ease;
+    } scrFlags{};
+
+    // Who takes interrupts, and what can be taken now.
+    virtual void updateInterruptRouting() = 0;
+    virtual void evaluateInterrupts() = 0;
+    void enterReset();
 
     bool el3IsAArch64 = false;
     std::uint32_t pendingSyndrome = 0; // of the exception that is being taken
 
-    // Effective routing to EL2 of asynchronous aborts, IRQs and FIQs.
-    bool amo = false, imo = false, fmo = false;
+    bool amo = false, imo = false, fmo = false; // asynchronous aborts, IRQs and FIQs go to EL2
 
-    struct {
+    struct Inputs {
         bool fiq, irq, virtualFiq, virtualIrq, abort, interruptMask;
         bool reset, powerOnReset, systemPowerOnReset, debugReset, resetHold;
     } inputs{};
-    // What can be taken now.
-    struct {
+    struct Ready {
         bool fiq, irq, abort, virtualFiq, virtualIrq, virtualAbort;
     } ready{};
     bool resetPending = false;
     bool inReset = false;
 
-    virtual void evaluateInterrupts();
-    void enterReset();
+    // Of the current AArch32 instruction set.
+    CoreStateContext *chooseExecutionContext();
 
 private:
+    void setSignal(CoreSignal signal, bool asserted);
+    void enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std::uint32_t returnOffset);
+    std::uint32_t vectorAddress(std::uint32_t mode, std::uint32_t offset) const;
+    void recordAbortFault(ExceptionRoute route);
+    bool isWaitTrapped(bool isWfe) const;
+    // Lets time pass until somebody wakes the core.
+    void idle();
+
     std::unique_ptr<HypTrapControls> hypTrapControls;
+    CoreStateContext *contexts32[4] = {}; // by the T and J bits of the CPSR
 };

@@ -2,14 +2,9 @@
 
 #include "Bus/Bus.h"
 #include "Framework/Component.h"
-#include "Framework/Signal.h"
 
+#include <memory>
 #include <string>
-#include <vector>
-
-class CPUBridgeInterfaceBase;
-class ClusterConfiguration;
-class ProcessorCore;
 
 namespace kq {
 class ParameterMap;
@@ -28,53 +23,25 @@ public:
 };
 
 // The unit that the cores of a 64-bit cluster share: it stands between their memory systems and the
-// cluster's bus, and holds the cluster's registers and power state.
+// cluster's bus, and holds the cluster's registers.
 class PYXBase : public kq::Component {
 public:
-    PYXBase(const std::string &instanceName, kq::Component &parent);
+    PYXBase(const std::string &instanceName, kq::SimulationContext *context);
 
-    // Called once, right after construction, with the cluster's parameters.
-    virtual void configure(const kq::ParameterMap &parameters, ClusterConfiguration &cluster,
-                           const std::vector<ProcessorCore *> &cores);
     virtual void simulationReset() = 0;
 
     virtual std::uint64_t readClusterRegister(std::uint16_t selector, std::uint32_t core) = 0;
     virtual void writeClusterRegister(std::uint16_t selector, std::uint64_t value, std::uint32_t core) = 0;
 
-    virtual CPUBridgeInterfaceBase *getCPUBridgeInterface() { return nullptr; }
-
-    // --- Ports, published under the names in quotes ------------------------------------------------
-
-    qx::Bus acpIn;                          // "acp_s"
-    qx::Bus virtioIn;                       // "virtio_s"
-    qx::Bus busOut;                         // "qxbus_m", towards memory
-    kq::Signal reset;
-    kq::Signal broadcastInner;              // "broadcastinner" ...
-    kq::Signal broadcastOuter;
-    kq::Signal broadcastCacheMaintenance;   // "broadcastcachemain"
-    kq::Signal broadcastPersist;
-    kq::Signal broadcastAtomic;
-    PYXRegAccessChannel registerChannel;    // "cluster_sys_reg_access_channel"
-
-protected:
-    // Which of the unit's options are on, from the parameters named alike.
-    struct Broadcast {
-        bool inner = false;
-        bool outer = false;
-        bool cacheMaintenance = false;
-        bool persist = false;
-        bool atomic = false;
-        bool innerIsOuter = false;
-    };
-
-    std::uint32_t unitKind = 0;             // the letter of "dxm_kind" as a number, 0 for A
-    std::uint32_t busType = 0;
-    Broadcast broadcast;
-    ClusterConfiguration *cluster = nullptr;
-    const std::vector<ProcessorCore *> *cores = nullptr;
+    // Towards memory; published as "qxbus_m".
+    qx::Bus busMaster;
+    // Published as "cluster_sys_reg_access_channel".
+    PYXRegAccessChannel registerChannel;
 };
 
-std::string unitKindLetter(std::uint8_t index);
-std::int32_t unitKindIndex(const std::string &letter);
+// The unit that the parameter "dxm_kind" asks for, "A" when absent. Throws when there is none of that
+// kind. Each core gets two of the unit's ports "qxbus_l3_s": number n and, for instructions, n + cores.
+std::unique_ptr<PYXBase> createPYXModule(const std::string &instanceName, kq::SimulationContext *context, std::uint32_t cores,
+                                         const kq::ParameterMap &parameters);
 
 } // namespace dxm

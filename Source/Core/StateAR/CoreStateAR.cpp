@@ -1,0 +1,241 @@
+#include "Core/StateAR/CoreStateAR.h"
+
+#include "Core/StateAR/HypTrapControls.h"
+#include "Memory/MemoryInterface.h"
+#include "Translator/CoreFeatures.h"
+
+#include <utility>
+
+CoreStateAR::CoreStateAR(std::string instanceName, const CoreFeatures &features)
+    : CoreState(std::move(instanceName), features)
+    , banked(r)
+    , hypTrapControls(std::make_unique<HypTrapControls>(*this))
+{
+}
+
+CoreStateAR::~CoreStateAR() = default;
+
+void CoreStateAR::registerTraceSources()
+{
+    CoreState::registerTraceSources();
+    banked.configure(features.hasEL3, features.hasEL2);
+#if __has_include("Translator/CoreStateContext.cpp")
+    if (features.max32BitEL < 0)
+        return;
+    for (const std::uint32_t instructionSet : {0, 1, 3}) // A32, T32, Kestrix
+        contexts32[instructionSet] = addInstructionSetContext(instructionSet);
+#endif
+}
+
+CoreStateContext *CoreStateAR::chooseExecutionContext()
+{
+    CoreStateContext *context = contexts32[getInstructionSetState()];
+    if (context)
+        return context;
+    setIllegalState(true); // J without T selects no instruction set
+    return contexts32[0];
+}
+
+void CoreStateAR::setSecurityState(bool toNonSecure, std::uint32_t level)
+{
+    if (level == 3)
+        toNonSecure = false;
+    else if (currentLevelByte == 3)
+        toNonSecure = scrFlags.ns;
+    if (level == currentLevelByte && toNonSecure == static_cast<bool>(nonSecure))
+        return;
+    currentLevelByte = static_cast<std::uint8_t>(level);
+    nonSecure = toNonSecure;
+    if (memory)
+        memory->setTranslationContext(nonSecure, level, false);
+    updateCurrentSCTLR();
+    updateInterruptRouting();
+}
+
+std::uint32_t CoreStateAR::levelOfMode(std::uint32_t mode) const
+{
+    switch (mode) {
+    case UserMode:
+        return 0;
+    case MonitorMode:
+        return 3;
+    case HypMode:
+        return features.hasEL2 ? 2 : currentLevelByte;
+    default:
+        // Without an AArch64 EL3 the Secure privileged modes are EL3's.
+        return !scrFlags.ns && !el3IsAArch64 ? 3 : 1;
+    }
+}
+
+bool CoreStateAR::isEL2EnabledIn(bool inNonSecure) const
+{
+    return features.hasEL2 && inNonSecure;
+}
+
+std::uint32_t CoreStateAR::readMidr() const
+{
+    return isBelowEnabledEL2() ? vpidr : features.midr;
+}
+
+std::uint64_t CoreStateAR::readMpidr() const
+{
+    return isBelowEnabledEL2() ? vmpidr : mpidr;
+}
+
+void CoreStateAR::writeSCTLR(std::uint32_t value, std::uint32_t bank)
+{
+    const ControlRegisterResets &registers = features.controlRegisters;
+    const std::uint32_t banked = registers.sctlrBanked;
+    const std::uint32_t shared = registers.sctlrShared;
+    const auto write = [&](std::uint32_t to, std::uint32_t mask) {
+        sctlr[to].low = static_cast<std::uint32_t>(mergeBits(sctlr[to].low, value, mask));
+    };
+
+    if (nonSecure && !isInDebugAccess()) {
+        write(NonSecureBank, banked);
+        bank = NonSecureBank;
+    } else {
+        bank = bank == NonSecureBank ? NonSecureBank : SecureBank;
+        write(bank, banked | shared);
+        write(1 - bank, shared);
+    }
+    updateCurrentSCTLR();
+    if (memory) {
+        memory->writeSctlr(sctlr[SecureBank], SecureBank);
+        memory->writeSctlr(sctlr[NonSecureBank], NonSecureBank);
+    }
+}
+
+void CoreStateAR::writeHSCTLR(std::uint64_t value)
+{
+    const ControlRegisterResets &registers = features.controlRegisters;
+    const std::uint64_t mask = registers.sctlrEL2.writable | (features.max32BitEL >= 2 ? registers.hsctlr.writable : 0);
+    sctlr[HypBank] = mergeBits(sctlr[HypBank], value, mask);
+    postpone(syncuniq::Key::Hsctlr, [this] {
+        updateCurrentSCTLR();
+        if (memory)
+            memory->writeSctlrEl2(sctlr[HypBank]);
+    });
+}
+
+void CoreStateAR::writeHCR(std::uint64_t value)
+{
+    hcr.written = mergeBits(hcr.written, value, features.controlRegisters.hcr.writable);
+    postpone(syncuniq::Key::Hcr, [this] { applyHCR(); });
+}
+
+void CoreStateAR::applyHCR()
+{
+    hcr.applied = hcr.written;
+    updateInterruptRouting();
+    if (memory)
+        memory->writeHcr(hcr.applied);
+    updateCoprocessorAccessSummary();
+}
+
+void CoreStateAR::writeHDCR(std::uint64_t value)
+{
+    hdcr.written = mergeBits(hdcr.written, value, features.controlRegisters.mdcrEL2.writable);
+    postpone(syncuniq::Key::Hdcr, [this] { applyHDCR(); });
+}
+
+void CoreStateAR::applyHDCR()
+{
+    hdcr.applied = hdcr.written;
+}
+
+namespace {
+
+constexpr std::uint32_t advancedSimdTrap = 1u << 15; // in HCPTR, and the reservation of the same in NSACR
+constexpr std::uint32_t traceTrap = 1u << 20;
+constexpr std::uint32_t floatingPointCoprocessors = 0xC00;
+
+}
+
+// Non-secure software can't enable, nor see as enabled, what NSACR keeps for Secure state.
+void CoreStateAR::writeHCPTR(std::uint32_t value)
+{
+    std::uint32_t mask = static_cast<std::uint32_t>(features.controlRegisters.cptrEL2.writable);
+    if (nonSecure && !el3IsAArch64) {
+        mask &= ~floatingPointCoprocessors | nsacr;
+        mask &= ~(nsacr & advancedSimdTrap);
+    }
+    hcptr.written = mergeBits(hcptr.written, value, mask);
+    postpone(syncuniq::Key::Hcptr, [this] { applyHCPTR(); });
+}
+
+std::uint32_t CoreStateAR::readHCPTR() const
+{
+    std::uint32_t value = hcptr.written.low;
+    if (nonSecure && !el3IsAArch64) {
+        value |= floatingPointCoprocessors & ~nsacr;
+        value |= nsacr & (advancedSimdTrap | traceTrap);
+    }
+    return value;
+}
+
+void CoreStateAR::applyHCPTR()
+{
+    hcptr.applied = hcptr.written;
+    updateCoprocessorAccessSummary();
+}
+
+void CoreStateAR::writeHSTR(std::uint32_t value)
+{
+    hstr = mergeBits(hstr, value, features.controlRegisters.hstr.writable);
+}
+
+void CoreStateAR::writeSCR(std::uint64_t value)
+{
+    scr = mergeBits(scr, value, features.controlRegisters.scr.writable);
+    postpone(syncuniq::Key::Scr, [this] { applySCR(); });
+}
+
+void CoreStateAR::applySCR()
+{
+    scrFlags = {
+        .ns = hasBit(scr, 0),
+        .irq = hasBit(scr, 1),
+        .fiq = hasBit(scr, 2),
+        .ea = hasBit(scr, 3),
+        .hce = hasBit(scr, 8),
+        .smd = hasBit(scr, 7),
+        .eel2 = hasBit(scr, 18),
+        .ease = hasBit(scr, 19),
+    };
+    // Secure privileged modes other than Monitor mode follow the bit at once when EL3 is an AArch32 level.
+    if (!el3IsAArch64 && getCurrentMode() != MonitorMode && scrFlags.ns && !nonSecure)
+        setSecurityState(true, 1);
+    updateCoprocessorAccessSummary();
+    updateInterruptRouting();
+}
+
+void CoreStateAR::writeVBAR(std::uint32_t value, std::uint32_t bank)
+{
+    vbar[bank == NonSecureBank] = value & static_cast<std::uint32_t>(features.controlRegisters.vbar.writable);
+}
+
+void CoreStateAR::writeMVBAR(std::uint32_t value)
+{
+    mvbar = value & static_cast<std::uint32_t>(features.controlRegisters.mvbar.writable);
+}
+
+void CoreStateAR::writeHVBAR(std::uint32_t value)
+{
+    hvbar = value & static_cast<std::uint32_t>(features.controlRegisters.hvbar.writable);
+}
+
+void CoreStateAR::setIllegalState(bool on)
+{
+    illegalState = on;
+    runFlags |= RunFlag::LeaveTranslatedCode;
+}
+
+void CoreStateAR::setDataEndianness(bool big)
+{
+    if (bigEndianData == big)
+        return;
+    bigEndianData = big;
+    if (memory)
+        memory->setBigEndian(big);
+}

@@ -1,0 +1,314 @@
+#include "Core/StateAR/CoreStateAR.h"
+
+#include "Memory/MemoryInterface.h"
+#include "Translator/CoreFeatures.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr std::uint32_t longInstruction = 1u << 25; // the syndrome's IL bit
+
+constexpr std::uint32_t exceptionClass(std::uint32_t code)
+{
+    return code << 26;
+}
+
+}
+
+// --- Routing
+
+// With HCR_EL2.TGE everything that would go to EL1 goes to EL2 instead.
+ExceptionRoute CoreStateAR::routeUndefined() const
+{
+    if (isBelowEnabledEL2() && isTgeSet())
+        return {2, true};
+    return {std::max<std::uint32_t>(currentLevelByte, 1)};
+}
+
+ExceptionRoute CoreStateAR::routeToLevel(std::uint32_t level) const
+{
+    if (level == 3)
+        return {3, true};
+    if (level == 2)
+        return {2, isBelowEnabledEL2()};
+    if (isBelowEnabledEL2() && isTgeSet())
+        return {2, true, true};
+    return {std::max<std::uint32_t>(currentLevelByte, level)};
+}
+
+ExceptionRoute CoreStateAR::routeWaitTrap(bool isWfe) const
+{
+    const unsigned permission = isWfe ? 18 : 16; // nTWE and nTWI of the system control register
+    if (currentLevelByte == 0 && !hasBit(currentSctlr, permission)) {
+        if (isBelowEnabledEL2() && isTgeSet())
+            return {2, true, true};
+        return {1};
+    }
+    const unsigned hypTrap = isWfe ? 14 : 13; // HCR.TWE and HCR.TWI
+    if (isBelowEnabledEL2() && hasBit(hcr.applied, hypTrap))
+        return {2, true};
+    return {3, true};
+}
+
+ExceptionRoute CoreStateAR::routeSupervisorCall() const
+{
+    if (isBelowEnabledEL2() && isTgeSet())
+        return {2, true};
+    // Supervisor mode is also the privileged mode of an AArch32 EL3.
+    const std::uint32_t highest = isAArch64State() ? 3 : 2;
+    return {currentLevelByte <= highest ? std::max<std::uint32_t>(currentLevelByte, 1) : 1};
+}
+
+ExceptionRoute CoreStateAR::routeHypervisorCall() const
+{
+    return {isAArch64State() ? std::max<std::uint32_t>(currentLevelByte, 2) : 2, currentLevelByte != 2};
+}
+
+ExceptionRoute CoreStateAR::routeAsynchronous(bool toEL3, bool toEL2) const
+{
+    ExceptionRoute route{1};
+    if (toEL3)
+        return {3, true};
+    if (isEL2Enabled() && toEL2)
+        return {2, currentLevelByte != 2};
+    if (isEL2Enabled() && isTgeSet())
+        route.level = 2;
+    route.level = std::max<std::uint32_t>(route.level, currentLevelByte);
+    return route;
+}
+
+ExceptionRoute CoreStateAR::routeAbort(const FaultInfo &fault) const
+{
+    if (scrFlags.ea && fault.isExternalAbort() && !debugStateByte)
+        return {3, true};
+    if (isBelowEnabledEL2()) {
+        constexpr unsigned routeExternal = 37; // HCR_EL2.TEA
+        const bool external = features.rasVersion && fault.isExternalAbort() && hasBit(hcr.applied, routeExternal);
+        const bool debug = hasBit(hdcr.applied, 8) && fault.isDebugEvent();
+        if (external || debug || fault.stage == 2 || isTgeSet())
+            return {2, true};
+    }
+    return {std::max<std::uint32_t>(currentLevelByte, 1)};
+}
+
+// --- Raising
+
+void CoreStateAR::raiseUndefined(std::uint32_t returnOffset, std::uint32_t syndrome)
+{
+    pendingSyndrome = syndrome;
+    takeUndefined(routeUndefined(), returnOffset);
+}
+
+void CoreStateAR::raiseTrapToLevel(std::uint32_t level, std::uint32_t syndrome)
+{
+    pendingSyndrome = syndrome;
+    takeUndefined(routeToLevel(level), getInstructionSetState() == 1 ? 2 : 4);
+}
+
+void CoreStateAR::raiseWaitTrap(std::uint32_t returnOffset, std::uint32_t syndrome)
+{
+    pendingSyndrome = syndrome;
+    takeUndefined(routeWaitTrap(syndrome & 1), returnOffset);
+}
+
+void CoreStateAR::raiseIllegalState(std::uint32_t returnOffset)
+{
+    raiseUndefined(returnOffset, exceptionClass(0x0E) | longInstruction);
+}
+
+void CoreStateAR::raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome)
+{
+    pendingSyndrome = syndrome;
+    takeCall(routeSupervisorCall(), returnOffset);
+}
+
+void CoreStateAR::raiseHypervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome)
+{
+    pendingSyndrome = syndrome;
+    takeCall(routeHypervisorCall(), returnOffset);
+}
+
+void CoreStateAR::raiseSecureMonitorCall(std::uint32_t returnOffset, std::uint32_t syndrome)
+{
+    pendingSyndrome = syndrome;
+    takeCall({3}, returnOffset);
+}
+
+void CoreStateAR::raiseCoprocessorTrap(std::uint32_t returnOffset, std::uint32_t syndrome)
+{
+    const std::uint32_t coprocessor = syndrome & 15;
+    if (coprocessor < 14 && isBelowEnabledEL2()) {
+        const std::uint32_t access = cpacrEffective >> 2 * coprocessor & 3;
+        const bool allowed = access == 3 || (access == 1 && currentLevelByte == 1);
+        if (allowed && hasBit(hcptr.applied, coprocessor)) {
+            raiseTrapToLevel(2, syndrome);
+            return;
+        }
+    }
+    raiseUndefinedInstruction(returnOffset);
+}
+
+void CoreStateAR::raiseDataAbort(std::uint32_t, std::uint32_t syndrome)
+{
+    constexpr std::uint32_t instructionSyndromeValid = 1u << 24;
+    constexpr std::uint32_t ofTheAccess = 0x01FFC000; // register, size and so on, which only a stage-2 fault reports
+
+    const FaultInfo &fault = memory->faultInfo();
+    const ExceptionRoute route = routeAbort(fault);
+    std::uint32_t access = fault.stage == 2 && !fault.isExternalAbort() && route.level == 2 ? syndrome & ofTheAccess : 0;
+    if (!(access & instructionSyndromeValid))
+        access = 0;
+    const std::uint32_t length = access ? syndrome & longInstruction : longInstruction;
+    pendingSyndrome = exceptionClass(route.level == currentLevelByte ? 0x25 : 0x24) | length | access
+                      | fault.getSyndrome(features.externalAbortTypePolicy);
+    takeAbort(route, AbortKind::Data);
+}
+
+void CoreStateAR::raisePrefetchAbort()
+{
+    const FaultInfo &fault = memory->faultInfo();
+    const ExceptionRoute route = routeAbort(fault);
+    if (fault.status == ABT_ALIGN)
+        pendingSyndrome = exceptionClass(0x22) | longInstruction;
+    else
+        pendingSyndrome = exceptionClass(route.level == currentLevelByte ? 0x21 : 0x20) | longInstruction
+                          | fault.getSyndrome(features.externalAbortTypePolicy);
+    takeAbort(route, AbortKind::Prefetch);
+}
+
+// --- Taking them to AArch32
+
+void CoreStateAR::takeUndefined(ExceptionRoute route, std::uint32_t returnOffset)
+{
+    if (route.level == 3 && route.routed)
+        enterMode(MonitorMode, 0x04, returnOffset);
+    else if (route.level == 2) {
+        if (route.syndromeSuppressed)
+            pendingSyndrome = longInstruction;
+        enterMode(HypMode, route.routed ? 0x14 : 0x04, 0);
+    } else
+        enterMode(UndefinedMode, 0x04, returnOffset);
+}
+
+void CoreStateAR::takeCall(ExceptionRoute route, std::uint32_t returnOffset)
+{
+    if (route.level == 3)
+        enterMode(MonitorMode, 0x08, returnOffset);
+    else if (route.level == 2)
+        enterMode(HypMode, route.routed ? 0x14 : 0x08, returnOffset);
+    else
+        enterMode(SupervisorMode, 0x08, returnOffset);
+}
+
+void CoreStateAR::takeAbort(ExceptionRoute route, AbortKind kind)
+{
+    const std::uint32_t vector = kind == AbortKind::Prefetch ? 0x0C : 0x10;
+    const std::uint32_t returnOffset = kind == AbortKind::Prefetch ? 4 : 8;
+    if (route.level == 3 && route.routed)
+        enterMode(MonitorMode, vector, returnOffset);
+    else if (route.level == 2)
+        enterMode(HypMode, route.routed ? 0x14 : vector, 0);
+    else
+        enterMode(AbortMode, vector, returnOffset);
+    recordAbortFault(route);
+}
+
+void CoreStateAR::takeInterrupt(ExceptionRoute route, bool isFiq)
+{
+    const std::uint32_t vector = isFiq ? 0x1C : 0x18;
+    if (route.level == 3 && route.routed)
+        enterMode(MonitorMode, vector, 4);
+    else if (route.level == 2)
+        enterMode(HypMode, vector, 0);
+    else
+        enterMode(isFiq ? FiqMode : IrqMode, vector, 4);
+}
+
+std::uint32_t CoreStateAR::vectorAddress(std::uint32_t mode, std::uint32_t offset) const
+{
+    constexpr std::uint32_t alignment = ~31u;
+    if (mode == HypMode)
+        return (hvbar & alignment) + offset;
+    if (mode == MonitorMode)
+        return (mvbar & alignment) + offset;
+    constexpr unsigned highVectors = 13;
+    return (hasBit(currentSctlr, highVectors) ? 0xFFFF0000 : vbar[nonSecure || el3IsAArch64] & alignment) + offset;
+}
+
+void CoreStateAR::enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std::uint32_t returnOffset)
+{
+    constexpr std::uint32_t maskFiq = 1u << 6, maskIrq = 1u << 7, maskAborts = 1u << 8;
+    constexpr std::uint32_t privilegedAccessNeverBit = 1u << 22, speculativeStoreBypassBit = 1u << 23;
+    constexpr std::uint32_t alwaysWritten = 0x0710FE3F; // the mode, T, E, IT, IL and J
+
+    runPostponedCalls();
+
+    std::uint32_t masked = maskIrq;
+    switch (mode) {
+    case HypMode: // an exception routed to EL3 stays unmasked
+        masked = (scrFlags.ea ? 0 : maskAborts) | (scrFlags.irq ? 0 : maskIrq) | (scrFlags.fiq ? 0 : maskFiq);
+        break;
+    case MonitorMode:
+    case FiqMode:
+        masked |= maskFiq;
+        [[fallthrough]];
+    case AbortMode:
+    case IrqMode:
+        masked |= maskAborts;
+        break;
+    }
+
+    const SplitRegister &control = mode == HypMode ? sctlr[HypBank] : mode == MonitorMode ? sctlr[SecureBank] : currentSctlr;
+    std::uint32_t value = mode | masked | hasBit(control, 25) << 9 | hasBit(control, 30) << 5;
+    std::uint32_t written = alwaysWritten | masked;
+    if (features.hasPstatePan && mode != HypMode) {
+        const bool set = !hasBit(control, 23) && !(mode == MonitorMode && nonSecure);
+        value |= set ? privilegedAccessNeverBit : 0;
+        written |= set || mode == MonitorMode ? privilegedAccessNeverBit : 0;
+    }
+    if (features.pstateSsbsType) {
+        value |= hasBit(control, 31) ? speculativeStoreBypassBit : 0;
+        written |= speculativeStoreBypassBit;
+    }
+
+    const std::uint32_t oldStatus = getCPSR();
+    const std::uint32_t returnAddress = static_cast<std::uint32_t>(pc) + returnOffset;
+    const std::uint32_t handler = vectorAddress(mode, vectorOffset);
+
+    if (getCurrentMode() == MonitorMode && mode != HypMode) {
+        scr = mergeBits(scr, 0, features.controlRegisters.scr.writable & 1);
+        applySCR();
+    }
+    writeCPSRMasked(value, written);
+    pc = handler;
+    banked.spsr = oldStatus;
+    if (mode == HypMode) {
+        banked.elrHyp = returnAddress;
+        if (vectorOffset < 0x18)
+            hsr.low = pendingSyndrome;
+    } else
+        r[14] = returnAddress;
+    contextSynchronization();
+    runFlags |= RunFlag::ExceptionTaken;
+}
+
+void CoreStateAR::recordAbortFault(ExceptionRoute route)
+{
+    const FaultInfo &fault = memory->faultInfo();
+    const std::uint32_t address = static_cast<std::uint32_t>(fault.address);
+    if (route.level == 2) {
+        (fault.isData ? hypFaultAddress.low : hypFaultAddress.high) = address;
+        hpfar = fault.ipa.address >> 8 & ~0xFull;
+        return;
+    }
+    const std::uint32_t bank = nonSecure || el3IsAArch64;
+    const std::uint32_t status = fault.getFSR(features.externalAbortTypePolicy);
+    if (fault.isData) {
+        dfsr[bank].low = status;
+        faultAddress[bank].low = address;
+    } else {
+        ifsr[bank] = status;
+        faultAddress[bank].high = address;
+    }
+}

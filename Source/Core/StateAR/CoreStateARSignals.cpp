@@ -1,0 +1,210 @@
+#include "Core/StateAR/CoreStateAR.h"
+
+#include "Memory/MemoryInterface.h"
+#include "Translator/CoreFeatures.h"
+
+#if __has_include("Core/Component/CoreScheduler.h")
+#include "Core/Component/CoreScheduler.h"
+#define HAS_COMPONENT 1
+#endif
+
+#include <algorithm>
+
+void CoreStateAR::setSignal(CoreSignal signal, bool asserted)
+{
+    switch (signal) {
+    case CoreSignal::Fiq:
+        inputs.fiq = asserted;
+        break;
+    case CoreSignal::Irq:
+        inputs.irq = asserted;
+        break;
+    case CoreSignal::VirtualFiq:
+        inputs.virtualFiq = asserted;
+        break;
+    case CoreSignal::VirtualIrq:
+        inputs.virtualIrq = asserted;
+        break;
+    case CoreSignal::Abort:
+    case CoreSignal::SystemError:
+        inputs.abort = asserted;
+        break;
+    case CoreSignal::InterruptMask:
+        inputs.interruptMask = asserted;
+        break;
+    case CoreSignal::Reset:
+        inputs.reset = asserted;
+        enterReset();
+        break;
+    case CoreSignal::PowerOnReset:
+        inputs.powerOnReset = asserted;
+        enterReset();
+        break;
+    case CoreSignal::SystemPowerOnReset:
+        inputs.systemPowerOnReset = asserted;
+        enterReset();
+        break;
+    case CoreSignal::DebugReset:
+        inputs.debugReset = asserted;
+        enterReset();
+        break;
+    case CoreSignal::ResetHold:
+        inputs.resetHold = asserted;
+        enterReset();
+        break;
+    default:
+        return;
+    }
+    evaluateInterrupts();
+    wakeScheduler();
+}
+
+// --- Reset inputs
+
+bool CoreStateAR::anyResetAsserted() const
+{
+    const bool isOff = getRunState() == CoreRunState::Dormant || getRunState() == CoreRunState::Shutdown;
+    return inputs.reset || inputs.powerOnReset || inputs.systemPowerOnReset || inputs.debugReset || (inputs.resetHold && isOff);
+}
+
+void CoreStateAR::enterReset()
+{
+    if (anyResetAsserted()) {
+        resetPending = inReset = true;
+        signalWfiWakeup(0);
+        sendEvent(EventSource::Unspecified);
+        runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::SignalsChanged;
+    } else if (!inputs.resetHold)
+        resetPending = false;
+}
+
+void CoreStateAR::setPowerDown(bool down)
+{
+    setRunState(down ? CoreRunState::Shutdown : CoreRunState::Running);
+    if (down && inputs.resetHold)
+        enterReset();
+    runFlags |= RunFlag::LeaveTranslatedCode;
+}
+
+// --- Running
+
+void CoreStateAR::idle()
+{
+#if HAS_COMPONENT
+    scheduler->sleepUntilWoken();
+#endif
+}
+
+bool CoreStateAR::runUntilStop()
+{
+    if (inReset) {
+        setRunState(CoreRunState::InReset);
+        if (resetPending)
+            idle();
+        if (resetPending)
+            return false;
+        inReset = false;
+        setRunState(CoreRunState::Running);
+        return false;
+    }
+
+    switch (getRunState()) {
+    case CoreRunState::StandbyWfi:
+        if (!wfiWakePending && !debuggerStep) {
+            idle();
+            return false;
+        }
+        wfiWakePending = false;
+        setRunState(CoreRunState::Running);
+        return true;
+    case CoreRunState::StandbyWfe:
+        if (!eventRegister && !debuggerStep) {
+            idle();
+            return false;
+        }
+        clearEventRegister();
+        setRunState(CoreRunState::Running);
+        return true;
+    case CoreRunState::Dormant:
+    case CoreRunState::Shutdown:
+        if (!debuggerStep) {
+            idle();
+            return false;
+        }
+        return true;
+    default:
+        return true;
+    }
+}
+
+// In this order: physical before virtual ones, FIQ before IRQ before aborts.
+bool CoreStateAR::takePendingEvent()
+{
+    constexpr std::uint32_t serror = 0x2Fu << 26 | 1u << 25;
+
+    runFlags &= ~RunFlag::PendingWork;
+    runAsyncCallbacks();
+
+    const ExceptionRoute ofVirtual{std::max<std::uint32_t>(currentLevelByte, 1)};
+    if (ready.fiq)
+        takeInterrupt(routeAsynchronous(scrFlags.fiq, fmo), true);
+    else if (ready.irq)
+        takeInterrupt(routeAsynchronous(scrFlags.irq, imo), false);
+    else if (ready.abort) {
+        inputs.abort = false;
+        pendingSyndrome = serror;
+        takeAbort(routeAsynchronous(scrFlags.ea, amo), AbortKind::SError);
+    } else if (ready.virtualFiq)
+        takeInterrupt(ofVirtual, true);
+    else if (ready.virtualIrq)
+        takeInterrupt(ofVirtual, false);
+    else if (ready.virtualAbort) {
+        constexpr std::uint32_t virtualAbort = 1u << 8; // HCR_EL2.VSE, which taking it clears
+        hcr.written.low &= ~virtualAbort;
+        applyHCR();
+        pendingSyndrome = serror;
+        takeAbort(ofVirtual, AbortKind::SError);
+    } else {
+        runFlags &= ~RunFlag::SignalsChanged;
+        return false;
+    }
+    evaluateInterrupts();
+    return true;
+}
+
+// --- Waiting
+
+bool CoreStateAR::isWaitTrapped(bool isWfe) const
+{
+    if (currentLevelByte == 0 && !hasBit(currentSctlr, isWfe ? 18 : 16))
+        return true;
+    if (isBelowEnabledEL2() && hasBit(hcr.applied, isWfe ? 14 : 13))
+        return true;
+    const bool atEL3 = currentLevelByte == 3 && (el3IsAArch64 || getCurrentMode() == MonitorMode);
+    return hasBit(scr, isWfe ? 13 : 12) && !atEL3;
+}
+
+std::uint32_t CoreStateAR::executeWFI()
+{
+    if (inputs.fiq || inputs.irq || inputs.abort || resetPending || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort)
+        return 1;
+    if (isWaitTrapped(false))
+        return 2;
+    wfiWakePending = false;
+    setRunState(CoreRunState::StandbyWfi);
+    runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
+    return 0;
+}
+
+std::uint32_t CoreStateAR::executeWFE()
+{
+    if (eventRegister || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort) {
+        clearEventRegister();
+        return 1;
+    }
+    if (isWaitTrapped(true))
+        return 2;
+    setRunState(CoreRunState::StandbyWfe);
+    runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
+    return 0;
+}

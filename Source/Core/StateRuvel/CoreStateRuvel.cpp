@@ -1,0 +1,395 @@
+#include "Core/StateRuvel/CoreStateRuvel.h"
+
+#include "Core/StateRuvel/RuvelAccessControls.h"
+#include "Memory/MemoryInterface.h"
+#include "Translator/CoreFeatures.h"
+
+#include <utility>
+
+namespace {
+
+constexpr std::uint32_t aarch32Bit = 1u << 4; // of a mode
+constexpr std::uint32_t a64Context = 4;
+
+// The AArch32 register that AArch64 sees as X0, X1 and so on.
+struct BankedPlace {
+    std::uint32_t mode;
+    std::uint32_t number;
+};
+
+constexpr BankedPlace aarch32Register(std::uint32_t index)
+{
+    constexpr std::uint32_t pairs[] = {IrqMode, SupervisorMode, AbortMode, UndefinedMode}; // LR, SP
+    if (index < 15)
+        return {UserMode, index};
+    if (index == 15)
+        return {HypMode, 13};
+    if (index < 24)
+        return {pairs[(index - 16) / 2], index % 2 ? 13u : 14u};
+    return {FiqMode, index - 16};
+}
+
+// The fields of a saved PSTATE that the core has.
+std::uint64_t psrWritableMask(const CoreFeatures &features)
+{
+    // N, Z, C, V, SS, IL, D, A, I, F and the mode; T, Q, GE, J and IT where AArch32 code can run.
+    std::uint64_t mask = 0xF03003CF;
+    if (features.max32BitEL >= 0)
+        mask |= 0x0E0FFE30;
+    if (features.hasPstatePan)
+        mask |= 1u << 22;
+    if (features.hasPstateUao || features.pstateSsbsType)
+        mask |= 1u << 23;
+    if (features.hasPstateDit)
+        mask |= 1u << 24;
+    if (features.pstateSsbsType)
+        mask |= 1u << 12;
+    if (features.hasNmi)
+        mask |= 1u << 13;
+    if (features.branchTargetChecks)
+        mask |= 3u << 10;
+    return mask;
+}
+
+}
+
+CoreStateRuvel::CoreStateRuvel(std::string instanceName, const CoreFeatures &features)
+    : CoreStateAR(std::move(instanceName), features)
+    , spsrWritable(psrWritableMask(features))
+    , controls(std::make_unique<RuvelAccessControls>(*this))
+{
+}
+
+CoreStateRuvel::~CoreStateRuvel() = default;
+
+void CoreStateRuvel::registerTraceSources()
+{
+    CoreStateAR::registerTraceSources();
+    el3IsAArch64 = true;
+    cpsrWord = 0x3CD; // EL3 with its own stack pointer, everything masked
+#if __has_include("Translator/CoreStateContext.cpp")
+    a64Context = addInstructionSetContext(::a64Context);
+#endif
+    cptrEL3 = {features.controlRegisters.cptrEL3.value, features.controlRegisters.cptrEL3.value};
+    resetLevel = features.hasEL3 ? 3 : features.hasEL2 ? 2 : 1;
+    resetNonSecure = !features.hasEL3 && (features.nonSecureWithoutEL3 || (features.hasEL2 && !features.hasSecureEL2));
+}
+
+// --- Execution states
+
+bool CoreStateRuvel::setResetRegisterWidth(bool wanted)
+{
+    const bool canBeAArch32 = static_cast<std::int32_t>(resetLevel) <= features.max32BitEL && (resetLevel != 2 || resetNonSecure);
+    resetWidthAArch64 = features.hasAArch64 && (wanted || !canBeAArch32);
+    return resetWidthAArch64;
+}
+
+void CoreStateRuvel::writeRvbar(std::uint64_t value)
+{
+    rvbar = value & features.controlRegisters.rvbar.writable;
+}
+
+std::uint32_t CoreStateRuvel::getInstructionSetState() const
+{
+    return aarch64 ? 4 : (cpsrWord >> 24 & 1) << 1 | (cpsrWord >> 5 & 1);
+}
+
+CoreStateContext *CoreStateRuvel::getTranslationContext()
+{
+    CoreStateContext *context = aarch64 ? a64Context : chooseExecutionContext();
+    if (context != currentContext() || runFlags & RunFlag::ContextChanged)
+        selectExecutionContext(context);
+    return context;
+}
+
+void CoreStateRuvel::setPC(std::uint64_t address)
+{
+    if (!aarch64)
+        address &= getInstructionSetState() ? 0xFFFFFFFEu : 0xFFFFFFFCu;
+    pc = address;
+}
+
+bool CoreStateRuvel::isSecureEL2Enabled() const
+{
+    return features.hasSecureEL2 && (scrFlags.eel2 || !features.hasEL3);
+}
+
+bool CoreStateRuvel::isEL2EnabledIn(bool inNonSecure) const
+{
+    return features.hasEL2 && (inNonSecure || isSecureEL2Enabled());
+}
+
+bool CoreStateRuvel::isEL2AArch64() const
+{
+    if (features.max32BitEL < 2)
+        return true;
+    if (!el3IsAArch64)
+        return false;
+    return (isSecureEL2Enabled() && !scrFlags.ns) || hasBit(scr, 10);
+}
+
+bool CoreStateRuvel::isEL1AArch64() const
+{
+    if (features.max32BitEL < 1)
+        return true;
+    const bool belowEL2 = features.hasEL2 && (scrFlags.ns || isSecureEL2Enabled());
+    if (!belowEL2)
+        return el3IsAArch64 && hasBit(scr, 10);
+    return isEL2AArch64() && ((hostExtension && isTgeSet()) || hasBit(hcr.applied, 31));
+}
+
+bool CoreStateRuvel::registerWidthOfLevel(std::uint32_t level) const
+{
+    switch (level) {
+    case 1:
+        return isEL1AArch64();
+    case 2:
+        return isEL2AArch64();
+    case 3:
+        return el3IsAArch64;
+    default:
+        return !(cpsrWord & aarch32Bit);
+    }
+}
+
+std::uint32_t CoreStateRuvel::levelOfMode(std::uint32_t mode) const
+{
+    return mode & aarch32Bit ? CoreStateAR::levelOfMode(mode) : mode >> 2 & 3;
+}
+
+// --- Registers as translated code addresses them
+
+void *CoreStateRuvel::getRegisterAddress(RegisterId id)
+{
+    if (!aarch64)
+        return CoreStateAR::getRegisterAddress(id);
+    if (guest::isInClass(id, guest::x0, 31))
+        return &x[id - guest::x0];
+    if (guest::isInClass(id, guest::z0, 96)) // the D registers are the last of these
+        return vectorRegister((id - guest::z0) % 32);
+    if (guest::isInClass(id, guest::temporary0, 2))
+        return &temporaries64[id - guest::temporary0];
+    switch (id) {
+    case guest::sp:
+        return &sp;
+    case guest::spTemporary:
+        return &spTemporary;
+    case guest::elr:
+        return &elr[currentLevelByte];
+    default:
+        return nullptr;
+    }
+}
+
+void *CoreStateRuvel::getRegisterAddressForWrite(RegisterId id)
+{
+    if (!aarch64)
+        return CoreStateAR::getRegisterAddressForWrite(id);
+    if (guest::isInClass(id, guest::s0))
+        return vectorRegister(id - guest::s0);
+    return id == guest::elr ? nullptr : getRegisterAddress(id);
+}
+
+void *CoreStateRuvel::getNarrowRegisterAddress(RegisterId id)
+{
+    if (!aarch64)
+        return CoreStateAR::getNarrowRegisterAddress(id);
+    return guest::isInClass(id, guest::s0) ? vectorRegister(id - guest::s0) : getRegisterAddress(id);
+}
+
+void *CoreStateRuvel::getVectorRegisterAddress(RegisterId id)
+{
+    if (!aarch64)
+        return CoreStateAR::getVectorRegisterAddress(id);
+    if (guest::isVector(id))
+        return vectorRegister((id - guest::z0) % 32);
+    if (guest::isInClass(id, guest::temporary0, 4))
+        return temporary128(id);
+    return guest::isInClass(id, guest::p0, 16) ? predicateRegister(id - guest::p0) : nullptr;
+}
+
+void *CoreStateRuvel::getVectorUpperAddress(RegisterId id)
+{
+    return aarch64 && guest::isInClass(id, guest::z0, 64) ? vectorRegister((id - guest::z0) % 32) + 16 : nullptr;
+}
+
+CoreStateCoreReg::HotRegisterBlock CoreStateRuvel::getHotRegisterBlock(unsigned width)
+{
+    return width == 32 ? CoreStateAR::getHotRegisterBlock(width) : HotRegisterBlock{x, sizeof x};
+}
+
+int CoreStateRuvel::coreRegisterIndex(RegisterId id) const
+{
+    if (!aarch64)
+        return CoreStateAR::coreRegisterIndex(id);
+    if (id == guest::sp)
+        return 31;
+    return guest::isInClass(id, guest::x0, 31) ? static_cast<int>(id - guest::x0) : -1;
+}
+
+// --- Registers as debuggers see them
+
+std::uint64_t &CoreStateRuvel::stackPointerOf(std::uint32_t mode)
+{
+    return spEL[mode & 1 ? mode >> 2 & 3 : 0];
+}
+
+std::uint64_t CoreStateRuvel::readStackPointer(std::uint32_t level) const
+{
+    const std::uint32_t inUse = cpsrWord & 1 ? currentLevelByte : 0;
+    return aarch64 && level == inUse ? sp : spEL[level];
+}
+
+void CoreStateRuvel::writeStackPointer(std::uint64_t value, std::uint32_t level)
+{
+    const std::uint32_t inUse = cpsrWord & 1 ? currentLevelByte : 0;
+    (aarch64 && level == inUse ? sp : spEL[level]) = value;
+}
+
+void CoreStateRuvel::writeSpsr(std::uint64_t value, std::uint32_t level)
+{
+    spsr[level] = value & spsrWritable;
+}
+
+std::uint64_t CoreStateRuvel::readRegisterByIndex(std::uint32_t index)
+{
+    if (index < 31) {
+        const BankedPlace place = aarch32Register(index);
+        if (aarch64)
+            return x[index];
+        if (!isModeImplemented(place.mode))
+            return 0;
+        const std::uint64_t upper = x[index] & ~0xFFFFFFFFull;
+        return upper | banked.read(place.mode, place.number);
+    }
+    const std::uint32_t level = currentLevelByte;
+    switch (index) {
+    case IndexSp:
+        return sp;
+    case IndexSpEL0:
+    case IndexSpEL1:
+    case IndexSpEL2:
+    case IndexSpEL3:
+        return readStackPointer(index - IndexSpEL0);
+    case IndexElrEL1:
+    case IndexElrEL2:
+    case IndexElrEL3:
+        return elr[index - IndexElrEL1 + 1];
+    case IndexSpsrEL1:
+    case IndexSpsrEL2:
+    case IndexSpsrEL3:
+        return spsr[index - IndexSpsrEL1 + 1];
+    case IndexPc:
+        return pc;
+    case IndexElr:
+        return level ? elr[level] : 0;
+    case IndexPstate:
+        return getPstateAsSpsr();
+    case IndexSpsr:
+        return level ? spsr[level] : 0;
+    default:
+        return 0;
+    }
+}
+
+void CoreStateRuvel::writeRegisterByIndex(std::uint32_t index, std::uint64_t value)
+{
+    if (index < 31) {
+        x[index] = value;
+        const BankedPlace place = aarch32Register(index);
+        if (!aarch64 && isModeImplemented(place.mode))
+            *banked.record(place.mode, place.number).storage = static_cast<std::uint32_t>(value);
+        return;
+    }
+    const std::uint32_t level = currentLevelByte;
+    switch (index) {
+    case IndexSp:
+        sp = value;
+        break;
+    case IndexSpEL0:
+    case IndexSpEL1:
+    case IndexSpEL2:
+    case IndexSpEL3:
+        writeStackPointer(value, index - IndexSpEL0);
+        break;
+    case IndexElrEL1:
+    case IndexElrEL2:
+    case IndexElrEL3:
+        writeElr(value, index - IndexElrEL1 + 1);
+        break;
+    case IndexSpsrEL1:
+    case IndexSpsrEL2:
+    case IndexSpsrEL3:
+        writeSpsr(value, index - IndexSpsrEL1 + 1);
+        break;
+    case IndexPc:
+        setPC(value);
+        break;
+    case IndexElr:
+        if (level)
+            writeElr(value, level);
+        break;
+    case IndexPstate:
+        writePstate(static_cast<std::uint32_t>(value), ~0u, PstateLayout::AArch64);
+        break;
+    case IndexSpsr:
+        if (level)
+            writeSpsr(value, level);
+        break;
+    }
+}
+
+// --- Between the register files
+
+// Modes share what AArch64 sees as one register, so a change of execution state carries the values over; levels that
+// stay in the old state keep theirs.
+void CoreStateRuvel::switchRegisterBank(std::uint32_t oldMode, std::uint32_t newMode)
+{
+    const bool from32 = oldMode & aarch32Bit;
+    const bool to32 = newMode & aarch32Bit;
+    if (from32 && to32) {
+        banked.switchMode(oldMode, newMode);
+        return;
+    }
+    if (!from32 && !to32) {
+        stackPointerOf(oldMode) = sp;
+        sp = stackPointerOf(newMode);
+        return;
+    }
+
+    const std::uint32_t upper = levelOfMode(from32 ? newMode : oldMode); // the level that runs AArch64
+    const bool withEL1 = upper >= 2 && !isEL1AArch64();
+    const bool withEL2 = upper == 3 && !isEL2AArch64() && scrFlags.ns;
+    const auto forEach = [&](auto carry) {
+        for (std::uint32_t index = 0; index < 31; ++index) {
+            const BankedPlace place = aarch32Register(index);
+            if (index < 15 || (index == 15 ? withEL2 : withEL1))
+                carry(x[index], *banked.record(place.mode, place.number).storage);
+        }
+    };
+
+    if (from32) {
+        banked.switchMode(oldMode, UserMode);
+        // The architecture leaves open what becomes of the upper halves.
+        const std::uint64_t kept = features.clearRegTopEret ? 0 : ~0xFFFFFFFFull;
+        forEach([kept](std::uint64_t &wide, std::uint32_t narrow) { wide = (wide & kept) | narrow; });
+        if (withEL1)
+            spsr[1] = banked.read(SupervisorMode, BankedRegisters::spsrNumber);
+        if (withEL2) {
+            spsr[2] = banked.read(HypMode, BankedRegisters::spsrNumber);
+            elr[2] = (elr[2] & kept) | banked.elrHyp;
+        }
+        sp = stackPointerOf(newMode);
+        return;
+    }
+
+    forEach([](std::uint64_t wide, std::uint32_t &narrow) { narrow = static_cast<std::uint32_t>(wide); });
+    if (withEL1)
+        *banked.record(SupervisorMode, BankedRegisters::spsrNumber).storage = static_cast<std::uint32_t>(spsr[1]);
+    if (withEL2) {
+        *banked.record(HypMode, BankedRegisters::spsrNumber).storage = static_cast<std::uint32_t>(spsr[2]);
+        banked.elrHyp = static_cast<std::uint32_t>(elr[2]);
+    }
+    banked.switchMode(UserMode, newMode);
+    stackPointerOf(oldMode) = sp;
+}

@@ -1,0 +1,338 @@
+#include "Core/StateRuvel/CoreStateRuvel.h"
+
+#include "CodeGen/CodeGen.h"
+#include "Core/SystemRegisters/SysCoproc.h"
+#include "Translator/CoreFeatures.h"
+
+#include <algorithm>
+
+using namespace x64;
+
+namespace {
+
+// Registers that aren't in the table of system registers: PSTATE fields, stack pointers, saved state, and the
+// floating-point status.
+namespace special {
+
+constexpr std::uint32_t spsrEL1 = 0xC040, elrEL1 = 0xC140, spEL0 = 0xC041, spSel = 0xC042, currentEL = 0xC242, pan = 0xC342,
+                        uao = 0xC442, allint = 0xC043, nzcv = 0xD842, daif = 0xD942, dit = 0xDD42, ssbs = 0xDE42,
+                        fpcr = 0xD844, fpsr = 0xD944, spsrEL2 = 0xE040, elrEL2 = 0xE140, spEL1 = 0xE041, spsrIrq = 0xE043,
+                        spsrAbt = 0xE143, spsrUnd = 0xE243, spsrFiq = 0xE343, spsrEL12 = 0xE840, elrEL12 = 0xE940,
+                        spsrEL3 = 0xF040, elrEL3 = 0xF140, spEL2 = 0xF041;
+
+}
+
+// The masks of possible outcomes.
+constexpr std::uint32_t onlyAllowed = 0, maybeUndefined = 1 << 1, maybeTrapToEl1 = 1 << 3, maybeFpTrap = 1 << 6;
+
+// An instruction is translated for one exception level, so that what depends on the level alone is decided here.
+constexpr unsigned lowestLevel(std::uint32_t key)
+{
+    switch (key) {
+    case special::nzcv:
+    case special::dit:
+    case special::ssbs:
+    case special::fpcr:
+    case special::fpsr:
+    case special::daif:
+        return 0;
+    default:
+        // The encodings for a level's own registers start at op1 0, 4 and 6, all a level above what they save.
+        return (key >> 11 & 7) == 6 ? 3 : (key >> 11 & 7) >= 4 ? 2 : 1;
+    }
+}
+
+}
+
+bool CoreStateRuvel::hasSpecialRegister(std::uint32_t key) const
+{
+    switch (key) {
+    case special::pan:
+        return features.hasPstatePan;
+    case special::uao:
+        return features.hasPstateUao;
+    case special::dit:
+        return features.hasPstateDit;
+    case special::ssbs:
+        return features.pstateSsbsType == 2;
+    case special::allint:
+        return features.hasNmi;
+    case special::fpcr:
+    case special::fpsr:
+    case special::nzcv:
+    case special::daif:
+    case special::spSel:
+    case special::currentEL:
+    case special::spEL0:
+    case special::spEL1:
+    case special::spEL2:
+    case special::spsrEL1:
+    case special::spsrEL2:
+    case special::spsrEL3:
+    case special::elrEL1:
+    case special::elrEL2:
+    case special::elrEL3:
+    case special::spsrIrq:
+    case special::spsrAbt:
+    case special::spsrUnd:
+    case special::spsrFiq:
+        return true;
+    case special::spsrEL12:
+    case special::elrEL12:
+        return features.hasVirtualizationHostExtensions;
+    default:
+        return false;
+    }
+}
+
+std::uint32_t CoreStateRuvel::emitSpecialRegisterCheck(CodeGen &code, std::uint32_t key)
+{
+    if (currentLevelByte < lowestLevel(key))
+        return undefinedAlways;
+
+    CGLabel done;
+    switch (key) {
+    case special::spEL0: // not while it is the stack pointer in use
+        code.mov(ecx, variable(&cpsrWord));
+        code.and_(ecx, 1);
+        code.xor_(ecx, 1);
+        return maybeUndefined;
+    case special::spsrEL12: // names that a host hypervisor has for its guest's registers
+    case special::elrEL12:
+        code.movzx(ecx, variable(&hostExtension));
+        code.xor_(ecx, 1);
+        return maybeUndefined;
+    case special::daif:
+        if (currentLevelByte)
+            break;
+        code.mov(ecx, 0);
+        code.cmp(variable(&daifAccess), 0);
+        code.jump(HostCondition::NotEqual, done);
+        code.mov(ecx, AccessOutcome::TrapToEl1);
+        code.bind(done);
+        return maybeTrapToEl1;
+    case special::fpcr:
+    case special::fpsr:
+        emitTestAccessTrapBits(code, floatingPointReasons);
+        code.mov(ecx, 0);
+        code.jump(HostCondition::Zero, done);
+        code.mov(ecx, AccessOutcome::FloatingPointTrap);
+        code.bind(done);
+        return maybeFpTrap;
+    default:
+        break;
+    }
+    code.mov(ecx, 0);
+    return onlyAllowed;
+}
+
+std::uint32_t CoreStateRuvel::emitSpecialRegisterReadCheck(CodeGen &code, std::uint32_t key)
+{
+    return hasSpecialRegister(key) ? emitSpecialRegisterCheck(code, key) : static_cast<std::uint32_t>(sysCoproc->emitRuvelReadCheck(code, key));
+}
+
+std::uint32_t CoreStateRuvel::emitSpecialRegisterWriteCheck(CodeGen &code, std::uint32_t key)
+{
+    if (key == special::currentEL)
+        return undefinedAlways;
+    return hasSpecialRegister(key) ? emitSpecialRegisterCheck(code, key) : static_cast<std::uint32_t>(sysCoproc->emitRuvelWriteCheck(code, key));
+}
+
+// Where a 64-bit special register is stored; null for those made of fields.
+std::uint64_t *CoreStateRuvel::specialRegisterStorage(std::uint32_t key)
+{
+    switch (key) {
+    case special::spEL0:
+        return &spEL[0];
+    case special::spEL1:
+        return &spEL[1];
+    case special::spEL2:
+        return &spEL[2];
+    case special::elrEL1:
+    case special::elrEL12:
+        return &elr[1];
+    case special::elrEL2:
+        return &elr[2];
+    case special::elrEL3:
+        return &elr[3];
+    case special::spsrEL1:
+    case special::spsrEL12:
+        return &spsr[1];
+    case special::spsrEL2:
+        return &spsr[2];
+    case special::spsrEL3:
+        return &spsr[3];
+    default:
+        return nullptr;
+    }
+}
+
+// A host hypervisor's accesses to its guest's ELR and SPSR reach its own: puts the address into rax.
+void CoreStateRuvel::emitSpecialRegisterAddress(CodeGen &code, std::uint32_t key)
+{
+    code.mov(rax, specialRegisterStorage(key));
+    if (!features.hasVirtualizationHostExtensions || (key != special::elrEL1 && key != special::spsrEL1))
+        return;
+    CGLabel keep;
+    code.cmp(variable(&hostRegime), 0);
+    code.jump(HostCondition::Equal, keep);
+    code.mov(rax, specialRegisterStorage(key == special::elrEL1 ? special::elrEL2 : special::spsrEL2));
+    code.bind(keep);
+}
+
+std::uint32_t CoreStateRuvel::emitSpecialRegisterRead(CodeGen &code, std::uint32_t key)
+{
+    if (!hasSpecialRegister(key))
+        return static_cast<std::uint32_t>(sysCoproc->emitRuvelRead(code, r12, key));
+
+    const auto loadField = [&](const std::uint8_t &field, unsigned bit) {
+        code.movzx(r12d, variable(&field));
+        code.shl(r12, bit);
+    };
+    const auto loadStateBits = [&](std::uint32_t bits) {
+        code.mov(r12d, variable(&cpsrWord));
+        code.and_(r12d, bits);
+    };
+    switch (key) {
+    case special::spSel:
+        loadStateBits(1);
+        break;
+    case special::daif:
+        loadStateBits(0x3C0);
+        break;
+    case special::currentEL:
+        loadField(currentLevelByte, 2);
+        break;
+    case special::pan:
+        loadField(privilegedAccessNever, 22);
+        break;
+    case special::uao:
+        loadField(userAccessOverride, 23);
+        break;
+    case special::dit:
+        loadField(dataIndependentTiming, 24);
+        break;
+    case special::ssbs:
+        loadField(speculativeStoreBypassSafe, 12);
+        break;
+    case special::allint:
+        loadField(allInterruptMask, 13);
+        break;
+    case special::nzcv:
+        emitLoadNZCV(code, r12);
+        break;
+    case special::fpcr:
+        code.mov(r12d, variable(&fpscrControl));
+        code.or_(r12d, variable(&fpcrExtension));
+        break;
+    case special::fpsr:
+        code.mov(r12d, variable(&fpscrStatus));
+        break;
+    case special::spsrIrq:
+    case special::spsrAbt:
+    case special::spsrUnd:
+    case special::spsrFiq:
+        if (std::uint32_t *storage = aarch32SpsrStorage(key))
+            code.mov(r12d, variable(storage));
+        else
+            code.mov(r12, 0);
+        break;
+    default:
+        emitSpecialRegisterAddress(code, key);
+        code.mov(r12, ::memory(rax));
+        break;
+    }
+    code.mov(ecx, 0);
+    return onlyAllowed;
+}
+
+std::uint32_t CoreStateRuvel::emitSpecialRegisterWrite(CodeGen &code, std::uint32_t key)
+{
+    if (!hasSpecialRegister(key))
+        return static_cast<std::uint32_t>(sysCoproc->emitRuvelWrite(code, r12, key));
+
+    struct Field {
+        std::uint32_t key;
+        std::uint32_t mask;
+    };
+    static constexpr Field fields[] = {
+        {special::spSel, 1}, {special::daif, 0x3C0}, {special::nzcv, 0xF0000000}, {special::pan, 1u << 22},
+        {special::uao, 1u << 23}, {special::dit, 1u << 24}, {special::ssbs, 1u << 12}, {special::allint, 1u << 13},
+    };
+    const auto field = std::ranges::find(fields, key, &Field::key);
+    if (field != std::end(fields))
+        emitWritePstateFieldsCall(code, r12, field->mask);
+    else if (key == special::fpcr)
+        code.callHost(hostRoutine<&CoreStateRuvel::writeFpcr>, this, r12);
+    else if (key == special::fpsr)
+        code.callHost(hostRoutine<&CoreStateRuvel::writeFpsr>, this, r12);
+    else if (specialRegisterStorage(key)) {
+        if ((key & 0x70F) == (special::spsrEL1 & 0x70F)) {
+            code.mov(rax, spsrWritable);
+            code.and_(r12, rax);
+        }
+        emitSpecialRegisterAddress(code, key);
+        code.mov(::memory(rax), r12);
+    } else if (std::uint32_t *storage = aarch32SpsrStorage(key))
+        code.mov(variable(storage), r12d);
+    code.mov(ecx, 0);
+    return onlyAllowed;
+}
+
+// Null on cores without the AArch32 modes.
+std::uint32_t *CoreStateRuvel::aarch32SpsrStorage(std::uint32_t key)
+{
+    if (features.max32BitEL < 1)
+        return nullptr;
+    const std::uint32_t mode = key == special::spsrIrq ? IrqMode
+                               : key == special::spsrAbt ? AbortMode
+                               : key == special::spsrUnd ? UndefinedMode
+                                                         : FiqMode;
+    return banked.record(mode, BankedRegisters::spsrNumber).storage;
+}
+
+void CoreStateRuvel::writeFpcr(std::uint64_t value)
+{
+    const auto word = static_cast<std::uint32_t>(value);
+    fpscrControl = static_cast<std::uint32_t>(mergeBits(fpscrControl, word, fpscrControlMask));
+    fpcrExtension = static_cast<std::uint32_t>(mergeBits(fpcrExtension, word, fpcrExtensionMask));
+}
+
+void CoreStateRuvel::writeFpsr(std::uint64_t value)
+{
+    writeFpscrStatus(static_cast<std::uint32_t>(value));
+}
+
+// --- Other processor state
+
+void CoreStateRuvel::emitWritePstateFieldsCall(CodeGen &code, HostRegister value, std::uint64_t mask)
+{
+    code.callHost(hostRoutine<&CoreStateRuvel::writePstateFields>, this, value.as(8), mask);
+}
+
+void CoreStateRuvel::emitWritePstateFieldsImmediateCall(CodeGen &code, std::uint64_t value, std::uint64_t mask)
+{
+    code.callHost(hostRoutine<&CoreStateRuvel::writePstateFields>, this, value, mask);
+}
+
+void CoreStateRuvel::emitTestMaskWord(CodeGen &code, HostRegister stackPointer)
+{
+    code.mov(eax, stackPointer.as(4));
+    code.and_(eax, variable(&stackAlignmentMask));
+}
+
+// Writing the 32-bit name of a register clears the rest of it.
+void CoreStateRuvel::emitStoreRegister32(CodeGen &code, RegisterId id, HostRegister from)
+{
+    if (!aarch64) {
+        CoreStateAR::emitStoreRegister32(code, id, from);
+        return;
+    }
+    auto *storage = static_cast<std::uint64_t *>(getRegisterAddressForWrite(id));
+    if (!storage)
+        return;
+    code.mov(eax, from.as(4));
+    code.mov(variable(storage), rax);
+    if (guest::isVector(id))
+        code.mov(variable(storage + 1), 0);
+}

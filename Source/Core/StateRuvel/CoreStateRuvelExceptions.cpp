@@ -1,0 +1,282 @@
+#include "Core/StateRuvel/CoreStateRuvel.h"
+
+#include "Memory/MemoryInterface.h"
+#include "Translator/CoreFeatures.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace {
+
+constexpr std::uint32_t longInstruction = 1u << 25; // the syndrome's IL bit
+
+constexpr std::uint32_t exceptionClass(std::uint32_t code)
+{
+    return code << 26;
+}
+
+// AArch32 register numbers in a syndrome grow by a bit when AArch64 takes the exception.
+struct RegisterField {
+    std::uint32_t exceptionClass;
+    unsigned lsb;
+};
+
+constexpr RegisterField registerFields[] = {
+    {0x03, 5}, {0x05, 5}, {0x06, 5}, {0x08, 5}, // Rt of coprocessor accesses
+    {0x04, 10}, {0x04, 5}, {0x0C, 10}, {0x0C, 5}, // Rt2, then Rt, of 64-bit ones
+    {0x0A, 0},
+    {0x24, 16}, // the register of a data access
+};
+
+}
+
+// --- Raising what only AArch64 has
+
+void CoreStateRuvel::raiseWithSyndrome(std::uint32_t syndrome)
+{
+    raiseUndefined(0, syndrome);
+}
+
+void CoreStateRuvel::raiseSPAlignmentFault()
+{
+    raiseUndefined(0, exceptionClass(0x26) | longInstruction);
+}
+
+void CoreStateRuvel::raisePCAlignmentFault(bool)
+{
+    const std::uint64_t address = pc;
+    raiseUndefined(0, exceptionClass(0x22) | longInstruction);
+    writeFar(address, currentLevelByte);
+}
+
+void CoreStateRuvel::raiseBreakpoint(std::uint32_t returnOffset, std::uint32_t comment)
+{
+    // Debug exceptions of the levels below a hypervisor go to it when it debugs them.
+    constexpr unsigned trapDebugExceptions = 8; // MDCR_EL2.TDE
+    ExceptionRoute route = routeUndefined();
+    if (isBelowEnabledEL2() && hasBit(hdcr.applied, trapDebugExceptions))
+        route = {2, true};
+    const std::uint32_t instructionSet = getInstructionSetState();
+    pendingSyndrome = exceptionClass(aarch64 ? 0x3C : 0x38) | (instructionSet == 1 ? 0 : longInstruction) | comment;
+    takeUndefined(route, returnOffset);
+}
+
+void CoreStateRuvel::raiseFPAccessTrap(std::uint32_t returnOffset, std::uint32_t accessMask, std::uint32_t syndrome)
+{
+    constexpr std::uint32_t conditionField = 0x01F00000;
+    constexpr std::uint32_t noUnit = 2, trappedToEL3 = 1u << 6;
+    const std::uint32_t reasons = fpAccessTrapWord & accessMask;
+    const std::uint32_t trap = exceptionClass(0x07) | longInstruction | (aarch64 ? 0 : syndrome & conditionField);
+
+    if (!features.hasFloatingPoint() && reasons & noUnit) {
+        raiseUndefined(returnOffset, 0);
+        return;
+    }
+    // The lowest level that denies the access takes the trap.
+    const bool fromEL1 = currentLevelByte < 2 && !hostRegime && isFpTrappedByEL1();
+    const bool fromEL2 = currentLevelByte < 3 && isEL2Enabled() && isFpTrappedByEL2();
+    if (fromEL1)
+        raiseTrapToLevel(1, trap);
+    else if (fromEL2)
+        raiseTrapToLevel(2, trap);
+    else if (reasons & trappedToEL3)
+        raiseTrapToLevel(3, trap);
+    else
+        raiseUndefined(returnOffset, 0);
+}
+
+// --- Taking exceptions
+
+void CoreStateRuvel::takeUndefined(ExceptionRoute route, std::uint32_t returnOffset)
+{
+    if (registerWidthOfLevel(route.level))
+        takeExceptionAArch64(route.level, ExceptionKind::Synchronous, pc);
+    else
+        CoreStateAR::takeUndefined(route, returnOffset);
+}
+
+void CoreStateRuvel::takeCall(ExceptionRoute route, std::uint32_t returnOffset)
+{
+    if (registerWidthOfLevel(route.level))
+        takeExceptionAArch64(route.level, ExceptionKind::Synchronous, pc + returnOffset);
+    else
+        CoreStateAR::takeCall(route, returnOffset);
+}
+
+void CoreStateRuvel::takeAbort(ExceptionRoute route, AbortKind kind)
+{
+    if (!registerWidthOfLevel(route.level)) {
+        CoreStateAR::takeAbort(route, kind);
+        return;
+    }
+    const FaultInfo &fault = memory->faultInfo();
+    // EL3 can have external aborts delivered as if they were asynchronous.
+    const bool asError = kind == AbortKind::SError
+                         || (route.level == 3 && features.hasRasDoubleFault && scrFlags.ease && fault.isExternalAbort());
+    takeExceptionAArch64(route.level, asError ? ExceptionKind::SError : ExceptionKind::Synchronous, pc);
+    if (kind != AbortKind::SError)
+        recordFaultAddress(route.level);
+}
+
+void CoreStateRuvel::takeInterrupt(ExceptionRoute route, bool isFiq)
+{
+    if (registerWidthOfLevel(route.level))
+        takeExceptionAArch64(route.level, isFiq ? ExceptionKind::Fiq : ExceptionKind::Irq, pc);
+    else
+        CoreStateAR::takeInterrupt(route, isFiq);
+}
+
+// Which quarter of the vector table: from the same level with SP_EL0 or with its own stack pointer, or from a lower
+// level that uses AArch64 or AArch32. The level directly below decides, not the one that the exception comes from.
+std::uint32_t CoreStateRuvel::getVectorCategory(std::uint32_t level) const
+{
+    if (currentLevelByte >= level)
+        return cpsrWord & 1;
+    std::uint32_t below = level - 1;
+    if (level == 2 && hostRegime)
+        below = 0;
+    else if (level == 3 && !isEL2Enabled())
+        below = 1;
+    return registerWidthOfLevel(below) ? 2 : 3;
+}
+
+bool CoreStateRuvel::isPanSetOnEntry(std::uint32_t level) const
+{
+    constexpr unsigned keepPan = 23; // SCTLR_ELx.SPAN
+    const bool concerned = level == 1 || (level == 2 && hostExtension && isTgeSet());
+    return features.hasPstatePan && concerned && !hasBit(sctlr[level == 1 ? NonSecureBank : HypBank], keepPan);
+}
+
+void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kind, std::uint64_t preferredReturn)
+{
+    constexpr std::uint32_t everythingMasked = 0x3C0, ownStackPointer = 1;
+    constexpr std::uint32_t alwaysWritten = 0x3003FF; // the mode, D, A, I, F, IL and SS
+
+    runPostponedCalls();
+
+    std::uint32_t saved = getPstateAsSpsr();
+    const std::uint64_t hypervisor = hcr.applied;
+    // A guest hypervisor at EL1 is to believe that it runs at EL2.
+    if (features.hasNestedVirtualization && level == 1 && currentLevelByte == 1 && isEL2Enabled() && hasBit(hypervisor, 42)
+        && (!hasBit(hypervisor, 43) || hasBit(hypervisor, 45)))
+        saved = (saved & ~0xCu) | 0x8;
+
+    if (!aarch64)
+        preferredReturn &= 0xFFFFFFFF;
+    else if (memory)
+        preferredReturn = memory->stripTag(preferredReturn);
+
+    std::uint32_t value = level << 2 | everythingMasked | ownStackPointer;
+    std::uint32_t written = alwaysWritten;
+    const SplitRegister &control = sctlr[level == 1 ? NonSecureBank : level == 2 ? HypBank : SecureBank];
+    if (features.branchTargetChecks)
+        written |= 3u << 10;
+    if (features.hasPstateUao)
+        written |= 1u << 23;
+    if (isPanSetOnEntry(level)) {
+        value |= 1u << 22;
+        written |= 1u << 22;
+    }
+    if (features.pstateSsbsType) {
+        value |= hasBit(control, 44) << 12;
+        written |= 1u << 12;
+    }
+    if (features.hasNmi) {
+        value |= !hasBit(control, 62) << 13;
+        written |= 1u << 13;
+    }
+
+    const std::uint32_t vector = (static_cast<std::uint32_t>(kind) + 4 * getVectorCategory(level)) * 0x80;
+    const std::uint32_t syndrome = completeSyndrome();
+    pc = (vbarEL[level] & ~0x7FFull) + vector;
+    writePstate(value, written, PstateLayout::AArch64);
+
+    spsr[level] = saved;
+    elr[level] = preferredReturn;
+    if (kind == ExceptionKind::Synchronous || kind == ExceptionKind::SError)
+        writeEsr(syndrome, level);
+    pendingSyndrome = 0;
+
+    contextSynchronization();
+    runFlags |= RunFlag::ExceptionTaken;
+}
+
+// How AArch64 numbers a register of the current AArch32 mode.
+std::uint32_t CoreStateRuvel::mapAArch32Register(std::uint32_t number) const
+{
+    if (number == 15)
+        return 31;
+    const RegisterBank bank = banked.bankOf(getCurrentMode());
+    if (bank == RegisterBank::Fiq)
+        return number < 8 ? number : number + 16;
+    if (number < 13)
+        return number;
+    const std::uint32_t isStackPointer = number == 13;
+    switch (bank) {
+    case RegisterBank::Irq:
+        return 16 + isStackPointer;
+    case RegisterBank::Supervisor:
+        return 18 + isStackPointer;
+    case RegisterBank::Abort:
+        return 20 + isStackPointer;
+    case RegisterBank::Undefined:
+        return 22 + isStackPointer;
+    case RegisterBank::Hyp:
+        return isStackPointer ? 15 : 14;
+    default:
+        return number;
+    }
+}
+
+// The pending syndrome as AArch64 reports it.
+std::uint32_t CoreStateRuvel::completeSyndrome() const
+{
+    std::uint32_t syndrome = pendingSyndrome;
+    const std::uint32_t code = syndrome >> 26;
+    if (code == 0)
+        syndrome |= longInstruction;
+    if (aarch64)
+        return syndrome;
+    for (const RegisterField &field : registerFields) {
+        if (field.exceptionClass != code)
+            continue;
+        const std::uint32_t number = mapAArch32Register(syndrome >> field.lsb & 15);
+        syndrome = (syndrome & ~(31u << field.lsb)) | number << field.lsb;
+    }
+    return syndrome;
+}
+
+void CoreStateRuvel::recordFaultAddress(std::uint32_t level)
+{
+    const FaultInfo &fault = memory->faultInfo();
+    writeFar(fault.addressUnknown ? 0 : fault.address, level);
+    if (level == 2 && fault.stage == 2) {
+        constexpr unsigned nonSecureSpace = 63;
+        const std::uint64_t page = fault.ipa.address >> 12 << 4;
+        const bool marked = !nonSecure && fault.ipa.nonSecure == 1;
+        writeHpfarEl2(page | std::uint64_t{marked} << nonSecureSpace);
+    }
+}
+
+// --- Exception return
+
+void CoreStateRuvel::exceptionReturnTo(std::uint64_t address, std::uint64_t status)
+{
+    constexpr std::uint32_t aarch32Mode = 1u << 4, thumb = 1u << 5;
+
+    runPostponedCalls();
+    sendEvent(EventSource::ExceptionReturn);
+
+    pc = address;
+    const std::uint32_t value = static_cast<std::uint32_t>(status);
+    const bool legal = restorePstateFromSpsr(value, ~0u);
+    if (value & aarch32Mode) {
+        if (!aarch64 || (!legal && features.truncatePcOnIllegalReturn))
+            pc &= 0xFFFFFFFF;
+        if (!aarch64 || (!legal && features.alignPcOnIllegalReturn))
+            pc &= value & thumb ? ~1ull : ~3ull;
+    }
+    if (aarch64 && memory)
+        pc = memory->stripTag(pc);
+    contextSynchronization();
+}

@@ -1,0 +1,62 @@
+#include "Core/StateRuvel/CoreStateRuvel.h"
+
+#include "Translator/CoreFeatures.h"
+
+namespace {
+
+// In PSTATE, and of SCR: whether Non-secure software can mask what goes to Monitor mode.
+constexpr unsigned maskFiq = 6, maskIrq = 7, maskAborts = 8;
+constexpr unsigned fiqMaskable = 4, abortMaskable = 5;
+
+}
+
+void CoreStateRuvel::updateInterruptRouting()
+{
+    const bool tge = isTgeSet() && isEL2AArch64();
+    amo = tge ? !hostRegime : hasBit(hcr.applied, 5);
+    imo = tge ? !hostRegime : hasBit(hcr.applied, 4);
+    fmo = tge ? !hostRegime : hasBit(hcr.applied, 3);
+    evaluateInterrupts();
+}
+
+bool CoreStateRuvel::evaluatePhysical(ExceptionRoute route, bool masked, bool overridable, EventSource source)
+{
+    if (debugStateByte)
+        return false;
+    const bool bothAArch32 = !aarch64 && !registerWidthOfLevel(route.level);
+    if (bothAArch32 || route.level >= currentLevelByte)
+        signalWfiWakeup(static_cast<std::uint32_t>(source));
+
+    // A level can't mask what a higher one takes, but EL1 and a host hypervisor leave that to their applications' masks.
+    const bool above = route.level > currentLevelByte;
+    const bool masksCount = bothAArch32 ? !(overridable && above) : !above || route.level == 1 || (route.level == 2 && hostRegime);
+    if (route.level < currentLevelByte || (masked && masksCount))
+        return false;
+    sendEvent(source);
+    return true;
+}
+
+void CoreStateRuvel::evaluateInterrupts()
+{
+    const bool fiqMasked = hasBit(cpsrWord, maskFiq) || inputs.interruptMask;
+    const bool irqMasked = hasBit(cpsrWord, maskIrq) || inputs.interruptMask;
+    const bool abortMasked = hasBit(cpsrWord, maskAborts);
+
+    ready = {};
+    ready.fiq = inputs.fiq
+                && evaluatePhysical(routeAsynchronous(scrFlags.fiq, fmo), fiqMasked,
+                                    nonSecure && (fmo || (scrFlags.fiq && !hasBit(scr, fiqMaskable))), EventSource::ExternalFiq);
+    ready.irq = inputs.irq && evaluatePhysical(routeAsynchronous(scrFlags.irq, imo), irqMasked, nonSecure && imo, EventSource::ExternalIrq);
+    ready.abort = inputs.abort
+                  && evaluatePhysical(routeAsynchronous(scrFlags.ea, amo), abortMasked,
+                                      nonSecure && (amo || (scrFlags.ea && !hasBit(scr, abortMaskable))), EventSource::ExternalAbort);
+
+    // Virtual ones are for the guests of EL2.
+    if (isBelowEnabledEL2() && !isTgeSet() && !debugStateByte) {
+        ready.virtualFiq = fmo && !fiqMasked && (inputs.virtualFiq || hasBit(hcr.applied, 6));
+        ready.virtualIrq = imo && !irqMasked && (inputs.virtualIrq || hasBit(hcr.applied, 7));
+        ready.virtualAbort = amo && !abortMasked && hasBit(hcr.applied, 8);
+    }
+    if (ready.fiq || ready.irq || ready.abort || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort)
+        signalsChanged();
+}

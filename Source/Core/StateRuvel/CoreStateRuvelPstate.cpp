@@ -1,0 +1,176 @@
+#include "Core/StateRuvel/CoreStateRuvel.h"
+
+#include "Memory/MemoryInterface.h"
+#include "Translator/CoreFeatures.h"
+
+namespace {
+
+constexpr std::uint32_t modeBits = 0x1F;
+constexpr std::uint32_t aarch32Bit = 1u << 4;
+constexpr std::uint32_t interruptMasks = 0x3C0; // D, A, I and F; D is E in AArch32
+constexpr std::uint32_t thumbBit = 1u << 5;
+constexpr std::uint32_t endiannessBit = 1u << 9;
+constexpr std::uint32_t itBits = 0x0600FC00;
+constexpr std::uint32_t jazelleBit = 1u << 24;
+constexpr std::uint32_t stepBit = 1u << 21;
+constexpr std::uint32_t illegalStateBit = 1u << 20;
+constexpr std::uint32_t conditionFlags = 0xF0000000;
+constexpr std::uint32_t aarch32Only = 0x080F0000; // Q and GE
+
+// What the processor-state word itself holds; all else has a field of its own.
+constexpr std::uint32_t heldInAArch64 = modeBits | interruptMasks | stepBit;
+constexpr std::uint32_t heldInAArch32 = modeBits | thumbBit | interruptMasks | aarch32Only;
+
+}
+
+std::uint32_t CoreStateRuvel::getPstateAsSpsr() const
+{
+    if (!aarch64) {
+        // Saved by AArch64, DIT lies where the AArch32 status has J.
+        constexpr std::uint32_t timingBit = 1u << 21;
+        const std::uint32_t status = getCPSR();
+        return (status & ~timingBit) | (status & timingBit) << 3;
+    }
+    return (cpsrWord & heldInAArch64) | getNZCV() | dataIndependentTiming << 24 | userAccessOverride << 23
+           | privilegedAccessNever << 22 | illegalState << 20 | allInterruptMask << 13 | speculativeStoreBypassSafe << 12
+           | branchType << 10;
+}
+
+void CoreStateRuvel::writePstate(std::uint32_t value, std::uint32_t mask, PstateLayout layout)
+{
+    const std::uint32_t old = cpsrWord;
+    const std::uint32_t next = (old & ~mask) | (value & mask);
+    const bool modeChanges = (old ^ next) & modeBits;
+    bool interruptsChange = modeChanges;
+    const auto isWritten = [&](unsigned bit, bool implemented) { return implemented && hasBit(mask, bit); };
+
+    if (hasBit(mask, 20))
+        setIllegalState(value & illegalStateBit);
+
+    if (modeChanges) {
+        const bool toAArch64 = !(next & aarch32Bit);
+        const bool widthChanges = toAArch64 != aarch64;
+        cpsrWord = (old & ~modeBits) | (next & modeBits);
+        switchRegisterBank(old & modeBits, next & modeBits);
+        if (widthChanges) {
+            aarch64 = toAArch64;
+            runFlags |= RunFlag::ContextChanged;
+        }
+        const std::uint32_t level = levelOfMode(next & modeBits);
+        const bool levelChanges = level != currentLevelByte;
+        setSecurityState(nonSecure, level);
+        if (widthChanges && !levelChanges)
+            updateCurrentSCTLR();
+        updateCoprocessorAccessSummary();
+    }
+
+    if (mask & conditionFlags)
+        setNZCV((getNZCV() & ~mask) | (value & mask & conditionFlags));
+
+    const unsigned timing = layout == PstateLayout::AArch64 ? 24 : 21;
+    if (isWritten(timing, features.hasPstateDit))
+        dataIndependentTiming = hasBit(value, timing);
+    if (isWritten(22, features.hasPstatePan)) {
+        privilegedAccessNever = hasBit(value, 22);
+        if (memory)
+            memory->setPan(privilegedAccessNever);
+    }
+    if (isWritten(23, features.hasPstateUao)) {
+        userAccessOverride = aarch64 && hasBit(value, 23);
+        if (memory)
+            memory->setUao(userAccessOverride);
+    }
+    if (isWritten(aarch64 ? 12 : 23, features.pstateSsbsType))
+        speculativeStoreBypassSafe = hasBit(value, aarch64 ? 12 : 23);
+
+    if (aarch64) {
+        if (isWritten(13, features.hasNmi)) {
+            allInterruptMask = hasBit(value, 13);
+            interruptsChange = true;
+        }
+        if (isWritten(10, features.branchTargetChecks))
+            branchType = value >> 10 & 3;
+        itWord = 0;
+        mask &= heldInAArch64;
+    } else {
+        branchType = 0;
+        if (mask & itBits)
+            setItState(value);
+        if ((old ^ next) & (thumbBit | jazelleBit))
+            runFlags |= RunFlag::ContextChanged;
+        if ((old ^ next) & (endiannessBit | modeBits)) {
+            const bool canChoose = static_cast<std::int32_t>(currentLevelByte) <= features.mixedEndianLevel;
+            setDataEndianness(canChoose && next & endiannessBit);
+        }
+        mask &= heldInAArch32;
+    }
+    cpsrWord = (cpsrWord & ~mask) | (next & mask);
+
+    if (interruptsChange || (old ^ next) & interruptMasks)
+        updateInterruptRouting();
+}
+
+// The order of the checks doesn't matter here, only whether one fails.
+bool CoreStateRuvel::isLegalTargetMode(std::uint32_t value) const
+{
+    const std::uint32_t mode = value & modeBits;
+    const std::uint32_t target = levelOfMode(mode);
+    const bool toAArch64 = !(mode & aarch32Bit);
+
+    const bool implemented = toAArch64 ? !(mode & 2) && mode != 1 && (target != 3 || features.hasEL3) && (target != 2 || features.hasEL2)
+                                       : isModeImplemented(mode);
+    if (!implemented || target > currentLevelByte)
+        return false;
+
+    if (target == currentLevelByte) {
+        if (toAArch64 != aarch64)
+            return false;
+    } else {
+        if (!toAArch64 && static_cast<std::int32_t>(target) > features.max32BitEL)
+            return false;
+        if (toAArch64 && !el3IsAArch64)
+            return false;
+        if (target == 2 && (toAArch64 != isEL2AArch64() || (!scrFlags.ns && !(toAArch64 && isSecureEL2Enabled()))))
+            return false;
+        if (target == 1 && toAArch64 != isEL1AArch64())
+            return false;
+        if (target < 2 && toAArch64 && !(isEL2AArch64() && isEL1AArch64()))
+            return false;
+    }
+    return !(target == 1 && isEL2EnabledIn(scrFlags.ns) && isTgeSet());
+}
+
+bool CoreStateRuvel::restorePstateFromSpsr(std::uint32_t value, std::uint32_t mask)
+{
+    if (currentLevelByte == 0 && !daifAccess)
+        mask &= ~(modeBits | interruptMasks);
+    if (!features.hasPstateDit)
+        value &= ~jazelleBit;
+    const std::uint32_t next = (cpsrWord & ~mask) | (value & mask);
+    const bool legal = !(mask & modeBits) || isLegalTargetMode(next);
+    if (!legal) {
+        setIllegalState(true);
+        mask &= ~(modeBits | thumbBit | illegalStateBit | aarch32Only);
+    }
+    writePstate(value, mask & ~stepBit, PstateLayout::AArch64);
+    return legal;
+}
+
+void CoreStateRuvel::writePstateFields(std::uint64_t value, std::uint64_t mask)
+{
+    restorePstateFromSpsr(static_cast<std::uint32_t>(value), static_cast<std::uint32_t>(mask));
+}
+
+bool CoreStateRuvel::isModeChangeAllowed(std::uint32_t cpsr)
+{
+    const std::uint32_t mode = cpsr & modeBits;
+    const std::uint32_t target = levelOfMode(mode);
+    if (!(mode & aarch32Bit) || registerWidthOfLevel(target) || target > currentLevelByte)
+        return false;
+    if (target == 1 && scrFlags.ns && isTgeSet())
+        return false;
+    constexpr unsigned fiqReserved = 19; // NSACR.RFR
+    if (nonSecure && mode == FiqMode && hasBit(nsacr, fiqReserved))
+        return false;
+    return CoreStateAR::isModeChangeAllowed(cpsr);
+}

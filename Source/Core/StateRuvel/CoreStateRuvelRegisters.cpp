@@ -1,0 +1,174 @@
+#include "Core/StateRuvel/CoreStateRuvel.h"
+
+#include "Memory/MemoryInterface.h"
+#include "Translator/CoreFeatures.h"
+
+namespace {
+
+constexpr unsigned host = 34; // HCR_EL2.E2H
+
+}
+
+CoreStateAR::Bank CoreStateRuvel::bankOf(std::uint32_t level) const
+{
+    if (level == 3)
+        return SecureBank;
+    return level == 2 || hostRegime ? HypBank : NonSecureBank;
+}
+
+void CoreStateRuvel::writeSctlr(std::uint64_t value, std::uint32_t level)
+{
+    const ControlRegisterResets &registers = features.controlRegisters;
+    if (level == 2) {
+        writeHSCTLR(value);
+        return;
+    }
+    const Bank bank = level == 3 ? SecureBank : NonSecureBank;
+    const RegisterReset &reset = level == 3 ? registers.sctlrEL3 : registers.sctlrEL1;
+    sctlr[bank] = mergeBits(sctlr[bank], value, reset.writable);
+    postpone(syncuniq::Key::Sctlr64, [this, bank] {
+        updateCurrentSCTLR();
+        if (memory)
+            memory->writeSctlr(sctlr[bank], bank);
+    });
+}
+
+void CoreStateRuvel::writeCptrEl3(std::uint64_t value)
+{
+    cptrEL3.written = mergeBits(cptrEL3.written, value, features.controlRegisters.cptrEL3.writable);
+    postpone(syncuniq::Key::CptrEl3, [this] {
+        cptrEL3.applied = cptrEL3.written;
+        updateCoprocessorAccessSummary();
+    });
+}
+
+void CoreStateRuvel::writeVbar(std::uint64_t value, std::uint32_t level)
+{
+    const ControlRegisterResets &registers = features.controlRegisters;
+    const RegisterReset &reset = level == 3 ? registers.vbarEL3 : level == 2 ? registers.vbarEL2 : registers.vbarEL1;
+    vbarEL[level] = mergeBits(vbarEL[level], value, reset.writable);
+    const std::uint32_t aarch32 = static_cast<std::uint32_t>(vbarEL[level]);
+    if (level == 1)
+        writeVBAR(aarch32, NonSecureBank);
+    else if (level == 2)
+        hvbar = aarch32;
+}
+
+std::uint64_t CoreStateRuvel::readEsr(std::uint32_t level) const
+{
+    return level == 2 ? hsr : dfsr[level == 1];
+}
+
+void CoreStateRuvel::writeEsr(std::uint64_t value, std::uint32_t level)
+{
+    const ControlRegisterResets &registers = features.controlRegisters;
+    SplitRegister &target = level == 2 ? hsr : dfsr[level == 1];
+    target = mergeBits(target, value, level == 2 ? registers.hsr.writable : registers.dfsr.writable);
+}
+
+std::uint64_t CoreStateRuvel::readFar(std::uint32_t level) const
+{
+    return level == 2 ? hypFaultAddress : faultAddress[level == 1];
+}
+
+void CoreStateRuvel::writeFar(std::uint64_t value, std::uint32_t level)
+{
+    SplitRegister &target = level == 2 ? hypFaultAddress : faultAddress[level == 1];
+    target = mergeBits(target, value, features.controlRegisters.far.writable);
+}
+
+void CoreStateRuvel::writeHpfarEl2(std::uint64_t value)
+{
+    hpfar = mergeBits(hpfar, value, features.controlRegisters.hpfar.writable);
+}
+
+void CoreStateRuvel::writeMdcrEl3(std::uint64_t value)
+{
+    mdcrEL3 = mergeBits(mdcrEL3, value, features.controlRegisters.mdcrEL3.writable);
+}
+
+// --- What they come to
+
+void CoreStateRuvel::applySCR()
+{
+    CoreStateAR::applySCR();
+    if (memory) {
+        memory->setLevelWidth(2, isEL2AArch64());
+        memory->setLevelWidth(1, isEL1AArch64());
+        memory->setSecureEl2Enabled(isSecureEL2Enabled());
+    }
+    updateHostRegime();
+}
+
+void CoreStateRuvel::applyHCR()
+{
+    CoreStateAR::applyHCR();
+    updateHostRegime();
+    if (memory)
+        memory->setLevelWidth(1, isEL1AArch64());
+}
+
+void CoreStateRuvel::updateHostRegime()
+{
+    const bool hadExtension = hostExtension;
+    hostExtension = features.hasVirtualizationHostExtensions && isEL2AArch64() && hasBit(hcr.written, host)
+                    && (scrFlags.ns || isSecureEL2Enabled());
+    hostRegime = hostExtension && isEL2Enabled() && (currentLevelByte == 2 || (currentLevelByte < 2 && hasBit(hcr.written, 27)));
+
+    if (hostRegime && hasBit(hcr.written, 27)) {
+        // A host's own applications aren't subject to what it controls for its guests.
+        constexpr std::uint64_t kept = 0xFBFFFFBF'EE7D03C6, aarch64Below = 0x80000000;
+        hcr.applied = (hcr.written & kept) | aarch64Below;
+    } else
+        hcr.applied = hcr.written;
+
+    if (hadExtension != hostExtension && memory)
+        memory->setHostExtensionEnabled(hostExtension);
+}
+
+void CoreStateRuvel::updateCurrentSCTLR()
+{
+    updateHostRegime();
+    currentSctlr = getSctlr(currentLevelByte);
+    const bool isUser = currentLevelByte == 0;
+    daifAccess = hasBit(currentSctlr, 9);
+    stackAlignmentMask = hasBit(currentSctlr, isUser ? 4 : 3) ? 15 : 0;
+    if (aarch64) {
+        const std::int32_t needed = isUser ? 0 : 1;
+        setDataEndianness(features.mixedEndianLevel >= needed && hasBit(currentSctlr, isUser ? 24 : 25));
+    }
+}
+
+// --- Who denies floating point
+
+bool CoreStateRuvel::isFpTrappedByEL1() const
+{
+    const std::uint32_t enabled = cpacrEffective >> 20 & 3;
+    return currentLevelByte == 0 ? enabled != 3 : !(enabled & 1);
+}
+
+bool CoreStateRuvel::isFpTrappedByEL2() const
+{
+    if (!hostExtension)
+        return hasBit(hcptr.applied, 10);
+    const std::uint32_t enabled = hcptr.applied.low >> 20 & 3;
+    return currentLevelByte == 0 && hostRegime ? enabled != 3 : !(enabled & 1);
+}
+
+void CoreStateRuvel::updateCoprocessorAccessSummary()
+{
+    constexpr std::uint32_t lowerLevel = 3, noUnit = 2, level3 = 1u << 6, disabledInAArch32 = 1u << 5;
+    constexpr unsigned enabled = 30; // FPEXC.EN
+    std::uint32_t reasons = 0;
+    if (!features.hasFloatingPoint())
+        reasons |= noUnit;
+    if (!aarch64 && !hasBit(fpexc, enabled) && (currentLevelByte || !isEL1AArch64()))
+        reasons |= disabledInAArch32;
+    if (hasBit(cptrEL3.applied, 10))
+        reasons |= level3;
+    if (currentLevelByte < 2 && !hostRegime && isFpTrappedByEL1())
+        reasons |= lowerLevel;
+    if (currentLevelByte < 3 && isEL2Enabled() && isFpTrappedByEL2())
+        reasons |= lowerLevel;
+    fpAccessTrapWord = reasons;
+}

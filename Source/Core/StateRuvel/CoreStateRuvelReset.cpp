@@ -1,0 +1,119 @@
+#include "Core/StateRuvel/CoreStateRuvel.h"
+
+#include "Memory/MemoryInterface.h"
+#include "Translator/CoreFeatures.h"
+
+namespace {
+
+constexpr unsigned nonSecureBit = 0, lowerAArch64Bit = 10; // SCR_EL3.NS and RW
+constexpr unsigned hypLowerAArch64Bit = 31;                // HCR_EL2.RW
+constexpr std::uint64_t bigEndianExceptions = 1u << 25, thumbExceptions = 1u << 30, highVectors = 1u << 13;
+
+constexpr std::uint64_t withBit(std::uint64_t value, unsigned bit, bool set)
+{
+    return (value & ~(1ull << bit)) | std::uint64_t{set} << bit;
+}
+
+}
+
+void CoreStateRuvel::reset(bool enableFp, bool powerOn)
+{
+    if (powerOn)
+        nextResetAArch64 = resetWidthAArch64;
+    el3IsAArch64 = !features.hasEL3 || nextResetAArch64;
+    if (memory)
+        memory->setLevelWidth(3, el3IsAArch64);
+    resetControlRegisters(powerOn);
+    CoreStateAR::reset(enableFp, powerOn);
+}
+
+// Stores values without the effects of writes, and applies them all at the end.
+void CoreStateRuvel::resetControlRegisters(bool powerOn)
+{
+    const ControlRegisterResets &registers = features.controlRegisters;
+
+    const std::uint64_t inputs = (resetInputs.bigEndianExceptions ? bigEndianExceptions : 0);
+    const std::uint64_t inputs32 = inputs | (resetInputs.thumbExceptions ? thumbExceptions : 0) | (resetInputs.highVectors ? highVectors : 0);
+    sctlr[SecureBank] = el3IsAArch64 ? registers.sctlrEL3.value | inputs : registers.sctlr.value | inputs32;
+    sctlr[HypBank] = registers.sctlrEL2.value | (features.hasEL3 ? 0 : inputs);
+    sctlr[NonSecureBank] = registers.sctlrEL1.value | (features.hasEL3 || features.hasEL2 ? 0 : inputs);
+
+    scr = registers.scr.value;
+    if (!features.hasEL3)
+        scr = withBit(withBit(scr, lowerAArch64Bit, nextResetAArch64), nonSecureBit, resetNonSecure);
+    hcr.written = registers.hcr.value;
+    if (!features.hasEL3 && !features.hasEL2)
+        hcr.written = withBit(hcr.written, hypLowerAArch64Bit, nextResetAArch64);
+    hcptr = {registers.cptrEL2.value, registers.cptrEL2.value};
+    cptrEL3 = {registers.cptrEL3.value, registers.cptrEL3.value};
+    hstr = registers.hstr.value;
+    cpacr = cpacrEffective = static_cast<std::uint32_t>(registers.cpacr.value);
+    nsacr = static_cast<std::uint32_t>(registers.nsacr.value);
+
+    // The enable of multithreaded counting outlives a warm reset.
+    constexpr std::uint64_t multithreadedCounting = 1u << 28;
+    const std::uint64_t kept = powerOn ? 0 : multithreadedCounting;
+    mdcrEL3 = mergeBits(registers.mdcrEL3.value, mdcrEL3, kept);
+    hdcr.written = mergeBits(registers.mdcrEL2.value, hdcr.written, kept);
+
+    vbarEL[1] = registers.vbarEL1.value;
+    vbarEL[2] = registers.vbarEL2.value;
+    vbarEL[3] = registers.vbarEL3.value;
+    vbar[SecureBank] = vbar[NonSecureBank] = static_cast<std::uint32_t>(registers.vbar.value);
+    mvbar = static_cast<std::uint32_t>(registers.mvbar.value);
+    hvbar = static_cast<std::uint32_t>(registers.hvbar.value);
+
+    for (const std::uint32_t bank : {SecureBank, NonSecureBank}) {
+        dfsr[bank] = registers.dfsr.value;
+        ifsr[bank] = static_cast<std::uint32_t>(registers.ifsr.value);
+        faultAddress[bank] = registers.far.value;
+        tpidrurw[bank] = tpidruro[bank] = tpidrprw[bank] = registers.threadIds.value;
+    }
+    hsr = registers.hsr.value;
+    hypFaultAddress = registers.far.value;
+    hpfar = registers.hpfar.value;
+    htpidr = registers.threadIds.value;
+
+    mpidr = vmpidr = features.affinityValue(true, false);
+    vpidr = features.midr;
+
+    applySCR();
+    applyHDCR();
+    applyHCR();
+    updateCurrentSCTLR();
+    if (memory) {
+        memory->writeSctlr(sctlr[SecureBank], SecureBank);
+        memory->writeSctlr(sctlr[NonSecureBank], NonSecureBank);
+        memory->writeSctlrEl2(sctlr[HypBank]);
+    }
+}
+
+void CoreStateRuvel::resetFpState(bool enableFp)
+{
+    CoreStateAR::resetFpState(enableFp);
+    if (!enableFp)
+        return;
+    constexpr std::uint32_t traps = 0x80000400; // TCPAC and TFP
+    for (PostponedRegister *reg : {&hcptr, &cptrEL3})
+        reg->applied.low = reg->written.low &= ~traps;
+    updateCoprocessorAccessSummary();
+}
+
+void CoreStateRuvel::takeReset()
+{
+    constexpr std::uint32_t everythingMasked = 0x3C0, ownStackPointer = 1;
+
+    CoreStateAR::takeReset();
+    runPostponedCalls();
+    if (el3IsAArch64) {
+        writePstate(resetLevel << 2 | everythingMasked | ownStackPointer, ~0u, PstateLayout::AArch64);
+        pc = rvbar;
+    } else {
+        const std::uint32_t mode = resetLevel == 2 ? HypMode : SupervisorMode;
+        const std::uint32_t state = resetInputs.bigEndianExceptions << 9 | resetInputs.thumbExceptions << 5;
+        writePstate(mode | (everythingMasked & 0x1C0) | state, ~0u, PstateLayout::AArch32);
+        pc = resetInputs.highVectors ? 0xFFFF0000 : rvbar & 0xFFFFFFFF;
+    }
+    runFlags |= RunFlag::ContextChanged;
+    contextSynchronization();
+}

@@ -1,0 +1,127 @@
+#include "Core/StateRuvel/RuvelAccessControls.h"
+
+#include "Core/StateAR/HypTrapControls.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Translator/CoreFeatures.h"
+
+using Control = SystemRegisterAccessControls::GenericSystemRegisterAccessControl;
+using enum AccessOutcome;
+
+RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
+{
+    using enum Control::Direction;
+    const CoreFeatures &features = core.features;
+
+    // A rule that answers "outcome" when its test says so.
+    const auto rule = [](AccessOutcome outcome, auto test, Control::Direction direction = ReadsAndWrites) {
+        return std::make_unique<Control>(
+            [outcome, test](bool nonSecure, unsigned level) { return test(nonSecure, level) ? outcome : Allowed; }, direction);
+    };
+    const auto fromUser = [&](unsigned permission) {
+        return rule(TrapToEl1, [&core, permission](bool, unsigned level) { return level == 0 && !hasBit(core.currentSctlr, permission); });
+    };
+    // Traps from below EL2, and from below EL3, by a bit of a register that "value" reads.
+    const auto toEl2 = [&](auto value, unsigned bit, bool whenSet = true, Control::Direction direction = ReadsAndWrites) {
+        return rule(
+            TrapToEl2,
+            [&core, value, bit, whenSet](bool, unsigned) { return core.isBelowEnabledEL2() && hasBit(value(), bit) == whenSet; }, direction);
+    };
+    const auto toEl3 = [&](auto value, unsigned bit, bool whenSet = true) {
+        return rule(TrapToEl3, [value, bit, whenSet](bool, unsigned level) { return level < 3 && hasBit(value(), bit) == whenSet; });
+    };
+    const auto scr = [&core] { return core.scr; };
+    const auto hcr = [&core] { return std::uint64_t{core.hcr.applied}; };
+    const auto cptrEl2 = [&core] { return core.hcptr.applied.low; };
+    const auto cptrEl3 = [&core] { return core.getEffectiveCptrEl3(); };
+    const auto mdcrEl2 = [&core] { return std::uint64_t{core.hdcr.applied}; };
+    const auto mdcrEl3 = [&core] { return core.readMdcrEl3(); };
+
+    sctlrUciEl0Trap = fromUser(26);
+    sctlrUctEl0Trap = fromUser(15);
+    sctlrDzeEl0Trap = fromUser(14);
+    sctlrEnRctxEl0Trap = fromUser(10);
+
+    cptrEl3TcpacTrap = toEl3(cptrEl3, 31);
+    cptrEl3TamTrap = toEl3(cptrEl3, 30);
+    // These two hold at EL3 itself too.
+    cptrEl3TfpTrap = rule(FloatingPointTrap, [cptrEl3](bool, unsigned) { return hasBit(cptrEl3(), 10); });
+    cptrEl3TtaTrap = rule(TrapToEl3, [cptrEl3](bool, unsigned) { return hasBit(cptrEl3(), 20); });
+    // CPTR_EL2 is laid out like CPACR_EL1 for a host hypervisor.
+    cptrEl2TfpTrap = rule(FloatingPointTrap, [&core, cptrEl2](bool nonSecure, unsigned) {
+        return core.isEL2EnabledIn(nonSecure) && (core.hasHostExtension() ? !hasBit(cptrEl2(), 20) : hasBit(cptrEl2(), 10));
+    });
+    cptrEl2TtaTrap = rule(TrapToEl2, [&core, cptrEl2](bool, unsigned) {
+        return (core.isBelowEnabledEL2() || core.currentLevelByte == 2) && hasBit(cptrEl2(), core.hasHostExtension() ? 28 : 20);
+    });
+    cptrEl2TamTrap = toEl2(cptrEl2, 30);
+    cpacrTtaTrap = rule(TrapToEl1, [&core](bool, unsigned level) { return !core.isHostRegime() && level < 2 && hasBit(core.cpacr, 28); });
+
+    mdcrEl2TpmcrTrap = toEl2(mdcrEl2, 5);
+    mdcrEl2TpmTrap = toEl2(mdcrEl2, 6);
+    mdcrEl2TdaTrap = toEl2(mdcrEl2, 9);
+    mdcrEl2TdosaTrap = toEl2(mdcrEl2, 10);
+    mdcrEl2TdraTrap = toEl2(mdcrEl2, 11);
+    mdcrEl2TdeTrap = rule(TrapToEl2, [&core, mdcrEl2](bool, unsigned) {
+        return core.isBelowEnabledEL2() && (hasBit(mdcrEl2(), 8) || core.isTgeSet());
+    });
+    mdcrEl3TpmTrap = toEl3(mdcrEl3, 6);
+    mdcrEl3TdaTrap = toEl3(mdcrEl3, 9);
+    mdcrEl3TdosaTrap = toEl3(mdcrEl3, 10);
+    debugStateControl = rule(Undefined, [&core](bool, unsigned) { return !core.debugStateByte; });
+
+    hcrTlorTrap = toEl2(hcr, 35);
+    scrTlorTrap = toEl3(scr, 14);
+    hcrTdzWriteTrap = toEl2(hcr, 28, true, WritesOnly);
+    hcrTerrTrap = toEl2(hcr, 36);
+    scrTerrTrap = toEl3(scr, 15);
+    scrFienTrap = toEl3(scr, 21, false);
+    if (features.hasEL3) {
+        if (features.hasEL2 && features.hasFgt)
+            scrFgtEnTrap = toEl3(scr, 27, false);
+        if (features.enhancedCounterVirtualizationLevel)
+            scrEcvEnTrap = toEl3(scr, 28, false);
+        if (features.hasHcrxEL2)
+            scrHxEnTrap = rule(TrapToEl3, [scr](bool, unsigned level) { return level == 2 && !hasBit(scr(), 38); });
+        if (features.acceleratorSupportLevel == 3)
+            scrAdEnTrap = toEl3(scr, 37, false);
+        if (features.hasActivityMonitors)
+            scrAmvoffEnTrap = toEl3(scr, 35, false);
+    }
+    rndrTrap = std::make_unique<Control>([scr, present = features.hasRandomNumbers](bool, unsigned) {
+        return hasBit(scr(), 40) ? TrapToEl3 : present ? Allowed : Undefined;
+    });
+    if (features.hasPointerAuthentication || features.hasGenericAuthentication) {
+        if (features.hasEL2)
+            hcrApkTrap = toEl2(hcr, 40, false);
+        if (features.hasEL3)
+            scrApkTrap = toEl3(scr, 16, false);
+    }
+    if (features.memoryTaggingSupportLevel >= 2) {
+        hcrAtaTrap = toEl2(hcr, 56, false);
+        scrAtaTrap = toEl3(scr, 26, false);
+    }
+    if (features.hasNestedVirtualization)
+        nv1Trap = rule(TrapToEl2, [&core, hcr, redirects = features.hasVncrEL2](bool, unsigned) {
+            const bool redirected = redirects && hasBit(hcr(), 42) && hasBit(hcr(), 45);
+            return core.isBelowEnabledEL2() && hasBit(hcr(), 43) && !redirected;
+        });
+
+    const auto secureTrap = [&core](bool nonSecure, unsigned level) {
+        if (nonSecure || level != 1)
+            return Allowed;
+        return core.isSecureEL2Enabled() ? TrapToEl2 : TrapToEl3;
+    };
+    secureTrapToMonitor = std::make_unique<Control>(secureTrap);
+    secureWriteTrapToMonitor = std::make_unique<Control>(secureTrap, WritesOnly);
+    undefInSecure = rule(Undefined, [scr](bool, unsigned) { return !hasBit(scr(), 0); });
+    el3UndefIfNoSecureEl2 = rule(Undefined, [&core](bool, unsigned level) { return level == 3 && !core.isSecureEL2Enabled(); });
+    el3UndefIfNoEl2ForNsBitState = rule(Undefined, [&core, scr](bool, unsigned level) {
+        return level == 3 && !hasBit(scr(), 0) && !core.isSecureEL2Enabled();
+    });
+    hostVirtualisationEnabled = rule(Undefined, [&core](bool, unsigned level) { return level >= 2 && !core.hasHostExtension(); });
+    cntpsControl = std::make_unique<Control>([&core, scr](bool nonSecure, unsigned level) {
+        if (nonSecure || ((level == 1 || level == 2) && core.isSecureEL2Enabled()))
+            return Undefined;
+        return level == 1 && !hasBit(scr(), 11) ? TrapToEl3 : Allowed;
+    });
+}

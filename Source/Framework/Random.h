@@ -1,0 +1,21 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+namespace kq {
+
+// One step of the xorshift64* generator; threads may share the state, which must not be 0.
+inline std::uint64_t nextRandom(std::atomic<std::uint64_t> &state)
+{
+    std::uint64_t before = state.load(std::memory_order_relaxed), next;
+    do {
+        next = before;
+        next ^= next >> 12;
+        next ^= next << 25;
+        next ^= next >> 27;
+    } while (!state.compare_exchange_weak(before, next, std::memory_order_relaxed));
+    return next * 0x2545F4914F6CDD1D;
+}
+
+} // namespace kq

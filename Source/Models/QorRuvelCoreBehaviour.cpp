@@ -1,0 +1,33 @@
+#include "Models/QorRuvelCoreBehaviour.h"
+
+#include "Models/ModelNames.h"
+#include "Models/QorRuvelCoreBehaviour_Sarn.h"
+#include "Models/SystemRegisterProxy.h"
+
+QorRuvelCoreBehaviour::QorRuvelCoreBehaviour() = default;
+QorRuvelCoreBehaviour::~QorRuvelCoreBehaviour() = default;
+
+void QorRuvelCoreBehaviour::createRegisterProxies(std::uint32_t cores)
+{
+    while (proxies.size() < cores)
+        proxies.push_back(createRegisterProxy());
+}
+
+void QorRuvelCoreBehaviour::resetAllProxies()
+{
+    for (const auto &proxy : proxies)
+        proxy->reset(0);
+}
+
+std::uint64_t QorRuvelCoreBehaviour::getPeriphbaseMask(std::uint32_t physicalAddressBits) const
+{
+    constexpr std::uint64_t alignment = 256 * 1024;
+    return ~std::uint64_t{0} >> (64 - physicalAddressBits) & ~(alignment - 1);
+}
+
+std::unique_ptr<QorRuvelCoreBehaviour> createCoreBehaviourByModelName(const std::string &modelName)
+{
+    if (modelName == sarnV8AModelName)
+        return std::make_unique<QorRuvelCoreBehaviour_Sarn_A>();
+    return nullptr;
+}

@@ -1,0 +1,55 @@
+#include "Models/Shared/PYXv1Module.h"
+
+#include "Framework/ParameterMap.h"
+
+namespace dxm {
+
+PYXv1Module::PYXv1Module(const std::string &instanceName, kq::SimulationContext *context, std::uint32_t cores,
+                         const kq::ParameterMap &parameters)
+    : PYXBase(instanceName, context)
+    , corePorts(std::make_unique<qx::Bus[]>(2 * cores))
+    , revision(static_cast<std::uint8_t>((parameters.getUint32("cluster_revision_number") & 15) << 4
+                                         | (parameters.getUint32("cluster_patch_level") & 15)))
+{
+    for (std::uint32_t port = 0; port < 2 * cores; ++port) {
+        kq::connectPorts(corePorts[port], busMaster);
+        publishPeerPortIndexed("qxbus_l3_s", corePorts[port], port);
+    }
+}
+
+void PYXv1Module::simulationReset()
+{
+    corePower[0] = corePower[1] = 0;
+    clusterPower |= 0xF0;
+}
+
+std::uint64_t PYXv1Module::readClusterRegister(std::uint16_t selector, std::uint32_t core)
+{
+    switch (selector & 0xFF) {
+    case Revision: return revision;
+    case CorePower: return (corePower[1] >> core % 32 & 1) << 1 | (corePower[0] >> core % 32 & 1);
+    case ClusterPower: return clusterPower;
+    default:
+        message("Unexpected read access to cluster system register.", Error);
+        return 0;
+    }
+}
+
+void PYXv1Module::writeClusterRegister(std::uint16_t selector, std::uint64_t value, std::uint32_t core)
+{
+    switch (selector & 0xFF) {
+    case Revision:
+        break;
+    case CorePower:
+        for (unsigned bit = 0; bit < 2; ++bit)
+            corePower[bit] = (corePower[bit] & ~(1u << core % 32)) | static_cast<std::uint32_t>(value >> bit & 1) << core % 32;
+        break;
+    case ClusterPower:
+        clusterPower = value & 0xF7;
+        break;
+    default:
+        message("Unexpected write access to cluster system register.", Error);
+    }
+}
+
+} // namespace dxm

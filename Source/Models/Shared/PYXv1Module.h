@@ -1,0 +1,26 @@
+#pragma once
+
+#include "Models/Shared/PYXBase.h"
+
+namespace dxm {
+
+// The first generation of the shared unit. Without a level 3 cache it passes the cores' accesses on as
+// they are.
+class PYXv1Module final : public PYXBase {
+public:
+    PYXv1Module(const std::string &instanceName, kq::SimulationContext *context, std::uint32_t cores, const kq::ParameterMap &parameters);
+
+    void simulationReset() override;
+
+    enum Register : std::uint8_t { Revision, CorePower, ClusterPower };
+    std::uint64_t readClusterRegister(std::uint16_t selector, std::uint32_t core) override;
+    void writeClusterRegister(std::uint16_t selector, std::uint64_t value, std::uint32_t core) override;
+
+private:
+    std::unique_ptr<qx::Bus[]> corePorts; // "qxbus_l3_s"
+    std::uint8_t revision;
+    std::uint32_t corePower[2] = {};      // bit n of entry b: bit b of core n's power register
+    std::uint8_t clusterPower = 0;
+};
+
+} // namespace dxm

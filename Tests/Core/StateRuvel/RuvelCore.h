@@ -1,0 +1,41 @@
+#pragma once
+
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Translator/CoreFeatures.h"
+
+// A version 8.0 core with all exception levels, AArch64 only and without memory, after its first reset.
+struct RuvelCore {
+    using Adjust = void(CoreFeatures &);
+
+    explicit RuvelCore(Adjust *adjust = nullptr)
+        : state("core", configure(adjust))
+    {
+        state.registerTraceSources();
+        state.writeRvbar(resetAddress);
+        state.reset(false, true);
+    }
+
+    // Goes to a mode by an exception return, with SCR_EL3.NS set so that every level can be reached.
+    void enter(std::uint32_t mode)
+    {
+        state.writeScrEl3(state.readScrEl3() | 1);
+        state.exceptionReturnTo(0x4000, mode);
+    }
+
+    static constexpr std::uint64_t resetAddress = 0x80000;
+
+    CoreFeatures features;
+    CoreStateRuvel state;
+
+private:
+    const CoreFeatures &configure(Adjust *adjust)
+    {
+        features.architectureVersion = 80;
+        features.profile = CoreFeatures::SixtyFourBitProfile;
+        features.hasAArch64 = features.hasEL2 = features.hasEL3 = true;
+        features.max32BitEL = -1;
+        if (adjust)
+            adjust(features);
+        return features;
+    }
+};
