@@ -3,6 +3,7 @@
 #include "Framework/Component.h"
 #include "Framework/ParameterMap.h"
 #include "Models/Configuration/ArchitectureOptions.h"
+#include "Models/Configuration/ControlRegisters.h"
 #include "Models/Configuration/Identification.h"
 #include "Translator/CoreFeatures.h"
 
@@ -73,6 +74,7 @@ public:
         readFloatingPoint();
         readCryptography();
         readWaitsAndReturns();
+        configureControlRegisters(features);
     }
 
 private:

@@ -165,6 +165,20 @@ TEST(FeatureConfiguration, RepairsCombinationsThatTheArchitectureRulesOut)
     EXPECT_FALSE(Configured({{"has_aarch64", "0"}, {"max_32bit_el", "3"}}).features.hasAArch64);
 }
 
+TEST(FeatureConfiguration, ControlRegistersHaveTheBitsOfTheCoresFeatures)
+{
+    const std::uint64_t pan = 1 << 23, hcrRw = 1u << 31, hcrE2h = 1ull << 34;
+    const ControlRegisterResets plain = Configured({{"max_32bit_el", "-1"}}).features.controlRegisters;
+    EXPECT_FALSE(plain.sctlrEL1.writable & pan);
+    EXPECT_FALSE(plain.hcr.writable & (hcrRw | hcrE2h));
+    EXPECT_TRUE(plain.hcr.value & hcrRw);
+
+    const ControlRegisterResets newer = Configured({{"has_qor_v8-1", "1"}}).features.controlRegisters;
+    EXPECT_TRUE(newer.sctlrEL1.writable & newer.sctlrEL2.writable & pan);
+    EXPECT_EQ(newer.hcr.writable & (hcrRw | hcrE2h), hcrRw | hcrE2h);
+    EXPECT_FALSE(newer.hcr.value & hcrRw);
+}
+
 TEST(UnpredictableConfiguration, ComesFromRecordsAndParameters)
 {
     Configured core({{"cache_maintenance_hits_watchpoints", "1"}});
