@@ -1,0 +1,55 @@
+#include "Core/SystemRegisters/RegisterTable.h"
+
+#include "Core/SystemRegisters/Table/RegisterRow.h"
+
+using namespace registerTable;
+
+namespace {
+
+void define(const Row &row, const RegisterUnits &units)
+{
+    if (row.exists && !row.exists(units.features))
+        return;
+    SystemRegisterAccessList access;
+    for (Rule *rule : row.access) {
+        if (rule)
+            access.add(rule(units));
+    }
+    RuvelSystemRegister &reg = units.registers.addRuvelRegister(row.name, row.description, row.encoding.key(),
+                                                                row.create(std::move(access), units));
+    if (row.contextChanging)
+        reg.markContextChanging();
+    for (const Field &field : row.fields) {
+        if (!field.exists || field.exists(units.features))
+            reg.addField({field.name, field.lsb, field.width, field.description, field.values});
+    }
+}
+
+// What identifies AArch32 features, and encodings that are reserved for more: all of it reads as zero.
+void defineReservedIdentification(const RegisterUnits &units)
+{
+    constexpr const char *aarch32Names[3][8] = {
+        {"ID_PFR0_EL1", "ID_PFR1_EL1", "ID_DFR0_EL1", "ID_AFR0_EL1", "ID_MMFR0_EL1", "ID_MMFR1_EL1", "ID_MMFR2_EL1", "ID_MMFR3_EL1"},
+        {"ID_ISAR0_EL1", "ID_ISAR1_EL1", "ID_ISAR2_EL1", "ID_ISAR3_EL1", "ID_ISAR4_EL1", "ID_ISAR5_EL1", "ID_MMFR4_EL1", "ID_ISAR6_EL1"},
+        {"MVFR0_EL1", "MVFR1_EL1", "MVFR2_EL1", "Reserved", "ID_PFR2_EL1", "ID_DFR1_EL1", "ID_MMFR5_EL1", "Reserved"},
+    };
+    for (unsigned crm = 1; crm < 8; ++crm) {
+        for (unsigned op2 = 0; op2 < 8; ++op2) {
+            const char *name = crm <= 3 ? aarch32Names[crm - 1][op2] : "Reserved";
+            define({name, name, {3, 0, 0, crm, op2}, {el1Read, tid3}, constant<0>}, units);
+        }
+    }
+}
+
+}
+
+void defineSystemRegisters(const RegisterUnits &units)
+{
+    for (const auto table : {identificationRegisters, controlRegisters, translationRegisters, exceptionRegisters,
+                             threadRegisters, hypervisorRegisters}) {
+        for (const Row &row : table)
+            define(row, units);
+    }
+    defineReservedIdentification(units);
+    defineSystemInstructions(units);
+}

@@ -1,0 +1,22 @@
+#pragma once
+
+class CoreFeatures;
+class CoreStateRuvel;
+class MemoryInterface;
+class MemoryVMSAInterface;
+class SysCoproc;
+struct IdentificationValues;
+
+// The units of one core whose operations its system registers call. They must outlive the registers.
+struct RegisterUnits {
+    SysCoproc &registers;
+    const CoreFeatures &features;
+    CoreStateRuvel &state;
+    MemoryInterface &memory;
+    MemoryVMSAInterface &mmu;
+    const IdentificationValues &identification;
+};
+
+// Creates the architecture's AArch64 system registers and instructions, as far as the core implements them. Those to
+// which the core's model gives a meaning (ACTLR_ELx, REVIDR_EL1) are the model's to define.
+void defineSystemRegisters(const RegisterUnits &units);

@@ -1,0 +1,50 @@
+#include "Core/SystemRegisters/Table/RegisterRow.h"
+
+namespace registerTable {
+
+namespace {
+
+constexpr Field sctlrEL1Fields[] = {
+    {"M", 0, 1, "MMU enable"},
+    {"A", 1, 1, "Alignment checking enable"},
+    {"C", 2, 1, "Cache enable"},
+    {"SA", 3, 1, "Stack alignment check enable"},
+    {"SA0", 4, 1, "Stack alignment check enable for EL0"},
+    {"C15BEN", 5, 1, "CP15 barrier enable"},
+    {"THEE", 6, 1, "Kesto-EE enable"},
+    {"ITD", 7, 1, "IT instruction disable"},
+    {"SED", 8, 1, "SETEND disable"},
+    {"UMA", 9, 1, "User Mask Access enable"},
+    {"I", 12, 1, "Instruction cache enable"},
+    {"DZE", 14, 1, "Data cache zero enable"},
+    {"UCT", 15, 1, "User CTR access enable"},
+    {"WXN", 19, 1, "Writeable implies execute never"},
+    {"EOE", 24, 1, "EL0 big endian config"},
+    {"EE", 25, 1, "EL1 big endian config"},
+    {"UCI", 26, 1, "User cache operation enable"},
+};
+
+constexpr Field sctlrFields[] = {
+    {"M", 0, 1, "MMU enable"},
+    {"A", 1, 1, "Alignment checking enable"},
+    {"C", 2, 1, "Cache enable"},
+    {"SA", 3, 1, "Stack alignment check enable"},
+    {"I", 12, 1, "Instruction cache enable"},
+    {"WXN", 19, 1, "Writeable implies execute never"},
+    {"EE", 25, 1, "big endian config"},
+};
+
+constexpr Row rows[] = {
+    {"SCTLR_EL1", "Control EL1", {3, 0, 1, 0, 0}, {el1, tvm, trvm}, unit<&State::getSctlr, &State::writeSctlr, 1>, nullptr, sctlrEL1Fields},
+    {"SCTLR_EL3", "Control EL3", {3, 6, 1, 0, 0}, {el3}, unit<&State::getSctlr, &State::writeSctlr, 3>, hasEL3, sctlrFields},
+    {"CPACR_EL1", "Coproc Access Control", {3, 0, 1, 0, 2}, {el1, tcpacEl2, tcpacEl3}, unit<&State::readCpacrEl1, &State::writeCpacrEl1>},
+    {"CPTR_EL3", "Coproc Trap EL3", {3, 6, 1, 1, 2}, {el3}, unit<&State::readCptrEl3, &State::writeCptrEl3>, hasEL3},
+    {"SCR_EL3", "Secure Configuration", {3, 6, 1, 1, 0}, {el3}, unit<&State::readScrEl3, &State::writeScrEl3>, hasEL3, {}, true},
+    {"MDCR_EL3", "Monitor Debug Configuration", {3, 6, 1, 3, 1}, {el3}, unit<&State::readMdcrEl3, &State::writeMdcrEl3>, hasEL3},
+};
+
+}
+
+constinit const std::span<const Row> controlRegisters = rows;
+
+}

@@ -1,0 +1,33 @@
+#include "Core/SystemRegisters/Table/RegisterRow.h"
+
+namespace registerTable {
+
+namespace {
+
+bool resetsIntoEL3(const CoreFeatures &features) { return features.hasEL3; }
+bool resetsIntoEL2(const CoreFeatures &features) { return features.hasEL2 && !features.hasEL3; }
+bool resetsIntoEL1(const CoreFeatures &features) { return !features.hasEL2 && !features.hasEL3; }
+
+constexpr Row rows[] = {
+    {"AFSR0_EL1", "AFSR0_EL1", {3, 0, 5, 1, 0}, {el1, tvm, trvm}, constant<0>},
+    {"AFSR1_EL1", "AFSR1_EL1", {3, 0, 5, 1, 1}, {el1, tvm, trvm}, constant<0>},
+    {"AFSR0_EL3", "AFSR0_EL3", {3, 6, 5, 1, 0}, {el3}, constant<0>, hasEL3},
+    {"AFSR1_EL3", "AFSR1_EL3", {3, 6, 5, 1, 1}, {el3}, constant<0>, hasEL3},
+    {"ESR_EL1", "ESR_EL1", {3, 0, 5, 2, 0}, {el1, tvm, trvm}, unit<&State::readEsr, &State::writeEsr, 1>},
+    {"ESR_EL3", "ESR_EL3", {3, 6, 5, 2, 0}, {el3}, unit<&State::readEsr, &State::writeEsr, 3>, hasEL3},
+    {"FAR_EL1", "FAR_EL1", {3, 0, 6, 0, 0}, {el1, tvm, trvm}, unit<&State::readFar, &State::writeFar, 1>},
+    {"FAR_EL3", "FAR_EL3", {3, 6, 6, 0, 0}, {el3}, unit<&State::readFar, &State::writeFar, 3>, hasEL3},
+
+    {"VBAR_EL1", "VBAR_EL1", {3, 0, 12, 0, 0}, {el1, nv1Trap}, unit<&State::readVbar, &State::writeVbar, 1>},
+    {"VBAR_EL3", "VBAR_EL3", {3, 6, 12, 0, 0}, {el3}, unit<&State::readVbar, &State::writeVbar, 3>, hasEL3},
+    // Only the highest level has a reset vector.
+    {"RVBAR_EL3", "RVBAR_EL3", {3, 6, 12, 0, 1}, {el3Read}, unit<&State::readRvbar, nullptr>, resetsIntoEL3},
+    {"RVBAR_EL2", "RVBAR_EL2", {3, 4, 12, 0, 1}, {el2Read}, unit<&State::readRvbar, nullptr>, resetsIntoEL2},
+    {"RVBAR_EL1", "RVBAR_EL1", {3, 0, 12, 0, 1}, {el1Read}, unit<&State::readRvbar, nullptr>, resetsIntoEL1},
+};
+
+}
+
+constinit const std::span<const Row> exceptionRegisters = rows;
+
+}

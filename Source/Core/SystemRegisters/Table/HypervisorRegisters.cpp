@@ -1,0 +1,76 @@
+#include "Core/SystemRegisters/Table/RegisterRow.h"
+
+namespace registerTable {
+
+namespace {
+
+using Mmu = MemoryVMSAInterface;
+
+constexpr Field sctlrFields[] = {
+    {"M", 0, 1, "MMU enable"},
+    {"A", 1, 1, "Alignment checking enable"},
+    {"C", 2, 1, "Cache enable"},
+    {"SA", 3, 1, "Stack alignment check enable"},
+    {"I", 12, 1, "Instruction cache enable"},
+    {"WXN", 19, 1, "Writeable implies execute never"},
+    {"EE", 25, 1, "big endian config"},
+};
+
+constexpr Field hcrFields[] = {
+    {"CD", 32, 1, "Stage2 data cache disable"},
+    {"ID", 33, 1, "Stage2 instruction cache disable"},
+    {"E2H", 34, 1, "Host Virtualisation enable", "", hasHost},
+};
+
+bool hasEL2AndHost(const CoreFeatures &features) { return features.hasEL2 && features.hasVirtualizationHostExtensions; }
+bool hasNoEL2ButHost(const CoreFeatures &features) { return !features.hasEL2 && features.architectureVersion >= 81; }
+
+constexpr Row rows[] = {
+    {"VMPIDR_EL2", "Virtualization MPID", {3, 4, 0, 0, 5}, {el2}, unit<&State::vmpidr, &State::vmpidr>, hasEL2},
+    {"VPIDR_EL2", "Virtualization PID", {3, 4, 0, 0, 0}, {el2}, unit<&State::vpidr, &State::vpidr>, hasEL2},
+    {"SCTLR_EL2", "Control EL2", {3, 4, 1, 0, 0}, {el2}, unit<&State::getSctlr, &State::writeSctlr, 2>, hasEL2, sctlrFields},
+    {"CPTR_EL2", "Coproc Trap EL2", {3, 4, 1, 1, 2}, {el2, tcpacEl3}, unit<&State::readCptrEl2, &State::writeCptrEl2>, hasEL2},
+    {"HCR_EL2", "Hyp Configuration", {3, 4, 1, 1, 0}, {el2}, unit<&State::readHcrEl2, &State::writeHcrEl2>, hasEL2, hcrFields},
+    {"HSTR_EL2", "Hyp System Trap", {3, 4, 1, 1, 3}, {el2}, unit<&State::hstr, &State::writeHSTR>, hasEL2},
+    {"MDCR_EL2", "Monitor Debug Configuration", {3, 4, 1, 1, 1}, {el2}, unit<&State::getMdcrEl2, &State::writeMdcrEl2>, hasEL2},
+    {"TTBR0_EL2", "TTBR0_EL2", {3, 4, 2, 0, 0}, {el2}, unit<&Mmu::getTTBR0_EL2, &Mmu::setTTBR0_EL2>, hasEL2},
+    {"TTBR1_EL2", "TTBR1_EL2", {3, 4, 2, 0, 1}, {el2}, unit<&Mmu::getTTBR1_EL2, &Mmu::setTTBR1_EL2>, hasEL2AndHost},
+    {"VTTBR_EL2", "VTTBR_EL2", {3, 4, 2, 1, 0}, {el2}, unit<&Mmu::getVTTBR, &Mmu::setVTTBR>, hasEL2, {}, true},
+    {"VTCR_EL2", "VTCR_EL2", {3, 4, 2, 1, 2}, {el2}, unit<&Mmu::getVTCR, &Mmu::setVTCR>, hasEL2},
+    {"TCR_EL2", "TCR_EL2", {3, 4, 2, 0, 2}, {el2}, unit<&Mmu::getTCR_EL2, &Mmu::setTCR_EL2>, hasEL2},
+    {"AFSR0_EL2", "AFSR0_EL2", {3, 4, 5, 1, 0}, {el2}, constant<0>},
+    {"AFSR1_EL2", "AFSR1_EL2", {3, 4, 5, 1, 1}, {el2}, constant<0>},
+    {"ESR_EL2", "ESR_EL2", {3, 4, 5, 2, 0}, {el2}, unit<&State::readEsr, &State::writeEsr, 2>, hasEL2},
+    {"FAR_EL2", "FAR_EL2", {3, 4, 6, 0, 0}, {el2}, unit<&State::readFar, &State::writeFar, 2>, hasEL2},
+    {"HPFAR_EL2", "HPFAR_EL2", {3, 4, 6, 0, 4}, {el2}, unit<&State::readHpfarEl2, &State::writeHpfarEl2>, hasEL2},
+    {"MAIR_EL2", "MAIR_EL2", {3, 4, 10, 2, 0}, {el2}, unit<&Mmu::getMAIR_EL2, &Mmu::setMAIR_EL2>, hasEL2},
+    {"VBAR_EL2", "VBAR_EL2", {3, 4, 12, 0, 0}, {el2}, unit<&State::readVbar, &State::writeVbar, 2>, hasEL2},
+    {"TPIDR_EL2", "TPIDR_EL2", {3, 4, 13, 0, 2}, {el2}, unit<&State::htpidr, &State::htpidr>, hasEL2},
+    {"AMAIR_EL2", "Auxiliary Memory Attribute Indirection Register", {3, 4, 10, 3, 0}, {el2}, unit<&Mmu::getAMAIR_EL2, &Mmu::setAMAIR_EL2>, hasEL2},
+    {"HACR_EL2", "Hypervisor Auxiliary Control Register", {3, 4, 1, 1, 7}, {el2}, constant<0>},
+
+    // Without EL2 its registers read as zero at EL3.
+    {"SCTLR_EL2", "Control EL2", {3, 4, 1, 0, 0}, {el2}, constant<0>, hasNoEL2, sctlrFields},
+    {"CPTR_EL2", "Coproc Trap EL2", {3, 4, 1, 1, 2}, {el2}, constant<0>, hasNoEL2},
+    {"HCR_EL2", "Hyp Configuration", {3, 4, 1, 1, 0}, {el2}, constant<0>, hasNoEL2, hcrFields},
+    {"HSTR_EL2", "Hyp System Trap", {3, 4, 1, 1, 3}, {el2}, constant<0>, hasNoEL2},
+    {"TTBR0_EL2", "TTBR0_EL2", {3, 4, 2, 0, 0}, {el2}, constant<0>, hasNoEL2},
+    {"TTBR1_EL2", "TTBR1_EL2", {3, 4, 2, 0, 1}, {el2}, constant<0>, hasNoEL2ButHost},
+    {"VTTBR_EL2", "VTTBR_EL2", {3, 4, 2, 1, 0}, {el2}, constant<0>, hasNoEL2},
+    {"TCR_EL2", "TCR_EL2", {3, 4, 2, 0, 2}, {el2}, constant<0>, hasNoEL2},
+    {"VTCR_EL2", "VTCR_EL2", {3, 4, 2, 1, 2}, {el2}, constant<0>, hasNoEL2},
+    {"ESR_EL2", "ESR_EL2", {3, 4, 5, 2, 0}, {el2}, constant<0>, hasNoEL2},
+    {"FAR_EL2", "FAR_EL2", {3, 4, 6, 0, 0}, {el2}, constant<0>, hasNoEL2},
+    {"HPFAR_EL2", "HPFAR_EL2", {3, 4, 6, 0, 4}, {el2}, constant<0>, hasNoEL2},
+    {"MAIR_EL2", "MAIR_EL2", {3, 4, 10, 2, 0}, {el2}, constant<0>, hasNoEL2},
+    {"VBAR_EL2", "VBAR_EL2", {3, 4, 12, 0, 0}, {el2}, constant<0>, hasNoEL2},
+    {"TPIDR_EL2", "TPIDR_EL2", {3, 4, 13, 0, 2}, {el2}, constant<0>, hasNoEL2},
+    {"AMAIR_EL2", "Auxiliary Memory Attribute Indirection Register", {3, 4, 10, 3, 0}, {el2}, constant<0>, hasNoEL2},
+    {"CONTEXTIDR_EL2", "CONTEXTIDR_EL2", {3, 4, 13, 0, 1}, {el2}, constant<0>, hasNoEL2ButHost},
+};
+
+}
+
+constinit const std::span<const Row> hypervisorRegisters = rows;
+
+}

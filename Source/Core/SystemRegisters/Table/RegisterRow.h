@@ -1,0 +1,191 @@
+#pragma once
+
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/RuvelAccessControls.h"
+#include "Core/StateAR/HypTrapControls.h"
+#include "Core/SystemRegisters/IdentificationValues.h"
+#include "Core/SystemRegisters/RegisterTable.h"
+#include "Core/SystemRegisters/SysCoproc.h"
+#include "Core/SystemRegisters/SystemRegisterTemplates.h"
+#include "Memory/MemoryInterface.h"
+#include "Memory/VMSA/MemoryVMSAInterface.h"
+#include "Translator/CoreFeatures.h"
+
+#include <array>
+#include <memory>
+#include <span>
+#include <type_traits>
+
+// How a system register is written as one row of a table:
+//
+//     {"VBAR_EL1", "VBAR_EL1", {3, 0, 12, 0, 0}, {el1, nv1Trap}, unit<&State::readVbar, &State::writeVbar, 1>}
+//
+// Its name and long name, its encoding (op0, op1, CRn, CRm, op2), the rules that guard it, in order, and where its
+// value comes from; then, where needed, on which cores it exists and which fields debuggers show.
+namespace registerTable {
+
+using State = CoreStateRuvel;
+
+using Guard = bool(const CoreFeatures &features);
+using Rule = SystemRegisterAccessControl *(const RegisterUnits &units);
+using Create = std::shared_ptr<RuvelSystemRegister>(SystemRegisterAccessList access, const RegisterUnits &units);
+
+struct Field {
+    const char *name;
+    unsigned lsb;
+    unsigned width = 1;
+    const char *description;
+    const char *values = "";
+    Guard *exists = nullptr; // null: on every core
+};
+
+struct Row {
+    const char *name;
+    const char *description;
+    SysRegEncoding encoding;
+    std::array<Rule *, 6> access;
+    Create *create;
+    Guard *exists = nullptr; // null: on every core
+    std::span<const Field> fields = {};
+    bool contextChanging = false;
+};
+
+// --- Where values come from
+
+template <class Unit>
+Unit &unitOf(const RegisterUnits &units)
+{
+    if constexpr (std::is_base_of_v<Unit, CoreStateRuvel>)
+        return units.state;
+    else if constexpr (std::is_same_v<Unit, MemoryInterface>)
+        return units.memory;
+    else
+        return units.mmu;
+}
+
+template <class>
+struct MemberOf;
+template <class Owner, class Type>
+struct MemberOf<Type Owner::*> {
+    using Unit = Owner;
+};
+
+template <auto get, auto... index>
+auto readUnit(typename MemberOf<decltype(get)>::Unit &unit)
+{
+    if constexpr (std::is_member_function_pointer_v<decltype(get)>)
+        return (unit.*get)(index...);
+    else if constexpr (sizeof...(index) == 1)
+        return (unit.*get)[(index, ...)];
+    else
+        return unit.*get;
+}
+
+template <auto set, auto... index>
+void writeUnit(typename MemberOf<decltype(set)>::Unit &unit, std::uint64_t value)
+{
+    if constexpr (std::is_member_function_pointer_v<decltype(set)>)
+        (unit.*set)(value, index...);
+    else if constexpr (sizeof...(index) == 1)
+        (unit.*set)[(index, ...)] = value;
+    else
+        unit.*set = value;
+}
+
+// A register that a unit holds: calls its operations or uses its field, with an index where the unit has several.
+template <auto get, auto set, auto... index>
+std::shared_ptr<RuvelSystemRegister> unit(SystemRegisterAccessList access, const RegisterUnits &units)
+{
+    using Unit = typename MemberOf<decltype(get)>::Unit;
+    RuvelSystemRegisterSimple::Setter *setter = nullptr;
+    if constexpr (!std::is_null_pointer_v<decltype(set)>)
+        setter = [](void *unit, std::uint64_t value) { writeUnit<set, index...>(*static_cast<Unit *>(unit), value); };
+    Unit &owner = unitOf<Unit>(units);
+    return std::make_shared<RuvelSystemRegisterSimple>(
+        std::move(access), 8 * sizeof(readUnit<get, index...>(owner)), &owner,
+        [](void *unit) -> std::uint64_t { return readUnit<get, index...>(*static_cast<Unit *>(unit)); }, setter);
+}
+
+template <std::uint64_t value>
+std::shared_ptr<RuvelSystemRegister> constant(SystemRegisterAccessList access, const RegisterUnits &)
+{
+    return std::make_shared<RuvelSystemRegisterConst>(std::move(access), value);
+}
+
+template <auto value>
+std::shared_ptr<RuvelSystemRegister> identification(SystemRegisterAccessList access, const RegisterUnits &units)
+{
+    return std::make_shared<RuvelSystemRegisterConst>(std::move(access), units.identification.*value);
+}
+
+// --- Who may access a register
+
+template <auto control>
+SystemRegisterAccessControl *shared(const RegisterUnits &units)
+{
+    return (units.registers.controls().*control).get();
+}
+
+template <auto control>
+SystemRegisterAccessControl *hyp(const RegisterUnits &units)
+{
+    return (units.state.hypTraps().*control).get();
+}
+
+template <auto control>
+SystemRegisterAccessControl *trap(const RegisterUnits &units)
+{
+    return (units.state.accessControls().*control).get();
+}
+
+inline constexpr Rule
+    *el0 = shared<&SharedAccessControls::rwFromEL0>,
+    *el0Read = shared<&SharedAccessControls::readOnlyFromEL0>,
+    *el0Write = shared<&SharedAccessControls::writeOnlyFromEL0>,
+    *el0ReadEl1Write = shared<&SharedAccessControls::readEL0WriteEL1>,
+    *el1 = shared<&SharedAccessControls::rwFromEL1>,
+    *el1Read = shared<&SharedAccessControls::readOnlyFromEL1>,
+    *el1Write = shared<&SharedAccessControls::writeOnlyFromEL1>,
+    *el2 = shared<&SharedAccessControls::rwFromEL2>,
+    *el2Read = shared<&SharedAccessControls::readOnlyFromEL2>,
+    *el2Write = shared<&SharedAccessControls::writeOnlyFromEL2>,
+    *el3 = shared<&SharedAccessControls::rwFromEL3>,
+    *el3Read = shared<&SharedAccessControls::readOnlyFromEL3>,
+    *el3Write = shared<&SharedAccessControls::writeOnlyFromEL3>,
+
+    *tvm = hyp<&HypTrapControls::tvm>,
+    *trvm = hyp<&HypTrapControls::trvm>,
+    *tid1 = hyp<&HypTrapControls::tid1>,
+    *tid2 = hyp<&HypTrapControls::tid2>,
+    *tid3 = hyp<&HypTrapControls::tid3>,
+    *tid4 = hyp<&HypTrapControls::tid4>,
+    *tacr = hyp<&HypTrapControls::tacr>,
+    *ttlb = hyp<&HypTrapControls::ttlb>,
+    *ttlbis = hyp<&HypTrapControls::ttlbis>,
+    *ttlbos = hyp<&HypTrapControls::ttlbos>,
+    *tpu = hyp<&HypTrapControls::tpu>,
+    *tpc = hyp<&HypTrapControls::tpc>,
+    *tsw = hyp<&HypTrapControls::tsw>,
+    *ticab = hyp<&HypTrapControls::ticab>,
+    *tocu = hyp<&HypTrapControls::tocu>,
+    *tcpacEl2 = hyp<&HypTrapControls::tcpac>,
+    *tcpacEl3 = trap<&RuvelAccessControls::cptrEl3TcpacTrap>,
+    *nv1Trap = trap<&RuvelAccessControls::nv1Trap>;
+
+// --- On which cores it exists
+
+inline bool hasEL3(const CoreFeatures &features) { return features.hasEL3; }
+inline bool hasEL2(const CoreFeatures &features) { return features.hasEL2; }
+inline bool hasNoEL2(const CoreFeatures &features) { return !features.hasEL2; }
+inline bool hasHost(const CoreFeatures &features) { return features.hasVirtualizationHostExtensions; }
+inline bool hasAArch32(const CoreFeatures &features) { return features.max32BitEL >= 0; }
+
+// --- The tables, in the order in which they are walked
+
+extern const std::span<const Row> identificationRegisters, controlRegisters, translationRegisters, exceptionRegisters,
+    threadRegisters, hypervisorRegisters;
+
+// Maintenance of TLBs and caches, and address translation: registers that are only written.
+void defineSystemInstructions(const RegisterUnits &units);
+
+}

@@ -1,0 +1,126 @@
+#include "Core/SystemRegisters/Table/RegisterRow.h"
+
+#include "Memory/VMSA/MaintenanceOperations.h"
+
+#include <functional>
+#include <string>
+
+namespace registerTable {
+
+namespace {
+
+// Performs an operation of a unit when it is written; it can't be read.
+class SystemInstruction final : public RuvelSystemRegister {
+public:
+    using Operation = std::function<AccessOutcome(std::uint64_t operand, bool nonSecure)>;
+
+    SystemInstruction(SystemRegisterAccessList access, Operation operation)
+        : RuvelSystemRegister(std::move(access))
+        , operation(std::move(operation))
+    {
+    }
+
+    AccessOutcome read(CoreState &, std::uint64_t &value, std::uint32_t) override
+    {
+        value = 0;
+        return AccessOutcome::Allowed;
+    }
+    // The security state is that below EL3.
+    AccessOutcome write(CoreState &core, std::uint64_t value, std::uint32_t) override { return operation(value, core.scr & 1); }
+
+private:
+    Operation operation;
+};
+
+void define(const RegisterUnits &units, const std::string &name, const char *description, SysRegEncoding encoding,
+            std::initializer_list<Rule *> rules, SystemInstruction::Operation operation)
+{
+    SystemRegisterAccessList access;
+    for (Rule *rule : rules) {
+        if (rule)
+            access.add(rule(units));
+    }
+    units.registers.addRuvelRegister(name, description, encoding.key(),
+                                     std::make_shared<SystemInstruction>(std::move(access), std::move(operation)));
+}
+
+// Instructions are numbered by the lowest exception level that has them.
+Rule *levelOf(unsigned op1)
+{
+    return op1 == 0 ? el1Write : op1 == 4 ? el2Write : el3Write;
+}
+
+constexpr Rule *noEL2 = trap<&RuvelAccessControls::el3UndefIfNoEl2ForNsBitState>;
+
+void defineTlbMaintenance(const RegisterUnits &units)
+{
+    const bool hasVersion84 = units.features.architectureVersion >= 84;
+    for (const TlbiOperation &row : tlbiOperations) {
+        if ((row.isRange || row.scope == TlbiOperation::OuterShareable) && !hasVersion84)
+            continue;
+        Rule *const scopeTrap = row.scope == TlbiOperation::InnerShareable ? ttlbis :
+            row.scope == TlbiOperation::OuterShareable                     ? ttlbos :
+                                                                             nullptr;
+        const bool ofEL1 = row.op1 == 0;
+        define(units, std::string("TLBI ") + row.name, "TLB maintenance", {1, row.op1, 8, row.crm, row.op2},
+               {levelOf(row.op1), ofEL1 ? ttlb : nullptr, ofEL1 ? scopeTrap : nullptr,
+                row.target == TlbiOperation::El2 ? noEL2 : nullptr},
+               [&mmu = units.mmu, &row](std::uint64_t operand, bool nonSecure) {
+                   mmu.maintainTlb(row, operand, nonSecure, false);
+                   return AccessOutcome::Allowed;
+               });
+    }
+}
+
+void defineAddressTranslation(const RegisterUnits &units)
+{
+    for (const AtOperation &row : atOperations) {
+        if (row.obeysPan && !(units.features.hasPstatePan && units.features.architectureVersion >= 82))
+            continue;
+        define(units, std::string("AT ") + row.name, "Address translation", {1, row.op1, 7, row.crm, row.op2},
+               {levelOf(row.op1), row.op1 == 4 ? noEL2 : nullptr},
+               [&mmu = units.mmu, &row](std::uint64_t address, bool nonSecure) {
+                   return mmu.translateAddress(row, address, nonSecure) ? AccessOutcome::Allowed
+                                                                        : AccessOutcome::MemoryAccessFailed;
+               });
+    }
+}
+
+// Memory always holds what a cache would, and translated code is compared with memory before it is used again: only
+// the traps of these instructions can be seen.
+void defineCacheMaintenance(const RegisterUnits &units)
+{
+    constexpr Rule *uci = trap<&RuvelAccessControls::sctlrUciEl0Trap>;
+    const struct {
+        const char *name;
+        const char *description;
+        SysRegEncoding encoding;
+        std::initializer_list<Rule *> access;
+    } rows[] = {
+        {"IC IALLUIS", "Invalidate all ICaches to PoU inner shareable", {1, 0, 7, 1, 0}, {el1Write, tpu, ticab}},
+        {"IC IALLU", "Invalidate all ICaches to PoU", {1, 0, 7, 5, 0}, {el1Write, tpu, tocu}},
+        {"IC IVAU", "Invalidate ICache by MVA to PoU", {1, 3, 7, 5, 1}, {el0Write, uci, tpu, tocu}},
+        {"DC IVAC", "Invalidate DCache by MVA to PoC", {1, 0, 7, 6, 1}, {el1Write, tpc}},
+        {"DC ISW", "Invalidate DCache by Set/Way", {1, 0, 7, 6, 2}, {el1Write, tsw}},
+        {"DC CSW", "Clean DCache by Set/Way", {1, 0, 7, 10, 2}, {el1Write, tsw}},
+        {"DC CISW", "C+I DCache by Set/Way", {1, 0, 7, 14, 2}, {el1Write, tsw}},
+        {"DC CVAU", "Clean DCache by MVA to PoU", {1, 3, 7, 11, 1}, {el0Write, uci, tpu, tocu}},
+        {"DC CVAC", "Clean DCache by MVA to PoC", {1, 3, 7, 10, 1}, {el0Write, uci, tpc}},
+        {"DC CIVAC", "C+I DCache by MVA to PoC", {1, 3, 7, 14, 1}, {el0Write, uci, tpc}},
+    };
+    for (auto &row : rows) {
+        define(units, row.name, row.description, row.encoding, row.access,
+               [](std::uint64_t, bool) { return AccessOutcome::Allowed; });
+    }
+}
+
+}
+
+void defineSystemInstructions(const RegisterUnits &units)
+{
+    defineTlbMaintenance(units);
+    defineAddressTranslation(units);
+    defineCacheMaintenance(units);
+}
+
+}

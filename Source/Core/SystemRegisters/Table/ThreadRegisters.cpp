@@ -1,0 +1,21 @@
+#include "Core/SystemRegisters/Table/RegisterRow.h"
+
+namespace registerTable {
+
+namespace {
+
+constexpr std::uint32_t secure = 0, nonSecure = 1; // the copies of EL3 and EL1
+
+constexpr Row rows[] = {
+    {"CONTEXTIDR_EL1", "ContextIDR", {3, 0, 13, 0, 1}, {el1, tvm, trvm}, unit<&MemoryInterface::readContextId, &MemoryInterface::writeContextId, nonSecure>, nullptr, {}, true},
+    {"TPIDR_EL0", "User RW Thread and PID", {3, 3, 13, 0, 2}, {el0}, unit<&State::tpidrurw, &State::tpidrurw, nonSecure>},
+    {"TPIDRRO_EL0", "User RO Thread and PID", {3, 3, 13, 0, 3}, {el0ReadEl1Write}, unit<&State::tpidruro, &State::tpidruro, nonSecure>},
+    {"TPIDR_EL1", "Priv Thread and PID", {3, 0, 13, 0, 4}, {el1}, unit<&State::tpidrprw, &State::tpidrprw, nonSecure>},
+    {"TPIDR_EL3", "TPIDR_EL3", {3, 6, 13, 0, 2}, {el3}, unit<&State::tpidrprw, &State::tpidrprw, secure>, hasEL3},
+};
+
+}
+
+constinit const std::span<const Row> threadRegisters = rows;
+
+}

@@ -1,0 +1,28 @@
+#include "Core/SystemRegisters/Table/RegisterRow.h"
+
+namespace registerTable {
+
+namespace {
+
+using Mmu = MemoryVMSAInterface;
+
+constexpr std::uint32_t secure = 0, nonSecure = 1; // the copies of EL3 and EL1
+
+constexpr Row rows[] = {
+    {"TTBR1_EL1", "TTBR1_EL1", {3, 0, 2, 0, 1}, {el1, tvm, trvm}, unit<&Mmu::getTTBR1_64, &Mmu::setTTBR1_64, nonSecure>},
+    {"TTBR0_EL1", "TTBR0_EL1", {3, 0, 2, 0, 0}, {el1, tvm, trvm}, unit<&Mmu::getTTBR0_64, &Mmu::setTTBR0_64, nonSecure>},
+    {"TCR_EL1", "TCR_EL1", {3, 0, 2, 0, 2}, {el1, tvm, trvm}, unit<&Mmu::getTCR, &Mmu::setTCR, nonSecure>},
+    {"TTBR0_EL3", "TTBR0_EL3", {3, 6, 2, 0, 0}, {el3}, unit<&Mmu::getTTBR0_64, &Mmu::setTTBR0_64, secure>, hasEL3},
+    {"TCR_EL3", "TCR_EL3", {3, 6, 2, 0, 2}, {el3}, unit<&Mmu::getTCR, &Mmu::setTCR, secure>, hasEL3},
+    {"PAR_EL1", "PAR_EL1", {3, 0, 7, 4, 0}, {el1}, unit<&Mmu::getPAR64, &Mmu::setPAR64, nonSecure>},
+    {"MAIR_EL1", "MAIR_EL1", {3, 0, 10, 2, 0}, {el1, tvm, trvm}, unit<&Mmu::getMAIR64, &Mmu::setMAIR64, nonSecure>},
+    {"MAIR_EL3", "MAIR_EL3", {3, 6, 10, 2, 0}, {el3}, unit<&Mmu::getMAIR64, &Mmu::setMAIR64, secure>, hasEL3},
+    {"AMAIR_EL1", "Auxiliary Memory Attribute Indirection Register", {3, 0, 10, 3, 0}, {el1, tvm, trvm}, unit<&Mmu::getAMAIR, &Mmu::setAMAIR, nonSecure>},
+    {"AMAIR_EL3", "Auxiliary Memory Attribute Indirection Register", {3, 6, 10, 3, 0}, {el3}, unit<&Mmu::getAMAIR, &Mmu::setAMAIR, secure>, hasEL3},
+};
+
+}
+
+constinit const std::span<const Row> translationRegisters = rows;
+
+}

@@ -1,0 +1,130 @@
+#include "Core/SystemRegisters/RegisterTable.h"
+
+#include "Core/StateRuvel/RuvelCore.h"
+#include "Core/SystemRegisters/IdentificationValues.h"
+#include "Core/SystemRegisters/SysCoproc.h"
+#include "Memory/VMSA/VMSA.h"
+#include "Models/CoreCacheConfiguration.h"
+#include "Models/CoreMemoryConfiguration.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// A core with its memory system and all of its registers.
+struct CoreWithRegisters : RuvelCore {
+    explicit CoreWithRegisters(Adjust *adjust = nullptr)
+        : RuvelCore(adjust)
+    {
+        registers.attachCore(state);
+        state.attachMemory(memory);
+        defineSystemRegisters({registers, features, state, memory, memory, identification});
+    }
+
+    std::uint64_t read(SysRegEncoding encoding)
+    {
+        std::uint64_t value = ~0ull;
+        EXPECT_EQ(registers.readRuvelRegister(encoding.key(), value), AccessOutcome::Allowed);
+        return value;
+    }
+    void write(SysRegEncoding encoding, std::uint64_t value)
+    {
+        EXPECT_EQ(registers.writeRuvelRegister(encoding.key(), value), AccessOutcome::Allowed);
+    }
+    AccessOutcome check(SysRegEncoding encoding, bool isRead) { return registers.checkRuvelAccess(encoding.key(), isRead); }
+
+    CoreCacheConfiguration caches{features};
+    CoreMemoryConfiguration memoryConfiguration;
+    VMSA memory{"core", features, caches, memoryConfiguration, nullptr};
+    IdentificationValues identification{features, memoryConfiguration, caches};
+    SysCoproc registers;
+};
+
+constexpr SysRegEncoding cpacrEL1{3, 0, 1, 0, 2}, cptrEL3{3, 6, 1, 1, 2}, cptrEL2{3, 4, 1, 1, 2}, scrEL3{3, 6, 1, 1, 0},
+    ttbr0EL1{3, 0, 2, 0, 0}, ttbr0EL3{3, 6, 2, 0, 0}, tpidrroEL0{3, 3, 13, 0, 3}, midrEL1{3, 0, 0, 0, 0},
+    vpidrEL2{3, 4, 0, 0, 0}, pfr0EL1{3, 0, 0, 4, 0}, tlbiVmalle1{1, 0, 8, 7, 0};
+
+enum Mode : std::uint32_t { EL0t = 0, EL1h = 5, EL2h = 9, EL3h = 13 };
+
+}
+
+TEST(RegisterTable, RegistersKeepTheirImplementedBits)
+{
+    const struct {
+        const char *name;
+        SysRegEncoding encoding;
+        std::uint64_t written, read;
+    } cases[] = {
+        {"CPACR_EL1", cpacrEL1, ~0ull, 0x10300000},
+        {"CPTR_EL3", cptrEL3, ~0ull, 0x80100400},
+        {"TPIDRRO_EL0", tpidrroEL0, 0x123456789ABCDEF0, 0x123456789ABCDEF0},
+        {"MAIR_EL1", {3, 0, 10, 2, 0}, 0x44FF, 0x44FF},
+        {"VBAR_EL1", {3, 0, 12, 0, 0}, 0x12345FFF, 0x12345800},
+        {"ESR_EL1", {3, 0, 5, 2, 0}, 0x96000045, 0x96000045},
+        {"FAR_EL2", {3, 4, 6, 0, 0}, 0xFFFF00001234, 0xFFFF00001234},
+    };
+    CoreWithRegisters core;
+    for (auto &test : cases) {
+        core.write(test.encoding, test.written);
+        EXPECT_EQ(core.read(test.encoding), test.read) << test.name;
+    }
+}
+
+TEST(RegisterTable, SecureAndNonSecureCopiesAreApart)
+{
+    CoreWithRegisters core;
+    core.write(ttbr0EL1, 0x1000);
+    core.write(ttbr0EL3, 0x2000);
+    EXPECT_EQ(core.read(ttbr0EL1), 0x1000u);
+    EXPECT_EQ(core.read(ttbr0EL3), 0x2000u);
+}
+
+TEST(RegisterTable, AccessDependsOnLevelAndControls)
+{
+    constexpr std::uint64_t tcpac = 1ull << 31;
+    using enum AccessOutcome;
+    const struct {
+        const char *rule;
+        Mode mode;
+        std::uint64_t cptrEL2Value, cptrEL3Value;
+        SysRegEncoding encoding;
+        bool isRead;
+        AccessOutcome expected;
+    } cases[] = {
+        {"EL3 reaches its own registers", EL3h, 0, 0, cptrEL3, false, Allowed},
+        {"EL2 doesn't", EL2h, 0, 0, cptrEL3, true, Undefined},
+        {"EL1 may enable floating point", EL1h, 0, 0, cpacrEL1, false, Allowed},
+        {"unless EL2 traps that", EL1h, tcpac, 0, cpacrEL1, false, TrapToEl2},
+        {"or EL3", EL1h, 0, tcpac, cpacrEL1, false, TrapToEl3},
+        {"EL2's trap comes first", EL1h, tcpac, tcpac, cpacrEL1, false, TrapToEl2},
+        {"EL3 traps CPTR_EL2 too", EL2h, 0, tcpac, cptrEL2, false, TrapToEl3},
+        {"EL0 reads the read-only thread register", EL0t, 0, 0, tpidrroEL0, true, Allowed},
+        {"but can't write it", EL0t, 0, 0, tpidrroEL0, false, Undefined},
+        {"TLB maintenance can't be read", EL1h, 0, 0, tlbiVmalle1, true, Undefined},
+        {"EL1 maintains its TLB", EL1h, 0, 0, tlbiVmalle1, false, Allowed},
+    };
+    for (auto &test : cases) {
+        CoreWithRegisters core;
+        core.write(cptrEL2, test.cptrEL2Value);
+        core.write(cptrEL3, test.cptrEL3Value);
+        core.enter(test.mode);
+        EXPECT_EQ(core.check(test.encoding, test.isRead), test.expected) << test.rule;
+    }
+}
+
+TEST(RegisterTable, GuestOfAHypervisorSeesTheIdentityThatItIsGiven)
+{
+    CoreWithRegisters core([](CoreFeatures &features) { features.midr = 0x410FD0F0; });
+    core.write(vpidrEL2, 0x1234);
+    EXPECT_EQ(core.read(midrEL1), 0x410FD0F0u);
+    core.enter(EL1h);
+    EXPECT_EQ(core.read(midrEL1), 0x1234u);
+}
+
+TEST(RegisterTable, CoreWithoutEL2HasItsRegistersAsZero)
+{
+    CoreWithRegisters core([](CoreFeatures &features) { features.hasEL2 = false; });
+    core.write(cptrEL2, ~0ull);
+    EXPECT_EQ(core.read(cptrEL2), 0u);
+    EXPECT_EQ(core.read(pfr0EL1), 0x00FF1011u) << "AArch64 at EL0, EL1 and EL3, no floating point, no SIMD";
+}
