@@ -3,6 +3,7 @@
 #include "Bus/TransactionResult.h"
 #include "Core/Unpredictable/UnpredictablePolicy.h"
 #include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
+#include "Memory/VMSA/BusAttributes.h"
 #include "Memory/VMSA/VMSA.h"
 #include "Models/CoreCacheConfiguration.h"
 #include "Models/CoreMemoryConfiguration.h"
@@ -21,26 +22,6 @@ std::uint8_t permissionFor(const MappingRequest &request, std::uint32_t kind)
         return forLevel(Execute, request.isPrivileged());
     const std::uint8_t needed = kind == qx::ReadAccess ? Read : kind == qx::WriteAccess ? Write : Read | Write;
     return forLevel(needed, request.isPrivileged());
-}
-
-// One half of the bus's memory attributes. A cache that allocates for the other direction only is marked so.
-std::uint32_t busCaching(const MemoryAttributes &attributes, std::uint32_t word, std::uint32_t kind)
-{
-    using Bus = qx::MemoryAttributes;
-    if (!attributes.isNormal())
-        return attributes.type == MemoryAttributes::DeviceNGnRnE ? 0u : std::uint32_t{Bus::Bufferable};
-    if (!(word & MemoryAttributes::KindMask))
-        return Bus::Modifiable | Bus::Bufferable;
-    std::uint32_t result = Bus::Modifiable;
-    if (word & MemoryAttributes::WriteBack)
-        result |= Bus::Bufferable;
-    const bool readAllocate = word & MemoryAttributes::ReadAllocate,
-               writeAllocate = word & MemoryAttributes::WriteAllocate;
-    if (kind == qx::ReadAccess ? readAllocate : !writeAllocate || readAllocate)
-        result |= Bus::ReadAllocate;
-    if (kind == qx::ReadAccess ? !readAllocate || writeAllocate : writeAllocate)
-        result |= Bus::WriteAllocate;
-    return result;
 }
 
 } // namespace
@@ -75,22 +56,9 @@ qx::MemoryAttributes VMSAMemoryMapping::makeAttributes(std::uint32_t kind) const
     Bus result;
     result.masterId = memorySystem.getBusMasterId();
     std::uint32_t &word = result.attributes;
-    word = busCaching(attributes, attributes.inner, kind)
-           | busCaching(attributes, attributes.outer, kind) << Bus::outerShift | attributes.shareability << 8;
-    if (attributes.type == MemoryAttributes::DeviceNGRE || attributes.type == MemoryAttributes::DeviceGRE)
-        word |= Bus::DeviceReordering;
-    if (attributes.type == MemoryAttributes::DeviceGRE)
-        word |= Bus::DeviceGathering;
-    if (attributes.inner & MemoryAttributes::Transient)
-        word |= Bus::InnerTransient;
-    if (attributes.outer & MemoryAttributes::Transient)
-        word |= Bus::OuterTransient;
+    word = busAttributeWord(attributes, entry->pas, kind == qx::ReadAccess);
     if (request.isPrivileged())
         word |= Bus::Privileged;
-    if (entry->pas == PhysicalSpace::NonSecure || entry->pas == PhysicalSpace::Realm)
-        word |= Bus::NonSecure;
-    if (entry->pas >= PhysicalSpace::Root)
-        word |= Bus::ExtendedSecurity;
     if (!request.isData)
         word |= Bus::Instruction;
     if (request.debug)

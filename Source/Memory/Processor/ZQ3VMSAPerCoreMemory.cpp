@@ -1,0 +1,25 @@
+#include "Memory/Processor/ZQ3VMSAPerCoreMemory.h"
+
+#include "Memory/Processor/Korvex3ProcessorMemory.h"
+#include "Memory/VMSA/QXBus2WalkTransactionGenerator.h"
+#include "Translator/CoreFeatures.h"
+
+ZQ3VMSAPerCoreMemory::ZQ3VMSAPerCoreMemory(Korvex3ProcessorMemory &owner, std::uint32_t core,
+                                           const std::string &instanceName,
+                                           const CoreMemoryConfiguration &configuration,
+                                           const CoreCacheConfiguration &caches, const CoreFeatures &features)
+    : owner(owner)
+    , walker(new QXBus2WalkTransactionGenerator(features.busMasterId()))
+    , vmsa(instanceName, features, caches, configuration, std::unique_ptr<VMSAWalkTransactionGenerator>(walker))
+{
+    vmsa.setBroadcastPartner(this);
+    vmsa.getExclusiveMonitor().setGlobalMonitor(&owner);
+    vmsa.getBusPort(true)->connectTo(owner.getCoreDSidePort(core));
+    vmsa.getBusPort(false)->connectTo(owner.getCoreISidePort(core));
+    walker->getPort().connectTo(owner.getCoreDSidePort(core));
+}
+
+void ZQ3VMSAPerCoreMemory::broadcastTlbInvalidate(const TLBInvalidateData &data)
+{
+    owner.broadcastTlbInvalidate(*this, data);
+}

@@ -1,0 +1,50 @@
+#include "Memory/VMSA/BusAttributes.h"
+
+#include "Bus/TransactionAttributes.h"
+
+namespace {
+
+using Bus = qx::MemoryAttributes;
+
+// One half of the memory attributes. A cache that may allocate for the other direction alone is marked so, and one
+// that may allocate for neither gets that mark too: it may hold the line already.
+std::uint32_t caching(const MemoryAttributes &attributes, std::uint32_t word, bool isRead)
+{
+    if (!attributes.isNormal())
+        return attributes.type == MemoryAttributes::DeviceNGnRnE ? 0u : std::uint32_t{Bus::Bufferable};
+    if (!(word & MemoryAttributes::KindMask))
+        return Bus::Modifiable | Bus::Bufferable;
+
+    const bool readAllocate = word & MemoryAttributes::ReadAllocate,
+               writeAllocate = word & MemoryAttributes::WriteAllocate;
+    std::uint32_t result = Bus::Modifiable;
+    if (word & MemoryAttributes::WriteBack)
+        result |= Bus::Bufferable;
+    if (isRead ? readAllocate : readAllocate || !writeAllocate)
+        result |= Bus::ReadAllocate;
+    if (isRead ? writeAllocate || !readAllocate : writeAllocate)
+        result |= Bus::WriteAllocate;
+    return result;
+}
+
+} // namespace
+
+std::uint32_t busAttributeWord(const MemoryAttributes &attributes, PhysicalSpace space, bool isRead)
+{
+    std::uint32_t word = caching(attributes, attributes.inner, isRead)
+                         | caching(attributes, attributes.outer, isRead) << Bus::outerShift
+                         | attributes.shareability << 8;
+    if (attributes.type == MemoryAttributes::DeviceNGRE || attributes.type == MemoryAttributes::DeviceGRE)
+        word |= Bus::DeviceReordering;
+    if (attributes.type == MemoryAttributes::DeviceGRE)
+        word |= Bus::DeviceGathering;
+    if (attributes.inner & MemoryAttributes::Transient)
+        word |= Bus::InnerTransient;
+    if (attributes.outer & MemoryAttributes::Transient)
+        word |= Bus::OuterTransient;
+    if (space == PhysicalSpace::NonSecure || space == PhysicalSpace::Realm)
+        word |= Bus::NonSecure;
+    if (space == PhysicalSpace::Root || space == PhysicalSpace::Realm)
+        word |= Bus::ExtendedSecurity;
+    return word;
+}

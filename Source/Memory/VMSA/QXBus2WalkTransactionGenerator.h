@@ -1,0 +1,39 @@
+#pragma once
+
+#include "Bus/Bus.h"
+#include "Bus/ChannelBusMaster.h"
+#include "Memory/VMSA/VMSAWalkTransactionGenerator.h"
+
+#include <array>
+#include <cstdint>
+
+// Walks tables through a bus port of its own. Tables that the bus lets it access directly are read from host memory.
+class QXBus2WalkTransactionGenerator final : public VMSAWalkTransactionGenerator, private qx::BusMasterObserver {
+public:
+    explicit QXBus2WalkTransactionGenerator(std::uint32_t masterId);
+    ~QXBus2WalkTransactionGenerator() override;
+
+    qx::Bus &getPort() { return port; }
+
+    Status readDescriptor64(const DescriptorAccess &access, std::uint64_t &descriptor) override;
+    Status compareAndSwapDescriptor(const DescriptorAccess &access, std::uint64_t expected, std::uint64_t newValue,
+                                    bool &swapped) override;
+
+private:
+    struct HostPage {
+        std::uint64_t page = ~std::uint64_t{0};
+        PhysicalSpace space{};
+        const std::uint8_t *host = nullptr;
+    };
+
+    void invalidate(const qx::AddressRange &range) override;
+    void routeChanged(bool, bool, bool) override { }
+
+    qx::MemoryAttributes attributesOf(const DescriptorAccess &access, bool isRead) const;
+    HostPage &hostPageOf(std::uint64_t address) { return hostPages[address >> 12 & (hostPages.size() - 1)]; }
+
+    const std::uint32_t masterId;
+    qx::Bus port;
+    qx::ChannelBusMaster busMaster;
+    std::array<HostPage, 64> hostPages;
+};

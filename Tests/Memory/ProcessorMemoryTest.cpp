@@ -1,0 +1,94 @@
+#include "Memory/Processor/Korvex3ProcessorMemory.h"
+
+#include "Bus/ChannelBusMaster.h"
+#include "Bus/CommonRAM.h"
+#include "Bus/MemoryMapping.h"
+#include "Memory/MemoryInterface.h"
+#include "Memory/MemorySystem.h"
+#include "Memory/VMSA/MemoryVMSAInterface.h"
+#include "Models/CoreCacheConfiguration.h"
+#include "Models/CoreMemoryConfiguration.h"
+#include "Translator/CoreFeatures.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+namespace {
+
+// Two cores in front of one memory.
+class ProcessorMemoryTest : public testing::Test {
+protected:
+    ProcessorMemoryTest()
+    {
+        configuration.mainTlb = {.present = true, .size = 16};
+        for (std::uint32_t core : {0, 1}) {
+            features[core].profile = CoreFeatures::SixtyFourBitProfile;
+            features[core].hasEL2 = features[core].hasEL3 = true;
+            features[core].clusterIndex = core;
+            memories[core] = &processor.createCoreMemory(core, configuration, caches, features[core]);
+            processor.getCoreDSidePort(core).connectTo(ram.findPort("qxbus_s"));
+            processor.getCoreISidePort(core).connectTo(ram.findPort("qxbus_s"));
+            for (std::uint32_t level : {1, 2, 3})
+                memories[core]->setLevelWidth(level, true);
+        }
+        ram.memoryControl.setAccess(0, ram.getSize(), qx::accessType::ReadWrite, qx::accessMode::Memory);
+    }
+
+    std::uint64_t &word(std::uint64_t address)
+    {
+        return *reinterpret_cast<std::uint64_t *>(ram.memoryControl.getWriteStorage(address, nullptr));
+    }
+
+    kq::Component owner{"cluster", nullptr};
+    qx::CommonRAM ram{"ram", nullptr, 0x100000};
+    Korvex3ProcessorMemory processor{owner, 2};
+    CoreFeatures features[2];
+    CoreCacheConfiguration caches{features[0]};
+    CoreMemoryConfiguration configuration;
+    MemoryInterface *memories[2];
+};
+
+TEST_F(ProcessorMemoryTest, CoresReachMemoryThroughTheirPorts)
+{
+    word(0x2000) = 0x1122334455667788;
+    for (MemoryInterface *memory : memories) {
+        for (const bool isData : {true, false}) {
+            qx::ChannelBusMaster master(*memory->getBusPort(isData), false);
+            qx::MemoryMapping &mapping
+                = isData ? *memory->getMemorySystem()->translateData(0x2000, false, false, false, 0, qx::ReadAccess)
+                         : *memory->getMemorySystem()->translateFetch(0x2000);
+            std::uint64_t value = 0;
+            qx::TransactionRecord record;
+            record.data = reinterpret_cast<std::uint8_t *>(&value);
+            record.setLog2Size(8);
+            const auto answer = master.channels<qx::AccessRead>().acquire(
+                mapping.getOutputAddress(0x2000), record, *mapping.getTransactionAttributes(qx::ReadAccess));
+            EXPECT_EQ(answer.result, qx::Tx_Result::Ok);
+            EXPECT_EQ(value, 0x1122334455667788u);
+        }
+    }
+}
+
+TEST_F(ProcessorMemoryTest, TablesAreWalkedInMemory)
+{
+    // One table at level 1 (39 bits of address): two blocks of a gigabyte.
+    word(0x1000) = 0x40000000 | 1 << 10 | 1;
+    MemoryInterface &memory = *memories[0];
+    MemoryVMSAInterface &registers = *memory.getVMSAInterface();
+    memory.setTranslationContext(true, 1, false);
+    registers.setTTBR0_64(0x1000, 1);
+    registers.setMAIR64(0xff, 1);
+    registers.setTCR(0x2'00800000 | 25, 1);
+    memory.writeSctlr(1, 1);
+    MemorySystem &system = *memory.getMemorySystem();
+    const auto read
+        = [&](std::uint64_t address) { return system.translateData(address, false, false, false, 0, qx::ReadAccess); };
+    EXPECT_EQ(read(0x1234)->getOutputAddress(0x1234), 0x40001234u);
+    EXPECT_FALSE(read(0x40000000)->isValid());
+    // The walker reads the page directly by now; it sees what others write there all the same.
+    word(0x1008) = 0x80000000 | 1 << 10 | 1;
+    EXPECT_EQ(read(0x40000000)->getOutputAddress(0x40000000), 0x80000000u);
+}
+
+} // namespace
