@@ -14,7 +14,7 @@ using kq::TraceField;
 constexpr std::uint16_t addressSize = 0xFFFF; // 4 or 8, as the core's addresses are
 constexpr std::uint16_t longestText = 1024;
 
-enum Condition { Always, FloatingPoint, TagsInMemory, TagInstructions, DebugVersion8 };
+enum Condition { Always, FloatingPoint, TagsInMemory, TagInstructions, DebugVersion8, ExceptionLevels, AArch64 };
 enum Origin { TranslatedCode, HostCode };
 enum Visibility { Listed, Hidden };
 
@@ -84,6 +84,28 @@ constexpr EnumName floatingPointRegisters[] = {{1, "FPSCR"}, {8, "FPEXC"}};
 constexpr EnumName callTypes[] = {{0, "SVC"}, {1, "HVC"}, {2, "SMC"}};
 constexpr EnumName maintenanceTypes[] = {
     {1, "FLUSH_ALL"}, {2, "FLUSH_PARTIAL"}, {3, "INVAL_ALL"}, {4, "INVAL_BY_VA"}, {5, "INVAL_BY_PA"},
+};
+
+constexpr EnumName exceptionVectors[] = {
+    {0, "Reset"}, {4, "UndefinedInstr"}, {8, "SWI"}, {12, "PrefetchAbort"}, {16, "handleDataAbort"}, {20, "Hyp"}, {24, "IRQ"},
+    {28, "FIQ"},
+    {128, "CURRENT_SP0_SYNC"}, {129, "CURRENT_SP0_IRQ"}, {130, "CURRENT_SP0_FIQ"}, {131, "CURRENT_SP0_ABORT"},
+    {132, "CURRENT_SPx_SYNC"}, {133, "CURRENT_SPx_IRQ"}, {134, "CURRENT_SPx_FIQ"}, {135, "CURRENT_SPx_ABORT"},
+    {136, "LOWER_64_SYNC"}, {137, "LOWER_64_IRQ"}, {138, "LOWER_64_FIQ"}, {139, "LOWER_64_ABORT"},
+    {140, "LOWER_32_SYNC"}, {141, "LOWER_32_IRQ"}, {142, "LOWER_32_FIQ"}, {143, "LOWER_32_ABORT"},
+    {144, "DEBUG_SYNC"}, {145, "DEBUG_IRQ"}, {146, "DEBUG_FIQ"}, {147, "DEBUG_ABORT"},
+    {248, "Kestrix Check Array"}, {252, "Kestrix Null Check"},
+};
+constexpr EnumName processorModes[] = {
+    {0, "EL0t"}, {4, "EL1t"}, {5, "EL1h"}, {8, "EL2t"}, {9, "EL2h"}, {12, "EL3t"}, {13, "EL3h"}, {16, "usr"}, {17, "fiq"},
+    {18, "irq"}, {19, "svc"}, {22, "mon"}, {23, "abt"}, {26, "hyp"}, {27, "und"}, {31, "sys"},
+};
+constexpr EnumName securityStates[] = {{0, "SECURE"}, {1, "NON_SECURE"}, {2, "ROOT"}, {3, "REALM"}};
+constexpr EnumName signalNames[] = {
+    {0, "FIQ"}, {1, "IRQ"}, {2, "VFIQ"}, {3, "VIRQ"}, {4, "SignalNMIFiq"}, {5, "SignalNMIIrq"}, {6, "SignalNMIVFiq"},
+    {7, "SignalNMIVIrq"}, {8, "Reset"}, {9, "SystemError"}, {10, "VirtualSystemError"}, {11, "Abort"}, {12, "Debug"},
+    {13, "Halt"}, {14, "OSUnlockCatch"}, {15, "POReset"}, {16, "SysPOReset"}, {17, "DebugReset"}, {18, "ResetHold"},
+    {20, "CP15SDisable"}, {21, "CP15SDisable2"},
 };
 
 constexpr TraceField coreNumber = number("CORE_NUM", 1, "Core number in a multi processor.");
@@ -276,6 +298,30 @@ const std::vector<Row> &rows()
          {number("FPSR", 8, "FPSR register value."), number("MASK", 8, "The mask indicating updated cumulative bits.")}},
         {DebugPrintf, "DEBUG_PRINTF", "Internal 'printf' for debugging the JX model.",
          {{"TXT", "information message", FieldKind::Text, 0, 128}}, HostCode, Hidden},
+
+        {Exception, "EXCEPTION", "Exception taken.",
+         {number("PC", addressSize, "The location where the exception occurred."),
+          number("LR", addressSize, "The value assigned to the link register."),
+          number("PREFERRED_RETURN", addressSize, "The preferred return address for the exception."),
+          number("TARGET_PC", addressSize, "The address the exception branches to."),
+          choice("VECTOR", 1, "The exception vector.", exceptionVectors),
+          choice("TARGET_ISET", 1, "The instruction set of the exception handler code.", instructionSets), coreNumber,
+          boolean("IS_PHYSICAL", "Physical or Virtual exception"),
+          number("VECTOR_OFFSET", 2, "The offset of an exception vector from the base address.")},
+         HostCode, Listed, ExceptionLevels},
+        {ModeChange, "MODE_CHANGE", "Mode change.",
+         {choice("MODE", 1, "The new mode.", processorModes), choice("OLD_MODE", 1, "The old mode.", processorModes), coreNumber,
+          choice("NON_SECURE", 1, "The core's new non-secure bit", std::span(securityStates).first(2)),
+          choice("SECURITY_STATE", 1, "The new security state", securityStates)},
+         HostCode, Listed, ExceptionLevels},
+        {Signal, "SIGNAL", "External signal state change.",
+         {choice("SIGNAL", 1, "Signal that changed", signalNames), boolean("STATE", "Signal asserted state")},
+         HostCode, Listed, ExceptionLevels},
+        {IrqTaken, "IRQ_TAKEN", "IRQ taken exception", {}, HostCode, Listed, AArch64},
+        {FiqTaken, "FIQ_TAKEN", "FIQ taken exception", {}, HostCode, Listed, AArch64},
+        {WhyIllegalState, "ArchMsg.Why.why_illegal_state",
+         "An illegal mode change has occurred.\nDISPLAY illegal mode change: %{MESSAGE}",
+         {{"MESSAGE", "The message", FieldKind::Text, 0, 200}}, HostCode, Listed, AArch64},
     };
     return table;
 }
@@ -291,6 +337,10 @@ bool holds(Condition condition, const CoreFeatures &features)
         return features.memoryTaggingSupportLevel != 0;
     case DebugVersion8:
         return features.debugArchitectureVersion >= 3;
+    case ExceptionLevels:
+        return features.profile != CoreFeatures::MProfile;
+    case AArch64:
+        return features.profile == CoreFeatures::SixtyFourBitProfile;
     case Always:
         break;
     }

@@ -27,6 +27,9 @@ enum class CoreTrace : std::uint8_t {
     SysregUpdate32, SysregUpdate64, SemihostingPrecall, SemihostingCall, Hlt,
     RunState, WfiStart, WfiEnd, WfiWakeup, WfiIgnored, WfeStart, WfeEnd, WfeIgnored, WfeEventRegister,
     StartCompile, EndCompile, CodeCacheMaint, Syscall, FpState, DebugPrintf,
+
+    // Of cores with exception levels
+    Exception, ModeChange, Signal, IrqTaken, FiqTaken, WhyIllegalState,
     Count
 };
 

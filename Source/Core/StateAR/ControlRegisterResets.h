@@ -13,7 +13,7 @@ struct RegisterReset {
 // levels and nothing optional; the core model changes what its features and parameters ask for.
 struct ControlRegisterResets {
     // --- System control -----------------------------------------------------------------------
-    RegisterReset sctlrEL1{0x30D50980, 0x0F0DD21F};
+    RegisterReset sctlrEL1{0x30D50980, 0x070DD21F};
     RegisterReset sctlrEL2{0x30C50830, 0x0208100F};
     RegisterReset sctlrEL3{0x30C50830, 0x0208100F};
     // AArch32 views, where the level can use it. Bits of the Secure and Non-secure SCTLR that are not

@@ -221,6 +221,9 @@ protected:
     bool resetPending = false;
     bool inReset = false;
 
+    // Time passes for a core that takes the same exception over and over.
+    void endSlice();
+
     // Of the current AArch32 instruction set.
     CoreStateContext *chooseExecutionContext();
 

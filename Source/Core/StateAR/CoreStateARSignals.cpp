@@ -12,6 +12,7 @@
 
 void CoreStateAR::setSignal(CoreSignal signal, bool asserted)
 {
+    traces->fire(CoreTrace::Signal, signal, asserted);
     switch (signal) {
     case CoreSignal::Fiq:
         inputs.fiq = asserted;
@@ -92,6 +93,14 @@ void CoreStateAR::idle()
 {
 #if HAS_COMPONENT
     scheduler->sleepUntilWoken();
+#endif
+}
+
+void CoreStateAR::endSlice()
+{
+#if HAS_COMPONENT
+    if (scheduler)
+        scheduler->forceSliceEnd();
 #endif
 }
 

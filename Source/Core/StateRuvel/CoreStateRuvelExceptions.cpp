@@ -186,9 +186,14 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
         written |= 1u << 13;
     }
 
-    const std::uint32_t vector = (static_cast<std::uint32_t>(kind) + 4 * getVectorCategory(level)) * 0x80;
+    const std::uint32_t vector = static_cast<std::uint32_t>(kind) + 4 * getVectorCategory(level);
+    const std::uint64_t handler = (vbarEL[level] & ~0x7FFull) + vector * 0x80;
+    traces->fire(CoreTrace::Exception, pc, preferredReturn, preferredReturn, handler, 128 + vector, 4, coreNumber, true, vector * 0x80);
+    if (handler == pc)
+        endSlice();
+
     const std::uint32_t syndrome = completeSyndrome();
-    pc = (vbarEL[level] & ~0x7FFull) + vector;
+    pc = handler;
     writePstate(value, written, PstateLayout::AArch64);
 
     spsr[level] = saved;
@@ -196,6 +201,8 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
     if (kind == ExceptionKind::Synchronous || kind == ExceptionKind::SError)
         writeEsr(syndrome, level);
     pendingSyndrome = 0;
+    if (kind == ExceptionKind::Irq || kind == ExceptionKind::Fiq)
+        traces->fire(kind == ExceptionKind::Irq ? CoreTrace::IrqTaken : CoreTrace::FiqTaken);
 
     contextSynchronization();
     runFlags |= RunFlag::ExceptionTaken;

@@ -3,6 +3,8 @@
 #include "Memory/MemoryInterface.h"
 #include "Translator/CoreFeatures.h"
 
+#include <sstream>
+
 namespace {
 
 constexpr std::uint32_t modeBits = 0x1F;
@@ -108,36 +110,80 @@ void CoreStateRuvel::writePstate(std::uint32_t value, std::uint32_t mask, Pstate
 
     if (interruptsChange || (old ^ next) & interruptMasks)
         updateInterruptRouting();
+    if (modeChanges) {
+        driveOutputSignals();
+        traces->fire(CoreTrace::ModeChange, next & modeBits, old & modeBits, coreNumber, nonSecure, nonSecure);
+    }
 }
 
-// The order of the checks doesn't matter here, only whether one fails.
+namespace {
+
+const char *widthName(bool aarch64)
+{
+    return aarch64 ? "AArch64" : "AArch32";
+}
+
+}
+
+// The first rule that the mode breaks is reported.
 bool CoreStateRuvel::isLegalTargetMode(std::uint32_t value) const
 {
     const std::uint32_t mode = value & modeBits;
     const std::uint32_t target = levelOfMode(mode);
     const bool toAArch64 = !(mode & aarch32Bit);
 
+    const auto refuse = [this](const auto &...pieces) {
+        if (traces->isActive(CoreTrace::WhyIllegalState)) {
+            std::ostringstream message;
+            (message << ... << pieces);
+            traces->fire(CoreTrace::WhyIllegalState, message.str());
+        }
+        return false;
+    };
+    const auto refuseWidth = [&](const char *relation, const auto &level, bool configured) {
+        std::ostringstream name;
+        name << "0x" << std::hex << mode;
+        return refuse("register width of mode ", name.str(), " (", widthName(toAArch64), ") ", relation, " for ", level, " (",
+                      widthName(configured), ")");
+    };
+    constexpr const char *doesNotMatch = "does not match configured width";
+    constexpr const char *isWider = "is wider than the configured width";
+
     const bool implemented = toAArch64 ? !(mode & 2) && mode != 1 && (target != 3 || features.hasEL3) && (target != 2 || features.hasEL2)
                                        : isModeImplemented(mode);
-    if (!implemented || target > currentLevelByte)
-        return false;
+    if (!implemented)
+        return refuse("mode 0x", std::hex, mode, " is not an implemented mode");
+    if (target > currentLevelByte)
+        return refuse("mode 0x", std::hex, mode, " is higher privilege than the current mode (", target, " > ", +currentLevelByte, ")");
 
     if (target == currentLevelByte) {
         if (toAArch64 != aarch64)
-            return false;
+            return refuseWidth(doesNotMatch, target, aarch64);
     } else {
         if (!toAArch64 && static_cast<std::int32_t>(target) > features.max32BitEL)
-            return false;
+            return refuse("register width of mode 0x", std::hex, mode, " is AArch32 but AArch32 is not supported at ", target);
         if (toAArch64 && !el3IsAArch64)
-            return false;
-        if (target == 2 && (toAArch64 != isEL2AArch64() || (!scrFlags.ns && !(toAArch64 && isSecureEL2Enabled()))))
-            return false;
+            return refuseWidth(isWider, "EL3", false);
+        if (target == 2) {
+            if (toAArch64 != isEL2AArch64())
+                return refuseWidth(doesNotMatch, "EL2", isEL2AArch64());
+            if (!scrFlags.ns && !toAArch64)
+                return refuse("cannot change to AArch32 Secure EL2");
+            if (!scrFlags.ns && !features.hasSecureEL2)
+                return refuse("cannot change to Secure EL2 when it is not implemented");
+            if (!scrFlags.ns && !isSecureEL2Enabled())
+                return refuse("cannot change to EL2 when SCR_EL3.NS=0 and SCR_EL3.EEL2=0");
+        }
         if (target == 1 && toAArch64 != isEL1AArch64())
-            return false;
-        if (target < 2 && toAArch64 && !(isEL2AArch64() && isEL1AArch64()))
-            return false;
+            return refuseWidth(doesNotMatch, "EL1", isEL1AArch64());
+        if (target < 2 && toAArch64 && !isEL2AArch64())
+            return refuseWidth(isWider, "EL2", false);
+        if (target == 0 && toAArch64 && !isEL1AArch64())
+            return refuseWidth(isWider, "EL1", false);
     }
-    return !(target == 1 && isEL2EnabledIn(scrFlags.ns) && isTgeSet());
+    if (target == 1 && isEL2EnabledIn(scrFlags.ns) && isTgeSet())
+        return refuse("cannot enter EL1 when HCR_EL2.TGE=1");
+    return true;
 }
 
 bool CoreStateRuvel::restorePstateFromSpsr(std::uint32_t value, std::uint32_t mask)
