@@ -74,6 +74,15 @@ struct CoreCacheConfiguration {
     bool hasAArch32Hpd = false;                 // hierarchical permission disables in AArch32
     std::uint32_t watchpointSecondaryRestriction = 0;   // log2 of the bytes around a watchpoint that may report it
 
+    bool forceSlowMemory = false;               // no direct access to memory, for validation
+
+    // --- Prefetching -----------------------------------------------------------------------------
+
+    bool instructionPrefetch = false;
+    std::uint32_t instructionPrefetchLevel = 0;
+    std::uint32_t instructionPrefetchLines = 1;
+    bool dataPrefetch = false;
+
     // --- What clears the exclusive monitor -------------------------------------------------------
 
     bool monitorClearedByStoreExclusive = true;

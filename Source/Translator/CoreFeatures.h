@@ -98,6 +98,7 @@ public:
     ControlRegisterResets controlRegisters;
     bool hasDelayedSystemRegisters = false;     // register writes take effect at the next synchronisation
     bool hasActlr2 = false;
+    bool hasCfgieInput = false;                 // the endianness of instructions is chosen at reset
 
     // --- Processor state ------------------------------------------------------------------------
 
@@ -127,6 +128,8 @@ public:
     std::uint32_t semihostingImmediateT32Svc = 0xAB;
     std::uint32_t semihostingImmediateT32Hlt = 0x3C;
     std::uint32_t semihostingImmediateA64Hlt = 0xF000;
+    bool tracesSpecialHlt = false;              // HLT with this immediate is only traced
+    std::uint16_t specialHltImmediate = 0xF000;
 
     // --- Translator -----------------------------------------------------------------------------
 

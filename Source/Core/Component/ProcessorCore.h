@@ -1,0 +1,40 @@
+#pragma once
+
+#include <string>
+
+namespace kq {
+class ClockSignal;
+}
+struct SemiHostConfig;
+
+// The configuration inputs of a core that are sampled at reset.
+struct CoreResetInputs {
+    bool cfgend = false;
+    bool cfgie = false;
+    bool cfgnmfi = false;
+    bool cp15sdisable = false;
+    bool cp15sdisable2 = false;
+    bool teinit = false;
+    bool vinithi = false;
+    bool floatingPointEnabled = false;
+};
+
+// One core as its processor component drives it, in this order.
+class ProcessorCore {
+public:
+    virtual ~ProcessorCore() = default;
+
+    // The name goes before the lines that the core's program prints, if they are to carry one.
+    virtual void configure(const CoreResetInputs &inputs, const SemiHostConfig &semihosting, const std::string &consoleName) = 0;
+    virtual void createDebugBackend() = 0;
+    // The name under which debuggers find the core.
+    virtual void setInstancePath(const std::string &path) = 0;
+    virtual void interconnect(kq::ClockSignal &clock) = 0;
+    virtual void interconnectDone() {}
+    virtual void start(kq::ClockSignal &clock) = 0;
+    virtual void disconnect() = 0;
+    virtual void terminate() = 0;
+
+    // False before the core has a state.
+    virtual bool setTimingAnnotationDisabled(bool disabled) = 0;
+};

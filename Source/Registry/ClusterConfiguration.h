@@ -1,0 +1,40 @@
+#pragma once
+
+#include "Models/CoreCacheConfiguration.h"
+#include "Translator/CoreFeatures.h"
+
+#include <array>
+#include <cstdint>
+#include <deque>
+
+// What the cores of one processor component are built from. Its records stay where they are: cores refer to them.
+class ClusterConfiguration {
+public:
+    static constexpr std::uint32_t maxCores = 16;
+    static constexpr std::uint32_t maxSubclusters = 4;
+
+    struct Core {
+        explicit Core(ClusterConfiguration &cluster) : features(&cluster), memory(features) {}
+
+        CoreFeatures features;
+        CoreCacheConfiguration memory;
+    };
+
+    struct Subcluster {
+        std::uint32_t threadsPerCore = 1;
+        std::uint32_t coreCount = 1;
+        bool hasCounter = false; // its generic timers count on the component's own system counter
+    };
+
+    ClusterConfiguration()
+    {
+        for (std::uint32_t i = 0; i < maxCores; ++i)
+            cores.emplace_back(*this);
+    }
+    ClusterConfiguration(const ClusterConfiguration &) = delete;
+    ClusterConfiguration &operator=(const ClusterConfiguration &) = delete;
+
+    std::deque<Core> cores;
+    std::array<Subcluster, maxSubclusters> subclusters;
+    bool threadsSharePhysicalCore = false; // clock and name of a core then follow its physical core
+};

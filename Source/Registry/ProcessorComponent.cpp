@@ -1,0 +1,233 @@
+#include "Registry/ProcessorComponent.h"
+
+#include "Core/Component/ProcessorCore.h"
+#include "Core/Component/SemiHostConfig.h"
+#include "Framework/EnvironmentVariables.h"
+#include "Framework/ParameterMap.h"
+#include "Framework/Scheduler.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+kq::FeaturePort::FeaturePort()
+{
+    registerBehaviour("setFeature", setFeature);
+}
+
+ProcessorComponent::ProcessorComponent(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters)
+    : Component(instanceName, context),
+      physicalCoreCount(parameters.getUint32("cluster_num_cores")),
+      clusterNumCores(physicalCoreCount),
+      subclusterTypes(parameters.getUint32("subcluster_types", 1)),
+      hasPerCoreClocks(parameters.getBool("has_per_core_clocks")),
+      useThreadPrefixForMtCore(parameters.getBool("use_thread_prefix_for_mt_core", true))
+{
+    control.init.addBehaviour<&ProcessorComponent::init>(this);
+    control.interconnect.addBehaviour<&ProcessorComponent::interconnect>(this);
+    control.reset.addBehaviour<&ProcessorComponent::reset>(this);
+    control.terminate.addBehaviour<&ProcessorComponent::terminate>(this);
+    control.disconnect.addBehaviour<&ProcessorComponent::disconnect>(this);
+    featurePort.setFeature.addBehaviour<&ProcessorComponent::setFeature>(this);
+
+    for (auto &core : config.cores)
+        core.memory.forceSlowMemory = parameters.getBool("VAL_force_slow_memory");
+    readPrefetchSettings(parameters);
+}
+
+ProcessorComponent::~ProcessorComponent()
+{
+    // They refer to everything else here.
+    cores.clear();
+}
+
+// An environment variable that is set wins over the parameter; only its value is kept within limits.
+void ProcessorComponent::readPrefetchSettings(const kq::ParameterMap &parameters)
+{
+    auto flag = [&](const char *parameter, const char *variable) {
+        auto text = QVEnvironmentVariables::get_env(variable);
+        return text ? kq::parseBoolString(*text).value_or(false) : parameters.getBool(parameter);
+    };
+    auto number = [&](const char *parameter, std::uint32_t absent, const char *variable, long limit) {
+        auto text = QVEnvironmentVariables::get_env(variable);
+        return text ? static_cast<std::uint32_t>(std::clamp(std::strtol(text->c_str(), nullptr, 10), 0L, limit))
+                    : parameters.getUlong(parameter, absent);
+    };
+    const bool instructionPrefetch = flag("icache-prefetch_enabled", "KORVEX_ICACHE_PREFETCH_ENABLED");
+    const std::uint32_t level = number("icache-prefetch_level", 0, "KORVEX_ICACHE_PREFETCH_LEVEL", 7);
+    const std::uint32_t lines = number("icache-nprefetch", 1, "KORVEX_ICACHE_NPREFETCH", INT32_MAX);
+    const bool dataPrefetch = flag("dcache-prefetch_enabled", "KORVEX_ENABLE_DCACHE_PREFETCH");
+    for (auto &core : config.cores) {
+        core.memory.instructionPrefetch = instructionPrefetch;
+        core.memory.instructionPrefetchLevel = level;
+        core.memory.instructionPrefetchLines = lines;
+        core.memory.dataPrefetch = dataPrefetch;
+    }
+}
+
+std::uint32_t ProcessorComponent::getNumCores() const
+{
+    return clusterNumCores ? clusterNumCores : config.subclusters[0].coreCount;
+}
+
+std::string ProcessorComponent::threadSuffix(std::uint32_t index) const
+{
+    const auto &features = config.cores[index].features;
+    return useThreadPrefixForMtCore && features.multithreaded ? ".thread" + std::to_string(features.threadIndex) : "";
+}
+
+std::string ProcessorComponent::coreInstanceName(const std::string &name, std::uint32_t index) const
+{
+    return getHierarchicalName() + (name.empty() ? "" : "." + name) + threadSuffix(index);
+}
+
+std::string ProcessorComponent::cpuName(std::uint32_t index) const
+{
+    const bool shared = useThreadPrefixForMtCore && config.threadsSharePhysicalCore;
+    return "cpu" + std::to_string(shared ? config.cores[index].features.coreIndex : index);
+}
+
+std::string ProcessorComponent::threadName(std::uint32_t index) const
+{
+    return coreNames[index] + threadSuffix(index);
+}
+
+void ProcessorComponent::addCore(const std::string &name, std::unique_ptr<ProcessorCore> core)
+{
+    coreNames.push_back(name);
+    cores.push_back(std::move(core));
+}
+
+void ProcessorComponent::readCoreConfigSignals(std::uint32_t index, const kq::ParameterMap &parameters)
+{
+    CoreFeatures &features = getCoreFeatures(index);
+
+    CoreResetInputs inputs;
+    inputs.cfgend = parameters.getBool("CFGEND");
+    inputs.cfgie = features.hasCfgieInput && parameters.getBool("CFGIE");
+    inputs.cfgnmfi = parameters.getBool("CFGNMFI");
+    inputs.cp15sdisable = parameters.getBool("CP15SDISABLE");
+    inputs.cp15sdisable2 = parameters.getBool("CP15SDISABLE2");
+    inputs.teinit = parameters.getBool("TEINIT");
+    inputs.vinithi = parameters.getBool("VINITHI");
+    inputs.floatingPointEnabled = parameters.getBool("dovo-enable_at_reset");
+
+    SemiHostConfig semihosting;
+    semihosting.enable = parameters.getBool("semihosting-enable", semihosting.enable);
+    semihosting.a32Svc = parameters.getUlong("semihosting-QOR_SVC", semihosting.a32Svc);
+    if (features.architectureVersion >= 80) {
+        semihosting.a32Hlt = parameters.getUlong("semihosting-A32_HLT", semihosting.a32Hlt);
+        semihosting.t32Hlt = parameters.getUlong("semihosting-T32_HLT", semihosting.t32Hlt);
+    } else {
+        // Before version 8 no HLT is a semihosting call unless asked for.
+        const bool enabled = parameters.getBool("semihosting-hlt-enable");
+        semihosting.a32Hlt = enabled ? parameters.getUlong("semihosting-QOR_HLT", UINT32_MAX) : UINT32_MAX;
+        semihosting.t32Hlt = enabled ? parameters.getUlong("semihosting-Kesto_HLT", UINT32_MAX) : UINT32_MAX;
+    }
+    semihosting.t32Svc = parameters.getUlong("semihosting-Kesto_SVC", semihosting.t32Svc);
+    semihosting.a64Hlt = parameters.getUlong("semihosting-A64_HLT", semihosting.a64Hlt);
+    semihosting.commandLine = parameters.valueOf("semihosting-cmd_line");
+    semihosting.heapBase = parameters.getUint64("semihosting-heap_base", semihosting.heapBase);
+    semihosting.heapLimit = parameters.getUint64("semihosting-heap_limit", semihosting.heapLimit);
+    semihosting.stackBase = parameters.getUint64("semihosting-stack_base", semihosting.stackBase);
+    semihosting.stackLimit = parameters.getUint64("semihosting-stack_limit", semihosting.stackLimit);
+    semihosting.baseDirectory = parameters.valueOf("semihosting-cwd");
+    semihosting.useStandardError = parameters.getBool("semihosting-use_stderr");
+    semihosting.isTerminal[0] = parameters.getBool("semihosting-stdin_istty", true);
+    semihosting.isTerminal[1] = parameters.getBool("semihosting-stdout_istty", true);
+    semihosting.isTerminal[2] = parameters.getBool("semihosting-stderr_istty", true);
+    semihosting.prefix = parameters.getBool("semihosting-prefix");
+
+    features.semihostingEnabled = semihosting.enable;
+    features.semihostingImmediateA32Svc = semihosting.a32Svc;
+    features.semihostingImmediateA32Hlt = semihosting.a32Hlt;
+    features.semihostingImmediateT32Svc = semihosting.t32Svc;
+    features.semihostingImmediateT32Hlt = semihosting.t32Hlt;
+    features.semihostingImmediateA64Hlt = semihosting.a64Hlt;
+    features.tracesSpecialHlt = parameters.getBool("enable_trace_special_hlt_imm16");
+    features.specialHltImmediate = static_cast<std::uint16_t>(parameters.getUlong("trace_special_hlt_imm16", 0xF000));
+
+    const std::string &name = coreNames[index];
+    cores[index]->configure(inputs, semihosting, getHierarchicalName() + (name.empty() ? "" : "." + name));
+}
+
+void ProcessorComponent::createDebugBackends()
+{
+    for (auto &core : cores)
+        core->createDebugBackend();
+}
+
+void ProcessorComponent::publishFeaturePort()
+{
+    publishPeerPort("feature", featurePort);
+    if (hasPerCoreClocks)
+        for (std::uint32_t i = 0; i < coreClocks.size(); ++i)
+            publishPeerPortIndexed("core_clk_in", coreClocks[i], i);
+}
+
+void ProcessorComponent::init()
+{
+    for (std::uint32_t i = 0; i < cores.size(); ++i)
+        cores[i]->setInstancePath(getHierarchicalName() + "." + cpuName(i) + threadSuffix(i));
+}
+
+kq::ClockSignal &ProcessorComponent::getCoreClockPort(std::uint32_t core)
+{
+    return coreClocks[config.threadsSharePhysicalCore ? config.cores[core].features.coreIndex : core];
+}
+
+kq::ClockSignal &ProcessorComponent::clockOf(std::uint32_t core)
+{
+    return hasPerCoreClocks ? getCoreClockPort(core) : clockIn;
+}
+
+void ProcessorComponent::interconnect()
+{
+    interconnectHook();
+    for (std::uint32_t i = 0; i < cores.size(); ++i) {
+        cores[i]->interconnect(clockOf(i));
+        cores[i]->interconnectDone();
+    }
+}
+
+void ProcessorComponent::reset(int)
+{
+    checkClockPort(clockIn);
+    for (std::uint32_t i = 0; i < cores.size(); ++i) {
+        if (hasPerCoreClocks)
+            checkClockPort(clockOf(i));
+        cores[i]->start(clockOf(i));
+    }
+}
+
+void ProcessorComponent::disconnect()
+{
+    for (auto &core : cores)
+        core->disconnect();
+}
+
+void ProcessorComponent::terminate()
+{
+    for (auto &core : cores)
+        core->terminate();
+}
+
+void ProcessorComponent::checkClockPort(kq::ClockSignal &port)
+{
+    const std::string name = port.getHierarchicalName();
+    auto *clock = port.getClock();
+    if (!clock)
+        messagef(Fatal, "Clock port %s must be connected to a clock signal\n", name.c_str());
+    else if (clock->getFrequencyHz() < 0)
+        messagef(Warning, "Clock port %s is connected to a clock signal of frequency %.12f less than 0Hz\n", name.c_str(), clock->getFrequencyHz());
+}
+
+bool ProcessorComponent::setFeature(const char *name, const char *value)
+{
+    if (std::strcmp(name, "disable_ta") != 0)
+        return false;
+    bool done = true;
+    for (auto &core : cores)
+        done &= core->setTimingAnnotationDisabled(std::strtol(value, nullptr, 0) != 0);
+    return done;
+}

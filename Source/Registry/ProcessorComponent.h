@@ -1,0 +1,97 @@
+#pragma once
+
+#include "Framework/ClockSignal.h"
+#include "Framework/Component.h"
+#include "Registry/ClusterConfiguration.h"
+
+#include <memory>
+#include <vector>
+
+namespace kq {
+
+class ParameterMap;
+
+// Changes a setting by name while the model runs; false when it isn't known.
+class FeaturePort : public Port {
+public:
+    FeaturePort();
+
+    SlaveConnector<bool(const char *, const char *)> setFeature;
+};
+
+} // namespace kq
+
+class ProcessorCore;
+
+// The component of a processor model: it holds the cores and their configuration, gives them their clock, and passes
+// what the host asks of the component on to each of them.
+//
+// A derived model makes its cores with addCore(), reads their configuration, calls createDebugBackends() and then
+// publishFeaturePort(), and publishes its own ports after that.
+class ProcessorComponent : public kq::Component {
+public:
+    ProcessorComponent(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters);
+    ~ProcessorComponent() override;
+
+    ProcessorCore &getCore(std::uint32_t index) const { return *cores[index]; }
+    const std::vector<std::unique_ptr<ProcessorCore>> &getCores() const { return cores; }
+    const std::string &getCoreName(std::uint32_t index) const { return coreNames[index]; }
+
+    // The number that the cluster was given, else that of its first subcluster.
+    std::uint32_t getNumCores() const;
+    std::uint32_t getPhysicalCoreCount() const { return physicalCoreCount; }
+    bool hasSeveralSubclusterTypes() const { return subclusterTypes > 1; }
+    std::uint32_t getNumSubclusters() const { return subclusterTypes; }
+
+    ClusterConfiguration &getClusterConfiguration() { return config; }
+    CoreFeatures &getCoreFeatures(std::uint32_t index) { return config.cores[index].features; }
+    CoreCacheConfiguration &getCoreMemoryConfig(std::uint32_t index) { return config.cores[index].memory; }
+    ClusterConfiguration::Subcluster &getSubclusterConfig(std::uint32_t index) { return config.subclusters[index]; }
+
+    kq::ClockSignal &getClockInPort() { return clockIn; }
+    kq::ClockSignal &getCoreClockPort(std::uint32_t core);
+
+    // The full instance name of a core, which is made of the component's and this one.
+    std::string coreInstanceName(const std::string &name, std::uint32_t index) const;
+    // "cpu" and the number of the core, or of the physical core that its threads share.
+    std::string cpuName(std::uint32_t index) const;
+    // The name that a core was added with, and its thread.
+    std::string threadName(std::uint32_t index) const;
+
+protected:
+    void addCore(const std::string &name, std::unique_ptr<ProcessorCore> core);
+    // Reads the reset inputs and the semihosting options of a core, and hands them to it.
+    void readCoreConfigSignals(std::uint32_t index, const kq::ParameterMap &coreParameters);
+    void createDebugBackends();
+    // "feature", and one "core_clk_in" for each core if they have their own.
+    void publishFeaturePort();
+
+    virtual void interconnectHook() {}
+    virtual void reset(int level);
+    // "disable_ta" turns timing annotation off and on again.
+    virtual bool setFeature(const char *name, const char *value);
+
+    std::uint32_t physicalCoreCount;
+    std::uint32_t clusterNumCores;
+
+private:
+    void init();
+    void interconnect();
+    void disconnect();
+    void terminate();
+
+    void readPrefetchSettings(const kq::ParameterMap &parameters);
+    std::string threadSuffix(std::uint32_t index) const;
+    kq::ClockSignal &clockOf(std::uint32_t core);
+    void checkClockPort(kq::ClockSignal &port);
+
+    std::vector<std::unique_ptr<ProcessorCore>> cores;
+    std::vector<std::string> coreNames;
+    kq::ClockSignal clockIn;
+    std::array<kq::ClockSignal, ClusterConfiguration::maxCores> coreClocks;
+    ClusterConfiguration config;
+    kq::FeaturePort featurePort;
+    const std::uint32_t subclusterTypes;
+    const bool hasPerCoreClocks;
+    const bool useThreadPrefixForMtCore;
+};

@@ -1,0 +1,140 @@
+#include "Framework/Simulation.h"
+
+#include "Core/Component/ProcessorCore.h"
+#include "Core/Component/SemiHostConfig.h"
+#include "Framework/MasterClock.h"
+#include "Framework/ParameterMap.h"
+#include "Registry/ProcessorComponent.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+struct FakeCore : ProcessorCore {
+    explicit FakeCore(std::string &log) : log(log) {}
+
+    void configure(const CoreResetInputs &newInputs, const SemiHostConfig &config, const std::string &name) override
+    {
+        inputs = newInputs;
+        semihosting = config;
+        consoleName = name;
+    }
+    void createDebugBackend() override {}
+    void setInstancePath(const std::string &newPath) override { path = newPath; }
+    void interconnect(kq::ClockSignal &) override { log += "interconnect "; }
+    void start(kq::ClockSignal &clock) override { log += "start@" + clock.getName() + " "; }
+    void disconnect() override { log += "disconnect "; }
+    void terminate() override { log += "terminate "; }
+    bool setTimingAnnotationDisabled(bool disabled) override { return annotationDisabled = disabled, true; }
+
+    std::string &log;
+    CoreResetInputs inputs;
+    SemiHostConfig semihosting;
+    std::string path, consoleName;
+    bool annotationDisabled = false;
+};
+
+struct Model : ProcessorComponent {
+    Model(kq::SimulationContext *context, std::string &log, const kq::ParameterMap &parameters) : ProcessorComponent("top:cluster", context, parameters)
+    {
+        publishPeerPort("clk_in", getClockInPort());
+        publishFeaturePort();
+        for (std::uint32_t i = 0; i < 2; ++i)
+            addCore(cpuName(i), std::make_unique<FakeCore>(log));
+    }
+    using ProcessorComponent::readCoreConfigSignals;
+    FakeCore &core(std::uint32_t index) { return static_cast<FakeCore &>(getCore(index)); }
+};
+
+} // namespace
+
+TEST(ProcessorComponent, TakesItsCoresThroughTheirLife)
+{
+    Simulation simulation;
+    std::string log;
+    Model model(&simulation, log, {});
+    kq::MasterClock clock("top:clock", &simulation);
+    kq::KQControlProtocol host;
+    kq::connectPorts(clock.findPort("clk_out"), model.findPort("clk_in"));
+    kq::connectPorts(host, model.findPort("$control"));
+
+    host.init();
+    host.interconnect();
+    host.reset(0);
+    host.disconnect();
+    host.terminate();
+    EXPECT_EQ(log, "interconnect interconnect start@clk_in start@clk_in disconnect disconnect terminate terminate ");
+    EXPECT_EQ(model.core(1).path, "top.cluster.cpu1");
+}
+
+TEST(ProcessorComponent, WantsAClockForEveryCore)
+{
+    std::string log;
+    Model model(nullptr, log, {{"has_per_core_clocks", "1"}});
+    struct Host : kq::KQControlProtocol {
+        Host() { message.addBehaviour<&Host::hear>(this); }
+        void hear(const std::string &text, int) { heard += text; }
+        std::string heard;
+    } host;
+    kq::connectPorts(host, model.findPort("$control"));
+    host.reset(0);
+    EXPECT_EQ(host.heard, "Clock port top.cluster.clk_in must be connected to a clock signal\n"
+                          "Clock port top.cluster.core_clk_in[0] must be connected to a clock signal\n"
+                          "Clock port top.cluster.core_clk_in[1] must be connected to a clock signal\n");
+    EXPECT_EQ(log, "start@core_clk_in[0] start@core_clk_in[1] ");
+}
+
+TEST(ProcessorComponent, NamesThreadsAfterTheirPhysicalCore)
+{
+    std::string log;
+    Model model(nullptr, log, {});
+    model.getClusterConfiguration().threadsSharePhysicalCore = true;
+    model.getCoreFeatures(3).multithreaded = true;
+    model.getCoreFeatures(3).coreIndex = 1;
+    model.getCoreFeatures(3).threadIndex = 1;
+    EXPECT_EQ(model.coreInstanceName(model.cpuName(3), 3), "top.cluster.cpu1.thread1");
+}
+
+TEST(ProcessorComponent, ReadsSemihostingByArchitectureVersion)
+{
+    const struct { std::uint32_t version; kq::ParameterMap parameters; std::uint32_t a32Hlt, t32Hlt; } cases[] = {
+        {80, {}, 0xF000, 0x3C},
+        {80, {{"semihosting-A32_HLT", "1"}, {"semihosting-QOR_HLT", "2"}}, 1, 0x3C},
+        {70, {{"semihosting-QOR_HLT", "2"}}, UINT32_MAX, UINT32_MAX},
+        {70, {{"semihosting-QOR_HLT", "2"}, {"semihosting-hlt-enable", "1"}}, 2, UINT32_MAX},
+    };
+    for (const auto &test : cases) {
+        std::string log;
+        Model model(nullptr, log, {});
+        model.getCoreFeatures(0).architectureVersion = test.version;
+        model.readCoreConfigSignals(0, test.parameters);
+        EXPECT_EQ(model.core(0).semihosting.a32Hlt, test.a32Hlt);
+        EXPECT_EQ(model.core(0).semihosting.t32Hlt, test.t32Hlt);
+        EXPECT_EQ(model.core(0).consoleName, "top.cluster.cpu0");
+    }
+}
+
+TEST(ProcessorComponent, FeaturePortTurnsTimingAnnotationOff)
+{
+    std::string log;
+    Model model(nullptr, log, {});
+    kq::FeaturePort host;
+    kq::connectPorts(host, model.findPort("feature"));
+    EXPECT_FALSE(host.setFeature("other", "1"));
+    EXPECT_TRUE(host.setFeature("disable_ta", "0x10"));
+    EXPECT_TRUE(model.core(1).annotationDisabled);
+    EXPECT_TRUE(host.setFeature("disable_ta", "abc"));
+    EXPECT_FALSE(model.core(1).annotationDisabled);
+}
+
+TEST(ProcessorComponent, EnvironmentSetsPrefetchingWithinItsLimits)
+{
+    const struct { const char *text; std::uint32_t level; } cases[] = {{"9", 7}, {"-3", 0}, {"3abc", 3}, {"abc", 0}};
+    std::string log;
+    for (const auto &test : cases) {
+        setenv("KORVEX_ICACHE_PREFETCH_LEVEL", test.text, 1);
+        EXPECT_EQ(Model(nullptr, log, {}).getCoreMemoryConfig(5).instructionPrefetchLevel, test.level) << test.text;
+    }
+    unsetenv("KORVEX_ICACHE_PREFETCH_LEVEL");
+    EXPECT_EQ(Model(nullptr, log, {{"icache-prefetch_level", "9"}}).getCoreMemoryConfig(5).instructionPrefetchLevel, 9u);
+}
