@@ -246,7 +246,7 @@ void CodeGen::mov(HostRegister to, HostImmediate value)
 void CodeGen::movzx(HostRegister to, HostRegister from)
 {
     if (from.size >= 4)
-        mov(to.as(4), from.as(4));
+        mov(to.as(from.size), from);
     else
         instruction(0, from.size == 1 ? 0x0fb6 : 0x0fb7, to.number, from, false, needsRex(from));
 }
@@ -461,6 +461,12 @@ void CodeGen::bt(HostRegister r, HostRegister bit)
 void CodeGen::bsr(HostRegister to, HostRegister from)
 {
     instruction(0, 0x0fbd, to.number, from, to.size == 8, false);
+}
+
+void CodeGen::cmc()
+{
+    reserve(0);
+    byte(0xf5);
 }
 
 // --- Jumps and calls

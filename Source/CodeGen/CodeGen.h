@@ -60,7 +60,7 @@ public:
     void mov(const HostMemory &to, HostRegister from);
     void mov(const HostMemory &to, HostImmediate value); // 64-bit: sign-extended from 32 bits
     void mov(HostRegister to, HostImmediate value);      // the shortest form that leaves the flags alone
-    void movzx(HostRegister to, HostRegister from);      // by their sizes; from 4 to 8 bytes too
+    void movzx(HostRegister to, HostRegister from);      // to 64 bits from the size of "from"
     void movzx(HostRegister to, const HostMemory &from);
     void movsx(HostRegister to, HostRegister from);
     void movsx(HostRegister to, const HostMemory &from);
@@ -140,7 +140,8 @@ public:
     void bt(HostRegister r, unsigned bit);
     void bt(const HostMemory &m, unsigned bit);
     void bt(HostRegister r, HostRegister bit);
-    void bsr(HostRegister to, HostRegister from); // zero flag when "from" is 0
+    void bsr(HostRegister to, HostRegister from); // position of the highest one; zero flag when there is none
+    void cmc();
 
     // --- Jumps and calls
     void jump(CGLabel &target);

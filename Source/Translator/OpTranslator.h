@@ -25,11 +25,8 @@ public:
     // Before the first translation, and again after each flush of the code cache; the lookup is only used meanwhile.
     virtual void generateRuntimeStubs(StreamAllocator &, JumpTargetLookup &) = 0;
 
-    // The code goes into the holder's streams. The holder learns where each instruction's code begins
-    //     void recordEntry(std::uint64_t address, const std::uint8_t *code, bool isEntry, BranchTargetValidity);
-    // and tells what branches can jump to directly: isInLine(address) for the line being translated, and entryAt(address),
-    // null while there is no valid code. A single instruction that is translated to be run once isn't recorded, and never
-    // goes on in other code.
+    // The code goes into the holder, which learns where that of each instruction begins. A single instruction that is
+    // translated to be run once isn't recorded there, and never goes on in other code.
     virtual void beginTranslation(TranslationHolder &, bool singleInstruction) = 0;
     virtual void endTranslation() = 0;
 

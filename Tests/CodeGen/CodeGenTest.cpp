@@ -231,7 +231,7 @@ TEST(HostCall, PutsArgumentsInPlaceWhereverTheyComeFrom)
         for (unsigned i = 0; i < pushed; ++i)
             code.pop(rcx);
         code.ret();
-        EXPECT_EQ(routine(3, 1, 2, 6), 624321u);
+        EXPECT_EQ(routine(3, 1ull << 40 | 1, 2, 6), (1ull << 40) + 624321);
     }
 }
 

@@ -4,10 +4,12 @@
 #include "Translator/CoreFeatures.h"
 
 // A version 8.0 core with all exception levels, AArch64 only and without memory, after its first reset.
-struct RuvelCore {
+// A test can give it a state class of its own.
+template <class State = CoreStateRuvel>
+struct BasicRuvelCore {
     using Adjust = void(CoreFeatures &);
 
-    explicit RuvelCore(Adjust *adjust = nullptr)
+    explicit BasicRuvelCore(Adjust *adjust = nullptr)
         : state("core", configure(adjust))
     {
         state.registerTraceSources();
@@ -25,7 +27,7 @@ struct RuvelCore {
     static constexpr std::uint64_t resetAddress = 0x80000;
 
     CoreFeatures features;
-    CoreStateRuvel state;
+    State state;
 
 private:
     const CoreFeatures &configure(Adjust *adjust)
@@ -39,3 +41,5 @@ private:
         return features;
     }
 };
+
+using RuvelCore = BasicRuvelCore<>;

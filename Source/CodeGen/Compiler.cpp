@@ -1,0 +1,278 @@
+#include "CodeGen/Compiler.h"
+
+#include "Translator/DecodedInst.h"
+#include "Translator/TranslationHolder.h"
+
+#include <utility>
+
+using namespace x64;
+
+Compiler::Compiler(CoreState &state, MemoryAccessInterface &dataSide, std::function<std::int64_t()> checkSlice)
+    : state(state)
+    , dataSide(dataSide)
+    , checkSlice(std::move(checkSlice))
+    , code(state.getHotRegisterBlock(64).middle())
+    , cold(state.getHotRegisterBlock(64).middle())
+{
+}
+
+// --- The code that all translations share
+
+void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lookup)
+{
+    code.open(owner, StreamAllocator::Main);
+
+    // Host code calls this one, with the address of a translation in rcx. Blocks and stubs run one call deeper, so that
+    // any of them gets back here with a plain return.
+    const HostRegister saved[] = {rbx, rbp, rsi, rdi, r12, r13, r14};
+    stubs.enter = reinterpret_cast<decltype(stubs.enter)>(code.startRoutine());
+    code.setBaseRelative(false);
+    for (HostRegister r : saved)
+        code.push(r);
+    code.mov(coreBase, code.baseAddress());
+    code.setBaseRelative(true);
+    state.emitLoadSchedulerWords(code);
+    code.call(rcx);
+    for (std::size_t i = std::size(saved); i > 0; --i)
+        code.pop(saved[i - 1]);
+    code.ret();
+
+    stubs.leave = code.startRoutine();
+    code.mov(variable(&state.pc), guestPc);
+    state.emitStoreSchedulerWords(code);
+    code.ret();
+
+    stubs.raise = code.startRoutine();
+    code.mov(variable(&state.pc), guestPc);
+    code.mov(r12, rax);
+    state.emitStoreSchedulerWords(code);
+    code.mov(rcx, core());
+    code.sub(rsp, 40); // home space, and alignment
+    code.call(r12);
+    code.add(rsp, 40);
+    code.ret();
+
+    stubs.proceed = code.startRoutine();
+    CGLabel timeLeft;
+    code.test(tickBudget, tickBudget);
+    code.jump(HostCondition::Greater, timeLeft);
+    // Others get their turn; a debugger may even move the PC.
+    code.mov(variable(&state.pc), guestPc);
+    state.emitStoreSchedulerWords(code);
+    code.callHost(hostRoutine<&Compiler::refillBudget>, this);
+    code.mov(tickBudget, rax);
+    code.mov(guestPc, variable(&state.pc));
+    code.bind(timeLeft);
+    CGLabel leave;
+    leave.bind(stubs.leave);
+    code.cmp(variable(&state.runFlags), 0);
+    code.jump(HostCondition::NotEqual, leave);
+    code.test(r12d, 3); // the run loop takes the exception
+    code.jump(HostCondition::NotZero, leave);
+    lookup.emitLookup(code, leave);
+    code.jump(rcx);
+
+    code.close();
+}
+
+void Compiler::runTranslatedCode(const void *translation)
+{
+    state.quantum.deferAdjustments = true;
+    stubs.enter(translation);
+    state.quantum.deferAdjustments = false;
+    state.quantum.remaining += std::exchange(state.quantum.deferredTicks, 0);
+    // It asked for no more than this.
+    state.runFlags &= ~RunFlag::LookOnce;
+}
+
+// --- One translation
+
+void Compiler::beginTranslation(TranslationHolder &newHolder, bool single)
+{
+    holder = &newHolder;
+    singleInstruction = single;
+    code.open(newHolder, StreamAllocator::Main);
+    cold.open(newHolder, StreamAllocator::OutOfLine);
+}
+
+void Compiler::endTranslation()
+{
+    for (PendingBranch &branch : pendingBranches) {
+        if (const std::uint8_t *entry = holder->entryFor(branch.target)) {
+            branch.label.bind(entry);
+        } else {
+            cold.bind(branch.label);
+            proceedAt(cold, branch.target);
+        }
+    }
+    pendingBranches.clear();
+    code.close();
+    cold.close();
+    holder = nullptr;
+}
+
+void Compiler::unsupportedOperation(const char *)
+{
+    undefinedInstruction();
+}
+
+// --- Guest registers
+
+void Compiler::load(HostRegister to, Reg from)
+{
+    using Extend = CoreStateEmitters::Extend;
+    state.emitLoadRegisterExtended(code, to, from.id, to.size == 8 ? Extend::None : Extend::ZeroWord);
+}
+
+void Compiler::store(Reg to, HostRegister from)
+{
+    state.emitStoreRegister64(code, to.id, from.as(8));
+}
+
+// --- Ways out
+
+void Compiler::proceedAt(CodeGen &to, std::uint64_t address)
+{
+    to.mov(guestPc, address);
+    to.jump(singleInstruction ? stubs.leave : stubs.proceed);
+}
+
+void Compiler::leaveAt(CodeGen &to, std::uint64_t address)
+{
+    to.mov(guestPc, address);
+    to.jump(stubs.leave);
+}
+
+void Compiler::checkInterrupted(std::uint64_t address)
+{
+    // A single instruction is left anyway.
+    if (singleInstruction)
+        return;
+    CGLabel interrupted;
+    code.test(tickBudget, tickBudget);
+    code.jump(HostCondition::LessOrEqual, interrupted);
+    code.cmp(variable(&state.runFlags), 0);
+    code.jump(HostCondition::NotEqual, interrupted);
+    cold.bind(interrupted);
+    proceedAt(cold, address);
+}
+
+void Compiler::branchTo(std::uint64_t target)
+{
+    if (singleInstruction || !holder->contains(target)) {
+        proceedAt(code, target);
+        return;
+    }
+    // Every loop has a backward branch: that is where it can be interrupted.
+    if (target <= currentPc)
+        checkInterrupted(target);
+    if (const std::uint8_t *entry = holder->entryFor(target)) {
+        code.jump(entry);
+        return;
+    }
+    pendingBranches.push_back({target, {}});
+    code.jump(pendingBranches.back().label);
+}
+
+void Compiler::emitRaise(CodeGen &to, const void *routine, std::initializer_list<HostArgument> arguments)
+{
+    // The places of the routine's second to fourth argument; the first is the core state.
+    constexpr HostRegister places[] = {rdx, r8, r9};
+    const HostRegister *place = places;
+    for (const HostArgument &argument : arguments)
+        argument.load(to, *place++);
+    to.mov(guestPc, currentPc);
+    to.mov(rax, routine);
+    to.jump(stubs.raise);
+}
+
+void Compiler::storePosition(CodeGen &to, std::uint64_t address)
+{
+    to.mov(rcx, address);
+    to.mov(variable(&state.pc), rcx);
+    state.emitStoreSchedulerWords(to);
+}
+
+// --- Instructions and blocks
+
+void Compiler::startInstruction(std::uint64_t address, InstCompileMode mode, std::uint32_t, std::uint32_t size,
+                                std::uint32_t, BranchTargetValidity)
+{
+    currentPc = address;
+    currentSize = size;
+    if (singleInstruction)
+        return;
+    const bool isEntry = mode == InstCompileMode::EntryPoint;
+    holder->recordInstruction(address, isEntry ? code.cursor() : nullptr);
+    // What can't be fetched is executed by the run loop, which raises the fault.
+    if (mode == InstCompileMode::StraddlesLine || mode == InstCompileMode::FetchFailed)
+        exitToAddress(address);
+}
+
+void Compiler::countInstruction(std::uint64_t ticks)
+{
+    chargeTicks(ticks);
+    code.add(instructionCounter, 1);
+}
+
+void Compiler::chargeTicks(std::uint64_t ticks)
+{
+    if (ticks <= INT32_MAX) {
+        if (ticks)
+            code.sub(tickBudget, ticks);
+        return;
+    }
+    code.mov(rcx, ticks);
+    code.sub(tickBudget, rcx);
+}
+
+void Compiler::checkTimeAndSignals()
+{
+    checkInterrupted(currentPc);
+}
+
+void Compiler::checkQuantum(bool next)
+{
+    checkInterrupted(next ? nextPc() : currentPc);
+}
+
+void Compiler::checkSignals(bool instructionEnd, bool)
+{
+    checkInterrupted(instructionEnd ? nextPc() : currentPc);
+}
+
+void Compiler::commitNextPc()
+{
+    storePosition(code, nextPc());
+}
+
+void Compiler::exitAfterInstruction()
+{
+    leaveAt(code, nextPc());
+}
+
+void Compiler::jumpToAddress(std::uint64_t address)
+{
+    proceedAt(code, address);
+}
+
+void Compiler::exitToAddress(std::uint64_t address)
+{
+    leaveAt(code, address);
+}
+
+void Compiler::placeLabel(CGLabel &label)
+{
+    code.bind(label);
+}
+
+void Compiler::jumpToLabel(CGLabel &label)
+{
+    code.jump(label);
+}
+
+void Compiler::conditionalSkip(std::uint32_t condition, CGLabel &failed, BranchType, std::int32_t, WFXType)
+{
+    if (condition < DecodedInst::always)
+        code.jump(opposite(state.emitTestCondition(code, condition, ecx)), failed);
+}

@@ -1,0 +1,314 @@
+#pragma once
+
+#include "CodeGen/CodeGen.h"
+#include "Core/State/CoreState.h"
+#include "Translator/OpTranslator.h"
+
+#include <bit>
+#include <cstdint>
+#include <functional>
+#include <vector>
+
+class CoreStateRuvel;
+class MemoryAccessInterface;
+class TranslationHolder;
+
+// The code generator for A64: writes x86-64 code for the operations that decoders ask for.
+//
+// Translated code keeps no guest register in a host register across instructions: each loads what it reads from the
+// core state and stores its result there. It loops through direct jumps inside a line of guest code; to go anywhere else
+// it puts the guest address into r12 and jumps to a stub that finds the code. Exceptions, and whatever else the code
+// can't do by itself, end in C++ with the whole state in the core state.
+class Compiler final : public OpTranslator {
+public:
+    // checkSlice is called when the instructions that the core may execute are used up; it returns the next budget.
+    Compiler(CoreState &state, MemoryAccessInterface &dataSide, std::function<std::int64_t()> checkSlice);
+
+    void generateRuntimeStubs(StreamAllocator &, JumpTargetLookup &) override;
+    void beginTranslation(TranslationHolder &, bool singleInstruction) override;
+    void endTranslation() override;
+    void runTranslatedCode(const void *code) override;
+
+    void unsupportedOperation(const char *name) override;
+
+    // --- Instructions and blocks
+    void startInstruction(std::uint64_t address, InstCompileMode mode, std::uint32_t opcode, std::uint32_t size,
+                          std::uint32_t itState, BranchTargetValidity validity) override;
+    void countInstruction(std::uint64_t ticks) override;
+    void chargeTicks(std::uint64_t ticks) override;
+    void checkTimeAndSignals() override;
+    void checkQuantum(bool next) override;
+    void checkSignals(bool instructionEnd, bool stopCheck) override;
+    void commitNextPc() override;
+    void exitAfterInstruction() override;
+    void jumpToAddress(std::uint64_t address) override;
+    void exitToAddress(std::uint64_t address) override;
+    void placeLabel(CGLabel &label) override;
+    void jumpToLabel(CGLabel &label) override;
+    void conditionalSkip(std::uint32_t condition, CGLabel &failed, BranchType, std::int32_t offset, WFXType) override;
+
+    // --- Exceptions
+    void undefinedInstruction() override;
+    void undefinedInstructionNotified() override;
+    void trapImplementationDefined() override;
+    void supervisorCall(std::uint32_t immediate, bool semihosting) override;
+    void checkHypervisorCall(std::uint32_t, CGLabel &) override {} // the core state decides when it takes the call
+    void hypervisorCall(std::uint32_t immediate, bool clearIt) override;
+    void checkSecureMonitorCall(std::uint32_t, std::uint32_t, CGLabel &) override {}
+    void secureMonitorCall(std::uint32_t immediate) override;
+    void breakpointInstruction(std::uint32_t immediate) override;
+    void haltInstruction(std::uint32_t immediate) override;
+    void exceptionReturn64() override;
+    void checkFloatingPointAccess(std::uint32_t accessMask, std::uint32_t syndrome) override;
+
+    // --- Branches
+    void branchImmediate(bool link, std::int32_t offset) override;
+    void branchRegister(bool link, Reg target, bool isReturn) override;
+    void compareAndBranch32(Reg rt, bool ifNonZero, std::int32_t offset) override;
+    void compareAndBranch64(Reg rt, bool ifNonZero, std::int32_t offset) override;
+    void testBitAndBranch32(Reg rt, std::uint32_t bit, bool ifNonZero, std::int32_t offset) override;
+    void testBitAndBranch64(Reg rt, std::uint32_t bit, bool ifNonZero, std::int32_t offset) override;
+
+    // --- Waiting and barriers
+    void sendEvent() override;
+    void sendEventLocal() override;
+    void waitForEvent(std::uint32_t syndrome) override;
+    void waitForInterrupt(std::uint32_t syndrome) override;
+    void dataSynchronizationBarrier(MemoryBarrierDomain_t domain, MemoryBarrierTypes_t type) override;
+    void dataMemoryBarrier(MemoryBarrierDomain_t domain, MemoryBarrierTypes_t type) override;
+    void instructionSynchronizationBarrier() override;
+    void endBlockAfterSynchronization() override;
+    void endBlockAtNextInstruction() override;
+    void clearExclusive() override;
+
+    // --- System registers and process state
+    void systemRegisterReadCheck(Reg rt, std::uint32_t key, CGLabel &end, std::uint32_t opcode, std::uint32_t syndrome) override;
+    void systemRegisterRead(Reg rt, std::uint32_t key) override;
+    void systemRegisterWriteCheck(Reg rt, std::uint32_t key, CGLabel &end, std::uint32_t opcode, std::uint32_t syndrome) override;
+    void systemRegisterWrite(Reg rt, std::uint32_t key) override;
+    void pstateFieldWriteImmediate(std::uint64_t value, std::uint64_t mask, std::uint32_t key) override;
+
+    // --- Calculations: the families of ArithmeticOperations.inc, then the single ones
+    enum class Calculation { And, Or, Xor, Add, AddCarry, Subtract, SubtractCarry };
+    enum class SecondOperand { AsItIs, Inverted };
+    enum class Otherwise { Keep, Increment, Invert, Negate };
+    enum class OutsideField { Zero, CopiesOfItsTopBit, Unchanged };
+
+#define SHIFTED_REGISTER(name, width, calculation, second) \
+    void name(bool setFlags, Reg rd, Reg rn, Reg rm, ShiftType shift, std::uint32_t amount) override \
+    { \
+        calculateShifted(Calculation::calculation, width, SecondOperand::second, setFlags, rd, rn, rm, shift, amount); \
+    }
+#define ROTATED_CONSTANT(name, calculation) \
+    void name(bool setFlags, Reg rd, Reg rn, std::uint32_t value, std::uint32_t rotation) override \
+    { \
+        calculateConstant(Calculation::calculation, 4, setFlags, rd, rn, std::rotr(value, static_cast<int>(rotation))); \
+    }
+#define CONSTANT64(name, calculation) \
+    void name(bool setFlags, Reg rd, Reg rn, std::uint64_t value) override \
+    { \
+        calculateConstant(Calculation::calculation, 8, setFlags, rd, rn, value); \
+    }
+#define CONDITIONAL_SELECT(name, width, otherwise) \
+    void name(Reg rd, Reg rm, Reg rn, std::uint32_t condition) override \
+    { \
+        select(width, Otherwise::otherwise, rd, rm, rn, condition); \
+    }
+#define CONDITIONAL_COMPARE_REGISTER(name, width, calculation) \
+    void name(Reg rn, Reg rm, std::uint32_t condition, std::uint32_t nzcv) override \
+    { \
+        compareIf(condition, nzcv, [&] { \
+            calculateShifted(Calculation::calculation, width, SecondOperand::AsItIs, true, {}, rn, rm, shiftNone, 0); \
+        }); \
+    }
+#define CONDITIONAL_COMPARE_CONSTANT(name, width, calculation) \
+    void name(std::uint32_t value, Reg rn, std::uint32_t condition, std::uint32_t nzcv) override \
+    { \
+        compareIf(condition, nzcv, [&] { calculateConstant(Calculation::calculation, width, true, {}, rn, value); }); \
+    }
+#define BITFIELD_MOVE(name, width, outside) \
+    void name(Reg rd, Reg rn, std::uint32_t immr, std::uint32_t imms) override \
+    { \
+        moveBitfield(width, OutsideField::outside, rd, rn, immr, imms); \
+    }
+#include "CodeGen/ArithmeticOperations.inc"
+#undef SHIFTED_REGISTER
+#undef ROTATED_CONSTANT
+#undef CONSTANT64
+#undef CONDITIONAL_SELECT
+#undef CONDITIONAL_COMPARE_REGISTER
+#undef CONDITIONAL_COMPARE_CONSTANT
+#undef BITFIELD_MOVE
+
+    void moveRegisterShiftedRegister(bool setFlags, Reg rd, Reg rm, ShiftType shift, Reg rs) override;
+    void shiftVariable64(Reg rd, Reg rn, ShiftType shift, Reg rm, std::uint32_t mask) override;
+    void moveImmediate(bool setFlags, Reg rd, std::uint32_t value, std::uint32_t rotation) override;
+    void moveImmediate64(Reg rd, std::uint64_t value) override;
+    void moveKeepHalfword(Reg rd, std::uint32_t immediate, std::uint32_t index) override;
+    void moveKeepHalfword64(Reg rd, std::uint32_t immediate, std::uint32_t index) override;
+    void addressOfAlignedPc(Reg rd, std::int32_t offset) override;
+    void addressOfPage(Reg rd, std::int32_t pages) override;
+    void extractRegister32(Reg rd, Reg rn, Reg rm, std::uint32_t lsb) override;
+    void extractRegister64(Reg rd, Reg rn, Reg rm, std::uint32_t lsb) override;
+    void reverse32(Reg rd, Reg rn, std::uint32_t bitIndexMask) override;
+    void reverse64(Reg rd, Reg rn, std::uint32_t bitIndexMask) override;
+    void countLeadingZeros32(Reg rd, Reg rn) override;
+    void countLeadingZeros64(Reg rd, Reg rn) override;
+    void countLeadingSignBits32(Reg rd, Reg rn) override;
+    void countLeadingSignBits64(Reg rd, Reg rn) override;
+
+    void multiply(bool setFlags, bool accumulate, Reg rd, Reg rn, Reg rm, Reg ra) override;
+    void multiplySubtract(Reg rd, Reg rn, Reg rm, Reg ra) override;
+    void multiplyAdd64(bool add, Reg rd, Reg rn, Reg rm, Reg ra, bool wide, bool isSigned) override;
+    void signedMultiplyHigh64(Reg rd, Reg rn, Reg rm) override;
+    void unsignedMultiplyHigh64(Reg rd, Reg rn, Reg rm) override;
+    void signedDivide(Reg rd, Reg rn, Reg rm) override;
+    void unsignedDivide(Reg rd, Reg rn, Reg rm) override;
+    void signedDivide64(Reg rd, Reg rn, Reg rm) override;
+    void unsignedDivide64(Reg rd, Reg rn, Reg rm) override;
+    void crc32(bool castagnoli, std::uint32_t sizeLog2, Reg rd, Reg rn, Reg rm) override;
+
+    // --- Loads and stores
+    void loadImmediateOffset(std::uint32_t size, Reg rt, Reg rn, bool index, std::int32_t offset, bool writeback,
+                             bool unprivileged, bool ordered) override;
+    void storeImmediateOffset(std::uint32_t size, Reg rt, Reg rn, bool index, std::int32_t offset, bool writeback,
+                              bool unprivileged, bool ordered) override;
+    void loadRegisterOffset(std::uint32_t size, Reg rt, Reg rn, bool index, bool add, Reg rm, ShiftType extend,
+                            std::uint32_t amount, bool writeback, bool unprivileged) override;
+    void storeRegisterOffset(std::uint32_t size, Reg rt, Reg rn, bool index, bool add, Reg rm, ShiftType extend,
+                             std::uint32_t amount, bool writeback, bool unprivileged) override;
+    void loadImmediateOffset64(std::uint32_t size, Reg rt, Reg rn, Reg writeback, bool index, std::int32_t offset,
+                               bool unprivileged, AcquireReleaseSemantic_t semantic, bool sf) override;
+    void storeImmediateOffset64(std::uint32_t size, Reg rt, Reg rn, Reg writeback, bool index, std::int32_t offset,
+                                bool unprivileged, AcquireReleaseSemantic_t semantic, bool sf) override;
+    void loadRegisterOffset64(std::uint32_t size, Reg rt, Reg rn, bool index, bool add, Reg rm, ShiftType extend,
+                              std::uint32_t amount, bool writeback) override;
+    void storeRegisterOffset64(std::uint32_t size, Reg rt, Reg rn, bool index, bool add, Reg rm, ShiftType extend,
+                               std::uint32_t amount, bool writeback) override;
+    void loadPair64(std::uint32_t size, Reg rt, Reg rt2, Reg rn, bool index, std::int32_t offset, bool writeback,
+                    bool nonTemporal) override;
+    void storePair64(std::uint32_t size, Reg rt, Reg rt2, Reg rn, bool index, std::int32_t offset, bool writeback,
+                     bool nonTemporal) override;
+    void loadQImmediate(Reg qt, Reg rn, bool index, std::int32_t offset, bool writeback) override;
+    void storeQImmediate(Reg qt, Reg rn, bool index, std::int32_t offset, bool writeback) override;
+    void loadQRegisterOffset(Reg qt, Reg rn, bool index, bool add, Reg rm, ShiftType extend, std::uint32_t amount,
+                             bool writeback) override;
+    void storeQRegisterOffset(Reg qt, Reg rn, bool index, bool add, Reg rm, ShiftType extend, std::uint32_t amount,
+                              bool writeback) override;
+    void loadQPair(Reg qt, Reg qt2, Reg rn, bool index, std::int32_t offset, bool writeback) override;
+    void storeQPair(Reg qt, Reg qt2, Reg rn, bool index, std::int32_t offset, bool writeback) override;
+    void prefetchImmediate(std::uint32_t operation, Reg rn, std::int32_t offset) override;
+    void prefetchRegisterOffset(std::uint32_t operation, Reg rn, Reg rm, ShiftType extend, std::uint32_t amount) override;
+
+private:
+    // --- Guest registers, with the width of the host register. A 32-bit result must come from a 32-bit instruction, which
+    // has cleared the upper half of the host register.
+    void load(HostRegister to, Reg from);
+    void store(Reg to, HostRegister from);
+    void loadShifted(HostRegister to, Reg from, ShiftType shift, std::uint32_t amount);
+
+    // --- Ways out. All take the guest address where the core is or goes on.
+    void proceedAt(CodeGen &, std::uint64_t address);
+    void leaveAt(CodeGen &, std::uint64_t address);
+    // Goes out of the block when time is up or a run flag is set, to come back at the address.
+    void checkInterrupted(std::uint64_t address);
+    void branchTo(std::uint64_t target);
+    // Calls an operation of the core state that takes an exception at this instruction; it goes on where that says.
+    template <class... Parameters, class... Arguments>
+    void raise(CodeGen &to, void(QUORIN_HOST_CALL *routine)(CoreStateTran *, Parameters...), const Arguments &...arguments)
+    {
+        static_assert(sizeof...(Parameters) == sizeof...(Arguments) && sizeof...(Parameters) <= 3);
+        emitRaise(to, reinterpret_cast<const void *>(routine), {HostArgument(arguments)...});
+    }
+    void emitRaise(CodeGen &to, const void *routine, std::initializer_list<HostArgument> arguments);
+    // Calls an operation of the core state that may look at the PC, the time and the instruction count, or change the
+    // last two. The result is in rcx.
+    template <class Result, class... Parameters, class... Arguments>
+    void callCore(Result(QUORIN_HOST_CALL *routine)(CoreStateTran *, Parameters...), const Arguments &...arguments)
+    {
+        storePosition(code, currentPc);
+        code.callHost(routine, core(), arguments...);
+        code.mov(x64::rcx, x64::rax);
+        state.emitLoadSchedulerWords(code);
+    }
+    void storePosition(CodeGen &, std::uint64_t address);
+    CoreStateTran *core() { return &state; }
+    std::uint64_t nextPc() const { return currentPc + currentSize; }
+
+    // --- Calculations
+    template <class Operand>
+    void calculate(Calculation, HostRegister to, const Operand &operand);
+    void storeFlags(Calculation);
+    void calculateShifted(Calculation, unsigned width, SecondOperand, bool setFlags, Reg rd, Reg rn, Reg rm, ShiftType shift,
+                          std::uint32_t amount);
+    void calculateConstant(Calculation, unsigned width, bool setFlags, Reg rd, Reg rn, std::uint64_t value);
+    void select(unsigned width, Otherwise, Reg rd, Reg rm, Reg rn, std::uint32_t condition);
+    void compareIf(std::uint32_t condition, std::uint32_t nzcv, const std::function<void()> &compare);
+    void moveBitfield(unsigned width, OutsideField, Reg rd, Reg rn, unsigned immr, unsigned imms);
+    void extract(unsigned width, Reg rd, Reg rn, Reg rm, unsigned lsb);
+    void shiftByCl(HostRegister, ShiftType);
+    void reverse(unsigned width, Reg rd, Reg rn, unsigned bitIndexMask);
+    void countLeadingZeros(unsigned width, Reg rd, HostRegister value);
+    void countLeadingSignBits(unsigned width, Reg rd, Reg rn);
+    void divideUnsigned(unsigned width, Reg rd, Reg rn, Reg rm);
+    void divideSigned(unsigned width, Reg rd, Reg rn, Reg rm);
+    void branchIf(HostCondition taken, std::int32_t offset);
+
+    // --- Memory
+    struct Address {
+        Reg base;
+        std::int32_t offset = 0;
+        Reg index{};                // added too, unless it is the zero register
+        ShiftType extend = shiftNone;
+        std::uint32_t amount = 0;
+        bool before = true;         // the offset counts for the access, else only for the writeback
+        bool writeback = false;
+    };
+    struct Access {
+        std::uint32_t size;         // log2 of the bytes, plus 4 for a load that extends the sign
+        bool to64 = false;          // ... to 64 bits
+        bool unprivileged = false;
+        bool ordered = false;
+    };
+    void loadElement(const Access &, Reg rt, const Address &);
+    void storeElement(const Access &, Reg rt, const Address &);
+    void transferPair(bool isStore, std::uint32_t size, Reg rt, Reg rt2, Address);
+    void transferVectors(bool isStore, std::initializer_list<Reg> registers, const Address &);
+    void formAddress(const Address &);
+    void addOffset(const Address &);
+    void finishAddress(const Address &);
+    void checkOrderedAlignment(const Access &, bool isStore, CGLabel &abort);
+    void abortAt(CGLabel &abort, std::uint32_t syndrome);
+
+    // --- System registers
+    void handleOutcome(std::uint32_t outcomes, std::uint32_t key, Reg rt, bool isRead, CGLabel &ignored);
+    CoreStateRuvel &ruvel();
+
+    void wait(std::uint32_t(QUORIN_HOST_CALL *routine)(CoreStateTran *), std::uint32_t trapSyndrome);
+
+    CoreState &state;
+    MemoryAccessInterface &dataSide;
+    std::function<std::int64_t()> checkSlice;
+    std::int64_t refillBudget() { return checkSlice(); }
+
+    CodeGen code; // what is executed in order
+    CodeGen cold; // ways out that are rarely taken
+    TranslationHolder *holder = nullptr;
+    bool singleInstruction = false;
+    std::uint64_t currentPc = 0;
+    std::uint32_t currentSize = 4;
+
+    // Branches within the line to code that comes later in the translation.
+    struct PendingBranch {
+        std::uint64_t target;
+        CGLabel label;
+    };
+    std::vector<PendingBranch> pendingBranches;
+
+    struct {
+        void(QUORIN_HOST_CALL *enter)(const void *code) = nullptr;
+        const std::uint8_t *proceed = nullptr; // go on at the guest address in r12
+        const std::uint8_t *leave = nullptr;   // ... after a return to the run loop
+        const std::uint8_t *raise = nullptr;   // call rax for the instruction at r12, then leave
+    } stubs;
+};

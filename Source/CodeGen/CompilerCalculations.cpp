@@ -1,0 +1,567 @@
+#include "CodeGen/Compiler.h"
+
+#include <array>
+#include <cassert>
+
+// Data processing: operands come into rcx and r8, the result goes out from rcx.
+
+using namespace x64;
+
+namespace {
+
+HostRegister with(unsigned width, HostRegister r)
+{
+    return r.as(width);
+}
+
+std::uint64_t ones(unsigned count)
+{
+    return count >= 64 ? ~std::uint64_t{0} : (std::uint64_t{1} << count) - 1;
+}
+
+// The host's 32-bit operations take any constant, its 64-bit ones only what fits 32 bits signed.
+bool isOperand(unsigned width, std::uint64_t value)
+{
+    return width == 4 || static_cast<std::int64_t>(value) == static_cast<std::int32_t>(value);
+}
+
+std::uint64_t QUORIN_HOST_CALL crc(std::uint64_t data, std::uint32_t accumulator, bool castagnoli, std::uint32_t sizeLog2)
+{
+    const std::uint32_t polynomial = castagnoli ? 0x82F63B78 : 0xEDB88320;
+    for (unsigned byte = 0; byte < 1u << sizeLog2; ++byte) {
+        accumulator ^= static_cast<std::uint8_t>(data >> 8 * byte);
+        for (unsigned bit = 0; bit < 8; ++bit)
+            accumulator = accumulator >> 1 ^ (accumulator & 1 ? polynomial : 0);
+    }
+    return accumulator;
+}
+
+} // namespace
+
+// --- Operands
+
+void Compiler::loadShifted(HostRegister to, Reg from, ShiftType shift, std::uint32_t amount)
+{
+    switch (shift) {
+    case extendUxtb:
+        load(to.as(4), from);
+        code.movzx(to, to.as(1));
+        break;
+    case extendUxth:
+        load(to.as(4), from);
+        code.movzx(to, to.as(2));
+        break;
+    case extendUxtw:
+        load(to.as(4), from);
+        break;
+    case extendSxtb:
+        load(to.as(4), from);
+        code.movsx(to, to.as(1));
+        break;
+    case extendSxth:
+        load(to.as(4), from);
+        code.movsx(to, to.as(2));
+        break;
+    case extendSxtw:
+        load(to.as(4), from);
+        if (to.size == 8)
+            code.movsx(to, to.as(4));
+        break;
+    default:
+        load(to, from);
+        break;
+    }
+    switch (shift) {
+    case shiftNone:
+        break;
+    case shiftLsr:
+        code.shr(to, amount);
+        break;
+    case shiftAsr:
+        code.sar(to, amount);
+        break;
+    case shiftRor:
+        code.ror(to, amount);
+        break;
+    default:
+        code.shl(to, amount);
+        break;
+    }
+}
+
+// --- Arithmetic and logic
+
+template <class Operand>
+void Compiler::calculate(Calculation calculation, HostRegister to, const Operand &operand)
+{
+    switch (calculation) {
+    case Calculation::And:
+        code.and_(to, operand);
+        break;
+    case Calculation::Or:
+        code.or_(to, operand);
+        break;
+    case Calculation::Xor:
+        code.xor_(to, operand);
+        break;
+    case Calculation::Add:
+        code.add(to, operand);
+        break;
+    case Calculation::AddCarry:
+        state.emitCarryToHost(code);
+        code.adc(to, operand);
+        break;
+    case Calculation::Subtract:
+        code.sub(to, operand);
+        break;
+    case Calculation::SubtractCarry:
+        // The guest's carry means "no borrow".
+        state.emitCarryToHost(code);
+        code.cmc();
+        code.sbb(to, operand);
+        break;
+    }
+}
+
+void Compiler::storeFlags(Calculation calculation)
+{
+    switch (calculation) {
+    case Calculation::Add:
+    case Calculation::AddCarry:
+        state.emitStoreNZCVAdd(code);
+        break;
+    case Calculation::Subtract:
+    case Calculation::SubtractCarry:
+        state.emitStoreNZCVSub(code);
+        break;
+    default:
+        state.emitStoreNZ(code, true);
+        break;
+    }
+}
+
+void Compiler::calculateShifted(Calculation calculation, unsigned width, SecondOperand second, bool setFlags, Reg rd, Reg rn,
+                                Reg rm, ShiftType shift, std::uint32_t amount)
+{
+    const HostRegister result = with(width, rcx), operand = with(width, r8);
+    // MOV and MVN
+    const bool isMove = calculation == Calculation::Or && rn.id == guest::zero && !setFlags;
+    loadShifted(isMove ? result : operand, rm, shift, amount);
+    if (second == SecondOperand::Inverted)
+        code.not_(isMove ? result : operand);
+    if (!isMove) {
+        load(result, rn);
+        calculate(calculation, result, operand);
+    }
+    if (setFlags)
+        storeFlags(calculation);
+    store(rd, result);
+}
+
+void Compiler::calculateConstant(Calculation calculation, unsigned width, bool setFlags, Reg rd, Reg rn, std::uint64_t value)
+{
+    const HostRegister result = with(width, rcx);
+    load(result, rn);
+    if (value == 0 && !setFlags && calculation != Calculation::And) {
+        // MOV to or from the stack pointer
+    } else if (isOperand(width, value)) {
+        calculate(calculation, result, HostImmediate(value));
+    } else {
+        code.mov(r8, value);
+        calculate(calculation, result, r8);
+    }
+    if (setFlags)
+        storeFlags(calculation);
+    store(rd, result);
+}
+
+void Compiler::moveRegisterShiftedRegister(bool, Reg rd, Reg rm, ShiftType shift, Reg rs)
+{
+    load(ecx, rs);
+    load(r8d, rm);
+    shiftByCl(r8d, shift);
+    store(rd, r8d);
+}
+
+void Compiler::shiftVariable64(Reg rd, Reg rn, ShiftType shift, Reg rm, std::uint32_t)
+{
+    load(rcx, rm);
+    load(r8, rn);
+    shiftByCl(r8, shift);
+    store(rd, r8);
+}
+
+// The host takes the count modulo the width, as A64 wants it.
+void Compiler::shiftByCl(HostRegister r, ShiftType shift)
+{
+    switch (shift) {
+    case shiftLsl:
+        code.shlCl(r);
+        break;
+    case shiftLsr:
+        code.shrCl(r);
+        break;
+    case shiftAsr:
+        code.sarCl(r);
+        break;
+    default:
+        code.rorCl(r);
+        break;
+    }
+}
+
+// --- Constants
+
+void Compiler::moveImmediate(bool, Reg rd, std::uint32_t value, std::uint32_t rotation)
+{
+    code.mov(ecx, std::rotr(value, static_cast<int>(rotation)));
+    store(rd, ecx);
+}
+
+void Compiler::moveImmediate64(Reg rd, std::uint64_t value)
+{
+    code.mov(rcx, value);
+    store(rd, rcx);
+}
+
+void Compiler::moveKeepHalfword(Reg rd, std::uint32_t immediate, std::uint32_t index)
+{
+    load(ecx, rd);
+    code.and_(ecx, ~(0xFFFFu << 16 * index));
+    code.or_(ecx, immediate << 16 * index);
+    store(rd, ecx);
+}
+
+void Compiler::moveKeepHalfword64(Reg rd, std::uint32_t immediate, std::uint32_t index)
+{
+    // The halfword is rotated to the bottom, replaced and rotated back: no 64-bit constant is needed.
+    load(rcx, rd);
+    code.ror(rcx, 16 * index);
+    code.mov(cx, immediate);
+    code.rol(rcx, 16 * index);
+    store(rd, rcx);
+}
+
+void Compiler::addressOfAlignedPc(Reg rd, std::int32_t offset)
+{
+    moveImmediate64(rd, currentPc + static_cast<std::int64_t>(offset));
+}
+
+void Compiler::addressOfPage(Reg rd, std::int32_t pages)
+{
+    moveImmediate64(rd, (currentPc & ~std::uint64_t{0xFFF}) + static_cast<std::int64_t>(pages) * 4096);
+}
+
+// --- Conditions
+
+void Compiler::select(unsigned width, Otherwise otherwise, Reg rd, Reg rm, Reg rn, std::uint32_t condition)
+{
+    const HostRegister result = with(width, rcx), chosen = with(width, r8);
+    load(result, rm);
+    switch (otherwise) {
+    case Otherwise::Keep:
+        break;
+    case Otherwise::Increment:
+        code.add(result, 1);
+        break;
+    case Otherwise::Invert:
+        code.not_(result);
+        break;
+    case Otherwise::Negate:
+        code.neg(result);
+        break;
+    }
+    load(chosen, rn);
+    code.cmov(state.emitTestCondition(code, condition, r9d), result, chosen);
+    store(rd, result);
+}
+
+void Compiler::compareIf(std::uint32_t condition, std::uint32_t nzcv, const std::function<void()> &compare)
+{
+    CGLabel failed, end;
+    conditionalSkip(condition, failed, BranchType::None, 0, WFXType::None);
+    compare();
+    code.jump(end);
+    code.bind(failed);
+    state.emitSetNZCV(code, nzcv);
+    code.bind(end);
+}
+
+// --- Bits
+
+void Compiler::moveBitfield(unsigned width, OutsideField outside, Reg rd, Reg rn, unsigned immr, unsigned imms)
+{
+    const HostRegister result = with(width, rcx);
+    const unsigned bits = 8 * width;
+    // Either the bits from immr up to imms go to the bottom, or the lowest imms + 1 bits go up to bit (bits - immr).
+    const unsigned lsb = imms >= immr ? immr : 0;
+    const unsigned length = imms + 1 - lsb;
+    const unsigned place = imms >= immr ? 0 : bits - immr;
+
+    load(result, rn);
+    if (outside != OutsideField::Unchanged && lsb == 0 && length < bits && (length == 8 || length == 16 || length == 32)) {
+        if (outside == OutsideField::Zero)
+            code.movzx(result, result.as(length / 8));
+        else
+            code.movsx(result, result.as(length / 8));
+        code.shl(result, place);
+        store(rd, result);
+        return;
+    }
+    if (outside != OutsideField::Unchanged) {
+        // Left, so that the field's top bit is the register's, then right to its place. A field that goes up from bit 0
+        // has zeros below it by then.
+        code.shl(result, bits - lsb - length);
+        if (outside == OutsideField::Zero)
+            code.shr(result, bits - length - place);
+        else
+            code.sar(result, bits - length - place);
+        store(rd, result);
+        return;
+    }
+    const HostRegister kept = with(width, r8), mask = with(width, r9);
+    const std::uint64_t field = ones(length) << place;
+    code.shr(result, lsb);
+    code.shl(result, place);
+    load(kept, rd);
+    // kept ^ ((kept ^ moved) & field)
+    code.xor_(result, kept);
+    code.mov(mask, width == 4 ? static_cast<std::uint32_t>(field) : field);
+    code.and_(result, mask);
+    code.xor_(result, kept);
+    store(rd, result);
+}
+
+void Compiler::extract(unsigned width, Reg rd, Reg rn, Reg rm, unsigned lsb)
+{
+    const HostRegister low = with(width, rcx), high = with(width, r8);
+    load(low, rm);
+    if (rn == rm) {
+        code.ror(low, lsb);
+    } else if (lsb) {
+        load(high, rn);
+        code.shrd(low, high, lsb);
+    }
+    store(rd, low);
+}
+
+void Compiler::extractRegister32(Reg rd, Reg rn, Reg rm, std::uint32_t lsb)
+{
+    extract(4, rd, rn, rm, lsb);
+}
+
+void Compiler::extractRegister64(Reg rd, Reg rn, Reg rm, std::uint32_t lsb)
+{
+    extract(8, rd, rn, rm, lsb);
+}
+
+// Bit i of the result is bit (i ^ mask) of the source: each bit of the mask exchanges neighbours of that size.
+void Compiler::reverse(unsigned width, Reg rd, Reg rn, unsigned bitIndexMask)
+{
+    const HostRegister result = with(width, rcx), part = with(width, r8), mask = with(width, r9);
+    load(result, rn);
+    // A reversal of all bytes undoes what the mask doesn't want, in larger groups.
+    unsigned remaining = bitIndexMask;
+    if (remaining & 8) {
+        code.bswap(result);
+        remaining ^= width == 8 ? 56 : 24;
+    }
+    constexpr std::uint64_t lower[] = {0x5555555555555555, 0x3333333333333333, 0x0F0F0F0F0F0F0F0F, 0, 0x0000FFFF0000FFFF};
+    for (unsigned group = 0; group < 6; ++group) {
+        if (!(remaining >> group & 1))
+            continue;
+        if (8 * width == 2u << group) {
+            code.ror(result, 1u << group);
+            continue;
+        }
+        code.mov(mask, width == 4 ? static_cast<std::uint32_t>(lower[group]) : lower[group]);
+        code.mov(part, result);
+        code.and_(part, mask);
+        code.shl(part, 1u << group);
+        code.shr(result, 1u << group);
+        code.and_(result, mask);
+        code.or_(result, part);
+    }
+    store(rd, result);
+}
+
+void Compiler::reverse32(Reg rd, Reg rn, std::uint32_t bitIndexMask)
+{
+    reverse(4, rd, rn, bitIndexMask);
+}
+
+void Compiler::reverse64(Reg rd, Reg rn, std::uint32_t bitIndexMask)
+{
+    reverse(8, rd, rn, bitIndexMask);
+}
+
+void Compiler::countLeadingZeros(unsigned width, Reg rd, HostRegister value)
+{
+    const HostRegister result = with(width, rcx);
+    const unsigned bits = 8 * width;
+    code.bsr(result, value);
+    // Without a one, a position that gives the width.
+    code.mov(r9d, 2 * bits - 1);
+    code.cmov(HostCondition::Zero, result, with(width, r9));
+    code.xor_(result, bits - 1);
+    store(rd, result);
+}
+
+void Compiler::countLeadingZeros32(Reg rd, Reg rn)
+{
+    load(r8d, rn);
+    countLeadingZeros(4, rd, r8d);
+}
+
+void Compiler::countLeadingZeros64(Reg rd, Reg rn)
+{
+    load(r8, rn);
+    countLeadingZeros(8, rd, r8);
+}
+
+// Bits that equal the one above them are zeros of value ^ value >> 1; the top bit has none above it.
+void Compiler::countLeadingSignBits(unsigned width, Reg rd, Reg rn)
+{
+    const HostRegister value = with(width, r8), shifted = with(width, rcx);
+    load(value, rn);
+    code.mov(shifted, value);
+    code.shl(shifted, 1);
+    code.xor_(value, shifted);
+    code.or_(value, 1);
+    countLeadingZeros(width, rd, value);
+}
+
+void Compiler::countLeadingSignBits32(Reg rd, Reg rn)
+{
+    countLeadingSignBits(4, rd, rn);
+}
+
+void Compiler::countLeadingSignBits64(Reg rd, Reg rn)
+{
+    countLeadingSignBits(8, rd, rn);
+}
+
+// --- Multiplication and division
+
+void Compiler::multiply(bool, bool accumulate, Reg rd, Reg rn, Reg rm, Reg ra)
+{
+    load(ecx, rn);
+    load(r8d, rm);
+    code.imul(ecx, r8d);
+    if (accumulate) {
+        load(r8d, ra);
+        code.add(ecx, r8d);
+    }
+    store(rd, ecx);
+}
+
+void Compiler::multiplySubtract(Reg rd, Reg rn, Reg rm, Reg ra)
+{
+    load(ecx, rn);
+    load(r8d, rm);
+    code.imul(ecx, r8d);
+    load(r8d, ra);
+    code.sub(r8d, ecx);
+    store(rd, r8d);
+}
+
+void Compiler::multiplyAdd64(bool add, Reg rd, Reg rn, Reg rm, Reg ra, bool wide, bool isSigned)
+{
+    const ShiftType extension = wide ? shiftNone : isSigned ? extendSxtw : extendUxtw;
+    loadShifted(rcx, rn, extension, 0);
+    loadShifted(r8, rm, extension, 0);
+    code.imul(rcx, r8);
+    if (!add)
+        code.neg(rcx);
+    if (ra.id != guest::zero) {
+        load(r8, ra);
+        code.add(rcx, r8);
+    }
+    store(rd, rcx);
+}
+
+void Compiler::signedMultiplyHigh64(Reg rd, Reg rn, Reg rm)
+{
+    load(r8, rn);
+    load(rcx, rm);
+    code.mov(rax, r8);
+    code.imul(rcx);
+    store(rd, rdx);
+}
+
+void Compiler::unsignedMultiplyHigh64(Reg rd, Reg rn, Reg rm)
+{
+    load(r8, rn);
+    load(rcx, rm);
+    code.mov(rax, r8);
+    code.mul(rcx);
+    store(rd, rdx);
+}
+
+// Division by zero gives zero.
+void Compiler::divideUnsigned(unsigned width, Reg rd, Reg rn, Reg rm)
+{
+    const HostRegister dividend = with(width, r8), divisor = with(width, rcx);
+    CGLabel end;
+    load(dividend, rn);
+    load(divisor, rm);
+    code.mov(eax, 0);
+    code.test(divisor, divisor);
+    code.jump(HostCondition::Zero, end);
+    code.mov(with(width, rax), dividend);
+    code.mov(edx, 0);
+    code.div(divisor);
+    code.bind(end);
+    code.mov(divisor, with(width, rax));
+    store(rd, divisor);
+}
+
+void Compiler::unsignedDivide(Reg rd, Reg rn, Reg rm)
+{
+    divideUnsigned(4, rd, rn, rm);
+}
+
+void Compiler::unsignedDivide64(Reg rd, Reg rn, Reg rm)
+{
+    divideUnsigned(8, rd, rn, rm);
+}
+
+void Compiler::divideSigned(unsigned width, Reg rd, Reg rn, Reg rm)
+{
+    const HostRegister dividend = with(width, r8), divisor = with(width, rcx), next = with(width, r9);
+    const HostRegister result = with(width, rax);
+    CGLabel end;
+    load(dividend, rn);
+    load(divisor, rm);
+    // By 0 and -1 the quotient is the product; the host would fault on the first, and on the second for some dividends.
+    code.mov(result, dividend);
+    code.imul(result, divisor);
+    code.lea(next, memory(rcx, 1));
+    code.cmp(next, 1);
+    code.jump(HostCondition::BelowOrEqual, end);
+    code.mov(result, dividend);
+    code.signExtendRax(width);
+    code.idiv(divisor);
+    code.bind(end);
+    code.mov(divisor, result);
+    store(rd, divisor);
+}
+
+void Compiler::signedDivide(Reg rd, Reg rn, Reg rm)
+{
+    divideSigned(4, rd, rn, rm);
+}
+
+void Compiler::signedDivide64(Reg rd, Reg rn, Reg rm)
+{
+    divideSigned(8, rd, rn, rm);
+}
+
+void Compiler::crc32(bool castagnoli, std::uint32_t sizeLog2, Reg rd, Reg rn, Reg rm)
+{
+    load(rcx, rm);
+    load(r8d, rn);
+    code.callHost(crc, rcx, r8d, castagnoli, sizeLog2);
+    code.mov(ecx, eax);
+    store(rd, ecx);
+}

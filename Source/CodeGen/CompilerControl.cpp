@@ -1,0 +1,297 @@
+#include "CodeGen/Compiler.h"
+
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/SystemRegisters/SystemRegister.h"
+#include "Memory/DataSide/MemoryAccessInterface.h"
+
+// Branches, exceptions, barriers and system registers.
+
+using namespace x64;
+
+namespace {
+
+constexpr std::uint32_t longInstruction = 1u << 25;
+
+// ESR layout: exception class and what the instruction says.
+constexpr std::uint32_t syndrome(std::uint32_t exceptionClass, std::uint32_t immediate)
+{
+    return exceptionClass << 26 | longInstruction | (immediate & 0xFFFF);
+}
+
+constexpr Reg linkRegister{guest::x30};
+
+void QUORIN_HOST_CALL refuseAccess(CoreStateTran *core, AccessOutcome outcome, std::uint32_t trapSyndrome)
+{
+    constexpr std::uint32_t size = 4, fpReasons = 0x1FFE1, fpSyndrome = 0x1FE00000, memorySyndrome = 0x96002000;
+    switch (outcome) {
+    case AccessOutcome::Refused:
+        core->raiseDataAbort(size, longInstruction);
+        break;
+    case AccessOutcome::TrapToEl1:
+        core->raiseTrapToLevel(1, trapSyndrome);
+        break;
+    case AccessOutcome::TrapToEl2:
+        core->raiseTrapToLevel(2, trapSyndrome);
+        break;
+    case AccessOutcome::TrapToEl3:
+        core->raiseTrapToLevel(3, trapSyndrome);
+        break;
+    case AccessOutcome::FloatingPointTrap:
+        core->raiseFPAccessTrap(size, fpReasons, fpSyndrome);
+        break;
+    case AccessOutcome::MemoryAccessFailed:
+        core->raiseDataAbort(size, memorySyndrome);
+        break;
+    default:
+        core->raiseUndefinedInstruction(size);
+        break;
+    }
+}
+
+} // namespace
+
+// --- Branches
+
+void Compiler::branchImmediate(bool link, std::int32_t offset)
+{
+    if (link)
+        moveImmediate64(linkRegister, nextPc());
+    branchTo(currentPc + static_cast<std::int64_t>(offset));
+}
+
+void Compiler::branchRegister(bool link, Reg target, bool)
+{
+    load(guestPc, target);
+    if (link)
+        moveImmediate64(linkRegister, nextPc());
+    code.jump(singleInstruction ? stubs.leave : stubs.proceed);
+}
+
+void Compiler::branchIf(HostCondition taken, std::int32_t offset)
+{
+    CGLabel notTaken;
+    code.jump(opposite(taken), notTaken);
+    branchTo(currentPc + static_cast<std::int64_t>(offset));
+    code.bind(notTaken);
+}
+
+void Compiler::compareAndBranch32(Reg rt, bool ifNonZero, std::int32_t offset)
+{
+    load(ecx, rt);
+    code.test(ecx, ecx);
+    branchIf(ifNonZero ? HostCondition::NotZero : HostCondition::Zero, offset);
+}
+
+void Compiler::compareAndBranch64(Reg rt, bool ifNonZero, std::int32_t offset)
+{
+    load(rcx, rt);
+    code.test(rcx, rcx);
+    branchIf(ifNonZero ? HostCondition::NotZero : HostCondition::Zero, offset);
+}
+
+void Compiler::testBitAndBranch32(Reg rt, std::uint32_t bit, bool ifNonZero, std::int32_t offset)
+{
+    load(ecx, rt);
+    code.bt(ecx, bit & 31);
+    branchIf(ifNonZero ? HostCondition::Carry : HostCondition::NoCarry, offset);
+}
+
+void Compiler::testBitAndBranch64(Reg rt, std::uint32_t bit, bool ifNonZero, std::int32_t offset)
+{
+    load(rcx, rt);
+    code.bt(rcx, bit);
+    branchIf(ifNonZero ? HostCondition::Carry : HostCondition::NoCarry, offset);
+}
+
+// --- Exceptions
+
+void Compiler::undefinedInstruction()
+{
+    raise(code, hostRoutine<&CoreStateTran::raiseUndefinedInstruction>, currentSize);
+}
+
+void Compiler::undefinedInstructionNotified()
+{
+    undefinedInstruction();
+}
+
+void Compiler::trapImplementationDefined()
+{
+    raise(code, hostRoutine<&CoreStateTran::raiseWithSyndrome>, 0x1Fu << 26 | longInstruction);
+}
+
+void Compiler::supervisorCall(std::uint32_t immediate, bool semihosting)
+{
+    if (semihosting)
+        raise(code, hostRoutine<&CoreStateTran::semihostingCall>, currentSize);
+    else
+        raise(code, hostRoutine<&CoreStateTran::raiseSupervisorCall>, currentSize, syndrome(0x15, immediate));
+}
+
+void Compiler::hypervisorCall(std::uint32_t immediate, bool)
+{
+    raise(code, hostRoutine<&CoreStateTran::raiseHypervisorCall>, currentSize, syndrome(0x16, immediate));
+}
+
+void Compiler::secureMonitorCall(std::uint32_t immediate)
+{
+    raise(code, hostRoutine<&CoreStateTran::raiseSecureMonitorCall>, currentSize, syndrome(0x17, immediate));
+}
+
+void Compiler::breakpointInstruction(std::uint32_t immediate)
+{
+    raise(code, hostRoutine<&CoreStateTran::raiseBreakpoint>, currentSize, immediate);
+}
+
+void Compiler::haltInstruction(std::uint32_t immediate)
+{
+    raise(code, hostRoutine<&CoreStateTran::raiseHalt>, currentSize, immediate);
+}
+
+void Compiler::exceptionReturn64()
+{
+    raise(code, hostRoutine<&CoreStateTran::exceptionReturn>);
+}
+
+void Compiler::checkFloatingPointAccess(std::uint32_t accessMask, std::uint32_t fpSyndrome)
+{
+    CGLabel denied;
+    state.emitTestAccessTrapBits(code, accessMask);
+    code.jump(HostCondition::NotZero, denied);
+    cold.bind(denied);
+    raise(cold, hostRoutine<&CoreStateTran::raiseFPAccessTrap>, currentSize, ecx, fpSyndrome);
+}
+
+// --- Waiting, events and barriers
+
+void Compiler::sendEvent()
+{
+    callCore(hostRoutine<&CoreStateTran::pulseEventLine>);
+}
+
+void Compiler::sendEventLocal()
+{
+    callCore(hostRoutine<&CoreStateTran::setLocalEvent>);
+}
+
+// The core goes on behind the instruction after it has waited, which it does in the run loop. The call happens with the
+// PC at the instruction, for a trap's sake.
+void Compiler::wait(std::uint32_t(QUORIN_HOST_CALL *routine)(CoreStateTran *), std::uint32_t trapSyndrome)
+{
+    CGLabel trapped, complete;
+    callCore(routine);
+    code.cmp(ecx, 1);
+    code.jump(HostCondition::Equal, complete);
+    code.jump(HostCondition::Above, trapped);
+    leaveAt(code, nextPc());
+    code.bind(complete);
+    cold.bind(trapped);
+    raise(cold, hostRoutine<&CoreStateTran::raiseWaitTrap>, currentSize, trapSyndrome);
+}
+
+void Compiler::waitForEvent(std::uint32_t trapSyndrome)
+{
+    wait(hostRoutine<&CoreStateTran::executeWFE>, trapSyndrome);
+}
+
+void Compiler::waitForInterrupt(std::uint32_t trapSyndrome)
+{
+    wait(hostRoutine<&CoreStateTran::executeWFI>, trapSyndrome);
+}
+
+void Compiler::dataSynchronizationBarrier(MemoryBarrierDomain_t domain, MemoryBarrierTypes_t type)
+{
+    callCore(hostRoutine<&CoreStateTran::dataSynchronizationBarrier>, domain, type);
+}
+
+void Compiler::dataMemoryBarrier(MemoryBarrierDomain_t domain, MemoryBarrierTypes_t type)
+{
+    callCore(hostRoutine<&CoreStateTran::dataMemoryBarrier>, domain, type);
+}
+
+void Compiler::instructionSynchronizationBarrier()
+{
+    callCore(hostRoutine<&CoreStateTran::instructionSynchronizationBarrier>);
+}
+
+void Compiler::endBlockAfterSynchronization()
+{
+    proceedAt(code, nextPc());
+}
+
+void Compiler::endBlockAtNextInstruction()
+{
+    proceedAt(code, nextPc());
+}
+
+void Compiler::clearExclusive()
+{
+    dataSide.emitClearExclusive(code);
+}
+
+// --- System registers. The core state writes the code that checks and makes the access; it leaves an outcome in ecx and
+// tells which ones to expect.
+
+void Compiler::handleOutcome(std::uint32_t outcomes, std::uint32_t key, Reg rt, bool isRead, CGLabel &ignored)
+{
+    constexpr std::uint32_t undefinedAlways = 1u << 16, anyRefusal = 0xFFE;
+    if (outcomes & undefinedAlways) {
+        undefinedInstruction();
+        return;
+    }
+    if (!(outcomes & anyRefusal))
+        return;
+    CGLabel refused;
+    code.test(ecx, ecx);
+    code.jump(HostCondition::NotZero, refused);
+    cold.bind(refused);
+    cold.cmp(ecx, AccessOutcome::Ignored);
+    cold.jump(HostCondition::Equal, ignored);
+    raise(cold, refuseAccess, ecx, SysRegEncoding::fromKey(key).syndrome(rt.number(), isRead));
+}
+
+void Compiler::systemRegisterReadCheck(Reg rt, std::uint32_t key, CGLabel &end, std::uint32_t, std::uint32_t)
+{
+    handleOutcome(ruvel().emitSpecialRegisterReadCheck(code, key), key, rt, true, end);
+}
+
+void Compiler::systemRegisterWriteCheck(Reg rt, std::uint32_t key, CGLabel &end, std::uint32_t, std::uint32_t)
+{
+    handleOutcome(ruvel().emitSpecialRegisterWriteCheck(code, key), key, rt, false, end);
+}
+
+void Compiler::systemRegisterRead(Reg rt, std::uint32_t key)
+{
+    CGLabel ignored;
+    storePosition(code, currentPc);
+    const std::uint32_t outcomes = ruvel().emitSpecialRegisterRead(code, key);
+    state.emitLoadSchedulerWords(code);
+    handleOutcome(outcomes, key, rt, true, ignored);
+    store(rt, r12);
+    code.bind(ignored);
+}
+
+void Compiler::systemRegisterWrite(Reg rt, std::uint32_t key)
+{
+    CGLabel ignored;
+    storePosition(code, currentPc);
+    load(r12, rt);
+    const std::uint32_t outcomes = ruvel().emitSpecialRegisterWrite(code, key);
+    state.emitLoadSchedulerWords(code);
+    handleOutcome(outcomes, key, rt, false, ignored);
+    // Code may have been translated for the old value: the run loop sees to that.
+    constexpr std::uint32_t changesContext = 1u << 31;
+    if (outcomes & changesContext)
+        checkInterrupted(nextPc());
+    code.bind(ignored);
+}
+
+void Compiler::pstateFieldWriteImmediate(std::uint64_t value, std::uint64_t mask, std::uint32_t)
+{
+    ruvel().emitWritePstateFieldsImmediateCall(code, value, mask);
+}
+
+CoreStateRuvel &Compiler::ruvel()
+{
+    return *state.asCoreStateRuvel();
+}

@@ -1,0 +1,321 @@
+#include "CodeGen/Compiler.h"
+
+#include "Bus/MemoryMapping.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Memory/DataSide/MemoryAccessInterface.h"
+
+// Loads and stores. The data side writes the access itself: it takes the address in r12 and the value in rcx, or, for
+// several elements, the address of the core state's transfer buffer there.
+
+using namespace x64;
+
+namespace {
+
+constexpr std::uint32_t signExtends = 4;
+
+constexpr unsigned bytesOf(std::uint32_t size)
+{
+    return 1u << (size & 3);
+}
+
+// ESR of a data abort, as far as the instruction decides it. Only a plain load or store of one register describes itself.
+std::uint32_t abortSyndrome(std::uint32_t size, bool to64, bool ordered, Reg rt, bool writeback)
+{
+    if (writeback || !(guest::isInClass(rt.id, guest::x0, 31) || rt.id == guest::zero))
+        return 1u << 25;
+    return 1u << 25 | 1u << 24 | (size & 3) << 22 | (size & signExtends ? 1u << 21 : 0) | rt.number() << 16 | to64 << 15 | ordered << 14;
+}
+
+} // namespace
+
+// --- The address, in r12
+
+void Compiler::formAddress(const Address &address)
+{
+    load(r12, address.base);
+    if (guest::isStackPointer(address.base.id)) {
+        CGLabel misaligned;
+        ruvel().emitTestMaskWord(code, r12);
+        code.jump(HostCondition::NotZero, misaligned);
+        cold.bind(misaligned);
+        raise(cold, hostRoutine<&CoreStateTran::raiseSPAlignmentFault>);
+    }
+    if (address.before)
+        addOffset(address);
+}
+
+void Compiler::addOffset(const Address &address)
+{
+    if (address.offset)
+        code.add(r12, address.offset);
+    if (address.index.id != guest::zero) {
+        loadShifted(r8, address.index, address.extend, address.amount);
+        code.add(r12, r8);
+    }
+}
+
+// The data side has kept r12.
+void Compiler::finishAddress(const Address &address)
+{
+    if (!address.writeback)
+        return;
+    if (!address.before)
+        addOffset(address);
+    store(address.base, r12);
+}
+
+void Compiler::abortAt(CGLabel &abort, std::uint32_t syndrome)
+{
+    cold.bind(abort);
+    raise(cold, hostRoutine<&CoreStateTran::raiseDataAbort>, currentSize, syndrome);
+}
+
+// --- One register
+
+void Compiler::checkOrderedAlignment(const Access &access, bool isStore, CGLabel &abort)
+{
+    const unsigned bytes = bytesOf(access.size);
+    if (bytes == 1)
+        return;
+    CGLabel misaligned;
+    code.test(r12d, bytes - 1);
+    code.jump(HostCondition::NotZero, misaligned);
+    cold.bind(misaligned);
+    dataSide.emitAlignmentFault(cold, abort, (isStore ? 4 : 0) + access.unprivileged);
+}
+
+void Compiler::loadElement(const Access &access, Reg rt, const Address &address)
+{
+    CGLabel abort;
+    formAddress(address);
+    if (access.ordered)
+        checkOrderedAlignment(access, false, abort);
+    const unsigned bytes = bytesOf(access.size);
+    const std::uint32_t flags = access.ordered ? qx::AccessFlags::atomic : 0;
+    if (access.unprivileged)
+        dataSide.emitLoadUnprivileged(bytes, code, abort, flags);
+    else
+        dataSide.emitLoad(bytes, code, abort, flags);
+    if (access.size & signExtends)
+        code.movsx(access.to64 ? rcx : ecx, rcx.as(bytes));
+    if (guest::isVector(rt.id)) {
+        state.emitStoreQRegisterLow(code, rt.id, rcx);
+        code.mov(ecx, 0);
+        state.emitStoreQRegisterHigh(code, rt.id, rcx);
+    } else {
+        store(rt, rcx);
+    }
+    finishAddress(address);
+    abortAt(abort, abortSyndrome(access.size, access.to64, access.ordered, rt, address.writeback));
+}
+
+void Compiler::storeElement(const Access &access, Reg rt, const Address &address)
+{
+    CGLabel abort;
+    formAddress(address);
+    if (access.ordered)
+        checkOrderedAlignment(access, true, abort);
+    const unsigned bytes = bytesOf(access.size);
+    const std::uint32_t flags = access.ordered ? qx::AccessFlags::atomic : 0;
+    if (guest::isVector(rt.id))
+        state.emitLoadVectorHalf64(code, rcx, rt.id, 0);
+    else
+        load(rcx, rt);
+    if (access.unprivileged)
+        dataSide.emitStoreUnprivileged(bytes, code, abort, flags);
+    else
+        dataSide.emitStore(bytes, code, abort, flags);
+    finishAddress(address);
+    abortAt(abort, abortSyndrome(access.size, access.to64, access.ordered, rt, address.writeback));
+}
+
+void Compiler::loadImmediateOffset(std::uint32_t size, Reg rt, Reg rn, bool index, std::int32_t offset, bool writeback,
+                                   bool unprivileged, bool ordered)
+{
+    loadElement({.size = size, .unprivileged = unprivileged, .ordered = ordered}, rt,
+                {.base = rn, .offset = offset, .before = index, .writeback = writeback});
+}
+
+void Compiler::storeImmediateOffset(std::uint32_t size, Reg rt, Reg rn, bool index, std::int32_t offset, bool writeback,
+                                    bool unprivileged, bool ordered)
+{
+    storeElement({.size = size, .unprivileged = unprivileged, .ordered = ordered}, rt,
+                 {.base = rn, .offset = offset, .before = index, .writeback = writeback});
+}
+
+void Compiler::loadRegisterOffset(std::uint32_t size, Reg rt, Reg rn, bool index, bool, Reg rm, ShiftType extend,
+                                  std::uint32_t amount, bool writeback, bool unprivileged)
+{
+    loadElement({.size = size, .unprivileged = unprivileged}, rt,
+                {.base = rn, .index = rm, .extend = extend, .amount = amount, .before = index, .writeback = writeback});
+}
+
+void Compiler::storeRegisterOffset(std::uint32_t size, Reg rt, Reg rn, bool index, bool, Reg rm, ShiftType extend,
+                                   std::uint32_t amount, bool writeback, bool unprivileged)
+{
+    storeElement({.size = size, .unprivileged = unprivileged}, rt,
+                 {.base = rn, .index = rm, .extend = extend, .amount = amount, .before = index, .writeback = writeback});
+}
+
+void Compiler::loadImmediateOffset64(std::uint32_t size, Reg rt, Reg rn, Reg writeback, bool index, std::int32_t offset,
+                                     bool unprivileged, AcquireReleaseSemantic_t semantic, bool sf)
+{
+    loadElement({size, sf, unprivileged, semantic != AcquireReleaseSemantic_t::None}, rt,
+                {.base = rn, .offset = offset, .before = index, .writeback = writeback.id != guest::zero});
+}
+
+void Compiler::storeImmediateOffset64(std::uint32_t size, Reg rt, Reg rn, Reg writeback, bool index, std::int32_t offset,
+                                      bool unprivileged, AcquireReleaseSemantic_t semantic, bool sf)
+{
+    storeElement({size, sf, unprivileged, semantic != AcquireReleaseSemantic_t::None}, rt,
+                 {.base = rn, .offset = offset, .before = index, .writeback = writeback.id != guest::zero});
+}
+
+void Compiler::loadRegisterOffset64(std::uint32_t size, Reg rt, Reg rn, bool index, bool, Reg rm, ShiftType extend,
+                                    std::uint32_t amount, bool writeback)
+{
+    loadElement({.size = size, .to64 = true}, rt,
+                {.base = rn, .index = rm, .extend = extend, .amount = amount, .before = index, .writeback = writeback});
+}
+
+void Compiler::storeRegisterOffset64(std::uint32_t size, Reg rt, Reg rn, bool index, bool, Reg rm, ShiftType extend,
+                                     std::uint32_t amount, bool writeback)
+{
+    storeElement({.size = size, .to64 = true}, rt,
+                 {.base = rn, .index = rm, .extend = extend, .amount = amount, .before = index, .writeback = writeback});
+}
+
+// --- Pairs and 128-bit registers, through the transfer buffer: nothing changes before the whole access has succeeded
+
+void Compiler::transferPair(bool isStore, std::uint32_t size, Reg rt, Reg rt2, Address address)
+{
+    const unsigned bytes = bytesOf(size);
+    std::byte *const buffer = state.transferBuffer;
+    const HostMemory elements[] = {variable(buffer).as(bytes), variable(buffer + bytes).as(bytes)};
+    const Reg registers[] = {rt, rt2};
+    const HostRegister value = rcx.as(bytes);
+    // A loaded value stays in its register even if that is the base.
+    if (!isStore && (rt == address.base || rt2 == address.base))
+        address.writeback = false;
+
+    CGLabel abort;
+    formAddress(address);
+    if (isStore) {
+        for (unsigned i = 0; i < 2; ++i) {
+            if (guest::isVector(registers[i].id))
+                state.emitLoadVectorHalf64(code, rcx, registers[i].id, 0);
+            else
+                load(value, registers[i]);
+            code.mov(elements[i], value);
+        }
+        code.mov(rcx, buffer);
+        dataSide.emitWriteElements(bytes, 2, DataAccessKind::Normal, code, abort, 0);
+    } else {
+        code.mov(rcx, buffer);
+        dataSide.emitReadElements(bytes, 2, DataAccessKind::Normal, code, abort, 0, false);
+        for (unsigned i = 0; i < 2; ++i) {
+            if (size & signExtends)
+                code.movsx(rcx, elements[i]);
+            else
+                code.mov(value, elements[i]);
+            if (guest::isVector(registers[i].id)) {
+                state.emitStoreQRegisterLow(code, registers[i].id, rcx);
+                code.mov(ecx, 0);
+                state.emitStoreQRegisterHigh(code, registers[i].id, rcx);
+            } else {
+                store(registers[i], rcx);
+            }
+        }
+    }
+    finishAddress(address);
+    abortAt(abort, 1u << 25);
+}
+
+void Compiler::loadPair64(std::uint32_t size, Reg rt, Reg rt2, Reg rn, bool index, std::int32_t offset, bool writeback, bool)
+{
+    transferPair(false, size, rt, rt2, {.base = rn, .offset = offset, .before = index, .writeback = writeback});
+}
+
+void Compiler::storePair64(std::uint32_t size, Reg rt, Reg rt2, Reg rn, bool index, std::int32_t offset, bool writeback, bool)
+{
+    transferPair(true, size, rt, rt2, {.base = rn, .offset = offset, .before = index, .writeback = writeback});
+}
+
+void Compiler::transferVectors(bool isStore, std::initializer_list<Reg> registers, const Address &address)
+{
+    auto *const buffer = reinterpret_cast<std::uint64_t *>(state.transferBuffer);
+    const unsigned halves = 2 * registers.size();
+    const auto part = [&](unsigned half) { return registers.begin()[half / 2].id; };
+
+    CGLabel abort;
+    formAddress(address);
+    if (isStore) {
+        for (unsigned half = 0; half < halves; ++half) {
+            state.emitLoadVectorHalf64(code, rcx, part(half), half % 2);
+            code.mov(variable(buffer + half), rcx);
+        }
+        code.mov(rcx, buffer);
+        dataSide.emitWriteElements(8, halves, DataAccessKind::Normal, code, abort, 0);
+    } else {
+        code.mov(rcx, buffer);
+        dataSide.emitReadElements(8, halves, DataAccessKind::Normal, code, abort, 0, false);
+        for (unsigned half = 0; half < halves; ++half) {
+            code.mov(rcx, variable(buffer + half));
+            if (half % 2)
+                state.emitStoreQRegisterHigh(code, part(half), rcx);
+            else
+                state.emitStoreQRegisterLow(code, part(half), rcx);
+        }
+    }
+    finishAddress(address);
+    abortAt(abort, 1u << 25);
+}
+
+void Compiler::loadQImmediate(Reg qt, Reg rn, bool index, std::int32_t offset, bool writeback)
+{
+    transferVectors(false, {qt}, {.base = rn, .offset = offset, .before = index, .writeback = writeback});
+}
+
+void Compiler::storeQImmediate(Reg qt, Reg rn, bool index, std::int32_t offset, bool writeback)
+{
+    transferVectors(true, {qt}, {.base = rn, .offset = offset, .before = index, .writeback = writeback});
+}
+
+void Compiler::loadQRegisterOffset(Reg qt, Reg rn, bool index, bool, Reg rm, ShiftType extend, std::uint32_t amount, bool writeback)
+{
+    transferVectors(false, {qt},
+                    {.base = rn, .index = rm, .extend = extend, .amount = amount, .before = index, .writeback = writeback});
+}
+
+void Compiler::storeQRegisterOffset(Reg qt, Reg rn, bool index, bool, Reg rm, ShiftType extend, std::uint32_t amount, bool writeback)
+{
+    transferVectors(true, {qt},
+                    {.base = rn, .index = rm, .extend = extend, .amount = amount, .before = index, .writeback = writeback});
+}
+
+void Compiler::loadQPair(Reg qt, Reg qt2, Reg rn, bool index, std::int32_t offset, bool writeback)
+{
+    transferVectors(false, {qt, qt2}, {.base = rn, .offset = offset, .before = index, .writeback = writeback});
+}
+
+void Compiler::storeQPair(Reg qt, Reg qt2, Reg rn, bool index, std::int32_t offset, bool writeback)
+{
+    transferVectors(true, {qt, qt2}, {.base = rn, .offset = offset, .before = index, .writeback = writeback});
+}
+
+// --- Hints never fail
+
+void Compiler::prefetchImmediate(std::uint32_t operation, Reg rn, std::int32_t offset)
+{
+    load(r12, rn);
+    code.add(r12, offset);
+    dataSide.emitPrefetch(code, operation);
+}
+
+void Compiler::prefetchRegisterOffset(std::uint32_t operation, Reg rn, Reg rm, ShiftType extend, std::uint32_t amount)
+{
+    load(r12, rn);
+    loadShifted(r8, rm, extend, amount);
+    code.add(r12, r8);
+    dataSide.emitPrefetch(code, operation);
+}

@@ -1,0 +1,254 @@
+#include "CodeGen/GuestMachine.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using C = Compiler;
+constexpr Reg zero{guest::zero}, stackPointer{guest::sp};
+
+std::function<void(C &)> add(unsigned to, int n)
+{
+    return [=](C &c) { c.addImmediate64(false, x(to), x(to), n); };
+}
+
+TEST(Compiler, EntersABlockAndLeavesItWithTheStateInPlace)
+{
+    GuestMachine machine({add(0, 1), add(0, 2), add(0, 4)});
+    auto &state = machine.core.state;
+    state.quantum.remaining = 50;
+    const std::uint64_t before = state.instructionCount;
+    machine.run();
+    EXPECT_EQ(machine.x(0), 7u);
+    EXPECT_EQ(state.pc, GuestMachine::start + 12);
+    EXPECT_EQ(state.instructionCount - before, 3u);
+    EXPECT_EQ(state.quantum.remaining, 47);
+
+    machine.run(GuestMachine::start + 4); // every instruction can be entered
+    EXPECT_EQ(machine.x(0), 13u);
+
+    state.quantum.deferredTicks = -5; // asked for meanwhile
+    machine.run();
+    EXPECT_EQ(state.quantum.remaining, 37);
+}
+
+// for (x0 = x1; x0 != 0; x0 -= 1) x2 += 3;
+std::vector<GuestMachine::Instruction> loop()
+{
+    return {
+        [](C &c) { c.compareAndBranch64(x(1), false, 16); },
+        add(2, 3),
+        [](C &c) { c.subImmediate64(true, x(1), x(1), 1); },
+        [](C &c) {
+            CGLabel end;
+            c.conditionalSkip(1, end, BranchType::Immediate, -8, WFXType::None); // b.ne
+            c.branchImmediate(false, -8);
+            c.placeLabel(end);
+        },
+    };
+}
+
+TEST(Compiler, LoopsAndRefillsItsBudget)
+{
+    GuestMachine machine(loop());
+    unsigned slices = 0;
+    machine.refill = [&] { return ++slices, 100; };
+    machine.core.state.quantum.remaining = 100;
+    machine.x(1) = 1000;
+    machine.run();
+    // The look-up finds nothing here, so each slice ends in the run loop; the PC is where to go on.
+    while (machine.core.state.pc != GuestMachine::start + 16)
+        machine.run(machine.core.state.pc);
+    EXPECT_EQ(machine.x(2), 3000u);
+    EXPECT_EQ(slices, 29u); // after 33 rounds, then every 34
+}
+
+TEST(Compiler, ALoopStopsWhenARunFlagIsSet)
+{
+    GuestMachine machine(loop());
+    machine.core.state.quantum.remaining = 1'000'000'000'000;
+    machine.x(1) = ~0ull;
+    machine.core.state.pc = GuestMachine::start;
+    // As another thread would set it: here it is set from the start.
+    machine.core.state.runFlags = RunFlag::Stop;
+    machine.compiler.runTranslatedCode(machine.entry(GuestMachine::start));
+    EXPECT_EQ(machine.x(2), 3u);
+    EXPECT_EQ(machine.core.state.pc, GuestMachine::start + 4);
+}
+
+TEST(Compiler, Branches)
+{
+    const struct {
+        const char *instruction;
+        GuestMachine::Instruction emit;
+        std::uint64_t pc, link;
+    } cases[] = {
+        {"B out of the page", [](C &c) { c.branchImmediate(false, -0x2000); }, 0x2000, 7},
+        {"BL", [](C &c) { c.branchImmediate(true, 0x10000); }, 0x14000, 0x4004},
+        {"BR", [](C &c) { c.branchRegister(false, x(1), false); }, 0x123456789abc, 7},
+        {"BLR x30 goes to the old value", [](C &c) { c.branchRegister(true, x(30), false); }, 7, 0x4004},
+        {"CBZ 32 looks at the lower half", [](C &c) { c.compareAndBranch32(x(2), false, 0x2000); }, 0x6000, 7},
+        {"CBZ 64 looks at all", [](C &c) { c.compareAndBranch64(x(2), false, 0x2000); }, 0x4004, 7},
+        {"CBNZ", [](C &c) { c.compareAndBranch64(x(2), true, 0x2000); }, 0x6000, 7},
+        {"TBNZ of a clear bit", [](C &c) { c.testBitAndBranch64(x(2), 33, true, 0x2000); }, 0x4004, 7},
+        {"TBNZ", [](C &c) { c.testBitAndBranch64(x(2), 32, true, 0x2000); }, 0x6000, 7},
+        {"TBZ 32", [](C &c) { c.testBitAndBranch32(x(1), 2, false, 0x2000); }, 0x4004, 7},
+    };
+    for (const auto &test : cases) {
+        GuestMachine machine({test.emit});
+        machine.x(1) = 0x123456789abc;
+        machine.x(2) = 1ull << 32;
+        machine.x(30) = 7;
+        machine.run();
+        EXPECT_EQ(machine.core.state.pc, test.pc) << test.instruction;
+        EXPECT_EQ(machine.x(30), test.link) << test.instruction;
+    }
+}
+
+TEST(Compiler, JumpsForwardInsideThePage)
+{
+    GuestMachine machine({[](C &c) { c.branchImmediate(false, 8); }, add(0, 1), add(0, 2), [](C &c) { c.branchImmediate(false, 0x100); }});
+    machine.run();
+    EXPECT_EQ(machine.x(0), 2u);
+    EXPECT_EQ(machine.core.state.pc, GuestMachine::start + 12 + 0x100); // not translated
+}
+
+TEST(Compiler, RaisesExceptionsAtTheInstruction)
+{
+    const struct {
+        const char *instruction;
+        GuestMachine::Instruction emit;
+        std::uint32_t level, syndrome, returnOffset;
+    } cases[] = {
+        {"undefined", [](C &c) { c.undefinedInstruction(); }, 1, 0x02000000, 0},
+        {"an operation that isn't there", [](C &c) { c.insertRandomTag(x(0), x(0), x(0)); }, 1, 0x02000000, 0},
+        {"SVC", [](C &c) { c.supervisorCall(7, false); }, 1, 0x56000007, 4},
+        {"HVC", [](C &c) { c.hypervisorCall(7, false); }, 2, 0x5A000007, 4},
+        {"SMC", [](C &c) { c.secureMonitorCall(7); }, 3, 0x5E000007, 4},
+        {"BRK", [](C &c) { c.breakpointInstruction(7); }, 1, 0xF2000007, 0},
+        {"misaligned stack pointer", [](C &c) { c.loadImmediateOffset64(3, x(5), stackPointer, zero, true, 8, false, AcquireReleaseSemantic_t::None, true); },
+            1, 0x9A000000, 0},
+    };
+    for (const auto &test : cases) {
+        GuestMachine machine({add(0, 1), test.emit, add(0, 1)});
+        auto &state = machine.core.state;
+        state.writeSctlr(state.getSctlr(1) | 1 << 3, 1);
+        state.runPostponedCalls();
+        state.sp = 8;
+        machine.run();
+        EXPECT_EQ(machine.x(0), 1u) << test.instruction;
+        EXPECT_EQ(state.currentLevelByte, test.level) << test.instruction;
+        EXPECT_EQ(state.readElr(test.level), GuestMachine::start + 4 + test.returnOffset) << test.instruction;
+        EXPECT_EQ(state.readEsr(test.level), test.syndrome) << test.instruction;
+    }
+}
+
+TEST(Compiler, AnAbortedAccessChangesNothingAndDescribesItself)
+{
+    constexpr auto plain = AcquireReleaseSemantic_t::None, ordered = AcquireReleaseSemantic_t::Ordered;
+    const struct {
+        const char *instruction;
+        GuestMachine::Instruction emit;
+        std::uint32_t syndrome;
+    } cases[] = {
+        {"ldr x5, [x0, #8]", [](C &c) { c.loadImmediateOffset64(3, x(5), x(0), zero, true, 8, false, plain, true); }, 0x03C58000},
+        {"ldrsb w5, [x0]", [](C &c) { c.loadImmediateOffset(4, x(5), x(0), true, 0, false, false, false); }, 0x03250000},
+        {"ldr x5, [x0, #8]!", [](C &c) { c.loadImmediateOffset64(3, x(5), x(0), x(0), true, 8, false, plain, true); }, 0x02000000},
+        {"stlr x5, [x0]", [](C &c) { c.storeImmediateOffset64(3, x(5), x(0), zero, true, 0, false, ordered, true); }, 0x03C5C000},
+        {"misaligned ldar x5, [x1]", [](C &c) { c.loadImmediateOffset64(3, x(5), x(1), zero, true, 0, false, ordered, true); }, 0x03C5C000},
+        {"ldp x5, x6, [x0], #8", [](C &c) { c.loadPair64(3, x(5), x(6), x(0), false, 8, true, false); }, 0x02000000},
+    };
+    for (const auto &test : cases) {
+        GuestMachine machine({add(2, 1), test.emit, add(2, 1)});
+        machine.x(0) = 0x10;
+        machine.x(1) = GuestMemory::base + 4;
+        machine.x(5) = 0x55;
+        machine.run();
+        EXPECT_EQ(machine.core.state.abortSyndrome, test.syndrome) << test.instruction;
+        EXPECT_EQ(machine.core.state.pc, GuestMachine::start + 4) << test.instruction;
+        EXPECT_EQ(machine.x(2), 1u) << test.instruction;
+        EXPECT_EQ(machine.x(0), 0x10u) << test.instruction;
+        EXPECT_EQ(machine.x(5), 0x55u) << test.instruction;
+    }
+}
+
+TEST(Compiler, LoadsExtendAndStoresTruncate)
+{
+    const auto load = [](std::uint32_t size, bool to64) {
+        return [=](C &c) { c.loadImmediateOffset64(size, x(0), x(1), zero, true, 8, false, AcquireReleaseSemantic_t::None, to64); };
+    };
+    const struct {
+        const char *instruction;
+        GuestMachine::Instruction emit;
+        std::uint64_t value;
+    } loads[] = {
+        {"LDRB", load(0, false), 0xf8},
+        {"LDRH", load(1, false), 0xf7f8},
+        {"LDR 32", load(2, false), 0xf5f6f7f8},
+        {"LDR 64", load(3, true), 0xf1f2f3f4f5f6f7f8},
+        {"LDRSB to 32", load(4, false), 0xfffffff8},
+        {"LDRSB to 64", load(4, true), 0xfffffffffffffff8},
+        {"LDRSH to 64", load(5, true), 0xfffffffffffff7f8},
+        {"LDRSW", load(6, true), 0xfffffffff5f6f7f8},
+        {"register offset", [](C &c) { c.loadRegisterOffset64(3, x(0), x(1), true, true, x(2), extendSxtw, 3, false); }, 0xf1f2f3f4f5f6f7f8},
+    };
+    for (const auto &test : loads) {
+        GuestMachine machine({test.emit});
+        for (unsigned i = 0; i < 8; ++i)
+            machine.memory.bytes[8 + i] = 0xf8 - i;
+        machine.x(1) = GuestMemory::base;
+        machine.x(2) = 0xabcdef0000000001;
+        machine.run();
+        EXPECT_EQ(machine.x(0), test.value) << test.instruction;
+    }
+    for (unsigned size = 0; size < 4; ++size) {
+        GuestMachine machine({[=](C &c) { c.storeImmediateOffset64(size, x(0), x(1), zero, true, 8, false, AcquireReleaseSemantic_t::None, true); }});
+        machine.x(0) = ~0ull;
+        machine.x(1) = GuestMemory::base;
+        machine.run();
+        EXPECT_EQ(machine.memory.read<std::uint64_t>(GuestMemory::base + 8), size == 3 ? ~0ull : (1ull << (8 << size)) - 1) << size;
+    }
+}
+
+TEST(Compiler, WritesTheAddressBack)
+{
+    GuestMachine machine({
+        [](C &c) { c.storeImmediateOffset64(3, x(0), x(1), x(1), true, 8, false, AcquireReleaseSemantic_t::None, true); },   // str x0, [x1, #8]!
+        [](C &c) { c.loadImmediateOffset64(3, x(2), x(1), x(1), false, -8, false, AcquireReleaseSemantic_t::None, true); }, // ldr x2, [x1], #-8
+        [](C &c) { c.storePair64(3, x(0), x(1), x(1), true, 32, true, false); },                                             // stp x0, x1, [x1, #32]!
+        [](C &c) { c.loadPair64(3, x(3), x(4), x(1), false, 16, true, false); },                                             // ldp x3, x4, [x1], #16
+        [](C &c) { c.loadPair64(6, x(5), x(6), x(1), true, -16, false, false); },                                            // ldpsw x5, x6, [x1, #-16]
+    });
+    machine.x(0) = 0x80000000'00000011;
+    machine.x(1) = GuestMemory::base;
+    machine.run();
+    EXPECT_EQ(machine.x(2), 0x80000000'00000011);
+    EXPECT_EQ(machine.x(3), 0x80000000'00000011);
+    EXPECT_EQ(machine.x(4), GuestMemory::base);
+    EXPECT_EQ(machine.x(5), 0x11u);
+    EXPECT_EQ(machine.x(6), 0xffffffff'80000000);
+    EXPECT_EQ(machine.x(1), GuestMemory::base + 48);
+}
+
+TEST(Compiler, MovesVectorRegistersWhole)
+{
+    const Reg q1{guest::v0 + 1}, q2{guest::v0 + 2}, d3{guest::d0 + 3};
+    GuestMachine machine({
+        [=](C &c) { c.loadQImmediate(q1, x(1), true, 0, false); },
+        [=](C &c) { c.storeQPair(q1, q1, x(1), true, 32, false); },
+        [=](C &c) { c.loadQPair(q2, q1, x(1), true, 32, false); },
+        [=](C &c) { c.loadImmediateOffset64(3, d3, x(1), zero, true, 8, false, AcquireReleaseSemantic_t::None, true); },
+    });
+    for (unsigned i = 0; i < 16; ++i)
+        machine.memory.bytes[i] = i + 1;
+    machine.x(1) = GuestMemory::base;
+    auto &state = machine.core.state;
+    std::memset(state.vectorRegister(3), 0xff, 16);
+    machine.run();
+    EXPECT_EQ(std::memcmp(machine.memory.bytes + 32, machine.memory.bytes, 16), 0);
+    EXPECT_EQ(std::memcmp(state.vectorRegister(2), machine.memory.bytes, 16), 0);
+    const std::uint64_t scalar[] = {machine.memory.read<std::uint64_t>(GuestMemory::base + 8), 0};
+    EXPECT_EQ(std::memcmp(state.vectorRegister(3), scalar, 16), 0);
+}
+
+} // namespace

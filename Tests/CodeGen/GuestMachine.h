@@ -1,0 +1,145 @@
+#pragma once
+
+#include "CodeGen/Compiler.h"
+#include "Core/StateRuvel/RuvelCore.h"
+#include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Translator/TranslationHolder.h"
+
+#include <cstring>
+#include <functional>
+#include <vector>
+
+// A few bytes of guest memory that are reached by a call each time. Other addresses abort.
+class GuestMemory final : public MemoryAccessInterface {
+public:
+    static constexpr std::uint64_t base = 0x1000;
+    std::uint8_t bytes[256] = {};
+    std::uint64_t faultAddress = 0;
+
+    template <class Value>
+    Value read(std::uint64_t address) const
+    {
+        Value value;
+        std::memcpy(&value, bytes + (address - base), sizeof value);
+        return value;
+    }
+
+    void attachCoreState(CoreState *) override {}
+    CoreState *getCoreState() const override { return nullptr; }
+    void setBigEndianData(bool) override {}
+    void setAlignmentControls(bool, bool) override {}
+    void setAddress64(bool) override {}
+    void selectContext(std::uint32_t) override {}
+
+    void emitLoad(std::uint32_t size, CodeGen &code, CGLabel &abort, std::uint32_t) override
+    {
+        code.mov(x64::rcx, &value);
+        emitAccess(false, size, code, abort);
+        code.movzx(x64::rcx, variable(&value).as(size));
+    }
+    void emitStore(std::uint32_t size, CodeGen &code, CGLabel &abort, std::uint32_t) override
+    {
+        code.mov(variable(&value), x64::rcx);
+        code.mov(x64::rcx, &value);
+        emitAccess(true, size, code, abort);
+    }
+    void emitLoadUnprivileged(std::uint32_t size, CodeGen &code, CGLabel &abort, std::uint32_t flags) override { emitLoad(size, code, abort, flags); }
+    void emitStoreUnprivileged(std::uint32_t size, CodeGen &code, CGLabel &abort, std::uint32_t flags) override { emitStore(size, code, abort, flags); }
+    void emitReadElements(std::uint32_t size, std::uint32_t count, DataAccessKind, CodeGen &code, CGLabel &abort, std::uint32_t, bool) override { emitAccess(false, size * count, code, abort); }
+    void emitWriteElements(std::uint32_t size, std::uint32_t count, DataAccessKind, CodeGen &code, CGLabel &abort, std::uint32_t) override { emitAccess(true, size * count, code, abort); }
+    void emitLoadAlignmentCheck(std::uint32_t, CodeGen &, CGLabel &) override {}
+    void emitStoreAlignmentCheck(std::uint32_t, CodeGen &, CGLabel &) override {}
+    void emitAlignmentFault(CodeGen &code, CGLabel &abort, std::uint32_t) override { code.jump(abort); }
+    void emitPreloadData(CodeGen &) override {}
+    void emitPreloadInstruction(CodeGen &) override {}
+    void emitPrefetch(CodeGen &, std::uint32_t) override {}
+    void emitClearExclusive(CodeGen &) override {}
+
+private:
+    void emitAccess(bool isStore, std::uint32_t size, CodeGen &code, CGLabel &abort)
+    {
+        code.callHost(hostRoutine<&GuestMemory::access>, this, x64::r12, x64::rcx, size, isStore);
+        code.test(x64::eax, x64::eax);
+        code.jump(HostCondition::Zero, abort);
+    }
+    std::uint32_t access(std::uint64_t address, void *data, std::uint32_t size, bool isStore)
+    {
+        if (address < base || address + size > base + sizeof bytes) {
+            faultAddress = address;
+            return 0;
+        }
+        if (isStore)
+            std::memcpy(bytes + (address - base), data, size);
+        else
+            std::memcpy(data, bytes + (address - base), size);
+        return 1;
+    }
+
+    std::uint64_t value = 0;
+};
+
+// A core that runs what a test writes with the operations of the code generator, each instruction as decoders do it.
+class GuestMachine {
+public:
+    static constexpr std::uint64_t start = 0x4000;
+    using Instruction = std::function<void(Compiler &)>;
+
+    explicit GuestMachine(std::vector<Instruction> instructions)
+        : blocks([] { return std::size_t{1} << 20; }, [] {})
+        , stubs(&blocks)
+        , holder(&blocks, start)
+        , compiler(core.state, memory, [this] { return refill ? refill() : 1000; })
+    {
+        core.enter(5); // EL1
+        compiler.generateRuntimeStubs(stubs, lookup);
+        compiler.beginTranslation(holder, false);
+        std::uint64_t pc = start;
+        for (const Instruction &instruction : instructions) {
+            compiler.startInstruction(pc, InstCompileMode::EntryPoint, 0, 4, 0, BranchTargetValidity::NotChecked);
+            compiler.countInstruction(1);
+            instruction(compiler);
+            pc += 4;
+        }
+        compiler.jumpToAddress(pc);
+        compiler.endTranslation();
+    }
+
+    // From the start, or the given instruction, until translated code is left.
+    void run(std::uint64_t from = start)
+    {
+        core.state.pc = from;
+        core.state.runFlags = 0;
+        compiler.runTranslatedCode(holder.entryFor(from));
+    }
+
+    const void *entry(std::uint64_t address) const { return holder.entryFor(address); }
+    std::uint64_t &x(unsigned n) { return core.state.x[n]; }
+    std::uint32_t nzcv() const { return core.state.getNZCV() >> 28; }
+
+    // Data aborts are only noted: what else they need is known to a memory system.
+    struct State : CoreStateRuvel {
+        using CoreStateRuvel::CoreStateRuvel;
+        void raiseDataAbort(std::uint32_t, std::uint32_t syndrome) override { abortSyndrome = syndrome; }
+        std::uint32_t abortSyndrome = 0;
+    };
+
+    BasicRuvelCore<State> core;
+    GuestMemory memory;
+    std::function<std::int64_t()> refill;
+
+private:
+    struct : JumpTargetLookup {
+        void emitLookup(CodeGen &code, CGLabel &notFound) override { code.jump(notFound); }
+    } lookup;
+    BlockAllocator blocks;
+    StreamAllocator stubs;
+    TranslationHolder holder;
+
+public:
+    Compiler compiler;
+};
+
+constexpr Reg x(unsigned n)
+{
+    return {guest::x0 + n};
+}
