@@ -3,6 +3,7 @@
 #include "Core/StateAR/HypTrapControls.h"
 #include "Memory/MemoryInterface.h"
 #include "Translator/CoreFeatures.h"
+#include "Translator/DecodedInst.h"
 
 #include <utility>
 
@@ -22,8 +23,8 @@ void CoreStateAR::registerTraceSources()
 #if __has_include("Translator/CoreStateContext.cpp")
     if (features.max32BitEL < 0)
         return;
-    for (const std::uint32_t instructionSet : {0, 1, 3}) // A32, T32, Kestrix
-        contexts32[instructionSet] = addInstructionSetContext(instructionSet);
+    for (const InstructionSet set : {InstructionSet::A32, InstructionSet::T32, InstructionSet::Kestrix})
+        contexts32[static_cast<std::uint32_t>(set)] = addInstructionSetContext(set);
 #endif
 }
 
@@ -227,6 +228,8 @@ void CoreStateAR::writeHVBAR(std::uint32_t value)
 
 void CoreStateAR::setIllegalState(bool on)
 {
+    if (illegalState == on)
+        return;
     illegalState = on;
     runFlags |= RunFlag::LeaveTranslatedCode;
 }

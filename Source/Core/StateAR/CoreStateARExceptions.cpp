@@ -295,7 +295,6 @@ void CoreStateAR::enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std:
     } else
         r[14] = returnAddress;
     contextSynchronization();
-    runFlags |= RunFlag::ExceptionTaken;
 }
 
 void CoreStateAR::recordAbortFault(ExceptionRoute route)

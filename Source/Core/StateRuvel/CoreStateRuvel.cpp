@@ -3,13 +3,13 @@
 #include "Core/StateRuvel/RuvelAccessControls.h"
 #include "Memory/MemoryInterface.h"
 #include "Translator/CoreFeatures.h"
+#include "Translator/DecodedInst.h"
 
 #include <utility>
 
 namespace {
 
 constexpr std::uint32_t aarch32Bit = 1u << 4; // of a mode
-constexpr std::uint32_t a64Context = 4;
 
 // The AArch32 register that AArch64 sees as X0, X1 and so on.
 struct BankedPlace {
@@ -68,7 +68,7 @@ void CoreStateRuvel::registerTraceSources()
     el3IsAArch64 = true;
     cpsrWord = 0x3CD; // EL3 with its own stack pointer, everything masked
 #if __has_include("Translator/CoreStateContext.cpp")
-    a64Context = addInstructionSetContext(::a64Context);
+    a64Context = addInstructionSetContext(InstructionSet::A64);
 #endif
     cptrEL3 = {features.controlRegisters.cptrEL3.value, features.controlRegisters.cptrEL3.value};
     resetLevel = features.hasEL3 ? 3 : features.hasEL2 ? 2 : 1;

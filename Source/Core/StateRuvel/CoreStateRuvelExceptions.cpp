@@ -205,7 +205,6 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
         traces->fire(kind == ExceptionKind::Irq ? CoreTrace::IrqTaken : CoreTrace::FiqTaken);
 
     contextSynchronization();
-    runFlags |= RunFlag::ExceptionTaken;
 }
 
 // How AArch64 numbers a register of the current AArch32 mode.
