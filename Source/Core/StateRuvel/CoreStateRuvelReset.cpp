@@ -114,6 +114,8 @@ void CoreStateRuvel::takeReset()
         writePstate(mode | (everythingMasked & 0x1C0) | state, ~0u, PstateLayout::AArch32);
         pc = resetInputs.highVectors ? 0xFFFF0000 : rvbar & 0xFFFFFFFF;
     }
+    if (memory) // which may have been reset too
+        memory->setTranslationContext(nonSecure, currentLevelByte, false);
     runFlags |= RunFlag::ContextChanged;
     contextSynchronization();
 }
