@@ -38,6 +38,11 @@ ProcessorComponent::ProcessorComponent(const std::string &instanceName, kq::Simu
 ProcessorComponent::~ProcessorComponent()
 {
     // They refer to everything else here.
+    destroyCores();
+}
+
+void ProcessorComponent::destroyCores()
+{
     cores.clear();
 }
 

@@ -63,6 +63,8 @@ protected:
     // Reads the reset inputs and the semihosting options of a core, and hands them to it.
     void readCoreConfigSignals(std::uint32_t index, const kq::ParameterMap &coreParameters);
     void createDebugBackends();
+    // For models whose own parts the cores refer to.
+    void destroyCores();
     // "feature", and one "core_clk_in" for each core if they have their own.
     void publishFeaturePort();
 

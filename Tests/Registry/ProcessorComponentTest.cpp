@@ -8,6 +8,8 @@
 
 #include <gtest/gtest.h>
 
+#include <stdexcept>
+
 namespace {
 
 struct FakeCore : ProcessorCore {
@@ -19,7 +21,12 @@ struct FakeCore : ProcessorCore {
         semihosting = config;
         consoleName = name;
     }
+    void createState() override {}
+    CoreState &getState() override { throw std::logic_error("has no state"); }
     void createDebugBackend() override {}
+    SysCoproc &getSystemRegisters() override { throw std::logic_error("has no system registers"); }
+    void attachMemory(MemoryInterface &) override {}
+    void setUnpredictablePolicy(UnpredictablePolicy *) override {}
     void setInstancePath(const std::string &newPath) override { path = newPath; }
     void interconnect(kq::ClockSignal &) override { log += "interconnect "; }
     void start(kq::ClockSignal &clock) override { log += "start@" + clock.getName() + " "; }

@@ -5,6 +5,10 @@
 namespace kq {
 class ClockSignal;
 }
+class CoreState;
+class MemoryInterface;
+class SysCoproc;
+class UnpredictablePolicy;
 struct SemiHostConfig;
 
 // The configuration inputs of a core that are sampled at reset.
@@ -19,14 +23,23 @@ struct CoreResetInputs {
     bool floatingPointEnabled = false;
 };
 
-// One core as its processor component drives it, in this order.
+// One core as its processor component drives it, in this order. The model that builds it comes first.
 class ProcessorCore {
 public:
     virtual ~ProcessorCore() = default;
 
     // The name goes before the lines that the core's program prints, if they are to carry one.
     virtual void configure(const CoreResetInputs &inputs, const SemiHostConfig &semihosting, const std::string &consoleName) = 0;
+    // Makes the state of the core's profile from its finished features.
+    virtual void createState() = 0;
+    virtual CoreState &getState() = 0;
+    // Makes the system-register table, still empty, and the debug logic.
     virtual void createDebugBackend() = 0;
+    virtual SysCoproc &getSystemRegisters() = 0;
+    // Neither belongs to the core.
+    virtual void attachMemory(MemoryInterface &memory) = 0;
+    virtual void setUnpredictablePolicy(UnpredictablePolicy *policy) = 0;
+
     // The name under which debuggers find the core.
     virtual void setInstancePath(const std::string &path) = 0;
     virtual void interconnect(kq::ClockSignal &clock) = 0;

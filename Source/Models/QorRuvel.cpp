@@ -1,0 +1,113 @@
+#include "Models/QorRuvel.h"
+
+#include "Core/Component/ProcessorCore.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/SystemRegisters/IdentificationValues.h"
+#include "Core/SystemRegisters/RegisterTable.h"
+#include "Core/Unpredictable/UnpredictablePolicy.h"
+#include "Memory/MemoryInterface.h"
+#include "Models/Configuration/Caches.h"
+#include "Models/Configuration/Features.h"
+#include "Models/Configuration/MemorySystem.h"
+#include "Models/QorRuvelCluster.h"
+#include "Models/SystemRegisterProxy.h"
+
+#include <stdexcept>
+
+QorRuvel::QorRuvel(QorRuvelCluster &cluster, const CoreGroup &group, const kq::ParameterMap &parameters)
+    : cluster(cluster)
+    , group(group)
+    , parameters(parameters)
+    , options(parameters, cluster)
+    , unknownBits(options)
+    , behaviour(createCoreBehaviourByModelName(parameters.getString("cpu_type")))
+    , processorMemory(cluster, group.count)
+{
+    if (!behaviour)
+        throw std::runtime_error("Parameter 'cpu_type': there is no model \"" + parameters.getString("cpu_type") + "\"");
+    behaviour->configure(parameters);
+    behaviour->createRegisterProxies(group.count);
+
+    // The cores take identification values over from it.
+    configureMemorySystem(parameters, options, unknownBits, cluster, memoryConfiguration, identification);
+    behaviour->configureGroupRecord(memoryConfiguration);
+    for (std::uint32_t core = 0; core < group.count; ++core) {
+        configureCore(core);
+        buildCore(core);
+    }
+}
+
+QorRuvel::~QorRuvel() = default;
+
+// A core's own parameters, with those that identify it.
+kq::ParameterMap QorRuvel::coreParameters(std::uint32_t core) const
+{
+    const std::uint32_t index = group.first + core;
+    const CoreFeatures &features = cluster.getCoreFeatures(index);
+    kq::ParameterMap own = parameters.subset(cluster.getCoreName(index));
+    if (features.multithreaded)
+        own.merge(own.subset("thread" + std::to_string(features.threadIndex)));
+
+    const std::pair<const char *, std::uint64_t> defaults[] = {
+        {"MIDR", identification.midr},
+        {"DBGPIDR", identification.dbgpidr},
+        {"CTIPIDR", identification.ctipidr},
+        {"PMUPIDR", identification.pmupidr},
+    };
+    for (const auto &[name, value] : defaults)
+        if (!own.contains(name))
+            own.set(name, value);
+    return own;
+}
+
+void QorRuvel::configureCore(std::uint32_t core)
+{
+    const std::uint32_t index = group.first + core;
+    CoreFeatures &features = cluster.getCoreFeatures(index);
+    CoreCacheConfiguration &caches = cluster.getCoreMemoryConfig(index);
+    const kq::ParameterMap own = coreParameters(core);
+
+    configureCoreFeatures(parameters, own, options, cluster, features);
+    configureCaches(parameters, own, options, features, caches);
+    behaviour->configureCoreRecord(features, core, own);
+    behaviour->configureCoreMemoryRecord(caches);
+    cluster.readCoreConfigSignals(index, own);
+}
+
+void QorRuvel::buildCore(std::uint32_t core)
+{
+    const std::uint32_t index = group.first + core;
+    CoreFeatures &features = cluster.getCoreFeatures(index);
+    CoreCacheConfiguration &caches = cluster.getCoreMemoryConfig(index);
+    const kq::ParameterMap own = coreParameters(core);
+    ProcessorCore &processor = cluster.getCore(index);
+
+    // The state is made of the finished features; everything below needs it.
+    processor.createState();
+    CoreStateRuvel &state = *processor.getState().asCoreStateRuvel();
+    state.setResetRegisterWidth(own.getBool("CONFIG64", true));
+    state.writeRvbar(own.getUint64("RVBAR", 0));
+    policies.push_back(behaviour->createUnpredictablePolicy(caches, memoryConfiguration, parameters, own));
+    processor.setUnpredictablePolicy(policies.back().get());
+    processor.createDebugBackend();
+
+    MemoryInterface &memory = processorMemory.createCoreMemory(core, memoryConfiguration, caches, features);
+    processor.attachMemory(memory);
+
+    const IdentificationValues values(features, memoryConfiguration, caches);
+    const RegisterUnits units{processor.getSystemRegisters(), features, state, memory, *memory.getVMSAInterface(), values};
+    behaviour->getProxy(core).defineRegisters(units);
+    defineSystemRegisters(units);
+}
+
+void QorRuvel::reset()
+{
+    behaviour->resetAllProxies();
+}
+
+void QorRuvel::setClusterNumber(std::uint32_t number)
+{
+    for (std::uint32_t core = 0; core < group.count; ++core)
+        if (coreParameters(core).getUint64("MPIDR-override", 0) == 0)
+            cluster.getCoreFeatures(group.first + core).setIdentificationBytes(number);
+}

@@ -1,0 +1,54 @@
+#pragma once
+
+#include "Framework/ParameterMap.h"
+#include "Memory/Processor/Korvex3ProcessorMemory.h"
+#include "Models/Configuration/ArchitectureOptions.h"
+#include "Models/Configuration/UnknownBits.h"
+#include "Models/CoreGroup.h"
+#include "Models/CoreIdentification.h"
+#include "Models/CoreMemoryConfiguration.h"
+
+#include <memory>
+#include <vector>
+
+class ProcessorCore;
+class QorRuvelCluster;
+class QorRuvelCoreBehaviour;
+class UnpredictablePolicy;
+
+// The model of up to 8 equal 64-bit cores. It fills their configuration from the parameters, builds their
+// memory system, and gives them their system registers; the cores themselves belong to the cluster.
+class QorRuvel {
+public:
+    static constexpr std::uint32_t maxCores = Korvex3ProcessorMemory::maxCores;
+
+    // The parameters are those of the subcluster.
+    QorRuvel(QorRuvelCluster &cluster, const CoreGroup &group, const kq::ParameterMap &parameters);
+    ~QorRuvel();
+    QorRuvel(const QorRuvel &) = delete;
+    QorRuvel &operator=(const QorRuvel &) = delete;
+
+    const CoreGroup &getGroup() const { return group; }
+    const QorRuvelCoreBehaviour &getBehaviour() const { return *behaviour; }
+    Korvex3ProcessorMemory &getMemory() { return processorMemory; }
+
+    void reset();
+    // Part of the identification of cores that have no other; shows after the next reset.
+    void setClusterNumber(std::uint32_t number);
+
+private:
+    void configureCore(std::uint32_t core);
+    void buildCore(std::uint32_t core);
+    kq::ParameterMap coreParameters(std::uint32_t core) const;
+
+    QorRuvelCluster &cluster;
+    const CoreGroup group;
+    const kq::ParameterMap parameters;
+    ArchitectureOptions options;
+    UnknownBits unknownBits;
+    CoreIdentification identification;
+    CoreMemoryConfiguration memoryConfiguration;
+    std::unique_ptr<QorRuvelCoreBehaviour> behaviour;
+    std::vector<std::unique_ptr<UnpredictablePolicy>> policies;
+    Korvex3ProcessorMemory processorMemory;
+};

@@ -1,0 +1,185 @@
+#include "Models/QorRuvelCluster.h"
+
+#include "Bus/QXBusLogger.h"
+#include "Core/Component/ProcessorCore.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Models/QorRuvelMPSubcluster.h"
+#include "Models/Shared/PYXBase.h"
+
+#include <stdexcept>
+
+namespace {
+
+// Inputs of each core that its state takes as they are.
+constexpr struct {
+    const char *port;
+    CoreSignal signal;
+} coreInputs[] = {
+    {"irq", CoreSignal::Irq},
+    {"fiq", CoreSignal::Fiq},
+    {"virq", CoreSignal::VirtualIrq},
+    {"vfiq", CoreSignal::VirtualFiq},
+    {"irq_nmi", CoreSignal::NmiIrq},
+    {"fiq_nmi", CoreSignal::NmiFiq},
+    {"virq_nmi", CoreSignal::NmiVirtualIrq},
+    {"vfiq_nmi", CoreSignal::NmiVirtualFiq},
+    {"sei", CoreSignal::SystemError},
+    {"vsei", CoreSignal::VirtualSystemError},
+    {"reset", CoreSignal::Reset},
+    {"cpuporeset", CoreSignal::PowerOnReset},
+};
+
+}
+
+QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters,
+                                 CoreFactory makeCore)
+    : ProcessorComponent(instanceName, context, parameters)
+    , inputs(std::make_unique<CoreSignals[]>(std::size(coreInputs)))
+{
+    createSubclusters(parameters);
+    createCores(makeCore);
+    const kq::ParameterMap &shared = subclusters.front()->getParameters();
+    sharedUnit = dxm::createPYXModule(colonQualifiedName("PYX"), context, clusterNumCores, shared).release();
+    addChild(sharedUnit);
+    for (const auto &subcluster : subclusters)
+        subcluster->createCoreModels();
+
+    publishFeaturePort();
+    publishPorts();
+    for (std::uint32_t core = 0; core < clusterNumCores; ++core)
+        connectCoreSignals(core);
+    connectBuses();
+}
+
+QorRuvelCluster::~QorRuvelCluster()
+{
+    destroyCores();
+}
+
+void QorRuvelCluster::createSubclusters(const kq::ParameterMap &parameters)
+{
+    if (getNumSubclusters() == 0 || getNumSubclusters() > ClusterConfiguration::maxSubclusters)
+        throw std::runtime_error("Parameter 'subcluster_types': a cluster has 1 to 4 kinds of core, not " + std::to_string(getNumSubclusters()));
+    clusterNumCores = physicalCoreCount = 0;
+    for (std::uint32_t index = 0; index < getNumSubclusters(); ++index) {
+        subclusters.push_back(std::make_unique<QorRuvelMPSubcluster>(*this, parameters, index, clusterNumCores, physicalCoreCount));
+        clusterNumCores += subclusters.back()->getThreadCount();
+        physicalCoreCount += subclusters.back()->getCoreCount();
+    }
+    if (clusterNumCores == 0)
+        throw std::runtime_error("Parameter 'NUM_CORES': a cluster has at least one core");
+    getClusterConfiguration().threadsSharePhysicalCore = clusterNumCores != physicalCoreCount;
+}
+
+void QorRuvelCluster::createCores(CoreFactory makeCore)
+{
+    for (std::uint32_t core = 0; core < clusterNumCores; ++core) {
+        const std::string name = cpuName(core);
+        addCore(name, makeCore(*this, coreInstanceName(name, core), getClusterConfiguration().cores[core]));
+    }
+}
+
+void QorRuvelCluster::publishPorts()
+{
+    const auto publishAll = [this](const char *name, auto &ports) {
+        for (std::uint32_t core = 0; core < ports.size(); ++core)
+            publishPeerPortIndexed(name, ports[core], core);
+    };
+    publishPeerPort("clk_in", getClockInPort());
+    publishPeerPort("qxbus_m0", busMaster);
+    for (std::size_t input = 0; input < std::size(coreInputs); ++input)
+        publishAll(coreInputs[input].port, inputs[input]);
+    publishAll("standbywfe", standbyWfe);
+    publishAll("standbywfi", standbyWfi);
+    publishPeerPort("standbywfil2", standbyWfiL2);
+    publishAll("rvbar", rvbar);
+    publishAll("config64", config64);
+    publishPeerPort("clusterid", clusterId);
+    publishPeerPort("event", event);
+
+    clusterId.setValue.addBehaviour<&QorRuvelCluster::onClusterId>(this);
+}
+
+CoreStateRuvel &QorRuvelCluster::stateOf(std::uint32_t core) const
+{
+    return *getCore(core).getState().asCoreStateRuvel();
+}
+
+void QorRuvelCluster::connectCoreSignals(std::uint32_t core)
+{
+    for (std::uint32_t input = 0; input < std::size(coreInputs); ++input)
+        inputs[input][core].setValue.addOwnedBehaviour<&QorRuvelCluster::onInput>(this, input * ClusterConfiguration::maxCores + core);
+    rvbar[core].setValue.addOwnedBehaviour<&QorRuvelCluster::onRvbar>(this, core);
+    config64[core].setValue.addOwnedBehaviour<&QorRuvelCluster::onConfig64>(this, core);
+
+    CoreStatePorts &outputs = stateOf(core).ports;
+    kq::connectPorts(outputs.standbyWfe, standbyWfe[core]);
+    kq::connectPorts(outputs.standbyWfi, standbyWfi[core]);
+    standbyWfi[core].setValue.addOwnedBehaviour<&QorRuvelCluster::onStandbyWfi>(this, core);
+    // Every core hears the events of all others, and the platform's.
+    kq::connectPorts(core == 0 ? event : stateOf(core - 1).ports.event, outputs.event);
+}
+
+// Cores, shared unit, trace point, platform.
+void QorRuvelCluster::connectBuses()
+{
+    for (const auto &subcluster : subclusters) {
+        for (const auto &model : subcluster->getCoreModels()) {
+            for (std::uint32_t core = 0; core < model->getGroup().count; ++core) {
+                const std::uint32_t path = model->getGroup().first + core;
+                kq::connectPorts(model->getMemory().getCoreDSidePort(core), sharedUnit->findPort("qxbus_l3_s", path));
+                kq::connectPorts(model->getMemory().getCoreISidePort(core), sharedUnit->findPort("qxbus_l3_s", clusterNumCores + path));
+            }
+        }
+    }
+    auto *logger = new qx::QXBusLogger(colonQualifiedName("ext_bus"), getSimulationContext());
+    addChild(logger);
+    kq::connectPorts(sharedUnit->busMaster, logger->findPort("qxbus_s"));
+    kq::connectPorts(logger->findPort("qxbus_m"), busMaster);
+}
+
+void QorRuvelCluster::reset(int level)
+{
+    waitingCores = 0;
+    for (const auto &subcluster : subclusters)
+        for (const auto &model : subcluster->getCoreModels())
+            model->reset();
+    ProcessorComponent::reset(level);
+    sharedUnit->simulationReset();
+}
+
+void QorRuvelCluster::onInput(std::uint32_t inputAndCore, kq::Signal::State level)
+{
+    CoreStateRuvel &state = stateOf(inputAndCore % ClusterConfiguration::maxCores);
+    const CoreSignal signal = coreInputs[inputAndCore / ClusterConfiguration::maxCores].signal;
+    if (level == kq::Signal::Set)
+        state.signalAsserted(signal);
+    else
+        state.signalReleased(signal);
+}
+
+void QorRuvelCluster::onRvbar(std::uint32_t core, std::uint64_t address)
+{
+    stateOf(core).writeRvbar(address);
+}
+
+void QorRuvelCluster::onConfig64(std::uint32_t core, kq::Signal::State level)
+{
+    stateOf(core).setResetRegisterWidth(level == kq::Signal::Set);
+}
+
+void QorRuvelCluster::onClusterId(std::uint32_t value)
+{
+    for (const auto &subcluster : subclusters)
+        for (const auto &model : subcluster->getCoreModels())
+            model->setClusterNumber(value);
+}
+
+void QorRuvelCluster::onStandbyWfi(std::uint32_t core, kq::Signal::State level)
+{
+    const std::uint32_t allCores = (1u << clusterNumCores) - 1;
+    const bool allWaited = waitingCores == allCores;
+    waitingCores = level == kq::Signal::Set ? waitingCores | 1u << core : waitingCores & ~(1u << core);
+    if (allWaited != (waitingCores == allCores))
+        standbyWfiL2.drive(!allWaited);
+}

@@ -1,0 +1,67 @@
+#pragma once
+
+#include "Bus/Bus.h"
+#include "Framework/ParameterMap.h"
+#include "Framework/Signal.h"
+#include "Framework/ValuePort.h"
+#include "Registry/ProcessorComponent.h"
+
+#include <array>
+#include <memory>
+#include <string>
+#include <vector>
+
+class CoreStateRuvel;
+class QorRuvelMPSubcluster;
+namespace dxm {
+class PYXBase;
+}
+
+// What the host gets when it instantiates a 64-bit processor model: the cores of one cluster, the unit that
+// they share, and every port through which the platform reaches them.
+class QorRuvelCluster : public ProcessorComponent {
+public:
+    // Makes the cores; the records outlive them.
+    using CoreFactory = std::unique_ptr<ProcessorCore> (*)(ProcessorComponent &owner, const std::string &instanceName,
+                                                           const ClusterConfiguration::Core &records);
+
+    // Throws for parameters that no cluster can be built from.
+    QorRuvelCluster(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters, CoreFactory makeCore);
+    ~QorRuvelCluster() override;
+
+    const std::vector<std::unique_ptr<QorRuvelMPSubcluster>> &getSubclusters() const { return subclusters; }
+
+    using ProcessorComponent::readCoreConfigSignals;
+
+protected:
+    void reset(int level) override;
+
+private:
+    void createSubclusters(const kq::ParameterMap &parameters);
+    void createCores(CoreFactory makeCore);
+    void publishPorts();
+    void connectCoreSignals(std::uint32_t core);
+    void connectBuses();
+    CoreStateRuvel &stateOf(std::uint32_t core) const;
+
+    // Handlers of the cluster's inputs.
+    void onInput(std::uint32_t inputAndCore, kq::Signal::State level);
+    void onRvbar(std::uint32_t core, std::uint64_t address);
+    void onConfig64(std::uint32_t core, kq::Signal::State level);
+    void onClusterId(std::uint32_t value);
+    void onStandbyWfi(std::uint32_t core, kq::Signal::State level);
+
+    using CoreSignals = std::array<kq::Signal, ClusterConfiguration::maxCores>;
+
+    std::vector<std::unique_ptr<QorRuvelMPSubcluster>> subclusters;
+    dxm::PYXBase *sharedUnit = nullptr;     // a child, as is "ext_bus"
+
+    qx::Bus busMaster;                      // "qxbus_m0"
+    std::unique_ptr<CoreSignals[]> inputs;  // those of the table of inputs, in its order
+    CoreSignals config64, standbyWfi, standbyWfe;
+    std::array<kq::ValuePort64, ClusterConfiguration::maxCores> rvbar;
+    kq::ValuePort clusterId;
+    kq::Signal event;
+    kq::Signal standbyWfiL2;                // asserted while all cores wait
+    std::uint32_t waitingCores = 0;
+};

@@ -1,0 +1,48 @@
+#include "Models/QorRuvelMPSubcluster.h"
+
+#include "Models/QorRuvelCluster.h"
+
+#include <algorithm>
+#include <stdexcept>
+#include <string>
+
+QorRuvelMPSubcluster::QorRuvelMPSubcluster(QorRuvelCluster &cluster, const kq::ParameterMap &clusterParameters, std::uint32_t index,
+                                           std::uint32_t firstThread, std::uint32_t firstCore)
+    : cluster(cluster)
+    , parameters(clusterParameters.subset("subcluster" + std::to_string(index)))
+    , index(index)
+    , firstThread(firstThread)
+{
+    if (parameters.size() == 0)
+        parameters = clusterParameters;
+    coreCount = parameters.getUint32("NUM_CORES", 1);
+    threadsPerCore = parameters.getUint32("num_thread_per_core", 1);
+    if (threadsPerCore == 0 || threadsPerCore > QorRuvel::maxCores)
+        throw std::runtime_error("Parameter 'num_thread_per_core': a core has 1 to 8 threads, not " + std::to_string(threadsPerCore));
+    if (coreCount > (ClusterConfiguration::maxCores - firstThread) / threadsPerCore)
+        throw std::runtime_error("Parameter 'NUM_CORES': a cluster has at most 16 threads in all its cores");
+
+    ClusterConfiguration::Subcluster &record = cluster.getSubclusterConfig(index);
+    record.coreCount = getThreadCount();
+    record.threadsPerCore = threadsPerCore;
+    const std::uint32_t clusterId = parameters.getUint32("CLUSTER_ID", 0);
+    for (std::uint32_t thread = 0; thread < getThreadCount(); ++thread) {
+        CoreFeatures &features = cluster.getCoreFeatures(firstThread + thread);
+        features.clusterIndex = firstThread + thread;
+        features.coreIndex = firstCore + thread / threadsPerCore;
+        features.threadIndex = thread % threadsPerCore;
+        features.multithreaded = threadsPerCore > 1;
+        features.clusterNumber = clusterId;
+    }
+}
+
+void QorRuvelMPSubcluster::createCoreModels()
+{
+    // The threads of a core stay together.
+    const std::uint32_t largestGroup = QorRuvel::maxCores / threadsPerCore * threadsPerCore;
+    for (std::uint32_t done = 0; done < getThreadCount();) {
+        const CoreGroup group{index, firstThread + done, std::min(getThreadCount() - done, largestGroup)};
+        coreModels.push_back(std::make_unique<QorRuvel>(cluster, group, parameters));
+        done += group.count;
+    }
+}

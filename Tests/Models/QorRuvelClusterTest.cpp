@@ -1,0 +1,153 @@
+#include "Bus/CommonRAM.h"
+#include "Bus/TestMaster.h"
+#include "Core/Component/ProcessorCore.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/SystemRegisters/SysCoproc.h"
+#include "Framework/MasterClock.h"
+#include "Framework/Simulation.h"
+#include "Memory/MemoryInterface.h"
+#include "Models/QorRuvelCluster.h"
+
+#include <gtest/gtest.h>
+
+#include <stdexcept>
+
+namespace {
+
+// A core that can be reset but not run.
+struct TestCore : ProcessorCore {
+    TestCore(const std::string &name, const ClusterConfiguration::Core &records) : name(name), records(records) {}
+
+    void configure(const CoreResetInputs &, const SemiHostConfig &, const std::string &) override {}
+    void createState() override
+    {
+        state = std::make_unique<CoreStateRuvel>(name, records.features);
+        state->registerTraceSources();
+    }
+    CoreState &getState() override { return *state; }
+    void createDebugBackend() override { registers.attachCore(*state); }
+    SysCoproc &getSystemRegisters() override { return registers; }
+    void attachMemory(MemoryInterface &memory) override { state->attachMemory(memory); }
+    void setUnpredictablePolicy(UnpredictablePolicy *policy) override { state->unpredictablePolicy = policy; }
+    void setInstancePath(const std::string &) override {}
+    void interconnect(kq::ClockSignal &) override {}
+    void start(kq::ClockSignal &) override { state->reset(false, true); }
+    void disconnect() override {}
+    void terminate() override {}
+    bool setTimingAnnotationDisabled(bool) override { return true; }
+
+    const std::string name;
+    const ClusterConfiguration::Core &records;
+    SysCoproc registers;
+    std::unique_ptr<CoreStateRuvel> state;
+};
+
+std::unique_ptr<ProcessorCore> makeTestCore(ProcessorComponent &, const std::string &name, const ClusterConfiguration::Core &records)
+{
+    return std::make_unique<TestCore>(name, records);
+}
+
+// What the smallest useful model is made with.
+kq::ParameterMap smallModel(const kq::ParameterMap &changes = {})
+{
+    kq::ParameterMap parameters{
+        {"cpu_type", "QOR_Sarnv8-A_MP"}, {"NUM_CORES", "1"},    {"max_32bit_el", "-1"}, {"l2cache-size", "0"},
+        {"MIDR", "0x410fd0f0"},          {"cpu0.RVBAR", "0x4000"},
+    };
+    parameters.merge(changes);
+    return parameters;
+}
+
+struct QorRuvelClusterTest : testing::Test {
+    void build(const kq::ParameterMap &changes = {})
+    {
+        cluster = std::make_unique<QorRuvelCluster>("top:cluster", &simulation, smallModel(changes), makeTestCore);
+        kq::connectPorts(clock.findPort("clk_out"), cluster->findPort("clk_in"));
+        kq::connectPorts(cluster->findPort("qxbus_m0"), ram.findPort("qxbus_s"));
+        kq::connectPorts(host, cluster->findPort("$control"));
+        host.init();
+        host.interconnect();
+        host.reset(0);
+    }
+    TestCore &core(std::uint32_t index) { return static_cast<TestCore &>(cluster->getCore(index)); }
+
+    Simulation simulation;
+    kq::MasterClock clock{"top:clock", &simulation};
+    qx::CommonRAM ram{"ram", &simulation, 0x2000};
+    kq::KQControlProtocol host;
+    std::unique_ptr<QorRuvelCluster> cluster;
+};
+
+TEST_F(QorRuvelClusterTest, CoresComeOutOfResetAsTheParametersSay)
+{
+    build();
+    EXPECT_EQ(core(0).name, "top.cluster.cpu0");
+    EXPECT_EQ(core(0).state->getCurrentPC(), 0x4000u);
+    EXPECT_TRUE(core(0).state->isAArch64State());
+
+    std::uint64_t midr = 0, actlr = 0;
+    EXPECT_EQ(core(0).registers.readRuvelRegister(SysRegEncoding{3, 0, 0, 0, 0}.key(), midr), AccessOutcome::Allowed);
+    EXPECT_EQ(midr, 0x410FD0F0u);
+    const std::uint32_t auxiliaryControl = SysRegEncoding{3, 0, 1, 0, 1}.key();
+    core(0).registers.writeRuvelRegister(auxiliaryControl, 0x12);
+    core(0).registers.readRuvelRegister(auxiliaryControl, actlr);
+    EXPECT_EQ(actlr, 0x12u);
+
+    host.disconnect();
+    host.terminate();
+}
+
+TEST_F(QorRuvelClusterTest, BothPathsOfEveryCoreReachTheClustersBus)
+{
+    build({{"NUM_CORES", "2"}});
+    ram.memoryControl.setFillPattern(1, 1);
+    for (std::uint32_t i = 0; i < 2; ++i)
+        for (bool isData : {false, true})
+            EXPECT_EQ(qx::TestMaster(*core(i).state->memory->getBusPort(isData)).read32(0x1000), 1u) << i << isData;
+}
+
+TEST_F(QorRuvelClusterTest, SignalsReachTheirCoreAndComeBack)
+{
+    build({{"NUM_CORES", "2"}});
+    kq::Signal reset, waits;
+    kq::connectPorts(reset, cluster->findPort("reset", 1));
+    reset.drive(true);
+    EXPECT_FALSE(core(0).state->anyResetAsserted());
+    EXPECT_TRUE(core(1).state->anyResetAsserted());
+    reset.drive(false);
+    EXPECT_FALSE(core(1).state->anyResetAsserted());
+
+    struct Observer {
+        void hear(kq::Signal::State state) { heard += state == kq::Signal::Set ? "set " : "clear "; }
+        std::string heard;
+    } observer;
+    waits.setValue.addBehaviour<&Observer::hear>(&observer);
+    kq::connectPorts(cluster->findPort("standbywfil2"), waits);
+    core(0).state->ports.standbyWfi.drive(true);
+    EXPECT_EQ(observer.heard, "");
+    core(1).state->ports.standbyWfi.drive(true);
+    core(0).state->ports.standbyWfi.drive(false);
+    EXPECT_EQ(observer.heard, "set clear ");
+}
+
+TEST_F(QorRuvelClusterTest, ClustersCanMixTheirCores)
+{
+    build({{"subcluster_types", "2"}, {"subcluster0.cpu_type", "QOR_Sarnv8-A_MP"}, {"subcluster0.NUM_CORES", "10"},
+           {"subcluster0.max_32bit_el", "-1"}, {"subcluster1.cpu_type", "QOR_Sarnv8-A_MP"}, {"subcluster1.NUM_CORES", "2"},
+           {"subcluster1.cpu1.RVBAR", "0x1000"}, {"subcluster1.num_thread_per_core", "2"}});
+    EXPECT_EQ(cluster->getNumCores(), 14u);
+    EXPECT_EQ(cluster->getPhysicalCoreCount(), 12u);
+    EXPECT_EQ(cluster->getCoreFeatures(13).coreIndex, 11u);
+    EXPECT_EQ(cluster->getCoreFeatures(13).threadIndex, 1u);
+}
+
+TEST_F(QorRuvelClusterTest, RefusesWhatNoClusterCanBeBuiltFrom)
+{
+    const kq::ParameterMap impossible[] = {
+        {{"NUM_CORES", "17"}}, {{"NUM_CORES", "0"}}, {{"num_thread_per_core", "0"}}, {{"cpu_type", "unknown"}}, {{"subcluster_types", "5"}},
+    };
+    for (const auto &changes : impossible)
+        EXPECT_THROW(QorRuvelCluster("cluster", &simulation, smallModel(changes), makeTestCore), std::runtime_error) << changes.begin()->first;
+}
+
+}
