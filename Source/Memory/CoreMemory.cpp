@@ -64,6 +64,11 @@ MemoryAccessInterface *CoreMemory::getMemoryAccess()
     return dataSide ? dataSide->getMemoryAccess() : nullptr;
 }
 
+MemoryAccessSlowInterface *CoreMemory::getSlowMemoryAccess()
+{
+    return dataSide ? dataSide->getSlowAccess() : nullptr;
+}
+
 // --- The context of accesses
 
 void CoreMemory::setTranslationContext(bool newNonSecure, std::uint32_t newLevel, bool newRealm)

@@ -35,6 +35,7 @@ public:
     void reset(bool cold) override;
     CompilationCache *getCompilationCache() override;
     MemoryAccessInterface *getMemoryAccess() override;
+    MemoryAccessSlowInterface *getSlowMemoryAccess() override;
     MemorySystem *getMemorySystem() override { return this; }
     CacheLevels *getCacheLevels() override { return nullptr; }
     qx::Bus *getBusPort(bool isData) override { return isData ? &dsidePort : &isidePort; }

@@ -10,6 +10,7 @@ class CoreCodeBlockAllocator;
 class CoreState;
 class DebuggerImpl;
 class MemoryAccessInterface;
+class MemoryAccessSlowInterface;
 class MemorySystem;
 class MemoryVMSAInterface;
 class UnpredictablePolicy;
@@ -42,6 +43,7 @@ public:
 
     virtual CompilationCache *getCompilationCache() = 0;
     virtual MemoryAccessInterface *getMemoryAccess() = 0;
+    virtual MemoryAccessSlowInterface *getSlowMemoryAccess() = 0;
     virtual MemorySystem *getMemorySystem() = 0;
     // Null for memory systems without an MMU.
     virtual MemoryVMSAInterface *getVMSAInterface() { return nullptr; }

@@ -112,6 +112,8 @@ public:
     bool alignPcOnIllegalReturn = false;        // to AArch32
     bool truncatePcOnIllegalReturn = false;
 
+    std::uint32_t zeroBlockSize = 4;            // what DC ZVA zeroes: log2 of the number of words
+
     // --- Running --------------------------------------------------------------------------------
 
     std::uint32_t clockMultiplier = 1;

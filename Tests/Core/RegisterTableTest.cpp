@@ -121,6 +121,18 @@ TEST(RegisterTable, GuestOfAHypervisorSeesTheIdentityThatItIsGiven)
     EXPECT_EQ(core.read(midrEL1), 0x1234u);
 }
 
+TEST(RegisterTable, ZeroingIsReportedAsProhibitedWhereItTraps)
+{
+    constexpr SysRegEncoding dczidEL0{3, 3, 0, 0, 7}, sctlrEL1{3, 0, 1, 0, 0};
+    constexpr std::uint64_t dze = 1 << 14;
+    CoreWithRegisters core;
+    core.write(sctlrEL1, 0);
+    core.enter(EL0t);
+    EXPECT_EQ(core.read(dczidEL0), 0x14u);
+    core.write(sctlrEL1, dze);
+    EXPECT_EQ(core.read(dczidEL0), 4u);
+}
+
 TEST(RegisterTable, CoreWithoutEL2HasItsRegistersAsZero)
 {
     CoreWithRegisters core([](CoreFeatures &features) { features.hasEL2 = false; });

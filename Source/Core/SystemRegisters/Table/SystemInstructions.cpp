@@ -1,5 +1,6 @@
 #include "Core/SystemRegisters/Table/RegisterRow.h"
 
+#include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 
 #include <functional>
@@ -32,16 +33,45 @@ private:
     Operation operation;
 };
 
-void define(const RegisterUnits &units, const std::string &name, const char *description, SysRegEncoding encoding,
-            std::initializer_list<Rule *> rules, SystemInstruction::Operation operation)
+// DCZID_EL0: how much DC ZVA zeroes, and whether it may be used now.
+class ZeroIdentification final : public RuvelSystemRegister {
+public:
+    ZeroIdentification(SystemRegisterAccessList access, std::uint32_t blockSize, RuvelSystemRegister &instruction)
+        : RuvelSystemRegister(std::move(access))
+        , blockSize(blockSize)
+        , instruction(instruction)
+    {
+    }
+
+    AccessOutcome read(CoreState &core, std::uint64_t &value, std::uint32_t) override
+    {
+        const bool prohibited = instruction.checkWrite(core.nonSecure, core.currentLevelByte) != AccessOutcome::Allowed;
+        value = prohibited << 4 | blockSize;
+        return AccessOutcome::Allowed;
+    }
+    AccessOutcome write(CoreState &, std::uint64_t, std::uint32_t) override { return AccessOutcome::Allowed; }
+    unsigned getWidth() const override { return 32; }
+
+private:
+    std::uint32_t blockSize;
+    RuvelSystemRegister &instruction;
+};
+
+SystemRegisterAccessList accessList(const RegisterUnits &units, std::initializer_list<Rule *> rules)
 {
     SystemRegisterAccessList access;
     for (Rule *rule : rules) {
         if (rule)
             access.add(rule(units));
     }
-    units.registers.addRuvelRegister(name, description, encoding.key(),
-                                     std::make_shared<SystemInstruction>(std::move(access), std::move(operation)));
+    return access;
+}
+
+RuvelSystemRegister &define(const RegisterUnits &units, const std::string &name, const char *description,
+                            SysRegEncoding encoding, std::initializer_list<Rule *> rules, SystemInstruction::Operation operation)
+{
+    return units.registers.addRuvelRegister(
+        name, description, encoding.key(), std::make_shared<SystemInstruction>(accessList(units, rules), std::move(operation)));
 }
 
 // Instructions are numbered by the lowest exception level that has them.
@@ -114,10 +144,22 @@ void defineCacheMaintenance(const RegisterUnits &units)
     }
 }
 
+void defineZeroing(const RegisterUnits &units)
+{
+    constexpr Rule *dze = trap<&RuvelAccessControls::sctlrDzeEl0Trap>, *tdz = trap<&RuvelAccessControls::hcrTdzWriteTrap>;
+    RuvelSystemRegister &instruction =
+        define(units, "DC ZVA", "Data Cache Zero", {1, 3, 7, 4, 1}, {el0Write, dze, tdz}, [&memory = units.memory](std::uint64_t address, bool) {
+            return memory.getSlowMemoryAccess()->zeroBlock(address) ? AccessOutcome::Allowed : AccessOutcome::MemoryAccessFailed;
+        });
+    units.registers.addRuvelRegister("DCZID_EL0", "Data Cache Zero ID", SysRegEncoding{3, 3, 0, 0, 7}.key(),
+                                     std::make_shared<ZeroIdentification>(accessList(units, {el0Read}), units.features.zeroBlockSize, instruction));
+}
+
 }
 
 void defineSystemInstructions(const RegisterUnits &units)
 {
+    defineZeroing(units);
     defineTlbMaintenance(units);
     defineAddressTranslation(units);
     defineCacheMaintenance(units);
