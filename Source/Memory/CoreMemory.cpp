@@ -1,11 +1,14 @@
 #include "Memory/CoreMemory.h"
 
+#include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/DataSide/CoreMemoryDSideInterface.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Memory/MemoryCoreCallbackInterface.h"
 #include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
 #include "Models/CoreCacheConfiguration.h"
 #include "Translator/CoreFeatures.h"
+
+#include <algorithm>
 
 CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &features,
                        const CoreCacheConfiguration &caches)
@@ -14,11 +17,26 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
     , registerWork(!features.hasDelayedSystemRegisters)
     , maintenance(!features.hasDelayedSystemRegisters)
     , instanceName(instanceName)
+    , debugBusMaster(dsidePort, false)
     , exclusiveMonitor(std::make_unique<L1ExclusiveMonitorPolicy>(features.busMasterId()))
     , busMasterId(features.busMasterId())
 {
     isidePort.setName(instanceName + ".corememory.qxbus_m_iside");
     dsidePort.setName(instanceName + ".corememory.qxbus_m_dside");
+
+    using Space = CoreDebugMemoryInterface;
+    const auto add = [this](bool exists, Space::SpaceId id) {
+        if (exists)
+            spaces.push_back(std::make_unique<Space>(*this, id));
+    };
+    add(features.hasEL3, Space::El3Virtual);
+    add(features.hasEL2, Space::El2Virtual);
+    add(true, Space::El1Virtual);
+    add(features.hasEL2, Space::Intermediate);
+    add(features.hasRealmManagement, Space::RootPhysical);
+    add(features.hasRealmManagement, Space::RealmPhysical);
+    add(true, Space::SecurePhysical);
+    add(true, Space::NonSecurePhysical);
 }
 
 CoreMemory::~CoreMemory() = default;
@@ -225,6 +243,24 @@ void CoreMemory::coreRequestCodeFlush()
 {
     if (callback)
         callback->requestCodeCacheFlush();
+}
+
+// --- Memory spaces
+
+CoreDebugMemoryInterface &CoreMemory::currentDebugInterface()
+{
+    using Space = CoreDebugMemoryInterface;
+    const std::uint32_t level = exceptionLevel ? exceptionLevel : controls.hostedEl0 ? 2 : 1;
+    const Space::SpaceId wanted = level == 3 ? Space::El3Virtual : level == 2 ? Space::El2Virtual : Space::El1Virtual;
+    return **std::ranges::find_if(spaces, [=](const auto &space) { return space->getId() == wanted; });
+}
+
+std::vector<CoreDebugMemoryInterface *> CoreMemory::memorySpaces()
+{
+    std::vector<CoreDebugMemoryInterface *> result;
+    for (const auto &space : spaces)
+        result.push_back(space.get());
+    return result;
 }
 
 // --- Cache identification

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Bus/Bus.h"
+#include "Bus/ChannelBusMaster.h"
 #include "Framework/PostponedCalls.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/MemorySystem.h"
@@ -8,7 +9,9 @@
 #include <array>
 #include <memory>
 #include <string>
+#include <vector>
 
+class CoreDebugMemoryInterface;
 class CoreFeatures;
 class CoreMemoryDSideInterface;
 class L1ExclusiveMonitorPolicy;
@@ -58,6 +61,8 @@ public:
     void completeMaintenance() override { maintenance.run(); }
     void clearExclusive() override;
     bool isExclusiveReserved() override;
+    CoreDebugMemoryInterface &currentDebugInterface() override;
+    std::vector<CoreDebugMemoryInterface *> memorySpaces() override;
     std::uint64_t readCcsidr() override;
     std::uint32_t readCsselr(std::uint32_t bank) override { return csselr[bank & 1]; }
     void setCsselr(std::uint32_t value, std::uint32_t bank) override { csselr[bank & 1] = value & 0xf; }
@@ -75,6 +80,15 @@ public:
     void coreMemoryChanged() override;
     void coreRequestCodeFlush() override;
 
+    // For debug interfaces: one transaction in physical memory.
+    template <class Access>
+    qx::Tx_Result accessForDebug(std::uint64_t physical, qx::TransactionRecord &record,
+                                 const qx::MemoryAttributes &attributes)
+    {
+        return debugBusMaster.channels<Access>().acquire(physical, record, attributes).result;
+    }
+    bool isBigEndianData() const { return bigEndian; }
+
     // An abort that no instruction waits for: it stays in the saved record until the core takes it.
     void recordAsyncAbort(BusAbort kind, std::uint64_t address, std::uint32_t isWrite, std::uint32_t domain);
 
@@ -86,6 +100,7 @@ protected:
         bool alignmentCheck = false;
         bool is64Bit = true;
         bool separateUnprivileged = true; // unprivileged loads and stores keep their meaning
+        bool hostedEl0 = false; // EL0 shares the address space of EL2
     };
     virtual RegimeControls regimeControls() = 0;
     // Whether addresses with bit 55 clear, then set, have their top byte changed.
@@ -107,6 +122,8 @@ protected:
 private:
     const std::string instanceName;
     qx::Bus isidePort, dsidePort;
+    qx::ChannelBusMaster debugBusMaster;
+    std::vector<std::unique_ptr<CoreDebugMemoryInterface>> spaces;
     std::unique_ptr<CoreMemoryDSideInterface> dataSide;
     std::unique_ptr<L1ExclusiveMonitorPolicy> exclusiveMonitor;
 

@@ -3,9 +3,11 @@
 #include "Memory/MemoryFaultInfo.h"
 
 #include <cstdint>
+#include <vector>
 
 class CacheLevels;
 class CompilationCache;
+class CoreDebugMemoryInterface;
 class CoreCodeBlockAllocator;
 class CoreState;
 class DebuggerImpl;
@@ -114,6 +116,9 @@ public:
 
     // --- Debugger -----------------------------------------------------------------------------------------
 
+    // Guest memory by the addresses that the core uses now; semihosting reads and writes through it too.
+    virtual CoreDebugMemoryInterface &currentDebugInterface() = 0;
+    virtual std::vector<CoreDebugMemoryInterface *> memorySpaces() = 0;
     // Everything handed out is translated afresh.
     virtual void dropAllMappings() = 0;
     virtual void revalidateWatchpoints() = 0;

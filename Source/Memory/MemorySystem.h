@@ -71,10 +71,9 @@ public:
     virtual qx::MemoryMapping *translateData(std::uint64_t address, bool unprivileged, bool exclusive, bool debug,
                                              std::uint32_t atomicKind, std::uint32_t kind, bool asEl2 = false)
         = 0;
-    // For a debugger, in the address space of any exception level and security state (0 secure, 1 non-secure, 2 root,
-    // 3 realm). Such mappings check and record nothing.
-    virtual qx::MemoryMapping *translateForDebug(std::uint64_t address, std::uint32_t exceptionLevel,
-                                                 std::uint32_t securityState)
+    // For a debugger, in the address space of any exception level. Such mappings check and record nothing.
+    // intermediate: the address has been through stage 1.
+    virtual qx::MemoryMapping *translateForDebug(std::uint64_t address, std::uint32_t exceptionLevel, bool intermediate)
         = 0;
     // 32 or 64.
     virtual std::uint32_t currentAddressSize() = 0;

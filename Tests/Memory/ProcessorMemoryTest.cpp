@@ -3,6 +3,7 @@
 #include "Bus/ChannelBusMaster.h"
 #include "Bus/CommonRAM.h"
 #include "Bus/MemoryMapping.h"
+#include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/MemorySystem.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
@@ -33,6 +34,19 @@ protected:
                 memories[core]->setLevelWidth(level, true);
         }
         ram.memoryControl.setAccess(0, ram.getSize(), qx::accessType::ReadWrite, qx::accessMode::Memory);
+    }
+
+    // One table at level 1 (39 bits of address) that maps the first gigabyte.
+    void startEl1(MemoryInterface &memory)
+    {
+        word(0x1000) = 0x40000000 | 1 << 10 | 1;
+        word(0x1008) = 0;
+        MemoryVMSAInterface &registers = *memory.getVMSAInterface();
+        memory.setTranslationContext(true, 1, false);
+        registers.setTTBR0_64(0x1000, 1);
+        registers.setMAIR64(0xff, 1);
+        registers.setTCR(0x2'00800000 | 25, 1);
+        memory.writeSctlr(1, 1);
     }
 
     std::uint64_t &word(std::uint64_t address)
@@ -72,16 +86,8 @@ TEST_F(ProcessorMemoryTest, CoresReachMemoryThroughTheirPorts)
 
 TEST_F(ProcessorMemoryTest, TablesAreWalkedInMemory)
 {
-    // One table at level 1 (39 bits of address): two blocks of a gigabyte.
-    word(0x1000) = 0x40000000 | 1 << 10 | 1;
-    MemoryInterface &memory = *memories[0];
-    MemoryVMSAInterface &registers = *memory.getVMSAInterface();
-    memory.setTranslationContext(true, 1, false);
-    registers.setTTBR0_64(0x1000, 1);
-    registers.setMAIR64(0xff, 1);
-    registers.setTCR(0x2'00800000 | 25, 1);
-    memory.writeSctlr(1, 1);
-    MemorySystem &system = *memory.getMemorySystem();
+    startEl1(*memories[0]);
+    MemorySystem &system = *memories[0]->getMemorySystem();
     const auto read
         = [&](std::uint64_t address) { return system.translateData(address, false, false, false, 0, qx::ReadAccess); };
     EXPECT_EQ(read(0x1234)->getOutputAddress(0x1234), 0x40001234u);
@@ -89,6 +95,22 @@ TEST_F(ProcessorMemoryTest, TablesAreWalkedInMemory)
     // The walker reads the page directly by now; it sees what others write there all the same.
     word(0x1008) = 0x80000000 | 1 << 10 | 1;
     EXPECT_EQ(read(0x40000000)->getOutputAddress(0x40000000), 0x80000000u);
+}
+
+TEST_F(ProcessorMemoryTest, DebuggersReadWhatTheCoreSees)
+{
+    startEl1(*memories[0]);
+    CoreDebugMemoryInterface &guest = memories[0]->currentDebugInterface();
+    EXPECT_STREQ(guest.getName(), "Guest");
+    std::uint64_t values[2] = {0x1122334455667788, 0x99aabbccddeeff00};
+    EXPECT_EQ(guest.write(0x2ff8, values, 8, 2), 2u);
+    EXPECT_EQ(word(0x2ff8), values[0]); // the memory repeats itself above its size
+    EXPECT_EQ(word(0x3000), values[1]);
+    std::uint32_t half = 0;
+    EXPECT_EQ(guest.read(0x2ffc, &half, 4, 1), 1u);
+    EXPECT_EQ(half, 0x11223344u);
+    EXPECT_EQ(guest.read(0x2ffe, &half, 4, 1), 0u) << "units are aligned";
+    EXPECT_EQ(guest.read(0x3ffffff8, values, 8, 2), 1u) << "the next page isn't mapped";
 }
 
 } // namespace

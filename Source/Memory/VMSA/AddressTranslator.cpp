@@ -88,7 +88,7 @@ TLBEntry *AddressTranslator::translate(TranslationRequest request)
         request.address &= 0xffffffff;
     request.address = registers.applyTopByte(request.address, request.isData);
     const bool withStage2 = hasStage2(request.regime);
-    const bool stage1Enabled = isStage1Enabled(request.regime);
+    const bool stage1Enabled = !request.intermediate && isStage1Enabled(request.regime);
     request.stage1Only = request.stage1Only && withStage2;
 
     if (!stage1Enabled) {

@@ -25,6 +25,7 @@ struct TranslationRequest {
     bool debug = false;
     bool noHardwareUpdate = false;
     bool stage1Only = false; // address translation instructions
+    bool intermediate = false; // the address has been through stage 1
 };
 
 // Turns virtual addresses into TLB entries: finds them in a TLB, or walks the tables of the guest.

@@ -113,7 +113,8 @@ CoreMemory::RegimeControls VMSA::regimeControls()
     const vmsa::TranslationRegisters &registers = currentRegisters();
     return {.alignmentCheck = bit(registers.getSctlr(), 1),
             .is64Bit = registers.is64Bit,
-            .separateUnprivileged = currentRegime() == regimeOf(0, currentSecurityState())};
+            .separateUnprivileged = currentRegime() == regimeOf(0, currentSecurityState()),
+            .hostedEl0 = exceptionLevelOf(regimeOf(0, currentSecurityState())) == 2};
 }
 
 std::array<bool, 2> VMSA::changesTopByte(bool isData)
@@ -255,7 +256,8 @@ vmsa::TranslationRequest VMSA::makeRequest(std::uint64_t address, const MappingR
             .privileged = request.isPrivileged(),
             .pan = request.pan,
             .debug = request.debug,
-            .noHardwareUpdate = request.debug};
+            .noHardwareUpdate = request.debug,
+            .intermediate = request.intermediate};
 }
 
 VMSAInvalidMemoryMapping *VMSA::invalidMapping(const MappingRequest &request)
@@ -326,12 +328,13 @@ qx::MemoryMapping *VMSA::translateData(std::uint64_t address, bool unprivileged,
     return getMapping(address, request);
 }
 
-qx::MemoryMapping *VMSA::translateForDebug(std::uint64_t address, std::uint32_t exceptionLevel,
-                                           std::uint32_t securityState)
+qx::MemoryMapping *VMSA::translateForDebug(std::uint64_t address, std::uint32_t exceptionLevel, bool intermediate)
 {
-    return getMapping(address, {.exceptionLevel = static_cast<std::uint8_t>(exceptionLevel),
-                                .securityState = static_cast<std::uint8_t>(securityState),
-                                .debug = true});
+    MappingRequest request = currentRequest();
+    request.exceptionLevel = static_cast<std::uint8_t>(exceptionLevel);
+    request.intermediate = intermediate;
+    request.debug = true;
+    return getMapping(address, request);
 }
 
 bool VMSA::updateDirtyState(std::uint64_t address, const MappingRequest &request, std::uint32_t kind)

@@ -51,7 +51,7 @@ public:
     qx::MemoryMapping *translateData(std::uint64_t address, bool unprivileged, bool exclusive, bool debug,
                                      std::uint32_t atomicKind, std::uint32_t kind, bool asEl2) override;
     qx::MemoryMapping *translateForDebug(std::uint64_t address, std::uint32_t exceptionLevel,
-                                         std::uint32_t securityState) override;
+                                         bool intermediate) override;
     std::uint32_t currentAddressSize() override;
 
     // MemoryVMSAInterface

@@ -17,6 +17,7 @@ struct MappingRequest {
     PanMode pan = PanMode::Off;
     bool exclusive = false; // load-exclusives and store-exclusives
     bool debug = false; // for a debugger: nothing is checked, recorded or reported
+    bool intermediate = false; // the address has been through stage 1
 
     bool isPrivileged() const { return exceptionLevel != 0; }
     bool operator==(const MappingRequest &) const = default;

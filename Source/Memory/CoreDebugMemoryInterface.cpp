@@ -1,0 +1,129 @@
+#include "Memory/CoreDebugMemoryInterface.h"
+
+#include "Bus/MemoryMapping.h"
+#include "Memory/CoreMemory.h"
+#include "Models/CoreCacheConfiguration.h"
+
+#include <algorithm>
+#include <bit>
+#include <vector>
+
+namespace {
+
+using Id = CoreDebugMemoryInterface::SpaceId;
+
+const struct SpaceRow {
+    Id id;
+    const char *name, *description;
+    std::uint32_t exceptionLevel; // of the virtual spaces
+    std::uint32_t attributes; // of the physical ones
+} spaces[] = {
+    {Id::El3Virtual, "Secure Monitor", "Virtual Memory", 3, 0},
+    {Id::El2Virtual, "NS Hyp", "Virtual Memory", 2, 0},
+    {Id::El1Virtual, "Guest", "Virtual Memory", 1, 0},
+    {Id::Intermediate, "IPA", "IPA Memory", 1, 0},
+    {Id::RootPhysical, "Physical Memory (Root)", "Physical Memory", 0, qx::MemoryAttributes::ExtendedSecurity},
+    {Id::RealmPhysical, "Physical Memory (Realm)", "Physical Memory", 0,
+     qx::MemoryAttributes::ExtendedSecurity | qx::MemoryAttributes::NonSecure},
+    {Id::SecurePhysical, "Physical Memory (Secure)", "Physical Memory", 0, 0},
+    {Id::NonSecurePhysical, "Physical Memory (Non Secure)", "Physical Memory", 0, qx::MemoryAttributes::NonSecure},
+};
+
+const SpaceRow &rowOf(Id id)
+{
+    return *std::ranges::find(spaces, id, &SpaceRow::id);
+}
+
+} // namespace
+
+const char *CoreDebugMemoryInterface::getName() const
+{
+    return rowOf(id).name;
+}
+
+const char *CoreDebugMemoryInterface::getDescription() const
+{
+    return rowOf(id).description;
+}
+
+std::uint64_t CoreDebugMemoryInterface::getMaxAddress() const
+{
+    return isPhysical() ? (std::uint64_t{1} << memory.caches.physicalAddressBits) - 1 : ~std::uint64_t{0};
+}
+
+bool CoreDebugMemoryInterface::locate(std::uint64_t address, std::uint64_t &physical, qx::MemoryAttributes &attributes)
+{
+    if (isPhysical()) {
+        physical = address;
+        attributes.masterId = memory.getBusMasterId();
+        attributes.attributes = rowOf(id).attributes | qx::MemoryAttributes::Debug | qx::MemoryAttributes::Privileged;
+        return true;
+    }
+    const qx::MemoryMapping &mapping = *memory.translateForDebug(address, rowOf(id).exceptionLevel, id == Intermediate);
+    if (!mapping.isValid())
+        return false;
+    physical = mapping.getOutputAddress(address);
+    attributes = *mapping.getTransactionAttributes(qx::ReadAccess);
+    return true;
+}
+
+bool CoreDebugMemoryInterface::toPhysical(std::uint64_t address, std::uint64_t &physical)
+{
+    qx::MemoryAttributes ignored;
+    return locate(address, physical, ignored);
+}
+
+void CoreDebugMemoryInterface::orderBytes(std::uint8_t *buffer, std::uint32_t unitSize, std::uint32_t count) const
+{
+    if (isPhysical() || !memory.isBigEndianData())
+        return;
+    for (std::uint32_t i = 0; i < count; ++i)
+        std::reverse(buffer + i * unitSize, buffer + (i + 1) * unitSize);
+}
+
+template <class Access>
+std::uint32_t CoreDebugMemoryInterface::transfer(std::uint64_t address, std::uint8_t *buffer, std::uint32_t unitSize,
+                                                 std::uint32_t count)
+{
+    constexpr std::uint64_t pageSize = 0x1000;
+    if (!std::has_single_bit(unitSize) || unitSize > 16 || address % unitSize)
+        return 0;
+    std::uint32_t moved = 0;
+    while (moved < count) {
+        std::uint64_t physical;
+        qx::MemoryAttributes attributes;
+        if (!locate(address, physical, attributes))
+            break;
+        qx::TransactionRecord record;
+        record.data = buffer;
+        record.setLog2Size(unitSize);
+        record.count = std::min<std::uint64_t>(count - moved, (pageSize - address % pageSize) / unitSize);
+        const std::uint32_t beats = record.count;
+        if (memory.accessForDebug<Access>(physical, record, attributes) != qx::Tx_Result::Ok)
+            break;
+        moved += beats;
+        address += std::uint64_t{beats} * unitSize;
+        buffer += std::size_t{beats} * unitSize;
+    }
+    return moved;
+}
+
+std::uint32_t CoreDebugMemoryInterface::read(std::uint64_t address, void *buffer, std::uint32_t unitSize,
+                                             std::uint32_t count)
+{
+    auto *bytes = static_cast<std::uint8_t *>(buffer);
+    const std::uint32_t moved = transfer<qx::AccessRead>(address, bytes, unitSize, count);
+    orderBytes(bytes, unitSize, moved);
+    return moved;
+}
+
+std::uint32_t CoreDebugMemoryInterface::write(std::uint64_t address, const void *buffer, std::uint32_t unitSize,
+                                              std::uint32_t count)
+{
+    const auto *bytes = static_cast<const std::uint8_t *>(buffer);
+    std::vector<std::uint8_t> copy(bytes, bytes + std::size_t{unitSize} * count);
+    orderBytes(copy.data(), unitSize, count);
+    const std::uint32_t moved = transfer<qx::AccessWrite>(address, copy.data(), unitSize, count);
+    memory.coreMemoryChanged();
+    return moved;
+}

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "Bus/TransactionAttributes.h"
+
+#include <cstdint>
+#include <string>
+
+class CoreMemory;
+
+// One memory space of a core, for debuggers: an exception level's virtual addresses, the intermediate ones of a virtual
+// machine, or physical memory. Accesses go by the guest's tables but ignore permissions, and disturb nothing.
+class CoreDebugMemoryInterface {
+public:
+    // The numbers by which debuggers know the spaces.
+    enum SpaceId : std::uint32_t {
+        El3Virtual = 0x1000,
+        El1Virtual = 0x1001,
+        El2Virtual = 0x1002,
+        Intermediate = 0x1100,
+        SecurePhysical = 0x1200,
+        NonSecurePhysical = 0x1201,
+        RootPhysical = 0x1203,
+        RealmPhysical = 0x1204,
+    };
+
+    CoreDebugMemoryInterface(CoreMemory &memory, SpaceId id)
+        : memory(memory)
+        , id(id)
+    {
+    }
+
+    SpaceId getId() const { return id; }
+    const char *getName() const;
+    const char *getDescription() const;
+    std::uint64_t getMaxAddress() const;
+    bool isPhysical() const { return id >= SecurePhysical; }
+
+    // Units of 1, 2, 4, 8 or 16 bytes from an address that is a multiple of their size. The result counts the units
+    // that were moved before one failed. Units of a big-endian core are those that it would load and store.
+    std::uint32_t read(std::uint64_t address, void *buffer, std::uint32_t unitSize, std::uint32_t count);
+    std::uint32_t write(std::uint64_t address, const void *buffer, std::uint32_t unitSize, std::uint32_t count);
+    // False when the address isn't mapped.
+    bool toPhysical(std::uint64_t address, std::uint64_t &physical);
+
+private:
+    template <class Access>
+    std::uint32_t transfer(std::uint64_t address, std::uint8_t *buffer, std::uint32_t unitSize, std::uint32_t count);
+    bool locate(std::uint64_t address, std::uint64_t &physical, qx::MemoryAttributes &attributes);
+    void orderBytes(std::uint8_t *buffer, std::uint32_t unitSize, std::uint32_t count) const;
+
+    CoreMemory &memory;
+    const SpaceId id;
+};
