@@ -177,3 +177,18 @@ TEST(CoreStateRuvel, FloatingPointTrapsGoToTheLevelThatDeniesTheAccess)
         EXPECT_EQ(state.readEsr(test.level), 0x1E000000u) << test.rule;
     }
 }
+
+TEST(CoreStateRuvel, FloatingPointRegistersLieAsTheExecutionStateHasThem)
+{
+    using enum CoreStateRuvel::RegisterLayout;
+    RuvelCore core;
+    CoreStateRuvel &state = core.state;
+    for (unsigned number = 0; number < 4; ++number)
+        state.writeDRegister(number, ~0ull, AArch32);
+
+    state.writeSRegister(3, 0x3F800000, AArch32); // the last quarter of V0
+    EXPECT_EQ(state.readDRegister(1, AArch32), 0x3F800000FFFFFFFFu);
+    state.writeSRegister(1, 0x40000000);
+    EXPECT_EQ(state.readDRegister(1), 0x40000000u);
+    EXPECT_EQ(state.readDRegister(3, AArch32), 0u) << "the upper half of V1 is cleared";
+}

@@ -1,0 +1,52 @@
+#include "Core/StateRuvel/CoreStateRuvel.h"
+
+#include <cstring>
+
+// Writes clear the rest of the low 128 bits in the AArch64 layout, and nothing else in the AArch32 one.
+
+bool CoreStateRuvel::isWideLayout(RegisterLayout layout) const
+{
+    return layout == RegisterLayout::Current ? aarch64 : layout == RegisterLayout::AArch64;
+}
+
+std::uint32_t CoreStateRuvel::readSRegister(unsigned number, RegisterLayout layout)
+{
+    std::uint32_t value;
+    std::memcpy(&value, isWideLayout(layout) ? vectorRegister(number) : packedSRegister(number), sizeof value);
+    return value;
+}
+
+std::uint64_t CoreStateRuvel::readDRegister(unsigned number, RegisterLayout layout)
+{
+    std::uint64_t value;
+    std::memcpy(&value, isWideLayout(layout) ? vectorRegister(number) : packedDRegister(number), sizeof value);
+    return value;
+}
+
+void CoreStateRuvel::writeSRegister(unsigned number, std::uint32_t value, RegisterLayout layout)
+{
+    const bool wide = isWideLayout(layout);
+    if (traces->isActive(CoreTrace::DovoSRegs))
+        traces->fire(CoreTrace::DovoSRegs, number, value, readSRegister(number, layout), coreNumber, wide ? 2 : 1, ~0u);
+    if (wide)
+        writeWideRegister(number, value);
+    else
+        std::memcpy(packedSRegister(number), &value, sizeof value);
+}
+
+void CoreStateRuvel::writeDRegister(unsigned number, std::uint64_t value, RegisterLayout layout)
+{
+    const bool wide = isWideLayout(layout);
+    if (traces->isActive(CoreTrace::DovoDRegs))
+        traces->fire(CoreTrace::DovoDRegs, number, value, readDRegister(number, layout), coreNumber, wide ? 2 : 1, ~0ull);
+    if (wide)
+        writeWideRegister(number, value);
+    else
+        std::memcpy(packedDRegister(number), &value, sizeof value);
+}
+
+void CoreStateRuvel::writeWideRegister(unsigned number, std::uint64_t low)
+{
+    const std::uint64_t words[2] = {low, 0};
+    std::memcpy(vectorRegister(number), words, sizeof words);
+}
