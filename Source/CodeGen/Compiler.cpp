@@ -120,6 +120,10 @@ void Compiler::unsupportedOperation(const char *)
 
 void Compiler::load(HostRegister to, Reg from)
 {
+    if (guest::isProgramCounter(from.id)) {
+        code.mov(to, currentPc);
+        return;
+    }
     using Extend = CoreStateEmitters::Extend;
     state.emitLoadRegisterExtended(code, to, from.id, to.size == 8 ? Extend::None : Extend::ZeroWord);
 }

@@ -11,6 +11,7 @@
 
 class CoreStateRuvel;
 class MemoryAccessInterface;
+enum class DataAccessKind : std::uint32_t;
 class TranslationHolder;
 
 // The code generator for A64: writes x86-64 code for the operations that decoders ask for.
@@ -86,7 +87,11 @@ public:
     void systemRegisterRead(Reg rt, std::uint32_t key) override;
     void systemRegisterWriteCheck(Reg rt, std::uint32_t key, CGLabel &end, std::uint32_t opcode, std::uint32_t syndrome) override;
     void systemRegisterWrite(Reg rt, std::uint32_t key) override;
+    void pstateDaifAccessCheck(std::uint32_t syndrome) override;
     void pstateFieldWriteImmediate(std::uint64_t value, std::uint64_t mask, std::uint32_t key) override;
+    void setPrivilegedAccessNever(bool value) override;
+    void setUserAccessOverride(bool value) override;
+    void setDataIndependentTiming(bool) override {} // the field itself is written too
 
     // --- Calculations: the families of ArithmeticOperations.inc, then the single ones
     enum class Calculation { And, Or, Xor, Add, AddCarry, Subtract, SubtractCarry };
@@ -189,6 +194,10 @@ public:
                     bool nonTemporal) override;
     void storePair64(std::uint32_t size, Reg rt, Reg rt2, Reg rn, bool index, std::int32_t offset, bool writeback,
                      bool nonTemporal) override;
+    void loadExclusive64(std::uint32_t size, Reg rt, Reg rn, bool acquire) override;
+    void storeExclusive64(std::uint32_t size, Reg status, Reg rt, Reg rn, bool release) override;
+    void loadExclusivePair64(std::uint32_t size, Reg rt, Reg rt2, Reg rn, bool acquire) override;
+    void storeExclusivePair64(std::uint32_t size, Reg status, Reg rt, Reg rt2, Reg rn, bool release) override;
     void loadQImmediate(Reg qt, Reg rn, bool index, std::int32_t offset, bool writeback) override;
     void storeQImmediate(Reg qt, Reg rn, bool index, std::int32_t offset, bool writeback) override;
     void loadQRegisterOffset(Reg qt, Reg rn, bool index, bool add, Reg rm, ShiftType extend, std::uint32_t amount,
@@ -272,7 +281,10 @@ private:
     };
     void loadElement(const Access &, Reg rt, const Address &);
     void storeElement(const Access &, Reg rt, const Address &);
-    void transferPair(bool isStore, std::uint32_t size, Reg rt, Reg rt2, Address);
+    void loadElementValue(HostRegister to, Reg from);
+    void storeElementValue(Reg to, HostRegister from);
+    void transferElements(bool isStore, DataAccessKind, std::uint32_t size, std::initializer_list<Reg> registers, Address);
+    void storeExclusiveStatus(Reg status);
     void transferVectors(bool isStore, std::initializer_list<Reg> registers, const Address &);
     void formAddress(const Address &);
     void addOffset(const Address &);
@@ -281,7 +293,7 @@ private:
     void abortAt(CGLabel &abort, std::uint32_t syndrome);
 
     // --- System registers
-    void handleOutcome(std::uint32_t outcomes, std::uint32_t key, Reg rt, bool isRead, CGLabel &ignored);
+    void handleOutcome(std::uint32_t outcomes, std::uint32_t trapSyndrome, CGLabel &ignored);
     CoreStateRuvel &ruvel();
 
     void wait(std::uint32_t(QUORIN_HOST_CALL *routine)(CoreStateTran *), std::uint32_t trapSyndrome);

@@ -20,6 +20,11 @@ constexpr std::uint32_t syndrome(std::uint32_t exceptionClass, std::uint32_t imm
 
 constexpr Reg linkRegister{guest::x30};
 
+std::uint32_t accessSyndrome(std::uint32_t key, Reg rt, bool isRead)
+{
+    return SysRegEncoding::fromKey(key).syndrome(rt.number(), isRead);
+}
+
 void QUORIN_HOST_CALL refuseAccess(CoreStateTran *core, AccessOutcome outcome, std::uint32_t trapSyndrome)
 {
     constexpr std::uint32_t size = 4, fpReasons = 0x1FFE1, fpSyndrome = 0x1FE00000, memorySyndrome = 0x96002000;
@@ -232,7 +237,7 @@ void Compiler::clearExclusive()
 // --- System registers. The core state writes the code that checks and makes the access; it leaves an outcome in ecx and
 // tells which ones to expect.
 
-void Compiler::handleOutcome(std::uint32_t outcomes, std::uint32_t key, Reg rt, bool isRead, CGLabel &ignored)
+void Compiler::handleOutcome(std::uint32_t outcomes, std::uint32_t trapSyndrome, CGLabel &ignored)
 {
     constexpr std::uint32_t undefinedAlways = 1u << 16, anyRefusal = 0xFFE;
     if (outcomes & undefinedAlways) {
@@ -247,17 +252,17 @@ void Compiler::handleOutcome(std::uint32_t outcomes, std::uint32_t key, Reg rt, 
     cold.bind(refused);
     cold.cmp(ecx, AccessOutcome::Ignored);
     cold.jump(HostCondition::Equal, ignored);
-    raise(cold, refuseAccess, ecx, SysRegEncoding::fromKey(key).syndrome(rt.number(), isRead));
+    raise(cold, refuseAccess, ecx, trapSyndrome);
 }
 
 void Compiler::systemRegisterReadCheck(Reg rt, std::uint32_t key, CGLabel &end, std::uint32_t, std::uint32_t)
 {
-    handleOutcome(ruvel().emitSpecialRegisterReadCheck(code, key), key, rt, true, end);
+    handleOutcome(ruvel().emitSpecialRegisterReadCheck(code, key), accessSyndrome(key, rt, true), end);
 }
 
 void Compiler::systemRegisterWriteCheck(Reg rt, std::uint32_t key, CGLabel &end, std::uint32_t, std::uint32_t)
 {
-    handleOutcome(ruvel().emitSpecialRegisterWriteCheck(code, key), key, rt, false, end);
+    handleOutcome(ruvel().emitSpecialRegisterWriteCheck(code, key), accessSyndrome(key, rt, false), end);
 }
 
 void Compiler::systemRegisterRead(Reg rt, std::uint32_t key)
@@ -266,7 +271,7 @@ void Compiler::systemRegisterRead(Reg rt, std::uint32_t key)
     storePosition(code, currentPc);
     const std::uint32_t outcomes = ruvel().emitSpecialRegisterRead(code, key);
     state.emitLoadSchedulerWords(code);
-    handleOutcome(outcomes, key, rt, true, ignored);
+    handleOutcome(outcomes, accessSyndrome(key, rt, true), ignored);
     store(rt, r12);
     code.bind(ignored);
 }
@@ -278,12 +283,30 @@ void Compiler::systemRegisterWrite(Reg rt, std::uint32_t key)
     load(r12, rt);
     const std::uint32_t outcomes = ruvel().emitSpecialRegisterWrite(code, key);
     state.emitLoadSchedulerWords(code);
-    handleOutcome(outcomes, key, rt, false, ignored);
+    handleOutcome(outcomes, accessSyndrome(key, rt, false), ignored);
     // Code may have been translated for the old value: the run loop sees to that.
     constexpr std::uint32_t changesContext = 1u << 31;
     if (outcomes & changesContext)
         checkInterrupted(nextPc());
     code.bind(ignored);
+}
+
+void Compiler::pstateDaifAccessCheck(std::uint32_t trapSyndrome)
+{
+    constexpr std::uint32_t daif = SysRegEncoding{3, 3, 4, 2, 1}.key();
+    CGLabel ignored;
+    handleOutcome(ruvel().emitSpecialRegisterWriteCheck(code, daif), trapSyndrome, ignored);
+    code.bind(ignored);
+}
+
+void Compiler::setPrivilegedAccessNever(bool value)
+{
+    pstateFieldWriteImmediate(std::uint64_t{value} << 22, 1u << 22, 0);
+}
+
+void Compiler::setUserAccessOverride(bool value)
+{
+    pstateFieldWriteImmediate(std::uint64_t{value} << 23, 1u << 23, 0);
 }
 
 void Compiler::pstateFieldWriteImmediate(std::uint64_t value, std::uint64_t mask, std::uint32_t)

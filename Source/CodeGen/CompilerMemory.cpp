@@ -4,14 +4,15 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 
-// Loads and stores. The data side writes the access itself: it takes the address in r12 and the value in rcx, or, for
-// several elements, the address of the core state's transfer buffer there.
+// Loads and stores. The data side writes the access itself: it takes the address in r12 and the value in rcx, or the
+// address of the core state's transfer buffer there.
 
 using namespace x64;
 
 namespace {
 
 constexpr std::uint32_t signExtends = 4;
+constexpr std::uint32_t longInstruction = 1u << 25;
 
 constexpr unsigned bytesOf(std::uint32_t size)
 {
@@ -22,8 +23,8 @@ constexpr unsigned bytesOf(std::uint32_t size)
 std::uint32_t abortSyndrome(std::uint32_t size, bool to64, bool ordered, Reg rt, bool writeback)
 {
     if (writeback || !(guest::isInClass(rt.id, guest::x0, 31) || rt.id == guest::zero))
-        return 1u << 25;
-    return 1u << 25 | 1u << 24 | (size & 3) << 22 | (size & signExtends ? 1u << 21 : 0) | rt.number() << 16 | to64 << 15 | ordered << 14;
+        return longInstruction;
+    return longInstruction | 1u << 24 | (size & 3) << 22 | (size & signExtends ? 1u << 21 : 0) | rt.number() << 16 | to64 << 15 | ordered << 14;
 }
 
 } // namespace
@@ -84,6 +85,26 @@ void Compiler::checkOrderedAlignment(const Access &access, bool isStore, CGLabel
     dataSide.emitAlignmentFault(cold, abort, (isStore ? 4 : 0) + access.unprivileged);
 }
 
+void Compiler::loadElementValue(HostRegister to, Reg from)
+{
+    if (guest::isVector(from.id))
+        state.emitLoadVectorHalf64(code, to, from.id, 0);
+    else
+        load(to, from);
+}
+
+// The value is zero-extended: it clears the rest of a vector register too.
+void Compiler::storeElementValue(Reg to, HostRegister from)
+{
+    if (!guest::isVector(to.id)) {
+        store(to, from);
+        return;
+    }
+    state.emitStoreQRegisterLow(code, to.id, from);
+    code.mov(from, 0);
+    state.emitStoreQRegisterHigh(code, to.id, from);
+}
+
 void Compiler::loadElement(const Access &access, Reg rt, const Address &address)
 {
     CGLabel abort;
@@ -98,13 +119,7 @@ void Compiler::loadElement(const Access &access, Reg rt, const Address &address)
         dataSide.emitLoad(bytes, code, abort, flags);
     if (access.size & signExtends)
         code.movsx(access.to64 ? rcx : ecx, rcx.as(bytes));
-    if (guest::isVector(rt.id)) {
-        state.emitStoreQRegisterLow(code, rt.id, rcx);
-        code.mov(ecx, 0);
-        state.emitStoreQRegisterHigh(code, rt.id, rcx);
-    } else {
-        store(rt, rcx);
-    }
+    storeElementValue(rt, rcx);
     finishAddress(address);
     abortAt(abort, abortSyndrome(access.size, access.to64, access.ordered, rt, address.writeback));
 }
@@ -117,10 +132,7 @@ void Compiler::storeElement(const Access &access, Reg rt, const Address &address
         checkOrderedAlignment(access, true, abort);
     const unsigned bytes = bytesOf(access.size);
     const std::uint32_t flags = access.ordered ? qx::AccessFlags::atomic : 0;
-    if (guest::isVector(rt.id))
-        state.emitLoadVectorHalf64(code, rcx, rt.id, 0);
-    else
-        load(rcx, rt);
+    loadElementValue(rcx, rt);
     if (access.unprivileged)
         dataSide.emitStoreUnprivileged(bytes, code, abort, flags);
     else
@@ -185,60 +197,86 @@ void Compiler::storeRegisterOffset64(std::uint32_t size, Reg rt, Reg rn, bool in
                  {.base = rn, .index = rm, .extend = extend, .amount = amount, .before = index, .writeback = writeback});
 }
 
-// --- Pairs and 128-bit registers, through the transfer buffer: nothing changes before the whole access has succeeded
+// --- Several registers, exclusive accesses and 128-bit registers, through the transfer buffer: nothing changes before the
+// whole access has succeeded.
 
-void Compiler::transferPair(bool isStore, std::uint32_t size, Reg rt, Reg rt2, Address address)
+void Compiler::transferElements(bool isStore, DataAccessKind kind, std::uint32_t size, std::initializer_list<Reg> registers,
+                                Address address)
 {
     const unsigned bytes = bytesOf(size);
-    std::byte *const buffer = state.transferBuffer;
-    const HostMemory elements[] = {variable(buffer).as(bytes), variable(buffer + bytes).as(bytes)};
-    const Reg registers[] = {rt, rt2};
+    const unsigned count = registers.size();
     const HostRegister value = rcx.as(bytes);
-    // A loaded value stays in its register even if that is the base.
-    if (!isStore && (rt == address.base || rt2 == address.base))
-        address.writeback = false;
+    std::byte *const buffer = state.transferBuffer;
+    HostMemory element = variable(buffer).as(bytes);
 
     CGLabel abort;
     formAddress(address);
     if (isStore) {
-        for (unsigned i = 0; i < 2; ++i) {
-            if (guest::isVector(registers[i].id))
-                state.emitLoadVectorHalf64(code, rcx, registers[i].id, 0);
-            else
-                load(value, registers[i]);
-            code.mov(elements[i], value);
+        for (Reg reg : registers) {
+            loadElementValue(rcx, reg);
+            code.mov(element, value);
+            element.displacement += bytes;
         }
         code.mov(rcx, buffer);
-        dataSide.emitWriteElements(bytes, 2, DataAccessKind::Normal, code, abort, 0);
+        dataSide.emitWriteElements(bytes, count, kind, code, abort, 0);
     } else {
         code.mov(rcx, buffer);
-        dataSide.emitReadElements(bytes, 2, DataAccessKind::Normal, code, abort, 0, false);
-        for (unsigned i = 0; i < 2; ++i) {
+        dataSide.emitReadElements(bytes, count, kind, code, abort, 0, false);
+        for (Reg reg : registers) {
             if (size & signExtends)
-                code.movsx(rcx, elements[i]);
+                code.movsx(rcx, element);
             else
-                code.mov(value, elements[i]);
-            if (guest::isVector(registers[i].id)) {
-                state.emitStoreQRegisterLow(code, registers[i].id, rcx);
-                code.mov(ecx, 0);
-                state.emitStoreQRegisterHigh(code, registers[i].id, rcx);
-            } else {
-                store(registers[i], rcx);
-            }
+                code.movzx(rcx, element);
+            storeElementValue(reg, rcx);
+            element.displacement += bytes;
+            // A loaded value stays in its register even if that is the base.
+            if (reg == address.base)
+                address.writeback = false;
         }
     }
     finishAddress(address);
-    abortAt(abort, 1u << 25);
+    abortAt(abort, longInstruction);
 }
 
 void Compiler::loadPair64(std::uint32_t size, Reg rt, Reg rt2, Reg rn, bool index, std::int32_t offset, bool writeback, bool)
 {
-    transferPair(false, size, rt, rt2, {.base = rn, .offset = offset, .before = index, .writeback = writeback});
+    transferElements(false, DataAccessKind::Normal, size, {rt, rt2},
+                     {.base = rn, .offset = offset, .before = index, .writeback = writeback});
 }
 
 void Compiler::storePair64(std::uint32_t size, Reg rt, Reg rt2, Reg rn, bool index, std::int32_t offset, bool writeback, bool)
 {
-    transferPair(true, size, rt, rt2, {.base = rn, .offset = offset, .before = index, .writeback = writeback});
+    transferElements(true, DataAccessKind::Normal, size, {rt, rt2},
+                     {.base = rn, .offset = offset, .before = index, .writeback = writeback});
+}
+
+void Compiler::loadExclusive64(std::uint32_t size, Reg rt, Reg rn, bool)
+{
+    transferElements(false, DataAccessKind::Exclusive, size, {rt}, {.base = rn});
+}
+
+void Compiler::loadExclusivePair64(std::uint32_t size, Reg rt, Reg rt2, Reg rn, bool)
+{
+    transferElements(false, DataAccessKind::Exclusive, size, {rt, rt2}, {.base = rn});
+}
+
+// 1: stored, 2: not stored
+void Compiler::storeExclusiveStatus(Reg status)
+{
+    code.lea(ecx, memory(rax, -1));
+    store(status, ecx);
+}
+
+void Compiler::storeExclusive64(std::uint32_t size, Reg status, Reg rt, Reg rn, bool)
+{
+    transferElements(true, DataAccessKind::Exclusive, size, {rt}, {.base = rn});
+    storeExclusiveStatus(status);
+}
+
+void Compiler::storeExclusivePair64(std::uint32_t size, Reg status, Reg rt, Reg rt2, Reg rn, bool)
+{
+    transferElements(true, DataAccessKind::Exclusive, size, {rt, rt2}, {.base = rn});
+    storeExclusiveStatus(status);
 }
 
 void Compiler::transferVectors(bool isStore, std::initializer_list<Reg> registers, const Address &address)
@@ -268,7 +306,7 @@ void Compiler::transferVectors(bool isStore, std::initializer_list<Reg> register
         }
     }
     finishAddress(address);
-    abortAt(abort, 1u << 25);
+    abortAt(abort, longInstruction);
 }
 
 void Compiler::loadQImmediate(Reg qt, Reg rn, bool index, std::int32_t offset, bool writeback)

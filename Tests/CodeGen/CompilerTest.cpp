@@ -1,5 +1,7 @@
 #include "CodeGen/GuestMachine.h"
 
+#include "Core/SystemRegisters/SystemRegister.h"
+
 #include <gtest/gtest.h>
 
 namespace {
@@ -228,6 +230,44 @@ TEST(Compiler, WritesTheAddressBack)
     EXPECT_EQ(machine.x(5), 0x11u);
     EXPECT_EQ(machine.x(6), 0xffffffff'80000000);
     EXPECT_EQ(machine.x(1), GuestMemory::base + 48);
+}
+
+TEST(Compiler, ExclusiveStoresReportTheirSuccess)
+{
+    for (std::uint32_t status : {1u, 2u}) {
+        GuestMachine machine({
+            [](C &c) { c.storeExclusivePair64(2, x(3), x(0), x(2), x(1), false); },
+            [](C &c) { c.loadExclusive64(3, x(4), x(1), false); },
+        });
+        machine.memory.exclusiveStatus = status;
+        machine.x(0) = 0x1'00000005;
+        machine.x(1) = GuestMemory::base;
+        machine.x(2) = 6;
+        machine.x(3) = ~0ull;
+        machine.run();
+        EXPECT_EQ(machine.x(3), status - 1);
+        EXPECT_EQ(machine.x(4), 0x6'00000005u);
+    }
+}
+
+TEST(Compiler, MovesSystemRegisters)
+{
+    constexpr std::uint32_t nzcv = SysRegEncoding{3, 3, 4, 2, 0}.key(), currentEL = SysRegEncoding{3, 0, 4, 2, 2}.key();
+    GuestMachine machine({
+        [=](C &c) { c.systemRegisterRead(x(0), currentEL); },
+        [=](C &c) { c.systemRegisterWrite(x(1), nzcv); },
+        [=](C &c) { c.systemRegisterRead(x(2), nzcv); },
+        [=](C &c) {
+            CGLabel end;
+            c.systemRegisterWriteCheck(x(1), currentEL, end, 0, 0);
+            c.placeLabel(end);
+        },
+    });
+    machine.x(1) = 0xffffffff'90000000;
+    machine.run();
+    EXPECT_EQ(machine.x(0), 4u);
+    EXPECT_EQ(machine.x(2), 0x90000000u);
+    EXPECT_EQ(machine.core.state.readElr(1), GuestMachine::start + 12); // nobody may write that one
 }
 
 TEST(Compiler, MovesVectorRegistersWhole)

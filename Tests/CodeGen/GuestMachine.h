@@ -14,7 +14,7 @@ class GuestMemory final : public MemoryAccessInterface {
 public:
     static constexpr std::uint64_t base = 0x1000;
     std::uint8_t bytes[256] = {};
-    std::uint64_t faultAddress = 0;
+    std::uint32_t exclusiveStatus = 1;
 
     template <class Value>
     Value read(std::uint64_t address) const
@@ -46,7 +46,12 @@ public:
     void emitLoadUnprivileged(std::uint32_t size, CodeGen &code, CGLabel &abort, std::uint32_t flags) override { emitLoad(size, code, abort, flags); }
     void emitStoreUnprivileged(std::uint32_t size, CodeGen &code, CGLabel &abort, std::uint32_t flags) override { emitStore(size, code, abort, flags); }
     void emitReadElements(std::uint32_t size, std::uint32_t count, DataAccessKind, CodeGen &code, CGLabel &abort, std::uint32_t, bool) override { emitAccess(false, size * count, code, abort); }
-    void emitWriteElements(std::uint32_t size, std::uint32_t count, DataAccessKind, CodeGen &code, CGLabel &abort, std::uint32_t) override { emitAccess(true, size * count, code, abort); }
+    void emitWriteElements(std::uint32_t size, std::uint32_t count, DataAccessKind kind, CodeGen &code, CGLabel &abort, std::uint32_t) override
+    {
+        emitAccess(true, size * count, code, abort);
+        if (kind == DataAccessKind::Exclusive)
+            code.mov(x64::eax, variable(&exclusiveStatus));
+    }
     void emitLoadAlignmentCheck(std::uint32_t, CodeGen &, CGLabel &) override {}
     void emitStoreAlignmentCheck(std::uint32_t, CodeGen &, CGLabel &) override {}
     void emitAlignmentFault(CodeGen &code, CGLabel &abort, std::uint32_t) override { code.jump(abort); }
@@ -64,10 +69,8 @@ private:
     }
     std::uint32_t access(std::uint64_t address, void *data, std::uint32_t size, bool isStore)
     {
-        if (address < base || address + size > base + sizeof bytes) {
-            faultAddress = address;
+        if (address < base || address + size > base + sizeof bytes)
             return 0;
-        }
         if (isStore)
             std::memcpy(bytes + (address - base), data, size);
         else

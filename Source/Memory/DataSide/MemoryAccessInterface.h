@@ -38,7 +38,7 @@ public:
     virtual void emitStoreUnprivileged(std::uint32_t size, CodeGen &, CGLabel &abort, std::uint32_t attributes) = 0;
 
     // --- Several elements, to or from host memory that rcx points to. With copyOnFault the elements before a failed one
-    // have been read.
+    // have been read. An exclusive store leaves 1 in eax when it was performed and 2 when it wasn't.
     virtual void emitReadElements(std::uint32_t size, std::uint32_t count, DataAccessKind, CodeGen &, CGLabel &abort,
                                   std::uint32_t attributes, bool copyOnFault) = 0;
     virtual void emitWriteElements(std::uint32_t size, std::uint32_t count, DataAccessKind, CodeGen &, CGLabel &abort,
