@@ -3,14 +3,16 @@
 #include "Bus/PageEntry.h"
 
 #include <cstdint>
+#include <deque>
 #include <memory>
+#include <vector>
 
 class CodeGen;
 
 namespace qx {
 
 // The page table of a mapped bus master for one direction: a radix tree with page entries as leaves. Parts of the address
-// space that hold nothing lead through shared empty tables to an unresolved entry, so that a walk needs no test.
+// space that hold nothing lead through shared empty tables to an unused entry, so that a walk needs no test.
 template <class A, class Access>
 class AddressMap {
 public:
@@ -21,20 +23,26 @@ public:
     AddressMap(const AddressMap &) = delete;
     AddressMap &operator=(const AddressMap &) = delete;
 
-    // The entry of the page that the address lies in. One without a handler may be shared: it isn't written to.
+    // The entry of the page that the address lies in. An unused one may be shared: it isn't written to.
     Entry &lookup(A address) const;
-    // An entry of this map's own, to be resolved. Takes a reference, which releaseEntry gives back when the page's
-    // handler goes; the tables live as long as they have one. The least recently made table is reused when there are
-    // many: its pages' handlers are told to leave.
+    // An entry to write to. Beyond a fixed number of leaf tables the oldest is reused, and its pages end.
     Entry &getOrCreateEntry(A address);
-    void releaseEntry(A address);
 
-    // See MappedBusMaster.
+    // Writes the walk: the address in r12, the entry's address out in rcx; r8, rsi and the flags are lost.
     void emitLookup(CodeGen &code) const;
 
 private:
-    struct Tables;
-    std::unique_ptr<Tables> tables;
+    struct Leaf {
+        std::unique_ptr<Entry[]> entries;
+        void **slot; // that leads to it
+    };
+
+    void takeLeaf(void **slot);
+    static void endPages(Entry *entries);
+
+    std::unique_ptr<void *[]> top;
+    std::vector<std::unique_ptr<void *[]>> tables;
+    std::deque<Leaf> leaves; // the oldest first
 };
 
 extern template class AddressMap<std::uint32_t, AccessRead>;

@@ -1,7 +1,10 @@
 #include "Bus/BusSlave.h"
 
+#include "Framework/ComponentWithSchedulerAccess.h"
+#include "Framework/Scheduler.h"
 #include "Platform/Memory.h"
 
+#include <cmath>
 #include <cstring>
 #include <new>
 
@@ -48,6 +51,16 @@ BusSlave::BusSlave(const std::string &instanceName, kq::SimulationContext *conte
     }>(this);
     c.provideReadWriteStorage.addBehaviour<[](BusSlave *slave, std::uint64_t start, std::uint64_t end, std::uint8_t *storage) {
         slave->provideStorage(start, end, storage, storage);
+    }>(this);
+    c.provideReadStorageEx.addBehaviour<[](BusSlave *slave, std::uint64_t start, std::uint64_t end, const std::uint8_t *storage, double latency) {
+        slave->provideStorage(start, end, storage, nullptr, latency);
+    }>(this);
+    c.provideWriteStorageEx.addBehaviour<[](BusSlave *slave, std::uint64_t start, std::uint64_t end, std::uint8_t *storage, double latency) {
+        slave->provideStorage(start, end, nullptr, storage, 0, latency);
+    }>(this);
+    c.provideReadWriteStorageEx.addBehaviour<[](BusSlave *slave, std::uint64_t start, std::uint64_t end, std::uint8_t *storage,
+                                                double readLatency, double writeLatency) {
+        slave->provideStorage(start, end, storage, storage, readLatency, writeLatency);
     }>(this);
 
     reset.setValue.addBehaviour<[](BusSlave *slave, kq::Signal::State state) {
@@ -125,14 +138,23 @@ void BusSlave::setAccess(std::uint64_t start, std::uint64_t end, accessType type
     });
 }
 
-void BusSlave::provideStorage(std::uint64_t start, std::uint64_t end, const std::uint8_t *readStorage, std::uint8_t *writeStorage)
+void BusSlave::provideStorage(std::uint64_t start, std::uint64_t end, const std::uint8_t *readStorage, std::uint8_t *writeStorage,
+                              double readLatency, double writeLatency)
 {
     const AddressRange range = rangeTo(start, end);
-    regions.set(range, {start, readStorage, writeStorage});
+    regions.set(range, {start, readStorage, writeStorage, ticks(readLatency), ticks(writeLatency)});
     forEachPage(range, [&](MemoryPage &page) {
         page.applyMaps();
         page.revokeGrants(range);
     });
+}
+
+std::uint64_t BusSlave::ticks(double seconds) const
+{
+    if (seconds == 0)
+        return 0;
+    auto *scheduler = kq::getSchedulerInterface(getSimulationContext(), "BusSlave", getHierarchicalName());
+    return scheduler ? static_cast<std::uint64_t>(std::llround(seconds / scheduler->secondsPerTick())) : 0;
 }
 
 const std::uint8_t *BusSlave::getReadStorage(std::uint64_t address, std::uint64_t *limit)

@@ -46,7 +46,10 @@ private:
     std::uint32_t getRegionIterHandle();
     bool getNextRegionInfo(std::uint32_t handle, QXBusSlaveRegionInfo *info);
     void closeRegionIterHandle(std::uint32_t handle);
-    void provideStorage(std::uint64_t start, std::uint64_t end, const std::uint8_t *readStorage, std::uint8_t *writeStorage);
+    // The latencies are seconds for each byte.
+    void provideStorage(std::uint64_t start, std::uint64_t end, const std::uint8_t *readStorage, std::uint8_t *writeStorage,
+                        double readLatency = 0, double writeLatency = 0);
+    std::uint64_t ticks(double seconds) const;
     void configure(const slave_config_t *newConfig) { config = *newConfig; }
     void revokePrefetch(AddressRange range);
     void resetRoutes();

@@ -3,6 +3,7 @@
 #include "Bus/AddressMap.h"
 
 #include <cstdint>
+#include <type_traits>
 
 class CodeGen;
 
@@ -10,6 +11,7 @@ namespace qx {
 
 class ChannelBusMaster;
 class MemoryCoreCallbackInterface;
+class MemoryMapping;
 
 // An access that reaches into the next page, for the owner to judge.
 struct PageCrossingRequest {
@@ -64,12 +66,14 @@ public:
         ~Owner() = default;
     };
 
-    MappedBusMaster(Owner &owner, ChannelBusMaster &channelBusMaster);
+    MappedBusMaster(Owner &owner, ChannelBusMaster &bus);
     MappedBusMaster(const MappedBusMaster &) = delete;
     MappedBusMaster &operator=(const MappedBusMaster &) = delete;
 
+    // Count elements of 2^log2Size bytes.
     PageAccessStatus read(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
     PageAccessStatus write(A address, const void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
+    // The same at an address that isn't aligned.
     PageAccessStatus readUnaligned(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
     PageAccessStatus writeUnaligned(A address, const void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
 
@@ -77,25 +81,38 @@ public:
     std::uint8_t *getReadHostPage(A address, std::uint32_t flags);
     std::uint8_t *getWriteHostPage(A address, std::uint32_t flags);
 
-    // The mapping behind an address, from the page's own entry; resolves the page when needed.
-    MemoryMapping *getReadMapping(A address);
-    MemoryMapping *getWriteMapping(A address);
+    // The mapping that governs an address; an invalid one when it doesn't translate.
+    MemoryMapping &getReadMapping(A address);
+    MemoryMapping &getWriteMapping(A address);
 
-    // Write the walk of the read or write page table: the guest address in r12, the entry's address out in rcx;
-    // r8 and rsi are lost.
+    // Write the walk of a page table into translated code; see AddressMap.
     void emitReadLookup(CodeGen &code) const { readPages.emitLookup(code); }
     void emitWriteLookup(CodeGen &code) const { writePages.emitLookup(code); }
 
+    // For accesses that look at the page entry themselves.
+    template <class Access> PageEntry<A, Access> &lookup(A address) const
+    {
+        if constexpr (std::is_same_v<Access, AccessRead>)
+            return readPages.lookup(address);
+        else
+            return writePages.lookup(address);
+    }
     Owner &getOwner() const { return owner; }
-    AddressMap<A, AccessRead> &getReadPages() { return readPages; }
-    AddressMap<A, AccessWrite> &getWritePages() { return writePages; }
 
 private:
+    template <class Access> PageAccessStatus access(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
+    template <class Access> PageAccessStatus accessUnaligned(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
+    template <class Access> std::uint8_t *getHostPage(A address, std::uint32_t flags);
+
+    template <class Access> void copyDirectly(const PageEntry<A, Access> &entry, A address, void *data, std::uint32_t size) const;
+    template <class Access> PageState<A, Access> &getPage(A address);
+    template <class Access, class Operation> PageAccessStatus onPage(A address, Operation &&operation);
+
     Owner &owner;
-    ChannelBusMaster &channelBusMaster;
+    ChannelBusMaster &bus;
+    MemoryCoreCallbackInterface *const costSink;
     AddressMap<A, AccessRead> readPages;
     AddressMap<A, AccessWrite> writePages;
-    MemoryCoreCallbackInterface *const costSink;
 };
 
 extern template class MappedBusMaster<std::uint32_t>;

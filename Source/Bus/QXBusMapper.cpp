@@ -50,7 +50,7 @@ QXBusMapperControl::QXBusMapperControl()
 }
 
 QXBusMapper::QXBusMapper(const std::string &instanceName, kq::SimulationContext *context, std::uint32_t masterPortCount,
-                         const Parameters &parameters)
+                         const kq::ParameterMap &parameters)
     : Component(instanceName, context), masterPorts(masterPortCount), forwarder(slavePort)
 {
     publishPeerPort("qxbus_s", slavePort);
@@ -102,14 +102,12 @@ QXBusMapper::QXBusMapper(const std::string &instanceName, kq::SimulationContext 
     }
 }
 
-QXBusMapper::Handling QXBusMapper::readParameter(const Parameters &parameters, const char *name, std::initializer_list<Choice> choices)
+QXBusMapper::Handling QXBusMapper::readParameter(const kq::ParameterMap &parameters, const char *name, std::initializer_list<Choice> choices)
 {
-    const auto given = parameters.find(name);
-    if (given == parameters.end())
-        return choices.begin()->handling;
-    std::string text = std::string("Parameter '") + name + "' is an unknown value '" + given->second + "'\nAllowed values are:-\n";
+    const std::string given = parameters.getString(name, choices.begin()->value);
+    std::string text = std::string("Parameter '") + name + "' is an unknown value '" + given + "'\nAllowed values are:-\n";
     for (const Choice &choice : choices) {
-        if (given->second == choice.value)
+        if (given == choice.value)
             return choice.handling;
         text += std::string("    '") + choice.value + "'\n";
     }

@@ -4,11 +4,10 @@
 #include "Bus/LegacyTransactionForwarder.h"
 #include "Bus/QXBusMapperControl.h"
 #include "Framework/Component.h"
+#include "Framework/ParameterMap.h"
 #include "Framework/Signal.h"
 
 #include <deque>
-#include <map>
-#include <string>
 
 namespace qx {
 
@@ -16,13 +15,11 @@ namespace qx {
 // Without a controller everything goes to the first. "reset" is a signal.
 class QXBusMapper : public kq::Component {
 public:
-    using Parameters = std::map<std::string, std::string>;
-
     // With more than one master port they are published as an array. Parameters, each "forward" by default:
     //     handling_of_dvm_messages_from_upstream, handling_of_dvm_messages_from_downstream: or "terminate"
     //     handling_of_upstream_snoop_requests: or "terminate", or "handle" by the controller
     //     handling_of_upstream_busmapchanged: or "use_remapdecisiongroup", for buses that have loops
-    QXBusMapper(const std::string &instanceName, kq::SimulationContext *context, std::uint32_t masterPorts, const Parameters &parameters);
+    QXBusMapper(const std::string &instanceName, kq::SimulationContext *context, std::uint32_t masterPorts, const kq::ParameterMap &parameters);
 
 private:
     enum class Handling { Forward, Terminate, Handle, UseDecisionGroup };
@@ -30,7 +27,7 @@ private:
         const char *value;
         Handling handling;
     };
-    Handling readParameter(const Parameters &parameters, const char *name, std::initializer_list<Choice> choices);
+    Handling readParameter(const kq::ParameterMap &parameters, const char *name, std::initializer_list<Choice> choices);
 
     template <class Access> Tx_Result access(DownstreamRequest<Access> *request);
     template <class Access> Tx_Result finish(DownstreamRequest<Access> &request, Tx_Result result);

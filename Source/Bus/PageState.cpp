@@ -1,0 +1,317 @@
+#include "Bus/PageState.h"
+
+#include "Memory/MemoryCoreCallbackInterface.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <type_traits>
+
+namespace qx {
+
+namespace {
+
+template <class Access>
+constexpr bool isRead = std::is_same_v<Access, AccessRead>;
+template <class Access>
+constexpr std::uint32_t accessKind = isRead<Access> ? ReadAccess : WriteAccess;
+
+// Accesses that are to check or to move allocation tags go to the bus.
+constexpr std::uint32_t tagFlags = 0x3000;
+
+// Log2 of the part of a page that a mapping holds for.
+unsigned granuleOf(const MemoryMapping &mapping, std::uint64_t address)
+{
+    return std::min(mapping.getPageSizeLog2(address), 12u);
+}
+
+} // namespace
+
+template <class A, class Access>
+PageState<A, Access>::PageState(PageEntry<A, Access> &entry, Owner &owner, ChannelBusMaster &bus, A address, MemoryMapping &mapping)
+    : entry(entry), owner(owner), bus(bus), costSink(owner.getCostSink()), granuleShift(granuleOf(mapping, address)),
+      records(std::make_unique<Record[]>(recordCount()))
+{
+    entry = {};
+    entry.page = this;
+    if (mapping.isValid())
+        bind(recordOf(address), address, mapping);
+}
+
+template <class A, class Access>
+PageState<A, Access>::~PageState()
+{
+    for (std::size_t i = 0; i < recordCount(); ++i) {
+        if (records[i].mapping)
+            records[i].mapping->removeObserver(this);
+        detach(records[i]);
+    }
+    entry = {};
+}
+
+// The bound mapping while it is valid, else a new one. One that fails, or whose granule isn't the page's, isn't kept.
+template <class A, class Access>
+MemoryMapping &PageState<A, Access>::mappingFor(Record &record, A address)
+{
+    if (record.mapping && record.mapping->isValid())
+        return *record.mapping;
+    MemoryMapping &mapping = *owner.getMapping(address, accessKind<Access>);
+    if (mapping.isValid() && granuleOf(mapping, address) == granuleShift)
+        bind(record, address, mapping);
+    return mapping;
+}
+
+template <class A, class Access>
+void PageState<A, Access>::bind(Record &record, A address, MemoryMapping &mapping)
+{
+    if (record.mapping == &mapping)
+        return;
+    mapping.addObserver(this);
+    if (record.mapping) {
+        record.mapping->removeObserver(this);
+        const std::uint32_t first = (address & 0xfff) & ~(granuleSize() - 1);
+        invalidateRange(first, first + granuleSize() - 1);
+    }
+    record.mapping = &mapping;
+
+    const MemoryAttributes &attributes = *mapping.getTransactionAttributes(accessKind<Access>);
+    const std::uint64_t busAddress = mapping.getOutputAddress(address & ~A{granuleSize() - 1});
+    if (record.channel && (attributes != record.attributes || busAddress != record.busAddress))
+        detach(record);
+    record.attributes = attributes;
+    record.busAddress = busAddress;
+}
+
+template <class A, class Access>
+void PageState<A, Access>::attach(Record &record, Channel<Access> &channel)
+{
+    record.channel = &channel;
+    channel.observers.append(this);
+    channel.masterObservers.append(this);
+}
+
+template <class A, class Access>
+void PageState<A, Access>::detach(Record &record)
+{
+    if (!record.channel)
+        return;
+    record.channel->observers.remove(this);
+    record.channel->masterObservers.remove(this);
+    record.channel = nullptr;
+}
+
+template <class A, class Access>
+bool PageState<A, Access>::copyDirectly(A address, void *data, std::uint32_t size)
+{
+    std::uint64_t cost = 0;
+    auto *cursor = static_cast<std::uint8_t *>(data);
+    const bool done = size != 0 && direct.forRange(address & 0xfff, size, [&](std::uint8_t *host, std::uint32_t piece, std::uint32_t costPerByte) {
+        if constexpr (isRead<Access>)
+            std::memcpy(cursor, host, piece);
+        else
+            std::memcpy(host, cursor, piece);
+        cursor += piece;
+        cost += std::uint64_t{costPerByte} * piece;
+    });
+    if (done && cost != 0)
+        costSink->consumeTicks(cost);
+    return done;
+}
+
+template <class A, class Access>
+PageAccessStatus PageState<A, Access>::access(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags)
+{
+    if (!(flags & (tagFlags | AccessFlags::nonFaulting)) && copyDirectly(address, data, count << log2Size))
+        return PageAccessOk;
+    return accessPieces(address, data, log2Size, count, flags);
+}
+
+template <class A, class Access>
+PageAccessStatus PageState<A, Access>::accessUnaligned(A address, void *data, std::uint32_t count, std::uint32_t flags)
+{
+    return accessPieces(address, data, 0, count, flags | AccessFlags::unaligned);
+}
+
+template <class A, class Access>
+PageAccessStatus PageState<A, Access>::accessPieces(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags)
+{
+    for (;;) {
+        const std::uint32_t inGranule = granuleSize() - (address & (granuleSize() - 1));
+        const std::uint32_t piece = std::min(count, inGranule >> log2Size);
+        const PageAccessStatus status = accessPiece(address, data, log2Size, piece, flags);
+        count -= piece;
+        if (count == 0 || status != PageAccessOk)
+            return status;
+        address += piece << log2Size;
+        data = static_cast<std::uint8_t *>(data) + (piece << log2Size);
+    }
+}
+
+// An access inside one granule.
+template <class A, class Access>
+PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags)
+{
+    Record &record = recordOf(address);
+    MemoryMapping &mapping = mappingFor(record, address);
+    const bool isValid = mapping.isValid();
+    if (isValid && record.mapping != &mapping)
+        return PageAccessRefresh; // another granule
+
+    std::uint64_t stopAddress = address;
+    const AccessCheck check = mapping.checkAccess(address, accessKind<Access>, log2Size, stopAddress, count, flags);
+    if (check == AccessCheck::Retry)
+        return PageAccessRefresh;
+    const bool stopped = check == AccessCheck::Stopped || check == AccessCheck::StoppedByEntry;
+    if (stopped || check == AccessCheck::StoreExclusiveFails) {
+        if (!isValid)
+            mapping.release();
+        // The elements before the one that failed are still accessed.
+        count = static_cast<std::uint32_t>(stopAddress - address) >> log2Size;
+        if (!isValid || count == 0)
+            return stopped ? PageAccessAborted : PageAccessExclusiveFailed;
+    }
+
+    // No bus is wider than 8 bytes.
+    constexpr std::uint32_t widestBeat = 3;
+    TransactionRecord transaction;
+    transaction.data = static_cast<std::uint8_t *>(data);
+    transaction.log2Size = std::min(log2Size, widestBeat);
+    transaction.count = count << (log2Size - transaction.log2Size);
+    std::array<std::uint8_t, 0x1000> responses;
+    transaction.beatResponses = responses.data();
+    std::memset(responses.data(), 0, transaction.count);
+    transaction.allowDMI = !mapping.isExclusive();
+    const std::uint64_t busAddress = record.busAddress + (address & (granuleSize() - 1));
+    Tx_Result result = send(record, busAddress, transaction);
+    if (result == Tx_Result::ResetOccurred)
+        result = send(record, busAddress, transaction);
+
+    // The mapping may have gone meanwhile.
+    if (stopped)
+        return PageAccessAborted;
+    if (check == AccessCheck::StoreExclusiveFails)
+        return PageAccessExclusiveFailed;
+    if (result == Tx_Result::Ok) {
+        if (check != AccessCheck::CheckAfterTransfer)
+            return PageAccessOk;
+        const AccessCheck after = mappingFor(record, address).checkWatchpoints(data, address, accessKind<Access>, log2Size, count);
+        return after == AccessCheck::Stopped ? PageAccessAborted
+               : after == AccessCheck::StoreExclusiveFails ? PageAccessExclusiveFailed : PageAccessOk;
+    }
+    if (flags & AccessFlags::nonFaulting)
+        return PageAccessAborted;
+    const std::size_t served = std::find_if(responses.begin(), responses.begin() + transaction.count, [](std::uint8_t response) {
+                                   return response != static_cast<std::uint8_t>(Tx_Result::Ok);
+                               }) - responses.begin();
+    if (result != Tx_Result::ExclusiveAbort && transaction.count > 1)
+        address += static_cast<A>(served << transaction.log2Size);
+    MemoryMapping &reporter = mappingFor(record, address);
+    if (reporter.handleBusResponse(address, accessKind<Access>, static_cast<std::uint32_t>(result)))
+        return PageAccessAborted;
+    if (result == Tx_Result::ExclusiveAbort)
+        return PageAccessExclusiveFailed;
+    if constexpr (isRead<Access>) {
+        // The abort comes later, if at all.
+        const std::uint64_t fill = reporter.getAbortFillData();
+        for (std::size_t beat = served; beat < transaction.count; ++beat)
+            std::memcpy(transaction.data + (beat << transaction.log2Size), &fill, transaction.beatSize());
+    }
+    return PageAccessOk;
+}
+
+template <class A, class Access>
+Tx_Result PageState<A, Access>::send(Record &record, std::uint64_t busAddress, TransactionRecord &transaction)
+{
+    if (costSink)
+        costSink->beforeBusAccess(record.attributes, transaction.elapsedTicks);
+    Tx_Result result;
+    if (record.channel) {
+        result = record.channel->request(busAddress, transaction);
+    } else {
+        const auto answer = bus.channels<Access>().acquire(busAddress, transaction, record.attributes);
+        result = answer.result;
+        const AddressRange granule{record.busAddress, record.busAddress + granuleSize() - 1};
+        if (answer.channel && !record.channel && record.mapping && answer.channel->getRange().contains(granule))
+            attach(record, *answer.channel);
+    }
+    if (costSink)
+        costSink->afterBusAccess(transaction.elapsedTicks);
+    if (result == Tx_Result::Ok && record.channel && record.mapping)
+        install(record, busAddress, transaction);
+    return result;
+}
+
+// Later accesses go to host memory, as far as the answer, the mapping and the granule allow.
+template <class A, class Access>
+void PageState<A, Access>::install(Record &record, std::uint64_t busAddress, const TransactionRecord &answer)
+{
+    const std::uint32_t log2Block = std::min(record.mapping->getDirectAccessGranuleLog2(), granuleShift);
+    const std::uint64_t blockMask = (std::uint64_t{1} << log2Block) - 1;
+    TransactionRecord grant = answer;
+    grant.clipGrant({busAddress & ~blockMask, busAddress | blockMask});
+    std::uint8_t *host = grant.hostFor<Access>();
+    if (log2Block == 0 || !host)
+        return;
+
+    const std::uint64_t latency = isRead<Access> ? grant.readLatency : grant.writeLatency;
+    const auto cost = static_cast<std::uint32_t>(costSink ? costSink->clampTime(latency) : 0);
+    const std::uint32_t first = grant.granted.lo & 0xfff, last = grant.granted.hi & 0xfff;
+    if (last - first != 0xfff) {
+        direct.fillRange({first, last, host, cost});
+        return;
+    }
+    entry.hostPage = host;
+    entry.costPerByte = cost;
+    entry.allowsUnaligned = (record.attributes.attributes & MemoryAttributes::OuterMask) > MemoryAttributes::OuterDevice;
+}
+
+template <class A, class Access>
+void PageState<A, Access>::invalidateRange(std::uint32_t first, std::uint32_t last)
+{
+    entry.hostPage = nullptr;
+    entry.costPerByte = 0;
+    direct.clearRange(first, last);
+}
+
+template <class A, class Access>
+void PageState<A, Access>::mappingInvalidated(MemoryMapping *mapping)
+{
+    // One call for each record that is bound to it.
+    for (std::size_t i = 0; i < recordCount(); ++i) {
+        if (records[i].mapping != mapping)
+            continue;
+        records[i].mapping = nullptr;
+        invalidateRange(i << granuleShift, ((i + 1) << granuleShift) - 1);
+        return;
+    }
+}
+
+template <class A, class Access>
+void PageState<A, Access>::channelRevoked(Channel<Access> &channel)
+{
+    for (std::size_t i = 0; i < recordCount(); ++i) {
+        if (records[i].channel != &channel)
+            continue;
+        detach(records[i]);
+        invalidateRange(i << granuleShift, ((i + 1) << granuleShift) - 1);
+        return;
+    }
+}
+
+template <class A, class Access>
+void PageState<A, Access>::invalidate(const AddressRange &range)
+{
+    for (std::size_t i = 0; i < recordCount(); ++i) {
+        const std::uint64_t base = records[i].busAddress;
+        const AddressRange part = range.intersect({base, base + granuleSize() - 1});
+        if (!part.empty())
+            invalidateRange((i << granuleShift) + (part.lo - base), (i << granuleShift) + (part.hi - base));
+    }
+}
+
+template class PageState<std::uint32_t, AccessRead>;
+template class PageState<std::uint32_t, AccessWrite>;
+template class PageState<std::uint64_t, AccessRead>;
+template class PageState<std::uint64_t, AccessWrite>;
+
+} // namespace qx

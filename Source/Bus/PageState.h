@@ -1,0 +1,79 @@
+#pragma once
+
+#include "Bus/ChannelBusMaster.h"
+#include "Bus/MappedBusMaster.h"
+#include "Bus/MemoryMapping.h"
+#include "Bus/PageDmiTable.h"
+
+#include <cstdint>
+#include <memory>
+
+namespace qx {
+
+// What stands behind a page entry that has been used. It makes the accesses that can't go straight to host memory: checks
+// them with the page's mapping, sends them to the bus, and installs the direct access that comes back. Whatever that rests
+// on is observed, and direct access ends with it.
+//
+// A page whose mappings change at a granule below 4 KiB has a channel record for each; no element crosses one.
+template <class A, class Access>
+class PageState final : MemoryMapping::Observer, Channel<Access>::Observer, BusMasterObserver {
+public:
+    using Owner = typename MappedBusMaster<A>::Owner;
+
+    PageState(PageEntry<A, Access> &entry, Owner &owner, ChannelBusMaster &bus, A address, MemoryMapping &mapping);
+    // Leaves the entry unused.
+    ~PageState() override;
+
+    // Count elements of 2^log2Size bytes, all in this page, at an address aligned to their size. With count 0 the page
+    // only finds out whether it can be accessed directly. After PageAccessRefresh it doesn't fit its address any more.
+    PageAccessStatus access(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
+    // Bytes at any address.
+    PageAccessStatus accessUnaligned(A address, void *data, std::uint32_t count, std::uint32_t flags);
+
+    // The mapping of an address of the page; an invalid one when it doesn't translate.
+    MemoryMapping &getMapping(A address) { return mappingFor(recordOf(address), address); }
+
+private:
+    struct Record {
+        MemoryMapping *mapping = nullptr;
+        MemoryAttributes attributes;       // of the mapping, for this direction
+        std::uint64_t busAddress = 0;      // where the granule lies
+        Channel<Access> *channel = nullptr; // the route that covers all of it
+    };
+
+    std::uint32_t granuleSize() const { return 1u << granuleShift; }
+    std::size_t recordCount() const { return std::size_t{1} << (12 - granuleShift); }
+    Record &recordOf(A address) { return records[(address & 0xfff) >> granuleShift]; }
+
+    MemoryMapping &mappingFor(Record &record, A address);
+    void bind(Record &record, A address, MemoryMapping &mapping);
+    void attach(Record &record, Channel<Access> &channel);
+    void detach(Record &record);
+
+    bool copyDirectly(A address, void *data, std::uint32_t size);
+    PageAccessStatus accessPieces(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
+    PageAccessStatus accessPiece(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
+    Tx_Result send(Record &record, std::uint64_t busAddress, TransactionRecord &transaction);
+    void install(Record &record, std::uint64_t busAddress, const TransactionRecord &answer);
+    void invalidateRange(std::uint32_t first, std::uint32_t last);
+
+    void mappingInvalidated(MemoryMapping *mapping) override;
+    void channelRevoked(Channel<Access> &channel) override;
+    void invalidate(const AddressRange &range) override;
+    void routeChanged(bool, bool, bool) override {}
+
+    PageEntry<A, Access> &entry;
+    Owner &owner;
+    ChannelBusMaster &bus;
+    MemoryCoreCallbackInterface *const costSink;
+    const unsigned granuleShift;
+    const std::unique_ptr<Record[]> records;
+    PageDmiTable direct; // of parts of the page; all of it is the entry's hostPage
+};
+
+extern template class PageState<std::uint32_t, AccessRead>;
+extern template class PageState<std::uint32_t, AccessWrite>;
+extern template class PageState<std::uint64_t, AccessRead>;
+extern template class PageState<std::uint64_t, AccessWrite>;
+
+} // namespace qx

@@ -1,0 +1,274 @@
+#include "Bus/CommonRAM.h"
+#include "Bus/MappedBusMaster.h"
+#include "Bus/MemoryMapping.h"
+#include "Bus/QXBusLogger.h"
+#include "CodeGen/Routine.h"
+#include "Memory/MemoryFaultInfo.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <map>
+
+using namespace qx;
+
+namespace {
+
+// A page, or a granule of it, at another place on the bus.
+struct TestMapping : MemoryMapping {
+    bool isValid() const override { return valid; }
+    std::uint64_t getOutputAddress(std::uint64_t address) const override { return address + distance; }
+    std::uint64_t getIntermediateAddress(std::uint64_t address) const override { return address; }
+    const MemoryAttributes *getTransactionAttributes(std::uint32_t) const override { return &attributes; }
+    std::uint32_t getPageSizeLog2(std::uint64_t) const override { return granule; }
+    std::uint32_t getDirectAccessGranuleLog2() const override { return directGranule; }
+    AccessCheck checkAccess(std::uint64_t address, std::uint32_t, std::uint32_t log2Size, std::uint64_t &stopAddress, std::uint32_t count,
+                            std::uint32_t flags) override
+    {
+        ++checks;
+        lastFlags = flags;
+        if (valid && address + (std::uint64_t{count} << log2Size) <= stop)
+            return answer;
+        stopAddress = valid ? std::max(stop, address) : address;
+        return AccessCheck::Stopped;
+    }
+    AccessCheck checkOperation(std::uint64_t, std::uint32_t, std::uint32_t) override { return AccessCheck::Proceed; }
+    std::uint32_t checkPolicyFault(std::uint64_t, std::uint32_t) override { return 0; }
+    bool handleBusResponse(std::uint64_t address, std::uint32_t, std::uint32_t status) override
+    {
+        failedAt = address;
+        return !abortsLater && status == static_cast<std::uint32_t>(Tx_Result::SlaveError);
+    }
+    std::uint64_t getAbortFillData() const override { return 0x1122334455667788; }
+    bool isExclusive() const override { return exclusive; }
+    void release() override {}
+
+    bool valid = true;
+    bool exclusive = false;
+    bool abortsLater = false;
+    std::uint64_t distance = 0;
+    std::uint32_t granule = 12;
+    std::uint32_t directGranule = 12;
+    std::uint64_t stop = ~std::uint64_t{0}; // the first address that may not be accessed
+    AccessCheck answer = AccessCheck::Proceed;
+    MemoryAttributes attributes{.attributes = 0xff};
+    int checks = 0;
+    std::uint32_t lastFlags = 0;
+    std::uint64_t failedAt = 0;
+};
+
+struct MappedBusMasterTest : testing::Test, MappedBusMaster<std::uint64_t>::Owner {
+    MappedBusMasterTest()
+    {
+        logger.findPort("qxbus_m").connectTo(ram.findPort("qxbus_s"));
+        port.connectTo(logger.findPort("qxbus_s"));
+    }
+
+    MemoryMapping *getMapping(std::uint64_t address, std::uint32_t) override
+    {
+        auto &mapping = mappings[address >> granule];
+        if (!mapping) {
+            mapping = std::make_unique<TestMapping>();
+            mapping->granule = granule;
+            mapping->directGranule = granule;
+        }
+        return mapping.get();
+    }
+    MemoryCoreCallbackInterface *getCostSink() override { return nullptr; }
+    bool mustRebuildPage() override { return rebuild; }
+    PageAccessStatus resolvePageCrossing(PageCrossingRequest &request, PageCrossingDecision &, std::uint32_t) override
+    {
+        crossing = request;
+        return PageAccessOk;
+    }
+
+    TestMapping &mappingOf(std::uint64_t address) { return static_cast<TestMapping &>(*getMapping(address, ReadAccess)); }
+    std::uint32_t read32(std::uint64_t address)
+    {
+        std::uint32_t value = 0;
+        EXPECT_EQ(master.read(address, &value, 2, 1, 0), PageAccessOk);
+        return value;
+    }
+    void write32(std::uint64_t address, std::uint32_t value) { EXPECT_EQ(master.write(address, &value, 2, 1, 0), PageAccessOk); }
+    std::uint8_t *memory(std::uint64_t address) { return ram.memoryControl.getWriteStorage(address, nullptr); }
+
+    CommonRAM ram{"ram", nullptr, 0x10000};
+    QXBusLogger logger{"ext_bus", nullptr};
+    Bus port;
+    unsigned granule = 12;
+    std::map<std::uint64_t, std::unique_ptr<TestMapping>> mappings;
+    bool rebuild = false;
+    PageCrossingRequest crossing{};
+    ChannelBusMaster channels{port, false};
+    MappedBusMaster<std::uint64_t> master{*this, channels};
+};
+
+TEST_F(MappedBusMasterTest, AStoredToPageKeepsItsHostPointerUntilItIsRevoked)
+{
+    write32(0x1000, 1);
+    const std::uint8_t *host = memory(0x1000);
+    for (int time = 0; time < 3; ++time) {
+        EXPECT_EQ(master.lookup<AccessWrite>(0x1004).hostPage, host);
+        write32(0x1004, time);
+        EXPECT_EQ(read32(0x1004), static_cast<std::uint32_t>(time));
+    }
+    EXPECT_EQ(mappingOf(0x1000).checks, 2) << "the first store and the first load";
+
+    ram.memoryControl.setAccess(0x1000, 0x2000, accessType::Write, accessMode::Ignore);
+    EXPECT_EQ(master.lookup<AccessWrite>(0x1000).hostPage, nullptr);
+    write32(0x1004, 9);
+    EXPECT_EQ(read32(0x1004), 2u);
+}
+
+TEST_F(MappedBusMasterTest, HostPointersGoWithTheirMapping)
+{
+    mappingOf(0x5000).distance = 0x2000;
+    write32(0x5000, 1);
+    EXPECT_EQ(*memory(0x7000), 1);
+    mappings.erase(5);
+    EXPECT_EQ(master.lookup<AccessWrite>(0x5000).hostPage, nullptr);
+    mappingOf(0x5000).distance = 0x3000;
+    write32(0x5000, 2);
+    EXPECT_EQ(*memory(0x7000), 1);
+    EXPECT_EQ(*memory(0x8000), 2);
+}
+
+TEST_F(MappedBusMasterTest, AnUntranslatedPageFaultsUntilItIsMapped)
+{
+    mappingOf(0x3000).valid = false;
+    std::uint32_t value = 5;
+    for (int time = 1; time <= 2; ++time) {
+        EXPECT_EQ(master.read(0x3000, &value, 2, 1, 0), PageAccessAborted);
+        EXPECT_EQ(mappingOf(0x3000).checks, time);
+    }
+    EXPECT_FALSE(master.getReadMapping(0x3000).isValid());
+    mappings.erase(3);
+    write32(0x3000, 6);
+    EXPECT_EQ(read32(0x3000), 6u);
+}
+
+TEST_F(MappedBusMasterTest, ElementsBeforeAForbiddenOneAreTransferred)
+{
+    mappingOf(0x1000).stop = 0x1008;
+    std::array<std::uint32_t, 4> data{1, 2, 3, 4};
+    EXPECT_EQ(master.write(0x1000, data.data(), 2, 4, 0), PageAccessAborted);
+    EXPECT_EQ(reinterpret_cast<std::uint32_t *>(memory(0x1000))[1], 2u);
+    EXPECT_EQ(reinterpret_cast<std::uint32_t *>(memory(0x1000))[2], 0xdfdfdfcfu);
+}
+
+TEST_F(MappedBusMasterTest, ABusErrorIsReportedAtItsElement)
+{
+    ram.memoryControl.setAccess(0x1808, 0x2000, accessType::ReadWrite, accessMode::Error);
+    std::array<std::uint32_t, 4> data{};
+    EXPECT_EQ(master.read(0x1800, data.data(), 2, 4, 0), PageAccessAborted);
+    EXPECT_EQ(mappingOf(0x1000).failedAt, 0x1808u);
+    mappingOf(0x1000).abortsLater = true;
+    EXPECT_EQ(master.read(0x1800, data.data(), 2, 4, 0), PageAccessOk);
+    EXPECT_EQ(data, (std::array<std::uint32_t, 4>{0xdfdfdfcf, 0xcfdfdfdf, 0x55667788, 0x55667788}));
+}
+
+TEST_F(MappedBusMasterTest, ExclusiveAccessesNeverGoToHostMemory)
+{
+    mappingOf(0x1000).exclusive = true;
+    write32(0x1000, 1);
+    EXPECT_EQ(master.lookup<AccessWrite>(0x1000).hostPage, nullptr);
+    mappingOf(0x1000).answer = AccessCheck::StoreExclusiveFails;
+    const std::uint32_t value = 2;
+    EXPECT_EQ(master.write(0x1000, &value, 2, 1, 0), PageAccessExclusiveFailed);
+}
+
+TEST_F(MappedBusMasterTest, AccessesGoOnInTheNextPage)
+{
+    std::array<std::uint64_t, 3> data{1, 2, 3}, back{};
+    EXPECT_EQ(master.write(0x1ff0, data.data(), 3, 3, 0), PageAccessOk);
+    EXPECT_EQ(crossing.overflowBytes, 8u);
+    EXPECT_EQ(*memory(0x2000), 3);
+
+    EXPECT_EQ(master.writeUnaligned(0x2ffd, data.data(), 3, 1, 0), PageAccessOk);
+    EXPECT_TRUE(crossing.unaligned);
+    EXPECT_EQ(crossing.overflowBytes, 5u);
+    EXPECT_EQ(mappingOf(0x3000).lastFlags, AccessFlags::unaligned);
+    EXPECT_EQ(master.readUnaligned(0x2ffd, back.data(), 3, 1, 0), PageAccessOk);
+    EXPECT_EQ(back[0], 1u);
+
+    crossing = {};
+    EXPECT_EQ(master.readUnaligned(0x1ff9, back.data(), 0, 7, 0), PageAccessOk);
+    EXPECT_TRUE(crossing.unaligned) << "an access that ends with its page is judged too";
+}
+
+TEST_F(MappedBusMasterTest, UnalignedAccessesToDevicesAreCheckedEachTime)
+{
+    for (const std::uint32_t attributes : {0x11u, 0x33u}) {
+        const std::uint64_t page = attributes << 8;
+        mappingOf(page).attributes.attributes = attributes;
+        read32(page);
+        std::uint32_t value;
+        const int before = mappingOf(page).checks;
+        EXPECT_EQ(master.readUnaligned(page + 1, &value, 2, 1, 0), PageAccessOk);
+        EXPECT_EQ(mappingOf(page).checks - before, attributes == 0x11 ? 1 : 0);
+    }
+}
+
+TEST_F(MappedBusMasterTest, SmallGranulesKeepTheirMappingsApart)
+{
+    granule = 10;
+    mappingOf(0x1000).distance = 0x4000;
+    std::array<std::uint32_t, 4> data{1, 2, 3, 4}, back{};
+    for (int time = 0; time < 2; ++time) {
+        EXPECT_EQ(master.write(0x13f8, data.data(), 2, 4, 0), PageAccessOk);
+        EXPECT_EQ(master.read(0x13f8, back.data(), 2, 4, 0), PageAccessOk);
+        EXPECT_EQ(back, data);
+        data[3] = 5;
+    }
+    EXPECT_EQ(*memory(0x53fc), 2);
+    EXPECT_EQ(*memory(0x1404), 5);
+    EXPECT_EQ(mappingOf(0x1400).checks, 2) << "the second time both granules are accessed directly";
+    EXPECT_EQ(master.lookup<AccessWrite>(0x1000).hostPage, nullptr);
+
+    // The page becomes one: its state is made anew.
+    mappings.clear();
+    granule = 12;
+    write32(0x1000, 1);
+    EXPECT_EQ(master.lookup<AccessWrite>(0x1000).hostPage, memory(0x1000));
+}
+
+TEST_F(MappedBusMasterTest, HostPagesAreFoundWithoutAnAccess)
+{
+    EXPECT_EQ(master.getWriteHostPage(0x2345, 0), memory(0x2000));
+    ram.memoryControl.setAccess(0x3000, 0x4000, accessType::ReadWrite, accessMode::Device);
+    EXPECT_EQ(master.getReadHostPage(0x3000, 0), nullptr);
+}
+
+TEST_F(MappedBusMasterTest, OldPagesGiveWayToNewOnes)
+{
+    mappings[0] = std::make_unique<TestMapping>();
+    write32(0x10, 1);
+    for (std::uint64_t i = 1; i <= 128; ++i) {
+        mappingOf(i << 24).distance = -(i << 24);
+        EXPECT_EQ(read32((i << 24) + 0x10), 1u);
+        write32((i << 24) + 0x10, 1);
+    }
+    EXPECT_EQ(master.lookup<AccessWrite>(0x10).page, nullptr);
+    write32(0x10, 2);
+    EXPECT_EQ(read32(0x10), 2u);
+}
+
+TEST_F(MappedBusMasterTest, TranslatedCodeFindsTheSameEntries)
+{
+    write32(0x1000, 1);
+    mappingOf(0x7654'3210'1000).distance = -0x7654'3210'0000;
+    write32(0x7654'3210'1000, 1);
+    Routine routine;
+    routine.code.push(x64::r12);
+    routine.code.push(x64::rsi);
+    routine.code.mov(x64::r12, x64::rcx);
+    master.emitWriteLookup(routine.code);
+    routine.code.mov(x64::rax, x64::rcx);
+    routine.code.pop(x64::rsi);
+    routine.code.pop(x64::r12);
+    routine.code.ret();
+    for (const std::uint64_t address : {0x1234ull, 0x7654'3210'1abcull, 0xffff'ffff'ffff'ffffull, 0x2000ull})
+        EXPECT_EQ(routine(address), reinterpret_cast<std::uint64_t>(&master.lookup<AccessWrite>(address))) << std::hex << address;
+}
+
+} // namespace
