@@ -222,6 +222,8 @@ public:
     bool hasCsdb = false;
     bool hasSelfHostedTraceExtension = false;
     bool hasSpeculativeStoreBypassBarrier = false;
+    bool hasSpeculationBarrier = false;
+    bool hasXs = false;                         // barriers and TLB maintenance that don't wait for slow devices
     bool isbEndsBlock = false;
     bool dsbIsSynchronising = false;
     bool waitSetsSynchronisingFlag = true;

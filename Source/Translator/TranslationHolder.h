@@ -1,6 +1,7 @@
 #pragma once
 
 #include "CodeGen/StreamAllocator.h"
+#include "Translator/Reg.h"
 
 #include <array>
 #include <bitset>
@@ -29,20 +30,21 @@ public:
     static constexpr std::size_t unitOf(std::uint64_t address) { return address % pageSize / unitSize; }
 
     std::uint64_t getPageBase() const { return pageBase; }
-    bool contains(std::uint64_t address) const { return pageOf(address) == pageBase; }
 
-    // Called by the code generator for each instruction. Without an entry the instruction has been dealt with, but runs
-    // only as part of the block around it or outside translated code.
-    void recordInstruction(std::uint64_t address, const std::uint8_t *entry)
+    // Called by the code generator for each instruction. One without an entry has been dealt with, but runs only as part
+    // of the block around it or outside translated code.
+    void recordEntry(std::uint64_t address, const std::uint8_t *code, bool isEntry, BranchTargetValidity)
     {
-        entries.code[unitOf(address)] = entry;
+        entries.code[unitOf(address)] = isEntry ? code : nullptr;
         translated.set(unitOf(address));
     }
-    bool isTranslated(std::uint64_t address) const { return contains(address) && translated[unitOf(address)]; }
-    // Code in the same page may jump there: all code of a page is given up at the same time.
-    const std::uint8_t *entryFor(std::uint64_t address) const
+    bool isTranslated(std::uint64_t address) const { return isInLine(address) && translated[unitOf(address)]; }
+
+    // Branches within a page can go straight to the code there: all code of a page is given up at the same time.
+    bool isInLine(std::uint64_t address) const { return pageOf(address) == pageBase; }
+    const std::uint8_t *entryAt(std::uint64_t address) const
     {
-        return contains(address) ? entries.code[unitOf(address)] : nullptr;
+        return isInLine(address) ? entries.code[unitOf(address)] : nullptr;
     }
 
     const Entries &getEntries() const { return entries; }

@@ -1,7 +1,16 @@
 #include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
 
+#include "Core/Unpredictable/QORv8UnpredictableDecodeModifier.h"
+
 #include <algorithm>
 #include <cmath>
+
+QORv8UnpredictablePolicy::QORv8UnpredictablePolicy(const QORv8UnpredictableConfiguration &configuration)
+    : config(configuration), decodeModifier(std::make_unique<QORv8UnpredictableDecodeModifier>(config))
+{
+}
+
+QORv8UnpredictablePolicy::~QORv8UnpredictablePolicy() = default;
 
 std::uint32_t QORv8UnpredictablePolicy::branchToUnalignedAddress(std::uint64_t)
 {

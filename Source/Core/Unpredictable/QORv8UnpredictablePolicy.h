@@ -2,6 +2,8 @@
 
 #include "Core/Unpredictable/UnpredictablePolicy.h"
 
+#include <memory>
+
 // The choices of one core where the architecture leaves the behaviour open. What each value of a
 // choice stands for is said with the parameter that it comes from.
 struct QORv8UnpredictableConfiguration {
@@ -53,7 +55,10 @@ struct QORv8UnpredictableConfiguration {
 // a configuration that doesn't change while the core lives.
 class QORv8UnpredictablePolicy : public UnpredictablePolicy {
 public:
-    explicit QORv8UnpredictablePolicy(const QORv8UnpredictableConfiguration &configuration) : config(configuration) {}
+    explicit QORv8UnpredictablePolicy(const QORv8UnpredictableConfiguration &configuration);
+    ~QORv8UnpredictablePolicy() override;
+
+    UnpredictableDecodeModifier *getDecodeModifier() override { return decodeModifier.get(); }
 
     std::uint32_t branchToUnalignedAddress(std::uint64_t target) override;
     std::uint32_t loadPcFromUnaligned() override { return 7; }
@@ -120,4 +125,6 @@ protected:
 
 private:
     std::uint32_t exclusiveOutcome(std::uint32_t threshold) const;
+
+    std::unique_ptr<UnpredictableDecodeModifier> decodeModifier;
 };

@@ -1,0 +1,187 @@
+#include "Translator/Decoder.h"
+
+#include "Core/Unpredictable/UnpredictableDecodeModifier.h"
+
+Decoder::Decoder(const CoreFeatures &features, InstructionSet instructionSet) : features(features)
+{
+    current.instructionSet = instructionSet;
+}
+
+void Decoder::setUnpredictablePolicy(UnpredictablePolicy *newPolicy)
+{
+    policy = newPolicy;
+    modifier = policy ? policy->getDecodeModifier() : nullptr;
+}
+
+void Decoder::beginTranslation(OpEmitter &newEmitter, Driver &newDriver, const TranslationState &newState)
+{
+    emitter = &newEmitter;
+    driver = &newDriver;
+    state = newState;
+}
+
+DecodeResult Decoder::decode(const DecodedInst &instruction)
+{
+    current = instruction;
+    result = {.continueBlock = true};
+    unconditional = true;
+    loads = stores = synchronizes = mayChangeState = false;
+    branchType = BranchTypeSource::Default;
+    branchTypeLink = branchTypeFromX16OrX17 = false;
+    ops.reset();
+    if (modifier)
+        modifier->beginInstruction();
+
+    queuePrologue();
+    decodeInstruction();
+    queueEpilogue();
+
+    if (modifier)
+        modifier->instructionDecoded(ops);
+    // The orders other than the first are for instructions with a condition, which A64 doesn't have.
+    const bool hasConditions = current.instructionSet != InstructionSet::A64;
+    ops.emitInstruction(current, *emitter, hasConditions ? features.conditionalCheckOrder : DelayedOpEmitter::ConditionFirst);
+    return result;
+}
+
+void Decoder::queuePrologue()
+{
+    const bool inItBlock = !state.singleInstruction && (current.itState & 15) != 0;
+    ops.prologue.add<&OpEmitter::startInstruction>(current.address,
+        inItBlock ? InstCompileMode::InsideItBlock : InstCompileMode::EntryPoint, current.architecturalOpcode(), current.size,
+        current.itState, branchTargetValidity());
+
+    bool first = true;
+    driver->forEachBreakpointAt(current.address, [&](std::uint32_t id) {
+        ops.prologue.add<&OpEmitter::checkBreakpoint>(id, first);
+        first = false;
+    });
+    if (!first)
+        ops.prologue.add<&OpEmitter::endBreakpointChecks>();
+
+    // Long stretches without a branch look at the clock too.
+    if ((current.address + current.size) % state.checkInterval < current.size)
+        ops.prologue.add<&OpEmitter::checkTimeAndSignals>();
+    ops.prologue.add<&OpEmitter::countInstruction>(current.ticks);
+}
+
+void Decoder::queueEpilogue()
+{
+    const bool accessesMemory = loads || stores;
+    if (accessesMemory && state.memoryAccessTicks != 0)
+        ops.prologue.add<&OpEmitter::chargeTicks>(state.memoryAccessTicks);
+    if (checksBranchTargets())
+        queueBranchType();
+
+    OpGroup &end = ops.epilogue;
+    const auto commitPc = [&] {
+        if (mayChangeState)
+            end.add<&OpEmitter::commitNextPc>();
+        mayChangeState = false;
+    };
+    if (state.exitAfterInstruction) {
+        end.add<&OpEmitter::endInstructionWithStateUpdate>();
+        mayChangeState = false;
+    }
+    if (!state.debugState && (synchronizes || (accessesMemory && features.profile == CoreFeatures::MProfile))) {
+        commitPc();
+        end.add<&OpEmitter::checkSignals>(true, accessesMemory);
+    }
+    if (state.synchronizationLevel != 0) {
+        end.add<&OpEmitter::synchronizeInstructionEnd>(accessesMemory);
+        if (state.synchronizationLevel == 3 && accessesMemory) {
+            commitPc();
+            end.add<&OpEmitter::checkSignals>(false, false);
+        }
+    }
+    commitPc();
+}
+
+bool Decoder::checksBranchTargets() const
+{
+    return features.branchTargetChecks && features.profile != CoreFeatures::MProfile;
+}
+
+void Decoder::queueBranchType()
+{
+    const bool given = branchType == BranchTypeSource::Given;
+    const bool branches = result.instructionClass == DecodeResult::ConditionalBranch
+        || result.instructionClass == DecodeResult::Branch;
+    // A branch leaves before its main group ends.
+    if (given || branches)
+        emitCheck<&OpEmitter::setBranchType>(given, branchTypeLink, branchTypeFromX16OrX17);
+    else if (branchType == BranchTypeSource::Default)
+        emit<&OpEmitter::setBranchType>(false, false, false);
+}
+
+void Decoder::queueBranchTypeUpdate(bool explicitly, bool link, bool fromX16OrX17)
+{
+    if (!checksBranchTargets())
+        return;
+    emit<&OpEmitter::setBranchType>(explicitly, link, fromX16OrX17);
+    branchType = BranchTypeSource::Queued;
+}
+
+void Decoder::setBranchTypeArguments(bool link, bool fromX16OrX17)
+{
+    branchType = BranchTypeSource::Given;
+    branchTypeLink = link;
+    branchTypeFromX16OrX17 = fromX16OrX17;
+}
+
+void Decoder::replaceWithUndefined()
+{
+    ops.check.clearOperations();
+    ops.main.clearOperations();
+    emitCheck<&OpEmitter::undefinedInstructionNotified>();
+    result.continueBlock = false;
+    result.instructionClass = DecodeResult::Undefined;
+}
+
+void Decoder::noteBranchTarget(std::int64_t offset)
+{
+    driver->noteBranchTarget(current.address + offset);
+    endBlock();
+}
+
+void Decoder::noteConditionalBranchTarget(std::int64_t offset)
+{
+    driver->noteBranchTarget(current.address + offset);
+    unconditional = false;
+}
+
+void Decoder::queueInstructionSynchronization()
+{
+    synchronizes = true;
+    emit<&OpEmitter::instructionSynchronizationBarrier>();
+    if (state.singleInstruction || state.debugState || (current.itState & 15) != 0)
+        return;
+    queueBranchTypeUpdate(false, false, false);
+    if (features.isbEndsBlock)
+        emit<&OpEmitter::endBlockAfterSynchronization>();
+    else
+        emit<&OpEmitter::endBlockAtNextInstruction>();
+}
+
+std::uint32_t Decoder::conditionSyndrome() const
+{
+    constexpr std::uint32_t valid = 1 << 24;
+    const std::uint32_t condition = current.condition << 20;
+    switch (current.instructionSet) {
+    case InstructionSet::A64: return valid | DecodedInst::always << 20;
+    case InstructionSet::A32: return valid | condition;
+    default: break;
+    }
+    switch (features.conditionSyndromeMode) {
+    case 1: return condition;
+    case 2: return valid | condition;
+    case 3: return valid | DecodedInst::always << 20;
+    default: return 0;
+    }
+}
+
+std::uint32_t Decoder::waitSyndrome(bool isWfe) const
+{
+    constexpr std::uint32_t exceptionClass = 0x01u << 26, longInstruction = 1 << 25;
+    return exceptionClass | (current.size == 4 ? longInstruction : 0) | conditionSyndrome() | (isWfe ? 1 : 0);
+}

@@ -1,0 +1,121 @@
+#pragma once
+
+#include "Translator/CoreFeatures.h"
+#include "Translator/DelayedOpEmitter.h"
+#include "Translator/TranslationState.h"
+
+#include <cstdint>
+#include <functional>
+
+class UnpredictableDecodeModifier;
+class UnpredictablePolicy;
+
+constexpr std::uint32_t extractBits(std::uint32_t word, unsigned high, unsigned low)
+{
+    return (word >> low) & ((2u << (high - low)) - 1);
+}
+
+constexpr bool testBit(std::uint32_t word, unsigned bit)
+{
+    return word >> bit & 1;
+}
+
+// The field as a signed number.
+constexpr std::int32_t extractSigned(std::uint32_t word, unsigned high, unsigned low)
+{
+    return static_cast<std::int32_t>(word << (31 - high)) >> (31 - high + low);
+}
+
+// Turns guest instructions into operations of a code generator, one at a time. What all instructions have in common
+// is done here: their accounting, breakpoint checks, and what loads, stores and synchronising instructions owe at their
+// end. The decoder of an instruction set adds the rest.
+class Decoder {
+public:
+    // Who drives the translation.
+    class Driver {
+    public:
+        // Code at the address can be reached from the code that is being translated.
+        virtual void noteBranchTarget(std::uint64_t address) = 0;
+        virtual void forEachBreakpointAt(std::uint64_t address, const std::function<void(std::uint32_t id)> &visit) = 0;
+
+    protected:
+        ~Driver() = default;
+    };
+
+    virtual ~Decoder() = default;
+    Decoder(const Decoder &) = delete;
+    Decoder &operator=(const Decoder &) = delete;
+
+    // Null takes a policy away.
+    void setUnpredictablePolicy(UnpredictablePolicy *policy);
+
+    void beginTranslation(OpEmitter &emitter, Driver &driver, const TranslationState &state);
+    // No code refers to a label of the translation any more.
+    void finishTranslation() { ops.arena.clearLabels(); }
+
+    DecodeResult decode(const DecodedInst &instruction);
+
+    // Bytes that are fetched at a time, and the size of the instruction that begins with them.
+    virtual std::uint32_t fetchGranule() const = 0;
+    virtual std::uint32_t instructionSize(std::uint32_t firstUnit) const = 0;
+
+protected:
+    Decoder(const CoreFeatures &features, InstructionSet instructionSet);
+
+    // Queues what the current instruction does.
+    virtual void decodeInstruction() = 0;
+    virtual BranchTargetValidity branchTargetValidity() const { return BranchTargetValidity::NotChecked; }
+
+    template <auto Operation, class... Arguments> void emit(Arguments &&...arguments)
+    {
+        ops.main.add<Operation>(std::forward<Arguments>(arguments)...);
+    }
+    template <auto Operation, class... Arguments> void emitCheck(Arguments &&...arguments)
+    {
+        ops.check.add<Operation>(std::forward<Arguments>(arguments)...);
+    }
+
+    // The instruction isn't allocated here: whatever was queued for it is dropped.
+    void replaceWithUndefined();
+    // The code that follows can't be reached from an unconditional instruction.
+    void endBlock() { if (unconditional) result.continueBlock = false; }
+    void noteBranchTarget(std::int64_t offset);
+    void noteConditionalBranchTarget(std::int64_t offset);
+    void queueInstructionSynchronization();
+    // The branch type that the next instruction, if it is a branch target, finds.
+    void queueBranchTypeUpdate(bool explicitly, bool link, bool fromX16OrX17);
+    void setBranchTypeArguments(bool link, bool fromX16OrX17);
+
+    // Syndromes of trapped instructions, in the layout of ESR.
+    std::uint32_t conditionSyndrome() const;
+    std::uint32_t waitSyndrome(bool isWfe) const;
+
+    const CoreFeatures &features;
+    UnpredictablePolicy *policy = nullptr;
+    UnpredictableDecodeModifier *modifier = nullptr;
+    TranslationState state;
+
+    DecodedInst current;
+    DelayedOpEmitter ops;
+    DecodeResult result;
+    bool unconditional = true;
+
+    // What the instruction owes at its end.
+    bool loads = false;
+    bool stores = false;
+    bool synchronizes = false;   // later instructions run in the context that it leaves
+    bool mayChangeState = false; // the core state must know the PC
+
+private:
+    enum class BranchTypeSource { Given, Default, Queued };
+
+    void queuePrologue();
+    void queueEpilogue();
+    void queueBranchType();
+    bool checksBranchTargets() const;
+
+    OpEmitter *emitter = nullptr;
+    Driver *driver = nullptr;
+    BranchTypeSource branchType = BranchTypeSource::Default;
+    bool branchTypeLink = false, branchTypeFromX16OrX17 = false;
+};

@@ -1,0 +1,137 @@
+#pragma once
+
+#include "CodeGen/CGLabel.h"
+#include "Translator/DecodedInst.h"
+#include "Translator/OpEmitter.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <memory_resource>
+#include <new>
+#include <tuple>
+#include <utility>
+
+// An operation that a decoder asks for, with its arguments. It reaches the code generator when the whole instruction is
+// decoded: until then decode modifiers can look at it and change it.
+class DelayedOpEmission {
+public:
+    virtual void emit(OpEmitter &emitter) = 0;
+
+    // The arguments, to be read or changed, when this is the operation; else null:
+    //     if (auto *arguments = emission.argumentsOf<&OpEmitter::multiply>()) ...
+    template <auto Operation> auto *argumentsOf();
+
+    DelayedOpEmission *next = nullptr;
+
+protected:
+    ~DelayedOpEmission() = default; // lives in an arena that forgets it
+};
+
+template <auto Operation> class DelayedOpEmissionImpl;
+
+template <class... Parameters, void (OpEmitter::*Operation)(Parameters...)>
+class DelayedOpEmissionImpl<Operation> final : public DelayedOpEmission {
+public:
+    template <class... Arguments>
+    explicit DelayedOpEmissionImpl(Arguments &&...values) : arguments(std::forward<Arguments>(values)...) {}
+
+    void emit(OpEmitter &emitter) override
+    {
+        std::apply([&](auto &...values) { (emitter.*Operation)(values...); }, arguments);
+    }
+
+    std::tuple<Parameters...> arguments;
+};
+
+template <auto Operation> auto *DelayedOpEmission::argumentsOf()
+{
+    auto *emission = dynamic_cast<DelayedOpEmissionImpl<Operation> *>(this);
+    return emission ? &emission->arguments : nullptr;
+}
+
+// Where an instruction's operations and labels live.
+class DecoderArena {
+public:
+    template <class Emission, class... Arguments> Emission *make(Arguments &&...arguments)
+    {
+        return new (memory.allocate(sizeof(Emission), alignof(Emission))) Emission(std::forward<Arguments>(arguments)...);
+    }
+    void clear() { memory.release(); }
+
+    CGLabel &makeLabel() { return labels.emplace_back(); }
+    // Labels outlive their instruction: code may still refer to one that isn't bound.
+    void clearLabels() { labels.clear(); }
+
+private:
+    alignas(std::max_align_t) std::byte buffer[8192];
+    std::pmr::monotonic_buffer_resource memory{buffer, sizeof buffer};
+    std::deque<CGLabel> labels;
+};
+
+// Operations of an instruction that belong together.
+class OpGroup {
+public:
+    explicit OpGroup(DecoderArena &arena) : arena(arena) {}
+
+    template <auto Operation, class... Arguments> void add(Arguments &&...arguments)
+    {
+        append(arena.make<DelayedOpEmissionImpl<Operation>>(std::forward<Arguments>(arguments)...));
+    }
+    bool empty() const { return !first; }
+    void clearOperations() { first = last = nullptr; }
+
+    // Marks where the group's code begins.
+    CGLabel &entryLabel() { return *(label ? label : label = &arena.makeLabel()); }
+
+    template <class Visit> void forEach(Visit &&visit)
+    {
+        for (DelayedOpEmission *emission = first; emission; emission = emission->next)
+            visit(*emission);
+    }
+
+private:
+    friend class DelayedOpEmitter;
+
+    void append(DelayedOpEmission *emission);
+    void emit(OpEmitter &emitter);
+    void reset() { first = last = nullptr, label = nullptr; }
+
+    DecoderArena &arena;
+    DelayedOpEmission *first = nullptr, *last = nullptr;
+    CGLabel *label = nullptr;
+};
+
+// The operations of the instruction that is being decoded, in groups that cores put in different orders.
+class DelayedOpEmitter {
+public:
+    // Which comes first: the test of the instruction's condition, or the checks whether it traps.
+    enum Order : std::uint32_t {
+        ConditionFirst,
+        ChecksFirst,
+        ConditionFirstTrapsReported, // and on the path where the condition fails, would-be traps are reported ...
+        ChecksFirstTrapsTaken,       // ... or taken
+    };
+
+    void reset();
+    void emitInstruction(const DecodedInst &instruction, OpEmitter &emitter, std::uint32_t order);
+
+    // In the order in which modifiers see them.
+    template <class Visit> void forEach(Visit &&visit)
+    {
+        for (OpGroup *group : {&prologue, &condition, &check, &main, &skip, &epilogue})
+            group->forEach(visit);
+    }
+
+    DecoderArena arena;
+    OpGroup prologue{arena};
+    OpGroup check{arena};     // may raise an exception before the instruction does anything
+    OpGroup condition{arena}; // jumps to the skip group when the instruction doesn't execute
+    OpGroup main{arena};
+    OpGroup skip{arena};
+    OpGroup epilogue{arena};
+
+    // Set by modifiers, for this instruction only.
+    bool checksBeforeCondition = false;
+    bool conditionBeforeChecks = false;
+};

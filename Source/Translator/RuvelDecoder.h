@@ -1,0 +1,140 @@
+#pragma once
+
+#include "Translator/Decoder.h"
+
+// Decodes the A64 instruction set. There is a routine for each encoding class of the architecture; those of one subject
+// share a source file.
+class RuvelDecoder final : public Decoder {
+public:
+    explicit RuvelDecoder(const CoreFeatures &features) : Decoder(features, InstructionSet::A64) {}
+
+    std::uint32_t fetchGranule() const override { return 4; }
+    std::uint32_t instructionSize(std::uint32_t) const override { return 4; }
+
+    // How system registers and instructions are numbered.
+    static constexpr std::uint32_t systemRegisterKey(std::uint32_t op0, std::uint32_t op1, std::uint32_t crn, std::uint32_t crm,
+                                                     std::uint32_t op2)
+    {
+        return op0 << 14 | op1 << 11 | op2 << 8 | crn << 4 | crm;
+    }
+
+private:
+    // The syndrome of a floating-point or vector instruction that may not run now, in the layout of ESR.
+    static constexpr std::uint32_t trappedVectorAccess = 0x1FE00000;
+
+    // --- Fields of the current instruction
+    std::uint32_t bits(unsigned high, unsigned low) const { return extractBits(word, high, low); }
+    bool bit(unsigned number) const { return testBit(word, number); }
+    std::int32_t signedBits(unsigned high, unsigned low) const { return extractSigned(word, high, low); }
+
+    // A general register; the highest number means the zero register, or the stack pointer.
+    static Reg general(std::uint32_t number) { return {number == 31 ? guest::zero : guest::x0 + number}; }
+    static Reg generalOrSp(std::uint32_t number) { return {number == 31 ? guest::sp : guest::x0 + number}; }
+    Reg rd() const { return general(bits(4, 0)); }
+    Reg rt() const { return general(bits(4, 0)); }
+    Reg rn() const { return general(bits(9, 5)); }
+    Reg rm() const { return general(bits(20, 16)); }
+    Reg ra() const { return general(bits(14, 10)); }
+    Reg baseRegister() const { return generalOrSp(bits(9, 5)); }
+    bool is64Bit() const { return bit(31); }
+
+    // Queues the operation for W or for X registers.
+    template <auto Operation32, auto Operation64, class... Arguments> void emitSized(Arguments &&...arguments)
+    {
+        if (is64Bit())
+            emit<Operation64>(std::forward<Arguments>(arguments)...);
+        else
+            emit<Operation32>(std::forward<Arguments>(arguments)...);
+    }
+
+    // --- Top level
+    void decodeInstruction() override;
+    BranchTargetValidity branchTargetValidity() const override;
+    void decodeDataProcessingImmediate();
+    void decodeBranchesAndSystem();
+    void decodeLoadsAndStores();
+    void decodeDataProcessingRegister();
+    bool isUndefinedInDebugState() const;
+
+    // UNPREDICTABLE when one of these bits is set.
+    void expectZero(unsigned high, unsigned low);
+    void expectOnes(unsigned high, unsigned low);
+    void checkFixedBits(std::uint32_t mask, std::uint32_t value);
+    // Inside a transaction the instruction ends it.
+    void failTransaction(std::uint64_t cause, const char *instruction);
+
+    // --- Data processing with a constant
+    void decodePcRelativeAddress();
+    void decodeAddSubtractImmediate();
+    void decodeAddSubtractWithTags();
+    void decodeLogicalImmediate();
+    void decodeMoveWide();
+    void decodeBitfield();
+    void decodeExtract();
+
+    // --- Data processing with registers
+    void decodeLogicalShiftedRegister();
+    void decodeAddSubtractShiftedRegister();
+    void decodeAddSubtractExtendedRegister();
+    void queueAddSubtract(Reg rd, Reg rn, Reg rm, ShiftType shift, std::uint32_t amount);
+    void decodeAddSubtractWithCarry();
+    void decodeRotateRightIntoFlags();
+    void decodeSetFlags();
+    void decodeConditionalCompare();
+    void decodeConditionalSelect();
+    void decodeDataProcessingOneSource();
+    void decodePointerAuthentication();
+    void decodeDataProcessingTwoSource();
+    void decodeDataProcessingThreeSource();
+
+    // --- Branches and exceptions
+    void decodeBranchImmediate();
+    void decodeCompareAndBranch();
+    void decodeTestAndBranch();
+    void decodeConditionalBranch();
+    void beginConditionalBranch(std::uint32_t condition, std::int32_t offset);
+    void decodeBranchToRegister();
+    void decodeAuthenticatedBranch();
+    void decodeExceptionReturn();
+    void decodeExceptionGeneration();
+    void decodeHalt();
+
+    // --- System instructions
+    void decodeSystem();
+    void decodeProcessStateWrite();
+    void writeProcessState(std::uint32_t key, std::uint64_t mask, std::uint64_t value, const char *name = nullptr);
+    void decodeTransactionQuery();
+    void decodeBarrier();
+    void decodeLegacyTagBlock();
+    void decodeSystemRegister();
+    void decodeHint();
+    void decodeWaitForEvent(bool withTimeout);
+    void decodeWaitForInterrupt(bool withTimeout);
+    std::uint32_t waitWithTimeoutSyndrome(bool isWfe) const;
+
+    // --- Loads and stores
+    struct Access;
+    bool decodeFloatingPointAccess();
+    void decodeLoadLiteral();
+    void decodeLoadStoreUnscaledAndIndexed();
+    void decodeLoadStoreUnsignedImmediate();
+    void decodeLoadStoreImmediate(std::int32_t offset, bool index, bool writeback, bool unprivileged);
+    void decodeLoadStoreRcpcUnscaled();
+    void decodeLoadStoreRegisterOffset();
+    void queueLoadStoreImmediate(const Access &access, std::int32_t offset, bool index, bool writeback, bool unprivileged,
+                                 AcquireReleaseSemantic_t ordering);
+    void decodeLoadStorePair();
+    void decodeLoadStoreExclusive();
+    void decodeExclusive();
+    void decodeAtomicMemoryOperation();
+    void decodeSwapAndSpecialLoads();
+    void decode64ByteAccess();
+    void decodeLoadRegisterPac();
+    void decodeLoadStoreMemoryTags();
+    void decodeLegacyMemoryTags();
+    void decodeMemoryCopySet();
+    void queuePrefetch(std::int32_t offset, Reg base);
+    void reportOverlap(std::uint32_t field1, std::uint32_t field2);
+
+    std::uint32_t word = 0;
+};

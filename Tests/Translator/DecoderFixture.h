@@ -1,0 +1,61 @@
+#pragma once
+
+#include "Translator/RecordingEmitter.h"
+#include "Translator/RuvelDecoder.h"
+
+#include <string>
+#include <vector>
+
+// Decodes single A64 instructions at the address 0x1000.
+class DecoderFixture : private Decoder::Driver {
+public:
+    DecoderFixture()
+    {
+        state.exceptionLevel = 3;
+        features.profile = CoreFeatures::SixtyFourBitProfile;
+        features.architectureVersion = 80;
+        features.semihostingEnabled = true;
+        features.hasSevl = true;
+    }
+
+    // What the instruction does: its operations without the accounting that all have in common.
+    std::string decode(std::uint32_t word)
+    {
+        std::string operations = decodeWhole(word);
+        const std::string accounting = "countInstruction(1)";
+        operations.erase(0, operations.find(accounting) + accounting.size());
+        return operations.starts_with("; ") ? operations.substr(2) : operations;
+    }
+
+    std::string decodeWhole(std::uint32_t word)
+    {
+        instruction.opcode = word;
+        instruction.size = 4;
+        instruction.ticks = 1;
+        targets.clear();
+        decoder.beginTranslation(emitter, *this, state);
+        result = decoder.decode(instruction);
+        decoder.finishTranslation();
+        return emitter.take();
+    }
+
+    CoreFeatures features;
+    TranslationState state;
+    DecodedInst instruction{.address = 0x1000};
+    std::vector<std::uint32_t> breakpoints;
+
+    DecodeResult result;
+    std::vector<std::uint64_t> targets; // noted branch targets
+
+    RuvelDecoder decoder{features};
+
+private:
+    void noteBranchTarget(std::uint64_t address) override { targets.push_back(address); }
+    void forEachBreakpointAt(std::uint64_t, const std::function<void(std::uint32_t)> &visit) override
+    {
+        for (std::uint32_t id : breakpoints)
+            visit(id);
+    }
+
+    RecordingEmitter emitter;
+};

@@ -1,0 +1,72 @@
+#pragma once
+
+#include "Translator/OpEmitter.h"
+
+#include <sstream>
+#include <string>
+#include <tuple>
+#include <type_traits>
+#include <utility>
+
+// Writes down the operations of decoders instead of translating them: "addImmediate64(0, x4, x3, 1); ...".
+class RecordingEmitter : public OpEmitter {
+public:
+    std::string take() { return std::exchange(text, {}); }
+    bool contains(const std::string &operation) const { return text.find(operation + "(") != std::string::npos; }
+
+    void unsupportedOperation(const char *) override {}
+
+#define OPERATION(name, parameters, arguments) \
+    void name parameters override { record(#name, std::forward_as_tuple arguments); }
+#include "Translator/Operations.inc"
+#undef OPERATION
+
+private:
+    template <class Arguments> void record(const char *name, const Arguments &arguments)
+    {
+        std::ostringstream stream;
+        stream << (text.empty() ? "" : "; ") << name << '(';
+        const char *separator = "";
+        std::apply([&](const auto &...values) { ((stream << std::exchange(separator, ", "), print(stream, values)), ...); },
+            arguments);
+        text += stream.str() + ')';
+    }
+
+    template <class Value> static void print(std::ostream &stream, const Value &value)
+    {
+        if constexpr (std::is_same_v<Value, Reg>)
+            printRegister(stream, value);
+        else if constexpr (std::is_same_v<Value, CGLabel>)
+            stream << "label";
+        else if constexpr (std::is_enum_v<Value>)
+            stream << static_cast<unsigned>(value);
+        else if constexpr (std::is_unsigned_v<Value>)
+            printNumber(stream, value);
+        else
+            stream << value;
+    }
+
+    static void printNumber(std::ostream &stream, std::uint64_t number)
+    {
+        if (number > 0xFFF)
+            stream << "0x" << std::hex << number << std::dec;
+        else
+            stream << number;
+    }
+
+    static void printRegister(std::ostream &stream, Reg reg)
+    {
+        switch (reg.id) {
+        case guest::sp: stream << "sp"; return;
+        case guest::zero: stream << "zr"; return;
+        case guest::pc32: stream << "pc"; return;
+        case guest::elr: stream << "elr"; return;
+        case guest::temporary0: stream << "t0"; return;
+        }
+        const char *prefix = reg.id < guest::x0 ? "r" : reg.id < guest::z0 ? "x" : reg.id < guest::v0 ? "z"
+            : reg.id < guest::d0 ? "q" : reg.id < guest::s0 ? "d" : "s";
+        stream << prefix << reg.number();
+    }
+
+    std::string text;
+};

@@ -1,0 +1,215 @@
+#include "Translator/DecoderFixture.h"
+
+#include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+namespace {
+
+struct Case {
+    const char *instruction;
+    std::uint32_t word;
+    const char *operations;
+};
+
+void expectOperations(DecoderFixture &fixture, std::initializer_list<Case> cases)
+{
+    for (const Case &c : cases)
+        EXPECT_EQ(fixture.decode(c.word), c.operations) << c.instruction;
+}
+
+constexpr const char *undefined = "undefinedInstructionNotified()";
+
+}
+
+TEST(RuvelDecoder, TranslatesConstantOperands)
+{
+    DecoderFixture fixture;
+    expectOperations(fixture, {
+        {"add w3, w3, #2", 0x11000863, "addImmediate(0, x3, x3, 2, 0)"},
+        {"mov sp, x1", 0x9100003F, "addImmediate64(0, sp, x1, 0)"},
+        {"cmn w0, #4", 0x3100101F, "addImmediate(1, zr, x0, 4, 0)"},
+        {"add x0, x0, #1, lsl #12", 0x91400400, "addImmediate64(0, x0, x0, 0x1000)"},
+        {"tst x2, #1", 0xF240005F, "andImmediate64(1, zr, x2, 1)"},
+        {"and sp, x0, #0xfffffffffffffff0", 0x927CEC1F, "andImmediate64(0, sp, x0, 0xfffffffffffffff0)"},
+        {"orr x5, x0, #0x8000000000000000", 0xB2410005, "orrImmediate64(0, x5, x0, 0x8000000000000000)"},
+        {"orr w0, w0, #0xf0f0f0f0", 0x32040C00 | 0x3 << 14, "orrImmediate(0, x0, x0, 0xf0f0f0f0, 0)"},
+        {"mov w0, #-1", 0x12800000, "moveImmediate(0, x0, 0xffffffff, 0)"},
+        {"movz w0, #1, lsl #32", 0x52C00020, undefined},
+        {"movk x2, #15, lsl #16", 0xF2A001E2, "moveKeepHalfword64(x2, 15, 1)"},
+        {"adr x0, . - 1", 0x70FFFFE0, "addressOfAlignedPc(x0, -1)"},
+        {"adrp x1, . + 0x2000", 0xD0000001, "addressOfPage(x1, 2)"},
+        {"sxtb w1, w1", 0x13001C21, "signedBitfieldMove32(x1, x1, 0, 7)"},
+        {"extr x0, x1, x2, #8", 0x93C22020, "extractRegister64(x0, x1, x2, 8)"},
+        {"a 64-bit element in a W register", 0x12400000, undefined},
+        {"an element of ones only", 0x9240FC00, undefined},
+    });
+}
+
+TEST(RuvelDecoder, TranslatesRegisterOperands)
+{
+    DecoderFixture fixture;
+    expectOperations(fixture, {
+        {"eor w1, w0, w1, lsr #8", 0x4A412001, "eorShiftedRegister(0, x1, x0, x1, 2, 8)"},
+        {"mvn w1, w1", 0x2A2103E1, "ornShiftedRegister(0, x1, zr, x1, 1, 0)"},
+        {"add x0, sp, w1, uxtw #2", 0x8B214BE0, "addShiftedRegister64(0, x0, sp, x1, 12, 2)"},
+        {"add w0, w1, w2, uxtw", 0x0B224020, "addShiftedRegister(0, x0, x1, x2, 1, 0)"},
+        {"cmp sp, x1", 0xEB2163FF, "subShiftedRegister64(1, zr, sp, x1, 1, 0)"},
+        {"adc x0, x1, x2", 0x9A020020, "adcShiftedRegister64(0, x0, x1, x2, 1, 0)"},
+        {"ccmp w1, #5, #3, ne", 0x7A451823, "conditionalCompareImmediate(5, x1, 1, 3)"},
+        {"csel w1, w4, w1, ne", 0x1A811081, "conditionalSelect(x1, x1, x4, 1)"},
+        {"cset x5, gt", 0x9A9FD7E5, "conditionalSelectIncrement64(x5, zr, zr, 13)"},
+        {"rev x3, x0", 0xDAC00C03, "reverse64(x3, x0, 56)"},
+        {"rev32 of a W register", 0x5AC00C03, undefined},
+        {"ror x0, x0, x12", 0x9ACC2C00, "shiftVariable64(x0, x0, 4, x12, 63)"},
+        {"mul w0, w1, w2", 0x1B027C20, "multiply(0, 0, x0, x1, x2, zr)"},
+        {"smaddl x4, w4, w9, x7", 0x9B291C84, "multiplyAdd64(1, x4, x4, x9, x7, 0, 1)"},
+        {"umulh x14, x0, x3", 0x9BC37C0E, "unsignedMultiplyHigh64(x14, x0, x3)"},
+        {"crc32w without the extension", 0x1AC24820, undefined},
+    });
+}
+
+TEST(RuvelDecoder, TranslatesLoadsAndStores)
+{
+    DecoderFixture fixture;
+    expectOperations(fixture, {
+        {"ldrsb w0, [x0]", 0x39C00000, "loadImmediateOffset(4, x0, x0, 1, 0, 0, 0, 0)"},
+        {"ldrsw x1, [x2, #4]", 0xB9800441, "loadImmediateOffset64(6, x1, x2, zr, 1, 4, 0, 0, 1)"},
+        {"str xzr, [x1], #8", 0xF800843F, "storeImmediateOffset64(3, zr, x1, x1, 0, 8, 0, 0, 1)"},
+        {"sturb w3, [x4, #-1]", 0x381FF083, "storeImmediateOffset(0, x3, x4, 1, -1, 0, 0, 0)"},
+        {"ldr x1, . + 0x50", 0x58000281, "loadImmediateOffset64(3, x1, pc, zr, 1, 80, 0, 0, 1)"},
+        {"ldr w4, [x20, x19, lsl #2]", 0xB8737A84, "loadRegisterOffset(2, x4, x20, 1, 1, x19, 1, 2, 0, 0)"},
+        {"stp x29, x30, [sp, #-16]!", 0xA9BF7BFD, "storePair64(3, x29, x30, sp, 1, -16, 1, 0)"},
+        {"ldp x29, x30, [sp], #32", 0xA8C27BFD, "loadPair64(3, x29, x30, sp, 0, 32, 1, 0)"},
+        {"ldpsw x0, x1, [x2]", 0x69400440, "loadPair64(6, x0, x1, x2, 1, 0, 0, 0)"},
+        {"ldaxr w0, [x1]", 0x885FFC20, "loadExclusive64(2, x0, x1, 1)"},
+        {"stxr w2, x0, [x1]", 0xC8027C20, "storeExclusive64(3, x2, x0, x1, 0)"},
+        {"stlr x0, [x1]", 0xC89FFC20, "storeImmediateOffset64(3, x0, x1, zr, 1, 0, 0, 1, 1)"},
+        {"prfm pldl1keep, [x0]", 0xF9800000, "prefetchImmediate(0, x0, 0)"},
+        {"ldadd without the extension", 0xB8210040, undefined},
+        {"ldr s0, [x0] without floating point", 0xBD400000, undefined},
+    });
+    fixture.features.floatingPointVersion = 4;
+    expectOperations(fixture, {
+        {"ldr q1, [x0, #32]", 0x3DC00801, "checkFloatingPointAccess(0x1ffe1, 0x1fe00000); loadQImmediate(q1, x0, 1, 32, 0)"},
+        {"stp d8, d9, [sp, #-16]!", 0x6DBF27E8,
+            "checkFloatingPointAccess(0x1ffe1, 0x1fe00000); storePair64(3, d8, d9, sp, 1, -16, 1, 0)"},
+    });
+}
+
+TEST(RuvelDecoder, BranchesTellWhereCodeGoesOn)
+{
+    DecoderFixture fixture;
+    const struct {
+        const char *instruction;
+        std::uint32_t word;
+        const char *operations;
+        std::vector<std::uint64_t> targets;
+        bool continues;
+    } cases[] = {
+        {"b . - 4", 0x17FFFFFF, "branchImmediate(0, -4)", {0xFFC}, false},
+        {"bl . + 8", 0x94000002, "branchImmediate(1, 8)", {0x1008}, false},
+        {"cbnz w1, . - 8", 0x35FFFFC1, "compareAndBranch32(x1, 1, -8)", {0xFF8}, true},
+        {"tbz x1, #33, . + 4", 0xB6080021, "testBitAndBranch64(x1, 33, 0, 4)", {0x1004}, true},
+        {"b.ne . + 12", 0x54000061, "conditionalSkip(1, label, 1, 12, 2); branchImmediate(0, 12); placeLabel(label)", {0x100C}, true},
+        {"b.al . + 12", 0x5400006E, "branchImmediate(0, 12)", {0x100C}, true},
+        {"ret", 0xD65F03C0, "branchRegister(0, x30, 1)", {}, false},
+        {"blr x3", 0xD63F0060, "branchRegister(1, x3, 0)", {}, false},
+        {"eret", 0xD69F03E0, "exceptionReturn64()", {}, false},
+        {"svc #1", 0xD4000021, "supervisorCall(1, 0)", {}, false},
+        {"hlt #0xf000", 0xD45E0000, "supervisorCall(0xf000, 1)", {}, false},
+        {"hlt #1", 0xD4400020, "haltInstruction(1)", {}, false},
+        {"udf #0", 0x00000000, undefined, {}, false},
+    };
+    for (const auto &c : cases) {
+        EXPECT_EQ(fixture.decode(c.word), c.operations) << c.instruction;
+        EXPECT_EQ(fixture.targets, c.targets) << c.instruction;
+        EXPECT_EQ(fixture.result.continueBlock, c.continues) << c.instruction;
+    }
+}
+
+TEST(RuvelDecoder, TranslatesSystemInstructions)
+{
+    DecoderFixture fixture;
+    expectOperations(fixture, {
+        {"nop", 0xD503201F, ""},
+        {"an unallocated hint", 0xD5032FFF, ""},
+        {"sev", 0xD503209F, "sendEvent()"},
+        {"wfi", 0xD503207F, "waitForInterrupt(0x7e00000); checkSignals(1, 0)"},
+        {"isb", 0xD5033FDF, "instructionSynchronizationBarrier(); endBlockAtNextInstruction(); checkSignals(1, 0)"},
+        {"dsb ish", 0xD5033B9F, "dataSynchronizationBarrier(2, 0)"},
+        {"dmb oshst", 0xD50332BF, "dataMemoryBarrier(0, 2)"},
+        {"clrex", 0xD5033F5F, "clearExclusive()"},
+        {"msr daifset, #2", 0xD50342DF, "pstateFieldWriteImmediate(960, 128, 0xd942); checkSignals(1, 0)"},
+        {"mrs x0, currentel", 0xD5384240,
+            "systemRegisterReadCheck(x0, 0xc242, label, 0xd5384240, 0x1fe00000); systemRegisterRead(x0, 0xc242); placeLabel(label)"},
+    });
+    fixture.state.exceptionLevel = 0;
+    expectOperations(fixture, {
+        {"msr spsel, #1 at EL0", 0xD50041BF, undefined},
+        {"msr daifset, #2 at EL0", 0xD50342DF,
+            "pstateDaifAccessCheck(0x620cd3e4); pstateFieldWriteImmediate(960, 128, 0xd942); checkSignals(1, 0)"},
+        {"eret at EL0", 0xD69F03E0, undefined},
+    });
+}
+
+TEST(RuvelDecoder, AccountsForEveryInstruction)
+{
+    DecoderFixture fixture;
+    constexpr std::uint32_t nop = 0xD503201F;
+    EXPECT_EQ(fixture.decodeWhole(nop), "startInstruction(0x1000, 0, 0xd503201f, 4, 0, 0); countInstruction(1)");
+    fixture.breakpoints = {7, 9};
+    EXPECT_EQ(fixture.decodeWhole(nop), "startInstruction(0x1000, 0, 0xd503201f, 4, 0, 0); checkBreakpoint(7, 1); "
+                                        "checkBreakpoint(9, 0); endBreakpointChecks(); countInstruction(1)");
+    fixture.breakpoints.clear();
+    fixture.instruction.address = 0x1FFC; // ends an interval
+    EXPECT_EQ(fixture.decodeWhole(nop),
+        "startInstruction(0x1ffc, 0, 0xd503201f, 4, 0, 0); checkTimeAndSignals(); countInstruction(1)");
+}
+
+TEST(RuvelDecoder, AsksThePolicyAboutOverlappingRegisters)
+{
+    constexpr std::uint32_t load = 0xF8408400; // ldr x0, [x0], #8
+    const struct {
+        std::uint32_t choice;
+        const char *operations;
+    } cases[] = {
+        {0, "loadImmediateOffset64(3, x0, x0, zr, 0, 8, 0, 0, 1)"},
+        {1, "undefinedInstruction()"},
+        {2, ""},
+    };
+    for (const auto &c : cases) {
+        QORv8UnpredictableConfiguration configuration;
+        configuration.loadWritebackOverlap = c.choice;
+        QORv8UnpredictablePolicy policy(configuration);
+        DecoderFixture fixture;
+        fixture.decoder.setUnpredictablePolicy(&policy);
+        EXPECT_EQ(fixture.decode(load), c.operations) << c.choice;
+    }
+}
+
+// Literal pools and whatever else lies beside code is decoded too.
+TEST(RuvelDecoder, EndsUnknownWordsAsUndefined)
+{
+    std::mt19937 random(1);
+    for (const bool everything : {false, true}) {
+        DecoderFixture fixture;
+        if (everything) {
+            CoreFeatures &f = fixture.features;
+            f.hasPointerAuthentication = f.hasGenericAuthentication = f.hasCrc32 = f.hasAtomics = f.hasLrcpc = true;
+            f.hasLdapurStlur = f.hasCfinvRmifSetf = f.hasAxflagXaflag = f.hasWfetAndWfit = f.branchTargetChecks = true;
+            f.memoryTaggingSupportLevel = 3;
+            f.acceleratorSupportLevel = 3;
+            f.tmeImplementationType = 1;
+            f.mopsOption = 1;
+            f.floatingPointVersion = 4;
+        }
+        for (int i = 0; i < 200000; ++i) {
+            const std::uint32_t word = random();
+            const bool isUndefined = fixture.decode(word).find(undefined) != std::string::npos;
+            ASSERT_FALSE(isUndefined && fixture.result.continueBlock) << std::hex << word;
+        }
+    }
+}
