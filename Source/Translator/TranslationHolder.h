@@ -1,7 +1,6 @@
 #pragma once
 
 #include "CodeGen/StreamAllocator.h"
-#include "Translator/Reg.h"
 
 #include <array>
 #include <bitset>
@@ -33,18 +32,19 @@ public:
 
     // Called by the code generator for each instruction. One without an entry has been dealt with, but runs only as part
     // of the block around it or outside translated code.
-    void recordEntry(std::uint64_t address, const std::uint8_t *code, bool isEntry, BranchTargetValidity)
+    void recordInstruction(std::uint64_t address, const std::uint8_t *entry)
     {
-        entries.code[unitOf(address)] = isEntry ? code : nullptr;
+        entries.code[unitOf(address)] = entry;
         translated.set(unitOf(address));
     }
-    bool isTranslated(std::uint64_t address) const { return isInLine(address) && translated[unitOf(address)]; }
+    bool isTranslated(std::uint64_t address) const { return contains(address) && translated[unitOf(address)]; }
 
-    // Branches within a page can go straight to the code there: all code of a page is given up at the same time.
-    bool isInLine(std::uint64_t address) const { return pageOf(address) == pageBase; }
-    const std::uint8_t *entryAt(std::uint64_t address) const
+    bool contains(std::uint64_t address) const { return pageOf(address) == pageBase; }
+    // Null when there is no code, or none that can be entered. Code of the same page may jump there: all code of a page is
+    // given up at the same time.
+    const std::uint8_t *entryFor(std::uint64_t address) const
     {
-        return isInLine(address) ? entries.code[unitOf(address)] : nullptr;
+        return contains(address) ? entries.code[unitOf(address)] : nullptr;
     }
 
     const Entries &getEntries() const { return entries; }
