@@ -7,6 +7,7 @@
 #include "Core/Unpredictable/UnpredictablePolicy.h"
 #include "Memory/MemoryInterface.h"
 #include "Models/Configuration/Caches.h"
+#include "Models/Configuration/ControlRegisters.h"
 #include "Models/Configuration/Features.h"
 #include "Models/Configuration/MemorySystem.h"
 #include "Models/QorRuvelCluster.h"
@@ -70,6 +71,7 @@ void QorRuvel::configureCore(std::uint32_t core)
     configureCoreFeatures(parameters, own, options, cluster, features);
     configureCaches(parameters, own, options, features, caches);
     behaviour->configureCoreRecord(features, core, own);
+    markUnknownAtReset(unknownBits, features);
     behaviour->configureCoreMemoryRecord(caches);
     cluster.readCoreConfigSignals(index, own);
 }

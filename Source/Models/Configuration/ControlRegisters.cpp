@@ -1,5 +1,6 @@
 #include "Models/Configuration/ControlRegisters.h"
 
+#include "Models/Configuration/UnknownBits.h"
 #include "Translator/CoreFeatures.h"
 
 namespace {
@@ -148,5 +149,21 @@ void configureControlRegisters(CoreFeatures &features)
         // AArch32 at EL0: barriers by coprocessor and SETEND can be switched off.
         registers.sctlrEL1.writable |= bit(5) | bits(8, 7);
         registers.sctlrEL1.value = (registers.sctlrEL1.value & ~std::uint64_t{0x180}) | bit(5);
+    }
+}
+
+void markUnknownAtReset(UnknownBits &unknownBits, CoreFeatures &features)
+{
+    static constexpr RegisterReset Resets::*list[] = {
+        &Resets::sctlrEL1, &Resets::sctlrEL2, &Resets::sctlrEL3, &Resets::scr, &Resets::hcr, &Resets::hcrx, &Resets::cpacr,
+        &Resets::cptrEL2, &Resets::cptrEL3, &Resets::vbarEL1, &Resets::vbarEL2, &Resets::vbarEL3, &Resets::far, &Resets::hpfar,
+        &Resets::threadIds,
+    };
+    // The highest level starts without MMU and caches, and little-endian.
+    const auto highest = features.hasEL3 ? &Resets::sctlrEL3 : features.hasEL2 ? &Resets::sctlrEL2 : &Resets::sctlrEL1;
+    for (const auto member : list) {
+        RegisterReset &reg = features.controlRegisters.*member;
+        const std::uint64_t known = reg.value | (member == highest ? bit(0) | bit(2) | bit(12) | bit(25) : 0);
+        unknownBits.mark(reg, reg.writable & ~known);
     }
 }

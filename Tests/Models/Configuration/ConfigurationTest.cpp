@@ -1,6 +1,7 @@
 #include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
 #include "Framework/ParameterMap.h"
 #include "Models/Configuration/Caches.h"
+#include "Models/Configuration/ControlRegisters.h"
 #include "Models/Configuration/ExternalAborts.h"
 #include "Models/Configuration/Features.h"
 #include "Models/Configuration/MemorySystem.h"
@@ -177,6 +178,18 @@ TEST(FeatureConfiguration, ControlRegistersHaveTheBitsOfTheCoresFeatures)
     EXPECT_TRUE(newer.sctlrEL1.writable & newer.sctlrEL2.writable & pan);
     EXPECT_EQ(newer.hcr.writable & (hcrRw | hcrE2h), hcrRw | hcrE2h);
     EXPECT_FALSE(newer.hcr.value & hcrRw);
+}
+
+TEST(FeatureConfiguration, UnknownBitsTakeTheResetData)
+{
+    const kq::ParameterMap parameters{{"register_reset_data", "0xffffffffffffffff"}, {"max_32bit_el", "-1"}};
+    Configured core(parameters);
+    UnknownBits unknownBits(core.options);
+    markUnknownAtReset(unknownBits, core.features);
+    const ControlRegisterResets &registers = core.features.controlRegisters;
+    EXPECT_EQ(registers.sctlrEL1.value & 0x1005, 0x1005u);
+    EXPECT_EQ(registers.sctlrEL3.value & 0x100F, 0xAu) << "M, C and I of the highest level are clear";
+    EXPECT_EQ(registers.vbarEL1.value, ~0x7FFull);
 }
 
 TEST(UnpredictableConfiguration, ComesFromRecordsAndParameters)
