@@ -98,6 +98,11 @@ public:
     ControlRegisterResets controlRegisters;
     bool hasDelayedSystemRegisters = false;     // register writes take effect at the next synchronisation
     bool hasActlr2 = false;
+    // IMPLEMENTATION DEFINED registers that the core's model lacks: zero instead of UNDEFINED, also for EL0; and
+    // whether HCR_EL2.TIDCP traps EL0's accesses to them although they are UNDEFINED.
+    bool implementationDefinedIsZero = false;
+    bool el0HasImplementationDefined = false;
+    bool tidcpTrapsEl0 = true;
     bool hasCfgieInput = false;                 // the endianness of instructions is chosen at reset
 
     // --- Processor state ------------------------------------------------------------------------

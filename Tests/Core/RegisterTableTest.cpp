@@ -121,6 +121,40 @@ TEST(RegisterTable, GuestOfAHypervisorSeesTheIdentityThatItIsGiven)
     EXPECT_EQ(core.read(midrEL1), 0x1234u);
 }
 
+TEST(RegisterTable, ImplementationDefinedRegistersFollowTheConfiguration)
+{
+    constexpr SysRegEncoding open{3, 0, 15, 2, 1}, hcrEL2{3, 4, 1, 1, 0};
+    constexpr std::uint64_t tidcp = 1 << 20;
+    using enum AccessOutcome;
+    const struct {
+        const char *rule;
+        bool isZero, forEL0;
+        std::uint64_t hcr;
+        Mode mode;
+        AccessOutcome expected;
+    } cases[] = {
+        {"UNDEFINED as a rule", false, false, 0, EL1h, Undefined},
+        {"but a hypervisor can trap them", false, false, tidcp, EL1h, TrapToEl2},
+        {"readable where configured", true, false, 0, EL1h, Allowed},
+        {"not at EL0", true, false, 0, EL0t, Undefined},
+        {"unless that is configured too", true, true, 0, EL0t, Allowed},
+    };
+    for (auto &test : cases) {
+        static bool isZero, forEL0;
+        isZero = test.isZero;
+        forEL0 = test.forEL0;
+        CoreWithRegisters core([](CoreFeatures &features) {
+            features.implementationDefinedIsZero = isZero;
+            features.el0HasImplementationDefined = forEL0;
+        });
+        core.write(hcrEL2, test.hcr);
+        core.enter(test.mode);
+        EXPECT_EQ(core.check(open, true), test.expected) << test.rule;
+    }
+    CoreWithRegisters core;
+    EXPECT_EQ(core.registers.findRuvelRegister(open.key()), nullptr) << "the model may still define it";
+}
+
 TEST(RegisterTable, ZeroingIsReportedAsProhibitedWhereItTraps)
 {
     constexpr SysRegEncoding dczidEL0{3, 3, 0, 0, 7}, sctlrEL1{3, 0, 1, 0, 0};

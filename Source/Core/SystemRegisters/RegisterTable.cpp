@@ -41,6 +41,22 @@ void defineReservedIdentification(const RegisterUnits &units)
     }
 }
 
+// Whatever a model leaves open of the IMPLEMENTATION DEFINED encodings. A hypervisor may trap them all the same.
+void defineImplementationDefined(const RegisterUnits &units)
+{
+    const CoreFeatures &features = units.features;
+    const bool forEL0 = features.implementationDefinedIsZero && features.el0HasImplementationDefined;
+    SystemRegisterAccessList access;
+    if (!forEL0 && !features.tidcpTrapsEl0)
+        access.add(el1(units));
+    access.add(hyp<&HypTrapControls::tidcp>(units));
+    if (!features.implementationDefinedIsZero)
+        access.add(units.registers.controls().noAccess.get());
+    else if (!forEL0)
+        access.add(el1(units));
+    units.registers.setImplementationDefinedRegister(std::make_shared<RuvelSystemRegisterConst>(std::move(access), 0));
+}
+
 }
 
 void defineSystemRegisters(const RegisterUnits &units)
@@ -51,5 +67,6 @@ void defineSystemRegisters(const RegisterUnits &units)
             define(row, units);
     }
     defineReservedIdentification(units);
+    defineImplementationDefined(units);
     defineSystemInstructions(units);
 }

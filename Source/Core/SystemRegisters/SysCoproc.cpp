@@ -1,7 +1,7 @@
 #include "Core/SystemRegisters/SysCoproc.h"
 
 #include "CodeGen/CodeGen.h"
-#include "Core/State/CoreState.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Core/SystemRegisters/StandardAccessControls.h"
 
 #include <utility>
@@ -53,7 +53,15 @@ SysCoproc::~SysCoproc() = default;
 void SysCoproc::attachCore(CoreState &state)
 {
     core = &state;
+    Cp15Registers::attachCore(dynamic_cast<CoreStateAR *>(&state));
     state.sysCoproc = this;
+}
+
+void SysCoproc::publishTraceSources(kq::ComponentTrace &registry)
+{
+    for (auto &[key, reg] : registers)
+        traces.nameRegister(key, reg->getName());
+    traces.publish(registry);
 }
 
 RuvelSystemRegister &SysCoproc::addRuvelRegister(std::string name, std::string description, std::uint32_t key,
@@ -75,6 +83,15 @@ RuvelSystemRegister *SysCoproc::findRuvelRegister(std::uint32_t key) const
     return entry == registers.end() ? nullptr : entry->second.get();
 }
 
+RuvelSystemRegister *SysCoproc::registerFor(std::uint32_t key) const
+{
+    if (RuvelSystemRegister *reg = findRuvelRegister(key))
+        return reg;
+    const auto encoding = SysRegEncoding::fromKey(key);
+    const bool isImplementationDefined = (encoding.op0 & 1) && (encoding.crn == 11 || encoding.crn == 15);
+    return isImplementationDefined ? implementationDefined.get() : nullptr;
+}
+
 std::shared_ptr<RuvelSystemRegister> SysCoproc::replaceRuvelRegister(std::uint32_t key,
                                                                      std::shared_ptr<RuvelSystemRegister> reg)
 {
@@ -85,19 +102,19 @@ std::shared_ptr<RuvelSystemRegister> SysCoproc::replaceRuvelRegister(std::uint32
 
 AccessOutcome SysCoproc::readRuvelRegister(std::uint32_t key, std::uint64_t &value)
 {
-    RuvelSystemRegister *reg = findRuvelRegister(key);
+    RuvelSystemRegister *reg = registerFor(key);
     return reg ? reg->read(*core, value, key) : AccessOutcome::Ignored;
 }
 
 AccessOutcome SysCoproc::writeRuvelRegister(std::uint32_t key, std::uint64_t value)
 {
-    RuvelSystemRegister *reg = findRuvelRegister(key);
+    RuvelSystemRegister *reg = registerFor(key);
     return reg ? reg->write(*core, value, key) : AccessOutcome::Ignored;
 }
 
 AccessOutcome SysCoproc::checkRuvelAccess(std::uint32_t key, bool isRead)
 {
-    RuvelSystemRegister *reg = findRuvelRegister(key);
+    RuvelSystemRegister *reg = registerFor(key);
     if (!reg)
         return AccessOutcome::Undefined;
     const AccessOutcome outcome = isRead ? reg->checkRead(core->nonSecure, core->currentLevelByte)
@@ -107,7 +124,7 @@ AccessOutcome SysCoproc::checkRuvelAccess(std::uint32_t key, bool isRead)
 
 bool SysCoproc::debugReadRegister(std::uint32_t key, std::uint64_t &value)
 {
-    RuvelSystemRegister *reg = findRuvelRegister(key);
+    RuvelSystemRegister *reg = registerFor(key);
     if (reg)
         reg->debugRead(*core, value, key);
     return reg;
@@ -115,7 +132,7 @@ bool SysCoproc::debugReadRegister(std::uint32_t key, std::uint64_t &value)
 
 bool SysCoproc::debugWriteRegister(std::uint32_t key, std::uint64_t value)
 {
-    RuvelSystemRegister *reg = findRuvelRegister(key);
+    RuvelSystemRegister *reg = registerFor(key);
     if (reg)
         reg->debugWrite(*core, value, key);
     return reg;
@@ -123,7 +140,7 @@ bool SysCoproc::debugWriteRegister(std::uint32_t key, std::uint64_t value)
 
 bool SysCoproc::isContextChanging(std::uint32_t key) const
 {
-    const RuvelSystemRegister *reg = findRuvelRegister(key);
+    const RuvelSystemRegister *reg = registerFor(key);
     return reg && reg->isContextChanging();
 }
 
@@ -139,21 +156,35 @@ std::uint32_t QUORIN_HOST_CALL checkAccess(RuvelSystemRegister *reg, CoreState *
     return static_cast<std::uint32_t>(outcome == AccessOutcome::BecomesMemoryAccess ? AccessOutcome::Allowed : outcome);
 }
 
-std::uint32_t QUORIN_HOST_CALL readRegister(RuvelSystemRegister *reg, CoreState *core, std::uint64_t *value, std::uint32_t key)
-{
-    return static_cast<std::uint32_t>(reg->read(*core, *value, key));
 }
 
-std::uint32_t QUORIN_HOST_CALL writeRegister(RuvelSystemRegister *reg, CoreState *core, std::uint64_t value, std::uint32_t key)
+RegisterAccessTraces::Access SysCoproc::describe(AccessOutcome outcome) const
 {
-    return static_cast<std::uint32_t>(reg->write(*core, value, key));
+    return {outcome, (core->scr & 1) != 0, core->nonSecure != 0, core->coreNumber};
 }
 
+std::uint32_t SysCoproc::readByCode(SysCoproc *self, RuvelSystemRegister *reg, std::uint64_t *value, std::uint32_t key)
+{
+    const AccessOutcome outcome = reg->read(*self->core, *value, key);
+    if (self->traces.sysregRead64.isActive())
+        self->traces.fireRead(key, reg->getEncoding(), *value, self->describe(outcome));
+    return static_cast<std::uint32_t>(outcome);
+}
+
+std::uint32_t SysCoproc::writeByCode(SysCoproc *self, RuvelSystemRegister *reg, std::uint64_t value, std::uint32_t key)
+{
+    const AccessOutcome outcome = reg->write(*self->core, value, key);
+    if (self->traces.sysregWrite64.isActive()) {
+        std::uint64_t now = value;
+        reg->debugRead(*self->core, now, key);
+        self->traces.fireWrite(key, reg->getEncoding(), value, now, self->describe(outcome));
+    }
+    return static_cast<std::uint32_t>(outcome);
 }
 
 AccessEmission SysCoproc::emitRuvelReadCheck(CodeGen &gen, std::uint32_t key)
 {
-    RuvelSystemRegister *reg = findRuvelRegister(key);
+    RuvelSystemRegister *reg = registerFor(key);
     if (!reg)
         return AccessEmission::NotHandled;
     gen.callHost(&checkAccess<true>, reg, core);
@@ -163,7 +194,7 @@ AccessEmission SysCoproc::emitRuvelReadCheck(CodeGen &gen, std::uint32_t key)
 
 AccessEmission SysCoproc::emitRuvelWriteCheck(CodeGen &gen, std::uint32_t key)
 {
-    RuvelSystemRegister *reg = findRuvelRegister(key);
+    RuvelSystemRegister *reg = registerFor(key);
     if (!reg)
         return AccessEmission::NotHandled;
     gen.callHost(&checkAccess<false>, reg, core);
@@ -173,11 +204,11 @@ AccessEmission SysCoproc::emitRuvelWriteCheck(CodeGen &gen, std::uint32_t key)
 
 AccessEmission SysCoproc::emitRuvelRead(CodeGen &gen, HostRegister to, std::uint32_t key)
 {
-    RuvelSystemRegister *reg = findRuvelRegister(key);
+    RuvelSystemRegister *reg = registerFor(key);
     if (!reg)
         return AccessEmission::NotHandled;
     auto *value = reinterpret_cast<std::uint64_t *>(core->transferBuffer);
-    gen.callHost(&readRegister, reg, core, value, key);
+    gen.callHost(&SysCoproc::readByCode, this, reg, value, key);
     gen.mov(x64::ecx, x64::eax);
     gen.mov(to.as(8), variable(value));
     return AccessEmission::Emitted;
@@ -185,10 +216,10 @@ AccessEmission SysCoproc::emitRuvelRead(CodeGen &gen, HostRegister to, std::uint
 
 AccessEmission SysCoproc::emitRuvelWrite(CodeGen &gen, HostRegister from, std::uint32_t key)
 {
-    RuvelSystemRegister *reg = findRuvelRegister(key);
+    RuvelSystemRegister *reg = registerFor(key);
     if (!reg)
         return AccessEmission::NotHandled;
-    gen.callHost(&writeRegister, reg, core, from.as(8), key);
+    gen.callHost(&SysCoproc::writeByCode, this, reg, from.as(8), key);
     gen.mov(x64::ecx, x64::eax);
     return writeEmission(*reg);
 }

@@ -1,6 +1,8 @@
 #pragma once
 
+#include "Core/SystemRegisters/Cp15Registers.h"
 #include "Core/SystemRegisters/SystemRegister.h"
+#include "Platform/HostCall.h"
 
 #include <map>
 #include <memory>
@@ -8,6 +10,9 @@
 class CodeGen;
 class CoreState;
 struct HostRegister;
+namespace kq {
+class ComponentTrace;
+}
 
 // What translation makes of a system-register access.
 enum class AccessEmission : std::uint32_t {
@@ -31,13 +36,16 @@ struct SharedAccessControls {
         secureOnly;
 };
 
-// The system registers of one core, found by encoding. The register tables of the core's model fill it.
-class SysCoproc {
+// The system registers of one core, found by encoding: those of AArch64 here, those of AArch32 in the base. The register
+// tables of the core's model fill it.
+class SysCoproc : public Cp15Registers {
 public:
     SysCoproc();
-    ~SysCoproc();
+    ~SysCoproc() override;
 
     void attachCore(CoreState &core);
+    // After the register tables have run, so that the sources know the registers by name.
+    void publishTraceSources(kq::ComponentTrace &registry);
 
     const SharedAccessControls &controls() const { return shared; }
 
@@ -45,6 +53,8 @@ public:
     // The first definition of a key wins: returns the register that the key has afterwards.
     RuvelSystemRegister &addRuvelRegister(std::string name, std::string description, std::uint32_t key,
                                           std::shared_ptr<RuvelSystemRegister> reg);
+    // Answers for the IMPLEMENTATION DEFINED encodings (CRn 11 and 15) that have no register.
+    void setImplementationDefinedRegister(std::shared_ptr<RuvelSystemRegister> reg) { implementationDefined = std::move(reg); }
     // Null when there is none.
     RuvelSystemRegister *findRuvelRegister(std::uint32_t key) const;
     // The new register takes the name of the old one, which is returned. The key must have a register.
@@ -72,7 +82,14 @@ public:
     bool isContextChanging(std::uint32_t key) const;
 
 private:
+    // The register that answers an access, be it the one for all IMPLEMENTATION DEFINED encodings.
+    RuvelSystemRegister *registerFor(std::uint32_t key) const;
+    static std::uint32_t QUORIN_HOST_CALL readByCode(SysCoproc *, RuvelSystemRegister *, std::uint64_t *value, std::uint32_t key);
+    static std::uint32_t QUORIN_HOST_CALL writeByCode(SysCoproc *, RuvelSystemRegister *, std::uint64_t value, std::uint32_t key);
+    RegisterAccessTraces::Access describe(AccessOutcome outcome) const;
+
     CoreState *core = nullptr;
     SharedAccessControls shared;
     std::map<std::uint32_t, std::shared_ptr<RuvelSystemRegister>> registers;
+    std::shared_ptr<RuvelSystemRegister> implementationDefined;
 };

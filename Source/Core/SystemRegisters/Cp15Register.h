@@ -1,0 +1,158 @@
+#pragma once
+
+#include "Core/SystemRegisters/AccessControl.h"
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <type_traits>
+#include <utility>
+
+// How MCR and MRC name a register, and how MCRR and MRRC do.
+struct Cp15Encoding {
+    unsigned crn, opc1, crm, opc2;
+
+    static constexpr Cp15Encoding fromInstruction(std::uint32_t opcode)
+    {
+        return {opcode >> 16 & 15, opcode >> 21 & 7, opcode & 15, opcode >> 5 & 7};
+    }
+    static constexpr unsigned count = 1 << 14;
+    constexpr unsigned index() const { return ((crn * 16 + crm) * 8 + opc2) * 8 + opc1; }
+    // The register by which a hypervisor traps the access.
+    constexpr unsigned primary() const { return crn; }
+};
+
+struct Cp15Encoding64 {
+    unsigned opc1, crm;
+
+    static constexpr Cp15Encoding64 fromInstruction(std::uint32_t opcode) { return {opcode >> 4 & 15, opcode & 15}; }
+    static constexpr unsigned count = 1 << 8;
+    constexpr unsigned index() const { return crm * 16 + opc1; }
+    constexpr unsigned primary() const { return crm; }
+};
+
+// A system register of AArch32, 32 bits wide or, for MCRR and MRRC, 64. Bank 0 is the Secure copy, bank 1 the
+// Non-secure one; each is guarded by rules of its own.
+template <class Value>
+class SystemRegister {
+public:
+    SystemRegister(SystemRegisterAccessList secure, SystemRegisterAccessList nonSecure)
+        : access{std::move(secure), std::move(nonSecure)}
+    {
+    }
+    SystemRegister(const SystemRegister &) = delete;
+    SystemRegister &operator=(const SystemRegister &) = delete;
+    virtual ~SystemRegister() = default;
+
+    virtual Value getValue(std::uint32_t bank) = 0;
+    virtual AccessOutcome setValue(Value value, std::uint32_t bank) = 0;
+    // Whether the two banks hold values of their own.
+    virtual bool isBanked() const { return false; }
+
+    AccessOutcome checkRead(std::uint32_t bank, bool nonSecure, unsigned level) { return access[bank].checkRead(nonSecure, level); }
+    AccessOutcome checkWrite(std::uint32_t bank, bool nonSecure, unsigned level) { return access[bank].checkWrite(nonSecure, level); }
+
+    const std::string &getName() const { return name; }
+    void setName(std::string newName) { name = std::move(newName); }
+
+private:
+    SystemRegisterAccessList access[2];
+    std::string name = "Undefined";
+};
+
+// One whose value a unit of the core holds.
+//
+//     cp15Register<&CoreStateAR::readDFSR, &CoreStateAR::writeDFSR>(secure, nonSecure, state)
+//
+// Operations that take the bank make it a banked register. A setter may return the outcome of the access; one without
+// a getter is an instruction of the unit.
+template <class Value>
+class SystemRegisterHandler final : public SystemRegister<Value> {
+public:
+    using Getter = Value(void *unit, std::uint32_t bank);
+    using Setter = AccessOutcome(void *unit, Value value, std::uint32_t bank);
+
+    SystemRegisterHandler(SystemRegisterAccessList secure, SystemRegisterAccessList nonSecure, void *unit, Getter *get,
+                          Setter *set, bool banked)
+        : SystemRegister<Value>(std::move(secure), std::move(nonSecure))
+        , unit(unit)
+        , get(get)
+        , set(set)
+        , banked(banked)
+    {
+    }
+
+    Value getValue(std::uint32_t bank) override { return get ? get(unit, bank) : 0; }
+    AccessOutcome setValue(Value value, std::uint32_t bank) override
+    {
+        return set ? set(unit, value, bank) : AccessOutcome::Allowed;
+    }
+    bool isBanked() const override { return banked; }
+
+private:
+    void *unit;
+    Getter *get;
+    Setter *set;
+    bool banked;
+};
+
+// One that keeps its value itself, or never changes it.
+template <class Value>
+class SystemRegisterStored final : public SystemRegister<Value> {
+public:
+    SystemRegisterStored(SystemRegisterAccessList secure, SystemRegisterAccessList nonSecure, Value value, bool isFixed)
+        : SystemRegister<Value>(std::move(secure), std::move(nonSecure))
+        , value(value)
+        , isFixed(isFixed)
+    {
+    }
+
+    Value getValue(std::uint32_t) override { return value; }
+    AccessOutcome setValue(Value newValue, std::uint32_t) override
+    {
+        if (!isFixed)
+            value = newValue;
+        return AccessOutcome::Allowed;
+    }
+
+private:
+    Value value;
+    bool isFixed;
+};
+
+template <class Value = std::uint32_t, auto get, auto set = nullptr, class Unit>
+std::shared_ptr<SystemRegister<Value>> cp15Register(SystemRegisterAccessList secure, SystemRegisterAccessList nonSecure, Unit *unit)
+{
+    constexpr bool hasGetter = !std::is_null_pointer_v<decltype(get)>, hasSetter = !std::is_null_pointer_v<decltype(set)>;
+    constexpr bool readsBank = requires(Unit &u) { (u.*get)(0u); };
+    constexpr bool writesBank = requires(Unit &u, Value value) { (u.*set)(value, 0u); };
+
+    typename SystemRegisterHandler<Value>::Getter *getter = nullptr;
+    typename SystemRegisterHandler<Value>::Setter *setter = nullptr;
+    if constexpr (hasGetter) {
+        getter = [](void *unit, [[maybe_unused]] std::uint32_t bank) -> Value {
+            if constexpr (readsBank)
+                return (static_cast<Unit *>(unit)->*get)(bank);
+            else
+                return (static_cast<Unit *>(unit)->*get)();
+        };
+    }
+    if constexpr (hasSetter) {
+        setter = [](void *unit, Value value, [[maybe_unused]] std::uint32_t bank) {
+            const auto call = [&] {
+                if constexpr (writesBank)
+                    return (static_cast<Unit *>(unit)->*set)(value, bank);
+                else
+                    return (static_cast<Unit *>(unit)->*set)(value);
+            };
+            if constexpr (std::is_same_v<decltype(call()), AccessOutcome>) {
+                return call();
+            } else {
+                call();
+                return AccessOutcome::Allowed;
+            }
+        };
+    }
+    return std::make_shared<SystemRegisterHandler<Value>>(std::move(secure), std::move(nonSecure), unit, getter, setter,
+                                                          readsBank || writesBank);
+}

@@ -1,0 +1,146 @@
+#include "Core/SystemRegisters/Cp15Registers.h"
+
+#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateAR/HypTrapControls.h"
+
+Cp15Registers::Cp15Registers() = default;
+Cp15Registers::~Cp15Registers() = default;
+
+// --- Tables
+
+template <class Value, class Encoding>
+void Cp15Registers::add(Table<Value> &table, const std::string &name, Encoding encoding, unsigned banks,
+                        std::shared_ptr<SystemRegister<Value>> reg)
+{
+    if (table.slots.empty())
+        table.slots.resize(Encoding::count);
+    reg->setName(name);
+    for (unsigned bank : {0, 1}) {
+        if (banks >> bank & 1)
+            table.slots[encoding.index()][bank] = reg;
+    }
+}
+
+template <class Value, class Encoding>
+SystemRegister<Value> *Cp15Registers::find(const Table<Value> &table, Encoding encoding, std::uint32_t bank)
+{
+    return table.slots.empty() ? nullptr : table.slots[encoding.index()][bank].get();
+}
+
+void Cp15Registers::addRegister32(const std::string &name, Cp15Encoding encoding, Register32 reg)
+{
+    add(registers32, name, encoding, 3, std::move(reg));
+}
+
+void Cp15Registers::addRegister64(const std::string &name, Cp15Encoding64 encoding, Register64 reg)
+{
+    add(registers64, name, encoding, 3, std::move(reg));
+}
+
+void Cp15Registers::addBankedRegister32(const std::string &name, Cp15Encoding encoding, std::uint32_t bank, Register32 reg)
+{
+    add(registers32, name, encoding, 1u << bank, std::move(reg));
+}
+
+void Cp15Registers::addBankedRegister64(const std::string &name, Cp15Encoding64 encoding, std::uint32_t bank, Register64 reg)
+{
+    add(registers64, name, encoding, 1u << bank, std::move(reg));
+}
+
+SystemRegister<std::uint32_t> *Cp15Registers::findRegister32(Cp15Encoding encoding, std::uint32_t bank) const
+{
+    return find(registers32, encoding, bank);
+}
+
+SystemRegister<std::uint64_t> *Cp15Registers::findRegister64(Cp15Encoding64 encoding, std::uint32_t bank) const
+{
+    return find(registers64, encoding, bank);
+}
+
+// --- Accesses
+
+// The bank follows SCR.NS as it stands, so that Monitor mode reaches both copies. With an AArch64 EL3 there is only one.
+std::uint32_t Cp15Registers::currentBank() const
+{
+    return core->isEL3AArch64() || core->scr & 1;
+}
+
+template <class Value, class Encoding>
+AccessOutcome Cp15Registers::check(const Table<Value> &table, Encoding encoding, bool isRead) const
+{
+    const bool nonSecure = core->nonSecure;
+    const unsigned level = core->currentLevelByte;
+    SystemRegisterAccessControl *hypervisor = core->hypTraps().hstr[encoding.primary()].get();
+    if (level == 1 && hypervisor && hypervisor->checkRead(nonSecure, level) != AccessOutcome::Allowed)
+        return AccessOutcome::TrapToEl2;
+    SystemRegister<Value> *reg = find(table, encoding, currentBank());
+    if (!reg)
+        return AccessOutcome::Undefined;
+    return isRead ? reg->checkRead(currentBank(), nonSecure, level) : reg->checkWrite(currentBank(), nonSecure, level);
+}
+
+template <class Value, class Encoding>
+AccessOutcome Cp15Registers::read(const Table<Value> &table, Encoding encoding, kq::EventSourceBase &source, Value &value)
+{
+    const std::uint32_t bank = currentBank();
+    SystemRegister<Value> *reg = find(table, encoding, bank);
+    const AccessOutcome outcome = check(table, encoding, true);
+    if (outcome == AccessOutcome::Allowed)
+        value = reg->getValue(bank);
+    if (reg && source.isActive())
+        traces.fireRead(encoding, value, reg->getName(), {outcome, bank != 0, core->nonSecure != 0, core->coreNumber});
+    return outcome;
+}
+
+template <class Value, class Encoding>
+AccessOutcome Cp15Registers::write(const Table<Value> &table, Encoding encoding, kq::EventSourceBase &source, Value value)
+{
+    const std::uint32_t bank = currentBank();
+    SystemRegister<Value> *reg = find(table, encoding, bank);
+    AccessOutcome outcome = check(table, encoding, false);
+    if (outcome == AccessOutcome::Allowed)
+        outcome = reg->setValue(value, bank);
+    if (reg && source.isActive())
+        traces.fireWrite(encoding, value, reg->getValue(bank), reg->getName(), {outcome, bank != 0, core->nonSecure != 0, core->coreNumber});
+    return outcome;
+}
+
+AccessOutcome Cp15Registers::checkReadCP15(std::uint32_t mrc)
+{
+    return check(registers32, Cp15Encoding::fromInstruction(mrc), true);
+}
+
+AccessOutcome Cp15Registers::checkWriteCP15(std::uint32_t mcr)
+{
+    return check(registers32, Cp15Encoding::fromInstruction(mcr), false);
+}
+
+AccessOutcome Cp15Registers::checkReadCP15_64(std::uint32_t mrrc)
+{
+    return check(registers64, Cp15Encoding64::fromInstruction(mrrc), true);
+}
+
+AccessOutcome Cp15Registers::checkWriteCP15_64(std::uint32_t mcrr)
+{
+    return check(registers64, Cp15Encoding64::fromInstruction(mcrr), false);
+}
+
+AccessOutcome Cp15Registers::readCP15(std::uint32_t mrc, std::uint32_t &value)
+{
+    return read(registers32, Cp15Encoding::fromInstruction(mrc), traces.cp15Read, value);
+}
+
+AccessOutcome Cp15Registers::writeCP15(std::uint32_t mcr, std::uint32_t value)
+{
+    return write(registers32, Cp15Encoding::fromInstruction(mcr), traces.cp15Write, value);
+}
+
+AccessOutcome Cp15Registers::readCP15_64(std::uint32_t mrrc, std::uint64_t &value)
+{
+    return read(registers64, Cp15Encoding64::fromInstruction(mrrc), traces.cp15Read64, value);
+}
+
+AccessOutcome Cp15Registers::writeCP15_64(std::uint32_t mcrr, std::uint64_t value)
+{
+    return write(registers64, Cp15Encoding64::fromInstruction(mcrr), traces.cp15Write64, value);
+}

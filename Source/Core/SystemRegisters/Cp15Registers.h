@@ -1,0 +1,80 @@
+#pragma once
+
+#include "Core/SystemRegisters/Cp15Register.h"
+#include "Core/SystemRegisters/RegisterAccessTraces.h"
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+class CoreStateAR;
+
+// The registers of coprocessor 15, through which AArch32 reaches the system registers of a core. An encoding that no
+// register table has defined is UNDEFINED.
+class Cp15Registers {
+public:
+    Cp15Registers();
+    virtual ~Cp15Registers();
+
+    using Register32 = std::shared_ptr<SystemRegister<std::uint32_t>>;
+    using Register64 = std::shared_ptr<SystemRegister<std::uint64_t>>;
+
+    // For both banks; a later definition replaces an earlier one.
+    void addRegister32(const std::string &name, Cp15Encoding encoding, Register32 reg);
+    void addRegister64(const std::string &name, Cp15Encoding64 encoding, Register64 reg);
+    // For one bank. The other one stays as it is.
+    void addBankedRegister32(const std::string &name, Cp15Encoding encoding, std::uint32_t bank, Register32 reg);
+    void addBankedRegister64(const std::string &name, Cp15Encoding64 encoding, std::uint32_t bank, Register64 reg);
+
+    // Null when there is none.
+    SystemRegister<std::uint32_t> *findRegister32(Cp15Encoding encoding, std::uint32_t bank) const;
+    SystemRegister<std::uint64_t> *findRegister64(Cp15Encoding64 encoding, std::uint32_t bank) const;
+
+    // --- What the instructions do, with their opcodes. After another outcome than "allowed" the value is left alone.
+    AccessOutcome readCP15(std::uint32_t mrc, std::uint32_t &value);
+    AccessOutcome writeCP15(std::uint32_t mcr, std::uint32_t value);
+    AccessOutcome readCP15_64(std::uint32_t mrrc, std::uint64_t &value);
+    AccessOutcome writeCP15_64(std::uint32_t mcrr, std::uint64_t value);
+    // Whether they would trap.
+    AccessOutcome checkReadCP15(std::uint32_t mrc);
+    AccessOutcome checkWriteCP15(std::uint32_t mcr);
+    AccessOutcome checkReadCP15_64(std::uint32_t mrrc);
+    AccessOutcome checkWriteCP15_64(std::uint32_t mcrr);
+
+    // Inputs of the core that keep Secure software from changing some registers.
+    bool cp15sDisable = false;
+    bool cp15sDisable2 = false;
+
+protected:
+    void attachCore(CoreStateAR *state) { core = state; }
+
+    RegisterAccessTraces traces;
+
+private:
+    template <class Value>
+    struct Table {
+        using Slot = std::array<std::shared_ptr<SystemRegister<Value>>, 2>; // by bank
+
+        std::vector<Slot> slots; // made for the first register
+    };
+
+    template <class Value, class Encoding>
+    static void add(Table<Value> &table, const std::string &name, Encoding encoding, unsigned banks,
+                    std::shared_ptr<SystemRegister<Value>> reg);
+    template <class Value, class Encoding>
+    static SystemRegister<Value> *find(const Table<Value> &table, Encoding encoding, std::uint32_t bank);
+    template <class Value, class Encoding>
+    AccessOutcome check(const Table<Value> &table, Encoding encoding, bool isRead) const;
+    template <class Value, class Encoding>
+    AccessOutcome read(const Table<Value> &table, Encoding encoding, kq::EventSourceBase &source, Value &value);
+    template <class Value, class Encoding>
+    AccessOutcome write(const Table<Value> &table, Encoding encoding, kq::EventSourceBase &source, Value value);
+
+    std::uint32_t currentBank() const;
+
+    CoreStateAR *core = nullptr;
+    Table<std::uint32_t> registers32;
+    Table<std::uint64_t> registers64;
+};

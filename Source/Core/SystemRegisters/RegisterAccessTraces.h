@@ -1,0 +1,33 @@
+#pragma once
+
+#include "Core/SystemRegisters/Cp15Register.h"
+#include "Core/SystemRegisters/SystemRegister.h"
+#include "Framework/EventSource.h"
+
+// Reports the accesses that instructions make to system registers.
+class RegisterAccessTraces {
+public:
+    RegisterAccessTraces();
+
+    void publish(kq::ComponentTrace &registry);
+    // Registers are traced by number; this gives the number a name.
+    void nameRegister(std::uint32_t key, const std::string &name);
+
+    // What all sources report of an access: the bank, the security state and the core.
+    struct Access {
+        AccessOutcome outcome;
+        bool nonSecureBank;
+        bool nonSecure;
+        std::uint8_t coreNumber;
+    };
+
+    kq::EventSourceBase cp15Read, cp15Write, cp15Read64, cp15Write64, sysregRead64, sysregWrite64;
+
+    // "now" is what the register holds after a write; key is the instruction's, physical that of the register reached.
+    void fireRead(Cp15Encoding encoding, std::uint32_t value, const std::string &name, const Access &access);
+    void fireWrite(Cp15Encoding encoding, std::uint32_t value, std::uint32_t now, const std::string &name, const Access &access);
+    void fireRead(Cp15Encoding64 encoding, std::uint64_t value, const std::string &name, const Access &access);
+    void fireWrite(Cp15Encoding64 encoding, std::uint64_t value, std::uint64_t now, const std::string &name, const Access &access);
+    void fireRead(std::uint32_t key, std::uint32_t physical, std::uint64_t value, const Access &access);
+    void fireWrite(std::uint32_t key, std::uint32_t physical, std::uint64_t value, std::uint64_t now, const Access &access);
+};
