@@ -3,6 +3,7 @@
 #include "Bus/QXBusLogger.h"
 #include "Core/Component/ProcessorCore.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Memory/MemoryInterface.h"
 #include "Models/QorRuvelMPSubcluster.h"
 #include "Models/Shared/PYXBase.h"
 
@@ -96,8 +97,11 @@ void QorRuvelCluster::publishPorts()
     publishAll("config64", config64);
     publishPeerPort("clusterid", clusterId);
     publishPeerPort("event", event);
+    publishPeerPort("clrexmonreq", clearMonitorsRequest);
+    publishPeerPort("clrexmonack", clearMonitorsAcknowledge);
 
     clusterId.setValue.addBehaviour<&QorRuvelCluster::onClusterId>(this);
+    clearMonitorsRequest.setValue.addBehaviour<&QorRuvelCluster::onClearExclusiveMonitors>(this);
 }
 
 CoreStateRuvel &QorRuvelCluster::stateOf(std::uint32_t core) const
@@ -173,6 +177,17 @@ void QorRuvelCluster::onClusterId(std::uint32_t value)
     for (const auto &subcluster : subclusters)
         for (const auto &model : subcluster->getCoreModels())
             model->setClusterNumber(value);
+}
+
+// A core that waits for an event goes on when its monitor is cleared.
+void QorRuvelCluster::onClearExclusiveMonitors(kq::Signal::State level)
+{
+    if (level == kq::Signal::Set)
+        for (std::uint32_t core = 0; core < clusterNumCores; ++core) {
+            stateOf(core).memory->clearExclusive();
+            stateOf(core).sendEvent(EventSource::GlobalMonitor);
+        }
+    clearMonitorsAcknowledge.drive(level);
 }
 
 void QorRuvelCluster::onStandbyWfi(std::uint32_t core, kq::Signal::State level)

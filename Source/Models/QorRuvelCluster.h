@@ -49,6 +49,7 @@ private:
     void onRvbar(std::uint32_t core, std::uint64_t address);
     void onConfig64(std::uint32_t core, kq::Signal::State level);
     void onClusterId(std::uint32_t value);
+    void onClearExclusiveMonitors(kq::Signal::State level);
     void onStandbyWfi(std::uint32_t core, kq::Signal::State level);
 
     using CoreSignals = std::array<kq::Signal, ClusterConfiguration::maxCores>;
@@ -62,6 +63,7 @@ private:
     std::array<kq::ValuePort64, ClusterConfiguration::maxCores> rvbar;
     kq::ValuePort clusterId;
     kq::Signal event;
+    kq::Signal clearMonitorsRequest, clearMonitorsAcknowledge; // "clrexmonreq", "clrexmonack"
     kq::Signal standbyWfiL2;                // asserted while all cores wait
     std::uint32_t waitingCores = 0;
 };

@@ -130,6 +130,23 @@ TEST_F(QorRuvelClusterTest, SignalsReachTheirCoreAndComeBack)
     EXPECT_EQ(observer.heard, "set clear ");
 }
 
+TEST_F(QorRuvelClusterTest, ThePlatformWakesCoresThatWaitForAMonitor)
+{
+    build({{"NUM_CORES", "2"}});
+    struct Observer {
+        void hear(kq::Signal::State state) { acknowledged = state == kq::Signal::Set; }
+        bool acknowledged = false;
+    } observer;
+    kq::Signal request, acknowledge;
+    acknowledge.setValue.addBehaviour<&Observer::hear>(&observer);
+    kq::connectPorts(request, cluster->findPort("clrexmonreq"));
+    kq::connectPorts(cluster->findPort("clrexmonack"), acknowledge);
+    request.drive(true);
+    EXPECT_TRUE(observer.acknowledged && core(0).state->eventRegister && core(1).state->eventRegister);
+    request.drive(false);
+    EXPECT_FALSE(observer.acknowledged);
+}
+
 TEST_F(QorRuvelClusterTest, ClustersCanMixTheirCores)
 {
     build({{"subcluster_types", "2"}, {"subcluster0.cpu_type", "QOR_Sarnv8-A_MP"}, {"subcluster0.NUM_CORES", "10"},

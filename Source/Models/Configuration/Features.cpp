@@ -42,10 +42,12 @@ constexpr VersionedFeature versionedFeatures[] = {
     {"has_branch_target_exception", Options::V8_5, VersionedFeature::OptionalOff, &CoreFeatures::branchTargetChecks},
     {"has_frint", Options::V8_5, VersionedFeature::Mandatory, &CoreFeatures::hasFrint},
     {"has_axflag_xaflag", Options::V8_5, VersionedFeature::Mandatory, &CoreFeatures::hasAxflagXaflag},
+    {"has_speculation_barrier_inst", Options::V8_5, VersionedFeature::Mandatory, &CoreFeatures::hasSpeculationBarrier},
     {"has_rndr", Options::V8_5, VersionedFeature::OptionalOff, &CoreFeatures::hasRandomNumbers},
     {"has_fgt", Options::V8_6, VersionedFeature::Mandatory, &CoreFeatures::hasFgt},
     {"has_v8_7_fp_enhancements", Options::V8_7, VersionedFeature::Mandatory, &CoreFeatures::hasV87FpEnhancements},
     {"has_wfet_and_wfit", Options::V8_7, VersionedFeature::Mandatory, &CoreFeatures::hasWfetAndWfit},
+    {"has_xs", Options::V8_7, VersionedFeature::Mandatory, &CoreFeatures::hasXs},
     {"has_bc", Options::V8_8, VersionedFeature::Mandatory, &CoreFeatures::hasBc},
     {"has_nmi", Options::V8_8, VersionedFeature::Mandatory, &CoreFeatures::hasNmi},
     {"has_tidcp1", Options::V8_8, VersionedFeature::Mandatory, &CoreFeatures::hasTidcp1},
@@ -69,6 +71,7 @@ public:
         readInstructionSets();
         readTagging();
         readMemoryCopyAndSet();
+        readTransactions();
         readSpeculationRestriction();
         readDebug();
         readFloatingPoint();
@@ -162,6 +165,7 @@ private:
         if (options.is(Options::V8_2))
             features.rasVersion = std::max(features.rasVersion, 1u);
         features.hasRasExtension = features.rasVersion != 0;
+        features.externalAbortTypePolicy = cluster.getUint32("fsr_ext_bit_update_kind", 3);
         features.hasRasDoubleFault = features.hasRasExtension && options.hasEL3 && mandatory(Options::V8_4, "has_ras_double_fault");
     }
 
@@ -204,6 +208,8 @@ private:
         features.hasSaturate = features.hasSaturatingAddSubtract = true;
         features.hasUmaal = features.hasHalfwordMultiply = features.hasDualMultiply = true;
         features.divideLevel = 2;
+        features.hasCsdb = true;
+        features.zeroBlockSize = core.getUint32("DCZID-log2-block-size", features.zeroBlockSize);
         features.hasMpmm = cluster.getBool("has_mpmm", false);
         features.acceleratorSupportLevel = cluster.getUint32("qor_v8_7_accelerator_support_level", 0);
         const std::uint32_t counters = cluster.getUint32("ecv_support_level", 0);
@@ -228,6 +234,17 @@ private:
             reporter.message("Pre-EAC02 MTE instructions encoding conflicts with v8.8 MOPS instructions encoding. Can't have both!.",
                              kq::Component::Fatal);
         features.mopsEncodingBit21IsZero = cluster.getBool("mops_encoding_bit_21_is_0", true);
+    }
+
+    void readTransactions()
+    {
+        if (!cluster.getBool("has_tme", false))
+            return;
+        const std::uint32_t type = cluster.getUint32("tme_implementation-type", 0);
+        features.tmeImplementationType = type <= 2 ? type + 1 : 1;
+        features.tmeWfeFailsTransactions = cluster.getBool("tme_wfe-fails-transactions", false);
+        features.tmeTcommitFailsTransactions = cluster.getBool("tme_tcommit-fails-transactions", false);
+        features.tmeImpFailuresCanRetry = cluster.getBool("tme_imp-failures-can-retry", false);
     }
 
     void readSpeculationRestriction()
