@@ -160,6 +160,8 @@ public:
     void raiseSecureMonitorCall(std::uint32_t returnOffset, std::uint32_t syndrome) override;
     void raiseTrapToLevel(std::uint32_t level, std::uint32_t syndrome) override;
     void raiseWaitTrap(std::uint32_t returnOffset, std::uint32_t syndrome) override;
+    // Nothing halts the core: HLT is UNDEFINED.
+    void raiseHalt(std::uint32_t returnOffset, std::uint32_t) override { raiseUndefinedInstruction(returnOffset); }
     void raiseIllegalState(std::uint32_t returnOffset) override;
     void raiseCoprocessorTrap(std::uint32_t returnOffset, std::uint32_t syndrome) override;
     void raiseDataAbort(std::uint32_t returnOffset, std::uint32_t syndrome) override;
@@ -169,6 +171,8 @@ public:
     HypTrapControls &hypTraps() { return *hypTrapControls; }
 
 protected:
+    bool isHvcUndefined() const;
+    bool isSmcUndefined() const;
     void raiseUndefined(std::uint32_t returnOffset, std::uint32_t syndrome);
 
     // --- Where exceptions go

@@ -74,7 +74,9 @@ ExceptionRoute CoreStateAR::routeAsynchronous(bool toEL3, bool toEL2) const
         return {2, currentLevelByte != 2};
     if (isEL2Enabled() && isTgeSet())
         route.level = 2;
-    route.level = std::max<std::uint32_t>(route.level, currentLevelByte);
+    // AArch64 leaves an interrupt of a lower level waiting; an AArch32 mode takes it itself.
+    if (!isAArch64State())
+        route.level = std::max<std::uint32_t>(route.level, currentLevelByte);
     return route;
 }
 
@@ -123,14 +125,40 @@ void CoreStateAR::raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t 
     takeCall(routeSupervisorCall(), returnOffset);
 }
 
+bool CoreStateAR::isHvcUndefined() const
+{
+    constexpr unsigned disabled = 29; // HCR_EL2.HCD, where there is no EL3 to decide
+    if (currentLevelByte == 0 || !features.hasEL2 || (currentLevelByte == 1 && !isEL2Enabled()))
+        return true;
+    return features.hasEL3 ? !scrFlags.hce : hasBit(hcr.applied, disabled);
+}
+
+bool CoreStateAR::isSmcUndefined() const
+{
+    return currentLevelByte == 0 || !features.hasEL3 || scrFlags.smd;
+}
+
 void CoreStateAR::raiseHypervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome)
 {
+    if (isHvcUndefined()) {
+        raiseUndefinedInstruction(returnOffset);
+        return;
+    }
     pendingSyndrome = syndrome;
     takeCall(routeHypervisorCall(), returnOffset);
 }
 
 void CoreStateAR::raiseSecureMonitorCall(std::uint32_t returnOffset, std::uint32_t syndrome)
 {
+    constexpr unsigned trapped = 19; // HCR_EL2.TSC, which comes first
+    if (currentLevelByte == 1 && isEL2Enabled() && hasBit(hcr.applied, trapped)) {
+        raiseTrapToLevel(2, syndrome);
+        return;
+    }
+    if (isSmcUndefined()) {
+        raiseUndefinedInstruction(returnOffset);
+        return;
+    }
     pendingSyndrome = syndrome;
     takeCall({3}, returnOffset);
 }

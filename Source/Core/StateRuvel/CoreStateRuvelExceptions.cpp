@@ -270,6 +270,10 @@ void CoreStateRuvel::exceptionReturnTo(std::uint64_t address, std::uint64_t stat
 {
     constexpr std::uint32_t aarch32Mode = 1u << 4, thumb = 1u << 5;
 
+    if (currentLevelByte == 0) {
+        raiseUndefinedInstruction(4);
+        return;
+    }
     runPostponedCalls();
     sendEvent(EventSource::ExceptionReturn);
 

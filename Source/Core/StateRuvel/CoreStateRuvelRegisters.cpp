@@ -19,11 +19,11 @@ CoreStateAR::Bank CoreStateRuvel::bankOf(std::uint32_t level) const
 void CoreStateRuvel::writeSctlr(std::uint64_t value, std::uint32_t level)
 {
     const ControlRegisterResets &registers = features.controlRegisters;
-    if (level == 2) {
+    const Bank bank = bankOf(level);
+    if (bank == HypBank) {
         writeHSCTLR(value);
         return;
     }
-    const Bank bank = level == 3 ? SecureBank : NonSecureBank;
     const RegisterReset &reset = level == 3 ? registers.sctlrEL3 : registers.sctlrEL1;
     sctlr[bank] = mergeBits(sctlr[bank], value, reset.writable);
     postpone(syncuniq::Key::Sctlr64, [this, bank] {

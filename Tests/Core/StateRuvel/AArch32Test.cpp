@@ -51,7 +51,7 @@ TEST(AArch32State, AArch64SeesTheBankedRegistersAsTheArchitectureNumbersThem)
         EXPECT_EQ(core.state.getCurrentMode(), test.mode) << test.rule;
         core.state.r[test.number] = 0xCAFE0000 | test.index;
         EXPECT_EQ(core.state.readRegisterByIndex(test.index), 0xCAFE0000 | test.index) << test.rule << " by a debugger";
-        core.state.raiseSecureMonitorCall(4, 0x5E000000);
+        core.state.raiseTrapToLevel(3, 0);
         EXPECT_TRUE(core.state.isAArch64State());
         EXPECT_EQ(core.state.x[test.index], 0xCAFE0000 | test.index) << test.rule << " after an exception to AArch64";
 

@@ -55,6 +55,8 @@ TEST(CoreStateRuvel, SynchronousExceptionsReachTheirVector)
          {2, 0x20400, 0x4004, 0x5A000000, el1h}},
         {"SMC goes to EL3", el1h, [](CoreStateRuvel &state) { state.raiseSecureMonitorCall(4, 0x5E000000); },
          {3, 0x30400, 0x4004, 0x5E000000, el1h}},
+        {"applications have no SMC", el0t, [](CoreStateRuvel &state) { state.raiseSecureMonitorCall(4, 0x5E000000); },
+         {1, 0x10400, 0x4000, longInstruction, el0t}},
         {"an undefined instruction returns to itself", el1h, [](CoreStateRuvel &state) { state.raiseUndefinedInstruction(4); },
          {1, 0x10200, 0x4000, longInstruction, el1h}},
         {"with SP_EL0 selected the first vectors are used", el1t, [](CoreStateRuvel &state) { state.raiseUndefinedInstruction(4); },
@@ -75,6 +77,37 @@ TEST(CoreStateRuvel, SynchronousExceptionsReachTheirVector)
         core.enter(test.mode);
         test.raise(core.state);
         expectTaken(core.state, test.taken, test.rule);
+    }
+}
+
+TEST(CoreStateRuvel, InterruptsGoWhereTheyAreRoutedAndWaitWhileMasked)
+{
+    constexpr std::uint64_t irqToEL3 = 1u << 1;
+    const struct {
+        const char *rule;
+        std::uint32_t mode;
+        std::uint64_t scr, hcr;
+        std::uint32_t level; // 0: waits
+        std::uint64_t vector;
+    } cases[] = {
+        {"EL1 takes its own", el1h, 1, 0, 1, 0x10280},
+        {"but not while it masks them", el1h | masked, 1, 0, 0, 0},
+        {"EL1 can't mask what EL3 takes", el1h | masked, 1 | irqToEL3, 0, 3, 0x30480},
+        {"the hypervisor's come first", el1h | masked, 1, 1u << 4, 2, 0x20480},
+        {"EL2 isn't interrupted for EL1", el2h, 1, 0, 0, 0},
+    };
+    for (const auto &test : cases) {
+        RuvelCore core;
+        CoreStateRuvel &state = core.state;
+        for (const std::uint32_t level : {1, 2, 3})
+            state.writeVbar(level * 0x10000, level);
+        state.writeScrEl3(test.scr);
+        state.writeHcrEl2(test.hcr);
+        state.exceptionReturnTo(0x4000, test.mode);
+        state.signalAsserted(CoreSignal::Irq);
+        EXPECT_EQ(state.takePendingEvent(), test.level != 0) << test.rule;
+        EXPECT_EQ(state.pc, test.level ? test.vector : 0x4000) << test.rule;
+        EXPECT_FALSE(state.takePendingEvent()) << test.rule << ": the handler runs masked";
     }
 }
 

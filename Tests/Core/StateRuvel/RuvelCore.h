@@ -17,10 +17,10 @@ struct BasicRuvelCore {
         state.reset(false, true);
     }
 
-    // Goes to a mode by an exception return, with SCR_EL3.NS set so that every level can be reached.
+    // Goes to a mode by an exception return, with SCR_EL3.NS and HCE set so that every level can be reached.
     void enter(std::uint32_t mode)
     {
-        state.writeScrEl3(state.readScrEl3() | 1);
+        state.writeScrEl3(state.readScrEl3() | 0x101);
         state.exceptionReturnTo(0x4000, mode);
     }
 
