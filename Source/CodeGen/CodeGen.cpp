@@ -398,6 +398,11 @@ void CodeGen::test(HostRegister a, HostImmediate value)
     immediate(operand, a.size == 8 ? 4 : a.size);
 }
 
+void CodeGen::test(const HostMemory &a, HostRegister b)
+{
+    sized(0x84, b, a);
+}
+
 void CodeGen::test(const HostMemory &a, HostImmediate value)
 {
     const std::int64_t operand = signedOperand(value.value, a.size);
@@ -463,10 +468,24 @@ void CodeGen::bsr(HostRegister to, HostRegister from)
     instruction(0, 0x0fbd, to.number, from, to.size == 8, false);
 }
 
+// --- Flags
+
 void CodeGen::cmc()
 {
     reserve(0);
     byte(0xf5);
+}
+
+void CodeGen::lahf()
+{
+    reserve(0);
+    byte(0x9f);
+}
+
+void CodeGen::sahf()
+{
+    reserve(0);
+    byte(0x9e);
 }
 
 // --- Jumps and calls

@@ -113,6 +113,7 @@ public:
     void cmp(const HostMemory &a, HostImmediate value) { arithmetic(7, a, value); }
     void test(HostRegister a, HostRegister b);
     void test(HostRegister a, HostImmediate value);
+    void test(const HostMemory &a, HostRegister b);
     void test(const HostMemory &a, HostImmediate value);
     void not_(HostRegister r) { group3(2, r); }
     void neg(HostRegister r) { group3(3, r); }
@@ -141,7 +142,11 @@ public:
     void bt(const HostMemory &m, unsigned bit);
     void bt(HostRegister r, HostRegister bit);
     void bsr(HostRegister to, HostRegister from); // position of the highest one; zero flag when there is none
+
+    // --- Flags. ah has the sign flag in bit 7, zero in bit 6 and carry in bit 0.
     void cmc();
+    void lahf();
+    void sahf(); // leaves the overflow flag alone
 
     // --- Jumps and calls
     void jump(CGLabel &target);

@@ -278,5 +278,5 @@ void Compiler::jumpToLabel(CGLabel &label)
 void Compiler::conditionalSkip(std::uint32_t condition, CGLabel &failed, BranchType, std::int32_t, WFXType)
 {
     if (condition < DecodedInst::always)
-        code.jump(opposite(state.emitTestCondition(code, condition, ecx)), failed);
+        code.jump(opposite(state.emitTestCondition(code, condition)), failed);
 }

@@ -272,7 +272,7 @@ void Compiler::select(unsigned width, Otherwise otherwise, Reg rd, Reg rm, Reg r
         break;
     }
     load(chosen, rn);
-    code.cmov(state.emitTestCondition(code, condition, r9d), result, chosen);
+    code.cmov(state.emitTestCondition(code, condition), result, chosen);
     store(rd, result);
 }
 

@@ -65,15 +65,14 @@ int CoreStateCoreReg::registerClassIndex(RegisterId id) const
 
 std::uint32_t CoreStateCoreReg::getNZCV() const
 {
-    return (flagN ? 0x80000000u : 0) | (flagZ ? 0x40000000u : 0) | (flagC ? 0x20000000u : 0) | (flagV ? 0x10000000u : 0);
+    return (hostFlags & HostFlagN ? 0x80000000u : 0) | (hostFlags & HostFlagZ ? 0x40000000u : 0)
+        | (hostFlags & HostFlagC ? 0x20000000u : 0) | (hostFlags & HostFlagV ? 0x10000000u : 0);
 }
 
 void CoreStateCoreReg::setNZCV(std::uint32_t word)
 {
-    flagN = word >> 31;
-    flagZ = word >> 30 & 1;
-    flagC = word >> 29 & 1;
-    flagV = word >> 28 & 1;
+    hostFlags = (word & 0x80000000 ? HostFlagN : 0) | (word & 0x40000000 ? HostFlagZ : 0) | (word & 0x20000000 ? HostFlagC : 0)
+        | (word & 0x10000000 ? HostFlagV : 0);
 }
 
 void CoreStateCoreReg::setVectorStride(std::uint32_t granules)

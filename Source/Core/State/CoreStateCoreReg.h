@@ -61,7 +61,9 @@ public:
     std::uint32_t r[16] = {};        // AArch32: R0 to R14 of the current mode, and a word that nothing names
     std::uint32_t temporaries32[2] = {};
 
-    std::uint8_t flagV = 0, flagC = 0, flagZ = 0, flagN = 0; // 0 or 1; generated code also uses the four as one word
+    // N, Z, C and V as the host delivers and takes them with the fewest instructions; the other bits mean nothing.
+    enum HostFlag : std::uint16_t { HostFlagV = 1, HostFlagC = 1 << 8, HostFlagZ = 1 << 14, HostFlagN = 1 << 15 };
+    std::uint16_t hostFlags = 0;
     std::uint32_t cpsrWord = 0x10;   // Q, J, GE, E, A, I, F, T and the mode, where the CPSR has them
     std::uint32_t itWord = 0;        // IT[1:0] in bits 26:25, IT[7:2] in bits 15:10
     std::uint8_t illegalState = 0;   // the bits IL, DIT, PAN and SSBS

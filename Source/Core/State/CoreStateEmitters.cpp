@@ -13,10 +13,11 @@ HostMemory storage(void *address)
     return variable(static_cast<Value *>(address));
 }
 
-// --- The four flags as one word have V in bit 0, C in bit 8, Z in bit 16 and N in bit 24. A multiplication moves each
-// to its place in the program status or back: no two of its sixteen partial products meet.
-constexpr std::uint32_t flagsToStatus = 1u << 28 | 1u << 21 | 1u << 14 | 1u << 7;
-constexpr std::uint32_t statusToFlags = 1u << 21 | 1u << 14 | 1u << 7 | 1u;
+// A multiplication moves each condition flag from its place in hostFlags to that in the program status or back: no two
+// of its partial products meet.
+constexpr std::uint32_t anyHostFlag = 0xC101;
+constexpr std::uint32_t flagsToStatus = 1u << 28 | 1u << 21 | 1u << 16;
+constexpr std::uint32_t statusToFlags = 1u << 12 | 1u << 7 | 1u;
 
 constexpr std::uint32_t geBits = 0x000F0000;
 
@@ -158,60 +159,68 @@ void CoreStateEmitters::emitLoadRegisterAddressForWrite(CodeGen &gen, HostRegist
     gen.mov(to.as(8), registerAddress32(id));
 }
 
-// --- Condition flags
+// --- Condition flags: ah holds N, Z and C as the host does, al holds V
 
 void CoreStateEmitters::emitStoreNZCVAdd(CodeGen &gen)
 {
-    gen.set(HostCondition::Overflow, variable(&flagV));
-    gen.set(HostCondition::Carry, variable(&flagC));
-    emitStoreNZ(gen, false);
+    gen.lahf();
+    gen.set(HostCondition::Overflow, al);
+    gen.mov(variable(&hostFlags), ax);
 }
 
 void CoreStateEmitters::emitStoreNZCVSub(CodeGen &gen)
 {
-    gen.set(HostCondition::Overflow, variable(&flagV));
-    gen.set(HostCondition::NoCarry, variable(&flagC));
-    emitStoreNZ(gen, false);
+    gen.cmc();
+    emitStoreNZCVAdd(gen);
 }
 
 void CoreStateEmitters::emitStoreNZ(CodeGen &gen, bool clearCV)
 {
-    gen.set(HostCondition::Zero, variable(&flagZ));
-    gen.set(HostCondition::Negative, variable(&flagN));
-    if (clearCV)
-        gen.mov(variable(&flagV).as(2), 0);
+    if (clearCV) {
+        emitStoreNZCVAdd(gen);
+        return;
+    }
+    gen.lahf();
+    gen.and_(eax, HostFlagN | HostFlagZ);
+    gen.and_(variable(&hostFlags), HostFlagC | HostFlagV);
+    gen.or_(variable(&hostFlags), ax);
 }
 
 void CoreStateEmitters::emitStoreCarryFromHost(CodeGen &gen)
 {
-    gen.set(HostCondition::Carry, variable(&flagC));
+    gen.lahf();
+    gen.and_(eax, HostFlagC);
+    gen.and_(variable(&hostFlags), static_cast<std::uint16_t>(~HostFlagC));
+    gen.or_(variable(&hostFlags), ax);
 }
 
 void CoreStateEmitters::emitStoreNZFromPair(CodeGen &gen, HostRegister high, HostRegister low, bool clearCV)
 {
+    gen.mov(r10d, low.as(4));
     gen.mov(eax, high.as(4));
-    gen.shr(eax, 31);
-    gen.mov(variable(&flagN), al);
-    gen.mov(eax, high.as(4));
-    gen.or_(eax, low.as(4));
-    gen.set(HostCondition::Zero, variable(&flagZ));
-    if (clearCV)
-        gen.mov(variable(&flagV).as(2), 0);
+    gen.shl(rax, 32);
+    gen.or_(rax, r10);
+    emitStoreNZ(gen, clearCV);
 }
 
 void CoreStateEmitters::emitSetCarry(CodeGen &gen, bool value)
 {
-    gen.mov(variable(&flagC), value);
+    if (value)
+        gen.or_(variable(&hostFlags), HostFlagC);
+    else
+        gen.and_(variable(&hostFlags), static_cast<std::uint16_t>(~HostFlagC));
 }
 
 void CoreStateEmitters::emitSetNZCV(CodeGen &gen, unsigned nzcv)
 {
-    gen.mov(variable(&flagV).as(4), (nzcv & 15) * statusToFlags & 0x01010101);
+    gen.mov(eax, (nzcv & 8 ? HostFlagN : 0) | (nzcv & 4 ? HostFlagZ : 0) | (nzcv & 2 ? HostFlagC : 0) | (nzcv & 1 ? HostFlagV : 0));
+    gen.mov(variable(&hostFlags), ax);
 }
 
 void CoreStateEmitters::emitLoadNZCV(CodeGen &gen, HostRegister to)
 {
-    gen.mov(to.as(4), variable(&flagV).as(4));
+    gen.movzx(to.as(4), variable(&hostFlags));
+    gen.and_(to.as(4), anyHostFlag);
     multiply(gen, to, flagsToStatus);
     gen.and_(to.as(4), 0xF0000000);
 }
@@ -220,51 +229,50 @@ void CoreStateEmitters::emitStoreNZCV(CodeGen &gen, HostRegister from)
 {
     gen.shr(from.as(4), 28);
     multiply(gen, from, statusToFlags);
-    gen.and_(from.as(4), 0x01010101);
-    gen.mov(variable(&flagV).as(4), from.as(4));
+    gen.and_(from.as(4), anyHostFlag);
+    gen.mov(variable(&hostFlags), from.as(2));
 }
 
 void CoreStateEmitters::emitCarryToHost(CodeGen &gen)
 {
-    gen.bt(variable(&flagC).as(4), 0);
+    gen.movzx(eax, variable(&hostFlags));
+    gen.sahf();
 }
 
-HostCondition CoreStateEmitters::emitTestCondition(CodeGen &gen, unsigned condition, HostRegister scratch)
+HostCondition CoreStateEmitters::emitTestCondition(CodeGen &gen, unsigned condition)
 {
-    const HostRegister byte = scratch.as(1);
+    const HostMemory flags = variable(&hostFlags);
+    HostMemory upperByte = flags.as(1);
+    ++upperByte.displacement;
     HostCondition passed = HostCondition::NotZero;
     switch (condition >> 1) {
     case 0: // EQ, NE
-        gen.test(variable(&flagZ), 1);
+        gen.test(upperByte, HostFlagZ >> 8);
         break;
     case 1: // CS, CC
-        gen.test(variable(&flagC), 1);
+        gen.test(upperByte, HostFlagC >> 8);
         break;
     case 2: // MI, PL
-        gen.test(variable(&flagN), 1);
+        gen.test(upperByte, HostFlagN >> 8);
         break;
     case 3: // VS, VC
-        gen.test(variable(&flagV), 1);
+        gen.test(flags.as(1), HostFlagV);
         break;
-    case 4: // HI, LS: the result is that of LS
-        gen.mov(byte, variable(&flagC));
-        gen.xor_(byte, 1);
-        gen.or_(byte, variable(&flagZ));
-        passed = HostCondition::Zero;
+    case 4: // HI, LS: the host's carry says "lower"
+        gen.movzx(eax, flags);
+        gen.sahf();
+        gen.cmc();
+        passed = HostCondition::Above;
         break;
-    case 5: // GE, LT: that of LT
-        gen.mov(byte, variable(&flagN));
-        gen.xor_(byte, variable(&flagV));
-        passed = HostCondition::Zero;
-        break;
-    case 6: // GT, LE: that of LE
-        gen.mov(byte, variable(&flagN));
-        gen.xor_(byte, variable(&flagV));
-        gen.or_(byte, variable(&flagZ));
-        passed = HostCondition::Zero;
+    case 5: // GE, LT
+    case 6: // GT, LE
+        gen.movzx(eax, flags);
+        gen.add(al, 127); // overflows when V is set
+        gen.sahf();
+        passed = condition >> 1 == 5 ? HostCondition::GreaterOrEqual : HostCondition::Greater;
         break;
     default: // always, whichever it is
-        gen.cmp(scratch.as(4), scratch.as(4));
+        gen.cmp(eax, eax);
         return HostCondition::Zero;
     }
     return condition & 1 ? opposite(passed) : passed;

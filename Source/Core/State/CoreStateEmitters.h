@@ -37,10 +37,10 @@ public:
     virtual void emitLoadRegisterAddress(CodeGen &, HostRegister to, RegisterId);
     virtual void emitLoadRegisterAddressForWrite(CodeGen &, HostRegister to, RegisterId);
 
-    // --- Condition flags. The first group takes them from the host's flags, which it leaves alone.
+    // --- Condition flags. The first group takes them from the host's flags, which don't survive.
     void emitStoreNZCVAdd(CodeGen &);
     void emitStoreNZCVSub(CodeGen &); // the guest's carry is the opposite of the host's borrow
-    void emitStoreNZ(CodeGen &, bool clearCV);
+    void emitStoreNZ(CodeGen &, bool clearCV); // after an instruction that leaves the host's carry and overflow clear
     void emitStoreCarryFromHost(CodeGen &);
     // N and Z of a 64-bit value in two 32-bit registers.
     void emitStoreNZFromPair(CodeGen &, HostRegister high, HostRegister low, bool clearCV);
@@ -52,9 +52,8 @@ public:
     // The host's carry flag becomes the guest's.
     void emitCarryToHost(CodeGen &);
 
-    // Tests one of the 16 conditions; the scratch register's low byte may change. Returns the host condition under which
-    // it passes.
-    HostCondition emitTestCondition(CodeGen &, unsigned condition, HostRegister scratch);
+    // Tests one of the 16 conditions. Returns the host condition under which it passes.
+    HostCondition emitTestCondition(CodeGen &, unsigned condition);
     // The same for a word with N, Z, C and V in bits 31:28.
     static bool conditionPassed(unsigned condition, std::uint32_t nzcv);
 

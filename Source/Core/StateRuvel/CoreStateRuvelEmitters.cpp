@@ -317,8 +317,7 @@ void CoreStateRuvel::emitWritePstateFieldsImmediateCall(CodeGen &code, std::uint
 
 void CoreStateRuvel::emitTestMaskWord(CodeGen &code, HostRegister stackPointer)
 {
-    code.mov(eax, stackPointer.as(4));
-    code.and_(eax, variable(&stackAlignmentMask));
+    code.test(variable(&stackAlignmentMask), stackPointer.as(4));
 }
 
 // Writing the 32-bit name of a register clears the rest of it.

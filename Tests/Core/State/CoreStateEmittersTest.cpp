@@ -130,7 +130,7 @@ TEST(CoreStateEmitters, ConditionsPassAsTheArchitectureSays)
     for (unsigned condition = 0; condition < 16; ++condition) {
         Routine routine;
         routine.code.push(rsi);
-        const HostCondition passed = state.emitTestCondition(routine.code, condition, rdx);
+        const HostCondition passed = state.emitTestCondition(routine.code, condition);
         routine.code.mov(eax, 0);
         routine.code.set(passed, al);
         routine.code.pop(rsi);

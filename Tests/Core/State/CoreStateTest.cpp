@@ -43,7 +43,6 @@ TEST_F(CoreStateTest, RegistersLieWhereTheArchitectureOverlapsThem)
 TEST_F(CoreStateTest, ConditionFlagsPackIntoTheUpperBits)
 {
     state.setNZCV(0xA1234567);
-    EXPECT_EQ(state.flagN + 2 * state.flagZ + 4 * state.flagC + 8 * state.flagV, 1 + 4);
     EXPECT_EQ(state.getNZCV(), 0xA0000000u);
 }
 
