@@ -84,7 +84,7 @@ void ArchitectureOptions::readExceptionLevels(const kq::ParameterMap &parameters
 
     const int highestEL = hasEL3 ? 3 : hasEL2 ? 2 : 1;
     const bool el2IsAArch64 = hasEL2 && (parameters.getBool("has_aarch64", true) || max32BitEL < highestEL);
-    hasSecureEL2 = el2IsAArch64 && parameters.getBool("has_secure_el2", is(V8_4));
+    hasSecureEL2 = el2IsAArch64 && resolveOptionalFeature(is(V8_4), parameters, "has_secure_el2", 1);
     if (hasRealms)
         require(hasSecureEL2, "A PE with Realm Management Extension implements Secure EL2; configuring has_secure_el2");
     if (!hasEL3 && hasSecureEL2 && !lowerLevelsOnlyNonSecure)
