@@ -14,7 +14,7 @@ constexpr std::uint32_t pageSize = 0x1000;
 } // namespace
 
 template <class A>
-MappedBusMaster<A>::MappedBusMaster(Owner &owner, ChannelBusMaster &bus) : owner(owner), bus(bus), costSink(owner.getCostSink())
+MappedBusMaster<A>::MappedBusMaster(Owner &owner, ChannelBusMaster &bus) : owner(owner), bus(bus)
 {
 }
 
@@ -28,7 +28,7 @@ void MappedBusMaster<A>::copyDirectly(const PageEntry<A, Access> &entry, A addre
     else
         std::memcpy(host, data, size);
     if (entry.costPerByte != 0)
-        costSink->consumeTicks(std::uint64_t{entry.costPerByte} * size);
+        owner.getCostSink()->consumeTicks(std::uint64_t{entry.costPerByte} * size);
 }
 
 // The state of the page, made when it has none.

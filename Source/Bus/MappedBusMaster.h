@@ -51,7 +51,7 @@ public:
         virtual MemoryMapping *getMapping(A address, std::uint32_t kind) = 0;
         // Where the page after this address begins.
         virtual A rangeEndForAddress(A address) { return (address + 0x1000) & ~A{0xfff}; }
-        // Told of bus accesses and of the time that direct ones take; may be null.
+        // Told of bus accesses and of the time that direct ones take; may be null. Asked when a page is first used.
         virtual MemoryCoreCallbackInterface *getCostSink() = 0;
         // Pages are to be translated afresh for each access.
         virtual bool mustRebuildPage() = 0;
@@ -110,7 +110,6 @@ private:
 
     Owner &owner;
     ChannelBusMaster &bus;
-    MemoryCoreCallbackInterface *const costSink;
     AddressMap<A, AccessRead> readPages;
     AddressMap<A, AccessWrite> writePages;
 };
