@@ -58,9 +58,9 @@ QXBusMapper::QXBusMapper(const std::string &instanceName, kq::SimulationContext 
     publishPeerPort("reset", reset);
     for (std::uint32_t i = 0; i < masterPortCount; ++i) {
         if (masterPortCount == 1)
-            publishPeerPort("qxbus_m", masterPorts[i]);
+            publishPeerPort("qxbus_m", masterPorts[i].bus);
         else
-            publishPeerPortIndexed("qxbus_m", masterPorts[i], i);
+            publishPeerPortIndexed("qxbus_m", masterPorts[i].bus, i);
     }
 
     slavePort.doReadAccess.addBehaviour<&QXBusMapper::access<AccessRead>>(this);
@@ -82,7 +82,8 @@ QXBusMapper::QXBusMapper(const std::string &instanceName, kq::SimulationContext 
     busMapChangedHandling = readParameter(parameters, "handling_of_upstream_busmapchanged",
                                           {forward, {"use_remapdecisiongroup", Handling::UseDecisionGroup}});
 
-    for (Bus &port : masterPorts) {
+    for (MasterPort &master : masterPorts) {
+        Bus &port = master.bus;
         port.busMapChanged.addBehaviour<&QXBusMapper::busMapChanged>(this);
         if (fromUpstream == Handling::Forward)
             slavePort.discoverDownstreamChildDVMNodes.connectTo(port.discoverDownstreamChildDVMNodes);
@@ -119,6 +120,7 @@ template <class Access>
 Tx_Result QXBusMapper::access(DownstreamRequest<Access> *request)
 {
     std::uint32_t destination = 0;
+    ChannelHandler<Access> *interposed = nullptr;
     if (!controller.remap.isUnbound()) {
         const MemoryAttributes before = request->channel->attributes;
         RemapRequest remap(request->address, std::is_same_v<Access, AccessRead>, request->record->count == 0, request->channel->attributes);
@@ -127,13 +129,41 @@ Tx_Result QXBusMapper::access(DownstreamRequest<Access> *request)
         apply(remap, before, *request);
         if (remap.completion)
             return finish(*request, *remap.completion);
+        if (remap.intermediary && destination < masterPorts.size())
+            interposed = &handlerFor<Access>(remap, destination);
     }
 
     if (destination == QXBusMapperControl::discard)
         return finish(*request, Tx_Result::Ok);
-    if (destination >= masterPorts.size() || masterPorts[destination].accessFor(Access()).isUnbound())
+    if (destination >= masterPorts.size() || masterPorts[destination].bus.accessFor(Access()).isUnbound())
         return finish(*request, Tx_Result::SlaveError);
-    return masterPorts[destination].accessFor(Access())(request);
+    if (interposed)
+        return interposed->answer(*request);
+    return masterPorts[destination].bus.accessFor(Access())(request);
+}
+
+template <class Access>
+ChannelHandler<Access> &QXBusMapper::handlerFor(const RemapRequest &remap, std::uint32_t port)
+{
+    auto &channels = masterPorts[port].channels;
+    if (!channels) {
+        channels = std::make_unique<ChannelBusMaster>(masterPorts[port].bus, true);
+        channels->setObserver(this);
+    }
+    const Interposed key{remap.intermediary, remap.intermediaryArgument, port};
+    return std::get<Handlers<Access>>(handlers).try_emplace(key, *key.intermediary, key.argument, *channels).first->second;
+}
+
+// Direct access that passed through an intermediary ends behind the mapper.
+void QXBusMapper::invalidate(const AddressRange &range)
+{
+    std::apply([&](auto &...each) {
+        const auto revoke = [&](auto &all) {
+            for (auto &[key, handler] : all)
+                handler.revokeGrants(range);
+        };
+        (revoke(each), ...);
+    }, handlers);
 }
 
 // Ends an access here. The channel gets no end, so the next access is decided anew.

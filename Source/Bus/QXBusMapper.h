@@ -3,17 +3,21 @@
 #include "Bus/Bus.h"
 #include "Bus/LegacyTransactionForwarder.h"
 #include "Bus/QXBusMapperControl.h"
+#include "Bus/RemapTransactionIntermediary.h"
 #include "Framework/Component.h"
 #include "Framework/ParameterMap.h"
 #include "Framework/Signal.h"
 
 #include <deque>
+#include <map>
+#include <memory>
+#include <tuple>
 
 namespace qx {
 
 // Sends what arrives at "qxbus_s" on to one of its "qxbus_m" ports, as the controller at "control" decides for each page.
 // Without a controller everything goes to the first. "reset" is a signal.
-class QXBusMapper : public kq::Component {
+class QXBusMapper : public kq::Component, private BusMasterObserver {
 public:
     // With more than one master port they are published as an array. Parameters, each "forward" by default:
     //     handling_of_dvm_messages_from_upstream, handling_of_dvm_messages_from_downstream: or "terminate"
@@ -32,11 +36,28 @@ private:
     template <class Access> Tx_Result access(DownstreamRequest<Access> *request);
     template <class Access> Tx_Result finish(DownstreamRequest<Access> &request, Tx_Result result);
     template <class Access> void apply(RemapRequest &remap, const MemoryAttributes &before, DownstreamRequest<Access> &request);
+    template <class Access> ChannelHandler<Access> &handlerFor(const RemapRequest &remap, std::uint32_t port);
+    void invalidate(const AddressRange &range) override;
+    void routeChanged(bool, bool, bool) override {}
     void busMapChanged(std::uint64_t start, std::uint64_t size);
     void setReset(bool asserted);
 
+    // A way on for what intermediaries let through.
+    struct MasterPort {
+        Bus bus;
+        std::unique_ptr<ChannelBusMaster> channels; // made when first needed
+    };
+    struct Interposed {
+        RemapTransactionIntermediary *intermediary;
+        std::uint64_t argument;
+        std::uint32_t port;
+        auto operator<=>(const Interposed &) const = default;
+    };
+    template <class Access> using Handlers = std::map<Interposed, ChannelHandler<Access>>;
+
     Bus slavePort;
-    std::deque<Bus> masterPorts;
+    std::deque<MasterPort> masterPorts;
+    std::tuple<Handlers<AccessRead>, Handlers<AccessWrite>> handlers;
     QXBusMapperControl controller;
     kq::Signal reset;
     RemapDecisionGroup decisions;

@@ -8,6 +8,8 @@
 
 namespace qx {
 
+class RemapTransactionIntermediary;
+
 // An access that a bus mapper asks its controller about. The controller answers with the number of a master port and may
 // change how the access goes on. The answer holds for the 4 KiB page until something that it depends on changes.
 class RemapRequest {
@@ -31,6 +33,9 @@ public:
     bool onceKindsWhenCoherent = false;
     bool cleanKindsTable = false; // invalidations write back first
     std::optional<Tx_Result> completion; // the access ends here with this result
+    // Sees the accesses to this page before they go on. It lives as long as the mapper.
+    RemapTransactionIntermediary *intermediary = nullptr;
+    std::uint64_t intermediaryArgument = 0;
 
     // The answer rests on the state that the group stands for.
     void dependOn(RemapDecisionGroup &group) { dependencies.emplace_back(&group, group.token()); }

@@ -112,6 +112,45 @@ TEST_F(QXBusMapperTest, KindsFollowTheCoherenceOfTheAttributes)
     }
 }
 
+TEST_F(QXBusMapperTest, AnIntermediarySeesEachAccessOfItsPages)
+{
+    struct Doubler : RemapTransactionIntermediary {
+        Tx_Result interceptRead(std::uint64_t address, TransactionRecord &record, Continuation &next) override
+        {
+            ++reads;
+            return next.forward(address, record, next.getArgument() == 1);
+        }
+        Tx_Result interceptWrite(std::uint64_t address, TransactionRecord &record, Continuation &next) override
+        {
+            *record.data *= 2;
+            return next.forward(address, record);
+        }
+        int reads = 0;
+    } doubler;
+    decide = [&](RemapRequest &request) {
+        request.intermediary = &doubler;
+        request.intermediaryArgument = request.address >= 0x2000;
+        request.targetPage = request.address + 0x4000;
+        return 0;
+    };
+    master.record.allowDMI = true;
+    master.write32(0x1000, 4);
+    master.write32(0x1004, 5);
+    EXPECT_EQ(master.record.writeHost, nullptr);
+    EXPECT_EQ(master.read32(0x1000), 8u);
+    EXPECT_EQ(master.read32(0x1004), 10u);
+    EXPECT_EQ(doubler.reads, 2);
+    EXPECT_EQ(decisions, 2);
+    EXPECT_EQ(*low.memoryControl.getReadStorage(0x5000, nullptr), 8);
+
+    // Direct access that it lets through is withdrawn in the master's addresses.
+    low.memoryControl.getWriteStorage(0x6000, nullptr);
+    master.read32(0x2000);
+    EXPECT_NE(master.record.readHost, nullptr);
+    low.memoryControl.setAccess(0x6000, 0x7000, accessType::Read, accessMode::Ignore);
+    EXPECT_EQ(master.invalidated, (AddressRange{0x2000, 0x2fff}));
+}
+
 TEST_F(QXBusMapperTest, AResetEndsRoutes)
 {
     master.write32(0x1000, 1);
