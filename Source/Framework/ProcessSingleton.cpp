@@ -20,14 +20,15 @@ struct ProcessSingletonRegistry::Shared {
     };
     struct Entry {
         void *object;
-        std::uint64_t references;
+        std::size_t size;
+        std::size_t references;
     };
 
     static constexpr std::uint32_t version = 2, tag = 1916;
 
     Header header{sizeof(Shared), version, tag};
     std::unordered_map<std::string, Entry> entries;
-    std::mutex lock;
+    std::recursive_mutex lock; // making one object may need another
 };
 
 namespace {
@@ -65,20 +66,18 @@ ProcessSingletonRegistry &ProcessSingletonRegistry::instance()
     return registry;
 }
 
-void *ProcessSingletonRegistry::find(const std::string &name, bool addReference)
+void *ProcessSingletonRegistry::acquire(const std::string &name, std::size_t size, void *(*make)())
 {
     std::lock_guard lock(shared.lock);
     auto found = shared.entries.find(name);
     if (found == shared.entries.end())
-        return nullptr;
-    found->second.references += addReference;
+        found = shared.entries.emplace(name, Shared::Entry{make(), size, 0}).first;
+    if (found->second.size != size) {
+        std::fprintf(stderr, "FATAL ERROR: KORVEX - ObjectRegistry \"type mismatch\" of %s\n", name.c_str());
+        std::abort();
+    }
+    ++found->second.references;
     return found->second.object;
-}
-
-void ProcessSingletonRegistry::add(const std::string &name, void *object)
-{
-    std::lock_guard lock(shared.lock);
-    shared.entries[name] = {object, 1};
 }
 
 bool ProcessSingletonRegistry::release(const std::string &name)

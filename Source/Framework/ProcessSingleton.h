@@ -1,20 +1,20 @@
 #pragma once
 
+#include <cstddef>
 #include <string>
 #include <typeinfo>
 
-// Objects that exist once in a process, even when it has loaded several copies of this library. They are never deleted
-// and must not depend on a copy's code staying loaded: no virtual functions.
+// Objects that exist once in a process, even when it has loaded several copies of this library. They must not depend on
+// a copy's code staying loaded: no virtual functions.
 class ProcessSingletonRegistry {
 public:
     // The first copy that asks makes it; the others find it.
     static ProcessSingletonRegistry &instance();
 
-    // Null when there is none.
-    void *find(const std::string &name, bool addReference);
-    // Replaces an object of the same name.
-    void add(const std::string &name, void *object);
-    // True when this was the last reference and the entry is gone.
+    // Adds a reference to the object of that name; makes the object when there is none. An object of another size is
+    // another build's, which ends the process.
+    void *acquire(const std::string &name, std::size_t size, void *(*make)());
+    // True when this was the last reference: the object is the caller's.
     bool release(const std::string &name);
 
     struct Shared;
@@ -25,16 +25,37 @@ private:
     Shared &shared;
 };
 
-class ProcessSingleton {
+namespace ProcessSingleton {
+
+// Lives from its first pointer to its last.
+template<class T>
+class Pointer {
 public:
-    template<class T>
-    static T &get()
+    Pointer()
+        : object(static_cast<T *>(ProcessSingletonRegistry::instance().acquire(typeid(T).name(), sizeof(T), []() -> void * { return new T; })))
     {
-        auto &registry = ProcessSingletonRegistry::instance();
-        if (void *found = registry.find(typeid(T).name(), true))
-            return *static_cast<T *>(found);
-        T *made = new T;
-        registry.add(typeid(T).name(), made);
-        return *made;
     }
+    ~Pointer()
+    {
+        if (ProcessSingletonRegistry::instance().release(typeid(T).name()))
+            delete object;
+    }
+    Pointer(const Pointer &) = delete;
+    Pointer &operator=(const Pointer &) = delete;
+
+    T &operator*() const { return *object; }
+    T *operator->() const { return object; }
+
+private:
+    T *const object;
 };
+
+// Lives as long as the process.
+template<class T>
+T &get()
+{
+    static const Pointer<T> &pointer = *new Pointer<T>;
+    return *pointer;
+}
+
+} // namespace ProcessSingleton

@@ -37,16 +37,17 @@ TEST(EnvironmentVariables, KnowWordsForYesAndNo)
         EXPECT_EQ(kq::parseBoolString(word), std::nullopt) << word;
 }
 
-TEST(ProcessSingleton, IsForgottenWithItsLastReference)
+TEST(ProcessSingleton, LivesFromItsFirstPointerToItsLast)
 {
-    auto &registry = ProcessSingletonRegistry::instance();
-    int object = 0;
-    registry.add("object", &object);
-    EXPECT_EQ(registry.find("object", true), &object);
-    EXPECT_FALSE(registry.release("object"));
-    EXPECT_TRUE(registry.release("object"));
-    EXPECT_EQ(registry.find("object", false), nullptr);
-    EXPECT_FALSE(registry.release("object"));
+    struct Shared {
+        int value = 1;
+    };
+    {
+        ProcessSingleton::Pointer<Shared> first;
+        first->value = 2;
+        EXPECT_EQ(ProcessSingleton::Pointer<Shared>()->value, 2);
+    }
+    EXPECT_EQ(ProcessSingleton::Pointer<Shared>()->value, 1);
 }
 
 TEST(SimulationSingleton, LivesFromItsFirstUserToItsLast)
