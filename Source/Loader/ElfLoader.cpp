@@ -1,0 +1,528 @@
+#include "Loader/ElfLoader.h"
+
+#include "Loader/FileInterface.h"
+#include "Loader/ObjectLoaderError.h"
+
+#include <algorithm>
+#include <cstdarg>
+#include <cstdlib>
+#include <cstring>
+#include <map>
+
+namespace {
+
+using Number = unsigned long long; // what %llX takes
+
+constexpr unsigned machine32 = 40; // e_machine of the 32-bit instruction sets
+
+enum SectionType : std::uint32_t {
+    ProgramBits = 1,
+    SymbolTable = 2,
+    NoBits = 8,
+    DynamicSymbols = 11,
+    MipsDwarf = 0x7000001e,
+};
+
+const char *sectionTypeName(std::uint32_t type)
+{
+    switch (type) {
+    case 0:
+        return "SHT_NULL";
+    case 3:
+        return "SHT_STRTAB";
+    case 4:
+        return "SHT_RELA";
+    case 5:
+        return "SHT_HASH";
+    case 6:
+        return "SHT_DYNAMIC";
+    case 7:
+        return "SHT_NOTE";
+    case 9:
+        return "SHT_REL";
+    case 10:
+        return "SHT_SHLIB";
+    case 0x70000003:
+        return "SHT_QOR_ATTR";
+    default:
+        return nullptr;
+    }
+}
+
+bool hasContents(std::uint32_t type)
+{
+    return type == ProgramBits || type == NoBits || type == MipsDwarf;
+}
+
+// Debug information, which is no part of the image.
+bool isDebugSection(const std::string &name)
+{
+    static const char *const names[] = {
+        ".debug_line", ".debug_line_ext", ".debug_frame", ".debug_info", ".debug_abbrev", ".debug_loc",
+        ".debug_str",  ".debug_ranges",   "dbg_syms",     "dbg_strs",    "dbg_line",      ".line",
+    };
+    return std::find(std::begin(names), std::end(names), name) != std::end(names);
+}
+
+std::string hex8(std::uint64_t value)
+{
+    char text[24];
+    std::snprintf(text, sizeof text, "0x%08llX", static_cast<Number>(value));
+    return text;
+}
+
+struct Segment {
+    std::uint32_t type, flags;
+    std::uint64_t offset, virtualAddress, physicalAddress, fileSize, memorySize;
+};
+
+struct Section {
+    std::uint32_t nameOffset, type;
+    std::uint64_t flags, address, offset, size;
+    std::uint32_t link, information;
+    std::uint64_t entrySize;
+    std::vector<std::uint8_t> contents;
+};
+
+} // namespace
+
+// One file on its way through the loader.
+class ObjectLoaderFormatSpecificLoaderELFType::Load {
+public:
+    Load(const ObjectLoaderFormatSpecificLoaderELFType &loader, FileInterface &file, ObjectLoaderRawInterface &sink,
+         bool verbose)
+        : loader(loader)
+        , file(file)
+        , sink(sink)
+        , verbose(verbose)
+    {
+    }
+
+    void run()
+    {
+        readFileHeader();
+        bool segmentsLoaded = useProgramHeader && loadSegments();
+        loadSections(segmentsLoaded);
+        say("ELF loader: done\n");
+    }
+
+private:
+    __attribute__((format(printf, 2, 3))) void say(const char *format, ...) const
+    {
+        if (!verbose)
+            return;
+        std::va_list arguments;
+        va_start(arguments, format);
+        std::vprintf(format, arguments);
+        va_end(arguments);
+    }
+
+    // A field of 1 to 8 bytes in the file's byte order.
+    std::uint64_t decode(const std::uint8_t *bytes, unsigned size) const
+    {
+        std::uint64_t value = 0;
+        for (unsigned i = 0; i < size; ++i)
+            value |= static_cast<std::uint64_t>(bytes[i]) << 8 * (bigEndian ? size - 1 - i : i);
+        return value;
+    }
+    std::uint64_t read(unsigned size)
+    {
+        std::uint8_t bytes[8];
+        readChecked(bytes, size, file);
+        return decode(bytes, size);
+    }
+    std::uint16_t readU16() { return static_cast<std::uint16_t>(read(2)); }
+    std::uint32_t readU32() { return static_cast<std::uint32_t>(read(4)); }
+    std::uint64_t readWord() { return read(wordSize); }
+
+    void seek(std::uint64_t offset)
+    {
+        if (file.seek(static_cast<std::int64_t>(offset), SEEK_SET) != 0)
+            throwSystemError("fseek");
+    }
+
+    // Also bounds what a damaged header can make us allocate.
+    void requireInFile(std::uint64_t offset, std::uint64_t size, const char *what) const
+    {
+        if (offset > fileSize || size > fileSize - offset)
+            throw ObjectLoaderError(std::string(what)
+                                    + " ends behind the end of the file (the file is truncated or damaged)");
+    }
+
+    std::vector<std::uint8_t> readBytes(std::uint64_t offset, std::uint64_t size, const char *what)
+    {
+        requireInFile(offset, size, what);
+        std::vector<std::uint8_t> bytes(size);
+        if (size) {
+            seek(offset);
+            readChecked(bytes.data(), size, file);
+        }
+        return bytes;
+    }
+
+    void readFileHeader()
+    {
+        fileSize = getFileSize(file);
+        file.rewind();
+        if (fileSize < 16)
+            throw ObjectLoaderErrorFormatNotRecognized("not an ELF file (size too small)");
+        std::uint8_t identification[16];
+        readChecked(identification, sizeof identification, file);
+        if (std::memcmp(identification,
+                        "\x7f"
+                        "ELF",
+                        4)
+            != 0)
+            throw ObjectLoaderErrorFormatNotRecognized("not an ELF file (no elf header found)");
+        if (identification[4] != 1 && identification[4] != 2)
+            throw ObjectLoaderError("ELF file class must be ELFCLASS32 or ELFCLASS64");
+        if (identification[5] != 1 && identification[5] != 2)
+            throw ObjectLoaderError("ELF data encoding must be either ELFDATA2LSB or ELFDATA2MSB");
+        if (identification[6] != 1)
+            throw ObjectLoaderError("ELF file version must be EV_CURRENT");
+        wordSize = identification[4] == 1 ? 4 : 8;
+        bigEndian = identification[5] == 2;
+
+        const std::uint16_t type = readU16();
+        machine = readU16();
+        const std::uint32_t version = readU32();
+        const std::uint64_t entry = readWord();
+        segmentTable = readWord();
+        sectionTable = readWord();
+        const std::uint32_t flags = readU32();
+        readU16(); // size of this header
+        segmentEntrySize = readU16();
+        segmentCount = readU16();
+        sectionEntrySize = readU16();
+        sectionCount = readU16();
+        nameSection = readU16();
+
+        const auto report = [&](const char *key, const std::string &text) {
+            sink.putSpecificObjectInfo(key, nullptr, text.c_str(), 0, nullptr);
+        };
+        report("ELF:class", wordSize == 4 ? "32" : "64");
+        report("ELF:endianness", bigEndian ? "big" : "little");
+        report("ELF:type", hex8(type));
+        report("ELF:machine", hex8(machine));
+        report("ELF:flags", hex8(flags));
+        say("ELF loader: %d bit, %s-endian\n", wordSize * 8, bigEndian ? "big" : "little");
+        say("ELF loader: entry point: %08llX\n", static_cast<Number>(entry));
+
+        useProgramHeader = segmentTable && segmentCount && !loader.ignoreProgramHeader;
+        if (version != 1)
+            throw ObjectLoaderError("ELF file version must be EV_CURRENT");
+        if (sectionEntrySize < 40)
+            throw ObjectLoaderError("section header entry size too small");
+        if (!sectionTable || !sectionCount)
+            throw ObjectLoaderError("empty or no section header table found (it is optional in the file format, but"
+                                    " required by this loader)");
+        if (!nameSection)
+            throw ObjectLoaderError("no section name string table found");
+        if (useProgramHeader && segmentEntrySize < 32)
+            throw ObjectLoaderError("program header entry size too small");
+
+        requireInFile(sectionTable, std::uint64_t{sectionCount} * sectionEntrySize, "the section header table");
+
+        if (entry || (machine == machine32 && (flags & 2)))
+            sink.putProgramExecutionStartAddress(entry);
+    }
+
+    Segment readSegment(std::uint32_t index)
+    {
+        seek(segmentTable + std::uint64_t{index} * segmentEntrySize);
+        Segment segment{};
+        segment.type = readU32();
+        if (wordSize == 8)
+            segment.flags = readU32();
+        segment.offset = readWord();
+        segment.virtualAddress = readWord();
+        segment.physicalAddress = readWord();
+        segment.fileSize = readWord();
+        segment.memorySize = readWord();
+        if (wordSize == 4)
+            segment.flags = readU32();
+        return segment;
+    }
+
+    bool chooseVirtualAddresses(const std::vector<Segment> &segments)
+    {
+        const bool preferVirtual = loader.useVirtualAddresses & 1;
+        bool useVirtual = preferVirtual;
+        if (loader.useVirtualAddresses >= 2) {
+            const auto allZero = [&](std::uint64_t Segment::*address) {
+                return std::all_of(segments.begin(), segments.end(), [&](const Segment &s) { return s.*address == 0; });
+            };
+            if (!preferVirtual && allZero(&Segment::physicalAddress)) {
+                say("ELF loader: using virtual addresses of program headers because physical addresses are all zero\n");
+                useVirtual = true;
+            } else if (preferVirtual && allZero(&Segment::virtualAddress)) {
+                say("ELF loader: using physical addresses of program headers because virtual addresses are all zero\n");
+                useVirtual = false;
+            }
+        }
+        say("ELF loader: finally using %s addresses of program headers\n", useVirtual ? "virtual" : "physical");
+        return useVirtual;
+    }
+
+    // False when no segment holds anything.
+    bool loadSegments()
+    {
+        say("ELF loader: loading segments from program header table ...\n");
+        std::uint32_t count = segmentCount;
+        if (count == 0xffff) {
+            count = readSection(0, false).information;
+            say("ELF loader: using %d program headers because e_phnum is 0xFFFF\n", count);
+        }
+        requireInFile(segmentTable, std::uint64_t{count} * segmentEntrySize, "the program header table");
+
+        std::vector<Segment> segments;
+        std::vector<std::uint32_t> numbers;
+        for (std::uint32_t i = 0; i < count; ++i)
+            if (const Segment segment = readSegment(i); segment.type == 1) {
+                segments.push_back(segment);
+                numbers.push_back(i);
+            }
+        const bool useVirtual = chooseVirtualAddresses(segments);
+        bool anything = false;
+        for (std::size_t i = 0; i < segments.size(); ++i) {
+            const Segment &segment = segments[i];
+            loadSegment(segment, numbers[i], useVirtual ? segment.virtualAddress : segment.physicalAddress);
+            anything |= segment.memorySize != 0;
+        }
+        if (!anything)
+            say("ELF loader: no nonempty program header table entry found: loading data from sections ...\n");
+        return anything;
+    }
+
+    void loadSegment(const Segment &segment, std::uint32_t number, std::uint64_t address)
+    {
+        std::uint32_t flags = section::OccupiesMemory;
+        if (segment.flags & 1)
+            flags |= section::Executable;
+        if (segment.flags & 2)
+            flags |= section::Writable;
+        if (segment.fileSize) {
+            say("ELF loader: loading data of segment %d from file[0x%08llX..0x%08llX] (size 0x%08llX) into"
+                " mem[0x%08llX..0x%08llX] (size 0x%08llX)\n",
+                number, static_cast<Number>(segment.offset), static_cast<Number>(segment.offset + segment.fileSize - 1),
+                static_cast<Number>(segment.fileSize), static_cast<Number>(address),
+                static_cast<Number>(address + segment.fileSize - 1), static_cast<Number>(segment.fileSize));
+            const auto bytes = readBytes(segment.offset, segment.fileSize, "a segment");
+            sink.putRawData("PT_LOAD", address, bytes.size(), bytes.data(), flags, section::Data);
+        }
+        if (segment.memorySize <= segment.fileSize)
+            return;
+        const bool load = loader.shouldLoadZeroRegions(machine);
+        const std::uint64_t start = address + segment.fileSize, size = segment.memorySize - segment.fileSize;
+        say("ELF loader: %s zeroes of segment %d into mem[0x%08llX..0x%08llX] (size 0x%08llX)\n",
+            load ? "loading" : "suppressing", number, static_cast<Number>(start), static_cast<Number>(start + size - 1),
+            static_cast<Number>(size));
+        if (load)
+            putZeroes("PT_LOAD", start, size, flags, section::Zeroes);
+    }
+
+    // In pieces: the size is the image's claim and needs no backing in the file.
+    void putZeroes(const char *name, std::uint64_t address, std::uint64_t size, std::uint32_t flags, std::uint32_t type)
+    {
+        static const std::vector<std::uint8_t> zeroes(1 << 20);
+        for (std::uint64_t offset = 0; offset < size; offset += zeroes.size())
+            sink.putRawData(name, address + offset, std::min<std::uint64_t>(size - offset, zeroes.size()),
+                            zeroes.data(), flags, type);
+    }
+
+    Section readSection(std::uint32_t index, bool withContents)
+    {
+        if (index >= sectionCount)
+            throw ObjectLoaderError("invalid section header table index");
+        seek(sectionTable + std::uint64_t{index} * sectionEntrySize);
+        Section result{};
+        result.nameOffset = readU32();
+        result.type = readU32();
+        result.flags = readWord();
+        result.address = readWord();
+        result.offset = readWord();
+        result.size = readWord();
+        result.link = readU32();
+        result.information = readU32();
+        readWord(); // alignment
+        result.entrySize = readWord();
+        if (result.size >> 32)
+            std::printf("warning: large section (size=0x%llX >= 4GB)\n", static_cast<Number>(result.size));
+        if (withContents && result.type != NoBits)
+            result.contents = readBytes(result.offset, result.size, "a section");
+        return result;
+    }
+
+    static const char *nameAt(const std::vector<std::uint8_t> &table, std::uint32_t offset, const char *error)
+    {
+        if (offset >= table.size())
+            throw ObjectLoaderError(error);
+        return reinterpret_cast<const char *>(table.data()) + offset;
+    }
+
+    // String tables end in a zero byte, damaged ones too.
+    std::vector<std::uint8_t> readNames(std::uint32_t index)
+    {
+        std::vector<std::uint8_t> table = readSection(index, true).contents;
+        if (!table.empty())
+            table.back() = 0;
+        return table;
+    }
+
+    void loadSections(bool segmentsLoaded)
+    {
+        if (!useProgramHeader)
+            say("ELF loader: loading data from sections ...\n");
+        say("ELF loader: loading section name string table\n");
+        const auto names = readNames(nameSection);
+
+        // The sections' real flags must be known before a symbol mentions them.
+        say("ELF loader: first pass: declaring sections\n");
+        for (std::uint32_t i = 0; i < sectionCount; ++i) {
+            const Section section = readSection(i, false);
+            const std::string name = nameAt(names, section.nameOffset, "invalid section name string table index");
+            sectionNames[i] = name;
+            say("ELF loader: declaring section %2d (%s):%*s", i, name.c_str(), padding(name), "");
+            if (hasContents(section.type)) {
+                sayContents(section);
+                sink.putRawData(name.c_str(), 0, 0, nullptr, static_cast<std::uint32_t>(section.flags), section.type);
+            } else {
+                say("ignored\n");
+            }
+        }
+
+        say("ELF loader: second pass: loading data and symbols and debug info from sections\n");
+        for (std::uint32_t i = 0; i < sectionCount; ++i) {
+            const Section section = readSection(i, true);
+            const std::string &name = sectionNames[i];
+            say("ELF loader: considering section %2d (%s):%*s", i, name.c_str(), padding(name), "");
+            if (section.type == SymbolTable || section.type == DynamicSymbols)
+                loadSymbols(section);
+            else if (hasContents(section.type))
+                loadContents(section, name, segmentsLoaded);
+            else if (const char *type = sectionTypeName(section.type))
+                say("ELF loader: section type %s ignored\n", type);
+            else
+                say("ELF loader: section type (unknown type %s) ignored\n", hex8(section.type).c_str());
+        }
+        say("ELF loader: second pass: done\n");
+    }
+
+    static int padding(const std::string &name) { return std::max(0, 15 - static_cast<int>(name.size())); }
+
+    void sayContents(const Section &section) const
+    {
+        say("PROGBITS, NOBITS or MIPS_DWARF: addr=%08llX, size=%08llX\n", static_cast<Number>(section.address),
+            static_cast<Number>(section.size));
+    }
+
+    std::string nameOfSection(std::uint16_t index) const
+    {
+        switch (index) {
+        case 0:
+            return "<SHN_UNDEF>";
+        case 0xfff1:
+            return ""; // absolute: outside every section
+        case 0xfff2:
+            return "<SHN_COMMON>";
+        }
+        if (index >= 0xff00) {
+            char text[32];
+            std::snprintf(text, sizeof text, "<SHN_LORESERVE+0x%02X>", index - 0xff00);
+            return text;
+        }
+        const auto known = sectionNames.find(index);
+        if (known == sectionNames.end())
+            throw ObjectLoaderError("invalid section header table index");
+        return known->second;
+    }
+
+    void loadSymbols(const Section &table)
+    {
+        say("SYMTAB or DYNSYM: entsize=%08llX, size=%08llX\n", static_cast<Number>(table.entrySize),
+            static_cast<Number>(table.size));
+        const std::uint64_t needed = wordSize == 4 ? 16 : 24;
+        if (table.entrySize < needed)
+            throw ObjectLoaderError("symbol table entries too small");
+        const auto names = readNames(table.link);
+        for (std::uint64_t offset = 0; table.entrySize <= table.contents.size() - offset; offset += table.entrySize) {
+            const std::uint8_t *entry = table.contents.data() + offset;
+            const auto nameOffset = static_cast<std::uint32_t>(decode(entry, 4));
+            const bool wide = wordSize == 8;
+            const std::uint8_t information = entry[wide ? 4 : 12];
+            const auto sectionIndex = static_cast<std::uint16_t>(decode(entry + (wide ? 6 : 14), 2));
+            const std::uint64_t value = decode(entry + (wide ? 8 : 4), wordSize);
+            const std::uint64_t size = decode(entry + (wide ? 16 : 8), wordSize);
+            const std::uint32_t binding = information >> 4, type = information & 0xf;
+            const char *name = nameAt(names, nameOffset, "invalid symbol name string table index");
+            constexpr std::uint32_t sectionSymbol = 3;
+            if (nameOffset == 0 && type != sectionSymbol)
+                continue;
+            sink.putSymbol(name, value, size, nameOfSection(sectionIndex).c_str(), binding, type);
+        }
+    }
+
+    void loadContents(const Section &section, const std::string &name, bool segmentsLoaded)
+    {
+        sayContents(section);
+        if (isDebugSection(name))
+            return;
+        if (segmentsLoaded) {
+            say("ELF loader: \tnot loaded because using program header table to load all data\n");
+            return;
+        }
+        const bool load = section.type == ProgramBits || loader.shouldLoadZeroRegions(machine);
+        say("ELF loader: \t%s address 0x%08llX (size=0x%08llX, flags=0x%08llX, type=0x%08X)\n",
+            load ? "loading raw data to" : "suppressing zero data for", static_cast<Number>(section.address),
+            static_cast<Number>(section.size), static_cast<Number>(section.flags), section.type);
+        const auto flags = static_cast<std::uint32_t>(section.flags);
+        if (load && section.type == NoBits)
+            putZeroes(name.c_str(), section.address, section.size, flags, section.type);
+        else if (load)
+            sink.putRawData(name.c_str(), section.address, section.size, section.contents.data(), flags, section.type);
+    }
+
+    const ObjectLoaderFormatSpecificLoaderELFType &loader;
+    FileInterface &file;
+    ObjectLoaderRawInterface &sink;
+    const bool verbose;
+
+    std::uint64_t fileSize = 0;
+    bool bigEndian = false;
+    unsigned wordSize = 8;
+    unsigned machine = 0;
+    bool useProgramHeader = false;
+    std::uint64_t segmentTable = 0, sectionTable = 0;
+    std::uint32_t segmentEntrySize = 0, segmentCount = 0, sectionEntrySize = 0, sectionCount = 0, nameSection = 0;
+    std::map<std::uint32_t, std::string> sectionNames;
+};
+
+void ObjectLoaderFormatSpecificLoaderELFType::load(FileInterface &file, ObjectLoaderRawInterface &sink, bool verbose)
+{
+    Load(*this, file, sink, verbose).run();
+}
+
+bool ObjectLoaderFormatSpecificLoaderELFType::shouldLoadZeroRegions(unsigned machine) const
+{
+    return loadNOBITSRegions == 1 || (loadNOBITSRegions == 2 && machine != machine32);
+}
+
+void ObjectLoaderFormatSpecificLoaderELFType::setLoaderParameter(const std::string &name, const std::string &value)
+{
+    const long number = std::strtol(value.c_str(), nullptr, 0);
+    const auto choose = [&](int &parameter, int most, const char *allowed) {
+        if (number < 0 || number > most)
+            throw ObjectLoaderError("ObjectLoaderFormatSpecificLoaderELFType::setLoaderParameter(\"" + name + "\", \""
+                                    + value + "\"): value must be " + allowed);
+        parameter = static_cast<int>(number);
+    };
+    if (name == "ignoreProgramHeader")
+        ignoreProgramHeader = number != 0;
+    else if (name == "useVirtualAddresses")
+        choose(useVirtualAddresses, 3, "0, 1, 2 or 3");
+    else if (name == "loadNOBITSRegions")
+        choose(loadNOBITSRegions, 2, "0, 1, or 2");
+    else
+        throw ObjectLoaderError(
+            "ObjectLoaderFormatSpecificLoaderELFType::setLoaderParameter: unknown loader parameter '" + name + "'!");
+}

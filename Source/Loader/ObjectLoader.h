@@ -1,0 +1,151 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+class FileInterface;
+class ObjectLoader;
+
+// Section flags and types carry the values of ELF files, whatever the format.
+namespace section {
+enum Flag : std::uint32_t { Writable = 1, OccupiesMemory = 2, Executable = 4 };
+enum Type : std::uint32_t { Data = 1, Zeroes = 8 };
+} // namespace section
+
+// What a format loader reports of an image.
+class ObjectLoaderRawInterface {
+public:
+    virtual ~ObjectLoaderRawInterface() = default;
+
+    // Without data, the call declares a section with its flags.
+    virtual void putRawData(const char *sectionName, std::uint64_t address, std::uint64_t size,
+                            const std::uint8_t *data, std::uint32_t flags, std::uint32_t type)
+        = 0;
+    // An empty section name stands for a symbol outside every section.
+    virtual void putSymbol(const char *name, std::uint64_t address, std::uint64_t size, const char *sectionName,
+                           std::uint32_t binding, std::uint32_t type)
+        = 0;
+    virtual void putProgramExecutionStartAddress(std::uint64_t address) = 0;
+    virtual void putSourceReference(std::uint64_t address, const char *sectionName, const char *fileName, int line) = 0;
+    virtual void putSpecificObjectInfo(const char *key, const char *sectionName, const char *text, std::uint64_t number,
+                                       void *opaque)
+        = 0;
+};
+
+// What the consumer of an image receives: everything by address space.
+class ObjectLoaderInterface {
+public:
+    // The space of a symbol outside every section.
+    static constexpr std::uint32_t noSpace = 0x7fffffff;
+
+    virtual ~ObjectLoaderInterface() = default;
+    virtual void putPacket(std::uint32_t space, std::uint64_t address, const std::uint8_t *data, std::uint32_t length,
+                           std::uint32_t flags, std::uint32_t type)
+        = 0;
+    virtual void putSymbol(std::uint32_t space, const char *name, std::uint64_t address, std::uint64_t size,
+                           std::uint32_t binding, std::uint32_t type)
+        = 0;
+    virtual void putProgramExecutionStartAddress(std::uint64_t address) = 0;
+    virtual void putSourceReference(std::uint32_t space, std::uint64_t address, const char *fileName, int line) = 0;
+    virtual void putSpecificObjectInfo(std::uint32_t /*space*/, const char * /*key*/, const char * /*text*/,
+                                       std::uint64_t /*number*/, void * /*opaque*/)
+    {
+    }
+};
+
+// One image format. It throws ObjectLoaderErrorFormatNotRecognized until something has proved the format.
+class ObjectLoaderFormatSpecificLoader {
+public:
+    virtual ~ObjectLoaderFormatSpecificLoader() = default;
+    virtual void load(FileInterface &file, ObjectLoaderRawInterface &sink, bool verbose) = 0;
+    virtual const char *getName() const = 0;
+    virtual void setLoaderParameter(const std::string &name, const std::string &value);
+    // Tried, but not named among the supported formats.
+    virtual bool isUnlisted() const { return false; }
+
+    ObjectLoader *owner = nullptr;
+};
+
+struct AddressSpaceInfo {
+    std::uint32_t id;
+    std::uint32_t bytesPerPacket; // size of an addressable unit
+    std::uint32_t addressIncrement; // how far the address moves for each unit
+    std::uint32_t addressBits;
+    std::string name;
+
+    std::uint64_t addressMask() const;
+};
+
+// Sections whose names match the pattern go into a space, or nowhere.
+struct SectionMappingRule {
+    std::string pattern;
+    std::uint32_t spaceIndex;
+    bool ignore;
+};
+
+struct AddressSpaceTable {
+    std::vector<AddressSpaceInfo> spaces;
+    std::vector<SectionMappingRule> rules;
+    std::uint32_t defaultSpaceIndex;
+};
+
+// Reads an image file of any known format and hands its contents to a consumer.
+class ObjectLoader : public ObjectLoaderRawInterface {
+public:
+    // Without a table there is one space of bytes, named "default". The consumer may be null.
+    ObjectLoader(const AddressSpaceTable *addressSpaces, ObjectLoaderInterface *consumer);
+    ~ObjectLoader() override;
+
+    // Throws ObjectLoaderError; what was already delivered is not taken back.
+    void load(const std::string &fileName);
+    void load(FileInterface &file);
+
+    // Tried last, or first.
+    void registerObjectLoaderFormatSpecificLoader(std::unique_ptr<ObjectLoaderFormatSpecificLoader> loader,
+                                                  bool append);
+    // The loader name "ObjectLoader" stands for this object; its only parameter is "putPacketChunks".
+    void setLoaderParameter(const std::string &loaderName, const std::string &name, const std::string &value);
+
+    enum Verbose : std::uint32_t {
+        General = 1,
+        Symbols = 2,
+        SourceReferences = 4,
+        StartAddresses = 8,
+        RawData = 0x10,
+        Packets = 0x20,
+        DataDump = 0x40,
+        FormatLoaders = 0x80,
+        ObjectInfo = 0x100,
+    };
+    void setVerbose(std::uint32_t mask) { verbose = mask; }
+
+    void putRawData(const char *sectionName, std::uint64_t address, std::uint64_t size, const std::uint8_t *data,
+                    std::uint32_t flags, std::uint32_t type) override;
+    void putSymbol(const char *name, std::uint64_t address, std::uint64_t size, const char *sectionName,
+                   std::uint32_t binding, std::uint32_t type) override;
+    void putProgramExecutionStartAddress(std::uint64_t address) override;
+    void putSourceReference(std::uint64_t address, const char *sectionName, const char *fileName, int line) override;
+    void putSpecificObjectInfo(const char *key, const char *sectionName, const char *text, std::uint64_t number,
+                               void *opaque) override;
+
+private:
+    const AddressSpaceInfo *resolveSectionPlacement(const char *sectionName, std::uint32_t flags);
+    const AddressSpaceInfo &placementOrDefault(const char *sectionName);
+    void applyEnvironmentParameters(const std::string &variable, const std::string &loaderName);
+
+    const AddressSpaceTable &addressSpaces;
+    const AddressSpaceInfo &defaultSpace;
+    ObjectLoaderInterface *consumer;
+    std::vector<std::unique_ptr<ObjectLoaderFormatSpecificLoader>> loaders; // in the order in which they are tried
+    std::map<std::string, const AddressSpaceInfo *, std::less<>> placementCache; // for the whole life; null: dropped
+    std::uint32_t verbose = 0;
+    bool putPacketChunks = false;
+};
+
+// Whether the whole text matches: * ? [set] [!set] and a backslash before a character that stands for itself.
+// Throws std::runtime_error for an unfinished pattern.
+bool GlobStyleMatch(std::string_view pattern, std::string_view text);

@@ -1,0 +1,149 @@
+#include "Loader/FileInterface.h"
+#include "Loader/ObjectLoader.h"
+#include "Loader/ObjectLoaderError.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <fstream>
+#include <iterator>
+#include <map>
+
+namespace {
+
+struct Consumer : ObjectLoaderInterface {
+    void putPacket(std::uint32_t, std::uint64_t address, const std::uint8_t *data, std::uint32_t length, std::uint32_t,
+                   std::uint32_t) override
+    {
+        ++packets;
+        if (address + length > 0x100000)
+            throw ObjectLoaderError("outside the memory");
+        for (std::uint32_t i = 0; i < length; ++i)
+            memory[address + i] = data[i];
+    }
+    void putSymbol(std::uint32_t, const char *name, std::uint64_t address, std::uint64_t, std::uint32_t,
+                   std::uint32_t) override
+    {
+        symbols[name] = address;
+    }
+    void putProgramExecutionStartAddress(std::uint64_t address) override { start = address; }
+    void putSourceReference(std::uint32_t, std::uint64_t, const char *, int) override { }
+
+    std::map<std::uint64_t, std::uint8_t> memory;
+    std::map<std::string, std::uint64_t> symbols;
+    std::uint64_t start = ~std::uint64_t{0};
+    int packets = 0;
+};
+
+struct MemoryFile : FileInterface {
+    explicit MemoryFile(std::string bytes)
+        : FileInterface("image")
+        , bytes(std::move(bytes))
+    {
+    }
+    int seek(std::int64_t offset, int origin) override
+    {
+        const std::int64_t target = offset + (origin == SEEK_END ? bytes.size() : origin == SEEK_CUR ? position : 0);
+        if (target < 0)
+            return -1;
+        position = target;
+        atEnd = false;
+        return 0;
+    }
+    std::int64_t tell() override { return position; }
+    bool eof() override { return atEnd; }
+    std::size_t read(void *buffer, std::size_t count) override
+    {
+        const std::size_t left = position < bytes.size() ? bytes.size() - position : 0;
+        const std::size_t got = std::min(count, left);
+        std::memcpy(buffer, bytes.data() + position, got);
+        position += got;
+        atEnd |= got < count;
+        return got;
+    }
+    void rewind() override { seek(0, SEEK_SET); }
+
+    std::string bytes;
+    std::size_t position = 0;
+    bool atEnd = false;
+};
+
+std::string helloImage()
+{
+    std::ifstream file(QUORIN_ROOT "/Guests/hello.elf", std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+std::string errorOf(const std::string &bytes)
+{
+    Consumer consumer;
+    ObjectLoader loader(nullptr, &consumer);
+    MemoryFile file(bytes);
+    try {
+        loader.load(file);
+    } catch (const ObjectLoaderError &error) {
+        return error.what();
+    }
+    return "";
+}
+
+} // namespace
+
+TEST(ObjectLoader, PutsSegmentsWhereTheyBelong)
+{
+    Consumer consumer;
+    ObjectLoader loader(nullptr, &consumer);
+    loader.setLoaderParameter("ObjectLoader", "putPacketChunks", "1");
+    loader.load(QUORIN_ROOT "/Guests/hello.elf");
+    // The first instruction, mrs x0, CurrentEL, lies at the reset address.
+    ASSERT_TRUE(consumer.memory.count(0));
+    EXPECT_EQ(consumer.memory[0] | consumer.memory[1] << 8 | consumer.memory[2] << 16 | consumer.memory[3] << 24,
+              static_cast<int>(0xd5384240));
+    EXPECT_LT(consumer.packets, 10);
+}
+
+TEST(ObjectLoader, SaysWhatIsWrongWithAFile)
+{
+    const std::string image = helloImage();
+    std::string badClass = image;
+    badClass[4] = 3;
+    const struct {
+        const char *what;
+        std::string bytes, error;
+    } cases[] = {
+        {"no image at all", "Hello, this is text", "file format not recognized (supported formats are: '"},
+        {"class 3", badClass, "image: error while loading 'ELF' file: ELF file class must be ELFCLASS32 or ELFCLASS64"},
+    };
+    for (const auto &test : cases)
+        EXPECT_NE(errorOf(test.bytes).find(test.error), std::string::npos) << test.what << ": " << errorOf(test.bytes);
+    EXPECT_THROW(ObjectLoader(nullptr, nullptr).load("/no/such/file"), ObjectLoaderErrorCouldNotOpenFile);
+}
+
+TEST(ObjectLoader, DamagedImagesEndInAnErrorAtWorst)
+{
+    const std::string image = helloImage();
+    for (std::size_t size = 16; size < image.size(); size += 97)
+        EXPECT_NE(errorOf(image.substr(0, size)), "") << "cut to " << size << " bytes";
+    // Every byte of the header turned over, and every byte of the tables at the end.
+    for (std::size_t i = 0; i < image.size(); i = i == 200 ? image.size() - 600 : i + 1) {
+        std::string damaged = image;
+        damaged[i] = static_cast<char>(~damaged[i]);
+        errorOf(damaged);
+    }
+}
+
+TEST(GlobStyleMatch, FollowsItsRules)
+{
+    const struct {
+        const char *pattern, *text;
+        bool matches;
+    } cases[] = {
+        {".text*", ".text.startup", true}, {"[!.]*", "data", true}, {"[!.]*", ".data", false}, {"a[x-z]c", "ayc", true},
+        {"a[x-z]c", "abc", false},         {"[]-]", "]", true},     {"[]-]", "-", true},       {"\\*", "*", true},
+        {"\\*", "a", false},               {"?", "", false},        {"", "a", false},
+    };
+    for (const auto &test : cases)
+        EXPECT_EQ(GlobStyleMatch(test.pattern, test.text), test.matches) << test.pattern << " and " << test.text;
+    EXPECT_THROW(GlobStyleMatch("a\\", "a"), std::runtime_error);
+    EXPECT_THROW(GlobStyleMatch("[a", "a"), std::runtime_error);
+}
