@@ -1,0 +1,30 @@
+#pragma once
+
+#include "Registry/OskiParameter.h"
+
+#include <vector>
+
+// The parameters of the 64-bit clusters come in groups; each group belongs to one level of a model.
+enum class ParameterGroupId {
+    ClusterCommon,
+    L2Cache,
+    L3MpamPortions,
+    L3MpamBwAllocation,
+    L3MpamMonitors,
+    Multiprocessor,
+    RasAndAborts,
+    CoreArchitecture,
+    ClusterR,
+    CoreCommon,
+    MultiThread,
+    ThreadReset,
+    CoreAArch64Options,
+    CoreR,
+    ClusterRevision,
+    PyxenCluster,
+    PyxenInterconnect,
+    PyxenMinimal,
+};
+
+// Throws std::out_of_range for a number that is no group.
+const std::vector<OskiParameter> &getParameterGroup(ParameterGroupId id);

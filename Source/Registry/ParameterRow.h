@@ -1,0 +1,34 @@
+#pragma once
+
+#include "Registry/OskiParameter.h"
+
+#include <cstdint>
+
+// One line of a parameter table.
+struct ParameterRow {
+    const char *name;
+    zorvane::ParameterType type;
+    std::int64_t defaultValue, minimum, maximum;
+    const char *defaultString;
+    const char *description;
+    bool isRunTime;
+};
+
+constexpr bool RunTime = true;
+
+constexpr ParameterRow number(const char *name, std::int64_t defaultValue, std::int64_t minimum, std::int64_t maximum,
+                              const char *description, bool isRunTime = false)
+{
+    return {name, zorvane::ParameterType::Integer, defaultValue, minimum, maximum, "", description, isRunTime};
+}
+
+constexpr ParameterRow flag(const char *name, bool defaultValue, const char *description, bool isRunTime = false)
+{
+    return {name, zorvane::ParameterType::Bool, defaultValue, 0, 1, "", description, isRunTime};
+}
+
+constexpr ParameterRow text(const char *name, const char *defaultString, const char *description,
+                            bool isRunTime = false)
+{
+    return {name, zorvane::ParameterType::String, 0, 0, 0, defaultString, description, isRunTime};
+}
