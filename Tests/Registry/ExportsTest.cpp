@@ -1,9 +1,11 @@
 #include "Framework/BackendCommand.h"
+#include "Registry/InternalCpuFactory.h"
 #include "Registry/Version.h"
 
 #include <gtest/gtest.h>
 
 #include <dlfcn.h>
+#include <memory>
 
 namespace {
 
@@ -31,6 +33,33 @@ TEST_F(Library, TellsItsVersion)
     int major = 0, minor = 0, patch = 0;
     find<decltype(getQuorinVersion)>("getQuorinVersion")(&major, &minor, &patch);
     EXPECT_EQ(std::tuple(major, minor, patch), std::tuple(11, 16, 26));
+}
+
+TEST_F(Library, DescribesItsModels)
+{
+    auto *make = find<decltype(makeCpuFactory)>("makeCpuFactory");
+    InternalCpuFactory *made = nullptr;
+    std::string error;
+    EXPECT_EQ(make("QOR_Sarnv8-A_MPx2", nullptr, &error), InternalCpuFactory::Failure);
+    EXPECT_EQ(error, "Invalid input, please provide a destination for the factory handle.");
+
+    ASSERT_EQ(make("QOR_Sarnv8-A_MPx2", &made, &error), InternalCpuFactory::Success);
+    const std::unique_ptr<InternalCpuFactory> factory(made);
+    std::string parts;
+    for (std::uint32_t i = 0; const TargetInfoEntry *part = factory->getParameter(i); ++i)
+        parts += part->instanceName + " ";
+    EXPECT_EQ(parts, " cpu0 cpu1 l3_cache l2_cache cpu0.l2cache cpu1.l2cache cpu0.l1dcache cpu1.l1dcache cpu0.l1icache cpu1.l1icache "
+                     "cpu0.itlb cpu1.itlb cpu0.dtlb cpu1.dtlb ");
+    EXPECT_EQ(factory->getParameter(UINT32_MAX), nullptr);
+
+    const TargetInfoEntry &cluster = *factory->getParameter(0);
+    EXPECT_EQ(cluster.targetInfo.parameterCount, cluster.parameters.size());
+    EXPECT_STREQ(cluster.parameters[0].name, "NUM_CORES");
+    EXPECT_STREQ(cluster.targetInfo.componentName, "Cluster_QORSarnv8-A_MP");
+    EXPECT_STREQ(factory->getParameter(2)->targetInfo.instanceName, "cpu1");
+
+    ASSERT_EQ(make("qor_sarnv8-a_mp", &made, &error), InternalCpuFactory::Success) << "an unknown name is no failure";
+    EXPECT_EQ(std::unique_ptr<InternalCpuFactory>(made)->getParameterCount(), 0u);
 }
 
 TEST_F(Library, PassesCommandsToTheHostsObject)

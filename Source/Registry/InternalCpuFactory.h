@@ -1,0 +1,30 @@
+#pragma once
+
+#include "Registry/TargetInfo.h"
+
+namespace kq {
+class Component;
+class ParameterMap;
+class SimulationContext;
+} // namespace kq
+
+// Describes a model and makes components of it. The host deletes it.
+class InternalCpuFactory {
+public:
+    enum Status : std::uint32_t { Success = 0, Failure = 12 };
+
+    virtual ~InternalCpuFactory() = default;
+
+    // The parts of the model, itself first; null behind the last.
+    virtual std::uint32_t getParameterCount() const = 0;
+    virtual const TargetInfoEntry *getParameter(std::uint32_t index) const = 0;
+
+    // The component belongs to the caller. The parameters of a part carry its instance name and a full stop.
+    virtual std::uint32_t instantiate(kq::Component **component, kq::SimulationContext *context, const std::string &instanceName,
+                                      const kq::ParameterMap &parameters, std::string *error) = 0;
+};
+
+extern "C" {
+// A name that no model has gives a factory without parts, which makes nothing.
+std::uint32_t makeCpuFactory(const char *modelName, InternalCpuFactory **factory, std::string *error);
+}

@@ -1,0 +1,21 @@
+#include "Registry/TargetInfo.h"
+
+TargetInfoEntry::TargetInfoEntry(const ComponentDescription &component, std::string instance, std::span<const OskiParameter *const> rows)
+    : instanceName(std::move(instance))
+{
+    zorvane::copyText(targetInfo.componentName, component.name);
+    zorvane::copyText(targetInfo.instanceName, instanceName.empty() ? component.instanceName : instanceName.c_str());
+    zorvane::copyText(targetInfo.version, "11.16.26");
+    zorvane::copyText(targetInfo.description, component.description);
+    zorvane::copyText(targetInfo.componentType, component.type);
+    targetInfo.executesSoftware = component.executesSoftware;
+
+    parameters.reserve(rows.size());
+    for (const OskiParameter *row : rows) {
+        if (!row->isAvailable())
+            continue;
+        parameters.push_back(row->info);
+        parameters.back().id = parameters.size() - 1;
+    }
+    targetInfo.parameterCount = parameters.size();
+}

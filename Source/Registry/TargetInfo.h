@@ -1,0 +1,55 @@
+#pragma once
+
+#include "Registry/OskiParameter.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace zorvane {
+
+// What hosts and debuggers read of a component: the layout is fixed.
+struct OskiTargetInfo_t {
+    static constexpr std::size_t textSize = OskiParameterInfo_t::textSize;
+
+    std::uint32_t id = 0;
+    char componentName[textSize] = {};
+    char instanceName[textSize] = {}; // short, inside the parent
+    char version[textSize] = {};
+    char description[textSize] = {};
+    char componentType[textSize] = {}; // "Core", "Cluster", "Peripheral", "Bus" or "Other"
+    std::uint32_t parameterCount = 0;
+    std::uint8_t executesSoftware = 0;
+    std::uint32_t reserved1 = 0;
+    char reserved2[textSize] = {};
+    std::uint32_t reserved3 = 0;
+    char reserved4[textSize] = {};
+    std::uint8_t reserved5 = 0;
+};
+static_assert(sizeof(OskiTargetInfo_t) == 7192 && offsetof(OskiTargetInfo_t, parameterCount) == 5124);
+
+} // namespace zorvane
+
+// A component as its model describes it.
+struct ComponentDescription {
+    const char *name;
+    const char *instanceName;
+    const char *description;
+    const char *type;
+    bool executesSoftware = false;
+};
+
+// One part of a model, with the parameters that the host can set on it: the model itself has an empty instance name,
+// the others "cpu0", "cpu0.dtlb" and so on.
+struct TargetInfoEntry {
+    TargetInfoEntry(const ComponentDescription &component, std::string instanceName, std::span<const OskiParameter *const> parameters = {});
+
+    zorvane::OskiTargetInfo_t targetInfo;
+    std::vector<zorvane::OskiParameterInfo_t> parameters; // numbered from 0
+    std::string instanceName;
+};
+
+using TargetInfoEntries = std::vector<std::unique_ptr<TargetInfoEntry>>;

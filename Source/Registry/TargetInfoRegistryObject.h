@@ -1,0 +1,38 @@
+#pragma once
+
+#include "Registry/TargetInfo.h"
+
+#include <memory>
+#include <string>
+
+namespace kq {
+class Component;
+class ParameterMap;
+class SimulationContext;
+} // namespace kq
+
+class CpuProfile;
+
+// Describes a model that the library can build. Models.cpp lists them all.
+class TargetInfoRegistryObject {
+public:
+    virtual ~TargetInfoRegistryObject() = default;
+
+    // The number of cores that the name stands for, 0 when it isn't this model's.
+    virtual std::uint32_t matchName(const std::string &modelName) const = 0;
+    // What relates the public parameters to those of the component; null when they are the same.
+    virtual const CpuProfile *getProfile() const { return nullptr; }
+
+    // Appends the model and then its parts.
+    virtual void getParameters(TargetInfoEntries &entries, const std::string &modelName, std::uint32_t coreCount) const = 0;
+    // Throws when the model can't be built from the parameters, to which it may add its own.
+    virtual std::unique_ptr<kq::Component> create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters,
+                                                  const std::string &modelName, std::uint32_t coreCount) const = 0;
+};
+
+namespace TargetInfoRegistry {
+
+// The first model that accepts the name, or null.
+const TargetInfoRegistryObject *findByName(const std::string &modelName);
+
+} // namespace TargetInfoRegistry

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "Models/ModelNames.h"
+#include "Registry/TargetInfoV8ABase.h"
+
+// The model that stands for the architecture: its parameters say what it implements, whatever name it is asked for by.
+class TargetInfoSarnv8A final : public TargetInfoV8ABase {
+public:
+    explicit TargetInfoSarnv8A(QorRuvelCluster::CoreFactory makeCore) : TargetInfoV8ABase(makeCore) {}
+
+private:
+    std::string getBaseName() const override { return std::string(sarnV8AModelName); }
+    std::uint32_t getLargestSize() const override { return 4; }
+    std::uint32_t getDefaultCores() const override { return 8; }
+    bool isBaseName(const std::string &) const override { return true; }
+};

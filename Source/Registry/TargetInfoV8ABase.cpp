@@ -1,0 +1,60 @@
+#include "Registry/TargetInfoV8ABase.h"
+
+#include "Registry/ParameterGroups.h"
+#include "Registry/SubUnitEntries.h"
+
+#include <stdexcept>
+
+static constexpr ComponentDescription cluster{"Cluster_QORSarnv8-A_MP", "", "QORSarnv8-A Cluster JX model", "Cluster"};
+static constexpr ComponentDescription core{"QORSarnv8-A_MP", "core", "QORSarnv8-A MP JX model", "Core", true};
+
+static void appendGroups(std::vector<const OskiParameter *> &rows, std::initializer_list<ParameterGroupId> groups)
+{
+    for (const auto group : groups)
+        for (const OskiParameter &row : getParameterGroup(group))
+            rows.push_back(&row);
+}
+
+std::uint32_t TargetInfoV8ABase::matchName(const std::string &modelName) const
+{
+    const std::string baseName = getBaseName();
+    if (modelName == baseName)
+        return getDefaultCores();
+    for (std::uint32_t size = 1; size <= getLargestSize(); ++size)
+        if (modelName == baseName + "x" + std::to_string(size))
+            return size;
+    return 0;
+}
+
+void TargetInfoV8ABase::getParameters(TargetInfoEntries &entries, const std::string &modelName, std::uint32_t coreCount) const
+{
+    const OskiParameter numCores("NUM_CORES", zorvane::ParameterType::Integer, "Number of cores per cluster", false, 0, getMaxCores(), 1, "");
+    using enum ParameterGroupId;
+
+    std::vector<const OskiParameter *> clusterRows;
+    if (isBaseName(modelName))
+        clusterRows.push_back(&numCores);
+    appendGroups(clusterRows, {RasAndAborts, CoreArchitecture, L2Cache, L3MpamPortions, L3MpamBwAllocation, L3MpamMonitors, Multiprocessor, ClusterCommon});
+    entries.push_back(std::make_unique<TargetInfoEntry>(cluster, "", clusterRows));
+
+    std::vector<const OskiParameter *> coreRows;
+    appendGroups(coreRows, {CoreAArch64Options, CoreCommon});
+    for (std::uint32_t i = 0; i < coreCount; ++i)
+        entries.push_back(std::make_unique<TargetInfoEntry>(core, "cpu" + std::to_string(i), coreRows));
+
+    addCacheEntries(entries, coreCount);
+    addInstructionTlbEntries(entries, coreCount);
+    addDataTlbEntries(entries, coreCount);
+}
+
+std::unique_ptr<kq::Component> TargetInfoV8ABase::create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters,
+                                                         const std::string &modelName, std::uint32_t coreCount) const
+{
+    if (!makeCore)
+        throw std::runtime_error(getBaseName() + " can't be made: the library was built without processor cores");
+    parameters.set("cpu_type", getBaseName());
+    if (isBaseName(modelName))
+        coreCount = parameters.getUint32("NUM_CORES", coreCount);
+    parameters.set("NUM_CORES", coreCount);
+    return std::make_unique<QorRuvelCluster>(instanceName, context, parameters, makeCore);
+}

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "Models/QorRuvelCluster.h"
+#include "Registry/TargetInfoRegistryObject.h"
+
+// What the models of 64-bit A-profile clusters have in common. A model is offered under its base name, with a parameter
+// for the number of cores, and in fixed sizes: the base name, "x" and the number.
+class TargetInfoV8ABase : public TargetInfoRegistryObject {
+public:
+    std::uint32_t matchName(const std::string &modelName) const override;
+    void getParameters(TargetInfoEntries &entries, const std::string &modelName, std::uint32_t coreCount) const override;
+    std::unique_ptr<kq::Component> create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters,
+                                          const std::string &modelName, std::uint32_t coreCount) const override;
+
+protected:
+    explicit TargetInfoV8ABase(QorRuvelCluster::CoreFactory makeCore) : makeCore(makeCore) {}
+
+    virtual std::string getBaseName() const = 0;
+    // The fixed sizes, and how many cores the base name alone stands for.
+    virtual std::uint32_t getLargestSize() const = 0;
+    virtual std::uint32_t getDefaultCores() const = 0;
+    virtual std::uint32_t getMaxCores() const { return 8; }
+    // Whether the parameter decides on the number of cores, and not the name.
+    virtual bool isBaseName(const std::string &modelName) const { return modelName == getBaseName(); }
+
+private:
+    const QorRuvelCluster::CoreFactory makeCore;
+};
