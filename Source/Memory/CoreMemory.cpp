@@ -91,48 +91,32 @@ MemoryAccessSlowInterface *CoreMemory::getSlowMemoryAccess()
 
 void CoreMemory::setTranslationContext(bool newNonSecure, std::uint32_t newLevel, bool newRealm)
 {
-    const bool levelChanged = newLevel != exceptionLevel;
-    const bool spaceChanged = newNonSecure != nonSecure || newRealm != realm;
-    if (!levelChanged && !spaceChanged)
+    if (newLevel == exceptionLevel && newNonSecure == nonSecure && newRealm == realm)
         return;
     exceptionLevel = newLevel;
     nonSecure = newNonSecure;
     realm = newRealm;
-
-    // Each exception level has its own page tables on the data side; a change of the address space empties them.
-    if (spaceChanged)
-        dropAllMappings();
-    setViewIndex(newLevel);
-    applyRegimeControls();
+    contextChanged();
 }
 
-void CoreMemory::setViewIndex(std::uint32_t index)
+void CoreMemory::contextChanged()
 {
-    if (index == viewIndex)
-        return;
-    viewIndex = index;
-    if (MemoryAccessInterface *access = getMemoryAccess())
-        access->selectContext(index);
-    coreMemoryChanged();
-    notifyListeners();
-}
+    constexpr std::uint32_t withPan = 8;
+    view = exceptionLevel | (pan && exceptionLevel ? withPan : 0);
+    if (viewChanged()) {
+        views[view] = viewConditions();
+        dropMappings(view);
+    }
 
-void CoreMemory::applyRegimeControls()
-{
     controls = regimeControls();
     if (dataSide) {
         MemoryAccessInterface &access = *dataSide->getMemoryAccess();
+        access.selectContext(view);
         access.setAlignmentControls(controls.alignmentCheck, false);
         access.setAddress64(controls.is64Bit);
         dataSide->setUse64BitMasters(controls.is64Bit);
         dataSide->setSeparateUnprivileged(controls.separateUnprivileged);
     }
-    notifyListeners();
-}
-
-void CoreMemory::translationChanged()
-{
-    dropAllMappings();
     notifyListeners();
     coreMemoryChanged();
 }
@@ -153,7 +137,8 @@ void CoreMemory::setPan(bool on)
     if (on == pan)
         return;
     pan = on;
-    translationChanged();
+    if (exceptionLevel)
+        contextChanged();
 }
 
 void CoreMemory::setUao(bool on)
@@ -161,7 +146,7 @@ void CoreMemory::setUao(bool on)
     if (on == uao)
         return;
     uao = on;
-    translationChanged();
+    dropMappings(view);
 }
 
 std::uint64_t CoreMemory::contextKey()
@@ -169,9 +154,8 @@ std::uint64_t CoreMemory::contextKey()
     const std::array<bool, 2> data = changesTopByte(true), fetch = changesTopByte(false);
     const auto key = [](std::uint64_t value, KeyBit bit) { return value << bit; };
     return key(bigEndian, BigEndian) | key(controls.alignmentCheck, AlignmentCheck)
-           | key(exceptionLevel, ExceptionLevel) | key(viewIndex & 15, ViewIndex) | key(data[0], DataLowTopByte)
-           | key(data[1], DataHighTopByte) | key(fetch[0], FetchLowTopByte) | key(fetch[1], FetchHighTopByte)
-           | key(pan, Pan);
+           | key(exceptionLevel, ExceptionLevel) | key(view, ViewIndex) | key(data[0], DataLowTopByte)
+           | key(data[1], DataHighTopByte) | key(fetch[0], FetchLowTopByte) | key(fetch[1], FetchHighTopByte);
 }
 
 // --- The exclusive monitor

@@ -54,8 +54,6 @@ public:
     bool isBigEndian() override { return bigEndian; }
     void setPan(bool on) override;
     void setUao(bool on) override;
-    void setViewIndex(std::uint32_t index) override;
-    std::uint32_t getViewIndex() override { return viewIndex; }
     void setDebugBypass(bool on) override { debugBypass = on; }
     void synchronizeContext() override { registerWork.run(); }
     void completeMaintenance() override { maintenance.run(); }
@@ -105,10 +103,24 @@ protected:
     virtual RegimeControls regimeControls() = 0;
     // Whether addresses with bit 55 clear, then set, have their top byte changed.
     virtual std::array<bool, 2> changesTopByte(bool isData) = 0;
-    // Reads the controls again and passes on what changed.
-    void applyRegimeControls();
-    // What was translated so far may translate differently.
-    void translationChanged();
+
+    // Each exception level, with and without PAN, has a view of memory: page tables of the data side that outlive a
+    // change to another level. This is what the mappings of a view depend on besides the translation tables.
+    struct ViewConditions {
+        std::uint32_t regime = ~0u; // the address space
+        std::uint32_t vmid = 0;
+        std::uint64_t controls = 0; // bits of SCTLR_ELx
+        std::uint64_t hypervisorControls = 0; // bits of HCR_EL2
+        std::array<bool, 4> topByte{};
+
+        bool operator==(const ViewConditions &) const = default;
+    };
+    virtual ViewConditions viewConditions() = 0;
+    bool viewChanged() { return viewConditions() != views[view]; }
+    virtual void dropMappings(std::uint32_t view) = 0;
+    std::uint32_t getView() const { return view; }
+    // Something that accesses depend on has changed.
+    void contextChanged();
 
     bool isRealm() const { return realm; }
     bool isNonSecure() const { return nonSecure; }
@@ -141,7 +153,8 @@ private:
     bool pan = false;
     bool uao = false;
     bool debugBypass = false;
-    std::uint32_t viewIndex = 0;
+    std::uint32_t view = 3;
+    std::array<ViewConditions, 16> views;
     RegimeControls controls;
 
     std::uint32_t csselr[2] = {};

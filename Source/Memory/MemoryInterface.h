@@ -75,9 +75,6 @@ public:
     virtual bool isBigEndian() = 0;
     virtual void setPan(bool on) = 0;
     virtual void setUao(bool on) = 0;
-    // Keeps contexts apart that share all else, 0 to 15.
-    virtual void setViewIndex(std::uint32_t index) = 0;
-    virtual std::uint32_t getViewIndex() = 0;
     // Accesses are made for the debugger: nothing is traced, checked or recorded.
     virtual void setDebugBypass(bool on) = 0;
 

@@ -29,7 +29,6 @@ public:
         DataHighTopByte = 10,
         FetchLowTopByte = 11,
         FetchHighTopByte = 12,
-        Pan = 14,
     };
 
     virtual ~MemoryTranslationContext() = default;

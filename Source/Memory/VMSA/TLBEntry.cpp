@@ -59,8 +59,15 @@ void TLBEntry::release()
 
 void TLBEntry::dropMappings()
 {
-    while (VMSAMemoryMapping *mapping = mappings.takeLast())
-        mapping->entryReleased();
+    mappings.forEach([](VMSAMemoryMapping *mapping) { mapping->release(); });
+}
+
+void TLBEntry::dropMappings(std::uint32_t view)
+{
+    mappings.forEach([view](VMSAMemoryMapping *mapping) {
+        if (mapping->getRequest().view == view)
+            mapping->release();
+    });
 }
 
 // --- Memory attributes

@@ -137,6 +137,7 @@ public:
     void addMapping(VMSAMemoryMapping *mapping) { mappings.append(mapping); }
     void removeMapping(VMSAMemoryMapping *mapping) { mappings.remove(mapping); }
     void dropMappings();
+    void dropMappings(std::uint32_t view);
     template <typename Test> VMSAMemoryMapping *findMapping(Test &&test) const { return mappings.find(test); }
 
     // The TLB that holds the entry, with its place there.

@@ -162,8 +162,7 @@ void VMSA::writeControls(vmsa::TranslationRegisters &registers, std::uint64_t sc
         translator.stage2.context.bigEndian = bit(sctlr, 25);
         translator.stage2.context.derive();
     }
-    applyRegimeControls();
-    translationChanged();
+    contextChanged();
 }
 
 void VMSA::writeSctlr(std::uint64_t value, std::uint32_t bank)
@@ -192,8 +191,7 @@ void VMSA::writeHcr(std::uint64_t value)
     context.forcedWriteBack = bit(value, FWB);
     translator.el1.stage1Disable = bit(value, DC) || bit(value, TGE);
     translator.invalidateFlatEntries();
-    applyRegimeControls();
-    translationChanged();
+    contextChanged();
 }
 
 void VMSA::setHostExtensionEnabled(bool on)
@@ -203,8 +201,7 @@ void VMSA::setHostExtensionEnabled(bool on)
     hostExtension = on;
     translator.el2.hasHighRange = on;
     translator.el2.derive();
-    applyRegimeControls();
-    translationChanged();
+    contextChanged();
 }
 
 void VMSA::setSecureEl2Enabled(bool on)
@@ -214,7 +211,7 @@ void VMSA::setSecureEl2Enabled(bool on)
         return;
     context.secureEl2Enabled = translator.el1.secureEl2Enabled = on;
     context.derive();
-    translationChanged();
+    contextChanged();
 }
 
 void VMSA::setLevelWidth(std::uint32_t exceptionLevel, bool is64Bit)
@@ -226,8 +223,28 @@ void VMSA::setLevelWidth(std::uint32_t exceptionLevel, bool is64Bit)
     if (exceptionLevel == 3)
         registers.hasHighRange = !is64Bit;
     registers.derive();
-    applyRegimeControls();
-    translationChanged();
+    contextChanged();
+}
+
+CoreMemory::ViewConditions VMSA::viewConditions()
+{
+    // M, C, I, WXN and EPAN
+    constexpr std::uint64_t controlBits = 1 << 0 | 1 << 2 | 1 << 12 | 1 << 19 | std::uint64_t{1} << 57;
+    constexpr std::uint64_t hypervisorBits = 1 << VM | 1 << PTW | 1 << DC | 1 << TGE | std::uint64_t{1} << CD
+                                             | std::uint64_t{1} << ID | std::uint64_t{1} << FWB;
+    const TranslationRegime regime = currentRegime();
+    const bool isEl1 = exceptionLevelOf(regime) == 1;
+    const std::array<bool, 2> data = changesTopByte(true), fetch = changesTopByte(false);
+    return {.regime = static_cast<std::uint32_t>(regime),
+            .vmid = isEl1 ? translator.stage2.context.getVmid() : 0,
+            .controls = translator.registersOf(regime).getSctlr() & controlBits,
+            .hypervisorControls = isEl1 ? hcr & hypervisorBits : 0,
+            .topByte = {data[0], data[1], fetch[0], fetch[1]}};
+}
+
+void VMSA::dropMappings(std::uint32_t view)
+{
+    translator.forEachEntry([view](TLBEntry &entry) { entry.dropMappings(view); });
 }
 
 void VMSA::dropAllMappings()
@@ -241,7 +258,7 @@ MappingRequest VMSA::currentRequest()
 {
     return {.exceptionLevel = static_cast<std::uint8_t>(currentExceptionLevel()),
             .securityState = static_cast<std::uint8_t>(currentSecurityState()),
-            .context = static_cast<std::uint8_t>(getViewIndex())};
+            .view = static_cast<std::uint8_t>(getView())};
 }
 
 vmsa::TranslationRequest VMSA::makeRequest(std::uint64_t address, const MappingRequest &request)
@@ -337,7 +354,7 @@ qx::MemoryMapping *VMSA::translateForDebug(std::uint64_t address, std::uint32_t 
     return getMapping(address, request);
 }
 
-bool VMSA::updateDirtyState(std::uint64_t address, const MappingRequest &request, std::uint32_t kind)
+bool VMSA::updateDirtyState(std::uint64_t address, MappingRequest request, std::uint32_t kind)
 {
     vmsa::TranslationRequest walk = makeRequest(address, request);
     walk.access = kind == qx::WriteAccess ? vmsa::TranslationAccess::Write : vmsa::TranslationAccess::ReadWrite;
@@ -389,12 +406,11 @@ void VMSA::registersWritten(vmsa::TranslationRegisters &registers)
     constexpr std::uint32_t translationKey = 18;
     registerWork.post(translationKey, [this, &registers] {
         const std::uint32_t oldAsid = registers.getAsid();
-        const std::array<bool, 2> oldTopByte = changesTopByte(true);
         registers.derive();
         if (registers.getAsid() != oldAsid)
             translator.revokeAsidMappings(static_cast<std::int32_t>(oldAsid));
-        if (changesTopByte(true) != oldTopByte)
-            translationChanged();
+        if (&registers == &currentRegisters() && viewChanged())
+            contextChanged();
     });
 }
 
@@ -402,11 +418,9 @@ void VMSA::stage2RegistersWritten()
 {
     constexpr std::uint32_t vmidKey = 19;
     registerWork.post(vmidKey, [this] {
-        vmsa::VirtualisationContext &context = translator.stage2.context;
-        const std::uint32_t oldVmid = context.getVmid();
-        context.derive();
-        if (context.getVmid() != oldVmid)
-            dropAllMappings();
+        translator.stage2.context.derive();
+        if (viewChanged())
+            contextChanged();
     });
 }
 

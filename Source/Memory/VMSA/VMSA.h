@@ -91,7 +91,7 @@ public:
     // The mapping of an address for the current context; the invalid one of the request when the translation fails.
     qx::MemoryMapping *getMapping(std::uint64_t address, const MappingRequest &request);
     // Makes a store possible that waits for the page to be marked as written; false when it faulted.
-    bool updateDirtyState(std::uint64_t address, const MappingRequest &request, std::uint32_t kind);
+    bool updateDirtyState(std::uint64_t address, MappingRequest request, std::uint32_t kind);
     void reportFault(bool isData, std::uint64_t address, const FaultInfo &fault, bool isWrite);
     bool isSynchronousAbort(bool isData, bool isWrite, const MemoryAttributes &attributes) const;
     // Exclusive accesses are watched by the memory itself too.
@@ -104,6 +104,8 @@ public:
 private:
     RegimeControls regimeControls() override;
     std::array<bool, 2> changesTopByte(bool isData) override;
+    ViewConditions viewConditions() override;
+    void dropMappings(std::uint32_t view) override;
 
     TranslationRegime regimeOf(std::uint32_t level, std::uint32_t securityState) const;
     TranslationRegime currentRegime() { return regimeOf(currentExceptionLevel(), currentSecurityState()); }

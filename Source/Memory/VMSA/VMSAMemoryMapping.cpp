@@ -28,7 +28,7 @@ std::uint8_t permissionFor(const MappingRequest &request, std::uint32_t kind)
 
 VMSAMemoryMapping::VMSAMemoryMapping(VMSA &memorySystem, TLBEntry &entry, const MappingRequest &request)
     : memorySystem(memorySystem)
-    , entry(&entry)
+    , entry(entry)
     , request(request)
     , attributes(request.isData ? entry.dataAttributes() : entry.instructionAttributes())
     , permissions(entry.permissions(request.pan))
@@ -40,14 +40,7 @@ VMSAMemoryMapping::VMSAMemoryMapping(VMSA &memorySystem, TLBEntry &entry, const 
 
 VMSAMemoryMapping::~VMSAMemoryMapping()
 {
-    if (entry)
-        entry->removeMapping(this);
-}
-
-void VMSAMemoryMapping::entryReleased()
-{
-    entry = nullptr;
-    delete this;
+    entry.removeMapping(this);
 }
 
 qx::MemoryAttributes VMSAMemoryMapping::makeAttributes(std::uint32_t kind) const
@@ -56,7 +49,7 @@ qx::MemoryAttributes VMSAMemoryMapping::makeAttributes(std::uint32_t kind) const
     Bus result;
     result.masterId = memorySystem.getBusMasterId();
     std::uint32_t &word = result.attributes;
-    word = busAttributeWord(attributes, entry->pas, kind == qx::ReadAccess);
+    word = busAttributeWord(attributes, entry.pas, kind == qx::ReadAccess);
     if (request.isPrivileged())
         word |= Bus::Privileged;
     if (!request.isData)
@@ -118,7 +111,7 @@ std::uint32_t VMSAMemoryMapping::checkPolicyFault(std::uint64_t address, std::ui
 {
     if (!unalignedFaults(address))
         return 0;
-    const FaultInfo fault = entry->alignmentFault();
+    const FaultInfo fault = entry.alignmentFault();
     memorySystem.reportFault(request.isData, address, fault, kind != qx::ReadAccess);
     return fault.stage;
 }
@@ -135,7 +128,7 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
         if (flags & qx::AccessFlags::nonFaulting)
             return AccessCheck::Stopped;
         if (flags & qx::AccessFlags::needsNormalMemory) {
-            memorySystem.reportFault(request.isData, address, entry->alignmentFault(), kind != qx::ReadAccess);
+            memorySystem.reportFault(request.isData, address, entry.alignmentFault(), kind != qx::ReadAccess);
             return AccessCheck::Stopped;
         }
     }
@@ -144,7 +137,7 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
     if (!permissions.allow(needed)) {
         if (flags & qx::AccessFlags::nonFaulting)
             return AccessCheck::Stopped;
-        if (entry->allowedWithDirtyUpdate(needed, request.pan)) {
+        if (entry.allowedWithDirtyUpdate(needed, request.pan)) {
             // The walk that notes the write ends this mapping.
             if ((flags & qx::AccessFlags::probe) || memorySystem.updateDirtyState(address, request, kind))
                 return flags & qx::AccessFlags::probe ? AccessCheck::Proceed : AccessCheck::Retry;
@@ -153,7 +146,7 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
         // An atomic access that could at least read is refused as a write.
         const bool isWrite = kind == qx::WriteAccess
                              || (kind != qx::ReadAccess && permissions.allow(permissionFor(request, qx::ReadAccess)));
-        memorySystem.reportFault(request.isData, address, entry->permissionFault(permissions, needed), isWrite);
+        memorySystem.reportFault(request.isData, address, entry.permissionFault(permissions, needed), isWrite);
         return AccessCheck::Stopped;
     }
 
@@ -176,7 +169,7 @@ AccessCheck VMSAMemoryMapping::checkOperation(std::uint64_t address, std::uint32
                                                          : permissionFor(request, qx::ReadAccess);
     if (permissions.allow(needed))
         return AccessCheck::Proceed;
-    memorySystem.reportFault(request.isData, address, entry->permissionFault(permissions, needed), true);
+    memorySystem.reportFault(request.isData, address, entry.permissionFault(permissions, needed), true);
     return AccessCheck::Stopped;
 }
 

@@ -13,7 +13,7 @@ struct MappingRequest {
     bool isData = true;
     std::uint8_t exceptionLevel = 0; // whose access it is; 0 for unprivileged loads and stores
     std::uint8_t securityState = 0;
-    std::uint8_t context = 0; // the view index
+    std::uint8_t view = 0; // of CoreMemory
     PanMode pan = PanMode::Off;
     bool exclusive = false; // load-exclusives and store-exclusives
     bool debug = false; // for a debugger: nothing is checked, recorded or reported
@@ -29,14 +29,12 @@ public:
     VMSAMemoryMapping(VMSA &memorySystem, TLBEntry &entry, const MappingRequest &request);
     ~VMSAMemoryMapping() override;
 
-    // The entry goes, and the mapping with it.
-    void entryReleased();
     const MappingRequest &getRequest() const { return request; }
 
     void release() override { delete this; }
     bool isValid() const override { return true; }
-    std::uint64_t getOutputAddress(std::uint64_t address) const override { return entry->outputAddress(address); }
-    std::uint64_t getIntermediateAddress(std::uint64_t address) const override { return entry->ipaOf(address); }
+    std::uint64_t getOutputAddress(std::uint64_t address) const override { return entry.outputAddress(address); }
+    std::uint64_t getIntermediateAddress(std::uint64_t address) const override { return entry.ipaOf(address); }
     const qx::MemoryAttributes *getTransactionAttributes(std::uint32_t kind) const override;
     std::uint32_t getPageSizeLog2(std::uint64_t) const override { return 12; }
     bool allowsDirectAccess(std::uint32_t kind, std::uint32_t &vetoFlags) const override;
@@ -49,11 +47,11 @@ public:
     bool handleBusResponse(std::uint64_t address, std::uint32_t kind, std::uint32_t busStatus) override;
     std::uint64_t getAbortFillData() const override;
     bool isExclusive() const override { return request.exclusive; }
-    bool isStage1Device() const override { return entry->hasStage2 && !entry->getStage1Attributes().isNormal(); }
-    bool isStage2Device() const override { return entry->hasStage2 && !entry->stage2Attributes().isNormal(); }
+    bool isStage1Device() const override { return entry.hasStage2 && !entry.getStage1Attributes().isNormal(); }
+    bool isStage2Device() const override { return entry.hasStage2 && !entry.stage2Attributes().isNormal(); }
     bool isCacheable() const override { return attributes.isCacheable(); }
-    bool isStage2Cacheable() const override { return entry->hasStage2 && entry->stage2Attributes().isCacheable(); }
-    bool isGuardedPage() const override { return entry->guardedPage; }
+    bool isStage2Cacheable() const override { return entry.hasStage2 && entry.stage2Attributes().isCacheable(); }
+    bool isGuardedPage() const override { return entry.guardedPage; }
 
 private:
     std::uint8_t requiredPermission(std::uint32_t kind) const;
@@ -61,7 +59,7 @@ private:
     qx::MemoryAttributes makeAttributes(std::uint32_t kind) const;
 
     VMSA &memorySystem;
-    TLBEntry *entry;
+    TLBEntry &entry;
     const MappingRequest request;
     const MemoryAttributes attributes;
     const AccessPermissions permissions;
