@@ -3,6 +3,7 @@
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/DataSide/CoreMemoryDSideInterface.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/MemoryCoreCallbackInterface.h"
 #include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
 #include "Models/CoreCacheConfiguration.h"
@@ -18,6 +19,7 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
     , maintenance(!features.hasDelayedSystemRegisters)
     , instanceName(instanceName)
     , debugBusMaster(dsidePort, false)
+    , instructionSide(std::make_unique<CompilationCache>(*this, isidePort))
     , exclusiveMonitor(std::make_unique<L1ExclusiveMonitorPolicy>(features.busMasterId()))
     , busMasterId(features.busMasterId())
 {
@@ -74,7 +76,7 @@ void CoreMemory::reset(bool)
 
 CompilationCache *CoreMemory::getCompilationCache()
 {
-    return nullptr;
+    return instructionSide.get();
 }
 
 MemoryAccessInterface *CoreMemory::getMemoryAccess()

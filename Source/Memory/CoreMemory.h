@@ -137,6 +137,7 @@ private:
     qx::ChannelBusMaster debugBusMaster;
     std::vector<std::unique_ptr<CoreDebugMemoryInterface>> spaces;
     std::unique_ptr<CoreMemoryDSideInterface> dataSide;
+    std::unique_ptr<CompilationCache> instructionSide;
     std::unique_ptr<L1ExclusiveMonitorPolicy> exclusiveMonitor;
 
     qx::MemoryCoreCallbackInterface *callback = nullptr;

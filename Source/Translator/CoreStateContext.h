@@ -2,18 +2,15 @@
 
 #include "Translator/DecodedInst.h"
 
-#include <cstdint>
 #include <memory>
 
-class CompilationCache;
 class CoreState;
 class Decoder;
-class DecodeContext;
 class DecoderDriver;
 class UnpredictablePolicy;
 
-// Runs one instruction set of a core: fetches, decodes, translates and enters the code. The core state has one for each
-// instruction set, and changes to another one with the guest.
+// Runs one instruction set of a core. The core state has one for each instruction set, and changes to another one with
+// the guest.
 class CoreStateContext {
 public:
     // A core without the instruction set gets a context in which every instruction is UNDEFINED.
@@ -27,18 +24,19 @@ public:
 
     // Runs the guest from its PC until a run flag ends the loop or the guest changes to another instruction set.
     void run();
-    // Executes exactly one instruction, or takes one exception.
+    // Executes one instruction, or takes one exception.
     void stepInstruction();
+
     // After the code cache was flushed.
     void refreshRuntimeStubs();
 
 private:
-    bool takeEvent();
-    bool checkPc();
-    DecoderDriver &driver();
+    bool takeException();
+    void stepWithoutException();
+    DecoderDriver &getDriver();
 
     const InstructionSet instructionSet;
     CoreState &coreState;
     std::unique_ptr<Decoder> decoder;
-    std::unique_ptr<DecoderDriver> translator; // made when the first instruction is run
+    std::unique_ptr<DecoderDriver> driver; // made when the first instruction is run
 };

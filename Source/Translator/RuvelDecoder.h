@@ -11,13 +11,6 @@ public:
     std::uint32_t fetchGranule() const override { return 4; }
     std::uint32_t instructionSize(std::uint32_t) const override { return 4; }
 
-    // How system registers and instructions are numbered.
-    static constexpr std::uint32_t systemRegisterKey(std::uint32_t op0, std::uint32_t op1, std::uint32_t crn, std::uint32_t crm,
-                                                     std::uint32_t op2)
-    {
-        return op0 << 14 | op1 << 11 | op2 << 8 | crn << 4 | crm;
-    }
-
 private:
     // The syndrome of a floating-point or vector instruction that may not run now, in the layout of ESR.
     static constexpr std::uint32_t trappedVectorAccess = 0x1FE00000;

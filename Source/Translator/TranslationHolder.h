@@ -49,6 +49,9 @@ public:
 
     const Entries &getEntries() const { return entries; }
 
+    // A translation goes on: the code has to stay.
+    bool isBeingWritten = false;
+
     // Gives up all code. Never while it runs, or is being written.
     void reset();
 

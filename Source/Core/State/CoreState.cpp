@@ -1,7 +1,9 @@
 #include "Core/State/CoreState.h"
 
+#include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/MemoryInterface.h"
 #include "Translator/CoreFeatures.h"
+#include "Translator/CoreStateContext.h"
 
 #if __has_include("Core/Component/CoreScheduler.h")
 #include "Core/Component/CoreScheduler.h"
@@ -281,12 +283,6 @@ void CoreState::cancelAsyncCallback(AsyncCallback *callback)
 
 // --- Translated code
 
-void CoreState::selectExecutionContext(CoreStateContext *context)
-{
-    runFlags &= ~RunFlag::ContextChanged;
-    executionContext = context;
-}
-
 void CoreState::attachMemory(MemoryInterface &attached)
 {
     memory = &attached;
@@ -321,6 +317,8 @@ void CoreState::instructionSynchronizationBarrier()
 
 void CoreState::contextSynchronization()
 {
+    if (CompilationCache *code = memory ? memory->getCompilationCache() : nullptr)
+        code->synchronize();
     traces->fire(CoreTrace::ContextSync, true, false, pc);
 }
 

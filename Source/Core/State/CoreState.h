@@ -121,6 +121,8 @@ public:
     void requestCodeCacheFlush() { runFlags |= RunFlag::FlushCodeCache; }
     // Never while translated code runs.
     void flushTranslations();
+    // The slice is used up; returns what there is to go on with.
+    std::int64_t checkSlice();
     // The most instructions that a block may hold, 1 to 1024; anything else means 1024.
     void setMaxLatency(std::uint32_t instructions);
     std::uint32_t getMaxLatency() const { return maxLatency; }
@@ -170,6 +172,8 @@ private:
     bool eventLineSet = false;
     std::uint32_t maxLatency = 1024;
 
+    std::shared_ptr<CoreCodeBlockAllocator> blocks; // with the memory system: who goes last takes it along
+    std::vector<std::unique_ptr<CoreStateContext>> contexts;
     CoreStateContext *executionContext = nullptr;
 
     PostponedCalls postponedCalls;

@@ -37,15 +37,17 @@ public:
     ~CompilationCache() override;
 
     // Where translations go; before the first one.
-    void setBlockAllocator(BlockAllocator &allocator) { blocks = &allocator; }
-    // Big-endian instructions, for pages seen from now on.
+    void setBlockAllocator(std::shared_ptr<BlockAllocator> allocator) { blocks = std::move(allocator); }
+    // Instructions are big-endian.
     void setEndianSwap(bool swap) { endianSwap = swap; }
 
-    DecodeContext &createDecodeContext(InstructionSet instructionSet);
+    DecodeContext &createDecodeContext();
 
     void invalidate(CodeInvalidation kind, std::uint64_t first = 0, std::uint64_t last = ~std::uint64_t{0},
                     bool nonSecure = false);
-    // Whether there is translated code for the address that could run now.
+    // The core's context was synchronised: it sees all changes of code that came before.
+    void synchronize();
+    // Whether translated code for the address could run now.
     bool hasValidCode(std::uint64_t address) const;
 
 private:
@@ -57,11 +59,20 @@ private:
     void invalidate(const qx::AddressRange &physical) override;
     void routeChanged(bool, bool, bool) override {}
 
+    template <class Visit> void forEachCompileContext(Visit &&visit);
+    template <class Visit> void forEachPage(std::uint64_t first, std::uint64_t last, Visit &&visit);
+    template <class Visit> void forEachPhysicalPage(const qx::AddressRange &range, Visit &&visit);
+
+    qx::Tx_Result access(std::uint64_t physicalAddress, qx::TransactionRecord &record, const qx::MemoryAttributes &attributes);
+    bool fetchOverBus(FetchRequest &request);
+    void adjustByteOrder(FetchRequest &request) const;
+
     MemorySystem &memory;
     std::unique_ptr<qx::ChannelBusMaster> busMaster;
-    BlockAllocator *blocks = nullptr;
+    std::shared_ptr<BlockAllocator> blocks;
     bool endianSwap = false;
-    // All pages that were read from memory, by physical address / page size.
+    // All pages by physical address / page size.
     std::unordered_multimap<std::uint64_t, ISidePage *> pagesByPhysicalNumber;
+    std::vector<ISidePage *> unwatchedPages; // looked at since the last synchronisation
     std::vector<std::unique_ptr<DecodeContext>> decodeContexts;
 };

@@ -27,26 +27,32 @@ public:
     // Reads an instruction. When it returns false the memory system has recorded the fault.
     bool fetch(FetchRequest &request);
 
-private:
-    friend class CompilationCache;
-    friend class DecodeContext;
-    friend class ISidePage;
-
     // A page whose code is known to fit memory, in the place that its number selects. Translated code looks here.
     struct RecentPage {
         std::uint64_t number = ~std::uint64_t{0}; // address / page size
         const TranslationHolder::Entries *entries = nullptr;
     };
-    static constexpr std::size_t recentPageCount = 2048;
+    using RecentPages = std::array<RecentPage, 2048>;
+    const RecentPages &getRecentPages() const { return recent; }
+    bool isRecent(std::uint64_t address) const { return place(address).number == numberOf(address); }
 
-    RecentPage &recentPage(std::uint64_t address) { return recent[address / TranslationHolder::pageSize % recentPageCount]; }
-    ISidePage *findPage(std::uint64_t address);
-    template <class Visit> void forEachPage(std::uint64_t first, std::uint64_t last, Visit visit);
-    void forgetRecent(ISidePage &page);
-    void evict();
+    // The page must be looked at before its code runs again.
+    void forget(const ISidePage &page);
+    template <class Visit> void forEachPage(Visit &&visit);
+    ISidePage *pageAt(std::uint64_t address);
+    // Gives up the code of pages; returns whether there was any.
+    bool evict(bool keepRecent);
 
     CompilationCache &cache;
-    std::array<RecentPage, recentPageCount> recent;
-    // One virtual page has several when it was mapped to other memory in between. The first is the present one.
-    std::unordered_map<std::uint64_t, std::vector<std::unique_ptr<ISidePage>>> pages; // by address / page size
+
+private:
+    static std::uint64_t numberOf(std::uint64_t address) { return address / TranslationHolder::pageSize; }
+    const RecentPage &place(std::uint64_t address) const { return recent[numberOf(address) % recent.size()]; }
+    RecentPage &place(std::uint64_t address) { return recent[numberOf(address) % recent.size()]; }
+    ISidePage *findPage(std::uint64_t address);
+    ISidePage *mapPage(std::uint64_t address);
+
+    RecentPages recent;
+    // By number. A page that was mapped to other memory in between has several; the present one comes first.
+    std::unordered_map<std::uint64_t, std::vector<std::unique_ptr<ISidePage>>> pages;
 };

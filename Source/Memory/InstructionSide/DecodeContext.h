@@ -1,7 +1,6 @@
 #pragma once
 
 #include "Memory/InstructionSide/CompileContext.h"
-#include "Translator/DecodedInst.h"
 #include "Translator/OpTranslator.h"
 
 #include <cstdint>
@@ -12,23 +11,25 @@
 // (exception level, security state and so on), so there is a CompileContext for each.
 class DecodeContext final : public JumpTargetLookup {
 public:
-    DecodeContext(CompilationCache &cache, InstructionSet instructionSet);
-    ~DecodeContext() override;
+    explicit DecodeContext(CompilationCache &cache);
 
     // The one for the core's present state.
     CompileContext &current();
 
     void emitLookup(CodeGen &code, CGLabel &notFound) override;
 
-private:
-    friend class CompilationCache;
-
+    // The core changed to this state.
     void select(std::uint64_t contextKey);
+    template <class Visit> void forEachCompileContext(Visit &&visit)
+    {
+        for (auto &[key, context] : compileContexts)
+            visit(*context);
+    }
     void clear();
 
+private:
     CompilationCache &cache;
-    const InstructionSet instructionSet;
     std::map<std::uint64_t, std::unique_ptr<CompileContext>> compileContexts; // by the memory system's key
     CompileContext *selected = nullptr; // null until code is looked for in the present state
-    const CompileContext::RecentPage *recentPages; // of the selected one, for translated code
+    const CompileContext::RecentPages *recentPages; // of the selected one, for translated code
 };

@@ -5,9 +5,8 @@
 // An instruction, or half of one, on its way from memory to a decoder. It doesn't cross a page.
 struct FetchRequest {
     std::uint64_t address = 0;
-    std::uint32_t size = 0;             // bytes
-    std::uint64_t value = 0;            // what was fetched, little-endian
+    std::uint32_t size = 0;            // bytes
+    std::uint64_t value = 0;           // what was fetched, little-endian
     std::uint64_t physicalAddress = 0;
     bool nonSecure = false;
-    std::uint64_t ticks = 0;            // what the fetch costs
 };

@@ -1,0 +1,59 @@
+#include "Core/State/CoreState.h"
+
+#include "CodeGen/CoreCodeBlockAllocator.h"
+#include "Memory/InstructionSide/CompilationCache.h"
+#include "Memory/MemoryInterface.h"
+#include "Translator/CoreFeatures.h"
+#include "Translator/CoreStateContext.h"
+
+#if __has_include("Core/Component/CoreScheduler.h")
+#include "Core/Component/CoreScheduler.h"
+#define HAS_COMPONENT 1
+#endif
+
+// How the core state keeps and runs translated code.
+
+CoreStateContext *CoreState::addInstructionSetContext(InstructionSet instructionSet)
+{
+    return contexts.emplace_back(std::make_unique<CoreStateContext>(instructionSet, *this)).get();
+}
+
+void CoreState::selectExecutionContext(CoreStateContext *context)
+{
+    runFlags &= ~RunFlag::ContextChanged;
+    executionContext = context;
+}
+
+CoreCodeBlockAllocator &CoreState::codeBlocks()
+{
+    if (!blocks) {
+        CompilationCache &code = *memory->getCompilationCache();
+        blocks = std::make_shared<CoreCodeBlockAllocator>(features.maxCodeCacheMb,
+            [&code] { code.invalidate(CodeInvalidation::OutOfSpace); });
+        code.setBlockAllocator(blocks);
+    }
+    return *blocks;
+}
+
+void CoreState::executeSlice()
+{
+    getTranslationContext()->run();
+}
+
+std::int64_t CoreState::checkSlice()
+{
+#if HAS_COMPONENT
+    if (scheduler)
+        return scheduler->checkSlice();
+#endif
+    runFlags |= RunFlag::Stop;
+    return quantum.remaining;
+}
+
+void CoreState::flushTranslations()
+{
+    runFlags &= ~RunFlag::FlushCodeCache;
+    memory->getCompilationCache()->invalidate(CodeInvalidation::Everything);
+    for (const auto &context : contexts)
+        context->refreshRuntimeStubs();
+}

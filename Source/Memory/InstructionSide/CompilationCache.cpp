@@ -1,0 +1,182 @@
+#include "Memory/InstructionSide/CompilationCache.h"
+
+#include "Bus/ChannelBusMaster.h"
+#include "Bus/MemoryMapping.h"
+#include "Memory/InstructionSide/ISidePage.h"
+#include "Memory/MemoryCoreCallbackInterface.h"
+
+#include <bit>
+
+namespace {
+
+constexpr std::uint64_t pageSize = TranslationHolder::pageSize;
+
+}
+
+CompilationCache::CompilationCache(MemorySystem &memory, qx::Bus &port)
+    : memory(memory), busMaster(std::make_unique<qx::ChannelBusMaster>(port, true))
+{
+    busMaster->setObserver(this);
+    memory.addListener(this);
+}
+
+CompilationCache::~CompilationCache()
+{
+    memory.removeListener(this);
+}
+
+DecodeContext &CompilationCache::createDecodeContext()
+{
+    return *decodeContexts.emplace_back(std::make_unique<DecodeContext>(*this));
+}
+
+void CompilationCache::translationContextChanged()
+{
+    const std::uint64_t key = memory.currentKey();
+    for (const auto &context : decodeContexts)
+        context->select(key);
+}
+
+bool CompilationCache::hasValidCode(std::uint64_t address) const
+{
+    for (const auto &context : decodeContexts)
+        if (context->current().isRecent(address))
+            return true;
+    return false;
+}
+
+// --- Invalidation
+
+template <class Visit> void CompilationCache::forEachCompileContext(Visit &&visit)
+{
+    for (const auto &context : decodeContexts)
+        context->forEachCompileContext(visit);
+}
+
+template <class Visit> void CompilationCache::forEachPage(std::uint64_t first, std::uint64_t last, Visit &&visit)
+{
+    const std::uint64_t firstNumber = first / pageSize, lastNumber = last / pageSize;
+    if (lastNumber < firstNumber)
+        return;
+    if (lastNumber - firstNumber > pagesByPhysicalNumber.size()) {
+        for (const auto &[number, page] : pagesByPhysicalNumber)
+            if (const std::uint64_t base = page->getPageBase() / pageSize; base >= firstNumber && base <= lastNumber)
+                visit(*page);
+        return;
+    }
+    forEachCompileContext([&](CompileContext &context) {
+        for (std::uint64_t number = firstNumber; number - firstNumber <= lastNumber - firstNumber; ++number)
+            if (ISidePage *page = context.pageAt(number * pageSize))
+                visit(*page);
+    });
+}
+
+template <class Visit> void CompilationCache::forEachPhysicalPage(const qx::AddressRange &range, Visit &&visit)
+{
+    if (range.empty())
+        return;
+    const std::uint64_t first = range.lo / pageSize, last = range.hi / pageSize;
+    if (last - first > pagesByPhysicalNumber.size()) {
+        for (const auto &[number, page] : pagesByPhysicalNumber)
+            if (number >= first && number <= last)
+                visit(*page);
+        return;
+    }
+    for (std::uint64_t number = first; number - first <= last - first; ++number)
+        for (auto [page, end] = pagesByPhysicalNumber.equal_range(number); page != end; ++page)
+            visit(*page->second);
+}
+
+void CompilationCache::invalidate(CodeInvalidation kind, std::uint64_t first, std::uint64_t last, bool nonSecure)
+{
+    switch (kind) {
+    case CodeInvalidation::Everything:
+        for (const auto &context : decodeContexts)
+            context->clear();
+        break;
+    case CodeInvalidation::OutOfSpace: {
+        bool found = false;
+        for (const bool keepRecent : {true, false}) {
+            if (!found)
+                forEachCompileContext([&](CompileContext &context) { found |= context.evict(keepRecent); });
+        }
+        break;
+    }
+    case CodeInvalidation::AllMemory:
+        forEachPhysicalPage(qx::AddressRange::whole(), [](ISidePage &page) { page.memoryMayHaveChanged(); });
+        break;
+    case CodeInvalidation::VirtualRange:
+        forEachPage(first, last, [](ISidePage &page) { page.memoryMayHaveChanged(); });
+        break;
+    case CodeInvalidation::PhysicalRange:
+        forEachPhysicalPage({first, last}, [&](ISidePage &page) {
+            if (page.isNonSecure() == nonSecure)
+                page.memoryMayHaveChanged();
+        });
+        break;
+    case CodeInvalidation::Breakpoints:
+        forEachPage(first, last, [](ISidePage &page) { page.giveUpCode(); });
+        break;
+    }
+}
+
+void CompilationCache::invalidate(const qx::AddressRange &physical)
+{
+    forEachPhysicalPage(physical, [](ISidePage &page) { page.directAccessWithdrawn(); });
+}
+
+void CompilationCache::synchronize()
+{
+    for (ISidePage *page : unwatchedPages)
+        page->memoryMayHaveChanged();
+    unwatchedPages.clear();
+}
+
+// --- Reading memory
+
+qx::Tx_Result CompilationCache::access(std::uint64_t physicalAddress, qx::TransactionRecord &record,
+                                       const qx::MemoryAttributes &attributes)
+{
+    qx::MemoryCoreCallbackInterface *core = memory.coreCallback();
+    std::uint64_t time = 0;
+    if (core)
+        core->beforeBusAccess(attributes, time);
+    const auto answer = busMaster->channels<qx::AccessRead>().acquire(physicalAddress, record, attributes);
+    if (core)
+        core->afterBusAccess(time);
+    return answer.result;
+}
+
+bool CompilationCache::fetchOverBus(FetchRequest &request)
+{
+    qx::MemoryMapping *mapping;
+    qx::AccessCheck check;
+    do {
+        mapping = memory.translateFetch(request.address);
+        std::uint64_t stopAddress;
+        check = mapping->checkAccess(request.address, qx::ReadAccess, std::countr_zero(request.size), stopAddress, 1, 0);
+    } while (check == qx::AccessCheck::Retry);
+    if (check != qx::AccessCheck::Proceed)
+        return false;
+
+    const qx::MemoryAttributes attributes = *mapping->getTransactionAttributes(qx::ReadAccess);
+    request.value = 0;
+    request.physicalAddress = mapping->getOutputAddress(request.address);
+    request.nonSecure = attributes.attributes & qx::MemoryAttributes::NonSecure;
+    qx::TransactionRecord record;
+    record.data = reinterpret_cast<std::uint8_t *>(&request.value);
+    record.setLog2Size(request.size);
+    const qx::Tx_Result result = access(request.physicalAddress, record, attributes);
+    if (result == qx::Tx_Result::Ok)
+        return true;
+    if (mapping->handleBusResponse(request.address, qx::ReadAccess, static_cast<std::uint32_t>(result)))
+        return false;
+    request.value = mapping->getAbortFillData(); // the abort comes later
+    return true;
+}
+
+void CompilationCache::adjustByteOrder(FetchRequest &request) const
+{
+    if (endianSwap)
+        request.value = __builtin_bswap64(request.value) >> (64 - 8 * request.size);
+}

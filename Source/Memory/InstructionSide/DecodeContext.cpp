@@ -1,0 +1,66 @@
+#include "Memory/InstructionSide/DecodeContext.h"
+
+#include "CodeGen/CodeGen.h"
+#include "Memory/InstructionSide/CompilationCache.h"
+
+#include <bit>
+#include <cstddef>
+
+namespace {
+
+const CompileContext::RecentPages noPages;
+
+}
+
+DecodeContext::DecodeContext(CompilationCache &cache) : cache(cache), recentPages(&noPages) {}
+
+void DecodeContext::select(std::uint64_t contextKey)
+{
+    const auto found = compileContexts.find(contextKey);
+    selected = found == compileContexts.end() ? nullptr : found->second.get();
+    recentPages = selected ? &selected->getRecentPages() : &noPages;
+}
+
+CompileContext &DecodeContext::current()
+{
+    if (!selected) {
+        const std::uint64_t key = cache.memory.currentKey();
+        compileContexts.try_emplace(key, std::make_unique<CompileContext>(cache));
+        select(key);
+    }
+    return *selected;
+}
+
+void DecodeContext::clear()
+{
+    compileContexts.clear();
+    selected = nullptr;
+    recentPages = &noPages;
+}
+
+void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound)
+{
+    using namespace x64;
+    using Place = CompileContext::RecentPage;
+    using Holder = TranslationHolder;
+    constexpr std::size_t places = std::tuple_size_v<CompileContext::RecentPages>;
+
+    // The page, if it was looked at lately
+    code.mov(rcx, guestPc);
+    code.shr(rcx, std::countr_zero(Holder::pageSize));
+    code.mov(r8d, ecx);
+    code.and_(r8d, places - 1);
+    code.shl(r8, std::countr_zero(sizeof(Place)));
+    code.add(r8, variable(&recentPages));
+    code.cmp(rcx, memory(r8, offsetof(Place, number)));
+    code.jump(HostCondition::NotEqual, notFound);
+
+    // The code of the instruction
+    code.mov(r8, memory(r8, offsetof(Place, entries)));
+    code.mov(ecx, guestPc.as(4));
+    code.shr(ecx, std::countr_zero(Holder::unitSize));
+    code.and_(ecx, Holder::units - 1);
+    code.mov(rcx, memory(r8, rcx, sizeof(std::uint8_t *), offsetof(Holder::Entries, code)));
+    code.test(rcx, rcx);
+    code.jump(HostCondition::Zero, notFound);
+}

@@ -1,0 +1,130 @@
+#include "Memory/InstructionSide/ISidePage.h"
+
+#include "Memory/InstructionSide/CompilationCache.h"
+#include "Memory/MemoryCoreCallbackInterface.h"
+
+#include <cstdio>
+#include <cstring>
+
+ISidePage::ISidePage(CompileContext &context, std::uint64_t address, std::uint64_t physicalAddress, bool nonSecure)
+    : TranslationHolder(context.cache.blocks.get(), address)
+    , context(context)
+    , cache(context.cache)
+    , physicalBase(pageOf(physicalAddress))
+    , nonSecure(nonSecure)
+{
+    cache.pagesByPhysicalNumber.emplace(physicalBase / pageSize, this);
+}
+
+ISidePage::~ISidePage()
+{
+    if (mapping)
+        mapping->removeObserver(this);
+    std::erase(cache.unwatchedPages, this);
+    auto [page, end] = cache.pagesByPhysicalNumber.equal_range(physicalBase / pageSize);
+    while (page->second != this)
+        ++page;
+    cache.pagesByPhysicalNumber.erase(page);
+}
+
+void ISidePage::attach(qx::MemoryMapping &newMapping)
+{
+    mapping = &newMapping;
+    mapping->addObserver(this);
+    const qx::MemoryAttributes &newAttributes = *mapping->getTransactionAttributes(qx::ReadAccess);
+    if (attributes != newAttributes)
+        host = nullptr;
+    attributes = newAttributes;
+}
+
+void ISidePage::mappingInvalidated(qx::MemoryMapping *)
+{
+    mapping = nullptr;
+    memoryMayHaveChanged();
+}
+
+void ISidePage::memoryMayHaveChanged()
+{
+    context.forget(*this);
+}
+
+void ISidePage::directAccessWithdrawn()
+{
+    if (!host)
+        return;
+    host = nullptr;
+    ++withdrawals;
+    memoryMayHaveChanged();
+}
+
+void ISidePage::giveUpCode()
+{
+    codeIsObsolete = true;
+    memoryMayHaveChanged();
+}
+
+bool ISidePage::refresh(std::uint64_t address)
+{
+    std::uint64_t stopAddress;
+    if (mapping->checkAccess(address, qx::ReadAccess, 0, stopAddress, 1, 0) != qx::AccessCheck::Proceed)
+        return false;
+    if (!host)
+        acquireDirectAccess();
+    return host && takeOver();
+}
+
+bool ISidePage::takeOver()
+{
+    if (std::memcmp(copy.data(), host, pageSize) != 0) {
+        // Data beside the code may change as it likes.
+        for (std::size_t unit = 0; unit < units && !codeIsObsolete; ++unit)
+            codeIsObsolete = fetched[unit] && std::memcmp(&copy[unit * unitSize], host + unit * unitSize, unitSize) != 0;
+        std::memcpy(copy.data(), host, pageSize);
+    }
+    if (!codeIsObsolete)
+        return true;
+    if (isBeingWritten)
+        return false;
+    reset();
+    fetched.reset();
+    codeIsObsolete = false;
+    return true;
+}
+
+void ISidePage::acquireDirectAccess()
+{
+    std::uint32_t firstWord;
+    qx::TransactionRecord record;
+    record.data = reinterpret_cast<std::uint8_t *>(&firstWord);
+    record.setLog2Size(sizeof firstWord);
+    record.allowDMI = true;
+    record.revokeReadOnWrite = isWatched();
+    if (cache.access(physicalBase, record, attributes) != qx::Tx_Result::Ok)
+        return;
+
+    const qx::AddressRange page = qx::AddressRange::sized(physicalBase, pageSize);
+    if (record.hasGrant() && record.readHost && record.granted.contains(page)) {
+        host = record.readHost + (physicalBase - record.granted.lo);
+        return;
+    }
+    static bool warned = false;
+    qx::MemoryCoreCallbackInterface *core = cache.memory.coreCallback();
+    if (warned || !core)
+        return;
+    warned = true;
+    char text[160];
+    std::snprintf(text, sizeof text, "Simulation code-translation cache failed to gain DMI for PC=0x%08llx. "
+                                     "Simulation performance will be reduced.", static_cast<unsigned long long>(getPageBase()));
+    core->message(text, 0);
+}
+
+void ISidePage::fetch(FetchRequest &request)
+{
+    const std::uint64_t offset = request.address % pageSize;
+    request.value = 0;
+    std::memcpy(&request.value, &copy[offset], request.size);
+    request.physicalAddress = physicalBase + offset;
+    request.nonSecure = nonSecure;
+    for (std::uint32_t i = 0; i < request.size; i += unitSize)
+        fetched.set(unitOf(request.address + i));
+}

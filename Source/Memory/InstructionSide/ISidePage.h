@@ -1,0 +1,64 @@
+#pragma once
+
+#include "Bus/MemoryMapping.h"
+#include "Bus/TransactionAttributes.h"
+#include "Memory/InstructionSide/FetchRequest.h"
+#include "Translator/TranslationHolder.h"
+
+#include <array>
+#include <bitset>
+#include <cstdint>
+
+class CompilationCache;
+class CompileContext;
+
+// A page of guest code with what was translated from it. Instructions are read from a copy of the page; when memory may
+// have changed, it is compared with the copy before the code is used again.
+//
+// Memory tells when somebody writes to the page. Where that happens all the time, because data lies beside the code, each
+// write would take the long way: such a page isn't watched but compared after every synchronisation of the core's
+// context, which the architecture demands between changing code and running it.
+class ISidePage final : public TranslationHolder, private qx::MemoryMapping::Observer {
+public:
+    ISidePage(CompileContext &context, std::uint64_t address, std::uint64_t physicalAddress, bool nonSecure);
+    ~ISidePage() override;
+
+    bool isMapped() const { return mapping != nullptr; }
+    bool isAt(std::uint64_t physicalAddress, bool fromNonSecure) const
+    {
+        return pageOf(physicalAddress) == physicalBase && nonSecure == fromNonSecure;
+    }
+    bool isNonSecure() const { return nonSecure; }
+    bool isWatched() const { return withdrawals < maxWithdrawals; }
+    // A translation of the page's addresses, which leads to where it lies.
+    void attach(qx::MemoryMapping &newMapping);
+
+    // Makes copy and code fit memory, before the page is used. False when the address may not be fetched from, or memory can't be read directly.
+    bool refresh(std::uint64_t address);
+    void fetch(FetchRequest &request);
+
+    // The copy may be out of date.
+    void memoryMayHaveChanged();
+    void directAccessWithdrawn();
+    void giveUpCode(); // before the page is next used
+
+private:
+    void mappingInvalidated(qx::MemoryMapping *) override;
+    void acquireDirectAccess();
+    bool takeOver();
+
+    static constexpr unsigned maxWithdrawals = 4;
+
+    CompileContext &context;
+    CompilationCache &cache;
+    const std::uint64_t physicalBase;
+    const bool nonSecure;
+    qx::MemoryMapping *mapping = nullptr;
+    qx::MemoryAttributes attributes;
+    const std::uint8_t *host = nullptr; // where memory can be read directly, for as long as that isn't withdrawn
+    unsigned withdrawals = 0;
+
+    bool codeIsObsolete = false;
+    std::bitset<units> fetched; // what instructions were read from
+    std::array<std::uint8_t, pageSize> copy{};
+};

@@ -1,0 +1,99 @@
+#include "Translator/CoreStateContext.h"
+
+#include "CodeGen/Compiler.h"
+#include "Core/State/CoreState.h"
+#include "Memory/InstructionSide/CompilationCache.h"
+#include "Memory/MemoryInterface.h"
+#include "Translator/DecoderDriver.h"
+#include "Translator/RuvelDecoder.h"
+#include "Translator/UndefDecoder.h"
+
+namespace {
+
+std::unique_ptr<Decoder> makeDecoder(InstructionSet instructionSet, const CoreFeatures &features)
+{
+    if (instructionSet == InstructionSet::A64)
+        return std::make_unique<RuvelDecoder>(features);
+    return std::make_unique<UndefDecoder>(features, instructionSet);
+}
+
+}
+
+CoreStateContext::CoreStateContext(InstructionSet instructionSet, CoreState &coreState)
+    : instructionSet(instructionSet), coreState(coreState), decoder(makeDecoder(instructionSet, coreState.features))
+{
+}
+
+CoreStateContext::~CoreStateContext() = default;
+
+void CoreStateContext::setUnpredictablePolicy(UnpredictablePolicy *policy)
+{
+    decoder->setUnpredictablePolicy(policy);
+}
+
+DecoderDriver &CoreStateContext::getDriver()
+{
+    if (!driver) {
+        MemoryInterface &memory = *coreState.memory;
+        auto compiler = std::make_unique<Compiler>(coreState, *memory.getMemoryAccess(),
+            [this] { return coreState.checkSlice(); });
+        driver = std::make_unique<DecoderDriver>(coreState, *decoder, memory.getCompilationCache()->createDecodeContext(),
+            std::move(compiler));
+    }
+    return *driver;
+}
+
+void CoreStateContext::refreshRuntimeStubs()
+{
+    if (driver)
+        driver->generateRuntimeStubs();
+}
+
+void CoreStateContext::run()
+{
+    constexpr std::uint32_t leave = RunFlag::Leave | RunFlag::ContextChanged;
+    do {
+        if (takeException())
+            coreState.countInstructionAndTick();
+        else if (!getDriver().runAtCurrentPc())
+            stepWithoutException();
+    } while (!(coreState.runFlags & leave)
+        && coreState.getInstructionSetState() == static_cast<std::uint32_t>(instructionSet));
+}
+
+void CoreStateContext::stepInstruction()
+{
+    if (takeException())
+        coreState.countInstructionAndTick();
+    else
+        stepWithoutException();
+}
+
+// Whatever comes before the next instruction: interrupts, and a PC that no instruction can have.
+bool CoreStateContext::takeException()
+{
+    if (coreState.hasPendingWork() && coreState.takePendingEvent())
+        return true;
+    coreState.runFlags &= ~RunFlag::ExceptionTaken;
+    const std::uint64_t pc = coreState.getCurrentPC();
+    if (pc % decoder->fetchGranule() == 0)
+        return false;
+    if (instructionSet == InstructionSet::A64) {
+        coreState.raisePCAlignmentFault(true);
+        return true;
+    }
+    coreState.setPC(pc - pc % decoder->fetchGranule());
+    coreState.runFlags &= ~RunFlag::MisalignedPc;
+    return false;
+}
+
+void CoreStateContext::stepWithoutException()
+{
+    const bool fetched = getDriver().runSingleInstruction();
+    if (fetched) {
+        coreState.instructionDone |= coreState.sliceRunning;
+    } else {
+        coreState.raisePrefetchAbort();
+        coreState.countInstructionAndTick();
+    }
+}

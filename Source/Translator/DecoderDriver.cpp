@@ -1,0 +1,151 @@
+#include "Translator/DecoderDriver.h"
+
+#include "CodeGen/CoreCodeBlockAllocator.h"
+#include "Core/State/CoreState.h"
+#include "Debug/DebuggerImpl.h"
+#include "Memory/InstructionSide/DecodeContext.h"
+#include "Translator/OpTranslator.h"
+
+#include <utility>
+
+DecoderDriver::DecoderDriver(CoreState &coreState, Decoder &decoder, DecodeContext &pages,
+                             std::unique_ptr<OpTranslator> translator)
+    : coreState(coreState)
+    , decoder(decoder)
+    , pages(pages)
+    , translator(std::move(translator))
+    , stubs(&coreState.codeBlocks())
+    , singleCode(&coreState.codeBlocks())
+{
+    generateRuntimeStubs();
+}
+
+DecoderDriver::~DecoderDriver() = default;
+
+void DecoderDriver::generateRuntimeStubs()
+{
+    singleCode.releaseAll();
+    stubs.releaseAll();
+    translator->generateRuntimeStubs(stubs, pages);
+}
+
+TranslationState DecoderDriver::captureState(bool singleInstruction) const
+{
+    TranslationState state;
+    state.exceptionLevel = coreState.currentLevelByte;
+    state.debugState = coreState.debugStateByte != 0;
+    state.singleInstruction = singleInstruction;
+    state.checkInterval = std::uint64_t{coreState.getMaxLatency()} * decoder.fetchGranule();
+    return state;
+}
+
+bool DecoderDriver::runAtCurrentPc()
+{
+    const std::uint64_t pc = coreState.getCurrentPC();
+    TranslationHolder *holder = pages.current().findHolder(pc);
+    if (!holder)
+        return false;
+    const std::uint8_t *code = holder->entryFor(pc);
+    if (!code) {
+        translate(pc, *holder);
+        // The page may have changed meanwhile.
+        code = pages.current().getCodeEntry(pc);
+    }
+    if (!code)
+        return false;
+    translator->runTranslatedCode(code);
+    return true;
+}
+
+void DecoderDriver::translate(std::uint64_t start, TranslationHolder &holder)
+{
+    current = &holder;
+    holder.isBeingWritten = true;
+    decoder.beginTranslation(*translator, *this, captureState(false));
+    translator->beginTranslation(holder, false);
+    pendingBlocks.assign(1, start);
+    while (!pendingBlocks.empty()) {
+        const std::uint64_t address = pendingBlocks.back();
+        pendingBlocks.pop_back();
+        if (!holder.isTranslated(address))
+            translateBlock(address, holder);
+    }
+    translator->endTranslation();
+    decoder.finishTranslation();
+    holder.isBeingWritten = false;
+    current = nullptr;
+}
+
+void DecoderDriver::translateBlock(std::uint64_t address, TranslationHolder &holder)
+{
+    instruction.itState = 0;
+    do {
+        if (!fetch(address)) {
+            translator->startInstruction(address, InstCompileMode::FetchFailed, 0, 0, 0, BranchTargetValidity::NotChecked);
+            return;
+        }
+        const DecodeResult result = decoder.decode(instruction);
+        instruction.itState = static_cast<std::uint8_t>(result.nextItState);
+        address += instruction.size;
+        if (!result.continueBlock) {
+            // What ends a block may still go on behind it, all but plain branches.
+            if (result.instructionClass != DecodeResult::Branch)
+                translator->jumpToAddress(address);
+            return;
+        }
+    } while (holder.contains(address) && !holder.isTranslated(address));
+    translator->jumpToAddress(address);
+}
+
+bool DecoderDriver::fetch(std::uint64_t address)
+{
+    FetchRequest request{.address = address, .size = decoder.fetchGranule()};
+    if (!pages.current().fetch(request))
+        return false;
+    instruction.address = address;
+    instruction.size = static_cast<std::uint8_t>(request.size);
+    instruction.opcode = request.value;
+    instruction.firstPartPhysicalAddress = instruction.secondPartPhysicalAddress = request.physicalAddress;
+    instruction.firstPartNonSecure = instruction.secondPartNonSecure = request.nonSecure;
+    instruction.condition = DecodedInst::always;
+    instruction.isConditional = false;
+    instruction.ticks = 1;
+    return true;
+}
+
+bool DecoderDriver::runSingleInstruction()
+{
+    const std::uint64_t pc = coreState.getCurrentPC();
+    if (!fetch(pc))
+        return false;
+    instruction.itState = 0;
+
+    singleCode.releaseAll();
+    current = nullptr;
+    decoder.beginTranslation(*translator, *this, captureState(true));
+    translator->beginTranslation(singleCode, true);
+    decoder.decode(instruction);
+    translator->exitAfterInstruction();
+    translator->endTranslation();
+    decoder.finishTranslation();
+    translator->runTranslatedCode(singleCode.oldestBlock(StreamAllocator::Main));
+    return true;
+}
+
+void DecoderDriver::noteBranchTarget(std::uint64_t address)
+{
+    if (current && current->contains(address))
+        pendingBlocks.push_back(address);
+}
+
+void DecoderDriver::forEachBreakpointAt(std::uint64_t address, const std::function<void(std::uint32_t id)> &visit)
+{
+    DebuggerImpl *debugger = coreState.debugger;
+    if (!debugger || !debugger->hasBreakpointAt(address))
+        return;
+    BlockBreakpoints breakpoints;
+    debugger->collectBreakpoints(breakpoints, address, decoder.fetchGranule() - 1);
+    for (const BreakpointRecord *breakpoint : breakpoints)
+        visit(breakpoint->id);
+    DebuggerImpl::releaseBlockList(breakpoints);
+}

@@ -1,0 +1,49 @@
+#pragma once
+
+#include "Translator/Decoder.h"
+#include "Translator/TranslationHolder.h"
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+class CoreState;
+class DecodeContext;
+class OpTranslator;
+
+// Translates guest code and runs it: gets instructions from the instruction side, hands them to the decoder, and tells
+// the code generator where blocks begin and end.
+class DecoderDriver : private Decoder::Driver {
+public:
+    DecoderDriver(CoreState &coreState, Decoder &decoder, DecodeContext &pages, std::unique_ptr<OpTranslator> translator);
+    ~DecoderDriver();
+
+    // Runs from the PC until translated code has to be left. False when the code there can't be translated.
+    bool runAtCurrentPc();
+    // Fetches and runs the instruction at the PC alone. False when it can't be fetched.
+    bool runSingleInstruction();
+
+    // Whenever the code cache was flushed.
+    void generateRuntimeStubs();
+
+private:
+    // All code that can be reached from the address without leaving its page.
+    void translate(std::uint64_t start, TranslationHolder &holder);
+    void translateBlock(std::uint64_t address, TranslationHolder &holder);
+    bool fetch(std::uint64_t address);
+    TranslationState captureState(bool singleInstruction) const;
+
+    void noteBranchTarget(std::uint64_t address) override;
+    void forEachBreakpointAt(std::uint64_t address, const std::function<void(std::uint32_t id)> &visit) override;
+
+    CoreState &coreState;
+    Decoder &decoder;
+    DecodeContext &pages;
+    std::unique_ptr<OpTranslator> translator;
+
+    StreamAllocator stubs;
+    TranslationHolder singleCode;
+    TranslationHolder *current = nullptr;     // gets the code that is being translated
+    std::vector<std::uint64_t> pendingBlocks; // begin in the same page
+    DecodedInst instruction;
+};

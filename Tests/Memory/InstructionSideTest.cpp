@@ -1,0 +1,120 @@
+#include "Bus/CommonRAM.h"
+#include "Bus/TestMaster.h"
+#include "CodeGen/BlockAllocator.h"
+#include "Memory/InstructionSide/CompilationCache.h"
+#include "Memory/VMSA/VMSA.h"
+#include "Models/CoreCacheConfiguration.h"
+#include "Models/CoreMemoryConfiguration.h"
+#include "Translator/CoreFeatures.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// A core's memory system before it translates addresses, with 64 KiB of memory that another master writes too.
+struct InstructionSideTest : testing::Test {
+    static constexpr std::uint64_t code = 0x1000, data = 0x1200;
+
+    InstructionSideTest()
+    {
+        for (unsigned level : {1, 2, 3})
+            vmsa.setLevelWidth(level, true);
+        vmsa.getBusPort(false)->connectTo(ram.findPort("qxbus_s"));
+        cache.setBlockAllocator(blocks);
+        other.write32(code, 0x11111111);
+    }
+
+    std::uint32_t fetch(std::uint64_t address)
+    {
+        FetchRequest request{.address = address, .size = 4};
+        EXPECT_TRUE(context.current().fetch(request));
+        return static_cast<std::uint32_t>(request.value);
+    }
+    // As if the instruction at the address had been translated.
+    void translate(std::uint64_t address)
+    {
+        fetch(address);
+        context.current().findHolder(address)->recordInstruction(address, hostCode);
+    }
+    const std::uint8_t *entry(std::uint64_t address) { return context.current().getCodeEntry(address); }
+
+    const std::uint8_t hostCode[1] = {};
+    CoreFeatures features;
+    CoreCacheConfiguration caches{features};
+    CoreMemoryConfiguration configuration;
+    qx::CommonRAM ram{"ram", nullptr, 0x10000};
+    qx::TestMaster other{ram.findPort("qxbus_s")};
+    std::shared_ptr<BlockAllocator> blocks = std::make_shared<BlockAllocator>([] { return std::size_t{1} << 20; }, [] {});
+    VMSA vmsa{"core", features, caches, configuration, nullptr};
+    CompilationCache &cache = *vmsa.getCompilationCache();
+    DecodeContext &context = cache.createDecodeContext();
+};
+
+}
+
+TEST_F(InstructionSideTest, KeepsCodeUntilItsInstructionsChange)
+{
+    translate(code);
+    EXPECT_EQ(entry(code), hostCode);
+    EXPECT_TRUE(cache.hasValidCode(code));
+    EXPECT_FALSE(cache.hasValidCode(code + 0x400));
+
+    other.write32(data, 1); // in the same page
+    EXPECT_EQ(entry(code), hostCode);
+
+    other.write32(code, 0x22222222);
+    EXPECT_FALSE(cache.hasValidCode(code));
+    EXPECT_EQ(entry(code), nullptr);
+    EXPECT_EQ(fetch(code), 0x22222222u);
+}
+
+TEST_F(InstructionSideTest, StopsWatchingPagesThatAreWrittenAllTheTime)
+{
+    translate(code);
+    for (unsigned i = 0; i < 10; ++i) {
+        other.write32(data, i);
+        EXPECT_EQ(entry(code), hostCode);
+    }
+    other.write32(code, 0x22222222);
+    EXPECT_EQ(entry(code), hostCode) << "changes count from the next synchronisation on";
+    cache.synchronize();
+    EXPECT_EQ(entry(code), nullptr);
+}
+
+TEST_F(InstructionSideTest, EachTranslationContextHasItsCode)
+{
+    vmsa.setTranslationContext(true, 1, false);
+    translate(code);
+    vmsa.setTranslationContext(true, 2, false);
+    EXPECT_EQ(entry(code), nullptr);
+    vmsa.setTranslationContext(true, 1, false);
+    EXPECT_EQ(entry(code), hostCode);
+}
+
+TEST_F(InstructionSideTest, GivesUpCodeWhenAsked)
+{
+    using enum CodeInvalidation;
+    const struct {
+        CodeInvalidation kind;
+        std::uint64_t first, last;
+        bool kept;
+    } cases[] = {
+        {Everything, 0, ~0ull, false},
+        {OutOfSpace, 0, ~0ull, false}, // nothing but recent pages: they have to go too
+        {AllMemory, 0, ~0ull, true},   // ... may have changed, but hasn't
+        {Breakpoints, code, code + 4, false},
+        {Breakpoints, code + 0x400, code + 0x404, true},
+    };
+    for (const auto &c : cases) {
+        translate(code);
+        cache.invalidate(c.kind, c.first, c.last);
+        EXPECT_EQ(entry(code) != nullptr, c.kept) << static_cast<unsigned>(c.kind);
+    }
+}
+
+TEST_F(InstructionSideTest, SwapsBigEndianInstructions)
+{
+    other.write32(code, 0x12345678);
+    cache.setEndianSwap(true);
+    EXPECT_EQ(fetch(code), 0x78563412u);
+}
