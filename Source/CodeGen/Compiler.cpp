@@ -257,7 +257,7 @@ void Compiler::exitAfterInstruction()
 
 void Compiler::jumpToAddress(std::uint64_t address)
 {
-    proceedAt(code, address);
+    branchTo(address);
 }
 
 void Compiler::exitToAddress(std::uint64_t address)

@@ -20,12 +20,10 @@ void CoreStateAR::registerTraceSources()
 {
     CoreState::registerTraceSources();
     banked.configure(features.hasEL3, features.hasEL2);
-#if __has_include("Translator/CoreStateContext.cpp")
     if (features.max32BitEL < 0)
         return;
     for (const InstructionSet set : {InstructionSet::A32, InstructionSet::T32, InstructionSet::Kestrix})
         contexts32[static_cast<std::uint32_t>(set)] = addInstructionSetContext(set);
-#endif
 }
 
 CoreStateContext *CoreStateAR::chooseExecutionContext()

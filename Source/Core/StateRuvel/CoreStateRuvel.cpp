@@ -67,9 +67,7 @@ void CoreStateRuvel::registerTraceSources()
     CoreStateAR::registerTraceSources();
     el3IsAArch64 = true;
     cpsrWord = 0x3CD; // EL3 with its own stack pointer, everything masked
-#if __has_include("Translator/CoreStateContext.cpp")
     a64Context = addInstructionSetContext(InstructionSet::A64);
-#endif
     cptrEL3 = {features.controlRegisters.cptrEL3.value, features.controlRegisters.cptrEL3.value};
     resetLevel = features.hasEL3 ? 3 : features.hasEL2 ? 2 : 1;
     resetNonSecure = !features.hasEL3 && (features.nonSecureWithoutEL3 || (features.hasEL2 && !features.hasSecureEL2));
