@@ -1,0 +1,197 @@
+#include "Registry/ComponentRuntimeParameters.h"
+
+#include "Framework/Component.h"
+#include "Framework/EnvironmentVariables.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+
+namespace kq {
+
+using zorvane::OskiFactoryErrorMessage_t;
+using zorvane::OskiParameterInfo_t;
+using zorvane::OskiParameterValue_t;
+using zorvane::ParameterType;
+using Error = OskiFactoryErrorMessage_t;
+
+namespace {
+
+struct Refusal {
+    Error::Code code;
+    const char *message;
+};
+
+constexpr Refusal accepted{{}, nullptr};
+constexpr Refusal outOfRange{Error::OutOfRange, "value is out of range"};
+constexpr Refusal unknownType{Error::GeneralError, "unknown parameter type"};
+
+Refusal checkNumber(const OskiParameterInfo_t &info, std::int64_t value)
+{
+    return isInParameterRange(value, info.minimum, info.maximum) ? accepted : outOfRange;
+}
+
+Refusal checkText(const OskiParameterInfo_t &info, const std::string &text)
+{
+    switch (info.dataType) {
+    case ParameterType::String:
+        return text.size() < OskiParameterInfo_t::textSize ? accepted : Refusal{Error::InvalidValue, "string value length exceeds maximum"};
+    case ParameterType::Bool:
+        return parseBoolString(text) ? accepted : Refusal{Error::InvalidValue, "invalid boolean value"};
+    case ParameterType::Integer: {
+        char *end;
+        errno = 0;
+        const std::uint64_t value = std::strtoull(text.c_str(), &end, 0);
+        return *end || errno ? Refusal{Error::InvalidValue, "invalid integer value"} : checkNumber(info, static_cast<std::int64_t>(value));
+    }
+    default:
+        return unknownType;
+    }
+}
+
+Refusal checkValue(const OskiParameterInfo_t &info, const OskiParameterValue_t &value)
+{
+    if (value.dataType != info.dataType)
+        return {Error::TypeMismatch, "type mispatch"};
+    switch (info.dataType) {
+    case ParameterType::String:
+    case ParameterType::Bool:
+        return accepted;
+    case ParameterType::Integer:
+        return checkNumber(info, value.intValue);
+    default:
+        return unknownType;
+    }
+}
+
+} // namespace
+
+bool isInParameterRange(std::int64_t value, std::int64_t minimum, std::int64_t maximum)
+{
+    if (maximum == INT64_MAX || minimum == INT64_MIN || (minimum == 0 && maximum == -1))
+        return true;
+    if (maximum >= minimum)
+        return value >= minimum && value <= maximum;
+    const auto asUnsigned = [](std::int64_t number) { return static_cast<std::uint64_t>(number); };
+    return asUnsigned(value) >= asUnsigned(minimum) && asUnsigned(value) <= asUnsigned(maximum);
+}
+
+ComponentRuntimeParameters::ComponentRuntimeParameters(std::span<const OskiParameterInfo_t> descriptions, const ParameterMap &initValues,
+                                                       Port &debugPort, Component &owner)
+    : owner(owner), initValues(initValues)
+{
+    for (const auto &info : descriptions)
+        (std::strcmp(info.description, "null") ? visible : hidden).push_back(info);
+    port.getParameters.addBehaviour<&ComponentRuntimeParameters::getParameters>(this);
+    port.getParameterInfo.addBehaviour<&ComponentRuntimeParameters::getParameterInfo>(this);
+    port.getParameterValues.addBehaviour<&ComponentRuntimeParameters::getParameterValues>(this);
+    port.setParameters.addBehaviour<&ComponentRuntimeParameters::setParameters>(this);
+    connectPorts(debugPort, port);
+}
+
+void ComponentRuntimeParameters::applyInitValues()
+{
+    const std::string ownerName = owner.getHierarchicalName();
+    for (const auto &info : visible) {
+        if (!info.isRunTime)
+            continue;
+        if (!initValues.contains(info.name))
+            owner.messagef(Component::Warning,
+                           "%s: internal error: parameter '%s' not found (runtime parameters will not be properly initialized from init-time params)\n",
+                           ownerName.c_str(), info.name);
+        const std::string &text = initValues.valueOf(info.name);
+        const char *problem = checkText(info, text).message;
+        if (!problem && !setRuntimeValue(info.name, initValues.getInt64(info.name), text))
+            problem = "error while setting parameter";
+        if (problem)
+            owner.messagef(Component::Warning, "%s: '%s': %s\n", ownerName.c_str(), info.name, problem);
+    }
+}
+
+ComponentRuntimeParameters::Status ComponentRuntimeParameters::getParameters(std::uint32_t start, std::uint32_t wanted, std::uint32_t *given,
+                                                                             OskiParameterInfo_t *infos)
+{
+    if (!given || !infos || start > visible.size())
+        return OskiProtocol::IllegalArgument;
+    *given = std::min<std::size_t>(wanted, visible.size() - start);
+    std::copy_n(visible.begin() + start, *given, infos);
+    return OskiProtocol::Ok;
+}
+
+ComponentRuntimeParameters::Status ComponentRuntimeParameters::getParameterInfo(const std::string &name, OskiParameterInfo_t *info)
+{
+    if (info)
+        for (const auto *list : {&visible, &hidden})
+            for (const auto &candidate : *list)
+                if (name == candidate.name) {
+                    *info = candidate;
+                    return OskiProtocol::Ok;
+                }
+    return OskiProtocol::IllegalArgument;
+}
+
+const OskiParameterInfo_t *ComponentRuntimeParameters::findById(std::uint32_t id) const
+{
+    auto found = std::find_if(visible.begin(), visible.end(), [id](const auto &info) { return info.id == id; });
+    return found == visible.end() ? nullptr : &*found;
+}
+
+ComponentRuntimeParameters::Status ComponentRuntimeParameters::getParameterValues(std::uint32_t count, std::uint32_t *given, OskiParameterValue_t *values)
+{
+    if (!given || !values)
+        return OskiProtocol::IllegalArgument;
+    for (*given = 0; *given < count; ++*given) {
+        OskiParameterValue_t &value = values[*given];
+        const auto *info = findById(value.parameterId);
+        if (!info)
+            return OskiProtocol::IllegalArgument;
+        std::string text;
+        std::int64_t number = 0;
+        if (info->isRunTime) {
+            if (!getRuntimeValue(info->name, number, text))
+                return OskiProtocol::IllegalArgument;
+        } else {
+            if (!initValues.contains(info->name))
+                return OskiProtocol::IllegalArgument;
+            if (info->dataType == ParameterType::String)
+                text = initValues.valueOf(info->name);
+            else
+                number = initValues.getInt64(info->name);
+        }
+        value.dataType = info->dataType;
+        value.intValue = number;
+        zorvane::copyText(value.stringValue, text.c_str());
+    }
+    return OskiProtocol::Ok;
+}
+
+ComponentRuntimeParameters::Status ComponentRuntimeParameters::setParameters(std::uint32_t count, const OskiParameterValue_t *values, Error *error)
+{
+    if (!values || !error)
+        return OskiProtocol::IllegalArgument;
+    auto refuse = [error](std::uint32_t id, Refusal refusal, Error::Severity severity) {
+        *error = {};
+        error->errorCode = refusal.code;
+        error->parameterId = id;
+        std::strncpy(error->message, refusal.message, sizeof error->message - 1);
+        error->severity = severity;
+        return OskiProtocol::IllegalArgument;
+    };
+    for (const auto &value : std::span(values, count)) {
+        const auto *info = findById(value.parameterId);
+        if (!info)
+            return refuse(value.parameterId, {Error::UnknownParameter, "unknown parameter ID"}, Error::Error);
+        if (!info->isRunTime)
+            return refuse(value.parameterId, {Error::GeneralError, "cannot set init-time parameter"}, Error::Error);
+        if (const Refusal refusal = checkValue(*info, value); refusal.message)
+            return refuse(value.parameterId, refusal, Error::Warning);
+        // The text comes from outside and may lack its end.
+        const std::string text(value.stringValue, strnlen(value.stringValue, sizeof value.stringValue));
+        if (!setRuntimeValue(info->name, value.intValue, text))
+            return refuse(value.parameterId, {Error::GeneralError, "error while setting parameter"}, Error::Error);
+    }
+    return OskiProtocol::Ok;
+}
+
+} // namespace kq

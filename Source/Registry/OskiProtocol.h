@@ -1,0 +1,54 @@
+#pragma once
+
+#include "Framework/Port.h"
+#include "Registry/OskiParameter.h"
+
+namespace zorvane {
+
+// One value of a parameter as the debug interface passes it: the layout is fixed.
+struct OskiParameterValue_t {
+    std::uint32_t parameterId = 0;
+    ParameterType dataType = ParameterType::None;
+    std::int64_t intValue = 0; // also of a boolean
+    char stringValue[OskiParameterInfo_t::textSize] = {};
+};
+static_assert(sizeof(OskiParameterValue_t) == 1040);
+
+// Why a value was refused.
+struct OskiFactoryErrorMessage_t {
+    enum Code : std::uint32_t {
+        TypeMismatch = 7,
+        OutOfRange = 8,
+        InvalidValue = 9,
+        UnknownParameter = 10,
+        GeneralError = 11,
+    };
+    enum Severity : std::uint32_t { Warning = 1, Error = 2 };
+
+    std::uint32_t errorCode = 0;
+    std::uint32_t parameterId = 0;
+    char message[16384] = {};
+    std::uint32_t severity = 0;
+};
+static_assert(sizeof(OskiFactoryErrorMessage_t) == 16396);
+
+} // namespace zorvane
+
+namespace kq {
+
+// Through this the debug interface of a component reaches the services that the component has itself.
+class OskiProtocol : public Port {
+public:
+    enum Status : std::uint32_t { Ok = 0, IllegalArgument = 3 };
+
+    OskiProtocol();
+
+    // First wanted, number wanted, number given, where to.
+    SlaveConnector<Status(std::uint32_t, std::uint32_t, std::uint32_t *, zorvane::OskiParameterInfo_t *)> getParameters;
+    SlaveConnector<Status(const std::string &, zorvane::OskiParameterInfo_t *)> getParameterInfo;
+    // The records say by their ids which values are wanted.
+    SlaveConnector<Status(std::uint32_t, std::uint32_t *, zorvane::OskiParameterValue_t *)> getParameterValues;
+    SlaveConnector<Status(std::uint32_t, const zorvane::OskiParameterValue_t *, zorvane::OskiFactoryErrorMessage_t *)> setParameters;
+};
+
+} // namespace kq
