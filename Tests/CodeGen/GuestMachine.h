@@ -2,6 +2,7 @@
 
 #include "CodeGen/Compiler.h"
 #include "Core/StateRuvel/RuvelCore.h"
+#include "Core/SystemRegisters/SysCoproc.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Translator/TranslationHolder.h"
 
@@ -69,7 +70,7 @@ private:
     }
     std::uint32_t access(std::uint64_t address, void *data, std::uint32_t size, bool isStore)
     {
-        if (address < base || address + size > base + sizeof bytes)
+        if (address - base > sizeof bytes - size)
             return 0;
         if (isStore)
             std::memcpy(bytes + (address - base), data, size);
@@ -93,6 +94,8 @@ public:
         , holder(&blocks, start)
         , compiler(core.state, memory, [this] { return refill ? refill() : 1000; })
     {
+        registers.attachCore(core.state);
+        core.state.sysCoproc = &registers;
         core.enter(5); // EL1
         compiler.generateRuntimeStubs(stubs, lookup);
         compiler.beginTranslation(holder, false);
@@ -105,6 +108,13 @@ public:
         }
         compiler.jumpToAddress(pc);
         compiler.endTranslation();
+    }
+
+    // For another translation in place of the first.
+    TranslationHolder &renew()
+    {
+        holder.reset();
+        return holder;
     }
 
     // From the start, or the given instruction, until translated code is left.
@@ -126,6 +136,7 @@ public:
         std::uint32_t abortSyndrome = 0;
     };
 
+    SysCoproc registers; // only those that the core state has itself
     BasicRuvelCore<State> core;
     GuestMemory memory;
     std::function<std::int64_t()> refill;
