@@ -1,7 +1,7 @@
 #include "Memory/CoreMemory.h"
 
 #include "Memory/CoreDebugMemoryInterface.h"
-#include "Memory/DataSide/CoreMemoryDSideInterface.h"
+#include "Memory/DataSide/CoreMemoryDSideMappedBusMaster.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/MemoryCoreCallbackInterface.h"
@@ -19,6 +19,9 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
     , maintenance(!features.hasDelayedSystemRegisters)
     , instanceName(instanceName)
     , debugBusMaster(dsidePort, false)
+    , dataSide(std::make_unique<CoreMemoryDSideMappedBusMaster>(
+          *this, *this, dsidePort,
+          CoreMemoryDSideMappedBusMaster::Configuration{.zeroBlockLog2Words = features.zeroBlockSize}))
     , instructionSide(std::make_unique<CompilationCache>(*this, isidePort))
     , exclusiveMonitor(std::make_unique<L1ExclusiveMonitorPolicy>(features.busMasterId()))
     , busMasterId(features.busMasterId())
@@ -45,16 +48,13 @@ CoreMemory::~CoreMemory() = default;
 
 void CoreMemory::registerTraceSources(kq::ComponentTrace &registry)
 {
-    if (dataSide)
-        dataSide->defineTrace(registry);
+    dataSide->defineTrace(registry);
 }
 
 void CoreMemory::attachCore(qx::MemoryCoreCallbackInterface *newCallback, CoreCodeBlockAllocator *allocator,
                             DebuggerImpl *, CoreState *coreState)
 {
     callback = newCallback;
-    if (!dataSide)
-        return;
     dataSide->setCodeBlockAllocator(allocator);
     dataSide->getMemoryAccess()->attachCoreState(coreState);
 }
@@ -62,8 +62,7 @@ void CoreMemory::attachCore(qx::MemoryCoreCallbackInterface *newCallback, CoreCo
 void CoreMemory::setUnpredictablePolicy(UnpredictablePolicy *policy)
 {
     unpredictablePolicy = policy;
-    if (dataSide)
-        dataSide->setUnpredictablePolicy(policy);
+    dataSide->setUnpredictablePolicy(policy);
 }
 
 void CoreMemory::reset(bool)
@@ -81,12 +80,12 @@ CompilationCache *CoreMemory::getCompilationCache()
 
 MemoryAccessInterface *CoreMemory::getMemoryAccess()
 {
-    return dataSide ? dataSide->getMemoryAccess() : nullptr;
+    return dataSide->getMemoryAccess();
 }
 
 MemoryAccessSlowInterface *CoreMemory::getSlowMemoryAccess()
 {
-    return dataSide ? dataSide->getSlowAccess() : nullptr;
+    return dataSide->getSlowAccess();
 }
 
 // --- The context of accesses
@@ -111,14 +110,12 @@ void CoreMemory::contextChanged()
     }
 
     controls = regimeControls();
-    if (dataSide) {
-        MemoryAccessInterface &access = *dataSide->getMemoryAccess();
-        access.selectContext(view);
-        access.setAlignmentControls(controls.alignmentCheck, false);
-        access.setAddress64(controls.is64Bit);
-        dataSide->setUse64BitMasters(controls.is64Bit);
-        dataSide->setSeparateUnprivileged(controls.separateUnprivileged);
-    }
+    MemoryAccessInterface &access = *dataSide->getMemoryAccess();
+    access.selectContext(view);
+    access.setAlignmentControls(controls.alignmentCheck, false);
+    access.setAddress64(controls.is64Bit);
+    dataSide->setUse64BitMasters(controls.is64Bit);
+    dataSide->setSeparateUnprivileged(controls.separateUnprivileged);
     notifyListeners();
     coreMemoryChanged();
 }
@@ -128,8 +125,7 @@ void CoreMemory::setBigEndian(bool on)
     if (on == bigEndian)
         return;
     bigEndian = on;
-    if (MemoryAccessInterface *access = getMemoryAccess())
-        access->setBigEndianData(on);
+    getMemoryAccess()->setBigEndianData(on);
     notifyListeners();
     coreMemoryChanged();
 }

@@ -5,7 +5,6 @@
 class CGLabel;
 class CodeGen;
 class CoreState;
-class MemoryAccessFastInterface;
 
 // Which page tables an access goes through, and how its alignment faults are reported.
 enum class DataAccessKind : std::uint32_t { Normal, Unprivileged, Exclusive };
@@ -80,7 +79,4 @@ public:
     // DC ZVA
     virtual std::uint32_t zeroBlock(std::uint64_t address) = 0;
     virtual void clearExclusive() = 0;
-
-    // The run-time interface for exclusive accesses and others that have no inline form.
-    virtual MemoryAccessFastInterface *getFastInterface(DataAccessKind, bool is64) = 0;
 };

@@ -1,0 +1,138 @@
+#include "Memory/DataSide/CoreMemoryDSideMappedBusMaster.h"
+
+#include "Memory/DataSide/DSideMappedFastFuncs.h"
+#include "Memory/MemoryInterface.h"
+#include "Memory/MemorySystem.h"
+
+#include <utility>
+#include <vector>
+
+namespace {
+
+template <class A>
+std::array<MappedBusMasterProxy<A>, 3> makeProxies(MemorySystem &memorySystem)
+{
+    using Proxy = MappedBusMasterProxy<A>;
+    return {Proxy(memorySystem, {}), Proxy(memorySystem, {.unprivileged = true}), Proxy(memorySystem, {.exclusive = true})};
+}
+
+std::uint32_t statusOf(qx::PageAccessStatus status)
+{
+    switch (status) {
+    case qx::PageAccessOk:
+        return FastAccessOk;
+    case qx::PageAccessExclusiveFailed:
+        return FastAccessExclusiveFailed;
+    default:
+        return FastAccessAborted;
+    }
+}
+
+} // namespace
+
+CoreMemoryDSideMappedBusMaster::CoreMemoryDSideMappedBusMaster(MemorySystem &memorySystem, MemoryInterface &memory,
+                                                               qx::Bus &port, const Configuration &configuration)
+    : memorySystem(memorySystem)
+    , memory(memory)
+    , configuration(configuration)
+    , channelMaster(port, false)
+    , proxies64(makeProxies<std::uint64_t>(memorySystem))
+    , proxies32(makeProxies<std::uint32_t>(memorySystem))
+    , memoryAccess(std::make_unique<DSideMappedFastFuncs>(*this, configuration.ppbLittleEndian))
+{
+}
+
+CoreMemoryDSideMappedBusMaster::~CoreMemoryDSideMappedBusMaster() = default;
+
+void CoreMemoryDSideMappedBusMaster::setCodeBlockAllocator(CoreCodeBlockAllocator *allocator)
+{
+    memoryAccess->setCodeBlockAllocator(allocator);
+}
+
+void CoreMemoryDSideMappedBusMaster::setUnpredictablePolicy(UnpredictablePolicy *policy)
+{
+    for (auto &proxy : proxies64)
+        proxy.setUnpredictablePolicy(policy);
+    for (auto &proxy : proxies32)
+        proxy.setUnpredictablePolicy(policy);
+}
+
+MemoryAccessInterface *CoreMemoryDSideMappedBusMaster::getMemoryAccess()
+{
+    return memoryAccess.get();
+}
+
+MemoryAccessSlowInterface *CoreMemoryDSideMappedBusMaster::getSlowAccess()
+{
+    return memoryAccess.get();
+}
+
+template <class Use>
+auto CoreMemoryDSideMappedBusMaster::withMaster(DataAccessKind kind, Use &&use)
+{
+    const bool own = kind != DataAccessKind::Unprivileged || separateUnprivileged;
+    const auto index = own ? static_cast<std::uint32_t>(kind) : 0;
+    const auto in = [&](auto &masters, auto &proxies) {
+        using Set = typename std::remove_reference_t<decltype(masters)>::value_type::element_type;
+        if (!masters[context])
+            masters[context] = std::make_unique<Set>(proxies, channelMaster);
+        return use(masters[context]->byKind[index]);
+    };
+    return use64BitMasters ? in(masters64, proxies64) : in(masters32, proxies32);
+}
+
+std::uint32_t CoreMemoryDSideMappedBusMaster::read(std::uint64_t address, void *data, std::uint32_t log2Size,
+                                                   std::uint32_t count, DataAccessKind kind, std::uint32_t flags)
+{
+    return withMaster(kind, [&](auto &master) { return statusOf(master.read(address, data, log2Size, count, flags)); });
+}
+
+std::uint32_t CoreMemoryDSideMappedBusMaster::write(std::uint64_t address, const void *data, std::uint32_t log2Size,
+                                                    std::uint32_t count, DataAccessKind kind, std::uint32_t flags)
+{
+    return withMaster(kind, [&](auto &master) { return statusOf(master.write(address, data, log2Size, count, flags)); });
+}
+
+std::uint32_t CoreMemoryDSideMappedBusMaster::readUnaligned(std::uint64_t address, void *data, std::uint32_t log2Size,
+                                                            std::uint32_t count, DataAccessKind kind, std::uint32_t flags)
+{
+    return withMaster(kind,
+                      [&](auto &master) { return statusOf(master.readUnaligned(address, data, log2Size, count, flags)); });
+}
+
+std::uint32_t CoreMemoryDSideMappedBusMaster::writeUnaligned(std::uint64_t address, const void *data,
+                                                             std::uint32_t log2Size, std::uint32_t count,
+                                                             DataAccessKind kind, std::uint32_t flags)
+{
+    return withMaster(kind,
+                      [&](auto &master) { return statusOf(master.writeUnaligned(address, data, log2Size, count, flags)); });
+}
+
+std::uint32_t CoreMemoryDSideMappedBusMaster::zeroBlock(std::uint64_t address)
+{
+    const std::uint32_t words = std::uint32_t{1} << configuration.zeroBlockLog2Words;
+    const std::uint64_t base = address & ~(std::uint64_t{words} * 4 - 1);
+    const std::vector<std::uint32_t> zeroes(words);
+    if (configuration.zeroBlockSingleWrite)
+        return write(base, zeroes.data(), 2, words, DataAccessKind::Normal, 0);
+    for (std::uint32_t i = 0; i < words; ++i)
+        if (const std::uint32_t status = write(base + i * 4, zeroes.data(), 2, 1, DataAccessKind::Normal, 0);
+            status != FastAccessOk)
+            return status;
+    return FastAccessOk;
+}
+
+void CoreMemoryDSideMappedBusMaster::clearExclusive()
+{
+    memory.clearExclusive();
+}
+
+void CoreMemoryDSideMappedBusMaster::raiseAlignmentFault(std::uint64_t address, DataAccessKind kind, bool isRead)
+{
+    memorySystem.recordAccessAlignmentFault(address, isRead, static_cast<std::uint32_t>(kind));
+}
+
+void CoreMemoryDSideMappedBusMaster::emitLookup(CodeGen &code, bool isRead, DataAccessKind kind)
+{
+    withMaster(kind, [&](auto &master) { isRead ? master.emitReadLookup(code) : master.emitWriteLookup(code); });
+}

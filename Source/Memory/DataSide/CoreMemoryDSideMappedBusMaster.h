@@ -1,0 +1,91 @@
+#pragma once
+
+#include "Bus/ChannelBusMaster.h"
+#include "Bus/FastAccessInterface.h"
+#include "Bus/MappedBusMaster.h"
+#include "Memory/DataSide/CoreMemoryDSideInterface.h"
+#include "Memory/DataSide/MappedBusMasterProxy.h"
+#include "Memory/DataSide/MemoryAccessInterface.h"
+
+#include <array>
+#include <cstdint>
+#include <memory>
+
+class CodeGen;
+class DSideMappedFastFuncs;
+class MemoryInterface;
+class MemorySystem;
+
+// The data side of one core: for each kind of access and each translation context a bus master with page tables of its
+// own, and the object through which translated code uses them. A change of context changes an index; the pages stay.
+class CoreMemoryDSideMappedBusMaster final : public CoreMemoryDSideInterface {
+public:
+    struct Configuration {
+        std::uint32_t zeroBlockLog2Words = 4; // of DC ZVA, in words of 4 bytes
+        bool zeroBlockSingleWrite = false;    // else word by word
+        bool ppbLittleEndian = false;         // see MemoryAccess
+    };
+
+    static constexpr std::uint32_t contextCount = 16;
+
+    // memory: the core memory that owns this object.
+    CoreMemoryDSideMappedBusMaster(MemorySystem &memorySystem, MemoryInterface &memory, qx::Bus &port,
+                                   const Configuration &configuration);
+    ~CoreMemoryDSideMappedBusMaster() override;
+
+    void setCodeBlockAllocator(CoreCodeBlockAllocator *allocator) override;
+    void defineTrace(kq::ComponentTrace &) override {}
+    void setUnpredictablePolicy(UnpredictablePolicy *policy) override;
+    MemoryAccessInterface *getMemoryAccess() override;
+    MemoryAccessSlowInterface *getSlowAccess() override;
+    void setUse64BitMasters(bool on) override { use64BitMasters = on; }
+    void setSeparateUnprivileged(bool on) override { separateUnprivileged = on; }
+
+    // For the access object. Addresses are aligned to the element size; the status is that of FastAccessStatus.
+    std::uint32_t read(std::uint64_t address, void *data, std::uint32_t log2Size, std::uint32_t count, DataAccessKind kind,
+                       std::uint32_t flags);
+    std::uint32_t write(std::uint64_t address, const void *data, std::uint32_t log2Size, std::uint32_t count,
+                        DataAccessKind kind, std::uint32_t flags);
+    // Any address.
+    std::uint32_t readUnaligned(std::uint64_t address, void *data, std::uint32_t log2Size, std::uint32_t count,
+                                DataAccessKind kind, std::uint32_t flags);
+    std::uint32_t writeUnaligned(std::uint64_t address, const void *data, std::uint32_t log2Size, std::uint32_t count,
+                                 DataAccessKind kind, std::uint32_t flags);
+    std::uint32_t zeroBlock(std::uint64_t address);
+    void clearExclusive();
+    void raiseAlignmentFault(std::uint64_t address, DataAccessKind kind, bool isRead);
+
+    void selectContext(std::uint32_t index) { context = index % contextCount; }
+    std::uint32_t currentContext() const { return context; }
+    // The walk of the current context's page table; see MappedBusMaster::emitReadLookup.
+    void emitLookup(CodeGen &code, bool isRead, DataAccessKind kind);
+
+private:
+    template <class A>
+    struct Masters {
+        Masters(std::array<MappedBusMasterProxy<A>, 3> &proxies, qx::ChannelBusMaster &channelMaster)
+            : byKind{qx::MappedBusMaster<A>(proxies[0], channelMaster), qx::MappedBusMaster<A>(proxies[1], channelMaster),
+                     qx::MappedBusMaster<A>(proxies[2], channelMaster)}
+        {
+        }
+        qx::MappedBusMaster<A> byKind[3];
+    };
+
+    // Calls use with the master that serves the kind in the current context.
+    template <class Use>
+    auto withMaster(DataAccessKind kind, Use &&use);
+
+    MemorySystem &memorySystem;
+    MemoryInterface &memory;
+    const Configuration configuration;
+    qx::ChannelBusMaster channelMaster;
+    std::array<MappedBusMasterProxy<std::uint64_t>, 3> proxies64; // by DataAccessKind
+    std::array<MappedBusMasterProxy<std::uint32_t>, 3> proxies32;
+    // Made when a context is first used: their tables are large.
+    std::array<std::unique_ptr<Masters<std::uint64_t>>, contextCount> masters64;
+    std::array<std::unique_ptr<Masters<std::uint32_t>>, contextCount> masters32;
+    std::uint32_t context = 0;
+    bool use64BitMasters = false;
+    bool separateUnprivileged = true;
+    std::unique_ptr<DSideMappedFastFuncs> memoryAccess;
+};

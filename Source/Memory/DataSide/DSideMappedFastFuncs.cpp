@@ -1,0 +1,289 @@
+#include "Memory/DataSide/DSideMappedFastFuncs.h"
+
+#include "Bus/PageEntry.h"
+#include "CodeGen/CoreCodeBlockAllocator.h"
+#include "Core/State/CoreState.h"
+#include "Memory/DataSide/CoreMemoryDSideMappedBusMaster.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstddef>
+
+using namespace x64;
+
+namespace {
+
+using Entry = qx::PageEntry<std::uint64_t, qx::AccessRead>;
+
+constexpr std::uint32_t pageSize = 0x1000;
+
+// The registers of a stub, besides r12 for the guest address and rcx for what the caller gives and gets.
+constexpr HostRegister given = rdx; // the value to store, or the host address of several elements
+constexpr HostRegister hostPage = r9;
+constexpr HostRegister pageOffset = r8;
+
+std::uint32_t log2(std::uint32_t size)
+{
+    return static_cast<std::uint32_t>(std::countr_zero(size));
+}
+
+// Changes the flags.
+void reverseBytes(CodeGen &code, HostRegister value, std::uint32_t size)
+{
+    if (size == 2)
+        code.ror(value.as(2), 8);
+    else if (size > 2)
+        code.bswap(value.as(size));
+}
+
+void copyPiece(CodeGen &code, bool isRead, std::uint32_t bytes, std::uint32_t hostOffset, std::uint32_t bufferOffset,
+               bool reverse)
+{
+    const HostMemory page = memory(hostPage, pageOffset, 1, static_cast<std::int32_t>(hostOffset));
+    const HostMemory buffer = memory(given, static_cast<std::int32_t>(bufferOffset));
+    const HostRegister piece = rax.as(bytes);
+    code.mov(piece, isRead ? page : buffer);
+    if (reverse)
+        reverseBytes(code, rax, bytes);
+    code.mov(isRead ? buffer : page, piece);
+}
+
+void copyElements(CodeGen &code, bool isRead, std::uint32_t size, std::uint32_t count, bool bigEndian)
+{
+    if (bigEndian && size == 16) {
+        // The halves change places, and the bytes in each.
+        for (std::uint32_t offset = 0; offset < size * count; offset += size) {
+            copyPiece(code, isRead, 8, offset, offset + 8, true);
+            copyPiece(code, isRead, 8, offset + 8, offset, true);
+        }
+        return;
+    }
+    if (bigEndian && size > 1) {
+        for (std::uint32_t offset = 0; offset < size * count; offset += size)
+            copyPiece(code, isRead, size, offset, offset, true);
+        return;
+    }
+    for (std::uint32_t offset = 0, left = size * count; left > 0;) {
+        const std::uint32_t piece = std::min<std::uint32_t>(8, std::bit_floor(left));
+        copyPiece(code, isRead, piece, offset, offset, false);
+        offset += piece;
+        left -= piece;
+    }
+}
+
+} // namespace
+
+DSideMappedFastFuncs::DSideMappedFastFuncs(CoreMemoryDSideMappedBusMaster &dataSide, bool ppbLittleEndian)
+    : MemoryAccess(dataSide, ppbLittleEndian)
+{
+}
+
+DSideMappedFastFuncs::~DSideMappedFastFuncs() = default;
+
+void DSideMappedFastFuncs::setCodeBlockAllocator(CoreCodeBlockAllocator *allocator)
+{
+    blocks = allocator;
+    stubs.setBlockAllocator(allocator);
+}
+
+DSideMappedFastFuncs::Shape DSideMappedFastFuncs::oneElement(bool isRead, std::uint32_t size, DataAccessKind kind,
+                                                             std::uint32_t attributes) const
+{
+    return {isRead, true, kind, size, 1, attributes, false, bigEndianData, address64, dataSide.currentContext()};
+}
+
+DSideMappedFastFuncs::Shape DSideMappedFastFuncs::severalElements(bool isRead, std::uint32_t size, std::uint32_t count,
+                                                                  DataAccessKind kind, std::uint32_t attributes,
+                                                                  bool copyOnFault) const
+{
+    return {isRead, false, kind, size, count, attributes, copyOnFault, bigEndianData, address64, dataSide.currentContext()};
+}
+
+void DSideMappedFastFuncs::emitLoad(std::uint32_t size, CodeGen &code, CGLabel &abort, std::uint32_t attributes)
+{
+    emitAccess(oneElement(true, size, DataAccessKind::Normal, attributes), code, abort);
+}
+
+void DSideMappedFastFuncs::emitStore(std::uint32_t size, CodeGen &code, CGLabel &abort, std::uint32_t attributes)
+{
+    emitAccess(oneElement(false, size, DataAccessKind::Normal, attributes), code, abort);
+}
+
+void DSideMappedFastFuncs::emitLoadUnprivileged(std::uint32_t size, CodeGen &code, CGLabel &abort,
+                                                std::uint32_t attributes)
+{
+    emitAccess(oneElement(true, size, DataAccessKind::Unprivileged, attributes), code, abort);
+}
+
+void DSideMappedFastFuncs::emitStoreUnprivileged(std::uint32_t size, CodeGen &code, CGLabel &abort,
+                                                 std::uint32_t attributes)
+{
+    emitAccess(oneElement(false, size, DataAccessKind::Unprivileged, attributes), code, abort);
+}
+
+void DSideMappedFastFuncs::emitReadElements(std::uint32_t size, std::uint32_t count, DataAccessKind kind, CodeGen &code,
+                                            CGLabel &abort, std::uint32_t attributes, bool copyOnFault)
+{
+    emitAccess(severalElements(true, size, count, kind, attributes, copyOnFault), code, abort);
+}
+
+void DSideMappedFastFuncs::emitWriteElements(std::uint32_t size, std::uint32_t count, DataAccessKind kind, CodeGen &code,
+                                             CGLabel &abort, std::uint32_t attributes)
+{
+    emitAccess(severalElements(false, size, count, kind, attributes, false), code, abort);
+}
+
+void DSideMappedFastFuncs::emitAccess(const Shape &shape, CodeGen &code, CGLabel &abort)
+{
+    if (const std::uint8_t *stub = findStub(shape)) {
+        // Stubs are entered with an aligned stack; translated code has it misaligned by the call that entered it.
+        const unsigned depth = code.stackDepth;
+        if (depth % 2 == 1)
+            code.push(rcx);
+        code.call(stub);
+        if (depth % 2 == 1) {
+            code.lea(rsp, memory(rsp, 8));
+            code.stackDepth = depth;
+        }
+    } else {
+        code.mov(given, rcx);
+        writeSlowPath(shape, code);
+    }
+    code.jump(HostCondition::Carry, abort);
+}
+
+const std::uint8_t *DSideMappedFastFuncs::findStub(const Shape &shape)
+{
+    if (const auto known = stubFor.find(shape); known != stubFor.end())
+        return known->second;
+    // A stub outlives the translations that make room for others: it never goes where the next one is written over it.
+    if (blocks->hasFailed() || (blocks->capacity() && blocks->freeBlocks() < 2))
+        return nullptr;
+
+    CodeGen code;
+    code.open(stubs, StreamAllocator::Main);
+    code.stackDepth = 1; // the aligned stack of emitAccess
+    const std::uint8_t *const start = code.startRoutine();
+    code.mov(given, rcx);
+    if (shape.kind != DataAccessKind::Exclusive) {
+        CGLabel slow;
+        writeFastPath(shape, code, slow);
+        code.bind(slow);
+    }
+    writeSlowPath(shape, code);
+    code.ret();
+    code.close();
+    return stubFor.emplace(shape, start).first->second;
+}
+
+void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLabel &slow)
+{
+    const std::uint32_t total = shape.size * shape.count;
+    if (shape.size > 1) {
+        code.test(r12d, shape.size - 1);
+        code.jump(HostCondition::NotZero, slow);
+    }
+    dataSide.emitLookup(code, shape.isRead, shape.kind); // the page's entry into rcx
+    code.mov(hostPage, memory(rcx, offsetof(Entry, hostPage)));
+    code.test(hostPage, hostPage);
+    code.jump(HostCondition::Zero, slow);
+    code.mov(pageOffset.as(4), r12d);
+    code.and_(pageOffset.as(4), pageSize - 1);
+    if (shape.count > 1) {
+        code.cmp(pageOffset.as(4), pageSize - total);
+        code.jump(HostCondition::Above, slow);
+    }
+
+    CGLabel charge, charged;
+    const HostMemory cost = memory(rcx, offsetof(Entry, costPerByte)).as(4);
+    code.cmp(cost, 0); // leaves the carry flag clear
+    code.jump(HostCondition::NotEqual, charge);
+    code.bind(charged);
+    if (!shape.toRegister) {
+        copyElements(code, shape.isRead, shape.size, shape.count, shape.bigEndian);
+    } else if (shape.isRead) {
+        code.movzx(rcx, memory(hostPage, pageOffset, 1).as(shape.size));
+        if (shape.bigEndian)
+            reverseBytes(code, rcx, shape.size);
+    } else {
+        if (shape.bigEndian)
+            reverseBytes(code, given, shape.size);
+        code.mov(memory(hostPage, pageOffset, 1), given.as(shape.size));
+    }
+    if (shape.bigEndian)
+        code.test(hostPage, hostPage);
+    code.ret();
+
+    code.bind(charge);
+    code.mov(eax, cost);
+    if (std::has_single_bit(total)) {
+        code.shl(rax, log2(total));
+    } else {
+        code.mov(r10d, total);
+        code.imul(rax, r10);
+    }
+    code.sub(tickBudget, rax);
+    code.test(rax, rax);
+    code.jump(charged);
+}
+
+void DSideMappedFastFuncs::writeSlowPath(const Shape &shape, CodeGen &code)
+{
+    MemoryAccess *const access = this;
+    coreState->emitStoreSchedulerWords(code);
+    if (!shape.toRegister && shape.isRead)
+        code.callHost(hostRoutine<&MemoryAccess::readElements>, access, r12, given, shape.size, shape.count, shape.kind,
+                      shape.attributes, shape.copyOnFault);
+    else if (!shape.toRegister)
+        code.callHost(hostRoutine<&MemoryAccess::writeElements>, access, r12, given, shape.size, shape.count, shape.kind,
+                      shape.attributes);
+    else if (shape.isRead)
+        code.callHost(hostRoutine<&MemoryAccess::readOne>, access, r12, log2(shape.size), shape.kind, shape.attributes);
+    else
+        code.callHost(hostRoutine<&MemoryAccess::writeOne>, access, r12, given, log2(shape.size), shape.kind,
+                      shape.attributes);
+    code.mov(ecx, eax);
+    coreState->emitLoadSchedulerWords(code);
+    if (shape.kind == DataAccessKind::Exclusive && !shape.isRead)
+        code.mov(eax, ecx); // whether the store was performed
+    code.cmp(ecx, 1);
+    if (shape.toRegister && shape.isRead)
+        code.mov(rcx, variable(&scratch));
+}
+
+void DSideMappedFastFuncs::emitAlignmentCheck(std::uint32_t size, CodeGen &code, CGLabel &abort, bool isRead)
+{
+    CGLabel aligned;
+    const std::uint32_t mask = size == 2 ? 1 : 3;
+    code.test(r12d, mask);
+    code.jump(HostCondition::Zero, aligned);
+    emitAlignmentFault(code, abort, isRead ? 0 : 4);
+    code.bind(aligned);
+}
+
+void DSideMappedFastFuncs::emitLoadAlignmentCheck(std::uint32_t size, CodeGen &code, CGLabel &abort)
+{
+    emitAlignmentCheck(size, code, abort, true);
+}
+
+void DSideMappedFastFuncs::emitStoreAlignmentCheck(std::uint32_t size, CodeGen &code, CGLabel &abort)
+{
+    emitAlignmentCheck(size, code, abort, false);
+}
+
+void DSideMappedFastFuncs::emitAlignmentFault(CodeGen &code, CGLabel &abort, std::uint32_t faultCode)
+{
+    MemoryAccess *const access = this;
+    coreState->emitStoreSchedulerWords(code);
+    code.callHost(hostRoutine<&MemoryAccess::alignmentFault>, access, r12, faultCode);
+    coreState->emitLoadSchedulerWords(code);
+    code.jump(abort);
+}
+
+void DSideMappedFastFuncs::emitClearExclusive(CodeGen &code)
+{
+    MemoryAccess *const access = this;
+    coreState->emitStoreSchedulerWords(code);
+    code.callHost(hostRoutine<&MemoryAccess::clearExclusive>, access);
+    coreState->emitLoadSchedulerWords(code);
+}

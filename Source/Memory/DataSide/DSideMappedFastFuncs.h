@@ -1,0 +1,70 @@
+#pragma once
+
+#include "CodeGen/CodeGen.h"
+#include "CodeGen/StreamAllocator.h"
+#include "Memory/DataSide/MemoryAccess.h"
+
+#include <compare>
+#include <map>
+
+class CoreCodeBlockAllocator;
+
+// Writes the loads and stores of translated code. A translation holds only a call of a shared stub; there is one for
+// each shape of access. The stub walks the page table, copies to or from host memory, and leaves everything else (pages
+// without a host pointer, unaligned addresses, faults) to MemoryAccess.
+class DSideMappedFastFuncs final : public MemoryAccess {
+public:
+    DSideMappedFastFuncs(CoreMemoryDSideMappedBusMaster &dataSide, bool ppbLittleEndian);
+    ~DSideMappedFastFuncs() override;
+
+    // Where the stubs go: near the translations that call them.
+    void setCodeBlockAllocator(CoreCodeBlockAllocator *allocator);
+
+    void emitLoad(std::uint32_t size, CodeGen &code, CGLabel &abort, std::uint32_t attributes) override;
+    void emitStore(std::uint32_t size, CodeGen &code, CGLabel &abort, std::uint32_t attributes) override;
+    void emitLoadUnprivileged(std::uint32_t size, CodeGen &code, CGLabel &abort, std::uint32_t attributes) override;
+    void emitStoreUnprivileged(std::uint32_t size, CodeGen &code, CGLabel &abort, std::uint32_t attributes) override;
+    void emitReadElements(std::uint32_t size, std::uint32_t count, DataAccessKind kind, CodeGen &code, CGLabel &abort,
+                          std::uint32_t attributes, bool copyOnFault) override;
+    void emitWriteElements(std::uint32_t size, std::uint32_t count, DataAccessKind kind, CodeGen &code, CGLabel &abort,
+                           std::uint32_t attributes) override;
+    void emitLoadAlignmentCheck(std::uint32_t size, CodeGen &code, CGLabel &abort) override;
+    void emitStoreAlignmentCheck(std::uint32_t size, CodeGen &code, CGLabel &abort) override;
+    void emitAlignmentFault(CodeGen &code, CGLabel &abort, std::uint32_t faultCode) override;
+    // Hints have nothing to fetch into while no cache is modelled.
+    void emitPreloadData(CodeGen &) override { }
+    void emitPreloadInstruction(CodeGen &) override { }
+    void emitPrefetch(CodeGen &, std::uint32_t) override { }
+    void emitClearExclusive(CodeGen &code) override;
+
+private:
+    // What makes one stub differ from another.
+    struct Shape {
+        bool isRead;
+        bool toRegister; // the value is in rcx, else rcx points to it
+        DataAccessKind kind;
+        std::uint32_t size;
+        std::uint32_t count;
+        std::uint32_t attributes;
+        bool copyOnFault;
+        bool bigEndian;
+        bool address64;
+        std::uint32_t context;
+        auto operator<=>(const Shape &) const = default;
+    };
+
+    void emitAccess(const Shape &shape, CodeGen &code, CGLabel &abort);
+    Shape oneElement(bool isRead, std::uint32_t size, DataAccessKind kind, std::uint32_t attributes) const;
+    Shape severalElements(bool isRead, std::uint32_t size, std::uint32_t count, DataAccessKind kind,
+                          std::uint32_t attributes, bool copyOnFault) const;
+    void emitAlignmentCheck(std::uint32_t size, CodeGen &code, CGLabel &abort, bool isRead);
+
+    // The three write code that ends with the carry flag clear after success, set after a fault.
+    const std::uint8_t *findStub(const Shape &shape); // null when there is no room for a new one
+    void writeFastPath(const Shape &shape, CodeGen &code, CGLabel &slow);
+    void writeSlowPath(const Shape &shape, CodeGen &code);
+
+    BlockAllocator *blocks = nullptr;
+    StreamAllocator stubs;
+    std::map<Shape, const std::uint8_t *> stubFor;
+};

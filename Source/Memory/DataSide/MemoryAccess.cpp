@@ -1,0 +1,207 @@
+#include "Memory/DataSide/MemoryAccess.h"
+
+#include "Bus/FastAccessInterface.h"
+#include "Memory/DataSide/CoreMemoryDSideMappedBusMaster.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <vector>
+
+namespace {
+
+// Bits of an access's attributes that say which unit memory is accessed in. Without one it is the element, and an
+// unaligned access faults only where alignment is checked.
+enum UnitAttributes : std::uint32_t {
+    ElementUnits = 0x1, // must be aligned
+    WordUnits = 0x2,
+    WholeUnit = 0x8, // the whole access at once, where it is aligned
+    QuadwordUnits = 0x80,
+    HalfwordUnits = 0x100,
+};
+
+void reverseElements(std::uint8_t *data, std::uint32_t size, std::uint32_t count)
+{
+    for (std::uint32_t i = 0; i < count; ++i, data += size)
+        std::reverse(data, data + size);
+}
+
+std::uint32_t log2(std::uint32_t size)
+{
+    return static_cast<std::uint32_t>(std::countr_zero(size));
+}
+
+} // namespace
+
+MemoryAccess::MemoryAccess(CoreMemoryDSideMappedBusMaster &dataSide, bool ppbLittleEndian)
+    : dataSide(dataSide)
+    , ppbLittleEndian(ppbLittleEndian)
+{
+}
+
+void MemoryAccess::attachCoreState(CoreState *state)
+{
+    coreState = state;
+}
+
+void MemoryAccess::selectContext(std::uint32_t index)
+{
+    dataSide.selectContext(index);
+}
+
+bool MemoryAccess::isReversed(std::uint64_t address) const
+{
+    return bigEndianData && !(ppbLittleEndian && address - 0xe0000000 < 0x100000);
+}
+
+void MemoryAccess::alignmentFault(std::uint64_t address, std::uint32_t faultCode)
+{
+    dataSide.raiseAlignmentFault(address, static_cast<DataAccessKind>(faultCode & 3), !(faultCode & 4));
+}
+
+bool MemoryAccess::checkAlignment(std::uint64_t address, std::uint32_t mask, bool isRead)
+{
+    if (!(address & mask))
+        return true;
+    alignmentFault(truncated(address), isRead ? 0 : 4);
+    return false;
+}
+
+std::uint32_t MemoryAccess::readOne(std::uint64_t address, std::uint32_t log2Size, DataAccessKind kind,
+                                    std::uint32_t attributes)
+{
+    scratch = 0;
+    return readElements(address, &scratch, 1u << log2Size, 1, kind, attributes, false);
+}
+
+std::uint32_t MemoryAccess::writeOne(std::uint64_t address, std::uint64_t value, std::uint32_t log2Size,
+                                     DataAccessKind kind, std::uint32_t attributes)
+{
+    return writeElements(address, &value, 1u << log2Size, 1, kind, attributes);
+}
+
+std::uint32_t MemoryAccess::read64(std::uint64_t address, void *data, std::uint32_t attributes)
+{
+    return readElements(address, data, 8, 1, DataAccessKind::Normal, attributes, false);
+}
+
+std::uint32_t MemoryAccess::read32(std::uint64_t address, void *data, std::uint32_t attributes)
+{
+    return readElements(address, data, 4, 1, DataAccessKind::Normal, attributes, false);
+}
+
+std::uint32_t MemoryAccess::read16(std::uint64_t address, void *data, std::uint32_t attributes)
+{
+    return readElements(address, data, 2, 1, DataAccessKind::Normal, attributes, false);
+}
+
+std::uint32_t MemoryAccess::read8(std::uint64_t address, void *data, std::uint32_t attributes)
+{
+    return readElements(address, data, 1, 1, DataAccessKind::Normal, attributes, false);
+}
+
+std::uint32_t MemoryAccess::write64(std::uint64_t address, const void *data, std::uint32_t attributes)
+{
+    return writeElements(address, data, 8, 1, DataAccessKind::Normal, attributes);
+}
+
+std::uint32_t MemoryAccess::write32(std::uint64_t address, const void *data, std::uint32_t attributes)
+{
+    return writeElements(address, data, 4, 1, DataAccessKind::Normal, attributes);
+}
+
+std::uint32_t MemoryAccess::write16(std::uint64_t address, const void *data, std::uint32_t attributes)
+{
+    return writeElements(address, data, 2, 1, DataAccessKind::Normal, attributes);
+}
+
+std::uint32_t MemoryAccess::write8(std::uint64_t address, const void *data, std::uint32_t attributes)
+{
+    return writeElements(address, data, 1, 1, DataAccessKind::Normal, attributes);
+}
+
+bool MemoryAccess::chooseUnits(std::uint64_t address, std::uint32_t size, std::uint32_t count, DataAccessKind kind,
+                               std::uint32_t attributes, bool isRead, Units &units)
+{
+    const std::uint32_t total = size * count;
+    std::uint32_t unit = 0;
+    if ((attributes & WholeUnit) && address % total == 0)
+        unit = total;
+    else if (attributes & HalfwordUnits)
+        unit = 2;
+    else if (attributes & WordUnits)
+        unit = 4;
+    else if (attributes & QuadwordUnits)
+        unit = 16;
+    else if (attributes & ElementUnits)
+        unit = size;
+
+    const std::uint32_t alignment = unit ? unit : kind == DataAccessKind::Exclusive ? total : size;
+    units = unit ? Units{unit, total / unit, true} : Units{size, count, true};
+    if (address % alignment == 0)
+        return true;
+    // Exclusive accesses are never made in parts.
+    if (strictAlignment || (attributes & ElementUnits) || kind == DataAccessKind::Exclusive) {
+        dataSide.raiseAlignmentFault(address, kind, isRead);
+        return false;
+    }
+    units.aligned = false;
+    return true;
+}
+
+std::uint32_t MemoryAccess::readElements(std::uint64_t address, void *data, std::uint32_t size, std::uint32_t count,
+                                         DataAccessKind kind, std::uint32_t attributes, bool copyOnFault)
+{
+    if (count == 0)
+        return FastAccessOk;
+    address = truncated(address);
+    Units units;
+    if (!chooseUnits(address, size, count, kind, attributes, true, units))
+        return FastAccessAborted;
+
+    // The destination stays as it was when the access fails.
+    std::uint8_t buffer[256] = {};
+    const std::size_t total = std::size_t{size} * count;
+    std::vector<std::uint8_t> large(total > sizeof buffer ? total : 0);
+    std::uint8_t *const bytes = large.empty() ? buffer : large.data();
+    const std::uint32_t status = units.aligned
+        ? dataSide.read(address, bytes, log2(units.size), units.count, kind, attributes)
+        : dataSide.readUnaligned(address, bytes, log2(units.size), units.count, kind, attributes);
+    if (status != FastAccessOk && !copyOnFault)
+        return status;
+    if (isReversed(address))
+        reverseElements(bytes, size, count);
+    std::memcpy(data, bytes, total);
+    return status;
+}
+
+std::uint32_t MemoryAccess::writeElements(std::uint64_t address, const void *data, std::uint32_t size, std::uint32_t count,
+                                          DataAccessKind kind, std::uint32_t attributes)
+{
+    if (count == 0)
+        return FastAccessOk;
+    address = truncated(address);
+    Units units;
+    if (!chooseUnits(address, size, count, kind, attributes, false, units))
+        return FastAccessAborted;
+
+    std::vector<std::uint8_t> reversed;
+    if (isReversed(address)) {
+        const auto *const bytes = static_cast<const std::uint8_t *>(data);
+        reversed.assign(bytes, bytes + std::size_t{size} * count);
+        reverseElements(reversed.data(), size, count);
+        data = reversed.data();
+    }
+    return units.aligned ? dataSide.write(address, data, log2(units.size), units.count, kind, attributes)
+                         : dataSide.writeUnaligned(address, data, log2(units.size), units.count, kind, attributes);
+}
+
+std::uint32_t MemoryAccess::zeroBlock(std::uint64_t address)
+{
+    return dataSide.zeroBlock(truncated(address));
+}
+
+void MemoryAccess::clearExclusive()
+{
+    dataSide.clearExclusive();
+}
