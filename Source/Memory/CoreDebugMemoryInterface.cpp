@@ -99,7 +99,7 @@ std::uint32_t CoreDebugMemoryInterface::transfer(std::uint64_t address, std::uin
         record.setLog2Size(unitSize);
         record.count = std::min<std::uint64_t>(count - moved, (pageSize - address % pageSize) / unitSize);
         const std::uint32_t beats = record.count;
-        if (memory.accessForDebug<Access>(physical, record, attributes) != qx::Tx_Result::Ok)
+        if (memory.accessPhysical<Access>(physical, record, attributes) != qx::Tx_Result::Ok)
             break;
         moved += beats;
         address += std::uint64_t{beats} * unitSize;

@@ -18,7 +18,7 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
     , registerWork(!features.hasDelayedSystemRegisters)
     , maintenance(!features.hasDelayedSystemRegisters)
     , instanceName(instanceName)
-    , debugBusMaster(dsidePort, false)
+    , physicalBusMaster(dsidePort, false)
     , dataSide(std::make_unique<CoreMemoryDSideMappedBusMaster>(
           *this, *this, dsidePort,
           CoreMemoryDSideMappedBusMaster::Configuration{.zeroBlockLog2Words = features.zeroBlockSize}))
@@ -225,6 +225,19 @@ void CoreMemory::coreRequestCodeFlush()
 {
     if (callback)
         callback->requestCodeCacheFlush();
+}
+
+std::array<std::uint64_t, 2> CoreMemory::peekPhysical(std::uint64_t physical, std::uint32_t size,
+                                                      const qx::MemoryAttributes &attributes)
+{
+    constexpr std::uint32_t widestBeat = 8;
+    std::array<std::uint64_t, 2> contents{};
+    qx::TransactionRecord record;
+    record.data = reinterpret_cast<std::uint8_t *>(contents.data());
+    record.setLog2Size(std::min(size, widestBeat));
+    record.count = std::max(size / widestBeat, 1u);
+    accessPhysical<qx::AccessRead>(physical, record, attributes);
+    return contents;
 }
 
 // --- Memory spaces

@@ -78,13 +78,16 @@ public:
     void coreMemoryChanged() override;
     void coreRequestCodeFlush() override;
 
-    // For debug interfaces: one transaction in physical memory.
+    // One transaction in physical memory, beside those of the data side.
     template <class Access>
-    qx::Tx_Result accessForDebug(std::uint64_t physical, qx::TransactionRecord &record,
+    qx::Tx_Result accessPhysical(std::uint64_t physical, qx::TransactionRecord &record,
                                  const qx::MemoryAttributes &attributes)
     {
-        return debugBusMaster.channels<Access>().acquire(physical, record, attributes).result;
+        return physicalBusMaster.channels<Access>().acquire(physical, record, attributes).result;
     }
+    // What memory holds now: 1, 2, 4, 8 or 16 bytes. Zeros where it can't be read.
+    std::array<std::uint64_t, 2> peekPhysical(std::uint64_t physical, std::uint32_t size,
+                                              const qx::MemoryAttributes &attributes);
     bool isBigEndianData() const { return bigEndian; }
 
     // An abort that no instruction waits for: it stays in the saved record until the core takes it.
@@ -134,7 +137,7 @@ protected:
 private:
     const std::string instanceName;
     qx::Bus isidePort, dsidePort;
-    qx::ChannelBusMaster debugBusMaster;
+    qx::ChannelBusMaster physicalBusMaster;
     std::vector<std::unique_ptr<CoreDebugMemoryInterface>> spaces;
     std::unique_ptr<CoreMemoryDSideInterface> dataSide;
     std::unique_ptr<CompilationCache> instructionSide;

@@ -39,7 +39,7 @@ protected:
     // One table at level 1 (39 bits of address) that maps the first gigabyte.
     void startEl1(MemoryInterface &memory)
     {
-        word(0x1000) = 0x40000000 | 1 << 10 | 1;
+        word(0x1000) = 0x40000000 | 3 << 8 | 1 << 10 | 1;
         word(0x1008) = 0;
         MemoryVMSAInterface &registers = *memory.getVMSAInterface();
         memory.setTranslationContext(true, 1, false);
@@ -111,6 +111,35 @@ TEST_F(ProcessorMemoryTest, DebuggersReadWhatTheCoreSees)
     EXPECT_EQ(half, 0x11223344u);
     EXPECT_EQ(guest.read(0x2ffe, &half, 4, 1), 0u) << "units are aligned";
     EXPECT_EQ(guest.read(0x3ffffff8, values, 8, 2), 1u) << "the next page isn't mapped";
+}
+
+TEST_F(ProcessorMemoryTest, OtherCoresEndReservations)
+{
+    for (MemoryInterface *memory : memories)
+        startEl1(*memory);
+    const auto exclusive = [&](int core, std::uint64_t address, std::uint32_t kind) {
+        std::uint64_t stop;
+        qx::MemoryMapping &mapping
+            = *memories[core]->getMemorySystem()->translateData(address, false, true, false, 0, kind);
+        return mapping.checkAccess(address, kind, 2, stop, 1, 0) == qx::AccessCheck::Proceed;
+    };
+    constexpr std::uint32_t load = qx::ReadAccess, store = qx::WriteAccess;
+    EXPECT_FALSE(exclusive(0, 0x4000, store)) << "nothing is reserved";
+    EXPECT_TRUE(exclusive(0, 0x4000, load));
+    EXPECT_TRUE(exclusive(0, 0x4000, store));
+    EXPECT_FALSE(exclusive(0, 0x4000, store)) << "the reservation is used up";
+
+    EXPECT_TRUE(exclusive(0, 0x4000, load));
+    EXPECT_TRUE(exclusive(1, 0x4000, load));
+    EXPECT_TRUE(exclusive(1, 0x4000, store));
+    EXPECT_FALSE(exclusive(0, 0x4000, store)) << "the other core was faster";
+
+    EXPECT_TRUE(exclusive(0, 0x4000, load));
+    word(0x4000) ^= 1; // a plain store
+    EXPECT_FALSE(exclusive(0, 0x4000, store));
+    EXPECT_TRUE(exclusive(0, 0x4000, load));
+    memories[0]->clearExclusive();
+    EXPECT_FALSE(exclusive(0, 0x4000, store));
 }
 
 } // namespace

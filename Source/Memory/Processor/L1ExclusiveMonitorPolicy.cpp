@@ -5,14 +5,18 @@ void L1ExclusiveMonitorPolicy::reset()
     exclusive = false;
 }
 
-void L1ExclusiveMonitorPolicy::markExclusive(std::uint64_t address, std::uint32_t size, bool shareable)
+void L1ExclusiveMonitorPolicy::markExclusive(std::uint64_t address, std::uint32_t size, bool shareable,
+                                             const Contents &contents)
 {
     exclusive = true;
+    markedAddress = address;
+    markedContents = contents;
     if (shareable && global)
         global->mark(masterId, address, size);
 }
 
-bool L1ExclusiveMonitorPolicy::checkStoreExclusive(std::uint64_t address, std::uint32_t size, bool shareable)
+bool L1ExclusiveMonitorPolicy::checkStoreExclusive(std::uint64_t address, std::uint32_t size, bool shareable,
+                                                   const Contents &contents)
 {
     if (forced) {
         clear();
@@ -21,6 +25,8 @@ bool L1ExclusiveMonitorPolicy::checkStoreExclusive(std::uint64_t address, std::u
     if (!exclusive)
         return false;
     clear();
+    if (address == markedAddress && contents != markedContents)
+        return false;
     if (!shareable || !global)
         return true;
     if (!global->check(masterId, address, size))

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 // Keeps the reservations of all cores that share memory.
@@ -15,9 +16,11 @@ protected:
 };
 
 // The local exclusive monitor of a core: open, or exclusive since a load-exclusive. A store-exclusive to any address
-// uses it up.
+// uses it up. Plain stores of other cores go past all monitors; they show in the contents of the memory.
 class L1ExclusiveMonitorPolicy {
 public:
+    using Contents = std::array<std::uint64_t, 2>;
+
     explicit L1ExclusiveMonitorPolicy(std::uint32_t masterId)
         : masterId(masterId)
     {
@@ -26,9 +29,9 @@ public:
     void setGlobalMonitor(GlobalExclusiveMonitor *monitor) { global = monitor; }
 
     void reset();
-    void markExclusive(std::uint64_t address, std::uint32_t size, bool shareable);
-    // True when the store may be performed.
-    bool checkStoreExclusive(std::uint64_t address, std::uint32_t size, bool shareable);
+    void markExclusive(std::uint64_t address, std::uint32_t size, bool shareable, const Contents &contents);
+    // True when the store may be performed. The contents are those before it.
+    bool checkStoreExclusive(std::uint64_t address, std::uint32_t size, bool shareable, const Contents &contents);
     void clear() { exclusive = false; }
     bool isExclusive() const { return exclusive; }
 
@@ -39,6 +42,8 @@ private:
     const std::uint32_t masterId;
     GlobalExclusiveMonitor *global = nullptr;
     bool exclusive = false;
+    std::uint64_t markedAddress = 0;
+    Contents markedContents{};
     bool forced = false;
     bool forcedResult = false;
 };

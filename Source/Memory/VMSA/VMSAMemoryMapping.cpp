@@ -152,10 +152,15 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
 
     if (request.exclusive && !(flags & qx::AccessFlags::probe)) {
         const std::uint32_t size = count << elementSizeLog2;
+        const std::uint64_t output = getOutputAddress(address);
         const bool shareable = attributes.shareability != MemoryAttributes::NonShareable;
+        L1ExclusiveMonitorPolicy &monitor = memorySystem.getExclusiveMonitor();
+        L1ExclusiveMonitorPolicy::Contents contents{};
+        if (attributes.isNormal() && size <= sizeof contents)
+            contents = memorySystem.peekPhysical(output, size, readAttributes);
         if (kind == qx::ReadAccess)
-            memorySystem.getExclusiveMonitor().markExclusive(getOutputAddress(address), size, shareable);
-        else if (!memorySystem.getExclusiveMonitor().checkStoreExclusive(getOutputAddress(address), size, shareable))
+            monitor.markExclusive(output, size, shareable, contents);
+        else if (!monitor.checkStoreExclusive(output, size, shareable, contents))
             return AccessCheck::StoreExclusiveFails;
     }
     return AccessCheck::Proceed;
