@@ -5,11 +5,8 @@
 #include "Translator/CoreFeatures.h"
 #include "Translator/CoreStateContext.h"
 
-#if __has_include("Core/Component/CoreScheduler.h")
 #include "Core/Component/CoreScheduler.h"
 #include "Core/Component/SemiHost.h"
-#define HAS_COMPONENT 1
-#endif
 
 #include <utility>
 
@@ -62,10 +59,8 @@ void CoreState::registerTraceSources()
 void CoreState::publishTraceSources(kq::ComponentTrace &registry)
 {
     traces->publish(registry);
-#if HAS_COMPONENT
     if (semihosting)
         semihosting->registerTraceSources(registry);
-#endif
 }
 
 // --- Reset
@@ -154,10 +149,8 @@ void CoreState::setRunState(CoreRunState state)
 
 void CoreState::wakeScheduler()
 {
-#if HAS_COMPONENT
     if (scheduler)
         scheduler->wakeUp();
-#endif
 }
 
 void CoreState::countInstructionAndTick()
@@ -167,9 +160,7 @@ void CoreState::countInstructionAndTick()
         if (maxLatency != 1)
             ++instructionCount;
     }
-#if HAS_COMPONENT
     scheduler->consumeInstructions(1);
-#endif
 }
 
 void CoreState::firePeriodicTrace()
@@ -326,10 +317,8 @@ void CoreState::semihostingCall(std::uint32_t size)
 {
     pc += size;
     traces->fire(CoreTrace::SemihostingPrecall, isAArch64State() ? 8 : 4, nonSecure != 0, currentLevelByte == 2);
-#if HAS_COMPONENT
     if (semihosting && semihosting->handleSemihostingCall() == SemiHostTrapInterface::ExecuteAgain)
         pc -= size;
-#endif
     traces->fire(CoreTrace::SemihostingCall, pc);
 }
 

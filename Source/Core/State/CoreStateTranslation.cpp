@@ -6,10 +6,7 @@
 #include "Translator/CoreFeatures.h"
 #include "Translator/CoreStateContext.h"
 
-#if __has_include("Core/Component/CoreScheduler.h")
 #include "Core/Component/CoreScheduler.h"
-#define HAS_COMPONENT 1
-#endif
 
 // How the core state keeps and runs translated code.
 
@@ -42,10 +39,8 @@ void CoreState::executeSlice()
 
 std::int64_t CoreState::checkSlice()
 {
-#if HAS_COMPONENT
     if (scheduler)
         return scheduler->checkSlice();
-#endif
     runFlags |= RunFlag::Stop;
     return quantum.remaining;
 }

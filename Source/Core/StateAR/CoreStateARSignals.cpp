@@ -3,10 +3,7 @@
 #include "Memory/MemoryInterface.h"
 #include "Translator/CoreFeatures.h"
 
-#if __has_include("Core/Component/CoreScheduler.h")
 #include "Core/Component/CoreScheduler.h"
-#define HAS_COMPONENT 1
-#endif
 
 #include <algorithm>
 
@@ -91,17 +88,13 @@ void CoreStateAR::setPowerDown(bool down)
 
 void CoreStateAR::idle()
 {
-#if HAS_COMPONENT
     scheduler->sleepUntilWoken();
-#endif
 }
 
 void CoreStateAR::endSlice()
 {
-#if HAS_COMPONENT
     if (scheduler)
         scheduler->forceSliceEnd();
-#endif
 }
 
 bool CoreStateAR::runUntilStop()

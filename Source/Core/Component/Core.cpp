@@ -1,0 +1,422 @@
+#include "Core/Component/Core.h"
+
+#include "Bus/TransactionAttributes.h"
+#include "Core/Component/SemiHost.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/SystemRegisters/SysCoproc.h"
+#include "Debug/MinDebugBackend.h"
+#include "Framework/ComponentWithSchedulerAccess.h"
+#include "Memory/CoreDebugMemoryInterface.h"
+#include "Memory/InstructionSide/CompilationCache.h"
+#include "Memory/MemoryInterface.h"
+#include "Registry/ProcessorComponent.h"
+#include "Translator/CoreStateContext.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+namespace {
+
+kq::SchedulerInterfaceForComponents &requireScheduler(kq::SimulationContext *context, const std::string &instanceName)
+{
+    if (auto *scheduler = kq::getSchedulerInterface(context, "Core::Core", instanceName))
+        return *scheduler;
+    throw std::runtime_error("Core " + instanceName + " can't run: the simulation has no scheduler");
+}
+
+} // namespace
+
+class Core::StateForScheduler final : public CoreSchedulerCoreStateInterface {
+public:
+    StateForScheduler(CoreState &state, CoreScheduler &scheduler)
+        : state(state)
+        , scheduler(scheduler)
+    {
+    }
+
+    void firePeriodicTrace() override { state.firePeriodicTrace(); }
+    void fireSyncTrace(std::int64_t localTime, std::uint32_t reason) override
+    {
+        state.fireSyncTrace(localTime, scheduler.getLocalQuantum(), reason);
+    }
+    std::uint64_t getInstructionCount() override { return state.instructionCount; }
+    std::uint32_t getRequestedSyncLevel() override { return syncLevel; }
+    std::uint32_t getMaxLatency() override { return state.getMaxLatency(); }
+    std::uint64_t getNextPc() override { return state.getCurrentPC(); }
+    CoreRunState getRunState() override { return state.getRunState(); }
+    bool isSingleStep() override { return state.runFlags & RunFlag::LeaveTranslatedCode; }
+    bool isInDebugAccess() override { return state.isInDebugAccess(); }
+    bool isInDebugState() override { return state.debugStateByte; }
+    bool isRunStateUnknown() override { return state.getRunState() == CoreRunState::Unknown; }
+    bool isHalted() override { return state.getRunState() == CoreRunState::Halted; }
+    bool isInSlice() override { return state.sliceRunning; }
+    bool isSyncSuspended() override { return false; }
+    void setRunState(CoreRunState newState) override { state.setRunState(newState); }
+    void recheckBreakpointAtPc() override { }
+    void requestCodeCacheFlush() override { state.requestCodeCacheFlush(); }
+    void setDebugState(bool enter) override { state.debugBackend->setDebugState(enter); }
+    void requestStop() override { state.runFlags |= RunFlag::Stop; }
+    void setMaxLatency(std::uint32_t instructions) override { state.setMaxLatency(instructions); }
+    void requestSyncLevel(std::uint32_t level) override { syncLevel = level; }
+    void setRunStateRaw(CoreRunState newState) override { state.setRunStateRaw(newState); }
+    bool isDebugRestartPending() override { return state.debugBackend->isRestartRequested(); }
+
+private:
+    CoreState &state;
+    CoreScheduler &scheduler;
+    std::uint32_t syncLevel = 0;
+};
+
+std::unique_ptr<ProcessorCore> Core::create(ProcessorComponent &owner, const std::string &instanceName,
+                                            const ClusterConfiguration::Core &records)
+{
+    return std::make_unique<Core>(owner, instanceName, records);
+}
+
+Core::Core(ProcessorComponent &owner, const std::string &instanceName, const ClusterConfiguration::Core &records)
+    : owner(owner)
+    , instanceName(instanceName)
+    , features(records.features)
+    , scheduler(requireScheduler(owner.getSimulationContext(), instanceName), *this)
+    , stopSignal(instanceName + ".stopCallback", owner.getSimulationContext())
+{
+    stopSignal.callback.signal.addBehaviour<&CoreScheduler::requestBreakAndWake>(&scheduler);
+}
+
+Core::~Core()
+{
+    terminate();
+}
+
+void Core::configure(const CoreResetInputs &inputs, const SemiHostConfig &semihosting, const std::string &consoleName)
+{
+    resetInputs = inputs;
+    semiHost = std::make_unique<SemiHost>(semihosting, consoleName);
+}
+
+void Core::createState()
+{
+    state = std::make_unique<CoreStateRuvel>(instanceName, features);
+    state->scheduler = &scheduler;
+    state->debugger = &debugger;
+    stateForScheduler = std::make_unique<StateForScheduler>(*state, scheduler);
+    scheduler.setCoreStateInterface(stateForScheduler.get(), &state->quantum);
+    scheduler.setDebugAccessInterface(state.get());
+    if (semiHost)
+        semiHost->attach(*this);
+    state->registerTraceSources();
+
+    traceRegistry.setComponentInfo(instanceName, "Core", "11.16.26");
+    state->publishTraceSources(traceRegistry);
+    const std::string &component = owner.getHierarchicalName();
+    owner.registerOskiInterface(instanceName.substr(std::min(component.size() + 1, instanceName.size())), &traceRegistry);
+}
+
+CoreState &Core::getState()
+{
+    return *state;
+}
+
+void Core::createDebugBackend()
+{
+    systemRegisters = std::make_unique<SysCoproc>();
+    systemRegisters->attachCore(*state);
+    debugBackend = std::make_unique<MinDebugBackend>();
+    debugBackend->attachCore(*state);
+    state->debugBackend = debugBackend.get();
+    scheduler.createClockDivider(owner.getSimulationContext(), features.clockMultiplier, features.clockDivider);
+}
+
+void Core::attachMemory(MemoryInterface &newMemory)
+{
+    memory = &newMemory;
+    state->attachMemory(newMemory);
+    newMemory.attachCore(this, &state->codeBlocks(), &debugger, state.get());
+}
+
+void Core::setUnpredictablePolicy(UnpredictablePolicy *policy)
+{
+    state->unpredictablePolicy = policy;
+}
+
+// ---- Life
+
+void Core::interconnect(kq::ClockSignal &clock)
+{
+    scheduler.connectClockDivider(clock);
+    pendingSteps = 0;
+}
+
+void Core::start(kq::ClockSignal &clock)
+{
+    scheduler.connectClock(clock);
+    const bool wasInDebugAccess = state->isInDebugAccess();
+    state->setInDebugAccess(true);
+    scheduler.requestCoreStop();
+    reset();
+    scheduler.createThread();
+    state->setInDebugAccess(wasInDebugAccess);
+}
+
+void Core::reset()
+{
+    memory->reset(true);
+    state->resetInputs = {resetInputs.vinithi, resetInputs.teinit, resetInputs.cfgend};
+    state->reset(resetInputs.floatingPointEnabled, true);
+    debugBackend->onCoreResetDone();
+}
+
+void Core::disconnect()
+{
+    scheduler.setClockSource(nullptr);
+}
+
+void Core::terminate()
+{
+    scheduler.destroyThread();
+}
+
+bool Core::setTimingAnnotationDisabled(bool disabled)
+{
+    scheduler.setTimingAnnotationDisabled(disabled);
+    return state != nullptr;
+}
+
+// ---- Running
+
+void Core::clearRunFlags()
+{
+    state->runFlags &= ~(RunFlag::Stop | RunFlag::LeaveTranslatedCode);
+    state->sliceRunning = state->instructionDone = false;
+}
+
+// What may only happen while no translated code runs.
+void Core::serveRequests()
+{
+    if (state->runFlags & RunFlag::FlushCodeCache)
+        state->flushTranslations();
+    if (state->runFlags & RunFlag::DebugWork) {
+        debugger.processPendingInvalidations();
+        state->runFlags &= ~RunFlag::DebugWork;
+    }
+}
+
+void Core::runUntilStopped()
+{
+    clearRunFlags();
+    do {
+        serveRequests();
+        if (state->runUntilStop())
+            state->executeSlice();
+        state->sliceRunning = state->instructionDone = false;
+        state->runFlags &= ~RunFlag::LeaveTranslatedCode;
+    } while (!(state->runFlags & RunFlag::Stop));
+    serveRequests();
+    clearRunFlags();
+}
+
+void Core::runSlice()
+{
+    state->sliceRunning = true;
+    const bool mayRun = state->runUntilStop();
+    serveRequests();
+    if (mayRun)
+        state->executeSlice();
+    state->sliceRunning = state->instructionDone = false;
+}
+
+void Core::stepInstructions(std::uint64_t count)
+{
+    pendingSteps = count;
+    state->quantum.breakTaken = false;
+    while (pendingSteps > 0 && !(state->runFlags & RunFlag::Stop) && !state->quantum.breakTaken) {
+        serveRequests();
+        state->sliceRunning = true;
+        if (state->runUntilStop())
+            state->getTranslationContext()->stepInstruction();
+        else
+            scheduler.consumeInstructions(1); // standby, seen from outside, passes time as an instruction does
+        state->sliceRunning = state->instructionDone = false;
+        --pendingSteps;
+        if (pendingSteps > 0 && state->quantum.breakRequested)
+            scheduler.acknowledgeBreak();
+    }
+    state->runFlags &= ~RunFlag::Stop;
+    if (pendingSteps == 0 && !state->quantum.breakTaken)
+        scheduler.acknowledgeBreak();
+}
+
+bool Core::requestStep(std::uint64_t count)
+{
+    switch (state->getRunState()) {
+    case CoreRunState::InReset:
+    case CoreRunState::Dormant:
+    case CoreRunState::Shutdown:
+        return false;
+    default:
+        break;
+    }
+    state->runFlags |= RunFlag::Stop;
+    state->sliceRunning = true;
+    scheduler.wakeUp();
+    pendingSteps = count;
+    return true;
+}
+
+ClusterConfiguration *Core::getClusterParameter()
+{
+    return &owner.getClusterConfiguration();
+}
+
+void Core::message(const char *text, int severity)
+{
+    owner.message(text, severity);
+}
+
+// ---- What the memory system asks
+
+void Core::memoryChanged()
+{
+    state->runFlags |= RunFlag::LookOnce;
+}
+
+void Core::requestCodeCacheFlush()
+{
+    state->requestCodeCacheFlush();
+}
+
+void Core::requestStop()
+{
+    state->runFlags |= RunFlag::Stop;
+}
+
+void Core::invalidate(std::uint32_t kind, std::uint64_t first, std::uint64_t last, bool nonSecure)
+{
+    memory->getCompilationCache()->invalidate(static_cast<CodeInvalidation>(kind), first, last, nonSecure);
+}
+
+bool Core::raiseImpreciseAbort()
+{
+    state->signalAsserted(CoreSignal::Abort);
+    return true;
+}
+
+bool Core::isInDebugAccess()
+{
+    return state->isInDebugAccess();
+}
+
+void Core::globalMonitorLost()
+{
+    state->sendEvent(EventSource::GlobalMonitor);
+}
+
+void Core::beforeBusAccess(const qx::MemoryAttributes &attributes, std::uint64_t &time)
+{
+    if (busNesting == 0)
+        scheduler.fireBusEvent(*state, true);
+    if (scheduler.isTimingAnnotationDisabled()) {
+        time = 0;
+        return;
+    }
+    if (busNesting++ != 0) {
+        time = *outermostTime;
+        return;
+    }
+    using qx::MemoryAttributes;
+    const std::uint32_t shareability = attributes.attributes & MemoryAttributes::ShareabilityMask;
+    const bool seenByOthers
+        = shareability == MemoryAttributes::InnerShareable || shareability == MemoryAttributes::OuterShareable;
+    const bool synchronises = !scheduler.autoSyncSwitches.disableNonDmi && seenByOthers
+        && !(attributes.attributes & MemoryAttributes::Instruction);
+    scheduler.requestQuantumBreak(state->quantum.remaining, SyncReason::PreBusAccess, !synchronises);
+    time = static_cast<std::uint64_t>(std::max(scheduler.localTime, scheduler.filteredTime));
+    outermostTime = &time;
+}
+
+void Core::afterBusAccess(std::uint64_t time)
+{
+    if (!scheduler.isTimingAnnotationDisabled()) {
+        if (--busNesting != 0) {
+            *outermostTime = time;
+            return;
+        }
+        const auto capped = static_cast<std::int64_t>(std::min<std::uint64_t>(time, CoreScheduler::mostTicks));
+        (annotateFilteredTime ? scheduler.filteredTime : scheduler.localTime) = capped;
+        outermostTime = nullptr;
+        scheduler.releaseSyncRequest(scheduler.autoSyncSwitches.disableNonDmi
+                                     && scheduler.isSyncPointDue(state->quantum.remaining));
+    }
+    scheduler.fireBusEvent(*state, false);
+}
+
+void Core::consumeTicks(std::uint64_t ticks)
+{
+    if (!scheduler.isTimingAnnotationDisabled())
+        state->quantum.remaining -= static_cast<std::int64_t>(ticks);
+}
+
+std::uint64_t Core::clampTime(std::uint64_t time)
+{
+    return scheduler.isTimingAnnotationDisabled() ? 0 : std::min<std::uint64_t>(time, CoreScheduler::mostTicks);
+}
+
+std::uint64_t Core::ticksForInstructions(std::uint32_t count)
+{
+    return scheduler.isTimingAnnotationDisabled() ? 0 : static_cast<std::uint64_t>(scheduler.ticksForInstructions(count));
+}
+
+// ---- What semihosting asks
+
+std::uint32_t Core::readCoreRegister(std::uint32_t index)
+{
+    return index < 15 ? static_cast<std::uint32_t>(state->readRegisterByIndex(index)) : 0;
+}
+
+void Core::writeCoreRegister(std::uint32_t index, std::uint32_t value)
+{
+    if (index < 15)
+        state->writeRegisterByIndex(index, value);
+}
+
+std::uint64_t Core::readXRegister(std::uint32_t index)
+{
+    return state->readRegisterByIndex(index);
+}
+
+void Core::writeXRegister(std::uint32_t index, std::uint64_t value)
+{
+    state->writeRegisterByIndex(index, value);
+}
+
+bool Core::readMemory(std::uint64_t address, void *buffer, std::uint64_t size)
+{
+    return memory->currentDebugInterface().read(address, buffer, static_cast<std::uint32_t>(size), 1) == 1;
+}
+
+bool Core::writeMemory(std::uint64_t address, const void *buffer, std::uint64_t size)
+{
+    return memory->currentDebugInterface().write(address, buffer, static_cast<std::uint32_t>(size), 1) == 1;
+}
+
+bool Core::stopCore()
+{
+    state->runFlags |= RunFlag::Stop | RunFlag::LeaveTranslatedCode;
+    scheduler.requestBreakAndWake();
+    return true;
+}
+
+void Core::setSemihostingHandler(SemiHostTrapInterface *handler)
+{
+    state->semihosting = handler;
+}
+
+std::uint32_t Core::getInstructionSet()
+{
+    return state->getInstructionSetState();
+}
+
+std::uint64_t Core::getInstructionCount()
+{
+    return state->instructionCount;
+}

@@ -1,0 +1,128 @@
+#pragma once
+
+#include "Core/Component/CoreScheduler.h"
+#include "Core/Component/ProcessorCore.h"
+#include "Core/State/SchedulerInterfaces.h"
+#include "Debug/DebuggerImpl.h"
+#include "Framework/AsyncSignal.h"
+#include "Framework/ComponentTrace.h"
+#include "Memory/MemoryCoreCallbackInterface.h"
+#include "Registry/ClusterConfiguration.h"
+
+#include <memory>
+#include <string>
+
+class ArchitecturalDebugBackend;
+class CoreStateRuvel;
+class ProcessorComponent;
+class SemiHost;
+
+// A core put together: the state of its profile, the scheduler that runs it, its system registers, debug logic and
+// semihosting. It is what each of them, and the memory system, sees of the others.
+class Core final : public ProcessorCore,
+                   public qx::MemoryCoreCallbackInterface,
+                   public SemiHostAccessInterface,
+                   private CoreSchedulerCoreInterface {
+public:
+    Core(ProcessorComponent &owner, const std::string &instanceName, const ClusterConfiguration::Core &records);
+    ~Core() override;
+
+    // For models that make their cores by a function.
+    static std::unique_ptr<ProcessorCore> create(ProcessorComponent &owner, const std::string &instanceName,
+                                                 const ClusterConfiguration::Core &records);
+
+    CoreScheduler &getScheduler() { return scheduler; }
+    // Executes this many instructions when the core next runs, and then takes a break. False while it is powered down or
+    // in reset.
+    bool requestStep(std::uint64_t count);
+
+    // ProcessorCore
+    void configure(const CoreResetInputs &inputs, const SemiHostConfig &semihosting,
+                   const std::string &consoleName) override;
+    void createState() override;
+    CoreState &getState() override;
+    void createDebugBackend() override;
+    SysCoproc &getSystemRegisters() override { return *systemRegisters; }
+    void attachMemory(MemoryInterface &memory) override;
+    void setUnpredictablePolicy(UnpredictablePolicy *policy) override;
+    void setInstancePath(const std::string &path) override { instancePath = path; }
+    void interconnect(kq::ClockSignal &clock) override;
+    void start(kq::ClockSignal &clock) override;
+    void disconnect() override;
+    void terminate() override;
+    bool setTimingAnnotationDisabled(bool disabled) override;
+
+    // qx::MemoryCoreCallbackInterface
+    void memoryChanged() override;
+    void requestCodeCacheFlush() override;
+    void requestStop() override;
+    void invalidate(std::uint32_t kind, std::uint64_t first, std::uint64_t last, bool nonSecure) override;
+    bool raiseImpreciseAbort() override;
+    void deliverPendingAbort() override { }
+    void beforeBusAccess(const qx::MemoryAttributes &attributes, std::uint64_t &time) override;
+    void afterBusAccess(std::uint64_t time) override;
+    void consumeTicks(std::uint64_t ticks) override;
+    std::uint64_t clampTime(std::uint64_t time) override;
+    std::uint64_t ticksForInstructions(std::uint32_t count) override;
+    bool getAnnotateFilteredTime() override { return annotateFilteredTime; }
+    void setAnnotateFilteredTime(bool on) override { annotateFilteredTime = on; }
+    bool isInDebugAccess() override;
+    bool isValidationMode() override { return scheduler.isValidationMode(); }
+    void globalMonitorLost() override;
+
+    // SemiHostAccessInterface
+    std::uint32_t readCoreRegister(std::uint32_t index) override;
+    void writeCoreRegister(std::uint32_t index, std::uint32_t value) override;
+    std::uint64_t readXRegister(std::uint32_t index) override;
+    void writeXRegister(std::uint32_t index, std::uint64_t value) override;
+    bool readMemory(std::uint64_t address, void *buffer, std::uint64_t size) override;
+    bool writeMemory(std::uint64_t address, const void *buffer, std::uint64_t size) override;
+    bool stopCore() override;
+    void setSemihostingHandler(SemiHostTrapInterface *handler) override;
+    std::uint32_t getInstructionSet() override;
+    std::uint64_t getInstructionCount() override;
+
+    // Several of the interfaces ask for these.
+    std::uint32_t getBusMasterId() override { return features.busMasterId(); }
+    void message(const char *text, int severity) override;
+
+private:
+    // CoreSchedulerCoreInterface
+    void runUntilStopped() override;
+    void runSlice() override;
+    void stepInstructions(std::uint64_t count) override;
+    void requestBreakAndWake() override { scheduler.requestBreakAndWake(); }
+    void clearRunFlags() override;
+    ClusterConfiguration *getClusterParameter() override;
+    std::uint32_t getBaseMasterId() override { return features.busMasterId(); }
+    const char *getInstanceName() override { return instanceName.c_str(); }
+    std::uint64_t getPendingStepCount() override { return pendingSteps; }
+
+    void serveRequests();
+    void reset();
+
+    class StateForScheduler;
+
+    ProcessorComponent &owner;
+    const std::string instanceName;
+    const CoreFeatures &features;
+    std::string instancePath; // under which debuggers find the core
+
+    CoreScheduler scheduler;
+    DebuggerImpl debugger;
+    kq::AsyncSignal stopSignal;
+    kq::ComponentTrace traceRegistry;
+
+    CoreResetInputs resetInputs;
+    std::unique_ptr<SemiHost> semiHost;
+    std::unique_ptr<CoreStateRuvel> state;
+    std::unique_ptr<StateForScheduler> stateForScheduler;
+    std::unique_ptr<SysCoproc> systemRegisters;
+    std::unique_ptr<ArchitecturalDebugBackend> debugBackend;
+    MemoryInterface *memory = nullptr;
+
+    std::uint64_t pendingSteps = 0;
+    std::uint32_t busNesting = 0;
+    std::uint64_t *outermostTime = nullptr; // of the bus access in progress
+    bool annotateFilteredTime = false;
+};

@@ -1,0 +1,686 @@
+#include "Core/Component/CoreScheduler.h"
+
+#include "Core/State/CoreState.h"
+#include "Framework/ClockDivider.h"
+#include "Framework/EnvironmentVariables.h"
+#include "Framework/Signal.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr std::int64_t mostTicks = CoreScheduler::mostTicks;
+constexpr std::uint64_t leastStackSize = 0x200000;
+
+std::int64_t nearest(double value)
+{
+    return static_cast<std::int64_t>(value + 0.5);
+}
+
+std::int64_t capped(double value)
+{
+    return value >= static_cast<double>(mostTicks) ? mostTicks : nearest(value);
+}
+
+std::int64_t capped(std::uint64_t value)
+{
+    return static_cast<std::int64_t>(std::min<std::uint64_t>(value, mostTicks));
+}
+
+// Unchanged while the variable isn't set; a word that is neither true nor false counts as false.
+void readSwitch(const char *name, bool &value)
+{
+    if (const auto text = QVEnvironmentVariables::get_env(name))
+        value = kq::parseBoolString(*text).value_or(false);
+}
+
+} // namespace
+
+CoreScheduler::CoreScheduler(kq::SchedulerInterfaceForComponents &host, CoreSchedulerCoreInterface &core)
+    : host(host)
+    , core(core)
+    , timeBase(host.secondsPerTick())
+{
+    recomputeClockFactors();
+    readEnvironment();
+}
+
+CoreScheduler::~CoreScheduler()
+{
+    if (source)
+        source->removeObserver(this);
+    thread.reset();
+}
+
+void CoreScheduler::readEnvironment()
+{
+    readSwitch("KORVEX_DISABLE_TA", timingAnnotationDisabled);
+    if (QVEnvironmentVariables::is_env_present("KORVEX_AUTO_SYNC")) {
+        readSwitch("KORVEX_AUTO_SYNC", autoSync);
+        autoSync &= !timingAnnotationDisabled;
+    }
+    const struct {
+        const char *name;
+        bool &value;
+    } switches[] = {
+        {"KORVEX_DISABLE_NON_DMI_AUTO_SYNC", autoSyncSwitches.disableNonDmi},
+        {"KORVEX_DISABLE_GENERIC_TIMERS_AUTO_SYNC", autoSyncSwitches.disableGenericTimers},
+        {"KORVEX_DISABLE_BARRIER_AUTO_SYNC", autoSyncSwitches.disableBarrier},
+        {"KORVEX_DISABLE_SIGNAL_AUTO_SYNC", autoSyncSwitches.disableSignal},
+    };
+    for (const auto &entry : switches) {
+        readSwitch(entry.name, entry.value);
+        entry.value |= !autoSync;
+    }
+    readSwitch("KORVEX_VALIDATION", validationMode);
+}
+
+const char *CoreScheduler::getName()
+{
+    return core.getInstanceName();
+}
+
+void CoreScheduler::setCoreStateInterface(CoreSchedulerCoreStateInterface *newState, CoreSchedulerCoreState *newShared)
+{
+    state = newState;
+    shared = newShared;
+}
+
+// ---- Clock
+
+void CoreScheduler::createClockDivider(kq::SimulationContext *context, std::uint32_t multiplier, std::uint32_t divider)
+{
+    clockMultiplier = multiplier;
+    clockDividerValue = divider;
+    clockDivider
+        = std::make_unique<kq::ClockDivider>(std::string(getName()) + ".clk_divider", context, multiplier, divider);
+}
+
+void CoreScheduler::connectClockDivider(kq::ClockSignal &clock)
+{
+    if (clockDivider)
+        kq::connectPorts(clock, clockDivider->findPort("clk_in"));
+}
+
+void CoreScheduler::connectClock(kq::ClockSignal &clock)
+{
+    setClockSource(clockDivider ? clockDivider->getOutputClock() : clock.getClock());
+    clockStopped = false;
+}
+
+void CoreScheduler::setClockSource(kq::v1_scheduler::FrequencySource *newSource)
+{
+    if (source)
+        source->removeObserver(this);
+    source = newSource;
+    frequencyChanged(source);
+    if (source)
+        source->addObserver(this);
+}
+
+void CoreScheduler::setClockMultiplier(std::uint32_t value)
+{
+    clockMultiplier = value;
+    if (clockDivider)
+        clockDivider->setRate(clockMultiplier, clockDividerValue);
+}
+
+void CoreScheduler::setClockDivider(std::uint32_t value)
+{
+    clockDividerValue = value;
+    if (clockDivider)
+        clockDivider->setRate(clockMultiplier, clockDividerValue);
+}
+
+void CoreScheduler::setClockStopped(bool stopped)
+{
+    if (stopped == clockStopped)
+        return;
+    if (stopped && state)
+        state->requestStop();
+    clockStopped = stopped;
+    wakeUp();
+}
+
+void CoreScheduler::frequencyChanged(kq::v1_scheduler::FrequencySource *)
+{
+    if (thread && timingAnnotationDisabled)
+        thread->setClockSource(source);
+    if (!source)
+        return;
+    const double current = source->getFrequencyHz();
+    if (current == frequency)
+        return;
+    if (frequency == 0)
+        wakeUp();
+    frequency = current;
+    period = frequency == 0 ? 0 : 1 / frequency;
+    recomputeClockFactors();
+}
+
+void CoreScheduler::frequencySourceGone(kq::v1_scheduler::FrequencySource *)
+{
+    source = nullptr;
+    frequencyChanged(nullptr);
+}
+
+void CoreScheduler::recomputeClockFactors()
+{
+    instructionsPerTick = static_cast<double>(cpiDiv) / cpiMul * timeBase * frequency;
+    ticksPerInstruction = static_cast<double>(cpiMul) / cpiDiv * period / timeBase;
+    ticksPerSingleInstruction = capped(ticksPerInstruction);
+    if (!state)
+        return;
+    if (frequency == 0)
+        state->requestStop();
+    if (!timingAnnotationDisabled) {
+        // Translated code has the cost of its instructions built in.
+        state->requestCodeCacheFlush();
+        quantumStale = true;
+    }
+}
+
+// ---- Settings
+
+std::uint64_t CoreScheduler::getTicksPerCall() const
+{
+    return static_cast<std::uint64_t>(timingAnnotationDisabled ? shared->sliceLength : getInstructionsPerQuantum());
+}
+
+void CoreScheduler::setTicksPerCall(std::uint64_t count)
+{
+    if (timingAnnotationDisabled) {
+        shared->budget = shared->remaining = shared->sliceLength = capped(count);
+        shared->deferredTicks = 0;
+    } else {
+        globalQuantum = static_cast<std::uint64_t>(capped(count));
+        host.setGlobalQuantum(static_cast<std::uint64_t>(capped(static_cast<double>(globalQuantum) * ticksPerInstruction)));
+    }
+}
+
+void CoreScheduler::setMinSyncLatency(std::uint64_t count)
+{
+    minSyncLatency = std::max<std::int64_t>(0, capped(static_cast<double>(capped(count)) * ticksPerInstruction));
+    host.setMinSyncLatency(static_cast<std::uint64_t>(minSyncLatency));
+}
+
+void CoreScheduler::setHostRate(std::uint64_t value)
+{
+    if (value)
+        host.setRate(1.0 / static_cast<double>(value));
+}
+
+std::int64_t CoreScheduler::getInstructionsPerQuantum() const
+{
+    return capped(static_cast<double>(host.globalQuantum()) * instructionsPerTick);
+}
+
+std::int64_t CoreScheduler::ticksForInstructions(std::uint32_t count) const
+{
+    return count == 1 ? ticksPerSingleInstruction : capped(count * ticksPerInstruction);
+}
+
+void CoreScheduler::fireBusEvent(CoreState &coreState, bool before)
+{
+    if (!coreState.traces->isActive(CoreTrace::ExtBusEvent))
+        return;
+    const auto offset = static_cast<std::uint64_t>(localQuantum - shared->remaining);
+    coreState.traces->fire(CoreTrace::ExtBusEvent, host.currentTimeTicks() + offset, offset, before);
+}
+
+// Translated code holds the slice's count while it runs: changes wait until it hands it back.
+void CoreScheduler::addToSlice(std::int64_t ticks)
+{
+    (shared->deferAdjustments ? shared->deferredTicks : shared->remaining) += ticks;
+}
+
+bool CoreScheduler::setProperty(std::uint32_t number, std::uint64_t value)
+{
+    const bool annotated = !timingAnnotationDisabled;
+    const bool inRange = value <= static_cast<std::uint64_t>(mostTicks);
+    const auto ticks = static_cast<std::int64_t>(value);
+    switch (number) {
+    case Budget:
+        if (annotated || !inRange)
+            return false;
+        addToSlice(ticks - shared->budget);
+        shared->budget = ticks;
+        return true;
+    case SliceLength:
+        if (annotated || !inRange)
+            return false;
+        shared->sliceLength = ticks;
+        return true;
+    case MaxLatency:
+        state->setMaxLatency(static_cast<std::uint32_t>(value));
+        return true;
+    case MinSyncLatency:
+        if (!annotated || !inRange)
+            return false;
+        minSyncLatency = ticks;
+        quantumStale = false;
+        return true;
+    case SyncLevel:
+        if (value >= 4)
+            return false;
+        state->requestSyncLevel(static_cast<std::uint32_t>(value));
+        return true;
+    case CpiMul:
+    case CpiDiv:
+        // The low 32 bits are what is kept: they must not be zero either.
+        if (!annotated || !inRange || static_cast<std::int32_t>(value) == 0)
+            return false;
+        (number == CpiMul ? cpiMul : cpiDiv) = static_cast<std::int32_t>(value);
+        recomputeClockFactors();
+        return true;
+    case LocalTime:
+        if (!annotated || value > 2 * static_cast<std::uint64_t>(mostTicks) + 1)
+            return false;
+        localTime = ticks;
+        shared->remaining = localQuantum - ticks;
+        localTimeResetPending = false;
+        return true;
+    case LocalQuantum:
+        if (!annotated || !inRange)
+            return false;
+        localQuantum = ticks;
+        shared->remaining = ticks - localTime;
+        quantumStale = false;
+        return true;
+    default:
+        return false;
+    }
+}
+
+bool CoreScheduler::getProperty(std::uint32_t number, std::uint64_t &value)
+{
+    const bool annotated = !timingAnnotationDisabled;
+    const auto answer = [&](bool offered, std::int64_t result) {
+        if (offered)
+            value = static_cast<std::uint64_t>(result);
+        return offered;
+    };
+    switch (number) {
+    case Budget:
+        return answer(!annotated, shared->budget);
+    case SliceLength:
+        return answer(!annotated, shared->sliceLength);
+    case MaxLatency:
+        return answer(true, state->getMaxLatency());
+    case MinSyncLatency:
+        return answer(annotated, minSyncLatency);
+    case SyncLevel:
+        return answer(true, state->getRequestedSyncLevel());
+    case CpiMul:
+        return answer(annotated, cpiMul);
+    case CpiDiv:
+        return answer(annotated, cpiDiv);
+    case LocalTime:
+        return answer(annotated, quantumStale ? localTime : localQuantum - shared->remaining);
+    case LocalQuantum:
+        return answer(annotated, localQuantum);
+    case stackSizeProperty: {
+        const auto wanted = static_cast<std::uint64_t>(QVEnvironmentVariables::getNumber("QV_THREAD_STACK_SIZE"));
+        value = std::max(leastStackSize, wanted);
+        return true;
+    }
+    default:
+        return false;
+    }
+}
+
+// ---- Slices and quanta
+
+void CoreScheduler::readQuantum()
+{
+    std::uint64_t latency, quantum;
+    if (validationMode)
+        latency = quantum = host.globalQuantum();
+    else
+        host.quantumAndSyncLatency(latency, quantum);
+    minSyncLatency = capped(latency);
+    localQuantum = capped(quantum);
+}
+
+std::int64_t CoreScheduler::refreshQuantum(bool force)
+{
+    if (quantumStale || force) {
+        quantumStale = false;
+        readQuantum();
+    }
+    return localQuantum - localTime;
+}
+
+std::int64_t CoreScheduler::consumeInstructions(std::uint32_t count)
+{
+    shared->remaining -= timingAnnotationDisabled ? static_cast<std::int32_t>(count) : ticksForInstructions(count);
+    return checkSlice();
+}
+
+std::int64_t CoreScheduler::checkSlice()
+{
+    shared->remaining += shared->deferredTicks;
+    shared->deferredTicks = 0;
+    if (shared->remaining > 0)
+        return shared->remaining;
+    return timingAnnotationDisabled ? restartSlice(shared->budget - shared->remaining) : syncLocalTime();
+}
+
+std::int64_t CoreScheduler::forceSliceEnd()
+{
+    return timingAnnotationDisabled ? restartSlice(shared->budget - shared->deferredTicks - shared->remaining)
+                                    : syncLocalTime();
+}
+
+std::int64_t CoreScheduler::restartSlice(std::int64_t consumed)
+{
+    shared->budget = shared->remaining = shared->sliceLength;
+    syncPoint(consumed);
+    // The host may have set another budget meanwhile.
+    shared->remaining = shared->budget;
+    shared->deferredTicks = 0;
+    return shared->budget;
+}
+
+void CoreScheduler::syncPoint(std::int64_t consumed)
+{
+    if (!timingAnnotationDisabled)
+        requestQuantumBreak(shared->remaining, SyncReason::Delay, false);
+    state->firePeriodicTrace();
+    if (!state->isSyncSuspended())
+        advanceHostTime(consumed);
+    closeSection();
+}
+
+void CoreScheduler::closeSection()
+{
+    if (!timingAnnotationDisabled)
+        releaseSyncRequest(false);
+}
+
+void CoreScheduler::advanceHostTime(std::int64_t instructions)
+{
+    if (shared->breakRequested)
+        acknowledgeBreak();
+    quantumStale = true;
+    host.advance(static_cast<std::uint64_t>(nearest(static_cast<double>(instructions) * ticksPerInstruction)));
+    waitTime = localTime;
+}
+
+// Hands the local time to the host, which may take it over by property 7.
+void CoreScheduler::advanceLocalTimeToHost()
+{
+    filteredTime = std::max(filteredTime, localTime) - localTime;
+    localTimeResetPending = true;
+    quantumStale = true;
+    host.advance(static_cast<std::uint64_t>(localTime));
+    if (localTimeResetPending) {
+        localTimeResetPending = false;
+        localTime = 0;
+    }
+    waitTime = localTime;
+}
+
+std::int64_t CoreScheduler::syncLocalTime()
+{
+    state->firePeriodicTrace();
+    state->fireSyncTrace(localQuantum - shared->remaining, static_cast<std::uint32_t>(SyncReason::Periodic));
+    if (state->isSyncSuspended())
+        return shared->remaining = getInstructionsPerQuantum();
+    localTime = localQuantum - shared->remaining;
+    if (shared->breakRequested)
+        acknowledgeBreak();
+    advanceLocalTimeToHost();
+    return shared->remaining = refreshQuantum(false);
+}
+
+// ---- Synchronisation sections
+
+bool CoreScheduler::isInDebugAccess() const
+{
+    return debugAccess && debugAccess->isInDebugAccess();
+}
+
+bool CoreScheduler::isSyncPointDue(std::int64_t remaining) const
+{
+    return autoSync && remaining > minSyncLatency && localQuantum - remaining > minSyncLatency + waitTime;
+}
+
+void CoreScheduler::requestQuantumBreak(std::int64_t remaining, SyncReason reason, bool skip)
+{
+    if (isInDebugAccess())
+        return;
+    if (syncNesting++ != 0)
+        return;
+    if (skip || !isSyncPointDue(remaining)) {
+        localTime = localQuantum - remaining;
+        return;
+    }
+    state->fireSyncTrace(localQuantum - remaining, static_cast<std::uint32_t>(reason));
+    if (state->isSyncSuspended())
+        return;
+    localTime = localQuantum - remaining;
+    advanceLocalTimeToHost();
+}
+
+std::uint32_t CoreScheduler::beginSyncRequest(std::int64_t remaining)
+{
+    if (isInDebugAccess())
+        return syncNesting;
+    if (syncNesting == 0)
+        localTime = localQuantum - remaining;
+    return ++syncNesting;
+}
+
+void CoreScheduler::releaseSyncRequest(bool refresh)
+{
+    if (isInDebugAccess())
+        return;
+    if (--syncNesting == 0)
+        shared->remaining = refreshQuantum(refresh);
+    else if (refresh)
+        quantumStale = true;
+}
+
+void CoreScheduler::setSignalWithSync(kq::Signal &port, std::uint32_t value)
+{
+    const bool section = !timingAnnotationDisabled && !port.setValue.isUnconnected();
+    const bool skip = autoSyncSwitches.disableSignal;
+    if (section)
+        requestQuantumBreak(shared->remaining, SyncReason::SetValue, skip);
+    port.drive(static_cast<kq::Signal::State>(value));
+    if (section)
+        releaseSyncRequest(skip && isSyncPointDue(shared->remaining));
+}
+
+void CoreScheduler::pulseSignalWithSync(kq::Signal &port)
+{
+    const bool section = !timingAnnotationDisabled && !port.setValue.isUnconnected();
+    const bool skip = autoSyncSwitches.disableSignal;
+    if (section)
+        requestQuantumBreak(shared->remaining, SyncReason::SetValue, skip);
+    port.drive(kq::Signal::Set);
+    port.drive(kq::Signal::Clear);
+    if (section)
+        releaseSyncRequest(skip && isSyncPointDue(shared->remaining));
+}
+
+// ---- The thread
+
+void CoreScheduler::createThread()
+{
+    if (thread)
+        return;
+    if (!sleepEvent)
+        sleepEvent.reset(host.createThreadSignal((std::string(getName()) + ".thread_sleep").c_str()));
+    thread.reset(host.createThread(getName(), this));
+    if (timingAnnotationDisabled && source)
+        thread->setClockSource(source);
+    thread->start();
+}
+
+void CoreScheduler::destroyThread()
+{
+    if (!thread)
+        return;
+    state->requestStop();
+    exitRequested = true;
+    thread.reset();
+}
+
+void CoreScheduler::requestCoreStop()
+{
+    if (thread)
+        state->requestStop();
+}
+
+void CoreScheduler::run()
+{
+    if (!timingAnnotationDisabled) {
+        if (globalQuantum)
+            host.setGlobalQuantum(
+                static_cast<std::uint64_t>(capped(static_cast<double>(capped(globalQuantum)) * ticksPerInstruction)));
+        localTime = filteredTime = waitTime = 0;
+        quantumStale = false;
+        readQuantum();
+        shared->sliceLength = shared->budget = shared->remaining = localQuantum;
+        shared->deferredTicks = 0;
+    }
+    advanceHostTime(0);
+    quantumStale = false;
+    if (state->isRunStateUnknown())
+        state->setRunState(CoreRunState::Running);
+    while (!exitRequested)
+        if (!clockStopped && frequency != 0)
+            runOnce();
+        else
+            waitWhileClockStopped();
+    state->setRunState(CoreRunState::Unknown);
+}
+
+void CoreScheduler::runOnce()
+{
+    const auto takeBreak = [this] {
+        if (shared->breakRequested)
+            acknowledgeBreak();
+    };
+    if (state->isInDebugState()) {
+        core.clearRunFlags();
+        syncPoint(1);
+        if (state->isDebugRestartPending()) {
+            syncPoint(1);
+            state->setDebugState(false);
+        } else {
+            core.runSlice();
+        }
+        return;
+    }
+    takeBreak();
+    if (core.getPendingStepCount() == 0) {
+        core.clearRunFlags();
+        core.runUntilStopped();
+        takeBreak();
+    }
+    if (const std::uint64_t steps = core.getPendingStepCount()) {
+        core.clearRunFlags();
+        core.stepInstructions(steps);
+        takeBreak();
+    }
+}
+
+void CoreScheduler::waitForWake()
+{
+    if (shared->breakRequested)
+        acknowledgeBreak();
+    quantumStale = true;
+    host.wait(sleepEvent.get());
+    waitTime = localTime;
+}
+
+void CoreScheduler::waitWhileClockStopped()
+{
+    core.clearRunFlags();
+    const bool halt = !state->isHalted();
+    if (halt) {
+        savedRunState = static_cast<std::uint32_t>(state->getRunState());
+        state->setRunState(CoreRunState::Halted);
+    }
+    while ((clockStopped || frequency == 0) && !exitRequested) {
+        waiting = true;
+        if (!timingAnnotationDisabled)
+            requestQuantumBreak(shared->remaining, SyncReason::Sleep, false);
+        while (waiting && !exitRequested)
+            waitForWake();
+        closeSection();
+    }
+    if (halt)
+        state->setRunState(static_cast<CoreRunState>(savedRunState));
+}
+
+void CoreScheduler::sleepUntilWoken()
+{
+    const auto mustRun = [this] { return state->isSingleStep() || state->isInSlice() || exitRequested; };
+    if (mustRun())
+        return;
+    waiting = true;
+    if (!timingAnnotationDisabled)
+        requestQuantumBreak(shared->remaining, SyncReason::Sleep, false);
+    while (waiting && !mustRun())
+        waitForWake();
+    closeSection();
+}
+
+void CoreScheduler::wakeUp()
+{
+    if (!waiting)
+        return;
+    waiting = false;
+    sleepEvent->notify();
+}
+
+bool CoreScheduler::requestBreak()
+{
+    shared->breakRequested = true;
+    shared->breakTaken = false;
+    return true;
+}
+
+void CoreScheduler::requestBreakAndWake()
+{
+    requestBreak();
+    wakeUp();
+}
+
+void CoreScheduler::clearBreak()
+{
+    shared->breakRequested = false;
+}
+
+void CoreScheduler::acknowledgeBreak()
+{
+    host.breakDone(this);
+    shared->breakTaken = true;
+    state->recheckBreakpointAtPc();
+}
+
+void CoreScheduler::advanceLocalTime(std::uint64_t ticks)
+{
+    if (!timingAnnotationDisabled)
+        return;
+    addToSlice(capped(ticks) - shared->budget);
+    shared->budget = capped(ticks);
+    checkSlice();
+}
+
+std::uint32_t CoreScheduler::getEffectiveRunState() const
+{
+    return state->isHalted() ? savedRunState : static_cast<std::uint32_t>(state->getRunState());
+}
+
+void CoreScheduler::setEffectiveRunState(std::uint32_t value)
+{
+    if (state->isHalted())
+        savedRunState = value;
+    else
+        state->setRunStateRaw(static_cast<CoreRunState>(value));
+}

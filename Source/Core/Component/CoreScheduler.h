@@ -1,0 +1,210 @@
+#pragma once
+
+#include "Framework/Scheduler.h"
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+class CoreSchedulerCoreInterface;
+class CoreSchedulerCoreStateInterface;
+class InDebugAccessInterface;
+class CoreState;
+struct CoreSchedulerCoreState;
+
+namespace cp {
+class SerializationInterface;
+}
+namespace kq {
+class ClockDivider;
+class ClockSignal;
+class Signal;
+class SimulationContext;
+} // namespace kq
+
+// Why a core synchronises with the platform; the values of the SYNC trace's reason field.
+enum class SyncReason : std::uint32_t {
+    Unknown = 0,
+    Periodic = 1,
+    PreBusAccess = 2,
+    DataSynchronizationBarrier = 4,
+    DataMemoryBarrier = 5,
+    ErrorSynchronizationBarrier = 6,
+    InstructionSynchronizationBarrier = 7,
+    SetValue = 8,
+    Delay = 9,
+    Sleep = 10,
+    WaitForInterrupt = 11,
+    WaitForEvent = 12,
+    ChangeSignal = 14,
+    Timer = 15,
+};
+
+// One core as the host's scheduler sees it: its simulation thread, its time and its clock.
+//
+// With timing annotation off (the default) the core runs slices of a fixed number of instructions and lets host time
+// advance after each. With it on, the core keeps a local time in host ticks, runs ahead up to the quantum that the host
+// grants, and synchronises earlier where others must see an event in the order of time.
+class CoreScheduler final : public kq::v1_scheduler::SchedulerRunnable, public kq::v1_scheduler::FrequencyObserver {
+public:
+    CoreScheduler(kq::SchedulerInterfaceForComponents &host, CoreSchedulerCoreInterface &core);
+    ~CoreScheduler() override;
+
+    // Set-up, in this order.
+    void setCoreStateInterface(CoreSchedulerCoreStateInterface *state, CoreSchedulerCoreState *shared);
+    void setDebugAccessInterface(InDebugAccessInterface *access) { debugAccess = access; }
+    void createClockDivider(kq::SimulationContext *context, std::uint32_t multiplier, std::uint32_t divider);
+    void connectClockDivider(kq::ClockSignal &clock);
+    void connectClock(kq::ClockSignal &clock);
+    void createThread();
+    void destroyThread();
+
+    void setClockSource(kq::v1_scheduler::FrequencySource *newSource);
+    void setClockMultiplier(std::uint32_t value);
+    void setClockDivider(std::uint32_t value);
+    std::uint32_t getClockMultiplier() const { return clockMultiplier; }
+    std::uint32_t getClockDivider() const { return clockDividerValue; }
+    void setClockStopped(bool stopped);
+    bool isClockStopped() const { return clockStopped; }
+
+    // Settings; counts are instructions.
+    void setTicksPerCall(std::uint64_t count);
+    std::uint64_t getTicksPerCall() const;
+    void setMinSyncLatency(std::uint64_t count);
+    void setHostRate(std::uint64_t value);
+    std::int64_t getInstructionsPerQuantum() const;
+    std::int32_t getCpiMul() const { return timingAnnotationDisabled ? 1 : cpiMul; }
+    std::int32_t getCpiDiv() const { return timingAnnotationDisabled ? 1 : cpiDiv; }
+    void setCpiMul(std::int32_t value) { setProperty(CpiMul, static_cast<std::uint64_t>(std::int64_t{value})); }
+    void setCpiDiv(std::int32_t value) { setProperty(CpiDiv, static_cast<std::uint64_t>(std::int64_t{value})); }
+
+    // Slices. Each returns what is left of the slice from then on.
+    std::int64_t consumeInstructions(std::uint32_t count);
+    std::int64_t checkSlice();
+    std::int64_t forceSliceEnd();
+    void syncPoint(std::int64_t consumed);
+
+    // A synchronisation section brackets what others must see at the right time. Sections nest; only the outermost one
+    // may synchronise. skip leaves the synchronisation out.
+    void requestQuantumBreak(std::int64_t remaining, SyncReason reason, bool skip);
+    std::uint32_t beginSyncRequest(std::int64_t remaining);
+    void releaseSyncRequest(bool refresh);
+    bool isSyncPointDue(std::int64_t remaining) const;
+    void setSignalWithSync(kq::Signal &port, std::uint32_t value);
+    void pulseSignalWithSync(kq::Signal &port);
+
+    // The core waits for an interrupt, an event or a barrier; whoever may end the wait wakes it.
+    void sleepUntilWoken();
+    void wakeUp();
+
+    void requestCoreStop();
+    void requestBreakAndWake();
+    void acknowledgeBreak();
+
+    // The run state without a stopped clock's HALTED over it; checkpoints save this one.
+    std::uint32_t getEffectiveRunState() const;
+    void setEffectiveRunState(std::uint32_t state);
+
+    // Host ticks.
+    std::int64_t getInstructionTicks() const { return ticksPerSingleInstruction; }
+    std::int64_t ticksForInstructions(std::uint32_t count) const;
+    std::int64_t getLocalQuantum() const { return localQuantum; }
+    // The EXT_BUS_EVENT trace, before and after a transaction.
+    void fireBusEvent(CoreState &core, bool before);
+
+    bool isTimingAnnotationDisabled() const { return timingAnnotationDisabled; }
+    void setTimingAnnotationDisabled(bool disabled) { timingAnnotationDisabled = disabled; }
+    bool isValidationMode() const { return validationMode; }
+
+    void serialize(cp::SerializationInterface &stream);
+
+    static constexpr std::int64_t mostTicks = 100'000'000'000'000'000;
+
+    // Which families of events don't synchronise by themselves.
+    struct AutoSync {
+        bool disableNonDmi = false;
+        bool disableGenericTimers = false;
+        bool disableBarrier = false;
+        bool disableSignal = false;
+    } autoSyncSwitches;
+
+    // Local time in host ticks since the last synchronisation; the bus bracket of the core reads and writes both.
+    std::int64_t localTime = 0;
+    std::int64_t filteredTime = 0;
+
+    // The host's side.
+    const char *getName() override;
+    void run() override;
+    void advanceLocalTime(std::uint64_t ticks) override;
+    bool requestBreak() override;
+    void clearBreak() override;
+    bool setProperty(std::uint32_t number, std::uint64_t value) override;
+    bool getProperty(std::uint32_t number, std::uint64_t &value) override;
+    void frequencyChanged(kq::v1_scheduler::FrequencySource *source) override;
+    void frequencySourceGone(kq::v1_scheduler::FrequencySource *source) override;
+
+private:
+    enum Property : std::uint32_t {
+        Budget = 0,
+        SliceLength = 1,
+        MaxLatency = 2,
+        MinSyncLatency = 3,
+        SyncLevel = 4,
+        CpiMul = 5,
+        CpiDiv = 6,
+        LocalTime = 7,
+        LocalQuantum = 8,
+    };
+
+    void readEnvironment();
+    void recomputeClockFactors();
+    void readQuantum();
+    std::int64_t refreshQuantum(bool force);
+    std::int64_t syncLocalTime();
+    std::int64_t restartSlice(std::int64_t consumed);
+    void advanceHostTime(std::int64_t instructions);
+    void advanceLocalTimeToHost();
+    void closeSection();
+    bool isInDebugAccess() const;
+    void runOnce();
+    void waitWhileClockStopped();
+    void waitForWake();
+    void addToSlice(std::int64_t ticks);
+
+    kq::SchedulerInterfaceForComponents &host;
+    CoreSchedulerCoreInterface &core;
+    CoreSchedulerCoreState *shared = nullptr;
+    CoreSchedulerCoreStateInterface *state = nullptr;
+    InDebugAccessInterface *debugAccess = nullptr;
+
+    kq::v1_scheduler::FrequencySource *source = nullptr;
+    double frequency = 1.0;
+    double period = 1.0;
+    const double timeBase; // seconds of a host tick
+    double instructionsPerTick = 1.0;
+    double ticksPerInstruction = 1.0;
+    std::int64_t ticksPerSingleInstruction = 1;
+
+    std::unique_ptr<kq::v1_scheduler::ThreadSignal> sleepEvent;
+    std::unique_ptr<kq::v1_scheduler::SchedulerThread> thread;
+    std::unique_ptr<kq::ClockDivider> clockDivider;
+    std::uint32_t clockMultiplier = 1;
+    std::uint32_t clockDividerValue = 1;
+
+    std::int32_t cpiMul = 1;
+    std::int32_t cpiDiv = 1;
+    std::int64_t waitTime = 0;
+    std::int64_t localQuantum = mostTicks;
+    std::int64_t minSyncLatency = 100;
+    std::uint64_t globalQuantum = 0;
+    std::uint32_t syncNesting = 0;
+    std::uint32_t savedRunState = 0;
+    bool localTimeResetPending = false;
+    bool quantumStale = false;
+    bool waiting = false;
+    bool timingAnnotationDisabled = true;
+    bool autoSync = true;
+    bool validationMode = false;
+    bool clockStopped = false;
+    bool exitRequested = false;
+};

@@ -1,0 +1,72 @@
+#pragma once
+
+#include "Core/Component/SemiHostConfig.h"
+#include "Framework/TraceSource.h"
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+class SemiHostAccessInterface;
+class SemiHostIO;
+namespace kq {
+class ComponentTrace;
+}
+
+// What the core state calls for a semihosting instruction.
+class SemiHostTrapInterface {
+public:
+    enum Result : std::uint32_t {
+        Complete = 0,
+        ExecuteAgain = 1, // the instruction has not completed
+    };
+
+    virtual ~SemiHostTrapInterface() = default;
+    virtual void registerTraceSources(kq::ComponentTrace &registry) = 0;
+    virtual Result handleSemihostingCall() = 0;
+};
+
+// Lets the guest use the host's console, files, clock and command line, and end the simulation.
+// The operation number comes in R0 or X0, its argument in R1 or X1; the result goes to R0 or X0.
+class SemiHost : public SemiHostTrapInterface {
+public:
+    // The name starts each line that the core prints, if the configuration asks for that.
+    SemiHost(const SemiHostConfig &config, const std::string &consoleName);
+    ~SemiHost() override;
+
+    // Serves the semihosting instructions of this core.
+    void attach(SemiHostAccessInterface &core);
+
+    void registerTraceSources(kq::ComponentTrace &registry) override;
+    Result handleSemihostingCall() override;
+
+private:
+    bool isAArch64() const;
+    std::uint64_t argument() const;
+    void setResult(std::uint64_t value);
+    std::uint64_t parameter(unsigned index) const;
+    void writeParameter(unsigned index, std::uint64_t value);
+    std::string readString(std::uint64_t address, std::uint64_t length) const;
+
+    std::uint64_t open();
+    std::uint64_t close();
+    std::uint64_t write();
+    std::uint64_t seek();
+    std::uint64_t fileLength();
+    std::uint64_t temporaryName();
+    std::uint64_t getCommandLine();
+    void heapInformation();
+    Result read();
+    Result readCharacter();
+    Result doExit(std::uint64_t reason, std::uint64_t subcode);
+    std::string resolveHostPath(const std::string &name) const;
+    std::uint64_t saveError(std::int64_t result);
+
+    SemiHostConfig config;
+    trace_source_t<std::int32_t, trace_fixed_length_string<64>, trace_fixed_length_string<256>> exitTrace;
+    std::unique_ptr<SemiHostIO> io;
+    SemiHostAccessInterface *core = nullptr;
+    int lastError = 0;
+    std::vector<std::string> temporaryNames; // by the guest's identifier
+};
