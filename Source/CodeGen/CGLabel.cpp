@@ -1,41 +1,30 @@
 #include "CodeGen/CGLabel.h"
 
-#include "CodeGen/CodeGen.h"
-
 #include <cstring>
 
 void CGLabel::bind(const std::uint8_t *address)
 {
     target = address;
-    if (first.where)
+    if (first)
         patch(first);
-    for (Reference reference : overflow)
-        patch(reference);
-    first = {};
+    for (std::uint8_t *field : overflow)
+        patch(field);
+    first = nullptr;
     overflow.clear();
 }
 
-void CGLabel::bindHere(CodeGen &code)
-{
-    bind(code.cursor());
-}
-
-void CGLabel::addReference(std::uint8_t *where, Field field)
+void CGLabel::addReference(std::uint8_t *field)
 {
     if (target)
-        patch({where, field});
-    else if (!first.where)
-        first = {where, field};
+        patch(field);
+    else if (!first)
+        first = field;
     else
-        overflow.push_back({where, field});
+        overflow.push_back(field);
 }
 
-void CGLabel::patch(Reference reference) const
+void CGLabel::patch(std::uint8_t *field) const
 {
-    if (reference.field == Field::Absolute64) {
-        std::memcpy(reference.where, &target, sizeof target);
-    } else {
-        auto distance = static_cast<std::int32_t>(target - (reference.where + 4));
-        std::memcpy(reference.where, &distance, sizeof distance);
-    }
+    const auto distance = static_cast<std::int32_t>(target - (field + sizeof(std::int32_t)));
+    std::memcpy(field, &distance, sizeof distance);
 }

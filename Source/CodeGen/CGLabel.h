@@ -3,29 +3,20 @@
 #include <cstdint>
 #include <vector>
 
-class CodeGen;
-
 // A place in generated code that can be jumped to before it is known. Binding it fills in every jump written so far.
 class CGLabel {
 public:
-    enum class Field : std::uint8_t { Absolute64, Relative32 };
-
     bool isBound() const { return target != nullptr; }
     const std::uint8_t *address() const { return target; }
 
     void bind(const std::uint8_t *address);
-    void bindHere(CodeGen &code);
-    // The field gets the label's address, or its distance from the end of the field, now or when the label is bound.
-    void addReference(std::uint8_t *where, Field field);
+    // The 32-bit field gets the distance from its end to the label, now or when the label is bound.
+    void addReference(std::uint8_t *field);
 
 private:
-    struct Reference {
-        std::uint8_t *where;
-        Field field;
-    };
-    void patch(Reference reference) const;
+    void patch(std::uint8_t *field) const;
 
     const std::uint8_t *target = nullptr;
-    Reference first = {};             // most labels have one
-    std::vector<Reference> overflow;
+    std::uint8_t *first = nullptr; // most labels have one
+    std::vector<std::uint8_t *> overflow;
 };

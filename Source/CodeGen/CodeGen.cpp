@@ -50,7 +50,7 @@ void CodeGen::close()
 
 std::uint8_t *CodeGen::cursor()
 {
-    reserve(0);
+    reserve();
     return position;
 }
 
@@ -67,9 +67,9 @@ std::uint8_t *CodeGen::startRoutine()
     return position;
 }
 
-void CodeGen::reserve(std::size_t n)
+void CodeGen::reserve()
 {
-    if (position && position + n + tail <= end)
+    if (position && position + tail <= end)
         return;
     const StreamAllocator::Room room = owner->newChunk(stream);
     if (position) {
@@ -78,14 +78,6 @@ void CodeGen::reserve(std::size_t n)
     }
     position = room.position;
     end = room.end;
-}
-
-std::uint8_t *CodeGen::skip(std::size_t n)
-{
-    reserve(n);
-    std::uint8_t *start = position;
-    position += n;
-    return start;
 }
 
 void CodeGen::immediate(std::int64_t value, unsigned size)
@@ -120,7 +112,7 @@ HostMemory CodeGen::resolve(const HostMemory &m)
 
 void CodeGen::instruction(unsigned prefix, unsigned op, unsigned reg, HostRegister rm, bool wide, bool forceRex)
 {
-    reserve(0);
+    reserve();
     if (prefix)
         byte(prefix);
     const unsigned rex = (wide ? rexW : 0) | (reg & 8 ? rexR : 0) | (rm.number & 8 ? rexB : 0);
@@ -133,7 +125,7 @@ void CodeGen::instruction(unsigned prefix, unsigned op, unsigned reg, HostRegist
 void CodeGen::instruction(unsigned prefix, unsigned op, unsigned reg, const HostMemory &operand, bool wide, bool forceRex)
 {
     const HostMemory m = resolve(operand);
-    reserve(0);
+    reserve();
     if (prefix)
         byte(prefix);
     const bool hasBase = m.base != HostMemory::none;
@@ -222,7 +214,7 @@ void CodeGen::mov(HostRegister to, HostImmediate value)
     const std::int64_t operand = value.value;
     if (to.size == 4 || (to.size == 8 && fits<std::uint32_t>(operand))) {
         signedOperand(operand, 4);
-        reserve(0);
+        reserve();
         if (to.number & 8)
             byte(0x40 | rexB);
         byte(0xb8 | (to.number & 7));
@@ -236,7 +228,7 @@ void CodeGen::mov(HostRegister to, HostImmediate value)
     } else if (isNearBase(operand)) {
         lea(to, memory(x64::rbx, static_cast<std::int32_t>(operand - reinterpret_cast<std::int64_t>(base))));
     } else {
-        reserve(0);
+        reserve();
         byte(0x40 | rexW | (to.number & 8 ? rexB : 0));
         byte(0xb8 | (to.number & 7));
         immediate(operand, 8);
@@ -279,33 +271,18 @@ void CodeGen::lea(HostRegister to, const HostMemory &from)
     instruction(0, 0x8d, to.number, from, to.size == 8, false);
 }
 
-void CodeGen::xchg(HostRegister a, HostRegister b)
-{
-    sized(0x86, a, b);
-}
-
 void CodeGen::push(HostRegister r)
 {
-    reserve(0);
+    reserve();
     if (r.number & 8)
         byte(0x40 | rexB);
     byte(0x50 | (r.number & 7));
     ++stackDepth;
 }
 
-void CodeGen::push(HostImmediate value)
-{
-    assert(fits<std::int32_t>(value.value));
-    reserve(0);
-    const bool small = fits<std::int8_t>(value.value);
-    byte(small ? 0x6a : 0x68);
-    immediate(value.value, small ? 1 : 4);
-    ++stackDepth;
-}
-
 void CodeGen::pop(HostRegister r)
 {
-    reserve(0);
+    reserve();
     if (r.number & 8)
         byte(0x40 | rexB);
     byte(0x58 | (r.number & 7));
@@ -314,7 +291,7 @@ void CodeGen::pop(HostRegister r)
 
 void CodeGen::bswap(HostRegister r)
 {
-    reserve(0);
+    reserve();
     const unsigned rex = (r.size == 8 ? rexW : 0) | (r.number & 8 ? rexB : 0);
     if (rex)
         byte(0x40 | rex);
@@ -418,7 +395,7 @@ void CodeGen::imul(HostRegister to, HostRegister from)
 
 void CodeGen::signExtendRax(unsigned size)
 {
-    reserve(0);
+    reserve();
     if (size == 8)
         byte(0x40 | rexW);
     byte(0x99);
@@ -472,19 +449,19 @@ void CodeGen::bsr(HostRegister to, HostRegister from)
 
 void CodeGen::cmc()
 {
-    reserve(0);
+    reserve();
     byte(0xf5);
 }
 
 void CodeGen::lahf()
 {
-    reserve(0);
+    reserve();
     byte(0x9f);
 }
 
 void CodeGen::sahf()
 {
-    reserve(0);
+    reserve();
     byte(0x9e);
 }
 
@@ -492,7 +469,7 @@ void CodeGen::sahf()
 
 void CodeGen::relativeJump(unsigned shortOp, unsigned longOp, const std::uint8_t *target)
 {
-    reserve(0);
+    reserve();
     const std::int64_t distance = target - position;
     if (shortOp && fits<std::int8_t>(distance - 2)) {
         byte(shortOp);
@@ -509,14 +486,14 @@ void CodeGen::relativeReference(CGLabel &target)
 {
     std::uint8_t *where = position;
     immediate(0, 4);
-    target.addReference(where, CGLabel::Field::Relative32);
+    target.addReference(where);
 }
 
 void CodeGen::jump(CGLabel &target)
 {
     if (target.isBound())
         return relativeJump(0xeb, 0xe9, target.address());
-    reserve(0);
+    reserve();
     byte(0xe9);
     relativeReference(target);
 }
@@ -526,7 +503,7 @@ void CodeGen::jump(HostCondition condition, CGLabel &target)
     const unsigned code = static_cast<unsigned>(condition);
     if (target.isBound())
         return relativeJump(0x70 | code, 0x0f80 | code, target.address());
-    reserve(0);
+    reserve();
     opcode(0x0f80 | code);
     relativeReference(target);
 }
@@ -541,16 +518,11 @@ void CodeGen::jump(HostRegister target)
     instruction(0, 0xff, 4, target, false, false);
 }
 
-void CodeGen::jump(const HostMemory &target)
-{
-    instruction(0, 0xff, 4, target, false, false);
-}
-
 void CodeGen::call(CGLabel &target)
 {
     if (target.isBound())
         return relativeJump(0, 0xe8, target.address());
-    reserve(0);
+    reserve();
     byte(0xe8);
     relativeReference(target);
 }
@@ -571,7 +543,7 @@ void CodeGen::call(const void *function)
 
 void CodeGen::ret()
 {
-    reserve(0);
+    reserve();
     byte(0xc3);
 }
 

@@ -5,7 +5,6 @@
 #include "CodeGen/HostOperands.h"
 #include "CodeGen/StreamAllocator.h"
 
-#include <cstddef>
 #include <cstdint>
 
 // Writes x86-64 code into one stream of a StreamAllocator, one method for each host instruction:
@@ -38,16 +37,11 @@ public:
     std::uint8_t *cursor();
     // Starts a piece of code that is only jumped to or called: at a multiple of 16, and not on a jump between blocks.
     std::uint8_t *startRoutine();
-    // The next n bytes will lie in one piece.
-    void reserve(std::size_t n);
-    // Room for data or code to be written later.
-    std::uint8_t *skip(std::size_t n);
 
     void bind(CGLabel &label) { label.bind(cursor()); }
 
     const void *baseAddress() const { return base; }
     // Whether rbx holds the base here.
-    bool isBaseRelative() const { return baseRelative; }
     void setBaseRelative(bool loaded) { baseRelative = loaded && base; }
 
     // Words pushed since this code was entered by a call; push and pop count. Where two paths join, the writer of the
@@ -65,9 +59,7 @@ public:
     void movsx(HostRegister to, HostRegister from);
     void movsx(HostRegister to, const HostMemory &from);
     void lea(HostRegister to, const HostMemory &from);
-    void xchg(HostRegister a, HostRegister b);
     void push(HostRegister);
-    void push(HostImmediate value); // sign-extended from 32 bits
     void pop(HostRegister);
     void bswap(HostRegister);
     void cmov(HostCondition, HostRegister to, HostRegister from);
@@ -127,7 +119,6 @@ public:
     // --- Shifts, by a constant or by cl
     void rol(HostRegister r, unsigned count) { shift(0, r, count); }
     void ror(HostRegister r, unsigned count) { shift(1, r, count); }
-    void rcr(HostRegister r, unsigned count) { shift(3, r, count); }
     void shl(HostRegister r, unsigned count) { shift(4, r, count); }
     void shr(HostRegister r, unsigned count) { shift(5, r, count); }
     void sar(HostRegister r, unsigned count) { shift(7, r, count); }
@@ -153,7 +144,6 @@ public:
     void jump(HostCondition, CGLabel &target);
     void jump(const void *target);
     void jump(HostRegister target);
-    void jump(const HostMemory &target);
     void call(CGLabel &target); // within generated code: pushes nothing that stackDepth counts
     void call(HostRegister target);
     void call(const void *function); // changes rax when the function is far away
@@ -174,6 +164,8 @@ public:
     void movq(HostRegister to, HostVector from);
 
 private:
+    // Room for one instruction in the present block, or in the next one behind a jump.
+    void reserve();
     void byte(unsigned value) { *position++ = static_cast<std::uint8_t>(value); }
     void immediate(std::int64_t value, unsigned size);
     // Opcodes of more than one byte are written with the first byte highest: 0x0faf.

@@ -46,17 +46,6 @@ void StreamAllocator::releaseAll()
     releaseStream(OutOfLine);
 }
 
-void StreamAllocator::trimStream(Stream stream)
-{
-    Chunks &chunks = streams[stream];
-    while (chunks.blocks.size() > 1) {
-        blocks->release(chunks.blocks.back());
-        chunks.blocks.pop_back();
-    }
-    if (!chunks.blocks.empty())
-        chunks.position = chunks.blocks.front();
-}
-
 std::uint8_t *StreamAllocator::oldestBlock(Stream stream) const
 {
     const Chunks &chunks = streams[stream];

@@ -37,8 +37,6 @@ public:
 
     void releaseStream(Stream stream);
     void releaseAll();
-    // Keeps only the oldest block, to be written anew.
-    void trimStream(Stream stream);
     // Null when the stream is empty.
     std::uint8_t *oldestBlock(Stream stream) const;
 

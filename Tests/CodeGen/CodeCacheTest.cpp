@@ -67,9 +67,8 @@ TEST(CodeCache, StreamsGoOnWhereTheyStoppedAndGiveBackWhatTheyOwn)
         EXPECT_EQ(owner.currentChunk(Allocator::Main).end, chunk.end);
         owner.newChunk(Allocator::Main);
         owner.newChunk(Allocator::OutOfLine);
-        owner.trimStream(Allocator::Main);
-        EXPECT_EQ(owner.currentChunk(Allocator::Main).position, chunk.position);
-        EXPECT_EQ(blocks.freeBlocks(), blocks.capacity() - 1 - 2);
+        EXPECT_EQ(owner.oldestBlock(Allocator::Main), chunk.position);
+        EXPECT_EQ(blocks.freeBlocks(), blocks.capacity() - 1 - 3);
     }
     EXPECT_EQ(blocks.freeBlocks(), blocks.capacity() - 1);
 }

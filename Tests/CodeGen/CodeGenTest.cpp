@@ -74,8 +74,8 @@ const Case cases[] = {
             c.mov(eax, 0); c.bsr(r9, rdx); c.jump(C::Zero, zero); c.lea(rax, memory(r9, r9, 1)); c.bind(zero);
             c.bt(rcx, 40); c.adc(rax, 0);
         }},
-    {"xchg, push, pop", [](U64 a, U64 b) { return b - a - 3; },
-        [](CodeGen &c) { c.xchg(rcx, rdx); c.push(rcx); c.push(3); c.pop(r9); c.pop(r8); c.sub(r8, rdx); c.sub(r8, r9); c.mov(rax, r8); }},
+    {"push, pop", [](U64 a, U64 b) { return a - b; },
+        [](CodeGen &c) { c.push(rcx); c.push(rdx); c.pop(r9); c.pop(r8); c.sub(r8, r9); c.mov(rax, r8); }},
     {"vector moves", [](U64 a, U64) { return a; }, [](CodeGen &c) { c.movq(xmm3, rcx); c.movq(rax, xmm3); }},
 };
 
