@@ -4,8 +4,10 @@
 #include "Bus/CommonRAM.h"
 #include "Bus/MemoryMapping.h"
 #include "Memory/CoreDebugMemoryInterface.h"
+#include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/MemorySystem.h"
+#include "Memory/VMSA/MaintenanceOperations.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
 #include "Models/CoreCacheConfiguration.h"
 #include "Models/CoreMemoryConfiguration.h"
@@ -111,6 +113,34 @@ TEST_F(ProcessorMemoryTest, DebuggersReadWhatTheCoreSees)
     EXPECT_EQ(half, 0x11223344u);
     EXPECT_EQ(guest.read(0x2ffe, &half, 4, 1), 0u) << "units are aligned";
     EXPECT_EQ(guest.read(0x3ffffff8, values, 8, 2), 1u) << "the next page isn't mapped";
+}
+
+TEST_F(ProcessorMemoryTest, LoadsAndStoresFollowTheTables)
+{
+    MemoryInterface &memory = *memories[0];
+    startEl1(memory);
+    MemoryAccessSlowInterface &access = *memory.getSlowMemoryAccess();
+    constexpr std::uint64_t readOnly = 1 << 7;
+    std::uint64_t value = 0x0102030405060708;
+    EXPECT_EQ(access.write64(0x4ffc, &value, 0), 1u) << "into the next page";
+    EXPECT_EQ(word(0x4ff8) >> 32, 0x05060708u);
+
+    // A write that went well once is checked again when the table has changed.
+    word(0x1000) |= readOnly;
+    EXPECT_EQ(access.write64(0x4000, &value, 0), 1u) << "the TLB still has the old entry";
+    memory.getVMSAInterface()->maintainTlb(tlbiOperations[0], 0, true, false);
+    EXPECT_EQ(access.write64(0x4000, &value, 0), 0u);
+    EXPECT_EQ(memory.faultInfo().status, ABT_PERM);
+    EXPECT_EQ(memory.faultInfo().address, 0x4000u);
+    EXPECT_EQ(access.read64(0x4000, &value, 0), 1u);
+
+    // What EL1 may do, EL0 may not.
+    memory.setTranslationContext(true, 0, false);
+    EXPECT_EQ(access.read64(0x4000, &value, 0), 0u);
+    memory.setTranslationContext(true, 1, false);
+    EXPECT_EQ(access.read64(0x4000, &value, 0), 1u);
+    EXPECT_EQ(access.read64(0x40000000, &value, 0), 0u);
+    EXPECT_EQ(memory.faultInfo().status, ABT_TRANS);
 }
 
 TEST_F(ProcessorMemoryTest, OtherCoresEndReservations)
