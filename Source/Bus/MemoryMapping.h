@@ -118,7 +118,7 @@ public:
     virtual bool isGuardedPage() const { return false; }
 
 private:
-    IterationSafeList<Observer, 64> observers;
+    IterationSafeList<Observer, 4> observers;
 };
 
 } // namespace qx

@@ -109,7 +109,7 @@ bool VMSATLB::insert(TLBEntry &entry)
         return false;
     const std::uint32_t index = takeSlot();
     std::uint32_t &bucket = bucketOf(entry);
-    slots[index] = {&entry, bucket};
+    slots[index] = {&entry, bucket, entry.asid};
     bucket = index;
     entry.owner = this;
     entry.slot = index;
@@ -182,7 +182,7 @@ void VMSATLB::invalidateAll()
 
 void VMSATLB::revokeAsidMappings(std::int32_t asid)
 {
-    for (std::size_t i = 0; i < slots.size(); ++i)
-        if (TLBEntry *entry = slots[i].entry; entry && entry->asid == asid)
-            entry->dropMappings();
+    for (const Slot &slot : slots)
+        if (slot.asid == asid && slot.entry)
+            slot.entry->dropMappings();
 }

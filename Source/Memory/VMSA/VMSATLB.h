@@ -71,6 +71,7 @@ private:
     struct Slot {
         TLBEntry *entry = nullptr;
         std::uint32_t nextInBucket = end;
+        std::int32_t asid = 0; // of the entry, for quick searches
     };
     static constexpr std::uint32_t end = ~std::uint32_t{0};
 
