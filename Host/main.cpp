@@ -1,10 +1,120 @@
-#include "Registry/Version.h"
+#include "Host/Machine.h"
+#include "Models/ModelNames.h"
 
+#include <chrono>
 #include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <exception>
+#include <stdexcept>
 
-int main()
+namespace {
+
+constexpr int usageError = 2;
+
+struct Options {
+    std::string image;
+    std::string model = "QOR_Sarnv8-A_MP";
+    host::Settings settings;
+    std::optional<std::uint64_t> limit;
+    bool statistics = false;
+};
+
+void printHelp(const Options &defaults)
 {
-    int major, minor, patch;
-    getQuorinVersion(&major, &minor, &patch);
-    std::printf("Quorin %d.%d.%d\n", major, minor, patch);
+    std::printf("quorin [OPTIONS] IMAGE\n"
+                "Loads an ELF image, runs it on one core, and ends with the guest's exit code.\n"
+                "\n"
+                "  --model NAME       the processor model; default %s\n"
+                "  --set NAME=VALUE   sets a parameter of the model; as often as needed\n"
+                "  --limit N          ends after N guest instructions, with exit code 1\n"
+                "  --stat             prints instructions, host time and speed on standard error\n"
+                "  --help             prints this\n"
+                "\n"
+                "RAM lies at 0 to 0x%llx; the core starts at 0. The guest prints and exits by semihosting.\n"
+                "Models: %s\n",
+                defaults.model.c_str(), static_cast<unsigned long long>(host::Machine::ramSize - 1),
+                host::modelNames().c_str());
+}
+
+std::uint64_t parseCount(const std::string &text)
+{
+    char *end;
+    errno = 0;
+    const std::uint64_t value = std::strtoull(text.c_str(), &end, 0);
+    if (text.empty() || text[0] == '-' || *end || errno)
+        throw std::runtime_error("--limit takes a number of instructions, not '" + text + "'");
+    return value;
+}
+
+// False when there is nothing more to do.
+bool parse(int count, char **arguments, Options &options)
+{
+    for (int i = 1; i < count; ++i) {
+        const std::string argument = arguments[i];
+        const auto value = [&]() -> std::string {
+            if (++i >= count)
+                throw std::runtime_error(argument + " needs a value");
+            return arguments[i];
+        };
+        if (argument == "--help") {
+            printHelp(options);
+            return false;
+        }
+        if (argument == "--model") {
+            options.model = value();
+        } else if (argument == "--set") {
+            const std::string setting = value();
+            const std::size_t equals = setting.find('=');
+            if (equals == std::string::npos)
+                throw std::runtime_error("--set takes NAME=VALUE, not '" + setting + "'");
+            options.settings.emplace_back(setting.substr(0, equals), setting.substr(equals + 1));
+        } else if (argument == "--limit") {
+            options.limit = parseCount(value());
+        } else if (argument == "--stat") {
+            options.statistics = true;
+        } else if (argument.starts_with("-")) {
+            throw std::runtime_error("there is no option " + argument + "; see --help");
+        } else if (!options.image.empty()) {
+            throw std::runtime_error("one image at a time: '" + options.image + "' or '" + argument + "'");
+        } else {
+            options.image = argument;
+        }
+    }
+    if (options.image.empty())
+        throw std::runtime_error("which image? See --help");
+    return true;
+}
+
+void printStatistics(std::uint64_t instructions, double seconds)
+{
+    std::fprintf(stderr, "%llu instructions in %.3f s: %.1f million a second\n",
+                 static_cast<unsigned long long>(instructions), seconds,
+                 seconds > 0 ? static_cast<double>(instructions) / seconds / 1e6 : 0);
+}
+
+} // namespace
+
+int main(int count, char **arguments)
+try {
+    Options options;
+    if (!parse(count, arguments, options))
+        return 0;
+    host::Machine machine(options.model, options.settings);
+    machine.load(options.image);
+
+    const auto start = std::chrono::steady_clock::now();
+    const host::Machine::Result result = machine.run(options.limit);
+    const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+    if (options.statistics)
+        printStatistics(machine.instructionCount(), time.count());
+    if (result.end == host::Machine::Result::LimitReached)
+        std::fprintf(stderr, "quorin: the limit of %llu instructions is reached\n",
+                     static_cast<unsigned long long>(*options.limit));
+    else if (result.end == host::Machine::Result::Failed)
+        std::fprintf(stderr, "quorin: %s\n", result.message.c_str());
+    return result.exitCode;
+} catch (const std::exception &error) {
+    std::fprintf(stderr, "quorin: %s\n", error.what());
+    return usageError;
 }

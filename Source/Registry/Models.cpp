@@ -1,16 +1,31 @@
 #include "Core/Component/Core.h"
 #include "Registry/TargetInfoSarnv8A.h"
 
+#include <span>
+
 // When two models accept a name, the first one wins.
-const TargetInfoRegistryObject *TargetInfoRegistry::findByName(const std::string &modelName)
+static std::span<const TargetInfoRegistryObject *const> models()
 {
     static const TargetInfoSarnv8A sarnv8A(Core::create);
 
-    static const TargetInfoRegistryObject *const models[] = {
+    static const TargetInfoRegistryObject *const all[] = {
         &sarnv8A,
     };
-    for (const auto *model : models)
+    return all;
+}
+
+const TargetInfoRegistryObject *TargetInfoRegistry::findByName(const std::string &modelName)
+{
+    for (const auto *model : models())
         if (model->matchName(modelName))
             return model;
     return nullptr;
+}
+
+std::vector<std::string> TargetInfoRegistry::listNames()
+{
+    std::vector<std::string> names;
+    for (const auto *model : models())
+        names.push_back(model->getBaseName());
+    return names;
 }

@@ -4,6 +4,7 @@
 
 #include <memory>
 #include <string>
+#include <vector>
 
 namespace kq {
 class Component;
@@ -18,6 +19,7 @@ class TargetInfoRegistryObject {
 public:
     virtual ~TargetInfoRegistryObject() = default;
 
+    virtual std::string getBaseName() const = 0;
     // The number of cores that the name stands for, 0 when it isn't this model's.
     virtual std::uint32_t matchName(const std::string &modelName) const = 0;
     // What relates the public parameters to those of the component; null when they are the same.
@@ -34,5 +36,7 @@ namespace TargetInfoRegistry {
 
 // The first model that accepts the name, or null.
 const TargetInfoRegistryObject *findByName(const std::string &modelName);
+// The base names of all models.
+std::vector<std::string> listNames();
 
 } // namespace TargetInfoRegistry

@@ -15,7 +15,6 @@ public:
 protected:
     explicit TargetInfoV8ABase(QorRuvelCluster::CoreFactory makeCore) : makeCore(makeCore) {}
 
-    virtual std::string getBaseName() const = 0;
     // The fixed sizes, and how many cores the base name alone stands for.
     virtual std::uint32_t getLargestSize() const = 0;
     virtual std::uint32_t getDefaultCores() const = 0;

@@ -32,6 +32,7 @@ public:
                                                  const ClusterConfiguration::Core &records);
 
     CoreScheduler &getScheduler() { return scheduler; }
+    kq::ComponentTrace &getTraceRegistry() { return traceRegistry; }
     // Executes this many instructions when the core next runs, and then takes a break. False while it is powered down or
     // in reset.
     bool requestStep(std::uint64_t count);

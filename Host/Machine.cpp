@@ -1,0 +1,224 @@
+#include "Host/Machine.h"
+
+#include "Core/Component/Core.h"
+#include "Core/Component/CoreScheduler.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Loader/ObjectLoader.h"
+#include "Loader/ObjectLoaderError.h"
+#include "Registry/InternalCpuFactory.h"
+#include "Registry/ProcessorComponent.h"
+#include "Registry/TargetInfoRegistryObject.h"
+
+#include <algorithm>
+#include <cinttypes>
+#include <cstring>
+#include <stdexcept>
+
+namespace host {
+
+namespace {
+
+constexpr std::uint64_t clockHz = 100'000'000;
+constexpr std::uint64_t ticksPerInstruction = static_cast<std::uint64_t>(1 / (clockHz * Scheduler::tickLength) + 0.5);
+// Nothing else on the platform waits for its turn.
+constexpr std::uint64_t defaultSlice = 100'000;
+
+
+std::unique_ptr<InternalCpuFactory> makeFactory(const std::string &modelName)
+{
+    InternalCpuFactory *factory = nullptr;
+    std::string error;
+    if (makeCpuFactory(modelName.c_str(), &factory, &error) != InternalCpuFactory::Success)
+        throw std::runtime_error(error);
+    std::unique_ptr<InternalCpuFactory> owner(factory);
+    if (factory->getParameterCount() == 0)
+        throw std::runtime_error("there is no model '" + modelName + "'; there are: " + modelNames());
+    return owner;
+}
+
+// Puts the bytes of an image into RAM.
+class RamWriter : public ObjectLoaderInterface {
+public:
+    explicit RamWriter(qx::CommonRAM &ram)
+        : ram(ram)
+    {
+    }
+
+    void putPacket(std::uint32_t, std::uint64_t address, const std::uint8_t *data, std::uint32_t length, std::uint32_t,
+                   std::uint32_t) override
+    {
+        if (address > ram.getSize() || length > ram.getSize() - address) {
+            char text[200];
+            std::snprintf(text, sizeof text,
+                          "the image has data at 0x%" PRIx64 " to 0x%" PRIx64
+                          ", outside the RAM, which reaches from 0 to 0x%" PRIx64,
+                          address, address + length - 1, ram.getSize() - 1);
+            throw ObjectLoaderError(text);
+        }
+        while (length > 0) {
+            std::uint64_t end = 0;
+            std::uint8_t *const host = ram.memoryControl.getWriteStorage(address, &end);
+            const auto piece = static_cast<std::uint32_t>(std::min<std::uint64_t>(length, end - address));
+            std::memcpy(host, data, piece);
+            address += piece;
+            data += piece;
+            length -= piece;
+        }
+    }
+    void putSymbol(std::uint32_t, const char *, std::uint64_t, std::uint64_t, std::uint32_t, std::uint32_t) override { }
+    void putProgramExecutionStartAddress(std::uint64_t) override { }
+    void putSourceReference(std::uint32_t, std::uint64_t, const char *, int) override { }
+
+private:
+    qx::CommonRAM &ram;
+};
+
+} // namespace
+
+std::string modelNames()
+{
+    std::string text;
+    for (const std::string &name : TargetInfoRegistry::listNames())
+        text += (text.empty() ? "" : ", ") + name;
+    return text;
+}
+
+Machine::Machine(const std::string &modelName, const Settings &settings)
+    : masterClock("master_clock", &simulation)
+    , clock("clock", &simulation, clockHz, 1)
+    , ram("ram", &simulation, ramSize)
+{
+    const auto factory = makeFactory(modelName);
+    const kq::ParameterMap parameters = modelParameters(*factory, settings);
+    kq::Component *component = nullptr;
+    std::string error;
+    if (factory->instantiate(&component, &simulation, "cluster", parameters, &error) != InternalCpuFactory::Success)
+        throw std::runtime_error(error);
+    model.reset(component);
+
+    kq::connectPorts(masterClock.findPort("clk_out"), clock.findPort("clk_in"));
+    kq::connectPorts(clock.findPort("clk_out"), model->findPort("clk_in"));
+    kq::connectPorts(model->findPort("qxbus_m0"), ram.findPort("qxbus_s"));
+    control.message.addBehaviour<&Machine::printMessage>(this);
+    kq::connectPorts(control, model->findPort("$control"));
+    control.init();
+    control.interconnect();
+
+    core = dynamic_cast<Core *>(&dynamic_cast<ProcessorComponent &>(*model).getCore(0));
+    state = core->getState().asCoreStateRuvel();
+    const auto listen = [this](const char *source, std::function<void(const TraceEvent &)> function) {
+        return std::make_unique<TraceListener>(*core->getTraceRegistry().FindTraceSource(source), std::move(function));
+    };
+    exits = listen("ArchMsg.Error.exit_code",
+                   [this](const TraceEvent &event) { exitCode = static_cast<std::int32_t>(event.number("EXITCODE")); });
+    exceptions = listen("EXCEPTION", [this](const TraceEvent &event) { exceptionTaken(event); });
+    setSliceLength(defaultSlice);
+    control.reset(0);
+}
+
+Machine::~Machine()
+{
+    if (!model)
+        return;
+    control.disconnect();
+    control.terminate();
+}
+
+void Machine::printMessage(const std::string &text, int)
+{
+    std::fprintf(stderr, "%s%s", text.c_str(), text.ends_with('\n') ? "" : "\n");
+}
+
+void Machine::load(const std::string &fileName)
+{
+    RamWriter writer(ram);
+    ObjectLoader loader(nullptr, &writer);
+    loader.setLoaderParameter("ObjectLoader", "putPacketChunks", "1");
+    loader.load(fileName);
+}
+
+void Machine::setSliceLength(std::uint64_t instructions)
+{
+    core->getScheduler().setTicksPerCall(instructions);
+}
+
+std::uint64_t Machine::instructionCount() const
+{
+    return state->instructionCount;
+}
+
+Machine::Result Machine::run(std::optional<std::uint64_t> limit)
+{
+    const std::uint64_t until = limit ? simulation.scheduler.currentTimeTicks() + *limit * ticksPerInstruction
+                                      : ~std::uint64_t{0};
+    if (limit)
+        setSliceLength(std::clamp<std::uint64_t>(*limit / 16, 1, defaultSlice));
+    const Scheduler::End end = simulation.scheduler.run(until);
+    if (unhandled)
+        return {Result::Failed, 1, describeException()};
+    switch (end) {
+    case Scheduler::End::TimeReached:
+        return {Result::LimitReached, 1, ""};
+    case Scheduler::End::Idle:
+        return {Result::Failed, 1, "the core waits for an interrupt or event that can't come"};
+    default:
+        return {Result::Exited, exitCode, ""};
+    }
+}
+
+void Machine::exceptionTaken(const TraceEvent &event)
+{
+    if (unhandled) {
+        // The syndrome still is that of the first one.
+        if (!unhandled->syndrome)
+            unhandled->syndrome = state->readEsr(unhandled->level);
+        return;
+    }
+    // Vectors lie at the base that the core came out of reset with: the guest has none.
+    const std::uint64_t base = event.number("TARGET_PC") - event.number("VECTOR_OFFSET");
+    for (std::uint32_t level = 3; level > 0; --level)
+        if (state->readVbar(level) == base && base == 0) {
+            unhandled = Unhandled{event.number("PC"), level, static_cast<std::uint32_t>(event.number("VECTOR_OFFSET")), {}};
+            core->stopCore();
+            return;
+        }
+}
+
+std::string Machine::describeException() const
+{
+    static constexpr struct {
+        std::uint32_t exceptionClass;
+        const char *name;
+    } names[] = {
+        {0x00, "undefined instruction"},
+        {0x01, "trapped WFI or WFE"},
+        {0x07, "use of floating point, which is switched off"},
+        {0x0e, "illegal execution state"},
+        {0x15, "SVC"},
+        {0x16, "HVC"},
+        {0x17, "SMC"},
+        {0x18, "trapped system register access"},
+        {0x20, "instruction abort"},
+        {0x21, "instruction abort"},
+        {0x22, "misaligned program counter"},
+        {0x24, "data abort"},
+        {0x25, "data abort"},
+        {0x26, "misaligned stack pointer"},
+        {0x3c, "BRK"},
+    };
+    static constexpr const char *kinds[] = {"synchronous exception", "IRQ", "FIQ", "system error"};
+
+    const std::uint64_t syndrome = unhandled->syndrome.value_or(state->readEsr(unhandled->level));
+    const char *kind = kinds[unhandled->vector / 0x80 % 4];
+    if (unhandled->vector % 0x200 == 0)
+        for (const auto &row : names)
+            if (row.exceptionClass == (syndrome >> 26 & 0x3f))
+                kind = row.name;
+    char text[200];
+    std::snprintf(text, sizeof text,
+                  "%s at 0x%" PRIx64 ", and the guest has set no exception vectors (ESR_EL%u is 0x%" PRIx64 ")", kind,
+                  unhandled->pc, unhandled->level, syndrome);
+    return text;
+}
+
+} // namespace host

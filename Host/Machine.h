@@ -1,0 +1,77 @@
+#pragma once
+
+#include "Bus/CommonRAM.h"
+#include "Framework/ClockDivider.h"
+#include "Framework/KQControlProtocol.h"
+#include "Framework/MasterClock.h"
+#include "Host/ModelParameters.h"
+#include "Host/Simulation.h"
+#include "Host/TraceListener.h"
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+
+class Core;
+class CoreStateRuvel;
+namespace kq {
+class Component;
+}
+
+namespace host {
+
+// The smallest platform that runs a program: one processor model, a clock of 100 MHz, and RAM from address 0.
+class Machine {
+public:
+    static constexpr std::uint64_t ramSize = 0x10000000;
+
+    // Throws std::runtime_error with a message for the user when there is no such model or a setting is wrong.
+    Machine(const std::string &modelName, const Settings &settings);
+    ~Machine();
+
+    // Writes an image into the RAM. Throws ObjectLoaderError.
+    void load(const std::string &fileName);
+
+    struct Result {
+        enum { Exited, LimitReached, Failed } end;
+        int exitCode;
+        std::string message; // why it failed
+    };
+    // Runs until the guest exits, or has executed about this many instructions.
+    Result run(std::optional<std::uint64_t> limit = {});
+
+    std::uint64_t instructionCount() const;
+    // Instructions between two moments at which the rest of the platform may run.
+    void setSliceLength(std::uint64_t instructions);
+
+private:
+    void printMessage(const std::string &text, int severity);
+    void exceptionTaken(const TraceEvent &event);
+    std::string describeException() const;
+
+    Simulation simulation;
+    kq::MasterClock masterClock;
+    kq::ClockDivider clock;
+    qx::CommonRAM ram;
+    std::unique_ptr<kq::Component> model;
+    Core *core = nullptr;
+    CoreStateRuvel *state = nullptr;
+    kq::KQControlProtocol control;
+    std::unique_ptr<TraceListener> exits, exceptions;
+
+    std::int32_t exitCode = 0;
+    // The first exception for which the guest had no vectors.
+    struct Unhandled {
+        std::uint64_t pc;
+        std::uint32_t level;
+        std::uint32_t vector;
+        std::optional<std::uint64_t> syndrome; // once the core has it
+    };
+    std::optional<Unhandled> unhandled;
+};
+
+// The names of all models, for people.
+std::string modelNames();
+
+} // namespace host

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "Framework/ParameterMap.h"
+
+#include <string>
+#include <utility>
+#include <vector>
+
+class InternalCpuFactory;
+
+namespace host {
+
+// NAME and VALUE as the user gave them.
+using Settings = std::vector<std::pair<std::string, std::string>>;
+
+// The parameters to build a model with: its published defaults, what is switched off because it isn't built yet, and the
+// user's settings on top. Throws std::runtime_error for a setting that the model can't take.
+kq::ParameterMap modelParameters(const InternalCpuFactory &factory, const Settings &settings);
+
+} // namespace host

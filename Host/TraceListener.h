@@ -1,0 +1,41 @@
+#pragma once
+
+#include "Framework/TraceInterface.h"
+
+#include <cstdint>
+#include <functional>
+
+namespace host {
+
+// One event of a trace source.
+class TraceEvent {
+public:
+    TraceEvent(const Vrex::v1::EventClass &eventClass, const void *record)
+        : eventClass(eventClass)
+        , record(static_cast<const std::uint8_t *>(record))
+    {
+    }
+    // The value of a number field; a field that the source doesn't have is 0.
+    std::uint64_t number(const char *field) const;
+
+private:
+    const Vrex::v1::EventClass &eventClass;
+    const std::uint8_t *record;
+};
+
+// Calls a function for each event of a source, as long as it lives.
+class TraceListener {
+public:
+    TraceListener(Vrex::v1::TraceSource &source, std::function<void(const TraceEvent &)> function);
+    ~TraceListener();
+    TraceListener(const TraceListener &) = delete;
+    TraceListener &operator=(const TraceListener &) = delete;
+
+private:
+    static void received(void *user, const Vrex::v1::EventClass *eventClass, const void *record);
+
+    Vrex::v1::EventClass *const eventClass;
+    const std::function<void(const TraceEvent &)> function;
+};
+
+} // namespace host
