@@ -261,6 +261,49 @@ TEST_F(VMSATest, AddressTranslationInstructionsReport)
     EXPECT_EQ(vmsa->getPAR64(1), 0x81fu); // permission fault, level 3
 }
 
+TEST_F(VMSATest, AArch32WalksShortDescriptors)
+{
+    constexpr std::uint32_t firstLevel = 0x40000, pageTable = 0x44000;
+    constexpr std::uint32_t kernel = 1, everybody = 3, writeBack = 7 << 2; // section: AP at 10, TEX 0 C B at 2
+    vmsa->setLevelWidth(1, false);
+    vmsa->setTranslationContext(true, 1, false);
+    vmsa->setTTBR0_64(firstLevel, 1);
+    vmsa->setDACR(0xd, 1); // domain 0 client, domain 1 manager, others none
+    vmsa->writeSctlr(0x1005, 1);
+    // Two descriptors to a word of the map: the even one is the lower half.
+    words[firstLevel] = (0x80000000u | kernel << 10 | 2) | std::uint64_t{pageTable | 1} << 32;
+    words[firstLevel + 8]
+        = (0x90000000u | 1 << 5 | 2) | std::uint64_t{0xa0000000u | 2 << 5 | everybody << 10 | 2} << 32;
+    words[firstLevel + 16] = (0xb0000000u | 1 << 18 | 3 << 20 | everybody << 10 | 2);
+    words[pageTable] = (0x70000000u | everybody << 4 | writeBack | 2) | std::uint64_t{0x70010000u | 1} << 32;
+
+    const struct {
+        const char *rule;
+        std::uint32_t address;
+        bool unprivileged;
+        std::uint64_t output;
+        FaultStatus fault;
+        std::uint32_t fsr;
+    } cases[] = {
+        {"a section", 0x00012345, false, 0x80012345, NO_FAULT, 0},
+        {"which EL0 can't read", 0x00012345, true, 0x80012345, ABT_PERM, 0x00d},
+        {"a small page", 0x00100123, true, 0x70000123, NO_FAULT, 0},
+        {"a large page without permissions", 0x00101123, false, 0x70011123, ABT_PERM, 0x00f},
+        {"a manager ignores permissions", 0x00200000, true, 0x90000000, NO_FAULT, 0},
+        {"a domain without access", 0x00300000, false, 0xa0000000, ABT_DOMAIN, 0x029},
+        {"nothing in the first table", 0x00500000, false, 0, ABT_TRANS, 0x005},
+        {"nothing in the second", 0x00102000, false, 0, ABT_TRANS, 0x007},
+        {"a supersection has 40 bits", 0x00400010, true, 0x3'b0400010, NO_FAULT, 0},
+    };
+    words[pageTable + 8] = 0;
+    for (const auto &test : cases) {
+        qx::MemoryMapping &mapping = data(test.address, test.unprivileged);
+        EXPECT_EQ(mapping.isValid() ? mapping.getOutputAddress(test.address) : 0, test.output) << test.rule;
+        EXPECT_EQ(access(mapping, test.address, qx::ReadAccess), test.fault) << test.rule;
+        EXPECT_EQ(vmsa->faultInfo().getFSR(0), test.fsr) << test.rule;
+    }
+}
+
 TEST_F(VMSATest, Stage2NarrowsStage1)
 {
     startEl1();

@@ -157,9 +157,11 @@ TLBEntry *AddressTranslator::walk(const TranslationRequest &request, Translation
                                      .noHardwareUpdate = request.noHardwareUpdate,
                                      .access = request.access};
     const TLBLookupKey key = {request.address, request.regime, request.asid, request.vmid};
-    const LastTable start = walkCache.lookup(key);
-    const WalkResult result
-        = walkLongDescriptors(registers.selectRange(request.address), *this, configuration, walkRequest, start, policy);
+    const bool isShort = registers.usesShortDescriptors();
+    const LastTable start = isShort ? LastTable{} : walkCache.lookup(key);
+    const WalkResult result = isShort ? walkShortDescriptors(registers, *this, walkRequest)
+                                      : walkLongDescriptors(registers.selectRange(request.address), *this,
+                                                            configuration, walkRequest, start, policy);
     if (result.fault.status != NO_FAULT)
         return new TLBEntry(result.fault);
     if (!start.regionSizeLog2 && result.lastTable.regionSizeLog2)
@@ -178,6 +180,14 @@ TLBEntry *AddressTranslator::walk(const TranslationRequest &request, Translation
     entry->guardedPage = result.guardedPage;
     entry->contiguousHint = result.contiguous;
     entry->notCacheable = result.notCacheable;
+    entry->isShort = isShort;
+    entry->ap = result.ap;
+    entry->domain = result.domain;
+    if (isShort) {
+        entry->setStage1Attributes(decodeShortDescriptorType(result.texcb, result.shareability, registers.remapsTypes(),
+                                                             registers.mair, policy));
+        return entry;
+    }
     const auto attributeByte = static_cast<std::uint8_t>(registers.mair >> 8 * result.attrIndex);
     entry->setStage1Attributes(decodeAttributeByte(attributeByte, result.shareability, configuration.hasMte2, policy));
     return entry;

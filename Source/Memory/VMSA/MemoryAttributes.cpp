@@ -100,6 +100,54 @@ MemoryAttributes decodeAttributeByte(std::uint8_t byte, std::uint32_t shareabili
     return attributes;
 }
 
+MemoryAttributes decodeShortDescriptorType(std::uint32_t texcb, bool shareable, bool remapped,
+                                           std::uint64_t remapRegisters, UnpredictablePolicy *policy)
+{
+    constexpr std::uint32_t caching[]
+        = {MemoryAttributes::NonCacheable, MemoryAttributes::WriteBackBothAllocate,
+           MemoryAttributes::WriteThroughReadAllocate, MemoryAttributes::WriteBack | MemoryAttributes::ReadAllocate};
+    MemoryAttributes attributes = MemoryAttributes::normal(
+        MemoryAttributes::NonCacheable, shareable ? MemoryAttributes::OuterShareable : MemoryAttributes::NonShareable);
+
+    if (remapped) {
+        const auto prrr = static_cast<std::uint32_t>(remapRegisters),
+                   nmrr = static_cast<std::uint32_t>(remapRegisters >> 32);
+        const unsigned n = texcb & 7;
+        const std::uint32_t type = prrr >> 2 * n & 3;
+        if (type < 2)
+            return MemoryAttributes::device(type ? MemoryAttributes::DeviceNGnRE : MemoryAttributes::DeviceNGnRnE);
+        attributes.inner = caching[nmrr >> 2 * n & 3];
+        attributes.outer = caching[nmrr >> (16 + 2 * n) & 3];
+        const bool isShareable = prrr >> (18 + shareable) & 1, isInner = prrr >> (24 + n) & 1;
+        attributes.shareability = !isShareable ? MemoryAttributes::NonShareable
+                                  : isInner    ? MemoryAttributes::InnerShareable
+                                               : MemoryAttributes::OuterShareable;
+    } else if (texcb & 16) {
+        attributes.inner = caching[texcb & 3];
+        attributes.outer = caching[texcb >> 2 & 3];
+    } else {
+        switch (texcb) {
+        case 0:
+            return MemoryAttributes::device(MemoryAttributes::DeviceNGnRnE);
+        case 1:
+        case 8:
+            return MemoryAttributes::device(MemoryAttributes::DeviceNGnRE);
+        case 2:
+        case 3:
+        case 7:
+            attributes.setCaching(caching[texcb == 2 ? 2 : texcb == 3 ? 3 : 1]);
+            break;
+        case 4:
+            break;
+        default:
+            if (policy)
+                policy->unpredictableVmsaMemattrib(texcb, remapped, 0);
+        }
+    }
+    attributes.xs = !attributes.isWriteBack();
+    return attributes;
+}
+
 std::uint8_t encodeAttributeByte(const MemoryAttributes &attributes)
 {
     if (!attributes.isNormal())

@@ -47,6 +47,11 @@ struct MemoryAttributes {
 MemoryAttributes decodeAttributeByte(std::uint8_t byte, std::uint32_t shareabilityField, bool taggedSupported,
                                      UnpredictablePolicy *policy);
 
+// Decodes TEX, C and B (bits 4 to 2, 1 and 0) and S of a short descriptor. With remapping they select fields of PRRR,
+// in the lower half of the word, and of NMRR.
+MemoryAttributes decodeShortDescriptorType(std::uint32_t texcb, bool shareable, bool remapped,
+                                           std::uint64_t remapRegisters, UnpredictablePolicy *policy);
+
 // The byte of MAIR_ELx that stands for the attributes.
 std::uint8_t encodeAttributeByte(const MemoryAttributes &attributes);
 

@@ -10,6 +10,7 @@ struct CoreMemoryConfiguration;
 
 namespace vmsa {
 
+class TranslationRegisters;
 struct WalkRangeParameters;
 
 // What a translation is made for, as far as descriptors are checked and updated for it.
@@ -74,6 +75,11 @@ struct WalkResult {
     bool guardedPage = false;
     unsigned attrIndex = 0;
 
+    // Stage 1 with short descriptors, whose permissions and type are these in place of the above
+    unsigned ap = 0; // AP[2:0]
+    unsigned domain = 0;
+    unsigned texcb = 0;
+
     // Stage 2
     unsigned s2Access = 0; // bit 0 read, bit 1 write
     bool s2UnprivilegedXn = false;
@@ -107,5 +113,8 @@ protected:
 WalkResult walkLongDescriptors(WalkRangeParameters &range, PageTableAccess &tables,
                                const CoreMemoryConfiguration &configuration, const WalkRequest &request,
                                const LastTable &start, UnpredictablePolicy *policy);
+
+// Walks the 32-bit descriptors of AArch32.
+WalkResult walkShortDescriptors(TranslationRegisters &registers, PageTableAccess &tables, const WalkRequest &request);
 
 } // namespace vmsa

@@ -180,26 +180,43 @@ bool TLBEntry::isTaggedMemory() const
 
 // --- Permissions
 
+std::uint32_t TLBEntry::domainAccess() const
+{
+    return registers->dacr >> 2 * domain & 3;
+}
+
+// Reads and writes of both levels, as the descriptor says it.
+std::uint8_t TLBEntry::dataPermissions(bool dirtyWrite) const
+{
+    using namespace Permission;
+    constexpr std::uint8_t readWrite = Read | Write;
+    if (isShort) {
+        constexpr std::uint8_t byAp[] = {0, readWrite << 4, readWrite << 4 | Read, readWrite << 4 | readWrite,
+                                         0, Read << 4,      Read << 4 | Read,      Read << 4 | Read};
+        return domainAccess() == Client ? byAp[ap] : 0;
+    }
+    const bool isReadOnly = readOnly && !(dirtyWrite && dirtyBitModifier);
+    const std::uint8_t data = isReadOnly ? Read : readWrite;
+    return data << 4 | (unprivileged || !registers->hasHighRange ? data : 0);
+}
+
 std::uint8_t TLBEntry::stage1Permissions(PanMode pan, bool dirtyWrite) const
 {
     using namespace Permission;
-    if (isFlat)
+    if (isFlat || (isShort && domainAccess() == Manager))
         return All;
 
     const bool hasUnprivileged = registers->hasHighRange;
-    const bool isReadOnly = readOnly && !(dirtyWrite && dirtyBitModifier);
-    const bool isUnprivileged = unprivileged || !hasUnprivileged;
-    const std::uint8_t data = Read | (isReadOnly ? 0 : Write);
-    std::uint8_t result = data << 4 | (isUnprivileged ? data : 0) | both(Execute);
+    std::uint8_t result = dataPermissions(dirtyWrite);
+    if (registers->is64Bit && hasUnprivileged)
+        result |= both(Execute);
+    else // AArch32 can only execute what it can read.
+        result |= (result & both(Read)) << 2;
 
-    if (hasUnprivileged) {
-        if (xn)
-            result &= ~Execute;
-        if (pxn)
-            result &= ~(Execute << 4);
-    } else if (xn) {
-        result &= ~both(Execute);
-    }
+    if (xn)
+        result &= registers->is64Bit && hasUnprivileged ? ~Execute : ~both(Execute);
+    if (pxn && hasUnprivileged)
+        result &= ~(Execute << 4);
     if (registers->secureNoExecFromNs && !isNonSecure(regime) && ipaPas == PhysicalSpace::NonSecure)
         result &= ~both(Execute);
 
@@ -212,7 +229,7 @@ std::uint8_t TLBEntry::stage1Permissions(PanMode pan, bool dirtyWrite) const
         if (privilegedWrite)
             result &= ~(Execute << 4);
     }
-    if (hasUnprivileged && unprivilegedWrite)
+    if (hasUnprivileged && unprivilegedWrite && registers->userWriteImpliesPxn())
         result &= ~(Execute << 4);
 
     if (hasUnprivileged && pan != PanMode::Off && ((result & (Read | Write)) || (pan == PanMode::Enhanced && !xn)))
@@ -250,9 +267,12 @@ bool TLBEntry::allowedWithDirtyUpdate(std::uint8_t requested, PanMode pan) const
 
 FaultInfo TLBEntry::permissionFault(const AccessPermissions &permissions, std::uint8_t requested) const
 {
-    if ((permissions.stage1 & requested) != requested)
-        return FaultInfo(ABT_PERM, 1, level);
-    return FaultInfo(ABT_PERM, 2, stage2Level);
+    if ((permissions.stage1 & requested) == requested)
+        return FaultInfo(ABT_PERM, 2, stage2Level);
+    const bool byDomain = isShort && domainAccess() != Client;
+    FaultInfo fault(byDomain ? ABT_DOMAIN : ABT_PERM, 1, level);
+    fault.domain = domain;
+    return fault;
 }
 
 FaultInfo TLBEntry::alignmentFault() const

@@ -91,6 +91,11 @@ public:
     bool contiguousHint = false;
     bool notCacheable = false; // not to be kept in a TLB
 
+    // Short descriptors: AP[2:0], and the domain whose access type decides whether they count.
+    bool isShort = false;
+    unsigned ap = 0;
+    unsigned domain = 0;
+
     bool hasStage2 = false;
     int stage2Level = 0;
     unsigned s2Access = 3; // bit 0 read, bit 1 write
@@ -147,6 +152,9 @@ public:
 private:
     ~TLBEntry() = default;
 
+    enum DomainAccess : std::uint32_t { Client = 1, Manager = 3 };
+    std::uint32_t domainAccess() const;
+    std::uint8_t dataPermissions(bool dirtyWrite) const;
     std::uint8_t stage1Permissions(PanMode pan, bool dirtyWrite) const;
     std::uint8_t stage2Permissions(bool dirtyWrite) const;
     bool stage1Cacheable(bool enable) const;

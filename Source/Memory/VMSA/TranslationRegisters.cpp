@@ -42,7 +42,7 @@ std::uint32_t regionCaching(std::uint32_t code)
 }
 
 // Numbers by which the policy knows the registers.
-enum RegisterId : std::uint32_t { Ttbr0Id = 16, Ttbr1Id = 17, TcrId = 19 };
+enum RegisterId : std::uint32_t { Ttbr0Id32 = 0, Ttbr0Id = 16, TcrId = 19 }; // TTBR1 follows
 
 } // namespace
 
@@ -161,9 +161,13 @@ void TranslationRegisters::setSctlr(std::uint64_t value)
 
 WalkRangeParameters &TranslationRegisters::selectRange(std::uint64_t address)
 {
+    if (shortDescriptors) {
+        const unsigned upperBits = field(tcr, 0, 3);
+        return ranges[upperBits && address >> (32 - upperBits)];
+    }
     if (!(address & ~ones(ranges[0].inputSize)))
         return ranges[0];
-    if (hasHighRange && (address | ones(ranges[1].inputSize)) == ~std::uint64_t{0})
+    if (hasHighRange && (address | ones(ranges[1].inputSize)) == ones(is64Bit ? 64 : 32))
         return ranges[1];
     return noRange;
 }
@@ -184,14 +188,53 @@ std::uint64_t TranslationRegisters::applyTopByte(std::uint64_t address, bool isD
 
 void TranslationRegisters::derive()
 {
+    shortDescriptors = !is64Bit && hasHighRange && !bit(tcr, 31);
     asidBits = is64Bit && hasHighRange && bit(tcr, 36) ? 16 : 8;
     const bool asidFromTtbr1 = bit(tcr, 22);
-    asid = usesAsids() ? static_cast<std::uint32_t>((asidFromTtbr1 ? ttbr1 : ttbr0) >> 48) & asidMask() : 0;
+    asid = !usesAsids()       ? 0
+           : shortDescriptors ? contextId & asidMask()
+                              : static_cast<std::uint32_t>((asidFromTtbr1 ? ttbr1 : ttbr0) >> 48) & asidMask();
     for (unsigned index : {0u, 1u}) {
         ranges[index] = {};
-        if (is64Bit && (index == 0 || hasHighRange))
+        if (index == 1 && !hasHighRange)
+            continue;
+        if (is64Bit)
             deriveRange(index);
+        else if (shortDescriptors)
+            deriveShortRange(index);
+        else
+            deriveRange32(index);
     }
+}
+
+void TranslationRegisters::deriveRange32(unsigned index)
+{
+    // TTBCR and HTCR have the fields of a table where TCR_ELx has them, but always 4 KB pages and 40-bit addresses.
+    const std::uint32_t half = field(tcr, 16 * index, 16);
+    WalkRangeParameters &range = ranges[index];
+    range.disabled = hasHighRange && bit(half, 7);
+    range.bigEndian = bit(sctlr, 25);
+    range.setWalkAttributes(field(half, 12, 2), field(half, 10, 2), field(half, 8, 2), cacheEnable);
+    range.outputSizeFromPs = range.oaLimit = 40;
+    range.outputSize = std::min(40u, caches.physicalAddressBits);
+    range.inputSize = 32 - field(half, 0, 3);
+    range.startLevel = range.inputSize > 30 ? 1 : 2;
+    range.setTableBase(index ? ttbr1 : ttbr0, Ttbr0Id32 + index, policy);
+}
+
+void TranslationRegisters::deriveShortRange(unsigned index)
+{
+    const std::uint64_t ttbr = index ? ttbr1 : ttbr0;
+    const unsigned upperBits = field(tcr, 0, 3);
+    WalkRangeParameters &range = ranges[index];
+    range.disabled = bit(tcr, 4 + index);
+    range.bigEndian = bit(sctlr, 25);
+    // S and NOS, RGN, and IRGN in two places
+    const std::uint32_t shareability = bit(ttbr, 1) ? 2 | bit(ttbr, 5) : 0;
+    range.setWalkAttributes(shareability, field(ttbr, 3, 2), bit(ttbr, 0) << 1 | bit(ttbr, 6), cacheEnable);
+    range.inputSize = 32;
+    range.outputSize = std::min(40u, caches.physicalAddressBits);
+    range.tableBase = field(ttbr, 0, 32) & ~ones(index ? 14 : 14 - upperBits);
 }
 
 void TranslationRegisters::deriveRange(unsigned index)
@@ -227,7 +270,7 @@ void TranslationRegisters::deriveRange(unsigned index)
     }
     range.startLevel
         = 4 - static_cast<int>((range.inputSize - range.granuleShift - 1 + range.stride()) / range.stride());
-    range.setTableBase(index ? ttbr1 : ttbr0, index ? Ttbr1Id : Ttbr0Id, policy);
+    range.setTableBase(index ? ttbr1 : ttbr0, Ttbr0Id + index, policy);
 
     if (bit(tcr, layout.tbi[index])) {
         range.dataTopByte = index ? TopByte::Set : TopByte::Clear;

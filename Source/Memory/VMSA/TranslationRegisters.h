@@ -77,8 +77,10 @@ public:
     std::uint64_t ttbr0 = 0;
     std::uint64_t ttbr1 = 0;
     std::uint64_t tcr = 0;
-    std::uint64_t mair = 0;
+    std::uint64_t mair = 0; // PRRR and NMRR with short descriptors
     std::uint64_t amair = 0;
+    std::uint32_t contextId = 0; // holds the ASID with short descriptors
+    std::uint32_t dacr = 0; // what short descriptors' domains allow, two bits each
 
     std::uint64_t getSctlr() const { return sctlr; }
     // The enables and the endianness of the walks count at once.
@@ -104,6 +106,14 @@ public:
     bool writeImpliesXn = false;
     bool epan = false;
 
+    // AArch32 tables of 32-bit descriptors
+    bool usesShortDescriptors() const { return shortDescriptors; }
+    // Their memory types are indexes into PRRR and NMRR.
+    bool remapsTypes() const { return sctlr >> 28 & 1; }
+    bool hasAccessFlags() const { return sctlr >> 29 & 1; }
+    // AArch32: what EL0 can write, higher levels can't execute. AArch64 always has it so.
+    bool userWriteImpliesPxn() const { return is64Bit || (sctlr >> 20 & 1); }
+
     std::uint32_t getAsid() const { return asid; }
     std::uint32_t asidMask() const { return asidBits == 16 ? 0xffff : 0xff; }
     bool usesAsids() const { return hasHighRange; }
@@ -120,8 +130,11 @@ public:
 
 private:
     void deriveRange(unsigned index);
+    void deriveRange32(unsigned index);
+    void deriveShortRange(unsigned index);
 
     std::uint64_t sctlr = 0;
+    bool shortDescriptors = false;
     std::uint32_t asidBits = 8;
     std::uint32_t asid = 0;
     WalkRangeParameters ranges[2];

@@ -64,7 +64,7 @@ void VMSA::reset(bool cold)
         registers.mair = configuration.mair.value;
         registers.amair = configuration.amair.value;
         par[bank] = configuration.par.value;
-        dacr[bank] = contextId[bank] = 0;
+        registers.dacr = registers.contextId = 0;
     }
     vmsa::TranslationRegisters &el2 = translator.el2;
     el2.ttbr0 = configuration.ttbr0El2.value;
@@ -150,7 +150,8 @@ std::uint32_t VMSA::currentAddressSize()
 
 bool VMSA::matchesContextId(std::uint32_t value)
 {
-    return currentExceptionLevel() < 2 && exceptionLevelOf(currentRegime()) == 1 && contextId[isNonSecure()] == value;
+    return currentExceptionLevel() < 2 && exceptionLevelOf(currentRegime()) == 1
+           && registersOfBank(isNonSecure()).contextId == value;
 }
 
 void VMSA::writeControls(vmsa::TranslationRegisters &registers, std::uint64_t sctlr)
@@ -455,6 +456,21 @@ void VMSA::setAMAIR(std::uint64_t value, std::uint32_t bank)
 {
     vmsa::TranslationRegisters &registers = registersOfBank(bank);
     registers.amair = write(registers.amair, value, configuration.amair);
+}
+
+void VMSA::setDACR(std::uint32_t value, std::uint32_t bank)
+{
+    vmsa::TranslationRegisters &registers = registersOfBank(bank);
+    if (registers.dacr == value)
+        return;
+    registers.dacr = value;
+    dropAllMappings();
+}
+
+void VMSA::writeContextId(std::uint32_t value, std::uint32_t bank)
+{
+    registersOfBank(bank).contextId = value;
+    registersWritten(registersOfBank(bank));
 }
 
 void VMSA::setPAR64(std::uint64_t value, std::uint32_t bank)

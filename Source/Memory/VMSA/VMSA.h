@@ -33,15 +33,15 @@ public:
     std::uint64_t stripTag(std::uint64_t address) override;
     bool topByteIgnored(std::uint64_t address, bool isData) override;
     std::uint32_t inputSize(std::uint64_t address, std::uint32_t rangeBit) override;
-    bool usesLongDescriptorFormat() override { return true; }
+    bool usesLongDescriptorFormat() override { return !currentRegisters().usesShortDescriptors(); }
     void writeSctlr(std::uint64_t value, std::uint32_t bank) override;
     void writeSctlrEl2(std::uint64_t value) override;
     void writeHcr(std::uint64_t value) override;
     void setHostExtensionEnabled(bool on) override;
     void setSecureEl2Enabled(bool on) override;
     void setLevelWidth(std::uint32_t exceptionLevel, bool is64Bit) override;
-    void writeContextId(std::uint32_t value, std::uint32_t bank) override { contextId[bank & 1] = value; }
-    std::uint32_t readContextId(std::uint32_t bank) override { return contextId[bank & 1]; }
+    void writeContextId(std::uint32_t value, std::uint32_t bank) override;
+    std::uint32_t readContextId(std::uint32_t bank) override { return registersOfBank(bank).contextId; }
     bool matchesContextId(std::uint32_t value) override;
     void dropAllMappings() override;
     void revalidateWatchpoints() override { dropAllMappings(); }
@@ -67,8 +67,8 @@ public:
     void setAMAIR(std::uint64_t value, std::uint32_t bank) override;
     std::uint64_t getPAR64(std::uint32_t bank) override { return par[bank & 1]; }
     void setPAR64(std::uint64_t value, std::uint32_t bank) override;
-    std::uint32_t getDACR(std::uint32_t bank) override { return dacr[bank & 1]; }
-    void setDACR(std::uint32_t value, std::uint32_t bank) override { dacr[bank & 1] = value; }
+    std::uint32_t getDACR(std::uint32_t bank) override { return registersOfBank(bank).dacr; }
+    void setDACR(std::uint32_t value, std::uint32_t bank) override;
     std::uint64_t getTTBR0_EL2() override { return translator.el2.ttbr0; }
     void setTTBR0_EL2(std::uint64_t value) override;
     std::uint64_t getTTBR1_EL2() override { return translator.el2.ttbr1; }
@@ -127,6 +127,4 @@ private:
     std::uint64_t hcr = 0;
     bool hostExtension = false;
     std::uint64_t par[2] = {};
-    std::uint32_t dacr[2] = {};
-    std::uint32_t contextId[2] = {};
 };

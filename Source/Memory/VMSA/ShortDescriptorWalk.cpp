@@ -1,0 +1,125 @@
+#include "Memory/VMSA/PageTableWalk.h"
+#include "Memory/VMSA/TranslationRegisters.h"
+#include "Models/CoreMemoryConfiguration.h"
+
+namespace vmsa {
+
+namespace {
+
+constexpr bool bit(std::uint32_t value, unsigned number)
+{
+    return value >> number & 1;
+}
+
+class ShortDescriptorWalk {
+public:
+    ShortDescriptorWalk(TranslationRegisters &registers, PageTableAccess &tables, const WalkRequest &request)
+        : registers(registers)
+        , range(registers.selectRange(request.address))
+        , tables(tables)
+        , request(request)
+    {
+    }
+
+    WalkResult run()
+    {
+        constexpr std::uint32_t pageTable = 1;
+        result.level = 1;
+        if (range.disabled)
+            return fail(ABT_TRANS);
+        std::uint32_t first;
+        if (!read(range.tableBase + (request.address >> 20) * 4, first))
+            return result;
+        if ((first & 3) == 0)
+            return fail(ABT_TRANS);
+        const bool isSupersection = (first & 3) != pageTable && bit(first, 18) && registers.configuration.supersections;
+        result.domain = isSupersection ? 0 : first >> 5 & 15;
+        if ((first & 3) != pageTable)
+            return finishSection(first, isSupersection);
+
+        result.level = 2;
+        std::uint32_t second;
+        if (!read((first & ~0x3ffu) | (request.address >> 12 & 0xff) * 4, second))
+            return result;
+        if ((second & 3) == 0)
+            return fail(ABT_TRANS);
+        return finishPage(first, second);
+    }
+
+private:
+    WalkResult fail(FaultStatus status)
+    {
+        result.fault = FaultInfo(status, 1, result.level);
+        result.fault.isLongDescriptor = false;
+        result.fault.domain = result.domain;
+        return result;
+    }
+
+    bool read(std::uint64_t address, std::uint32_t &descriptor)
+    {
+        const PhysicalSpace space = isNonSecure(request.regime) ? PhysicalSpace::NonSecure : PhysicalSpace::Secure;
+        std::uint64_t pair;
+        if (!tables.readDescriptor64({address & ~std::uint64_t{7}, space}, request, range, result.level, pair,
+                                     result.fault)) {
+            result.fault.domain = result.domain;
+            return false;
+        }
+        const bool isUpper = bool(address & 4) != range.bigEndian;
+        descriptor = static_cast<std::uint32_t>(isUpper ? pair >> 32 : pair);
+        return true;
+    }
+
+    WalkResult finish(unsigned sizeLog2, std::uint64_t base, bool ns)
+    {
+        // AP[0] is the access flag then.
+        if (registers.hasAccessFlags() && !bit(result.ap, 0))
+            return fail(ABT_ACCESS);
+        const std::uint64_t offset = (std::uint64_t{1} << sizeLog2) - 1;
+        result.sizeLog2 = sizeLog2;
+        result.outputAddress = (base & ~offset) | (request.address & offset);
+        result.space = ns || isNonSecure(request.regime) ? PhysicalSpace::NonSecure : PhysicalSpace::Secure;
+        return result;
+    }
+
+    WalkResult finishSection(std::uint32_t descriptor, bool isSupersection)
+    {
+        result.ap = (descriptor >> 10 & 3) | bit(descriptor, 15) << 2;
+        result.texcb = (descriptor >> 12 & 7) << 2 | (descriptor >> 2 & 3);
+        result.shareability = bit(descriptor, 16);
+        result.nonGlobal = bit(descriptor, 17);
+        result.uxn = bit(descriptor, 4);
+        result.pxn = bit(descriptor, 0);
+        std::uint64_t base = descriptor;
+        if (isSupersection)
+            base = (descriptor & 0xff000000) | std::uint64_t{descriptor >> 20 & 15} << 32
+                   | std::uint64_t{descriptor >> 5 & 15} << 36;
+        return finish(isSupersection ? 24 : 20, base, bit(descriptor, 19));
+    }
+
+    WalkResult finishPage(std::uint32_t table, std::uint32_t descriptor)
+    {
+        const bool isLarge = (descriptor & 3) == 1;
+        result.ap = (descriptor >> 4 & 3) | bit(descriptor, 9) << 2;
+        result.texcb = (descriptor >> (isLarge ? 12 : 6) & 7) << 2 | (descriptor >> 2 & 3);
+        result.shareability = bit(descriptor, 10);
+        result.nonGlobal = bit(descriptor, 11);
+        result.uxn = bit(descriptor, isLarge ? 15 : 0);
+        result.pxn = bit(table, 2);
+        return finish(isLarge ? 16 : 12, descriptor, bit(table, 3));
+    }
+
+    TranslationRegisters &registers;
+    WalkRangeParameters &range;
+    PageTableAccess &tables;
+    const WalkRequest &request;
+    WalkResult result;
+};
+
+} // namespace
+
+WalkResult walkShortDescriptors(TranslationRegisters &registers, PageTableAccess &tables, const WalkRequest &request)
+{
+    return ShortDescriptorWalk(registers, tables, request).run();
+}
+
+} // namespace vmsa
