@@ -292,10 +292,10 @@ TEST_F(VMSATest, AArch32WalksShortDescriptors)
         {"a manager ignores permissions", 0x00200000, true, 0x90000000, NO_FAULT, 0},
         {"a domain without access", 0x00300000, false, 0xa0000000, ABT_DOMAIN, 0x029},
         {"nothing in the first table", 0x00500000, false, 0, ABT_TRANS, 0x005},
-        {"nothing in the second", 0x00102000, false, 0, ABT_TRANS, 0x007},
+        {"nothing in the second", 0x00110000, false, 0, ABT_TRANS, 0x007},
         {"a supersection has 40 bits", 0x00400010, true, 0x3'b0400010, NO_FAULT, 0},
     };
-    words[pageTable + 8] = 0;
+    words[pageTable + 0x40] = 0;
     for (const auto &test : cases) {
         qx::MemoryMapping &mapping = data(test.address, test.unprivileged);
         EXPECT_EQ(mapping.isValid() ? mapping.getOutputAddress(test.address) : 0, test.output) << test.rule;
