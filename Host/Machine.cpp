@@ -39,7 +39,7 @@ std::unique_ptr<InternalCpuFactory> makeFactory(const std::string &modelName)
 // Puts the bytes of an image into RAM.
 class RamWriter : public ObjectLoaderInterface {
 public:
-    explicit RamWriter(qx::CommonRAM &ram)
+    explicit RamWriter(qx::BusSlaveControl &ram)
         : ram(ram)
     {
     }
@@ -47,17 +47,17 @@ public:
     void putPacket(std::uint32_t, std::uint64_t address, const std::uint8_t *data, std::uint32_t length, std::uint32_t,
                    std::uint32_t) override
     {
-        if (address > ram.getSize() || length > ram.getSize() - address) {
+        if (address > Machine::ramSize || length > Machine::ramSize - address) {
             char text[200];
             std::snprintf(text, sizeof text,
                           "the image has data at 0x%" PRIx64 " to 0x%" PRIx64
                           ", outside the RAM, which reaches from 0 to 0x%" PRIx64,
-                          address, address + length - 1, ram.getSize() - 1);
+                          address, address + length - 1, Machine::ramSize - 1);
             throw ObjectLoaderError(text);
         }
         while (length > 0) {
             std::uint64_t end = 0;
-            std::uint8_t *const host = ram.memoryControl.getWriteStorage(address, &end);
+            std::uint8_t *const host = ram.getWriteStorage(address, &end);
             const auto piece = static_cast<std::uint32_t>(std::min<std::uint64_t>(length, end - address));
             std::memcpy(host, data, piece);
             address += piece;
@@ -70,7 +70,7 @@ public:
     void putSourceReference(std::uint32_t, std::uint64_t, const char *, int) override { }
 
 private:
-    qx::CommonRAM &ram;
+    qx::BusSlaveControl &ram;
 };
 
 } // namespace
@@ -86,8 +86,14 @@ std::string modelNames()
 Machine::Machine(const std::string &modelName, const Settings &settings)
     : masterClock("master_clock", &simulation)
     , clock("clock", &simulation, clockHz, 1)
-    , ram("ram", &simulation, ramSize)
+    , ram("ram", &simulation, 0, 3)
 {
+    // Not a memory of that size: it would repeat itself behind its end.
+    kq::connectPorts(ramControl, ram.findPort("control"));
+    ramControl.setAccess(0, ramSize, qx::accessType::ReadWrite, qx::accessMode::Memory);
+    ramControl.setAccess(ramSize, ~std::uint64_t{0}, qx::accessType::ReadWrite, qx::accessMode::Error);
+
+
     const auto factory = makeFactory(modelName);
     const kq::ParameterMap parameters = modelParameters(*factory, settings);
     kq::Component *component = nullptr;
@@ -106,8 +112,10 @@ Machine::Machine(const std::string &modelName, const Settings &settings)
 
     core = dynamic_cast<Core *>(&dynamic_cast<ProcessorComponent &>(*model).getCore(0));
     state = core->getState().asCoreStateRuvel();
-    const auto listen = [this](const char *source, std::function<void(const TraceEvent &)> function) {
-        return std::make_unique<TraceListener>(*core->getTraceRegistry().FindTraceSource(source), std::move(function));
+    // A core without semihosting has no exit codes to report.
+    const auto listen = [this](const char *name, std::function<void(const TraceEvent &)> function) {
+        auto *const source = core->getTraceRegistry().FindTraceSource(name);
+        return source ? std::make_unique<TraceListener>(*source, std::move(function)) : nullptr;
     };
     exits = listen("ArchMsg.Error.exit_code",
                    [this](const TraceEvent &event) { exitCode = static_cast<std::int32_t>(event.number("EXITCODE")); });
@@ -131,7 +139,7 @@ void Machine::printMessage(const std::string &text, int)
 
 void Machine::load(const std::string &fileName)
 {
-    RamWriter writer(ram);
+    RamWriter writer(ramControl);
     ObjectLoader loader(nullptr, &writer);
     loader.setLoaderParameter("ObjectLoader", "putPacketChunks", "1");
     loader.load(fileName);

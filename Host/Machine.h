@@ -1,6 +1,7 @@
 #pragma once
 
-#include "Bus/CommonRAM.h"
+#include "Bus/BusSlave.h"
+#include "Bus/BusSlaveControl.h"
 #include "Framework/ClockDivider.h"
 #include "Framework/KQControlProtocol.h"
 #include "Framework/MasterClock.h"
@@ -53,7 +54,8 @@ private:
     Simulation simulation;
     kq::MasterClock masterClock;
     kq::ClockDivider clock;
-    qx::CommonRAM ram;
+    qx::BusSlave ram;
+    qx::BusSlaveControl ramControl;
     std::unique_ptr<kq::Component> model;
     Core *core = nullptr;
     CoreStateRuvel *state = nullptr;
