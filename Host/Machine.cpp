@@ -39,38 +39,28 @@ std::unique_ptr<InternalCpuFactory> makeFactory(const std::string &modelName)
 // Puts the bytes of an image into RAM.
 class RamWriter : public ObjectLoaderInterface {
 public:
-    explicit RamWriter(qx::BusSlaveControl &ram)
-        : ram(ram)
+    explicit RamWriter(Machine &machine)
+        : machine(machine)
     {
     }
 
     void putPacket(std::uint32_t, std::uint64_t address, const std::uint8_t *data, std::uint32_t length, std::uint32_t,
                    std::uint32_t) override
     {
-        if (address > Machine::ramSize || length > Machine::ramSize - address) {
-            char text[200];
-            std::snprintf(text, sizeof text,
-                          "the image has data at 0x%" PRIx64 " to 0x%" PRIx64
-                          ", outside the RAM, which reaches from 0 to 0x%" PRIx64,
-                          address, address + length - 1, Machine::ramSize - 1);
-            throw ObjectLoaderError(text);
-        }
-        while (length > 0) {
-            std::uint64_t end = 0;
-            std::uint8_t *const host = ram.getWriteStorage(address, &end);
-            const auto piece = static_cast<std::uint32_t>(std::min<std::uint64_t>(length, end - address));
-            std::memcpy(host, data, piece);
-            address += piece;
-            data += piece;
-            length -= piece;
-        }
+        if (machine.write(address, data, length))
+            return;
+        char text[200];
+        std::snprintf(text, sizeof text,
+                      "the image has data at 0x%" PRIx64 " to 0x%" PRIx64 ", outside the RAM, which reaches from 0 to 0x%" PRIx64,
+                      address, address + length - 1, Machine::ramSize - 1);
+        throw ObjectLoaderError(text);
     }
     void putSymbol(std::uint32_t, const char *, std::uint64_t, std::uint64_t, std::uint32_t, std::uint32_t) override { }
     void putProgramExecutionStartAddress(std::uint64_t) override { }
     void putSourceReference(std::uint32_t, std::uint64_t, const char *, int) override { }
 
 private:
-    qx::BusSlaveControl &ram;
+    Machine &machine;
 };
 
 } // namespace
@@ -139,10 +129,26 @@ void Machine::printMessage(const std::string &text, int)
 
 void Machine::load(const std::string &fileName)
 {
-    RamWriter writer(ramControl);
+    RamWriter writer(*this);
     ObjectLoader loader(nullptr, &writer);
     loader.setLoaderParameter("ObjectLoader", "putPacketChunks", "1");
     loader.load(fileName);
+}
+
+bool Machine::write(std::uint64_t address, const void *data, std::uint64_t size)
+{
+    if (address > ramSize || size > ramSize - address)
+        return false;
+    for (const auto *bytes = static_cast<const std::uint8_t *>(data); size > 0;) {
+        std::uint64_t end = 0;
+        std::uint8_t *const storage = ramControl.getWriteStorage(address, &end);
+        const std::uint64_t piece = std::min(size, end - address);
+        std::memcpy(storage, bytes, piece);
+        address += piece;
+        bytes += piece;
+        size -= piece;
+    }
+    return true;
 }
 
 void Machine::setSliceLength(std::uint64_t instructions)

@@ -33,6 +33,8 @@ public:
 
     // Writes an image into the RAM. Throws ObjectLoaderError.
     void load(const std::string &fileName);
+    // Writes bytes into the RAM; false when some lie outside.
+    bool write(std::uint64_t address, const void *data, std::uint64_t size);
 
     struct Result {
         enum { Exited, LimitReached, Failed } end;

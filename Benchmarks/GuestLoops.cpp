@@ -1,0 +1,73 @@
+// How fast a core executes translated code, and translates it.
+
+#include "Host/Machine.h"
+
+#include <benchmark/benchmark.h>
+
+#include <memory>
+#include <vector>
+
+using host::Machine;
+
+namespace {
+
+using Code = std::vector<std::uint32_t>;
+
+// Each ends in a branch to its start.
+const Code addLoop = {
+    0x91000400, // add x0, x0, #1
+    0x8b000021, // add x1, x1, x0
+    0xd1000442, // sub x2, x2, #1
+    0x17fffffd, // b 0
+};
+const Code loadStoreLoop = {
+    0xd2a00021, // mov x1, #0x10000
+    0xf9400020, // ldr x0, [x1]
+    0x91000400, // add x0, x0, #1
+    0xf9000020, // str x0, [x1]
+    0x17fffffd, // b 4
+};
+const Code callLoop = {
+    0x94000002, // bl 8
+    0x17ffffff, // b 0
+    0x91000400, // add x0, x0, #1
+    0xd65f03c0, // ret
+};
+
+void runLoop(benchmark::State &state, const Code &code)
+{
+    constexpr std::uint64_t instructions = 10'000'000;
+    Machine machine("QOR_Sarnv8-A_MP", {});
+    machine.write(0, code.data(), code.size() * 4);
+    machine.run(instructions);
+    for ([[maybe_unused]] auto _ : state)
+        machine.run(instructions);
+    state.SetItemsProcessed(static_cast<std::int64_t>(state.iterations() * instructions));
+}
+
+// Blocks of four instructions, each run once. An item is a block.
+void translate(benchmark::State &state)
+{
+    constexpr std::uint32_t blocks = 20'000, size = 4;
+    Code code;
+    for (std::uint32_t i = 0; i < blocks; ++i)
+        code.insert(code.end(), {0x91000400, 0x8b000021, 0xf100043f /* cmp x1, #1 */, 0x54000021 /* b.ne .+4 */});
+    for ([[maybe_unused]] auto _ : state) {
+        state.PauseTiming();
+        auto machine = std::make_unique<Machine>("QOR_Sarnv8-A_MP", host::Settings{});
+        machine->write(0, code.data(), code.size() * 4);
+        state.ResumeTiming();
+        machine->run(blocks * size);
+        state.PauseTiming();
+        machine.reset();
+        state.ResumeTiming();
+    }
+    state.SetItemsProcessed(static_cast<std::int64_t>(state.iterations() * blocks));
+}
+
+} // namespace
+
+BENCHMARK_CAPTURE(runLoop, add, addLoop);
+BENCHMARK_CAPTURE(runLoop, loadStore, loadStoreLoop);
+BENCHMARK_CAPTURE(runLoop, call, callLoop);
+BENCHMARK(translate);

@@ -1,0 +1,141 @@
+#include "Host/Machine.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+using host::Machine;
+
+namespace {
+
+std::string contents(const std::filesystem::path &path)
+{
+    std::ostringstream text;
+    text << std::ifstream(path).rdbuf();
+    return text.str();
+}
+
+// What the .txt beside an image is compared with.
+std::string outputOf(Machine &machine)
+{
+    testing::internal::CaptureStdout();
+    const Machine::Result result = machine.run();
+    return testing::internal::GetCapturedStdout() + "exit " + std::to_string(result.exitCode) + "\n" + result.message;
+}
+
+std::string outputOf(const std::string &program, const host::Settings &settings = {}, std::uint64_t slice = 0)
+{
+    Machine machine("QOR_Sarnv8-A_MP", settings);
+    if (slice)
+        machine.setSliceLength(slice);
+    machine.load(QUORIN_ROOT "/Guests/" + program + ".elf");
+    return outputOf(machine);
+}
+
+std::string answerOf(const std::string &program)
+{
+    return contents(QUORIN_ROOT "/Guests/" + program + ".txt");
+}
+
+} // namespace
+
+TEST(GuestPrograms, PrintWhatTheSameSourcePrintsOnTheHost)
+{
+    const std::filesystem::path folder = QUORIN_ROOT "/Guests";
+    int count = 0;
+    for (const auto &entry : std::filesystem::recursive_directory_iterator(folder)) {
+        if (entry.path().extension() != ".elf" || entry.path().stem() == "float")
+            continue;
+        const std::string name = std::filesystem::relative(entry.path(), folder).replace_extension();
+        EXPECT_EQ(outputOf(name), answerOf(name)) << name;
+        ++count;
+    }
+    EXPECT_GT(count, 5);
+}
+
+TEST(GuestPrograms, SlicesOfOneInstructionChangeNothing)
+{
+    EXPECT_EQ(outputOf("integer", {}, 1), answerOf("integer"));
+}
+
+TEST(GuestPrograms, AFullCodeCacheIsFlushedDuringTheRun)
+{
+    EXPECT_EQ(outputOf("many", {{"cpu0.max_code_cache_mb", "1"}}), answerOf("many"));
+}
+
+TEST(GuestPrograms, AWildProgramEndsWithAMessage)
+{
+    const struct {
+        const char *what;
+        std::vector<std::uint32_t> code;
+        const char *message;
+    } cases[] = {
+        {"undefined", {0xd503201f, 0x00000000}, "undefined instruction at 0x4,"},
+        {"a jump into nothing", {0xd2a40000 /* mov x0, #0x20000000 */, 0xd61f0000 /* br x0 */}, "instruction abort at 0x20000000,"},
+        {"a load from nothing", {0xd2a40000, 0xf9400001 /* ldr x1, [x0] */}, "data abort at 0x4,"},
+        {"a call to a system that isn't there", {0xd4000001 /* svc #0 */}, "SVC at 0x0,"},
+        {"waiting for ever", {0xd503207f /* wfi */}, "the core waits"},
+    };
+    for (const auto &test : cases) {
+        Machine machine("QOR_Sarnv8-A_MP", {});
+        machine.write(0, test.code.data(), test.code.size() * 4);
+        const Machine::Result result = machine.run(1000000);
+        EXPECT_EQ(result.end, Machine::Result::Failed) << test.what;
+        EXPECT_NE(result.message.find(test.message), std::string::npos) << test.what << ": " << result.message;
+    }
+}
+
+TEST(GuestPrograms, ChangeTheirOwnCode)
+{
+    // Writes "mov w0, #2" over the "mov w0, #1" that it has just run, runs it again and exits with 1 + 2.
+    const std::uint32_t code[] = {
+        0x52800020, // 00 mov w0, #1
+        0x0b000042, // 04 add w2, w2, w0
+        0x71000c5f, // 08 cmp w2, #3
+        0x540000c0, // 0c b.eq 24
+        0x18000163, // 10 ldr w3, 3c
+        0xb90003e3, // 14 str w3, [sp]     (sp is 0)
+        0xd50b7b3f, // 18 dc cvau, xzr
+        0xd50b753f, // 1c ic ivau, xzr
+        0x17fffff8, // 20 b 0
+        0x180000a1, // 24 ldr w1, 38
+        0xb9000822, // 28 str w2, [x1, #8]
+        0x52800300, // 2c mov w0, #0x18
+        0xd45e0000, // 30 hlt #0xf000
+        0x14000000, // 34 b .
+        0x00000048, // 38 address of the exit block
+        0x52800040, // 3c mov w0, #2
+        0,          0, // 40
+        0x00020026, 0, 0, 0, // 48 the exit block: reason and code
+    };
+    Machine machine("QOR_Sarnv8-A_MP", {});
+    machine.write(0, code, sizeof code);
+    const Machine::Result result = machine.run(100000);
+    EXPECT_EQ(result.end, Machine::Result::Exited) << result.message;
+    EXPECT_EQ(result.exitCode, 3);
+}
+
+TEST(Machine, RefusesWhatTheModelCantTake)
+{
+    const struct {
+        const char *model;
+        host::Settings settings;
+        const char *message;
+    } cases[] = {
+        {"QOR_Nothing", {}, "there are: QOR_Sarnv8-A_MP"},
+        {"QOR_Sarnv8-A_MP", {{"nothing", "1"}}, "no parameter 'nothing'"},
+        {"QOR_Sarnv8-A_MP", {{"PA_SIZE", "53"}}, "between 32 and 52"},
+        {"QOR_Sarnv8-A_MP", {{"PA_SIZE", "4o"}}, "a whole number"},
+        {"QOR_Sarnv8-A_MP", {{"has_el2", "maybe"}}, "true or false"},
+        {"QOR_Sarnv8-A_MP", {{"internal_vgic", "1"}}, "no legacy interrupt controller yet"},
+    };
+    for (const auto &test : cases)
+        try {
+            Machine machine(test.model, test.settings);
+            ADD_FAILURE() << test.message;
+        } catch (const std::exception &error) {
+            EXPECT_NE(std::string(error.what()).find(test.message), std::string::npos) << error.what();
+        }
+}
