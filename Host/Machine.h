@@ -44,6 +44,8 @@ public:
     // Runs until the guest exits, or has executed about this many instructions.
     Result run(std::optional<std::uint64_t> limit = {});
 
+    Core &getCore() { return *core; }
+
     std::uint64_t instructionCount() const;
     // Instructions between two moments at which the rest of the platform may run.
     void setSliceLength(std::uint64_t instructions);
