@@ -73,6 +73,7 @@ void ConnectorBase::refreshCallTarget()
     called = &activeBehaviours();
     if (called->empty())
         called = &defaults;
+    reach = called->empty() ? Reach::Nothing : Reach::Something;
     if (called->empty())
         target = {this, dispatcher(Dispatch::CallUndefined)};
     else if (called->size() == 1)

@@ -29,9 +29,9 @@ public:
     // A call would reach nothing, not even a default.
     bool isUnconnected()
     {
-        if (!called)
+        if (reach == Reach::Unknown)
             refreshCallTarget();
-        return called->empty();
+        return reach == Reach::Nothing;
     }
 
     // A new connector of the same kind, neither bound nor connected.
@@ -62,7 +62,7 @@ protected:
     void behavioursChanged()
     {
         target = {this, dispatcher(Dispatch::RefreshAndCall)};
-        called = nullptr;
+        reach = Reach::Unknown;
     }
     void refreshCallTarget();
     void reportUndefinedBehaviour();
@@ -76,10 +76,13 @@ protected:
 
     // Where a call goes: straight to the implementation if there is exactly one.
     Callable target;
-    const std::vector<Callable> *called = nullptr; // what the target stands for, null before the first call
+    const std::vector<Callable> *called = nullptr; // what the target stands for
     std::vector<Callable> bindings;
 
 private:
+    enum class Reach : std::uint8_t { Unknown, Nothing, Something };
+
+    Reach reach = Reach::Unknown; // what a call would reach, unknown before the first one after a change
     Dispatcher *const dispatcher;
     std::vector<Callable> defaults;
     std::vector<std::unique_ptr<IndexedBehaviour>> owned;
