@@ -3,8 +3,6 @@
 #include "Registry/ParameterGroups.h"
 #include "Registry/SubUnitEntries.h"
 
-#include <stdexcept>
-
 static constexpr ComponentDescription cluster{"Cluster_QORSarnv8-A_MP", "", "QORSarnv8-A Cluster JX model", "Cluster"};
 static constexpr ComponentDescription core{"QORSarnv8-A_MP", "core", "QORSarnv8-A MP JX model", "Core", true};
 
@@ -50,8 +48,6 @@ void TargetInfoV8ABase::getParameters(TargetInfoEntries &entries, const std::str
 std::unique_ptr<kq::Component> TargetInfoV8ABase::create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters,
                                                          const std::string &modelName, std::uint32_t coreCount) const
 {
-    if (!makeCore)
-        throw std::runtime_error(getBaseName() + " can't be made: the library was built without processor cores");
     parameters.set("cpu_type", getBaseName());
     if (isBaseName(modelName))
         coreCount = parameters.getUint32("NUM_CORES", coreCount);

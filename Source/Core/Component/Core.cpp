@@ -132,6 +132,7 @@ void Core::attachMemory(MemoryInterface &newMemory)
     memory = &newMemory;
     state->attachMemory(newMemory);
     newMemory.attachCore(this, &state->codeBlocks(), &debugger, state.get());
+    newMemory.registerTraceSources(traceRegistry);
 }
 
 void Core::setUnpredictablePolicy(UnpredictablePolicy *policy)
@@ -143,6 +144,8 @@ void Core::setUnpredictablePolicy(UnpredictablePolicy *policy)
 
 void Core::interconnect(kq::ClockSignal &clock)
 {
+    // The model has added all its registers by now.
+    systemRegisters->publishTraceSources(traceRegistry);
     scheduler.connectClockDivider(clock);
     pendingSteps = 0;
 }

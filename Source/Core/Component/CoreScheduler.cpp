@@ -224,7 +224,8 @@ void CoreScheduler::fireBusEvent(CoreState &coreState, bool before)
 {
     if (!coreState.traces->isActive(CoreTrace::ExtBusEvent))
         return;
-    const auto offset = static_cast<std::uint64_t>(localQuantum - shared->remaining);
+    // Without timing annotation the core has no time of its own.
+    const auto offset = timingAnnotationDisabled ? 0 : static_cast<std::uint64_t>(localQuantum - shared->remaining);
     coreState.traces->fire(CoreTrace::ExtBusEvent, host.currentTimeTicks() + offset, offset, before);
 }
 
