@@ -73,6 +73,8 @@ enum class BranchTargetValidity : std::uint8_t {
     Other,
 };
 
+enum class RuvelFpFormat : std::uint32_t { Half = 1, Single, Double };
+
 namespace mte {
 enum class MemoryTagAccessExtent : std::uint8_t { OneGranule, TwoGranules, Block, GranuleAndPair };
 }

@@ -21,9 +21,11 @@ void RuvelDecoder::decodeInstruction()
         return decodeLoadsAndStores();
     case 0b0101: case 0b1101:
         return decodeDataProcessingRegister();
-    default:
-        return replaceWithUndefined();
+    case 0b1111:
+        if (!bit(30))
+            return decodeFloatingPoint();
     }
+    replaceWithUndefined();
 }
 
 void RuvelDecoder::decodeDataProcessingImmediate()

@@ -80,6 +80,21 @@ private:
     void decodeDataProcessingTwoSource();
     void decodeDataProcessingThreeSource();
 
+    // --- Scalar floating point
+    void decodeFloatingPoint();
+    bool decodeFpFormat(RuvelFpFormat &format);
+    Reg fpRegister(unsigned low) const; // of the current format, from the field that begins there
+    void decodeFpCompare();
+    void decodeFpConditionalCompare();
+    void decodeFpConditionalSelect();
+    void decodeFpDataProcessingTwoSource();
+    void decodeFpDataProcessingThreeSource();
+    void decodeFpImmediate();
+    void decodeFpDataProcessingOneSource();
+    void decodeFpPrecisionConversion();
+    void decodeFpFixedPointConversion();
+    void decodeFpIntegerConversion();
+
     // --- Branches and exceptions
     void decodeBranchImmediate();
     void decodeCompareAndBranch();

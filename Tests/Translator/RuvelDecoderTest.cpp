@@ -1,6 +1,7 @@
 #include "Translator/DecoderFixture.h"
 
 #include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
+#include "Translator/ModifiedImmediate.h"
 
 #include <gtest/gtest.h>
 
@@ -97,6 +98,45 @@ TEST(RuvelDecoder, TranslatesLoadsAndStores)
         {"stp d8, d9, [sp, #-16]!", 0x6DBF27E8,
             "checkFloatingPointAccess(0x1ffe1, 0x1fe00000); storePair64(3, d8, d9, sp, 1, -16, 1, 0)"},
     });
+}
+
+TEST(RuvelDecoder, TranslatesScalarFloatingPoint)
+{
+    DecoderFixture fixture;
+    EXPECT_EQ(fixture.decode(0x1E612842), undefined);
+    fixture.features.floatingPointVersion = 4;
+    const std::string check = "checkFloatingPointAccess(0x1ffe5, 0x1fe00000); ";
+    const auto expect = [&](const char *instruction, std::uint32_t word, const std::string &operations) {
+        EXPECT_EQ(fixture.decode(word), operations == undefined ? undefined : check + operations) << instruction;
+    };
+    expect("fadd d2, d2, d1", 0x1E612842, "fpAdd(d2, d2, d1, 3)");
+    expect("fadd of the reserved format", 0x1EA12842, undefined);
+    expect("fadd h2, h2, h1 without the extension", 0x1EE12842, undefined);
+    expect("fmadd d0, d1, d2, d3", 0x1F420C20, "fpMultiplyAdd(d0, d1, d2, d3, 3)");
+    expect("fcmp s1, #0.0", 0x1E202028, "fpCompareZero(s1, 2)");
+    expect("fcmp with a stray bit", 0x1E202021, undefined);
+    expect("fcsel d0, d2, d17, gt", 0x1E71CC40, "fpConditionalSelect(d0, d2, d17, 12, 3)");
+    expect("fmov s0, #1.0", 0x1E2E1000, "floatMoveImmediateSingle(s0, 0x3f800000)");
+    expect("fmov h0, #1.0", 0x1EEE1000, "floatMoveImmediateSingle(s0, 0x3c00)");
+    expect("fmov d17, #1.0", 0x1E6E1011, "fpMoveImmediate64(d17, 0x3ff0000000000000)");
+    expect("fmov x0, d1", 0x9E660020, "fpMoveRegister(x0, d1, 3)");
+    expect("fmov w0, d1", 0x1E660020, undefined);
+    expect("fmov x0, v1.d[1]", 0x9EAE0020, "fpMoveUpperHalf(x0, q1)");
+    expect("fcvt s8, d9", 0x1E624128, "fpConvertDoubleToSingle(s8, d9)");
+    expect("fcvtzs w0, s8", 0x1E380100, "fpConvertToIntS32(x0, s8, 3, 2)");
+    expect("scvtf s0, w1, #32", 0x1E028020, "fpConvertFromFixedS32(s0, x1, 32, 2)");
+    expect("scvtf s0, w1, #33", 0x1E027C20, undefined);
+    expect("frint32z s0, s1 without the extension", 0x1E284020, undefined);
+}
+
+TEST(RuvelDecoder, ExpandsConstantsOfVectors)
+{
+    EXPECT_EQ(decodeModifiedImmediate(0, 15, 0x70, false), 0x3F800000'3F800000u);
+    EXPECT_EQ(decodeModifiedImmediate(0, 15, 0x70, true), 0x3C00'3C00'3C00'3C00u);
+    EXPECT_EQ(decodeModifiedImmediate(1, 15, 0x70, false), 0x3FF00000'00000000u);
+    EXPECT_EQ(decodeModifiedImmediate(1, 14, 0x81, false), 0xFF000000'000000FFu);
+    EXPECT_EQ(decodeModifiedImmediate(0, 13, 0xAB, false), 0x00ABFFFF'00ABFFFFu);
+    EXPECT_EQ(decodeModifiedImmediate(0, 2, 0x12, false), 0x00001200'00001200u);
 }
 
 TEST(RuvelDecoder, BranchesTellWhereCodeGoesOn)
