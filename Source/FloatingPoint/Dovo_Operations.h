@@ -1,0 +1,74 @@
+#pragma once
+
+#include "FloatingPoint/Rounding.h"
+
+#include <cstdint>
+
+class Dovo_Context;
+
+// Floating-point arithmetic on raw patterns, right to the bit and the exception flag. Operations.inc lists the
+// operations; each exists for double, single and half precision: addF64, addF32, addF16.
+//
+// Every combination of default NaN, flush to zero and rounding has its own instance. The core's Dovo_Context owns
+// them and points to those that match the core's modes. Exceptions go to the core when they arise; whoever calls
+// asks the context afterwards whether one of them traps, and writes the result only if none does.
+class Dovo_Operations {
+public:
+    explicit Dovo_Operations(Dovo_Context &context) : context(context) {}
+    Dovo_Operations(const Dovo_Operations &) = delete;
+    Dovo_Operations &operator=(const Dovo_Operations &) = delete;
+    virtual ~Dovo_Operations() = default;
+
+#define VALUE std::uint64_t
+#define INTEGER std::int64_t
+#define OPERATION(Result, name, parameters, ...) virtual Result name##F64 parameters = 0;
+#define TO_FIXED(Type, name) virtual Type f64ToFixed##name(VALUE a, unsigned fractionBits) = 0;
+#define FROM_FIXED(Type, name, integer) \
+    virtual VALUE fixed##name##ToF64(Type value, unsigned fractionBits) = 0; \
+    VALUE integer##ToF64(Type value) { return fixed##name##ToF64(value, 0); }
+#include "FloatingPoint/Operations.inc"
+
+#define VALUE std::uint32_t
+#define INTEGER std::int32_t
+#define OPERATION(Result, name, parameters, ...) virtual Result name##F32 parameters = 0;
+#define TO_FIXED(Type, name) virtual Type f32ToFixed##name(VALUE a, unsigned fractionBits) = 0;
+#define FROM_FIXED(Type, name, integer) \
+    virtual VALUE fixed##name##ToF32(Type value, unsigned fractionBits) = 0; \
+    VALUE integer##ToF32(Type value) { return fixed##name##ToF32(value, 0); }
+#include "FloatingPoint/Operations.inc"
+
+#define VALUE std::uint16_t
+#define INTEGER std::int16_t
+#define OPERATION(Result, name, parameters, ...) virtual Result name##F16 parameters = 0;
+#define TO_FIXED(Type, name) virtual Type f16ToFixed##name(VALUE a, unsigned fractionBits) = 0;
+#define FROM_FIXED(Type, name, integer) \
+    virtual VALUE fixed##name##ToF16(Type value, unsigned fractionBits) = 0; \
+    VALUE integer##ToF16(Type value) { return fixed##name##ToF16(value, 0); }
+#include "FloatingPoint/Operations.inc"
+
+    // These follow the modes of the context, not those of the instance: see Dovo_General_Implementations.
+    std::uint64_t maxF64(std::uint64_t a, std::uint64_t b, unsigned kind, bool fpscrControlled);
+    std::uint32_t maxF32(std::uint32_t a, std::uint32_t b, unsigned kind, bool fpscrControlled);
+    std::uint16_t maxF16(std::uint16_t a, std::uint16_t b, unsigned kind, bool fpscrControlled);
+    std::uint64_t minF64(std::uint64_t a, std::uint64_t b, unsigned kind, bool fpscrControlled);
+    std::uint32_t minF32(std::uint32_t a, std::uint32_t b, unsigned kind, bool fpscrControlled);
+    std::uint16_t minF16(std::uint16_t a, std::uint16_t b, unsigned kind, bool fpscrControlled);
+    std::int32_t compare3WayF64(std::uint64_t a, std::uint64_t b, bool fpscrControlled);
+    std::int32_t compare3WayF32(std::uint32_t a, std::uint32_t b, bool fpscrControlled);
+    std::int32_t compare3WayF16(std::uint16_t a, std::uint16_t b, bool fpscrControlled);
+
+    // Puts the context into the standard modes and leaves it there: the core's next update restores its own.
+    std::uint16_t toHalfStandard(std::uint32_t a);
+
+    // Instances for vectors always give the default NaN, and their exceptions never trap.
+    virtual bool isAdvSIMD() const { return false; }
+
+    Dovo_Context &context;
+};
+
+class Dovo_Operations_ADVSIMD : public Dovo_Operations {
+public:
+    using Dovo_Operations::Dovo_Operations;
+
+    bool isAdvSIMD() const override { return true; }
+};
