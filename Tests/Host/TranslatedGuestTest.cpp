@@ -5,6 +5,8 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
 namespace {
 
 // The whole RAM at its own addresses, in pages of 4 KB. The program that follows runs at EL3 with translation on.
@@ -52,6 +54,38 @@ TEST(TranslatedGuest, EndsWhereNothingIsMapped)
     const host::Machine::Result result = machine.run();
     EXPECT_EQ(result.end, host::Machine::Result::Failed);
     EXPECT_NE(result.message.find("instruction abort at 0x0"), std::string::npos) << result.message;
+}
+
+TEST(TranslatedGuest, TellsTraceToolsWhatItsMmuDoes)
+{
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    machine.load(QUORIN_ROOT "/Guests/integer.elf");
+    startTranslation(machine);
+
+    auto &registry = machine.getCore().getTraceRegistry();
+    auto *translations = registry.FindTraceSource("MMU_TRANS");
+    auto *tableReads = registry.FindTraceSource("MMU_TTB_READ");
+    auto *fills = registry.FindTraceSource("MMU_TLB_FILL");
+    ASSERT_TRUE(translations && tableReads && fills);
+    std::set<std::uint64_t> translatedPages, filledPages;
+    std::uint64_t reads = 0;
+    const host::TraceListener translationListener(*translations, [&](const host::TraceEvent &event) {
+        EXPECT_EQ(event.number("PADDR"), event.number("VADDR"));
+        EXPECT_EQ(event.number("PAGESIZE"), 12u);
+        EXPECT_EQ(event.number("MEMTYPE"), 4u);
+        translatedPages.insert(event.number("VADDR") >> 12);
+    });
+    const host::TraceListener readListener(*tableReads, [&](const host::TraceEvent &event) {
+        EXPECT_EQ(event.number("DATA") & 3, 3u);
+        EXPECT_EQ(event.number("REGIME_EL"), 3u);
+        ++reads;
+    });
+    const host::TraceListener fillListener(
+        *fills, [&](const host::TraceEvent &event) { filledPages.insert(event.number("VBASE") >> 12); });
+    EXPECT_EQ(machine.run().exitCode, 42);
+    EXPECT_FALSE(translatedPages.empty());
+    EXPECT_EQ(translatedPages, filledPages);
+    EXPECT_EQ(reads, 3 * filledPages.size());
 }
 
 } // namespace

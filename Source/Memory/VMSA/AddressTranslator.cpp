@@ -33,8 +33,9 @@ constexpr std::uint32_t flatEntries = 8;
 } // namespace
 
 AddressTranslator::AddressTranslator(const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches,
-                                     std::unique_ptr<VMSAWalkTransactionGenerator> generator)
-    : el1(configuration, caches)
+                                     std::unique_ptr<VMSAWalkTransactionGenerator> generator, std::uint32_t coreNumber)
+    : trace(coreNumber)
+    , el1(configuration, caches)
     , el2(configuration, caches)
     , el3(configuration, caches)
     , stage2(configuration, caches, *this)
@@ -47,6 +48,9 @@ AddressTranslator::AddressTranslator(const CoreMemoryConfiguration &configuratio
     , walkCache(static_cast<std::int32_t>(configuration.stage1WalkCacheSize))
 {
     el2.hasHighRange = false;
+    dataTlb.setTrace(&trace);
+    if (instructionTlb)
+        instructionTlb->setTrace(&trace);
 }
 
 TranslationRegisters &AddressTranslator::registersOf(TranslationRegime regime)
@@ -108,7 +112,9 @@ TLBEntry *AddressTranslator::translate(TranslationRequest request)
 
     VMSATLB &tlb = tlbFor(request.isData);
     if (!request.stage1Only) {
-        TLBEntry *entry = tlb.lookup({request.address, request.regime, request.asid, request.vmid});
+        const TLBLookupKey key = {request.address, request.regime, request.asid, request.vmid};
+        TLBEntry *entry = tlb.lookup(key);
+        trace.tlbLookup(key, request.isData, entry);
         if (entry
             && !(writes(request.access) && entry->allowedWithDirtyUpdate(requiredPermission(request), request.pan)))
             return entry;
@@ -130,7 +136,11 @@ TLBEntry *AddressTranslator::translate(TranslationRequest request)
         return entry;
     if (!request.isData)
         applyExecutionRule(*entry);
-    if (!entry->notCacheable && !tlb.insert(*entry))
+    if (entry->notCacheable)
+        return entry;
+    if (tlb.insert(*entry))
+        trace.tlbFilled(*entry, request.isData);
+    else
         entry->accessFault = FaultInfo(ABT_TLB_CONFLICT, 1, entry->level);
     return entry;
 }
@@ -159,13 +169,17 @@ TLBEntry *AddressTranslator::walk(const TranslationRequest &request, Translation
     const TLBLookupKey key = {request.address, request.regime, request.asid, request.vmid};
     const bool isShort = registers.usesShortDescriptors();
     const LastTable start = isShort ? LastTable{} : walkCache.lookup(key);
+    if (!isShort)
+        trace.walkCacheLookup(key, start.regionSizeLog2 != 0);
     const WalkResult result = isShort ? walkShortDescriptors(registers, *this, walkRequest)
                                       : walkLongDescriptors(registers.selectRange(request.address), *this,
                                                             configuration, walkRequest, start, policy);
     if (result.fault.status != NO_FAULT)
         return new TLBEntry(result.fault);
-    if (!start.regionSizeLog2 && result.lastTable.regionSizeLog2)
+    if (!start.regionSizeLog2 && result.lastTable.regionSizeLog2) {
         walkCache.fill(key, result.lastTable);
+        trace.walkCacheFilled(key, result.lastTable);
+    }
 
     auto *entry = new TLBEntry(request.address, result.sizeLog2, result.outputAddress, result.space, request.regime);
     entry->asid = !registers.usesAsids() ? 0 : result.nonGlobal ? request.asid : TLBEntry::globalAsid;
@@ -211,6 +225,21 @@ bool AddressTranslator::locateTable(DescriptorAccess &access, const WalkRequest 
            || stage2.translateTableAddress(access.address, access.attributes, request, isUpdate, fault);
 }
 
+MMUTraceSources::TableAccess AddressTranslator::traceOf(const TableAddress &table, const DescriptorAccess &access,
+                                                        const WalkRequest &request, int level, std::uint64_t descriptor,
+                                                        VMSAWalkTransactionGenerator::Status status)
+{
+    return {.request = request,
+            .level = level,
+            .isShort = request.stage == 1 && registersOf(request.regime).usesShortDescriptors(),
+            .intermediateAddress = table.address,
+            .intermediateNonSecure = table.space == PhysicalSpace::NonSecure,
+            .address = access.address.address,
+            .nonSecure = access.address.space == PhysicalSpace::NonSecure,
+            .descriptor = descriptor,
+            .aborted = status != VMSAWalkTransactionGenerator::Status::Ok};
+}
+
 bool AddressTranslator::readDescriptor64(const TableAddress &table, const WalkRequest &request,
                                          const WalkRangeParameters &range, int level, std::uint64_t &descriptor,
                                          FaultInfo &fault)
@@ -218,7 +247,9 @@ bool AddressTranslator::readDescriptor64(const TableAddress &table, const WalkRe
     DescriptorAccess access = {table, range.walkAttributes, range.bigEndian, request.isData, request.debug};
     if (!locateTable(access, request, false, fault))
         return false;
+    trace.tableReadBegins(access.address.address);
     const auto status = generator->readDescriptor64(access, descriptor);
+    trace.tableReadDone(traceOf(table, access, request, level, descriptor, status));
     if (status == VMSAWalkTransactionGenerator::Status::Ok)
         return true;
     fault = FaultInfo(ABT_EXTERN_WALK, request.stage, level);
@@ -236,6 +267,7 @@ PageTableAccess::Update AddressTranslator::updateDescriptor(const TableAddress &
         return Update::Failed;
     bool swapped = false;
     const auto status = generator->compareAndSwapDescriptor(access, oldValue, newValue, swapped);
+    trace.tableWriteDone(traceOf(table, access, request, level, newValue, status));
     if (status == VMSAWalkTransactionGenerator::Status::Ok)
         return swapped ? Update::Done : Update::Changed;
     fault = FaultInfo(ABT_EXTERN_WALK, request.stage, level);
@@ -247,6 +279,7 @@ PageTableAccess::Update AddressTranslator::updateDescriptor(const TableAddress &
 
 void AddressTranslator::invalidateStage1(const TLBInvalidateRequest &request, bool keepWalkCache)
 {
+    trace.tlbFlushed(request);
     dataTlb.invalidate(request);
     if (instructionTlb)
         instructionTlb->invalidate(request);
@@ -267,6 +300,7 @@ void AddressTranslator::invalidateStage2(const TLBInvalidateRequest &request, bo
 
 void AddressTranslator::invalidateAll()
 {
+    trace.tlbFlushedWhole();
     dataTlb.invalidateAll();
     if (instructionTlb)
         instructionTlb->invalidateAll();

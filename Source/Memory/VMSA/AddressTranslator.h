@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Memory/VMSA/MMUTraceSources.h"
 #include "Memory/VMSA/PageTableWalk.h"
 #include "Memory/VMSA/Stage2Translator.h"
 #include "Memory/VMSA/TLBEntry.h"
@@ -32,10 +33,12 @@ struct TranslationRequest {
 class AddressTranslator final : private PageTableAccess {
 public:
     AddressTranslator(const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches,
-                      std::unique_ptr<VMSAWalkTransactionGenerator> generator);
+                      std::unique_ptr<VMSAWalkTransactionGenerator> generator, std::uint32_t coreNumber);
 
     // A fault is an entry too. An entry without an owner belongs to the caller.
     TLBEntry *translate(TranslationRequest request);
+
+    MMUTraceSources trace;
 
     // --- Registers, by the exception level whose regimes they govern ----------------------------------
 
@@ -47,8 +50,6 @@ public:
     bool hasStage2(TranslationRegime regime) const;
     bool isStage1Enabled(TranslationRegime regime);
     void setPolicy(UnpredictablePolicy *policy);
-    // Device memory that instructions are fetched from is execute-never.
-    bool faultsOnExecutionFromDevice = false;
     void deriveAll();
 
     // --- Maintenance ----------------------------------------------------------------------------------
@@ -73,6 +74,9 @@ private:
     Update updateDescriptor(const TableAddress &table, const WalkRequest &request, const WalkRangeParameters &range,
                             int level, std::uint64_t oldValue, std::uint64_t newValue, FaultInfo &fault) override;
     bool locateTable(DescriptorAccess &access, const WalkRequest &request, bool isUpdate, FaultInfo &fault);
+    MMUTraceSources::TableAccess traceOf(const TableAddress &table, const DescriptorAccess &access,
+                                         const WalkRequest &request, int level, std::uint64_t descriptor,
+                                         VMSAWalkTransactionGenerator::Status status);
 
     TLBEntry *walk(const TranslationRequest &request, TranslationRegisters &registers);
     TLBEntry *makeFlatEntry(const TranslationRequest &request, TranslationRegisters &registers);

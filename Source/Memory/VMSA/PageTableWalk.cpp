@@ -305,7 +305,7 @@ private:
         for (std::uint64_t i = 0; i <= ones(count); ++i) {
             const TableAddress other = {firstEntry | i << 3, entry.space};
             const std::uint64_t expected = (descriptor & ~indexBits) | i << lowBit;
-            std::uint64_t contents;
+            std::uint64_t contents = 0;
             FaultInfo ignoredFault;
             const bool differs
                 = !tables.readDescriptor64(other, request, range, level, contents, ignoredFault)

@@ -58,7 +58,7 @@ private:
     bool read(std::uint64_t address, std::uint32_t &descriptor)
     {
         const PhysicalSpace space = isNonSecure(request.regime) ? PhysicalSpace::NonSecure : PhysicalSpace::Secure;
-        std::uint64_t pair;
+        std::uint64_t pair = 0;
         if (!tables.readDescriptor64({address & ~std::uint64_t{7}, space}, request, range, result.level, pair,
                                      result.fault)) {
             result.fault.domain = result.domain;

@@ -36,7 +36,7 @@ VMSA::VMSA(const std::string &instanceName, const CoreFeatures &features, const 
            const CoreMemoryConfiguration &configuration, std::unique_ptr<VMSAWalkTransactionGenerator> walkGenerator)
     : CoreMemory(instanceName, features, caches)
     , configuration(configuration)
-    , translator(configuration, caches, std::move(walkGenerator))
+    , translator(configuration, caches, std::move(walkGenerator), features.coreIndex)
     , par{configuration.par.value, configuration.par.value}
 {
 }
@@ -45,6 +45,14 @@ VMSA::~VMSA()
 {
     // Mappings refer to the memory system, which is still whole here.
     translator.invalidateAll();
+}
+
+void VMSA::registerTraceSources(kq::ComponentTrace &registry)
+{
+    CoreMemory::registerTraceSources(registry);
+    translator.trace.publish(registry);
+    // Pages that are in use are translated anew then, and seen.
+    translator.trace.onTranslationActivation([this] { dropAllMappings(); });
 }
 
 void VMSA::setUnpredictablePolicy(UnpredictablePolicy *policy)
@@ -300,6 +308,8 @@ qx::MemoryMapping *VMSA::getMapping(std::uint64_t address, const MappingRequest 
         return mapping;
     }
 
+    if (!request.debug)
+        translator.trace.translated(address, request.isData, *entry);
     VMSAMemoryMapping *mapping
         = entry->findMapping([&](VMSAMemoryMapping *other) { return other->getRequest() == request; });
     if (mapping)

@@ -27,6 +27,7 @@ public:
 
     // MemoryInterface
     MemoryVMSAInterface *getVMSAInterface() override { return this; }
+    void registerTraceSources(kq::ComponentTrace &registry) override;
     void setUnpredictablePolicy(UnpredictablePolicy *policy) override;
     void reset(bool cold) override;
     std::uint32_t currentSecurityState() override;

@@ -1,5 +1,6 @@
 #include "Memory/VMSA/VMSATLB.h"
 
+#include "Memory/VMSA/MMUTraceSources.h"
 #include "Memory/VMSA/TLBEntry.h"
 
 #include <algorithm>
@@ -80,6 +81,8 @@ bool VMSATLB::makeRoomFor(const TLBEntry &entry)
         TLBEntry *other = slots[i].entry;
         if (!other || !sameSpace(*other, entry) || !(entry.contains(other->vaBase) || other->contains(entry.vaBase)))
             continue;
+        if (trace)
+            trace->tlbConflicted(entry);
         if (conflictAborts)
             return false;
         other->release();
@@ -99,6 +102,8 @@ std::uint32_t VMSATLB::takeSlot()
         return static_cast<std::uint32_t>(slots.size() - 1);
     }
     slots[victim].entry->release();
+    if (trace)
+        trace->tlbSpilled();
     victim = (victim + 1) % capacity;
     return takeSlot();
 }
@@ -121,6 +126,8 @@ bool VMSATLB::insert(TLBEntry &entry)
 
 void VMSATLB::remove(TLBEntry &entry)
 {
+    if (trace)
+        trace->tlbEvicted(entry);
     std::uint32_t *link = &bucketOf(entry);
     while (*link != entry.slot)
         link = &slots[*link].nextInBucket;

@@ -7,6 +7,9 @@
 #include <vector>
 
 class TLBEntry;
+namespace vmsa {
+class MMUTraceSources;
+}
 
 // The address space and the address that an access looks up.
 struct TLBLookupKey {
@@ -49,6 +52,8 @@ public:
     VMSATLB(const VMSATLB &) = delete;
     VMSATLB &operator=(const VMSATLB &) = delete;
 
+    void setTrace(vmsa::MMUTraceSources *sources) { trace = sources; }
+
     TLBEntry *lookup(const TLBLookupKey &key) const;
     // False when the entry was refused: it still belongs to the caller then.
     bool insert(TLBEntry &entry);
@@ -86,6 +91,7 @@ private:
     const std::uint32_t capacity;
     const Role role;
     const bool conflictAborts;
+    vmsa::MMUTraceSources *trace = nullptr;
     std::vector<Slot> slots;
     std::vector<std::uint32_t> freeSlots;
     std::uint32_t victim = 0;

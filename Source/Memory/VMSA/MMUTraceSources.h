@@ -1,0 +1,76 @@
+#pragma once
+
+#include "Framework/EventSource.h"
+#include "Memory/VMSA/VMSATLB.h"
+
+#include <cstdint>
+#include <functional>
+
+namespace vmsa {
+
+struct LastTable;
+struct WalkRequest;
+
+// What an MMU reports to trace tools.
+class MMUTraceSources {
+public:
+    explicit MMUTraceSources(std::uint32_t coreNumber);
+
+    void publish(kq::ComponentTrace &registry);
+    // Called when translations begin or cease to be listened to.
+    void onTranslationActivation(std::function<void()> callback) { translation.callback = std::move(callback); }
+
+    // A page of the address has been translated for an access.
+    void translated(std::uint64_t address, bool isData, const TLBEntry &entry);
+
+    void tlbLookup(const TLBLookupKey &key, bool isData, bool hit) { report(hit ? tlbHit : tlbMiss, key, isData); }
+    void tlbFilled(const TLBEntry &entry, bool isData);
+    void tlbConflicted(const TLBEntry &entry) { report(tlbConflict, entry); }
+    void tlbEvicted(const TLBEntry &entry) { report(tlbEvict, entry); }
+    void tlbSpilled() { tlbSpill.fire(); }
+    void tlbFlushed(const TLBInvalidateRequest &request);
+    void tlbFlushedWhole() { tlbFlushAll.fire(); }
+
+    // A descriptor of a table, at its address before and after stage 2.
+    struct TableAccess {
+        const WalkRequest &request;
+        int level;
+        bool isShort;
+        std::uint64_t intermediateAddress;
+        bool intermediateNonSecure;
+        std::uint64_t address;
+        bool nonSecure;
+        std::uint64_t descriptor;
+        bool aborted;
+    };
+    void tableReadBegins(std::uint64_t address) { preTableRead.fire(address); }
+    void tableReadDone(const TableAccess &access) { report(tableRead, access); }
+    void tableWriteDone(const TableAccess &access) { report(tableWrite, access); }
+
+    void walkCacheLookup(const TLBLookupKey &key, bool hit);
+    void walkCacheFilled(const TLBLookupKey &key, const LastTable &table);
+
+private:
+    struct TranslationSource : kq::EventSourceBase {
+        using EventSourceBase::EventSourceBase;
+        std::function<void()> callback;
+        void activationChanged(bool) override
+        {
+            if (callback)
+                callback();
+        }
+    };
+
+    void report(kq::EventSourceBase &source, const TLBLookupKey &key, bool isData);
+    void report(kq::EventSourceBase &source, const TLBEntry &entry);
+    void report(kq::EventSourceBase &source, const TableAccess &access);
+
+    const std::uint32_t coreNumber;
+    TranslationSource translation;
+    kq::EventSourceBase tableRead, tableWrite, preTableRead;
+    kq::EventSourceBase tlbHit, tlbMiss, tlbFill, tlbEvict, tlbConflict, tlbSpill;
+    kq::EventSourceBase tlbFlush, tlbFlushAddress, tlbFlushRange, tlbFlushAsid, tlbFlushVmid, tlbFlushAll;
+    kq::EventSourceBase walkCacheHit, walkCacheMiss, walkCacheFill;
+};
+
+} // namespace vmsa
