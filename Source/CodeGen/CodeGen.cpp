@@ -97,7 +97,9 @@ void CodeGen::opcode(unsigned value)
 
 bool CodeGen::isNearBase(std::int64_t address) const
 {
-    return baseRelative && fits<std::int32_t>(address - reinterpret_cast<std::int64_t>(base));
+    // Constants may lie anywhere: the distance is taken without regard to overflow.
+    const std::uint64_t distance = static_cast<std::uint64_t>(address) - reinterpret_cast<std::uint64_t>(base);
+    return baseRelative && fits<std::int32_t>(static_cast<std::int64_t>(distance));
 }
 
 HostMemory CodeGen::resolve(const HostMemory &m)

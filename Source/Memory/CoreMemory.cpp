@@ -19,10 +19,10 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
     , maintenance(!features.hasDelayedSystemRegisters)
     , instanceName(instanceName)
     , physicalBusMaster(dsidePort, false)
+    , instructionSide(std::make_unique<CompilationCache>(*this, isidePort))
     , dataSide(std::make_unique<CoreMemoryDSideMappedBusMaster>(
           *this, *this, dsidePort,
           CoreMemoryDSideMappedBusMaster::Configuration{.zeroBlockLog2Words = features.zeroBlockSize}))
-    , instructionSide(std::make_unique<CompilationCache>(*this, isidePort))
     , exclusiveMonitor(std::make_unique<L1ExclusiveMonitorPolicy>(features.busMasterId()))
     , busMasterId(features.busMasterId())
 {

@@ -139,8 +139,9 @@ private:
     qx::Bus isidePort, dsidePort;
     qx::ChannelBusMaster physicalBusMaster;
     std::vector<std::unique_ptr<CoreDebugMemoryInterface>> spaces;
-    std::unique_ptr<CoreMemoryDSideInterface> dataSide;
+    // It keeps the code cache alive, in which the data side has code too.
     std::unique_ptr<CompilationCache> instructionSide;
+    std::unique_ptr<CoreMemoryDSideInterface> dataSide;
     std::unique_ptr<L1ExclusiveMonitorPolicy> exclusiveMonitor;
 
     qx::MemoryCoreCallbackInterface *callback = nullptr;
