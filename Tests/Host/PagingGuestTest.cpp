@@ -88,7 +88,7 @@ constexpr Code::SystemRegister SCTLR_EL1 = {0, 1, 0, 0}, TTBR0_EL1 = {0, 2, 0, 0
 
 // Physical addresses. The kernel sees them from the start of the upper half.
 constexpr std::uint64_t upperHalf = 0xffffff8000000000;
-constexpr std::uint64_t vectors = 0x11000, program = 0x12000, exitBlock = 0x13000;
+constexpr std::uint64_t vectors = 0x11000, programs = 0x12000, exitBlock = 0x14000;
 constexpr std::uint64_t kernelTable = 0x20000, hypervisorTable = 0x21000, processTables = 0x30000,
                         processSize = 0x10000, freePages = 0x1000000;
 constexpr unsigned pages = 300;
@@ -107,7 +107,7 @@ void writeTables(host::Machine &machine)
         const std::uint64_t level1 = processTables + process * processSize;
         write(level1, (level1 + 0x1000) | 3);
         write(level1 + 0x1000, (level1 + 0x2000) | 3);
-        write(level1 + 0x2000, program | 0xfc3); // read-only, not global
+        write(level1 + 0x2000, (programs + process * 0x1000) | 0xfc3); // read-only, not global
     }
 }
 
@@ -178,8 +178,8 @@ Code handler()
     return code;
 }
 
-// Two processes run this in turns: each writes its own numbers to the same addresses.
-Code processCode()
+// Two processes run in turns: each writes its own numbers to the same addresses, with its own code there.
+Code processCode(bool isSecond)
 {
     Code code;
     const auto forEachPage = [&](auto &&body) {
@@ -196,7 +196,11 @@ Code processCode()
     };
     code.set(8, SwitchProcess);
     forEachPage([&] {
-        code.add(3, 1, Process, 12);
+        code.add(3, 1, 31);
+        if (isSecond)
+            code.addPage(3);
+        else
+            code.add(3, 3, 31);
         code.store(3, 0);
     });
     // The second process' numbers are larger by 4096 each.
@@ -225,7 +229,8 @@ TEST_P(PagingGuest, GetsPagesWhenItTouchesThem)
     writeTables(machine);
     firmware(GetParam().virtualised).placeAt(machine, 0);
     handler().placeAt(machine, vectors + 0x400);
-    processCode().placeAt(machine, program);
+    processCode(false).placeAt(machine, programs);
+    processCode(true).placeAt(machine, programs + 0x1000);
     const host::Machine::Result result = machine.run(10'000'000);
     EXPECT_EQ(result.end, host::Machine::Result::Exited) << result.message;
     EXPECT_EQ(result.exitCode, pages);
