@@ -104,8 +104,8 @@ void CoreMemory::contextChanged()
 {
     constexpr std::uint32_t withPan = 8;
     view = exceptionLevel | (pan && exceptionLevel ? withPan : 0);
-    if (viewChanged()) {
-        views[view] = viewConditions();
+    if (const ViewConditions conditions = viewConditions(); conditions != views[view]) {
+        views[view] = conditions;
         dropMappings(view);
     }
 
@@ -149,7 +149,7 @@ void CoreMemory::setUao(bool on)
 
 std::uint64_t CoreMemory::contextKey()
 {
-    const std::array<bool, 2> data = changesTopByte(true), fetch = changesTopByte(false);
+    const std::array<bool, 2> data = views[view].dataTopByte, fetch = views[view].fetchTopByte;
     const auto key = [](std::uint64_t value, KeyBit bit) { return value << bit; };
     return key(bigEndian, BigEndian) | key(controls.alignmentCheck, AlignmentCheck)
            | key(exceptionLevel, ExceptionLevel) | key(view, ViewIndex) | key(data[0], DataLowTopByte)

@@ -104,8 +104,6 @@ protected:
         bool hostedEl0 = false; // EL0 shares the address space of EL2
     };
     virtual RegimeControls regimeControls() = 0;
-    // Whether addresses with bit 55 clear, then set, have their top byte changed.
-    virtual std::array<bool, 2> changesTopByte(bool isData) = 0;
 
     // Each exception level, with and without PAN, has a view of memory: page tables of the data side that outlive a
     // change to another level. This is what the mappings of a view depend on besides the translation tables.
@@ -114,7 +112,8 @@ protected:
         std::uint32_t vmid = 0;
         std::uint64_t controls = 0; // bits of SCTLR_ELx
         std::uint64_t hypervisorControls = 0; // bits of HCR_EL2
-        std::array<bool, 4> topByte{};
+        // Whether addresses with bit 55 clear, then set, have their top byte changed.
+        std::array<bool, 2> dataTopByte{}, fetchTopByte{};
 
         bool operator==(const ViewConditions &) const = default;
     };

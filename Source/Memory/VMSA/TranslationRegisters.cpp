@@ -172,6 +172,15 @@ WalkRangeParameters &TranslationRegisters::selectRange(std::uint64_t address)
     return noRange;
 }
 
+std::array<bool, 2> TranslationRegisters::changesTopByte(bool isData) const
+{
+    const auto changes = [&](bool isHigh) {
+        const WalkRangeParameters &range = ranges[isHigh];
+        return (isData ? range.dataTopByte : range.fetchTopByte) != TopByte::Keep;
+    };
+    return {changes(false), changes(hasHighRange)};
+}
+
 std::uint64_t TranslationRegisters::applyTopByte(std::uint64_t address, bool isData) const
 {
     constexpr std::uint64_t topByte = std::uint64_t{0xff} << 56;

@@ -2,6 +2,7 @@
 
 #include "Memory/VMSA/MemoryAttributes.h"
 
+#include <array>
 #include <cstdint>
 #include <functional>
 #include <vector>
@@ -123,6 +124,8 @@ public:
     // The upper table, by the bit that the top byte doesn't touch.
     bool isHighAddress(std::uint64_t address) const { return hasHighRange && (address >> 55 & 1); }
     std::uint64_t applyTopByte(std::uint64_t address, bool isData) const;
+    // Whether lower, then upper addresses have their top byte changed.
+    std::array<bool, 2> changesTopByte(bool isData) const;
     const WalkRangeParameters &getRange(unsigned index) const { return ranges[index]; }
 
     const CoreMemoryConfiguration &configuration;

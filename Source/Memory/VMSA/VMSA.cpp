@@ -84,7 +84,7 @@ void VMSA::reset(bool cold)
     translator.stage2.context.vtcr = configuration.vtcrEl2.value;
     translator.deriveAll();
     translator.invalidateAll();
-    coreMemoryChanged();
+    contextChanged();
 }
 
 // --- The state of the core
@@ -125,16 +125,6 @@ CoreMemory::RegimeControls VMSA::regimeControls()
             .hostedEl0 = exceptionLevelOf(regimeOf(0, currentSecurityState())) == 2};
 }
 
-std::array<bool, 2> VMSA::changesTopByte(bool isData)
-{
-    const vmsa::TranslationRegisters &registers = currentRegisters();
-    const auto changes = [&](unsigned index) {
-        const vmsa::WalkRangeParameters &range = registers.getRange(index);
-        return (isData ? range.dataTopByte : range.fetchTopByte) != vmsa::TopByte::Keep;
-    };
-    return {changes(0), changes(registers.hasHighRange)};
-}
-
 std::uint64_t VMSA::stripTag(std::uint64_t address)
 {
     return currentRegisters().applyTopByte(address, false);
@@ -142,7 +132,8 @@ std::uint64_t VMSA::stripTag(std::uint64_t address)
 
 bool VMSA::topByteIgnored(std::uint64_t address, bool isData)
 {
-    return changesTopByte(isData)[currentRegisters().isHighAddress(address)];
+    const vmsa::TranslationRegisters &registers = currentRegisters();
+    return registers.changesTopByte(isData)[registers.isHighAddress(address)];
 }
 
 std::uint32_t VMSA::inputSize(std::uint64_t address, std::uint32_t rangeBit)
@@ -243,12 +234,13 @@ CoreMemory::ViewConditions VMSA::viewConditions()
                                              | std::uint64_t{1} << ID | std::uint64_t{1} << FWB;
     const TranslationRegime regime = currentRegime();
     const bool isEl1 = exceptionLevelOf(regime) == 1;
-    const std::array<bool, 2> data = changesTopByte(true), fetch = changesTopByte(false);
+    const vmsa::TranslationRegisters &registers = translator.registersOf(regime);
     return {.regime = static_cast<std::uint32_t>(regime),
             .vmid = isEl1 ? translator.stage2.context.getVmid() : 0,
-            .controls = translator.registersOf(regime).getSctlr() & controlBits,
+            .controls = registers.getSctlr() & controlBits,
             .hypervisorControls = isEl1 ? hcr & hypervisorBits : 0,
-            .topByte = {data[0], data[1], fetch[0], fetch[1]}};
+            .dataTopByte = registers.changesTopByte(true),
+            .fetchTopByte = registers.changesTopByte(false)};
 }
 
 void VMSA::dropMappings(std::uint32_t view)

@@ -104,7 +104,6 @@ public:
 
 private:
     RegimeControls regimeControls() override;
-    std::array<bool, 2> changesTopByte(bool isData) override;
     ViewConditions viewConditions() override;
     void dropMappings(std::uint32_t view) override;
 
