@@ -87,6 +87,46 @@ TEST(GuestPrograms, AWildProgramEndsWithAMessage)
     }
 }
 
+TEST(GuestPrograms, KeepTheirLocksAndCaches)
+{
+    const struct {
+        const char *what;
+        std::vector<std::uint32_t> code; // leaves the exit code in x0; x1 is 0x10000
+        int exitCode;
+    } cases[] = {
+        {"an exclusive store after its load succeeds",
+         {0xc85f7c20 /* ldxr x0, [x1] */, 0x91001400 /* add x0, x0, #5 */, 0xc8027c20 /* stxr w2, x0, [x1] */,
+          0xf9400020 /* ldr x0, [x1] */, 0x0b022800 /* add w0, w0, w2, lsl #10 */},
+         5},
+        {"an exclusive store after CLREX fails and stores nothing",
+         {0xc85f7c20, 0x91001400, 0xd503305f /* clrex */, 0xc8027c20, 0xf9400020, 0x0b021400 /* add w0, w0, w2, lsl #5 */},
+         32},
+        {"acquire and release",
+         {0xd28000e0 /* mov x0, #7 */, 0xc89ffc20 /* stlr x0, [x1] */, 0xc8dffc20 /* ldar x0, [x1] */}, 7},
+        {"DC ZVA clears a block",
+         {0x92800000 /* mov x0, #-1 */, 0xf9000020 /* str x0, [x1] */, 0xd50b7421 /* dc zva, x1 */,
+          0xf9400020 /* ldr x0, [x1] */},
+         0},
+    };
+    for (const auto &test : cases) {
+        Machine machine("QOR_Sarnv8-A_MP", {});
+        std::vector<std::uint32_t> code = {0xd2a00021}; // mov x1, #0x10000
+        code.insert(code.end(), test.code.begin(), test.code.end());
+        code.insert(code.end(), {
+                                    0xd2a00041, // mov x1, #0x20000
+                                    0xf9000420, // str x0, [x1, #8]
+                                    0xd28004c0, // mov x0, #0x26
+                                    0xf2a00040, // movk x0, #2, lsl #16
+                                    0xf9000020, // str x0, [x1]
+                                    0x52800300, // mov w0, #0x18
+                                    0xd45e0000, // hlt #0xf000
+                                });
+        machine.write(0, code.data(), code.size() * 4);
+        const Machine::Result result = machine.run(100000);
+        EXPECT_EQ(result.exitCode, test.exitCode) << test.what << ": " << result.message;
+    }
+}
+
 TEST(GuestPrograms, ChangeTheirOwnCode)
 {
     // Writes "mov w0, #2" over the "mov w0, #1" that it has just run, runs it again and exits with 1 + 2.
