@@ -136,6 +136,7 @@ void Decoder::replaceWithUndefined()
     emitCheck<&OpEmitter::undefinedInstructionNotified>();
     result.continueBlock = false;
     result.instructionClass = DecodeResult::Undefined;
+    loads = stores = false;
 }
 
 void Decoder::noteBranchTarget(std::int64_t offset)

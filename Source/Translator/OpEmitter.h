@@ -2,6 +2,7 @@
 
 #include "Core/Component/PointerAuthentication.h"
 #include "Translator/Reg.h"
+#include "Translator/VectorOperations.h"
 
 #include <cstdint>
 

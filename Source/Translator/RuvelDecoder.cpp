@@ -24,6 +24,9 @@ void RuvelDecoder::decodeInstruction()
     case 0b1111:
         if (!bit(30))
             return decodeFloatingPoint();
+        [[fallthrough]];
+    case 0b0111:
+        return decodeVector();
     }
     replaceWithUndefined();
 }
@@ -67,7 +70,9 @@ void RuvelDecoder::decodeLoadsAndStores()
     const bool vector = bit(26);
     switch (bits(29, 27)) {
     case 0b001:
-        if (!vector && !bit(24))
+        if (vector)
+            return decodeVectorStructures();
+        if (!bit(24))
             return decodeLoadStoreExclusive();
         break;
     case 0b011:

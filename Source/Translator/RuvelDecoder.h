@@ -95,6 +95,49 @@ private:
     void decodeFpFixedPointConversion();
     void decodeFpIntegerConversion();
 
+    // --- Vectors and single elements of them
+    bool isScalar() const { return bit(28); }
+    Reg vd() const { return {guest::v0 + bits(4, 0)}; }
+    Reg vn() const { return {guest::v0 + bits(9, 5)}; }
+    Reg vm() const { return {guest::v0 + bits(20, 16)}; }
+    VectorForm vectorForm(VectorElement element, std::uint32_t size, VectorShape shape = VectorShape::Same) const;
+    bool isVectorOfOne(std::uint32_t size) const;
+    void checkVectorAccess(bool allowedWhileStreaming = false);
+    void decodeVector();
+
+    MergeRegister mergeRegister(VectorTwoSource operation, const VectorForm &form) const;
+    void queueVectorThreeSame(VectorTwoSource operation, const VectorForm &form);
+    void decodeVectorThreeSame();
+    void decodeVectorThreeSameHalf();
+    void decodeVectorThreeSameFloat(std::uint32_t size);
+    void decodeVectorThreeDifferent();
+    void decodeVectorThreeSameExtra();
+
+    bool mergesConversions() const;
+    void queueVectorOneSource(VectorOneSource operation, const VectorForm &form);
+    void decodeVectorTwoRegisters();
+    void decodeVectorTwoRegistersHalf();
+    void decodeVectorFloatOneSource(std::uint32_t size);
+    void decodeVectorPrecisionConversion();
+    void decodeVectorAcrossLanes();
+    void decodeScalarPairwise();
+
+    void queueVectorByElement(VectorTwoSource operation, const VectorForm &form, std::uint32_t elementSize);
+    void decodeVectorByElement();
+    void decodeMixedProductByElement();
+    void decodeVectorCopy();
+    void decodeVectorPermute();
+    void decodeVectorExtract();
+    void decodeVectorTableLookup();
+    void decodeVectorModifiedImmediate();
+    void decodeVectorShiftByImmediate();
+
+    // --- Cryptography
+    bool hasCryptography(std::uint32_t index) const;
+    void decodeCryptographyWithOneSource();
+    void decodeCryptographyWithTwoSources();
+    void decodeCryptographyWithThreeSources();
+
     // --- Branches and exceptions
     void decodeBranchImmediate();
     void decodeCompareAndBranch();
@@ -132,6 +175,9 @@ private:
     void queueLoadStoreImmediate(const Access &access, std::int32_t offset, bool index, bool writeback, bool unprivileged,
                                  AcquireReleaseSemantic_t ordering);
     void decodeLoadStorePair();
+    void decodeVectorStructures();
+    void decodeVectorStructure();
+    void decodeVectorElementStructure();
     void decodeLoadStoreExclusive();
     void decodeExclusive();
     void decodeAtomicMemoryOperation();

@@ -2,7 +2,7 @@
 
 #include "Core/Unpredictable/UnpredictableDecodeModifier.h"
 
-// A64 loads and stores, but for those of vector structures.
+// A64 loads and stores.
 
 using Op = OpEmitter;
 using Overlap = UnpredictableDecodeModifier;
@@ -495,4 +495,55 @@ void RuvelDecoder::decodeMemoryCopySet()
     case 4: return emit<&Op::memoryCopySetEpilogueA>(rd(), rn(), rm(), bit(12), bit(13), bit(14), bit(15), syndrome);
     default: return emit<&Op::memoryCopySetEpilogueB>(rd(), rn(), rm(), bit(12), bit(13), bit(14), bit(15), syndrome);
     }
+}
+
+// --- Vector structures: registers that take turns in memory
+
+void RuvelDecoder::decodeVectorStructures()
+{
+    const bool single = bit(24), postIndex = bit(23);
+    if (features.advancedSimdVersion == 0 || bit(31) || (!single && bit(21)) || (!postIndex && bits(20, 16) != 0))
+        return replaceWithUndefined();
+    loads = bit(22);
+    stores = !loads;
+    if (single)
+        decodeVectorElementStructure();
+    else
+        decodeVectorStructure();
+}
+
+// Whole registers. The base may step on by a register; the zero register stands for the bytes that are transferred.
+void RuvelDecoder::decodeVectorStructure()
+{
+    constexpr struct {
+        std::uint8_t members, repetitions;
+    } rows[16] = {{4, 1}, {}, {1, 4}, {}, {3, 1}, {}, {1, 3}, {1, 1}, {2, 1}, {}, {1, 2}};
+    const auto [members, repetitions] = rows[bits(15, 12)];
+    const std::uint32_t size = bits(11, 10);
+    const bool quad = bit(30);
+    if (members == 0 || (size == 3 && !quad && members > 1))
+        return replaceWithUndefined();
+    checkVectorAccess();
+    emit<&Op::vectorLoadStoreMultiple>(quad, vd(), baseRegister(), rm(), members, size, repetitions, bit(22), bit(23));
+}
+
+// One element of each register, or one that fills the whole register.
+void RuvelDecoder::decodeVectorElementStructure()
+{
+    const std::uint32_t members = (bits(13, 13) << 1 | bits(21, 21)) + 1, position = bits(30, 30) << 3 | bits(12, 10);
+    std::uint32_t size = bits(15, 14);
+    const bool replicate = size == 3;
+    if (replicate) {
+        if (!bit(22) || bit(12))
+            return replaceWithUndefined();
+        size = bits(11, 10);
+    } else if (size == 2 && bit(10)) {
+        size = 3;
+    }
+    // The larger the element, the fewer bits of its position are left; the others are zero, but for the one that tells 8 bytes.
+    if (!replicate && size != 0 && (position & ((1u << size) - 1)) != (size == 3 ? 1u : 0u))
+        return replaceWithUndefined();
+    checkVectorAccess();
+    emit<&Op::vectorLoadStoreSingle>(bit(30), vd(), baseRegister(), rm(), members, size, replicate ? 0u : position >> size,
+        replicate, bit(22), bit(23));
 }

@@ -6,6 +6,7 @@
 struct TranslationState {
     std::uint8_t exceptionLevel = 0;
     bool debugState = false;                     // halted, with a debugger feeding the instructions
+    bool cryptographyDisabled = false;
     bool singleInstruction = false;              // one that is run once
     bool exitAfterInstruction = false;           // a debugger wants to see the core after each one
     std::uint32_t synchronizationLevel = 0;      // how exact the PC and the time must be after each one, 0 to 3

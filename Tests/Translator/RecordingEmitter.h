@@ -36,6 +36,8 @@ private:
     {
         if constexpr (std::is_same_v<Value, Reg>)
             printRegister(stream, value);
+        else if constexpr (std::is_same_v<Value, VectorForm>)
+            printForm(stream, value);
         else if constexpr (std::is_same_v<Value, CGLabel>)
             stream << "label";
         else if constexpr (std::is_enum_v<Value>)
@@ -52,6 +54,14 @@ private:
             stream << "0x" << std::hex << number << std::dec;
         else
             stream << number;
+    }
+
+    // "u8x16": sixteen unsigned bytes.
+    static void printForm(std::ostream &stream, const VectorForm &form)
+    {
+        constexpr const char *shapes[] = {"", " long", " wide", " narrow"};
+        stream << "usf"[static_cast<unsigned>(form.element)] << (8u << form.size) << 'x' << form.count
+               << shapes[static_cast<unsigned>(form.shape)] << (form.upperHalf ? " upper" : "") << (form.clearsRest ? " clear" : "");
     }
 
     static void printRegister(std::ostream &stream, Reg reg)

@@ -129,6 +129,69 @@ TEST(RuvelDecoder, TranslatesScalarFloatingPoint)
     expect("frint32z s0, s1 without the extension", 0x1E284020, undefined);
 }
 
+TEST(RuvelDecoder, TranslatesVectorInstructions)
+{
+    DecoderFixture fixture;
+    fixture.features.advancedSimdVersion = 4;
+    fixture.features.hasAes = fixture.features.hasSha256 = fixture.features.hasV87FpEnhancements = true;
+    const std::string check = "checkFloatingPointAccess(0x21ffe2, 0x1fe00000); ";
+    const Case cases[] = {
+        {"add v0.4s, v1.4s, v2.4s", 0x4EA28420, "vectorTwoSource(8, u32x4, q0, q1, q2, 0)"},
+        {"add v0.1d, v1.1d, v2.1d", 0x0EE28420, undefined},
+        {"sub d0, d1, d2", 0x7EE28420, "vectorTwoSource(9, u64x1 clear, q0, q1, q2, 0)"},
+        {"add s0, s1, s2", 0x5EA28420, undefined},
+        {"fadd v0.2d, v1.2d, v2.2d", 0x4E62D420, "vectorTwoSource(8, f64x2, q0, q1, q2, 0)"},
+        {"orr v0.16b, v1.16b, v2.16b", 0x4EA21C20, "vectorTwoSource(2, u32x4, q0, q1, q2, 0)"},
+        {"fmul v0.4s, v1.4s, v2.4s", 0x6E22DC20, "vectorTwoSource(45, f32x4, q0, q1, q2, 0)"},
+        {"movi v1.2s, #0", 0x0F000401, "vectorTwoSourceImmediate(74, u32x2 clear, q1, q1, 0)"},
+        {"mvni v0.4s, #0x12", 0x6F000640, "vectorTwoSourceImmediate(74, u32x4, q0, q0, 0xffffffedffffffed)"},
+        {"sshr v0.4s, v1.4s, #3", 0x4F3D0420, "vectorTwoSourceImmediate(36, s32x4, q0, q1, 0xfffffffdfffffffd)"},
+        {"ushr d0, d1, #3", 0x7F7D0420, "vectorTwoSourceImmediate(36, u64x1 clear, q0, q1, 0xfffffffffffffffd)"},
+        {"shrn2 v0.4s, v1.2d, #3", 0x4F3D8420, "vectorTwoSourceImmediate(36, u32x2 narrow upper, q0, q1, 0xfffffffdfffffffd)"},
+        {"sshll v0.8h, v1.8b, #0", 0x0F08A420, "vectorTwoSourceImmediate(36, s8x8 long, q0, q1, 0)"},
+        {"uaddl v0.8h, v1.8b, v2.8b", 0x2E220020, "vectorTwoSource(8, u8x8 long, q0, q1, q2, 0)"},
+        {"xtn2 v0.4s, v1.2d", 0x4EA12820, "vectorOneSource(28, u32x2 narrow upper, q0, q1, 0)"},
+        {"addv s0, v1.4s", 0x4EB1B820, "vectorAcrossLanes(8, u32x4 clear, q0, q1)"},
+        {"addp d0, v1.2d", 0x5EF1B820, "vectorPairwiseScalar(8, u64x2 clear, q0, q1)"},
+        {"rev64 v0.4s, v1.4s", 0x4EA00820, "vectorReverseElements(u32x4, q0, q1, 8)"},
+        {"rev32 v0.4s, v1.4s", 0x6EA00820, undefined},
+        {"cnt v0.8b, v1.8b", 0x0E205820, "vectorOneSource(2, u8x8 clear, q0, q1, 0)"},
+        {"fcvtzs v0.2d, v1.2d", 0x4EE1B820, "vectorFpToFixed(f64x2, q0, q1, 0, 3, 0, 0)"},
+        {"fcvtl v0.2d, v1.2s", 0x0E617820, "vectorFpConvertPrecision(f32x2 long, q0, q1, 0, 0, 0)"},
+        {"mla v0.4s, v1.4s, v2.s[3]", 0x6FA20820, "vectorTwoSourceByElement(49, u32x4, q0, q1, q2, 3, 0)"},
+        {"fmla v0.2d, v1.2d, v2.d[1]", 0x4FC21820, "vectorTwoSourceByElement(49, f64x2, q0, q1, q2, 1, 0)"},
+        {"dup v0.4s, w1", 0x4E040C20, "vectorDuplicateElement(1, q0, x1, 2, 0)"},
+        {"dup v0.4s, v1.s[1]", 0x4E0C0420, "vectorDuplicateElement(1, q0, q1, 2, 1)"},
+        {"ins v0.s[1], w1", 0x4E0C1C20, "vectorInsertElement(q0, x1, 2, 1, 0)"},
+        {"umov w0, v1.b[0]", 0x0E013C20, "checkFloatingPointAccess(0x1ffe2, 0x1fe00000); vectorElementToRegister(x0, q1, 0, 0, 0)"},
+        {"mov x0, v1.d[1]", 0x4E183C20, "vectorElementToRegister(x0, q1, 3, 0, 1)"},
+        {"smov w0, v1.h[1]", 0x0E062C20, "vectorElementToGeneral(x0, q1, 1, 1, 1)"},
+        {"ext v0.16b, v1.16b, v2.16b, #8", 0x6E024020, "vectorExtract(1, q0, q1, q2, 8)"},
+        {"ext v0.8b, v1.8b, v2.8b, #8", 0x2E024020, undefined},
+        {"tbl v0.16b, {v1.16b}, v2.16b", 0x4E020020, "vectorTableLookup(u8x16, q0, q1, 1, q2, 1)"},
+        {"zip1 v0.16b, v1.16b, v2.16b", 0x4E023820, "vectorPermute(2, u8x16, q0, q1, q2, 0)"},
+        {"ld1 {v0.16b}, [x0]", 0x4C407000, "vectorLoadStoreMultiple(1, q0, x0, x0, 1, 0, 1, 1, 0)"},
+        {"ld1 {v0.16b-v3.16b}, [x1], #64", 0x4CDF2020, "vectorLoadStoreMultiple(1, q0, x1, zr, 1, 0, 4, 1, 1)"},
+        {"ld1r {v0.4s}, [x0]", 0x4D40C800, "vectorLoadStoreSingle(1, q0, x0, x0, 1, 2, 0, 1, 1, 0)"},
+        {"st1 {v0.s}[3], [x0]", 0x4D009000, "vectorLoadStoreSingle(1, q0, x0, x0, 1, 2, 3, 0, 0, 0)"},
+        {"aese v0.16b, v1.16b", 0x4E284820, "cryptoOneSource(4, q0, q1)"},
+        {"pmull v0.1q, v1.1d, v2.1d", 0x0EE2E020, "cryptoTwoSource(q0, q1, q2, 0)"},
+        {"sha256h q0, q1, v2.4s", 0x5E024020, "cryptoTwoSourceImmediate(4, q0, q1, q2)"},
+        {"fabd s0, s1, s0", 0x7EA0D420, "vectorTwoSource(19, f32x1 clear, q0, q1, q0, 2)"},
+        {"scvtf v0.4s, v1.4s", 0x4E21D820, "vectorFixedToFp(f32x4, q0, q1, 0, 0, 0)"},
+        {"scvtf s0, s1", 0x5E21D820, "vectorFixedToFp(f32x1 clear, q0, q1, 0, 0, 1)"},
+    };
+    for (const Case &c : cases) {
+        std::string operations = fixture.decode(c.word);
+        if (operations.starts_with(check))
+            operations.erase(0, check.size());
+        EXPECT_EQ(operations, c.operations) << c.instruction;
+    }
+    fixture.features.advancedSimdVersion = 0;
+    for (const Case &c : cases)
+        EXPECT_EQ(fixture.decode(c.word), undefined) << c.instruction;
+}
+
 TEST(RuvelDecoder, ExpandsConstantsOfVectors)
 {
     EXPECT_EQ(decodeModifiedImmediate(0, 15, 0x70, false), 0x3F800000'3F800000u);
@@ -244,7 +307,12 @@ TEST(RuvelDecoder, EndsUnknownWordsAsUndefined)
             f.acceleratorSupportLevel = 3;
             f.tmeImplementationType = 1;
             f.mopsOption = 1;
-            f.floatingPointVersion = 4;
+            f.floatingPointVersion = f.advancedSimdVersion = 4;
+            f.hasFp16 = f.hasFp16Fmlal = f.hasBf16 = f.hasInt8MatrixMultiply = f.hasDotProduct = f.hasComplexNumber = true;
+            f.hasRoundingDoublingMultiplyAccumulate = f.hasFrint = f.hasV87FpEnhancements = true;
+            f.hasAes = f.hasSha1 = f.hasSha256 = true;
+            for (unsigned i = 0; i < RuvelCrypto::CryptoFeatures2::Count; ++i)
+                f.cryptoFeatures.set(i, true);
         }
         for (int i = 0; i < 200000; ++i) {
             const std::uint32_t word = random();

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <cstdint>
+
+// How vector operations work on their operands. An element that is alone in its register is a vector of one.
+
+enum class VectorElement : std::uint8_t { Integer, SignedInteger, Float }; // Integer: unsigned, or the sign makes no difference
+
+// Which operands have elements twice as wide as VectorForm says.
+enum class VectorShape : std::uint8_t {
+    Same,     // none
+    Long,     // the result
+    Wide,     // the result and the first source
+    Narrow,   // the sources
+};
+
+struct VectorForm {
+    VectorElement element = VectorElement::Integer;
+    std::uint32_t size = 0;                // log2 of an element's bytes
+    std::uint32_t count = 0;
+    VectorShape shape = VectorShape::Same;
+    bool clearsRest = false;               // clear what the elements leave of the destination, else keep it
+    bool upperHalf = false;                // the narrower operands are in upper halves of registers
+};
+
+enum class VectorOneSource : std::uint8_t {
+    CountLeadingSigns, CountLeadingZeros, CountOnes, Not, ReverseBits,
+    SaturatingAbsolute, SaturatingNegate, Absolute, Negate,
+    IsNegativeOrZero, IsNegative, IsZero, IsPositiveOrZero, IsPositive,
+    RoundToNearestEven, RoundToNearestAway, RoundUp, RoundDown, RoundExact, RoundTowardsZero, RoundCurrentMode,
+    ReciprocalEstimate, ReciprocalExponent, ReciprocalSquareRootEstimate, SquareRoot,
+    AddPairs, AccumulatePairs,
+    ShiftLeftByWidth, Narrow, SaturatingNarrow, SaturatingNarrowToUnsigned,
+};
+
+enum class VectorTwoSource : std::uint8_t {
+    And, AndNot, Or, OrNot, Xor,
+    SelectByDestination, InsertWhereSet, InsertWhereClear,
+    Add, Subtract, SaturatingAdd, SaturatingSubtract, HalvingAdd, HalvingSubtract, RoundingHalvingAdd,
+    AddHighHalf, SubtractHighHalf, RoundingAddHighHalf, RoundingSubtractHighHalf,
+    AbsoluteDifference, AccumulateAbsoluteDifference,
+    Maximum, Minimum, MaximumNumber, MinimumNumber,
+    AddPairwise, MaximumPairwise, MinimumPairwise, MaximumNumberPairwise, MinimumNumberPairwise,
+    TestBits, Equal, Greater, GreaterOrEqual, AbsoluteGreater, AbsoluteGreaterOrEqual,
+    // The second source says how far: left where it is positive, right where it is negative.
+    Shift, RoundingShift, SaturatingShift, SaturatingRoundingShift,
+    SaturatingShiftToUnsigned, SaturatingRoundingShiftToUnsigned,
+    AccumulateShifted, AccumulateRoundingShifted, InsertShifted,
+    Multiply, PolynomialMultiply, MultiplyExtended, Divide, MultiplyAdd, MultiplySubtract,
+    DoublingMultiply, DoublingMultiplyAdd, DoublingMultiplySubtract, // these and the next four saturate
+    DoublingMultiplyHigh, RoundingDoublingMultiplyHigh, RoundingDoublingMultiplyAddHigh, RoundingDoublingMultiplySubtractHigh,
+    ReciprocalStep, ReciprocalSquareRootStep,
+    ComplexMultiplyAdd0, ComplexMultiplyAdd90, ComplexMultiplyAdd180, ComplexMultiplyAdd270, ComplexAdd90, ComplexAdd270,
+    // Sums of products of narrower elements; VectorForm speaks of the sums. Where signs are mixed, of the first source.
+    DotProduct, MixedSignDotProduct, MatrixMultiply, MixedSignMatrixMultiply,
+    BFloat16DotProduct, BFloat16MatrixMultiply, BFloat16MultiplyAddEven, BFloat16MultiplyAddOdd,
+    Move, // of the second source
+};
+
+enum class VectorPermutation : std::uint8_t { Unzip, Transpose, Zip };
+
+// Which register gives the bits above a scalar result while software asks for that (FPCR.NEP).
+enum class MergeRegister : std::uint8_t { None, Destination, FirstSource, SecondSource };
