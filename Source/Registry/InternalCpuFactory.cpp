@@ -2,6 +2,7 @@
 
 #include "Framework/Component.h"
 #include "Framework/ParameterMap.h"
+#include "Registry/CpuProfile.h"
 #include "Registry/TargetInfoRegistryObject.h"
 
 namespace {
@@ -25,6 +26,12 @@ public:
         if (!model)
             return Success;
         kq::ParameterMap parameters = hostParameters;
+        if (const CpuProfile *profile = model->getProfile()) {
+            const CpuProfile::Cores cores{.count = coreCount};
+            parameters = profile->translate(hostParameters, cores);
+            profile->addValues(parameters, cores, false);
+            parameters.set("cpu_profile", profile->getName());
+        }
         parameters.set("cpu_type", modelName);
         return guarded(error, "Unable to create CPU component",
                        [&] { *component = model->create(context, instanceName, parameters, modelName, coreCount).release(); });

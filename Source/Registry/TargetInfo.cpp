@@ -1,6 +1,9 @@
 #include "Registry/TargetInfo.h"
 
-TargetInfoEntry::TargetInfoEntry(const ComponentDescription &component, std::string instance, std::span<const OskiParameter *const> rows)
+#include "Registry/CpuProfile.h"
+
+TargetInfoEntry::TargetInfoEntry(const ComponentDescription &component, std::string instance, std::span<const OskiParameter *const> rows,
+                                 const CpuProfile *profile)
     : instanceName(std::move(instance))
 {
     zorvane::copyText(targetInfo.componentName, component.name);
@@ -12,9 +15,10 @@ TargetInfoEntry::TargetInfoEntry(const ComponentDescription &component, std::str
 
     parameters.reserve(rows.size());
     for (const OskiParameter *row : rows) {
-        if (!row->isAvailable())
+        zorvane::OskiParameterInfo_t parameter = row->info;
+        if (!row->isAvailable() || (profile && !profile->publish(parameter, instanceName)))
             continue;
-        parameters.push_back(row->info);
+        parameters.push_back(parameter);
         parameters.back().id = parameters.size() - 1;
     }
     targetInfo.parameterCount = parameters.size();

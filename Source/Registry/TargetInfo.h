@@ -9,6 +9,8 @@
 #include <string>
 #include <vector>
 
+class CpuProfile;
+
 namespace zorvane {
 
 // What hosts and debuggers read of a component: the layout is fixed.
@@ -45,7 +47,9 @@ struct ComponentDescription {
 // One part of a model, with the parameters that the host can set on it: the model itself has an empty instance name,
 // the others "cpu0", "cpu0.dtlb" and so on.
 struct TargetInfoEntry {
-    TargetInfoEntry(const ComponentDescription &component, std::string instanceName, std::span<const OskiParameter *const> parameters = {});
+    // With a profile the part offers what the profile publishes.
+    TargetInfoEntry(const ComponentDescription &component, std::string instanceName, std::span<const OskiParameter *const> parameters = {},
+                    const CpuProfile *profile = nullptr);
 
     zorvane::OskiTargetInfo_t targetInfo;
     std::vector<zorvane::OskiParameterInfo_t> parameters; // numbered from 0

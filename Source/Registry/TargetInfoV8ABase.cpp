@@ -33,12 +33,12 @@ void TargetInfoV8ABase::getParameters(TargetInfoEntries &entries, const std::str
     if (isBaseName(modelName))
         clusterRows.push_back(&numCores);
     appendGroups(clusterRows, {RasAndAborts, CoreArchitecture, L2Cache, L3MpamPortions, L3MpamBwAllocation, L3MpamMonitors, Multiprocessor, ClusterCommon});
-    entries.push_back(std::make_unique<TargetInfoEntry>(cluster, "", clusterRows));
+    entries.push_back(std::make_unique<TargetInfoEntry>(cluster, "", clusterRows, getProfile()));
 
     std::vector<const OskiParameter *> coreRows;
     appendGroups(coreRows, {CoreAArch64Options, CoreCommon});
     for (std::uint32_t i = 0; i < coreCount; ++i)
-        entries.push_back(std::make_unique<TargetInfoEntry>(core, "cpu" + std::to_string(i), coreRows));
+        entries.push_back(std::make_unique<TargetInfoEntry>(core, "cpu" + std::to_string(i), coreRows, getProfile()));
 
     addCacheEntries(entries, coreCount);
     addInstructionTlbEntries(entries, coreCount);

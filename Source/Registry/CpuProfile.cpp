@@ -1,0 +1,122 @@
+#include "Registry/CpuProfile.h"
+
+#include <cstdio>
+#include <cstdlib>
+
+CpuProfile::CpuProfile(std::string name, const CpuProfile *parent, std::span<const ParameterOverride> ownRows,
+                       std::span<const PortAlias> portAliases)
+    : name(std::move(name))
+{
+    if (parent) {
+        std::copy(std::begin(parent->rows), std::end(parent->rows), rows);
+        aliases = parent->aliases;
+    }
+    for (const ParameterOverride &row : ownRows)
+        rows[static_cast<unsigned>(row.scope)][row.name] = &row;
+    for (const PortAlias &alias : portAliases)
+        aliases[alias.from] = alias.to;
+}
+
+const ParameterOverride *CpuProfile::findRow(const std::string &parameter, const std::string &path) const
+{
+    using Scope = ParameterOverride::Scope;
+    const auto look = [this](Scope scope, const std::string &key) -> const ParameterOverride * {
+        const Rows &table = rows[static_cast<unsigned>(scope)];
+        const auto found = table.find(key);
+        return found == table.end() ? nullptr : found->second;
+    };
+    if (!path.empty())
+        if (const auto *row = look(path.find('.') == std::string::npos ? Scope::EachCore : Scope::EachThread, parameter))
+            return row;
+    if (const auto *row = look(Scope::Cluster, parameter))
+        return row;
+    const std::size_t dot = parameter.find('.');
+    return dot == std::string::npos ? nullptr : look(Scope::EachCore, parameter.substr(dot + 1));
+}
+
+bool CpuProfile::publish(zorvane::OskiParameterInfo_t &parameter, const std::string &path) const
+{
+    const ParameterOverride *row = findRow(parameter.name, path);
+    if (!row || !row->isPublished)
+        return false;
+    if (row->value)
+        parameter.defaultValue = *row->value;
+    if (row->text)
+        zorvane::copyText(parameter.defaultString, row->text);
+    if (row->range) {
+        parameter.minimum = row->range->minimum;
+        parameter.maximum = row->range->maximum;
+    }
+    if (row->description)
+        zorvane::copyText(parameter.description, row->description);
+    zorvane::copyText(parameter.name, row->offeredName());
+    return true;
+}
+
+template <class Visit>
+void CpuProfile::forEachPlace(const Cores &cores, Visit &&visit) const
+{
+    const auto visitAll = [&](ParameterOverride::Scope scope, const std::string &prefix) {
+        for (const auto &[key, row] : rows[static_cast<unsigned>(scope)])
+            visit(*row, prefix);
+    };
+    visitAll(ParameterOverride::Scope::Cluster, "");
+    for (std::uint32_t core = cores.first; core < cores.first + cores.count; ++core) {
+        const std::string prefix = "cpu" + std::to_string(core) + ".";
+        visitAll(ParameterOverride::Scope::EachCore, prefix);
+        for (std::uint32_t thread = 0; thread < cores.threads; ++thread)
+            visitAll(ParameterOverride::Scope::EachThread, prefix + "thread" + std::to_string(thread) + ".");
+    }
+}
+
+kq::ParameterMap CpuProfile::translate(const kq::ParameterMap &settings, const Cores &cores) const
+{
+    kq::ParameterMap translated;
+    forEachPlace(cores, [&](const ParameterOverride &row, const std::string &prefix) {
+        if (const std::string given = prefix + row.offeredName(); settings.contains(given))
+            translated.set(prefix + row.name, settings.valueOf(given));
+    });
+    return translated;
+}
+
+void CpuProfile::addValues(kq::ParameterMap &parameters, const Cores &cores, bool overwrite) const
+{
+    forEachPlace(cores, [&](const ParameterOverride &row, const std::string &prefix) {
+        if (row.hasValue() && (overwrite || !parameters.contains(prefix + row.name)))
+            parameters.set(prefix + row.name, row.valueText());
+    });
+}
+
+void CpuProfile::checkFixedValues(const kq::ParameterMap &settings, const std::string &instanceName, const Cores &cores,
+                                  const std::function<void(const std::string &)> &warn) const
+{
+    forEachPlace(cores, [&](const ParameterOverride &row, const std::string &prefix) {
+        const std::string key = prefix + row.offeredName();
+        if (row.isPublished || row.kind == ParameterOverride::Kind::Default || !settings.contains(key))
+            return;
+        const std::string &given = settings.valueOf(key);
+        const std::uint32_t number = settings.getUlong(key);
+        char shown[64], wanted[128];
+        std::snprintf(shown, sizeof shown, "0x%x", number);
+        const auto complain = [&](const std::string &value, const std::string &expectation) {
+            warn(instanceName + "." + key + "=" + value + ": for " + name + " " + expectation);
+        };
+        if (row.range && (number < row.range->minimum || number > row.range->maximum)) {
+            std::snprintf(wanted, sizeof wanted, "value should be in range [0x%llx, 0x%llx]",
+                          static_cast<unsigned long long>(row.range->minimum),
+                          static_cast<unsigned long long>(row.range->maximum));
+            complain(shown, wanted);
+        } else if (row.text && given != row.text) {
+            complain("\"" + given + "\"", std::string("value should be \"") + row.text + "\"");
+        } else if (!row.text && row.value && number != static_cast<std::uint64_t>(*row.value)) {
+            std::snprintf(wanted, sizeof wanted, "value should be 0x%llx", static_cast<unsigned long long>(*row.value));
+            complain(shown, wanted);
+        }
+    });
+}
+
+const std::string &CpuProfile::findPortAlias(const std::string &port) const
+{
+    const auto found = aliases.find(port);
+    return found == aliases.end() ? port : found->second;
+}
