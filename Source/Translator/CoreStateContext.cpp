@@ -26,14 +26,10 @@ CoreStateContext::CoreStateContext(InstructionSet instructionSet, CoreState &cor
 
 CoreStateContext::~CoreStateContext() = default;
 
-void CoreStateContext::setUnpredictablePolicy(UnpredictablePolicy *policy)
-{
-    decoder->setUnpredictablePolicy(policy);
-}
-
 DecoderDriver &CoreStateContext::getDriver()
 {
     if (!driver) {
+        decoder->setUnpredictablePolicy(coreState.unpredictablePolicy);
         MemoryInterface &memory = *coreState.memory;
         auto compiler = std::make_unique<Compiler>(coreState, *memory.getMemoryAccess(),
             [this] { return coreState.checkSlice(); });

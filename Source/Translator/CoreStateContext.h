@@ -7,7 +7,6 @@
 class CoreState;
 class Decoder;
 class DecoderDriver;
-class UnpredictablePolicy;
 
 // Runs one instruction set of a core. The core state has one for each instruction set, and changes to another one with
 // the guest.
@@ -20,7 +19,6 @@ public:
     CoreStateContext &operator=(const CoreStateContext &) = delete;
 
     InstructionSet getInstructionSet() const { return instructionSet; }
-    void setUnpredictablePolicy(UnpredictablePolicy *policy);
 
     // Runs the guest from its PC until a run flag ends the loop or the guest changes to another instruction set.
     void run();
