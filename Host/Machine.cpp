@@ -20,9 +20,8 @@ namespace {
 
 constexpr std::uint64_t clockHz = 100'000'000;
 constexpr std::uint64_t ticksPerInstruction = static_cast<std::uint64_t>(1 / (clockHz * Scheduler::tickLength) + 0.5);
-// Nothing else on the platform waits for its turn.
-constexpr std::uint64_t defaultSlice = 100'000;
-
+// A single core has nobody who waits for its turn.
+constexpr std::uint64_t singleCoreSlice = 100'000, multiCoreSlice = 10'000;
 
 std::unique_ptr<InternalCpuFactory> makeFactory(const std::string &modelName)
 {
@@ -51,7 +50,8 @@ public:
             return;
         char text[200];
         std::snprintf(text, sizeof text,
-                      "the image has data at 0x%" PRIx64 " to 0x%" PRIx64 ", outside the RAM, which reaches from 0 to 0x%" PRIx64,
+                      "the image has data at 0x%" PRIx64 " to 0x%" PRIx64
+                      ", outside the RAM, which reaches from 0 to 0x%" PRIx64,
                       address, address + length - 1, Machine::ramSize - 1);
         throw ObjectLoaderError(text);
     }
@@ -83,7 +83,6 @@ Machine::Machine(const std::string &modelName, const Settings &settings)
     ramControl.setAccess(0, ramSize, qx::accessType::ReadWrite, qx::accessMode::Memory);
     ramControl.setAccess(ramSize, ~std::uint64_t{0}, qx::accessType::ReadWrite, qx::accessMode::Error);
 
-
     const auto factory = makeFactory(modelName);
     const kq::ParameterMap parameters = modelParameters(*factory, settings);
     kq::Component *component = nullptr;
@@ -100,17 +99,19 @@ Machine::Machine(const std::string &modelName, const Settings &settings)
     control.init();
     control.interconnect();
 
-    core = dynamic_cast<Core *>(&dynamic_cast<ProcessorComponent &>(*model).getCore(0));
-    state = core->getState().asCoreStateRuvel();
-    // A core without semihosting has no exit codes to report.
-    const auto listen = [this](const char *name, std::function<void(const TraceEvent &)> function) {
-        auto *const source = core->getTraceRegistry().FindTraceSource(name);
-        return source ? std::make_unique<TraceListener>(*source, std::move(function)) : nullptr;
-    };
-    exits = listen("ArchMsg.Error.exit_code",
-                   [this](const TraceEvent &event) { exitCode = static_cast<std::int32_t>(event.number("EXITCODE")); });
-    exceptions = listen("EXCEPTION", [this](const TraceEvent &event) { exceptionTaken(event); });
-    setSliceLength(defaultSlice);
+    for (const auto &processorCore : dynamic_cast<ProcessorComponent &>(*model).getCores()) {
+        auto &core = dynamic_cast<Core &>(*processorCore);
+        cores.push_back(&core);
+        // A core without semihosting has no exit codes to report.
+        const auto listen = [&](const char *name, std::function<void(const TraceEvent &)> function) {
+            if (auto *const source = core.getTraceRegistry().FindTraceSource(name))
+                listeners.push_back(std::make_unique<TraceListener>(*source, std::move(function)));
+        };
+        listen("ArchMsg.Error.exit_code",
+               [this](const TraceEvent &event) { exitCode = static_cast<std::int32_t>(event.number("EXITCODE")); });
+        listen("EXCEPTION", [this, &core](const TraceEvent &event) { exceptionTaken(core, event); });
+    }
+    setSliceLength(cores.size() == 1 ? singleCoreSlice : multiCoreSlice);
     control.reset(0);
 }
 
@@ -153,20 +154,25 @@ bool Machine::write(std::uint64_t address, const void *data, std::uint64_t size)
 
 void Machine::setSliceLength(std::uint64_t instructions)
 {
-    core->getScheduler().setTicksPerCall(instructions);
+    sliceLength = instructions;
+    for (Core *core : cores)
+        core->getScheduler().setTicksPerCall(instructions);
 }
 
 std::uint64_t Machine::instructionCount() const
 {
-    return state->instructionCount;
+    std::uint64_t count = 0;
+    for (Core *core : cores)
+        count += core->getState().instructionCount;
+    return count;
 }
 
 Machine::Result Machine::run(std::optional<std::uint64_t> limit)
 {
-    const std::uint64_t until = limit ? simulation.scheduler.currentTimeTicks() + *limit * ticksPerInstruction
-                                      : ~std::uint64_t{0};
+    const std::uint64_t until
+        = limit ? simulation.scheduler.currentTimeTicks() + *limit * ticksPerInstruction : ~std::uint64_t{0};
     if (limit)
-        setSliceLength(std::clamp<std::uint64_t>(*limit / 16, 1, defaultSlice));
+        setSliceLength(std::clamp<std::uint64_t>(*limit / 16, 1, sliceLength));
     const Scheduler::End end = simulation.scheduler.run(until);
     if (unhandled)
         return {Result::Failed, 1, describeException()};
@@ -174,26 +180,28 @@ Machine::Result Machine::run(std::optional<std::uint64_t> limit)
     case Scheduler::End::TimeReached:
         return {Result::LimitReached, 1, ""};
     case Scheduler::End::Idle:
-        return {Result::Failed, 1, "the core waits for an interrupt or event that can't come"};
+        return {Result::Failed, 1, "the cores wait for interrupts or events that can't come"};
     default:
         return {Result::Exited, exitCode, ""};
     }
 }
 
-void Machine::exceptionTaken(const TraceEvent &event)
+void Machine::exceptionTaken(Core &core, const TraceEvent &event)
 {
+    CoreStateRuvel &state = *core.getState().asCoreStateRuvel();
     if (unhandled) {
         // The syndrome still is that of the first one.
-        if (!unhandled->syndrome)
-            unhandled->syndrome = state->readEsr(unhandled->level);
+        if (!unhandled->syndrome && &unhandled->state == &state)
+            unhandled->syndrome = state.readEsr(unhandled->level);
         return;
     }
     // Vectors lie at the base that the core came out of reset with: the guest has none.
     const std::uint64_t base = event.number("TARGET_PC") - event.number("VECTOR_OFFSET");
     for (std::uint32_t level = 3; level > 0; --level)
-        if (state->readVbar(level) == base && base == 0) {
-            unhandled = Unhandled{event.number("PC"), level, static_cast<std::uint32_t>(event.number("VECTOR_OFFSET")), {}};
-            core->stopCore();
+        if (state.readVbar(level) == base && base == 0) {
+            unhandled.emplace(state, event.number("PC"), level,
+                              static_cast<std::uint32_t>(event.number("VECTOR_OFFSET")));
+            core.stopCore();
             return;
         }
 }
@@ -222,7 +230,7 @@ std::string Machine::describeException() const
     };
     static constexpr const char *kinds[] = {"synchronous exception", "IRQ", "FIQ", "system error"};
 
-    const std::uint64_t syndrome = unhandled->syndrome.value_or(state->readEsr(unhandled->level));
+    const std::uint64_t syndrome = unhandled->syndrome.value_or(unhandled->state.readEsr(unhandled->level));
     const char *kind = kinds[unhandled->vector / 0x80 % 4];
     if (unhandled->vector % 0x200 == 0)
         for (const auto &row : names)

@@ -13,6 +13,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 class Core;
 class CoreStateRuvel;
@@ -44,15 +45,16 @@ public:
     // Runs until the guest exits, or has executed about this many instructions.
     Result run(std::optional<std::uint64_t> limit = {});
 
-    Core &getCore() { return *core; }
+    Core &getCore(std::uint32_t index = 0) { return *cores[index]; }
 
+    // Of all cores.
     std::uint64_t instructionCount() const;
     // Instructions between two moments at which the rest of the platform may run.
     void setSliceLength(std::uint64_t instructions);
 
 private:
     void printMessage(const std::string &text, int severity);
-    void exceptionTaken(const TraceEvent &event);
+    void exceptionTaken(Core &core, const TraceEvent &event);
     std::string describeException() const;
 
     Simulation simulation;
@@ -61,14 +63,15 @@ private:
     qx::BusSlave ram;
     qx::BusSlaveControl ramControl;
     std::unique_ptr<kq::Component> model;
-    Core *core = nullptr;
-    CoreStateRuvel *state = nullptr;
+    std::vector<Core *> cores;
     kq::KQControlProtocol control;
-    std::unique_ptr<TraceListener> exits, exceptions;
+    std::vector<std::unique_ptr<TraceListener>> listeners;
 
+    std::uint64_t sliceLength = 0;
     std::int32_t exitCode = 0;
     // The first exception for which the guest had no vectors.
     struct Unhandled {
+        CoreStateRuvel &state;
         std::uint64_t pc;
         std::uint32_t level;
         std::uint32_t vector;

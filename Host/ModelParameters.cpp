@@ -19,7 +19,6 @@ using Parameter = zorvane::OskiParameterInfo_t;
 constexpr struct {
     const char *name, *value, *reason;
 } notBuilt[] = {
-    {"NUM_CORES", "1", "the host runs one core"},
     {"internal_vgic", "0", "there is no legacy interrupt controller yet"},
     {"GICDISABLE", "1", "there is no GIC CPU interface yet"},
     {"max_32bit_el", "-1", "there is no AArch32 decoder yet"},

@@ -73,10 +73,12 @@ TEST(GuestPrograms, AWildProgramEndsWithAMessage)
         const char *message;
     } cases[] = {
         {"undefined", {0xd503201f, 0x00000000}, "undefined instruction at 0x4,"},
-        {"a jump into nothing", {0xd2a40000 /* mov x0, #0x20000000 */, 0xd61f0000 /* br x0 */}, "instruction abort at 0x20000000,"},
+        {"a jump into nothing",
+         {0xd2a40000 /* mov x0, #0x20000000 */, 0xd61f0000 /* br x0 */},
+         "instruction abort at 0x20000000,"},
         {"a load from nothing", {0xd2a40000, 0xf9400001 /* ldr x1, [x0] */}, "data abort at 0x4,"},
         {"a call to a system that isn't there", {0xd4000001 /* svc #0 */}, "SVC at 0x0,"},
-        {"waiting for ever", {0xd503207f /* wfi */}, "the core waits"},
+        {"waiting for ever", {0xd503207f /* wfi */}, "the cores wait"},
     };
     for (const auto &test : cases) {
         Machine machine("QOR_Sarnv8-A_MP", {});
@@ -99,10 +101,12 @@ TEST(GuestPrograms, KeepTheirLocksAndCaches)
           0xf9400020 /* ldr x0, [x1] */, 0x0b022800 /* add w0, w0, w2, lsl #10 */},
          5},
         {"an exclusive store after CLREX fails and stores nothing",
-         {0xc85f7c20, 0x91001400, 0xd503305f /* clrex */, 0xc8027c20, 0xf9400020, 0x0b021400 /* add w0, w0, w2, lsl #5 */},
+         {0xc85f7c20, 0x91001400, 0xd503305f /* clrex */, 0xc8027c20, 0xf9400020,
+          0x0b021400 /* add w0, w0, w2, lsl #5 */},
          32},
         {"acquire and release",
-         {0xd28000e0 /* mov x0, #7 */, 0xc89ffc20 /* stlr x0, [x1] */, 0xc8dffc20 /* ldar x0, [x1] */}, 7},
+         {0xd28000e0 /* mov x0, #7 */, 0xc89ffc20 /* stlr x0, [x1] */, 0xc8dffc20 /* ldar x0, [x1] */},
+         7},
         {"DC ZVA clears a block",
          {0x92800000 /* mov x0, #-1 */, 0xf9000020 /* str x0, [x1] */, 0xd50b7421 /* dc zva, x1 */,
           0xf9400020 /* ldr x0, [x1] */},
@@ -178,4 +182,39 @@ TEST(Machine, RefusesWhatTheModelCantTake)
         } catch (const std::exception &error) {
             EXPECT_NE(std::string(error.what()).find(test.message), std::string::npos) << error.what();
         }
+}
+
+TEST(GuestPrograms, CoresShareALock)
+{
+    const std::uint32_t code[] = {
+        0xd288000a, // mov x10, #0x4000
+        0xd289c401, // mov x1, #20000
+        0xd280002d, // mov x13, #1
+        0x885ffd42, // 1: ldaxr w2, [x10]
+        0x35ffffe2, // cbnz w2, 1b
+        0x88027d4d, // stxr w2, w13, [x10]
+        0x35ffffa2, // cbnz w2, 1b
+        0xf9400543, // ldr x3, [x10, #8]
+        0x91000463, // add x3, x3, #1
+        0xf9000543, // str x3, [x10, #8]
+        0x889ffd5f, // stlr wzr, [x10]
+        0xf1000421, // subs x1, x1, #1
+        0x54fffee1, // b.ne 1b
+        0xd29d4c04, // mov x4, #60000
+        0xf9400543, // 2: ldr x3, [x10, #8]
+        0xeb04007f, // cmp x3, x4
+        0x54ffffc1, // b.ne 2b
+        0xd2800300, // mov x0, #0x18
+        0xd28a0001, // mov x1, #0x5000
+        0xd45e0000, // hlt #0xf000
+    };
+    constexpr std::uint64_t unlocked[2] = {}, exitBlock[] = {0x20026, 5};
+    for (const std::uint64_t slice : {1, 7, 1000}) {
+        Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "3"}});
+        machine.write(0, code, sizeof code);
+        machine.write(0x4000, unlocked, sizeof unlocked);
+        machine.write(0x5000, exitBlock, sizeof exitBlock);
+        machine.setSliceLength(slice);
+        EXPECT_EQ(machine.run(100'000'000).exitCode, 5);
+    }
 }
