@@ -190,20 +190,25 @@ TEST(GuestPrograms, CoresShareALock)
         0xd288000a, // mov x10, #0x4000
         0xd289c401, // mov x1, #20000
         0xd280002d, // mov x13, #1
-        0x885ffd42, // 1: ldaxr w2, [x10]
-        0x35ffffe2, // cbnz w2, 1b
+        0xd50320bf, // 1: sevl
+        0xd503205f, // 2: wfe
+        0x885ffd42, // 3: ldaxr w2, [x10]
+        0x35ffffc2, // cbnz w2, 2b
         0x88027d4d, // stxr w2, w13, [x10]
-        0x35ffffa2, // cbnz w2, 1b
+        0x35ffffa2, // cbnz w2, 3b
         0xf9400543, // ldr x3, [x10, #8]
+        0xd2800065, // mov x5, #3
+        0xf10004a5, // 4: subs x5, x5, #1
+        0x54ffffe1, // b.ne 4b
         0x91000463, // add x3, x3, #1
         0xf9000543, // str x3, [x10, #8]
         0x889ffd5f, // stlr wzr, [x10]
         0xf1000421, // subs x1, x1, #1
-        0x54fffee1, // b.ne 1b
+        0x54fffe41, // b.ne 1b
         0xd29d4c04, // mov x4, #60000
-        0xf9400543, // 2: ldr x3, [x10, #8]
+        0xf9400543, // 5: ldr x3, [x10, #8]
         0xeb04007f, // cmp x3, x4
-        0x54ffffc1, // b.ne 2b
+        0x54ffffc1, // b.ne 5b
         0xd2800300, // mov x0, #0x18
         0xd28a0001, // mov x1, #0x5000
         0xd45e0000, // hlt #0xf000

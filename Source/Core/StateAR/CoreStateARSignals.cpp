@@ -121,8 +121,12 @@ bool CoreStateAR::runUntilStop()
         return true;
     case CoreRunState::StandbyWfe:
         if (!eventRegister && !debuggerStep) {
-            idle();
-            return false;
+            // A store of another core ends a reservation, which is an event that nobody sends.
+            if (!memory->isExclusiveReserved()) {
+                idle();
+                return false;
+            }
+            endSlice();
         }
         clearEventRegister();
         setRunState(CoreRunState::Running);
