@@ -16,13 +16,13 @@ public:
     explicit Dovo_General_Implementations(Dovo_Context &context) : context(context) {}
 
 #define VALUE std::uint64_t
-#define OPERATION(Result, name, parameters) Result name##F64 parameters;
+#define OPERATION(Result, name, parameters, ...) Result name##F64 parameters;
 #include "FloatingPoint/GeneralOperations.inc"
 #define VALUE std::uint32_t
-#define OPERATION(Result, name, parameters) Result name##F32 parameters;
+#define OPERATION(Result, name, parameters, ...) Result name##F32 parameters;
 #include "FloatingPoint/GeneralOperations.inc"
 #define VALUE std::uint16_t
-#define OPERATION(Result, name, parameters) Result name##F16 parameters;
+#define OPERATION(Result, name, parameters, ...) Result name##F16 parameters;
 #include "FloatingPoint/GeneralOperations.inc"
 
     // --- Between formats. ieeeHalf: half precision has infinities and NaNs, whatever AHP says.

@@ -3,6 +3,7 @@
 #include "FloatingPoint/Rounding.h"
 
 #include <cstdint>
+#include <memory>
 
 class Dovo_Context;
 
@@ -14,7 +15,17 @@ class Dovo_Context;
 // asks the context afterwards whether one of them traps, and writes the result only if none does.
 class Dovo_Operations {
 public:
-    explicit Dovo_Operations(Dovo_Context &context) : context(context) {}
+    struct Modes {
+        bool DN;   // every NaN result is the default NaN
+        bool FZ;   // flush to zero, single and double precision
+        bool FZ16; // the same for half precision
+        Rounding RMode;
+    };
+
+    // For vectors: exceptions set flags, but never trap.
+    enum class Kind { Scalar, AdvSIMD };
+
+    static std::unique_ptr<Dovo_Operations> create(Dovo_Context &context, Modes modes, Kind kind = Kind::Scalar);
     Dovo_Operations(const Dovo_Operations &) = delete;
     Dovo_Operations &operator=(const Dovo_Operations &) = delete;
     virtual ~Dovo_Operations() = default;
@@ -60,15 +71,15 @@ public:
     // Puts the context into the standard modes and leaves it there: the core's next update restores its own.
     std::uint16_t toHalfStandard(std::uint32_t a);
 
-    // Instances for vectors always give the default NaN, and their exceptions never trap.
-    virtual bool isAdvSIMD() const { return false; }
+    bool isAdvSIMD() const { return kind == Kind::AdvSIMD; }
+    bool hasDefaultNaN() const { return defaultNaN; }
 
     Dovo_Context &context;
-};
 
-class Dovo_Operations_ADVSIMD : public Dovo_Operations {
-public:
-    using Dovo_Operations::Dovo_Operations;
+protected:
+    Dovo_Operations(Dovo_Context &context, bool defaultNaN, Kind kind) : context(context), defaultNaN(defaultNaN), kind(kind) {}
 
-    bool isAdvSIMD() const override { return true; }
+private:
+    const bool defaultNaN;
+    const Kind kind;
 };

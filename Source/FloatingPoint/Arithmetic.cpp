@@ -1,0 +1,589 @@
+#include "FloatingPoint/Arithmetic.h"
+
+#include "FloatingPoint/Tables.h"
+
+namespace {
+
+using Instance = const Dovo_Operations &;
+
+template<class Format>
+[[gnu::always_inline]] inline typename Format::Value finish(Instance instance, Rounded<Format> result)
+{
+    if (result.exceptions)
+        instance.context.general->raiseException(result.exceptions, !instance.isAdvSIMD());
+    return result.value;
+}
+
+// The same after an input flush.
+template<class Format>
+typename Format::Value finish(Instance instance, std::uint32_t flushExceptions, Rounded<Format> result)
+{
+    result.exceptions |= flushExceptions;
+    return finish(instance, result);
+}
+
+template<class Format>
+Rounded<Format> invalid(Instance instance)
+{
+    return {defaultNaN<Format>(instance.context), InvalidOperation};
+}
+
+template<class Format, class Value, std::size_t count>
+Rounded<Format> propagate(Instance instance, Value chosen, const Value (&operands)[count])
+{
+    const bool signaling = Format::isSignalingNaN(firstNaN<Format>(operands));
+    return {quieted<Format>(instance.context, chosen, instance.hasDefaultNaN()), signaling ? InvalidOperation : 0u};
+}
+
+// With alternate handling the first of two NaNs wins, signalling or not.
+template<class Format, class Value>
+Rounded<Format> propagateOfTwo(Instance instance, Value a, Value b)
+{
+    const bool firstWins = instance.context.AH && Format::isNaN(a);
+    return propagate<Format>(instance, firstWins ? a : firstNaN<Format>({a, b}), {a, b});
+}
+
+template<class Format, class Value>
+bool isInfinityTimesZero(Value a, Value b)
+{
+    return (Format::isInfinity(a) && Format::isZero(b)) || (Format::isZero(a) && Format::isInfinity(b));
+}
+
+template<class Format, class Value>
+Value signOfProduct(Value a, Value b)
+{
+    return Format::sign(a ^ b);
+}
+
+template<class Format>
+constexpr std::uint64_t topBits = ~std::uint64_t{0} << (64 - Format::precision);
+
+struct WholeNumber {
+    std::uint64_t magnitude;
+    bool inexact;
+    bool tooLarge; // 2^64 or more; the magnitude is its lower half
+};
+
+// x * 2^fractionBits
+template<class Format>
+[[gnu::always_inline]] inline WholeNumber toInteger(Real<> x, unsigned fractionBits, Rounding rounding)
+{
+    const int distance = Real<>::top + Format::bias - x.exponent - static_cast<int>(fractionBits);
+    if (distance > 0) {
+        const RoundedInteger integer = shiftRightFarRounded(x.significand, distance, x.negative, rounding);
+        return {integer.magnitude, integer.inexact, false};
+    }
+    return {distance > -64 ? x.significand << -distance : 0, false, distance < 0};
+}
+
+// A conversion reports a denormal operand only if it counts as 0.
+template<class Format, class Value>
+std::uint32_t flushConverted(const Dovo_Context &context, bool FZ, Value &a)
+{
+    const std::uint32_t exceptions = flushInputs<Format>(context, FZ, a);
+    return Format::isDenormal(a) ? 0 : exceptions;
+}
+
+}
+
+// --- Comparisons
+
+template<class Format, bool FZ>
+void Unrounded<Format, FZ>::compareWith(Instance instance, Value a, Value b, bool quietNaNsSignal)
+{
+    enum : std::uint32_t { Less = 8, Equal = 6, Greater = 2, Unordered = 3 };
+
+    std::uint32_t exceptions = flushInputs<Format>(instance.context, FZ, a, b);
+    std::uint32_t nzcv = isEqual<Format>(a, b) ? Equal : isLess<Format>(a, b) ? Less : Greater;
+    if (const Value nan = firstNaN<Format>({a, b})) {
+        nzcv = Unordered;
+        if (quietNaNsSignal || Format::isSignalingNaN(nan))
+            exceptions |= InvalidOperation;
+    }
+    finish<Format>(instance, {0, exceptions});
+    instance.context.commitExceptionFlags();
+    if (!instance.context.trapTaken())
+        instance.context.setCoreNZCV(nzcv);
+}
+
+template<class Format, bool FZ>
+void Unrounded<Format, FZ>::compare(Instance instance, Value a, Value b)
+{
+    compareWith(instance, a, b, false);
+}
+
+template<class Format, bool FZ>
+void Unrounded<Format, FZ>::compareSignaling(Instance instance, Value a, Value b)
+{
+    compareWith(instance, a, b, true);
+}
+
+template<class Format, bool FZ>
+auto Unrounded<Format, FZ>::compareEqual(Instance instance, Value a, Value b) -> Value
+{
+    if (const Value nan = firstNaN<Format>({a, b}))
+        return finish<Format>(instance, {0, Format::isSignalingNaN(nan) ? InvalidOperation : 0u});
+    return isEqual<Format>(a, b) ? ~Value{0} : 0;
+}
+
+template<class Format, bool FZ>
+auto Unrounded<Format, FZ>::compareGreaterEqual(Instance instance, Value a, Value b) -> Value
+{
+    if (Format::isNaN(a) || Format::isNaN(b))
+        return finish<Format>(instance, {0, InvalidOperation});
+    return isLess<Format>(a, b) ? 0 : ~Value{0};
+}
+
+template<class Format, bool FZ>
+auto Unrounded<Format, FZ>::compareGreater(Instance instance, Value a, Value b) -> Value
+{
+    if (Format::isNaN(a) || Format::isNaN(b))
+        return finish<Format>(instance, {0, InvalidOperation});
+    return isLess<Format>(b, a) ? ~Value{0} : 0;
+}
+
+// --- Integral values
+
+template<class Format, bool FZ>
+auto Unrounded<Format, FZ>::roundToIntegral(Instance instance, Value a, Rounding rounding, bool suppressInexact) -> Value
+{
+    if (Format::isNaN(a))
+        return finish(instance, propagate<Format>(instance, a, {a}));
+    const std::uint32_t exceptions = flushConverted<Format>(instance.context, FZ, a);
+    if (Format::isZero(a) || Format::exponent(a) >= Format::bias + Format::fractionBits)
+        return finish<Format>(instance, {a, exceptions});
+
+    const Real<> x = unpack<Format>(a);
+    const WholeNumber integer = toInteger<Format>(x, 0, rounding);
+    const Real<> result = Real<>::normalized(x.negative, Format::bias + Real<>::top, integer.magnitude);
+    return finish<Format>(instance, {round<Format>(result, Rounding::TowardsZero, TinyResult::Kept, instance.context).value,
+                                     integer.inexact && !suppressInexact ? Inexact : 0u});
+}
+
+template<class Format, bool FZ>
+auto Unrounded<Format, FZ>::roundToIntegralBounded(Instance instance, Value a, Rounding rounding, unsigned width) -> Value
+{
+    // No half-precision number reaches the bound.
+    const Value bound = Format::isHalf ? Format::infinity : static_cast<Value>(Value(Format::bias + width - 1) << Format::fractionBits);
+    const auto lowest = static_cast<Value>(Format::signBit | bound);
+
+    const std::uint32_t exceptions = flushConverted<Format>(instance.context, FZ, a);
+    if (Format::isZero(a))
+        return finish<Format>(instance, {a, exceptions});
+    if (Format::isNaN(a) || Format::isInfinity(a))
+        return finish<Format>(instance, {lowest, InvalidOperation});
+    const Value result = roundToIntegral(instance, a, rounding, true);
+    if (Format::magnitude(result) >= bound && result != lowest)
+        return finish<Format>(instance, {lowest, InvalidOperation});
+    return finish<Format>(instance, {result, result != a ? Inexact : 0u});
+}
+
+template<class Format, bool FZ>
+std::int32_t Unrounded<Format, FZ>::toInt32JS(Instance instance, Value a, unsigned fractionBits)
+{
+    const Value operand = a;
+    std::uint32_t exceptions = flushConverted<Format>(instance.context, FZ, a);
+    const bool flushed = a != operand;
+    std::uint32_t result = 0;
+    if (Format::isNaN(a) || Format::isInfinity(a)) {
+        exceptions = InvalidOperation;
+    } else {
+        const Real<> x = unpack<Format>(a);
+        const WholeNumber integer = toInteger<Format>(x, fractionBits, Rounding::TowardsZero);
+        result = static_cast<std::uint32_t>(x.negative ? -integer.magnitude : integer.magnitude);
+        if (integer.tooLarge || integer.magnitude > 0x7FFFFFFFu + x.negative)
+            exceptions = InvalidOperation;
+        else if (integer.inexact)
+            exceptions = Inexact;
+    }
+    finish<Format>(instance, {0, exceptions});
+    const bool exact = !exceptions && !flushed && a != Format::signBit;
+    if (!instance.context.coreExceptionPending())
+        instance.context.setCoreNZCV(exact ? 4 : 0);
+    return static_cast<std::int32_t>(result);
+}
+
+// --- Exponents and accelerators
+
+template<class Format, bool FZ>
+auto Unrounded<Format, FZ>::logb(Instance instance, Value a) -> Integer
+{
+    const std::uint32_t exceptions = flushInputs<Format>(instance.context, FZ, a);
+    if (Format::isNaN(a) || Format::isZero(a)) {
+        finish<Format>(instance, {0, exceptions | InvalidOperation});
+        return std::numeric_limits<Integer>::min();
+    }
+    if (Format::isInfinity(a))
+        return std::numeric_limits<Integer>::max();
+    finish<Format>(instance, {0, exceptions});
+    return static_cast<Integer>(unpack<Format>(a).exponent - Format::bias);
+}
+
+template<class Format, bool FZ>
+auto Unrounded<Format, FZ>::expAccel(Instance, Value a) -> Value
+{
+    constexpr int indexBits = Format::isHalf ? 5 : 6;
+    constexpr int lost = DoublePrecision::fractionBits - Format::fractionBits;
+    const std::uint64_t fraction = exponentialFractions[(a & ((1 << indexBits) - 1)) << (6 - indexBits)];
+    const auto exponent = static_cast<Value>(static_cast<Value>(a >> indexBits) << Format::fractionBits);
+    return Format::magnitude(exponent) | static_cast<Value>((fraction + (std::uint64_t{1} << lost) / 2) >> lost);
+}
+
+template<class Format, bool FZ>
+auto Unrounded<Format, FZ>::trigSelect(Instance instance, Value a, Value b) -> Value
+{
+    const Value sign = b & 2 ? Format::signBit : 0;
+    if (b & 1)
+        return Format::one | sign;
+    return instance.context.AH && Format::isNaN(a) ? a : a ^ sign;
+}
+
+// --- Addition, multiplication and division
+
+template<class Format, bool FZ, Rounding rounding>
+auto Arithmetic<Format, FZ, rounding>::sumOf(Instance instance, Value a, Value b, TinyResult tinyResult) -> Result
+{
+    if (Format::isNaN(a) || Format::isNaN(b))
+        return propagateOfTwo<Format>(instance, a, b);
+    if (Format::isInfinity(a) && Format::isInfinity(b) && a != b)
+        return invalid<Format>(instance);
+    if (Format::isInfinity(a) || Format::isInfinity(b))
+        return {Format::isInfinity(a) ? a : b, 0};
+    return round<Format>(sum(unpack<Format>(a), unpack<Format>(b), rounding), rounding, tinyResult, instance.context);
+}
+
+template<class Format, bool FZ, Rounding rounding>
+auto Arithmetic<Format, FZ, rounding>::productOf(Instance instance, Value a, Value b, TinyResult tinyResult) -> Result
+{
+    const Value sign = signOfProduct<Format>(a, b);
+    if (Format::isNaN(a) || Format::isNaN(b))
+        return propagateOfTwo<Format>(instance, a, b);
+    if (isInfinityTimesZero<Format>(a, b))
+        return invalid<Format>(instance);
+    if (Format::isInfinity(a) || Format::isInfinity(b))
+        return {static_cast<Value>(Format::infinity | sign), 0};
+    if (Format::isZero(a) || Format::isZero(b))
+        return {sign, 0};
+    return round<Format>(product<Format, std::uint64_t>(unpack<Format>(a), unpack<Format>(b)), rounding, tinyResult, instance.context);
+}
+
+template<class Format, bool FZ, Rounding rounding>
+auto Arithmetic<Format, FZ, rounding>::quotientOf(Instance instance, Value a, Value b) -> Result
+{
+    const Value sign = signOfProduct<Format>(a, b);
+    const auto infinity = static_cast<Value>(Format::infinity | sign);
+    if (Format::isNaN(a) || Format::isNaN(b))
+        return propagateOfTwo<Format>(instance, a, b);
+    if ((Format::isInfinity(a) && Format::isInfinity(b)) || (Format::isZero(a) && Format::isZero(b)))
+        return invalid<Format>(instance);
+    if (Format::isInfinity(a))
+        return {infinity, 0};
+    if (Format::isZero(a) || Format::isInfinity(b))
+        return {sign, 0};
+    if (Format::isZero(b))
+        return {infinity, DivideByZero};
+    return round<Format>(quotient<Format>(unpack<Format>(a), unpack<Format>(b)), rounding, flushed, instance.context);
+}
+
+template<class Format, bool FZ, Rounding rounding>
+auto Arithmetic<Format, FZ, rounding>::add(Instance instance, Value a, Value b) -> Value
+{
+    if (Format::isNormal(a) && Format::isNormal(b)) [[likely]]
+        return finish(instance, round<Format>(sum(unpack<Format>(a), unpack<Format>(b), rounding), rounding, flushed, instance.context));
+    const std::uint32_t exceptions = flushInputs<Format>(instance.context, FZ, a, b);
+    return finish(instance, exceptions, sumOf(instance, a, b, flushed));
+}
+
+template<class Format, bool FZ, Rounding rounding>
+auto Arithmetic<Format, FZ, rounding>::sub(Instance instance, Value a, Value b) -> Value
+{
+    return add(instance, a, Format::isNaN(b) ? b : Format::negated(b));
+}
+
+template<class Format, bool FZ, Rounding rounding>
+auto Arithmetic<Format, FZ, rounding>::mul(Instance instance, Value a, Value b) -> Value
+{
+    if (Format::isNormal(a) && Format::isNormal(b)) [[likely]]
+        return finish(instance, round<Format>(product<Format, std::uint64_t>(unpack<Format>(a), unpack<Format>(b)), rounding, flushed, instance.context));
+    const std::uint32_t exceptions = flushInputs<Format>(instance.context, FZ, a, b);
+    return finish(instance, exceptions, productOf(instance, a, b, flushed));
+}
+
+template<class Format, bool FZ, Rounding rounding>
+auto Arithmetic<Format, FZ, rounding>::mulX(Instance instance, Value a, Value b) -> Value
+{
+    const std::uint32_t exceptions = flushInputs<Format>(instance.context, FZ, a, b);
+    if (isInfinityTimesZero<Format>(a, b))
+        return finish<Format>(instance, {static_cast<Value>(Format::two | signOfProduct<Format>(a, b)), exceptions});
+    return finish(instance, exceptions, productOf(instance, a, b, flushed));
+}
+
+template<class Format, bool FZ, Rounding rounding>
+auto Arithmetic<Format, FZ, rounding>::div(Instance instance, Value a, Value b) -> Value
+{
+    const std::uint32_t exceptions = flushInputs<Format>(instance.context, FZ, a, b);
+    return finish(instance, exceptions, quotientOf(instance, a, b));
+}
+
+template<class Format, bool FZ, Rounding rounding>
+auto Arithmetic<Format, FZ, rounding>::sqrt(Instance instance, Value a) -> Value
+{
+    const std::uint32_t exceptions = flushInputs<Format>(instance.context, FZ, a);
+    if (Format::isNaN(a))
+        return finish(instance, propagate<Format>(instance, a, {a}));
+    if (Format::isZero(a) || a == Format::infinity)
+        return finish<Format>(instance, {a, exceptions});
+    if (Format::isNegative(a))
+        return finish(instance, exceptions, invalid<Format>(instance));
+    return finish(instance, exceptions, round<Format>(squareRoot<Format>(unpack<Format>(a)), rounding, flushed, instance.context));
+}
+
+template<class Format, bool FZ, Rounding rounding>
+auto Arithmetic<Format, FZ, rounding>::scale(Instance instance, Value a, std::int64_t n) -> Value
+{
+    const std::uint32_t exceptions = flushInputs<Format>(instance.context, FZ, a);
+    if (Format::isNaN(a))
+        return finish(instance, propagate<Format>(instance, a, {a}));
+    if (Format::isZero(a) || Format::isInfinity(a))
+        return finish<Format>(instance, {a, exceptions});
+    constexpr std::int64_t beyondAnyExponent = 4 * DoublePrecision::bias;
+    Real<> x = unpack<Format>(a);
+    x.exponent += static_cast<int>(std::clamp(n, -beyondAnyExponent, beyondAnyExponent));
+    return finish(instance, exceptions, round<Format>(x, rounding, flushed, instance.context));
+}
+
+// --- Fused multiply-add
+
+template<class Format, bool FZ, Rounding rounding>
+[[gnu::always_inline]] inline Real<> Arithmetic<Format, FZ, rounding>::fusedFinite(Value a, Value b, Value addend, bool halve)
+{
+    // Twice the precision, and two bits for the sum.
+    using Word = std::conditional_t<2 * Format::precision + 2 <= 64, std::uint64_t, Wide>;
+    const Real<> x = unpack<Format>(a);
+    const Real<> y = unpack<Format>(b);
+    const auto exactProduct = x.significand && y.significand ? product<Format, Word>(x, y) : Real<Word>::zero(x.negative != y.negative);
+    Real<> result = narrowed(sum(exactProduct, widened<Word>(unpack<Format>(addend)), rounding));
+    result.exponent -= halve;
+    return result;
+}
+
+template<class Format, bool FZ, Rounding rounding>
+auto Arithmetic<Format, FZ, rounding>::fusedOf(Instance instance, Value a, Value b, Value addend, bool halve, TinyResult tinyResult) -> Result
+{
+    if (const Value nan = firstNaN<Format>({addend, a, b})) {
+        const bool alternate = instance.context.AH;
+        if (!alternate && !Format::isSignalingNaN(nan) && isInfinityTimesZero<Format>(a, b))
+            return invalid<Format>(instance);
+        // With alternate handling a factor wins over another NaN.
+        const bool several = Format::isNaN(a) + Format::isNaN(b) + Format::isNaN(addend) > 1;
+        const Value chosen = !alternate || !several ? nan : Format::isNaN(a) ? a : b;
+        return propagate<Format>(instance, chosen, {addend, a, b});
+    }
+    if (isInfinityTimesZero<Format>(a, b))
+        return invalid<Format>(instance);
+    if (Format::isInfinity(a) || Format::isInfinity(b)) {
+        const auto infinity = static_cast<Value>(Format::infinity | signOfProduct<Format>(a, b));
+        return addend == Format::negated(infinity) ? invalid<Format>(instance) : Result{infinity, 0};
+    }
+    if (Format::isInfinity(addend))
+        return {addend, 0};
+    return round<Format>(fusedFinite(a, b, addend, halve), rounding, tinyResult, instance.context);
+}
+
+template<class Format, bool FZ, Rounding rounding>
+auto Arithmetic<Format, FZ, rounding>::mulAdd(Instance instance, Value a, Value b, Value addend) -> Value
+{
+    if (Format::isNormal(a) && Format::isNormal(b) && Format::isNormal(addend)) [[likely]]
+        return finish(instance, round<Format>(fusedFinite(a, b, addend, false), rounding, flushed, instance.context));
+    const std::uint32_t exceptions = flushInputs<Format>(instance.context, FZ, a, b, addend);
+    return finish(instance, exceptions, fusedOf(instance, a, b, addend, false, flushed));
+}
+
+template<class Format, bool FZ, Rounding rounding>
+auto Arithmetic<Format, FZ, rounding>::mulAddAlt(Instance instance, Value a, Value b, Value addend) -> Value
+{
+    if (!instance.context.AH)
+        return mulAdd(instance, a, b, addend);
+    flushDenormals<Format>(a, b, addend);
+    return fusedOf(instance, a, b, addend, false, TinyResult::FlushedAfterRounding).value;
+}
+
+// --- Steps of Newton's iteration
+
+template<class Format, bool FZ, Rounding rounding>
+auto Arithmetic<Format, FZ, rounding>::recipStepFused(Instance instance, Value a, Value b) -> Value
+{
+    const std::uint32_t exceptions = flushInputs<Format>(instance.context, FZ, a, b);
+    if (Format::isNaN(a) || Format::isNaN(b))
+        return finish(instance, exceptions, propagateOfTwo<Format>(instance, a, b));
+    if (isInfinityTimesZero<Format>(a, b))
+        return finish<Format>(instance, {Format::two, exceptions});
+    return finish(instance, exceptions, fusedOf(instance, a, Format::negated(b), Format::two, false, flushed));
+}
+
+// Rounds twice: after the subtraction and after the division.
+template<class Format, bool FZ, Rounding rounding>
+auto Arithmetic<Format, FZ, rounding>::rsqrtStepFused(Instance instance, Value a, Value b) -> Value
+{
+    const std::uint32_t exceptions = flushInputs<Format>(instance.context, FZ, a, b);
+    if (Format::isNaN(a) || Format::isNaN(b))
+        return finish(instance, exceptions, propagateOfTwo<Format>(instance, a, b));
+    if (isInfinityTimesZero<Format>(a, b))
+        return finish<Format>(instance, {Format::oneAndAHalf, exceptions});
+    const Result difference = fusedOf(instance, a, Format::negated(b), Format::three, false, flushed);
+    return finish(instance, exceptions | difference.exceptions, quotientOf(instance, difference.value, Format::two));
+}
+
+template<class Format, bool FZ, Rounding rounding>
+auto Arithmetic<Format, FZ, rounding>::stepAlt(Instance instance, Value a, Value b, Value minuend, bool halve) -> Value
+{
+    const bool alternate = instance.context.altHandlingCoreQuery();
+    if (!(instance.context.AH && Format::isNaN(a)))
+        a = Format::negated(a);
+    std::uint32_t exceptions = 0;
+    if (!alternate)
+        exceptions = flushInputs<Format>(instance.context, FZ, a, b);
+    else if (FZ || !Format::isHalf)
+        flushDenormals<Format>(a, b);
+
+    Result result;
+    if (Format::isNaN(a) || Format::isNaN(b))
+        result = propagateOfTwo<Format>(instance, a, b);
+    else if (isInfinityTimesZero<Format>(a, b))
+        result = {halve ? Format::oneAndAHalf : Format::two, 0};
+    else
+        result = fusedOf(instance, a, b, minuend, halve, flushed);
+    return alternate ? result.value : finish(instance, exceptions, result);
+}
+
+template<class Format, bool FZ, Rounding rounding>
+auto Arithmetic<Format, FZ, rounding>::recipStepFusedAlt(Instance instance, Value a, Value b) -> Value
+{
+    return stepAlt(instance, a, b, Format::two, false);
+}
+
+template<class Format, bool FZ, Rounding rounding>
+auto Arithmetic<Format, FZ, rounding>::rsqrtStepFusedAlt(Instance instance, Value a, Value b) -> Value
+{
+    return stepAlt(instance, a, b, Format::three, true);
+}
+
+// --- For BFloat16 products
+
+template<class Format, bool FZ, Rounding rounding>
+auto Arithmetic<Format, FZ, rounding>::addQuiet(Instance instance, Value a, Value b) -> Value
+{
+    const Dovo_Context &context = instance.context;
+    if (!(context.EBF && !context.FIZ && (context.AH || !FZ)))
+        flushDenormals<Format>(a, b);
+    if (Format::isNaN(a) || Format::isNaN(b))
+        return defaultNaN<Format>(context);
+    return sumOf(instance, a, b, FZ ? TinyResult::FlushedAsBFloat16 : TinyResult::Kept).value;
+}
+
+template<class Format, bool FZ, Rounding rounding>
+auto Arithmetic<Format, FZ, rounding>::mulQuiet(Instance instance, Value a, Value b) -> Value
+{
+    flushDenormals<Format>(a, b);
+    if (Format::isNaN(a) || Format::isNaN(b))
+        return defaultNaN<Format>(instance.context);
+    return productOf(instance, a, b, FZ ? TinyResult::FlushedBeforeRounding : TinyResult::Kept).value;
+}
+
+template<class Format, bool FZ, Rounding rounding>
+auto Arithmetic<Format, FZ, rounding>::sumOfProducts(Instance instance, Value a0, Value a1, Value b0, Value b1, bool fused) -> Value
+{
+    const Dovo_Context &context = instance.context;
+    const Value operands[] = {a0, a1, b0, b1};
+    if (fused && (context.FIZ || (FZ && !context.AH)))
+        flushDenormals<Format>(a0, a1, b0, b1);
+    if (const Value nan = firstNaN<Format>({a0, a1, b0, b1}))
+        return quieted<Format>(context, nan, instance.hasDefaultNaN());
+
+    const Value sign0 = signOfProduct<Format>(a0, b0);
+    const Value sign1 = signOfProduct<Format>(a1, b1);
+    const bool infinite0 = Format::isInfinity(a0) || Format::isInfinity(b0);
+    const bool infinite1 = Format::isInfinity(a1) || Format::isInfinity(b1);
+    if (isInfinityTimesZero<Format>(a0, b0) || isInfinityTimesZero<Format>(a1, b1) || (infinite0 && infinite1 && sign0 != sign1))
+        return defaultNaN<Format>(context);
+    if (infinite0 || infinite1)
+        return Format::infinity | (infinite0 ? sign0 : sign1);
+
+    const bool zero0 = Format::isZero(a0) || Format::isZero(b0);
+    const bool zero1 = Format::isZero(a1) || Format::isZero(b1);
+    if (zero0 && zero1 && sign0 == sign1)
+        return sign0;
+    if (!fused)
+        return add(instance, mul(instance, operands[0], operands[2]), mul(instance, operands[1], operands[3]));
+
+    // Bits beyond the format's precision don't count. Products of BFloat16 numbers have none in single precision.
+    const auto truncatedProduct = [](Value a, Value b, bool isZero) {
+        if (isZero)
+            return Real<>::zero(signOfProduct<Format>(a, b));
+        Real<> result = product<Format, std::uint64_t>(unpack<Format>(a), unpack<Format>(b));
+        result.significand &= topBits<Format>;
+        return result;
+    };
+    const Real<> total = sum(truncatedProduct(a0, b0, zero0), truncatedProduct(a1, b1, zero1), rounding);
+    return round<Format>(total, rounding, FZ ? TinyResult::FlushedAsBFloat16 : TinyResult::Kept, context).value;
+}
+
+// --- Trigonometric accelerators
+
+template<class Format, bool FZ, Rounding rounding>
+auto Arithmetic<Format, FZ, rounding>::trigStartMul(Instance instance, Value a, Value b) -> Value
+{
+    const Value square = mul(instance, a, a);
+    if (Format::isNaN(square))
+        return square;
+    return Format::magnitude(square) | (b & 1 ? Format::signBit : 0);
+}
+
+template<class Format, bool FZ, Rounding rounding>
+auto Arithmetic<Format, FZ, rounding>::trigMulAdd(Instance instance, unsigned index, Value a, Value b) -> Value
+{
+    const Value coefficient = trigonometricCoefficients<Format>[index % 8 + (Format::isNegative(b) ? 8 : 0)];
+    if (!(instance.context.AH && Format::isNaN(b)))
+        b = Format::magnitude(b);
+    return mulAdd(instance, a, b, coefficient);
+}
+
+// --- Fixed point
+
+template<class Format, bool FZ, Rounding rounding>
+template<class Type>
+Type Arithmetic<Format, FZ, rounding>::toFixed(Instance instance, Value a, unsigned fractionBits)
+{
+    using Limits = std::numeric_limits<Type>;
+
+    const auto signal = [&](std::uint32_t exceptions) { finish<Format>(instance, {0, exceptions}); };
+    const std::uint32_t exceptions = flushConverted<Format>(instance.context, FZ, a);
+    if (Format::isNaN(a)) {
+        signal(InvalidOperation);
+        return 0;
+    }
+    const Type nearestLimit = Format::isNegative(a) ? Limits::min() : Limits::max();
+    const auto largestMagnitude = static_cast<std::uint64_t>(Limits::max()) + (Limits::is_signed && Format::isNegative(a));
+    const WholeNumber integer = toInteger<Format>(unpack<Format>(a), fractionBits, rounding);
+    const bool negativeUnsigned = !Limits::is_signed && Format::isNegative(a) && integer.magnitude;
+    if (Format::isInfinity(a) || integer.tooLarge || integer.magnitude > largestMagnitude || negativeUnsigned) {
+        signal(InvalidOperation);
+        return nearestLimit;
+    }
+    signal(integer.inexact ? Inexact : exceptions);
+    return static_cast<Type>(Format::isNegative(a) ? -integer.magnitude : integer.magnitude);
+}
+
+template<class Format, bool FZ, Rounding rounding>
+template<class Type>
+auto Arithmetic<Format, FZ, rounding>::fromFixed(Instance instance, Type value, unsigned fractionBits) -> Value
+{
+    const bool negative = value < 0;
+    const auto magnitude = negative ? -static_cast<std::uint64_t>(value) : static_cast<std::uint64_t>(value);
+    const Real<> x = Real<>::normalized(negative, Format::bias + Real<>::top - static_cast<int>(fractionBits), magnitude);
+    return finish(instance, round<Format>(x, rounding, flushed, instance.context));
+}
+
+ARITHMETIC_OF_FORMAT(template, DoublePrecision)
+ARITHMETIC_OF_FORMAT(template, SinglePrecision)
+ARITHMETIC_OF_FORMAT(template, HalfPrecision)

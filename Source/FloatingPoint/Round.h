@@ -1,0 +1,113 @@
+#pragma once
+
+#include "FloatingPoint/Dovo_Context.h"
+#include "FloatingPoint/Exceptions.h"
+#include "FloatingPoint/Real.h"
+
+// A result and the exceptions that come with it.
+template<class Format>
+struct Rounded {
+    typename Format::Value value;
+    std::uint32_t exceptions;
+};
+
+// What becomes of results below the normal range.
+enum class TinyResult {
+    Kept,
+    Flushed,               // with alternate handling, only if they are still tiny after rounding
+    FlushedAsBFloat16,     // the same, but alternate handling counts only together with EBF
+    FlushedBeforeRounding,
+    FlushedAfterRounding,
+};
+
+struct RoundedInteger {
+    std::uint64_t magnitude;
+    bool inexact;
+};
+
+// Shifts right by 1 to 63. Inlined so that a rounding known beforehand costs no test.
+[[gnu::always_inline]] constexpr RoundedInteger shiftRightRounded(std::uint64_t word, int distance, bool negative, Rounding rounding)
+{
+    const std::uint64_t half = std::uint64_t{1} << (distance - 1);
+    const std::uint64_t lost = word & (half * 2 - 1);
+    std::uint64_t magnitude = word >> distance;
+    switch (rounding) {
+    case Rounding::TiesToEven: magnitude += lost + (magnitude & 1) > half; break;
+    case Rounding::TiesAway: magnitude += lost >= half; break;
+    case Rounding::TowardsPlus: magnitude += lost && !negative; break;
+    case Rounding::TowardsMinus: magnitude += lost && negative; break;
+    case Rounding::TowardsZero: break;
+    case Rounding::ToOdd: magnitude |= lost != 0; break;
+    }
+    return {magnitude, lost != 0};
+}
+
+// The same for any distance from 1; the word's top bit is 1.
+[[gnu::always_inline]] constexpr RoundedInteger shiftRightFarRounded(std::uint64_t word, int distance, bool negative, Rounding rounding)
+{
+    if (distance > 63) {
+        word = shiftRightSticky(word, distance - 63);
+        distance = 63;
+    }
+    return shiftRightRounded(word, distance, negative, rounding);
+}
+
+template<class Format>
+[[gnu::cold, gnu::noinline]] Rounded<Format> roundOverflow(bool negative, Rounding rounding)
+{
+    using Value = typename Format::Value;
+    const Value sign = negative ? Format::signBit : 0;
+    if constexpr (!hasInfinity<Format>)
+        return {static_cast<Value>(sign | Format::largestFinite), InvalidOperation};
+    const bool finite = rounding == Rounding::TowardsZero || rounding == (negative ? Rounding::TowardsPlus : Rounding::TowardsMinus);
+    return {static_cast<Value>(sign | (finite ? Format::largestFinite : Format::infinity)), Overflow | Inexact};
+}
+
+// For 0 and numbers below the normal range. Without alternate handling a number is tiny when it lies there, with it
+// only when rounding with an unlimited exponent leaves it there.
+template<class Format>
+[[gnu::cold, gnu::noinline]] Rounded<Format> roundTiny(Real<> x, Rounding rounding, TinyResult tinyResult, const Dovo_Context &context)
+{
+    using Value = typename Format::Value;
+    const Value sign = x.negative ? Format::signBit : 0;
+    if (!x.significand)
+        return {sign, 0};
+
+    const bool flushed = tinyResult != TinyResult::Kept;
+    const bool flushedAfterRounding = tinyResult == TinyResult::FlushedAfterRounding
+        || (tinyResult == TinyResult::Flushed && context.AH)
+        || (tinyResult == TinyResult::FlushedAsBFloat16 && context.AH && context.EBF);
+    if (flushed && !flushedAfterRounding)
+        return {sign, FlushedBeforeRounding};
+
+    constexpr int shift = Real<>::top - Format::fractionBits;
+    const bool reachesNormal = x.exponent == 0
+        && shiftRightRounded(x.significand, shift, x.negative, rounding).magnitude == 2 * std::uint64_t{Format::implicitBit};
+    const bool tiny = !(context.AH && reachesNormal);
+    if (flushed && tiny)
+        return {sign, FlushedAfterRounding};
+
+    const RoundedInteger denormal = shiftRightFarRounded(x.significand, shift + 1 - x.exponent, x.negative, rounding);
+    std::uint32_t exceptions = denormal.inexact ? Inexact : 0;
+    if (tiny && (denormal.inexact || context.isUnderflowTrapEnabled()))
+        exceptions |= Underflow;
+    return {static_cast<Value>(sign | denormal.magnitude), exceptions};
+}
+
+template<class Format>
+[[gnu::always_inline]] inline Rounded<Format> round(Real<> x, Rounding rounding, TinyResult tinyResult, const Dovo_Context &context)
+{
+    using Value = typename Format::Value;
+    if (static_cast<unsigned>(x.exponent - 1) >= static_cast<unsigned>(Format::largestExponent)) [[unlikely]] {
+        if (x.exponent < 1)
+            return roundTiny<Format>(x, rounding, tinyResult, context);
+        return roundOverflow<Format>(x.negative, rounding);
+    }
+    const RoundedInteger mantissa = shiftRightRounded(x.significand, Real<>::top - Format::fractionBits, x.negative, rounding);
+    // The mantissa's leading 1 adds one to the exponent field, and so does a carry out of the mantissa.
+    const std::uint64_t packed = (static_cast<std::uint64_t>(x.exponent - 1) << Format::fractionBits) + mantissa.magnitude;
+    if (packed > Format::largestFinite) [[unlikely]]
+        return roundOverflow<Format>(x.negative, rounding);
+    const std::uint64_t sign = static_cast<std::uint64_t>(x.negative) << (Format::width - 1);
+    return {static_cast<Value>(packed | sign), mantissa.inexact ? Inexact : 0u};
+}
