@@ -1,0 +1,244 @@
+#include "Witness.h"
+
+#include <bit>
+#include <cmath>
+#include <immintrin.h>
+
+namespace {
+
+enum : std::uint32_t { IOC = 1, DZC = 2, OFC = 4, UFC = 8, IXC = 16, IDC = 128 };
+
+// What IEEE 754 says about an operation on numbers and infinities.
+struct Computed {
+    std::uint64_t pattern;
+    std::uint32_t flags;
+    bool tinyBeforeRounding;
+    bool tinyAfterRounding;
+};
+
+template<class Float>
+Float compute(Operation operation, Float a, Float b, Float c)
+{
+    switch (operation) {
+    case Operation::Add: return a + b;
+    case Operation::Sub: return a - b;
+    case Operation::Mul: return a * b;
+    case Operation::Div: return a / b;
+    case Operation::Sqrt:
+        if constexpr (std::is_same_v<Float, float>)
+            return _mm_cvtss_f32(_mm_sqrt_ss(_mm_set_ss(a)));
+        else // the root of a half is never near the middle between two halves
+            return _mm_cvtsd_f64(_mm_sqrt_sd(_mm_setzero_pd(), _mm_set_sd(static_cast<double>(a))));
+    case Operation::MulAdd:
+        if constexpr (sizeof(Float) <= 8)
+            return std::fma(a, b, c);
+        else
+            return a * b + c;
+    }
+    return 0;
+}
+
+constexpr unsigned hostRounding(Rounding rounding)
+{
+    switch (rounding) {
+    case Rounding::TowardsPlus: return _MM_ROUND_UP;
+    case Rounding::TowardsMinus: return _MM_ROUND_DOWN;
+    case Rounding::TowardsZero: return _MM_ROUND_TOWARD_ZERO;
+    default: return _MM_ROUND_NEAREST;
+    }
+}
+
+// With the host's control register in this mode. The host's flags come back.
+template<class Float>
+Float onHost(unsigned rounding, unsigned &flags, Operation operation, std::array<Float, 3> operands)
+{
+    volatile Float a = operands[0], b = operands[1], c = operands[2];
+    const unsigned saved = _mm_getcsr();
+    _mm_setcsr(_MM_MASK_MASK | rounding);
+    volatile Float result = compute<Float>(operation, a, b, c);
+    flags = _mm_getcsr() & _MM_EXCEPT_MASK;
+    _mm_setcsr(saved);
+    return result;
+}
+
+template<class Format>
+Computed computeFinite(Operation operation, Rounding rounding, std::array<typename Format::Value, 3> operands)
+{
+    using Float = std::conditional_t<sizeof(typename Format::Value) == 8, double, float>;
+    std::array<Float, 3> values;
+    for (int i = 0; i < 3; ++i)
+        values[i] = std::bit_cast<Float>(operands[i]);
+    unsigned flags, truncatedFlags;
+    const Float result = onHost(hostRounding(rounding), flags, operation, values);
+    const Float truncated = onHost(_MM_ROUND_TOWARD_ZERO, truncatedFlags, operation, values);
+
+    const Float smallestNormal = std::bit_cast<Float>(Format::implicitBit);
+    const bool inexact = flags & _MM_EXCEPT_INEXACT;
+    return {
+        std::bit_cast<typename Format::Value>(result),
+        (flags & _MM_EXCEPT_INVALID ? IOC : 0u) | (flags & _MM_EXCEPT_DIV_ZERO ? DZC : 0u)
+            | (flags & _MM_EXCEPT_OVERFLOW ? OFC : 0u) | (inexact ? IXC : 0u),
+        std::fabs(truncated) < smallestNormal && (truncated != 0 || inexact),
+        (std::fabs(result) < smallestNormal && (result != 0 || inexact)) || flags & _MM_EXCEPT_UNDERFLOW,
+    };
+}
+
+template<>
+Computed computeFinite<HalfPrecision>(Operation operation, Rounding rounding, std::array<std::uint16_t, 3> operands)
+{
+    std::array<__float128, 3> values;
+    for (int i = 0; i < 3; ++i)
+        values[i] = valueOf<HalfPrecision>(operands[i]);
+    unsigned flags;
+    const __float128 exact = onHost(rounding == Rounding::TowardsMinus ? _MM_ROUND_DOWN : _MM_ROUND_NEAREST, flags, operation, values);
+    if (exact != exact)
+        return {HalfPrecision::defaultNaN, IOC, false, false};
+    const __float128 magnitude = exact < 0 ? -exact : exact;
+    const __float128 smallestNormal = valueOf<HalfPrecision>(HalfPrecision::implicitBit);
+    if (magnitude > 1e30) { // infinite
+        const bool fromZero = operation == Operation::Div && HalfPrecision::isZero(operands[1]) && !HalfPrecision::isInfinity(operands[0]);
+        return {static_cast<std::uint64_t>(exact < 0 ? 0xFC00 : 0x7C00), fromZero ? DZC : 0u, false, false};
+    }
+    const WitnessRounding rounded = roundAsWitness<HalfPrecision>(exact, rounding);
+    // With an unlimited exponent a number rounds as its multiple in the normal range does.
+    const bool tinyAfterRounding = magnitude < smallestNormal / 2
+        || valueOf<HalfPrecision>(roundAsWitness<HalfPrecision>(exact * 16, rounding).pattern & 0x7FFF) < 16 * smallestNormal;
+    return {rounded.pattern, (rounded.overflow ? OFC : 0u) | (rounded.inexact ? IXC : 0u),
+            magnitude != 0 && magnitude < smallestNormal, magnitude != 0 && tinyAfterRounding};
+}
+
+template<class Format>
+bool isInvalidProduct(typename Format::Value a, typename Format::Value b)
+{
+    return (Format::isInfinity(a) && Format::isZero(b)) || (Format::isZero(a) && Format::isInfinity(b));
+}
+
+template<class Format>
+WitnessResult applyRules(Operation operation, const FpModes &modes, std::array<typename Format::Value, 3> operands)
+{
+    using Value = typename Format::Value;
+    const int count = operation == Operation::MulAdd ? 3 : operation == Operation::Sqrt ? 1 : 2;
+    const Value defaultNaN = Format::defaultNaN | (modes.AH ? Format::signBit : 0);
+    std::uint32_t flags = 0;
+
+    int nans = 0, denormals = 0;
+    bool signaling = false;
+    for (int i = 0; i < count; ++i) {
+        nans += Format::isNaN(operands[i]);
+        signaling |= Format::isSignalingNaN(operands[i]);
+        denormals += Format::isDenormal(operands[i]);
+    }
+
+    // Denormal operands: with AH the FIZ bit (FZ16) decides, without it both FZ and FIZ flush.
+    const bool flushInputs = Format::isHalf ? modes.flush : modes.FIZ || (modes.flush && !modes.AH);
+    if (denormals && !Format::isHalf && (modes.AH ? !modes.FIZ && !nans : modes.flush))
+        flags |= IDC;
+    if (flushInputs) {
+        for (Value &operand : operands)
+            operand = Format::isDenormal(operand) ? Format::sign(operand) : operand;
+    }
+    const auto [a, b, c] = operands;
+
+    if (nans) {
+        if (signaling)
+            flags |= IOC;
+        else if (operation == Operation::MulAdd && isInvalidProduct<Format>(a, b) && !modes.AH)
+            return {defaultNaN, flags | IOC};
+        if (modes.DN)
+            return {defaultNaN, flags};
+        std::array<Value, 3> order = {a, b, 0};
+        if (count == 1)
+            order = {a, 0, 0};
+        if (count == 3)
+            order = modes.AH && nans > 1 ? std::array{a, b, c} : std::array{c, a, b};
+        for (const Value operand : order) {
+            if (Format::isNaN(operand) && (Format::isSignalingNaN(operand) || !signaling || (modes.AH && nans > 1)))
+                return {static_cast<Value>(operand | Format::quietBit), flags};
+        }
+    }
+
+    const Computed computed = computeFinite<Format>(operation, modes.rounding, {a, b, c});
+    flags |= computed.flags;
+    if (computed.flags & IOC)
+        return {defaultNaN, flags};
+    const bool tiny = modes.AH ? computed.tinyAfterRounding : computed.tinyBeforeRounding;
+    if (tiny && modes.flush)
+        return {computed.pattern & Format::signBit, (flags & ~IXC) | UFC | (modes.AH ? IXC : 0u)};
+    if (tiny && computed.flags & IXC)
+        flags |= UFC;
+    return {computed.pattern, flags};
+}
+
+}
+
+template<class Format>
+__float128 valueOf(typename Format::Value pattern)
+{
+    const __float128 sign = Format::isNegative(pattern) ? -1 : 1;
+    const int exponent = Format::exponent(pattern);
+    const double fraction = static_cast<double>(Format::fraction(pattern));
+    if (Format::isNaN(pattern))
+        return std::nan("");
+    if (Format::isInfinity(pattern))
+        return sign * HUGE_VAL;
+    if (exponent == 0)
+        return sign * fraction * static_cast<__float128>(std::ldexp(1.0, 1 - Format::bias - Format::fractionBits + 60)) * std::ldexp(1.0, -60);
+    return sign * (fraction + static_cast<double>(Format::implicitBit)) * std::ldexp(1.0, -Format::fractionBits) * std::ldexp(1.0, exponent - Format::bias);
+}
+
+// Searches the patterns for the two neighbours and compares the distances.
+template<class Format>
+WitnessRounding roundAsWitness(__float128 exact, Rounding rounding)
+{
+    using Value = typename Format::Value;
+    // A zero's sign shows in its quotient.
+    const bool negative = exact < 0 || (exact == 0 && 1 / exact < 0);
+    const __float128 magnitude = negative ? -exact : exact;
+    const std::uint64_t sign = negative ? Format::signBit : 0;
+
+    std::uint64_t below = 0, above = Format::infinity;
+    while (above - below > 1) {
+        const std::uint64_t middle = (below + above) / 2;
+        (valueOf<Format>(static_cast<Value>(middle)) <= magnitude ? below : above) = middle;
+    }
+    const __float128 lower = valueOf<Format>(static_cast<Value>(below));
+    if (lower == magnitude)
+        return {sign | below, false, false};
+    // Beyond the largest number the next one would follow in the same distance.
+    const __float128 upper = above == Format::infinity ? 2 * lower - valueOf<Format>(static_cast<Value>(below - 1)) : valueOf<Format>(static_cast<Value>(above));
+    const __float128 fromLower = magnitude - lower, toUpper = upper - magnitude;
+    bool up = false;
+    switch (rounding) {
+    case Rounding::TiesToEven: up = fromLower > toUpper || (fromLower == toUpper && below & 1); break;
+    case Rounding::TiesAway: up = fromLower >= toUpper; break;
+    case Rounding::TowardsPlus: up = !negative; break;
+    case Rounding::TowardsMinus: up = negative; break;
+    case Rounding::TowardsZero: break;
+    case Rounding::ToOdd: up = !(below & 1); break;
+    }
+    const bool beyond = magnitude >= upper; // only above the largest number
+    if (beyond && rounding == Rounding::ToOdd)
+        up = true;
+    if (beyond && (rounding == Rounding::TiesToEven || rounding == Rounding::TiesAway))
+        up = true;
+    return {sign | (up ? above : below), true, beyond || (up && above == Format::infinity)};
+}
+
+template<class Format>
+WitnessResult witness(Operation operation, const FpModes &modes, std::array<typename Format::Value, 3> operands)
+{
+    WitnessResult result = applyRules<Format>(operation, modes, operands);
+    // With alternate handling a denormal operand isn't reported beside these.
+    if (modes.AH && result.flags & (IOC | DZC))
+        result.flags &= ~IDC;
+    return result;
+}
+
+template WitnessResult witness<DoublePrecision>(Operation, const FpModes &, std::array<std::uint64_t, 3>);
+template WitnessResult witness<SinglePrecision>(Operation, const FpModes &, std::array<std::uint32_t, 3>);
+template WitnessResult witness<HalfPrecision>(Operation, const FpModes &, std::array<std::uint16_t, 3>);
+template WitnessRounding roundAsWitness<SinglePrecision>(__float128, Rounding);
+template WitnessRounding roundAsWitness<HalfPrecision>(__float128, Rounding);
+template WitnessRounding roundAsWitness<BFloat16>(__float128, Rounding);
+template __float128 valueOf<DoublePrecision>(std::uint64_t);
+template __float128 valueOf<SinglePrecision>(std::uint32_t);
