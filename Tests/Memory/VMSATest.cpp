@@ -1,5 +1,6 @@
 #include "Memory/VMSA/VMSA.h"
 
+#include "Memory/TableMemory.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 #include "Models/CoreCacheConfiguration.h"
 #include "Models/CoreMemoryConfiguration.h"
@@ -14,35 +15,6 @@
 namespace {
 
 using Bus = qx::MemoryAttributes;
-
-// Tables in a map; every address outside it is a bus error.
-class TableMemory final : public VMSAWalkTransactionGenerator {
-public:
-    explicit TableMemory(std::map<std::uint64_t, std::uint64_t> &words)
-        : words(words)
-    {
-    }
-
-    Status readDescriptor64(const DescriptorAccess &access, std::uint64_t &descriptor) override
-    {
-        const auto found = words.find(access.address.address);
-        if (found == words.end())
-            return Status::SlaveError;
-        descriptor = found->second;
-        return Status::Ok;
-    }
-    Status compareAndSwapDescriptor(const DescriptorAccess &access, std::uint64_t expected, std::uint64_t newValue,
-                                    bool &swapped) override
-    {
-        swapped = words[access.address.address] == expected;
-        if (swapped)
-            words[access.address.address] = newValue;
-        return Status::Ok;
-    }
-
-private:
-    std::map<std::uint64_t, std::uint64_t> &words;
-};
 
 class Observer final : public qx::MemoryMapping::Observer {
 public:

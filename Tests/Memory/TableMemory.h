@@ -1,0 +1,37 @@
+#pragma once
+
+#include "Memory/VMSA/VMSAWalkTransactionGenerator.h"
+
+#include <cstdint>
+#include <map>
+
+// Translation tables in a map; every address outside it is a bus error.
+class TableMemory final : public VMSAWalkTransactionGenerator {
+public:
+    using Words = std::map<std::uint64_t, std::uint64_t>;
+
+    explicit TableMemory(Words &words)
+        : words(words)
+    {
+    }
+
+    Status readDescriptor64(const DescriptorAccess &access, std::uint64_t &descriptor) override
+    {
+        const auto found = words.find(access.address.address);
+        if (found == words.end())
+            return Status::SlaveError;
+        descriptor = found->second;
+        return Status::Ok;
+    }
+    Status compareAndSwapDescriptor(const DescriptorAccess &access, std::uint64_t expected, std::uint64_t newValue,
+                                    bool &swapped) override
+    {
+        swapped = words[access.address.address] == expected;
+        if (swapped)
+            words[access.address.address] = newValue;
+        return Status::Ok;
+    }
+
+private:
+    Words &words;
+};
