@@ -1,0 +1,142 @@
+#include "Disassembler/PatternTables.h"
+
+#include <initializer_list>
+#include <string>
+
+namespace {
+
+#include "Disassembler/Patterns/Names32.inc"
+#include "Disassembler/Patterns/Names64.inc"
+
+constexpr PatternRow a32Rows[] = {
+#include "Disassembler/Patterns/A32.inc"
+};
+constexpr PatternRow t16Rows[] = {
+#include "Disassembler/Patterns/T16.inc"
+};
+constexpr PatternRow t16MicrocontrollerRows[] = {
+#include "Disassembler/Patterns/T16Microcontroller.inc"
+};
+constexpr PatternRow kestrixRows[] = {
+#include "Disassembler/Patterns/Kestrix.inc"
+};
+constexpr PatternRow t32Rows[] = {
+#include "Disassembler/Patterns/T32.inc"
+};
+constexpr PatternRow t32ApplicationRows[] = {
+#include "Disassembler/Patterns/T32Application.inc"
+};
+constexpr PatternRow t32MicrocontrollerRows[] = {
+#include "Disassembler/Patterns/T32Microcontroller.inc"
+};
+constexpr PatternRow floatingPointRows[] = {
+#include "Disassembler/Patterns/FloatingPoint32.inc"
+};
+constexpr PatternRow vectorRows[] = {
+#include "Disassembler/Patterns/Vector32.inc"
+};
+constexpr PatternRow vectorExtensionRows[] = {
+#include "Disassembler/Patterns/VectorExtension.inc"
+};
+constexpr PatternRow advancedSimdRows[] = {
+#include "Disassembler/Patterns/AdvancedSIMD32.inc"
+};
+constexpr PatternRow coprocessorRows[] = {
+#include "Disassembler/Patterns/Coprocessor.inc"
+};
+constexpr PatternRow customDatapathRows[] = {
+#include "Disassembler/Patterns/CustomDatapath.inc"
+};
+constexpr PatternRow a64Rows[] = {
+#include "Disassembler/Patterns/A64.inc"
+};
+constexpr PatternRow a64FloatingPointRows[] = {
+#include "Disassembler/Patterns/A64FloatingPoint.inc"
+};
+constexpr PatternRow a64VectorRows[] = {
+#include "Disassembler/Patterns/A64Vector.inc"
+};
+
+using Rows = std::span<const PatternRow>;
+
+// Earlier lists take precedence.
+PatternTree build(std::initializer_list<Rows> lists, bool isA64 = false)
+{
+    std::vector<Pattern> patterns;
+    for (Rows rows : lists)
+        for (const PatternRow &row : rows)
+            patterns.push_back(compilePattern(row, isA64));
+    return PatternTree(std::move(patterns));
+}
+
+// The T32 form of a word that both 32-bit instruction sets share.
+std::string t32Bits(std::string_view a32)
+{
+    if (a32.starts_with("cccc"))
+        return "1110" + std::string(a32.substr(4));
+    if (a32.starts_with("1111001"))
+        return "111" + std::string(1, a32[7]) + "1111" + std::string(a32.substr(8));
+    if (a32.starts_with("11110100"))
+        return "11111001" + std::string(a32.substr(8));
+    return std::string(a32);
+}
+
+// The M profile has eight vector registers, of 128 bits: of the extra register bits only zeros are left.
+void restrictToWholeVectors(const PatternRow &row, Pattern &pattern)
+{
+    const WordFormat format(t32Bits(row.bits));
+    for (char extra : {'D', 'N', 'M', 'Q'})
+        pattern.fixedMask |= format.fieldMask(extra);
+    pattern.value |= format.fieldMask('Q');
+}
+
+Pattern compileShared(const PatternRow &row)
+{
+    return compilePattern({t32Bits(row.bits).c_str(), row.text, row.conditions}, false);
+}
+
+PatternTree buildT32(std::initializer_list<Rows> own, std::initializer_list<Rows> shared, Rows wholeVectors = {})
+{
+    std::vector<Pattern> patterns;
+    for (Rows rows : own)
+        for (const PatternRow &row : rows)
+            patterns.push_back(compilePattern(row, false));
+    for (Rows rows : shared)
+        for (const PatternRow &row : rows)
+            patterns.push_back(compileShared(row));
+    for (const PatternRow &row : wholeVectors) {
+        patterns.push_back(compileShared(row));
+        restrictToWholeVectors(row, patterns.back());
+    }
+    return PatternTree(std::move(patterns));
+}
+
+} // namespace
+
+PatternTables::PatternTables(PatternGroup group)
+{
+    switch (group) {
+    case PatternGroup::Application:
+        t16 = build({t16Rows});
+        t32 = buildT32({t32ApplicationRows, t32Rows}, {floatingPointRows, vectorRows, advancedSimdRows, coprocessorRows});
+        kestrix = build({kestrixRows});
+        a32 = build({a32Rows, floatingPointRows, vectorRows, advancedSimdRows, coprocessorRows});
+        break;
+    case PatternGroup::Microcontroller:
+        t16 = build({t16MicrocontrollerRows, t16Rows});
+        t32 = buildT32({t32MicrocontrollerRows, vectorExtensionRows, t32Rows}, {floatingPointRows}, vectorRows);
+        kestrix = build({kestrixRows});
+        break;
+    case PatternGroup::A64:
+        a64 = build({a64Rows, a64FloatingPointRows, a64VectorRows}, true);
+        break;
+    case PatternGroup::GenericCoprocessor:
+        t32 = buildT32({}, {coprocessorRows});
+        kestrix = build({kestrixRows});
+        break;
+    case PatternGroup::CustomDatapath:
+        t32 = build({customDatapathRows});
+        kestrix = build({kestrixRows});
+        break;
+    }
+}
