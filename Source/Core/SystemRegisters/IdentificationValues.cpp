@@ -140,5 +140,6 @@ IdentificationValues::IdentificationValues(const CoreFeatures &features, const C
     , ctr(cacheType(memory, caches))
     , clidr(cacheLevels(caches))
     , aidr(features.aidr)
+    , lorid(at(0, memory.numberOfLORegions) | at(16, memory.numberOfLORegionDescriptors))
 {
 }

@@ -20,4 +20,5 @@ struct IdentificationValues {
     std::uint64_t ctr = 0;
     std::uint64_t clidr = 0;
     std::uint64_t aidr = 0;
+    std::uint64_t lorid = 0;
 };

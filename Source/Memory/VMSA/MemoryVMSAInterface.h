@@ -4,6 +4,7 @@
 
 struct AtOperation;
 struct TlbiOperation;
+class V8LORegion;
 
 // The registers, TLB maintenance and address translation instructions of a memory system with an MMU.
 // A write changes the bits that software can write, is read back at once, and takes effect at the next
@@ -45,6 +46,8 @@ public:
     virtual void setVTTBR(std::uint64_t value) = 0;
     virtual std::uint64_t getVTCR() = 0;
     virtual void setVTCR(std::uint64_t value) = 0;
+
+    virtual V8LORegion &getLORegions() = 0;
 
     // --- Instructions: rows of MaintenanceOperations.h ----------------------------------------------------
 

@@ -38,6 +38,7 @@ VMSA::VMSA(const std::string &instanceName, const CoreFeatures &features, const 
     , configuration(configuration)
     , translator(configuration, caches, std::move(walkGenerator), features.coreIndex)
     , par{configuration.par.value, configuration.par.value}
+    , regions(configuration, caches.physicalAddressBits, registerWork)
 {
 }
 
@@ -82,6 +83,7 @@ void VMSA::reset(bool cold)
     el2.amair = configuration.amair.value;
     translator.stage2.context.vttbr = configuration.vttbrEl2.value;
     translator.stage2.context.vtcr = configuration.vtcrEl2.value;
+    regions.reset();
     translator.deriveAll();
     translator.invalidateAll();
     contextChanged();

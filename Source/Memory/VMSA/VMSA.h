@@ -4,6 +4,7 @@
 #include "Memory/VMSA/AddressTranslator.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
 #include "Memory/VMSA/TLBInvalidateData.h"
+#include "Memory/VMSA/V8LORegion.h"
 #include "Memory/VMSA/VMSAMemoryMapping.h"
 
 #include <cstdint>
@@ -84,6 +85,7 @@ public:
     void setVTTBR(std::uint64_t value) override;
     std::uint64_t getVTCR() override { return translator.stage2.context.vtcr; }
     void setVTCR(std::uint64_t value) override;
+    V8LORegion &getLORegions() override { return regions; }
     void maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bool nonSecure, bool nXS) override;
     bool translateAddress(const AtOperation &operation, std::uint64_t address, bool nonSecure) override;
 
@@ -127,4 +129,5 @@ private:
     std::uint64_t hcr = 0;
     bool hostExtension = false;
     std::uint64_t par[2] = {};
+    V8LORegion regions;
 };

@@ -9,6 +9,7 @@
 #include "Core/SystemRegisters/SystemRegisterTemplates.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
+#include "Memory/VMSA/V8LORegion.h"
 #include "Translator/CoreFeatures.h"
 
 #include <array>
@@ -59,6 +60,8 @@ Unit &unitOf(const RegisterUnits &units)
         return units.state;
     else if constexpr (std::is_same_v<Unit, MemoryInterface>)
         return units.memory;
+    else if constexpr (std::is_same_v<Unit, V8LORegion>)
+        return units.mmu.getLORegions();
     else
         return units.mmu;
 }

@@ -8,6 +8,11 @@ using Mmu = MemoryVMSAInterface;
 
 constexpr std::uint32_t secure = 0, nonSecure = 1; // the copies of EL3 and EL1
 
+constexpr Rule *undefinedInSecure = trap<&RuvelAccessControls::undefInSecure>,
+               *tlorEL2 = trap<&RuvelAccessControls::hcrTlorTrap>, *tlorEL3 = trap<&RuvelAccessControls::scrTlorTrap>;
+
+bool hasRegions(const CoreFeatures &features) { return features.hasLimitedOrdering; }
+
 constexpr Row rows[] = {
     {"TTBR1_EL1", "TTBR1_EL1", {3, 0, 2, 0, 1}, {el1, tvm, trvm}, unit<&Mmu::getTTBR1_64, &Mmu::setTTBR1_64, nonSecure>},
     {"TTBR0_EL1", "TTBR0_EL1", {3, 0, 2, 0, 0}, {el1, tvm, trvm}, unit<&Mmu::getTTBR0_64, &Mmu::setTTBR0_64, nonSecure>},
@@ -19,6 +24,11 @@ constexpr Row rows[] = {
     {"MAIR_EL3", "MAIR_EL3", {3, 6, 10, 2, 0}, {el3}, unit<&Mmu::getMAIR64, &Mmu::setMAIR64, secure>, hasEL3},
     {"AMAIR_EL1", "Auxiliary Memory Attribute Indirection Register", {3, 0, 10, 3, 0}, {el1, tvm, trvm}, unit<&Mmu::getAMAIR, &Mmu::setAMAIR, nonSecure>},
     {"AMAIR_EL3", "Auxiliary Memory Attribute Indirection Register", {3, 6, 10, 3, 0}, {el3}, unit<&Mmu::getAMAIR, &Mmu::setAMAIR, secure>, hasEL3},
+    {"LORSA_EL1", "LORegion Start Address", {3, 0, 10, 4, 0}, {el1, undefinedInSecure, tlorEL2, tlorEL3}, unit<&V8LORegion::getLORSA, &V8LORegion::setLORSA>, hasRegions},
+    {"LOREA_EL1", "LORegion End Address", {3, 0, 10, 4, 1}, {el1, undefinedInSecure, tlorEL2, tlorEL3}, unit<&V8LORegion::getLOREA, &V8LORegion::setLOREA>, hasRegions},
+    {"LORN_EL1", "LORegion Number", {3, 0, 10, 4, 2}, {el1, undefinedInSecure, tlorEL2, tlorEL3}, unit<&V8LORegion::getLORN, &V8LORegion::setLORN>, hasRegions},
+    {"LORC_EL1", "LORegion Control", {3, 0, 10, 4, 3}, {el1, undefinedInSecure, tlorEL2, tlorEL3}, unit<&V8LORegion::getLORC, &V8LORegion::setLORC>, hasRegions},
+    {"LORID_EL1", "LORegion ID register", {3, 0, 10, 4, 7}, {el1Read, tlorEL2, tlorEL3}, identification<&IdentificationValues::lorid>, hasRegions},
 };
 
 }

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+class PostponedCalls;
+struct CoreMemoryConfiguration;
+
+// The registers of the limited-ordering regions. All accesses of the model are in order, so the regions change nothing.
+class V8LORegion {
+public:
+    // A selected descriptor is only used after the next context synchronisation, for which work is kept.
+    V8LORegion(const CoreMemoryConfiguration &configuration, std::uint32_t physicalAddressBits, PostponedCalls &work);
+
+    void reset();
+
+    // Enables the regions and selects the descriptor that the other registers show.
+    std::uint64_t getLORC() const { return control; }
+    void setLORC(std::uint64_t value);
+    std::uint64_t getLORSA() const { return selected().start; }
+    void setLORSA(std::uint64_t value);
+    std::uint64_t getLOREA() const { return selected().end; }
+    void setLOREA(std::uint64_t value);
+    std::uint64_t getLORN() const { return selected().number; }
+    void setLORN(std::uint64_t value);
+
+private:
+    struct Descriptor {
+        std::uint64_t start = 0, end = 0, number = 0;
+    };
+    // One that doesn't exist reads 0.
+    Descriptor selected() const { return index < descriptors.size() ? descriptors[index] : Descriptor{}; }
+    void write(std::uint64_t Descriptor::*field, std::uint64_t value);
+
+    const std::uint64_t addressMask, numberMask, controlMask;
+    PostponedCalls &work;
+    std::vector<Descriptor> descriptors;
+    std::uint64_t control = 0;
+    std::uint64_t index = 0;
+};
