@@ -30,8 +30,6 @@ constexpr struct {
     {"has_ras", "0", "there are no error records yet"},
     {"has_statistical_profiling", "0", "there is no profiling unit yet"},
     {"cpu0.etm-present", "0", "there is no trace unit yet"},
-    {"cpu0.dovo-present", "0", "there are no floating-point instructions yet"},
-    {"cpu0.ase-present", "0", "there is no Advanced SIMD yet"},
     {"use_velin_disass", "2", "there is no disassembler yet"},
 };
 

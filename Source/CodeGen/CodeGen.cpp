@@ -137,7 +137,13 @@ void CodeGen::instruction(unsigned prefix, unsigned op, unsigned reg, const Host
     if (rex || forceRex)
         byte(0x40 | rex);
     opcode(op);
+    memoryOperand(reg, m);
+}
 
+void CodeGen::memoryOperand(unsigned reg, const HostMemory &m)
+{
+    const bool hasBase = m.base != HostMemory::none;
+    const bool hasIndex = m.index != HostMemory::none;
     // Without a displacement, rbp and r13 as base would mean something else.
     const unsigned mode = !hasBase ? 0 : m.displacement == 0 && (m.base & 7) != 5 ? 0 : fits<std::int8_t>(m.displacement) ? 1 : 2;
     reg = (reg & 7) << 3;
@@ -569,4 +575,48 @@ void CodeGen::movq(HostVector to, HostRegister from)
 void CodeGen::movq(HostRegister to, HostVector from)
 {
     instruction(0x66, 0x0f7e, from.number, to, true, false);
+}
+
+void CodeGen::xorps(HostVector to, HostVector from)
+{
+    instruction(0, 0x0f57, to.number, HostRegister{from.number, 4}, false, false);
+}
+
+// --- Floating point
+
+static unsigned precisionPrefix(unsigned bytes)
+{
+    return bytes == 8 ? 0xf2 : 0xf3;
+}
+
+void CodeGen::scalar(unsigned op, HostVector to, const HostMemory &from)
+{
+    instruction(precisionPrefix(from.size), 0x0f00 | op, to.number, from, false, false);
+}
+
+void CodeGen::cvtsi2s(HostVector to, HostRegister from, unsigned bytes)
+{
+    instruction(precisionPrefix(bytes), 0x0f2a, to.number, from, from.size == 8, false);
+}
+
+void CodeGen::cvtts2si(HostRegister to, const HostMemory &from)
+{
+    instruction(precisionPrefix(from.size), 0x0f2c, to.number, from, to.size == 8, false);
+}
+
+void CodeGen::ucomis(HostVector a, const HostMemory &b)
+{
+    instruction(b.size == 8 ? 0x66 : 0, 0x0f2e, a.number, b, false, false);
+}
+
+void CodeGen::fused(unsigned op, HostVector to, HostVector a, const HostMemory &b)
+{
+    const HostMemory m = resolve(b);
+    const auto extends = [](std::uint8_t number) { return number != HostMemory::none && number & 8; };
+    reserve();
+    byte(0xc4);
+    byte((to.number & 8 ? 0 : 0x80) | (extends(m.index) ? 0 : 0x40) | (extends(m.base) ? 0 : 0x20) | 2);
+    byte((m.size == 8 ? 0x80 : 0) | (~a.number & 15) << 3 | 1);
+    byte(op);
+    memoryOperand(to.number, m);
 }

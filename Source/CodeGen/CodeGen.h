@@ -162,6 +162,25 @@ public:
     void movdqu(const HostMemory &to, HostVector from);
     void movq(HostVector to, HostRegister from);
     void movq(HostRegister to, HostVector from);
+    void xorps(HostVector to, HostVector from);
+
+    // --- Floating point, on one element. The size of the memory operand, or "bytes", makes it single or double precision;
+    // what is above the element stays, but a load clears it.
+    void movs(HostVector to, const HostMemory &from) { scalar(0x10, to, from); }
+    void sqrts(HostVector to, const HostMemory &from) { scalar(0x51, to, from); }
+    void adds(HostVector to, const HostMemory &from) { scalar(0x58, to, from); }
+    void muls(HostVector to, const HostMemory &from) { scalar(0x59, to, from); }
+    void subs(HostVector to, const HostMemory &from) { scalar(0x5c, to, from); }
+    void divs(HostVector to, const HostMemory &from) { scalar(0x5e, to, from); }
+    void cvts(HostVector to, const HostMemory &from) { scalar(0x5a, to, from); } // to the other precision
+    void cvtsi2s(HostVector to, HostRegister from, unsigned bytes);
+    void cvtts2si(HostRegister to, const HostMemory &from);
+    void ucomis(HostVector a, const HostMemory &b); // parity: unordered; carry: less
+    // On processors with FMA: to = +-(a * b) +- to
+    void vfmadd231s(HostVector to, HostVector a, const HostMemory &b) { fused(0xb9, to, a, b); }
+    void vfmsub231s(HostVector to, HostVector a, const HostMemory &b) { fused(0xbb, to, a, b); }
+    void vfnmadd231s(HostVector to, HostVector a, const HostMemory &b) { fused(0xbd, to, a, b); }
+    void vfnmsub231s(HostVector to, HostVector a, const HostMemory &b) { fused(0xbf, to, a, b); }
 
 private:
     // Room for one instruction in the present block, or in the next one behind a jump.
@@ -172,6 +191,10 @@ private:
     void opcode(unsigned value);
     void instruction(unsigned prefix, unsigned op, unsigned reg, HostRegister rm, bool wide, bool forceRex);
     void instruction(unsigned prefix, unsigned op, unsigned reg, const HostMemory &rm, bool wide, bool forceRex);
+    // The bytes that name a register and a memory operand.
+    void memoryOperand(unsigned reg, const HostMemory &resolved);
+    void scalar(unsigned op, HostVector to, const HostMemory &from);
+    void fused(unsigned op, HostVector to, HostVector a, const HostMemory &b);
     // An instruction whose byte form has the opcode op and whose other sizes have op + 1.
     void sized(unsigned op, HostRegister reg, HostRegister rm);
     void sized(unsigned op, HostRegister reg, const HostMemory &rm);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "CodeGen/CodeGen.h"
+#include "CodeGen/FloatingPointRoutines.h"
 #include "Core/State/CoreState.h"
 #include "Translator/OpTranslator.h"
 
@@ -209,6 +210,59 @@ public:
     void prefetchImmediate(std::uint32_t operation, Reg rn, std::int32_t offset) override;
     void prefetchRegisterOffset(std::uint32_t operation, Reg rn, Reg rm, ShiftType extend, std::uint32_t amount) override;
 
+    // --- Scalar floating point: FloatingPointOperations.inc, then those that aren't calculations
+#define ONE_SOURCE(name, host, result) \
+    void name(Reg rd, Reg rn, RuvelFpFormat format) override { calculateFp(fp::name, host, format, rd, rn, rn, rd); }
+#define TWO_SOURCES(name, host, result) \
+    void name(Reg rd, Reg rn, Reg rm, RuvelFpFormat format) override { calculateFp(fp::name, host, format, rd, rn, rm, rn); }
+#define THREE_SOURCES(name, host, result) \
+    void name(Reg rd, Reg rn, Reg rm, Reg ra, RuvelFpFormat format) override \
+    { \
+        calculateFused(fp::name, host, format, rd, rn, rm, ra); \
+    }
+#define ROUTINE(name, result)
+#define COMPARISON(name, result)
+#define CONVERSION(name, From, To, result) \
+    void name(Reg rd, Reg rn) override { convertFormat(fp::name, sizeof(From), sizeof(To), rd, rn); }
+#define TO_INTEGER(name, Integer) \
+    void fpConvertToInt##name(Reg rd, Reg rn, std::uint32_t rounding, RuvelFpFormat format) override \
+    { \
+        convertToInteger(fp::to##name, {sizeof(Integer), std::is_signed_v<Integer>}, format, rd, rn, rounding, 0); \
+    } \
+    void fpConvertToFixed##name(Reg rd, Reg rn, std::uint32_t fractionBits, RuvelFpFormat format) override \
+    { \
+        convertToInteger(fp::to##name, {sizeof(Integer), std::is_signed_v<Integer>}, format, rd, rn, towardsZero, fractionBits); \
+    }
+#define FROM_INTEGER(name, Integer) \
+    void fpConvertFromInt##name(Reg rd, Reg rn, RuvelFpFormat format) override \
+    { \
+        convertFromInteger(fp::from##name, {sizeof(Integer), std::is_signed_v<Integer>}, format, rd, rn, 0); \
+    } \
+    void fpConvertFromFixed##name(Reg rd, Reg rn, std::uint32_t fractionBits, RuvelFpFormat format) override \
+    { \
+        convertFromInteger(fp::from##name, {sizeof(Integer), std::is_signed_v<Integer>}, format, rd, rn, fractionBits); \
+    }
+#include "CodeGen/FloatingPointOperations.inc"
+    void fpRoundToIntegralWithMode(Reg rd, Reg rn, RuvelFpFormat format, std::uint32_t rounding) override;
+    void fpRoundToIntNCurrentMode(Reg rd, Reg rn, RuvelFpFormat format, std::uint32_t bits) override;
+    void fpRoundToIntNWithMode(Reg rd, Reg rn, RuvelFpFormat format, std::uint32_t rounding, std::uint32_t bits) override;
+    void fpConvertToJavaScriptS32(Reg rd, Reg rn) override;
+    void fpCompare(Reg rn, Reg rm, RuvelFpFormat format) override;
+    void fpCompareSignaling(Reg rn, Reg rm, RuvelFpFormat format) override;
+    void fpCompareZero(Reg rn, RuvelFpFormat format) override;
+    void fpCompareSignalingZero(Reg rn, RuvelFpFormat format) override;
+    void fpConditionalCompare(Reg rn, Reg rm, std::uint32_t condition, std::uint32_t nzcv, RuvelFpFormat format) override;
+    void fpConditionalCompareSignaling(Reg rn, Reg rm, std::uint32_t condition, std::uint32_t nzcv,
+                                       RuvelFpFormat format) override;
+    void fpConditionalSelect(Reg rd, Reg rn, Reg rm, std::uint32_t condition, RuvelFpFormat format) override;
+    void fpAbsolute(Reg rd, Reg rn, RuvelFpFormat format) override;
+    void fpNegate(Reg rd, Reg rn, RuvelFpFormat format) override;
+    void fpMoveRegister(Reg rd, Reg rn, RuvelFpFormat format) override;
+    void fpMoveUpperHalf(Reg rd, Reg rn) override;
+    void fpMoveImmediate64(Reg rd, std::uint64_t value) override;
+    void floatMoveImmediateSingle(Reg rd, std::uint32_t value) override;
+    void vectorTwoSourceImmediate(VectorTwoSource operation, VectorForm form, Reg rd, Reg rn, std::uint64_t value) override;
+
 private:
     // --- Guest registers, with the width of the host register. A 32-bit result must come from a 32-bit instruction, which
     // has cleared the upper half of the host register.
@@ -291,6 +345,30 @@ private:
     void finishAddress(const Address &);
     void checkOrderedAlignment(const Access &, bool isStore, CGLabel &abort);
     void abortAt(CGLabel &abort, std::uint32_t syndrome);
+
+    // --- Floating point. What the host computes is checked: for whatever it can't tell, such as flags and NaNs, the code
+    // goes on in the routine.
+    static constexpr std::uint32_t towardsZero = 3;
+    struct IntegerType {
+        unsigned bytes;
+        bool isSigned;
+    };
+    // Writes code that has the host do it while it can; "host" writes jumps to the label where the host fails.
+    void executeFp(FpRoutine, const FpOperands &, CoreStateDovo::HostArithmetic needed,
+                   const std::function<void(CGLabel &fails)> &host);
+    void callFpRoutine(CodeGen &, FpRoutine, const FpOperands &);
+    void calculateFp(const FpRoutines &, void (CodeGen::*host)(HostVector, const HostMemory &), RuvelFpFormat format, Reg rd,
+                     Reg rn, Reg rm, Reg merged);
+    void calculateFused(const FpRoutines &, void (CodeGen::*host)(HostVector, HostVector, const HostMemory &),
+                        RuvelFpFormat format, Reg rd, Reg rn, Reg rm, Reg ra);
+    void convertFormat(FpRoutine, unsigned fromBytes, unsigned toBytes, Reg rd, Reg rn);
+    void convertToInteger(const FpRoutines &, IntegerType, RuvelFpFormat format, Reg rd, Reg rn, std::uint32_t rounding,
+                          std::uint32_t fractionBits);
+    void convertFromInteger(const FpRoutines &, IntegerType, RuvelFpFormat format, Reg rd, Reg rn, std::uint32_t fractionBits);
+    void compareFp(const FpRoutines &, RuvelFpFormat format, Reg rn, const HostMemory &second, Reg rm = {guest::v0});
+    HostMemory element(Reg, unsigned bytes);
+    void storeScalar(Reg rd, HostVector from);
+    void storeNormalResult(Reg rd, HostVector from, unsigned bytes, CGLabel &fails);
 
     // --- System registers
     void handleOutcome(std::uint32_t outcomes, std::uint32_t trapSyndrome, CGLabel &ignored);

@@ -46,7 +46,7 @@ TEST(GuestPrograms, PrintWhatTheSameSourcePrintsOnTheHost)
     const std::filesystem::path folder = QUORIN_ROOT "/Guests";
     int count = 0;
     for (const auto &entry : std::filesystem::recursive_directory_iterator(folder)) {
-        if (entry.path().extension() != ".elf" || entry.path().stem() == "float")
+        if (entry.path().extension() != ".elf")
             continue;
         const std::string name = std::filesystem::relative(entry.path(), folder).replace_extension();
         EXPECT_EQ(outputOf(name), answerOf(name)) << name;

@@ -7,6 +7,7 @@
 
 #include "Core/Component/CoreScheduler.h"
 #include "Core/Component/SemiHost.h"
+#include "FloatingPoint/Dovo_Context.h"
 
 #include <utility>
 
@@ -53,6 +54,8 @@ void CoreState::registerTraceSources()
     fpscrControlMask = (features.fpscrMask & controlBits) | (features.hasFp16 ? 1u << 19 : 0);
     fpcrExtensionMask = features.hasV87FpEnhancements ? 7 : 0;
     fpTrapsShownAll = features.fpTrapsShownAll;
+    if (features.hasFloatingPoint())
+        fpContext = std::make_unique<Dovo_Context>(*this, features.hasFp16, false);
     runFlags |= RunFlag::ContextChanged;
 }
 
@@ -85,6 +88,7 @@ void CoreState::resetFpState(bool enableFp)
     fpExceptionPending = 0;
     resetCumulativeFlags();
     driveFpExceptionFlags();
+    updateFpContext();
     if (enableFp) {
         writeFpexcMasked(fpexc | enabled);
         writeCpacr(cpacr | fullAccess);

@@ -1,5 +1,7 @@
 #include "Core/State/CoreStateDovo.h"
 
+#include "FloatingPoint/Dovo_Context.h"
+
 #include <utility>
 
 namespace {
@@ -13,19 +15,56 @@ enum : std::uint32_t {
     InputDenormal = 0x80,
 };
 
-constexpr std::uint32_t alternateHandling = 2; // FPCR.AH, in fpcrExtension
+// The control register, and what of it lies in fpcrExtension
+constexpr std::uint32_t halfAlternative = 1u << 26, defaultNaN = 1u << 25, flushToZero = 1u << 24, flushHalfToZero = 1u << 19;
+constexpr unsigned roundingMode = 22, trapEnables = 8;
+constexpr std::uint32_t flushInputs = 1, alternateHandling = 2, mergeElements = 4, extendedBFloat16 = 1u << 13;
 
+}
+
+CoreStateDovo::CoreStateDovo() = default;
+CoreStateDovo::~CoreStateDovo() = default;
+
+void CoreStateDovo::updateFpContext()
+{
+    if (!fpContext)
+        return;
+    Dovo_Context &context = *fpContext;
+    const std::uint32_t extension = isAArch64State() ? fpcrExtension : 0;
+    context.trapEnables = fpscrControl >> trapEnables & exceptionFlags;
+    context.RMode = static_cast<Rounding>(fpscrControl >> roundingMode & 3);
+    context.DN = fpscrControl & defaultNaN;
+    context.FZ = fpscrControl & flushToZero;
+    context.FZ16 = context.hasFp16 && fpscrControl & flushHalfToZero;
+    context.AHP = fpscrControl & halfAlternative;
+    context.FIZ = extension & flushInputs;
+    context.AH = extension & alternateHandling;
+    context.NEP = extension & mergeElements && !fpTrapsSuppressed;
+    context.EBF = extension & extendedBFloat16;
+    context.selectImplementation();
+    updateHostArithmetic();
+}
+
+void CoreStateDovo::updateHostArithmetic()
+{
+    constexpr std::uint32_t differs = 3u << roundingMode | flushToZero | exceptionFlags << trapEnables;
+    if (!fpContext || fpscrControl & differs || fpcrExtension & (flushInputs | alternateHandling | mergeElements))
+        hostArithmetic = NoHostArithmetic;
+    else
+        hostArithmetic = fpscrStatus & Inexact ? AnyHostArithmetic : ExactHostArithmetic;
 }
 
 void CoreStateDovo::writeFpscr(std::uint32_t value)
 {
     fpscrControl = (fpscrControl & ~fpscrControlMask) | (value & fpscrControlMask);
     writeFpscrStatus(value);
+    updateFpContext();
 }
 
 void CoreStateDovo::writeFpscrStatus(std::uint32_t value)
 {
     fpscrStatus = (fpscrStatus & ~fpscrStatusMask) | (value & fpscrStatusMask);
+    updateHostArithmetic();
     driveFpExceptionFlags();
 }
 
@@ -68,7 +107,7 @@ bool CoreStateDovo::commitTrappedExceptions()
     return fpExceptionPending;
 }
 
-bool CoreStateDovo::finishFpInstruction()
+bool CoreStateDovo::settleFpExceptions()
 {
     if (!commitTrappedExceptions()) {
         flushFpExceptionFlags();

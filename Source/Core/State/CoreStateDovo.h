@@ -2,11 +2,18 @@
 
 #include "Core/State/CoreStateCoreReg.h"
 
+#include <memory>
+
+class Dovo_Context;
+
 // Status, control and pending exceptions of the floating-point unit.
 //
 // Exception flags are written as the FPSCR has them: IOC 0, DZC 1, OFC 2, UFC 3, IXC 4, IDC 7.
 class CoreStateDovo : public CoreStateCoreReg {
 public:
+    CoreStateDovo();
+    ~CoreStateDovo() override;
+
     static constexpr std::uint32_t statusBits = 0xF800009F;    // N, Z, C, V, QC and the exception flags
     static constexpr std::uint32_t controlBits = 0x07F79F00;
     static constexpr std::uint32_t exceptionFlags = 0x9F;
@@ -30,11 +37,22 @@ public:
     // True while a trapped exception waits for the end of the instruction.
     bool commitTrappedExceptions();
     // At the end of an instruction: must it trap?
-    bool finishFpInstruction();
+    bool finishFpInstruction()
+    {
+        return (fpTrapped | fpPendingTraps | fpCumulative | fpAccumulated | fpDeferred) && settleFpExceptions();
+    }
     // At the end of a vector element: must the instruction stop here? A negative index isn't recorded.
     bool finishFpElement(std::int32_t index, std::uint8_t info);
     void resetCumulativeFlags() { fpCumulative = fpAccumulated = 0; }
     void flushFpExceptionFlags();
+
+    // The unit that computes; null without one. Changes of the control values must reach it.
+    std::unique_ptr<Dovo_Context> fpContext;
+    void updateFpContext();
+    // What of the host's arithmetic gives the guest's results. The host's inexact flag isn't looked at: what may be
+    // inexact needs the guest's flag to be set already.
+    enum HostArithmetic : std::uint8_t { NoHostArithmetic, ExactHostArithmetic, AnyHostArithmetic };
+    std::uint8_t hostArithmetic = NoHostArithmetic;
 
     std::uint32_t fpscrStatus = 0;
     std::uint32_t fpscrControl = 0;
@@ -66,5 +84,7 @@ protected:
     virtual void updateCoprocessorAccessSummary() {}
 
 private:
+    bool settleFpExceptions();
+    void updateHostArithmetic();
     void dropDenormalBesideInvalid(std::uint32_t &a, std::uint32_t &b) const;
 };

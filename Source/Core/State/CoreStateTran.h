@@ -64,6 +64,8 @@ public:
     virtual void raiseCoprocessorTrap(std::uint32_t returnOffset, std::uint32_t syndrome) = 0;
     // accessMask: the bits of fpAccessTrapWord that stopped the instruction.
     virtual void raiseFPAccessTrap(std::uint32_t returnOffset, std::uint32_t accessMask, std::uint32_t syndrome) = 0;
+    // The instruction has raised floating-point exceptions that trap.
+    virtual void raiseFpExceptionTrap() {}
     // The memory system has described the fault.
     virtual void raiseDataAbort(std::uint32_t returnOffset, std::uint32_t syndrome) = 0;
     virtual void raisePrefetchAbort() = 0;

@@ -74,6 +74,9 @@ public:
     std::uint64_t readDRegister(unsigned number, RegisterLayout layout = RegisterLayout::Current);
     void writeSRegister(unsigned number, std::uint32_t value, RegisterLayout layout = RegisterLayout::Current);
     void writeDRegister(unsigned number, std::uint64_t value, RegisterLayout layout = RegisterLayout::Current);
+    // The result of an AArch64 instruction, of 2, 4 or 8 bytes. The rest of the register becomes zero, or that of
+    // another one while software asks for it (FPCR.NEP).
+    void writeScalarResult(unsigned number, std::uint64_t value, unsigned bytes, unsigned mergedRegister);
 
     // --- Processor state
     // How a value lays out PSTATE: as SPSR_ELx does for AArch64, or as the AArch32 CPSR.
@@ -132,6 +135,7 @@ public:
     void raiseWithSyndrome(std::uint32_t syndrome) override;
     void raiseBreakpoint(std::uint32_t returnOffset, std::uint32_t comment) override;
     void raiseFPAccessTrap(std::uint32_t returnOffset, std::uint32_t accessMask, std::uint32_t syndrome) override;
+    void raiseFpExceptionTrap() override;
     void raisePCAlignmentFault(bool traceBranch) override;
     void raiseSPAlignmentFault() override;
     // ERET

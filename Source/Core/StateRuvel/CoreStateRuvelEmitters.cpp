@@ -296,6 +296,7 @@ void CoreStateRuvel::writeFpcr(std::uint64_t value)
     const auto word = static_cast<std::uint32_t>(value);
     fpscrControl = static_cast<std::uint32_t>(mergeBits(fpscrControl, word, fpscrControlMask));
     fpcrExtension = static_cast<std::uint32_t>(mergeBits(fpcrExtension, word, fpcrExtensionMask));
+    updateFpContext();
 }
 
 void CoreStateRuvel::writeFpsr(std::uint64_t value)

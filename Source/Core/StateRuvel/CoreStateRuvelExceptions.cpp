@@ -85,6 +85,15 @@ void CoreStateRuvel::raiseFPAccessTrap(std::uint32_t returnOffset, std::uint32_t
         raiseUndefined(returnOffset, 0);
 }
 
+void CoreStateRuvel::raiseFpExceptionTrap()
+{
+    constexpr std::uint32_t flagsAreValid = 1u << 23;
+    const std::uint32_t flags = std::exchange(fpPendingTraps, 0);
+    fpTrapped = 0;
+    fpExceptionPending = 0;
+    raiseUndefined(0, exceptionClass(aarch64 ? 0x2C : 0x28) | longInstruction | flagsAreValid | flags);
+}
+
 // --- Taking exceptions
 
 void CoreStateRuvel::takeUndefined(ExceptionRoute route, std::uint32_t returnOffset)

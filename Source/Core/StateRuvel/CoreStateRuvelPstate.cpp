@@ -57,6 +57,7 @@ void CoreStateRuvel::writePstate(std::uint32_t value, std::uint32_t mask, Pstate
         if (widthChanges) {
             aarch64 = toAArch64;
             runFlags |= RunFlag::ContextChanged;
+            updateFpContext();
         }
         const std::uint32_t level = levelOfMode(next & modeBits);
         const bool levelChanges = level != currentLevelByte;

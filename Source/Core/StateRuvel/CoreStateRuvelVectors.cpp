@@ -1,5 +1,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
+#include "FloatingPoint/Dovo_Context.h"
+
 #include <cstring>
 
 // Writes clear the rest of the low 128 bits in the AArch64 layout, and nothing else in the AArch32 one.
@@ -43,6 +45,22 @@ void CoreStateRuvel::writeDRegister(unsigned number, std::uint64_t value, Regist
         writeWideRegister(number, value);
     else
         std::memcpy(packedDRegister(number), &value, sizeof value);
+}
+
+void CoreStateRuvel::writeScalarResult(unsigned number, std::uint64_t value, unsigned bytes, unsigned mergedRegister)
+{
+    std::byte merged[16];
+    const bool merges = fpContext->NEP;
+    if (merges) {
+        std::memcpy(merged, vectorRegister(mergedRegister), sizeof merged);
+        std::memcpy(merged, &value, bytes);
+    }
+    if (bytes == 8)
+        writeDRegister(number, value, RegisterLayout::AArch64);
+    else
+        writeSRegister(number, static_cast<std::uint32_t>(value), RegisterLayout::AArch64);
+    if (merges)
+        std::memcpy(vectorRegister(number), merged, sizeof merged);
 }
 
 void CoreStateRuvel::writeWideRegister(unsigned number, std::uint64_t low)

@@ -1,0 +1,388 @@
+#include "CodeGen/Compiler.h"
+
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "FloatingPoint/Rounding.h"
+
+#include <bit>
+
+// Scalar floating point. Each instruction has a routine that is always right. Where the host's own instruction gives the
+// same result, code for that goes first.
+
+using namespace x64;
+
+namespace {
+
+constexpr unsigned bytesOf(RuvelFpFormat format)
+{
+    return 1u << static_cast<unsigned>(format);
+}
+
+// Operands of comparisons with zero.
+constexpr std::uint64_t positiveZero = 0;
+
+std::uint8_t numberOf(Reg reg)
+{
+    return static_cast<std::uint8_t>(reg.number());
+}
+
+bool hostHasFma()
+{
+    static const bool has = __builtin_cpu_supports("fma");
+    return has;
+}
+
+} // namespace
+
+// --- Registers
+
+HostMemory Compiler::element(Reg reg, unsigned bytes)
+{
+    return variable(static_cast<std::uint64_t *>(state.getVectorRegisterAddress(reg.id))).as(bytes);
+}
+
+// The host register has zeros above the element.
+void Compiler::storeScalar(Reg rd, HostVector from)
+{
+    code.movdqu(element(rd, 16), from);
+}
+
+// A result that isn't normal may come with flags, or be a NaN that the guest makes otherwise. The smallest normal one may
+// have been rounded up from a tiny one, which the guest reports.
+void Compiler::storeNormalResult(Reg rd, HostVector from, unsigned bytes, CGLabel &fails)
+{
+    const HostRegister exponent = rax.as(bytes);
+    code.movq(rax, from);
+    code.add(exponent, exponent);
+    code.shr(exponent, bytes == 8 ? 53 : 24);
+    code.sub(eax, 2);
+    code.cmp(eax, bytes == 8 ? 0x7FC : 0xFC);
+    code.jump(HostCondition::Above, fails);
+    storeScalar(rd, from);
+}
+
+// --- Execution
+
+void Compiler::callFpRoutine(CodeGen &to, FpRoutine routine, const FpOperands &operands)
+{
+    constexpr std::uint32_t trapEnables = CoreStateDovo::exceptionFlags << 8;
+    to.callHost(routine, &ruvel(), std::bit_cast<std::uint64_t>(operands));
+    if (!(state.fpscrControlMask & trapEnables))
+        return;
+    CGLabel complete;
+    to.test(eax, eax);
+    to.jump(HostCondition::Zero, complete);
+    raise(to, hostRoutine<&CoreStateTran::raiseFpExceptionTrap>);
+    to.bind(complete);
+}
+
+void Compiler::executeFp(FpRoutine routine, const FpOperands &operands, CoreStateDovo::HostArithmetic needed,
+                         const std::function<void(CGLabel &fails)> &host)
+{
+    // Only the routines report what they write.
+    const bool isTraced = state.traces->isActive(CoreTrace::DovoSRegs) || state.traces->isActive(CoreTrace::DovoDRegs);
+    if (!host || isTraced) {
+        callFpRoutine(code, routine, operands);
+        return;
+    }
+    CGLabel fails, done;
+    code.cmp(variable(&state.hostArithmetic), needed);
+    code.jump(HostCondition::Below, fails);
+    host(fails);
+    code.bind(done);
+    cold.bind(fails);
+    callFpRoutine(cold, routine, operands);
+    cold.jump(done);
+}
+
+void Compiler::calculateFp(const FpRoutines &routines, void (CodeGen::*host)(HostVector, const HostMemory &),
+                           RuvelFpFormat format, Reg rd, Reg rn, Reg rm, Reg merged)
+{
+    const FpOperands operands{.d = numberOf(rd), .n = numberOf(rn), .m = numberOf(rm), .merged = numberOf(merged)};
+    if (!host || format == RuvelFpFormat::Half) {
+        callFpRoutine(code, routines[format], operands);
+        return;
+    }
+    const unsigned bytes = bytesOf(format);
+    executeFp(routines[format], operands, CoreStateDovo::AnyHostArithmetic, [&](CGLabel &fails) {
+        code.movs(xmm0, element(rn, bytes));
+        (code.*host)(xmm0, element(rm, bytes));
+        storeNormalResult(rd, xmm0, bytes, fails);
+    });
+}
+
+void Compiler::calculateFused(const FpRoutines &routines, void (CodeGen::*host)(HostVector, HostVector, const HostMemory &),
+                              RuvelFpFormat format, Reg rd, Reg rn, Reg rm, Reg ra)
+{
+    const FpOperands operands{
+        .d = numberOf(rd), .n = numberOf(rn), .m = numberOf(rm), .a = numberOf(ra), .merged = numberOf(ra)};
+    if (!hostHasFma() || format == RuvelFpFormat::Half) {
+        callFpRoutine(code, routines[format], operands);
+        return;
+    }
+    const unsigned bytes = bytesOf(format);
+    executeFp(routines[format], operands, CoreStateDovo::AnyHostArithmetic, [&](CGLabel &fails) {
+        code.movs(xmm0, element(ra, bytes));
+        code.movs(xmm1, element(rn, bytes));
+        (code.*host)(xmm0, xmm1, element(rm, bytes));
+        storeNormalResult(rd, xmm0, bytes, fails);
+    });
+}
+
+void Compiler::fpRoundToIntegralWithMode(Reg rd, Reg rn, RuvelFpFormat format, std::uint32_t rounding)
+{
+    callFpRoutine(code, fp::fpRoundToIntegralWithMode[format],
+                  {.d = numberOf(rd), .n = numberOf(rn), .merged = numberOf(rd), .rounding = static_cast<std::uint8_t>(rounding)});
+}
+
+void Compiler::fpRoundToIntNCurrentMode(Reg rd, Reg rn, RuvelFpFormat format, std::uint32_t bits)
+{
+    callFpRoutine(code, fp::fpRoundToIntNCurrentMode[format],
+                  {.d = numberOf(rd), .n = numberOf(rn), .merged = numberOf(rd), .integerBits = static_cast<std::uint8_t>(bits)});
+}
+
+void Compiler::fpRoundToIntNWithMode(Reg rd, Reg rn, RuvelFpFormat format, std::uint32_t rounding, std::uint32_t bits)
+{
+    callFpRoutine(code, fp::fpRoundToIntNWithMode[format],
+                  {.d = numberOf(rd), .n = numberOf(rn), .merged = numberOf(rd),
+                   .rounding = static_cast<std::uint8_t>(rounding), .integerBits = static_cast<std::uint8_t>(bits)});
+}
+
+// --- Conversions
+
+void Compiler::convertFormat(FpRoutine routine, unsigned fromBytes, unsigned toBytes, Reg rd, Reg rn)
+{
+    const FpOperands operands{.d = numberOf(rd), .n = numberOf(rn), .merged = numberOf(rd)};
+    if (fromBytes == 2 || toBytes == 2) {
+        callFpRoutine(code, routine, operands);
+        return;
+    }
+    const bool widens = toBytes == 8;
+    executeFp(routine, operands, widens ? CoreStateDovo::ExactHostArithmetic : CoreStateDovo::AnyHostArithmetic,
+              [&](CGLabel &fails) {
+                  const HostMemory source = element(rn, fromBytes);
+                  code.xorps(xmm0, xmm0);
+                  code.cvts(xmm0, source);
+                  if (widens) {
+                      code.movs(xmm1, source);
+                      code.ucomis(xmm1, source);
+                      code.jump(HostCondition::ParityEven, fails);
+                      storeScalar(rd, xmm0);
+                  } else {
+                      storeNormalResult(rd, xmm0, toBytes, fails);
+                  }
+              });
+}
+
+void Compiler::convertToInteger(const FpRoutines &routines, IntegerType type, RuvelFpFormat format, Reg rd, Reg rn,
+                                std::uint32_t rounding, std::uint32_t fractionBits)
+{
+    const FpOperands operands{.d = numberOf(rd), .n = numberOf(rn), .rounding = static_cast<std::uint8_t>(rounding),
+                              .fractionBits = static_cast<std::uint8_t>(fractionBits)};
+    if (format == RuvelFpFormat::Half || rounding != towardsZero || fractionBits) {
+        callFpRoutine(code, routines[format], operands);
+        return;
+    }
+    executeFp(routines[format], operands, CoreStateDovo::AnyHostArithmetic, [&](CGLabel &fails) {
+        // The most negative number stands for whatever doesn't fit.
+        code.cvtts2si(rcx, element(rn, bytesOf(format)));
+        if (type.bytes == 4) {
+            if (type.isSigned)
+                code.movsx(rax, ecx);
+            else
+                code.mov(eax, ecx);
+            code.cmp(rax, rcx);
+            code.jump(HostCondition::NotEqual, fails);
+            code.mov(ecx, ecx);
+        } else if (type.isSigned) {
+            code.cmp(rcx, 1);
+            code.jump(HostCondition::Overflow, fails);
+        } else {
+            code.test(rcx, rcx);
+            code.jump(HostCondition::Negative, fails);
+        }
+        store(rd, rcx);
+    });
+}
+
+void Compiler::convertFromInteger(const FpRoutines &routines, IntegerType type, RuvelFpFormat format, Reg rd, Reg rn,
+                                  std::uint32_t fractionBits)
+{
+    const FpOperands operands{.d = numberOf(rd), .n = numberOf(rn), .merged = numberOf(rd),
+                              .fractionBits = static_cast<std::uint8_t>(fractionBits)};
+    if (format == RuvelFpFormat::Half || fractionBits) {
+        callFpRoutine(code, routines[format], operands);
+        return;
+    }
+    const bool isExact = type.bytes == 4 && format == RuvelFpFormat::Double;
+    executeFp(routines[format], operands, isExact ? CoreStateDovo::ExactHostArithmetic : CoreStateDovo::AnyHostArithmetic,
+              [&](CGLabel &fails) {
+                  load(rcx.as(type.bytes), rn);
+                  if (type.bytes == 8 && !type.isSigned) {
+                      code.test(rcx, rcx);
+                      code.jump(HostCondition::Negative, fails);
+                  }
+                  code.xorps(xmm0, xmm0);
+                  code.cvtsi2s(xmm0, type.isSigned ? rcx.as(type.bytes) : rcx, bytesOf(format));
+                  storeScalar(rd, xmm0);
+              });
+}
+
+void Compiler::fpConvertToJavaScriptS32(Reg rd, Reg rn)
+{
+    callFpRoutine(code, fp::toJavaScriptS32, {.d = numberOf(rd), .n = numberOf(rn), .rounding = towardsZero});
+}
+
+// --- Comparisons
+
+void Compiler::compareFp(const FpRoutines &routines, RuvelFpFormat format, Reg rn, const HostMemory &second, Reg rm)
+{
+    const FpOperands operands{.n = numberOf(rn), .m = numberOf(rm)};
+    if (format == RuvelFpFormat::Half) {
+        callFpRoutine(code, routines[format], operands);
+        return;
+    }
+    const unsigned bytes = bytesOf(format);
+    executeFp(routines[format], operands, CoreStateDovo::ExactHostArithmetic, [&](CGLabel &unordered) {
+        using State = CoreStateCoreReg;
+        code.movs(xmm0, element(rn, bytes));
+        code.ucomis(xmm0, second.as(bytes));
+        code.jump(HostCondition::ParityEven, unordered);
+        // The host's carry says "less": the guest's N, and the opposite of its C.
+        code.lahf();
+        code.sbb(ecx, ecx);
+        code.and_(eax, State::HostFlagZ | State::HostFlagC);
+        code.xor_(eax, State::HostFlagC);
+        code.and_(ecx, State::HostFlagN);
+        code.or_(eax, ecx);
+        code.mov(variable(&state.hostFlags), ax);
+    });
+}
+
+void Compiler::fpCompare(Reg rn, Reg rm, RuvelFpFormat format)
+{
+    compareFp(fp::fpCompare, format, rn, element(rm, 8), rm);
+}
+
+void Compiler::fpCompareSignaling(Reg rn, Reg rm, RuvelFpFormat format)
+{
+    compareFp(fp::fpCompareSignaling, format, rn, element(rm, 8), rm);
+}
+
+void Compiler::fpCompareZero(Reg rn, RuvelFpFormat format)
+{
+    compareFp(fp::fpCompareZero, format, rn, variable(&positiveZero));
+}
+
+void Compiler::fpCompareSignalingZero(Reg rn, RuvelFpFormat format)
+{
+    compareFp(fp::fpCompareSignalingZero, format, rn, variable(&positiveZero));
+}
+
+void Compiler::fpConditionalCompare(Reg rn, Reg rm, std::uint32_t condition, std::uint32_t nzcv, RuvelFpFormat format)
+{
+    compareIf(condition, nzcv, [&] { fpCompare(rn, rm, format); });
+}
+
+void Compiler::fpConditionalCompareSignaling(Reg rn, Reg rm, std::uint32_t condition, std::uint32_t nzcv,
+                                             RuvelFpFormat format)
+{
+    compareIf(condition, nzcv, [&] { fpCompareSignaling(rn, rm, format); });
+}
+
+// --- Moves, which never fail
+
+void Compiler::fpConditionalSelect(Reg rd, Reg rn, Reg rm, std::uint32_t condition, RuvelFpFormat format)
+{
+    const HostCondition passed = state.emitTestCondition(code, condition);
+    code.movzx(rcx, element(rn, bytesOf(format)));
+    code.movzx(rdx, element(rm, bytesOf(format)));
+    code.cmov(opposite(passed), rcx, rdx);
+    storeElementValue(rd, rcx);
+}
+
+void Compiler::fpAbsolute(Reg rd, Reg rn, RuvelFpFormat format)
+{
+    // Software that can ask for alternate handling or merged results gets them from the routine.
+    if (state.fpcrExtensionMask) {
+        callFpRoutine(code, fp::fpAbsolute[format], {.d = numberOf(rd), .n = numberOf(rn), .merged = numberOf(rd)});
+        return;
+    }
+    const unsigned aboveNumber = 65 - 8 * bytesOf(format);
+    code.movzx(rcx, element(rn, bytesOf(format)));
+    code.shl(rcx, aboveNumber);
+    code.shr(rcx, aboveNumber);
+    storeElementValue(rd, rcx);
+}
+
+void Compiler::fpNegate(Reg rd, Reg rn, RuvelFpFormat format)
+{
+    if (state.fpcrExtensionMask) {
+        callFpRoutine(code, fp::fpNegate[format], {.d = numberOf(rd), .n = numberOf(rn), .merged = numberOf(rd)});
+        return;
+    }
+    code.movzx(rcx, element(rn, bytesOf(format)));
+    code.mov(rax, std::uint64_t{1} << (8 * bytesOf(format) - 1));
+    code.xor_(rcx, rax);
+    storeElementValue(rd, rcx);
+}
+
+void Compiler::fpMoveRegister(Reg rd, Reg rn, RuvelFpFormat format)
+{
+    const HostRegister value = rcx.as(bytesOf(format));
+    if (guest::isVector(rn.id)) {
+        code.movzx(rcx, element(rn, value.size));
+    } else {
+        load(rcx, rn);
+        code.movzx(rcx, value);
+    }
+    storeElementValue(rd, rcx);
+}
+
+void Compiler::fpMoveUpperHalf(Reg rd, Reg rn)
+{
+    if (guest::isVector(rd.id)) {
+        load(rcx, rn);
+        state.emitStoreQRegisterHigh(code, rd.id, rcx);
+    } else {
+        state.emitLoadVectorHalf64(code, rcx, rn.id, 1);
+        store(rd, rcx);
+    }
+}
+
+void Compiler::fpMoveImmediate64(Reg rd, std::uint64_t value)
+{
+    code.mov(rcx, value);
+    storeElementValue(rd, rcx);
+}
+
+void Compiler::floatMoveImmediateSingle(Reg rd, std::uint32_t value)
+{
+    fpMoveImmediate64(rd, value);
+}
+
+// MOVI and its relatives: one constant for both halves.
+void Compiler::vectorTwoSourceImmediate(VectorTwoSource operation, VectorForm form, Reg rd, Reg rn, std::uint64_t value)
+{
+    const auto combine = [&](unsigned half) {
+        code.mov(rcx, operation == VectorTwoSource::AndNot ? ~value : value);
+        if (operation == VectorTwoSource::Move)
+            return;
+        state.emitLoadVectorHalf64(code, rdx, rn.id, half);
+        if (operation == VectorTwoSource::Or)
+            code.or_(rcx, rdx);
+        else
+            code.and_(rcx, rdx);
+    };
+    if (operation != VectorTwoSource::Move && operation != VectorTwoSource::Or && operation != VectorTwoSource::AndNot) {
+        unsupportedOperation("vectorTwoSourceImmediate");
+        return;
+    }
+    combine(0);
+    if (form.clearsRest) {
+        storeElementValue(rd, rcx);
+        return;
+    }
+    state.emitStoreQRegisterLow(code, rd.id, rcx);
+    combine(1);
+    state.emitStoreQRegisterHigh(code, rd.id, rcx);
+}

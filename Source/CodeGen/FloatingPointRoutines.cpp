@@ -1,0 +1,128 @@
+#include "CodeGen/FloatingPointRoutines.h"
+
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "FloatingPoint/FormatOperations.h"
+
+#include <cstring>
+#include <limits>
+
+namespace {
+
+template <class Value>
+Value readElement(CoreStateRuvel &core, unsigned number)
+{
+    Value value;
+    std::memcpy(&value, core.vectorRegister(number), sizeof value);
+    return value;
+}
+
+std::uint32_t writeResult(CoreStateRuvel &core, const FpOperands &operands, std::uint64_t value, unsigned bytes)
+{
+    if (core.finishFpInstruction())
+        return 1;
+    core.writeScalarResult(operands.d, value, bytes, operands.merged);
+    return 0;
+}
+
+// An instruction at work: the operations of its format, in the modes that the core's control register asks for.
+template <class Value>
+struct FpInstruction : FormatOperations<Value> {
+    FpInstruction(CoreStateRuvel &core, const FpOperands &operands)
+        : FormatOperations<Value>{*core.fpContext->currentScalar}
+        , context(*core.fpContext)
+        , operands(operands)
+    {
+    }
+
+    Rounding rounding() const { return static_cast<Rounding>(operands.rounding); }
+    // The same operations with the rounding of the instruction.
+    FormatOperations<Value> rounded() const { return {context.scalarWith(rounding())}; }
+
+    // Alternate handling leaves the sign of a NaN alone.
+    Value absolute(Value a) const { return keepsSign(a) ? a : a & ~sign; }
+    Value negated(Value a) const { return keepsSign(a) ? a : a ^ sign; }
+
+    Dovo_Context &context;
+    const FpOperands &operands;
+
+private:
+    static constexpr Value sign = Value{1} << (std::numeric_limits<Value>::digits - 1);
+    static constexpr Value infinity = sizeof(Value) == 8   ? static_cast<Value>(0x7FF0000000000000)
+                                      : sizeof(Value) == 4 ? static_cast<Value>(0x7F800000)
+                                                           : static_cast<Value>(0x7C00);
+
+    bool keepsSign(Value a) const { return context.AH && (a & ~sign) > infinity; }
+};
+
+template <class Value, auto compute>
+auto computed(CoreStateRuvel &core, const FpOperands &operands)
+{
+    FpInstruction<Value> unit(core, operands);
+    return compute(unit, readElement<Value>(core, operands.n), readElement<Value>(core, operands.m),
+                   readElement<Value>(core, operands.a));
+}
+
+template <class Value, auto compute>
+std::uint32_t QUORIN_HOST_CALL calculate(CoreStateRuvel *core, FpOperands operands)
+{
+    const Value result = computed<Value, compute>(*core, operands);
+    return writeResult(*core, operands, result, sizeof result);
+}
+
+template <class Value, auto compute>
+std::uint32_t QUORIN_HOST_CALL compare(CoreStateRuvel *core, FpOperands operands)
+{
+    computed<Value, compute>(*core, operands);
+    return core->finishFpInstruction();
+}
+
+template <class From, class To, auto compute>
+std::uint32_t QUORIN_HOST_CALL convert(CoreStateRuvel *core, FpOperands operands)
+{
+    Dovo_Context &context = *core->fpContext;
+    const To result = compute(*context.general, readElement<From>(*core, operands.n), context.RMode);
+    return writeResult(*core, operands, result, sizeof result);
+}
+
+template <class Value, auto compute>
+std::uint32_t QUORIN_HOST_CALL toInteger(CoreStateRuvel *core, FpOperands operands)
+{
+    const std::uint64_t result = computed<Value, compute>(*core, operands);
+    if (core->finishFpInstruction())
+        return 1;
+    if (operands.d != 31)
+        core->x[operands.d] = result;
+    return 0;
+}
+
+template <class Value, class Integer>
+std::uint32_t QUORIN_HOST_CALL fromInteger(CoreStateRuvel *core, FpOperands operands)
+{
+    const auto integer = static_cast<Integer>(operands.n == 31 ? 0 : core->x[operands.n]);
+    const Value result = FpInstruction<Value>(*core, operands).fromFixed(integer, operands.fractionBits);
+    return writeResult(*core, operands, result, sizeof result);
+}
+
+}
+
+#define FORMATS(routine, ...) \
+    {routine<std::uint16_t, __VA_ARGS__>, routine<std::uint32_t, __VA_ARGS__>, routine<std::uint64_t, __VA_ARGS__>}
+#define COMPUTE(result) \
+    [](auto &unit, [[maybe_unused]] auto n, [[maybe_unused]] auto m, [[maybe_unused]] auto a) { return result; }
+
+#define ONE_SOURCE(name, host, result) const FpRoutines fp::name = FORMATS(calculate, COMPUTE(result));
+#define TWO_SOURCES ONE_SOURCE
+#define THREE_SOURCES ONE_SOURCE
+#define ROUTINE(name, result) const FpRoutines fp::name = FORMATS(calculate, COMPUTE(result));
+#define COMPARISON(name, result) const FpRoutines fp::name = FORMATS(compare, COMPUTE(result));
+#define CONVERSION(name, From, To, result) \
+    const FpRoutine fp::name = convert<From, To, [](auto &unit, From n, [[maybe_unused]] Rounding rounding) { return result; }>;
+// A 32-bit result clears the upper half of its register.
+#define TO_INTEGER(name, Integer) \
+    const FpRoutines fp::to##name = FORMATS(toInteger, COMPUTE(static_cast<std::make_unsigned_t<Integer>>( \
+        unit.rounded().toFixed##name(n, unit.operands.fractionBits))));
+#define FROM_INTEGER(name, Integer) const FpRoutines fp::from##name = FORMATS(fromInteger, Integer);
+#include "CodeGen/FloatingPointOperations.inc"
+
+const FpRoutine fp::toJavaScriptS32
+    = toInteger<std::uint64_t, COMPUTE(static_cast<std::uint32_t>(unit.rounded().toInt32JS(n, 0)))>;

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "Platform/HostCall.h"
+#include "Translator/Reg.h"
+
+#include <cstdint>
+
+class CoreStateRuvel;
+
+// What an instruction works on, in one host register. Register 31 as a general register is the zero register.
+struct FpOperands {
+    std::uint8_t d = 0, n = 0, m = 0, a = 0; // numbers of registers
+    std::uint8_t merged = 0;                 // the register that completes the result, see writeScalarResult
+    std::uint8_t rounding = 0;               // of an instruction that brings its own
+    std::uint8_t fractionBits = 0;
+    std::uint8_t integerBits = 0;
+};
+
+// Executes an instruction. Not 0: an exception traps, and nothing was written.
+using FpRoutine = std::uint32_t(QUORIN_HOST_CALL *)(CoreStateRuvel *, FpOperands);
+
+struct FpRoutines {
+    FpRoutine half, single, wide;
+
+    FpRoutine operator[](RuvelFpFormat format) const
+    {
+        return format == RuvelFpFormat::Half ? half : format == RuvelFpFormat::Single ? single : wide;
+    }
+};
+
+// The routines of FloatingPointOperations.inc, named like the operations.
+namespace fp {
+
+#define ONE_SOURCE(name, host, result) extern const FpRoutines name;
+#define TWO_SOURCES ONE_SOURCE
+#define THREE_SOURCES ONE_SOURCE
+#define ROUTINE(name, result) extern const FpRoutines name;
+#define COMPARISON ROUTINE
+#define CONVERSION(name, From, To, result) extern const FpRoutine name;
+#define TO_INTEGER(name, Integer) extern const FpRoutines to##name;
+#define FROM_INTEGER(name, Integer) extern const FpRoutines from##name;
+#include "CodeGen/FloatingPointOperations.inc"
+extern const FpRoutine toJavaScriptS32;
+
+}

@@ -1,0 +1,62 @@
+#pragma once
+
+#include "FloatingPoint/Dovo_Context.h"
+
+// The operations of Dovo_Operations for one format, which is told by its raw pattern and not by their names: addF64 is
+// add of FormatOperations<std::uint64_t>. Conversions from integers are told apart by the integer: fromFixed.
+template <class Value>
+struct FormatOperations;
+
+#define MAXIMUM_AND_MINIMUM(Format) \
+    VALUE max(VALUE a, VALUE b, unsigned kind) { return instance.max##Format(a, b, kind, true); } \
+    VALUE min(VALUE a, VALUE b, unsigned kind) { return instance.min##Format(a, b, kind, true); }
+
+template <>
+struct FormatOperations<std::uint64_t> {
+#define VALUE std::uint64_t
+#define INTEGER std::int64_t
+    Dovo_Operations &instance;
+
+    MAXIMUM_AND_MINIMUM(F64)
+#define OPERATION(Result, name, parameters, ...) \
+    Result name parameters { return instance.name##F64(__VA_ARGS__); }
+#define TO_FIXED(Type, name) \
+    Type toFixed##name(VALUE a, unsigned fractionBits) { return instance.f64ToFixed##name(a, fractionBits); }
+#define FROM_FIXED(Type, name, integer) \
+    VALUE fromFixed(Type value, unsigned fractionBits) { return instance.fixed##name##ToF64(value, fractionBits); }
+#include "FloatingPoint/Operations.inc"
+};
+
+template <>
+struct FormatOperations<std::uint32_t> {
+#define VALUE std::uint32_t
+#define INTEGER std::int32_t
+    Dovo_Operations &instance;
+
+    MAXIMUM_AND_MINIMUM(F32)
+#define OPERATION(Result, name, parameters, ...) \
+    Result name parameters { return instance.name##F32(__VA_ARGS__); }
+#define TO_FIXED(Type, name) \
+    Type toFixed##name(VALUE a, unsigned fractionBits) { return instance.f32ToFixed##name(a, fractionBits); }
+#define FROM_FIXED(Type, name, integer) \
+    VALUE fromFixed(Type value, unsigned fractionBits) { return instance.fixed##name##ToF32(value, fractionBits); }
+#include "FloatingPoint/Operations.inc"
+};
+
+template <>
+struct FormatOperations<std::uint16_t> {
+#define VALUE std::uint16_t
+#define INTEGER std::int16_t
+    Dovo_Operations &instance;
+
+    MAXIMUM_AND_MINIMUM(F16)
+#define OPERATION(Result, name, parameters, ...) \
+    Result name parameters { return instance.name##F16(__VA_ARGS__); }
+#define TO_FIXED(Type, name) \
+    Type toFixed##name(VALUE a, unsigned fractionBits) { return instance.f16ToFixed##name(a, fractionBits); }
+#define FROM_FIXED(Type, name, integer) \
+    VALUE fromFixed(Type value, unsigned fractionBits) { return instance.fixed##name##ToF16(value, fractionBits); }
+#include "FloatingPoint/Operations.inc"
+};
+
+#undef MAXIMUM_AND_MINIMUM
