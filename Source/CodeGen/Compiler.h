@@ -199,6 +199,11 @@ public:
     void storeExclusive64(std::uint32_t size, Reg status, Reg rt, Reg rn, bool release) override;
     void loadExclusivePair64(std::uint32_t size, Reg rt, Reg rt2, Reg rn, bool acquire) override;
     void storeExclusivePair64(std::uint32_t size, Reg status, Reg rt, Reg rt2, Reg rn, bool release) override;
+    void atomicMemoryOperation(std::uint32_t size, Reg rt, Reg rs, Reg rn, std::uint32_t operation, bool acquire,
+                               bool release) override;
+    void swapMemory(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool acquire, bool release) override;
+    void compareAndSwap(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool acquire, bool release) override;
+    void compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool acquire, bool release) override;
     void loadQImmediate(Reg qt, Reg rn, bool index, std::int32_t offset, bool writeback) override;
     void storeQImmediate(Reg qt, Reg rn, bool index, std::int32_t offset, bool writeback) override;
     void loadQRegisterOffset(Reg qt, Reg rn, bool index, bool add, Reg rm, ShiftType extend, std::uint32_t amount,
@@ -340,6 +345,7 @@ private:
     void transferElements(bool isStore, DataAccessKind, std::uint32_t size, std::initializer_list<Reg> registers, Address);
     void storeExclusiveStatus(Reg status);
     void transferVectors(bool isStore, std::initializer_list<Reg> registers, const Address &);
+    void updateMemory(std::uint32_t size, Reg rn, Reg oldValue, const std::function<void(CGLabel &keep)> &emitUpdate);
     void formAddress(const Address &);
     void addOffset(const Address &);
     void finishAddress(const Address &);

@@ -250,6 +250,66 @@ TEST(Compiler, ExclusiveStoresReportTheirSuccess)
     }
 }
 
+TEST(Compiler, ChangesMemoryAtomically)
+{
+    using Word = std::uint64_t;
+    const auto operation = [](std::uint32_t size, std::uint32_t number) {
+        return [=](C &c) { c.atomicMemoryOperation(size, x(2), x(0), x(1), number, true, true); };
+    };
+    const struct {
+        const char *name;
+        std::function<void(C &)> instruction;
+        Word memory, operand, expected;
+    } cases[] = {
+        {"LDADD", operation(3, 0), 5, 6, 11},
+        {"LDADDB keeps the bytes beside it", operation(0, 0), 0x1ff, 3, 0x102},
+        {"LDCLR", operation(3, 1), 0xff, 0xf, 0xf0},
+        {"LDEOR", operation(3, 2), 0xff, 0xf0f, 0xff0},
+        {"LDSET", operation(3, 3), 0xf0, 0xf, 0xff},
+        {"LDSMAX", operation(2, 4), 0xffffffff, 1, 1},
+        {"LDSMIN", operation(2, 5), 0xffffffff, 1, 0xffffffff},
+        {"LDUMAX", operation(1, 6), 0xffff, 0x10001, 0xffff},
+        {"LDUMIN", operation(1, 7), 0xffff, 0x10001, 1},
+        {"SWP", [](C &c) { c.swapMemory(3, x(2), x(0), x(1), false, false); }, 7, 8, 8},
+    };
+    for (const auto &test : cases) {
+        GuestMachine machine({test.instruction});
+        std::memcpy(machine.memory.bytes, &test.memory, sizeof test.memory);
+        machine.x(0) = test.operand;
+        machine.x(1) = GuestMemory::base;
+        machine.run();
+        EXPECT_EQ(machine.memory.read<Word>(GuestMemory::base), test.expected) << test.name;
+        EXPECT_NE(machine.x(2), 0u) << test.name;
+    }
+}
+
+TEST(Compiler, ComparesAndSwaps)
+{
+    for (const bool equal : {true, false}) {
+        GuestMachine machine({
+            [](C &c) { c.compareAndSwap(2, x(0), x(2), x(1), false, false); },
+            [](C &c) { c.compareAndSwapPair(3, x(4), x(6), x(3), false, false); },
+        });
+        machine.memory.bytes[0] = 5;
+        machine.memory.bytes[24] = 7; // the second of the pair
+        machine.x(0) = 0x1'00000009;
+        machine.x(1) = GuestMemory::base;
+        machine.x(2) = equal ? 0x2'00000005 : 6;
+        machine.x(3) = GuestMemory::base + 16;
+        machine.x(4) = 10;
+        machine.x(5) = 11;
+        machine.x(6) = 0;
+        machine.x(7) = equal ? 7 : 8;
+        machine.run();
+        EXPECT_EQ(machine.memory.read<std::uint64_t>(GuestMemory::base), equal ? 9u : 5u);
+        EXPECT_EQ(machine.memory.read<std::uint64_t>(GuestMemory::base + 16), equal ? 10u : 0u);
+        EXPECT_EQ(machine.memory.read<std::uint64_t>(GuestMemory::base + 24), equal ? 11u : 7u);
+        EXPECT_EQ(machine.x(2), 5u);
+        EXPECT_EQ(machine.x(6), 0u);
+        EXPECT_EQ(machine.x(7), 7u);
+    }
+}
+
 TEST(Compiler, MovesSystemRegisters)
 {
     constexpr std::uint32_t nzcv = SysRegEncoding{3, 3, 4, 2, 0}.key(), currentEL = SysRegEncoding{3, 0, 4, 2, 2}.key();

@@ -219,13 +219,15 @@ Code processCode(bool isSecond)
 struct Setting {
     bool virtualised;
     const char *tlbSize;
+    const char *version = "0"; // has all of architecture version 8.7
 };
 
 class PagingGuest : public testing::TestWithParam<Setting> { };
 
 TEST_P(PagingGuest, GetsPagesWhenItTouchesThem)
 {
-    host::Machine machine("QOR_Sarnv8-A_MP", {{"stage12_tlb_size", GetParam().tlbSize}});
+    host::Machine machine("QOR_Sarnv8-A_MP",
+                          {{"stage12_tlb_size", GetParam().tlbSize}, {"has_qor_v8-7", GetParam().version}});
     writeTables(machine);
     firmware(GetParam().virtualised).placeAt(machine, 0);
     handler().placeAt(machine, vectors + 0x400);
@@ -238,6 +240,6 @@ TEST_P(PagingGuest, GetsPagesWhenItTouchesThem)
 
 INSTANTIATE_TEST_SUITE_P(AllSettings, PagingGuest,
                          testing::Values(Setting{false, "1024"}, Setting{false, "2"}, Setting{true, "1024"},
-                                         Setting{true, "5"}));
+                                         Setting{true, "5"}, Setting{true, "1024", "1"}));
 
 } // namespace

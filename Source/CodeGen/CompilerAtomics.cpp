@@ -1,0 +1,122 @@
+#include "Bus/MemoryMapping.h"
+#include "CodeGen/Compiler.h"
+#include "Core/State/CoreState.h"
+#include "Memory/DataSide/MemoryAccessInterface.h"
+
+// Instructions that read memory and write it at once. Cores take turns between instructions: a load and a store are one
+// access for them.
+
+using namespace x64;
+
+namespace {
+
+constexpr std::uint32_t syndrome = 1u << 25; // a 32-bit instruction that doesn't describe itself
+
+// The other register of a pair, whose first one is even.
+Reg partnerOf(Reg reg)
+{
+    return reg.number() == 30 ? Reg{guest::zero} : Reg{static_cast<RegisterId>(reg.id + 1)};
+}
+
+} // namespace
+
+// Writes code that turns the old value, in rcx, into the new one. Registers only change when the store has succeeded.
+void Compiler::updateMemory(std::uint32_t size, Reg rn, Reg oldValue,
+                            const std::function<void(CGLabel &keep)> &emitUpdate)
+{
+    const unsigned bytes = 1u << size;
+    const HostMemory old = variable(reinterpret_cast<std::uint64_t *>(state.transferBuffer));
+    CGLabel abort, keep;
+    formAddress({.base = rn});
+    checkOrderedAlignment({.size = size}, true, abort);
+    dataSide.emitLoad(bytes, code, abort, qx::AccessFlags::atomic);
+    code.mov(old, rcx);
+    emitUpdate(keep);
+    dataSide.emitStore(bytes, code, abort, qx::AccessFlags::atomic);
+    code.bind(keep);
+    code.mov(rcx, old);
+    store(oldValue, rcx);
+    abortAt(abort, syndrome);
+}
+
+void Compiler::atomicMemoryOperation(std::uint32_t size, Reg rt, Reg rs, Reg rn, std::uint32_t operation, bool, bool)
+{
+    enum { Add, Clear, ExclusiveOr, Set, SignedMaximum, SignedMinimum, UnsignedMaximum, UnsignedMinimum };
+    updateMemory(size, rn, rt, [&](CGLabel &) {
+        const auto takeOperandIf = [&](HostCondition condition) {
+            code.cmp(rcx.as(1u << size), rax.as(1u << size));
+            code.cmov(condition, rcx, rax);
+        };
+        load(rax, rs);
+        switch (operation) {
+        case Add:
+            return code.add(rcx, rax);
+        case Clear:
+            code.not_(rax);
+            return code.and_(rcx, rax);
+        case ExclusiveOr:
+            return code.xor_(rcx, rax);
+        case Set:
+            return code.or_(rcx, rax);
+        case SignedMaximum:
+            return takeOperandIf(HostCondition::Less);
+        case SignedMinimum:
+            return takeOperandIf(HostCondition::Greater);
+        case UnsignedMaximum:
+            return takeOperandIf(HostCondition::Below);
+        case UnsignedMinimum:
+            return takeOperandIf(HostCondition::Above);
+        }
+    });
+}
+
+void Compiler::swapMemory(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool, bool)
+{
+    updateMemory(size, rn, rt, [&](CGLabel &) { load(rcx, rs); });
+}
+
+void Compiler::compareAndSwap(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool, bool)
+{
+    updateMemory(size, rn, rs, [&](CGLabel &keep) {
+        load(rax, rs);
+        code.cmp(rcx.as(1u << size), rax.as(1u << size));
+        code.jump(HostCondition::NotEqual, keep);
+        load(rcx, rt);
+    });
+}
+
+void Compiler::compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool, bool)
+{
+    const unsigned bytes = 1u << size;
+    const HostRegister value = rcx.as(bytes);
+    std::byte *const oldValues = state.transferBuffer, *const newValues = oldValues + 2 * bytes;
+    const auto element = [&](std::byte *pair, unsigned index) { return variable(pair + index * bytes).as(bytes); };
+    const Reg expected[] = {rs, partnerOf(rs)}, replacement[] = {rt, partnerOf(rt)};
+
+    CGLabel abort, keep, misaligned;
+    formAddress({.base = rn});
+    code.test(r12d, 2 * bytes - 1);
+    code.jump(HostCondition::NotZero, misaligned);
+    cold.bind(misaligned);
+    dataSide.emitAlignmentFault(cold, abort, 4);
+
+    code.mov(rcx, oldValues);
+    dataSide.emitReadElements(bytes, 2, DataAccessKind::Normal, code, abort, qx::AccessFlags::atomic, false);
+    for (const unsigned index : {0, 1}) {
+        load(rcx, expected[index]);
+        code.cmp(element(oldValues, index), value);
+        code.jump(HostCondition::NotEqual, keep);
+    }
+    for (const unsigned index : {0, 1}) {
+        load(rcx, replacement[index]);
+        code.mov(element(newValues, index), value);
+    }
+    code.mov(rcx, newValues);
+    dataSide.emitWriteElements(bytes, 2, DataAccessKind::Normal, code, abort, qx::AccessFlags::atomic);
+    code.bind(keep);
+    for (const unsigned index : {0, 1}) {
+        code.movzx(rcx, element(oldValues, index));
+        store(expected[index], rcx);
+    }
+    abortAt(abort, syndrome);
+}
