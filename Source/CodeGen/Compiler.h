@@ -58,6 +58,7 @@ public:
     void hypervisorCall(std::uint32_t immediate, bool clearIt) override;
     void checkSecureMonitorCall(std::uint32_t, std::uint32_t, CGLabel &) override {}
     void secureMonitorCall(std::uint32_t immediate) override;
+    void checkExceptionReturnTrap(std::uint32_t syndrome) override;
     void breakpointInstruction(std::uint32_t immediate) override;
     void haltInstruction(std::uint32_t immediate) override;
     void exceptionReturn64() override;

@@ -143,6 +143,17 @@ void Compiler::secureMonitorCall(std::uint32_t immediate)
     raise(code, hostRoutine<&CoreStateTran::raiseSecureMonitorCall>, currentSize, syndrome(0x17, immediate));
 }
 
+void Compiler::checkExceptionReturnTrap(std::uint32_t trapSyndrome)
+{
+    constexpr std::uint32_t hypervisor = 2;
+    CGLabel trapped;
+    callCore(hostRoutine<&CoreStateTran::isExceptionReturnTrapped>);
+    code.test(ecx, ecx);
+    code.jump(HostCondition::NotZero, trapped);
+    cold.bind(trapped);
+    raise(cold, hostRoutine<&CoreStateTran::raiseTrapToLevel>, hypervisor, trapSyndrome);
+}
+
 void Compiler::breakpointInstruction(std::uint32_t immediate)
 {
     raise(code, hostRoutine<&CoreStateTran::raiseBreakpoint>, currentSize, immediate);

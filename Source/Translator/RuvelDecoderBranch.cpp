@@ -10,7 +10,6 @@ constexpr std::uint64_t transactionError = 0x80000, transactionDebug = 0x400000;
 
 // Exception class and length of trapped instructions, as in ESR.
 constexpr std::uint32_t trappedEret = 0x6A000000, failedAuthentication = 0x72000000;
-constexpr std::uint32_t eretTrapBit = 51; // of the hypervisor's fine-grained instruction traps
 
 }
 
@@ -91,8 +90,6 @@ void RuvelDecoder::decodeExceptionReturn()
         return replaceWithUndefined();
     if (features.hasNestedVirtualization && state.exceptionLevel == 1)
         emitCheck<&Op::checkExceptionReturnTrap>(trappedEret);
-    if (features.hasFgt)
-        emitCheck<&Op::checkFineGrainedTrap>(trappedEret, eretTrapBit);
     emit<&Op::exceptionReturn64>();
 }
 
@@ -124,8 +121,6 @@ void RuvelDecoder::decodeAuthenticatedBranch()
         if (bits(9, 5) != 31 || state.exceptionLevel == 0)
             break;
         const std::uint32_t syndrome = trappedEret | 2 | key;
-        if (features.hasFgt)
-            emitCheck<&Op::checkFineGrainedTrap>(syndrome, eretTrapBit);
         failTransaction(transactionError, "ERETAA/ERETAB");
         if (features.hasNestedVirtualization && state.exceptionLevel == 1)
             emitCheck<&Op::checkExceptionReturnTrap>(syndrome);

@@ -73,6 +73,8 @@ public:
     virtual void raiseSPAlignmentFault() {}
     // A breakpoint that monitor-mode debugging takes as an exception.
     virtual void breakpointHook() = 0;
+    // A hypervisor emulates the exception returns of its guest.
+    virtual std::uint32_t isExceptionReturnTrapped() { return 0; }
     virtual void exceptionReturn() = 0;
     virtual void exceptionReturnTo(std::uint64_t address, std::uint64_t status) = 0;
 

@@ -139,6 +139,7 @@ public:
     void raisePCAlignmentFault(bool traceBranch) override;
     void raiseSPAlignmentFault() override;
     // ERET
+    std::uint32_t isExceptionReturnTrapped() override { return isBelowEnabledEL2() && hasBit(hcr.applied, 42); } // NV
     void exceptionReturn() override { exceptionReturnTo(elr[currentLevelByte], spsr[currentLevelByte]); }
     void exceptionReturnTo(std::uint64_t address, std::uint64_t status) override;
 
