@@ -136,20 +136,33 @@ void Machine::load(const std::string &fileName)
     loader.load(fileName);
 }
 
-bool Machine::write(std::uint64_t address, const void *data, std::uint64_t size)
+template <class Copy>
+bool Machine::forEachPiece(std::uint64_t address, std::uint64_t size, const Copy &copy)
 {
     if (address > ramSize || size > ramSize - address)
         return false;
-    for (const auto *bytes = static_cast<const std::uint8_t *>(data); size > 0;) {
+    for (std::uint64_t done = 0; done < size;) {
         std::uint64_t end = 0;
-        std::uint8_t *const storage = ramControl.getWriteStorage(address, &end);
-        const std::uint64_t piece = std::min(size, end - address);
-        std::memcpy(storage, bytes, piece);
-        address += piece;
-        bytes += piece;
-        size -= piece;
+        std::uint8_t *const storage = ramControl.getWriteStorage(address + done, &end);
+        const std::uint64_t piece = std::min(size - done, end - (address + done));
+        copy(storage, done, piece);
+        done += piece;
     }
     return true;
+}
+
+bool Machine::write(std::uint64_t address, const void *data, std::uint64_t size)
+{
+    return forEachPiece(address, size, [&](std::uint8_t *storage, std::uint64_t done, std::uint64_t piece) {
+        std::memcpy(storage, static_cast<const std::uint8_t *>(data) + done, piece);
+    });
+}
+
+bool Machine::read(std::uint64_t address, void *data, std::uint64_t size)
+{
+    return forEachPiece(address, size, [&](const std::uint8_t *storage, std::uint64_t done, std::uint64_t piece) {
+        std::memcpy(static_cast<std::uint8_t *>(data) + done, storage, piece);
+    });
 }
 
 void Machine::setSliceLength(std::uint64_t instructions)

@@ -36,6 +36,7 @@ public:
     void load(const std::string &fileName);
     // Writes bytes into the RAM; false when some lie outside.
     bool write(std::uint64_t address, const void *data, std::uint64_t size);
+    bool read(std::uint64_t address, void *data, std::uint64_t size);
 
     struct Result {
         enum { Exited, LimitReached, Failed } end;
@@ -53,6 +54,9 @@ public:
     void setSliceLength(std::uint64_t instructions);
 
 private:
+    // Calls copy(host memory, bytes done, bytes) for each piece of a range.
+    template <class Copy>
+    bool forEachPiece(std::uint64_t address, std::uint64_t size, const Copy &copy);
     void printMessage(const std::string &text, int severity);
     void exceptionTaken(Core &core, const TraceEvent &event);
     std::string describeException() const;

@@ -1,10 +1,10 @@
 #include "CodeGen/FloatingPointRoutines.h"
 
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "FloatingPoint/Dovo_number.h"
 #include "FloatingPoint/FormatOperations.h"
 
 #include <cstring>
-#include <limits>
 
 namespace {
 
@@ -25,8 +25,10 @@ std::uint32_t writeResult(CoreStateRuvel &core, const FpOperands &operands, std:
 }
 
 // An instruction at work: the operations of its format, in the modes that the core's control register asks for.
-template <class Value>
-struct FpInstruction : FormatOperations<Value> {
+template <class Format>
+struct FpInstruction : FormatOperations<typename Format::Value> {
+    using Value = typename Format::Value;
+
     FpInstruction(CoreStateRuvel &core, const FpOperands &operands)
         : FormatOperations<Value>{*core.fpContext->currentScalar}
         , context(*core.fpContext)
@@ -39,40 +41,33 @@ struct FpInstruction : FormatOperations<Value> {
     FormatOperations<Value> rounded() const { return {context.scalarWith(rounding())}; }
 
     // Alternate handling leaves the sign of a NaN alone.
-    Value absolute(Value a) const { return keepsSign(a) ? a : a & ~sign; }
-    Value negated(Value a) const { return keepsSign(a) ? a : a ^ sign; }
+    Value absolute(Value a) const { return context.AH && Format::isNaN(a) ? a : Format::magnitude(a); }
+    Value negated(Value a) const { return context.AH && Format::isNaN(a) ? a : Format::negated(a); }
 
     Dovo_Context &context;
     const FpOperands &operands;
-
-private:
-    static constexpr Value sign = Value{1} << (std::numeric_limits<Value>::digits - 1);
-    static constexpr Value infinity = sizeof(Value) == 8   ? static_cast<Value>(0x7FF0000000000000)
-                                      : sizeof(Value) == 4 ? static_cast<Value>(0x7F800000)
-                                                           : static_cast<Value>(0x7C00);
-
-    bool keepsSign(Value a) const { return context.AH && (a & ~sign) > infinity; }
 };
 
-template <class Value, auto compute>
+template <class Format, auto compute>
 auto computed(CoreStateRuvel &core, const FpOperands &operands)
 {
-    FpInstruction<Value> unit(core, operands);
+    using Value = typename Format::Value;
+    FpInstruction<Format> unit(core, operands);
     return compute(unit, readElement<Value>(core, operands.n), readElement<Value>(core, operands.m),
                    readElement<Value>(core, operands.a));
 }
 
-template <class Value, auto compute>
+template <class Format, auto compute>
 std::uint32_t QUORIN_HOST_CALL calculate(CoreStateRuvel *core, FpOperands operands)
 {
-    const Value result = computed<Value, compute>(*core, operands);
+    const auto result = computed<Format, compute>(*core, operands);
     return writeResult(*core, operands, result, sizeof result);
 }
 
-template <class Value, auto compute>
+template <class Format, auto compute>
 std::uint32_t QUORIN_HOST_CALL compare(CoreStateRuvel *core, FpOperands operands)
 {
-    computed<Value, compute>(*core, operands);
+    computed<Format, compute>(*core, operands);
     return core->finishFpInstruction();
 }
 
@@ -84,10 +79,10 @@ std::uint32_t QUORIN_HOST_CALL convert(CoreStateRuvel *core, FpOperands operands
     return writeResult(*core, operands, result, sizeof result);
 }
 
-template <class Value, auto compute>
+template <class Format, auto compute>
 std::uint32_t QUORIN_HOST_CALL toInteger(CoreStateRuvel *core, FpOperands operands)
 {
-    const std::uint64_t result = computed<Value, compute>(*core, operands);
+    const std::uint64_t result = computed<Format, compute>(*core, operands);
     if (core->finishFpInstruction())
         return 1;
     if (operands.d != 31)
@@ -95,18 +90,18 @@ std::uint32_t QUORIN_HOST_CALL toInteger(CoreStateRuvel *core, FpOperands operan
     return 0;
 }
 
-template <class Value, class Integer>
+template <class Format, class Integer>
 std::uint32_t QUORIN_HOST_CALL fromInteger(CoreStateRuvel *core, FpOperands operands)
 {
     const auto integer = static_cast<Integer>(operands.n == 31 ? 0 : core->x[operands.n]);
-    const Value result = FpInstruction<Value>(*core, operands).fromFixed(integer, operands.fractionBits);
+    const auto result = FpInstruction<Format>(*core, operands).fromFixed(integer, operands.fractionBits);
     return writeResult(*core, operands, result, sizeof result);
 }
 
 }
 
 #define FORMATS(routine, ...) \
-    {routine<std::uint16_t, __VA_ARGS__>, routine<std::uint32_t, __VA_ARGS__>, routine<std::uint64_t, __VA_ARGS__>}
+    {routine<HalfPrecision, __VA_ARGS__>, routine<SinglePrecision, __VA_ARGS__>, routine<DoublePrecision, __VA_ARGS__>}
 #define COMPUTE(result) \
     [](auto &unit, [[maybe_unused]] auto n, [[maybe_unused]] auto m, [[maybe_unused]] auto a) { return result; }
 
@@ -125,4 +120,4 @@ std::uint32_t QUORIN_HOST_CALL fromInteger(CoreStateRuvel *core, FpOperands oper
 #include "CodeGen/FloatingPointOperations.inc"
 
 const FpRoutine fp::toJavaScriptS32
-    = toInteger<std::uint64_t, COMPUTE(static_cast<std::uint32_t>(unit.rounded().toInt32JS(n, 0)))>;
+    = toInteger<DoublePrecision, COMPUTE(static_cast<std::uint32_t>(unit.rounded().toInt32JS(n, 0)))>;

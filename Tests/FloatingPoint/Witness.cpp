@@ -237,6 +237,7 @@ WitnessResult witness(Operation operation, const FpModes &modes, std::array<type
 template WitnessResult witness<DoublePrecision>(Operation, const FpModes &, std::array<std::uint64_t, 3>);
 template WitnessResult witness<SinglePrecision>(Operation, const FpModes &, std::array<std::uint32_t, 3>);
 template WitnessResult witness<HalfPrecision>(Operation, const FpModes &, std::array<std::uint16_t, 3>);
+template WitnessRounding roundAsWitness<DoublePrecision>(__float128, Rounding);
 template WitnessRounding roundAsWitness<SinglePrecision>(__float128, Rounding);
 template WitnessRounding roundAsWitness<HalfPrecision>(__float128, Rounding);
 template WitnessRounding roundAsWitness<BFloat16>(__float128, Rounding);
