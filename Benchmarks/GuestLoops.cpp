@@ -33,6 +33,19 @@ const Code callLoop = {
     0x91000400, // add x0, x0, #1
     0xd65f03c0, // ret
 };
+// Its results are inexact, so that the flag for that is soon set, as in most programs.
+const Code floatLoop = {
+    0xd51e115f, // msr cptr_el3, xzr
+    0xd5033fdf, // isb
+    0x1e6e1001, // fmov d1, #1.0
+    0x1e649002, // fmov d2, #10.0
+    0x1e621823, // fdiv d3, d1, d2
+    0x1e632820, // fadd d0, d1, d3
+    0x1e630804, // fmul d4, d0, d3
+    0x1f430c85, // fmadd d5, d4, d3, d3
+    0x1e6020a0, // fcmp d5, d0
+    0x17fffffc, // b 14
+};
 
 void runLoop(benchmark::State &state, const Code &code)
 {
@@ -70,4 +83,5 @@ void translate(benchmark::State &state)
 BENCHMARK_CAPTURE(runLoop, add, addLoop);
 BENCHMARK_CAPTURE(runLoop, loadStore, loadStoreLoop);
 BENCHMARK_CAPTURE(runLoop, call, callLoop);
+BENCHMARK_CAPTURE(runLoop, floatingPoint, floatLoop);
 BENCHMARK(translate);

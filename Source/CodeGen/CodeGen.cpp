@@ -604,6 +604,17 @@ void CodeGen::cvtts2si(HostRegister to, const HostMemory &from)
     instruction(precisionPrefix(from.size), 0x0f2c, to.number, from, to.size == 8, false);
 }
 
+void CodeGen::cvtts2si(HostRegister to, HostVector from, unsigned bytes)
+{
+    instruction(precisionPrefix(bytes), 0x0f2c, to.number, HostRegister{from.number, 4}, to.size == 8, false);
+}
+
+void CodeGen::rounds(HostVector to, const HostMemory &from, unsigned direction)
+{
+    instruction(0x66, from.size == 8 ? 0x0f3a0b : 0x0f3a0a, to.number, from, false, false);
+    byte(direction);
+}
+
 void CodeGen::ucomis(HostVector a, const HostMemory &b)
 {
     instruction(b.size == 8 ? 0x66 : 0, 0x0f2e, a.number, b, false, false);

@@ -171,11 +171,16 @@ public:
     void adds(HostVector to, const HostMemory &from) { scalar(0x58, to, from); }
     void muls(HostVector to, const HostMemory &from) { scalar(0x59, to, from); }
     void subs(HostVector to, const HostMemory &from) { scalar(0x5c, to, from); }
+    void mins(HostVector to, const HostMemory &from) { scalar(0x5d, to, from); }
     void divs(HostVector to, const HostMemory &from) { scalar(0x5e, to, from); }
+    void maxs(HostVector to, const HostMemory &from) { scalar(0x5f, to, from); }
     void cvts(HostVector to, const HostMemory &from) { scalar(0x5a, to, from); } // to the other precision
     void cvtsi2s(HostVector to, HostRegister from, unsigned bytes);
     void cvtts2si(HostRegister to, const HostMemory &from);
+    void cvtts2si(HostRegister to, HostVector from, unsigned bytes);
     void ucomis(HostVector a, const HostMemory &b); // parity: unordered; carry: less
+    // On processors with SSE4.1: the next integral value, 0 nearest, 1 below, 2 above, 3 towards zero
+    void rounds(HostVector to, const HostMemory &from, unsigned direction);
     // On processors with FMA: to = +-(a * b) +- to
     void vfmadd231s(HostVector to, HostVector a, const HostMemory &b) { fused(0xb9, to, a, b); }
     void vfmsub231s(HostVector to, HostVector a, const HostMemory &b) { fused(0xbb, to, a, b); }

@@ -221,6 +221,8 @@ public:
     void name(Reg rd, Reg rn, RuvelFpFormat format) override { calculateFp(fp::name, host, format, rd, rn, rn, rd); }
 #define TWO_SOURCES(name, host, result) \
     void name(Reg rd, Reg rn, Reg rm, RuvelFpFormat format) override { calculateFp(fp::name, host, format, rd, rn, rm, rn); }
+#define EXTREME(name, host, result) \
+    void name(Reg rd, Reg rn, Reg rm, RuvelFpFormat format) override { calculateExtreme(fp::name, host, format, rd, rn, rm); }
 #define THREE_SOURCES(name, host, result) \
     void name(Reg rd, Reg rn, Reg rm, Reg ra, RuvelFpFormat format) override \
     { \
@@ -249,6 +251,8 @@ public:
         convertFromInteger(fp::from##name, {sizeof(Integer), std::is_signed_v<Integer>}, format, rd, rn, fractionBits); \
     }
 #include "CodeGen/FloatingPointOperations.inc"
+    void fpRoundToIntegralExact(Reg rd, Reg rn, RuvelFpFormat format) override;
+    void fpRoundToIntegralCurrentMode(Reg rd, Reg rn, RuvelFpFormat format) override;
     void fpRoundToIntegralWithMode(Reg rd, Reg rn, RuvelFpFormat format, std::uint32_t rounding) override;
     void fpRoundToIntNCurrentMode(Reg rd, Reg rn, RuvelFpFormat format, std::uint32_t bits) override;
     void fpRoundToIntNWithMode(Reg rd, Reg rn, RuvelFpFormat format, std::uint32_t rounding, std::uint32_t bits) override;
@@ -355,7 +359,7 @@ private:
 
     // --- Floating point. What the host computes is checked: for whatever it can't tell, such as flags and NaNs, the code
     // goes on in the routine.
-    static constexpr std::uint32_t towardsZero = 3;
+    static constexpr std::uint32_t toNearest = 0, towardsZero = 3;
     struct IntegerType {
         unsigned bytes;
         bool isSigned;
@@ -366,6 +370,10 @@ private:
     void callFpRoutine(CodeGen &, FpRoutine, const FpOperands &);
     void calculateFp(const FpRoutines &, void (CodeGen::*host)(HostVector, const HostMemory &), RuvelFpFormat format, Reg rd,
                      Reg rn, Reg rm, Reg merged);
+    void calculateExtreme(const FpRoutines &, void (CodeGen::*host)(HostVector, const HostMemory &), RuvelFpFormat format,
+                          Reg rd, Reg rn, Reg rm);
+    void roundToIntegral(const FpRoutines &, RuvelFpFormat format, Reg rd, Reg rn, std::uint32_t rounding,
+                         CoreStateDovo::HostArithmetic needed);
     void calculateFused(const FpRoutines &, void (CodeGen::*host)(HostVector, HostVector, const HostMemory &),
                         RuvelFpFormat format, Reg rd, Reg rn, Reg rm, Reg ra);
     void convertFormat(FpRoutine, unsigned fromBytes, unsigned toBytes, Reg rd, Reg rn);

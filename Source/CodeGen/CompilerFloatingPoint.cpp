@@ -25,6 +25,15 @@ std::uint8_t numberOf(Reg reg)
     return static_cast<std::uint8_t>(reg.number());
 }
 
+// How the host's instruction for integral values numbers the roundings.
+constexpr std::uint32_t hostRoundings[] = {0, 2, 1, 3};
+
+bool canHostRound(std::uint32_t rounding)
+{
+    static const bool has = __builtin_cpu_supports("sse4.1");
+    return has && rounding < std::size(hostRoundings);
+}
+
 bool hostHasFma()
 {
     static const bool has = __builtin_cpu_supports("fma");
@@ -128,10 +137,68 @@ void Compiler::calculateFused(const FpRoutines &routines, void (CodeGen::*host)(
     });
 }
 
+void Compiler::calculateExtreme(const FpRoutines &routines, void (CodeGen::*host)(HostVector, const HostMemory &),
+                                RuvelFpFormat format, Reg rd, Reg rn, Reg rm)
+{
+    const FpOperands operands{.d = numberOf(rd), .n = numberOf(rn), .m = numberOf(rm), .merged = numberOf(rn)};
+    if (format == RuvelFpFormat::Half) {
+        callFpRoutine(code, routines[format], operands);
+        return;
+    }
+    const HostMemory n = element(rn, bytesOf(format)), m = element(rm, bytesOf(format));
+    executeFp(routines[format], operands, CoreStateDovo::ExactHostArithmetic, [&](CGLabel &unordered) {
+        CGLabel different;
+        code.movs(xmm0, n);
+        code.ucomis(xmm0, m);
+        code.jump(HostCondition::ParityEven, unordered);
+        (code.*host)(xmm0, m);
+        code.jump(HostCondition::NotEqual, different);
+        // Of two zeros, the sign decides.
+        const HostRegister both = rcx.as(n.size);
+        code.mov(both, n);
+        if (host == &CodeGen::maxs)
+            code.and_(both, m);
+        else
+            code.or_(both, m);
+        code.movq(xmm0, rcx);
+        code.bind(different);
+        storeScalar(rd, xmm0);
+    });
+}
+
+void Compiler::roundToIntegral(const FpRoutines &routines, RuvelFpFormat format, Reg rd, Reg rn, std::uint32_t rounding,
+                               CoreStateDovo::HostArithmetic needed)
+{
+    const FpOperands operands{
+        .d = numberOf(rd), .n = numberOf(rn), .merged = numberOf(rd), .rounding = static_cast<std::uint8_t>(rounding)};
+    if (format == RuvelFpFormat::Half || !canHostRound(rounding)) {
+        callFpRoutine(code, routines[format], operands);
+        return;
+    }
+    executeFp(routines[format], operands, needed, [&](CGLabel &isNaN) {
+        const HostMemory source = element(rn, bytesOf(format));
+        code.movs(xmm0, source);
+        code.ucomis(xmm0, source);
+        code.jump(HostCondition::ParityEven, isNaN);
+        code.rounds(xmm0, source, hostRoundings[rounding]);
+        storeScalar(rd, xmm0);
+    });
+}
+
+// The host stands in for the core only while that rounds to nearest.
+void Compiler::fpRoundToIntegralExact(Reg rd, Reg rn, RuvelFpFormat format)
+{
+    roundToIntegral(fp::fpRoundToIntegralExact, format, rd, rn, toNearest, CoreStateDovo::AnyHostArithmetic);
+}
+
+void Compiler::fpRoundToIntegralCurrentMode(Reg rd, Reg rn, RuvelFpFormat format)
+{
+    roundToIntegral(fp::fpRoundToIntegralCurrentMode, format, rd, rn, toNearest, CoreStateDovo::ExactHostArithmetic);
+}
+
 void Compiler::fpRoundToIntegralWithMode(Reg rd, Reg rn, RuvelFpFormat format, std::uint32_t rounding)
 {
-    callFpRoutine(code, fp::fpRoundToIntegralWithMode[format],
-                  {.d = numberOf(rd), .n = numberOf(rn), .merged = numberOf(rd), .rounding = static_cast<std::uint8_t>(rounding)});
+    roundToIntegral(fp::fpRoundToIntegralWithMode, format, rd, rn, rounding, CoreStateDovo::ExactHostArithmetic);
 }
 
 void Compiler::fpRoundToIntNCurrentMode(Reg rd, Reg rn, RuvelFpFormat format, std::uint32_t bits)
@@ -178,13 +245,19 @@ void Compiler::convertToInteger(const FpRoutines &routines, IntegerType type, Ru
 {
     const FpOperands operands{.d = numberOf(rd), .n = numberOf(rn), .rounding = static_cast<std::uint8_t>(rounding),
                               .fractionBits = static_cast<std::uint8_t>(fractionBits)};
-    if (format == RuvelFpFormat::Half || rounding != towardsZero || fractionBits) {
+    if (format == RuvelFpFormat::Half || (rounding != towardsZero && !canHostRound(rounding)) || fractionBits) {
         callFpRoutine(code, routines[format], operands);
         return;
     }
     executeFp(routines[format], operands, CoreStateDovo::AnyHostArithmetic, [&](CGLabel &fails) {
         // The most negative number stands for whatever doesn't fit.
-        code.cvtts2si(rcx, element(rn, bytesOf(format)));
+        const HostMemory source = element(rn, bytesOf(format));
+        if (rounding == towardsZero) {
+            code.cvtts2si(rcx, source);
+        } else {
+            code.rounds(xmm0, source, hostRoundings[rounding]);
+            code.cvtts2si(rcx, xmm0, source.size);
+        }
         if (type.bytes == 4) {
             if (type.isSigned)
                 code.movsx(rax, ecx);

@@ -107,6 +107,7 @@ std::uint32_t QUORIN_HOST_CALL fromInteger(CoreStateRuvel *core, FpOperands oper
 
 #define ONE_SOURCE(name, host, result) const FpRoutines fp::name = FORMATS(calculate, COMPUTE(result));
 #define TWO_SOURCES ONE_SOURCE
+#define EXTREME ONE_SOURCE
 #define THREE_SOURCES ONE_SOURCE
 #define ROUTINE(name, result) const FpRoutines fp::name = FORMATS(calculate, COMPUTE(result));
 #define COMPARISON(name, result) const FpRoutines fp::name = FORMATS(compare, COMPUTE(result));

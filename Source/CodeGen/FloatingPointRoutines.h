@@ -33,6 +33,7 @@ namespace fp {
 
 #define ONE_SOURCE(name, host, result) extern const FpRoutines name;
 #define TWO_SOURCES ONE_SOURCE
+#define EXTREME ONE_SOURCE
 #define THREE_SOURCES ONE_SOURCE
 #define ROUTINE(name, result) extern const FpRoutines name;
 #define COMPARISON ROUTINE
