@@ -577,6 +577,38 @@ void CodeGen::movq(HostRegister to, HostVector from)
     instruction(0x66, 0x0f7e, from.number, to, true, false);
 }
 
+void CodeGen::movq(const HostMemory &to, HostVector from)
+{
+    instruction(0x66, 0x0fd6, from.number, to, false, false);
+}
+
+void CodeGen::movdqa(HostVector to, HostVector from)
+{
+    instruction(0x66, 0x0f6f, to.number, HostRegister{from.number, 4}, false, false);
+}
+
+void CodeGen::clearUpperHalf(HostVector r)
+{
+    instruction(0xf3, 0x0f7e, r.number, HostRegister{r.number, 4}, false, false);
+}
+
+void CodeGen::vector(VectorInstruction op, HostVector to, HostVector from)
+{
+    instruction(0x66, static_cast<unsigned>(op), to.number, HostRegister{from.number, 4}, false, false);
+}
+
+void CodeGen::vector(VectorInstruction op, HostVector to, const HostMemory &from)
+{
+    instruction(0x66, static_cast<unsigned>(op), to.number, from, false, false);
+}
+
+void CodeGen::shift(VectorShift op, HostVector r, unsigned count)
+{
+    const auto code = static_cast<unsigned>(op);
+    instruction(0x66, code >> 8, code & 7, HostRegister{r.number, 4}, false, false);
+    byte(count);
+}
+
 void CodeGen::xorps(HostVector to, HostVector from)
 {
     instruction(0, 0x0f57, to.number, HostRegister{from.number, 4}, false, false);

@@ -162,7 +162,14 @@ public:
     void movdqu(const HostMemory &to, HostVector from);
     void movq(HostVector to, HostRegister from);
     void movq(HostRegister to, HostVector from);
+    void movq(const HostMemory &to, HostVector from);   // the lower half
+    void movdqa(HostVector to, HostVector from);
+    void clearUpperHalf(HostVector);
     void xorps(HostVector to, HostVector from);
+    // A memory operand is 16 bytes at a multiple of 16, or 8 bytes anywhere for instructions that widen elements.
+    void vector(VectorInstruction, HostVector to, HostVector from);
+    void vector(VectorInstruction, HostVector to, const HostMemory &from);
+    void shift(VectorShift, HostVector, unsigned count);
 
     // --- Floating point, on one element. The size of the memory operand, or "bytes", makes it single or double precision;
     // what is above the element stays, but a load clears it.

@@ -2,12 +2,15 @@
 
 #include "CodeGen/CodeGen.h"
 #include "CodeGen/FloatingPointRoutines.h"
+#include "CodeGen/VectorRoutines.h"
 #include "Core/State/CoreState.h"
 #include "Translator/OpTranslator.h"
 
+#include <array>
 #include <bit>
 #include <cstdint>
 #include <functional>
+#include <set>
 #include <vector>
 
 class CoreStateRuvel;
@@ -30,6 +33,9 @@ public:
     void beginTranslation(TranslationHolder &, bool singleInstruction) override;
     void endTranslation() override;
     void runTranslatedCode(const void *code) override;
+
+    // Whether the host has SSE 4.2. Else all calculations with vectors are made by routines.
+    bool usesVectorInstructions = __builtin_cpu_supports("sse4.2");
 
     void unsupportedOperation(const char *name) override;
 
@@ -271,7 +277,29 @@ public:
     void fpMoveUpperHalf(Reg rd, Reg rn) override;
     void fpMoveImmediate64(Reg rd, std::uint64_t value) override;
     void floatMoveImmediateSingle(Reg rd, std::uint32_t value) override;
+
+    // --- Vectors
+    void vectorOneSource(VectorOneSource operation, VectorForm form, Reg rd, Reg rn, bool merge) override;
+    void vectorTwoSource(VectorTwoSource operation, VectorForm form, Reg rd, Reg rn, Reg rm, MergeRegister merge) override;
+    void vectorTwoSourceByElement(VectorTwoSource operation, VectorForm form, Reg rd, Reg rn, Reg rm, std::uint32_t index,
+                                  MergeRegister merge) override;
     void vectorTwoSourceImmediate(VectorTwoSource operation, VectorForm form, Reg rd, Reg rn, std::uint64_t value) override;
+    void vectorAcrossLanes(VectorTwoSource operation, VectorForm form, Reg rd, Reg rn) override;
+    void vectorPairwiseScalar(VectorTwoSource operation, VectorForm form, Reg rd, Reg rn) override;
+    void vectorSaturatingAccumulate(VectorForm form, Reg rd, Reg rn) override;
+    void vectorReverseElements(VectorForm form, Reg rd, Reg rn, std::uint32_t containerBytes) override;
+    void vectorPermute(VectorPermutation permutation, VectorForm form, Reg rd, Reg rn, Reg rm, bool second) override;
+    void vectorTableLookup(VectorForm form, Reg rd, Reg table, std::uint32_t tableRegisters, Reg indexes,
+                           bool zeroOutOfRange) override;
+    void vectorExtract(bool quad, Reg rd, Reg rn, Reg rm, std::uint32_t firstByte) override;
+    void vectorDuplicateElement(bool quad, Reg rd, Reg rn, std::uint32_t size, std::uint32_t index) override;
+    void vectorInsertElement(Reg rd, Reg rn, std::uint32_t size, std::uint32_t toIndex, std::uint32_t fromIndex) override;
+    void vectorElementToGeneral(Reg rd, Reg rn, std::uint32_t size, bool isSigned, std::uint32_t index) override;
+    void vectorElementToRegister(Reg rd, Reg rn, std::uint32_t size, bool isSigned, std::uint32_t index) override;
+    void vectorLoadStoreSingle(bool quad, Reg rt, Reg rn, Reg rm, std::uint32_t members, std::uint32_t size,
+                               std::uint32_t index, bool replicate, bool load, bool postIndex) override;
+    void vectorLoadStoreMultiple(bool quad, Reg rt, Reg rn, Reg rm, std::uint32_t members, std::uint32_t size,
+                                 std::uint32_t repetitions, bool load, bool postIndex) override;
 
 private:
     // --- Guest registers, with the width of the host register. A 32-bit result must come from a 32-bit instruction, which
@@ -351,6 +379,8 @@ private:
     void storeExclusiveStatus(Reg status);
     void transferVectors(bool isStore, std::initializer_list<Reg> registers, const Address &);
     void updateMemory(std::uint32_t size, Reg rn, Reg oldValue, const std::function<void(CGLabel &keep)> &emitUpdate);
+    void transferStructures(bool isStore, std::uint32_t size, unsigned bytes, Address, Reg postIndex,
+                            const std::function<void(std::byte *buffer)> &moveElements);
     void formAddress(const Address &);
     void addOffset(const Address &);
     void finishAddress(const Address &);
@@ -384,6 +414,24 @@ private:
     HostMemory element(Reg, unsigned bytes);
     void storeScalar(Reg rd, HostVector from);
     void storeNormalResult(Reg rd, HostVector from, unsigned bytes, CGLabel &fails);
+
+    // --- Vectors. Host code computes in xmm0 from the first source there and the second in xmm1.
+    using Selector = std::array<std::uint8_t, 16>; // see vector::shuffle
+    struct HostCalculation;
+    const HostCalculation *findHostCalculation(VectorTwoSource, const VectorForm &) const;
+    void calculateOnHost(const HostCalculation &, const VectorForm &, Reg rd);
+    void callVectorRoutine(VectorRoutine, const VectorOperands &);
+    HostMemory vectorElement(Reg, std::uint32_t size, std::uint32_t index);
+    void loadVectorOperand(HostVector to, Reg from, const VectorForm &, bool isWide);
+    void storeVector(Reg rd, HostVector from, unsigned bytes);
+    void loadConstant(HostVector to, std::uint64_t bothHalves);
+    void broadcast(HostVector to, HostRegister from, std::uint32_t size);
+    void shiftElements(HostVector, std::uint32_t size, bool isSigned, int amount);
+    void shuffleBytes(HostVector, const Selector &);
+    void shuffleRegisters(Reg rd, Reg rn, Reg rm, const Selector &);
+    bool shiftOnHost(VectorTwoSource, const VectorForm &, Reg rd, Reg rn, int amount);
+    void combineWithConstant(VectorTwoSource, const VectorForm &, Reg rd, std::uint64_t value);
+    std::set<Selector> selectors; // translated code refers to them
 
     // --- System registers
     void handleOutcome(std::uint32_t outcomes, std::uint32_t trapSyndrome, CGLabel &ignored);

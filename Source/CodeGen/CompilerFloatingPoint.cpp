@@ -432,30 +432,3 @@ void Compiler::floatMoveImmediateSingle(Reg rd, std::uint32_t value)
 {
     fpMoveImmediate64(rd, value);
 }
-
-// MOVI and its relatives: one constant for both halves.
-void Compiler::vectorTwoSourceImmediate(VectorTwoSource operation, VectorForm form, Reg rd, Reg rn, std::uint64_t value)
-{
-    const auto combine = [&](unsigned half) {
-        code.mov(rcx, operation == VectorTwoSource::AndNot ? ~value : value);
-        if (operation == VectorTwoSource::Move)
-            return;
-        state.emitLoadVectorHalf64(code, rdx, rn.id, half);
-        if (operation == VectorTwoSource::Or)
-            code.or_(rcx, rdx);
-        else
-            code.and_(rcx, rdx);
-    };
-    if (operation != VectorTwoSource::Move && operation != VectorTwoSource::Or && operation != VectorTwoSource::AndNot) {
-        unsupportedOperation("vectorTwoSourceImmediate");
-        return;
-    }
-    combine(0);
-    if (form.clearsRest) {
-        storeElementValue(rd, rcx);
-        return;
-    }
-    state.emitStoreQRegisterLow(code, rd.id, rcx);
-    combine(1);
-    state.emitStoreQRegisterHigh(code, rd.id, rcx);
-}

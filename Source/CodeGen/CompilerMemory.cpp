@@ -100,9 +100,8 @@ void Compiler::storeElementValue(Reg to, HostRegister from)
         store(to, from);
         return;
     }
-    state.emitStoreQRegisterLow(code, to.id, from);
-    code.mov(from, 0);
-    state.emitStoreQRegisterHigh(code, to.id, from);
+    code.movq(xmm0, from);
+    code.movdqu(element(to, 16), xmm0);
 }
 
 void Compiler::loadElement(const Access &access, Reg rt, const Address &address)
@@ -281,30 +280,31 @@ void Compiler::storeExclusivePair64(std::uint32_t size, Reg status, Reg rt, Reg 
 
 void Compiler::transferVectors(bool isStore, std::initializer_list<Reg> registers, const Address &address)
 {
-    auto *const buffer = reinterpret_cast<std::uint64_t *>(state.transferBuffer);
-    const unsigned halves = 2 * registers.size();
-    const auto part = [&](unsigned half) { return registers.begin()[half / 2].id; };
+    // A register that is alone needs no buffer: a load that fails writes nothing.
+    const bool isAlone = registers.size() == 1;
+    void *const memory = isAlone ? state.getVectorRegisterAddress(registers.begin()->id) : state.transferBuffer;
+    const unsigned elementBytes = state.bigEndianData ? 16 : 8, count = 16 * registers.size() / elementBytes;
+    const auto moveRegisters = [&] {
+        HostMemory inBuffer = variable(state.transferBuffer);
+        for (Reg reg : registers) {
+            const HostMemory place = element(reg, 16);
+            code.movdqu(xmm0, isStore ? place : inBuffer);
+            code.movdqu(isStore ? inBuffer : place, xmm0);
+            inBuffer.displacement += 16;
+        }
+    };
 
     CGLabel abort;
     formAddress(address);
-    if (isStore) {
-        for (unsigned half = 0; half < halves; ++half) {
-            state.emitLoadVectorHalf64(code, rcx, part(half), half % 2);
-            code.mov(variable(buffer + half), rcx);
-        }
-        code.mov(rcx, buffer);
-        dataSide.emitWriteElements(8, halves, DataAccessKind::Normal, code, abort, 0);
-    } else {
-        code.mov(rcx, buffer);
-        dataSide.emitReadElements(8, halves, DataAccessKind::Normal, code, abort, 0, false);
-        for (unsigned half = 0; half < halves; ++half) {
-            code.mov(rcx, variable(buffer + half));
-            if (half % 2)
-                state.emitStoreQRegisterHigh(code, part(half), rcx);
-            else
-                state.emitStoreQRegisterLow(code, part(half), rcx);
-        }
-    }
+    if (isStore && !isAlone)
+        moveRegisters();
+    code.mov(rcx, memory);
+    if (isStore)
+        dataSide.emitWriteElements(elementBytes, count, DataAccessKind::Normal, code, abort, 0);
+    else
+        dataSide.emitReadElements(elementBytes, count, DataAccessKind::Normal, code, abort, 0, false);
+    if (!isStore && !isAlone)
+        moveRegisters();
     finishAddress(address);
     abortAt(abort, longInstruction);
 }
@@ -339,6 +339,84 @@ void Compiler::loadQPair(Reg qt, Reg qt2, Reg rn, bool index, std::int32_t offse
 void Compiler::storeQPair(Reg qt, Reg qt2, Reg rn, bool index, std::int32_t offset, bool writeback)
 {
     transferVectors(true, {qt, qt2}, {.base = rn, .offset = offset, .before = index, .writeback = writeback});
+}
+
+// --- Structures, whose members lie in registers that follow each other. A post-index is a register, or the bytes.
+
+void Compiler::transferStructures(bool isStore, std::uint32_t size, unsigned bytes, Address address, Reg postIndex,
+                                  const std::function<void(std::byte *buffer)> &moveElements)
+{
+    std::byte *const buffer = state.transferBuffer;
+    if (address.writeback) {
+        address.before = false;
+        address.index = postIndex;
+        address.offset = postIndex.id == guest::zero ? static_cast<std::int32_t>(bytes) : 0;
+    }
+    CGLabel abort;
+    formAddress(address);
+    if (isStore) {
+        moveElements(buffer);
+        code.mov(rcx, buffer);
+        dataSide.emitWriteElements(1u << size, bytes >> size, DataAccessKind::Normal, code, abort, 0);
+    } else {
+        code.mov(rcx, buffer);
+        dataSide.emitReadElements(1u << size, bytes >> size, DataAccessKind::Normal, code, abort, 0, false);
+        moveElements(buffer);
+    }
+    finishAddress(address);
+    abortAt(abort, longInstruction);
+}
+
+void Compiler::vectorLoadStoreMultiple(bool quad, Reg rt, Reg rn, Reg rm, std::uint32_t members, std::uint32_t size,
+                                       std::uint32_t repetitions, bool isLoad, bool postIndex)
+{
+    const unsigned bytesOfRegister = quad ? 16 : 8, registers = members * repetitions;
+    const auto moveRegisters = [&](std::byte *buffer) {
+        for (unsigned i = 0; i < registers; ++i) {
+            const Reg reg{guest::v0 + (rt.number() + i) % 32};
+            HostMemory place = element(reg, 8), inBuffer = variable(buffer + i * bytesOfRegister).as(8);
+            if (quad) {
+                code.movdqu(xmm0, isLoad ? inBuffer : place);
+                code.movdqu(isLoad ? place : inBuffer, xmm0);
+            } else if (isLoad) {
+                code.mov(rcx, inBuffer);
+                storeElementValue(reg, rcx);
+            } else {
+                code.mov(rcx, place);
+                code.mov(inBuffer, rcx);
+            }
+        }
+    };
+    const auto moveTurns = [&](std::byte *buffer) {
+        const VectorForm form{.size = size, .count = members, .clearsRest = !quad};
+        const auto operands = std::bit_cast<std::uint64_t>(VectorOperands(form, 0, rt.number(), 0));
+        if (isLoad)
+            code.callHost(vector::loadStructures, &ruvel(), operands, buffer);
+        else
+            code.callHost(vector::storeStructures, &ruvel(), operands, buffer);
+    };
+    const std::function<void(std::byte *)> move = members == 1 ? std::function<void(std::byte *)>(moveRegisters) : moveTurns;
+    transferStructures(!isLoad, size, registers * bytesOfRegister, {.base = rn, .writeback = postIndex}, rm, move);
+}
+
+void Compiler::vectorLoadStoreSingle(bool quad, Reg rt, Reg rn, Reg rm, std::uint32_t members, std::uint32_t size,
+                                     std::uint32_t index, bool replicate, bool isLoad, bool postIndex)
+{
+    const HostRegister value = rcx.as(1u << size);
+    transferStructures(!isLoad, size, members << size, {.base = rn, .writeback = postIndex}, rm, [&](std::byte *buffer) {
+        for (unsigned i = 0; i < members; ++i) {
+            const Reg reg{guest::v0 + (rt.number() + i) % 32};
+            const HostMemory inBuffer = variable(buffer + (i << size)).as(value.size);
+            const HostMemory place = vectorElement(reg, size, index);
+            code.movzx(rcx, isLoad ? inBuffer : place);
+            if (replicate) {
+                broadcast(xmm0, rcx, size);
+                storeVector(reg, xmm0, quad ? 16 : 8);
+            } else {
+                code.mov(isLoad ? place : inBuffer, value);
+            }
+        }
+    });
 }
 
 // --- Hints never fail

@@ -91,6 +91,35 @@ constexpr HostCondition opposite(HostCondition condition)
     return static_cast<HostCondition>(static_cast<unsigned>(condition) ^ 1);
 }
 
+// Instructions on the integers in a vector register, "to = to op from", by their opcodes. Those of three bytes need SSE 4.2.
+enum class VectorInstruction : std::uint32_t {
+    none = 0,
+    paddb = 0x0ffc, paddw = 0x0ffd, paddd = 0x0ffe, paddq = 0x0fd4,
+    psubb = 0x0ff8, psubw = 0x0ff9, psubd = 0x0ffa, psubq = 0x0ffb,
+    paddusb = 0x0fdc,
+    phaddw = 0x0f3801, phaddd = 0x0f3802,
+    pavgb = 0x0fe0, pavgw = 0x0fe3,
+    pmullw = 0x0fd5, pmulld = 0x0f3840, pmuludq = 0x0ff4, pmuldq = 0x0f3828,
+    pmaxsb = 0x0f383c, pmaxsw = 0x0fee, pmaxsd = 0x0f383d, pmaxub = 0x0fde, pmaxuw = 0x0f383e, pmaxud = 0x0f383f,
+    pminsb = 0x0f3838, pminsw = 0x0fea, pminsd = 0x0f3839, pminub = 0x0fda, pminuw = 0x0f383a, pminud = 0x0f383b,
+    pcmpeqb = 0x0f74, pcmpeqw = 0x0f75, pcmpeqd = 0x0f76, pcmpeqq = 0x0f3829,
+    pcmpgtb = 0x0f64, pcmpgtw = 0x0f65, pcmpgtd = 0x0f66, pcmpgtq = 0x0f3837,
+    pand = 0x0fdb, pandn = 0x0fdf, por = 0x0feb, pxor = 0x0fef, // pandn inverts "to"
+    pshufb = 0x0f3800, punpcklqdq = 0x0f6c,
+    // Each element of the lower half of "from", made twice as wide
+    pmovsxbw = 0x0f3820, pmovsxwd = 0x0f3823, pmovsxdq = 0x0f3825,
+    pmovzxbw = 0x0f3830, pmovzxwd = 0x0f3833, pmovzxdq = 0x0f3835,
+};
+
+// Shifts of all elements of a vector register by the same constant: the opcode, and what tells it from others.
+enum class VectorShift : std::uint32_t {
+    none = 0,
+    psllw = 0x0f7106, pslld = 0x0f7206, psllq = 0x0f7306,
+    psrlw = 0x0f7102, psrld = 0x0f7202, psrlq = 0x0f7302,
+    psraw = 0x0f7104, psrad = 0x0f7204,
+    psrldq = 0x0f7303, // the whole register, by bytes
+};
+
 // The registers by name, for emitters to use.
 namespace x64 {
 

@@ -84,7 +84,7 @@ void RuvelDecoder::decodeVectorTwoRegisters()
     }
     case 18:
         return queueIf(size < 3 && (u || !isScalar()), u ? SaturatingNarrowToUnsigned : Narrow,
-            vectorForm(Any, size, VectorShape::Narrow));
+            vectorForm(u ? Sign : Any, size, VectorShape::Narrow));
     case 19:
         return queueIf(size < 3 && u && !isScalar(), ShiftLeftByWidth, vectorForm(Any, size, VectorShape::Long));
     case 20:

@@ -88,8 +88,9 @@ public:
     static constexpr std::uint64_t start = 0x4000;
     using Instruction = std::function<void(Compiler &)>;
 
-    explicit GuestMachine(std::vector<Instruction> instructions)
-        : blocks([] { return std::size_t{1} << 20; }, [] {})
+    explicit GuestMachine(std::vector<Instruction> instructions, RuvelCore::Adjust *adjust = nullptr)
+        : core(adjust)
+        , blocks([] { return std::size_t{1} << 20; }, [] {})
         , stubs(&blocks)
         , holder(&blocks, start)
         , compiler(core.state, memory, [this] { return refill ? refill() : 1000; })

@@ -1,5 +1,4 @@
-#include "CodeGen/GuestMachine.h"
-#include "Translator/RuvelDecoder.h"
+#include "CodeGen/WordTranslator.h"
 
 #include <gtest/gtest.h>
 
@@ -7,51 +6,12 @@
 
 namespace {
 
-// Decodes words and translates them one after the other, all in one page.
-class WordTranslator : Decoder::Driver {
-public:
-    static constexpr std::uint64_t start = GuestMachine::start;
-
-    WordTranslator()
-        : machine({})
-        , decoder(machine.core.features)
-    {
-    }
-
-    void translate(const std::vector<std::uint32_t> &words)
-    {
-        TranslationHolder &holder = machine.renew();
-        Compiler &compiler = machine.compiler;
-        decoder.beginTranslation(compiler, *this, {.exceptionLevel = 1});
-        compiler.beginTranslation(holder, false);
-        DecodedInst instruction;
-        instruction.size = 4;
-        instruction.ticks = 1;
-        instruction.address = start;
-        for (std::uint32_t word : words) {
-            instruction.opcode = word;
-            decoder.decode(instruction);
-            instruction.address += 4;
-        }
-        compiler.jumpToAddress(instruction.address);
-        compiler.endTranslation();
-        decoder.finishTranslation();
-    }
-
-    GuestMachine machine;
-
-private:
-    void noteBranchTarget(std::uint64_t) override {}
-    void forEachBreakpointAt(std::uint64_t, const std::function<void(std::uint32_t)> &) override {}
-
-    RuvelDecoder decoder;
-};
-
 // Any word is a legal thing to execute: it does something or is UNDEFINED, and translated code is always left.
 TEST(RandomInstructions, AreTranslatedAndLeft)
 {
     std::mt19937 random(1);
-    WordTranslator translator;
+    WordTranslator translator(WordTranslator::withVectors);
+    translator.machine.core.state.fpAccessTrapWord = 0;
     auto &state = translator.machine.core.state;
     for (unsigned round = 0; round < 1000; ++round) {
         std::vector<std::uint32_t> words(200);

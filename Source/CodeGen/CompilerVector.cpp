@@ -1,0 +1,553 @@
+#include "CodeGen/Compiler.h"
+
+#include "Core/StateRuvel/CoreStateRuvel.h"
+
+#include <algorithm>
+
+// Calculations with vectors. Those on integers that the host has instructions for are rows of a table.
+
+using namespace x64;
+using enum VectorTwoSource;
+using enum VectorInstruction;
+
+struct Compiler::HostCalculation {
+    enum Signs : std::uint8_t { Any, Signed, Unsigned };
+    enum Way : std::uint8_t {
+        Plain,
+        Swapped,                 // the instruction takes the second source first
+        Inverted,
+        SwappedInverted,
+        Biased,                  // of unsigned numbers, as signed ones of which the smallest is the old 0
+        BiasedSwappedInverted,
+        IsNotZero,
+        Accumulates,
+        Subtracts,               // from the destination
+        Difference,              // of this and "other"
+        AccumulatesDifference,
+        Pairwise,                // only on whole registers
+    };
+
+    VectorTwoSource operation;
+    Signs signs;
+    Way way;
+    VectorInstruction bySize[4];
+    VectorInstruction other[4] = {};
+};
+
+namespace {
+
+constexpr VectorInstruction additions[] = {paddb, paddw, paddd, paddq}, subtractions[] = {psubb, psubw, psubd, psubq};
+
+constexpr unsigned bytesOfResult(const VectorForm &form)
+{
+    return form.count << (form.size + (form.shape == VectorShape::Long || form.shape == VectorShape::Wide));
+}
+
+std::uint64_t inEachElement(std::uint64_t value, std::uint32_t size)
+{
+    const unsigned width = 8u << size;
+    if (width < 64)
+        value &= (std::uint64_t{1} << width) - 1;
+    for (unsigned filled = width; filled < 64; filled *= 2)
+        value |= value << filled;
+    return value;
+}
+
+} // namespace
+
+const Compiler::HostCalculation *Compiler::findHostCalculation(VectorTwoSource operation, const VectorForm &form) const
+{
+    using H = HostCalculation;
+    static constexpr H rows[] = {
+        {And, H::Any, H::Plain, {pand, pand, pand, pand}},
+        {Or, H::Any, H::Plain, {por, por, por, por}},
+        {Xor, H::Any, H::Plain, {pxor, pxor, pxor, pxor}},
+        {AndNot, H::Any, H::Swapped, {pandn, pandn, pandn, pandn}},
+        {OrNot, H::Any, H::Inverted, {pandn, pandn, pandn, pandn}},
+        {Add, H::Any, H::Plain, {paddb, paddw, paddd, paddq}},
+        {Subtract, H::Any, H::Plain, {psubb, psubw, psubd, psubq}},
+        {AddPairwise, H::Any, H::Pairwise, {none, phaddw, phaddd, none}},
+        {RoundingHalvingAdd, H::Unsigned, H::Plain, {pavgb, pavgw, none, none}},
+        {Equal, H::Any, H::Plain, {pcmpeqb, pcmpeqw, pcmpeqd, pcmpeqq}},
+        {TestBits, H::Any, H::IsNotZero, {pcmpeqb, pcmpeqw, pcmpeqd, pcmpeqq}},
+        {Greater, H::Signed, H::Plain, {pcmpgtb, pcmpgtw, pcmpgtd, pcmpgtq}},
+        {Greater, H::Unsigned, H::Biased, {pcmpgtb, pcmpgtw, pcmpgtd, pcmpgtq}},
+        {GreaterOrEqual, H::Signed, H::SwappedInverted, {pcmpgtb, pcmpgtw, pcmpgtd, pcmpgtq}},
+        {GreaterOrEqual, H::Unsigned, H::BiasedSwappedInverted, {pcmpgtb, pcmpgtw, pcmpgtd, pcmpgtq}},
+        {Maximum, H::Signed, H::Plain, {pmaxsb, pmaxsw, pmaxsd, none}},
+        {Maximum, H::Unsigned, H::Plain, {pmaxub, pmaxuw, pmaxud, none}},
+        {Minimum, H::Signed, H::Plain, {pminsb, pminsw, pminsd, none}},
+        {Minimum, H::Unsigned, H::Plain, {pminub, pminuw, pminud, none}},
+        {AbsoluteDifference, H::Signed, H::Difference, {pmaxsb, pmaxsw, pmaxsd, none}, {pminsb, pminsw, pminsd, none}},
+        {AbsoluteDifference, H::Unsigned, H::Difference, {pmaxub, pmaxuw, pmaxud, none}, {pminub, pminuw, pminud, none}},
+        {AccumulateAbsoluteDifference, H::Signed, H::AccumulatesDifference, {pmaxsb, pmaxsw, pmaxsd, none}, {pminsb, pminsw, pminsd, none}},
+        {AccumulateAbsoluteDifference, H::Unsigned, H::AccumulatesDifference, {pmaxub, pmaxuw, pmaxud, none}, {pminub, pminuw, pminud, none}},
+        {Multiply, H::Signed, H::Plain, {none, pmullw, pmulld, pmuldq}},
+        {Multiply, H::Unsigned, H::Plain, {none, pmullw, pmulld, pmuludq}},
+        {MultiplyAdd, H::Signed, H::Accumulates, {none, pmullw, pmulld, pmuldq}},
+        {MultiplyAdd, H::Unsigned, H::Accumulates, {none, pmullw, pmulld, pmuludq}},
+        {MultiplySubtract, H::Signed, H::Subtracts, {none, pmullw, pmulld, pmuldq}},
+        {MultiplySubtract, H::Unsigned, H::Subtracts, {none, pmullw, pmulld, pmuludq}},
+    };
+    const bool widens = form.shape == VectorShape::Long || form.shape == VectorShape::Wide;
+    const unsigned bytes = bytesOfResult(form);
+    if (!usesVectorInstructions || form.element == VectorElement::Float || form.shape == VectorShape::Narrow
+        || (bytes != 8 && bytes != 16))
+        return nullptr;
+    const H::Signs signs = form.element == VectorElement::SignedInteger ? H::Signed : H::Unsigned;
+    for (const H &row : rows)
+        if (row.operation == operation && (row.signs == H::Any || row.signs == signs))
+            return row.bySize[form.size + widens] != none && (row.way != H::Pairwise || bytes == 16) ? &row : nullptr;
+    return nullptr;
+}
+
+void Compiler::calculateOnHost(const HostCalculation &row, const VectorForm &form, Reg rd)
+{
+    using H = HostCalculation;
+    const unsigned size = form.size + (form.shape == VectorShape::Long || form.shape == VectorShape::Wide);
+    const VectorInstruction instruction = row.bySize[size];
+    const bool biased = row.way == H::Biased || row.way == H::BiasedSwappedInverted;
+    if (biased) {
+        loadConstant(xmm2, inEachElement(std::uint64_t{1} << ((8u << size) - 1), size));
+        code.vector(pxor, xmm0, xmm2);
+        code.vector(pxor, xmm1, xmm2);
+    }
+    switch (row.way) {
+    case H::Swapped: case H::SwappedInverted: case H::BiasedSwappedInverted:
+        code.vector(instruction, xmm1, xmm0);
+        code.movdqa(xmm0, xmm1);
+        break;
+    case H::IsNotZero:
+        code.vector(pand, xmm0, xmm1);
+        code.vector(pxor, xmm1, xmm1);
+        code.vector(instruction, xmm0, xmm1);
+        break;
+    case H::Difference: case H::AccumulatesDifference:
+        code.movdqa(xmm2, xmm0);
+        code.vector(instruction, xmm0, xmm1);
+        code.vector(row.other[size], xmm2, xmm1);
+        code.vector(subtractions[size], xmm0, xmm2);
+        break;
+    default:
+        code.vector(instruction, xmm0, xmm1);
+    }
+    switch (row.way) {
+    case H::Inverted: case H::SwappedInverted: case H::BiasedSwappedInverted: case H::IsNotZero:
+        code.vector(pcmpeqb, xmm1, xmm1);
+        code.vector(pxor, xmm0, xmm1);
+        break;
+    case H::Accumulates: case H::AccumulatesDifference:
+        code.vector(additions[size], xmm0, element(rd, 16));
+        break;
+    case H::Subtracts:
+        code.movdqa(xmm1, xmm0);
+        code.movdqu(xmm0, element(rd, 16));
+        code.vector(subtractions[size], xmm0, xmm1);
+        break;
+    default:
+        break;
+    }
+}
+
+// --- Parts of calculations
+
+void Compiler::callVectorRoutine(VectorRoutine routine, const VectorOperands &operands)
+{
+    if (static_cast<VectorElement>(operands.element) == VectorElement::Float)
+        return unsupportedOperation("vector");
+    code.callHost(routine, &ruvel(), std::bit_cast<std::uint64_t>(operands));
+}
+
+HostMemory Compiler::vectorElement(Reg reg, std::uint32_t size, std::uint32_t index)
+{
+    HostMemory place = element(reg, 1u << size);
+    place.displacement += index << size;
+    return place;
+}
+
+// Operands that are narrower than the result are widened.
+void Compiler::loadVectorOperand(HostVector to, Reg from, const VectorForm &form, bool isWide)
+{
+    if (form.shape == VectorShape::Same || isWide) {
+        code.movdqu(to, element(from, 16));
+        return;
+    }
+    static constexpr VectorInstruction widenings[2][3] = {{pmovzxbw, pmovzxwd, pmovzxdq}, {pmovsxbw, pmovsxwd, pmovsxdq}};
+    code.vector(widenings[form.element == VectorElement::SignedInteger][form.size], to, vectorElement(from, 3, form.upperHalf));
+}
+
+void Compiler::storeVector(Reg rd, HostVector from, unsigned bytes)
+{
+    if (bytes == 8)
+        code.clearUpperHalf(from);
+    code.movdqu(element(rd, 16), from);
+}
+
+void Compiler::loadConstant(HostVector to, std::uint64_t bothHalves)
+{
+    if (bothHalves == 0) {
+        code.vector(pxor, to, to);
+        return;
+    }
+    code.mov(rax, bothHalves);
+    code.movq(to, rax);
+    code.vector(punpcklqdq, to, to);
+}
+
+// Changes the host register.
+void Compiler::broadcast(HostVector to, HostRegister from, std::uint32_t size)
+{
+    if (size < 3) {
+        code.movzx(from, from.as(1u << size));
+        code.mov(rax, inEachElement(1, size));
+        code.imul(from, rax);
+    }
+    code.movq(to, from);
+    code.vector(punpcklqdq, to, to);
+}
+
+// By an amount to the left, or to the right if it is negative. The host has no shifts of bytes, nor of 64 bits with a sign.
+void Compiler::shiftElements(HostVector v, std::uint32_t size, bool isSigned, int amount)
+{
+    using enum VectorShift;
+    static constexpr VectorShift left[] = {psllw, psllw, pslld, psllq}, right[] = {psrlw, psrlw, psrld, psrlq};
+    const unsigned width = 8u << size;
+    const std::uint64_t ones = ~std::uint64_t{0} >> (64 - width);
+    const auto clearForeignBits = [&](std::uint64_t own) {
+        loadConstant(xmm3, inEachElement(own, size));
+        code.vector(pand, v, xmm3);
+    };
+    if (amount > 0) {
+        code.shift(left[size], v, amount);
+        if (size == 0)
+            clearForeignBits(ones << amount);
+    }
+    if (amount >= 0)
+        return;
+    const unsigned by = std::min<unsigned>(-amount, isSigned ? width - 1 : width);
+    if (isSigned && (size == 1 || size == 2)) {
+        code.shift(size == 1 ? psraw : psrad, v, by);
+        return;
+    }
+    code.shift(right[size], v, by);
+    if (size == 0)
+        clearForeignBits(ones >> by);
+    if (isSigned) {
+        loadConstant(xmm3, inEachElement(std::uint64_t{1} << (width - 1 - by), size));
+        code.vector(pxor, v, xmm3);
+        code.vector(subtractions[size], v, xmm3);
+    }
+}
+
+// --- Two sources
+
+void Compiler::vectorTwoSource(VectorTwoSource operation, VectorForm form, Reg rd, Reg rn, Reg rm, MergeRegister merge)
+{
+    // One source where the bits of a third are set, else the other
+    const struct {
+        VectorTwoSource operation;
+        Reg whereSet, whereClear, bits;
+    } selections[] = {{SelectByDestination, rn, rm, rd}, {InsertWhereSet, rn, rd, rm}, {InsertWhereClear, rd, rn, rm}};
+    for (const auto &selection : selections) {
+        if (selection.operation != operation)
+            continue;
+        code.movdqu(xmm0, element(selection.whereSet, 16));
+        code.movdqu(xmm1, element(selection.whereClear, 16));
+        code.vector(pxor, xmm0, xmm1);
+        code.vector(pand, xmm0, element(selection.bits, 16));
+        code.vector(pxor, xmm0, xmm1);
+        storeVector(rd, xmm0, bytesOfResult(form));
+        return;
+    }
+
+    if (const HostCalculation *row = findHostCalculation(operation, form)) {
+        loadVectorOperand(xmm0, rn, form, form.shape == VectorShape::Wide);
+        loadVectorOperand(xmm1, rm, form, false);
+        calculateOnHost(*row, form, rd);
+        storeVector(rd, xmm0, bytesOfResult(form));
+        return;
+    }
+    VectorOperands operands(form, static_cast<unsigned>(operation), rd.number(), rn.number(), rm.number());
+    operands.merge = static_cast<std::uint8_t>(merge) & 3;
+    callVectorRoutine(vector::twoSource, operands);
+}
+
+void Compiler::vectorTwoSourceByElement(VectorTwoSource operation, VectorForm form, Reg rd, Reg rn, Reg rm, std::uint32_t index,
+                                        MergeRegister merge)
+{
+    if (const HostCalculation *row = findHostCalculation(operation, form)) {
+        const unsigned resultSize = form.size + (form.shape == VectorShape::Long);
+        const HostMemory one = vectorElement(rm, form.size, index);
+        if (form.element == VectorElement::SignedInteger && resultSize != form.size)
+            code.movsx(rcx, one);
+        else
+            code.movzx(rcx, one);
+        broadcast(xmm1, rcx, resultSize);
+        loadVectorOperand(xmm0, rn, form, false);
+        calculateOnHost(*row, form, rd);
+        storeVector(rd, xmm0, bytesOfResult(form));
+        return;
+    }
+    VectorOperands operands(form, static_cast<unsigned>(operation), rd.number(), rn.number(), rm.number());
+    operands.merge = static_cast<std::uint8_t>(merge) & 3;
+    operands.second = VectorOperands::Element;
+    operands.index = static_cast<std::int8_t>(index);
+    callVectorRoutine(vector::twoSource, operands);
+}
+
+void Compiler::vectorTwoSourceImmediate(VectorTwoSource operation, VectorForm form, Reg rd, Reg rn, std::uint64_t value)
+{
+    if (operation == Move || operation == Or || operation == AndNot) {
+        combineWithConstant(operation, form, rd, value);
+        return;
+    }
+    // A shift: the elements all have the amount.
+    const auto amount = static_cast<std::int8_t>(value);
+    if (shiftOnHost(operation, form, rd, rn, amount))
+        return;
+    VectorOperands operands(form, static_cast<unsigned>(operation), rd.number(), rn.number());
+    operands.second = VectorOperands::Constant;
+    operands.index = amount;
+    callVectorRoutine(vector::twoSource, operands);
+}
+
+void Compiler::combineWithConstant(VectorTwoSource operation, const VectorForm &form, Reg rd, std::uint64_t value)
+{
+    loadConstant(xmm0, value);
+    if (operation != Move)
+        code.vector(operation == Or ? por : pandn, xmm0, element(rd, 16));
+    storeVector(rd, xmm0, bytesOfResult(form));
+}
+
+bool Compiler::shiftOnHost(VectorTwoSource operation, const VectorForm &form, Reg rd, Reg rn, int amount)
+{
+    const bool isNarrow = form.shape == VectorShape::Narrow, isLong = form.shape == VectorShape::Long;
+    const bool isSigned = form.element == VectorElement::SignedInteger;
+    const unsigned bytes = bytesOfResult(form);
+    const bool accumulates = operation == AccumulateShifted;
+    if (!usesVectorInstructions || (operation != Shift && !accumulates) || (bytes != 8 && bytes != 16))
+        return false;
+
+    const unsigned size = form.size + (isNarrow || isLong);
+    loadVectorOperand(xmm0, rn, form, isNarrow);
+    shiftElements(xmm0, size, isSigned, amount);
+    if (accumulates)
+        code.vector(additions[size], xmm0, element(rd, 16));
+    if (!isNarrow) {
+        storeVector(rd, xmm0, bytes);
+        return true;
+    }
+    Selector lowerHalves;
+    lowerHalves.fill(0xff);
+    for (unsigned i = 0; i < 8; ++i)
+        lowerHalves[i] = static_cast<std::uint8_t>((i >> form.size << size) + i % (1u << form.size));
+    shuffleBytes(xmm0, lowerHalves);
+    if (form.upperHalf)
+        code.movq(vectorElement(rd, 3, 1), xmm0);
+    else
+        storeVector(rd, xmm0, 16);
+    return true;
+}
+
+// --- One source
+
+void Compiler::vectorOneSource(VectorOneSource operation, VectorForm form, Reg rd, Reg rn, bool merge)
+{
+    using O = VectorOneSource;
+    if (form.element != VectorElement::Float) {
+        if (operation == O::Narrow && shiftOnHost(Shift, form, rd, rn, 0))
+            return;
+        if (operation == O::ShiftLeftByWidth && shiftOnHost(Shift, form, rd, rn, 8 << form.size))
+            return;
+        // What is the same as an operation on the source and zero
+        static constexpr struct {
+            O operation;
+            VectorTwoSource same;
+            bool zeroIsFirst;
+        } rows[] = {
+            {O::Not, OrNot, true},          {O::Negate, Subtract, true},
+            {O::IsZero, Equal, false},      {O::Absolute, AbsoluteDifference, false},
+            {O::IsPositive, Greater, false}, {O::IsPositiveOrZero, GreaterOrEqual, false},
+            {O::IsNegative, Greater, true}, {O::IsNegativeOrZero, GreaterOrEqual, true},
+        };
+        for (const auto &row : rows) {
+            const HostCalculation *calculation = row.operation == operation ? findHostCalculation(row.same, form) : nullptr;
+            if (!calculation)
+                continue;
+            code.movdqu(row.zeroIsFirst ? xmm1 : xmm0, element(rn, 16));
+            loadConstant(row.zeroIsFirst ? xmm0 : xmm1, 0);
+            calculateOnHost(*calculation, form, rd);
+            storeVector(rd, xmm0, bytesOfResult(form));
+            return;
+        }
+    }
+    VectorOperands operands(form, static_cast<unsigned>(operation), rd.number(), rn.number());
+    operands.merge = merge;
+    callVectorRoutine(vector::oneSource, operands);
+}
+
+void Compiler::vectorSaturatingAccumulate(VectorForm form, Reg rd, Reg rn)
+{
+    callVectorRoutine(vector::saturatingAccumulate, {form, 0, rd.number(), rn.number()});
+}
+
+// --- One element from all
+
+void Compiler::vectorAcrossLanes(VectorTwoSource operation, VectorForm form, Reg rd, Reg rn)
+{
+    const HostCalculation *row = form.shape == VectorShape::Same ? findHostCalculation(operation, form) : nullptr;
+    if (!row) {
+        callVectorRoutine(vector::acrossLanes, {form, static_cast<unsigned>(operation), rd.number(), rn.number()});
+        return;
+    }
+    // The upper half of what is left is combined with the lower one until there is one element.
+    code.movdqu(xmm0, element(rn, 16));
+    for (unsigned half = bytesOfResult(form) / 2; half >= 1u << form.size; half /= 2) {
+        code.movdqa(xmm1, xmm0);
+        code.shift(VectorShift::psrldq, xmm1, half);
+        calculateOnHost(*row, form, rd);
+    }
+    code.movq(rcx, xmm0);
+    code.movzx(rcx, rcx.as(1u << form.size));
+    storeElementValue(rd, rcx);
+}
+
+void Compiler::vectorPairwiseScalar(VectorTwoSource operation, VectorForm form, Reg rd, Reg rn)
+{
+    vectorAcrossLanes(operation, form, rd, rn);
+}
+
+// --- Moves of elements
+
+void Compiler::vectorDuplicateElement(bool quad, Reg rd, Reg rn, std::uint32_t size, std::uint32_t index)
+{
+    if (guest::isVector(rn.id))
+        code.movzx(rcx, vectorElement(rn, size, index));
+    else
+        load(rcx, rn);
+    broadcast(xmm0, rcx, size);
+    storeVector(rd, xmm0, quad ? 16 : 8);
+}
+
+void Compiler::vectorInsertElement(Reg rd, Reg rn, std::uint32_t size, std::uint32_t toIndex, std::uint32_t fromIndex)
+{
+    if (guest::isVector(rn.id))
+        code.movzx(rcx, vectorElement(rn, size, fromIndex));
+    else
+        load(rcx, rn);
+    code.mov(vectorElement(rd, size, toIndex), rcx.as(1u << size));
+}
+
+void Compiler::vectorElementToGeneral(Reg rd, Reg rn, std::uint32_t size, bool, std::uint32_t index)
+{
+    code.movsx(ecx, vectorElement(rn, size, index));
+    store(rd, rcx);
+}
+
+void Compiler::vectorElementToRegister(Reg rd, Reg rn, std::uint32_t size, bool isSigned, std::uint32_t index)
+{
+    if (isSigned)
+        code.movsx(rcx, vectorElement(rn, size, index));
+    else
+        code.movzx(rcx, vectorElement(rn, size, index));
+    storeElementValue(rd, rcx);
+}
+
+// --- Moves of bytes
+
+void Compiler::shuffleBytes(HostVector v, const Selector &selector)
+{
+    code.movdqu(xmm3, variable(&*selectors.insert(selector).first));
+    code.vector(pshufb, v, xmm3);
+}
+
+void Compiler::shuffleRegisters(Reg rd, Reg rn, Reg rm, const Selector &selector)
+{
+    if (!usesVectorInstructions) {
+        const VectorOperands operands({}, 0, rd.number(), rn.number(), rm.number());
+        code.callHost(vector::shuffle, &ruvel(), std::bit_cast<std::uint64_t>(operands), selectors.insert(selector).first->data());
+        return;
+    }
+    Selector first = selector, second = selector;
+    for (unsigned i = 0; i < selector.size(); ++i) {
+        first[i] = selector[i] < 16 ? selector[i] : 0xff;
+        second[i] = selector[i] - 16u < 16 ? selector[i] - 16 : 0xff;
+    }
+    code.movdqu(xmm0, element(rn, 16));
+    shuffleBytes(xmm0, first);
+    if (std::ranges::any_of(second, [](std::uint8_t from) { return from < 16; })) {
+        code.movdqu(xmm1, element(rm, 16));
+        shuffleBytes(xmm1, second);
+        code.vector(por, xmm0, xmm1);
+    }
+    storeVector(rd, xmm0, 16);
+}
+
+void Compiler::vectorReverseElements(VectorForm form, Reg rd, Reg rn, std::uint32_t containerBytes)
+{
+    Selector selector;
+    selector.fill(0xff);
+    const unsigned lastElement = containerBytes - (1u << form.size);
+    for (unsigned i = 0; i < bytesOfResult(form); ++i)
+        selector[i] = static_cast<std::uint8_t>(i ^ lastElement); // all sizes are powers of two
+    shuffleRegisters(rd, rn, rn, selector);
+}
+
+void Compiler::vectorPermute(VectorPermutation permutation, VectorForm form, Reg rd, Reg rn, Reg rm, bool second)
+{
+    // Elements of the sources, one behind the other
+    const auto sourceOf = [&](unsigned i) {
+        const unsigned source = i % 2 * form.count;
+        switch (permutation) {
+        case VectorPermutation::Unzip: return 2 * i + second;
+        case VectorPermutation::Transpose: return source + (i & ~1u) + second;
+        default: return source + i / 2 + (second ? form.count / 2 : 0);
+        }
+    };
+    Selector selector;
+    selector.fill(0xff);
+    for (unsigned i = 0; i < bytesOfResult(form); ++i) {
+        const unsigned from = sourceOf(i >> form.size), within = i % (1u << form.size);
+        selector[i] = static_cast<std::uint8_t>(from / form.count * 16 + (from % form.count << form.size) + within);
+    }
+    shuffleRegisters(rd, rn, rm, selector);
+}
+
+void Compiler::vectorExtract(bool quad, Reg rd, Reg rn, Reg rm, std::uint32_t firstByte)
+{
+    Selector selector;
+    selector.fill(0xff);
+    const unsigned bytes = quad ? 16 : 8;
+    for (unsigned i = 0; i < bytes; ++i) {
+        const unsigned from = firstByte + i;
+        selector[i] = static_cast<std::uint8_t>(from / bytes * 16 + from % bytes);
+    }
+    shuffleRegisters(rd, rn, rm, selector);
+}
+
+void Compiler::vectorTableLookup(VectorForm form, Reg rd, Reg table, std::uint32_t tableRegisters, Reg indexes, bool zeroOutOfRange)
+{
+    if (!zeroOutOfRange || !usesVectorInstructions) {
+        VectorOperands operands(form, 0, rd.number(), table.number(), indexes.number());
+        operands.count = static_cast<std::uint8_t>(tableRegisters);
+        operands.index = !zeroOutOfRange;
+        code.callHost(vector::lookUp, &ruvel(), std::bit_cast<std::uint64_t>(operands));
+        return;
+    }
+    // The host takes the lower four bits of an index, or gives zero if the highest one is set: for all indexes above 15
+    // once 0x70 is added with saturation.
+    code.movdqu(xmm1, element(indexes, 16));
+    code.vector(pxor, xmm0, xmm0);
+    for (unsigned i = 0; i < tableRegisters; ++i) {
+        if (i > 0) {
+            loadConstant(xmm3, inEachElement(16, 0));
+            code.vector(psubb, xmm1, xmm3);
+        }
+        loadConstant(xmm3, inEachElement(0x70, 0));
+        code.vector(paddusb, xmm3, xmm1);
+        code.movdqu(xmm2, element({guest::v0 + (table.number() + i) % 32}, 16));
+        code.vector(pshufb, xmm2, xmm3);
+        code.vector(por, xmm0, xmm2);
+    }
+    storeVector(rd, xmm0, bytesOfResult(form));
+}

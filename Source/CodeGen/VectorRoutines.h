@@ -1,0 +1,70 @@
+#pragma once
+
+#include "Platform/HostCall.h"
+#include "Translator/VectorOperations.h"
+
+#include <cstddef>
+#include <cstdint>
+
+class CoreStateRuvel;
+
+// What a vector instruction works on, in one host register.
+struct VectorOperands {
+    enum Second : std::uint8_t {
+        Vector,
+        Element,  // the element "index" of m for each of n
+        Constant, // "index" itself
+    };
+
+    std::uint8_t d = 0, n = 0, m = 0; // numbers of registers
+    std::uint8_t operation = 0;       // a VectorOneSource or VectorTwoSource
+    std::uint8_t count = 0;           // from here on, most of it is a VectorForm
+    std::int8_t index = 0;
+    std::uint8_t element : 2 = 0, size : 2 = 0, shape : 2 = 0, clearsRest : 1 = 0, upperHalf : 1 = 0;
+    std::uint8_t second : 2 = Vector, merge : 2 = 0;
+
+    VectorOperands() = default;
+    VectorOperands(const VectorForm &form, unsigned operation, unsigned d, unsigned n, unsigned m = 0)
+        : d(static_cast<std::uint8_t>(d))
+        , n(static_cast<std::uint8_t>(n))
+        , m(static_cast<std::uint8_t>(m))
+        , operation(static_cast<std::uint8_t>(operation))
+        , count(static_cast<std::uint8_t>(form.count))
+        , element(static_cast<std::uint8_t>(form.element) & 3)
+        , size(form.size & 3)
+        , shape(static_cast<std::uint8_t>(form.shape) & 3)
+        , clearsRest(form.clearsRest)
+        , upperHalf(form.upperHalf)
+    {
+    }
+
+    VectorShape getShape() const { return static_cast<VectorShape>(shape); }
+    bool isSigned() const { return static_cast<VectorElement>(element) == VectorElement::SignedInteger; }
+    bool widensResult() const { return getShape() == VectorShape::Long || getShape() == VectorShape::Wide; }
+    bool widensFirst() const { return getShape() == VectorShape::Wide || getShape() == VectorShape::Narrow; }
+    bool widensSecond() const { return getShape() == VectorShape::Narrow; }
+};
+static_assert(sizeof(VectorOperands) == 8);
+
+// Executes an instruction. Not 0: an exception traps, and nothing was written.
+using VectorRoutine = std::uint32_t(QUORIN_HOST_CALL *)(CoreStateRuvel *, VectorOperands);
+
+// The general way of vector instructions, whatever their elements are. Translated code calls these where the host has
+// no instruction that does the same.
+namespace vector {
+
+extern const VectorRoutine oneSource, twoSource, acrossLanes, saturatingAccumulate; // on integers
+
+// Each byte comes from where the selector says: 0 to 15 in n, 16 to 31 in m, others are zero.
+void QUORIN_HOST_CALL shuffle(CoreStateRuvel *, VectorOperands, const std::uint8_t *selector);
+// Looks the bytes of m up in "count" registers from n on. What lies beyond them gives zero, or with an "index" leaves the
+// byte of d alone.
+void QUORIN_HOST_CALL lookUp(CoreStateRuvel *, VectorOperands);
+// Between "count" registers from d on, whose elements take turns, and memory.
+void QUORIN_HOST_CALL loadStructures(CoreStateRuvel *, VectorOperands, const std::byte *memory);
+void QUORIN_HOST_CALL storeStructures(CoreStateRuvel *, VectorOperands, std::byte *memory);
+
+// Writes the elements of a result to their half of the register, or to its start, and clears the rest if it has to.
+void writeResult(CoreStateRuvel &, const VectorOperands &, const std::byte *elements, unsigned bytes);
+
+}

@@ -1,0 +1,55 @@
+#pragma once
+
+#include "CodeGen/GuestMachine.h"
+#include "Translator/RuvelDecoder.h"
+
+#include <vector>
+
+// Decodes words and translates them one after the other, all in one page.
+class WordTranslator : Decoder::Driver {
+public:
+    static constexpr std::uint64_t start = GuestMachine::start;
+
+    explicit WordTranslator(RuvelCore::Adjust *adjust = nullptr)
+        : machine({}, adjust)
+        , decoder(machine.core.features)
+    {
+    }
+
+    // Floating point and Advanced SIMD with most of what was added later, to be used at once.
+    static void withVectors(CoreFeatures &features)
+    {
+        features.floatingPointVersion = 5;
+        features.advancedSimdVersion = 1;
+        features.hasFp16 = features.hasDotProduct = features.hasInt8MatrixMultiply = features.hasComplexNumber = true;
+        features.hasRoundingDoublingMultiplyAccumulate = features.hasFrint = features.hasFp16Fmlal = true;
+    }
+
+    void translate(const std::vector<std::uint32_t> &words)
+    {
+        TranslationHolder &holder = machine.renew();
+        Compiler &compiler = machine.compiler;
+        decoder.beginTranslation(compiler, *this, {.exceptionLevel = 1});
+        compiler.beginTranslation(holder, false);
+        DecodedInst instruction;
+        instruction.size = 4;
+        instruction.ticks = 1;
+        instruction.address = start;
+        for (std::uint32_t word : words) {
+            instruction.opcode = word;
+            decoder.decode(instruction);
+            instruction.address += 4;
+        }
+        compiler.jumpToAddress(instruction.address);
+        compiler.endTranslation();
+        decoder.finishTranslation();
+    }
+
+    GuestMachine machine;
+
+private:
+    void noteBranchTarget(std::uint64_t) override {}
+    void forEachBreakpointAt(std::uint64_t, const std::function<void(std::uint32_t)> &) override {}
+
+    RuvelDecoder decoder;
+};
