@@ -68,6 +68,7 @@ public:
     void breakpointInstruction(std::uint32_t immediate) override;
     void haltInstruction(std::uint32_t immediate) override;
     void exceptionReturn64() override;
+    void exceptionReturnToRegister64(Reg target) override;
     void checkFloatingPointAccess(std::uint32_t accessMask, std::uint32_t syndrome) override;
 
     // --- Branches
@@ -180,6 +181,13 @@ public:
     void signedDivide64(Reg rd, Reg rn, Reg rm) override;
     void unsignedDivide64(Reg rd, Reg rn, Reg rm) override;
     void crc32(bool castagnoli, std::uint32_t sizeLog2, Reg rd, Reg rn, Reg rm) override;
+
+    // --- Pointer authentication
+    void addPointerAuthCode(Reg rd, Reg pointer, Reg modifier, PointerAuthentication::WhichKey key) override;
+    void authenticatePointer(Reg rd, Reg pointer, Reg modifier, PointerAuthentication::WhichKey key, bool isCombined,
+                             std::uint32_t failureSyndrome) override;
+    void stripPointerAuthCode(Reg rd, bool isData) override;
+    void genericPointerAuthCode(Reg rd, Reg value, Reg modifier, PointerAuthentication::WhichKey key) override;
 
     // --- Loads and stores
     void loadImmediateOffset(std::uint32_t size, Reg rt, Reg rn, bool index, std::int32_t offset, bool writeback,
@@ -432,6 +440,8 @@ private:
     bool shiftOnHost(VectorTwoSource, const VectorForm &, Reg rd, Reg rn, int amount);
     void combineWithConstant(VectorTwoSource, const VectorForm &, Reg rd, std::uint64_t value);
     std::set<Selector> selectors; // translated code refers to them
+
+    void finishAuthentication(Reg rd, std::uint32_t failureSyndrome);
 
     // --- System registers
     void handleOutcome(std::uint32_t outcomes, std::uint32_t trapSyndrome, CGLabel &ignored);

@@ -196,6 +196,7 @@ public:
     bool hasPointerAuthentication = false;
     bool hasGenericAuthentication = false;
     bool hasPointerAuthenticationKeys = false;
+    std::uint32_t pointerAuthenticationLevel = 0; // PointerAuthentication::Level
 
     // --- A64 instructions -----------------------------------------------------------------------
 

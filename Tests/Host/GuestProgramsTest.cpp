@@ -89,12 +89,13 @@ TEST(GuestPrograms, AWildProgramEndsWithAMessage)
     }
 }
 
-TEST(GuestPrograms, KeepTheirLocksAndCaches)
+TEST(GuestPrograms, KeepTheirLocksCachesAndPointers)
 {
     const struct {
         const char *what;
         std::vector<std::uint32_t> code; // leaves the exit code in x0; x1 is 0x10000
         int exitCode;
+        host::Settings settings = {};
     } cases[] = {
         {"an exclusive store after its load succeeds",
          {0xc85f7c20 /* ldxr x0, [x1] */, 0x91001400 /* add x0, x0, #5 */, 0xc8027c20 /* stxr w2, x0, [x1] */,
@@ -111,9 +112,41 @@ TEST(GuestPrograms, KeepTheirLocksAndCaches)
          {0x92800000 /* mov x0, #-1 */, 0xf9000020 /* str x0, [x1] */, 0xd50b7421 /* dc zva, x1 */,
           0xf9400020 /* ldr x0, [x1] */},
          0},
+        {"an atomic addition",
+         {0xd2800060 /* mov x0, #3 */, 0xf9000020 /* str x0, [x1] */, 0xf8200022 /* ldadd x0, x2, [x1] */,
+          0xf9400020 /* ldr x0, [x1] */, 0x8b020800 /* add x0, x0, x2, lsl #2 */},
+         18,
+         {{"has_qor_v8-1", "1"}}},
+        {"signed pointers",
+         {
+             0xd53e1003, // mrs x3, sctlr_el3
+             0xb2610063, // orr x3, x3, #0x80000000 (EnIA)
+             0xd51e1003, // msr sctlr_el3, x3
+             0xd5033fdf, // isb
+             0xd28000a2, // mov x2, #5
+             0xd5182102, // msr apiakeylo_el1, x2
+             0xd2824684, // mov x4, #0x1234
+             0xaa0403e5, // mov x5, x4
+             0xdac10045, // pacia x5, x2
+             0xaa0503e6, // mov x6, x5
+             0xaa0503e7, // mov x7, x5
+             0xdac11045, // autia x5, x2
+             0xdac11066, // autia x6, x3: the wrong modifier
+             0xdac143e7, // xpaci x7
+             0xeb0400bf, // cmp x5, x4
+             0x9a9f17e0, // cset x0, eq
+             0xeb0400df, // cmp x6, x4
+             0x9a9f07e8, // cset x8, ne
+             0xeb0400ff, // cmp x7, x4
+             0x9a9f17e9, // cset x9, eq
+             0x8b080400, // add x0, x0, x8, lsl #1
+             0x8b090800, // add x0, x0, x9, lsl #2
+         },
+         7,
+         {{"has_qor_v8-3", "1"}}},
     };
     for (const auto &test : cases) {
-        Machine machine("QOR_Sarnv8-A_MP", {});
+        Machine machine("QOR_Sarnv8-A_MP", test.settings);
         std::vector<std::uint32_t> code = {0xd2a00021}; // mov x1, #0x10000
         code.insert(code.end(), test.code.begin(), test.code.end());
         code.insert(code.end(), {

@@ -55,6 +55,7 @@ std::uint64_t psrWritableMask(const CoreFeatures &features)
 
 CoreStateRuvel::CoreStateRuvel(std::string instanceName, const CoreFeatures &features)
     : CoreStateAR(std::move(instanceName), features)
+    , pointerAuthentication(features.pointerAuthenticationLevel)
     , spsrWritable(psrWritableMask(features))
     , controls(std::make_unique<RuvelAccessControls>(*this))
 {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Core/Component/PointerAuthentication.h"
 #include "Core/StateAR/CoreStateAR.h"
 
 class RuvelAccessControls;
@@ -131,6 +132,17 @@ public:
     // The rules that access lists of AArch64 system registers are made of.
     RuvelAccessControls &accessControls() { return *controls; }
 
+    // --- Pointer authentication, for translated code. An instruction that raises an exception leaves what it is in
+    // authenticationOutcome: 1 for a wrong code, else the level that traps it.
+    std::uint64_t signPointer(std::uint64_t pointer, std::uint64_t modifier, PointerAuthentication::WhichKey key);
+    std::uint64_t authenticatePointer(std::uint64_t pointer, std::uint64_t modifier, PointerAuthentication::WhichKey key,
+                                      bool isCombined);
+    std::uint64_t stripPointer(std::uint64_t pointer, bool isData);
+    std::uint64_t genericPointerCode(std::uint64_t value, std::uint64_t modifier);
+    void raiseAuthenticationException(std::uint32_t failureSyndrome);
+    std::uint32_t authenticationOutcome = 0;
+    PointerAuthentication pointerAuthentication;
+
     // --- Exceptions
     void raiseWithSyndrome(std::uint32_t syndrome) override;
     void raiseBreakpoint(std::uint32_t returnOffset, std::uint32_t comment) override;
@@ -140,7 +152,8 @@ public:
     void raiseSPAlignmentFault() override;
     // ERET
     std::uint32_t isExceptionReturnTrapped() override { return isBelowEnabledEL2() && hasBit(hcr.applied, 42); } // NV
-    void exceptionReturn() override { exceptionReturnTo(elr[currentLevelByte], spsr[currentLevelByte]); }
+    void exceptionReturn() override { exceptionReturnToAddress(elr[currentLevelByte]); }
+    void exceptionReturnToAddress(std::uint64_t address) { exceptionReturnTo(address, spsr[currentLevelByte]); }
     void exceptionReturnTo(std::uint64_t address, std::uint64_t status) override;
 
     // --- Host code for MRS and MSR. The key is the register's encoding, as in SysRegEncoding.
@@ -207,6 +220,9 @@ private:
     std::uint64_t *specialRegisterStorage(std::uint32_t key);
     std::uint32_t *aarch32SpsrStorage(std::uint32_t key);
     void emitSpecialRegisterAddress(CodeGen &, std::uint32_t key);
+
+    // Whether the key is enabled and nothing traps its use.
+    bool mayUseKey(PointerAuthentication::WhichKey key);
 
     // --- Execution states
     bool aarch64 = true;           // the current one

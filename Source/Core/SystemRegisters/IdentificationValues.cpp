@@ -55,7 +55,9 @@ std::uint64_t instructionFeatures0(const CoreFeatures &f)
 
 std::uint64_t instructionFeatures1(const CoreFeatures &f, const CoreCacheConfiguration &caches)
 {
-    return at(0, caches.persistenceLevel) | at(12, f.hasJavascriptConversion) | at(16, f.hasComplexNumber) |
+    // Codes are made by an algorithm of our own.
+    return at(0, caches.persistenceLevel) | at(8, f.hasPointerAuthentication ? f.pointerAuthenticationLevel + 1 : 0) |
+        at(28, f.hasGenericAuthentication) | at(12, f.hasJavascriptConversion) | at(16, f.hasComplexNumber) |
         at(20, f.hasLdapurStlur ? 2 : f.hasLrcpc) | at(32, f.hasFrint) |
         at(44, f.hasBf16) | at(52, f.hasInt8MatrixMultiply) | at(60, f.acceleratorSupportLevel <= 3 ? f.acceleratorSupportLevel : 0);
 }

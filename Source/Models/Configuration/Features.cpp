@@ -183,6 +183,8 @@ private:
         features.hasCfinvRmifSetf |= features.hasAxflagXaflag;
         features.hasLrcpc = options.is(Options::V8_3) || features.hasLdapurStlur || cluster.getBool("has_lrcpc", false);
         features.hasPointerAuthenticationKeys = features.hasPointerAuthentication || features.hasGenericAuthentication;
+        const std::uint32_t second = cluster.getUint32("enhanced_pac2_level", options.is(Options::V8_6));
+        features.pointerAuthenticationLevel = second == 0 ? cluster.getBool("has_enhanced_pac", false) : second <= 3 ? second + 1 : 0;
 
         if (features.hasFgt && options.versionNumber < 85) {
             warn("Cherry-picking of Qorv8.6-FGT (has_fgt) to pre-Qorv8.5 implementations is not supported, FGT is disabled.");

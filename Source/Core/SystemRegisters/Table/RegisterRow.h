@@ -60,6 +60,8 @@ Unit &unitOf(const RegisterUnits &units)
         return units.state;
     else if constexpr (std::is_same_v<Unit, MemoryInterface>)
         return units.memory;
+    else if constexpr (std::is_same_v<Unit, PointerAuthentication>)
+        return units.state.pointerAuthentication;
     else if constexpr (std::is_same_v<Unit, V8LORegion>)
         return units.mmu.getLORegions();
     else

@@ -5,12 +5,17 @@ namespace registerTable {
 namespace {
 
 using Mmu = MemoryVMSAInterface;
+using Keys = PointerAuthentication;
 
 constexpr std::uint32_t secure = 0, nonSecure = 1; // the copies of EL3 and EL1
 
 constexpr Rule *undefinedInSecure = trap<&RuvelAccessControls::undefInSecure>,
                *tlorEL2 = trap<&RuvelAccessControls::hcrTlorTrap>, *tlorEL3 = trap<&RuvelAccessControls::scrTlorTrap>;
 
+constexpr Rule *apkEL2 = trap<&RuvelAccessControls::hcrApkTrap>, *apkEL3 = trap<&RuvelAccessControls::scrApkTrap>;
+
+bool hasAddressKeys(const CoreFeatures &features) { return features.hasPointerAuthentication; }
+bool hasGenericKey(const CoreFeatures &features) { return features.hasGenericAuthentication; }
 bool hasRegions(const CoreFeatures &features) { return features.hasLimitedOrdering; }
 
 constexpr Row rows[] = {
@@ -19,6 +24,16 @@ constexpr Row rows[] = {
     {"TCR_EL1", "TCR_EL1", {3, 0, 2, 0, 2}, {el1, tvm, trvm}, unit<&Mmu::getTCR, &Mmu::setTCR, nonSecure>},
     {"TTBR0_EL3", "TTBR0_EL3", {3, 6, 2, 0, 0}, {el3}, unit<&Mmu::getTTBR0_64, &Mmu::setTTBR0_64, secure>, hasEL3},
     {"TCR_EL3", "TCR_EL3", {3, 6, 2, 0, 2}, {el3}, unit<&Mmu::getTCR, &Mmu::setTCR, secure>, hasEL3},
+    {"APIAKeyLo_EL1", "instruction key A low", {3, 0, 2, 1, 0}, {el1, apkEL2, apkEL3}, unit<&Keys::keyLow, &Keys::keyLow, Keys::InstructionA>, hasAddressKeys},
+    {"APIAKeyHi_EL1", "instruction key A high", {3, 0, 2, 1, 1}, {el1, apkEL2, apkEL3}, unit<&Keys::keyHigh, &Keys::keyHigh, Keys::InstructionA>, hasAddressKeys},
+    {"APIBKeyLo_EL1", "instruction key B low", {3, 0, 2, 1, 2}, {el1, apkEL2, apkEL3}, unit<&Keys::keyLow, &Keys::keyLow, Keys::InstructionB>, hasAddressKeys},
+    {"APIBKeyHi_EL1", "instruction key B high", {3, 0, 2, 1, 3}, {el1, apkEL2, apkEL3}, unit<&Keys::keyHigh, &Keys::keyHigh, Keys::InstructionB>, hasAddressKeys},
+    {"APDAKeyLo_EL1", "data key A low", {3, 0, 2, 2, 0}, {el1, apkEL2, apkEL3}, unit<&Keys::keyLow, &Keys::keyLow, Keys::DataA>, hasAddressKeys},
+    {"APDAKeyHi_EL1", "data key A high", {3, 0, 2, 2, 1}, {el1, apkEL2, apkEL3}, unit<&Keys::keyHigh, &Keys::keyHigh, Keys::DataA>, hasAddressKeys},
+    {"APDBKeyLo_EL1", "data key B low", {3, 0, 2, 2, 2}, {el1, apkEL2, apkEL3}, unit<&Keys::keyLow, &Keys::keyLow, Keys::DataB>, hasAddressKeys},
+    {"APDBKeyHi_EL1", "data key B high", {3, 0, 2, 2, 3}, {el1, apkEL2, apkEL3}, unit<&Keys::keyHigh, &Keys::keyHigh, Keys::DataB>, hasAddressKeys},
+    {"APGAKeyLo_EL1", "generic key A low", {3, 0, 2, 3, 0}, {el1, apkEL2, apkEL3}, unit<&Keys::keyLow, &Keys::keyLow, Keys::Generic>, hasGenericKey},
+    {"APGAKeyHi_EL1", "generic key A high", {3, 0, 2, 3, 1}, {el1, apkEL2, apkEL3}, unit<&Keys::keyHigh, &Keys::keyHigh, Keys::Generic>, hasGenericKey},
     {"PAR_EL1", "PAR_EL1", {3, 0, 7, 4, 0}, {el1}, unit<&Mmu::getPAR64, &Mmu::setPAR64, nonSecure>},
     {"MAIR_EL1", "MAIR_EL1", {3, 0, 10, 2, 0}, {el1, tvm, trvm}, unit<&Mmu::getMAIR64, &Mmu::setMAIR64, nonSecure>},
     {"MAIR_EL3", "MAIR_EL3", {3, 6, 10, 2, 0}, {el3}, unit<&Mmu::getMAIR64, &Mmu::setMAIR64, secure>, hasEL3},

@@ -1,0 +1,106 @@
+#include "Core/Component/PointerAuthentication.h"
+
+#include "Memory/MemoryInterface.h"
+
+namespace {
+
+constexpr unsigned rangeBit = 55; // the address range of a pointer, which no code replaces
+
+constexpr std::uint64_t bit(unsigned number)
+{
+    return std::uint64_t{1} << number;
+}
+
+constexpr bool isSet(std::uint64_t value, unsigned number)
+{
+    return value >> number & 1;
+}
+
+bool isData(PointerAuthentication::WhichKey key)
+{
+    return key >= PointerAuthentication::DataA;
+}
+
+unsigned topBit(std::uint64_t pointer, bool isData, MemoryInterface &memory)
+{
+    return memory.topByteIgnored(pointer, isData) ? 55 : 63;
+}
+
+// The bits of a pointer that hold no address, from the top bit down. The selector is the bit that tells its range.
+std::uint64_t fieldOf(std::uint64_t pointer, unsigned top, unsigned selector, MemoryInterface &memory)
+{
+    const unsigned bottom = memory.inputSize(pointer, selector);
+    return (bit(top) - bit(bottom)) | bit(top);
+}
+
+std::uint64_t extended(std::uint64_t pointer, std::uint64_t field, unsigned selector)
+{
+    return isSet(pointer, selector) ? pointer | field : pointer & ~field;
+}
+
+std::uint64_t replaced(std::uint64_t value, std::uint64_t field, std::uint64_t by)
+{
+    return (value & ~field) | (by & field);
+}
+
+} // namespace
+
+std::uint64_t PointerAuthentication::code(std::uint64_t value, std::uint64_t modifier, WhichKey key) const
+{
+    // Shifts to the left, or to the right where negative
+    constexpr int shifts[][3] = {{12, -25, 27}, {-12, 25, -27}, {27, -25, 12}, {-27, 25, -12}, {12, 27, -25}};
+    std::uint64_t result = ((keyLow[key] + value) ^ (keyHigh[key] + modifier)) + 0x9e3779b97f4a7c15;
+    for (const int shift : shifts[key])
+        result ^= shift > 0 ? result << shift : result >> -shift;
+    return result * 0x2545f4914f6cdd1d;
+}
+
+std::uint64_t PointerAuthentication::sign(std::uint64_t pointer, std::uint64_t modifier, WhichKey key,
+                                          MemoryInterface &memory) const
+{
+    const bool data = isData(key);
+    const bool hasTags = memory.topByteIgnored(0, data) || memory.topByteIgnored(~std::uint64_t{0}, data);
+    const unsigned selector = hasTags ? rangeBit : 63, top = topBit(pointer, data, memory);
+    const std::uint64_t field = fieldOf(pointer, top, selector, memory);
+    const std::uint64_t canonical = extended(pointer, field, selector);
+    std::uint64_t result = code(canonical, modifier, key);
+    if (level >= SecondVersion)
+        result ^= pointer;
+    else if (canonical != pointer)
+        result = level == Enhanced ? 0 : result ^ bit(top - 1);
+    return replaced(replaced(pointer, field, result), bit(rangeBit), canonical);
+}
+
+std::uint64_t PointerAuthentication::authenticate(std::uint64_t pointer, std::uint64_t modifier, WhichKey key,
+                                                  MemoryInterface &memory) const
+{
+    const unsigned top = topBit(pointer, isData(key), memory);
+    const std::uint64_t field = fieldOf(pointer, top, rangeBit, memory);
+    const std::uint64_t canonical = extended(pointer, field, rangeBit);
+    const std::uint64_t difference = (pointer ^ code(canonical, modifier, key)) & field & ~bit(rangeBit);
+    if (level >= SecondVersion)
+        return replaced(pointer, field & ~bit(rangeBit), difference);
+    if (!difference)
+        return canonical;
+    // Not a canonical address: using it faults.
+    const std::uint64_t error = key & 1 ? 2 : 1;
+    return replaced(canonical, std::uint64_t{3} << (top - 2), error << (top - 2));
+}
+
+bool PointerAuthentication::faults(std::uint64_t result, WhichKey key, bool isCombined, MemoryInterface &memory) const
+{
+    if (level < Faulting || (level == Faulting && isCombined))
+        return false;
+    const std::uint64_t field = fieldOf(result, topBit(result, isData(key), memory), rangeBit, memory);
+    return result != extended(result, field, rangeBit);
+}
+
+std::uint64_t PointerAuthentication::strip(std::uint64_t pointer, bool isData, MemoryInterface &memory) const
+{
+    return extended(pointer, fieldOf(pointer, topBit(pointer, isData, memory), rangeBit, memory), rangeBit);
+}
+
+std::uint64_t PointerAuthentication::genericCode(std::uint64_t value, std::uint64_t modifier) const
+{
+    return code(value, modifier, Generic) & 0xffffffff00000000;
+}
