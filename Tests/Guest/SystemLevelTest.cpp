@@ -1,0 +1,209 @@
+#include "Guest/GuestProgram.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr SysRegEncoding
+    scrEL3{3, 6, 1, 1, 0}, hcrEL2{3, 4, 1, 1, 0}, vbarEL1{3, 0, 12, 0, 0}, vbarEL2{3, 4, 12, 0, 0}, vbarEL3{3, 6, 12, 0, 0},
+    elrEL1{3, 0, 4, 0, 1}, elrEL3{3, 6, 4, 0, 1}, spsrEL1{3, 0, 4, 0, 0}, spsrEL3{3, 6, 4, 0, 0}, esrEL1{3, 0, 5, 2, 0},
+    esrEL2{3, 4, 5, 2, 0}, esrEL3{3, 6, 5, 2, 0}, farEL1{3, 0, 6, 0, 0}, sctlrEL1{3, 0, 1, 0, 0}, ttbr0EL1{3, 0, 2, 0, 0},
+    tcrEL1{3, 0, 2, 0, 2}, mairEL1{3, 0, 10, 2, 0}, tlbiVmalle1{1, 0, 8, 7, 0}, icIvau{1, 3, 7, 5, 1}, dcCvau{1, 3, 7, 11, 1},
+    tpidrEL1{3, 0, 13, 0, 4};
+
+constexpr std::uint64_t nonSecure = 1, hypervisorCalls = 1 << 8, lowerIsAArch64 = 1 << 10;
+constexpr std::uint64_t el0 = 0x3C0, el1 = 0x3C5; // with all interrupts masked
+
+// Where the code of each level and its vectors lie.
+constexpr std::uint64_t codeEL1 = 0x400, codeEL0 = 0x800, vectorsEL1 = 0x1000, vectorsEL2 = 0x1800, vectorsEL3 = 0x2000;
+constexpr std::uint64_t fromSameLevel = 0x200, fromLowerLevel = 0x400;
+
+// From reset to EL1, and on to EL0 when that is asked for.
+struct LeveledProgram : GuestProgram {
+    LeveledProgram()
+    {
+        set(scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64);
+        set(hcrEL2, 1ull << 31);
+        set(vbarEL1, vectorsEL1);
+        set(vbarEL2, vectorsEL2);
+        set(vbarEL3, vectorsEL3);
+        set(elrEL3, codeEL1);
+        set(spsrEL3, el1);
+        eret();
+        at(codeEL1);
+    }
+    void goToEL0()
+    {
+        set(elrEL1, codeEL0);
+        set(spsrEL1, el0);
+        eret();
+        at(codeEL0);
+    }
+    // The program ends with bits of a register when an exception is taken here.
+    void exitWith(std::uint64_t vector, SysRegEncoding reg, unsigned lsb, unsigned width)
+    {
+        const std::uint64_t back = here();
+        at(vector);
+        mrs(5, reg);
+        extract(5, 5, lsb, width);
+        exit(5);
+        at(back);
+    }
+};
+
+// Tables for 39 bits of addresses: the first gigabyte maps to itself, the second through the table at level2, the third
+// to nothing.
+struct TranslatedProgram : LeveledProgram {
+    static constexpr std::uint64_t level1 = 0x10000, level2 = 0x11000;
+    static constexpr std::uint64_t gigabyte = 1 << 30, block = 1, table = 3, accessed = 1 << 10, innerShareable = 3 << 8;
+    static constexpr std::uint64_t memory = block | accessed | innerShareable;
+
+    TranslatedProgram()
+    {
+        data(level1, memory);
+        data(level1 + 8, level2 | table);
+        set(mairEL1, 0xFF);
+        set(tcrEL1, 25 | 1 << 8 | 1 << 10 | 3 << 12 | 25ull << 16 | 1ull << 23 | 2ull << 32);
+        set(ttbr0EL1, level1);
+        isb();
+        set(sctlrEL1, 0x30D00801 | 1 << 2 | 1 << 12);
+        isb();
+    }
+};
+
+std::string outcomeOf(const GuestProgram &program)
+{
+    const auto result = program.run();
+    return result.end == host::Machine::Result::Exited ? std::to_string(result.exitCode & 0xFF) : "failed: " + result.message;
+}
+
+}
+
+TEST(SystemLevel, CallsReachTheLevelAboveAndComeBack)
+{
+    LeveledProgram program;
+    program.at(vectorsEL1 + fromLowerLevel);
+    program.mrs(6, esrEL1);
+    program.extract(7, 6, 0, 16);
+    program.add(5, 5, 7); // what the call said
+    program.addConstant(8, 8, 1);
+    program.eret();
+    program.at(codeEL1);
+    program.goToEL0();
+    program.mov(5, 0);
+    program.mov(8, 0);
+    program.svc(20);
+    program.svc(30);
+    program.add(5, 5, 8, 6); // 64 for each call
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program), std::to_string(20 + 30 + 2 * 64));
+}
+
+TEST(SystemLevel, ExceptionsSayWhatHappened)
+{
+    constexpr unsigned classAt = 26;
+    const struct {
+        const char *rule;
+        void (*prepare)(LeveledProgram &);
+        std::uint64_t vector;
+        SysRegEncoding syndrome;
+        unsigned lsb, width, expected;
+    } cases[] = {
+        {"HVC goes to EL2", [](LeveledProgram &p) { p.hvc(1); }, vectorsEL2 + fromLowerLevel, esrEL2, classAt, 6, 0x16},
+        {"SMC goes to EL3", [](LeveledProgram &p) { p.smc(1); }, vectorsEL3 + fromLowerLevel, esrEL3, classAt, 6, 0x17},
+        {"an UNDEFINED instruction stays at EL1", [](LeveledProgram &p) { p.word(0); }, vectorsEL1 + fromSameLevel, esrEL1, classAt, 6, 0},
+        {"EL1 can't write a register of EL3", [](LeveledProgram &p) { p.msr(scrEL3, 31); }, vectorsEL1 + fromSameLevel, esrEL1, classAt, 6, 0},
+        {"EL0 can't read a register of EL1", [](LeveledProgram &p) { p.goToEL0(); p.mrs(0, tpidrEL1); }, vectorsEL1 + fromLowerLevel, esrEL1, classAt, 6, 0},
+        {"SVC at EL1 stays there", [](LeveledProgram &p) { p.svc(0x55); }, vectorsEL1 + fromSameLevel, esrEL1, 0, 8, 0x55},
+    };
+    for (auto &test : cases) {
+        LeveledProgram program;
+        program.exitWith(test.vector, test.syndrome, test.lsb, test.width);
+        test.prepare(program);
+        EXPECT_EQ(outcomeOf(program), std::to_string(test.expected)) << test.rule;
+    }
+}
+
+TEST(SystemLevel, NewTranslationHoldsAfterMaintenance)
+{
+    constexpr std::uint64_t first = 0x200000, second = 0x400000;
+    TranslatedProgram program;
+    program.data(TranslatedProgram::level2, first | TranslatedProgram::memory);
+    program.data(first, 5);
+    program.data(second, 70);
+    program.mov(9, TranslatedProgram::gigabyte);
+    program.load(5, 9);
+    program.mov(10, TranslatedProgram::level2);
+    program.mov(11, second | TranslatedProgram::memory);
+    program.store(11, 10);
+    program.dsb();
+    program.msr(tlbiVmalle1, 31);
+    program.dsb();
+    program.isb();
+    program.load(6, 9);
+    program.add(5, 5, 6);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program), "75");
+}
+
+TEST(SystemLevel, AbortsDescribeTheAccess)
+{
+    constexpr std::uint64_t readOnly = 1 << 7, neverByEL0 = 1ull << 54;
+    const struct {
+        const char *rule;
+        void (*prepare)(TranslatedProgram &);
+        std::uint64_t vector;
+        SysRegEncoding reg;
+        unsigned lsb, width, expected;
+    } cases[] = {
+        {"a load without a translation: fault at level 1", [](TranslatedProgram &p) { p.mov(9, 0x80001238); p.load(5, 9); },
+         vectorsEL1 + fromSameLevel, esrEL1, 0, 6, 0x05},
+        {"the address is reported", [](TranslatedProgram &p) { p.mov(9, 0x80001238); p.load(5, 9); },
+         vectorsEL1 + fromSameLevel, farEL1, 0, 8, 0x38},
+        {"a store to a read-only block: permission fault at level 2",
+         [](TranslatedProgram &p) {
+             p.data(TranslatedProgram::level2, TranslatedProgram::memory | readOnly);
+             p.mov(9, TranslatedProgram::gigabyte);
+             p.store(5, 9);
+         },
+         vectorsEL1 + fromSameLevel, esrEL1, 0, 7, 0x4E},
+        {"EL0 can't execute what is marked so",
+         [](TranslatedProgram &p) {
+             p.data(TranslatedProgram::level1, TranslatedProgram::memory | neverByEL0);
+             p.goToEL0();
+         },
+         vectorsEL1 + fromLowerLevel, esrEL1, 26, 6, 0x20},
+        {"a jump to nowhere aborts the fetch", [](TranslatedProgram &p) { p.mov(9, 0x80000000); p.word(0xD61F0120); },
+         vectorsEL1 + fromSameLevel, esrEL1, 26, 6, 0x21},
+    };
+    for (auto &test : cases) {
+        TranslatedProgram program;
+        program.exitWith(test.vector, test.reg, test.lsb, test.width);
+        test.prepare(program);
+        EXPECT_EQ(outcomeOf(program), std::to_string(test.expected)) << test.rule;
+    }
+}
+
+TEST(SystemLevel, ChangedCodeRuns)
+{
+    constexpr std::uint64_t function = 0x3000;
+    GuestProgram program;
+    program.at(function);
+    program.mov(5, 1);
+    program.ret();
+    program.at(0);
+    program.call(function);
+    program.add(6, 31, 5);
+    program.mov(9, function);
+    program.mov(10, 0xD2800000 | 40 << 5 | 5); // MOV X5, #40
+    program.store32(10, 9);
+    program.msr(dcCvau, 9);
+    program.dsb();
+    program.msr(icIvau, 9);
+    program.dsb();
+    program.isb();
+    program.call(function);
+    program.add(6, 6, 5);
+    program.exit(6);
+    EXPECT_EQ(outcomeOf(program), "41");
+}
