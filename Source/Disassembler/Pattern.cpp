@@ -77,8 +77,7 @@ class Compiler {
 public:
     Compiler(const PatternRow &row, bool isA64) : format(row.bits), isA64(isA64)
     {
-        result.value = format.value();
-        result.fixedMask = format.fixedMask();
+        result.bits = format.pattern();
         compileConditions(row.conditions);
         compileText(row.text);
     }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Disassembler/WordFormat.h"
+#include "Codec/WordFormat.h"
 
 #include <cstdint>
 #include <string_view>
@@ -15,7 +15,7 @@
 //   {v}            T or E inside a VPT block, the condition inside an IT block
 //   {d}            any other letter: the general register of that field. In A64 it is a W or X register, as bit f says
 //   {kind:a,b}     see `itemKinds` in Pattern.cpp; a and b are expressions of fields
-//   {=x|y|!:a}     the alternative with number a; "!" and missing ones aren't instructions
+//   {=x|y|?:a}     the alternative with number a; "?" and missing ones aren't instructions
 // `conditions`, separated by blanks, compare two expressions each: "d!=15 n<=t+1".
 struct PatternRow {
     const char *bits;
@@ -44,11 +44,8 @@ struct PatternStep {
 
 // A row made ready for matching and printing. It refers to the row's text.
 struct Pattern {
-    std::uint32_t value;
-    std::uint32_t fixedMask;
+    WordPattern bits;
     std::vector<PatternStep> steps;
-
-    bool matches(std::uint32_t word) const { return ((word ^ value) & fixedMask) == 0; }
 };
 
 // Throws std::invalid_argument with the row's text when the row is malformed.

@@ -264,7 +264,7 @@ bool Printer::print(const PatternStep &step)
         }
         rest = rest.substr(0, rest.find('|'));
         name(rest);
-        return rest != "!";
+        return rest != "?";
     }
     case FieldCondition:
         if (value < 14)

@@ -1,5 +1,7 @@
 #include "Disassembler/PatternTables.h"
 
+#include "Codec/SharedWords.h"
+
 #include <initializer_list>
 #include <string>
 
@@ -69,30 +71,18 @@ PatternTree build(std::initializer_list<Rows> lists, bool isA64 = false)
     return PatternTree(std::move(patterns));
 }
 
-// The T32 form of a word that both 32-bit instruction sets share.
-std::string t32Bits(std::string_view a32)
-{
-    if (a32.starts_with("cccc"))
-        return "1110" + std::string(a32.substr(4));
-    if (a32.starts_with("1111001"))
-        return "111" + std::string(1, a32[7]) + "1111" + std::string(a32.substr(8));
-    if (a32.starts_with("11110100"))
-        return "11111001" + std::string(a32.substr(8));
-    return std::string(a32);
-}
-
 // The M profile has eight vector registers, of 128 bits: of the extra register bits only zeros are left.
 void restrictToWholeVectors(const PatternRow &row, Pattern &pattern)
 {
-    const WordFormat format(t32Bits(row.bits));
+    const WordFormat format(t32FormOfA32(row.bits));
     for (char extra : {'D', 'N', 'M', 'Q'})
-        pattern.fixedMask |= format.fieldMask(extra);
-    pattern.value |= format.fieldMask('Q');
+        pattern.bits.fixedMask |= format.fieldMask(extra);
+    pattern.bits.value |= format.fieldMask('Q');
 }
 
 Pattern compileShared(const PatternRow &row)
 {
-    return compilePattern({t32Bits(row.bits).c_str(), row.text, row.conditions}, false);
+    return compilePattern({t32FormOfA32(row.bits).c_str(), row.text, row.conditions}, false);
 }
 
 PatternTree buildT32(std::initializer_list<Rows> own, std::initializer_list<Rows> shared, Rows wholeVectors = {})
@@ -112,6 +102,14 @@ PatternTree buildT32(std::initializer_list<Rows> own, std::initializer_list<Rows
 }
 
 } // namespace
+
+PatternTree::PatternTree(std::vector<Pattern> rows) : patterns(std::move(rows))
+{
+    std::vector<WordPattern> words;
+    for (const Pattern &pattern : patterns)
+        words.push_back(pattern.bits);
+    tree = WordTree(std::move(words));
+}
 
 PatternTables::PatternTables(PatternGroup group)
 {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Codec/WordTree.h"
+
 #include <cstdint>
 #include <string_view>
 
@@ -28,16 +30,28 @@ struct FieldExpression {
             value -= 1ull << width;
         return static_cast<std::int64_t>(value) * scale + constant;
     }
+
+    // Puts the fields that give this value into the word; false when there are none.
+    bool place(std::int64_t value, std::uint32_t &word) const;
+
+    unsigned width() const
+    {
+        unsigned width = 0;
+        for (unsigned index = 0; index < count; index++)
+            width += fields[index].width;
+        return width;
+    }
 };
 
 // The bits of an instruction, most significant first, such as "cccc0010100Snnnnddddiiiiiiiiiiii": 0 and 1 are required,
-// letters name fields, and "-" may be anything. Blanks don't count. A 16-bit instruction lies in bits 31-16.
+// letters name fields, "." and "^" should be zero and one, and "-" may be anything. Blanks don't count. A 16-bit instruction lies in bits 31-16.
 class WordFormat {
 public:
     explicit WordFormat(std::string_view bits);
 
-    std::uint32_t value() const { return required; }
-    std::uint32_t fixedMask() const { return fixed; }
+    WordPattern pattern() const { return {required, fixed}; }
+    // What the bits that should be zero or one should be.
+    WordPattern expected() const { return {expectedOnes, expectedBits}; }
     std::uint32_t fieldMask(char name) const { return positions[static_cast<unsigned char>(name) & 127]; }
 
     // "[~]fields[*scale][+constant]", "-" in place of "+" or a constant in front ("32-i") also serves; "~" makes the
@@ -47,5 +61,7 @@ public:
 private:
     std::uint32_t required = 0;
     std::uint32_t fixed = 0;
+    std::uint32_t expectedOnes = 0;
+    std::uint32_t expectedBits = 0;
     std::uint32_t positions[128] = {};
 };

@@ -1,9 +1,28 @@
-#include "Disassembler/WordFormat.h"
+#include "Codec/WordFormat.h"
 
 #include <bit>
 #include <cctype>
 #include <stdexcept>
 #include <string>
+
+bool FieldExpression::place(std::int64_t value, std::uint32_t &word) const
+{
+    value -= constant;
+    if (!count)
+        return value == 0;
+    if (scale == 0 || value % scale)
+        return false;
+    value /= scale;
+    const std::int64_t limit = 1ll << width();
+    if (isSigned ? value < -limit / 2 || value >= limit / 2 : value < 0 || value >= limit)
+        return false;
+    for (unsigned index = count; index-- > 0;) {
+        const std::uint32_t mask = (1ull << fields[index].width) - 1;
+        word = (word & ~(mask << fields[index].lowestBit)) | (static_cast<std::uint32_t>(value) & mask) << fields[index].lowestBit;
+        value >>= fields[index].width;
+    }
+    return true;
+}
 
 WordFormat::WordFormat(std::string_view bits)
 {
@@ -17,6 +36,9 @@ WordFormat::WordFormat(std::string_view bits)
         if (character == '0' || character == '1') {
             fixed |= mask;
             required |= character == '1' ? mask : 0;
+        } else if (character == '.' || character == '^') {
+            expectedBits |= mask;
+            expectedOnes |= character == '^' ? mask : 0;
         } else if (character != '-') {
             positions[static_cast<unsigned char>(character) & 127] |= mask;
         }

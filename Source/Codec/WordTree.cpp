@@ -1,21 +1,21 @@
-#include "Disassembler/PatternTree.h"
+#include "Codec/WordTree.h"
 
 #include <algorithm>
 #include <numeric>
 
-PatternTree::PatternTree(std::vector<Pattern> rows) : patterns(std::move(rows))
+WordTree::WordTree(std::vector<WordPattern> all) : patterns(std::move(all))
 {
-    std::vector<std::uint32_t> all(patterns.size());
-    std::iota(all.begin(), all.end(), 0);
-    if (!all.empty())
-        build(all);
+    std::vector<std::uint32_t> members(patterns.size());
+    std::iota(members.begin(), members.end(), 0);
+    if (!members.empty())
+        build(members);
 }
 
-std::uint32_t PatternTree::build(std::span<const std::uint32_t> members)
+std::uint32_t WordTree::build(std::span<const std::uint32_t> members)
 {
     constexpr std::size_t leafSize = 8;
     const auto canMatch = [this](std::uint32_t member, std::uint32_t bit, bool set) {
-        const Pattern &pattern = patterns[member];
+        const WordPattern &pattern = patterns[member];
         return !(pattern.fixedMask & bit) || ((pattern.value & bit) != 0) == set;
     };
 
