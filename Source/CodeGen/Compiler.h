@@ -295,6 +295,11 @@ public:
     void vectorAcrossLanes(VectorTwoSource operation, VectorForm form, Reg rd, Reg rn) override;
     void vectorPairwiseScalar(VectorTwoSource operation, VectorForm form, Reg rd, Reg rn) override;
     void vectorSaturatingAccumulate(VectorForm form, Reg rd, Reg rn) override;
+    void vectorFixedToFp(VectorForm form, Reg rd, Reg rn, bool isUnsigned, std::uint32_t fractionBits, bool merge) override;
+    void vectorFpToFixed(VectorForm form, Reg rd, Reg rn, bool isUnsigned, std::uint32_t rounding, std::uint32_t fractionBits,
+                         bool merge) override;
+    void vectorFpConvertPrecision(VectorForm form, Reg rd, Reg rn, bool roundToOdd, bool toBFloat16, bool merge) override;
+    void vectorRoundToIntegralBounded(VectorForm form, Reg rd, Reg rn, std::uint32_t bits, bool currentMode) override;
     void vectorReverseElements(VectorForm form, Reg rd, Reg rn, std::uint32_t containerBytes) override;
     void vectorPermute(VectorPermutation permutation, VectorForm form, Reg rd, Reg rn, Reg rm, bool second) override;
     void vectorTableLookup(VectorForm form, Reg rd, Reg table, std::uint32_t tableRegisters, Reg indexes,
@@ -405,7 +410,11 @@ private:
     // Writes code that has the host do it while it can; "host" writes jumps to the label where the host fails.
     void executeFp(FpRoutine, const FpOperands &, CoreStateDovo::HostArithmetic needed,
                    const std::function<void(CGLabel &fails)> &host);
-    void callFpRoutine(CodeGen &, FpRoutine, const FpOperands &);
+    void callFpRoutine(CodeGen &to, FpRoutine routine, const FpOperands &operands)
+    {
+        callFpRoutine(to, reinterpret_cast<const void *>(routine), std::bit_cast<std::uint64_t>(operands));
+    }
+    void callFpRoutine(CodeGen &, const void *routine, std::uint64_t operands);
     void calculateFp(const FpRoutines &, void (CodeGen::*host)(HostVector, const HostMemory &), RuvelFpFormat format, Reg rd,
                      Reg rn, Reg rm, Reg merged);
     void calculateExtreme(const FpRoutines &, void (CodeGen::*host)(HostVector, const HostMemory &), RuvelFpFormat format,
@@ -429,6 +438,7 @@ private:
     const HostCalculation *findHostCalculation(VectorTwoSource, const VectorForm &) const;
     void calculateOnHost(const HostCalculation &, const VectorForm &, Reg rd);
     void callVectorRoutine(VectorRoutine, const VectorOperands &);
+    void convertVector(VectorRoutine, VectorForm, Reg rd, Reg rn, unsigned rounding, unsigned index, bool merge);
     HostMemory vectorElement(Reg, std::uint32_t size, std::uint32_t index);
     void loadVectorOperand(HostVector to, Reg from, const VectorForm &, bool isWide);
     void storeVector(Reg rd, HostVector from, unsigned bytes);

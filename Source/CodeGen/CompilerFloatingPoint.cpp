@@ -71,10 +71,10 @@ void Compiler::storeNormalResult(Reg rd, HostVector from, unsigned bytes, CGLabe
 
 // --- Execution
 
-void Compiler::callFpRoutine(CodeGen &to, FpRoutine routine, const FpOperands &operands)
+void Compiler::callFpRoutine(CodeGen &to, const void *routine, std::uint64_t operands)
 {
     constexpr std::uint32_t trapEnables = CoreStateDovo::exceptionFlags << 8;
-    to.callHost(routine, &ruvel(), std::bit_cast<std::uint64_t>(operands));
+    emitHostCall(to, routine, {&ruvel(), operands});
     if (!(state.fpscrControlMask & trapEnables))
         return;
     CGLabel complete;

@@ -153,9 +153,7 @@ void Compiler::calculateOnHost(const HostCalculation &row, const VectorForm &for
 
 void Compiler::callVectorRoutine(VectorRoutine routine, const VectorOperands &operands)
 {
-    if (static_cast<VectorElement>(operands.element) == VectorElement::Float)
-        return unsupportedOperation("vector");
-    code.callHost(routine, &ruvel(), std::bit_cast<std::uint64_t>(operands));
+    callFpRoutine(code, reinterpret_cast<const void *>(routine), std::bit_cast<std::uint64_t>(operands));
 }
 
 HostMemory Compiler::vectorElement(Reg reg, std::uint32_t size, std::uint32_t index)
@@ -269,7 +267,7 @@ void Compiler::vectorTwoSource(VectorTwoSource operation, VectorForm form, Reg r
     }
     VectorOperands operands(form, static_cast<unsigned>(operation), rd.number(), rn.number(), rm.number());
     operands.merge = static_cast<std::uint8_t>(merge) & 3;
-    callVectorRoutine(vector::twoSource, operands);
+    callVectorRoutine(form.element == VectorElement::Float ? vector::floatTwoSource : vector::twoSource, operands);
 }
 
 void Compiler::vectorTwoSourceByElement(VectorTwoSource operation, VectorForm form, Reg rd, Reg rn, Reg rm, std::uint32_t index,
@@ -292,7 +290,7 @@ void Compiler::vectorTwoSourceByElement(VectorTwoSource operation, VectorForm fo
     operands.merge = static_cast<std::uint8_t>(merge) & 3;
     operands.second = VectorOperands::Element;
     operands.index = static_cast<std::int8_t>(index);
-    callVectorRoutine(vector::twoSource, operands);
+    callVectorRoutine(form.element == VectorElement::Float ? vector::floatTwoSource : vector::twoSource, operands);
 }
 
 void Compiler::vectorTwoSourceImmediate(VectorTwoSource operation, VectorForm form, Reg rd, Reg rn, std::uint64_t value)
@@ -383,12 +381,46 @@ void Compiler::vectorOneSource(VectorOneSource operation, VectorForm form, Reg r
     }
     VectorOperands operands(form, static_cast<unsigned>(operation), rd.number(), rn.number());
     operands.merge = merge;
-    callVectorRoutine(vector::oneSource, operands);
+    callVectorRoutine(form.element == VectorElement::Float ? vector::floatOneSource : vector::oneSource, operands);
 }
 
 void Compiler::vectorSaturatingAccumulate(VectorForm form, Reg rd, Reg rn)
 {
     callVectorRoutine(vector::saturatingAccumulate, {form, 0, rd.number(), rn.number()});
+}
+
+// --- Conversions of floating-point numbers
+
+void Compiler::convertVector(VectorRoutine routine, VectorForm form, Reg rd, Reg rn, unsigned rounding, unsigned index, bool merge)
+{
+    VectorOperands operands(form, rounding, rd.number(), rn.number());
+    operands.index = static_cast<std::int8_t>(index);
+    operands.merge = merge;
+    callVectorRoutine(routine, operands);
+}
+
+void Compiler::vectorFixedToFp(VectorForm form, Reg rd, Reg rn, bool isUnsigned, std::uint32_t fractionBits, bool merge)
+{
+    form.element = isUnsigned ? VectorElement::Integer : VectorElement::SignedInteger;
+    convertVector(vector::fixedToFloat, form, rd, rn, VectorOperands::currentRounding, fractionBits, merge);
+}
+
+void Compiler::vectorFpToFixed(VectorForm form, Reg rd, Reg rn, bool isUnsigned, std::uint32_t rounding,
+                               std::uint32_t fractionBits, bool merge)
+{
+    form.element = isUnsigned ? VectorElement::Integer : VectorElement::SignedInteger;
+    convertVector(vector::floatToFixed, form, rd, rn, rounding, fractionBits, merge);
+}
+
+void Compiler::vectorFpConvertPrecision(VectorForm form, Reg rd, Reg rn, bool roundToOdd, bool toBFloat16, bool merge)
+{
+    const unsigned rounding = roundToOdd ? static_cast<unsigned>(Rounding::ToOdd) : VectorOperands::currentRounding;
+    convertVector(toBFloat16 ? vector::convertToBFloat16 : vector::convertPrecision, form, rd, rn, rounding, 0, merge);
+}
+
+void Compiler::vectorRoundToIntegralBounded(VectorForm form, Reg rd, Reg rn, std::uint32_t bits, bool currentMode)
+{
+    convertVector(vector::roundBounded, form, rd, rn, currentMode ? VectorOperands::currentRounding : towardsZero, bits, false);
 }
 
 // --- One element from all
@@ -397,7 +429,7 @@ void Compiler::vectorAcrossLanes(VectorTwoSource operation, VectorForm form, Reg
 {
     const HostCalculation *row = form.shape == VectorShape::Same ? findHostCalculation(operation, form) : nullptr;
     if (!row) {
-        callVectorRoutine(vector::acrossLanes, {form, static_cast<unsigned>(operation), rd.number(), rn.number()});
+        callVectorRoutine(form.element == VectorElement::Float ? vector::floatAcrossLanes : vector::acrossLanes, {form, static_cast<unsigned>(operation), rd.number(), rn.number()});
         return;
     }
     // The upper half of what is left is combined with the lower one until there is one element.

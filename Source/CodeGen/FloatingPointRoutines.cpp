@@ -1,8 +1,6 @@
 #include "CodeGen/FloatingPointRoutines.h"
 
-#include "Core/StateRuvel/CoreStateRuvel.h"
-#include "FloatingPoint/Dovo_number.h"
-#include "FloatingPoint/FormatOperations.h"
+#include "CodeGen/FpUnit.h"
 
 #include <cstring>
 
@@ -24,27 +22,21 @@ std::uint32_t writeResult(CoreStateRuvel &core, const FpOperands &operands, std:
     return 0;
 }
 
-// An instruction at work: the operations of its format, in the modes that the core's control register asks for.
+// An instruction at work
 template <class Format>
-struct FpInstruction : FormatOperations<typename Format::Value> {
+struct FpInstruction : FpUnit<Format> {
     using Value = typename Format::Value;
 
     FpInstruction(CoreStateRuvel &core, const FpOperands &operands)
-        : FormatOperations<Value>{*core.fpContext->currentScalar}
-        , context(*core.fpContext)
+        : FpUnit<Format>(core)
         , operands(operands)
     {
     }
 
     Rounding rounding() const { return static_cast<Rounding>(operands.rounding); }
     // The same operations with the rounding of the instruction.
-    FormatOperations<Value> rounded() const { return {context.scalarWith(rounding())}; }
+    FormatOperations<Value> rounded() const { return {this->context.scalarWith(rounding())}; }
 
-    // Alternate handling leaves the sign of a NaN alone.
-    Value absolute(Value a) const { return context.AH && Format::isNaN(a) ? a : Format::magnitude(a); }
-    Value negated(Value a) const { return context.AH && Format::isNaN(a) ? a : Format::negated(a); }
-
-    Dovo_Context &context;
     const FpOperands &operands;
 };
 

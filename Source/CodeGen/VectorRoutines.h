@@ -1,5 +1,6 @@
 #pragma once
 
+#include "FloatingPoint/Rounding.h"
 #include "Platform/HostCall.h"
 #include "Translator/VectorOperations.h"
 
@@ -17,7 +18,7 @@ struct VectorOperands {
     };
 
     std::uint8_t d = 0, n = 0, m = 0; // numbers of registers
-    std::uint8_t operation = 0;       // a VectorOneSource or VectorTwoSource
+    std::uint8_t operation = 0;       // a VectorOneSource or VectorTwoSource, or how conversions round
     std::uint8_t count = 0;           // from here on, most of it is a VectorForm
     std::int8_t index = 0;
     std::uint8_t element : 2 = 0, size : 2 = 0, shape : 2 = 0, clearsRest : 1 = 0, upperHalf : 1 = 0;
@@ -39,6 +40,8 @@ struct VectorOperands {
     }
 
     VectorShape getShape() const { return static_cast<VectorShape>(shape); }
+    static constexpr std::uint8_t currentRounding = 0xff;
+    Rounding rounding(Rounding current) const { return operation == currentRounding ? current : static_cast<Rounding>(operation); }
     bool isSigned() const { return static_cast<VectorElement>(element) == VectorElement::SignedInteger; }
     bool widensResult() const { return getShape() == VectorShape::Long || getShape() == VectorShape::Wide; }
     bool widensFirst() const { return getShape() == VectorShape::Wide || getShape() == VectorShape::Narrow; }
@@ -54,6 +57,12 @@ using VectorRoutine = std::uint32_t(QUORIN_HOST_CALL *)(CoreStateRuvel *, Vector
 namespace vector {
 
 extern const VectorRoutine oneSource, twoSource, acrossLanes, saturatingAccumulate; // on integers
+
+extern const VectorRoutine floatOneSource, floatTwoSource, floatAcrossLanes;
+// The form's element tells the sign of the integers, the index has the fraction bits.
+extern const VectorRoutine floatToFixed, fixedToFloat;
+extern const VectorRoutine roundBounded; // the index has the bits that results must fit
+extern const VectorRoutine convertPrecision, convertToBFloat16;
 
 // Each byte comes from where the selector says: 0 to 15 in n, 16 to 31 in m, others are zero.
 void QUORIN_HOST_CALL shuffle(CoreStateRuvel *, VectorOperands, const std::uint8_t *selector);

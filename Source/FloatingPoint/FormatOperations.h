@@ -7,9 +7,12 @@
 template <class Value>
 struct FormatOperations;
 
-#define MAXIMUM_AND_MINIMUM(Format) \
+#define GENERAL_OPERATIONS(Format) \
     VALUE max(VALUE a, VALUE b, unsigned kind) { return instance.max##Format(a, b, kind, true); } \
-    VALUE min(VALUE a, VALUE b, unsigned kind) { return instance.min##Format(a, b, kind, true); }
+    VALUE min(VALUE a, VALUE b, unsigned kind) { return instance.min##Format(a, b, kind, true); } \
+    VALUE recipEstimate(VALUE a) { return instance.context.general->recipEstimate##Format(a, true); } \
+    VALUE rsqrtEstimate(VALUE a) { return instance.context.general->rsqrtEstimate##Format(a, true); } \
+    VALUE recipExponent(VALUE a) { return instance.context.general->recipExponent##Format(a); }
 
 template <>
 struct FormatOperations<std::uint64_t> {
@@ -17,7 +20,7 @@ struct FormatOperations<std::uint64_t> {
 #define INTEGER std::int64_t
     Dovo_Operations &instance;
 
-    MAXIMUM_AND_MINIMUM(F64)
+    GENERAL_OPERATIONS(F64)
 #define OPERATION(Result, name, parameters, ...) \
     Result name parameters { return instance.name##F64(__VA_ARGS__); }
 #define TO_FIXED(Type, name) \
@@ -33,7 +36,7 @@ struct FormatOperations<std::uint32_t> {
 #define INTEGER std::int32_t
     Dovo_Operations &instance;
 
-    MAXIMUM_AND_MINIMUM(F32)
+    GENERAL_OPERATIONS(F32)
 #define OPERATION(Result, name, parameters, ...) \
     Result name parameters { return instance.name##F32(__VA_ARGS__); }
 #define TO_FIXED(Type, name) \
@@ -49,7 +52,7 @@ struct FormatOperations<std::uint16_t> {
 #define INTEGER std::int16_t
     Dovo_Operations &instance;
 
-    MAXIMUM_AND_MINIMUM(F16)
+    GENERAL_OPERATIONS(F16)
 #define OPERATION(Result, name, parameters, ...) \
     Result name parameters { return instance.name##F16(__VA_ARGS__); }
 #define TO_FIXED(Type, name) \
@@ -59,4 +62,4 @@ struct FormatOperations<std::uint16_t> {
 #include "FloatingPoint/Operations.inc"
 };
 
-#undef MAXIMUM_AND_MINIMUM
+#undef GENERAL_OPERATIONS

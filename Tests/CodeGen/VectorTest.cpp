@@ -1,134 +1,11 @@
-#include "CodeGen/WordTranslator.h"
-
-#include <gtest/gtest.h>
-
-#include <array>
-#include <random>
+#include "CodeGen/VectorTest.h"
 
 namespace {
 
-using U32 = std::uint32_t;
-using U64 = std::uint64_t;
-using Int = __int128;
-using Register = std::array<std::uint8_t, 16>;
-
-constexpr U64 saturationFlag = 1u << 27;
-
-// Elements of 8 << size bits, by the definition of little-endian numbers.
-Int get(const Register &r, unsigned size, unsigned index, bool isSigned)
-{
-    const unsigned bytes = 1u << size;
-    Int value = 0;
-    for (unsigned i = 0; i < bytes; ++i)
-        value += Int{r[index * bytes + i]} << (8 * i);
-    return isSigned && r[index * bytes + bytes - 1] >= 0x80 ? value - (Int{1} << (8 * bytes)) : value;
-}
-
-void put(Register &r, unsigned size, unsigned index, Int value)
-{
-    for (unsigned i = 0; i < 1u << size; ++i, value >>= 8)
-        r[(index << size) + i] = static_cast<std::uint8_t>(value);
-}
-
-// 2 to the power of a number that may be negative; products and quotients are rounded down.
-Int timesPowerOfTwo(Int value, int power)
-{
-    if (power >= 0)
-        return power >= 64 ? (value > 0 ? Int{1} << 100 : value < 0 ? -(Int{1} << 100) : 0) : value * (Int{1} << power);
-    if (power < -100)
-        power = -100;
-    const Int divisor = Int{1} << -power;
-    return value / divisor - (value % divisor < 0);
-}
-
-// What an instruction does to its destination, given the registers' old values.
-struct Outcome {
-    Register d;
-    bool saturated = false;
-
-    // An exact result, saturated to the element.
-    Int saturate(Int value, unsigned width, bool isSigned)
-    {
-        const Int highest = (Int{1} << (width - isSigned)) - 1, lowest = isSigned ? -highest - 1 : 0;
-        if (value >= lowest && value <= highest)
-            return value;
-        saturated = true;
-        return value < lowest ? lowest : highest;
-    }
-};
-using Model = std::function<void(Outcome &, const Register &n, const Register &m)>;
-
-class Vectors : public testing::TestWithParam<bool> {
-protected:
-    Vectors() : translator(WordTranslator::withVectors)
-    {
-        translator.machine.compiler.usesVectorInstructions &= GetParam();
-        state.fpAccessTrapWord = 0;
-    }
-
-    Register randomRegister()
-    {
-        Register r;
-        const unsigned kind = random() % 4;
-        for (unsigned i = 0; i < 16; ++i)
-            r[i] = static_cast<std::uint8_t>(random());
-        if (kind == 0)
-            return r;
-        // The extremes of one size, and what is close to them or small
-        const unsigned size = random() % 4;
-        for (unsigned i = 0; i < 16u >> size; ++i) {
-            const Int top = Int{1} << ((8u << size) - 1);
-            const Int values[] = {0, 1, -1, top, top - 1, top + 1, Int(random() % 70) - 35, Int{1} << (random() % (8u << size))};
-            put(r, size, i, values[random() % std::size(values)]);
-        }
-        return r;
-    }
-
-    Register &v(unsigned number) { return *reinterpret_cast<Register *>(state.vectorRegister(number)); }
-
-    // Of an instruction that uses the third field otherwise.
-    void checkOneSource(const std::string &name, U32 word, const Model &model) { check(name, word, model, false); }
-    // word: with 0 for its three registers, which are d, n and m, and which may be the same
-    void check(const std::string &name, U32 word, const Model &model, bool hasSecondSource = true)
-    {
-        constexpr struct {
-            unsigned d, n, m;
-        } uses[] = {{0, 1, 2}, {1, 1, 2}, {2, 1, 2}, {3, 3, 3}};
-        for (const auto &use : uses) {
-            translator.translate({word | use.d | use.n << 5 | (hasSecondSource ? use.m << 16 : 0)});
-            for (unsigned round = 0; round < 40; ++round) {
-                for (unsigned i = 0; i < 4; ++i)
-                    v(i) = randomRegister();
-                const Register n = v(use.n), m = v(use.m), before = v(use.d);
-                Outcome expected{before};
-                model(expected, n, m);
-                state.writeFpsr(0);
-                translator.machine.run();
-                const auto hex = [](const Register &r) {
-                    std::string text;
-                    for (unsigned i = 16; i > 0; --i) {
-                        const char *digits = "0123456789abcdef";
-                        text += {digits[r[i - 1] >> 4], digits[r[i - 1] & 15]};
-                    }
-                    return text;
-                };
-                ASSERT_EQ(hex(v(use.d)), hex(expected.d)) << name << std::hex << " (" << word << ") v" << use.d << ", v" << use.n << ", v"
-                    << use.m << " of " << hex(n) << ", " << hex(m) << ", destination " << hex(before);
-                ASSERT_EQ(state.fpscrStatus != 0, expected.saturated) << name << " of " << hex(n) << ", " << hex(m);
-            }
-        }
-    }
-
-    std::mt19937 random{7};
-    WordTranslator translator;
-    GuestMachine::State &state = translator.machine.core.state;
-};
 INSTANTIATE_TEST_SUITE_P(HostInstructionsAndRoutines, Vectors, testing::Bool());
 
 enum Result { Wraps, Saturates, SaturatesUnsigned };
-constexpr unsigned all = 15, upTo32 = 7, words = 6, bytes = 1;
-
-constexpr U32 common(bool quad, bool u, unsigned size) { return U32{quad} << 30 | U32{u} << 29 | size << 22; }
+constexpr unsigned all = 15, upTo32 = 7, words = 6;
 
 Int ones(bool condition) { return condition ? -1 : 0; }
 Int magnitude(Int a) { return a < 0 ? -a : a; }
@@ -334,6 +211,205 @@ TEST_P(Vectors, ShiftByConstants)
                         });
                     }
                 }
+}
+
+TEST_P(Vectors, CalculateWithOneSource)
+{
+    constexpr struct {
+        const char *name;
+        unsigned opcode, signs, sizes;
+        Result result;
+        Int (*exact)(Int n, int width);
+    } rows[] = {
+        {"CLS", 4, 1, upTo32, Wraps, [](Int n, int width) {
+             int same = 0;
+             while (same < width - 1 && ((n >> (width - 2 - same)) & 1) == ((n >> (width - 1)) & 1))
+                 ++same;
+             return Int{same};
+         }},
+        {"CLZ", 4, 2, upTo32, Wraps, [](Int n, int width) {
+             int zeros = 0;
+             while (zeros < width && !(n >> (width - 1 - zeros) & 1))
+                 ++zeros;
+             return Int{zeros};
+         }},
+        {"CNT", 5, 1, 1, Wraps, [](Int n, int) { return Int{__builtin_popcount(unsigned(n) & 255)}; }},
+        {"NOT", 5, 2, 1, Wraps, [](Int n, int) { return -1 - n; }},
+        {"SQABS", 7, 1, all, Saturates, [](Int n, int) { return magnitude(n); }},
+        {"CMGT", 8, 1, all, Wraps, [](Int n, int) { return ones(n > 0); }},
+        {"CMEQ", 9, 1, all, Wraps, [](Int n, int) { return ones(n == 0); }},
+        {"CMLT", 10, 1, all, Wraps, [](Int n, int) { return ones(n < 0); }},
+        {"ABS", 11, 1, all, Wraps, [](Int n, int) { return magnitude(n); }},
+        // These take signed numbers, whatever U says.
+        {"SQNEG", 7, 4, all, Saturates, [](Int n, int) { return -n; }},
+        {"CMGE", 8, 4, all, Wraps, [](Int n, int) { return ones(n >= 0); }},
+        {"CMLE", 9, 4, all, Wraps, [](Int n, int) { return ones(n <= 0); }},
+        {"NEG", 11, 4, all, Wraps, [](Int n, int) { return -n; }},
+    };
+    for (const auto &row : rows)
+        for (unsigned size = 0; size < 4; ++size)
+            for (bool quad : {false, true}) {
+                if (!(row.sizes >> size & 1) || (size == 3 && !quad))
+                    continue;
+                const bool isSigned = row.signs != 2;
+                checkOneSource(row.name, 0x0E200800 | common(quad, row.signs != 1, size) | row.opcode << 12, [=](Outcome &o, const Register &n, const Register &) {
+                    for (unsigned i = 0; i < 16u >> size; ++i) {
+                        const Int exact = quad || i < 8u >> size ? row.exact(get(n, size, i, isSigned), 8 << size) : 0;
+                        put(o.d, size, i, row.result == Wraps ? exact : o.saturate(exact, 8u << size, true));
+                    }
+                });
+            }
+}
+
+TEST_P(Vectors, NarrowAndAddPairs)
+{
+    for (unsigned size = 0; size < 3; ++size)
+        for (bool quad : {false, true}) {
+            constexpr struct {
+                const char *name;
+                unsigned opcode;
+                bool u, readsSigned, writesSigned, saturates;
+            } narrowings[] = {{"XTN", 18, false, false, false, false}, {"SQXTUN", 18, true, true, false, true},
+                {"SQXTN", 20, false, true, true, true}, {"UQXTN", 20, true, false, false, true}};
+            const unsigned count = 8u >> size, width = 8u << size;
+            for (const auto &row : narrowings)
+                checkOneSource(row.name, 0x0E200800 | common(quad, row.u, size) | row.opcode << 12, [=](Outcome &o, const Register &n, const Register &) {
+                    for (unsigned i = 0; i < count; ++i) {
+                        const Int value = get(n, size + 1, i, row.readsSigned);
+                        put(o.d, size, i + (quad ? count : 0), row.saturates ? o.saturate(value, width, row.writesSigned) : value);
+                    }
+                    if (!quad)
+                        put(o.d, 3, 1, 0);
+                });
+            for (bool u : {false, true}) {
+                for (bool accumulates : {false, true})
+                    checkOneSource(accumulates ? "ADALP" : "ADDLP", 0x0E200800 | common(quad, u, size) | (accumulates ? 6 : 2) << 12, [=](Outcome &o, const Register &n, const Register &) {
+                        for (unsigned i = 0; i < 8u >> size; ++i) {
+                            const Int sum = get(n, size, 2 * i, !u) + get(n, size, 2 * i + 1, !u) + (accumulates ? get(o.d, size + 1, i, !u) : 0);
+                            put(o.d, size + 1, i, quad || i < 4u >> size ? sum : 0);
+                        }
+                    });
+                // SUQADD and USQADD: the source has the other kind of sign
+                checkOneSource("UQADD", 0x0E200800 | common(quad, u, size) | 3 << 12, [=](Outcome &o, const Register &n, const Register &) {
+                    for (unsigned i = 0; i < 16u >> size; ++i)
+                        put(o.d, size, i, quad || i < 8u >> size ? o.saturate(get(o.d, size, i, !u) + get(n, size, i, u), width, !u) : 0);
+                });
+            }
+            checkOneSource("SHLL", 0x2E213800 | common(quad, false, size), [=](Outcome &o, const Register &n, const Register &) {
+                for (unsigned i = 0; i < count; ++i)
+                    put(o.d, size + 1, i, get(n, size, i + (quad ? count : 0), false) << width);
+            });
+        }
+}
+
+TEST_P(Vectors, CalculateAcrossElements)
+{
+    constexpr struct {
+        const char *name;
+        unsigned opcode, signs;
+        bool isLong;
+        Int (*combine)(Int a, Int b);
+    } rows[] = {
+        {"ADDLV", 3, 3, true, [](Int a, Int b) { return a + b; }},
+        {"MAXV", 10, 3, false, [](Int a, Int b) { return a > b ? a : b; }},
+        {"MINV", 26, 3, false, [](Int a, Int b) { return a < b ? a : b; }},
+        {"ADDV", 27, 1, false, [](Int a, Int b) { return a + b; }},
+    };
+    for (const auto &row : rows)
+        for (bool u : {false, true})
+            for (unsigned size = 0; size < 3; ++size)
+                for (bool quad : {false, true})
+                    if ((row.signs >> u & 1) && (quad || size < 2))
+                        checkOneSource(row.name, 0x0E300800 | common(quad, u, size) | row.opcode << 12, [=](Outcome &o, const Register &n, const Register &) {
+                            Int value = get(n, size, 0, !u);
+                            for (unsigned i = 1; i < (quad ? 16u : 8u) >> size; ++i)
+                                value = row.combine(value, get(n, size, i, !u));
+                            o.d = {};
+                            put(o.d, size + row.isLong, 0, value);
+                        });
+    checkOneSource("ADDP to a scalar", 0x5EF1B800, [](Outcome &o, const Register &n, const Register &) {
+        const Int sum = get(n, 3, 0, false) + get(n, 3, 1, false);
+        o.d = {};
+        put(o.d, 3, 0, sum);
+    });
+    for (const auto &[name, opcode, combine] : {std::tuple{"ADDP", 23u, rows[0].combine}, {"MAXP", 20u, rows[1].combine}, {"MINP", 21u, rows[2].combine}})
+        for (bool u : {false, true})
+            for (unsigned size = 0; size < 3; ++size)
+                for (bool quad : {false, true})
+                    if (opcode != 23 || !u)
+                        check(name, 0x0E200400 | common(quad, u, size) | opcode << 11, [=, combine = combine](Outcome &o, const Register &n, const Register &m) {
+                            o.d = {};
+                            const unsigned half = (quad ? 8u : 4u) >> size;
+                            for (unsigned i = 0; i < half; ++i) {
+                                put(o.d, size, i, combine(get(n, size, 2 * i, !u), get(n, size, 2 * i + 1, !u)));
+                                put(o.d, size, i + half, combine(get(m, size, 2 * i, !u), get(m, size, 2 * i + 1, !u)));
+                            }
+                        });
+}
+
+TEST_P(Vectors, MultiplyByOneElement)
+{
+    constexpr struct {
+        const char *name;
+        unsigned opcode, signs;
+        bool isLong;
+        Result result;
+        Int (*exact)(Int d, Int n, Int m, int width);
+    } rows[] = {
+        {"MLA", 0, 2, false, Wraps, [](Int d, Int n, Int m, int) { return d + n * m; }},
+        {"MLS", 4, 2, false, Wraps, [](Int d, Int n, Int m, int) { return d - n * m; }},
+        {"MUL", 8, 1, false, Wraps, [](Int, Int n, Int m, int) { return n * m; }},
+        {"SQDMULH", 12, 1, false, Saturates, [](Int, Int n, Int m, int width) { return timesPowerOfTwo(2 * n * m, -width); }},
+        {"SQRDMULH", 13, 1, false, Saturates, [](Int, Int n, Int m, int width) { return timesPowerOfTwo(2 * n * m + (Int{1} << (width - 1)), -width); }},
+        {"SQRDMLAH", 13, 2, false, Saturates, [](Int d, Int n, Int m, int width) { return d + timesPowerOfTwo(2 * n * m + (Int{1} << (width - 1)), -width); }},
+        {"SQRDMLSH", 15, 2, false, Saturates, [](Int d, Int n, Int m, int width) { return d + timesPowerOfTwo(-2 * n * m + (Int{1} << (width - 1)), -width); }},
+        {"MLAL", 2, 3, true, Wraps, [](Int d, Int n, Int m, int) { return d + n * m; }},
+        {"MLSL", 6, 3, true, Wraps, [](Int d, Int n, Int m, int) { return d - n * m; }},
+        {"MULL", 10, 3, true, Wraps, [](Int, Int n, Int m, int) { return n * m; }},
+        {"SQDMULL", 11, 1, true, Saturates, [](Int, Int n, Int m, int) { return 2 * n * m; }},
+    };
+    for (const auto &row : rows)
+        for (bool u : {false, true})
+            for (unsigned size : {1u, 2u})
+                for (bool quad : {false, true}) {
+                    if (!(row.signs >> u & 1))
+                        continue;
+                    // H, L and M; the 16-bit elements are those of the lower registers, which all in the test are.
+                    const unsigned index = size == 1 ? 5 : 2;
+                    const U32 place = size == 1 ? (index >> 2) << 11 | (index & 3) << 20 : (index >> 1) << 11 | (index & 1) << 21;
+                    const bool isSigned = !u || row.result == Saturates;
+                    check(row.name, 0x0F000000 | common(quad, u, size) | place | row.opcode << 12, [=](Outcome &o, const Register &n, const Register &m) {
+                        const unsigned to = size + row.isLong, count = (quad || row.isLong ? 16u : 8u) >> to, width = 8u << size;
+                        const Int second = get(m, size, index, isSigned);
+                        for (unsigned i = 0; i < count; ++i) {
+                            const Int first = get(n, size, i + (row.isLong && quad ? count : 0), isSigned);
+                            const Int exact = row.exact(get(o.d, to, i, isSigned), first, second, int(width));
+                            put(o.d, to, i, row.result == Wraps ? exact : o.saturate(exact, 8u << to, true));
+                        }
+                        if (!quad && !row.isLong)
+                            put(o.d, 3, 1, 0);
+                    });
+                }
+}
+
+TEST_P(Vectors, AddProductsOfBytes)
+{
+    constexpr struct {
+        const char *name;
+        U32 word;
+        bool firstSigned, secondSigned, isMatrix;
+    } rows[] = {{"SDOT", 0x4E809400, true, true, false}, {"UDOT", 0x6E809400, false, false, false}, {"USDOT", 0x4E809C00, false, true, false},
+        {"SMMLA", 0x4E80A400, true, true, true}, {"UMMLA", 0x6E80A400, false, false, true}, {"USMMLA", 0x4E80AC00, false, true, true}};
+    for (const auto &row : rows)
+        check(row.name, row.word, [&](Outcome &o, const Register &n, const Register &m) {
+            for (unsigned i = 0; i < 4; ++i) {
+                Int sum = get(o.d, 2, i, true);
+                for (unsigned j = 0; j < (row.isMatrix ? 8 : 4); ++j)
+                    sum += get(n, 0, row.isMatrix ? i / 2 * 8 + j : 4 * i + j, row.firstSigned)
+                        * get(m, 0, row.isMatrix ? i % 2 * 8 + j : 4 * i + j, row.secondSigned);
+                put(o.d, 2, i, sum);
+            }
+        });
 }
 
 } // namespace

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "FloatingPoint/Dovo_number.h"
+#include "FloatingPoint/FormatOperations.h"
+
+// What the routines of floating-point instructions compute with: the operations of one format, in the modes that the
+// core's control register asks for.
+template <class Format>
+struct FpUnit : FormatOperations<typename Format::Value> {
+    using Value = typename Format::Value;
+
+    explicit FpUnit(CoreStateRuvel &core)
+        : FormatOperations<Value>{*core.fpContext->currentScalar}
+        , context(*core.fpContext)
+    {
+    }
+
+    // Alternate handling leaves the sign of a NaN alone.
+    Value absolute(Value a) const { return context.AH && Format::isNaN(a) ? a : Format::magnitude(a); }
+    Value negated(Value a) const { return context.AH && Format::isNaN(a) ? a : Format::negated(a); }
+
+    Dovo_Context &context;
+};
