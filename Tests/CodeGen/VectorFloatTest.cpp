@@ -1,0 +1,201 @@
+#include "CodeGen/VectorTest.h"
+
+#include <cfenv>
+#include <cmath>
+#include <cstring>
+#include <limits>
+
+// The host computes what the guest's instructions must give, flags included. Every NaN is the default one.
+
+namespace {
+
+constexpr U32 defaultNaNs = 1u << 25, inexact = 1u << 4;
+
+template <class Number>
+constexpr unsigned sizeOf = sizeof(Number) == 8 ? 3 : 2;
+
+template <class Number>
+Number getNumber(const Register &r, unsigned index)
+{
+    Number number;
+    std::memcpy(&number, &r[index * sizeof number], sizeof number);
+    return number;
+}
+
+template <class Number>
+void putNumber(Register &r, unsigned index, Number number)
+{
+    if (std::isnan(number))
+        number = std::numeric_limits<Number>::quiet_NaN();
+    std::memcpy(&r[index * sizeof number], &number, sizeof number);
+}
+
+// Flags as the guest numbers them. What is tiny is told before rounding there and after it here: that flag isn't compared.
+U32 hostFlags()
+{
+    const int raised = std::fetestexcept(FE_ALL_EXCEPT);
+    return U32{(raised & FE_INVALID) != 0} | U32{(raised & FE_DIVBYZERO) != 0} << 1 | U32{(raised & FE_OVERFLOW) != 0} << 2
+        | U32{(raised & FE_INEXACT) != 0} << 4;
+}
+constexpr U32 comparedFlags = 0x17;
+
+class VectorFloats : public Vectors {
+protected:
+    template <class Number>
+    Number randomNumber()
+    {
+        constexpr Number infinity = std::numeric_limits<Number>::infinity(), tiny = std::numeric_limits<Number>::min();
+        const Number special[] = {0, -Number{0}, 1, -1, Number{0.5}, infinity, -infinity, std::numeric_limits<Number>::quiet_NaN(),
+            std::numeric_limits<Number>::max(), tiny, tiny / 4, -3, 1000000};
+        if (random() % 4 == 0)
+            return special[random() % std::size(special)];
+        return std::ldexp(Number(int(random())), int(random() % 40) - 50);
+    }
+
+    // result: computes an element of the destination from the old ones; "i" is its number.
+    template <class Number, class Compute>
+    void checkNumbers(const char *name, U32 word, bool quad, Compute &&compute)
+    {
+        constexpr unsigned size = sizeOf<Number>, perRegister = 16 / sizeof(Number);
+        const unsigned count = quad ? perRegister : perRegister / 2;
+        if (count < 2)
+            return;
+        // What has one source has an opcode where others name the second.
+        const U32 second = word & 0x400 ? 2 << 16 : 0;
+        translator.translate({word | U32{quad} << 30 | (size & 1) << 22 | second | 1 << 5});
+        for (unsigned round = 0; round < 400; ++round) {
+            for (unsigned i = 0; i < 3; ++i)
+                for (unsigned j = 0; j < perRegister; ++j)
+                    putNumber(v(i), j, randomNumber<Number>());
+            const Register d = v(0), n = v(1), m = v(2);
+            Register expected{};
+            std::feclearexcept(FE_ALL_EXCEPT);
+            for (unsigned i = 0; i < count; ++i)
+                compute(expected, i, d, n, m);
+            // Where results may be inexact already, the host can be asked for more.
+            const U32 before = round % 4 ? inexact : 0, flags = hostFlags() | before;
+            state.writeFpcr(defaultNaNs);
+            state.writeFpsr(before);
+            translator.machine.run();
+            for (unsigned i = 0; i < perRegister; ++i)
+                ASSERT_EQ(get(v(0), size, i, false) == get(expected, size, i, false), true)
+                    << name << " element " << i << " of " << getNumber<Number>(n, i) << ", " << getNumber<Number>(m, i) << ", destination "
+                    << getNumber<Number>(d, i) << ": " << getNumber<Number>(v(0), i) << " instead of " << getNumber<Number>(expected, i);
+            ASSERT_EQ(state.fpscrStatus & comparedFlags, flags) << name << " of " << getNumber<Number>(n, 0) << ", " << getNumber<Number>(m, 0);
+        }
+    }
+};
+INSTANTIATE_TEST_SUITE_P(HostInstructionsAndRoutines, VectorFloats, testing::Bool());
+
+// One calculation for both formats
+struct Calculation {
+    template <class F>
+    constexpr Calculation(const char *name, U32 word, F f) : name(name), word(word), single(f), wide(f) {}
+
+    const char *name;
+    U32 word; // for elements of 32 bits in half a register
+    float (*single)(float d, float n, float m);
+    double (*wide)(double d, double n, double m);
+
+    float operator()(float d, float n, float m) const { return single(d, n, m); }
+    double operator()(double d, double n, double m) const { return wide(d, n, m); }
+};
+
+// The greater of two numbers, of which +0 is greater than -0
+template <class Number>
+Number greater(Number a, Number b)
+{
+    return std::isnan(a) || std::isnan(b) ? a + b : a == b ? (std::signbit(a) ? b : a) : a > b ? a : b;
+}
+
+// The host is silent about an infinity times zero if a NaN is added.
+template <class Number>
+Number multipliedAndAdded(Number n, Number m, Number d)
+{
+    if ((std::isinf(n) && m == 0) || (n == 0 && std::isinf(m)))
+        std::feraiseexcept(FE_INVALID);
+    return std::fma(n, m, d);
+}
+
+// Without an inexact flag
+template <class Number>
+Number rounded(Number n, int direction)
+{
+    std::fesetround(direction);
+    const Number result = std::nearbyint(n);
+    std::fesetround(FE_TONEAREST);
+    return result;
+}
+
+TEST_P(VectorFloats, Calculate)
+{
+    static constexpr Calculation rows[] = {
+        {"FADD", 0x0E20D400, [](auto, auto n, auto m) { return n + m; }},
+        {"FSUB", 0x0EA0D400, [](auto, auto n, auto m) { return n - m; }},
+        {"FMUL", 0x2E20DC00, [](auto, auto n, auto m) { return n * m; }},
+        {"FDIV", 0x2E20FC00, [](auto, auto n, auto m) { return n / m; }},
+        {"FMLA", 0x0E20CC00, [](auto d, auto n, auto m) { return multipliedAndAdded(n, m, d); }},
+        {"FMLS", 0x0EA0CC00, [](auto d, auto n, auto m) { return multipliedAndAdded(-n, m, d); }},
+        {"FABD", 0x2EA0D400, [](auto, auto n, auto m) { return std::fabs(n - m); }},
+        {"FMAX", 0x0E20F400, [](auto, auto n, auto m) { return greater(n, m); }},
+        {"FMIN", 0x0EA0F400, [](auto, auto n, auto m) { return -greater(-n, -m); }},
+        {"FMAXNM", 0x0E20C400, [](auto, auto n, auto m) { return std::isnan(n) ? m : std::isnan(m) ? n : greater(n, m); }},
+        {"FSQRT", 0x2EA1F800, [](auto, auto n, auto) { return std::sqrt(n); }},
+        {"FRINTN", 0x0E218800, [](auto, auto n, auto) { return std::nearbyint(n); }},
+        {"FRINTA", 0x2E218800, [](auto, auto n, auto) { return std::round(n); }},
+        {"FRINTM", 0x0E219800, [](auto, auto n, auto) { return rounded(n, FE_DOWNWARD); }},
+        {"FRINTP", 0x0EA18800, [](auto, auto n, auto) { return rounded(n, FE_UPWARD); }},
+        {"FRINTX", 0x2E219800, [](auto, auto n, auto) { return std::rint(n); }},
+    };
+    for (const Calculation &row : rows)
+        for (bool quad : {false, true}) {
+            const auto check = [&]<class Number>(Number) {
+                checkNumbers<Number>(row.name, row.word, quad, [&](Register &result, unsigned i, const Register &d, const Register &n, const Register &m) {
+                    putNumber(result, i, row(getNumber<Number>(d, i), getNumber<Number>(n, i), getNumber<Number>(m, i)));
+                });
+            };
+            check(float{});
+            check(double{});
+        }
+}
+
+TEST_P(VectorFloats, ChangeSigns)
+{
+    for (unsigned size : {1u, 2u, 3u})
+        for (bool negate : {false, true}) {
+            // Halves have encodings of their own.
+            const U32 word = (size == 1 ? 0x4EF8F800 : 0x4EA0F800 | (size & 1) << 22) | U32{negate} << 29;
+            checkOneSource(negate ? "FNEG" : "FABS", word, [=](Outcome &o, const Register &n, const Register &) {
+                o.d = n;
+                for (unsigned i = (1u << size) - 1; i < 16; i += 1u << size)
+                    o.d[i] = static_cast<std::uint8_t>(negate ? n[i] ^ 0x80 : n[i] & 0x7f);
+            });
+        }
+}
+
+TEST_P(VectorFloats, Compare)
+{
+    static constexpr struct {
+        const char *name;
+        U32 word;
+        bool (*holds)(double n, double m);
+    } rows[] = {
+        {"FCMEQ", 0x0E20E400, [](double n, double m) { return n == m; }},
+        {"FCMGE", 0x2E20E400, [](double n, double m) { return n >= m; }},
+        {"FCMGT", 0x2EA0E400, [](double n, double m) { return n > m; }},
+        {"FACGE", 0x2E20EC00, [](double n, double m) { return std::fabs(n) >= std::fabs(m); }},
+        {"FACGT", 0x2EA0EC00, [](double n, double m) { return std::fabs(n) > std::fabs(m); }},
+    };
+    for (const auto &row : rows)
+        for (bool quad : {false, true}) {
+            const auto check = [&]<class Number>(Number) {
+                checkNumbers<Number>(row.name, row.word, quad, [&](Register &result, unsigned i, const Register &, const Register &n, const Register &m) {
+                    put(result, sizeOf<Number>, i, row.holds(getNumber<Number>(n, i), getNumber<Number>(m, i)) ? -1 : 0);
+                });
+            };
+            check(float{});
+            check(double{});
+        }
+}
+
+} // namespace
