@@ -56,12 +56,21 @@ void CoreStateDovo::updateHostArithmetic()
 
 void CoreStateDovo::writeFpscr(std::uint32_t value)
 {
+    const std::uint32_t old = getFpscr();
     fpscrControl = (fpscrControl & ~fpscrControlMask) | (value & fpscrControlMask);
-    writeFpscrStatus(value);
+    storeFpscrStatus(value);
+    traceFpSystemRegister(FpSystemRegister::Fpscr, getFpscr(), old, ~0u);
     updateFpContext();
 }
 
 void CoreStateDovo::writeFpscrStatus(std::uint32_t value)
+{
+    const std::uint32_t old = getFpscr();
+    storeFpscrStatus(value);
+    traceFpSystemRegister(FpSystemRegister::Fpscr, getFpscr(), old, fpscrStatusMask);
+}
+
+void CoreStateDovo::storeFpscrStatus(std::uint32_t value)
 {
     fpscrStatus = (fpscrStatus & ~fpscrStatusMask) | (value & fpscrStatusMask);
     updateHostArithmetic();
@@ -75,7 +84,7 @@ void CoreStateDovo::writeFpscrNzcv(std::uint32_t nzcv)
 
 void CoreStateDovo::writeFpexc(std::uint32_t value)
 {
-    fpexc = value;
+    traceFpSystemRegister(FpSystemRegister::Fpexc, value, std::exchange(fpexc, value), ~0u);
     updateCoprocessorAccessSummary();
 }
 

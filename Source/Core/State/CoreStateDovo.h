@@ -82,8 +82,11 @@ protected:
     // The cumulative flags may have changed, or what decides whether instructions are denied.
     virtual void driveFpExceptionFlags() {}
     virtual void updateCoprocessorAccessSummary() {}
+    enum class FpSystemRegister : std::uint8_t { Fpscr = 1, Fpexc = 8 };
+    virtual void traceFpSystemRegister(FpSystemRegister, std::uint32_t, std::uint32_t, std::uint32_t) {}
 
 private:
+    void storeFpscrStatus(std::uint32_t value);
     bool settleFpExceptions();
     void updateHostArithmetic();
     void dropDenormalBesideInvalid(std::uint32_t &a, std::uint32_t &b) const;

@@ -99,4 +99,7 @@ public:
 
     SysCoproc *sysCoproc = nullptr;
     UnpredictablePolicy *unpredictablePolicy = nullptr;
+
+protected:
+    void traceFpSystemRegister(FpSystemRegister id, std::uint32_t value, std::uint32_t old, std::uint32_t mask) override;
 };
