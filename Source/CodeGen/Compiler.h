@@ -428,6 +428,8 @@ private:
                           std::uint32_t fractionBits);
     void convertFromInteger(const FpRoutines &, IntegerType, RuvelFpFormat format, Reg rd, Reg rn, std::uint32_t fractionBits);
     void compareFp(const FpRoutines &, RuvelFpFormat format, Reg rn, const HostMemory &second, Reg rm = {guest::v0});
+    bool isFpTraced() const;
+    void writeTracedRegister(Reg, HostRegister from);
     HostMemory element(Reg, unsigned bytes);
     void storeScalar(Reg rd, HostVector from);
     void storeNormalResult(Reg rd, HostVector from, unsigned bytes, CGLabel &fails);

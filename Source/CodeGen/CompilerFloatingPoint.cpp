@@ -49,6 +49,20 @@ HostMemory Compiler::element(Reg reg, unsigned bytes)
     return variable(static_cast<std::uint64_t *>(state.getVectorRegisterAddress(reg.id))).as(bytes);
 }
 
+bool Compiler::isFpTraced() const
+{
+    return state.traces->isActive(CoreTrace::DovoSRegs) || state.traces->isActive(CoreTrace::DovoDRegs);
+}
+
+void Compiler::writeTracedRegister(Reg reg, HostRegister from)
+{
+    constexpr auto layout = CoreStateRuvel::RegisterLayout::AArch64;
+    if (guest::isInClass(reg.id, guest::s0))
+        code.callHost(hostRoutine<&CoreStateRuvel::writeSRegister>, &ruvel(), reg.number(), from.as(4), layout);
+    else
+        code.callHost(hostRoutine<&CoreStateRuvel::writeDRegister>, &ruvel(), reg.number(), from.as(8), layout);
+}
+
 // The host register has zeros above the element.
 void Compiler::storeScalar(Reg rd, HostVector from)
 {
@@ -88,8 +102,7 @@ void Compiler::executeFp(FpRoutine routine, const FpOperands &operands, CoreStat
                          const std::function<void(CGLabel &fails)> &host)
 {
     // Only the routines report what they write.
-    const bool isTraced = state.traces->isActive(CoreTrace::DovoSRegs) || state.traces->isActive(CoreTrace::DovoDRegs);
-    if (!host || isTraced) {
+    if (isFpTraced()) {
         callFpRoutine(code, routine, operands);
         return;
     }

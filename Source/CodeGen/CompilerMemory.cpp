@@ -100,6 +100,10 @@ void Compiler::storeElementValue(Reg to, HostRegister from)
         store(to, from);
         return;
     }
+    if (isFpTraced()) {
+        writeTracedRegister(to, from);
+        return;
+    }
     code.movq(xmm0, from);
     code.movdqu(element(to, 16), xmm0);
 }

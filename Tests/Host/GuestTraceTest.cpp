@@ -25,3 +25,31 @@ TEST(GuestTrace, ShowsSystemRegistersAndTheBusWhileAProgramRuns)
     EXPECT_GT(count, 0u);
     EXPECT_LT(latest, 1'000'000'000'000u) << "the program is done within a simulated second";
 }
+
+TEST(GuestTrace, ShowsEachWriteOfAFloatingPointRegister)
+{
+    const std::uint32_t code[] = {
+        0xd51e115f, // msr cptr_el3, xzr
+        0xd5033fdf, // isb
+        0x1e6e1001, // fmov d1, #1.0
+        0x1e611002, // fmov d2, #3.0
+        0x1e621823, // fdiv d3, d1, d2
+        0x1e604064, // fmov d4, d3
+        0x1e624085, // fcvt s5, d4
+        0xfd400006, // ldr d6, [x0]
+        0xd503207f, // wfi
+    };
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    machine.write(0, code, sizeof code);
+    auto &registry = machine.getCore().getTraceRegistry();
+    using Write = std::pair<std::uint64_t, std::uint64_t>;
+    std::vector<Write> writes;
+    const auto record = [&](const host::TraceEvent &event) { writes.emplace_back(event.number("ID"), event.number("VALUE")); };
+    const host::TraceListener wide(*registry.FindTraceSource("DOVO_D_REGS"), record);
+    const host::TraceListener narrow(*registry.FindTraceSource("DOVO_S_REGS"), record);
+    const host::TraceListener system(*registry.FindTraceSource("DOVO_SYS_REGS"), record);
+    machine.run(1000);
+    constexpr std::uint64_t third = 0x3fd5555555555555, inexact = 0x10;
+    EXPECT_EQ(writes, (std::vector<Write>{{1, 0x3ff0000000000000}, {2, 0x4008000000000000}, {1, inexact}, {3, third}, {4, third},
+                                          {1, inexact}, {5, 0x3eaaaaab}, {6, 0xd5033fdfd51e115f}}));
+}
