@@ -4,8 +4,36 @@
 #include "Translator/TranslationHolder.h"
 
 #include <utility>
+#include <xmmintrin.h>
 
 using namespace x64;
+
+namespace {
+
+// Translated code counts on the processor's default floating-point modes; the host program may prefer others.
+class DefaultFloatingPointModes {
+public:
+    DefaultFloatingPointModes()
+        : hostModes(_mm_getcsr())
+    {
+        if (differs())
+            _mm_setcsr(defaults);
+    }
+    ~DefaultFloatingPointModes()
+    {
+        if (differs())
+            _mm_setcsr(hostModes);
+    }
+
+private:
+    static constexpr unsigned defaults = _MM_MASK_MASK | _MM_ROUND_NEAREST;
+
+    bool differs() const { return (hostModes & ~_MM_EXCEPT_MASK) != defaults; }
+
+    const unsigned hostModes;
+};
+
+}
 
 Compiler::Compiler(CoreState &state, MemoryAccessInterface &dataSide, std::function<std::int64_t()> checkSlice)
     : state(state)
@@ -77,6 +105,7 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
 
 void Compiler::runTranslatedCode(const void *translation)
 {
+    const DefaultFloatingPointModes modes;
     state.quantum.deferAdjustments = true;
     stubs.enter(translation);
     state.quantum.deferAdjustments = false;

@@ -450,6 +450,20 @@ TEST(GuestFloatingPoint, EnabledExceptionsTrapAndLeaveTheResultAlone)
     }
 }
 
+TEST(GuestFloatingPoint, SoftwareCanDenyTheUnit)
+{
+    const U32 users[] = {0x1e604020 /* fmov d0, d1 */, 0xfd400020 /* ldr d0, [x1] */, 0xd53b4400 /* mrs x0, fpcr */};
+    for (const U32 user : users) {
+        const host::Machine::Result result = runGuest({
+            0xd2808000, // mov x0, #0x400     CPTR_EL3.TFP
+            0xd51e1140, // msr cptr_el3, x0
+            0xd5033fdf, // isb
+            user,
+        });
+        EXPECT_NE(result.message.find("ESR_EL3 is 0x1e000000"), std::string::npos) << std::hex << user << result.message;
+    }
+}
+
 TEST(GuestFloatingPoint, ScalarResultsMergeWhenSoftwareAsksForThat)
 {
     const auto upperHalfAfter = [](U32 instruction) {
