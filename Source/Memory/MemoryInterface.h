@@ -95,6 +95,7 @@ public:
     // The execution state of an exception level, 1 to 3: true for AArch64.
     virtual void setLevelWidth(std::uint32_t exceptionLevel, bool is64Bit) = 0;
 
+    // Bank 2 is that of EL2.
     virtual void writeContextId(std::uint32_t value, std::uint32_t bank) = 0;
     virtual std::uint32_t readContextId(std::uint32_t bank) = 0;
     virtual bool matchesContextId(std::uint32_t value) = 0;

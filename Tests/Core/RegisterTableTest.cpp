@@ -121,6 +121,27 @@ TEST(RegisterTable, GuestOfAHypervisorSeesTheIdentityThatItIsGiven)
     EXPECT_EQ(core.read(midrEL1), 0x1234u);
 }
 
+TEST(RegisterTable, AHostFindsItsOwnRegistersUnderTheNamesOfEL1)
+{
+    constexpr SysRegEncoding hcrEL2{3, 4, 1, 1, 0}, ttbr0EL2{3, 4, 2, 0, 0}, ttbr0EL12{3, 5, 2, 0, 0};
+    constexpr std::uint64_t host = 1ull << 34;
+    CoreWithRegisters core([](CoreFeatures &features) {
+        features.hasVirtualizationHostExtensions = true;
+        features.controlRegisters.hcr.writable |= host;
+    });
+    core.write(ttbr0EL1, 0x1000);
+    core.write(ttbr0EL2, 0x2000);
+    core.enter(EL2h);
+    EXPECT_EQ(core.read(ttbr0EL1), 0x1000u);
+    EXPECT_EQ(core.check(ttbr0EL12, true), AccessOutcome::Undefined);
+    core.write(hcrEL2, host);
+    EXPECT_EQ(core.read(ttbr0EL1), 0x2000u);
+    EXPECT_EQ(core.check(ttbr0EL12, true), AccessOutcome::Allowed);
+    EXPECT_EQ(core.read(ttbr0EL12), 0x1000u);
+    core.enter(EL1h);
+    EXPECT_EQ(core.read(ttbr0EL1), 0x1000u);
+}
+
 TEST(RegisterTable, ImplementationDefinedRegistersFollowTheConfiguration)
 {
     constexpr SysRegEncoding open{3, 0, 15, 2, 1}, hcrEL2{3, 4, 1, 1, 0};

@@ -66,6 +66,7 @@ void defineSystemRegisters(const RegisterUnits &units)
         for (const Row &row : table)
             define(row, units);
     }
+    defineHostRegisters(units);
     defineReservedIdentification(units);
     defineImplementationDefined(units);
     defineSystemInstructions(units);

@@ -76,6 +76,7 @@ void VMSA::reset(bool cold)
         registers.dacr = registers.contextId = 0;
     }
     vmsa::TranslationRegisters &el2 = translator.el2;
+    el2.contextId = 0;
     el2.ttbr0 = configuration.ttbr0El2.value;
     el2.ttbr1 = configuration.ttbr1El2.value;
     el2.tcr = configuration.tcrEl2.value;

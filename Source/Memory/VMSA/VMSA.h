@@ -112,7 +112,10 @@ private:
     TranslationRegime regimeOf(std::uint32_t level, std::uint32_t securityState) const;
     TranslationRegime currentRegime() { return regimeOf(currentExceptionLevel(), currentSecurityState()); }
     vmsa::TranslationRegisters &currentRegisters() { return translator.registersOf(currentRegime()); }
-    vmsa::TranslationRegisters &registersOfBank(std::uint32_t bank) { return bank ? translator.el1 : translator.el3; }
+    vmsa::TranslationRegisters &registersOfBank(std::uint32_t bank)
+    {
+        return bank == 0 ? translator.el3 : bank == 1 ? translator.el1 : translator.el2;
+    }
     bool isEl2Enabled(std::uint32_t securityState) const;
 
     MappingRequest currentRequest();

@@ -44,6 +44,7 @@ constexpr Row rows[] = {
     {"FAR_EL2", "FAR_EL2", {3, 4, 6, 0, 0}, {el2}, unit<&State::readFar, &State::writeFar, 2>, hasEL2},
     {"HPFAR_EL2", "HPFAR_EL2", {3, 4, 6, 0, 4}, {el2}, unit<&State::readHpfarEl2, &State::writeHpfarEl2>, hasEL2},
     {"MAIR_EL2", "MAIR_EL2", {3, 4, 10, 2, 0}, {el2}, unit<&Mmu::getMAIR_EL2, &Mmu::setMAIR_EL2>, hasEL2},
+    {"CONTEXTIDR_EL2", "ContextIDR", {3, 4, 13, 0, 1}, {el2}, unit<&MemoryInterface::readContextId, &MemoryInterface::writeContextId, 2>, hasEL2AndHost, {}, true},
     {"VBAR_EL2", "VBAR_EL2", {3, 4, 12, 0, 0}, {el2}, unit<&State::readVbar, &State::writeVbar, 2>, hasEL2},
     {"TPIDR_EL2", "TPIDR_EL2", {3, 4, 13, 0, 2}, {el2}, unit<&State::htpidr, &State::htpidr>, hasEL2},
     {"AMAIR_EL2", "Auxiliary Memory Attribute Indirection Register", {3, 4, 10, 3, 0}, {el2}, unit<&Mmu::getAMAIR_EL2, &Mmu::setAMAIR_EL2>, hasEL2},

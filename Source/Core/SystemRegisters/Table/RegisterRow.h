@@ -192,5 +192,7 @@ extern const std::span<const Row> identificationRegisters, controlRegisters, tra
 
 // Maintenance of TLBs and caches, and address translation: registers that are only written.
 void defineSystemInstructions(const RegisterUnits &units);
+// After the tables.
+void defineHostRegisters(const RegisterUnits &units);
 
 }
