@@ -111,20 +111,30 @@ void writeTables(host::Machine &machine)
     }
 }
 
+enum class Kernel { AtEL1, UnderHypervisor, AtEL2 };
+
 // Prepares the exception levels below, and starts the first process.
-Code firmware(bool virtualised)
+Code firmware(Kernel kernel)
 {
+    const std::uint64_t hypervisorControls = kernel == Kernel::AtEL1 ? 0
+                                             : kernel == Kernel::UnderHypervisor
+                                                 ? 1 // VM
+                                                 : std::uint64_t{1} << 34 | 1 << 27; // E2H, TGE
+    const auto ofKernel = [&](Code::SystemRegister registerOfEL1) {
+        registerOfEL1.op1 = kernel == Kernel::AtEL2 ? 4 : 0;
+        return registerOfEL1;
+    };
     Code code;
     code.write(SCR_EL3, 0x501, 0); // EL2 is AArch64, the levels below are non-secure
-    code.write(HCR_EL2, 0x80000000 | virtualised, 0); // EL1 is AArch64
+    code.write(HCR_EL2, 0x80000000 | hypervisorControls, 0); // EL1 is AArch64
     code.write(VTCR_EL2, 0x20059, 0); // 39 bits from level 1, pages of 4 KB
     code.write(VTTBR_EL2, hypervisorTable | std::uint64_t{5} << 48, 0);
-    code.write(MAIR_EL1, 0xff, 0);
-    code.write(TCR_EL1, 0x280190019, 0); // halves of 39 bits, pages of 4 KB
-    code.write(TTBR0_EL1, processTables | std::uint64_t{1} << 48, 0);
-    code.write(TTBR1_EL1, kernelTable, 0);
-    code.write(VBAR_EL1, upperHalf + vectors, 0);
-    code.write(SCTLR_EL1, 0x30c5183d, 0);
+    code.write(ofKernel(MAIR_EL1), 0xff, 0);
+    code.write(ofKernel(TCR_EL1), 0x280190019, 0); // halves of 39 bits, pages of 4 KB
+    code.write(ofKernel(TTBR0_EL1), processTables | std::uint64_t{1} << 48, 0);
+    code.write(ofKernel(TTBR1_EL1), kernelTable, 0);
+    code.write(ofKernel(VBAR_EL1), upperHalf + vectors, 0);
+    code.write(ofKernel(SCTLR_EL1), 0x30c5183d, 0);
     code.write(SPSR_EL3, 0x3c0, 0);
     code.write(ELR_EL3, 0, 0);
     code.set(Process, 0);
@@ -217,7 +227,7 @@ Code processCode(bool isSecond)
 }
 
 struct Setting {
-    bool virtualised;
+    Kernel kernel;
     const char *tlbSize;
     const char *version = "0"; // has all of architecture version 8.7
 };
@@ -229,7 +239,7 @@ TEST_P(PagingGuest, GetsPagesWhenItTouchesThem)
     host::Machine machine("QOR_Sarnv8-A_MP",
                           {{"stage12_tlb_size", GetParam().tlbSize}, {"has_qor_v8-7", GetParam().version}});
     writeTables(machine);
-    firmware(GetParam().virtualised).placeAt(machine, 0);
+    firmware(GetParam().kernel).placeAt(machine, 0);
     handler().placeAt(machine, vectors + 0x400);
     processCode(false).placeAt(machine, programs);
     processCode(true).placeAt(machine, programs + 0x1000);
@@ -239,7 +249,10 @@ TEST_P(PagingGuest, GetsPagesWhenItTouchesThem)
 }
 
 INSTANTIATE_TEST_SUITE_P(AllSettings, PagingGuest,
-                         testing::Values(Setting{false, "1024"}, Setting{false, "2"}, Setting{true, "1024"},
-                                         Setting{true, "5"}, Setting{true, "1024", "1"}));
+                         testing::Values(Setting{Kernel::AtEL1, "1024"}, Setting{Kernel::AtEL1, "2"},
+                                         Setting{Kernel::UnderHypervisor, "1024"},
+                                         Setting{Kernel::UnderHypervisor, "5"},
+                                         Setting{Kernel::UnderHypervisor, "1024", "1"},
+                                         Setting{Kernel::AtEL2, "1024", "1"}));
 
 } // namespace
