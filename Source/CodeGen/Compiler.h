@@ -87,6 +87,7 @@ public:
     void dataSynchronizationBarrier(MemoryBarrierDomain_t domain, MemoryBarrierTypes_t type) override;
     void dataMemoryBarrier(MemoryBarrierDomain_t domain, MemoryBarrierTypes_t type) override;
     void instructionSynchronizationBarrier() override;
+    void errorSynchronizationBarrier() override;
     void endBlockAfterSynchronization() override;
     void endBlockAtNextInstruction() override;
     void clearExclusive() override;
@@ -180,6 +181,13 @@ public:
     void unsignedDivide(Reg rd, Reg rn, Reg rm) override;
     void signedDivide64(Reg rd, Reg rn, Reg rm) override;
     void unsignedDivide64(Reg rd, Reg rn, Reg rm) override;
+    // Condition flags alone
+    void invertCarryFlag() override;
+    void convertFlagsFromExternal() override;
+    void convertFlagsToExternal() override;
+    void rotateMaskInsertFlags(std::uint32_t rotation, Reg rn, std::uint32_t mask) override;
+    void setFlagsFromByte(Reg rn) override { setFlagsFromSmall(1, rn); }
+    void setFlagsFromHalfword(Reg rn) override { setFlagsFromSmall(2, rn); }
     void crc32(bool castagnoli, std::uint32_t sizeLog2, Reg rd, Reg rn, Reg rm) override;
 
     // --- Pointer authentication
@@ -359,6 +367,8 @@ private:
     void select(unsigned width, Otherwise, Reg rd, Reg rm, Reg rn, std::uint32_t condition);
     void compareIf(std::uint32_t condition, std::uint32_t nzcv, const std::function<void()> &compare);
     void moveBitfield(unsigned width, OutsideField, Reg rd, Reg rn, unsigned immr, unsigned imms);
+    void setFlagsFromSmall(unsigned bytes, Reg rn);
+    void replaceFlags(std::uint64_t table);
     void extract(unsigned width, Reg rd, Reg rn, Reg rm, unsigned lsb);
     void shiftByCl(HostRegister, ShiftType);
     void reverse(unsigned width, Reg rd, Reg rn, unsigned bitIndexMask);

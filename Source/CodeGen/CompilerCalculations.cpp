@@ -287,6 +287,93 @@ void Compiler::compareIf(std::uint32_t condition, std::uint32_t nzcv, const std:
     code.bind(end);
 }
 
+// --- Condition flags alone. A register has N, Z, C and V in bits 31 to 28.
+
+namespace {
+
+constexpr unsigned flagsAt = 28;
+constexpr std::uint32_t carry = 1u << 29;
+
+// The new flags for each of the 16 combinations, four bits each.
+constexpr std::uint64_t flagTable(unsigned (*convert)(bool z, bool c, bool v))
+{
+    std::uint64_t table = 0;
+    for (unsigned nzcv = 0; nzcv < 16; ++nzcv)
+        table |= std::uint64_t{convert(nzcv & 4, nzcv & 2, nzcv & 1)} << 4 * nzcv;
+    return table;
+}
+
+constexpr unsigned flags(bool n, bool z, bool c, bool v)
+{
+    return n << 3 | z << 2 | c << 1 | v;
+}
+
+} // namespace
+
+void Compiler::invertCarryFlag()
+{
+    state.emitLoadNZCV(code, rcx);
+    code.xor_(ecx, carry);
+    state.emitStoreNZCV(code, rcx);
+}
+
+void Compiler::replaceFlags(std::uint64_t table)
+{
+    state.emitLoadNZCV(code, rcx);
+    code.shr(ecx, flagsAt - 2);
+    code.mov(rdx, table);
+    code.shrCl(rdx);
+    code.shl(edx, flagsAt);
+    state.emitStoreNZCV(code, rdx);
+}
+
+// Between the flags of a floating-point comparison and those that other architectures have after one.
+void Compiler::convertFlagsFromExternal()
+{
+    replaceFlags(flagTable([](bool z, bool c, bool) { return flags(!c && !z, z && c, c || z, !c && z); }));
+}
+
+void Compiler::convertFlagsToExternal()
+{
+    replaceFlags(flagTable([](bool z, bool c, bool v) { return flags(false, z || v, c && !v, false); }));
+}
+
+void Compiler::rotateMaskInsertFlags(std::uint32_t rotation, Reg rn, std::uint32_t mask)
+{
+    state.emitLoadNZCV(code, rcx);
+    load(rdx, rn);
+    code.ror(rdx, rotation);
+    code.shl(edx, flagsAt);
+    code.and_(edx, mask << flagsAt);
+    code.and_(ecx, ~(mask << flagsAt));
+    code.or_(ecx, edx);
+    state.emitStoreNZCV(code, rcx);
+}
+
+// N and Z of a byte or halfword, and V when the bit above it differs from its sign.
+void Compiler::setFlagsFromSmall(unsigned bytes, Reg rn)
+{
+    const unsigned bits = 8 * bytes;
+    CGLabel notZero;
+    state.emitLoadNZCV(code, rcx);
+    code.and_(ecx, carry);
+    load(edx, rn);
+    code.mov(r8d, edx);
+    code.shr(r8d, 1);
+    code.xor_(r8d, edx);
+    code.shr(r8d, bits - 1);
+    code.and_(r8d, 1);
+    code.shl(r8d, flagsAt);
+    code.or_(ecx, r8d);
+    code.shl(edx, 32 - bits);
+    code.jump(HostCondition::NotZero, notZero);
+    code.or_(ecx, 1u << 30);
+    code.bind(notZero);
+    code.and_(edx, 1u << 31);
+    code.or_(ecx, edx);
+    state.emitStoreNZCV(code, rcx);
+}
+
 // --- Bits
 
 void Compiler::moveBitfield(unsigned width, OutsideField outside, Reg rd, Reg rn, unsigned immr, unsigned imms)

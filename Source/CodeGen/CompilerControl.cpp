@@ -230,6 +230,11 @@ void Compiler::instructionSynchronizationBarrier()
     callCore(hostRoutine<&CoreStateTran::instructionSynchronizationBarrier>);
 }
 
+void Compiler::errorSynchronizationBarrier()
+{
+    callCore(hostRoutine<&CoreStateTran::deferErrors>);
+}
+
 void Compiler::endBlockAfterSynchronization()
 {
     proceedAt(code, nextPc());

@@ -272,6 +272,37 @@ TEST(Calculations, SelectAndCompareUnderEveryCondition)
     }
 }
 
+TEST(Calculations, ChangeTheConditionFlagsAlone)
+{
+    constexpr U64 unchanged = 0x5555555555555555;
+    const auto small = [](unsigned width) {
+        return [=](U64 a, U64, unsigned nzcv) {
+            const unsigned sign = a >> (width - 1) & 1, above = a >> width & 1;
+            return Result{unchanged, sign << 3 | unsigned(truncate(width, a) == 0) << 2 | (nzcv & 2) | (sign ^ above)};
+        };
+    };
+    check({
+        {"CFINV", [](C &c) { c.invertCarryFlag(); }, [](U64, U64, unsigned nzcv) { return Result{unchanged, nzcv ^ 2}; }},
+        {"SETF8", [](C &c) { c.setFlagsFromByte(x(1)); }, small(8)},
+        {"SETF16", [](C &c) { c.setFlagsFromHalfword(x(1)); }, small(16)},
+        {"RMIF", [](C &c) { c.rotateMaskInsertFlags(5, x(1), 6); },
+            [](U64 a, U64, unsigned nzcv) { return Result{unchanged, (nzcv & 9) | (unsigned(a >> 5) & 6)}; }},
+    });
+
+    // Less, equal, greater and unordered, as a comparison leaves them here and as others know them
+    const unsigned own[] = {8, 6, 2, 3}, external[] = {0, 6, 2, 4};
+    for (unsigned i = 0; i < 4; ++i) {
+        GuestMachine machine({[](C &c) { c.convertFlagsToExternal(); }});
+        machine.core.state.setNZCV(own[i] << 28);
+        machine.run();
+        EXPECT_EQ(machine.core.state.getNZCV() >> 28, external[i]);
+        GuestMachine other({[](C &c) { c.convertFlagsFromExternal(); }});
+        other.core.state.setNZCV(external[i] << 28);
+        other.run();
+        EXPECT_EQ(other.core.state.getNZCV() >> 28, own[i]);
+    }
+}
+
 TEST(Calculations, MoveBitFields)
 {
     for (unsigned width : {32u, 64u}) {

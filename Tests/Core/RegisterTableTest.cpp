@@ -142,6 +142,22 @@ TEST(RegisterTable, AHostFindsItsOwnRegistersUnderTheNamesOfEL1)
     EXPECT_EQ(core.read(ttbr0EL1), 0x1000u);
 }
 
+TEST(RegisterTable, ABarrierNotesTheErrorThatIsMasked)
+{
+    constexpr SysRegEncoding disrEL1{3, 0, 12, 1, 1};
+    constexpr std::uint32_t errorsMasked = 1 << 8;
+    CoreWithRegisters core([](CoreFeatures &features) { features.hasRasExtension = true; });
+    core.enter(EL3h | errorsMasked);
+    core.state.deferErrors();
+    EXPECT_EQ(core.read(disrEL1), 0u);
+    core.state.signalAsserted(CoreSignal::SystemError);
+    core.state.deferErrors();
+    EXPECT_EQ(core.read(disrEL1), 1u << 31);
+    core.write(disrEL1, 0);
+    core.state.deferErrors();
+    EXPECT_EQ(core.read(disrEL1), 0u) << "the error has been noted";
+}
+
 TEST(RegisterTable, ImplementationDefinedRegistersFollowTheConfiguration)
 {
     constexpr SysRegEncoding open{3, 0, 15, 2, 1}, hcrEL2{3, 4, 1, 1, 0};

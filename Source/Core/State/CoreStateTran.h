@@ -94,6 +94,8 @@ public:
     virtual void dataSynchronizationBarrier(std::uint32_t domain, std::uint32_t type) = 0;
     virtual void dataMemoryBarrier(std::uint32_t domain, std::uint32_t type) = 0;
     virtual void instructionSynchronizationBarrier() = 0;
+    // ESB: what can't interrupt the core now is noted for software.
+    virtual void deferErrors() {}
     // A context synchronisation event that isn't a barrier, such as an exception return.
     virtual void contextSynchronization() = 0;
 

@@ -123,6 +123,15 @@ public:
     std::uint64_t readMdcrEl3() const { return mdcrEL3; }
     void writeMdcrEl3(std::uint64_t value);
 
+    // --- Errors that an error synchronisation barrier (ESB) deferred; a guest of EL2 has its own
+    void deferErrors() override;
+    std::uint64_t readDisr() const { return seesVirtualErrors() ? vdisr : disr; }
+    void writeDisr(std::uint64_t value);
+    std::uint64_t readVdisr() const { return vdisr; }
+    void writeVdisr(std::uint64_t value);
+    std::uint64_t readVsesr() const { return vsesr; }
+    void writeVsesr(std::uint64_t value);
+
     std::uint32_t getEffectiveCptrEl3() const { return cptrEL3.applied.low; }
 
     // EL2 runs a host hypervisor (HCR_EL2.E2H); its regime, with that of its applications, applies to the current level.
@@ -221,6 +230,8 @@ private:
     std::uint32_t *aarch32SpsrStorage(std::uint32_t key);
     void emitSpecialRegisterAddress(CodeGen &, std::uint32_t key);
 
+    bool seesVirtualErrors() const { return amo && !isTgeSet() && isBelowEnabledEL2(); }
+
     // Whether the key is enabled and nothing traps its use.
     bool mayUseKey(PointerAuthentication::WhichKey key);
 
@@ -238,6 +249,7 @@ private:
     std::uint64_t vbarEL[4] = {};
     std::uint64_t rvbar = 0;
     std::uint64_t mdcrEL3 = 0;
+    std::uint64_t disr = 0, vdisr = 0, vsesr = 0;
     PostponedRegister cptrEL3;
 
     // --- PSTATE fields that only AArch64 has

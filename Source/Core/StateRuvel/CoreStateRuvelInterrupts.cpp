@@ -36,6 +36,36 @@ bool CoreStateRuvel::evaluatePhysical(ExceptionRoute route, bool masked, bool ov
     return true;
 }
 
+void CoreStateRuvel::writeDisr(std::uint64_t value)
+{
+    (seesVirtualErrors() ? vdisr : disr) = value & features.controlRegisters.disr.writable;
+}
+
+void CoreStateRuvel::writeVdisr(std::uint64_t value)
+{
+    vdisr = value & features.controlRegisters.vdisr.writable;
+}
+
+void CoreStateRuvel::writeVsesr(std::uint64_t value)
+{
+    vsesr = value & features.controlRegisters.vsesr.writable;
+}
+
+void CoreStateRuvel::deferErrors()
+{
+    constexpr std::uint64_t deferred = 1u << 31;
+    constexpr std::uint32_t virtualError = 1 << 8; // HCR_EL2.VSE
+    if (inputs.abort && !ready.abort) {
+        inputs.abort = false;
+        disr = deferred;
+    }
+    if (seesVirtualErrors() && hasBit(hcr.applied, 8) && !ready.virtualAbort) {
+        hcr.written.low &= ~virtualError;
+        applyHCR();
+        vdisr = deferred | vsesr;
+    }
+}
+
 void CoreStateRuvel::evaluateInterrupts()
 {
     const bool fiqMasked = hasBit(cpsrWord, maskFiq) || inputs.interruptMask;

@@ -56,6 +56,10 @@ void CoreStateRuvel::resetControlRegisters(bool powerOn)
     mdcrEL3 = mergeBits(registers.mdcrEL3.value, mdcrEL3, kept);
     hdcr.written = mergeBits(registers.mdcrEL2.value, hdcr.written, kept);
 
+    disr = registers.disr.value;
+    vdisr = registers.vdisr.value;
+    vsesr = registers.vsesr.value;
+
     vbarEL[1] = registers.vbarEL1.value;
     vbarEL[2] = registers.vbarEL2.value;
     vbarEL[3] = registers.vbarEL3.value;

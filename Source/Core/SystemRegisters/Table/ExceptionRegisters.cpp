@@ -4,6 +4,10 @@ namespace registerTable {
 
 namespace {
 
+constexpr Rule *terrEL2 = trap<&RuvelAccessControls::hcrTerrTrap>, *terrEL3 = trap<&RuvelAccessControls::scrTerrTrap>;
+
+bool hasErrors(const CoreFeatures &features) { return features.hasRasExtension; }
+bool hasGuestErrors(const CoreFeatures &features) { return features.hasRasExtension && features.hasEL2; }
 bool resetsIntoEL3(const CoreFeatures &features) { return features.hasEL3; }
 bool resetsIntoEL2(const CoreFeatures &features) { return features.hasEL2 && !features.hasEL3; }
 bool resetsIntoEL1(const CoreFeatures &features) { return !features.hasEL2 && !features.hasEL3; }
@@ -17,6 +21,13 @@ constexpr Row rows[] = {
     {"ESR_EL3", "ESR_EL3", {3, 6, 5, 2, 0}, {el3}, unit<&State::readEsr, &State::writeEsr, 3>, hasEL3},
     {"FAR_EL1", "FAR_EL1", {3, 0, 6, 0, 0}, {el1, tvm, trvm}, unit<&State::readFar, &State::writeFar, 1>},
     {"FAR_EL3", "FAR_EL3", {3, 6, 6, 0, 0}, {el3}, unit<&State::readFar, &State::writeFar, 3>, hasEL3},
+
+    // No unit keeps error records.
+    {"ERRIDR_EL1", "RAS Error ID Register", {3, 0, 5, 3, 0}, {el1Read, terrEL2, terrEL3}, constant<0>, hasErrors},
+    {"ERRSELR_EL1", "RAS Error Record Select", {3, 0, 5, 3, 1}, {el1, terrEL2, terrEL3}, constant<0>, hasErrors},
+    {"DISR_EL1", "RAS Deferred Interrupt Status", {3, 0, 12, 1, 1}, {el1}, unit<&State::readDisr, &State::writeDisr>, hasErrors},
+    {"VDISR_EL2", "RAS Virtual Deferred Interrupt Status", {3, 4, 12, 1, 1}, {el2}, unit<&State::readVdisr, &State::writeVdisr>, hasGuestErrors},
+    {"VSESR_EL2", "RAS Virtual SError Exception Syndrome", {3, 4, 5, 2, 3}, {el2}, unit<&State::readVsesr, &State::writeVsesr>, hasGuestErrors},
 
     {"VBAR_EL1", "VBAR_EL1", {3, 0, 12, 0, 0}, {el1, nv1Trap}, unit<&State::readVbar, &State::writeVbar, 1>},
     {"VBAR_EL3", "VBAR_EL3", {3, 6, 12, 0, 0}, {el3}, unit<&State::readVbar, &State::writeVbar, 3>, hasEL3},
