@@ -609,6 +609,42 @@ void CodeGen::shift(VectorShift op, HostVector r, unsigned count)
     byte(count);
 }
 
+void CodeGen::pmovmskb(HostRegister to, HostVector from)
+{
+    instruction(0x66, 0x0fd7, to.number, HostRegister{from.number, 4}, false, false);
+}
+
+void CodeGen::packed(PackedInstruction op, HostVector to, HostVector from, unsigned bytes)
+{
+    instruction(bytes == 8 ? 0x66 : 0, 0x0f00 | static_cast<unsigned>(op), to.number, HostRegister{from.number, 4}, false, false);
+}
+
+void CodeGen::fusedPacked(PackedInstruction op, HostVector to, HostVector a, HostVector b, unsigned bytes)
+{
+    reserve();
+    byte(0xc4);
+    byte((to.number & 8 ? 0 : 0x80) | 0x40 | (b.number & 8 ? 0 : 0x20) | 2);
+    byte((bytes == 8 ? 0x80 : 0) | (~a.number & 15) << 3 | 1);
+    byte(static_cast<unsigned>(op));
+    byte(0xc0 | (to.number & 7) << 3 | (b.number & 7));
+}
+
+void CodeGen::cmpp(Comparison comparison, HostVector to, HostVector from, unsigned bytes)
+{
+    instruction(bytes == 8 ? 0x66 : 0, 0x0fc2, to.number, HostRegister{from.number, 4}, false, false);
+    byte(comparison);
+}
+
+void CodeGen::cvtdq2ps(HostVector to, HostVector from)
+{
+    instruction(0, 0x0f5b, to.number, HostRegister{from.number, 4}, false, false);
+}
+
+void CodeGen::cvttps2dq(HostVector to, HostVector from)
+{
+    instruction(0xf3, 0x0f5b, to.number, HostRegister{from.number, 4}, false, false);
+}
+
 void CodeGen::xorps(HostVector to, HostVector from)
 {
     instruction(0, 0x0f57, to.number, HostRegister{from.number, 4}, false, false);

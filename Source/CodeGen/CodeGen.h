@@ -170,6 +170,15 @@ public:
     void vector(VectorInstruction, HostVector to, HostVector from);
     void vector(VectorInstruction, HostVector to, const HostMemory &from);
     void shift(VectorShift, HostVector, unsigned count);
+    void pmovmskb(HostRegister to, HostVector from); // the highest bit of each byte
+
+    // --- Floating point, on a whole register. "bytes" are those of an element.
+    void packed(PackedInstruction, HostVector to, HostVector from, unsigned bytes);
+    void fusedPacked(PackedInstruction, HostVector to, HostVector a, HostVector b, unsigned bytes);
+    enum Comparison { ComparesEqual, ComparesLess, ComparesLessOrEqual, IsOrdered = 7 };
+    void cmpp(Comparison, HostVector to, HostVector from, unsigned bytes);
+    void cvtdq2ps(HostVector to, HostVector from);  // of 32 bits
+    void cvttps2dq(HostVector to, HostVector from); // the most negative number stands for whatever doesn't fit
 
     // --- Floating point, on one element. The size of the memory operand, or "bytes", makes it single or double precision;
     // what is above the element stays, but a load clears it.

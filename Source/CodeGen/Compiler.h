@@ -420,11 +420,10 @@ private:
     // Writes code that has the host do it while it can; "host" writes jumps to the label where the host fails.
     void executeFp(FpRoutine, const FpOperands &, CoreStateDovo::HostArithmetic needed,
                    const std::function<void(CGLabel &fails)> &host);
-    void callFpRoutine(CodeGen &to, FpRoutine routine, const FpOperands &operands)
-    {
-        callFpRoutine(to, reinterpret_cast<const void *>(routine), std::bit_cast<std::uint64_t>(operands));
-    }
-    void callFpRoutine(CodeGen &, const void *routine, std::uint64_t operands);
+    void callFpRoutine(CodeGen &, FpRoutine, const FpOperands &);
+    void executeRoutine(const void *routine, std::uint64_t operands, CoreStateDovo::HostArithmetic needed,
+                        const std::function<void(CGLabel &fails)> &host);
+    void callRoutine(CodeGen &, const void *routine, std::uint64_t operands);
     void calculateFp(const FpRoutines &, void (CodeGen::*host)(HostVector, const HostMemory &), RuvelFpFormat format, Reg rd,
                      Reg rn, Reg rm, Reg merged);
     void calculateExtreme(const FpRoutines &, void (CodeGen::*host)(HostVector, const HostMemory &), RuvelFpFormat format,
@@ -450,7 +449,16 @@ private:
     const HostCalculation *findHostCalculation(VectorTwoSource, const VectorForm &) const;
     void calculateOnHost(const HostCalculation &, const VectorForm &, Reg rd);
     void callVectorRoutine(VectorRoutine, const VectorOperands &);
-    void convertVector(VectorRoutine, VectorForm, Reg rd, Reg rn, unsigned rounding, unsigned index, bool merge);
+    // The vectors are the sources, as above; the second one is loaded by whoever knows it.
+    void calculateFloats(VectorTwoSource, const VectorForm &, Reg rd, Reg rn, const std::function<void()> &loadSecond,
+                         const VectorOperands &);
+    void calculateFloats(VectorOneSource, const VectorForm &, Reg rd, Reg rn, const VectorOperands &);
+    void executeFloats(VectorRoutine, const VectorOperands &, CoreStateDovo::HostArithmetic needed,
+                       const std::function<void(CGLabel &fails)> &host);
+    void checkNormalResults(const VectorForm &, CGLabel &fails);
+    void checkElements(HostVector ones, const VectorForm &, CGLabel &fails);
+    void convertVector(VectorRoutine, const VectorForm &, Reg rd, Reg rn, unsigned rounding, unsigned index, bool merge,
+                       const std::function<void(CGLabel &fails)> &host);
     HostMemory vectorElement(Reg, std::uint32_t size, std::uint32_t index);
     void loadVectorOperand(HostVector to, Reg from, const VectorForm &, bool isWide);
     void storeVector(Reg rd, HostVector from, unsigned bytes);

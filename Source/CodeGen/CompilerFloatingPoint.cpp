@@ -85,7 +85,18 @@ void Compiler::storeNormalResult(Reg rd, HostVector from, unsigned bytes, CGLabe
 
 // --- Execution
 
-void Compiler::callFpRoutine(CodeGen &to, const void *routine, std::uint64_t operands)
+void Compiler::callFpRoutine(CodeGen &to, FpRoutine routine, const FpOperands &operands)
+{
+    callRoutine(to, reinterpret_cast<const void *>(routine), std::bit_cast<std::uint64_t>(operands));
+}
+
+void Compiler::executeFp(FpRoutine routine, const FpOperands &operands, CoreStateDovo::HostArithmetic needed,
+                         const std::function<void(CGLabel &fails)> &host)
+{
+    executeRoutine(reinterpret_cast<const void *>(routine), std::bit_cast<std::uint64_t>(operands), needed, host);
+}
+
+void Compiler::callRoutine(CodeGen &to, const void *routine, std::uint64_t operands)
 {
     constexpr std::uint32_t trapEnables = CoreStateDovo::exceptionFlags << 8;
     emitHostCall(to, routine, {&ruvel(), operands});
@@ -98,12 +109,12 @@ void Compiler::callFpRoutine(CodeGen &to, const void *routine, std::uint64_t ope
     to.bind(complete);
 }
 
-void Compiler::executeFp(FpRoutine routine, const FpOperands &operands, CoreStateDovo::HostArithmetic needed,
-                         const std::function<void(CGLabel &fails)> &host)
+void Compiler::executeRoutine(const void *routine, std::uint64_t operands, CoreStateDovo::HostArithmetic needed,
+                              const std::function<void(CGLabel &fails)> &host)
 {
     // Only the routines report what they write.
-    if (isFpTraced()) {
-        callFpRoutine(code, routine, operands);
+    if (!host || isFpTraced()) {
+        callRoutine(code, routine, operands);
         return;
     }
     CGLabel fails, done;
@@ -112,7 +123,7 @@ void Compiler::executeFp(FpRoutine routine, const FpOperands &operands, CoreStat
     host(fails);
     code.bind(done);
     cold.bind(fails);
-    callFpRoutine(cold, routine, operands);
+    callRoutine(cold, routine, operands);
     cold.jump(done);
 }
 

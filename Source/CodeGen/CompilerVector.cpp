@@ -38,21 +38,6 @@ namespace {
 
 constexpr VectorInstruction additions[] = {paddb, paddw, paddd, paddq}, subtractions[] = {psubb, psubw, psubd, psubq};
 
-constexpr unsigned bytesOfResult(const VectorForm &form)
-{
-    return form.count << (form.size + (form.shape == VectorShape::Long || form.shape == VectorShape::Wide));
-}
-
-std::uint64_t inEachElement(std::uint64_t value, std::uint32_t size)
-{
-    const unsigned width = 8u << size;
-    if (width < 64)
-        value &= (std::uint64_t{1} << width) - 1;
-    for (unsigned filled = width; filled < 64; filled *= 2)
-        value |= value << filled;
-    return value;
-}
-
 } // namespace
 
 const Compiler::HostCalculation *Compiler::findHostCalculation(VectorTwoSource operation, const VectorForm &form) const
@@ -89,8 +74,8 @@ const Compiler::HostCalculation *Compiler::findHostCalculation(VectorTwoSource o
         {MultiplySubtract, H::Signed, H::Subtracts, {none, pmullw, pmulld, pmuldq}},
         {MultiplySubtract, H::Unsigned, H::Subtracts, {none, pmullw, pmulld, pmuludq}},
     };
-    const bool widens = form.shape == VectorShape::Long || form.shape == VectorShape::Wide;
-    const unsigned bytes = bytesOfResult(form);
+    const bool widens = form.widensResult();
+    const unsigned bytes = form.bytesOfResult();
     if (!usesVectorInstructions || form.element == VectorElement::Float || form.shape == VectorShape::Narrow
         || (bytes != 8 && bytes != 16))
         return nullptr;
@@ -104,7 +89,7 @@ const Compiler::HostCalculation *Compiler::findHostCalculation(VectorTwoSource o
 void Compiler::calculateOnHost(const HostCalculation &row, const VectorForm &form, Reg rd)
 {
     using H = HostCalculation;
-    const unsigned size = form.size + (form.shape == VectorShape::Long || form.shape == VectorShape::Wide);
+    const unsigned size = form.size + form.widensResult();
     const VectorInstruction instruction = row.bySize[size];
     const bool biased = row.way == H::Biased || row.way == H::BiasedSwappedInverted;
     if (biased) {
@@ -153,7 +138,7 @@ void Compiler::calculateOnHost(const HostCalculation &row, const VectorForm &for
 
 void Compiler::callVectorRoutine(VectorRoutine routine, const VectorOperands &operands)
 {
-    callFpRoutine(code, reinterpret_cast<const void *>(routine), std::bit_cast<std::uint64_t>(operands));
+    callRoutine(code, reinterpret_cast<const void *>(routine), std::bit_cast<std::uint64_t>(operands));
 }
 
 HostMemory Compiler::vectorElement(Reg reg, std::uint32_t size, std::uint32_t index)
@@ -254,7 +239,7 @@ void Compiler::vectorTwoSource(VectorTwoSource operation, VectorForm form, Reg r
         code.vector(pxor, xmm0, xmm1);
         code.vector(pand, xmm0, element(selection.bits, 16));
         code.vector(pxor, xmm0, xmm1);
-        storeVector(rd, xmm0, bytesOfResult(form));
+        storeVector(rd, xmm0, form.bytesOfResult());
         return;
     }
 
@@ -262,12 +247,15 @@ void Compiler::vectorTwoSource(VectorTwoSource operation, VectorForm form, Reg r
         loadVectorOperand(xmm0, rn, form, form.shape == VectorShape::Wide);
         loadVectorOperand(xmm1, rm, form, false);
         calculateOnHost(*row, form, rd);
-        storeVector(rd, xmm0, bytesOfResult(form));
+        storeVector(rd, xmm0, form.bytesOfResult());
         return;
     }
     VectorOperands operands(form, static_cast<unsigned>(operation), rd.number(), rn.number(), rm.number());
     operands.merge = static_cast<std::uint8_t>(merge) & 3;
-    callVectorRoutine(form.element == VectorElement::Float ? vector::floatTwoSource : vector::twoSource, operands);
+    if (form.element == VectorElement::Float)
+        calculateFloats(operation, form, rd, rn, [&] { code.movdqu(xmm1, element(rm, 16)); }, operands);
+    else
+        callVectorRoutine(vector::twoSource, operands);
 }
 
 void Compiler::vectorTwoSourceByElement(VectorTwoSource operation, VectorForm form, Reg rd, Reg rn, Reg rm, std::uint32_t index,
@@ -283,14 +271,19 @@ void Compiler::vectorTwoSourceByElement(VectorTwoSource operation, VectorForm fo
         broadcast(xmm1, rcx, resultSize);
         loadVectorOperand(xmm0, rn, form, false);
         calculateOnHost(*row, form, rd);
-        storeVector(rd, xmm0, bytesOfResult(form));
+        storeVector(rd, xmm0, form.bytesOfResult());
         return;
     }
     VectorOperands operands(form, static_cast<unsigned>(operation), rd.number(), rn.number(), rm.number());
     operands.merge = static_cast<std::uint8_t>(merge) & 3;
     operands.second = VectorOperands::Element;
     operands.index = static_cast<std::int8_t>(index);
-    callVectorRoutine(form.element == VectorElement::Float ? vector::floatTwoSource : vector::twoSource, operands);
+    if (form.element != VectorElement::Float)
+        return callVectorRoutine(vector::twoSource, operands);
+    calculateFloats(operation, form, rd, rn, [&] {
+        code.movzx(rcx, vectorElement(rm, form.size, index));
+        broadcast(xmm1, rcx, form.size);
+    }, operands);
 }
 
 void Compiler::vectorTwoSourceImmediate(VectorTwoSource operation, VectorForm form, Reg rd, Reg rn, std::uint64_t value)
@@ -314,14 +307,14 @@ void Compiler::combineWithConstant(VectorTwoSource operation, const VectorForm &
     loadConstant(xmm0, value);
     if (operation != Move)
         code.vector(operation == Or ? por : pandn, xmm0, element(rd, 16));
-    storeVector(rd, xmm0, bytesOfResult(form));
+    storeVector(rd, xmm0, form.bytesOfResult());
 }
 
 bool Compiler::shiftOnHost(VectorTwoSource operation, const VectorForm &form, Reg rd, Reg rn, int amount)
 {
     const bool isNarrow = form.shape == VectorShape::Narrow, isLong = form.shape == VectorShape::Long;
     const bool isSigned = form.element == VectorElement::SignedInteger;
-    const unsigned bytes = bytesOfResult(form);
+    const unsigned bytes = form.bytesOfResult();
     const bool accumulates = operation == AccumulateShifted;
     if (!usesVectorInstructions || (operation != Shift && !accumulates) || (bytes != 8 && bytes != 16))
         return false;
@@ -375,52 +368,21 @@ void Compiler::vectorOneSource(VectorOneSource operation, VectorForm form, Reg r
             code.movdqu(row.zeroIsFirst ? xmm1 : xmm0, element(rn, 16));
             loadConstant(row.zeroIsFirst ? xmm0 : xmm1, 0);
             calculateOnHost(*calculation, form, rd);
-            storeVector(rd, xmm0, bytesOfResult(form));
+            storeVector(rd, xmm0, form.bytesOfResult());
             return;
         }
     }
     VectorOperands operands(form, static_cast<unsigned>(operation), rd.number(), rn.number());
     operands.merge = merge;
-    callVectorRoutine(form.element == VectorElement::Float ? vector::floatOneSource : vector::oneSource, operands);
+    if (form.element == VectorElement::Float)
+        calculateFloats(operation, form, rd, rn, operands);
+    else
+        callVectorRoutine(vector::oneSource, operands);
 }
 
 void Compiler::vectorSaturatingAccumulate(VectorForm form, Reg rd, Reg rn)
 {
     callVectorRoutine(vector::saturatingAccumulate, {form, 0, rd.number(), rn.number()});
-}
-
-// --- Conversions of floating-point numbers
-
-void Compiler::convertVector(VectorRoutine routine, VectorForm form, Reg rd, Reg rn, unsigned rounding, unsigned index, bool merge)
-{
-    VectorOperands operands(form, rounding, rd.number(), rn.number());
-    operands.index = static_cast<std::int8_t>(index);
-    operands.merge = merge;
-    callVectorRoutine(routine, operands);
-}
-
-void Compiler::vectorFixedToFp(VectorForm form, Reg rd, Reg rn, bool isUnsigned, std::uint32_t fractionBits, bool merge)
-{
-    form.element = isUnsigned ? VectorElement::Integer : VectorElement::SignedInteger;
-    convertVector(vector::fixedToFloat, form, rd, rn, VectorOperands::currentRounding, fractionBits, merge);
-}
-
-void Compiler::vectorFpToFixed(VectorForm form, Reg rd, Reg rn, bool isUnsigned, std::uint32_t rounding,
-                               std::uint32_t fractionBits, bool merge)
-{
-    form.element = isUnsigned ? VectorElement::Integer : VectorElement::SignedInteger;
-    convertVector(vector::floatToFixed, form, rd, rn, rounding, fractionBits, merge);
-}
-
-void Compiler::vectorFpConvertPrecision(VectorForm form, Reg rd, Reg rn, bool roundToOdd, bool toBFloat16, bool merge)
-{
-    const unsigned rounding = roundToOdd ? static_cast<unsigned>(Rounding::ToOdd) : VectorOperands::currentRounding;
-    convertVector(toBFloat16 ? vector::convertToBFloat16 : vector::convertPrecision, form, rd, rn, rounding, 0, merge);
-}
-
-void Compiler::vectorRoundToIntegralBounded(VectorForm form, Reg rd, Reg rn, std::uint32_t bits, bool currentMode)
-{
-    convertVector(vector::roundBounded, form, rd, rn, currentMode ? VectorOperands::currentRounding : towardsZero, bits, false);
 }
 
 // --- One element from all
@@ -434,7 +396,7 @@ void Compiler::vectorAcrossLanes(VectorTwoSource operation, VectorForm form, Reg
     }
     // The upper half of what is left is combined with the lower one until there is one element.
     code.movdqu(xmm0, element(rn, 16));
-    for (unsigned half = bytesOfResult(form) / 2; half >= 1u << form.size; half /= 2) {
+    for (unsigned half = form.bytesOfResult() / 2; half >= 1u << form.size; half /= 2) {
         code.movdqa(xmm1, xmm0);
         code.shift(VectorShift::psrldq, xmm1, half);
         calculateOnHost(*row, form, rd);
@@ -520,7 +482,7 @@ void Compiler::vectorReverseElements(VectorForm form, Reg rd, Reg rn, std::uint3
     Selector selector;
     selector.fill(0xff);
     const unsigned lastElement = containerBytes - (1u << form.size);
-    for (unsigned i = 0; i < bytesOfResult(form); ++i)
+    for (unsigned i = 0; i < form.bytesOfResult(); ++i)
         selector[i] = static_cast<std::uint8_t>(i ^ lastElement); // all sizes are powers of two
     shuffleRegisters(rd, rn, rn, selector);
 }
@@ -538,7 +500,7 @@ void Compiler::vectorPermute(VectorPermutation permutation, VectorForm form, Reg
     };
     Selector selector;
     selector.fill(0xff);
-    for (unsigned i = 0; i < bytesOfResult(form); ++i) {
+    for (unsigned i = 0; i < form.bytesOfResult(); ++i) {
         const unsigned from = sourceOf(i >> form.size), within = i % (1u << form.size);
         selector[i] = static_cast<std::uint8_t>(from / form.count * 16 + (from % form.count << form.size) + within);
     }
@@ -581,5 +543,5 @@ void Compiler::vectorTableLookup(VectorForm form, Reg rd, Reg table, std::uint32
         code.vector(pshufb, xmm2, xmm3);
         code.vector(por, xmm0, xmm2);
     }
-    storeVector(rd, xmm0, bytesOfResult(form));
+    storeVector(rd, xmm0, form.bytesOfResult());
 }

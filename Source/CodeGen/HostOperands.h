@@ -111,6 +111,12 @@ enum class VectorInstruction : std::uint32_t {
     pmovzxbw = 0x0f3830, pmovzxwd = 0x0f3833, pmovzxdq = 0x0f3835,
 };
 
+// The same on floating-point numbers of 32 or 64 bits; the fused ones, of processors with FMA, are "to = +-(a * b) + to".
+enum class PackedInstruction : std::uint32_t {
+    sqrtp = 0x51, addp = 0x58, mulp = 0x59, subp = 0x5c, divp = 0x5e,
+    vfmadd231p = 0xb8, vfnmadd231p = 0xbc,
+};
+
 // Shifts of all elements of a vector register by the same constant: the opcode, and what tells it from others.
 enum class VectorShift : std::uint32_t {
     none = 0,

@@ -90,17 +90,6 @@ ShiftRow shiftRow(std::uint32_t opcode, bool u)
     return opcode <= 20 ? shiftsOfTwoSizes[opcode - 16][u] : ShiftRow{};
 }
 
-// The value in each element of 64 bits.
-std::uint64_t replicate(std::uint64_t value, std::uint32_t size)
-{
-    const unsigned width = 8u << size;
-    if (width < 64)
-        value &= (std::uint64_t{1} << width) - 1;
-    for (unsigned filled = width; filled < 64; filled *= 2)
-        value |= value << filled;
-    return value;
-}
-
 }
 
 // --- Operations with one element of the second source
@@ -306,5 +295,5 @@ void RuvelDecoder::decodeVectorShiftByImmediate()
     const std::int64_t amount = std::int64_t{encoded} - (row.direction == ShiftRow::Right ? 2 * width : width);
     checkVectorAccess();
     emit<&Op::vectorTwoSourceImmediate>(row.operation, vectorForm(row.element, size, row.shape), vd(), vn(),
-        replicate(static_cast<std::uint64_t>(amount), size));
+        inEachElement(static_cast<std::uint64_t>(amount), size));
 }

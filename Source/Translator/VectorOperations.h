@@ -21,7 +21,21 @@ struct VectorForm {
     VectorShape shape = VectorShape::Same;
     bool clearsRest = false;               // clear what the elements leave of the destination, else keep it
     bool upperHalf = false;                // the narrower operands are in upper halves of registers
+
+    constexpr bool widensResult() const { return shape == VectorShape::Long || shape == VectorShape::Wide; }
+    constexpr std::uint32_t bytesOfResult() const { return count << (size + widensResult()); }
 };
+
+// The low bits of a value in each element of 64 bits.
+constexpr std::uint64_t inEachElement(std::uint64_t value, std::uint32_t size)
+{
+    const unsigned width = 8u << size;
+    if (width < 64)
+        value &= (std::uint64_t{1} << width) - 1;
+    for (unsigned filled = width; filled < 64; filled *= 2)
+        value |= value << filled;
+    return value;
+}
 
 enum class VectorOneSource : std::uint8_t {
     CountLeadingSigns, CountLeadingZeros, CountOnes, Not, ReverseBits,

@@ -198,4 +198,97 @@ TEST_P(VectorFloats, Compare)
         }
 }
 
+// An integer of the same size; what doesn't fit saturates.
+template <class Integer, class Number>
+Integer toInteger(Number n)
+{
+    const Number limit = std::ldexp(Number{1}, std::numeric_limits<Integer>::digits);
+    const Number truncated = rounded(n, FE_TOWARDZERO);
+    const bool fits = truncated < limit && (std::is_signed_v<Integer> ? truncated >= -limit : truncated > -1);
+    if (!fits)
+        std::feraiseexcept(FE_INVALID);
+    else if (truncated != n)
+        std::feraiseexcept(FE_INEXACT);
+    return fits ? static_cast<Integer>(truncated) : !(n == n) ? 0 : n < 0 ? std::numeric_limits<Integer>::min() : std::numeric_limits<Integer>::max();
+}
+
+TEST_P(VectorFloats, ConvertIntegers)
+{
+    for (bool quad : {false, true}) {
+        const auto check = [&]<class Number, class Integer>(Number, Integer, U32 u) {
+            const unsigned size = sizeOf<Number>;
+            checkNumbers<Number>("FCVTZ", 0x0EA1B800 | u, quad, [&](Register &result, unsigned i, const Register &, const Register &n, const Register &) {
+                put(result, size, i, toInteger<Integer>(getNumber<Number>(n, i)));
+            });
+            checkNumbers<Number>("CVTF", 0x0E21D800 | u, quad, [&](Register &result, unsigned i, const Register &, const Register &n, const Register &) {
+                const volatile auto integer = static_cast<Integer>(get(n, size, i, std::is_signed_v<Integer>));
+                putNumber(result, i, static_cast<Number>(integer));
+            });
+        };
+        check(float{}, std::int32_t{}, 0);
+        check(float{}, std::uint32_t{}, 1 << 29);
+        check(double{}, std::int64_t{}, 0);
+        check(double{}, std::uint64_t{}, 1 << 29);
+    }
+}
+
+TEST_P(VectorFloats, ConvertFormats)
+{
+    // 1.5, -inf, the smallest denormal and 65504 as halves; what a register has above them is for the second instruction.
+    constexpr Register halves{0x00, 0x3e, 0x00, 0xfc, 0x01, 0x00, 0xff, 0x7b, 0x00, 0x40, 0x00, 0xc2, 0x00, 0x80, 0x00, 0x38};
+    constexpr float singles[] = {1.5f, -std::numeric_limits<float>::infinity(), 0x1p-24f, 65504, 2, -3, -0.0f, 0.5f};
+    for (unsigned upper : {0u, 1u}) {
+        v(1) = halves;
+        v(3) = v(5) = randomRegister();
+        // fcvtl v2.4s, v1.4h; fcvtn v3.4h, v2.4s; fcvtl v4.2d, v2.2s; fcvtn v5.2s, v4.2d
+        const U32 q = upper << 30;
+        const Register before = v(3);
+        translator.translate({0x0E217822 | q, 0x0E216843 | q, 0x0E617844 | q, 0x0E616885 | q});
+        translator.machine.run();
+        for (unsigned i = 0; i < 4; ++i)
+            EXPECT_EQ(getNumber<float>(v(2), i), singles[4 * upper + i]);
+        for (unsigned i = 0; i < 2; ++i)
+            EXPECT_EQ(getNumber<double>(v(4), i), getNumber<float>(v(2), i + 2 * upper));
+        EXPECT_EQ(get(v(3), 3, upper, false) == get(halves, 3, upper, false), true);
+        EXPECT_EQ(get(v(3), 3, !upper, false) == (upper ? get(before, 3, 0, false) : 0), true);
+        EXPECT_EQ(get(v(5), 3, upper, false) == get(v(2), 3, upper, false), true);
+    }
+}
+
+TEST_P(VectorFloats, ArrangeElementsOtherwise)
+{
+    // 1 + 2i and 5 + 6i, 3 + 4i and 7 + 8i
+    const float n[] = {1, 2, 5, 6}, m[] = {3, 4, 7, 8};
+    const struct {
+        const char *instruction;
+        U32 word;
+        float expected[4];
+    } rows[] = {
+        {"faddp v0.4s, v1.4s, v2.4s", 0x6E22D420, {3, 11, 7, 15}},
+        {"fmaxp v0.4s, v1.4s, v2.4s", 0x6E22F420, {2, 6, 4, 8}},
+        {"faddp s0, v1.2s", 0x7E30D820, {3, 0, 0, 0}},
+        {"fmaxv s0, v1.4s", 0x6E30F820, {6, 0, 0, 0}},
+        {"fminnmv s0, v1.4s", 0x6EB0C820, {1, 0, 0, 0}},
+        {"fmul v0.4s, v1.4s, v2.s[3]", 0x4FA29820, {8, 16, 40, 48}},
+        {"fmla v0.2s, v1.2s, v2.s[0]", 0x0F821020, {103, 106, 0, 0}},
+        {"fmul s0, s1, v2.s[1]", 0x5FA29020, {4, 0, 0, 0}},
+        {"fcadd v0.4s, v1.4s, v2.4s, #90", 0x6E82E420, {-3, 5, -3, 13}},
+        {"fcadd v0.4s, v1.4s, v2.4s, #270", 0x6E82F420, {5, -1, 13, -1}},
+        {"fcmla v0.4s, v1.4s, v2.4s, #0", 0x6E82C420, {103, 104, 135, 140}},
+        {"fcmla v0.4s, v1.4s, v2.4s, #90", 0x6E82CC20, {92, 106, 52, 142}},
+        {"fcmla v0.4s, v1.4s, v2.s[1], #180", 0x6F825820, {93, 92, 65, 60}},
+    };
+    for (const auto &row : rows) {
+        for (unsigned i = 0; i < 4; ++i) {
+            putNumber(v(0), i, 100.0f);
+            putNumber(v(1), i, n[i]);
+            putNumber(v(2), i, m[i]);
+        }
+        translator.translate({row.word});
+        translator.machine.run();
+        for (unsigned i = 0; i < 4; ++i)
+            EXPECT_EQ(getNumber<float>(v(0), i), row.expected[i]) << row.instruction << " element " << i;
+    }
+}
+
 } // namespace

@@ -1,0 +1,200 @@
+#include "CodeGen/Compiler.h"
+
+#include "Core/StateRuvel/CoreStateRuvel.h"
+
+#include <optional>
+
+// Vectors of floating-point numbers. As with single ones, the host computes while its results can only be those of the
+// guest, and a routine does the rest.
+
+using namespace x64;
+using enum VectorTwoSource;
+using enum PackedInstruction;
+
+namespace {
+
+// Twice a pattern has no sign. Such numbers plus "bias" are less than "limit", as signed ones, for results that are normal
+// and greater than the smallest normal one, which may have been rounded up.
+struct alignas(16) NormalRange {
+    std::uint64_t bias[2], limit[2];
+};
+constexpr NormalRange normalSingles{{0x7E0000007E000000, 0x7E0000007E000000}, {0x7D0000007D000000, 0x7D0000007D000000}};
+constexpr NormalRange normalDoubles{{0x7FC0000000000000, 0x7FC0000000000000}, {0x7FA0000000000000, 0x7FA0000000000000}};
+
+std::optional<PackedInstruction> findPacked(VectorTwoSource operation)
+{
+    static const bool hasFma = __builtin_cpu_supports("fma");
+    switch (operation) {
+    case Add: return addp;
+    case Subtract: return subp;
+    case Multiply: return mulp;
+    case Divide: return divp;
+    case MultiplyAdd: return hasFma ? std::optional(vfmadd231p) : std::nullopt;
+    case MultiplySubtract: return hasFma ? std::optional(vfnmadd231p) : std::nullopt;
+    default: return {};
+    }
+}
+
+bool fitsHost(const VectorForm &form)
+{
+    const unsigned bytes = form.bytesOfResult();
+    return form.size >= 2 && form.shape == VectorShape::Same && (bytes == 8 || bytes == 16);
+}
+
+} // namespace
+
+void Compiler::executeFloats(VectorRoutine routine, const VectorOperands &operands, CoreStateDovo::HostArithmetic needed,
+                             const std::function<void(CGLabel &fails)> &host)
+{
+    executeRoutine(reinterpret_cast<const void *>(routine), std::bit_cast<std::uint64_t>(operands), needed, host);
+}
+
+// Fails unless all elements of the vector are ones.
+void Compiler::checkElements(HostVector ones, const VectorForm &form, CGLabel &fails)
+{
+    code.pmovmskb(eax, ones);
+    if (form.bytesOfResult() == 8)
+        code.cmp(al, 0xff);
+    else
+        code.cmp(eax, 0xffff);
+    code.jump(HostCondition::NotEqual, fails);
+}
+
+// Of xmm0; see storeNormalResult.
+void Compiler::checkNormalResults(const VectorForm &form, CGLabel &fails)
+{
+    const bool isDouble = form.size == 3;
+    const NormalRange &range = isDouble ? normalDoubles : normalSingles;
+    const VectorInstruction add = isDouble ? VectorInstruction::paddq : VectorInstruction::paddd;
+    code.movdqa(xmm1, xmm0);
+    code.vector(add, xmm1, xmm1);
+    code.vector(add, xmm1, variable(&range.bias));
+    code.movdqu(xmm2, variable(&range.limit));
+    code.vector(isDouble ? VectorInstruction::pcmpgtq : VectorInstruction::pcmpgtd, xmm2, xmm1);
+    checkElements(xmm2, form, fails);
+}
+
+void Compiler::calculateFloats(VectorTwoSource operation, const VectorForm &form, Reg rd, Reg rn,
+                               const std::function<void()> &loadSecond, const VectorOperands &operands)
+{
+    const unsigned bytes = 1u << form.size;
+    const auto compare = [&](CodeGen::Comparison comparison, bool swapped) {
+        executeFloats(vector::floatTwoSource, operands, CoreStateDovo::ExactHostArithmetic, [&](CGLabel &unordered) {
+            loadSecond();
+            code.movdqu(xmm0, element(rn, 16));
+            code.movdqa(xmm2, xmm0);
+            code.cmpp(CodeGen::IsOrdered, xmm2, xmm1, bytes);
+            checkElements(xmm2, form, unordered);
+            if (swapped)
+                code.cmpp(comparison, xmm1, xmm0, bytes);
+            else
+                code.cmpp(comparison, xmm0, xmm1, bytes);
+            storeVector(rd, swapped ? xmm1 : xmm0, form.bytesOfResult());
+        });
+    };
+    const std::optional<PackedInstruction> instruction = findPacked(operation);
+    if (!usesVectorInstructions || !fitsHost(form)) {
+        callVectorRoutine(vector::floatTwoSource, operands);
+    } else if (instruction) {
+        executeFloats(vector::floatTwoSource, operands, CoreStateDovo::AnyHostArithmetic, [&](CGLabel &fails) {
+            loadSecond();
+            if (operation == MultiplyAdd || operation == MultiplySubtract) {
+                code.movdqu(xmm0, element(rd, 16));
+                code.movdqu(xmm2, element(rn, 16));
+                code.fusedPacked(*instruction, xmm0, xmm2, xmm1, bytes);
+            } else {
+                code.movdqu(xmm0, element(rn, 16));
+                code.packed(*instruction, xmm0, xmm1, bytes);
+            }
+            checkNormalResults(form, fails);
+            storeVector(rd, xmm0, form.bytesOfResult());
+        });
+    } else if (operation == Equal) {
+        compare(CodeGen::ComparesEqual, false);
+    } else if (operation == Greater) {
+        compare(CodeGen::ComparesLess, true);
+    } else if (operation == GreaterOrEqual) {
+        compare(CodeGen::ComparesLessOrEqual, true);
+    } else {
+        callVectorRoutine(vector::floatTwoSource, operands);
+    }
+}
+
+void Compiler::calculateFloats(VectorOneSource operation, const VectorForm &form, Reg rd, Reg rn, const VectorOperands &operands)
+{
+    const bool changesSign = operation == VectorOneSource::Absolute || operation == VectorOneSource::Negate;
+    if (!usesVectorInstructions || !fitsHost(form)) {
+        callVectorRoutine(vector::floatOneSource, operands);
+    } else if (changesSign && !state.fpcrExtensionMask) { // else software can ask for alternate handling
+        const std::uint64_t sign = inEachElement(std::uint64_t{1} << ((8u << form.size) - 1), form.size);
+        loadConstant(xmm0, operation == VectorOneSource::Negate ? sign : ~sign);
+        code.vector(operation == VectorOneSource::Negate ? VectorInstruction::pxor : VectorInstruction::pand, xmm0, element(rn, 16));
+        storeVector(rd, xmm0, form.bytesOfResult());
+    } else if (operation == VectorOneSource::SquareRoot) {
+        executeFloats(vector::floatOneSource, operands, CoreStateDovo::AnyHostArithmetic, [&](CGLabel &fails) {
+            code.movdqu(xmm1, element(rn, 16));
+            code.packed(sqrtp, xmm0, xmm1, 1u << form.size);
+            checkNormalResults(form, fails);
+            storeVector(rd, xmm0, form.bytesOfResult());
+        });
+    } else {
+        callVectorRoutine(vector::floatOneSource, operands);
+    }
+}
+
+// --- Conversions. The host knows signed integers of 32 bits; others are the same while they have no sign.
+
+void Compiler::convertVector(VectorRoutine routine, const VectorForm &form, Reg rd, Reg rn, unsigned rounding, unsigned index,
+                             bool merge, const std::function<void(CGLabel &fails)> &host)
+{
+    VectorOperands operands(form, rounding, rd.number(), rn.number());
+    operands.index = static_cast<std::int8_t>(index);
+    operands.merge = merge;
+    const bool useHost = usesVectorInstructions && fitsHost(form) && form.size == 2 && index == 0;
+    executeFloats(routine, operands, CoreStateDovo::AnyHostArithmetic, useHost ? host : nullptr);
+}
+
+void Compiler::vectorFixedToFp(VectorForm form, Reg rd, Reg rn, bool isUnsigned, std::uint32_t fractionBits, bool merge)
+{
+    form.element = isUnsigned ? VectorElement::Integer : VectorElement::SignedInteger;
+    convertVector(vector::fixedToFloat, form, rd, rn, VectorOperands::currentRounding, fractionBits, merge, [&](CGLabel &fails) {
+        code.movdqu(xmm0, element(rn, 16));
+        if (isUnsigned) {
+            code.movdqa(xmm1, xmm0);
+            loadConstant(xmm2, ~std::uint64_t{0});
+            code.vector(VectorInstruction::pcmpgtd, xmm1, xmm2);
+            checkElements(xmm1, form, fails);
+        }
+        code.cvtdq2ps(xmm0, xmm0);
+        storeVector(rd, xmm0, form.bytesOfResult());
+    });
+}
+
+void Compiler::vectorFpToFixed(VectorForm form, Reg rd, Reg rn, bool isUnsigned, std::uint32_t rounding,
+                               std::uint32_t fractionBits, bool merge)
+{
+    form.element = isUnsigned ? VectorElement::Integer : VectorElement::SignedInteger;
+    const auto truncate = [&](CGLabel &fails) {
+        code.movdqu(xmm1, element(rn, 16));
+        code.cvttps2dq(xmm0, xmm1);
+        // The most negative number stands for whatever doesn't fit.
+        code.movdqa(xmm1, xmm0);
+        loadConstant(xmm2, isUnsigned ? ~std::uint64_t{0} : 0x8000000080000000);
+        code.vector(VectorInstruction::pcmpgtd, xmm1, xmm2);
+        checkElements(xmm1, form, fails);
+        storeVector(rd, xmm0, form.bytesOfResult());
+    };
+    convertVector(vector::floatToFixed, form, rd, rn, rounding, fractionBits, merge,
+                  rounding == towardsZero ? std::function<void(CGLabel &)>(truncate) : nullptr);
+}
+
+void Compiler::vectorFpConvertPrecision(VectorForm form, Reg rd, Reg rn, bool roundToOdd, bool toBFloat16, bool merge)
+{
+    const unsigned rounding = roundToOdd ? static_cast<unsigned>(Rounding::ToOdd) : VectorOperands::currentRounding;
+    convertVector(toBFloat16 ? vector::convertToBFloat16 : vector::convertPrecision, form, rd, rn, rounding, 0, merge, nullptr);
+}
+
+void Compiler::vectorRoundToIntegralBounded(VectorForm form, Reg rd, Reg rn, std::uint32_t bits, bool currentMode)
+{
+    convertVector(vector::roundBounded, form, rd, rn, currentMode ? VectorOperands::currentRounding : towardsZero, bits, false, nullptr);
+}
