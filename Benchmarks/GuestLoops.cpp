@@ -47,6 +47,36 @@ const Code floatLoop = {
     0x17fffffc, // b 14
 };
 
+const Code vectorIntegerLoop = {
+    0xd51e115f, // msr cptr_el3, xzr
+    0xd5033fdf, // isb
+    0x4ea18400, // add v0.4s, v0.4s, v1.4s
+    0x4ea09c02, // mul v2.4s, v0.4s, v0.4s
+    0x6e221c21, // eor v1.16b, v1.16b, v2.16b
+    0x6f3d0422, // ushr v2.4s, v1.4s, #3
+    0x17fffffc, // b 8
+};
+const Code vectorFloatLoop = {
+    0xd51e115f, // msr cptr_el3, xzr
+    0xd5033fdf, // isb
+    0x4f03f601, // fmov v1.4s, #1.0
+    0x4f01f482, // fmov v2.4s, #10.0
+    0x6e22fc23, // fdiv v3.4s, v1.4s, v2.4s
+    0x4e23d420, // fadd v0.4s, v1.4s, v3.4s
+    0x6e23dc04, // fmul v4.4s, v0.4s, v3.4s
+    0x4e23cc64, // fmla v4.4s, v3.4s, v3.4s
+    0x17fffffc, // b 10
+};
+const Code copyLoop = {
+    0xd51e115f, // msr cptr_el3, xzr
+    0xd5033fdf, // isb
+    0xd2a00021, // mov x1, #0x10000
+    0xd2a00042, // mov x2, #0x20000
+    0xad400420, // ldp q0, q1, [x1]
+    0xad000440, // stp q0, q1, [x2]
+    0x17fffffe, // b 10
+};
+
 void runLoop(benchmark::State &state, const Code &code)
 {
     constexpr std::uint64_t instructions = 10'000'000;
@@ -84,4 +114,7 @@ BENCHMARK_CAPTURE(runLoop, add, addLoop);
 BENCHMARK_CAPTURE(runLoop, loadStore, loadStoreLoop);
 BENCHMARK_CAPTURE(runLoop, call, callLoop);
 BENCHMARK_CAPTURE(runLoop, floatingPoint, floatLoop);
+BENCHMARK_CAPTURE(runLoop, vectorInteger, vectorIntegerLoop);
+BENCHMARK_CAPTURE(runLoop, vectorFloat, vectorFloatLoop);
+BENCHMARK_CAPTURE(runLoop, copy, copyLoop);
 BENCHMARK(translate);

@@ -284,30 +284,31 @@ void Compiler::storeExclusivePair64(std::uint32_t size, Reg status, Reg rt, Reg 
 
 void Compiler::transferVectors(bool isStore, std::initializer_list<Reg> registers, const Address &address)
 {
-    // A register that is alone needs no buffer: a load that fails writes nothing.
-    const bool isAlone = registers.size() == 1;
-    void *const memory = isAlone ? state.getVectorRegisterAddress(registers.begin()->id) : state.transferBuffer;
+    // Registers that lie side by side need no buffer: a load that fails writes nothing.
+    const auto place = [&](Reg reg) { return static_cast<std::byte *>(state.getVectorRegisterAddress(reg.id)); };
+    const bool areAdjacent = place(registers.end()[-1]) == place(*registers.begin()) + 16 * (registers.size() - 1);
+    std::byte *const memory = areAdjacent ? place(*registers.begin()) : state.transferBuffer;
     const unsigned elementBytes = state.bigEndianData ? 16 : 8, count = 16 * registers.size() / elementBytes;
     const auto moveRegisters = [&] {
         HostMemory inBuffer = variable(state.transferBuffer);
         for (Reg reg : registers) {
-            const HostMemory place = element(reg, 16);
-            code.movdqu(xmm0, isStore ? place : inBuffer);
-            code.movdqu(isStore ? inBuffer : place, xmm0);
+            const HostMemory ownPlace = element(reg, 16);
+            code.movdqu(xmm0, isStore ? ownPlace : inBuffer);
+            code.movdqu(isStore ? inBuffer : ownPlace, xmm0);
             inBuffer.displacement += 16;
         }
     };
 
     CGLabel abort;
     formAddress(address);
-    if (isStore && !isAlone)
+    if (isStore && !areAdjacent)
         moveRegisters();
     code.mov(rcx, memory);
     if (isStore)
         dataSide.emitWriteElements(elementBytes, count, DataAccessKind::Normal, code, abort, 0);
     else
         dataSide.emitReadElements(elementBytes, count, DataAccessKind::Normal, code, abort, 0, false);
-    if (!isStore && !isAlone)
+    if (!isStore && !areAdjacent)
         moveRegisters();
     finishAddress(address);
     abortAt(abort, longInstruction);

@@ -41,6 +41,11 @@ void copyPiece(CodeGen &code, bool isRead, std::uint32_t bytes, std::uint32_t ho
 {
     const HostMemory page = memory(hostPage, pageOffset, 1, static_cast<std::int32_t>(hostOffset));
     const HostMemory buffer = memory(given, static_cast<std::int32_t>(bufferOffset));
+    if (bytes == 16) {
+        code.movdqu(xmm0, isRead ? page : buffer);
+        code.movdqu(isRead ? buffer : page, xmm0);
+        return;
+    }
     const HostRegister piece = rax.as(bytes);
     code.mov(piece, isRead ? page : buffer);
     if (reverse)
@@ -63,8 +68,10 @@ void copyElements(CodeGen &code, bool isRead, std::uint32_t size, std::uint32_t 
             copyPiece(code, isRead, size, offset, offset, true);
         return;
     }
+    // What is to be stored may have just been put there in pieces: the host would wait for them before it reads more at once.
+    const std::uint32_t largest = isRead ? 16 : 8;
     for (std::uint32_t offset = 0, left = size * count; left > 0;) {
-        const std::uint32_t piece = std::min<std::uint32_t>(8, std::bit_floor(left));
+        const std::uint32_t piece = std::min(largest, std::bit_floor(left));
         copyPiece(code, isRead, piece, offset, offset, false);
         offset += piece;
         left -= piece;
