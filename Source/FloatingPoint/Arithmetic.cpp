@@ -1,5 +1,6 @@
 #include "FloatingPoint/Arithmetic.h"
 
+#include "Core/State/CoreStateDovo.h"
 #include "FloatingPoint/Tables.h"
 
 namespace {
@@ -7,10 +8,29 @@ namespace {
 using Instance = const Dovo_Operations &;
 
 template<class Format>
-[[gnu::always_inline]] inline typename Format::Value finish(Instance instance, Rounded<Format> result)
+typename Format::Value finish(Instance instance, Rounded<Format> result)
 {
     if (result.exceptions)
         instance.context.general->raiseException(result.exceptions, !instance.isAdvSIMD());
+    return result.value;
+}
+
+template<class Value>
+[[gnu::noinline]] Value raiseInexact(Instance instance, Value result)
+{
+    instance.context.general->raiseException(Inexact, !instance.isAdvSIMD());
+    return result;
+}
+
+// The usual end of an operation. Mostly the core knows already that some result was inexact. Whether this one is can't be
+// predicted, so it is no branch of its own.
+template<class Format>
+[[gnu::always_inline]] inline typename Format::Value finishNormal(Instance instance, RoundedNormal<Format> result)
+{
+    const Dovo_Context &context = instance.context;
+    const std::uint32_t unreported = (~context.core.fpCumulative & Inexact & CoreStateDovo::exceptionFlags) | context.trapEnables;
+    if (result.inexact & (unreported != 0)) [[unlikely]]
+        return raiseInexact(instance, result.value);
     return result.value;
 }
 
@@ -66,11 +86,11 @@ struct WholeNumber {
 
 // x * 2^fractionBits
 template<class Format>
-[[gnu::always_inline]] inline WholeNumber toInteger(Real<> x, unsigned fractionBits, Rounding rounding)
+[[gnu::always_inline]] inline WholeNumber toInteger(Real x, unsigned fractionBits, Rounding rounding)
 {
-    const int distance = Real<>::top + Format::bias - x.exponent - static_cast<int>(fractionBits);
+    const int distance = 63 + Format::bias - x.exponent - static_cast<int>(fractionBits);
     if (distance > 0) {
-        const RoundedInteger integer = shiftRightFarRounded(x.significand, distance, x.negative, rounding);
+        const RoundedInteger integer = shiftRightFarRounded(x.significand, distance, x.sign, rounding);
         return {integer.magnitude, integer.inexact, false};
     }
     return {distance > -64 ? x.significand << -distance : 0, false, distance < 0};
@@ -153,9 +173,9 @@ auto Unrounded<Format, FZ>::roundToIntegral(Instance instance, Value a, Rounding
     if (Format::isZero(a) || Format::exponent(a) >= Format::bias + Format::fractionBits)
         return finish<Format>(instance, {a, exceptions});
 
-    const Real<> x = unpack<Format>(a);
+    const Real x = unpack<Format>(a);
     const WholeNumber integer = toInteger<Format>(x, 0, rounding);
-    const Real<> result = Real<>::normalized(x.negative, Format::bias + Real<>::top, integer.magnitude);
+    const Real result = normalized(x.sign, Format::bias + 63, integer.magnitude);
     return finish<Format>(instance, {round<Format>(result, Rounding::TowardsZero, TinyResult::Kept, instance.context).value,
                                      integer.inexact && !suppressInexact ? Inexact : 0u});
 }
@@ -188,10 +208,10 @@ std::int32_t Unrounded<Format, FZ>::toInt32JS(Instance instance, Value a, unsign
     if (Format::isNaN(a) || Format::isInfinity(a)) {
         exceptions = InvalidOperation;
     } else {
-        const Real<> x = unpack<Format>(a);
+        const Real x = unpack<Format>(a);
         const WholeNumber integer = toInteger<Format>(x, fractionBits, Rounding::TowardsZero);
-        result = static_cast<std::uint32_t>(x.negative ? -integer.magnitude : integer.magnitude);
-        if (integer.tooLarge || integer.magnitude > 0x7FFFFFFFu + x.negative)
+        result = static_cast<std::uint32_t>(x.sign ? -integer.magnitude : integer.magnitude);
+        if (integer.tooLarge || integer.magnitude > 0x7FFFFFFFu + Format::isNegative(a))
             exceptions = InvalidOperation;
         else if (integer.inexact)
             exceptions = Inexact;
@@ -249,7 +269,8 @@ auto Arithmetic<Format, FZ, rounding>::sumOf(Instance instance, Value a, Value b
         return invalid<Format>(instance);
     if (Format::isInfinity(a) || Format::isInfinity(b))
         return {Format::isInfinity(a) ? a : b, 0};
-    return round<Format>(sum(unpack<Format>(a), unpack<Format>(b), rounding), rounding, tinyResult, instance.context);
+    const Real total = sum(term<std::uint64_t>(unpack<Format>(a)), term<std::uint64_t>(unpack<Format>(b)), rounding);
+    return round<Format>(total, rounding, tinyResult, instance.context);
 }
 
 template<class Format, bool FZ, Rounding rounding>
@@ -264,7 +285,7 @@ auto Arithmetic<Format, FZ, rounding>::productOf(Instance instance, Value a, Val
         return {static_cast<Value>(Format::infinity | sign), 0};
     if (Format::isZero(a) || Format::isZero(b))
         return {sign, 0};
-    return round<Format>(product<Format, std::uint64_t>(unpack<Format>(a), unpack<Format>(b)), rounding, tinyResult, instance.context);
+    return round<Format>(product<Format>(unpack<Format>(a), unpack<Format>(b)), rounding, tinyResult, instance.context);
 }
 
 template<class Format, bool FZ, Rounding rounding>
@@ -288,8 +309,21 @@ auto Arithmetic<Format, FZ, rounding>::quotientOf(Instance instance, Value a, Va
 template<class Format, bool FZ, Rounding rounding>
 auto Arithmetic<Format, FZ, rounding>::add(Instance instance, Value a, Value b) -> Value
 {
-    if (Format::isNormal(a) && Format::isNormal(b)) [[likely]]
-        return finish(instance, round<Format>(sum(unpack<Format>(a), unpack<Format>(b), rounding), rounding, flushed, instance.context));
+    if (Format::isNormal(a) && Format::isNormal(b)) [[likely]] {
+        // Exchanged without a branch: nobody could predict it.
+        const Value exchange = (a ^ b) & -static_cast<Value>(Format::magnitude(a) < Format::magnitude(b));
+        const auto larger = term<std::uint64_t>(unpackNormal<Format>(a ^ exchange));
+        const auto smaller = term<std::uint64_t>(unpackNormal<Format>(b ^ exchange));
+        const auto result = roundNormal<Format>(sumOfOrdered(larger, smaller, rounding), rounding);
+        if (result.isNormal) [[likely]]
+            return finishNormal(instance, result);
+    }
+    return addAny(instance, a, b);
+}
+
+template<class Format, bool FZ, Rounding rounding>
+[[gnu::noinline]] auto Arithmetic<Format, FZ, rounding>::addAny(Instance instance, Value a, Value b) -> Value
+{
     const std::uint32_t exceptions = flushInputs<Format>(instance.context, FZ, a, b);
     return finish(instance, exceptions, sumOf(instance, a, b, flushed));
 }
@@ -303,8 +337,17 @@ auto Arithmetic<Format, FZ, rounding>::sub(Instance instance, Value a, Value b) 
 template<class Format, bool FZ, Rounding rounding>
 auto Arithmetic<Format, FZ, rounding>::mul(Instance instance, Value a, Value b) -> Value
 {
-    if (Format::isNormal(a) && Format::isNormal(b)) [[likely]]
-        return finish(instance, round<Format>(product<Format, std::uint64_t>(unpack<Format>(a), unpack<Format>(b)), rounding, flushed, instance.context));
+    if (Format::isNormal(a) && Format::isNormal(b)) [[likely]] {
+        const auto result = roundNormal<Format>(product<Format>(unpackNormal<Format>(a), unpackNormal<Format>(b)), rounding);
+        if (result.isNormal) [[likely]]
+            return finishNormal(instance, result);
+    }
+    return mulAny(instance, a, b);
+}
+
+template<class Format, bool FZ, Rounding rounding>
+[[gnu::noinline]] auto Arithmetic<Format, FZ, rounding>::mulAny(Instance instance, Value a, Value b) -> Value
+{
     const std::uint32_t exceptions = flushInputs<Format>(instance.context, FZ, a, b);
     return finish(instance, exceptions, productOf(instance, a, b, flushed));
 }
@@ -347,25 +390,12 @@ auto Arithmetic<Format, FZ, rounding>::scale(Instance instance, Value a, std::in
     if (Format::isZero(a) || Format::isInfinity(a))
         return finish<Format>(instance, {a, exceptions});
     constexpr std::int64_t beyondAnyExponent = 4 * DoublePrecision::bias;
-    Real<> x = unpack<Format>(a);
+    Real x = unpack<Format>(a);
     x.exponent += static_cast<int>(std::clamp(n, -beyondAnyExponent, beyondAnyExponent));
     return finish(instance, exceptions, round<Format>(x, rounding, flushed, instance.context));
 }
 
 // --- Fused multiply-add
-
-template<class Format, bool FZ, Rounding rounding>
-[[gnu::always_inline]] inline Real<> Arithmetic<Format, FZ, rounding>::fusedFinite(Value a, Value b, Value addend, bool halve)
-{
-    // Twice the precision, and two bits for the sum.
-    using Word = std::conditional_t<2 * Format::precision + 2 <= 64, std::uint64_t, Wide>;
-    const Real<> x = unpack<Format>(a);
-    const Real<> y = unpack<Format>(b);
-    const auto exactProduct = x.significand && y.significand ? product<Format, Word>(x, y) : Real<Word>::zero(x.negative != y.negative);
-    Real<> result = narrowed(sum(exactProduct, widened<Word>(unpack<Format>(addend)), rounding));
-    result.exponent -= halve;
-    return result;
-}
 
 template<class Format, bool FZ, Rounding rounding>
 auto Arithmetic<Format, FZ, rounding>::fusedOf(Instance instance, Value a, Value b, Value addend, bool halve, TinyResult tinyResult) -> Result
@@ -387,14 +417,30 @@ auto Arithmetic<Format, FZ, rounding>::fusedOf(Instance instance, Value a, Value
     }
     if (Format::isInfinity(addend))
         return {addend, 0};
-    return round<Format>(fusedFinite(a, b, addend, halve), rounding, tinyResult, instance.context);
+    const Term<WordOfProduct<Format>> addendTerm = term<WordOfProduct<Format>>(unpack<Format>(addend));
+    const bool isZero = Format::isZero(a) || Format::isZero(b);
+    const auto productTerm = isZero ? term<WordOfProduct<Format>>(Real::zero(Format::signMask(a ^ b))) : exactProduct<Format>(unpack<Format>(a), unpack<Format>(b));
+    Real result = sum(productTerm, addendTerm, rounding);
+    result.exponent -= halve;
+    return round<Format>(result, rounding, tinyResult, instance.context);
 }
 
 template<class Format, bool FZ, Rounding rounding>
 auto Arithmetic<Format, FZ, rounding>::mulAdd(Instance instance, Value a, Value b, Value addend) -> Value
 {
-    if (Format::isNormal(a) && Format::isNormal(b) && Format::isNormal(addend)) [[likely]]
-        return finish(instance, round<Format>(fusedFinite(a, b, addend, false), rounding, flushed, instance.context));
+    if (Format::isNormal(a) && Format::isNormal(b) && Format::isNormal(addend)) [[likely]] {
+        const auto productTerm = exactProduct<Format>(unpackNormal<Format>(a), unpackNormal<Format>(b));
+        const Real total = sum(productTerm, term<WordOfProduct<Format>>(unpackNormal<Format>(addend)), rounding);
+        const auto result = roundNormal<Format>(total, rounding);
+        if (result.isNormal) [[likely]]
+            return finishNormal(instance, result);
+    }
+    return mulAddAny(instance, a, b, addend);
+}
+
+template<class Format, bool FZ, Rounding rounding>
+[[gnu::noinline]] auto Arithmetic<Format, FZ, rounding>::mulAddAny(Instance instance, Value a, Value b, Value addend) -> Value
+{
     const std::uint32_t exceptions = flushInputs<Format>(instance.context, FZ, a, b, addend);
     return finish(instance, exceptions, fusedOf(instance, a, b, addend, false, flushed));
 }
@@ -519,12 +565,14 @@ auto Arithmetic<Format, FZ, rounding>::sumOfProducts(Instance instance, Value a0
     // Bits beyond the format's precision don't count. Products of BFloat16 numbers have none in single precision.
     const auto truncatedProduct = [](Value a, Value b, bool isZero) {
         if (isZero)
-            return Real<>::zero(signOfProduct<Format>(a, b));
-        Real<> result = product<Format, std::uint64_t>(unpack<Format>(a), unpack<Format>(b));
+            return Real::zero(Format::signMask(a ^ b));
+        Real result = product<Format>(unpack<Format>(a), unpack<Format>(b));
         result.significand &= topBits<Format>;
         return result;
     };
-    const Real<> total = sum(truncatedProduct(a0, b0, zero0), truncatedProduct(a1, b1, zero1), rounding);
+    const auto product0 = term<std::uint64_t>(truncatedProduct(a0, b0, zero0));
+    const auto product1 = term<std::uint64_t>(truncatedProduct(a1, b1, zero1));
+    const Real total = sum(product0, product1, rounding);
     return round<Format>(total, rounding, FZ ? TinyResult::FlushedAsBFloat16 : TinyResult::Kept, context).value;
 }
 
@@ -580,9 +628,24 @@ auto Arithmetic<Format, FZ, rounding>::fromFixed(Instance instance, Type value, 
 {
     const bool negative = value < 0;
     const auto magnitude = negative ? -static_cast<std::uint64_t>(value) : static_cast<std::uint64_t>(value);
-    const Real<> x = Real<>::normalized(negative, Format::bias + Real<>::top - static_cast<int>(fractionBits), magnitude);
+    const Real x = normalized(-std::int64_t{negative}, Format::bias + 63 - static_cast<int>(fractionBits), magnitude);
     return finish(instance, round<Format>(x, rounding, flushed, instance.context));
 }
+
+#define OPERATION(...)
+#define TO_FIXED(Type, name) \
+    template<class Format, bool FZ, Rounding rounding> \
+    Type Arithmetic<Format, FZ, rounding>::toFixed##name(Instance instance, Value a, unsigned fractionBits) \
+    { \
+        return toFixed<Type>(instance, a, fractionBits); \
+    }
+#define FROM_FIXED(Type, name, integer) \
+    template<class Format, bool FZ, Rounding rounding> \
+    auto Arithmetic<Format, FZ, rounding>::fixed##name(Instance instance, Type value, unsigned fractionBits) -> Value \
+    { \
+        return fromFixed(instance, value, fractionBits); \
+    }
+#include "FloatingPoint/Operations.inc"
 
 ARITHMETIC_OF_FORMAT(template, DoublePrecision)
 ARITHMETIC_OF_FORMAT(template, SinglePrecision)

@@ -63,15 +63,18 @@ public:
     static Value trigMulAdd(Instance instance, unsigned index, Value a, Value b);
 
 #define OPERATION(...)
-#define TO_FIXED(Type, name) \
-    static Type toFixed##name(Instance instance, Value a, unsigned fractionBits) { return toFixed<Type>(instance, a, fractionBits); }
-#define FROM_FIXED(Type, name, integer) \
-    static Value fixed##name(Instance instance, Type value, unsigned fractionBits) { return fromFixed(instance, value, fractionBits); }
+#define TO_FIXED(Type, name) static Type toFixed##name(Instance instance, Value a, unsigned fractionBits);
+#define FROM_FIXED(Type, name, integer) static Value fixed##name(Instance instance, Type value, unsigned fractionBits);
 #include "FloatingPoint/Operations.inc"
 
 private:
     using Result = Rounded<Format>;
     static constexpr TinyResult flushed = FZ ? TinyResult::Flushed : TinyResult::Kept;
+
+    // What add(), mul() and mulAdd() leave when an operand or the result is not a normal number.
+    static Value addAny(Instance instance, Value a, Value b);
+    static Value mulAny(Instance instance, Value a, Value b);
+    static Value mulAddAny(Instance instance, Value a, Value b, Value addend);
 
     // Operands whose denormals have been flushed as the operation wants it.
     static Result sumOf(Instance instance, Value a, Value b, TinyResult tinyResult);
@@ -79,7 +82,6 @@ private:
     static Result quotientOf(Instance instance, Value a, Value b);
     static Result fusedOf(Instance instance, Value a, Value b, Value addend, bool halve, TinyResult tinyResult);
 
-    static Real<> fusedFinite(Value a, Value b, Value addend, bool halve);
     static Value stepAlt(Instance instance, Value a, Value b, Value minuend, bool halve);
 
     template<class Type>

@@ -41,7 +41,7 @@ private:
     Value extreme(Value a, Value b, unsigned kind, bool fpscrControlled, bool greatest);
     Value extremeOfNumbers(Value a, Value b, unsigned kind, bool fpscrControlled, bool greatest);
     Value step(Value a, Value b, bool ofSquareRoot);
-    Value packedExactly(Real<> x) { return round<Format>(x, Rounding::TowardsZero, TinyResult::Kept, context).value; }
+    Value packedExactly(Real x) { return round<Format>(x, Rounding::TowardsZero, TinyResult::Kept, context).value; }
 
     Dovo_Context &context;
 };
@@ -170,9 +170,9 @@ auto General<Format>::recipEstimate(Value a, bool fpscrControlled) -> Value
         return sign | Format::infinity;
     }
 
-    const Real<> x = unpack<Format>(a);
+    const Real x = unpack<Format>(a);
     if (x.exponent < -1) { // the reciprocal is too large
-        const auto result = roundOverflow<Format>(x.negative, alternate || !fpscrControlled ? Rounding::TiesToEven : context.RMode);
+        const auto result = roundOverflow<Format>(x.sign, alternate || !fpscrControlled ? Rounding::TiesToEven : context.RMode);
         raise(alternate ? 0 : result.exceptions);
         return result.value;
     }
@@ -186,7 +186,7 @@ auto General<Format>::recipEstimate(Value a, bool fpscrControlled) -> Value
     const int indexBits = extended ? 11 : 8;
     const std::uint64_t middle = x.significand >> (63 - indexBits) << 1 | 1; // of the numbers with the same index
     const std::uint64_t estimate = ((std::uint64_t{1} << (extended ? 26 : 19)) / middle + 1) / 2;
-    return packedExactly(Real<>::normalized(x.negative, 2 * Format::bias - 1 - x.exponent, estimate << (extended ? 51 : 55)));
+    return packedExactly(normalized(x.sign, 2 * Format::bias - 1 - x.exponent, estimate << (extended ? 51 : 55)));
 }
 
 template<class Format>
@@ -206,7 +206,7 @@ auto General<Format>::rsqrtEstimate(Value a, bool fpscrControlled) -> Value
     if (Format::isInfinity(a))
         return 0;
 
-    const Real<> x = unpack<Format>(a);
+    const Real x = unpack<Format>(a);
     const bool extended = alternate && context.hasExtendedRecpEstimate && std::is_same_v<Format, SinglePrecision>;
     const int indexBits = extended ? 10 : 7;
     const std::uint64_t middle = (x.significand >> (63 - indexBits) << 1 | 1) << (x.exponent & 1 ? 0 : 1);
@@ -217,7 +217,7 @@ auto General<Format>::rsqrtEstimate(Value a, bool fpscrControlled) -> Value
             root |= digit;
     }
     const std::uint64_t estimate = (root + 1) / 2;
-    return packedExactly(Real<>::normalized(false, (3 * Format::bias - 1 - x.exponent) / 2, estimate << (extended ? 51 : 55)));
+    return packedExactly(normalized(0, (3 * Format::bias - 1 - x.exponent) / 2, estimate << (extended ? 51 : 55)));
 }
 
 template<class Format>
@@ -279,7 +279,7 @@ Rounded<To> convertPattern(const Dovo_Context &context, typename From::Value a, 
             return {static_cast<Value>(sign | To::infinity), 0};
         }
     }
-    Real<> x = unpack<From>(a);
+    Real x = unpack<From>(a);
     x.exponent += To::bias - From::bias;
     return round<To>(x, rounding, tinyResult, context);
 }

@@ -30,7 +30,8 @@ struct Dovo_number {
     static constexpr T sign(T a) { return a & signBit; }
     static constexpr T negated(T a) { return a ^ signBit; }
     static constexpr bool isNegative(T a) { return a & signBit; }
-    static constexpr int exponent(T a) { return static_cast<int>(magnitude(a) >> fractionWidth); }
+    static constexpr std::int64_t signMask(T a) { return static_cast<std::int64_t>(std::uint64_t{a} << (64 - width)) >> 63; } // 0 or -1
+    static constexpr int exponent(T a) { return static_cast<int>(a >> fractionWidth & ((1 << exponentWidth) - 1)); }
     static constexpr T fraction(T a) { return a & (implicitBit - 1); }
 
     static constexpr bool isNaN(T a) { return magnitude(a) > infinity; }
@@ -38,7 +39,7 @@ struct Dovo_number {
     static constexpr bool isInfinity(T a) { return magnitude(a) == infinity; }
     static constexpr bool isZero(T a) { return magnitude(a) == 0; }
     static constexpr bool isDenormal(T a) { return static_cast<T>(magnitude(a) - 1) < implicitBit - 1; }
-    static constexpr bool isNormal(T a) { return static_cast<T>(magnitude(a) - implicitBit) < infinity - implicitBit; }
+    static constexpr bool isNormal(T a) { return static_cast<unsigned>(exponent(a) - 1) < static_cast<unsigned>(largestExponent); }
 };
 
 using HalfPrecision = Dovo_number<std::uint16_t, 5, 10>;

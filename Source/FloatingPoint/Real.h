@@ -8,110 +8,148 @@
 
 using Wide = unsigned __int128;
 
-constexpr int leadingZeros(std::uint64_t word) { return std::countl_zero(word); }
-constexpr int leadingZeros(Wide word)
+// Shifts right by 0 or more. The last bit becomes 1 if a 1 was lost: enough to round correctly later.
+[[gnu::always_inline]] constexpr std::uint64_t shiftRightSticky(std::uint64_t word, int distance)
+{
+    if (distance > 63) [[unlikely]]
+        return word != 0;
+    return word >> distance | (word << 1 << (63 - distance) != 0);
+}
+[[gnu::always_inline]] constexpr Wide shiftRightSticky(Wide word, int distance)
 {
     const auto upper = static_cast<std::uint64_t>(word >> 64);
-    return upper ? std::countl_zero(upper) : 64 + std::countl_zero(static_cast<std::uint64_t>(word));
-}
-
-// Shifts right by 0 or more. The last bit becomes 1 if a 1 was lost: enough to round correctly later.
-template<class Word>
-constexpr Word shiftRightSticky(Word word, int distance)
-{
-    distance = std::min<int>(distance, 8 * sizeof(Word) - 1);
-    return word >> distance | ((word & ((Word{1} << distance) - 1)) != 0);
+    const auto lower = static_cast<std::uint64_t>(word);
+    if (distance > 63) [[unlikely]]
+        return shiftRightSticky(upper, distance - 64) | (lower != 0);
+    const std::uint64_t fromUpper = upper << 1 << (63 - distance);
+    const bool lost = lower << 1 << (63 - distance) != 0;
+    return static_cast<Wide>(upper >> distance) << 64 | lower >> distance | fromUpper | lost;
 }
 
 // A number between unpacking and rounding: the significand has its leading 1 in the top bit, which weighs
-// 2^(exponent - bias), and the last bit stands for everything below it.
-template<class Word = std::uint64_t>
+// 2^(exponent - bias), and the last bit stands for everything below it. The sign is 0, or -1 for negative numbers: as a
+// mask it saves branches that nobody could predict.
 struct Real {
-    static constexpr int top = 8 * sizeof(Word) - 1;
     static constexpr int exponentOfZero = -100000; // below every other, and above INT_MIN by far
 
-    bool negative;
+    std::int64_t sign;
     int exponent;
-    Word significand;
+    std::uint64_t significand;
 
-    static constexpr Real zero(bool negative) { return {negative, exponentOfZero, 0}; }
-    // The top bit of the word may be 0.
-    static constexpr Real normalized(bool negative, int exponent, Word word)
-    {
-        if (!word) [[unlikely]]
-            return zero(negative);
-        const int shift = leadingZeros(word);
-        return {negative, exponent - shift, word << shift};
-    }
+    static constexpr Real zero(std::int64_t sign) { return {sign, exponentOfZero, 0}; }
 };
+
+// The same for a word whose top bit may be 0.
+constexpr Real normalized(std::int64_t sign, int exponent, std::uint64_t word)
+{
+    if (!word) [[unlikely]]
+        return Real::zero(sign);
+    const int shift = std::countl_zero(word);
+    return {sign, exponent - shift, word << shift};
+}
+
+[[gnu::always_inline]] constexpr Real normalized(std::int64_t sign, int exponent, Wide word)
+{
+    const auto upper = static_cast<std::uint64_t>(word >> 64);
+    const auto lower = static_cast<std::uint64_t>(word);
+    if (!upper) [[unlikely]]
+        return normalized(sign, exponent - 64, lower);
+    const int shift = std::countl_zero(upper);
+    // No format has more than 53 bits: mostly the lower word matters only because it isn't 0.
+    if (shift < 8) [[likely]]
+        return {sign, exponent - shift, upper << shift | (lower != 0)};
+    return {sign, exponent - shift, upper << shift | lower >> (64 - shift) | (lower << shift != 0)};
+}
+
+template<class Format>
+[[gnu::always_inline]] constexpr Real unpackNormal(typename Format::Value a)
+{
+    // The implicit bit takes the place of the exponent's last one.
+    const std::uint64_t significand = std::uint64_t{a} << (63 - Format::fractionBits) | std::uint64_t{1} << 63;
+    return {Format::signMask(a), Format::exponent(a), significand};
+}
 
 // Any finite number.
 template<class Format>
-constexpr Real<> unpack(typename Format::Value a)
+constexpr Real unpack(typename Format::Value a)
 {
-    constexpr int shift = Real<>::top - Format::fractionBits;
-    const int exponent = Format::exponent(a);
-    const std::uint64_t fraction = Format::fraction(a);
-    if (exponent == 0) [[unlikely]]
-        return Real<>::normalized(Format::isNegative(a), 1, fraction << shift);
-    return {Format::isNegative(a), exponent, (fraction | Format::implicitBit) << shift};
+    if (Format::exponent(a))
+        return unpackNormal<Format>(a);
+    return normalized(Format::signMask(a), 1, std::uint64_t{Format::fraction(a)} << (63 - Format::fractionBits));
 }
+
+// --- Sums
+
+// One term of a sum, exact and below 4: the third bit from the top weighs 2^(exponent - bias).
+template<class Word>
+struct Term {
+    std::int64_t sign;
+    int exponent;
+    Word word;
+};
 
 template<class Word>
-constexpr Real<Word> widened(Real<> x)
+[[gnu::always_inline]] constexpr Term<Word> term(Real x)
 {
-    return {x.negative, x.exponent, static_cast<Word>(x.significand) << (Real<Word>::top - Real<>::top)};
+    return {x.sign, x.exponent, static_cast<Word>(x.significand) << (8 * sizeof(Word) - 64) >> 2};
 }
 
-constexpr Real<> narrowed(Real<> x) { return x; }
-constexpr Real<> narrowed(Real<Wide> x)
-{
-    return {x.negative, x.exponent, static_cast<std::uint64_t>(shiftRightSticky(x.significand, 64))};
-}
-
-// Both operands are exact and leave at least two bits of the word free. An exact zero of opposite signs is negative
-// only when rounding down.
+// The exponent of x is at least that of y. An exact zero of opposite signs is negative only when rounding down.
 template<class Word>
-[[gnu::always_inline]] constexpr Real<Word> sum(Real<Word> x, Real<Word> y, Rounding rounding)
+[[gnu::always_inline]] constexpr Real sumOfOrdered(Term<Word> x, Term<Word> y, Rounding rounding)
 {
-    const bool swap = x.exponent < y.exponent || (x.exponent == y.exponent && x.significand < y.significand);
-    const Real<Word> larger = swap ? y : x;
-    const Real<Word> smaller = swap ? x : y;
-    const Word aligned = shiftRightSticky<Word>(smaller.significand >> 1, larger.exponent - smaller.exponent);
-    const Word negation = -static_cast<Word>(x.negative != y.negative);
-    const Word word = (larger.significand >> 1) + (aligned ^ negation) - negation;
+    const Word aligned = shiftRightSticky(y.word, x.exponent - y.exponent);
+    const auto negation = static_cast<Word>(x.sign ^ y.sign);
+    Word word = x.word + (aligned ^ negation) - negation;
+    if (word >> (8 * sizeof(Word) - 1)) [[unlikely]] { // y was larger, and so near that nothing was lost
+        word = -word;
+        x.sign = y.sign;
+    }
     if (!word) [[unlikely]]
-        return Real<Word>::zero(x.negative == y.negative ? x.negative : rounding == Rounding::TowardsMinus);
-    return Real<Word>::normalized(larger.negative, larger.exponent + 1, word);
+        return Real::zero(x.sign == y.sign ? x.sign : -(rounding == Rounding::TowardsMinus));
+    return normalized(x.sign, x.exponent + 2, word);
 }
 
-// Exact if the word has room for twice the format's precision. No operand is zero.
-template<class Format, class Word>
-constexpr Real<Word> product(Real<> x, Real<> y)
+template<class Word>
+[[gnu::always_inline]] constexpr Real sum(Term<Word> x, Term<Word> y, Rounding rounding)
+{
+    return x.exponent >= y.exponent ? sumOfOrdered(x, y, rounding) : sumOfOrdered(y, x, rounding);
+}
+
+// --- Products, quotients and roots. No operand is 0.
+
+template<class Format>
+[[gnu::always_inline]] constexpr Real product(Real x, Real y)
 {
     const Wide word = static_cast<Wide>(x.significand) * y.significand;
-    const int shift = static_cast<int>(~word >> 127);
-    const Real<Wide> result{x.negative != y.negative, x.exponent + y.exponent - Format::bias + 1 - shift, word << shift};
-    if constexpr (sizeof(Word) == sizeof(Wide))
-        return result;
-    else
-        return narrowed(result);
+    return normalized(x.sign ^ y.sign, x.exponent + y.exponent - Format::bias + 1, word);
 }
 
-// No operand is zero.
+// For a sum that is rounded once. The word has room for twice the format's precision and the free bits of a term.
 template<class Format>
-constexpr Real<> quotient(Real<> x, Real<> y)
+using WordOfProduct = std::conditional_t<2 * Format::precision + 2 <= 64, std::uint64_t, Wide>;
+
+template<class Format>
+[[gnu::always_inline]] constexpr Term<WordOfProduct<Format>> exactProduct(Real x, Real y)
+{
+    const Wide word = static_cast<Wide>(x.significand) * (y.significand >> 2);
+    return {x.sign ^ y.sign, x.exponent + y.exponent - Format::bias + 1,
+            static_cast<WordOfProduct<Format>>(word >> (128 - 8 * sizeof(WordOfProduct<Format>)))};
+}
+
+template<class Format>
+constexpr Real quotient(Real x, Real y)
 {
     const Wide dividend = static_cast<Wide>(x.significand) << 63;
     const auto word = static_cast<std::uint64_t>(dividend / y.significand);
     const bool remainder = dividend != static_cast<Wide>(word) * y.significand;
     // The last bit is free to take the remainder: no format has as many bits.
-    return Real<>::normalized(x.negative != y.negative, x.exponent - y.exponent + Format::bias, word | remainder);
+    return normalized(x.sign ^ y.sign, x.exponent - y.exponent + Format::bias, word | remainder);
 }
 
 // x is positive.
 template<class Format>
-constexpr Real<> squareRoot(Real<> x)
+constexpr Real squareRoot(Real x)
 {
     const int exponent = x.exponent - Format::bias;
     constexpr int digits = Format::precision + 2;
@@ -128,5 +166,5 @@ constexpr Real<> squareRoot(Real<> x)
             root |= 1;
         }
     }
-    return {false, (exponent >> 1) + Format::bias, root << (64 - digits) | (remainder != 0)};
+    return {0, (exponent >> 1) + Format::bias, root << (64 - digits) | (remainder != 0)};
 }

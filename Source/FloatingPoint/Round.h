@@ -66,10 +66,10 @@ template<class Format>
 // For 0 and numbers below the normal range. Without alternate handling a number is tiny when it lies there, with it
 // only when rounding with an unlimited exponent leaves it there.
 template<class Format>
-[[gnu::cold, gnu::noinline]] Rounded<Format> roundTiny(Real<> x, Rounding rounding, TinyResult tinyResult, const Dovo_Context &context)
+[[gnu::cold, gnu::noinline]] Rounded<Format> roundTiny(Real x, Rounding rounding, TinyResult tinyResult, const Dovo_Context &context)
 {
     using Value = typename Format::Value;
-    const Value sign = x.negative ? Format::signBit : 0;
+    const Value sign = x.sign & Format::signBit;
     if (!x.significand)
         return {sign, 0};
 
@@ -80,34 +80,49 @@ template<class Format>
     if (flushed && !flushedAfterRounding)
         return {sign, FlushedBeforeRounding};
 
-    constexpr int shift = Real<>::top - Format::fractionBits;
+    constexpr int shift = 63 - Format::fractionBits;
     const bool reachesNormal = x.exponent == 0
-        && shiftRightRounded(x.significand, shift, x.negative, rounding).magnitude == 2 * std::uint64_t{Format::implicitBit};
+        && shiftRightRounded(x.significand, shift, x.sign, rounding).magnitude == 2 * std::uint64_t{Format::implicitBit};
     const bool tiny = !(context.AH && reachesNormal);
     if (flushed && tiny)
         return {sign, FlushedAfterRounding};
 
-    const RoundedInteger denormal = shiftRightFarRounded(x.significand, shift + 1 - x.exponent, x.negative, rounding);
+    const RoundedInteger denormal = shiftRightFarRounded(x.significand, shift + 1 - x.exponent, x.sign, rounding);
     std::uint32_t exceptions = denormal.inexact ? Inexact : 0;
     if (tiny && (denormal.inexact || context.isUnderflowTrapEnabled()))
         exceptions |= Underflow;
     return {static_cast<Value>(sign | denormal.magnitude), exceptions};
 }
 
+// A normal number rounded to a normal number, which is the usual case and quick. The largest ones are left out: they could
+// round to infinity.
 template<class Format>
-[[gnu::always_inline]] inline Rounded<Format> round(Real<> x, Rounding rounding, TinyResult tinyResult, const Dovo_Context &context)
+struct RoundedNormal {
+    bool isNormal; // or else the rest means nothing
+    bool inexact;
+    typename Format::Value value;
+};
+
+template<class Format>
+[[gnu::always_inline]] constexpr RoundedNormal<Format> roundNormal(Real x, Rounding rounding)
 {
-    using Value = typename Format::Value;
-    if (static_cast<unsigned>(x.exponent - 1) >= static_cast<unsigned>(Format::largestExponent)) [[unlikely]] {
-        if (x.exponent < 1)
-            return roundTiny<Format>(x, rounding, tinyResult, context);
-        return roundOverflow<Format>(x.negative, rounding);
-    }
-    const RoundedInteger mantissa = shiftRightRounded(x.significand, Real<>::top - Format::fractionBits, x.negative, rounding);
+    const RoundedInteger mantissa = shiftRightRounded(x.significand, 63 - Format::fractionBits, x.sign, rounding);
     // The mantissa's leading 1 adds one to the exponent field, and so does a carry out of the mantissa.
     const std::uint64_t packed = (static_cast<std::uint64_t>(x.exponent - 1) << Format::fractionBits) + mantissa.magnitude;
-    if (packed > Format::largestFinite) [[unlikely]]
-        return roundOverflow<Format>(x.negative, rounding);
-    const std::uint64_t sign = static_cast<std::uint64_t>(x.negative) << (Format::width - 1);
-    return {static_cast<Value>(packed | sign), mantissa.inexact ? Inexact : 0u};
+    const bool isNormal = static_cast<unsigned>(x.exponent - 1) < static_cast<unsigned>(Format::largestExponent - 1);
+    const std::uint64_t sign = static_cast<std::uint64_t>(x.sign) << (Format::width - 1);
+    return {isNormal, mantissa.inexact, static_cast<typename Format::Value>(packed | sign)};
+}
+
+template<class Format>
+Rounded<Format> round(Real x, Rounding rounding, TinyResult tinyResult, const Dovo_Context &context)
+{
+    const RoundedNormal<Format> normal = roundNormal<Format>(x, rounding);
+    if (normal.isNormal)
+        return {normal.value, normal.inexact ? Inexact : 0u};
+    if (x.exponent < 1)
+        return roundTiny<Format>(x, rounding, tinyResult, context);
+    if (x.exponent > Format::largestExponent || Format::magnitude(normal.value) > Format::largestFinite)
+        return roundOverflow<Format>(x.sign, rounding);
+    return {normal.value, normal.inexact ? Inexact : 0u};
 }
