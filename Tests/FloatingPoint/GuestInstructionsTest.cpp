@@ -70,20 +70,8 @@ constexpr U32 typeField = (Format::width == 64 ? 1u : Format::width == 32 ? 0u :
 
 __float128 integral(__float128 value, Rounding rounding)
 {
-    const __float128 magnitude = value < 0 ? -value : value;
-    if (magnitude > 0x1p100) // has no fraction
-        return value;
-    const auto down = static_cast<__float128>(static_cast<__int128>(magnitude));
-    const __float128 rest = magnitude - down;
-    bool away = false;
-    switch (rounding) {
-    case Rounding::TiesToEven: away = rest > 0.5 || (rest == 0.5 && static_cast<__int128>(down) % 2); break;
-    case Rounding::TiesAway: away = rest >= 0.5; break;
-    case Rounding::TowardsPlus: away = rest > 0 && value > 0; break;
-    case Rounding::TowardsMinus: away = rest > 0 && value < 0; break;
-    default: break;
-    }
-    return (value < 0 ? -1 : 1) * (down + away);
+    const bool hasFraction = value < 0x1p100 && value > -0x1p100;
+    return hasFraction ? static_cast<__float128>(integerAsWitness(value, rounding).value) : value;
 }
 
 template <class Format>
@@ -141,7 +129,7 @@ struct Answers {
             if (Format::isInfinity(a))
                 return {.vector = a};
             const __float128 value = valueOf<Format>(a), result = integral(value, own.value_or(modes.rounding));
-            const U64 pattern = result == 0 ? Format::sign(a) : roundAsWitness<Format>(result, Rounding::TowardsZero).pattern;
+            const U64 pattern = result == 0 ? Format::sign(a) : roundAsWitness<Format>(result, {.rounding = Rounding::TowardsZero}).pattern;
             return {.vector = pattern, .flags = exact && result != value ? IXC : 0u};
         };
     }
@@ -154,8 +142,8 @@ struct Answers {
             const __float128 limit = width == 64 ? 0x1p63 : 0x1p31, value = valueOf<Format>(a);
             const __float128 result = Format::isNaN(a) || Format::isInfinity(a) ? limit : integral(value, own.value_or(modes.rounding));
             if (result >= limit || result < -limit)
-                return {.vector = roundAsWitness<Format>(-limit, Rounding::TowardsZero).pattern, .flags = IOC};
-            const U64 pattern = result == 0 ? Format::sign(a) : roundAsWitness<Format>(result, Rounding::TowardsZero).pattern;
+                return {.vector = roundAsWitness<Format>(-limit, {.rounding = Rounding::TowardsZero}).pattern, .flags = IOC};
+            const U64 pattern = result == 0 ? Format::sign(a) : roundAsWitness<Format>(result, {.rounding = Rounding::TowardsZero}).pattern;
             return {.vector = pattern, .flags = result != value ? IXC : 0u};
         };
     }
@@ -191,11 +179,8 @@ struct Answers {
 
     static Answer rounded(__float128 value, const FpModes &modes)
     {
-        const WitnessRounding result = roundAsWitness<Format>(value, modes.rounding);
-        const __float128 magnitude = value < 0 ? -value : value;
-        const bool tiny = magnitude < valueOf<Format>(Format::implicitBit);
-        return {.vector = result.pattern,
-                .flags = (result.inexact ? IXC : 0u) | (result.overflow ? OFC : 0u) | (tiny && result.inexact ? UFC : 0u)};
+        const WitnessResult result = roundAsWitness<Format>(value, modes);
+        return {.vector = result.pattern, .flags = result.flags};
     }
 
     template <class From>
@@ -309,7 +294,7 @@ std::vector<U64> specialOperands()
     for (const auto value : positive)
         list.insert(list.end(), {junk | value, junk | Format::negated(value)});
     for (const double value : {0.5, 2.5, -3.5, 0.49, 1.7, -0.9, 0x1.fffffep30, 0x1p31, -0x1p31, 0x1.ffffffffp31, -2147483648.5, 0x1p32, 0x1p62, 0x1p63, -0x1p63, 0x1p64, 1e-7, 65519.0, 65520.0, 0x1.ffffffp127})
-        list.push_back(junk | roundAsWitness<Format>(value, Rounding::TowardsZero).pattern);
+        list.push_back(junk | roundAsWitness<Format>(value, {.rounding = Rounding::TowardsZero}).pattern);
     RandomOperands<Format> random;
     while (list.size() < 64)
         list.push_back(junk | random.next());

@@ -83,6 +83,56 @@ Computed computeFinite(Operation operation, Rounding rounding, std::array<typena
     };
 }
 
+// Rounds by searching the patterns for the two neighbours and comparing the distances.
+template<class Format>
+Computed roundBySearch(__float128 exact, Rounding rounding)
+{
+    using Value = typename Format::Value;
+    // A zero's sign shows in its quotient.
+    const bool negative = exact < 0 || (exact == 0 && 1 / exact < 0);
+    const __float128 magnitude = negative ? -exact : exact;
+    const std::uint64_t sign = negative ? Format::signBit : 0;
+
+    std::uint64_t below = 0, above = Format::infinity;
+    while (above - below > 1) {
+        const std::uint64_t middle = (below + above) / 2;
+        (valueOf<Format>(static_cast<Value>(middle)) <= magnitude ? below : above) = middle;
+    }
+    const __float128 lower = valueOf<Format>(static_cast<Value>(below));
+    if (lower == magnitude)
+        return {sign | below, 0, false, false};
+    // Above the largest number the next one would follow in the same distance.
+    const __float128 distance = above == Format::infinity ? lower - valueOf<Format>(static_cast<Value>(below - 1)) : valueOf<Format>(static_cast<Value>(above)) - lower;
+    const __float128 part = (magnitude - lower) / distance;
+    bool up = false;
+    switch (rounding) {
+    case Rounding::TiesToEven: up = part > 0.5 || (part == 0.5 && below & 1); break;
+    case Rounding::TiesAway: up = part >= 0.5; break;
+    case Rounding::TowardsPlus: up = !negative; break;
+    case Rounding::TowardsMinus: up = negative; break;
+    case Rounding::TowardsZero: break;
+    case Rounding::ToOdd: up = !(below & 1) || part >= 1; break;
+    }
+    const bool overflow = part >= 1 || (up && above == Format::infinity);
+    return {sign | (up ? above : below), IXC | (overflow ? OFC : 0u), false, false};
+}
+
+template<class Format>
+Computed roundExact(__float128 exact, Rounding rounding)
+{
+    Computed result = roundBySearch<Format>(exact, rounding);
+    const __float128 magnitude = exact < 0 ? -exact : exact;
+    const __float128 smallestNormal = valueOf<Format>(Format::implicitBit);
+    result.tinyBeforeRounding = magnitude != 0 && magnitude < smallestNormal;
+    // With an unlimited exponent a number rounds as its multiple in the normal range does.
+    if (result.tinyBeforeRounding) {
+        const std::uint64_t multiple = roundBySearch<Format>(exact * 16, rounding).pattern;
+        result.tinyAfterRounding = magnitude < smallestNormal / 2
+            || valueOf<Format>(Format::magnitude(static_cast<typename Format::Value>(multiple))) < 16 * smallestNormal;
+    }
+    return result;
+}
+
 template<>
 Computed computeFinite<HalfPrecision>(Operation operation, Rounding rounding, std::array<std::uint16_t, 3> operands)
 {
@@ -93,18 +143,21 @@ Computed computeFinite<HalfPrecision>(Operation operation, Rounding rounding, st
     const __float128 exact = onHost(rounding == Rounding::TowardsMinus ? _MM_ROUND_DOWN : _MM_ROUND_NEAREST, flags, operation, values);
     if (exact != exact)
         return {HalfPrecision::defaultNaN, IOC, false, false};
-    const __float128 magnitude = exact < 0 ? -exact : exact;
-    const __float128 smallestNormal = valueOf<HalfPrecision>(HalfPrecision::implicitBit);
-    if (magnitude > 1e30) { // infinite
+    if (exact > 1e30 || exact < -1e30) { // infinite
         const bool fromZero = operation == Operation::Div && HalfPrecision::isZero(operands[1]) && !HalfPrecision::isInfinity(operands[0]);
         return {static_cast<std::uint64_t>(exact < 0 ? 0xFC00 : 0x7C00), fromZero ? DZC : 0u, false, false};
     }
-    const WitnessRounding rounded = roundAsWitness<HalfPrecision>(exact, rounding);
-    // With an unlimited exponent a number rounds as its multiple in the normal range does.
-    const bool tinyAfterRounding = magnitude < smallestNormal / 2
-        || valueOf<HalfPrecision>(roundAsWitness<HalfPrecision>(exact * 16, rounding).pattern & 0x7FFF) < 16 * smallestNormal;
-    return {rounded.pattern, (rounded.overflow ? OFC : 0u) | (rounded.inexact ? IXC : 0u),
-            magnitude != 0 && magnitude < smallestNormal, magnitude != 0 && tinyAfterRounding};
+    return roundExact<HalfPrecision>(exact, rounding);
+}
+
+// What the modes make of a tiny result.
+template<class Format>
+WitnessResult applyFlush(const Computed &computed, const FpModes &modes)
+{
+    const bool tiny = modes.AH ? computed.tinyAfterRounding : computed.tinyBeforeRounding;
+    if (tiny && modes.flush)
+        return {computed.pattern & Format::signBit, (computed.flags & ~IXC) | UFC | (modes.AH ? IXC : 0u)};
+    return {computed.pattern, computed.flags | (tiny && computed.flags & IXC ? UFC : 0u)};
 }
 
 template<class Format>
@@ -158,70 +211,55 @@ WitnessResult applyRules(Operation operation, const FpModes &modes, std::array<t
     }
 
     const Computed computed = computeFinite<Format>(operation, modes.rounding, {a, b, c});
-    flags |= computed.flags;
     if (computed.flags & IOC)
-        return {defaultNaN, flags};
-    const bool tiny = modes.AH ? computed.tinyAfterRounding : computed.tinyBeforeRounding;
-    if (tiny && modes.flush)
-        return {computed.pattern & Format::signBit, (flags & ~IXC) | UFC | (modes.AH ? IXC : 0u)};
-    if (tiny && computed.flags & IXC)
-        flags |= UFC;
-    return {computed.pattern, flags};
+        return {defaultNaN, flags | IOC};
+    const WitnessResult result = applyFlush<Format>(computed, modes);
+    return {result.pattern, result.flags | flags};
 }
 
+}
+
+__float128 timesPowerOfTwo(__float128 value, int exponent)
+{
+    for (; exponent > 1000; exponent -= 1000)
+        value *= std::ldexp(1.0, 1000);
+    for (; exponent < -1000; exponent += 1000)
+        value *= std::ldexp(1.0, -1000);
+    return value * std::ldexp(1.0, exponent);
 }
 
 template<class Format>
 __float128 valueOf(typename Format::Value pattern)
 {
-    const __float128 sign = Format::isNegative(pattern) ? -1 : 1;
-    const int exponent = Format::exponent(pattern);
-    const double fraction = static_cast<double>(Format::fraction(pattern));
+    const double sign = Format::isNegative(pattern) ? -1 : 1;
     if (Format::isNaN(pattern))
         return std::nan("");
     if (Format::isInfinity(pattern))
         return sign * HUGE_VAL;
-    if (exponent == 0)
-        return sign * fraction * static_cast<__float128>(std::ldexp(1.0, 1 - Format::bias - Format::fractionBits + 60)) * std::ldexp(1.0, -60);
-    return sign * (fraction + static_cast<double>(Format::implicitBit)) * std::ldexp(1.0, -Format::fractionBits) * std::ldexp(1.0, exponent - Format::bias);
+    const int exponent = Format::exponent(pattern);
+    const double mantissa = static_cast<double>(Format::fraction(pattern)) + (exponent ? static_cast<double>(Format::implicitBit) : 0);
+    return timesPowerOfTwo(sign * mantissa, std::max(exponent, 1) - Format::bias - Format::fractionBits);
 }
 
-// Searches the patterns for the two neighbours and compares the distances.
 template<class Format>
-WitnessRounding roundAsWitness(__float128 exact, Rounding rounding)
+WitnessResult roundAsWitness(__float128 exact, const FpModes &modes)
 {
-    using Value = typename Format::Value;
-    // A zero's sign shows in its quotient.
-    const bool negative = exact < 0 || (exact == 0 && 1 / exact < 0);
-    const __float128 magnitude = negative ? -exact : exact;
-    const std::uint64_t sign = negative ? Format::signBit : 0;
+    return applyFlush<Format>(roundExact<Format>(exact, modes.rounding), modes);
+}
 
-    std::uint64_t below = 0, above = Format::infinity;
-    while (above - below > 1) {
-        const std::uint64_t middle = (below + above) / 2;
-        (valueOf<Format>(static_cast<Value>(middle)) <= magnitude ? below : above) = middle;
+WitnessInteger integerAsWitness(__float128 exact, Rounding rounding)
+{
+    const __float128 limit = timesPowerOfTwo(1, 100);
+    const bool negative = exact < 0;
+    const __float128 magnitude = std::min(negative ? -exact : exact, limit);
+    auto integer = static_cast<__int128>(magnitude);
+    const __float128 part = magnitude - integer;
+    if (part != 0) {
+        const bool away = rounding == Rounding::TowardsPlus ? !negative : rounding == Rounding::TowardsMinus && negative;
+        const bool nearer = part > 0.5 || (part == 0.5 && (rounding == Rounding::TiesAway || integer & 1));
+        integer += away || (nearer && (rounding == Rounding::TiesToEven || rounding == Rounding::TiesAway));
     }
-    const __float128 lower = valueOf<Format>(static_cast<Value>(below));
-    if (lower == magnitude)
-        return {sign | below, false, false};
-    // Beyond the largest number the next one would follow in the same distance.
-    const __float128 upper = above == Format::infinity ? 2 * lower - valueOf<Format>(static_cast<Value>(below - 1)) : valueOf<Format>(static_cast<Value>(above));
-    const __float128 fromLower = magnitude - lower, toUpper = upper - magnitude;
-    bool up = false;
-    switch (rounding) {
-    case Rounding::TiesToEven: up = fromLower > toUpper || (fromLower == toUpper && below & 1); break;
-    case Rounding::TiesAway: up = fromLower >= toUpper; break;
-    case Rounding::TowardsPlus: up = !negative; break;
-    case Rounding::TowardsMinus: up = negative; break;
-    case Rounding::TowardsZero: break;
-    case Rounding::ToOdd: up = !(below & 1); break;
-    }
-    const bool beyond = magnitude >= upper; // only above the largest number
-    if (beyond && rounding == Rounding::ToOdd)
-        up = true;
-    if (beyond && (rounding == Rounding::TiesToEven || rounding == Rounding::TiesAway))
-        up = true;
-    return {sign | (up ? above : below), true, beyond || (up && above == Format::infinity)};
+    return {negative ? -integer : integer, part != 0};
 }
 
 template<class Format>
@@ -237,9 +275,10 @@ WitnessResult witness(Operation operation, const FpModes &modes, std::array<type
 template WitnessResult witness<DoublePrecision>(Operation, const FpModes &, std::array<std::uint64_t, 3>);
 template WitnessResult witness<SinglePrecision>(Operation, const FpModes &, std::array<std::uint32_t, 3>);
 template WitnessResult witness<HalfPrecision>(Operation, const FpModes &, std::array<std::uint16_t, 3>);
-template WitnessRounding roundAsWitness<DoublePrecision>(__float128, Rounding);
-template WitnessRounding roundAsWitness<SinglePrecision>(__float128, Rounding);
-template WitnessRounding roundAsWitness<HalfPrecision>(__float128, Rounding);
-template WitnessRounding roundAsWitness<BFloat16>(__float128, Rounding);
-template __float128 valueOf<DoublePrecision>(std::uint64_t);
-template __float128 valueOf<SinglePrecision>(std::uint32_t);
+#define FORMAT(Format) \
+    template WitnessResult roundAsWitness<Format>(__float128, const FpModes &); \
+    template __float128 valueOf<Format>(Format::Value);
+FORMAT(DoublePrecision)
+FORMAT(SinglePrecision)
+FORMAT(HalfPrecision)
+FORMAT(BFloat16)

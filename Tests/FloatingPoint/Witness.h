@@ -21,13 +21,17 @@ struct WitnessResult {
 template<class Format>
 WitnessResult witness(Operation operation, const FpModes &modes, std::array<typename Format::Value, 3> operands);
 
-// The nearest number of the format to a number in a wider one, in the direction of rounding. No flags for tiny results.
-struct WitnessRounding {
-    std::uint64_t pattern;
-    bool inexact;
-    bool overflow;
-};
+// An exact number in the format, rounded, with the flags that belong to the result.
 template<class Format>
-WitnessRounding roundAsWitness(__float128 exact, Rounding rounding);
+WitnessResult roundAsWitness(__float128 exact, const FpModes &modes);
+
+// The integer next to a number in the direction of rounding. Beyond 2^100 it stops growing.
+struct WitnessInteger {
+    __int128 value;
+    bool inexact;
+};
+WitnessInteger integerAsWitness(__float128 exact, Rounding rounding);
+
 template<class Format>
 __float128 valueOf(typename Format::Value pattern);
+__float128 timesPowerOfTwo(__float128 value, int exponent);

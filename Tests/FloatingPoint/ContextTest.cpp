@@ -1,0 +1,116 @@
+#include "TestUnit.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+TEST(ContextTest, PointsToTheInstancesOfTheModes)
+{
+    TestUnit unit;
+    Dovo_Context &context = unit.context;
+    context.DN = context.FZ = context.FZ16 = true;
+    context.RMode = Rounding::TowardsZero;
+    context.selectImplementation();
+    EXPECT_EQ(context.currentScalar, context.scalarInstance(true, true, true, Rounding::TowardsZero));
+    EXPECT_EQ(context.currentScalar->addF32(0x3F800000, 0x33800001), 0x3F800000u);
+    EXPECT_EQ(context.scalarWith(Rounding::TowardsPlus).addF32(0x3F800000, 0x33800001), 0x3F800001u);
+    EXPECT_FALSE(context.currentScalar->isAdvSIMD());
+
+    EXPECT_EQ(context.currentAdvSimd, context.advSimdInstance(true, Rounding::TiesToEven));
+    EXPECT_EQ(context.currentAdvSimd->addF32(0x7FC00001, 0), 0x7FC00000u);
+    EXPECT_TRUE(context.currentAdvSimd->isAdvSIMD());
+}
+
+TEST(ContextTest, ExtendedBFloat16RoundsInTheCurrentMode)
+{
+    TestUnit unit;
+    Dovo_Context &context = unit.context;
+    EXPECT_EQ(context.currentBf16->addQuietF32(0x3F800000, 0x30800000), 0x3F800001u); // to odd
+    context.EBF = true;
+    context.enableExtendedBf16(true);
+    EXPECT_EQ(context.currentBf16->addQuietF32(0x3F800000, 0x30800000), 0x3F800000u);
+    context.RMode = Rounding::TowardsPlus;
+    context.selectImplementation();
+    EXPECT_EQ(context.currentBf16->addQuietF32(0x3F800000, 0x30800000), 0x3F800001u);
+}
+
+TEST(ContextTest, AnEnabledExceptionTrapsAndLeavesTheFlagsAlone)
+{
+    TestUnit unit;
+    unit.core.fpscrStatusMask = CoreStateDovo::statusBits;
+    unit.context.trapEnables = 1; // invalid operation
+
+    unit.context.currentScalar->compareSignalingF64(0x7FF8000000000000, 0);
+    EXPECT_TRUE(unit.context.trapTaken());
+    EXPECT_EQ(unit.core.getNZCV(), 0u);
+    EXPECT_TRUE(unit.context.coreExceptionPending());
+
+    unit.core.fpPendingTraps = 0;
+    unit.context.currentAdvSimd->compareSignalingF64(0x7FF8000000000000, 0);
+    EXPECT_FALSE(unit.context.trapTaken());
+    EXPECT_EQ(unit.core.getNZCV(), 0x30000000u);
+    EXPECT_FALSE(unit.context.coreExceptionPending());
+    EXPECT_EQ(unit.core.getFpscr(), 1u);
+}
+
+TEST(ContextTest, ComparisonsAndTheJavaScriptConversionWriteTheCoresFlags)
+{
+    TestUnit unit;
+    const auto compare = [&](std::uint32_t a, std::uint32_t b) {
+        unit.context.currentScalar->compareF32(a, b);
+        return unit.core.getNZCV() >> 28;
+    };
+    EXPECT_EQ(compare(0x3F800000, 0x40000000), 8u);
+    EXPECT_EQ(compare(0x80000000, 0x00000000), 6u);
+    EXPECT_EQ(compare(0xBF800000, 0xC0000000), 2u);
+    EXPECT_EQ(compare(0x7FC00000, 0x3F800000), 3u);
+
+    const struct {
+        std::uint64_t operand;
+        std::int32_t result;
+        std::uint32_t nzcv, flags;
+    } conversions[] = {
+        {0x0000000000000000, 0, 4, 0},
+        {0x8000000000000000, 0, 0, 0},
+        {0xC1E0000000000000, INT32_MIN, 4, 0},
+        {0x41E0000000000000, INT32_MIN, 0, 1},
+        {0x41F0000000100000, 1, 0, 1}, // 2^32 + 1
+        {0xBFF8000000000000, -1, 0, 16},
+        {0x7FF0000000000000, 0, 0, 1},
+    };
+    unit.core.fpscrStatusMask = CoreStateDovo::statusBits;
+    for (const auto &conversion : conversions) {
+        unit.core.writeFpscrStatus(0);
+        EXPECT_EQ(unit.context.currentScalar->toInt32JSF64(conversion.operand, 0), conversion.result) << std::hex << conversion.operand;
+        EXPECT_EQ(unit.core.getNZCV() >> 28, conversion.nzcv) << std::hex << conversion.operand;
+        EXPECT_EQ(unit.core.getFpscr(), conversion.flags) << std::hex << conversion.operand;
+    }
+}
+
+// Underflow is reported for an exact denormal only if somebody wants to handle it.
+TEST(ContextTest, AnExactTinyResultTrapsButSetsNoFlag)
+{
+    TestUnit unit;
+    unit.context.currentScalar->mulF32(0x00800000, 0x3F000000);
+    EXPECT_EQ(unit.takeFlags(), 0u);
+    unit.context.trapEnables = 8;
+    unit.context.currentScalar->mulF32(0x00800000, 0x3F000000);
+    EXPECT_EQ(unit.core.fpTrapped, 8u);
+}
+
+TEST(ContextTest, AVectorStopsAtTheElementThatTraps)
+{
+    TestUnit unit;
+    unit.context.trapEnables = 2; // division by zero
+    const std::uint32_t divisors[] = {0x3F800000, 0x40000000, 0, 0x3F800000};
+    int element = 0;
+    for (; element < 4; ++element) {
+        unit.context.currentScalar->divF32(0x3F800000, divisors[element]);
+        if (unit.context.shouldStopElementLoop(element, true))
+            break;
+    }
+    EXPECT_EQ(element, 2);
+    EXPECT_EQ(unit.core.fpTrapElement, 2u);
+}
+
+}
