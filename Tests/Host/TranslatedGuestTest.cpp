@@ -5,7 +5,9 @@
 
 #include <gtest/gtest.h>
 
+#include <numeric>
 #include <set>
+#include <vector>
 
 namespace {
 
@@ -42,6 +44,44 @@ TEST(TranslatedGuest, RunsTheSame)
         startTranslation(machine);
         EXPECT_EQ(machine.run().exitCode, 42) << tlbSize;
     }
+}
+
+// Copies 13,800 bytes from address 0x100001 to 0x200003, in pieces of all sizes that lie across pages now and then.
+const std::uint32_t unalignedCopy[] = {
+    0xd51e115f, 0xd5033fdf, // msr cptr_el3, xzr; isb
+    0xd2a00201, 0x91000421, // mov x1, #0x100000; add x1, x1, #1
+    0xd2a00402, 0x91000c42, // mov x2, #0x200000; add x2, x2, #3
+    0xd2802583,             // mov x3, #300
+    0xacc10420, 0xac810440, // ldp q0, q1, [x1], #32; stp q0, q1, [x2], #32
+    0xf8408424, 0xf8008444, // ldr x4, [x1], #8; str x4, [x2], #8
+    0xb8404424, 0xb8004444, // ldr w4, [x1], #4; str w4, [x2], #4
+    0x78402424, 0x78002444, // ldrh w4, [x1], #2; strh w4, [x2], #2
+    0xf1000463, 0x54fffee1, // subs x3, x3, #1; b.ne 1c
+    0x14000000,             // b .
+};
+
+TEST(TranslatedGuest, AccessesUnalignedMemory)
+{
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    startTranslation(machine);
+    machine.write(0, unalignedCopy, sizeof unalignedCopy);
+    std::vector<std::uint16_t> numbers(6900), copy(numbers.size());
+    std::iota(numbers.begin(), numbers.end(), 1);
+    machine.write(0x100001, numbers.data(), 13800);
+    machine.run(10000);
+    machine.read(0x200003, copy.data(), 13800);
+    EXPECT_EQ(copy, numbers);
+    std::uint8_t behind = 1;
+    machine.read(0x200003 + 13800, &behind, 1);
+    EXPECT_EQ(behind, 0);
+}
+
+// Without translation all data is in Device memory.
+TEST(TranslatedGuest, CantAccessUnalignedDeviceMemory)
+{
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    machine.write(0, unalignedCopy, sizeof unalignedCopy);
+    EXPECT_NE(machine.run(10000).message.find("data abort at 0x1c"), std::string::npos);
 }
 
 TEST(TranslatedGuest, EndsWhereNothingIsMapped)

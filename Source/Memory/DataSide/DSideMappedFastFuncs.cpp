@@ -186,20 +186,25 @@ const std::uint8_t *DSideMappedFastFuncs::findStub(const Shape &shape)
 void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLabel &slow)
 {
     const std::uint32_t total = shape.size * shape.count;
+    const auto findPage = [&](std::uint32_t lastOffset) {
+        dataSide.emitLookup(code, shape.isRead, shape.kind); // the page's entry into rcx
+        code.mov(hostPage, memory(rcx, offsetof(Entry, hostPage)));
+        code.test(hostPage, hostPage);
+        code.jump(HostCondition::Zero, slow);
+        code.mov(pageOffset.as(4), r12d);
+        code.and_(pageOffset.as(4), pageSize - 1);
+        if (lastOffset == pageSize - shape.size)
+            return;
+        code.cmp(pageOffset.as(4), lastOffset);
+        code.jump(HostCondition::Above, slow);
+    };
+    CGLabel unaligned, found;
     if (shape.size > 1) {
         code.test(r12d, shape.size - 1);
-        code.jump(HostCondition::NotZero, slow);
+        code.jump(HostCondition::NotZero, shape.attributes ? slow : unaligned);
     }
-    dataSide.emitLookup(code, shape.isRead, shape.kind); // the page's entry into rcx
-    code.mov(hostPage, memory(rcx, offsetof(Entry, hostPage)));
-    code.test(hostPage, hostPage);
-    code.jump(HostCondition::Zero, slow);
-    code.mov(pageOffset.as(4), r12d);
-    code.and_(pageOffset.as(4), pageSize - 1);
-    if (shape.count > 1) {
-        code.cmp(pageOffset.as(4), pageSize - total);
-        code.jump(HostCondition::Above, slow);
-    }
+    findPage(pageSize - total);
+    code.bind(found);
 
     CGLabel charge, charged;
     const HostMemory cost = memory(rcx, offsetof(Entry, costPerByte)).as(4);
@@ -232,6 +237,16 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
     code.sub(tickBudget, rax);
     code.test(rax, rax);
     code.jump(charged);
+
+    if (shape.size == 1 || shape.attributes)
+        return;
+    // Device memory denies such an access, and others look at one that touches the end of the page.
+    code.bind(unaligned);
+    code.cmp(variable(&strictAlignment), 0);
+    code.jump(HostCondition::NotEqual, slow);
+    findPage(pageSize - total - 1);
+    code.cmp(memory(rcx, offsetof(Entry, allowsUnaligned)).as(4), 0);
+    code.jump(HostCondition::NotEqual, found);
 }
 
 void DSideMappedFastFuncs::writeSlowPath(const Shape &shape, CodeGen &code)
