@@ -30,6 +30,9 @@ constexpr struct {
     {"has_ras", "0", "there are no error records yet"},
     {"has_statistical_profiling", "0", "there is no profiling unit yet"},
     {"cpu0.etm-present", "0", "there is no trace unit yet"},
+    {"cpu0.crypto_aes", "0", "there is no plug-in for cryptographic instructions yet"},
+    {"cpu0.crypto_sha1", "0", "there is no plug-in for cryptographic instructions yet"},
+    {"cpu0.crypto_sha256", "0", "there is no plug-in for cryptographic instructions yet"},
     {"use_velin_disass", "2", "there is no disassembler yet"},
 };
 
