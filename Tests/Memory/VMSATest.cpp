@@ -166,6 +166,33 @@ TEST_F(VMSATest, WalkFaultsSayWhere)
     EXPECT_TRUE(words[level3 + 8] & af);
 }
 
+TEST_F(VMSATest, TablesOfAllGranulesLeadToPagesAndBlocks)
+{
+    constexpr std::uint64_t address = 0x9abc'def1'2348, output = std::uint64_t{7} << 36, leaf = 0x701;
+    configuration.granule16K = configuration.granule64K = true;
+    startEl1();
+    for (const unsigned granule : {12, 14, 16}) {
+        const unsigned selector = granule == 12 ? 0 : granule == 14 ? 2 : 1, indexBits = granule - 3;
+        vmsa->setTCR(0x2'00000000 | selector << 14 | 2u << 30 | 16 << 16 | 16, 1); // 48 bits in, 40 out
+        const int startLevel = 4 - static_cast<int>((48 - granule + indexBits - 1) / indexBits);
+        for (const int lastLevel : {2, 3}) {
+            vmsa->maintainTlb(tlbiOperations[0], 0, true, false);
+            words.clear();
+            for (int level = startLevel; level <= lastLevel; ++level) {
+                const std::uint64_t table = std::uint64_t(level + 1) << 20;
+                const unsigned lowestBit = granule + (3 - level) * indexBits;
+                const std::uint64_t index = (address & 0xffff'ffff'ffff) >> lowestBit & ((1u << indexBits) - 1);
+                words[table + 8 * index]
+                    = level < lastLevel ? (table + 0x100000) | 3 : output | leaf | (level == 3 ? 2 : 0);
+            }
+            vmsa->setTTBR0_64(std::uint64_t(startLevel + 1) << 20, 1);
+            const std::uint64_t offset = address & ((std::uint64_t{1} << (granule + (3 - lastLevel) * indexBits)) - 1);
+            EXPECT_EQ(data(address).getOutputAddress(address), output | offset)
+                << "granule of 2^" << granule << ", level " << lastLevel;
+        }
+    }
+}
+
 TEST_F(VMSATest, DirtyStateIsUpdatedByTheFirstWrite)
 {
     startEl1();
@@ -303,6 +330,18 @@ TEST_F(VMSATest, Stage2NarrowsStage1)
     EXPECT_EQ(access(data(0x201000), 0x201000, qx::ReadAccess), ABT_TRANS);
     EXPECT_EQ(vmsa->faultInfo().stage, 2u);
     EXPECT_EQ(vmsa->faultInfo().ipa.address, 0x40001000u);
+}
+
+TEST_F(VMSATest, Stage2StartsWithAdjoiningTables)
+{
+    constexpr std::uint64_t table = 0x10000, gigabyte = 1 << 30, block = 0x7fd;
+    vmsa->setTranslationContext(true, 1, false);
+    vmsa->setVTCR(2 << 16 | 1 << 6 | 24); // 40 bits from level 1: two tables
+    vmsa->setVTTBR(table);
+    vmsa->writeHcr(1u << 31 | 1);
+    words = {{table + 8 * 5, 7 * gigabyte | block}, {table + 8 * 600, 9 * gigabyte | block}};
+    EXPECT_EQ(data(5 * gigabyte + 0x123).getOutputAddress(5 * gigabyte + 0x123), 7 * gigabyte + 0x123);
+    EXPECT_EQ(data(600 * gigabyte + 0x456).getOutputAddress(600 * gigabyte + 0x456), 9 * gigabyte + 0x456);
 }
 
 TEST(V8LORegion, SelectsADescriptorAtTheNextSynchronisation)
