@@ -209,9 +209,12 @@ void Machine::exceptionTaken(Core &core, const TraceEvent &event)
         return;
     }
     // Vectors lie at the base that the core came out of reset with: the guest has none.
-    const std::uint64_t base = event.number("TARGET_PC") - event.number("VECTOR_OFFSET");
+    constexpr std::uint64_t vectorsSize = 0x800;
+    const std::uint64_t target = event.number("TARGET_PC");
+    if (target >= vectorsSize || target != event.number("VECTOR_OFFSET"))
+        return;
     for (std::uint32_t level = 3; level > 0; --level)
-        if (state.readVbar(level) == base && base == 0) {
+        if (state.readVbar(level) == 0) {
             unhandled.emplace(state, event.number("PC"), level,
                               static_cast<std::uint32_t>(event.number("VECTOR_OFFSET")));
             core.stopCore();
