@@ -408,7 +408,8 @@ private:
     void addOffset(const Address &);
     void finishAddress(const Address &);
     void checkOrderedAlignment(const Access &, bool isStore, CGLabel &abort);
-    void abortAt(CGLabel &abort, std::uint32_t syndrome);
+    // The syndrome is that of an instruction of 32 bits that tells no more of itself.
+    void abortAt(CGLabel &abort, std::uint32_t syndrome = 1u << 25);
 
     // --- Floating point. What the host computes is checked: for whatever it can't tell, such as flags and NaNs, the code
     // goes on in the routine.
@@ -444,6 +445,7 @@ private:
     void storeNormalResult(Reg rd, HostVector from, unsigned bytes, CGLabel &fails);
 
     // --- Vectors. Host code computes in xmm0 from the first source there and the second in xmm1.
+    class VectorTrace;
     using Selector = std::array<std::uint8_t, 16>; // see vector::shuffle
     struct HostCalculation;
     const HostCalculation *findHostCalculation(VectorTwoSource, const VectorForm &) const;

@@ -1,7 +1,6 @@
-#include "CodeGen/Compiler.h"
+#include "CodeGen/VectorTrace.h"
 
 #include "Bus/MemoryMapping.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 
 // Loads and stores. The data side writes the access itself: it takes the address in r12 and the value in rcx, or the
@@ -238,7 +237,7 @@ void Compiler::transferElements(bool isStore, DataAccessKind kind, std::uint32_t
         }
     }
     finishAddress(address);
-    abortAt(abort, longInstruction);
+    abortAt(abort);
 }
 
 void Compiler::loadPair64(std::uint32_t size, Reg rt, Reg rt2, Reg rn, bool index, std::int32_t offset, bool writeback, bool)
@@ -299,6 +298,9 @@ void Compiler::transferVectors(bool isStore, std::initializer_list<Reg> register
         }
     };
 
+    const unsigned written = isStore ? 0 : 1;
+    // What is made last reports first.
+    const VectorTrace ofSecond(*this, registers.end()[-1], registers.size() > 1 ? written : 0), ofFirst(*this, *registers.begin(), written);
     CGLabel abort;
     formAddress(address);
     if (isStore && !areAdjacent)
@@ -311,7 +313,7 @@ void Compiler::transferVectors(bool isStore, std::initializer_list<Reg> register
     if (!isStore && !areAdjacent)
         moveRegisters();
     finishAddress(address);
-    abortAt(abort, longInstruction);
+    abortAt(abort);
 }
 
 void Compiler::loadQImmediate(Reg qt, Reg rn, bool index, std::int32_t offset, bool writeback)
@@ -344,84 +346,6 @@ void Compiler::loadQPair(Reg qt, Reg qt2, Reg rn, bool index, std::int32_t offse
 void Compiler::storeQPair(Reg qt, Reg qt2, Reg rn, bool index, std::int32_t offset, bool writeback)
 {
     transferVectors(true, {qt, qt2}, {.base = rn, .offset = offset, .before = index, .writeback = writeback});
-}
-
-// --- Structures, whose members lie in registers that follow each other. A post-index is a register, or the bytes.
-
-void Compiler::transferStructures(bool isStore, std::uint32_t size, unsigned bytes, Address address, Reg postIndex,
-                                  const std::function<void(std::byte *buffer)> &moveElements)
-{
-    std::byte *const buffer = state.transferBuffer;
-    if (address.writeback) {
-        address.before = false;
-        address.index = postIndex;
-        address.offset = postIndex.id == guest::zero ? static_cast<std::int32_t>(bytes) : 0;
-    }
-    CGLabel abort;
-    formAddress(address);
-    if (isStore) {
-        moveElements(buffer);
-        code.mov(rcx, buffer);
-        dataSide.emitWriteElements(1u << size, bytes >> size, DataAccessKind::Normal, code, abort, 0);
-    } else {
-        code.mov(rcx, buffer);
-        dataSide.emitReadElements(1u << size, bytes >> size, DataAccessKind::Normal, code, abort, 0, false);
-        moveElements(buffer);
-    }
-    finishAddress(address);
-    abortAt(abort, longInstruction);
-}
-
-void Compiler::vectorLoadStoreMultiple(bool quad, Reg rt, Reg rn, Reg rm, std::uint32_t members, std::uint32_t size,
-                                       std::uint32_t repetitions, bool isLoad, bool postIndex)
-{
-    const unsigned bytesOfRegister = quad ? 16 : 8, registers = members * repetitions;
-    const auto moveRegisters = [&](std::byte *buffer) {
-        for (unsigned i = 0; i < registers; ++i) {
-            const Reg reg{guest::v0 + (rt.number() + i) % 32};
-            HostMemory place = element(reg, 8), inBuffer = variable(buffer + i * bytesOfRegister).as(8);
-            if (quad) {
-                code.movdqu(xmm0, isLoad ? inBuffer : place);
-                code.movdqu(isLoad ? place : inBuffer, xmm0);
-            } else if (isLoad) {
-                code.mov(rcx, inBuffer);
-                storeElementValue(reg, rcx);
-            } else {
-                code.mov(rcx, place);
-                code.mov(inBuffer, rcx);
-            }
-        }
-    };
-    const auto moveTurns = [&](std::byte *buffer) {
-        const VectorForm form{.size = size, .count = members, .clearsRest = !quad};
-        const auto operands = std::bit_cast<std::uint64_t>(VectorOperands(form, 0, rt.number(), 0));
-        if (isLoad)
-            code.callHost(vector::loadStructures, &ruvel(), operands, buffer);
-        else
-            code.callHost(vector::storeStructures, &ruvel(), operands, buffer);
-    };
-    const std::function<void(std::byte *)> move = members == 1 ? std::function<void(std::byte *)>(moveRegisters) : moveTurns;
-    transferStructures(!isLoad, size, registers * bytesOfRegister, {.base = rn, .writeback = postIndex}, rm, move);
-}
-
-void Compiler::vectorLoadStoreSingle(bool quad, Reg rt, Reg rn, Reg rm, std::uint32_t members, std::uint32_t size,
-                                     std::uint32_t index, bool replicate, bool isLoad, bool postIndex)
-{
-    const HostRegister value = rcx.as(1u << size);
-    transferStructures(!isLoad, size, members << size, {.base = rn, .writeback = postIndex}, rm, [&](std::byte *buffer) {
-        for (unsigned i = 0; i < members; ++i) {
-            const Reg reg{guest::v0 + (rt.number() + i) % 32};
-            const HostMemory inBuffer = variable(buffer + (i << size)).as(value.size);
-            const HostMemory place = vectorElement(reg, size, index);
-            code.movzx(rcx, isLoad ? inBuffer : place);
-            if (replicate) {
-                broadcast(xmm0, rcx, size);
-                storeVector(reg, xmm0, quad ? 16 : 8);
-            } else {
-                code.mov(isLoad ? place : inBuffer, value);
-            }
-        }
-    });
 }
 
 // --- Hints never fail

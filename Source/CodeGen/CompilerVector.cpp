@@ -1,6 +1,4 @@
-#include "CodeGen/Compiler.h"
-
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "CodeGen/VectorTrace.h"
 
 #include <algorithm>
 
@@ -226,6 +224,7 @@ void Compiler::shiftElements(HostVector v, std::uint32_t size, bool isSigned, in
 
 void Compiler::vectorTwoSource(VectorTwoSource operation, VectorForm form, Reg rd, Reg rn, Reg rm, MergeRegister merge)
 {
+    const VectorTrace trace(*this, rd, form);
     // One source where the bits of a third are set, else the other
     const struct {
         VectorTwoSource operation;
@@ -261,6 +260,7 @@ void Compiler::vectorTwoSource(VectorTwoSource operation, VectorForm form, Reg r
 void Compiler::vectorTwoSourceByElement(VectorTwoSource operation, VectorForm form, Reg rd, Reg rn, Reg rm, std::uint32_t index,
                                         MergeRegister merge)
 {
+    const VectorTrace trace(*this, rd, form);
     if (const HostCalculation *row = findHostCalculation(operation, form)) {
         const unsigned resultSize = form.size + (form.shape == VectorShape::Long);
         const HostMemory one = vectorElement(rm, form.size, index);
@@ -288,6 +288,7 @@ void Compiler::vectorTwoSourceByElement(VectorTwoSource operation, VectorForm fo
 
 void Compiler::vectorTwoSourceImmediate(VectorTwoSource operation, VectorForm form, Reg rd, Reg rn, std::uint64_t value)
 {
+    const VectorTrace trace(*this, rd, form);
     if (operation == Move || operation == Or || operation == AndNot) {
         combineWithConstant(operation, form, rd, value);
         return;
@@ -344,6 +345,7 @@ bool Compiler::shiftOnHost(VectorTwoSource operation, const VectorForm &form, Re
 
 void Compiler::vectorOneSource(VectorOneSource operation, VectorForm form, Reg rd, Reg rn, bool merge)
 {
+    const VectorTrace trace(*this, rd, form);
     using O = VectorOneSource;
     if (form.element != VectorElement::Float) {
         if (operation == O::Narrow && shiftOnHost(Shift, form, rd, rn, 0))
@@ -382,6 +384,7 @@ void Compiler::vectorOneSource(VectorOneSource operation, VectorForm form, Reg r
 
 void Compiler::vectorSaturatingAccumulate(VectorForm form, Reg rd, Reg rn)
 {
+    const VectorTrace trace(*this, rd, form);
     callVectorRoutine(vector::saturatingAccumulate, {form, 0, rd.number(), rn.number()});
 }
 
@@ -389,6 +392,7 @@ void Compiler::vectorSaturatingAccumulate(VectorForm form, Reg rd, Reg rn)
 
 void Compiler::vectorAcrossLanes(VectorTwoSource operation, VectorForm form, Reg rd, Reg rn)
 {
+    const VectorTrace trace(*this, rd, form);
     const HostCalculation *row = form.shape == VectorShape::Same ? findHostCalculation(operation, form) : nullptr;
     if (!row) {
         callVectorRoutine(form.element == VectorElement::Float ? vector::floatAcrossLanes : vector::acrossLanes, {form, static_cast<unsigned>(operation), rd.number(), rn.number()});
@@ -409,139 +413,4 @@ void Compiler::vectorAcrossLanes(VectorTwoSource operation, VectorForm form, Reg
 void Compiler::vectorPairwiseScalar(VectorTwoSource operation, VectorForm form, Reg rd, Reg rn)
 {
     vectorAcrossLanes(operation, form, rd, rn);
-}
-
-// --- Moves of elements
-
-void Compiler::vectorDuplicateElement(bool quad, Reg rd, Reg rn, std::uint32_t size, std::uint32_t index)
-{
-    if (guest::isVector(rn.id))
-        code.movzx(rcx, vectorElement(rn, size, index));
-    else
-        load(rcx, rn);
-    broadcast(xmm0, rcx, size);
-    storeVector(rd, xmm0, quad ? 16 : 8);
-}
-
-void Compiler::vectorInsertElement(Reg rd, Reg rn, std::uint32_t size, std::uint32_t toIndex, std::uint32_t fromIndex)
-{
-    if (guest::isVector(rn.id))
-        code.movzx(rcx, vectorElement(rn, size, fromIndex));
-    else
-        load(rcx, rn);
-    code.mov(vectorElement(rd, size, toIndex), rcx.as(1u << size));
-}
-
-void Compiler::vectorElementToGeneral(Reg rd, Reg rn, std::uint32_t size, bool, std::uint32_t index)
-{
-    code.movsx(ecx, vectorElement(rn, size, index));
-    store(rd, rcx);
-}
-
-void Compiler::vectorElementToRegister(Reg rd, Reg rn, std::uint32_t size, bool isSigned, std::uint32_t index)
-{
-    if (isSigned)
-        code.movsx(rcx, vectorElement(rn, size, index));
-    else
-        code.movzx(rcx, vectorElement(rn, size, index));
-    storeElementValue(rd, rcx);
-}
-
-// --- Moves of bytes
-
-void Compiler::shuffleBytes(HostVector v, const Selector &selector)
-{
-    code.movdqu(xmm3, variable(&*selectors.insert(selector).first));
-    code.vector(pshufb, v, xmm3);
-}
-
-void Compiler::shuffleRegisters(Reg rd, Reg rn, Reg rm, const Selector &selector)
-{
-    if (!usesVectorInstructions) {
-        const VectorOperands operands({}, 0, rd.number(), rn.number(), rm.number());
-        code.callHost(vector::shuffle, &ruvel(), std::bit_cast<std::uint64_t>(operands), selectors.insert(selector).first->data());
-        return;
-    }
-    Selector first = selector, second = selector;
-    for (unsigned i = 0; i < selector.size(); ++i) {
-        first[i] = selector[i] < 16 ? selector[i] : 0xff;
-        second[i] = selector[i] - 16u < 16 ? selector[i] - 16 : 0xff;
-    }
-    code.movdqu(xmm0, element(rn, 16));
-    shuffleBytes(xmm0, first);
-    if (std::ranges::any_of(second, [](std::uint8_t from) { return from < 16; })) {
-        code.movdqu(xmm1, element(rm, 16));
-        shuffleBytes(xmm1, second);
-        code.vector(por, xmm0, xmm1);
-    }
-    storeVector(rd, xmm0, 16);
-}
-
-void Compiler::vectorReverseElements(VectorForm form, Reg rd, Reg rn, std::uint32_t containerBytes)
-{
-    Selector selector;
-    selector.fill(0xff);
-    const unsigned lastElement = containerBytes - (1u << form.size);
-    for (unsigned i = 0; i < form.bytesOfResult(); ++i)
-        selector[i] = static_cast<std::uint8_t>(i ^ lastElement); // all sizes are powers of two
-    shuffleRegisters(rd, rn, rn, selector);
-}
-
-void Compiler::vectorPermute(VectorPermutation permutation, VectorForm form, Reg rd, Reg rn, Reg rm, bool second)
-{
-    // Elements of the sources, one behind the other
-    const auto sourceOf = [&](unsigned i) {
-        const unsigned source = i % 2 * form.count;
-        switch (permutation) {
-        case VectorPermutation::Unzip: return 2 * i + second;
-        case VectorPermutation::Transpose: return source + (i & ~1u) + second;
-        default: return source + i / 2 + (second ? form.count / 2 : 0);
-        }
-    };
-    Selector selector;
-    selector.fill(0xff);
-    for (unsigned i = 0; i < form.bytesOfResult(); ++i) {
-        const unsigned from = sourceOf(i >> form.size), within = i % (1u << form.size);
-        selector[i] = static_cast<std::uint8_t>(from / form.count * 16 + (from % form.count << form.size) + within);
-    }
-    shuffleRegisters(rd, rn, rm, selector);
-}
-
-void Compiler::vectorExtract(bool quad, Reg rd, Reg rn, Reg rm, std::uint32_t firstByte)
-{
-    Selector selector;
-    selector.fill(0xff);
-    const unsigned bytes = quad ? 16 : 8;
-    for (unsigned i = 0; i < bytes; ++i) {
-        const unsigned from = firstByte + i;
-        selector[i] = static_cast<std::uint8_t>(from / bytes * 16 + from % bytes);
-    }
-    shuffleRegisters(rd, rn, rm, selector);
-}
-
-void Compiler::vectorTableLookup(VectorForm form, Reg rd, Reg table, std::uint32_t tableRegisters, Reg indexes, bool zeroOutOfRange)
-{
-    if (!zeroOutOfRange || !usesVectorInstructions) {
-        VectorOperands operands(form, 0, rd.number(), table.number(), indexes.number());
-        operands.count = static_cast<std::uint8_t>(tableRegisters);
-        operands.index = !zeroOutOfRange;
-        code.callHost(vector::lookUp, &ruvel(), std::bit_cast<std::uint64_t>(operands));
-        return;
-    }
-    // The host takes the lower four bits of an index, or gives zero if the highest one is set: for all indexes above 15
-    // once 0x70 is added with saturation.
-    code.movdqu(xmm1, element(indexes, 16));
-    code.vector(pxor, xmm0, xmm0);
-    for (unsigned i = 0; i < tableRegisters; ++i) {
-        if (i > 0) {
-            loadConstant(xmm3, inEachElement(16, 0));
-            code.vector(psubb, xmm1, xmm3);
-        }
-        loadConstant(xmm3, inEachElement(0x70, 0));
-        code.vector(paddusb, xmm3, xmm1);
-        code.movdqu(xmm2, element({guest::v0 + (table.number() + i) % 32}, 16));
-        code.vector(pshufb, xmm2, xmm3);
-        code.vector(por, xmm0, xmm2);
-    }
-    storeVector(rd, xmm0, form.bytesOfResult());
 }

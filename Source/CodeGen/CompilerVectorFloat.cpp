@@ -1,6 +1,4 @@
-#include "CodeGen/Compiler.h"
-
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "CodeGen/VectorTrace.h"
 
 #include <optional>
 
@@ -147,6 +145,7 @@ void Compiler::calculateFloats(VectorOneSource operation, const VectorForm &form
 void Compiler::convertVector(VectorRoutine routine, const VectorForm &form, Reg rd, Reg rn, unsigned rounding, unsigned index,
                              bool merge, const std::function<void(CGLabel &fails)> &host)
 {
+    const VectorTrace trace(*this, rd, form);
     VectorOperands operands(form, rounding, rd.number(), rn.number());
     operands.index = static_cast<std::int8_t>(index);
     operands.merge = merge;

@@ -53,3 +53,36 @@ TEST(GuestTrace, ShowsEachWriteOfAFloatingPointRegister)
     EXPECT_EQ(writes, (std::vector<Write>{{1, 0x3ff0000000000000}, {2, 0x4008000000000000}, {1, inexact}, {3, third}, {4, third},
                                           {1, inexact}, {5, 0x3eaaaaab}, {6, 0xd5033fdfd51e115f}}));
 }
+
+TEST(GuestTrace, ShowsEachWriteOfAVectorRegister)
+{
+    const std::uint32_t code[] = {
+        0xd51e115f, // msr cptr_el3, xzr
+        0xd5033fdf, // isb
+        0x4f000421, // movi v1.4s, #1
+        0x4ea18422, // add v2.4s, v1.4s, v1.4s
+        0x4e1c1c22, // mov v2.s[3], w1
+        0x0e617843, // fcvtl v3.2d, v2.2s
+        0xacc10404, // ldp q4, q1, [x0], #32
+        0xd503207f, // wfi
+    };
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    machine.write(0, code, sizeof code);
+    struct Write {
+        std::uint64_t number, low, oldLow, bytes;
+        bool operator==(const Write &) const = default;
+    };
+    std::vector<Write> writes;
+    const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("DOVO_Q_REGS"), [&](const host::TraceEvent &event) {
+        writes.push_back({event.number("ID"), event.number("VALUE"), event.number("OLD_VALUE"), event.number("MASK")});
+    });
+    machine.run(1000);
+    constexpr std::uint64_t ones = 0x100000001, twos = 2 * ones, all = 0xffff, tiny = 0x36b0000000000000;
+    ASSERT_EQ(writes.size(), 6u);
+    EXPECT_EQ(writes[0], (Write{1, ones, 0, all}));
+    EXPECT_EQ(writes[1], (Write{2, twos, 0, all}));
+    EXPECT_EQ(writes[2], (Write{2, twos, twos, 0xf000}));
+    EXPECT_EQ(writes[3], (Write{3, tiny, 0, all}));
+    EXPECT_EQ(writes[4], (Write{4, 0xd5033fdfd51e115f, 0, all}));
+    EXPECT_EQ(writes[5], (Write{1, 0x0e6178434e1c1c22, ones, all}));
+}

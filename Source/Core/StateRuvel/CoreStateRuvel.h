@@ -78,6 +78,9 @@ public:
     // The result of an AArch64 instruction, of 2, 4 or 8 bytes. The rest of the register becomes zero, or that of
     // another one while software asks for it (FPCR.NEP).
     void writeScalarResult(unsigned number, std::uint64_t value, unsigned bytes, unsigned mergedRegister);
+    // For trace tools, before and after an instruction writes vector registers that follow each other: a bit for each byte.
+    void rememberVectorRegisters(unsigned first, unsigned count);
+    void reportVectorWrites(unsigned first, unsigned count, std::uint32_t writtenBytes);
 
     // --- Processor state
     // How a value lays out PSTATE: as SPSR_ELx does for AArch64, or as the AArch32 CPSR.
@@ -222,6 +225,7 @@ private:
 
     bool isWideLayout(RegisterLayout layout) const;
     void writeWideRegister(unsigned number, std::uint64_t low);
+    std::uint64_t rememberedVectors[32][2] = {};
 
     // --- MRS and MSR of registers that the state holds itself, not the table of system registers
     bool hasSpecialRegister(std::uint32_t key) const;

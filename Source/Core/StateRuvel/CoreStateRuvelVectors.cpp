@@ -68,3 +68,22 @@ void CoreStateRuvel::writeWideRegister(unsigned number, std::uint64_t low)
     const std::uint64_t words[2] = {low, 0};
     std::memcpy(vectorRegister(number), words, sizeof words);
 }
+
+void CoreStateRuvel::rememberVectorRegisters(unsigned first, unsigned count)
+{
+    for (unsigned i = 0; i < count; ++i) {
+        const unsigned number = (first + i) % 32;
+        std::memcpy(rememberedVectors[number], vectorRegister(number), sizeof rememberedVectors[number]);
+    }
+}
+
+void CoreStateRuvel::reportVectorWrites(unsigned first, unsigned count, std::uint32_t writtenBytes)
+{
+    for (unsigned i = 0; i < count; ++i) {
+        const unsigned number = (first + i) % 32;
+        std::uint64_t value[2];
+        std::memcpy(value, vectorRegister(number), sizeof value);
+        traces->fire(CoreTrace::DovoQRegs, number, value[0], value[1], rememberedVectors[number][0], rememberedVectors[number][1], coreNumber, 2,
+                     writtenBytes);
+    }
+}

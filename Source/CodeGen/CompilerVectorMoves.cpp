@@ -1,0 +1,231 @@
+#include "CodeGen/VectorTrace.h"
+
+#include "Memory/DataSide/MemoryAccessInterface.h"
+
+#include <algorithm>
+
+// Vector instructions that move elements or bytes: between registers, within them, and to and from memory.
+
+using namespace x64;
+using enum VectorInstruction;
+
+// --- Elements
+
+void Compiler::vectorDuplicateElement(bool quad, Reg rd, Reg rn, std::uint32_t size, std::uint32_t index)
+{
+    const VectorTrace trace(*this, rd);
+    if (guest::isVector(rn.id))
+        code.movzx(rcx, vectorElement(rn, size, index));
+    else
+        load(rcx, rn);
+    broadcast(xmm0, rcx, size);
+    storeVector(rd, xmm0, quad ? 16 : 8);
+}
+
+void Compiler::vectorInsertElement(Reg rd, Reg rn, std::uint32_t size, std::uint32_t toIndex, std::uint32_t fromIndex)
+{
+    const VectorTrace trace(*this, rd, 1, ((1u << (1u << size)) - 1) << (toIndex << size));
+    if (guest::isVector(rn.id))
+        code.movzx(rcx, vectorElement(rn, size, fromIndex));
+    else
+        load(rcx, rn);
+    code.mov(vectorElement(rd, size, toIndex), rcx.as(1u << size));
+}
+
+void Compiler::vectorElementToGeneral(Reg rd, Reg rn, std::uint32_t size, bool, std::uint32_t index)
+{
+    code.movsx(ecx, vectorElement(rn, size, index));
+    store(rd, rcx);
+}
+
+void Compiler::vectorElementToRegister(Reg rd, Reg rn, std::uint32_t size, bool isSigned, std::uint32_t index)
+{
+    const VectorTrace trace(*this, rd);
+    if (isSigned)
+        code.movsx(rcx, vectorElement(rn, size, index));
+    else
+        code.movzx(rcx, vectorElement(rn, size, index));
+    storeElementValue(rd, rcx);
+}
+
+// --- Bytes
+
+void Compiler::shuffleBytes(HostVector v, const Selector &selector)
+{
+    code.movdqu(xmm3, variable(&*selectors.insert(selector).first));
+    code.vector(pshufb, v, xmm3);
+}
+
+void Compiler::shuffleRegisters(Reg rd, Reg rn, Reg rm, const Selector &selector)
+{
+    const VectorTrace trace(*this, rd);
+    if (!usesVectorInstructions) {
+        const VectorOperands operands({}, 0, rd.number(), rn.number(), rm.number());
+        code.callHost(vector::shuffle, &ruvel(), std::bit_cast<std::uint64_t>(operands), selectors.insert(selector).first->data());
+        return;
+    }
+    Selector first = selector, second = selector;
+    for (unsigned i = 0; i < selector.size(); ++i) {
+        first[i] = selector[i] < 16 ? selector[i] : 0xff;
+        second[i] = selector[i] - 16u < 16 ? selector[i] - 16 : 0xff;
+    }
+    code.movdqu(xmm0, element(rn, 16));
+    shuffleBytes(xmm0, first);
+    if (std::ranges::any_of(second, [](std::uint8_t from) { return from < 16; })) {
+        code.movdqu(xmm1, element(rm, 16));
+        shuffleBytes(xmm1, second);
+        code.vector(por, xmm0, xmm1);
+    }
+    storeVector(rd, xmm0, 16);
+}
+
+void Compiler::vectorReverseElements(VectorForm form, Reg rd, Reg rn, std::uint32_t containerBytes)
+{
+    Selector selector;
+    selector.fill(0xff);
+    const unsigned lastElement = containerBytes - (1u << form.size);
+    for (unsigned i = 0; i < form.bytesOfResult(); ++i)
+        selector[i] = static_cast<std::uint8_t>(i ^ lastElement); // all sizes are powers of two
+    shuffleRegisters(rd, rn, rn, selector);
+}
+
+void Compiler::vectorPermute(VectorPermutation permutation, VectorForm form, Reg rd, Reg rn, Reg rm, bool second)
+{
+    // Elements of the sources, one behind the other
+    const auto sourceOf = [&](unsigned i) {
+        const unsigned source = i % 2 * form.count;
+        switch (permutation) {
+        case VectorPermutation::Unzip: return 2 * i + second;
+        case VectorPermutation::Transpose: return source + (i & ~1u) + second;
+        default: return source + i / 2 + (second ? form.count / 2 : 0);
+        }
+    };
+    Selector selector;
+    selector.fill(0xff);
+    for (unsigned i = 0; i < form.bytesOfResult(); ++i) {
+        const unsigned from = sourceOf(i >> form.size), within = i % (1u << form.size);
+        selector[i] = static_cast<std::uint8_t>(from / form.count * 16 + (from % form.count << form.size) + within);
+    }
+    shuffleRegisters(rd, rn, rm, selector);
+}
+
+void Compiler::vectorExtract(bool quad, Reg rd, Reg rn, Reg rm, std::uint32_t firstByte)
+{
+    Selector selector;
+    selector.fill(0xff);
+    const unsigned bytes = quad ? 16 : 8;
+    for (unsigned i = 0; i < bytes; ++i) {
+        const unsigned from = firstByte + i;
+        selector[i] = static_cast<std::uint8_t>(from / bytes * 16 + from % bytes);
+    }
+    shuffleRegisters(rd, rn, rm, selector);
+}
+
+void Compiler::vectorTableLookup(VectorForm form, Reg rd, Reg table, std::uint32_t tableRegisters, Reg indexes, bool zeroOutOfRange)
+{
+    const VectorTrace trace(*this, rd, form);
+    if (!zeroOutOfRange || !usesVectorInstructions) {
+        VectorOperands operands(form, 0, rd.number(), table.number(), indexes.number());
+        operands.count = static_cast<std::uint8_t>(tableRegisters);
+        operands.index = !zeroOutOfRange;
+        code.callHost(vector::lookUp, &ruvel(), std::bit_cast<std::uint64_t>(operands));
+        return;
+    }
+    // The host takes the lower four bits of an index, or gives zero if the highest one is set: for all indexes above 15
+    // once 0x70 is added with saturation.
+    code.movdqu(xmm1, element(indexes, 16));
+    code.vector(pxor, xmm0, xmm0);
+    for (unsigned i = 0; i < tableRegisters; ++i) {
+        if (i > 0) {
+            loadConstant(xmm3, inEachElement(16, 0));
+            code.vector(psubb, xmm1, xmm3);
+        }
+        loadConstant(xmm3, inEachElement(0x70, 0));
+        code.vector(paddusb, xmm3, xmm1);
+        code.movdqu(xmm2, element({guest::v0 + (table.number() + i) % 32}, 16));
+        code.vector(pshufb, xmm2, xmm3);
+        code.vector(por, xmm0, xmm2);
+    }
+    storeVector(rd, xmm0, form.bytesOfResult());
+}
+
+// --- Structures, whose members lie in registers that follow each other. A post-index is a register, or the bytes.
+
+void Compiler::transferStructures(bool isStore, std::uint32_t size, unsigned bytes, Address address, Reg postIndex,
+                                  const std::function<void(std::byte *buffer)> &moveElements)
+{
+    std::byte *const buffer = state.transferBuffer;
+    if (address.writeback) {
+        address.before = false;
+        address.index = postIndex;
+        address.offset = postIndex.id == guest::zero ? static_cast<std::int32_t>(bytes) : 0;
+    }
+    CGLabel abort;
+    formAddress(address);
+    if (isStore) {
+        moveElements(buffer);
+        code.mov(rcx, buffer);
+        dataSide.emitWriteElements(1u << size, bytes >> size, DataAccessKind::Normal, code, abort, 0);
+    } else {
+        code.mov(rcx, buffer);
+        dataSide.emitReadElements(1u << size, bytes >> size, DataAccessKind::Normal, code, abort, 0, false);
+        moveElements(buffer);
+    }
+    finishAddress(address);
+    abortAt(abort);
+}
+
+void Compiler::vectorLoadStoreMultiple(bool quad, Reg rt, Reg rn, Reg rm, std::uint32_t members, std::uint32_t size,
+                                       std::uint32_t repetitions, bool isLoad, bool postIndex)
+{
+    const unsigned bytesOfRegister = quad ? 16 : 8, registers = members * repetitions;
+    const VectorTrace trace(*this, rt, isLoad ? registers : 0);
+    const auto moveRegisters = [&](std::byte *buffer) {
+        for (unsigned i = 0; i < registers; ++i) {
+            const Reg reg{guest::v0 + (rt.number() + i) % 32};
+            HostMemory place = element(reg, 8), inBuffer = variable(buffer + i * bytesOfRegister).as(8);
+            if (quad) {
+                code.movdqu(xmm0, isLoad ? inBuffer : place);
+                code.movdqu(isLoad ? place : inBuffer, xmm0);
+            } else if (isLoad) {
+                code.mov(rcx, inBuffer);
+                storeElementValue(reg, rcx);
+            } else {
+                code.mov(rcx, place);
+                code.mov(inBuffer, rcx);
+            }
+        }
+    };
+    const auto moveTurns = [&](std::byte *buffer) {
+        const VectorForm form{.size = size, .count = members, .clearsRest = !quad};
+        const auto operands = std::bit_cast<std::uint64_t>(VectorOperands(form, 0, rt.number(), 0));
+        if (isLoad)
+            code.callHost(vector::loadStructures, &ruvel(), operands, buffer);
+        else
+            code.callHost(vector::storeStructures, &ruvel(), operands, buffer);
+    };
+    const std::function<void(std::byte *)> move = members == 1 ? std::function<void(std::byte *)>(moveRegisters) : moveTurns;
+    transferStructures(!isLoad, size, registers * bytesOfRegister, {.base = rn, .writeback = postIndex}, rm, move);
+}
+
+void Compiler::vectorLoadStoreSingle(bool quad, Reg rt, Reg rn, Reg rm, std::uint32_t members, std::uint32_t size,
+                                     std::uint32_t index, bool replicate, bool isLoad, bool postIndex)
+{
+    const HostRegister value = rcx.as(1u << size);
+    const std::uint32_t elementBytes = ((1u << value.size) - 1) << (index << size);
+    const VectorTrace trace(*this, rt, isLoad ? members : 0, replicate ? VectorTrace::allBytes : elementBytes);
+    transferStructures(!isLoad, size, members << size, {.base = rn, .writeback = postIndex}, rm, [&](std::byte *buffer) {
+        for (unsigned i = 0; i < members; ++i) {
+            const Reg reg{guest::v0 + (rt.number() + i) % 32};
+            const HostMemory inBuffer = variable(buffer + (i << size)).as(value.size);
+            const HostMemory place = vectorElement(reg, size, index);
+            code.movzx(rcx, isLoad ? inBuffer : place);
+            if (replicate) {
+                broadcast(xmm0, rcx, size);
+                storeVector(reg, xmm0, quad ? 16 : 8);
+            } else {
+                code.mov(isLoad ? place : inBuffer, value);
+            }
+        }
+    });
+}

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "CodeGen/Compiler.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+
+// Has translated code tell trace tools of the vector instruction that is written while the object lives: that it is
+// executed, and what it writes to which registers. Writes no code while nobody listens.
+class Compiler::VectorTrace {
+public:
+    static constexpr std::uint32_t allBytes = 0xffff;
+
+    VectorTrace(Compiler &compiler, Reg first, unsigned count = 1, std::uint32_t writtenBytes = allBytes)
+        : compiler(compiler)
+        , first(first.number())
+        , count(guest::isVector(first.id) ? count : 0)
+        , writtenBytes(writtenBytes)
+        , tracesWrites(this->count && compiler.state.traces->isActive(CoreTrace::DovoQRegs))
+    {
+        if (tracesWrites)
+            compiler.code.callHost(hostRoutine<&CoreStateRuvel::rememberVectorRegisters>, &compiler.ruvel(), this->first, this->count);
+    }
+    VectorTrace(Compiler &compiler, Reg rd, const VectorForm &form)
+        : VectorTrace(compiler, rd, 1, form.shape == VectorShape::Narrow && form.upperHalf ? allBytes << 8 & allBytes : allBytes)
+    {
+    }
+    ~VectorTrace()
+    {
+        if (tracesWrites)
+            compiler.code.callHost(hostRoutine<&CoreStateRuvel::reportVectorWrites>, &compiler.ruvel(), first, count, writtenBytes);
+    }
+    VectorTrace(const VectorTrace &) = delete;
+    VectorTrace &operator=(const VectorTrace &) = delete;
+
+private:
+    Compiler &compiler;
+    const unsigned first, count;
+    const std::uint32_t writtenBytes;
+    const bool tracesWrites;
+};
