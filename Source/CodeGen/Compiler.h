@@ -458,7 +458,7 @@ private:
     void executeFloats(VectorRoutine, const VectorOperands &, CoreStateDovo::HostArithmetic needed,
                        const std::function<void(CGLabel &fails)> &host);
     void checkNormalResults(const VectorForm &, CGLabel &fails);
-    void checkElements(HostVector ones, const VectorForm &, CGLabel &fails);
+    void checkOnes(HostVector, unsigned bytes, CGLabel &fails);
     void convertVector(VectorRoutine, const VectorForm &, Reg rd, Reg rn, unsigned rounding, unsigned index, bool merge,
                        const std::function<void(CGLabel &fails)> &host);
     HostMemory vectorElement(Reg, std::uint32_t size, std::uint32_t index);
@@ -467,9 +467,16 @@ private:
     void loadConstant(HostVector to, std::uint64_t bothHalves);
     void broadcast(HostVector to, HostRegister from, std::uint32_t size);
     void shiftElements(HostVector, std::uint32_t size, bool isSigned, int amount);
+    void shiftElementsRounding(HostVector, HostVector scratch, std::uint32_t size, bool isSigned, int amount);
+    void shiftVector(VectorTwoSource, const VectorForm &, Reg rd, Reg rn, int amount);
+    void narrowSaturating(const VectorForm &, bool isSigned, bool toUnsigned);
+    void storeSaturated(unsigned comparedBytes, const VectorOperands &, const std::function<void()> &store);
+    void addPairs(const VectorForm &, Reg rn);
+    void countOnes(Reg rn);
+    static Selector selectorOf(VectorPermutation, const VectorForm &, bool second);
     void shuffleBytes(HostVector, const Selector &);
+    void loadShuffled(HostVector to, HostVector scratch, Reg rn, Reg rm, const Selector &);
     void shuffleRegisters(Reg rd, Reg rn, Reg rm, const Selector &);
-    bool shiftOnHost(VectorTwoSource, const VectorForm &, Reg rd, Reg rn, int amount);
     void combineWithConstant(VectorTwoSource, const VectorForm &, Reg rd, std::uint64_t value);
     std::set<Selector> selectors; // translated code refers to them
 

@@ -22,7 +22,7 @@ struct Compiler::HostCalculation {
         Subtracts,               // from the destination
         Difference,              // of this and "other"
         AccumulatesDifference,
-        Pairwise,                // only on whole registers
+        Saturates,               // where "other", which doesn't, has another result
     };
 
     VectorTwoSource operation;
@@ -49,7 +49,10 @@ const Compiler::HostCalculation *Compiler::findHostCalculation(VectorTwoSource o
         {OrNot, H::Any, H::Inverted, {pandn, pandn, pandn, pandn}},
         {Add, H::Any, H::Plain, {paddb, paddw, paddd, paddq}},
         {Subtract, H::Any, H::Plain, {psubb, psubw, psubd, psubq}},
-        {AddPairwise, H::Any, H::Pairwise, {none, phaddw, phaddd, none}},
+        {SaturatingAdd, H::Signed, H::Saturates, {paddsb, paddsw, none, none}, {paddb, paddw}},
+        {SaturatingAdd, H::Unsigned, H::Saturates, {paddusb, paddusw, none, none}, {paddb, paddw}},
+        {SaturatingSubtract, H::Signed, H::Saturates, {psubsb, psubsw, none, none}, {psubb, psubw}},
+        {SaturatingSubtract, H::Unsigned, H::Saturates, {psubusb, psubusw, none, none}, {psubb, psubw}},
         {RoundingHalvingAdd, H::Unsigned, H::Plain, {pavgb, pavgw, none, none}},
         {Equal, H::Any, H::Plain, {pcmpeqb, pcmpeqw, pcmpeqd, pcmpeqq}},
         {TestBits, H::Any, H::IsNotZero, {pcmpeqb, pcmpeqw, pcmpeqd, pcmpeqq}},
@@ -80,7 +83,7 @@ const Compiler::HostCalculation *Compiler::findHostCalculation(VectorTwoSource o
     const H::Signs signs = form.element == VectorElement::SignedInteger ? H::Signed : H::Unsigned;
     for (const H &row : rows)
         if (row.operation == operation && (row.signs == H::Any || row.signs == signs))
-            return row.bySize[form.size + widens] != none && (row.way != H::Pairwise || bytes == 16) ? &row : nullptr;
+            return row.bySize[form.size + widens] != none ? &row : nullptr;
     return nullptr;
 }
 
@@ -110,6 +113,12 @@ void Compiler::calculateOnHost(const HostCalculation &row, const VectorForm &for
         code.vector(instruction, xmm0, xmm1);
         code.vector(row.other[size], xmm2, xmm1);
         code.vector(subtractions[size], xmm0, xmm2);
+        break;
+    case H::Saturates:
+        code.movdqa(xmm2, xmm0);
+        code.vector(instruction, xmm0, xmm1);
+        code.vector(row.other[size], xmm2, xmm1);
+        code.vector(pcmpeqb, xmm2, xmm0);
         break;
     default:
         code.vector(instruction, xmm0, xmm1);
@@ -220,6 +229,35 @@ void Compiler::shiftElements(HostVector v, std::uint32_t size, bool isSigned, in
     }
 }
 
+// The same to the right, to the nearest number: the last bit that is lost counts once more.
+void Compiler::shiftElementsRounding(HostVector v, HostVector scratch, std::uint32_t size, bool isSigned, int amount)
+{
+    code.movdqa(scratch, v);
+    shiftElements(scratch, size, false, amount + 1);
+    loadConstant(xmm3, inEachElement(1, size));
+    code.vector(pand, scratch, xmm3);
+    shiftElements(v, size, isSigned, amount);
+    code.vector(additions[size], v, scratch);
+}
+
+// Stores xmm0. Where xmm2 isn't all ones the result is saturated, of which a flag tells software: unless that is set, the
+// routine does the work once more.
+void Compiler::storeSaturated(unsigned comparedBytes, const VectorOperands &operands,
+                              const std::function<void()> &store)
+{
+    constexpr unsigned saturationFlag = 27;
+    CGLabel saturated, complete, done;
+    checkOnes(xmm2, comparedBytes, saturated);
+    code.bind(complete);
+    store();
+    code.bind(done);
+    cold.bind(saturated);
+    cold.bt(variable(&state.fpscrStatus), saturationFlag);
+    cold.jump(HostCondition::Carry, complete);
+    cold.callHost(vector::twoSource, &ruvel(), std::bit_cast<std::uint64_t>(operands));
+    cold.jump(done);
+}
+
 // --- Two sources
 
 void Compiler::vectorTwoSource(VectorTwoSource operation, VectorForm form, Reg rd, Reg rn, Reg rm, MergeRegister merge)
@@ -242,15 +280,26 @@ void Compiler::vectorTwoSource(VectorTwoSource operation, VectorForm form, Reg r
         return;
     }
 
-    if (const HostCalculation *row = findHostCalculation(operation, form)) {
-        loadVectorOperand(xmm0, rn, form, form.shape == VectorShape::Wide);
-        loadVectorOperand(xmm1, rm, form, false);
-        calculateOnHost(*row, form, rd);
-        storeVector(rd, xmm0, form.bytesOfResult());
-        return;
-    }
     VectorOperands operands(form, static_cast<unsigned>(operation), rd.number(), rn.number(), rm.number());
     operands.merge = static_cast<std::uint8_t>(merge) & 3;
+    const bool isPairwise = operation == AddPairwise || operation == MaximumPairwise || operation == MinimumPairwise;
+    const VectorTwoSource ofPair = operation == AddPairwise ? Add : operation == MaximumPairwise ? Maximum : Minimum;
+    if (const HostCalculation *row = findHostCalculation(isPairwise ? ofPair : operation, form)) {
+        if (isPairwise) {
+            loadShuffled(xmm0, xmm1, rn, rm, selectorOf(VectorPermutation::Unzip, form, false));
+            loadShuffled(xmm1, xmm2, rn, rm, selectorOf(VectorPermutation::Unzip, form, true));
+        } else {
+            loadVectorOperand(xmm0, rn, form, form.shape == VectorShape::Wide);
+            loadVectorOperand(xmm1, rm, form, false);
+        }
+        calculateOnHost(*row, form, rd);
+        const auto store = [&] { storeVector(rd, xmm0, form.bytesOfResult()); };
+        if (row->way == HostCalculation::Saturates)
+            storeSaturated(form.bytesOfResult(), operands, store);
+        else
+            store();
+        return;
+    }
     if (form.element == VectorElement::Float)
         calculateFloats(operation, form, rd, rn, [&] { code.movdqu(xmm1, element(rm, 16)); }, operands);
     else
@@ -293,14 +342,8 @@ void Compiler::vectorTwoSourceImmediate(VectorTwoSource operation, VectorForm fo
         combineWithConstant(operation, form, rd, value);
         return;
     }
-    // A shift: the elements all have the amount.
-    const auto amount = static_cast<std::int8_t>(value);
-    if (shiftOnHost(operation, form, rd, rn, amount))
-        return;
-    VectorOperands operands(form, static_cast<unsigned>(operation), rd.number(), rn.number());
-    operands.second = VectorOperands::Constant;
-    operands.index = amount;
-    callVectorRoutine(vector::twoSource, operands);
+    // The elements all have the amount.
+    shiftVector(operation, form, rd, rn, static_cast<std::int8_t>(value));
 }
 
 void Compiler::combineWithConstant(VectorTwoSource operation, const VectorForm &form, Reg rd, std::uint64_t value)
@@ -311,34 +354,72 @@ void Compiler::combineWithConstant(VectorTwoSource operation, const VectorForm &
     storeVector(rd, xmm0, form.bytesOfResult());
 }
 
-bool Compiler::shiftOnHost(VectorTwoSource operation, const VectorForm &form, Reg rd, Reg rn, int amount)
+void Compiler::shiftVector(VectorTwoSource operation, const VectorForm &form, Reg rd, Reg rn, int amount)
 {
-    const bool isNarrow = form.shape == VectorShape::Narrow, isLong = form.shape == VectorShape::Long;
-    const bool isSigned = form.element == VectorElement::SignedInteger;
-    const unsigned bytes = form.bytesOfResult();
-    const bool accumulates = operation == AccumulateShifted;
-    if (!usesVectorInstructions || (operation != Shift && !accumulates) || (bytes != 8 && bytes != 16))
-        return false;
+    VectorOperands operands(form, static_cast<unsigned>(operation), rd.number(), rn.number());
+    operands.second = VectorOperands::Constant;
+    operands.index = static_cast<std::int8_t>(amount);
 
-    const unsigned size = form.size + (isNarrow || isLong);
+    const bool isNarrow = form.shape == VectorShape::Narrow;
+    const bool rounds = operation == RoundingShift || operation == AccumulateRoundingShifted || operation == SaturatingRoundingShift
+        || operation == SaturatingRoundingShiftToUnsigned;
+    const bool saturates = operation == SaturatingShift || operation == SaturatingShiftToUnsigned
+        || operation == SaturatingRoundingShift || operation == SaturatingRoundingShiftToUnsigned;
+    const bool isSigned = form.element == VectorElement::SignedInteger;
+    const unsigned bytes = form.bytesOfResult(), size = form.size + (form.shape != VectorShape::Same);
+    if (!usesVectorInstructions || (bytes != 8 && bytes != 16) || (saturates && (!isNarrow || form.size == 2)))
+        return callVectorRoutine(vector::twoSource, operands);
+
     loadVectorOperand(xmm0, rn, form, isNarrow);
-    shiftElements(xmm0, size, isSigned, amount);
-    if (accumulates)
+    if (rounds)
+        shiftElementsRounding(xmm0, xmm1, size, isSigned, amount);
+    else
+        shiftElements(xmm0, size, isSigned, amount);
+    if (operation == AccumulateShifted || operation == AccumulateRoundingShifted)
         code.vector(additions[size], xmm0, element(rd, 16));
+    if (operation == InsertShifted) {
+        const std::uint64_t ones = ~std::uint64_t{0} >> (64 - (8u << size));
+        const std::uint64_t inserted = amount >= 0 ? ones << amount : -amount < 64 ? ones >> -amount : 0;
+        loadConstant(xmm1, inEachElement(~inserted, size));
+        code.vector(pand, xmm1, element(rd, 16));
+        code.vector(por, xmm0, xmm1);
+    }
     if (!isNarrow) {
         storeVector(rd, xmm0, bytes);
-        return true;
+        return;
     }
-    Selector lowerHalves;
-    lowerHalves.fill(0xff);
-    for (unsigned i = 0; i < 8; ++i)
-        lowerHalves[i] = static_cast<std::uint8_t>((i >> form.size << size) + i % (1u << form.size));
-    shuffleBytes(xmm0, lowerHalves);
-    if (form.upperHalf)
-        code.movq(vectorElement(rd, 3, 1), xmm0);
-    else
-        storeVector(rd, xmm0, 16);
-    return true;
+    const auto store = [&] {
+        if (form.upperHalf)
+            code.movq(vectorElement(rd, 3, 1), xmm0);
+        else
+            storeVector(rd, xmm0, 8);
+    };
+    if (saturates) {
+        const bool toUnsigned = !isSigned || operation == SaturatingShiftToUnsigned || operation == SaturatingRoundingShiftToUnsigned;
+        narrowSaturating(form, isSigned, toUnsigned);
+        storeSaturated(16, operands, store);
+    } else {
+        Selector lowerHalves;
+        for (unsigned i = 0; i < lowerHalves.size(); ++i)
+            lowerHalves[i] = static_cast<std::uint8_t>((i >> form.size << size) + i % (1u << form.size)) & 15;
+        shuffleBytes(xmm0, lowerHalves);
+        store();
+    }
+}
+
+// The elements of xmm0, in its lower half. Where they are still the same, xmm2 has ones.
+void Compiler::narrowSaturating(const VectorForm &form, bool isSigned, bool toUnsigned)
+{
+    static constexpr VectorInstruction packs[2][2] = {{packsswb, packssdw}, {packuswb, packusdw}};
+    static constexpr VectorInstruction widenings[2][2] = {{pmovsxbw, pmovsxwd}, {pmovzxbw, pmovzxwd}};
+    code.movdqa(xmm1, xmm0);
+    if (!isSigned) { // the host would take the greatest for negative
+        loadConstant(xmm2, inEachElement((1u << (8u << form.size)) - 1, form.size + 1));
+        code.vector(form.size == 0 ? pminuw : pminud, xmm0, xmm2);
+    }
+    code.vector(packs[toUnsigned][form.size], xmm0, xmm0);
+    code.vector(widenings[toUnsigned][form.size], xmm2, xmm0);
+    code.vector(form.size == 0 ? pcmpeqw : pcmpeqd, xmm2, xmm1);
 }
 
 // --- One source
@@ -348,10 +429,25 @@ void Compiler::vectorOneSource(VectorOneSource operation, VectorForm form, Reg r
     const VectorTrace trace(*this, rd, form);
     using O = VectorOneSource;
     if (form.element != VectorElement::Float) {
-        if (operation == O::Narrow && shiftOnHost(Shift, form, rd, rn, 0))
+        // What is the same as a shift
+        switch (operation) {
+        case O::Narrow: return shiftVector(Shift, form, rd, rn, 0);
+        case O::SaturatingNarrow: return shiftVector(SaturatingShift, form, rd, rn, 0);
+        case O::SaturatingNarrowToUnsigned: return shiftVector(SaturatingShiftToUnsigned, form, rd, rn, 0);
+        case O::ShiftLeftByWidth: return shiftVector(Shift, form, rd, rn, 8 << form.size);
+        case O::AddPairs: case O::AccumulatePairs: case O::CountOnes:
+            if (!usesVectorInstructions)
+                break;
+            if (operation == O::CountOnes)
+                countOnes(rn);
+            else
+                addPairs(form, rn);
+            if (operation == O::AccumulatePairs)
+                code.vector(additions[form.size + 1], xmm0, element(rd, 16));
+            storeVector(rd, xmm0, form.bytesOfResult());
             return;
-        if (operation == O::ShiftLeftByWidth && shiftOnHost(Shift, form, rd, rn, 8 << form.size))
-            return;
+        default: break;
+        }
         // What is the same as an operation on the source and zero
         static constexpr struct {
             O operation;
@@ -380,6 +476,34 @@ void Compiler::vectorOneSource(VectorOneSource operation, VectorForm form, Reg r
         calculateFloats(operation, form, rd, rn, operands);
     else
         callVectorRoutine(vector::oneSource, operands);
+}
+
+void Compiler::addPairs(const VectorForm &form, Reg rn)
+{
+    const unsigned size = form.size + 1;
+    const int width = 8 << form.size;
+    const bool isSigned = form.element == VectorElement::SignedInteger;
+    code.movdqu(xmm0, element(rn, 16));
+    code.movdqa(xmm1, xmm0);
+    shiftElements(xmm0, size, isSigned, width);
+    shiftElements(xmm0, size, isSigned, -width);
+    shiftElements(xmm1, size, isSigned, -width);
+    code.vector(additions[size], xmm0, xmm1);
+}
+
+// In each byte: those in each half of it are looked up.
+void Compiler::countOnes(Reg rn)
+{
+    static constexpr Selector onesOf = {0, 1, 1, 2, 1, 2, 2, 3, 1, 2, 2, 3, 2, 3, 3, 4};
+    code.movdqu(xmm1, element(rn, 16));
+    loadConstant(xmm2, inEachElement(15, 0));
+    code.vector(pand, xmm2, xmm1);
+    shiftElements(xmm1, 0, false, -4);
+    code.movdqu(xmm0, variable(&onesOf));
+    code.movdqa(xmm3, xmm0);
+    code.vector(pshufb, xmm0, xmm1);
+    code.vector(pshufb, xmm3, xmm2);
+    code.vector(paddb, xmm0, xmm3);
 }
 
 void Compiler::vectorSaturatingAccumulate(VectorForm form, Reg rd, Reg rn)

@@ -47,11 +47,11 @@ void Compiler::executeFloats(VectorRoutine routine, const VectorOperands &operan
     executeRoutine(reinterpret_cast<const void *>(routine), std::bit_cast<std::uint64_t>(operands), needed, host);
 }
 
-// Fails unless all elements of the vector are ones.
-void Compiler::checkElements(HostVector ones, const VectorForm &form, CGLabel &fails)
+// Fails unless the lowest 8 or all 16 bytes are ones.
+void Compiler::checkOnes(HostVector v, unsigned bytes, CGLabel &fails)
 {
-    code.pmovmskb(eax, ones);
-    if (form.bytesOfResult() == 8)
+    code.pmovmskb(eax, v);
+    if (bytes == 8)
         code.cmp(al, 0xff);
     else
         code.cmp(eax, 0xffff);
@@ -69,7 +69,7 @@ void Compiler::checkNormalResults(const VectorForm &form, CGLabel &fails)
     code.vector(add, xmm1, variable(&range.bias));
     code.movdqu(xmm2, variable(&range.limit));
     code.vector(isDouble ? VectorInstruction::pcmpgtq : VectorInstruction::pcmpgtd, xmm2, xmm1);
-    checkElements(xmm2, form, fails);
+    checkOnes(xmm2, form.bytesOfResult(), fails);
 }
 
 void Compiler::calculateFloats(VectorTwoSource operation, const VectorForm &form, Reg rd, Reg rn,
@@ -82,7 +82,7 @@ void Compiler::calculateFloats(VectorTwoSource operation, const VectorForm &form
             code.movdqu(xmm0, element(rn, 16));
             code.movdqa(xmm2, xmm0);
             code.cmpp(CodeGen::IsOrdered, xmm2, xmm1, bytes);
-            checkElements(xmm2, form, unordered);
+            checkOnes(xmm2, form.bytesOfResult(), unordered);
             if (swapped)
                 code.cmpp(comparison, xmm1, xmm0, bytes);
             else
@@ -162,7 +162,7 @@ void Compiler::vectorFixedToFp(VectorForm form, Reg rd, Reg rn, bool isUnsigned,
             code.movdqa(xmm1, xmm0);
             loadConstant(xmm2, ~std::uint64_t{0});
             code.vector(VectorInstruction::pcmpgtd, xmm1, xmm2);
-            checkElements(xmm1, form, fails);
+            checkOnes(xmm1, form.bytesOfResult(), fails);
         }
         code.cvtdq2ps(xmm0, xmm0);
         storeVector(rd, xmm0, form.bytesOfResult());
@@ -180,7 +180,7 @@ void Compiler::vectorFpToFixed(VectorForm form, Reg rd, Reg rn, bool isUnsigned,
         code.movdqa(xmm1, xmm0);
         loadConstant(xmm2, isUnsigned ? ~std::uint64_t{0} : 0x8000000080000000);
         code.vector(VectorInstruction::pcmpgtd, xmm1, xmm2);
-        checkElements(xmm1, form, fails);
+        checkOnes(xmm1, form.bytesOfResult(), fails);
         storeVector(rd, xmm0, form.bytesOfResult());
     };
     convertVector(vector::floatToFixed, form, rd, rn, rounding, fractionBits, merge,

@@ -64,19 +64,24 @@ void Compiler::shuffleRegisters(Reg rd, Reg rn, Reg rm, const Selector &selector
         code.callHost(vector::shuffle, &ruvel(), std::bit_cast<std::uint64_t>(operands), selectors.insert(selector).first->data());
         return;
     }
+    loadShuffled(xmm0, xmm1, rn, rm, selector);
+    storeVector(rd, xmm0, 16);
+}
+
+void Compiler::loadShuffled(HostVector to, HostVector scratch, Reg rn, Reg rm, const Selector &selector)
+{
     Selector first = selector, second = selector;
     for (unsigned i = 0; i < selector.size(); ++i) {
         first[i] = selector[i] < 16 ? selector[i] : 0xff;
         second[i] = selector[i] - 16u < 16 ? selector[i] - 16 : 0xff;
     }
-    code.movdqu(xmm0, element(rn, 16));
-    shuffleBytes(xmm0, first);
+    code.movdqu(to, element(rn, 16));
+    shuffleBytes(to, first);
     if (std::ranges::any_of(second, [](std::uint8_t from) { return from < 16; })) {
-        code.movdqu(xmm1, element(rm, 16));
-        shuffleBytes(xmm1, second);
-        code.vector(por, xmm0, xmm1);
+        code.movdqu(scratch, element(rm, 16));
+        shuffleBytes(scratch, second);
+        code.vector(por, to, scratch);
     }
-    storeVector(rd, xmm0, 16);
 }
 
 void Compiler::vectorReverseElements(VectorForm form, Reg rd, Reg rn, std::uint32_t containerBytes)
@@ -89,7 +94,7 @@ void Compiler::vectorReverseElements(VectorForm form, Reg rd, Reg rn, std::uint3
     shuffleRegisters(rd, rn, rn, selector);
 }
 
-void Compiler::vectorPermute(VectorPermutation permutation, VectorForm form, Reg rd, Reg rn, Reg rm, bool second)
+Compiler::Selector Compiler::selectorOf(VectorPermutation permutation, const VectorForm &form, bool second)
 {
     // Elements of the sources, one behind the other
     const auto sourceOf = [&](unsigned i) {
@@ -106,7 +111,12 @@ void Compiler::vectorPermute(VectorPermutation permutation, VectorForm form, Reg
         const unsigned from = sourceOf(i >> form.size), within = i % (1u << form.size);
         selector[i] = static_cast<std::uint8_t>(from / form.count * 16 + (from % form.count << form.size) + within);
     }
-    shuffleRegisters(rd, rn, rm, selector);
+    return selector;
+}
+
+void Compiler::vectorPermute(VectorPermutation permutation, VectorForm form, Reg rd, Reg rn, Reg rm, bool second)
+{
+    shuffleRegisters(rd, rn, rm, selectorOf(permutation, form, second));
 }
 
 void Compiler::vectorExtract(bool quad, Reg rd, Reg rn, Reg rm, std::uint32_t firstByte)

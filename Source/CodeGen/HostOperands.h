@@ -96,8 +96,8 @@ enum class VectorInstruction : std::uint32_t {
     none = 0,
     paddb = 0x0ffc, paddw = 0x0ffd, paddd = 0x0ffe, paddq = 0x0fd4,
     psubb = 0x0ff8, psubw = 0x0ff9, psubd = 0x0ffa, psubq = 0x0ffb,
-    paddusb = 0x0fdc,
-    phaddw = 0x0f3801, phaddd = 0x0f3802,
+    paddsb = 0x0fec, paddsw = 0x0fed, paddusb = 0x0fdc, paddusw = 0x0fdd,
+    psubsb = 0x0fe8, psubsw = 0x0fe9, psubusb = 0x0fd8, psubusw = 0x0fd9,
     pavgb = 0x0fe0, pavgw = 0x0fe3,
     pmullw = 0x0fd5, pmulld = 0x0f3840, pmuludq = 0x0ff4, pmuldq = 0x0f3828,
     pmaxsb = 0x0f383c, pmaxsw = 0x0fee, pmaxsd = 0x0f383d, pmaxub = 0x0fde, pmaxuw = 0x0f383e, pmaxud = 0x0f383f,
@@ -106,6 +106,8 @@ enum class VectorInstruction : std::uint32_t {
     pcmpgtb = 0x0f64, pcmpgtw = 0x0f65, pcmpgtd = 0x0f66, pcmpgtq = 0x0f3837,
     pand = 0x0fdb, pandn = 0x0fdf, por = 0x0feb, pxor = 0x0fef, // pandn inverts "to"
     pshufb = 0x0f3800, punpcklqdq = 0x0f6c,
+    // Elements half as wide, saturated: "u" to unsigned ones, but all take signed ones. Those of "to" come first.
+    packsswb = 0x0f63, packssdw = 0x0f6b, packuswb = 0x0f67, packusdw = 0x0f382b,
     // Each element of the lower half of "from", made twice as wide
     pmovsxbw = 0x0f3820, pmovsxwd = 0x0f3823, pmovsxdq = 0x0f3825,
     pmovzxbw = 0x0f3830, pmovzxwd = 0x0f3833, pmovzxdq = 0x0f3835,

@@ -167,16 +167,11 @@ public:
                 const auto value = static_cast<std::uint32_t>(n);
                 return value >> 30 ? estimateReciprocalSquareRoot(value >> 23) << 23 : ~0u;
             });
-        case AddPairs: case Narrow: return all([](Number n) { return n; });
+        case AddPairs: return all([](Number n) { return n; });
         case AccumulatePairs:
             each([](Number d, Number n, Number) { return d + n; });
             return finish();
-        case ShiftLeftByWidth: return all([&](Number n) { return n << width; });
-        case SaturatingNarrow: return all([&](Number n) { return saturated(n); });
-        case SaturatingNarrowToUnsigned:
-            resultIsSigned = false;
-            return all([&](Number n) { return saturated(n); });
-        default: return; // only on floating-point numbers
+        default: return; // a shift, or only on floating-point numbers
         }
     }
 

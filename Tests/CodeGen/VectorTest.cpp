@@ -52,22 +52,29 @@ constexpr SameSize sameSize[] = {
 
 TEST_P(Vectors, CalculateWithTwoSourcesOfOneSize)
 {
+    const auto checkElements = [&](const SameSize &row, U32 word, bool u, unsigned size, unsigned count) {
+        check(row.name, word | common(false, u, size) | row.opcode << 11, [=](Outcome &o, const Register &n, const Register &m) {
+            const unsigned width = 8u << size;
+            const Register before = o.d;
+            o.d = {};
+            for (unsigned i = 0; i < count; ++i) {
+                const Int exact = row.exact(get(before, size, i, !u), get(n, size, i, !u), get(m, size, i, !u), int(width));
+                put(o.d, size, i, row.result == Wraps ? exact : o.saturate(exact, width, !u));
+            }
+        });
+    };
     for (const SameSize &row : sameSize)
         for (unsigned u : {0u, 1u})
-            for (unsigned size = 0; size < 4; ++size)
-                for (bool quad : {false, true})
-                    if ((row.signs >> u & 1) && (row.sizes >> size & 1) && (quad || size < 3))
-                        check(row.name, 0x0E200400 | common(quad, u, size) | row.opcode << 11, [=](Outcome &o, const Register &n, const Register &m) {
-                            const unsigned width = 8u << size;
-                            for (unsigned i = 0; i < 16u >> size; ++i) {
-                                if (!quad && i >= 8u >> size) {
-                                    put(o.d, size, i, 0);
-                                    continue;
-                                }
-                                const Int exact = row.exact(get(o.d, size, i, !u), get(n, size, i, !u), get(m, size, i, !u), int(width));
-                                put(o.d, size, i, row.result == Wraps ? exact : o.saturate(exact, width, !u));
-                            }
-                        });
+            for (unsigned size = 0; size < 4; ++size) {
+                if (!(row.signs >> u & 1) || !(row.sizes >> size & 1))
+                    continue;
+                checkElements(row, 0x4E200400, u, size, 16u >> size);
+                if (size < 3)
+                    checkElements(row, 0x0E200400, u, size, 8u >> size);
+                // Single elements
+                if (size == 3 || row.result == Saturates)
+                    checkElements(row, 0x5E200400, u, size, 1);
+            }
 }
 
 TEST_P(Vectors, CombineBits)
@@ -281,6 +288,12 @@ TEST_P(Vectors, NarrowAndAddPairs)
                     if (!quad)
                         put(o.d, 3, 1, 0);
                 });
+            for (const auto &row : narrowings)
+                if (row.saturates && quad) // of one element
+                    checkOneSource(row.name, 0x5E200800 | common(false, row.u, size) | row.opcode << 12, [=](Outcome &o, const Register &n, const Register &) {
+                        o.d = {};
+                        put(o.d, size, 0, o.saturate(get(n, size + 1, 0, row.readsSigned), width, row.writesSigned));
+                    });
             for (bool u : {false, true}) {
                 for (bool accumulates : {false, true})
                     checkOneSource(accumulates ? "ADALP" : "ADDLP", 0x0E200800 | common(quad, u, size) | (accumulates ? 6 : 2) << 12, [=](Outcome &o, const Register &n, const Register &) {

@@ -102,7 +102,10 @@ protected:
                 const Register n = v(use.n), m = v(use.m), before = v(use.d);
                 Outcome expected{before};
                 model(expected, n, m);
-                state.writeFpsr(0);
+                // Software sees the flag until it clears it.
+                constexpr U32 saturationFlag = 1u << 27;
+                const U32 flagBefore = round % 2 ? saturationFlag : 0;
+                state.writeFpsr(flagBefore);
                 translator.machine.run();
                 const auto hex = [](const Register &r) {
                     std::string text;
@@ -114,7 +117,7 @@ protected:
                 };
                 ASSERT_EQ(hex(v(use.d)), hex(expected.d)) << name << std::hex << " (" << word << ") v" << use.d << ", v" << use.n << ", v"
                     << use.m << " of " << hex(n) << ", " << hex(m) << ", destination " << hex(before);
-                ASSERT_EQ(state.fpscrStatus != 0, expected.saturated) << name << " of " << hex(n) << ", " << hex(m);
+                ASSERT_EQ(state.fpscrStatus, expected.saturated ? saturationFlag : flagBefore) << name << " of " << hex(n) << ", " << hex(m);
             }
         }
     }
