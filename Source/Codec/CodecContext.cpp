@@ -20,7 +20,8 @@ struct Digit {
 constexpr Words withDigits(Words words, std::initializer_list<Digit> digits)
 {
     for (const Digit &digit : digits)
-        words[digit.word] = (words[digit.word] & ~(15u << digit.digit * 4)) | static_cast<std::uint32_t>(digit.value) << digit.digit * 4;
+        words[digit.word] = (words[digit.word] & ~(15u << digit.digit * 4))
+                            | static_cast<std::uint32_t>(digit.value) << digit.digit * 4;
     return words;
 }
 
@@ -53,21 +54,24 @@ Words variantWords(unsigned variant)
 }
 
 // Floating point and Advanced SIMD: MVFR0 to MVFR2, and words that a few configurations raise besides.
-constexpr struct { std::uint32_t registers[3]; Digit more[3] = {}; } subVariants[CodecContext::subVariantCount] = {
+constexpr struct {
+    std::uint32_t registers[3];
+    Digit more[3] = {};
+} subVariants[CodecContext::subVariantCount] = {
     {},
-    {{0x01111111, 0x00000001, 0}},  // version 2
-    {{0x01111011, 0x00000001, 0}},  // ... single precision
-    {{0x11110221, 0x00000011, 0}},  // version 3, 16 registers
-    {{0x11110222, 0x00000011, 0}},  // ... 32 registers
-    {{0x11110222, 0x00011111, 0}},  // ... with Advanced SIMD
-    {{0x11110221, 0x01000011, 0}},  // version 3 with half precision
+    {{0x01111111, 0x00000001, 0}}, // version 2
+    {{0x01111011, 0x00000001, 0}}, // ... single precision
+    {{0x11110221, 0x00000011, 0}}, // version 3, 16 registers
+    {{0x11110222, 0x00000011, 0}}, // ... 32 registers
+    {{0x11110222, 0x00011111, 0}}, // ... with Advanced SIMD
+    {{0x11110221, 0x01000011, 0}}, // version 3 with half precision
     {{0x11110222, 0x01000011, 0}},
     {{0x11110222, 0x01111111, 0}},
-    {{0x11110021, 0x00000011, 0}},  // single precision only
+    {{0x11110021, 0x00000011, 0}}, // single precision only
     {{0x11110022, 0x00000011, 0}},
     {{0x11110021, 0x01000011, 0}},
-    {{0x00000002, 0x00011111, 0}},  // Advanced SIMD only
-    {{0x11110221, 0x11000011, 0}},  // version 4
+    {{0x00000002, 0x00011111, 0}}, // Advanced SIMD only
+    {{0x11110221, 0x11000011, 0}}, // version 4
     {{0x11110222, 0x11000011, 0}},
     {{0x11110222, 0x11111111, 0}},
     {{0x11110021, 0x11000011, 0}},
@@ -89,25 +93,32 @@ constexpr struct { std::uint32_t registers[3]; Digit more[3] = {}; } subVariants
 
 constexpr Digit extensions[CodecContext::extensionCount][5] = {
     {},
-    {{0, 3, 1}, {5, 7, 1}},     // Kestrix
-    {{1, 1, 2}, {6, 3, 1}},     // security
-    {{0, 2, 1}, {3, 7, 1}},     // byte codes
-    {{4, 1, 4}},                // PLDW
-    {{1, 3, 1}},                // virtualization
-    {{2, 6, 1}},                // division in T32
-    {{2, 6, 2}},                // division in A32 too
-    {{15, 5, 1}},               // division by coprocessor 6
-    {{14, 3, 1}}, {{14, 3, 2}}, {{14, 3, 3}},   // XScale, iWMMXt, iWMMXt2
-    {{12, 7, 1}},               // fused multiplication and addition
-    {{16, 6, 3}}, {{16, 7, 3}}, {{16, 7, 4}},   // VMSA, PMSA, PMSA 8
-    {{17, 2, 1}},               // cryptography
-    {{20, 5, 2}},               // atomics of A64
-    {{3, 3, 2}, {4, 4, 3}, {4, 5, 2}, {5, 0, 1}, {5, 1, 3}},    // DSP of the M profile
-    {{0, 7, 1}},                // RAS
-    {{8, 1, 1}, {21, 3, 1}},    // dot product
+    {{0, 3, 1}, {5, 7, 1}}, // Kestrix
+    {{1, 1, 2}, {6, 3, 1}}, // security
+    {{0, 2, 1}, {3, 7, 1}}, // byte codes
+    {{4, 1, 4}}, // PLDW
+    {{1, 3, 1}}, // virtualization
+    {{2, 6, 1}}, // division in T32
+    {{2, 6, 2}}, // division in A32 too
+    {{15, 5, 1}}, // division by coprocessor 6
+    {{14, 3, 1}},
+    {{14, 3, 2}},
+    {{14, 3, 3}}, // XScale, iWMMXt, iWMMXt2
+    {{12, 7, 1}}, // fused multiplication and addition
+    {{16, 6, 3}},
+    {{16, 7, 3}},
+    {{16, 7, 4}}, // VMSA, PMSA, PMSA 8
+    {{17, 2, 1}}, // cryptography
+    {{20, 5, 2}}, // atomics of A64
+    {{3, 3, 2}, {4, 4, 3}, {4, 5, 2}, {5, 0, 1}, {5, 1, 3}}, // DSP of the M profile
+    {{0, 7, 1}}, // RAS
+    {{8, 1, 1}, {21, 3, 1}}, // dot product
 };
 
-constexpr struct { std::uint8_t number; std::string_view rules[3]; } featureRules[] = {
+constexpr struct {
+    std::uint8_t number;
+    std::string_view rules[3];
+} featureRules[] = {
 #define FEATURE(number, name, a32, t32, a64) {number, {a32, t32, a64}},
 #include "Codec/Features.inc"
 #undef FEATURE
@@ -159,7 +170,9 @@ bool ruleHolds(std::string_view rule, const Words &words, const std::bitset<feat
 } // namespace
 
 CodecContext::CodecContext(unsigned variant, unsigned subVariant)
-    : variant(variant), subVariant(subVariant), idWords(variantWords(variant))
+    : variant(variant)
+    , subVariant(subVariant)
+    , idWords(variantWords(variant))
 {
     const auto &configuration = subVariants[subVariant < subVariantCount ? subVariant : 0];
     Words words{};
@@ -190,11 +203,18 @@ void CodecContext::merge(const Words &words)
 unsigned CodecContext::profile() const
 {
     switch (variant) {
-    case 11: case 24:
+    case 11:
+    case 24:
         return 2;
-    case 12: case 13: case 14: case 18: case 19: case 20:
+    case 12:
+    case 13:
+    case 14:
+    case 18:
+    case 19:
+    case 20:
         return 3;
-    case 15: case 25:
+    case 15:
+    case 25:
         return 4;
     default:
         return variant == 10 || (variant >= 21 && variant <= 23) || (variant >= 26 && variant <= 34);
@@ -203,8 +223,12 @@ unsigned CodecContext::profile() const
 
 bool CodecContext::selectIsa(IsaMode wanted)
 {
-    constexpr struct { IsaMode mode; std::uint8_t word, digit; } states[] = {
-        {IsaMode::A32, 0, 0}, {IsaMode::T32, 0, 1}, {IsaMode::A64, 15, 7}, {IsaMode::ByteCode, 0, 2}, {IsaMode::Kestrix, 0, 3},
+    constexpr struct {
+        IsaMode mode;
+        std::uint8_t word, digit;
+    } states[] = {
+        {IsaMode::A32, 0, 0},      {IsaMode::T32, 0, 1},     {IsaMode::A64, 15, 7},
+        {IsaMode::ByteCode, 0, 2}, {IsaMode::Kestrix, 0, 3},
     };
     const auto exists = [this](const auto &state) { return (idWords[state.word] >> state.digit * 4 & 15) != 0; };
     IsaMode chosen = IsaMode::None;
@@ -245,11 +269,14 @@ bool CodecContext::canAccessFloatSystemRegister(unsigned number, bool forRead) c
     if (variant == 12 || variant == 16 || variant == 18 || variant == 20)
         return number == 1;
     switch (number) {
-    case 0: case 1: case 8:
+    case 0:
+    case 1:
+    case 8:
         return true;
     case 5:
         return forRead && idWords[13];
-    case 6: case 7:
+    case 6:
+    case 7:
         return forRead && variant >= 7 && variant != 13 && variant != 14;
     default:
         return subVariant <= 21;

@@ -10,7 +10,11 @@ enum class IsaMode : std::uint8_t { None, A32, T32, ByteCode, Kestrix, A64 };
 
 // Numbered as in the result codes for missing features; see Features.inc.
 enum Feature : std::uint8_t {
-    stateIsQOR, stateIsKesto, stateIsJava, stateIsKestrix, stateIsA64,
+    stateIsQOR,
+    stateIsKesto,
+    stateIsJava,
+    stateIsKestrix,
+    stateIsA64,
 #define FEATURE(number, name, a32, t32, a64) name = number,
 #include "Codec/Features.inc"
 #undef FEATURE
@@ -19,13 +23,13 @@ enum Feature : std::uint8_t {
 
 // Wishes of whoever decodes or encodes.
 struct CodecOptions {
-    bool shiftsApart = false;   // a move with a shift decodes as the shift
-    bool listsApart = false;    // the stack forms of loads and stores decode as push and pop
-    bool rawUndefined = false;  // an undefined record encodes as the word that it holds
+    bool shiftsApart = false; // a move with a shift decodes as the shift
+    bool listsApart = false; // the stack forms of loads and stores decode as push and pop
+    bool rawUndefined = false; // an undefined record encodes as the word that it holds
 };
 
-// The architecture that instructions are decoded and encoded for: identification words as the registers of that name hold
-// them, the current instruction set, and the features that follow from both.
+// The architecture that instructions are decoded and encoded for: identification words as the registers of that name
+// hold them, the current instruction set, and the features that follow from both.
 class CodecContext {
 public:
     static constexpr unsigned variantCount = 36, subVariantCount = 31, extensionCount = 21;

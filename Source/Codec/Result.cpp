@@ -20,8 +20,9 @@ static_assert(std::is_sorted(std::begin(namedResults), std::end(namedResults),
 
 const char *resultName(Result result)
 {
-    const NamedResult *found = std::lower_bound(std::begin(namedResults), std::end(namedResults), result,
-                                                [](const NamedResult &named, Result code) { return named.code < code; });
+    const NamedResult *found
+        = std::lower_bound(std::begin(namedResults), std::end(namedResults), result,
+                           [](const NamedResult &named, Result code) { return named.code < code; });
     return found != std::end(namedResults) && found->code == result ? found->name : "*Illegal*EncodeError";
 }
 

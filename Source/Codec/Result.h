@@ -9,7 +9,10 @@ namespace Icodec {
 // deprecated and 2 for UNPREDICTABLE; the lower halfword gives the reason. See ResultNames.inc for all codes.
 using Result = std::uint32_t;
 
-constexpr bool isError(Result result) { return result >> 28; }
+constexpr bool isError(Result result)
+{
+    return result >> 28;
+}
 
 // "*Illegal*EncodeError" for a code without a name.
 const char *resultName(Result result);

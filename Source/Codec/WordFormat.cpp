@@ -18,7 +18,8 @@ bool FieldExpression::place(std::int64_t value, std::uint32_t &word) const
         return false;
     for (unsigned index = count; index-- > 0;) {
         const std::uint32_t mask = (1ull << fields[index].width) - 1;
-        word = (word & ~(mask << fields[index].lowestBit)) | (static_cast<std::uint32_t>(value) & mask) << fields[index].lowestBit;
+        word = (word & ~(mask << fields[index].lowestBit))
+               | (static_cast<std::uint32_t>(value) & mask) << fields[index].lowestBit;
         value >>= fields[index].width;
     }
     return true;
@@ -84,7 +85,8 @@ FieldExpression WordFormat::expression(std::string_view text) const
             const int width = std::countl_one(mask << (31 - top));
             if (result.count == 8)
                 fail();
-            result.fields[result.count++] = {static_cast<std::uint8_t>(top - width + 1), static_cast<std::uint8_t>(width)};
+            result.fields[result.count++]
+                = {static_cast<std::uint8_t>(top - width + 1), static_cast<std::uint8_t>(width)};
             mask &= ~(((1ull << width) - 1) << (top - width + 1));
         }
         text.remove_prefix(1);

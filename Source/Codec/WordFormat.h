@@ -44,7 +44,8 @@ struct FieldExpression {
 };
 
 // The bits of an instruction, most significant first, such as "cccc0010100Snnnnddddiiiiiiiiiiii": 0 and 1 are required,
-// letters name fields, "." and "^" should be zero and one, and "-" may be anything. Blanks don't count. A 16-bit instruction lies in bits 31-16.
+// letters name fields, "." and "^" should be zero and one, and "-" may be anything. Blanks don't count. A 16-bit
+// instruction lies in bits 31-16.
 class WordFormat {
 public:
     explicit WordFormat(std::string_view bits);

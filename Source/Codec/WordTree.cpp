@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <numeric>
 
-WordTree::WordTree(std::vector<WordPattern> all) : patterns(std::move(all))
+WordTree::WordTree(std::vector<WordPattern> all)
+    : patterns(std::move(all))
 {
     std::vector<std::uint32_t> members(patterns.size());
     std::iota(members.begin(), members.end(), 0);

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Disassembler/Pattern.h"
-#include "Disassembler/TextSink.h"
+#include "Codec/TextSink.h"
 #include "Disassembler/velin.h"
 
 // An instruction with everything about its surroundings that its text depends on.

@@ -6,7 +6,11 @@
 // Text in a caller's buffer, which gets what fits; the length counts all of it.
 class TextSink {
 public:
-    TextSink(char *buffer, std::size_t size) : buffer(buffer), size(size) {}
+    TextSink(char *buffer, std::size_t size)
+        : buffer(buffer)
+        , size(size)
+    {
+    }
 
     void append(char character)
     {

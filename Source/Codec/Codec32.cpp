@@ -1,0 +1,144 @@
+#include "Codec/Codec32.h"
+
+#include "Codec/EncodingTable.h"
+#include "Codec/SharedWords.h"
+
+namespace Icodec {
+
+namespace {
+
+constexpr EncodingRow a32Rows[] = {
+#include "Codec/Encodings/A32.inc"
+};
+constexpr EncodingRow t16Rows[] = {
+#include "Codec/Encodings/T16.inc"
+};
+constexpr EncodingRow t32Rows[] = {
+#include "Codec/Encodings/T32.inc"
+};
+constexpr EncodingRow floatingPointRows[] = {
+#include "Codec/Encodings/FloatingPoint.inc"
+};
+constexpr EncodingRow advancedSimdRows[] = {
+#include "Codec/Encodings/AdvancedSIMD.inc"
+};
+constexpr EncodingRow coprocessorRows[] = {
+#include "Codec/Encodings/Coprocessor.inc"
+};
+
+const EncodingTable &a32Table()
+{
+    static const EncodingTable table{{a32Rows, Width::Wide},
+                                     {floatingPointRows, Width::Wide},
+                                     {advancedSimdRows, Width::Wide},
+                                     {coprocessorRows, Width::Wide}};
+    return table;
+}
+
+const EncodingTable &t32Table()
+{
+    static const EncodingTable table{{t16Rows, Width::Narrow},
+                                     {t32Rows, Width::Wide},
+                                     {floatingPointRows, Width::Wide, t32FormOfA32},
+                                     {advancedSimdRows, Width::Wide, t32FormOfA32},
+                                     {coprocessorRows, Width::Wide, t32FormOfA32}};
+    return table;
+}
+
+void makeUndefined(const CodecContext &context, GenericInstruction &record, std::uint32_t word, Width width)
+{
+    record = GenericInstruction{};
+    record.category = Undefined;
+    record.qualifiers = context.itCondition() | 0x40 | static_cast<unsigned>(width) << 7;
+    record.immediate = word;
+}
+
+// What else than one 16-bit instruction that leaves the PC alone an IT block should hold.
+bool isDeprecatedInItBlock(std::uint32_t word)
+{
+    constexpr WordPattern patterns[] = {
+        {0xc0000000, 0xc0000000}, {0xb0000000, 0xb0000000}, {0xa0000000, 0xb8000000},
+        {0x48000000, 0xf8000000}, {0x44780000, 0xf4780000}, {0x44870000, 0xfc870000},
+    };
+    for (const WordPattern &pattern : patterns)
+        if (pattern.matches(word))
+            return true;
+    return false;
+}
+
+bool warnsOfItBlock(const CodecContext &context, const GenericInstruction &record, std::uint32_t word)
+{
+    return context.isInItBlock() && context.has(itBlockDeprecated) && record.category != Undefined
+           && !(record.status & IsUnpredictable) && isDeprecatedInItBlock(word);
+}
+
+Result encodeUndefined(const CodecContext &context, GenericInstruction &record, std::uint32_t &word,
+                       std::uint32_t filler, Width width)
+{
+    if (record.condition() != context.itCondition())
+        return 0x30000003;
+    word = context.options.rawUndefined ? static_cast<std::uint32_t>(record.immediate) : filler;
+    record.qualifiers = record.condition() | 0x40 | static_cast<unsigned>(width) << 7;
+    return 0;
+}
+
+} // namespace
+
+void decodeA32(const CodecContext &context, GenericInstruction &record, std::uint32_t word)
+{
+    if (a32Table().decode(context, record, word))
+        return;
+    makeUndefined(context, record, word, Width::Wide);
+    if (word >> 28 == 15 && !context.has(hasPredictableNeverSpace))
+        record.status = IsUnpredictable;
+}
+
+void decodeT32(const CodecContext &context, GenericInstruction &record, std::uint32_t word)
+{
+    // Without 32-bit instructions, two halfwords make a branch with link all the same.
+    const bool looksWide = word >> 27 >= 0x1d,
+               isWide = looksWide && (context.has(hasKesto2Instructions) || word >> 27 == 0x1e);
+    if (!isWide)
+        word &= 0xffff0000;
+    if (looksWide != isWide || !t32Table().decode(context, record, word)) {
+        makeUndefined(context, record, word,
+                      isWide && context.has(hasKesto2Instructions) ? Width::Wide : Width::Narrow);
+        if (isWide && !context.has(hasKesto2Instructions))
+            record.status = IsUnpredictable | IsTwoHalves;
+    }
+    if (warnsOfItBlock(context, record, word))
+        record.status |= IsDeprecated;
+}
+
+Result encodeA32(const CodecContext &context, GenericInstruction &record, std::uint32_t &word)
+{
+    constexpr std::uint32_t filler = 0xe7f000f0;
+    word = filler;
+    record.status = record.flagsAccess = 0;
+    if (record.category == Undefined)
+        return encodeUndefined(context, record, word, filler, Width::Wide);
+    const Result result = a32Table().encode(context, record, word);
+    if (isError(result))
+        word = filler;
+    return result;
+}
+
+Result encodeT32(const CodecContext &context, GenericInstruction &record, std::uint32_t &word)
+{
+    const bool isWide = record.width() == Width::Wide && context.has(hasKesto2Instructions);
+    const std::uint32_t filler = isWide ? 0xf7f0a0f0 : 0xde000000;
+    word = filler;
+    record.status = record.flagsAccess = 0;
+    if (record.category == Undefined)
+        return encodeUndefined(context, record, word, filler, isWide ? Width::Wide : Width::Narrow);
+    const Result result = t32Table().encode(context, record, word);
+    if (isError(result)) {
+        word = filler;
+    } else if (warnsOfItBlock(context, record, word)) {
+        record.status |= IsDeprecated;
+        return 0x10009;
+    }
+    return result;
+}
+
+} // namespace Icodec

@@ -1,0 +1,60 @@
+#include "Codec/Categories.h"
+#include "Codec/Codec.h"
+#include "Disassembler/velin.h"
+
+#include <gtest/gtest.h>
+
+#include <string_view>
+
+using namespace Icodec;
+
+namespace {
+
+// Instructions that only one of the two knows as such: UDF is what the codec calls undefined, and it keeps hints that have no
+// name yet; the disassembler knows formats that this architecture lacks, and coprocessors 10 and 11.
+bool isKnownDifference(const GenericInstruction &record, std::string_view text)
+{
+    for (std::string_view mnemonic : {"UDF", "LDC", "STC", "VCVT.BF16", "VCVTT.BF16", "VCVTB.BF16"})
+        if (text.starts_with(mnemonic))
+            return true;
+    return record.category == Hint || record.category == MemoryHintImm || record.category == MemoryHintReg;
+}
+
+void expectAgreement(IsaMode isa)
+{
+    CodecContext context(30, 21);
+    // What the disassembler has besides version 8: coprocessors, SWP, and the latest vector instructions.
+    context.idWords[2] = (context.idWords[2] & ~0xf000fu) | 0x40001;
+    context.idWords[7] |= 0x10000000;
+    context.idWords[8] |= 0x11;
+    ASSERT_TRUE(context.selectIsa(isa));
+    velin_handle *handle = velin_new(0);
+    unsigned failures = 0;
+    for (std::uint32_t index = 0; index < 500'000 && failures < 20; index++) {
+        std::uint32_t word = index * 0x9e3779b1u;
+        if (isa == IsaMode::T32 && index % 2)
+            word |= 0xe8000000;
+        GenericInstruction record;
+        decode(context, record, word);
+        context.itState = 0;
+        if (record.status & IsUnpredictable)
+            continue;
+        char text[200];
+        std::uint32_t isDecoded;
+        if (isa == IsaMode::A32)
+            velin_disass_32(handle, 0, 2, word, &isDecoded, text, sizeof text, nullptr);
+        else
+            velin_disass_kesto(handle, 0, 2, word >> 16, word, nullptr, nullptr, &isDecoded, text, sizeof text, nullptr);
+        if ((record.category == Undefined) == (isDecoded != 0) && !isKnownDifference(record, text)) {
+            failures++;
+            ADD_FAILURE() << std::hex << word << ": " << categoryName(record.category) << ", but " << text;
+        }
+    }
+    velin_free(handle);
+}
+
+} // namespace
+
+// The codec and the disassembler library have tables of their own, which check each other.
+TEST(Agreement, OnUndefinedA32Words) { expectAgreement(IsaMode::A32); }
+TEST(Agreement, OnUndefinedT32Words) { expectAgreement(IsaMode::T32); }

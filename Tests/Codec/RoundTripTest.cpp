@@ -1,0 +1,96 @@
+#include "Codec/Categories.h"
+#include "Codec/Codec.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdint>
+#include <cstdio>
+
+using namespace Icodec;
+
+namespace {
+
+
+
+struct Words {
+    std::uint64_t state = 1;
+    std::uint32_t next()
+    {
+        state = state * 6364136223846793005u + 1442695040888963407u;
+        return static_cast<std::uint32_t>(state >> 32);
+    }
+};
+
+std::string hexadecimal(std::uint32_t word)
+{
+    char text[16];
+    std::snprintf(text, sizeof text, "%08x", word);
+    return text;
+}
+
+bool isSame(const GenericInstruction &a, const GenericInstruction &b)
+{
+    return a.category == b.category && a.operation == b.operation && a.registers == b.registers && a.immediate == b.immediate
+        && a.operands == b.operands && a.qualifiers == b.qualifiers;
+}
+
+// A word that decodes encodes back to itself. Not kept are:
+// - bits that should be zero or one and aren't: they make the word UNPREDICTABLE;
+// - what else makes it UNPREDICTABLE where the record has no place for it: write-back of a literal's base, the second copy
+//   of a register's number, registers of a list that can't be in it, a direction or constant that changes nothing;
+// - the second halfword behind a 16-bit instruction.
+// So words that aren't UNPREDICTABLE come back whole, and the others with the same record, if they can be encoded at all.
+void expectRoundTrips(CodecContext context, IsaMode isa, unsigned count)
+{
+    ASSERT_TRUE(context.selectIsa(isa));
+    Words words;
+    unsigned failures = 0, decoded = 0;
+    for (unsigned index = 0; index < count && failures < 20; index++) {
+        std::uint32_t word = words.next();
+        if (isa != IsaMode::A32 && index % 2)
+            word |= 0xe8000000; // as many 32-bit instructions
+        GenericInstruction record;
+        decode(context, record, word);
+        context.itState = 0;
+        if (record.width() == Width::Narrow && !(record.status & IsTwoHalves))
+            word &= 0xffff0000;
+        if (record.category == Undefined)
+            continue;
+        GenericInstruction copy = record;
+        std::uint32_t back = 0;
+        const Result result = encode(context, copy, back);
+        context.itState = 0;
+        decoded++;
+        GenericInstruction again;
+        decode(context, again, back);
+        context.itState = 0;
+        if (record.status & IsUnpredictable ? !isError(result) && !isSame(record, again) : isError(result) || back != word) {
+            failures++;
+            ADD_FAILURE() << hexadecimal(word) << " becomes " << hexadecimal(back) << ": " << resultName(result);
+        }
+    }
+    EXPECT_GT(decoded, count / 4);
+}
+
+} // namespace
+
+TEST(RoundTrip, KeepsA32Words)
+{
+    expectRoundTrips({21, 21}, IsaMode::A32, 2'000'000);
+    expectRoundTrips({8, 5}, IsaMode::A32, 200'000);
+}
+
+TEST(RoundTrip, KeepsT32Words)
+{
+    expectRoundTrips({21, 21}, IsaMode::T32, 2'000'000);
+    expectRoundTrips({20, 16}, IsaMode::T32, 200'000);
+    expectRoundTrips({4, 1}, IsaMode::T32, 200'000);
+}
+
+TEST(RoundTrip, KeepsWordsWithShiftsAndListsApart)
+{
+    CodecContext context(21, 21);
+    context.options.shiftsApart = context.options.listsApart = true;
+    expectRoundTrips(context, IsaMode::A32, 500'000);
+    expectRoundTrips(context, IsaMode::T32, 500'000);
+}
