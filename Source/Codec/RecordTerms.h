@@ -1,0 +1,62 @@
+#pragma once
+
+#include "Codec/Categories.h"
+#include "Codec/GenericInstruction.h"
+
+#include <cstdint>
+#include <string_view>
+#include <vector>
+
+namespace Icodec {
+
+// What tables about records say: names, and behind ":" when each of them counts. That is for some operations
+// ("rn:=bfi|ubfx", by name or number), for all others ("rn:!bfc"), or under a condition ("rs:byRegister"; see
+// RecordTerms.cpp); "&" joins them.
+class RecordTerm {
+public:
+    // Throws std::invalid_argument for a condition that there isn't. Operations that the category lacks don't count.
+    RecordTerm(Category category, std::string_view text);
+
+    bool holds(const GenericInstruction &record) const
+    {
+        for (bool (*condition)(const GenericInstruction &) : conditions)
+            if (!condition(record))
+                return false;
+        if (operations.empty())
+            return true;
+        for (std::uint8_t operation : operations)
+            if (operation == record.operation)
+                return !exceptOperations;
+        return exceptOperations;
+    }
+
+    std::string_view name;
+
+private:
+    std::vector<bool (*)(const GenericInstruction &)> conditions;
+    std::vector<std::uint8_t> operations;
+    bool exceptOperations = false;
+};
+
+// By the name of the enumerator; throws std::invalid_argument for any other.
+Category findCategory(std::string_view name);
+
+// The text before the separator, which goes away with it.
+inline std::string_view takePart(std::string_view &text, char separator = ' ')
+{
+    const std::string_view part = text.substr(0, text.find(separator));
+    text.remove_prefix(part.size() < text.size() ? part.size() + 1 : text.size());
+    return part;
+}
+
+// Calls visit(category, term) for each term of a row about several categories, all separated by blanks.
+template <class Visitor> void visitTerms(std::string_view categories, std::string_view terms, Visitor &&visit)
+{
+    while (!categories.empty()) {
+        const Category category = findCategory(takePart(categories));
+        for (std::string_view rest = terms; !rest.empty();)
+            visit(category, RecordTerm(category, takePart(rest)));
+    }
+}
+
+} // namespace Icodec
