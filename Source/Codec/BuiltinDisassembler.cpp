@@ -1,0 +1,142 @@
+#include "Codec/BuiltinDisassembler.h"
+
+#include "Codec/Categories.h"
+#include "Codec/Codec.h"
+
+using namespace Icodec;
+
+namespace {
+
+CodecContext contextFor(const CodecContext &architecture, IsaMode mode)
+{
+    CodecContext context = architecture;
+    context.options.listsApart = true;
+    return context.selectIsa(mode) ? context : CodecContext{};
+}
+
+// Instructions near enough for 16 bits that an assembler may have widened on purpose.
+bool keepsWidth(const GenericInstruction &record)
+{
+    const bool isLoadStore = record.category == LoadStoreImm, isSubtracted = isLoadStore && !(record.operands & 0x8000);
+    const std::int64_t immediate = static_cast<std::int32_t>(record.immediate),
+                       offset = isSubtracted ? -immediate : immediate;
+    if (record.width() != Width::Wide || offset < -4)
+        return false;
+    switch (record.category) {
+    case BranchImm:
+        return record.operation != 1 && record.operation != 2;
+    case Adr:
+        return true;
+    case DpImm:
+        return record.operation == 4 && record.rn() == 15;
+    case LoadStoreImm:
+        return offset > 0 && (record.operands >> 10 & 7) == 2 && record.rn() == 15 && record.rt() < 8;
+    default:
+        return false;
+    }
+}
+
+bool hasOneWidth(const GenericInstruction &record)
+{
+    const bool isMemoryHint = record.category == MemoryHintImm || record.category == MemoryHintReg;
+    return record.category == Undefined || (isMemoryHint && (record.operation == 3 || record.operation == 4))
+           || (record.category == Hint && record.operation >= 5 && record.operation < 240);
+}
+
+// The width is worth a word only where the encoder would have chosen another one.
+void dropExpectedWidth(CodecContext context, GenericInstruction &record)
+{
+    if (keepsWidth(record) || hasOneWidth(record))
+        return;
+    GenericInstruction copy = record;
+    copy.setWidth(Width::Any);
+    if (record.form == 3 && record.rn() == 15)
+        copy.form = 0;
+    std::uint32_t word;
+    encode(context, copy, word);
+    if (copy.width() == record.width() || (record.width() == Width::Narrow && copy.width() == Width::Wide))
+        record.setWidth(Width::Any);
+}
+
+// The form that writes to its first operand is the expected one where the encoder chooses it unasked.
+void dropExpectedForm(CodecContext context, GenericInstruction &record)
+{
+    if (record.form != 4)
+        return;
+    GenericInstruction copy = record;
+    copy.form = 0;
+    std::uint32_t word;
+    encode(context, copy, word);
+    if (copy.form == 4)
+        record.form = 0;
+}
+
+Result encodeAgain(CodecContext context, GenericInstruction record)
+{
+    std::uint32_t word;
+    record.setWidth(Width::Any);
+    return encode(context, record, word);
+}
+
+} // namespace
+
+BuiltinDisassembler::BuiltinDisassembler()
+    : BuiltinDisassembler(CodecContext(35, 21))
+{
+}
+
+BuiltinDisassembler::BuiltinDisassembler(const CodecContext &architecture)
+    : a32(contextFor(architecture, IsaMode::A32))
+    , t32(contextFor(architecture, IsaMode::T32))
+    , kestrix(contextFor(architecture, IsaMode::Kestrix))
+{
+}
+
+void BuiltinDisassembler::setSymbolLookup(SymbolLookup newLookup, void *context)
+{
+    lookup = newLookup;
+    lookupContext = context;
+}
+
+unsigned BuiltinDisassembler::disassembleQor(std::uint32_t word, char *text, std::size_t size)
+{
+    if (a32.isa() == IsaMode::None)
+        return 0;
+    GenericInstruction record;
+    decode(a32, record, word);
+    record.setWidth(Width::Any);
+    return print({.context = a32, .word = word, .pcOffset = 8, .reencoded = encodeAgain(a32, record)}, record, 4, text,
+                 size);
+}
+
+unsigned BuiltinDisassembler::disassembleKesto(std::uint16_t first, std::uint16_t second, char *text, std::size_t size)
+{
+    CodecContext &context = isKestrix ? kestrix : t32;
+    if (context.isa() == IsaMode::None)
+        return 0;
+    const CodecContext before = context;
+    const std::uint32_t word = static_cast<std::uint32_t>(first) << 16 | second;
+    GenericInstruction record;
+    decode(context, record, word);
+    const Result reencoded = encodeAgain(before, record);
+    const unsigned length = record.width() == Width::Narrow && !(record.status & IsTwoHalves) ? 2 : 4;
+    dropExpectedForm(before, record);
+    dropExpectedWidth(before, record);
+    return print(
+        {.context = context, .word = word, .pcOffset = 4, .isInItBlock = before.isInItBlock(), .reencoded = reencoded},
+        record, length, text, size);
+}
+
+unsigned BuiltinDisassembler::print(LineSurroundings surroundings, const GenericInstruction &record, unsigned length,
+                                    char *text, std::size_t size)
+{
+    surroundings.address = address;
+    surroundings.lookup = lookup;
+    surroundings.lookupContext = lookupContext;
+    TextSink sink(text, size);
+    printLine(surroundings, record, sink);
+    if (sink.terminate() >= size)
+        return 0;
+    address += length;
+    return length;
+}

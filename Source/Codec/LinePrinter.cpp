@@ -1,0 +1,1214 @@
+#include "Codec/LinePrinter.h"
+
+#include "Codec/Categories.h"
+#include "Codec/OperandShape.h"
+
+#include <algorithm>
+#include <bit>
+#include <charconv>
+#include <cmath>
+#include <cstdio>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+namespace Icodec {
+
+namespace {
+
+constexpr std::string_view commentSeparator = " ; ", pcText = "{pc}";
+constexpr std::size_t operandColumn = 9;
+
+constexpr std::string_view conditions[] = {
+    "EQ", "NE", "CS", "CC", "MI", "PL", "VS", "VC", "HI", "LS", "GE", "LT", "GT", "LE", "AL", "NV", "AL",
+};
+constexpr std::string_view shifts[] = {
+    "LSL", "LSR", "ASR", "ROR", "RRX", "UXTB", "UXTH", "UXTW", "SXTB", "SXTH", "SXTW", "ROL", "UXTX", "SXTX",
+};
+constexpr std::string_view dataTypes[] = {
+    "S8", "S16", "S32", "S64", "U8", "U16", "U32", "U64", "I8", "I16", "I32", "I64",
+    "P8", "P16", "?32", "P64", "?8", "F16", "F32", "F64", "8",  "16",  "32",  "64",
+};
+constexpr std::string_view barriers[2][16] = {
+    {"#0x0", "#0x1", "OSHST", "OSH", "#0x4", "#0x5", "NSHST", "NSH", "#0x8", "#0x9", "ISHST", "ISH", "#0xc", "#0xd",
+     "ST", "SY"},
+    {"#0x0", "OSHLD", "OSHST", "OSH", "#0x4", "NSHLD", "NSHST", "NSH", "#0x8", "ISHLD", "ISHST", "ISH", "#0xc", "LD",
+     "ST", "SY"},
+};
+
+template <std::size_t count>
+std::string_view nameOf(const std::string_view (&names)[count], unsigned index, std::string_view illegal)
+{
+    return index < count ? names[index] : illegal;
+}
+
+enum Sort : unsigned { Single = 2, Double = 3, Quad = 4 };
+
+// One line being printed. The operations print a piece each; the forms put them together.
+struct LinePrinter {
+    const LineSurroundings &surroundings;
+    const GenericInstruction &record;
+    TextSink &sink;
+
+    // Fields of the record
+    unsigned rd() const { return record.rd(); }
+    unsigned rn() const { return record.rn(); }
+    unsigned rm() const { return record.rm(); }
+    unsigned rt() const { return record.rt(); }
+    unsigned rt2() const { return record.rt2(); }
+    unsigned sort() const { return record.sort(); }
+    unsigned shiftKind() const { return record.operands & 31; }
+    unsigned special() const { return record.operands >> 5 & 15; }
+    unsigned size() const { return record.operands >> 10 & 7; }
+    unsigned indexMode() const { return record.operands >> 13 & 3; }
+    bool addsOffset() const { return record.operands & 0x8000; }
+    std::int32_t immediate() const { return static_cast<std::int32_t>(record.immediate); }
+
+    // Pieces of text
+    void text(std::string_view characters) { sink.append(characters); }
+    void upperCase(std::string_view characters)
+    {
+        for (char character : characters)
+            sink.append(character >= 'a' && character <= 'z' ? static_cast<char>(character - 'a' + 'A') : character);
+    }
+    void decimal(std::int64_t value)
+    {
+        char digits[24];
+        text({digits, std::to_chars(digits, digits + sizeof digits, value).ptr});
+    }
+    void hexadecimal(std::uint64_t value)
+    {
+        char digits[24];
+        text("0x");
+        text({digits, std::to_chars(digits, digits + sizeof digits, value, 16).ptr});
+    }
+    // Unsigned, decimal below 10.
+    void small(std::uint64_t value) { value < 10 ? decimal(static_cast<std::int64_t>(value)) : hexadecimal(value); }
+    void signedSmall(std::int64_t value)
+    {
+        if (value < 0)
+            text("-");
+        small(value < 0 ? 0 - static_cast<std::uint64_t>(value) : value);
+    }
+    void number(std::uint64_t value)
+    {
+        text("#");
+        small(value);
+    }
+    void comment(std::string_view characters)
+    {
+        text(commentSeparator);
+        text(characters);
+    }
+    void core(unsigned number)
+    {
+        constexpr std::string_view names[] = {"sp", "lr", "pc"};
+        if (number >= 13 && number < 16) {
+            text(names[number - 13]);
+        } else {
+            text("r");
+            decimal(number);
+        }
+    }
+    void coprocessorRegister(unsigned number)
+    {
+        text("c");
+        decimal(number & 15);
+    }
+    void extension(unsigned kind, unsigned number)
+    {
+        sink.append(kind < 5 ? "bhsdq"[kind] : '?');
+        decimal(number);
+    }
+    void mnemonic() { upperCase(genericEnumName(record.category, record.operation)); }
+    void condition()
+    {
+        const unsigned number = record.condition();
+        if (number == 14 && !(surroundings.isInItBlock && !(record.status & KeepsItState)))
+            return;
+        if (number == 15 && surroundings.isInItBlock)
+            return;
+        text(nameOf(conditions, number, "*ILLEGAL*GENERICCONDITIONALEXECUTION"));
+    }
+    void width() { text(record.width() == Width::Narrow ? ".N" : record.width() == Width::Wide ? ".W" : ""); }
+    void flagSetting() { text(record.setsFlags() ? "S" : ""); }
+    void column()
+    {
+        do
+            sink.append(' ');
+        while (sink.column() < operandColumn);
+    }
+    void typeName(unsigned type)
+    {
+        text(".");
+        text(nameOf(dataTypes, type, "*ILLEGAL*GENERICDT"));
+    }
+    void type() { typeName(record.dataType()); }
+    void fullFinish()
+    {
+        flagSetting();
+        condition();
+        width();
+        column();
+    }
+    void dataFinish()
+    {
+        condition();
+        width();
+        type();
+        column();
+    }
+    void undefinedWord(bool withCondition)
+    {
+        const bool isNarrow = record.width() == Width::Narrow, isT32 = surroundings.context.isa() != IsaMode::A32;
+        const std::uint64_t word = record.category == Undefined ? record.immediate : surroundings.word;
+        text("DCI");
+        if (withCondition)
+            condition();
+        text(isT32 && !isNarrow ? ".W" : "");
+        column();
+        text("0x");
+        for (int shift = 28; shift >= (isNarrow ? 16 : 0); shift -= 4)
+            sink.append("0123456789abcdef"[word >> shift & 15]);
+    }
+
+    // Addresses
+    bool symbol(SymbolKind kind, std::int64_t offset, std::uint64_t target, unsigned bytes = 0)
+    {
+        const char *name = surroundings.lookup && target >> 32 == 0
+                               ? surroundings.lookup(kind, offset, target, bytes, surroundings.lookupContext)
+                               : nullptr;
+        if (name)
+            text(name);
+        return name != nullptr;
+    }
+    // The PC is aligned for literals, which tells in T32.
+    std::int64_t pcAdjustment() const
+    {
+        return record.status & IsLiteral && surroundings.address & 2 ? 2 : surroundings.pcOffset;
+    }
+    void relative(std::int64_t offset)
+    {
+        const std::int64_t distance = offset + pcAdjustment();
+        text(pcText);
+        if (distance > 0)
+            text("+");
+        if (distance)
+            signedSmall(distance);
+        text(commentSeparator);
+        hexadecimal(static_cast<std::uint32_t>(surroundings.address + distance));
+    }
+    void target(SymbolKind kind, std::int64_t offset, unsigned bytes = 0)
+    {
+        if (!symbol(kind, offset, static_cast<std::uint32_t>(surroundings.address + offset + pcAdjustment()), bytes))
+            relative(offset);
+    }
+    bool isLoad() const
+    {
+        return record.category == MemoryHintImm
+               || (record.category == LdcStc ? record.operation & 1 : record.operation == 1);
+    }
+    unsigned accessSize() const { return record.category == LoadStoreImm ? 1u << std::min(size(), 3u) : 0; }
+    void offsetAddress(std::int64_t offset)
+    {
+        const bool isPost = indexMode() == 1;
+        const SymbolKind kind = isPost     ? (isLoad() ? SymbolKind::PostIndexedLoad : SymbolKind::PostIndexedStore)
+                                : isLoad() ? SymbolKind::Load
+                                           : SymbolKind::Store;
+        if (!symbol(kind, addsOffset() ? offset : -offset, rn(), accessSize())) {
+            text("[");
+            core(rn());
+            text(isPost ? "],#" : ",#");
+            text(addsOffset() ? "" : "-");
+            signedSmall(offset);
+            text(isPost ? "" : "]");
+        }
+        text(indexMode() == 3 ? "!" : "");
+    }
+    void addressWith(std::int64_t offset)
+    {
+        if (rn() == 15 && (offset || addsOffset()) && indexMode() == 2)
+            target(isLoad() ? SymbolKind::LiteralLoad : SymbolKind::LiteralStore, addsOffset() ? offset : -offset,
+                   accessSize());
+        else
+            offsetAddress(offset);
+    }
+
+    // Items
+    void address()
+    {
+        if ((special() == 4 || special() == 5) && record.category == LoadStoreImm && !record.immediate)
+            exclusiveAddress();
+        else
+            addressWith(immediate());
+    }
+    void exclusiveAddress()
+    {
+        if (record.immediate) {
+            offsetAddress(immediate());
+            return;
+        }
+        text("[");
+        core(rn());
+        text("]");
+    }
+    void registerAddress()
+    {
+        const bool isPost = indexMode() == 1;
+        text("[");
+        core(rn());
+        text(isPost ? "]," : ",");
+        text(addsOffset() ? "" : "-");
+        core(rm());
+        shift();
+        text(isPost ? "" : indexMode() == 3 ? "]!" : "]");
+    }
+    void shift()
+    {
+        const unsigned kind = shiftKind();
+        if (kind == 0 && record.immediate == 0)
+            return;
+        text(",");
+        text(nameOf(shifts, kind / 2, "*ILLEGAL*GENERICSHIFTKIND"));
+        if (kind & 1) {
+            text(" ");
+            core(record.rs());
+        } else if (kind != 8 || record.immediate != 1) {
+            text(" #");
+            decimal(immediate());
+        }
+    }
+    void rotation()
+    {
+        if (record.immediate) {
+            text(",ROR #");
+            decimal(immediate());
+        }
+    }
+    void shiftAmount()
+    {
+        if (record.operation != 4) {
+            text(",#");
+            decimal(immediate());
+        }
+    }
+    void modifiedImmediate();
+    void registerList();
+    void barrier();
+    void branch()
+    {
+        if (record.category == BranchImm && record.operation >= 3 && record.operation <= 5) {
+            hexadecimal(static_cast<std::uint32_t>(record.immediate));
+            comment(record.operation == 3 ? "? first half" : "? second half");
+        } else {
+            target(SymbolKind::Branch, immediate());
+        }
+    }
+    void dataProcessingImmediate();
+    void hint();
+    void plainImmediate();
+    void moveImmediate();
+    void moveRegister();
+    void processorState();
+    void trap();
+    void access();
+    void memoryHint();
+    void listMode(bool always);
+    void conditionalListMode() { listMode(false); }
+    void unconditionalListMode() { listMode(true); }
+    void banked();
+    void specialRegister();
+    void statusRegister();
+    void statusFields();
+    void formerly();
+    void itLetters();
+    void coprocessorAddress();
+
+    // Extension registers
+    void vectorOperand(unsigned operand, unsigned number) { extension(operandSort(record, operand), number); }
+    void lane()
+    {
+        text("d");
+        decimal(record.immediate >> 24 & 255);
+        text("[");
+        decimal(record.immediate >> 16 & 255);
+        text("]");
+    }
+    void vectorImmediate();
+    void vmovReg();
+    void toOrFromCore();
+    void toOrFromTwo();
+    void toOrFromLane();
+    void vectorListMode();
+    void vectorListBase();
+    void vectorRange();
+    void floatSystemRegister();
+    void threeSame();
+    void twoSame();
+    void structure();
+    void vectorAddress();
+    void table();
+};
+
+// An encoding that an assembler wouldn't choose is spelled out, with the value as a comment.
+void LinePrinter::modifiedImmediate()
+{
+    const std::uint32_t value = static_cast<std::uint32_t>(record.immediate);
+    const unsigned rotation = (record.operands & 255) * 2;
+    const std::uint32_t byte = std::rotl(value, static_cast<int>(rotation));
+    bool isCanonical = record.form != 1 || rotation == 0 || byte != 0;
+    for (unsigned smaller = 0; record.form == 1 && smaller < rotation; smaller += 2)
+        isCanonical = isCanonical && std::rotl(value, static_cast<int>(smaller)) > 255;
+    if (isCanonical) {
+        small(value);
+        return;
+    }
+    small(byte);
+    text(", ");
+    decimal(rotation);
+    text(commentSeparator);
+    text("#");
+    signedSmall(static_cast<std::int32_t>(value) >= -9 && static_cast<std::int32_t>(value) < 0
+                    ? static_cast<std::int32_t>(value)
+                    : value);
+}
+
+// Three or more neighbours are a range.
+void LinePrinter::registerList()
+{
+    text("{");
+    const char *separator = "";
+    for (unsigned first = 0; first < 16; first++) {
+        if (!(record.immediate >> first & 1))
+            continue;
+        unsigned last = first;
+        while (last < 15 && record.immediate >> (last + 1) & 1)
+            last++;
+        text(separator);
+        separator = ",";
+        core(first);
+        if (last > first) {
+            text(last > first + 1 ? "-" : ",");
+            core(last);
+        }
+        first = last;
+    }
+    text("}");
+}
+
+void LinePrinter::barrier()
+{
+    const unsigned option = record.immediate & 15;
+    if (record.operation == 2) {
+        if (option != 15) {
+            text("#");
+            hexadecimal(option);
+        }
+    } else if (record.operation < 2 && option != 15) {
+        text(barriers[surroundings.context.has(hasLDA)][option]);
+    }
+}
+
+void LinePrinter::dataProcessingImmediate()
+{
+    const bool isAdd = record.operation == 4, isSubtract = record.operation == 2;
+    const std::uint32_t value = static_cast<std::uint32_t>(record.immediate);
+    const unsigned rotation = (record.operands & 255) * 2;
+    bool isCanonical = true;
+    for (unsigned smaller = 0; record.form == 1 && smaller < rotation; smaller += 2)
+        isCanonical = isCanonical && std::rotl(value, static_cast<int>(smaller)) > 255;
+    if ((isAdd || isSubtract) && rn() == 15 && record.flagSetting() == 2 && !(value >> 31) && isCanonical
+        && !(isSubtract && !value)) {
+        text("ADR");
+        fullFinish();
+        core(rd());
+        text(",");
+        target(isAdd ? SymbolKind::AddressAbove : SymbolKind::AddressBelow,
+               isAdd ? immediate() : -static_cast<std::int64_t>(value));
+        return;
+    }
+    mnemonic();
+    if (record.form == 3 && (value < 256 || (value < 65536 && value >> std::countr_zero(value | 0x10000) < 256)))
+        text("W");
+    fullFinish();
+    core(rd());
+    text(",");
+    if (record.form != 4 || value >= 8) {
+        core(rn());
+        text(",");
+    }
+    text("#");
+    modifiedImmediate();
+}
+
+void LinePrinter::hint()
+{
+    const unsigned number = record.operation;
+    if (number >= 240) {
+        text("DBG");
+        fullFinish();
+        text("#");
+        decimal(number - 240);
+        return;
+    }
+    const CodecContext &context = surroundings.context;
+    if (number < 5 || number == 20 || (number == 5 && context.has(hasSEVL)) || (number == 16 && context.has(hasRAS))) {
+        mnemonic();
+        condition();
+        width();
+        column();
+        return;
+    }
+    undefinedWord(false);
+    comment("? Undefined, NOP Hint");
+    text(record.status & IsUnpredictable ? ", Unpredictable" : "");
+}
+
+// MOVW and its like: "W" tells them from the forms that could hold the value too.
+void LinePrinter::plainImmediate()
+{
+    const std::uint32_t value = static_cast<std::uint32_t>(record.immediate);
+    if (record.form == 3 && (value < 256 || (value < 65536 && value >> std::countr_zero(value | 0x10000) < 256)))
+        text("W");
+}
+
+void LinePrinter::moveImmediate()
+{
+    const bool isUpper = record.operation == 2;
+    if ((isUpper || record.form == 3)
+        && symbol(isUpper ? SymbolKind::UpperHalf : SymbolKind::LowerHalf, immediate(), surroundings.address))
+        return;
+    text("#");
+    modifiedImmediate();
+}
+
+// A move with a shift goes by the shift's name.
+void LinePrinter::moveRegister()
+{
+    const unsigned kind = shiftKind();
+    const bool isShift = record.operation == 1 && (kind || record.immediate) && !(rd() == 15 && record.setsFlags());
+    if (isShift)
+        text(nameOf(shifts, kind / 2, "*ILLEGAL*GENERICSHIFTKIND"));
+    else
+        mnemonic();
+    fullFinish();
+    core(rd());
+    text(",");
+    core(rm());
+    if (!isShift) {
+        shift();
+    } else if (kind & 1) {
+        text(",");
+        core(record.rs());
+    } else if (kind != 8) {
+        text(",#");
+        decimal(immediate());
+    }
+}
+
+void LinePrinter::processorState()
+{
+    const unsigned operands = record.operands, letters = operands & 7, action = operands >> 3 & 3,
+                   mode = operands >> 8 & 31;
+    const bool changesMode = operands & 0x8000;
+    mnemonic();
+    if (record.operation == 0) {
+        width();
+        column();
+        text(operands & 32 ? "BE" : "LE");
+    } else if (record.operation == 1) {
+        text(action == 2 ? "IE" : action == 3 ? "ID" : "");
+        width();
+        column();
+        if (action >= 2 && letters) {
+            text(letters & 4 ? "a" : "");
+            text(letters & 2 ? "i" : "");
+            text(letters & 1 ? "f" : "");
+            text(changesMode ? "," : "");
+        }
+        if (changesMode) {
+            text("#");
+            decimal(mode);
+        }
+        if (action >= 2 && !letters)
+            comment("? effect no bits");
+        if (!action && letters)
+            comment("? not IE/ID");
+        if (!changesMode && mode)
+            comment("? mode no M bit");
+    } else if (record.operation == 8) {
+        width();
+        column();
+        text("#");
+        decimal(immediate());
+    }
+}
+
+void LinePrinter::trap()
+{
+    mnemonic();
+    if (record.operation >= 10 && record.operation <= 12 && !record.immediate)
+        return;
+    fullFinish();
+    text("#");
+    if (record.operation != 1 || !symbol(SymbolKind::Trap, immediate(), record.immediate))
+        small(record.immediate);
+    if (record.operation == 2)
+        comment("formerly SMI");
+}
+
+// Marks of loads and stores: acquire and release replace the last letter of LDR and STR, the others follow.
+void LinePrinter::access()
+{
+    constexpr std::string_view sizes[] = {"B", "H", "", "D", "X"};
+    const unsigned kind = record.category == Swp ? 0 : special();
+    std::string_view name = genericEnumName(record.category, record.operation);
+    if (kind == 4 || kind == 5) {
+        upperCase(name.substr(0, 2));
+        text((kind == 4) == isLoad() ? kind == 4 ? "A" : "L" : "?");
+        upperCase(name.substr(3));
+    } else {
+        upperCase(name);
+    }
+    text(kind == 1 || kind == 3 ? "S" : "");
+    text(nameOf(sizes, size(), "*ILLEGAL*GENERICTRANSFERSIZE"));
+    text(kind == 2 || kind == 3 ? "T" : "");
+}
+
+void LinePrinter::memoryHint()
+{
+    if (record.operation < 3) {
+        mnemonic();
+        return;
+    }
+    undefinedWord(false);
+    comment("? Undefined, Memory Hint");
+}
+
+// Before and up; increment after goes without saying, except where the mode is always shown.
+void LinePrinter::listMode(bool always)
+{
+    constexpr std::string_view modes[] = {"DA", "IA", "DB", "IB"};
+    const unsigned mode = record.operands >> 2 & 3;
+    mnemonic();
+    text(mode == 1 && !always ? "" : modes[mode]);
+}
+
+void LinePrinter::banked()
+{
+    constexpr std::string_view names[64] = {
+        "R8_usr",   "R9_usr",   "R10_usr", "R11_usr",  "R12_usr", "SP_usr",   "LR_usr",   "",         "R8_fiq",
+        "R9_fiq",   "R10_fiq",  "R11_fiq", "R12_fiq",  "SP_fiq",  "LR_fiq",   "",         "LR_irq",   "SP_irq",
+        "LR_svc",   "SP_svc",   "LR_abt",  "SP_abt",   "LR_und",  "SP_und",   "",         "",         "",
+        "",         "LR_mon",   "SP_mon",  "ELR_hyp",  "SP_hyp",  "",         "",         "",         "",
+        "",         "",         "",        "",         "",        "",         "",         "",         "",
+        "",         "SPSR_fiq", "",        "SPSR_irq", "",        "SPSR_svc", "",         "SPSR_abt", "",
+        "SPSR_und", "",         "",        "",         "",        "",         "SPSR_mon", "",         "SPSR_hyp",
+    };
+    const std::string_view name = nameOf(names, record.rs(), "");
+    const auto print = [&] { text(name.empty() ? "???" : name); };
+    if (record.operation == 1) {
+        core(rt());
+        text(",");
+        print();
+    } else {
+        print();
+        text(",");
+        core(rt());
+    }
+    if (name.empty())
+        comment("? RESERVED");
+}
+
+// Registers of the M profile; bit 7 asks for the non-secure one, which not all have.
+void LinePrinter::specialRegister()
+{
+    constexpr struct {
+        std::string_view name;
+        bool hasAlias;
+    } names[] = {
+        {"APSR", false},
+        {"IAPSR", false},
+        {"EAPSR", false},
+        {"XPSR", false},
+        {"", false},
+        {"IPSR", false},
+        {"EPSR", false},
+        {"IEPSR", false},
+        {"MSP", true},
+        {"PSP", true},
+        {"MSPLIM", true},
+        {"PSPLIM", true},
+        {"", false},
+        {"", false},
+        {"", false},
+        {"", false},
+        {"PRIMASK", true},
+        {"BASEPRI", true},
+        {"BASEPRI_MAX", false},
+        {"FAULTMASK", true},
+        {"CONTROL", true},
+        {"", false},
+        {"", false},
+        {"", false},
+        {"SP", true},
+    };
+    const unsigned number = record.operands & 255, base = number & 127;
+    const bool isAlias = number & 128;
+    if (base >= std::size(names) || names[base].name.empty() || (isAlias ? !names[base].hasAlias : base == 24)) {
+        decimal(number);
+        return;
+    }
+    text(names[base].name);
+    text(isAlias ? "_NS" : "");
+}
+
+void LinePrinter::statusRegister()
+{
+    if (record.operands & 255) {
+        specialRegister();
+    } else if (record.operands & 0x8000) {
+        text("SPSR");
+    } else {
+        text("APSR");
+        comment("formerly CPSR");
+    }
+}
+
+void LinePrinter::statusFields()
+{
+    const unsigned mask = record.operands >> 8 & 15;
+    const std::string_view ofFlags = mask == 8 ? "_nzcvq" : mask == 4 ? "_g" : mask == 12 ? "_nzcvqg" : "";
+    const bool isSaved = record.operands & 0x8000;
+    if (record.form != 1 && record.operands & 255) {
+        specialRegister();
+        if ((record.operands & 255) < 4)
+            text(ofFlags);
+    } else if (!isSaved && !ofFlags.empty()) {
+        text("APSR");
+        text(ofFlags);
+    } else {
+        text(isSaved ? "SPSR_" : "CPSR_");
+        for (unsigned bit = 0; bit < 4; bit++)
+            if (mask >> bit & 1)
+                sink.append("cxsf"[bit]);
+    }
+}
+
+void LinePrinter::formerly()
+{
+    const unsigned mask = record.operands >> 8 & 15;
+    if (record.operands & 0x8000 || (record.form != 1 && record.operands & 255)
+        || (mask != 8 && mask != 4 && mask != 12))
+        return;
+    comment("formerly CPSR_");
+    text(mask == 8 ? "f" : mask == 4 ? "s" : "fs");
+}
+
+void LinePrinter::itLetters()
+{
+    const unsigned first = record.operands & 15;
+    mnemonic();
+    for (unsigned mask = record.operands >> 12 & 15; mask & 7; mask = mask << 1 & 15)
+        text(mask >> 3 == (first & 1) ? "T" : "E");
+}
+
+void LinePrinter::coprocessorAddress()
+{
+    const unsigned byte = record.operands & 255;
+    if (indexMode() == 0) {
+        text("[");
+        core(rn());
+        text("],{");
+        small(byte);
+        text("}");
+    } else {
+        addressWith(byte * 4);
+    }
+}
+
+double expandFloat(unsigned byte)
+{
+    const int exponent = static_cast<int>((byte >> 4 & 7) ^ 4) - 7;
+    const double magnitude = std::ldexp(16 + (byte & 15), exponent);
+    return byte & 128 ? -magnitude : magnitude;
+}
+
+void LinePrinter::vectorImmediate()
+{
+    const unsigned kind = record.operands & 15, type = record.dataType();
+    const std::uint64_t value = record.immediate & 255;
+    text("#");
+    if (type >= 17 && type <= 19) {
+        char digits[40];
+        // Dovo constants have their plain form, those of vectors eight digits.
+        const bool isVector = sort() >= Double && type != 19;
+        text({digits, static_cast<std::size_t>(
+                          std::snprintf(digits, sizeof digits, isVector ? "%10.8f" : "%f", expandFloat(value)))});
+        return;
+    }
+    constexpr unsigned shiftOf[] = {0, 0, 0, 0, 8, 8, 16, 16, 24};
+    if (kind == 9) {
+        char digits[20];
+        std::uint64_t mask = 0;
+        for (unsigned bit = 0; bit < 8; bit++)
+            mask |= (value >> bit & 1 ? 0xffull : 0) << bit * 8;
+        text({digits, static_cast<std::size_t>(
+                          std::snprintf(digits, sizeof digits, "0x%016llx", static_cast<unsigned long long>(mask)))});
+        return;
+    }
+    const unsigned shift = kind < std::size(shiftOf) ? shiftOf[kind] : 0;
+    const std::uint64_t expanded = value << shift | (kind == 5 || kind == 7 ? (1ull << shift) - 1 : 0);
+    expanded ? hexadecimal(expanded) : text("0");
+}
+
+void LinePrinter::vmovReg()
+{
+    if (record.dataType() < 17 || record.dataType() > 19) {
+        text("VMOV");
+        condition();
+        width();
+    } else {
+        mnemonic();
+        condition();
+        width();
+        type();
+    }
+}
+
+void LinePrinter::toOrFromCore()
+{
+    const bool toCore = record.operation == 1;
+    toCore ? core(rt()) : extension(sort(), rn());
+    text(",");
+    toCore ? extension(sort(), rn()) : core(rt());
+}
+
+void LinePrinter::toOrFromTwo()
+{
+    const auto cores = [&] {
+        core(rt());
+        text(",");
+        core(rt2());
+    };
+    const auto extensions = [&] {
+        extension(sort(), rm());
+        if (sort() != Double) {
+            text(",");
+            extension(Single, rm() + 1);
+        }
+    };
+    record.operation == 1 ? cores() : extensions();
+    text(",");
+    record.operation == 1 ? extensions() : cores();
+}
+
+void LinePrinter::toOrFromLane()
+{
+    record.operation == 1 ? core(rt()) : lane();
+    text(",");
+    record.operation == 1 ? lane() : core(rt());
+}
+
+void LinePrinter::vectorListMode()
+{
+    const bool isIncrement = record.operands & 4, isWriteback = record.operands & 1, isOld = record.operation >= 2,
+               isVldm = record.operation & 1;
+    if (rn() == 13 && isWriteback && !isOld && isIncrement == isVldm)
+        text(isVldm ? "VPOP" : "VPUSH");
+    else if (isOld)
+        text(isVldm ? isIncrement ? "FLDMIAX" : "FLDMDBX" : isIncrement ? "FSTMIAX" : "FSTMDBX");
+    else
+        text(isVldm ? isIncrement ? "VLDM" : "VLDMDB" : isIncrement ? "VSTM" : "VSTMDB");
+}
+
+void LinePrinter::vectorListBase()
+{
+    const bool isIncrement = record.operands & 4, isWriteback = record.operands & 1, isOld = record.operation >= 2,
+               isVldm = record.operation & 1;
+    if (rn() == 13 && isWriteback && !isOld && isIncrement == isVldm)
+        return;
+    core(rn());
+    text(isWriteback ? "!," : ",");
+}
+
+void LinePrinter::vectorRange()
+{
+    const unsigned count = record.immediate & 0xffff;
+    text("{");
+    extension(sort(), rt2());
+    if (count > 1) {
+        text("-");
+        extension(sort(), rt2() + count - 1);
+    }
+    text("}");
+}
+
+void LinePrinter::floatSystemRegister()
+{
+    constexpr std::string_view names[] = {"FPSID", "FPSCR",  "#0X2",    "#0X3", "#0X4", "MVFR2", "MVFR1", "MVFR0",
+                                          "FPEXC", "FPINST", "FPINST2", "#0XB", "#0XC", "#0XD",  "#0XE",  "#0XF"};
+    text(nameOf(names, rm(), "*ILLEGAL*GENERICEXTSYSTEMREGISTER"));
+}
+
+// Bitwise operations have no data type; shifts by a register name the amount last.
+void LinePrinter::threeSame()
+{
+    const unsigned operation = record.operation;
+    const bool isBitwise = operation >= 5 && operation <= 12, isShift = operation >= 16 && operation <= 19,
+               isDot = operation == 41;
+    if (isDot)
+        text(record.dataType() >= 4 ? "VUDOT" : "VSDOT");
+    else
+        mnemonic();
+    condition();
+    width();
+    if (isDot)
+        text(record.dataType() >= 4 ? ".U8" : ".S8");
+    else if (!isBitwise)
+        type();
+    column();
+    extension(sort(), rt2());
+    text(",");
+    extension(sort(), isShift ? rm() : rn());
+    text(",");
+    extension(sort(), isShift ? rn() : rm());
+}
+
+void LinePrinter::twoSame()
+{
+    const unsigned operation = record.operation;
+    mnemonic();
+    condition();
+    width();
+    if (operation != 10 && operation != 16)
+        type();
+    column();
+    extension(sort(), rt2());
+    text(",");
+    extension(sort(), rm());
+    text(operation >= 11 && operation <= 15 ? ",#0" : "");
+}
+
+void LinePrinter::structure()
+{
+    const bool isLane = record.category == VldstScalar;
+    const unsigned first = isLane ? record.immediate >> 24 & 255 : rt2(), step = record.operands & 4 ? 2 : 1;
+    text("{");
+    for (unsigned index = 0; index < (record.immediate & 15); index++) {
+        text(index ? "," : "");
+        extension(Double, first + index * step);
+        if (isLane) {
+            text("[");
+            decimal(record.immediate >> 16 & 255);
+            text("]");
+        } else if (record.category == VldstAllLanes) {
+            text("[]");
+        }
+    }
+    text("}");
+}
+
+void LinePrinter::vectorAddress()
+{
+    constexpr std::string_view alignments[] = {"", "@16", "@32", "@64", "@128", "@256", "", ""};
+    text("[");
+    core(rn());
+    text(alignments[record.operands >> 13 & 7]);
+    text("]");
+    if ((record.operands & 3) == 1)
+        text("!");
+    if ((record.operands & 3) == 2) {
+        text(",");
+        core(rm());
+    }
+}
+
+void LinePrinter::table()
+{
+    text("{");
+    extension(Double, rn());
+    if (record.immediate > 1) {
+        text("-");
+        extension(Double, rn() + immediate() - 1);
+    }
+    text("}");
+}
+
+using Item = void (*)(LinePrinter &);
+
+constexpr struct {
+    std::string_view name;
+    Item print;
+} items[] = {
+    // Behind the mnemonic
+    {"s", [](LinePrinter &line) { line.flagSetting(); }},
+    {"c", [](LinePrinter &line) { line.condition(); }},
+    {"w", [](LinePrinter &line) { line.width(); }},
+    {"t", [](LinePrinter &line) { line.type(); }},
+    {"to", [](LinePrinter &line) { line.typeName(line.rn()); }},
+    {"half",
+     [](LinePrinter &line) {
+         if (line.record.dataType() == 17 || line.record.dataType() == 21)
+             line.type();
+     }},
+    {"dotType",
+     [](LinePrinter &line) {
+         line.record.operation == 8 ? line.text(line.record.dataType() >= 4 ? ".U8" : ".S8") : line.type();
+     }},
+    {"zero",
+     [](LinePrinter &line) {
+         line.mnemonic();
+         line.text(line.record.operands & 15 ? "NZ" : "Z");
+     }},
+    {"long",
+     [](LinePrinter &line) {
+         line.mnemonic();
+         line.text(line.record.immediate >> 22 & 1 ? "L" : "");
+     }},
+    {"conversion", [](LinePrinter &line) { line.record.operation == 8 ? line.text("VJCVT") : line.mnemonic(); }},
+    {"rounding", [](LinePrinter &line) { line.record.operation == 6 ? line.text("VRINTR") : line.mnemonic(); }},
+    {"dot",
+     [](LinePrinter &line) {
+         line.record.operation == 8 ? line.text(line.record.dataType() >= 4 ? "VUDOT" : "VSDOT") : line.mnemonic();
+     }},
+    {"select",
+     [](LinePrinter &line) {
+         line.text("VSEL");
+         line.text(conditions[line.record.operands & 15]);
+     }},
+    {"targetFlags",
+     [](LinePrinter &line) {
+         constexpr std::string_view names[] = {"", "T", "A", "AT"};
+         line.mnemonic();
+         line.text(names[line.special() & 3]);
+     }},
+    {"access", [](LinePrinter &line) { line.access(); }},
+    {"plainImmediate",
+     [](LinePrinter &line) {
+         line.mnemonic();
+         line.plainImmediate();
+     }},
+    {"listMode", [](LinePrinter &line) { line.listMode(false); }},
+    {"listModeAlways", [](LinePrinter &line) { line.listMode(true); }},
+    {"itLetters", [](LinePrinter &line) { line.itLetters(); }},
+    {"vectorListMode", [](LinePrinter &line) { line.vectorListMode(); }},
+    {"vmovReg", [](LinePrinter &line) { line.vmovReg(); }},
+
+    // General registers
+    {"rd", [](LinePrinter &line) { line.core(line.rd()); }},
+    {"rn", [](LinePrinter &line) { line.core(line.rn()); }},
+    {"firstSource",
+     [](LinePrinter &line) {
+         if (line.record.form != 4) {
+             line.core(line.rn());
+             line.text(",");
+         }
+     }},
+    {"rm", [](LinePrinter &line) { line.core(line.rm()); }},
+    {"rt", [](LinePrinter &line) { line.core(line.rt()); }},
+    {"rt2", [](LinePrinter &line) { line.core(line.rt2()); }},
+    {"rs", [](LinePrinter &line) { line.core(line.record.rs()); }},
+    {"pairSecond",
+     [](LinePrinter &line) {
+         if (line.size() == 3) {
+             line.text(",");
+             line.core(line.rt2());
+         }
+     }},
+    {"exclusiveStatus",
+     [](LinePrinter &line) {
+         if (!line.record.operation) {
+             line.core(line.rd());
+             line.text(",");
+         }
+     }},
+    {"rtOrFlags",
+     [](LinePrinter &line) {
+         const bool reads = line.record.category != CoproMove1Reg || line.record.operation & 1;
+         line.rt() == 15 && reads ? line.text("APSR_nzcv") : line.core(line.rt());
+     }},
+    {"list", [](LinePrinter &line) { line.registerList(); }},
+    {"wback", [](LinePrinter &line) { line.text(line.record.operands & 1 ? "!" : ""); }},
+    {"userRegisters", [](LinePrinter &line) { line.text(line.record.operands >> 8 & 255 ? "^" : ""); }},
+
+    // Other operands
+    {"shift", [](LinePrinter &line) { line.shift(); }},
+    {"rotation", [](LinePrinter &line) { line.rotation(); }},
+    {"shiftAmount", [](LinePrinter &line) { line.shiftAmount(); }},
+    {"modified", [](LinePrinter &line) { line.modifiedImmediate(); }},
+    {"moveImmediate", [](LinePrinter &line) { line.moveImmediate(); }},
+    {"amount", [](LinePrinter &line) { line.decimal(line.immediate()); }},
+    {"position", [](LinePrinter &line) { line.decimal(line.record.operands >> 10 & 63); }},
+    {"modeNumber", [](LinePrinter &line) { line.decimal(line.record.operands >> 8 & 31); }},
+    {"lsb", [](LinePrinter &line) { line.decimal(line.record.immediate >> 6 & 127); }},
+    {"bitfieldSource",
+     [](LinePrinter &line) {
+         if (line.record.operation) {
+             line.core(line.rn());
+             line.text(",");
+         }
+     }},
+    {"bitfieldWidth",
+     [](LinePrinter &line) {
+         const int lowest = line.record.immediate >> 6 & 127, highest = line.record.immediate >> 13 & 127;
+         line.decimal(highest - lowest + 1 + (highest < lowest ? 32 : 0));
+     }},
+    {"handler",
+     [](LinePrinter &line) {
+         const std::uint64_t value = line.record.immediate;
+         const bool hasParameter = line.record.operation == 0 || line.record.operation == 3;
+         if (hasParameter) {
+             line.decimal(static_cast<std::int64_t>(value >> 5));
+             line.text(",#");
+         }
+         line.decimal(hasParameter ? value & 31 : value & 255);
+     }},
+    {"itCondition", [](LinePrinter &line) { line.text(conditions[line.record.operands & 15]); }},
+    {"barrier", [](LinePrinter &line) { line.barrier(); }},
+    {"branch", [](LinePrinter &line) { line.branch(); }},
+    {"tableShift", [](LinePrinter &line) { line.text(line.record.operation ? ",LSL #1" : ""); }},
+    {"address", [](LinePrinter &line) { line.address(); }},
+    {"registerAddress", [](LinePrinter &line) { line.registerAddress(); }},
+    {"exclusiveAddress", [](LinePrinter &line) { line.exclusiveAddress(); }},
+    {"banked", [](LinePrinter &line) { line.banked(); }},
+    {"statusRegister", [](LinePrinter &line) { line.statusRegister(); }},
+    {"statusFields", [](LinePrinter &line) { line.statusFields(); }},
+    {"formerly", [](LinePrinter &line) { line.formerly(); }},
+
+    // Coprocessors, whose fields lie in the record where the word has them
+    {"coproc", [](LinePrinter &line) { line.decimal(line.record.operands >> 8 & 15); }},
+    {"opc", [](LinePrinter &line) { line.hexadecimal(line.record.immediate >> 20 & 15); }},
+    {"opc1", [](LinePrinter &line) { line.hexadecimal(line.record.immediate >> 21 & 7); }},
+    {"opc2", [](LinePrinter &line) { line.decimal(line.record.immediate >> 5 & 7); }},
+    {"opcOf2", [](LinePrinter &line) { line.decimal(line.record.immediate >> 4 & 15); }},
+    {"crd", [](LinePrinter &line) { line.coprocessorRegister(line.record.immediate >> 12); }},
+    {"crn", [](LinePrinter &line) { line.coprocessorRegister(line.record.immediate >> 16); }},
+    {"crm", [](LinePrinter &line) { line.coprocessorRegister(line.record.immediate); }},
+    {"coprocAddress", [](LinePrinter &line) { line.coprocessorAddress(); }},
+
+    // Extension registers: of the record's sort, or of the one named
+    {"vd", [](LinePrinter &line) { line.vectorOperand(0, line.rt2()); }},
+    {"vn", [](LinePrinter &line) { line.vectorOperand(1, line.rn()); }},
+    {"vm", [](LinePrinter &line) { line.vectorOperand(2, line.rm()); }},
+    {"qn", [](LinePrinter &line) { line.extension(Quad, line.rn()); }},
+    {"lane", [](LinePrinter &line) { line.lane(); }},
+    {"turn", [](LinePrinter &line) { line.decimal((line.record.operands >> 21 & 3) * 90); }},
+    {"vectorImmediate", [](LinePrinter &line) { line.vectorImmediate(); }},
+    {"toOrFromCore", [](LinePrinter &line) { line.toOrFromCore(); }},
+    {"toOrFromTwo", [](LinePrinter &line) { line.toOrFromTwo(); }},
+    {"toOrFromLane", [](LinePrinter &line) { line.toOrFromLane(); }},
+    {"vectorListBase", [](LinePrinter &line) { line.vectorListBase(); }},
+    {"vectorRange", [](LinePrinter &line) { line.vectorRange(); }},
+    {"floatSystemRegister", [](LinePrinter &line) { line.floatSystemRegister(); }},
+    {"structure", [](LinePrinter &line) { line.structure(); }},
+    {"vectorAddress", [](LinePrinter &line) { line.vectorAddress(); }},
+    {"table", [](LinePrinter &line) { line.table(); }},
+
+    // Whole lines
+    {"dpImm", [](LinePrinter &line) { line.dataProcessingImmediate(); }},
+    {"hint", [](LinePrinter &line) { line.hint(); }},
+    {"moveReg", [](LinePrinter &line) { line.moveRegister(); }},
+    {"procState", [](LinePrinter &line) { line.processorState(); }},
+    {"trap", [](LinePrinter &line) { line.trap(); }},
+    {"memoryHint", [](LinePrinter &line) { line.memoryHint(); }},
+    {"same3", [](LinePrinter &line) { line.threeSame(); }},
+    {"same2", [](LinePrinter &line) { line.twoSame(); }},
+};
+
+// How a category's line reads: text, and items in braces. The mnemonic comes first by itself unless the first item
+// prints it, and the first blank goes on to the operand column.
+struct FormRow {
+    Category category;
+    std::string_view text;
+};
+
+constexpr FormRow formRows[] = {
+#include "Codec/LineForms.inc"
+};
+
+// These print the mnemonic, or what stands for it.
+constexpr std::string_view printsMnemonic[] = {
+    "zero",   "long",           "conversion", "rounding",       "dot",       "select",         "targetFlags",
+    "access", "plainImmediate", "listMode",   "listModeAlways", "itLetters", "vectorListMode", "vmovReg",
+    "dpImm",  "hint",           "moveReg",    "procState",      "trap",      "memoryHint",     "same3",
+    "same2",
+};
+
+struct FormStep {
+    Item item;
+    std::string_view text;
+};
+
+std::vector<std::vector<FormStep>> makeForms()
+{
+    std::vector<std::vector<FormStep>> forms(categoryCount);
+    for (const FormRow &row : formRows) {
+        std::vector<FormStep> &steps = forms[row.category];
+        std::string_view rest = row.text;
+        const std::string_view first = rest.starts_with('{') ? rest.substr(1, rest.find('}') - 1) : "";
+        if (std::find(std::begin(printsMnemonic), std::end(printsMnemonic), first) == std::end(printsMnemonic))
+            steps.push_back({[](LinePrinter &line) { line.mnemonic(); }, {}});
+        bool inOperands = false;
+        while (!rest.empty()) {
+            if (rest[0] == '{') {
+                const std::string_view name = rest.substr(1, rest.find('}') - 1);
+                const auto *item = std::find_if(std::begin(items), std::end(items),
+                                                [&](const auto &row) { return row.name == name; });
+                if (item == std::end(items))
+                    throw std::logic_error("no such item: " + std::string(name));
+                steps.push_back({item->print, {}});
+                rest.remove_prefix(name.size() + 2);
+            } else if (rest[0] == ' ' && !inOperands) {
+                steps.push_back({[](LinePrinter &line) { line.column(); }, {}});
+                inOperands = true;
+                rest.remove_prefix(1);
+            } else {
+                const std::size_t end = std::min(rest.size(), rest.find_first_of(inOperands ? "{" : "{ "));
+                steps.push_back({nullptr, rest.substr(0, end)});
+                rest.remove_prefix(end);
+            }
+        }
+    }
+    return forms;
+}
+
+void printForm(LinePrinter &line)
+{
+    static const std::vector<std::vector<FormStep>> forms = makeForms();
+    if (line.record.category == Undefined) {
+        line.undefinedWord(true);
+        line.comment("? Undefined");
+        return;
+    }
+    if (line.record.category >= categoryCount || forms[line.record.category].empty()) {
+        line.undefinedWord(false);
+        line.text(" ; Fatal error - unknown major opcode");
+        return;
+    }
+    const bool isUnallocatedHint = (line.record.category == MemoryHintImm || line.record.category == MemoryHintReg)
+                                   && line.record.operation >= 3;
+    for (const FormStep &step : forms[line.record.category]) {
+        step.item ? step.item(line) : line.text(step.text);
+        if (isUnallocatedHint)
+            break;
+    }
+}
+
+} // namespace
+
+void printLine(const LineSurroundings &surroundings, const GenericInstruction &record, TextSink &sink)
+{
+    LinePrinter line{surroundings, record, sink};
+    printForm(line);
+    constexpr unsigned marks = IsUnpredictable | HasOverlap | IsUnpredictableIfStrict;
+    if (record.category == Undefined)
+        return;
+    if (record.status & marks)
+        line.comment(record.status & IsUnpredictableIfStrict ? "? Non-standard Encoding" : "?  ");
+    else if (surroundings.reencoded && !isError(surroundings.reencoded)
+             && !(record.status & (IsUnpredictable | IsDeprecated)))
+        line.comment(resultName(surroundings.reencoded));
+}
+
+} // namespace Icodec
