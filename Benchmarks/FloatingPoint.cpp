@@ -26,8 +26,7 @@ struct Unit {
     }
 };
 
-template<class Operate>
-void measure(benchmark::State &state, Operate operate)
+template <class Operate> void measure(benchmark::State &state, Operate operate)
 {
     Unit unit;
     std::size_t i = 0;

@@ -7,48 +7,46 @@ namespace {
 
 using Instance = const Dovo_Operations &;
 
-template<class Format>
-typename Format::Value finish(Instance instance, Rounded<Format> result)
+template <class Format> typename Format::Value finish(Instance instance, Rounded<Format> result)
 {
     if (result.exceptions)
         instance.context.general->raiseException(result.exceptions, !instance.isAdvSIMD());
     return result.value;
 }
 
-template<class Value>
-[[gnu::noinline]] Value raiseInexact(Instance instance, Value result)
-{
-    instance.context.general->raiseException(Inexact, !instance.isAdvSIMD());
-    return result;
-}
-
-// The usual end of an operation. Mostly the core knows already that some result was inexact. Whether this one is can't be
-// predicted, so it is no branch of its own.
-template<class Format>
-[[gnu::always_inline]] inline typename Format::Value finishNormal(Instance instance, RoundedNormal<Format> result)
-{
-    const Dovo_Context &context = instance.context;
-    const std::uint32_t unreported = (~context.core.fpCumulative & Inexact & CoreStateDovo::exceptionFlags) | context.trapEnables;
-    if (result.inexact & (unreported != 0)) [[unlikely]]
-        return raiseInexact(instance, result.value);
-    return result.value;
-}
-
 // The same after an input flush.
-template<class Format>
+template <class Format>
 typename Format::Value finish(Instance instance, std::uint32_t flushExceptions, Rounded<Format> result)
 {
     result.exceptions |= flushExceptions;
     return finish(instance, result);
 }
 
-template<class Format>
-Rounded<Format> invalid(Instance instance)
+template <class Value> [[gnu::noinline]] Value raiseInexact(Instance instance, Value result)
+{
+    instance.context.general->raiseException(Inexact, !instance.isAdvSIMD());
+    return result;
+}
+
+// The usual end of an operation. Mostly the flag for inexact results is set already. Whether this result is one can't
+// be predicted, so that is no branch of its own.
+template <class Format>
+[[gnu::always_inline]] inline typename Format::Value finishNormal(Instance instance, RoundedNormal<Format> result)
+{
+    const Dovo_Context &context = instance.context;
+    const std::uint32_t known = context.core.fpscrStatus | context.core.fpCumulative;
+    const std::uint32_t news = (~known & Inexact & CoreStateDovo::exceptionFlags) | context.trapEnables;
+    if (result.inexact & (news != 0)) [[unlikely]]
+        return raiseInexact(instance, result.value);
+    return result.value;
+}
+
+template <class Format> Rounded<Format> invalid(Instance instance)
 {
     return {defaultNaN<Format>(instance.context), InvalidOperation};
 }
 
-template<class Format, class Value, std::size_t count>
+template <class Format, class Value, std::size_t count>
 Rounded<Format> propagate(Instance instance, Value chosen, const Value (&operands)[count])
 {
     const bool signaling = Format::isSignalingNaN(firstNaN<Format>(operands));
@@ -56,27 +54,16 @@ Rounded<Format> propagate(Instance instance, Value chosen, const Value (&operand
 }
 
 // With alternate handling the first of two NaNs wins, signalling or not.
-template<class Format, class Value>
-Rounded<Format> propagateOfTwo(Instance instance, Value a, Value b)
+template <class Format, class Value> Rounded<Format> propagateOfTwo(Instance instance, Value a, Value b)
 {
     const bool firstWins = instance.context.AH && Format::isNaN(a);
     return propagate<Format>(instance, firstWins ? a : firstNaN<Format>({a, b}), {a, b});
 }
 
-template<class Format, class Value>
-bool isInfinityTimesZero(Value a, Value b)
-{
-    return (Format::isInfinity(a) && Format::isZero(b)) || (Format::isZero(a) && Format::isInfinity(b));
-}
-
-template<class Format, class Value>
-Value signOfProduct(Value a, Value b)
+template <class Format, class Value> Value signOfProduct(Value a, Value b)
 {
     return Format::sign(a ^ b);
 }
-
-template<class Format>
-constexpr std::uint64_t topBits = ~std::uint64_t{0} << (64 - Format::precision);
 
 struct WholeNumber {
     std::uint64_t magnitude;
@@ -85,7 +72,7 @@ struct WholeNumber {
 };
 
 // x * 2^fractionBits
-template<class Format>
+template <class Format>
 [[gnu::always_inline]] inline WholeNumber toInteger(Real x, unsigned fractionBits, Rounding rounding)
 {
     const int distance = 63 + Format::bias - x.exponent - static_cast<int>(fractionBits);
@@ -97,18 +84,17 @@ template<class Format>
 }
 
 // A conversion reports a denormal operand only if it counts as 0.
-template<class Format, class Value>
-std::uint32_t flushConverted(const Dovo_Context &context, bool FZ, Value &a)
+template <class Format, class Value> std::uint32_t flushConverted(const Dovo_Context &context, bool FZ, Value &a)
 {
     const std::uint32_t exceptions = flushInputs<Format>(context, FZ, a);
     return Format::isDenormal(a) ? 0 : exceptions;
 }
 
-}
+} // namespace
 
 // --- Comparisons
 
-template<class Format, bool FZ>
+template <class Format, bool FZ>
 void Unrounded<Format, FZ>::compareWith(Instance instance, Value a, Value b, bool quietNaNsSignal)
 {
     enum : std::uint32_t { Less = 8, Equal = 6, Greater = 2, Unordered = 3 };
@@ -126,27 +112,24 @@ void Unrounded<Format, FZ>::compareWith(Instance instance, Value a, Value b, boo
         instance.context.setCoreNZCV(nzcv);
 }
 
-template<class Format, bool FZ>
-void Unrounded<Format, FZ>::compare(Instance instance, Value a, Value b)
+template <class Format, bool FZ> void Unrounded<Format, FZ>::compare(Instance instance, Value a, Value b)
 {
     compareWith(instance, a, b, false);
 }
 
-template<class Format, bool FZ>
-void Unrounded<Format, FZ>::compareSignaling(Instance instance, Value a, Value b)
+template <class Format, bool FZ> void Unrounded<Format, FZ>::compareSignaling(Instance instance, Value a, Value b)
 {
     compareWith(instance, a, b, true);
 }
 
-template<class Format, bool FZ>
-auto Unrounded<Format, FZ>::compareEqual(Instance instance, Value a, Value b) -> Value
+template <class Format, bool FZ> auto Unrounded<Format, FZ>::compareEqual(Instance instance, Value a, Value b) -> Value
 {
     if (const Value nan = firstNaN<Format>({a, b}))
         return finish<Format>(instance, {0, Format::isSignalingNaN(nan) ? InvalidOperation : 0u});
     return isEqual<Format>(a, b) ? ~Value{0} : 0;
 }
 
-template<class Format, bool FZ>
+template <class Format, bool FZ>
 auto Unrounded<Format, FZ>::compareGreaterEqual(Instance instance, Value a, Value b) -> Value
 {
     if (Format::isNaN(a) || Format::isNaN(b))
@@ -154,7 +137,7 @@ auto Unrounded<Format, FZ>::compareGreaterEqual(Instance instance, Value a, Valu
     return isLess<Format>(a, b) ? 0 : ~Value{0};
 }
 
-template<class Format, bool FZ>
+template <class Format, bool FZ>
 auto Unrounded<Format, FZ>::compareGreater(Instance instance, Value a, Value b) -> Value
 {
     if (Format::isNaN(a) || Format::isNaN(b))
@@ -164,8 +147,9 @@ auto Unrounded<Format, FZ>::compareGreater(Instance instance, Value a, Value b) 
 
 // --- Integral values
 
-template<class Format, bool FZ>
-auto Unrounded<Format, FZ>::roundToIntegral(Instance instance, Value a, Rounding rounding, bool suppressInexact) -> Value
+template <class Format, bool FZ>
+auto Unrounded<Format, FZ>::roundToIntegral(Instance instance, Value a, Rounding rounding, bool suppressInexact)
+    -> Value
 {
     if (Format::isNaN(a))
         return finish(instance, propagate<Format>(instance, a, {a}));
@@ -176,15 +160,18 @@ auto Unrounded<Format, FZ>::roundToIntegral(Instance instance, Value a, Rounding
     const Real x = unpack<Format>(a);
     const WholeNumber integer = toInteger<Format>(x, 0, rounding);
     const Real result = normalized(x.sign, Format::bias + 63, integer.magnitude);
-    return finish<Format>(instance, {round<Format>(result, Rounding::TowardsZero, TinyResult::Kept, instance.context).value,
-                                     integer.inexact && !suppressInexact ? Inexact : 0u});
+    return finish<Format>(instance,
+                          {round<Format>(result, Rounding::TowardsZero, TinyResult::Kept, instance.context).value,
+                           integer.inexact && !suppressInexact ? Inexact : 0u});
 }
 
-template<class Format, bool FZ>
-auto Unrounded<Format, FZ>::roundToIntegralBounded(Instance instance, Value a, Rounding rounding, unsigned width) -> Value
+template <class Format, bool FZ>
+auto Unrounded<Format, FZ>::roundToIntegralBounded(Instance instance, Value a, Rounding rounding, unsigned width)
+    -> Value
 {
     // No half-precision number reaches the bound.
-    const Value bound = Format::isHalf ? Format::infinity : static_cast<Value>(Value(Format::bias + width - 1) << Format::fractionBits);
+    const Value bound = Format::isHalf ? Format::infinity
+                                       : static_cast<Value>(Value(Format::bias + width - 1) << Format::fractionBits);
     const auto lowest = static_cast<Value>(Format::signBit | bound);
 
     const std::uint32_t exceptions = flushConverted<Format>(instance.context, FZ, a);
@@ -198,7 +185,7 @@ auto Unrounded<Format, FZ>::roundToIntegralBounded(Instance instance, Value a, R
     return finish<Format>(instance, {result, result != a ? Inexact : 0u});
 }
 
-template<class Format, bool FZ>
+template <class Format, bool FZ>
 std::int32_t Unrounded<Format, FZ>::toInt32JS(Instance instance, Value a, unsigned fractionBits)
 {
     const Value operand = a;
@@ -225,8 +212,7 @@ std::int32_t Unrounded<Format, FZ>::toInt32JS(Instance instance, Value a, unsign
 
 // --- Exponents and accelerators
 
-template<class Format, bool FZ>
-auto Unrounded<Format, FZ>::logb(Instance instance, Value a) -> Integer
+template <class Format, bool FZ> auto Unrounded<Format, FZ>::logb(Instance instance, Value a) -> Integer
 {
     const std::uint32_t exceptions = flushInputs<Format>(instance.context, FZ, a);
     if (Format::isNaN(a) || Format::isZero(a)) {
@@ -239,8 +225,7 @@ auto Unrounded<Format, FZ>::logb(Instance instance, Value a) -> Integer
     return static_cast<Integer>(unpack<Format>(a).exponent - Format::bias);
 }
 
-template<class Format, bool FZ>
-auto Unrounded<Format, FZ>::expAccel(Instance, Value a) -> Value
+template <class Format, bool FZ> auto Unrounded<Format, FZ>::expAccel(Instance, Value a) -> Value
 {
     constexpr int indexBits = Format::isHalf ? 5 : 6;
     constexpr int lost = DoublePrecision::fractionBits - Format::fractionBits;
@@ -249,8 +234,7 @@ auto Unrounded<Format, FZ>::expAccel(Instance, Value a) -> Value
     return Format::magnitude(exponent) | static_cast<Value>((fraction + (std::uint64_t{1} << lost) / 2) >> lost);
 }
 
-template<class Format, bool FZ>
-auto Unrounded<Format, FZ>::trigSelect(Instance instance, Value a, Value b) -> Value
+template <class Format, bool FZ> auto Unrounded<Format, FZ>::trigSelect(Instance instance, Value a, Value b) -> Value
 {
     const Value sign = b & 2 ? Format::signBit : 0;
     if (b & 1)
@@ -260,7 +244,7 @@ auto Unrounded<Format, FZ>::trigSelect(Instance instance, Value a, Value b) -> V
 
 // --- Addition, multiplication and division
 
-template<class Format, bool FZ, Rounding rounding>
+template <class Format, bool FZ, Rounding rounding>
 auto Arithmetic<Format, FZ, rounding>::sumOf(Instance instance, Value a, Value b, TinyResult tinyResult) -> Result
 {
     if (Format::isNaN(a) || Format::isNaN(b))
@@ -273,7 +257,7 @@ auto Arithmetic<Format, FZ, rounding>::sumOf(Instance instance, Value a, Value b
     return round<Format>(total, rounding, tinyResult, instance.context);
 }
 
-template<class Format, bool FZ, Rounding rounding>
+template <class Format, bool FZ, Rounding rounding>
 auto Arithmetic<Format, FZ, rounding>::productOf(Instance instance, Value a, Value b, TinyResult tinyResult) -> Result
 {
     const Value sign = signOfProduct<Format>(a, b);
@@ -288,7 +272,7 @@ auto Arithmetic<Format, FZ, rounding>::productOf(Instance instance, Value a, Val
     return round<Format>(product<Format>(unpack<Format>(a), unpack<Format>(b)), rounding, tinyResult, instance.context);
 }
 
-template<class Format, bool FZ, Rounding rounding>
+template <class Format, bool FZ, Rounding rounding>
 auto Arithmetic<Format, FZ, rounding>::quotientOf(Instance instance, Value a, Value b) -> Result
 {
     const Value sign = signOfProduct<Format>(a, b);
@@ -306,7 +290,7 @@ auto Arithmetic<Format, FZ, rounding>::quotientOf(Instance instance, Value a, Va
     return round<Format>(quotient<Format>(unpack<Format>(a), unpack<Format>(b)), rounding, flushed, instance.context);
 }
 
-template<class Format, bool FZ, Rounding rounding>
+template <class Format, bool FZ, Rounding rounding>
 auto Arithmetic<Format, FZ, rounding>::add(Instance instance, Value a, Value b) -> Value
 {
     if (Format::isNormal(a) && Format::isNormal(b)) [[likely]] {
@@ -321,38 +305,39 @@ auto Arithmetic<Format, FZ, rounding>::add(Instance instance, Value a, Value b) 
     return addAny(instance, a, b);
 }
 
-template<class Format, bool FZ, Rounding rounding>
+template <class Format, bool FZ, Rounding rounding>
 [[gnu::noinline]] auto Arithmetic<Format, FZ, rounding>::addAny(Instance instance, Value a, Value b) -> Value
 {
     const std::uint32_t exceptions = flushInputs<Format>(instance.context, FZ, a, b);
     return finish(instance, exceptions, sumOf(instance, a, b, flushed));
 }
 
-template<class Format, bool FZ, Rounding rounding>
+template <class Format, bool FZ, Rounding rounding>
 auto Arithmetic<Format, FZ, rounding>::sub(Instance instance, Value a, Value b) -> Value
 {
     return add(instance, a, Format::isNaN(b) ? b : Format::negated(b));
 }
 
-template<class Format, bool FZ, Rounding rounding>
+template <class Format, bool FZ, Rounding rounding>
 auto Arithmetic<Format, FZ, rounding>::mul(Instance instance, Value a, Value b) -> Value
 {
     if (Format::isNormal(a) && Format::isNormal(b)) [[likely]] {
-        const auto result = roundNormal<Format>(product<Format>(unpackNormal<Format>(a), unpackNormal<Format>(b)), rounding);
+        const auto result
+            = roundNormal<Format>(product<Format>(unpackNormal<Format>(a), unpackNormal<Format>(b)), rounding);
         if (result.isNormal) [[likely]]
             return finishNormal(instance, result);
     }
     return mulAny(instance, a, b);
 }
 
-template<class Format, bool FZ, Rounding rounding>
+template <class Format, bool FZ, Rounding rounding>
 [[gnu::noinline]] auto Arithmetic<Format, FZ, rounding>::mulAny(Instance instance, Value a, Value b) -> Value
 {
     const std::uint32_t exceptions = flushInputs<Format>(instance.context, FZ, a, b);
     return finish(instance, exceptions, productOf(instance, a, b, flushed));
 }
 
-template<class Format, bool FZ, Rounding rounding>
+template <class Format, bool FZ, Rounding rounding>
 auto Arithmetic<Format, FZ, rounding>::mulX(Instance instance, Value a, Value b) -> Value
 {
     const std::uint32_t exceptions = flushInputs<Format>(instance.context, FZ, a, b);
@@ -361,14 +346,14 @@ auto Arithmetic<Format, FZ, rounding>::mulX(Instance instance, Value a, Value b)
     return finish(instance, exceptions, productOf(instance, a, b, flushed));
 }
 
-template<class Format, bool FZ, Rounding rounding>
+template <class Format, bool FZ, Rounding rounding>
 auto Arithmetic<Format, FZ, rounding>::div(Instance instance, Value a, Value b) -> Value
 {
     const std::uint32_t exceptions = flushInputs<Format>(instance.context, FZ, a, b);
     return finish(instance, exceptions, quotientOf(instance, a, b));
 }
 
-template<class Format, bool FZ, Rounding rounding>
+template <class Format, bool FZ, Rounding rounding>
 auto Arithmetic<Format, FZ, rounding>::sqrt(Instance instance, Value a) -> Value
 {
     const std::uint32_t exceptions = flushInputs<Format>(instance.context, FZ, a);
@@ -378,10 +363,11 @@ auto Arithmetic<Format, FZ, rounding>::sqrt(Instance instance, Value a) -> Value
         return finish<Format>(instance, {a, exceptions});
     if (Format::isNegative(a))
         return finish(instance, exceptions, invalid<Format>(instance));
-    return finish(instance, exceptions, round<Format>(squareRoot<Format>(unpack<Format>(a)), rounding, flushed, instance.context));
+    return finish(instance, exceptions,
+                  round<Format>(squareRoot<Format>(unpack<Format>(a)), rounding, flushed, instance.context));
 }
 
-template<class Format, bool FZ, Rounding rounding>
+template <class Format, bool FZ, Rounding rounding>
 auto Arithmetic<Format, FZ, rounding>::scale(Instance instance, Value a, std::int64_t n) -> Value
 {
     const std::uint32_t exceptions = flushInputs<Format>(instance.context, FZ, a);
@@ -397,8 +383,9 @@ auto Arithmetic<Format, FZ, rounding>::scale(Instance instance, Value a, std::in
 
 // --- Fused multiply-add
 
-template<class Format, bool FZ, Rounding rounding>
-auto Arithmetic<Format, FZ, rounding>::fusedOf(Instance instance, Value a, Value b, Value addend, bool halve, TinyResult tinyResult) -> Result
+template <class Format, bool FZ, Rounding rounding>
+auto Arithmetic<Format, FZ, rounding>::fusedOf(Instance instance, Value a, Value b, Value addend, bool halve,
+                                               TinyResult tinyResult) -> Result
 {
     if (const Value nan = firstNaN<Format>({addend, a, b})) {
         const bool alternate = instance.context.AH;
@@ -419,13 +406,14 @@ auto Arithmetic<Format, FZ, rounding>::fusedOf(Instance instance, Value a, Value
         return {addend, 0};
     const Term<WordOfProduct<Format>> addendTerm = term<WordOfProduct<Format>>(unpack<Format>(addend));
     const bool isZero = Format::isZero(a) || Format::isZero(b);
-    const auto productTerm = isZero ? term<WordOfProduct<Format>>(Real::zero(Format::signMask(a ^ b))) : exactProduct<Format>(unpack<Format>(a), unpack<Format>(b));
+    const auto productTerm = isZero ? term<WordOfProduct<Format>>(Real::zero(Format::signMask(a ^ b)))
+                                    : exactProduct<Format>(unpack<Format>(a), unpack<Format>(b));
     Real result = sum(productTerm, addendTerm, rounding);
     result.exponent -= halve;
     return round<Format>(result, rounding, tinyResult, instance.context);
 }
 
-template<class Format, bool FZ, Rounding rounding>
+template <class Format, bool FZ, Rounding rounding>
 auto Arithmetic<Format, FZ, rounding>::mulAdd(Instance instance, Value a, Value b, Value addend) -> Value
 {
     if (Format::isNormal(a) && Format::isNormal(b) && Format::isNormal(addend)) [[likely]] {
@@ -438,14 +426,15 @@ auto Arithmetic<Format, FZ, rounding>::mulAdd(Instance instance, Value a, Value 
     return mulAddAny(instance, a, b, addend);
 }
 
-template<class Format, bool FZ, Rounding rounding>
-[[gnu::noinline]] auto Arithmetic<Format, FZ, rounding>::mulAddAny(Instance instance, Value a, Value b, Value addend) -> Value
+template <class Format, bool FZ, Rounding rounding>
+[[gnu::noinline]] auto Arithmetic<Format, FZ, rounding>::mulAddAny(Instance instance, Value a, Value b, Value addend)
+    -> Value
 {
     const std::uint32_t exceptions = flushInputs<Format>(instance.context, FZ, a, b, addend);
     return finish(instance, exceptions, fusedOf(instance, a, b, addend, false, flushed));
 }
 
-template<class Format, bool FZ, Rounding rounding>
+template <class Format, bool FZ, Rounding rounding>
 auto Arithmetic<Format, FZ, rounding>::mulAddAlt(Instance instance, Value a, Value b, Value addend) -> Value
 {
     if (!instance.context.AH)
@@ -456,7 +445,7 @@ auto Arithmetic<Format, FZ, rounding>::mulAddAlt(Instance instance, Value a, Val
 
 // --- Steps of Newton's iteration
 
-template<class Format, bool FZ, Rounding rounding>
+template <class Format, bool FZ, Rounding rounding>
 auto Arithmetic<Format, FZ, rounding>::recipStepFused(Instance instance, Value a, Value b) -> Value
 {
     const std::uint32_t exceptions = flushInputs<Format>(instance.context, FZ, a, b);
@@ -468,7 +457,7 @@ auto Arithmetic<Format, FZ, rounding>::recipStepFused(Instance instance, Value a
 }
 
 // Rounds twice: after the subtraction and after the division.
-template<class Format, bool FZ, Rounding rounding>
+template <class Format, bool FZ, Rounding rounding>
 auto Arithmetic<Format, FZ, rounding>::rsqrtStepFused(Instance instance, Value a, Value b) -> Value
 {
     const std::uint32_t exceptions = flushInputs<Format>(instance.context, FZ, a, b);
@@ -480,7 +469,7 @@ auto Arithmetic<Format, FZ, rounding>::rsqrtStepFused(Instance instance, Value a
     return finish(instance, exceptions | difference.exceptions, quotientOf(instance, difference.value, Format::two));
 }
 
-template<class Format, bool FZ, Rounding rounding>
+template <class Format, bool FZ, Rounding rounding>
 auto Arithmetic<Format, FZ, rounding>::stepAlt(Instance instance, Value a, Value b, Value minuend, bool halve) -> Value
 {
     const bool alternate = instance.context.altHandlingCoreQuery();
@@ -502,13 +491,13 @@ auto Arithmetic<Format, FZ, rounding>::stepAlt(Instance instance, Value a, Value
     return alternate ? result.value : finish(instance, exceptions, result);
 }
 
-template<class Format, bool FZ, Rounding rounding>
+template <class Format, bool FZ, Rounding rounding>
 auto Arithmetic<Format, FZ, rounding>::recipStepFusedAlt(Instance instance, Value a, Value b) -> Value
 {
     return stepAlt(instance, a, b, Format::two, false);
 }
 
-template<class Format, bool FZ, Rounding rounding>
+template <class Format, bool FZ, Rounding rounding>
 auto Arithmetic<Format, FZ, rounding>::rsqrtStepFusedAlt(Instance instance, Value a, Value b) -> Value
 {
     return stepAlt(instance, a, b, Format::three, true);
@@ -516,7 +505,7 @@ auto Arithmetic<Format, FZ, rounding>::rsqrtStepFusedAlt(Instance instance, Valu
 
 // --- For BFloat16 products
 
-template<class Format, bool FZ, Rounding rounding>
+template <class Format, bool FZ, Rounding rounding>
 auto Arithmetic<Format, FZ, rounding>::addQuiet(Instance instance, Value a, Value b) -> Value
 {
     const Dovo_Context &context = instance.context;
@@ -527,7 +516,7 @@ auto Arithmetic<Format, FZ, rounding>::addQuiet(Instance instance, Value a, Valu
     return sumOf(instance, a, b, FZ ? TinyResult::FlushedAsBFloat16 : TinyResult::Kept).value;
 }
 
-template<class Format, bool FZ, Rounding rounding>
+template <class Format, bool FZ, Rounding rounding>
 auto Arithmetic<Format, FZ, rounding>::mulQuiet(Instance instance, Value a, Value b) -> Value
 {
     flushDenormals<Format>(a, b);
@@ -536,8 +525,9 @@ auto Arithmetic<Format, FZ, rounding>::mulQuiet(Instance instance, Value a, Valu
     return productOf(instance, a, b, FZ ? TinyResult::FlushedBeforeRounding : TinyResult::Kept).value;
 }
 
-template<class Format, bool FZ, Rounding rounding>
-auto Arithmetic<Format, FZ, rounding>::sumOfProducts(Instance instance, Value a0, Value a1, Value b0, Value b1, bool fused) -> Value
+template <class Format, bool FZ, Rounding rounding>
+auto Arithmetic<Format, FZ, rounding>::sumOfProducts(Instance instance, Value a0, Value a1, Value b0, Value b1,
+                                                     bool fused) -> Value
 {
     const Dovo_Context &context = instance.context;
     const Value operands[] = {a0, a1, b0, b1};
@@ -550,7 +540,8 @@ auto Arithmetic<Format, FZ, rounding>::sumOfProducts(Instance instance, Value a0
     const Value sign1 = signOfProduct<Format>(a1, b1);
     const bool infinite0 = Format::isInfinity(a0) || Format::isInfinity(b0);
     const bool infinite1 = Format::isInfinity(a1) || Format::isInfinity(b1);
-    if (isInfinityTimesZero<Format>(a0, b0) || isInfinityTimesZero<Format>(a1, b1) || (infinite0 && infinite1 && sign0 != sign1))
+    if (isInfinityTimesZero<Format>(a0, b0) || isInfinityTimesZero<Format>(a1, b1)
+        || (infinite0 && infinite1 && sign0 != sign1))
         return defaultNaN<Format>(context);
     if (infinite0 || infinite1)
         return Format::infinity | (infinite0 ? sign0 : sign1);
@@ -567,7 +558,7 @@ auto Arithmetic<Format, FZ, rounding>::sumOfProducts(Instance instance, Value a0
         if (isZero)
             return Real::zero(Format::signMask(a ^ b));
         Real result = product<Format>(unpack<Format>(a), unpack<Format>(b));
-        result.significand &= topBits<Format>;
+        result.significand &= ~std::uint64_t{0} << (64 - Format::precision);
         return result;
     };
     const auto product0 = term<std::uint64_t>(truncatedProduct(a0, b0, zero0));
@@ -578,7 +569,7 @@ auto Arithmetic<Format, FZ, rounding>::sumOfProducts(Instance instance, Value a0
 
 // --- Trigonometric accelerators
 
-template<class Format, bool FZ, Rounding rounding>
+template <class Format, bool FZ, Rounding rounding>
 auto Arithmetic<Format, FZ, rounding>::trigStartMul(Instance instance, Value a, Value b) -> Value
 {
     const Value square = mul(instance, a, a);
@@ -587,7 +578,7 @@ auto Arithmetic<Format, FZ, rounding>::trigStartMul(Instance instance, Value a, 
     return Format::magnitude(square) | (b & 1 ? Format::signBit : 0);
 }
 
-template<class Format, bool FZ, Rounding rounding>
+template <class Format, bool FZ, Rounding rounding>
 auto Arithmetic<Format, FZ, rounding>::trigMulAdd(Instance instance, unsigned index, Value a, Value b) -> Value
 {
     const Value coefficient = trigonometricCoefficients<Format>[index % 8 + (Format::isNegative(b) ? 8 : 0)];
@@ -598,8 +589,8 @@ auto Arithmetic<Format, FZ, rounding>::trigMulAdd(Instance instance, unsigned in
 
 // --- Fixed point
 
-template<class Format, bool FZ, Rounding rounding>
-template<class Type>
+template <class Format, bool FZ, Rounding rounding>
+template <class Type>
 Type Arithmetic<Format, FZ, rounding>::toFixed(Instance instance, Value a, unsigned fractionBits)
 {
     using Limits = std::numeric_limits<Type>;
@@ -611,7 +602,8 @@ Type Arithmetic<Format, FZ, rounding>::toFixed(Instance instance, Value a, unsig
         return 0;
     }
     const Type nearestLimit = Format::isNegative(a) ? Limits::min() : Limits::max();
-    const auto largestMagnitude = static_cast<std::uint64_t>(Limits::max()) + (Limits::is_signed && Format::isNegative(a));
+    const auto largestMagnitude
+        = static_cast<std::uint64_t>(Limits::max()) + (Limits::is_signed && Format::isNegative(a));
     const WholeNumber integer = toInteger<Format>(unpack<Format>(a), fractionBits, rounding);
     const bool negativeUnsigned = !Limits::is_signed && Format::isNegative(a) && integer.magnitude;
     if (Format::isInfinity(a) || integer.tooLarge || integer.magnitude > largestMagnitude || negativeUnsigned) {
@@ -622,8 +614,8 @@ Type Arithmetic<Format, FZ, rounding>::toFixed(Instance instance, Value a, unsig
     return static_cast<Type>(Format::isNegative(a) ? -integer.magnitude : integer.magnitude);
 }
 
-template<class Format, bool FZ, Rounding rounding>
-template<class Type>
+template <class Format, bool FZ, Rounding rounding>
+template <class Type>
 auto Arithmetic<Format, FZ, rounding>::fromFixed(Instance instance, Type value, unsigned fractionBits) -> Value
 {
     const bool negative = value < 0;
@@ -634,14 +626,14 @@ auto Arithmetic<Format, FZ, rounding>::fromFixed(Instance instance, Type value, 
 
 #define OPERATION(...)
 #define TO_FIXED(Type, name) \
-    template<class Format, bool FZ, Rounding rounding> \
+    template <class Format, bool FZ, Rounding rounding> \
     Type Arithmetic<Format, FZ, rounding>::toFixed##name(Instance instance, Value a, unsigned fractionBits) \
     { \
         return toFixed<Type>(instance, a, fractionBits); \
     }
 #define FROM_FIXED(Type, name, integer) \
-    template<class Format, bool FZ, Rounding rounding> \
-    auto Arithmetic<Format, FZ, rounding>::fixed##name(Instance instance, Type value, unsigned fractionBits) -> Value \
+    template <class Format, bool FZ, Rounding rounding> \
+    auto Arithmetic<Format, FZ, rounding>::fixed##name(Instance instance, Type value, unsigned fractionBits)->Value \
     { \
         return fromFixed(instance, value, fractionBits); \
     }

@@ -9,8 +9,7 @@
 // on normal numbers tests none of them. What else differs between instances matters to NaNs and exceptions only.
 //
 // Unrounded holds what doesn't round to the instance's rounding mode.
-template<class Format, bool FZ>
-class Unrounded {
+template <class Format, bool FZ> class Unrounded {
 public:
     using Value = typename Format::Value;
     using Integer = std::make_signed_t<Value>;
@@ -34,8 +33,7 @@ private:
     static void compareWith(Instance instance, Value a, Value b, bool quietNaNsSignal);
 };
 
-template<class Format, bool FZ, Rounding rounding>
-class Arithmetic : public Unrounded<Format, FZ> {
+template <class Format, bool FZ, Rounding rounding> class Arithmetic : public Unrounded<Format, FZ> {
 public:
     using typename Unrounded<Format, FZ>::Value;
     using typename Unrounded<Format, FZ>::Instance;
@@ -84,10 +82,8 @@ private:
 
     static Value stepAlt(Instance instance, Value a, Value b, Value minuend, bool halve);
 
-    template<class Type>
-    static Type toFixed(Instance instance, Value a, unsigned fractionBits);
-    template<class Type>
-    static Value fromFixed(Instance instance, Type value, unsigned fractionBits);
+    template <class Type> static Type toFixed(Instance instance, Value a, unsigned fractionBits);
+    template <class Type> static Value fromFixed(Instance instance, Type value, unsigned fractionBits);
 };
 
 // Instantiated in one source file for each format.

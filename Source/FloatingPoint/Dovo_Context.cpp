@@ -11,22 +11,26 @@ int scalarIndex(bool DN, bool FZ, bool FZ16, Rounding rounding)
     return static_cast<int>(rounding) + roundings * (FZ16 + 2 * FZ + 4 * DN);
 }
 
-}
+} // namespace
 
 Dovo_Context::Dovo_Context(CoreStateDovo &core, bool hasFp16, bool hasExtendedRecpEstimate)
-    : general(std::make_unique<Dovo_General_Implementations>(*this)), hasFp16(hasFp16),
-      hasExtendedRecpEstimate(hasExtendedRecpEstimate), core(core)
+    : general(std::make_unique<Dovo_General_Implementations>(*this))
+    , hasFp16(hasFp16)
+    , hasExtendedRecpEstimate(hasExtendedRecpEstimate)
+    , core(core)
 {
     const auto advSIMD = Dovo_Operations::Kind::AdvSIMD;
     for (int i = 0; i < roundings; ++i) {
         const auto rounding = static_cast<Rounding>(i);
         for (const bool FZ16 : {false, true}) {
-            advSimdInstances[i + roundings * FZ16] = Dovo_Operations::create(*this, {true, true, FZ16, rounding}, advSIMD);
+            advSimdInstances[i + roundings * FZ16]
+                = Dovo_Operations::create(*this, {true, true, FZ16, rounding}, advSIMD);
             if (FZ16 && !hasFp16)
                 continue; // the core can't set FZ16
             for (const bool FZ : {false, true}) {
                 for (const bool DN : {false, true})
-                    scalarInstances[scalarIndex(DN, FZ, FZ16, rounding)] = Dovo_Operations::create(*this, {DN, FZ, FZ16, rounding});
+                    scalarInstances[scalarIndex(DN, FZ, FZ16, rounding)]
+                        = Dovo_Operations::create(*this, {DN, FZ, FZ16, rounding});
             }
         }
     }
@@ -47,7 +51,8 @@ void Dovo_Context::enableExtendedBf16(bool enable)
 {
     if (enable) {
         for (int i = 0; i < 8; ++i)
-            bf16Instances[i] = Dovo_Operations::create(*this, {true, i >= 4, true, static_cast<Rounding>(i % 4)}, Dovo_Operations::Kind::AdvSIMD);
+            bf16Instances[i] = Dovo_Operations::create(*this, {true, i >= 4, true, static_cast<Rounding>(i % 4)},
+                                                       Dovo_Operations::Kind::AdvSIMD);
     }
     selectImplementation();
 }

@@ -6,15 +6,23 @@
 namespace {
 
 // The operations of GeneralOperations.inc for one format.
-template<class Format>
-class General {
+template <class Format> class General {
 public:
     using Value = typename Format::Value;
 
-    explicit General(Dovo_Context &context) : context(context) {}
+    explicit General(Dovo_Context &context)
+        : context(context)
+    {
+    }
 
-    Value max(Value a, Value b, unsigned kind, bool fpscrControlled) { return extreme(a, b, kind, fpscrControlled, true); }
-    Value min(Value a, Value b, unsigned kind, bool fpscrControlled) { return extreme(a, b, kind, fpscrControlled, false); }
+    Value max(Value a, Value b, unsigned kind, bool fpscrControlled)
+    {
+        return extreme(a, b, kind, fpscrControlled, true);
+    }
+    Value min(Value a, Value b, unsigned kind, bool fpscrControlled)
+    {
+        return extreme(a, b, kind, fpscrControlled, false);
+    }
 
     Value compareEqual(Value a, Value b, bool fpscrControlled);
     std::int32_t compareRelation(Value a, Value b, bool fpscrControlled);
@@ -28,11 +36,17 @@ public:
     Value rsqrtStep(Value a, Value b) { return step(a, b, true); }
 
     Value processNaN(Value a, bool fpscrControlled, bool signal);
-    Value processNaNs(Value a, Value b, bool fpscrControlled) { return processNaN(firstNaN<Format>({a, b}), fpscrControlled, true); }
+    Value processNaNs(Value a, Value b, bool fpscrControlled)
+    {
+        return processNaN(firstNaN<Format>({a, b}), fpscrControlled, true);
+    }
 
 private:
     // Standard modes flush, but half precision always follows the context.
-    bool flushMode(bool fpscrControlled) const { return Format::isHalf ? context.FZ16 : context.FZ || !fpscrControlled; }
+    bool flushMode(bool fpscrControlled) const
+    {
+        return Format::isHalf ? context.FZ16 : context.FZ || !fpscrControlled;
+    }
     void flush(Value &a, Value &b, bool fpscrControlled);
     // For the estimates and the exponent of the reciprocal: true if the operand now counts as 0.
     bool flushEstimated(Value a, bool fpscrControlled);
@@ -46,23 +60,20 @@ private:
     Dovo_Context &context;
 };
 
-template<class Format>
-void General<Format>::raise(std::uint32_t exceptions, bool trapAllowed)
+template <class Format> void General<Format>::raise(std::uint32_t exceptions, bool trapAllowed)
 {
     if (exceptions)
         context.general->raiseException(exceptions, trapAllowed);
 }
 
-template<class Format>
-void General<Format>::flush(Value &a, Value &b, bool fpscrControlled)
+template <class Format> void General<Format>::flush(Value &a, Value &b, bool fpscrControlled)
 {
     raise(flushInputs<Format>(context, flushMode(fpscrControlled), a, b), fpscrControlled);
 }
 
 // --- Comparisons and NaNs
 
-template<class Format>
-auto General<Format>::compareEqual(Value a, Value b, bool fpscrControlled) -> Value
+template <class Format> auto General<Format>::compareEqual(Value a, Value b, bool fpscrControlled) -> Value
 {
     flush(a, b, fpscrControlled);
     if (const Value nan = firstNaN<Format>({a, b})) {
@@ -72,8 +83,7 @@ auto General<Format>::compareEqual(Value a, Value b, bool fpscrControlled) -> Va
     return isEqual<Format>(a, b) ? ~Value{0} : 0;
 }
 
-template<class Format>
-std::int32_t General<Format>::compareRelation(Value a, Value b, bool fpscrControlled)
+template <class Format> std::int32_t General<Format>::compareRelation(Value a, Value b, bool fpscrControlled)
 {
     flush(a, b, fpscrControlled);
     if (firstNaN<Format>({a, b})) {
@@ -83,8 +93,7 @@ std::int32_t General<Format>::compareRelation(Value a, Value b, bool fpscrContro
     return isEqual<Format>(a, b) ? 0 : isLess<Format>(a, b) ? -1 : 1;
 }
 
-template<class Format>
-bool General<Format>::isUnordered(Value a, Value b)
+template <class Format> bool General<Format>::isUnordered(Value a, Value b)
 {
     flush(a, b, true);
     const Value nan = firstNaN<Format>({a, b});
@@ -92,8 +101,7 @@ bool General<Format>::isUnordered(Value a, Value b)
     return nan != 0;
 }
 
-template<class Format>
-auto General<Format>::processNaN(Value a, bool fpscrControlled, bool signal) -> Value
+template <class Format> auto General<Format>::processNaN(Value a, bool fpscrControlled, bool signal) -> Value
 {
     raise(signal && Format::isSignalingNaN(a) ? InvalidOperation : 0);
     return quieted<Format>(context, a, context.DN || !fpscrControlled);
@@ -101,24 +109,26 @@ auto General<Format>::processNaN(Value a, bool fpscrControlled, bool signal) -> 
 
 // --- Maximum and minimum
 
-template<class Format>
+template <class Format>
 auto General<Format>::extremeOfNumbers(Value a, Value b, unsigned kind, bool fpscrControlled, bool greatest) -> Value
 {
     const bool alternate = context.AH && kind != 2;
     if (alternate && Format::isZero(a | b))
         return b;
     // -0 is less than +0 here.
-    const bool aIsLess = isLess<Format>(a, b) || (Format::isZero(a | b) && Format::isNegative(a) && !Format::isNegative(b));
+    const bool aIsLess
+        = isLess<Format>(a, b) || (Format::isZero(a | b) && Format::isNegative(a) && !Format::isNegative(b));
     const Value result = a != b && aIsLess != greatest ? a : b;
     if (Format::isInfinity(result))
         return result;
     const bool flushed = context.FZ && !alternate && !Format::isHalf;
-    const Rounded<Format> packed = round<Format>(unpack<Format>(result), context.RMode, flushed ? TinyResult::Flushed : TinyResult::Kept, context);
+    const Rounded<Format> packed = round<Format>(unpack<Format>(result), context.RMode,
+                                                 flushed ? TinyResult::Flushed : TinyResult::Kept, context);
     raise(packed.exceptions, fpscrControlled);
     return packed.value;
 }
 
-template<class Format>
+template <class Format>
 auto General<Format>::extreme(Value a, Value b, unsigned kind, bool fpscrControlled, bool greatest) -> Value
 {
     flush(a, b, fpscrControlled);
@@ -143,8 +153,7 @@ auto General<Format>::extreme(Value a, Value b, unsigned kind, bool fpscrControl
 
 // --- Estimates
 
-template<class Format>
-bool General<Format>::flushEstimated(Value a, bool fpscrControlled)
+template <class Format> bool General<Format>::flushEstimated(Value a, bool fpscrControlled)
 {
     if (!Format::isDenormal(a))
         return Format::isZero(a);
@@ -156,8 +165,7 @@ bool General<Format>::flushEstimated(Value a, bool fpscrControlled)
 }
 
 // The estimates have 8 bits after the point. With alternate handling single precision has 12 if the core can do that.
-template<class Format>
-auto General<Format>::recipEstimate(Value a, bool fpscrControlled) -> Value
+template <class Format> auto General<Format>::recipEstimate(Value a, bool fpscrControlled) -> Value
 {
     const bool alternate = fpscrControlled && context.AH;
     const Value sign = Format::sign(a);
@@ -172,7 +180,8 @@ auto General<Format>::recipEstimate(Value a, bool fpscrControlled) -> Value
 
     const Real x = unpack<Format>(a);
     if (x.exponent < -1) { // the reciprocal is too large
-        const auto result = roundOverflow<Format>(x.sign, alternate || !fpscrControlled ? Rounding::TiesToEven : context.RMode);
+        const auto result
+            = roundOverflow<Format>(x.sign, alternate || !fpscrControlled ? Rounding::TiesToEven : context.RMode);
         raise(alternate ? 0 : result.exceptions);
         return result.value;
     }
@@ -189,8 +198,7 @@ auto General<Format>::recipEstimate(Value a, bool fpscrControlled) -> Value
     return packedExactly(normalized(x.sign, 2 * Format::bias - 1 - x.exponent, estimate << (extended ? 51 : 55)));
 }
 
-template<class Format>
-auto General<Format>::rsqrtEstimate(Value a, bool fpscrControlled) -> Value
+template <class Format> auto General<Format>::rsqrtEstimate(Value a, bool fpscrControlled) -> Value
 {
     const bool alternate = fpscrControlled && context.AH;
     if (Format::isNaN(a))
@@ -220,8 +228,7 @@ auto General<Format>::rsqrtEstimate(Value a, bool fpscrControlled) -> Value
     return packedExactly(normalized(0, (3 * Format::bias - 1 - x.exponent) / 2, estimate << (extended ? 51 : 55)));
 }
 
-template<class Format>
-auto General<Format>::recipExponent(Value a) -> Value
+template <class Format> auto General<Format>::recipExponent(Value a) -> Value
 {
     const Value sign = Format::sign(a);
     if (Format::isNaN(a))
@@ -235,8 +242,7 @@ auto General<Format>::recipExponent(Value a) -> Value
 
 // --- Steps of Newton's iteration, in the arithmetic for vectors
 
-template<class Format>
-auto General<Format>::step(Value a, Value b, bool ofSquareRoot) -> Value
+template <class Format> auto General<Format>::step(Value a, Value b, bool ofSquareRoot) -> Value
 {
     const bool flushed = !Format::isHalf || context.FZ16;
     if (flushed) {
@@ -246,21 +252,24 @@ auto General<Format>::step(Value a, Value b, bool ofSquareRoot) -> Value
     }
     if (Format::isNaN(a) || Format::isNaN(b))
         return processNaNs(a, b, false);
-    if ((Format::isInfinity(a) && Format::isZero(b)) || (Format::isZero(a) && Format::isInfinity(b)))
+    if (isInfinityTimesZero<Format>(a, b))
         return ofSquareRoot ? Format::oneAndAHalf : Format::two;
 
     const auto compute = [&]<class Vector>(Vector) {
         const Dovo_Operations &instance = *context.currentAdvSimd;
-        const Value difference = Vector::sub(instance, ofSquareRoot ? Format::three : Format::two, Vector::mul(instance, a, b));
+        const Value difference
+            = Vector::sub(instance, ofSquareRoot ? Format::three : Format::two, Vector::mul(instance, a, b));
         return ofSquareRoot ? Vector::div(instance, difference, Format::two) : difference;
     };
-    return flushed ? compute(Arithmetic<Format, true, Rounding::TiesToEven>()) : compute(Arithmetic<Format, false, Rounding::TiesToEven>());
+    return flushed ? compute(Arithmetic<Format, true, Rounding::TiesToEven>())
+                   : compute(Arithmetic<Format, false, Rounding::TiesToEven>());
 }
 
 // --- Between formats
 
-template<class To, class From>
-Rounded<To> convertPattern(const Dovo_Context &context, typename From::Value a, Rounding rounding, TinyResult tinyResult)
+template <class To, class From>
+Rounded<To> convertPattern(const Dovo_Context &context, typename From::Value a, Rounding rounding,
+                           TinyResult tinyResult)
 {
     using Value = typename To::Value;
     const Value sign = From::isNegative(a) ? To::signBit : 0;
@@ -270,7 +279,8 @@ Rounded<To> convertPattern(const Dovo_Context &context, typename From::Value a, 
             if (!hasInfinity<To>)
                 return {sign, exceptions};
             constexpr int lost = From::fractionBits - To::fractionBits;
-            const std::uint64_t fraction = lost > 0 ? From::fraction(a) >> std::max(lost, 0) : std::uint64_t{From::fraction(a)} << std::max(-lost, 0);
+            const std::uint64_t fraction = lost > 0 ? From::fraction(a) >> std::max(lost, 0)
+                                                    : std::uint64_t{From::fraction(a)} << std::max(-lost, 0);
             return {quieted<To>(context, static_cast<Value>(sign | To::infinity | fraction), context.DN), exceptions};
         }
         if (From::isInfinity(a)) {
@@ -284,7 +294,7 @@ Rounded<To> convertPattern(const Dovo_Context &context, typename From::Value a, 
     return round<To>(x, rounding, tinyResult, context);
 }
 
-template<class To, class From>
+template <class To, class From>
 typename To::Value convert(Dovo_Context &context, typename From::Value a, Rounding rounding)
 {
     // FZ16 doesn't apply to conversions.
@@ -296,31 +306,41 @@ typename To::Value convert(Dovo_Context &context, typename From::Value a, Roundi
     return result.value;
 }
 
-template<class From>
+template <class From>
 std::uint16_t convertToHalf(Dovo_Context &context, typename From::Value a, Rounding rounding, bool ieeeHalf)
 {
-    return context.AHP && !ieeeHalf ? convert<AlternativeHalf, From>(context, a, rounding) : convert<HalfPrecision, From>(context, a, rounding);
+    return context.AHP && !ieeeHalf ? convert<AlternativeHalf, From>(context, a, rounding)
+                                    : convert<HalfPrecision, From>(context, a, rounding);
 }
 
-template<class To>
-typename To::Value convertFromHalf(Dovo_Context &context, std::uint16_t a, bool ieeeHalf)
+template <class To> typename To::Value convertFromHalf(Dovo_Context &context, std::uint16_t a, bool ieeeHalf)
 {
-    return context.AHP && !ieeeHalf ? convert<To, AlternativeHalf>(context, a, Rounding::TiesToEven) : convert<To, HalfPrecision>(context, a, Rounding::TiesToEven);
+    return context.AHP && !ieeeHalf ? convert<To, AlternativeHalf>(context, a, Rounding::TiesToEven)
+                                    : convert<To, HalfPrecision>(context, a, Rounding::TiesToEven);
 }
 
-}
+} // namespace
 
 #define VALUE std::uint64_t
 #define OPERATION(Result, name, parameters, ...) \
-    Result Dovo_General_Implementations::name##F64 parameters { return General<DoublePrecision>(context).name(__VA_ARGS__); }
+    Result Dovo_General_Implementations::name##F64 parameters \
+    { \
+        return General<DoublePrecision>(context).name(__VA_ARGS__); \
+    }
 #include "FloatingPoint/GeneralOperations.inc"
 #define VALUE std::uint32_t
 #define OPERATION(Result, name, parameters, ...) \
-    Result Dovo_General_Implementations::name##F32 parameters { return General<SinglePrecision>(context).name(__VA_ARGS__); }
+    Result Dovo_General_Implementations::name##F32 parameters \
+    { \
+        return General<SinglePrecision>(context).name(__VA_ARGS__); \
+    }
 #include "FloatingPoint/GeneralOperations.inc"
 #define VALUE std::uint16_t
 #define OPERATION(Result, name, parameters, ...) \
-    Result Dovo_General_Implementations::name##F16 parameters { return General<HalfPrecision>(context).name(__VA_ARGS__); }
+    Result Dovo_General_Implementations::name##F16 parameters \
+    { \
+        return General<HalfPrecision>(context).name(__VA_ARGS__); \
+    }
 #include "FloatingPoint/GeneralOperations.inc"
 
 std::uint64_t Dovo_General_Implementations::convertF32ToF64(std::uint32_t a)
@@ -359,14 +379,16 @@ std::uint16_t Dovo_General_Implementations::convertF32ToBF16(std::uint32_t a, Ro
         return convert<BFloat16, SinglePrecision>(context, a, rounding);
     // Alternate handling rounds to nearest, flushes on both sides, and reports nothing.
     flushDenormals<SinglePrecision>(a);
-    std::uint16_t result = convertPattern<BFloat16, SinglePrecision>(context, a, Rounding::TiesToEven, TinyResult::Kept).value;
+    std::uint16_t result
+        = convertPattern<BFloat16, SinglePrecision>(context, a, Rounding::TiesToEven, TinyResult::Kept).value;
     flushDenormals<BFloat16>(result);
     return result;
 }
 
 void Dovo_General_Implementations::raiseException(std::uint32_t mask, bool trapAllowed)
 {
-    context.core.accumulateFpExceptions(mask & CoreStateDovo::exceptionFlags, trapAllowed ? mask & context.trapEnables << 8 : 0);
+    context.core.accumulateFpExceptions(mask & CoreStateDovo::exceptionFlags,
+                                        trapAllowed ? mask & context.trapEnables << 8 : 0);
     if (mask & UnderflowDespiteTrap)
         addCumulativeFlags(Underflow & CoreStateDovo::exceptionFlags);
 }

@@ -3,7 +3,7 @@
 namespace {
 
 // The operations for one combination of the modes that results depend on. Each goes on in the function for its format.
-template<bool FZ, bool FZ16, Rounding RMode>
+template <bool FZ, bool FZ16, Rounding RMode>
 class Dovo_Implementation final : public Dovo_Operations {
     using F64 = Arithmetic<DoublePrecision, FZ, RMode>;
     using F32 = Arithmetic<SinglePrecision, FZ, RMode>;
@@ -34,7 +34,7 @@ public:
 #include "FloatingPoint/Operations.inc"
 };
 
-template<Rounding rounding>
+template <Rounding rounding>
 std::unique_ptr<Dovo_Operations> createRounding(Dovo_Context &context, Dovo_Operations::Modes modes, Dovo_Operations::Kind kind)
 {
     if (modes.FZ)

@@ -4,7 +4,7 @@
 #include <type_traits>
 
 // A floating-point format: its constants, and what a raw pattern is.
-template<class T, int exponentWidth, int fractionWidth>
+template <class T, int exponentWidth, int fractionWidth>
 struct Dovo_number {
     using Value = T;
 
@@ -13,7 +13,7 @@ struct Dovo_number {
     static constexpr int precision = fractionWidth + 1;
     static constexpr int bias = (1 << (exponentWidth - 1)) - 1;
     static constexpr int largestExponent = (1 << exponentWidth) - 2; // of finite numbers, with the bias
-    static constexpr bool isHalf = exponentWidth == 5;               // has its own flush modes, reports no input denormal
+    static constexpr bool isHalf = exponentWidth == 5; // has its own flush mode, and reports no input denormal
 
     static constexpr T signBit = static_cast<T>(T{1} << (width - 1));
     static constexpr T implicitBit = static_cast<T>(T{1} << fractionWidth);
@@ -30,7 +30,7 @@ struct Dovo_number {
     static constexpr T sign(T a) { return a & signBit; }
     static constexpr T negated(T a) { return a ^ signBit; }
     static constexpr bool isNegative(T a) { return a & signBit; }
-    static constexpr std::int64_t signMask(T a) { return static_cast<std::int64_t>(std::uint64_t{a} << (64 - width)) >> 63; } // 0 or -1
+    static constexpr std::int64_t signMask(T a) { return -static_cast<std::int64_t>(a >> (width - 1)); } // 0 or -1
     static constexpr int exponent(T a) { return static_cast<int>(a >> fractionWidth & ((1 << exponentWidth) - 1)); }
     static constexpr T fraction(T a) { return a & (implicitBit - 1); }
 
@@ -39,7 +39,7 @@ struct Dovo_number {
     static constexpr bool isInfinity(T a) { return magnitude(a) == infinity; }
     static constexpr bool isZero(T a) { return magnitude(a) == 0; }
     static constexpr bool isDenormal(T a) { return static_cast<T>(magnitude(a) - 1) < implicitBit - 1; }
-    static constexpr bool isNormal(T a) { return static_cast<unsigned>(exponent(a) - 1) < static_cast<unsigned>(largestExponent); }
+    static constexpr bool isNormal(T a) { return static_cast<unsigned>(exponent(a) - 1) < unsigned{largestExponent}; }
 };
 
 using HalfPrecision = Dovo_number<std::uint16_t, 5, 10>;
@@ -53,5 +53,5 @@ struct AlternativeHalf : HalfPrecision {
     static constexpr std::uint16_t largestFinite = 0x7FFF;
 };
 
-template<class Format>
+template <class Format>
 constexpr bool hasInfinity = !std::is_same_v<Format, AlternativeHalf>;

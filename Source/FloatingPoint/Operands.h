@@ -6,14 +6,13 @@
 
 // What happens to denormal and NaN operands before an operation computes anything.
 
-template<class Format, class... Values>
-constexpr void flushDenormals(Values &...operands)
+template <class Format, class... Values> constexpr void flushDenormals(Values &...operands)
 {
     ((operands = Format::isDenormal(operands) ? Format::sign(operands) : operands), ...);
 }
 
 // FZ is the flush mode of the format. Half precision has its own, and never reports a denormal.
-template<class Format, class... Values>
+template <class Format, class... Values>
 std::uint32_t flushInputs(const Dovo_Context &context, bool FZ, Values &...operands)
 {
     if (!(Format::isDenormal(operands) || ...))
@@ -30,22 +29,20 @@ std::uint32_t flushInputs(const Dovo_Context &context, bool FZ, Values &...opera
     return FZ && !Format::isHalf ? InputDenormal : 0;
 }
 
-template<class Format>
-typename Format::Value defaultNaN(const Dovo_Context &context)
+template <class Format> typename Format::Value defaultNaN(const Dovo_Context &context)
 {
     return Format::defaultNaN | (context.AH ? Format::signBit : 0);
 }
 
 // A NaN operand as a result.
-template<class Format>
+template <class Format>
 typename Format::Value quieted(const Dovo_Context &context, typename Format::Value nan, bool asDefaultNaN)
 {
     return asDefaultNaN ? defaultNaN<Format>(context) : nan | Format::quietBit;
 }
 
 // The NaN that decides the result: signalling ones before quiet ones, otherwise in this order. 0 if there is none.
-template<class Format, class Value, std::size_t count>
-constexpr Value firstNaN(const Value (&operands)[count])
+template <class Format, class Value, std::size_t count> constexpr Value firstNaN(const Value (&operands)[count])
 {
     for (const Value operand : operands) {
         if (Format::isSignalingNaN(operand))
@@ -59,16 +56,19 @@ constexpr Value firstNaN(const Value (&operands)[count])
 }
 
 // Zeros of either sign are equal. No operand is a NaN.
-template<class Format, class Value>
-constexpr bool isEqual(Value a, Value b)
+template <class Format, class Value> constexpr bool isEqual(Value a, Value b)
 {
     return a == b || Format::isZero(a | b);
 }
 
-template<class Format, class Value>
-constexpr bool isLess(Value a, Value b)
+template <class Format, class Value> constexpr bool isLess(Value a, Value b)
 {
     if (Format::isNegative(a) != Format::isNegative(b))
         return Format::isNegative(a) && !Format::isZero(a | b);
     return Format::isNegative(a) ? a > b : a < b;
+}
+
+template <class Format, class Value> constexpr bool isInfinityTimesZero(Value a, Value b)
+{
+    return (Format::isInfinity(a) && Format::isZero(b)) || (Format::isZero(a) && Format::isInfinity(b));
 }

@@ -61,8 +61,7 @@ constexpr Real normalized(std::int64_t sign, int exponent, std::uint64_t word)
     return {sign, exponent - shift, upper << shift | lower >> (64 - shift) | (lower << shift != 0)};
 }
 
-template<class Format>
-[[gnu::always_inline]] constexpr Real unpackNormal(typename Format::Value a)
+template <class Format> [[gnu::always_inline]] constexpr Real unpackNormal(typename Format::Value a)
 {
     // The implicit bit takes the place of the exponent's last one.
     const std::uint64_t significand = std::uint64_t{a} << (63 - Format::fractionBits) | std::uint64_t{1} << 63;
@@ -70,8 +69,7 @@ template<class Format>
 }
 
 // Any finite number.
-template<class Format>
-constexpr Real unpack(typename Format::Value a)
+template <class Format> constexpr Real unpack(typename Format::Value a)
 {
     if (Format::exponent(a))
         return unpackNormal<Format>(a);
@@ -81,22 +79,19 @@ constexpr Real unpack(typename Format::Value a)
 // --- Sums
 
 // One term of a sum, exact and below 4: the third bit from the top weighs 2^(exponent - bias).
-template<class Word>
-struct Term {
+template <class Word> struct Term {
     std::int64_t sign;
     int exponent;
     Word word;
 };
 
-template<class Word>
-[[gnu::always_inline]] constexpr Term<Word> term(Real x)
+template <class Word> [[gnu::always_inline]] constexpr Term<Word> term(Real x)
 {
     return {x.sign, x.exponent, static_cast<Word>(x.significand) << (8 * sizeof(Word) - 64) >> 2};
 }
 
 // The exponent of x is at least that of y. An exact zero of opposite signs is negative only when rounding down.
-template<class Word>
-[[gnu::always_inline]] constexpr Real sumOfOrdered(Term<Word> x, Term<Word> y, Rounding rounding)
+template <class Word> [[gnu::always_inline]] constexpr Real sumOfOrdered(Term<Word> x, Term<Word> y, Rounding rounding)
 {
     const Word aligned = shiftRightSticky(y.word, x.exponent - y.exponent);
     const auto negation = static_cast<Word>(x.sign ^ y.sign);
@@ -110,35 +105,30 @@ template<class Word>
     return normalized(x.sign, x.exponent + 2, word);
 }
 
-template<class Word>
-[[gnu::always_inline]] constexpr Real sum(Term<Word> x, Term<Word> y, Rounding rounding)
+template <class Word> [[gnu::always_inline]] constexpr Real sum(Term<Word> x, Term<Word> y, Rounding rounding)
 {
     return x.exponent >= y.exponent ? sumOfOrdered(x, y, rounding) : sumOfOrdered(y, x, rounding);
 }
 
 // --- Products, quotients and roots. No operand is 0.
 
-template<class Format>
-[[gnu::always_inline]] constexpr Real product(Real x, Real y)
+template <class Format> [[gnu::always_inline]] constexpr Real product(Real x, Real y)
 {
     const Wide word = static_cast<Wide>(x.significand) * y.significand;
     return normalized(x.sign ^ y.sign, x.exponent + y.exponent - Format::bias + 1, word);
 }
 
 // For a sum that is rounded once. The word has room for twice the format's precision and the free bits of a term.
-template<class Format>
-using WordOfProduct = std::conditional_t<2 * Format::precision + 2 <= 64, std::uint64_t, Wide>;
+template <class Format> using WordOfProduct = std::conditional_t<2 * Format::precision + 2 <= 64, std::uint64_t, Wide>;
 
-template<class Format>
-[[gnu::always_inline]] constexpr Term<WordOfProduct<Format>> exactProduct(Real x, Real y)
+template <class Format> [[gnu::always_inline]] constexpr Term<WordOfProduct<Format>> exactProduct(Real x, Real y)
 {
     const Wide word = static_cast<Wide>(x.significand) * (y.significand >> 2);
     return {x.sign ^ y.sign, x.exponent + y.exponent - Format::bias + 1,
             static_cast<WordOfProduct<Format>>(word >> (128 - 8 * sizeof(WordOfProduct<Format>)))};
 }
 
-template<class Format>
-constexpr Real quotient(Real x, Real y)
+template <class Format> constexpr Real quotient(Real x, Real y)
 {
     const Wide dividend = static_cast<Wide>(x.significand) << 63;
     const auto word = static_cast<std::uint64_t>(dividend / y.significand);
@@ -148,8 +138,7 @@ constexpr Real quotient(Real x, Real y)
 }
 
 // x is positive.
-template<class Format>
-constexpr Real squareRoot(Real x)
+template <class Format> constexpr Real squareRoot(Real x)
 {
     const int exponent = x.exponent - Format::bias;
     constexpr int digits = Format::precision + 2;
@@ -160,11 +149,9 @@ constexpr Real squareRoot(Real x)
         remainder = remainder << 2 | radicand >> 62;
         radicand <<= 2;
         const std::uint64_t trial = root << 2 | 1;
-        root <<= 1;
-        if (remainder >= trial) {
-            remainder -= trial;
-            root |= 1;
-        }
+        const std::uint64_t digit = remainder >= trial;
+        remainder -= trial & -digit;
+        root = root << 1 | digit;
     }
     return {0, (exponent >> 1) + Format::bias, root << (64 - digits) | (remainder != 0)};
 }

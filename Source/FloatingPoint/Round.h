@@ -5,8 +5,7 @@
 #include "FloatingPoint/Real.h"
 
 // A result and the exceptions that come with it.
-template<class Format>
-struct Rounded {
+template <class Format> struct Rounded {
     typename Format::Value value;
     std::uint32_t exceptions;
 };
@@ -14,8 +13,8 @@ struct Rounded {
 // What becomes of results below the normal range.
 enum class TinyResult {
     Kept,
-    Flushed,               // with alternate handling, only if they are still tiny after rounding
-    FlushedAsBFloat16,     // the same, but alternate handling counts only together with EBF
+    Flushed,           // with alternate handling, only if they are still tiny after rounding
+    FlushedAsBFloat16, // the same, but alternate handling counts only together with EBF
     FlushedBeforeRounding,
     FlushedAfterRounding,
 };
@@ -26,7 +25,8 @@ struct RoundedInteger {
 };
 
 // Shifts right by 1 to 63. Inlined so that a rounding known beforehand costs no test.
-[[gnu::always_inline]] constexpr RoundedInteger shiftRightRounded(std::uint64_t word, int distance, bool negative, Rounding rounding)
+[[gnu::always_inline]] constexpr RoundedInteger shiftRightRounded(std::uint64_t word, int distance, bool negative,
+                                                                  Rounding rounding)
 {
     const std::uint64_t half = std::uint64_t{1} << (distance - 1);
     const std::uint64_t lost = word & (half * 2 - 1);
@@ -43,7 +43,8 @@ struct RoundedInteger {
 }
 
 // The same for any distance from 1; the word's top bit is 1.
-[[gnu::always_inline]] constexpr RoundedInteger shiftRightFarRounded(std::uint64_t word, int distance, bool negative, Rounding rounding)
+[[gnu::always_inline]] constexpr RoundedInteger shiftRightFarRounded(std::uint64_t word, int distance, bool negative,
+                                                                     Rounding rounding)
 {
     if (distance > 63) {
         word = shiftRightSticky(word, distance - 63);
@@ -52,21 +53,29 @@ struct RoundedInteger {
     return shiftRightRounded(word, distance, negative, rounding);
 }
 
-template<class Format>
-[[gnu::cold, gnu::noinline]] Rounded<Format> roundOverflow(bool negative, Rounding rounding)
+// True if a number rounds up to the next power of two when its exponent has no limits.
+template <class Format> constexpr bool carries(Real x, Rounding rounding)
+{
+    const RoundedInteger mantissa = shiftRightRounded(x.significand, 63 - Format::fractionBits, x.sign, rounding);
+    return mantissa.magnitude == 2 * std::uint64_t{Format::implicitBit};
+}
+
+template <class Format> [[gnu::cold, gnu::noinline]] Rounded<Format> roundOverflow(bool negative, Rounding rounding)
 {
     using Value = typename Format::Value;
     const Value sign = negative ? Format::signBit : 0;
     if constexpr (!hasInfinity<Format>)
         return {static_cast<Value>(sign | Format::largestFinite), InvalidOperation};
-    const bool finite = rounding == Rounding::TowardsZero || rounding == (negative ? Rounding::TowardsPlus : Rounding::TowardsMinus);
+    const bool finite
+        = rounding == Rounding::TowardsZero || rounding == (negative ? Rounding::TowardsPlus : Rounding::TowardsMinus);
     return {static_cast<Value>(sign | (finite ? Format::largestFinite : Format::infinity)), Overflow | Inexact};
 }
 
 // For 0 and numbers below the normal range. Without alternate handling a number is tiny when it lies there, with it
 // only when rounding with an unlimited exponent leaves it there.
-template<class Format>
-[[gnu::cold, gnu::noinline]] Rounded<Format> roundTiny(Real x, Rounding rounding, TinyResult tinyResult, const Dovo_Context &context)
+template <class Format>
+[[gnu::cold, gnu::noinline]] Rounded<Format> roundTiny(Real x, Rounding rounding, TinyResult tinyResult,
+                                                       const Dovo_Context &context)
 {
     using Value = typename Format::Value;
     const Value sign = x.sign & Format::signBit;
@@ -75,46 +84,44 @@ template<class Format>
 
     const bool flushed = tinyResult != TinyResult::Kept;
     const bool flushedAfterRounding = tinyResult == TinyResult::FlushedAfterRounding
-        || (tinyResult == TinyResult::Flushed && context.AH)
-        || (tinyResult == TinyResult::FlushedAsBFloat16 && context.AH && context.EBF);
+                                      || (tinyResult == TinyResult::Flushed && context.AH)
+                                      || (tinyResult == TinyResult::FlushedAsBFloat16 && context.AH && context.EBF);
     if (flushed && !flushedAfterRounding)
         return {sign, FlushedBeforeRounding};
 
-    constexpr int shift = 63 - Format::fractionBits;
-    const bool reachesNormal = x.exponent == 0
-        && shiftRightRounded(x.significand, shift, x.sign, rounding).magnitude == 2 * std::uint64_t{Format::implicitBit};
+    const bool reachesNormal = x.exponent == 0 && carries<Format>(x, rounding);
     const bool tiny = !(context.AH && reachesNormal);
     if (flushed && tiny)
         return {sign, FlushedAfterRounding};
 
-    const RoundedInteger denormal = shiftRightFarRounded(x.significand, shift + 1 - x.exponent, x.sign, rounding);
+    const int distance = 63 - Format::fractionBits + 1 - x.exponent;
+    const RoundedInteger denormal = shiftRightFarRounded(x.significand, distance, x.sign, rounding);
     std::uint32_t exceptions = denormal.inexact ? Inexact : 0;
     if (tiny && (denormal.inexact || context.isUnderflowTrapEnabled()))
         exceptions |= Underflow;
     return {static_cast<Value>(sign | denormal.magnitude), exceptions};
 }
 
-// A normal number rounded to a normal number, which is the usual case and quick. The largest ones are left out: they could
-// round to infinity.
-template<class Format>
-struct RoundedNormal {
+// A normal number rounded to a normal number, which is the usual case and quick. The largest ones are left out: they
+// could round to infinity.
+template <class Format> struct RoundedNormal {
     bool isNormal; // or else the rest means nothing
     bool inexact;
     typename Format::Value value;
 };
 
-template<class Format>
-[[gnu::always_inline]] constexpr RoundedNormal<Format> roundNormal(Real x, Rounding rounding)
+template <class Format> [[gnu::always_inline]] constexpr RoundedNormal<Format> roundNormal(Real x, Rounding rounding)
 {
     const RoundedInteger mantissa = shiftRightRounded(x.significand, 63 - Format::fractionBits, x.sign, rounding);
     // The mantissa's leading 1 adds one to the exponent field, and so does a carry out of the mantissa.
-    const std::uint64_t packed = (static_cast<std::uint64_t>(x.exponent - 1) << Format::fractionBits) + mantissa.magnitude;
+    const std::uint64_t packed
+        = (static_cast<std::uint64_t>(x.exponent - 1) << Format::fractionBits) + mantissa.magnitude;
     const bool isNormal = static_cast<unsigned>(x.exponent - 1) < static_cast<unsigned>(Format::largestExponent - 1);
     const std::uint64_t sign = static_cast<std::uint64_t>(x.sign) << (Format::width - 1);
     return {isNormal, mantissa.inexact, static_cast<typename Format::Value>(packed | sign)};
 }
 
-template<class Format>
+template <class Format>
 Rounded<Format> round(Real x, Rounding rounding, TinyResult tinyResult, const Dovo_Context &context)
 {
     const RoundedNormal<Format> normal = roundNormal<Format>(x, rounding);
@@ -122,7 +129,7 @@ Rounded<Format> round(Real x, Rounding rounding, TinyResult tinyResult, const Do
         return {normal.value, normal.inexact ? Inexact : 0u};
     if (x.exponent < 1)
         return roundTiny<Format>(x, rounding, tinyResult, context);
-    if (x.exponent > Format::largestExponent || Format::magnitude(normal.value) > Format::largestFinite)
+    if (x.exponent > Format::largestExponent || carries<Format>(x, rounding))
         return roundOverflow<Format>(x.sign, rounding);
     return {normal.value, normal.inexact ? Inexact : 0u};
 }

@@ -25,21 +25,21 @@ constexpr std::uint64_t exponentialFractions[64] = {
 };
 
 // Coefficients of the polynomials for sine and, from 8, cosine.
-template<class Format>
+template <class Format>
 constexpr typename Format::Value trigonometricCoefficients[16] = {};
-template<>
+template <>
 constexpr std::uint64_t trigonometricCoefficients<DoublePrecision>[16] = {
     0x3FF0000000000000, 0xBFC5555555555543, 0x3F8111111110F30C, 0xBF2A01A019B92FC6,
     0x3EC71DE351F3D22B, 0xBE5AE5E2B60F7B91, 0x3DE5D8408868552F, 0,
     0x3FF0000000000000, 0xBFE0000000000000, 0x3FA5555555555536, 0xBF56C16C16C13A0B,
     0x3EFA01A019B1E8D8, 0xBE927E4F7282F468, 0x3E21EE96D2641B13, 0xBDA8F76380FBB401,
 };
-template<>
+template <>
 constexpr std::uint32_t trigonometricCoefficients<SinglePrecision>[16] = {
     0x3F800000, 0xBE2AAAAB, 0x3C088886, 0xB95008B9, 0x36369D6D, 0, 0, 0,
     0x3F800000, 0xBF000000, 0x3D2AAAA6, 0xBAB60705, 0x37CD37CC, 0, 0, 0,
 };
-template<>
+template <>
 constexpr std::uint16_t trigonometricCoefficients<HalfPrecision>[16] = {
     0x3C00, 0xB155, 0x2030, 0, 0, 0, 0, 0, 0x3C00, 0xB800, 0x293A, 0, 0, 0, 0, 0,
 };

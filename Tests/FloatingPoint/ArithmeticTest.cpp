@@ -9,18 +9,25 @@
 
 namespace {
 
-template<class Format>
-typename Format::Value apply(Dovo_Operations &unit, Operation operation, const std::array<typename Format::Value, 3> &operands)
+template <class Format>
+typename Format::Value apply(Dovo_Operations &unit, Operation operation,
+                             const std::array<typename Format::Value, 3> &operands)
 {
     const auto [a, b, c] = operands;
 #define APPLY(suffix) \
     switch (operation) { \
-    case Operation::Add: return unit.add##suffix(a, b); \
-    case Operation::Sub: return unit.sub##suffix(a, b); \
-    case Operation::Mul: return unit.mul##suffix(a, b); \
-    case Operation::Div: return unit.div##suffix(a, b); \
-    case Operation::Sqrt: return unit.sqrt##suffix(a); \
-    case Operation::MulAdd: return unit.mulAdd##suffix(a, b, c); \
+    case Operation::Add: \
+        return unit.add##suffix(a, b); \
+    case Operation::Sub: \
+        return unit.sub##suffix(a, b); \
+    case Operation::Mul: \
+        return unit.mul##suffix(a, b); \
+    case Operation::Div: \
+        return unit.div##suffix(a, b); \
+    case Operation::Sqrt: \
+        return unit.sqrt##suffix(a); \
+    case Operation::MulAdd: \
+        return unit.mulAdd##suffix(a, b, c); \
     }
     if constexpr (Format::width == 64) {
         APPLY(F64)
@@ -40,8 +47,7 @@ std::string describe(const FpModes &modes)
     return text.str();
 }
 
-template<class Format>
-void compareWithWitness(Operation operation, int roundings)
+template <class Format> void compareWithWitness(Operation operation, int roundings)
 {
     TestUnit unit;
     RandomOperands<Format> operands;
@@ -57,18 +63,28 @@ void compareWithWitness(Operation operation, int roundings)
             const std::array<typename Format::Value, 3> values = {operands.next(), operands.next(), operands.next()};
             const WitnessResult expected = witness<Format>(operation, modes, values);
             const WitnessResult result = {apply<Format>(*unit.instance, operation, values), unit.takeFlags()};
-            ASSERT_EQ(result, expected) << std::hex << "operands " << values[0] << ' ' << values[1] << ' ' << values[2] << ", " << describe(modes)
-                                        << ": got " << result.pattern << " with flags " << result.flags
-                                        << ", right is " << expected.pattern << " with flags " << expected.flags;
+            ASSERT_EQ(result, expected) << std::hex << "operands " << values[0] << ' ' << values[1] << ' ' << values[2]
+                                        << ", " << describe(modes) << ": got " << result.pattern << " with flags "
+                                        << result.flags << ", right is " << expected.pattern << " with flags "
+                                        << expected.flags;
         }
     }
 }
 
-class ArithmeticTest : public testing::TestWithParam<Operation> {};
+class ArithmeticTest : public testing::TestWithParam<Operation> { };
 
-TEST_P(ArithmeticTest, DoublePrecisionMatchesTheHost) { compareWithWitness<DoublePrecision>(GetParam(), 4); }
-TEST_P(ArithmeticTest, SinglePrecisionMatchesTheHost) { compareWithWitness<SinglePrecision>(GetParam(), 4); }
-TEST_P(ArithmeticTest, HalfPrecisionMatchesExactNumbers) { compareWithWitness<HalfPrecision>(GetParam(), 5); }
+TEST_P(ArithmeticTest, DoublePrecisionMatchesTheHost)
+{
+    compareWithWitness<DoublePrecision>(GetParam(), 4);
+}
+TEST_P(ArithmeticTest, SinglePrecisionMatchesTheHost)
+{
+    compareWithWitness<SinglePrecision>(GetParam(), 4);
+}
+TEST_P(ArithmeticTest, HalfPrecisionMatchesExactNumbers)
+{
+    compareWithWitness<HalfPrecision>(GetParam(), 5);
+}
 
 std::string nameOf(const testing::TestParamInfo<Operation> &info)
 {
@@ -76,7 +92,8 @@ std::string nameOf(const testing::TestParamInfo<Operation> &info)
     return names[static_cast<int>(info.param)];
 }
 
-constexpr Operation operations[] = {Operation::Add, Operation::Sub, Operation::Mul, Operation::Div, Operation::Sqrt, Operation::MulAdd};
+constexpr Operation operations[]
+    = {Operation::Add, Operation::Sub, Operation::Mul, Operation::Div, Operation::Sqrt, Operation::MulAdd};
 INSTANTIATE_TEST_SUITE_P(Operations, ArithmeticTest, testing::ValuesIn(operations), nameOf);
 
-}
+} // namespace

@@ -70,18 +70,15 @@ TEST(ContextTest, ComparisonsAndTheJavaScriptConversionWriteTheCoresFlags)
         std::int32_t result;
         std::uint32_t nzcv, flags;
     } conversions[] = {
-        {0x0000000000000000, 0, 4, 0},
-        {0x8000000000000000, 0, 0, 0},
-        {0xC1E0000000000000, INT32_MIN, 4, 0},
-        {0x41E0000000000000, INT32_MIN, 0, 1},
-        {0x41F0000000100000, 1, 0, 1}, // 2^32 + 1
-        {0xBFF8000000000000, -1, 0, 16},
-        {0x7FF0000000000000, 0, 0, 1},
+        {0x0000000000000000, 0, 4, 0},         {0x8000000000000000, 0, 0, 0}, {0xC1E0000000000000, INT32_MIN, 4, 0},
+        {0x41E0000000000000, INT32_MIN, 0, 1}, {0x41F0000000100000, 1, 0, 1}, // 2^32 + 1
+        {0xBFF8000000000000, -1, 0, 16},       {0x7FF0000000000000, 0, 0, 1},
     };
     unit.core.fpscrStatusMask = CoreStateDovo::statusBits;
     for (const auto &conversion : conversions) {
         unit.core.writeFpscrStatus(0);
-        EXPECT_EQ(unit.context.currentScalar->toInt32JSF64(conversion.operand, 0), conversion.result) << std::hex << conversion.operand;
+        EXPECT_EQ(unit.context.currentScalar->toInt32JSF64(conversion.operand, 0), conversion.result)
+            << std::hex << conversion.operand;
         EXPECT_EQ(unit.core.getNZCV() >> 28, conversion.nzcv) << std::hex << conversion.operand;
         EXPECT_EQ(unit.core.getFpscr(), conversion.flags) << std::hex << conversion.operand;
     }
@@ -113,4 +110,4 @@ TEST(ContextTest, AVectorStopsAtTheElementThatTraps)
     EXPECT_EQ(unit.core.fpTrapElement, 2u);
 }
 
-}
+} // namespace

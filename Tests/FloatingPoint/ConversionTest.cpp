@@ -12,8 +12,7 @@ namespace {
 constexpr std::uint32_t invalidFlag = 1, inexactFlag = 16, denormalFlag = 128;
 
 // Runs a comparison with many operands in each combination of the modes that conversions know.
-template<class Format, class Compare>
-void inEachMode(int roundings, Compare compare)
+template <class Format, class Compare> void inEachMode(int roundings, Compare compare)
 {
     TestUnit unit;
     RandomOperands<Format> operands;
@@ -33,8 +32,7 @@ void inEachMode(int roundings, Compare compare)
 }
 
 // A denormal operand that counts as 0 is reported only without alternate handling; one that doesn't never is.
-template<class Format>
-std::uint32_t flushConverted(const FpModes &modes, typename Format::Value &a)
+template <class Format> std::uint32_t flushConverted(const FpModes &modes, typename Format::Value &a)
 {
     if (!Format::isDenormal(a) || !(Format::isHalf ? modes.flush : modes.FIZ || (modes.flush && !modes.AH)))
         return 0;
@@ -42,8 +40,7 @@ std::uint32_t flushConverted(const FpModes &modes, typename Format::Value &a)
     return modes.flush && !modes.AH && !Format::isHalf ? denormalFlag : 0;
 }
 
-template<class Format, class Type, class Convert>
-void compareToFixed(Convert convert)
+template <class Format, class Type, class Convert> void compareToFixed(Convert convert)
 {
     using Limits = std::numeric_limits<Type>;
     inEachMode<Format>(5, [&](TestUnit &unit, const FpModes &modes, typename Format::Value a, unsigned i) {
@@ -55,62 +52,75 @@ void compareToFixed(Convert convert)
         std::uint32_t rightFlags = flushConverted<Format>(modes, a);
         __int128 right = 0;
         if (!Format::isNaN(a)) {
-            const __float128 magnitude = Format::isInfinity(a) ? timesPowerOfTwo(Format::isNegative(a) ? -1 : 1, 100) : valueOf<Format>(a);
-            const WitnessInteger integer = integerAsWitness(timesPowerOfTwo(magnitude, static_cast<int>(fractionBits)), modes.rounding);
+            const __float128 magnitude
+                = Format::isInfinity(a) ? timesPowerOfTwo(Format::isNegative(a) ? -1 : 1, 100) : valueOf<Format>(a);
+            const WitnessInteger integer
+                = integerAsWitness(timesPowerOfTwo(magnitude, static_cast<int>(fractionBits)), modes.rounding);
             right = std::clamp<__int128>(integer.value, Limits::min(), Limits::max());
             rightFlags |= right != integer.value ? invalidFlag : integer.inexact ? inexactFlag : 0;
         } else {
             rightFlags = invalidFlag;
         }
         ASSERT_TRUE(result == static_cast<Type>(right) && flags == rightFlags)
-            << std::hex << "operand " << operand << " with " << fractionBits << " fraction bits, rounding " << static_cast<int>(modes.rounding)
-            << ": got " << +result << " with flags " << flags << ", right is " << +static_cast<Type>(right) << " with " << rightFlags;
+            << std::hex << "operand " << operand << " with " << fractionBits << " fraction bits, rounding "
+            << static_cast<int>(modes.rounding) << ": got " << +result << " with flags " << flags << ", right is "
+            << +static_cast<Type>(right) << " with " << rightFlags;
     });
 }
 
 #define TO_FIXED_TESTS(Format, name, prefix) \
     TEST(ConversionTest, name##ToFixedPoint) \
     { \
-        compareToFixed<Format, std::int64_t>([](Dovo_Operations &unit, auto a, unsigned bits) { return unit.prefix##ToFixedS64(a, bits); }); \
-        compareToFixed<Format, std::uint64_t>([](Dovo_Operations &unit, auto a, unsigned bits) { return unit.prefix##ToFixedU64(a, bits); }); \
-        compareToFixed<Format, std::int32_t>([](Dovo_Operations &unit, auto a, unsigned bits) { return unit.prefix##ToFixedS32(a, bits); }); \
-        compareToFixed<Format, std::uint32_t>([](Dovo_Operations &unit, auto a, unsigned bits) { return unit.prefix##ToFixedU32(a, bits); }); \
-        compareToFixed<Format, std::int16_t>([](Dovo_Operations &unit, auto a, unsigned bits) { return unit.prefix##ToFixedS16(a, bits); }); \
-        compareToFixed<Format, std::uint16_t>([](Dovo_Operations &unit, auto a, unsigned bits) { return unit.prefix##ToFixedU16(a, bits); }); \
+        compareToFixed<Format, std::int64_t>( \
+            [](Dovo_Operations &unit, auto a, unsigned bits) { return unit.prefix##ToFixedS64(a, bits); }); \
+        compareToFixed<Format, std::uint64_t>( \
+            [](Dovo_Operations &unit, auto a, unsigned bits) { return unit.prefix##ToFixedU64(a, bits); }); \
+        compareToFixed<Format, std::int32_t>( \
+            [](Dovo_Operations &unit, auto a, unsigned bits) { return unit.prefix##ToFixedS32(a, bits); }); \
+        compareToFixed<Format, std::uint32_t>( \
+            [](Dovo_Operations &unit, auto a, unsigned bits) { return unit.prefix##ToFixedU32(a, bits); }); \
+        compareToFixed<Format, std::int16_t>( \
+            [](Dovo_Operations &unit, auto a, unsigned bits) { return unit.prefix##ToFixedS16(a, bits); }); \
+        compareToFixed<Format, std::uint16_t>( \
+            [](Dovo_Operations &unit, auto a, unsigned bits) { return unit.prefix##ToFixedU16(a, bits); }); \
     }
 TO_FIXED_TESTS(DoublePrecision, Double, f64)
 TO_FIXED_TESTS(SinglePrecision, Single, f32)
 TO_FIXED_TESTS(HalfPrecision, Half, f16)
 
-template<class Format, class Type, class Convert>
-void compareFromFixed(Convert convert)
+template <class Format, class Type, class Convert> void compareFromFixed(Convert convert)
 {
     inEachMode<DoublePrecision>(5, [&](TestUnit &unit, const FpModes &modes, std::uint64_t bits, unsigned i) {
         // Integers of all lengths, many with few ones.
         const auto value = static_cast<Type>(static_cast<std::int64_t>(bits << 11) >> (bits >> 55 & 63));
         const unsigned fractionBits = i % 2 ? 0 : bits % (8 * sizeof(Type) + 1);
         const WitnessResult result = {convert(*unit.instance, value, fractionBits), unit.takeFlags()};
-        const WitnessResult right = roundAsWitness<Format>(timesPowerOfTwo(value, -static_cast<int>(fractionBits)), modes);
-        ASSERT_EQ(result, right) << std::hex << "integer " << +value << " with " << fractionBits << " fraction bits, rounding "
-                                 << static_cast<int>(modes.rounding) << ": got " << result.pattern << " with flags " << result.flags
-                                 << ", right is " << right.pattern << " with " << right.flags;
+        const WitnessResult right
+            = roundAsWitness<Format>(timesPowerOfTwo(value, -static_cast<int>(fractionBits)), modes);
+        ASSERT_EQ(result, right) << std::hex << "integer " << +value << " with " << fractionBits
+                                 << " fraction bits, rounding " << static_cast<int>(modes.rounding) << ": got "
+                                 << result.pattern << " with flags " << result.flags << ", right is " << right.pattern
+                                 << " with " << right.flags;
     });
 }
 
 #define FROM_FIXED_TESTS(Format, name, suffix) \
     TEST(ConversionTest, name##FromFixedPoint) \
     { \
-        compareFromFixed<Format, std::int64_t>([](Dovo_Operations &unit, auto value, unsigned bits) { return unit.fixedS64To##suffix(value, bits); }); \
-        compareFromFixed<Format, std::uint64_t>([](Dovo_Operations &unit, auto value, unsigned bits) { return unit.fixedU64To##suffix(value, bits); }); \
-        compareFromFixed<Format, std::int32_t>([](Dovo_Operations &unit, auto value, unsigned bits) { return unit.fixedS32To##suffix(value, bits); }); \
-        compareFromFixed<Format, std::uint32_t>([](Dovo_Operations &unit, auto value, unsigned bits) { return unit.fixedU32To##suffix(value, bits); }); \
+        compareFromFixed<Format, std::int64_t>( \
+            [](Dovo_Operations &unit, auto value, unsigned bits) { return unit.fixedS64To##suffix(value, bits); }); \
+        compareFromFixed<Format, std::uint64_t>( \
+            [](Dovo_Operations &unit, auto value, unsigned bits) { return unit.fixedU64To##suffix(value, bits); }); \
+        compareFromFixed<Format, std::int32_t>( \
+            [](Dovo_Operations &unit, auto value, unsigned bits) { return unit.fixedS32To##suffix(value, bits); }); \
+        compareFromFixed<Format, std::uint32_t>( \
+            [](Dovo_Operations &unit, auto value, unsigned bits) { return unit.fixedU32To##suffix(value, bits); }); \
     }
 FROM_FIXED_TESTS(DoublePrecision, Double, F64)
 FROM_FIXED_TESTS(SinglePrecision, Single, F32)
 FROM_FIXED_TESTS(HalfPrecision, Half, F16)
 
-template<class Format, class Round>
-void compareIntegral(Round round)
+template <class Format, class Round> void compareIntegral(Round round)
 {
     inEachMode<Format>(5, [&](TestUnit &unit, const FpModes &modes, typename Format::Value a, unsigned) {
         if (Format::isNaN(a) || Format::isInfinity(a))
@@ -124,21 +134,24 @@ void compareIntegral(Round round)
             right = roundAsWitness<Format>(integer.value, FpModes()).pattern | Format::sign(a);
             flags |= integer.inexact ? inexactFlag : 0;
         }
-        ASSERT_EQ(result, (WitnessResult{right, flags})) << std::hex << "operand " << operand << ", rounding " << static_cast<int>(modes.rounding)
-                                                         << ": got " << result.pattern << " with flags " << result.flags;
+        ASSERT_EQ(result, (WitnessResult{right, flags}))
+            << std::hex << "operand " << operand << ", rounding " << static_cast<int>(modes.rounding) << ": got "
+            << result.pattern << " with flags " << result.flags;
     });
 }
 
 TEST(ConversionTest, RoundToIntegral)
 {
-    compareIntegral<DoublePrecision>([](Dovo_Operations &unit, auto a, Rounding rounding) { return unit.roundToIntegralF64(a, rounding, false); });
-    compareIntegral<SinglePrecision>([](Dovo_Operations &unit, auto a, Rounding rounding) { return unit.roundToIntegralF32(a, rounding, false); });
-    compareIntegral<HalfPrecision>([](Dovo_Operations &unit, auto a, Rounding rounding) { return unit.roundToIntegralF16(a, rounding, false); });
+    compareIntegral<DoublePrecision>(
+        [](Dovo_Operations &unit, auto a, Rounding rounding) { return unit.roundToIntegralF64(a, rounding, false); });
+    compareIntegral<SinglePrecision>(
+        [](Dovo_Operations &unit, auto a, Rounding rounding) { return unit.roundToIntegralF32(a, rounding, false); });
+    compareIntegral<HalfPrecision>(
+        [](Dovo_Operations &unit, auto a, Rounding rounding) { return unit.roundToIntegralF16(a, rounding, false); });
 }
 
 // To another format, or times a power of two: exact numbers that are rounded once. Conversions ignore FZ16.
-template<class From, class To, class Convert>
-void compareExact(bool scaled, Convert convert)
+template <class From, class To, class Convert> void compareExact(bool scaled, Convert convert)
 {
     inEachMode<From>(4, [&](TestUnit &unit, FpModes modes, typename From::Value a, unsigned i) {
         if (From::isNaN(a) || From::isInfinity(a))
@@ -150,30 +163,45 @@ void compareExact(bool scaled, Convert convert)
         if (From::isDenormal(a) && modes.AH && !From::isHalf)
             flags |= denormalFlag;
         modes.flush &= scaled || !To::isHalf;
-        WitnessResult right = roundAsWitness<To>(From::isZero(a) ? 0 : timesPowerOfTwo(valueOf<From>(a), exponent), modes);
+        WitnessResult right
+            = roundAsWitness<To>(From::isZero(a) ? 0 : timesPowerOfTwo(valueOf<From>(a), exponent), modes);
         if (From::isZero(a) && From::isNegative(a))
             right.pattern = To::signBit;
         right.flags |= flags;
-        ASSERT_EQ(result, right) << std::hex << "operand " << operand << ", power " << std::dec << exponent << ", rounding " << static_cast<int>(modes.rounding) << std::hex
-                                 << ": got " << result.pattern << " with flags " << result.flags << ", right is " << right.pattern << " with " << right.flags;
+        ASSERT_EQ(result, right) << std::hex << "operand " << operand << ", power " << std::dec << exponent
+                                 << ", rounding " << static_cast<int>(modes.rounding) << std::hex << ": got "
+                                 << result.pattern << " with flags " << result.flags << ", right is " << right.pattern
+                                 << " with " << right.flags;
     });
 }
 
 TEST(ConversionTest, Scale)
 {
-    compareExact<DoublePrecision, DoublePrecision>(true, [](TestUnit &unit, auto a, Rounding, int n) { return unit.instance->scaleF64(a, n); });
-    compareExact<SinglePrecision, SinglePrecision>(true, [](TestUnit &unit, auto a, Rounding, int n) { return unit.instance->scaleF32(a, n); });
-    compareExact<HalfPrecision, HalfPrecision>(true, [](TestUnit &unit, auto a, Rounding, int n) { return unit.instance->scaleF16(a, n); });
+    compareExact<DoublePrecision, DoublePrecision>(
+        true, [](TestUnit &unit, auto a, Rounding, int n) { return unit.instance->scaleF64(a, n); });
+    compareExact<SinglePrecision, SinglePrecision>(
+        true, [](TestUnit &unit, auto a, Rounding, int n) { return unit.instance->scaleF32(a, n); });
+    compareExact<HalfPrecision, HalfPrecision>(
+        true, [](TestUnit &unit, auto a, Rounding, int n) { return unit.instance->scaleF16(a, n); });
 }
 
 TEST(ConversionTest, BetweenFormats)
 {
-    compareExact<DoublePrecision, SinglePrecision>(false, [](TestUnit &unit, auto a, Rounding rounding, int) { return unit.context.general->convertF64ToF32(a, rounding); });
-    compareExact<DoublePrecision, HalfPrecision>(false, [](TestUnit &unit, auto a, Rounding rounding, int) { return unit.context.general->convertF64ToF16(a, rounding, true); });
-    compareExact<SinglePrecision, HalfPrecision>(false, [](TestUnit &unit, auto a, Rounding rounding, int) { return unit.context.general->convertF32ToF16(a, rounding, true); });
-    compareExact<SinglePrecision, DoublePrecision>(false, [](TestUnit &unit, auto a, Rounding, int) { return unit.context.general->convertF32ToF64(a); });
-    compareExact<HalfPrecision, DoublePrecision>(false, [](TestUnit &unit, auto a, Rounding, int) { return unit.context.general->convertF16ToF64(a, true); });
-    compareExact<HalfPrecision, SinglePrecision>(false, [](TestUnit &unit, auto a, Rounding, int) { return unit.context.general->convertF16ToF32(a, true); });
+    compareExact<DoublePrecision, SinglePrecision>(false, [](TestUnit &unit, auto a, Rounding rounding, int) {
+        return unit.context.general->convertF64ToF32(a, rounding);
+    });
+    compareExact<DoublePrecision, HalfPrecision>(false, [](TestUnit &unit, auto a, Rounding rounding, int) {
+        return unit.context.general->convertF64ToF16(a, rounding, true);
+    });
+    compareExact<SinglePrecision, HalfPrecision>(false, [](TestUnit &unit, auto a, Rounding rounding, int) {
+        return unit.context.general->convertF32ToF16(a, rounding, true);
+    });
+    compareExact<SinglePrecision, DoublePrecision>(
+        false, [](TestUnit &unit, auto a, Rounding, int) { return unit.context.general->convertF32ToF64(a); });
+    compareExact<HalfPrecision, DoublePrecision>(
+        false, [](TestUnit &unit, auto a, Rounding, int) { return unit.context.general->convertF16ToF64(a, true); });
+    compareExact<HalfPrecision, SinglePrecision>(
+        false, [](TestUnit &unit, auto a, Rounding, int) { return unit.context.general->convertF16ToF32(a, true); });
 }
 
-}
+} // namespace

@@ -5,7 +5,7 @@
 #include <random>
 
 // Operands for comparisons with a witness: numbers of all kinds, and many at the edges of their ranges.
-template<class Format>
+template <class Format>
 class RandomOperands {
 public:
     using Value = typename Format::Value;

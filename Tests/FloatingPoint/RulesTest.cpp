@@ -176,6 +176,25 @@ TEST(RulesTest, Estimates)
     });
 }
 
+// The architecture defines the estimates by searches. Half precision has an index in each of its numbers.
+TEST(RulesTest, EstimatesAreThoseOfTheSearch)
+{
+    TestUnit unit;
+    for (unsigned index = 0; index < 256; ++index) {
+        const unsigned reciprocal = ((1u << 19) / (2 * (256 + index) + 1) + 1) / 2;
+        EXPECT_EQ(unit.context.general->recipEstimateF16(0x3C00 | index << 2, true), 0x3800 | (reciprocal & 0xFF) << 2) << index;
+
+        // From 0.25 to 0.5 the exponent is odd.
+        const bool odd = index < 128;
+        const unsigned input = odd ? 2 * (128 + index) + 1 : 2 * (2 * index + 1);
+        unsigned root = 512;
+        while (input * (root + 1) * (root + 1) < 1u << 28)
+            ++root;
+        const std::uint16_t operand = (odd ? 0x3400 : 0x3800) | index % 128 << 3;
+        EXPECT_EQ(unit.context.general->rsqrtEstimateF16(operand, true), 0x3C00 | ((root + 1) / 2 & 0xFF) << 2) << index;
+    }
+}
+
 TEST(RulesTest, ConversionsBetweenFormats)
 {
     const auto inAlternativeHalf = [](std::function<std::uint64_t(Dovo_General_Implementations &)> convert) {
@@ -190,6 +209,7 @@ TEST(RulesTest, ConversionsBetweenFormats)
         {"65520 rounds to infinity", plain, GENERAL(convertF32ToF16(0x477FF000, Rounding::TiesToEven, false)), 0x7C00, OFC | IXC},
         {"and to a number without infinities", plain, inAlternativeHalf([](auto &unit) { return unit.convertF32ToF16(0x477FF000, Rounding::TiesToEven, false); }), 0x7C00, IXC},
         {"what is too large is invalid there", plain, inAlternativeHalf([](auto &unit) { return unit.convertF32ToF16(0x49742400, Rounding::TiesToEven, false); }), 0x7FFF, IOC},
+        {"so is what rounds beyond the largest number", plain, inAlternativeHalf([](auto &unit) { return unit.convertF32ToF16(0x47FFF000, Rounding::TiesToEven, false); }), 0x7FFF, IOC},
         {"infinity too", plain, inAlternativeHalf([](auto &unit) { return unit.convertF64ToF16(0xFFF0000000000000, Rounding::TiesToEven, false); }), 0xFFFF, IOC},
         {"a NaN becomes zero there", plain, inAlternativeHalf([](auto &unit) { return unit.convertF32ToF16(0x7FC00000, Rounding::TiesToEven, false); }), 0, IOC},
         {"its largest exponent is an ordinary one", plain, inAlternativeHalf([](auto &unit) { return unit.convertF16ToF32(0x7C00, false); }), 0x47800000, None},

@@ -16,8 +16,7 @@ struct Computed {
     bool tinyAfterRounding;
 };
 
-template<class Float>
-Float compute(Operation operation, Float a, Float b, Float c)
+template <class Float> Float compute(Operation operation, Float a, Float b, Float c)
 {
     switch (operation) {
     case Operation::Add: return a + b;
@@ -44,12 +43,13 @@ constexpr unsigned hostRounding(Rounding rounding)
     case Rounding::TowardsPlus: return _MM_ROUND_UP;
     case Rounding::TowardsMinus: return _MM_ROUND_DOWN;
     case Rounding::TowardsZero: return _MM_ROUND_TOWARD_ZERO;
-    default: return _MM_ROUND_NEAREST;
+    default:
+        return _MM_ROUND_NEAREST;
     }
 }
 
 // With the host's control register in this mode. The host's flags come back.
-template<class Float>
+template <class Float>
 Float onHost(unsigned rounding, unsigned &flags, Operation operation, std::array<Float, 3> operands)
 {
     volatile Float a = operands[0], b = operands[1], c = operands[2];
@@ -61,7 +61,7 @@ Float onHost(unsigned rounding, unsigned &flags, Operation operation, std::array
     return result;
 }
 
-template<class Format>
+template <class Format>
 Computed computeFinite(Operation operation, Rounding rounding, std::array<typename Format::Value, 3> operands)
 {
     using Float = std::conditional_t<sizeof(typename Format::Value) == 8, double, float>;
@@ -84,8 +84,7 @@ Computed computeFinite(Operation operation, Rounding rounding, std::array<typena
 }
 
 // Rounds by searching the patterns for the two neighbours and comparing the distances.
-template<class Format>
-Computed roundBySearch(__float128 exact, Rounding rounding)
+template <class Format> Computed roundBySearch(__float128 exact, Rounding rounding)
 {
     using Value = typename Format::Value;
     // A zero's sign shows in its quotient.
@@ -102,7 +101,8 @@ Computed roundBySearch(__float128 exact, Rounding rounding)
     if (lower == magnitude)
         return {sign | below, 0, false, false};
     // Above the largest number the next one would follow in the same distance.
-    const __float128 distance = above == Format::infinity ? lower - valueOf<Format>(static_cast<Value>(below - 1)) : valueOf<Format>(static_cast<Value>(above)) - lower;
+    const __float128 distance = above == Format::infinity ? lower - valueOf<Format>(static_cast<Value>(below - 1))
+                                                          : valueOf<Format>(static_cast<Value>(above)) - lower;
     const __float128 part = (magnitude - lower) / distance;
     bool up = false;
     switch (rounding) {
@@ -117,8 +117,7 @@ Computed roundBySearch(__float128 exact, Rounding rounding)
     return {sign | (up ? above : below), IXC | (overflow ? OFC : 0u), false, false};
 }
 
-template<class Format>
-Computed roundExact(__float128 exact, Rounding rounding)
+template <class Format> Computed roundExact(__float128 exact, Rounding rounding)
 {
     Computed result = roundBySearch<Format>(exact, rounding);
     const __float128 magnitude = exact < 0 ? -exact : exact;
@@ -128,31 +127,33 @@ Computed roundExact(__float128 exact, Rounding rounding)
     if (result.tinyBeforeRounding) {
         const std::uint64_t multiple = roundBySearch<Format>(exact * 16, rounding).pattern;
         result.tinyAfterRounding = magnitude < smallestNormal / 2
-            || valueOf<Format>(Format::magnitude(static_cast<typename Format::Value>(multiple))) < 16 * smallestNormal;
+                                   || valueOf<Format>(Format::magnitude(static_cast<typename Format::Value>(multiple)))
+                                          < 16 * smallestNormal;
     }
     return result;
 }
 
-template<>
+template <>
 Computed computeFinite<HalfPrecision>(Operation operation, Rounding rounding, std::array<std::uint16_t, 3> operands)
 {
     std::array<__float128, 3> values;
     for (int i = 0; i < 3; ++i)
         values[i] = valueOf<HalfPrecision>(operands[i]);
     unsigned flags;
-    const __float128 exact = onHost(rounding == Rounding::TowardsMinus ? _MM_ROUND_DOWN : _MM_ROUND_NEAREST, flags, operation, values);
+    const __float128 exact
+        = onHost(rounding == Rounding::TowardsMinus ? _MM_ROUND_DOWN : _MM_ROUND_NEAREST, flags, operation, values);
     if (exact != exact)
         return {HalfPrecision::defaultNaN, IOC, false, false};
     if (exact > 1e30 || exact < -1e30) { // infinite
-        const bool fromZero = operation == Operation::Div && HalfPrecision::isZero(operands[1]) && !HalfPrecision::isInfinity(operands[0]);
+        const bool fromZero = operation == Operation::Div && HalfPrecision::isZero(operands[1])
+                              && !HalfPrecision::isInfinity(operands[0]);
         return {static_cast<std::uint64_t>(exact < 0 ? 0xFC00 : 0x7C00), fromZero ? DZC : 0u, false, false};
     }
     return roundExact<HalfPrecision>(exact, rounding);
 }
 
 // What the modes make of a tiny result.
-template<class Format>
-WitnessResult applyFlush(const Computed &computed, const FpModes &modes)
+template <class Format> WitnessResult applyFlush(const Computed &computed, const FpModes &modes)
 {
     const bool tiny = modes.AH ? computed.tinyAfterRounding : computed.tinyBeforeRounding;
     if (tiny && modes.flush)
@@ -160,13 +161,12 @@ WitnessResult applyFlush(const Computed &computed, const FpModes &modes)
     return {computed.pattern, computed.flags | (tiny && computed.flags & IXC ? UFC : 0u)};
 }
 
-template<class Format>
-bool isInvalidProduct(typename Format::Value a, typename Format::Value b)
+template <class Format> bool isInvalidProduct(typename Format::Value a, typename Format::Value b)
 {
     return (Format::isInfinity(a) && Format::isZero(b)) || (Format::isZero(a) && Format::isInfinity(b));
 }
 
-template<class Format>
+template <class Format>
 WitnessResult applyRules(Operation operation, const FpModes &modes, std::array<typename Format::Value, 3> operands)
 {
     using Value = typename Format::Value;
@@ -217,7 +217,7 @@ WitnessResult applyRules(Operation operation, const FpModes &modes, std::array<t
     return {result.pattern, result.flags | flags};
 }
 
-}
+} // namespace
 
 __float128 timesPowerOfTwo(__float128 value, int exponent)
 {
@@ -228,8 +228,7 @@ __float128 timesPowerOfTwo(__float128 value, int exponent)
     return value * std::ldexp(1.0, exponent);
 }
 
-template<class Format>
-__float128 valueOf(typename Format::Value pattern)
+template <class Format> __float128 valueOf(typename Format::Value pattern)
 {
     const double sign = Format::isNegative(pattern) ? -1 : 1;
     if (Format::isNaN(pattern))
@@ -237,12 +236,12 @@ __float128 valueOf(typename Format::Value pattern)
     if (Format::isInfinity(pattern))
         return sign * HUGE_VAL;
     const int exponent = Format::exponent(pattern);
-    const double mantissa = static_cast<double>(Format::fraction(pattern)) + (exponent ? static_cast<double>(Format::implicitBit) : 0);
+    const double mantissa
+        = static_cast<double>(Format::fraction(pattern)) + (exponent ? static_cast<double>(Format::implicitBit) : 0);
     return timesPowerOfTwo(sign * mantissa, std::max(exponent, 1) - Format::bias - Format::fractionBits);
 }
 
-template<class Format>
-WitnessResult roundAsWitness(__float128 exact, const FpModes &modes)
+template <class Format> WitnessResult roundAsWitness(__float128 exact, const FpModes &modes)
 {
     return applyFlush<Format>(roundExact<Format>(exact, modes.rounding), modes);
 }
@@ -255,14 +254,15 @@ WitnessInteger integerAsWitness(__float128 exact, Rounding rounding)
     auto integer = static_cast<__int128>(magnitude);
     const __float128 part = magnitude - integer;
     if (part != 0) {
-        const bool away = rounding == Rounding::TowardsPlus ? !negative : rounding == Rounding::TowardsMinus && negative;
+        const bool away
+            = rounding == Rounding::TowardsPlus ? !negative : rounding == Rounding::TowardsMinus && negative;
         const bool nearer = part > 0.5 || (part == 0.5 && (rounding == Rounding::TiesAway || integer & 1));
         integer += away || (nearer && (rounding == Rounding::TiesToEven || rounding == Rounding::TiesAway));
     }
     return {negative ? -integer : integer, part != 0};
 }
 
-template<class Format>
+template <class Format>
 WitnessResult witness(Operation operation, const FpModes &modes, std::array<typename Format::Value, 3> operands)
 {
     WitnessResult result = applyRules<Format>(operation, modes, operands);

@@ -18,12 +18,11 @@ struct WitnessResult {
     bool operator==(const WitnessResult &) const = default;
 };
 
-template<class Format>
+template <class Format>
 WitnessResult witness(Operation operation, const FpModes &modes, std::array<typename Format::Value, 3> operands);
 
 // An exact number in the format, rounded, with the flags that belong to the result.
-template<class Format>
-WitnessResult roundAsWitness(__float128 exact, const FpModes &modes);
+template <class Format> WitnessResult roundAsWitness(__float128 exact, const FpModes &modes);
 
 // The integer next to a number in the direction of rounding. Beyond 2^100 it stops growing.
 struct WitnessInteger {
@@ -32,6 +31,5 @@ struct WitnessInteger {
 };
 WitnessInteger integerAsWitness(__float128 exact, Rounding rounding);
 
-template<class Format>
-__float128 valueOf(typename Format::Value pattern);
+template <class Format> __float128 valueOf(typename Format::Value pattern);
 __float128 timesPowerOfTwo(__float128 value, int exponent);
