@@ -22,6 +22,9 @@ constexpr EncodingRow floatingPointRows[] = {
 constexpr EncodingRow advancedSimdRows[] = {
 #include "Codec/Encodings/AdvancedSIMD.inc"
 };
+constexpr EncodingRow wmmxRows[] = {
+#include "Codec/Encodings/Wmmx.inc"
+};
 constexpr EncodingRow coprocessorRows[] = {
 #include "Codec/Encodings/Coprocessor.inc"
 };
@@ -31,6 +34,7 @@ const EncodingTable &a32Table()
     static const EncodingTable table{{a32Rows, Width::Wide},
                                      {floatingPointRows, Width::Wide},
                                      {advancedSimdRows, Width::Wide},
+                                     {wmmxRows, Width::Wide},
                                      {coprocessorRows, Width::Wide}};
     return table;
 }
@@ -41,6 +45,7 @@ const EncodingTable &t32Table()
                                      {t32Rows, Width::Wide},
                                      {floatingPointRows, Width::Wide, t32FormOfA32},
                                      {advancedSimdRows, Width::Wide, t32FormOfA32},
+                                     {wmmxRows, Width::Wide, t32FormOfA32},
                                      {coprocessorRows, Width::Wide, t32FormOfA32}};
     return table;
 }

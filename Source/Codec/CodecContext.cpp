@@ -101,13 +101,13 @@ constexpr Digit extensions[CodecContext::extensionCount][5] = {
     {{2, 6, 1}}, // division in T32
     {{2, 6, 2}}, // division in A32 too
     {{15, 5, 1}}, // division by coprocessor 6
-    {{14, 3, 1}},
-    {{14, 3, 2}},
-    {{14, 3, 3}}, // XScale, iWMMXt, iWMMXt2
+    {{14, 3, 1}}, // XScale
+    {{14, 3, 2}}, // iWMMXt
+    {{14, 3, 3}}, // iWMMXt2
     {{12, 7, 1}}, // fused multiplication and addition
-    {{16, 6, 3}},
-    {{16, 7, 3}},
-    {{16, 7, 4}}, // VMSA, PMSA, PMSA 8
+    {{16, 6, 3}}, // VMSA
+    {{16, 7, 3}}, // PMSA
+    {{16, 7, 4}}, // PMSA 8
     {{17, 2, 1}}, // cryptography
     {{20, 5, 2}}, // atomics of A64
     {{3, 3, 2}, {4, 4, 3}, {4, 5, 2}, {5, 0, 1}, {5, 1, 3}}, // DSP of the M profile

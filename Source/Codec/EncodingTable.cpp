@@ -49,6 +49,7 @@ constexpr struct Place {
     {"shift", Field::Operands, 0, 5, 0x30000007},
     {"kind", Field::Operands, 0, 4, 0x3000003b}, // shape of a vector's immediate
     {"special", Field::Operands, 5, 5, 0x30000029},
+    {"element", Field::Operands, 6, 2, unspecified}, // size of those in an iWMMXt register
     {"size", Field::Operands, 10, 3, 0x3000000f},
     {"mode", Field::Operands, 13, 3, 0x30000010},
     {"type", Field::Operands, 16, 5, 0x50000000},
@@ -229,6 +230,25 @@ std::uint64_t findPostIndex(const GenericInstruction &record)
     return record.rm() & 15;
 }
 
+// iWMMXt has moves as calculations with the same register two or three times.
+void readBothSources(GenericInstruction &record, std::uint64_t packed)
+{
+    record.registers |= (packed & 15) << 8;
+}
+std::uint64_t findBothSources(const GenericInstruction &record)
+{
+    return record.rn() * 0x11;
+}
+
+void readAllThree(GenericInstruction &record, std::uint64_t packed)
+{
+    record.registers |= (packed & 15) << 20;
+}
+std::uint64_t findAllThree(const GenericInstruction &record)
+{
+    return record.rt() * 0x111;
+}
+
 void readOneRegister(GenericInstruction &record, std::uint64_t number)
 {
     record.immediate = 1 << number;
@@ -270,6 +290,8 @@ constexpr struct NamedConversion {
     {"bitfield", readBitfield, findBitfield, 0x30000015},
     {"next", readNextRegister, findNextRegister, 0x3000002a},
     {"copy", readTwice, findTwice, 0x3000003e},
+    {"bothSources", readBothSources, findBothSources, 0x10000019},
+    {"allThree", readAllThree, findAllThree, 0x10000018},
     {"post", readPostIndex, findPostIndex, 0x3000003e, 3},
     {"one", readOneRegister, findOneRegister, 0x30000024},
     {"branch", readT32Branch, findT32Branch, 0x40121919},
@@ -293,6 +315,7 @@ Feature findFeature(std::string_view name)
 #include "Codec/Features.inc"
 #undef FEATURE
         {"stateIsKestrix", stateIsKestrix},
+        {"stateIsA64", stateIsA64},
     };
     for (const auto &row : names)
         if (row.name == name)

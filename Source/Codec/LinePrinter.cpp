@@ -2,6 +2,7 @@
 
 #include "Codec/Categories.h"
 #include "Codec/OperandShape.h"
+#include "Codec/RecordTerms.h"
 
 #include <algorithm>
 #include <bit>
@@ -28,6 +29,10 @@ constexpr std::string_view shifts[] = {
 constexpr std::string_view dataTypes[] = {
     "S8", "S16", "S32", "S64", "U8", "U16", "U32", "U64", "I8", "I16", "I32", "I64",
     "P8", "P16", "?32", "P64", "?8", "F16", "F32", "F64", "8",  "16",  "32",  "64",
+};
+constexpr std::string_view elementSizes[] = {"B", "H", "W", "D"};
+constexpr std::string_view wmmxControlRegisters[] = {
+    "wCID", "wCon", "wCSSF", "wCASF", "wC4", "wC5", "wC6", "wC7", "wCGR0", "wCGR1", "wCGR2", "wCGR3",
 };
 constexpr std::string_view barriers[2][16] = {
     {"#0x0", "#0x1", "OSHST", "OSH", "#0x4", "#0x5", "NSHST", "NSH", "#0x8", "#0x9", "ISHST", "ISH", "#0xc", "#0xd",
@@ -120,7 +125,11 @@ struct LinePrinter {
         sink.append(kind < 5 ? "bhsdq"[kind] : '?');
         decimal(number);
     }
-    void mnemonic() { upperCase(genericEnumName(record.category, record.operation)); }
+    void mnemonic()
+    {
+        for (const char character : std::string_view(genericEnumName(record.category, record.operation)))
+            character == '$' ? text(elementSizes[record.operands >> 6 & 3]) : upperCase({&character, 1});
+    }
     void condition()
     {
         const unsigned number = record.condition();
@@ -348,6 +357,14 @@ struct LinePrinter {
     void structure();
     void vectorAddress();
     void table();
+
+    // XScale and iWMMXt
+    void wmmx(unsigned number) { text("wR"); decimal(number); }
+    void wmmxControl(unsigned number) { text(nameOf(wmmxControlRegisters, number, "wC?")); }
+    void accumulator() { record.operation < 16 ? text("acc") : text("wR"); decimal(rt()); }
+    void pairTransfer();
+    void controlTransfer();
+    void elementTransfer();
 };
 
 // An encoding that an assembler wouldn't choose is spelled out, with the value as a comment.
@@ -935,6 +952,40 @@ void LinePrinter::table()
     text("}");
 }
 
+// Whether a pair of core registers comes first or what it goes to is a matter of the direction.
+void LinePrinter::pairTransfer()
+{
+    const auto other = [&] { record.category == XscaleMove ? text("acc0") : wmmx(rt()); };
+    const bool toCore = record.operation == 1;
+    if (!toCore) {
+        other();
+        text(",");
+    }
+    core(rd());
+    text(",");
+    core(rt2());
+    if (toCore) {
+        text(",");
+        other();
+    }
+}
+
+void LinePrinter::controlTransfer()
+{
+    const bool toCore = record.operation == 1;
+    toCore ? core(rn()) : wmmxControl(rt());
+    text(",");
+    toCore ? wmmxControl(rt()) : core(rn());
+}
+
+void LinePrinter::elementTransfer()
+{
+    const bool toCore = record.operation < 2;
+    toCore ? core(rn()) : wmmx(rt());
+    text(",");
+    toCore ? wmmx(rt()) : core(rn());
+}
+
 using Item = void (*)(LinePrinter &);
 
 constexpr struct {
@@ -1105,6 +1156,19 @@ constexpr struct {
     {"vectorAddress", [](LinePrinter &line) { line.vectorAddress(); }},
     {"table", [](LinePrinter &line) { line.table(); }},
 
+    // XScale and iWMMXt
+    {"wd", [](LinePrinter &line) { line.wmmx(line.rt()); }},
+    {"wn", [](LinePrinter &line) { line.wmmx(line.rn()); }},
+    {"wm", [](LinePrinter &line) { line.wmmx(line.rm()); }},
+    {"wcd", [](LinePrinter &line) { line.wmmxControl(line.rt()); }},
+    {"wcm", [](LinePrinter &line) { line.wmmxControl(line.rm()); }},
+    {"hexadecimal", [](LinePrinter &line) { line.hexadecimal(line.record.immediate); }},
+    {"sized", [](LinePrinter &line) { line.mnemonic(); line.text(elementSizes[line.size() & 3]); }},
+    {"accumulator", [](LinePrinter &line) { line.accumulator(); }},
+    {"pairTransfer", [](LinePrinter &line) { line.pairTransfer(); }},
+    {"controlTransfer", [](LinePrinter &line) { line.controlTransfer(); }},
+    {"elementTransfer", [](LinePrinter &line) { line.elementTransfer(); }},
+
     // Whole lines
     {"dpImm", [](LinePrinter &line) { line.dataProcessingImmediate(); }},
     {"hint", [](LinePrinter &line) { line.hint(); }},
@@ -1116,14 +1180,11 @@ constexpr struct {
     {"same2", [](LinePrinter &line) { line.twoSame(); }},
 };
 
-// How a category's line reads: text, and items in braces. The mnemonic comes first by itself unless the first item
+// How the lines of categories read: text, and items in braces. The mnemonic comes first by itself unless the first item
 // prints it, and the first blank goes on to the operand column.
-struct FormRow {
-    Category category;
-    std::string_view text;
-};
-
-constexpr FormRow formRows[] = {
+constexpr struct {
+    std::string_view categories, text;
+} formRows[] = {
 #include "Codec/LineForms.inc"
 };
 
@@ -1132,7 +1193,7 @@ constexpr std::string_view printsMnemonic[] = {
     "zero",   "long",           "conversion", "rounding",       "dot",       "select",         "targetFlags",
     "access", "plainImmediate", "listMode",   "listModeAlways", "itLetters", "vectorListMode", "vmovReg",
     "dpImm",  "hint",           "moveReg",    "procState",      "trap",      "memoryHint",     "same3",
-    "same2",
+    "same2",  "sized",
 };
 
 struct FormStep {
@@ -1143,8 +1204,8 @@ struct FormStep {
 std::vector<std::vector<FormStep>> makeForms()
 {
     std::vector<std::vector<FormStep>> forms(categoryCount);
-    for (const FormRow &row : formRows) {
-        std::vector<FormStep> &steps = forms[row.category];
+    for (const auto &row : formRows) {
+        std::vector<FormStep> steps;
         std::string_view rest = row.text;
         const std::string_view first = rest.starts_with('{') ? rest.substr(1, rest.find('}') - 1) : "";
         if (std::find(std::begin(printsMnemonic), std::end(printsMnemonic), first) == std::end(printsMnemonic))
@@ -1169,6 +1230,8 @@ std::vector<std::vector<FormStep>> makeForms()
                 rest.remove_prefix(end);
             }
         }
+        for (std::string_view categories = row.categories; !categories.empty();)
+            forms[findCategory(takePart(categories))] = steps;
     }
     return forms;
 }

@@ -515,6 +515,23 @@ void coprocessorBase(Judgement &judgement, Operands operands)
     literal(judgement, {});
 }
 
+void wmmxBase(Judgement &judgement, Operands operands)
+{
+    if (judgement.record.rn() != 15)
+        return;
+    if (operands.size() < 2 || operands[1])
+        judgement.unpredictable(writesPcBase);
+    if (!operands[0])
+        judgement.deprecated(deprecatedPc);
+}
+
+void wmmxOffset(Judgement &judgement, Operands)
+{
+    const GenericInstruction &record = judgement.record;
+    if (record.rn() != 15 && (record.rm() == 15 || record.rm() == record.rn()))
+        judgement.unpredictable();
+}
+
 // T16
 
 void highAdd(Judgement &judgement, Operands)
@@ -839,6 +856,8 @@ constexpr struct {
     {"exclusive", exclusive},
     {"list", list},
     {"coprocBase", coprocessorBase},
+    {"wmmxBase", wmmxBase},
+    {"wmmxOffset", wmmxOffset},
 };
 
 } // namespace

@@ -131,6 +131,33 @@ TEST(BuiltinDisassembler, PrintsT32)
     }
 }
 
+TEST(BuiltinDisassembler, PrintsOtherCoprocessors)
+{
+    constexpr unsigned xscale = 9, wmmx2 = 11;
+    const struct { unsigned extension; Line line; } cases[] = {
+        {xscale, {0xec410000, "MAR      acc0,r0,r1"}},
+        {xscale, {0xec510000, "MRA      r0,r1,acc0"}},
+        {xscale, {0xee2c1032, "MIABB    acc1,r2,r1 ; ?  "}},
+        {xscale, {0xee010002, "DCI      0xee010002 ; ? Undefined"}},
+        {wmmx2, {0xee012001, "WMOV     wR2,wR1"}},
+        {wmmx2, {0xee010002, "WOR      wR0,wR1,wR2"}},
+        {wmmx2, {0xee400148, "WSRAHG   wR0,wR0,wCGR0"}},
+        {wmmx2, {0xfe410040, "WSRAH    wR0,wR1,#0x20"}},
+        {wmmx2, {0xee0101e2, "WSHUFH   wR0,wR1,#0x2"}},
+        {wmmx2, {0xee101078, "TEXTRMSB r1,wR0,#0"}},
+        {wmmx2, {0xed512103, "WLDRD    wR2,[r1,#-0xc]"}},
+        {wmmx2, {0xfdd12102, "WLDRD    wR2,[r1,r2]"}},
+    };
+    for (const auto &test : cases) {
+        Icodec::CodecContext architecture(8, 1);
+        architecture.addExtension(test.extension);
+        BuiltinDisassembler disassembler(architecture);
+        char text[200];
+        disassembler.disassembleQor(test.line.word, text, sizeof text);
+        EXPECT_STREQ(text, test.line.text);
+    }
+}
+
 TEST(BuiltinDisassembler, FollowsItBlocks)
 {
     BuiltinDisassembler disassembler;

@@ -94,3 +94,14 @@ TEST(RoundTrip, KeepsWordsWithShiftsAndListsApart)
     expectRoundTrips(context, IsaMode::A32, 500'000);
     expectRoundTrips(context, IsaMode::T32, 500'000);
 }
+
+TEST(RoundTrip, KeepsWordsOfOtherCoprocessors)
+{
+    for (unsigned extension : {9, 11}) { // XScale, iWMMXt2
+        CodecContext context(8, 1);
+        context.addExtension(8); // division
+        context.addExtension(extension);
+        expectRoundTrips(context, IsaMode::A32, 1'000'000);
+        expectRoundTrips(context, IsaMode::T32, 300'000);
+    }
+}
