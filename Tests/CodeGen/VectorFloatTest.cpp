@@ -291,4 +291,43 @@ TEST_P(VectorFloats, ArrangeElementsOtherwise)
     }
 }
 
+// Raw patterns of 64 bits, in both halves of all registers
+TEST_P(VectorFloats, GiveKnownResults)
+{
+    constexpr struct {
+        const char *instruction;
+        U32 word;
+        U64 d, n, m, expected[2];
+    } rows[] = {
+        {"urecpe v0.4s, v1.4s", 0x4EA1C820, 0, 0x80000000C0000000, 0, {0xFF800000AA800000, 0xFF800000AA800000}},
+        {"urecpe of less than a half", 0x4EA1C820, 0, 0x7FFFFFFF00000000, 0, {~0ull, ~0ull}},
+        {"ursqrte v0.4s, v1.4s", 0x6EA1C820, 0, 0x4000000000000001, 0, {0xFF800000FFFFFFFF, 0xFF800000FFFFFFFF}},
+        {"frecpe v0.4s, v1.4s", 0x4EA1D820, 0, 0x4000000040000000, 0, {0x3EFF80003EFF8000, 0x3EFF80003EFF8000}},
+        {"frecps: 2 - 1.5 * 2", 0x4E22FC20, 0, 0x3FC000003FC00000, 0x4000000040000000, {0xBF800000BF800000, 0xBF800000BF800000}},
+        {"frsqrts: (3 - 1 * 2) / 2", 0x4EA2FC20, 0, 0x3F8000003F800000, 0x4000000040000000, {0x3F0000003F000000, 0x3F0000003F000000}},
+        {"fmulx of infinity and zero", 0x4E22DC20, 0, 0x7F80000000000000, 0x00000000FF800000, {0x40000000C0000000, 0x40000000C0000000}},
+        // 1 + 2^-40 isn't 1
+        {"fcvtxn v0.2s, v1.2d", 0x2E616820, 5, 0x3FF0000000001000, 0, {0x3F8000013F800001, 0}},
+        // 100 + (1, 2, 3, 4) * 0.5 and the like, with halves
+        {"fmlal v0.4s, v1.4h, v2.4h", 0x4E22EC20, 0x42C8000042C80000, 0x4400420040003C00, 0x3800380038003800, {0x42CA000042C90000, 0x42CC000042CB0000}},
+        {"fmlal2 v0.2s, v1.2h, v2.2h", 0x2E22CC20, 0x42C8000042C80000, 0x4400420040003C00, 0x3800380038003800, {0x42CC000042CB0000, 0}},
+        {"fmlsl v0.2s, v1.2h, v2.h[1]", 0x0F924020, 0x42C8000042C80000, 0x4400420040003C00, 0x3800380038003800, {0x42C6000042C70000, 0}},
+        {"frint32z v0.2d, v1.2d", 0x4E61E820, 0, 0xC1E0000000200000, 0, {0xC1E0000000000000, 0xC1E0000000000000}},
+        {"frint32z of 2^31", 0x4E61E820, 0, 0x41E0000000000000, 0, {0xC1E0000000000000, 0xC1E0000000000000}},
+        {"fcvtzs v0.2d, v1.2d, #8", 0x4F78FC20, 0, 0x3FF8000000000000, 0, {0x180, 0x180}},
+        {"scvtf v0.4s, v1.4s, #4", 0x4F3CE420, 0, 0x00000008FFFFFFF0, 0, {0x3F000000BF800000, 0x3F000000BF800000}},
+    };
+    for (const auto &row : rows) {
+        for (unsigned half : {0u, 1u}) {
+            put(v(0), 3, half, row.d);
+            put(v(1), 3, half, row.n);
+            put(v(2), 3, half, row.m);
+        }
+        translator.translate({row.word});
+        translator.machine.run();
+        for (unsigned half : {0u, 1u})
+            EXPECT_EQ(static_cast<U64>(get(v(0), 3, half, false)), row.expected[half]) << std::hex << row.instruction << ", half " << half;
+    }
+}
+
 } // namespace
