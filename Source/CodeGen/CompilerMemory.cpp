@@ -287,7 +287,6 @@ void Compiler::transferVectors(bool isStore, std::initializer_list<Reg> register
     const auto place = [&](Reg reg) { return static_cast<std::byte *>(state.getVectorRegisterAddress(reg.id)); };
     const bool areAdjacent = place(registers.end()[-1]) == place(*registers.begin()) + 16 * (registers.size() - 1);
     std::byte *const memory = areAdjacent ? place(*registers.begin()) : state.transferBuffer;
-    const unsigned elementBytes = state.bigEndianData ? 16 : 8, count = 16 * registers.size() / elementBytes;
     const auto moveRegisters = [&] {
         HostMemory inBuffer = variable(state.transferBuffer);
         for (Reg reg : registers) {
@@ -307,9 +306,9 @@ void Compiler::transferVectors(bool isStore, std::initializer_list<Reg> register
         moveRegisters();
     code.mov(rcx, memory);
     if (isStore)
-        dataSide.emitWriteElements(elementBytes, count, DataAccessKind::Normal, code, abort, 0);
+        dataSide.emitWriteElements(16, registers.size(), DataAccessKind::Normal, code, abort, 0);
     else
-        dataSide.emitReadElements(elementBytes, count, DataAccessKind::Normal, code, abort, 0, false);
+        dataSide.emitReadElements(16, registers.size(), DataAccessKind::Normal, code, abort, 0, false);
     if (!isStore && !areAdjacent)
         moveRegisters();
     finishAddress(address);
