@@ -29,7 +29,7 @@ std::uint32_t expandT32Immediate(std::uint32_t packed)
     return byte * lanes[packed >> 8];
 }
 
-// Fields N, immr and imms. False for the combinations that stand for nothing.
+// Fields N, immr and imms. Rotations by more than an element go round again. False for the combinations that stand for nothing.
 bool expandBitmask(std::uint32_t packed, std::uint64_t &value)
 {
     const unsigned rotation = packed >> 6 & 63;
@@ -38,7 +38,7 @@ bool expandBitmask(std::uint32_t packed, std::uint64_t &value)
         return false;
     const unsigned size = std::bit_floor(sizeBits);
     const unsigned ones = (packed & (size - 1)) + 1;
-    if (ones == size || rotation >= size)
+    if (ones == size)
         return false;
     const std::uint64_t run = (1ull << ones) - 1;
     value = 0;
