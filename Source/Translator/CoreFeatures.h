@@ -180,6 +180,7 @@ public:
     bool hasRoundingDoublingMultiplyAccumulate = false;
     bool hasFrint = false;
     bool hasV87FpEnhancements = false;
+    bool hasExtendedRecipEstimate = false; // 12 bits instead of 8 with alternate handling
     bool hasJavascriptConversion = false;
     bool hasHalfDoubleConversion = false;
     bool hasSimdDirectedRounding = false;

@@ -95,6 +95,18 @@ TEST(ContextTest, AnExactTinyResultTrapsButSetsNoFlag)
     EXPECT_EQ(unit.core.fpTrapped, 8u);
 }
 
+TEST(ContextTest, AFlushedResultIsReportedThoughItsInexactnessTraps)
+{
+    TestUnit unit;
+    unit.core.fpscrStatusMask = CoreStateDovo::statusBits;
+    unit.setModes({.flush = true, .AH = true});
+    unit.context.trapEnables = 0x18; // underflow and inexact
+    unit.instance->mulF32(0x00800000, 0x3F000000);
+    EXPECT_TRUE(unit.context.coreExceptionPending());
+    EXPECT_EQ(unit.core.fpPendingTraps, 0x10u);
+    EXPECT_EQ(unit.core.getFpscr(), 8u);
+}
+
 TEST(ContextTest, AVectorStopsAtTheElementThatTraps)
 {
     TestUnit unit;

@@ -55,7 +55,7 @@ void CoreState::registerTraceSources()
     fpcrExtensionMask = features.hasV87FpEnhancements ? 7 : 0;
     fpTrapsShownAll = features.fpTrapsShownAll;
     if (features.hasFloatingPoint())
-        fpContext = std::make_unique<Dovo_Context>(*this, features.hasFp16, false);
+        fpContext = std::make_unique<Dovo_Context>(*this, features.hasFp16, features.hasExtendedRecipEstimate);
     runFlags |= RunFlag::ContextChanged;
 }
 

@@ -64,7 +64,7 @@ std::uint64_t instructionFeatures1(const CoreFeatures &f, const CoreCacheConfigu
 
 std::uint64_t instructionFeatures2(const CoreFeatures &f)
 {
-    return at(0, f.hasWfetAndWfit ? 2 : 0) | at(16, f.hasMemoryCopyAndSet()) | at(20, f.hasBc);
+    return at(0, f.hasWfetAndWfit ? 2 : 0) | at(4, f.hasExtendedRecipEstimate) | at(16, f.hasMemoryCopyAndSet()) | at(20, f.hasBc);
 }
 
 std::uint64_t memoryFeatures0(const CoreFeatures &f, const CoreMemoryConfiguration &memory, const CoreCacheConfiguration &caches)

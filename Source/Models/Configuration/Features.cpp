@@ -46,6 +46,7 @@ constexpr VersionedFeature versionedFeatures[] = {
     {"has_rndr", Options::V8_5, VersionedFeature::OptionalOff, &CoreFeatures::hasRandomNumbers},
     {"has_fgt", Options::V8_6, VersionedFeature::Mandatory, &CoreFeatures::hasFgt},
     {"has_v8_7_fp_enhancements", Options::V8_7, VersionedFeature::Mandatory, &CoreFeatures::hasV87FpEnhancements},
+    {"has_extended_recp_estimate", Options::V8_7, VersionedFeature::OptionalOff, &CoreFeatures::hasExtendedRecipEstimate},
     {"has_wfet_and_wfit", Options::V8_7, VersionedFeature::Mandatory, &CoreFeatures::hasWfetAndWfit},
     {"has_xs", Options::V8_7, VersionedFeature::Mandatory, &CoreFeatures::hasXs},
     {"has_bc", Options::V8_8, VersionedFeature::Mandatory, &CoreFeatures::hasBc},
