@@ -322,6 +322,13 @@ public:
     void vectorLoadStoreMultiple(bool quad, Reg rt, Reg rn, Reg rm, std::uint32_t members, std::uint32_t size,
                                  std::uint32_t repetitions, bool load, bool postIndex) override;
 
+    void cryptoOneSource(std::uint32_t instruction, Reg rd, Reg rn) override;
+    void cryptoOneSourceAlt(std::uint32_t instruction, Reg rd, Reg rn) override;
+    void cryptoTwoSource(Reg rd, Reg rn, Reg rm, bool upperHalf) override;
+    void cryptoTwoSourceImmediate(std::uint32_t instruction, Reg rd, Reg rn, Reg rm) override;
+    void cryptoTwoSourceTwoImmediates(std::uint32_t instruction, Reg rd, Reg rn, Reg rm, std::uint32_t immediate) override;
+    void cryptoThreeSource(std::uint32_t instruction, Reg rd, Reg rn, Reg rm, Reg ra) override;
+
 private:
     // --- Guest registers, with the width of the host register. A 32-bit result must come from a 32-bit instruction, which
     // has cleared the upper half of the host register.
@@ -444,28 +451,24 @@ private:
     void storeScalar(Reg rd, HostVector from);
     void storeNormalResult(Reg rd, HostVector from, unsigned bytes, CGLabel &fails);
 
-    // --- Vectors. Host code computes in xmm0 from the first source there and the second in xmm1.
+    // --- Vectors. Host code computes in xmm0, from the first source there and the second in xmm1; xmm3 is for constants.
+    struct HostCalculation;
     class VectorTrace;
     using Selector = std::array<std::uint8_t, 16>; // see vector::shuffle
-    struct HostCalculation;
+    std::set<Selector> selectors;                  // translated code refers to them
+
+    std::byte *vectorAddress(Reg reg) { return static_cast<std::byte *>(state.getVectorRegisterAddress(reg.id)); }
+    HostMemory vectorElement(Reg, std::uint32_t size, std::uint32_t index);
+    void loadConstant(HostVector to, std::uint64_t bothHalves);
+    void loadVectorOperand(HostVector to, Reg from, const VectorForm &, bool isWide);
+    void broadcast(HostVector to, HostRegister from, std::uint32_t size);
+    void storeVector(Reg rd, HostVector from, unsigned bytes);
+    void callVectorRoutine(VectorRoutine, const VectorOperands &);
+    void checkOnes(HostVector, unsigned bytes, CGLabel &fails);
+
     const HostCalculation *findHostCalculation(VectorTwoSource, const VectorForm &) const;
     void calculateOnHost(const HostCalculation &, const VectorForm &, Reg rd);
-    void callVectorRoutine(VectorRoutine, const VectorOperands &);
-    // The vectors are the sources, as above; the second one is loaded by whoever knows it.
-    void calculateFloats(VectorTwoSource, const VectorForm &, Reg rd, Reg rn, const std::function<void()> &loadSecond,
-                         const VectorOperands &);
-    void calculateFloats(VectorOneSource, const VectorForm &, Reg rd, Reg rn, const VectorOperands &);
-    void executeFloats(VectorRoutine, const VectorOperands &, CoreStateDovo::HostArithmetic needed,
-                       const std::function<void(CGLabel &fails)> &host);
-    void checkNormalResults(const VectorForm &, CGLabel &fails);
-    void checkOnes(HostVector, unsigned bytes, CGLabel &fails);
-    void convertVector(VectorRoutine, const VectorForm &, Reg rd, Reg rn, unsigned rounding, unsigned index, bool merge,
-                       const std::function<void(CGLabel &fails)> &host);
-    HostMemory vectorElement(Reg, std::uint32_t size, std::uint32_t index);
-    void loadVectorOperand(HostVector to, Reg from, const VectorForm &, bool isWide);
-    void storeVector(Reg rd, HostVector from, unsigned bytes);
-    void loadConstant(HostVector to, std::uint64_t bothHalves);
-    void broadcast(HostVector to, HostRegister from, std::uint32_t size);
+    void combineWithConstant(VectorTwoSource, const VectorForm &, Reg rd, std::uint64_t value);
     void shiftElements(HostVector, std::uint32_t size, bool isSigned, int amount);
     void shiftElementsRounding(HostVector, HostVector scratch, std::uint32_t size, bool isSigned, int amount);
     void shiftVector(VectorTwoSource, const VectorForm &, Reg rd, Reg rn, int amount);
@@ -473,13 +476,25 @@ private:
     void storeSaturated(unsigned comparedBytes, const VectorOperands &, const std::function<void()> &store);
     void addPairs(const VectorForm &, Reg rn);
     void countOnes(Reg rn);
+
+    // The second source is loaded by whoever knows it.
+    void calculateFloats(VectorTwoSource, const VectorForm &, Reg rd, Reg rn, const std::function<void()> &loadSecond,
+                         const VectorOperands &);
+    void calculateFloats(VectorOneSource, const VectorForm &, Reg rd, Reg rn, const VectorOperands &);
+    void executeFloats(VectorRoutine, const VectorOperands &, CoreStateDovo::HostArithmetic needed,
+                       const std::function<void(CGLabel &fails)> &host);
+    void checkNormalResults(const VectorForm &, CGLabel &fails);
+    void convertVector(VectorRoutine, const VectorForm &, Reg rd, Reg rn, unsigned rounding, unsigned index, bool merge,
+                       const std::function<void(CGLabel &fails)> &host);
+
     static Selector selectorOf(VectorPermutation, const VectorForm &, bool second);
     void shuffleBytes(HostVector, const Selector &);
     void loadShuffled(HostVector to, HostVector scratch, Reg rn, Reg rm, const Selector &);
     void shuffleRegisters(Reg rd, Reg rn, Reg rm, const Selector &);
-    void combineWithConstant(VectorTwoSource, const VectorForm &, Reg rd, std::uint64_t value);
-    std::set<Selector> selectors; // translated code refers to them
 
+    void callCrypto(const void *routine, Reg rd, std::initializer_list<HostArgument> arguments);
+
+    // --- Pointers
     void finishAuthentication(Reg rd, std::uint32_t failureSyndrome);
 
     // --- System registers

@@ -284,15 +284,15 @@ void Compiler::storeExclusivePair64(std::uint32_t size, Reg status, Reg rt, Reg 
 void Compiler::transferVectors(bool isStore, std::initializer_list<Reg> registers, const Address &address)
 {
     // Registers that lie side by side need no buffer: a load that fails writes nothing.
-    const auto place = [&](Reg reg) { return static_cast<std::byte *>(state.getVectorRegisterAddress(reg.id)); };
-    const bool areAdjacent = place(registers.end()[-1]) == place(*registers.begin()) + 16 * (registers.size() - 1);
-    std::byte *const memory = areAdjacent ? place(*registers.begin()) : state.transferBuffer;
+    std::byte *const first = vectorAddress(*registers.begin());
+    const bool areAdjacent = vectorAddress(registers.end()[-1]) == first + 16 * (registers.size() - 1);
+    std::byte *const memory = areAdjacent ? first : state.transferBuffer;
     const auto moveRegisters = [&] {
         HostMemory inBuffer = variable(state.transferBuffer);
         for (Reg reg : registers) {
-            const HostMemory ownPlace = element(reg, 16);
-            code.movdqu(xmm0, isStore ? ownPlace : inBuffer);
-            code.movdqu(isStore ? inBuffer : ownPlace, xmm0);
+            const HostMemory place = element(reg, 16);
+            code.movdqu(xmm0, isStore ? place : inBuffer);
+            code.movdqu(isStore ? inBuffer : place, xmm0);
             inBuffer.displacement += 16;
         }
     };

@@ -21,6 +21,7 @@ QorRuvel::QorRuvel(QorRuvelCluster &cluster, const CoreGroup &group, const kq::P
     , parameters(parameters)
     , options(parameters, cluster)
     , unknownBits(options)
+    , cryptoManager(cluster.getSimulationContext())
     , behaviour(createCoreBehaviourByModelName(parameters.getString("cpu_type")))
     , processorMemory(cluster, group.count)
 {
@@ -74,6 +75,10 @@ void QorRuvel::configureCore(std::uint32_t core)
     markUnknownAtReset(unknownBits, features);
     behaviour->configureCoreMemoryRecord(caches);
     cluster.readCoreConfigSignals(index, own);
+
+    const std::string name = cluster.getCoreName(index);
+    cryptoManager->addCryptoFeatureRecord(name, reinterpret_cast<std::uint64_t>(&features.cryptoFeatures));
+    cryptoManager->addCryptoFeatureSlot(name, reinterpret_cast<std::uint64_t>(&features.cryptoRoutines));
 }
 
 void QorRuvel::buildCore(std::uint32_t core)

@@ -7,6 +7,7 @@
 #include "Models/CoreGroup.h"
 #include "Models/CoreIdentification.h"
 #include "Models/CoreMemoryConfiguration.h"
+#include "Models/SharedCryptoManager.h"
 
 #include <memory>
 #include <vector>
@@ -48,6 +49,7 @@ private:
     UnknownBits unknownBits;
     CoreIdentification identification;
     CoreMemoryConfiguration memoryConfiguration;
+    SharedCryptoManager cryptoManager;
     std::unique_ptr<QorRuvelCoreBehaviour> behaviour;
     std::vector<std::unique_ptr<UnpredictablePolicy>> policies;
     Korvex3ProcessorMemory processorMemory;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/StateAR/ControlRegisterResets.h"
+#include "Platform/HostCall.h"
 #include "Translator/RASFeatures.h"
 
 #include <array>
@@ -21,6 +22,24 @@ public:
 
 private:
     std::array<bool, Count> flags{};
+};
+
+// Where a plug-in puts what computes the cryptographic instructions, before any of them is translated. The operands have
+// 16 bytes each; the result is written over the old value of the destination. "instruction" is its number in its group.
+struct CryptoRoutines {
+    using OneSource = void(QUORIN_HOST_CALL *)(void *d, const void *n, std::uint32_t instruction);
+    using TwoSource = void(QUORIN_HOST_CALL *)(void *d, const void *n, const void *m);
+    using TwoSourceImmediate = void(QUORIN_HOST_CALL *)(void *d, const void *n, const void *m, std::uint32_t instruction);
+    using ThreeSource = void(QUORIN_HOST_CALL *)(void *d, const void *n, const void *m, const void *a, std::uint32_t instruction);
+    using TwoSourceTwoImmediates = void(QUORIN_HOST_CALL *)(void *d, const void *n, const void *m, std::uint32_t instruction,
+                                                            std::uint32_t immediate);
+
+    OneSource oneSource = nullptr;
+    TwoSourceImmediate twoSourceImmediate = nullptr;
+    OneSource oneSourceAlt = nullptr;
+    TwoSource twoSource = nullptr; // multiplies the lower 8 bytes
+    ThreeSource threeSource = nullptr;
+    TwoSourceTwoImmediates twoSourceTwoImmediates = nullptr;
 };
 
 }
@@ -194,6 +213,7 @@ public:
     bool hasSha1 = false;
     bool hasSha256 = false;
     RuvelCrypto::CryptoFeatures2 cryptoFeatures;
+    RuvelCrypto::CryptoRoutines cryptoRoutines;
     bool hasPointerAuthentication = false;
     bool hasGenericAuthentication = false;
     bool hasPointerAuthenticationKeys = false;

@@ -285,4 +285,48 @@ TEST_P(VectorMoves, LoadAndStoreRegistersOfAllSizes)
     }
 }
 
+// --- Cryptography: a plug-in that tells what it was given
+
+void QUORIN_HOST_CALL noteAes(void *d, const void *n, U32 instruction)
+{
+    Register &result = *static_cast<Register *>(d);
+    result[0] = static_cast<std::uint8_t>(result[0] + static_cast<const Register *>(n)->at(0) + instruction);
+}
+
+void QUORIN_HOST_CALL noteRotation(void *d, const void *n, const void *m, U32 instruction, U32 immediate)
+{
+    *static_cast<Register *>(d) = {static_cast<const Register *>(n)->at(1), static_cast<const Register *>(m)->at(1),
+        static_cast<std::uint8_t>(instruction), static_cast<std::uint8_t>(immediate)};
+}
+
+void QUORIN_HOST_CALL notePolynomials(void *d, const void *n, const void *m)
+{
+    std::memcpy(d, n, 8);
+    std::memcpy(static_cast<std::uint8_t *>(d) + 8, m, 8);
+}
+
+TEST_P(VectorMoves, CryptographyIsComputedByAPlugIn)
+{
+    CoreFeatures &features = translator.machine.core.features;
+    features.hasAes = features.hasSha1 = features.hasSha256 = true;
+    features.cryptoFeatures.set(RuvelCrypto::CryptoFeatures2::Sha3, true);
+    const Register n = v(1) = randomRegister(), m = v(2) = randomRegister(), d = v(0) = randomRegister();
+    const auto run = [&](U32 word) {
+        translator.translate({word});
+        translator.machine.run();
+    };
+    run(0x4E284820); // aese v0.16b, v1.16b
+    EXPECT_EQ(v(0), d) << "there is none yet";
+    EXPECT_EQ(state.pc & 0x7FF, 0x200u) << "UNDEFINED";
+
+    features.cryptoRoutines = {.oneSource = noteAes, .twoSource = notePolynomials, .twoSourceTwoImmediates = noteRotation};
+    run(0x4E284820);
+    EXPECT_EQ(v(0)[0], static_cast<std::uint8_t>(d[0] + n[0] + 4));
+    run(0x4EE2E021); // pmull2 v1.1q, v1.2d, v2.2d
+    EXPECT_EQ(get(v(1), 3, 0, false) == get(n, 3, 1, false) && get(v(1), 3, 1, false) == get(m, 3, 1, false), true);
+    v(1) = n;
+    run(0xCE829C20); // xar v0.2d, v1.2d, v2.2d, #39
+    EXPECT_EQ(v(0), (Register{n[1], m[1], 0, 39}));
+}
+
 } // namespace

@@ -7,6 +7,7 @@
 #include "Framework/Simulation.h"
 #include "Memory/MemoryInterface.h"
 #include "Models/QorRuvelCluster.h"
+#include "Models/SharedCryptoManager.h"
 
 #include <gtest/gtest.h>
 
@@ -104,6 +105,17 @@ TEST_F(QorRuvelClusterTest, BothPathsOfEveryCoreReachTheClustersBus)
     for (std::uint32_t i = 0; i < 2; ++i)
         for (bool isData : {false, true})
             EXPECT_EQ(qx::TestMaster(*core(i).state->memory->getBusPort(isData)).read32(0x1000), 1u) << i << isData;
+}
+
+TEST_F(QorRuvelClusterTest, OffersItsCoresToACryptoPlugIn)
+{
+    build({{"NUM_CORES", "2"}});
+    const SharedCryptoManager plugIn(&simulation);
+    std::vector<std::uint64_t> places, expected;
+    plugIn->setCryptoFeatureSlotCallback([&](std::uint64_t word) { places.push_back(word); });
+    for (std::uint32_t i = 0; i < 2; ++i)
+        expected.push_back(reinterpret_cast<std::uint64_t>(&core(i).records.features.cryptoRoutines));
+    EXPECT_EQ(places, expected);
 }
 
 TEST_F(QorRuvelClusterTest, SignalsReachTheirCoreAndComeBack)

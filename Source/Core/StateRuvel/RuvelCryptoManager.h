@@ -10,14 +10,14 @@
 namespace RuvelCrypto {
 
 // Where core models and a plug-in for cryptographic instructions meet. A core deposits a word, the address of its
-// feature record; the plug-in installs a callback. Each word is delivered once, whoever comes first.
+// CryptoFeatures2; the plug-in installs a callback. Each word is delivered once, whoever comes first.
 class RuvelCryptoInterface : public zorvane::CAInterface {
 public:
     virtual void addCryptoFeatureRecord(const std::string &core, std::uint64_t word) = 0;
     virtual void setCryptoFeatureCallback(void (*callback)(std::uint64_t word)) = 0;
 };
 
-// The same once more, for the address that the core reads at run time.
+// The same once more, for the address of the core's CryptoRoutines, which the plug-in fills.
 class RuvelCryptoInterface2 : public RuvelCryptoInterface {
 public:
     virtual void addCryptoFeatureSlot(const std::string &core, std::uint64_t word) = 0;
