@@ -87,6 +87,49 @@ Result encodeUndefined(const CodecContext &context, GenericInstruction &record, 
     return 0;
 }
 
+// Pairs of operations that do the same with an inverted or negated immediate.
+constexpr struct {
+    Category category;
+    std::string_view operations[2];
+    bool isNegated;
+} complements[] = {
+    {DpImm, {"and", "bic"}, false},
+    {DpImm, {"orr", "orn"}, false},
+    {DpImm, {"adc", "sbc"}, false},
+    {DpImm, {"add", "sub"}, true},
+    {MoveImm, {"mov", "mvn"}, false},
+    {CompareImm, {"cmp", "cmn"}, true},
+};
+
+// False when there is none.
+bool complement(GenericInstruction &record)
+{
+    for (const auto &row : complements) {
+        for (unsigned side = 0; side < 2; side++) {
+            if (row.category != record.category || row.operations[side] != genericEnumName(row.category, record.operation))
+                continue;
+            record.operation = static_cast<std::uint8_t>(findOperation(row.category, row.operations[!side]));
+            record.immediate = static_cast<std::uint32_t>(row.isNegated ? -record.immediate : ~record.immediate);
+            return true;
+        }
+    }
+    return false;
+}
+
+Result encodeOrComplement(const EncodingTable &table, const CodecContext &context, GenericInstruction &record,
+                          std::uint32_t &word)
+{
+    const Result result = table.encode(context, record, word);
+    GenericInstruction other = record;
+    if (!isError(result) || !context.options.mayComplement || !complement(other))
+        return result;
+    const Result otherResult = table.encode(context, other, word);
+    if (isError(otherResult))
+        return result;
+    record = other;
+    return otherResult;
+}
+
 } // namespace
 
 void decodeA32(const CodecContext &context, GenericInstruction &record, std::uint32_t word)
@@ -101,14 +144,13 @@ void decodeA32(const CodecContext &context, GenericInstruction &record, std::uin
 void decodeT32(const CodecContext &context, GenericInstruction &record, std::uint32_t word)
 {
     // Without 32-bit instructions, two halfwords make a branch with link all the same.
-    const bool looksWide = word >> 27 >= 0x1d,
-               isWide = looksWide && (context.has(hasKesto2Instructions) || word >> 27 == 0x1e);
-    if (!isWide)
+    const bool hasWide = context.has(hasKesto2Instructions), looksWide = word >> 27 >= 0x1d;
+    const bool isPair = !hasWide && !context.options.halvesApart && word >> 27 == 0x1e;
+    if (!isPair && !(hasWide && looksWide))
         word &= 0xffff0000;
-    if (looksWide != isWide || !t32Table().decode(context, record, word)) {
-        makeUndefined(context, record, word,
-                      isWide && context.has(hasKesto2Instructions) ? Width::Wide : Width::Narrow);
-        if (isWide && !context.has(hasKesto2Instructions))
+    if (!t32Table().decode(context, record, word) || (!hasWide && record.width() == Width::Wide)) {
+        makeUndefined(context, record, word, hasWide && looksWide ? Width::Wide : Width::Narrow);
+        if (isPair)
             record.status = IsUnpredictable | IsTwoHalves;
     }
     if (warnsOfItBlock(context, record, word))
@@ -122,7 +164,7 @@ Result encodeA32(const CodecContext &context, GenericInstruction &record, std::u
     record.status = record.flagsAccess = 0;
     if (record.category == Undefined)
         return encodeUndefined(context, record, word, filler, Width::Wide);
-    const Result result = a32Table().encode(context, record, word);
+    const Result result = encodeOrComplement(a32Table(), context, record, word);
     if (isError(result))
         word = filler;
     return result;
@@ -136,7 +178,7 @@ Result encodeT32(const CodecContext &context, GenericInstruction &record, std::u
     record.status = record.flagsAccess = 0;
     if (record.category == Undefined)
         return encodeUndefined(context, record, word, filler, isWide ? Width::Wide : Width::Narrow);
-    const Result result = t32Table().encode(context, record, word);
+    const Result result = encodeOrComplement(t32Table(), context, record, word);
     if (isError(result)) {
         word = filler;
     } else if (warnsOfItBlock(context, record, word)) {

@@ -25,6 +25,8 @@ enum Feature : std::uint8_t {
 struct CodecOptions {
     bool shiftsApart = false; // a move with a shift decodes as the shift
     bool listsApart = false; // the stack forms of loads and stores decode as push and pop
+    bool halvesApart = false; // the halves of a BL that is two 16-bit instructions decode one by one
+    bool mayComplement = false; // an immediate that can't be encoded may be, negated or inverted, in the opposite operation
     bool rawUndefined = false; // an undefined record encodes as the word that it holds
 };
 

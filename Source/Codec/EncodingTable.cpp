@@ -303,6 +303,7 @@ constexpr struct {
 } optionNames[] = {
     {"shiftsApart", &CodecOptions::shiftsApart},
     {"listsApart", &CodecOptions::listsApart},
+    {"halvesApart", &CodecOptions::halvesApart},
 };
 
 Feature findFeature(std::string_view name)

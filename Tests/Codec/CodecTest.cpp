@@ -11,7 +11,7 @@ using namespace Icodec;
 namespace {
 
 constexpr IsaMode A = IsaMode::A32, T = IsaMode::T32;
-constexpr std::uint16_t always = 14, sets = 32, keeps = 64, wide = 256;
+constexpr std::uint16_t always = 14, sets = 32, keeps = 64, narrow = 128, wide = 256;
 
 // The category, the operation and the parts that aren't zero.
 std::string describe(const GenericInstruction &record)
@@ -284,6 +284,55 @@ TEST(Encode, FindsWordsOrReasons)
             EXPECT_EQ(word, test.word) << text;
         }
         EXPECT_EQ(record.status >> 4 & 1, !isError(result));
+    }
+}
+
+TEST(Encode, MayUseTheComplement)
+{
+    const struct {
+        IsaMode isa;
+        std::uint8_t category, operation;
+        std::uint32_t immediate;
+        std::uint16_t qualifiers;
+        std::uint32_t word;
+    } cases[] = {
+        {A, CompareImm, 2, 0xffffffff, always, 0xe3700001},
+        {A, MoveImm, 1, 0xfffffffe, always, 0xe3e00001},
+        {A, DpImm, 0, 0xffffff00, always, 0xe3c000ff},
+        {T, DpImm, 2, 0xffffffff, always | narrow, 0x1c400000},
+        {T, DpImm, 2, 0xffffffff, always, 0xf1a030ff},
+    };
+    for (const auto &test : cases) {
+        CodecContext context(10, 8);
+        ASSERT_TRUE(context.selectIsa(test.isa));
+        GenericInstruction record{};
+        record.category = test.category;
+        record.operation = test.operation;
+        record.immediate = test.immediate;
+        record.qualifiers = test.qualifiers;
+        const GenericInstruction original = record;
+        std::uint32_t word = 0;
+        context.options.mayComplement = true;
+        EXPECT_FALSE(isError(encode(context, record, word))) << describe(original);
+        EXPECT_EQ(word, test.word) << describe(original);
+    }
+}
+
+TEST(Codec, TakesBranchPairsWholeOrApart)
+{
+    CodecContext context(4, 1);
+    ASSERT_TRUE(context.selectIsa(T));
+    GenericInstruction record;
+    decode(context, record, 0xf000f800);
+    EXPECT_EQ(describe(record), "branch_imm bl qualifiers=ce status=2");
+    context.options.halvesApart = true;
+    for (const auto &[word, text] : {std::pair{0xf0010000u, "branch_imm giop_bl_blx_imm_h1 immediate=1000 qualifiers=ce"},
+                                     {0xf8020000u, "branch_imm giop_bl_h2 immediate=4 qualifiers=ce"}}) {
+        decode(context, record, word);
+        EXPECT_EQ(describe(record), text);
+        std::uint32_t back = 0;
+        EXPECT_EQ(encode(context, record, back), 0u);
+        EXPECT_EQ(back, word);
     }
 }
 
