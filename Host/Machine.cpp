@@ -101,6 +101,7 @@ Machine::Machine(const std::string &modelName, const Settings &settings)
 
     for (const auto &processorCore : dynamic_cast<ProcessorComponent &>(*model).getCores()) {
         auto &core = dynamic_cast<Core &>(*processorCore);
+        kq::connectPorts(model->findPort("CNTPNSIRQ", cores.size()), model->findPort("irq", cores.size()));
         cores.push_back(&core);
         // A core without semihosting has no exit codes to report.
         const auto listen = [&](const char *name, std::function<void(const TraceEvent &)> function) {

@@ -102,7 +102,8 @@ void QorRuvel::buildCore(std::uint32_t core)
     processor.attachMemory(memory);
 
     const IdentificationValues values(features, memoryConfiguration, caches);
-    const RegisterUnits units{processor.getSystemRegisters(), features, state, memory, *memory.getVMSAInterface(), values};
+    const RegisterUnits units{processor.getSystemRegisters(), features, state, memory, *memory.getVMSAInterface(), values,
+                              processor.createTimer(cluster.getCounter())};
     behaviour->getProxy(core).defineRegisters(units);
     defineSystemRegisters(units);
 }

@@ -30,11 +30,16 @@ constexpr struct {
     {"cpuporeset", CoreSignal::PowerOnReset},
 };
 
+// Outputs of each core's timers, in their order.
+constexpr const char *timerPorts[TimerComponent::TimerCount]
+    = {"CNTPNSIRQ", "CNTPSIRQ", "CNTVIRQ", "CNTHPIRQ", "CNTHVIRQ", "CNTHPSIRQ", "CNTHVSIRQ"};
+
 }
 
 QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters,
                                  CoreFactory makeCore)
     : ProcessorComponent(instanceName, context, parameters)
+    , counter(getHierarchicalName() + ".counter", context)
     , inputs(std::make_unique<CoreSignals[]>(std::size(coreInputs)))
 {
     createSubclusters(parameters);
@@ -90,6 +95,9 @@ void QorRuvelCluster::publishPorts()
     publishPeerPort("qxbus_m0", busMaster);
     for (std::size_t input = 0; input < std::size(coreInputs); ++input)
         publishAll(coreInputs[input].port, inputs[input]);
+    for (std::uint32_t timer = 0; timer < TimerComponent::TimerCount; ++timer)
+        publishAll(timerPorts[timer], timerInterrupts[timer]);
+    publishPeerPort("cntvalueb", counter.port);
     publishAll("standbywfe", standbyWfe);
     publishAll("standbywfi", standbyWfi);
     publishPeerPort("standbywfil2", standbyWfiL2);
@@ -120,6 +128,9 @@ void QorRuvelCluster::connectCoreSignals(std::uint32_t core)
     kq::connectPorts(outputs.standbyWfe, standbyWfe[core]);
     kq::connectPorts(outputs.standbyWfi, standbyWfi[core]);
     standbyWfi[core].setValue.addOwnedBehaviour<&QorRuvelCluster::onStandbyWfi>(this, core);
+    if (TimerComponent *const timers = stateOf(core).timer)
+        for (std::uint32_t timer = 0; timer < TimerComponent::TimerCount; ++timer)
+            kq::connectPorts(timers->interrupts[timer], timerInterrupts[timer][core]);
     // Every core hears the events of all others, and the platform's.
     kq::connectPorts(core == 0 ? event : stateOf(core - 1).ports.event, outputs.event);
 }

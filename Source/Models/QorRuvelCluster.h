@@ -1,6 +1,8 @@
 #pragma once
 
 #include "Bus/Bus.h"
+#include "Core/Timer/CounterComponent.h"
+#include "Core/Timer/TimerComponent.h"
 #include "Framework/ParameterMap.h"
 #include "Framework/Signal.h"
 #include "Framework/ValuePort.h"
@@ -31,9 +33,13 @@ public:
 
     const std::vector<std::unique_ptr<QorRuvelMPSubcluster>> &getSubclusters() const { return subclusters; }
 
+    // That the cores' timers share.
+    CounterComponent &getCounter() { return counter; }
+
     using ProcessorComponent::readCoreConfigSignals;
 
 protected:
+    void interconnectHook() override { counter.connectClock(getClockInPort()); }
     void reset(int level) override;
 
 private:
@@ -54,12 +60,14 @@ private:
 
     using CoreSignals = std::array<kq::Signal, ClusterConfiguration::maxCores>;
 
+    CounterComponent counter; // its port is "cntvalueb"
     std::vector<std::unique_ptr<QorRuvelMPSubcluster>> subclusters;
     dxm::PYXBase *sharedUnit = nullptr;     // a child, as is "ext_bus"
 
     qx::Bus busMaster;                      // "qxbus_m0"
     std::unique_ptr<CoreSignals[]> inputs;  // those of the table of inputs, in its order
     CoreSignals config64, standbyWfi, standbyWfe;
+    std::array<CoreSignals, TimerComponent::TimerCount> timerInterrupts;
     std::array<kq::ValuePort64, ClusterConfiguration::maxCores> rvbar;
     kq::ValuePort clusterId;
     kq::Signal event;

@@ -53,6 +53,9 @@ void CoreStateContext::run()
             coreState.countInstructionAndTick();
         else if (!getDriver().runAtCurrentPc())
             stepWithoutException();
+        // Code that ends in an exception or its return doesn't look.
+        if (coreState.quantum.remaining <= 0)
+            coreState.checkSlice();
     } while (!(coreState.runFlags & leave)
         && coreState.getInstructionSetState() == static_cast<std::uint32_t>(instructionSet));
 }

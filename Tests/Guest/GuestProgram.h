@@ -29,6 +29,7 @@ public:
         }
     }
     void add(unsigned rd, unsigned rn, unsigned rm, unsigned shift = 0) { word(0x8B000000 | rm << 16 | shift << 10 | rn << 5 | rd); }
+    void subtract(unsigned rd, unsigned rn, unsigned rm) { word(0xCB000000 | rm << 16 | rn << 5 | rd); }
     void addConstant(unsigned rd, unsigned rn, unsigned value) { word(0x91000000 | value << 10 | rn << 5 | rd); }
     // The lowest bits of a register, moved down from a bit.
     void extract(unsigned rd, unsigned rn, unsigned lsb, unsigned width) { word(0xD3400000 | lsb << 16 | (lsb + width - 1) << 10 | rn << 5 | rd); }

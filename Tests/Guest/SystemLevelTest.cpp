@@ -9,7 +9,8 @@ constexpr SysRegEncoding
     elrEL1{3, 0, 4, 0, 1}, elrEL3{3, 6, 4, 0, 1}, spsrEL1{3, 0, 4, 0, 0}, spsrEL3{3, 6, 4, 0, 0}, esrEL1{3, 0, 5, 2, 0},
     esrEL2{3, 4, 5, 2, 0}, esrEL3{3, 6, 5, 2, 0}, farEL1{3, 0, 6, 0, 0}, sctlrEL1{3, 0, 1, 0, 0}, ttbr0EL1{3, 0, 2, 0, 0},
     tcrEL1{3, 0, 2, 0, 2}, mairEL1{3, 0, 10, 2, 0}, tlbiVmalle1{1, 0, 8, 7, 0}, icIvau{1, 3, 7, 5, 1}, dcCvau{1, 3, 7, 11, 1},
-    tpidrEL1{3, 0, 13, 0, 4};
+    tpidrEL1{3, 0, 13, 0, 4}, cntpct{3, 3, 14, 0, 1}, cntvct{3, 3, 14, 0, 2}, cntvoff{3, 4, 14, 0, 3}, cnthctl{3, 4, 14, 1, 0},
+    cntpTval{3, 3, 14, 2, 0}, cntpCtl{3, 3, 14, 2, 1}, cntkctl{3, 0, 14, 1, 0};
 
 constexpr std::uint64_t nonSecure = 1, hypervisorCalls = 1 << 8, lowerIsAArch64 = 1 << 10;
 constexpr std::uint64_t el0 = 0x3C0, el1 = 0x3C5; // with all interrupts masked
@@ -24,6 +25,7 @@ struct LeveledProgram : GuestProgram {
     {
         set(scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64);
         set(hcrEL2, 1ull << 31);
+        set(cnthctl, 3); // EL1 may use the physical count and its timer
         set(vbarEL1, vectorsEL1);
         set(vbarEL2, vectorsEL2);
         set(vbarEL3, vectorsEL3);
@@ -206,4 +208,71 @@ TEST(SystemLevel, ChangedCodeRuns)
     program.add(6, 6, 5);
     program.exit(6);
     EXPECT_EQ(outcomeOf(program), "41");
+}
+
+TEST(SystemLevel, TimerInterruptsWakeTheCore)
+{
+    constexpr std::uint64_t irqVector = vectorsEL1 + fromSameLevel + 0x80;
+    constexpr std::uint32_t wfi = 0xD503207F, unmaskIrq = 0xD50342FF;
+    LeveledProgram program;
+    program.at(irqVector);
+    program.mrs(6, cntpCtl);
+    program.mov(7, 0);
+    program.msr(cntpCtl, 7);
+    program.eret();
+    program.at(codeEL1);
+    program.mov(6, 0);
+    program.mrs(8, cntpct);
+    program.set(cntpTval, 400'000);
+    program.set(cntpCtl, 1);
+    program.word(unmaskIrq);
+    program.word(wfi);
+    program.mrs(9, cntpct);
+    program.subtract(9, 9, 8);
+    program.extract(9, 9, 16, 8); // 6 for this time
+    program.add(9, 9, 6, 4);      // and 5 for a timer that is on and done
+    program.exit(9);
+    EXPECT_EQ(outcomeOf(program), std::to_string(6 + 16 * 5));
+}
+
+TEST(SystemLevel, TheCountOfAGuestIsShifted)
+{
+    LeveledProgram program;
+    program.at(vectorsEL2 + fromLowerLevel);
+    program.set(cntvoff, 5);
+    program.eret();
+    program.at(codeEL1);
+    program.hvc(0);
+    program.mrs(6, cntpct);
+    program.mrs(7, cntvct);
+    program.subtract(5, 6, 7);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program), "5");
+}
+
+// Such a program must still let others have their turn.
+TEST(SystemLevel, ExceptionsWithoutEndEndWithTheTime)
+{
+    LeveledProgram program;
+    program.at(vectorsEL1 + fromSameLevel);
+    program.eret();
+    program.at(codeEL1);
+    program.word(0);
+    EXPECT_EQ(program.run().end, host::Machine::Result::LimitReached);
+}
+
+TEST(SystemLevel, EventsOfTheCountEndWaits)
+{
+    constexpr std::uint32_t wfe = 0xD503205F, everySixteenThousand = 1 << 2 | 13 << 4;
+    LeveledProgram program;
+    program.word(wfe); // the return from EL3 was an event
+    program.mrs(8, cntpct);
+    program.set(cntkctl, everySixteenThousand);
+    program.word(wfe);
+    program.word(wfe);
+    program.mrs(9, cntpct);
+    program.subtract(9, 9, 8);
+    program.extract(9, 9, 14, 8);
+    program.exit(9);
+    EXPECT_EQ(outcomeOf(program), "1"); // one whole period, and a part of one
 }

@@ -4,6 +4,7 @@
 #include "Core/Component/SemiHost.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
+#include "Core/Timer/TimerComponent.h"
 #include "Debug/MinDebugBackend.h"
 #include "Framework/ComponentWithSchedulerAccess.h"
 #include "Memory/CoreDebugMemoryInterface.h"
@@ -127,6 +128,13 @@ void Core::createDebugBackend()
     scheduler.createClockDivider(owner.getSimulationContext(), features.clockMultiplier, features.clockDivider);
 }
 
+TimerComponent *Core::createTimer(CounterComponent &counter)
+{
+    timer = std::make_unique<TimerComponent>(counter, *state, scheduler);
+    state->timer = timer.get();
+    return timer.get();
+}
+
 void Core::attachMemory(MemoryInterface &newMemory)
 {
     memory = &newMemory;
@@ -166,6 +174,8 @@ void Core::reset()
     memory->reset(true);
     state->resetInputs = {resetInputs.vinithi, resetInputs.teinit, resetInputs.cfgend};
     state->reset(resetInputs.floatingPointEnabled, true);
+    if (timer)
+        timer->reset();
     debugBackend->onCoreResetDone();
 }
 

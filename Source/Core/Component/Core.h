@@ -44,6 +44,7 @@ public:
     CoreState &getState() override;
     void createDebugBackend() override;
     SysCoproc &getSystemRegisters() override { return *systemRegisters; }
+    TimerComponent *createTimer(CounterComponent &counter) override;
     void attachMemory(MemoryInterface &memory) override;
     void setUnpredictablePolicy(UnpredictablePolicy *policy) override;
     void setInstancePath(const std::string &path) override { instancePath = path; }
@@ -118,6 +119,7 @@ private:
     std::unique_ptr<SemiHost> semiHost;
     std::unique_ptr<CoreStateRuvel> state;
     std::unique_ptr<StateForScheduler> stateForScheduler;
+    std::unique_ptr<TimerComponent> timer;
     std::unique_ptr<SysCoproc> systemRegisters;
     std::unique_ptr<ArchitecturalDebugBackend> debugBackend;
     MemoryInterface *memory = nullptr;

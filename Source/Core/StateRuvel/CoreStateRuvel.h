@@ -4,6 +4,7 @@
 #include "Core/StateAR/CoreStateAR.h"
 
 class RuvelAccessControls;
+class TimerComponent;
 
 // State of a core that can run AArch64: its registers for each exception level, PSTATE, the exceptions that it takes
 // to AArch64, and the host code for what only this state knows.
@@ -143,6 +144,8 @@ public:
 
     // The rules that access lists of AArch64 system registers are made of.
     RuvelAccessControls &accessControls() { return *controls; }
+
+    TimerComponent *timer = nullptr; // null: none
 
     // --- Pointer authentication, for translated code. An instruction that raises an exception leaves what it is in
     // authenticationOutcome: 1 for a wrong code, else the level that traps it.

@@ -1,5 +1,6 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
+#include "Core/Timer/TimerComponent.h"
 #include "Memory/MemoryInterface.h"
 #include "Translator/CoreFeatures.h"
 
@@ -97,6 +98,8 @@ void CoreStateRuvel::applySCR()
         memory->setLevelWidth(1, isEL1AArch64());
         memory->setSecureEl2Enabled(isSecureEL2Enabled());
     }
+    if (timer && features.hasSecureEL2)
+        timer->updateTimers();
     updateHostRegime();
 }
 

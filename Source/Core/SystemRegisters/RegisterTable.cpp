@@ -66,6 +66,10 @@ void defineSystemRegisters(const RegisterUnits &units)
         for (const Row &row : table)
             define(row, units);
     }
+    if (units.timer) {
+        for (const Row &row : timerRegisters)
+            define(row, units);
+    }
     defineHostRegisters(units);
     defineReservedIdentification(units);
     defineImplementationDefined(units);

@@ -23,7 +23,6 @@ constexpr Field hcrFields[] = {
 };
 
 bool hasEL2AndHost(const CoreFeatures &features) { return features.hasEL2 && features.hasVirtualizationHostExtensions; }
-bool hasNoEL2ButHost(const CoreFeatures &features) { return !features.hasEL2 && features.architectureVersion >= 81; }
 
 constexpr Row rows[] = {
     {"VMPIDR_EL2", "Virtualization MPID", {3, 4, 0, 0, 5}, {el2}, unit<&State::vmpidr, &State::vmpidr>, hasEL2},

@@ -7,6 +7,7 @@
 #include "Core/SystemRegisters/RegisterTable.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/SystemRegisters/SystemRegisterTemplates.h"
+#include "Core/Timer/TimerComponent.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
 #include "Memory/VMSA/V8LORegion.h"
@@ -64,6 +65,8 @@ Unit &unitOf(const RegisterUnits &units)
         return units.state.pointerAuthentication;
     else if constexpr (std::is_same_v<Unit, V8LORegion>)
         return units.mmu.getLORegions();
+    else if constexpr (std::is_same_v<Unit, TimerComponent>)
+        return *units.timer;
     else
         return units.mmu;
 }
@@ -143,6 +146,12 @@ SystemRegisterAccessControl *trap(const RegisterUnits &units)
     return (units.state.accessControls().*control).get();
 }
 
+template <auto control>
+SystemRegisterAccessControl *timerRule(const RegisterUnits &units)
+{
+    return (units.timer->access.*control).get();
+}
+
 inline constexpr Rule
     *el0 = shared<&SharedAccessControls::rwFromEL0>,
     *el0Read = shared<&SharedAccessControls::readOnlyFromEL0>,
@@ -182,13 +191,14 @@ inline constexpr Rule
 inline bool hasEL3(const CoreFeatures &features) { return features.hasEL3; }
 inline bool hasEL2(const CoreFeatures &features) { return features.hasEL2; }
 inline bool hasNoEL2(const CoreFeatures &features) { return !features.hasEL2; }
+inline bool hasNoEL2ButHost(const CoreFeatures &features) { return !features.hasEL2 && features.architectureVersion >= 81; }
 inline bool hasHost(const CoreFeatures &features) { return features.hasVirtualizationHostExtensions; }
 inline bool hasAArch32(const CoreFeatures &features) { return features.max32BitEL >= 0; }
 
 // --- The tables, in the order in which they are walked
 
 extern const std::span<const Row> identificationRegisters, controlRegisters, translationRegisters, exceptionRegisters,
-    threadRegisters, hypervisorRegisters;
+    threadRegisters, hypervisorRegisters, timerRegisters;
 
 // Maintenance of TLBs and caches, and address translation: registers that are only written.
 void defineSystemInstructions(const RegisterUnits &units);

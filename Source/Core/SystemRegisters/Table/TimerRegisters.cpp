@@ -1,0 +1,65 @@
+#include "Core/SystemRegisters/Table/RegisterRow.h"
+
+namespace registerTable {
+
+namespace {
+
+using Timer = TimerComponent;
+using Access = TimerAccessControls;
+
+constexpr Rule *secureOnly = shared<&SharedAccessControls::secureOnly>;
+
+bool hasSynchronizedCounts(const CoreFeatures &features) { return features.enhancedCounterVirtualizationLevel > 0; }
+bool hasPhysicalOffset(const CoreFeatures &features) { return features.hasEL2 && features.enhancedCounterVirtualizationLevel == 2; }
+bool hasHostTimer(const CoreFeatures &features) { return features.hasEL2 && features.hasVirtualizationHostExtensions; }
+bool hasSecureEL2(const CoreFeatures &features) { return features.hasSecureEL2; }
+bool hasSecureHostTimer(const CoreFeatures &features) { return hasHostTimer(features) && features.hasSecureEL2; }
+
+constexpr Row rows[] = {
+    {"CNTFRQ_EL0", "Timer Clk Ticks Per Sec", {3, 3, 14, 0, 0}, {timerRule<&Access::cntfrq>, timerRule<&Access::cntfrqFromUser>}, unit<&Timer::frequency, &Timer::frequency>},
+    {"CNTPCT_EL0", "Timer Phy Count", {3, 3, 14, 0, 1}, {el0Read, timerRule<&Access::cntpct>}, unit<&Timer::getCNTPCT, nullptr>},
+    {"CNTVCT_EL0", "Timer Virt Count", {3, 3, 14, 0, 2}, {el0Read, timerRule<&Access::cntvct>}, unit<&Timer::getCNTVCT, nullptr>},
+    {"CNTPCTSS_EL0", "Timer Phy Count SS", {3, 3, 14, 0, 5}, {el0Read, timerRule<&Access::cntpct>}, unit<&Timer::getCNTPCT, nullptr>, hasSynchronizedCounts},
+    {"CNTVCTSS_EL0", "Timer Virt Count SS", {3, 3, 14, 0, 6}, {el0Read, timerRule<&Access::cntvct>}, unit<&Timer::getCNTVCT, nullptr>, hasSynchronizedCounts},
+    {"CNTVOFF_EL2", "Timer Virt Offset", {3, 4, 14, 0, 3}, {el2}, unit<&Timer::getCNTVOFF, &Timer::setCNTVOFF>, hasEL2},
+    {"CNTPOFF_EL2", "Timer Phy Offset", {3, 4, 14, 0, 6}, {el2, trap<&RuvelAccessControls::scrEcvEnTrap>}, unit<&Timer::physicalOffset, &Timer::physicalOffset>, hasPhysicalOffset},
+    {"CNTKCTL_EL1", "Timer Kernel Control", {3, 0, 14, 1, 0}, {el1}, unit<&Timer::getCNTKCTL, &Timer::setCNTKCTL>},
+    {"CNTHCTL_EL2", "Timer Hyp Control", {3, 4, 14, 1, 0}, {el2}, unit<&Timer::getCNTHCTL, &Timer::setCNTHCTL>, hasEL2},
+    {"CNTP_TVAL_EL0", "Timer Phy Timer Val", {3, 3, 14, 2, 0}, {timerRule<&Access::cntp>}, unit<&Timer::getTimerValue, &Timer::setTimerValue, Timer::Physical>},
+    {"CNTP_CTL_EL0", "Timer Phy Timer Control", {3, 3, 14, 2, 1}, {timerRule<&Access::cntp>}, unit<&Timer::getControl, &Timer::setControl, Timer::Physical>},
+    {"CNTP_CVAL_EL0", "Timer Phy Timer Compare Val", {3, 3, 14, 2, 2}, {timerRule<&Access::cntp>}, unit<&Timer::getCompareValue, &Timer::setCompareValue, Timer::Physical>},
+    {"CNTV_TVAL_EL0", "Timer Virt Timer Val", {3, 3, 14, 3, 0}, {timerRule<&Access::cntv>}, unit<&Timer::getTimerValue, &Timer::setTimerValue, Timer::Virtual>},
+    {"CNTV_CTL_EL0", "Timer Virt Timer Control", {3, 3, 14, 3, 1}, {timerRule<&Access::cntv>}, unit<&Timer::getControl, &Timer::setControl, Timer::Virtual>},
+    {"CNTV_CVAL_EL0", "Timer Virt Timer Compare Val", {3, 3, 14, 3, 2}, {timerRule<&Access::cntv>}, unit<&Timer::getCompareValue, &Timer::setCompareValue, Timer::Virtual>},
+    {"CNTHP_TVAL_EL2", "Timer Hyp Physical Timer Val", {3, 4, 14, 2, 0}, {el2}, unit<&Timer::getTimerValue, &Timer::setTimerValue, Timer::HypPhysical>, hasEL2},
+    {"CNTHP_CTL_EL2", "Timer Hyp Physical Timer Control", {3, 4, 14, 2, 1}, {el2}, unit<&Timer::getControl, &Timer::setControl, Timer::HypPhysical>, hasEL2},
+    {"CNTHP_CVAL_EL2", "Timer Hyp Physical Timer Compare Val", {3, 4, 14, 2, 2}, {el2}, unit<&Timer::getCompareValue, &Timer::setCompareValue, Timer::HypPhysical>, hasEL2},
+    {"CNTHV_TVAL_EL2", "Timer Hyp Virtual Timer Val", {3, 4, 14, 3, 0}, {el2}, unit<&Timer::getTimerValue, &Timer::setTimerValue, Timer::HypVirtual>, hasHostTimer},
+    {"CNTHV_CTL_EL2", "Timer Hyp Virtual Timer Control", {3, 4, 14, 3, 1}, {el2}, unit<&Timer::getControl, &Timer::setControl, Timer::HypVirtual>, hasHostTimer},
+    {"CNTHV_CVAL_EL2", "Timer Hyp Virtual Timer Compare Val", {3, 4, 14, 3, 2}, {el2}, unit<&Timer::getCompareValue, &Timer::setCompareValue, Timer::HypVirtual>, hasHostTimer},
+    {"CNTHVS_TVAL_EL2", "Timer Secure EL2 Virtual Timer Val", {3, 4, 14, 4, 0}, {el2, secureOnly, trap<&RuvelAccessControls::el3UndefIfNoSecureEl2>}, unit<&Timer::getTimerValue, &Timer::setTimerValue, Timer::SecureHypVirtual>, hasSecureHostTimer},
+    {"CNTHVS_CTL_EL2", "Timer Secure EL2 Virtual Timer Control", {3, 4, 14, 4, 1}, {el2, secureOnly, trap<&RuvelAccessControls::el3UndefIfNoSecureEl2>}, unit<&Timer::getControl, &Timer::setControl, Timer::SecureHypVirtual>, hasSecureHostTimer},
+    {"CNTHVS_CVAL_EL2", "Timer Secure EL2 Virtual Timer Compare Val", {3, 4, 14, 4, 2}, {el2, secureOnly, trap<&RuvelAccessControls::el3UndefIfNoSecureEl2>}, unit<&Timer::getCompareValue, &Timer::setCompareValue, Timer::SecureHypVirtual>, hasSecureHostTimer},
+    {"CNTHPS_TVAL_EL2", "Timer Secure EL2 Timer Val", {3, 4, 14, 5, 0}, {el2, secureOnly, trap<&RuvelAccessControls::el3UndefIfNoSecureEl2>}, unit<&Timer::getTimerValue, &Timer::setTimerValue, Timer::SecureHypPhysical>, hasSecureEL2},
+    {"CNTHPS_CTL_EL2", "Timer Secure EL2 Timer Control", {3, 4, 14, 5, 1}, {el2, secureOnly, trap<&RuvelAccessControls::el3UndefIfNoSecureEl2>}, unit<&Timer::getControl, &Timer::setControl, Timer::SecureHypPhysical>, hasSecureEL2},
+    {"CNTHPS_CVAL_EL2", "Timer Secure EL2 Timer Compare Val", {3, 4, 14, 5, 2}, {el2, secureOnly, trap<&RuvelAccessControls::el3UndefIfNoSecureEl2>}, unit<&Timer::getCompareValue, &Timer::setCompareValue, Timer::SecureHypPhysical>, hasSecureEL2},
+    {"CNTPS_TVAL_EL1", "Timer Mon Timer Val", {3, 7, 14, 2, 0}, {el1, trap<&RuvelAccessControls::cntpsControl>}, unit<&Timer::getTimerValue, &Timer::setTimerValue, Timer::SecurePhysical>, hasEL3},
+    {"CNTPS_CTL_EL1", "Timer Mon Timer Control", {3, 7, 14, 2, 1}, {el1, trap<&RuvelAccessControls::cntpsControl>}, unit<&Timer::getControl, &Timer::setControl, Timer::SecurePhysical>, hasEL3},
+    {"CNTPS_CVAL_EL1", "Timer Mon Compare Val", {3, 7, 14, 2, 2}, {el1, trap<&RuvelAccessControls::cntpsControl>}, unit<&Timer::getCompareValue, &Timer::setCompareValue, Timer::SecurePhysical>, hasEL3},
+
+    // Without EL2 its registers read as zero at EL3.
+    {"CNTVOFF_EL2", "Timer Virt Offset", {3, 4, 14, 0, 3}, {el2}, constant<0>, hasNoEL2},
+    {"CNTHCTL_EL2", "Timer Hyp Control", {3, 4, 14, 1, 0}, {el2}, constant<0>, hasNoEL2},
+    {"CNTHP_TVAL_EL2", "Timer Hyp Physical Timer Val", {3, 4, 14, 2, 0}, {el2}, constant<0>, hasNoEL2},
+    {"CNTHP_CTL_EL2", "Timer Hyp Physical Timer Control", {3, 4, 14, 2, 1}, {el2}, constant<0>, hasNoEL2},
+    {"CNTHP_CVAL_EL2", "Timer Hyp Physical Timer Compare Val", {3, 4, 14, 2, 2}, {el2}, constant<0>, hasNoEL2},
+    {"CNTHV_TVAL_EL2", "Timer Hyp Virtual Timer Val", {3, 4, 14, 3, 0}, {el2}, constant<0>, hasNoEL2ButHost},
+    {"CNTHV_CTL_EL2", "Timer Hyp Virtual Timer Control", {3, 4, 14, 3, 1}, {el2}, constant<0>, hasNoEL2ButHost},
+    {"CNTHV_CVAL_EL2", "Timer Hyp Virtual Timer Compare Val", {3, 4, 14, 3, 2}, {el2}, constant<0>, hasNoEL2ButHost},
+};
+
+}
+
+constinit const std::span<const Row> timerRegisters = rows;
+
+}

@@ -1,0 +1,126 @@
+#include "Core/Timer/CounterComponent.h"
+
+#include "Framework/FrequencySource.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+kq::CounterInterface::CounterInterface()
+{
+    registerBehaviour("getCounterValue", getCounterValue);
+    registerBehaviour("requestSignalUpdate", requestSignalUpdate);
+    registerBehaviour("signalUpdate", signalUpdate);
+    registerBehaviour("setEnabled", setEnabled);
+    registerBehaviour("requestEventUpdate", requestEventUpdate);
+    registerBehaviour("eventUpdate", eventUpdate);
+}
+
+static kq::SchedulerInterfaceForComponents &requireScheduler(kq::SimulationContext *context, const std::string &instanceName)
+{
+    if (auto *scheduler = kq::getSchedulerInterface(context, "CounterComponent", instanceName))
+        return *scheduler;
+    throw std::runtime_error("Counter " + instanceName + " can't count: the simulation has no scheduler");
+}
+
+CounterComponent::CounterComponent(const std::string &instanceName, kq::SimulationContext *context)
+    : name(instanceName)
+    , scheduler(requireScheduler(context, instanceName))
+    , signalAlarm(*this, name + ".signalTimer", context, port.signalUpdate)
+    , eventAlarm(*this, name + ".eventTimer", context, port.eventUpdate)
+{
+}
+
+CounterComponent::~CounterComponent()
+{
+    if (source)
+        source->removeObserver(this);
+}
+
+void CounterComponent::connectClock(kq::ClockSignal &clock)
+{
+    source = clock.getClock();
+    if (source)
+        source->addObserver(this);
+    frequencyChanged(source);
+    signalAlarm.connectClock(clock);
+    eventAlarm.connectClock(clock);
+}
+
+void CounterComponent::frequencyChanged(kq::v1_scheduler::FrequencySource *)
+{
+    countAtChange = countClock();
+    timeOfChange = scheduler.currentTimeTicks();
+    frequency = source ? source->getFrequencyHz() : 0;
+}
+
+void CounterComponent::frequencySourceGone(kq::v1_scheduler::FrequencySource *)
+{
+    source = nullptr;
+    frequencyChanged(nullptr);
+}
+
+std::uint64_t CounterComponent::countClock() const
+{
+    return countAtChange + kq::simulatorTicksToClockTicks(scheduler.currentTimeTicks() - timeOfChange, frequency, scheduler);
+}
+
+std::uint64_t CounterComponent::getCounterValue()
+{
+    return isExternal() ? port.getCounterValue() : std::max(leastCount, countClock());
+}
+
+void CounterComponent::requestSignalUpdate(std::uint64_t count)
+{
+    if (isExternal())
+        port.requestSignalUpdate(count);
+    else
+        signalAlarm.request(count);
+}
+
+void CounterComponent::requestEventUpdate(std::uint64_t count)
+{
+    if (isExternal())
+        port.requestEventUpdate(count);
+    else
+        eventAlarm.request(count);
+}
+
+CounterComponent::Alarm::Alarm(CounterComponent &counter, const std::string &name, kq::SimulationContext *context,
+                               kq::PeerConnector<void()> &update)
+    : counter(counter)
+    , timer(name, context)
+    , update(update)
+{
+    timer.timerCallback.signal.addBehaviour<&Alarm::fire>(this);
+}
+
+void CounterComponent::Alarm::connectClock(kq::ClockSignal &clock)
+{
+    kq::connectPorts(clock, timer.findPort("clk_in"));
+}
+
+std::uint64_t CounterComponent::Alarm::delayToNext() const
+{
+    return counts.empty() ? 0 : std::max<std::uint64_t>(*counts.begin() - counter.countClock(), 1);
+}
+
+void CounterComponent::Alarm::request(std::uint64_t count)
+{
+    if (count <= counter.getCounterValue()) {
+        update();
+        return;
+    }
+    const auto [place, added] = counts.insert(count);
+    if (added && place == counts.begin() && !firing)
+        timer.set(delayToNext());
+}
+
+std::uint64_t CounterComponent::Alarm::fire()
+{
+    counter.leastCount = std::max(counter.leastCount, *counts.begin());
+    counts.erase(counts.begin(), counts.upper_bound(counter.getCounterValue()));
+    firing = true;
+    update();
+    firing = false;
+    return delayToNext();
+}

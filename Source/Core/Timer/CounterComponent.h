@@ -1,0 +1,67 @@
+#pragma once
+
+#include "Core/Timer/CounterInterface.h"
+#include "Framework/ClockTimer.h"
+#include "Framework/Scheduler.h"
+
+#include <cstdint>
+#include <set>
+#include <string>
+
+// The system counter that the generic timers of a cluster share. It counts its clock from 0, without a timer that
+// ticks, and calls the timers back at counts that they asked for. The platform may connect a counter of its own to the
+// port; that one then counts for all.
+class CounterComponent : private kq::v1_scheduler::FrequencyObserver {
+public:
+    CounterComponent(const std::string &instanceName, kq::SimulationContext *context);
+    ~CounterComponent() override;
+
+    void connectClock(kq::ClockSignal &clock);
+
+    std::uint64_t getCounterValue();
+    // One update when the count reaches a value; at once if it has.
+    void requestSignalUpdate(std::uint64_t count);
+    void requestEventUpdate(std::uint64_t count);
+
+    kq::CounterInterface port;
+
+private:
+    // The updates of one kind that are owed. Only the next one needs a timer.
+    class Alarm {
+    public:
+        Alarm(CounterComponent &counter, const std::string &name, kq::SimulationContext *context, kq::PeerConnector<void()> &update);
+
+        void connectClock(kq::ClockSignal &clock);
+        void request(std::uint64_t count);
+
+    private:
+        std::uint64_t fire();
+        std::uint64_t delayToNext() const;
+
+        CounterComponent &counter;
+        kq::ClockTimer64 timer;
+        kq::PeerConnector<void()> &update;
+        std::set<std::uint64_t> counts;
+        bool firing = false;
+    };
+
+    bool isExternal() { return !port.getCounterValue.isUnconnected(); }
+    std::uint64_t countClock() const;
+
+    const char *getName() override { return name.c_str(); }
+    void frequencyChanged(kq::v1_scheduler::FrequencySource *source) override;
+    void frequencySourceGone(kq::v1_scheduler::FrequencySource *source) override;
+
+    const std::string name;
+    kq::SchedulerInterfaceForComponents &scheduler;
+    kq::v1_scheduler::FrequencySource *source = nullptr;
+    // What was counted when the clock last changed, and when that was.
+    std::uint64_t countAtChange = 0;
+    std::uint64_t timeOfChange = 0;
+    double frequency = 0;
+    // An alarm may come a rounding error early; its timers see the count that they asked for all the same.
+    std::uint64_t leastCount = 0;
+
+    Alarm signalAlarm;
+    Alarm eventAlarm;
+};

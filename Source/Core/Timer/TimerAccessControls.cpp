@@ -1,0 +1,44 @@
+#include "Core/Timer/TimerAccessControls.h"
+
+#include "Core/StateAR/HypTrapControls.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/SystemRegisters/StandardAccessControls.h"
+#include "Core/Timer/TimerComponent.h"
+#include "Translator/CoreFeatures.h"
+
+using Control = SystemRegisterAccessControls::GenericSystemRegisterAccessControl;
+using enum AccessOutcome;
+
+TimerAccessControls::TimerAccessControls(const CoreStateRuvel &core, const TimerComponent &timer)
+{
+    // A host hypervisor gives its own applications permission in CNTHCTL_EL2.
+    const auto isHostApplication = [&core] { return core.isHostRegime() && core.isTgeSet(); };
+    const auto fromUser = [&timer, isHostApplication](std::uint32_t permissions) {
+        return [&timer, isHostApplication, permissions](bool, unsigned level) {
+            const std::uint32_t control = isHostApplication() ? timer.getCNTHCTL() : timer.getCNTKCTL();
+            return level == 0 && !(control & permissions) ? TrapToEl1 : Allowed;
+        };
+    };
+    // EL0 needs a permission; then a hypervisor may trap the levels below it, by the absence of a bit that has another
+    // place in a host's layout of CNTHCTL_EL2, or by the presence of one.
+    const auto guarded = [&](std::uint32_t userPermission, unsigned permission, unsigned hostPermission, unsigned denial) {
+        return std::make_unique<Control>([=, &core, &timer, check = fromUser(userPermission)](bool nonSecure, unsigned level) {
+            if (const AccessOutcome outcome = check(nonSecure, level); outcome != Allowed)
+                return outcome;
+            if (!core.isBelowEnabledEL2() || isHostApplication())
+                return Allowed;
+            const std::uint32_t control = timer.getCNTHCTL();
+            const bool allowed = denial ? !hasBit(control, denial) : hasBit(control, core.hasHostExtension() ? hostPermission : permission);
+            return allowed ? Allowed : TrapToEl2;
+        });
+    };
+    constexpr std::uint32_t physicalCount = 1 << 0, virtualCount = 1 << 1, virtualTimer = 1 << 8, physicalTimer = 1 << 9;
+
+    const CoreFeatures &features = core.features;
+    cntfrq = std::make_unique<SystemRegisterPermCheck>(0, features.hasEL3 ? 3 : features.hasEL2 ? 2 : 1);
+    cntfrqFromUser = std::make_unique<Control>(fromUser(physicalCount | virtualCount));
+    cntpct = guarded(physicalCount, 0, 10, 0);
+    cntvct = guarded(virtualCount, 0, 0, 14);
+    cntp = guarded(physicalTimer, 1, 11, 0);
+    cntv = guarded(virtualTimer, 0, 0, 13);
+}

@@ -1,0 +1,226 @@
+#include "Core/Timer/TimerComponent.h"
+
+#include "Core/Component/CoreScheduler.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/Timer/CounterComponent.h"
+#include "Translator/CoreFeatures.h"
+
+namespace {
+
+// CNTx_CTL
+constexpr std::uint32_t enable = 1, mask = 2, condition = 4;
+
+// CNTKCTL and CNTHCTL
+constexpr unsigned eventsEnabled = 2, eventDirection = 3, eventBit = 4, coarseEvents = 17;
+constexpr unsigned physicalOffsetEnabled = 12; // CNTHCTL
+
+}
+
+// Brings the platform to the core's local time for as long as the core looks at its timer, which others may depend on.
+class TimerComponent::TimeAccess {
+public:
+    explicit TimeAccess(TimerComponent &timer)
+        : scheduler(timer.scheduler)
+        , active(!scheduler.isTimingAnnotationDisabled())
+    {
+        const bool skip = scheduler.autoSyncSwitches.disableGenericTimers && scheduler.autoSyncSwitches.disableSignal;
+        if (active)
+            scheduler.requestQuantumBreak(timer.core.quantum.remaining, SyncReason::Timer, skip);
+    }
+    ~TimeAccess()
+    {
+        if (active)
+            scheduler.releaseSyncRequest(false);
+    }
+
+private:
+    CoreScheduler &scheduler;
+    const bool active;
+};
+
+TimerComponent::TimerComponent(CounterComponent &counter, CoreStateRuvel &core, CoreScheduler &scheduler)
+    : access(core, *this)
+    , counter(counter)
+    , core(core)
+    , scheduler(scheduler)
+{
+    counter.port.signalUpdate.addBehaviour<&TimerComponent::updateTimers>(this);
+    counter.port.eventUpdate.addBehaviour<&TimerComponent::serveEventStreams>(this);
+}
+
+void TimerComponent::reset()
+{
+    frequency = 0;
+    setCNTKCTL(0);
+    setCNTHCTL(core.features.hasEL2 ? 0 : 3);
+    for (State &timer : timers)
+        timer.control = 0;
+    updateTimers();
+}
+
+// --- Timers
+
+bool TimerComponent::isExpired(std::uint32_t timer, std::uint64_t count) const
+{
+    const bool exists = timer < SecureHypPhysical || core.isSecureEL2Enabled();
+    return exists && count - offsetOf(timer) >= timers[timer].compare;
+}
+
+void TimerComponent::updateTimers()
+{
+    const std::uint64_t count = counter.getCounterValue();
+    for (std::uint32_t index = 0; index < TimerCount; ++index) {
+        State &timer = timers[index];
+        timer.control &= ~condition;
+        if (timer.control & enable && isExpired(index, count))
+            timer.control |= condition;
+        const bool interrupt = timer.control & condition && !(timer.control & mask);
+        if (timer.interrupt != interrupt) {
+            timer.interrupt = interrupt;
+            interrupts[index].drive(interrupt);
+        }
+    }
+}
+
+std::uint32_t TimerComponent::getControl(std::uint32_t timer)
+{
+    const TimeAccess time(*this);
+    updateTimers();
+    return timers[timer].control;
+}
+
+void TimerComponent::setControl(std::uint64_t value, std::uint32_t timer)
+{
+    const TimeAccess time(*this);
+    timers[timer].control = value & (enable | mask);
+    updateTimers();
+}
+
+// Whether a hypervisor shifts the count and the physical timer of EL1.
+bool TimerComponent::isPhysicalOffsetInForce() const
+{
+    const CoreFeatures &features = core.features;
+    return features.enhancedCounterVirtualizationLevel && hasBit(hypervisorControl, physicalOffsetEnabled)
+           && (!features.hasEL3 || hasBit(core.scr, 28)) && core.isEL2AArch64() && core.isEL2Enabled()
+           && !(core.hasHostExtension() && core.isTgeSet());
+}
+
+std::uint64_t TimerComponent::getCompareValue(std::uint32_t timer) const
+{
+    const bool shifted = timer <= SecurePhysical && isPhysicalOffsetInForce();
+    return timers[timer].compare - (shifted ? physicalOffset : 0);
+}
+
+void TimerComponent::setCompareValue(std::uint64_t value, std::uint32_t timer)
+{
+    const bool shifted = timer <= SecurePhysical && isPhysicalOffsetInForce();
+    writeCompare(value + (shifted ? physicalOffset : 0), timer);
+}
+
+void TimerComponent::writeCompare(std::uint64_t value, std::uint32_t timer)
+{
+    const TimeAccess time(*this);
+    timers[timer].compare = value;
+    updateTimers();
+    counter.requestSignalUpdate(value + offsetOf(timer));
+}
+
+std::uint32_t TimerComponent::getTimerValue(std::uint32_t timer)
+{
+    const TimeAccess time(*this);
+    return static_cast<std::uint32_t>(timers[timer].compare + offsetOf(timer) - counter.getCounterValue());
+}
+
+void TimerComponent::setTimerValue(std::uint64_t value, std::uint32_t timer)
+{
+    const TimeAccess time(*this);
+    const std::int64_t delay = static_cast<std::int32_t>(value);
+    writeCompare(counter.getCounterValue() - offsetOf(timer) + static_cast<std::uint64_t>(delay), timer);
+}
+
+// --- Counts
+
+std::uint64_t TimerComponent::getCNTPCT()
+{
+    const TimeAccess time(*this);
+    const bool shifted = core.isBelowEnabledEL2() && isPhysicalOffsetInForce();
+    return counter.getCounterValue() - (shifted ? physicalOffset : 0);
+}
+
+std::uint64_t TimerComponent::getCNTVCT()
+{
+    const TimeAccess time(*this);
+    return counter.getCounterValue() - (core.isHostRegime() ? 0 : virtualOffset);
+}
+
+void TimerComponent::setCNTVOFF(std::uint64_t value)
+{
+    const TimeAccess time(*this);
+    virtualOffset = value;
+    updateTimers();
+    counter.requestSignalUpdate(timers[Virtual].compare + virtualOffset);
+    startKernelEvents();
+}
+
+// --- Controls and events
+
+void TimerComponent::setCNTKCTL(std::uint64_t value)
+{
+    const TimeAccess time(*this);
+    kernelControl = value & (core.features.enhancedCounterVirtualizationLevel ? 0x203FF : 0x3FF);
+    startKernelEvents();
+}
+
+void TimerComponent::setCNTHCTL(std::uint64_t value)
+{
+    const TimeAccess time(*this);
+    std::uint32_t writable = 0xFF;
+    if (core.features.enhancedCounterVirtualizationLevel)
+        writable |= 0x3F000;
+    if (core.features.hasVirtualizationHostExtensions)
+        writable |= 0xF00;
+    hypervisorControl = value & writable;
+    startHypervisorEvents();
+}
+
+void TimerComponent::EventStream::start(std::uint32_t control, std::uint64_t count)
+{
+    period = 1ull << ((control >> eventBit & 15) + (hasBit(control, coarseEvents) ? 8 : 0));
+    const bool bitIsSet = count & period;
+    const std::uint64_t nextChange = count + period - count % period;
+    next = bitIsSet == hasBit(control, eventDirection) ? nextChange : nextChange + period;
+}
+
+void TimerComponent::startKernelEvents()
+{
+    if (!hasBit(kernelControl, eventsEnabled))
+        return;
+    kernelEvents.start(kernelControl, counter.getCounterValue() - virtualOffset);
+    counter.requestEventUpdate(kernelEvents.next + virtualOffset);
+}
+
+void TimerComponent::startHypervisorEvents()
+{
+    if (!hasBit(hypervisorControl, eventsEnabled))
+        return;
+    hypervisorEvents.start(hypervisorControl, counter.getCounterValue());
+    counter.requestEventUpdate(hypervisorEvents.next);
+}
+
+void TimerComponent::serve(EventStream &stream, std::uint32_t control, std::uint64_t offset, bool isHeard)
+{
+    const std::uint64_t count = counter.getCounterValue() - offset;
+    if (!hasBit(control, eventsEnabled) || count < stream.next)
+        return;
+    stream.start(control, count);
+    if (isHeard)
+        core.sendEvent(EventSource::GlobalTimer);
+    counter.requestEventUpdate(stream.next + offset);
+}
+
+void TimerComponent::serveEventStreams()
+{
+    // A host and its applications only have the events of the hypervisor's control.
+    serve(hypervisorEvents, hypervisorControl, 0, true);
+    serve(kernelEvents, kernelControl, virtualOffset, !(core.hasHostExtension() && core.isTgeSet()));
+}

@@ -1,0 +1,99 @@
+#pragma once
+
+#include "Core/Timer/CounterInterface.h"
+#include "Core/Timer/TimerAccessControls.h"
+#include "Framework/Signal.h"
+
+#include <array>
+#include <cstdint>
+
+class CoreScheduler;
+class CoreStateRuvel;
+class CounterComponent;
+
+// The generic timer of a core: timers that each compare the system counter with a value and drive an interrupt line,
+// the offsets of the count that the core's program sees, and the events that a count sends at regular intervals.
+class TimerComponent {
+public:
+    enum Timer : std::uint32_t {
+        Physical,
+        SecurePhysical,
+        Virtual,
+        HypPhysical,
+        HypVirtual,
+        SecureHypPhysical,
+        SecureHypVirtual,
+        TimerCount,
+    };
+
+    TimerComponent(CounterComponent &counter, CoreStateRuvel &core, CoreScheduler &scheduler);
+    TimerComponent(const TimerComponent &) = delete;
+    TimerComponent &operator=(const TimerComponent &) = delete;
+
+    void reset();
+    // Sets every timer's state and line by the present count.
+    void updateTimers();
+
+    // The counts as the core's program sees them now.
+    std::uint64_t getCNTPCT();
+    std::uint64_t getCNTVCT();
+
+    // The registers that each timer has: CNTx_CTL, CNTx_CVAL and CNTx_TVAL.
+    std::uint32_t getControl(std::uint32_t timer);
+    void setControl(std::uint64_t value, std::uint32_t timer);
+    std::uint64_t getCompareValue(std::uint32_t timer) const;
+    void setCompareValue(std::uint64_t value, std::uint32_t timer);
+    std::uint32_t getTimerValue(std::uint32_t timer);
+    void setTimerValue(std::uint64_t value, std::uint32_t timer);
+
+    std::uint32_t getCNTKCTL() const { return kernelControl; }
+    void setCNTKCTL(std::uint64_t value);
+    std::uint32_t getCNTHCTL() const { return hypervisorControl; }
+    void setCNTHCTL(std::uint64_t value);
+    std::uint64_t getCNTVOFF() const { return virtualOffset; }
+    void setCNTVOFF(std::uint64_t value);
+
+    std::uint32_t frequency = 0;      // CNTFRQ only tells programs
+    std::uint64_t physicalOffset = 0; // CNTPOFF
+
+    std::array<kq::Signal, TimerCount> interrupts;
+
+    const TimerAccessControls access;
+
+private:
+    struct State {
+        std::uint64_t compare = 0;
+        std::uint32_t control = 0;
+        bool interrupt = false;
+    };
+
+    // Sends an event whenever one bit of a count changes to a given value.
+    struct EventStream {
+        std::uint64_t next = 0;
+        std::uint64_t period = 0;
+
+        void start(std::uint32_t control, std::uint64_t count);
+    };
+
+    class TimeAccess;
+
+    std::uint64_t offsetOf(std::uint32_t timer) const { return timer == Virtual ? virtualOffset : 0; }
+    bool isPhysicalOffsetInForce() const;
+    bool isExpired(std::uint32_t timer, std::uint64_t count) const;
+    void writeCompare(std::uint64_t value, std::uint32_t timer);
+    void serveEventStreams();
+    void serve(EventStream &stream, std::uint32_t control, std::uint64_t offset, bool isHeard);
+    void startKernelEvents();
+    void startHypervisorEvents();
+
+    CounterComponent &counter;
+    CoreStateRuvel &core;
+    CoreScheduler &scheduler;
+
+    std::array<State, TimerCount> timers;
+    std::uint32_t kernelControl = 0;
+    std::uint32_t hypervisorControl = 0;
+    std::uint64_t virtualOffset = 0;
+    EventStream kernelEvents;     // on the virtual count
+    EventStream hypervisorEvents; // on the physical count
+};
