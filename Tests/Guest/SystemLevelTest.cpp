@@ -73,9 +73,9 @@ struct TranslatedProgram : LeveledProgram {
     }
 };
 
-std::string outcomeOf(const GuestProgram &program)
+std::string outcomeOf(const GuestProgram &program, const host::Settings &settings = {})
 {
-    const auto result = program.run();
+    const auto result = program.run(settings);
     return result.end == host::Machine::Result::Exited ? std::to_string(result.exitCode & 0xFF) : "failed: " + result.message;
 }
 
@@ -275,4 +275,24 @@ TEST(SystemLevel, EventsOfTheCountEndWaits)
     program.extract(9, 9, 14, 8);
     program.exit(9);
     EXPECT_EQ(outcomeOf(program), "1"); // one whole period, and a part of one
+}
+
+TEST(SystemLevel, AHostHasTheTimersOfEL2)
+{
+    constexpr std::uint64_t hostExtension = 1ull << 34, el2 = 0x3C9;
+    constexpr SysRegEncoding cnthpCtl{3, 4, 14, 2, 1}, cntpCtlEL02{3, 5, 14, 2, 1};
+    GuestProgram program;
+    program.set(scrEL3, nonSecure | lowerIsAArch64);
+    program.set(hcrEL2, 1ull << 31 | hostExtension);
+    program.set(elrEL3, codeEL1);
+    program.set(spsrEL3, el2);
+    program.eret();
+    program.at(codeEL1);
+    program.set(cntpCtl, 2);
+    program.set(cntpCtlEL02, 3);
+    program.mrs(5, cnthpCtl);
+    program.mrs(6, cntpCtlEL02);
+    program.add(5, 5, 6, 4);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-1", "1"}}), std::to_string(2 + 16 * 7)); // 4 is the status of a timer that is done
 }

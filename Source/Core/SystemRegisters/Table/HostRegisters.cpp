@@ -1,7 +1,7 @@
 #include "Core/SystemRegisters/Table/RegisterRow.h"
 
-// A hypervisor that hosts an operating system at EL2 (HCR_EL2.E2H): the names of EL1's registers mean those of EL2
-// there, and names that end in EL12 mean those of EL1.
+// A hypervisor that hosts an operating system at EL2 (HCR_EL2.E2H): the names of EL1's registers and of the timers mean
+// those of EL2 there, and names that end in EL12 or EL02 mean those of EL1 and EL0.
 namespace registerTable {
 
 namespace {
@@ -11,7 +11,8 @@ constexpr unsigned aliasOp1 = 5;
 constexpr struct {
     const char *alias;
     const char *description;
-    SysRegEncoding el1, el2;
+    SysRegEncoding lower, el2;
+    SysRegEncoding secureEl2 = {}; // where Secure state has another one
 } hostedRegisters[] = {
     {"SCTLR_EL12", "SCTLR_EL1 alias", {3, 0, 1, 0, 0}, {3, 4, 1, 0, 0}},
     {"CPACR_EL12", "CPACR_EL1 alias", {3, 0, 1, 0, 2}, {3, 4, 1, 1, 2}},
@@ -26,6 +27,13 @@ constexpr struct {
     {"AMAIR_EL12", "AMAIR_EL1 alias", {3, 0, 10, 3, 0}, {3, 4, 10, 3, 0}},
     {"VBAR_EL12", "VBAR_EL1 alias", {3, 0, 12, 0, 0}, {3, 4, 12, 0, 0}},
     {"CONTEXTIDR_EL12", "CONTEXTIDR_EL1 alias", {3, 0, 13, 0, 1}, {3, 4, 13, 0, 1}},
+    {"CNTKCTL_EL12", "CNTKCTL_EL1 alias", {3, 0, 14, 1, 0}, {3, 4, 14, 1, 0}},
+    {"CNTP_TVAL_EL02", "CNTP_TVAL_EL0 alias", {3, 3, 14, 2, 0}, {3, 4, 14, 2, 0}, {3, 4, 14, 5, 0}},
+    {"CNTP_CTL_EL02", "CNTP_CTL_EL0 alias", {3, 3, 14, 2, 1}, {3, 4, 14, 2, 1}, {3, 4, 14, 5, 1}},
+    {"CNTP_CVAL_EL02", "CNTP_CVAL_EL0 alias", {3, 3, 14, 2, 2}, {3, 4, 14, 2, 2}, {3, 4, 14, 5, 2}},
+    {"CNTV_TVAL_EL02", "CNTV_TVAL_EL0v", {3, 3, 14, 3, 0}, {3, 4, 14, 3, 0}, {3, 4, 14, 4, 0}},
+    {"CNTV_CTL_EL02", "CNTV_CTL_EL0 alias", {3, 3, 14, 3, 1}, {3, 4, 14, 3, 1}, {3, 4, 14, 4, 1}},
+    {"CNTV_CVAL_EL02", "CNTV_CVAL_EL0 alias", {3, 3, 14, 3, 2}, {3, 4, 14, 3, 2}, {3, 4, 14, 4, 2}},
 };
 
 // Reaches another register, with rules of its own.
@@ -46,31 +54,33 @@ private:
     const std::shared_ptr<RuvelSystemRegister> target;
 };
 
-// EL1's register, or that of EL2 for a host.
+// The register of the lower level, or that of EL2 for a host. The rules of the first know a host.
 class HostedRegister final : public RuvelSystemRegister {
 public:
-    HostedRegister(const CoreStateRuvel &state, RuvelSystemRegister &el2)
+    HostedRegister(const CoreStateRuvel &state, RuvelSystemRegister &el2, RuvelSystemRegister &secureEl2)
         : state(state)
         , el2(el2)
+        , secureEl2(secureEl2)
     {
     }
 
-    std::shared_ptr<RuvelSystemRegister> el1;
+    std::shared_ptr<RuvelSystemRegister> lower;
 
     AccessOutcome read(CoreState &core, std::uint64_t &value, std::uint32_t key) override { return target().read(core, value, key); }
     AccessOutcome write(CoreState &core, std::uint64_t value, std::uint32_t key) override { return target().write(core, value, key); }
-    AccessOutcome checkRead(bool nonSecure, unsigned level) override { return target().checkRead(nonSecure, level); }
-    AccessOutcome checkWrite(bool nonSecure, unsigned level) override { return target().checkWrite(nonSecure, level); }
-    void debugRead(CoreState &core, std::uint64_t &value, std::uint32_t key) override { el1->debugRead(core, value, key); }
-    void debugWrite(CoreState &core, std::uint64_t value, std::uint32_t key) override { el1->debugWrite(core, value, key); }
-    unsigned getWidth() const override { return el1->getWidth(); }
+    AccessOutcome checkRead(bool nonSecure, unsigned level) override { return lower->checkRead(nonSecure, level); }
+    AccessOutcome checkWrite(bool nonSecure, unsigned level) override { return lower->checkWrite(nonSecure, level); }
+    void debugRead(CoreState &core, std::uint64_t &value, std::uint32_t key) override { lower->debugRead(core, value, key); }
+    void debugWrite(CoreState &core, std::uint64_t value, std::uint32_t key) override { lower->debugWrite(core, value, key); }
+    unsigned getWidth() const override { return lower->getWidth(); }
     std::uint32_t getEncoding() const override { return target().getEncoding(); }
 
 private:
-    RuvelSystemRegister &target() const { return state.isHostRegime() ? el2 : *el1; }
+    RuvelSystemRegister &target() const { return !state.isHostRegime() ? *lower : state.nonSecure ? el2 : secureEl2; }
 
     const CoreStateRuvel &state;
     RuvelSystemRegister &el2;
+    RuvelSystemRegister &secureEl2;
 };
 
 } // namespace
@@ -81,20 +91,23 @@ void defineHostRegisters(const RegisterUnits &units)
         return;
     SysCoproc &registers = units.registers;
     for (const auto &row : hostedRegisters) {
-        RuvelSystemRegister &ofEL2 = *registers.findRuvelRegister(row.el2.key());
-        const auto hosted = std::make_shared<HostedRegister>(units.state, ofEL2);
-        hosted->el1 = registers.replaceRuvelRegister(row.el1.key(), hosted);
+        RuvelSystemRegister *const ofEL2 = registers.findRuvelRegister(row.el2.key());
+        if (!ofEL2)
+            continue; // a core without timers
+        RuvelSystemRegister *const ofSecureEL2 = registers.findRuvelRegister(row.secureEl2.key());
+        const auto hosted = std::make_shared<HostedRegister>(units.state, *ofEL2, ofSecureEL2 ? *ofSecureEL2 : *ofEL2);
+        hosted->lower = registers.replaceRuvelRegister(row.lower.key(), hosted);
 
         SystemRegisterAccessList access;
         access.add(el2(units));
         access.add(trap<&RuvelAccessControls::hostVirtualisationEnabled>(units));
-        SysRegEncoding alias = row.el1;
-        alias.op1 = aliasOp1;
-        RuvelSystemRegister &ofEL12 = registers.addRuvelRegister(row.alias, row.description, alias.key(),
-                                                                 std::make_shared<AliasRegister>(std::move(access), hosted->el1));
-        if (hosted->el1->isContextChanging()) {
+        SysRegEncoding encoding = row.lower;
+        encoding.op1 = aliasOp1;
+        RuvelSystemRegister &alias = registers.addRuvelRegister(row.alias, row.description, encoding.key(),
+                                                                std::make_shared<AliasRegister>(std::move(access), hosted->lower));
+        if (hosted->lower->isContextChanging()) {
             hosted->markContextChanging();
-            ofEL12.markContextChanging();
+            alias.markContextChanging();
         }
     }
 }
