@@ -635,6 +635,12 @@ void CodeGen::cmpp(Comparison comparison, HostVector to, HostVector from, unsign
     byte(comparison);
 }
 
+void CodeGen::roundp(HostVector to, HostVector from, unsigned direction, unsigned bytes)
+{
+    instruction(0x66, bytes == 8 ? 0x0f3a09 : 0x0f3a08, to.number, HostRegister{from.number, 4}, false, false);
+    byte(direction);
+}
+
 void CodeGen::cvtdq2ps(HostVector to, HostVector from)
 {
     instruction(0, 0x0f5b, to.number, HostRegister{from.number, 4}, false, false);

@@ -177,6 +177,7 @@ public:
     void fusedPacked(PackedInstruction, HostVector to, HostVector a, HostVector b, unsigned bytes);
     enum Comparison { ComparesEqual, ComparesLess, ComparesLessOrEqual, IsOrdered = 7 };
     void cmpp(Comparison, HostVector to, HostVector from, unsigned bytes);
+    void roundp(HostVector to, HostVector from, unsigned direction, unsigned bytes); // see rounds
     void cvtdq2ps(HostVector to, HostVector from);  // of 32 bits
     void cvttps2dq(HostVector to, HostVector from); // the most negative number stands for whatever doesn't fit
 

@@ -474,16 +474,16 @@ private:
     void shiftVector(VectorTwoSource, const VectorForm &, Reg rd, Reg rn, int amount);
     void narrowSaturating(const VectorForm &, bool isSigned, bool toUnsigned);
     void storeSaturated(unsigned comparedBytes, const VectorOperands &, const std::function<void()> &store);
+    void loadPairs(const VectorForm &, Reg rn, Reg rm);
     void addPairs(const VectorForm &, Reg rn);
     void countOnes(Reg rn);
 
-    // The second source is loaded by whoever knows it.
-    void calculateFloats(VectorTwoSource, const VectorForm &, Reg rd, Reg rn, const std::function<void()> &loadSecond,
-                         const VectorOperands &);
+    void calculateFloats(VectorTwoSource, const VectorForm &, Reg rd, const std::function<void()> &loadSources, const VectorOperands &);
     void calculateFloats(VectorOneSource, const VectorForm &, Reg rd, Reg rn, const VectorOperands &);
     void executeFloats(VectorRoutine, const VectorOperands &, CoreStateDovo::HostArithmetic needed,
                        const std::function<void(CGLabel &fails)> &host);
-    void checkNormalResults(const VectorForm &, CGLabel &fails);
+    void checkNormalResults(unsigned elementBytes, unsigned bytes, CGLabel &fails);
+    void checkOrdered(HostVector a, HostVector b, unsigned elementBytes, unsigned bytes, CGLabel &fails);
     void convertVector(VectorRoutine, const VectorForm &, Reg rd, Reg rn, unsigned rounding, unsigned index, bool merge,
                        const std::function<void(CGLabel &fails)> &host);
 

@@ -282,12 +282,11 @@ void Compiler::vectorTwoSource(VectorTwoSource operation, VectorForm form, Reg r
 
     VectorOperands operands(form, static_cast<unsigned>(operation), rd.number(), rn.number(), rm.number());
     operands.merge = static_cast<std::uint8_t>(merge) & 3;
-    const bool isPairwise = operation == AddPairwise || operation == MaximumPairwise || operation == MinimumPairwise;
-    const VectorTwoSource ofPair = operation == AddPairwise ? Add : operation == MaximumPairwise ? Maximum : Minimum;
-    if (const HostCalculation *row = findHostCalculation(isPairwise ? ofPair : operation, form)) {
+    const VectorTwoSource ofEach = withinPairs(operation);
+    const bool isPairwise = ofEach != operation;
+    if (const HostCalculation *row = findHostCalculation(ofEach, form)) {
         if (isPairwise) {
-            loadShuffled(xmm0, xmm1, rn, rm, selectorOf(VectorPermutation::Unzip, form, false));
-            loadShuffled(xmm1, xmm2, rn, rm, selectorOf(VectorPermutation::Unzip, form, true));
+            loadPairs(form, rn, rm);
         } else {
             loadVectorOperand(xmm0, rn, form, form.shape == VectorShape::Wide);
             loadVectorOperand(xmm1, rm, form, false);
@@ -301,7 +300,14 @@ void Compiler::vectorTwoSource(VectorTwoSource operation, VectorForm form, Reg r
         return;
     }
     if (form.element == VectorElement::Float)
-        calculateFloats(operation, form, rd, rn, [&] { code.movdqu(xmm1, element(rm, 16)); }, operands);
+        calculateFloats(operation, form, rd, [&] {
+            if (isPairwise) {
+                loadPairs(form, rn, rm);
+            } else {
+                code.movdqu(xmm0, element(rn, 16));
+                code.movdqu(xmm1, element(rm, 16));
+            }
+        }, operands);
     else
         callVectorRoutine(vector::twoSource, operands);
 }
@@ -329,9 +335,10 @@ void Compiler::vectorTwoSourceByElement(VectorTwoSource operation, VectorForm fo
     operands.index = static_cast<std::int8_t>(index);
     if (form.element != VectorElement::Float)
         return callVectorRoutine(vector::twoSource, operands);
-    calculateFloats(operation, form, rd, rn, [&] {
+    calculateFloats(operation, form, rd, [&] {
         code.movzx(rcx, vectorElement(rm, form.size, index));
         broadcast(xmm1, rcx, form.size);
+        code.movdqu(xmm0, element(rn, 16));
     }, operands);
 }
 
@@ -476,6 +483,13 @@ void Compiler::vectorOneSource(VectorOneSource operation, VectorForm form, Reg r
         calculateFloats(operation, form, rd, rn, operands);
     else
         callVectorRoutine(vector::oneSource, operands);
+}
+
+// The first element of each pair, and the second
+void Compiler::loadPairs(const VectorForm &form, Reg rn, Reg rm)
+{
+    loadShuffled(xmm0, xmm1, rn, rm, selectorOf(VectorPermutation::Unzip, form, false));
+    loadShuffled(xmm1, xmm2, rn, rm, selectorOf(VectorPermutation::Unzip, form, true));
 }
 
 void Compiler::addPairs(const VectorForm &form, Reg rn)

@@ -59,9 +59,9 @@ void Compiler::checkOnes(HostVector v, unsigned bytes, CGLabel &fails)
 }
 
 // Of xmm0; see storeNormalResult.
-void Compiler::checkNormalResults(const VectorForm &form, CGLabel &fails)
+void Compiler::checkNormalResults(unsigned elementBytes, unsigned bytes, CGLabel &fails)
 {
-    const bool isDouble = form.size == 3;
+    const bool isDouble = elementBytes == 8;
     const NormalRange &range = isDouble ? normalDoubles : normalSingles;
     const VectorInstruction add = isDouble ? VectorInstruction::paddq : VectorInstruction::paddd;
     code.movdqa(xmm1, xmm0);
@@ -69,75 +69,114 @@ void Compiler::checkNormalResults(const VectorForm &form, CGLabel &fails)
     code.vector(add, xmm1, variable(&range.bias));
     code.movdqu(xmm2, variable(&range.limit));
     code.vector(isDouble ? VectorInstruction::pcmpgtq : VectorInstruction::pcmpgtd, xmm2, xmm1);
-    checkOnes(xmm2, form.bytesOfResult(), fails);
+    checkOnes(xmm2, bytes, fails);
 }
 
-void Compiler::calculateFloats(VectorTwoSource operation, const VectorForm &form, Reg rd, Reg rn,
-                               const std::function<void()> &loadSecond, const VectorOperands &operands)
+// Fails if there are NaNs.
+void Compiler::checkOrdered(HostVector a, HostVector b, unsigned elementBytes, unsigned bytes, CGLabel &fails)
 {
-    const unsigned bytes = 1u << form.size;
-    const auto compare = [&](CodeGen::Comparison comparison, bool swapped) {
-        executeFloats(vector::floatTwoSource, operands, CoreStateDovo::ExactHostArithmetic, [&](CGLabel &unordered) {
-            loadSecond();
-            code.movdqu(xmm0, element(rn, 16));
+    code.movdqa(xmm2, a);
+    code.cmpp(CodeGen::IsOrdered, xmm2, b, elementBytes);
+    checkOnes(xmm2, bytes, fails);
+}
+
+void Compiler::calculateFloats(VectorTwoSource operation, const VectorForm &form, Reg rd, const std::function<void()> &loadSources,
+                               const VectorOperands &operands)
+{
+    const unsigned bytes = form.bytesOfResult(), elementBytes = 1u << form.size;
+    const VectorTwoSource ofEach = withinPairs(operation);
+    const std::optional<PackedInstruction> instruction = findPacked(ofEach);
+    const auto inexactly = [&](CGLabel &fails) {
+        loadSources();
+        if (operation == MultiplyAdd || operation == MultiplySubtract) {
             code.movdqa(xmm2, xmm0);
-            code.cmpp(CodeGen::IsOrdered, xmm2, xmm1, bytes);
-            checkOnes(xmm2, form.bytesOfResult(), unordered);
-            if (swapped)
-                code.cmpp(comparison, xmm1, xmm0, bytes);
-            else
-                code.cmpp(comparison, xmm0, xmm1, bytes);
-            storeVector(rd, swapped ? xmm1 : xmm0, form.bytesOfResult());
-        });
+            code.movdqu(xmm0, element(rd, 16));
+            code.fusedPacked(*instruction, xmm0, xmm2, xmm1, elementBytes);
+        } else {
+            code.packed(*instruction, xmm0, xmm1, elementBytes);
+        }
+        checkNormalResults(elementBytes, bytes, fails);
+        storeVector(rd, xmm0, bytes);
     };
-    const std::optional<PackedInstruction> instruction = findPacked(operation);
-    if (!usesVectorInstructions || !fitsHost(form)) {
+    const auto exactly = [&](CGLabel &unordered) {
+        loadSources();
+        checkOrdered(xmm0, xmm1, elementBytes, bytes, unordered);
+        switch (ofEach) {
+        case Equal: code.cmpp(CodeGen::ComparesEqual, xmm0, xmm1, elementBytes); break;
+        case Greater: code.cmpp(CodeGen::ComparesLess, xmm1, xmm0, elementBytes); break;
+        case GreaterOrEqual: code.cmpp(CodeGen::ComparesLessOrEqual, xmm1, xmm0, elementBytes); break;
+        default: {
+            // Of two equal numbers the host takes the second one: both ways together give the right zero.
+            const bool isMaximum = ofEach == Maximum || ofEach == MaximumNumber;
+            code.movdqa(xmm2, xmm0);
+            code.packed(isMaximum ? maxp : minp, xmm0, xmm1, elementBytes);
+            code.packed(isMaximum ? maxp : minp, xmm1, xmm2, elementBytes);
+            code.vector(isMaximum ? VectorInstruction::pand : VectorInstruction::por, xmm0, xmm1);
+        }
+        }
+        storeVector(rd, ofEach == Greater || ofEach == GreaterOrEqual ? xmm1 : xmm0, bytes);
+    };
+    const bool isExact = ofEach == Equal || ofEach == Greater || ofEach == GreaterOrEqual || ofEach == Maximum || ofEach == Minimum
+        || ofEach == MaximumNumber || ofEach == MinimumNumber;
+    if (!usesVectorInstructions || !fitsHost(form))
         callVectorRoutine(vector::floatTwoSource, operands);
-    } else if (instruction) {
-        executeFloats(vector::floatTwoSource, operands, CoreStateDovo::AnyHostArithmetic, [&](CGLabel &fails) {
-            loadSecond();
-            if (operation == MultiplyAdd || operation == MultiplySubtract) {
-                code.movdqu(xmm0, element(rd, 16));
-                code.movdqu(xmm2, element(rn, 16));
-                code.fusedPacked(*instruction, xmm0, xmm2, xmm1, bytes);
-            } else {
-                code.movdqu(xmm0, element(rn, 16));
-                code.packed(*instruction, xmm0, xmm1, bytes);
-            }
-            checkNormalResults(form, fails);
-            storeVector(rd, xmm0, form.bytesOfResult());
-        });
-    } else if (operation == Equal) {
-        compare(CodeGen::ComparesEqual, false);
-    } else if (operation == Greater) {
-        compare(CodeGen::ComparesLess, true);
-    } else if (operation == GreaterOrEqual) {
-        compare(CodeGen::ComparesLessOrEqual, true);
-    } else {
+    else if (instruction)
+        executeFloats(vector::floatTwoSource, operands, CoreStateDovo::AnyHostArithmetic, inexactly);
+    else if (isExact)
+        executeFloats(vector::floatTwoSource, operands, CoreStateDovo::ExactHostArithmetic, exactly);
+    else
         callVectorRoutine(vector::floatTwoSource, operands);
-    }
 }
 
 void Compiler::calculateFloats(VectorOneSource operation, const VectorForm &form, Reg rd, Reg rn, const VectorOperands &operands)
 {
-    const bool changesSign = operation == VectorOneSource::Absolute || operation == VectorOneSource::Negate;
-    if (!usesVectorInstructions || !fitsHost(form)) {
-        callVectorRoutine(vector::floatOneSource, operands);
-    } else if (changesSign && !state.fpcrExtensionMask) { // else software can ask for alternate handling
-        const std::uint64_t sign = inEachElement(std::uint64_t{1} << ((8u << form.size) - 1), form.size);
-        loadConstant(xmm0, operation == VectorOneSource::Negate ? sign : ~sign);
-        code.vector(operation == VectorOneSource::Negate ? VectorInstruction::pxor : VectorInstruction::pand, xmm0, element(rn, 16));
-        storeVector(rd, xmm0, form.bytesOfResult());
-    } else if (operation == VectorOneSource::SquareRoot) {
-        executeFloats(vector::floatOneSource, operands, CoreStateDovo::AnyHostArithmetic, [&](CGLabel &fails) {
+    using enum VectorOneSource;
+    const unsigned bytes = form.bytesOfResult(), elementBytes = 1u << form.size;
+    if (!usesVectorInstructions || !fitsHost(form))
+        return callVectorRoutine(vector::floatOneSource, operands);
+
+    const auto changeSign = [&](VectorInstruction instruction, bool withSign) {
+        const std::uint64_t sign = inEachElement(std::uint64_t{1} << (8 * elementBytes - 1), form.size);
+        loadConstant(xmm0, withSign ? sign : ~sign);
+        code.vector(instruction, xmm0, element(rn, 16));
+        storeVector(rd, xmm0, bytes);
+    };
+    const auto round = [&](unsigned direction, CoreStateDovo::HostArithmetic needed) {
+        executeFloats(vector::floatOneSource, operands, needed, [&](CGLabel &isNaN) {
             code.movdqu(xmm1, element(rn, 16));
-            code.packed(sqrtp, xmm0, xmm1, 1u << form.size);
-            checkNormalResults(form, fails);
-            storeVector(rd, xmm0, form.bytesOfResult());
+            checkOrdered(xmm1, xmm1, elementBytes, bytes, isNaN);
+            code.roundp(xmm0, xmm1, direction, elementBytes);
+            storeVector(rd, xmm0, bytes);
         });
-    } else {
-        callVectorRoutine(vector::floatOneSource, operands);
+    };
+    // Software that can ask for alternate handling gets it from the routine.
+    const bool hasPlainSigns = !state.fpcrExtensionMask;
+    switch (operation) {
+    case Absolute:
+        if (hasPlainSigns)
+            return changeSign(VectorInstruction::pand, false);
+        break;
+    case Negate:
+        if (hasPlainSigns)
+            return changeSign(VectorInstruction::pxor, true);
+        break;
+    // The host stands in for the core only while that rounds to nearest.
+    case RoundToNearestEven: case RoundCurrentMode: return round(0, CoreStateDovo::ExactHostArithmetic);
+    case RoundExact: return round(0, CoreStateDovo::AnyHostArithmetic);
+    case RoundDown: return round(1, CoreStateDovo::ExactHostArithmetic);
+    case RoundUp: return round(2, CoreStateDovo::ExactHostArithmetic);
+    case RoundTowardsZero: return round(3, CoreStateDovo::ExactHostArithmetic);
+    case SquareRoot:
+        return executeFloats(vector::floatOneSource, operands, CoreStateDovo::AnyHostArithmetic, [&](CGLabel &fails) {
+            code.movdqu(xmm1, element(rn, 16));
+            code.packed(sqrtp, xmm0, xmm1, elementBytes);
+            checkNormalResults(elementBytes, bytes, fails);
+            storeVector(rd, xmm0, bytes);
+        });
+    default:
+        break;
     }
+    callVectorRoutine(vector::floatOneSource, operands);
 }
 
 // --- Conversions. The host knows signed integers of 32 bits; others are the same while they have no sign.
@@ -190,6 +229,28 @@ void Compiler::vectorFpToFixed(VectorForm form, Reg rd, Reg rn, bool isUnsigned,
 void Compiler::vectorFpConvertPrecision(VectorForm form, Reg rd, Reg rn, bool roundToOdd, bool toBFloat16, bool merge)
 {
     const unsigned rounding = roundToOdd ? static_cast<unsigned>(Rounding::ToOdd) : VectorOperands::currentRounding;
+    const bool isBetweenHostFormats = form.size == 2 && form.count == 2 && !roundToOdd && !toBFloat16;
+    if (usesVectorInstructions && isBetweenHostFormats) {
+        const VectorTrace trace(*this, rd, form);
+        const bool widens = form.shape == VectorShape::Long;
+        const VectorOperands operands(form, rounding, rd.number(), rn.number());
+        executeFloats(vector::convertPrecision, operands, widens ? CoreStateDovo::ExactHostArithmetic : CoreStateDovo::AnyHostArithmetic,
+                      [&](CGLabel &fails) {
+                          code.movdqu(xmm1, element(rn, 16));
+                          if (widens && form.upperHalf)
+                              code.shift(VectorShift::psrldq, xmm1, 8);
+                          code.packed(cvtp, xmm0, xmm1, widens ? 4 : 8);
+                          if (widens)
+                              checkOrdered(xmm1, xmm1, 4, 8, fails);
+                          else
+                              checkNormalResults(4, 8, fails);
+                          if (!widens && form.upperHalf)
+                              code.movq(vectorElement(rd, 3, 1), xmm0);
+                          else
+                              storeVector(rd, xmm0, 16); // which is cleared behind two singles
+                      });
+        return;
+    }
     convertVector(toBFloat16 ? vector::convertToBFloat16 : vector::convertPrecision, form, rd, rn, rounding, 0, merge, nullptr);
 }
 

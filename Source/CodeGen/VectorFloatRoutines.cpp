@@ -71,7 +71,7 @@ typename Format::Value calculate(FpUnit<Format> &unit, VectorTwoSource operation
                                  typename Format::Value n, typename Format::Value m)
 {
     switch (operation) {
-    case Add: case AddPairwise: return unit.add(n, m);
+    case Add: return unit.add(n, m);
     case Subtract: return unit.sub(n, m);
     case Multiply: return unit.mul(n, m);
     case MultiplyExtended: return unit.mulX(n, m);
@@ -79,10 +79,10 @@ typename Format::Value calculate(FpUnit<Format> &unit, VectorTwoSource operation
     case MultiplyAdd: return unit.mulAdd(n, m, d);
     case MultiplySubtract: return unit.mulAdd(unit.negated(n), m, d);
     case AbsoluteDifference: return unit.absolute(unit.sub(n, m));
-    case Maximum: case MaximumPairwise: return unit.max(n, m, 1);
-    case Minimum: case MinimumPairwise: return unit.min(n, m, 1);
-    case MaximumNumber: case MaximumNumberPairwise: return unit.max(n, m, 2);
-    case MinimumNumber: case MinimumNumberPairwise: return unit.min(n, m, 2);
+    case Maximum: return unit.max(n, m, 1);
+    case Minimum: return unit.min(n, m, 1);
+    case MaximumNumber: return unit.max(n, m, 2);
+    case MinimumNumber: return unit.min(n, m, 2);
     case Equal: return unit.compareEqual(n, m);
     case Greater: return unit.compareGreater(n, m);
     case GreaterOrEqual: return unit.compareGreaterEqual(n, m);
@@ -92,12 +92,6 @@ typename Format::Value calculate(FpUnit<Format> &unit, VectorTwoSource operation
     case ReciprocalSquareRootStep: return unit.context.AH ? unit.rsqrtStepFusedAlt(n, m) : unit.rsqrtStepFused(n, m);
     default: return d; // only on integers
     }
-}
-
-bool isPairwise(VectorTwoSource operation)
-{
-    return operation == AddPairwise || operation == MaximumPairwise || operation == MinimumPairwise
-        || operation == MaximumNumberPairwise || operation == MinimumNumberPairwise;
 }
 
 template <class Format>
@@ -121,9 +115,9 @@ struct TwoSource {
         }
         if (operands.second == VectorOperands::Element)
             std::fill_n(m.of, count, m[operands.index]);
-        if (isPairwise(operation)) {
+        if (const VectorTwoSource ofPair = withinPairs(operation); ofPair != operation) {
             const auto source = [&](unsigned i) { return i < count ? n[i] : m[i - count]; };
-            return result.each(count, [&](unsigned i) { return calculate(unit, operation, 0, source(2 * i), source(2 * i + 1)); });
+            return result.each(count, [&](unsigned i) { return calculate(unit, ofPair, 0, source(2 * i), source(2 * i + 1)); });
         }
         return result.each(count, [&](unsigned i) { return calculate(unit, operation, d[i], n[i], m[i]); });
     }

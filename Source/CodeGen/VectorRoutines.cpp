@@ -81,15 +81,18 @@ public:
         case DotProduct: case MixedSignDotProduct: case MatrixMultiply: case MixedSignMatrixMultiply:
             sumProducts(operation);
             return finish();
-        case AddPairwise: case MaximumPairwise: case MinimumPairwise:
-            readPairs();
-            break;
         default:
+            break;
+        }
+        const VectorTwoSource ofEach = withinPairs(operation);
+        if (ofEach != operation) {
+            readPairs();
+        } else {
             readFirst(operands.widensFirst());
             readSecond();
         }
         readDestination();
-        calculate(operation);
+        calculate(ofEach);
         finish();
     }
 
@@ -295,7 +298,7 @@ private:
         case OrNot: return each([](Number, Number n, Number m) { return n | ~m; });
         case Xor: return each([](Number, Number n, Number m) { return n ^ m; });
 
-        case Add: case AddPairwise: return each([](Number, Number n, Number m) { return n + m; });
+        case Add: return each([](Number, Number n, Number m) { return n + m; });
         case Subtract: return each([](Number, Number n, Number m) { return n - m; });
         case SaturatingAdd: return each([&](Number, Number n, Number m) { return saturated(n + m); });
         case SaturatingSubtract: return each([&](Number, Number n, Number m) { return saturated(n - m); });
@@ -308,8 +311,8 @@ private:
         case RoundingSubtractHighHalf: return each([=](Number, Number n, Number m) { return (n - m + half) >> width; });
         case AbsoluteDifference: return each([](Number, Number n, Number m) { return n < m ? m - n : n - m; });
         case AccumulateAbsoluteDifference: return each([](Number d, Number n, Number m) { return d + (n < m ? m - n : n - m); });
-        case Maximum: case MaximumPairwise: return each([](Number, Number n, Number m) { return std::max(n, m); });
-        case Minimum: case MinimumPairwise: return each([](Number, Number n, Number m) { return std::min(n, m); });
+        case Maximum: return each([](Number, Number n, Number m) { return std::max(n, m); });
+        case Minimum: return each([](Number, Number n, Number m) { return std::min(n, m); });
 
         case TestBits: return each([](Number, Number n, Number m) { return -Number{(n & m) != 0}; });
         case Equal: return each([](Number, Number n, Number m) { return -Number{n == m}; });

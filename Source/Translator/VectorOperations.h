@@ -71,6 +71,20 @@ enum class VectorTwoSource : std::uint8_t {
     Move, // of the second source
 };
 
+// What a pairwise operation does with the two elements of a pair; others stay what they are.
+constexpr VectorTwoSource withinPairs(VectorTwoSource operation)
+{
+    using enum VectorTwoSource;
+    switch (operation) {
+    case AddPairwise: return Add;
+    case MaximumPairwise: return Maximum;
+    case MinimumPairwise: return Minimum;
+    case MaximumNumberPairwise: return MaximumNumber;
+    case MinimumNumberPairwise: return MinimumNumber;
+    default: return operation;
+    }
+}
+
 enum class VectorPermutation : std::uint8_t { Unzip, Transpose, Zip };
 
 // Which register gives the bits above a scalar result while software asks for that (FPCR.NEP).

@@ -62,7 +62,7 @@ protected:
             return;
         // What has one source has an opcode where others name the second.
         const U32 second = word & 0x400 ? 2 << 16 : 0;
-        translator.translate({word | U32{quad} << 30 | (size & 1) << 22 | second | 1 << 5});
+        translator.translate({word | (size & 1) << 22 | second | 1 << 5});
         for (unsigned round = 0; round < 400; ++round) {
             for (unsigned i = 0; i < 3; ++i)
                 for (unsigned j = 0; j < perRegister; ++j)
@@ -139,18 +139,21 @@ TEST_P(VectorFloats, Calculate)
         {"FABD", 0x2EA0D400, [](auto, auto n, auto m) { return std::fabs(n - m); }},
         {"FMAX", 0x0E20F400, [](auto, auto n, auto m) { return greater(n, m); }},
         {"FMIN", 0x0EA0F400, [](auto, auto n, auto m) { return -greater(-n, -m); }},
+        {"FMINNM", 0x0EA0C400, [](auto, auto n, auto m) { return std::isnan(n) ? m : std::isnan(m) ? n : -greater(-n, -m); }},
         {"FMAXNM", 0x0E20C400, [](auto, auto n, auto m) { return std::isnan(n) ? m : std::isnan(m) ? n : greater(n, m); }},
         {"FSQRT", 0x2EA1F800, [](auto, auto n, auto) { return std::sqrt(n); }},
         {"FRINTN", 0x0E218800, [](auto, auto n, auto) { return std::nearbyint(n); }},
         {"FRINTA", 0x2E218800, [](auto, auto n, auto) { return std::round(n); }},
         {"FRINTM", 0x0E219800, [](auto, auto n, auto) { return rounded(n, FE_DOWNWARD); }},
+        {"FRINTZ", 0x0EA19800, [](auto, auto n, auto) { return rounded(n, FE_TOWARDZERO); }},
+        {"FRINTI", 0x2EA19800, [](auto, auto n, auto) { return std::nearbyint(n); }},
         {"FRINTP", 0x0EA18800, [](auto, auto n, auto) { return rounded(n, FE_UPWARD); }},
         {"FRINTX", 0x2E219800, [](auto, auto n, auto) { return std::rint(n); }},
     };
     for (const Calculation &row : rows)
         for (bool quad : {false, true}) {
             const auto check = [&]<class Number>(Number) {
-                checkNumbers<Number>(row.name, row.word, quad, [&](Register &result, unsigned i, const Register &d, const Register &n, const Register &m) {
+                checkNumbers<Number>(row.name, row.word | U32{quad} << 30, quad, [&](Register &result, unsigned i, const Register &d, const Register &n, const Register &m) {
                     putNumber(result, i, row(getNumber<Number>(d, i), getNumber<Number>(n, i), getNumber<Number>(m, i)));
                 });
             };
@@ -189,13 +192,27 @@ TEST_P(VectorFloats, Compare)
     for (const auto &row : rows)
         for (bool quad : {false, true}) {
             const auto check = [&]<class Number>(Number) {
-                checkNumbers<Number>(row.name, row.word, quad, [&](Register &result, unsigned i, const Register &, const Register &n, const Register &m) {
+                checkNumbers<Number>(row.name, row.word | U32{quad} << 30, quad, [&](Register &result, unsigned i, const Register &, const Register &n, const Register &m) {
                     put(result, sizeOf<Number>, i, row.holds(getNumber<Number>(n, i), getNumber<Number>(m, i)) ? -1 : 0);
                 });
             };
             check(float{});
             check(double{});
         }
+}
+
+TEST_P(VectorFloats, ConvertBetweenSinglesAndDoubles)
+{
+    for (unsigned upper : {0u, 1u}) {
+        checkNumbers<double>("FCVTL", 0x0E217800 | upper << 30, true, [&](Register &result, unsigned i, const Register &, const Register &n, const Register &) {
+            putNumber(result, i, static_cast<double>(getNumber<float>(n, i + 2 * upper)));
+        });
+        checkNumbers<double>("FCVTN", 0x0E216800 | upper << 30, true, [&](Register &result, unsigned i, const Register &d, const Register &n, const Register &) {
+            putNumber(result, i + 2 * upper, static_cast<float>(getNumber<double>(n, i)));
+            if (upper)
+                put(result, 3, 0, get(d, 3, 0, false));
+        });
+    }
 }
 
 // An integer of the same size; what doesn't fit saturates.
@@ -217,10 +234,11 @@ TEST_P(VectorFloats, ConvertIntegers)
     for (bool quad : {false, true}) {
         const auto check = [&]<class Number, class Integer>(Number, Integer, U32 u) {
             const unsigned size = sizeOf<Number>;
-            checkNumbers<Number>("FCVTZ", 0x0EA1B800 | u, quad, [&](Register &result, unsigned i, const Register &, const Register &n, const Register &) {
+            const U32 q = U32{quad} << 30;
+            checkNumbers<Number>("FCVTZ", 0x0EA1B800 | q | u, quad, [&](Register &result, unsigned i, const Register &, const Register &n, const Register &) {
                 put(result, size, i, toInteger<Integer>(getNumber<Number>(n, i)));
             });
-            checkNumbers<Number>("CVTF", 0x0E21D800 | u, quad, [&](Register &result, unsigned i, const Register &, const Register &n, const Register &) {
+            checkNumbers<Number>("CVTF", 0x0E21D800 | q | u, quad, [&](Register &result, unsigned i, const Register &, const Register &n, const Register &) {
                 const volatile auto integer = static_cast<Integer>(get(n, size, i, std::is_signed_v<Integer>));
                 putNumber(result, i, static_cast<Number>(integer));
             });
