@@ -66,6 +66,8 @@ public:
     void secureMonitorCall(std::uint32_t immediate) override;
     void checkExceptionReturnTrap(std::uint32_t syndrome) override;
     void breakpointInstruction(std::uint32_t immediate) override;
+    void checkBreakpoint(std::uint32_t number, bool first) override;
+    void endBreakpointChecks() override { } // each check is complete
     void haltInstruction(std::uint32_t immediate) override;
     void exceptionReturn64() override;
     void exceptionReturnToRegister64(Reg target) override;

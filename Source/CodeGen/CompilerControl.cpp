@@ -159,6 +159,16 @@ void Compiler::breakpointInstruction(std::uint32_t immediate)
     raise(code, hostRoutine<&CoreStateTran::raiseBreakpoint>, currentSize, immediate);
 }
 
+void Compiler::checkBreakpoint(std::uint32_t number, bool)
+{
+    CGLabel hit;
+    callCore(hostRoutine<&CoreStateTran::isBreakpointHit>, number);
+    code.test(ecx, ecx);
+    code.jump(HostCondition::NotZero, hit);
+    cold.bind(hit);
+    raise(cold, hostRoutine<&CoreStateTran::breakpointHook>);
+}
+
 void Compiler::haltInstruction(std::uint32_t immediate)
 {
     raise(code, hostRoutine<&CoreStateTran::raiseHalt>, currentSize, immediate);

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 class CoreState;
+class V8DebugBackend;
 
 namespace kq {
 class ComponentTrace;
@@ -42,6 +43,8 @@ public:
     virtual ~ArchitecturalDebugBackend() = default;
 
     virtual void attachCore(CoreState &state) = 0;
+    // Null unless it is that of a 64-bit core.
+    virtual V8DebugBackend *asV8DebugBackend() { return nullptr; }
     virtual void registerTraceSources(kq::ComponentTrace *) {}
 
     // --- Debug events ----------------------------------------------------------------------------
@@ -56,6 +59,13 @@ public:
     virtual bool catchesExceptionVector(std::uint32_t /*offset*/) { return false; }
     // The vector base addresses changed.
     virtual void refreshVectorCatch() {}
+
+    // The core's present state is one that a breakpoint is for; the address matches already.
+    virtual bool matchesBreakpoint(std::uint32_t /*number*/) { return false; }
+    virtual bool hasWatchpoints() { return false; }
+    virtual bool matchesWatchpoint(std::uint64_t /*address*/, std::uint32_t /*size*/, bool /*isWrite*/, bool /*isPrivileged*/) { return false; }
+    // Software runs single instructions of the present level.
+    virtual bool isSoftwareStepEnabled() { return false; }
 
     // Event counting and sampling, in the current security state and exception level.
     virtual bool isNonInvasiveDebugAllowed() { return false; }

@@ -1,5 +1,6 @@
 #include "Memory/CoreMemory.h"
 
+#include "Core/State/CoreState.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/DataSide/CoreMemoryDSideMappedBusMaster.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
@@ -52,11 +53,17 @@ void CoreMemory::registerTraceSources(kq::ComponentTrace &registry)
 }
 
 void CoreMemory::attachCore(qx::MemoryCoreCallbackInterface *newCallback, CoreCodeBlockAllocator *allocator,
-                            DebuggerImpl *, CoreState *coreState)
+                            DebuggerImpl *, CoreState *newCoreState)
 {
     callback = newCallback;
+    coreState = newCoreState;
     dataSide->setCodeBlockAllocator(allocator);
     dataSide->getMemoryAccess()->attachCoreState(coreState);
+}
+
+ArchitecturalDebugBackend *CoreMemory::getDebugBackend() const
+{
+    return coreState ? coreState->debugBackend : nullptr;
 }
 
 void CoreMemory::setUnpredictablePolicy(UnpredictablePolicy *policy)

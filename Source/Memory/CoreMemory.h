@@ -11,6 +11,7 @@
 #include <string>
 #include <vector>
 
+class ArchitecturalDebugBackend;
 class CoreDebugMemoryInterface;
 class CoreFeatures;
 class CoreMemoryDSideInterface;
@@ -28,6 +29,8 @@ public:
 
     std::uint32_t getBusMasterId() const { return busMasterId; }
     UnpredictablePolicy *getUnpredictablePolicy() const { return unpredictablePolicy; }
+    // Null without a core, or before it has its debug logic.
+    ArchitecturalDebugBackend *getDebugBackend() const;
     L1ExclusiveMonitorPolicy &getExclusiveMonitor() { return *exclusiveMonitor; }
 
     // MemoryInterface
@@ -144,6 +147,7 @@ private:
     std::unique_ptr<L1ExclusiveMonitorPolicy> exclusiveMonitor;
 
     qx::MemoryCoreCallbackInterface *callback = nullptr;
+    CoreState *coreState = nullptr;
     UnpredictablePolicy *unpredictablePolicy = nullptr;
     std::uint32_t busMasterId;
 

@@ -143,6 +143,9 @@ public:
     std::uint32_t clockMultiplier = 1;
     std::uint32_t clockDivider = 1;
     std::uint32_t maxCodeCacheMb = 256;
+    std::uint32_t breakpointCount = 2;
+    std::uint32_t watchpointCount = 2;
+    std::uint32_t contextBreakpointCount = 1; // the last ones
     std::uint64_t registerResetData = 0;
     bool scrambleUnknownsAtReset = false;
 

@@ -51,7 +51,7 @@ void CoreStateContext::run()
     do {
         if (takeException())
             coreState.countInstructionAndTick();
-        else if (!getDriver().runAtCurrentPc())
+        else if (coreState.softwareStepActive || !getDriver().runAtCurrentPc())
             stepWithoutException();
         // Code that ends in an exception or its return doesn't look.
         if (coreState.quantum.remaining <= 0)
@@ -73,6 +73,8 @@ bool CoreStateContext::takeException()
 {
     if (coreState.hasPendingWork() && coreState.takePendingEvent())
         return true;
+    if (coreState.softwareStepActive && coreState.takeSoftwareStep())
+        return true;
     coreState.runFlags &= ~RunFlag::ExceptionTaken;
     const std::uint64_t pc = coreState.getCurrentPC();
     if (pc % decoder->fetchGranule() == 0)
@@ -88,6 +90,7 @@ bool CoreStateContext::takeException()
 
 void CoreStateContext::stepWithoutException()
 {
+    const bool isSoftwareStep = coreState.softwareStepActive;
     const bool fetched = getDriver().runSingleInstruction();
     if (fetched) {
         coreState.instructionDone |= coreState.sliceRunning;
@@ -95,4 +98,6 @@ void CoreStateContext::stepWithoutException()
         coreState.raisePrefetchAbort();
         coreState.countInstructionAndTick();
     }
+    if (isSoftwareStep)
+        coreState.endSoftwareStep();
 }

@@ -140,12 +140,6 @@ void DecoderDriver::noteBranchTarget(std::uint64_t address)
 
 void DecoderDriver::forEachBreakpointAt(std::uint64_t address, const std::function<void(std::uint32_t id)> &visit)
 {
-    DebuggerImpl *debugger = coreState.debugger;
-    if (!debugger || !debugger->hasBreakpointAt(address))
-        return;
-    BlockBreakpoints breakpoints;
-    debugger->collectBreakpoints(breakpoints, address, decoder.fetchGranule() - 1);
-    for (const BreakpointRecord *breakpoint : breakpoints)
-        visit(breakpoint->id);
-    DebuggerImpl::releaseBlockList(breakpoints);
+    if (const DebuggerImpl *debugger = coreState.debugger)
+        debugger->forEachBreakpointAt(address, decoder.fetchGranule(), visit);
 }

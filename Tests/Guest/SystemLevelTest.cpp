@@ -10,6 +10,8 @@ constexpr SysRegEncoding
     esrEL2{3, 4, 5, 2, 0}, esrEL3{3, 6, 5, 2, 0}, farEL1{3, 0, 6, 0, 0}, sctlrEL1{3, 0, 1, 0, 0}, ttbr0EL1{3, 0, 2, 0, 0},
     tcrEL1{3, 0, 2, 0, 2}, mairEL1{3, 0, 10, 2, 0}, tlbiVmalle1{1, 0, 8, 7, 0}, icIvau{1, 3, 7, 5, 1}, dcCvau{1, 3, 7, 11, 1},
     tpidrEL1{3, 0, 13, 0, 4}, cntpct{3, 3, 14, 0, 1}, cntvct{3, 3, 14, 0, 2}, cntvoff{3, 4, 14, 0, 3}, cnthctl{3, 4, 14, 1, 0},
+    mdscrEL1{2, 0, 0, 2, 2}, oslarEL1{2, 0, 1, 0, 4}, dbgbvr3{2, 0, 0, 3, 4}, dbgbcr3{2, 0, 0, 3, 5}, dbgwvr1{2, 0, 0, 1, 6},
+    dbgwcr1{2, 0, 0, 1, 7},
     cntpTval{3, 3, 14, 2, 0}, cntpCtl{3, 3, 14, 2, 1}, cntkctl{3, 0, 14, 1, 0};
 
 constexpr std::uint64_t nonSecure = 1, hypervisorCalls = 1 << 8, lowerIsAArch64 = 1 << 10;
@@ -295,4 +297,75 @@ TEST(SystemLevel, AHostHasTheTimersOfEL2)
     program.add(5, 5, 6, 4);
     program.exit(5);
     EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-1", "1"}}), std::to_string(2 + 16 * 7)); // 4 is the status of a timer that is done
+}
+
+TEST(SystemLevel, SoftwareStepsEndAfterOneInstruction)
+{
+    constexpr std::uint64_t kernelDebug = 1 << 13, step = 1, fromStep = 1 << 21;
+    LeveledProgram program;
+    // Each step adds one to X10, until the program has a five in X5.
+    program.at(vectorsEL1 + fromLowerLevel);
+    program.mrs(6, esrEL1);
+    program.extract(6, 6, 26, 6);
+    program.addConstant(10, 10, 1);
+    program.mrs(7, elrEL1);
+    program.mov(8, codeEL0 + 5 * 4);
+    program.subtract(8, 8, 7);
+    const std::uint64_t check = program.here();
+    program.branchIfZero(8, check + 7 * 4);
+    program.mrs(7, spsrEL1);
+    program.mov(8, fromStep);
+    program.add(7, 7, 8); // the step cleared it
+    program.msr(spsrEL1, 7);
+    program.eret();
+    program.add(6, 6, 10, 2);
+    program.exit(6);
+    program.at(codeEL0);
+    for (int i = 0; i < 8; ++i)
+        program.addConstant(5, 5, 1);
+    program.at(codeEL1);
+    program.mov(10, 0);
+    program.set(oslarEL1, 0);
+    program.set(mdscrEL1, kernelDebug | step);
+    program.set(elrEL1, codeEL0);
+    program.set(spsrEL1, el0 | fromStep);
+    program.eret();
+    EXPECT_EQ(outcomeOf(program), std::to_string(0x32 + 4 * 5));
+}
+
+TEST(SystemLevel, BreakpointsAndWatchpointsRaiseExceptions)
+{
+    constexpr std::uint64_t monitorDebug = 1 << 15, enabledForUser = 1 | 2 << 1, wholeWord = 15 << 5, stores = 2 << 3, allBytes = 0xFF << 5;
+    constexpr std::uint64_t data = 0x4000;
+    const struct {
+        const char *rule;
+        SysRegEncoding value, control;
+        std::uint64_t address, settings;
+        SysRegEncoding result;
+        unsigned lsb, expected;
+    } cases[] = {
+        {"a breakpoint has its class", dbgbvr3, dbgbcr3, codeEL0 + 16, enabledForUser | wholeWord, esrEL1, 26, 0x30},
+        {"it stops before the instruction", dbgbvr3, dbgbcr3, codeEL0 + 16, enabledForUser | wholeWord, elrEL1, 0, (codeEL0 + 16) & 0x3F},
+        {"a watchpoint has its class", dbgwvr1, dbgwcr1, data + 8, enabledForUser | stores | allBytes, esrEL1, 26, 0x34},
+        {"it reports the address", dbgwvr1, dbgwcr1, data + 8, enabledForUser | stores | allBytes, farEL1, 0, 8},
+        {"loads are something else", dbgwvr1, dbgwcr1, data, enabledForUser | stores | allBytes, esrEL1, 26, 0x15},
+    };
+    for (auto &test : cases) {
+        LeveledProgram program;
+        program.exitWith(vectorsEL1 + fromLowerLevel, test.result, test.lsb, 6);
+        program.at(codeEL0);
+        program.mov(9, data);
+        program.load(5, 9);
+        program.addConstant(9, 9, 8);
+        program.store(5, 9);
+        program.load(5, 9);
+        program.svc(0);
+        program.at(codeEL1);
+        program.set(oslarEL1, 0);
+        program.set(mdscrEL1, monitorDebug);
+        program.set(test.value, test.address);
+        program.set(test.control, test.settings);
+        program.goToEL0();
+        EXPECT_EQ(outcomeOf(program), std::to_string(test.expected)) << test.rule;
+    }
 }

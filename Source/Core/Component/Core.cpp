@@ -5,7 +5,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/Timer/TimerComponent.h"
-#include "Debug/MinDebugBackend.h"
+#include "Debug/V8DebugBackend.h"
 #include "Framework/ComponentWithSchedulerAccess.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/InstructionSide/CompilationCache.h"
@@ -122,7 +122,7 @@ void Core::createDebugBackend()
 {
     systemRegisters = std::make_unique<SysCoproc>();
     systemRegisters->attachCore(*state);
-    debugBackend = std::make_unique<MinDebugBackend>();
+    debugBackend = std::make_unique<V8DebugBackend>(*state);
     debugBackend->attachCore(*state);
     state->debugBackend = debugBackend.get();
     scheduler.createClockDivider(owner.getSimulationContext(), features.clockMultiplier, features.clockDivider);
@@ -208,10 +208,6 @@ void Core::serveRequests()
 {
     if (state->runFlags & RunFlag::FlushCodeCache)
         state->flushTranslations();
-    if (state->runFlags & RunFlag::DebugWork) {
-        debugger.processPendingInvalidations();
-        state->runFlags &= ~RunFlag::DebugWork;
-    }
 }
 
 void Core::runUntilStopped()

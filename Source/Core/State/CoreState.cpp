@@ -1,5 +1,6 @@
 #include "Core/State/CoreState.h"
 
+#include "Debug/DebugBackend.h"
 #include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/MemoryInterface.h"
 #include "Translator/CoreFeatures.h"
@@ -324,6 +325,11 @@ void CoreState::semihostingCall(std::uint32_t size)
     if (semihosting && semihosting->handleSemihostingCall() == SemiHostTrapInterface::ExecuteAgain)
         pc -= size;
     traces->fire(CoreTrace::SemihostingCall, pc);
+}
+
+std::uint32_t CoreState::isBreakpointHit(std::uint32_t number)
+{
+    return debugBackend && debugBackend->matchesBreakpoint(number);
 }
 
 void CoreState::breakpointHook()

@@ -134,7 +134,14 @@ public:
     void contextSynchronization() override;
 
     void semihostingCall(std::uint32_t size) override;
+    std::uint32_t isBreakpointHit(std::uint32_t number) override;
     void breakpointHook() override;
+
+    // Software has the core execute one instruction, and then take an exception.
+    bool softwareStepActive = false;
+    // Takes that exception; false while the instruction is still to come.
+    virtual bool takeSoftwareStep() { return false; }
+    virtual void endSoftwareStep() { }
 
     // --- Coprocessor access control
     // Non-secure code sees only what NSACR grants.

@@ -450,10 +450,3 @@ void CoreStateEmitters::emitLoadInstructionCount(CodeGen &gen, HostRegister to)
     if (to.number != instructionCounter.number)
         gen.mov(to.as(8), instructionCounter);
 }
-
-// --- Calls
-
-void CoreStateEmitters::emitMonitorBreakpointHandlerBody(CodeGen &gen)
-{
-    gen.callHost(hostRoutine<&CoreStateTran::breakpointHook>, static_cast<CoreStateTran *>(this));
-}

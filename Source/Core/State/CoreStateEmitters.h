@@ -89,7 +89,4 @@ public:
     void emitStoreCodeLineBase(CodeGen &, HostRegister address);
     void emitLoadCodeLineBase(CodeGen &, HostRegister to);
     void emitLoadInstructionCount(CodeGen &, HostRegister to);
-
-    // --- Calls
-    virtual void emitMonitorBreakpointHandlerBody(CodeGen &);
 };

@@ -71,7 +71,8 @@ public:
     virtual void raisePrefetchAbort() = 0;
     virtual void raisePCAlignmentFault(bool) {}
     virtual void raiseSPAlignmentFault() {}
-    // A breakpoint that monitor-mode debugging takes as an exception.
+    // Whether a breakpoint stops the core, which is at its address; then, the exception.
+    virtual std::uint32_t isBreakpointHit(std::uint32_t number) = 0;
     virtual void breakpointHook() = 0;
     // A hypervisor emulates the exception returns of its guest.
     virtual std::uint32_t isExceptionReturnTrapped() { return 0; }

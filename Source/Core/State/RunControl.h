@@ -15,11 +15,10 @@ enum : std::uint32_t {
     DebugEvent = 0x20,
     ContextChanged = 0x40,        // the instruction-set context must be chosen anew
     LookOnce = 0x80,              // take the slow path at the next block, once
-    DebugWork = 0x800,            // for the debugger, at the end of the slice
     FlushCodeCache = 0x1000,
     ExceptionTaken = 0x8000,
 
-    Leave = LeaveTranslatedCode | Stop | DebugWork | FlushCodeCache, // ends the loop of the instruction-set context
+    Leave = LeaveTranslatedCode | Stop | FlushCodeCache, // ends the loop of the instruction-set context
 };
 
 }

@@ -158,6 +158,11 @@ public:
     std::uint32_t authenticationOutcome = 0;
     PointerAuthentication pointerAuthentication;
 
+    // --- Software steps (MDSCR_EL1.SS)
+    void contextSynchronization() override;
+    bool takeSoftwareStep() override;
+    void endSoftwareStep() override;
+
     // --- Exceptions
     void raiseWithSyndrome(std::uint32_t syndrome) override;
     void raiseBreakpoint(std::uint32_t returnOffset, std::uint32_t comment) override;
@@ -220,6 +225,7 @@ private:
     std::uint32_t mapAArch32Register(std::uint32_t number) const;
     void recordFaultAddress(std::uint32_t level);
     void updateHostRegime();
+    void updateSoftwareStep();
     bool isFpTrappedByEL1() const;
     bool isFpTrappedByEL2() const;
     void resetControlRegisters(bool powerOn);

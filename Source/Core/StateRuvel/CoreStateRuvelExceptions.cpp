@@ -1,5 +1,6 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
+#include "Debug/DebugBackend.h"
 #include "Memory/MemoryInterface.h"
 #include "Translator/CoreFeatures.h"
 
@@ -9,6 +10,8 @@
 namespace {
 
 constexpr std::uint32_t longInstruction = 1u << 25; // the syndrome's IL bit
+
+constexpr std::uint32_t softwareStep = 1u << 21; // PSTATE.SS: the instruction of a step is still to come
 
 constexpr std::uint32_t exceptionClass(std::uint32_t code)
 {
@@ -119,6 +122,9 @@ void CoreStateRuvel::takeAbort(ExceptionRoute route, AbortKind kind)
         return;
     }
     const FaultInfo &fault = memory->faultInfo();
+    // Breakpoints and watchpoints have classes of their own.
+    if (fault.isDebugEvent() && kind != AbortKind::SError)
+        pendingSyndrome += exceptionClass(0x10);
     // EL3 can have external aborts delivered as if they were asynchronous.
     const bool asError = kind == AbortKind::SError
                          || (route.level == 3 && features.hasRasDoubleFault && scrFlags.ease && fault.isExternalAbort());
@@ -164,6 +170,8 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
     runPostponedCalls();
 
     std::uint32_t saved = getPstateAsSpsr();
+    if (preferredReturn != pc)
+        saved &= ~softwareStep; // the instruction is complete
     const std::uint64_t hypervisor = hcr.applied;
     // A guest hypervisor at EL1 is to believe that it runs at EL2.
     if (features.hasNestedVirtualization && level == 1 && currentLevelByte == 1 && isEL2Enabled() && hasBit(hypervisor, 42)
@@ -273,6 +281,38 @@ void CoreStateRuvel::recordFaultAddress(std::uint32_t level)
     }
 }
 
+// --- Software steps: after an exception return with SPSR_ELx.SS the core executes one instruction
+
+void CoreStateRuvel::updateSoftwareStep()
+{
+    softwareStepActive = debugBackend && debugBackend->isSoftwareStepEnabled();
+    if (softwareStepActive)
+        runFlags |= RunFlag::LookOnce; // only the run loop steps
+}
+
+void CoreStateRuvel::contextSynchronization()
+{
+    CoreStateAR::contextSynchronization();
+    updateSoftwareStep();
+}
+
+bool CoreStateRuvel::takeSoftwareStep()
+{
+    if (cpsrWord & softwareStep)
+        return false;
+    memory->recordDebugEvent(pc);
+    const FaultInfo &fault = memory->faultInfo();
+    const ExceptionRoute route = routeAbort(fault);
+    pendingSyndrome = exceptionClass(route.level == currentLevelByte ? 0x33 : 0x32) | longInstruction | fault.getSyndrome(0);
+    takeUndefined(route, 0);
+    return true;
+}
+
+void CoreStateRuvel::endSoftwareStep()
+{
+    cpsrWord &= ~softwareStep;
+}
+
 // --- Exception return
 
 void CoreStateRuvel::exceptionReturnTo(std::uint64_t address, std::uint64_t status)
@@ -288,7 +328,11 @@ void CoreStateRuvel::exceptionReturnTo(std::uint64_t address, std::uint64_t stat
 
     pc = address;
     const std::uint32_t value = static_cast<std::uint32_t>(status);
+    // Where steps are possible already, the return itself was one.
+    const bool beginsStep = !softwareStepActive && value & softwareStep;
     const bool legal = restorePstateFromSpsr(value, ~0u);
+    if (beginsStep && debugBackend && debugBackend->isSoftwareStepEnabled())
+        cpsrWord |= softwareStep;
     if (value & aarch32Mode) {
         if (!aarch64 || (!legal && features.truncatePcOnIllegalReturn))
             pc &= 0xFFFFFFFF;

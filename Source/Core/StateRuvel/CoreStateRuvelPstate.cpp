@@ -205,7 +205,10 @@ bool CoreStateRuvel::restorePstateFromSpsr(std::uint32_t value, std::uint32_t ma
 
 void CoreStateRuvel::writePstateFields(std::uint64_t value, std::uint64_t mask)
 {
+    constexpr unsigned debugMask = 9;
     restorePstateFromSpsr(static_cast<std::uint32_t>(value), static_cast<std::uint32_t>(mask));
+    if (hasBit(mask, debugMask))
+        updateSoftwareStep();
 }
 
 bool CoreStateRuvel::isModeChangeAllowed(std::uint32_t cpsr)

@@ -66,6 +66,11 @@ void defineSystemRegisters(const RegisterUnits &units)
         for (const Row &row : table)
             define(row, units);
     }
+    if (units.state.debugBackend && units.state.debugBackend->asV8DebugBackend()) {
+        for (const Row &row : debugRegisters)
+            define(row, units);
+        defineBreakpointRegisters(units);
+    }
     if (units.timer) {
         for (const Row &row : timerRegisters)
             define(row, units);

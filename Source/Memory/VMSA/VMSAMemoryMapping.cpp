@@ -2,6 +2,7 @@
 
 #include "Bus/TransactionResult.h"
 #include "Core/Unpredictable/UnpredictablePolicy.h"
+#include "Debug/DebugBackend.h"
 #include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
 #include "Memory/VMSA/BusAttributes.h"
 #include "Memory/VMSA/VMSA.h"
@@ -24,6 +25,12 @@ std::uint8_t permissionFor(const MappingRequest &request, std::uint32_t kind)
     return forLevel(needed, request.isPrivileged());
 }
 
+bool hasWatchpoints(const VMSA &memorySystem)
+{
+    ArchitecturalDebugBackend *debug = memorySystem.getDebugBackend();
+    return debug && debug->hasWatchpoints();
+}
+
 } // namespace
 
 VMSAMemoryMapping::VMSAMemoryMapping(VMSA &memorySystem, TLBEntry &entry, const MappingRequest &request)
@@ -32,6 +39,7 @@ VMSAMemoryMapping::VMSAMemoryMapping(VMSA &memorySystem, TLBEntry &entry, const 
     , request(request)
     , attributes(request.isData ? entry.dataAttributes() : entry.instructionAttributes())
     , permissions(entry.permissions(request.pan))
+    , isWatched(request.isData && !request.debug && hasWatchpoints(memorySystem))
     , readAttributes(makeAttributes(qx::ReadAccess))
     , writeAttributes(makeAttributes(qx::WriteAccess))
 {
@@ -78,7 +86,7 @@ bool VMSAMemoryMapping::allowsDirectAccess(std::uint32_t kind, std::uint32_t &ve
     vetoFlags |= tagFlags;
     if (!attributes.isNormal())
         vetoFlags |= qx::AccessFlags::nonFaulting | qx::AccessFlags::needsNormalMemory;
-    if (request.isData && request.exclusive)
+    if ((request.isData && request.exclusive) || isWatched)
         return false;
     return request.debug || permissions.allow(requiredPermission(kind));
 }
@@ -147,6 +155,13 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
         const bool isWrite = kind == qx::WriteAccess
                              || (kind != qx::ReadAccess && permissions.allow(permissionFor(request, qx::ReadAccess)));
         memorySystem.reportFault(request.isData, address, entry.permissionFault(permissions, needed), isWrite);
+        return AccessCheck::Stopped;
+    }
+
+    const bool isStore = kind != qx::ReadAccess;
+    if (isWatched && !(flags & qx::AccessFlags::probe)
+        && memorySystem.getDebugBackend()->matchesWatchpoint(address, count << elementSizeLog2, isStore, request.isPrivileged())) {
+        memorySystem.reportFault(true, address, FaultInfo(ABT_DEBUG_EVENT, 0, 0), isStore);
         return AccessCheck::Stopped;
     }
 

@@ -63,6 +63,7 @@ private:
     const MappingRequest request;
     const MemoryAttributes attributes;
     const AccessPermissions permissions;
+    const bool isWatched; // a watchpoint is set, maybe elsewhere
     const qx::MemoryAttributes readAttributes, writeAttributes;
 };
 

@@ -114,6 +114,10 @@ private:
 
         features.clockMultiplier = core.getUint32("clock_multiplier", features.clockMultiplier);
         features.clockDivider = core.getUint32("clock_divider", features.clockDivider);
+        features.breakpointCount = core.getUint32("number-of-breakpoints", features.breakpointCount);
+        features.watchpointCount = core.getUint32("number-of-watchpoints", features.watchpointCount);
+        features.contextBreakpointCount
+            = std::min(core.getUint32("number-of-context-breakpoints", features.contextBreakpointCount), features.breakpointCount);
         features.maxCodeCacheMb = core.getUint32("max_code_cache_mb", features.maxCodeCacheMb);
         features.registerResetData = options.registerResetData;
         features.scrambleUnknownsAtReset = options.scrambleUnknownsAtReset;

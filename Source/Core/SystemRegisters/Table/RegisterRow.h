@@ -8,6 +8,7 @@
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/SystemRegisters/SystemRegisterTemplates.h"
 #include "Core/Timer/TimerComponent.h"
+#include "Debug/V8DebugBackend.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
 #include "Memory/VMSA/V8LORegion.h"
@@ -67,6 +68,8 @@ Unit &unitOf(const RegisterUnits &units)
         return units.mmu.getLORegions();
     else if constexpr (std::is_same_v<Unit, TimerComponent>)
         return *units.timer;
+    else if constexpr (std::is_same_v<Unit, V8DebugBackend>)
+        return *units.state.debugBackend->asV8DebugBackend();
     else
         return units.mmu;
 }
@@ -198,7 +201,10 @@ inline bool hasAArch32(const CoreFeatures &features) { return features.max32BitE
 // --- The tables, in the order in which they are walked
 
 extern const std::span<const Row> identificationRegisters, controlRegisters, translationRegisters, exceptionRegisters,
-    threadRegisters, hypervisorRegisters, timerRegisters;
+    threadRegisters, hypervisorRegisters, timerRegisters, debugRegisters;
+
+// Those of each breakpoint and watchpoint.
+void defineBreakpointRegisters(const RegisterUnits &units);
 
 // Maintenance of TLBs and caches, and address translation: registers that are only written.
 void defineSystemInstructions(const RegisterUnits &units);

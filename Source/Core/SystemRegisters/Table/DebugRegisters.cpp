@@ -1,0 +1,83 @@
+#include "Core/SystemRegisters/Table/RegisterRow.h"
+
+#include <utility>
+
+namespace registerTable {
+
+namespace {
+
+using Debug = V8DebugBackend;
+
+constexpr Rule
+    *tde = trap<&RuvelAccessControls::mdcrEl2TdeTrap>,
+    *tda = trap<&RuvelAccessControls::mdcrEl2TdaTrap>,
+    *tdaEl3 = trap<&RuvelAccessControls::mdcrEl3TdaTrap>,
+    *tdosa = trap<&RuvelAccessControls::mdcrEl2TdosaTrap>,
+    *tdosaEl3 = trap<&RuvelAccessControls::mdcrEl3TdosaTrap>,
+    *tdra = trap<&RuvelAccessControls::mdcrEl2TdraTrap>;
+
+SystemRegisterAccessControl *tdcc(const RegisterUnits &units)
+{
+    return unitOf<Debug>(units).userChannelTrap.get();
+}
+
+bool hasAArch32System(const CoreFeatures &features) { return features.hasEL2 && features.max32BitEL >= 1; }
+
+constexpr Row rows[] = {
+    {"DBGDTRTX_EL0", "Data Transfer Registers (full duplex 32-bit)", {2, 3, 0, 5, 0}, {el0, tdcc, tda, tde, tdaEl3}, unit<&Debug::readDTRRX, &Debug::writeDTRTX>},
+    {"DBGDTR_EL0", "Data Transfer Register (half duplex 64-bit)", {2, 3, 0, 4, 0}, {el0, tdcc, tda, tde, tdaEl3}, unit<&Debug::readDBGDTR, &Debug::writeDBGDTR>},
+    {"OSDTRRX_EL1", "OS Lock Data Receive Register", {2, 0, 0, 0, 2}, {el1, tde, tda, tdaEl3}, unit<&Debug::received, &Debug::received>},
+    {"OSDTRTX_EL1", "OS Lock Data Transmit Register", {2, 0, 0, 3, 2}, {el1, tde, tda, tdaEl3}, unit<&Debug::sent, &Debug::sent>},
+    {"OSECCR_EL1", "OS Lock Exception Catch Control Register", {2, 0, 0, 6, 2}, {el1, tde, tda, tdaEl3}, unit<&Debug::exceptionCatch, &Debug::exceptionCatch>},
+    {"MDRAR_EL1", "Debug ROM Address Register", {2, 0, 1, 0, 0}, {el1Read, tdra, tde, tdaEl3}, constant<0>},
+    {"MDSCR_EL1", "Monitor Debug Control Register (EL1)", {2, 0, 0, 2, 2}, {el1, tde, tda, tdaEl3}, unit<&Debug::getMDSCR, &Debug::setMDSCR>},
+    {"MDCCSR_EL0", "Debug Comms Channel Status Register", {2, 3, 0, 1, 0}, {el0Read, tdcc, tde, tda, tdaEl3}, unit<&Debug::getMDCCSR, nullptr>},
+    {"MDCCINT_EL1", "Debug Comms Channel Interrupt Enable Register", {2, 0, 0, 2, 0}, {el1, tde, tda, tdaEl3}, unit<&Debug::channelInterrupts, &Debug::channelInterrupts>},
+    {"DBGVCR32_EL2", "Vector Catch Register", {2, 4, 0, 7, 0}, {el2, tde, tda, tdaEl3}, unit<&Debug::vectorCatch, &Debug::vectorCatch>, hasAArch32System},
+    {"OSLAR_EL1", "OS Lock Access Register", {2, 0, 1, 0, 4}, {el1Write, tde, tdosa, tdosaEl3}, unit<&Debug::getOSLSR, &Debug::writeOSLAR>},
+    {"OSLSR_EL1", "OS Lock Status Register", {2, 0, 1, 1, 4}, {el1Read, tde, tdosa, tdosaEl3}, unit<&Debug::getOSLSR, nullptr>},
+    {"OSDLR_EL1", "OS Double-Lock Status Register", {2, 0, 1, 3, 4}, {el1, tde, tdosa, tdosaEl3}, unit<&Debug::osDoubleLock, &Debug::osDoubleLock>},
+    {"DBGPRCR_EL1", "Debug Power/Reset Control Register", {2, 0, 1, 4, 4}, {el1, tde, tdosa, tdosaEl3}, unit<&Debug::powerControl, &Debug::powerControl>},
+    {"DBGCLAIMSET_EL1", "Claim Tag Set Register", {2, 0, 7, 8, 6}, {el1, tde, tda, tdaEl3}, unit<&Debug::getClaimSet, &Debug::setClaimTags>},
+    {"DBGCLAIMCLR_EL1", "Claim Tag Clear Register", {2, 0, 7, 9, 6}, {el1, tde, tda, tdaEl3}, unit<&Debug::getClaimClear, &Debug::clearClaimTags>},
+    // No external debugger can halt the core, but all may watch it.
+    {"DBGAUTHSTATUS_EL1", "Authentication Status Register", {2, 0, 7, 14, 6}, {el1Read, tde, tda, tdaEl3}, constant<0xEE>},
+};
+
+template <std::uint32_t number>
+void definePoint(const RegisterUnits &units)
+{
+    const auto add = [&](const std::string &name, const std::string &description, unsigned op2, Create *create) {
+        SystemRegisterAccessList access;
+        for (Rule *rule : {el1, tde, tda, tdaEl3})
+            access.add(rule(units));
+        const std::string index = std::to_string(number);
+        units.registers.addRuvelRegister(name + index + "_EL1", description + " Register " + index,
+                                         SysRegEncoding{2, 0, 0, number, op2}.key(), create(std::move(access), units));
+    };
+    if (number < units.features.breakpointCount) {
+        add("DBGBVR", "Breakpoint Value", 4, unit<&Debug::getDBGBVR, &Debug::setDBGBVR, number>);
+        add("DBGBCR", "Breakpoint Control", 5, unit<&Debug::getDBGBCR, &Debug::setDBGBCR, number>);
+    }
+    if (number < units.features.watchpointCount) {
+        add("DBGWVR", "Watchpoint Value", 6, unit<&Debug::getDBGWVR, &Debug::setDBGWVR, number>);
+        add("DBGWCR", "Watchpoint Control", 7, unit<&Debug::getDBGWCR, &Debug::setDBGWCR, number>);
+    }
+}
+
+template <std::uint32_t... numbers>
+void definePoints(const RegisterUnits &units, std::integer_sequence<std::uint32_t, numbers...>)
+{
+    (definePoint<numbers>(units), ...);
+}
+
+}
+
+constinit const std::span<const Row> debugRegisters = rows;
+
+void defineBreakpointRegisters(const RegisterUnits &units)
+{
+    definePoints(units, std::make_integer_sequence<std::uint32_t, Debug::maxBreakpoints>());
+}
+
+}
