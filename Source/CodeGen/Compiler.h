@@ -494,6 +494,7 @@ private:
     void loadShuffled(HostVector to, HostVector scratch, Reg rn, Reg rm, const Selector &);
     void shuffleRegisters(Reg rd, Reg rn, Reg rm, const Selector &);
 
+    void reportExecution(CoreTrace source); // of an instruction of that kind
     void callCrypto(const void *routine, Reg rd, std::initializer_list<HostArgument> arguments);
 
     // --- Pointers

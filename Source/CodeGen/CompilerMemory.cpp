@@ -299,7 +299,8 @@ void Compiler::transferVectors(bool isStore, std::initializer_list<Reg> register
 
     const unsigned written = isStore ? 0 : 1;
     // What is made last reports first.
-    const VectorTrace ofSecond(*this, registers.end()[-1], registers.size() > 1 ? written : 0), ofFirst(*this, *registers.begin(), written);
+    const VectorTrace ofSecond(*this, registers.end()[-1], registers.size() > 1 ? written : 0);
+    const VectorTrace ofFirst(*this, *registers.begin(), written);
     CGLabel abort;
     formAddress(address);
     if (isStore && !areAdjacent)

@@ -141,6 +141,12 @@ void Compiler::calculateOnHost(const HostCalculation &row, const VectorForm &for
     }
 }
 
+void Compiler::reportExecution(CoreTrace source)
+{
+    if (state.traces->isActive(source))
+        code.callHost(hostRoutine<&CoreStateRuvel::reportExecution>, &ruvel(), source);
+}
+
 // --- Parts of calculations
 
 void Compiler::callVectorRoutine(VectorRoutine routine, const VectorOperands &operands)
@@ -368,11 +374,11 @@ void Compiler::shiftVector(VectorTwoSource operation, const VectorForm &form, Re
     operands.index = static_cast<std::int8_t>(amount);
 
     const bool isNarrow = form.shape == VectorShape::Narrow;
-    const bool rounds = operation == RoundingShift || operation == AccumulateRoundingShifted || operation == SaturatingRoundingShift
-        || operation == SaturatingRoundingShiftToUnsigned;
-    const bool saturates = operation == SaturatingShift || operation == SaturatingShiftToUnsigned
-        || operation == SaturatingRoundingShift || operation == SaturatingRoundingShiftToUnsigned;
+    const bool roundsAndSaturates = operation == SaturatingRoundingShift || operation == SaturatingRoundingShiftToUnsigned;
+    const bool rounds = roundsAndSaturates || operation == RoundingShift || operation == AccumulateRoundingShifted;
+    const bool saturates = roundsAndSaturates || operation == SaturatingShift || operation == SaturatingShiftToUnsigned;
     const bool isSigned = form.element == VectorElement::SignedInteger;
+    const bool toUnsigned = !isSigned || operation == SaturatingShiftToUnsigned || operation == SaturatingRoundingShiftToUnsigned;
     const unsigned bytes = form.bytesOfResult(), size = form.size + (form.shape != VectorShape::Same);
     if (!usesVectorInstructions || (bytes != 8 && bytes != 16) || (saturates && (!isNarrow || form.size == 2)))
         return callVectorRoutine(vector::twoSource, operands);
@@ -402,7 +408,6 @@ void Compiler::shiftVector(VectorTwoSource operation, const VectorForm &form, Re
             storeVector(rd, xmm0, 8);
     };
     if (saturates) {
-        const bool toUnsigned = !isSigned || operation == SaturatingShiftToUnsigned || operation == SaturatingRoundingShiftToUnsigned;
         narrowSaturating(form, isSigned, toUnsigned);
         storeSaturated(16, operands, store);
     } else {
@@ -533,7 +538,8 @@ void Compiler::vectorAcrossLanes(VectorTwoSource operation, VectorForm form, Reg
     const VectorTrace trace(*this, rd, form);
     const HostCalculation *row = form.shape == VectorShape::Same ? findHostCalculation(operation, form) : nullptr;
     if (!row) {
-        callVectorRoutine(form.element == VectorElement::Float ? vector::floatAcrossLanes : vector::acrossLanes, {form, static_cast<unsigned>(operation), rd.number(), rn.number()});
+        const VectorOperands operands(form, static_cast<unsigned>(operation), rd.number(), rn.number());
+        callVectorRoutine(form.element == VectorElement::Float ? vector::floatAcrossLanes : vector::acrossLanes, operands);
         return;
     }
     // The upper half of what is left is combined with the lower one until there is one element.

@@ -116,8 +116,8 @@ void Compiler::calculateFloats(VectorTwoSource operation, const VectorForm &form
         }
         storeVector(rd, ofEach == Greater || ofEach == GreaterOrEqual ? xmm1 : xmm0, bytes);
     };
-    const bool isExact = ofEach == Equal || ofEach == Greater || ofEach == GreaterOrEqual || ofEach == Maximum || ofEach == Minimum
-        || ofEach == MaximumNumber || ofEach == MinimumNumber;
+    const bool isExtreme = ofEach == Maximum || ofEach == Minimum || ofEach == MaximumNumber || ofEach == MinimumNumber;
+    const bool isExact = isExtreme || ofEach == Equal || ofEach == Greater || ofEach == GreaterOrEqual;
     if (!usesVectorInstructions || !fitsHost(form))
         callVectorRoutine(vector::floatTwoSource, operands);
     else if (instruction)
@@ -234,21 +234,21 @@ void Compiler::vectorFpConvertPrecision(VectorForm form, Reg rd, Reg rn, bool ro
         const VectorTrace trace(*this, rd, form);
         const bool widens = form.shape == VectorShape::Long;
         const VectorOperands operands(form, rounding, rd.number(), rn.number());
-        executeFloats(vector::convertPrecision, operands, widens ? CoreStateDovo::ExactHostArithmetic : CoreStateDovo::AnyHostArithmetic,
-                      [&](CGLabel &fails) {
-                          code.movdqu(xmm1, element(rn, 16));
-                          if (widens && form.upperHalf)
-                              code.shift(VectorShift::psrldq, xmm1, 8);
-                          code.packed(cvtp, xmm0, xmm1, widens ? 4 : 8);
-                          if (widens)
-                              checkOrdered(xmm1, xmm1, 4, 8, fails);
-                          else
-                              checkNormalResults(4, 8, fails);
-                          if (!widens && form.upperHalf)
-                              code.movq(vectorElement(rd, 3, 1), xmm0);
-                          else
-                              storeVector(rd, xmm0, 16); // which is cleared behind two singles
-                      });
+        const auto needed = widens ? CoreStateDovo::ExactHostArithmetic : CoreStateDovo::AnyHostArithmetic;
+        executeFloats(vector::convertPrecision, operands, needed, [&](CGLabel &fails) {
+            code.movdqu(xmm1, element(rn, 16));
+            if (widens && form.upperHalf)
+                code.shift(VectorShift::psrldq, xmm1, 8);
+            code.packed(cvtp, xmm0, xmm1, widens ? 4 : 8);
+            if (widens)
+                checkOrdered(xmm1, xmm1, 4, 8, fails);
+            else
+                checkNormalResults(4, 8, fails);
+            if (!widens && form.upperHalf)
+                code.movq(vectorElement(rd, 3, 1), xmm0);
+            else
+                storeVector(rd, xmm0, 16); // which is cleared behind two singles
+        });
         return;
     }
     convertVector(toBFloat16 ? vector::convertToBFloat16 : vector::convertPrecision, form, rd, rn, rounding, 0, merge, nullptr);

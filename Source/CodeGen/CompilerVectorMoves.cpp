@@ -59,6 +59,7 @@ void Compiler::shuffleBytes(HostVector v, const Selector &selector)
 void Compiler::shuffleRegisters(Reg rd, Reg rn, Reg rm, const Selector &selector)
 {
     const VectorTrace trace(*this, rd);
+    reportExecution(CoreTrace::SimdInstSpec);
     if (!usesVectorInstructions) {
         const VectorOperands operands({}, 0, rd.number(), rn.number(), rm.number());
         code.callHost(vector::shuffle, &ruvel(), std::bit_cast<std::uint64_t>(operands), selectors.insert(selector).first->data());
@@ -165,6 +166,7 @@ void Compiler::transferStructures(bool isStore, std::uint32_t size, unsigned byt
                                   const std::function<void(std::byte *buffer)> &moveElements)
 {
     std::byte *const buffer = state.transferBuffer;
+    reportExecution(CoreTrace::SimdInstSpec);
     if (address.writeback) {
         address.before = false;
         address.index = postIndex;

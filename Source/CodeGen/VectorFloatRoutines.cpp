@@ -49,10 +49,9 @@ public:
         }
         if (core.finishFpInstruction())
             return 1;
-        const auto merge = static_cast<MergeRegister>(operands.merge);
-        if (merge != MergeRegister::None)
-            core.writeScalarResult(operands.d, elements[0], sizeof(Value),
-                                   merge == MergeRegister::Destination ? operands.d : merge == MergeRegister::FirstSource ? operands.n : operands.m);
+        const std::uint8_t mergeRegisters[] = {0, operands.d, operands.n, operands.m}; // in the order of MergeRegister
+        if (operands.merge)
+            core.writeScalarResult(operands.d, elements[0], sizeof(Value), mergeRegisters[operands.merge]);
         else
             vector::writeResult(core, operands, reinterpret_cast<const std::byte *>(elements.of), count * sizeof(Value));
         return 0;
@@ -317,8 +316,8 @@ std::uint32_t QUORIN_HOST_CALL multiplyHalves(CoreStateRuvel *core, VectorOperan
     const auto m = readElements<std::uint16_t>(*core, operands.m, byElement ? 0 : firstByte);
     const auto widened = [&](std::uint16_t half) { return unit.context.general->convertF16ToF32(half, true); };
     return Result<std::uint32_t>(*core, operands).each(count, [&](unsigned i) {
-        const std::uint32_t first = widened(n[i]);
-        return unit.mulAdd(subtracts ? unit.negated(first) : first, widened(m[byElement ? static_cast<unsigned>(operands.index) : i]), d[i]);
+        const std::uint32_t first = widened(n[i]), second = widened(m[byElement ? static_cast<unsigned>(operands.index) : i]);
+        return unit.mulAdd(subtracts ? unit.negated(first) : first, second, d[i]);
     });
 }
 
@@ -331,8 +330,9 @@ std::uint32_t QUORIN_HOST_CALL multiplyBFloat16(CoreStateRuvel *core, VectorOper
     const auto n = readElements<std::uint16_t>(*core, operands.n), m = readElements<std::uint16_t>(*core, operands.m);
     const auto single = [](std::uint16_t value) { return std::uint32_t{value} << 16; };
     const auto addPair = [&](std::uint32_t sum, unsigned first, unsigned second) {
-        return sums.addQuiet(sum, sums.sumOfProducts(single(n[first]), single(n[first + 1]), single(m[second]), single(m[second + 1]),
-                                                     unit.context.EBF));
+        const std::uint32_t products = sums.sumOfProducts(single(n[first]), single(n[first + 1]), single(m[second]),
+                                                          single(m[second + 1]), unit.context.EBF);
+        return sums.addQuiet(sum, products);
     };
     const bool byElement = operands.second == VectorOperands::Element;
     const auto index = static_cast<unsigned>(operands.index);
@@ -345,7 +345,8 @@ std::uint32_t QUORIN_HOST_CALL multiplyBFloat16(CoreStateRuvel *core, VectorOper
         }
         default: {
             const unsigned own = 2 * i + (operation == BFloat16MultiplyAddOdd), other = byElement ? index : own;
-            return unit.context.AH ? unit.mulAddAlt(single(n[own]), single(m[other]), d[i]) : unit.mulAdd(single(n[own]), single(m[other]), d[i]);
+            const std::uint32_t a = single(n[own]), b = single(m[other]);
+            return unit.context.AH ? unit.mulAddAlt(a, b, d[i]) : unit.mulAdd(a, b, d[i]);
         }
         }
     });

@@ -3,8 +3,8 @@
 #include "CodeGen/Compiler.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
-// Has translated code tell trace tools of the vector instruction that is written while the object lives: that it is
-// executed, and what it writes to which registers. Writes no code while nobody listens.
+// Has translated code tell trace tools what the vector instruction that is written while the object lives does to its
+// destination. Writes no code while nobody listens.
 class Compiler::VectorTrace {
 public:
     static constexpr std::uint32_t allBytes = 0xffff;
@@ -19,9 +19,11 @@ public:
         if (tracesWrites)
             compiler.code.callHost(hostRoutine<&CoreStateRuvel::rememberVectorRegisters>, &compiler.ruvel(), this->first, this->count);
     }
+    // Of a calculation
     VectorTrace(Compiler &compiler, Reg rd, const VectorForm &form)
         : VectorTrace(compiler, rd, 1, form.shape == VectorShape::Narrow && form.upperHalf ? allBytes << 8 & allBytes : allBytes)
     {
+        compiler.reportExecution(CoreTrace::SimdInstSpec);
     }
     ~VectorTrace()
     {

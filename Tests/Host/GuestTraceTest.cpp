@@ -76,7 +76,12 @@ TEST(GuestTrace, ShowsEachWriteOfAVectorRegister)
     const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("DOVO_Q_REGS"), [&](const host::TraceEvent &event) {
         writes.push_back({event.number("ID"), event.number("VALUE"), event.number("OLD_VALUE"), event.number("MASK")});
     });
+    std::uint32_t calculations = 0;
+    auto &executions = *machine.getCore().getTraceRegistry().FindTraceSource("SIMD_INST_SPEC");
+    executions.RegisterCounter32(&calculations);
     machine.run(1000);
+    executions.UnregisterCounter32(&calculations);
+    EXPECT_EQ(calculations, 3u);
     constexpr std::uint64_t ones = 0x100000001, twos = 2 * ones, all = 0xffff, tiny = 0x36b0000000000000;
     ASSERT_EQ(writes.size(), 6u);
     EXPECT_EQ(writes[0], (Write{1, ones, 0, all}));

@@ -82,6 +82,7 @@ public:
     // For trace tools, before and after an instruction writes vector registers that follow each other: a bit for each byte.
     void rememberVectorRegisters(unsigned first, unsigned count);
     void reportVectorWrites(unsigned first, unsigned count, std::uint32_t writtenBytes);
+    void reportExecution(CoreTrace source) { traces->fire(source); }
 
     // --- Processor state
     // How a value lays out PSTATE: as SPSR_ELx does for AArch64, or as the AArch32 CPSR.
