@@ -22,7 +22,7 @@ public:
         features.floatingPointVersion = 5;
         features.advancedSimdVersion = 1;
         features.hasFp16 = features.hasDotProduct = features.hasInt8MatrixMultiply = features.hasComplexNumber = true;
-        features.hasRoundingDoublingMultiplyAccumulate = features.hasFrint = features.hasFp16Fmlal = true;
+        features.hasRoundingDoublingMultiplyAccumulate = features.hasFrint = features.hasFp16Fmlal = features.hasBf16 = true;
     }
 
     void translate(const std::vector<std::uint32_t> &words)
