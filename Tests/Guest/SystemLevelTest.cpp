@@ -237,6 +237,18 @@ TEST(SystemLevel, TimerInterruptsWakeTheCore)
     EXPECT_EQ(outcomeOf(program), std::to_string(6 + 16 * 5));
 }
 
+TEST(SystemLevel, TheCountFollowsEachInstruction)
+{
+    LeveledProgram program;
+    program.mrs(8, cntpct);
+    for (int i = 0; i < 50; ++i)
+        program.addConstant(5, 5, 1);
+    program.mrs(9, cntpct);
+    program.subtract(5, 9, 8);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program), "51");
+}
+
 TEST(SystemLevel, TheCountOfAGuestIsShifted)
 {
     LeveledProgram program;
@@ -249,7 +261,7 @@ TEST(SystemLevel, TheCountOfAGuestIsShifted)
     program.mrs(7, cntvct);
     program.subtract(5, 6, 7);
     program.exit(5);
-    EXPECT_EQ(outcomeOf(program), "5");
+    EXPECT_EQ(outcomeOf(program), "4"); // the second count is one instruction later
 }
 
 // Such a program must still let others have their turn.

@@ -483,6 +483,13 @@ void CoreScheduler::releaseSyncRequest(bool refresh)
         quantumStale = true;
 }
 
+std::uint64_t CoreScheduler::getTimeAhead() const
+{
+    const std::int64_t ahead
+        = timingAnnotationDisabled ? nearest(static_cast<double>(shared->budget - shared->remaining) * ticksPerInstruction) : localTime;
+    return static_cast<std::uint64_t>(std::max<std::int64_t>(ahead, 0));
+}
+
 void CoreScheduler::setSignalWithSync(kq::Signal &port, std::uint32_t value)
 {
     const bool section = !timingAnnotationDisabled && !port.setValue.isUnconnected();

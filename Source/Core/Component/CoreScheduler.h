@@ -109,6 +109,8 @@ public:
     std::int64_t getInstructionTicks() const { return ticksPerSingleInstruction; }
     std::int64_t ticksForInstructions(std::uint32_t count) const;
     std::int64_t getLocalQuantum() const { return localQuantum; }
+    // By which the core is ahead of the host. Translated code must have stored what is left of its slice.
+    std::uint64_t getTimeAhead() const;
     // The EXT_BUS_EVENT trace, before and after a transaction.
     void fireBusEvent(CoreState &core, bool before);
 

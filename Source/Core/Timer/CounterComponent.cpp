@@ -59,14 +59,15 @@ void CounterComponent::frequencySourceGone(kq::v1_scheduler::FrequencySource *)
     frequencyChanged(nullptr);
 }
 
-std::uint64_t CounterComponent::countClock() const
+std::uint64_t CounterComponent::countClock(std::uint64_t timeAhead) const
 {
-    return countAtChange + kq::simulatorTicksToClockTicks(scheduler.currentTimeTicks() - timeOfChange, frequency, scheduler);
+    const std::uint64_t time = scheduler.currentTimeTicks() + timeAhead - timeOfChange;
+    return countAtChange + kq::simulatorTicksToClockTicks(time, frequency, scheduler);
 }
 
-std::uint64_t CounterComponent::getCounterValue()
+std::uint64_t CounterComponent::getCounterValue(std::uint64_t timeAhead)
 {
-    return isExternal() ? port.getCounterValue() : std::max(leastCount, countClock());
+    return isExternal() ? port.getCounterValue() : leastCount = std::max(leastCount, countClock(timeAhead));
 }
 
 void CounterComponent::requestSignalUpdate(std::uint64_t count)

@@ -18,7 +18,8 @@ public:
 
     void connectClock(kq::ClockSignal &clock);
 
-    std::uint64_t getCounterValue();
+    // The count for somebody who is ahead of the host, in the host's ticks. Nobody sees less than another one saw before.
+    std::uint64_t getCounterValue(std::uint64_t timeAhead = 0);
     // One update when the count reaches a value; at once if it has.
     void requestSignalUpdate(std::uint64_t count);
     void requestEventUpdate(std::uint64_t count);
@@ -46,7 +47,7 @@ private:
     };
 
     bool isExternal() { return !port.getCounterValue.isUnconnected(); }
-    std::uint64_t countClock() const;
+    std::uint64_t countClock(std::uint64_t timeAhead = 0) const;
 
     const char *getName() override { return name.c_str(); }
     void frequencyChanged(kq::v1_scheduler::FrequencySource *source) override;
@@ -59,7 +60,7 @@ private:
     std::uint64_t countAtChange = 0;
     std::uint64_t timeOfChange = 0;
     double frequency = 0;
-    // An alarm may come a rounding error early; its timers see the count that they asked for all the same.
+    // What somebody has seen. An alarm may come a rounding error early; its timers see the count that they asked for.
     std::uint64_t leastCount = 0;
 
     Alarm signalAlarm;

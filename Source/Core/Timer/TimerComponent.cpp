@@ -48,6 +48,11 @@ TimerComponent::TimerComponent(CounterComponent &counter, CoreStateRuvel &core, 
     counter.port.eventUpdate.addBehaviour<&TimerComponent::serveEventStreams>(this);
 }
 
+std::uint64_t TimerComponent::readCounter()
+{
+    return counter.getCounterValue(scheduler.getTimeAhead());
+}
+
 void TimerComponent::reset()
 {
     frequency = 0;
@@ -68,7 +73,7 @@ bool TimerComponent::isExpired(std::uint32_t timer, std::uint64_t count) const
 
 void TimerComponent::updateTimers()
 {
-    const std::uint64_t count = counter.getCounterValue();
+    const std::uint64_t count = readCounter();
     for (std::uint32_t index = 0; index < TimerCount; ++index) {
         State &timer = timers[index];
         timer.control &= ~condition;
@@ -128,14 +133,14 @@ void TimerComponent::writeCompare(std::uint64_t value, std::uint32_t timer)
 std::uint32_t TimerComponent::getTimerValue(std::uint32_t timer)
 {
     const TimeAccess time(*this);
-    return static_cast<std::uint32_t>(timers[timer].compare + offsetOf(timer) - counter.getCounterValue());
+    return static_cast<std::uint32_t>(timers[timer].compare + offsetOf(timer) - readCounter());
 }
 
 void TimerComponent::setTimerValue(std::uint64_t value, std::uint32_t timer)
 {
     const TimeAccess time(*this);
     const std::int64_t delay = static_cast<std::int32_t>(value);
-    writeCompare(counter.getCounterValue() - offsetOf(timer) + static_cast<std::uint64_t>(delay), timer);
+    writeCompare(readCounter() - offsetOf(timer) + static_cast<std::uint64_t>(delay), timer);
 }
 
 // --- Counts
@@ -144,13 +149,13 @@ std::uint64_t TimerComponent::getCNTPCT()
 {
     const TimeAccess time(*this);
     const bool shifted = core.isBelowEnabledEL2() && isPhysicalOffsetInForce();
-    return counter.getCounterValue() - (shifted ? physicalOffset : 0);
+    return readCounter() - (shifted ? physicalOffset : 0);
 }
 
 std::uint64_t TimerComponent::getCNTVCT()
 {
     const TimeAccess time(*this);
-    return counter.getCounterValue() - (core.isHostRegime() ? 0 : virtualOffset);
+    return readCounter() - (core.isHostRegime() ? 0 : virtualOffset);
 }
 
 void TimerComponent::setCNTVOFF(std::uint64_t value)
@@ -195,7 +200,7 @@ void TimerComponent::startKernelEvents()
 {
     if (!hasBit(kernelControl, eventsEnabled))
         return;
-    kernelEvents.start(kernelControl, counter.getCounterValue() - virtualOffset);
+    kernelEvents.start(kernelControl, readCounter() - virtualOffset);
     counter.requestEventUpdate(kernelEvents.next + virtualOffset);
 }
 
@@ -203,13 +208,13 @@ void TimerComponent::startHypervisorEvents()
 {
     if (!hasBit(hypervisorControl, eventsEnabled))
         return;
-    hypervisorEvents.start(hypervisorControl, counter.getCounterValue());
+    hypervisorEvents.start(hypervisorControl, readCounter());
     counter.requestEventUpdate(hypervisorEvents.next);
 }
 
 void TimerComponent::serve(EventStream &stream, std::uint32_t control, std::uint64_t offset, bool isHeard)
 {
-    const std::uint64_t count = counter.getCounterValue() - offset;
+    const std::uint64_t count = readCounter() - offset;
     if (!hasBit(control, eventsEnabled) || count < stream.next)
         return;
     stream.start(control, count);

@@ -77,6 +77,7 @@ private:
 
     class TimeAccess;
 
+    std::uint64_t readCounter();
     std::uint64_t offsetOf(std::uint32_t timer) const { return timer == Virtual ? virtualOffset : 0; }
     bool isPhysicalOffsetInForce() const;
     bool isExpired(std::uint32_t timer, std::uint64_t count) const;
