@@ -25,7 +25,6 @@ constexpr struct {
     {"l2cache-size", "0", "there is no cache model yet"},
     {"l3cache-size", "0", "there is no cache model yet"},
     {"memory.scu_present", "0", "there is no cache model yet"},
-    {"has_pmu", "0", "there are no performance monitors yet"},
     {"has_debug_rom", "0", "there is no debug ROM yet"},
     {"has_ras", "0", "there are no error records yet"},
     {"has_statistical_profiling", "0", "there is no profiling unit yet"},

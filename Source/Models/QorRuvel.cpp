@@ -97,13 +97,13 @@ void QorRuvel::buildCore(std::uint32_t core)
     policies.push_back(behaviour->createUnpredictablePolicy(caches, memoryConfiguration, parameters, own));
     processor.setUnpredictablePolicy(policies.back().get());
     processor.createDebugBackend();
+    processor.createTimer(cluster.getCounter());
 
     MemoryInterface &memory = processorMemory.createCoreMemory(core, memoryConfiguration, caches, features);
     processor.attachMemory(memory);
 
     const IdentificationValues values(features, memoryConfiguration, caches);
-    const RegisterUnits units{processor.getSystemRegisters(), features, state, memory, *memory.getVMSAInterface(), values,
-                              processor.createTimer(cluster.getCounter())};
+    const RegisterUnits units{processor.getSystemRegisters(), features, state, memory, *memory.getVMSAInterface(), values};
     behaviour->getProxy(core).defineRegisters(units);
     defineSystemRegisters(units);
 }

@@ -2,6 +2,7 @@
 
 #include "Bus/QXBusLogger.h"
 #include "Core/Component/ProcessorCore.h"
+#include "Core/Performance/QorRuvelPMU.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Memory/MemoryInterface.h"
 #include "Models/QorRuvelMPSubcluster.h"
@@ -98,6 +99,7 @@ void QorRuvelCluster::publishPorts()
     for (std::uint32_t timer = 0; timer < TimerComponent::TimerCount; ++timer)
         publishAll(timerPorts[timer], timerInterrupts[timer]);
     publishPeerPort("cntvalueb", counter.port);
+    publishAll("pmuirq", pmuInterrupt);
     publishAll("standbywfe", standbyWfe);
     publishAll("standbywfi", standbyWfi);
     publishPeerPort("standbywfil2", standbyWfiL2);
@@ -131,6 +133,8 @@ void QorRuvelCluster::connectCoreSignals(std::uint32_t core)
     if (TimerComponent *const timers = stateOf(core).timer)
         for (std::uint32_t timer = 0; timer < TimerComponent::TimerCount; ++timer)
             kq::connectPorts(timers->interrupts[timer], timerInterrupts[timer][core]);
+    if (QorRuvelPMU *const monitor = stateOf(core).performanceMonitor)
+        kq::connectPorts(monitor->interrupt, pmuInterrupt[core]);
     // Every core hears the events of all others, and the platform's.
     kq::connectPorts(core == 0 ? event : stateOf(core - 1).ports.event, outputs.event);
 }

@@ -66,7 +66,7 @@ private:
 
     qx::Bus busMaster;                      // "qxbus_m0"
     std::unique_ptr<CoreSignals[]> inputs;  // those of the table of inputs, in its order
-    CoreSignals config64, standbyWfi, standbyWfe;
+    CoreSignals config64, standbyWfi, standbyWfe, pmuInterrupt;
     std::array<CoreSignals, TimerComponent::TimerCount> timerInterrupts;
     std::array<kq::ValuePort64, ClusterConfiguration::maxCores> rvbar;
     kq::ValuePort clusterId;

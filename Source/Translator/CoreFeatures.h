@@ -277,6 +277,7 @@ public:
 
     std::uint32_t debugArchitectureVersion = 0; // 0 without architectural debug
     std::uint32_t pmuVersion = 0;               // 0 none, 3 and above as in the identification registers
+    std::uint32_t eventCounterCount = 0;
     std::uint32_t multithreadedPmuLevel = 0;
     std::uint32_t rasVersion = 0;
     std::uint32_t externalAbortTypePolicy = 0;  // whose external aborts report their type: bit 0 synchronous, 1 asynchronous

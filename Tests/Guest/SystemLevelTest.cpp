@@ -381,3 +381,44 @@ TEST(SystemLevel, BreakpointsAndWatchpointsRaiseExceptions)
         EXPECT_EQ(outcomeOf(program), std::to_string(test.expected)) << test.rule;
     }
 }
+
+TEST(SystemLevel, EventsAreCounted)
+{
+    static constexpr SysRegEncoding pmcr{3, 3, 9, 12, 0}, enableSet{3, 3, 9, 12, 1}, overflow{3, 3, 9, 12, 3}, increment{3, 3, 9, 12, 4},
+        cycleCounter{3, 3, 9, 13, 0}, counter2{3, 3, 14, 8, 2}, counter3{3, 3, 14, 8, 3}, type2{3, 3, 14, 12, 2}, type3{3, 3, 14, 12, 3};
+    static constexpr std::uint64_t all = 1ull << 31 | 15, notAtEL1 = 1ull << 31, exceptions = 9, instructions = 8, chain = 0x1E;
+    const struct {
+        const char *rule;
+        void (*prepare)(LeveledProgram &);
+        SysRegEncoding result;
+        unsigned expected;
+    } cases[] = {
+        {"each instruction takes a cycle", [](LeveledProgram &) { }, cycleCounter, 14},
+        {"events of a kind are counted", [](LeveledProgram &p) { p.set(type2, exceptions); }, counter2, 3},
+        {"levels can be left out", [](LeveledProgram &p) { p.set(type2, instructions | notAtEL1); }, counter2, 0},
+        {"software can count", [](LeveledProgram &p) { p.set(type2, 0); p.set(increment, 15); p.set(increment, 4); }, counter2, 2},
+        {"an overflow is noted", [](LeveledProgram &p) { p.set(type2, instructions); p.mov(9, ~0ull); p.msr(counter2, 9); }, overflow, 4},
+        {"a pair makes a longer counter",
+         [](LeveledProgram &p) { p.set(type3, chain); p.set(type2, instructions); p.mov(9, ~0ull); p.msr(counter2, 9); }, counter3, 1},
+    };
+    for (auto &test : cases) {
+        LeveledProgram program;
+        program.at(vectorsEL1 + fromSameLevel);
+        program.eret();
+        program.at(codeEL1);
+        program.set(enableSet, all);
+        program.set(pmcr, 1);
+        program.isb();
+        test.prepare(program);
+        program.msr(cycleCounter, 31);
+        for (int i = 0; i < 3; ++i) {
+            program.svc(0); // and the return
+            program.addConstant(5, 5, 1);
+            program.addConstant(5, 5, 1);
+        }
+        program.isb();
+        program.mrs(5, test.result);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program), std::to_string(test.expected)) << test.rule;
+    }
+}

@@ -2,6 +2,7 @@
 
 #include "Bus/TransactionAttributes.h"
 #include "Core/Component/SemiHost.h"
+#include "Core/Performance/QorRuvelPMU.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/Timer/TimerComponent.h"
@@ -125,14 +126,17 @@ void Core::createDebugBackend()
     debugBackend = std::make_unique<V8DebugBackend>(*state);
     debugBackend->attachCore(*state);
     state->debugBackend = debugBackend.get();
+    if (features.pmuVersion) {
+        performanceMonitor = std::make_unique<QorRuvelPMU>(*state, instanceName, owner.getSimulationContext());
+        state->performanceMonitor = performanceMonitor.get();
+    }
     scheduler.createClockDivider(owner.getSimulationContext(), features.clockMultiplier, features.clockDivider);
 }
 
-TimerComponent *Core::createTimer(CounterComponent &counter)
+void Core::createTimer(CounterComponent &counter)
 {
     timer = std::make_unique<TimerComponent>(counter, *state, scheduler);
     state->timer = timer.get();
-    return timer.get();
 }
 
 void Core::attachMemory(MemoryInterface &newMemory)
@@ -155,6 +159,8 @@ void Core::interconnect(kq::ClockSignal &clock)
     // The model has added all its registers by now.
     systemRegisters->publishTraceSources(traceRegistry);
     scheduler.connectClockDivider(clock);
+    if (performanceMonitor)
+        performanceMonitor->connectClock(clock);
     pendingSteps = 0;
 }
 
@@ -176,6 +182,8 @@ void Core::reset()
     state->reset(resetInputs.floatingPointEnabled, true);
     if (timer)
         timer->reset();
+    if (performanceMonitor)
+        performanceMonitor->reset();
     debugBackend->onCoreResetDone();
 }
 

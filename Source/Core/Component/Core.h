@@ -15,7 +15,9 @@
 class ArchitecturalDebugBackend;
 class CoreStateRuvel;
 class ProcessorComponent;
+class QorRuvelPMU;
 class SemiHost;
+class TimerComponent;
 
 // A core put together: the state of its profile, the scheduler that runs it, its system registers, debug logic and
 // semihosting. It is what each of them, and the memory system, sees of the others.
@@ -44,7 +46,7 @@ public:
     CoreState &getState() override;
     void createDebugBackend() override;
     SysCoproc &getSystemRegisters() override { return *systemRegisters; }
-    TimerComponent *createTimer(CounterComponent &counter) override;
+    void createTimer(CounterComponent &counter) override;
     void attachMemory(MemoryInterface &memory) override;
     void setUnpredictablePolicy(UnpredictablePolicy *policy) override;
     void setInstancePath(const std::string &path) override { instancePath = path; }
@@ -120,6 +122,7 @@ private:
     std::unique_ptr<CoreStateRuvel> state;
     std::unique_ptr<StateForScheduler> stateForScheduler;
     std::unique_ptr<TimerComponent> timer;
+    std::unique_ptr<QorRuvelPMU> performanceMonitor;
     std::unique_ptr<SysCoproc> systemRegisters;
     std::unique_ptr<ArchitecturalDebugBackend> debugBackend;
     MemoryInterface *memory = nullptr;

@@ -9,7 +9,6 @@ class CoreState;
 class CounterComponent;
 class MemoryInterface;
 class SysCoproc;
-class TimerComponent;
 class UnpredictablePolicy;
 struct SemiHostConfig;
 
@@ -38,8 +37,8 @@ public:
     // Makes the system-register table, still empty, and the debug logic.
     virtual void createDebugBackend() = 0;
     virtual SysCoproc &getSystemRegisters() = 0;
-    // Makes the core's generic timer, which follows this counter; null if it has none.
-    virtual TimerComponent *createTimer(CounterComponent &) { return nullptr; }
+    // Makes the core's generic timer, which follows this counter.
+    virtual void createTimer(CounterComponent &) { }
     // Neither belongs to the core.
     virtual void attachMemory(MemoryInterface &memory) = 0;
     virtual void setUnpredictablePolicy(UnpredictablePolicy *policy) = 0;

@@ -3,6 +3,7 @@
 #include "Core/Component/PointerAuthentication.h"
 #include "Core/StateAR/CoreStateAR.h"
 
+class QorRuvelPMU;
 class RuvelAccessControls;
 class TimerComponent;
 
@@ -146,7 +147,9 @@ public:
     // The rules that access lists of AArch64 system registers are made of.
     RuvelAccessControls &accessControls() { return *controls; }
 
-    TimerComponent *timer = nullptr; // null: none
+    // Null where the core has none.
+    TimerComponent *timer = nullptr;
+    QorRuvelPMU *performanceMonitor = nullptr;
 
     // --- Pointer authentication, for translated code. An instruction that raises an exception leaves what it is in
     // authenticationOutcome: 1 for a wrong code, else the level that traps it.

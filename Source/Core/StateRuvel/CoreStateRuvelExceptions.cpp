@@ -1,5 +1,6 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
+#include "Core/Performance/QorRuvelPMU.h"
 #include "Debug/DebugBackend.h"
 #include "Memory/MemoryInterface.h"
 #include "Translator/CoreFeatures.h"
@@ -168,6 +169,8 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
     constexpr std::uint32_t alwaysWritten = 0x3003FF; // the mode, D, A, I, F, IL and SS
 
     runPostponedCalls();
+    if (performanceMonitor)
+        performanceMonitor->countEvent(QorRuvelPMU::ExceptionTaken);
 
     std::uint32_t saved = getPstateAsSpsr();
     if (preferredReturn != pc)
@@ -294,6 +297,8 @@ void CoreStateRuvel::contextSynchronization()
 {
     CoreStateAR::contextSynchronization();
     updateSoftwareStep();
+    if (performanceMonitor)
+        performanceMonitor->stateChanged();
 }
 
 bool CoreStateRuvel::takeSoftwareStep()
@@ -325,6 +330,8 @@ void CoreStateRuvel::exceptionReturnTo(std::uint64_t address, std::uint64_t stat
     }
     runPostponedCalls();
     sendEvent(EventSource::ExceptionReturn);
+    if (performanceMonitor)
+        performanceMonitor->countEvent(QorRuvelPMU::ExceptionReturn);
 
     pc = address;
     const std::uint32_t value = static_cast<std::uint32_t>(status);

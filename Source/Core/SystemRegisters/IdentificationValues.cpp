@@ -35,7 +35,7 @@ std::uint64_t processorFeatures(const CoreFeatures &f)
 std::uint64_t debugFeatures(const CoreFeatures &f)
 {
     constexpr std::uint64_t version8Debug = 6;
-    return at(0, version8Debug) | at(8, f.pmuVersion >= 3 ? std::min<std::uint64_t>(f.pmuVersion - 2, 7) : 0) |
+    return at(0, version8Debug) | at(8, f.pmuVersion == 3 ? 1 : f.pmuVersion) |
         at(12, f.breakpointCount - 1) | at(20, f.watchpointCount - 1) | at(28, std::max(f.contextBreakpointCount, 1u) - 1) | at(32, f.statisticalProfilingLevel) |
         at(40, f.hasSelfHostedTraceExtension) | at(44, f.hasTraceBufferExtension) | at(52, f.branchRecordBufferLevel);
 }

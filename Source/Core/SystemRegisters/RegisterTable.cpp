@@ -59,6 +59,15 @@ void defineImplementationDefined(const RegisterUnits &units)
 
 }
 
+void registerTable::defineNumbered(const std::string &name, const std::string &description, SysRegEncoding encoding,
+                                   std::initializer_list<Rule *> rules, Create *create, const RegisterUnits &units)
+{
+    SystemRegisterAccessList access;
+    for (Rule *rule : rules)
+        access.add(rule(units));
+    units.registers.addRuvelRegister(name, description, encoding.key(), create(std::move(access), units));
+}
+
 void defineSystemRegisters(const RegisterUnits &units)
 {
     for (const auto table : {identificationRegisters, controlRegisters, translationRegisters, exceptionRegisters,
@@ -71,7 +80,12 @@ void defineSystemRegisters(const RegisterUnits &units)
             define(row, units);
         defineBreakpointRegisters(units);
     }
-    if (units.timer) {
+    if (units.state.performanceMonitor) {
+        for (const Row &row : performanceRegisters)
+            define(row, units);
+        defineEventCounterRegisters(units);
+    }
+    if (units.state.timer) {
         for (const Row &row : timerRegisters)
             define(row, units);
     }

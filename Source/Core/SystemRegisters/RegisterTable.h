@@ -5,7 +5,6 @@ class CoreStateRuvel;
 class MemoryInterface;
 class MemoryVMSAInterface;
 class SysCoproc;
-class TimerComponent;
 struct IdentificationValues;
 
 // The units of one core whose operations its system registers call. They must outlive the registers.
@@ -16,7 +15,6 @@ struct RegisterUnits {
     MemoryInterface &memory;
     MemoryVMSAInterface &mmu;
     const IdentificationValues &identification;
-    TimerComponent *timer = nullptr; // null: the core has no generic timer
 };
 
 // Creates the architecture's AArch64 system registers and instructions, as far as the core implements them. Those to

@@ -30,6 +30,7 @@ bool hasAuthentication(const Features &f) { return f.hasPointerAuthentication ||
 bool hasTagging(const Features &f) { return f.memoryTaggingSupportLevel >= 2 || (f.memoryTaggingSupportLevel == 1 && f.hasMteCtrlBitsStateful); }
 bool hasBypassSafe(const Features &f) { return f.pstateSsbsType != 0; }
 bool hasNmi(const Features &f) { return f.hasNmi; }
+bool hasMonitors(const Features &f) { return f.pmuVersion != 0; }
 bool hasBranchTargets(const Features &f) { return f.branchTargetChecks; }
 bool hasTransactions(const Features &f) { return f.tmeImplementationType != 0; }
 bool hasMops(const Features &f) { return f.hasMemoryCopyAndSet(); }
@@ -91,6 +92,9 @@ constexpr FeatureBits featureBits[] = {
     {hasNmi,                    &Resets::sctlrEL3, bits(62, 61)},
 
     {isHost,                    &Resets::hcr, bit(34)},
+    {hasMonitors,               &Resets::mdcrEL2, bits(7, 0)},
+    {hasMonitors,               &Resets::mdcrEL3, bit(17) | bit(6)},
+
     {hasLimitedOrdering,        &Resets::hcr, bit(35)},
     {hasTransactions,           &Resets::hcr, bit(39)},
     {hasAuthentication,         &Resets::hcr, bits(41, 40)},
@@ -137,6 +141,8 @@ void configureControlRegisters(CoreFeatures &features)
     for (const FeatureBits &row : featureBits)
         if (row.present(features))
             (registers.*row.reg).writable |= row.writable;
+
+    registers.mdcrEL2.value |= features.eventCounterCount; // all for the guest
 
     setWidthControl(registers.hcr, bit(31), features.max32BitEL >= 1);
     setWidthControl(registers.scr, bit(10), features.max32BitEL >= 1);

@@ -268,6 +268,12 @@ private:
     {
         features.hasTraceBufferExtension = cluster.getBool("has_trbe", false);
         features.wfeWfiUndefinedInDebugState = cluster.getBool("VAL_wfe_wfi_undef_in_debug_state", false);
+        if (cluster.getBool("has_pmu", false)) {
+            features.pmuVersion = mandatory(Options::V8_7, "has_v8_7_pmu_extension") ? 7
+                : mandatory(Options::V8_5, "has_v8_5_pmu_extension") ? 6
+                : mandatory(Options::V8_4, "has_v8_4_pmu_extension") ? 5 : options.is(Options::V8_1) ? 4 : 3;
+            features.eventCounterCount = std::min(cluster.getUint32("pmu-num_counters", 8), 31u);
+        }
     }
 
     void readFloatingPoint()

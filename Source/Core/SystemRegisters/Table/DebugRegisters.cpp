@@ -47,13 +47,9 @@ constexpr Row rows[] = {
 template <std::uint32_t number>
 void definePoint(const RegisterUnits &units)
 {
+    const std::string index = std::to_string(number);
     const auto add = [&](const std::string &name, const std::string &description, unsigned op2, Create *create) {
-        SystemRegisterAccessList access;
-        for (Rule *rule : {el1, tde, tda, tdaEl3})
-            access.add(rule(units));
-        const std::string index = std::to_string(number);
-        units.registers.addRuvelRegister(name + index + "_EL1", description + " Register " + index,
-                                         SysRegEncoding{2, 0, 0, number, op2}.key(), create(std::move(access), units));
+        defineNumbered(name + index + "_EL1", description + " Register " + index, {2, 0, 0, number, op2}, {el1, tde, tda, tdaEl3}, create, units);
     };
     if (number < units.features.breakpointCount) {
         add("DBGBVR", "Breakpoint Value", 4, unit<&Debug::getDBGBVR, &Debug::setDBGBVR, number>);
@@ -65,19 +61,15 @@ void definePoint(const RegisterUnits &units)
     }
 }
 
-template <std::uint32_t... numbers>
-void definePoints(const RegisterUnits &units, std::integer_sequence<std::uint32_t, numbers...>)
-{
-    (definePoint<numbers>(units), ...);
-}
-
 }
 
 constinit const std::span<const Row> debugRegisters = rows;
 
 void defineBreakpointRegisters(const RegisterUnits &units)
 {
-    definePoints(units, std::make_integer_sequence<std::uint32_t, Debug::maxBreakpoints>());
+    [&]<std::uint32_t... numbers>(std::integer_sequence<std::uint32_t, numbers...>) {
+        (definePoint<numbers>(units), ...);
+    }(std::make_integer_sequence<std::uint32_t, Debug::maxBreakpoints>());
 }
 
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Core/Performance/QorRuvelPMU.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/StateRuvel/RuvelAccessControls.h"
 #include "Core/StateAR/HypTrapControls.h"
@@ -67,7 +68,9 @@ Unit &unitOf(const RegisterUnits &units)
     else if constexpr (std::is_same_v<Unit, V8LORegion>)
         return units.mmu.getLORegions();
     else if constexpr (std::is_same_v<Unit, TimerComponent>)
-        return *units.timer;
+        return *units.state.timer;
+    else if constexpr (std::is_same_v<Unit, QorRuvelPMU>)
+        return *units.state.performanceMonitor;
     else if constexpr (std::is_same_v<Unit, V8DebugBackend>)
         return *units.state.debugBackend->asV8DebugBackend();
     else
@@ -152,7 +155,7 @@ SystemRegisterAccessControl *trap(const RegisterUnits &units)
 template <auto control>
 SystemRegisterAccessControl *timerRule(const RegisterUnits &units)
 {
-    return (units.timer->access.*control).get();
+    return (units.state.timer->access.*control).get();
 }
 
 inline constexpr Rule
@@ -201,10 +204,14 @@ inline bool hasAArch32(const CoreFeatures &features) { return features.max32BitE
 // --- The tables, in the order in which they are walked
 
 extern const std::span<const Row> identificationRegisters, controlRegisters, translationRegisters, exceptionRegisters,
-    threadRegisters, hypervisorRegisters, timerRegisters, debugRegisters;
+    threadRegisters, hypervisorRegisters, timerRegisters, debugRegisters,
+    performanceRegisters;
 
-// Those of each breakpoint and watchpoint.
+// Those of each breakpoint and watchpoint, and of each event counter.
 void defineBreakpointRegisters(const RegisterUnits &units);
+void defineEventCounterRegisters(const RegisterUnits &units);
+void defineNumbered(const std::string &name, const std::string &description, SysRegEncoding encoding, std::initializer_list<Rule *> access,
+                    Create *create, const RegisterUnits &units);
 
 // Maintenance of TLBs and caches, and address translation: registers that are only written.
 void defineSystemInstructions(const RegisterUnits &units);
