@@ -86,6 +86,8 @@ public:
     void sendEventLocal() override;
     void waitForEvent(std::uint32_t syndrome) override;
     void waitForInterrupt(std::uint32_t syndrome) override;
+    void waitForEventWithTimeout(Reg timeout, std::uint32_t syndrome) override;
+    void waitForInterruptWithTimeout(Reg timeout, std::uint32_t syndrome) override;
     void dataSynchronizationBarrier(MemoryBarrierDomain_t domain, MemoryBarrierTypes_t type) override;
     void dataMemoryBarrier(MemoryBarrierDomain_t domain, MemoryBarrierTypes_t type) override;
     void instructionSynchronizationBarrier() override;
@@ -504,7 +506,7 @@ private:
     void handleOutcome(std::uint32_t outcomes, std::uint32_t trapSyndrome, CGLabel &ignored);
     CoreStateRuvel &ruvel();
 
-    void wait(std::uint32_t(QUORIN_HOST_CALL *routine)(CoreStateTran *), std::uint32_t trapSyndrome);
+    void completeWait(std::uint32_t trapSyndrome);
 
     CoreState &state;
     MemoryAccessInterface &dataSide;

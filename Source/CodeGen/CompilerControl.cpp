@@ -202,10 +202,9 @@ void Compiler::sendEventLocal()
 
 // The core goes on behind the instruction after it has waited, which it does in the run loop. The call happens with the
 // PC at the instruction, for a trap's sake.
-void Compiler::wait(std::uint32_t(QUORIN_HOST_CALL *routine)(CoreStateTran *), std::uint32_t trapSyndrome)
+void Compiler::completeWait(std::uint32_t trapSyndrome)
 {
     CGLabel trapped, complete;
-    callCore(routine);
     code.cmp(ecx, 1);
     code.jump(HostCondition::Equal, complete);
     code.jump(HostCondition::Above, trapped);
@@ -217,12 +216,28 @@ void Compiler::wait(std::uint32_t(QUORIN_HOST_CALL *routine)(CoreStateTran *), s
 
 void Compiler::waitForEvent(std::uint32_t trapSyndrome)
 {
-    wait(hostRoutine<&CoreStateTran::executeWFE>, trapSyndrome);
+    callCore(hostRoutine<&CoreStateTran::executeWFE>);
+    completeWait(trapSyndrome);
 }
 
 void Compiler::waitForInterrupt(std::uint32_t trapSyndrome)
 {
-    wait(hostRoutine<&CoreStateTran::executeWFI>, trapSyndrome);
+    callCore(hostRoutine<&CoreStateTran::executeWFI>);
+    completeWait(trapSyndrome);
+}
+
+void Compiler::waitForEventWithTimeout(Reg timeout, std::uint32_t trapSyndrome)
+{
+    load(r12, timeout);
+    callCore(hostRoutine<&CoreStateTran::executeWFET>, r12);
+    completeWait(trapSyndrome);
+}
+
+void Compiler::waitForInterruptWithTimeout(Reg timeout, std::uint32_t trapSyndrome)
+{
+    load(r12, timeout);
+    callCore(hostRoutine<&CoreStateTran::executeWFIT>, r12);
+    completeWait(trapSyndrome);
 }
 
 void Compiler::dataSynchronizationBarrier(MemoryBarrierDomain_t domain, MemoryBarrierTypes_t type)

@@ -234,6 +234,7 @@ public:
     bool hasBc = false;
     bool hasWfetAndWfit = false;
     bool hasFgt = false;
+    bool hasPredictionRestriction = false;
     bool hasMpmm = false;
     std::uint64_t acceleratorSupportLevel = 0;  // 64-byte atomic loads and stores
     std::uint32_t memoryTaggingSupportLevel = 0;

@@ -88,7 +88,7 @@ void RuvelDecoder::decodeExceptionReturn()
     failTransaction(transactionError, "ERET");
     if (bits(9, 5) != 31 || state.exceptionLevel == 0)
         return replaceWithUndefined();
-    if (features.hasNestedVirtualization && state.exceptionLevel == 1)
+    if ((features.hasNestedVirtualization || features.hasFgt) && state.exceptionLevel == 1)
         emitCheck<&Op::checkExceptionReturnTrap>(trappedEret);
     emit<&Op::exceptionReturn64>();
 }
@@ -122,7 +122,7 @@ void RuvelDecoder::decodeAuthenticatedBranch()
             break;
         const std::uint32_t syndrome = trappedEret | 2 | key;
         failTransaction(transactionError, "ERETAA/ERETAB");
-        if (features.hasNestedVirtualization && state.exceptionLevel == 1)
+        if ((features.hasNestedVirtualization || features.hasFgt) && state.exceptionLevel == 1)
             emitCheck<&Op::checkExceptionReturnTrap>(syndrome);
         authenticate(Reg{guest::elr}, stackPointer);
         return emit<&Op::exceptionReturnToRegister64>(target);

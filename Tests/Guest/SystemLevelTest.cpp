@@ -422,3 +422,58 @@ TEST(SystemLevel, EventsAreCounted)
         EXPECT_EQ(outcomeOf(program), std::to_string(test.expected)) << test.rule;
     }
 }
+
+TEST(SystemLevel, WaitsEndWithTheirTime)
+{
+    constexpr std::uint32_t wfe = 0xD503205F, wfet = 0xD5031000, wfit = 0xD5031020;
+    LeveledProgram program;
+    program.word(wfe); // the return from EL3 was an event
+    program.mrs(8, cntvct);
+    program.mov(10, 0x10000);
+    program.add(9, 8, 10);
+    program.word(wfet | 9);
+    program.add(9, 9, 10);
+    program.word(wfit | 9);
+    program.word(wfit | 8); // over already
+    program.mrs(9, cntvct);
+    program.subtract(9, 9, 8);
+    program.extract(9, 9, 16, 8);
+    program.exit(9);
+    EXPECT_EQ(outcomeOf(program, {{"has_wfet_and_wfit", "2"}}), "2");
+}
+
+TEST(SystemLevel, SingleRegistersAndInstructionsCanBeTrapped)
+{
+    static constexpr SysRegEncoding hfgrtr{3, 4, 1, 1, 4}, hfgwtr{3, 4, 1, 1, 5}, hfgitr{3, 4, 1, 1, 6};
+    constexpr std::uint64_t trapsEnabled = 1 << 27;
+    constexpr unsigned systemAccess = 0x18, call = 0x15;
+    const struct {
+        const char *rule;
+        SysRegEncoding traps;
+        unsigned bit;
+        void (*use)(LeveledProgram &);
+        unsigned expected; // exception class, or 1 without a trap
+    } cases[] = {
+        {"a read", hfgrtr, 33, [](LeveledProgram &p) { p.mrs(5, tpidrEL1); }, systemAccess},
+        {"not another register", hfgrtr, 34, [](LeveledProgram &p) { p.mrs(5, tpidrEL1); }, 1},
+        {"not a write", hfgrtr, 33, [](LeveledProgram &p) { p.msr(tpidrEL1, 5); }, 1},
+        {"a write", hfgwtr, 33, [](LeveledProgram &p) { p.msr(tpidrEL1, 5); }, systemAccess},
+        {"a system instruction", hfgitr, 42, [](LeveledProgram &p) { p.msr(tlbiVmalle1, 31); }, systemAccess},
+        {"a call", hfgitr, 53, [](LeveledProgram &p) { p.svc(0); }, call},
+        {"an exception return", hfgitr, 51, [](LeveledProgram &p) { p.eret(); }, 0x1A},
+    };
+    for (auto &test : cases) {
+        LeveledProgram program;
+        program.exitWith(vectorsEL2 + fromLowerLevel, esrEL2, 26, 6);
+        program.at(vectorsEL3 + fromLowerLevel); // EL1 asks for the trap here
+        program.set(scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64 | trapsEnabled);
+        program.set(test.traps, 1ull << test.bit);
+        program.eret();
+        program.at(codeEL1);
+        program.smc(0);
+        test.use(program);
+        program.mov(5, 1);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-6", "1"}}), std::to_string(test.expected)) << test.rule;
+    }
+}

@@ -89,6 +89,9 @@ public:
     // These two return 0 when the core waited or is to wait, 1 when the instruction is complete, 2 when it traps.
     virtual std::uint32_t executeWFI() = 0;
     virtual std::uint32_t executeWFE() = 0;
+    // The same until the virtual count reaches a value.
+    virtual std::uint32_t executeWFIT(std::uint64_t) { return executeWFI(); }
+    virtual std::uint32_t executeWFET(std::uint64_t) { return executeWFE(); }
     virtual void setLocalEvent() = 0;  // SEVL
     virtual void pulseEventLine() = 0; // SEV
     // Barriers, with the domain and the type that the instructions name.

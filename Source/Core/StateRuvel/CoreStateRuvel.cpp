@@ -1,5 +1,6 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
+#include "Core/StateRuvel/FineGrainedTraps.h"
 #include "Core/StateRuvel/RuvelAccessControls.h"
 #include "Memory/MemoryInterface.h"
 #include "Translator/CoreFeatures.h"
@@ -55,6 +56,7 @@ std::uint64_t psrWritableMask(const CoreFeatures &features)
 
 CoreStateRuvel::CoreStateRuvel(std::string instanceName, const CoreFeatures &features)
     : CoreStateAR(std::move(instanceName), features)
+    , fineGrainedTraps(features.hasFgt && features.hasEL2 ? std::make_unique<FineGrainedTraps>(*this) : nullptr)
     , pointerAuthentication(features.pointerAuthenticationLevel)
     , spsrWritable(psrWritableMask(features))
     , controls(std::make_unique<RuvelAccessControls>(*this))

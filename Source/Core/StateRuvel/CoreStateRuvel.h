@@ -3,6 +3,10 @@
 #include "Core/Component/PointerAuthentication.h"
 #include "Core/StateAR/CoreStateAR.h"
 
+#include <array>
+#include <memory>
+
+class FineGrainedTraps;
 class QorRuvelPMU;
 class RuvelAccessControls;
 class TimerComponent;
@@ -147,7 +151,13 @@ public:
     // The rules that access lists of AArch64 system registers are made of.
     RuvelAccessControls &accessControls() { return *controls; }
 
+    std::uint64_t getHcrxEl2() const { return hcrx; }
+    void writeHcrxEl2(std::uint64_t value);
+    std::uint32_t readIsr() const;
+    std::array<std::uint64_t, 4> contextNumbers{}; // SCXTNUM_ELx
+
     // Null where the core has none.
+    const std::unique_ptr<FineGrainedTraps> fineGrainedTraps;
     TimerComponent *timer = nullptr;
     QorRuvelPMU *performanceMonitor = nullptr;
 
@@ -175,7 +185,10 @@ public:
     void raisePCAlignmentFault(bool traceBranch) override;
     void raiseSPAlignmentFault() override;
     // ERET
-    std::uint32_t isExceptionReturnTrapped() override { return isBelowEnabledEL2() && hasBit(hcr.applied, 42); } // NV
+    std::uint32_t isExceptionReturnTrapped() override;
+    std::uint32_t executeWFIT(std::uint64_t count) override;
+    std::uint32_t executeWFET(std::uint64_t count) override;
+    void raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome) override;
     void exceptionReturn() override { exceptionReturnToAddress(elr[currentLevelByte]); }
     void exceptionReturnToAddress(std::uint64_t address) { exceptionReturnTo(address, spsr[currentLevelByte]); }
     void exceptionReturnTo(std::uint64_t address, std::uint64_t status) override;
@@ -266,6 +279,7 @@ private:
     std::uint64_t vbarEL[4] = {};
     std::uint64_t rvbar = 0;
     std::uint64_t mdcrEL3 = 0;
+    std::uint64_t hcrx = 0;
     std::uint64_t disr = 0, vdisr = 0, vsesr = 0;
     PostponedRegister cptrEL3;
 

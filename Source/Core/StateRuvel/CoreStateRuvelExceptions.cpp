@@ -1,6 +1,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
 #include "Core/Performance/QorRuvelPMU.h"
+#include "Core/StateRuvel/FineGrainedTraps.h"
 #include "Debug/DebugBackend.h"
 #include "Memory/MemoryInterface.h"
 #include "Translator/CoreFeatures.h"
@@ -96,6 +97,22 @@ void CoreStateRuvel::raiseFpExceptionTrap()
     fpTrapped = 0;
     fpExceptionPending = 0;
     raiseUndefined(0, exceptionClass(aarch64 ? 0x2C : 0x28) | longInstruction | flagsAreValid | flags);
+}
+
+void CoreStateRuvel::raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome)
+{
+    const unsigned trap = currentLevelByte ? FineGrainedTraps::CallFromEL1 : FineGrainedTraps::CallFromEL0;
+    if (fineGrainedTraps && fineGrainedTraps->isTrapped(FineGrainedTraps::Instructions, trap))
+        raiseTrapToLevel(2, syndrome);
+    else
+        CoreStateAR::raiseSupervisorCall(returnOffset, syndrome);
+}
+
+std::uint32_t CoreStateRuvel::isExceptionReturnTrapped()
+{
+    constexpr unsigned nestedHypervisor = 42; // HCR_EL2.NV
+    return (isBelowEnabledEL2() && hasBit(hcr.applied, nestedHypervisor))
+           || (fineGrainedTraps && fineGrainedTraps->isTrapped(FineGrainedTraps::Instructions, FineGrainedTraps::ExceptionReturn));
 }
 
 // --- Taking exceptions

@@ -1,5 +1,6 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
+#include "Core/Timer/TimerComponent.h"
 #include "Translator/CoreFeatures.h"
 
 namespace {
@@ -36,6 +37,22 @@ bool CoreStateRuvel::evaluatePhysical(ExceptionRoute route, bool masked, bool ov
     return true;
 }
 
+std::uint32_t CoreStateRuvel::executeWFIT(std::uint64_t count)
+{
+    const std::uint32_t outcome = executeWFI();
+    if (outcome == 0 && timer)
+        timer->limitWait(count, false);
+    return outcome;
+}
+
+std::uint32_t CoreStateRuvel::executeWFET(std::uint64_t count)
+{
+    const std::uint32_t outcome = executeWFE();
+    if (outcome == 0 && timer)
+        timer->limitWait(count, true);
+    return outcome;
+}
+
 void CoreStateRuvel::writeDisr(std::uint64_t value)
 {
     (seesVirtualErrors() ? vdisr : disr) = value & features.controlRegisters.disr.writable;
@@ -64,6 +81,16 @@ void CoreStateRuvel::deferErrors()
         applyHCR();
         vdisr = deferred | vsesr;
     }
+}
+
+// What waits, masked or not. The guest of a hypervisor sees its virtual interrupts instead of those that are routed away.
+std::uint32_t CoreStateRuvel::readIsr() const
+{
+    const bool isGuest = isBelowEnabledEL2() && !isTgeSet();
+    const bool fiq = isGuest && fmo ? inputs.virtualFiq || hasBit(hcr.applied, 6) : inputs.fiq;
+    const bool irq = isGuest && imo ? inputs.virtualIrq || hasBit(hcr.applied, 7) : inputs.irq;
+    const bool error = isGuest && amo ? hasBit(hcr.applied, 8) : inputs.abort;
+    return fiq << 6 | irq << 7 | error << 8;
 }
 
 void CoreStateRuvel::evaluateInterrupts()

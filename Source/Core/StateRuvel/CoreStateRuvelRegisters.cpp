@@ -83,6 +83,11 @@ void CoreStateRuvel::writeHpfarEl2(std::uint64_t value)
     hpfar = mergeBits(hpfar, value, features.controlRegisters.hpfar.writable);
 }
 
+void CoreStateRuvel::writeHcrxEl2(std::uint64_t value)
+{
+    hcrx = mergeBits(hcrx, value, features.controlRegisters.hcrx.writable);
+}
+
 void CoreStateRuvel::writeMdcrEl3(std::uint64_t value)
 {
     mdcrEL3 = mergeBits(mdcrEL3, value, features.controlRegisters.mdcrEL3.writable);

@@ -1,5 +1,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
+#include "Core/StateRuvel/FineGrainedTraps.h"
+
 #include "Memory/MemoryInterface.h"
 #include "Translator/CoreFeatures.h"
 
@@ -55,6 +57,10 @@ void CoreStateRuvel::resetControlRegisters(bool powerOn)
     const std::uint64_t kept = powerOn ? 0 : multithreadedCounting;
     mdcrEL3 = mergeBits(registers.mdcrEL3.value, mdcrEL3, kept);
     hdcr.written = mergeBits(registers.mdcrEL2.value, hdcr.written, kept);
+
+    hcrx = registers.hcrx.value;
+    if (fineGrainedTraps)
+        fineGrainedTraps->reset();
 
     disr = registers.disr.value;
     vdisr = registers.vdisr.value;

@@ -40,6 +40,7 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
     sctlrUctEl0Trap = fromUser(15);
     sctlrDzeEl0Trap = fromUser(14);
     sctlrEnRctxEl0Trap = fromUser(10);
+    sctlrTscxtTrap = rule(TrapToEl1, [&core](bool, unsigned level) { return level == 0 && hasBit(core.currentSctlr, 20); });
 
     cptrEl3TcpacTrap = toEl3(cptrEl3, 31);
     cptrEl3TamTrap = toEl3(cptrEl3, 30);
@@ -76,6 +77,8 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
     scrTerrTrap = toEl3(scr, 15);
     scrFienTrap = toEl3(scr, 21, false);
     if (features.hasEL3) {
+        if (features.hasSoftwareContextNumbers())
+            scrEnScxtTrap = toEl3(scr, 25, false);
         if (features.hasEL2 && features.hasFgt)
             scrFgtEnTrap = toEl3(scr, 27, false);
         if (features.enhancedCounterVirtualizationLevel)

@@ -17,7 +17,7 @@ public:
 
     // --- SCTLR: EL0 needs permission for cache maintenance, for the cache type, to zero memory by address, and to
     // restrict prediction
-    Rule sctlrUciEl0Trap, sctlrUctEl0Trap, sctlrDzeEl0Trap, sctlrEnRctxEl0Trap;
+    Rule sctlrUciEl0Trap, sctlrUctEl0Trap, sctlrDzeEl0Trap, sctlrEnRctxEl0Trap, sctlrTscxtTrap;
 
     // --- Floating point and the registers that control access to it, trace unit, activity monitors
     Rule cptrEl3TcpacTrap, cptrEl3TfpTrap, cptrEl3TtaTrap, cptrEl3TamTrap;
@@ -31,7 +31,7 @@ public:
 
     // --- HCR_EL2 and SCR_EL3: limited-ordering registers, zeroing by address, error records, error injection
     Rule hcrTlorTrap, scrTlorTrap, hcrTdzWriteTrap, hcrTerrTrap, scrTerrTrap, scrFienTrap;
-    Rule scrFgtEnTrap, scrEcvEnTrap, scrHxEnTrap, scrAdEnTrap, scrAmvoffEnTrap, rndrTrap;
+    Rule scrFgtEnTrap, scrEcvEnTrap, scrHxEnTrap, scrAdEnTrap, scrEnScxtTrap, scrAmvoffEnTrap, rndrTrap;
     Rule hcrApkTrap, scrApkTrap; // pointer-authentication keys
     Rule hcrAtaTrap, scrAtaTrap; // allocation tags
     Rule nv1Trap;                // what a guest hypervisor may not reach itself

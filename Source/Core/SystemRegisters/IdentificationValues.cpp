@@ -58,7 +58,7 @@ std::uint64_t instructionFeatures1(const CoreFeatures &f, const CoreCacheConfigu
     return at(0, caches.persistenceLevel) | at(8, f.hasPointerAuthentication ? f.pointerAuthenticationLevel + 1 : 0) |
         at(28, f.hasGenericAuthentication) | at(12, f.hasJavascriptConversion) | at(16, f.hasComplexNumber) |
         at(20, f.hasLdapurStlur ? 2 : f.hasLrcpc) | at(32, f.hasFrint) |
-        at(44, f.hasBf16) | at(52, f.hasInt8MatrixMultiply) | at(60, f.acceleratorSupportLevel <= 3 ? f.acceleratorSupportLevel : 0);
+        at(40, f.hasPredictionRestriction) | at(44, f.hasBf16) | at(52, f.hasInt8MatrixMultiply) | at(60, f.acceleratorSupportLevel <= 3 ? f.acceleratorSupportLevel : 0);
 }
 
 std::uint64_t instructionFeatures2(const CoreFeatures &f)

@@ -59,13 +59,13 @@ void defineImplementationDefined(const RegisterUnits &units)
 
 }
 
-void registerTable::defineNumbered(const std::string &name, const std::string &description, SysRegEncoding encoding,
-                                   std::initializer_list<Rule *> rules, Create *create, const RegisterUnits &units)
+RuvelSystemRegister &registerTable::defineRegister(const std::string &name, const std::string &description, SysRegEncoding encoding,
+                                                   std::initializer_list<Rule *> rules, Create *create, const RegisterUnits &units)
 {
     SystemRegisterAccessList access;
     for (Rule *rule : rules)
         access.add(rule(units));
-    units.registers.addRuvelRegister(name, description, encoding.key(), create(std::move(access), units));
+    return units.registers.addRuvelRegister(name, description, encoding.key(), create(std::move(access), units));
 }
 
 void defineSystemRegisters(const RegisterUnits &units)
@@ -89,8 +89,9 @@ void defineSystemRegisters(const RegisterUnits &units)
         for (const Row &row : timerRegisters)
             define(row, units);
     }
+    defineSystemInstructions(units);
+    defineFineGrainedTraps(units);
     defineHostRegisters(units);
     defineReservedIdentification(units);
     defineImplementationDefined(units);
-    defineSystemInstructions(units);
 }

@@ -64,6 +64,9 @@ public:
     RuvelSystemRegister &addField(Field field);
     const std::vector<Field> &getFields() const { return fields; }
 
+    // The last to be asked; it belongs to others.
+    void addAccessRule(SystemRegisterAccessControl &rule) { access.add(&rule); }
+
     // Translated code depends on the register's content: a write ends the block.
     RuvelSystemRegister &markContextChanging();
     bool isContextChanging() const { return contextChanging; }

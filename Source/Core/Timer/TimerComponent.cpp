@@ -74,6 +74,7 @@ bool TimerComponent::isExpired(std::uint32_t timer, std::uint64_t count) const
 void TimerComponent::updateTimers()
 {
     const std::uint64_t count = readCounter();
+    endLimitedWaits(count - virtualOffset);
     for (std::uint32_t index = 0; index < TimerCount; ++index) {
         State &timer = timers[index];
         timer.control &= ~condition;
@@ -156,6 +157,27 @@ std::uint64_t TimerComponent::getCNTVCT()
 {
     const TimeAccess time(*this);
     return readCounter() - (core.isHostRegime() ? 0 : virtualOffset);
+}
+
+void TimerComponent::limitWait(std::uint64_t count, bool forEvent)
+{
+    const TimeAccess time(*this);
+    waitLimits[forEvent] = count;
+    counter.requestSignalUpdate(count + virtualOffset);
+}
+
+// What ends a wait that is over already may end the next one early, as the architecture allows.
+void TimerComponent::endLimitedWaits(std::uint64_t count)
+{
+    constexpr std::uint64_t none = ~0ull;
+    if (waitLimits[false] <= count) {
+        waitLimits[false] = none;
+        core.signalWfiWakeup(static_cast<std::uint32_t>(EventSource::GlobalVirtualTimer));
+    }
+    if (waitLimits[true] <= count) {
+        waitLimits[true] = none;
+        core.sendEvent(EventSource::GlobalVirtualTimer);
+    }
 }
 
 void TimerComponent::setCNTVOFF(std::uint64_t value)

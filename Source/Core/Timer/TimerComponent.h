@@ -38,6 +38,9 @@ public:
     std::uint64_t getCNTPCT();
     std::uint64_t getCNTVCT();
 
+    // Ends a wait for an event or an interrupt when the virtual count reaches a value; at once if it has.
+    void limitWait(std::uint64_t count, bool forEvent);
+
     // The registers that each timer has: CNTx_CTL, CNTx_CVAL and CNTx_TVAL.
     std::uint32_t getControl(std::uint32_t timer);
     void setControl(std::uint64_t value, std::uint32_t timer);
@@ -82,6 +85,7 @@ private:
     bool isPhysicalOffsetInForce() const;
     bool isExpired(std::uint32_t timer, std::uint64_t count) const;
     void writeCompare(std::uint64_t value, std::uint32_t timer);
+    void endLimitedWaits(std::uint64_t count);
     void serveEventStreams();
     void serve(EventStream &stream, std::uint32_t control, std::uint64_t offset, bool isHeard);
     void startKernelEvents();
@@ -95,6 +99,8 @@ private:
     std::uint32_t kernelControl = 0;
     std::uint32_t hypervisorControl = 0;
     std::uint64_t virtualOffset = 0;
+    // Virtual counts at which a wait for an interrupt and one for an event end; the highest of all stands for none.
+    std::array<std::uint64_t, 2> waitLimits{~0ull, ~0ull};
     EventStream kernelEvents;     // on the virtual count
     EventStream hypervisorEvents; // on the physical count
 };

@@ -44,6 +44,7 @@ constexpr VersionedFeature versionedFeatures[] = {
     {"has_axflag_xaflag", Options::V8_5, VersionedFeature::Mandatory, &CoreFeatures::hasAxflagXaflag},
     {"has_speculation_barrier_inst", Options::V8_5, VersionedFeature::Mandatory, &CoreFeatures::hasSpeculationBarrier},
     {"has_rndr", Options::V8_5, VersionedFeature::OptionalOff, &CoreFeatures::hasRandomNumbers},
+    {"has_prediction_invalidation_instructions", Options::V8_5, VersionedFeature::Mandatory, &CoreFeatures::hasPredictionRestriction},
     {"has_fgt", Options::V8_6, VersionedFeature::Mandatory, &CoreFeatures::hasFgt},
     {"has_v8_7_fp_enhancements", Options::V8_7, VersionedFeature::Mandatory, &CoreFeatures::hasV87FpEnhancements},
     {"has_extended_recp_estimate", Options::V8_7, VersionedFeature::OptionalOff, &CoreFeatures::hasExtendedRecipEstimate},

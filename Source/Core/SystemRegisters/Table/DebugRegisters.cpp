@@ -49,7 +49,7 @@ void definePoint(const RegisterUnits &units)
 {
     const std::string index = std::to_string(number);
     const auto add = [&](const std::string &name, const std::string &description, unsigned op2, Create *create) {
-        defineNumbered(name + index + "_EL1", description + " Register " + index, {2, 0, 0, number, op2}, {el1, tde, tda, tdaEl3}, create, units);
+        defineRegister(name + index + "_EL1", description + " Register " + index, {2, 0, 0, number, op2}, {el1, tde, tda, tdaEl3}, create, units);
     };
     if (number < units.features.breakpointCount) {
         add("DBGBVR", "Breakpoint Value", 4, unit<&Debug::getDBGBVR, &Debug::setDBGBVR, number>);

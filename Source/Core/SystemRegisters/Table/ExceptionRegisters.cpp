@@ -29,6 +29,7 @@ constexpr Row rows[] = {
     {"VDISR_EL2", "RAS Virtual Deferred Interrupt Status", {3, 4, 12, 1, 1}, {el2}, unit<&State::readVdisr, &State::writeVdisr>, hasGuestErrors},
     {"VSESR_EL2", "RAS Virtual SError Exception Syndrome", {3, 4, 5, 2, 3}, {el2}, unit<&State::readVsesr, &State::writeVsesr>, hasGuestErrors},
 
+    {"ISR_EL1", "Interrupt Status", {3, 0, 12, 1, 0}, {el1Read}, unit<&State::readIsr, nullptr>},
     {"VBAR_EL1", "VBAR_EL1", {3, 0, 12, 0, 0}, {el1, nv1Trap}, unit<&State::readVbar, &State::writeVbar, 1>},
     {"VBAR_EL3", "VBAR_EL3", {3, 6, 12, 0, 0}, {el3}, unit<&State::readVbar, &State::writeVbar, 3>, hasEL3},
     // Only the highest level has a reset vector.

@@ -24,12 +24,15 @@ constexpr Field hcrFields[] = {
 
 bool hasEL2AndHost(const CoreFeatures &features) { return features.hasEL2 && features.hasVirtualizationHostExtensions; }
 
+bool hasExtendedConfiguration(const CoreFeatures &features) { return features.hasHcrxEL2; }
+
 constexpr Row rows[] = {
     {"VMPIDR_EL2", "Virtualization MPID", {3, 4, 0, 0, 5}, {el2}, unit<&State::vmpidr, &State::vmpidr>, hasEL2},
     {"VPIDR_EL2", "Virtualization PID", {3, 4, 0, 0, 0}, {el2}, unit<&State::vpidr, &State::vpidr>, hasEL2},
     {"SCTLR_EL2", "Control EL2", {3, 4, 1, 0, 0}, {el2}, unit<&State::getSctlr, &State::writeSctlr, 2>, hasEL2, sctlrFields},
     {"CPTR_EL2", "Coproc Trap EL2", {3, 4, 1, 1, 2}, {el2, tcpacEl3}, unit<&State::readCptrEl2, &State::writeCptrEl2>, hasEL2},
     {"HCR_EL2", "Hyp Configuration", {3, 4, 1, 1, 0}, {el2}, unit<&State::readHcrEl2, &State::writeHcrEl2>, hasEL2, hcrFields},
+    {"HCRX_EL2", "Extended Hyp Configuration", {3, 4, 1, 2, 2}, {el2, trap<&RuvelAccessControls::scrHxEnTrap>}, unit<&State::getHcrxEl2, &State::writeHcrxEl2>, hasExtendedConfiguration},
     {"HSTR_EL2", "Hyp System Trap", {3, 4, 1, 1, 3}, {el2}, unit<&State::hstr, &State::writeHSTR>, hasEL2},
     {"MDCR_EL2", "Monitor Debug Configuration", {3, 4, 1, 1, 1}, {el2}, unit<&State::getMdcrEl2, &State::writeMdcrEl2>, hasEL2},
     {"TTBR0_EL2", "TTBR0_EL2", {3, 4, 2, 0, 0}, {el2}, unit<&Mmu::getTTBR0_EL2, &Mmu::setTTBR0_EL2>, hasEL2},

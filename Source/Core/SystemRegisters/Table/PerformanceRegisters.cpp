@@ -61,9 +61,9 @@ void defineCounter(const RegisterUnits &units)
         return;
     const std::string index = std::to_string(number);
     constexpr unsigned counters = 8, types = 12, crm = number / 8, op2 = number % 8;
-    defineNumbered("PMEVCNTR" + index + "_EL0", "Event Counter", {3, 3, 14, counters + crm, op2}, {el0, forUserCounter, tpm, tpmEl3},
+    defineRegister("PMEVCNTR" + index + "_EL0", "Event Counter", {3, 3, 14, counters + crm, op2}, {el0, forUserCounter, tpm, tpmEl3},
                    unit<&Monitor::readCounter, &Monitor::writeCounter, number>, units);
-    defineNumbered("PMEVTYPER" + index + "_EL0", "Event Type", {3, 3, 14, types + crm, op2}, {el0, forUser, tpm, tpmEl3},
+    defineRegister("PMEVTYPER" + index + "_EL0", "Event Type", {3, 3, 14, types + crm, op2}, {el0, forUser, tpm, tpmEl3},
                    unit<&Monitor::readEventType, &Monitor::writeEventType, number>, units);
 }
 

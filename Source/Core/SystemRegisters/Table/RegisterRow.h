@@ -4,6 +4,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/StateRuvel/RuvelAccessControls.h"
 #include "Core/StateAR/HypTrapControls.h"
+#include "Core/StateRuvel/FineGrainedTraps.h"
 #include "Core/SystemRegisters/IdentificationValues.h"
 #include "Core/SystemRegisters/RegisterTable.h"
 #include "Core/SystemRegisters/SysCoproc.h"
@@ -69,6 +70,8 @@ Unit &unitOf(const RegisterUnits &units)
         return units.mmu.getLORegions();
     else if constexpr (std::is_same_v<Unit, TimerComponent>)
         return *units.state.timer;
+    else if constexpr (std::is_same_v<Unit, FineGrainedTraps>)
+        return *units.state.fineGrainedTraps;
     else if constexpr (std::is_same_v<Unit, QorRuvelPMU>)
         return *units.state.performanceMonitor;
     else if constexpr (std::is_same_v<Unit, V8DebugBackend>)
@@ -210,8 +213,12 @@ extern const std::span<const Row> identificationRegisters, controlRegisters, tra
 // Those of each breakpoint and watchpoint, and of each event counter.
 void defineBreakpointRegisters(const RegisterUnits &units);
 void defineEventCounterRegisters(const RegisterUnits &units);
-void defineNumbered(const std::string &name, const std::string &description, SysRegEncoding encoding, std::initializer_list<Rule *> access,
+// For registers whose names or rules aren't constant.
+RuvelSystemRegister &defineRegister(const std::string &name, const std::string &description, SysRegEncoding encoding, std::initializer_list<Rule *> access,
                     Create *create, const RegisterUnits &units);
+
+// The registers of FEAT_FGT, and the traps in all registers that came before.
+void defineFineGrainedTraps(const RegisterUnits &units);
 
 // Maintenance of TLBs and caches, and address translation: registers that are only written.
 void defineSystemInstructions(const RegisterUnits &units);

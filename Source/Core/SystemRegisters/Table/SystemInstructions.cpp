@@ -120,12 +120,16 @@ void defineAddressTranslation(const RegisterUnits &units)
 // the traps of these instructions can be seen.
 void defineCacheMaintenance(const RegisterUnits &units)
 {
-    constexpr Rule *uci = trap<&RuvelAccessControls::sctlrUciEl0Trap>;
+    constexpr Rule *uci = trap<&RuvelAccessControls::sctlrUciEl0Trap>, *rctx = trap<&RuvelAccessControls::sctlrEnRctxEl0Trap>;
+    // As the identification says
+    const std::uint64_t persistenceLevel = units.identification.aa64isar1 & 15;
+    const bool restrictsPrediction = units.identification.aa64isar1 >> 40 & 15;
     const struct {
         const char *name;
         const char *description;
         SysRegEncoding encoding;
         std::initializer_list<Rule *> access;
+        bool exists = true;
     } rows[] = {
         {"IC IALLUIS", "Invalidate all ICaches to PoU inner shareable", {1, 0, 7, 1, 0}, {el1Write, tpu, ticab}},
         {"IC IALLU", "Invalidate all ICaches to PoU", {1, 0, 7, 5, 0}, {el1Write, tpu, tocu}},
@@ -137,8 +141,16 @@ void defineCacheMaintenance(const RegisterUnits &units)
         {"DC CVAU", "Clean DCache by MVA to PoU", {1, 3, 7, 11, 1}, {el0Write, uci, tpu, tocu}},
         {"DC CVAC", "Clean DCache by MVA to PoC", {1, 3, 7, 10, 1}, {el0Write, uci, tpc}},
         {"DC CIVAC", "C+I DCache by MVA to PoC", {1, 3, 7, 14, 1}, {el0Write, uci, tpc}},
+        {"DC CVAP", "Clean DCache by MVA to PoP", {1, 3, 7, 12, 1}, {el0Write, uci, tpc}, persistenceLevel >= 1},
+        {"DC CVADP", "Clean DCache by MVA to PoDP", {1, 3, 7, 13, 1}, {el0Write, uci, tpc}, persistenceLevel >= 2},
+        // Nothing is predicted.
+        {"CFP RCTX", "Control Flow Prediction Restriction by Context", {1, 3, 7, 3, 4}, {el0Write, rctx}, restrictsPrediction},
+        {"DVP RCTX", "Data Value Prediction Restriction by Context", {1, 3, 7, 3, 5}, {el0Write, rctx}, restrictsPrediction},
+        {"CPP RCTX", "Cache Prefetch Prediction Restriction by Context", {1, 3, 7, 3, 7}, {el0Write, rctx}, restrictsPrediction},
     };
     for (auto &row : rows) {
+        if (!row.exists)
+            continue;
         define(units, row.name, row.description, row.encoding, row.access,
                [](std::uint64_t, bool) { return AccessOutcome::Allowed; });
     }

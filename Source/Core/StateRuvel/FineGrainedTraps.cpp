@@ -1,0 +1,37 @@
+#include "Core/StateRuvel/FineGrainedTraps.h"
+
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Translator/CoreFeatures.h"
+
+bool FineGrainedTraps::isTrapped(Register reg, unsigned bit) const
+{
+    constexpr unsigned trapsEnabled = 27; // SCR_EL3.FGTEn
+    if (!hasBit(values[reg], bit) || !core.isBelowEnabledEL2() || core.isHostRegime())
+        return false;
+    return !core.features.hasEL3 || hasBit(core.scr, trapsEnabled);
+}
+
+SystemRegisterAccessControl &FineGrainedTraps::makeRule(Register reads, Register writes, unsigned bit)
+{
+    class Rule final : public SystemRegisterAccessControl {
+    public:
+        Rule(const FineGrainedTraps &traps, Register reads, Register writes, unsigned bit)
+            : traps(traps)
+            , reads(reads)
+            , writes(writes)
+            , bit(bit)
+        {
+        }
+        AccessOutcome checkRead(bool, unsigned) override { return check(reads); }
+        AccessOutcome checkWrite(bool, unsigned) override { return check(writes); }
+
+    private:
+        AccessOutcome check(Register reg) const { return traps.isTrapped(reg, bit) ? AccessOutcome::TrapToEl2 : AccessOutcome::Allowed; }
+
+        const FineGrainedTraps &traps;
+        const Register reads, writes;
+        const unsigned bit;
+    };
+    rules.push_back(std::make_unique<Rule>(*this, reads, writes, bit));
+    return *rules.back();
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "Core/SystemRegisters/AccessControl.h"
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+class CoreStateRuvel;
+
+// With these registers a hypervisor traps accesses of the levels below it to single registers, and single instructions
+// (FEAT_FGT).
+class FineGrainedTraps {
+public:
+    enum Register : std::uint32_t { Reads, Writes, Instructions, DebugReads, DebugWrites, RegisterCount };
+    // Of the instruction register, for what isn't a system register.
+    enum InstructionTrap : unsigned { ExceptionReturn = 51, CallFromEL0 = 52, CallFromEL1 = 53 };
+
+    explicit FineGrainedTraps(const CoreStateRuvel &core)
+        : core(core)
+    {
+    }
+
+    std::uint64_t get(std::uint32_t reg) const { return values[reg]; }
+    void set(std::uint64_t value, std::uint32_t reg) { values[reg] = value & implemented[reg]; }
+    void reset() { values = {}; }
+
+    bool isTrapped(Register reg, unsigned bit) const;
+
+    // Makes a bit writable.
+    void implement(Register reg, unsigned bit) { implemented[reg] |= 1ull << bit; }
+    // For the access list of a system register that these bits trap. It belongs to this object.
+    SystemRegisterAccessControl &makeRule(Register reads, Register writes, unsigned bit);
+
+private:
+    const CoreStateRuvel &core;
+    std::array<std::uint64_t, RegisterCount> values{}, implemented{};
+    std::vector<std::unique_ptr<SystemRegisterAccessControl>> rules;
+};
