@@ -155,6 +155,7 @@ public:
     void writeHcrxEl2(std::uint64_t value);
     std::uint32_t readIsr() const;
     std::array<std::uint64_t, 4> contextNumbers{}; // SCXTNUM_ELx
+    std::array<std::uint64_t, 3> traceFilters{};   // TRFCR_ELx
 
     // Null where the core has none.
     const std::unique_ptr<FineGrainedTraps> fineGrainedTraps;

@@ -42,6 +42,11 @@ public:
     virtual void setMAIR_EL2(std::uint64_t value) = 0;
     virtual std::uint64_t getAMAIR_EL2() = 0;
     virtual void setAMAIR_EL2(std::uint64_t value) = 0;
+    // Of the Secure state's stage 2
+    virtual std::uint64_t getVSTTBR() = 0;
+    virtual void setVSTTBR(std::uint64_t value) = 0;
+    virtual std::uint64_t getVSTCR() = 0;
+    virtual void setVSTCR(std::uint64_t value) = 0;
     virtual std::uint64_t getVTTBR() = 0;
     virtual void setVTTBR(std::uint64_t value) = 0;
     virtual std::uint64_t getVTCR() = 0;

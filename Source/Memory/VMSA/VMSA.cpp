@@ -523,6 +523,19 @@ void VMSA::setVTCR(std::uint64_t value)
     stage2RegistersWritten();
 }
 
+void VMSA::setVSTTBR(std::uint64_t value)
+{
+    translator.stage2.context.vsttbr = write(translator.stage2.context.vsttbr, value, configuration.vttbrEl2);
+    stage2RegistersWritten();
+}
+
+void VMSA::setVSTCR(std::uint64_t value)
+{
+    constexpr std::uint64_t implemented = 0x2'6000'C0FF; // T0SZ, SL0, the granule, SW, SA and SL2
+    translator.stage2.context.vstcr = value & implemented;
+    stage2RegistersWritten();
+}
+
 // --- TLB maintenance
 
 void VMSA::maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bool nonSecure, bool nXS)

@@ -85,6 +85,10 @@ public:
     void setVTTBR(std::uint64_t value) override;
     std::uint64_t getVTCR() override { return translator.stage2.context.vtcr; }
     void setVTCR(std::uint64_t value) override;
+    std::uint64_t getVSTTBR() override { return translator.stage2.context.vsttbr; }
+    void setVSTTBR(std::uint64_t value) override;
+    std::uint64_t getVSTCR() override { return translator.stage2.context.vstcr; }
+    void setVSTCR(std::uint64_t value) override;
     V8LORegion &getLORegions() override { return regions; }
     void maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bool nonSecure, bool nXS) override;
     bool translateAddress(const AtOperation &operation, std::uint64_t address, bool nonSecure) override;

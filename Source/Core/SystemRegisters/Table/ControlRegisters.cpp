@@ -34,11 +34,17 @@ constexpr Field sctlrFields[] = {
     {"EE", 25, 1, "big endian config"},
 };
 
+bool hasTraceFilters(const CoreFeatures &features) { return features.hasSelfHostedTraceExtension; }
+bool hasTraceFiltersOfEL2(const CoreFeatures &features) { return features.hasSelfHostedTraceExtension && features.hasEL2; }
+
 constexpr Row rows[] = {
     {"SCTLR_EL1", "Control EL1", {3, 0, 1, 0, 0}, {el1, tvm, trvm}, unit<&State::getSctlr, &State::writeSctlr, 1>, nullptr, sctlrEL1Fields},
     {"SCTLR_EL3", "Control EL3", {3, 6, 1, 0, 0}, {el3}, unit<&State::getSctlr, &State::writeSctlr, 3>, hasEL3, sctlrFields},
     {"CPACR_EL1", "Coproc Access Control", {3, 0, 1, 0, 2}, {el1, tcpacEl2, tcpacEl3}, unit<&State::readCpacrEl1, &State::writeCpacrEl1>},
     {"CPTR_EL3", "Coproc Trap EL3", {3, 6, 1, 1, 2}, {el3}, unit<&State::readCptrEl3, &State::writeCptrEl3>, hasEL3},
+    // Nothing is traced, whatever they allow.
+    {"TRFCR_EL1", "Trace Filter Control Register (EL1)", {3, 0, 1, 2, 1}, {el1}, unit<&State::traceFilters, &State::traceFilters, 1>, hasTraceFilters},
+    {"TRFCR_EL2", "Trace Filter Control Register (EL2)", {3, 4, 1, 2, 1}, {el2}, unit<&State::traceFilters, &State::traceFilters, 2>, hasTraceFiltersOfEL2},
     {"SCR_EL3", "Secure Configuration", {3, 6, 1, 1, 0}, {el3}, unit<&State::readScrEl3, &State::writeScrEl3>, hasEL3, {}, true},
     {"MDCR_EL3", "Monitor Debug Configuration", {3, 6, 1, 3, 1}, {el3}, unit<&State::readMdcrEl3, &State::writeMdcrEl3>, hasEL3},
 };

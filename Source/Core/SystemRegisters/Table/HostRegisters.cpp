@@ -27,6 +27,7 @@ constexpr struct {
     {"AMAIR_EL12", "AMAIR_EL1 alias", {3, 0, 10, 3, 0}, {3, 4, 10, 3, 0}},
     {"VBAR_EL12", "VBAR_EL1 alias", {3, 0, 12, 0, 0}, {3, 4, 12, 0, 0}},
     {"CONTEXTIDR_EL12", "CONTEXTIDR_EL1 alias", {3, 0, 13, 0, 1}, {3, 4, 13, 0, 1}},
+    {"TRFCR_EL12", "TRFCR_EL1 alias", {3, 0, 1, 2, 1}, {3, 4, 1, 2, 1}},
     {"SCXTNUM_EL12", "SCXTNUM_EL1 alias", {3, 0, 13, 0, 7}, {3, 4, 13, 0, 7}},
     {"CNTKCTL_EL12", "CNTKCTL_EL1 alias", {3, 0, 14, 1, 0}, {3, 4, 14, 1, 0}},
     {"CNTP_TVAL_EL02", "CNTP_TVAL_EL0 alias", {3, 3, 14, 2, 0}, {3, 4, 14, 2, 0}, {3, 4, 14, 5, 0}},

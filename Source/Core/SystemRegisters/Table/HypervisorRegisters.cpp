@@ -24,6 +24,8 @@ constexpr Field hcrFields[] = {
 
 bool hasEL2AndHost(const CoreFeatures &features) { return features.hasEL2 && features.hasVirtualizationHostExtensions; }
 
+constexpr Rule *noSecureEL2 = trap<&RuvelAccessControls::el3UndefIfNoSecureEl2>;
+
 bool hasExtendedConfiguration(const CoreFeatures &features) { return features.hasHcrxEL2; }
 
 constexpr Row rows[] = {
@@ -39,6 +41,8 @@ constexpr Row rows[] = {
     {"TTBR1_EL2", "TTBR1_EL2", {3, 4, 2, 0, 1}, {el2}, unit<&Mmu::getTTBR1_EL2, &Mmu::setTTBR1_EL2>, hasEL2AndHost},
     {"VTTBR_EL2", "VTTBR_EL2", {3, 4, 2, 1, 0}, {el2}, unit<&Mmu::getVTTBR, &Mmu::setVTTBR>, hasEL2, {}, true},
     {"VTCR_EL2", "VTCR_EL2", {3, 4, 2, 1, 2}, {el2}, unit<&Mmu::getVTCR, &Mmu::setVTCR>, hasEL2},
+    {"VSTTBR_EL2", "VSTTBR_EL2", {3, 4, 2, 6, 0}, {el2, shared<&SharedAccessControls::secureOnly>, noSecureEL2}, unit<&Mmu::getVSTTBR, &Mmu::setVSTTBR>, hasSecureEL2},
+    {"VSTCR_EL2", "VSTCR_EL2", {3, 4, 2, 6, 2}, {el2, shared<&SharedAccessControls::secureOnly>, noSecureEL2}, unit<&Mmu::getVSTCR, &Mmu::setVSTCR>, hasSecureEL2},
     {"TCR_EL2", "TCR_EL2", {3, 4, 2, 0, 2}, {el2}, unit<&Mmu::getTCR_EL2, &Mmu::setTCR_EL2>, hasEL2},
     {"AFSR0_EL2", "AFSR0_EL2", {3, 4, 5, 1, 0}, {el2}, constant<0>},
     {"AFSR1_EL2", "AFSR1_EL2", {3, 4, 5, 1, 1}, {el2}, constant<0>},

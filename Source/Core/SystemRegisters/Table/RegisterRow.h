@@ -199,6 +199,7 @@ inline constexpr Rule
 
 inline bool hasEL3(const CoreFeatures &features) { return features.hasEL3; }
 inline bool hasEL2(const CoreFeatures &features) { return features.hasEL2; }
+inline bool hasSecureEL2(const CoreFeatures &features) { return features.hasSecureEL2; }
 inline bool hasNoEL2(const CoreFeatures &features) { return !features.hasEL2; }
 inline bool hasNoEL2ButHost(const CoreFeatures &features) { return !features.hasEL2 && features.architectureVersion >= 81; }
 inline bool hasHost(const CoreFeatures &features) { return features.hasVirtualizationHostExtensions; }

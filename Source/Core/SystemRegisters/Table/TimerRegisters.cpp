@@ -12,7 +12,6 @@ constexpr Rule *secureOnly = shared<&SharedAccessControls::secureOnly>;
 bool hasSynchronizedCounts(const CoreFeatures &features) { return features.enhancedCounterVirtualizationLevel > 0; }
 bool hasPhysicalOffset(const CoreFeatures &features) { return features.hasEL2 && features.enhancedCounterVirtualizationLevel == 2; }
 bool hasHostTimer(const CoreFeatures &features) { return features.hasEL2 && features.hasVirtualizationHostExtensions; }
-bool hasSecureEL2(const CoreFeatures &features) { return features.hasSecureEL2; }
 bool hasSecureHostTimer(const CoreFeatures &features) { return hasHostTimer(features) && features.hasSecureEL2; }
 
 constexpr Row rows[] = {
