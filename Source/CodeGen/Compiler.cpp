@@ -229,14 +229,15 @@ void Compiler::storePosition(CodeGen &to, std::uint64_t address)
 // --- Instructions and blocks
 
 void Compiler::startInstruction(std::uint64_t address, InstCompileMode mode, std::uint32_t, std::uint32_t size,
-                                std::uint32_t, BranchTargetValidity)
+                                std::uint32_t, BranchTargetValidity validity)
 {
     currentPc = address;
     currentSize = size;
+    const std::uint8_t *const entry = validity == BranchTargetValidity::NotChecked ? code.cursor() : checkBranchTarget(validity);
     if (singleInstruction)
         return;
     const bool isEntry = mode == InstCompileMode::EntryPoint;
-    holder->recordInstruction(address, isEntry ? code.cursor() : nullptr);
+    holder->recordInstruction(address, isEntry ? entry : nullptr);
     // What can't be fetched is executed by the run loop, which raises the fault.
     if (mode == InstCompileMode::StraddlesLine || mode == InstCompileMode::FetchFailed)
         exitToAddress(address);

@@ -74,6 +74,7 @@ public:
     void checkFloatingPointAccess(std::uint32_t accessMask, std::uint32_t syndrome) override;
 
     // --- Branches
+    void setBranchType(bool isIndirect, bool link, bool fromX16OrX17) override;
     void branchImmediate(bool link, std::int32_t offset) override;
     void branchRegister(bool link, Reg target, bool isReturn) override;
     void compareAndBranch32(Reg rt, bool ifNonZero, std::int32_t offset) override;
@@ -507,6 +508,8 @@ private:
     CoreStateRuvel &ruvel();
 
     void completeWait(std::uint32_t trapSyndrome);
+    // Where code from elsewhere enters the instruction; null for a single one, which looks itself.
+    const std::uint8_t *checkBranchTarget(BranchTargetValidity);
 
     CoreState &state;
     MemoryAccessInterface &dataSide;

@@ -3,6 +3,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SystemRegister.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Translator/TranslationHolder.h"
 
 // Branches, exceptions, barriers and system registers.
 
@@ -106,6 +107,62 @@ void Compiler::testBitAndBranch64(Reg rt, std::uint32_t bit, bool ifNonZero, std
     load(rcx, rt);
     code.bt(rcx, bit);
     branchIf(ifNonZero ? HostCondition::Carry : HostCondition::NoCarry, offset);
+}
+
+// --- Branch target identification. Only an indirect branch or an exception return leaves a type behind, so only code that
+// is entered from elsewhere has to look.
+
+void Compiler::setBranchType(bool isIndirect, bool link, bool fromX16OrX17)
+{
+    constexpr std::uint32_t call = 2, jump = 3, anyTarget = 1;
+    if (isIndirect)
+        code.mov(variable(&ruvel().branchType), link ? call : holder->isGuarded && !fromX16OrX17 ? jump : anyTarget);
+}
+
+const std::uint8_t *Compiler::checkBranchTarget(BranchTargetValidity validity)
+{
+    constexpr std::uint32_t anyTarget = 1 << 1, call = 1 << 2, jump = 1 << 3, jumpIfAllowed = 1 << 4;
+    std::uint32_t allowed = 0;
+    switch (validity) {
+    case BranchTargetValidity::BtiC: allowed = anyTarget | call; break;
+    case BranchTargetValidity::BtiJ: allowed = anyTarget | jump; break;
+    case BranchTargetValidity::BtiJC:
+    case BranchTargetValidity::Breakpoint:
+    case BranchTargetValidity::Halt: allowed = anyTarget | call | jump; break;
+    case BranchTargetValidity::SignsReturnAddress: allowed = anyTarget | call | jumpIfAllowed; break;
+    default: break;
+    }
+    const HostMemory type = variable(&ruvel().branchType);
+    CGLabel begin;
+    const auto check = [&](CodeGen &to) {
+        CGLabel refused;
+        to.cmp(type, 0);
+        to.jump(HostCondition::Equal, begin);
+        storePosition(to, currentPc);
+        to.callHost(hostRoutine<&CoreStateTran::isBranchTargetRefused>, core(), allowed);
+        to.mov(rcx, rax);
+        state.emitLoadSchedulerWords(to);
+        to.test(ecx, ecx);
+        to.jump(HostCondition::Zero, begin);
+        raise(to, hostRoutine<&CoreStateTran::raiseBranchTargetException>);
+    };
+    if (singleInstruction) {
+        if (holder->isGuarded)
+            check(code);
+        else
+            code.mov(type, 0);
+        code.bind(begin);
+        return nullptr;
+    }
+    const std::uint8_t *const entry = cold.startRoutine();
+    if (holder->isGuarded) {
+        check(cold);
+    } else {
+        cold.mov(type, 0);
+        cold.jump(begin);
+    }
+    code.bind(begin);
+    return entry;
 }
 
 // --- Exceptions

@@ -121,6 +121,8 @@ bool DecoderDriver::runSingleInstruction()
     instruction.itState = 0;
 
     singleCode.releaseAll();
+    const TranslationHolder *page = pages.current().findHolder(pc);
+    singleCode.isGuarded = page && page->isGuarded;
     current = nullptr;
     decoder.beginTranslation(*translator, *this, captureState(true));
     translator->beginTranslation(singleCode, true);

@@ -49,6 +49,9 @@ public:
 
     const Entries &getEntries() const { return entries; }
 
+    // Instructions of the page check how an indirect branch got there (FEAT_BTI).
+    bool isGuarded = false;
+
     // A translation goes on: the code has to stay.
     bool isBeingWritten = false;
 

@@ -477,3 +477,39 @@ TEST(SystemLevel, SingleRegistersAndInstructionsCanBeTrapped)
         EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-6", "1"}}), std::to_string(test.expected)) << test.rule;
     }
 }
+
+TEST(SystemLevel, IndirectBranchesNeedMarkedTargets)
+{
+    constexpr std::uint64_t guarded = 1ull << 50, function = 0x3000;
+    static constexpr std::uint32_t br9 = 0xD61F0120, br16 = 0xD61F0200, blr9 = 0xD63F0120, ret9 = 0xD65F0120;
+    static constexpr std::uint32_t btiC = 0xD503245F, btiJ = 0xD503249F, signs = 0xD503233F, nop = 0xD503201F;
+    const struct {
+        const char *rule;
+        std::uint32_t branch, target;
+        std::uint64_t attribute;
+        unsigned expected; // the exception class, or 1
+    } cases[] = {
+        {"a call to a function", blr9, btiC, guarded, 1},
+        {"a call to a label", blr9, btiJ, guarded, 0x0D},
+        {"a call to anything else", blr9, nop, guarded, 0x0D},
+        {"anything goes elsewhere", blr9, nop, 0, 1},
+        {"a jump to a label", br9, btiJ, guarded, 1},
+        {"a jump to a function", br9, btiC, guarded, 0x0D},
+        {"a veneer's jump to a function", br16, btiC, guarded, 1},
+        {"functions that sign their return address", blr9, signs, guarded, 1},
+        {"a return", ret9, nop, guarded, 1},
+    };
+    for (auto &test : cases) {
+        TranslatedProgram program;
+        program.data(TranslatedProgram::level1, TranslatedProgram::memory | test.attribute);
+        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
+        program.mov(9, function);
+        program.mov(16, function);
+        program.word(test.branch);
+        program.at(function);
+        program.word(test.target);
+        program.mov(5, 1);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-5", "1"}, {"has_branch_target_exception", "2"}}), std::to_string(test.expected)) << test.rule;
+    }
+}

@@ -79,6 +79,11 @@ public:
     virtual void exceptionReturn() = 0;
     virtual void exceptionReturnTo(std::uint64_t address, std::uint64_t status) = 0;
 
+    // An indirect branch led to an instruction of a guarded page; a bit for each type of branch that may lead there, and
+    // bit 4 if type 3 may where software allows it. Then, the exception.
+    virtual std::uint32_t isBranchTargetRefused(std::uint32_t) { return 0; }
+    virtual void raiseBranchTargetException() {}
+
     // Takes a pending interrupt or asynchronous exception; false when there is none to take.
     virtual bool takePendingEvent() = 0;
 

@@ -173,6 +173,11 @@ public:
     std::uint32_t authenticationOutcome = 0;
     PointerAuthentication pointerAuthentication;
 
+    // --- Branch target identification
+    std::uint8_t branchType = 0; // PSTATE.BTYPE: what the last instruction was, if an indirect branch
+    std::uint32_t isBranchTargetRefused(std::uint32_t allowedTypes) override;
+    void raiseBranchTargetException() override;
+
     // --- Software steps (MDSCR_EL1.SS)
     void contextSynchronization() override;
     bool takeSoftwareStep() override;
@@ -285,7 +290,6 @@ private:
     PostponedRegister cptrEL3;
 
     // --- PSTATE fields that only AArch64 has
-    std::uint8_t branchType = 0;
     std::uint8_t userAccessOverride = 0;
     std::uint8_t allInterruptMask = 0;
 

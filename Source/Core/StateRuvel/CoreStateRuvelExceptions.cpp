@@ -115,6 +115,23 @@ std::uint32_t CoreStateRuvel::isExceptionReturnTrapped()
            || (fineGrainedTraps && fineGrainedTraps->isTrapped(FineGrainedTraps::Instructions, FineGrainedTraps::ExceptionReturn));
 }
 
+std::uint32_t CoreStateRuvel::isBranchTargetRefused(std::uint32_t allowedTypes)
+{
+    constexpr unsigned jumpsToSignedCode = 4;
+    const unsigned strict = currentLevelByte == 0 ? 35 : 36; // SCTLR_ELx.BT0 and BT1 (BT)
+    if (hasBit(allowedTypes, jumpsToSignedCode) && !hasBit(currentSctlr, strict))
+        allowedTypes |= 1u << 3;
+    if (!hasBit(allowedTypes, branchType))
+        return 1;
+    branchType = 0;
+    return 0;
+}
+
+void CoreStateRuvel::raiseBranchTargetException()
+{
+    raiseUndefined(0, exceptionClass(0x0D) | longInstruction | branchType);
+}
+
 // --- Taking exceptions
 
 void CoreStateRuvel::takeUndefined(ExceptionRoute route, std::uint32_t returnOffset)

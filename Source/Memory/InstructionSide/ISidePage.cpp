@@ -35,6 +35,10 @@ void ISidePage::attach(qx::MemoryMapping &newMapping)
     if (attributes != newAttributes)
         host = nullptr;
     attributes = newAttributes;
+    if (isGuarded != mapping->isGuardedPage()) {
+        isGuarded = !isGuarded;
+        codeIsObsolete = true;
+    }
 }
 
 void ISidePage::mappingInvalidated(qx::MemoryMapping *)
