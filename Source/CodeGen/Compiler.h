@@ -15,6 +15,7 @@
 
 class CoreStateRuvel;
 class MemoryAccessInterface;
+struct MemoryBlockInstruction;
 enum class DataAccessKind : std::uint32_t;
 class TranslationHolder;
 
@@ -69,6 +70,20 @@ public:
     void checkBreakpoint(std::uint32_t number, bool first) override;
     void endBreakpointChecks() override { } // each check is complete
     void haltInstruction(std::uint32_t immediate) override;
+
+    // --- Blocks of memory, and what orders nothing here
+    void memoryCopySetCheck() override;
+    void memoryCopySetPrologueA(Reg rd, Reg rn, Reg rs, bool writeUnprivileged, bool readUnprivileged, bool, bool) override;
+    void memoryCopySetPrologueB(Reg rd, Reg rn, Reg rs, bool writeUnprivileged, bool readUnprivileged, bool, bool) override;
+    void memoryCopySetMainA(Reg rd, Reg rn, Reg rs, bool writeUnprivileged, bool readUnprivileged, bool, bool, std::uint32_t syndrome) override;
+    void memoryCopySetMainB(Reg rd, Reg rn, Reg rs, bool writeUnprivileged, bool readUnprivileged, bool, bool, std::uint32_t syndrome) override;
+    void memoryCopySetEpilogueA(Reg rd, Reg rn, Reg rs, bool writeUnprivileged, bool readUnprivileged, bool, bool, std::uint32_t syndrome) override;
+    void memoryCopySetEpilogueB(Reg rd, Reg rn, Reg rs, bool writeUnprivileged, bool readUnprivileged, bool, bool, std::uint32_t syndrome) override;
+    void memorySetPrologue(Reg rd, Reg rn, Reg rs, bool unprivileged, bool) override;
+    void memorySetMain(Reg rd, Reg rn, Reg rs, bool unprivileged, bool, std::uint32_t syndrome) override;
+    void memorySetEpilogue(Reg rd, Reg rn, Reg rs, bool unprivileged, bool, std::uint32_t syndrome) override;
+    void profilingSynchronizationBarrier() override { }
+    void traceSynchronizationBarrier() override { }
     void exceptionReturn64() override;
     void exceptionReturnToRegister64(Reg target) override;
     void checkFloatingPointAccess(std::uint32_t accessMask, std::uint32_t syndrome) override;
@@ -502,6 +517,9 @@ private:
 
     // --- Pointers
     void finishAuthentication(Reg rd, std::uint32_t failureSyndrome);
+
+    // --- Blocks of memory
+    void accessMemoryBlock(const MemoryBlockInstruction &, std::uint32_t syndrome);
 
     // --- System registers
     void handleOutcome(std::uint32_t outcomes, std::uint32_t trapSyndrome, CGLabel &ignored);

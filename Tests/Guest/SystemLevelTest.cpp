@@ -513,3 +513,41 @@ TEST(SystemLevel, IndirectBranchesNeedMarkedTargets)
         EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-5", "1"}, {"has_branch_target_exception", "2"}}), std::to_string(test.expected)) << test.rule;
     }
 }
+
+TEST(SystemLevel, BlocksOfMemoryAreCopiedAndSet)
+{
+    constexpr std::uint64_t block = 0x20000, elsewhere = 0x30008, bytes = 9000;
+    constexpr std::uint32_t copyForward = 0x19000400, copy = 0x1D000400, set = 0x19C00400, copyPart = 0x400000, setPart = 0x4000;
+    constexpr std::uint32_t registers = 11 << 16 | 10 << 5 | 9; // X9 destination, X10 size, X11 source
+    const struct {
+        const char *rule;
+        std::uint32_t instruction, part;
+        std::uint64_t destination, source, checked;
+        unsigned expected;
+    } cases[] = {
+        {"a copy", copyForward, copyPart, elsewhere, block, elsewhere + 8 * 250, 250},
+        {"its last byte", copyForward, copyPart, elsewhere, block, elsewhere + bytes - 8, (bytes / 8 - 1) & 0xFF},
+        {"nothing beyond", copyForward, copyPart, elsewhere, block, elsewhere + bytes, 0},
+        {"upwards over itself", copy, copyPart, block + 8, block, block + 8 + 8 * 200, 200},
+        {"downwards over itself", copy, copyPart, block, block + 8, block + 8 * 200, 201},
+        {"a set", set, setPart, elsewhere, 0x77, elsewhere + bytes - 8, 0x77},
+    };
+    for (const char *option : {"1", "2"}) {
+        for (auto &test : cases) {
+            GuestProgram program;
+            for (unsigned index = 0; index < 2 * bytes / 8; ++index)
+                program.data(block + 8 * index, index);
+            program.data(elsewhere + 2 * bytes, 0);
+            program.mov(9, test.destination);
+            program.mov(10, bytes);
+            program.mov(11, test.source);
+            for (unsigned part = 0; part < 3; ++part)
+                program.word(test.instruction | part * test.part | registers);
+            program.mov(9, test.checked);
+            program.load(5, 9);
+            program.add(5, 5, 10); // nothing is left
+            program.exit(5);
+            EXPECT_EQ(outcomeOf(program, {{"has_mops_option", option}}), std::to_string(test.expected)) << test.rule << ", option " << option;
+        }
+    }
+}

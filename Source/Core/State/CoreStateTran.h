@@ -90,6 +90,13 @@ public:
     // Runs the call that a semihosting instruction of this size asks for, and goes on behind the instruction.
     virtual void semihostingCall(std::uint32_t size) = 0;
 
+    // --- Copying and setting blocks of memory. The first word is a MemoryBlockInstruction, the second the syndrome of an
+    // instruction that doesn't fit what came before. They return 0 when an exception is to be raised, by the last one.
+    virtual std::uint32_t isMemoryBlockAllowed() { return 0; }
+    virtual std::uint32_t copyMemory(std::uint64_t, std::uint32_t) { return 0; }
+    virtual std::uint32_t setMemory(std::uint64_t, std::uint32_t) { return 0; }
+    virtual void raiseMemoryBlockException() {}
+
     // --- Waiting and synchronisation
     // These two return 0 when the core waited or is to wait, 1 when the instruction is complete, 2 when it traps.
     virtual std::uint32_t executeWFI() = 0;

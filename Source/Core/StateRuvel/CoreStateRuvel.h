@@ -7,6 +7,7 @@
 #include <memory>
 
 class FineGrainedTraps;
+struct MemoryBlockInstruction;
 class QorRuvelPMU;
 class RuvelAccessControls;
 class TimerComponent;
@@ -178,6 +179,12 @@ public:
     std::uint32_t isBranchTargetRefused(std::uint32_t allowedTypes) override;
     void raiseBranchTargetException() override;
 
+    // --- Blocks of memory
+    std::uint32_t isMemoryBlockAllowed() override;
+    std::uint32_t copyMemory(std::uint64_t instruction, std::uint32_t syndrome) override;
+    std::uint32_t setMemory(std::uint64_t instruction, std::uint32_t syndrome) override;
+    void raiseMemoryBlockException() override;
+
     // --- Software steps (MDSCR_EL1.SS)
     void contextSynchronization() override;
     bool takeSoftwareStep() override;
@@ -247,6 +254,18 @@ private:
     std::uint32_t completeSyndrome() const;
     std::uint32_t mapAArch32Register(std::uint32_t number) const;
     void recordFaultAddress(std::uint32_t level);
+    struct Block {
+        std::uint64_t destination, source;
+        std::int64_t size;
+    };
+    template <class Transfer>
+    bool walkBlock(MemoryBlockInstruction instruction, Block &block, std::int64_t amount, Transfer transfer);
+    void writeBlock(MemoryBlockInstruction instruction, const Block &block);
+    void beginBlock(Block &block, bool backwards);
+    bool continuesBlock(const Block &block, bool mismatch, std::uint32_t syndrome);
+    bool refuseBlock(std::uint32_t syndrome);
+    std::uint32_t blockSyndrome = 0; // of the exception to raise; 0 for a data abort
+
     void updateHostRegime();
     void updateSoftwareStep();
     bool isFpTrappedByEL1() const;

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <cstdint>
+
+// What an instruction that copies or sets a block of memory says (FEAT_MOPS). Three of them make up the work: a prologue,
+// a main part and an epilogue. It fits a register of translated code.
+struct MemoryBlockInstruction {
+    enum Part : std::uint8_t { Prologue, Main, Epilogue };
+
+    // Numbers of registers. A set has its value in the source.
+    std::uint8_t destination, size, source;
+    Part part;
+    bool eitherDirection; // a copy that may run backwards, for blocks that overlap
+    bool writesUnprivileged, readsUnprivileged;
+    bool isCopy;
+
+    // As choices of an implementation are told.
+    std::int32_t kind() const { return part + 3 * eitherDirection; }
+};
+static_assert(sizeof(MemoryBlockInstruction) == 8);

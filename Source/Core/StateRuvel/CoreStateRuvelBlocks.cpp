@@ -1,0 +1,200 @@
+#include "Core/StateRuvel/CoreStateRuvel.h"
+
+#include "Core/State/MemoryBlockInstruction.h"
+#include "Core/Unpredictable/UnpredictablePolicy.h"
+#include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Memory/MemoryInterface.h"
+#include "Translator/CoreFeatures.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <utility>
+
+// Copying and setting memory (FEAT_MOPS). Between the instructions of a sequence the registers say what is left, in one of
+// two forms, which PSTATE.C tells apart. With C clear (option A) the addresses stay where they are and the size counts to
+// zero: up from below for a block that is walked forwards, whose addresses are those of its end. With C set (option B) the
+// addresses move, and N marks a walk backwards.
+
+namespace {
+
+constexpr std::uint32_t negative = 1u << 31, carry = 1u << 29;
+constexpr std::uint64_t pageSize = 4096;
+
+std::uint64_t magnitude(std::int64_t amount)
+{
+    return amount < 0 ? 0 - static_cast<std::uint64_t>(amount) : static_cast<std::uint64_t>(amount);
+}
+
+// What of a block lies in one page, seen from where the walk is.
+std::uint64_t withinPage(std::uint64_t address, bool backwards)
+{
+    return backwards ? (address - 1) % pageSize + 1 : pageSize - address % pageSize;
+}
+
+}
+
+std::uint32_t CoreStateRuvel::isMemoryBlockAllowed()
+{
+    constexpr unsigned forGuest = 11, forUser = 33; // HCRX_EL2.MSCEn and SCTLR_ELx.MSCEn
+    if (isBelowEnabledEL2() && !isHostRegime() && !hasBit(hcrx, forGuest))
+        return 0;
+    return currentLevelByte > 0 || hasBit(currentSctlr, forUser);
+}
+
+// A walk over a block, as the registers describe it. Transfer moves a piece of at most a page.
+template <class Transfer>
+bool CoreStateRuvel::walkBlock(MemoryBlockInstruction instruction, Block &block, std::int64_t amount, Transfer transfer)
+{
+    const bool moves = getNZCV() & carry;
+    const bool backwards = moves ? getNZCV() & negative : block.size > 0;
+    const std::uint64_t direction = backwards ? ~std::uint64_t{0} : 1;
+    for (std::uint64_t left = magnitude(amount); left > 0;) {
+        const std::uint64_t offset = moves ? 0 : static_cast<std::uint64_t>(block.size);
+        std::uint64_t destination = block.destination + offset, source = block.source + offset;
+        const std::uint64_t piece = std::min({left, withinPage(destination, backwards), withinPage(source, backwards)});
+        if (backwards) {
+            destination -= piece;
+            source -= piece;
+        }
+        if (!transfer(destination, source, static_cast<std::uint32_t>(piece)))
+            return false;
+        left -= piece;
+        if (moves) {
+            block.destination += direction * piece;
+            block.source += direction * piece;
+        }
+        block.size += static_cast<std::int64_t>(block.size < 0 ? piece : 0 - piece);
+        // An instruction that is interrupted goes on from here; a prologue starts again.
+        if (instruction.part != MemoryBlockInstruction::Prologue)
+            writeBlock(instruction, block);
+    }
+    return true;
+}
+
+void CoreStateRuvel::writeBlock(MemoryBlockInstruction instruction, const Block &block)
+{
+    writeRegisterByIndex(instruction.destination, block.destination);
+    if (instruction.isCopy)
+        writeRegisterByIndex(instruction.source, block.source);
+    writeRegisterByIndex(instruction.size, static_cast<std::uint64_t>(block.size));
+}
+
+// Puts the registers into the form that the core uses.
+void CoreStateRuvel::beginBlock(Block &block, bool backwards)
+{
+    const bool moves = features.mopsOption == 2;
+    const auto size = static_cast<std::uint64_t>(block.size);
+    if (moves == backwards) {
+        block.destination += size;
+        block.source += size;
+    }
+    if (!moves && !backwards)
+        block.size = -block.size;
+    setNZCV((moves ? carry : 0) | (moves && backwards ? negative : 0));
+}
+
+bool CoreStateRuvel::refuseBlock(std::uint32_t syndrome)
+{
+    blockSyndrome = syndrome;
+    return false;
+}
+
+// A main part or an epilogue must find what the one before has left.
+bool CoreStateRuvel::continuesBlock(const Block &block, bool mismatch, std::uint32_t syndrome)
+{
+    constexpr std::uint32_t wrongOption = 1u << 17;
+    if (block.size == 0)
+        return true;
+    if (static_cast<bool>(getNZCV() & carry) != (features.mopsOption == 2))
+        return refuseBlock(syndrome | wrongOption);
+    return !mismatch || refuseBlock(syndrome);
+}
+
+std::uint32_t CoreStateRuvel::copyMemory(std::uint64_t instructionWord, std::uint32_t syndrome)
+{
+    const auto instruction = std::bit_cast<MemoryBlockInstruction>(instructionWord);
+    const std::int32_t kind = instruction.kind();
+    Block block{readRegisterByIndex(instruction.destination), readRegisterByIndex(instruction.source),
+                static_cast<std::int64_t>(readRegisterByIndex(instruction.size))};
+    UnpredictablePolicy *const policy = unpredictablePolicy;
+
+    std::int64_t amount = block.size;
+    if (instruction.part == MemoryBlockInstruction::Prologue) {
+        constexpr std::int64_t most = INT64_MAX, mostOverlapping = (std::int64_t{1} << 55) - 1;
+        block.size = static_cast<std::int64_t>(std::min<std::uint64_t>(block.size, instruction.eitherDirection ? mostOverlapping : most));
+        // Backwards where the source would be overwritten before it is read; tags don't count.
+        constexpr std::uint64_t addressBits = (std::uint64_t{1} << 56) - 1;
+        const std::uint64_t distance = (block.destination - block.source) & addressBits;
+        beginBlock(block, instruction.eitherDirection && distance != 0 && distance < static_cast<std::uint64_t>(block.size));
+        amount = policy ? policy->mopsCopyPrologueSize(block.destination, block.source, block.size) : block.size;
+    } else {
+        const bool mismatch = policy
+                              && policy->mopsCopyOptionCheck(block.destination, block.source, block.size, features.mopsOption == 1,
+                                                             getNZCV() & negative, getNZCV() & carry, kind);
+        if (!continuesBlock(block, mismatch, syndrome))
+            return 0;
+        const std::int64_t left = policy ? policy->mopsCopyEpilogueSize(block.destination, block.source, block.size, kind) : 0;
+        if (instruction.part == MemoryBlockInstruction::Main)
+            amount -= left;
+    }
+
+    MemoryAccessSlowInterface &access = *memory->getSlowMemoryAccess();
+    const auto kindOf = [](bool unprivileged) { return unprivileged ? DataAccessKind::Unprivileged : DataAccessKind::Normal; };
+    std::array<std::uint8_t, pageSize> buffer;
+    const bool done = walkBlock(instruction, block, amount, [&](std::uint64_t destination, std::uint64_t source, std::uint32_t bytes) {
+        return access.readElements(source, buffer.data(), 1, bytes, kindOf(instruction.readsUnprivileged), 0, false) == 1
+               && access.writeElements(destination, buffer.data(), 1, bytes, kindOf(instruction.writesUnprivileged), 0) == 1;
+    });
+    if (done)
+        writeBlock(instruction, block);
+    return done;
+}
+
+std::uint32_t CoreStateRuvel::setMemory(std::uint64_t instructionWord, std::uint32_t syndrome)
+{
+    const auto instruction = std::bit_cast<MemoryBlockInstruction>(instructionWord);
+    const std::int32_t kind = instruction.kind();
+    const std::uint64_t start = readRegisterByIndex(instruction.destination);
+    Block block{start, start, static_cast<std::int64_t>(readRegisterByIndex(instruction.size))};
+    UnpredictablePolicy *const policy = unpredictablePolicy;
+
+    std::int64_t amount = block.size;
+    if (instruction.part == MemoryBlockInstruction::Prologue) {
+        block.size = static_cast<std::int64_t>(std::min<std::uint64_t>(block.size, INT64_MAX));
+        beginBlock(block, false);
+        amount = policy ? policy->mopsSetPrologueSize(block.destination, block.size, kind) : block.size;
+    } else {
+        const bool mismatch = policy
+                              && policy->mopsSetOptionCheck(block.destination, block.size, features.mopsOption == 1,
+                                                            static_cast<bool>(getNZCV() & carry), kind);
+        if (!continuesBlock(block, mismatch, syndrome))
+            return 0;
+        if (instruction.part == MemoryBlockInstruction::Main && policy)
+            amount -= policy->mopsSetEpilogueSize(block.destination, block.size, kind);
+    }
+
+    MemoryAccessSlowInterface &access = *memory->getSlowMemoryAccess();
+    std::array<std::uint8_t, pageSize> value;
+    value.fill(static_cast<std::uint8_t>(instruction.source == 31 ? 0 : readRegisterByIndex(instruction.source)));
+    const DataAccessKind accessKind = instruction.writesUnprivileged ? DataAccessKind::Unprivileged : DataAccessKind::Normal;
+    const bool done = walkBlock(instruction, block, amount, [&](std::uint64_t destination, std::uint64_t, std::uint32_t bytes) {
+        return access.writeElements(destination, value.data(), 1, bytes, accessKind, 0) == 1;
+    });
+    if (done)
+        writeBlock(instruction, block);
+    return done;
+}
+
+void CoreStateRuvel::raiseMemoryBlockException()
+{
+    constexpr std::uint32_t longInstruction = 1u << 25;
+    constexpr unsigned toHypervisor = 10; // HCRX_EL2.MCE2
+    const std::uint32_t syndrome = std::exchange(blockSyndrome, 0);
+    if (!syndrome) {
+        raiseDataAbort(4, longInstruction);
+        return;
+    }
+    const bool toEL2 = isBelowEnabledEL2() && (currentLevelByte == 0 ? isTgeSet() : hasBit(hcrx, toHypervisor));
+    raiseTrapToLevel(toEL2 ? 2 : std::max<std::uint32_t>(currentLevelByte, 1), syndrome);
+}
