@@ -66,6 +66,7 @@ public:
     void checkSecureMonitorCall(std::uint32_t, std::uint32_t, CGLabel &) override {}
     void secureMonitorCall(std::uint32_t immediate) override;
     void checkExceptionReturnTrap(std::uint32_t syndrome) override;
+    void allInterruptMaskTrapCheck() override;
     void breakpointInstruction(std::uint32_t immediate) override;
     void checkBreakpoint(std::uint32_t number, bool first) override;
     void endBreakpointChecks() override { } // each check is complete

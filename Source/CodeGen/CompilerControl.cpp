@@ -211,6 +211,18 @@ void Compiler::checkExceptionReturnTrap(std::uint32_t trapSyndrome)
     raise(cold, hostRoutine<&CoreStateTran::raiseTrapToLevel>, hypervisor, trapSyndrome);
 }
 
+void Compiler::allInterruptMaskTrapCheck()
+{
+    constexpr std::uint32_t hypervisor = 2;
+    constexpr SysRegEncoding maskAll{0, 1, 4, 1, 0};
+    CGLabel trapped;
+    callCore(hostRoutine<&CoreStateTran::isAllInterruptMaskTrapped>);
+    code.test(ecx, ecx);
+    code.jump(HostCondition::NotZero, trapped);
+    cold.bind(trapped);
+    raise(cold, hostRoutine<&CoreStateTran::raiseTrapToLevel>, hypervisor, maskAll.syndrome(31, false));
+}
+
 void Compiler::breakpointInstruction(std::uint32_t immediate)
 {
     raise(code, hostRoutine<&CoreStateTran::raiseBreakpoint>, currentSize, immediate);

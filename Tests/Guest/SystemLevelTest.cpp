@@ -551,3 +551,45 @@ TEST(SystemLevel, BlocksOfMemoryAreCopiedAndSet)
         }
     }
 }
+
+TEST(SystemLevel, AllInterruptsCanBeMaskedAtOnce)
+{
+    constexpr SysRegEncoding allint{3, 0, 4, 3, 0}, hcrxEL2{3, 4, 1, 2, 2};
+    constexpr std::uint32_t maskAll = 0xD501411F;
+    constexpr std::uint64_t extendedControls = 1ull << 38, trapped = 1 << 6;
+    for (const bool isTrapped : {false, true}) {
+        LeveledProgram program;
+        program.exitWith(vectorsEL2 + fromLowerLevel, esrEL2, 26, 6);
+        program.at(vectorsEL3 + fromLowerLevel);
+        program.set(scrEL3, nonSecure | lowerIsAArch64 | extendedControls);
+        program.set(hcrxEL2, isTrapped ? trapped : 0);
+        program.eret();
+        program.at(codeEL1);
+        program.smc(0);
+        program.word(maskAll);
+        program.mrs(5, allint);
+        program.extract(5, 5, 13, 1);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-8", "1"}}), isTrapped ? std::to_string(0x18) : "1");
+    }
+}
+
+TEST(SystemLevel, TimerInterruptsComeInTime)
+{
+    constexpr std::uint64_t irqVector = vectorsEL1 + fromSameLevel + 0x80;
+    constexpr std::uint32_t unmaskIrq = 0xD50342FF;
+    LeveledProgram program;
+    program.at(irqVector);
+    program.mrs(6, cntpct);
+    program.subtract(6, 6, 8);
+    program.exit(6);
+    program.at(codeEL1);
+    program.set(cntpTval, 150);
+    program.mrs(8, cntpct);
+    program.set(cntpCtl, 1);
+    program.word(unmaskIrq);
+    program.branch(program.here()); // it doesn't wait
+    const int late = std::stoi(outcomeOf(program)) - 150;
+    EXPECT_GE(late, -1);
+    EXPECT_LE(late, 5);
+}

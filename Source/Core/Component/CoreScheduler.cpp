@@ -6,6 +6,7 @@
 #include "Framework/Signal.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -380,7 +381,28 @@ std::int64_t CoreScheduler::restartSlice(std::int64_t consumed)
     // The host may have set another budget meanwhile.
     shared->remaining = shared->budget;
     shared->deferredTicks = 0;
-    return shared->budget;
+    limitSlice();
+    return shared->remaining;
+}
+
+void CoreScheduler::endSliceAfter(std::uint64_t time)
+{
+    nextEvent = time >= static_cast<std::uint64_t>(mostTicks) ? 0 : host.currentTimeTicks() + getTimeAhead() + time;
+    if (timingAnnotationDisabled)
+        limitSlice();
+}
+
+void CoreScheduler::limitSlice()
+{
+    const std::uint64_t now = host.currentTimeTicks() + getTimeAhead();
+    if (nextEvent <= now)
+        return;
+    const auto instructions = static_cast<std::int64_t>(std::ceil(static_cast<double>(nextEvent - now) * instructionsPerTick));
+    const std::int64_t excess = shared->remaining - std::max<std::int64_t>(instructions, 1);
+    if (excess > 0) {
+        shared->remaining -= excess;
+        shared->budget -= excess;
+    }
 }
 
 void CoreScheduler::syncPoint(std::int64_t consumed)

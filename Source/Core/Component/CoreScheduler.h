@@ -109,6 +109,9 @@ public:
     std::int64_t getInstructionTicks() const { return ticksPerSingleInstruction; }
     std::int64_t ticksForInstructions(std::uint32_t count) const;
     std::int64_t getLocalQuantum() const { return localQuantum; }
+    // Lets the present and the next slices end when this time has passed, at the latest, until it is set again: something
+    // happens to the core then.
+    void endSliceAfter(std::uint64_t time);
     // By which the core is ahead of the host. Translated code must have stored what is left of its slice.
     std::uint64_t getTimeAhead() const;
     // The EXT_BUS_EVENT trace, before and after a transaction.
@@ -164,6 +167,7 @@ private:
     std::int64_t refreshQuantum(bool force);
     std::int64_t syncLocalTime();
     std::int64_t restartSlice(std::int64_t consumed);
+    void limitSlice();
     void advanceHostTime(std::int64_t instructions);
     void advanceLocalTimeToHost();
     void closeSection();
@@ -196,6 +200,7 @@ private:
     std::int32_t cpiMul = 1;
     std::int32_t cpiDiv = 1;
     std::int64_t waitTime = 0;
+    std::uint64_t nextEvent = 0; // in the host's time; 0 for none
     std::int64_t localQuantum = mostTicks;
     std::int64_t minSyncLatency = 100;
     std::uint64_t globalQuantum = 0;

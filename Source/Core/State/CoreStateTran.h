@@ -76,6 +76,8 @@ public:
     virtual void breakpointHook() = 0;
     // A hypervisor emulates the exception returns of its guest.
     virtual std::uint32_t isExceptionReturnTrapped() { return 0; }
+    // A hypervisor doesn't let its guest mask all interrupts.
+    virtual std::uint32_t isAllInterruptMaskTrapped() { return 0; }
     virtual void exceptionReturn() = 0;
     virtual void exceptionReturnTo(std::uint64_t address, std::uint64_t status) = 0;
 

@@ -199,6 +199,7 @@ public:
     void raiseSPAlignmentFault() override;
     // ERET
     std::uint32_t isExceptionReturnTrapped() override;
+    std::uint32_t isAllInterruptMaskTrapped() override { return isBelowEnabledEL2() && hasBit(hcrx, 6); }
     std::uint32_t executeWFIT(std::uint64_t count) override;
     std::uint32_t executeWFET(std::uint64_t count) override;
     void raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome) override;

@@ -70,6 +70,12 @@ std::uint64_t CounterComponent::getCounterValue(std::uint64_t timeAhead)
     return isExternal() ? port.getCounterValue() : leastCount = std::max(leastCount, countClock(timeAhead));
 }
 
+std::uint64_t CounterComponent::timeFor(std::uint64_t ticks) const
+{
+    constexpr std::uint64_t most = std::uint64_t{1} << 40;
+    return source && ticks < most ? kq::clockTicksToSimulatorTicks(ticks, *source, scheduler) : ~std::uint64_t{0};
+}
+
 void CounterComponent::requestSignalUpdate(std::uint64_t count)
 {
     if (isExternal())

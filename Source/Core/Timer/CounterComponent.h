@@ -20,6 +20,8 @@ public:
 
     // The count for somebody who is ahead of the host, in the host's ticks. Nobody sees less than another one saw before.
     std::uint64_t getCounterValue(std::uint64_t timeAhead = 0);
+    // In the host's ticks; the most there is for a count that is never reached.
+    std::uint64_t timeFor(std::uint64_t ticks) const;
     // One update when the count reaches a value; at once if it has.
     void requestSignalUpdate(std::uint64_t count);
     void requestEventUpdate(std::uint64_t count);

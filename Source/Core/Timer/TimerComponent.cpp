@@ -5,6 +5,8 @@
 #include "Core/Timer/CounterComponent.h"
 #include "Translator/CoreFeatures.h"
 
+#include <algorithm>
+
 namespace {
 
 // CNTx_CTL
@@ -75,6 +77,7 @@ void TimerComponent::updateTimers()
 {
     const std::uint64_t count = readCounter();
     endLimitedWaits(count - virtualOffset);
+    std::uint64_t ticksToNext = ~0ull;
     for (std::uint32_t index = 0; index < TimerCount; ++index) {
         State &timer = timers[index];
         timer.control &= ~condition;
@@ -85,7 +88,11 @@ void TimerComponent::updateTimers()
             timer.interrupt = interrupt;
             interrupts[index].drive(interrupt);
         }
+        if ((timer.control & (enable | mask | condition)) == enable)
+            ticksToNext = std::min(ticksToNext, timer.compare + offsetOf(index) - count);
     }
+    // The interrupt is to come in time.
+    scheduler.endSliceAfter(counter.timeFor(ticksToNext));
 }
 
 std::uint32_t TimerComponent::getControl(std::uint32_t timer)
