@@ -593,3 +593,19 @@ TEST(SystemLevel, TimerInterruptsComeInTime)
     EXPECT_GE(late, -1);
     EXPECT_LE(late, 5);
 }
+
+TEST(SystemLevel, RandomNumbersDiffer)
+{
+    constexpr SysRegEncoding rndr{3, 3, 2, 4, 0}, nzcv{3, 3, 4, 2, 0};
+    LeveledProgram program;
+    program.set(nzcv, 0xF0000000);
+    program.mrs(5, rndr);
+    program.mrs(6, rndr);
+    program.mrs(7, nzcv);
+    program.subtract(5, 5, 6);
+    program.branchIfZero(5, program.here() + 8);
+    program.mov(5, 1);
+    program.add(5, 5, 7);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, {{"has_rndr", "2"}}), "1");
+}

@@ -5,6 +5,7 @@
 
 #include <array>
 #include <memory>
+#include <random>
 
 class FineGrainedTraps;
 struct MemoryBlockInstruction;
@@ -157,6 +158,9 @@ public:
     std::uint32_t readIsr() const;
     std::array<std::uint64_t, 4> contextNumbers{}; // SCXTNUM_ELx
     std::array<std::uint64_t, 3> traceFilters{};   // TRFCR_ELx
+    // Both clear the condition flags, the sign of success.
+    std::uint64_t readRandomNumber();
+    std::uint64_t readReseededRandomNumber();
 
     // Null where the core has none.
     const std::unique_ptr<FineGrainedTraps> fineGrainedTraps;
@@ -322,4 +326,6 @@ private:
     const std::uint64_t spsrWritable;
     std::unique_ptr<RuvelAccessControls> controls;
     CoreStateContext *a64Context = nullptr;
+
+    std::mt19937_64 randomNumbers;
 };

@@ -93,6 +93,18 @@ void CoreStateRuvel::writeMdcrEl3(std::uint64_t value)
     mdcrEL3 = mergeBits(mdcrEL3, value, features.controlRegisters.mdcrEL3.writable);
 }
 
+std::uint64_t CoreStateRuvel::readRandomNumber()
+{
+    setNZCV(0);
+    return randomNumbers();
+}
+
+std::uint64_t CoreStateRuvel::readReseededRandomNumber()
+{
+    randomNumbers.seed(static_cast<std::uint32_t>(randomNumbers()));
+    return readRandomNumber();
+}
+
 // --- What they come to
 
 void CoreStateRuvel::applySCR()

@@ -34,6 +34,9 @@ constexpr Field sctlrFields[] = {
     {"EE", 25, 1, "big endian config"},
 };
 
+constexpr Rule *rndr = trap<&RuvelAccessControls::rndrTrap>;
+
+bool hasRandomNumbers(const CoreFeatures &features) { return features.hasRandomNumbers; }
 bool hasTraceFilters(const CoreFeatures &features) { return features.hasSelfHostedTraceExtension; }
 bool hasTraceFiltersOfEL2(const CoreFeatures &features) { return features.hasSelfHostedTraceExtension && features.hasEL2; }
 
@@ -45,6 +48,8 @@ constexpr Row rows[] = {
     // Nothing is traced, whatever they allow.
     {"TRFCR_EL1", "Trace Filter Control Register (EL1)", {3, 0, 1, 2, 1}, {el1}, unit<&State::traceFilters, &State::traceFilters, 1>, hasTraceFilters},
     {"TRFCR_EL2", "Trace Filter Control Register (EL2)", {3, 4, 1, 2, 1}, {el2}, unit<&State::traceFilters, &State::traceFilters, 2>, hasTraceFiltersOfEL2},
+    {"RNDR", "Random number register", {3, 3, 2, 4, 0}, {el0Read, rndr}, unit<&State::readRandomNumber, nullptr>, hasRandomNumbers},
+    {"RNDRRS", "Random number register", {3, 3, 2, 4, 1}, {el0Read, rndr}, unit<&State::readReseededRandomNumber, nullptr>, hasRandomNumbers},
     {"SCR_EL3", "Secure Configuration", {3, 6, 1, 1, 0}, {el3}, unit<&State::readScrEl3, &State::writeScrEl3>, hasEL3, {}, true},
     {"MDCR_EL3", "Monitor Debug Configuration", {3, 6, 1, 3, 1}, {el3}, unit<&State::readMdcrEl3, &State::writeMdcrEl3>, hasEL3},
 };
