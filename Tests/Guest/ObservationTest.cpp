@@ -1,0 +1,171 @@
+#include "Guest/LeveledProgram.h"
+
+#include <gtest/gtest.h>
+
+static constexpr SysRegEncoding
+    mdscrEL1{2, 0, 0, 2, 2}, oslarEL1{2, 0, 1, 0, 4}, dbgbvr3{2, 0, 0, 3, 4}, dbgbcr3{2, 0, 0, 3, 5},
+    dbgwvr1{2, 0, 0, 1, 6}, dbgwcr1{2, 0, 0, 1, 7};
+
+TEST(Observation, SoftwareStepsEndAfterOneInstruction)
+{
+    constexpr std::uint64_t kernelDebug = 1 << 13, step = 1, fromStep = 1 << 21;
+    LeveledProgram program;
+    // Each step adds one to X10, until the program has a five in X5.
+    program.at(vectorsEL1 + fromLowerLevel);
+    program.mrs(6, esrEL1);
+    program.extract(6, 6, 26, 6);
+    program.addConstant(10, 10, 1);
+    program.mrs(7, elrEL1);
+    program.mov(8, codeEL0 + 5 * 4);
+    program.subtract(8, 8, 7);
+    const std::uint64_t check = program.here();
+    program.branchIfZero(8, check + 7 * 4);
+    program.mrs(7, spsrEL1);
+    program.mov(8, fromStep);
+    program.add(7, 7, 8); // the step cleared it
+    program.msr(spsrEL1, 7);
+    program.eret();
+    program.add(6, 6, 10, 2);
+    program.exit(6);
+    program.at(codeEL0);
+    for (int i = 0; i < 8; ++i)
+        program.addConstant(5, 5, 1);
+    program.at(codeEL1);
+    program.mov(10, 0);
+    program.set(oslarEL1, 0);
+    program.set(mdscrEL1, kernelDebug | step);
+    program.set(elrEL1, codeEL0);
+    program.set(spsrEL1, el0 | fromStep);
+    program.eret();
+    EXPECT_EQ(outcomeOf(program), std::to_string(0x32 + 4 * 5));
+}
+
+TEST(Observation, BreakpointsAndWatchpointsRaiseExceptions)
+{
+    constexpr std::uint64_t monitorDebug = 1 << 15, enabledForUser = 1 | 2 << 1, wholeWord = 15 << 5, stores = 2 << 3, allBytes = 0xFF << 5;
+    constexpr std::uint64_t data = 0x4000;
+    const struct {
+        const char *rule;
+        SysRegEncoding value, control;
+        std::uint64_t address, settings;
+        SysRegEncoding result;
+        unsigned lsb, expected;
+    } cases[] = {
+        {"a breakpoint has its class", dbgbvr3, dbgbcr3, codeEL0 + 16, enabledForUser | wholeWord, esrEL1, 26, 0x30},
+        {"it stops before the instruction", dbgbvr3, dbgbcr3, codeEL0 + 16, enabledForUser | wholeWord, elrEL1, 0, (codeEL0 + 16) & 0x3F},
+        {"a watchpoint has its class", dbgwvr1, dbgwcr1, data + 8, enabledForUser | stores | allBytes, esrEL1, 26, 0x34},
+        {"it reports the address", dbgwvr1, dbgwcr1, data + 8, enabledForUser | stores | allBytes, farEL1, 0, 8},
+        {"loads are something else", dbgwvr1, dbgwcr1, data, enabledForUser | stores | allBytes, esrEL1, 26, 0x15},
+    };
+    for (auto &test : cases) {
+        LeveledProgram program;
+        program.exitWith(vectorsEL1 + fromLowerLevel, test.result, test.lsb, 6);
+        program.at(codeEL0);
+        program.mov(9, data);
+        program.load(5, 9);
+        program.addConstant(9, 9, 8);
+        program.store(5, 9);
+        program.load(5, 9);
+        program.svc(0);
+        program.at(codeEL1);
+        program.set(oslarEL1, 0);
+        program.set(mdscrEL1, monitorDebug);
+        program.set(test.value, test.address);
+        program.set(test.control, test.settings);
+        program.goToEL0();
+        EXPECT_EQ(outcomeOf(program), std::to_string(test.expected)) << test.rule;
+    }
+}
+
+TEST(Observation, EventsAreCounted)
+{
+    static constexpr SysRegEncoding pmcr{3, 3, 9, 12, 0}, enableSet{3, 3, 9, 12, 1}, overflow{3, 3, 9, 12, 3}, increment{3, 3, 9, 12, 4},
+        cycleCounter{3, 3, 9, 13, 0}, counter2{3, 3, 14, 8, 2}, counter3{3, 3, 14, 8, 3}, type2{3, 3, 14, 12, 2}, type3{3, 3, 14, 12, 3};
+    static constexpr std::uint64_t all = 1ull << 31 | 15, notAtEL1 = 1ull << 31, exceptions = 9, instructions = 8, chain = 0x1E;
+    const struct {
+        const char *rule;
+        void (*prepare)(LeveledProgram &);
+        SysRegEncoding result;
+        unsigned expected;
+    } cases[] = {
+        {"each instruction takes a cycle", [](LeveledProgram &) { }, cycleCounter, 14},
+        {"events of a kind are counted", [](LeveledProgram &p) { p.set(type2, exceptions); }, counter2, 3},
+        {"levels can be left out", [](LeveledProgram &p) { p.set(type2, instructions | notAtEL1); }, counter2, 0},
+        {"software can count", [](LeveledProgram &p) { p.set(type2, 0); p.set(increment, 15); p.set(increment, 4); }, counter2, 2},
+        {"an overflow is noted", [](LeveledProgram &p) { p.set(type2, instructions); p.mov(9, ~0ull); p.msr(counter2, 9); }, overflow, 4},
+        {"a pair makes a longer counter",
+         [](LeveledProgram &p) { p.set(type3, chain); p.set(type2, instructions); p.mov(9, ~0ull); p.msr(counter2, 9); }, counter3, 1},
+    };
+    for (auto &test : cases) {
+        LeveledProgram program;
+        program.at(vectorsEL1 + fromSameLevel);
+        program.eret();
+        program.at(codeEL1);
+        program.set(enableSet, all);
+        program.set(pmcr, 1);
+        program.isb();
+        test.prepare(program);
+        program.msr(cycleCounter, 31);
+        for (int i = 0; i < 3; ++i) {
+            program.svc(0); // and the return
+            program.addConstant(5, 5, 1);
+            program.addConstant(5, 5, 1);
+        }
+        program.isb();
+        program.mrs(5, test.result);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program), std::to_string(test.expected)) << test.rule;
+    }
+}
+
+TEST(Observation, SingleRegistersAndInstructionsCanBeTrapped)
+{
+    static constexpr SysRegEncoding hfgrtr{3, 4, 1, 1, 4}, hfgwtr{3, 4, 1, 1, 5}, hfgitr{3, 4, 1, 1, 6};
+    constexpr std::uint64_t trapsEnabled = 1 << 27;
+    constexpr unsigned systemAccess = 0x18, call = 0x15;
+    const struct {
+        const char *rule;
+        SysRegEncoding traps;
+        unsigned bit;
+        void (*use)(LeveledProgram &);
+        unsigned expected; // exception class, or 1 without a trap
+    } cases[] = {
+        {"a read", hfgrtr, 33, [](LeveledProgram &p) { p.mrs(5, tpidrEL1); }, systemAccess},
+        {"not another register", hfgrtr, 34, [](LeveledProgram &p) { p.mrs(5, tpidrEL1); }, 1},
+        {"not a write", hfgrtr, 33, [](LeveledProgram &p) { p.msr(tpidrEL1, 5); }, 1},
+        {"a write", hfgwtr, 33, [](LeveledProgram &p) { p.msr(tpidrEL1, 5); }, systemAccess},
+        {"a system instruction", hfgitr, 42, [](LeveledProgram &p) { p.msr(tlbiVmalle1, 31); }, systemAccess},
+        {"a call", hfgitr, 53, [](LeveledProgram &p) { p.svc(0); }, call},
+        {"an exception return", hfgitr, 51, [](LeveledProgram &p) { p.eret(); }, 0x1A},
+    };
+    for (auto &test : cases) {
+        LeveledProgram program;
+        program.exitWith(vectorsEL2 + fromLowerLevel, esrEL2, 26, 6);
+        program.at(vectorsEL3 + fromLowerLevel); // EL1 asks for the trap here
+        program.set(scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64 | trapsEnabled);
+        program.set(test.traps, 1ull << test.bit);
+        program.eret();
+        program.at(codeEL1);
+        program.smc(0);
+        test.use(program);
+        program.mov(5, 1);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-6", "1"}}), std::to_string(test.expected)) << test.rule;
+    }
+}
+
+TEST(Observation, RandomNumbersDiffer)
+{
+    constexpr SysRegEncoding rndr{3, 3, 2, 4, 0}, nzcv{3, 3, 4, 2, 0};
+    LeveledProgram program;
+    program.set(nzcv, 0xF0000000);
+    program.mrs(5, rndr);
+    program.mrs(6, rndr);
+    program.mrs(7, nzcv);
+    program.subtract(5, 5, 6);
+    program.branchIfZero(5, program.here() + 8);
+    program.mov(5, 1);
+    program.add(5, 5, 7);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, {{"has_rndr", "2"}}), "1");
+}

@@ -1,0 +1,134 @@
+#include "Guest/LeveledProgram.h"
+
+#include <gtest/gtest.h>
+
+static constexpr SysRegEncoding
+    cntpct{3, 3, 14, 0, 1}, cntvct{3, 3, 14, 0, 2}, cntvoff{3, 4, 14, 0, 3}, cntpTval{3, 3, 14, 2, 0},
+    cntpCtl{3, 3, 14, 2, 1}, cntkctl{3, 0, 14, 1, 0};
+
+TEST(Timers, TimerInterruptsWakeTheCore)
+{
+    constexpr std::uint64_t irqVector = vectorsEL1 + fromSameLevel + 0x80;
+    constexpr std::uint32_t wfi = 0xD503207F, unmaskIrq = 0xD50342FF;
+    LeveledProgram program;
+    program.at(irqVector);
+    program.mrs(6, cntpCtl);
+    program.mov(7, 0);
+    program.msr(cntpCtl, 7);
+    program.eret();
+    program.at(codeEL1);
+    program.mov(6, 0);
+    program.mrs(8, cntpct);
+    program.set(cntpTval, 400'000);
+    program.set(cntpCtl, 1);
+    program.word(unmaskIrq);
+    program.word(wfi);
+    program.mrs(9, cntpct);
+    program.subtract(9, 9, 8);
+    program.extract(9, 9, 16, 8); // 6 for this time
+    program.add(9, 9, 6, 4);      // and 5 for a timer that is on and done
+    program.exit(9);
+    EXPECT_EQ(outcomeOf(program), std::to_string(6 + 16 * 5));
+}
+
+TEST(Timers, TheCountFollowsEachInstruction)
+{
+    LeveledProgram program;
+    program.mrs(8, cntpct);
+    for (int i = 0; i < 50; ++i)
+        program.addConstant(5, 5, 1);
+    program.mrs(9, cntpct);
+    program.subtract(5, 9, 8);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program), "51");
+}
+
+TEST(Timers, TheCountOfAGuestIsShifted)
+{
+    LeveledProgram program;
+    program.at(vectorsEL2 + fromLowerLevel);
+    program.set(cntvoff, 5);
+    program.eret();
+    program.at(codeEL1);
+    program.hvc(0);
+    program.mrs(6, cntpct);
+    program.mrs(7, cntvct);
+    program.subtract(5, 6, 7);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program), "4"); // the second count is one instruction later
+}
+
+TEST(Timers, EventsOfTheCountEndWaits)
+{
+    constexpr std::uint32_t wfe = 0xD503205F, everySixteenThousand = 1 << 2 | 13 << 4;
+    LeveledProgram program;
+    program.word(wfe); // the return from EL3 was an event
+    program.mrs(8, cntpct);
+    program.set(cntkctl, everySixteenThousand);
+    program.word(wfe);
+    program.word(wfe);
+    program.mrs(9, cntpct);
+    program.subtract(9, 9, 8);
+    program.extract(9, 9, 14, 8);
+    program.exit(9);
+    EXPECT_EQ(outcomeOf(program), "1"); // one whole period, and a part of one
+}
+
+TEST(Timers, AHostHasTheTimersOfEL2)
+{
+    constexpr std::uint64_t hostExtension = 1ull << 34, el2 = 0x3C9;
+    constexpr SysRegEncoding cnthpCtl{3, 4, 14, 2, 1}, cntpCtlEL02{3, 5, 14, 2, 1};
+    GuestProgram program;
+    program.set(scrEL3, nonSecure | lowerIsAArch64);
+    program.set(hcrEL2, 1ull << 31 | hostExtension);
+    program.set(elrEL3, codeEL1);
+    program.set(spsrEL3, el2);
+    program.eret();
+    program.at(codeEL1);
+    program.set(cntpCtl, 2);
+    program.set(cntpCtlEL02, 3);
+    program.mrs(5, cnthpCtl);
+    program.mrs(6, cntpCtlEL02);
+    program.add(5, 5, 6, 4);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-1", "1"}}), std::to_string(2 + 16 * 7)); // 4 is the status of a timer that is done
+}
+
+TEST(Timers, WaitsEndWithTheirTime)
+{
+    constexpr std::uint32_t wfe = 0xD503205F, wfet = 0xD5031000, wfit = 0xD5031020;
+    LeveledProgram program;
+    program.word(wfe); // the return from EL3 was an event
+    program.mrs(8, cntvct);
+    program.mov(10, 0x10000);
+    program.add(9, 8, 10);
+    program.word(wfet | 9);
+    program.add(9, 9, 10);
+    program.word(wfit | 9);
+    program.word(wfit | 8); // over already
+    program.mrs(9, cntvct);
+    program.subtract(9, 9, 8);
+    program.extract(9, 9, 16, 8);
+    program.exit(9);
+    EXPECT_EQ(outcomeOf(program, {{"has_wfet_and_wfit", "2"}}), "2");
+}
+
+TEST(Timers, TimerInterruptsComeInTime)
+{
+    constexpr std::uint64_t irqVector = vectorsEL1 + fromSameLevel + 0x80;
+    constexpr std::uint32_t unmaskIrq = 0xD50342FF;
+    LeveledProgram program;
+    program.at(irqVector);
+    program.mrs(6, cntpct);
+    program.subtract(6, 6, 8);
+    program.exit(6);
+    program.at(codeEL1);
+    program.set(cntpTval, 150);
+    program.mrs(8, cntpct);
+    program.set(cntpCtl, 1);
+    program.word(unmaskIrq);
+    program.branch(program.here()); // it doesn't wait
+    const int late = std::stoi(outcomeOf(program)) - 150;
+    EXPECT_GE(late, -1);
+    EXPECT_LE(late, 5);
+}

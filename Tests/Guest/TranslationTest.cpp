@@ -1,0 +1,126 @@
+#include "Guest/LeveledProgram.h"
+
+#include <gtest/gtest.h>
+
+static constexpr SysRegEncoding
+    icIvau{1, 3, 7, 5, 1}, dcCvau{1, 3, 7, 11, 1};
+
+TEST(GuestMemory, NewTranslationHoldsAfterMaintenance)
+{
+    constexpr std::uint64_t first = 0x200000, second = 0x400000;
+    TranslatedProgram program;
+    program.data(TranslatedProgram::level2, first | TranslatedProgram::memory);
+    program.data(first, 5);
+    program.data(second, 70);
+    program.mov(9, TranslatedProgram::gigabyte);
+    program.load(5, 9);
+    program.mov(10, TranslatedProgram::level2);
+    program.mov(11, second | TranslatedProgram::memory);
+    program.store(11, 10);
+    program.dsb();
+    program.msr(tlbiVmalle1, 31);
+    program.dsb();
+    program.isb();
+    program.load(6, 9);
+    program.add(5, 5, 6);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program), "75");
+}
+
+TEST(GuestMemory, ChangedCodeRuns)
+{
+    constexpr std::uint64_t function = 0x3000;
+    GuestProgram program;
+    program.at(function);
+    program.mov(5, 1);
+    program.ret();
+    program.at(0);
+    program.call(function);
+    program.add(6, 31, 5);
+    program.mov(9, function);
+    program.mov(10, 0xD2800000 | 40 << 5 | 5); // MOV X5, #40
+    program.store32(10, 9);
+    program.msr(dcCvau, 9);
+    program.dsb();
+    program.msr(icIvau, 9);
+    program.dsb();
+    program.isb();
+    program.call(function);
+    program.add(6, 6, 5);
+    program.exit(6);
+    EXPECT_EQ(outcomeOf(program), "41");
+}
+
+TEST(GuestMemory, IndirectBranchesNeedMarkedTargets)
+{
+    constexpr std::uint64_t guarded = 1ull << 50, function = 0x3000;
+    static constexpr std::uint32_t br9 = 0xD61F0120, br16 = 0xD61F0200, blr9 = 0xD63F0120, ret9 = 0xD65F0120;
+    static constexpr std::uint32_t btiC = 0xD503245F, btiJ = 0xD503249F, signs = 0xD503233F, nop = 0xD503201F;
+    const struct {
+        const char *rule;
+        std::uint32_t branch, target;
+        std::uint64_t attribute;
+        unsigned expected; // the exception class, or 1
+    } cases[] = {
+        {"a call to a function", blr9, btiC, guarded, 1},
+        {"a call to a label", blr9, btiJ, guarded, 0x0D},
+        {"a call to anything else", blr9, nop, guarded, 0x0D},
+        {"anything goes elsewhere", blr9, nop, 0, 1},
+        {"a jump to a label", br9, btiJ, guarded, 1},
+        {"a jump to a function", br9, btiC, guarded, 0x0D},
+        {"a veneer's jump to a function", br16, btiC, guarded, 1},
+        {"functions that sign their return address", blr9, signs, guarded, 1},
+        {"a return", ret9, nop, guarded, 1},
+    };
+    for (auto &test : cases) {
+        TranslatedProgram program;
+        program.data(TranslatedProgram::level1, TranslatedProgram::memory | test.attribute);
+        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
+        program.mov(9, function);
+        program.mov(16, function);
+        program.word(test.branch);
+        program.at(function);
+        program.word(test.target);
+        program.mov(5, 1);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-5", "1"}, {"has_branch_target_exception", "2"}}), std::to_string(test.expected)) << test.rule;
+    }
+}
+
+TEST(GuestMemory, BlocksOfMemoryAreCopiedAndSet)
+{
+    constexpr std::uint64_t block = 0x20000, elsewhere = 0x30008, bytes = 9000;
+    constexpr std::uint32_t copyForward = 0x19000400, copy = 0x1D000400, set = 0x19C00400, copyPart = 0x400000, setPart = 0x4000;
+    constexpr std::uint32_t registers = 11 << 16 | 10 << 5 | 9; // X9 destination, X10 size, X11 source
+    const struct {
+        const char *rule;
+        std::uint32_t instruction, part;
+        std::uint64_t destination, source, checked;
+        unsigned expected;
+    } cases[] = {
+        {"a copy", copyForward, copyPart, elsewhere, block, elsewhere + 8 * 250, 250},
+        {"its last byte", copyForward, copyPart, elsewhere, block, elsewhere + bytes - 8, (bytes / 8 - 1) & 0xFF},
+        {"nothing beyond", copyForward, copyPart, elsewhere, block, elsewhere + bytes, 0},
+        {"upwards over itself", copy, copyPart, block + 8, block, block + 8 + 8 * 200, 200},
+        {"downwards over itself", copy, copyPart, block, block + 8, block + 8 * 200, 201},
+        {"a set", set, setPart, elsewhere, 0x77, elsewhere + bytes - 8, 0x77},
+    };
+    for (const char *option : {"1", "2"}) {
+        for (auto &test : cases) {
+            GuestProgram program;
+            for (unsigned index = 0; index < 2 * bytes / 8; ++index)
+                program.data(block + 8 * index, index);
+            program.data(elsewhere + 2 * bytes, 0);
+            program.mov(9, test.destination);
+            program.mov(10, bytes);
+            program.mov(11, test.source);
+            for (unsigned part = 0; part < 3; ++part)
+                program.word(test.instruction | part * test.part | registers);
+            program.mov(9, test.checked);
+            program.load(5, 9);
+            program.add(5, 5, 10); // nothing is left
+            program.exit(5);
+            EXPECT_EQ(outcomeOf(program, {{"has_mops_option", option}}), std::to_string(test.expected)) << test.rule << ", option " << option;
+        }
+    }
+}
