@@ -23,8 +23,8 @@ class Component;
 
 namespace host {
 
-// The smallest platform that runs a program: one processor model, a clock of 100 MHz, and RAM from address 0. It has no
-// interrupt controller: the Non-secure physical timer of each core is its only IRQ.
+// The smallest platform that runs a program: one processor model, a clock of 100 MHz, and RAM from address 0. Unless
+// the model has an interrupt controller (internal_vgic), the Non-secure physical timer of each core is its only IRQ.
 class Machine {
 public:
     static constexpr std::uint64_t ramSize = 0x10000000;

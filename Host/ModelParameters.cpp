@@ -19,7 +19,6 @@ using Parameter = zorvane::OskiParameterInfo_t;
 constexpr struct {
     const char *name, *value, *reason;
 } notBuilt[] = {
-    {"internal_vgic", "0", "there is no legacy interrupt controller yet"},
     {"GICDISABLE", "1", "there is no GIC CPU interface yet"},
     {"max_32bit_el", "-1", "there is no AArch32 decoder yet"},
     {"l2cache-size", "0", "there is no cache model yet"},

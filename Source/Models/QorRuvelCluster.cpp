@@ -51,6 +51,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     for (const auto &subcluster : subclusters)
         subcluster->createCoreModels();
 
+    createInterruptController(shared);
     publishFeaturePort();
     publishPorts();
     for (std::uint32_t core = 0; core < clusterNumCores; ++core)
@@ -100,6 +101,7 @@ void QorRuvelCluster::publishPorts()
         publishAll(timerPorts[timer], timerInterrupts[timer]);
     publishPeerPort("cntvalueb", counter.port);
     publishAll("pmuirq", pmuInterrupt);
+    publishAll("irqs", sharedInterrupts);
     publishAll("standbywfe", standbyWfe);
     publishAll("standbywfi", standbyWfi);
     publishPeerPort("standbywfil2", standbyWfiL2);
@@ -146,7 +148,14 @@ void QorRuvelCluster::connectBuses()
         for (const auto &model : subcluster->getCoreModels()) {
             for (std::uint32_t core = 0; core < model->getGroup().count; ++core) {
                 const std::uint32_t path = model->getGroup().first + core;
-                kq::connectPorts(model->getMemory().getCoreDSidePort(core), sharedUnit->findPort("qxbus_l3_s", path));
+                qx::Bus &data = model->getMemory().getCoreDSidePort(core);
+                kq::Port &shared = sharedUnit->findPort("qxbus_l3_s", path);
+                if (interruptController) {
+                    kq::connectPorts(data, interruptController->coreSide(path));
+                    kq::connectPorts(interruptController->busSide(path), shared);
+                } else {
+                    kq::connectPorts(data, shared);
+                }
                 kq::connectPorts(model->getMemory().getCoreISidePort(core), sharedUnit->findPort("qxbus_l3_s", clusterNumCores + path));
             }
         }
@@ -165,16 +174,65 @@ void QorRuvelCluster::reset(int level)
             model->reset();
     ProcessorComponent::reset(level);
     sharedUnit->simulationReset();
+    if (interruptController)
+        interruptController->getController().reset();
 }
 
-void QorRuvelCluster::onInput(std::uint32_t inputAndCore, kq::Signal::State level)
+void QorRuvelCluster::createInterruptController(const kq::ParameterMap &parameters)
 {
-    CoreStateRuvel &state = stateOf(inputAndCore % ClusterConfiguration::maxCores);
-    const CoreSignal signal = coreInputs[inputAndCore / ClusterConfiguration::maxCores].signal;
-    if (level == kq::Signal::Set)
-        state.signalAsserted(signal);
+    if (!parameters.getBool("internal_vgic", true) || clusterNumCores > GIC::maxCores)
+        return;
+    interruptController = std::make_unique<VGIC_Component>(colonQualifiedName("vgic"), getSimulationContext(), parameters, clusterNumCores,
+                                                           getCoreFeatures(0).hasEL3, [this](unsigned core, bool irq, bool fiq) {
+                                                               driveSignal(core, CoreSignal::Irq, irq);
+                                                               driveSignal(core, CoreSignal::Fiq, fiq);
+                                                           });
+    for (std::uint32_t number = 0; number < parameters.getUint32("dic-spi_count", 64); ++number)
+        sharedInterrupts[number].setValue.addOwnedBehaviour<&QorRuvelCluster::onSharedInterrupt>(this, number);
+    for (std::uint32_t core = 0; core < clusterNumCores; ++core) {
+        pmuInterrupt[core].setValue.addOwnedBehaviour<&QorRuvelCluster::onMonitorInterrupt>(this, core);
+        for (std::uint32_t timer = 0; timer < TimerComponent::SecureHypPhysical; ++timer)
+            timerInterrupts[timer][core].setValue.addOwnedBehaviour<&QorRuvelCluster::onTimerInterrupt>(this, timer * ClusterConfiguration::maxCores + core);
+    }
+}
+
+void QorRuvelCluster::onSharedInterrupt(std::uint32_t number, kq::Signal::State level)
+{
+    interruptController->getController().setSharedInput(GIC::privateInterrupts + number, level == kq::Signal::Set);
+}
+
+void QorRuvelCluster::onMonitorInterrupt(std::uint32_t core, kq::Signal::State level)
+{
+    interruptController->getController().setPrivateInput(core, GIC::PerformanceMonitor, level == kq::Signal::Set);
+}
+
+void QorRuvelCluster::onTimerInterrupt(std::uint32_t timerAndCore, kq::Signal::State level)
+{
+    // By timer
+    constexpr unsigned interrupts[] = {GIC::NonSecureTimer, GIC::SecureTimer, GIC::VirtualTimer, GIC::HypTimer, GIC::HypVirtualTimer};
+    interruptController->getController().setPrivateInput(timerAndCore % ClusterConfiguration::maxCores,
+                                                         interrupts[timerAndCore / ClusterConfiguration::maxCores], level == kq::Signal::Set);
+}
+
+void QorRuvelCluster::driveSignal(std::uint32_t core, CoreSignal signal, bool level)
+{
+    if (level)
+        stateOf(core).signalAsserted(signal);
     else
-        state.signalReleased(signal);
+        stateOf(core).signalReleased(signal);
+}
+
+void QorRuvelCluster::onInput(std::uint32_t inputAndCore, kq::Signal::State state)
+{
+    const std::uint32_t core = inputAndCore % ClusterConfiguration::maxCores;
+    const CoreSignal signal = coreInputs[inputAndCore / ClusterConfiguration::maxCores].signal;
+    const bool level = state == kq::Signal::Set;
+    if (interruptController && signal == CoreSignal::Irq)
+        interruptController->getController().setBypassIrq(core, level);
+    else if (interruptController && signal == CoreSignal::Fiq)
+        interruptController->getController().setBypassFiq(core, level);
+    else
+        driveSignal(core, signal, level);
 }
 
 void QorRuvelCluster::onRvbar(std::uint32_t core, std::uint64_t address)

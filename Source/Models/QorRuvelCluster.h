@@ -7,6 +7,7 @@
 #include "Framework/Signal.h"
 #include "Framework/ValuePort.h"
 #include "Registry/ProcessorComponent.h"
+#include "VGIC/VGIC_Component.h"
 
 #include <array>
 #include <memory>
@@ -14,6 +15,7 @@
 #include <vector>
 
 class CoreStateRuvel;
+enum class CoreSignal : std::uint32_t;
 class QorRuvelMPSubcluster;
 namespace dxm {
 class PYXBase;
@@ -47,11 +49,16 @@ private:
     void createCores(CoreFactory makeCore);
     void publishPorts();
     void connectCoreSignals(std::uint32_t core);
+    void createInterruptController(const kq::ParameterMap &parameters);
+    void driveSignal(std::uint32_t core, CoreSignal signal, bool level);
     void connectBuses();
     CoreStateRuvel &stateOf(std::uint32_t core) const;
 
     // Handlers of the cluster's inputs.
     void onInput(std::uint32_t inputAndCore, kq::Signal::State level);
+    void onTimerInterrupt(std::uint32_t timerAndCore, kq::Signal::State level);
+    void onMonitorInterrupt(std::uint32_t core, kq::Signal::State level);
+    void onSharedInterrupt(std::uint32_t number, kq::Signal::State level);
     void onRvbar(std::uint32_t core, std::uint64_t address);
     void onConfig64(std::uint32_t core, kq::Signal::State level);
     void onClusterId(std::uint32_t value);
@@ -64,6 +71,8 @@ private:
     std::vector<std::unique_ptr<QorRuvelMPSubcluster>> subclusters;
     dxm::PYXBase *sharedUnit = nullptr;     // a child, as is "ext_bus"
 
+    std::unique_ptr<VGIC_Component> interruptController; // null: that of the platform drives the cores' inputs
+    std::array<kq::Signal, 224> sharedInterrupts;        // "irqs"
     qx::Bus busMaster;                      // "qxbus_m0"
     std::unique_ptr<CoreSignals[]> inputs;  // those of the table of inputs, in its order
     CoreSignals config64, standbyWfi, standbyWfe, pmuInterrupt;

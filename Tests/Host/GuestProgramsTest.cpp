@@ -206,7 +206,7 @@ TEST(Machine, RefusesWhatTheModelCantTake)
         {"QOR_Sarnv8-A_MP", {{"PA_SIZE", "53"}}, "between 32 and 52"},
         {"QOR_Sarnv8-A_MP", {{"PA_SIZE", "4o"}}, "a whole number"},
         {"QOR_Sarnv8-A_MP", {{"has_el2", "maybe"}}, "true or false"},
-        {"QOR_Sarnv8-A_MP", {{"internal_vgic", "1"}}, "no legacy interrupt controller yet"},
+        {"QOR_Sarnv8-A_MP", {{"has_debug_rom", "1"}}, "no debug ROM yet"},
     };
     for (const auto &test : cases)
         try {

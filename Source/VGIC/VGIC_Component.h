@@ -1,0 +1,50 @@
+#pragma once
+
+#include "Bus/Bus.h"
+#include "Bus/BusSlave.h"
+#include "Bus/QXBusMapper.h"
+#include "VGIC/GIC.h"
+
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace kq {
+class ParameterMap;
+}
+
+// Puts the interrupt controller of a cluster on the way between its cores and their bus. Each core finds its own view of
+// the registers at the cluster's peripheral base.
+class VGIC_Component {
+public:
+    // The parameters are those of the cluster.
+    VGIC_Component(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters, unsigned cores,
+                   bool hasSecurity, GIC::Drive drive);
+
+    GIC &getController() { return controller; }
+
+    // What a core is connected to, and what is connected to its bus instead.
+    kq::Port &coreSide(unsigned core) { return windows[core]->mapper.findPort("qxbus_s"); }
+    kq::Port &busSide(unsigned core) { return windows[core]->mapper.findPort("qxbus_m", 0); }
+
+private:
+    struct Window {
+        Window(const std::string &name, kq::SimulationContext *context, std::uint64_t size);
+
+        qx::QXBusMapper mapper;
+        qx::QXBusMapperControl control;
+        qx::BusSlave slave;
+        qx::Device device;
+    };
+
+    std::uint32_t route(qx::RemapRequest &request);
+    qx::Tx_Result read(std::uint32_t core, qx::ReadTransaction transaction) { return read(core, transaction, false); }
+    qx::Tx_Result debugRead(std::uint32_t core, qx::ReadTransaction transaction) { return read(core, transaction, true); }
+    qx::Tx_Result read(std::uint32_t core, const qx::ReadTransaction &transaction, bool isDebugger);
+    qx::Tx_Result write(std::uint32_t core, qx::WriteTransaction transaction);
+
+    const std::uint64_t base, size;
+    const std::uint64_t distributorOffset, interfaceOffset;
+    GIC controller;
+    std::vector<std::unique_ptr<Window>> windows;
+};

@@ -1,0 +1,113 @@
+#include "Guest/LeveledProgram.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr std::uint64_t peripherals = 0x13080000, distributor = peripherals + 0x1000, cpuInterface = peripherals + 0x2000;
+constexpr std::uint32_t unmaskIrq = 0xD50342FF, wfi = 0xD503207F;
+
+// A program at EL3 that has IRQs delivered there through the controller.
+struct InterruptedProgram : GuestProgram {
+    static constexpr std::uint64_t irqVector = vectorsEL3 + 0x280, code = 0x400;
+
+    InterruptedProgram()
+    {
+        constexpr std::uint64_t irqToEL3 = 2;
+        set(vbarEL3, vectorsEL3);
+        set(scrEL3, irqToEL3 | lowerIsAArch64);
+        write(distributor, 1);
+        write(cpuInterface + 4, 0xF0); // priority mask
+        write(cpuInterface, 1);
+        branch(code);
+        at(code);
+    }
+    void write(std::uint64_t address, std::uint32_t value)
+    {
+        mov(20, address);
+        mov(21, value);
+        store32(21, 20);
+    }
+    void read(unsigned rt, std::uint64_t address)
+    {
+        mov(20, address);
+        word(0xB9400000 | 20 << 5 | rt);
+    }
+};
+
+}
+
+TEST(InterruptController, DeliversTimerInterruptsOnce)
+{
+    constexpr SysRegEncoding cntpTval{3, 3, 14, 2, 0}, cntpCtl{3, 3, 14, 2, 1};
+    constexpr std::uint32_t timer = 30;
+    InterruptedProgram program;
+    program.at(InterruptedProgram::irqVector);
+    program.read(6, cpuInterface + 0x0C);
+    program.set(cntpCtl, 0);
+    program.mov(20, cpuInterface + 0x10);
+    program.store32(6, 20); // the end
+    program.addConstant(7, 7, 1);
+    program.eret();
+    program.at(InterruptedProgram::code);
+    program.mov(7, 0);
+    program.write(distributor + 0x100, 1u << timer);
+    program.set(cntpTval, 1000);
+    program.set(cntpCtl, 1);
+    program.word(unmaskIrq);
+    program.word(wfi);
+    program.add(5, 6, 7, 6); // the number, and 64 for each time
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, {{"internal_vgic", "1"}}), std::to_string(timer + 64));
+}
+
+TEST(InterruptController, SoftwareInterruptsHavePriorities)
+{
+    constexpr std::uint32_t toItself = 2 << 24, low = 3, high = 5;
+    InterruptedProgram program;
+    program.at(InterruptedProgram::irqVector);
+    program.read(6, cpuInterface + 0x0C);
+    program.add(7, 6, 7, 3); // the last digits, base 8
+    program.mov(20, cpuInterface + 0x10);
+    program.store32(6, 20);
+    program.eret();
+    program.at(InterruptedProgram::code);
+    program.mov(7, 0);
+    program.write(distributor + 0x400, 0x80u << 24); // 3
+    program.write(distributor + 0x404, 0x40u << 8);  // 5
+    program.write(distributor + 0xF00, toItself | low);
+    program.write(distributor + 0xF00, toItself | high);
+    program.word(unmaskIrq);
+    program.mov(5, 0);
+    program.add(5, 5, 7);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, {{"internal_vgic", "1"}}), std::to_string(high * 8 + low));
+}
+
+TEST(InterruptController, CoresInterruptEachOther)
+{
+    constexpr SysRegEncoding mpidr{3, 0, 0, 0, 5};
+    constexpr std::uint32_t toAllOthers = 1 << 24, number = 9;
+    constexpr std::uint64_t second = 0x600;
+    InterruptedProgram program;
+    program.at(InterruptedProgram::irqVector);
+    program.read(6, cpuInterface + 0x0C);
+    program.exit(6);
+    program.at(InterruptedProgram::code);
+    program.mrs(5, mpidr);
+    program.extract(5, 5, 0, 16);
+    const std::uint64_t test = program.here();
+    program.branchIfZero(5, test + 8);
+    program.branch(second);
+    program.mov(9, 20000); // until the other one waits
+    program.word(0xD1000529); // SUB X9, X9, #1
+    program.word(0xB5FFFFE9); // CBNZ X9
+    program.write(distributor + 0xF00, toAllOthers | number);
+    program.word(wfi);
+    program.branch(program.here() - 4);
+    program.at(second);
+    program.word(unmaskIrq);
+    program.word(wfi);
+    program.branch(program.here() - 4);
+    EXPECT_EQ(outcomeOf(program, {{"internal_vgic", "1"}, {"NUM_CORES", "2"}}), std::to_string(number));
+}
