@@ -175,18 +175,22 @@ void QorRuvelCluster::reset(int level)
     ProcessorComponent::reset(level);
     sharedUnit->simulationReset();
     if (interruptController)
-        interruptController->getController().reset();
+        interruptController->reset();
 }
 
 void QorRuvelCluster::createInterruptController(const kq::ParameterMap &parameters)
 {
     if (!parameters.getBool("internal_vgic", true) || clusterNumCores > GIC::maxCores)
         return;
-    interruptController = std::make_unique<VGIC_Component>(colonQualifiedName("vgic"), getSimulationContext(), parameters, clusterNumCores,
-                                                           getCoreFeatures(0).hasEL3, [this](unsigned core, bool irq, bool fiq) {
-                                                               driveSignal(core, CoreSignal::Irq, irq);
-                                                               driveSignal(core, CoreSignal::Fiq, fiq);
-                                                           });
+    const auto drive = [this](CoreSignal irqSignal, CoreSignal fiqSignal) {
+        return [=, this](unsigned core, bool irq, bool fiq) {
+            driveSignal(core, irqSignal, irq);
+            driveSignal(core, fiqSignal, fiq);
+        };
+    };
+    interruptController = std::make_unique<VGIC_Component>(
+        colonQualifiedName("vgic"), getSimulationContext(), parameters, clusterNumCores, getCoreFeatures(0).hasEL3,
+        drive(CoreSignal::Irq, CoreSignal::Fiq), drive(CoreSignal::VirtualIrq, CoreSignal::VirtualFiq));
     for (std::uint32_t number = 0; number < parameters.getUint32("dic-spi_count", 64); ++number)
         sharedInterrupts[number].setValue.addOwnedBehaviour<&QorRuvelCluster::onSharedInterrupt>(this, number);
     for (std::uint32_t core = 0; core < clusterNumCores; ++core) {

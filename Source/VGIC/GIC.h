@@ -12,7 +12,7 @@
 class GIC {
 public:
     static constexpr unsigned maxCores = 8, privateInterrupts = 32, softwareInterrupts = 16;
-    enum PrivateInterrupt : unsigned { PerformanceMonitor = 23, HypTimer = 26, VirtualTimer = 27, HypVirtualTimer = 28, SecureTimer = 29, NonSecureTimer = 30 };
+    enum PrivateInterrupt : unsigned { PerformanceMonitor = 23, Maintenance = 25, HypTimer = 26, VirtualTimer = 27, HypVirtualTimer = 28, SecureTimer = 29, NonSecureTimer = 30 };
 
     // The levels of a core's IRQ and FIQ lines; called when one changes.
     using Drive = std::function<void(unsigned core, bool irq, bool fiq)>;
@@ -32,6 +32,8 @@ public:
     // --- Registers, as a core sees them in its security state
     std::uint8_t readDistributor(unsigned offset, unsigned core, bool nonSecure) const;
     void writeDistributor(unsigned offset, std::uint8_t value, unsigned core, bool nonSecure);
+    // A hypervisor's guest has handled an interrupt.
+    void deactivate(unsigned id, unsigned core) { deactivate(id, core, false); }
     // GICD_SGIR, which only makes sense as a whole
     void sendSoftwareInterrupt(std::uint32_t value, unsigned core, bool nonSecure);
     // Acknowledging is a read; a debugger only looks.

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr std::uint64_t pageSize = 0x1000, distributorSize = 0x1000, interfaceSize = 0x2000;
+constexpr std::uint64_t pageSize = 0x1000, distributorSize = 0x1000, interfaceSize = 0x2000, hypervisorSize = 0x1000;
 constexpr unsigned master = 0, registers = 1; // ports of the mappers
 
 bool isNonSecure(const qx::MemoryAttributes *attributes)
@@ -16,9 +16,11 @@ bool isNonSecure(const qx::MemoryAttributes *attributes)
 
 }
 
-VGIC_Component::Window::Window(const std::string &name, kq::SimulationContext *context, std::uint64_t size)
+VGIC_Component::Window::Window(const std::string &name, kq::SimulationContext *context, std::uint64_t size,
+                               GICVirtualInterface::Drive drive, GICVirtualInterface::Deactivate deactivate)
     : mapper(name + ".mapper", context, 2, {})
     , slave(name + ".vgic_bus_slave", context, size, 2)
+    , guest(std::move(drive), std::move(deactivate))
 {
     kq::connectPorts(mapper.findPort("control"), control);
     kq::connectPorts(mapper.findPort("qxbus_m", registers), slave.findPort("qxbus_s"));
@@ -26,15 +28,23 @@ VGIC_Component::Window::Window(const std::string &name, kq::SimulationContext *c
 }
 
 VGIC_Component::VGIC_Component(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters,
-                               unsigned cores, bool hasSecurity, GIC::Drive drive)
+                               unsigned cores, bool hasSecurity, GIC::Drive drive, GIC::Drive driveVirtual)
     : base(parameters.getUint64("PERIPHBASE", 0x13080000))
     , size(parameters.getUint64("gic.PERIPH-size", 0x8000))
     , distributorOffset(parameters.getUint64("gic.GICD-offset", 0x1000))
     , interfaceOffset(parameters.getUint64("gic.GICC-offset", 0x2000))
+    , hypervisorOffset(parameters.getUint64("gic.GICH-offset", 0x4000))
+    , guestOffset(parameters.getUint64("gic.GICV-offset", 0x6000))
     , controller(cores, GIC::privateInterrupts + parameters.getUint32("dic-spi_count", 64), hasSecurity, std::move(drive))
 {
     for (unsigned core = 0; core < cores; ++core) {
-        windows.push_back(std::make_unique<Window>(instanceName + std::to_string(core), context, size));
+        windows.push_back(std::make_unique<Window>(
+            instanceName + std::to_string(core), context, size,
+            [this, core, driveVirtual](const GICVirtualInterface::Outputs &outputs) {
+                controller.setPrivateInput(core, GIC::Maintenance, outputs.maintenance);
+                driveVirtual(core, outputs.irq, outputs.fiq);
+            },
+            [this, core](unsigned id) { controller.deactivate(id, core); }));
         Window &window = *windows.back();
         window.control.remap.addBehaviour<&VGIC_Component::route>(this);
         window.device.read.addOwnedBehaviour<static_cast<qx::Tx_Result (VGIC_Component::*)(std::uint32_t, qx::ReadTransaction)>(&VGIC_Component::read)>(this, core);
@@ -54,18 +64,46 @@ std::uint32_t VGIC_Component::route(qx::RemapRequest &request)
     return registers;
 }
 
+void VGIC_Component::reset()
+{
+    controller.reset();
+    for (const auto &window : windows)
+        window->guest.reset();
+}
+
+std::uint32_t VGIC_Component::readRegister(std::uint64_t address, std::uint32_t core, bool nonSecure, bool isDebugger)
+{
+    GICVirtualInterface &guest = windows[core]->guest;
+    if (address - interfaceOffset < interfaceSize)
+        return controller.readInterface(static_cast<unsigned>(address - interfaceOffset), core, nonSecure, isDebugger);
+    if (address - hypervisorOffset < hypervisorSize)
+        return guest.readControl(static_cast<unsigned>(address - hypervisorOffset));
+    return address - guestOffset < interfaceSize ? guest.readInterface(static_cast<unsigned>(address - guestOffset), isDebugger) : 0;
+}
+
+void VGIC_Component::writeRegister(std::uint64_t address, std::uint32_t value, std::uint32_t core, bool nonSecure)
+{
+    GICVirtualInterface &guest = windows[core]->guest;
+    if (address - interfaceOffset < interfaceSize)
+        controller.writeInterface(static_cast<unsigned>(address - interfaceOffset), value, core, nonSecure);
+    else if (address - hypervisorOffset < hypervisorSize)
+        guest.writeControl(static_cast<unsigned>(address - hypervisorOffset), value);
+    else if (address - guestOffset < interfaceSize)
+        guest.writeInterface(static_cast<unsigned>(address - guestOffset), value);
+}
+
+// The distributor has registers of bytes, all others are words.
+
 qx::Tx_Result VGIC_Component::read(std::uint32_t core, const qx::ReadTransaction &transaction, bool isDebugger)
 {
     const bool nonSecure = isNonSecure(transaction.attributes);
-    const std::uint64_t bytes = transaction.record->beatSize();
-    const auto inDistributor = static_cast<unsigned>(transaction.address - distributorOffset);
-    const auto inInterface = static_cast<unsigned>(transaction.address - interfaceOffset);
+    const std::uint64_t address = transaction.address, bytes = transaction.record->beatSize();
     std::uint32_t value = 0;
-    if (transaction.address - distributorOffset < distributorSize) {
+    if (address - distributorOffset < distributorSize) {
         for (unsigned byte = 0; byte < bytes; ++byte)
-            value |= std::uint32_t{controller.readDistributor(inDistributor + byte, core, nonSecure)} << 8 * byte;
-    } else if (transaction.address - interfaceOffset < interfaceSize) {
-        value = controller.readInterface(inInterface & ~3u, core, nonSecure, isDebugger) >> inInterface % 4 * 8;
+            value |= std::uint32_t{controller.readDistributor(static_cast<unsigned>(address - distributorOffset) + byte, core, nonSecure)} << 8 * byte;
+    } else {
+        value = readRegister(address & ~3ull, core, nonSecure, isDebugger) >> address % 4 * 8;
     }
     std::memcpy(transaction.record->data, &value, bytes);
     return qx::Tx_Result::Ok;
@@ -74,19 +112,16 @@ qx::Tx_Result VGIC_Component::read(std::uint32_t core, const qx::ReadTransaction
 qx::Tx_Result VGIC_Component::write(std::uint32_t core, qx::WriteTransaction transaction)
 {
     const bool nonSecure = isNonSecure(transaction.attributes);
-    const std::uint64_t bytes = transaction.record->beatSize();
-    const auto inDistributor = static_cast<unsigned>(transaction.address - distributorOffset);
-    const auto inInterface = static_cast<unsigned>(transaction.address - interfaceOffset);
+    const std::uint64_t address = transaction.address, bytes = transaction.record->beatSize();
     std::uint32_t value = 0;
     std::memcpy(&value, transaction.record->data, bytes);
-    if (transaction.address - distributorOffset < distributorSize) {
-        if (inDistributor == GIC::softwareInterruptOffset)
-            controller.sendSoftwareInterrupt(value, core, nonSecure);
-        else
-            for (unsigned byte = 0; byte < bytes; ++byte)
-                controller.writeDistributor(inDistributor + byte, static_cast<std::uint8_t>(value >> 8 * byte), core, nonSecure);
-    } else if (transaction.address - interfaceOffset < interfaceSize) {
-        controller.writeInterface(inInterface & ~3u, value << inInterface % 4 * 8, core, nonSecure);
+    if (address - distributorOffset == GIC::softwareInterruptOffset) {
+        controller.sendSoftwareInterrupt(value, core, nonSecure);
+    } else if (address - distributorOffset < distributorSize) {
+        for (unsigned byte = 0; byte < bytes; ++byte)
+            controller.writeDistributor(static_cast<unsigned>(address - distributorOffset) + byte, static_cast<std::uint8_t>(value >> 8 * byte), core, nonSecure);
+    } else {
+        writeRegister(address & ~3ull, value << address % 4 * 8, core, nonSecure);
     }
     return qx::Tx_Result::Ok;
 }

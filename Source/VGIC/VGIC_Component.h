@@ -4,6 +4,7 @@
 #include "Bus/BusSlave.h"
 #include "Bus/QXBusMapper.h"
 #include "VGIC/GIC.h"
+#include "VGIC/GICVirtualInterface.h"
 
 #include <memory>
 #include <string>
@@ -17,9 +18,11 @@ class ParameterMap;
 // the registers at the cluster's peripheral base.
 class VGIC_Component {
 public:
-    // The parameters are those of the cluster.
+    // The parameters are those of the cluster. Virtual interrupts are for the guests of hypervisors.
     VGIC_Component(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters, unsigned cores,
-                   bool hasSecurity, GIC::Drive drive);
+                   bool hasSecurity, GIC::Drive drive, GIC::Drive driveVirtual);
+
+    void reset();
 
     GIC &getController() { return controller; }
 
@@ -29,14 +32,18 @@ public:
 
 private:
     struct Window {
-        Window(const std::string &name, kq::SimulationContext *context, std::uint64_t size);
+        Window(const std::string &name, kq::SimulationContext *context, std::uint64_t size, GICVirtualInterface::Drive drive,
+               GICVirtualInterface::Deactivate deactivate);
 
         qx::QXBusMapper mapper;
         qx::QXBusMapperControl control;
         qx::BusSlave slave;
         qx::Device device;
+        GICVirtualInterface guest;
     };
 
+    std::uint32_t readRegister(std::uint64_t address, std::uint32_t core, bool nonSecure, bool isDebugger);
+    void writeRegister(std::uint64_t address, std::uint32_t value, std::uint32_t core, bool nonSecure);
     std::uint32_t route(qx::RemapRequest &request);
     qx::Tx_Result read(std::uint32_t core, qx::ReadTransaction transaction) { return read(core, transaction, false); }
     qx::Tx_Result debugRead(std::uint32_t core, qx::ReadTransaction transaction) { return read(core, transaction, true); }
@@ -44,7 +51,7 @@ private:
     qx::Tx_Result write(std::uint32_t core, qx::WriteTransaction transaction);
 
     const std::uint64_t base, size;
-    const std::uint64_t distributorOffset, interfaceOffset;
+    const std::uint64_t distributorOffset, interfaceOffset, hypervisorOffset, guestOffset;
     GIC controller;
     std::vector<std::unique_ptr<Window>> windows;
 };

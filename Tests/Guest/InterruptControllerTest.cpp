@@ -111,3 +111,33 @@ TEST(InterruptController, CoresInterruptEachOther)
     program.branch(program.here() - 4);
     EXPECT_EQ(outcomeOf(program, {{"internal_vgic", "1"}, {"NUM_CORES", "2"}}), std::to_string(number));
 }
+
+TEST(InterruptController, HypervisorsGiveInterruptsToTheirGuests)
+{
+    constexpr std::uint64_t hypervisor = peripherals + 0x4000, guest = peripherals + 0x6000, virtualIrqs = 1 << 4;
+    constexpr std::uint32_t number = 77, isPending = 1u << 28;
+    LeveledProgram program;
+    const auto write = [&](std::uint64_t address, std::uint32_t value) {
+        program.mov(20, address);
+        program.mov(21, value);
+        program.store32(21, 20);
+    };
+    program.at(vectorsEL2 + fromLowerLevel);
+    program.set(hcrEL2, 1ull << 31 | virtualIrqs);
+    write(hypervisor, 1);
+    write(hypervisor + 0x100, number | isPending | 5 << 23);
+    program.eret();
+    program.at(vectorsEL1 + fromSameLevel + 0x80);
+    program.mov(20, guest + 0x0C);
+    program.word(0xB9400000 | 20 << 5 | 6);
+    program.exit(6);
+    program.at(codeEL1);
+    write(guest + 4, 0xF8);
+    write(guest, 1);
+    program.word(unmaskIrq);
+    program.hvc(0);
+    program.word(wfi);
+    program.mov(5, 0);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, {{"internal_vgic", "1"}}), std::to_string(number));
+}
