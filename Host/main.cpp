@@ -23,7 +23,7 @@ struct Options {
 void printHelp(const Options &defaults)
 {
     std::printf("quorin [OPTIONS] IMAGE\n"
-                "Loads an ELF image, runs it, and ends with the guest's exit code.\n"
+                "Loads an image (ELF, S-records, Intel or Verilog HEX), runs it, and ends with the guest's exit code.\n"
                 "\n"
                 "  --model NAME       the processor model; default %s\n"
                 "  --set NAME=VALUE   sets a parameter of the model; as often as needed\n"

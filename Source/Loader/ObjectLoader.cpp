@@ -1,9 +1,14 @@
 #include "Loader/ObjectLoader.h"
 
 #include "Framework/EnvironmentVariables.h"
+#include "Loader/CoffLoader.h"
 #include "Loader/ElfLoader.h"
 #include "Loader/FileInterface.h"
+#include "Loader/InFileLoader.h"
+#include "Loader/IntelHexLoader.h"
 #include "Loader/ObjectLoaderError.h"
+#include "Loader/SRecordLoader.h"
+#include "Loader/VerilogHexLoader.h"
 
 #include <algorithm>
 #include <cctype>
@@ -77,10 +82,15 @@ ObjectLoader::ObjectLoader(const AddressSpaceTable *table, ObjectLoaderInterface
     , consumer(consumer)
 {
     registerObjectLoaderFormatSpecificLoader(std::make_unique<ObjectLoaderFormatSpecificLoaderELFType>(), true);
+    registerObjectLoaderFormatSpecificLoader(std::make_unique<ObjectLoaderFormatSpecificLoaderSRecType>(), true);
+    registerObjectLoaderFormatSpecificLoader(std::make_unique<ObjectLoaderFormatSpecificLoaderHexType>(), true);
+    registerObjectLoaderFormatSpecificLoader(std::make_unique<ObjectLoaderFormatSpecificLoaderVerilogHexType>(), true);
+    registerObjectLoaderFormatSpecificLoader(std::make_unique<ObjectLoaderFormatSpecificLoaderCOFFType>(), true);
+    registerObjectLoaderFormatSpecificLoader(std::make_unique<ObjectLoaderFormatSpecificLoaderInType>(), true);
 
     if (const auto value = QVEnvironmentVariables::get_env("OBJECT_LOADER_VERBOSE"))
-        verbose = value->empty() ? ~std::uint32_t{0}
-                                 : static_cast<std::uint32_t>(std::strtoul(value->c_str(), nullptr, 0));
+        verbose
+            = value->empty() ? ~std::uint32_t{0} : static_cast<std::uint32_t>(std::strtoul(value->c_str(), nullptr, 0));
 }
 
 ObjectLoader::~ObjectLoader() = default;

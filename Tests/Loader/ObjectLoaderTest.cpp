@@ -1,6 +1,7 @@
-#include "Loader/FileInterface.h"
 #include "Loader/ObjectLoader.h"
+#include "Loader/FileInterface.h"
 #include "Loader/ObjectLoaderError.h"
+#include "MemoryFile.h"
 
 #include <gtest/gtest.h>
 
@@ -33,39 +34,6 @@ struct Consumer : ObjectLoaderInterface {
     std::map<std::string, std::uint64_t> symbols;
     std::uint64_t start = ~std::uint64_t{0};
     int packets = 0;
-};
-
-struct MemoryFile : FileInterface {
-    explicit MemoryFile(std::string bytes)
-        : FileInterface("image")
-        , bytes(std::move(bytes))
-    {
-    }
-    int seek(std::int64_t offset, int origin) override
-    {
-        const std::int64_t target = offset + (origin == SEEK_END ? bytes.size() : origin == SEEK_CUR ? position : 0);
-        if (target < 0)
-            return -1;
-        position = target;
-        atEnd = false;
-        return 0;
-    }
-    std::int64_t tell() override { return position; }
-    bool eof() override { return atEnd; }
-    std::size_t read(void *buffer, std::size_t count) override
-    {
-        const std::size_t left = position < bytes.size() ? bytes.size() - position : 0;
-        const std::size_t got = std::min(count, left);
-        std::memcpy(buffer, bytes.data() + position, got);
-        position += got;
-        atEnd |= got < count;
-        return got;
-    }
-    void rewind() override { seek(0, SEEK_SET); }
-
-    std::string bytes;
-    std::size_t position = 0;
-    bool atEnd = false;
 };
 
 std::string helloImage()
@@ -138,9 +106,17 @@ TEST(GlobStyleMatch, FollowsItsRules)
         const char *pattern, *text;
         bool matches;
     } cases[] = {
-        {".text*", ".text.startup", true}, {"[!.]*", "data", true}, {"[!.]*", ".data", false}, {"a[x-z]c", "ayc", true},
-        {"a[x-z]c", "abc", false},         {"[]-]", "]", true},     {"[]-]", "-", true},       {"\\*", "*", true},
-        {"\\*", "a", false},               {"?", "", false},        {"", "a", false},
+        {".text*", ".text.startup", true},
+        {"[!.]*", "data", true},
+        {"[!.]*", ".data", false},
+        {"a[x-z]c", "ayc", true},
+        {"a[x-z]c", "abc", false},
+        {"[]-]", "]", true},
+        {"[]-]", "-", true},
+        {"\\*", "*", true},
+        {"\\*", "a", false},
+        {"?", "", false},
+        {"", "a", false},
     };
     for (const auto &test : cases)
         EXPECT_EQ(GlobStyleMatch(test.pattern, test.text), test.matches) << test.pattern << " and " << test.text;

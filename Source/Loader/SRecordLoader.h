@@ -1,0 +1,26 @@
+#pragma once
+
+#include "Loader/ObjectLoader.h"
+
+#include <set>
+
+// Loads Motorola S-records.
+class ObjectLoaderFormatSpecificLoaderSRecType : public ObjectLoaderFormatSpecificLoader {
+public:
+    void load(FileInterface &file, ObjectLoaderRawInterface &sink, bool verbose) override;
+    const char *getName() const override { return "S-Record"; }
+    void setLoaderParameter(const std::string &name, const std::string &value) override;
+
+private:
+    class Load;
+
+    // The base with the first number that this loader has not used for it.
+    std::string makeUniqueSectionName(const std::string &base);
+
+    // Which records start a new section.
+    bool newSectionOnS0 = true;
+    bool sectionNameInS0 = true;
+    bool newSectionOnS5 = false;
+    bool newSectionOnS789 = false;
+    std::set<std::string> generatedNames; // also those of earlier files
+};

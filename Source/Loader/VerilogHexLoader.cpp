@@ -1,0 +1,87 @@
+#include "Loader/VerilogHexLoader.h"
+
+#include "Loader/FileInterface.h"
+#include "Loader/ObjectLoaderError.h"
+#include "Loader/TextImage.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <sstream>
+
+namespace {
+
+// Removes the comments of a line; a comment may go on from the line before and into the next.
+void removeComments(std::string &line, bool &insideComment)
+{
+    for (std::size_t start = 0;;) {
+        if (insideComment) {
+            const std::size_t end = line.find("*/", start);
+            if (end == std::string::npos) {
+                line.erase(start);
+                return;
+            }
+            line.erase(start, end + 2 - start);
+            insideComment = false;
+        }
+        const std::size_t block = line.find("/*", start), rest = line.find("//", start);
+        if (rest < block) {
+            line.erase(rest);
+            return;
+        }
+        if (block == std::string::npos)
+            return;
+        line.erase(block, 2);
+        start = block;
+        insideComment = true;
+    }
+}
+
+} // namespace
+
+void ObjectLoaderFormatSpecificLoaderVerilogHexType::load(FileInterface &file, ObjectLoaderRawInterface &sink, bool)
+{
+    const std::string name = getName(), sectionName = sectionNameFromExtension(file.fileName);
+    LineReader reader(file);
+    bool insideComment = false;
+    std::size_t wordBytes = 0; // the first word tells
+    std::uint64_t address = 0; // in words until then, then in bytes
+
+    for (std::string line; reader.next(line);) {
+        if (line.find('\0') != std::string::npos)
+            throw ObjectLoaderErrorFormatNotRecognized("not a " + name + " file");
+        removeComments(line, insideComment);
+        std::erase(line, '_');
+
+        std::istringstream tokens(line);
+        for (std::string token; tokens >> token;) {
+            const bool isAddress = token[0] == '@';
+            const std::string digits = token.substr(isAddress);
+            if (!isHexText(digits))
+                throw ObjectLoaderErrorFormatNotRecognized(name + (isAddress ? " addresses" : " records")
+                                                           + " must be valid base-16 numbers.");
+            const std::uint64_t value = std::strtoull(digits.c_str(), nullptr, 16);
+            if (isAddress) {
+                address = wordBytes ? value * wordBytes : value;
+                continue;
+            }
+
+            const std::size_t length = (digits.size() + 1) / 2;
+            if (wordBytes == 0) {
+                if (length > sizeof value)
+                    throw ObjectLoaderErrorFormatNotRecognized("Not an " + name + "file: word size too large");
+                wordBytes = length;
+                address *= wordBytes;
+            }
+            if (length != wordBytes)
+                throw ObjectLoaderErrorFormatNotRecognized(name + ": word length changed; cannot continue.");
+            std::uint8_t bytes[sizeof value];
+            for (std::size_t i = 0; i < length; ++i)
+                bytes[i] = static_cast<std::uint8_t>(value >> 8 * i);
+            sink.putRawData(sectionName.c_str(), address, length, bytes,
+                            section::Writable | section::OccupiesMemory | section::Executable, section::Data);
+            address += length;
+        }
+    }
+    if (wordBytes == 0)
+        throw ObjectLoaderErrorFormatNotRecognized("Not an " + name + "file");
+}
