@@ -147,6 +147,9 @@ public:
     bool anyResetAsserted() const;
 
     // --- Running and waiting
+    // Cleared by configuration: the instruction does nothing.
+    bool wfiWaits = true;
+    bool wfeWaits = true;
     bool runUntilStop() override;
     bool takePendingEvent() override;
     std::uint32_t executeWFI() override;

@@ -159,6 +159,8 @@ bool CoreStateAR::takePendingEvent()
     else if (ready.abort) {
         inputs.abort = false;
         pendingSyndrome = serror;
+        if (memory)
+            memory->restoreFault();
         takeAbort(routeAsynchronous(scrFlags.ea, amo), AbortKind::SError);
     } else if (ready.virtualFiq)
         takeInterrupt(ofVirtual, true);
@@ -192,10 +194,12 @@ bool CoreStateAR::isWaitTrapped(bool isWfe) const
 
 std::uint32_t CoreStateAR::executeWFI()
 {
-    if (inputs.fiq || inputs.irq || inputs.abort || resetPending || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort)
-        return 1;
-    if (isWaitTrapped(false))
-        return 2;
+    const bool pending = inputs.fiq || inputs.irq || inputs.abort || resetPending || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort;
+    const bool complete = pending || !wfiWaits;
+    if (complete || isWaitTrapped(false)) {
+        traces->fire(CoreTrace::WfiIgnored, instructionCount, !complete, !wfiWaits, 0);
+        return complete ? 1 : 2;
+    }
     wfiWakePending = false;
     setRunState(CoreRunState::StandbyWfi);
     runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
@@ -204,12 +208,14 @@ std::uint32_t CoreStateAR::executeWFI()
 
 std::uint32_t CoreStateAR::executeWFE()
 {
-    if (eventRegister || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort) {
-        clearEventRegister();
-        return 1;
+    const bool event = eventRegister;
+    const bool complete = event || !wfeWaits || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort;
+    if (complete || isWaitTrapped(true)) {
+        traces->fire(CoreTrace::WfeIgnored, instructionCount, !complete, event);
+        if (complete)
+            clearEventRegister();
+        return complete ? 1 : 2;
     }
-    if (isWaitTrapped(true))
-        return 2;
     setRunState(CoreRunState::StandbyWfe);
     runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
     return 0;

@@ -35,6 +35,8 @@ public:
     // it must be AArch64.
     bool setResetRegisterWidth(bool aarch64);
     void writeRvbar(std::uint64_t value);
+    // PSTATE.SSBS after a reset, where the core has it.
+    bool ssbsReset = false;
     std::uint64_t readRvbar() const { return rvbar; }
 
     bool isAArch64State() const override { return aarch64; }

@@ -116,11 +116,11 @@ void CoreStateRuvel::takeReset()
     CoreStateAR::takeReset();
     runPostponedCalls();
     if (el3IsAArch64) {
-        writePstate(resetLevel << 2 | everythingMasked | ownStackPointer, ~0u, PstateLayout::AArch64);
+        writePstate(resetLevel << 2 | everythingMasked | ownStackPointer | ssbsReset << 12, ~0u, PstateLayout::AArch64);
         pc = rvbar;
     } else {
         const std::uint32_t mode = resetLevel == 2 ? HypMode : SupervisorMode;
-        const std::uint32_t state = resetInputs.bigEndianExceptions << 9 | resetInputs.thumbExceptions << 5;
+        const std::uint32_t state = resetInputs.bigEndianExceptions << 9 | resetInputs.thumbExceptions << 5 | ssbsReset << 23;
         writePstate(mode | (everythingMasked & 0x1C0) | state, ~0u, PstateLayout::AArch32);
         pc = resetInputs.highVectors ? 0xFFFF0000 : rvbar & 0xFFFFFFFF;
     }

@@ -225,3 +225,32 @@ TEST(CoreStateRuvel, FloatingPointRegistersLieAsTheExecutionStateHasThem)
     EXPECT_EQ(state.readDRegister(1), 0x40000000u);
     EXPECT_EQ(state.readDRegister(3, AArch32), 0u) << "the upper half of V1 is cleared";
 }
+
+TEST(CoreStateRuvel, WaitsOnlyWhileThereIsNothingToDo)
+{
+    enum Outcome : std::uint32_t { Waits, Complete, Trapped };
+    constexpr std::uint64_t untrapped = 5u << 16; // SCTLR_EL1.nTWI and nTWE
+    RuvelCore core;
+    CoreStateRuvel &state = core.state;
+    state.writeSctlr(untrapped, 1);
+    core.enter(el0t | masked);
+    state.clearEventRegister(); // the return has set it
+
+    state.signalAsserted(CoreSignal::Irq);
+    EXPECT_EQ(state.executeWFI(), Complete) << "an interrupt ends the wait even while it is masked";
+    state.signalReleased(CoreSignal::Irq);
+    EXPECT_EQ(state.executeWFI(), Waits);
+    EXPECT_EQ(state.getRunState(), CoreRunState::StandbyWfi);
+    state.signalAsserted(CoreSignal::Irq);
+    EXPECT_TRUE(state.runUntilStop());
+    EXPECT_EQ(state.getRunState(), CoreRunState::Running);
+
+    state.clearEventRegister();
+    state.setLocalEvent();
+    EXPECT_EQ(state.executeWFE(), Complete);
+    EXPECT_EQ(state.executeWFE(), Waits) << "the event is used up";
+
+    state.setRunState(CoreRunState::Running);
+    state.writeSctlr(0, 1);
+    EXPECT_EQ(state.executeWFE(), Trapped);
+}
