@@ -84,12 +84,14 @@ Machine::Machine(const std::string &modelName, const Settings &settings)
     ramControl.setAccess(ramSize, ~std::uint64_t{0}, qx::accessType::ReadWrite, qx::accessMode::Error);
 
     const auto factory = makeFactory(modelName);
-    const kq::ParameterMap parameters = modelParameters(*factory, settings);
+    kq::ParameterMap parameters = modelParameters(*factory, settings);
+    const auto reads = parameters.noteReads();
     kq::Component *component = nullptr;
     std::string error;
     if (factory->instantiate(&component, &simulation, "cluster", parameters, &error) != InternalCpuFactory::Success)
         throw std::runtime_error(error);
     model.reset(component);
+    requireEffect(*factory, settings, *reads);
 
     kq::connectPorts(masterClock.findPort("clk_out"), clock.findPort("clk_in"));
     kq::connectPorts(clock.findPort("clk_out"), model->findPort("clk_in"));

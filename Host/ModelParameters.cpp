@@ -118,4 +118,14 @@ kq::ParameterMap modelParameters(const InternalCpuFactory &factory, const Settin
     return parameters;
 }
 
+void requireEffect(const InternalCpuFactory &factory, const Settings &settings, const std::set<std::string> &reads)
+{
+    const kq::ParameterMap defaults = modelParameters(factory, {}), parameters = modelParameters(factory, settings);
+    for (const auto &setting : settings) {
+        const std::string &name = setting.first, &value = defaults.valueOf(name);
+        if (!reads.contains(name) && parameters.valueOf(name) != value)
+            throw std::runtime_error("parameter '" + name + "' must be '" + value + "' for now: nothing uses it yet");
+    }
+}
+
 } // namespace host

@@ -17,4 +17,7 @@ using Settings = std::vector<std::pair<std::string, std::string>>;
 // user's settings on top. Throws std::runtime_error for a setting that the model can't take.
 kq::ParameterMap modelParameters(const InternalCpuFactory &factory, const Settings &settings);
 
+// Throws std::runtime_error for a setting that changes a parameter that the model hasn't read: it would do nothing.
+void requireEffect(const InternalCpuFactory &factory, const Settings &settings, const std::set<std::string> &reads);
+
 } // namespace host

@@ -6,7 +6,9 @@
 #include <cstdlib>
 #include <cstring>
 #include <exception>
+#include <iostream>
 #include <stdexcept>
+#include <unistd.h>
 
 namespace {
 
@@ -93,6 +95,34 @@ void printStatistics(std::uint64_t instructions, double seconds)
                  seconds > 0 ? static_cast<double>(instructions) / seconds / 1e6 : 0);
 }
 
+// Standard output is the guest's alone: what a model or a loader says before the guest runs goes to standard error.
+class OutputToError {
+public:
+    OutputToError()
+        : saved(dup(STDOUT_FILENO))
+    {
+        if (saved >= 0)
+            dup2(STDERR_FILENO, STDOUT_FILENO);
+    }
+    ~OutputToError() { end(); }
+    OutputToError(const OutputToError &) = delete;
+    OutputToError &operator=(const OutputToError &) = delete;
+
+    void end()
+    {
+        if (saved < 0)
+            return;
+        std::cout.flush();
+        std::fflush(stdout);
+        dup2(saved, STDOUT_FILENO);
+        close(saved);
+        saved = -1;
+    }
+
+private:
+    int saved;
+};
+
 } // namespace
 
 int main(int count, char **arguments)
@@ -100,8 +130,10 @@ try {
     Options options;
     if (!parse(count, arguments, options))
         return 0;
+    OutputToError preparation;
     host::Machine machine(options.model, options.settings);
     machine.load(options.image);
+    preparation.end();
 
     const auto start = std::chrono::steady_clock::now();
     const host::Machine::Result result = machine.run(options.limit);

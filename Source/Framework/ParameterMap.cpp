@@ -16,6 +16,8 @@ bool isWord(const std::string &text, const char *word)
 
 const std::string *ParameterMap::find(const std::string &name) const
 {
+    if (reads)
+        reads->insert(path + name);
     auto found = entries.find(name);
     return found == entries.end() ? nullptr : &found->second;
 }
@@ -73,6 +75,8 @@ ParameterMap ParameterMap::subset(const std::string &child) const
 {
     ParameterMap result;
     const std::string prefix = child + ".";
+    result.reads = reads;
+    result.path = path + prefix;
     if (!child.empty())
         for (auto entry = entries.lower_bound(prefix); entry != entries.end() && entry->first.starts_with(prefix); ++entry)
             result.set(entry->first.substr(prefix.size()), entry->second);
@@ -83,6 +87,12 @@ void ParameterMap::setChildParameters(const std::string &child, const ParameterM
 {
     for (const auto &[name, value] : source)
         entries[child + "." + name] = value;
+}
+
+std::shared_ptr<const std::set<std::string>> ParameterMap::noteReads()
+{
+    reads = std::make_shared<std::set<std::string>>();
+    return reads;
 }
 
 } // namespace kq

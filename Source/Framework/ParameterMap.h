@@ -3,6 +3,8 @@
 #include <concepts>
 #include <cstdint>
 #include <map>
+#include <memory>
+#include <set>
 #include <string>
 
 namespace kq {
@@ -41,6 +43,9 @@ public:
     ParameterMap subset(const std::string &child) const;
     void setChildParameters(const std::string &child, const ParameterMap &source);
 
+    // The names that are read from now on, here and in copies and subsets that are made later.
+    std::shared_ptr<const std::set<std::string>> noteReads();
+
     Entries::const_iterator begin() const { return entries.begin(); }
     Entries::const_iterator end() const { return entries.end(); }
     std::size_t size() const { return entries.size(); }
@@ -49,6 +54,8 @@ private:
     const std::string *find(const std::string &name) const;
 
     Entries entries;
+    std::shared_ptr<std::set<std::string>> reads; // when somebody wants to know
+    std::string path;                             // of this subset in the map whose reads are noted
 };
 
 } // namespace kq

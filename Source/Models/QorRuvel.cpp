@@ -94,6 +94,8 @@ void QorRuvel::buildCore(std::uint32_t core)
     CoreStateRuvel &state = *processor.getState().asCoreStateRuvel();
     state.setResetRegisterWidth(own.getBool("CONFIG64", true));
     state.writeRvbar(own.getUint64("RVBAR", 0));
+    state.ssbsReset = parameters.getBool("pstate_ssbs_reset", false) && parameters.getUint32("pstate_ssbs_type", 0) != 0;
+    state.treatsWaitsAsNop = parameters.getBool("treat_wfi_wfe_as_nop", false);
     policies.push_back(behaviour->createUnpredictablePolicy(caches, memoryConfiguration, parameters, own));
     processor.setUnpredictablePolicy(policies.back().get());
     processor.createDebugBackend();

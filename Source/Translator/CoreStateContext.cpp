@@ -68,7 +68,7 @@ void CoreStateContext::stepInstruction()
         stepWithoutException();
 }
 
-// Whatever comes before the next instruction: interrupts, and a PC that no instruction can have.
+// Whatever comes before the next instruction: interrupts, a PC that no instruction can have, and an illegal state.
 bool CoreStateContext::takeException()
 {
     if (coreState.hasPendingWork() && coreState.takePendingEvent())
@@ -77,14 +77,18 @@ bool CoreStateContext::takeException()
         return true;
     coreState.runFlags &= ~RunFlag::ExceptionTaken;
     const std::uint64_t pc = coreState.getCurrentPC();
-    if (pc % decoder->fetchGranule() == 0)
-        return false;
-    if (instructionSet == InstructionSet::A64) {
-        coreState.raisePCAlignmentFault(true);
+    if (pc % decoder->fetchGranule() != 0) {
+        if (instructionSet == InstructionSet::A64) {
+            coreState.raisePCAlignmentFault(true);
+            return true;
+        }
+        coreState.setPC(pc - pc % decoder->fetchGranule());
+        coreState.runFlags &= ~RunFlag::MisalignedPc;
+    }
+    if (coreState.illegalState) {
+        coreState.raiseIllegalState(decoder->fetchGranule());
         return true;
     }
-    coreState.setPC(pc - pc % decoder->fetchGranule());
-    coreState.runFlags &= ~RunFlag::MisalignedPc;
     return false;
 }
 

@@ -40,6 +40,9 @@ TEST(Exceptions, ExceptionsSayWhatHappened)
         {"an UNDEFINED instruction stays at EL1", [](LeveledProgram &p) { p.word(0); }, vectorsEL1 + fromSameLevel, esrEL1, classAt, 6, 0},
         {"EL1 can't write a register of EL3", [](LeveledProgram &p) { p.msr(scrEL3, 31); }, vectorsEL1 + fromSameLevel, esrEL1, classAt, 6, 0},
         {"EL0 can't read a register of EL1", [](LeveledProgram &p) { p.goToEL0(); p.mrs(0, tpidrEL1); }, vectorsEL1 + fromLowerLevel, esrEL1, classAt, 6, 0},
+        {"a return to a higher level makes the next instruction an illegal one",
+         [](LeveledProgram &p) { p.set(spsrEL1, 0x3C9); p.set(elrEL1, p.here()); p.eret(); },
+         vectorsEL1 + fromSameLevel, esrEL1, classAt, 6, 0x0E},
         {"SVC at EL1 stays there", [](LeveledProgram &p) { p.svc(0x55); }, vectorsEL1 + fromSameLevel, esrEL1, 0, 8, 0x55},
     };
     for (auto &test : cases) {

@@ -147,9 +147,7 @@ public:
     bool anyResetAsserted() const;
 
     // --- Running and waiting
-    // Cleared by configuration: the instruction does nothing.
-    bool wfiWaits = true;
-    bool wfeWaits = true;
+    bool treatsWaitsAsNop = false; // WFI and WFE do nothing
     bool runUntilStop() override;
     bool takePendingEvent() override;
     std::uint32_t executeWFI() override;

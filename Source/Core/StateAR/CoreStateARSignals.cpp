@@ -195,9 +195,9 @@ bool CoreStateAR::isWaitTrapped(bool isWfe) const
 std::uint32_t CoreStateAR::executeWFI()
 {
     const bool pending = inputs.fiq || inputs.irq || inputs.abort || resetPending || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort;
-    const bool complete = pending || !wfiWaits;
+    const bool complete = pending || treatsWaitsAsNop;
     if (complete || isWaitTrapped(false)) {
-        traces->fire(CoreTrace::WfiIgnored, instructionCount, !complete, !wfiWaits, 0);
+        traces->fire(CoreTrace::WfiIgnored, instructionCount, !complete, treatsWaitsAsNop, 0);
         return complete ? 1 : 2;
     }
     wfiWakePending = false;
@@ -209,7 +209,7 @@ std::uint32_t CoreStateAR::executeWFI()
 std::uint32_t CoreStateAR::executeWFE()
 {
     const bool event = eventRegister;
-    const bool complete = event || !wfeWaits || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort;
+    const bool complete = event || treatsWaitsAsNop || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort;
     if (complete || isWaitTrapped(true)) {
         traces->fire(CoreTrace::WfeIgnored, instructionCount, !complete, event);
         if (complete)
