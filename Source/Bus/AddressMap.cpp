@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstddef>
 #include <type_traits>
 
 namespace qx {
@@ -127,24 +128,40 @@ void AddressMap<A, Access>::takeLeaf(void **slot)
     }
     leaf.slot = slot;
     *slot = leaf.entries.get();
+    recent = {}; // it may have been the reused leaf, or the empty one that was here
     leaves.push_back(std::move(leaf));
 }
 
 template <class A, class Access>
-void AddressMap<A, Access>::emitLookup(CodeGen &code) const
+void AddressMap<A, Access>::emitLookup(CodeGen &code)
 {
     using namespace x64;
     constexpr unsigned entryShift = 5; // log2 of the entry's size
     const HostRegister address = r12.as(sizeof(A)), index = r8.as(sizeof(A));
+    const HostMemory recentNumber = memory(rsi, offsetof(RecentLeaf, number));
+    const HostMemory recentEntries = memory(rsi, offsetof(RecentLeaf, entries));
+    CGLabel found;
+
+    code.mov(rsi, &recent);
+    code.mov(index, address);
+    code.shr(index, levelShifts<A>.back());
+    code.mov(rcx, recentEntries);
+    code.cmp(r8, recentNumber);
+    code.jump(HostCondition::Equal, found);
+
+    code.mov(recentNumber, r8);
     for (std::size_t level = 0; level < levelShifts<A>.size(); ++level) {
         code.mov(index, address);
         code.shr(index, levelShifts<A>[level]);
         if (level == 0)
-            code.mov(rsi, top.get());
+            code.mov(rcx, top.get());
         else
             code.and_(r8d, levelSize<A>(level) - 1);
-        code.mov(rcx, memory(level == 0 ? rsi : rcx, r8, sizeof(void *)));
+        code.mov(rcx, memory(rcx, r8, sizeof(void *)));
     }
+    code.mov(recentEntries, rcx);
+
+    code.bind(found);
     code.mov(r8d, r12d);
     code.shr(r8d, pageShift - entryShift);
     code.and_(r8d, (leafSize<A> - 1) << entryShift);

@@ -29,12 +29,19 @@ public:
     Entry &getOrCreateEntry(A address);
 
     // Writes the walk: the address in r12, the entry's address out in rcx; r8, rsi and the flags are lost.
-    void emitLookup(CodeGen &code) const;
+    void emitLookup(CodeGen &code);
 
 private:
     struct Leaf {
         std::unique_ptr<Entry[]> entries;
         void **slot; // that leads to it
+    };
+
+    // Where the last walk of translated code ended: the next one mostly ends there too, and saves the way.
+    struct RecentLeaf {
+        static constexpr std::uint64_t none = ~std::uint64_t{0};
+        std::uint64_t number = none; // the address without the bits that are looked up in the leaf
+        Entry *entries = nullptr;
     };
 
     void takeLeaf(void **slot);
@@ -43,6 +50,7 @@ private:
     std::unique_ptr<void *[]> top;
     std::vector<std::unique_ptr<void *[]>> tables;
     std::deque<Leaf> leaves; // the oldest first
+    RecentLeaf recent;
 };
 
 extern template class AddressMap<std::uint32_t, AccessRead>;

@@ -86,8 +86,8 @@ public:
     MemoryMapping &getWriteMapping(A address);
 
     // Write the walk of a page table into translated code; see AddressMap.
-    void emitReadLookup(CodeGen &code) const { readPages.emitLookup(code); }
-    void emitWriteLookup(CodeGen &code) const { writePages.emitLookup(code); }
+    void emitReadLookup(CodeGen &code) { readPages.emitLookup(code); }
+    void emitWriteLookup(CodeGen &code) { writePages.emitLookup(code); }
 
     // For accesses that look at the page entry themselves.
     template <class Access> PageEntry<A, Access> &lookup(A address) const
