@@ -19,12 +19,6 @@ void QorRuvelCoreBehaviour::resetAllProxies()
         proxy->reset(0);
 }
 
-std::uint64_t QorRuvelCoreBehaviour::getPeriphbaseMask(std::uint32_t physicalAddressBits) const
-{
-    constexpr std::uint64_t alignment = 256 * 1024;
-    return ~std::uint64_t{0} >> (64 - physicalAddressBits) & ~(alignment - 1);
-}
-
 std::unique_ptr<QorRuvelCoreBehaviour> createCoreBehaviourByModelName(const std::string &modelName)
 {
     if (modelName == sarnV8AModelName)

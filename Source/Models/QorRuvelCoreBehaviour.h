@@ -56,8 +56,6 @@ public:
 
     virtual std::uint32_t getProfileKind() const = 0;
     virtual std::uint32_t getCoreType() const = 0;
-    // Which bits of a PERIPHBASE value count.
-    std::uint64_t getPeriphbaseMask(std::uint32_t physicalAddressBits) const;
     // Whether the model takes a plug-in that adds instructions.
     virtual bool isExtensionAllowed(const std::string &) const { return false; }
 

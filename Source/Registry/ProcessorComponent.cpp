@@ -92,11 +92,6 @@ std::string ProcessorComponent::cpuName(std::uint32_t index) const
     return "cpu" + std::to_string(shared ? config.cores[index].features.coreIndex : index);
 }
 
-std::string ProcessorComponent::threadName(std::uint32_t index) const
-{
-    return coreNames[index] + threadSuffix(index);
-}
-
 void ProcessorComponent::addCore(const std::string &name, std::unique_ptr<ProcessorCore> core)
 {
     coreNames.push_back(name);
@@ -154,12 +149,6 @@ void ProcessorComponent::readCoreConfigSignals(std::uint32_t index, const kq::Pa
 
     const std::string &name = coreNames[index];
     cores[index]->configure(inputs, semihosting, getHierarchicalName() + (name.empty() ? "" : "." + name));
-}
-
-void ProcessorComponent::createDebugBackends()
-{
-    for (auto &core : cores)
-        core->createDebugBackend();
 }
 
 void ProcessorComponent::publishFeaturePort()

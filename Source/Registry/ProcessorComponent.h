@@ -26,8 +26,8 @@ class ProcessorCore;
 // The component of a processor model: it holds the cores and their configuration, gives them their clock, and passes
 // what the host asks of the component on to each of them.
 //
-// A derived model makes its cores with addCore(), reads their configuration, calls createDebugBackends() and then
-// publishFeaturePort(), and publishes its own ports after that.
+// A derived model makes its cores with addCore(), reads their configuration, calls publishFeaturePort(), and publishes
+// its own ports after that.
 class ProcessorComponent : public kq::Component {
 public:
     ProcessorComponent(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters);
@@ -55,14 +55,11 @@ public:
     std::string coreInstanceName(const std::string &name, std::uint32_t index) const;
     // "cpu" and the number of the core, or of the physical core that its threads share.
     std::string cpuName(std::uint32_t index) const;
-    // The name that a core was added with, and its thread.
-    std::string threadName(std::uint32_t index) const;
 
 protected:
     void addCore(const std::string &name, std::unique_ptr<ProcessorCore> core);
     // Reads the reset inputs and the semihosting options of a core, and hands them to it.
     void readCoreConfigSignals(std::uint32_t index, const kq::ParameterMap &coreParameters);
-    void createDebugBackends();
     // For models whose own parts the cores refer to.
     void destroyCores();
     // "feature", and one "core_clk_in" for each core if they have their own.

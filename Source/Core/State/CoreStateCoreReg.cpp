@@ -58,11 +58,6 @@ int CoreStateCoreReg::coreRegisterIndex(RegisterId id) const
     return isInClass(id, r0, 15) ? static_cast<int>(id) : -1;
 }
 
-int CoreStateCoreReg::registerClassIndex(RegisterId id) const
-{
-    return isVector(id) ? static_cast<int>((id - z0) % 32) : -1;
-}
-
 std::uint32_t CoreStateCoreReg::getNZCV() const
 {
     return (hostFlags & HostFlagN ? 0x80000000u : 0) | (hostFlags & HostFlagZ ? 0x40000000u : 0)

@@ -36,8 +36,6 @@ public:
 
     // Number of a general register in change marks and traces, -1 for others.
     virtual int coreRegisterIndex(RegisterId id) const;
-    // Number of a vector register in its class, -1 for others.
-    int registerClassIndex(RegisterId id) const;
 
     // N, Z, C and V in bits 31 to 28.
     std::uint32_t getNZCV() const;

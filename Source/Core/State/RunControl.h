@@ -35,9 +35,6 @@ enum class CoreRunState : std::uint32_t {
     BarrierWait, // until the memory system has completed a barrier
 };
 
-// "RUNNING", "STANDBY_WFE" and so on; "INVALID" for a number that is none.
-const char *runStateName(CoreRunState);
-
 // What sets the event register, by the number that sendEvent() takes.
 enum class EventSource : std::uint32_t {
     Unspecified,

@@ -59,14 +59,6 @@ void MemoryAccess::alignmentFault(std::uint64_t address, std::uint32_t faultCode
     dataSide.raiseAlignmentFault(address, static_cast<DataAccessKind>(faultCode & 3), !(faultCode & 4));
 }
 
-bool MemoryAccess::checkAlignment(std::uint64_t address, std::uint32_t mask, bool isRead)
-{
-    if (!(address & mask))
-        return true;
-    alignmentFault(truncated(address), isRead ? 0 : 4);
-    return false;
-}
-
 std::uint32_t MemoryAccess::readOne(std::uint64_t address, std::uint32_t log2Size, DataAccessKind kind,
                                     std::uint32_t attributes)
 {

@@ -40,8 +40,6 @@ public:
     std::uint32_t writeOne(std::uint64_t address, std::uint64_t value, std::uint32_t log2Size, DataAccessKind kind,
                            std::uint32_t attributes);
     void alignmentFault(std::uint64_t address, std::uint32_t faultCode);
-    // False after the fault of an address that has a bit of the mask.
-    bool checkAlignment(std::uint64_t address, std::uint32_t mask, bool isRead);
 
 protected:
     bool isReversed(std::uint64_t address) const;

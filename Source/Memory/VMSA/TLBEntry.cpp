@@ -173,11 +173,6 @@ MemoryAttributes TLBEntry::instructionAttributes() const
     return view;
 }
 
-bool TLBEntry::isTaggedMemory() const
-{
-    return dataAttributes().inner & dataAttributes().outer & MemoryAttributes::Tagged;
-}
-
 // --- Permissions
 
 std::uint32_t TLBEntry::domainAccess() const

@@ -123,8 +123,6 @@ public:
     // As accesses see them, with the cache enables applied.
     MemoryAttributes dataAttributes() const;
     MemoryAttributes instructionAttributes() const;
-    // Allocation tags are checked.
-    bool isTaggedMemory() const;
 
     // --- Permissions ----------------------------------------------------------------------------------
 
