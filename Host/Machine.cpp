@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <cinttypes>
+#include <cstdlib>
 #include <cstring>
 #include <stdexcept>
 
@@ -58,6 +59,13 @@ public:
     void putSymbol(std::uint32_t, const char *, std::uint64_t, std::uint64_t, std::uint32_t, std::uint32_t) override { }
     void putProgramExecutionStartAddress(std::uint64_t) override { }
     void putSourceReference(std::uint32_t, std::uint64_t, const char *, int) override { }
+    void putSpecificObjectInfo(std::uint32_t, const char *key, const char *text, std::uint64_t, void *) override
+    {
+        constexpr unsigned long aarch64 = 183;
+        if (std::strcmp(key, "ELF:machine") == 0 && std::strtoul(text, nullptr, 16) != aarch64)
+            throw ObjectLoaderError("the image is for another processor (ELF machine " + std::string(text)
+                                    + "), not for AArch64");
+    }
 
 private:
     Machine &machine;

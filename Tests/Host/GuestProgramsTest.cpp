@@ -218,6 +218,17 @@ TEST(Machine, RefusesWhatTheModelCantTake)
         }
 }
 
+TEST(Machine, RefusesImagesForOtherProcessors)
+{
+    Machine machine("QOR_Sarnv8-A_MP", {});
+    try {
+        machine.load("/proc/self/exe");
+        ADD_FAILURE();
+    } catch (const std::exception &error) {
+        EXPECT_NE(std::string(error.what()).find("not for AArch64"), std::string::npos) << error.what();
+    }
+}
+
 TEST(GuestPrograms, CoresShareALock)
 {
     const std::uint32_t code[] = {
