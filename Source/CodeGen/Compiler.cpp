@@ -120,6 +120,7 @@ void Compiler::beginTranslation(TranslationHolder &newHolder, bool single)
 {
     holder = &newHolder;
     singleInstruction = single;
+    hostFlagsEnd = nullptr;
     code.open(newHolder, StreamAllocator::Main);
     cold.open(newHolder, StreamAllocator::OutOfLine);
 }
@@ -233,7 +234,13 @@ void Compiler::startInstruction(std::uint64_t address, InstCompileMode mode, std
 {
     currentPc = address;
     currentSize = size;
-    const std::uint8_t *const entry = validity == BranchTargetValidity::NotChecked ? code.cursor() : checkBranchTarget(validity);
+    const std::uint8_t *entry = nullptr;
+    if (validity != BranchTargetValidity::NotChecked) {
+        entry = checkBranchTarget(validity);
+        hostFlagsEnd = nullptr;
+    } else {
+        entry = hostHasFlags() ? enterWithHostFlags() : code.cursor();
+    }
     if (singleInstruction)
         return;
     const bool isEntry = mode == InstCompileMode::EntryPoint;
@@ -243,21 +250,36 @@ void Compiler::startInstruction(std::uint64_t address, InstCompileMode mode, std
         exitToAddress(address);
 }
 
-void Compiler::countInstruction(std::uint64_t ticks)
+// Code from elsewhere brings other host flags.
+const std::uint8_t *Compiler::enterWithHostFlags()
 {
-    chargeTicks(ticks);
-    code.add(instructionCounter, 1);
+    CGLabel begin;
+    const std::uint8_t *const entry = cold.startRoutine();
+    state.emitFlagsToHost(cold);
+    cold.jump(begin);
+    code.bind(begin);
+    return entry;
 }
 
+void Compiler::countInstruction(std::uint64_t ticks)
+{
+    const bool hasFlags = hostHasFlags();
+    chargeTicks(ticks);
+    code.lea(instructionCounter, memory(instructionCounter, 1));
+    if (hasFlags)
+        keepHostFlags();
+}
+
+// Leaves the host's flags alone.
 void Compiler::chargeTicks(std::uint64_t ticks)
 {
     if (ticks <= INT32_MAX) {
         if (ticks)
-            code.sub(tickBudget, ticks);
+            code.lea(tickBudget, memory(tickBudget, -static_cast<std::int32_t>(ticks)));
         return;
     }
-    code.mov(rcx, ticks);
-    code.sub(tickBudget, rcx);
+    code.mov(rcx, -ticks);
+    code.lea(tickBudget, memory(tickBudget, rcx, 1));
 }
 
 void Compiler::checkTimeAndSignals()
@@ -298,6 +320,7 @@ void Compiler::exitToAddress(std::uint64_t address)
 void Compiler::placeLabel(CGLabel &label)
 {
     code.bind(label);
+    hostFlagsEnd = nullptr;
 }
 
 void Compiler::jumpToLabel(CGLabel &label)
@@ -308,5 +331,5 @@ void Compiler::jumpToLabel(CGLabel &label)
 void Compiler::conditionalSkip(std::uint32_t condition, CGLabel &failed, BranchType, std::int32_t, WFXType)
 {
     if (condition < DecodedInst::always)
-        code.jump(opposite(state.emitTestCondition(code, condition)), failed);
+        code.jump(opposite(testCondition(condition)), failed);
 }

@@ -22,9 +22,10 @@ class TranslationHolder;
 // The code generator for A64: writes x86-64 code for the operations that decoders ask for.
 //
 // Translated code keeps no guest register in a host register across instructions: each loads what it reads from the
-// core state and stores its result there. It loops through direct jumps inside a line of guest code; to go anywhere else
-// it puts the guest address into r12 and jumps to a stub that finds the code. Exceptions, and whatever else the code
-// can't do by itself, end in C++ with the whole state in the core state.
+// core state and stores its result there. Only a condition right behind the calculation that it depends on is tested on
+// the host's flags. The code loops through direct jumps inside a line of guest code; to go anywhere else it puts the guest
+// address into r12 and jumps to a stub that finds the code. Exceptions, and whatever else the code can't do by itself, end
+// in C++ with the whole state in the core state.
 class Compiler final : public OpTranslator {
 public:
     // checkSlice is called when the instructions that the core may execute are used up; it returns the next budget.
@@ -389,6 +390,10 @@ private:
     template <class Operand>
     void calculate(Calculation, HostRegister to, const Operand &operand);
     void storeFlags(Calculation);
+    // Tests a condition, on the host's flags where they are still those of the calculation before.
+    HostCondition testCondition(std::uint32_t condition);
+    bool hostHasFlags() { return code.cursor() == hostFlagsEnd; }
+    void keepHostFlags() { hostFlagsEnd = code.cursor(); }
     void calculateShifted(Calculation, unsigned width, SecondOperand, bool setFlags, Reg rd, Reg rn, Reg rm, ShiftType shift,
                           std::uint32_t amount);
     void calculateConstant(Calculation, unsigned width, bool setFlags, Reg rd, Reg rn, std::uint64_t value);
@@ -529,6 +534,7 @@ private:
     void completeWait(std::uint32_t trapSyndrome);
     // Where code from elsewhere enters the instruction; null for a single one, which looks itself.
     const std::uint8_t *checkBranchTarget(BranchTargetValidity);
+    const std::uint8_t *enterWithHostFlags();
 
     CoreState &state;
     MemoryAccessInterface &dataSide;
@@ -541,6 +547,8 @@ private:
     bool singleInstruction = false;
     std::uint64_t currentPc = 0;
     std::uint32_t currentSize = 4;
+    // Code that goes on exactly here finds the guest's condition flags in the host's.
+    const std::uint8_t *hostFlagsEnd = nullptr;
 
     // Branches within the line to code that comes later in the translation.
     struct PendingBranch {

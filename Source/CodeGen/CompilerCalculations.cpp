@@ -156,6 +156,8 @@ void Compiler::calculateShifted(Calculation calculation, unsigned width, SecondO
     if (setFlags)
         storeFlags(calculation);
     store(rd, result);
+    if (setFlags)
+        keepHostFlags();
 }
 
 void Compiler::calculateConstant(Calculation calculation, unsigned width, bool setFlags, Reg rd, Reg rn, std::uint64_t value)
@@ -173,6 +175,8 @@ void Compiler::calculateConstant(Calculation calculation, unsigned width, bool s
     if (setFlags)
         storeFlags(calculation);
     store(rd, result);
+    if (setFlags)
+        keepHostFlags();
 }
 
 void Compiler::moveRegisterShiftedRegister(bool, Reg rd, Reg rm, ShiftType shift, Reg rs)
@@ -254,25 +258,23 @@ void Compiler::addressOfPage(Reg rd, std::int32_t pages)
 
 // --- Conditions
 
+HostCondition Compiler::testCondition(std::uint32_t condition)
+{
+    return hostHasFlags() ? CoreStateEmitters::emitTestHostFlags(code, condition) : state.emitTestCondition(code, condition);
+}
+
 void Compiler::select(unsigned width, Otherwise otherwise, Reg rd, Reg rm, Reg rn, std::uint32_t condition)
 {
     const HostRegister result = with(width, rcx), chosen = with(width, r8);
+    const HostCondition passed = testCondition(condition);
+    // From here on, nothing changes the host's flags.
     load(result, rm);
-    switch (otherwise) {
-    case Otherwise::Keep:
-        break;
-    case Otherwise::Increment:
-        code.add(result, 1);
-        break;
-    case Otherwise::Invert:
+    if (otherwise == Otherwise::Invert || otherwise == Otherwise::Negate)
         code.not_(result);
-        break;
-    case Otherwise::Negate:
-        code.neg(result);
-        break;
-    }
+    if (otherwise == Otherwise::Increment || otherwise == Otherwise::Negate)
+        code.lea(result, memory(rcx, 1));
     load(chosen, rn);
-    code.cmov(state.emitTestCondition(code, condition), result, chosen);
+    code.cmov(passed, result, chosen);
     store(rd, result);
 }
 

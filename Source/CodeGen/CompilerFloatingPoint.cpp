@@ -390,7 +390,7 @@ void Compiler::fpConditionalCompareSignaling(Reg rn, Reg rm, std::uint32_t condi
 
 void Compiler::fpConditionalSelect(Reg rd, Reg rn, Reg rm, std::uint32_t condition, RuvelFpFormat format)
 {
-    const HostCondition passed = state.emitTestCondition(code, condition);
+    const HostCondition passed = testCondition(condition);
     code.movzx(rcx, element(rn, bytesOf(format)));
     code.movzx(rdx, element(rm, bytesOf(format)));
     code.cmov(opposite(passed), rcx, rdx);

@@ -272,6 +272,39 @@ TEST(Calculations, SelectAndCompareUnderEveryCondition)
     }
 }
 
+TEST(Calculations, ConditionsHoldBehindTheComparisonAndWhenEnteredFromElsewhere)
+{
+    constexpr U64 lowest = U64{1} << 63;
+    const U64 values[] = {0, 1, 2, lowest - 1, lowest, ~U64{0}};
+    const std::function<void(C &)> comparisons[] = {
+        [](C &c) { c.subShiftedRegister64(true, zero, x(1), x(2), shiftNone, 0); },
+        [](C &c) { c.addShiftedRegister64(true, zero, x(1), x(2), shiftNone, 0); },
+        [](C &c) { c.andShiftedRegister64(true, zero, x(1), x(2), shiftNone, 0); },
+    };
+    for (const auto &comparison : comparisons)
+        for (unsigned condition = 0; condition < 16; ++condition) {
+            GuestMachine machine({comparison, [=](C &c) {
+                                      CGLabel failed;
+                                      c.conditionalSkip(condition, failed, BranchType::Immediate, 0x2000, WFXType::None);
+                                      c.branchImmediate(false, 0x2000);
+                                      c.placeLabel(failed);
+                                  }});
+            const auto branches = [&] { return machine.core.state.pc != GuestMachine::start + 8; };
+            for (U64 a : values)
+                for (U64 b : values) {
+                    machine.x(1) = a;
+                    machine.x(2) = b;
+                    machine.run();
+                    EXPECT_EQ(branches(), holds(condition, machine.nzcv())) << "condition " << condition << ": " << a << ", " << b;
+                }
+            for (unsigned nzcv = 0; nzcv < 16; ++nzcv) {
+                machine.core.state.setNZCV(nzcv << 28);
+                machine.run(GuestMachine::start + 4);
+                EXPECT_EQ(branches(), holds(condition, nzcv)) << "condition " << condition << ", flags " << nzcv;
+            }
+        }
+}
+
 TEST(Calculations, ChangeTheConditionFlagsAlone)
 {
     constexpr U64 unchanged = 0x5555555555555555;

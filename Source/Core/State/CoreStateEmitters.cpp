@@ -244,7 +244,6 @@ HostCondition CoreStateEmitters::emitTestCondition(CodeGen &gen, unsigned condit
     const HostMemory flags = variable(&hostFlags);
     HostMemory upperByte = flags.as(1);
     ++upperByte.displacement;
-    HostCondition passed = HostCondition::NotZero;
     switch (condition >> 1) {
     case 0: // EQ, NE
         gen.test(upperByte, HostFlagZ >> 8);
@@ -258,24 +257,32 @@ HostCondition CoreStateEmitters::emitTestCondition(CodeGen &gen, unsigned condit
     case 3: // VS, VC
         gen.test(flags.as(1), HostFlagV);
         break;
-    case 4: // HI, LS: the host's carry says "lower"
-        gen.movzx(eax, flags);
-        gen.sahf();
-        gen.cmc();
-        passed = HostCondition::Above;
-        break;
-    case 5: // GE, LT
-    case 6: // GT, LE
-        gen.movzx(eax, flags);
-        gen.add(al, 127); // overflows when V is set
-        gen.sahf();
-        passed = condition >> 1 == 5 ? HostCondition::GreaterOrEqual : HostCondition::Greater;
-        break;
-    default: // always, whichever it is
+    default:
+        emitFlagsToHost(gen);
+        return emitTestHostFlags(gen, condition);
+    }
+    return condition & 1 ? HostCondition::Zero : HostCondition::NotZero;
+}
+
+void CoreStateEmitters::emitFlagsToHost(CodeGen &gen)
+{
+    gen.movzx(eax, variable(&hostFlags));
+    gen.add(al, 127); // overflows when V is set
+    gen.sahf();
+}
+
+HostCondition CoreStateEmitters::emitTestHostFlags(CodeGen &gen, unsigned condition)
+{
+    constexpr HostCondition even[] = {HostCondition::Zero,     HostCondition::Carry, HostCondition::Negative,
+                                      HostCondition::Overflow, HostCondition::Above, HostCondition::GreaterOrEqual,
+                                      HostCondition::Greater};
+    if (condition >= 14) { // always, whichever it is
         gen.cmp(eax, eax);
         return HostCondition::Zero;
     }
-    return condition & 1 ? opposite(passed) : passed;
+    if (condition >> 1 == 4) // HI, LS: the host's carry says "lower"
+        gen.cmc();
+    return condition & 1 ? opposite(even[condition >> 1]) : even[condition >> 1];
 }
 
 bool CoreStateEmitters::conditionPassed(unsigned condition, std::uint32_t nzcv)

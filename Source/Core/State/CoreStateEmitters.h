@@ -54,6 +54,9 @@ public:
 
     // Tests one of the 16 conditions. Returns the host condition under which it passes.
     HostCondition emitTestCondition(CodeGen &, unsigned condition);
+    // The same while the host's flags are the guest's, as they are behind emitStoreNZCVAdd, emitStoreNZCVSub and this:
+    void emitFlagsToHost(CodeGen &);
+    static HostCondition emitTestHostFlags(CodeGen &, unsigned condition);
     // The same for a word with N, Z, C and V in bits 31:28.
     static bool conditionPassed(unsigned condition, std::uint32_t nzcv);
 
