@@ -193,8 +193,10 @@ std::uint64_t Machine::instructionCount() const
 
 Machine::Result Machine::run(std::optional<std::uint64_t> limit)
 {
+    constexpr std::uint64_t never = ~std::uint64_t{0};
+    const std::uint64_t now = simulation.scheduler.currentTimeTicks();
     const std::uint64_t until
-        = limit ? simulation.scheduler.currentTimeTicks() + *limit * ticksPerInstruction : ~std::uint64_t{0};
+        = limit && *limit < (never - now) / ticksPerInstruction ? now + *limit * ticksPerInstruction : never;
     if (limit)
         setSliceLength(std::clamp<std::uint64_t>(*limit / 16, 1, sliceLength));
     const Scheduler::End end = simulation.scheduler.run(until);

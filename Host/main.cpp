@@ -1,6 +1,8 @@
 #include "Host/Machine.h"
 #include "Models/ModelNames.h"
 
+#include <cctype>
+#include <cerrno>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
@@ -44,7 +46,7 @@ std::uint64_t parseCount(const std::string &text)
     char *end;
     errno = 0;
     const std::uint64_t value = std::strtoull(text.c_str(), &end, 0);
-    if (text.empty() || text[0] == '-' || *end || errno)
+    if (!std::isdigit(static_cast<unsigned char>(text[0])) || *end || errno)
         throw std::runtime_error("--limit takes a number of instructions, not '" + text + "'");
     return value;
 }

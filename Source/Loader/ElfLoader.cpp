@@ -182,6 +182,7 @@ private:
             throw ObjectLoaderError("ELF file version must be EV_CURRENT");
         wordSize = identification[4] == 1 ? 4 : 8;
         bigEndian = identification[5] == 2;
+        requireInFile(0, wordSize == 4 ? 52 : 64, "the ELF header");
 
         const std::uint16_t type = readU16();
         machine = readU16();

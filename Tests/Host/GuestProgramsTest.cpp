@@ -65,6 +65,16 @@ TEST(GuestPrograms, AFullCodeCacheIsFlushedDuringTheRun)
     EXPECT_EQ(outputOf("many", {{"cpu0.max_code_cache_mb", "1"}}), answerOf("many"));
 }
 
+TEST(GuestPrograms, RunToTheirEndBelowAnyHighLimit)
+{
+    // In ticks these limits don't fit 64 bits.
+    for (const std::uint64_t limit : {std::uint64_t{1} << 63, ~std::uint64_t{0} / 10'000 + 1}) {
+        Machine machine("QOR_Sarnv8-A_MP", {});
+        machine.load(QUORIN_ROOT "/Guests/integer.elf");
+        EXPECT_EQ(machine.run(limit).end, Machine::Result::Exited) << limit;
+    }
+}
+
 TEST(GuestPrograms, AWildProgramEndsWithAMessage)
 {
     const struct {

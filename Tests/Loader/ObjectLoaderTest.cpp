@@ -81,6 +81,7 @@ TEST(ObjectLoader, SaysWhatIsWrongWithAFile)
     } cases[] = {
         {"no image at all", "Hello, this is text", "file format not recognized (supported formats are: '"},
         {"class 3", badClass, "image: error while loading 'ELF' file: ELF file class must be ELFCLASS32 or ELFCLASS64"},
+        {"half a header", image.substr(0, 30), "the ELF header ends behind the end of the file"},
     };
     for (const auto &test : cases)
         EXPECT_NE(errorOf(test.bytes).find(test.error), std::string::npos) << test.what << ": " << errorOf(test.bytes);
