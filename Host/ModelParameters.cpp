@@ -25,7 +25,7 @@ constexpr struct {
     {"l3cache-size", "0", "there is no cache model yet"},
     {"memory.scu_present", "0", "there is no cache model yet"},
     {"has_debug_rom", "0", "there is no debug ROM yet"},
-    {"has_ras", "0", "there are no error records yet"},
+    {"error_record_feature_register", "", "there are no error records yet"},
     {"has_statistical_profiling", "0", "there is no profiling unit yet"},
     {"cpu0.etm-present", "0", "there is no trace unit yet"},
     {"cpu0.crypto_aes", "0", "there is no plug-in for cryptographic instructions yet"},

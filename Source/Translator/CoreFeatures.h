@@ -283,6 +283,8 @@ public:
     std::uint32_t rasVersion = 0;
     std::uint32_t externalAbortTypePolicy = 0;  // whose external aborts report their type: bit 0 synchronous, 1 asynchronous
     bool hasRasDoubleFault = false;
+    bool hasMoreErrorRegisters = false;     // those that version 1.1 of the reliability extension adds to a record
+    bool errorSelectionNeedsRecords = false; // without error records, there is no register that selects one
     bool hasActivityMonitors = false;
     bool hasRandomNumbers = false;
     std::uint64_t randomNumberSeed = 0;

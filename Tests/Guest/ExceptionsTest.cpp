@@ -123,3 +123,26 @@ TEST(Exceptions, AllInterruptsCanBeMaskedAtOnce)
         EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-8", "1"}}), isTrapped ? std::to_string(0x18) : "1");
     }
 }
+
+// The barrier lets a guest learn of an error that its hypervisor gave it while it masks errors.
+TEST(Exceptions, BarriersDeferErrorsOfGuests)
+{
+    constexpr SysRegEncoding vsesrEL2{3, 4, 5, 2, 3}, disrEL1{3, 0, 12, 1, 1}, erxstatusEL1{3, 0, 5, 4, 2};
+    constexpr std::uint64_t virtualError = 1 << 8, errorsToHypervisor = 1 << 5, syndrome = 0x25;
+    LeveledProgram program;
+    program.at(vectorsEL3 + fromLowerLevel);
+    program.set(vsesrEL2, syndrome);
+    program.set(hcrEL2, 1ull << 31 | virtualError | errorsToHypervisor);
+    program.eret();
+    program.at(codeEL1);
+    program.smc(0);
+    program.word(0xD503221F); // ESB
+    program.mrs(5, disrEL1);
+    program.extract(6, 5, 31, 1);
+    program.extract(5, 5, 0, 24);
+    program.add(5, 5, 6);
+    program.mrs(6, erxstatusEL1);
+    program.add(5, 5, 6);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, {{"has_ras", "1"}}), std::to_string(syndrome + 1));
+}

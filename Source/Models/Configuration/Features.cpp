@@ -172,6 +172,8 @@ private:
             features.rasVersion = std::max(features.rasVersion, 1u);
         features.hasRasExtension = features.rasVersion != 0;
         features.externalAbortTypePolicy = cluster.getUint32("fsr_ext_bit_update_kind", 3);
+        features.hasMoreErrorRegisters = features.hasRasExtension && mandatory(Options::V8_4, "has_ras_qorv84_extension");
+        features.errorSelectionNeedsRecords = cluster.getBool("ras_errselr_undef_if_no_error_records", false);
         features.hasRasDoubleFault = features.hasRasExtension && options.hasEL3 && mandatory(Options::V8_4, "has_ras_double_fault");
     }
 

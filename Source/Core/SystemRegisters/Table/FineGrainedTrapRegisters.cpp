@@ -61,6 +61,11 @@ constexpr RegisterTrap registerTraps[] = {
     {38, "VBAR_EL1", Both},
     {40, "ERRIDR_EL1", ReadsOnly},
     {41, "ERRSELR_EL1", Both},
+    {42, "ERXFR_EL1", ReadsOnly},
+    {43, "ERXCTLR_EL1", Both},
+    {44, "ERXSTATUS_EL1", Both},
+    {45, "ERXMISCn_EL1", Both, "ERXMISC"},
+    {49, "ERXADDR_EL1", Both},
 };
 
 constexpr RegisterTrap debugTraps[] = {
