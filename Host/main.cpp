@@ -147,6 +147,10 @@ try {
                      static_cast<unsigned long long>(*options.limit));
     else if (result.end == host::Machine::Result::Failed)
         std::fprintf(stderr, "quorin: %s\n", result.message.c_str());
+    if (std::ferror(stdout)) {
+        std::fprintf(stderr, "quorin: some of the guest's output could not be written\n");
+        return result.exitCode ? result.exitCode : 1;
+    }
     return result.exitCode;
 } catch (const std::exception &error) {
     std::fprintf(stderr, "quorin: %s\n", error.what());

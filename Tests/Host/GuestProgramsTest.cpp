@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
+#include <sys/wait.h>
 
 using host::Machine;
 
@@ -277,4 +279,11 @@ TEST(GuestPrograms, CoresShareALock)
         machine.setSliceLength(slice);
         EXPECT_EQ(machine.run(100'000'000).exitCode, 5);
     }
+}
+
+TEST(Program, FailsWhenTheGuestsOutputIsLost)
+{
+    const int status = std::system(QUORIN_BUILD "/quorin " QUORIN_ROOT "/Guests/hello.elf >/dev/full 2>/dev/null");
+    ASSERT_TRUE(WIFEXITED(status));
+    EXPECT_EQ(WEXITSTATUS(status), 1);
 }
