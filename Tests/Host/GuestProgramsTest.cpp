@@ -230,6 +230,12 @@ TEST(Machine, RefusesWhatTheModelCantTake)
         }
 }
 
+TEST(Machine, TakesFeaturesThatOthersBringAnyway)
+{
+    EXPECT_NO_THROW(Machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-2", "1"}, {"has_qor_v8-1", "1"}, {"has_pstate_pan", "2"},
+                                                {"has_large_system_ext", "1"}, {"cpu0.enable_crc32", "1"}}));
+}
+
 TEST(Machine, RefusesImagesForOtherProcessors)
 {
     Machine machine("QOR_Sarnv8-A_MP", {});

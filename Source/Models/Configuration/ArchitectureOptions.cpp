@@ -31,13 +31,14 @@ ArchitectureOptions::ArchitectureOptions(const kq::ParameterMap &parameters, kq:
         optimizesSimulation = parameters.getBool("enable_simulation_performance_optimizations", true);
 }
 
+// What a version brings may be asked for as well: such a parameter is read all the same, so that it counts as used.
 // A version brings those below it; v9.n stands on v8.(n + 5).
 void ArchitectureOptions::readVersions(const kq::ParameterMap &parameters, kq::Component &reporter)
 {
     const bool hasV85Extension = parameters.getBool("has_tme", false) || parameters.getBool("has_trbe", false)
         || parameters.getBool("has_rme", false);
     const auto read = [&](Version version, const char *name, bool implied) {
-        versions[version] = implied || parameters.getBool(name, false);
+        versions[version] = parameters.getBool(name, false) || implied;
     };
     read(V9_2, "has_qor_v9-2", false);
     read(V9_1, "has_qor_v9-1", is(V9_2));
@@ -80,7 +81,7 @@ void ArchitectureOptions::readExceptionLevels(const kq::ParameterMap &parameters
         require(hasEL3, "A PE with Realm Management Extension implements EL3; configuring has_el3");
     }
     hasHostExtension = is(V8_1) && hasEL2;
-    hasLargeSystemExtension = is(V8_1) || parameters.getBool("has_large_system_ext", false);
+    hasLargeSystemExtension = parameters.getBool("has_large_system_ext", false) || is(V8_1);
 
     const int highestEL = hasEL3 ? 3 : hasEL2 ? 2 : 1;
     const bool el2IsAArch64 = hasEL2 && (parameters.getBool("has_aarch64", true) || max32BitEL < highestEL);
@@ -93,7 +94,7 @@ void ArchitectureOptions::readExceptionLevels(const kq::ParameterMap &parameters
 
 bool resolveMandatoryFeature(bool hasVersion, const kq::ParameterMap &parameters, const char *name)
 {
-    return hasVersion || parameters.getUint32(name, 1) == 2;
+    return parameters.getUint32(name, 1) == 2 || hasVersion;
 }
 
 bool resolveOptionalFeature(bool hasVersion, const kq::ParameterMap &parameters, const char *name, std::uint32_t defaultValue)

@@ -161,7 +161,7 @@ private:
             features.virtualizationTrapsLevel = options.is(Options::V8_5) ? (traps == 1 ? 1 : 2)
                 : options.is(Options::V8_2) ? (traps <= 2 ? traps : 0) : 0;
         }
-        features.hasActlr2 = options.is(Options::V8_2) || cluster.getBool("has_actlr2", features.hasActlr2);
+        features.hasActlr2 = cluster.getBool("has_actlr2", features.hasActlr2) || options.is(Options::V8_2);
         features.hasDelayedSystemRegisters = cluster.getBool("has_delayed_sysreg", false);
     }
 
@@ -189,7 +189,7 @@ private:
         if (mandatory(Options::V8_5, "has_axflag_xaflag_frint"))
             features.hasFrint = features.hasAxflagXaflag = true;
         features.hasCfinvRmifSetf |= features.hasAxflagXaflag;
-        features.hasLrcpc = options.is(Options::V8_3) || features.hasLdapurStlur || cluster.getBool("has_lrcpc", false);
+        features.hasLrcpc = cluster.getBool("has_lrcpc", false) || options.is(Options::V8_3) || features.hasLdapurStlur;
         features.hasPointerAuthenticationKeys = features.hasPointerAuthentication || features.hasGenericAuthentication;
         const std::uint32_t second = cluster.getUint32("enhanced_pac2_level", options.is(Options::V8_6));
         features.pointerAuthenticationLevel = second == 0 ? cluster.getBool("has_enhanced_pac", false) : second <= 3 ? second + 1 : 0;
@@ -339,7 +339,7 @@ private:
         static constexpr const char *newer[RuvelCrypto::CryptoFeatures2::Count] = {"crypto_sha512", "crypto_sha3", "crypto_sm3", "crypto_sm4"};
         for (unsigned i = 0; i < std::size(newer); ++i)
             features.cryptoFeatures.set(i, resolveOptionalFeature(options.is(Options::V8_4), core, newer[i], 0));
-        features.hasCrc32 = options.hasLargeSystemExtension || core.getUint32("enable_crc32", features.hasCrc32) != 0;
+        features.hasCrc32 = core.getUint32("enable_crc32", features.hasCrc32) != 0 || options.hasLargeSystemExtension;
     }
 
     void readWaitsAndReturns()
