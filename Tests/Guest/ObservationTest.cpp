@@ -118,6 +118,36 @@ TEST(Observation, EventsAreCounted)
     }
 }
 
+TEST(Observation, ActivityIsCountedOnceTheHighestLevelSaysSo)
+{
+    constexpr SysRegEncoding enableSet{3, 3, 13, 2, 5}, instructions{3, 3, 13, 4, 2};
+    LeveledProgram program;
+    program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
+    program.at(vectorsEL3 + fromLowerLevel);
+    program.set(enableSet, 15);
+    program.eret();
+    program.at(codeEL1);
+    program.mrs(5, instructions);
+    program.smc(0);
+    program.isb();
+    program.mrs(6, instructions);
+    for (int i = 0; i < 10; ++i)
+        program.add(5, 5, 31);
+    program.isb();
+    program.mrs(7, instructions);
+    program.subtract(7, 7, 6);
+    program.add(5, 5, 7);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, {{"has_amu", "2"}}), "12");
+
+    LeveledProgram writer;
+    writer.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 0, 32);
+    writer.mov(5, 1);
+    writer.msr(enableSet, 5);
+    writer.exit(5);
+    EXPECT_EQ(outcomeOf(writer, {{"has_amu", "2"}}), "0") << "EL1 can't write these registers";
+}
+
 TEST(Observation, SingleRegistersAndInstructionsCanBeTrapped)
 {
     static constexpr SysRegEncoding hfgrtr{3, 4, 1, 1, 4}, hfgwtr{3, 4, 1, 1, 5}, hfgitr{3, 4, 1, 1, 6};

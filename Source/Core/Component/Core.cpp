@@ -2,6 +2,7 @@
 
 #include "Bus/TransactionAttributes.h"
 #include "Core/Component/SemiHost.h"
+#include "Core/Performance/QorRuvelAMU.h"
 #include "Core/Performance/QorRuvelPMU.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
@@ -130,6 +131,10 @@ void Core::createDebugBackend()
         performanceMonitor = std::make_unique<QorRuvelPMU>(*state, instanceName, owner.getSimulationContext());
         state->performanceMonitor = performanceMonitor.get();
     }
+    if (features.hasActivityMonitors) {
+        activityMonitor = std::make_unique<QorRuvelAMU>(*state);
+        state->activityMonitor = activityMonitor.get();
+    }
     scheduler.createClockDivider(owner.getSimulationContext(), features.clockMultiplier, features.clockDivider);
 }
 
@@ -184,6 +189,8 @@ void Core::reset()
         timer->reset();
     if (performanceMonitor)
         performanceMonitor->reset();
+    if (activityMonitor)
+        activityMonitor->reset();
     debugBackend->onCoreResetDone();
 }
 

@@ -15,6 +15,7 @@
 class ArchitecturalDebugBackend;
 class CoreStateRuvel;
 class ProcessorComponent;
+class QorRuvelAMU;
 class QorRuvelPMU;
 class SemiHost;
 class TimerComponent;
@@ -123,6 +124,7 @@ private:
     std::unique_ptr<StateForScheduler> stateForScheduler;
     std::unique_ptr<TimerComponent> timer;
     std::unique_ptr<QorRuvelPMU> performanceMonitor;
+    std::unique_ptr<QorRuvelAMU> activityMonitor;
     std::unique_ptr<SysCoproc> systemRegisters;
     std::unique_ptr<ArchitecturalDebugBackend> debugBackend;
     MemoryInterface *memory = nullptr;

@@ -9,6 +9,7 @@
 
 class FineGrainedTraps;
 struct MemoryBlockInstruction;
+class QorRuvelAMU;
 class QorRuvelPMU;
 class RuvelAccessControls;
 class TimerComponent;
@@ -168,6 +169,7 @@ public:
     const std::unique_ptr<FineGrainedTraps> fineGrainedTraps;
     TimerComponent *timer = nullptr;
     QorRuvelPMU *performanceMonitor = nullptr;
+    QorRuvelAMU *activityMonitor = nullptr;
 
     // --- Pointer authentication, for translated code. An instruction that raises an exception leaves what it is in
     // authenticationOutcome: 1 for a wrong code, else the level that traps it.

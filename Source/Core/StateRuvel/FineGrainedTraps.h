@@ -13,7 +13,7 @@ class CoreStateRuvel;
 // (FEAT_FGT).
 class FineGrainedTraps {
 public:
-    enum Register : std::uint32_t { Reads, Writes, Instructions, DebugReads, DebugWrites, RegisterCount };
+    enum Register : std::uint32_t { Reads, Writes, Instructions, DebugReads, DebugWrites, ActivityReads, RegisterCount };
     // Of the instruction register, for what isn't a system register.
     enum InstructionTrap : unsigned { ExceptionReturn = 51, CallFromEL0 = 52, CallFromEL1 = 53 };
 

@@ -85,6 +85,10 @@ void defineSystemRegisters(const RegisterUnits &units)
             define(row, units);
         defineEventCounterRegisters(units);
     }
+    if (units.state.activityMonitor) {
+        for (const Row &row : activityRegisters)
+            define(row, units);
+    }
     if (units.state.timer) {
         for (const Row &row : timerRegisters)
             define(row, units);

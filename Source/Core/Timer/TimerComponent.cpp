@@ -153,17 +153,21 @@ void TimerComponent::setTimerValue(std::uint64_t value, std::uint32_t timer)
 
 // --- Counts
 
-std::uint64_t TimerComponent::getCNTPCT()
+std::uint64_t TimerComponent::getSystemCount()
 {
     const TimeAccess time(*this);
+    return readCounter();
+}
+
+std::uint64_t TimerComponent::getCNTPCT()
+{
     const bool shifted = core.isBelowEnabledEL2() && isPhysicalOffsetInForce();
-    return readCounter() - (shifted ? physicalOffset : 0);
+    return getSystemCount() - (shifted ? physicalOffset : 0);
 }
 
 std::uint64_t TimerComponent::getCNTVCT()
 {
-    const TimeAccess time(*this);
-    return readCounter() - (core.isHostRegime() ? 0 : virtualOffset);
+    return getSystemCount() - (core.isHostRegime() ? 0 : virtualOffset);
 }
 
 void TimerComponent::limitWait(std::uint64_t count, bool forEvent)

@@ -34,6 +34,8 @@ public:
     // Sets every timer's state and line by the present count.
     void updateTimers();
 
+    // The system counter, whatever the core's program sees of it.
+    std::uint64_t getSystemCount();
     // The counts as the core's program sees them now.
     std::uint64_t getCNTPCT();
     std::uint64_t getCNTVCT();

@@ -96,6 +96,14 @@ constexpr RegisterTrap debugTraps[] = {
     {58, "PMCEIDN_EL0", ReadsOnly, "PMCEID"},
 };
 
+constexpr RegisterTrap activityTraps[] = {
+    {0, "AMCNTEN0", ReadsOnly, "AMCNTEN"},
+    {1, "AMEVCNTR00_EL0", ReadsOnly},
+    {2, "AMEVCNTR01_EL0", ReadsOnly},
+    {3, "AMEVCNTR02_EL0", ReadsOnly},
+    {4, "AMEVCNTR03_EL0", ReadsOnly},
+};
+
 // By their bits.
 constexpr const char *instructionTraps[] = {
     "IC IALLUIS", "IC IALLU", "IC IVAU", "DC IVAC", "DC ISW", "DC CSW", "DC CISW", "DC CVAU", "DC CVAP", "DC CVADP",
@@ -170,6 +178,11 @@ void defineFineGrainedTraps(const RegisterUnits &units)
     auto &debugWrites = defineTraps<Traps::DebugWrites>(units, "HDFGWTR_EL2", "Hypervisor Debug Fine-grained Write Trap Register", {3, 4, 3, 1, 5});
     guardRegisters(units, registerTraps, reads, writes, Traps::Reads, Traps::Writes);
     guardRegisters(units, debugTraps, debugReads, debugWrites, Traps::DebugReads, Traps::DebugWrites);
+    if (units.state.activityMonitor) {
+        auto &activityReads = defineTraps<Traps::ActivityReads>(units, "HAFGRTR_EL2", "Hypervisor Activity Monitors Fine-grained Read Trap Register", {3, 4, 3, 1, 6});
+        // Who is trapped can't write these registers anyway.
+        guardRegisters(units, activityTraps, activityReads, activityReads, Traps::ActivityReads, Traps::ActivityReads);
+    }
     guardInstructions(units, instructions);
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Core/Performance/QorRuvelAMU.h"
 #include "Core/Performance/QorRuvelPMU.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/StateRuvel/RuvelAccessControls.h"
@@ -74,6 +75,8 @@ Unit &unitOf(const RegisterUnits &units)
         return *units.state.fineGrainedTraps;
     else if constexpr (std::is_same_v<Unit, QorRuvelPMU>)
         return *units.state.performanceMonitor;
+    else if constexpr (std::is_same_v<Unit, QorRuvelAMU>)
+        return *units.state.activityMonitor;
     else if constexpr (std::is_same_v<Unit, V8DebugBackend>)
         return *units.state.debugBackend->asV8DebugBackend();
     else
@@ -209,7 +212,7 @@ inline bool hasAArch32(const CoreFeatures &features) { return features.max32BitE
 
 extern const std::span<const Row> identificationRegisters, controlRegisters, translationRegisters, exceptionRegisters,
     threadRegisters, hypervisorRegisters, timerRegisters, debugRegisters,
-    performanceRegisters;
+    performanceRegisters, activityRegisters;
 
 // Those of each breakpoint and watchpoint, and of each event counter.
 void defineBreakpointRegisters(const RegisterUnits &units);
