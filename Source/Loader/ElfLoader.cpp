@@ -1,5 +1,6 @@
 #include "Loader/ElfLoader.h"
 
+#include "Loader/DebugInfo/DebugInfoRoot.h"
 #include "Loader/FileInterface.h"
 #include "Loader/ObjectLoaderError.h"
 
@@ -95,7 +96,12 @@ public:
         , file(file)
         , sink(sink)
         , verbose(verbose)
+        , debugInfo(loader.owner ? loader.owner->debugInfo : nullptr)
     {
+        if (debugInfo)
+            lineInfo = &debugInfo->lineInfo;
+        else if (loader.putLineInfoIntoSimulator)
+            lineInfo = &ownLineInfo;
     }
 
     void run()
@@ -103,6 +109,7 @@ public:
         readFileHeader();
         bool segmentsLoaded = useProgramHeader && loadSegments();
         loadSections(segmentsLoaded);
+        loadDebugInfo();
         say("ELF loader: done\n");
     }
 
@@ -383,6 +390,7 @@ private:
             const Section section = readSection(i, false);
             const std::string name = nameAt(names, section.nameOffset, "invalid section name string table index");
             sectionNames[i] = name;
+            hasCoffLines |= name == ".line";
             say("ELF loader: declaring section %2d (%s):%*s", i, name.c_str(), padding(name), "");
             if (hasContents(section.type)) {
                 sayContents(section);
@@ -460,14 +468,44 @@ private:
             if (nameOffset == 0 && type != sectionSymbol)
                 continue;
             sink.putSymbol(name, value, size, nameOfSection(sectionIndex).c_str(), binding, type);
+            noteSymbol(name, value, size, binding, type, static_cast<std::uint32_t>(offset / table.entrySize));
         }
+    }
+
+    // What the debug information takes from the symbols.
+    void noteSymbol(const std::string &name, std::uint64_t value, std::uint64_t size, std::uint32_t binding,
+                    std::uint32_t type, std::uint32_t number)
+    {
+        enum { Function = 2, SectionSymbol = 3, File = 4 };
+        enum { Local, Global, Weak };
+        if (name == "debug_line_ext_shift_value__")
+            extendedLineShift = static_cast<std::uint32_t>(value);
+        if (type == File && hasCoffLines && lineInfo) {
+            say("ELF loader: pushing FILE symbol for COFF .line section into DebugLineInfo (name=%s, index=%d);\n",
+                name.c_str(), number);
+            lineInfo->SetCOFFFileIndex(name, number);
+        }
+        if (!debugInfo)
+            return;
+        FunctionInfoDB &table = debugInfo->functionTable;
+        if (type == SectionSymbol)
+            table.AddSection({name, value, value + size});
+        else if (type == Function && binding == Global)
+            table.AddFunction({name, value, value + size});
+        else if (type == Function && binding == Local && loader.loadLocalFunctionsForFunctionInfo)
+            table.AddFunction({loader.localFunctionPrefix + name, value, value + size});
+        else if (type == Function && binding == Weak && loader.loadWeakFunctionsForFunctionInfo)
+            table.AddFunction({loader.weakFunctionPrefix + name, value, value + size});
     }
 
     void loadContents(const Section &section, const std::string &name, bool segmentsLoaded)
     {
         sayContents(section);
-        if (isDebugSection(name))
+        if (isDebugSection(name)) {
+            if (lineInfo)
+                debugSections[name] = section.contents;
             return;
+        }
         if (segmentsLoaded) {
             say("ELF loader: \tnot loaded because using program header table to load all data\n");
             return;
@@ -483,6 +521,65 @@ private:
             sink.putRawData(name.c_str(), section.address, section.size, section.contents.data(), flags, section.type);
     }
 
+    void clearLinesUnlessShiftedBy(std::uint32_t shift)
+    {
+        if (lineInfo->extendedAddressShift == shift)
+            return;
+        say("ELF loader: clearing LineInfo because extendedAddressShift is different\n");
+        lineInfo->Clear();
+    }
+
+    void loadDebugInfo()
+    {
+        if (!lineInfo)
+            return;
+        const auto section = [&](const char *name) -> std::span<const std::uint8_t> { return debugSections[name]; };
+        const DwarfSections dwarf{section(".debug_info"), section(".debug_abbrev"), section(".debug_loc"),
+                                  section(".debug_str"),  section(".debug_ranges"), bigEndian,
+                                  wordSize};
+
+        if (static_cast<std::int32_t>(extendedLineShift) == loader.tryToLoadExtLineInfo
+            && !section(".debug_line_ext").empty()) {
+            say("ELF loader: pushing DWARF extended LineInfo into DebugInfoDB (extendedAddressShift=%d)\n",
+                extendedLineShift);
+            lineInfo->LoadDWARF(section(".debug_line_ext"), dwarf);
+            lineInfo->extendedAddressShift = extendedLineShift;
+        } else if (!section(".debug_line").empty()) {
+            say("ELF loader: pushing DWARF LineInfo into DebugInfoDB\n");
+            lineInfo->LoadDWARF(section(".debug_line"), dwarf);
+        }
+        if (hasCoffLines) {
+            clearLinesUnlessShiftedBy(0);
+            say("ELF loader: pushing COFF LineInfo into DebugInfoDB\n");
+            lineInfo->LoadCOFF(section(".line"), bigEndian);
+        }
+        if (loader.putLineInfoIntoSimulator) {
+            say("ELF loader: pushing LineInfo into simulator\n");
+            lineInfo->Finalize();
+            for (const LineInfoRow &row : lineInfo->GetRows())
+                sink.putSourceReference(row.address >> (lineInfo->extendedAddressShift & 63), nullptr,
+                                        lineInfo->GetSourceFile(row.fileIndex).c_str(), static_cast<int>(row.line));
+        }
+        if (!debugInfo)
+            return;
+
+        debugInfo->machine = machine;
+        debugInfo->bigEndian = bigEndian;
+        debugInfo->loadedFromELF = true;
+        if (!section(".debug_frame").empty()) {
+            say("ELF loader: \tloading DWARF/.debug_frame call frame info\n");
+            debugInfo->callFrameInfo.LoadDWARF(section(".debug_frame"), bigEndian, wordSize);
+        }
+        if (loader.loadDWARFDebugInfo && !dwarf.info.empty() && !dwarf.abbrev.empty()) {
+            say("ELF loader: pushing DWARF debug info into DebugInfoDB\n");
+            debugInfo->dwarfInfo.LoadDWARF(dwarf);
+        }
+        if (machine == machine32) {
+            say("ELF loader: machine type is QOR: adjusting kesto functions\n");
+            debugInfo->functionTable.AdjustKestoFunctions();
+        }
+    }
+
     const ObjectLoaderFormatSpecificLoaderELFType &loader;
     FileInterface &file;
     ObjectLoaderRawInterface &sink;
@@ -496,6 +593,13 @@ private:
     std::uint64_t segmentTable = 0, sectionTable = 0;
     std::uint32_t segmentEntrySize = 0, segmentCount = 0, sectionEntrySize = 0, sectionCount = 0, nameSection = 0;
     std::map<std::uint32_t, std::string> sectionNames;
+
+    DebugInfoDB::DebugInfoRoot *const debugInfo;
+    LineInfoDB *lineInfo = nullptr; // of the debug information, or our own when only lines are asked for
+    LineInfoDB ownLineInfo;
+    std::map<std::string, std::vector<std::uint8_t>> debugSections;
+    bool hasCoffLines = false;
+    std::uint32_t extendedLineShift = 0;
 };
 
 void ObjectLoaderFormatSpecificLoaderELFType::load(FileInterface &file, ObjectLoaderRawInterface &sink, bool verbose)
@@ -523,6 +627,20 @@ void ObjectLoaderFormatSpecificLoaderELFType::setLoaderParameter(const std::stri
         choose(useVirtualAddresses, 3, "0, 1, 2 or 3");
     else if (name == "loadNOBITSRegions")
         choose(loadNOBITSRegions, 2, "0, 1, or 2");
+    else if (name == "loadLocalFunctionsForFunctionInfo")
+        loadLocalFunctionsForFunctionInfo = number != 0;
+    else if (name == "loadWeakFunctionsForFunctionInfo")
+        loadWeakFunctionsForFunctionInfo = number != 0;
+    else if (name == "localFunctionPrefix")
+        localFunctionPrefix = value;
+    else if (name == "weakFunctionPrefix")
+        weakFunctionPrefix = value;
+    else if (name == "putLineInfoIntoSimulator")
+        putLineInfoIntoSimulator = number != 0;
+    else if (name == "tryToLoadExtLineInfo")
+        tryToLoadExtLineInfo = static_cast<int>(number);
+    else if (name == "loadDWARFDebugInfo")
+        loadDWARFDebugInfo = number != 0;
     else
         throw ObjectLoaderError(
             "ObjectLoaderFormatSpecificLoaderELFType::setLoaderParameter: unknown loader parameter '" + name + "'!");

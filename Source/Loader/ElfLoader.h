@@ -20,4 +20,13 @@ private:
     int useVirtualAddresses = 2;
     // 0 never, 1 always, 2 unless the image is for a 32-bit core.
     int loadNOBITSRegions = 1;
+
+    // --- What goes into the debug information
+    bool loadLocalFunctionsForFunctionInfo = false;
+    bool loadWeakFunctionsForFunctionInfo = false;
+    std::string localFunctionPrefix, weakFunctionPrefix;
+    bool putLineInfoIntoSimulator = false; // also report each line as a source reference
+    // The value of the image's shift symbol with which its section of shifted lines counts.
+    int tryToLoadExtLineInfo = -1;
+    bool loadDWARFDebugInfo = true;
 };

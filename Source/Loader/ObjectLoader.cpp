@@ -2,6 +2,7 @@
 
 #include "Framework/EnvironmentVariables.h"
 #include "Loader/CoffLoader.h"
+#include "Loader/DebugInfo/DebugInfoRoot.h"
 #include "Loader/ElfLoader.h"
 #include "Loader/FileInterface.h"
 #include "Loader/InFileLoader.h"
@@ -313,8 +314,11 @@ void ObjectLoader::putProgramExecutionStartAddress(std::uint64_t address)
 {
     if (verbose & StartAddresses)
         std::printf("ObjectLoader::putProgramExecutionStartAddress(address=0x%08llX);\n", static_cast<Number>(address));
+    address &= defaultSpace.addressMask();
+    if (debugInfo)
+        debugInfo->entryAddress = address;
     if (consumer)
-        consumer->putProgramExecutionStartAddress(address & defaultSpace.addressMask());
+        consumer->putProgramExecutionStartAddress(address);
 }
 
 void ObjectLoader::putSourceReference(std::uint64_t address, const char *sectionName, const char *fileName, int line)

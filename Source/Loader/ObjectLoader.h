@@ -9,6 +9,9 @@
 
 class FileInterface;
 class ObjectLoader;
+namespace DebugInfoDB {
+struct DebugInfoRoot;
+}
 
 // Section flags and types carry the values of ELF files, whatever the format.
 namespace section {
@@ -122,6 +125,8 @@ public:
         ObjectInfo = 0x100,
     };
     void setVerbose(std::uint32_t mask) { verbose = mask; }
+    // Where images leave what they say for debuggers; null for nowhere.
+    DebugInfoDB::DebugInfoRoot *debugInfo = nullptr;
 
     void putRawData(const char *sectionName, std::uint64_t address, std::uint64_t size, const std::uint8_t *data,
                     std::uint32_t flags, std::uint32_t type) override;

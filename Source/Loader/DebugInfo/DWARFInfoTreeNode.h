@@ -1,0 +1,131 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <variant>
+#include <vector>
+
+class DWARFInfoDB;
+
+namespace DebugInfoDB {
+
+enum Tag : std::uint32_t {
+    TagArrayType = 0x01,
+    TagCompileUnit = 0x11,
+    TagSubrangeType = 0x21,
+    TagSubprogram = 0x2e,
+    TagVariable = 0x34,
+    TagPartialUnit = 0x3c,
+};
+
+// DWARF's numbers of the attributes that a node keeps.
+enum Attribute : std::uint32_t {
+    AtLocation = 0x02,
+    AtName = 0x03,
+    AtByteSize = 0x0b,
+    AtBitOffset = 0x0c,
+    AtBitSize = 0x0d,
+    AtStmtList = 0x10,
+    AtLowPc = 0x11,
+    AtHighPc = 0x12,
+    AtLanguage = 0x13,
+    AtVisibility = 0x17,
+    AtCompDir = 0x1b,
+    AtConstValue = 0x1c,
+    AtContainingType = 0x1d,
+    AtInline = 0x20,
+    AtProducer = 0x25,
+    AtPrototyped = 0x27,
+    AtStartScope = 0x2c,
+    AtStrideSize = 0x2e,
+    AtUpperBound = 0x2f,
+    AtAbstractOrigin = 0x31,
+    AtAccessibility = 0x32,
+    AtArtificial = 0x34,
+    AtDataMemberLocation = 0x38,
+    AtDeclColumn = 0x39,
+    AtDeclFile = 0x3a,
+    AtDeclLine = 0x3b,
+    AtDeclaration = 0x3c,
+    AtEncoding = 0x3e,
+    AtExternal = 0x3f,
+    AtFrameBase = 0x40,
+    AtMacroInfo = 0x43,
+    AtSegment = 0x46,
+    AtSpecification = 0x47,
+    AtType = 0x49,
+    AtVirtuality = 0x4c,
+    AtVtableElemLocation = 0x4d,
+    AtRanges = 0x55,
+    AtLinkageName = 0x6e,
+    AtMIPSLinkageName = 0x2007,
+};
+
+struct AddressRange {
+    std::uint64_t low, high; // the first address behind it
+};
+
+// An expression that says where something is while the PC lies in the range.
+struct LocationEntry {
+    std::uint64_t low, high;
+    std::span<const std::uint8_t> expression;
+};
+using LocationList = std::vector<LocationEntry>;
+
+// An entry of the debug information: a unit, a function, a variable, a type. What a concrete instance of a function
+// doesn't say is taken from the abstract one that it names as its origin.
+class DWARFInfoTreeNode {
+public:
+    DWARFInfoTreeNode(DWARFInfoDB &db, std::uint32_t tag, std::uint32_t offset)
+        : tag(tag)
+        , offset(offset)
+        , db(db)
+    {
+    }
+
+    const std::uint32_t tag, offset; // its place in the section
+    DWARFInfoTreeNode *parent = nullptr;
+
+    // The entries of a unit are read when somebody asks for them.
+    const std::vector<std::unique_ptr<DWARFInfoTreeNode>> &GetChildren();
+    bool ContainsAddress(std::uint64_t address) const;
+
+    bool Has(Attribute attribute) const { return find(attribute); }
+    std::uint64_t GetNumber(Attribute attribute, std::uint64_t otherwise = 0) const;
+    const char *GetText(Attribute attribute) const; // empty when there is none
+    DWARFInfoTreeNode *GetNode(Attribute attribute) const;
+    const LocationList &GetLocationList(Attribute attribute) const;
+
+    const char *GetName() const { return GetText(AtName); }
+    const char *GetLinkageName() const { return GetText(AtLinkageName); }
+    const char *GetProducer() const { return GetText(AtProducer); }
+    const char *GetCompDir() const { return GetText(AtCompDir); }
+    DWARFInfoTreeNode *GetType() const { return GetNode(AtType); }
+    DWARFInfoTreeNode *GetAbstractOrigin() const { return GetNode(AtAbstractOrigin); }
+    bool IsDeclaration() const { return GetNumber(AtDeclaration); }
+    // All ones when the unit has no line-number program.
+    std::uint64_t GetStmtList() const { return GetNumber(AtStmtList, ~std::uint64_t{0}); }
+    // Of an array without a size of its own: that of its elements times their number.
+    std::uint32_t GetByteSize();
+    const std::vector<AddressRange> &GetPCRanges() const;
+    const LocationList &GetLocation() const { return GetLocationList(AtLocation); }
+    const LocationList &GetFrameBase() const { return GetLocationList(AtFrameBase); }
+
+private:
+    friend class ::DWARFInfoDB;
+    using Value = std::variant<std::uint64_t, const char *, DWARFInfoTreeNode *, LocationList>;
+
+    const Value *find(Attribute attribute) const;
+    const Value *findOrInherit(Attribute attribute) const;
+    template <class Kind>
+    const Kind *get(Attribute attribute) const;
+
+    DWARFInfoDB &db;
+    std::vector<std::pair<Attribute, Value>> attributes;
+    std::vector<AddressRange> ranges;
+    std::vector<std::unique_ptr<DWARFInfoTreeNode>> children;
+    std::size_t unread = 0; // number + 1 of the unit whose entries are to be read
+};
+
+} // namespace DebugInfoDB

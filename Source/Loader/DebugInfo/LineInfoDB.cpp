@@ -1,0 +1,92 @@
+#include "Loader/DebugInfo/LineInfoDB.h"
+
+#include "Loader/DebugInfo/DwarfReader.h"
+
+#include <algorithm>
+#include <cstdio>
+
+void LineInfoDB::Clear()
+{
+    *this = {};
+}
+
+std::uint32_t LineInfoDB::AddSourceFile(const std::string &name)
+{
+    const auto found
+        = std::find_if(files.begin(), files.end(), [&](const SourceFileEntry &entry) { return entry.name == name; });
+    const auto index = static_cast<std::uint32_t>(found - files.begin());
+    if (found == files.end())
+        files.push_back({name});
+    return index;
+}
+
+void LineInfoDB::SetCOFFFileIndex(const std::string &name, std::int64_t number)
+{
+    files[AddSourceFile(name)].coffFileIndex = number;
+}
+
+void LineInfoDB::AddRow(const LineInfoRow &row)
+{
+    rows.push_back(row);
+    dirty = true;
+}
+
+const std::string &LineInfoDB::GetSourceFile(std::uint32_t index) const
+{
+    static const std::string none;
+    return index < files.size() ? files[index].name : none;
+}
+
+void LineInfoDB::LoadCOFF(std::span<const std::uint8_t> section, bool bigEndian)
+{
+    constexpr std::size_t entryBytes = 6;
+    constexpr std::uint32_t noFile = ~0u;
+    DwarfReader reader(section, bigEndian);
+    std::uint32_t file = 0, value = 0, line = 0;
+    while (reader.left() >= entryBytes) {
+        const std::size_t offset = reader.position();
+        value = reader.ReadU32();
+        line = reader.ReadU16();
+        if (line == 0) { // the file changes
+            const auto found = std::find_if(files.begin(), files.end(), [&](const SourceFileEntry &entry) {
+                return entry.coffFileIndex == value;
+            });
+            file = found == files.end() ? noFile : static_cast<std::uint32_t>(found - files.begin());
+            if (file == noFile)
+                std::printf("LineInfoDB::LoadCOFF() error: at offset 0x%016llx cannot determine source file index for"
+                            " COFF file index %d\n",
+                            static_cast<unsigned long long>(offset), value);
+        } else if (file < files.size()) {
+            AddRow({.address = value, .line = line, .fileIndex = static_cast<std::uint16_t>(file), .isStmt = true});
+        } else if (file != noFile) {
+            std::printf("LineInfoDB::LoadCOFF(): error: srcfileIdx (%d) out of range (max %d)\n", file,
+                        static_cast<int>(files.size()));
+        }
+    }
+    AddRow({.address = value + 4,
+            .line = line,
+            .fileIndex = static_cast<std::uint16_t>(file),
+            .isStmt = true,
+            .endSequence = true});
+}
+
+void LineInfoDB::Finalize()
+{
+    if (!dirty)
+        return;
+    dirty = false;
+    std::stable_sort(rows.begin(), rows.end(),
+                     [](const LineInfoRow &a, const LineInfoRow &b) { return a.address < b.address; });
+    std::vector<LineInfoRow> kept;
+    for (const LineInfoRow &row : rows) {
+        LineInfoRow repeated = kept.empty() ? row : kept.back();
+        repeated.address = row.address;
+        if (!kept.empty() && repeated == row)
+            continue;
+        if (!kept.empty() && kept.back().address == row.address && kept.back().endSequence && !row.endSequence)
+            kept.back() = row;
+        else
+            kept.push_back(row);
+    }
+    rows = std::move(kept);
+}
