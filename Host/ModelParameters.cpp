@@ -20,6 +20,7 @@ constexpr struct {
     const char *name, *value, *reason;
 } notBuilt[] = {
     {"GICDISABLE", "1", "there is no GIC CPU interface yet"},
+    {"has_vncr_el2", "0", "the registers of a guest hypervisor can't lie in memory yet"},
     {"max_32bit_el", "-1", "there is no AArch32 decoder yet"},
     {"l2cache-size", "0", "there is no cache model yet"},
     {"l3cache-size", "0", "there is no cache model yet"},

@@ -124,6 +124,31 @@ TEST(Exceptions, AllInterruptsCanBeMaskedAtOnce)
     }
 }
 
+TEST(Exceptions, GuestHypervisorsTrapWhenTheyUseRegistersOfEL2)
+{
+    constexpr std::uint64_t nested = 1ull << 42, systemRegister = 0x18;
+    constexpr SysRegEncoding elrEL2{3, 4, 4, 0, 1}, currentLevel{3, 0, 4, 2, 2};
+    const auto outcome = [&](SysRegEncoding reg, std::uint64_t hypervisorControls) {
+        LeveledProgram program;
+        program.exitWith(vectorsEL2 + fromLowerLevel, esrEL2, 26, 6);
+        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
+        program.at(vectorsEL3 + fromLowerLevel);
+        program.set(hcrEL2, 1ull << 31 | hypervisorControls);
+        program.eret();
+        program.at(codeEL1);
+        program.smc(0);
+        program.mrs(5, reg);
+        program.exit(5);
+        return outcomeOf(program, {{"has_qor_v8-3", "1"}});
+    };
+    for (const SysRegEncoding reg : {vbarEL2, elrEL2}) {
+        EXPECT_EQ(outcome(reg, nested), std::to_string(systemRegister));
+        EXPECT_EQ(outcome(reg, 0), "0") << "UNDEFINED to others";
+    }
+    EXPECT_EQ(outcome(currentLevel, nested), std::to_string(2 << 2));
+    EXPECT_EQ(outcome(currentLevel, 0), std::to_string(1 << 2));
+}
+
 // The barrier lets a guest learn of an error that its hypervisor gave it while it masks errors.
 TEST(Exceptions, BarriersDeferErrorsOfGuests)
 {

@@ -152,6 +152,8 @@ public:
     // EL2 runs a host hypervisor (HCR_EL2.E2H); its regime, with that of its applications, applies to the current level.
     bool hasHostExtension() const { return hostExtension; }
     bool isHostRegime() const { return hostRegime; }
+    // At EL1, a hypervisor that is to believe that it runs at EL2 (HCR_EL2.NV).
+    bool isGuestHypervisor() const { return guestHypervisor; }
 
     // The rules that access lists of AArch64 system registers are made of.
     RuvelAccessControls &accessControls() { return *controls; }
@@ -326,6 +328,7 @@ private:
     std::uint32_t stackAlignmentMask = 0;
     std::uint8_t hostExtension = 0;       // HCR_EL2.E2H
     std::uint8_t hostRegime = 0;
+    std::uint8_t guestHypervisor = 0;
 
     const std::uint64_t spsrWritable;
     std::unique_ptr<RuvelAccessControls> controls;

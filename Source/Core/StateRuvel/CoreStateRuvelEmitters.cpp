@@ -23,7 +23,7 @@ constexpr std::uint32_t spsrEL1 = 0xC040, elrEL1 = 0xC140, spEL0 = 0xC041, spSel
 }
 
 // The masks of possible outcomes.
-constexpr std::uint32_t onlyAllowed = 0, maybeUndefined = 1 << 1, maybeTrapToEl1 = 1 << 3, maybeFpTrap = 1 << 6;
+constexpr std::uint32_t onlyAllowed = 0, maybeUndefined = 1 << 1, maybeTrapToEl1 = 1 << 3, maybeTrapToEl2 = 1 << 4, maybeFpTrap = 1 << 6;
 
 // An instruction is translated for one exception level, so that what depends on the level alone is decided here.
 constexpr unsigned lowestLevel(std::uint32_t key)
@@ -87,10 +87,18 @@ bool CoreStateRuvel::hasSpecialRegister(std::uint32_t key) const
 
 std::uint32_t CoreStateRuvel::emitSpecialRegisterCheck(CodeGen &code, std::uint32_t key)
 {
+    CGLabel done;
+    if (features.hasNestedVirtualization && currentLevelByte == 1 && lowestLevel(key) == 2) {
+        code.mov(ecx, AccessOutcome::TrapToEl2);
+        code.cmp(variable(&guestHypervisor), 0);
+        code.jump(HostCondition::NotEqual, done);
+        code.mov(ecx, AccessOutcome::Undefined);
+        code.bind(done);
+        return maybeUndefined | maybeTrapToEl2;
+    }
     if (currentLevelByte < lowestLevel(key))
         return undefinedAlways;
 
-    CGLabel done;
     switch (key) {
     case special::spEL0: // not while it is the stack pointer in use
         code.mov(ecx, variable(&cpsrWord));
@@ -201,7 +209,10 @@ std::uint32_t CoreStateRuvel::emitSpecialRegisterRead(CodeGen &code, std::uint32
         loadStateBits(0x3C0);
         break;
     case special::currentEL:
-        loadField(currentLevelByte, 2);
+        code.movzx(r12d, variable(&currentLevelByte));
+        code.movzx(eax, variable(&guestHypervisor));
+        code.add(r12, rax);
+        code.shl(r12, 2);
         break;
     case special::pan:
         loadField(privilegedAccessNever, 22);

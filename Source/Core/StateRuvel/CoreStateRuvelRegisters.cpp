@@ -141,6 +141,7 @@ void CoreStateRuvel::updateHostRegime()
         hcr.applied = (hcr.written & kept) | aarch64Below;
     } else
         hcr.applied = hcr.written;
+    guestHypervisor = currentLevelByte == 1 && isEL2Enabled() && hasBit(hcr.applied, 42);
 
     if (hadExtension != hostExtension && memory)
         memory->setHostExtensionEnabled(hostExtension);

@@ -7,7 +7,35 @@
 using Control = SystemRegisterAccessControls::GenericSystemRegisterAccessControl;
 using enum AccessOutcome;
 
+namespace {
+
+class HypervisorAccess final : public SystemRegisterAccessControl {
+public:
+    HypervisorAccess(const CoreStateRuvel &core, bool isRead, bool isWritten)
+        : core(core)
+        , isRead(isRead)
+        , isWritten(isWritten)
+    {
+    }
+    AccessOutcome checkRead(bool, unsigned level) override { return isRead ? check(level) : Undefined; }
+    AccessOutcome checkWrite(bool, unsigned level) override { return isWritten ? check(level) : Undefined; }
+
+private:
+    AccessOutcome check(unsigned level) const
+    {
+        return level >= 2 ? Allowed : core.isGuestHypervisor() ? TrapToEl2 : Undefined;
+    }
+
+    const CoreStateRuvel &core;
+    const bool isRead, isWritten;
+};
+
+}
+
 RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
+    : rwFromEL2(std::make_unique<HypervisorAccess>(core, true, true))
+    , readOnlyFromEL2(std::make_unique<HypervisorAccess>(core, true, false))
+    , writeOnlyFromEL2(std::make_unique<HypervisorAccess>(core, false, true))
 {
     using enum Control::Direction;
     const CoreFeatures &features = core.features;
