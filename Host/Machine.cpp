@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <cinttypes>
+#include <cmath>
 #include <cstdlib>
 #include <cstring>
 #include <stdexcept>
@@ -191,15 +192,42 @@ std::uint64_t Machine::instructionCount() const
     return count;
 }
 
+// The scheduler knows only time. In the time that all cores together need for the rest some of them may sleep, so it
+// takes more than one step; if all do nothing but sleep, the run ends when the slowest one would be through.
+Scheduler::End Machine::runInstructions(std::uint64_t limit)
+{
+    double together = 0, slowest = 1; // in instructions per cycle of the platform
+    for (Core *core : cores) {
+        const double speed = double(core->getScheduler().getClockMultiplier()) / core->getScheduler().getClockDivider();
+        together += speed;
+        slowest = std::min(slowest, speed);
+    }
+    const auto timeAfter = [&](double cycles) {
+        constexpr std::uint64_t never = ~std::uint64_t{0};
+        const std::uint64_t now = simulation.scheduler.currentTimeTicks();
+        const double ticks = std::ceil(cycles * ticksPerInstruction);
+        return ticks < static_cast<double>(never - now) ? now + static_cast<std::uint64_t>(ticks) : never;
+    };
+    const std::uint64_t last = timeAfter(static_cast<double>(limit) / slowest), before = instructionCount();
+    for (std::uint64_t executed = 0;;) {
+        const std::uint64_t next = std::max(limit - executed, sliceLength);
+        const std::uint64_t until = std::min(last, timeAfter(static_cast<double>(next) / together));
+        const Scheduler::End end = simulation.scheduler.run(until);
+        executed = instructionCount() - before;
+        if (end != Scheduler::End::TimeReached || until == last || executed >= limit)
+            return end;
+    }
+}
+
 Machine::Result Machine::run(std::optional<std::uint64_t> limit)
 {
-    constexpr std::uint64_t never = ~std::uint64_t{0};
-    const std::uint64_t now = simulation.scheduler.currentTimeTicks();
-    const std::uint64_t until
-        = limit && *limit < (never - now) / ticksPerInstruction ? now + *limit * ticksPerInstruction : never;
-    if (limit)
-        setSliceLength(std::clamp<std::uint64_t>(*limit / 16, 1, sliceLength));
-    const Scheduler::End end = simulation.scheduler.run(until);
+    Scheduler::End end;
+    if (limit) {
+        setSliceLength(std::clamp<std::uint64_t>(*limit / (16 * cores.size()), 1, sliceLength));
+        end = runInstructions(*limit);
+    } else {
+        end = simulation.scheduler.run(~std::uint64_t{0});
+    }
     if (unhandled)
         return {Result::Failed, 1, describeException()};
     switch (end) {

@@ -58,6 +58,7 @@ private:
     // Calls copy(host memory, bytes done, bytes) for each piece of a range.
     template <class Copy>
     bool forEachPiece(std::uint64_t address, std::uint64_t size, const Copy &copy);
+    Scheduler::End runInstructions(std::uint64_t limit);
     void printMessage(const std::string &text, int severity);
     void exceptionTaken(Core &core, const TraceEvent &event);
     std::string describeException() const;

@@ -77,6 +77,19 @@ TEST(GuestPrograms, RunToTheirEndBelowAnyHighLimit)
     }
 }
 
+TEST(GuestPrograms, AreLimitedInInstructionsWhateverTheClocks)
+{
+    for (const host::Settings &settings : {host::Settings{}, {{"NUM_CORES", "4"}}, {{"cpu0.clock_multiplier", "10"}},
+                                           {{"cpu0.clock_divider", "10"}}, {{"NUM_CORES", "2"}, {"cpu1.clock_divider", "100"}},
+                                           {{"NUM_CORES", "2"}, {"cpu0.clock_multiplier", "4294967295"}}}) {
+        Machine machine("QOR_Sarnv8-A_MP", settings);
+        const std::uint32_t loop[] = {0x91000400 /* add x0, x0, #1 */, 0x17ffffff /* b 0 */};
+        machine.write(0, loop, sizeof loop);
+        EXPECT_EQ(machine.run(100'000).end, Machine::Result::LimitReached);
+        EXPECT_NEAR(double(machine.instructionCount()), 100'000, 10'000) << (settings.empty() ? "" : settings[0].first);
+    }
+}
+
 TEST(GuestPrograms, AWildProgramEndsWithAMessage)
 {
     const struct {

@@ -426,7 +426,9 @@ void CoreScheduler::advanceHostTime(std::int64_t instructions)
     if (shared->breakRequested)
         acknowledgeBreak();
     quantumStale = true;
-    host.advance(static_cast<std::uint64_t>(nearest(static_cast<double>(instructions) * ticksPerInstruction)));
+    // However fast the core is, time passes: nobody else would ever run.
+    const std::int64_t ticks = nearest(static_cast<double>(instructions) * ticksPerInstruction);
+    host.advance(static_cast<std::uint64_t>(std::max<std::int64_t>(ticks, instructions > 0)));
     waitTime = localTime;
 }
 
