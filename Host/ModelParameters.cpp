@@ -115,7 +115,7 @@ kq::ParameterMap modelParameters(const InternalCpuFactory &factory, const Settin
         const std::string text = accepted(name, *found->second, value);
         for (const auto &row : notBuilt)
             if (name == row.name && text != row.value)
-                throw std::runtime_error("parameter '" + name + "' must be " + row.value + " for now: " + row.reason);
+                throw std::runtime_error("parameter '" + name + "' must be '" + row.value + "' for now: " + row.reason);
         parameters.set(name, text);
     }
     return parameters;

@@ -243,10 +243,16 @@ TEST(Machine, RefusesWhatTheModelCantTake)
         }
 }
 
-TEST(Machine, TakesFeaturesThatOthersBringAnyway)
+TEST(Machine, TakesWhatOtherParametersDecideAnyway)
 {
-    EXPECT_NO_THROW(Machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-2", "1"}, {"has_qor_v8-1", "1"}, {"has_pstate_pan", "2"},
-                                                {"has_large_system_ext", "1"}, {"cpu0.enable_crc32", "1"}}));
+    const host::Settings cases[] = {
+        {{"has_qor_v8-2", "1"}, {"has_qor_v8-1", "1"}, {"has_pstate_pan", "2"}, {"has_large_system_ext", "1"}, {"cpu0.enable_crc32", "1"}},
+        {{"cpu0.dovo-present", "0"}, {"cpu0.ase-present", "0"}},
+        {{"has_pmu", "1"}, {"has_v8_7_pmu_extension", "2"}, {"has_v8_4_pmu_extension", "2"}},
+        {{"has_el2", "0"}, {"has_hcrx_el2", "2"}, {"has_nested_virtualization", "0"}},
+    };
+    for (const auto &settings : cases)
+        EXPECT_NO_THROW(Machine("QOR_Sarnv8-A_MP", settings));
 }
 
 TEST(Machine, RefusesImagesForOtherProcessors)

@@ -153,9 +153,9 @@ private:
         features.featureFlagD = options.hasSecureEL2;
         features.mixedEndianLevel = options.mixedEndianLevel;
 
-        features.hasNestedVirtualization = options.hasEL2 && optional(Options::V8_3, "has_nested_virtualization", 1);
+        features.hasNestedVirtualization = optional(Options::V8_3, "has_nested_virtualization", 1) && options.hasEL2;
         features.hasVncrEL2 = features.hasNestedVirtualization && optional(Options::V8_4, "has_vncr_el2", 1);
-        features.hasHcrxEL2 = options.hasEL2 && mandatory(Options::V8_7, "has_hcrx_el2");
+        features.hasHcrxEL2 = mandatory(Options::V8_7, "has_hcrx_el2") && options.hasEL2;
         if (options.hasEL2) {
             const std::uint32_t traps = cluster.getUint32("independent_cache_control_traps", 0);
             features.virtualizationTrapsLevel = options.is(Options::V8_5) ? (traps == 1 ? 1 : 2)
@@ -272,22 +272,23 @@ private:
         features.hasTraceBufferExtension = cluster.getBool("has_trbe", false);
         features.wfeWfiUndefinedInDebugState = cluster.getBool("VAL_wfe_wfi_undef_in_debug_state", false);
         if (cluster.getBool("has_pmu", false)) {
-            features.pmuVersion = mandatory(Options::V8_7, "has_v8_7_pmu_extension") ? 7
-                : mandatory(Options::V8_5, "has_v8_5_pmu_extension") ? 6
-                : mandatory(Options::V8_4, "has_v8_4_pmu_extension") ? 5 : options.is(Options::V8_1) ? 4 : 3;
+            const bool v84 = mandatory(Options::V8_4, "has_v8_4_pmu_extension"), v85 = mandatory(Options::V8_5, "has_v8_5_pmu_extension"),
+                       v87 = mandatory(Options::V8_7, "has_v8_7_pmu_extension");
+            features.pmuVersion = v87 ? 7 : v85 ? 6 : v84 ? 5 : options.is(Options::V8_1) ? 4 : 3;
             features.eventCounterCount = std::min(cluster.getUint32("pmu-num_counters", 8), 31u);
         }
     }
 
     void readFloatingPoint()
     {
+        const bool hasAdvancedSimd = core.getBool("ase-present", false);
         if (!core.getBool("dovo-present", false)) {
             features.floatingPointVersion = 0;
             features.advancedSimdVersion = 0;
             features.hasJavascriptConversion = features.hasComplexNumber = false;
             return;
         }
-        if (core.getBool("ase-present", false)) {
+        if (hasAdvancedSimd) {
             features.floatingPointVersion = 5;
             features.advancedSimdVersion = 1;
             features.mvfr0 = 0x10110222;
