@@ -209,11 +209,14 @@ Scheduler::End Machine::runInstructions(std::uint64_t limit)
         return ticks < static_cast<double>(never - now) ? now + static_cast<std::uint64_t>(ticks) : never;
     };
     const std::uint64_t last = timeAfter(static_cast<double>(limit) / slowest), before = instructionCount();
+    double stretch = 1; // while all sleep
     for (std::uint64_t executed = 0;;) {
         const std::uint64_t next = std::max(limit - executed, sliceLength);
-        const std::uint64_t until = std::min(last, timeAfter(static_cast<double>(next) / together));
+        const std::uint64_t until = std::min(last, timeAfter(static_cast<double>(next) / together * stretch));
         const Scheduler::End end = simulation.scheduler.run(until);
-        executed = instructionCount() - before;
+        const std::uint64_t now = instructionCount() - before;
+        stretch = now == executed ? 2 * stretch : 1;
+        executed = now;
         if (end != Scheduler::End::TimeReached || until == last || executed >= limit)
             return end;
     }
