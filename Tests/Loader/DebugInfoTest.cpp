@@ -16,7 +16,7 @@ struct Bytes {
     Bytes &number(std::uint64_t value, int size)
     {
         for (int i = 0; i < size; ++i)
-            text += static_cast<char>(value >> 8 * i);
+            text += static_cast<char>(i < 8 ? value >> 8 * i : 0);
         return *this;
     }
     Bytes &bytes(std::initializer_list<int> values)
