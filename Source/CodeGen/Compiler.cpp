@@ -234,6 +234,7 @@ void Compiler::startInstruction(std::uint64_t address, InstCompileMode mode, std
 {
     currentPc = address;
     currentSize = size;
+    isConditional = false;
     const std::uint8_t *entry = nullptr;
     if (validity != BranchTargetValidity::NotChecked) {
         entry = checkBranchTarget(validity);
@@ -268,6 +269,8 @@ void Compiler::countInstruction(std::uint64_t ticks)
     code.lea(instructionCounter, memory(instructionCounter, 1));
     if (hasFlags)
         keepHostFlags();
+    if (state.traces->isActive(CoreTrace::InstStart) || state.traces->isActive(CoreTrace::Inst))
+        callCore(hostRoutine<&CoreStateTran::traceInstruction>);
 }
 
 // Leaves the host's flags alone.
@@ -330,6 +333,7 @@ void Compiler::jumpToLabel(CGLabel &label)
 
 void Compiler::conditionalSkip(std::uint32_t condition, CGLabel &failed, BranchType, std::int32_t, WFXType)
 {
-    if (condition < DecodedInst::always)
+    isConditional = condition < DecodedInst::always;
+    if (isConditional)
         code.jump(opposite(testCondition(condition)), failed);
 }

@@ -383,6 +383,13 @@ private:
         state.emitLoadSchedulerWords(code);
     }
     void storePosition(CodeGen &, std::uint64_t address);
+    // For trace tools, when there are any.
+    template <class Target>
+    void traceBranch(const Target &target, std::uint32_t kind)
+    {
+        if (state.traces->isActive(kind & CoreStateTran::IsIndirectBranch ? CoreTrace::BraIndir : CoreTrace::BraDir))
+            callCore(hostRoutine<&CoreStateTran::traceBranch>, target, kind);
+    }
     CoreStateTran *core() { return &state; }
     std::uint64_t nextPc() const { return currentPc + currentSize; }
 
@@ -545,6 +552,7 @@ private:
     CodeGen cold; // ways out that are rarely taken
     TranslationHolder *holder = nullptr;
     bool singleInstruction = false;
+    bool isConditional = false; // the current instruction
     std::uint64_t currentPc = 0;
     std::uint32_t currentSize = 4;
     // Code that goes on exactly here finds the guest's condition flags in the host's.

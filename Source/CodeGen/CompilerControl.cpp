@@ -62,7 +62,9 @@ void Compiler::branchImmediate(bool link, std::int32_t offset)
 {
     if (link)
         moveImmediate64(linkRegister, nextPc());
-    branchTo(currentPc + static_cast<std::int64_t>(offset));
+    const std::uint64_t target = currentPc + static_cast<std::int64_t>(offset);
+    traceBranch(target, (isConditional ? CoreStateTran::IsConditionalBranch : 0u) | (link ? CoreStateTran::IsBranchWithLink : 0u));
+    branchTo(target);
 }
 
 void Compiler::branchRegister(bool link, Reg target, bool)
@@ -70,6 +72,7 @@ void Compiler::branchRegister(bool link, Reg target, bool)
     load(guestPc, target);
     if (link)
         moveImmediate64(linkRegister, nextPc());
+    traceBranch(guestPc, CoreStateTran::IsIndirectBranch | (link ? CoreStateTran::IsBranchWithLink : 0u));
     code.jump(singleInstruction ? stubs.leave : stubs.proceed);
 }
 
@@ -77,7 +80,9 @@ void Compiler::branchIf(HostCondition taken, std::int32_t offset)
 {
     CGLabel notTaken;
     code.jump(opposite(taken), notTaken);
-    branchTo(currentPc + static_cast<std::int64_t>(offset));
+    const std::uint64_t target = currentPc + static_cast<std::int64_t>(offset);
+    traceBranch(target, CoreStateTran::IsConditionalBranch);
+    branchTo(target);
     code.bind(notTaken);
 }
 
@@ -321,6 +326,7 @@ void Compiler::dataMemoryBarrier(MemoryBarrierDomain_t domain, MemoryBarrierType
 
 void Compiler::instructionSynchronizationBarrier()
 {
+    reportExecution(CoreTrace::Isb);
     callCore(hostRoutine<&CoreStateTran::instructionSynchronizationBarrier>);
 }
 

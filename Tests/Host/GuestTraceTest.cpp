@@ -26,6 +26,40 @@ TEST(GuestTrace, ShowsSystemRegistersAndTheBusWhileAProgramRuns)
     EXPECT_LT(latest, 1'000'000'000'000u) << "the program is done within a simulated second";
 }
 
+TEST(GuestTrace, ShowsEachInstructionAndBranch)
+{
+    const std::uint32_t code[] = {
+        0xd2800c80, // mov x0, #100
+        0xf1000400, // 4: subs x0, x0, #1
+        0x54ffffe1, // b.ne 4
+        0x94000002, // bl 14
+        0xd503207f, // 10: wfi
+        0xb4000040, // 14: cbz x0, 1c
+        0xd503201f, // nop
+        0xd65f03c0, // 1c: ret
+    };
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    machine.write(0, code, sizeof code);
+    machine.run(100); // the loop is translated when the listeners come
+    auto &registry = machine.getCore().getTraceRegistry();
+    std::vector<std::uint64_t> instructions, branches;
+    const host::TraceListener executed(*registry.FindTraceSource("INST"),
+                                       [&](const host::TraceEvent &event) { instructions.push_back(event.number("PC")); });
+    const auto record = [&](const host::TraceEvent &event) {
+        branches.push_back(event.number("PC") << 16 | event.number("TARGET_PC") << 8 | event.number("IS_COND") << 4
+                           | event.number("IS_LINK"));
+    };
+    const host::TraceListener direct(*registry.FindTraceSource("BRA_DIR"), record);
+    const host::TraceListener indirect(*registry.FindTraceSource("BRA_INDIR"), record);
+    machine.run(1000);
+    ASSERT_GT(instructions.size(), 8u);
+    ASSERT_GT(branches.size(), 4u);
+    EXPECT_EQ(std::vector(instructions.end() - 8, instructions.end()),
+              (std::vector<std::uint64_t>{4, 8, 4, 8, 12, 0x14, 0x1c, 0x10}));
+    EXPECT_EQ(std::vector(branches.end() - 4, branches.end()),
+              (std::vector<std::uint64_t>{0x080410, 0x0c1401, 0x141c10, 0x1c1000}));
+}
+
 TEST(GuestTrace, ShowsEachWriteOfAFloatingPointRegister)
 {
     const std::uint32_t code[] = {

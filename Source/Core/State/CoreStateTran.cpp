@@ -5,6 +5,19 @@ CoreStateTran::CoreStateTran(const CoreFeatures &features)
 {
 }
 
+void CoreStateTran::traceInstruction()
+{
+    for (const CoreTrace source : {CoreTrace::InstStart, CoreTrace::Inst})
+        traces->fire(source, pc, getCurrentMode(), getInstructionSetState(), nonSecure != 0, nonSecure, debugStateByte != 0);
+}
+
+void CoreStateTran::traceBranch(std::uint64_t target, std::uint32_t kind)
+{
+    traces->fire(kind & IsIndirectBranch ? CoreTrace::BraIndir : CoreTrace::BraDir, pc, getInstructionSetState(), target,
+                 getInstructionSetState(), (kind & IsConditionalBranch) != 0, instructionCount, coreNumber,
+                 (kind & IsBranchWithLink) != 0);
+}
+
 void CoreStateTran::traceFpSystemRegister(FpSystemRegister id, std::uint32_t value, std::uint32_t old, std::uint32_t mask)
 {
     if (traces)

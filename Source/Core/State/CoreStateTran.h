@@ -89,6 +89,11 @@ public:
     // Takes a pending interrupt or asynchronous exception; false when there is none to take.
     virtual bool takePendingEvent() = 0;
 
+    // --- Reports of translated code to trace tools, about the instruction at the PC
+    enum BranchKind : std::uint32_t { IsConditionalBranch = 1, IsBranchWithLink = 2, IsIndirectBranch = 4 };
+    void traceInstruction();
+    void traceBranch(std::uint64_t target, std::uint32_t kind);
+
     // Runs the call that a semihosting instruction of this size asks for, and goes on behind the instruction.
     virtual void semihostingCall(std::uint32_t size) = 0;
 

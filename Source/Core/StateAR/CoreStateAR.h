@@ -164,6 +164,8 @@ public:
     // Nothing halts the core: HLT is UNDEFINED.
     void raiseHalt(std::uint32_t returnOffset, std::uint32_t) override { raiseUndefinedInstruction(returnOffset); }
     void raiseIllegalState(std::uint32_t returnOffset) override;
+    enum CallType : std::uint8_t { SupervisorCall, HypervisorCall, SecureMonitorCall };
+    void traceCall(CallType type, std::uint32_t syndrome) const;
     void raiseCoprocessorTrap(std::uint32_t returnOffset, std::uint32_t syndrome) override;
     void raiseDataAbort(std::uint32_t returnOffset, std::uint32_t syndrome) override;
     void raisePrefetchAbort() override;

@@ -121,8 +121,14 @@ void CoreStateAR::raiseIllegalState(std::uint32_t returnOffset)
 
 void CoreStateAR::raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome)
 {
+    traceCall(SupervisorCall, syndrome);
     pendingSyndrome = syndrome;
     takeCall(routeSupervisorCall(), returnOffset);
+}
+
+void CoreStateAR::traceCall(CallType type, std::uint32_t syndrome) const
+{
+    traces->fire(CoreTrace::Syscall, pc, type, syndrome & 0xFFFF);
 }
 
 bool CoreStateAR::isHvcUndefined() const
@@ -144,6 +150,7 @@ void CoreStateAR::raiseHypervisorCall(std::uint32_t returnOffset, std::uint32_t 
         raiseUndefinedInstruction(returnOffset);
         return;
     }
+    traceCall(HypervisorCall, syndrome);
     pendingSyndrome = syndrome;
     takeCall(routeHypervisorCall(), returnOffset);
 }
@@ -159,6 +166,7 @@ void CoreStateAR::raiseSecureMonitorCall(std::uint32_t returnOffset, std::uint32
         raiseUndefinedInstruction(returnOffset);
         return;
     }
+    traceCall(SecureMonitorCall, syndrome);
     pendingSyndrome = syndrome;
     takeCall({3}, returnOffset);
 }

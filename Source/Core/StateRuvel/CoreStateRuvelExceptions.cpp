@@ -367,7 +367,8 @@ void CoreStateRuvel::exceptionReturnTo(std::uint64_t address, std::uint64_t stat
     if (performanceMonitor)
         performanceMonitor->countEvent(QorRuvelPMU::ExceptionReturn);
 
-    pc = address;
+    const std::uint64_t from = std::exchange(pc, address);
+    const std::uint32_t fromSet = getInstructionSetState();
     const std::uint32_t value = static_cast<std::uint32_t>(status);
     // Where steps are possible already, the return itself was one.
     const bool beginsStep = !softwareStepActive && value & softwareStep;
@@ -382,5 +383,6 @@ void CoreStateRuvel::exceptionReturnTo(std::uint64_t address, std::uint64_t stat
     }
     if (aarch64 && memory)
         pc = memory->stripTag(pc);
+    traces->fire(CoreTrace::ExceptionReturn, from, fromSet, pc, getInstructionSetState(), false, instructionCount, coreNumber, false);
     contextSynchronization();
 }
