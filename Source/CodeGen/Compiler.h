@@ -382,6 +382,8 @@ private:
         code.mov(x64::rcx, x64::rax);
         state.emitLoadSchedulerWords(code);
     }
+    // For trace tools; the address is in r12.
+    void traceAccess(bool isStore, unsigned elementBytes, unsigned count, bool unprivileged = false);
     void storePosition(CodeGen &, std::uint64_t address);
     // For trace tools, when there are any.
     template <class Target>

@@ -107,6 +107,15 @@ void Compiler::storeElementValue(Reg to, HostRegister from)
     code.movdqu(element(to, 16), xmm0);
 }
 
+void Compiler::traceAccess(bool isStore, unsigned elementBytes, unsigned count, bool unprivileged)
+{
+    if (!state.traces->isActive(isStore ? CoreTrace::CoreStores : CoreTrace::CoreLoads))
+        return;
+    const std::uint32_t access = elementBytes * count | elementBytes << 8 | (isStore ? CoreStateTran::IsStore : 0u)
+                                 | (unprivileged ? CoreStateTran::IsUnprivileged : 0u);
+    callCore(hostRoutine<&CoreStateTran::traceAccess>, r12, access);
+}
+
 void Compiler::loadElement(const Access &access, Reg rt, const Address &address)
 {
     CGLabel abort;
@@ -122,6 +131,7 @@ void Compiler::loadElement(const Access &access, Reg rt, const Address &address)
     if (access.size & signExtends)
         code.movsx(access.to64 ? rcx : ecx, rcx.as(bytes));
     storeElementValue(rt, rcx);
+    traceAccess(false, bytes, 1, access.unprivileged);
     finishAddress(address);
     abortAt(abort, abortSyndrome(access.size, access.to64, access.ordered, rt, address.writeback));
 }
@@ -139,6 +149,7 @@ void Compiler::storeElement(const Access &access, Reg rt, const Address &address
         dataSide.emitStoreUnprivileged(bytes, code, abort, flags);
     else
         dataSide.emitStore(bytes, code, abort, flags);
+    traceAccess(true, bytes, 1, access.unprivileged);
     finishAddress(address);
     abortAt(abort, abortSyndrome(access.size, access.to64, access.ordered, rt, address.writeback));
 }
@@ -236,6 +247,8 @@ void Compiler::transferElements(bool isStore, DataAccessKind kind, std::uint32_t
                 address.writeback = false;
         }
     }
+    if (!isStore || kind != DataAccessKind::Exclusive) // whose result is still in a register
+        traceAccess(isStore, bytes, count);
     finishAddress(address);
     abortAt(abort);
 }
@@ -312,6 +325,7 @@ void Compiler::transferVectors(bool isStore, std::initializer_list<Reg> register
         dataSide.emitReadElements(16, registers.size(), DataAccessKind::Normal, code, abort, 0, false);
     if (!isStore && !areAdjacent)
         moveRegisters();
+    traceAccess(isStore, 16, registers.size());
     finishAddress(address);
     abortAt(abort);
 }

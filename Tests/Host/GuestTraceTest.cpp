@@ -60,6 +60,31 @@ TEST(GuestTrace, ShowsEachInstructionAndBranch)
               (std::vector<std::uint64_t>{0x080410, 0x0c1401, 0x141c10, 0x1c1000}));
 }
 
+TEST(GuestTrace, ShowsEachLoadAndStore)
+{
+    const std::uint32_t code[] = {
+        0xd2820000, // mov x0, #0x1000
+        0xd2800541, // mov x1, #42
+        0xf8008401, // str x1, [x0], #8
+        0xa93f0001, // stp x1, x0, [x0, #-16]
+        0x385f8002, // ldurb w2, [x0, #-8]
+        0xa9400003, // ldp x3, x0, [x0]
+        0xd503207f, // wfi
+    };
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    machine.write(0, code, sizeof code);
+    auto &registry = machine.getCore().getTraceRegistry();
+    std::vector<std::uint64_t> accesses;
+    const auto record = [&](const host::TraceEvent &event) {
+        EXPECT_EQ(event.number("PADDR"), event.number("VADDR"));
+        accesses.push_back(event.number("VADDR") << 8 | event.number("SIZE"));
+    };
+    const host::TraceListener loads(*registry.FindTraceSource("CORE_LOADS"), record);
+    const host::TraceListener stores(*registry.FindTraceSource("CORE_STORES"), record);
+    machine.run(1000);
+    EXPECT_EQ(accesses, (std::vector<std::uint64_t>{0x100008, 0xff810, 0x100001, 0x100810}));
+}
+
 TEST(GuestTrace, ShowsEachWriteOfAFloatingPointRegister)
 {
     const std::uint32_t code[] = {

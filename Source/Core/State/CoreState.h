@@ -77,6 +77,7 @@ public:
     void executeSlice();
     // After an instruction that ran outside translated code.
     void countInstructionAndTick();
+    void traceAccess(std::uint64_t address, std::uint32_t access) override;
     bool sliceRunning = false;
     bool instructionDone = false; // in this slice, outside translated code
 

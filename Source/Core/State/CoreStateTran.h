@@ -93,6 +93,9 @@ public:
     enum BranchKind : std::uint32_t { IsConditionalBranch = 1, IsBranchWithLink = 2, IsIndirectBranch = 4 };
     void traceInstruction();
     void traceBranch(std::uint64_t target, std::uint32_t kind);
+    // Bytes in bits 7:0, of an element in bits 15:8
+    enum AccessKind : std::uint32_t { IsStore = 1 << 16, IsUnprivileged = 1 << 17 };
+    virtual void traceAccess(std::uint64_t, std::uint32_t) {}
 
     // Runs the call that a semihosting instruction of this size asks for, and goes on behind the instruction.
     virtual void semihostingCall(std::uint32_t size) = 0;
