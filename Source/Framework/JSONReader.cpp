@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <istream>
+#include <iterator>
 
 namespace kq {
 
@@ -250,6 +252,12 @@ private:
 std::optional<JSONValue> parseJSON(std::string_view text, std::string *errors)
 {
     return Reader(text, errors).parseDocument();
+}
+
+std::optional<JSONValue> parseJSON(std::istream &stream, std::string *errors)
+{
+    const std::string text(std::istreambuf_iterator<char>(stream), {});
+    return parseJSON(text, errors);
 }
 
 } // namespace kq

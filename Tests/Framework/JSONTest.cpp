@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <functional>
+#include <sstream>
 
 using kq::JSONValue;
 
@@ -84,6 +85,17 @@ TEST(JSONReader, SaysWhatIsWrongAndWhere)
     std::string errors;
     EXPECT_TRUE(kq::parseJSON("1 x", &errors));
     EXPECT_EQ(errors, "Error: Non-whitespace characters found after object\nat line 0 column 2\n");
+}
+
+TEST(JSONReader, ReadsTheRestOfAStream)
+{
+    std::istringstream stream("header\n{\"a\":\n[1, 2]}\n");
+    std::string header, errors;
+    std::getline(stream, header);
+    const auto value = kq::parseJSON(stream, &errors);
+    ASSERT_TRUE(value) << errors;
+    EXPECT_EQ(shape(*value), "{a:[1 2 ] }");
+    EXPECT_FALSE(kq::parseJSON(stream, &errors)) << "nothing is left";
 }
 
 TEST(JSONValue, RefusesWhatItCannotGive)
