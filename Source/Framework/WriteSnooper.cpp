@@ -6,9 +6,12 @@
 #include "Platform/WriteFault.h"
 
 #include <atomic>
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <memory>
+#include <mutex>
 #include <thread>
 
 namespace {
@@ -38,7 +41,7 @@ struct Entry {
 
 void fail(const char *text)
 {
-    std::fprintf(stderr, "ERROR - WriteSnooper: %s\n", text);
+    std::fprintf(stderr, "ERROR - WriteSnooper: %s [%s]\n", text, std::strerror(errno));
     std::abort();
 }
 
@@ -53,6 +56,7 @@ struct WriteSnooperState {
     unsigned mode = 0;
     std::size_t mask = 0xFFFFF;
     Entry *entries = nullptr;
+    std::mutex handlerLock;
     std::atomic<bool> handlesFaults{false};
 
     WriteSnooperState();
@@ -109,6 +113,18 @@ bool onWriteFault(std::uintptr_t address)
     return watched;
 }
 
+// No page may be protected before the handler is there, whichever thread installs it.
+void handleFaults()
+{
+    auto &shared = state();
+    if (shared.handlesFaults)
+        return;
+    std::lock_guard guard(shared.handlerLock);
+    if (!shared.handlesFaults)
+        platform::handleWriteFaults(onWriteFault);
+    shared.handlesFaults = true;
+}
+
 } // namespace
 
 unsigned WriteSnooper::getMode()
@@ -133,11 +149,11 @@ void WriteSnooper::Watch::watch(const void *address)
         entry.unlock(present);
     }
     page = newPage;
-    if (!page)
+    ended = !page;
+    if (ended)
         return;
 
-    if (!state().handlesFaults.exchange(true))
-        platform::handleWriteFaults(onWriteFault);
+    handleFaults();
     Entry &entry = state().entryOf(page);
     generation = entry.lock();
     if (entry.page == page) {
@@ -155,5 +171,5 @@ void WriteSnooper::Watch::watch(const void *address)
 
 bool WriteSnooper::Watch::hasChanged() const
 {
-    return !page || state().entryOf(page).generation.load() != generation;
+    return page ? state().entryOf(page).generation.load() != generation : !ended;
 }

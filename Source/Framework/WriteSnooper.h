@@ -21,11 +21,12 @@ public:
 
         // Looks at the page of this address from now on; null ends the watch. A present watch of the page stays.
         void watch(const void *address);
-        // Always true while nothing is watched.
+        // Always true before the first watch, and while the snooper is off; false once a watch was ended.
         bool hasChanged() const;
 
     private:
         std::uintptr_t page = 0;
         std::uint64_t generation = 0;
+        bool ended = false;
     };
 };

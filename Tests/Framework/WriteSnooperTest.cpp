@@ -47,6 +47,10 @@ TEST(WriteSnooperDeathTest, SeesWritesToWatchedPages)
         EXPECT_FALSE(first.hasChanged());
         std::thread([memory] { memory[2] = 6; }).join();
         EXPECT_TRUE(first.hasChanged());
+
+        other.watch(nullptr);
+        memory[page] = 7;
+        EXPECT_FALSE(other.hasChanged()) << "nothing is watched any more";
     });
 }
 
