@@ -1,0 +1,75 @@
+#include "Registry/ComponentFactory.h"
+
+#include "Framework/ClockDivider.h"
+#include "Framework/ClockTimer.h"
+#include "Framework/MasterClock.h"
+#include "Framework/ParameterMap.h"
+
+namespace kq {
+
+namespace {
+
+// For components without parameters.
+template<class Made>
+class PlainFactory final : public ComponentFactory {
+    std::unique_ptr<Component> create(const std::string &instanceName, SimulationContext *context, const ParameterMap &) const override
+    {
+        return std::make_unique<Made>(instanceName, context);
+    }
+};
+
+class ClockDividerFactory final : public ComponentFactory {
+public:
+    ClockDividerFactory()
+    {
+        using enum zorvane::ParameterType;
+        static const OskiParameter
+            mul("mul", Integer, "Clock Rate Multiplier. This parameter is not exposed via Oski and can only be set in Dranth", false, 0, -1, 1, ""),
+            div("div", Integer, "Clock Rate Divider. This parameter is not exposed via Oski and can only be set in Dranth", false, 0, -1, 1, "");
+        static const OskiParameter *const parameters[] = {&mul, &div};
+        descriptions.emplace_back(
+            ComponentDescription{"ClockDivider", "",
+                "A ClockDivider is a library component that takes a ClockSignal on its input port (which could come from the output of a "
+                "MasterClock, or from another ClockDivider), and generates a new ClockSignal on its output port, representing a clock "
+                "frequency that is related to the input clock by the ratio of the multiply and divide parameters.",
+                "Peripheral"},
+            "", parameters);
+    }
+
+    std::unique_ptr<Component> create(const std::string &instanceName, SimulationContext *context, const ParameterMap &parameters) const override
+    {
+        return std::make_unique<ClockDivider>(instanceName, context, parameters.getUint64("mul", 1), parameters.getUint64("div", 1));
+    }
+};
+
+} // namespace
+
+const TargetInfoEntry *ComponentFactory::getDescription(std::uint32_t index) const
+{
+    return index < descriptions.size() ? &descriptions[index] : nullptr;
+}
+
+const TargetInfoEntry *ComponentFactory::findDescription(const std::string &name) const
+{
+    for (const auto &description : descriptions)
+        if (description.instanceName == name)
+            return &description;
+    return nullptr;
+}
+
+std::unique_ptr<ComponentFactory> makeMasterClockFactory()
+{
+    return std::make_unique<PlainFactory<MasterClock>>();
+}
+
+std::unique_ptr<ComponentFactory> makeClockDividerFactory()
+{
+    return std::make_unique<ClockDividerFactory>();
+}
+
+std::unique_ptr<ComponentFactory> makeClockTimerFactory()
+{
+    return std::make_unique<PlainFactory<ClockTimer>>();
+}
+
+} // namespace kq
