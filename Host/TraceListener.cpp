@@ -17,6 +17,14 @@ std::uint64_t TraceEvent::number(const char *field) const
     return value;
 }
 
+std::string TraceEvent::text(const char *field) const
+{
+    const std::uint32_t position = eventClass.FindFieldPosition(field);
+    if (position == Vrex::v1::noTraceIndex)
+        return {};
+    return reinterpret_cast<const char *>(record + eventClass.GetFieldOffset(position));
+}
+
 TraceListener::TraceListener(Vrex::v1::TraceSource &source, std::function<void(const TraceEvent &)> function)
     : eventClass(source.CreateEventClass(~std::uint32_t{0}))
     , function(std::move(function))

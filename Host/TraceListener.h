@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <string>
 
 namespace host {
 
@@ -17,6 +18,8 @@ public:
     }
     // The value of a number field; a field that the source doesn't have is 0.
     std::uint64_t number(const char *field) const;
+    // That of a text field; one that the source doesn't have is empty.
+    std::string text(const char *field) const;
 
 private:
     const Vrex::v1::EventClass &eventClass;

@@ -108,6 +108,7 @@ void Compiler::runTranslatedCode(const void *translation)
     const DefaultFloatingPointModes modes;
     state.quantum.deferAdjustments = true;
     stubs.enter(translation);
+    state.finishInstructionTrace();
     state.quantum.deferAdjustments = false;
     state.quantum.remaining += std::exchange(state.quantum.deferredTicks, 0);
     // It asked for no more than this.
@@ -161,6 +162,10 @@ void Compiler::load(HostRegister to, Reg from)
 void Compiler::store(Reg to, HostRegister from)
 {
     state.emitStoreRegister64(code, to.id, from.as(8));
+    if (!state.traces->isActive(CoreTrace::CoreRegs64))
+        return;
+    if (const int index = state.coreRegisterIndex(to.id); index >= 0)
+        code.mov(variable(&state.writtenRegisters[index]), 1);
 }
 
 // --- Ways out
@@ -229,11 +234,12 @@ void Compiler::storePosition(CodeGen &to, std::uint64_t address)
 
 // --- Instructions and blocks
 
-void Compiler::startInstruction(std::uint64_t address, InstCompileMode mode, std::uint32_t, std::uint32_t size,
+void Compiler::startInstruction(std::uint64_t address, InstCompileMode mode, std::uint32_t opcode, std::uint32_t size,
                                 std::uint32_t, BranchTargetValidity validity)
 {
     currentPc = address;
     currentSize = size;
+    currentOpcode = opcode;
     isConditional = false;
     const std::uint8_t *entry = nullptr;
     if (validity != BranchTargetValidity::NotChecked) {
@@ -269,8 +275,8 @@ void Compiler::countInstruction(std::uint64_t ticks)
     code.lea(instructionCounter, memory(instructionCounter, 1));
     if (hasFlags)
         keepHostFlags();
-    if (state.traces->isActive(CoreTrace::InstStart) || state.traces->isActive(CoreTrace::Inst))
-        callCore(hostRoutine<&CoreStateTran::traceInstruction>);
+    if (state.tracesInstructions())
+        callCore(hostRoutine<&CoreStateTran::traceInstruction>, currentOpcode, currentSize);
 }
 
 // Leaves the host's flags alone.

@@ -382,8 +382,8 @@ private:
         code.mov(x64::rcx, x64::rax);
         state.emitLoadSchedulerWords(code);
     }
-    // For trace tools; the address is in r12.
-    void traceAccess(bool isStore, unsigned elementBytes, unsigned count, bool unprivileged = false);
+    // For trace tools; the address is in r12. True when it has written code, which changes rcx.
+    bool traceAccess(std::uint32_t kind, unsigned elementBytes, unsigned count, HostArgument response = CoreStateTran::AccessDone);
     void storePosition(CodeGen &, std::uint64_t address);
     // For trace tools, when there are any.
     template <class Target>
@@ -441,9 +441,9 @@ private:
     void loadElementValue(HostRegister to, Reg from);
     void storeElementValue(Reg to, HostRegister from);
     void transferElements(bool isStore, DataAccessKind, std::uint32_t size, std::initializer_list<Reg> registers, Address);
-    void storeExclusiveStatus(Reg status);
+    void storeExclusiveStatus(Reg status, std::uint32_t size, unsigned count);
     void transferVectors(bool isStore, std::initializer_list<Reg> registers, const Address &);
-    void updateMemory(std::uint32_t size, Reg rn, Reg oldValue, const std::function<void(CGLabel &keep)> &emitUpdate);
+    void updateMemory(std::uint32_t size, Reg rn, Reg oldValue, std::uint32_t loadKind, std::uint32_t storeKind, const std::function<void(CGLabel &keep)> &emitUpdate);
     void transferStructures(bool isStore, std::uint32_t size, unsigned bytes, Address, Reg postIndex,
                             const std::function<void(std::byte *buffer)> &moveElements);
     void formAddress(const Address &);
@@ -548,7 +548,11 @@ private:
     CoreState &state;
     MemoryAccessInterface &dataSide;
     std::function<std::int64_t()> checkSlice;
-    std::int64_t refillBudget() { return checkSlice(); }
+    std::int64_t refillBudget()
+    {
+        state.finishInstructionTrace(); // others may come first
+        return checkSlice();
+    }
 
     CodeGen code; // what is executed in order
     CodeGen cold; // ways out that are rarely taken
@@ -556,7 +560,7 @@ private:
     bool singleInstruction = false;
     bool isConditional = false; // the current instruction
     std::uint64_t currentPc = 0;
-    std::uint32_t currentSize = 4;
+    std::uint32_t currentSize = 4, currentOpcode = 0;
     // Code that goes on exactly here finds the guest's condition flags in the host's.
     const std::uint8_t *hostFlagsEnd = nullptr;
 

@@ -21,7 +21,7 @@ Reg partnerOf(Reg reg)
 } // namespace
 
 // Writes code that turns the old value, in rcx, into the new one. Registers only change when the store has succeeded.
-void Compiler::updateMemory(std::uint32_t size, Reg rn, Reg oldValue,
+void Compiler::updateMemory(std::uint32_t size, Reg rn, Reg oldValue, std::uint32_t loadKind, std::uint32_t storeKind,
                             const std::function<void(CGLabel &keep)> &emitUpdate)
 {
     const unsigned bytes = 1u << size;
@@ -31,8 +31,11 @@ void Compiler::updateMemory(std::uint32_t size, Reg rn, Reg oldValue,
     checkOrderedAlignment({.size = size}, true, abort);
     dataSide.emitLoad(bytes, code, abort, qx::AccessFlags::atomic);
     code.mov(old, rcx);
+    if (traceAccess(loadKind, bytes, 1))
+        code.mov(rcx, old);
     emitUpdate(keep);
     dataSide.emitStore(bytes, code, abort, qx::AccessFlags::atomic);
+    traceAccess(CoreStateTran::IsStore | storeKind, bytes, 1);
     code.bind(keep);
     code.mov(rcx, old);
     store(oldValue, rcx);
@@ -42,7 +45,8 @@ void Compiler::updateMemory(std::uint32_t size, Reg rn, Reg oldValue,
 void Compiler::atomicMemoryOperation(std::uint32_t size, Reg rt, Reg rs, Reg rn, std::uint32_t operation, bool, bool)
 {
     enum { Add, Clear, ExclusiveOr, Set, SignedMaximum, SignedMinimum, UnsignedMaximum, UnsignedMinimum };
-    updateMemory(size, rn, rt, [&](CGLabel &) {
+    const std::uint32_t kind = CoreStateTran::IsAtomicOperation + (operation << 20);
+    updateMemory(size, rn, rt, kind, kind, [&](CGLabel &) {
         const auto takeOperandIf = [&](HostCondition condition) {
             code.cmp(rcx.as(1u << size), rax.as(1u << size));
             code.cmov(condition, rcx, rax);
@@ -72,12 +76,12 @@ void Compiler::atomicMemoryOperation(std::uint32_t size, Reg rt, Reg rs, Reg rn,
 
 void Compiler::swapMemory(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool, bool)
 {
-    updateMemory(size, rn, rt, [&](CGLabel &) { load(rcx, rs); });
+    updateMemory(size, rn, rt, CoreStateTran::IsSwap, CoreStateTran::IsSwap, [&](CGLabel &) { load(rcx, rs); });
 }
 
 void Compiler::compareAndSwap(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool, bool)
 {
-    updateMemory(size, rn, rs, [&](CGLabel &keep) {
+    updateMemory(size, rn, rs, CoreStateTran::IsComparison, CoreStateTran::IsComparedStore, [&](CGLabel &keep) {
         load(rax, rs);
         code.cmp(rcx.as(1u << size), rax.as(1u << size));
         code.jump(HostCondition::NotEqual, keep);
@@ -102,6 +106,7 @@ void Compiler::compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bo
 
     code.mov(rcx, oldValues);
     dataSide.emitReadElements(bytes, 2, DataAccessKind::Normal, code, abort, qx::AccessFlags::atomic, false);
+    traceAccess(CoreStateTran::IsComparison, bytes, 2);
     for (const unsigned index : {0, 1}) {
         load(rcx, expected[index]);
         code.cmp(element(oldValues, index), value);
@@ -113,6 +118,7 @@ void Compiler::compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bo
     }
     code.mov(rcx, newValues);
     dataSide.emitWriteElements(bytes, 2, DataAccessKind::Normal, code, abort, qx::AccessFlags::atomic);
+    traceAccess(CoreStateTran::IsStore | CoreStateTran::IsComparedStore, bytes, 2);
     code.bind(keep);
     for (const unsigned index : {0, 1}) {
         code.movzx(rcx, element(oldValues, index));

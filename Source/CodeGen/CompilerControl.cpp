@@ -67,8 +67,10 @@ void Compiler::branchImmediate(bool link, std::int32_t offset)
     branchTo(target);
 }
 
-void Compiler::branchRegister(bool link, Reg target, bool)
+void Compiler::branchRegister(bool link, Reg target, bool isReturn)
 {
+    if (isReturn)
+        reportExecution(CoreTrace::BraRet);
     load(guestPc, target);
     if (link)
         moveImmediate64(linkRegister, nextPc());

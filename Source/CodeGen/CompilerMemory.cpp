@@ -107,13 +107,12 @@ void Compiler::storeElementValue(Reg to, HostRegister from)
     code.movdqu(element(to, 16), xmm0);
 }
 
-void Compiler::traceAccess(bool isStore, unsigned elementBytes, unsigned count, bool unprivileged)
+bool Compiler::traceAccess(std::uint32_t kind, unsigned elementBytes, unsigned count, HostArgument response)
 {
-    if (!state.traces->isActive(isStore ? CoreTrace::CoreStores : CoreTrace::CoreLoads))
-        return;
-    const std::uint32_t access = elementBytes * count | elementBytes << 8 | (isStore ? CoreStateTran::IsStore : 0u)
-                                 | (unprivileged ? CoreStateTran::IsUnprivileged : 0u);
-    callCore(hostRoutine<&CoreStateTran::traceAccess>, r12, access);
+    if (!state.traces->isActive(kind & CoreStateTran::IsStore ? CoreTrace::CoreStores : CoreTrace::CoreLoads))
+        return false;
+    callCore(hostRoutine<&CoreStateTran::traceAccess>, r12, kind | elementBytes * count | elementBytes << 8, response);
+    return true;
 }
 
 void Compiler::loadElement(const Access &access, Reg rt, const Address &address)
@@ -131,7 +130,7 @@ void Compiler::loadElement(const Access &access, Reg rt, const Address &address)
     if (access.size & signExtends)
         code.movsx(access.to64 ? rcx : ecx, rcx.as(bytes));
     storeElementValue(rt, rcx);
-    traceAccess(false, bytes, 1, access.unprivileged);
+    traceAccess(access.unprivileged ? CoreStateTran::IsUnprivileged : CoreStateTran::IsLoad, bytes, 1);
     finishAddress(address);
     abortAt(abort, abortSyndrome(access.size, access.to64, access.ordered, rt, address.writeback));
 }
@@ -149,7 +148,7 @@ void Compiler::storeElement(const Access &access, Reg rt, const Address &address
         dataSide.emitStoreUnprivileged(bytes, code, abort, flags);
     else
         dataSide.emitStore(bytes, code, abort, flags);
-    traceAccess(true, bytes, 1, access.unprivileged);
+    traceAccess(CoreStateTran::IsStore | (access.unprivileged ? CoreStateTran::IsUnprivileged : 0u), bytes, 1);
     finishAddress(address);
     abortAt(abort, abortSyndrome(access.size, access.to64, access.ordered, rt, address.writeback));
 }
@@ -247,8 +246,9 @@ void Compiler::transferElements(bool isStore, DataAccessKind kind, std::uint32_t
                 address.writeback = false;
         }
     }
-    if (!isStore || kind != DataAccessKind::Exclusive) // whose result is still in a register
-        traceAccess(isStore, bytes, count);
+    const bool isExclusive = kind == DataAccessKind::Exclusive;
+    if (!isStore || !isExclusive) // whose result is still in a register
+        traceAccess(isStore ? CoreStateTran::IsStore : isExclusive ? CoreStateTran::IsExclusive : CoreStateTran::IsLoad, bytes, count);
     finishAddress(address);
     abortAt(abort);
 }
@@ -275,23 +275,27 @@ void Compiler::loadExclusivePair64(std::uint32_t size, Reg rt, Reg rt2, Reg rn, 
     transferElements(false, DataAccessKind::Exclusive, size, {rt, rt2}, {.base = rn});
 }
 
-// 1: stored, 2: not stored
-void Compiler::storeExclusiveStatus(Reg status)
+// 1: stored, 2: not stored; the trace calls them the same.
+void Compiler::storeExclusiveStatus(Reg status, std::uint32_t size, unsigned count)
 {
     code.lea(ecx, memory(rax, -1));
     store(status, ecx);
+    if (!state.traces->isActive(CoreTrace::CoreStores))
+        return;
+    code.lea(r8d, memory(rcx, 1));
+    traceAccess(CoreStateTran::IsStore | CoreStateTran::IsExclusive, bytesOf(size), count, r8d);
 }
 
 void Compiler::storeExclusive64(std::uint32_t size, Reg status, Reg rt, Reg rn, bool)
 {
     transferElements(true, DataAccessKind::Exclusive, size, {rt}, {.base = rn});
-    storeExclusiveStatus(status);
+    storeExclusiveStatus(status, size, 1);
 }
 
 void Compiler::storeExclusivePair64(std::uint32_t size, Reg status, Reg rt, Reg rt2, Reg rn, bool)
 {
     transferElements(true, DataAccessKind::Exclusive, size, {rt, rt2}, {.base = rn});
-    storeExclusiveStatus(status);
+    storeExclusiveStatus(status, size, 2);
 }
 
 void Compiler::transferVectors(bool isStore, std::initializer_list<Reg> registers, const Address &address)
@@ -325,7 +329,7 @@ void Compiler::transferVectors(bool isStore, std::initializer_list<Reg> register
         dataSide.emitReadElements(16, registers.size(), DataAccessKind::Normal, code, abort, 0, false);
     if (!isStore && !areAdjacent)
         moveRegisters();
-    traceAccess(isStore, 16, registers.size());
+    traceAccess(isStore ? CoreStateTran::IsStore : CoreStateTran::IsLoad, 16, registers.size());
     finishAddress(address);
     abortAt(abort);
 }

@@ -183,6 +183,7 @@ void Compiler::transferStructures(bool isStore, std::uint32_t size, unsigned byt
         dataSide.emitReadElements(1u << size, bytes >> size, DataAccessKind::Normal, code, abort, 0, false);
         moveElements(buffer);
     }
+    traceAccess(isStore ? CoreStateTran::IsStore : CoreStateTran::IsLoad, 1u << size, bytes >> size);
     finishAddress(address);
     abortAt(abort);
 }

@@ -77,8 +77,10 @@ std::uint32_t QUORIN_HOST_CALL toInteger(CoreStateRuvel *core, FpOperands operan
     const std::uint64_t result = computed<Format, compute>(*core, operands);
     if (core->finishFpInstruction())
         return 1;
-    if (operands.d != 31)
+    if (operands.d != 31) {
         core->x[operands.d] = result;
+        core->writtenRegisters[operands.d] = 1;
+    }
     return 0;
 }
 

@@ -65,7 +65,7 @@ EventClass *EventSourceBase::CreateEventClass(std::uint32_t fieldMask)
 
 std::uint32_t EventSourceBase::subscribedFieldMask() const
 {
-    std::uint32_t mask = 0;
+    std::uint32_t mask = printing == Printing::On ? ~0u : 0;
     for (const auto &eventClass : eventClasses)
         mask |= eventClass->GetFieldMask();
     return mask;

@@ -93,7 +93,7 @@ public:
     void removeActiveFlag(std::uint8_t *mirror);
     ActivationFlag &activationFlag() { return active; }
 
-    // The fields that at least one subscription has selected.
+    // The fields that at least one subscription has selected, or all while the source is printed.
     std::uint32_t subscribedFieldMask() const;
 
     void setOwner(ComponentTrace *registry) { owner = registry; }

@@ -160,6 +160,10 @@ public:
     bool tracesSpecialHlt = false;              // HLT with this immediate is only traced
     std::uint16_t specialHltImmediate = 0xF000;
 
+    // --- Trace ----------------------------------------------------------------------------------
+
+    bool usesVelinDisassembler = true;          // for the text of each instruction
+
     // --- Translator -----------------------------------------------------------------------------
 
     bool newTranslatorEnabled = true;           // plug-in translators may replace the built-in one

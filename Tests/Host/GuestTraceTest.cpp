@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <string>
+
 TEST(GuestTrace, ShowsSystemRegistersAndTheBusWhileAProgramRuns)
 {
     host::Machine machine("QOR_Sarnv8-A_MP", {});
@@ -83,6 +85,63 @@ TEST(GuestTrace, ShowsEachLoadAndStore)
     const host::TraceListener stores(*registry.FindTraceSource("CORE_STORES"), record);
     machine.run(1000);
     EXPECT_EQ(accesses, (std::vector<std::uint64_t>{0x100008, 0xff810, 0x100001, 0x100810}));
+}
+
+TEST(GuestTrace, ShowsWhatEachInstructionDoesBeforeTheNextOne)
+{
+    const std::uint32_t code[] = {
+        0xd2820000, // mov x0, #0x1000
+        0xd2807d09, // mov x9, #1000
+        0xf900001f, // 8: str xzr, [x0]
+        0x9100401f, // add sp, x0, #16
+        0xc85f7c01, // ldxr x1, [x0]
+        0x91001421, // add x1, x1, #5
+        0xc8027c01, // stxr w2, x1, [x0]
+        0xc8027c01, // stxr w2, x1, [x0]
+        0xf8210003, // ldadd x1, x3, [x0]
+        0xf1000529, // subs x9, x9, #1
+        0x54ffff01, // b.ne 8
+        0xd503207f, // wfi
+    };
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_large_system_ext", "1"}});
+    machine.write(0, code, sizeof code);
+    machine.run(100); // the loop is translated when the listeners come
+    auto &registry = machine.getCore().getTraceRegistry();
+    std::vector<std::string> log;
+    const auto *registers = registry.FindTraceSource("CORE_REGS64")->FindField("ID");
+    const auto *accesses = registry.FindTraceSource("CORE_STORES")->FindField("LOCK");
+    const auto recordAccess = [&](const char *direction) {
+        return [&, direction](const host::TraceEvent &event) {
+            log.back() += std::string(direction) + accesses->FindEnumName(static_cast<std::uint32_t>(event.number("LOCK")))
+                          + (event.number("RESPONSE") == 1 ? "" : " failed");
+        };
+    };
+    const host::TraceListener started(*registry.FindTraceSource("INST"), [&](const host::TraceEvent &event) {
+        EXPECT_EQ(event.number("OPCODE"), code[event.number("PC") / 4]);
+        log.push_back(event.text("DISASS"));
+    });
+    const host::TraceListener written(*registry.FindTraceSource("CORE_REGS64"), [&](const host::TraceEvent &event) {
+        log.back() += std::string("; ") + registers->FindEnumName(static_cast<std::uint32_t>(event.number("ID"))) + '='
+                      + std::to_string(event.number("VALUE"));
+    });
+    const host::TraceListener loads(*registry.FindTraceSource("CORE_LOADS"), recordAccess("; load "));
+    const host::TraceListener stores(*registry.FindTraceSource("CORE_STORES"), recordAccess("; store "));
+    const host::TraceListener ended(*registry.FindTraceSource("INST_END"), [&](const host::TraceEvent &) { log.back() += '.'; });
+    machine.run(20000);
+    const std::vector<std::string> expected = {
+        "STR      xzr,[x0,#0]; store Normal.",
+        "ADD      sp,x0,#0x10; SP_EL3=4112.",
+        "LDXR     x1,[x0]; load Exclusive; X1=0.",
+        "ADD      x1,x1,#5; X1=5.",
+        "STXR     w2,x1,[x0]; store Exclusive; X2=0.",
+        "STXR     w2,x1,[x0]; store Exclusive failed; X2=1.",
+        "LDADD    x1,x3,[x0]; load Atomic (ADD); store Atomic (ADD); X3=5.",
+        "SUBS     x9,x9,#1; X9=0.",
+        "B.NE     0x8.",
+        "WFI.",
+    };
+    ASSERT_GE(log.size(), expected.size());
+    EXPECT_EQ(std::vector(log.end() - static_cast<std::ptrdiff_t>(expected.size()), log.end()), expected);
 }
 
 TEST(GuestTrace, ShowsEachWriteOfAFloatingPointRegister)

@@ -112,6 +112,7 @@ public:
     // Lets the present and the next slices end when this time has passed, at the latest, until it is set again: something
     // happens to the core then.
     void endSliceAfter(std::uint64_t time);
+    std::uint64_t getHostTime() const { return host.currentTimeTicks(); }
     // By which the core is ahead of the host. Translated code must have stored what is left of its slice.
     std::uint64_t getTimeAhead() const;
     // The EXT_BUS_EVENT trace, before and after a transaction.

@@ -2,13 +2,13 @@
 
 #include "Debug/DebugBackend.h"
 #include "Memory/InstructionSide/CompilationCache.h"
-#include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Translator/CoreFeatures.h"
 #include "Translator/CoreStateContext.h"
 
 #include "Core/Component/CoreScheduler.h"
 #include "Core/Component/SemiHost.h"
+#include "Disassembler/velin.h"
 #include "FloatingPoint/Dovo_Context.h"
 
 #include <utility>
@@ -41,6 +41,7 @@ CoreState::CoreState(std::string instanceName, const CoreFeatures &features)
     : CoreStateEmitters(features)
     , instanceName(std::move(instanceName))
     , postponedCalls(!features.hasDelayedSystemRegisters)
+    , disassembler(features.usesVelinDisassembler ? velin_new(2) : nullptr, velin_free)
 {
     ports.event.setValue.addBehaviour<&CoreState::onEventLine>(this);
 }
@@ -157,23 +158,6 @@ void CoreState::wakeScheduler()
 {
     if (scheduler)
         scheduler->wakeUp();
-}
-
-// After the access, so that memory has the data.
-void CoreState::traceAccess(std::uint64_t address, std::uint32_t access)
-{
-    constexpr std::uint64_t pageMask = 0xFFF;
-    std::uint8_t data[128] = {};
-    const std::uint32_t size = access & 0x7F, elementSize = access >> 8 & 0x7F;
-    const std::uint64_t last = address + size - 1;
-    std::uint64_t physical = 0, physicalBehind = 0;
-    CoreDebugMemoryInterface &space = memory->currentDebugInterface();
-    space.toPhysical(address, physical);
-    if ((address ^ last) & ~pageMask)
-        space.toPhysical(last & ~pageMask, physicalBehind);
-    space.read(address, data, 1, size);
-    traces->fire(access & IsStore ? CoreTrace::CoreStores : CoreTrace::CoreLoads, size, elementSize, address, physical, nonSecure,
-                 physicalBehind, nonSecure, kq::TraceBytes{data, size}, 0, (access & IsUnprivileged) != 0, 1, 0);
 }
 
 void CoreState::countInstructionAndTick()

@@ -17,6 +17,7 @@ class DebuggerImpl;
 class MemoryInterface;
 class SemiHostTrapInterface;
 enum class InstructionSet : std::uint32_t;
+struct velin_handle;
 namespace kq {
 class ComponentTrace;
 }
@@ -77,7 +78,6 @@ public:
     void executeSlice();
     // After an instruction that ran outside translated code.
     void countInstructionAndTick();
-    void traceAccess(std::uint64_t address, std::uint32_t access) override;
     bool sliceRunning = false;
     bool instructionDone = false; // in this slice, outside translated code
 
@@ -93,6 +93,13 @@ public:
     // The scheduler reports each quantum and each synchronisation.
     void firePeriodicTrace();
     void fireSyncTrace(std::int64_t localTime, std::int64_t localQuantum, std::uint32_t reason);
+
+    // Translated code reports each instruction when it starts, if anybody listens. What is only known when it is done comes
+    // right before the next one, or when translated code is left.
+    bool tracesInstructions() const;
+    void traceInstruction(std::uint32_t opcode, std::uint32_t size) override;
+    void finishInstructionTrace();
+    void traceAccess(std::uint64_t address, std::uint32_t access, std::uint32_t response) override;
 
     // --- Deferred work
     // Side effects of a register write, due at the next synchronisation point; at once where the core doesn't postpone.
@@ -185,5 +192,7 @@ private:
     CoreStateContext *executionContext = nullptr;
 
     PostponedCalls postponedCalls;
+    std::unique_ptr<velin_handle, void (*)(velin_handle *)> disassembler; // for A64
+    bool instructionTraced = false;
     std::vector<AsyncCallback *> asyncCallbacks;
 };

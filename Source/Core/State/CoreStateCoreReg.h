@@ -56,6 +56,7 @@ public:
     std::uint64_t spTemporary = 0;
     std::uint64_t temporaries64[2] = {};
     std::uint64_t pc = 0;
+    std::uint8_t writtenRegisters[32] = {}; // for trace tools: which of X0 to X30 and SP the instruction has written
     std::uint32_t r[16] = {};        // AArch32: R0 to R14 of the current mode, and a word that nothing names
     std::uint32_t temporaries32[2] = {};
 

@@ -5,12 +5,6 @@ CoreStateTran::CoreStateTran(const CoreFeatures &features)
 {
 }
 
-void CoreStateTran::traceInstruction()
-{
-    for (const CoreTrace source : {CoreTrace::InstStart, CoreTrace::Inst})
-        traces->fire(source, pc, getCurrentMode(), getInstructionSetState(), nonSecure != 0, nonSecure, debugStateByte != 0);
-}
-
 void CoreStateTran::traceBranch(std::uint64_t target, std::uint32_t kind)
 {
     traces->fire(kind & IsIndirectBranch ? CoreTrace::BraIndir : CoreTrace::BraDir, pc, getInstructionSetState(), target,

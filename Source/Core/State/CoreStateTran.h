@@ -91,11 +91,21 @@ public:
 
     // --- Reports of translated code to trace tools, about the instruction at the PC
     enum BranchKind : std::uint32_t { IsConditionalBranch = 1, IsBranchWithLink = 2, IsIndirectBranch = 4 };
-    void traceInstruction();
+    virtual void traceInstruction(std::uint32_t, std::uint32_t) {} // its opcode and size
     void traceBranch(std::uint64_t target, std::uint32_t kind);
-    // Bytes in bits 7:0, of an element in bits 15:8
-    enum AccessKind : std::uint32_t { IsStore = 1 << 16, IsUnprivileged = 1 << 17 };
-    virtual void traceAccess(std::uint64_t, std::uint32_t) {}
+    // Bytes in bits 7:0, of an element in bits 15:8; from bit 20 on, the trace's number for the kind of access
+    enum AccessKind : std::uint32_t {
+        IsLoad = 0,
+        IsStore = 1 << 16,
+        IsUnprivileged = 1 << 17,
+        IsExclusive = 1 << 20,
+        IsAtomicOperation = 3 << 20, // the first of them
+        IsSwap = 11 << 20,
+        IsComparison = 12 << 20,
+        IsComparedStore = 13 << 20,
+    };
+    enum AccessResponse : std::uint32_t { AccessDone = 1, ExclusiveFailed = 2 };
+    virtual void traceAccess(std::uint64_t, std::uint32_t, std::uint32_t) {}
 
     // Runs the call that a semihosting instruction of this size asks for, and goes on behind the instruction.
     virtual void semihostingCall(std::uint32_t size) = 0;

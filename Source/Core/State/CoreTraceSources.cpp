@@ -78,6 +78,17 @@ constexpr EnumName eventReasons[] = {
     {512, "Set by loss of global monitor reservation"}, {1024, "Set by loss of local monitor reservation"},
 };
 constexpr EnumName instructionSets[] = {{0, "QOR"}, {1, "Kesto"}, {2, "Pomeru"}, {3, "Kestrix"}, {4, "AArch64"}};
+constexpr EnumName accessKinds[] = {
+    {0, "Normal"}, {1, "Exclusive"}, {2, "Locked"}, {3, "Atomic (ADD)"}, {4, "Atomic (BIC)"}, {5, "Atomic (EOR)"},
+    {6, "Atomic (ORR)"}, {7, "Atomic (SMAX)"}, {8, "Atomic (SMIN)"}, {9, "Atomic (UMAX)"}, {10, "Atomic (UMIN)"},
+    {11, "Atomic (SWP)"}, {12, "Atomic (CAS compare)"}, {13, "Atomic (CAS data)"},
+};
+constexpr EnumName generalRegisters[] = {
+    {0, "X0"}, {1, "X1"}, {2, "X2"}, {3, "X3"}, {4, "X4"}, {5, "X5"}, {6, "X6"}, {7, "X7"}, {8, "X8"}, {9, "X9"},
+    {10, "X10"}, {11, "X11"}, {12, "X12"}, {13, "X13"}, {14, "X14"}, {15, "X15"}, {16, "X16"}, {17, "X17"}, {18, "X18"},
+    {19, "X19"}, {20, "X20"}, {21, "X21"}, {22, "X22"}, {23, "X23"}, {24, "X24"}, {25, "X25"}, {26, "X26"}, {27, "X27"},
+    {28, "X28"}, {29, "X29"}, {30, "X30"}, {32, "SP_EL0"}, {33, "SP_EL1"}, {34, "SP_EL2"}, {35, "SP_EL3"},
+};
 constexpr EnumName stepStates[] = {{0, "Inactive"}, {1, "Active"}, {2, "Active-Pending"}};
 constexpr EnumName registerAliasing[] = {{1, "AArch32"}, {2, "AArch64"}};
 constexpr EnumName floatingPointRegisters[] = {{1, "FPSCR"}, {8, "FPEXC"}};
@@ -122,6 +133,16 @@ std::vector<TraceField> instructionFields()
             number("SECURITY_STATE", 1, "Security state."), boolean("DEBUG_STATE", "In debug state.")};
 }
 
+std::vector<TraceField> executionFields()
+{
+    std::vector<TraceField> fields = instructionFields();
+    fields.insert(fields.end(), {number("OPCODE", 4, "The instruction."), number("SIZE", 1, "Its size in bytes."),
+                                 number("ITSTATE", 1, "State of the IT block."), count("Instruction count."),
+                                 number("LOCAL_TIME", 8, "Local time."), number("CURRENT_TIME", 8, "Current time."), coreNumber,
+                                 {"DISASS", "The instruction as text.", FieldKind::Text, 0, 256}});
+    return fields;
+}
+
 std::vector<TraceField> branchFields()
 {
     return {number("PC", addressSize, "Address of the branch."), choice("ISET", 1, "Instruction set.", instructionSets),
@@ -147,7 +168,7 @@ std::vector<TraceField> accessFields()
             number("VADDR", addressSize, "Virtual address."), number("PADDR", 8, "Physical address."),
             number("NSDESC", 1, "Physical address space."), number("PADDR2", 8, "Physical address behind a page boundary."),
             number("NSDESC2", 1, "Its address space."), {"DATA", "The data.", FieldKind::Unsigned, 0, 1024},
-            number("LOCK", 1, "Kind of access."), boolean("TRANS", "Unprivileged access."),
+            choice("LOCK", 1, "Kind of access.", accessKinds), boolean("TRANS", "Unprivileged access."),
             number("RESPONSE", 1, "0=Aborted, 1=OK, 2=Exclusive Failed, 3=Unsupported"), number("ATTR", 4, "Attributes.")};
 }
 
@@ -241,7 +262,7 @@ const std::vector<Row> &rows()
         {BraRetCcFail, "BRA_RET_CCFAIL", "Branche return fail, perhaps to a register."},
         {ExceptionReturnPrebranch, "EXCEPTION_RETURN_PREBRANCH", "Exception return event that must occur before PC and processor state have updated"},
         {ExceptionReturn, "EXCEPTION_RETURN", "Branches on leaving exception.", branchFields()},
-        {Inst, "INST", "Every instruction executed.", instructionFields()},
+        {Inst, "INST", "Every instruction executed.", executionFields()},
         {DovoSRegs, "DOVO_S_REGS", "Dovo/Vexa S 32 bit register write.", vectorFields(4, 4, bitMask), TranslatedCode, Listed, FloatingPoint},
         {DovoDRegs, "DOVO_D_REGS", "Dovo/Vexa D 64 bit register write.", vectorFields(8, 8, bitMask), TranslatedCode, Listed, FloatingPoint},
         {DovoQRegs, "DOVO_Q_REGS", "Dovo/Vexa Q 128 bit register write.", vectorFields(16, 2, byteMask), TranslatedCode, Listed, FloatingPoint},
@@ -317,6 +338,9 @@ const std::vector<Row> &rows()
         {Signal, "SIGNAL", "External signal state change.",
          {choice("SIGNAL", 1, "Signal that changed", signalNames), boolean("STATE", "Signal asserted state")},
          HostCode, Listed, ExceptionLevels},
+        {CoreRegs64, "CORE_REGS64", "Changes of the core registers X0..X30, SP_ELn.",
+         {choice("ID", 1, "The register.", generalRegisters), number("VALUE", 8, "The new value."), coreNumber},
+         TranslatedCode, Listed, AArch64},
         {IrqTaken, "IRQ_TAKEN", "IRQ taken exception", {}, HostCode, Listed, AArch64},
         {FiqTaken, "FIQ_TAKEN", "FIQ taken exception", {}, HostCode, Listed, AArch64},
         {WhyIllegalState, "ArchMsg.Why.why_illegal_state",

@@ -29,7 +29,7 @@ enum class CoreTrace : std::uint8_t {
     StartCompile, EndCompile, CodeCacheMaint, Syscall, FpState, DebugPrintf,
 
     // Of cores with exception levels
-    Exception, ModeChange, Signal, IrqTaken, FiqTaken, WhyIllegalState,
+    Exception, ModeChange, Signal, IrqTaken, FiqTaken, WhyIllegalState, CoreRegs64,
     Count
 };
 

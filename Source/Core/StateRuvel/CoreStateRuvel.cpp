@@ -297,6 +297,7 @@ void CoreStateRuvel::writeRegisterByIndex(std::uint32_t index, std::uint64_t val
 {
     if (index < 31) {
         x[index] = value;
+        writtenRegisters[index] = 1;
         const BankedPlace place = aarch32Register(index);
         if (!aarch64 && isModeImplemented(place.mode))
             *banked.record(place.mode, place.number).storage = static_cast<std::uint32_t>(value);

@@ -38,6 +38,7 @@ constexpr VersionedFeature versionedFeatures[] = {
     {"has_cfinv_rmif_setf", Options::V8_4, VersionedFeature::Mandatory, &CoreFeatures::hasCfinvRmifSetf},
     {"has_ldapur_stlur", Options::V8_4, VersionedFeature::Mandatory, &CoreFeatures::hasLdapurStlur},
     {"has_self_hosted_trace_extension", Options::V8_4, VersionedFeature::OptionalOn, &CoreFeatures::hasSelfHostedTraceExtension},
+    {"use_velin_disass", Options::V8_4, VersionedFeature::OptionalOn, &CoreFeatures::usesVelinDisassembler},
     {"has_amu", Options::V8_4, VersionedFeature::OptionalOff, &CoreFeatures::hasActivityMonitors},
     {"has_branch_target_exception", Options::V8_5, VersionedFeature::OptionalOff, &CoreFeatures::branchTargetChecks},
     {"has_frint", Options::V8_5, VersionedFeature::Mandatory, &CoreFeatures::hasFrint},
