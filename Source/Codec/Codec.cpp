@@ -2,6 +2,7 @@
 
 #include "Codec/Categories.h"
 #include "Codec/Codec32.h"
+#include "Codec/Codec64.h"
 
 namespace Icodec {
 
@@ -36,6 +37,9 @@ void decode(CodecContext &context, GenericInstruction &record, std::uint32_t wor
     case IsaMode::Kestrix:
         decodeT32(context, record, word);
         break;
+    case IsaMode::A64:
+        decodeA64(context, record, word);
+        break;
     default:
         record = GenericInstruction{};
         record.category = Unrecognised;
@@ -60,6 +64,9 @@ Result encode(CodecContext &context, GenericInstruction &record, std::uint32_t &
     case IsaMode::T32:
     case IsaMode::Kestrix:
         result = encodeT32(context, record, word);
+        break;
+    case IsaMode::A64:
+        result = encodeA64(context, record, word);
         break;
     default:
         break;

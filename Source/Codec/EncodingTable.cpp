@@ -1,5 +1,8 @@
 #include "Codec/EncodingTable.h"
 
+#include "Codec/A64Constants.h"
+#include "Codec/Conversion.h"
+
 #include <algorithm>
 #include <bit>
 #include <stdexcept>
@@ -8,7 +11,7 @@ namespace Icodec {
 
 namespace {
 
-enum class Field : std::uint8_t { Registers, Immediate, Operands, Form };
+enum class Field : std::uint8_t { Registers, Immediate, Operands, Qualifiers, Form };
 
 constexpr Result unspecified = 0x30000000;
 constexpr Result immediateRange = 0; // the code follows from the size of the field
@@ -76,14 +79,26 @@ constexpr struct Place {
     {"spacing", Field::Operands, 2, 1, 0x30000040},
     {"align", Field::Operands, 13, 3, 0x30000041},
     {"form", Field::Form, 0, 8, unspecified},
+
+    // A64
+    {"w", Field::Qualifiers, 9, 1, unspecified}, // 32-bit operands
+    {"count", Field::Immediate, 0, 16, 0x3000003f}, // of registers
+    {"system", Field::Immediate, 5, 16, 0x30000048}, // register and instruction lie in the record as in the word
+    {"instruction", Field::Immediate, 5, 14, unspecified},
+    {"index", Field::Operands, 13, 2, 0x30000010},
+    {"bit", Field::Operands, 8, 8, 0x49013f00},
+    {"immr", Field::Operands, 0, 6, 0x4a013f00},
+    {"nz", Field::Operands, 6, 2, unspecified},
+    {"cv", Field::Operands, 14, 2, unspecified},
 };
 
 std::uint64_t read(const GenericInstruction &record, const Place &place)
 {
     const std::uint64_t value = place.field == Field::Registers   ? record.registers
                                 : place.field == Field::Immediate ? record.immediate
-                                : place.field == Field::Operands  ? record.operands
-                                                                  : record.form;
+                                : place.field == Field::Operands   ? record.operands
+                                : place.field == Field::Qualifiers ? record.qualifiers
+                                                                   : record.form;
     return value >> place.lowestBit & ((1ull << place.width) - 1);
 }
 
@@ -100,14 +115,14 @@ void write(GenericInstruction &record, const Place &place, std::uint64_t value)
     case Field::Operands:
         record.operands |= value;
         break;
+    case Field::Qualifiers:
+        record.qualifiers |= value;
+        break;
     case Field::Form:
         record.form |= value;
         break;
     }
 }
-
-// Conversions fill several parts of a record from one group of fields, and find the fields for them.
-constexpr std::uint64_t noField = ~0ull;
 
 void readA32Immediate(GenericInstruction &record, std::uint64_t packed)
 {
@@ -275,15 +290,8 @@ std::uint64_t findT32Branch(const GenericInstruction &record)
     return offset < 0 ? halfwords : halfwords ^ 0x600000;
 }
 
-// `find` gives noField for a record that there are no fields for.
-constexpr struct NamedConversion {
-    std::string_view name;
-    void (*read)(GenericInstruction &record, std::uint64_t packed);
-    std::uint64_t (*find)(const GenericInstruction &record);
-    Result error;
-    std::uint32_t operands = 0; // what it may fill of them
-} conversions[] = {
-    {"a32", readA32Immediate, findA32Immediate, 0x30000019, 0xff},
+constexpr Conversion conversions[] = {
+    {"a32", readA32Immediate, findA32Immediate, 0x30000019, 0xff, 0xff},
     {"t32", readT32Immediate, findT32Immediate, 0x3000001b},
     {"shifted", readShift, findShift, 0x41011f00, 31},
     {"right", readRightShift, findRightShift, 0x41012001},
@@ -305,6 +313,15 @@ constexpr struct {
     {"listsApart", &CodecOptions::listsApart},
     {"halvesApart", &CodecOptions::halvesApart},
 };
+
+const Conversion *findConversion(std::string_view name)
+{
+    for (std::span<const Conversion> list : {std::span<const Conversion>(conversions), a64Conversions()})
+        for (const Conversion &conversion : list)
+            if (conversion.name == name)
+                return &conversion;
+    return nullptr;
+}
 
 Feature findFeature(std::string_view name)
 {
@@ -331,8 +348,19 @@ std::string_view takeWord(std::string_view &text, char separator = ' ')
     return word;
 }
 
+// Whether sf, N, immr and imms give a constant; an own one is none that MOVZ or MOVN would give.
+bool isBitmask(std::uint32_t packed, bool isOwn)
+{
+    const bool is64 = packed >> 13;
+    const std::optional<std::uint64_t> value = expandBitmask(packed & 0x1fff);
+    if (!value || (!is64 && packed & 0x1000))
+        return false;
+    const std::uint64_t mask = is64 ? ~0ull : 0xffffffff;
+    return !isOwn || (onlyHalfword(*value & mask) < 0 && onlyHalfword(~*value & mask) < 0);
+}
+
 struct Comparison {
-    enum Relation : std::uint8_t { Equal, Different, Less, LessOrEqual, SeveralBits, InList } relation;
+    enum Relation : std::uint8_t { Equal, Different, Less, LessOrEqual, SeveralBits, InList, Bitmask, OwnBitmask } relation;
     FieldExpression left, right;
 
     bool holds(std::uint32_t word) const
@@ -342,6 +370,8 @@ struct Comparison {
             return b >> a & 1;
         if (relation == SeveralBits)
             return std::popcount(static_cast<std::uint64_t>(a)) > 1;
+        if (relation == Bitmask || relation == OwnBitmask)
+            return isBitmask(static_cast<std::uint32_t>(a), relation == OwnBitmask);
         return relation == Equal ? a == b : relation == Different ? a != b : relation == Less ? a < b : a <= b;
     }
 };
@@ -365,7 +395,7 @@ Comparison parseComparison(const WordFormat &format, std::string_view text)
 
 struct Part {
     const Place *place = nullptr; // or else a conversion
-    const NamedConversion *conversion = nullptr;
+    const Conversion *conversion = nullptr;
     FieldExpression source;
 
     void fill(GenericInstruction &record, std::uint32_t word) const
@@ -382,7 +412,9 @@ struct Part {
     {
         if (!place) {
             const std::uint64_t packed = conversion->find(record);
-            return packed != noField && source.place(packed, word) ? 0 : conversion->error;
+            if (packed != noField && source.place(static_cast<std::int64_t>(packed), word))
+                return 0;
+            return conversion->error ? conversion->error : rangeError(false);
         }
         if (place->field == Field::Form) // what is asked for is settled before
             return 0;
@@ -433,12 +465,27 @@ Result takenResult(const GenericInstruction &record)
     return record.rn() == 15 ? rnIsPc : record.rd() == 15 ? rdIsPcWithS : unspecified;
 }
 
+bool hasNegatableOffset(const GenericInstruction &record, bool isA64)
+{
+    switch (record.category) {
+    case LoadStoreImm:
+    case MemoryHintImm:
+        return true;
+    case LoadStorePairImm:
+    case VldrstrPairImm:
+    case Vldrstr:
+        return isA64;
+    default:
+        return false;
+    }
+}
+
 // A negative offset is a positive one the other way.
-Result normaliseNegativeOffset(GenericInstruction &record)
+Result normaliseNegativeOffset(GenericInstruction &record, bool isA64)
 {
     constexpr unsigned isAdded = 0x8000, mode = 0xe000, unindexed = 0x8000, postIndexed = 0x2000;
     const std::int32_t offset = static_cast<std::int32_t>(record.immediate);
-    if ((record.category != LoadStoreImm && record.category != MemoryHintImm) || offset >= 0)
+    if (offset >= 0 || !hasNegatableOffset(record, isA64))
         return 0;
     if ((record.operands & mode) == unindexed)
         return record.category == LoadStoreImm ? 0x30000010 : unspecified;
@@ -456,6 +503,8 @@ struct EncodingTable::Encoding {
     WordPattern fixed, expected;
     FieldExpression condition, flagSettingBit, operationField;
     std::uint32_t operandsFixed = 0, operandsVarying = 0; // the record's operands for this row
+    std::uint32_t operandsPreferred = 0; // what only says which of several equal forms it was
+    bool hasCondition = false;
     bool isAlways = false; // even in an IT block
     std::vector<std::int16_t> operations; // by the value of their field, -1 for none
     std::vector<Part> parts;
@@ -483,7 +532,7 @@ struct EncodingTable::Encoding {
     {
         // Where A32 has unconditional instructions, the condition 15 means nothing else.
         if (word >> 28 == 15 && context.isa() == IsaMode::A32
-            && (condition.count == 0) != context.has(hasPredictableNeverSpace))
+            && hasCondition == context.has(hasPredictableNeverSpace))
             return false;
         for (const Chooser &chooser : choosers)
             if (context.has(chooser.feature) != chooser.wanted)
@@ -513,7 +562,7 @@ struct EncodingTable::Encoding {
 
     unsigned conditionOf(const CodecContext &context, std::uint32_t word) const
     {
-        return condition.count ? condition.evaluate(word) : isAlways ? 14 : context.itCondition();
+        return hasCondition ? condition.evaluate(word) : isAlways ? 14 : context.itCondition();
     }
 
     bool setsFlags(const CodecContext &context, std::uint32_t word) const
@@ -549,8 +598,10 @@ EncodingTable::Encoding::Encoding(const EncodingRow &row, Width width, const std
         const WordFormat format(bits);
         fixed = format.pattern();
         expected = format.expected();
-        if (format.fieldMask('c'))
+        if (format.fieldMask('c')) {
             condition = format.expression("c");
+            hasCondition = true;
+        }
         std::string_view meaning = row.meaning;
         parseOperation(format, takeWord(meaning));
         parseMeaning(format, meaning);
@@ -567,9 +618,10 @@ void EncodingTable::Encoding::findOperands()
     GenericInstruction record;
     for (const Part &part : parts) {
         part.fill(record, fixed.value);
-        if (!part.place)
+        if (!part.place) {
             operandsVarying |= part.conversion->operands;
-        else if (part.place->field == Field::Operands && part.source.count)
+            operandsPreferred |= part.conversion->preferred;
+        } else if (part.place->field == Field::Operands && part.source.count)
             operandsVarying |= ((1u << part.place->width) - 1) << part.place->lowestBit;
     }
     operandsFixed = record.operands;
@@ -600,6 +652,11 @@ void EncodingTable::Encoding::parseMeaning(const WordFormat &format, std::string
         const std::string_view word = takeWord(text);
         const std::size_t equals = word.find('=');
         const std::string_view name = word.substr(0, equals);
+        if (name == "when") {
+            condition = format.expression(word.substr(equals + 1));
+            hasCondition = true;
+            continue;
+        }
         if (equals == word.npos) {
             if (name == "al") {
                 isAlways = true;
@@ -619,9 +676,8 @@ void EncodingTable::Encoding::parseMeaning(const WordFormat &format, std::string
         for (const Place &place : places)
             if (place.name == name)
                 part.place = &place;
-        for (const NamedConversion &conversion : conversions)
-            if (conversion.name == name)
-                part.conversion = &conversion;
+        if (!part.place)
+            part.conversion = findConversion(name);
         if (!part.place && !part.conversion)
             throw std::invalid_argument("no such part: " + std::string(name));
         if (name == "form" || name == "a32")
@@ -657,6 +713,12 @@ void EncodingTable::Encoding::parseNeeds(const WordFormat &format, std::string_v
         }
         if (word.starts_with("several:")) {
             comparisons.push_back({Comparison::SeveralBits, format.expression(word.substr(8)), {}});
+            continue;
+        }
+        if (word.starts_with("bitmask:") || word.starts_with("ownBitmask:")) {
+            const std::size_t colon = word.find(':');
+            comparisons.push_back({word[0] == 'o' ? Comparison::OwnBitmask : Comparison::Bitmask,
+                                   format.expression(word.substr(colon + 1)), {}});
             continue;
         }
         if (word.starts_with("loaded:")) {
@@ -715,7 +777,10 @@ Result EncodingTable::Encoding::judge(const CodecContext &context, GenericInstru
             call.isUnpredictable ? judgement.unpredictable() : judgement.deprecated();
         }
     }
-    if ((word ^ expected.value) & expected.fixedMask || (condition.count && record.condition() == 15))
+    const bool isA64 = context.isa() == IsaMode::A64;
+    if ((word ^ expected.value) & expected.fixedMask)
+        isA64 ? judgement.mark(IsUnpredictableIfStrict) : judgement.unpredictable();
+    if (hasCondition && record.condition() == 15 && !isA64)
         judgement.unpredictable();
     return judgement.warning;
 }
@@ -757,7 +822,7 @@ EncodingTable::Encoding::Attempt EncodingTable::Encoding::compose(const CodecCon
         return fail(0x30000002);
     progress++;
     // In an IT block, branches leave their condition to it.
-    if ((condition.count && (context.isInItBlock() || !condition.place(wantedCondition, word)))
+    if ((hasCondition && (context.isInItBlock() || !condition.place(wantedCondition, word)))
         || wantedCondition != conditionOf(context, word))
         return fail(0x30000003);
     progress++;
@@ -774,17 +839,21 @@ EncodingTable::Encoding::Attempt EncodingTable::Encoding::compose(const CodecCon
         progress++;
     }
 
+    // Fields that no part fills may have to equal others.
+    for (const Comparison &comparison : comparisons)
+        if (comparison.relation == Comparison::Equal)
+            comparison.left.place(comparison.right.evaluate(word), word);
     if (!hasRegisters(context, word))
         return fail(0x30000037);
     GenericInstruction back;
     fill(context, back, word);
-    for (const Place &place : places)
-        if (read(back, place) != read(record, place) && place.field == Field::Registers)
-            return fail(place.error);
+    if (back.registers != record.registers)
+        for (const Place &place : places)
+            if (read(back, place) != read(record, place) && place.field == Field::Registers)
+                return fail(place.error);
     if (back.immediate != record.immediate)
         return fail(0x40010000);
-    const std::uint32_t ignored = back.form == 1 ? 0xff : 0; // the rotation may be another one
-    if ((back.operands ^ record.operands) & ~ignored)
+    if ((back.operands ^ record.operands) & ~operandsPreferred)
         for (const Place &place : places)
             if (place.field == Field::Operands && read(back, place) != read(record, place))
                 return fail(place.error);
@@ -825,6 +894,13 @@ const EncodingTable::Encoding *EncodingTable::find(const CodecContext &context, 
     return found;
 }
 
+// Where several rows match an A64 word, they are names for the same instruction.
+bool EncodingTable::means(const CodecContext &context, std::uint32_t word, const Encoding &wanted) const
+{
+    const Encoding *found = find(context, word, &wanted);
+    return found == &wanted || (found && context.isa() == IsaMode::A64);
+}
+
 bool EncodingTable::decode(const CodecContext &context, GenericInstruction &record, std::uint32_t word) const
 {
     const Encoding *encoding = find(context, word, nullptr);
@@ -840,7 +916,7 @@ Result EncodingTable::encode(const CodecContext &context, GenericInstruction &re
     Encoding::Attempt closest{unspecified, 0, 0};
     if (record.category >= categoryCount)
         return unspecified;
-    if (const Result error = normaliseNegativeOffset(record))
+    if (const Result error = normaliseNegativeOffset(record, context.isa() == IsaMode::A64))
         return error;
     // A record that asks for one of several forms gets it where that can hold it, and else another one. Plain
     // immediates (MOVW) come last unasked.
@@ -852,7 +928,7 @@ Result EncodingTable::encode(const CodecContext &context, GenericInstruction &re
             if (suits(encoding.form) == isLastResort)
                 continue;
             Encoding::Attempt attempt = encoding.compose(context, record);
-            if (!attempt.error && find(context, attempt.word, &encoding) != &encoding)
+            if (!attempt.error && !means(context, attempt.word, encoding))
                 attempt.error = takenResult(record);
             if (!attempt.error) {
                 word = attempt.word;

@@ -16,7 +16,8 @@ namespace Icodec {
 
 // One form of an instruction: where the parts of a record lie in the word. The same row decodes and encodes.
 //
-// `bits` is a WordFormat; field c is the condition. Bits that should be zero or one but aren't make it UNPREDICTABLE.
+// `bits` is a WordFormat; field c is the condition. Bits that should be zero or one but aren't make it UNPREDICTABLE, in
+// A64 only for who is strict.
 // `meaning` starts with the operation, or operations of which a field chooses ("udiv|sdiv:o"), and goes on with what
 // the parts of the record are: "rd=d imm=i*4". The parts, and the conversions that fill several of them, are listed in
 // EncodingTable.cpp. A part that isn't named is zero. "S" is the flag-setting bit, "sets" says that the flags are set,
@@ -75,6 +76,7 @@ private:
 
     // Rows that only count when asked for count when wanted.
     const Encoding *find(const CodecContext &context, std::uint32_t word, const Encoding *wanted) const;
+    bool means(const CodecContext &context, std::uint32_t word, const Encoding &wanted) const;
 
     std::vector<Encoding> encodings;
     std::vector<std::uint16_t> byCategory[categoryCount];

@@ -791,10 +791,47 @@ void structure(Judgement &judgement, Operands)
         judgement.unpredictable(0x20012);
 }
 
+// A64
+
+// The first operand is a base register, which isn't SP and is among the others.
+void overwritesBase(Judgement &judgement, Operands operands)
+{
+    constexpr std::int64_t stackPointer = 31;
+    for (std::int64_t other : operands.subspan(1))
+        if (other == operands[0] && other != stackPointer)
+            judgement.unpredictable();
+}
+
+// The first operand is the index mode; the two that write the base back are odd.
+void pairBase(Judgement &judgement, Operands operands)
+{
+    if (operands[0] & 1)
+        overwritesBase(judgement, operands.subspan(1));
+}
+
+void loadsTwice(Judgement &judgement, Operands operands)
+{
+    if (operands[0] && operands[1] == operands[2])
+        judgement.unpredictable();
+}
+
+// Fields N, immr and imms: rotations by more than an element say nothing new.
+void rotatesTooFar(Judgement &judgement, Operands operands)
+{
+    const std::uint64_t elementBits = operands[0] ? 63 : std::bit_floor(static_cast<std::uint64_t>(~operands[2] & 63)) - 1;
+    if (operands[1] & ~elementBits)
+        judgement.mark(IsUnpredictableIfStrict);
+}
+
 constexpr struct {
     std::string_view name;
     Rule rule;
 } rules[] = {
+    {"base", overwritesBase},
+    {"pair", pairBase},
+    {"loadsTwice", loadsTwice},
+    {"rotation", rotatesTooFar},
+    {"readsAndWritesFlags", [](Judgement &judgement, Operands) { judgement.record.flagsAccess = 0xff; }},
     {"readsFlags", readsFlags},
     {"floatSystem", floatSystemRegister},
     {"fraction", fraction},

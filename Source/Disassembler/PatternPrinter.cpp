@@ -1,5 +1,7 @@
 #include "Disassembler/PatternPrinter.h"
 
+#include "Codec/A64Constants.h"
+
 #include <bit>
 #include <charconv>
 
@@ -27,26 +29,6 @@ std::uint32_t expandT32Immediate(std::uint32_t packed)
         return rotateRight(0x80 | (packed & 0x7f), packed >> 7);
     constexpr std::uint32_t lanes[] = {1, 0x00010001, 0x01000100, 0x01010101};
     return byte * lanes[packed >> 8];
-}
-
-// Fields N, immr and imms. Rotations by more than an element go round again. False for the combinations that stand for nothing.
-bool expandBitmask(std::uint32_t packed, std::uint64_t &value)
-{
-    const unsigned rotation = packed >> 6 & 63;
-    const unsigned sizeBits = (packed >> 12 & 1) << 6 | (~packed & 63);
-    if (sizeBits < 2)
-        return false;
-    const unsigned size = std::bit_floor(sizeBits);
-    const unsigned ones = (packed & (size - 1)) + 1;
-    if (ones == size)
-        return false;
-    const std::uint64_t run = (1ull << ones) - 1;
-    value = 0;
-    for (unsigned position = 0; position < 64; position += size)
-        value |= run << position;
-    // Rotating the pattern within its element and rotating the whole come to the same.
-    value = std::rotr(value, static_cast<int>(rotation));
-    return true;
 }
 
 std::uint64_t expandVectorImmediate(std::uint32_t packed)
@@ -467,10 +449,10 @@ bool Printer::print(const PatternStep &step)
     }
     case Bitmask: {
         const bool is64 = value >> 13;
-        std::uint64_t mask;
-        if (!expandBitmask(value & 0x1fff, mask) || (!is64 && value & 0x1000))
+        const std::optional<std::uint64_t> mask = expandBitmask(value & 0x1fff);
+        if (!mask || (!is64 && value & 0x1000))
             return false;
-        unsignedNumber(is64 ? mask : static_cast<std::uint32_t>(mask));
+        unsignedNumber(is64 ? *mask : static_cast<std::uint32_t>(*mask));
         return true;
     }
     case WideImmediate:

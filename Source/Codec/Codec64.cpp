@@ -1,0 +1,49 @@
+#include "Codec/Codec64.h"
+
+#include "Codec/EncodingTable.h"
+
+namespace Icodec {
+
+namespace {
+
+constexpr EncodingRow integerRows[] = {
+#include "Codec/Encodings/A64.inc"
+};
+constexpr EncodingRow vectorRows[] = {
+#include "Codec/Encodings/A64Vector.inc"
+};
+
+const EncodingTable &a64Table()
+{
+    static const EncodingTable table{{integerRows, Width::Wide}, {vectorRows, Width::Wide}};
+    return table;
+}
+
+} // namespace
+
+void decodeA64(const CodecContext &context, GenericInstruction &record, std::uint32_t word)
+{
+    if (a64Table().decode(context, record, word))
+        return;
+    record = GenericInstruction{};
+    record.category = Undefined;
+    record.setWidth(Width::Wide);
+    record.immediate = word;
+}
+
+Result encodeA64(const CodecContext &context, GenericInstruction &record, std::uint32_t &word)
+{
+    word = 0;
+    record.status = record.flagsAccess = 0;
+    if (record.category == Undefined) {
+        word = context.options.rawUndefined ? static_cast<std::uint32_t>(record.immediate) : 0;
+        record.setWidth(Width::Wide);
+        return 0;
+    }
+    const Result result = a64Table().encode(context, record, word);
+    if (isError(result))
+        word = 0;
+    return result;
+}
+
+} // namespace Icodec
