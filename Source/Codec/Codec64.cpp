@@ -1,6 +1,7 @@
 #include "Codec/Codec64.h"
 
 #include "Codec/EncodingTable.h"
+#include "Codec/SystemRegisters.h"
 
 namespace Icodec {
 
@@ -23,8 +24,11 @@ const EncodingTable &a64Table()
 
 void decodeA64(const CodecContext &context, GenericInstruction &record, std::uint32_t word)
 {
-    if (a64Table().decode(context, record, word))
+    if (a64Table().decode(context, record, word)) {
+        if (record.category == MoveSystemReg)
+            nameSystemRegister(context, record);
         return;
+    }
     record = GenericInstruction{};
     record.category = Undefined;
     record.setWidth(Width::Wide);
@@ -40,9 +44,16 @@ Result encodeA64(const CodecContext &context, GenericInstruction &record, std::u
         record.setWidth(Width::Wide);
         return 0;
     }
-    const Result result = a64Table().encode(context, record, word);
+    GenericInstruction plain = record;
+    Result result = unnameSystemRegister(context, plain);
+    if (!isError(result))
+        result = a64Table().encode(context, plain, word);
     if (isError(result))
         word = 0;
+    else if (plain.category != record.category)
+        decodeA64(context, record, word);
+    else
+        record = plain;
     return result;
 }
 

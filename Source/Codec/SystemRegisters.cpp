@@ -1,0 +1,200 @@
+#include "Codec/SystemRegisters.h"
+
+#include "Codec/Categories.h"
+
+#include <algorithm>
+#include <deque>
+#include <iterator>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace Icodec {
+
+namespace {
+
+using enum RegisterKind;
+
+constexpr std::uint64_t bit(unsigned number)
+{
+    return 1ull << number;
+}
+
+// States that have registers, one of which is enough, and what a register needs besides.
+constexpr std::uint64_t inA64 = bit(22), withDotProduct = bit(25), withJavascript = bit(26), states = 0x7f00000;
+constexpr std::uint64_t Version8 = bit(29), Read = bit(30), Write = bit(31), HostExtensions = bit(32), LimitedOrdering = bit(33),
+                        PrivilegedAccessNever = bit(34), UserAccessOverride = bit(35), ErrorRecords = bit(39),
+                        StatisticalProfiling = bit(40), AuthenticatedAddresses = bit(42), LargeCaches = bit(43),
+                        TraceUnit = bit(28);
+// In place of the A64 state.
+constexpr std::uint64_t LaterInstructions = withDotProduct | withJavascript;
+
+constexpr struct Row {
+    RegisterKind kind;
+    std::string_view name;
+    std::uint8_t encoding[5];
+    std::uint64_t needs = 0;
+    unsigned count = 1, distance = 1, first = 0;
+} rows[] = {
+#include "Codec/SystemRegisters.inc"
+};
+
+constexpr std::uint32_t encodingMask = 0xfffff;
+
+std::uint32_t encodingOf(const SystemRegister &systemRegister)
+{
+    return systemRegister.entry & encodingMask;
+}
+
+struct Registers {
+    std::vector<SystemRegister> ofKind[4]; // by their encoding
+    std::deque<std::string> names;
+
+    Registers()
+    {
+        for (const Row &row : rows)
+            for (unsigned index = 0; index < row.count; index++)
+                add(row, index);
+        for (std::vector<SystemRegister> &list : ofKind)
+            std::stable_sort(list.begin(), list.end(), [](const SystemRegister &a, const SystemRegister &b) {
+                return encodingOf(a) < encodingOf(b);
+            });
+    }
+
+    void add(const Row &row, unsigned index)
+    {
+        const auto [op0, op1, crn, crm, op2] = row.encoding;
+        const unsigned last = crm * 8 + op2 + index * row.distance;
+        const std::uint64_t state = row.needs & states ? 0 : inA64, unit = row.kind == Trace ? TraceUnit : 0;
+        std::string name(row.name);
+        if (const std::size_t position = name.find('#'); position != name.npos)
+            name.replace(position, 1, std::to_string(row.first + index));
+        names.push_back(std::move(name));
+        ofKind[static_cast<unsigned>(row.kind)].push_back(
+            {row.needs | state | unit | static_cast<std::uint64_t>(op0) << 16 | op1 << 12 | crn << 8 | last / 8 << 4 | last % 8,
+             names.back().c_str()});
+    }
+};
+
+const std::vector<SystemRegister> &registersOf(RegisterKind kind)
+{
+    static const Registers registers;
+    return registers.ofKind[static_cast<unsigned>(kind)];
+}
+
+std::uint64_t available(const CodecContext &context)
+{
+    constexpr struct {
+        Feature feature;
+        std::uint64_t means;
+    } features[] = {
+        {hasDotProduct, withDotProduct},
+        {hasV83JSC, withJavascript},
+        {has64BitSystem, TraceUnit},
+        {hasV8Registers, Version8},
+        {hasVirtualizationHost, HostExtensions},
+        {hasLimitedOrdering, LimitedOrdering},
+        {hasPrivAccessNever, PrivilegedAccessNever},
+        {hasUAO, UserAccessOverride},
+        {hasRAS, ErrorRecords},
+        {hasStatisticalProfiling, StatisticalProfiling},
+        {hasV83AddrSign, AuthenticatedAddresses},
+        {hasLargeCacheIds, LargeCaches},
+    };
+    std::uint64_t result = inA64;
+    for (const auto &row : features)
+        result |= context.has(row.feature) ? row.means : 0;
+    return result;
+}
+
+// The categories of moves by kind, and what an encoder says of registers that there aren't.
+constexpr struct {
+    RegisterKind kind;
+    Category read, write;
+    Result unknown;
+} moves[] = {
+    {Special, MrsSpec, MsrSpecReg, 0x30000047},
+    {System, MrsSys, MsrSysReg, 0x30000048},
+    {Debug, MrsDebug, MsrDebugReg, 0x30000049},
+    {Trace, MrsTrace, MsrTraceReg, 0x3000004e},
+};
+
+constexpr std::uint64_t flags = 0x433420;
+
+} // namespace
+
+const SystemRegister *findSystemRegister(const CodecContext &context, RegisterKind kind, std::uint32_t encoding, bool isRead)
+{
+    const std::uint64_t mask = available(context) | (isRead ? Read : Write);
+    const std::vector<SystemRegister> &registers = registersOf(kind);
+    auto candidate = std::lower_bound(registers.begin(), registers.end(), encoding,
+                                      [](const SystemRegister &a, std::uint32_t b) { return encodingOf(a) < b; });
+    for (; candidate != registers.end() && encodingOf(*candidate) == encoding; ++candidate) {
+        const std::uint64_t needs = candidate->entry & ~std::uint64_t{encodingMask} & ~states;
+        if (candidate->entry & mask & states && !(needs & ~mask))
+            return &*candidate;
+    }
+    return nullptr;
+}
+
+const char *systemRegisterName(RegisterKind kind, std::uint64_t entry)
+{
+    constexpr const char *unknown[]
+        = {"*Illegal*Icodec::GenericSpecReg", "*Illegal*Icodec::GenericSysReg", "*Illegal*Icodec::GenericDebugRegister",
+           "*Illegal*Icodec::GenericTraceRegister"};
+    for (const SystemRegister &candidate : registersOf(kind))
+        if (candidate.entry == entry)
+            return candidate.name;
+    return unknown[static_cast<unsigned>(kind)];
+}
+
+void nameSystemRegister(const CodecContext &context, GenericInstruction &record)
+{
+    const std::uint32_t fields = static_cast<std::uint32_t>(record.immediate);
+    const std::uint32_t op0 = fields >> 19 & 3, crn = fields >> 12 & 15;
+    const std::uint32_t encoding
+        = op0 << 16 | (fields >> 16 & 7) << 12 | crn << 8 | (fields >> 8 & 15) << 4 | (fields >> 5 & 7);
+    constexpr std::uint32_t priorityMask = 0x30460; // lies among the special registers, but isn't one
+    const bool isRead = record.operation;
+    for (const auto &move : moves) {
+        const bool isSpecial = crn == 4 && encoding != priorityMask;
+        if (op0 == 2 ? move.kind == Special : move.kind != (isSpecial ? Special : System))
+            continue;
+        const SystemRegister *found = findSystemRegister(context, move.kind, encoding, isRead);
+        if (!found)
+            continue;
+        record.category = isRead ? move.read : move.write;
+        record.operation = 0;
+        record.registers = record.rt() << (isRead ? 0 : 8);
+        record.immediate = found->entry;
+        if (found->entry == flags) {
+            record.flagsAccess = isRead ? 0x0f : 0xf0;
+            record.qualifiers = isRead ? record.qualifiers : (record.qualifiers & ~0x60) | 0x20;
+        }
+        return;
+    }
+}
+
+Result unnameSystemRegister(const CodecContext &context, GenericInstruction &record)
+{
+    constexpr Result cantRead = 0x30000052, cantWrite = 0x30000053;
+    const auto *move = std::find_if(std::begin(moves), std::end(moves), [&](const auto &row) {
+        return row.read == record.category || row.write == record.category;
+    });
+    if (move == std::end(moves))
+        return 0;
+    const bool isRead = record.category == move->read;
+    const std::uint32_t encoding = record.immediate & encodingMask;
+    if (!findSystemRegister(context, move->kind, encoding, isRead))
+        return !findSystemRegister(context, move->kind, encoding, !isRead) ? move->unknown : isRead ? cantRead : cantWrite;
+    if (!isRead && record.immediate == flags)
+        record.qualifiers &= ~0x60;
+    record.registers = (isRead ? record.rd() : record.rn()) << 20;
+    record.category = MoveSystemReg;
+    record.operation = isRead;
+    record.immediate = (encoding >> 16 & 3) << 19 | (encoding >> 12 & 7) << 16 | (encoding >> 8 & 15) << 12
+                       | (encoding >> 4 & 15) << 8 | (encoding & 7) << 5;
+    return 0;
+}
+
+} // namespace Icodec
