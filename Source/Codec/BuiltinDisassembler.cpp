@@ -71,6 +71,21 @@ void dropExpectedForm(CodecContext context, GenericInstruction &record)
         record.form = 0;
 }
 
+// MOVZ and MOVN go by MOV where the encoder would choose them for the constant.
+void dropExpectedMove(const CodecContext &context, GenericInstruction &record, std::uint32_t word)
+{
+    constexpr unsigned mov = 1;
+    if (record.category != MoveImm || record.operation != mov || !record.form)
+        return;
+    GenericInstruction copy = record;
+    copy.form = 0;
+    copy.operands &= ~3u;
+    std::uint32_t again;
+    CodecContext scratch = context;
+    if (!isError(encode(scratch, copy, again)) && again == word)
+        record.form = 0;
+}
+
 Result encodeAgain(CodecContext context, GenericInstruction record)
 {
     std::uint32_t word;
@@ -81,14 +96,20 @@ Result encodeAgain(CodecContext context, GenericInstruction record)
 } // namespace
 
 BuiltinDisassembler::BuiltinDisassembler()
-    : BuiltinDisassembler(CodecContext(35, 21))
+    : BuiltinDisassembler(CodecContext(35, 21), CodecContext(23, 24))
 {
 }
 
 BuiltinDisassembler::BuiltinDisassembler(const CodecContext &architecture)
-    : a32(contextFor(architecture, IsaMode::A32))
-    , t32(contextFor(architecture, IsaMode::T32))
-    , kestrix(contextFor(architecture, IsaMode::Kestrix))
+    : BuiltinDisassembler(architecture, architecture)
+{
+}
+
+BuiltinDisassembler::BuiltinDisassembler(const CodecContext &architecture32, const CodecContext &architecture64)
+    : a32(contextFor(architecture32, IsaMode::A32))
+    , t32(contextFor(architecture32, IsaMode::T32))
+    , kestrix(contextFor(architecture32, IsaMode::Kestrix))
+    , a64(contextFor(architecture64, IsaMode::A64))
 {
 }
 
@@ -125,6 +146,18 @@ unsigned BuiltinDisassembler::disassembleKesto(std::uint16_t first, std::uint16_
     return print(
         {.context = context, .word = word, .pcOffset = 4, .isInItBlock = before.isInItBlock(), .reencoded = reencoded},
         record, length, text, size);
+}
+
+unsigned BuiltinDisassembler::disassembleA64(std::uint32_t word, char *text, std::size_t size)
+{
+    if (a64.isa() == IsaMode::None)
+        return 0;
+    GenericInstruction record;
+    decode(a64, record, word);
+    const Result reencoded = encodeAgain(a64, record);
+    record.setWidth(Width::Any);
+    dropExpectedMove(a64, record, word);
+    return print({.context = a64, .word = word, .reencoded = reencoded}, record, 4, text, size);
 }
 
 unsigned BuiltinDisassembler::print(LineSurroundings surroundings, const GenericInstruction &record, unsigned length,

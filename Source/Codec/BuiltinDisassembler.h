@@ -8,7 +8,7 @@
 // Prints instruction after instruction: the address moves on, and an IT instruction holds for those that follow it.
 class BuiltinDisassembler {
 public:
-    // For version 8 of the architecture with 32 bits, floating point and Advanced SIMD.
+    // For version 8 of the architecture with floating point and Advanced SIMD.
     BuiltinDisassembler();
     explicit BuiltinDisassembler(const Icodec::CodecContext &architecture);
 
@@ -16,12 +16,15 @@ public:
     void setSymbolLookup(Icodec::SymbolLookup newLookup, void *context);
     void setKestrix(bool isOn) { isKestrix = isOn; }
 
-    // Both return the instruction's length in bytes, or 0 when the line doesn't fit (the text is cut, and the address
+    // All return the instruction's length in bytes, or 0 when the line doesn't fit (the text is cut, and the address
     // stays) or the architecture lacks the instruction set. The second halfword of a 16-bit instruction doesn't matter.
     unsigned disassembleQor(std::uint32_t word, char *text, std::size_t size);
     unsigned disassembleKesto(std::uint16_t first, std::uint16_t second, char *text, std::size_t size);
+    unsigned disassembleA64(std::uint32_t word, char *text, std::size_t size);
 
 private:
+    BuiltinDisassembler(const Icodec::CodecContext &architecture32, const Icodec::CodecContext &architecture64);
+
     unsigned print(Icodec::LineSurroundings surroundings, const Icodec::GenericInstruction &record, unsigned length,
                    char *text, std::size_t size);
 
@@ -29,5 +32,5 @@ private:
     Icodec::SymbolLookup lookup = nullptr;
     void *lookupContext = nullptr;
     bool isKestrix = false;
-    Icodec::CodecContext a32, t32, kestrix;
+    Icodec::CodecContext a32, t32, kestrix, a64;
 };

@@ -1,152 +1,42 @@
 #include "Codec/LinePrinter.h"
 
-#include "Codec/Categories.h"
+#include "Codec/LineForms.h"
+#include "Codec/LinePrinter64.h"
+#include "Codec/LineWriter.h"
 #include "Codec/OperandShape.h"
-#include "Codec/RecordTerms.h"
 
-#include <algorithm>
 #include <bit>
-#include <charconv>
 #include <cmath>
 #include <cstdio>
-#include <stdexcept>
-#include <string>
-#include <vector>
 
 namespace Icodec {
 
 namespace {
 
-constexpr std::string_view commentSeparator = " ; ", pcText = "{pc}";
-constexpr std::size_t operandColumn = 9;
-
-constexpr std::string_view conditions[] = {
-    "EQ", "NE", "CS", "CC", "MI", "PL", "VS", "VC", "HI", "LS", "GE", "LT", "GT", "LE", "AL", "NV", "AL",
-};
-constexpr std::string_view shifts[] = {
-    "LSL", "LSR", "ASR", "ROR", "RRX", "UXTB", "UXTH", "UXTW", "SXTB", "SXTH", "SXTW", "ROL", "UXTX", "SXTX",
+constexpr std::string_view elementSizes[] = {"B", "H", "W", "D"};
+constexpr std::string_view wmmxControlRegisters[] = {
+    "wCID", "wCon", "wCSSF", "wCASF", "wC4", "wC5", "wC6", "wC7", "wCGR0", "wCGR1", "wCGR2", "wCGR3",
 };
 constexpr std::string_view dataTypes[] = {
     "S8", "S16", "S32", "S64", "U8", "U16", "U32", "U64", "I8", "I16", "I32", "I64",
     "P8", "P16", "?32", "P64", "?8", "F16", "F32", "F64", "8",  "16",  "32",  "64",
 };
-constexpr std::string_view elementSizes[] = {"B", "H", "W", "D"};
-constexpr std::string_view wmmxControlRegisters[] = {
-    "wCID", "wCon", "wCSSF", "wCASF", "wC4", "wC5", "wC6", "wC7", "wCGR0", "wCGR1", "wCGR2", "wCGR3",
-};
-constexpr std::string_view barriers[2][16] = {
-    {"#0x0", "#0x1", "OSHST", "OSH", "#0x4", "#0x5", "NSHST", "NSH", "#0x8", "#0x9", "ISHST", "ISH", "#0xc", "#0xd",
-     "ST", "SY"},
-    {"#0x0", "OSHLD", "OSHST", "OSH", "#0x4", "NSHLD", "NSHST", "NSH", "#0x8", "ISHLD", "ISHST", "ISH", "#0xc", "LD",
-     "ST", "SY"},
-};
-
-template <std::size_t count>
-std::string_view nameOf(const std::string_view (&names)[count], unsigned index, std::string_view illegal)
-{
-    return index < count ? names[index] : illegal;
-}
 
 enum Sort : unsigned { Single = 2, Double = 3, Quad = 4 };
 
 // One line being printed. The operations print a piece each; the forms put them together.
-struct LinePrinter {
-    const LineSurroundings &surroundings;
-    const GenericInstruction &record;
-    TextSink &sink;
-
-    // Fields of the record
-    unsigned rd() const { return record.rd(); }
-    unsigned rn() const { return record.rn(); }
-    unsigned rm() const { return record.rm(); }
-    unsigned rt() const { return record.rt(); }
-    unsigned rt2() const { return record.rt2(); }
-    unsigned sort() const { return record.sort(); }
-    unsigned shiftKind() const { return record.operands & 31; }
-    unsigned special() const { return record.operands >> 5 & 15; }
-    unsigned size() const { return record.operands >> 10 & 7; }
-    unsigned indexMode() const { return record.operands >> 13 & 3; }
-    bool addsOffset() const { return record.operands & 0x8000; }
-    std::int32_t immediate() const { return static_cast<std::int32_t>(record.immediate); }
-
-    // Pieces of text
-    void text(std::string_view characters) { sink.append(characters); }
-    void upperCase(std::string_view characters)
-    {
-        for (char character : characters)
-            sink.append(character >= 'a' && character <= 'z' ? static_cast<char>(character - 'a' + 'A') : character);
-    }
-    void decimal(std::int64_t value)
-    {
-        char digits[24];
-        text({digits, std::to_chars(digits, digits + sizeof digits, value).ptr});
-    }
-    void hexadecimal(std::uint64_t value)
-    {
-        char digits[24];
-        text("0x");
-        text({digits, std::to_chars(digits, digits + sizeof digits, value, 16).ptr});
-    }
-    // Unsigned, decimal below 10.
-    void small(std::uint64_t value) { value < 10 ? decimal(static_cast<std::int64_t>(value)) : hexadecimal(value); }
-    void signedSmall(std::int64_t value)
-    {
-        if (value < 0)
-            text("-");
-        small(value < 0 ? 0 - static_cast<std::uint64_t>(value) : value);
-    }
-    void number(std::uint64_t value)
-    {
-        text("#");
-        small(value);
-    }
-    void comment(std::string_view characters)
-    {
-        text(commentSeparator);
-        text(characters);
-    }
-    void core(unsigned number)
-    {
-        constexpr std::string_view names[] = {"sp", "lr", "pc"};
-        if (number >= 13 && number < 16) {
-            text(names[number - 13]);
-        } else {
-            text("r");
-            decimal(number);
-        }
-    }
+struct LinePrinter : LineWriter {
     void coprocessorRegister(unsigned number)
     {
         text("c");
         decimal(number & 15);
-    }
-    void extension(unsigned kind, unsigned number)
-    {
-        sink.append(kind < 5 ? "bhsdq"[kind] : '?');
-        decimal(number);
     }
     void mnemonic()
     {
         for (const char character : std::string_view(genericEnumName(record.category, record.operation)))
             character == '$' ? text(elementSizes[record.operands >> 6 & 3]) : upperCase({&character, 1});
     }
-    void condition()
-    {
-        const unsigned number = record.condition();
-        if (number == 14 && !(surroundings.isInItBlock && !(record.status & KeepsItState)))
-            return;
-        if (number == 15 && surroundings.isInItBlock)
-            return;
-        text(nameOf(conditions, number, "*ILLEGAL*GENERICCONDITIONALEXECUTION"));
-    }
     void width() { text(record.width() == Width::Narrow ? ".N" : record.width() == Width::Wide ? ".W" : ""); }
-    void flagSetting() { text(record.setsFlags() ? "S" : ""); }
-    void column()
-    {
-        do
-            sink.append(' ');
-        while (sink.column() < operandColumn);
-    }
     void typeName(unsigned type)
     {
         text(".");
@@ -167,100 +57,7 @@ struct LinePrinter {
         type();
         column();
     }
-    void undefinedWord(bool withCondition)
-    {
-        const bool isNarrow = record.width() == Width::Narrow, isT32 = surroundings.context.isa() != IsaMode::A32;
-        const std::uint64_t word = record.category == Undefined ? record.immediate : surroundings.word;
-        text("DCI");
-        if (withCondition)
-            condition();
-        text(isT32 && !isNarrow ? ".W" : "");
-        column();
-        text("0x");
-        for (int shift = 28; shift >= (isNarrow ? 16 : 0); shift -= 4)
-            sink.append("0123456789abcdef"[word >> shift & 15]);
-    }
-
-    // Addresses
-    bool symbol(SymbolKind kind, std::int64_t offset, std::uint64_t target, unsigned bytes = 0)
-    {
-        const char *name = surroundings.lookup && target >> 32 == 0
-                               ? surroundings.lookup(kind, offset, target, bytes, surroundings.lookupContext)
-                               : nullptr;
-        if (name)
-            text(name);
-        return name != nullptr;
-    }
-    // The PC is aligned for literals, which tells in T32.
-    std::int64_t pcAdjustment() const
-    {
-        return record.status & IsLiteral && surroundings.address & 2 ? 2 : surroundings.pcOffset;
-    }
-    void relative(std::int64_t offset)
-    {
-        const std::int64_t distance = offset + pcAdjustment();
-        text(pcText);
-        if (distance > 0)
-            text("+");
-        if (distance)
-            signedSmall(distance);
-        text(commentSeparator);
-        hexadecimal(static_cast<std::uint32_t>(surroundings.address + distance));
-    }
-    void target(SymbolKind kind, std::int64_t offset, unsigned bytes = 0)
-    {
-        if (!symbol(kind, offset, static_cast<std::uint32_t>(surroundings.address + offset + pcAdjustment()), bytes))
-            relative(offset);
-    }
-    bool isLoad() const
-    {
-        return record.category == MemoryHintImm
-               || (record.category == LdcStc ? record.operation & 1 : record.operation == 1);
-    }
-    unsigned accessSize() const { return record.category == LoadStoreImm ? 1u << std::min(size(), 3u) : 0; }
-    void offsetAddress(std::int64_t offset)
-    {
-        const bool isPost = indexMode() == 1;
-        const SymbolKind kind = isPost     ? (isLoad() ? SymbolKind::PostIndexedLoad : SymbolKind::PostIndexedStore)
-                                : isLoad() ? SymbolKind::Load
-                                           : SymbolKind::Store;
-        if (!symbol(kind, addsOffset() ? offset : -offset, rn(), accessSize())) {
-            text("[");
-            core(rn());
-            text(isPost ? "],#" : ",#");
-            text(addsOffset() ? "" : "-");
-            signedSmall(offset);
-            text(isPost ? "" : "]");
-        }
-        text(indexMode() == 3 ? "!" : "");
-    }
-    void addressWith(std::int64_t offset)
-    {
-        if (rn() == 15 && (offset || addsOffset()) && indexMode() == 2)
-            target(isLoad() ? SymbolKind::LiteralLoad : SymbolKind::LiteralStore, addsOffset() ? offset : -offset,
-                   accessSize());
-        else
-            offsetAddress(offset);
-    }
-
-    // Items
-    void address()
-    {
-        if ((special() == 4 || special() == 5) && record.category == LoadStoreImm && !record.immediate)
-            exclusiveAddress();
-        else
-            addressWith(immediate());
-    }
-    void exclusiveAddress()
-    {
-        if (record.immediate) {
-            offsetAddress(immediate());
-            return;
-        }
-        text("[");
-        core(rn());
-        text("]");
-    }
+    // Operands
     void registerAddress()
     {
         const bool isPost = indexMode() == 1;
@@ -744,13 +541,6 @@ void LinePrinter::coprocessorAddress()
     }
 }
 
-double expandFloat(unsigned byte)
-{
-    const int exponent = static_cast<int>((byte >> 4 & 7) ^ 4) - 7;
-    const double magnitude = std::ldexp(16 + (byte & 15), exponent);
-    return byte & 128 ? -magnitude : magnitude;
-}
-
 void LinePrinter::vectorImmediate()
 {
     const unsigned kind = record.operands & 15, type = record.dataType();
@@ -986,27 +776,8 @@ void LinePrinter::elementTransfer()
     toCore ? wmmx(rt()) : core(rn());
 }
 
-using Item = void (*)(LinePrinter &);
-
-constexpr struct {
-    std::string_view name;
-    Item print;
-} items[] = {
-    // Behind the mnemonic
-    {"s", [](LinePrinter &line) { line.flagSetting(); }},
-    {"c", [](LinePrinter &line) { line.condition(); }},
-    {"w", [](LinePrinter &line) { line.width(); }},
-    {"t", [](LinePrinter &line) { line.type(); }},
-    {"to", [](LinePrinter &line) { line.typeName(line.rn()); }},
-    {"half",
-     [](LinePrinter &line) {
-         if (line.record.dataType() == 17 || line.record.dataType() == 21)
-             line.type();
-     }},
-    {"dotType",
-     [](LinePrinter &line) {
-         line.record.operation == 8 ? line.text(line.record.dataType() >= 4 ? ".U8" : ".S8") : line.type();
-     }},
+// These print the mnemonic, or what stands for it, and some of them the whole line.
+constexpr LineItem<LinePrinter> heads[] = {
     {"zero",
      [](LinePrinter &line) {
          line.mnemonic();
@@ -1045,6 +816,33 @@ constexpr struct {
     {"itLetters", [](LinePrinter &line) { line.itLetters(); }},
     {"vectorListMode", [](LinePrinter &line) { line.vectorListMode(); }},
     {"vmovReg", [](LinePrinter &line) { line.vmovReg(); }},
+    {"sized", [](LinePrinter &line) { line.mnemonic(); line.text(elementSizes[line.size() & 3]); }},
+    {"dpImm", [](LinePrinter &line) { line.dataProcessingImmediate(); }},
+    {"hint", [](LinePrinter &line) { line.hint(); }},
+    {"moveReg", [](LinePrinter &line) { line.moveRegister(); }},
+    {"procState", [](LinePrinter &line) { line.processorState(); }},
+    {"trap", [](LinePrinter &line) { line.trap(); }},
+    {"memoryHint", [](LinePrinter &line) { line.memoryHint(); }},
+    {"same3", [](LinePrinter &line) { line.threeSame(); }},
+    {"same2", [](LinePrinter &line) { line.twoSame(); }},
+};
+
+constexpr LineItem<LinePrinter> items[] = {
+    // Behind the mnemonic
+    {"s", [](LinePrinter &line) { line.flagSetting(); }},
+    {"c", [](LinePrinter &line) { line.condition(); }},
+    {"w", [](LinePrinter &line) { line.width(); }},
+    {"t", [](LinePrinter &line) { line.type(); }},
+    {"to", [](LinePrinter &line) { line.typeName(line.rn()); }},
+    {"half",
+     [](LinePrinter &line) {
+         if (line.record.dataType() == 17 || line.record.dataType() == 21)
+             line.type();
+     }},
+    {"dotType",
+     [](LinePrinter &line) {
+         line.record.operation == 8 ? line.text(line.record.dataType() >= 4 ? ".U8" : ".S8") : line.type();
+     }},
 
     // General registers
     {"rd", [](LinePrinter &line) { line.core(line.rd()); }},
@@ -1163,110 +961,45 @@ constexpr struct {
     {"wcd", [](LinePrinter &line) { line.wmmxControl(line.rt()); }},
     {"wcm", [](LinePrinter &line) { line.wmmxControl(line.rm()); }},
     {"hexadecimal", [](LinePrinter &line) { line.hexadecimal(line.record.immediate); }},
-    {"sized", [](LinePrinter &line) { line.mnemonic(); line.text(elementSizes[line.size() & 3]); }},
     {"accumulator", [](LinePrinter &line) { line.accumulator(); }},
     {"pairTransfer", [](LinePrinter &line) { line.pairTransfer(); }},
     {"controlTransfer", [](LinePrinter &line) { line.controlTransfer(); }},
     {"elementTransfer", [](LinePrinter &line) { line.elementTransfer(); }},
-
-    // Whole lines
-    {"dpImm", [](LinePrinter &line) { line.dataProcessingImmediate(); }},
-    {"hint", [](LinePrinter &line) { line.hint(); }},
-    {"moveReg", [](LinePrinter &line) { line.moveRegister(); }},
-    {"procState", [](LinePrinter &line) { line.processorState(); }},
-    {"trap", [](LinePrinter &line) { line.trap(); }},
-    {"memoryHint", [](LinePrinter &line) { line.memoryHint(); }},
-    {"same3", [](LinePrinter &line) { line.threeSame(); }},
-    {"same2", [](LinePrinter &line) { line.twoSame(); }},
 };
 
-// How the lines of categories read: text, and items in braces. The mnemonic comes first by itself unless the first item
-// prints it, and the first blank goes on to the operand column.
-constexpr struct {
-    std::string_view categories, text;
-} formRows[] = {
-#include "Codec/LineForms.inc"
+constexpr LineForm formRows[] = {
+#include "Codec/LineForms32.inc"
 };
 
-// These print the mnemonic, or what stands for it.
-constexpr std::string_view printsMnemonic[] = {
-    "zero",   "long",           "conversion", "rounding",       "dot",       "select",         "targetFlags",
-    "access", "plainImmediate", "listMode",   "listModeAlways", "itLetters", "vectorListMode", "vmovReg",
-    "dpImm",  "hint",           "moveReg",    "procState",      "trap",      "memoryHint",     "same3",
-    "same2",  "sized",
-};
-
-struct FormStep {
-    Item item;
-    std::string_view text;
-};
-
-std::vector<std::vector<FormStep>> makeForms()
+void printA32Form(LinePrinter &line)
 {
-    std::vector<std::vector<FormStep>> forms(categoryCount);
-    for (const auto &row : formRows) {
-        std::vector<FormStep> steps;
-        std::string_view rest = row.text;
-        const std::string_view first = rest.starts_with('{') ? rest.substr(1, rest.find('}') - 1) : "";
-        if (std::find(std::begin(printsMnemonic), std::end(printsMnemonic), first) == std::end(printsMnemonic))
-            steps.push_back({[](LinePrinter &line) { line.mnemonic(); }, {}});
-        bool inOperands = false;
-        while (!rest.empty()) {
-            if (rest[0] == '{') {
-                const std::string_view name = rest.substr(1, rest.find('}') - 1);
-                const auto *item = std::find_if(std::begin(items), std::end(items),
-                                                [&](const auto &row) { return row.name == name; });
-                if (item == std::end(items))
-                    throw std::logic_error("no such item: " + std::string(name));
-                steps.push_back({item->print, {}});
-                rest.remove_prefix(name.size() + 2);
-            } else if (rest[0] == ' ' && !inOperands) {
-                steps.push_back({[](LinePrinter &line) { line.column(); }, {}});
-                inOperands = true;
-                rest.remove_prefix(1);
-            } else {
-                const std::size_t end = std::min(rest.size(), rest.find_first_of(inOperands ? "{" : "{ "));
-                steps.push_back({nullptr, rest.substr(0, end)});
-                rest.remove_prefix(end);
-            }
-        }
-        for (std::string_view categories = row.categories; !categories.empty();)
-            forms[findCategory(takePart(categories))] = steps;
-    }
-    return forms;
-}
-
-void printForm(LinePrinter &line)
-{
-    static const std::vector<std::vector<FormStep>> forms = makeForms();
-    if (line.record.category == Undefined) {
-        line.undefinedWord(true);
-        line.comment("? Undefined");
-        return;
-    }
-    if (line.record.category >= categoryCount || forms[line.record.category].empty()) {
-        line.undefinedWord(false);
-        line.text(" ; Fatal error - unknown major opcode");
-        return;
-    }
-    const bool isUnallocatedHint = (line.record.category == MemoryHintImm || line.record.category == MemoryHintReg)
-                                   && line.record.operation >= 3;
-    for (const FormStep &step : forms[line.record.category]) {
-        step.item ? step.item(line) : line.text(step.text);
-        if (isUnallocatedHint)
-            break;
-    }
+    static const LineForms<LinePrinter> forms(formRows, heads, items);
+    const bool isMemoryHint = line.record.category == MemoryHintImm || line.record.category == MemoryHintReg;
+    if (isMemoryHint && line.record.operation >= 3)
+        line.memoryHint();
+    else if (!forms.print(line))
+        line.unknownCategory();
 }
 
 } // namespace
 
+double expandFloat(unsigned byte)
+{
+    const int exponent = static_cast<int>((byte >> 4 & 7) ^ 4) - 7;
+    const double magnitude = std::ldexp(16 + (byte & 15), exponent);
+    return byte & 128 ? -magnitude : magnitude;
+}
+
 void printLine(const LineSurroundings &surroundings, const GenericInstruction &record, TextSink &sink)
 {
-    LinePrinter line{surroundings, record, sink};
-    printForm(line);
-    constexpr unsigned marks = IsUnpredictable | HasOverlap | IsUnpredictableIfStrict;
-    if (record.category == Undefined)
+    LinePrinter line{{surroundings, record, sink}};
+    if (record.category == Undefined) {
+        line.undefinedWord(true);
+        line.comment("? Undefined");
         return;
+    }
+    line.isA64() ? printA64Form(line) : printA32Form(line);
+    constexpr unsigned marks = IsUnpredictable | HasOverlap | IsUnpredictableIfStrict;
     if (record.status & marks)
         line.comment(record.status & IsUnpredictableIfStrict ? "? Non-standard Encoding" : "?  ");
     else if (surroundings.reencoded && !isError(surroundings.reencoded)

@@ -21,6 +21,7 @@ enum class SymbolKind : std::uint8_t {
     LowerHalf,
     UpperHalf,
     Trap,
+    Address = 14,
 };
 
 // A name for an address, null for none. The size is that of the access in bytes, 0 where there is none.

@@ -20,6 +20,18 @@ bool isKnownDifference(const GenericInstruction &record, std::string_view text)
     return record.category == Hint || record.category == MemoryHintImm || record.category == MemoryHintReg;
 }
 
+// Of A64, the disassembler knows what came after version 8.3 of the architecture, and the codec takes the whole space of system
+// registers for such.
+bool isKnownA64Difference(const GenericInstruction &record, std::string_view text)
+{
+    for (std::string_view mnemonic :
+         {"UDF",  "BC.",   "BF",    "RMIF", "SETF",  "FMLAL",  "FMLSL", "FRINT32", "FRINT64", "SMMLA", "UMMLA", "USMMLA",
+          "USDOT", "SUDOT", "LDAPR", "LDAPUR", "STLUR", "ADDG", "SUBG", "SUBP", "IRG", "GMI", "LDG", "STG", "STZG", "ST2G", "STZ2G"})
+        if (text.starts_with(mnemonic))
+            return true;
+    return record.category == MoveSystemReg;
+}
+
 void expectAgreement(IsaMode isa)
 {
     CodecContext context(30, 21);
@@ -58,3 +70,27 @@ void expectAgreement(IsaMode isa)
 // The codec and the disassembler library have tables of their own, which check each other.
 TEST(Agreement, OnUndefinedA32Words) { expectAgreement(IsaMode::A32); }
 TEST(Agreement, OnUndefinedT32Words) { expectAgreement(IsaMode::T32); }
+
+TEST(Agreement, OnUndefinedA64Words)
+{
+    CodecContext context(32, 30);
+    for (unsigned extension : {16, 17, 20})
+        context.addExtension(extension);
+    context.idWords[22] |= 0x00111100; // complex numbers, and what else one of the versions lacks
+    ASSERT_TRUE(context.selectIsa(IsaMode::A64));
+    velin_handle *handle = velin_new(2);
+    unsigned failures = 0;
+    for (std::uint32_t index = 0; index < 1'000'000 && failures < 20; index++) {
+        const std::uint32_t word = index * 0x9e3779b1u | (index % 2 ? 0x0e000000 : 0);
+        GenericInstruction record;
+        decode(context, record, word);
+        char text[200];
+        std::uint32_t isDecoded;
+        velin_disass_32(handle, 1, 0, word, &isDecoded, text, sizeof text, nullptr);
+        if ((record.category == Undefined) == (isDecoded != 0) && !isKnownA64Difference(record, text)) {
+            failures++;
+            ADD_FAILURE() << std::hex << word << ": " << categoryName(record.category) << ", but " << text;
+        }
+    }
+    velin_free(handle);
+}

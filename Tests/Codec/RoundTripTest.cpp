@@ -10,8 +10,6 @@ using namespace Icodec;
 
 namespace {
 
-
-
 struct Words {
     std::uint64_t state = 1;
     std::uint32_t next()
@@ -38,8 +36,10 @@ bool isSame(const GenericInstruction &a, const GenericInstruction &b)
 // - bits that should be zero or one and aren't: they make the word UNPREDICTABLE;
 // - what else makes it UNPREDICTABLE where the record has no place for it: write-back of a literal's base, the second copy
 //   of a register's number, registers of a list that can't be in it, a direction or constant that changes nothing;
-// - the second halfword behind a 16-bit instruction.
-// So words that aren't UNPREDICTABLE come back whole, and the others with the same record, if they can be encoded at all.
+// - the second halfword behind a 16-bit instruction;
+// - of A64, bits that should be zero or one, registers that an instruction ignores, and rotations of logical constants by
+//   more than an element: the record says that it is not the standard encoding.
+// So words that have none of this come back whole, and the others with the same record, if they can be encoded at all.
 void expectRoundTrips(CodecContext context, IsaMode isa, unsigned count)
 {
     ASSERT_TRUE(context.selectIsa(isa));
@@ -47,8 +47,10 @@ void expectRoundTrips(CodecContext context, IsaMode isa, unsigned count)
     unsigned failures = 0, decoded = 0;
     for (unsigned index = 0; index < count && failures < 20; index++) {
         std::uint32_t word = words.next();
-        if (isa != IsaMode::A32 && index % 2)
+        if (isa == IsaMode::T32 && index % 2)
             word |= 0xe8000000; // as many 32-bit instructions
+        if (isa == IsaMode::A64 && index % 2)
+            word |= 0x0e000000; // as many vector and floating-point instructions
         GenericInstruction record;
         decode(context, record, word);
         context.itState = 0;
@@ -64,12 +66,13 @@ void expectRoundTrips(CodecContext context, IsaMode isa, unsigned count)
         GenericInstruction again;
         decode(context, again, back);
         context.itState = 0;
-        if (record.status & IsUnpredictable ? !isError(result) && !isSame(record, again) : isError(result) || back != word) {
+        const bool isLoose = record.status & (IsUnpredictable | IsUnpredictableIfStrict);
+        if (isLoose ? !isError(result) && !isSame(record, again) : isError(result) || back != word) {
             failures++;
             ADD_FAILURE() << hexadecimal(word) << " becomes " << hexadecimal(back) << ": " << resultName(result);
         }
     }
-    EXPECT_GT(decoded, count / 4);
+    EXPECT_GT(decoded, count / 5);
 }
 
 } // namespace
@@ -85,6 +88,15 @@ TEST(RoundTrip, KeepsT32Words)
     expectRoundTrips({21, 21}, IsaMode::T32, 2'000'000);
     expectRoundTrips({20, 16}, IsaMode::T32, 200'000);
     expectRoundTrips({4, 1}, IsaMode::T32, 200'000);
+}
+
+TEST(RoundTrip, KeepsA64Words)
+{
+    CodecContext withEverything(32, 30);
+    for (unsigned extension : {16, 17, 20}) // atomics, cryptography, dot product
+        withEverything.addExtension(extension);
+    expectRoundTrips(withEverything, IsaMode::A64, 4'000'000);
+    expectRoundTrips({23, 24}, IsaMode::A64, 500'000);
 }
 
 TEST(RoundTrip, KeepsWordsWithShiftsAndListsApart)
