@@ -89,6 +89,15 @@ std::uint64_t findAddress(const GenericInstruction &record)
     return record.immediate;
 }
 
+void readShortAddress(GenericInstruction &record, std::uint64_t offset)
+{
+    record.immediate = static_cast<std::uint32_t>(offset);
+}
+std::uint64_t findShortAddress(const GenericInstruction &record)
+{
+    return static_cast<std::uint64_t>(static_cast<std::int32_t>(record.immediate));
+}
+
 // Bitfields: is 64 bits wide, immr and imms. A shift to the left, and a field that is inserted, turn round.
 
 void readLeftShift(GenericInstruction &record, std::uint64_t packed)
@@ -104,7 +113,7 @@ std::uint64_t findLeftShift(const GenericInstruction &record)
 
 void readInsertion(GenericInstruction &record, std::uint64_t packed)
 {
-    const std::uint64_t lowest = (packed >> 12 ? 64 : 32) - (packed >> 6 & 63);
+    const std::uint64_t size = packed >> 12 ? 64 : 32, lowest = (size - (packed >> 6 & 63)) & (size - 1);
     record.immediate = ((packed & 63) + lowest) << 13 | lowest << 6;
 }
 std::uint64_t findInsertion(const GenericInstruction &record)
@@ -264,6 +273,7 @@ constexpr Conversion conversions[] = {
     {"movn", readMoveWide<true>, findMoveWide<true>, 0x30000000, 3, 3},
     {"address", readAddress, findAddress, 0x40021515},
     {"page", readAddress, findAddress, 0x40c21515},
+    {"authenticated", readShortAddress, findShortAddress, 0x40320a0a},
     {"left", readLeftShift, findLeftShift, 0x40000006},
     {"insertion", readInsertion, findInsertion, 0x47013f00},
     {"extend", readExtension, findExtension, 0x30000007, 31},

@@ -809,6 +809,15 @@ void pairBase(Judgement &judgement, Operands operands)
         overwritesBase(judgement, operands.subspan(1));
 }
 
+// An atomic operation whose old value nobody gets can't be ordered after it.
+void acquires(Judgement &judgement, Operands operands)
+{
+    constexpr std::int64_t zeroRegister = 31;
+    constexpr Result notAcquire = 1;
+    if (operands[0] && operands[1] == zeroRegister)
+        judgement.warning = notAcquire;
+}
+
 void loadsTwice(Judgement &judgement, Operands operands)
 {
     if (operands[0] && operands[1] == operands[2])
@@ -830,6 +839,7 @@ constexpr struct {
     {"base", overwritesBase},
     {"pair", pairBase},
     {"loadsTwice", loadsTwice},
+    {"acquires", acquires},
     {"rotation", rotatesTooFar},
     {"readsAndWritesFlags", [](Judgement &judgement, Operands) { judgement.record.flagsAccess = 0xff; }},
     {"readsFlags", readsFlags},

@@ -131,6 +131,92 @@ TEST(BuiltinDisassembler, PrintsT32)
     }
 }
 
+// Lines of compiled programs, and instructions that compilers seldom use. Other disassemblers spell differently:
+// - numbers (hexadecimal from 10 on), blanks and capitals, and targets, which are relative to the PC here;
+// - an offset of zero, which is shown, and an amount of zero behind an extended offset;
+// - vector constants and inversions: MOV and MVN for MOVI, MVNI and NOT; SSHLL and USHLL by 0 for SXTL and UXTL;
+// - undefined words, which are DCI.
+TEST(BuiltinDisassembler, PrintsA64)
+{
+    const Line lines[] = {
+        {0xd5384240, "MRS      x0,CurrentEL"},
+        {0xf100301f, "CMP      x0,#0xc"},
+        {0x54000061, "B.NE     {pc}+0xc ; 0x9010"},
+        {0xd51e115f, "MSR      CPTR_EL3,xzr"},
+        {0xd2867fe1, "MOV      x1,#0x33ff"},
+        {0xd5033fdf, "ISB      "},
+        {0x58000281, "LDR      x1,{pc}+0x50 ; 0x9054"},
+        {0x9100003f, "MOV      sp,x1"},
+        {0xf800843f, "STR      xzr,[x1],#8"},
+        {0x17fffffd, "B        {pc}-0xc ; 0x8ff8"},
+        {0xd45e0000, "HLT      #0xf000"},
+        {0x90000001, "ADRP     x1,{pc}-4 ; 0x9000"},
+        {0x6d452fea, "LDP      d10,d11,[sp,#0x50]"},
+        {0xa9bf7bfd, "STP      x29,x30,[sp,#-0x10]!"},
+        {0x38606882, "LDRB     w2,[x4,x0]"},
+        {0x39c00000, "LDRSB    w0,[x0,#0]"},
+        {0xfc5f0280, "LDUR     d0,[x20,#-0x10]"},
+        {0x72aa6d00, "MOVK     w0,#0x5368,LSL #16"},
+        {0xf90033e0, "STR      x0,[sp,#0x60]"},
+        {0x4a412001, "EOR      w1,w0,w1,LSR #8"},
+        {0x9a8b956b, "CINC     x11,x11,HI"},
+        {0x9a9f27ea, "CSET     x10,CC"},
+        {0x9b291c84, "SMADDL   x4,w4,w9,x7"},
+        {0x93407c00, "SXTW     x0,w0"},
+        {0xb2410005, "ORR      x5,x0,#0x8000000000000000"},
+        {0x1e71cc40, "FCSEL    d0,d2,d17,GT"},
+        {0x9e780001, "FCVTZS   x1,d0"},
+        {0x1e611000, "FMOV     d0,#3.00000000"},
+        {0x0f000401, "MOV      v1.2S,#0x0"},
+        {0xd65f03c0, "RET      "},
+        {0xd503201f, "NOP      "},
+        {0x000006a0, "DCI      0x000006a0 ; ? Undefined"},
+        {0xb7180040, "TBNZ     x0,#35,{pc}+8 ; 0x900c"},
+        {0xd2a00000, "MOVZ     x0,#0,LSL #16"},
+        {0x12a00000, "MOVN     w0,#0,LSL #16"},
+        {0x92800000, "MOV      x0,#-1"},
+        {0x8b214020, "ADD      x0,x1,w1,UXTW"},
+        {0x330d0fe1, "BFC      w1,#19,#4"},
+        {0xfa421820, "CCMP     x1,#2,#0,NE"},
+        {0x8801fc42, "STLXR    w1,w2,[x2]"},
+        {0xb8810820, "LDTRSW   x0,[x1,#0x10]"},
+        {0xf862d820, "LDR      x0,[x1,w2,SXTW #3]"},
+        {0xf9800420, "PRFM     PLDL1KEEP,[x1,#8]"},
+        {0xd503209f, "SEV      "},
+        {0xd50320df, "HINT     #6"},
+        {0xd50339bf, "DMB      ISHLD"},
+        {0xd50342df, "MSR      DAIFSet,#2"},
+        {0xd50b7520, "IC       IVAU,x0"},
+        {0xd508871f, "TLBI     VMALLE1"},
+        {0xd5088705, "TLBI     VMALLE1 ; ? Non-standard Encoding"},
+        {0xd508a71f, "SYS      #0,c10,c7,#0"},
+        {0xd538f240, "MRS      x0,S3_0_C15_C2_2"},
+        {0xd4000003, "SMC      #0 ; formerly SMI"},
+        {0xf8408c21, "LDR      x1,[x1,#8]! ; ?  "},
+        {0x4e23d441, "FADD     v1.4S,v2.4S,v3.4S"},
+        {0x6e203420, "CMHI     v0.16B,v1.16B,v0.16B"},
+        {0x4ea0c820, "FCMGT    v0.4S,v1.4S,#0"},
+        {0x0ea02b26, "SADDLP   v6.1D,v25.2S"},
+        {0x4e083c43, "MOV      x3,v2.D[0]"},
+        {0x0e013c20, "UMOV     w0,v1.B[0]"},
+        {0x4cdf2000, "LD1      {v0.16B-v3.16B},[x0],#0x40"},
+        {0x4d40b000, "LD3      {v0.S-v2.S}[3],[x0]"},
+        {0x0e022000, "TBL      v0.8B,{v0.16B,v1.16B},v2.8B"},
+        {0x4f0c8420, "SHRN2    v0.16B,v1.8H,#4"},
+        {0x4e617820, "FCVTL2   v0.2D,v1.4S"},
+        {0x5f40fc20, "FCVTZS   d0,d1,#64"},
+        {0x6f00e421, "MOV      v1.2D,#0x00000000000000ff"},
+        {0x7e30d820, "FADDP    s0,v1.2S"},
+    };
+    for (const Line &line : lines) {
+        BuiltinDisassembler disassembler;
+        disassembler.setAddress(0x9004);
+        char text[200];
+        EXPECT_EQ(disassembler.disassembleA64(line.word, text, sizeof text), 4u);
+        EXPECT_STREQ(text, line.text);
+    }
+}
+
 TEST(BuiltinDisassembler, PrintsOtherCoprocessors)
 {
     constexpr unsigned xscale = 9, wmmx2 = 11;
@@ -205,6 +291,7 @@ TEST(BuiltinDisassembler, LacksWhatTheArchitectureLacks)
     BuiltinDisassembler disassembler(Icodec::CodecContext(20, 0));
     char text[100];
     EXPECT_EQ(disassembler.disassembleQor(0xeb000000, text, sizeof text), 0u);
+    EXPECT_EQ(disassembler.disassembleA64(0xd503201f, text, sizeof text), 0u);
     EXPECT_EQ(disassembler.disassembleKesto(0xbf00, 0, text, sizeof text), 2u);
 }
 
@@ -215,6 +302,8 @@ TEST(BuiltinDisassembler, PrintsAnyWord)
     for (std::uint32_t index = 0; index < 500'000; index++) {
         const std::uint32_t word = index * 0x9e3779b1u;
         ASSERT_EQ(disassembler.disassembleQor(word, text, sizeof text), 4u) << std::hex << word;
+        ASSERT_EQ(disassembler.disassembleA64(word, text, sizeof text), 4u) << std::hex << word;
+        ASSERT_EQ(disassembler.disassembleA64(word | 0x0e000000, text, sizeof text), 4u) << std::hex << word;
         ASSERT_NE(disassembler.disassembleKesto(word >> 16, word, text, sizeof text), 0u) << std::hex << word;
         ASSERT_NE(disassembler.disassembleKesto(word >> 16 | 0xe800, word, text, sizeof text), 0u) << std::hex << word;
     }

@@ -1,10 +1,7 @@
-#include "Codec/Categories.h"
 #include "Codec/Codec.h"
+#include "Codec/RecordText.h"
 
 #include <gtest/gtest.h>
-
-#include <cstdio>
-#include <string>
 
 using namespace Icodec;
 
@@ -12,33 +9,6 @@ namespace {
 
 constexpr IsaMode A = IsaMode::A32, T = IsaMode::T32;
 constexpr std::uint16_t always = 14, sets = 32, keeps = 64, narrow = 128, wide = 256;
-
-// The category, the operation and the parts that aren't zero.
-std::string describe(const GenericInstruction &record)
-{
-    std::string text = std::string(categoryName(record.category)).substr(6) + " " + genericEnumName(record.category, record.operation);
-    const auto add = [&](const char *name, unsigned long long value) {
-        char part[64];
-        std::snprintf(part, sizeof part, " %s=%llx", name, value);
-        if (value)
-            text += part;
-    };
-    constexpr struct { const char *name; unsigned lowestBit; } slots[] = {{"rd", 0}, {"rn", 8}, {"rm", 14}, {"rt", 20}, {"rt2", 26}};
-    for (const auto &slot : slots)
-        add(slot.name, record.registers >> slot.lowestBit & 63);
-    add("immediate", record.immediate);
-    add("operands", record.operands);
-    add("qualifiers", record.qualifiers);
-    add("status", record.status);
-    add("form", record.form);
-    add("flags", record.flagsAccess);
-    return text;
-}
-
-constexpr std::uint32_t registers(unsigned rd, unsigned rn = 0, unsigned rm = 0, unsigned rt = 0, unsigned rt2 = 0)
-{
-    return rd | rn << 8 | rm << 14 | rt << 20 | rt2 << 26;
-}
 
 } // namespace
 

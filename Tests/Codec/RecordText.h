@@ -1,0 +1,39 @@
+#pragma once
+
+#include "Codec/Categories.h"
+#include "Codec/GenericInstruction.h"
+
+#include <cstdio>
+#include <string>
+
+// Records as tests of the codec write and compare them.
+namespace Icodec {
+
+// The category, the operation and the parts that aren't zero.
+inline std::string describe(const GenericInstruction &record)
+{
+    std::string text = std::string(categoryName(record.category)).substr(6) + " " + genericEnumName(record.category, record.operation);
+    const auto add = [&](const char *name, unsigned long long value) {
+        char part[64];
+        std::snprintf(part, sizeof part, " %s=%llx", name, value);
+        if (value)
+            text += part;
+    };
+    constexpr struct { const char *name; unsigned lowestBit; } slots[] = {{"rd", 0}, {"rn", 8}, {"rm", 14}, {"rt", 20}, {"rt2", 26}};
+    for (const auto &slot : slots)
+        add(slot.name, record.registers >> slot.lowestBit & 63);
+    add("immediate", record.immediate);
+    add("operands", record.operands);
+    add("qualifiers", record.qualifiers);
+    add("status", record.status);
+    add("form", record.form);
+    add("flags", record.flagsAccess);
+    return text;
+}
+
+constexpr std::uint32_t registers(unsigned rd, unsigned rn = 0, unsigned rm = 0, unsigned rt = 0, unsigned rt2 = 0)
+{
+    return rd | rn << 8 | rm << 14 | rt << 20 | rt2 << 26;
+}
+
+} // namespace Icodec
