@@ -9,9 +9,14 @@ namespace {
 constexpr unsigned zeroRegister = 31, stackPointer = 32;
 constexpr std::uint32_t isAdded = 0x8000;
 
+// What fills a record has the part "w" in front where the width matters.
 bool is64Bit(const GenericInstruction &record)
 {
     return !(record.qualifiers & 0x200);
+}
+std::uint64_t widthOf(const GenericInstruction &record)
+{
+    return is64Bit(record) ? 64 : 32;
 }
 std::uint64_t cut(std::uint64_t value, bool is64)
 {
@@ -48,7 +53,7 @@ std::uint64_t findArithmetic(const GenericInstruction &record)
 
 void readBitmask(GenericInstruction &record, std::uint64_t packed)
 {
-    record.immediate = cut(*expandBitmask(packed & 0x1fff), packed >> 13);
+    record.immediate = cut(*expandBitmask(static_cast<std::uint32_t>(packed)), is64Bit(record));
 }
 std::uint64_t findBitmask(const GenericInstruction &record)
 {
@@ -56,14 +61,14 @@ std::uint64_t findBitmask(const GenericInstruction &record)
     if (!is64 && record.immediate >> 32)
         return noField;
     const auto packed = packBitmask(is64 ? record.immediate : record.immediate << 32 | record.immediate);
-    return packed ? std::uint64_t{is64} << 13 | *packed : noField;
+    return packed ? *packed : noField;
 }
 
 template <bool isInverted> void readMoveWide(GenericInstruction &record, std::uint64_t packed)
 {
     const unsigned halfword = packed >> 16 & 3;
     const std::uint64_t value = (packed & 0xffff) << halfword * 16;
-    record.immediate = isInverted ? cut(~value, packed >> 18) : value;
+    record.immediate = isInverted ? cut(~value, is64Bit(record)) : value;
     record.operands |= halfword;
 }
 template <bool isInverted> std::uint64_t findMoveWide(const GenericInstruction &record)
@@ -77,7 +82,7 @@ template <bool isInverted> std::uint64_t findMoveWide(const GenericInstruction &
     const int halfword = hasWanted ? static_cast<int>(wanted) : onlyHalfword(value);
     if (halfword < 0)
         return noField;
-    return std::uint64_t{is64} << 18 | static_cast<std::uint64_t>(halfword) << 16 | (value >> halfword * 16 & 0xffff);
+    return static_cast<std::uint64_t>(halfword) << 16 | (value >> halfword * 16 & 0xffff);
 }
 
 void readAddress(GenericInstruction &record, std::uint64_t offset)
@@ -98,31 +103,29 @@ std::uint64_t findShortAddress(const GenericInstruction &record)
     return static_cast<std::uint64_t>(static_cast<std::int32_t>(record.immediate));
 }
 
-// Bitfields: is 64 bits wide, immr and imms. A shift to the left, and a field that is inserted, turn round.
+// Bitfields: immr and imms. A shift to the left, and a field that is inserted, turn round.
 
 void readLeftShift(GenericInstruction &record, std::uint64_t packed)
 {
-    record.immediate = (packed >> 12 ? 64 : 32) - (packed >> 6 & 63);
+    record.immediate = widthOf(record) - (packed >> 6);
 }
 std::uint64_t findLeftShift(const GenericInstruction &record)
 {
-    const bool is64 = is64Bit(record);
-    const std::uint64_t size = is64 ? 64 : 32, amount = record.immediate;
-    return amount && amount < size ? std::uint64_t{is64} << 12 | (size - amount) << 6 | (size - 1 - amount) : noField;
+    const std::uint64_t size = widthOf(record), amount = record.immediate;
+    return amount && amount < size ? (size - amount) << 6 | (size - 1 - amount) : noField;
 }
 
 void readInsertion(GenericInstruction &record, std::uint64_t packed)
 {
-    const std::uint64_t size = packed >> 12 ? 64 : 32, lowest = (size - (packed >> 6 & 63)) & (size - 1);
+    const std::uint64_t size = widthOf(record), lowest = (size - (packed >> 6)) & (size - 1);
     record.immediate = ((packed & 63) + lowest) << 13 | lowest << 6;
 }
 std::uint64_t findInsertion(const GenericInstruction &record)
 {
-    const bool is64 = is64Bit(record);
-    const std::uint64_t size = is64 ? 64 : 32, lowest = record.immediate >> 6 & 127, highest = record.immediate >> 13 & 127;
+    const std::uint64_t size = widthOf(record), lowest = record.immediate >> 6 & 127, highest = record.immediate >> 13 & 127;
     if (lowest > highest || highest >= size)
         return noField;
-    return std::uint64_t{is64} << 12 | ((size - lowest) & (size - 1)) << 6 | (highest - lowest);
+    return ((size - lowest) & (size - 1)) << 6 | (highest - lowest);
 }
 
 // Shifts and conditions
