@@ -43,3 +43,12 @@ int onlyHalfword(std::uint64_t value)
             return number;
     return -1;
 }
+
+ElementFields splitElement(std::uint64_t fields)
+{
+    const unsigned rotation = fields >> 6 & 63, count = fields & 63;
+    const unsigned size = fields >> 12 & 1 ? 64 : std::bit_floor(~count & 63u);
+    if (!size)
+        return {1, 0, 0, rotation};
+    return {size, rotation & (size - 1), count & (size - 1), rotation & ~(size - 1)};
+}

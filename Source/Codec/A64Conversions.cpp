@@ -2,6 +2,10 @@
 #include "Codec/Categories.h"
 #include "Codec/Conversion.h"
 
+#include <algorithm>
+#include <bit>
+#include <iterator>
+
 namespace Icodec {
 
 namespace {
@@ -185,13 +189,10 @@ std::uint64_t findAtomicSize(const GenericInstruction &record)
     return (size == 3) == is64Bit(record) ? size : noField;
 }
 
-bool isVectorAccess(const GenericInstruction &record)
-{
-    return record.category == Vldrstr || record.category == VldrstrReg;
-}
 std::uint64_t accessLogarithm(const GenericInstruction &record)
 {
-    return isVectorAccess(record) ? record.sort() : findAccessSize(record);
+    const bool isVector = record.category == Vldrstr || record.category == VldrstrReg;
+    return isVector ? record.sort() : findAccessSize(record);
 }
 
 void readVectorSize(GenericInstruction &record, std::uint64_t sort)
@@ -266,6 +267,241 @@ std::uint64_t findStructurePostIndex(const GenericInstruction &record)
     return mode == 1 ? zeroRegister : mode == 2 && record.rm() < zeroRegister ? record.rm() : noField;
 }
 
+// What only the first encoding of A64 has
+
+void readShiftedConstant(GenericInstruction &record, std::uint64_t packed)
+{
+    constexpr unsigned shifts[] = {0, 8, 12, 0};
+    const unsigned shift = shifts[packed >> 12];
+    record.immediate = (packed & 0xfff) << shift;
+    record.operands |= shift / 4;
+}
+std::uint64_t findShiftedConstant(const GenericInstruction &record)
+{
+    constexpr unsigned shifts[] = {0, 8, 12};
+    std::uint64_t found = noField;
+    for (std::uint64_t code = 0; code < 3; code++) {
+        const std::uint64_t field = record.immediate >> shifts[code];
+        const bool isPreferred = record.form == 2 && (record.operands & 7) * 4 == shifts[code];
+        if (field < 0x1000 && field << shifts[code] == record.immediate && (found == noField || isPreferred))
+            found = code << 12 | field;
+    }
+    return found;
+}
+
+// Elements of a register: the record holds a code for their size, or 0 for the whole register.
+constexpr std::uint32_t elementCode = 0x340;
+
+void setElementSize(GenericInstruction &record, unsigned size)
+{
+    const unsigned code = static_cast<unsigned>(std::countr_zero(size)) + 1;
+    record.operands |= (code & 6) << 7 | (code & 1) << 6;
+}
+unsigned elementSize(const GenericInstruction &record)
+{
+    const unsigned code = (record.operands >> 7 & 6) | (record.operands >> 6 & 1);
+    return code ? 1u << (code - 1) : static_cast<unsigned>(widthOf(record));
+}
+std::uint64_t joinElement(std::uint64_t size, std::uint64_t first, std::uint64_t last, std::uint64_t beyond = 0)
+{
+    if (first >= size || last >= size || beyond & (size - 1))
+        return noField;
+    return (size == 64) << 12 | (first | beyond) << 6 | (size == 64 ? 0 : ~(size * 2 - 1) & 63) | last;
+}
+
+void readElementRight(GenericInstruction &record, std::uint64_t fields)
+{
+    const ElementFields element = splitElement(fields);
+    record.immediate = element.first;
+    setElementSize(record, element.size);
+}
+std::uint64_t findElementRight(const GenericInstruction &record)
+{
+    const unsigned size = elementSize(record);
+    return joinElement(size, record.immediate, size - 1);
+}
+
+void readElementLeft(GenericInstruction &record, std::uint64_t fields)
+{
+    const ElementFields element = splitElement(fields);
+    record.immediate = element.size - element.first;
+    setElementSize(record, element.size);
+}
+std::uint64_t findElementLeft(const GenericInstruction &record)
+{
+    const unsigned size = elementSize(record);
+    return joinElement(size, size - record.immediate, size - 1 - record.immediate);
+}
+
+void readExtracted(GenericInstruction &record, std::uint64_t fields)
+{
+    const ElementFields element = splitElement(fields);
+    record.immediate = element.last << 13 | element.first << 6 | element.beyond;
+    setElementSize(record, element.size);
+}
+std::uint64_t findExtracted(const GenericInstruction &record)
+{
+    return joinElement(elementSize(record), record.immediate >> 6 & 127, record.immediate >> 13 & 127,
+                       record.immediate & 63);
+}
+
+void readInserted(GenericInstruction &record, std::uint64_t fields)
+{
+    const ElementFields element = splitElement(fields);
+    const unsigned lowest = element.size - element.first;
+    record.immediate = (element.last + lowest) << 13 | lowest << 6 | element.beyond;
+    setElementSize(record, element.size);
+}
+std::uint64_t findInserted(const GenericInstruction &record)
+{
+    const std::uint64_t size = elementSize(record), lowest = record.immediate >> 6 & 127,
+                        highest = record.immediate >> 13 & 127;
+    return lowest > highest ? noField
+                            : joinElement(size, (size - lowest) & (size - 1), highest - lowest, record.immediate & 63);
+}
+
+void readPosition(GenericInstruction &record, std::uint64_t fields)
+{
+    const ElementFields element = splitElement((fields & 64) << 6 | (fields & 63));
+    record.immediate = element.last;
+    setElementSize(record, element.size);
+}
+std::uint64_t findPosition(const GenericInstruction &record)
+{
+    const std::uint64_t packed = joinElement(elementSize(record), 0, record.immediate);
+    return packed == noField ? noField : packed >> 12 << 6 | (packed & 63);
+}
+
+// Which part of a register is extended: signed or not, and a byte, a halfword or (3) a word
+void readExtendedPart(GenericInstruction &record, std::uint64_t packed)
+{
+    readExtension(record, (packed >> 2 ? 0 : 4) + ((packed & 3) == 3 ? 2 : packed & 3));
+}
+std::uint64_t findExtendedPart(const GenericInstruction &record)
+{
+    const std::uint64_t option = findExtension(record);
+    if (option == noField || (option & 3) == 3)
+        return noField;
+    return (option < 4) << 2 | ((option & 3) == 2 ? 3 : option & 3);
+}
+
+// What a load or store transfers
+constexpr struct {
+    std::uint8_t size;
+    bool isSigned, isLoad, is64;
+} transfers[16] = {
+    {0, false, false, false}, {0, false, true, false}, {1, false, false, false}, {1, false, true, false},
+    {2, false, false, false}, {2, false, true, false}, {4, false, false, true},  {1, false, true, true},
+    {0, true, true, true},    {0, true, true, false},  {0, false, true, true},   {1, true, true, false},
+    {2, false, true, true},   {2, true, true, true},   {4, false, true, true},   {1, true, true, true},
+};
+
+void readTransfer(GenericInstruction &record, std::uint64_t index)
+{
+    record.operands |= transfers[index].size << 10 | transfers[index].isSigned << 5;
+    record.qualifiers |= transfers[index].is64 ? 0 : 0x200;
+}
+std::uint64_t findTransfer(const GenericInstruction &record)
+{
+    for (std::uint64_t index = 0; index < std::size(transfers); index++)
+        if (transfers[index].size == (record.operands >> 10 & 7)
+            && transfers[index].isSigned == (record.operands >> 5 & 1)
+            && transfers[index].isLoad == (record.operation == 1) && transfers[index].is64 == is64Bit(record))
+            return index;
+    return noField;
+}
+
+// What literals and pairs transfer: a word, a word into 64 bits, a doubleword, or a signed word
+constexpr std::uint8_t pairTransfers[] = {5, 12, 14, 13};
+
+void readPairTransfer(GenericInstruction &record, std::uint64_t index)
+{
+    readTransfer(record, pairTransfers[index]);
+}
+std::uint64_t findPairTransfer(const GenericInstruction &record)
+{
+    GenericInstruction load = record;
+    load.operation = 1;
+    const auto *found = std::find(std::begin(pairTransfers), std::end(pairTransfers), findTransfer(load));
+    return found == std::end(pairTransfers) ? noField : static_cast<std::uint64_t>(found - pairTransfers);
+}
+
+// Offsets count in the size of the access, and their highest bits have moved to the bottom, one for each power of 2.
+template <unsigned width> std::uint64_t turn(std::uint64_t field, std::uint64_t by)
+{
+    return (field >> by | field << (width - by)) & ((1u << width) - 1);
+}
+template <unsigned width> void readTurnedOffset(GenericInstruction &record, std::uint64_t field)
+{
+    const std::uint64_t size = accessLogarithm(record);
+    record.immediate = turn<width>(field, size) << size;
+}
+template <unsigned width> std::uint64_t findTurnedOffset(const GenericInstruction &record)
+{
+    const std::uint64_t size = accessLogarithm(record), field = size > 3 ? 0 : record.immediate >> size;
+    return size > 3 || field >> width || field << size != record.immediate ? noField : turn<width>(field, width - size);
+}
+
+// With a bit on top that is set for positive ones
+void readTurnedSigned(GenericInstruction &record, std::uint64_t packed)
+{
+    const std::uint64_t size = accessLogarithm(record);
+    const auto field = static_cast<std::int64_t>(turn<8>(packed & 0xff, size));
+    readSignedOffset(record, static_cast<std::uint64_t>((packed >> 8 ? field : field - 256) * (1 << size)));
+}
+std::uint64_t findTurnedSigned(const GenericInstruction &record)
+{
+    const std::uint64_t size = accessLogarithm(record);
+    const auto offset = static_cast<std::int64_t>(findSignedOffset(record));
+    if (size > 3 || offset & ((1 << size) - 1) || offset >> size < -256 || offset >> size > 255)
+        return noField;
+    return (offset >= 0) << 8 | turn<8>(static_cast<std::uint64_t>(offset >> size) & 0xff, 8 - size);
+}
+
+// Fields sf, N, immr and imms of a constant; an own one is none that MOVZ or MOVN would give.
+bool isBitmask(std::uint64_t fields)
+{
+    const bool is64 = fields >> 13;
+    return expandBitmask(fields & 0x1fff) && (is64 || !(fields & 0x1000));
+}
+bool isOwnBitmask(std::uint64_t fields)
+{
+    if (!isBitmask(fields))
+        return false;
+    const bool is64 = fields >> 13;
+    const std::uint64_t value = *expandBitmask(fields & 0x1fff);
+    return onlyHalfword(cut(value, is64)) < 0 && onlyHalfword(cut(~value, is64)) < 0;
+}
+// Fields N, immr and imms, without needless rotation
+bool isExactBitmask(std::uint64_t fields)
+{
+    const auto value = expandBitmask(static_cast<std::uint32_t>(fields));
+    return value && packBitmask(*value) == fields;
+}
+
+constexpr FieldTest tests[] = {
+    {"bitmask", isBitmask},
+    {"ownBitmask", isOwnBitmask},
+    {"exactBitmask", isExactBitmask},
+    {"position", [](std::uint64_t fields) { return fields >= 64 || fields < 62; }},
+    {"extracts",
+     [](std::uint64_t fields) {
+         return hasElement(fields) && splitElement(fields).first <= splitElement(fields).last;
+     }},
+    {"inserts",
+     [](std::uint64_t fields) { return hasElement(fields) && splitElement(fields).first > splitElement(fields).last; }},
+    {"shiftsRight",
+     [](std::uint64_t fields) {
+         const ElementFields element = splitElement(fields);
+         return hasElement(fields) && element.last == element.size - 1 && element.first && !element.beyond;
+     }},
+    {"shiftsLeft",
+     [](std::uint64_t fields) {
+         const ElementFields element = splitElement(fields);
+         return hasElement(fields) && element.first == element.last + 1 && !element.beyond;
+     }},
+};
+
 constexpr Conversion conversions[] = {
     {"rdOrSp", readRegisterOrSp<0>, findRegisterOrSp<0>, 0x30000042},
     {"rnOrSp", readRegisterOrSp<8>, findRegisterOrSp<8>, 0x3000002b},
@@ -289,6 +525,18 @@ constexpr Conversion conversions[] = {
     {"scaled", readScaledOffset, findScaledOffset, 0x4002090d},
     {"scaling", readScaling, findScaling, 0x41010303},
     {"order", readOrder, findOrder, 0x30000029, 31 << 5},
+    {"shiftedConstant", readShiftedConstant, findShiftedConstant, 0x30000000, 7, 7},
+    {"elementRight", readElementRight, findElementRight, 0x30000000, elementCode, elementCode},
+    {"elementLeft", readElementLeft, findElementLeft, 0x30000000, elementCode, elementCode},
+    {"extracted", readExtracted, findExtracted, 0x30000000, elementCode, elementCode},
+    {"inserted", readInserted, findInserted, 0x30000000, elementCode, elementCode},
+    {"elementPosition", readPosition, findPosition, 0x30000000, elementCode, elementCode},
+    {"extendedPart", readExtendedPart, findExtendedPart, 0x30000000, 31},
+    {"transfer", readTransfer, findTransfer, 0x30000000, 7 << 10 | 1 << 5},
+    {"pairTransfer", readPairTransfer, findPairTransfer, 0x30000000, 7 << 10 | 1 << 5},
+    {"offset8", readTurnedOffset<8>, findTurnedOffset<8>, 0x30000000},
+    {"offset12", readTurnedOffset<12>, findTurnedOffset<12>, 0x30000000},
+    {"offset9", readTurnedSigned, findTurnedSigned, 0x30000000, isAdded, isAdded},
     {"postIndex", readStructurePostIndex, findStructurePostIndex, 0x3000003e, 3},
 };
 
@@ -297,6 +545,11 @@ constexpr Conversion conversions[] = {
 std::span<const Conversion> a64Conversions()
 {
     return conversions;
+}
+
+std::span<const FieldTest> a64Tests()
+{
+    return tests;
 }
 
 } // namespace Icodec

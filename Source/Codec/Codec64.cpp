@@ -14,8 +14,16 @@ constexpr EncodingRow vectorRows[] = {
 #include "Codec/Encodings/A64Vector.inc"
 };
 
-const EncodingTable &a64Table()
+constexpr EncodingRow firstRows[] = {
+#include "Codec/Encodings/A64Level1.inc"
+};
+
+const EncodingTable &a64Table(const CodecContext &context)
 {
+    if (!context.has(hasA64Level2)) {
+        static const EncodingTable first{{firstRows, Width::Wide}};
+        return first;
+    }
     static const EncodingTable table{{integerRows, Width::Wide}, {vectorRows, Width::Wide}};
     return table;
 }
@@ -24,7 +32,7 @@ const EncodingTable &a64Table()
 
 void decodeA64(const CodecContext &context, GenericInstruction &record, std::uint32_t word)
 {
-    if (a64Table().decode(context, record, word)) {
+    if (a64Table(context).decode(context, record, word)) {
         if (record.category == MoveSystemReg)
             nameSystemRegister(context, record);
         return;
@@ -47,7 +55,7 @@ Result encodeA64(const CodecContext &context, GenericInstruction &record, std::u
     GenericInstruction plain = record;
     Result result = unnameSystemRegister(context, plain);
     if (!isError(result))
-        result = a64Table().encode(context, plain, word);
+        result = a64Table(context).encode(context, plain, word);
     if (isError(result))
         word = 0;
     else if (plain.category != record.category)

@@ -25,6 +25,7 @@ enum Feature : std::uint8_t {
 struct CodecOptions {
     bool shiftsApart = false; // a move with a shift decodes as the shift
     bool listsApart = false; // the stack forms of loads and stores decode as push and pop
+    bool extensionsAsOperands = false; // an addition of part of a register decodes as one with an extended operand
     bool halvesApart = false; // the halves of a BL that is two 16-bit instructions decode one by one
     bool mayComplement = false; // an immediate that can't be encoded may be, negated or inverted, in the opposite operation
     bool rawUndefined = false; // an undefined record encodes as the word that it holds

@@ -24,4 +24,12 @@ struct Conversion {
 
 std::span<const Conversion> a64Conversions();
 
+// What fields must be for a row to match, where no comparison says it.
+struct FieldTest {
+    std::string_view name;
+    bool (*holds)(std::uint64_t fields);
+};
+
+std::span<const FieldTest> a64Tests();
+
 } // namespace Icodec

@@ -1,6 +1,5 @@
 #include "Codec/EncodingTable.h"
 
-#include "Codec/A64Constants.h"
 #include "Codec/Conversion.h"
 
 #include <algorithm>
@@ -86,6 +85,7 @@ constexpr struct Place {
     {"system", Field::Immediate, 5, 16, 0x30000048}, // register and instruction lie in the record as in the word
     {"instruction", Field::Immediate, 5, 14, unspecified},
     {"index", Field::Operands, 13, 2, 0x30000010},
+    {"unprivileged", Field::Operands, 6, 1, 0x30000029},
     {"bit", Field::Operands, 8, 8, 0x49013f00},
     {"immr", Field::Operands, 0, 6, 0x4a013f00},
     {"nz", Field::Operands, 6, 2, unspecified},
@@ -312,7 +312,23 @@ constexpr struct {
     {"shiftsApart", &CodecOptions::shiftsApart},
     {"listsApart", &CodecOptions::listsApart},
     {"halvesApart", &CodecOptions::halvesApart},
+    {"extensionsAsOperands", &CodecOptions::extensionsAsOperands},
 };
+
+bool hasSeveralBits(std::uint64_t fields)
+{
+    return std::popcount(fields) > 1;
+}
+
+bool (*findTest(std::string_view name))(std::uint64_t fields)
+{
+    if (name == "several")
+        return hasSeveralBits;
+    for (const FieldTest &test : a64Tests())
+        if (test.name == name)
+            return test.holds;
+    throw std::invalid_argument("no such test: " + std::string(name));
+}
 
 const Conversion *findConversion(std::string_view name)
 {
@@ -348,30 +364,18 @@ std::string_view takeWord(std::string_view &text, char separator = ' ')
     return word;
 }
 
-// Whether sf, N, immr and imms give a constant; an own one is none that MOVZ or MOVN would give.
-bool isBitmask(std::uint32_t packed, bool isOwn)
-{
-    const bool is64 = packed >> 13;
-    const std::optional<std::uint64_t> value = expandBitmask(packed & 0x1fff);
-    if (!value || (!is64 && packed & 0x1000))
-        return false;
-    const std::uint64_t mask = is64 ? ~0ull : 0xffffffff;
-    return !isOwn || (onlyHalfword(*value & mask) < 0 && onlyHalfword(~*value & mask) < 0);
-}
-
 struct Comparison {
-    enum Relation : std::uint8_t { Equal, Different, Less, LessOrEqual, SeveralBits, InList, Bitmask, OwnBitmask } relation;
+    enum Relation : std::uint8_t { Equal, Different, Less, LessOrEqual, InList, Test } relation;
     FieldExpression left, right;
+    bool (*test)(std::uint64_t fields) = nullptr;
 
     bool holds(std::uint32_t word) const
     {
         const std::int64_t a = left.evaluate(word), b = right.evaluate(word);
         if (relation == InList)
             return b >> a & 1;
-        if (relation == SeveralBits)
-            return std::popcount(static_cast<std::uint64_t>(a)) > 1;
-        if (relation == Bitmask || relation == OwnBitmask)
-            return isBitmask(static_cast<std::uint32_t>(a), relation == OwnBitmask);
+        if (relation == Test)
+            return test(static_cast<std::uint64_t>(a));
         return relation == Equal ? a == b : relation == Different ? a != b : relation == Less ? a < b : a <= b;
     }
 };
@@ -711,19 +715,14 @@ void EncodingTable::Encoding::parseNeeds(const WordFormat &format, std::string_v
                 upperBankBits |= format.fieldMask(word[index]);
             continue;
         }
-        if (word.starts_with("several:")) {
-            comparisons.push_back({Comparison::SeveralBits, format.expression(word.substr(8)), {}});
-            continue;
-        }
-        if (word.starts_with("bitmask:") || word.starts_with("ownBitmask:")) {
-            const std::size_t colon = word.find(':');
-            comparisons.push_back({word[0] == 'o' ? Comparison::OwnBitmask : Comparison::Bitmask,
-                                   format.expression(word.substr(colon + 1)), {}});
-            continue;
-        }
         if (word.starts_with("loaded:")) {
             comparisons.push_back(
                 {Comparison::InList, format.expression(word.substr(7, 1)), format.expression(word.substr(8))});
+            continue;
+        }
+        if (const std::size_t colon = word.find(':'); colon != word.npos) {
+            comparisons.push_back(
+                {Comparison::Test, format.expression(word.substr(colon + 1)), {}, findTest(word.substr(0, colon))});
             continue;
         }
         features.push_back({{}, missingFeatureResult(word.substr(0, word.find('|')))});
@@ -779,7 +778,7 @@ Result EncodingTable::Encoding::judge(const CodecContext &context, GenericInstru
     }
     const bool isA64 = context.isa() == IsaMode::A64;
     if ((word ^ expected.value) & expected.fixedMask)
-        isA64 ? judgement.mark(IsUnpredictableIfStrict) : judgement.unpredictable();
+        context.has(hasA64Level2) ? judgement.mark(IsUnpredictableIfStrict) : judgement.unpredictable();
     if (hasCondition && record.condition() == 15 && !isA64)
         judgement.unpredictable();
     return judgement.warning;

@@ -21,6 +21,13 @@ CodecContext latest()
     return context;
 }
 
+std::string decoded(CodecContext &context, std::uint32_t word)
+{
+    GenericInstruction record;
+    decode(context, record, word);
+    return describe(record);
+}
+
 } // namespace
 
 TEST(Decode64, FillsRecords)
@@ -78,11 +85,57 @@ TEST(Decode64, FillsRecords)
         {0x5e30d820, "vexa_pairwise vaddp rn=1 operands=110000 qualifiers=14e"},
     };
     CodecContext context = latest();
-    for (const auto &test : cases) {
-        GenericInstruction record;
-        decode(context, record, test.word);
-        EXPECT_EQ(describe(record), test.record) << std::hex << test.word;
-    }
+    for (const auto &test : cases)
+        EXPECT_EQ(decoded(context, test.word), test.record) << std::hex << test.word;
+}
+
+TEST(Decode64, KnowsTheFirstEncoding)
+{
+    const struct { std::uint32_t word; const char *record; } cases[] = {
+        {0x11421123, "dp_imm add rd=1 rn=2 immediate=12300 operands=2 qualifiers=14e form=2"},
+        {0x10123145, "adr adr rd=1 immediate=12345 qualifiers=14e"},
+        {0x54ed41bb, "adr adr rd=1 immediate=fffffffffffedcbb qualifiers=14e"},
+        {0x3a72dfa3, "compare_reg cmp rn=2 rm=3 qualifiers=12d"},
+        {0x524001ff, "move_imm mov rd=1 immediate=ff qualifiers=14e form=3"},
+        {0x522f2127, "move_imm mov rd=1 immediate=ff00ff00ff00ff00 qualifiers=14e"},
+        {0x12400100, "move_imm mov rd=1 immediate=ffffffffffffffff qualifiers=14e form=3"},
+        {0x52d12134, "move_imm movt rd=1 immediate=12340000 operands=1 qualifiers=14e"},
+        {0x4b2f0103, "move_reg neg rd=1 rm=3 qualifiers=14e"},
+        {0x31030f00, "move_reg mov rd=20 rm=3 qualifiers=14e"},
+        {0x17d3717c, "move_reg mov rd=1 rm=3 immediate=3 qualifiers=14e"},
+        {0x1a03f105, "move_reg mov rd=1 rm=3 immediate=5 operands=1 qualifiers=14e"},
+        {0x4a6f0103, "undef <undefined> immediate=4a6f0103 qualifiers=14e"},
+        {0x1a623183, "sel csel rd=1 rn=2 rm=3 operands=3 qualifiers=14e"},
+        {0x1b024183, "multiply_accumulate mla rd=1 rn=2 rm=3 rt2=4 qualifiers=14e"},
+        {0x93627107, "extended_bitfield bfi rd=1 rn=2 immediate=16100 operands=300 qualifiers=34e"},
+        {0x0ab21143, "extract_element ext rd=1 rn=2 rm=3 immediate=5 operands=340 qualifiers=14e"},
+        {0xf43faffe, "branch_imm b immediate=fffffffc qualifiers=140"},
+        {0xf7ffefff, "branch_imm bl immediate=fffffffc qualifiers=14e"},
+        {0x17f2bffe, "compare_branch cb rn=2 immediate=fffffffc qualifiers=14e"},
+        {0x3382b800, "test_and_branch tbz rn=2 operands=3f00 qualifiers=14e"},
+        {0xd4ff71ff, "adr adrh rd=1 immediate=fffffffffffff000 qualifiers=14e"},
+        {0x1151a234, "trap hlt immediate=1235 qualifiers=14e"},
+        {0xee64fc15, "hint sevl qualifiers=14e"},
+        {0x6e641f12, "msr_spec_reg msr rn=1 immediate=433420 qualifiers=12e flags=f0"},
+        {0xeed11f30, "mrs_sys mrs rd=11 immediate=436101 qualifiers=14e"},
+        {0xee04fcb3, "proc_state spsel immediate=3 qualifiers=14e"},
+        {0x39e21fff, "ldrstr_imm ldr rn=2 rt=1 immediate=7ff8 operands=d000 qualifiers=14e"},
+        {0x39621cff, "ldrstr_imm ldr rn=2 rt=1 immediate=8 operands=5000 qualifiers=14e"},
+        {0x39621e08, "ldrstr_imm ldr rn=2 rt=1 immediate=8 operands=d040 qualifiers=14e"},
+        {0x19e21008, "ldrstr_imm ldr rn=2 rt=1 immediate=8 operands=d000 qualifiers=140"},
+        {0x18401008, "ldrstr_imm ldr rn=21 rt=1 immediate=8 operands=d000 qualifiers=14e"},
+        {0x39621103, "ldrstr_reg ldr rn=2 rm=3 rt=1 operands=b000 qualifiers=14e"},
+        {0x09d21404, "ldrstr_pair_imm ldp rn=2 rt=1 rt2=4 immediate=10 operands=d000 qualifiers=14e"},
+        {0x28c21f85, "ldrstrex strex rd=5 rn=2 rt=1 operands=d000 qualifiers=14e"},
+        {0x3d221b08, "vldrstr vldr rd=20 rn=2 rt2=1 immediate=8 operands=17a000 qualifiers=14e"},
+        {0xb812f403, "memory_hint_reg pld rn=2 rm=3 operands=c000 qualifiers=14e"},
+        {0xb812f103, "memory_hint_reg pld rn=2 rm=3 operands=a000 qualifiers=14e status=1"},
+        {0x520f8000, "eret eret qualifiers=12e"},
+    };
+    CodecContext context(17, 24);
+    ASSERT_TRUE(context.selectIsa(IsaMode::A64));
+    for (const auto &test : cases)
+        EXPECT_EQ(decoded(context, test.word), test.record) << std::hex << test.word;
 }
 
 TEST(Encode64, FindsWordsOrReasons)

@@ -72,7 +72,7 @@ void expectRoundTrips(CodecContext context, IsaMode isa, unsigned count)
             ADD_FAILURE() << hexadecimal(word) << " becomes " << hexadecimal(back) << ": " << resultName(result);
         }
     }
-    EXPECT_GT(decoded, count / 5);
+    EXPECT_GT(decoded, count / 8);
 }
 
 } // namespace
@@ -97,6 +97,7 @@ TEST(RoundTrip, KeepsA64Words)
         withEverything.addExtension(extension);
     expectRoundTrips(withEverything, IsaMode::A64, 4'000'000);
     expectRoundTrips({23, 24}, IsaMode::A64, 500'000);
+    expectRoundTrips({17, 24}, IsaMode::A64, 1'000'000); // the first encoding
 }
 
 TEST(RoundTrip, KeepsWordsWithShiftsAndListsApart)
