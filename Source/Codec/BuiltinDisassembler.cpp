@@ -11,6 +11,7 @@ CodecContext contextFor(const CodecContext &architecture, IsaMode mode)
 {
     CodecContext context = architecture;
     context.options.listsApart = true;
+    context.options.shiftsApart = context.options.extensionsAsOperands = mode == IsaMode::A64;
     return context.selectIsa(mode) ? context : CodecContext{};
 }
 

@@ -186,17 +186,18 @@ void A64Line::trap()
 // The form tells which instruction it was where another one would be expected for this constant.
 void A64Line::moveImmediate()
 {
-    constexpr unsigned movt = 2, zeroed = 8;
+    constexpr unsigned movt = 2, inverted = 9;
     const unsigned shift = (record.operands & 3) * 16;
     const auto value = static_cast<std::int64_t>(record.immediate);
     const bool isPlain = !record.form && record.operation != movt;
-    wholeLine(record.operation == movt ? "MOVK" : isPlain ? "MOV" : record.form == zeroed ? "MOVZ" : "MOVN");
+    const bool isZeroed = record.form != inverted && !(record.immediate & ~(0xffffull << shift));
+    wholeLine(record.operation == movt ? "MOVK" : isPlain ? "MOV" : isZeroed ? "MOVZ" : "MOVN");
     general(rd());
     text(",#");
     if (isPlain)
         numeral(value);
     else
-        shifted(static_cast<std::int64_t>((record.operation == movt || record.form == zeroed ? value : ~value) >> shift & 0xffff),
+        shifted(static_cast<std::int64_t>((record.operation == movt || isZeroed ? value : ~value) >> shift & 0xffff),
                 shift);
 }
 
@@ -258,12 +259,13 @@ constexpr bool extendsWord(unsigned kind)
 
 void A64Line::registerAddress()
 {
+    const bool isPost = indexMode() == 1;
     text("[");
     core(rn());
-    text(",");
+    text(isPost ? "]," : ",");
     core(rm(), !extendsWord(shiftKind() & 30));
     shift();
-    text("]");
+    text(isPost ? "" : indexMode() == 3 ? "]!" : "]");
 }
 
 // An amount of nothing goes without saying, but among offsets only for the bytes that have none.

@@ -217,6 +217,37 @@ TEST(BuiltinDisassembler, PrintsA64)
     }
 }
 
+TEST(BuiltinDisassembler, PrintsTheFirstEncodingOfA64)
+{
+    const Line lines[] = {
+        {0x11421123, "ADD      x1,x2,#0x123,LSL #8"},
+        {0x3a72dfa3, "CMP.LE   x2,x3"},
+        {0x524001ff, "MOVZ     x1,#0xff"},
+        {0x12400100, "MOV      x1,#-1"},
+        {0x52d12134, "MOVK     x1,#0x1234,LSL #16"},
+        {0x17d3717c, "LSL      x1,x3,#3"},
+        {0x1a03f105, "LSL      x1,x3,x5"},
+        {0x0bc20183, "ADD      x1,x2,w3,UXTB #2"},
+        {0x1a623183, "CSEL     x1,x2,x3,CC"},
+        {0x0ab301c3, "ROR      x1,x3,#3"},
+        {0x39621cff, "LDR      x1,[x2,#-8]"},
+        {0x39621e08, "LDTR     x1,[x2,#8]"},
+        {0x19e21008, "LDR.EQ   x1,[x2,#8]"},
+        {0x39621103, "LDR      x1,[x2],x3"},
+        {0x39621403, "LDR      x1,[x2,x3]"},
+        {0x28c21f85, "STXR     w5,x1,[x2]"},
+        {0x3d221b08, "LDR      d1,[x2],#8"},
+        {0x1a4220ff, "INC      x0,x2,CS"},
+        {0xee63fc9f, "DSB      SY"},
+    };
+    for (const Line &line : lines) {
+        BuiltinDisassembler disassembler(Icodec::CodecContext(17, 24));
+        char text[200];
+        EXPECT_EQ(disassembler.disassembleA64(line.word, text, sizeof text), 4u);
+        EXPECT_STREQ(text, line.text);
+    }
+}
+
 TEST(BuiltinDisassembler, PrintsOtherCoprocessors)
 {
     constexpr unsigned xscale = 9, wmmx2 = 11;
