@@ -34,7 +34,6 @@ constexpr struct {
     {"cpu0.crypto_aes", "0", "there is no plug-in for cryptographic instructions yet"},
     {"cpu0.crypto_sha1", "0", "there is no plug-in for cryptographic instructions yet"},
     {"cpu0.crypto_sha256", "0", "there is no plug-in for cryptographic instructions yet"},
-    {"use_velin_disass", "2", "there is no other disassembler for A64 yet"},
 };
 
 std::string fullName(const TargetInfoEntry &part, const Parameter &parameter)

@@ -11,6 +11,7 @@ public:
     // For version 8 of the architecture with floating point and Advanced SIMD.
     BuiltinDisassembler();
     explicit BuiltinDisassembler(const Icodec::CodecContext &architecture);
+    BuiltinDisassembler(const Icodec::CodecContext &architecture32, const Icodec::CodecContext &architecture64);
 
     void setAddress(std::uint64_t newAddress) { address = newAddress; }
     void setSymbolLookup(Icodec::SymbolLookup newLookup, void *context);
@@ -23,8 +24,6 @@ public:
     unsigned disassembleA64(std::uint32_t word, char *text, std::size_t size);
 
 private:
-    BuiltinDisassembler(const Icodec::CodecContext &architecture32, const Icodec::CodecContext &architecture64);
-
     unsigned print(Icodec::LineSurroundings surroundings, const Icodec::GenericInstruction &record, unsigned length,
                    char *text, std::size_t size);
 

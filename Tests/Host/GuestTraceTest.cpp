@@ -103,7 +103,7 @@ TEST(GuestTrace, ShowsWhatEachInstructionDoesBeforeTheNextOne)
         0x54ffff01, // b.ne 8
         0xd503207f, // wfi
     };
-    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_large_system_ext", "1"}});
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_large_system_ext", "1"}, {"use_velin_disass", "2"}});
     machine.write(0, code, sizeof code);
     machine.run(100); // the loop is translated when the listeners come
     auto &registry = machine.getCore().getTraceRegistry();
@@ -142,6 +142,31 @@ TEST(GuestTrace, ShowsWhatEachInstructionDoesBeforeTheNextOne)
     };
     ASSERT_GE(log.size(), expected.size());
     EXPECT_EQ(std::vector(log.end() - static_cast<std::ptrdiff_t>(expected.size()), log.end()), expected);
+}
+
+TEST(GuestTrace, ShowsInstructionsByTheDisassemblerOfChoice)
+{
+    const std::uint32_t code[] = {
+        0xf8410420, // ldr x0, [x1], #16
+        0xb820003f, // stadd w0, [x1]
+        0xd503207f, // wfi
+    };
+    const struct {
+        const char *choice;
+        std::vector<std::string> lines;
+    } cases[] = {
+        {"0", {"LDR      x0,[x1],#0x10", "STADD    w0,[x1]", "WFI      "}},
+        {"2", {"LDR      x0,[x1],#0x10", "STADD    w0,[x1]", "WFI"}},
+    };
+    for (const auto &test : cases) {
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_large_system_ext", "1"}, {"use_velin_disass", test.choice}});
+        machine.write(0, code, sizeof code);
+        std::vector<std::string> lines;
+        const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("INST"),
+                                           [&](const host::TraceEvent &event) { lines.push_back(event.text("DISASS")); });
+        machine.run(100);
+        EXPECT_EQ(lines, test.lines) << test.choice;
+    }
 }
 
 TEST(GuestTrace, ShowsEachWriteOfAFloatingPointRegister)

@@ -8,7 +8,7 @@
 
 #include "Core/Component/CoreScheduler.h"
 #include "Core/Component/SemiHost.h"
-#include "Disassembler/velin.h"
+#include "Disassembler/InstructionPrinter.h"
 #include "FloatingPoint/Dovo_Context.h"
 
 #include <utility>
@@ -41,7 +41,6 @@ CoreState::CoreState(std::string instanceName, const CoreFeatures &features)
     : CoreStateEmitters(features)
     , instanceName(std::move(instanceName))
     , postponedCalls(!features.hasDelayedSystemRegisters)
-    , disassembler(features.usesVelinDisassembler ? velin_new(2) : nullptr, velin_free)
 {
     ports.event.setValue.addBehaviour<&CoreState::onEventLine>(this);
 }

@@ -14,10 +14,10 @@ class CoreCodeBlockAllocator;
 class CoreScheduler;
 class ArchitecturalDebugBackend;
 class DebuggerImpl;
+class InstructionPrinter;
 class MemoryInterface;
 class SemiHostTrapInterface;
 enum class InstructionSet : std::uint32_t;
-struct velin_handle;
 namespace kq {
 class ComponentTrace;
 }
@@ -192,7 +192,7 @@ private:
     CoreStateContext *executionContext = nullptr;
 
     PostponedCalls postponedCalls;
-    std::unique_ptr<velin_handle, void (*)(velin_handle *)> disassembler; // for A64
+    std::unique_ptr<InstructionPrinter> instructionPrinter; // made when first wanted
     bool instructionTraced = false;
     std::vector<AsyncCallback *> asyncCallbacks;
 };

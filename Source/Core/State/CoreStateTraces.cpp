@@ -1,12 +1,11 @@
 #include "Core/State/CoreState.h"
 
 #include "Core/Component/CoreScheduler.h"
-#include "Disassembler/velin.h"
+#include "Disassembler/InstructionPrinter.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <utility>
 
 // What translated code has the core state tell trace tools about each instruction.
@@ -28,14 +27,14 @@ void CoreState::traceInstruction(std::uint32_t opcode, std::uint32_t size)
         return;
 
     kq::EventSourceBase &source = *(*traces)[CoreTrace::Inst];
+    const std::uint32_t itState = (itWord >> 25 & 3) | (itWord >> 8 & 0xFC);
     char text[256] = "";
     if (source.subscribedFieldMask() >> source.FindField("DISASS")->GetIndex() & 1) {
-        if (disassembler)
-            velin_disass_32(disassembler.get(), 1, pc, opcode, nullptr, text, sizeof text, nullptr);
-        else
-            std::snprintf(text, sizeof text, "%08x", opcode);
+        if (!instructionPrinter)
+            instructionPrinter = std::make_unique<InstructionPrinter>(features);
+        instructionPrinter->print(static_cast<InstructionSet>(getInstructionSetState()), pc, opcode,
+                                  static_cast<std::uint8_t>(itState), text, sizeof text);
     }
-    const std::uint32_t itState = (itWord >> 25 & 3) | (itWord >> 8 & 0xFC);
     const std::uint64_t localTime = scheduler ? scheduler->getTimeAhead() : 0;
     source.fire(pc, getCurrentMode(), getInstructionSetState(), isNonSecure, nonSecure, inDebugState, opcode, size, itState,
                 instructionCount, localTime, scheduler ? scheduler->getHostTime() + localTime : 0, coreNumber, text);

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+
+class BuiltinDisassembler;
+struct CoreFeatures;
+struct velin_handle;
+enum class InstructionSet : std::uint32_t;
+
+// Prints the instructions of a core with the disassembler that it is configured for.
+class InstructionPrinter {
+public:
+    explicit InstructionPrinter(const CoreFeatures &features);
+    ~InstructionPrinter();
+
+    // The first halfword of a T32 instruction lies in the lower half of the opcode, and itState is the status
+    // register's.
+    void print(InstructionSet instructionSet, std::uint64_t address, std::uint32_t opcode, std::uint8_t itState,
+               char *text, std::size_t size);
+
+private:
+    using Handle = std::unique_ptr<velin_handle, void (*)(velin_handle *)>;
+
+    Handle libraryA64, library32;
+    std::unique_ptr<BuiltinDisassembler> builtin; // in place of the library
+};
