@@ -23,7 +23,6 @@ constexpr struct {
     {"has_vncr_el2", "0", "the registers of a guest hypervisor can't lie in memory yet"},
     {"memory_tagging_support_level", "0", "instructions for memory tags aren't translated yet"},
     {"qor_v8_7_accelerator_support_level", "0", "loads and stores of 64 bytes aren't translated yet"},
-    {"max_32bit_el", "-1", "there is no AArch32 decoder yet"},
     {"l2cache-size", "0", "there is no cache model yet"},
     {"l3cache-size", "0", "there is no cache model yet"},
     {"memory.scu_present", "0", "there is no cache model yet"},

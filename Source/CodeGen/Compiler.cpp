@@ -35,8 +35,10 @@ private:
 
 }
 
-Compiler::Compiler(CoreState &state, MemoryAccessInterface &dataSide, std::function<std::int64_t()> checkSlice)
-    : state(state)
+Compiler::Compiler(InstructionSet instructionSet, CoreState &state, MemoryAccessInterface &dataSide,
+                   std::function<std::int64_t()> checkSlice)
+    : instructionSet(instructionSet)
+    , state(state)
     , dataSide(dataSide)
     , checkSlice(std::move(checkSlice))
     , code(state.getHotRegisterBlock(64).middle())
@@ -95,7 +97,7 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
     leave.bind(stubs.leave);
     code.cmp(variable(&state.runFlags), 0);
     code.jump(HostCondition::NotEqual, leave);
-    code.test(r12d, 3); // the run loop takes the exception
+    code.test(r12d, isT32() ? 1 : 3); // the run loop knows what follows
     code.jump(HostCondition::NotZero, leave);
     lookup.emitLookup(code, leave);
     code.jump(rcx);
@@ -152,7 +154,12 @@ void Compiler::unsupportedOperation(const char *)
 void Compiler::load(HostRegister to, Reg from)
 {
     if (guest::isProgramCounter(from.id)) {
-        code.mov(to, currentPc);
+        const std::uint64_t pc = readPc(instructionSet, currentPc);
+        code.mov(to, !isA64() && from.id == guest::pc64 ? pc & ~3ull : pc);
+        return;
+    }
+    if (!isA64()) {
+        state.emitLoadRegister32(code, to, from.id);
         return;
     }
     using Extend = CoreStateEmitters::Extend;
@@ -161,7 +168,15 @@ void Compiler::load(HostRegister to, Reg from)
 
 void Compiler::store(Reg to, HostRegister from)
 {
-    state.emitStoreRegister64(code, to.id, from.as(8));
+    if (isA64()) {
+        state.emitStoreRegister64(code, to.id, from.as(8));
+    } else if (guest::isProgramCounter(to.id)) {
+        code.mov(guestPc.as(4), from.as(4));
+        branchToRegister(instructionSet == InstructionSet::A32);
+        return;
+    } else {
+        state.emitStoreRegister32(code, to.id, from.as(4));
+    }
     if (!state.traces->isActive(CoreTrace::CoreRegs64))
         return;
     if (const int index = state.coreRegisterIndex(to.id); index >= 0)
@@ -235,11 +250,12 @@ void Compiler::storePosition(CodeGen &to, std::uint64_t address)
 // --- Instructions and blocks
 
 void Compiler::startInstruction(std::uint64_t address, InstCompileMode mode, std::uint32_t opcode, std::uint32_t size,
-                                std::uint32_t, BranchTargetValidity validity)
+                                std::uint32_t itState, BranchTargetValidity validity)
 {
     currentPc = address;
     currentSize = size;
     currentOpcode = opcode;
+    currentItState = itState;
     isConditional = false;
     const std::uint8_t *entry = nullptr;
     if (validity != BranchTargetValidity::NotChecked) {

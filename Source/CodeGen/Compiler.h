@@ -4,6 +4,7 @@
 #include "CodeGen/FloatingPointRoutines.h"
 #include "CodeGen/VectorRoutines.h"
 #include "Core/State/CoreState.h"
+#include "Translator/DecodedInst.h"
 #include "Translator/OpTranslator.h"
 
 #include <array>
@@ -19,7 +20,7 @@ struct MemoryBlockInstruction;
 enum class DataAccessKind : std::uint32_t;
 class TranslationHolder;
 
-// The code generator for A64: writes x86-64 code for the operations that decoders ask for.
+// The code generator: writes x86-64 code for the operations that decoders ask for.
 //
 // Translated code keeps no guest register in a host register across instructions: each loads what it reads from the
 // core state and stores its result there. Only a condition right behind the calculation that it depends on is tested on
@@ -28,8 +29,8 @@ class TranslationHolder;
 // in C++ with the whole state in the core state.
 class Compiler final : public OpTranslator {
 public:
-    // checkSlice is called when the instructions that the core may execute are used up; it returns the next budget.
-    Compiler(CoreState &state, MemoryAccessInterface &dataSide, std::function<std::int64_t()> checkSlice);
+    // The translations are of one instruction set. checkSlice is called when the instructions that the core may execute are used up; it returns the next budget.
+    Compiler(InstructionSet instructionSet, CoreState &state, MemoryAccessInterface &dataSide, std::function<std::int64_t()> checkSlice);
 
     void generateRuntimeStubs(StreamAllocator &, JumpTargetLookup &) override;
     void beginTranslation(TranslationHolder &, bool singleInstruction) override;
@@ -93,6 +94,7 @@ public:
     // --- Branches
     void setBranchType(bool isIndirect, bool link, bool fromX16OrX17) override;
     void branchImmediate(bool link, std::int32_t offset) override;
+    void branchImmediateExchange(bool link, std::int32_t offset) override;
     void branchRegister(bool link, Reg target, bool isReturn) override;
     void compareAndBranch32(Reg rt, bool ifNonZero, std::int32_t offset) override;
     void compareAndBranch64(Reg rt, bool ifNonZero, std::int32_t offset) override;
@@ -124,6 +126,9 @@ public:
     void setPrivilegedAccessNever(bool value) override;
     void setUserAccessOverride(bool value) override;
     void setDataIndependentTiming(bool) override {} // the field itself is written too
+    void setItState(std::uint32_t itState) override;
+
+    void dataProcessing(DataOperation operation, bool setFlags, Reg rd, Reg rn, ShifterOperand operand) override;
 
     // --- Calculations: the families of ArithmeticOperations.inc, then the single ones
     enum class Calculation { And, Or, Xor, Add, AddCarry, Subtract, SubtractCarry };
@@ -355,7 +360,10 @@ private:
     // --- Guest registers, with the width of the host register. A 32-bit result must come from a 32-bit instruction, which
     // has cleared the upper half of the host register.
     void load(HostRegister to, Reg from);
+    // In AArch32, a calculation that writes the PC branches.
     void store(Reg to, HostRegister from);
+    bool isA64() const { return instructionSet == InstructionSet::A64; }
+    bool isT32() const { return instructionSet == InstructionSet::T32; }
     void loadShifted(HostRegister to, Reg from, ShiftType shift, std::uint32_t amount);
 
     // --- Ways out. All take the guest address where the core is or goes on.
@@ -364,6 +372,12 @@ private:
     // Goes out of the block when time is up or a run flag is set, to come back at the address.
     void checkInterrupted(std::uint64_t address);
     void branchTo(std::uint64_t target);
+    // Goes on at the guest address in r12. In AArch32 its lowest bit can choose between A32 and T32.
+    void branchToRegister(bool exchange);
+    void changeInstructionSet(CodeGen &);
+    void storeReturnAddress();
+    // The IT state before a branch out of the conditional instructions.
+    void endItBlock();
     // Calls an operation of the core state that takes an exception at this instruction; it goes on where that says.
     template <class... Parameters, class... Arguments>
     void raise(CodeGen &to, void(QUORIN_HOST_CALL *routine)(CoreStateTran *, Parameters...), const Arguments &...arguments)
@@ -394,6 +408,11 @@ private:
     }
     CoreStateTran *core() { return &state; }
     std::uint64_t nextPc() const { return currentPc + currentSize; }
+    std::uint64_t targetOf(std::int32_t offset) const
+    {
+        const std::uint64_t target = readPc(instructionSet, currentPc) + static_cast<std::uint64_t>(std::int64_t{offset});
+        return isA64() ? target : static_cast<std::uint32_t>(target);
+    }
 
     // --- Calculations
     template <class Operand>
@@ -410,6 +429,8 @@ private:
     void compareIf(std::uint32_t condition, std::uint32_t nzcv, const std::function<void()> &compare);
     void moveBitfield(unsigned width, OutsideField, Reg rd, Reg rn, unsigned immr, unsigned imms);
     void setFlagsFromSmall(unsigned bytes, Reg rn);
+    void loadShifterOperand(const ShifterOperand &, bool setCarry);
+    void shiftByRegister(ShiftType, Reg rs, bool setCarry);
     void replaceFlags(std::uint64_t table);
     void extract(unsigned width, Reg rd, Reg rn, Reg rm, unsigned lsb);
     void shiftByCl(HostRegister, ShiftType);
@@ -545,6 +566,7 @@ private:
     const std::uint8_t *checkBranchTarget(BranchTargetValidity);
     const std::uint8_t *enterWithHostFlags();
 
+    const InstructionSet instructionSet;
     CoreState &state;
     MemoryAccessInterface &dataSide;
     std::function<std::int64_t()> checkSlice;
@@ -560,7 +582,7 @@ private:
     bool singleInstruction = false;
     bool isConditional = false; // the current instruction
     std::uint64_t currentPc = 0;
-    std::uint32_t currentSize = 4, currentOpcode = 0;
+    std::uint32_t currentSize = 4, currentOpcode = 0, currentItState = 0;
     // Code that goes on exactly here finds the guest's condition flags in the host's.
     const std::uint8_t *hostFlagsEnd = nullptr;
 

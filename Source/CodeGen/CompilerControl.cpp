@@ -19,8 +19,6 @@ constexpr std::uint32_t syndrome(std::uint32_t exceptionClass, std::uint32_t imm
     return exceptionClass << 26 | longInstruction | (immediate & 0xFFFF);
 }
 
-constexpr Reg linkRegister{guest::x30};
-
 std::uint32_t accessSyndrome(std::uint32_t key, Reg rt, bool isRead)
 {
     return SysRegEncoding::fromKey(key).syndrome(rt.number(), isRead);
@@ -61,28 +59,82 @@ void QUORIN_HOST_CALL refuseAccess(CoreStateTran *core, AccessOutcome outcome, s
 void Compiler::branchImmediate(bool link, std::int32_t offset)
 {
     if (link)
-        moveImmediate64(linkRegister, nextPc());
-    const std::uint64_t target = currentPc + static_cast<std::int64_t>(offset);
+        storeReturnAddress();
+    endItBlock();
+    const std::uint64_t target = targetOf(offset);
     traceBranch(target, (isConditional ? CoreStateTran::IsConditionalBranch : 0u) | (link ? CoreStateTran::IsBranchWithLink : 0u));
     branchTo(target);
+}
+
+void Compiler::branchImmediateExchange(bool link, std::int32_t offset)
+{
+    if (link)
+        storeReturnAddress();
+    endItBlock();
+    const std::uint64_t target = (isT32() ? targetOf(offset) & ~3ull : targetOf(offset));
+    traceBranch(target, link ? CoreStateTran::IsBranchWithLink : 0u);
+    changeInstructionSet(code);
+    leaveAt(code, target);
 }
 
 void Compiler::branchRegister(bool link, Reg target, bool isReturn)
 {
     if (isReturn)
         reportExecution(CoreTrace::BraRet);
-    load(guestPc, target);
+    load(isA64() ? guestPc : guestPc.as(4), target);
     if (link)
-        moveImmediate64(linkRegister, nextPc());
+        storeReturnAddress();
     traceBranch(guestPc, CoreStateTran::IsIndirectBranch | (link ? CoreStateTran::IsBranchWithLink : 0u));
+    branchToRegister(true);
+}
+
+void Compiler::storeReturnAddress()
+{
+    if (isA64())
+        return moveImmediate64({guest::x30}, nextPc());
+    code.mov(ecx, static_cast<std::uint32_t>(nextPc()) | isT32());
+    store({guest::r14}, ecx);
+}
+
+void Compiler::branchToRegister(bool exchange)
+{
+    endItBlock();
+    if (exchange && !isA64()) {
+        CGLabel changes;
+        code.test(r12d, 1);
+        code.jump(isT32() ? HostCondition::Zero : HostCondition::NotZero, changes);
+        cold.bind(changes);
+        changeInstructionSet(cold);
+        cold.and_(r12d, isT32() ? ~3 : ~1);
+        cold.jump(stubs.leave);
+    }
+    if (!isA64())
+        code.and_(r12d, isT32() ? ~1 : ~3);
     code.jump(singleInstruction ? stubs.leave : stubs.proceed);
+}
+
+void Compiler::changeInstructionSet(CodeGen &to)
+{
+    constexpr std::uint32_t t32 = 1 << 5;
+    to.xor_(variable(&state.cpsrWord), t32);
+}
+
+void Compiler::endItBlock()
+{
+    if (currentItState & 15)
+        setItState(0);
+}
+
+void Compiler::setItState(std::uint32_t itState)
+{
+    state.emitSetItState(code, itState);
 }
 
 void Compiler::branchIf(HostCondition taken, std::int32_t offset)
 {
     CGLabel notTaken;
     code.jump(opposite(taken), notTaken);
-    const std::uint64_t target = currentPc + static_cast<std::int64_t>(offset);
+    const std::uint64_t target = targetOf(offset);
     traceBranch(target, CoreStateTran::IsConditionalBranch);
     branchTo(target);
     code.bind(notTaken);

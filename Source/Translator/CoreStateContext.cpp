@@ -5,6 +5,8 @@
 #include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/MemoryInterface.h"
 #include "Translator/DecoderDriver.h"
+#include "Translator/KestoDecoder.h"
+#include "Translator/QorDecoder.h"
 #include "Translator/RuvelDecoder.h"
 #include "Translator/UndefDecoder.h"
 
@@ -12,9 +14,12 @@ namespace {
 
 std::unique_ptr<Decoder> makeDecoder(InstructionSet instructionSet, const CoreFeatures &features)
 {
-    if (instructionSet == InstructionSet::A64)
-        return std::make_unique<RuvelDecoder>(features);
-    return std::make_unique<UndefDecoder>(features, instructionSet);
+    switch (instructionSet) {
+    case InstructionSet::A64: return std::make_unique<RuvelDecoder>(features);
+    case InstructionSet::A32: return std::make_unique<QorDecoder>(features);
+    case InstructionSet::T32: return std::make_unique<KestoDecoder>(features);
+    default: return std::make_unique<UndefDecoder>(features, instructionSet);
+    }
 }
 
 }
@@ -31,7 +36,7 @@ DecoderDriver &CoreStateContext::getDriver()
     if (!driver) {
         decoder->setUnpredictablePolicy(coreState.unpredictablePolicy);
         MemoryInterface &memory = *coreState.memory;
-        auto compiler = std::make_unique<Compiler>(coreState, *memory.getMemoryAccess(),
+        auto compiler = std::make_unique<Compiler>(instructionSet, coreState, *memory.getMemoryAccess(),
             [this] { return coreState.checkSlice(); });
         driver = std::make_unique<DecoderDriver>(coreState, *decoder, memory.getCompilationCache()->createDecodeContext(),
             std::move(compiler));
@@ -51,7 +56,8 @@ void CoreStateContext::run()
     do {
         if (takeException())
             coreState.countInstructionAndTick();
-        else if (coreState.softwareStepActive || !getDriver().runAtCurrentPc())
+        // Translated code is never entered between an IT instruction and the last one that it concerns.
+        else if (coreState.softwareStepActive || coreState.itWord || !getDriver().runAtCurrentPc())
             stepWithoutException();
         // Code that ends in an exception or its return doesn't look.
         if (coreState.quantum.remaining <= 0)

@@ -11,6 +11,14 @@ enum class InstructionSet : std::uint32_t {
     MProfile,
 };
 
+// What an instruction reads as the PC: in AArch32, the address of the instruction after the next one of its full size.
+constexpr std::uint64_t readPc(InstructionSet instructionSet, std::uint64_t address)
+{
+    if (instructionSet == InstructionSet::A64)
+        return address;
+    return static_cast<std::uint32_t>(address) + (instructionSet == InstructionSet::A32 ? 8u : 4u);
+}
+
 // One fetched instruction on its way through decoder and code generator.
 struct DecodedInst {
     // A place in an exclusive sequence: load-exclusive ... store-exclusive.

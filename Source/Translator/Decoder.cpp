@@ -2,9 +2,8 @@
 
 #include "Core/Unpredictable/UnpredictableDecodeModifier.h"
 
-Decoder::Decoder(const CoreFeatures &features, InstructionSet instructionSet) : features(features)
+Decoder::Decoder(const CoreFeatures &features, InstructionSet instructionSet) : features(features), instructionSet(instructionSet)
 {
-    current.instructionSet = instructionSet;
 }
 
 void Decoder::setUnpredictablePolicy(UnpredictablePolicy *newPolicy)
@@ -23,6 +22,8 @@ void Decoder::beginTranslation(OpEmitter &newEmitter, Driver &newDriver, const T
 DecodeResult Decoder::decode(const DecodedInst &instruction)
 {
     current = instruction;
+    current.instructionSet = instructionSet;
+    word = current.architecturalOpcode();
     result = {.continueBlock = true};
     unconditional = true;
     loads = stores = synchronizes = mayChangeState = false;
@@ -139,15 +140,30 @@ void Decoder::replaceWithUndefined()
     loads = stores = false;
 }
 
+void Decoder::checkFixedBits(std::uint32_t mask, std::uint32_t value)
+{
+    if ((word & mask) == value || !modifier)
+        return;
+    modifier->recordCase(UnpredictableDecodeModifier::FixedBits);
+    modifier->fixedBits(current, mask, value);
+    word = current.architecturalOpcode();
+}
+
+std::uint64_t Decoder::branchTarget(std::int64_t offset) const
+{
+    const std::uint64_t target = readPc(current.instructionSet, current.address) + static_cast<std::uint64_t>(offset);
+    return current.instructionSet == InstructionSet::A64 ? target : static_cast<std::uint32_t>(target);
+}
+
 void Decoder::noteBranchTarget(std::int64_t offset)
 {
-    driver->noteBranchTarget(current.address + offset);
+    driver->noteBranchTarget(branchTarget(offset));
     endBlock();
 }
 
 void Decoder::noteConditionalBranchTarget(std::int64_t offset)
 {
-    driver->noteBranchTarget(current.address + offset);
+    driver->noteBranchTarget(branchTarget(offset));
     unconditional = false;
 }
 

@@ -75,10 +75,18 @@ protected:
         ops.check.add<Operation>(std::forward<Arguments>(arguments)...);
     }
 
+    // --- Fields of the current instruction
+    std::uint32_t bits(unsigned high, unsigned low) const { return extractBits(word, high, low); }
+    bool bit(unsigned number) const { return testBit(word, number); }
+    std::int32_t signedBits(unsigned high, unsigned low) const { return extractSigned(word, high, low); }
+    // UNPREDICTABLE when the masked bits have another value.
+    void checkFixedBits(std::uint32_t mask, std::uint32_t value);
+
     // The instruction isn't allocated here: whatever was queued for it is dropped.
     void replaceWithUndefined();
     // The code that follows can't be reached from an unconditional instruction.
     void endBlock() { if (unconditional) result.continueBlock = false; }
+    // Offsets from what the instruction reads as the PC
     void noteBranchTarget(std::int64_t offset);
     void noteConditionalBranchTarget(std::int64_t offset);
     void queueInstructionSynchronization();
@@ -91,11 +99,13 @@ protected:
     std::uint32_t waitSyndrome(bool isWfe) const;
 
     const CoreFeatures &features;
+    const InstructionSet instructionSet;
     UnpredictablePolicy *policy = nullptr;
     UnpredictableDecodeModifier *modifier = nullptr;
     TranslationState state;
 
     DecodedInst current;
+    std::uint32_t word = 0; // its opcode as manuals write it
     DelayedOpEmitter ops;
     DecodeResult result;
     bool unconditional = true;
@@ -109,6 +119,7 @@ protected:
 private:
     enum class BranchTypeSource { Given, Default, Queued };
 
+    std::uint64_t branchTarget(std::int64_t offset) const;
     void queuePrologue();
     void queueEpilogue();
     void queueBranchType();

@@ -80,8 +80,10 @@ void DecoderDriver::translateBlock(std::uint64_t address, TranslationHolder &hol
 {
     instruction.itState = 0;
     do {
-        if (!fetch(address)) {
-            translator->startInstruction(address, InstCompileMode::FetchFailed, 0, 0, 0, BranchTargetValidity::NotChecked);
+        const bool fetched = fetch(address);
+        if (!fetched || !holder.contains(address + instruction.size - 1)) {
+            const auto mode = fetched ? InstCompileMode::StraddlesLine : InstCompileMode::FetchFailed;
+            translator->startInstruction(address, mode, 0, 0, 0, BranchTargetValidity::NotChecked);
             return;
         }
         const DecodeResult result = decoder.decode(instruction);
@@ -99,14 +101,24 @@ void DecoderDriver::translateBlock(std::uint64_t address, TranslationHolder &hol
 
 bool DecoderDriver::fetch(std::uint64_t address)
 {
-    FetchRequest request{.address = address, .size = decoder.fetchGranule()};
-    if (!pages.current().fetch(request))
+    const std::uint32_t granule = decoder.fetchGranule();
+    FetchRequest first{.address = address, .size = granule};
+    if (!pages.current().fetch(first))
         return false;
     instruction.address = address;
-    instruction.size = static_cast<std::uint8_t>(request.size);
-    instruction.opcode = request.value;
-    instruction.firstPartPhysicalAddress = instruction.secondPartPhysicalAddress = request.physicalAddress;
-    instruction.firstPartNonSecure = instruction.secondPartNonSecure = request.nonSecure;
+    instruction.size = static_cast<std::uint8_t>(decoder.instructionSize(static_cast<std::uint32_t>(first.value)));
+    instruction.opcode = first.value;
+    FetchRequest second = first;
+    if (instruction.size > granule) {
+        second = {.address = address + granule, .size = instruction.size - granule};
+        if (!pages.current().fetch(second))
+            return false;
+        instruction.opcode |= second.value << 8 * granule;
+    }
+    instruction.firstPartPhysicalAddress = first.physicalAddress;
+    instruction.secondPartPhysicalAddress = second.physicalAddress;
+    instruction.firstPartNonSecure = first.nonSecure;
+    instruction.secondPartNonSecure = second.nonSecure;
     instruction.condition = DecodedInst::always;
     instruction.isConditional = false;
     instruction.ticks = 1;
@@ -118,7 +130,7 @@ bool DecoderDriver::runSingleInstruction()
     const std::uint64_t pc = coreState.getCurrentPC();
     if (!fetch(pc))
         return false;
-    instruction.itState = 0;
+    instruction.itState = coreState.getItState();
 
     singleCode.releaseAll();
     const TranslationHolder *page = pages.current().findHolder(pc);

@@ -40,6 +40,26 @@ enum ShiftType : std::uint32_t {
     extendSxtw,
 };
 
+// Calculations of AArch32 as A32 numbers them; ORN only exists in T32.
+enum class DataOperation : std::uint8_t { And, Eor, Sub, Rsb, Add, Adc, Sbc, Rsc, Tst, Teq, Cmp, Cmn, Orr, Mov, Bic, Mvn, Orn };
+
+constexpr bool isComparison(DataOperation operation)
+{
+    return operation >= DataOperation::Tst && operation <= DataOperation::Cmn;
+}
+
+// The second operand of a calculation: a register, shifted by an amount or by what another register says, or a constant,
+// rotated right by the amount.
+struct ShifterOperand {
+    static constexpr ShifterOperand constant(std::uint32_t value, std::uint32_t rotation = 0) { return {.amount = rotation, .value = value}; }
+
+    Reg rm{}; // the zero register: the constant
+    ShiftType shift = shiftNone;
+    std::uint32_t amount = 0;
+    Reg rs{}; // the zero register: the amount
+    std::uint32_t value = 0;
+};
+
 enum class MemoryBarrierDomain_t : std::uint32_t { OuterShareable, NonShareable, InnerShareable, FullSystem };
 enum class MemoryBarrierTypes_t : std::uint32_t { All, Loads, Stores };
 

@@ -6,7 +6,6 @@
 
 void RuvelDecoder::decodeInstruction()
 {
-    word = static_cast<std::uint32_t>(current.opcode);
     if (state.debugState && isUndefinedInDebugState()) {
         if (modifier)
             modifier->recordCase(UnpredictableDecodeModifier::DebugState);
@@ -149,15 +148,6 @@ BranchTargetValidity RuvelDecoder::branchTargetValidity() const
     case 0xD4200000: return BranchTargetValidity::Breakpoint;
     default: return BranchTargetValidity::Other;
     }
-}
-
-void RuvelDecoder::checkFixedBits(std::uint32_t mask, std::uint32_t value)
-{
-    if ((word & mask) == value || !modifier)
-        return;
-    modifier->recordCase(UnpredictableDecodeModifier::FixedBits);
-    modifier->fixedBits(current, mask, value);
-    word = static_cast<std::uint32_t>(current.opcode);
 }
 
 void RuvelDecoder::expectZero(unsigned high, unsigned low)

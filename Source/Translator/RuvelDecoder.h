@@ -15,11 +15,6 @@ private:
     // The syndrome of a floating-point or vector instruction that may not run now, in the layout of ESR.
     static constexpr std::uint32_t trappedVectorAccess = 0x1FE00000;
 
-    // --- Fields of the current instruction
-    std::uint32_t bits(unsigned high, unsigned low) const { return extractBits(word, high, low); }
-    bool bit(unsigned number) const { return testBit(word, number); }
-    std::int32_t signedBits(unsigned high, unsigned low) const { return extractSigned(word, high, low); }
-
     // A general register; the highest number means the zero register, or the stack pointer.
     static Reg general(std::uint32_t number) { return {number == 31 ? guest::zero : guest::x0 + number}; }
     static Reg generalOrSp(std::uint32_t number) { return {number == 31 ? guest::sp : guest::x0 + number}; }
@@ -52,7 +47,6 @@ private:
     // UNPREDICTABLE when one of these bits is set.
     void expectZero(unsigned high, unsigned low);
     void expectOnes(unsigned high, unsigned low);
-    void checkFixedBits(std::uint32_t mask, std::uint32_t value);
     // Inside a transaction the instruction ends it.
     void failTransaction(std::uint64_t cause, const char *instruction);
 
@@ -189,6 +183,4 @@ private:
     void decodeMemoryCopySet();
     void queuePrefetch(std::int32_t offset, Reg base);
     void reportOverlap(std::uint32_t field1, std::uint32_t field2);
-
-    std::uint32_t word = 0;
 };

@@ -93,7 +93,7 @@ public:
         , blocks([] { return std::size_t{1} << 20; }, [] {})
         , stubs(&blocks)
         , holder(&blocks, start)
-        , compiler(core.state, memory, [this] { return refill ? refill() : 1000; })
+        , compiler(InstructionSet::A64, core.state, memory, [this] { return refill ? refill() : 1000; })
     {
         registers.attachCore(core.state);
         core.state.sysCoproc = &registers;

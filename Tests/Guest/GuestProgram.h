@@ -62,6 +62,12 @@ public:
         position += sizeof bits;
     }
 
+    void halfword(std::uint16_t unit)
+    {
+        put(position, &unit, sizeof unit);
+        position += sizeof unit;
+    }
+
     // Ends the program with the number in a register, of which 8 bits count. x0 to x2 change.
     void exit(unsigned rt)
     {

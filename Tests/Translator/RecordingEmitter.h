@@ -2,6 +2,7 @@
 
 #include "Translator/OpEmitter.h"
 
+#include <bit>
 #include <sstream>
 #include <string>
 #include <tuple>
@@ -38,6 +39,8 @@ private:
             printRegister(stream, value);
         else if constexpr (std::is_same_v<Value, VectorForm>)
             printForm(stream, value);
+        else if constexpr (std::is_same_v<Value, ShifterOperand>)
+            printOperand(stream, value);
         else if constexpr (std::is_same_v<Value, CGLabel>)
             stream << "label";
         else if constexpr (std::is_enum_v<Value>)
@@ -62,6 +65,19 @@ private:
         constexpr const char *shapes[] = {"", " long", " wide", " narrow"};
         stream << "usf"[static_cast<unsigned>(form.element)] << (8u << form.size) << 'x' << form.count
                << shapes[static_cast<unsigned>(form.shape)] << (form.upperHalf ? " upper" : "") << (form.clearsRest ? " clear" : "");
+    }
+
+    // "r1 lsr 5", "r1 lsr r2", "0x3f0"
+    static void printOperand(std::ostream &stream, const ShifterOperand &operand)
+    {
+        if (operand.rm.id == guest::zero)
+            return printNumber(stream, std::rotr(operand.value, static_cast<int>(operand.amount)));
+        printRegister(stream, operand.rm);
+        constexpr const char *shifts[] = {"", " lsl ", " lsr ", " asr ", " ror ", " rrx "};
+        if (operand.rs.id != guest::zero)
+            printRegister(stream << shifts[operand.shift], operand.rs);
+        else if (operand.amount)
+            stream << shifts[operand.shift] << operand.amount;
     }
 
     static void printRegister(std::ostream &stream, Reg reg)

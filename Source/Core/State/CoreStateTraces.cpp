@@ -36,7 +36,7 @@ void CoreState::traceInstruction(std::uint32_t opcode, std::uint32_t size)
                                   static_cast<std::uint8_t>(itState), text, sizeof text);
     }
     const std::uint64_t localTime = scheduler ? scheduler->getTimeAhead() : 0;
-    source.fire(pc, getCurrentMode(), getInstructionSetState(), isNonSecure, nonSecure, inDebugState, opcode, size, itState,
+    source.fire(pc, getCurrentMode(), getInstructionSetState(), isNonSecure, nonSecure, inDebugState, opcode, size, getItState(),
                 instructionCount, localTime, scheduler ? scheduler->getHostTime() + localTime : 0, coreNumber, text);
 }
 

@@ -79,6 +79,8 @@ public:
     // A hypervisor doesn't let its guest mask all interrupts.
     virtual std::uint32_t isAllInterruptMaskTrapped() { return 0; }
     virtual void exceptionReturn() = 0;
+    // From an AArch32 mode, to an address that an instruction has calculated.
+    virtual void exceptionReturn32(std::uint32_t) {}
     virtual void exceptionReturnTo(std::uint64_t address, std::uint64_t status) = 0;
 
     // An indirect branch led to an instruction of a guarded page; a bit for each type of branch that may lead there, and

@@ -69,6 +69,8 @@ public:
 
     // --- System control registers
     enum Bank : std::uint32_t { SecureBank, NonSecureBank, HypBank }; // EL3, EL1 and EL2 in AArch64
+    void exceptionReturn32(std::uint32_t address) override { exceptionReturnTo(address, banked.spsr); }
+
     // The AArch32 write. What isn't banked changes in both copies, and Non-secure code can't change it.
     void writeSCTLR(std::uint32_t value, std::uint32_t bank);
     std::uint32_t readSCTLR(std::uint32_t bank) const { return sctlr[bank].low; }

@@ -16,11 +16,20 @@ class UnpredictableDecodeModifier {
 public:
     enum Case : std::uint32_t {
         FixedBits = 0,         // bits that should be 0 or 1 aren't
+        InItBlock = 1,         // an instruction that can't be conditional in this way
+        NotLastInItBlock = 2,
+        ConditionNotAlways = 3,
         ExpectedNoRegister = 4,
+        PcOperand = 5,         // the values here and below are fields
+        R13Operand = 8,
         RegisterOverlap = 10,  // the values are the fields that name the same register
+        InvalidValue = 12,
+        InvalidFields = 13,    // that contradict each other
+        NoRegisters = 16,      // a list without any
+        BaseInList = 21,       // which the writeback changes too
         DebugState = 33,       // not for use while the core is halted
     };
-    enum Field : std::uint32_t { Rn = 1, Rs = 4, Rt = 8, Rt2 = 9 };
+    enum Field : std::uint32_t { Rn = 1, Rm = 2, Ra = 3, Rs = 4, Rd = 5, RdLo = 6, RdHi = 7, Rt = 8, Rt2 = 9 };
 
     virtual ~UnpredictableDecodeModifier() = default;
 

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "Core/Unpredictable/UnpredictableDecodeModifier.h"
+#include "Translator/Decoder.h"
+
+// What the decoders of A32 and T32 share: operands, conditions, and the floating-point and vector instructions, whose
+// words differ in their highest byte only. A T32 word has its first halfword on top.
+class Dovov3Decoder : public Decoder {
+protected:
+    using Op = OpEmitter;
+    using Unpredictable = UnpredictableDecodeModifier;
+    using Decoder::Decoder;
+
+    static constexpr Reg pc{guest::pc32}, sp{guest::r13}, lr{guest::r14};
+
+    // --- Operands. As the base of an address, the PC is word-aligned.
+    Reg field(unsigned high, unsigned low) const { return {bits(high, low)}; }
+    Reg baseField(unsigned high, unsigned low) const
+    {
+        const Reg reg = field(high, low);
+        return reg == pc ? Reg{guest::pc64} : reg;
+    }
+    static bool isPc(Reg reg) { return guest::isProgramCounter(reg.id); }
+
+    // Shifts by a constant as instructions encode them: 0 means 32 bits to the right, or a rotation through the carry flag.
+    static ShifterOperand shifted(Reg rm, std::uint32_t type, std::uint32_t amount);
+    static ShifterOperand shiftedByRegister(Reg rm, std::uint32_t type, Reg rs)
+    {
+        return {.rm = rm, .shift = static_cast<ShiftType>(shiftLsl + type), .rs = rs};
+    }
+
+    // --- Conditions. The instruction is skipped when its condition fails.
+    void beginConditional(std::uint32_t condition, BranchType branch, std::int32_t offset, WFXType wait);
+    void setBranchClass() { result.instructionClass = unconditional ? DecodeResult::Branch : DecodeResult::ConditionalBranch; }
+    void endBlockIfPc(Reg reg)
+    {
+        if (isPc(reg))
+            endBlock();
+    }
+
+    // --- What is UNPREDICTABLE is reported; decoding goes on.
+    void report(Unpredictable::Case kind, std::uint32_t value1 = 0, std::uint32_t value2 = 0)
+    {
+        if (modifier)
+            modifier->recordCase(kind, value1, value2);
+    }
+    void checkNotPc(Unpredictable::Field operand, Reg reg)
+    {
+        if (isPc(reg))
+            report(Unpredictable::PcOperand, operand);
+    }
+    void checkDifferent(Unpredictable::Field operand1, Reg reg1, Unpredictable::Field operand2, Reg reg2)
+    {
+        if (reg1 == reg2)
+            report(Unpredictable::RegisterOverlap, operand1, operand2);
+    }
+};

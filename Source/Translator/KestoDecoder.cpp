@@ -1,0 +1,81 @@
+#include "Translator/KestoDecoder.h"
+
+#include <algorithm>
+
+void KestoDecoder::decodeInstruction()
+{
+    const std::uint32_t itState = current.itState;
+    result.nextItState = moreInItBlock() ? (itState & 0xE0) | (itState << 1 & 0x1F) : 0;
+    const std::uint32_t next = result.nextItState;
+    const bool isBreakpoint = (word & 0xFFFFFF00) == 0xBE00;
+    if (inItBlock() && !isBreakpoint && itState >> 4 < DecodedInst::always)
+        beginCondition();
+    decodeEncoding();
+    // An IT instruction has begun a new block.
+    if (inItBlock() && result.nextItState == next)
+        ops.epilogue.add<&Op::setItState>(next);
+}
+
+void KestoDecoder::decodeEncoding()
+{
+    current.size == 2 ? decode16() : decode32();
+}
+
+void KestoDecoder::beginCondition()
+{
+    const bool isWfe = word == 0xBF20 || word == 0xF3AF8002, isWfi = word == 0xBF30 || word == 0xF3AF8003;
+    beginConditional(current.itState >> 4, branchType(), 0, isWfe ? WFXType::Event : isWfi ? WFXType::Interrupt : WFXType::None);
+}
+
+BranchType KestoDecoder::branchType() const
+{
+    struct Encoding {
+        std::uint32_t mask, value;
+    };
+    const auto matchesAny = [this](std::initializer_list<Encoding> encodings) {
+        return std::any_of(encodings.begin(), encodings.end(), [this](Encoding e) { return (word & e.mask) == e.value; });
+    };
+    if (current.size == 2) {
+        if (matchesAny({{0xF000, 0xD000}, {0xF800, 0xE000}}))
+            return BranchType::Immediate;
+        if (matchesAny({{0xFFF7, 0x46F7}}))
+            return BranchType::Return;
+        // BX, BLX, and MOV and ADD to the PC
+        return matchesAny({{0xFF07, 0x4700}, {0xFF87, 0x4687}, {0xFFEF, 0x44EF}}) ? BranchType::Indirect : BranchType::None;
+    }
+    const bool writesPc = matchesAny({{0xFF70F000, 0xF850F000}, {0xFF70F000, 0xF830F000}, {0xFF70F000, 0xF910F000}, {0xFFD0F000, 0xF810F000}});
+    return writesPc ? BranchType::Indirect : BranchType::None;
+}
+
+// --- IT blocks
+
+void KestoDecoder::notInItBlock()
+{
+    if (inItBlock())
+        report(Unpredictable::InItBlock);
+}
+
+void KestoDecoder::lastInItBlock()
+{
+    if (moreInItBlock())
+        report(Unpredictable::NotLastInItBlock);
+}
+
+bool KestoDecoder::refusesToLeaveItBlock()
+{
+    if (!moreInItBlock() || !features.pcWriteInItBlockUndefined)
+        return false;
+    ops.condition.clearOperations();
+    replaceWithUndefined();
+    return true;
+}
+
+void KestoDecoder::decodeIfThen()
+{
+    const std::uint32_t condition = bits(7, 4), mask = bits(3, 0);
+    notInItBlock();
+    if (condition == 15 || (condition == DecodedInst::always && mask & (mask - 1)))
+        report(Unpredictable::InvalidValue);
+    emit<&Op::setItState>(bits(7, 0));
+    result.nextItState = bits(7, 0);
+}

@@ -1,0 +1,71 @@
+#pragma once
+
+#include "Translator/Dovov3Decoder.h"
+
+// Decodes the T32 instruction set, whose instructions have one or two halfwords, and follows its IT blocks: an IT
+// instruction makes up to four that come behind it conditional.
+class KestoDecoder final : public Dovov3Decoder {
+public:
+    explicit KestoDecoder(const CoreFeatures &features) : Dovov3Decoder(features, InstructionSet::T32) {}
+
+    std::uint32_t fetchGranule() const override { return 2; }
+    std::uint32_t instructionSize(std::uint32_t firstHalfword) const override { return firstHalfword >= 0xE800 ? 4 : 2; }
+
+private:
+    // --- Top level
+    void decodeInstruction() override;
+    void decodeEncoding();
+    void beginCondition();
+    BranchType branchType() const;
+
+    // --- IT blocks
+    bool inItBlock() const { return current.itState & 15; }
+    bool moreInItBlock() const { return current.itState & 7; }
+    // UNPREDICTABLE in an IT block, or unless it ends there.
+    void notInItBlock();
+    void lastInItBlock();
+    // Where a core refuses to leave an IT block before its end; true when the instruction is UNDEFINED for that reason.
+    bool refusesToLeaveItBlock();
+    void decodeIfThen();
+
+    // --- One halfword
+    void decode16();
+    void decodeShiftAddMoveCompare16();
+    void decodeDataProcessing16();
+    void decodeHighRegisters16();
+    void decodeBranchExchange16();
+    void decodeLoadLiteral16();
+    void decodeLoadStoreRegister16();
+    void decodeLoadStoreImmediate16();
+    void decodeStackRelative16(); // loads, stores and addresses
+    void decodeMiscellaneous16();
+    void decodeExtend16();
+    void decodeReverse16();
+    void decodeCompareAndBranch16();
+    void decodePushPop16();
+    void decodeProcessorState16();
+    void decodeHalt16();
+    void decodeBreakpoint16();
+    void decodeHint(std::uint32_t hint);
+    void decodeLoadStoreMultiple16();
+    void decodeConditionalBranch16();
+    void decodeSupervisorCall16();
+    void decodeBranch16();
+
+    // --- Two halfwords. Bit numbers count in both together, the first on top.
+    void decode32();
+    void decodeLoadStoreMultiple();
+    void decodeLoadStoreDualExclusive(); // table branches too
+    void decodeDataProcessingShiftedRegister();
+    void decodeDataProcessingModifiedImmediate();
+    void decodeDataProcessingPlainImmediate();
+    void decodeBranchesAndControl();
+    void decodeBranch();
+    void decodeConditionalBranch();
+    void decodeControl();
+    void decodeLoadStoreSingle();
+    void decodeDataProcessingRegister();
+    void decodeMultiply();
+    void decodeLongMultiplyAndDivide();
+    void decodeCoprocessor();
+};

@@ -1,0 +1,67 @@
+#include "Translator/KestoDecoder.h"
+
+// Instructions of two halfwords: the top level, and branches.
+
+void KestoDecoder::decode32()
+{
+    switch (bits(28, 27)) {
+    case 0b01:
+        switch (bits(26, 25)) {
+        case 0b00: return bit(22) ? decodeLoadStoreDualExclusive() : decodeLoadStoreMultiple();
+        case 0b01: return decodeDataProcessingShiftedRegister();
+        default: return decodeCoprocessor();
+        }
+    case 0b10:
+        if (bit(15))
+            return decodeBranchesAndControl();
+        return bit(25) ? decodeDataProcessingPlainImmediate() : decodeDataProcessingModifiedImmediate();
+    default:
+        switch (bits(26, 25)) {
+        case 0b00: return decodeLoadStoreSingle(); // vector structures too
+        case 0b01:
+            if (!bit(24))
+                return decodeDataProcessingRegister();
+            return bit(23) ? decodeLongMultiplyAndDivide() : decodeMultiply();
+        default: return decodeCoprocessor();
+        }
+    }
+}
+
+void KestoDecoder::decodeBranchesAndControl()
+{
+    if (bit(14) || bit(12))
+        return decodeBranch();
+    return bits(25, 23) == 7 ? decodeControl() : decodeConditionalBranch();
+}
+
+// B, BL and BLX
+void KestoDecoder::decodeBranch()
+{
+    const bool link = bit(14), exchange = !bit(12);
+    const std::uint32_t s = bits(26, 26), i1 = !(bits(13, 13) ^ s), i2 = !(bits(11, 11) ^ s);
+    const std::int32_t offset = extractSigned(s << 24 | i1 << 23 | i2 << 22 | bits(25, 16) << 12 | bits(10, 0) << 1, 24, 0);
+    setBranchClass();
+    if (refusesToLeaveItBlock())
+        return;
+    lastInItBlock();
+    if (!exchange) {
+        noteBranchTarget(offset);
+        return emit<&Op::branchImmediate>(link, offset);
+    }
+    if (bit(0))
+        return replaceWithUndefined();
+    endBlock();
+    emit<&Op::branchImmediateExchange>(true, offset);
+}
+
+void KestoDecoder::decodeConditionalBranch()
+{
+    const std::uint32_t field = bits(26, 26) << 20 | bits(11, 11) << 19 | bits(13, 13) << 18 | bits(21, 16) << 12 | bits(10, 0) << 1;
+    const std::int32_t offset = extractSigned(field, 20, 0);
+    notInItBlock();
+    result.instructionClass = DecodeResult::ConditionalBranch;
+    ops.condition.clearOperations();
+    beginConditional(bits(25, 22), BranchType::Immediate, offset, WFXType::None);
+    noteBranchTarget(offset);
+    emit<&Op::branchImmediate>(false, offset);
+}

@@ -1,0 +1,54 @@
+#pragma once
+
+#include "Translator/Dovov3Decoder.h"
+
+// Decodes the A32 instruction set. There is a routine for each encoding class of the architecture; those of one subject
+// share a source file.
+class QorDecoder final : public Dovov3Decoder {
+public:
+    explicit QorDecoder(const CoreFeatures &features) : Dovov3Decoder(features, InstructionSet::A32) {}
+
+    std::uint32_t fetchGranule() const override { return 4; }
+    std::uint32_t instructionSize(std::uint32_t) const override { return 4; }
+
+private:
+    // --- Top level
+    void decodeInstruction() override;
+    void beginCondition();
+    BranchType branchType() const;
+    void decodeConditional();
+    void decodeMultiplyAndExtraLoadStore();
+    void decodeMiscellaneous();
+
+    // --- Data processing
+    void decodeDataProcessing();
+    void decodeMoveWide();
+    void decodeMultiply();
+    void decodeHalfwordMultiply();
+    void decodeCountLeadingZeros();
+    void decodeSaturatingAddSubtract();
+    void decodeChecksum();
+    void decodeMedia();
+
+    // --- Branches and exceptions
+    void decodeBranch();
+    void decodeBranchExchange();
+    void decodeBranchLinkExchange();
+    void decodeSupervisorCall();
+    void decodeExceptionGeneration(); // HLT, BKPT, HVC, SMC
+    void decodeExceptionReturn();
+
+    // --- Loads and stores
+    void decodeExtraLoadStore();
+    void decodeSynchronization(); // exclusive and ordered accesses
+    void decodeSwap();
+    void decodeLoadStoreWordByte();
+    void decodeLoadStoreMultiple();
+
+    // --- System
+    void decodeStatusRegister();
+    void decodeStatusImmediateAndHints();
+    void decodeUnconditional();
+    void decodeCoprocessorLoadStore();
+    void decodeCoprocessorTransfer();
+};

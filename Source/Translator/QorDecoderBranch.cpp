@@ -1,0 +1,48 @@
+#include "Translator/QorDecoder.h"
+
+void QorDecoder::decodeBranch()
+{
+    const std::int32_t offset = signedBits(23, 0) * 4;
+    setBranchClass();
+    noteBranchTarget(offset);
+    emit<&Op::branchImmediate>(bit(24), offset);
+}
+
+// BX, BXJ, which does the same, and BLX.
+void QorDecoder::decodeBranchExchange()
+{
+    const bool link = bits(5, 4) == 3, isJazelle = bits(5, 4) == 2;
+    const Reg rm = field(3, 0);
+    if (isJazelle && !features.hasBxj)
+        return replaceWithUndefined();
+    if (link || isJazelle)
+        checkNotPc(Unpredictable::Rm, rm);
+    setBranchClass();
+    endBlock();
+    emit<&Op::branchRegister>(link, rm, !link && !isJazelle && rm == lr);
+}
+
+// BLX to an address
+void QorDecoder::decodeBranchLinkExchange()
+{
+    setBranchClass();
+    endBlock();
+    emit<&Op::branchImmediateExchange>(true, signedBits(23, 0) * 4 + (bit(24) ? 2 : 0));
+}
+
+void QorDecoder::decodeSupervisorCall()
+{
+    const std::uint32_t immediate = bits(23, 0);
+    emit<&Op::supervisorCall>(immediate, features.semihostingEnabled && immediate == features.semihostingImmediateA32Svc);
+    endBlock();
+}
+
+void QorDecoder::decodeExceptionGeneration()
+{
+    replaceWithUndefined();
+}
+
+void QorDecoder::decodeExceptionReturn()
+{
+    replaceWithUndefined();
+}

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "Guest/LeveledProgram.h"
+
+#include <initializer_list>
+
+// A program for EL0 in AArch32, below an AArch64 kernel that ends it at the first system call, with R0 as the exit code.
+struct AArch32Program : LeveledProgram {
+    enum Set { A32, T32 };
+    static constexpr std::uint32_t userMode = 0x10, t32State = 0x20;
+
+    explicit AArch32Program(Set set = A32)
+        : instructionSet(set)
+    {
+        this->set(elrEL1, codeEL0);
+        this->set(spsrEL1, userMode | (set == T32 ? t32State : 0));
+        eret();
+        at(vectorsEL1 + 0x600); // from a lower level in AArch32
+        addConstant(5, 0, 0);
+        exit(5);
+        at(codeEL0);
+    }
+    void halfwords(std::initializer_list<std::uint16_t> units)
+    {
+        for (const std::uint16_t unit : units)
+            halfword(unit);
+    }
+    void call() { instructionSet == T32 ? halfword(0xDF00) : word(0xEF000000); }
+
+    // Ends the program and returns R0.
+    unsigned result()
+    {
+        call();
+        const auto result = run();
+        if (result.end != host::Machine::Result::Exited)
+            throw std::runtime_error("the program failed: " + result.message);
+        return result.exitCode & 0xFF;
+    }
+
+private:
+    const Set instructionSet;
+};

@@ -1,0 +1,53 @@
+#include "Guest/AArch32Program.h"
+
+#include <gtest/gtest.h>
+
+TEST(AArch32, CalculatesInA32)
+{
+    AArch32Program program;
+    program.word(0xE3A00005); // mov r0, #5
+    program.word(0xE3A01003); // mov r1, #3
+    program.word(0xE0800101); // add r0, r0, r1, lsl #2     17
+    program.word(0xE2500001); // loop: subs r0, r0, #1
+    program.word(0x12811001); // addne r1, r1, #1
+    program.word(0x1AFFFFFC); // bne loop                   r1 = 19
+    program.word(0xE1B020E1); // movs r2, r1, ror #1        9, carry
+    program.word(0xE0A10002); // adc r0, r1, r2             29
+    EXPECT_EQ(program.result(), 29u);
+}
+
+TEST(AArch32, CalculatesInT32)
+{
+    AArch32Program program(AArch32Program::T32);
+    program.halfwords({
+        0x2005,         // movs r0, #5
+        0x2103,         // movs r1, #3
+        0x1840,         // loop: adds r0, r0, r1
+        0x3901,         // subs r1, #1
+        0xD1FC,         // bne loop                         11
+        0x280B,         // cmp r0, #11
+        0xBF0C,         // ite eq
+        0x3004,         // addeq r0, #4                     15
+        0x3008,         // addne r0, #8
+        0xF000, 0xF801, // bl next
+        0xE002,         // b end
+        0x4476,         // next: add r6, lr
+        0x3001,         // adds r0, #1                      16
+        0x4770,         // bx lr
+    });
+    EXPECT_EQ(program.result(), 16u);
+}
+
+TEST(AArch32, ChangesInstructionSetWithBranches)
+{
+    AArch32Program program;
+    const std::uint64_t t32 = program.here() + 0x40;
+    program.word(0xE3A00001);                         // mov r0, #1
+    program.word(0xFA00000D);                         // blx t32
+    program.word(0xE2800010);                         // add r0, r0, #16
+    const std::uint64_t end = program.here();
+    program.at(t32);
+    program.halfwords({0x3002, 0x4770}); // adds r0, #2; bx lr
+    program.at(end);
+    EXPECT_EQ(program.result(), 19u);
+}
