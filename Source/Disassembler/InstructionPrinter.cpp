@@ -44,7 +44,9 @@ InstructionPrinter::~InstructionPrinter() = default;
 void InstructionPrinter::print(InstructionSet instructionSet, std::uint64_t address, std::uint32_t opcode,
                                std::uint8_t itState, char *text, std::size_t size)
 {
-    const auto first = static_cast<std::uint16_t>(opcode), second = static_cast<std::uint16_t>(opcode >> 16);
+    const bool hasTwoHalves = opcode >> 16;
+    const auto first = static_cast<std::uint16_t>(hasTwoHalves ? opcode >> 16 : opcode);
+    const auto second = static_cast<std::uint16_t>(hasTwoHalves ? opcode : 0);
     const bool isKestrix = instructionSet == InstructionSet::Kestrix;
     if (builtin) {
         builtin->setAddress(address);

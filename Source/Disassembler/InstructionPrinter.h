@@ -15,8 +15,7 @@ public:
     explicit InstructionPrinter(const CoreFeatures &features);
     ~InstructionPrinter();
 
-    // The first halfword of a T32 instruction lies in the lower half of the opcode, and itState is the status
-    // register's.
+    // The opcode as manuals write it, with the first of two halfwords on top.
     void print(InstructionSet instructionSet, std::uint64_t address, std::uint32_t opcode, std::uint8_t itState,
                char *text, std::size_t size);
 

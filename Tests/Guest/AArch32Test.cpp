@@ -1,4 +1,6 @@
+#include "Core/Component/Core.h"
 #include "Guest/AArch32Program.h"
+#include "Host/TraceListener.h"
 
 #include <gtest/gtest.h>
 
@@ -36,6 +38,33 @@ TEST(AArch32, CalculatesInT32)
         0x4770,         // bx lr
     });
     EXPECT_EQ(program.result(), 16u);
+}
+
+TEST(AArch32, ShowsItsInstructions)
+{
+    AArch32Program program;
+    const std::uint64_t t32 = program.here() + 0x40;
+    program.word(0xE0800101);                                         // add r0, r0, r1, lsl #2
+    program.word(0xFA00000D);                                         // blx t32
+    program.at(t32);
+    program.halfwords({0x2805, 0xBF08, 0x3004, 0xF000, 0xF801}); // cmp r0, #5; it eq; addeq r0, #4; bl 0x84c
+    constexpr struct {
+        const char *disassembler, *expected;
+    } cases[] = {
+        {"0", "ADD      r0,r0,r1,LSL #2\nBLX      {pc}+0x3c ; 0x840\nCMP      r0,#5\nIT       EQ\nADDEQ    r0,#4\nBL       {pc}+6 ; 0x84c\n"},
+        {"2", "ADD      r0,r0,r1,LSL #2\nBLX      0x840\nCMP      r0,#5\nIT       EQ\nADDEQ    r0,r0,#4\nBL       0x84c\n"},
+    };
+    for (const auto &[disassembler, expected] : cases) {
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"use_velin_disass", disassembler}});
+        program.loadInto(machine);
+        std::string text;
+        const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("INST"), [&](const host::TraceEvent &event) {
+            if (event.number("ISET") != 4)
+                text += event.text("DISASS") + '\n';
+        });
+        machine.run(200);
+        EXPECT_EQ(text.substr(0, std::string(expected).size()), expected);
+    }
 }
 
 TEST(AArch32, ChangesInstructionSetWithBranches)

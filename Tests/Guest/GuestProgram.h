@@ -80,6 +80,8 @@ public:
         word(0xD45E0000); // HLT #0xF000
     }
 
+    void loadInto(host::Machine &machine) const { machine.write(0, image.data(), image.size()); }
+
     // Runs the program on a machine of its own.
     host::Machine::Result run(const host::Settings &settings = {}) const
     {

@@ -27,13 +27,12 @@ void CoreState::traceInstruction(std::uint32_t opcode, std::uint32_t size)
         return;
 
     kq::EventSourceBase &source = *(*traces)[CoreTrace::Inst];
-    const std::uint32_t itState = (itWord >> 25 & 3) | (itWord >> 8 & 0xFC);
     char text[256] = "";
     if (source.subscribedFieldMask() >> source.FindField("DISASS")->GetIndex() & 1) {
         if (!instructionPrinter)
             instructionPrinter = std::make_unique<InstructionPrinter>(features);
         instructionPrinter->print(static_cast<InstructionSet>(getInstructionSetState()), pc, opcode,
-                                  static_cast<std::uint8_t>(itState), text, sizeof text);
+                                  getItState(), text, sizeof text);
     }
     const std::uint64_t localTime = scheduler ? scheduler->getTimeAhead() : 0;
     source.fire(pc, getCurrentMode(), getInstructionSetState(), isNonSecure, nonSecure, inDebugState, opcode, size, getItState(),
