@@ -83,7 +83,8 @@ std::string modelNames()
 }
 
 Machine::Machine(const std::string &modelName, const Settings &settings)
-    : masterClock("master_clock", &simulation)
+    : execution(simulation)
+    , masterClock("master_clock", &simulation)
     , clock("clock", &simulation, clockHz, 1)
     , ram("ram", &simulation, 0, 3)
 {
@@ -123,6 +124,7 @@ Machine::Machine(const std::string &modelName, const Settings &settings)
                [this](const TraceEvent &event) { exitCode = static_cast<std::int32_t>(event.number("EXITCODE")); });
         listen("EXCEPTION", [this, &core](const TraceEvent &event) { exceptionTaken(core, event); });
     }
+    execution.resetModel = [this](int level) { control.reset(level); };
     setSliceLength(cores.size() == 1 ? singleCoreSlice : multiCoreSlice);
     control.reset(0);
 }
@@ -222,15 +224,26 @@ Scheduler::End Machine::runInstructions(std::uint64_t limit)
     }
 }
 
+kq::OskiMap Machine::debugInterfaces()
+{
+    kq::OskiMap interfaces;
+    model->control.populateOskiMap(interfaces, "");
+    return interfaces;
+}
+
+bool Machine::hasProgramEnded() const
+{
+    return unhandled || std::ranges::any_of(cores, &Core::hasProgramEnded);
+}
+
 Machine::Result Machine::run(std::optional<std::uint64_t> limit)
 {
-    Scheduler::End end;
-    if (limit) {
+    if (limit)
         setSliceLength(std::clamp<std::uint64_t>(*limit / (16 * cores.size()), 1, sliceLength));
-        end = runInstructions(*limit);
-    } else {
-        end = simulation.scheduler.run(~std::uint64_t{0});
-    }
+    const std::uint64_t before = instructionCount();
+    const Scheduler::End end = execution.run(
+        [&] { return limit ? runInstructions(*limit - std::min(*limit, instructionCount() - before)) : simulation.scheduler.run(); },
+        [this] { return hasProgramEnded(); });
     if (unhandled)
         return {Result::Failed, 1, describeException()};
     switch (end) {

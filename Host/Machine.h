@@ -5,6 +5,7 @@
 #include "Framework/ClockDivider.h"
 #include "Framework/KQControlProtocol.h"
 #include "Framework/MasterClock.h"
+#include "Host/ExecutionControl.h"
 #include "Host/ModelParameters.h"
 #include "Host/Simulation.h"
 #include "Host/TraceListener.h"
@@ -48,6 +49,8 @@ public:
     Result run(std::optional<std::uint64_t> limit = {});
 
     Core &getCore(std::uint32_t index = 0) { return *cores[index]; }
+    // What debuggers and trace tools find, by the names of the components.
+    kq::OskiMap debugInterfaces();
 
     // Of all cores.
     std::uint64_t instructionCount() const;
@@ -59,11 +62,13 @@ private:
     template <class Copy>
     bool forEachPiece(std::uint64_t address, std::uint64_t size, const Copy &copy);
     Scheduler::End runInstructions(std::uint64_t limit);
+    bool hasProgramEnded() const;
     void printMessage(const std::string &text, int severity);
     void exceptionTaken(Core &core, const TraceEvent &event);
     std::string describeException() const;
 
     Simulation simulation;
+    ExecutionControl execution;
     kq::MasterClock masterClock;
     kq::ClockDivider clock;
     qx::BusSlave ram;

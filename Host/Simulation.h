@@ -11,6 +11,7 @@ class Simulation : public kq::SimulationContext {
 public:
     Simulation() { components.registerComponent("scheduler", &scheduler); }
     zorvane::CAInterface *getInterfaceRegistry() override { return &components; }
+    kq::Component *getHostComponent() override { return hostComponent; }
 
     // Runs the platform for a time.
     void pass(double seconds)
@@ -20,6 +21,7 @@ public:
 
     kq::SimpleComponentRegistry components;
     Scheduler scheduler;
+    kq::Component *hostComponent = nullptr;
 };
 
 } // namespace host

@@ -294,7 +294,7 @@ void Compiler::checkBreakpoint(std::uint32_t number, bool)
     code.test(ecx, ecx);
     code.jump(HostCondition::NotZero, hit);
     cold.bind(hit);
-    raise(cold, hostRoutine<&CoreStateTran::breakpointHook>);
+    raise(cold, hostRoutine<&CoreStateTran::breakpointHook>, ecx);
 }
 
 void Compiler::haltInstruction(std::uint32_t immediate)

@@ -60,8 +60,6 @@ public:
     // The vector base addresses changed.
     virtual void refreshVectorCatch() {}
 
-    // The core's present state is one that a breakpoint is for; the address matches already.
-    virtual bool matchesBreakpoint(std::uint32_t /*number*/) { return false; }
     virtual bool hasWatchpoints() { return false; }
     virtual bool matchesWatchpoint(std::uint64_t /*address*/, std::uint32_t /*size*/, bool /*isWrite*/, bool /*isPrivileged*/) { return false; }
     // Software runs single instructions of the present level.

@@ -1,40 +1,134 @@
 #pragma once
 
-#include <algorithm>
+#include "Framework/TraceSource.h"
+
 #include <cstdint>
+#include <functional>
+#include <map>
+#include <optional>
 #include <vector>
 
-// Addresses before which a core looks whether it has to stop.
-struct BreakpointRecord {
-    std::uint32_t id;
-    std::uint64_t start;
-    std::uint64_t extent; // covers start to start + extent, both included
-};
+class CoreState;
+namespace kq {
+class ComponentTrace;
+}
 
-// The breakpoints of one core, whoever set them. The translator asks which of them touch an instruction, and plants a
-// check before it; whoever changes the list has such code translated anew.
+// What an instruction does that a breakpoint matches.
+enum class BreakpointAnswer : std::uint32_t { GoOn, Stop, RaiseException };
+
+// The breakpoints and watchpoints of one core, whoever set them: a debugger, which stops the simulation, or the core's own
+// software, which takes an exception. The translator asks which of them touch an instruction, and plants a check before it;
+// the memory system asks about accesses while there are watchpoints. Code and pages without any pay nothing.
+//
+// All of this belongs to the core's simulation thread.
 class DebuggerImpl {
 public:
-    void addBreakpoint(const BreakpointRecord &record) { breakpoints.push_back(record); }
-    void removeBreakpoint(std::uint32_t id)
-    {
-        std::erase_if(breakpoints, [&](const BreakpointRecord &record) { return record.id == id; });
-    }
-    // Null if there is none.
-    const BreakpointRecord *findBreakpoint(std::uint32_t id) const
-    {
-        const auto found = std::ranges::find(breakpoints, id, &BreakpointRecord::id);
-        return found == breakpoints.end() ? nullptr : &*found;
-    }
+    DebuggerImpl();
+
+    void attachCore(CoreState &core) { state = &core; }
+    void registerTraceSources(kq::ComponentTrace &registry);
+    // Ends the run of the core for the sake of a debugger.
+    std::function<void()> stopCore;
+
+    // Where a point is, and in which states of the core it matches. It covers start to start + extent, both included.
+    struct Place {
+        std::uint64_t start;
+        std::uint64_t extent = 0;
+        std::uint8_t securityStates = 0; // bit 0 Non-secure, bit 1 Secure; 0 for any
+        std::uint8_t levels = 0;         // a bit for each exception level; 0 for any
+        std::optional<std::uint32_t> contextId{};
+
+        bool touches(std::uint64_t address, std::uint64_t size) const { return address - start <= extent || start - address < size; }
+    };
+    using Hit = std::function<BreakpointAnswer(std::uint32_t id)>;
+
+    // Each returns an identifier that no other point ever has.
+    // ignoreCount: passes that don't count.
+    std::uint32_t addBreakpoint(const Place &place, std::uint32_t ignoreCount, Hit hit) { return add({place, Execution, ignoreCount, false, std::move(hit)}); }
+    // The same for the core's software, which has no say over a debugger's.
+    std::uint32_t addSoftwareBreakpoint(const Place &place, Hit hit) { return add({place, Execution, 0, true, std::move(hit)}); }
+    enum Access : std::uint8_t { Read = 1, Write = 2, Execution = 4 };
+    std::uint32_t addWatchpoint(const Place &place, std::uint8_t accesses, Hit hit) { return add({place, accesses, 0, false, std::move(hit)}); }
+    bool remove(std::uint32_t id);
 
     template <class Visit>
     void forEachBreakpointAt(std::uint64_t address, std::uint64_t size, const Visit &visit) const
     {
-        for (const BreakpointRecord &record : breakpoints)
-            if (address - record.start <= record.extent || record.start - address < size)
-                visit(record.id);
+        for (const auto &[id, point] : points)
+            if (point.accesses == Execution && point.place.touches(address, size))
+                visit(id);
+    }
+    // The check before an instruction. Translated code may ask for points that are gone.
+    BreakpointAnswer checkBreakpoint(std::uint32_t id);
+    // Lets the core go on from a place that a debugger has seen it at: breakpoints there count again when it comes back.
+    void passHere();
+
+    bool hasWatchpoints() const { return watchpoints != 0; }
+    // Whether the access is to be given up, because it is watched. The core then takes no exception, but executes the
+    // instruction again on its own, by completeInstruction(), and stops behind it.
+    bool interruptsAccess(std::uint64_t address, std::uint32_t size, std::uint8_t accesses);
+    bool hasInterruptedAccess() const { return phase == Interrupted; }
+    template <class Execute>
+    void completeInstruction(const Execute &execute)
+    {
+        phase = Completing;
+        watchedAccess.pc = currentPc();
+        execute();
+        phase = Free;
+        reportWatchedAccess();
+    }
+    struct WatchedAccess {
+        std::uint64_t pc = 0, address = 0;
+        std::uint32_t size = 0;
+        std::uint8_t accesses = 0;
+    };
+    const WatchedAccess &lastWatchedAccess() const { return watchedAccess; }
+
+    // --- Exceptions, by the numbers that debuggers know them by: the 16 AArch64 vectors of a level follow each other.
+    enum ExceptionNumber : std::uint32_t {
+        SecureEL1Vectors = 25,
+        EL1Vectors = 41,
+        EL2Vectors = 57,
+        SecureEL2Vectors = 73,
+        EL3Vectors = 89,
+        ReturnToEL0 = 114, // and to the levels above
+    };
+    // One for each number; an empty function ends it.
+    void catchException(std::uint32_t number, Hit hit);
+    void exceptionTaken(std::uint32_t number)
+    {
+        if (!exceptionCatches.empty())
+            reportException(number);
     }
 
 private:
-    std::vector<BreakpointRecord> breakpoints;
+    struct Point {
+        Place place;
+        std::uint8_t accesses;
+        std::uint32_t ignoreCount;
+        bool isSoftwares;
+        Hit hit;
+    };
+
+    std::uint32_t add(Point point);
+    void changed(const Point &point);
+    bool matchesState(const Place &place) const;
+    std::uint64_t currentPc() const;
+    void reportWatchedAccess();
+    void reportException(std::uint32_t number);
+
+    CoreState *state = nullptr;
+    std::map<std::uint32_t, Point> points;
+    std::map<std::uint32_t, Hit> exceptionCatches;
+    std::uint32_t nextId = 0;
+    std::uint32_t watchpoints = 0;
+    WatchedAccess watchedAccess;
+    std::vector<std::uint32_t> hitWatchpoints;
+    enum { Free, Interrupted, Completing } phase = Free;
+
+    // Where a debugger let the core go on: an address, and how many instructions the core had executed.
+    std::uint64_t passedPc = 0, passedCount = ~std::uint64_t{0};
+
+    trace_source_t<std::uint64_t, std::uint32_t, std::uint64_t, std::uint64_t, std::uint8_t, std::uint8_t, std::uint8_t, std::uint8_t> checkTrace;
+    trace_source_t<std::uint32_t, std::uint64_t, std::uint64_t, std::uint8_t, std::uint8_t> insertTrace;
 };

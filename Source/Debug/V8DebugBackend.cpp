@@ -3,7 +3,6 @@
 #include "Core/StateAR/HypTrapControls.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/DebuggerImpl.h"
-#include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
 #include "Translator/CoreFeatures.h"
@@ -168,21 +167,17 @@ void V8DebugBackend::setDBGWCR(std::uint64_t value, std::uint32_t number)
 
 void V8DebugBackend::install(std::uint32_t number)
 {
-    const auto changed = [this](const BreakpointRecord &record) {
-        core.memory->getCompilationCache()->invalidate(CodeInvalidation::Breakpoints, record.start, record.start + record.extent);
-    };
-    if (const BreakpointRecord *old = core.debugger->findBreakpoint(number)) {
-        changed(*old);
-        core.debugger->removeBreakpoint(number);
-    }
-    const Point &breakpoint = breakpoints[number];
+    Point &breakpoint = breakpoints[number];
+    if (breakpoint.installed)
+        core.debugger->remove(*breakpoint.installed);
+    breakpoint.installed.reset();
     const bool isAddress = breakpoint.breakpointType() == Address;
     // A linked context only narrows another breakpoint.
     if (!breakpoint.isEnabled() || (!isAddress && breakpoint.isLinked()))
         return;
-    const BreakpointRecord record = isAddress ? BreakpointRecord{number, breakpoint.value & ~3ull, 3} : BreakpointRecord{number, 0, ~0ull};
-    core.debugger->addBreakpoint(record);
-    changed(record);
+    const DebuggerImpl::Place place = isAddress ? DebuggerImpl::Place{breakpoint.value & ~3ull, 3} : DebuggerImpl::Place{0, ~0ull};
+    breakpoint.installed = core.debugger->addSoftwareBreakpoint(
+        place, [this, number](std::uint32_t) { return matchesBreakpoint(number) ? BreakpointAnswer::RaiseException : BreakpointAnswer::GoOn; });
 }
 
 void V8DebugBackend::setDBGBVR(std::uint64_t value, std::uint32_t number)

@@ -5,6 +5,7 @@
 
 #include <array>
 #include <memory>
+#include <optional>
 
 class CoreStateRuvel;
 
@@ -26,7 +27,6 @@ public:
     // Whether debug exceptions may be taken from where the core is; those of BRK always are.
     bool areDebugExceptionsEnabled() const;
     bool isSoftwareStepEnabled() override { return monitorControl & 1 && areDebugExceptionsEnabled(); }
-    bool matchesBreakpoint(std::uint32_t number) override;
     bool hasWatchpoints() override;
     bool matchesWatchpoint(std::uint64_t address, std::uint32_t size, bool isWrite, bool isPrivileged) override;
 
@@ -72,6 +72,7 @@ private:
     struct Point {
         std::uint64_t value = 0;
         std::uint32_t control = 0;
+        std::optional<std::uint32_t> installed{}; // its number among all breakpoints of the core
 
         bool isEnabled() const { return control & 1; }
         bool isLinked() const { return control >> 20 & 1; }
@@ -85,6 +86,7 @@ private:
     bool matchesPartner(const Point &point) const;
     // Plants the checks that the breakpoint needs into translated code, or takes them out.
     void install(std::uint32_t number);
+    bool matchesBreakpoint(std::uint32_t number);
 
     CoreStateRuvel &core;
     std::uint32_t monitorControl = 0;

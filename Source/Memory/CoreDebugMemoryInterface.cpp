@@ -51,6 +51,14 @@ std::uint64_t CoreDebugMemoryInterface::getMaxAddress() const
     return isPhysical() ? (std::uint64_t{1} << memory.caches.physicalAddressBits) - 1 : ~std::uint64_t{0};
 }
 
+bool CoreDebugMemoryInterface::getStates(std::uint8_t &levels, std::uint8_t &securityStates) const
+{
+    const std::uint32_t level = rowOf(id).exceptionLevel;
+    levels = level == 1 ? 3 : 1 << level;
+    securityStates = level == 3 ? 2 : 3;
+    return id < Intermediate;
+}
+
 bool CoreDebugMemoryInterface::locate(std::uint64_t address, std::uint64_t &physical, qx::MemoryAttributes &attributes)
 {
     if (isPhysical()) {

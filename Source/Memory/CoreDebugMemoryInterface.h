@@ -2,6 +2,7 @@
 
 #include "Bus/TransactionAttributes.h"
 
+#include <bit>
 #include <cstdint>
 #include <string>
 
@@ -33,7 +34,11 @@ public:
     const char *getName() const;
     const char *getDescription() const;
     std::uint64_t getMaxAddress() const;
+    unsigned getAddressBits() const { return static_cast<unsigned>(std::bit_width(getMaxAddress())); }
     bool isPhysical() const { return id >= SecurePhysical; }
+    // The states in which the core uses such addresses: a bit for each exception level; Non-secure is bit 0, Secure bit 1.
+    // False when it never does.
+    bool getStates(std::uint8_t &levels, std::uint8_t &securityStates) const;
 
     // Units of 1, 2, 4, 8 or 16 bytes from an address that is a multiple of their size. The result counts the units
     // that were moved before one failed. Units of a big-endian core are those that it would load and store.

@@ -53,9 +53,10 @@ void CoreMemory::registerTraceSources(kq::ComponentTrace &registry)
 }
 
 void CoreMemory::attachCore(qx::MemoryCoreCallbackInterface *newCallback, CoreCodeBlockAllocator *allocator,
-                            DebuggerImpl *, CoreState *newCoreState)
+                            DebuggerImpl *newDebugger, CoreState *newCoreState)
 {
     callback = newCallback;
+    debugger = newDebugger;
     coreState = newCoreState;
     dataSide->setCodeBlockAllocator(allocator);
     dataSide->getMemoryAccess()->attachCoreState(coreState);

@@ -31,6 +31,7 @@ public:
     UnpredictablePolicy *getUnpredictablePolicy() const { return unpredictablePolicy; }
     // Null without a core, or before it has its debug logic.
     ArchitecturalDebugBackend *getDebugBackend() const;
+    DebuggerImpl *getDebugger() const { return debugger; }
     L1ExclusiveMonitorPolicy &getExclusiveMonitor() { return *exclusiveMonitor; }
 
     // MemoryInterface
@@ -141,6 +142,7 @@ private:
     qx::Bus isidePort, dsidePort;
     qx::ChannelBusMaster physicalBusMaster;
     std::vector<std::unique_ptr<CoreDebugMemoryInterface>> spaces;
+    DebuggerImpl *debugger = nullptr;
     // It keeps the code cache alive, in which the data side has code too.
     std::unique_ptr<CompilationCache> instructionSide;
     std::unique_ptr<CoreMemoryDSideInterface> dataSide;

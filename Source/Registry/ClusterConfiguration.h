@@ -6,6 +6,7 @@
 #include <array>
 #include <cstdint>
 #include <deque>
+#include <string>
 
 // What the cores of one processor component are built from. Its records stay where they are: cores refer to them.
 class ClusterConfiguration {
@@ -34,6 +35,7 @@ public:
     ClusterConfiguration(const ClusterConfiguration &) = delete;
     ClusterConfiguration &operator=(const ClusterConfiguration &) = delete;
 
+    std::string modelName;
     std::deque<Core> cores;
     std::array<Subcluster, maxSubclusters> subclusters;
     bool threadsSharePhysicalCore = false; // clock and name of a core then follow its physical core

@@ -113,10 +113,10 @@ ComponentRuntimeParameters::Status ComponentRuntimeParameters::getParameters(std
                                                                              OskiParameterInfo_t *infos)
 {
     if (!given || !infos || start > visible.size())
-        return OskiProtocol::IllegalArgument;
+        return zorvane::OskiStatusBadArgument;
     *given = std::min<std::size_t>(wanted, visible.size() - start);
     std::copy_n(visible.begin() + start, *given, infos);
-    return OskiProtocol::Ok;
+    return zorvane::OskiStatusOk;
 }
 
 ComponentRuntimeParameters::Status ComponentRuntimeParameters::getParameterInfo(const std::string &name, OskiParameterInfo_t *info)
@@ -126,9 +126,9 @@ ComponentRuntimeParameters::Status ComponentRuntimeParameters::getParameterInfo(
             for (const auto &candidate : *list)
                 if (name == candidate.name) {
                     *info = candidate;
-                    return OskiProtocol::Ok;
+                    return zorvane::OskiStatusOk;
                 }
-    return OskiProtocol::IllegalArgument;
+    return zorvane::OskiStatusBadArgument;
 }
 
 const OskiParameterInfo_t *ComponentRuntimeParameters::findById(std::uint32_t id) const
@@ -140,20 +140,20 @@ const OskiParameterInfo_t *ComponentRuntimeParameters::findById(std::uint32_t id
 ComponentRuntimeParameters::Status ComponentRuntimeParameters::getParameterValues(std::uint32_t count, std::uint32_t *given, OskiParameterValue_t *values)
 {
     if (!given || !values)
-        return OskiProtocol::IllegalArgument;
+        return zorvane::OskiStatusBadArgument;
     for (*given = 0; *given < count; ++*given) {
         OskiParameterValue_t &value = values[*given];
         const auto *info = findById(value.parameterId);
         if (!info)
-            return OskiProtocol::IllegalArgument;
+            return zorvane::OskiStatusBadArgument;
         std::string text;
         std::int64_t number = 0;
         if (info->isRunTime) {
             if (!getRuntimeValue(info->name, number, text))
-                return OskiProtocol::IllegalArgument;
+                return zorvane::OskiStatusBadArgument;
         } else {
             if (!initValues.contains(info->name))
-                return OskiProtocol::IllegalArgument;
+                return zorvane::OskiStatusBadArgument;
             if (info->dataType == ParameterType::String)
                 text = initValues.valueOf(info->name);
             else
@@ -163,20 +163,20 @@ ComponentRuntimeParameters::Status ComponentRuntimeParameters::getParameterValue
         value.intValue = number;
         zorvane::copyText(value.stringValue, text.c_str());
     }
-    return OskiProtocol::Ok;
+    return zorvane::OskiStatusOk;
 }
 
 ComponentRuntimeParameters::Status ComponentRuntimeParameters::setParameters(std::uint32_t count, const OskiParameterValue_t *values, Error *error)
 {
     if (!values || !error)
-        return OskiProtocol::IllegalArgument;
+        return zorvane::OskiStatusBadArgument;
     auto refuse = [error](std::uint32_t id, Refusal refusal, Error::Severity severity) {
         *error = {};
         error->errorCode = refusal.code;
         error->parameterId = id;
         std::strncpy(error->message, refusal.message, sizeof error->message - 1);
         error->severity = severity;
-        return OskiProtocol::IllegalArgument;
+        return zorvane::OskiStatusBadArgument;
     };
     for (const auto &value : std::span(values, count)) {
         const auto *info = findById(value.parameterId);
@@ -191,7 +191,7 @@ ComponentRuntimeParameters::Status ComponentRuntimeParameters::setParameters(std
         if (!setRuntimeValue(info->name, value.intValue, text))
             return refuse(value.parameterId, {Error::GeneralError, "error while setting parameter"}, Error::Error);
     }
-    return OskiProtocol::Ok;
+    return zorvane::OskiStatusOk;
 }
 
 } // namespace kq

@@ -1,7 +1,11 @@
 #pragma once
 
+#include "Debug/Oski.h"
 #include "Framework/Port.h"
 #include "Registry/OskiParameter.h"
+
+#include <map>
+#include <string>
 
 namespace zorvane {
 
@@ -39,7 +43,7 @@ namespace kq {
 // Through this the debug interface of a component reaches the services that the component has itself.
 class OskiProtocol : public Port {
 public:
-    enum Status : std::uint32_t { Ok = 0, IllegalArgument = 3 };
+    using Status = zorvane::OskiReturn_t;
 
     OskiProtocol();
 
@@ -49,6 +53,16 @@ public:
     // The records say by their ids which values are wanted.
     SlaveConnector<Status(std::uint32_t, std::uint32_t *, zorvane::OskiParameterValue_t *)> getParameterValues;
     SlaveConnector<Status(std::uint32_t, const zorvane::OskiParameterValue_t *, zorvane::OskiFactoryErrorMessage_t *)> setParameters;
+    SlaveConnector<Status(std::uint64_t *)> getInstructionCount;
+    SlaveConnector<Status(std::uint64_t *, bool)> getCycleCount;
+    // Files and their command lines.
+    SlaveConnector<void(std::map<std::string, std::string> &)> getApplicationsAndCommandLineParams;
+    SlaveConnector<void(const std::string &)> loadApplicationFile;
+    SlaveConnector<Status(const std::string &, std::string &)> getProperty;
+
+    // What the component tells.
+    MasterConnector<void()> simShutdown;
+    MasterConnector<void(std::uint32_t)> oskiRefresh; // an OskiCallbackObj::RefreshReason
 };
 
 } // namespace kq

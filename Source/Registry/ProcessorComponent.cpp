@@ -28,8 +28,10 @@ ProcessorComponent::ProcessorComponent(const std::string &instanceName, kq::Simu
     control.reset.addBehaviour<&ProcessorComponent::reset>(this);
     control.terminate.addBehaviour<&ProcessorComponent::terminate>(this);
     control.disconnect.addBehaviour<&ProcessorComponent::disconnect>(this);
+    control.populateOskiMap.addBehaviour<&ProcessorComponent::populateOskiMap>(this);
     featurePort.setFeature.addBehaviour<&ProcessorComponent::setFeature>(this);
 
+    config.modelName = parameters.getString("cpu_type");
     for (auto &core : config.cores)
         core.memory.forceSlowMemory = parameters.getBool("VAL_force_slow_memory");
     readPrefetchSettings(parameters);

@@ -2,6 +2,7 @@
 
 #include "CodeGen/Compiler.h"
 #include "Core/State/CoreState.h"
+#include "Debug/DebuggerImpl.h"
 #include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/MemoryInterface.h"
 #include "Translator/DecoderDriver.h"
@@ -59,6 +60,7 @@ void CoreStateContext::run()
         // Translated code is never entered between an IT instruction and the last one that it concerns.
         else if (coreState.softwareStepActive || coreState.itWord || !getDriver().runAtCurrentPc())
             stepWithoutException();
+        completeWatchedInstruction();
         // Code that ends in an exception or its return doesn't look.
         if (coreState.quantum.remaining <= 0)
             coreState.checkSlice();
@@ -72,6 +74,13 @@ void CoreStateContext::stepInstruction()
         coreState.countInstructionAndTick();
     else
         stepWithoutException();
+    completeWatchedInstruction();
+}
+
+void CoreStateContext::completeWatchedInstruction()
+{
+    if (coreState.debugger && coreState.debugger->hasInterruptedAccess())
+        coreState.debugger->completeInstruction([this] { getDriver().runSingleInstruction(); });
 }
 
 // Whatever comes before the next instruction: interrupts, a PC that no instruction can have, and an illegal state.

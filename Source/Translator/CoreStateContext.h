@@ -31,6 +31,8 @@ public:
 private:
     bool takeException();
     void stepWithoutException();
+    // A debugger watches what the last instruction was to access.
+    void completeWatchedInstruction();
     DecoderDriver &getDriver();
 
     const InstructionSet instructionSet;

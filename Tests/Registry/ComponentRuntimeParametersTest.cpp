@@ -68,11 +68,11 @@ TEST_F(ComponentRuntimeParametersTest, StartFromTheValuesThatTheComponentWasMade
     values[0].parameterId = 0;
     values[1].parameterId = 2;
     std::uint32_t given = 0;
-    EXPECT_EQ(debugger.getParameterValues(2, &given, values), kq::OskiProtocol::Ok);
+    EXPECT_EQ(debugger.getParameterValues(2, &given, values), zorvane::OskiStatusOk);
     EXPECT_EQ(values[0].intValue, 3);
     EXPECT_STREQ(values[1].stringValue, "abc");
     values[1].parameterId = 4;
-    EXPECT_EQ(debugger.getParameterValues(2, &given, values), kq::OskiProtocol::IllegalArgument);
+    EXPECT_EQ(debugger.getParameterValues(2, &given, values), zorvane::OskiStatusBadArgument);
     EXPECT_EQ(given, 1u);
 }
 
@@ -92,13 +92,13 @@ TEST_F(ComponentRuntimeParametersTest, RefuseWithAReason)
         value.parameterId = test.id;
         value.dataType = test.type;
         value.intValue = test.value;
-        EXPECT_EQ(debugger.setParameters(1, &value, &error), kq::OskiProtocol::IllegalArgument) << test.message;
+        EXPECT_EQ(debugger.setParameters(1, &value, &error), zorvane::OskiStatusBadArgument) << test.message;
         EXPECT_STREQ(error.message, test.message);
         EXPECT_EQ(error.parameterId, test.id);
     }
     value.parameterId = 1;
     value.intValue = 9;
-    EXPECT_EQ(debugger.setParameters(1, &value, &error), kq::OskiProtocol::Ok);
+    EXPECT_EQ(debugger.setParameters(1, &value, &error), zorvane::OskiStatusOk);
     EXPECT_EQ(holder.numbers["level"], 9);
 }
 
@@ -107,14 +107,14 @@ TEST_F(ComponentRuntimeParametersTest, ListWhatIsDescribed)
     Holder holder({{"level", "1"}, {"name", ""}, {"flag", "0"}}, debugger, owner);
     std::vector<OskiParameterInfo_t> infos(10);
     std::uint32_t given = 99;
-    EXPECT_EQ(debugger.getParameters(1, 10, &given, infos.data()), kq::OskiProtocol::Ok);
+    EXPECT_EQ(debugger.getParameters(1, 10, &given, infos.data()), zorvane::OskiStatusOk);
     EXPECT_EQ(given, 3u);
     EXPECT_STREQ(infos[0].name, "level");
-    EXPECT_EQ(debugger.getParameters(4, 10, &given, infos.data()), kq::OskiProtocol::Ok);
+    EXPECT_EQ(debugger.getParameters(4, 10, &given, infos.data()), zorvane::OskiStatusOk);
     EXPECT_EQ(given, 0u);
-    EXPECT_EQ(debugger.getParameters(5, 10, &given, infos.data()), kq::OskiProtocol::IllegalArgument);
-    EXPECT_EQ(debugger.getParameterInfo("secret", infos.data()), kq::OskiProtocol::Ok);
-    EXPECT_EQ(debugger.getParameterInfo("other", infos.data()), kq::OskiProtocol::IllegalArgument);
+    EXPECT_EQ(debugger.getParameters(5, 10, &given, infos.data()), zorvane::OskiStatusBadArgument);
+    EXPECT_EQ(debugger.getParameterInfo("secret", infos.data()), zorvane::OskiStatusOk);
+    EXPECT_EQ(debugger.getParameterInfo("other", infos.data()), zorvane::OskiStatusBadArgument);
 }
 
 TEST(ParameterRange, ReadsItsBounds)

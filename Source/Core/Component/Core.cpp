@@ -7,6 +7,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/Timer/TimerComponent.h"
+#include "Debug/CoreOski.h"
 #include "Debug/V8DebugBackend.h"
 #include "Framework/ComponentWithSchedulerAccess.h"
 #include "Memory/CoreDebugMemoryInterface.h"
@@ -55,7 +56,7 @@ public:
     bool isInSlice() override { return state.sliceRunning; }
     bool isSyncSuspended() override { return false; }
     void setRunState(CoreRunState newState) override { state.setRunState(newState); }
-    void recheckBreakpointAtPc() override { }
+    void recheckBreakpointAtPc() override { state.debugger->passHere(); }
     void requestCodeCacheFlush() override { state.requestCodeCacheFlush(); }
     void setDebugState(bool enter) override { state.debugBackend->setDebugState(enter); }
     void requestStop() override { state.runFlags |= RunFlag::Stop; }
@@ -102,6 +103,11 @@ void Core::createState()
     state = std::make_unique<CoreStateRuvel>(instanceName, features);
     state->scheduler = &scheduler;
     state->debugger = &debugger;
+    debugger.attachCore(*state);
+    debugger.stopCore = [this] {
+        pendingSteps = 0;
+        stopCore();
+    };
     stateForScheduler = std::make_unique<StateForScheduler>(*state, scheduler);
     scheduler.setCoreStateInterface(stateForScheduler.get(), &state->quantum);
     scheduler.setDebugAccessInterface(state.get());
@@ -111,8 +117,11 @@ void Core::createState()
 
     traceRegistry.setComponentInfo(instanceName, "Core", "11.16.26");
     state->publishTraceSources(traceRegistry);
-    const std::string &component = owner.getHierarchicalName();
-    owner.registerOskiInterface(instanceName.substr(std::min(component.size() + 1, instanceName.size())), &traceRegistry);
+    debugger.registerTraceSources(traceRegistry);
+    debugInterface = std::make_unique<CoreOski>(*this, instanceName, owner.getSimulationContext());
+    traceRegistry.setProvider(debugInterface.get());
+    const std::string component = owner.getHierarchicalName();
+    owner.registerOskiInterface(instanceName.substr(std::min(component.size() + 1, instanceName.size())), debugInterface.get());
 }
 
 CoreState &Core::getState()
@@ -253,6 +262,7 @@ void Core::stepInstructions(std::uint64_t count)
 {
     pendingSteps = count;
     state->quantum.breakTaken = false;
+    state->debuggerStep = true;
     while (pendingSteps > 0 && !(state->runFlags & RunFlag::Stop) && !state->quantum.breakTaken) {
         serveRequests();
         state->sliceRunning = true;
@@ -261,10 +271,12 @@ void Core::stepInstructions(std::uint64_t count)
         else
             scheduler.consumeInstructions(1); // standby, seen from outside, passes time as an instruction does
         state->sliceRunning = state->instructionDone = false;
-        --pendingSteps;
+        if (pendingSteps > 0) // unless a breakpoint has ended them
+            --pendingSteps;
         if (pendingSteps > 0 && state->quantum.breakRequested)
             scheduler.acknowledgeBreak();
     }
+    state->debuggerStep = false;
     state->runFlags &= ~RunFlag::Stop;
     if (pendingSteps == 0 && !state->quantum.breakTaken)
         scheduler.acknowledgeBreak();
@@ -284,7 +296,24 @@ bool Core::requestStep(std::uint64_t count)
     state->sliceRunning = true;
     scheduler.wakeUp();
     pendingSteps = count;
+    debugger.passHere();
     return true;
+}
+
+void Core::clearPendingStep()
+{
+    pendingSteps = 0;
+    debugger.passHere();
+}
+
+const std::string &Core::getModelName() const
+{
+    return owner.getClusterConfiguration().modelName;
+}
+
+bool Core::hasProgramEnded() const
+{
+    return semiHost && semiHost->hasProgramEnded();
 }
 
 ClusterConfiguration *Core::getClusterParameter()

@@ -13,6 +13,7 @@
 #include <string>
 
 class ArchitecturalDebugBackend;
+class CoreOski;
 class CoreStateRuvel;
 class ProcessorComponent;
 class QorRuvelAMU;
@@ -39,6 +40,14 @@ public:
     // Executes this many instructions when the core next runs, and then takes a break. False while it is powered down or
     // in reset.
     bool requestStep(std::uint64_t count);
+    // Forgets the rest of those instructions: the core runs freely from now on.
+    void clearPendingStep();
+    CoreStateRuvel &getRuvelState() { return *state; }
+    DebuggerImpl &getDebugger() { return debugger; }
+    MemoryInterface &getMemory() { return *memory; }
+    const std::string &getModelName() const;
+    // By semihosting.
+    bool hasProgramEnded() const;
 
     // ProcessorCore
     void configure(const CoreResetInputs &inputs, const SemiHostConfig &semihosting,
@@ -117,6 +126,7 @@ private:
     DebuggerImpl debugger;
     kq::AsyncSignal stopSignal;
     kq::ComponentTrace traceRegistry;
+    std::unique_ptr<CoreOski> debugInterface;
 
     CoreResetInputs resetInputs;
     std::unique_ptr<SemiHost> semiHost;

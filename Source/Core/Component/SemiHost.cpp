@@ -422,6 +422,7 @@ SemiHostTrapInterface::Result SemiHost::doExit(std::uint64_t reason, std::uint64
 {
     const auto code = static_cast<std::int32_t>(subcode);
     core->stopCore();
+    programEnded = true;
     if (reason == RunTimeError) {
         exitTrace.fire(std::max(code, 1), "semihost",
                         "semi host exception 0x20023 (Stopped_RunTimeErrorUnknown) was invoked");

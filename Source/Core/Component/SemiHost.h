@@ -40,6 +40,8 @@ public:
 
     void registerTraceSources(kq::ComponentTrace &registry) override;
     Result handleSemihostingCall() override;
+    // The program has asked for it, and its core was stopped.
+    bool hasProgramEnded() const { return programEnded; }
 
 private:
     bool isAArch64() const;
@@ -68,5 +70,6 @@ private:
     std::unique_ptr<SemiHostIO> io;
     SemiHostAccessInterface *core = nullptr;
     int lastError = 0;
+    bool programEnded = false;
     std::vector<std::string> temporaryNames; // by the guest's identifier
 };

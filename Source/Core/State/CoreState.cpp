@@ -1,6 +1,7 @@
 #include "Core/State/CoreState.h"
 
 #include "Debug/DebugBackend.h"
+#include "Debug/DebuggerImpl.h"
 #include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/MemoryInterface.h"
 #include "Translator/CoreFeatures.h"
@@ -328,13 +329,15 @@ void CoreState::semihostingCall(std::uint32_t size)
     traces->fire(CoreTrace::SemihostingCall, pc);
 }
 
-std::uint32_t CoreState::isBreakpointHit(std::uint32_t number)
+std::uint32_t CoreState::isBreakpointHit(std::uint32_t id)
 {
-    return debugBackend && debugBackend->matchesBreakpoint(number);
+    return static_cast<std::uint32_t>(debugger->checkBreakpoint(id));
 }
 
-void CoreState::breakpointHook()
+void CoreState::breakpointHook(std::uint32_t answer)
 {
+    if (static_cast<BreakpointAnswer>(answer) == BreakpointAnswer::Stop)
+        return; // a run flag says so
     memory->recordDebugEvent(pc);
     raisePrefetchAbort();
 }

@@ -142,8 +142,8 @@ public:
     void contextSynchronization() override;
 
     void semihostingCall(std::uint32_t size) override;
-    std::uint32_t isBreakpointHit(std::uint32_t number) override;
-    void breakpointHook() override;
+    std::uint32_t isBreakpointHit(std::uint32_t id) override;
+    void breakpointHook(std::uint32_t answer) override;
 
     // Software has the core execute one instruction, and then take an exception.
     bool softwareStepActive = false;

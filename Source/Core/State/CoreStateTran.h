@@ -71,9 +71,9 @@ public:
     virtual void raisePrefetchAbort() = 0;
     virtual void raisePCAlignmentFault(bool) {}
     virtual void raiseSPAlignmentFault() {}
-    // Whether a breakpoint stops the core, which is at its address; then, the exception.
-    virtual std::uint32_t isBreakpointHit(std::uint32_t number) = 0;
-    virtual void breakpointHook() = 0;
+    // What a breakpoint has to say to the instruction at the PC, a BreakpointAnswer; then, what follows unless it may go on.
+    virtual std::uint32_t isBreakpointHit(std::uint32_t id) = 0;
+    virtual void breakpointHook(std::uint32_t answer) = 0;
     // A hypervisor emulates the exception returns of its guest.
     virtual std::uint32_t isExceptionReturnTrapped() { return 0; }
     // A hypervisor doesn't let its guest mask all interrupts.

@@ -1,5 +1,6 @@
 #include "Core/StateAR/CoreStateAR.h"
 
+#include "Debug/DebuggerImpl.h"
 #include "Memory/MemoryInterface.h"
 #include "Translator/CoreFeatures.h"
 
@@ -190,6 +191,8 @@ void CoreStateAR::raiseDataAbort(std::uint32_t, std::uint32_t syndrome)
     constexpr std::uint32_t instructionSyndromeValid = 1u << 24;
     constexpr std::uint32_t ofTheAccess = 0x01FFC000; // register, size and so on, which only a stage-2 fault reports
 
+    if (debugger && debugger->hasInterruptedAccess())
+        return;
     const FaultInfo &fault = memory->faultInfo();
     const ExceptionRoute route = routeAbort(fault);
     std::uint32_t access = fault.stage == 2 && !fault.isExternalAbort() && route.level == 2 ? syndrome & ofTheAccess : 0;

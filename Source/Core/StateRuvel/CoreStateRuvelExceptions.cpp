@@ -3,6 +3,7 @@
 #include "Core/Performance/QorRuvelPMU.h"
 #include "Core/StateRuvel/FineGrainedTraps.h"
 #include "Debug/DebugBackend.h"
+#include "Debug/DebuggerImpl.h"
 #include "Memory/MemoryInterface.h"
 #include "Translator/CoreFeatures.h"
 
@@ -257,6 +258,11 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
     pendingSyndrome = 0;
     if (kind == ExceptionKind::Irq || kind == ExceptionKind::Fiq)
         traces->fire(kind == ExceptionKind::Irq ? CoreTrace::IrqTaken : CoreTrace::FiqTaken);
+    if (debugger)
+        debugger->exceptionTaken(vector + (level == 3   ? DebuggerImpl::EL3Vectors
+                                           : level == 2 ? (nonSecure ? DebuggerImpl::EL2Vectors : DebuggerImpl::SecureEL2Vectors)
+                                           : nonSecure  ? DebuggerImpl::EL1Vectors
+                                                        : DebuggerImpl::SecureEL1Vectors));
 
     contextSynchronization();
 }
@@ -384,5 +390,7 @@ void CoreStateRuvel::exceptionReturnTo(std::uint64_t address, std::uint64_t stat
     if (aarch64 && memory)
         pc = memory->stripTag(pc);
     traces->fire(CoreTrace::ExceptionReturn, from, fromSet, pc, getInstructionSetState(), false, instructionCount, coreNumber, false);
+    if (debugger)
+        debugger->exceptionTaken(DebuggerImpl::ReturnToEL0 + currentLevelByte);
     contextSynchronization();
 }

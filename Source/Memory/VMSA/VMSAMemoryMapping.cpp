@@ -3,6 +3,7 @@
 #include "Bus/TransactionResult.h"
 #include "Core/Unpredictable/UnpredictablePolicy.h"
 #include "Debug/DebugBackend.h"
+#include "Debug/DebuggerImpl.h"
 #include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
 #include "Memory/VMSA/BusAttributes.h"
 #include "Memory/VMSA/VMSA.h"
@@ -27,8 +28,9 @@ std::uint8_t permissionFor(const MappingRequest &request, std::uint32_t kind)
 
 bool hasWatchpoints(const VMSA &memorySystem)
 {
-    ArchitecturalDebugBackend *debug = memorySystem.getDebugBackend();
-    return debug && debug->hasWatchpoints();
+    ArchitecturalDebugBackend *software = memorySystem.getDebugBackend();
+    const DebuggerImpl *debugger = memorySystem.getDebugger();
+    return (software && software->hasWatchpoints()) || (debugger && debugger->hasWatchpoints());
 }
 
 } // namespace
@@ -159,10 +161,17 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
     }
 
     const bool isStore = kind != qx::ReadAccess;
-    if (isWatched && !(flags & qx::AccessFlags::probe)
-        && memorySystem.getDebugBackend()->matchesWatchpoint(address, count << elementSizeLog2, isStore, request.isPrivileged())) {
-        memorySystem.reportFault(true, address, FaultInfo(ABT_DEBUG_EVENT, 0, 0), isStore);
-        return AccessCheck::Stopped;
+    if (isWatched && !(flags & qx::AccessFlags::probe)) {
+        const std::uint32_t size = count << elementSizeLog2;
+        if (memorySystem.getDebugBackend()->matchesWatchpoint(address, size, isStore, request.isPrivileged())) {
+            memorySystem.reportFault(true, address, FaultInfo(ABT_DEBUG_EVENT, 0, 0), isStore);
+            return AccessCheck::Stopped;
+        }
+        const std::uint8_t accesses = kind == qx::ReadAccess    ? DebuggerImpl::Read
+                                      : kind == qx::WriteAccess ? DebuggerImpl::Write
+                                                                : DebuggerImpl::Read | DebuggerImpl::Write;
+        if (memorySystem.getDebugger()->interruptsAccess(address, size, accesses))
+            return AccessCheck::Stopped;
     }
 
     if (request.exclusive && !(flags & qx::AccessFlags::probe)) {

@@ -1,0 +1,155 @@
+#include "Host/ExecutionControl.h"
+
+#include <algorithm>
+#include <utility>
+
+using namespace zorvane;
+
+namespace host {
+
+ExecutionControl::ExecutionControl(Simulation &simulation)
+    : Component("host", &simulation)
+    , simulation(simulation)
+{
+    execution.run.addBehaviour<&ExecutionControl::letRun>(this);
+    execution.stop.addBehaviour<&ExecutionControl::stop>(this);
+    execution.reset.addBehaviour<&ExecutionControl::reset>(this);
+    execution.getExecMode.addBehaviour<&ExecutionControl::getMode>(this);
+    execution.runRunnable.addBehaviour<&ExecutionControl::runRunnable>(this);
+    execution.getProxyingOK.addBehaviour<&ExecutionControl::isProxyingOK>(this);
+    wholeSimulation.stop.addBehaviour<&ExecutionControl::stopSimulation>(this);
+    wholeSimulation.simShutdown.addBehaviour<&ExecutionControl::shutDown>(this);
+    publishPeerPort("oskiExec", execution);
+    publishPeerPort("simExec", wholeSimulation);
+    simulation.hostComponent = this;
+}
+
+ExecutionControl::~ExecutionControl()
+{
+    simulation.scheduler.withdrawAsyncCallback(&callback);
+    simulation.hostComponent = nullptr;
+}
+
+Scheduler::End ExecutionControl::run(const std::function<Scheduler::End()> &proceed, const std::function<bool()> &isOver)
+{
+    {
+        const std::lock_guard guard(lock);
+        thread = std::this_thread::get_id();
+        isRunning = true;
+    }
+    Scheduler::End end;
+    for (;;) {
+        waitWhileHeld();
+        end = proceed();
+        if ((end != Scheduler::End::Break && end != Scheduler::End::Stopped) || isShutDown || isOver())
+            break;
+        if (end == Scheduler::End::Break) {
+            simulation.scheduler.broken()->clearBreak();
+            const std::lock_guard guard(lock);
+            isHeld = true;
+        }
+    }
+    const std::lock_guard guard(lock);
+    serveJobs();
+    isRunning = false;
+    thread = {};
+    return end;
+}
+
+void ExecutionControl::waitWhileHeld()
+{
+    std::unique_lock guard(lock);
+    if (!isHeld)
+        return;
+    isRunning = false;
+    guard.unlock();
+    execution.callbackModeChangeStop();
+    guard.lock();
+    while (isHeld && !isShutDown) {
+        changed.wait(guard, [this] { return !isHeld || isShutDown || !jobs.empty(); });
+        guard.unlock();
+        serveJobs();
+        guard.lock();
+    }
+    isRunning = true;
+    guard.unlock();
+    execution.callbackModeChangeRun();
+}
+
+OskiReturn_t ExecutionControl::letRun()
+{
+    const std::lock_guard guard(lock);
+    isHeld = false;
+    isRunning = thread != std::thread::id();
+    changed.notify_all();
+    return OskiStatusOk;
+}
+
+OskiReturn_t ExecutionControl::stop()
+{
+    const std::lock_guard guard(lock);
+    isHeld = true;
+    simulation.scheduler.stop();
+    return OskiStatusOk;
+}
+
+void ExecutionControl::shutDown()
+{
+    const std::lock_guard guard(lock);
+    isShutDown = true;
+    simulation.scheduler.stop();
+    changed.notify_all();
+}
+
+std::uint32_t ExecutionControl::getMode()
+{
+    const std::lock_guard guard(lock);
+    return isRunning ? OskiRun : OskiStop;
+}
+
+OskiReturn_t ExecutionControl::reset(std::uint32_t level)
+{
+    struct Reset : kq::Runnable {
+        Reset(ExecutionControl &control, int level) : control(control), level(level) {}
+        void run() override { control.resetModel(level); }
+        ExecutionControl &control;
+        int level;
+    } work(*this, static_cast<int>(level));
+    runRunnable(&work);
+    execution.callbackReset(level);
+    return OskiStatusOk;
+}
+
+OskiReturn_t ExecutionControl::runRunnable(kq::Runnable *work)
+{
+    std::unique_lock guard(lock);
+    if (thread == std::thread::id()) {
+        work->run(); // no run begins before the lock is free
+        return OskiStatusOk;
+    }
+    if (thread == std::this_thread::get_id()) {
+        guard.unlock();
+        work->run();
+        return OskiStatusOk;
+    }
+    Job job{work};
+    jobs.push_back(&job);
+    simulation.scheduler.postAsyncCallback(&callback);
+    changed.notify_all();
+    changed.wait(guard, [&] { return job.isDone; });
+    return OskiStatusOk;
+}
+
+void ExecutionControl::serveJobs()
+{
+    std::unique_lock guard(lock);
+    for (Job *job : std::exchange(jobs, {})) {
+        guard.unlock();
+        job->work->run();
+        guard.lock();
+        job->isDone = true;
+    }
+    changed.notify_all();
+}
+
+} // namespace host

@@ -1,0 +1,71 @@
+#pragma once
+
+#include "Debug/OskiExecutionControl.h"
+#include "Framework/Component.h"
+#include "Host/Simulation.h"
+
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+namespace host {
+
+// Runs a simulation as debuggers want it. They find the ports of this component through the simulation context, and call
+// them on threads of their own.
+class ExecutionControl : public kq::Component {
+public:
+    explicit ExecutionControl(Simulation &simulation);
+    ~ExecutionControl() override;
+
+    // Resets the model.
+    std::function<void(int level)> resetModel;
+
+    // Calls proceed(), which runs the platform until something ends it. After a break that a debugger has asked for, and
+    // that isn't the end of the program, it waits until the debugger lets the simulation go on, and calls it again.
+    Scheduler::End run(const std::function<Scheduler::End()> &proceed, const std::function<bool()> &isOver);
+
+private:
+    struct Job {
+        kq::Runnable *work;
+        bool isDone = false;
+    };
+
+    zorvane::OskiReturn_t letRun();
+    zorvane::OskiReturn_t stop();
+    void stopSimulation() { stop(); }
+    void shutDown();
+    zorvane::OskiReturn_t reset(std::uint32_t level);
+    std::uint32_t getMode();
+    zorvane::OskiReturn_t runRunnable(kq::Runnable *work);
+    bool isProxyingOK() { return true; }
+
+    // The scheduler calls it where the simulation runs.
+    class Callback final : public kq::v1_scheduler::SchedulerCallback {
+    public:
+        explicit Callback(ExecutionControl &control) : control(control) {}
+        const char *getName() override { return "debugger"; }
+        void run() override { control.serveJobs(); }
+
+    private:
+        ExecutionControl &control;
+    };
+    void serveJobs();
+    void waitWhileHeld();
+
+    Simulation &simulation;
+    kq::OskiExecutionControlProtocolPlexor execution;
+    kq::SimExecutionControlProtocolPlexor wholeSimulation;
+
+    std::recursive_mutex lock;
+    std::condition_variable_any changed;
+    std::thread::id thread; // that runs the simulation; none when nobody does
+    bool isHeld = false;    // by a debugger
+    bool isRunning = false;
+    bool isShutDown = false;
+    std::vector<Job *> jobs;
+    Callback callback{*this};
+};
+
+} // namespace host

@@ -1,0 +1,396 @@
+#include "Debug/CoreDebugRegBuilder.h"
+
+#include "Core/Component/Core.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/SystemRegisters/SysCoproc.h"
+#include "Debug/CoreOski.h"
+#include "Memory/CoreDebugMemoryInterface.h"
+#include "Memory/MemoryInterface.h"
+#include "Models/CoreCacheConfiguration.h"
+#include "Translator/CoreFeatures.h"
+
+#include <cstring>
+#include <span>
+
+using namespace zorvane;
+
+namespace {
+
+using State = CoreStateRuvel;
+using Field = kq::OskiBase::RegisterField;
+
+constexpr const char *processorModes
+    = "EL0_SP0,Invalid_0x1,Invalid_0x2,Invalid_0x3,EL1_SP0,EL1_SP1,Invalid_0x6,Invalid_0x7,EL2_SP0,EL2_SP2,Invalid_0xa,Invalid_0xb,EL3_SP0,"
+      "EL3_SP3,Invalid_0xe,Invalid_0xf,User,FIQ,IRQ,Supervisor,Invalid_0x14,Invalid_0x15,Monitor,Abort,Invalid_0x18,Invalid_0x19,Hyp,"
+      "Undefined,Invalid_0x1c,Invalid_0x1d,Invalid_0x1e,System";
+
+const Field cpsrFields[] = {
+    {"N", "Negative condition code flag", 31, 1, ""},
+    {"Z", "Zero condition code flag", 30, 1, ""},
+    {"C", "Carry condition code flag", 29, 1, ""},
+    {"V", "Overflow condition code flag", 28, 1, ""},
+    {"SS", "Single step", 21, 1, ""},
+    {"IL", "Illegal state flag", 20, 1, ""},
+    {"D", "Debug event disable bit", 9, 1, ""},
+    {"A", "Async abort disable bit", 8, 1, ""},
+    {"I", "IRQ disable bit", 7, 1, ""},
+    {"F", "FIQ disable bit", 6, 1, ""},
+    {"MODE", "Processor Mode", 0, 5, processorModes},
+};
+
+const Field spsrFields[] = {
+    {"N", "Negative condition code flag", 31, 1, ""},
+    {"Z", "Zero condition code flag", 30, 1, ""},
+    {"C", "Carry condition code flag", 29, 1, ""},
+    {"V", "Overflow condition code flag", 28, 1, ""},
+    {"Q", "AArch32 Cumulative saturation flag", 27, 1, ""},
+    {"J", "AArch32 Pomeru execution state flag", 24, 1, ""},
+    {"SS", "Single step", 21, 1, ""},
+    {"IL", "Illegal state flag", 20, 1, ""},
+    {"GE", "AArch32 GE to flags for SIMD", 16, 4, ""},
+    {"IT", "AArch32 If-Then execution state", 10, 6, ""},
+    {"D/E", "Debug event disable bit / AArch32 Endianness bit", 9, 1, ""},
+    {"A", "Async abort disable flag", 8, 1, ""},
+    {"I", "IRQ disable flag", 7, 1, ""},
+    {"F", "FIQ disable flag", 6, 1, ""},
+    {"T", "Kesto execution state flag (32)", 5, 1, ""},
+    {"MODE", "Processor Mode", 0, 5, processorModes},
+};
+
+const Field fpcrFields[] = {
+    {"FIZ", "v8.7 FIZ", 0, 1, ""},
+    {"AH", "v8.7 AH", 1, 1, ""},
+    {"NEP", "v8.7 NEP", 2, 1, ""},
+    {"IOE", "Invalid Operation exception enable", 8, 1, ""},
+    {"DZE", "Division by Zero exception enable", 9, 1, ""},
+    {"OFE", "Overflow exception enable", 10, 1, ""},
+    {"UFE", "Underflow exception enable", 11, 1, ""},
+    {"IXE", "Inexact exception enable", 12, 1, ""},
+    {"IDE", "Input subnormal exception enable", 15, 1, ""},
+    {"STRIDE", "Stride", 20, 2, ""},
+    {"RMODE", "Rounding mode", 22, 2, ""},
+    {"FZ", "Flush-to-zero", 24, 1, ""},
+    {"DN", "Default NaN", 25, 1, ""},
+    {"AHP", "Alternative half precision flag", 26, 1, ""},
+};
+
+const Field fpsrFields[] = {
+    {"IOC", "Invalid Operation cumulative", 0, 1, ""},
+    {"DZC", "Division by Zero cumulative", 1, 1, ""},
+    {"OFC", "Overflow cumulative", 2, 1, ""},
+    {"UFC", "Underflow cumulative", 3, 1, ""},
+    {"IXC", "Inexact cumulative", 4, 1, ""},
+    {"IDC", "Input Subnormal cumulative flag", 7, 1, ""},
+    {"QC", "Saturate cumulative", 27, 1, ""},
+};
+
+// Registers of the floating-point unit, by the numbers that debuggers have for them.
+enum FpRegister : std::uint32_t { S0 = 0, D0 = 37, V0 = 102, Fpcr = 134, Fpsr = 135 };
+
+// A quarter of them for each place that an exception can come from, in the order of the vector table.
+constexpr struct {
+    const char *name, *before, *behind;
+} vectors[] = {
+    {"_CURRENT_SP0_SYNC", "Synchronous exception within ", " with SP_EL0"},
+    {"_CURRENT_SP0_IRQ", "IRQ within ", " with SP_EL0"},
+    {"_CURRENT_SP0_FIQ", "FIQ within ", " with SP_EL0"},
+    {"_CURRENT_SP0_ABORT", "Abort within ", " with SP_EL0"},
+    {"_CURRENT_SPx_SYNC", "Synchronous exception within ", " with SP_ELx"},
+    {"_CURRENT_SPx_IRQ", "IRQ within ", " with SP_ELx"},
+    {"_CURRENT_SPx_FIQ", "FIQ within ", " with SP_ELx"},
+    {"_CURRENT_SPx_ABORT", "Abort within ", " with SP_ELx"},
+    {"_LOWER_64_SYNC", "Synchronous to ", " from Lower AArch64"},
+    {"_LOWER_64_IRQ", "IRQ to ", " from Lower AArch64"},
+    {"_LOWER_64_FIQ", "FIQ to ", " from Lower AArch64"},
+    {"_LOWER_64_ABORT", "Abort to ", " from Lower AArch64"},
+    {"_LOWER_32_SYNC", "Synchronous to ", " from Lower AArch32"},
+    {"_LOWER_32_IRQ", "IRQ to ", " from Lower AArch32"},
+    {"_LOWER_32_FIQ", "FIQ to ", " from Lower AArch32"},
+    {"_LOWER_32_ABORT", "Abort to ", " from Lower AArch32"},
+};
+
+// What the simulation knows of a core beside its architecture. The identifier is the place in the table.
+struct PseudoRegister {
+    const char *name;
+    std::uint32_t width;
+    OskiAccess access;
+    const char *description;
+    std::uint64_t (*read)(Core &);
+    void (*write)(Core &, std::uint64_t);
+};
+
+const PseudoRegister internalState[] = {
+    {"SEV_STATE", 1, OskiAccess::ReadWrite, "SEV/WFE event state", [](Core &core) -> std::uint64_t { return core.getState().eventRegister; },
+     [](Core &core, std::uint64_t value) { value & 1 ? core.getState().sendEvent(EventSource::Unspecified) : core.getState().clearEventRegister(); }},
+    {"WFI_WAKEUP", 1, OskiAccess::ReadWrite, "WFI state", [](Core &core) -> std::uint64_t { return core.getState().wfiWakePending; },
+     [](Core &core, std::uint64_t value) { core.getState().wfiWakePending = value & 1; }},
+    {"WAKE_WFI_NOW", 1, OskiAccess::WriteOnly, "Command to wake the core from WFI state", nullptr,
+     [](Core &core, std::uint64_t) { core.getState().signalWfiWakeup(0); }},
+    {"FORCE_ISB", 1, OskiAccess::WriteOnly, "Any write executes an Instruction Synchronization Barrier.", nullptr,
+     [](Core &core, std::uint64_t) { core.getState().instructionSynchronizationBarrier(); }},
+    {"VAL_PA_SIZE", 8, OskiAccess::ReadOnly, "Get the PA size of the core.",
+     [](Core &core) -> std::uint64_t { return core.getMemory().memorySpaces().back()->getAddressBits(); }, nullptr},
+};
+
+const PseudoRegister simulation[] = {
+    {"memoryBptPC", 64, OskiAccess::ReadOnly, "read-only: last memory breakpoint hit PC",
+     [](Core &core) { return core.getDebugger().lastWatchedAccess().pc; }, nullptr},
+    {"memoryBptAccessVA", 64, OskiAccess::ReadOnly, "read-only: last memory breakpoint hit access virtual address",
+     [](Core &core) { return core.getDebugger().lastWatchedAccess().address; }, nullptr},
+    {"memoryBptAccessSize", 32, OskiAccess::ReadOnly, "read-only: last memory breakpoint hit access size in bytes",
+     [](Core &core) -> std::uint64_t { return core.getDebugger().lastWatchedAccess().size; }, nullptr},
+    {"memoryBptAccessRW", 32, OskiAccess::ReadOnly, "read-only: last memory breakpoint hit access type (1=read, 2=write, 3=rw, 0=none)",
+     [](Core &core) -> std::uint64_t { return core.getDebugger().lastWatchedAccess().accesses; }, nullptr},
+    {"coreRunState", 32, OskiAccess::ReadOnly,
+     "read-only: core run state (0=Unknown, 1=running, 2=halted, 3=Standby WFE, 4=Standby WFI, 5=In Reset, 6=Dormant, 7=Shutdown, 8=Wait "
+     "DSB/ISB)",
+     [](Core &core) { return static_cast<std::uint64_t>(core.getState().getRunState()); }, nullptr},
+    {"icount", 64, OskiAccess::ReadOnly, "read-only: instruction counter", [](Core &core) { return core.getInstructionCount(); }, nullptr},
+};
+
+kq::OskiBase::RegisterFunctions functionsOf(Core &core, std::span<const PseudoRegister> table)
+{
+    return {
+        .read = [&core, table](std::uint32_t id, std::uint64_t *words) { return *words = table[id].read(core), OskiStatusOk; },
+        .write = [&core, table](std::uint32_t id, const std::uint64_t *words) { return table[id].write(core, *words), OskiStatusOk; },
+    };
+}
+
+} // namespace
+
+void CoreDebugRegBuilder::beginGroup(const char *name, Functions newFunctions)
+{
+    group = name;
+    functions = std::make_shared<const Functions>(std::move(newFunctions));
+}
+
+std::uint32_t CoreDebugRegBuilder::addRegister(const std::string &name, std::uint32_t id, std::uint32_t width, const std::string &description,
+                                               Access access, std::uint32_t debugNumber)
+{
+    return target.AddRegister({
+        .name = name,
+        .description = description,
+        .groups = group,
+        .id = id,
+        .width = width,
+        .access = access,
+        .debugNumber = debugNumber,
+        .functions = functions,
+    });
+}
+
+void CoreDebugRegBuilder::buildModelRegisterList()
+{
+    buildAArch64CoreGroup();
+    buildVectorsGroup();
+    buildAArch64AdvSimdGroup();
+    buildAArch64SystemRegisters();
+    buildExtendedFeaturesGroup();
+    buildInternalStateGroup();
+    buildSimulationGroup();
+    buildPseudoRegisters();
+}
+
+// --- Registers of the architecture. Their numbers in debug information are those of the 64-bit instruction set.
+
+std::uint32_t CoreDebugRegBuilder::addStatusRegister(const std::string &name, std::uint32_t id)
+{
+    const bool isCurrent = id == State::IndexPstate;
+    const std::uint32_t number = addRegister(name, id, 64, isCurrent ? "Current Program Status Register" : "Saved Program Status Register");
+    for (const Field &field : isCurrent ? std::span<const Field>(cpsrFields) : spsrFields)
+        target.AddRegisterField(number, field);
+    return number;
+}
+
+void CoreDebugRegBuilder::buildAArch64CoreGroup()
+{
+    constexpr std::uint32_t spNumber = 31, elrNumber = 33;
+    const CoreFeatures &features = core.getState().features;
+    const bool hasEL3 = features.hasEL3, hasEL2 = features.hasEL2 || hasEL3;
+    beginGroup("AArch64 Core", {
+        .read = [&core = core](std::uint32_t id, std::uint64_t *words) { return *words = core.getRuvelState().readRegisterByIndex(id), OskiStatusOk; },
+        .write = [&core = core](std::uint32_t id, const std::uint64_t *words) {
+            core.getRuvelState().writeRegisterByIndex(id, *words);
+            // Translated code looks again where the core is.
+            core.getState().runFlags |= RunFlag::LookOnce;
+            return OskiStatusOk;
+        },
+    });
+    for (std::uint32_t n = 0; n < 31; ++n) {
+        const std::string name = "X" + std::to_string(n);
+        addRegister(name, n, 64, n == 29 ? "X29 (Frame pointer)" : n == 30 ? "X30 / LR (Procedure link register)" : name, Access::ReadWrite, n);
+    }
+    addRegister("SP", State::IndexSp, 64, "Stack pointer", Access::ReadWrite, spNumber);
+    target.setPcRegister(addRegister("PC", State::IndexPc, 64, "Program counter"));
+    addRegister("ELR", State::IndexElr, 64, "Exception link register", Access::ReadWrite, elrNumber);
+    addStatusRegister("CPSR", State::IndexPstate);
+    addStatusRegister("SPSR", State::IndexSpsr);
+    const auto isImplemented = [&](std::uint32_t level) { return level == 3 ? hasEL3 : level < 2 || hasEL2; };
+    for (std::uint32_t level = 0; level <= 3; ++level)
+        if (isImplemented(level))
+            addRegister("SP_EL" + std::to_string(level), State::IndexSpEL0 + level, 64, "Stack pointer (EL" + std::to_string(level) + ")");
+    for (std::uint32_t level = 1; level <= 3; ++level)
+        if (isImplemented(level))
+            addRegister("ELR_EL" + std::to_string(level), State::IndexElrEL1 + level - 1, 64,
+                        "Exception link register (EL" + std::to_string(level) + ")");
+    for (std::uint32_t level = 1; level <= 3; ++level)
+        if (isImplemented(level))
+            addStatusRegister("SPSR_EL" + std::to_string(level), State::IndexSpsrEL1 + level - 1);
+}
+
+void CoreDebugRegBuilder::buildAArch64AdvSimdGroup()
+{
+    constexpr std::uint32_t firstVectorNumber = 64;
+    if (!core.getState().features.hasFloatingPoint())
+        return;
+    beginGroup("AArch64 AdvSIMD", {
+        .read = [&core = core](std::uint32_t id, std::uint64_t *words) {
+            State &state = core.getRuvelState();
+            if (id == Fpcr)
+                *words = state.fpscrControl | state.fpcrExtension;
+            else if (id == Fpsr) {
+                constexpr std::uint32_t ofFpsr = 0x0800009F;
+                state.flushFpExceptionFlags();
+                *words = state.fpscrStatus & ofFpsr;
+            } else if (id >= V0)
+                std::memcpy(words, state.vectorRegister(id - V0), 16);
+            else
+                std::memcpy(words, state.vectorRegister(id < D0 ? id : id - D0), id < D0 ? 4 : 8);
+            return OskiStatusOk;
+        },
+        .write = [&core = core](std::uint32_t id, const std::uint64_t *words) {
+            State &state = core.getRuvelState();
+            if (id == Fpcr)
+                state.writeFpcr(*words);
+            else if (id == Fpsr)
+                state.writeFpsr(*words);
+            else if (id >= V0)
+                std::memcpy(state.vectorRegister(id - V0), words, 16);
+            else
+                std::memcpy(state.vectorRegister(id < D0 ? id : id - D0), words, id < D0 ? 4 : 8);
+            return OskiStatusOk;
+        },
+    });
+    const auto addFile = [this](const char *prefix, std::uint32_t first, std::uint32_t width) {
+        for (std::uint32_t n = 0; n < 32; ++n) {
+            const std::string name = prefix + std::to_string(n);
+            addRegister(name, first + n, width, name, Access::ReadWrite, first == V0 ? firstVectorNumber + n : oskiNone);
+        }
+    };
+    addFile("S", S0, 32);
+    addFile("D", D0, 64);
+    addFile("V", V0, 128);
+    const std::uint32_t control = addRegister("FPCR", Fpcr, 64, "Floating-Point Control");
+    for (const Field &field : fpcrFields)
+        target.AddRegisterField(control, field);
+    const std::uint32_t status = addRegister("FPSR", Fpsr, 64, "Floating-Point Status");
+    for (const Field &field : fpsrFields)
+        target.AddRegisterField(status, field);
+}
+
+void CoreDebugRegBuilder::buildAArch64SystemRegisters()
+{
+    const auto asDebugger = [](Core &core, const auto &access) {
+        CoreState &state = core.getState();
+        const bool before = state.isInDebugAccess();
+        state.setInDebugAccess(true);
+        const bool isDone = access(core.getSystemRegisters());
+        state.setInDebugAccess(before);
+        return isDone ? OskiStatusOk : OskiStatusError;
+    };
+    beginGroup("AArch64 System", {
+        .read = [&core = core, asDebugger](std::uint32_t key, std::uint64_t *words) {
+            return asDebugger(core, [&](SysCoproc &registers) { return registers.debugReadRegister(key, *words); });
+        },
+        .write = [&core = core, asDebugger](std::uint32_t key, const std::uint64_t *words) {
+            core.getState().runFlags |= RunFlag::LookOnce;
+            return asDebugger(core, [&](SysCoproc &registers) { return registers.debugWriteRegister(key, *words); });
+        },
+    });
+    core.getSystemRegisters().forEachRuvelRegister([this](std::uint32_t key, RuvelSystemRegister &reg) {
+        if (reg.getName() == "Reserved" || reg.getName() == "Undefined")
+            return;
+        const Access access = !reg.isWritable() ? Access::ReadOnly : !reg.isReadable() ? Access::WriteOnly : Access::ReadWrite;
+        const std::uint32_t number = addRegister(reg.getName(), key, reg.getWidth(), reg.getDescription(), access);
+        for (const RuvelSystemRegister::Field &field : reg.getFields())
+            target.AddRegisterField(number, {field.name, field.description, field.lsb, field.width, field.values});
+    });
+}
+
+// --- Exceptions
+
+void CoreDebugRegBuilder::buildVectors(const std::string &level, const std::string &security, std::uint32_t firstNumber)
+{
+    const std::string prefix = security.empty() ? "" : security[0] == 'S' ? "S_" : "NS_";
+    for (std::uint32_t i = 0; i < std::size(vectors); ++i)
+        target.addExceptionRegister(prefix + level + vectors[i].name, vectors[i].before + security + level + vectors[i].behind, firstNumber + i);
+}
+
+void CoreDebugRegBuilder::buildVectorsGroup()
+{
+    const CoreFeatures &features = core.getState().features;
+    const auto addReturn = [this](std::uint32_t level) {
+        const std::string name = "EL" + std::to_string(level);
+        target.addExceptionRegister("RETURN_TO_" + name, "Exception return to " + name, DebuggerImpl::ReturnToEL0 + level);
+    };
+    addReturn(0);
+    buildVectors("EL1", "Secure ", DebuggerImpl::SecureEL1Vectors);
+    buildVectors("EL1", "Non-secure ", DebuggerImpl::EL1Vectors);
+    addReturn(1);
+    if (features.hasEL2) {
+        if (features.hasSecureEL2)
+            buildVectors("EL2", "Secure ", DebuggerImpl::SecureEL2Vectors);
+        buildVectors("EL2", features.hasSecureEL2 ? "Non-secure " : "", DebuggerImpl::EL2Vectors);
+        addReturn(2);
+    }
+    if (features.hasEL3) {
+        buildVectors("EL3", "", DebuggerImpl::EL3Vectors);
+        addReturn(3);
+    }
+}
+
+// --- Of the simulation
+
+void CoreDebugRegBuilder::buildExtendedFeaturesGroup()
+{
+    beginGroup("Extended Features", {
+        .readText = [&target = target](std::uint32_t, std::string &text) { return text = target.getTargetFeatures(), OskiStatusOk; },
+    });
+    target.setExtendedFeaturesRegister(target.AddRegister({
+        .name = "ExtendedTargetFeatures",
+        .description = "ExtendedTargetFeatures",
+        .groups = group,
+        .access = Access::ReadOnly,
+        .display = OskiDisplay::Text,
+        .functions = functions,
+    }));
+    beginGroup("Extended Features", {
+        .read = [&core = core](std::uint32_t, std::uint64_t *words) { return *words = core.getScheduler().isClockStopped(), OskiStatusOk; },
+        .write = [&core = core](std::uint32_t, const std::uint64_t *words) { return core.getScheduler().setClockStopped(*words != 0), OskiStatusOk; },
+    });
+    target.addTargetFeature("HALT_CORE=" + std::to_string(addRegister("HALT_CORE", 0, 32, "HALT_CORE")));
+}
+
+void CoreDebugRegBuilder::buildInternalStateGroup()
+{
+    beginGroup("Internal State", functionsOf(core, internalState));
+    for (std::uint32_t id = 0; id < std::size(internalState); ++id)
+        addRegister(internalState[id].name, id, internalState[id].width, internalState[id].description, internalState[id].access);
+}
+
+void CoreDebugRegBuilder::buildSimulationGroup()
+{
+    beginGroup("Simulation", functionsOf(core, simulation));
+    for (std::uint32_t id = 0; id < std::size(simulation); ++id)
+        addRegister(simulation[id].name, id, simulation[id].width, simulation[id].description, simulation[id].access);
+}
+
+void CoreDebugRegBuilder::buildPseudoRegisters()
+{
+    beginGroup("Pseudo registers", {
+        .read = [&target = target](std::uint32_t, std::uint64_t *words) { return *words = target.currentMemorySpace(), OskiStatusOk; },
+    });
+    const std::string number = std::to_string(addRegister("PC_MEMSPACE", 0, 32, "Current memory space", Access::ReadOnly));
+    target.addTargetFeature("PC_MEMSPACE_REGNUM=" + number);
+    target.addTargetFeature("STACK_MEMSPACE_REGNUM=" + number);
+}

@@ -1,0 +1,111 @@
+#include "Debug/CoreObjectLoader.h"
+
+#include "Core/Component/Core.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Debug/CoreOski.h"
+#include "Memory/CoreDebugMemoryInterface.h"
+#include "Memory/MemoryInterface.h"
+
+#include <cinttypes>
+
+namespace {
+
+constexpr std::uint32_t showObjectInfo = 1u << 31;
+constexpr std::uint32_t functionType = 2;
+
+}
+
+CoreObjectLoader::CoreObjectLoader(Core &core, CoreOski *reporter)
+    : core(core)
+    , reporter(reporter)
+    , loader(nullptr, this)
+{
+    loader.debugInfo = &debugInfo;
+    loader.setLoaderParameter("ObjectLoader", "putPacketChunks", "1");
+}
+
+void CoreObjectLoader::loadImage(const std::string &file)
+{
+    symbols.clear();
+    objectInfo.clear();
+    currentFile = file;
+    loader.load(file);
+    if (!(verbosity & showObjectInfo))
+        return;
+    for (const auto &[key, value] : objectInfo)
+        std::printf("object_info[\"%s\"] = \"%s\"\n", key.c_str(), value.c_str());
+    if (objectInfo.empty())
+        std::printf("(object_info is empty)\n");
+}
+
+void CoreObjectLoader::setVerbosity(std::uint32_t flags)
+{
+    verbosity = flags;
+    loader.setVerbose(flags);
+}
+
+void CoreObjectLoader::putPacket(std::uint32_t, std::uint64_t address, const std::uint8_t *data, std::uint32_t length, std::uint32_t,
+                                 std::uint32_t)
+{
+    CoreDebugMemoryInterface &memory = core.getMemory().currentDebugInterface();
+    std::uint32_t failed = 0; // from here to the position
+    const auto reportFailed = [&](std::uint32_t end) {
+        if (failed < end && reporter)
+            reporter->reportWarning("Failed to write bytes at address range [0x%08" PRIX64 "..0x%08" PRIX64 "] when loading image \"%s\".\n",
+                                    address + failed, address + end - 1, currentFile.c_str());
+    };
+    for (std::uint32_t position = 0; position < length;) {
+        const std::uint32_t written = memory.write(address + position, data + position, 1, length - position);
+        if (written > 0) {
+            reportFailed(position);
+            failed = position + written;
+        }
+        position += written;
+        if (position < length && ++position == length)
+            reportFailed(length);
+    }
+}
+
+void CoreObjectLoader::putSymbol(std::uint32_t space, const char *name, std::uint64_t address, std::uint64_t, std::uint32_t, std::uint32_t type)
+{
+    if (space != noSpace && type <= functionType && *name != '$')
+        symbols.emplace(address & ~std::uint64_t{1}, Symbol{name, type == functionType});
+}
+
+void CoreObjectLoader::putProgramExecutionStartAddress(std::uint64_t address)
+{
+    startAddress = address;
+    core.getRuvelState().writeRegisterByIndex(CoreStateRuvel::IndexPc, address);
+}
+
+void CoreObjectLoader::putSpecificObjectInfo(std::uint32_t, const char *key, const char *text, std::uint64_t, void *)
+{
+    if (key && text)
+        objectInfo[key] = text;
+}
+
+std::string CoreObjectLoader::getLabels(std::uint64_t address) const
+{
+    std::string text;
+    if (address == startAddress)
+        text = "program_start_address:\n";
+    const auto [first, last] = symbols.equal_range(address);
+    for (auto symbol = first; symbol != last; ++symbol)
+        text += symbol->second.name + ":\n";
+    return text;
+}
+
+std::string CoreObjectLoader::findSymbol(std::uint64_t address, bool onlyFunctions) const
+{
+    const auto [first, last] = symbols.equal_range(address);
+    for (auto symbol = first; symbol != last; ++symbol)
+        if (symbol->second.isFunction || !onlyFunctions)
+            return symbol->second.name;
+    return "";
+}
+
+std::string CoreObjectLoader::getObjectInfo(const std::string &key) const
+{
+    const auto found = objectInfo.find(key);
+    return found == objectInfo.end() ? "" : found->second;
+}

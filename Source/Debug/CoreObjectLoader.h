@@ -1,0 +1,57 @@
+#pragma once
+
+#include "Loader/DebugInfo/DebugInfoRoot.h"
+#include "Loader/ObjectLoader.h"
+
+#include <map>
+#include <string>
+
+class Core;
+class CoreOski;
+
+// Loads programs for a debugger: into memory as the core sees it now, with the PC at their start. It remembers their
+// symbols.
+class CoreObjectLoader final : private ObjectLoaderInterface {
+public:
+    // The debuggers of the reporter are told of bytes that couldn't be written; it may be null.
+    CoreObjectLoader(Core &core, CoreOski *reporter);
+
+    // Throws ObjectLoaderError.
+    void loadImage(const std::string &file);
+    // Flags of ObjectLoader, and bit 31 for the properties of an image.
+    void setVerbosity(std::uint32_t flags);
+
+    // The lines that name an address, before its instruction.
+    std::string getLabels(std::uint64_t address) const;
+    // The first symbol at the address, or the first function; empty when there is none.
+    std::string getSymbolName(std::uint64_t address) const { return findSymbol(address, false); }
+    std::string getFunctionName(std::uint64_t address) const { return findSymbol(address, true); }
+    // A property of the image, such as "ELF:machine".
+    std::string getObjectInfo(const std::string &key) const;
+
+private:
+    void putPacket(std::uint32_t space, std::uint64_t address, const std::uint8_t *data, std::uint32_t length, std::uint32_t flags,
+                   std::uint32_t type) override;
+    void putSymbol(std::uint32_t space, const char *name, std::uint64_t address, std::uint64_t size, std::uint32_t binding,
+                   std::uint32_t type) override;
+    void putProgramExecutionStartAddress(std::uint64_t address) override;
+    void putSourceReference(std::uint32_t, std::uint64_t, const char *, int) override {}
+    void putSpecificObjectInfo(std::uint32_t space, const char *key, const char *text, std::uint64_t number, void *opaque) override;
+
+    std::string findSymbol(std::uint64_t address, bool onlyFunctions) const;
+
+    struct Symbol {
+        std::string name;
+        bool isFunction;
+    };
+
+    Core &core;
+    CoreOski *const reporter;
+    DebugInfoDB::DebugInfoRoot debugInfo;
+    ObjectLoader loader;
+    std::uint64_t startAddress = 0;
+    std::multimap<std::uint64_t, Symbol> symbols;
+    std::map<std::string, std::string> objectInfo;
+    std::uint32_t verbosity = 0;
+    std::string currentFile;
+};

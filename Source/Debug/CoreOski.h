@@ -1,0 +1,85 @@
+#pragma once
+
+#include "Debug/OskiBase.h"
+
+#include <map>
+#include <memory>
+
+class Core;
+class CoreDebugMemoryInterface;
+class CoreObjectLoader;
+class CoreOskiDisassembler;
+namespace kq {
+class SimulationContext;
+}
+
+// The component debug interface of one core: its registers and memory, execution, breakpoints and programs.
+class CoreOski final : public kq::OskiBase {
+public:
+    CoreOski(Core &core, const std::string &instanceName, kq::SimulationContext *context);
+    ~CoreOski() override;
+
+    // Whoever asks for the interface must find all registers and the memory of the core: they are described then.
+    CAInterface *ObtainInterface(const char *name, std::uint32_t revision, std::uint32_t *found) override;
+
+    // A register breakpoint on the register that this returns stops the core when the exception is taken.
+    std::uint32_t addExceptionRegister(const std::string &name, const std::string &description, std::uint32_t exceptionNumber);
+    void setPcRegister(std::uint32_t number) { features.pcRegister = number; }
+    void setExtendedFeaturesRegister(std::uint32_t number) { features.extendedFeaturesRegister = number; }
+    // Lines of "key=value" that tell debuggers more about the core.
+    void addTargetFeature(const std::string &line) { targetFeatures += (targetFeatures.empty() ? "" : ":") + line; }
+    const std::string &getTargetFeatures() const { return targetFeatures; }
+
+    // The place of the space in which the core executes now.
+    std::uint32_t currentMemorySpace() const;
+
+    Status OskiExecSingleStep(std::uint32_t count, bool cycles, bool stepOver) override;
+    Status OskiExecContinue() override;
+    Status OskiExecReset(std::uint32_t level) override;
+    Status OskiExecGetExceptions(std::uint32_t start, std::uint32_t wanted, std::uint32_t *actual, zorvane::OskiException_t *exceptions) override;
+    Status OskiExecGetLoadedApplications(std::uint32_t start, std::uint32_t wanted, std::uint32_t *actual, char *name, std::uint32_t nameSize,
+                                         char *parameters, std::uint32_t parametersSize) override;
+    Status OskiGetInstructionCount(std::uint64_t *count) override;
+    Status OskiBptGetList(std::uint32_t start, std::uint32_t wanted, std::uint32_t *actual,
+                          zorvane::OskiBptDescription_t *descriptions) override;
+    Status OskiBptRead(std::uint32_t id, zorvane::OskiBptRequest_t *request) override;
+    Status OskiBptSet(zorvane::OskiBptRequest_t *request, std::uint32_t *id) override;
+    Status OskiBptClear(std::uint32_t id) override;
+    Status OskiBptConfigure(std::uint32_t id, bool enable) override;
+    zorvane::OskiDisassembler *OskiGetDisassembler() override;
+
+    Status OskiXfaceBypassImpl(const std::string &command, std::uint32_t answerSize, char *answer) override;
+    Status OskiMemWriteImpl(const zorvane::OskiAddress_t &address, std::uint32_t units, std::uint32_t unitSize, const std::uint8_t *data,
+                            std::uint32_t *actual) override;
+    Status OskiMemReadImpl(const zorvane::OskiAddress_t &address, std::uint32_t units, std::uint32_t unitSize, std::uint8_t *data,
+                           std::uint32_t *actual) override;
+    Status OskiExecLoadApplicationImpl(const char *file, bool load, bool verbose, const char *parameters) override;
+
+private:
+    // Breakpoints on exceptions always exist and are enabled or not; the others are numbered behind them.
+    static constexpr std::uint32_t firstPlacedId = 2152;
+
+    struct ExceptionRegister {
+        zorvane::OskiBptRequest_t request;
+        std::uint32_t exceptionNumber;
+    };
+
+    void describeCore();
+    void describeMemory();
+    Status step(std::uint64_t count);
+    Status placeBreakpoint(const zorvane::OskiBptRequest_t &request, std::uint32_t &id);
+    void enableException(std::uint32_t index, bool enable);
+    // Records a change of breakpoints that a debugger made.
+    Status breakpointsChanged();
+    std::string processorOptions() const;
+
+    Core &core;
+    bool isDescribed = false;
+    std::vector<CoreDebugMemoryInterface *> spaces; // as debuggers number them
+    std::vector<ExceptionRegister> exceptionRegisters; // breakpoint IDs from 1
+    std::map<std::uint32_t, zorvane::OskiBptRequest_t> breakpoints;
+    std::string targetFeatures;
+    std::string applicationFile;
+    std::unique_ptr<CoreObjectLoader> objectLoader;
+    std::unique_ptr<CoreOskiDisassembler> disassembler, systemDisassembler;
+};

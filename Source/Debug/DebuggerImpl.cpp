@@ -1,0 +1,158 @@
+#include "Debug/DebuggerImpl.h"
+
+#include "Core/State/CoreState.h"
+#include "Framework/ComponentTrace.h"
+#include "Memory/InstructionSide/CompilationCache.h"
+#include "Memory/MemoryInterface.h"
+
+DebuggerImpl::DebuggerImpl()
+    : checkTrace("BREAKPOINT_CHECK", "Called when execution hits a potential breakpoint site",
+                 {{"CHECK_VA", "Check address"},
+                  {"ID", "Candidate breakpoint ID"},
+                  {"BRK_VA", "Breakpoint match address"},
+                  {"BRK_RANGE", "Breakpoint match range"},
+                  {"BRK_SEC", "Breakpoint secure match"},
+                  {"CORE_SEC", "Core security"},
+                  {"BRK_EL", "Exception level match"},
+                  {"CORE_EL", "Core exception level"}})
+    , insertTrace("BREAKPOINT_INSERT", "Called when a breakpoint is inserted",
+                  {{"ID", "Candidate breakpoint ID"},
+                   {"BRK_VA", "Breakpoint match address"},
+                   {"BRK_RANGE", "Breakpoint match range"},
+                   {"BRK_SEC", "Breakpoint secure match"},
+                   {"BRK_EL", "Exception level match"}})
+{
+}
+
+void DebuggerImpl::registerTraceSources(kq::ComponentTrace &registry)
+{
+    registry.addTraceSource(&checkTrace);
+    registry.addTraceSource(&insertTrace);
+}
+
+// --- The list
+
+std::uint32_t DebuggerImpl::add(Point point)
+{
+    const std::uint32_t id = nextId++;
+    const Point &added = points.emplace(id, std::move(point)).first->second;
+    if (added.accesses == Execution)
+        insertTrace.fire(id, added.place.start, added.place.extent, added.place.securityStates, added.place.levels);
+    else
+        ++watchpoints;
+    changed(added);
+    return id;
+}
+
+bool DebuggerImpl::remove(std::uint32_t id)
+{
+    const auto node = points.extract(id);
+    if (!node)
+        return false;
+    if (node.mapped().accesses != Execution)
+        --watchpoints;
+    changed(node.mapped());
+    return true;
+}
+
+void DebuggerImpl::changed(const Point &point)
+{
+    MemoryInterface &memory = *state->memory;
+    if (point.accesses != Execution) {
+        memory.revalidateWatchpoints();
+        return;
+    }
+    const auto [start, extent] = std::pair(point.place.start, point.place.extent);
+    memory.getCompilationCache()->invalidate(CodeInvalidation::Breakpoints, start, start + std::min(extent, ~start));
+    state->runFlags |= RunFlag::LookOnce;
+}
+
+// --- Checks
+
+bool DebuggerImpl::matchesState(const Place &place) const
+{
+    const std::uint8_t security = state->nonSecure ? 1 : 2;
+    return (!place.securityStates || place.securityStates & security) && (!place.levels || place.levels >> state->currentLevelByte & 1)
+           && (!place.contextId || state->memory->matchesContextId(*place.contextId));
+}
+
+BreakpointAnswer DebuggerImpl::checkBreakpoint(std::uint32_t id)
+{
+    const auto found = points.find(id);
+    if (found == points.end())
+        return BreakpointAnswer::GoOn;
+    Point &point = found->second;
+    const std::uint64_t pc = state->getCurrentPC();
+    checkTrace.fire(pc, id, point.place.start, point.place.extent, point.place.securityStates, state->nonSecure != 0, point.place.levels,
+                    state->currentLevelByte);
+    if (!matchesState(point.place))
+        return BreakpointAnswer::GoOn;
+    if (point.isSoftwares)
+        return point.hit(id);
+    if (pc == passedPc && state->instructionCount == passedCount)
+        return BreakpointAnswer::GoOn;
+    if (point.ignoreCount) {
+        --point.ignoreCount;
+        return BreakpointAnswer::GoOn;
+    }
+    // The debugger may remove the point meanwhile.
+    const BreakpointAnswer answer = Hit(point.hit)(id);
+    if (answer == BreakpointAnswer::Stop)
+        stopCore();
+    return answer;
+}
+
+void DebuggerImpl::passHere()
+{
+    passedPc = state->getCurrentPC();
+    passedCount = state->instructionCount;
+}
+
+// --- Watched accesses
+
+std::uint64_t DebuggerImpl::currentPc() const
+{
+    return state->getCurrentPC();
+}
+
+bool DebuggerImpl::interruptsAccess(std::uint64_t address, std::uint32_t size, std::uint8_t accesses)
+{
+    if (!watchpoints || phase != Free)
+        return false;
+    hitWatchpoints.clear();
+    for (const auto &[id, point] : points)
+        if (point.accesses & accesses && point.place.touches(address, size) && matchesState(point.place))
+            hitWatchpoints.push_back(id);
+    if (hitWatchpoints.empty())
+        return false;
+    watchedAccess = {0, address, size, accesses};
+    phase = Interrupted;
+    return true;
+}
+
+void DebuggerImpl::reportWatchedAccess()
+{
+    bool stops = false;
+    for (const std::uint32_t id : hitWatchpoints)
+        if (const auto found = points.find(id); found != points.end())
+            stops |= Hit(found->second.hit)(id) == BreakpointAnswer::Stop;
+    if (stops)
+        stopCore();
+}
+
+// --- Exceptions
+
+void DebuggerImpl::catchException(std::uint32_t number, Hit hit)
+{
+    if (hit)
+        exceptionCatches[number] = std::move(hit);
+    else
+        exceptionCatches.erase(number);
+}
+
+void DebuggerImpl::reportException(std::uint32_t number)
+{
+    if (const auto found = exceptionCatches.find(number); found != exceptionCatches.end())
+        if (Hit(found->second)(number) == BreakpointAnswer::Stop)
+            stopCore();
+}

@@ -1,0 +1,149 @@
+#pragma once
+
+#include "Debug/Oski.h"
+#include "Host/Machine.h"
+
+#include <gtest/gtest.h>
+
+#include <condition_variable>
+#include <cstring>
+#include <map>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <vector>
+
+// A debugger as others would write one: it knows the machine's list of debug interfaces and what Oski.h says, and runs
+// beside the simulation.
+class AttachedDebugger : private zorvane::OskiCallbackObj {
+public:
+    explicit AttachedDebugger(host::Machine &machine, const std::string &name = "cluster.cpu0")
+        : target(dynamic_cast<zorvane::Oski &>(*machine.debugInterfaces().at(name)->ObtainInterface("zorvane.Oski2", 0, nullptr)))
+        , machine(machine)
+    {
+        char flags[eventCount] = {};
+        flags[ModeChange] = flags[Message] = flags[Refresh] = 1;
+        EXPECT_EQ(target.OskiXfaceAddCallback(this, flags), zorvane::OskiStatusOk);
+        zorvane::OskiTargetFeatures_t features;
+        target.OskiGetTargetFeatures(&features);
+        for (std::uint32_t group = 0; group < features.registerGroups; ++group) {
+            std::vector<zorvane::OskiRegInfo_t> infos(2000);
+            std::uint32_t count = 0;
+            target.OskiRegGetMap(group, 0, infos.size(), &count, infos.data());
+            infos.resize(count);
+            for (const auto &info : infos)
+                numbers.try_emplace(info.name, info.number);
+        }
+    }
+    ~AttachedDebugger()
+    {
+        target.OskiXfaceRemoveCallback(this);
+        if (simulation.joinable())
+            finish();
+    }
+
+    // The simulation runs on a thread of its own, until finish(). The program has begun when this returns.
+    void start()
+    {
+        simulation = std::thread([this] { result = machine.run(); });
+        for (std::uint64_t executed = 0; executed == 0; std::this_thread::yield())
+            target.OskiGetInstructionCount(&executed);
+    }
+    host::Machine::Result finish()
+    {
+        simulation.join();
+        return result;
+    }
+
+    // Each returns when the target has stopped; the result is the breakpoint that it stopped at, or 0.
+    std::uint32_t stop() { return untilStopped([this] { return target.OskiExecStop(); }); }
+    std::uint32_t go() { return untilStopped([this] { return target.OskiExecContinue(); }); }
+    std::uint32_t step(std::uint32_t count = 1)
+    {
+        return untilStopped([&] { return target.OskiExecSingleStep(count, false, false); });
+    }
+    void letGo() { EXPECT_EQ(target.OskiExecContinue(), zorvane::OskiStatusOk); }
+
+    std::uint64_t read(const std::string &reg)
+    {
+        zorvane::OskiReg_t value;
+        value.number = numbers.at(reg);
+        std::uint32_t done = 0;
+        EXPECT_EQ(target.OskiRegRead(1, &value, &done), zorvane::OskiStatusOk) << reg;
+        std::uint64_t number;
+        std::memcpy(&number, value.bytes, sizeof number);
+        return number;
+    }
+    void write(const std::string &reg, std::uint64_t number)
+    {
+        zorvane::OskiReg_t value;
+        value.number = numbers.at(reg);
+        std::memcpy(value.bytes, &number, sizeof number);
+        std::uint32_t done = 0;
+        EXPECT_EQ(target.OskiRegWrite(1, &value, &done), zorvane::OskiStatusOk) << reg;
+    }
+    std::uint32_t numberOf(const std::string &reg) const { return numbers.at(reg); }
+
+    std::uint64_t readMemory(std::uint32_t space, std::uint64_t address)
+    {
+        std::uint64_t value = 0;
+        std::uint32_t done = 0;
+        EXPECT_EQ(target.OskiMemRead({0, space, address}, 1, 8, reinterpret_cast<std::uint8_t *>(&value), &done), zorvane::OskiStatusOk);
+        return value;
+    }
+    void writeMemory(std::uint32_t space, std::uint64_t address, const void *data, std::uint32_t size)
+    {
+        std::uint32_t done = 0;
+        EXPECT_EQ(target.OskiMemWrite({0, space, address}, size, 1, static_cast<const std::uint8_t *>(data), &done), zorvane::OskiStatusOk);
+    }
+
+    std::uint32_t setBreakpoint(zorvane::OskiBptRequest_t request)
+    {
+        std::uint32_t id = 0;
+        EXPECT_EQ(target.OskiBptSet(&request, &id), zorvane::OskiStatusOk);
+        return id;
+    }
+    std::uint32_t breakAt(std::uint64_t address, std::uint32_t space = 0)
+    {
+        zorvane::OskiBptRequest_t request;
+        request.address = {0, space, address};
+        return setBreakpoint(request);
+    }
+
+    zorvane::Oski &target;
+    std::string messages;
+
+private:
+    template <class Command>
+    std::uint32_t untilStopped(const Command &command)
+    {
+        std::unique_lock guard(lock);
+        isStopped = false;
+        breakpoint = 0;
+        guard.unlock();
+        EXPECT_EQ(command(), zorvane::OskiStatusOk);
+        guard.lock();
+        changed.wait(guard, [this] { return isStopped; });
+        return breakpoint;
+    }
+
+    void modeChange(std::uint32_t mode, std::uint32_t id) override
+    {
+        const std::lock_guard guard(lock);
+        if (mode == zorvane::OskiBpt)
+            breakpoint = id;
+        if (mode == zorvane::OskiStop)
+            isStopped = true;
+        changed.notify_all();
+    }
+    void message(const char *text) override { messages += text; }
+
+    host::Machine &machine;
+    std::map<std::string, std::uint32_t> numbers;
+    std::thread simulation;
+    host::Machine::Result result;
+    std::mutex lock;
+    std::condition_variable changed;
+    bool isStopped = false;
+    std::uint32_t breakpoint = 0;
+};
