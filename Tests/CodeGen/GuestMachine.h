@@ -88,16 +88,19 @@ public:
     static constexpr std::uint64_t start = 0x4000;
     using Instruction = std::function<void(Compiler &)>;
 
-    explicit GuestMachine(std::vector<Instruction> instructions, RuvelCore::Adjust *adjust = nullptr)
+    // In AArch32 the code runs at EL0.
+    explicit GuestMachine(std::vector<Instruction> instructions, RuvelCore::Adjust *adjust = nullptr,
+                          InstructionSet instructionSet = InstructionSet::A64)
         : core(adjust)
         , blocks([] { return std::size_t{1} << 20; }, [] {})
         , stubs(&blocks)
         , holder(&blocks, start)
-        , compiler(InstructionSet::A64, core.state, memory, [this] { return refill ? refill() : 1000; })
+        , compiler(instructionSet, core.state, memory, [this] { return refill ? refill() : 1000; })
     {
         registers.attachCore(core.state);
         core.state.sysCoproc = &registers;
-        core.enter(5); // EL1
+        constexpr std::uint32_t level1 = 0x5, userMode = 0x10, t32State = 0x20;
+        core.enter(instructionSet == InstructionSet::A64 ? level1 : userMode | (instructionSet == InstructionSet::T32 ? t32State : 0));
         compiler.generateRuntimeStubs(stubs, lookup);
         compiler.beginTranslation(holder, false);
         std::uint64_t pc = start;

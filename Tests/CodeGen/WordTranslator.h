@@ -1,20 +1,33 @@
 #pragma once
 
 #include "CodeGen/GuestMachine.h"
+#include "Translator/KestoDecoder.h"
+#include "Translator/QorDecoder.h"
 #include "Translator/RuvelDecoder.h"
 
+#include <memory>
 #include <vector>
 
-// Decodes words and translates them one after the other, all in one page.
+// Decodes words and translates them one after the other, all in one page. T32 instructions are written as manuals do it:
+// one halfword, or a word with the first halfword on top.
 class WordTranslator : Decoder::Driver {
 public:
     static constexpr std::uint64_t start = GuestMachine::start;
 
-    explicit WordTranslator(RuvelCore::Adjust *adjust = nullptr)
-        : machine({}, adjust)
-        , decoder(machine.core.features)
+    explicit WordTranslator(RuvelCore::Adjust *adjust = nullptr, InstructionSet instructionSet = InstructionSet::A64)
+        : machine({}, adjust, instructionSet)
+        , instructionSet(instructionSet)
     {
+        const CoreFeatures &features = machine.core.features;
+        if (instructionSet == InstructionSet::A64)
+            decoder = std::make_unique<RuvelDecoder>(features);
+        else if (instructionSet == InstructionSet::A32)
+            decoder = std::make_unique<QorDecoder>(features);
+        else
+            decoder = std::make_unique<KestoDecoder>(features);
     }
+
+    static void withAArch32(CoreFeatures &features) { features.max32BitEL = 3; }
 
     // Floating point and Advanced SIMD with most of what was added later, to be used at once.
     static void withVectors(CoreFeatures &features)
@@ -29,20 +42,21 @@ public:
     {
         TranslationHolder &holder = machine.renew();
         Compiler &compiler = machine.compiler;
-        decoder.beginTranslation(compiler, *this, {.exceptionLevel = 1});
+        decoder->beginTranslation(compiler, *this, {.exceptionLevel = instructionSet == InstructionSet::A64});
         compiler.beginTranslation(holder, false);
         DecodedInst instruction;
-        instruction.size = 4;
         instruction.ticks = 1;
         instruction.address = start;
         for (std::uint32_t word : words) {
-            instruction.opcode = word;
-            decoder.decode(instruction);
-            instruction.address += 4;
+            const bool isT32 = instructionSet == InstructionSet::T32;
+            instruction.size = isT32 && word >> 16 == 0 ? 2 : 4;
+            instruction.opcode = isT32 && instruction.size == 4 ? std::rotl(word, 16) : word;
+            instruction.itState = static_cast<std::uint8_t>(decoder->decode(instruction).nextItState);
+            instruction.address += instruction.size;
         }
         compiler.jumpToAddress(instruction.address);
         compiler.endTranslation();
-        decoder.finishTranslation();
+        decoder->finishTranslation();
     }
 
     GuestMachine machine;
@@ -51,5 +65,6 @@ private:
     void noteBranchTarget(std::uint64_t) override {}
     void forEachBreakpointAt(std::uint64_t, const std::function<void(std::uint32_t)> &) override {}
 
-    RuvelDecoder decoder;
+    const InstructionSet instructionSet;
+    std::unique_ptr<Decoder> decoder;
 };
