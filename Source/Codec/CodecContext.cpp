@@ -56,7 +56,7 @@ Words variantWords(unsigned variant)
 // Floating point and Advanced SIMD: MVFR0 to MVFR2, and words that a few configurations raise besides.
 constexpr struct {
     std::uint32_t registers[3];
-    Digit more[3] = {};
+    Digit more[4] = {};
 } subVariants[CodecContext::subVariantCount] = {
     {},
     {{0x01111111, 0x00000001, 0}}, // version 2
@@ -87,8 +87,8 @@ constexpr struct {
     {{0x10110222, 0x12111111, 0x00000043}},
     {{0x10110222, 0x13200011, 0x00000040}}, // half-precision arithmetic
     {{0x10110222, 0x13211111, 0x00000043}},
-    {{0x10110222, 0x12111111, 0x00000043}, {{7, 7, 1}, {8, 0, 1}, {22, 3, 1}}},
-    {{0x10110222, 0x13211111, 0x00000043}, {{7, 7, 1}, {8, 0, 1}, {22, 3, 1}}},
+    {{0x10110222, 0x12111111, 0x00000043}, {{7, 7, 1}, {8, 0, 1}, {22, 3, 1}, {22, 4, 1}}},
+    {{0x10110222, 0x13211111, 0x00000043}, {{7, 7, 1}, {8, 0, 1}, {22, 3, 1}, {22, 4, 1}}},
 };
 
 constexpr Digit extensions[CodecContext::extensionCount][5] = {
@@ -177,7 +177,8 @@ CodecContext::CodecContext(unsigned variant, unsigned subVariant)
     const auto &configuration = subVariants[subVariant < subVariantCount ? subVariant : 0];
     Words words{};
     std::copy(std::begin(configuration.registers), std::end(configuration.registers), words.begin() + 11);
-    merge(withDigits(words, {configuration.more[0], configuration.more[1], configuration.more[2]}));
+    merge(withDigits(words,
+                     {configuration.more[0], configuration.more[1], configuration.more[2], configuration.more[3]}));
     // The M profile has no short vectors.
     if (profile() == 3)
         idWords[11] &= ~0x0f000000u;

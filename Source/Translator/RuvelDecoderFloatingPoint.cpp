@@ -141,13 +141,16 @@ void RuvelDecoder::decodeFpDataProcessingThreeSource()
 
 void RuvelDecoder::decodeFpImmediate()
 {
-    const std::uint32_t type = bits(23, 22), imm8 = bits(20, 13);
-    if (type == ReservedType || bits(9, 5) != 0)
+    RuvelFpFormat format;
+    if (!decodeFpFormat(format))
+        return;
+    if (bits(9, 5) != 0)
         return replaceWithUndefined();
-    if (type == DoubleType)
+    const std::uint32_t imm8 = bits(20, 13);
+    if (format == RuvelFpFormat::Double)
         return emit<&Op::fpMoveImmediate64>(fpRegister(0), expandFloatImmediate(imm8, 64));
     emit<&Op::floatMoveImmediateSingle>(fpRegister(0),
-        static_cast<std::uint32_t>(expandFloatImmediate(imm8, type == HalfType ? 16 : 32)));
+        static_cast<std::uint32_t>(expandFloatImmediate(imm8, format == RuvelFpFormat::Half ? 16 : 32)));
 }
 
 void RuvelDecoder::decodeFpDataProcessingOneSource()

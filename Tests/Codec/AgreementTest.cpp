@@ -26,7 +26,7 @@ bool isKnownA64Difference(const GenericInstruction &record, std::string_view tex
 {
     for (std::string_view mnemonic :
          {"UDF",  "BC.",   "BF",    "RMIF", "SETF",  "FMLAL",  "FMLSL", "FRINT32", "FRINT64", "SMMLA", "UMMLA", "USMMLA",
-          "USDOT", "SUDOT", "LDAPR", "LDAPUR", "STLUR", "ADDG", "SUBG", "SUBP", "IRG", "GMI", "LDG", "STG", "STZG", "ST2G", "STZ2G"})
+          "USDOT", "SUDOT", "LDAPUR", "STLUR", "ADDG", "SUBG", "SUBP", "IRG", "GMI", "LDG", "STG", "STZG", "ST2G", "STZ2G"})
         if (text.starts_with(mnemonic))
             return true;
     return record.category == MoveSystemReg;
@@ -76,7 +76,6 @@ TEST(Agreement, OnUndefinedA64Words)
     CodecContext context(32, 30);
     for (unsigned extension : {16, 17, 20})
         context.addExtension(extension);
-    context.idWords[22] |= 0x00111100; // complex numbers, and what else one of the versions lacks
     ASSERT_TRUE(context.selectIsa(IsaMode::A64));
     velin_handle *handle = velin_new(2);
     unsigned failures = 0;

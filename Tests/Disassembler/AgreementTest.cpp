@@ -1,3 +1,5 @@
+#include "Codec/Categories.h"
+#include "Codec/Codec.h"
 #include "Disassembler/velin.h"
 #include "Translator/DecoderFixture.h"
 
@@ -6,6 +8,11 @@
 #include <string_view>
 
 namespace {
+
+bool isUndefined(DecoderFixture &translator, std::uint32_t word)
+{
+    return translator.decode(word).find("undefinedInstruction") != std::string::npos;
+}
 
 struct FullyFeatured : DecoderFixture {
     FullyFeatured()
@@ -49,11 +56,51 @@ TEST(Agreement, OnUndefinedA64Words)
         char text[200];
         std::uint32_t isDecoded;
         velin_disass_32(handle, 1, 0x1000, word, &isDecoded, text, sizeof text, nullptr);
-        const bool isUndefined = translator.decode(word).find("undefinedInstruction") != std::string::npos;
-        if (isUndefined == (isDecoded != 0) && !isNotForTheTranslator(text)) {
+        if (isUndefined(translator, word) == (isDecoded != 0) && !isNotForTheTranslator(text)) {
             failures++;
             ADD_FAILURE() << std::hex << word << ": " << text;
         }
     }
     velin_free(handle);
+}
+
+// The codec knows the versions up to 8.3 apart. It takes all of the space for system registers for such, and DCPS is for cores in
+// debug state.
+TEST(Agreement, OnUndefinedA64WordsOfEachVersion)
+{
+    using enum Icodec::Category;
+    constexpr unsigned cryptography = 16, dotProduct = 20, dcps1 = 10;
+    const struct {
+        unsigned minorVersion, variant, subVariant;
+    } versions[] = {{0, 21, 24}, {1, 26, 24}, {2, 29, 28}, {3, 32, 30}};
+    for (const auto &version : versions) {
+        DecoderFixture translator;
+        CoreFeatures &features = translator.features;
+        features.floatingPointVersion = features.advancedSimdVersion = 4;
+        features.hasCrc32 = features.hasAes = features.hasSha1 = features.hasSha256 = true;
+        features.hasAtomics = features.hasLimitedOrdering = features.hasRoundingDoublingMultiplyAccumulate = features.hasPstatePan
+            = version.minorVersion >= 1;
+        features.hasFp16 = features.hasPstateUao = features.hasLrcpc = version.minorVersion >= 2;
+        features.hasComplexNumber = features.hasJavascriptConversion = features.hasPointerAuthentication
+            = features.hasGenericAuthentication = features.hasPointerAuthenticationKeys = features.hasDotProduct
+            = version.minorVersion >= 3;
+        Icodec::CodecContext codec(version.variant, version.subVariant);
+        codec.addExtension(cryptography);
+        if (features.hasDotProduct)
+            codec.addExtension(dotProduct);
+        ASSERT_TRUE(codec.selectIsa(Icodec::IsaMode::A64));
+
+        unsigned failures = 0;
+        for (std::uint32_t index = 0; index < 500'000 && failures < 20; index++) {
+            const std::uint32_t word = index * 0x9e3779b1u | (index % 4 ? 0 : 0x0e000000);
+            Icodec::GenericInstruction record;
+            decode(codec, record, word);
+            if (record.category == MoveSystemReg || (record.category == Trap && record.operation >= dcps1))
+                continue;
+            if (isUndefined(translator, word) != (record.category == Undefined)) {
+                failures++;
+                ADD_FAILURE() << std::hex << word << " of version 8." << version.minorVersion << ": " << Icodec::categoryName(record.category);
+            }
+        }
+    }
 }

@@ -117,7 +117,7 @@ TEST(RuvelDecoder, TranslatesScalarFloatingPoint)
     expect("fcmp with a stray bit", 0x1E202021, undefined);
     expect("fcsel d0, d2, d17, gt", 0x1E71CC40, "fpConditionalSelect(d0, d2, d17, 12, 3)");
     expect("fmov s0, #1.0", 0x1E2E1000, "floatMoveImmediateSingle(s0, 0x3f800000)");
-    expect("fmov h0, #1.0", 0x1EEE1000, "floatMoveImmediateSingle(s0, 0x3c00)");
+    expect("fmov h0, #1.0 without the extension", 0x1EEE1000, undefined);
     expect("fmov d17, #1.0", 0x1E6E1011, "fpMoveImmediate64(d17, 0x3ff0000000000000)");
     expect("fmov x0, d1", 0x9E660020, "fpMoveRegister(x0, d1, 3)");
     expect("fmov w0, d1", 0x1E660020, undefined);
@@ -127,6 +127,8 @@ TEST(RuvelDecoder, TranslatesScalarFloatingPoint)
     expect("scvtf s0, w1, #32", 0x1E028020, "fpConvertFromFixedS32(s0, x1, 32, 2)");
     expect("scvtf s0, w1, #33", 0x1E027C20, undefined);
     expect("frint32z s0, s1 without the extension", 0x1E284020, undefined);
+    fixture.features.hasFp16 = true;
+    expect("fmov h0, #1.0", 0x1EEE1000, "floatMoveImmediateSingle(s0, 0x3c00)");
 }
 
 TEST(RuvelDecoder, TranslatesVectorInstructions)
