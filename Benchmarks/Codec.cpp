@@ -1,15 +1,30 @@
 #include "Codec/BuiltinDisassembler.h"
 #include "Codec/Categories.h"
 #include "Codec/Codec.h"
+#include "Disassembler/velin.h"
 
 #include <benchmark/benchmark.h>
 
 #include <cstdint>
+#include <cstdlib>
+#include <new>
 #include <random>
 #include <vector>
 
-// Random words, all of them and those that mean something. To decode and print one takes at most a microsecond, and nothing
-// is allocated.
+// Random words that mean something. To decode and print one takes at most a microsecond, and nothing is allocated.
+
+static std::size_t allocations = 0;
+
+// Compilers that inline one of these without the other take them for mismatched.
+[[gnu::noinline]] void *operator new(std::size_t size)
+{
+    allocations++;
+    if (void *memory = std::malloc(size ? size : 1))
+        return memory;
+    throw std::bad_alloc();
+}
+[[gnu::noinline]] void operator delete(void *memory) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void *memory, std::size_t) noexcept { std::free(memory); }
 
 namespace {
 
@@ -43,8 +58,10 @@ template <class Work> void measure(benchmark::State &state, IsaMode isa, Work wo
 {
     const std::vector<std::uint32_t> words = meaningfulWords(contextFor(isa));
     std::size_t index = 0;
+    const std::size_t before = allocations;
     for (auto _ : state)
         work(words[index++ % words.size()]);
+    state.counters["allocations"] = static_cast<double>(allocations - before);
 }
 
 void decodeWord(benchmark::State &state, IsaMode isa)
@@ -76,16 +93,35 @@ void print(benchmark::State &state, IsaMode isa)
     BuiltinDisassembler disassembler(contextFor(isa));
     char text[200];
     measure(state, isa, [&](std::uint32_t word) {
-        benchmark::DoNotOptimize(isa == IsaMode::A64 ? disassembler.disassembleA64(word, text, sizeof text)
-                                                     : disassembler.disassembleQor(word, text, sizeof text));
+        benchmark::DoNotOptimize(isa == IsaMode::A64   ? disassembler.disassembleA64(word, text, sizeof text)
+                                 : isa == IsaMode::A32 ? disassembler.disassembleQor(word, text, sizeof text)
+                                                       : disassembler.disassembleKesto(word >> 16, word, text, sizeof text));
     });
+}
+
+void printByLibrary(benchmark::State &state, IsaMode isa)
+{
+    velin_handle *handle = velin_new(isa == IsaMode::A64 ? 2 : 0);
+    char text[200];
+    measure(state, isa, [&](std::uint32_t word) {
+        benchmark::DoNotOptimize(
+            isa == IsaMode::T32
+                ? velin_disass_kesto(handle, 1, 0, word >> 16, word, nullptr, nullptr, nullptr, text, sizeof text, nullptr)
+                : velin_disass_32(handle, isa == IsaMode::A64, 0, word, nullptr, text, sizeof text, nullptr));
+    });
+    velin_free(handle);
 }
 
 BENCHMARK_CAPTURE(decodeWord, A64, IsaMode::A64);
 BENCHMARK_CAPTURE(decodeWord, A32, IsaMode::A32);
+BENCHMARK_CAPTURE(decodeWord, T32, IsaMode::T32);
 BENCHMARK_CAPTURE(encodeRecord, A64, IsaMode::A64);
 BENCHMARK_CAPTURE(encodeRecord, A32, IsaMode::A32);
 BENCHMARK_CAPTURE(print, A64, IsaMode::A64);
 BENCHMARK_CAPTURE(print, A32, IsaMode::A32);
+BENCHMARK_CAPTURE(print, T32, IsaMode::T32);
+BENCHMARK_CAPTURE(printByLibrary, A64, IsaMode::A64);
+BENCHMARK_CAPTURE(printByLibrary, A32, IsaMode::A32);
+BENCHMARK_CAPTURE(printByLibrary, T32, IsaMode::T32);
 
 } // namespace

@@ -579,6 +579,12 @@ struct EncodingTable::Encoding {
     void fill(const CodecContext &context, GenericInstruction &record, std::uint32_t word) const;
     Result judge(const CodecContext &context, GenericInstruction &record, std::uint32_t word) const;
 
+    // Whether what the row doesn't get from fields is as in the record: that rules most rows out.
+    bool suits(const GenericInstruction &record) const
+    {
+        return !((record.operands ^ operandsFixed) & ~operandsVarying);
+    }
+
     struct Attempt {
         Result error;
         unsigned progress; // how much of the record had a place
@@ -912,30 +918,33 @@ bool EncodingTable::decode(const CodecContext &context, GenericInstruction &reco
 
 Result EncodingTable::encode(const CodecContext &context, GenericInstruction &record, std::uint32_t &word) const
 {
-    Encoding::Attempt closest{unspecified, 0, 0};
     if (record.category >= categoryCount)
         return unspecified;
     if (const Result error = normaliseNegativeOffset(record, context.isa() == IsaMode::A64))
         return error;
+    Encoding::Attempt closest{unspecified, 0, 0};
     // A record that asks for one of several forms gets it where that can hold it, and else another one. Plain
     // immediates (MOVW) come last unasked.
     constexpr unsigned plainImmediate = 3;
-    const auto suits = [&](unsigned form) { return record.form ? form == record.form : form != plainImmediate; };
-    for (bool isLastResort : {false, true}) {
-        for (std::uint16_t index : byCategory[record.category]) {
-            const Encoding &encoding = encodings[index];
-            if (suits(encoding.form) == isLastResort)
-                continue;
-            Encoding::Attempt attempt = encoding.compose(context, record);
-            if (!attempt.error && !means(context, attempt.word, encoding))
-                attempt.error = takenResult(record);
-            if (!attempt.error) {
-                word = attempt.word;
-                encoding.fill(context, record, word);
-                return encoding.judge(context, record, word);
+    const auto isWanted = [&](unsigned form) { return record.form ? form == record.form : form != plainImmediate; };
+    // Rows that don't suit only serve to tell what is wrong with the record.
+    for (bool isForReason : {false, true}) {
+        for (bool isLastResort : {false, true}) {
+            for (std::uint16_t index : byCategory[record.category]) {
+                const Encoding &encoding = encodings[index];
+                if (isWanted(encoding.form) == isLastResort || (!isForReason && !encoding.suits(record)))
+                    continue;
+                Encoding::Attempt attempt = encoding.compose(context, record);
+                if (!attempt.error && !means(context, attempt.word, encoding))
+                    attempt.error = takenResult(record);
+                if (!attempt.error) {
+                    word = attempt.word;
+                    encoding.fill(context, record, word);
+                    return encoding.judge(context, record, word);
+                }
+                if (isForReason && attempt.progress >= closest.progress + isLastResort)
+                    closest = attempt;
             }
-            if (attempt.progress >= closest.progress + isLastResort)
-                closest = attempt;
         }
     }
     return closest.error;
