@@ -105,6 +105,9 @@ Machine::Machine(const std::string &modelName, const Settings &settings)
 
     kq::connectPorts(masterClock.findPort("clk_out"), clock.findPort("clk_in"));
     kq::connectPorts(clock.findPort("clk_out"), model->findPort("clk_in"));
+    // Cores can have clocks of their own.
+    for (unsigned core = 0; kq::Port *input = model->findPortIfExists("core_clk_in", core); ++core)
+        kq::connectPorts(clock.findPort("clk_out"), *input);
     kq::connectPorts(model->findPort("qxbus_m0"), ram.findPort("qxbus_s"));
     control.message.addBehaviour<&Machine::printMessage>(this);
     kq::connectPorts(control, model->findPort("$control"));

@@ -2,6 +2,7 @@
 
 #include "Framework/EnvironmentVariables.h"
 #include "Registry/InternalCpuFactory.h"
+#include "Registry/UnbuiltUnits.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -14,26 +15,6 @@ namespace host {
 namespace {
 
 using Parameter = zorvane::OskiParameterInfo_t;
-
-// Parameters that can't have their default yet. Whoever builds the unit deletes its row.
-constexpr struct {
-    const char *name, *value, *reason;
-} notBuilt[] = {
-    {"GICDISABLE", "1", "there is no GIC CPU interface yet"},
-    {"has_vncr_el2", "0", "the registers of a guest hypervisor can't lie in memory yet"},
-    {"memory_tagging_support_level", "0", "instructions for memory tags aren't translated yet"},
-    {"qor_v8_7_accelerator_support_level", "0", "loads and stores of 64 bytes aren't translated yet"},
-    {"l2cache-size", "0", "there is no cache model yet"},
-    {"l3cache-size", "0", "there is no cache model yet"},
-    {"memory.scu_present", "0", "there is no cache model yet"},
-    {"has_debug_rom", "0", "there is no debug ROM yet"},
-    {"error_record_feature_register", "", "there are no error records yet"},
-    {"has_statistical_profiling", "0", "there is no profiling unit yet"},
-    {"cpu0.etm-present", "0", "there is no trace unit yet"},
-    {"cpu0.crypto_aes", "0", "there is no plug-in for cryptographic instructions yet"},
-    {"cpu0.crypto_sha1", "0", "there is no plug-in for cryptographic instructions yet"},
-    {"cpu0.crypto_sha256", "0", "there is no plug-in for cryptographic instructions yet"},
-};
 
 std::string fullName(const TargetInfoEntry &part, const Parameter &parameter)
 {
@@ -101,9 +82,9 @@ kq::ParameterMap modelParameters(const InternalCpuFactory &factory, const Settin
         parameters.set(name, defaultText(parameter));
         published.emplace(name, &parameter);
     });
-    for (const auto &row : notBuilt)
-        if (published.contains(row.name))
-            parameters.set(row.name, row.value);
+    for (const UnbuiltUnit &unit : getUnbuiltUnits())
+        if (published.contains(unit.parameter))
+            parameters.set(unit.parameter, unit.value);
 
     for (const auto &[name, value] : settings) {
         const auto found = published.find(name);
@@ -111,9 +92,9 @@ kq::ParameterMap modelParameters(const InternalCpuFactory &factory, const Settin
             throw std::runtime_error("the model has no parameter '" + name + "'"
                                      + (published.contains("cpu0." + name) ? "; the core's is 'cpu0." + name + "'" : ""));
         const std::string text = accepted(name, *found->second, value);
-        for (const auto &row : notBuilt)
-            if (name == row.name && text != row.value)
-                throw std::runtime_error("parameter '" + name + "' must be '" + row.value + "' for now: " + row.reason);
+        for (const UnbuiltUnit &unit : getUnbuiltUnits())
+            if (name == unit.parameter && text != unit.value)
+                throw std::runtime_error("parameter '" + name + "' must be '" + unit.value + "' for now: " + unit.reason);
         parameters.set(name, text);
     }
     return parameters;

@@ -22,7 +22,7 @@ QorRuvel::QorRuvel(QorRuvelCluster &cluster, const CoreGroup &group, const kq::P
     , options(parameters, cluster)
     , unknownBits(options)
     , cryptoManager(cluster.getSimulationContext())
-    , behaviour(createCoreBehaviourByModelName(parameters.getString("cpu_type")))
+    , behaviour(createCoreBehaviourByModelName(parameters.getString("cpu_type"), parameters.contains("cpu_profile")))
     , processorMemory(cluster, group.count)
 {
     if (!behaviour)

@@ -19,9 +19,10 @@ void QorRuvelCoreBehaviour::resetAllProxies()
         proxy->reset(0);
 }
 
-std::unique_ptr<QorRuvelCoreBehaviour> createCoreBehaviourByModelName(const std::string &modelName)
+std::unique_ptr<QorRuvelCoreBehaviour> createCoreBehaviourByModelName(const std::string &modelName, bool isProduct)
 {
-    if (modelName == sarnV8AModelName)
+    // What products do in ways of their own isn't built yet.
+    if (modelName == sarnV8AModelName || isProduct)
         return std::make_unique<QorRuvelCoreBehaviour_Sarn_A>();
     return nullptr;
 }

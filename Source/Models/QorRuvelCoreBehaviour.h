@@ -67,4 +67,4 @@ private:
 };
 
 // The behaviour of the model's name, or null for a name without a model.
-std::unique_ptr<QorRuvelCoreBehaviour> createCoreBehaviourByModelName(const std::string &modelName);
+std::unique_ptr<QorRuvelCoreBehaviour> createCoreBehaviourByModelName(const std::string &modelName, bool isProduct);

@@ -2,14 +2,13 @@
 
 #include "Framework/EnvironmentVariables.h"
 #include "Registry/CpuProfile.h"
+#include "Registry/Product.h"
+#include "Registry/UnbuiltUnits.h"
 
 #include <algorithm>
 #include <cstdio>
 #include <stdexcept>
 #include <vector>
-
-// No product model is built yet; each will add its profile here.
-static const std::vector<const CpuProfile *> profiles;
 
 void applyImplementationProfile(kq::ParameterMap &parameters, const std::string &instanceName)
 {
@@ -20,12 +19,13 @@ void applyImplementationProfile(kq::ParameterMap &parameters, const std::string 
     const std::string name = fromEnvironment.value_or(parameters.valueOf(parameter));
     if (!fromEnvironment && name.empty())
         return;
-    const auto found
-        = std::find_if(profiles.begin(), profiles.end(), [&](const CpuProfile *p) { return p->getName() == name; });
-    if (found == profiles.end() || name == "list") {
+    const auto &products = getProducts();
+    const auto found = std::ranges::find(products, name, &Product::getBaseName);
+    if (found == products.end()) {
         std::fprintf(stderr, "Available profiles are:\n");
-        for (const CpuProfile *profile : profiles)
-            std::fprintf(stderr, "- %s\n", profile->getName().c_str());
+        for (const Product *product : products)
+            if (product->isListed())
+                std::fprintf(stderr, "- %s\n", product->getBaseName().c_str());
         if (name == "list")
             throw std::invalid_argument("No profile selected");
         throw std::invalid_argument(std::string(fromEnvironment ? "Environment variable \"" : "Parameter \"")
@@ -33,8 +33,10 @@ void applyImplementationProfile(kq::ParameterMap &parameters, const std::string 
                                     + "\" is set but the value did not match any available profile");
     }
     constexpr CpuProfile::Cores all{.count = 16, .threads = 16};
-    (*found)->checkFixedValues(parameters, instanceName, all,
+    const CpuProfile &profile = *(*found)->getProfile();
+    profile.checkFixedValues(parameters, instanceName, all,
                                [](const std::string &text) { std::fprintf(stderr, "warning: %s\n", text.c_str()); });
-    (*found)->addValues(parameters, all, true);
+    profile.addValues(parameters, all, true);
+    withoutUnbuiltUnits(parameters, all.count);
     parameters.set("cpu_profile", name);
 }

@@ -1,4 +1,5 @@
 #include "Core/Component/Core.h"
+#include "Registry/Product.h"
 #include "Registry/TargetInfoSarnv8A.h"
 
 #include <span>
@@ -7,10 +8,11 @@
 static std::span<const TargetInfoRegistryObject *const> models()
 {
     static const TargetInfoSarnv8A sarnv8A(Core::create);
-
-    static const TargetInfoRegistryObject *const all[] = {
-        &sarnv8A,
-    };
+    static const auto all = [] {
+        std::vector<const TargetInfoRegistryObject *> list{&sarnv8A};
+        list.insert(list.end(), getProducts().begin(), getProducts().end());
+        return list;
+    }();
     return all;
 }
 

@@ -18,7 +18,7 @@ public:
 
 private:
     std::string getBaseName() const override { return std::string(sarnV8AModelName); }
-    std::uint32_t getLargestSize() const override { return 4; }
+    bool hasSize(std::uint32_t cores) const override { return cores <= 4; }
     std::uint32_t getDefaultCores() const override { return 8; }
     bool isBaseName(const std::string &) const override { return true; }
 };

@@ -1,16 +1,25 @@
 #include "Registry/TargetInfoV8ABase.h"
 
+#include "Registry/CpuProfile.h"
 #include "Registry/ParameterGroups.h"
 #include "Registry/SubUnitEntries.h"
+
+#include <set>
+#include <string_view>
 
 static constexpr ComponentDescription cluster{"Cluster_QORSarnv8-A_MP", "", "QORSarnv8-A Cluster JX model", "Cluster"};
 static constexpr ComponentDescription core{"QORSarnv8-A_MP", "core", "QORSarnv8-A MP JX model", "Core", true};
 
+// Some parameters stand in several groups.
 static void appendGroups(std::vector<const OskiParameter *> &rows, std::initializer_list<ParameterGroupId> groups)
 {
+    std::set<std::string_view> names;
+    for (const OskiParameter *row : rows)
+        names.insert(row->info.name);
     for (const auto group : groups)
         for (const OskiParameter &row : getParameterGroup(group))
-            rows.push_back(&row);
+            if (names.insert(row.info.name).second)
+                rows.push_back(&row);
 }
 
 std::uint32_t TargetInfoV8ABase::matchName(const std::string &modelName) const
@@ -18,24 +27,36 @@ std::uint32_t TargetInfoV8ABase::matchName(const std::string &modelName) const
     const std::string baseName = getBaseName();
     if (modelName == baseName)
         return getDefaultCores();
-    for (std::uint32_t size = 1; size <= getLargestSize(); ++size)
-        if (modelName == baseName + "x" + std::to_string(size))
+    for (std::uint32_t size = 1; size <= getCoreRange().maximum; ++size)
+        if (hasSize(size) && modelName == baseName + "x" + std::to_string(size))
             return size;
     return 0;
 }
 
 void TargetInfoV8ABase::getParameters(TargetInfoEntries &entries, const std::string &modelName, std::uint32_t coreCount) const
 {
-    const OskiParameter numCores("NUM_CORES", zorvane::ParameterType::Integer, "Number of cores per cluster", false, 0, getMaxCores(), 1, "");
+    const CoreRange range = getCoreRange();
+    const OskiParameter numCores("NUM_CORES", zorvane::ParameterType::Integer, "Number of cores per cluster", false, range.minimum, range.maximum,
+                                 range.byDefault, "");
     using enum ParameterGroupId;
 
     std::vector<const OskiParameter *> clusterRows;
     if (isBaseName(modelName))
         clusterRows.push_back(&numCores);
-    appendGroups(clusterRows, {RasAndAborts, CoreArchitecture, L2Cache, L3MpamPortions, L3MpamBwAllocation, L3MpamMonitors, Multiprocessor, ClusterCommon});
+    appendGroups(clusterRows, {RasAndAborts, CoreArchitecture});
+    if (!hasSharedUnit())
+        appendGroups(clusterRows, {L2Cache, L3MpamPortions, L3MpamBwAllocation, L3MpamMonitors});
+    appendGroups(clusterRows, {Multiprocessor, ClusterCommon});
+    if (getProfile())
+        appendGroups(clusterRows, {ClusterRevision, PyxenCluster});
+    const OskiParameter lockStep("enable_lock_step", zorvane::ParameterType::Bool, "Enable Lock Step Mode", false, 0, 1, 0, "");
+    if (getProfile() && getProfile()->findRow(lockStep.info.name, ""))
+        clusterRows.push_back(&lockStep);
     entries.push_back(std::make_unique<TargetInfoEntry>(cluster, "", clusterRows, getProfile()));
 
     std::vector<const OskiParameter *> coreRows;
+    if (hasSharedUnit())
+        appendGroups(coreRows, {L2Cache});
     appendGroups(coreRows, {CoreAArch64Options, CoreCommon});
     for (std::uint32_t i = 0; i < coreCount; ++i)
         entries.push_back(std::make_unique<TargetInfoEntry>(core, "cpu" + std::to_string(i), coreRows, getProfile()));
@@ -52,5 +73,10 @@ std::unique_ptr<kq::Component> TargetInfoV8ABase::create(kq::SimulationContext *
     if (isBaseName(modelName))
         coreCount = parameters.getUint32("NUM_CORES", coreCount);
     parameters.set("NUM_CORES", coreCount);
+    if (hasSharedUnit()) {
+        parameters.set("memory.force_l2_per_core", true);
+        parameters.set("dxm_kind", "B");
+        parameters.set("has_per_core_clocks", true);
+    }
     return std::make_unique<QorRuvelCluster>(instanceName, context, parameters, makeCore);
 }

@@ -15,10 +15,15 @@ public:
 protected:
     explicit TargetInfoV8ABase(QorRuvelCluster::CoreFactory makeCore) : makeCore(makeCore) {}
 
-    // The fixed sizes, and how many cores the base name alone stands for.
-    virtual std::uint32_t getLargestSize() const = 0;
+    // The fixed sizes, how many cores the base name alone stands for, and what the parameter can be.
+    virtual bool hasSize(std::uint32_t cores) const = 0;
     virtual std::uint32_t getDefaultCores() const = 0;
-    virtual std::uint32_t getMaxCores() const { return 8; }
+    struct CoreRange {
+        std::uint32_t minimum, maximum, byDefault;
+    };
+    virtual CoreRange getCoreRange() const { return {0, 8, 1}; }
+    // Cores that a unit joins have their level 2 caches for themselves.
+    virtual bool hasSharedUnit() const { return false; }
     // Whether the parameter decides on the number of cores, and not the name.
     virtual bool isBaseName(const std::string &modelName) const { return modelName == getBaseName(); }
 

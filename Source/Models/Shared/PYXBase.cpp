@@ -26,8 +26,8 @@ std::unique_ptr<PYXBase> createPYXModule(const std::string &instanceName, kq::Si
                                          const kq::ParameterMap &parameters)
 {
     const std::string kind = parameters.getString("dxm_kind", "A");
-    if (!kind.starts_with('A'))
-        throw std::runtime_error("Parameter 'dxm_kind': there is no shared unit of kind \"" + kind + "\", only \"A\"");
+    if (!kind.starts_with('A') && !kind.starts_with('B'))
+        throw std::runtime_error("Parameter 'dxm_kind': there is no shared unit of kind \"" + kind + "\", only \"A\" and \"B\"");
     return std::make_unique<PYXv1Module>(instanceName, context, cores, parameters);
 }
 

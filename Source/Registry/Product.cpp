@@ -1,0 +1,111 @@
+#include "Registry/Product.h"
+
+#include "Core/Component/Core.h"
+#include "Framework/Component.h"
+#include "Registry/Products/Row.h"
+#include "Registry/UnbuiltUnits.h"
+
+#include <deque>
+
+namespace products {
+namespace {
+
+#include "Registry/Products/Common.inc"
+#include "Registry/Products/Folby.inc"
+#include "Registry/Products/Furno.inc"
+#include "Registry/Products/Gadrel.inc"
+#include "Registry/Products/Gumbra.inc"
+#include "Registry/Products/Kiplo.inc"
+
+constexpr CpuProfile::PortAlias
+    coreInputs[] = {{"smpnamp", "smpen"}, {"teinit", "cfgte"}, {"presetdbg", "_corepresetdbg"}},
+    resetInputs[] = {{"config64", "aa64naa32"}, {"rvbar", "rvbaraddr"}},
+    cacheResetInputs[] = {{"l1reset_disable", "dbgl1rstdisable"}, {"l2reset_disable", "l2rstdisable"}},
+    sharedUnitInputs[] = {{"rvbar", "rvbaraddr"}, {"l2reset", "sporeset"}};
+
+class Catalogue {
+public:
+    Catalogue()
+    {
+        const CpuProfile &every = profile(nullptr, everyProductRows, coreInputs);
+        const CpuProfile &withSharedLevel2 = profile(&profile(&every, sharedLevel2Rows), {}, resetInputs);
+        const CpuProfile &withSharedUnit = profile(&every, {}, sharedUnitInputs);
+
+        const CpuProfile &gadrel = profile(&withSharedLevel2, gadrelRows);
+        const CpuProfile &smallCore = profile(&withSharedLevel2, smallCoreRows, cacheResetInputs);
+        const CpuProfile &folby = profile(&smallCore, folbyRows);
+        const CpuProfile &fiskel = profile(&folby, fiskelRows);
+        const CpuProfile &kiplo = profile(&withSharedUnit, kiploRows);
+        const CpuProfile &middleCore = profile(&kiplo, middleCoreRows);
+        const CpuProfile &hurlo = profile(&middleCore, hurloRows);
+        const CpuProfile &jubra = profile(&middleCore, jubraRows);
+        const CpuProfile &furnoBase = profile(&profile(&withSharedUnit, smallCoreRows), {}, resetInputs);
+        const CpuProfile &halvoBase = profile(&profile(&withSharedUnit, largeCoreRows), {}, resetInputs);
+
+        constexpr std::uint32_t pairs = 0b1010, upToEight = 0b10101011;
+        add({.name = "QOR_Pravo-Gadrel"}, gadrel);
+        add({.name = "QOR_Pravo-Folby"}, folby);
+        add({.name = "QOR_Pravo-Gorsk"}, profile(&gadrel, gorskRows));
+        add({.name = "QOR_Kavlo-Kiplo", .maxCores = 4, .hasSharedUnit = true}, kiplo);
+        add({.name = "QOR_Pravo-Hestra", .maxCores = 4, .hasSharedUnit = true}, profile(&kiplo, hestraRows));
+        add({.name = "QOR_Pravo-Hodra", .maxCores = 4, .hasSharedUnit = true}, profile(&kiplo, hodraRows));
+        add({.name = "QOR_Kavlo-Kuvra", .maxCores = 4, .hasSharedUnit = true}, profile(&kiplo, kuvraRows));
+        add({.name = "QOR_Pravo-Hurlo", .maxCores = 4, .hasSharedUnit = true}, hurlo);
+        add({.name = "QOR_Pravo-Ivrel", .sizes = pairs, .maxCores = 4, .hasSharedUnit = true, .hasLockStep = true}, profile(&hurlo, ivrelRows));
+        add({.name = "QOR_Pravo-Jubra", .maxCores = 4, .hasSharedUnit = true}, jubra);
+        add({.name = "QOR_Pravo-Halvo", .maxCores = 4, .hasSharedUnit = true}, profile(&halvoBase, halvoRows));
+        add({.name = "QOR_Pravo-Furno", .sizes = 0b10001111, .defaultCores = 8, .hasSharedUnit = true}, profile(&furnoBase, furnoRows));
+        add({.name = "QOR_Pravo-Fiskel"}, fiskel);
+        add({.name = "QOR_Dornal", .isListed = false}, profile(&fiskel, dornalRows));
+        add({.name = "QOR_Pravo-Fenwi"}, profile(&fiskel, fenwiRows));
+        add({.name = "QOR_Pravo-Gumbra"}, profile(&profile(&withSharedLevel2, largeCoreRows), gumbraRows));
+        add({.name = "QOR_Pravo-Hibbet", .sizes = pairs, .maxCores = 4, .hasSharedUnit = true, .hasLockStep = true}, profile(&kiplo, hibbetRows));
+        add({.name = "QOR_Gesmo", .sizes = upToEight, .defaultCores = 8, .hasSharedUnit = true, .isListed = false}, profile(&jubra, gesmoRows));
+        add({.name = "QOR_Pravo-Izmo", .sizes = upToEight, .defaultCores = 8, .hasSharedUnit = true, .isListed = false}, profile(&hurlo, izmoRows));
+        for (const Product &product : products)
+            all.push_back(&product);
+    }
+
+    std::vector<const Product *> all;
+
+private:
+    const CpuProfile &profile(const CpuProfile *parent, std::span<const ParameterOverride> rows,
+                              std::span<const CpuProfile::PortAlias> aliases = {})
+    {
+        return profiles.emplace_back("", parent, rows, aliases);
+    }
+    void add(const Product::Facts &facts, const CpuProfile &values)
+    {
+        products.emplace_back(Core::create, facts, profiles.emplace_back(facts.name, &values, std::span<const ParameterOverride>()));
+    }
+
+    std::deque<CpuProfile> profiles; // they refer to each other
+    std::deque<Product> products;
+};
+
+} // namespace
+} // namespace products
+
+const std::vector<const Product *> &getProducts()
+{
+    static const products::Catalogue catalogue;
+    return catalogue.all;
+}
+
+std::unique_ptr<kq::Component> Product::create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters,
+                                               const std::string &modelName, std::uint32_t coreCount) const
+{
+    if (isBaseName(modelName))
+        coreCount = parameters.getUint32("NUM_CORES", coreCount);
+    const bool isOdd = facts.hasLockStep && coreCount % 2;
+    if (isOdd)
+        coreCount = facts.defaultCores;
+    else if (facts.hasLockStep && parameters.getBool("enable_lock_step", false))
+        coreCount /= 2;
+    parameters.set("NUM_CORES", coreCount);
+    withoutUnbuiltUnits(parameters, coreCount);
+    auto component = TargetInfoV8ABase::create(context, instanceName, parameters, modelName, coreCount);
+    if (isOdd)
+        component->message("NUM_CORES parameter cannot be odd, using default value", 0);
+    return component;
+}

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "Registry/CpuProfile.h"
+#include "Registry/TargetInfoV8ABase.h"
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+// A processor that exists as a product: the architecture's model with the product's values, offering only what the product
+// lets its users choose.
+class Product final : public TargetInfoV8ABase {
+public:
+    struct Facts {
+        const char *name;
+        std::uint32_t sizes = 0b1111; // bit n: there is a fixed size of n + 1 cores
+        std::uint32_t defaultCores = 4, maxCores = 8;
+        bool hasSharedUnit = false;   // which joins the cores, each with a level 2 cache of its own
+        bool isListed = true;         // among the products whose choices the architecture's model can take
+        bool hasLockStep = false;     // two cores can work as one
+    };
+
+    Product(QorRuvelCluster::CoreFactory makeCore, const Facts &facts, const CpuProfile &profile)
+        : TargetInfoV8ABase(makeCore), facts(facts), profile(profile)
+    {
+    }
+
+    std::string getBaseName() const override { return facts.name; }
+    const CpuProfile *getProfile() const override { return &profile; }
+    std::unique_ptr<kq::Component> create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters,
+                                          const std::string &modelName, std::uint32_t coreCount) const override;
+    bool isListed() const { return facts.isListed; }
+
+private:
+    bool hasSize(std::uint32_t cores) const override { return cores <= 32 && facts.sizes >> (cores - 1) & 1; }
+    std::uint32_t getDefaultCores() const override { return facts.defaultCores; }
+    CoreRange getCoreRange() const override { return facts.hasLockStep ? CoreRange{2, facts.maxCores, 2} : CoreRange{0, facts.maxCores, 1}; }
+    bool hasSharedUnit() const override { return facts.hasSharedUnit; }
+
+    const Facts facts;
+    const CpuProfile &profile;
+};
+
+// All that are built, in the order in which users are told of them.
+const std::vector<const Product *> &getProducts();

@@ -1,0 +1,75 @@
+#pragma once
+
+#include "Registry/CpuProfile.h"
+
+#include <string_view>
+
+// What the tables of products are written with. A name with "*." in front is a parameter of each core.
+namespace products {
+
+// Part numbers, from which each product gets its identification values.
+enum Part : std::uint32_t {
+    Gadrel = 0xA01, Gorsk, Folby, Fiskel, Fenwi, Dornal, Gumbra, Halvo, Furno, Kiplo, Hestra, Hibbet, Hodra, Hurlo, Ivrel,
+    Izmo, Jubra, Gesmo, Kuvra
+};
+
+constexpr std::int64_t midr(Part part) { return 0x410F0000 | part << 4; }
+constexpr std::int64_t peripheralId(Part part) { return 0x4'000B'B000 | part; }
+constexpr std::int64_t interfaceId(Part part) { return std::int64_t{part} << 20 | 0x43B; }
+constexpr std::int64_t floatingPointId(Part part) { return 0x41030000 | (part & 0xFF) << 8; }
+
+constexpr ParameterOverride row(std::string_view name, ParameterOverride::Kind kind, bool isPublished)
+{
+    const bool isOfCore = name.starts_with("*.");
+    return {.name = name.data() + (isOfCore ? 2 : 0),
+            .scope = isOfCore ? ParameterOverride::Scope::EachCore : ParameterOverride::Scope::Cluster,
+            .kind = kind,
+            .isPublished = isPublished};
+}
+constexpr ParameterOverride with(ParameterOverride row, std::int64_t value)
+{
+    row.value = value;
+    return row;
+}
+constexpr ParameterOverride with(ParameterOverride row, const char *text)
+{
+    row.text = text;
+    return row;
+}
+
+// The product has this value.
+template <class Value> constexpr ParameterOverride fixed(const char *name, Value value)
+{
+    return with(row(name, ParameterOverride::Kind::Fixed, false), value);
+}
+// ... but nobody is told of another one that is asked for.
+template <class Value> constexpr ParameterOverride preset(const char *name, Value value)
+{
+    return with(row(name, ParameterOverride::Kind::Default, false), value);
+}
+// The product has the parameter, with the general model's default unless it says another.
+constexpr ParameterOverride offered(const char *name) { return row(name, ParameterOverride::Kind::Default, true); }
+template <class Value> constexpr ParameterOverride offered(const char *name, Value value) { return with(offered(name), value); }
+constexpr ParameterOverride offered(const char *name, std::int64_t value, ParameterOverride::Range range)
+{
+    ParameterOverride row = offered(name, value);
+    row.range = range;
+    return row;
+}
+constexpr ParameterOverride offeredAs(const char *name, const char *publicName)
+{
+    ParameterOverride row = offered(name);
+    row.publicName = publicName;
+    return row;
+}
+constexpr ParameterOverride offeredAs(const char *name, const char *publicName, std::int64_t value)
+{
+    return with(offeredAs(name, publicName), value);
+}
+constexpr ParameterOverride described(ParameterOverride row, const char *description)
+{
+    row.description = description;
+    return row;
+}
+
+} // namespace products

@@ -1,0 +1,37 @@
+#include "Registry/UnbuiltUnits.h"
+
+#include "Framework/ParameterMap.h"
+
+#include <string>
+
+std::span<const UnbuiltUnit> getUnbuiltUnits()
+{
+    static constexpr UnbuiltUnit units[] = {
+        {"GICDISABLE", "1", "there is no GIC CPU interface yet"},
+        {"has_vncr_el2", "0", "the registers of a guest hypervisor can't lie in memory yet"},
+        {"memory_tagging_support_level", "0", "instructions for memory tags aren't translated yet"},
+        {"qor_v8_7_accelerator_support_level", "0", "loads and stores of 64 bytes aren't translated yet"},
+        {"has_debug_rom", "0", "there is no debug ROM yet"},
+        {"error_record_feature_register", "", "there are no error records yet"},
+        {"has_statistical_profiling", "0", "there is no profiling unit yet"},
+        {"cpu0.etm-present", "0", "there is no trace unit yet"},
+        {"cpu0.crypto_aes", "0", "there is no plug-in for cryptographic instructions yet"},
+        {"cpu0.crypto_sha1", "0", "there is no plug-in for cryptographic instructions yet"},
+        {"cpu0.crypto_sha256", "0", "there is no plug-in for cryptographic instructions yet"},
+    };
+    return units;
+}
+
+void withoutUnbuiltUnits(kq::ParameterMap &parameters, std::uint32_t coreCount)
+{
+    const std::string firstCore = "cpu0.";
+    for (const UnbuiltUnit &unit : getUnbuiltUnits()) {
+        const std::string name = unit.parameter;
+        if (!name.starts_with(firstCore)) {
+            parameters.set(name, unit.value);
+            continue;
+        }
+        for (std::uint32_t core = 0; core < coreCount; ++core)
+            parameters.set("cpu" + std::to_string(core) + "." + name.substr(firstCore.size()), unit.value);
+    }
+}

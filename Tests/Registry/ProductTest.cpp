@@ -1,0 +1,87 @@
+#include "Registry/Product.h"
+
+#include "Framework/ParameterMap.h"
+#include "Host/Machine.h"
+#include "Registry/ImplementationProfile.h"
+#include "Registry/InternalCpuFactory.h"
+
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <string>
+
+namespace {
+
+// The parameter as the model offers it, or null.
+const zorvane::OskiParameterInfo_t *find(const InternalCpuFactory &factory, const std::string &part, const std::string &name)
+{
+    for (std::uint32_t i = 0; i < factory.getParameterCount(); ++i)
+        for (const auto &parameter : factory.getParameter(i)->parameters)
+            if (factory.getParameter(i)->instanceName == part && parameter.name == name)
+                return &parameter;
+    return nullptr;
+}
+
+}
+
+TEST(Product, OffersItsOwnParameters)
+{
+    InternalCpuFactory *made = nullptr;
+    ASSERT_EQ(makeCpuFactory("QOR_Pravo-Gumbra", &made, nullptr), InternalCpuFactory::Success);
+    const std::unique_ptr<InternalCpuFactory> factory(made);
+    const auto *size = find(*factory, "", "l2cache-size");
+    ASSERT_TRUE(size);
+    EXPECT_EQ(size->defaultValue, 0x80000);
+    EXPECT_EQ(size->minimum, 0x40000);
+    EXPECT_EQ(size->maximum, 0x800000);
+    EXPECT_TRUE(find(*factory, "cpu3", "RVBARADDR"));
+    EXPECT_EQ(find(*factory, "cpu0", "SMPEN")->defaultValue, 0);
+    EXPECT_EQ(find(*factory, "cpu0", "RVBAR"), nullptr) << "the general model's name";
+    EXPECT_EQ(find(*factory, "", "PA_SIZE"), nullptr);
+}
+
+TEST(Product, IsKnownByItsNameAndSizes)
+{
+    constexpr struct {
+        const char *name;
+        std::uint32_t cores;
+    } cases[] = {
+        {"QOR_Pravo-Folby", 4}, {"QOR_Pravo-Folbyx3", 3}, {"QOR_Pravo-Folbyx5", 0}, {"QOR_Pravo-Furnox8", 8}, {"QOR_Pravo-Furnox5", 0},
+        {"QOR_Pravo-Hibbetx2", 2}, {"QOR_Pravo-Hibbetx3", 0}, {"QOR_Pravo-Izmox6", 6}, {"qor_pravo-folby", 0},
+    };
+    for (const auto &[name, cores] : cases) {
+        const auto *model = TargetInfoRegistry::findByName(name);
+        EXPECT_EQ(model ? model->matchName(name) : 0, cores) << name;
+    }
+}
+
+TEST(Product, CanBeTakenAsExampleByTheArchitecturesModel)
+{
+    kq::ParameterMap parameters{{"impdef_regs_and_unpred_from_implementation", "QOR_Pravo-Gumbra"}, {"has_el2", "0"}, {"l2cache-size", "0"}};
+    testing::internal::CaptureStderr();
+    applyImplementationProfile(parameters, "cluster");
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "warning: cluster.has_el2=0x0: for QOR_Pravo-Gumbra value should be 0x1\n");
+    EXPECT_EQ(parameters.getUint32("l2cache-size"), 0x80000u);
+    EXPECT_EQ(parameters.getUint32("PA_SIZE"), 40u);
+
+    parameters.set("impdef_regs_and_unpred_from_implementation", "list");
+    testing::internal::CaptureStderr();
+    EXPECT_THROW(applyImplementationProfile(parameters, "cluster"), std::invalid_argument);
+    const std::string list = testing::internal::GetCapturedStderr();
+    EXPECT_TRUE(list.starts_with("Available profiles are:\n- QOR_Pravo-Gadrel\n- QOR_Pravo-Folby\n")) << list;
+    EXPECT_EQ(list.find("Dornal"), std::string::npos);
+}
+
+TEST(Product, Runs)
+{
+    for (const Product *product : getProducts()) {
+        const std::string name = product->getBaseName();
+        if (name == "QOR_Pravo-Fenwi") // has no AArch64
+            continue;
+        host::Machine machine(name, {});
+        machine.load(QUORIN_ROOT "/Guests/hello.elf");
+        testing::internal::CaptureStdout();
+        machine.run();
+        EXPECT_EQ(testing::internal::GetCapturedStdout(), "Hello from the guest\n") << name;
+    }
+}
