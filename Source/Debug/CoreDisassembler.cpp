@@ -1,12 +1,14 @@
 #include "Debug/CoreDisassembler.h"
 
 #include "Core/Component/Core.h"
+#include "Core/State/CoreState.h"
 #include "Debug/CoreObjectLoader.h"
+#include "Disassembler/InstructionPrinter.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
+#include "Translator/DecodedInst.h"
 
 #include <algorithm>
-#include <bit>
 #include <cinttypes>
 #include <cstdio>
 
@@ -18,6 +20,8 @@ constexpr CoreDisassembler::ModeDescription modes[] = {
     {CoreDisassembler::Kestrix, "Kestrix", "Qor Kestrix ISA disassembly mode"},
     {CoreDisassembler::A64, "A64", "Qor AArch64 ISA disassembly mode"},
 };
+
+constexpr std::uint16_t firstOfTwoHalfwords = 0xE800;
 
 std::string hexadecimal(std::uint32_t value, int digits)
 {
@@ -31,11 +35,10 @@ std::string hexadecimal(std::uint32_t value, int digits)
 CoreDisassembler::CoreDisassembler(Core &core, const CoreObjectLoader &objectLoader)
     : core(core)
     , objectLoader(objectLoader)
-    , callbacks{this, [](const velin_lookup_query *query, std::int64_t displacement) { return lookUp(query, displacement, true); },
-                [](const velin_lookup_query *query, std::uint32_t, int, std::int64_t displacement) { return lookUp(query, displacement, false); },
-                [](const velin_lookup_query *query, std::int64_t displacement) { return lookUp(query, displacement, false); }, nullptr}
 {
 }
+
+CoreDisassembler::~CoreDisassembler() = default;
 
 std::span<const CoreDisassembler::ModeDescription> CoreDisassembler::getModes()
 {
@@ -60,27 +63,6 @@ CoreDisassembler::Mode CoreDisassembler::getCurrentMode() const
     return ofInstructionSet[core.getInstructionSet()];
 }
 
-velin_handle *CoreDisassembler::handleFor(Mode mode)
-{
-    Handle &handle = mode == A64 ? a64 : aarch32;
-    if (!handle)
-        handle.reset(velin_new(mode == A64 ? 2 : 0));
-    return handle.get();
-}
-
-const char *CoreDisassembler::lookUp(const velin_lookup_query *query, std::int64_t displacement, bool isCode)
-{
-    auto &self = *static_cast<CoreDisassembler *>(query->context);
-    const std::uint64_t address = query->address + static_cast<std::uint64_t>(displacement);
-    self.symbolText = isCode ? self.objectLoader.getFunctionName(address) : self.objectLoader.getSymbolName(address);
-    if (!self.symbolText.empty())
-        self.symbolText += " ; ";
-    char number[32];
-    std::snprintf(number, sizeof number, "0x%" PRIx64, address);
-    self.symbolText += number;
-    return self.symbolText.c_str();
-}
-
 // Instructions are little-endian, whatever data is.
 template <class Unit>
 bool CoreDisassembler::read(std::uint64_t address, Unit &value) const
@@ -103,7 +85,6 @@ CoreDisassembler::Status CoreDisassembler::disassemble(std::uint64_t &address, s
     if (!isWide && mode != T32 && mode != Kestrix)
         return Status::UnknownMode;
 
-    // Of a short instruction set the first halfword is in the low half.
     std::uint32_t word = given.value_or(0);
     std::uint16_t first = static_cast<std::uint16_t>(word), second = static_cast<std::uint16_t>(word >> 16);
     if (!given) {
@@ -114,21 +95,23 @@ CoreDisassembler::Status CoreDisassembler::disassemble(std::uint64_t &address, s
         if (!isWide && !read(address + 2, second))
             second = 0;
     }
+    const bool isShort = !isWide && first < firstOfTwoHalfwords;
+    if (!isWide)
+        word = isShort ? first : static_cast<std::uint32_t>(first) << 16 | second;
 
-    char line[1024];
-    std::uint32_t isDecoded;
-    std::uint64_t length = 4;
-    if (isWide) {
-        velin_disass_32(handleFor(mode), mode == A64, address, word, &isDecoded, line, sizeof line, &callbacks);
-    } else {
-        std::uint8_t itState = 0;
-        velin_disass_kesto(handleFor(mode), mode == Kestrix ? 2 : 1, static_cast<std::uint32_t>(address), first, second, &itState, &length, &isDecoded,
-                           line, sizeof line, &callbacks);
-        word = static_cast<std::uint32_t>(first) << 16 | second;
+    if (!printer) {
+        printer = std::make_unique<InstructionPrinter>(core.getState().features);
+        printer->setNames([this](std::uint64_t target, bool isFunction) {
+            return isFunction ? objectLoader.getFunctionName(target) : objectLoader.getSymbolName(target);
+        });
     }
-    opcode = length == 2 ? hexadecimal(first, 4) : hexadecimal(word, 8);
+    char line[1024] = "";
+    constexpr InstructionSet ofMode[] = {InstructionSet::A32, InstructionSet::A32, InstructionSet::T32, InstructionSet::Kestrix,
+                                         InstructionSet::A32, InstructionSet::A64};
+    printer->print(ofMode[mode], address, word, 0, line, sizeof line);
+    opcode = hexadecimal(word, isShort ? 4 : 8);
     text = (given ? "" : objectLoader.getLabels(address)) + line;
     if (!given)
-        address += length;
+        address += isShort ? 2 : 4;
     return Status::Done;
 }

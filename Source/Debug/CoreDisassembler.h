@@ -1,7 +1,5 @@
 #pragma once
 
-#include "Disassembler/velin.h"
-
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -10,6 +8,7 @@
 
 class Core;
 class CoreObjectLoader;
+class InstructionPrinter;
 
 // Shows the instructions that a core would execute as text, with the names that its program gives to addresses.
 class CoreDisassembler {
@@ -22,6 +21,7 @@ public:
     enum class Status { Done, UnknownMode, MemoryAbort };
 
     CoreDisassembler(Core &core, const CoreObjectLoader &objectLoader);
+    ~CoreDisassembler();
 
     static std::span<const ModeDescription> getModes();
     static Mode modeNumber(const std::string &name);
@@ -30,21 +30,15 @@ public:
     Mode getCurrentMode() const;
 
     // The instruction at the address, which moves behind it. A given instruction is taken in place of what memory holds, and
-    // has no labels. Text that isn't known stays as it is.
+    // has no labels; of a short one its low half counts. Text that isn't known stays as it is.
     Status disassemble(std::uint64_t &address, std::string &opcode, std::string &text, Mode mode,
                        std::optional<std::uint32_t> given = {});
 
 private:
-    using Handle = std::unique_ptr<velin_handle, decltype(&velin_free)>;
-
-    velin_handle *handleFor(Mode mode);
-    static const char *lookUp(const velin_lookup_query *query, std::int64_t displacement, bool isCode);
     template <class Unit>
     bool read(std::uint64_t address, Unit &value) const;
 
     Core &core;
     const CoreObjectLoader &objectLoader;
-    Handle a64{nullptr, velin_free}, aarch32{nullptr, velin_free}; // made when they are needed
-    velin_callbacks callbacks;
-    std::string symbolText; // the last that a callback gave
+    std::unique_ptr<InstructionPrinter> printer; // made when it is needed
 };

@@ -6,6 +6,9 @@
 #include "Translator/DecodedInst.h"
 
 #include <algorithm>
+#include <cinttypes>
+#include <cstdio>
+#include <utility>
 
 namespace {
 
@@ -41,12 +44,45 @@ InstructionPrinter::InstructionPrinter(const CoreFeatures &features)
 
 InstructionPrinter::~InstructionPrinter() = default;
 
+void InstructionPrinter::setNames(Names newNames)
+{
+    names = std::move(newNames);
+    if (builtin)
+        builtin->setSymbolLookup(
+            [](Icodec::SymbolKind kind, std::int64_t, std::uint64_t target, unsigned, void *self) -> const char * {
+                using enum Icodec::SymbolKind;
+                // The other kinds have registers for addresses.
+                if (kind != Branch && kind != LiteralLoad && kind != LiteralStore && kind != AddressAbove && kind != AddressBelow)
+                    return nullptr;
+                return static_cast<InstructionPrinter *>(self)->nameOf(target, kind == Branch);
+            },
+            this);
+}
+
+const char *InstructionPrinter::nameOf(std::uint64_t address, bool isFunction)
+{
+    const std::string name = names(address, isFunction);
+    char number[20];
+    std::snprintf(number, sizeof number, "0x%" PRIx64, address);
+    lastName = name.empty() ? number : name + " ; " + number;
+    return lastName.c_str();
+}
+
 void InstructionPrinter::print(InstructionSet instructionSet, std::uint64_t address, std::uint32_t opcode,
                                std::uint8_t itState, char *text, std::size_t size)
 {
     const bool hasTwoHalves = opcode >> 16;
     const auto first = static_cast<std::uint16_t>(hasTwoHalves ? opcode >> 16 : opcode);
     const auto second = static_cast<std::uint16_t>(hasTwoHalves ? opcode : 0);
+    static constexpr auto findName = [](const velin_lookup_query *query, std::int64_t displacement, bool isFunction) {
+        const std::uint64_t target = query->address + static_cast<std::uint64_t>(displacement);
+        return static_cast<InstructionPrinter *>(query->context)->nameOf(target, isFunction);
+    };
+    const velin_callbacks callbacks{
+        this, [](const velin_lookup_query *query, std::int64_t displacement) { return findName(query, displacement, true); },
+        [](const velin_lookup_query *query, std::uint32_t, int, std::int64_t displacement) { return findName(query, displacement, false); },
+        [](const velin_lookup_query *query, std::int64_t displacement) { return findName(query, displacement, false); }, nullptr};
+    const velin_callbacks *const lookups = names ? &callbacks : nullptr;
     const bool isKestrix = instructionSet == InstructionSet::Kestrix;
     if (builtin) {
         builtin->setAddress(address);
@@ -55,16 +91,16 @@ void InstructionPrinter::print(InstructionSet instructionSet, std::uint64_t addr
     switch (instructionSet) {
     case InstructionSet::A64:
         builtin ? builtin->disassembleA64(opcode, text, size)
-                : velin_disass_32(libraryA64.get(), 1, address, opcode, nullptr, text, size, nullptr);
+                : velin_disass_32(libraryA64.get(), 1, address, opcode, nullptr, text, size, lookups);
         break;
     case InstructionSet::T32:
     case InstructionSet::Kestrix:
         builtin ? builtin->disassembleKesto(first, second, text, size)
                 : velin_disass_kesto(library32.get(), isKestrix ? 2 : 1, static_cast<std::uint32_t>(address), first,
-                                     second, &itState, nullptr, nullptr, text, size, nullptr);
+                                     second, &itState, nullptr, nullptr, text, size, lookups);
         break;
     default:
         builtin ? builtin->disassembleQor(opcode, text, size)
-                : velin_disass_32(library32.get(), 0, address, opcode, nullptr, text, size, nullptr);
+                : velin_disass_32(library32.get(), 0, address, opcode, nullptr, text, size, lookups);
     }
 }

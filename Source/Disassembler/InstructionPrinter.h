@@ -2,7 +2,9 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <memory>
+#include <string>
 
 class BuiltinDisassembler;
 struct CoreFeatures;
@@ -19,9 +21,17 @@ public:
     void print(InstructionSet instructionSet, std::uint64_t address, std::uint32_t opcode, std::uint8_t itState,
                char *text, std::size_t size);
 
+    // What a program calls an address, shown with it; empty for nothing. A branch leads to a function.
+    using Names = std::function<std::string(std::uint64_t address, bool isFunction)>;
+    void setNames(Names newNames);
+
 private:
+    const char *nameOf(std::uint64_t address, bool isFunction);
+
     using Handle = std::unique_ptr<velin_handle, void (*)(velin_handle *)>;
 
     Handle libraryA64, library32;
     std::unique_ptr<BuiltinDisassembler> builtin; // in place of the library
+    Names names;
+    std::string lastName;
 };

@@ -55,6 +55,8 @@ public:
         return result;
     }
 
+    std::vector<std::uint32_t> hits; // of breakpoints, in their order
+
     // Each returns when the target has stopped; the result is the breakpoint that it stopped at, or 0.
     std::uint32_t stop() { return untilStopped([this] { return target.OskiExecStop(); }); }
     std::uint32_t go() { return untilStopped([this] { return target.OskiExecContinue(); }); }
@@ -103,11 +105,15 @@ public:
         EXPECT_EQ(target.OskiBptSet(&request, &id), zorvane::OskiStatusOk);
         return id;
     }
-    std::uint32_t breakAt(std::uint64_t address, std::uint32_t space = 0)
+    std::uint32_t breakAt(std::uint64_t address) { return setBreakpoint(at(zorvane::OskiBptProgram, address)); }
+    // In the space of EL3, where programs start.
+    static zorvane::OskiBptRequest_t at(zorvane::OskiBptType type, std::uint64_t address, std::uint64_t size = 1)
     {
         zorvane::OskiBptRequest_t request;
-        request.address = {0, space, address};
-        return setBreakpoint(request);
+        request.type = type;
+        request.address.address = address;
+        request.size = size;
+        return request;
     }
 
     zorvane::Oski &target;
@@ -131,7 +137,7 @@ private:
     {
         const std::lock_guard guard(lock);
         if (mode == zorvane::OskiBpt)
-            breakpoint = id;
+            hits.push_back(breakpoint = id);
         if (mode == zorvane::OskiStop)
             isStopped = true;
         changed.notify_all();

@@ -9,9 +9,10 @@ using namespace zorvane;
 
 namespace {
 
-constexpr std::uint32_t secureMonitorSpace = 0;
+// As debuggers number the memory spaces.
+enum Space : std::uint32_t { SecureMonitor = 0, SecurePhysical = 4 };
 
-// Waits in a loop until a word in memory isn't zero, calls a function that stores a sum, and exits with that.
+// Waits in a loop until a word in memory isn't zero, calls a function that adds to it, and exits with the sum.
 class WaitingProgram : public GuestProgram {
 public:
     static constexpr std::uint64_t word = 0x4000, function = 0x400;
@@ -37,49 +38,225 @@ public:
     }
 };
 
-std::string modelOf(Oski &target)
-{
-    OskiTargetFeatures_t features;
-    target.OskiGetTargetFeatures(&features);
-    return features.targetName;
-}
+// A machine with this program, and a debugger that has stopped it in its loop.
+class CoreOskiTest : public testing::Test {
+protected:
+    CoreOskiTest()
+    {
+        program.loadInto(machine);
+        debugger.start();
+        debugger.stop();
+    }
 
-}
+    void endLoop(std::uint64_t value) { debugger.writeMemory(SecureMonitor, program.word, &value, sizeof value); }
 
-TEST(CoreOski, ARunningProgramIsStoppedChangedAndEndsRight)
-{
+    // Without anybody to stop it, the program runs to its end.
+    int finish()
+    {
+        debugger.letGo();
+        const host::Machine::Result result = debugger.finish();
+        EXPECT_EQ(result.end, host::Machine::Result::Exited);
+        return result.exitCode;
+    }
+
     const WaitingProgram program;
-    host::Machine machine("QOR_Sarnv8-A_MP", {});
-    program.loadInto(machine);
-    AttachedDebugger debugger(machine);
-    EXPECT_EQ(modelOf(debugger.target), "QOR_Sarnv8-A_MP");
+    host::Machine machine{"QOR_Sarnv8-A_MP", {}};
+    AttachedDebugger debugger{machine};
+};
 
-    debugger.start();
-    debugger.stop();
+} // namespace
+
+TEST_F(CoreOskiTest, ARunningProgramIsStoppedChangedAndEndsRight)
+{
     const std::uint64_t pc = debugger.target.OskiGetPC();
     EXPECT_GE(pc, program.loop);
     EXPECT_LT(pc, program.behindLoop);
     EXPECT_EQ(debugger.read("X9"), program.word);
 
-    // It goes on where it is told.
     const std::uint32_t atFunction = debugger.breakAt(program.function);
-    const std::uint64_t value = 30;
-    debugger.writeMemory(secureMonitorSpace, program.word, &value, sizeof value);
+    endLoop(30);
     EXPECT_EQ(debugger.go(), atFunction);
     EXPECT_EQ(debugger.target.OskiGetPC(), program.function);
     EXPECT_EQ(debugger.read("X30"), program.afterCall);
-    EXPECT_EQ(debugger.read("X3"), value);
+    EXPECT_EQ(debugger.read("X3"), 30u);
     debugger.write("X6", 12);
 
     EXPECT_EQ(debugger.step(), 0u);
     EXPECT_EQ(debugger.read("X4"), 42u) << "the instruction at the breakpoint is executed, once";
-    EXPECT_EQ(debugger.readMemory(secureMonitorSpace, program.word), value);
+    EXPECT_EQ(debugger.readMemory(SecureMonitor, program.word), 30u);
     EXPECT_EQ(debugger.step(2), 0u);
     EXPECT_EQ(debugger.target.OskiGetPC(), program.afterCall);
-    EXPECT_EQ(debugger.readMemory(secureMonitorSpace, program.word), 42u);
+    EXPECT_EQ(debugger.readMemory(SecureMonitor, program.word), 42u);
+    EXPECT_EQ(finish(), 42);
+}
 
-    debugger.letGo();
-    const host::Machine::Result result = debugger.finish();
-    EXPECT_EQ(result.end, host::Machine::Result::Exited);
-    EXPECT_EQ(result.exitCode, 42);
+TEST_F(CoreOskiTest, TheProgramGoesOnWhereTheDebuggerSays)
+{
+    endLoop(7);
+    debugger.write("PC", program.afterCall);
+    EXPECT_EQ(finish(), 7);
+}
+
+TEST_F(CoreOskiTest, BreakpointsStopAsTheyAreAskedTo)
+{
+    // All in the loop: each case says how the core is found, and how many turns it made since.
+    const std::uint64_t increment = program.loop, load = program.loop + 4;
+    const auto request = [](OskiBptType type, std::uint64_t address, auto... settings) {
+        OskiBptRequest_t result = AttachedDebugger::at(type, address);
+        (settings(result), ...);
+        return result;
+    };
+    const auto reads = [](OskiBptRequest_t &r) { r.trigger = OskiTriggerRead; };
+    const struct {
+        const char *rule;
+        OskiBptRequest_t request;
+        std::uint64_t pc, turns;
+    } cases[] = {
+        {"before an instruction", request(OskiBptProgram, load), load, 1},
+        {"again in the next turn", request(OskiBptProgram, load), load, 1},
+        {"after some passes", request(OskiBptProgram, load, [](OskiBptRequest_t &r) { r.ignoreCount = 1000; }), load, 1001},
+        {"anywhere in a range", request(OskiBptProgramRange, load, [](OskiBptRequest_t &r) { r.size = 8; }), load + 4, 0},
+        {"behind an access", request(OskiBptMemory, program.word, reads), load + 4, 1},
+        {"behind one that touches the last byte", request(OskiBptMemory, program.word + 7, reads), load + 4, 1},
+    };
+    for (const auto &test : cases) {
+        const std::uint64_t before = debugger.read("X5");
+        const std::uint32_t id = debugger.setBreakpoint(test.request);
+        EXPECT_EQ(debugger.go(), id) << test.rule;
+        EXPECT_EQ(debugger.target.OskiGetPC(), test.pc) << test.rule;
+        EXPECT_EQ(debugger.read("X5") - before, test.turns) << test.rule;
+        EXPECT_EQ(debugger.target.OskiBptClear(id), OskiStatusOk);
+    }
+    EXPECT_EQ(debugger.read("memoryBptPC"), load);
+    EXPECT_EQ(debugger.read("memoryBptAccessVA"), program.word);
+
+    // These aren't hit, or don't stop; the last one does.
+    debugger.setBreakpoint(request(OskiBptMemory, program.word + 8, reads));
+    const std::uint32_t passing = debugger.setBreakpoint(request(OskiBptProgram, increment, [](OskiBptRequest_t &r) { r.continueExecution = 1; }));
+    const std::uint32_t written = debugger.setBreakpoint(request(OskiBptMemory, program.word, [](OskiBptRequest_t &r) { r.trigger = OskiTriggerWrite; }));
+    endLoop(5);
+    debugger.hits.clear();
+    EXPECT_EQ(debugger.go(), written);
+    EXPECT_EQ(debugger.readMemory(SecureMonitor, program.word), 6u);
+    EXPECT_TRUE(std::ranges::all_of(debugger.hits, [=](std::uint32_t id) { return id == passing || id == written; }));
+    EXPECT_EQ(finish(), 6);
+}
+
+TEST_F(CoreOskiTest, ExceptionsAreCaught)
+{
+    // The function is overwritten by a system call, whose handler ends it.
+    constexpr std::uint64_t vectors = 0x8000;
+    constexpr std::uint32_t svc = 0xD4000001, ret = 0xD65F03C0;
+    debugger.write("VBAR_EL3", vectors);
+    debugger.writeMemory(SecurePhysical, program.function, &svc, sizeof svc);
+    debugger.writeMemory(SecurePhysical, vectors + 0x200, &ret, sizeof ret);
+    OskiBptRequest_t request = AttachedDebugger::at(OskiBptRegister, 0);
+    request.registerNumber = debugger.numberOf("EL3_CURRENT_SPx_SYNC");
+    const std::uint32_t id = debugger.setBreakpoint(request);
+    endLoop(3);
+    EXPECT_EQ(debugger.go(), id);
+    EXPECT_EQ(debugger.target.OskiGetPC(), vectors + 0x200);
+    EXPECT_EQ(debugger.read("ELR_EL3"), program.function + 4);
+    EXPECT_EQ(debugger.read("EL3_CURRENT_SPx_SYNC"), 1u);
+    EXPECT_EQ(debugger.target.OskiBptConfigure(id, false), OskiStatusOk);
+    EXPECT_EQ(finish(), 3);
+}
+
+TEST_F(CoreOskiTest, RegistersAreDescribed)
+{
+    const auto describe = [this](const char *name) {
+        OskiRegInfo_t info;
+        std::vector<OskiRegInfo_t> all(2000);
+        std::uint32_t count = 0;
+        debugger.target.OskiRegGetMap(oskiNone, 0, all.size(), &count, all.data());
+        for (const OskiRegInfo_t &candidate : std::span(all).first(count))
+            if (std::strcmp(candidate.name, name) == 0)
+                info = candidate;
+        return info;
+    };
+    const struct {
+        const char *name, *description;
+        std::uint32_t width;
+        OskiAccess access;
+    } cases[] = {
+        {"X29", "X29 (Frame pointer)", 64, OskiAccess::ReadWrite},
+        {"V31", "V31", 128, OskiAccess::ReadWrite},
+        {"MIDR_EL1", "Main ID", 32, OskiAccess::ReadOnly},
+        {"icount", "read-only: instruction counter", 64, OskiAccess::ReadOnly},
+    };
+    for (const auto &test : cases) {
+        const OskiRegInfo_t info = describe(test.name);
+        EXPECT_STREQ(info.description, test.description) << test.name;
+        EXPECT_EQ(info.width, test.width) << test.name;
+        EXPECT_EQ(info.access, test.access) << test.name;
+    }
+
+    // The mode is a field with names.
+    const OskiRegInfo_t status = describe("CPSR");
+    std::uint32_t fields[32], count = 0, done = 0;
+    debugger.target.OskiRegGetCompound(status.number, 0, 32, &count, fields);
+    EXPECT_EQ(count, status.fields);
+    OskiReg_t mode;
+    mode.number = fields[count - 1];
+    EXPECT_EQ(debugger.target.OskiRegRead(1, &mode, &done), OskiStatusOk);
+    EXPECT_EQ(mode.bytes[0], 13) << "EL3 with its own stack pointer";
+
+    // The upper half of a vector register
+    OskiReg_t vector;
+    vector.number = debugger.numberOf("V3");
+    vector.bytes[15] = 0xA5;
+    EXPECT_EQ(debugger.target.OskiRegWrite(1, &vector, &done), OskiStatusOk);
+    vector.bytes[15] = 0;
+    EXPECT_EQ(debugger.target.OskiRegRead(1, &vector, &done), OskiStatusOk);
+    EXPECT_EQ(vector.bytes[15], 0xA5);
+
+    OskiReg_t identification;
+    identification.number = debugger.numberOf("MIDR_EL1");
+    EXPECT_EQ(debugger.target.OskiRegWrite(1, &identification, &done), OskiStatusAccessRefused);
+    EXPECT_EQ(done, 0u);
+    endLoop(1);
+    EXPECT_EQ(finish(), 2);
+}
+
+TEST_F(CoreOskiTest, MemoryIsSeenThroughTheTablesOfTheGuest)
+{
+    // The second gigabyte is the first one again.
+    constexpr std::uint64_t table = 0x10000, gigabyte = 1 << 30, normalBlock = 0x741;
+    const std::uint64_t entries[] = {normalBlock, normalBlock, 0};
+    debugger.writeMemory(SecurePhysical, table, entries, sizeof entries);
+    debugger.write("MAIR_EL3", 0xFF);
+    debugger.write("TCR_EL3", 25 | 1 << 8 | 1 << 10 | 3 << 12);
+    debugger.write("TTBR0_EL3", table);
+    debugger.write("SCTLR_EL3", debugger.read("SCTLR_EL3") | 1);
+    debugger.write("FORCE_ISB", 1);
+
+    const std::uint64_t value = 9;
+    debugger.writeMemory(SecureMonitor, gigabyte + program.word, &value, sizeof value);
+    EXPECT_EQ(debugger.readMemory(SecurePhysical, program.word), value);
+    EXPECT_EQ(debugger.target.OskiMemTranslateAddress({0, SecureMonitor, gigabyte + 8}).address, 8u);
+    EXPECT_EQ(debugger.target.OskiMemTranslateAddress({0, SecureMonitor, 2 * gigabyte}).space, oskiNone);
+    std::uint8_t byte;
+    std::uint32_t done = 1;
+    EXPECT_EQ(debugger.target.OskiMemRead({0, SecureMonitor, 2 * gigabyte}, 1, 1, &byte, &done), OskiStatusError);
+    EXPECT_EQ(done, 0u);
+    EXPECT_EQ(finish(), 10);
+}
+
+TEST_F(CoreOskiTest, InstructionsAreShownAsText)
+{
+    struct Lines : OskiDisassembler::Receiver {
+        void receiveLine(const OskiAddress_t &address, const char *opcode, const char *disassembly) override
+        {
+            text += std::to_string(address.address) + " " + opcode + " " + disassembly + "\n";
+        }
+        std::string text;
+    } lines;
+    OskiDisassembler &disassembler = *debugger.target.OskiGetDisassembler();
+    OskiAddress_t next;
+    EXPECT_EQ(disassembler.DisassembleRange(lines, {0, SecureMonitor, program.loop}, &next, 0, 3), OskiStatusOk);
+    EXPECT_EQ(next.address, program.behindLoop);
+    EXPECT_EQ(lines.text, "8 910004a5 ADD      x5,x5,#1\n12 f9400123 LDR      x3,[x9,#0]\n16 b4ffffc3 CBZ      x3,0x8\n");
+
+    endLoop(1);
+    EXPECT_EQ(finish(), 2);
 }
