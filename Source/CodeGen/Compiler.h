@@ -265,6 +265,16 @@ public:
     void prefetchImmediate(std::uint32_t operation, Reg rn, std::int32_t offset) override;
     void prefetchRegisterOffset(std::uint32_t operation, Reg rn, Reg rm, ShiftType extend, std::uint32_t amount) override;
 
+    void loadDual(Reg rt, Reg rt2, GuestAddress address) override;
+    void storeDual(Reg rt, Reg rt2, GuestAddress address) override;
+    void loadExclusive(std::uint32_t size, Reg rt, Reg rt2, Reg rn, std::int32_t offset, bool acquire) override;
+    void storeExclusive(std::uint32_t size, Reg status, Reg rt, Reg rt2, Reg rn, std::int32_t offset, bool release) override;
+    void checkSwapAllowed() override;
+    void checkUserRegisterTransfer(bool isReturn, CGLabel &skip) override;
+    void loadMultiple(Reg rn, std::uint32_t list, std::int32_t lowest, std::int32_t writeback, bool userOrReturn) override;
+    void storeMultiple(Reg rn, std::uint32_t list, std::int32_t lowest, std::int32_t writeback, bool user) override;
+    void tableBranch(bool halfwords, Reg rn, Reg rm) override;
+
     // --- Scalar floating point: FloatingPointOperations.inc, then those that aren't calculations
 #define ONE_SOURCE(name, host, result) \
     void name(Reg rd, Reg rn, RuvelFpFormat format) override { calculateFp(fp::name, host, format, rd, rn, rn, rd); }
@@ -442,27 +452,23 @@ private:
     void branchIf(HostCondition taken, std::int32_t offset);
 
     // --- Memory
-    struct Address {
-        Reg base;
-        std::int32_t offset = 0;
-        Reg index{};                // added too, unless it is the zero register
-        ShiftType extend = shiftNone;
-        std::uint32_t amount = 0;
-        bool before = true;         // the offset counts for the access, else only for the writeback
-        bool writeback = false;
-    };
+    using Address = GuestAddress;
     struct Access {
         std::uint32_t size;         // log2 of the bytes, plus 4 for a load that extends the sign
         bool to64 = false;          // ... to 64 bits
         bool unprivileged = false;
         bool ordered = false;
     };
-    void loadElement(const Access &, Reg rt, const Address &);
+    void loadElement(const Access &, Reg rt, Address);
     void storeElement(const Access &, Reg rt, const Address &);
     void loadElementValue(HostRegister to, Reg from);
     void storeElementValue(Reg to, HostRegister from);
     void transferElements(bool isStore, DataAccessKind, std::uint32_t size, std::initializer_list<Reg> registers, Address);
     void storeExclusiveStatus(Reg status, std::uint32_t size, unsigned count);
+    // Survives accesses and calls.
+    static constexpr HostRegister loadedPc = x64::r13;
+    // Goes on there; the lowest bit chooses the instruction set.
+    void branchToLoaded(bool isReturn);
     void transferVectors(bool isStore, std::initializer_list<Reg> registers, const Address &);
     void updateMemory(std::uint32_t size, Reg rn, Reg oldValue, std::uint32_t loadKind, std::uint32_t storeKind, const std::function<void(CGLabel &keep)> &emitUpdate);
     void transferStructures(bool isStore, std::uint32_t size, unsigned bytes, Address, Reg postIndex,

@@ -21,7 +21,8 @@ constexpr unsigned bytesOf(std::uint32_t size)
 // ESR of a data abort, as far as the instruction decides it. Only a plain load or store of one register describes itself.
 std::uint32_t abortSyndrome(std::uint32_t size, bool to64, bool ordered, Reg rt, bool writeback)
 {
-    if (writeback || !(guest::isInClass(rt.id, guest::x0, 31) || rt.id == guest::zero))
+    const bool isGeneral = guest::isInClass(rt.id, guest::x0, 31) || guest::isInClass(rt.id, guest::r0, 15) || rt.id == guest::zero;
+    if (writeback || !isGeneral)
         return longInstruction;
     return longInstruction | 1u << 24 | (size & 3) << 22 | (size & signExtends ? 1u << 21 : 0) | rt.number() << 16 | to64 << 15 | ordered << 14;
 }
@@ -33,7 +34,7 @@ std::uint32_t abortSyndrome(std::uint32_t size, bool to64, bool ordered, Reg rt,
 void Compiler::formAddress(const Address &address)
 {
     load(r12, address.base);
-    if (guest::isStackPointer(address.base.id)) {
+    if (isA64() && guest::isStackPointer(address.base.id)) {
         CGLabel misaligned;
         ruvel().emitTestMaskWord(code, r12);
         code.jump(HostCondition::NotZero, misaligned);
@@ -46,12 +47,19 @@ void Compiler::formAddress(const Address &address)
 
 void Compiler::addOffset(const Address &address)
 {
+    const HostRegister sum = isA64() ? r12 : r12d, index = r8.as(sum.size);
     if (address.offset)
-        code.add(r12, address.offset);
-    if (address.index.id != guest::zero) {
-        loadShifted(r8, address.index, address.extend, address.amount);
-        code.add(r12, r8);
-    }
+        code.add(sum, address.offset);
+    if (address.index.id == guest::zero)
+        return;
+    if (isA64())
+        loadShifted(index, address.index, address.extend, address.amount);
+    else
+        loadShifterOperand({.rm = address.index, .shift = address.extend, .amount = address.amount}, false);
+    if (address.add)
+        code.add(sum, index);
+    else
+        code.sub(sum, index);
 }
 
 // The data side has kept r12.
@@ -66,6 +74,8 @@ void Compiler::finishAddress(const Address &address)
 
 void Compiler::abortAt(CGLabel &abort, std::uint32_t syndrome)
 {
+    if (currentSize == 2)
+        syndrome &= ~longInstruction;
     cold.bind(abort);
     raise(cold, hostRoutine<&CoreStateTran::raiseDataAbort>, currentSize, syndrome);
 }
@@ -115,7 +125,7 @@ bool Compiler::traceAccess(std::uint32_t kind, unsigned elementBytes, unsigned c
     return true;
 }
 
-void Compiler::loadElement(const Access &access, Reg rt, const Address &address)
+void Compiler::loadElement(const Access &access, Reg rt, Address address)
 {
     CGLabel abort;
     formAddress(address);
@@ -129,10 +139,19 @@ void Compiler::loadElement(const Access &access, Reg rt, const Address &address)
         dataSide.emitLoad(bytes, code, abort, flags);
     if (access.size & signExtends)
         code.movsx(access.to64 ? rcx : ecx, rcx.as(bytes));
-    storeElementValue(rt, rcx);
+    const bool branches = !isA64() && guest::isProgramCounter(rt.id);
+    if (branches)
+        code.mov(loadedPc, rcx);
+    else
+        storeElementValue(rt, rcx);
     traceAccess(access.unprivileged ? CoreStateTran::IsUnprivileged : CoreStateTran::IsLoad, bytes, 1);
+    const std::uint32_t syndrome = abortSyndrome(access.size, access.to64, access.ordered, rt, address.writeback);
+    // A loaded value stays in its register even if that is the base.
+    address.writeback &= rt != address.base;
     finishAddress(address);
-    abortAt(abort, abortSyndrome(access.size, access.to64, access.ordered, rt, address.writeback));
+    if (branches)
+        branchToLoaded(guest::isStackPointer(address.base.id) && address.writeback);
+    abortAt(abort, syndrome);
 }
 
 void Compiler::storeElement(const Access &access, Reg rt, const Address &address)
@@ -167,18 +186,20 @@ void Compiler::storeImmediateOffset(std::uint32_t size, Reg rt, Reg rn, bool ind
                  {.base = rn, .offset = offset, .before = index, .writeback = writeback});
 }
 
-void Compiler::loadRegisterOffset(std::uint32_t size, Reg rt, Reg rn, bool index, bool, Reg rm, ShiftType extend,
+void Compiler::loadRegisterOffset(std::uint32_t size, Reg rt, Reg rn, bool index, bool add, Reg rm, ShiftType extend,
                                   std::uint32_t amount, bool writeback, bool unprivileged)
 {
     loadElement({.size = size, .unprivileged = unprivileged}, rt,
-                {.base = rn, .index = rm, .extend = extend, .amount = amount, .before = index, .writeback = writeback});
+                {.base = rn, .index = rm, .extend = extend, .amount = amount, .before = index, .writeback = writeback,
+                 .add = add});
 }
 
-void Compiler::storeRegisterOffset(std::uint32_t size, Reg rt, Reg rn, bool index, bool, Reg rm, ShiftType extend,
+void Compiler::storeRegisterOffset(std::uint32_t size, Reg rt, Reg rn, bool index, bool add, Reg rm, ShiftType extend,
                                    std::uint32_t amount, bool writeback, bool unprivileged)
 {
     storeElement({.size = size, .unprivileged = unprivileged}, rt,
-                 {.base = rn, .index = rm, .extend = extend, .amount = amount, .before = index, .writeback = writeback});
+                 {.base = rn, .index = rm, .extend = extend, .amount = amount, .before = index, .writeback = writeback,
+                 .add = add});
 }
 
 void Compiler::loadImmediateOffset64(std::uint32_t size, Reg rt, Reg rn, Reg writeback, bool index, std::int32_t offset,
@@ -218,6 +239,8 @@ void Compiler::transferElements(bool isStore, DataAccessKind kind, std::uint32_t
     const unsigned bytes = bytesOf(size);
     const unsigned count = registers.size();
     const HostRegister value = rcx.as(bytes);
+    // AArch32 never has two registers that lie anywhere; an exclusive access is aligned as a whole.
+    const std::uint32_t flags = isA64() || kind == DataAccessKind::Exclusive ? 0 : qx::AccessFlags::multiple;
     std::byte *const buffer = state.transferBuffer;
     HostMemory element = variable(buffer).as(bytes);
 
@@ -230,10 +253,10 @@ void Compiler::transferElements(bool isStore, DataAccessKind kind, std::uint32_t
             element.displacement += bytes;
         }
         code.mov(rcx, buffer);
-        dataSide.emitWriteElements(bytes, count, kind, code, abort, 0);
+        dataSide.emitWriteElements(bytes, count, kind, code, abort, flags);
     } else {
         code.mov(rcx, buffer);
-        dataSide.emitReadElements(bytes, count, kind, code, abort, 0, false);
+        dataSide.emitReadElements(bytes, count, kind, code, abort, flags, false);
         for (Reg reg : registers) {
             if (size & signExtends)
                 code.movsx(rcx, element);

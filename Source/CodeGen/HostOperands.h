@@ -147,6 +147,5 @@ inline constexpr HostRegister coreBase = rbx;           // middle of the guest's
 inline constexpr HostRegister tickBudget = rbp;         // ticks left in the quantum, signed
 inline constexpr HostRegister instructionCounter = r14; // instructions executed
 inline constexpr HostRegister guestPc = r12;            // the guest address handed to a stub
-inline constexpr HostRegister pageMap = r13;            // the instruction side's object that finds code for a PC
 
 } // namespace x64

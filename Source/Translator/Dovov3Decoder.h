@@ -38,6 +38,27 @@ protected:
             endBlock();
     }
 
+    // --- Loads and stores. Both sets have the bits for indexing, the sign of an offset and writeback at the same places.
+    struct Transfer {
+        bool isLoad;
+        std::uint32_t size; // log2 of the bytes, plus 4 to extend the sign
+        Reg rt;
+        GuestAddress address;
+        bool unprivileged = false;
+        bool ordered = false;
+    };
+    GuestAddress indexedAddress(std::uint32_t offset) const;
+    std::int32_t signedOffset(std::uint32_t offset) const { return static_cast<std::int32_t>(bit(23) ? offset : -offset); }
+    void queueTransfer(const Transfer &);
+    void queueDualTransfer(bool isLoad, Reg rt, Reg rt2, GuestAddress address);
+    void queueMultipleTransfer(Reg rn, std::uint32_t list, bool writeback, bool userOrReturn);
+    void queueMultipleTransfer(bool isLoad, Reg rn, std::uint32_t list, std::int32_t lowest, std::int32_t writeback, bool userOrReturn = false);
+    // Log2 of the bytes; two words when the second register isn't the zero register.
+    void queueLoadExclusive(std::uint32_t size, Reg rt, Reg rt2, std::int32_t offset, bool acquire);
+    void queueStoreExclusive(std::uint32_t size, Reg status, Reg rt, Reg rt2, std::int32_t offset, bool release);
+    enum class Preload { Data, DataForWrite, Instruction };
+    void queuePreload(Preload, const GuestAddress &address);
+
     // --- What is UNPREDICTABLE is reported; decoding goes on.
     void report(Unpredictable::Case kind, std::uint32_t value1 = 0, std::uint32_t value2 = 0)
     {

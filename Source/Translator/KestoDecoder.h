@@ -26,6 +26,8 @@ private:
     void lastInItBlock();
     // Where a core refuses to leave an IT block before its end; true when the instruction is UNDEFINED for that reason.
     bool refusesToLeaveItBlock();
+    // The same for a load of the PC, which some cores don't have at all.
+    bool refusesPcLoad();
     void decodeIfThen();
 
     // --- One halfword
@@ -55,7 +57,9 @@ private:
     // --- Two halfwords. Bit numbers count in both together, the first on top.
     void decode32();
     void decodeLoadStoreMultiple();
-    void decodeLoadStoreDualExclusive(); // table branches too
+    void decodeLoadStoreDualExclusive();
+    void decodeSynchronization();
+    void decodeTableBranch();
     void decodeDataProcessingShiftedRegister();
     void decodeDataProcessingModifiedImmediate();
     void decodeDataProcessingPlainImmediate();

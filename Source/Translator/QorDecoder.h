@@ -44,6 +44,8 @@ private:
     void decodeSwap();
     void decodeLoadStoreWordByte();
     void decodeLoadStoreMultiple();
+    void decodePreload();
+    GuestAddress shiftedAddress() const; // with a constant or a shifted register as its offset
 
     // --- System
     void decodeStatusRegister();

@@ -14,6 +14,9 @@ void QorDecoder::decodeUnconditional()
 {
     if (bits(27, 25) == 0b101)
         return decodeBranchLinkExchange();
+    const bool isHint = bits(27, 26) == 1 && bits(21, 20) == 1;
+    if (isHint && (bit(24) || bit(22)))
+        return decodePreload();
     replaceWithUndefined();
 }
 

@@ -60,6 +60,18 @@ struct ShifterOperand {
     std::uint32_t value = 0;
 };
 
+// The address of a load or store: a register, and an offset that counts for the access too or only for the writeback.
+struct GuestAddress {
+    Reg base;
+    std::int32_t offset = 0;
+    Reg index{};                // added or subtracted too, unless it is the zero register
+    ShiftType extend = shiftNone;
+    std::uint32_t amount = 0;
+    bool before = true;         // the offset counts for the access
+    bool writeback = false;
+    bool add = true;            // the index
+};
+
 enum class MemoryBarrierDomain_t : std::uint32_t { OuterShareable, NonShareable, InnerShareable, FullSystem };
 enum class MemoryBarrierTypes_t : std::uint32_t { All, Loads, Stores };
 

@@ -80,3 +80,45 @@ TEST(AArch32, ChangesInstructionSetWithBranches)
     program.at(end);
     EXPECT_EQ(program.result(), 19u);
 }
+
+TEST(AArch32, LoadsAndStoresInA32)
+{
+    AArch32Program program;
+    program.word(0xE3A0DA03); // mov sp, #0x3000
+    program.word(0xE3A00011); // mov r0, #17
+    program.word(0xE3A01003); // mov r1, #3
+    program.word(0xE92D4003); // push {r0, r1, lr}
+    program.word(0xE59D2004); // ldr r2, [sp, #4]              3
+    program.word(0xE5DD3000); // ldrb r3, [sp]                 17
+    program.word(0xE0822003); // add r2, r2, r3                20
+    program.word(0xE1CD20B4); // strh r2, [sp, #4]
+    program.word(0xE8BD4003); // pop {r0, r1, lr}              17, 20
+    program.word(0xE0800001); // add r0, r0, r1                37
+    program.word(0xE28FE008); // add lr, pc, #8                the system call
+    program.word(0xE52DE004); // push {lr}
+    program.word(0xE49DF004); // pop {pc}
+    program.word(0xE3A00000); // mov r0, #0
+    EXPECT_EQ(program.result(), 37u);
+}
+
+TEST(AArch32, CallsItselfInT32)
+{
+    AArch32Program program(AArch32Program::T32);
+    program.halfwords({
+        0x2030,         // movs r0, #0x30
+        0x0200,         // lsls r0, r0, #8
+        0x4685,         // mov sp, r0
+        0x200A,         // movs r0, #10
+        0xF000, 0xF801, // bl sum
+        0xE008,         // b end
+        0xB510,         // sum: push {r4, lr}
+        0x0004,         // movs r4, r0
+        0xBF08,         // it eq
+        0xBD10,         // popeq {r4, pc}
+        0x3801,         // subs r0, #1
+        0xF7FF, 0xFFF9, // bl sum
+        0x1900,         // adds r0, r0, r4
+        0xBD10,         // pop {r4, pc}
+    });
+    EXPECT_EQ(program.result(), 55u);
+}

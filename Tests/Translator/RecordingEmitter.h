@@ -41,6 +41,8 @@ private:
             printForm(stream, value);
         else if constexpr (std::is_same_v<Value, ShifterOperand>)
             printOperand(stream, value);
+        else if constexpr (std::is_same_v<Value, GuestAddress>)
+            printAddress(stream, value);
         else if constexpr (std::is_same_v<Value, CGLabel>)
             stream << "label";
         else if constexpr (std::is_enum_v<Value>)
@@ -78,6 +80,18 @@ private:
             printRegister(stream << shifts[operand.shift], operand.rs);
         else if (operand.amount)
             stream << shifts[operand.shift] << operand.amount;
+    }
+
+    // "[r1, 4]!", "[r1], -r2"
+    static void printAddress(std::ostream &stream, const GuestAddress &address)
+    {
+        printRegister(stream << '[', address.base);
+        stream << (address.before ? ", " : "], ");
+        if (address.index.id == guest::zero)
+            stream << address.offset;
+        else
+            printRegister(stream << (address.add ? "" : "-"), address.index);
+        stream << (address.before ? "]" : "") << (address.before && address.writeback ? "!" : "");
     }
 
     static void printRegister(std::ostream &stream, Reg reg)

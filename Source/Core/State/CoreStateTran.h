@@ -83,6 +83,14 @@ public:
     virtual void exceptionReturn32(std::uint32_t) {}
     virtual void exceptionReturnTo(std::uint64_t address, std::uint64_t status) = 0;
 
+    // --- AArch32 instructions that load or store registers of User mode from another mode. Each register of the list,
+    // where bit n stands for Rn, has a word in the transfer buffer.
+    virtual void readUserRegisters(std::uint32_t) {}
+    virtual void writeUserRegisters(std::uint32_t) {}
+    // What they do in a mode that uses the same registers, or has no status to return to.
+    enum TransferOutcome : std::uint32_t { TransferAllowed, TransferUndefined, TransferSkipped };
+    virtual std::uint32_t userRegisterOutcome(std::uint32_t /*isReturn*/) { return TransferAllowed; }
+
     // An indirect branch led to an instruction of a guarded page; a bit for each type of branch that may lead there, and
     // bit 4 if type 3 may where software allows it. Then, the exception.
     virtual std::uint32_t isBranchTargetRefused(std::uint32_t) { return 0; }

@@ -1,10 +1,13 @@
 #include "Core/StateAR/CoreStateAR.h"
 
 #include "Core/StateAR/HypTrapControls.h"
+#include "Core/Unpredictable/UnpredictablePolicy.h"
 #include "Memory/MemoryInterface.h"
 #include "Translator/CoreFeatures.h"
 #include "Translator/DecodedInst.h"
 
+#include <bit>
+#include <cstring>
 #include <utility>
 
 CoreStateAR::CoreStateAR(std::string instanceName, const CoreFeatures &features)
@@ -239,4 +242,22 @@ void CoreStateAR::setDataEndianness(bool big)
     bigEndianData = big;
     if (memory)
         memory->setBigEndian(big);
+}
+
+void CoreStateAR::readUserRegisters(std::uint32_t list)
+{
+    for (std::byte *word = transferBuffer; list; list &= list - 1, word += 4)
+        std::memcpy(word, banked.record(UserMode, static_cast<std::uint32_t>(std::countr_zero(list))).storage, 4);
+}
+
+void CoreStateAR::writeUserRegisters(std::uint32_t list)
+{
+    for (const std::byte *word = transferBuffer; list; list &= list - 1, word += 4)
+        std::memcpy(banked.record(UserMode, static_cast<std::uint32_t>(std::countr_zero(list))).storage, word, 4);
+}
+
+std::uint32_t CoreStateAR::userRegisterOutcome(std::uint32_t isReturn)
+{
+    const bool isUserBank = banked.bankOf(getCurrentMode()) == RegisterBank::User;
+    return isUserBank && unpredictablePolicy ? unpredictablePolicy->loadMultipleUserRegistersFromUserMode(isReturn) : TransferAllowed;
 }

@@ -139,6 +139,10 @@ public:
 
     BankedRegisters banked;
 
+    void readUserRegisters(std::uint32_t list) override;
+    void writeUserRegisters(std::uint32_t list) override;
+    std::uint32_t userRegisterOutcome(std::uint32_t isReturn) override;
+
     // --- Input signals
     // Sampled by reset().
     struct ResetInputs {

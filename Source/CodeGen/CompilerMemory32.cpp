@@ -1,0 +1,172 @@
+#include "Bus/MemoryMapping.h"
+#include "CodeGen/Compiler.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Memory/DataSide/MemoryAccessInterface.h"
+
+#include <bit>
+
+// Loads and stores that only AArch32 has. All of an instruction's registers go through the transfer buffer: none changes
+// before the whole access has succeeded.
+
+using namespace x64;
+
+namespace {
+
+constexpr std::uint32_t pcInList = 1 << 15;
+
+template <class Visit>
+void forEachRegister(std::uint32_t list, Visit &&visit)
+{
+    for (; list; list &= list - 1)
+        visit(Reg{static_cast<RegisterId>(std::countr_zero(list))});
+}
+
+} // namespace
+
+void Compiler::branchToLoaded(bool isReturn)
+{
+    if (isReturn)
+        reportExecution(CoreTrace::BraRet);
+    code.mov(guestPc.as(4), loadedPc.as(4));
+    traceBranch(guestPc, CoreStateTran::IsIndirectBranch);
+    branchToRegister(true);
+}
+
+// --- Two registers
+
+void Compiler::loadDual(Reg rt, Reg rt2, GuestAddress address)
+{
+    transferElements(false, DataAccessKind::Normal, 2, {rt, rt2}, address);
+}
+
+void Compiler::storeDual(Reg rt, Reg rt2, GuestAddress address)
+{
+    transferElements(true, DataAccessKind::Normal, 2, {rt, rt2}, address);
+}
+
+void Compiler::loadExclusive(std::uint32_t size, Reg rt, Reg rt2, Reg rn, std::int32_t offset, bool)
+{
+    const GuestAddress address{.base = rn, .offset = offset};
+    if (rt2.id == guest::zero)
+        transferElements(false, DataAccessKind::Exclusive, size, {rt}, address);
+    else
+        transferElements(false, DataAccessKind::Exclusive, size, {rt, rt2}, address);
+}
+
+void Compiler::storeExclusive(std::uint32_t size, Reg status, Reg rt, Reg rt2, Reg rn, std::int32_t offset, bool)
+{
+    const GuestAddress address{.base = rn, .offset = offset};
+    const bool isPair = rt2.id != guest::zero;
+    if (isPair)
+        transferElements(true, DataAccessKind::Exclusive, size, {rt, rt2}, address);
+    else
+        transferElements(true, DataAccessKind::Exclusive, size, {rt}, address);
+    storeExclusiveStatus(status, size, isPair ? 2 : 1);
+}
+
+void Compiler::checkSwapAllowed()
+{
+    constexpr std::uint32_t allowed = 1 << 10;
+    CGLabel undefined;
+    code.test(variable(&ruvel().currentSctlr.low), allowed);
+    code.jump(HostCondition::Zero, undefined);
+    cold.bind(undefined);
+    raise(cold, hostRoutine<&CoreStateTran::raiseUndefinedInstruction>, currentSize);
+}
+
+// --- A list of registers
+
+// The registers of User mode, seen from a mode that has none of its own.
+void Compiler::checkUserRegisterTransfer(bool isReturn, CGLabel &skip)
+{
+    CGLabel undefined;
+    callCore(hostRoutine<&CoreStateTran::userRegisterOutcome>, isReturn);
+    code.cmp(ecx, CoreStateTran::TransferUndefined);
+    code.jump(HostCondition::Equal, undefined);
+    code.cmp(ecx, CoreStateTran::TransferSkipped);
+    code.jump(HostCondition::Equal, skip);
+    cold.bind(undefined);
+    raise(cold, hostRoutine<&CoreStateTran::raiseUndefinedInstruction>, currentSize);
+}
+
+void Compiler::loadMultiple(Reg rn, std::uint32_t list, std::int32_t lowest, std::int32_t writeback, bool userOrReturn)
+{
+    const auto count = static_cast<std::uint32_t>(std::popcount(list));
+    const bool loadsPc = list & pcInList, isReturn = userOrReturn && loadsPc;
+    CGLabel abort;
+    formAddress({.base = rn, .offset = lowest});
+    if (count) {
+        code.mov(rcx, state.transferBuffer);
+        dataSide.emitReadElements(4, count, DataAccessKind::Normal, code, abort, qx::AccessFlags::multiple, false);
+        traceAccess(CoreStateTran::IsLoad, 4, count);
+    }
+    // A loaded value stays in its register even if that is the base.
+    if (writeback && !(rn.id < 16 && list >> rn.id & 1)) {
+        code.add(r12d, writeback - lowest);
+        store(rn, r12);
+    }
+    if (userOrReturn && !isReturn) {
+        callCore(hostRoutine<&CoreStateTran::writeUserRegisters>, list);
+    } else {
+        HostMemory word = variable(reinterpret_cast<std::uint32_t *>(state.transferBuffer));
+        forEachRegister(list, [&](Reg reg) {
+            if (guest::isProgramCounter(reg.id)) {
+                code.mov(loadedPc.as(4), word);
+                return;
+            }
+            code.mov(ecx, word);
+            store(reg, ecx);
+            word.displacement += 4;
+        });
+    }
+    if (isReturn)
+        raise(code, hostRoutine<&CoreStateTran::exceptionReturn32>, loadedPc.as(4));
+    else if (loadsPc)
+        branchToLoaded(guest::isStackPointer(rn.id) && writeback);
+    abortAt(abort);
+}
+
+void Compiler::storeMultiple(Reg rn, std::uint32_t list, std::int32_t lowest, std::int32_t writeback, bool user)
+{
+    const auto count = static_cast<std::uint32_t>(std::popcount(list));
+    CGLabel abort;
+    if (user)
+        callCore(hostRoutine<&CoreStateTran::readUserRegisters>, list);
+    HostMemory word = variable(reinterpret_cast<std::uint32_t *>(state.transferBuffer));
+    forEachRegister(list, [&](Reg reg) {
+        if (!user || guest::isProgramCounter(reg.id)) {
+            load(ecx, reg);
+            code.mov(word, ecx);
+        }
+        word.displacement += 4;
+    });
+    formAddress({.base = rn, .offset = lowest});
+    if (count) {
+        code.mov(rcx, state.transferBuffer);
+        dataSide.emitWriteElements(4, count, DataAccessKind::Normal, code, abort, qx::AccessFlags::multiple);
+        traceAccess(CoreStateTran::IsStore, 4, count);
+    }
+    if (writeback) {
+        code.add(r12d, writeback - lowest);
+        store(rn, r12);
+    }
+    abortAt(abort);
+}
+
+// --- Branches through a table of distances, in halfwords, from the PC
+
+void Compiler::tableBranch(bool halfwords, Reg rn, Reg rm)
+{
+    CGLabel abort;
+    formAddress({.base = rn, .index = rm, .extend = halfwords ? shiftLsl : shiftNone, .amount = halfwords});
+    const unsigned bytes = halfwords ? 2 : 1;
+    dataSide.emitLoad(bytes, code, abort, 0);
+    code.mov(loadedPc.as(4), ecx);
+    traceAccess(CoreStateTran::IsLoad, bytes, 1);
+    load(guestPc.as(4), {guest::pc32});
+    code.add(guestPc.as(4), loadedPc.as(4));
+    code.add(guestPc.as(4), loadedPc.as(4));
+    traceBranch(guestPc, CoreStateTran::IsIndirectBranch);
+    branchToRegister(false);
+    abortAt(abort);
+}

@@ -1,0 +1,144 @@
+#include "Translator/Dovov3Decoder.h"
+
+#include <bit>
+
+GuestAddress Dovov3Decoder::indexedAddress(std::uint32_t offset) const
+{
+    return {.base = baseField(19, 16), .offset = signedOffset(offset), .before = bit(24), .writeback = !bit(24) || bit(21), .add = bit(23)};
+}
+
+void Dovov3Decoder::queueTransfer(const Transfer &transfer)
+{
+    const auto &[isLoad, size, rt, address, unprivileged, ordered] = transfer;
+    const auto &[rn, offset, rm, extend, amount, before, writesBase, add] = address;
+    bool writeback = writesBase;
+    (isLoad ? loads : stores) = true;
+    if (isLoad)
+        endBlockIfPc(rt);
+    if (writeback) {
+        endBlockIfPc(rn);
+        checkNotPc(Unpredictable::Rn, rn);
+        checkDifferent(Unpredictable::Rn, rn, Unpredictable::Rt, rt);
+        if (modifier && rn == rt && isLoad)
+            modifier->loadWritebackOverlap(rt, rn, writeback);
+        else if (modifier && rn == rt)
+            modifier->storeWritebackOverlap();
+    }
+    if (size != 2)
+        checkNotPc(Unpredictable::Rt, rt);
+
+    if (rm.id != guest::zero) {
+        checkNotPc(Unpredictable::Rm, rm);
+        if (isLoad)
+            emit<&Op::loadRegisterOffset>(size, rt, rn, before, add, rm, extend, amount, writeback, unprivileged);
+        else
+            emit<&Op::storeRegisterOffset>(size, rt, rn, before, add, rm, extend, amount, writeback, unprivileged);
+    } else if (isLoad) {
+        emit<&Op::loadImmediateOffset>(size, rt, rn, before, offset, writeback, unprivileged, ordered);
+    } else {
+        emit<&Op::storeImmediateOffset>(size, rt, rn, before, offset, writeback, unprivileged, ordered);
+    }
+}
+
+void Dovov3Decoder::queueDualTransfer(bool isLoad, Reg rt, Reg rt2, GuestAddress address)
+{
+    if (isPc(rt) || isPc(rt2))
+        return replaceWithUndefined();
+    if (address.writeback) {
+        endBlockIfPc(address.base);
+        checkNotPc(Unpredictable::Rn, address.base);
+        checkDifferent(Unpredictable::Rn, address.base, Unpredictable::Rt, rt);
+        checkDifferent(Unpredictable::Rn, address.base, Unpredictable::Rt2, rt2);
+    }
+    if (address.index.id != guest::zero)
+        checkNotPc(Unpredictable::Rm, address.index);
+    if (isLoad) {
+        checkDifferent(Unpredictable::Rt, rt, Unpredictable::Rt2, rt2);
+        loads = true;
+        emit<&Op::loadDual>(rt, rt2, address);
+    } else {
+        stores = true;
+        emit<&Op::storeDual>(rt, rt2, address);
+    }
+}
+
+// --- Lists of registers
+
+// With the addressing mode in the instruction: before or after, up or down.
+void Dovov3Decoder::queueMultipleTransfer(Reg rn, std::uint32_t list, bool writeback, bool userOrReturn)
+{
+    const std::int32_t size = 4 * std::popcount(list);
+    const bool before = bit(24), up = bit(23);
+    const std::int32_t lowest = up ? 4 * before : 4 * !before - size;
+    queueMultipleTransfer(bit(20), rn, list, lowest, !writeback ? 0 : up ? size : -size, userOrReturn);
+}
+
+void Dovov3Decoder::queueMultipleTransfer(bool isLoad, Reg rn, std::uint32_t list, std::int32_t lowest, std::int32_t writeback,
+                                          bool userOrReturn)
+{
+    constexpr std::uint32_t pcInList = 1 << 15;
+    checkNotPc(Unpredictable::Rn, rn);
+    if (list == 0)
+        report(Unpredictable::NoRegisters);
+    if (isPc(rn))
+        writeback = 0;
+    // A store of the base is of its old value when it is the first.
+    const bool isLowest = (list & ((2u << (rn.id & 31)) - 1)) == 1u << (rn.id & 31);
+    if (writeback && testBit(list, rn.id & 31) && (isLoad || !isLowest))
+        report(Unpredictable::BaseInList);
+    if (!isLoad) {
+        stores = true;
+        return emit<&Op::storeMultiple>(rn, list, lowest, writeback, userOrReturn);
+    }
+    if (list & pcInList)
+        endBlock();
+    loads = true;
+    emit<&Op::loadMultiple>(rn, list, lowest, writeback, userOrReturn);
+}
+
+// --- Exclusive accesses
+
+void Dovov3Decoder::queueLoadExclusive(std::uint32_t size, Reg rt, Reg rt2, std::int32_t offset, bool acquire)
+{
+    const Reg rn = baseField(19, 16);
+    if (isPc(rt) || isPc(rt2) || isPc(rn))
+        return replaceWithUndefined();
+    if (rt == rt2) {
+        report(Unpredictable::RegisterOverlap, Unpredictable::Rt, Unpredictable::Rt2);
+        if (modifier)
+            modifier->loadPairOverlap();
+    }
+    loads = true;
+    result.instructionClass = DecodeResult::LoadExclusive;
+    emit<&Op::loadExclusive>(size, rt, rt2, rn, offset, acquire);
+}
+
+void Dovov3Decoder::queueStoreExclusive(std::uint32_t size, Reg status, Reg rt, Reg rt2, std::int32_t offset, bool release)
+{
+    const Reg rn = baseField(19, 16);
+    if (isPc(status) || isPc(rt) || isPc(rt2) || isPc(rn))
+        return replaceWithUndefined();
+    const std::pair<Reg, Unpredictable::Field> others[] = {{rn, Unpredictable::Rn}, {rt, Unpredictable::Rt}, {rt2, Unpredictable::Rt2}};
+    for (const auto &[reg, field] : others) {
+        checkDifferent(Unpredictable::Rd, status, field, reg);
+        if (modifier && reg == status)
+            modifier->storeExclusiveOverlap();
+    }
+    stores = true;
+    result.instructionClass = DecodeResult::StoreExclusive;
+    emit<&Op::storeExclusive>(size, status, rt, rt2, rn, offset, release);
+}
+
+// --- Hints
+
+void Dovov3Decoder::queuePreload(Preload kind, const GuestAddress &address)
+{
+    // As A64 numbers them, for the nearest cache
+    constexpr std::uint32_t operations[] = {0, 16, 8};
+    const std::uint32_t operation = operations[static_cast<unsigned>(kind)];
+    loads = kind != Preload::Instruction;
+    if (address.index.id == guest::zero)
+        emit<&Op::prefetchImmediate>(operation, address.base, address.offset);
+    else
+        emit<&Op::prefetchRegisterOffset>(operation, address.base, address.index, address.extend, address.amount);
+}
