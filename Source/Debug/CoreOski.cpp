@@ -68,6 +68,16 @@ void CoreOski::describeCore()
 {
     CoreDebugRegBuilder(core, *this).buildModelRegisterList();
     describeMemory();
+    targetInfo = core.publishParameters(getComponentPort());
+}
+
+CoreOski::Status CoreOski::OskiGetTargetInfo(OskiTargetInfo_t *info)
+{
+    // The host may know it under another name.
+    const Status status = OskiBase::OskiGetTargetInfo(info);
+    if (status == OskiStatusUnsupported)
+        *info = targetInfo;
+    return status == OskiStatusUnsupported ? OskiStatusOk : status;
 }
 
 // --- Execution

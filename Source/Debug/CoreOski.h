@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Debug/OskiBase.h"
+#include "Registry/TargetInfo.h"
 
 #include <map>
 #include <memory>
@@ -33,6 +34,7 @@ public:
     // The place of the space in which the core executes now.
     std::uint32_t currentMemorySpace() const;
 
+    Status OskiGetTargetInfo(zorvane::OskiTargetInfo_t *info) override;
     Status OskiExecSingleStep(std::uint32_t count, bool cycles, bool stepOver) override;
     Status OskiExecContinue() override;
     Status OskiExecReset(std::uint32_t level) override;
@@ -75,6 +77,7 @@ private:
 
     Core &core;
     bool isDescribed = false;
+    zorvane::OskiTargetInfo_t targetInfo;
     std::vector<CoreDebugMemoryInterface *> spaces; // as debuggers number them
     std::vector<ExceptionRegister> exceptionRegisters; // breakpoint IDs from 1
     std::map<std::uint32_t, zorvane::OskiBptRequest_t> breakpoints;

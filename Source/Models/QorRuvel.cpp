@@ -89,6 +89,7 @@ void QorRuvel::buildCore(std::uint32_t core)
     const kq::ParameterMap own = coreParameters(core);
     ProcessorCore &processor = cluster.getCore(index);
 
+    processor.setParameters(own);
     // The state is made of the finished features; everything below needs it.
     processor.createState();
     CoreStateRuvel &state = *processor.getState().asCoreStateRuvel();

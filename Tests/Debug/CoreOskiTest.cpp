@@ -1,5 +1,7 @@
 #include "Debug/AttachedDebugger.h"
 #include "Guest/GuestProgram.h"
+#include "Registry/OskiProtocol.h"
+#include "Registry/TargetInfo.h"
 
 #include <gtest/gtest.h>
 
@@ -240,6 +242,33 @@ TEST_F(CoreOskiTest, MemoryIsSeenThroughTheTablesOfTheGuest)
     EXPECT_EQ(debugger.target.OskiMemRead({0, SecureMonitor, 2 * gigabyte}, 1, 1, &byte, &done), OskiStatusError);
     EXPECT_EQ(done, 0u);
     EXPECT_EQ(finish(), 10);
+}
+
+TEST_F(CoreOskiTest, ParametersAreReadAndSomeWritten)
+{
+    const auto find = [this](const char *name) {
+        OskiParameterInfo_t info;
+        EXPECT_EQ(debugger.target.OskiGetParameterInfo(name, &info), OskiStatusOk) << name;
+        OskiParameterValue_t value;
+        value.parameterId = info.id;
+        value.dataType = info.dataType;
+        return value;
+    };
+    OskiParameterValue_t values[] = {find("clock_multiplier"), find("semihosting-heap_base")};
+    OskiFactoryErrorMessage_t error;
+    values[0].intValue = 3;
+    EXPECT_EQ(debugger.target.OskiSetParameters(1, values, &error), OskiStatusOk) << error.message;
+    std::uint32_t count = 0;
+    EXPECT_EQ(debugger.target.OskiGetParameterValues(2, &count, values), OskiStatusOk);
+    EXPECT_EQ(count, 2u);
+    EXPECT_EQ(values[0].intValue, 3);
+    EXPECT_EQ(debugger.target.OskiSetParameters(1, &values[1], &error), OskiStatusBadArgument);
+    EXPECT_STREQ(error.message, "cannot set init-time parameter");
+    OskiTargetInfo_t info;
+    EXPECT_EQ(debugger.target.OskiGetTargetInfo(&info), OskiStatusOk);
+    EXPECT_STREQ(info.instanceName, "cpu0");
+    endLoop(1);
+    EXPECT_EQ(finish(), 2);
 }
 
 TEST_F(CoreOskiTest, InstructionsAreShownAsText)

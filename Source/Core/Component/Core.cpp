@@ -1,6 +1,7 @@
 #include "Core/Component/Core.h"
 
 #include "Bus/TransactionAttributes.h"
+#include "Core/Component/CoreParameters.h"
 #include "Core/Component/SemiHost.h"
 #include "Core/Performance/QorRuvelAMU.h"
 #include "Core/Performance/QorRuvelPMU.h"
@@ -14,6 +15,7 @@
 #include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/MemoryInterface.h"
 #include "Registry/ProcessorComponent.h"
+#include "Registry/TargetInfoRegistryObject.h"
 #include "Translator/CoreStateContext.h"
 
 #include <algorithm>
@@ -309,6 +311,29 @@ void Core::clearPendingStep()
 const std::string &Core::getModelName() const
 {
     return owner.getClusterConfiguration().modelName;
+}
+
+zorvane::OskiTargetInfo_t Core::publishParameters(kq::Port &debugPort)
+{
+    const TargetInfoRegistryObject *model = TargetInfoRegistry::findByName(getModelName());
+    if (!model)
+        return {};
+    TargetInfoEntries entries;
+    model->getParameters(entries, getModelName(), model->matchName(getModelName()));
+    const std::string name = instanceName.substr(instanceName.rfind('.') + 1);
+    const auto own = std::ranges::find(entries, name, [](const auto &entry) { return entry->instanceName; });
+    if (own == entries.end())
+        return {};
+    kq::ParameterMap values = parameters;
+    for (const auto &info : (*own)->parameters)
+        if (values.contains(info.name))
+            continue;
+        else if (info.dataType == zorvane::ParameterType::String)
+            values.set(info.name, info.defaultString);
+        else
+            values.set(info.name, info.defaultValue);
+    runtimeParameters = std::make_unique<CoreParameters>(*this, (*own)->parameters, values, debugPort, owner);
+    return (*own)->targetInfo;
 }
 
 bool Core::hasProgramEnded() const

@@ -6,14 +6,19 @@
 #include "Debug/DebuggerImpl.h"
 #include "Framework/AsyncSignal.h"
 #include "Framework/ComponentTrace.h"
+#include "Framework/ParameterMap.h"
 #include "Memory/MemoryCoreCallbackInterface.h"
 #include "Registry/ClusterConfiguration.h"
 
 #include <memory>
 #include <string>
 
+namespace zorvane {
+struct OskiTargetInfo_t;
+}
 class ArchitecturalDebugBackend;
 class CoreOski;
+class CoreParameters;
 class CoreStateRuvel;
 class ProcessorComponent;
 class QorRuvelAMU;
@@ -46,12 +51,15 @@ public:
     DebuggerImpl &getDebugger() { return debugger; }
     MemoryInterface &getMemory() { return *memory; }
     const std::string &getModelName() const;
+    // Makes the core's parameters known at the port of its debug interface, and says what the model says of the core.
+    zorvane::OskiTargetInfo_t publishParameters(kq::Port &debugPort);
     // By semihosting.
     bool hasProgramEnded() const;
 
     // ProcessorCore
     void configure(const CoreResetInputs &inputs, const SemiHostConfig &semihosting,
                    const std::string &consoleName) override;
+    void setParameters(const kq::ParameterMap &newParameters) override { parameters = newParameters; }
     void createState() override;
     CoreState &getState() override;
     void createDebugBackend() override;
@@ -128,6 +136,8 @@ private:
     kq::ComponentTrace traceRegistry;
     std::unique_ptr<CoreOski> debugInterface;
 
+    kq::ParameterMap parameters;
+    std::unique_ptr<CoreParameters> runtimeParameters;
     CoreResetInputs resetInputs;
     std::unique_ptr<SemiHost> semiHost;
     std::unique_ptr<CoreStateRuvel> state;

@@ -199,6 +199,11 @@ void CoreScheduler::setTicksPerCall(std::uint64_t count)
     }
 }
 
+std::uint32_t CoreScheduler::getSyncLevel() const
+{
+    return state->getRequestedSyncLevel();
+}
+
 void CoreScheduler::setMinSyncLatency(std::uint64_t count)
 {
     minSyncLatency = std::max<std::int64_t>(0, capped(static_cast<double>(capped(count)) * ticksPerInstruction));

@@ -4,6 +4,7 @@
 
 namespace kq {
 class ClockSignal;
+class ParameterMap;
 }
 class CoreState;
 class CounterComponent;
@@ -31,6 +32,8 @@ public:
 
     // The name goes before the lines that the core's program prints, if they are to carry one.
     virtual void configure(const CoreResetInputs &inputs, const SemiHostConfig &semihosting, const std::string &consoleName) = 0;
+    // What the model has made the core from, for debuggers.
+    virtual void setParameters(const kq::ParameterMap &) { }
     // Makes the state of the core's profile from its finished features.
     virtual void createState() = 0;
     virtual CoreState &getState() = 0;

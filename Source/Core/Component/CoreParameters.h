@@ -1,0 +1,18 @@
+#pragma once
+
+#include "Registry/ComponentRuntimeParameters.h"
+
+class Core;
+
+// The parameters of one core, for its debuggers. Those that can change act on its scheduler.
+class CoreParameters final : public kq::ComponentRuntimeParameters {
+public:
+    CoreParameters(Core &core, std::span<const zorvane::OskiParameterInfo_t> descriptions, const kq::ParameterMap &initValues,
+                   kq::Port &debugPort, kq::Component &owner);
+
+private:
+    bool getRuntimeValue(const std::string &name, std::int64_t &number, std::string &text) override;
+    bool setRuntimeValue(const std::string &name, std::int64_t number, const std::string &text) override;
+
+    Core &core;
+};
