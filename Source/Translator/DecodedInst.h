@@ -44,7 +44,7 @@ struct DecodedInst {
     {
         const auto word = static_cast<std::uint32_t>(opcode);
         const bool halfwords = instructionSet == InstructionSet::T32 || instructionSet == InstructionSet::Kestrix;
-        return halfwords && word >> 16 ? word >> 16 | word << 16 : word;
+        return halfwords && size == 4 ? word >> 16 | word << 16 : word;
     }
 };
 

@@ -15,7 +15,8 @@ void UnpredictableDecodeModifier::recordCase(std::uint32_t kind, std::uint32_t v
 
 void UnpredictableDecodeModifier::fixedBits(DecodedInst &instruction, std::uint32_t mask, std::uint32_t value)
 {
-    instruction.opcode = (instruction.opcode & ~std::uint64_t{mask}) | value;
+    instruction.opcode = (instruction.architecturalOpcode() & ~mask) | value;
+    instruction.opcode = instruction.architecturalOpcode(); // the halves exchanged once more
 }
 
 void UnpredictableDecodeModifier::instructionDecoded(DelayedOpEmitter &ops)
