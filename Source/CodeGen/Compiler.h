@@ -128,7 +128,22 @@ public:
     void setDataIndependentTiming(bool) override {} // the field itself is written too
     void setItState(std::uint32_t itState) override;
 
+    // --- Calculations of AArch32
     void dataProcessing(DataOperation operation, bool setFlags, Reg rd, Reg rn, ShifterOperand operand) override;
+    void multiplyLong(bool isSigned, bool setFlags, bool accumulate, Reg rdLo, Reg rdHi, Reg rn, Reg rm) override;
+    void multiplyAccumulateAccumulateLong(Reg rdLo, Reg rdHi, Reg rn, Reg rm) override;
+    void signedMultiplyHalfwords(bool nTop, bool mTop, SecondProduct second, Reg rd, Reg rn, Reg rm, Reg ra) override;
+    void signedMultiplyHalfwordsLong(bool nTop, bool mTop, SecondProduct second, Reg rdLo, Reg rdHi, Reg rn, Reg rm) override;
+    void signedMultiplyWordByHalfword(bool mTop, Reg rd, Reg rn, Reg rm, Reg ra) override;
+    void signedMostSignificantMultiply(bool round, bool add, Reg rd, Reg rn, Reg rm, Reg ra) override;
+    void unsignedSumAbsoluteDifferences(Reg rd, Reg rn, Reg rm, Reg ra) override;
+    void saturatingAddSubtract(bool doubleRn, bool subtract, Reg rd, Reg rm, Reg rn) override;
+    void saturate(bool isUnsigned, std::uint32_t bits, Reg rd, ShifterOperand operand) override;
+    void saturateHalfwords(bool isUnsigned, std::uint32_t bits, Reg rd, Reg rn) override;
+    void parallelAddSubtract(ParallelCalculation calculation, ParallelMode mode, bool isUnsigned, Reg rd, Reg rn, Reg rm) override;
+    void extendAndAdd(ExtendedPart part, bool isUnsigned, Reg rd, Reg rn, Reg rm, std::uint32_t rotation) override;
+    void packHalfwords(bool topOfRn, Reg rd, Reg rn, ShifterOperand operand) override;
+    void selectBytes(Reg rd, Reg rn, Reg rm) override;
 
     // --- Calculations: the families of ArithmeticOperations.inc, then the single ones
     enum class Calculation { And, Or, Xor, Add, AddCarry, Subtract, SubtractCarry };
@@ -441,6 +456,14 @@ private:
     void setFlagsFromSmall(unsigned bytes, Reg rn);
     void loadShifterOperand(const ShifterOperand &, bool setCarry);
     void shiftByRegister(ShiftType, Reg rs, bool setCarry);
+    // In AArch32: 64 bits in two registers, operands of multiplications, and the sticky saturation flag
+    void loadPair(HostRegister to, Reg low, Reg high);
+    void storePair(Reg low, Reg high, HostRegister from);
+    void loadHalfword(HostRegister to, Reg from, bool top);
+    void sumProducts(bool nTop, bool mTop, SecondProduct, Reg rn, Reg rm);
+    void storeSum(Reg rd, Reg ra);
+    void limit(HostRegister, unsigned bits, bool isUnsigned);
+    void setQIf(HostCondition);
     void replaceFlags(std::uint64_t table);
     void extract(unsigned width, Reg rd, Reg rn, Reg rm, unsigned lsb);
     void shiftByCl(HostRegister, ShiftType);

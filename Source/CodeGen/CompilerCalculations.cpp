@@ -532,7 +532,7 @@ void Compiler::countLeadingSignBits64(Reg rd, Reg rn)
 
 // --- Multiplication and division
 
-void Compiler::multiply(bool, bool accumulate, Reg rd, Reg rn, Reg rm, Reg ra)
+void Compiler::multiply(bool setFlags, bool accumulate, Reg rd, Reg rn, Reg rm, Reg ra)
 {
     load(ecx, rn);
     load(r8d, rm);
@@ -540,6 +540,10 @@ void Compiler::multiply(bool, bool accumulate, Reg rd, Reg rn, Reg rm, Reg ra)
     if (accumulate) {
         load(r8d, ra);
         code.add(ecx, r8d);
+    }
+    if (setFlags) {
+        code.test(ecx, ecx);
+        state.emitStoreNZ(code, false);
     }
     store(rd, ecx);
 }

@@ -29,6 +29,23 @@ protected:
         return {.rm = rm, .shift = static_cast<ShiftType>(shiftLsl + type), .rs = rs};
     }
 
+    // --- Calculations, from the fields on. Most must not use the PC: with it as their destination they do nothing.
+    bool checkOperands(Reg rd, Reg rn, Reg rm, Reg ra = {});
+    bool checkLongOperands(Reg rdLo, Reg rdHi, Reg rn, Reg rm);
+    // An accumulator that is the PC stands for none.
+    Reg accumulator(unsigned high, unsigned low) const
+    {
+        const Reg reg = field(high, low);
+        return reg == pc ? Reg{} : reg;
+    }
+    void extractBitfield(bool isSigned, Reg rd, Reg rn, std::uint32_t lsb, std::uint32_t widthMinus1);
+    void insertBitfield(Reg rd, Reg rn, std::uint32_t lsb, std::uint32_t msb);
+    void reverseBytes(Reg rd, Reg rm);
+    void reverseBytesInHalfwords(Reg rd, Reg rm);
+    void reverseBytesOfSignedHalfword(Reg rd, Reg rm);
+    void reverseBits(Reg rd, Reg rm);
+    void updateChecksum(bool castagnoli, std::uint32_t size, Reg rd, Reg rn, Reg rm);
+
     // --- Conditions. The instruction is skipped when its condition fails.
     void beginConditional(std::uint32_t condition, BranchType branch, std::int32_t offset, WFXType wait);
     void setBranchClass() { result.instructionClass = unconditional ? DecodeResult::Branch : DecodeResult::ConditionalBranch; }

@@ -63,12 +63,17 @@ private:
     void decodeDataProcessingShiftedRegister();
     void decodeDataProcessingModifiedImmediate();
     void decodeDataProcessingPlainImmediate();
+    void decodeDataProcessing(const ShifterOperand &operand);
+    void decodeSaturateAndBitfield();
     void decodeBranchesAndControl();
     void decodeBranch();
     void decodeConditionalBranch();
     void decodeControl();
     void decodeLoadStoreSingle();
     void decodeDataProcessingRegister();
+    void decodeExtend();
+    void decodeParallelAddSubtract();
+    void decodeMiscellaneous();
     void decodeMultiply();
     void decodeLongMultiplyAndDivide();
     void decodeCoprocessor();

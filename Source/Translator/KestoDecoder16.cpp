@@ -190,10 +190,20 @@ void KestoDecoder::decodeCompareAndBranch16()
 
 void KestoDecoder::decodeExtend16()
 {
-    replaceWithUndefined();
+    const std::uint32_t lastBit = bit(6) ? 7 : 15;
+    result.instructionClass = DecodeResult::Integer;
+    if (bit(7))
+        emit<&Op::unsignedBitfieldMove32>(field(2, 0), field(5, 3), 0, lastBit);
+    else
+        emit<&Op::signedBitfieldMove32>(field(2, 0), field(5, 3), 0, lastBit);
 }
 
 void KestoDecoder::decodeReverse16()
 {
-    replaceWithUndefined();
+    const Reg rd = field(2, 0), rm = field(5, 3);
+    switch (bits(7, 6)) {
+    case 0: return reverseBytes(rd, rm);
+    case 1: return reverseBytesInHalfwords(rd, rm);
+    default: return reverseBytesOfSignedHalfword(rd, rm);
+    }
 }

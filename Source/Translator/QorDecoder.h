@@ -29,6 +29,10 @@ private:
     void decodeSaturatingAddSubtract();
     void decodeChecksum();
     void decodeMedia();
+    void decodeParallelAddSubtract();
+    void decodePackExtendSaturate();
+    void decodeSignedMultiplyAndDivide();
+    void decodeBitfield();
 
     // --- Branches and exceptions
     void decodeBranch();

@@ -72,6 +72,16 @@ struct GuestAddress {
     bool add = true;            // the index
 };
 
+// What becomes of the product of the other two halfwords.
+enum class SecondProduct : std::uint8_t { None, Added, Subtracted };
+
+// What parallel additions and subtractions do with the parts of two registers, as A32 numbers it. Those that exchange take
+// the halfwords of the second register the other way round; the first word is for the upper half of the result.
+enum class ParallelCalculation : std::uint8_t { Add16, AddSubtractExchanged, SubtractAddExchanged, Subtract16, Add8, Subtract8 = 7 };
+enum class ParallelMode : std::uint8_t { Modular, Saturating, Halving }; // the first sets the GE flags
+
+enum class ExtendedPart : std::uint8_t { Halfword, Byte, BytesToHalfwords };
+
 enum class MemoryBarrierDomain_t : std::uint32_t { OuterShareable, NonShareable, InnerShareable, FullSystem };
 enum class MemoryBarrierTypes_t : std::uint32_t { All, Loads, Stores };
 

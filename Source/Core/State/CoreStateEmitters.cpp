@@ -55,12 +55,8 @@ void CoreStateEmitters::emitStoreRegister64(CodeGen &gen, RegisterId id, HostReg
 
 void CoreStateEmitters::emitStoreRegister32(CodeGen &gen, RegisterId id, HostRegister from)
 {
-    void *address = registerAddress32(id);
-    if (!address)
-        return;
-    if (guest::isStackPointer(id))
-        gen.and_(from.as(4), ~3);
-    gen.mov(storage<std::uint32_t>(address), from.as(4));
+    if (void *address = registerAddress32(id))
+        gen.mov(storage<std::uint32_t>(address), from.as(4));
 }
 
 void CoreStateEmitters::emitLoadRegisterExtended(CodeGen &gen, HostRegister to, RegisterId id, Extend extend)
@@ -194,15 +190,6 @@ void CoreStateEmitters::emitStoreCarryFromHost(CodeGen &gen)
     gen.or_(variable(&hostFlags), ax);
 }
 
-void CoreStateEmitters::emitStoreNZFromPair(CodeGen &gen, HostRegister high, HostRegister low, bool clearCV)
-{
-    gen.mov(r10d, low.as(4));
-    gen.mov(eax, high.as(4));
-    gen.shl(rax, 32);
-    gen.or_(rax, r10);
-    emitStoreNZ(gen, clearCV);
-}
-
 void CoreStateEmitters::emitSetCarry(CodeGen &gen, bool value)
 {
     if (value)
@@ -334,14 +321,10 @@ void CoreStateEmitters::emitLoadGe(CodeGen &gen, HostRegister to)
     gen.shr(to.as(4), 16);
 }
 
-void CoreStateEmitters::emitClearGe(CodeGen &gen)
+void CoreStateEmitters::emitStoreGe(CodeGen &gen, HostRegister from)
 {
     gen.and_(variable(&cpsrWord), ~geBits);
-}
-
-void CoreStateEmitters::emitOrGEBits(CodeGen &gen, unsigned ge)
-{
-    gen.or_(variable(&cpsrWord), (ge & 15) << 16);
+    gen.or_(variable(&cpsrWord), from.as(4));
 }
 
 void CoreStateEmitters::emitSetQFlag(CodeGen &gen)

@@ -42,8 +42,6 @@ public:
     void emitStoreNZCVSub(CodeGen &); // the guest's carry is the opposite of the host's borrow
     void emitStoreNZ(CodeGen &, bool clearCV); // after an instruction that leaves the host's carry and overflow clear
     void emitStoreCarryFromHost(CodeGen &);
-    // N and Z of a 64-bit value in two 32-bit registers.
-    void emitStoreNZFromPair(CodeGen &, HostRegister high, HostRegister low, bool clearCV);
     void emitSetCarry(CodeGen &, bool value);
     void emitSetNZCV(CodeGen &, unsigned nzcv);
     // Between the flags and bits 31:28 of a register, whose other bits read as zero. Storing changes the register.
@@ -64,8 +62,7 @@ public:
     // Those bits of the CPSR that the mask selects.
     void emitReadCpsr(CodeGen &, HostRegister to, HostRegister scratch, bool withIt, std::uint32_t mask);
     void emitLoadGe(CodeGen &, HostRegister to);
-    void emitClearGe(CodeGen &);
-    void emitOrGEBits(CodeGen &, unsigned ge);
+    void emitStoreGe(CodeGen &, HostRegister from); // in the bits where the CPSR has them, the others zero
     void emitSetQFlag(CodeGen &);
     void emitLoadItState(CodeGen &, HostRegister to, HostRegister scratch);
     virtual void emitSetItState(CodeGen &, unsigned itState);

@@ -22,6 +22,7 @@ public:
         ExpectedNoRegister = 4,
         PcOperand = 5,         // the values here and below are fields
         R13Operand = 8,
+        RegisterMismatch = 9,  // fields that should name the same register
         RegisterOverlap = 10,  // the values are the fields that name the same register
         InvalidValue = 12,
         InvalidFields = 13,    // that contradict each other
@@ -29,7 +30,7 @@ public:
         BaseInList = 21,       // which the writeback changes too
         DebugState = 33,       // not for use while the core is halted
     };
-    enum Field : std::uint32_t { Rn = 1, Rm = 2, Ra = 3, Rs = 4, Rd = 5, RdLo = 6, RdHi = 7, Rt = 8, Rt2 = 9 };
+    enum Field : std::uint32_t { Rn = 1, Rm = 2, Ra = 3, Rs = 4, Rd = 5, RdLo = 6, RdHi = 7, Rt = 8, Rt2 = 9, Msb = 10, Lsb = 11, Width = 12, Constant = 13, Size = 17 };
 
     virtual ~UnpredictableDecodeModifier() = default;
 

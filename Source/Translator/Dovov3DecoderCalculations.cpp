@@ -1,0 +1,84 @@
+#include "Translator/Dovov3Decoder.h"
+
+bool Dovov3Decoder::checkOperands(Reg rd, Reg rn, Reg rm, Reg ra)
+{
+    result.instructionClass = DecodeResult::Integer;
+    checkNotPc(Unpredictable::Rd, rd);
+    checkNotPc(Unpredictable::Rn, rn);
+    checkNotPc(Unpredictable::Rm, rm);
+    checkNotPc(Unpredictable::Ra, ra);
+    return !isPc(rd);
+}
+
+bool Dovov3Decoder::checkLongOperands(Reg rdLo, Reg rdHi, Reg rn, Reg rm)
+{
+    result.instructionClass = DecodeResult::Integer;
+    checkNotPc(Unpredictable::RdLo, rdLo);
+    checkNotPc(Unpredictable::RdHi, rdHi);
+    checkNotPc(Unpredictable::Rn, rn);
+    checkNotPc(Unpredictable::Rm, rm);
+    checkDifferent(Unpredictable::RdHi, rdHi, Unpredictable::RdLo, rdLo);
+    return !isPc(rdLo) && !isPc(rdHi);
+}
+
+// --- Bit fields
+
+void Dovov3Decoder::extractBitfield(bool isSigned, Reg rd, Reg rn, std::uint32_t lsb, std::uint32_t widthMinus1)
+{
+    if (!checkOperands(rd, rn, {}))
+        return;
+    if (lsb + widthMinus1 > 31) {
+        // The field goes on at bit 0.
+        report(Unpredictable::InvalidFields, Unpredictable::Lsb, Unpredictable::Width);
+        emit<&Op::extractRegister32>(rd, rn, rn, lsb);
+        rn = rd;
+        lsb = 0;
+    }
+    if (isSigned)
+        emit<&Op::signedBitfieldMove32>(rd, rn, lsb, lsb + widthMinus1);
+    else
+        emit<&Op::unsignedBitfieldMove32>(rd, rn, lsb, lsb + widthMinus1);
+}
+
+void Dovov3Decoder::insertBitfield(Reg rd, Reg rn, std::uint32_t lsb, std::uint32_t msb)
+{
+    if (msb < lsb)
+        report(Unpredictable::InvalidFields, Unpredictable::Lsb, Unpredictable::Msb);
+    // The PC as the source stands for zeros.
+    if (checkOperands(rd, {}, {}) && msb >= lsb)
+        emit<&Op::bitfieldMove32>(rd, rn == pc ? Reg{} : rn, (32 - lsb) % 32, msb - lsb);
+}
+
+// --- Reversals. Bit i of the result is bit (i ^ mask) of the source.
+
+void Dovov3Decoder::reverseBytes(Reg rd, Reg rm)
+{
+    emit<&Op::reverse32>(rd, rm, 24);
+}
+
+void Dovov3Decoder::reverseBytesInHalfwords(Reg rd, Reg rm)
+{
+    emit<&Op::reverse32>(rd, rm, 8);
+}
+
+void Dovov3Decoder::reverseBytesOfSignedHalfword(Reg rd, Reg rm)
+{
+    reverseBytes(rd, rm);
+    emit<&Op::signedBitfieldMove32>(rd, rd, 16, 31);
+}
+
+void Dovov3Decoder::reverseBits(Reg rd, Reg rm)
+{
+    emit<&Op::reverse32>(rd, rm, 31);
+}
+
+void Dovov3Decoder::updateChecksum(bool castagnoli, std::uint32_t size, Reg rd, Reg rn, Reg rm)
+{
+    constexpr std::uint32_t word = 2;
+    if (!features.hasCrc32)
+        return replaceWithUndefined();
+    if (size > word)
+        report(Unpredictable::InvalidValue, Unpredictable::Size);
+    if (checkOperands(rd, rn, rm))
+        emit<&Op::crc32>(castagnoli, std::min(size, word), rd, rn, rm);
+}
