@@ -208,7 +208,11 @@ void Compiler::checkInterrupted(std::uint64_t address)
     code.cmp(variable(&state.runFlags), 0);
     code.jump(HostCondition::NotEqual, interrupted);
     cold.bind(interrupted);
-    proceedAt(cold, address);
+    // Only the run loop can go on between an IT instruction and the last one that it concerns.
+    if (currentItState & 15)
+        leaveAt(cold, address);
+    else
+        proceedAt(cold, address);
 }
 
 void Compiler::branchTo(std::uint64_t target)

@@ -489,7 +489,7 @@ private:
     void transferElements(bool isStore, DataAccessKind, std::uint32_t size, std::initializer_list<Reg> registers, Address);
     void storeExclusiveStatus(Reg status, std::uint32_t size, unsigned count);
     // Survives accesses and calls.
-    static constexpr HostRegister loadedPc = x64::r13;
+    static constexpr HostRegister loadedValue = x64::r13;
     // Goes on there; the lowest bit chooses the instruction set.
     void branchToLoaded(bool isReturn);
     void transferVectors(bool isStore, std::initializer_list<Reg> registers, const Address &);

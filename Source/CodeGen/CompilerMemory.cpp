@@ -140,8 +140,10 @@ void Compiler::loadElement(const Access &access, Reg rt, Address address)
     if (access.size & signExtends)
         code.movsx(access.to64 ? rcx : ecx, rcx.as(bytes));
     const bool branches = !isA64() && guest::isProgramCounter(rt.id);
-    if (branches)
-        code.mov(loadedPc, rcx);
+    // The register may be what is still to be added to the base.
+    const bool isLate = branches || (!address.before && address.index.id != guest::zero);
+    if (isLate)
+        code.mov(loadedValue, rcx);
     else
         storeElementValue(rt, rcx);
     traceAccess(access.unprivileged ? CoreStateTran::IsUnprivileged : CoreStateTran::IsLoad, bytes, 1);
@@ -151,6 +153,8 @@ void Compiler::loadElement(const Access &access, Reg rt, Address address)
     finishAddress(address);
     if (branches)
         branchToLoaded(guest::isStackPointer(address.base.id) && address.writeback);
+    else if (isLate)
+        storeElementValue(rt, loadedValue);
     abortAt(abort, syndrome);
 }
 

@@ -27,7 +27,7 @@ void Compiler::branchToLoaded(bool isReturn)
 {
     if (isReturn)
         reportExecution(CoreTrace::BraRet);
-    code.mov(guestPc.as(4), loadedPc.as(4));
+    code.mov(guestPc.as(4), loadedValue.as(4));
     traceBranch(guestPc, CoreStateTran::IsIndirectBranch);
     branchToRegister(true);
 }
@@ -111,7 +111,7 @@ void Compiler::loadMultiple(Reg rn, std::uint32_t list, std::int32_t lowest, std
         HostMemory word = variable(reinterpret_cast<std::uint32_t *>(state.transferBuffer));
         forEachRegister(list, [&](Reg reg) {
             if (guest::isProgramCounter(reg.id)) {
-                code.mov(loadedPc.as(4), word);
+                code.mov(loadedValue.as(4), word);
                 return;
             }
             code.mov(ecx, word);
@@ -120,7 +120,7 @@ void Compiler::loadMultiple(Reg rn, std::uint32_t list, std::int32_t lowest, std
         });
     }
     if (isReturn)
-        raise(code, hostRoutine<&CoreStateTran::exceptionReturn32>, loadedPc.as(4));
+        raise(code, hostRoutine<&CoreStateTran::exceptionReturn32>, loadedValue.as(4));
     else if (loadsPc)
         branchToLoaded(guest::isStackPointer(rn.id) && writeback);
     abortAt(abort);
@@ -161,11 +161,11 @@ void Compiler::tableBranch(bool halfwords, Reg rn, Reg rm)
     formAddress({.base = rn, .index = rm, .extend = halfwords ? shiftLsl : shiftNone, .amount = halfwords});
     const unsigned bytes = halfwords ? 2 : 1;
     dataSide.emitLoad(bytes, code, abort, 0);
-    code.mov(loadedPc.as(4), ecx);
+    code.mov(loadedValue.as(4), ecx);
     traceAccess(CoreStateTran::IsLoad, bytes, 1);
     load(guestPc.as(4), {guest::pc32});
-    code.add(guestPc.as(4), loadedPc.as(4));
-    code.add(guestPc.as(4), loadedPc.as(4));
+    code.add(guestPc.as(4), loadedValue.as(4));
+    code.add(guestPc.as(4), loadedValue.as(4));
     traceBranch(guestPc, CoreStateTran::IsIndirectBranch);
     branchToRegister(false);
     abortAt(abort);

@@ -79,24 +79,39 @@ void DecoderDriver::translate(std::uint64_t start, TranslationHolder &holder)
 void DecoderDriver::translateBlock(std::uint64_t address, TranslationHolder &holder)
 {
     instruction.itState = 0;
+    // Conditional instructions behind an IT instruction have no entry: only the run loop can go on there.
+    const auto goOn = [&] { instruction.itState & 15 ? translator->exitToAddress(address) : translator->jumpToAddress(address); };
     do {
         const bool fetched = fetch(address);
-        if (!fetched || !holder.contains(address + instruction.size - 1)) {
+        const std::uint64_t last = address + instruction.size - 1;
+        // What goes on in the next page is kept with this one, as long as somebody can tell when it changes.
+        if (!fetched || (!holder.contains(last) && !pages.current().findHolder(last))) {
             const auto mode = fetched ? InstCompileMode::StraddlesLine : InstCompileMode::FetchFailed;
             translator->startInstruction(address, mode, 0, 0, 0, BranchTargetValidity::NotChecked);
             return;
         }
+        noteContinuation(holder);
         const DecodeResult result = decoder.decode(instruction);
         instruction.itState = static_cast<std::uint8_t>(result.nextItState);
         address += instruction.size;
         if (!result.continueBlock) {
             // What ends a block may still go on behind it, all but plain branches.
             if (result.instructionClass != DecodeResult::Branch)
-                translator->jumpToAddress(address);
+                goOn();
             return;
         }
-    } while (holder.contains(address) && !holder.isTranslated(address));
-    translator->jumpToAddress(address);
+    } while ((instruction.itState & 15) || (holder.contains(address) && !holder.isTranslated(address)));
+    goOn();
+}
+
+void DecoderDriver::noteContinuation(TranslationHolder &holder)
+{
+    const std::uint64_t nextPage = holder.getPageBase() + TranslationHolder::pageSize;
+    for (std::uint32_t offset = 0; offset < instruction.size; offset += TranslationHolder::unitSize) {
+        const std::uint64_t index = (instruction.address + offset - nextPage) / TranslationHolder::unitSize;
+        if (index == holder.continuation.size())
+            holder.continuation.push_back(static_cast<std::uint16_t>(instruction.opcode >> 8 * offset));
+    }
 }
 
 bool DecoderDriver::fetch(std::uint64_t address)
@@ -133,8 +148,13 @@ bool DecoderDriver::runSingleInstruction()
     instruction.itState = coreState.getItState();
 
     singleCode.releaseAll();
-    const TranslationHolder *page = pages.current().findHolder(pc);
+    const std::uint64_t last = pc + instruction.size - 1;
+    const bool endIsKept = pages.current().findHolder(last);
+    TranslationHolder *page = pages.current().findHolder(pc);
     singleCode.isGuarded = page && page->isGuarded;
+    // Its end couldn't be fetched when the page was translated.
+    if (page && endIsKept && !page->contains(last) && !page->entryFor(pc))
+        page->dropInstruction(pc);
     current = nullptr;
     decoder.beginTranslation(*translator, *this, captureState(true));
     translator->beginTranslation(singleCode, true);

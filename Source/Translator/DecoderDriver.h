@@ -30,6 +30,7 @@ private:
     // All code that can be reached from the address without leaving its page.
     void translate(std::uint64_t start, TranslationHolder &holder);
     void translateBlock(std::uint64_t address, TranslationHolder &holder);
+    void noteContinuation(TranslationHolder &holder);
     bool fetch(std::uint64_t address);
     TranslationState captureState(bool singleInstruction) const;
 

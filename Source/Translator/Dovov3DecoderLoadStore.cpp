@@ -54,6 +54,8 @@ void Dovov3Decoder::queueDualTransfer(bool isLoad, Reg rt, Reg rt2, GuestAddress
         checkNotPc(Unpredictable::Rm, address.index);
     if (isLoad) {
         checkDifferent(Unpredictable::Rt, rt, Unpredictable::Rt2, rt2);
+        checkDifferent(Unpredictable::Rm, address.index, Unpredictable::Rt, rt);
+        checkDifferent(Unpredictable::Rm, address.index, Unpredictable::Rt2, rt2);
         loads = true;
         emit<&Op::loadDual>(rt, rt2, address);
     } else {

@@ -4,5 +4,6 @@ void TranslationHolder::reset()
 {
     entries.code.fill(nullptr);
     translated.reset();
+    continuation.clear();
     releaseAll();
 }

@@ -5,6 +5,7 @@
 #include <array>
 #include <bitset>
 #include <cstdint>
+#include <vector>
 
 // Host code translated from one page of guest addresses, and where in it the code of each instruction begins.
 class TranslationHolder : public StreamAllocator {
@@ -34,9 +35,13 @@ public:
     // of the block around it or outside translated code.
     void recordInstruction(std::uint64_t address, const std::uint8_t *entry)
     {
+        if (!contains(address) || (isTranslated(address) && !entry))
+            return;
         entries.code[unitOf(address)] = entry;
         translated.set(unitOf(address));
     }
+    // Translates the instruction when it is next looked for.
+    void dropInstruction(std::uint64_t address) { translated.reset(unitOf(address)); }
     bool isTranslated(std::uint64_t address) const { return contains(address) && translated[unitOf(address)]; }
 
     bool contains(std::uint64_t address) const { return pageOf(address) == pageBase; }
@@ -51,6 +56,9 @@ public:
 
     // Instructions of the page check how an indirect branch got there (FEAT_BTI).
     bool isGuarded = false;
+
+    // What was read of the next page, in halfwords: an instruction, or those that depend on an IT instruction, can go on there.
+    std::vector<std::uint16_t> continuation;
 
     // A translation goes on: the code has to stay.
     bool isBeingWritten = false;

@@ -25,6 +25,14 @@ struct AArch32Program : LeveledProgram {
         for (const std::uint16_t unit : units)
             halfword(unit);
     }
+    // BL, without an exchange
+    void callT32(std::uint64_t target)
+    {
+        const auto offset = static_cast<std::uint32_t>(target - here() - 4);
+        const std::uint32_t sign = offset >> 31;
+        halfwords({static_cast<std::uint16_t>(0xF000 | sign << 10 | (offset >> 12 & 0x3FF)),
+            static_cast<std::uint16_t>(0xD000 | !((offset >> 23 & 1) ^ sign) << 13 | !((offset >> 22 & 1) ^ sign) << 11 | (offset >> 1 & 0x7FF))});
+    }
     void call() { instructionSet == T32 ? halfword(0xDF00) : word(0xEF000000); }
 
     // Ends the program and returns R0.

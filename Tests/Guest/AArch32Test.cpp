@@ -122,3 +122,48 @@ TEST(AArch32, CallsItselfInT32)
     });
     EXPECT_EQ(program.result(), 55u);
 }
+
+TEST(AArch32, GoesOnInTheNextPageOfCode)
+{
+    constexpr std::uint64_t load = 0x33FE, choose = 0x37FC, table = 0x3100;
+    AArch32Program program(AArch32Program::T32);
+    program.data(table, 0x0000'0005'0000'0003);
+    program.halfwords({
+        0x2131,         // movs r1, #0x31
+        0x0209,         // lsls r1, r1, #8                      table
+        0x2234,         // movs r2, #0x34
+        0x0212,         // lsls r2, r2, #8                      the end of the load
+        0x2400,         // movs r4, #0
+        0x2503,         // movs r5, #3
+    });
+    const std::uint64_t loop = program.here();
+    program.callT32(load);
+    program.halfwords({
+        0x1824,         // adds r4, r4, r0                      3, 5, 5
+        0x2304,         // movs r3, #4
+        0x8013,         // strh r3, [r2]                        now it loads from four bytes on
+        0x3D01,         // subs r5, #1
+    });
+    program.halfword(0xD100 | ((loop - program.here() - 4) / 2 & 0xFF)); // bne loop
+    program.halfword(0x2D00);                                           // cmp r5, #0
+    program.callT32(choose);
+    program.halfword(0x2D01); // cmp r5, #1
+    program.callT32(choose);
+    program.halfword(0x0020); // movs r0, r4
+    const std::uint64_t end = program.here();
+    program.at(load);
+    program.halfwords({
+        0xF8D1, 0x0000, // ldr.w r0, [r1, #0]
+        0x4770,         // bx lr
+    });
+    program.at(choose);
+    program.halfwords({
+        0xBF06,         // itte eq
+        0x3410,         // addeq r4, #16
+        0x3410,         // addeq r4, #16
+        0x3440,         // addne r4, #64
+        0x4770,         // bx lr
+    });
+    program.at(end);
+    EXPECT_EQ(program.result(), 3u + 5 + 5 + 32 + 64);
+}

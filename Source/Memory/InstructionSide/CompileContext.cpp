@@ -22,6 +22,36 @@ const std::uint8_t *CompileContext::getCodeEntry(std::uint64_t address)
 
 ISidePage *CompileContext::findPage(std::uint64_t address)
 {
+    ISidePage *page = upToDatePage(address);
+    if (page && !continuesUnchanged(*page)) {
+        page->giveUpCode();
+        page = upToDatePage(address);
+    }
+    if (page)
+        place(address) = {numberOf(address), &page->getEntries()};
+    return page;
+}
+
+bool CompileContext::continuesUnchanged(const ISidePage &page)
+{
+    if (page.continuation.empty())
+        return true;
+    FetchRequest request{.address = page.getPageBase() + TranslationHolder::pageSize, .size = TranslationHolder::unitSize};
+    ISidePage *next = upToDatePage(request.address);
+    for (const std::uint16_t halfword : page.continuation) {
+        if (!next)
+            return false;
+        next->fetch(request);
+        cache.adjustByteOrder(request);
+        if (request.value != halfword)
+            return false;
+        request.address += request.size;
+    }
+    return true;
+}
+
+ISidePage *CompileContext::upToDatePage(std::uint64_t address)
+{
     ISidePage *page = pageAt(address);
     if (!page || !page->isMapped())
         page = mapPage(address);
@@ -29,7 +59,6 @@ ISidePage *CompileContext::findPage(std::uint64_t address)
         return nullptr;
     if (!page->isWatched())
         cache.unwatchedPages.push_back(page);
-    place(address) = {numberOf(address), &page->getEntries()};
     return page;
 }
 
@@ -75,6 +104,11 @@ void CompileContext::forget(const ISidePage &page)
     RecentPage &known = place(page.getPageBase());
     if (known.entries == &page.getEntries())
         known = {};
+    // So must the one before, if its code goes on here.
+    const std::uint64_t address = page.getPageBase() - TranslationHolder::pageSize;
+    RecentPage &before = place(address);
+    if (before.number == numberOf(address) && !before.entries->holder->continuation.empty())
+        before = {};
 }
 
 bool CompileContext::evict(bool keepRecent)

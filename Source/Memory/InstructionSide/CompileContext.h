@@ -50,6 +50,9 @@ private:
     const RecentPage &place(std::uint64_t address) const { return recent[numberOf(address) % recent.size()]; }
     RecentPage &place(std::uint64_t address) { return recent[numberOf(address) % recent.size()]; }
     ISidePage *findPage(std::uint64_t address);
+    ISidePage *upToDatePage(std::uint64_t address);
+    // Whether the next page still holds what code of this one counts on.
+    bool continuesUnchanged(const ISidePage &page);
     ISidePage *mapPage(std::uint64_t address);
 
     RecentPages recent;
