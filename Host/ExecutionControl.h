@@ -25,6 +25,8 @@ public:
     // Calls proceed(), which runs the platform until something ends it. After a break that a debugger has asked for, and
     // that isn't the end of the program, it waits until the debugger lets the simulation go on, and calls it again.
     Scheduler::End run(const std::function<Scheduler::End()> &proceed, const std::function<bool()> &isOver);
+    // Ends that for good.
+    void shutDown();
 
 private:
     struct Job {
@@ -35,7 +37,6 @@ private:
     zorvane::OskiReturn_t letRun();
     zorvane::OskiReturn_t stop();
     void stopSimulation() { stop(); }
-    void shutDown();
     zorvane::OskiReturn_t reset(std::uint32_t level);
     std::uint32_t getMode();
     zorvane::OskiReturn_t runRunnable(kq::Runnable *work);

@@ -48,6 +48,9 @@ public:
     // Runs until the guest exits, or has executed about this many instructions.
     Result run(std::optional<std::uint64_t> limit = {});
 
+    // Ends a run() on another thread, also while a debugger holds it.
+    void shutDown() { execution.shutDown(); }
+
     Core &getCore(std::uint32_t index = 0) { return *cores[index]; }
     // What debuggers and trace tools find, by the names of the components.
     kq::OskiMap debugInterfaces();

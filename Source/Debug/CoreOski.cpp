@@ -404,6 +404,25 @@ CoreOski::Status CoreOski::OskiExecGetLoadedApplications(std::uint32_t start, st
     return OskiStatusOk;
 }
 
+bool CoreOski::readInput(void *buffer, std::size_t size, std::size_t &count)
+{
+    if (!callbacks.isEnabled(OskiCallbackObj::ApplicationInput))
+        return false;
+    std::uint32_t actual = 0;
+    callbacks.applicationInput(0, static_cast<std::uint32_t>(size), &actual, static_cast<char *>(buffer));
+    count = std::min<std::size_t>(actual, size);
+    return true;
+}
+
+bool CoreOski::writeOutput(const void *data, std::size_t size, bool toStandardError)
+{
+    if (!callbacks.isEnabled(OskiCallbackObj::ApplicationOutput))
+        return false;
+    std::uint32_t actual = 0;
+    callbacks.applicationOutput(toStandardError ? 2 : 1, static_cast<std::uint32_t>(size), &actual, static_cast<const char *>(data));
+    return true;
+}
+
 // --- Commands
 
 std::string CoreOski::processorOptions() const

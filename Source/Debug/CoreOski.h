@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Core/Component/SemiHostIO.h"
 #include "Debug/OskiBase.h"
 #include "Registry/TargetInfo.h"
 
@@ -15,7 +16,7 @@ class SimulationContext;
 }
 
 // The component debug interface of one core: its registers and memory, execution, breakpoints and programs.
-class CoreOski final : public kq::OskiBase {
+class CoreOski final : public kq::OskiBase, public SemiHostConsole {
 public:
     CoreOski(Core &core, const std::string &instanceName, kq::SimulationContext *context);
     ~CoreOski() override;
@@ -49,6 +50,10 @@ public:
     Status OskiBptClear(std::uint32_t id) override;
     Status OskiBptConfigure(std::uint32_t id, bool enable) override;
     zorvane::OskiDisassembler *OskiGetDisassembler() override;
+
+    // The program's console is that of the debuggers who want it.
+    bool readInput(void *buffer, std::size_t size, std::size_t &count) override;
+    bool writeOutput(const void *data, std::size_t size, bool toStandardError) override;
 
     Status OskiXfaceBypassImpl(const std::string &command, std::uint32_t answerSize, char *answer) override;
     Status OskiMemWriteImpl(const zorvane::OskiAddress_t &address, std::uint32_t units, std::uint32_t unitSize, const std::uint8_t *data,

@@ -22,24 +22,18 @@ public:
         , machine(machine)
     {
         char flags[eventCount] = {};
-        flags[ModeChange] = flags[Message] = flags[Refresh] = 1;
+        flags[ModeChange] = flags[ApplicationOutput] = 1;
         EXPECT_EQ(target.OskiXfaceAddCallback(this, flags), zorvane::OskiStatusOk);
-        zorvane::OskiTargetFeatures_t features;
-        target.OskiGetTargetFeatures(&features);
-        for (std::uint32_t group = 0; group < features.registerGroups; ++group) {
-            std::vector<zorvane::OskiRegInfo_t> infos(2000);
-            std::uint32_t count = 0;
-            target.OskiRegGetMap(group, 0, infos.size(), &count, infos.data());
-            infos.resize(count);
-            for (const auto &info : infos)
-                numbers.try_emplace(info.name, info.number);
-        }
+        for (const zorvane::OskiRegInfo_t &info : registers())
+            numbers.try_emplace(info.name, info.number);
     }
     ~AttachedDebugger()
     {
         target.OskiXfaceRemoveCallback(this);
-        if (simulation.joinable())
+        if (simulation.joinable()) {
+            machine.shutDown();
             finish();
+        }
     }
 
     // The simulation runs on a thread of its own, until finish(). The program has begun when this returns.
@@ -48,6 +42,15 @@ public:
         simulation = std::thread([this] { result = machine.run(); });
         for (std::uint64_t executed = 0; executed == 0; std::this_thread::yield())
             target.OskiGetInstructionCount(&executed);
+    }
+    // The program is about to begin.
+    void startStopped()
+    {
+        untilStopped([this] {
+            const zorvane::OskiReturn_t status = target.OskiExecStop();
+            simulation = std::thread([this] { result = machine.run(); });
+            return status;
+        });
     }
     host::Machine::Result finish()
     {
@@ -85,6 +88,19 @@ public:
         EXPECT_EQ(target.OskiRegWrite(1, &value, &done), zorvane::OskiStatusOk) << reg;
     }
     std::uint32_t numberOf(const std::string &reg) const { return numbers.at(reg); }
+    // Of all groups.
+    std::vector<zorvane::OskiRegInfo_t> registers()
+    {
+        std::vector<zorvane::OskiRegGroup_t> groups(20);
+        std::uint32_t count = 0, all = 0;
+        target.OskiRegGetGroups(0, groups.size(), &count, groups.data());
+        for (const auto &group : groups)
+            all += group.registers;
+        std::vector<zorvane::OskiRegInfo_t> infos(all);
+        target.OskiRegGetMap(zorvane::oskiNone, 0, all, &count, infos.data());
+        EXPECT_EQ(count, all);
+        return infos;
+    }
 
     std::uint64_t readMemory(std::uint32_t space, std::uint64_t address)
     {
@@ -117,7 +133,7 @@ public:
     }
 
     zorvane::Oski &target;
-    std::string messages;
+    std::string output; // of the program
 
 private:
     template <class Command>
@@ -142,7 +158,11 @@ private:
             isStopped = true;
         changed.notify_all();
     }
-    void message(const char *text) override { messages += text; }
+    void applicationOutput(std::uint32_t, std::uint32_t size, std::uint32_t *actual, const char *text) override
+    {
+        output.append(text, size);
+        *actual = size;
+    }
 
     host::Machine &machine;
     std::map<std::string, std::uint32_t> numbers;

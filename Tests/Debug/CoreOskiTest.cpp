@@ -166,15 +166,9 @@ TEST_F(CoreOskiTest, ExceptionsAreCaught)
 
 TEST_F(CoreOskiTest, RegistersAreDescribed)
 {
-    const auto describe = [this](const char *name) {
-        OskiRegInfo_t info;
-        std::vector<OskiRegInfo_t> all(2000);
-        std::uint32_t count = 0;
-        debugger.target.OskiRegGetMap(oskiNone, 0, all.size(), &count, all.data());
-        for (const OskiRegInfo_t &candidate : std::span(all).first(count))
-            if (std::strcmp(candidate.name, name) == 0)
-                info = candidate;
-        return info;
+    const std::vector<OskiRegInfo_t> registers = debugger.registers();
+    const auto describe = [&](const std::string &name) {
+        return *std::ranges::find_if(registers, [&](const OskiRegInfo_t &info) { return info.name == name; });
     };
     const struct {
         const char *name, *description;
@@ -269,6 +263,48 @@ TEST_F(CoreOskiTest, ParametersAreReadAndSomeWritten)
     EXPECT_STREQ(info.instanceName, "cpu0");
     endLoop(1);
     EXPECT_EQ(finish(), 2);
+}
+
+TEST(CoreOski, AProgramIsLoadedRunAndResetByADebugger)
+{
+    const std::string file = QUORIN_ROOT "/Guests/hello.elf";
+    host::Machine machine{"QOR_Sarnv8-A_MP", {}};
+    AttachedDebugger debugger{machine};
+    EXPECT_EQ(debugger.target.OskiExecLoadApplication("no such file", true, false, nullptr), OskiStatusError);
+    char error[200];
+    std::uint32_t length = 0;
+    debugger.target.OskiXfaceGetError(sizeof error, &length, error);
+    EXPECT_NE(std::string(error, length).find("no such file"), std::string::npos);
+    EXPECT_EQ(debugger.target.OskiExecLoadApplication(file.c_str(), true, false, nullptr), OskiStatusOk);
+
+    const std::uint32_t atMain = debugger.breakAt(0x160);
+    debugger.startStopped();
+    EXPECT_EQ(debugger.go(), atMain);
+    EXPECT_EQ(debugger.target.OskiGetPC(), 0x160u);
+    EXPECT_EQ(debugger.target.OskiExecReset(0), OskiStatusOk);
+    EXPECT_EQ(debugger.target.OskiGetPC(), 0u);
+    EXPECT_EQ(debugger.go(), atMain) << "breakpoints outlast a reset";
+    debugger.writeMemory(SecureMonitor, 0x188, "Hallo", 5);
+    debugger.letGo();
+    EXPECT_EQ(debugger.finish().end, host::Machine::Result::Exited);
+    EXPECT_EQ(debugger.output, "Hallo from the guest\n");
+}
+
+TEST(CoreOski, OfSeveralCoresEachHasBreakpointsAndStepsOfItsOwn)
+{
+    // Both cores count in a loop.
+    GuestProgram program;
+    program.addConstant(5, 5, 1);
+    program.branch(0);
+    host::Machine machine{"QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}}};
+    program.loadInto(machine);
+    AttachedDebugger first{machine}, second{machine, "cluster.cpu1"};
+    first.startStopped();
+    const std::uint32_t id = second.breakAt(4);
+    EXPECT_EQ(second.go(), id);
+    EXPECT_EQ(second.read("X5"), 1u);
+    EXPECT_EQ(first.hits.size(), 0u);
+    EXPECT_EQ(first.step(3), 0u) << "the other one runs into its breakpoint later";
 }
 
 TEST_F(CoreOskiTest, InstructionsAreShownAsText)

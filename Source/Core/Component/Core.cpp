@@ -122,6 +122,8 @@ void Core::createState()
     debugger.registerTraceSources(traceRegistry);
     debugInterface = std::make_unique<CoreOski>(*this, instanceName, owner.getSimulationContext());
     traceRegistry.setProvider(debugInterface.get());
+    if (semiHost)
+        semiHost->setConsole(debugInterface.get());
     const std::string component = owner.getHierarchicalName();
     owner.registerOskiInterface(instanceName.substr(std::min(component.size() + 1, instanceName.size())), debugInterface.get());
 }

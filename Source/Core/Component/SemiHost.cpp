@@ -72,6 +72,11 @@ SemiHost::SemiHost(const SemiHostConfig &config, const std::string &consoleName)
 
 SemiHost::~SemiHost() = default;
 
+void SemiHost::setConsole(SemiHostConsole *console)
+{
+    io->setConsole(console);
+}
+
 void SemiHost::attach(SemiHostAccessInterface &newCore)
 {
     core = &newCore;

@@ -9,6 +9,7 @@
 #include <vector>
 
 class SemiHostAccessInterface;
+class SemiHostConsole;
 class SemiHostIO;
 namespace kq {
 class ComponentTrace;
@@ -35,6 +36,7 @@ public:
     SemiHost(const SemiHostConfig &config, const std::string &consoleName);
     ~SemiHost() override;
 
+    void setConsole(SemiHostConsole *console);
     // Serves the semihosting instructions of this core.
     void attach(SemiHostAccessInterface &core);
 

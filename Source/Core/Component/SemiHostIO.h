@@ -7,12 +7,24 @@
 
 class WorkerThread;
 
+// A console in place of the host's, for as long as somebody attends to it.
+class SemiHostConsole {
+public:
+    virtual ~SemiHostConsole() = default;
+
+    // Both are false when the host's is to be used.
+    virtual bool readInput(void *buffer, std::size_t size, std::size_t &count) = 0;
+    virtual bool writeOutput(const void *data, std::size_t size, bool toStandardError) = 0;
+};
+
 // The console of semihosting. It works on a host thread of its own, so that waiting for input can be given up.
 class SemiHostIO {
 public:
     // A prefix, when there is one, starts every line of output.
     explicit SemiHostIO(std::string prefix);
     ~SemiHostIO();
+
+    void setConsole(SemiHostConsole *newConsole) { console = newConsole; }
 
     // Up to a line of standard input; -1 when the wait was given up.
     std::int64_t read(void *buffer, std::size_t size);
@@ -23,6 +35,7 @@ private:
 
     WorkerThread &worker();
 
+    SemiHostConsole *console = nullptr;
     std::string prefix;
     bool atLineStart[2] = {true, true}; // standard output, error
     std::unique_ptr<WorkerThread> thread; // from the first use on
