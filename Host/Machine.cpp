@@ -108,7 +108,6 @@ Machine::Machine(const std::string &modelName, const Settings &settings)
     // Cores can have clocks of their own.
     for (unsigned core = 0; kq::Port *input = model->findPortIfExists("core_clk_in", core); ++core)
         kq::connectPorts(clock.findPort("clk_out"), *input);
-    kq::connectPorts(model->findPort("qxbus_m0"), ram.findPort("qxbus_s"));
     control.message.addBehaviour<&Machine::printMessage>(this);
     kq::connectPorts(control, model->findPort("$control"));
     control.init();
@@ -116,7 +115,8 @@ Machine::Machine(const std::string &modelName, const Settings &settings)
 
     for (const auto &processorCore : dynamic_cast<ProcessorComponent &>(*model).getCores()) {
         auto &core = dynamic_cast<Core &>(*processorCore);
-        kq::connectPorts(model->findPort("CNTPNSIRQ", cores.size()), model->findPort("irq", cores.size()));
+        if (!core.getState().features.hasInterruptInterface)
+            kq::connectPorts(model->findPort("CNTPNSIRQ", cores.size()), model->findPort("irq", cores.size()));
         cores.push_back(&core);
         // A core without semihosting has no exit codes to report.
         const auto listen = [&](const char *name, std::function<void(const TraceEvent &)> function) {
@@ -130,6 +130,15 @@ Machine::Machine(const std::string &modelName, const Settings &settings)
     execution.resetModel = [this](int level) { control.reset(level); };
     setSliceLength(cores.size() == 1 ? singleCoreSlice : multiCoreSlice);
     control.reset(0);
+
+    if (cores.front()->getState().features.hasInterruptInterface) {
+        interruptController = std::make_unique<InterruptController>(&simulation, *model, cores);
+        kq::connectPorts(control, interruptController->getComponent().findPort("$control"));
+        kq::connectPorts(model->findPort("qxbus_m0"), interruptController->modelSide());
+        kq::connectPorts(interruptController->busSide(), ram.findPort("qxbus_s"));
+    } else {
+        kq::connectPorts(model->findPort("qxbus_m0"), ram.findPort("qxbus_s"));
+    }
 }
 
 Machine::~Machine()

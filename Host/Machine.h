@@ -6,6 +6,7 @@
 #include "Framework/KQControlProtocol.h"
 #include "Framework/MasterClock.h"
 #include "Host/ExecutionControl.h"
+#include "Host/InterruptController.h"
 #include "Host/ModelParameters.h"
 #include "Host/Simulation.h"
 #include "Host/TraceListener.h"
@@ -24,8 +25,9 @@ class Component;
 
 namespace host {
 
-// The smallest platform that runs a program: one processor model, a clock of 100 MHz, and RAM from address 0. Unless
-// the model has an interrupt controller (internal_vgic), the Non-secure physical timer of each core is its only IRQ.
+// The smallest platform that runs a program: one processor model, a clock of 100 MHz, and RAM from address 0. When the
+// cores have interfaces to an interrupt controller (GICDISABLE=0), it is there too; else, unless the model has one of its
+// own (internal_vgic), the Non-secure physical timer of each core is its only IRQ.
 class Machine {
 public:
     static constexpr std::uint64_t ramSize = 0x10000000;
@@ -78,6 +80,7 @@ private:
     qx::BusSlaveControl ramControl;
     std::unique_ptr<kq::Component> model;
     std::vector<Core *> cores;
+    std::unique_ptr<InterruptController> interruptController; // where the cores have interfaces to one
     kq::KQControlProtocol control;
     std::vector<std::unique_ptr<TraceListener>> listeners;
 

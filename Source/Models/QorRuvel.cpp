@@ -5,6 +5,7 @@
 #include "Core/SystemRegisters/IdentificationValues.h"
 #include "Core/SystemRegisters/RegisterTable.h"
 #include "Core/Unpredictable/UnpredictablePolicy.h"
+#include "GIC/CPUInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Models/Configuration/Caches.h"
 #include "Models/Configuration/ControlRegisters.h"
@@ -101,6 +102,10 @@ void QorRuvel::buildCore(std::uint32_t core)
     processor.setUnpredictablePolicy(policies.back().get());
     processor.createDebugBackend();
     processor.createTimer(cluster.getCounter());
+    if (features.hasInterruptInterface) {
+        interruptInterfaces.push_back(std::make_unique<GICv3::CPUInterface>(parameters.subset("gicv3"), state));
+        state.interruptInterface = interruptInterfaces.back().get();
+    }
 
     MemoryInterface &memory = processorMemory.createCoreMemory(core, memoryConfiguration, caches, features);
     processor.attachMemory(memory);
@@ -114,6 +119,8 @@ void QorRuvel::buildCore(std::uint32_t core)
 void QorRuvel::reset()
 {
     behaviour->resetAllProxies();
+    for (const auto &interface : interruptInterfaces)
+        interface->reset();
 }
 
 void QorRuvel::setClusterNumber(std::uint32_t number)

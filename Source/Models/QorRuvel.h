@@ -12,6 +12,9 @@
 #include <memory>
 #include <vector>
 
+namespace GICv3 {
+class CPUInterface;
+}
 class ProcessorCore;
 class QorRuvelCluster;
 class QorRuvelCoreBehaviour;
@@ -52,5 +55,6 @@ private:
     SharedCryptoManager cryptoManager;
     std::unique_ptr<QorRuvelCoreBehaviour> behaviour;
     std::vector<std::unique_ptr<UnpredictablePolicy>> policies;
+    std::vector<std::unique_ptr<GICv3::CPUInterface>> interruptInterfaces; // of cores that have one
     Korvex3ProcessorMemory processorMemory;
 };

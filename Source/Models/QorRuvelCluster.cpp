@@ -4,6 +4,7 @@
 #include "Core/Component/ProcessorCore.h"
 #include "Core/Performance/QorRuvelPMU.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "GIC/CPUInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Models/QorRuvelMPSubcluster.h"
 #include "Models/Shared/PYXBase.h"
@@ -101,7 +102,9 @@ void QorRuvelCluster::publishPorts()
         publishAll(timerPorts[timer], timerInterrupts[timer]);
     publishPeerPort("cntvalueb", counter.port);
     publishAll("pmuirq", pmuInterrupt);
+    publishAll("vcpumntirq", maintenanceInterrupt);
     publishAll("irqs", sharedInterrupts);
+    publishAll("gicv3_redistributor_s", redistributors);
     publishAll("standbywfe", standbyWfe);
     publishAll("standbywfi", standbyWfi);
     publishPeerPort("standbywfil2", standbyWfiL2);
@@ -137,6 +140,10 @@ void QorRuvelCluster::connectCoreSignals(std::uint32_t core)
             kq::connectPorts(timers->interrupts[timer], timerInterrupts[timer][core]);
     if (QorRuvelPMU *const monitor = stateOf(core).performanceMonitor)
         kq::connectPorts(monitor->interrupt, pmuInterrupt[core]);
+    if (GICv3::CPUInterface *const interface = stateOf(core).interruptInterface) {
+        kq::connectPorts(interface->redistributor, redistributors[core]);
+        kq::connectPorts(interface->maintenance, maintenanceInterrupt[core]);
+    }
     // Every core hears the events of all others, and the platform's.
     kq::connectPorts(core == 0 ? event : stateOf(core - 1).ports.event, outputs.event);
 }
@@ -231,12 +238,19 @@ void QorRuvelCluster::onInput(std::uint32_t inputAndCore, kq::Signal::State stat
     const std::uint32_t core = inputAndCore % ClusterConfiguration::maxCores;
     const CoreSignal signal = coreInputs[inputAndCore / ClusterConfiguration::maxCores].signal;
     const bool level = state == kq::Signal::Set;
+    GICv3::CPUInterface *const interface = stateOf(core).interruptInterface;
     if (interruptController && signal == CoreSignal::Irq)
         interruptController->getController().setBypassIrq(core, level);
     else if (interruptController && signal == CoreSignal::Fiq)
         interruptController->getController().setBypassFiq(core, level);
-    else
+    else if (interface && signal == CoreSignal::Irq)
+        interface->setBypassIrq(level);
+    else if (interface && signal == CoreSignal::Fiq)
+        interface->setBypassFiq(level);
+    else if (!interface || (signal != CoreSignal::VirtualIrq && signal != CoreSignal::VirtualFiq)) // which the interface drives
         driveSignal(core, signal, level);
+    if (interface && level && (signal == CoreSignal::Reset || signal == CoreSignal::PowerOnReset))
+        interface->reset();
 }
 
 void QorRuvelCluster::onRvbar(std::uint32_t core, std::uint64_t address)

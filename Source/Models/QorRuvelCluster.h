@@ -6,6 +6,7 @@
 #include "Framework/ParameterMap.h"
 #include "Framework/Signal.h"
 #include "Framework/ValuePort.h"
+#include "GIC/Comms.h"
 #include "Registry/ProcessorComponent.h"
 #include "VGIC/VGIC_Component.h"
 
@@ -73,9 +74,10 @@ private:
 
     std::unique_ptr<VGIC_Component> interruptController; // null: that of the platform drives the cores' inputs
     std::array<kq::Signal, 224> sharedInterrupts;        // "irqs"
+    std::array<GICv3::Comms, ClusterConfiguration::maxCores> redistributors; // "gicv3_redistributor_s"
     qx::Bus busMaster;                      // "qxbus_m0"
     std::unique_ptr<CoreSignals[]> inputs;  // those of the table of inputs, in its order
-    CoreSignals config64, standbyWfi, standbyWfe, pmuInterrupt;
+    CoreSignals config64, standbyWfi, standbyWfe, pmuInterrupt, maintenanceInterrupt;
     std::array<CoreSignals, TimerComponent::TimerCount> timerInterrupts;
     std::array<kq::ValuePort64, ClusterConfiguration::maxCores> rvbar;
     kq::ValuePort clusterId;

@@ -290,6 +290,7 @@ public:
     bool hasMoreErrorRegisters = false;     // those that version 1.1 of the reliability extension adds to a record
     bool errorSelectionNeedsRecords = false; // without error records, there is no register that selects one
     bool hasActivityMonitors = false;
+    bool hasInterruptInterface = false; // system registers of a GIC CPU interface
     bool hasRandomNumbers = false;
     std::uint64_t randomNumberSeed = 0;
     std::uint32_t enhancedCounterVirtualizationLevel = 0;

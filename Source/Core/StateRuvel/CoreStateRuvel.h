@@ -8,6 +8,9 @@
 #include <random>
 
 class FineGrainedTraps;
+namespace GICv3 {
+class CPUInterface;
+}
 struct MemoryBlockInstruction;
 class QorRuvelAMU;
 class QorRuvelPMU;
@@ -170,6 +173,7 @@ public:
     // Null where the core has none.
     const std::unique_ptr<FineGrainedTraps> fineGrainedTraps;
     TimerComponent *timer = nullptr;
+    GICv3::CPUInterface *interruptInterface = nullptr;
     QorRuvelPMU *performanceMonitor = nullptr;
     QorRuvelAMU *activityMonitor = nullptr;
 

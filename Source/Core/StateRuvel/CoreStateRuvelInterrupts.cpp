@@ -1,6 +1,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
 #include "Core/Timer/TimerComponent.h"
+#include "GIC/CPUInterface.h"
 #include "Translator/CoreFeatures.h"
 
 namespace {
@@ -17,6 +18,8 @@ void CoreStateRuvel::updateInterruptRouting()
     amo = tge ? !hostRegime : hasBit(hcr.applied, 5);
     imo = tge ? !hostRegime : hasBit(hcr.applied, 4);
     fmo = tge ? !hostRegime : hasBit(hcr.applied, 3);
+    if (interruptInterface)
+        interruptInterface->coreChanged();
     evaluateInterrupts();
 }
 

@@ -28,7 +28,7 @@ std::uint64_t processorFeatures(const CoreFeatures &f)
     const std::uint64_t ras = !f.hasRasExtension ? 0 : f.rasVersion > 1 && f.architectureVersion != 82 ? 2 : 1;
     return at(0, levelSupport(f, 0)) | at(4, levelSupport(f, 1)) | at(8, f.hasEL2 ? levelSupport(f, 2) : 0) |
         at(12, f.hasEL3 ? levelSupport(f, 3) : 0) | at(16, f.hasFloatingPoint() ? halfPrecision : absent) |
-        at(20, f.advancedSimdVersion ? halfPrecision : absent) | at(28, ras) | at(36, f.hasSecureEL2) |
+        at(20, f.advancedSimdVersion ? halfPrecision : absent) | at(24, f.hasInterruptInterface) | at(28, ras) | at(36, f.hasSecureEL2) |
         at(44, f.hasActivityMonitors) | at(48, f.hasPstateDit) | at(56, f.speculationRestrictionLevel);
 }
 

@@ -93,6 +93,11 @@ void defineSystemRegisters(const RegisterUnits &units)
         for (const Row &row : timerRegisters)
             define(row, units);
     }
+    if (units.state.interruptInterface) {
+        for (const Row &row : interruptRegisters)
+            define(row, units);
+        defineInterruptStateRegisters(units);
+    }
     defineSystemInstructions(units);
     defineFineGrainedTraps(units);
     defineHostRegisters(units);

@@ -164,6 +164,7 @@ private:
         }
         features.hasActlr2 = cluster.getBool("has_actlr2", features.hasActlr2) || options.is(Options::V8_2);
         features.hasDelayedSystemRegisters = cluster.getBool("has_delayed_sysreg", false);
+        features.hasInterruptInterface = !cluster.getBool("internal_vgic", false) && !cluster.getBool("GICDISABLE", true);
     }
 
     void readReliability()

@@ -12,6 +12,7 @@
 #include "Core/SystemRegisters/SystemRegisterTemplates.h"
 #include "Core/Timer/TimerComponent.h"
 #include "Debug/V8DebugBackend.h"
+#include "GIC/CPUInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
 #include "Memory/VMSA/V8LORegion.h"
@@ -71,6 +72,10 @@ Unit &unitOf(const RegisterUnits &units)
         return units.mmu.getLORegions();
     else if constexpr (std::is_same_v<Unit, TimerComponent>)
         return *units.state.timer;
+    else if constexpr (std::is_same_v<Unit, GICv3::CPUInterface>)
+        return *units.state.interruptInterface;
+    else if constexpr (std::is_same_v<Unit, GICv3::VirtualCPUInterface>)
+        return units.state.interruptInterface->guest;
     else if constexpr (std::is_same_v<Unit, FineGrainedTraps>)
         return *units.state.fineGrainedTraps;
     else if constexpr (std::is_same_v<Unit, QorRuvelPMU>)
@@ -212,11 +217,13 @@ inline bool hasAArch32(const CoreFeatures &features) { return features.max32BitE
 
 extern const std::span<const Row> identificationRegisters, controlRegisters, translationRegisters, exceptionRegisters,
     threadRegisters, hypervisorRegisters, timerRegisters, debugRegisters,
-    performanceRegisters, activityRegisters;
+    performanceRegisters, activityRegisters, interruptRegisters;
 
 // Those of each breakpoint and watchpoint, and of each event counter.
 void defineBreakpointRegisters(const RegisterUnits &units);
 void defineEventCounterRegisters(const RegisterUnits &units);
+// Active priorities and list registers, of which cores have different numbers.
+void defineInterruptStateRegisters(const RegisterUnits &units);
 // For registers whose names or rules aren't constant.
 RuvelSystemRegister &defineRegister(const std::string &name, const std::string &description, SysRegEncoding encoding, std::initializer_list<Rule *> access,
                     Create *create, const RegisterUnits &units);

@@ -1,0 +1,59 @@
+#include "Host/InterruptController.h"
+
+#include "Core/Component/Core.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Framework/ParameterMap.h"
+#include "Translator/CoreFeatures.h"
+
+namespace host {
+
+namespace {
+
+// Outputs of each core, and the private interrupts that software expects there
+constexpr struct {
+    const char *output;
+    unsigned interrupt;
+} privateInterrupts[] = {
+    {"CNTHVSIRQ", 19}, {"CNTHPSIRQ", 20}, {"pmuirq", 23}, {"vcpumntirq", 25}, {"CNTHPIRQ", 26},
+    {"CNTVIRQ", 27}, {"CNTHVIRQ", 28}, {"CNTPSIRQ", 29}, {"CNTPNSIRQ", 30},
+};
+
+kq::ParameterMap describe(const std::vector<Core *> &cores)
+{
+    std::string affinities;
+    for (Core *const core : cores) {
+        const std::uint64_t mpidr = core->getState().asCoreStateRuvel()->mpidr;
+        const auto affinity = static_cast<std::uint32_t>((mpidr & 0xFFFFFF) | (mpidr >> 32 & 0xFF) << 24);
+        affinities += (affinities.empty() ? "" : ",") + GICv3::GICv3IRI::affinityText(affinity);
+    }
+    return {{"CPU-affinities", affinities},
+            {"A3-affinity-supported", "1"},
+            {"has-two-security-states", cores.front()->getState().features.hasEL3 ? "1" : "0"}};
+}
+
+} // namespace
+
+InterruptController::InterruptController(kq::SimulationContext *context, kq::Component &model, const std::vector<Core *> &cores)
+    : controller("gic", context, describe(cores))
+    , mapper("gic_mapper", context, 2, {})
+    , size(GICv3::Distributor::frameSize + cores.size() * GICv3::Redistributor::frameSize)
+{
+    kq::connectPorts(mapper.findPort("control"), mapperControl);
+    mapperControl.remap.addBehaviour<&InterruptController::route>(this);
+    kq::connectPorts(mapper.findPort("qxbus_m", toRegisters), controller.findPort("qxbus_s"));
+    for (std::uint32_t core = 0; core < cores.size(); ++core) {
+        kq::connectPorts(controller.findPort("redistributor_m", core), model.findPort("gicv3_redistributor_s", core));
+        for (const auto &[output, interrupt] : privateInterrupts)
+            kq::connectPorts(model.findPort(output, core), controller.findPort("ppi_in_" + std::to_string(core), interrupt - 16));
+    }
+}
+
+std::uint32_t InterruptController::route(qx::RemapRequest &request)
+{
+    if (request.address - GICv3::GICv3IRI::defaultBase < size)
+        return toRegisters;
+    request.allowDirectAccess = true;
+    return toBus;
+}
+
+} // namespace host

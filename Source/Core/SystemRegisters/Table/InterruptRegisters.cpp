@@ -1,0 +1,159 @@
+#include "Core/SystemRegisters/Table/RegisterRow.h"
+
+#include <utility>
+
+namespace registerTable {
+
+namespace {
+
+using Interface = GICv3::CPUInterface;
+using Guest = GICv3::VirtualCPUInterface;
+using Access = GICv3::CPUInterfaceAccessControls;
+
+template <auto control>
+SystemRegisterAccessControl *interruptRule(const RegisterUnits &units)
+{
+    return (units.state.interruptInterface->access.*control).get();
+}
+
+constexpr Rule *group0 = interruptRule<&Access::group0>, *group1 = interruptRule<&Access::group1>, *common = interruptRule<&Access::common>,
+               *deactivation = interruptRule<&Access::deactivation>, *sending = interruptRule<&Access::sending>,
+               *sre = interruptRule<&Access::systemRegisters>, *sreEL1 = interruptRule<&Access::sreEL1>, *sreEL2 = interruptRule<&Access::sreEL2>;
+
+constexpr auto isVirtual0 = &Interface::isVirtualGroup0Access, isVirtual1 = &Interface::isVirtualGroup1Access;
+constexpr auto isVirtual = &Interface::isVirtualAccess;
+
+// A register that guests of a hypervisor have to themselves: the same name reaches theirs or the core's own. Write-only
+// registers have no getters, and the other way round.
+template <auto toGuest, auto get, auto set, auto guestGet, auto guestSet, unsigned... index>
+std::shared_ptr<RuvelSystemRegister> virtualised(SystemRegisterAccessList access, const RegisterUnits &units)
+{
+    RuvelSystemRegisterSimple::Getter *getter = nullptr;
+    RuvelSystemRegisterSimple::Setter *setter = nullptr;
+    if constexpr (!std::is_null_pointer_v<decltype(get)>)
+        getter = [](void *unit) -> std::uint64_t {
+            auto &interface = *static_cast<Interface *>(unit);
+            return (interface.*toGuest)() ? (interface.guest.*guestGet)(index...) : (interface.*get)(index...);
+        };
+    if constexpr (!std::is_null_pointer_v<decltype(set)>)
+        setter = [](void *unit, std::uint64_t value) {
+            auto &interface = *static_cast<Interface *>(unit);
+            const auto number = static_cast<std::uint32_t>(value);
+            (interface.*toGuest)() ? (interface.guest.*guestSet)(number, index...) : (interface.*set)(number, index...);
+        };
+    return std::make_shared<RuvelSystemRegisterSimple>(std::move(access), 32, units.state.interruptInterface, getter, setter);
+}
+
+// Reading takes the interrupt, unless a debugger reads.
+template <unsigned group>
+class AcknowledgeRegister final : public RuvelSystemRegister {
+public:
+    AcknowledgeRegister(SystemRegisterAccessList access, Interface &interface)
+        : RuvelSystemRegister(std::move(access))
+        , interface(interface)
+    {
+    }
+
+    AccessOutcome read(CoreState &, std::uint64_t &value, std::uint32_t) override
+    {
+        value = isGuests() ? interface.guest.readICV_IAR(group) : interface.readICC_IAR(group);
+        return AccessOutcome::Allowed;
+    }
+    AccessOutcome write(CoreState &, std::uint64_t, std::uint32_t) override { return AccessOutcome::Allowed; }
+    void debugRead(CoreState &, std::uint64_t &value, std::uint32_t) override
+    {
+        value = isGuests() ? interface.guest.peekICV_IAR(group) : interface.peekICC_IAR(group);
+    }
+    unsigned getWidth() const override { return 32; }
+
+private:
+    bool isGuests() const { return group ? interface.isVirtualGroup1Access() : interface.isVirtualGroup0Access(); }
+
+    Interface &interface;
+};
+
+template <unsigned group>
+std::shared_ptr<RuvelSystemRegister> acknowledge(SystemRegisterAccessList access, const RegisterUnits &units)
+{
+    return std::make_shared<AcknowledgeRegister<group>>(std::move(access), *units.state.interruptInterface);
+}
+
+template <Interface::SGIRegister reg>
+std::shared_ptr<RuvelSystemRegister> send(SystemRegisterAccessList access, const RegisterUnits &units)
+{
+    return std::make_shared<RuvelSystemRegisterSimple>(std::move(access), 64, units.state.interruptInterface, nullptr, [](void *unit, std::uint64_t value) {
+        static_cast<Interface *>(unit)->writeICC_SGIR(value, reg);
+    });
+}
+
+constexpr Row rows[] = {
+    {"ICC_IAR0_EL1", "Interrupt Acknowledge Register, Group 0", {3, 0, 12, 8, 0}, {el1Read, group0}, acknowledge<0>},
+    {"ICC_IAR1_EL1", "Interrupt Acknowledge Register, Group 1", {3, 0, 12, 12, 0}, {el1Read, group1}, acknowledge<1>},
+    {"ICC_EOIR0_EL1", "End of Interrupt Register, Group 0", {3, 0, 12, 8, 1}, {el1Write, group0}, virtualised<isVirtual0, nullptr, &Interface::writeICC_EOIR, nullptr, &Guest::writeICV_EOIR, 0>},
+    {"ICC_EOIR1_EL1", "End of Interrupt Register, Group 1", {3, 0, 12, 12, 1}, {el1Write, group1}, virtualised<isVirtual1, nullptr, &Interface::writeICC_EOIR, nullptr, &Guest::writeICV_EOIR, 1>},
+    {"ICC_HPPIR0_EL1", "Highest priority pending interrupt, G0", {3, 0, 12, 8, 2}, {el1Read, group0}, virtualised<isVirtual0, &Interface::readICC_HPPIR, nullptr, &Guest::readICV_HPPIR, nullptr, 0>},
+    {"ICC_HPPIR1_EL1", "Highest priority pending interrupt, G1", {3, 0, 12, 12, 2}, {el1Read, group1}, virtualised<isVirtual1, &Interface::readICC_HPPIR, nullptr, &Guest::readICV_HPPIR, nullptr, 1>},
+    {"ICC_BPR0_EL1", "Binary point register, Group 0", {3, 0, 12, 8, 3}, {el1, group0}, virtualised<isVirtual0, &Interface::readICC_BPR, &Interface::writeICC_BPR, &Guest::readICV_BPR, &Guest::writeICV_BPR, 0>},
+    {"ICC_BPR1_EL1", "Binary point register, Group 1", {3, 0, 12, 12, 3}, {el1, group1}, virtualised<isVirtual1, &Interface::readICC_BPR, &Interface::writeICC_BPR, &Guest::readICV_BPR, &Guest::writeICV_BPR, 1>},
+    {"ICC_DIR_EL1", "Deactivate interrupt register", {3, 0, 12, 11, 1}, {el1Write, deactivation}, virtualised<isVirtual, nullptr, &Interface::writeICC_DIR, nullptr, &Guest::writeICV_DIR>},
+    {"ICC_PMR_EL1", "Priority mask register", {3, 0, 4, 6, 0}, {el1, common}, virtualised<isVirtual, &Interface::readICC_PMR, &Interface::writeICC_PMR, &Guest::readICV_PMR, &Guest::writeICV_PMR>},
+    {"ICC_RPR_EL1", "Running priority register", {3, 0, 12, 11, 3}, {el1Read, common}, unit<&Interface::readICC_RPR, nullptr>},
+    {"ICC_CTLR_EL1", "Control register (EL1)", {3, 0, 12, 12, 4}, {el1, common}, virtualised<isVirtual, &Interface::readICC_CTLR_EL1, &Interface::writeICC_CTLR_EL1, &Guest::readICV_CTLR, &Guest::writeICV_CTLR>},
+    {"ICC_CTLR_EL3", "Control register (EL3)", {3, 6, 12, 12, 4}, {el3, sre}, unit<&Interface::readICC_CTLR_EL3, &Interface::writeICC_CTLR_EL3>, hasEL3},
+    {"ICC_SRE_EL3", "System Registers Enable, EL3", {3, 6, 12, 12, 5}, {el3}, unit<&Interface::readICC_SRE_EL3, &Interface::writeICC_SRE_EL3>, hasEL3},
+    {"ICC_SRE_EL2", "System Registers Enable, EL2", {3, 4, 12, 9, 5}, {el2, sreEL2}, unit<&Interface::readICC_SRE_EL2, &Interface::writeICC_SRE_EL2>, hasEL2},
+    {"ICC_SRE_EL1", "System Registers Enable, EL1", {3, 0, 12, 12, 5}, {el1, sreEL1}, unit<&Interface::readICC_SRE_EL1, &Interface::writeICC_SRE_EL1>},
+    {"ICC_IGRPEN0_EL1", "Group 0 interrupt enable", {3, 0, 12, 12, 6}, {el1, group0}, virtualised<isVirtual0, &Interface::readICC_IGRPEN, &Interface::writeICC_IGRPEN, &Guest::readICV_IGRPEN, &Guest::writeICV_IGRPEN, 0>},
+    {"ICC_IGRPEN1_EL1", "Group 1 interrupt enable", {3, 0, 12, 12, 7}, {el1, group1}, virtualised<isVirtual1, &Interface::readICC_IGRPEN, &Interface::writeICC_IGRPEN, &Guest::readICV_IGRPEN, &Guest::writeICV_IGRPEN, 1>},
+    {"ICC_IGRPEN1_EL3", "Group 1 interrupt enables", {3, 6, 12, 12, 7}, {el3, group1}, unit<&Interface::readICC_IGRPEN1_EL3, &Interface::writeICC_IGRPEN1_EL3>, hasEL3},
+    {"ICC_SGI1R_EL1", "Generate Group 1 SGI", {3, 0, 12, 11, 5}, {el1Write, common, sending}, send<Interface::SGI1R>},
+    {"ICC_ASGI1R_EL1", "Generate G1 SGI for other security state", {3, 0, 12, 11, 6}, {el1Write, common, sending}, send<Interface::ASGI1R>},
+    {"ICC_SGI0R_EL1", "Generate Group 0 SGI", {3, 0, 12, 11, 7}, {el1Write, common, sending}, send<Interface::SGI0R>},
+
+    {"ICH_HCR_EL2", "GIC Hypervisor control register", {3, 4, 12, 11, 0}, {el2, sre}, unit<&Guest::readICH_HCR, &Guest::writeICH_HCR>, hasEL2},
+    {"ICH_VTR_EL2", "Read-only implementation parameters", {3, 4, 12, 11, 1}, {el2Read, sre}, unit<&Guest::readICH_VTR, nullptr>, hasEL2},
+    {"ICH_MISR_EL2", "Maintenance interrupt status", {3, 4, 12, 11, 2}, {el2Read, sre}, unit<&Guest::readICH_MISR, nullptr>, hasEL2},
+    {"ICH_EISR_EL2", "End of interrupt status", {3, 4, 12, 11, 3}, {el2Read, sre}, unit<&Guest::readICH_EISR, nullptr>, hasEL2},
+    {"ICH_ELRSR_EL2", "Empty list register status", {3, 4, 12, 11, 5}, {el2Read, sre}, unit<&Guest::readICH_ELRSR, nullptr>, hasEL2},
+    {"ICH_VMCR_EL2", "Virtual machine configuration", {3, 4, 12, 11, 7}, {el2, sre}, unit<&Guest::readICH_VMCR, &Guest::writeICH_VMCR>, hasEL2},
+};
+
+template <unsigned n>
+void defineActivePriorities(const RegisterUnits &units)
+{
+    const Interface &interface = *units.state.interruptInterface;
+    const std::string number = std::to_string(n);
+    const auto define = [&]<unsigned group>(std::integral_constant<unsigned, group>, Rule *rule) {
+        constexpr unsigned physical = group ? 9 : 8, first = group ? 0 : 4;
+        const std::string name = "AP" + std::to_string(group) + "R" + number, groupName = "group " + std::to_string(group);
+        if (n < std::max(interface.activePriorityRegisters(), interface.guest.activePriorityRegisters()))
+            defineRegister("ICC_" + name + "_EL1", "Active priorities, " + groupName, {3, 0, 12, physical, first + n}, {el1, rule},
+                           virtualised<group ? isVirtual1 : isVirtual0, &Interface::readICC_APR, &Interface::writeICC_APR, &Guest::readICH_APR, &Guest::writeICH_APR, group, n>, units);
+        if (units.features.hasEL2 && n < interface.guest.activePriorityRegisters())
+            defineRegister("ICH_" + name + "_EL2", "Active priorities, hypervisor, " + groupName, {3, 4, 12, 8 + group, n}, {el2, sre},
+                           unit<&Guest::readICH_APR, &Guest::writeICH_APR, group, n>, units);
+    };
+    define(std::integral_constant<unsigned, 0>(), group0);
+    define(std::integral_constant<unsigned, 1>(), group1);
+}
+
+template <unsigned n>
+void defineList(const RegisterUnits &units)
+{
+    const std::string number = std::to_string(n);
+    if (units.features.hasEL2 && n < units.state.interruptInterface->guest.listRegisters())
+        defineRegister("ICH_LR" + number + "_EL2", "List register " + number, {3, 4, 12, 12 + n / 8, n % 8}, {el2, sre},
+                       unit<&Guest::readICH_LR, &Guest::writeICH_LR, n>, units);
+}
+
+}
+
+constinit const std::span<const Row> interruptRegisters = rows;
+
+void defineInterruptStateRegisters(const RegisterUnits &units)
+{
+    [&]<unsigned... n>(std::integer_sequence<unsigned, n...>) { (defineActivePriorities<n>(units), ...); }(std::make_integer_sequence<unsigned, 4>());
+    [&]<unsigned... n>(std::integer_sequence<unsigned, n...>) { (defineList<n>(units), ...); }(std::make_integer_sequence<unsigned, 16>());
+}
+
+}

@@ -1,0 +1,65 @@
+#include "GIC/ActivePriorities.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace GICv3 {
+
+namespace {
+
+constexpr Group groups[] = {Group::Zero, Group::SecureOne, Group::NonSecureOne};
+
+}
+
+unsigned ActivePriorities::firstOf(Group group) const
+{
+    const Levels &words = active[static_cast<unsigned>(group)];
+    return words[0] ? std::countr_zero(words[0]) : words[1] ? 64 + std::countr_zero(words[1]) : levels();
+}
+
+std::uint8_t ActivePriorities::running() const
+{
+    unsigned first = levels();
+    for (Group group : groups)
+        first = std::min(first, firstOf(group));
+    return first == levels() ? idlePriority : static_cast<std::uint8_t>(first << ignoredBits);
+}
+
+void ActivePriorities::activate(Group group, std::uint8_t priority)
+{
+    const unsigned level = priority >> ignoredBits;
+    active[static_cast<unsigned>(group)][level / 64] |= 1ull << level % 64;
+}
+
+bool ActivePriorities::drop(GroupFlags allowed)
+{
+    unsigned first = levels();
+    Group owner = Group::Zero;
+    for (Group group : groups)
+        if (firstOf(group) < first) {
+            first = firstOf(group);
+            owner = group;
+        }
+    if (first == levels() || !allowed[owner])
+        return false;
+    active[static_cast<unsigned>(owner)][first / 64] &= ~(1ull << first % 64);
+    return true;
+}
+
+std::uint32_t ActivePriorities::read(Group group, unsigned index, bool fromMiddle) const
+{
+    const unsigned start = 32 * index + (fromMiddle ? levels() / 2 : 0);
+    return start < levels() ? static_cast<std::uint32_t>(active[static_cast<unsigned>(group)][start / 64] >> start % 64) & mask() : 0;
+}
+
+void ActivePriorities::write(std::uint32_t value, Group group, unsigned index, bool fromMiddle)
+{
+    const unsigned start = 32 * index + (fromMiddle ? levels() / 2 : 0);
+    if (start >= levels())
+        return;
+    const std::uint32_t present = std::min(levels() - start, 32u) == 32 ? ~0u : (1u << (levels() - start)) - 1;
+    std::uint64_t &word = active[static_cast<unsigned>(group)][start / 64];
+    word = (word & ~(std::uint64_t{present} << start % 64)) | std::uint64_t{value & present} << start % 64;
+}
+
+}

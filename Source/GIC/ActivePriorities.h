@@ -1,0 +1,47 @@
+#pragma once
+
+#include "GIC/Interrupt.h"
+
+#include <array>
+
+namespace GICv3 {
+
+// The preemption levels at which a core handles interrupts, a bit for each: the registers that software saves and restores
+// when it switches between guests are all there is.
+class ActivePriorities {
+public:
+    // Levels are what remains of a priority without its lowest bits.
+    explicit ActivePriorities(unsigned ignoredBits)
+        : ignoredBits(ignoredBits)
+    {
+    }
+
+    void reset() { active = {}; }
+
+    bool isIdle() const { return running() == idlePriority; }
+    // The highest of them.
+    std::uint8_t running() const;
+    void activate(Group group, std::uint8_t priority);
+    // Ends the highest. Does nothing if that is of a group that isn't allowed to.
+    bool drop(GroupFlags allowed);
+
+    // 32 levels, from 32 times the index on; those that Non-secure software sees of its own start in the middle.
+    std::uint32_t read(Group group, unsigned index, bool fromMiddle = false) const;
+    void write(std::uint32_t value, Group group, unsigned index, bool fromMiddle = false);
+
+    unsigned levels() const { return 256 >> ignoredBits; }
+    unsigned registers() const { return levels() > 32 ? levels() / 32 : 1; }
+
+private:
+    static constexpr unsigned maxLevels = 128;
+    using Levels = std::array<std::uint64_t, maxLevels / 64>;
+
+    // The first active level of a group, or levels().
+    unsigned firstOf(Group group) const;
+    std::uint32_t mask() const { return levels() >= 32 ? ~0u : (1u << levels()) - 1; }
+
+    const unsigned ignoredBits;
+    std::array<Levels, groupCount> active{};
+};
+
+}

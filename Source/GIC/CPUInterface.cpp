@@ -1,0 +1,638 @@
+#include "GIC/CPUInterface.h"
+
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Framework/ParameterMap.h"
+#include "Translator/CoreFeatures.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace GICv3 {
+
+namespace {
+
+constexpr std::uint8_t nonSecureHalf = 0x80; // Non-secure software can only have the lower half of all priorities
+
+// Bits of SCR_EL3 and HCR_EL2
+constexpr unsigned irqToEL3 = 1, fiqToEL3 = 2, fiqToEL2 = 3, irqToEL2 = 4;
+
+unsigned lowestFittingBinaryPoint(const kq::ParameterMap &parameters, unsigned priorityBits)
+{
+    return std::max(parameters.getUint32("BPR-min", 2), 7 - std::min(priorityBits, 7u));
+}
+
+}
+
+CPUInterface::CPUInterface(const kq::ParameterMap &parameters, CoreStateRuvel &core)
+    : guest(parameters, core, *this)
+    , access(core, *this)
+    , core(core)
+    , affinity3(parameters.getBool("A3-affinity-supported", false))
+    , rangeSelector(parameters.getBool("sgi-range-selector-support", false))
+    , longIds(parameters.getUint32("physical-ID-bits", 16) == 24)
+    , hasFixedSwitches(parameters.getUint32("cpuintf-mmap-access-level", 0) != 0)
+    , priorityBits(std::clamp(parameters.getUint32("priority-bits", 5), 4u, 8u))
+    , lowestBinaryPoint(lowestFittingBinaryPoint(parameters, priorityBits))
+    , implementedPriority(static_cast<std::uint8_t>(0xFF << (8 - priorityBits)))
+    , active(lowestBinaryPoint + 1)
+{
+    redistributor.sendTowardsCPU.addBehaviour<&CPUInterface::receive>(this);
+    reset();
+}
+
+void CPUInterface::reset()
+{
+    release();
+    active.reset();
+    enabled = {};
+    priorityMask = 0;
+    binaryPoint0 = lowestBinaryPoint;
+    banks[false] = {.binaryPoint1 = lowestBinaryPoint, .usesSystemRegisters = hasFixedSwitches};
+    banks[true] = {.binaryPoint1 = std::min(lowestBinaryPoint + 1, 7u), .usesSystemRegisters = hasFixedSwitches};
+    endModeEL3 = DeactivatesToo;
+    routingModifier = false;
+    systemRegistersEL3 = hasFixedSwitches || !core.features.hasEL3;
+    systemRegistersEL2 = hasFixedSwitches || !core.features.hasEL2;
+    trapsToEL3 = core.features.hasEL3;
+    trapsToEL2 = core.features.hasEL2;
+    irqBypassDisabled = fiqBypassDisabled = false;
+    idLength = longIds;
+    deactivations = softwareInterrupts = writes = {};
+    expectedAcknowledgements = 0;
+    guest.reset();
+    update();
+}
+
+// --- The link
+
+void CPUInterface::receive(std::uint8_t length, const std::uint8_t *bytes)
+{
+    const auto command = Command::receive(true, length, bytes);
+    if (!command)
+        return;
+    switch (command->kind()) {
+    case Command::Set:
+        offer(*command);
+        break;
+    case Command::Clear:
+        if (command->interruptId() == pending.id) {
+            pending = {};
+            update();
+        }
+        send(Command(Command::ClearAcknowledge));
+        break;
+    case Command::Quiesce:
+        release();
+        quiescing = true;
+        finishQuiescing();
+        break;
+    case Command::DownstreamWrite:
+        applySettings(*command);
+        break;
+    case Command::GenerateSGIAcknowledge:
+        acknowledged(&softwareInterrupts);
+        break;
+    case Command::DeactivateAcknowledge:
+        acknowledged(&deactivations);
+        break;
+    case Command::UpstreamWriteAcknowledge:
+        acknowledged(&writes);
+        break;
+    case Command::ActivateAcknowledge:
+        acknowledged(nullptr);
+        break;
+    }
+}
+
+void CPUInterface::offer(const Command &set)
+{
+    const bool isGroup1 = set.get(4), isSecureGroup1 = set.get(5) && !isGroup1 && hasSecureGroup1();
+    const std::uint32_t id = set.interruptId() & (idLength ? 0xFFFFFF : 0xFFFF);
+    const Interrupt offered{id, isGroup1 ? Group::NonSecureOne : isSecureGroup1 ? Group::SecureOne : Group::Zero, static_cast<std::uint8_t>(set.get(15, 8))};
+    const Interrupt replaced = std::exchange(pending, offered);
+    if (replaced.id != none)
+        send(Command(Command::Release, replaced.id, idLength));
+    if (!enabled[offered.group])
+        release();
+    update();
+}
+
+void CPUInterface::applySettings(const Command &write)
+{
+    Command answer(Command::DownstreamWriteAcknowledge);
+    if (write.get(11, 4) == Command::Settings) {
+        distributorHasNoSecurity = write.get(16);
+        idLength = std::min(write.get(21, 20), std::uint32_t{longIds});
+        update();
+    }
+    answer.set(5, 4, idLength);
+    send(answer);
+}
+
+void CPUInterface::release()
+{
+    if (pending.id == none)
+        return;
+    const std::uint32_t id = std::exchange(pending, {}).id;
+    update();
+    send(Command(Command::Release, id, idLength));
+}
+
+void CPUInterface::send(const Command &command)
+{
+    if (command.needsAcknowledgement() && redistributor.isConnected())
+        ++expectedAcknowledgements;
+    redistributor.send(command);
+}
+
+void CPUInterface::submit(Queue &queue, const Command &command)
+{
+    if (!redistributor.isConnected())
+        return;
+    if (queue.isBusy) {
+        queue.waiting.push_back(command);
+    } else {
+        queue.isBusy = true;
+        send(command);
+    }
+}
+
+void CPUInterface::acknowledged(Queue *queue)
+{
+    if (queue) {
+        queue->isBusy = false;
+        if (!queue->waiting.empty()) {
+            const Command next = queue->waiting.front();
+            queue->waiting.pop_front();
+            submit(*queue, next);
+        }
+    }
+    if (expectedAcknowledgements > 0)
+        --expectedAcknowledgements;
+    finishQuiescing();
+}
+
+void CPUInterface::finishQuiescing()
+{
+    if (!quiescing || expectedAcknowledgements > 0)
+        return;
+    quiescing = false;
+    send(Command(Command::QuiesceAcknowledge));
+}
+
+void CPUInterface::sendEnables()
+{
+    // Without EL3, the other security state has no software here that could have switched a group on.
+    const bool isSingleState = !core.features.hasEL3, sharesGroups = distributorHasNoSecurity, isNonSecureCore = isNonSecureBank();
+    Command write(Command::UpstreamWrite);
+    write.set(11, 4, Command::PhysicalInterfaceEnables);
+    write.set(16, enabled.group0 && !(isSingleState && isNonSecureCore && !sharesGroups));
+    write.set(17, enabled.nonSecureGroup1 && !(isSingleState && !isNonSecureCore && !sharesGroups));
+    write.set(18, enabled.secureGroup1 && !sharesGroups && !(isSingleState && isNonSecureCore));
+    submit(writes, write);
+}
+
+// --- Security
+
+bool CPUInterface::isAtEL3() const
+{
+    return core.currentLevelByte == 3 && (core.isEL3AArch64() || core.getCurrentMode() == MonitorMode);
+}
+
+bool CPUInterface::isNonSecureBank() const
+{
+    return core.currentLevelByte == 3 ? hasBit(core.readScrEl3(), 0) : core.nonSecure;
+}
+
+bool CPUInterface::hasSecurity() const
+{
+    return core.features.hasEL3 && !distributorHasNoSecurity;
+}
+
+bool CPUInterface::hasSecureGroup1() const
+{
+    return hasSecurity() && usesSystemRegisters(1, false);
+}
+
+bool CPUInterface::usesSystemRegisters(unsigned level, bool nonSecure) const
+{
+    const bool byEL2 = systemRegistersEL3 && systemRegistersEL2;
+    return level == 3 ? systemRegistersEL3 : level == 2 ? byEL2 : (nonSecure ? byEL2 : systemRegistersEL3) && banks[nonSecure].usesSystemRegisters;
+}
+
+bool CPUInterface::isVirtualGroup0Access() const
+{
+    return core.currentLevelByte == 1 && core.isEL2Enabled() && hasBit(core.hcr.applied, fiqToEL2);
+}
+
+bool CPUInterface::isVirtualGroup1Access() const
+{
+    return core.currentLevelByte == 1 && core.isEL2Enabled() && hasBit(core.hcr.applied, irqToEL2);
+}
+
+bool CPUInterface::isGroup0RoutedToEL3() const
+{
+    return hasBit(core.readScrEl3(), fiqToEL3) && !isVirtualGroup0Access();
+}
+
+bool CPUInterface::isSREOfEL1Trapped(bool nonSecure) const
+{
+    return core.isEL2EnabledIn(nonSecure) && systemRegistersEL3 && systemRegistersEL2 && trapsToEL2;
+}
+
+bool CPUInterface::isSRETrappedToEL3() const
+{
+    return core.features.hasEL3 && systemRegistersEL3 && trapsToEL3;
+}
+
+// --- Signalling
+
+// Software that has not switched to system registers gets all interrupts as IRQ.
+bool CPUInterface::signalsFiqs() const
+{
+    if (core.features.hasEL3)
+        return usesSystemRegisters(1, false);
+    return core.features.hasEL2 ? usesSystemRegisters(2, true) : usesSystemRegisters(1, isNonSecureBank());
+}
+
+unsigned CPUInterface::preemptionLevel(unsigned priority, Group group) const
+{
+    const bool isNonSecureGroup = group == Group::NonSecureOne;
+    if (group == Group::Zero || banks[isNonSecureGroup].commonBinaryPoint)
+        return priority >> (binaryPoint0 + 1);
+    // Non-secure software sees its priorities shifted by a bit, and counts accordingly.
+    return priority >> (banks[isNonSecureGroup].binaryPoint1 + !isNonSecureGroup);
+}
+
+bool CPUInterface::isSignalled(const Interrupt &interrupt) const
+{
+    return interrupt.id != none && interrupt.priority < priorityMask
+           && (active.isIdle() || preemptionLevel(interrupt.priority, interrupt.group) < preemptionLevel(active.running(), interrupt.group));
+}
+
+// An interrupt for the other security state is an FIQ, which goes to EL3.
+bool CPUInterface::isSignalledAsFiq(Group group) const
+{
+    if (group == Group::Zero)
+        return true;
+    if (group == Group::SecureOne)
+        return !hasSecureGroup1() || isNonSecure() || (isAtEL3() && core.isEL3AArch64());
+    return hasSecureGroup1() && !isNonSecure();
+}
+
+void CPUInterface::update()
+{
+    bool newIrq = false, newFiq = false;
+    if (isSignalled(pending) && enabled[pending.group])
+        (signalsFiqs() && isSignalledAsFiq(pending.group) ? newFiq : newIrq) = true;
+
+    // Bypasses end when software switches on what would use the same line.
+    if (bypassIrq || bypassFiq) {
+        const auto isInUse = [this](bool asFiq) {
+            return (enabled.nonSecureGroup1 && isSignalledAsFiq(Group::NonSecureOne) == asFiq)
+                   || (enabled.secureGroup1 && hasSecureGroup1() && isSignalledAsFiq(Group::SecureOne) == asFiq);
+        };
+        const auto isOpen = [this](bool disabled) { return !systemRegistersEL3 || !disabled; };
+        newIrq |= bypassIrq && !isInUse(false) && isOpen(irqBypassDisabled) && (signalsFiqs() || !enabled.group0);
+        newFiq |= bypassFiq && !isInUse(true) && isOpen(fiqBypassDisabled) && !(signalsFiqs() && enabled.group0);
+    }
+
+    const auto drive = [this](bool &line, bool level, CoreSignal signal) {
+        if (line == level)
+            return;
+        line = level;
+        level ? core.signalAsserted(signal) : core.signalReleased(signal);
+    };
+    drive(irq, newIrq, CoreSignal::Irq);
+    drive(fiq, newFiq, CoreSignal::Fiq);
+}
+
+void CPUInterface::setBypassIrq(bool level)
+{
+    bypassIrq = level;
+    update();
+}
+
+void CPUInterface::setBypassFiq(bool level)
+{
+    bypassFiq = level;
+    update();
+}
+
+// --- Taking interrupts
+
+std::uint32_t CPUInterface::viewOfGroup0() const
+{
+    if (pending.id == none)
+        return none;
+    if (!isAtEL3())
+        return pending.group == Group::Zero && (distributorHasNoSecurity || !isNonSecureBank()) ? pending.id : none;
+    switch (pending.group) {
+    case Group::Zero:
+        return routingModifier ? otherGroup0 : pending.id;
+    case Group::SecureOne:
+        return distributorHasNoSecurity ? otherGroup1 : otherGroup0;
+    default:
+        return otherGroup1;
+    }
+}
+
+std::uint32_t CPUInterface::viewOfGroup1() const
+{
+    if (pending.id == none)
+        return none;
+    const bool isLeftToOthers = isAtEL3() && routingModifier;
+    switch (pending.group) {
+    case Group::Zero:
+        return isLeftToOthers ? otherGroup0 : none;
+    case Group::SecureOne:
+        return isLeftToOthers ? otherGroup1 : isNonSecure() ? none : pending.id;
+    default:
+        if (isLeftToOthers)
+            return otherGroup1;
+        return isAtEL3() || isNonSecureBank() || (distributorHasNoSecurity && !core.features.hasEL3) ? pending.id : none;
+    }
+}
+
+std::uint32_t CPUInterface::peekICC_IAR(unsigned group) const
+{
+    const std::uint32_t id = readICC_HPPIR(group);
+    return isSpecial(id) || isSignalled(pending) ? id : none;
+}
+
+std::uint32_t CPUInterface::readICC_IAR(unsigned group)
+{
+    const std::uint32_t id = peekICC_IAR(group);
+    if (!isSpecial(id)) {
+        active.activate(pending.group, pending.priority);
+        pending = {};
+        update();
+        send(Command(Command::Activate, id, idLength));
+    }
+    return id;
+}
+
+void CPUInterface::writeICC_EOIR(std::uint32_t id, unsigned group)
+{
+    if (isSpecial(id))
+        return;
+    GroupFlags ended;
+    if (group == 0)
+        ended.group0 = true;
+    else if (isAtEL3())
+        ended.secureGroup1 = ended.nonSecureGroup1 = true;
+    else if (isNonSecureBank() || (distributorHasNoSecurity && !core.features.hasEL3))
+        ended.nonSecureGroup1 = true;
+    else
+        ended.secureGroup1 = true;
+    if (!active.drop(ended))
+        return;
+    if (endMode() == DeactivatesToo && id < firstMessage)
+        deactivate(id, deactivationRights());
+    update();
+}
+
+void CPUInterface::writeICC_DIR(std::uint32_t id)
+{
+    if (endMode() != DeactivatesToo && id < firstMessage && !isSpecial(id))
+        deactivate(id, deactivationRights());
+}
+
+// Nobody deactivates interrupts that a higher level takes.
+GroupFlags CPUInterface::deactivationRights() const
+{
+    const bool secureGroup1 = !distributorHasNoSecurity;
+    if (isAtEL3())
+        return {true, secureGroup1, true};
+    const bool irqs = !hasBit(core.readScrEl3(), irqToEL3) && !isVirtualGroup1Access();
+    const bool fiqs = !hasBit(core.readScrEl3(), fiqToEL3) && !isVirtualGroup0Access();
+    return isNonSecureBank() ? GroupFlags{fiqs && distributorHasNoSecurity, false, irqs} : GroupFlags{fiqs, irqs && secureGroup1, irqs};
+}
+
+void CPUInterface::deactivateForGuest(std::uint32_t id)
+{
+    const bool irqs = !hasBit(core.readScrEl3(), irqToEL3), fiqs = !hasBit(core.readScrEl3(), fiqToEL3);
+    deactivate(id, isNonSecureBank() ? GroupFlags{fiqs && distributorHasNoSecurity, false, irqs} : GroupFlags{fiqs, irqs, irqs});
+}
+
+void CPUInterface::deactivate(std::uint32_t id, GroupFlags rights)
+{
+    if (!rights.any())
+        return;
+    Command command(Command::Deactivate, id, 0);
+    command.set(8, rights.group0);
+    command.set(9, rights.nonSecureGroup1);
+    command.set(10, rights.secureGroup1);
+    submit(deactivations, command);
+}
+
+// --- Priorities
+
+std::uint8_t CPUInterface::seenPriority(std::uint8_t priority) const
+{
+    if (!seesNonSecurePriorities())
+        return priority;
+    return priority < nonSecureHalf ? 0 : static_cast<std::uint8_t>(priority << 1);
+}
+
+std::uint32_t CPUInterface::readICC_RPR() const
+{
+    if (isVirtualAccess())
+        return guest.readICV_RPR();
+    return active.isIdle() ? idlePriority : seenPriority(active.running());
+}
+
+std::uint32_t CPUInterface::readICC_PMR() const
+{
+    return seenPriority(priorityMask);
+}
+
+void CPUInterface::writeICC_PMR(std::uint32_t value)
+{
+    if (seesNonSecurePriorities()) {
+        if (priorityMask < nonSecureHalf)
+            return;
+        value = (value & 0xFF) >> 1 | nonSecureHalf;
+    }
+    priorityMask = value & implementedPriority;
+    update();
+}
+
+std::uint32_t CPUInterface::readICC_BPR(unsigned group) const
+{
+    if (group == 0)
+        return binaryPoint0;
+    return bank().commonBinaryPoint && !isAtEL3() ? std::min(binaryPoint0 + isNonSecureBank(), 7u) : bank().binaryPoint1;
+}
+
+void CPUInterface::writeICC_BPR(std::uint32_t value, unsigned group)
+{
+    const bool isCommon = group == 1 && bank().commonBinaryPoint && !isAtEL3();
+    if (group == 0 || (isCommon && !isNonSecureBank()))
+        binaryPoint0 = std::max(value & 7, lowestBinaryPoint);
+    else if (!isCommon)
+        bank().binaryPoint1 = std::max(value & 7, std::min(lowestBinaryPoint + isNonSecureBank(), 7u));
+    update();
+}
+
+std::uint32_t CPUInterface::readICC_APR(unsigned group, unsigned index) const
+{
+    if (group == 0)
+        return active.read(Group::Zero, index);
+    return active.read(isNonSecureBank() ? Group::NonSecureOne : Group::SecureOne, index, isNonSecure() && hasSecurity());
+}
+
+void CPUInterface::writeICC_APR(std::uint32_t value, unsigned group, unsigned index)
+{
+    if (group == 0)
+        active.write(value, Group::Zero, index);
+    else
+        active.write(value, isNonSecureBank() ? Group::NonSecureOne : Group::SecureOne, index, isNonSecure() && hasSecurity());
+    update();
+}
+
+// --- Control
+
+void CPUInterface::enablesChanged()
+{
+    update();
+    sendEnables();
+    if (!enabled[pending.group])
+        release();
+}
+
+std::uint32_t CPUInterface::readICC_IGRPEN(unsigned group) const
+{
+    if (group == 0)
+        return enabled.group0;
+    return isNonSecureBank() || (distributorHasNoSecurity && !core.features.hasEL3) ? enabled.nonSecureGroup1 : enabled.secureGroup1;
+}
+
+void CPUInterface::writeICC_IGRPEN(std::uint32_t value, unsigned group)
+{
+    const bool on = value & 1;
+    if (group == 0)
+        enabled.group0 = on;
+    else if (isNonSecureBank() || (distributorHasNoSecurity && !core.features.hasEL3))
+        enabled.nonSecureGroup1 = on;
+    else
+        enabled.secureGroup1 = on;
+    enablesChanged();
+}
+
+void CPUInterface::writeICC_IGRPEN1_EL3(std::uint32_t value)
+{
+    enabled.nonSecureGroup1 = value & 1;
+    enabled.secureGroup1 = value >> 1 & 1;
+    enablesChanged();
+}
+
+std::uint32_t CPUInterface::readICC_CTLR_EL1() const
+{
+    return bank().commonBinaryPoint | bank().endMode << 1 | (priorityBits - 1) << 8 | longIds << 11 | affinity3 << 15 | rangeSelector << 18;
+}
+
+void CPUInterface::writeICC_CTLR_EL1(std::uint32_t value)
+{
+    bank().endMode = value & 2 ? DropsPriorityOnly : DeactivatesToo;
+    if (!hasSecurity())
+        bank().commonBinaryPoint = value & 1;
+    update();
+}
+
+std::uint32_t CPUInterface::readICC_CTLR_EL3() const
+{
+    return banks[false].commonBinaryPoint | banks[true].commonBinaryPoint << 1 | endModeEL3 << 2 | banks[false].endMode << 3
+           | banks[true].endMode << 4 | routingModifier << 5 | (priorityBits - 1) << 8 | longIds << 11 | affinity3 << 15
+           | rangeSelector << 18;
+}
+
+void CPUInterface::writeICC_CTLR_EL3(std::uint32_t value)
+{
+    const auto modeAt = [value](unsigned bit) { return value >> bit & 1 ? DropsPriorityOnly : DeactivatesToo; };
+    banks[false].commonBinaryPoint = value & 1;
+    banks[true].commonBinaryPoint = value >> 1 & 1;
+    endModeEL3 = modeAt(2);
+    banks[false].endMode = modeAt(3);
+    banks[true].endMode = modeAt(4);
+    routingModifier = value >> 5 & 1 && !hasFixedSwitches;
+    update();
+}
+
+void CPUInterface::setBypasses(std::uint32_t value)
+{
+    fiqBypassDisabled = value >> 1 & 1;
+    irqBypassDisabled = value >> 2 & 1;
+}
+
+std::uint32_t CPUInterface::readICC_SRE_EL1() const
+{
+    return usesSystemRegisters(1, isNonSecureBank()) | switches();
+}
+
+void CPUInterface::writeICC_SRE_EL1(std::uint32_t value)
+{
+    if (!core.features.hasEL3 && !core.features.hasEL2)
+        setBypasses(value);
+    if (!hasFixedSwitches && usesSystemRegisters(isNonSecureBank() ? 2 : 3, isNonSecureBank()))
+        bank().usesSystemRegisters = value & 1;
+    update();
+}
+
+std::uint32_t CPUInterface::readICC_SRE_EL2() const
+{
+    return usesSystemRegisters(2, true) | switches() | !trapsToEL2 << 3;
+}
+
+void CPUInterface::writeICC_SRE_EL2(std::uint32_t value)
+{
+    trapsToEL2 = !(value >> 3 & 1);
+    if (!core.features.hasEL3)
+        setBypasses(value);
+    if (!hasFixedSwitches && systemRegistersEL3)
+        systemRegistersEL2 = value & 1;
+    update();
+}
+
+std::uint32_t CPUInterface::readICC_SRE_EL3() const
+{
+    return systemRegistersEL3 | switches() | !trapsToEL3 << 3;
+}
+
+void CPUInterface::writeICC_SRE_EL3(std::uint32_t value)
+{
+    trapsToEL3 = !(value >> 3 & 1);
+    setBypasses(value);
+    if (!hasFixedSwitches)
+        systemRegistersEL3 = value & 1;
+    update();
+}
+
+// --- Software-generated interrupts
+
+void CPUInterface::writeICC_SGIR(std::uint64_t value, SGIRegister reg)
+{
+    const auto field = [value](unsigned msb, unsigned lsb) { return value >> lsb & ((1u << (msb - lsb + 1)) - 1); };
+    const bool toAllOthers = field(40, 40);
+    Command command(Command::GenerateSGI);
+    command.set(5, 4, reg);
+    command.set(6, isNonSecure() || (distributorHasNoSecurity && !core.features.hasEL3));
+    command.set(7, toAllOthers);
+    command.set(15, 12, field(27, 24));
+    if (!toAllOthers) {
+        command.set(31, 16, field(15, 0));
+        command.set(39, 32, field(23, 16));
+        command.set(47, 40, field(39, 32));
+        if (affinity3) {
+            command.set(8, field(55, 48) != 0);
+            command.set(55, 48, field(55, 48));
+        }
+        if (rangeSelector) {
+            command.set(9, field(47, 44) != 0);
+            command.set(59, 56, field(47, 44));
+        }
+    }
+    submit(softwareInterrupts, command);
+}
+
+}

@@ -1,0 +1,89 @@
+#include "GIC/CPUInterfaceAccessControls.h"
+
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "GIC/CPUInterface.h"
+
+namespace GICv3 {
+
+namespace {
+
+using enum AccessOutcome;
+
+template <class Check>
+class Rule final : public SystemRegisterAccessControl {
+public:
+    explicit Rule(Check check)
+        : check(check)
+    {
+    }
+
+    AccessOutcome checkRead(bool nonSecure, unsigned level) override { return check(nonSecure, level); }
+    AccessOutcome checkWrite(bool nonSecure, unsigned level) override { return check(nonSecure, level); }
+
+private:
+    Check check;
+};
+
+template <class Check>
+CPUInterfaceAccessControls::Rule makeRule(Check check)
+{
+    return std::make_unique<Rule<Check>>(check);
+}
+
+AccessOutcome trapToEL3(const CoreStateRuvel &core)
+{
+    return core.isEL3AArch64() ? TrapToEl3 : Undefined;
+}
+
+AccessOutcome checkSwitch(const CoreStateRuvel &core, const CPUInterface &interface, bool nonSecure, unsigned level)
+{
+    if (interface.usesSystemRegisters(level, nonSecure))
+        return Allowed;
+    return level == 1 ? TrapToEl1 : level == 2 ? TrapToEl2 : level == 3 ? trapToEL3(core) : Undefined;
+}
+
+// Rules for what EL2 and EL3 can take away from those below.
+template <class TrappedToEL2, class TrappedToEL3>
+CPUInterfaceAccessControls::Rule makeTrapRule(const CoreStateRuvel &core, const CPUInterface &interface, TrappedToEL2 toEL2, TrappedToEL3 toEL3)
+{
+    return makeRule([&core, &interface, toEL2, toEL3](bool nonSecure, unsigned level) {
+        // Secure modes of an AArch32 EL3 count as EL1.
+        const unsigned effective = level == 3 && !interface.isAtEL3() ? 1 : level;
+        if (const AccessOutcome outcome = checkSwitch(core, interface, nonSecure, effective); outcome != Allowed)
+            return outcome;
+        if (effective == 1 && core.isEL2EnabledIn(nonSecure) && toEL2(interface.guest))
+            return TrapToEl2;
+        return !interface.isAtEL3() && toEL3() ? trapToEL3(core) : Allowed;
+    });
+}
+
+}
+
+CPUInterfaceAccessControls::CPUInterfaceAccessControls(const CoreStateRuvel &core, const CPUInterface &interface)
+{
+    constexpr unsigned irqToEL3 = 1, fiqToEL3 = 2; // bits of SCR_EL3
+    const auto fiqs = [&core, &interface] { return hasBit(core.readScrEl3(), fiqToEL3) && !interface.isVirtualGroup0Access(); };
+    const auto irqs = [&core, &interface] { return hasBit(core.readScrEl3(), irqToEL3) && !interface.isVirtualGroup1Access(); };
+    const auto both = [&core, &interface] {
+        return hasBit(core.readScrEl3(), fiqToEL3) && hasBit(core.readScrEl3(), irqToEL3) && !interface.isVirtualAccess();
+    };
+    using Guest = const VirtualCPUInterface &;
+    group0 = makeTrapRule(core, interface, [](Guest guest) { return guest.trapsGroup0Registers(); }, fiqs);
+    group1 = makeTrapRule(core, interface, [](Guest guest) { return guest.trapsGroup1Registers(); }, irqs);
+    common = makeTrapRule(core, interface, [](Guest guest) { return guest.trapsCommonRegisters(); }, both);
+    deactivation = makeTrapRule(core, interface, [](Guest guest) { return guest.trapsDeactivation() || guest.trapsCommonRegisters(); }, both);
+    sending = makeRule([&interface](bool, unsigned) { return interface.isVirtualAccess() ? TrapToEl2 : Allowed; });
+    systemRegisters = makeRule([&core, &interface](bool nonSecure, unsigned level) { return checkSwitch(core, interface, nonSecure, level); });
+    sreEL1 = makeRule([&core, &interface](bool nonSecure, unsigned level) {
+        if (interface.isAtEL3())
+            return Allowed;
+        if (level != 2 && interface.isSREOfEL1Trapped(nonSecure))
+            return TrapToEl2;
+        return interface.isSRETrappedToEL3() ? trapToEL3(core) : Allowed;
+    });
+    sreEL2 = makeRule([&core, &interface](bool, unsigned level) {
+        return level == 2 && interface.isSRETrappedToEL3() ? trapToEL3(core) : Allowed;
+    });
+}
+
+}

@@ -1,0 +1,74 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+namespace GICv3 {
+
+// A message of the GIC stream protocol, which a redistributor and the CPU interface of its core speak with each other. The
+// first four bits say what it is; what they mean depends on where it goes.
+class Command {
+public:
+    enum TowardsCPU : std::uint8_t {
+        Set = 1, // offers an interrupt
+        Clear = 3,
+        Quiesce = 4,
+        VSet = 6,
+        VClear = 7,
+        DownstreamWrite = 8,
+        GenerateSGIAcknowledge = 9,
+        DeactivateAcknowledge = 10,
+        UpstreamWriteAcknowledge = 11,
+        ActivateAcknowledge = 12,
+    };
+    enum TowardsTopLevel : std::uint8_t {
+        Activate = 1,
+        Release = 3, // gives an offered interrupt back
+        ClearAcknowledge = 4,
+        Deactivate = 6,
+        GenerateSGI = 7,
+        UpstreamWrite = 8,
+        QuiesceAcknowledge = 9,
+        DownstreamWriteAcknowledge = 11,
+    };
+    // What is written, in bits 11 to 4.
+    enum Register : std::uint8_t { Settings = 0, PhysicalInterfaceEnables = 0, VirtualInterfaceEnables = 1, PriorityChanged = 2 };
+
+    // To send, empty but for its kind.
+    explicit Command(TowardsCPU kind) : Command(kind, true) {}
+    explicit Command(TowardsTopLevel kind) : Command(kind, false) {}
+    // A message about an interrupt; idLength is 0 for numbers of 16 bits, 1 for 24.
+    template <class Kind>
+    Command(Kind kind, std::uint32_t id, unsigned idLength) : Command(kind)
+    {
+        set(7, 6, idLength);
+        set(47, 16, id);
+    }
+    // What has arrived; empty if no message looks like that.
+    static std::optional<Command> receive(bool towardsCPU, std::uint8_t length, const std::uint8_t *bytes);
+
+    unsigned kind() const { return get(3, 0); }
+    std::uint32_t interruptId() const { return get(47, 16); }
+    // A field, from its highest bit down to its lowest.
+    std::uint32_t get(unsigned msb, unsigned lsb) const { return static_cast<std::uint32_t>(bits >> lsb & mask(msb, lsb)); }
+    bool get(unsigned bit) const { return get(bit, bit); }
+    void set(unsigned msb, unsigned lsb, std::uint64_t value) { bits = (bits & ~(mask(msb, lsb) << lsb)) | (value & mask(msb, lsb)) << lsb; }
+    void set(unsigned bit, bool value) { set(bit, bit, value); }
+
+    bool isTowardsCPU() const { return towardsCPU; }
+    // Those that go up and are answered.
+    bool needsAcknowledgement() const;
+    // Bytes to send. A message is shorter while the fields at its end are empty.
+    std::uint8_t length() const;
+    const std::uint8_t *data() const { return reinterpret_cast<const std::uint8_t *>(&bits); }
+
+private:
+    Command(unsigned kind, bool towardsCPU);
+
+    static constexpr std::uint64_t mask(unsigned msb, unsigned lsb) { return ~std::uint64_t{0} >> (63 - msb + lsb); }
+
+    std::uint64_t bits = 0;
+    bool towardsCPU;
+};
+
+}

@@ -1,0 +1,18 @@
+#include "GIC/Comms.h"
+
+namespace GICv3 {
+
+Comms::Comms()
+{
+    registerBehaviour("sendTowardsCPU", sendTowardsCPU);
+    registerBehaviour("sendTowardsTopLevel", sendTowardsTopLevel);
+}
+
+void Comms::send(const Command &command)
+{
+    auto &way = command.isTowardsCPU() ? sendTowardsCPU : sendTowardsTopLevel;
+    if (!way.isUnconnected())
+        way(command.length(), command.data());
+}
+
+}

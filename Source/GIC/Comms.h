@@ -1,0 +1,21 @@
+#pragma once
+
+#include "Framework/Port.h"
+#include "GIC/Command.h"
+
+namespace GICv3 {
+
+// The link between a redistributor and the CPU interface of its core. Each side binds the behaviour that brings it messages.
+class Comms : public kq::Port {
+public:
+    Comms();
+
+    // Does nothing while the other side isn't there.
+    void send(const Command &command);
+    bool isConnected() { return !sendTowardsTopLevel.isUnconnected() && !sendTowardsCPU.isUnconnected(); }
+
+    // The length of a message, and its bytes.
+    kq::PeerConnector<void(std::uint8_t, const std::uint8_t *)> sendTowardsCPU, sendTowardsTopLevel;
+};
+
+}

@@ -1,0 +1,88 @@
+#pragma once
+
+#include "GIC/Interrupt.h"
+
+#include <array>
+#include <set>
+
+namespace GICv3 {
+
+// All interrupts that wait for one core. The CPU interface is offered the one of the highest priority; it answers by
+// activating it or by giving it back.
+class PendingInterruptTrackingSystem {
+public:
+    // The redistributor that the interrupts are with.
+    class Owner {
+    public:
+        virtual void sendSet(const Interrupt &interrupt) = 0;
+        virtual void sendClear(std::uint32_t id) = 0;
+        // The distributor may choose another core for it.
+        virtual void returnToDistributor(std::uint32_t id) = 0;
+        // Nothing can be offered for now.
+        virtual bool isLinkBusy() const = 0;
+        virtual GroupFlags enabledGroups() const = 0;
+
+    protected:
+        ~Owner() = default;
+    };
+
+    explicit PendingInterruptTrackingSystem(Owner &owner)
+        : owner(owner)
+    {
+    }
+
+    enum class Type : bool {
+        Ask, // the distributor could as well choose another core
+        Set,
+    };
+    void add(Type type, const Interrupt &interrupt);
+    void remove(std::uint32_t id);
+    bool isEmpty() const;
+    // All messages (LPIs)
+    void removeMessages();
+
+    // --- What the CPU interface says
+    void activated(std::uint32_t id);
+    void released(std::uint32_t id);
+    void cleared();
+    // It has given back everything, and goes to sleep.
+    void quiesced();
+    // The core won't take interrupts of these groups for now: other cores may.
+    void returnAsked(GroupFlags groups);
+
+    // Offers what is to be offered now; to be called when the owner's answers change.
+    void update();
+
+private:
+    struct QueuedInterrupt {
+        Interrupt interrupt;
+        Type type;
+
+        // The order in which they are offered
+        bool operator<(const QueuedInterrupt &other) const
+        {
+            return interrupt.priority != other.interrupt.priority ? interrupt.priority < other.interrupt.priority : interrupt.id < other.interrupt.id;
+        }
+        bool operator==(const QueuedInterrupt &) const = default;
+    };
+    using Queue = std::set<QueuedInterrupt>;
+
+    struct Position {
+        Queue *queue = nullptr;
+        Queue::const_iterator entry;
+    };
+    Position find(std::uint32_t id);
+    void answered(std::uint32_t id);
+
+    // The CPU interface gives an interrupt back that a better one replaces.
+    static constexpr unsigned maxOffers = 2;
+
+    Owner &owner;
+    std::array<Queue, groupCount> queues;
+    QueuedInterrupt lastSet{{}, Type::Set}; // offered, and not answered
+    unsigned offers = 0;
+    std::uint32_t clearing = none;
+    std::uint32_t releasing = none;
+};
+
+}

@@ -1,0 +1,205 @@
+#include "Guest/LeveledProgram.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr SysRegEncoding
+    iccIar1{3, 0, 12, 12, 0}, iccEoir1{3, 0, 12, 12, 1}, iccPmr{3, 0, 4, 6, 0}, iccIgrpen1{3, 0, 12, 12, 7}, iccSgi1r{3, 0, 12, 11, 5},
+    iccSreEL1{3, 0, 12, 12, 5}, iccSreEL2{3, 4, 12, 9, 5}, iccSreEL3{3, 6, 12, 12, 5}, iccRpr{3, 0, 12, 11, 3}, iccHppir1{3, 0, 12, 12, 2},
+    ichHcr{3, 4, 12, 11, 0}, ichLr0{3, 4, 12, 12, 0}, mpidr{3, 0, 0, 0, 5}, cntpTval{3, 3, 14, 2, 0}, cntpCtl{3, 3, 14, 2, 1};
+constexpr std::uint32_t unmaskIrq = 0xD50342FF, wfi = 0xD503207F;
+
+constexpr std::uint64_t distributor = 0x2C010000, redistributor = distributor + 0x10000, perCore = 0x20000, privateFrame = 0x10000;
+constexpr std::uint64_t groups = 0x80, enables = 0x100, priorities = 0x400, pending = 0x200, routers = 0x6000;
+
+// Firmware gives all interrupts to Non-secure software and goes to EL1, where each core finds the frame of its own
+// redistributor in X28 and its number in X27. X7 collects the interrupts: the last digit of each, base 8.
+struct InterruptedProgram : GuestProgram {
+    static constexpr std::uint64_t irqVector = vectorsEL1 + fromSameLevel + 0x80;
+
+    InterruptedProgram()
+    {
+        set(iccSreEL3, 0xF);
+        isb();
+        set(scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64);
+        set(hcrEL2, 1ull << 31);
+        set(cnthctl, 3);
+        set(iccSreEL2, 0xF);
+        set(iccSreEL1, 1);
+        mrs(27, mpidr);
+        extract(27, 27, 0, 8);
+        mov(28, redistributor);
+        add(28, 28, 27, 17);
+        write(distributor, 0x37);
+        for (unsigned word = 1; word < 4; ++word)
+            write(distributor + groups + 4 * word, ~0u);
+        writeOwn(0x14, 0); // wakes the redistributor
+        writeOwn(privateFrame + groups, ~0u);
+        set(vbarEL1, vectorsEL1);
+        set(vbarEL2, vectorsEL2);
+        set(vbarEL3, vectorsEL3);
+        set(elrEL3, codeEL1);
+        set(spsrEL3, el1);
+        eret();
+        at(irqVector);
+        mrs(6, iccIar1);
+        extract(9, 6, 0, 3);
+        add(7, 9, 7, 3);
+        set(cntpCtl, 0);
+        msr(iccEoir1, 6);
+        eret();
+        at(codeEL1);
+        mov(7, 0);
+        writeOwn(privateFrame + enables, ~0u);
+        set(iccPmr, 0xF8);
+        set(iccIgrpen1, 1);
+    }
+    void write(std::uint64_t address, std::uint32_t value)
+    {
+        mov(20, address);
+        mov(21, value);
+        store32(21, 20);
+    }
+    void writeOwn(std::uint64_t offset, std::uint32_t value)
+    {
+        mov(20, offset);
+        add(20, 28, 20);
+        mov(21, value);
+        store32(21, 20);
+    }
+    // As EL1 sees them: the mask takes them as they are, shifted and in the lower half.
+    void setPriority(unsigned id, std::uint8_t priority)
+    {
+        mov(20, id < 32 ? privateFrame + priorities + id : distributor + priorities + id);
+        if (id < 32)
+            add(20, 28, 20);
+        mov(21, priority);
+        word(0x39000000 | 20 << 5 | 21); // STRB
+    }
+    void exitWithResult()
+    {
+        mov(5, 0);
+        add(5, 5, 7);
+        exit(5);
+    }
+};
+
+std::string outcomeOf(const InterruptedProgram &program, unsigned cores = 1)
+{
+    return ::outcomeOf(program, {{"GICDISABLE", "0"}, {"NUM_CORES", std::to_string(cores)}});
+}
+
+}
+
+TEST(GICv3, TimersInterruptEL1Once)
+{
+    InterruptedProgram program;
+    program.set(cntpTval, 1000);
+    program.set(cntpCtl, 1);
+    program.word(unmaskIrq);
+    program.word(wfi);
+    program.exitWithResult();
+    EXPECT_EQ(outcomeOf(program), std::to_string(30 % 8));
+}
+
+TEST(GICv3, PrioritiesDecideWhatComesFirstAndWhatWaits)
+{
+    constexpr unsigned low = 33, high = 34, masked = 35;
+    InterruptedProgram program;
+    program.setPriority(low, 0xA0);
+    program.setPriority(high, 0x80);
+    program.setPriority(masked, 0xC0);
+    program.set(iccPmr, 0x80 | 0xC0 / 2);
+    program.write(distributor + enables + 4, ~0u);
+    program.write(distributor + pending + 4, 1 << (low - 32) | 1 << (high - 32) | 1 << (masked - 32));
+    program.word(unmaskIrq);
+    program.mrs(8, iccHppir1);
+    program.add(7, 8, 7, 3); // still waits
+    program.exitWithResult();
+    EXPECT_EQ(outcomeOf(program), std::to_string(((high % 8 * 8 + low % 8) * 8 + masked) % 256));
+}
+
+TEST(GICv3, OnlyHigherPrioritiesInterruptAHandler)
+{
+    constexpr unsigned first = 33, equal = 34, higher = 35;
+    constexpr std::uint64_t nested = 0x3000;
+    InterruptedProgram program;
+    const std::uint64_t code = program.here();
+    program.at(InterruptedProgram::irqVector);
+    program.branch(nested);
+    program.at(nested);
+    program.mrs(6, iccIar1);
+    program.extract(9, 6, 0, 3);
+    program.add(7, 9, 7, 3);
+    program.addConstant(10, 6, 0);
+    program.word(0xF100014A | first << 10); // SUBS X10, X10, #first
+    const std::uint64_t end = nested + 0x80;
+    program.word(0x54000001 | (end - program.here()) / 4 << 5); // B.NE end
+    program.mrs(11, elrEL1);
+    program.mrs(12, spsrEL1);
+    program.write(distributor + pending + 4, 1 << (equal - 32) | 1 << (higher - 32));
+    program.word(unmaskIrq);
+    program.word(0xD5034FDF); // MSR DAIFSet, #15
+    program.msr(elrEL1, 11);
+    program.msr(spsrEL1, 12);
+    program.mov(6, first);
+    program.branch(end);
+    program.at(end);
+    program.msr(iccEoir1, 6);
+    program.eret();
+    program.at(code);
+    program.setPriority(first, 0xA0);
+    program.setPriority(equal, 0xA0);
+    program.setPriority(higher, 0x90);
+    program.write(distributor + enables + 4, ~0u);
+    program.write(distributor + pending + 4, 1 << (first - 32));
+    program.word(unmaskIrq);
+    program.exitWithResult();
+    EXPECT_EQ(outcomeOf(program), std::to_string((first % 8 * 8 + higher % 8) * 8 + equal % 8));
+}
+
+// Core 0 routes a shared interrupt to core 1, which answers with one that software generates.
+TEST(GICv3, InterruptsFindTheirCore)
+{
+    constexpr unsigned shared = 36, answer = 5;
+    constexpr std::uint64_t second = 0x700;
+    InterruptedProgram program;
+    program.branchIfZero(27, program.here() + 8);
+    program.branch(second);
+    program.write(distributor + routers + 8 * shared, 1);
+    program.write(distributor + enables + 4, ~0u);
+    program.write(distributor + pending + 4, 1 << (shared - 32));
+    program.word(unmaskIrq);
+    program.branchIfZero(7, program.here());
+    program.exitWithResult();
+    program.at(second);
+    program.word(unmaskIrq);
+    program.branchIfZero(7, program.here());
+    program.set(iccSgi1r, answer << 24 | 1);
+    program.word(wfi);
+    program.branch(program.here() - 4);
+    EXPECT_EQ(outcomeOf(program, 2), std::to_string(answer));
+}
+
+TEST(GICv3, HypervisorsGiveInterruptsToTheirGuests)
+{
+    constexpr std::uint64_t number = 77, virtualIrqs = 1 << 4, isPending = 1ull << 62, isGroup1 = 1ull << 60, priority = 0x80ull << 48;
+    InterruptedProgram program;
+    const std::uint64_t code = program.here();
+    program.at(vectorsEL2 + fromLowerLevel);
+    program.set(hcrEL2, 1ull << 31 | virtualIrqs);
+    program.set(ichHcr, 1);
+    program.set(ichLr0, number | isPending | isGroup1 | priority);
+    program.eret();
+    program.at(code);
+    program.hvc(0);
+    program.set(iccPmr, 0xF8); // now the guest's
+    program.set(iccIgrpen1, 1);
+    program.word(unmaskIrq);
+    program.mrs(8, iccRpr);
+    program.extract(8, 8, 4, 4);
+    program.add(7, 8, 7, 4); // idle again: 15
+    program.exitWithResult();
+    EXPECT_EQ(outcomeOf(program), std::to_string(number % 8 * 16 + 15));
+}
