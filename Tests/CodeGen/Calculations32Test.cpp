@@ -139,10 +139,10 @@ public:
         v.ge = state().cpsrWord >> 16 & 15;
     }
 
-    // Where the guest goes on, as the distance from the instruction.
-    U64 execute(U32 word)
+    // Where the guest goes on, as the distance from the first instruction.
+    U64 execute(const std::vector<U32> &words)
     {
-        translator.translate({word});
+        translator.translate(words);
         translator.machine.run();
         return state().pc - WordTranslator::start;
     }
@@ -191,7 +191,7 @@ void check(Guest &guest, const Instruction &instruction)
             registers[r.a] = expected.a;
         registers[r.d] = expected.d;
 
-        ASSERT_EQ(guest.execute(word), 4u);
+        ASSERT_EQ(guest.execute({word}), 4u);
         for (unsigned i = 0; i < 15; ++i)
             ASSERT_EQ(guest.state().r[i], registers[i]) << "R" << i << std::hex << " of " << before.n << ", " << before.m << ", " << before.a << ", GE " << before.ge;
         Values status = expected;
@@ -438,6 +438,209 @@ TEST(Calculations32, BytesAndBits)
         }
     }
     check(instructions);
+}
+
+// --- Data processing
+
+struct Shifted {
+    U32 value;
+    bool carry;
+};
+
+// Types: LSL, LSR, ASR and ROR.
+Shifted shift(U32 value, U32 type, U32 amount, bool carry)
+{
+    for (; amount > 0; --amount) {
+        carry = type == 0 ? value >> 31 : value & 1;
+        switch (type) {
+        case 0: value <<= 1; break;
+        case 1: value >>= 1; break;
+        case 2: value = U32(I32(value) >> 1); break;
+        default: value = std::rotr(value, 1);
+        }
+    }
+    return {value, carry};
+}
+
+// With a constant amount.
+Shifted shiftByField(U32 value, U32 type, U32 amount, bool carry)
+{
+    if (type == 3 && amount == 0)
+        return {value >> 1 | U32{carry} << 31, bool(value & 1)};
+    return shift(value, type, type && amount == 0 ? 32 : amount, carry);
+}
+
+U32 addWithCarry(Values &v, U32 a, U32 b, bool carry, bool setFlags)
+{
+    const U64 sum = U64{a} + b + carry;
+    const I64 signedSum = I64{I32(a)} + I32(b) + carry;
+    const U32 result = U32(sum);
+    if (setFlags) {
+        v.carry = sum != result;
+        v.overflow = signedSum != I32(result);
+        v.setNZ(result, 32);
+    }
+    return result;
+}
+
+U32 calculate(DataOperation operation, bool setFlags, Values &v, Shifted operand)
+{
+    using enum DataOperation;
+    const U32 n = v.n, m = operand.value;
+    const auto logical = [&](U32 result) {
+        if (setFlags) {
+            v.setNZ(result, 32);
+            v.carry = operand.carry;
+        }
+        return result;
+    };
+    switch (operation) {
+    case And: case Tst: return logical(n & m);
+    case Eor: case Teq: return logical(n ^ m);
+    case Orr: return logical(n | m);
+    case Orn: return logical(n | ~m);
+    case Mov: return logical(m);
+    case Mvn: return logical(~m);
+    case Bic: return logical(n & ~m);
+    case Add: case Cmn: return addWithCarry(v, n, m, false, setFlags);
+    case Sub: case Cmp: return addWithCarry(v, n, ~m, true, setFlags);
+    case Rsb: return addWithCarry(v, ~n, m, true, setFlags);
+    case Adc: return addWithCarry(v, n, m, v.carry, setFlags);
+    case Sbc: return addWithCarry(v, n, ~m, v.carry, setFlags);
+    case Rsc: return addWithCarry(v, ~n, m, v.carry, setFlags);
+    }
+    return 0;
+}
+
+bool holds(U32 condition, const Values &v)
+{
+    const bool base[] = {v.zero, v.carry, v.negative, v.overflow, v.carry && !v.zero, v.negative == v.overflow, v.negative == v.overflow && !v.zero};
+    return base[condition / 2] != (condition & 1);
+}
+
+// One instruction, and what its second operand comes to.
+struct DataInstruction {
+    U32 word;
+    std::function<Shifted(const U32 *registers, bool carry)> operand;
+};
+
+DataInstruction randomA32(Guest &guest, DataOperation operation, bool setFlags, const Registers &r)
+{
+    const bool isMove = operation == DataOperation::Mov || operation == DataOperation::Mvn;
+    const U32 word = 0xE0000000 | U32(operation) << 21 | U32{setFlags} << 20 | (isMove ? 0 : r.n << 16) | (isComparison(operation) ? 0 : r.d << 12);
+    const U32 type = guest.random() % 4, amount = guest.random() % 3 ? guest.random() % 32 : 0;
+    switch (guest.random() % 3) {
+    case 0: {
+        const U32 byte = guest.random() & 0xFF, rotation = guest.random() % 16;
+        const U32 value = std::rotr(byte, int(2 * rotation));
+        return {word | 1 << 25 | rotation << 8 | byte, [=](const U32 *, bool carry) { return Shifted{value, rotation ? bool(value >> 31) : carry}; }};
+    }
+    case 1:
+        return {word | amount << 7 | type << 5 | r.m, [=](const U32 *registers, bool carry) { return shiftByField(registers[r.m], type, amount, carry); }};
+    default:
+        return {word | r.a << 8 | type << 5 | 1 << 4 | r.m, [=](const U32 *registers, bool carry) { return shift(registers[r.m], type, registers[r.a] & 0xFF, carry); }};
+    }
+}
+
+DataInstruction randomT32(Guest &guest, DataOperation operation, bool setFlags, const Registers &r)
+{
+    using enum DataOperation;
+    constexpr struct {
+        DataOperation operation;
+        U32 field;
+    } fields[] = {{And, 0}, {Tst, 0}, {Bic, 1}, {Orr, 2}, {Mov, 2}, {Orn, 3}, {Mvn, 3}, {Eor, 4}, {Teq, 4}, {Add, 8}, {Cmn, 8}, {Adc, 10}, {Sbc, 11}, {Sub, 13}, {Cmp, 13}, {Rsb, 14}};
+    const U32 field = std::ranges::find(fields, operation, [](const auto &f) { return f.operation; })->field;
+    const U32 n = operation == Mov || operation == Mvn ? 15 : r.n, d = isComparison(operation) ? 15 : r.d;
+    const U32 common = field << 21 | U32{setFlags} << 20 | n << 16 | d << 8;
+    const U32 type = guest.random() % 4, amount = guest.random() % 3 ? guest.random() % 32 : 0;
+    if (operation == Mov && guest.random() % 2)
+        return {0xFA00F000 | type << 21 | U32{setFlags} << 20 | r.m << 16 | d << 8 | r.a,
+                [=](const U32 *registers, bool carry) { return shift(registers[r.m], type, registers[r.a] & 0xFF, carry); }};
+    if (guest.random() % 2)
+        return {0xEA000000 | common | (amount >> 2) << 12 | (amount & 3) << 6 | type << 4 | r.m,
+                [=](const U32 *registers, bool carry) { return shiftByField(registers[r.m], type, amount, carry); }};
+    const U32 constant = guest.random() & 0xFFF, byte = constant & 0xFF;
+    const U32 repeated[] = {byte, byte << 16 | byte, byte << 24 | byte << 8, byte * 0x01010101};
+    const bool rotates = constant >> 10;
+    const U32 value = rotates ? std::rotr(0x80 | (constant & 0x7F), int(constant >> 7)) : repeated[constant >> 8];
+    return {0xF0000000 | common | (constant >> 11) << 26 | (constant >> 8 & 7) << 12 | byte,
+            [=](const U32 *, bool carry) { return Shifted{value, rotates ? bool(value >> 31) : carry}; }};
+}
+
+// Each calculation is followed by a conditional ADC LR, LR, #0, which reads all flags.
+void checkDataProcessing(InstructionSet set)
+{
+    Guest guest(set);
+    for (unsigned round = 0; round < 20000; ++round) {
+        const auto operation = static_cast<DataOperation>(guest.random() % 17);
+        if (operation == (guest.isT32 ? DataOperation::Rsc : DataOperation::Orn))
+            continue;
+        const bool setFlags = isComparison(operation) || guest.random() % 2;
+        const U32 readable = guest.isT32 ? 15 : 16;
+        const Registers r{guest.random() % 15, guest.random() % readable, guest.random() % readable, guest.random() % 15};
+        const auto [word, operand] = guest.isT32 ? randomT32(guest, operation, setFlags, r) : randomA32(guest, operation, setFlags, r);
+        SCOPED_TRACE(disassemble(word, guest.isT32) + " in round " + std::to_string(round));
+
+        guest.randomize();
+        Values expected;
+        guest.readStatus(expected);
+        std::array<U32, 16> registers;
+        std::copy_n(guest.state().r, 15, registers.begin());
+        registers[15] = WordTranslator::start + 8;
+        expected.n = registers[r.n];
+        const Shifted second = operand(registers.data(), expected.carry);
+        const U32 result = calculate(operation, setFlags, expected, second);
+        if (!isComparison(operation))
+            registers[r.d] = result;
+        const U32 condition = guest.random() % 14;
+        if (holds(condition, expected))
+            registers[14] += expected.carry;
+
+        if (guest.isT32)
+            guest.execute({word, 0xBF08 | condition << 4, 0xF14E0E00});
+        else
+            guest.execute({word, condition << 28 | 0x02AEE000});
+        for (unsigned i = 0; i < 15; ++i)
+            ASSERT_EQ(guest.state().r[i], registers[i]) << "R" << i << std::hex << " of " << expected.n << ", " << second.value << ", condition " << condition;
+        Values status = expected;
+        guest.readStatus(status);
+        ASSERT_EQ(status, expected);
+    }
+}
+
+TEST(Calculations32, ProcessDataInA32)
+{
+    checkDataProcessing(InstructionSet::A32);
+}
+
+TEST(Calculations32, ProcessDataInT32)
+{
+    checkDataProcessing(InstructionSet::T32);
+}
+
+TEST(Calculations32, GoOnAtTheirResult)
+{
+    const struct {
+        const char *instruction;
+        InstructionSet set;
+        U32 word, r0, pc;
+        bool inT32;
+    } cases[] = {
+        {"mov pc, r0", InstructionSet::A32, 0xE1A0F000, 0x1000, 0x1000, false},
+        {"mov pc, r0", InstructionSet::A32, 0xE1A0F000, 0x1003, 0x1002, true},
+        {"add pc, pc, r0, lsl #2", InstructionSet::A32, 0xE08FF100, 4, 0x4018, false},
+        {"mvn pc, #15", InstructionSet::A32, 0xE3E0F00F, 0, 0xFFFFFFF0, false},
+        {"mov pc, r0", InstructionSet::T32, 0x4687, 0x1001, 0x1000, true},
+        {"mov pc, r0", InstructionSet::T32, 0x4687, 0x1002, 0x1002, true},
+        {"add pc, r0", InstructionSet::T32, 0x4487, 6, 0x400A, true},
+    };
+    for (const auto &test : cases) {
+        Guest guest(test.set);
+        guest.state().r[0] = test.r0;
+        guest.execute({test.word});
+        EXPECT_EQ(guest.state().pc, test.pc) << test.instruction;
+        EXPECT_EQ(guest.state().cpsrWord >> 5 & 1, test.inT32) << test.instruction;
+    }
 }
 
 }
