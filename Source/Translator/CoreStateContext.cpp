@@ -6,27 +6,9 @@
 #include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/MemoryInterface.h"
 #include "Translator/DecoderDriver.h"
-#include "Translator/KestoDecoder.h"
-#include "Translator/QorDecoder.h"
-#include "Translator/RuvelDecoder.h"
-#include "Translator/UndefDecoder.h"
-
-namespace {
-
-std::unique_ptr<Decoder> makeDecoder(InstructionSet instructionSet, const CoreFeatures &features)
-{
-    switch (instructionSet) {
-    case InstructionSet::A64: return std::make_unique<RuvelDecoder>(features);
-    case InstructionSet::A32: return std::make_unique<QorDecoder>(features);
-    case InstructionSet::T32: return std::make_unique<KestoDecoder>(features);
-    default: return std::make_unique<UndefDecoder>(features, instructionSet);
-    }
-}
-
-}
 
 CoreStateContext::CoreStateContext(InstructionSet instructionSet, CoreState &coreState)
-    : instructionSet(instructionSet), coreState(coreState), decoder(makeDecoder(instructionSet, coreState.features))
+    : instructionSet(instructionSet), coreState(coreState), decoder(Decoder::make(instructionSet, coreState.features))
 {
 }
 

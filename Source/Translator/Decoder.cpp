@@ -1,6 +1,20 @@
 #include "Translator/Decoder.h"
 
 #include "Core/Unpredictable/UnpredictableDecodeModifier.h"
+#include "Translator/KestoDecoder.h"
+#include "Translator/QorDecoder.h"
+#include "Translator/RuvelDecoder.h"
+#include "Translator/UndefDecoder.h"
+
+std::unique_ptr<Decoder> Decoder::make(InstructionSet instructionSet, const CoreFeatures &features)
+{
+    switch (instructionSet) {
+    case InstructionSet::A64: return std::make_unique<RuvelDecoder>(features);
+    case InstructionSet::A32: return std::make_unique<QorDecoder>(features);
+    case InstructionSet::T32: return std::make_unique<KestoDecoder>(features);
+    default: return std::make_unique<UndefDecoder>(features, instructionSet);
+    }
+}
 
 Decoder::Decoder(const CoreFeatures &features, InstructionSet instructionSet) : features(features), instructionSet(instructionSet)
 {

@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 
 class UnpredictableDecodeModifier;
 class UnpredictablePolicy;
@@ -42,6 +43,8 @@ public:
         ~Driver() = default;
     };
 
+    // For instruction sets that cores can't run, one to which every instruction is UNDEFINED.
+    static std::unique_ptr<Decoder> make(InstructionSet instructionSet, const CoreFeatures &features);
     virtual ~Decoder() = default;
     Decoder(const Decoder &) = delete;
     Decoder &operator=(const Decoder &) = delete;

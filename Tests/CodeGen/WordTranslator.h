@@ -1,15 +1,12 @@
 #pragma once
 
 #include "CodeGen/GuestMachine.h"
-#include "Translator/KestoDecoder.h"
-#include "Translator/QorDecoder.h"
-#include "Translator/RuvelDecoder.h"
+#include "Translator/Decoder.h"
+#include "Translator/InstructionWord.h"
 
-#include <memory>
 #include <vector>
 
-// Decodes words and translates them one after the other, all in one page. T32 instructions are written as manuals do it:
-// one halfword, or a word with the first halfword on top.
+// Decodes words and translates them one after the other, all in one page.
 class WordTranslator : Decoder::Driver {
 public:
     static constexpr std::uint64_t start = GuestMachine::start;
@@ -17,14 +14,8 @@ public:
     explicit WordTranslator(RuvelCore::Adjust *adjust = nullptr, InstructionSet instructionSet = InstructionSet::A64)
         : machine({}, adjust, instructionSet)
         , instructionSet(instructionSet)
+        , decoder(Decoder::make(instructionSet, machine.core.features))
     {
-        const CoreFeatures &features = machine.core.features;
-        if (instructionSet == InstructionSet::A64)
-            decoder = std::make_unique<RuvelDecoder>(features);
-        else if (instructionSet == InstructionSet::A32)
-            decoder = std::make_unique<QorDecoder>(features);
-        else
-            decoder = std::make_unique<KestoDecoder>(features);
     }
 
     static void withAArch32(CoreFeatures &features) { features.max32BitEL = 3; }
@@ -48,9 +39,7 @@ public:
         instruction.ticks = 1;
         instruction.address = start;
         for (std::uint32_t word : words) {
-            const bool isT32 = instructionSet == InstructionSet::T32;
-            instruction.size = isT32 && word >> 16 == 0 ? 2 : 4;
-            instruction.opcode = isT32 && instruction.size == 4 ? std::rotl(word, 16) : word;
+            setWord(instruction, instructionSet, word);
             instruction.itState = static_cast<std::uint8_t>(decoder->decode(instruction).nextItState);
             instruction.address += instruction.size;
         }

@@ -1,17 +1,19 @@
 #pragma once
 
+#include "Translator/Decoder.h"
+#include "Translator/InstructionWord.h"
 #include "Translator/RecordingEmitter.h"
-#include "Translator/RuvelDecoder.h"
 
 #include <string>
 #include <vector>
 
-// Decodes single A64 instructions at the address 0x1000.
+// Decodes single instructions at the address 0x1000.
 class DecoderFixture : private Decoder::Driver {
 public:
-    DecoderFixture()
+    explicit DecoderFixture(InstructionSet instructionSet = InstructionSet::A64)
+        : instructionSet(instructionSet)
     {
-        state.exceptionLevel = 3;
+        state.exceptionLevel = instructionSet == InstructionSet::A64 ? 3 : 1;
         features.profile = CoreFeatures::SixtyFourBitProfile;
         features.architectureVersion = 80;
         features.semihostingEnabled = true;
@@ -29,13 +31,12 @@ public:
 
     std::string decodeWhole(std::uint32_t word)
     {
-        instruction.opcode = word;
-        instruction.size = 4;
+        setWord(instruction, instructionSet, word);
         instruction.ticks = 1;
         targets.clear();
-        decoder.beginTranslation(emitter, *this, state);
-        result = decoder.decode(instruction);
-        decoder.finishTranslation();
+        decoder->beginTranslation(emitter, *this, state);
+        result = decoder->decode(instruction);
+        decoder->finishTranslation();
         return emitter.take();
     }
 
@@ -47,7 +48,8 @@ public:
     DecodeResult result;
     std::vector<std::uint64_t> targets; // noted branch targets
 
-    RuvelDecoder decoder{features};
+    const InstructionSet instructionSet;
+    std::unique_ptr<Decoder> decoder = Decoder::make(instructionSet, features);
 
 private:
     void noteBranchTarget(std::uint64_t address) override { targets.push_back(address); }

@@ -290,7 +290,7 @@ TEST(RuvelDecoder, AsksThePolicyAboutOverlappingRegisters)
         configuration.loadWritebackOverlap = c.choice;
         QORv8UnpredictablePolicy policy(configuration);
         DecoderFixture fixture;
-        fixture.decoder.setUnpredictablePolicy(&policy);
+        fixture.decoder->setUnpredictablePolicy(&policy);
         EXPECT_EQ(fixture.decode(load), c.operations) << c.choice;
     }
 }

@@ -1,0 +1,121 @@
+#include "Codec/Categories.h"
+#include "Codec/Codec.h"
+#include "Core/Unpredictable/QORv8UnpredictableDecodeModifier.h"
+#include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
+#include "Translator/DecoderFixture.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr const char *undefined = "undefinedInstructionNotified()";
+
+// "5:1,0": the kind of a case and its values.
+std::string reportsOf(UnpredictablePolicy &policy)
+{
+    std::string text;
+    for (const DecodeCaseReport &report : policy.getDecodeModifier()->getCases())
+        text += (text.empty() ? "" : " ") + std::to_string(report.kind) + ':' + std::to_string(report.value1) + ',' + std::to_string(report.value2);
+    return text;
+}
+
+// Calculations of two halfwords or one word.
+bool isCalculation(InstructionSet set, std::uint32_t word)
+{
+    const auto matches = [word](std::uint32_t mask, std::uint32_t value) { return (word & mask) == value; };
+    if (set == InstructionSet::T32)
+        return matches(0xFE000000, 0xEA000000) || matches(0xF8008000, 0xF0000000) || matches(0xFF000000, 0xFA000000) || matches(0xFF000000, 0xFB000000);
+    const bool isMiscellaneous = matches(0x0D900000, 0x01000000);
+    return matches(0x0E000010, 0x06000010) || (matches(0x0C000000, 0) && !matches(0x02000090, 0x90) && !isMiscellaneous) || matches(0x0F0000F0, 0x90)
+        || matches(0x0F900090, 0x01000080) || matches(0x0F9000F0, 0x01000050);
+}
+
+void expectAgreement(InstructionSet set)
+{
+    Icodec::CodecContext context(30, 21);
+    ASSERT_TRUE(context.selectIsa(set == InstructionSet::A32 ? Icodec::IsaMode::A32 : Icodec::IsaMode::T32));
+    DecoderFixture fixture(set);
+    fixture.features.hasCrc32 = true;
+    fixture.features.divideLevel = 2;
+    unsigned failures = 0, compared = 0;
+    for (std::uint32_t index = 0; index < 500'000 && failures < 20; ++index) {
+        std::uint32_t word = index * 0x9E3779B1;
+        word = set == InstructionSet::A32 ? (word & 0x0FFFFFFF) | 0xE0000000 : word | 0xE0000000;
+        if (!isCalculation(set, word))
+            continue;
+        Icodec::GenericInstruction record;
+        decode(context, record, word);
+        context.itState = 0;
+        if (record.status & Icodec::IsUnpredictable)
+            continue;
+        ++compared;
+        const bool isUndefined = fixture.decode(word) == undefined;
+        if (isUndefined != (record.category == Icodec::Undefined)) {
+            ++failures;
+            ADD_FAILURE() << std::hex << word << ": " << Icodec::categoryName(record.category) << ", but " << fixture.decode(word);
+        }
+    }
+    EXPECT_GT(compared, 10'000u);
+}
+
+}
+
+TEST(Dovov3Decoder, AgreesWithTheCodecOnUndefinedA32Words) { expectAgreement(InstructionSet::A32); }
+TEST(Dovov3Decoder, AgreesWithTheCodecOnUndefinedT32Words) { expectAgreement(InstructionSet::T32); }
+
+TEST(Dovov3Decoder, ReportsUnpredictableCalculations)
+{
+    constexpr InstructionSet a32 = InstructionSet::A32, t32 = InstructionSet::T32;
+    const struct {
+        const char *instruction;
+        InstructionSet set;
+        std::uint32_t word;
+        const char *reports, *operations;
+    } cases[] = {
+        {"adds r0, r1, r2, lsl pc", a32, 0xE0910F12, "5:4,0", "dataProcessing(4, 1, r0, r1, r2 lsl pc)"},
+        {"mul r0, pc, r1", a32, 0xE000019F, "5:1,0", "multiply(0, 0, r0, pc, r1, zr)"},
+        {"umull r0, r0, r1, r2", a32, 0xE0800291, "10:7,6", "multiplyLong(0, 0, 0, r0, r0, r1, r2)"},
+        {"rev pc, r0", a32, 0xE6BFFF30, "5:5,0", ""},
+        {"sbfx r0, r1, #20, #16", a32, 0xE7AF0A51, "13:11,12", "extractRegister32(r0, r1, r1, 20); signedBitfieldMove32(r0, r0, 0, 15)"},
+        {"bfi r0, r1, #8, with the end below", a32, 0xE7C30411, "13:11,10", ""},
+        {"crc32 of 64 bits", a32, 0xE1610042, "12:17,0", "crc32(0, 2, r0, r1, r2)"},
+        {"clz r0, r1 with zeros for ones", a32, 0xE1600011, "0:0,0", "countLeadingZeros32(r0, r1)"},
+        {"rev r0, r1 and r2", t32, 0xFA92F081, "9:2,2", "reverse32(r0, r1, 24)"},
+        {"mov r0, #0 in a pattern", t32, 0xF04F1000, "12:13,0", "dataProcessing(13, 0, r0, pc, 0)"},
+        {"sdiv r0, r1, r2 with zeros for ones", t32, 0xFB9100F2, "0:0,0", "signedDivide(r0, r1, r2)"},
+        {"add sp, sp, #8, as ever since version 8", t32, 0xF10D0D08, "", "dataProcessing(4, 0, r13, r13, 8)"},
+    };
+    for (const auto &test : cases) {
+        QORv8UnpredictablePolicy policy({});
+        DecoderFixture fixture(test.set);
+        fixture.features.hasCrc32 = true;
+        fixture.features.divideLevel = 2;
+        fixture.decoder->setUnpredictablePolicy(&policy);
+        EXPECT_EQ(fixture.decode(test.word), test.operations) << test.instruction;
+        EXPECT_EQ(reportsOf(policy), test.reports) << test.instruction;
+    }
+}
+
+TEST(Dovov3Decoder, TranslatesCalculationsOfOneHalfword)
+{
+    DecoderFixture fixture(InstructionSet::T32);
+    const struct {
+        const char *instruction;
+        std::uint32_t word;
+        const char *operations;
+    } cases[] = {
+        {"lsrs r0, r1, #32", 0x0808, "dataProcessing(13, 1, r0, zr, r1 lsr 32)"},
+        {"subs r0, r1, #7", 0x1FC8, "dataProcessing(2, 1, r0, r1, 7)"},
+        {"rors r0, r1", 0x41C8, "dataProcessing(13, 1, r0, zr, r0 ror r1)"},
+        {"negs r0, r1", 0x4248, "dataProcessing(3, 1, r0, r1, 0)"},
+        {"muls r0, r1, r0", 0x4348, "multiply(1, 0, r0, r1, r0, r1)"},
+        {"cmp r8, r1", 0x4588, "dataProcessing(10, 1, r8, r8, r1)"},
+        {"sub sp, #16", 0xB084, "dataProcessing(2, 0, r13, r13, 16)"},
+        {"sxth r0, r1", 0xB208, "signedBitfieldMove32(r0, r1, 0, 15)"},
+        {"uxtb r0, r1", 0xB2C8, "unsignedBitfieldMove32(r0, r1, 0, 7)"},
+        {"rev16 r0, r1", 0xBA48, "reverse32(r0, r1, 8)"},
+        {"revsh r0, r1", 0xBAC8, "reverse32(r0, r1, 24); signedBitfieldMove32(r0, r0, 16, 31)"},
+    };
+    for (const auto &test : cases)
+        EXPECT_EQ(fixture.decode(test.word), test.operations) << test.instruction;
+}
