@@ -15,6 +15,7 @@
 #include <vector>
 
 class CoreStateRuvel;
+class Cp15Registers;
 class MemoryAccessInterface;
 struct MemoryBlockInstruction;
 enum class DataAccessKind : std::uint32_t;
@@ -87,7 +88,7 @@ public:
     void memorySetEpilogue(Reg rd, Reg rn, Reg rs, bool unprivileged, bool, std::uint32_t syndrome) override;
     void profilingSynchronizationBarrier() override { }
     void traceSynchronizationBarrier() override { }
-    void exceptionReturn64() override;
+    void exceptionReturn() override;
     void exceptionReturnToRegister64(Reg target) override;
     void checkFloatingPointAccess(std::uint32_t accessMask, std::uint32_t syndrome) override;
 
@@ -127,6 +128,20 @@ public:
     void setUserAccessOverride(bool value) override;
     void setDataIndependentTiming(bool) override {} // the field itself is written too
     void setItState(std::uint32_t itState) override;
+
+    // --- The same in AArch32
+    void checkBankedRegister(std::uint32_t selector) override;
+    void readStatusRegister(Reg rd, std::uint32_t selector) override;
+    void writeStatusRegister(Reg rn, std::uint32_t selector) override;
+    void writeStatusRegisterImmediate(std::uint32_t value, std::uint32_t selector) override;
+    void changeProcessorState(std::uint32_t value, std::uint32_t mask) override;
+    void checkSetEndianness() override;
+    void returnFromException(bool before, bool increment, Reg rn, bool writeback) override;
+    void storeReturnState(bool before, bool increment, std::uint32_t mode, bool writeback) override;
+    void moveFromCoprocessor(std::uint32_t instruction, Reg rt, std::uint32_t syndrome) override;
+    void moveToCoprocessor(std::uint32_t instruction, Reg rt, std::uint32_t syndrome) override;
+    void moveFromCoprocessorPair(std::uint32_t instruction, Reg rt, Reg rt2, std::uint32_t syndrome) override;
+    void moveToCoprocessorPair(std::uint32_t instruction, Reg rt, Reg rt2, std::uint32_t syndrome) override;
 
     // --- Calculations of AArch32
     void dataProcessing(DataOperation operation, bool setFlags, Reg rd, Reg rn, ShifterOperand operand) override;
@@ -588,8 +603,14 @@ private:
 
     // --- System registers
     void handleOutcome(std::uint32_t outcomes, std::uint32_t trapSyndrome, CGLabel &ignored);
+    // Calls an operation of the AArch32 system registers, and goes on behind it when the access was allowed.
+    template <class Result, class... Parameters, class... Arguments>
+    void accessCoprocessor(Result(QUORIN_HOST_CALL *routine)(Cp15Registers *, Parameters...), std::uint32_t syndrome, CGLabel &ignored,
+                           const Arguments &...arguments);
+    void raiseUndefinedUnlessAllowed(); // by the answer in ecx
     CoreStateRuvel &ruvel();
 
+    std::uint32_t callSyndrome(std::uint32_t exceptionClass, std::uint32_t details) const;
     void completeWait(std::uint32_t trapSyndrome);
     // Where code from elsewhere enters the instruction; null for a single one, which looks itself.
     const std::uint8_t *checkBranchTarget(BranchTargetValidity);

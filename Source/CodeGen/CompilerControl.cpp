@@ -13,12 +13,6 @@ namespace {
 
 constexpr std::uint32_t longInstruction = 1u << 25;
 
-// ESR layout: exception class and what the instruction says.
-constexpr std::uint32_t syndrome(std::uint32_t exceptionClass, std::uint32_t immediate)
-{
-    return exceptionClass << 26 | longInstruction | (immediate & 0xFFFF);
-}
-
 std::uint32_t accessSyndrome(std::uint32_t key, Reg rt, bool isRead)
 {
     return SysRegEncoding::fromKey(key).syndrome(rt.number(), isRead);
@@ -241,22 +235,28 @@ void Compiler::trapImplementationDefined()
     raise(code, hostRoutine<&CoreStateTran::raiseWithSyndrome>, 0x1Fu << 26 | longInstruction);
 }
 
+// Classes of calls are 4 lower in AArch32.
+std::uint32_t Compiler::callSyndrome(std::uint32_t exceptionClass, std::uint32_t details) const
+{
+    return (isA64() ? exceptionClass : exceptionClass - 4) << 26 | (currentSize == 4 ? longInstruction : 0) | details;
+}
+
 void Compiler::supervisorCall(std::uint32_t immediate, bool semihosting)
 {
     if (semihosting)
         raise(code, hostRoutine<&CoreStateTran::semihostingCall>, currentSize);
     else
-        raise(code, hostRoutine<&CoreStateTran::raiseSupervisorCall>, currentSize, syndrome(0x15, immediate));
+        raise(code, hostRoutine<&CoreStateTran::raiseSupervisorCall>, currentSize, callSyndrome(0x15, immediate & 0xFFFF));
 }
 
 void Compiler::hypervisorCall(std::uint32_t immediate, bool)
 {
-    raise(code, hostRoutine<&CoreStateTran::raiseHypervisorCall>, currentSize, syndrome(0x16, immediate));
+    raise(code, hostRoutine<&CoreStateTran::raiseHypervisorCall>, currentSize, callSyndrome(0x16, immediate));
 }
 
 void Compiler::secureMonitorCall(std::uint32_t immediate)
 {
-    raise(code, hostRoutine<&CoreStateTran::raiseSecureMonitorCall>, currentSize, syndrome(0x17, immediate));
+    raise(code, hostRoutine<&CoreStateTran::raiseSecureMonitorCall>, currentSize, callSyndrome(0x17, immediate));
 }
 
 void Compiler::checkExceptionReturnTrap(std::uint32_t trapSyndrome)
@@ -302,7 +302,7 @@ void Compiler::haltInstruction(std::uint32_t immediate)
     raise(code, hostRoutine<&CoreStateTran::raiseHalt>, currentSize, immediate);
 }
 
-void Compiler::exceptionReturn64()
+void Compiler::exceptionReturn()
 {
     raise(code, hostRoutine<&CoreStateTran::exceptionReturn>);
 }

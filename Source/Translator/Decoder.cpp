@@ -194,6 +194,15 @@ void Decoder::queueInstructionSynchronization()
         emit<&OpEmitter::endBlockAtNextInstruction>();
 }
 
+Decoder::BarrierScope Decoder::barrierScope(std::uint32_t option)
+{
+    // Options that name no accesses are full barriers.
+    constexpr MemoryBarrierTypes_t types[] = {MemoryBarrierTypes_t::All, MemoryBarrierTypes_t::Loads,
+        MemoryBarrierTypes_t::Stores, MemoryBarrierTypes_t::All};
+    const bool full = (option & 3) == 0;
+    return {full ? MemoryBarrierDomain_t::FullSystem : static_cast<MemoryBarrierDomain_t>(option >> 2), types[option & 3]};
+}
+
 std::uint32_t Decoder::conditionSyndrome() const
 {
     constexpr std::uint32_t valid = 1 << 24;

@@ -93,6 +93,12 @@ protected:
     void noteBranchTarget(std::int64_t offset);
     void noteConditionalBranchTarget(std::int64_t offset);
     void queueInstructionSynchronization();
+    // Which accesses a barrier orders, by the option that its instruction has in all instruction sets.
+    struct BarrierScope {
+        MemoryBarrierDomain_t domain;
+        MemoryBarrierTypes_t type;
+    };
+    static BarrierScope barrierScope(std::uint32_t option);
     // The branch type that the next instruction, if it is a branch target, finds.
     void queueBranchTypeUpdate(bool explicitly, bool link, bool fromX16OrX17);
     void setBranchTypeArguments(bool link, bool fromX16OrX17);

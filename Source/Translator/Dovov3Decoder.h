@@ -76,7 +76,27 @@ protected:
     enum class Preload { Data, DataForWrite, Instruction };
     void queuePreload(Preload, const GuestAddress &address);
 
+    // --- System instructions
+    void decodeHint(std::uint32_t hint);
+    void decodeBarrier(); // and CLREX
+    void decodeHalt(std::uint32_t immediate, std::uint32_t semihostingImmediate);
+    void decodeHypervisorCall(std::uint32_t immediate);
+    void decodeSecureMonitorCall();
+    void readStatusRegister(Reg rd, std::uint32_t selector);
+    // Queues the checks that writing the register needs.
+    void beginStatusWrite(std::uint32_t selector);
+    // CPS: sets or clears the masks of some of A, I and F, changes the mode, or both.
+    void changeProcessorState(std::uint32_t imod, std::uint32_t interrupts, bool changesMode, std::uint32_t mode);
+    void setEndianness(bool big);
+    void setPrivilegedAccessNever(bool on);
+    void decodeReturnFromException(bool before, bool increment);
+    void decodeStoreReturnState(bool before, bool increment);
+    // Access to system registers. Both sets encode it alike.
+    void decodeCoprocessor();
+
     // --- What is UNPREDICTABLE is reported; decoding goes on.
+    // It can't have a condition.
+    virtual void expectUnconditional() = 0;
     void report(Unpredictable::Case kind, std::uint32_t value1 = 0, std::uint32_t value2 = 0)
     {
         if (modifier)
@@ -92,4 +112,11 @@ protected:
         if (reg1 == reg2)
             report(Unpredictable::RegisterOverlap, operand1, operand2);
     }
+
+private:
+    static constexpr std::uint32_t bankedRegister = 1 << 5; // of a selector
+
+    void decodeCoprocessorTransfer();
+    void decodeCoprocessorPairTransfer();
+    std::uint32_t longSyndrome(std::uint32_t exceptionClass) const;
 };

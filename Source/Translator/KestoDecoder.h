@@ -14,6 +14,7 @@ public:
 private:
     // --- Top level
     void decodeInstruction() override;
+    void expectUnconditional() override { notInItBlock(); }
     void decodeEncoding();
     void beginCondition();
     BranchType branchType() const;
@@ -48,7 +49,6 @@ private:
     void decodeProcessorState16();
     void decodeHalt16();
     void decodeBreakpoint16();
-    void decodeHint(std::uint32_t hint);
     void decodeLoadStoreMultiple16();
     void decodeConditionalBranch16();
     void decodeSupervisorCall16();
@@ -69,6 +69,11 @@ private:
     void decodeBranch();
     void decodeConditionalBranch();
     void decodeControl();
+    void decodeStatusRegister();
+    void decodeBranchJazelle(); // BXJ
+    void decodeProcessorStateAndHints();
+    void decodeExceptionReturn();
+    void decodeExceptionGeneration(); // HVC, SMC, UDF
     void decodeLoadStoreSingle();
     void decodeDataProcessingRegister();
     void decodeExtend();
@@ -76,5 +81,4 @@ private:
     void decodeMiscellaneous();
     void decodeMultiply();
     void decodeLongMultiplyAndDivide();
-    void decodeCoprocessor();
 };

@@ -65,3 +65,18 @@ void KestoDecoder::decodeConditionalBranch()
     noteBranchTarget(offset);
     emit<&Op::branchImmediate>(false, offset);
 }
+
+// Does the same as BX.
+void KestoDecoder::decodeBranchJazelle()
+{
+    const Reg rm = field(19, 16);
+    if (!features.hasBxj)
+        return replaceWithUndefined();
+    checkNotPc(Unpredictable::Rm, rm);
+    setBranchClass();
+    endBlock();
+    if (refusesToLeaveItBlock())
+        return;
+    lastInItBlock();
+    emit<&Op::branchRegister>(false, rm, false);
+}

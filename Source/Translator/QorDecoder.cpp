@@ -68,9 +68,8 @@ void QorDecoder::decodeConditional()
         return decodeBranch();
     case 0b1100:
     case 0b1101:
-        return decodeCoprocessorLoadStore();
     case 0b1110:
-        return decodeCoprocessorTransfer();
+        return decodeCoprocessor();
     default:
         return decodeSupervisorCall();
     }

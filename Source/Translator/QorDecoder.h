@@ -14,6 +14,7 @@ public:
 private:
     // --- Top level
     void decodeInstruction() override;
+    void expectUnconditional() override;
     void beginCondition();
     BranchType branchType() const;
     void decodeConditional();
@@ -55,6 +56,7 @@ private:
     void decodeStatusRegister();
     void decodeStatusImmediateAndHints();
     void decodeUnconditional();
-    void decodeCoprocessorLoadStore();
-    void decodeCoprocessorTransfer();
+    void decodeProcessorState(); // CPS, SETEND, SETPAN
+    void decodeMemoryHintsAndBarriers();
+    void decodeReturnState(); // RFE, SRS
 };

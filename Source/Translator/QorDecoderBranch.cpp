@@ -39,10 +39,25 @@ void QorDecoder::decodeSupervisorCall()
 
 void QorDecoder::decodeExceptionGeneration()
 {
-    replaceWithUndefined();
+    const std::uint32_t immediate = bits(19, 8) << 4 | bits(3, 0);
+    switch (bits(22, 21)) {
+    case 0:
+        return decodeHalt(immediate, features.semihostingImmediateA32Hlt);
+    case 1:
+        expectUnconditional();
+        endBlock();
+        return emit<&Op::breakpointInstruction>(immediate);
+    case 2:
+        return decodeHypervisorCall(immediate);
+    default:
+        return decodeSecureMonitorCall();
+    }
 }
 
 void QorDecoder::decodeExceptionReturn()
 {
-    replaceWithUndefined();
+    if (!features.hasEL2 || state.exceptionLevel == 0)
+        return replaceWithUndefined();
+    endBlock();
+    emit<&Op::exceptionReturn>();
 }

@@ -90,7 +90,7 @@ void RuvelDecoder::decodeExceptionReturn()
         return replaceWithUndefined();
     if ((features.hasNestedVirtualization || features.hasFgt) && state.exceptionLevel == 1)
         emitCheck<&Op::checkExceptionReturnTrap>(trappedEret);
-    emit<&Op::exceptionReturn64>();
+    emit<&Op::exceptionReturn>();
 }
 
 void RuvelDecoder::decodeAuthenticatedBranch()

@@ -152,13 +152,7 @@ void RuvelDecoder::decodeBarrier()
     if (bits(4, 0) != 31)
         return replaceWithUndefined();
 
-    // Options that name no accesses are full barriers.
-    const bool full = (crm & 3) == 0;
-    constexpr MemoryBarrierTypes_t types[] = {MemoryBarrierTypes_t::All, MemoryBarrierTypes_t::Loads,
-        MemoryBarrierTypes_t::Stores, MemoryBarrierTypes_t::All};
-    const auto domain = full ? MemoryBarrierDomain_t::FullSystem : static_cast<MemoryBarrierDomain_t>(crm >> 2);
-    const MemoryBarrierTypes_t type = types[crm & 3];
-
+    const auto [domain, type] = barrierScope(crm);
     switch (op2) {
     case 1:
         if (!features.hasXs || (crm & 3) != 2)

@@ -222,7 +222,7 @@ TEST(RuvelDecoder, BranchesTellWhereCodeGoesOn)
         {"b.al . + 12", 0x5400006E, "branchImmediate(0, 12)", {0x100C}, true},
         {"ret", 0xD65F03C0, "branchRegister(0, x30, 1)", {}, false},
         {"blr x3", 0xD63F0060, "branchRegister(1, x3, 0)", {}, false},
-        {"eret", 0xD69F03E0, "exceptionReturn64()", {}, false},
+        {"eret", 0xD69F03E0, "exceptionReturn()", {}, false},
         {"svc #1", 0xD4000021, "supervisorCall(1, 0)", {}, false},
         {"hlt #0xf000", 0xD45E0000, "supervisorCall(0xf000, 1)", {}, false},
         {"hlt #1", 0xD4400020, "haltInstruction(1)", {}, false},

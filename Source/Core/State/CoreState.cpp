@@ -323,9 +323,13 @@ void CoreState::contextSynchronization()
 void CoreState::semihostingCall(std::uint32_t size)
 {
     pc += size;
+    const std::uint32_t conditions = itWord;
+    advanceItState();
     traces->fire(CoreTrace::SemihostingPrecall, isAArch64State() ? 8 : 4, nonSecure != 0, currentLevelByte == 2);
-    if (semihosting && semihosting->handleSemihostingCall() == SemiHostTrapInterface::ExecuteAgain)
+    if (semihosting && semihosting->handleSemihostingCall() == SemiHostTrapInterface::ExecuteAgain) {
         pc -= size;
+        itWord = conditions;
+    }
     traces->fire(CoreTrace::SemihostingCall, pc);
 }
 

@@ -74,3 +74,10 @@ void CoreStateCoreReg::setVectorStride(std::uint32_t granules)
 {
     vectorStride = granules;
 }
+
+void CoreStateCoreReg::advanceItState()
+{
+    const std::uint32_t old = getItState();
+    const std::uint32_t next = old & 7 ? (old & 0xE0) | (old << 1 & 0x1F) : 0;
+    itWord = (next & 3) << 25 | (next & 0xFC) << 8;
+}

@@ -44,6 +44,9 @@ public:
     // Conditions of the instructions that follow an IT instruction, as in its lowest byte; 0 for none
     std::uint8_t getItState() const { return static_cast<std::uint8_t>((itWord >> 25 & 3) | (itWord >> 8 & 0xFC)); }
 
+    // An instruction that leaves the others where it ends has been executed.
+    void advanceItState();
+
     // Length of the vector registers, in units of 128 bits: at most 32. The registers move, their content is lost.
     void setVectorStride(std::uint32_t granules);
     std::uint32_t getVectorStride() const { return vectorStride; }

@@ -79,8 +79,9 @@ public:
     // A hypervisor doesn't let its guest mask all interrupts.
     virtual std::uint32_t isAllInterruptMaskTrapped() { return 0; }
     virtual void exceptionReturn() = 0;
-    // From an AArch32 mode, to an address that an instruction has calculated.
+    // From an AArch32 mode: to an address that an instruction has calculated, and with a status too.
     virtual void exceptionReturn32(std::uint32_t) {}
+    virtual void exceptionReturn32To(std::uint32_t, std::uint32_t) {}
     virtual void exceptionReturnTo(std::uint64_t address, std::uint64_t status) = 0;
 
     // --- AArch32 instructions that load or store registers of User mode from another mode. Each register of the list,
@@ -116,6 +117,15 @@ public:
     };
     enum AccessResponse : std::uint32_t { AccessDone = 1, ExclusiveFailed = 2 };
     virtual void traceAccess(std::uint64_t, std::uint32_t, std::uint32_t) {}
+
+    // --- AArch32 status, by the selector of the operations that read and write it, and the registers of other modes
+    virtual std::uint32_t isBankedRegisterAllowed(std::uint32_t) { return 0; }
+    virtual std::uint32_t readStatusRegister(std::uint32_t) { return 0; }
+    virtual void writeStatusRegister(std::uint32_t, std::uint32_t) {}
+    virtual void changeProcessorState(std::uint32_t, std::uint32_t) {} // masked bits of the CPSR
+    // SRS: the words to store, and the stack pointer of the mode; 0 when that can't be used now.
+    virtual std::uint32_t beginReturnState(std::uint32_t, std::uint32_t *) { return 0; }
+    virtual void writeStackPointerOfMode(std::uint32_t, std::uint32_t) {}
 
     // Runs the call that a semihosting instruction of this size asks for, and goes on behind the instruction.
     virtual void semihostingCall(std::uint32_t size) = 0;

@@ -101,11 +101,13 @@ void CoreStateAR::writeSCTLR(std::uint32_t value, std::uint32_t bank)
         write(bank, banked | shared);
         write(1 - bank, shared);
     }
-    updateCurrentSCTLR();
-    if (memory) {
-        memory->writeSctlr(sctlr[SecureBank], SecureBank);
-        memory->writeSctlr(sctlr[NonSecureBank], NonSecureBank);
-    }
+    postpone(syncuniq::Key::Sctlr, [this] {
+        updateCurrentSCTLR();
+        if (memory) {
+            memory->writeSctlr(sctlr[SecureBank], SecureBank);
+            memory->writeSctlr(sctlr[NonSecureBank], NonSecureBank);
+        }
+    });
 }
 
 void CoreStateAR::writeHSCTLR(std::uint64_t value)

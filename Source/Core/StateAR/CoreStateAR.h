@@ -69,12 +69,11 @@ public:
 
     // --- System control registers
     enum Bank : std::uint32_t { SecureBank, NonSecureBank, HypBank }; // EL3, EL1 and EL2 in AArch64
-    void exceptionReturn32(std::uint32_t address) override { exceptionReturnTo(address, banked.spsr); }
-
     // The AArch32 write. What isn't banked changes in both copies, and Non-secure code can't change it.
     void writeSCTLR(std::uint32_t value, std::uint32_t bank);
     std::uint32_t readSCTLR(std::uint32_t bank) const { return sctlr[bank].low; }
     void writeHSCTLR(std::uint64_t value);
+    std::uint64_t readHSCTLR() const { return sctlr[HypBank]; }
     // Makes the register of the current regime the one in effect, with all that follows.
     virtual void updateCurrentSCTLR() = 0;
 
@@ -137,6 +136,19 @@ public:
     void setIllegalState(bool on);
     void setDataEndianness(bool big);
 
+    // Instructions that read and write status, also that of other modes.
+    std::uint32_t isBankedRegisterAllowed(std::uint32_t selector) override;
+    std::uint32_t readStatusRegister(std::uint32_t selector) override;
+    void writeStatusRegister(std::uint32_t value, std::uint32_t selector) override;
+    void changeProcessorState(std::uint32_t value, std::uint32_t mask) override;
+
+    // Exception returns of AArch32, and the state that they need in memory.
+    void exceptionReturn32(std::uint32_t address) override;
+    void exceptionReturn32To(std::uint32_t address, std::uint32_t status) override;
+    std::uint32_t beginReturnState(std::uint32_t mode, std::uint32_t *words) override;
+    void writeStackPointerOfMode(std::uint32_t value, std::uint32_t mode) override { *banked.record(mode, 13).storage = value; }
+    bool hasSpsr() const { return getCurrentMode() != UserMode && getCurrentMode() != SystemMode; }
+
     BankedRegisters banked;
 
     void readUserRegisters(std::uint32_t list) override;
@@ -161,7 +173,7 @@ public:
     void setPowerDown(bool down);
 
     // --- Exceptions that an instruction raises
-    void raiseUndefinedInstruction(std::uint32_t returnOffset) override { raiseUndefined(returnOffset, 0); }
+    void raiseUndefinedInstruction(std::uint32_t) override { raiseUndefined(0); }
     void raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome) override;
     void raiseHypervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome) override;
     void raiseSecureMonitorCall(std::uint32_t returnOffset, std::uint32_t syndrome) override;
@@ -182,7 +194,7 @@ public:
 protected:
     bool isHvcUndefined() const;
     bool isSmcUndefined() const;
-    void raiseUndefined(std::uint32_t returnOffset, std::uint32_t syndrome);
+    void raiseUndefined(std::uint32_t syndrome);
 
     // --- Where exceptions go
     ExceptionRoute routeUndefined() const;
@@ -196,7 +208,7 @@ protected:
 
     // --- Taking them, here to AArch32. The address that the exception returns to is the PC plus the offset.
     enum class AbortKind { Prefetch, Data, SError };
-    virtual void takeUndefined(ExceptionRoute route, std::uint32_t returnOffset);
+    virtual void takeUndefined(ExceptionRoute route);
     virtual void takeCall(ExceptionRoute route, std::uint32_t returnOffset);
     virtual void takeAbort(ExceptionRoute route, AbortKind kind);
     virtual void takeInterrupt(ExceptionRoute route, bool isFiq);

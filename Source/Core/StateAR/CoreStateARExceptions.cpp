@@ -97,33 +97,34 @@ ExceptionRoute CoreStateAR::routeAbort(const FaultInfo &fault) const
 
 // --- Raising
 
-void CoreStateAR::raiseUndefined(std::uint32_t returnOffset, std::uint32_t syndrome)
+void CoreStateAR::raiseUndefined(std::uint32_t syndrome)
 {
     pendingSyndrome = syndrome;
-    takeUndefined(routeUndefined(), returnOffset);
+    takeUndefined(routeUndefined());
 }
 
 void CoreStateAR::raiseTrapToLevel(std::uint32_t level, std::uint32_t syndrome)
 {
     pendingSyndrome = syndrome;
-    takeUndefined(routeToLevel(level), getInstructionSetState() == 1 ? 2 : 4);
+    takeUndefined(routeToLevel(level));
 }
 
-void CoreStateAR::raiseWaitTrap(std::uint32_t returnOffset, std::uint32_t syndrome)
+void CoreStateAR::raiseWaitTrap(std::uint32_t, std::uint32_t syndrome)
 {
     pendingSyndrome = syndrome;
-    takeUndefined(routeWaitTrap(syndrome & 1), returnOffset);
+    takeUndefined(routeWaitTrap(syndrome & 1));
 }
 
-void CoreStateAR::raiseIllegalState(std::uint32_t returnOffset)
+void CoreStateAR::raiseIllegalState(std::uint32_t)
 {
-    raiseUndefined(returnOffset, exceptionClass(0x0E) | longInstruction);
+    raiseUndefined(exceptionClass(0x0E) | longInstruction);
 }
 
 void CoreStateAR::raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome)
 {
     traceCall(SupervisorCall, syndrome);
     pendingSyndrome = syndrome;
+    advanceItState();
     takeCall(routeSupervisorCall(), returnOffset);
 }
 
@@ -153,6 +154,7 @@ void CoreStateAR::raiseHypervisorCall(std::uint32_t returnOffset, std::uint32_t 
     }
     traceCall(HypervisorCall, syndrome);
     pendingSyndrome = syndrome;
+    advanceItState();
     takeCall(routeHypervisorCall(), returnOffset);
 }
 
@@ -169,6 +171,7 @@ void CoreStateAR::raiseSecureMonitorCall(std::uint32_t returnOffset, std::uint32
     }
     traceCall(SecureMonitorCall, syndrome);
     pendingSyndrome = syndrome;
+    advanceItState();
     takeCall({3}, returnOffset);
 }
 
@@ -218,8 +221,10 @@ void CoreStateAR::raisePrefetchAbort()
 
 // --- Taking them to AArch32
 
-void CoreStateAR::takeUndefined(ExceptionRoute route, std::uint32_t returnOffset)
+void CoreStateAR::takeUndefined(ExceptionRoute route)
 {
+    // Whatever the size of the instruction
+    const std::uint32_t returnOffset = getInstructionSetState() ? 2 : 4;
     if (route.level == 3 && route.routed)
         enterMode(MonitorMode, 0x04, returnOffset);
     else if (route.level == 2) {

@@ -201,6 +201,7 @@ std::uint32_t CoreStateAR::executeWFI()
         return complete ? 1 : 2;
     }
     wfiWakePending = false;
+    advanceItState();
     setRunState(CoreRunState::StandbyWfi);
     runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
     return 0;
@@ -216,6 +217,7 @@ std::uint32_t CoreStateAR::executeWFE()
             clearEventRegister();
         return complete ? 1 : 2;
     }
+    advanceItState();
     setRunState(CoreRunState::StandbyWfe);
     runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
     return 0;

@@ -40,7 +40,8 @@ bool CoreStateAR::isModeChangeAllowed(std::uint32_t cpsr)
     const std::uint32_t mode = cpsr & modeBits;
     if (mode == MonitorMode && nonSecure)
         return false;
-    if (mode == HypMode && (currentLevelByte < 2 || !scrFlags.ns))
+    // Only exceptions and their returns lead to Hyp mode, and out of it.
+    if ((mode == HypMode) != (getCurrentMode() == HypMode))
         return false;
     return isModeImplemented(mode);
 }
@@ -52,4 +53,94 @@ void CoreStateAR::setItState(std::uint32_t cpsr)
         return;
     itWord = state;
     runFlags |= RunFlag::LeaveTranslatedCode;
+}
+
+// --- Instructions
+
+namespace {
+
+constexpr std::uint32_t selectsSpsr = 1 << 12, selectsBankedRegister = 1 << 5;
+
+RegisterRecord &selectedRegister(BankedRegisters &banked, std::uint32_t selector)
+{
+    const std::uint32_t sysm = (selector & 1 << 4) | (selector >> 8 & 15);
+    return banked.record(BankedRegisters::identifierOf(selector & selectsSpsr, sysm));
+}
+
+// The bytes that an MSR names.
+constexpr std::uint32_t fieldMask(std::uint32_t selector)
+{
+    std::uint32_t mask = 0;
+    for (unsigned byte = 0; byte < 4; ++byte)
+        mask |= selector >> (8 + byte) & 1 ? 0xFFu << 8 * byte : 0;
+    return mask;
+}
+
+}
+
+// Those of the current mode have no such name, those of Hyp and Monitor mode are for their like.
+std::uint32_t CoreStateAR::isBankedRegisterAllowed(std::uint32_t selector)
+{
+    const RegisterRecord &reg = selectedRegister(banked, selector);
+    const std::uint32_t mode = getCurrentMode();
+    const bool isInUse = (reg.storage >= r && reg.storage < r + 15) || reg.storage == &banked.spsr;
+    if (currentLevelByte == 0 || reg.bank == RegisterBank::None || isInUse)
+        return false;
+    if (reg.bank == RegisterBank::Hyp)
+        return mode == MonitorMode || (mode == HypMode && reg.number == BankedRegisters::elrHypNumber);
+    return reg.bank != RegisterBank::Monitor || !nonSecure;
+}
+
+std::uint32_t CoreStateAR::readStatusRegister(std::uint32_t selector)
+{
+    if (selector & selectsBankedRegister)
+        return *selectedRegister(banked, selector).storage;
+    if (selector & selectsSpsr)
+        return hasSpsr() ? banked.spsr : 0;
+    return getCPSR() & ~(itBits | thumbBit | illegalStateBit);
+}
+
+void CoreStateAR::writeStatusRegister(std::uint32_t value, std::uint32_t selector)
+{
+    if (selector & selectsBankedRegister)
+        *selectedRegister(banked, selector).storage = value;
+    else if (!(selector & selectsSpsr))
+        changeProcessorState(value, fieldMask(selector));
+    else if (hasSpsr())
+        banked.spsr = (banked.spsr & ~fieldMask(selector)) | (value & fieldMask(selector));
+}
+
+void CoreStateAR::changeProcessorState(std::uint32_t value, std::uint32_t mask)
+{
+    const std::uint8_t level = currentLevelByte;
+    writeCPSR(value, mask & ~(itBits | thumbBit | illegalStateBit));
+    // Code is translated for one level.
+    if (currentLevelByte != level)
+        runFlags |= RunFlag::LookOnce;
+}
+
+void CoreStateAR::exceptionReturn32(std::uint32_t address)
+{
+    if (hasSpsr())
+        exceptionReturn32To(address, banked.spsr);
+    else
+        raiseUndefinedInstruction(0);
+}
+
+// Both execution states return with the layout that AArch64 saves.
+void CoreStateAR::exceptionReturn32To(std::uint32_t address, std::uint32_t status)
+{
+    constexpr std::uint32_t timingBit = 1u << 21, savedTimingBit = 1u << 24;
+    exceptionReturnTo(address, (status & ~(timingBit | savedTimingBit)) | (status & timingBit) << 3);
+}
+
+std::uint32_t CoreStateAR::beginReturnState(std::uint32_t mode, std::uint32_t *words)
+{
+    const bool canUse = isModeImplemented(mode) && mode != HypMode && (mode != MonitorMode || !nonSecure);
+    if (!canUse || !hasSpsr())
+        return false;
+    words[0] = r[14];
+    words[1] = banked.spsr;
+    words[2] = banked.read(mode, 13);
+    return true;
 }

@@ -217,7 +217,7 @@ public:
     std::uint32_t executeWFIT(std::uint64_t count) override;
     std::uint32_t executeWFET(std::uint64_t count) override;
     void raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome) override;
-    void exceptionReturn() override { exceptionReturnToAddress(elr[currentLevelByte]); }
+    void exceptionReturn() override;
     void exceptionReturnToAddress(std::uint64_t address) { exceptionReturnTo(address, spsr[currentLevelByte]); }
     void exceptionReturnTo(std::uint64_t address, std::uint64_t status) override;
 
@@ -252,7 +252,7 @@ protected:
     bool isModeChangeAllowed(std::uint32_t cpsr) override;
     void switchRegisterBank(std::uint32_t oldMode, std::uint32_t newMode) override;
 
-    void takeUndefined(ExceptionRoute route, std::uint32_t returnOffset) override;
+    void takeUndefined(ExceptionRoute route) override;
     void takeCall(ExceptionRoute route, std::uint32_t returnOffset) override;
     void takeAbort(ExceptionRoute route, AbortKind kind) override;
     void takeInterrupt(ExceptionRoute route, bool isFiq) override;

@@ -40,34 +40,39 @@ constexpr RegisterField registerFields[] = {
 
 void CoreStateRuvel::raiseWithSyndrome(std::uint32_t syndrome)
 {
-    raiseUndefined(0, syndrome);
+    raiseUndefined(syndrome);
 }
 
 void CoreStateRuvel::raiseSPAlignmentFault()
 {
-    raiseUndefined(0, exceptionClass(0x26) | longInstruction);
+    raiseUndefined(exceptionClass(0x26) | longInstruction);
 }
 
 void CoreStateRuvel::raisePCAlignmentFault(bool)
 {
     const std::uint64_t address = pc;
-    raiseUndefined(0, exceptionClass(0x22) | longInstruction);
+    raiseUndefined(exceptionClass(0x22) | longInstruction);
     writeFar(address, currentLevelByte);
 }
 
-void CoreStateRuvel::raiseBreakpoint(std::uint32_t returnOffset, std::uint32_t comment)
+void CoreStateRuvel::raiseBreakpoint(std::uint32_t, std::uint32_t comment)
 {
     // Debug exceptions of the levels below a hypervisor go to it when it debugs them.
     constexpr unsigned trapDebugExceptions = 8; // MDCR_EL2.TDE
     ExceptionRoute route = routeUndefined();
     if (isBelowEnabledEL2() && hasBit(hdcr.applied, trapDebugExceptions))
         route = {2, true};
+    if (!registerWidthOfLevel(route.level)) {
+        memory->recordDebugEvent(pc);
+        raisePrefetchAbort();
+        return;
+    }
     const std::uint32_t instructionSet = getInstructionSetState();
     pendingSyndrome = exceptionClass(aarch64 ? 0x3C : 0x38) | (instructionSet == 1 ? 0 : longInstruction) | comment;
-    takeUndefined(route, returnOffset);
+    takeUndefined(route);
 }
 
-void CoreStateRuvel::raiseFPAccessTrap(std::uint32_t returnOffset, std::uint32_t accessMask, std::uint32_t syndrome)
+void CoreStateRuvel::raiseFPAccessTrap(std::uint32_t, std::uint32_t accessMask, std::uint32_t syndrome)
 {
     constexpr std::uint32_t conditionField = 0x01F00000;
     constexpr std::uint32_t noUnit = 2, trappedToEL3 = 1u << 6;
@@ -75,7 +80,7 @@ void CoreStateRuvel::raiseFPAccessTrap(std::uint32_t returnOffset, std::uint32_t
     const std::uint32_t trap = exceptionClass(0x07) | longInstruction | (aarch64 ? 0 : syndrome & conditionField);
 
     if (!features.hasFloatingPoint() && reasons & noUnit) {
-        raiseUndefined(returnOffset, 0);
+        raiseUndefined(0);
         return;
     }
     // The lowest level that denies the access takes the trap.
@@ -88,7 +93,7 @@ void CoreStateRuvel::raiseFPAccessTrap(std::uint32_t returnOffset, std::uint32_t
     else if (reasons & trappedToEL3)
         raiseTrapToLevel(3, trap);
     else
-        raiseUndefined(returnOffset, 0);
+        raiseUndefined(0);
 }
 
 void CoreStateRuvel::raiseFpExceptionTrap()
@@ -97,7 +102,7 @@ void CoreStateRuvel::raiseFpExceptionTrap()
     const std::uint32_t flags = std::exchange(fpPendingTraps, 0);
     fpTrapped = 0;
     fpExceptionPending = 0;
-    raiseUndefined(0, exceptionClass(aarch64 ? 0x2C : 0x28) | longInstruction | flagsAreValid | flags);
+    raiseUndefined(exceptionClass(aarch64 ? 0x2C : 0x28) | longInstruction | flagsAreValid | flags);
 }
 
 void CoreStateRuvel::raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome)
@@ -130,17 +135,17 @@ std::uint32_t CoreStateRuvel::isBranchTargetRefused(std::uint32_t allowedTypes)
 
 void CoreStateRuvel::raiseBranchTargetException()
 {
-    raiseUndefined(0, exceptionClass(0x0D) | longInstruction | branchType);
+    raiseUndefined(exceptionClass(0x0D) | longInstruction | branchType);
 }
 
 // --- Taking exceptions
 
-void CoreStateRuvel::takeUndefined(ExceptionRoute route, std::uint32_t returnOffset)
+void CoreStateRuvel::takeUndefined(ExceptionRoute route)
 {
     if (registerWidthOfLevel(route.level))
         takeExceptionAArch64(route.level, ExceptionKind::Synchronous, pc);
     else
-        CoreStateAR::takeUndefined(route, returnOffset);
+        CoreStateAR::takeUndefined(route);
 }
 
 void CoreStateRuvel::takeCall(ExceptionRoute route, std::uint32_t returnOffset)
@@ -349,7 +354,7 @@ bool CoreStateRuvel::takeSoftwareStep()
     const FaultInfo &fault = memory->faultInfo();
     const ExceptionRoute route = routeAbort(fault);
     pendingSyndrome = exceptionClass(route.level == currentLevelByte ? 0x33 : 0x32) | longInstruction | fault.getSyndrome(0);
-    takeUndefined(route, 0);
+    takeUndefined(route);
     return true;
 }
 
@@ -359,6 +364,14 @@ void CoreStateRuvel::endSoftwareStep()
 }
 
 // --- Exception return
+
+void CoreStateRuvel::exceptionReturn()
+{
+    if (aarch64)
+        exceptionReturnToAddress(elr[currentLevelByte]);
+    else
+        exceptionReturn32(getCurrentMode() == HypMode ? banked.elrHyp : r[14]);
+}
 
 void CoreStateRuvel::exceptionReturnTo(std::uint64_t address, std::uint64_t status)
 {

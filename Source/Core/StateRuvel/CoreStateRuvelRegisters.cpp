@@ -12,7 +12,8 @@ constexpr unsigned host = 34; // HCR_EL2.E2H
 
 CoreStateAR::Bank CoreStateRuvel::bankOf(std::uint32_t level) const
 {
-    if (level == 3)
+    const bool isSecureAArch32 = level < 2 && !nonSecure && !el3IsAArch64;
+    if (level == 3 || isSecureAArch32)
         return SecureBank;
     return level == 2 || hostRegime ? HypBank : NonSecureBank;
 }

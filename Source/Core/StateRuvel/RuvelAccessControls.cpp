@@ -70,6 +70,8 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
     sctlrEnRctxEl0Trap = fromUser(10);
     sctlrTscxtTrap = rule(TrapToEl1, [&core](bool, unsigned level) { return level == 0 && hasBit(core.currentSctlr, 20); });
 
+    coprocessorBarriers = rule(Undefined, [&core](bool, unsigned) { return !hasBit(core.currentSctlr, 5); });
+
     cptrEl3TcpacTrap = toEl3(cptrEl3, 31);
     cptrEl3TamTrap = toEl3(cptrEl3, 30);
     // These two hold at EL3 itself too.

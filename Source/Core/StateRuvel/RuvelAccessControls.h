@@ -18,6 +18,7 @@ public:
     // --- SCTLR: EL0 needs permission for cache maintenance, for the cache type, to zero memory by address, and to
     // restrict prediction
     Rule sctlrUciEl0Trap, sctlrUctEl0Trap, sctlrDzeEl0Trap, sctlrEnRctxEl0Trap, sctlrTscxtTrap;
+    Rule coprocessorBarriers; // AArch32 has barriers among its system registers
 
     // --- Floating point and the registers that control access to it, trace unit, activity monitors
     Rule cptrEl3TcpacTrap, cptrEl3TfpTrap, cptrEl3TtaTrap, cptrEl3TamTrap;

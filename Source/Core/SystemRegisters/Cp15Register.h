@@ -11,24 +11,26 @@
 // How MCR and MRC name a register, and how MCRR and MRRC do.
 struct Cp15Encoding {
     unsigned crn, opc1, crm, opc2;
+    unsigned coprocessor = 15; // or 14, for debug
 
     static constexpr Cp15Encoding fromInstruction(std::uint32_t opcode)
     {
-        return {opcode >> 16 & 15, opcode >> 21 & 7, opcode & 15, opcode >> 5 & 7};
+        return {opcode >> 16 & 15, opcode >> 21 & 7, opcode & 15, opcode >> 5 & 7, opcode >> 8 & 15};
     }
-    static constexpr unsigned count = 1 << 14;
-    constexpr unsigned index() const { return ((crn * 16 + crm) * 8 + opc2) * 8 + opc1; }
-    // The register by which a hypervisor traps the access.
-    constexpr unsigned primary() const { return crn; }
+    static constexpr unsigned count = 1 << 15;
+    constexpr unsigned index() const { return (((coprocessor & 1) * 16 + crn) * 16 + crm) * 64 + opc2 * 8 + opc1; }
+    // The register by which a hypervisor traps the access: 14 stands for none.
+    constexpr unsigned primary() const { return coprocessor == 15 ? crn : 14; }
 };
 
 struct Cp15Encoding64 {
     unsigned opc1, crm;
+    unsigned coprocessor = 15;
 
-    static constexpr Cp15Encoding64 fromInstruction(std::uint32_t opcode) { return {opcode >> 4 & 15, opcode & 15}; }
-    static constexpr unsigned count = 1 << 8;
-    constexpr unsigned index() const { return crm * 16 + opc1; }
-    constexpr unsigned primary() const { return crm; }
+    static constexpr Cp15Encoding64 fromInstruction(std::uint32_t opcode) { return {opcode >> 4 & 15, opcode & 15, opcode >> 8 & 15}; }
+    static constexpr unsigned count = 1 << 9;
+    constexpr unsigned index() const { return ((coprocessor & 1) * 16 + crm) * 16 + opc1; }
+    constexpr unsigned primary() const { return coprocessor == 15 ? crm : 14; }
 };
 
 // A system register of AArch32, 32 bits wide or, for MCRR and MRRC, 64. Bank 0 is the Secure copy, bank 1 the
@@ -49,8 +51,8 @@ public:
     // Whether the two banks hold values of their own.
     virtual bool isBanked() const { return false; }
 
-    AccessOutcome checkRead(std::uint32_t bank, bool nonSecure, unsigned level) { return access[bank].checkRead(nonSecure, level); }
-    AccessOutcome checkWrite(std::uint32_t bank, bool nonSecure, unsigned level) { return access[bank].checkWrite(nonSecure, level); }
+    virtual AccessOutcome checkRead(std::uint32_t bank, bool nonSecure, unsigned level) { return access[bank].checkRead(nonSecure, level); }
+    virtual AccessOutcome checkWrite(std::uint32_t bank, bool nonSecure, unsigned level) { return access[bank].checkWrite(nonSecure, level); }
 
     const std::string &getName() const { return name; }
     void setName(std::string newName) { name = std::move(newName); }

@@ -70,13 +70,15 @@ AccessOutcome Cp15Registers::check(const Table<Value> &table, Encoding encoding,
 {
     const bool nonSecure = core->nonSecure;
     const unsigned level = core->currentLevelByte;
+    const std::uint32_t bank = currentBank();
+    SystemRegister<Value> *reg = find(table, encoding, bank);
+    const AccessOutcome outcome = !reg ? AccessOutcome::Undefined
+                                  : isRead ? reg->checkRead(bank, nonSecure, level)
+                                           : reg->checkWrite(bank, nonSecure, level);
+    // Of EL0, only what it may access is trapped.
     SystemRegisterAccessControl *hypervisor = core->hypTraps().hstr[encoding.primary()].get();
-    if (level == 1 && hypervisor && hypervisor->checkRead(nonSecure, level) != AccessOutcome::Allowed)
-        return AccessOutcome::TrapToEl2;
-    SystemRegister<Value> *reg = find(table, encoding, currentBank());
-    if (!reg)
-        return AccessOutcome::Undefined;
-    return isRead ? reg->checkRead(currentBank(), nonSecure, level) : reg->checkWrite(currentBank(), nonSecure, level);
+    const bool canTrap = hypervisor && (level == 1 || (level == 0 && outcome == AccessOutcome::Allowed));
+    return canTrap && hypervisor->checkRead(nonSecure, level) != AccessOutcome::Allowed ? AccessOutcome::TrapToEl2 : outcome;
 }
 
 template <class Value, class Encoding>

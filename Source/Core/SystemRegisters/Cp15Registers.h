@@ -11,8 +11,8 @@
 
 class CoreStateAR;
 
-// The registers of coprocessor 15, through which AArch32 reaches the system registers of a core. An encoding that no
-// register table has defined is UNDEFINED.
+// The registers of coprocessors 15 and 14, through which AArch32 reaches the system registers of a core. An encoding that
+// no register table has defined is UNDEFINED.
 class Cp15Registers {
 public:
     Cp15Registers();

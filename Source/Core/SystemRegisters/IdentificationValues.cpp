@@ -143,4 +143,34 @@ IdentificationValues::IdentificationValues(const CoreFeatures &features, const C
     , aidr(features.aidr)
     , lorid(at(0, memory.numberOfLORegions) | at(16, memory.numberOfLORegionDescriptors))
 {
+    if (features.max32BitEL >= 0)
+        describeAArch32(features, memory);
+}
+
+void IdentificationValues::describeAArch32(const CoreFeatures &f, const CoreMemoryConfiguration &memory)
+{
+    const auto word = [](auto... fields) { return static_cast<std::uint32_t>((std::uint64_t{0} | ... | fields)); };
+    const std::uint64_t pan = !f.hasPstatePan ? 0 : f.architectureVersion >= 82 ? 2 : 1;
+
+    // Instruction sets A32 and T32 as version 8 has them, and Jazelle without any of its instructions
+    pfr0 = word(0x131, at(16, f.speculationRestrictionLevel), at(24, f.hasPstateDit), at(28, aa64pfr0 >> 28));
+    pfr1 = word(1, at(4, f.hasEL3), at(12, f.hasEL2), at(16, 1));
+    pfr2 = word(at(4, f.pstateSsbsType != 0));
+    dfr0 = word(aa64dfr0 & 15, at(4, f.hasEL3 ? aa64dfr0 : 0), at(24, f.pmuVersion));
+    constexpr std::uint64_t longDescriptorsAndPxn = 5;
+    mmfr0 = 0x10201100 | longDescriptorsAndPxn;
+    mmfr1 = 0x40000000;
+    mmfr2 = 0x01260000;
+    mmfr3 = word(0x02102211, at(16, pan));
+    mmfr4 = word(at(4, f.hasActlr2), at(8, memory.stage2XnxInAArch32), at(12, memory.commonNotPrivate),
+                 at(16, memory.pageBasedHardwareAttributes ? 2 : memory.aarch32HierarchicalPermissionDisables));
+    isar0 = 0x02101110;
+    isar1 = 0x13112111;
+    isar2 = 0x21232042;
+    isar3 = 0x01112131;
+    isar4 = word(0x00010142, at(12, f.hasEL3));
+    isar5 = word(at(0, f.hasSevl), at(4, f.hasAes ? 2 : 0), at(8, f.hasSha1), at(12, f.hasSha256), at(16, f.hasCrc32),
+                 at(24, f.hasRoundingDoublingMultiplyAccumulate), at(28, f.hasComplexNumber));
+    isar6 = word(at(0, f.hasJavascriptConversion), at(4, f.hasDotProduct), at(8, f.hasFp16Fmlal), at(12, f.hasSpeculationBarrier),
+                 at(16, f.hasPredictionRestriction), at(20, f.hasAArch32Bf16), at(24, f.hasAArch32I8mm));
 }

@@ -99,6 +99,7 @@ void defineSystemRegisters(const RegisterUnits &units)
         defineInterruptStateRegisters(units);
     }
     defineSystemInstructions(units);
+    defineAArch32Registers(units);
     defineFineGrainedTraps(units);
     defineHostRegisters(units);
     defineReservedIdentification(units);

@@ -2,6 +2,7 @@
 
 #include "CodeGen/CodeGen.h"
 #include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateAR/HypTrapControls.h"
 #include "Core/SystemRegisters/StandardAccessControls.h"
 
 #include <utility>
@@ -47,7 +48,18 @@ SharedAccessControls::SharedAccessControls()
 
 SharedAccessControls::~SharedAccessControls() = default;
 
-SysCoproc::SysCoproc() = default;
+SysCoproc::SysCoproc()
+{
+    using Control = SystemRegisterAccessControls::GenericSystemRegisterAccessControl;
+    const auto lock = [](const bool &isClosed) {
+        return std::make_unique<Control>(
+            [&isClosed](bool nonSecure, unsigned) { return isClosed && !nonSecure ? AccessOutcome::Undefined : AccessOutcome::Allowed; },
+            Control::WritesOnly);
+    };
+    shared.secureLock = lock(cp15sDisable);
+    shared.secureLock2 = lock(cp15sDisable2);
+}
+
 SysCoproc::~SysCoproc() = default;
 
 void SysCoproc::attachCore(CoreState &state)

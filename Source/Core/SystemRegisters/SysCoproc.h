@@ -34,6 +34,8 @@ struct SharedAccessControls {
         rwFromEL2, readOnlyFromEL2, writeOnlyFromEL2, readEL2WriteEL3,
         rwFromEL3, readOnlyFromEL3, writeOnlyFromEL3,
         secureOnly;
+    // Inputs of the core that keep Secure software from writing some AArch32 registers.
+    std::unique_ptr<SystemRegisterAccessControl> secureLock, secureLock2;
 };
 
 // The system registers of one core, found by encoding: those of AArch64 here, those of AArch32 in the base. The register

@@ -28,6 +28,8 @@ public:
         InvalidFields = 13,    // that contradict each other
         NoRegisters = 16,      // a list without any
         BaseInList = 21,       // which the writeback changes too
+        ContradictoryCps = 29, // it changes nothing, or names what it doesn't change
+        ConditionalSmc = 31,
         DebugState = 33,       // not for use while the core is halted
     };
     enum Field : std::uint32_t { Rn = 1, Rm = 2, Ra = 3, Rs = 4, Rd = 5, RdLo = 6, RdHi = 7, Rt = 8, Rt2 = 9, Msb = 10, Lsb = 11, Width = 12, Constant = 13, Size = 17 };

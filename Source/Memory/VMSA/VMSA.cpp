@@ -106,7 +106,9 @@ bool VMSA::isEl2Enabled(std::uint32_t securityState) const
 
 TranslationRegime VMSA::regimeOf(std::uint32_t level, std::uint32_t securityState) const
 {
-    if (level == 3)
+    // An AArch32 EL3 has all of Secure state.
+    const bool isSecureAArch32 = securityState == Secure && features.hasEL3 && !translator.el3.is64Bit;
+    if (level == 3 || isSecureAArch32)
         return configuration.hasRealms ? TranslationRegime::El3Root : TranslationRegime::El3Secure;
     // EL0 of an operating system that lives at EL2
     const bool isHosted = level == 0 && hostExtension && bit(hcr, TGE) && isEl2Enabled(securityState);

@@ -228,6 +228,9 @@ void defineInterruptStateRegisters(const RegisterUnits &units);
 RuvelSystemRegister &defineRegister(const std::string &name, const std::string &description, SysRegEncoding encoding, std::initializer_list<Rule *> access,
                     Create *create, const RegisterUnits &units);
 
+// Those of AArch32, where the core has it.
+void defineAArch32Registers(const RegisterUnits &units);
+
 // The registers of FEAT_FGT, and the traps in all registers that came before.
 void defineFineGrainedTraps(const RegisterUnits &units);
 

@@ -1,0 +1,448 @@
+#include "Core/SystemRegisters/Table/AArch32Row.h"
+
+#include "Memory/VMSA/MaintenanceOperations.h"
+
+namespace registerTable {
+
+namespace {
+
+using Mmu = MemoryVMSAInterface;
+using Timer = TimerComponent;
+using Id = IdentificationValues;
+using Access = TimerAccessControls;
+
+constexpr Rule *el1WriteEL3 = shared<&SharedAccessControls::readEL1WriteEL3>, *noAccess = shared<&SharedAccessControls::noAccess>,
+               *el0ReadEL1Write = shared<&SharedAccessControls::readEL0WriteEL1>, *toMonitor = trap<&RuvelAccessControls::secureTrapToMonitor>,
+               *secureLock = shared<&SharedAccessControls::secureLock>, *secureLock2 = shared<&SharedAccessControls::secureLock2>,
+               *barrier = trap<&RuvelAccessControls::coprocessorBarriers>;
+
+bool hasEL1(const CoreFeatures &features) { return features.max32BitEL >= 1; }
+bool hasHyp(const CoreFeatures &features) { return features.max32BitEL >= 2 && features.hasEL2; }
+bool hasMonitor(const CoreFeatures &features) { return features.max32BitEL >= 1 && features.hasEL3; }
+bool hasNoEL3(const CoreFeatures &features) { return features.max32BitEL >= 1 && !features.hasEL3; }
+
+// --- What the Secure and the Non-secure state have of their own
+
+std::uint32_t timerOf(std::uint32_t bank) { return bank ? Timer::Physical : Timer::SecurePhysical; }
+
+template <auto get, auto set, class Value = std::uint32_t>
+std::shared_ptr<SystemRegister<Value>> physicalTimer(const SystemRegisterAccessList &access, const RegisterUnits &units)
+{
+    return std::make_shared<SystemRegisterHandler<Value>>(
+        access, access, units.state.timer,
+        [](void *timer, std::uint32_t bank) -> Value { return (static_cast<Timer *>(timer)->*get)(timerOf(bank)); },
+        [](void *timer, Value value, std::uint32_t bank) {
+            (static_cast<Timer *>(timer)->*set)(value, timerOf(bank));
+            return AccessOutcome::Allowed;
+        },
+        true);
+}
+
+template <auto get, auto set, Timer::Timer timer, class Value = std::uint32_t>
+std::shared_ptr<SystemRegister<Value>> timerRegister(const SystemRegisterAccessList &access, const RegisterUnits &units)
+{
+    return std::make_shared<SystemRegisterHandler<Value>>(
+        access, access, units.state.timer, [](void *unit, std::uint32_t) -> Value { return (static_cast<Timer *>(unit)->*get)(timer); },
+        [](void *unit, Value value, std::uint32_t) {
+            (static_cast<Timer *>(unit)->*set)(value, timer);
+            return AccessOutcome::Allowed;
+        },
+        false);
+}
+
+// --- Registers of 32 bits
+
+constexpr Row32 registers32[] = {
+    {"MIDR", {0, 0, 0, 0}, {el1Read}, view<&State::readMidr, nullptr>},
+    {"TCMTR", {0, 0, 0, 2}, {el1Read, tid1}, fixed<0>},
+    {"TLBTR", {0, 0, 0, 3}, {el1Read, tid1}, fixed<0>},
+    {"MIDR", {0, 0, 0, 4}, {el1Read}, view<&State::readMidr, nullptr>},
+    {"MPIDR", {0, 0, 0, 5}, {el1Read}, view<&State::readMpidr, nullptr>},
+    {"MIDR", {0, 0, 0, 7}, {el1Read}, view<&State::readMidr, nullptr>},
+    {"CCSIDR", {0, 1, 0, 0}, {el1Read, tid2, tid4}, view<&MemoryInterface::readCcsidr, nullptr>},
+    {"CSSELR", {0, 2, 0, 0}, {el1, tid2, tid4}, view<&MemoryInterface::readCsselr, &MemoryInterface::setCsselr>},
+
+    {"SCTLR", {1, 0, 0, 0}, {el1, secureLock, secureLock2, tvm, trvm}, view<&State::readSCTLR, &State::writeSCTLR>, hasEL1},
+    {"CPACR", {1, 0, 0, 2}, {el1, tcpacEl2, tcpacEl3}, view<&State::readCpacr, &State::writeCpacr>, hasEL1},
+    {"SCR", {1, 0, 1, 0}, {toMonitor, el3}, view<&State::readScrEl3, &State::writeScrEl3>, hasMonitor},
+    {"SDCR", {1, 0, 3, 1}, {toMonitor, el3, secureLock2}, view<&State::readMdcrEl3, &State::writeMdcrEl3>, hasMonitor},
+    {"NSACR", {1, 0, 1, 2}, {toMonitor, el1WriteEL3, secureLock2}, view<&State::readNsacr, &State::writeNsacr>, hasEL1},
+    {"TTBR0", {2, 0, 0, 0}, {el1, secureLock, tvm, trvm}, view<&Mmu::getTTBR0_64, &Mmu::setTTBR0_64>, hasEL1},
+    {"TTBR1", {2, 0, 0, 1}, {el1, secureLock2, tvm, trvm}, view<&Mmu::getTTBR1_64, &Mmu::setTTBR1_64>, hasEL1},
+    {"TTBCR", {2, 0, 0, 2}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getTCR, &Mmu::setTCR>, hasEL1},
+    {"DACR", {3, 0, 0, 0}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getDACR, &Mmu::setDACR>, hasEL1},
+
+    {"DFSR", {5, 0, 0, 0}, {el1, tvm, trvm}, view<&State::dfsr, &State::dfsr>, hasEL1},
+    {"IFSR", {5, 0, 0, 1}, {el1, tvm, trvm}, view<&State::ifsr, &State::ifsr>, hasEL1},
+    {"ADFSR", {5, 0, 1, 0}, {el1, tvm, trvm}, fixed<0>, hasEL1},
+    {"AIFSR", {5, 0, 1, 1}, {el1, tvm, trvm}, fixed<0>, hasEL1},
+    {"DFAR", {6, 0, 0, 0}, {el1, tvm, trvm}, view<&State::faultAddress, &State::faultAddress>, hasEL1},
+    {"IFAR", {6, 0, 0, 2}, {el1, tvm, trvm}, view<&State::faultAddress, &State::faultAddress, 32>, hasEL1},
+    {"PAR", {7, 0, 4, 0}, {el1}, view<&Mmu::getPAR64, &Mmu::setPAR64>, hasEL1},
+    {"PRRR", {10, 0, 2, 0}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getMAIR64, &Mmu::setMAIR64>, hasEL1},
+    {"NMRR", {10, 0, 2, 1}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getMAIR64, &Mmu::setMAIR64, 32>, hasEL1},
+    {"AMAIR0", {10, 0, 3, 0}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getAMAIR, &Mmu::setAMAIR>, hasEL1},
+    {"AMAIR1", {10, 0, 3, 1}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getAMAIR, &Mmu::setAMAIR, 32>, hasEL1},
+
+    {"VBAR", {12, 0, 0, 0}, {el1, secureLock, secureLock2}, view<&State::vbar, &State::writeVBAR>, hasEL1},
+    {"MVBAR", {12, 0, 0, 1}, {toMonitor, el3, secureLock, secureLock2}, view<&State::mvbar, &State::writeMVBAR>, hasMonitor},
+    {"RVBAR", {12, 0, 0, 1}, {el1Read}, view<&State::readRvbar, nullptr>, hasNoEL3},
+    {"ISR", {12, 0, 1, 0}, {el1Read}, view<&State::readIsr, nullptr>, hasEL1},
+    {"FCSEIDR", {13, 0, 0, 0}, {el1}, fixed<0>, hasEL1},
+    {"CONTEXTIDR", {13, 0, 0, 1}, {el1, tvm, trvm}, view<&MemoryInterface::readContextId, &MemoryInterface::writeContextId>, hasEL1},
+    {"TPIDRURW", {13, 0, 0, 2}, {el0}, view<&State::tpidrurw, &State::tpidrurw>},
+    {"TPIDRURO", {13, 0, 0, 3}, {el0ReadEL1Write}, view<&State::tpidruro, &State::tpidruro>},
+    {"TPIDRPRW", {13, 0, 0, 4}, {el1}, view<&State::tpidrprw, &State::tpidrprw>, hasEL1},
+};
+
+constexpr Row64 registers64[] = {
+    {"TTBR0", {0, 2}, {el1, secureLock, tvm, trvm}, view64<&Mmu::getTTBR0_64, &Mmu::setTTBR0_64>, hasEL1},
+    {"TTBR1", {1, 2}, {el1, secureLock2, tvm, trvm}, view64<&Mmu::getTTBR1_64, &Mmu::setTTBR1_64>, hasEL1},
+    {"PAR", {0, 7}, {el1}, view64<&Mmu::getPAR64, &Mmu::setPAR64>, hasEL1},
+};
+
+// Those of Hyp mode, which Secure software can't reach.
+constexpr Row32 hypRegisters32[] = {
+    {"VPIDR", {0, 4, 0, 0}, {el2}, view<&State::vpidr, &State::vpidr>, hasEL1},
+    {"VMPIDR", {0, 4, 0, 5}, {el2}, view<&State::vmpidr, &State::vmpidr>, hasEL1},
+    {"HSCTLR", {1, 4, 0, 0}, {el2}, view<&State::readHSCTLR, &State::writeHSCTLR>, hasHyp},
+    {"HCR", {1, 4, 1, 0}, {el2}, view<&State::readHcrEl2, &State::writeHcrEl2>, hasHyp},
+    {"HDCR", {1, 4, 1, 1}, {el2, trap<&RuvelAccessControls::mdcrEl3TdaTrap>}, view<&State::getMdcrEl2, &State::writeMdcrEl2>, hasHyp},
+    {"HCPTR", {1, 4, 1, 2}, {el2, tcpacEl3}, view<&State::readHCPTR, &State::writeHCPTR>, hasHyp},
+    {"HSTR", {1, 4, 1, 3}, {el2}, view<&State::hstr, &State::writeHSTR>, hasHyp},
+    {"HCR2", {1, 4, 1, 4}, {el2}, view<&State::readHcrEl2, &State::writeHcrEl2, 32>, hasHyp},
+    {"HACR", {1, 4, 1, 7}, {el2}, fixed<0>, hasHyp},
+    {"HTCR", {2, 4, 0, 2}, {el2}, view<&Mmu::getTCR_EL2, &Mmu::setTCR_EL2>, hasHyp},
+    {"VTCR", {2, 4, 1, 2}, {el2}, view<&Mmu::getVTCR, &Mmu::setVTCR>, hasHyp},
+    {"HADFSR", {5, 4, 1, 0}, {el2}, fixed<0>, hasHyp},
+    {"HAIFSR", {5, 4, 1, 1}, {el2}, fixed<0>, hasHyp},
+    {"HSR", {5, 4, 2, 0}, {el2}, view<&State::hsr, &State::hsr>, hasHyp},
+    {"HDFAR", {6, 4, 0, 0}, {el2}, view<&State::hypFaultAddress, &State::hypFaultAddress>, hasHyp},
+    {"HIFAR", {6, 4, 0, 2}, {el2}, view<&State::hypFaultAddress, &State::hypFaultAddress, 32>, hasHyp},
+    {"HPFAR", {6, 4, 0, 4}, {el2}, view<&State::readHpfarEl2, &State::writeHpfarEl2>, hasHyp},
+    {"HMAIR0", {10, 4, 2, 0}, {el2}, view<&Mmu::getMAIR_EL2, &Mmu::setMAIR_EL2>, hasHyp},
+    {"HMAIR1", {10, 4, 2, 1}, {el2}, view<&Mmu::getMAIR_EL2, &Mmu::setMAIR_EL2, 32>, hasHyp},
+    {"HAMAIR0", {10, 4, 3, 0}, {el2}, view<&Mmu::getAMAIR_EL2, &Mmu::setAMAIR_EL2>, hasHyp},
+    {"HAMAIR1", {10, 4, 3, 1}, {el2}, view<&Mmu::getAMAIR_EL2, &Mmu::setAMAIR_EL2, 32>, hasHyp},
+    {"HVBAR", {12, 4, 0, 0}, {el2}, view<&State::hvbar, &State::writeHVBAR>, hasHyp},
+    {"HTPIDR", {13, 4, 0, 2}, {el2}, view<&State::htpidr, &State::htpidr>, hasHyp},
+};
+
+constexpr Row64 hypRegisters64[] = {
+    {"HTTBR", {4, 2}, {el2}, view64<&Mmu::getTTBR0_EL2, &Mmu::setTTBR0_EL2>, hasHyp},
+    {"VTTBR", {6, 2}, {el2}, view64<&Mmu::getVTTBR, &Mmu::setVTTBR>, hasHyp},
+};
+
+// --- The generic timer
+
+constexpr Row32 timerRegisters32[] = {
+    {"CNTFRQ", {14, 0, 0, 0}, {timerRule<&Access::cntfrq>, timerRule<&Access::cntfrqFromUser>}, view<&Timer::frequency, &Timer::frequency>},
+    {"CNTKCTL", {14, 0, 1, 0}, {el1}, view<&Timer::getCNTKCTL, &Timer::setCNTKCTL>, hasEL1},
+    {"CNTP_TVAL", {14, 0, 2, 0}, {timerRule<&Access::cntp>}, physicalTimer<&Timer::getTimerValue, &Timer::setTimerValue>},
+    {"CNTP_CTL", {14, 0, 2, 1}, {timerRule<&Access::cntp>}, physicalTimer<&Timer::getControl, &Timer::setControl>},
+    {"CNTV_TVAL", {14, 0, 3, 0}, {timerRule<&Access::cntv>}, timerRegister<&Timer::getTimerValue, &Timer::setTimerValue, Timer::Virtual>},
+    {"CNTV_CTL", {14, 0, 3, 1}, {timerRule<&Access::cntv>}, timerRegister<&Timer::getControl, &Timer::setControl, Timer::Virtual>},
+};
+
+constexpr Row64 timerRegisters64[] = {
+    {"CNTPCT", {0, 14}, {el0Read, timerRule<&Access::cntpct>}, view64<&Timer::getCNTPCT, nullptr>},
+    {"CNTVCT", {1, 14}, {el0Read, timerRule<&Access::cntvct>}, view64<&Timer::getCNTVCT, nullptr>},
+    {"CNTPCTSS", {8, 14}, {el0Read, timerRule<&Access::cntpct>}, view64<&Timer::getCNTPCT, nullptr>},
+    {"CNTVCTSS", {9, 14}, {el0Read, timerRule<&Access::cntvct>}, view64<&Timer::getCNTVCT, nullptr>},
+    {"CNTP_CVAL", {2, 14}, {timerRule<&Access::cntp>}, physicalTimer<&Timer::getCompareValue, &Timer::setCompareValue, std::uint64_t>},
+    {"CNTV_CVAL", {3, 14}, {timerRule<&Access::cntv>}, timerRegister<&Timer::getCompareValue, &Timer::setCompareValue, Timer::Virtual, std::uint64_t>},
+};
+
+constexpr Row32 hypTimerRegisters32[] = {
+    {"CNTHCTL", {14, 4, 1, 0}, {el2}, view<&Timer::getCNTHCTL, &Timer::setCNTHCTL>, hasHyp},
+    {"CNTHP_TVAL", {14, 4, 2, 0}, {el2}, timerRegister<&Timer::getTimerValue, &Timer::setTimerValue, Timer::HypPhysical>, hasHyp},
+    {"CNTHP_CTL", {14, 4, 2, 1}, {el2}, timerRegister<&Timer::getControl, &Timer::setControl, Timer::HypPhysical>, hasHyp},
+};
+
+constexpr Row64 hypTimerRegisters64[] = {
+    {"CNTVOFF", {4, 14}, {el2}, view64<&Timer::getCNTVOFF, &Timer::setCNTVOFF>, hasEL2},
+    {"CNTHP_CVAL", {6, 14}, {el2}, timerRegister<&Timer::getCompareValue, &Timer::setCompareValue, Timer::HypPhysical, std::uint64_t>, hasHyp},
+};
+
+// --- Registers that AArch64 reaches by another name, with the same rules and content
+
+struct Alias {
+    const char *name;
+    Cp15Encoding encoding;
+    SysRegEncoding target;
+};
+
+constexpr Alias aliases[] = {
+    {"CTR", {0, 0, 0, 1}, {3, 3, 0, 0, 1}},
+    {"REVIDR", {0, 0, 0, 6}, {3, 0, 0, 0, 6}},
+    {"CLIDR", {0, 1, 0, 1}, {3, 1, 0, 0, 1}},
+    {"AIDR", {0, 1, 0, 7}, {3, 1, 0, 0, 7}},
+    {"ACTLR", {1, 0, 0, 1}, {3, 0, 1, 0, 1}},
+    {"HACTLR", {1, 4, 0, 1}, {3, 4, 1, 0, 1}},
+
+    {"PMCR", {9, 0, 12, 0}, {3, 3, 9, 12, 0}},
+    {"PMCNTENSET", {9, 0, 12, 1}, {3, 3, 9, 12, 1}},
+    {"PMCNTENCLR", {9, 0, 12, 2}, {3, 3, 9, 12, 2}},
+    {"PMOVSR", {9, 0, 12, 3}, {3, 3, 9, 12, 3}},
+    {"PMSWINC", {9, 0, 12, 4}, {3, 3, 9, 12, 4}},
+    {"PMSELR", {9, 0, 12, 5}, {3, 3, 9, 12, 5}},
+    {"PMCEID0", {9, 0, 12, 6}, {3, 3, 9, 12, 6}},
+    {"PMCEID1", {9, 0, 12, 7}, {3, 3, 9, 12, 7}},
+    {"PMCCNTR", {9, 0, 13, 0}, {3, 3, 9, 13, 0}},
+    {"PMXEVTYPER", {9, 0, 13, 1}, {3, 3, 9, 13, 1}},
+    {"PMXEVCNTR", {9, 0, 13, 2}, {3, 3, 9, 13, 2}},
+    {"PMUSERENR", {9, 0, 14, 0}, {3, 3, 9, 14, 0}},
+    {"PMINTENSET", {9, 0, 14, 1}, {3, 0, 9, 14, 1}},
+    {"PMINTENCLR", {9, 0, 14, 2}, {3, 0, 9, 14, 2}},
+    {"PMOVSSET", {9, 0, 14, 3}, {3, 3, 9, 14, 3}},
+
+    {"DBGDSCRint", {0, 0, 1, 0, 14}, {2, 3, 0, 1, 0}},
+    {"DBGDSCRext", {0, 0, 2, 2, 14}, {2, 0, 0, 2, 2}},
+    {"DBGDTRint", {0, 0, 5, 0, 14}, {2, 3, 0, 5, 0}},
+    {"DBGOSLAR", {1, 0, 0, 4, 14}, {2, 0, 1, 0, 4}},
+    {"DBGOSLSR", {1, 0, 1, 4, 14}, {2, 0, 1, 1, 4}},
+    {"DBGOSDLR", {1, 0, 3, 4, 14}, {2, 0, 1, 3, 4}},
+    {"DBGPRCR", {1, 0, 4, 4, 14}, {2, 0, 1, 4, 4}},
+    {"DBGCLAIMSET", {7, 0, 8, 6, 14}, {2, 0, 7, 8, 6}},
+    {"DBGCLAIMCLR", {7, 0, 9, 6, 14}, {2, 0, 7, 9, 6}},
+    {"DBGAUTHSTATUS", {7, 0, 14, 6, 14}, {2, 0, 7, 14, 6}},
+};
+
+// --- Identification: AArch64 has the same registers, with the same CRm and op2
+
+constexpr struct {
+    const char *name;
+    unsigned crm, opc2;
+    std::uint32_t IdentificationValues::*value;
+} featureRegisters[] = {
+    {"ID_PFR0", 1, 0, &Id::pfr0},   {"ID_PFR1", 1, 1, &Id::pfr1},   {"ID_DFR0", 1, 2, &Id::dfr0},   {"ID_MMFR0", 1, 4, &Id::mmfr0},
+    {"ID_MMFR1", 1, 5, &Id::mmfr1}, {"ID_MMFR2", 1, 6, &Id::mmfr2}, {"ID_MMFR3", 1, 7, &Id::mmfr3}, {"ID_ISAR0", 2, 0, &Id::isar0},
+    {"ID_ISAR1", 2, 1, &Id::isar1}, {"ID_ISAR2", 2, 2, &Id::isar2}, {"ID_ISAR3", 2, 3, &Id::isar3}, {"ID_ISAR4", 2, 4, &Id::isar4},
+    {"ID_ISAR5", 2, 5, &Id::isar5}, {"ID_MMFR4", 2, 6, &Id::mmfr4}, {"ID_ISAR6", 2, 7, &Id::isar6}, {"ID_PFR2", 3, 4, &Id::pfr2},
+};
+
+SystemRegisterAccessList accessList(const RegisterUnits &units, std::span<Rule *const> rules)
+{
+    SystemRegisterAccessList access;
+    for (Rule *rule : rules) {
+        if (rule)
+            access.add(rule(units));
+    }
+    return access;
+}
+
+void add(SysCoproc &registers, const char *name, Cp15Encoding encoding, Cp15Registers::Register32 reg)
+{
+    registers.addRegister32(name, encoding, std::move(reg));
+}
+
+void add(SysCoproc &registers, const char *name, Cp15Encoding64 encoding, Cp15Registers::Register64 reg)
+{
+    registers.addRegister64(name, encoding, std::move(reg));
+}
+
+template <class Row>
+void define(const RegisterUnits &units, std::span<const Row> rows, Rule *only = nullptr)
+{
+    for (const Row &row : rows) {
+        if (row.exists && !row.exists(units.features))
+            continue;
+        SystemRegisterAccessList access;
+        if (only)
+            access.add(only(units));
+        for (Rule *rule : row.access) {
+            if (rule)
+                access.add(rule(units));
+        }
+        add(units.registers, row.name, row.encoding, row.create(access, units));
+    }
+}
+
+// Reads of what isn't there give zero.
+void defineIdentification(const RegisterUnits &units)
+{
+    const SystemRegisterAccessList access = accessList(units, std::array{el1Read, tid3});
+    const auto constant = [&](const char *name, Cp15Encoding encoding, std::uint32_t value) {
+        units.registers.addRegister32(name, encoding, std::make_shared<SystemRegisterStored<std::uint32_t>>(access, access, value, true));
+    };
+    for (unsigned crm = 1; crm < 16; ++crm) {
+        for (unsigned opc2 = 0; opc2 < 8; ++opc2)
+            constant("Reserved", {0, 0, crm, opc2}, 0);
+    }
+    for (const auto &[name, crm, opc2, value] : featureRegisters) {
+        constant(name, {0, 0, crm, opc2}, units.identification.*value);
+        units.registers.addRuvelRegister(std::string(name) + "_EL1", name, SysRegEncoding{3, 0, 0, crm, opc2}.key(),
+                                         std::make_shared<RuvelSystemRegisterConst>(access, units.identification.*value));
+    }
+}
+
+class AliasRegister final : public SystemRegister<std::uint32_t> {
+public:
+    AliasRegister(SysCoproc &registers, std::uint32_t target)
+        : SystemRegister({}, {})
+        , registers(registers)
+        , target(target)
+    {
+    }
+    std::uint32_t getValue(std::uint32_t) override
+    {
+        std::uint64_t value = 0;
+        registers.readRuvelRegister(target, value);
+        return static_cast<std::uint32_t>(value);
+    }
+    AccessOutcome setValue(std::uint32_t value, std::uint32_t) override { return registers.writeRuvelRegister(target, value); }
+    AccessOutcome checkRead(std::uint32_t, bool, unsigned) override { return registers.checkRuvelAccess(target, true); }
+    AccessOutcome checkWrite(std::uint32_t, bool, unsigned) override { return registers.checkRuvelAccess(target, false); }
+
+private:
+    SysCoproc &registers;
+    const std::uint32_t target;
+};
+
+void defineAliases(const RegisterUnits &units)
+{
+    SysCoproc &registers = units.registers;
+    const auto define = [&](const std::string &name, Cp15Encoding encoding, SysRegEncoding target) {
+        if (registers.findRuvelRegister(target.key()))
+            registers.addRegister32(name, encoding, std::make_shared<AliasRegister>(registers, target.key()));
+    };
+    for (const Alias &alias : aliases)
+        define(alias.name, alias.encoding, alias.target);
+
+    // Those of each event counter, breakpoint and watchpoint
+    for (unsigned counter = 0; counter < 32; ++counter) {
+        const unsigned group = counter / 8, number = counter % 8;
+        define(counter < 31 ? "PMEVTYPER" + std::to_string(counter) : "PMCCFILTR", {14, 0, 12 + group, number}, {3, 3, 14, 12 + group, number});
+        if (counter < 31)
+            define("PMEVCNTR" + std::to_string(counter), {14, 0, 8 + group, number}, {3, 3, 14, 8 + group, number});
+    }
+    constexpr const char *kinds[] = {"DBGBVR", "DBGBCR", "DBGWVR", "DBGWCR"};
+    for (unsigned number = 0; number < 16; ++number) {
+        for (unsigned kind = 0; kind < 4; ++kind)
+            define(kinds[kind] + std::to_string(number), {0, 0, number, 4 + kind, 14}, {2, 0, 0, number, 4 + kind});
+    }
+}
+
+// --- Instructions: registers that are only written
+
+class Instruction32 final : public SystemRegister<std::uint32_t> {
+public:
+    using Operation = std::function<AccessOutcome(std::uint32_t operand, bool nonSecure)>;
+
+    Instruction32(const SystemRegisterAccessList &access, Operation operation)
+        : SystemRegister(access, access)
+        , operation(std::move(operation))
+    {
+    }
+    std::uint32_t getValue(std::uint32_t) override { return 0; }
+    AccessOutcome setValue(std::uint32_t value, std::uint32_t bank) override { return operation(value, bank != 0); }
+
+private:
+    Operation operation;
+};
+
+void define(const RegisterUnits &units, const std::string &name, Cp15Encoding encoding, std::initializer_list<Rule *> rules,
+            Instruction32::Operation operation)
+{
+    units.registers.addRegister32(name, encoding, std::make_shared<Instruction32>(accessList(units, rules), std::move(operation)));
+}
+
+// The instructions of AArch64 have the same numbers here, and name a page by its number, with the ASID on top.
+void defineTlbMaintenance(const RegisterUnits &units)
+{
+    for (const TlbiOperation &row : tlbiOperations) {
+        if (row.isRange || row.scope == TlbiOperation::OuterShareable || row.op1 == 6 || row.target == TlbiOperation::El1WithStage2)
+            continue;
+        const bool ofEL1 = row.op1 == 0, byPage = row.byAddress && row.target != TlbiOperation::Stage2;
+        const auto maintain = [&mmu = units.mmu, &row, byPage](std::uint32_t operand, bool nonSecure) {
+            const std::uint64_t asid = row.byAsid ? std::uint64_t{operand & 0xFF} << 48 : 0;
+            mmu.maintainTlb(row, byPage ? operand >> 12 | asid : row.byAddress ? operand : asid, nonSecure, false);
+            return AccessOutcome::Allowed;
+        };
+        const auto defineAt = [&](unsigned crm) {
+            define(units, std::string("TLBI ") + row.name, {8, row.op1, crm, row.op2},
+                   {ofEL1 ? el1Write : el2Write, ofEL1 ? ttlb : nullptr, ofEL1 && row.scope == TlbiOperation::InnerShareable ? ttlbis : nullptr}, maintain);
+        };
+        defineAt(row.crm);
+        // Once there were TLBs for instructions and for data.
+        if (ofEL1 && row.crm == 7 && row.op2 < 3) {
+            defineAt(5);
+            defineAt(6);
+        }
+    }
+}
+
+void defineAddressTranslation(const RegisterUnits &units)
+{
+    for (const AtOperation &row : atOperations) {
+        if (row.op1 == 6 || (row.obeysPan && !(units.features.hasPstatePan && units.features.architectureVersion >= 82)))
+            continue;
+        const auto translate = [&mmu = units.mmu, &row](std::uint32_t address, bool nonSecure) {
+            return mmu.translateAddress(row, address, nonSecure || row.withStage2) ? AccessOutcome::Allowed : AccessOutcome::MemoryAccessFailed;
+        };
+        // Both stages are translated for Non-secure state, from above it.
+        if (row.withStage2)
+            define(units, std::string("AT ") + row.name, {7, 0, row.crm, row.op2}, {toMonitor, el2Write}, translate);
+        else
+            define(units, std::string("AT ") + row.name, {7, row.op1, row.crm, row.op2}, {row.op1 ? el2Write : el1Write}, translate);
+    }
+}
+
+// Only the traps of cache maintenance can be seen: see defineSystemInstructions.
+void defineCacheMaintenanceAndBarriers(const RegisterUnits &units)
+{
+    const struct {
+        const char *name;
+        Cp15Encoding encoding;
+        std::initializer_list<Rule *> access;
+    } rows[] = {
+        {"ICIALLUIS", {7, 0, 1, 0}, {el1Write, tpu, ticab}}, {"BPIALLIS", {7, 0, 1, 6}, {el1Write}},
+        {"ICIALLU", {7, 0, 5, 0}, {el1Write, tpu, tocu}},    {"ICIMVAU", {7, 0, 5, 1}, {el1Write, tpu, tocu}},
+        {"BPIALL", {7, 0, 5, 6}, {el1Write}},                {"BPIMVA", {7, 0, 5, 7}, {el1Write}},
+        {"DCIMVAC", {7, 0, 6, 1}, {el1Write, tpc}},          {"DCISW", {7, 0, 6, 2}, {el1Write, tsw}},
+        {"DCCMVAC", {7, 0, 10, 1}, {el1Write, tpc}},         {"DCCSW", {7, 0, 10, 2}, {el1Write, tsw}},
+        {"DCCMVAU", {7, 0, 11, 1}, {el1Write, tpu, tocu}},   {"DCCIMVAC", {7, 0, 14, 1}, {el1Write, tpc}},
+        {"DCCISW", {7, 0, 14, 2}, {el1Write, tsw}},
+    };
+    for (const auto &row : rows)
+        define(units, row.name, row.encoding, row.access, [](std::uint32_t, bool) { return AccessOutcome::Allowed; });
+
+    const auto defineBarrier = [&](const char *name, unsigned crm, unsigned opc2, void (*operation)(State &)) {
+        define(units, name, {7, 0, crm, opc2}, {el0Write, barrier}, [&state = units.state, operation](std::uint32_t, bool) {
+            operation(state);
+            return AccessOutcome::Allowed;
+        });
+    };
+    constexpr std::uint32_t fullSystem = 3, allAccesses = 0;
+    defineBarrier("ISB", 5, 4, [](State &state) { state.instructionSynchronizationBarrier(); });
+    defineBarrier("DSB", 10, 4, [](State &state) { state.dataSynchronizationBarrier(fullSystem, allAccesses); });
+    defineBarrier("DMB", 10, 5, [](State &state) { state.dataMemoryBarrier(fullSystem, allAccesses); });
+}
+
+}
+
+void defineAArch32Registers(const RegisterUnits &units)
+{
+    if (!hasAArch32(units.features))
+        return;
+    Rule *const nonSecureOnly = trap<&RuvelAccessControls::undefInSecure>;
+    defineIdentification(units);
+    defineAliases(units);
+    define<Row32>(units, registers32);
+    define<Row64>(units, registers64);
+    define<Row32>(units, hypRegisters32, nonSecureOnly);
+    define<Row64>(units, hypRegisters64, nonSecureOnly);
+    if (units.state.timer) {
+        define<Row32>(units, timerRegisters32);
+        define<Row64>(units, timerRegisters64);
+        define<Row32>(units, hypTimerRegisters32, nonSecureOnly);
+        define<Row64>(units, hypTimerRegisters64, nonSecureOnly);
+    }
+    if (hasEL1(units.features)) {
+        defineTlbMaintenance(units);
+        defineAddressTranslation(units);
+    }
+    defineCacheMaintenanceAndBarriers(units);
+}
+
+}

@@ -1,0 +1,93 @@
+#pragma once
+
+#include "Core/SystemRegisters/Table/RegisterRow.h"
+
+// How a system register of AArch32 is written as one row of a table:
+//
+//     {"DACR", {3, 0, 0, 0}, {el1, tvm, trvm}, view<&Mmu::getDACR, &Mmu::setDACR>}
+//
+// Its name, its encoding (CRn, opc1, CRm, opc2; for MRRC and MCRR opc1, CRm), the rules that guard it, in order, and where
+// its value comes from; then, where needed, on which cores it exists.
+namespace registerTable {
+
+template <class Value, class Encoding>
+struct AArch32Row {
+    using Create = std::shared_ptr<SystemRegister<Value>>(const SystemRegisterAccessList &access, const RegisterUnits &units);
+
+    const char *name;
+    Encoding encoding;
+    std::array<Rule *, 5> access;
+    Create *create;
+    Guard *exists = nullptr; // null: on every core
+};
+
+using Row32 = AArch32Row<std::uint32_t, Cp15Encoding>;
+using Row64 = AArch32Row<std::uint64_t, Cp15Encoding64>;
+
+// --- Where values come from. What a unit has for each security state is used by the bank of the access.
+
+template <auto get>
+std::uint64_t readBank(typename MemberOf<decltype(get)>::Unit &unit, std::uint32_t bank)
+{
+    if constexpr (!std::is_member_function_pointer_v<decltype(get)>) {
+        if constexpr (requires { (unit.*get)[bank]; })
+            return (unit.*get)[bank];
+        else
+            return unit.*get;
+    } else if constexpr (requires { (unit.*get)(bank); }) {
+        return (unit.*get)(bank);
+    } else {
+        return (unit.*get)();
+    }
+}
+
+template <auto get>
+constexpr bool hasBanks = requires(typename MemberOf<decltype(get)>::Unit &unit) { (unit.*get)[0]; }
+                          || requires(typename MemberOf<decltype(get)>::Unit &unit) { (unit.*get)(0u); };
+
+template <auto set>
+void writeBank(typename MemberOf<decltype(set)>::Unit &unit, std::uint64_t value, std::uint32_t bank)
+{
+    if constexpr (!std::is_member_function_pointer_v<decltype(set)>) {
+        if constexpr (requires { (unit.*set)[bank]; })
+            (unit.*set)[bank] = value;
+        else
+            unit.*set = value;
+    } else if constexpr (requires { (unit.*set)(value, bank); }) {
+        (unit.*set)(value, bank);
+    } else {
+        (unit.*set)(value);
+    }
+}
+
+// A register that a unit holds, or the 32 bits of one that start at a bit.
+template <auto get, auto set, unsigned lsb = 0, class Value = std::uint32_t>
+std::shared_ptr<SystemRegister<Value>> view(const SystemRegisterAccessList &access, const RegisterUnits &units)
+{
+    using Unit = typename MemberOf<decltype(get)>::Unit;
+    constexpr std::uint64_t mask = std::uint64_t{static_cast<Value>(~Value{0})} << lsb;
+    constexpr bool hasSetter = !std::is_null_pointer_v<decltype(set)>;
+
+    typename SystemRegisterHandler<Value>::Setter *setter = nullptr;
+    if constexpr (hasSetter) {
+        setter = [](void *unit, Value value, std::uint32_t bank) {
+            Unit &owner = *static_cast<Unit *>(unit);
+            writeBank<set>(owner, (readBank<get>(owner, bank) & ~mask) | std::uint64_t{value} << lsb, bank);
+            return AccessOutcome::Allowed;
+        };
+    }
+    return std::make_shared<SystemRegisterHandler<Value>>(
+        access, access, &unitOf<Unit>(units),
+        [](void *unit, std::uint32_t bank) { return static_cast<Value>(readBank<get>(*static_cast<Unit *>(unit), bank) >> lsb); }, setter, hasBanks<get>);
+}
+
+template <auto get, auto set>
+constexpr Row64::Create *view64 = view<get, set, 0, std::uint64_t>;
+
+template <std::uint64_t value, class Value = std::uint32_t>
+std::shared_ptr<SystemRegister<Value>> fixed(const SystemRegisterAccessList &access, const RegisterUnits &)
+{
+    return std::make_shared<SystemRegisterStored<Value>>(access, access, static_cast<Value>(value), true);
+}
+
+}

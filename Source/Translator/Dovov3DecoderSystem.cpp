@@ -1,0 +1,216 @@
+#include "Translator/Dovov3Decoder.h"
+
+// Hints, barriers, exceptions, status and system registers.
+
+namespace {
+
+constexpr std::uint32_t hypLevel = 2;
+
+}
+
+void Dovov3Decoder::decodeHint(std::uint32_t hint)
+{
+    // Those that do nothing here, allocated or not, are NOPs.
+    switch (hint) {
+    case 2:
+    case 3:
+        if (state.debugState) // nothing to wait for
+            return;
+        synchronizes = features.waitSetsSynchronisingFlag;
+        return hint == 2 ? emit<&Op::waitForEvent>(waitSyndrome(true)) : emit<&Op::waitForInterrupt>(waitSyndrome(false));
+    case 4:
+        return emit<&Op::sendEvent>();
+    case 5:
+        if (features.hasSevl)
+            emit<&Op::sendEventLocal>();
+        return;
+    case 16:
+        if (!features.rasVersion)
+            return;
+        expectUnconditional();
+        return emit<&Op::errorSynchronizationBarrier>();
+    case 18:
+        if (!features.hasSelfHostedTraceExtension)
+            return;
+        expectUnconditional();
+        return emit<&Op::traceSynchronizationBarrier>();
+    }
+}
+
+void Dovov3Decoder::decodeBarrier()
+{
+    const BarrierScope scope = barrierScope(bits(3, 0));
+    switch (bits(7, 4)) {
+    case 0b0001: // A32
+    case 0b0010: // T32
+        if (bit(4) != (instructionSet == InstructionSet::A32))
+            break;
+        return emit<&Op::clearExclusive>();
+    case 0b0100:
+        synchronizes = features.dsbIsSynchronising;
+        return emit<&Op::dataSynchronizationBarrier>(scope.domain, scope.type);
+    case 0b0101:
+        result.instructionClass = DecodeResult::MemoryBarrier;
+        return emit<&Op::dataMemoryBarrier>(scope.domain, scope.type);
+    case 0b0110:
+        endBlock();
+        return queueInstructionSynchronization();
+    case 0b0111:
+        if (!features.hasSpeculationBarrier)
+            break;
+        return expectUnconditional();
+    }
+    replaceWithUndefined();
+}
+
+// --- Exceptions
+
+void Dovov3Decoder::decodeHalt(std::uint32_t immediate, std::uint32_t semihostingImmediate)
+{
+    if (features.semihostingEnabled && immediate == semihostingImmediate)
+        return emit<&Op::supervisorCall>(immediate, true);
+    if (!features.hasHalt)
+        return replaceWithUndefined();
+    expectUnconditional();
+    endBlock();
+    emit<&Op::haltInstruction>(immediate);
+}
+
+void Dovov3Decoder::decodeHypervisorCall(std::uint32_t immediate)
+{
+    if (!features.hasEL2)
+        return replaceWithUndefined();
+    expectUnconditional();
+    endBlock();
+    emit<&Op::hypervisorCall>(immediate, false);
+}
+
+void Dovov3Decoder::decodeSecureMonitorCall()
+{
+    if (!features.hasSecurityExtension)
+        return replaceWithUndefined();
+    if (!unconditional)
+        report(Unpredictable::ConditionalSmc);
+    endBlock();
+    // The syndrome has the condition in place of the immediate.
+    emit<&Op::secureMonitorCall>(conditionSyndrome());
+}
+
+void Dovov3Decoder::decodeReturnFromException(bool before, bool increment)
+{
+    const Reg rn = field(19, 16);
+    const bool writeback = bit(21);
+    checkNotPc(Unpredictable::Rn, rn);
+    endBlock();
+    if (state.exceptionLevel == 0 || state.exceptionLevel == hypLevel)
+        return replaceWithUndefined();
+    loads = true;
+    emit<&Op::returnFromException>(before, increment, rn, writeback);
+}
+
+void Dovov3Decoder::decodeStoreReturnState(bool before, bool increment)
+{
+    if (state.exceptionLevel == 0 || state.exceptionLevel == hypLevel)
+        return replaceWithUndefined();
+    stores = true;
+    emit<&Op::storeReturnState>(before, increment, bits(4, 0), bit(21));
+}
+
+// --- Status
+
+void Dovov3Decoder::readStatusRegister(Reg rd, std::uint32_t selector)
+{
+    checkNotPc(Unpredictable::Rd, rd);
+    if (selector & bankedRegister)
+        emitCheck<&Op::checkBankedRegister>(selector);
+    emit<&Op::readStatusRegister>(rd, selector);
+}
+
+void Dovov3Decoder::beginStatusWrite(std::uint32_t selector)
+{
+    if (selector & bankedRegister)
+        emitCheck<&Op::checkBankedRegister>(selector);
+    else if (!(selector >> 8 & 15))
+        report(Unpredictable::InvalidValue);
+    synchronizes = true;
+}
+
+void Dovov3Decoder::changeProcessorState(std::uint32_t imod, std::uint32_t interrupts, bool changesMode, std::uint32_t mode)
+{
+    constexpr std::uint32_t disables = 1, changesInterrupts = 2, modeBits = 31;
+    const bool changes = imod & changesInterrupts;
+    if (changes != (interrupts != 0) || (!changesMode && mode) || (!changes && (!changesMode || imod & disables)))
+        report(Unpredictable::ContradictoryCps);
+    const std::uint32_t masks = changes ? interrupts << 6 : 0;
+    synchronizes = true;
+    emit<&Op::changeProcessorState>((imod & disables ? masks : 0) | (changesMode ? mode : 0), masks | (changesMode ? modeBits : 0));
+}
+
+void Dovov3Decoder::setEndianness(bool big)
+{
+    constexpr std::uint32_t bigEndian = 1 << 9;
+    expectUnconditional();
+    emitCheck<&Op::checkSetEndianness>();
+    synchronizes = true;
+    emit<&Op::changeProcessorState>(big ? bigEndian : 0, bigEndian);
+}
+
+void Dovov3Decoder::setPrivilegedAccessNever(bool on)
+{
+    if (!features.hasPstatePan)
+        return replaceWithUndefined();
+    expectUnconditional();
+    if (state.exceptionLevel == 0)
+        return;
+    synchronizes = true;
+    emit<&Op::setPrivilegedAccessNever>(on);
+}
+
+// --- System registers: coprocessor 15, and 14 for debug
+
+std::uint32_t Dovov3Decoder::longSyndrome(std::uint32_t exceptionClass) const
+{
+    constexpr std::uint32_t longInstruction = 1 << 25;
+    return exceptionClass << 26 | longInstruction | conditionSyndrome();
+}
+
+void Dovov3Decoder::decodeCoprocessor()
+{
+    const bool isSystem = bits(11, 9) == 7, isUnconditional = bits(31, 28) == 15;
+    if (!isSystem || isUnconditional)
+        return replaceWithUndefined();
+    if (bits(27, 24) == 0b1110 && bit(4))
+        return decodeCoprocessorTransfer();
+    if (bits(27, 21) == 0b1100010)
+        return decodeCoprocessorPairTransfer();
+    replaceWithUndefined();
+}
+
+void Dovov3Decoder::decodeCoprocessorTransfer()
+{
+    const bool reads = bit(20), isDebug = !bit(8);
+    const Reg rt = field(15, 12);
+    const std::uint32_t syndrome = longSyndrome(isDebug ? 0x05 : 0x03) | bits(7, 5) << 17 | bits(23, 21) << 14 | bits(19, 16) << 10
+                                   | bits(15, 12) << 5 | bits(3, 0) << 1 | reads;
+    if (reads)
+        return emit<&Op::moveFromCoprocessor>(word, rt, syndrome);
+    checkNotPc(Unpredictable::Rt, rt);
+    synchronizes = true;
+    emit<&Op::moveToCoprocessor>(word, rt, syndrome);
+}
+
+void Dovov3Decoder::decodeCoprocessorPairTransfer()
+{
+    const bool reads = bit(20), isDebug = !bit(8);
+    const Reg rt = field(15, 12), rt2 = field(19, 16);
+    const std::uint32_t syndrome = longSyndrome(isDebug ? 0x0C : 0x04) | bits(7, 4) << 16 | bits(19, 16) << 10 | bits(15, 12) << 5
+                                   | bits(3, 0) << 1 | reads;
+    checkNotPc(Unpredictable::Rt, rt);
+    checkNotPc(Unpredictable::Rt2, rt2);
+    if (reads) {
+        checkDifferent(Unpredictable::Rt, rt, Unpredictable::Rt2, rt2);
+        return emit<&Op::moveFromCoprocessorPair>(word, rt, rt2, syndrome);
+    }
+    synchronizes = true;
+    emit<&Op::moveToCoprocessorPair>(word, rt, rt2, syndrome);
+}
