@@ -62,11 +62,17 @@ public:
     void putSourceReference(std::uint32_t, std::uint64_t, const char *, int) override { }
     void putSpecificObjectInfo(std::uint32_t, const char *key, const char *text, std::uint64_t, void *) override
     {
-        constexpr unsigned long aarch64 = 183;
-        if (std::strcmp(key, "ELF:machine") == 0 && std::strtoul(text, nullptr, 16) != aarch64)
+        constexpr unsigned long aarch32 = 40, aarch64 = 183;
+        if (std::strcmp(key, "ELF:machine") != 0)
+            return;
+        const unsigned long processor = std::strtoul(text, nullptr, 16);
+        if (processor != aarch32 && processor != aarch64)
             throw ObjectLoaderError("the image is for another processor (ELF machine " + std::string(text)
-                                    + "), not for AArch64");
+                                    + "), neither for AArch64 nor for AArch32");
+        isAArch32 = processor == aarch32;
     }
+
+    bool isAArch32 = false;
 
 private:
     Machine &machine;
@@ -160,6 +166,17 @@ void Machine::load(const std::string &fileName)
     ObjectLoader loader(nullptr, &writer);
     loader.setLoaderParameter("ObjectLoader", "putPacketChunks", "1");
     loader.load(fileName);
+    if (writer.isAArch32)
+        startInAArch32();
+}
+
+void Machine::startInAArch32()
+{
+    for (Core *core : cores) {
+        if (core->getState().asCoreStateRuvel()->setResetRegisterWidth(false))
+            throw ObjectLoaderError("the image is for AArch32, in which this model can't start: see its parameter max_32bit_el");
+    }
+    control.reset(0);
 }
 
 template <class Copy>
@@ -278,9 +295,10 @@ void Machine::exceptionTaken(Core &core, const TraceEvent &event)
         return;
     }
     // Vectors lie at the base that the core came out of reset with: the guest has none.
-    constexpr std::uint64_t vectorsSize = 0x800;
+    // In AArch32 they may lie there.
+    constexpr std::uint64_t vectorsSize = 0x800, a64 = 4;
     const std::uint64_t target = event.number("TARGET_PC");
-    if (target >= vectorsSize || target != event.number("VECTOR_OFFSET"))
+    if (event.number("TARGET_ISET") != a64 || target >= vectorsSize || target != event.number("VECTOR_OFFSET"))
         return;
     for (std::uint32_t level = 3; level > 0; --level)
         if (state.readVbar(level) == 0) {

@@ -36,7 +36,7 @@ public:
     Machine(const std::string &modelName, const Settings &settings);
     ~Machine();
 
-    // Writes an image into the RAM. Throws ObjectLoaderError.
+    // Writes an image into the RAM; one for AArch32 has the cores start there. Throws ObjectLoaderError.
     void load(const std::string &fileName);
     // Writes bytes into the RAM; false when some lie outside.
     bool write(std::uint64_t address, const void *data, std::uint64_t size);
@@ -66,6 +66,7 @@ private:
     // Calls copy(host memory, bytes done, bytes) for each piece of a range.
     template <class Copy>
     bool forEachPiece(std::uint64_t address, std::uint64_t size, const Copy &copy);
+    void startInAArch32();
     Scheduler::End runInstructions(std::uint64_t limit);
     bool hasProgramEnded() const;
     void printMessage(const std::string &text, int severity);

@@ -87,8 +87,15 @@ bool KestoDecoder::refusesPcLoad()
 void KestoDecoder::decodeLoadStoreMultiple()
 {
     constexpr std::uint32_t spInList = 1 << 13;
-    if (bit(24) == bit(23))
-        return replaceWithUndefined();
+    if (bit(24) == bit(23)) {
+        const bool increment = bit(23);
+        if (!bit(20))
+            return decodeStoreReturnState(!increment, increment);
+        if (refusesToLeaveItBlock())
+            return;
+        lastInItBlock();
+        return decodeReturnFromException(!increment, increment);
+    }
     const std::uint32_t list = features.spInRegisterListAllowed ? bits(15, 0) : bits(15, 0) & ~spInList;
     if (bit(20) && list & pcInList && refusesPcLoad())
         return;

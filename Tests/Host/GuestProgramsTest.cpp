@@ -262,7 +262,7 @@ TEST(Machine, RefusesImagesForOtherProcessors)
         machine.load("/proc/self/exe");
         ADD_FAILURE();
     } catch (const std::exception &error) {
-        EXPECT_NE(std::string(error.what()).find("not for AArch64"), std::string::npos) << error.what();
+        EXPECT_NE(std::string(error.what()).find("for another processor"), std::string::npos) << error.what();
     }
 }
 

@@ -38,7 +38,11 @@ void CoreStateRuvel::resetControlRegisters(bool powerOn)
     const std::uint64_t inputs32 = inputs | (resetInputs.thumbExceptions ? thumbExceptions : 0) | (resetInputs.highVectors ? highVectors : 0);
     sctlr[SecureBank] = el3IsAArch64 ? registers.sctlrEL3.value | inputs : registers.sctlr.value | inputs32;
     sctlr[HypBank] = registers.sctlrEL2.value | (features.hasEL3 ? 0 : inputs);
-    sctlr[NonSecureBank] = registers.sctlrEL1.value | (features.hasEL3 || features.hasEL2 ? 0 : inputs);
+    const bool startsInEL1 = !features.hasEL3 && !features.hasEL2;
+    if (nextResetAArch64)
+        sctlr[NonSecureBank] = registers.sctlrEL1.value | (startsInEL1 ? inputs : 0);
+    else
+        sctlr[NonSecureBank] = registers.sctlr.value | (startsInEL1 ? inputs32 : 0);
 
     scr = registers.scr.value;
     if (!features.hasEL3)
@@ -115,7 +119,7 @@ void CoreStateRuvel::takeReset()
 
     CoreStateAR::takeReset();
     runPostponedCalls();
-    if (el3IsAArch64) {
+    if (nextResetAArch64) {
         writePstate(resetLevel << 2 | everythingMasked | ownStackPointer | ssbsReset << 12, ~0u, PstateLayout::AArch64);
         pc = rvbar;
     } else {

@@ -1,0 +1,106 @@
+#pragma once
+
+#include "Core/SystemRegisters/Cp15Register.h"
+#include "Host/Machine.h"
+
+#include <cstdint>
+#include <cstring>
+#include <string>
+#include <vector>
+
+// An A32 program that starts at address 0 after a reset into AArch32, in Secure Supervisor mode. Registers are numbers.
+class AArch32Kernel {
+public:
+    enum Mode : std::uint32_t { User = 0x10, Fiq = 0x11, Irq = 0x12, Supervisor = 0x13, Monitor = 0x16, Abort = 0x17, Hyp = 0x1A, Undefined = 0x1B, System = 0x1F };
+    // Handlers by their places in a table of vectors
+    enum Vector : std::uint32_t { UndefinedVector = 4, CallVector = 8, PrefetchVector = 12, DataVector = 16, HypVector = 20, IrqVector = 24, FiqVector = 28 };
+
+    static constexpr Cp15Encoding sctlr{1, 0, 0, 0}, scr{1, 0, 1, 0}, ttbr0{2, 0, 0, 0}, ttbcr{2, 0, 0, 2}, dacr{3, 0, 0, 0}, dfsr{5, 0, 0, 0},
+        ifsr{5, 0, 0, 1}, dfar{6, 0, 0, 0}, ifar{6, 0, 0, 2}, mair0{10, 0, 2, 0}, vbar{12, 0, 0, 0}, mvbar{12, 0, 0, 1}, tpidruro{13, 0, 0, 3}, tpidrprw{13, 0, 0, 4},
+        cntpTval{14, 0, 2, 0}, cntpCtl{14, 0, 2, 1}, cnthctl{14, 4, 1, 0}, hvbar{12, 4, 0, 0}, hsr{5, 4, 2, 0}, hcr{1, 4, 1, 0};
+
+    void at(std::uint32_t address) { position = address; }
+    std::uint32_t here() const { return position; }
+    void word(std::uint32_t value)
+    {
+        put(position, &value, sizeof value);
+        position += sizeof value;
+    }
+    void halfwords(std::initializer_list<std::uint16_t> units)
+    {
+        for (const std::uint16_t unit : units) {
+            put(position, &unit, sizeof unit);
+            position += sizeof unit;
+        }
+    }
+    void data(std::uint32_t address, std::uint32_t value) { put(address, &value, sizeof value); }
+
+    // A constant lies behind the load and a branch over it.
+    void mov(unsigned rd, std::uint32_t value)
+    {
+        word(0xE59F0000 | rd << 12); // ldr rd, [pc]
+        word(0xEA000000);            // b . + 8
+        word(value);
+    }
+    void add(unsigned rd, unsigned value) { word(0xE2800000 | rd << 16 | rd << 12 | value); } // add rd, rd, #value
+    void addRegister(unsigned rd, unsigned rn, unsigned rm) { word(0xE0800000 | rn << 16 | rd << 12 | rm); }
+    void load(unsigned rt, unsigned rn) { word(0xE5900000 | rn << 16 | rt << 12); }
+    void store(unsigned rt, unsigned rn) { word(0xE5800000 | rn << 16 | rt << 12); }
+    void branch(std::uint32_t target, std::uint32_t condition = 14) { word(condition << 28 | 0x0A000000 | ((target - position - 8) >> 2 & 0xFFFFFF)); }
+
+    void mcr(Cp15Encoding reg, unsigned rt) { word(0xEE000010 | transfer(reg) | rt << 12); }
+    void mrc(unsigned rt, Cp15Encoding reg) { word(0xEE100010 | transfer(reg) | rt << 12); }
+    void set(Cp15Encoding reg, std::uint32_t value)
+    {
+        mov(12, value);
+        mcr(reg, 12);
+    }
+    void isb() { word(0xF57FF06F); }
+    void cps(Mode mode) { word(0xF1020000 | mode); }
+    void svc() { word(0xEF000000); }
+    void returnWith(std::uint32_t offset) { word(0xE25EF000 | offset); } // subs pc, lr, #offset
+
+    // From the Secure state of the reset to Non-secure Supervisor mode.
+    void leaveSecureState(std::uint32_t hypervisorCalls = 0)
+    {
+        cps(Monitor);
+        set(scr, 1 | hypervisorCalls);
+        isb();
+        set(cnthctl, 3); // the physical timer is for all
+        cps(Supervisor);
+    }
+    // Ends the program with the number in a register.
+    void exit(unsigned rt)
+    {
+        constexpr std::uint32_t block = 0x800, applicationExit = 0x20026, exitExtended = 0x20;
+        mov(1, block);
+        mov(2, applicationExit);
+        store(2, 1);
+        word(0xE5810004 | rt << 12); // str rt, [r1, #4]
+        mov(0, exitExtended);
+        word(0xEF123456); // svc 0x123456
+    }
+
+    std::string outcome(const host::Settings &more = {}) const
+    {
+        host::Settings settings{{"cpu0.CONFIG64", "0"}};
+        settings.insert(settings.end(), more.begin(), more.end());
+        host::Machine machine("QOR_Sarnv8-A_MP", settings);
+        machine.write(0, image.data(), image.size());
+        const auto result = machine.run(1'000'000);
+        return result.end == host::Machine::Result::Exited ? std::to_string(result.exitCode) : "failed: " + result.message;
+    }
+
+private:
+    static std::uint32_t transfer(Cp15Encoding e) { return e.opc1 << 21 | e.crn << 16 | e.coprocessor << 8 | e.opc2 << 5 | e.crm; }
+
+    void put(std::uint32_t address, const void *bytes, std::size_t size)
+    {
+        if (image.size() < address + size)
+            image.resize(address + size);
+        std::memcpy(&image[address], bytes, size);
+    }
+
+    std::vector<std::uint8_t> image;
+    std::uint32_t position = 0;
+};
