@@ -251,10 +251,14 @@ void Compiler::transferElements(bool isStore, DataAccessKind kind, std::uint32_t
     CGLabel abort;
     formAddress(address);
     if (isStore) {
-        for (Reg reg : registers) {
-            loadElementValue(rcx, reg);
-            code.mov(element, value);
-            element.displacement += bytes;
+        if (bytes == 4 && count == 2) {
+            bufferWords(*registers.begin(), registers.end()[-1], buffer);
+        } else {
+            for (Reg reg : registers) {
+                loadElementValue(rcx, reg);
+                code.mov(element, value);
+                element.displacement += bytes;
+            }
         }
         code.mov(rcx, buffer);
         dataSide.emitWriteElements(bytes, count, kind, code, abort, flags);

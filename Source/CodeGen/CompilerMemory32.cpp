@@ -14,11 +14,11 @@ namespace {
 
 constexpr std::uint32_t pcInList = 1 << 15;
 
-template <class Visit>
-void forEachRegister(std::uint32_t list, Visit &&visit)
+Reg takeLowest(std::uint32_t &list)
 {
-    for (; list; list &= list - 1)
-        visit(Reg{static_cast<RegisterId>(std::countr_zero(list))});
+    const Reg reg{static_cast<RegisterId>(std::countr_zero(list))};
+    list &= list - 1;
+    return reg;
 }
 
 } // namespace
@@ -109,15 +109,12 @@ void Compiler::loadMultiple(Reg rn, std::uint32_t list, std::int32_t lowest, std
         callCore(hostRoutine<&CoreStateTran::writeUserRegisters>, list);
     } else {
         HostMemory word = variable(reinterpret_cast<std::uint32_t *>(state.transferBuffer));
-        forEachRegister(list, [&](Reg reg) {
-            if (guest::isProgramCounter(reg.id)) {
-                code.mov(loadedValue.as(4), word);
-                return;
-            }
+        for (std::uint32_t left = list & ~pcInList; left; word.displacement += 4) {
             code.mov(ecx, word);
-            store(reg, ecx);
-            word.displacement += 4;
-        });
+            store(takeLowest(left), ecx);
+        }
+        if (loadsPc)
+            code.mov(loadedValue.as(4), word);
     }
     if (isReturn)
         raise(code, hostRoutine<&CoreStateTran::exceptionReturn32>, loadedValue.as(4));
@@ -126,20 +123,34 @@ void Compiler::loadMultiple(Reg rn, std::uint32_t list, std::int32_t lowest, std
     abortAt(abort);
 }
 
+// Two words at once: the data side also reads them together, which it could only do later if they came one by one.
+void Compiler::bufferWords(Reg first, Reg second, std::byte *place)
+{
+    loadElementValue(rcx, first);
+    loadElementValue(r8, second);
+    code.mov(ecx, ecx);
+    code.shl(r8, 32);
+    code.or_(rcx, r8);
+    code.mov(variable(reinterpret_cast<std::uint64_t *>(place)), rcx);
+}
+
 void Compiler::storeMultiple(Reg rn, std::uint32_t list, std::int32_t lowest, std::int32_t writeback, bool user)
 {
     const auto count = static_cast<std::uint32_t>(std::popcount(list));
     CGLabel abort;
-    if (user)
+    if (user) {
         callCore(hostRoutine<&CoreStateTran::readUserRegisters>, list);
-    HostMemory word = variable(reinterpret_cast<std::uint32_t *>(state.transferBuffer));
-    forEachRegister(list, [&](Reg reg) {
-        if (!user || guest::isProgramCounter(reg.id)) {
-            load(ecx, reg);
-            code.mov(word, ecx);
+        if (list & pcInList) {
+            load(ecx, {guest::pc32});
+            code.mov(variable(reinterpret_cast<std::uint32_t *>(state.transferBuffer) + count - 1), ecx);
         }
-        word.displacement += 4;
-    });
+    } else {
+        std::byte *place = state.transferBuffer;
+        for (std::uint32_t left = list; left; place += 8) {
+            const Reg first = takeLowest(left);
+            bufferWords(first, left ? takeLowest(left) : first, place);
+        }
+    }
     formAddress({.base = rn, .offset = lowest});
     if (count) {
         code.mov(rcx, state.transferBuffer);

@@ -68,8 +68,9 @@ void copyElements(CodeGen &code, bool isRead, std::uint32_t size, std::uint32_t 
             copyPiece(code, isRead, size, offset, offset, true);
         return;
     }
-    // What is to be stored may have just been put there in pieces: the host would wait for them before it reads more at once.
-    const std::uint32_t largest = isRead ? 16 : 8;
+    // The host waits for pieces that were just written before it reads several at once: general registers always move by 8
+    // bytes, and whatever is to be stored may have been put there so.
+    const std::uint32_t largest = isRead && size != 4 && size != 8 ? 16 : 8;
     for (std::uint32_t offset = 0, left = size * count; left > 0;) {
         const std::uint32_t piece = std::min(largest, std::bit_floor(left));
         copyPiece(code, isRead, piece, offset, offset, false);
