@@ -283,4 +283,55 @@ INSTANTIATE_TEST_SUITE_P(Forms, LoadStore32, testing::ValuesIn(forms), [](const 
     return name;
 });
 
+// --- In privileged modes
+
+struct PrivilegedMode : WordTranslator {
+    explicit PrivilegedMode(std::uint32_t mode)
+        : WordTranslator(withAArch32, InstructionSet::A32)
+    {
+        static_cast<CoreStateAR &>(state).writeCPSRMasked(mode, 0x1F);
+        state.r[1] = GuestMemory::base;
+        for (std::uint8_t i = 0; i < 16; ++i)
+            machine.memory.bytes[i] = i;
+    }
+    std::uint32_t &userRegister(std::uint32_t number) { return *state.banked.record(UserMode, number).storage; }
+
+    GuestMachine::State &state = machine.core.state;
+};
+
+TEST(UserRegisters, AreLoadedAndStoredFromOtherModes)
+{
+    PrivilegedMode core(IrqMode);
+    core.state.r[sp] = 0x55;
+    core.translate({0xE8D16001}); // ldm r1, {r0, sp, lr}^
+    core.machine.run();
+    EXPECT_EQ(core.state.r[0], 0x03020100u);
+    EXPECT_EQ(core.state.r[sp], 0x55u);
+    EXPECT_EQ(core.userRegister(13), 0x07060504u);
+    EXPECT_EQ(core.userRegister(14), 0x0B0A0908u);
+
+    core.userRegister(14) = 0x12345678;
+    core.translate({0xE9C1C000}); // stmib r1, {lr, pc}^
+    core.machine.run();
+    EXPECT_EQ(core.machine.memory.read<std::uint32_t>(GuestMemory::base + 4), 0x12345678u);
+    EXPECT_EQ(core.machine.memory.read<std::uint32_t>(GuestMemory::base + 8), WordTranslator::start + 8);
+}
+
+TEST(UserRegisters, ComeBackWithAnExceptionReturn)
+{
+    PrivilegedMode core(SupervisorMode);
+    core.state.r[sp] = GuestMemory::base + 4;
+    core.state.banked.spsr = 0x80000030; // N, T32, User mode
+    core.userRegister(13) = 0x77;
+    core.translate({0xE8FD8001}); // ldm sp!, {r0, pc}^
+    core.machine.run();
+    EXPECT_EQ(core.state.getCurrentMode(), UserMode);
+    EXPECT_EQ(core.state.getInstructionSetState(), 1u);
+    EXPECT_EQ(core.state.pc, 0x0B0A0908u);
+    EXPECT_EQ(core.machine.nzcv(), 8u);
+    EXPECT_EQ(core.state.r[0], 0x07060504u);
+    EXPECT_EQ(core.state.r[sp], 0x77u);
+    EXPECT_EQ(core.state.banked.read(SupervisorMode, 13), GuestMemory::base + 12);
+}
+
 } // namespace
