@@ -30,6 +30,45 @@ struct FullyFeatured : DecoderFixture {
     }
 };
 
+// What of A32 and T32 the translator lacks yet. Whoever builds some of it deletes it here.
+bool isNotTranslatedYet(const Icodec::GenericInstruction &record)
+{
+    using enum Icodec::Category;
+    const std::string_view category = Icodec::categoryName(record.category);
+    for (Icodec::Category missing : {CoproDp, CoproMove1Reg, CoproMove2Reg, LdcStc, Hint, MemoryHintImm, MemoryHintReg, MsrImm,
+                                     MsrReg, Mrs, MoveBankedReg, ProcState, Trap, ERet, Barrier, Clrex, Rfe, Srs})
+        if (record.category == missing)
+            return true;
+    return category.starts_with("gimop_v") || category.starts_with("gimop_ext_dp") || category.starts_with("gimop_fp");
+}
+
+void expectAgreementOnUndefinedWords(InstructionSet instructionSet)
+{
+    const bool isT32 = instructionSet == InstructionSet::T32;
+    DecoderFixture translator(instructionSet);
+    translator.features.divideLevel = 2;
+    translator.features.hasCrc32 = translator.features.hasEL2 = true;
+    translator.features.floatingPointVersion = translator.features.advancedSimdVersion = 4;
+    Icodec::CodecContext codec(22, 24);
+    ASSERT_TRUE(codec.selectIsa(isT32 ? Icodec::IsaMode::T32 : Icodec::IsaMode::A32));
+    unsigned failures = 0;
+    for (std::uint32_t index = 0; index < 1'000'000 && failures < 20; index++) {
+        std::uint32_t word = index * 0x9e3779b1u;
+        if (index % 2)
+            word |= 0xe0000000; // as many that are unconditional, or of two halfwords
+        const bool isNarrow = isT32 && word >> 27 < 0x1d;
+        Icodec::GenericInstruction record;
+        decode(codec, record, word);
+        codec.itState = 0;
+        if (record.status & Icodec::IsUnpredictable || isNotTranslatedYet(record))
+            continue;
+        if (isUndefined(translator, isNarrow ? word >> 16 : word) != (record.category == Icodec::Undefined)) {
+            failures++;
+            ADD_FAILURE() << std::hex << word << ": " << Icodec::categoryName(record.category);
+        }
+    }
+}
+
 // Memory tags aren't translated yet, and DCPS is for cores in debug state.
 bool isNotForTheTranslator(std::string_view text)
 {
@@ -104,3 +143,6 @@ TEST(Agreement, OnUndefinedA64WordsOfEachVersion)
         }
     }
 }
+
+TEST(Agreement, OnUndefinedA32Words) { expectAgreementOnUndefinedWords(InstructionSet::A32); }
+TEST(Agreement, OnUndefinedT32Words) { expectAgreementOnUndefinedWords(InstructionSet::T32); }
