@@ -30,7 +30,17 @@ bool isCalculation(InstructionSet set, std::uint32_t word)
         || matches(0x0F900090, 0x01000080) || matches(0x0F9000F0, 0x01000050);
 }
 
-void expectAgreement(InstructionSet set)
+bool isLoadOrStore(InstructionSet set, std::uint32_t word)
+{
+    const auto matches = [word](std::uint32_t mask, std::uint32_t value) { return (word & mask) == value; };
+    if (set == InstructionSet::T32)
+        return matches(0xFE000000, 0xE8000000) || (matches(0xFE000000, 0xF8000000) && !matches(0xFF100000, 0xF9000000));
+    const bool isMultiplication = matches(0x0F0000F0, 0x90);
+    return matches(0x0E000000, 0x04000000) || matches(0x0E000010, 0x06000000) || matches(0x0E000000, 0x08000000)
+        || (matches(0x0E000090, 0x90) && !isMultiplication);
+}
+
+void expectAgreement(InstructionSet set, bool (*isMeant)(InstructionSet, std::uint32_t))
 {
     Icodec::CodecContext context(30, 21);
     ASSERT_TRUE(context.selectIsa(set == InstructionSet::A32 ? Icodec::IsaMode::A32 : Icodec::IsaMode::T32));
@@ -41,7 +51,7 @@ void expectAgreement(InstructionSet set)
     for (std::uint32_t index = 0; index < 500'000 && failures < 20; ++index) {
         std::uint32_t word = index * 0x9E3779B1;
         word = set == InstructionSet::A32 ? (word & 0x0FFFFFFF) | 0xE0000000 : word | 0xE0000000;
-        if (!isCalculation(set, word))
+        if (!isMeant(set, word))
             continue;
         Icodec::GenericInstruction record;
         decode(context, record, word);
@@ -60,10 +70,19 @@ void expectAgreement(InstructionSet set)
 
 }
 
-TEST(Dovov3Decoder, AgreesWithTheCodecOnUndefinedA32Words) { expectAgreement(InstructionSet::A32); }
-TEST(Dovov3Decoder, AgreesWithTheCodecOnUndefinedT32Words) { expectAgreement(InstructionSet::T32); }
+TEST(Dovov3Decoder, AgreesWithTheCodecOnUndefinedCalculations)
+{
+    expectAgreement(InstructionSet::A32, isCalculation);
+    expectAgreement(InstructionSet::T32, isCalculation);
+}
 
-TEST(Dovov3Decoder, ReportsUnpredictableCalculations)
+TEST(Dovov3Decoder, AgreesWithTheCodecOnUndefinedLoadsAndStores)
+{
+    expectAgreement(InstructionSet::A32, isLoadOrStore);
+    expectAgreement(InstructionSet::T32, isLoadOrStore);
+}
+
+TEST(Dovov3Decoder, ReportsWhatIsUnpredictable)
 {
     constexpr InstructionSet a32 = InstructionSet::A32, t32 = InstructionSet::T32;
     const struct {
@@ -83,6 +102,17 @@ TEST(Dovov3Decoder, ReportsUnpredictableCalculations)
         {"rev r0, r1 and r2", t32, 0xFA92F081, "9:2,2", "reverse32(r0, r1, 24)"},
         {"mov r0, #0 in a pattern", t32, 0xF04F1000, "12:13,0", "dataProcessing(13, 0, r0, pc, 0)"},
         {"sdiv r0, r1, r2 with zeros for ones", t32, 0xFB9100F2, "0:0,0", "signedDivide(r0, r1, r2)"},
+        {"str r0, [r0, #4]!", a32, 0xE5A00004, "10:1,8", "storeImmediateOffset(2, r0, r0, 1, 4, 1, 0, 0)"},
+        {"ldr r0, [r0], #4", a32, 0xE4900004, "10:1,8", "loadImmediateOffset(2, r0, r0, 0, 4, 0, 0, 0)"},
+        {"ldrb pc, [r1]", a32, 0xE5D1F000, "5:8,0", "loadImmediateOffset(0, pc, r1, 1, 0, 0, 0, 0)"},
+        {"ldr r0, [r1, pc]", a32, 0xE791000F, "5:2,0", "loadRegisterOffset(2, r0, r1, 1, 1, pc, 1, 0, 0, 0)"},
+        {"ldm r0!, {r0, r1}", a32, 0xE8B00003, "21:0,0", "loadMultiple(r0, 3, 0, 8, 0)"},
+        {"stm r0!, {r0, r1}", a32, 0xE8A00003, "", "storeMultiple(r0, 3, 0, 8, 0)"},
+        {"stm r1!, {r0, r1}", a32, 0xE8A10003, "21:0,0", "storeMultiple(r1, 3, 0, 8, 0)"},
+        {"ldm r0, {}", a32, 0xE8900000, "16:0,0", "loadMultiple(r0, 0, 0, 0, 0)"},
+        {"ldrd r2, r3, [r4, r3]", a32, 0xE18420D3, "10:2,9", "loadDual(r2, r3, [r4, r3])"},
+        {"strex r0, r0, [r1]", a32, 0xE1810F90, "10:5,8", "storeExclusive(2, r0, r0, zr, r1, 0, 0)"},
+        {"ldrd r2, r2, [r1]", t32, 0xE9D12200, "10:8,9", "loadDual(r2, r2, [r1, 0])"},
         {"add sp, sp, #8, as ever since version 8", t32, 0xF10D0D08, "", "dataProcessing(4, 0, r13, r13, 8)"},
     };
     for (const auto &test : cases) {
