@@ -91,3 +91,64 @@ TEST(AArch32Kernel, WaitsForItsTimer)
     kernel.exit(4);
     EXPECT_EQ(kernel.outcome(), "9");
 }
+
+TEST(AArch32Kernel, AccessesMemoryAsItsUsersMay)
+{
+    constexpr std::uint32_t privilegedOnly = 1 << 10;
+    TranslatedKernel kernel;
+    kernel.data(TranslatedKernel::table + 4, TranslatedKernel::section | privilegedOnly);
+    kernel.handle(Kernel::DataVector, 1, 4);
+    kernel.mov(8, TranslatedKernel::megabyte + 0x900);
+    kernel.load(6, 8);
+    kernel.word(0xE4B86000); // ldrt r6, [r8]
+    kernel.word(0xE0F860B0); // ldrht r6, [r8]
+    kernel.word(0xE4A86000); // strt r6, [r8]
+    kernel.store(6, 8);
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcome(), "3");
+}
+
+// The second halfword of a load lies in a page that comes late, and later makes way for another.
+TEST(AArch32Kernel, FollowsTheEndOfAnInstructionToOtherPages)
+{
+    constexpr std::uint32_t megabyte = TranslatedKernel::megabyte, load = megabyte - 2, entry = TranslatedKernel::table + 4;
+    constexpr Cp15Encoding invalidateTlb{8, 0, 7, 0};
+    TranslatedKernel kernel;
+    kernel.data(entry, 0);
+    kernel.data(0x900, 1);
+    kernel.data(0x904, 10);
+    const auto map = [&](std::uint32_t physical) {
+        kernel.mov(5, physical | TranslatedKernel::section | TranslatedKernel::fullAccess);
+        kernel.mov(6, entry);
+        kernel.store(5, 6);
+        kernel.mcr(invalidateTlb, 5);
+        kernel.isb();
+    };
+    const std::uint32_t back = kernel.here(), handler = TranslatedKernel::vectors + 0x200;
+    kernel.at(TranslatedKernel::vectors + Kernel::PrefetchVector);
+    kernel.branch(handler);
+    kernel.at(handler);
+    map(2 * megabyte);
+    kernel.add(4, 8);
+    kernel.returnWith(4);
+
+    kernel.at(load);
+    kernel.halfwords({0xF8D1}); // ldr.w r0, [r1, ...
+    for (const std::uint16_t offset : {0, 4}) {
+        kernel.at((offset ? 3 : 2) * megabyte);
+        kernel.halfwords({offset, 0x4770}); // ...]; bx lr
+    }
+    kernel.at(back);
+    kernel.mov(1, 0x900);
+    const auto call = [&] {
+        kernel.word(0xFB000000 | ((load - kernel.here() - 8) >> 2 & 0xFFFFFF)); // blx load
+        kernel.addRegister(4, 4, 0);
+    };
+    call();
+    call();
+    call();
+    map(3 * megabyte);
+    call();
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcome(), "21");
+}
