@@ -131,13 +131,16 @@ void ClockTimerBase::serialize(const char *fieldName, cp::SerializationInterface
 {
     static const std::string idle = "None";
     std::string ticks = isSet() ? std::to_string(remaining()) : idle;
+    std::uint64_t carried = carryTicks;
     serializer->field(fieldName, &ticks);
+    serializer->field((std::string(fieldName) + "_carried").c_str(), &carried);
     if (serializer->is_saving())
         return;
+    cancel();
     if (ticks == idle)
-        cancel();
-    else
-        start(std::strtoull(ticks.c_str(), nullptr, 10));
+        return;
+    start(std::strtoull(ticks.c_str(), nullptr, 10) - carried);
+    carryTicks = carried;
 }
 
 template<class Ticks>

@@ -88,12 +88,16 @@ Vrex::v1::TraceSource *ComponentTrace::GetTraceSource(std::uint32_t index)
 
 zorvane::CAInterface *ComponentTrace::ObtainInterface(const char *name, std::uint32_t revision, std::uint32_t *found)
 {
-    constexpr std::uint32_t offered = 2;
-    if (std::strcmp(name, "ComponentTraceInterface1") == 0 && revision <= offered) {
-        if (found)
-            *found = offered;
-        return this;
-    }
+    constexpr struct {
+        const char *name;
+        std::uint32_t revision;
+    } offers[] = {{"ComponentTraceInterface1", 2}, {"kq.ComponentTrace", 0}};
+    for (const auto &offer : offers)
+        if (std::strcmp(name, offer.name) == 0 && revision <= offer.revision) {
+            if (found)
+                *found = offer.revision;
+            return this;
+        }
     return provider ? provider->ObtainInterface(name, revision, found) : nullptr;
 }
 

@@ -133,9 +133,9 @@ const JSONValue &JSONValue::at(std::size_t index) const
     return array[index];
 }
 
-void JSONValue::pushBack(JSONValue element)
+JSONValue &JSONValue::pushBack(JSONValue element)
 {
-    const_cast<Array &>(elements()).push_back(std::move(element));
+    return const_cast<Array &>(elements()).emplace_back(std::move(element));
 }
 
 } // namespace kq

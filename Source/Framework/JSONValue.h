@@ -84,7 +84,8 @@ public:
 
     const Array &elements() const;
     const JSONValue &at(std::size_t index) const;
-    void pushBack(JSONValue element);
+    // Returns the element, which stays where it is until the next one comes.
+    JSONValue &pushBack(JSONValue element);
 
 private:
     template<class T>

@@ -10,6 +10,13 @@ namespace cp {
 // from, or read into, the caller's variable. Elements of arrays have no name. Failures are thrown.
 class SerializationInterface {
 public:
+    // Receives what there is to tell people.
+    class Callback {
+    public:
+        virtual ~Callback() = default;
+        virtual void message(const char *text) = 0;
+    };
+
     virtual ~SerializationInterface() = default;
 
     virtual void message(const char *text) = 0;
@@ -39,5 +46,34 @@ public:
     // Writes or reads the object as one member of this name.
     virtual void serialize(const char *name, SerializationInterface *serializer) = 0;
 };
+
+// A field that is held in another type than it is written in.
+template<class Written, class Held>
+void fieldAs(SerializationInterface &serializer, const char *name, Held &held)
+{
+    auto value = static_cast<Written>(held);
+    serializer.field(name, &value);
+    if (!serializer.is_saving())
+        held = static_cast<Held>(value);
+}
+
+// A field that operations read and write.
+template<class Value, class Set>
+void fieldBy(SerializationInterface &serializer, const char *name, Value value, const Set &set)
+{
+    serializer.field(name, &value);
+    if (!serializer.is_saving())
+        set(value);
+}
+
+// An array of as many elements as there are here.
+template<class Elements>
+void arrayField(SerializationInterface &serializer, const char *name, Elements &&elements)
+{
+    serializer.start_array(name, nullptr);
+    for (auto &element : elements)
+        serializer.field(nullptr, &element);
+    serializer.end_array(name);
+}
 
 } // namespace cp

@@ -1,0 +1,54 @@
+#pragma once
+
+#include "Debug/Checkpoint/CheckpointInterface.h"
+#include "Framework/SerializationInterface.h"
+#include "Framework/TraceSource.h"
+
+#include <map>
+#include <memory>
+#include <string>
+
+namespace cp {
+
+// What checkpoints of all components have in common. Each named stream is a JSON document that begins with the component,
+// its version and the preconditions; a restore reads no state unless all of these are the same. Traces tell what happens,
+// and what is wrong.
+class BaseCheckpoint : public CheckpointInterface, protected SerializationInterface::Callback {
+public:
+    // The owner is the component's debug interface.
+    explicit BaseCheckpoint(zorvane::CAInterface &owner);
+    ~BaseCheckpoint() override;
+
+    CAInterface *ObtainInterface(const char *name, std::uint32_t revision, std::uint32_t *found) override;
+    bool save(StreamInterface *streams) override;
+    bool restore(StreamInterface *streams) override;
+
+protected:
+    // Moves the component's state to streams or from them. Both directions go the same way.
+    virtual void doCheckpoint(StreamInterface &streams, bool isSaving) = 0;
+    // Writes what must be the same in the component that is restored.
+    virtual void preconditions(const char * /*stream*/, SerializationInterface *) {}
+    virtual std::string componentName();
+
+    // Once for each document, whose next members are the component's own. It lives until the checkpoint is complete.
+    SerializationInterface *openStream(const char *name);
+
+    void message(const char *text) override;
+
+private:
+    class Document;
+
+    bool run(StreamInterface &streams, bool isSaving);
+    void serializeHeader(const char *name, SerializationInterface &serializer);
+    std::unique_ptr<Document> open(const char *name);
+
+    zorvane::CAInterface &owner;
+    StreamInterface *streams = nullptr;
+    bool isSaving = false;
+    std::map<std::string, std::unique_ptr<Document>> documents;
+
+    trace_source_t<> saveStart, saveEnd, restoreStart, restoreEnd;
+    trace_source_t<trace_fixed_length_string<1024>> messages;
+};
+
+} // namespace cp

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "Debug/Checkpoint/BaseCheckpoint.h"
+
+#include <vector>
+
+// The checkpoint of a component whose state lies in several objects: one after the other, in the stream "root".
+class CheckpointVector : public cp::BaseCheckpoint {
+public:
+    using BaseCheckpoint::BaseCheckpoint;
+
+    // Without a name the object's members stand among the component's own. The preconditions may be null.
+    void add(cp::Serializable &object, const char *name = nullptr, cp::Serializable *preconditions = nullptr)
+    {
+        entries.push_back({&object, name, preconditions});
+    }
+
+protected:
+    void doCheckpoint(cp::StreamInterface &streams, bool isSaving) override;
+    void preconditions(const char *stream, cp::SerializationInterface *serializer) override;
+
+private:
+    struct Entry {
+        cp::Serializable *object;
+        const char *name;
+        cp::Serializable *preconditions;
+    };
+
+    std::vector<Entry> entries;
+};

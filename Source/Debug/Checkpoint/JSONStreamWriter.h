@@ -1,0 +1,39 @@
+#pragma once
+
+#include "Framework/JSONValue.h"
+
+#include <iosfwd>
+#include <vector>
+
+namespace kq {
+
+// Writes JSON values as text. Members come in the order of their names.
+class JSONStreamWriter {
+public:
+    // Pretty text has a line for each member.
+    JSONStreamWriter(bool hex, bool pretty);
+    virtual ~JSONStreamWriter() = default;
+
+    virtual std::ostream &write(std::ostream &stream, const JSONValue &value);
+
+protected:
+    using Members = std::vector<const JSONValue::Object::value_type *>;
+    void writeObject(std::ostream &stream, const Members &members, const char *colon);
+
+private:
+    void breakLine(std::ostream &stream) const;
+    static void writeString(std::ostream &stream, const std::string &text);
+
+    const bool hex, pretty;
+    unsigned depth = 0;
+};
+
+// Writes the documents of checkpoints: every object begins with what it says of its component and version.
+class JSONCheckpointWriter final : public JSONStreamWriter {
+public:
+    using JSONStreamWriter::JSONStreamWriter;
+
+    std::ostream &write(std::ostream &stream, const JSONValue &value) override;
+};
+
+} // namespace kq

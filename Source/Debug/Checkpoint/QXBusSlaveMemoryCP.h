@@ -1,0 +1,24 @@
+#pragma once
+
+#include "Debug/Checkpoint/BaseCheckpoint.h"
+
+namespace qx {
+class BusSlaveControl;
+}
+
+// The checkpoint of the memory behind a bus slave: its regions in the stream "root", their bytes one after the other in
+// "data". What memory has outside these regions stays.
+class QXBusSlaveMemoryCP final : public cp::BaseCheckpoint {
+public:
+    QXBusSlaveMemoryCP(zorvane::CAInterface &owner, qx::BusSlaveControl &slave)
+        : BaseCheckpoint(owner)
+        , slave(slave)
+    {
+    }
+
+protected:
+    void doCheckpoint(cp::StreamInterface &streams, bool isSaving) override;
+
+private:
+    qx::BusSlaveControl &slave;
+};
