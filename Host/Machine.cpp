@@ -3,6 +3,9 @@
 #include "Core/Component/Core.h"
 #include "Core/Component/CoreScheduler.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Debug/Checkpoint/QXBusSlaveMemoryCP.h"
+#include "Debug/Checkpoint/WenxStreamInterface.h"
+#include "Host/MachineCheckpoint.h"
 #include "Loader/ObjectLoader.h"
 #include "Loader/ObjectLoaderError.h"
 #include "Registry/InternalCpuFactory.h"
@@ -14,6 +17,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <stdexcept>
 
 namespace host {
@@ -206,6 +210,36 @@ bool Machine::read(std::uint64_t address, void *data, std::uint64_t size)
     return forEachPiece(address, size, [&](const std::uint8_t *storage, std::uint64_t done, std::uint64_t piece) {
         std::memcpy(static_cast<std::uint8_t *>(data) + done, storage, piece);
     });
+}
+
+void Machine::clearMemory()
+{
+    const std::uint32_t list = ramControl.getRegionIterHandle();
+    for (qx::QXBusSlaveRegionInfo region; ramControl.getNextRegionInfo(list, &region);)
+        forEachPiece(region.start, region.end - region.start,
+                     [](std::uint8_t *storage, std::uint64_t, std::uint64_t piece) { std::memset(storage, 0, piece); });
+}
+
+void Machine::transferState(const std::string &directory, bool isSaving)
+{
+    kq::ComponentTrace traces("RAM", "1.0");
+    QXBusSlaveMemoryCP memory(traces, ramControl);
+    MachineCheckpoint checkpoint(directory, {simulation.components, simulation.scheduler, sliceLength, memory,
+                                             [this] { clearMemory(); }, debugInterfaces()});
+    wenx::WenxStreamInterface streams(directory, "platform");
+    if (!(isSaving ? checkpoint.save(&streams) : checkpoint.restore(&streams)))
+        throw std::runtime_error(checkpoint.getMessages());
+}
+
+void Machine::save(const std::string &directory)
+{
+    std::filesystem::create_directories(directory);
+    transferState(directory, true);
+}
+
+void Machine::restore(const std::string &directory)
+{
+    transferState(directory, false);
 }
 
 void Machine::setSliceLength(std::uint64_t instructions)

@@ -53,6 +53,12 @@ public:
     // Ends a run() on another thread, also while a debugger holds it.
     void shutDown() { execution.shutDown(); }
 
+    // The whole state of the platform as files in a directory, which is made if need be. A machine that goes on from it must
+    // have the same model and settings; it needs no image. Throws std::runtime_error with what is wrong; a restore that began
+    // leaves a machine that can't be run.
+    void save(const std::string &directory);
+    void restore(const std::string &directory);
+
     Core &getCore(std::uint32_t index = 0) { return *cores[index]; }
     // What debuggers and trace tools find, by the names of the components.
     kq::OskiMap debugInterfaces();
@@ -69,6 +75,8 @@ private:
     void startInAArch32();
     Scheduler::End runInstructions(std::uint64_t limit);
     bool hasProgramEnded() const;
+    void transferState(const std::string &directory, bool isSaving);
+    void clearMemory();
     void printMessage(const std::string &text, int severity);
     void exceptionTaken(Core &core, const TraceEvent &event);
     std::string describeException() const;

@@ -1,11 +1,13 @@
 #include "Host/Scheduler.h"
 
+#include "Framework/SerializationInterface.h"
 #include "Platform/Fiber.h"
 
 #include <algorithm>
 #include <chrono>
 #include <cstring>
 #include <memory>
+#include <stdexcept>
 #include <string>
 #include <thread>
 #include <utility>
@@ -35,23 +37,39 @@ double hostSeconds()
 // Whatever can stand in the agenda.
 class Scheduler::Activity {
 public:
-    virtual ~Activity() = default;
+    Activity(Scheduler &scheduler, const char *name)
+        : scheduler(scheduler)
+        , name(name)
+    {
+        scheduler.activities.push_back(this);
+    }
+    virtual ~Activity()
+    {
+        scheduler.withdraw(*this);
+        std::erase(scheduler.activities, this);
+    }
+
     virtual void happen() = 0;
+    // Puts it back where it was in the agenda of a checkpoint.
+    virtual void restore(std::uint64_t time) { scheduler.schedule(*this, time); }
+    // When it isn't there.
+    virtual void restoreUnscheduled() {}
+
+    Scheduler &scheduler;
+    const std::string name;
     bool scheduled = false;
 };
 
 class Scheduler::Thread final : public SchedulerThread, public Activity {
 public:
     Thread(Scheduler &scheduler, const char *name, SchedulerRunnable *runnable)
-        : scheduler(scheduler)
-        , name(name)
+        : Activity(scheduler, name)
         , runnable(runnable)
     {
     }
 
     ~Thread() override
     {
-        scheduler.withdraw(*this);
         if (waitsFor)
             stopWaiting();
         ending = true;
@@ -80,6 +98,13 @@ public:
         scheduler.current = outer;
     }
 
+    // It was waiting for a signal. Begun anew, it gets there by itself, and runs nothing on the way.
+    void restoreUnscheduled() override
+    {
+        if (fiber && !waitsFor)
+            happen();
+    }
+
     // Called on the thread itself: others run until it is scheduled again.
     void pause()
     {
@@ -94,8 +119,6 @@ public:
 
 private:
     friend class Signal;
-    Scheduler &scheduler;
-    std::string name;
     SchedulerRunnable *runnable;
     std::unique_ptr<platform::Fiber> fiber;
     Signal *waitsFor = nullptr;
@@ -143,12 +166,10 @@ void Scheduler::Thread::stopWaiting()
 class Scheduler::Timer final : public SchedulerTimer, public Activity {
 public:
     Timer(Scheduler &scheduler, const char *name, TimerCallback *callback)
-        : scheduler(scheduler)
-        , name(name)
+        : Activity(scheduler, name)
         , callback(callback)
     {
     }
-    ~Timer() override { cancel(); }
 
     const char *getName() override { return name.c_str(); }
     void cancel() override { scheduler.withdraw(*this); }
@@ -158,8 +179,12 @@ public:
     void set(std::uint64_t delay) override
     {
         scheduler.withdraw(*this);
-        due = later(scheduler.now, delay);
-        scheduler.schedule(*this, due);
+        restore(later(scheduler.now, delay));
+    }
+    void restore(std::uint64_t time) override
+    {
+        due = time;
+        Activity::restore(time);
     }
 
     void happen() override
@@ -171,8 +196,6 @@ public:
     }
 
 private:
-    Scheduler &scheduler;
-    std::string name;
     TimerCallback *callback;
     std::uint64_t due = 0;
 };
@@ -215,6 +238,46 @@ void Scheduler::withdraw(Activity &activity)
         return;
     activity.scheduled = false;
     std::erase_if(agenda, [&](const Entry &entry) { return entry.activity == &activity; });
+}
+
+void Scheduler::serializeTime(cp::SerializationInterface &serializer)
+{
+    serializer.field("now", &now);
+    serializer.field("quantum", &quantum);
+    serializer.field("sync_latency", &syncLatency);
+}
+
+void Scheduler::serializeAgenda(cp::SerializationInterface &serializer)
+{
+    std::vector<Entry> entries(agenda.rbegin(), agenda.rend());
+    std::size_t count = entries.size();
+    serializer.start_array("agenda", &count);
+    entries.resize(count);
+    std::vector<Activity *> idle = activities;
+    for (Entry &entry : entries) {
+        std::string name = serializer.is_saving() ? entry.activity->name : "";
+        serializer.start_object(nullptr);
+        serializer.field("name", &name);
+        serializer.field("time", &entry.time);
+        serializer.end_object(nullptr);
+        if (serializer.is_saving())
+            continue;
+        const auto found = std::ranges::find(idle, name, &Activity::name);
+        if (found == idle.end())
+            throw std::runtime_error("there is no '" + name + "' that could go on");
+        entry.activity = *found;
+        idle.erase(found);
+    }
+    serializer.end_array("agenda");
+    if (serializer.is_saving())
+        return;
+
+    while (!agenda.empty())
+        withdraw(*agenda.back().activity);
+    for (const Entry &entry : entries)
+        entry.activity->restore(entry.time);
+    for (Activity *activity : idle)
+        activity->restoreUnscheduled();
 }
 
 Scheduler::End Scheduler::run(std::uint64_t until)

@@ -7,6 +7,10 @@
 #include <mutex>
 #include <vector>
 
+namespace cp {
+class SerializationInterface;
+}
+
 namespace host {
 
 // The scheduler of a platform: simulation threads, timers and callbacks in the order of simulated time, one at a time.
@@ -28,6 +32,10 @@ public:
     End run(std::uint64_t until = ~std::uint64_t{0});
     // Makes run() return soon; callable from any host thread.
     void stop();
+    // The time, and what waits for it. Everything that waits must exist when that is restored, under the same name.
+    void serializeTime(cp::SerializationInterface &serializer);
+    void serializeAgenda(cp::SerializationInterface &serializer);
+
     // The thread that ended the last run with a break.
     kq::v1_scheduler::SchedulerRunnable *broken() const { return brokenRunnable; }
 
@@ -64,6 +72,7 @@ private:
     void runPostedCallbacks();
     void holdBack();
 
+    std::vector<Activity *> activities; // in the order in which they were made
     std::vector<Entry> agenda; // latest first; among equal times the first to be scheduled is the last entry
     std::uint64_t now = 0;
     std::uint64_t limit = 0; // of the run in progress

@@ -21,17 +21,21 @@ struct Options {
     std::string model = "QOR_Sarnv8-A_MP";
     host::Settings settings;
     std::optional<std::uint64_t> limit;
+    std::string saveTo, restoreFrom;
     bool statistics = false;
 };
 
 void printHelp(const Options &defaults)
 {
     std::printf("quorin [OPTIONS] IMAGE\n"
+                "quorin [OPTIONS] --restore DIRECTORY\n"
                 "Loads an image (ELF, S-records, Intel or Verilog HEX), runs it, and ends with the guest's exit code.\n"
                 "\n"
                 "  --model NAME       the processor model; default %s\n"
                 "  --set NAME=VALUE   sets a parameter of the model; as often as needed\n"
                 "  --limit N          ends after N guest instructions, with exit code 1\n"
+                "  --save DIRECTORY   when the limit is reached, saves the whole state there, and ends with exit code 0\n"
+                "  --restore DIRECTORY  goes on from there; model and parameters must be the same\n"
                 "  --stat             prints instructions, host time and speed on standard error\n"
                 "  --help             prints this\n"
                 "\n"
@@ -75,6 +79,10 @@ bool parse(int count, char **arguments, Options &options)
             options.settings.emplace_back(setting.substr(0, equals), setting.substr(equals + 1));
         } else if (argument == "--limit") {
             options.limit = parseCount(value());
+        } else if (argument == "--save") {
+            options.saveTo = value();
+        } else if (argument == "--restore") {
+            options.restoreFrom = value();
         } else if (argument == "--stat") {
             options.statistics = true;
         } else if (argument.starts_with("-")) {
@@ -85,8 +93,10 @@ bool parse(int count, char **arguments, Options &options)
             options.image = argument;
         }
     }
-    if (options.image.empty())
-        throw std::runtime_error("which image? See --help");
+    if (options.image.empty() == options.restoreFrom.empty())
+        throw std::runtime_error(options.image.empty() ? "which image? See --help" : "a restored platform has its program: give no image");
+    if (!options.saveTo.empty() && !options.limit)
+        throw std::runtime_error("--save needs a --limit");
     return true;
 }
 
@@ -134,7 +144,10 @@ try {
         return 0;
     OutputToError preparation;
     host::Machine machine(options.model, options.settings);
-    machine.load(options.image);
+    if (options.restoreFrom.empty())
+        machine.load(options.image);
+    else
+        machine.restore(options.restoreFrom);
     preparation.end();
 
     const auto start = std::chrono::steady_clock::now();
@@ -142,6 +155,10 @@ try {
     const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
     if (options.statistics)
         printStatistics(machine.instructionCount(), time.count());
+    if (result.end == host::Machine::Result::LimitReached && !options.saveTo.empty()) {
+        machine.save(options.saveTo);
+        return 0;
+    }
     if (result.end == host::Machine::Result::LimitReached)
         std::fprintf(stderr, "quorin: the limit of %llu instructions is reached\n",
                      static_cast<unsigned long long>(*options.limit));

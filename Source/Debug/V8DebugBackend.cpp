@@ -3,6 +3,7 @@
 #include "Core/StateAR/HypTrapControls.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/DebuggerImpl.h"
+#include "Framework/SerializationInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
 #include "Translator/CoreFeatures.h"
@@ -38,6 +39,32 @@ void V8DebugBackend::onCoreResetDone()
         setDBGBCR(0, number);
         setDBGWCR(0, number);
     }
+}
+
+void V8DebugBackend::serialize(cp::SerializationInterface &serializer)
+{
+    fieldAs<std::uint32_t>(serializer, "oslar_el1", osLocked);
+    serializer.field("osdlr_el1", &osDoubleLock);
+    serializer.field("mdscr_el1", &monitorControl);
+    serializer.field("dbgclaim_el1", &claimTags);
+    serializer.field("dbgdtrrx_el0", &received);
+    serializer.field("dbgdtrtx_el0", &sent);
+    serializer.field("mdccint_el1", &channelInterrupts);
+    serializer.field("oseccr_el1", &exceptionCatch);
+    serializer.field("dbgprcr_el1", &powerControl);
+    serializer.field("dbgvcr32_el2", &vectorCatch);
+    const auto points = [&](const char *name, std::array<Point, maxBreakpoints> &all, auto setValue, auto setControl) {
+        serializer.start_array(name, nullptr);
+        for (std::uint32_t number = 0; number < all.size(); ++number) {
+            serializer.start_object(nullptr);
+            fieldBy(serializer, "value", all[number].value, [&](std::uint64_t value) { (this->*setValue)(value, number); });
+            fieldBy(serializer, "control", all[number].control, [&](std::uint32_t value) { (this->*setControl)(value, number); });
+            serializer.end_object(nullptr);
+        }
+        serializer.end_array(name);
+    };
+    points("breakpoints", breakpoints, &V8DebugBackend::setDBGBVR, &V8DebugBackend::setDBGBCR);
+    points("watchpoints", watchpoints, &V8DebugBackend::setDBGWVR, &V8DebugBackend::setDBGWCR);
 }
 
 bool V8DebugBackend::areDebugExceptionsEnabled() const

@@ -7,6 +7,9 @@
 #include <memory>
 #include <optional>
 
+namespace cp {
+class SerializationInterface;
+}
 class CoreStateRuvel;
 
 // The debug logic of a 64-bit core as the core's own software uses it: breakpoints, software steps, the locks that an
@@ -20,6 +23,7 @@ public:
     V8DebugBackend *asV8DebugBackend() override { return this; }
     void attachCore(CoreState &) override {}
     void onCoreResetDone() override;
+    void serialize(cp::SerializationInterface &serializer);
     bool isNonInvasiveDebugAllowed() override { return true; }
     bool isOsLocked() override { return osLocked; }
     bool isOsDoubleLocked() override { return osDoubleLock & 1; }

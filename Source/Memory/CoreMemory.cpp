@@ -1,6 +1,7 @@
 #include "Memory/CoreMemory.h"
 
 #include "Core/State/CoreState.h"
+#include "Framework/SerializationInterface.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/DataSide/CoreMemoryDSideMappedBusMaster.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
@@ -79,6 +80,34 @@ void CoreMemory::reset(bool)
     savedFault.clear(true);
     exclusiveMonitor->reset();
     busMasterId = features.busMasterId();
+}
+
+void CoreMemory::serialize(cp::SerializationInterface &serializer)
+{
+    exclusiveMonitor->serialize("local_monitor", &serializer);
+    serializer.start_array("csselr", nullptr);
+    for (std::uint32_t &selection : csselr) {
+        serializer.start_object(nullptr);
+        serializer.field("value", &selection);
+        serializer.end_object(nullptr);
+    }
+    serializer.end_array("csselr");
+
+    // Of an asynchronous abort that the core may still have to take
+    FaultInfo &fault = savedFault;
+    serializer.start_object("asynchronous_abort");
+    fieldAs<std::uint32_t>(serializer, "status", fault.status);
+    serializer.field("address", &fault.address);
+    serializer.field("is_write", &fault.isWrite);
+    serializer.field("domain", &fault.domain);
+    serializer.field("is_data", &fault.isData);
+    serializer.field("is_asynchronous", &fault.isAsynchronous);
+    serializer.field("ext_type_fixed", &fault.extTypeFixed);
+    serializer.field("async_wnr", &fault.asyncWnR);
+    serializer.field("is_long_descriptor", &fault.isLongDescriptor);
+    serializer.field("ras_error_type", &fault.rasErrorType);
+    serializer.field("ras_error_record", &fault.rasErrorRecord);
+    serializer.end_object("asynchronous_abort");
 }
 
 CompilationCache *CoreMemory::getCompilationCache()

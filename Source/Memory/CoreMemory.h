@@ -40,6 +40,7 @@ public:
                     DebuggerImpl *debugger, CoreState *coreState) override;
     void setUnpredictablePolicy(UnpredictablePolicy *policy) override;
     void reset(bool cold) override;
+    void serialize(cp::SerializationInterface &serializer) override;
     CompilationCache *getCompilationCache() override;
     MemoryAccessInterface *getMemoryAccess() override;
     MemoryAccessSlowInterface *getSlowMemoryAccess() override;

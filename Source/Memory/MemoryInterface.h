@@ -17,6 +17,9 @@ class MemorySystem;
 class MemoryVMSAInterface;
 class UnpredictablePolicy;
 
+namespace cp {
+class SerializationInterface;
+}
 namespace kq {
 class ComponentTrace;
 }
@@ -40,6 +43,9 @@ public:
         = 0;
     virtual void setUnpredictablePolicy(UnpredictablePolicy *policy) = 0;
     virtual void reset(bool cold) = 0;
+    // Registers and monitors. When they are restored, the memory system has just been reset, and the core has told it of
+    // its own registers.
+    virtual void serialize(cp::SerializationInterface &serializer) = 0;
 
     // --- The ways to memory -------------------------------------------------------------------------------
 

@@ -113,6 +113,7 @@ void QorRuvel::buildCore(std::uint32_t core)
     const IdentificationValues values(features, memoryConfiguration, caches);
     const RegisterUnits units{processor.getSystemRegisters(), features, state, memory, *memory.getVMSAInterface(), values};
     behaviour->getProxy(core).defineRegisters(units);
+    processor.addSavedState(behaviour->getProxy(core));
     defineSystemRegisters(units);
 }
 

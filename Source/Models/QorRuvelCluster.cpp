@@ -4,6 +4,7 @@
 #include "Core/Component/ProcessorCore.h"
 #include "Core/Performance/QorRuvelPMU.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Framework/SimulationContext.h"
 #include "GIC/CPUInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Models/QorRuvelMPSubcluster.h"
@@ -41,6 +42,10 @@ constexpr const char *timerPorts[TimerComponent::TimerCount]
 QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters,
                                  CoreFactory makeCore)
     : ProcessorComponent(instanceName, context, parameters)
+    , traceRegistry("Cluster", "11.16.26")
+    , debugInterface(getHierarchicalName(), context ? context->getHostComponent() : nullptr, traceRegistry)
+    , savedParameters(getClusterConfiguration().parameters)
+    , checkpoint(debugInterface)
     , counter(getHierarchicalName() + ".counter", context)
     , inputs(std::make_unique<CoreSignals[]>(std::size(coreInputs)))
 {
@@ -58,6 +63,10 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     for (std::uint32_t core = 0; core < clusterNumCores; ++core)
         connectCoreSignals(core);
     connectBuses();
+
+    checkpoint.add(*this, nullptr, &savedParameters);
+    debugInterface.registerInterface("CheckpointInterface0", 0, &checkpoint);
+    registerOskiInterface("cluster", &debugInterface);
 }
 
 QorRuvelCluster::~QorRuvelCluster()
@@ -183,6 +192,22 @@ void QorRuvelCluster::reset(int level)
     sharedUnit->simulationReset();
     if (interruptController)
         interruptController->reset();
+}
+
+void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serializer)
+{
+    counter.serialize("counter", serializer);
+    serializer->start_array("core_groups", nullptr);
+    for (const auto &subcluster : subclusters)
+        for (const auto &model : subcluster->getCoreModels()) {
+            serializer->start_object(nullptr);
+            model->getMemory().serialize(nullptr, serializer);
+            serializer->end_object(nullptr);
+        }
+    serializer->end_array("core_groups");
+    if (interruptController)
+        interruptController->serialize("vgic", serializer);
+    serializer->field("waiting_cores", &waitingCores);
 }
 
 void QorRuvelCluster::createInterruptController(const kq::ParameterMap &parameters)

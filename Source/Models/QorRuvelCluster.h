@@ -3,10 +3,13 @@
 #include "Bus/Bus.h"
 #include "Core/Timer/CounterComponent.h"
 #include "Core/Timer/TimerComponent.h"
+#include "Debug/Checkpoint/CheckpointVector.h"
+#include "Debug/Checkpoint/SavedParameters.h"
 #include "Framework/ParameterMap.h"
 #include "Framework/Signal.h"
 #include "Framework/ValuePort.h"
 #include "GIC/Comms.h"
+#include "Models/QorRuvelMPClusterOski.h"
 #include "Registry/ProcessorComponent.h"
 #include "VGIC/VGIC_Component.h"
 
@@ -24,7 +27,7 @@ class PYXBase;
 
 // What the host gets when it instantiates a 64-bit processor model: the cores of one cluster, the unit that
 // they share, and every port through which the platform reaches them.
-class QorRuvelCluster : public ProcessorComponent {
+class QorRuvelCluster : public ProcessorComponent, public cp::Serializable {
 public:
     // Makes the cores; the records outlive them.
     using CoreFactory = std::unique_ptr<ProcessorCore> (*)(ProcessorComponent &owner, const std::string &instanceName,
@@ -38,6 +41,9 @@ public:
 
     // That the cores' timers share.
     CounterComponent &getCounter() { return counter; }
+
+    // What the cores share. Their own state is in checkpoints of their own.
+    void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
     using ProcessorComponent::readCoreConfigSignals;
 
@@ -67,6 +73,11 @@ private:
     void onStandbyWfi(std::uint32_t core, kq::Signal::State level);
 
     using CoreSignals = std::array<kq::Signal, ClusterConfiguration::maxCores>;
+
+    kq::ComponentTrace traceRegistry;
+    QorRuvelMPClusterOski debugInterface;
+    SavedParameters savedParameters;
+    CheckpointVector checkpoint;
 
     CounterComponent counter; // its port is "cntvalueb"
     std::vector<std::unique_ptr<QorRuvelMPSubcluster>> subclusters;

@@ -28,3 +28,10 @@ void QorRuvelCoreBehaviour::SystemRegisterProxy::defineRegisters(const RegisterU
                simpleRegister<&Proxy::readACTLREl3, &Proxy::writeACTLREl3>({levels.rwFromEL3.get()}, this));
     addImplementationDefinedRegisters(units);
 }
+
+void QorRuvelCoreBehaviour::SystemRegisterProxy::serialize(const char *, cp::SerializationInterface *serializer)
+{
+    serializer->field("actlr_el1", &actlrEl1.value);
+    serializer->field("actlr_el2", &actlrEl2.value);
+    serializer->field("actlr_el3", &actlrEl3.value);
+}

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Framework/SerializationInterface.h"
 #include "Models/QorRuvelCoreBehaviour.h"
 
 struct RegisterUnits;
@@ -17,12 +18,13 @@ struct RegisterValueHolder {
 
 // The registers of one core to which its model gives a meaning: the auxiliary control registers, and in
 // product models the implementation-defined ones.
-class QorRuvelCoreBehaviour::SystemRegisterProxy {
+class QorRuvelCoreBehaviour::SystemRegisterProxy : public cp::Serializable {
 public:
     SystemRegisterProxy() = default;
     SystemRegisterProxy(const SystemRegisterProxy &) = delete;
     SystemRegisterProxy &operator=(const SystemRegisterProxy &) = delete;
-    virtual ~SystemRegisterProxy() = default;
+
+    void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
     virtual std::uint64_t readACTLREl1() { return actlrEl1.value; }
     virtual void writeACTLREl1(std::uint64_t value) { actlrEl1.write(value); }

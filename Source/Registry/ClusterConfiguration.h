@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Framework/ParameterMap.h"
 #include "Models/CoreCacheConfiguration.h"
 #include "Translator/CoreFeatures.h"
 
@@ -36,6 +37,7 @@ public:
     ClusterConfiguration &operator=(const ClusterConfiguration &) = delete;
 
     std::string modelName;
+    kq::ParameterMap parameters; // of the component
     std::deque<Core> cores;
     std::array<Subcluster, maxSubclusters> subclusters;
     bool threadsSharePhysicalCore = false; // clock and name of a core then follow its physical core

@@ -32,6 +32,7 @@ ProcessorComponent::ProcessorComponent(const std::string &instanceName, kq::Simu
     featurePort.setFeature.addBehaviour<&ProcessorComponent::setFeature>(this);
 
     config.modelName = parameters.getString("cpu_type");
+    config.parameters = parameters;
     for (auto &core : config.cores)
         core.memory.forceSlowMemory = parameters.getBool("VAL_force_slow_memory");
     readPrefetchSettings(parameters);

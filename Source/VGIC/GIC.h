@@ -6,6 +6,10 @@
 #include <utility>
 #include <vector>
 
+namespace cp {
+class SerializationInterface;
+}
+
 // The interrupt controller that the cores of a cluster share, as version 2 of the GIC architecture describes it: a
 // distributor, and for each core an interface through which it acknowledges and ends interrupts. An interrupt is shared,
 // or private to each core, or sent from one core to others by software.
@@ -21,6 +25,9 @@ public:
     GIC(unsigned cores, unsigned interrupts, bool hasSecurity, Drive drive);
 
     void reset();
+    // The registers and inputs of one core, then those that all share. No line is driven.
+    void serializeCore(unsigned core, cp::SerializationInterface &serializer);
+    void serializeShared(cp::SerializationInterface &serializer);
 
     // --- Inputs
     void setSharedInput(unsigned id, bool level);

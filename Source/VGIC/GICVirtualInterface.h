@@ -4,6 +4,10 @@
 #include <cstdint>
 #include <functional>
 
+namespace cp {
+class SerializationInterface;
+}
+
 // What the guest of a hypervisor takes for the interface of its core to the interrupt controller. The hypervisor writes
 // the interrupts that it has for the guest into list registers; a maintenance interrupt tells when it should look at them.
 class GICVirtualInterface {
@@ -25,6 +29,7 @@ public:
     }
 
     void reset();
+    void serialize(cp::SerializationInterface &serializer);
 
     // The hypervisor's registers (GICH), and the guest's (GICV).
     std::uint32_t readControl(unsigned offset) const;

@@ -71,6 +71,21 @@ void VGIC_Component::reset()
         window->guest.reset();
 }
 
+void VGIC_Component::serialize(const char *name, cp::SerializationInterface *serializer)
+{
+    serializer->start_object(name);
+    serializer->start_array("CPU Interfaces", nullptr);
+    for (unsigned core = 0; core < windows.size(); ++core) {
+        serializer->start_object(nullptr);
+        controller.serializeCore(core, *serializer);
+        windows[core]->guest.serialize(*serializer);
+        serializer->end_object(nullptr);
+    }
+    serializer->end_array("CPU Interfaces");
+    controller.serializeShared(*serializer);
+    serializer->end_object(name);
+}
+
 std::uint32_t VGIC_Component::readRegister(std::uint64_t address, std::uint32_t core, bool nonSecure, bool isDebugger)
 {
     GICVirtualInterface &guest = windows[core]->guest;

@@ -3,6 +3,7 @@
 #include "Bus/Bus.h"
 #include "Bus/BusSlave.h"
 #include "Bus/QXBusMapper.h"
+#include "Framework/SerializationInterface.h"
 #include "VGIC/GIC.h"
 #include "VGIC/GICVirtualInterface.h"
 
@@ -16,13 +17,14 @@ class ParameterMap;
 
 // Puts the interrupt controller of a cluster on the way between its cores and their bus. Each core finds its own view of
 // the registers at the cluster's peripheral base.
-class VGIC_Component {
+class VGIC_Component : public cp::Serializable {
 public:
     // The parameters are those of the cluster. Virtual interrupts are for the guests of hypervisors.
     VGIC_Component(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters, unsigned cores,
                    bool hasSecurity, GIC::Drive drive, GIC::Drive driveVirtual);
 
     void reset();
+    void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
     GIC &getController() { return controller; }
 

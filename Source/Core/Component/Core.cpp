@@ -8,6 +8,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/Timer/TimerComponent.h"
+#include "Debug/Checkpoint/CheckpointVector.h"
 #include "Debug/CoreOski.h"
 #include "Debug/V8DebugBackend.h"
 #include "Framework/ComponentWithSchedulerAccess.h"
@@ -83,6 +84,7 @@ Core::Core(ProcessorComponent &owner, const std::string &instanceName, const Clu
     : owner(owner)
     , instanceName(instanceName)
     , features(records.features)
+    , savedParameters(owner.getClusterConfiguration().parameters)
     , scheduler(requireScheduler(owner.getSimulationContext(), instanceName), *this)
     , stopSignal(instanceName + ".stopCallback", owner.getSimulationContext())
 {
@@ -124,6 +126,9 @@ void Core::createState()
     traceRegistry.setProvider(debugInterface.get());
     if (semiHost)
         semiHost->setConsole(debugInterface.get());
+    checkpoint = std::make_unique<CheckpointVector>(*debugInterface);
+    checkpoint->add(*this, nullptr, &savedParameters);
+    debugInterface->registerInterface("CheckpointInterface0", 0, checkpoint.get());
     const std::string component = owner.getHierarchicalName();
     owner.registerOskiInterface(instanceName.substr(std::min(component.size() + 1, instanceName.size())), debugInterface.get());
 }
@@ -193,11 +198,16 @@ void Core::start(kq::ClockSignal &clock)
     state->setInDebugAccess(wasInDebugAccess);
 }
 
-void Core::reset()
+void Core::resetState()
 {
     memory->reset(true);
     state->resetInputs = {resetInputs.vinithi, resetInputs.teinit, resetInputs.cfgend};
     state->reset(resetInputs.floatingPointEnabled, true);
+}
+
+void Core::reset()
+{
+    resetState();
     if (timer)
         timer->reset();
     if (performanceMonitor)
@@ -205,6 +215,34 @@ void Core::reset()
     if (activityMonitor)
         activityMonitor->reset();
     debugBackend->onCoreResetDone();
+}
+
+void Core::serialize(const char *, cp::SerializationInterface *serializer)
+{
+    const bool isRestoring = !serializer->is_saving();
+    if (isRestoring) {
+        const CoreTraceSources::Silence silence(*state->traces);
+        scheduler.destroyThread();
+        resetState();
+    }
+    fieldAs<std::uint8_t>(*serializer, "vinithi", resetInputs.vinithi);
+    fieldAs<std::uint8_t>(*serializer, "teinit", resetInputs.teinit);
+    fieldAs<std::uint8_t>(*serializer, "cfgend", resetInputs.cfgend);
+    state->serialize(*serializer);
+    memory->serialize(*serializer);
+    debugBackend->asV8DebugBackend()->serialize(*serializer);
+    if (timer)
+        timer->serialize(*serializer);
+    if (performanceMonitor)
+        performanceMonitor->serialize(*serializer);
+    if (activityMonitor)
+        activityMonitor->serialize(*serializer);
+    if (semiHost)
+        semiHost->serialize(*serializer);
+    for (cp::Serializable *part : modelState)
+        part->serialize(nullptr, serializer);
+    if (isRestoring)
+        scheduler.createThread();
 }
 
 void Core::disconnect()
@@ -243,7 +281,7 @@ void Core::runUntilStopped()
     clearRunFlags();
     do {
         serveRequests();
-        if (state->runUntilStop())
+        if (state->runUntilStop() && !(state->runFlags & RunFlag::Stop))
             state->executeSlice();
         state->sliceRunning = state->instructionDone = false;
         state->runFlags &= ~RunFlag::LeaveTranslatedCode;

@@ -3,20 +3,24 @@
 #include "Core/Component/CoreScheduler.h"
 #include "Core/Component/ProcessorCore.h"
 #include "Core/State/SchedulerInterfaces.h"
+#include "Debug/Checkpoint/SavedParameters.h"
 #include "Debug/DebuggerImpl.h"
 #include "Framework/AsyncSignal.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/ParameterMap.h"
+#include "Framework/SerializationInterface.h"
 #include "Memory/MemoryCoreCallbackInterface.h"
 #include "Registry/ClusterConfiguration.h"
 
 #include <memory>
 #include <string>
+#include <vector>
 
 namespace zorvane {
 struct OskiTargetInfo_t;
 }
 class ArchitecturalDebugBackend;
+class CheckpointVector;
 class CoreOski;
 class CoreParameters;
 class CoreStateRuvel;
@@ -31,6 +35,7 @@ class TimerComponent;
 class Core final : public ProcessorCore,
                    public qx::MemoryCoreCallbackInterface,
                    public SemiHostAccessInterface,
+                   public cp::Serializable,
                    private CoreSchedulerCoreInterface {
 public:
     Core(ProcessorComponent &owner, const std::string &instanceName, const ClusterConfiguration::Core &records);
@@ -67,6 +72,7 @@ public:
     void createTimer(CounterComponent &counter) override;
     void attachMemory(MemoryInterface &memory) override;
     void setUnpredictablePolicy(UnpredictablePolicy *policy) override;
+    void addSavedState(cp::Serializable &part) override { modelState.push_back(&part); }
     void setInstancePath(const std::string &path) override { instancePath = path; }
     void interconnect(kq::ClockSignal &clock) override;
     void start(kq::ClockSignal &clock) override;
@@ -91,6 +97,9 @@ public:
     bool isInDebugAccess() override;
     bool isValidationMode() override { return scheduler.isValidationMode(); }
     void globalMonitorLost() override;
+
+    // cp::Serializable. A core that is restored gives up whatever it was about.
+    void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
     // SemiHostAccessInterface
     std::uint32_t readCoreRegister(std::uint32_t index) override;
@@ -122,6 +131,7 @@ private:
 
     void serveRequests();
     void reset();
+    void resetState();
 
     class StateForScheduler;
 
@@ -129,12 +139,15 @@ private:
     const std::string instanceName;
     const CoreFeatures &features;
     std::string instancePath; // under which debuggers find the core
+    SavedParameters savedParameters;
 
     CoreScheduler scheduler;
     DebuggerImpl debugger;
     kq::AsyncSignal stopSignal;
     kq::ComponentTrace traceRegistry;
     std::unique_ptr<CoreOski> debugInterface;
+    std::unique_ptr<CheckpointVector> checkpoint;
+    std::vector<cp::Serializable *> modelState;
 
     kq::ParameterMap parameters;
     std::unique_ptr<CoreParameters> runtimeParameters;

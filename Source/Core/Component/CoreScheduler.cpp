@@ -3,10 +3,13 @@
 #include "Core/State/CoreState.h"
 #include "Framework/ClockDivider.h"
 #include "Framework/EnvironmentVariables.h"
+#include "Framework/SerializationInterface.h"
 #include "Framework/Signal.h"
 
 #include <algorithm>
 #include <cmath>
+#include <stdexcept>
+#include <utility>
 
 namespace {
 
@@ -373,21 +376,28 @@ std::int64_t CoreScheduler::checkSlice()
     return timingAnnotationDisabled ? restartSlice(shared->budget - shared->remaining) : syncLocalTime();
 }
 
-std::int64_t CoreScheduler::forceSliceEnd()
+void CoreScheduler::endSlice()
 {
-    return timingAnnotationDisabled ? restartSlice(shared->budget - shared->deferredTicks - shared->remaining)
-                                    : syncLocalTime();
+    (timingAnnotationDisabled ? shared->budget : localQuantum) -= shared->remaining;
+    shared->remaining = 0;
 }
 
 std::int64_t CoreScheduler::restartSlice(std::int64_t consumed)
 {
     shared->budget = shared->remaining = shared->sliceLength;
+    betweenSlices = true;
     syncPoint(consumed);
+    beginSlice();
+    return shared->remaining;
+}
+
+void CoreScheduler::beginSlice()
+{
+    betweenSlices = false;
     // The host may have set another budget meanwhile.
     shared->remaining = shared->budget;
     shared->deferredTicks = 0;
     limitSlice();
-    return shared->remaining;
 }
 
 void CoreScheduler::endSliceAfter(std::uint64_t time)
@@ -428,13 +438,19 @@ void CoreScheduler::closeSection()
 
 void CoreScheduler::advanceHostTime(std::int64_t instructions)
 {
+    // However fast the core is, time passes: nobody else would ever run.
+    const std::int64_t ticks = nearest(static_cast<double>(instructions) * ticksPerInstruction);
+    timeOwed = static_cast<std::uint64_t>(std::max<std::int64_t>(ticks, instructions > 0));
     if (shared->breakRequested)
         acknowledgeBreak();
     quantumStale = true;
-    // However fast the core is, time passes: nobody else would ever run.
-    const std::int64_t ticks = nearest(static_cast<double>(instructions) * ticksPerInstruction);
-    host.advance(static_cast<std::uint64_t>(std::max<std::int64_t>(ticks, instructions > 0)));
+    passOwedTime();
     waitTime = localTime;
+}
+
+void CoreScheduler::passOwedTime()
+{
+    host.advance(std::exchange(timeOwed, 0));
 }
 
 // Hands the local time to the host, which may take it over by property 7.
@@ -550,6 +566,7 @@ void CoreScheduler::createThread()
         return;
     if (!sleepEvent)
         sleepEvent.reset(host.createThreadSignal((std::string(getName()) + ".thread_sleep").c_str()));
+    exitRequested = false;
     thread.reset(host.createThread(getName(), this));
     if (timingAnnotationDisabled && source)
         thread->setClockSource(source);
@@ -563,6 +580,9 @@ void CoreScheduler::destroyThread()
     state->requestStop();
     exitRequested = true;
     thread.reset();
+    shared->breakRequested = shared->breakTaken = false;
+    hasBegun = betweenSlices = false;
+    timeOwed = 0;
 }
 
 void CoreScheduler::requestCoreStop()
@@ -572,6 +592,22 @@ void CoreScheduler::requestCoreStop()
 }
 
 void CoreScheduler::run()
+{
+    if (std::exchange(hasBegun, true))
+        resume();
+    else
+        begin();
+    if (state->isRunStateUnknown())
+        state->setRunState(CoreRunState::Running);
+    while (!exitRequested)
+        if (!clockStopped && frequency != 0)
+            runOnce();
+        else
+            waitWhileClockStopped();
+    state->setRunState(CoreRunState::Unknown);
+}
+
+void CoreScheduler::begin()
 {
     if (!timingAnnotationDisabled) {
         if (globalQuantum)
@@ -585,14 +621,15 @@ void CoreScheduler::run()
     }
     advanceHostTime(0);
     quantumStale = false;
-    if (state->isRunStateUnknown())
-        state->setRunState(CoreRunState::Running);
-    while (!exitRequested)
-        if (!clockStopped && frequency != 0)
-            runOnce();
-        else
-            waitWhileClockStopped();
-    state->setRunState(CoreRunState::Unknown);
+}
+
+// Where an earlier thread was when its state was saved.
+void CoreScheduler::resume()
+{
+    if (timeOwed)
+        passOwedTime();
+    if (betweenSlices)
+        beginSlice();
 }
 
 void CoreScheduler::runOnce()
@@ -720,4 +757,24 @@ void CoreScheduler::setEffectiveRunState(std::uint32_t value)
         savedRunState = value;
     else
         state->setRunStateRaw(static_cast<CoreRunState>(value));
+}
+
+void CoreScheduler::serialize(cp::SerializationInterface &serializer)
+{
+    if (serializer.is_saving() && syncNesting && !waiting)
+        throw std::runtime_error(std::string(getName()) + " is in the middle of an access: let it run a little further");
+    serializer.field("cpi_mul", &cpiMul);
+    serializer.field("cpi_div", &cpiDiv);
+    serializer.field("local_time", &localTime);
+    serializer.field("filtered_time", &filteredTime);
+    serializer.field("local_quantum", &localQuantum);
+    serializer.field("min_sync_latency", &minSyncLatency);
+    serializer.field("global_quantum", &globalQuantum);
+    serializer.field("wait_time", &waitTime);
+    serializer.field("next_event", &nextEvent);
+    serializer.field("time_owed", &timeOwed);
+    serializer.field("has_begun", &hasBegun);
+    serializer.field("between_slices", &betweenSlices);
+    if (!serializer.is_saving())
+        recomputeClockFactors();
 }

@@ -83,7 +83,6 @@ public:
     // Slices. Each returns what is left of the slice from then on.
     std::int64_t consumeInstructions(std::uint32_t count);
     std::int64_t checkSlice();
-    std::int64_t forceSliceEnd();
     void syncPoint(std::int64_t consumed);
 
     // A synchronisation section brackets what others must see at the right time. Sections nest; only the outermost one
@@ -98,6 +97,9 @@ public:
     // The core waits for an interrupt, an event or a barrier; whoever may end the wait wakes it.
     void sleepUntilWoken();
     void wakeUp();
+
+    // There is nothing more to do in this slice: it ends before the next instruction.
+    void endSlice();
 
     void requestCoreStop();
     void requestBreakAndWake();
@@ -124,7 +126,8 @@ public:
     void setTimingAnnotationDisabled(bool disabled) { timingAnnotationDisabled = disabled; }
     bool isValidationMode() const { return validationMode; }
 
-    void serialize(cp::SerializationInterface &stream);
+    // Where the thread was is part of it: a new one goes on from there.
+    void serialize(cp::SerializationInterface &serializer);
 
     static constexpr std::int64_t mostTicks = 100'000'000'000'000'000;
 
@@ -170,11 +173,15 @@ private:
     std::int64_t refreshQuantum(bool force);
     std::int64_t syncLocalTime();
     std::int64_t restartSlice(std::int64_t consumed);
+    void beginSlice();
+    void passOwedTime();
     void limitSlice();
     void advanceHostTime(std::int64_t instructions);
     void advanceLocalTimeToHost();
     void closeSection();
     bool isInDebugAccess() const;
+    void begin();
+    void resume();
     void runOnce();
     void waitWhileClockStopped();
     void waitForWake();
@@ -204,6 +211,7 @@ private:
     std::int32_t cpiDiv = 1;
     std::int64_t waitTime = 0;
     std::uint64_t nextEvent = 0; // in the host's time; 0 for none
+    std::uint64_t timeOwed = 0;  // by which the host is still to advance
     std::int64_t localQuantum = mostTicks;
     std::int64_t minSyncLatency = 100;
     std::uint64_t globalQuantum = 0;
@@ -217,4 +225,6 @@ private:
     bool validationMode = false;
     bool clockStopped = false;
     bool exitRequested = false;
+    bool hasBegun = false;   // the thread
+    bool betweenSlices = false;
 };

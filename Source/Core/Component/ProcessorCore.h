@@ -2,6 +2,9 @@
 
 #include <string>
 
+namespace cp {
+class Serializable;
+}
 namespace kq {
 class ClockSignal;
 class ParameterMap;
@@ -45,6 +48,8 @@ public:
     // Neither belongs to the core.
     virtual void attachMemory(MemoryInterface &memory) = 0;
     virtual void setUnpredictablePolicy(UnpredictablePolicy *policy) = 0;
+    // What the model has of the core's state; checkpoints of the core hold it too.
+    virtual void addSavedState(cp::Serializable &) {}
 
     // The name under which debuggers find the core.
     virtual void setInstancePath(const std::string &path) = 0;

@@ -3,6 +3,7 @@
 #include "Core/Component/SemiHostIO.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/EnvironmentVariables.h"
+#include "Framework/SerializationInterface.h"
 #include "Memory/MemoryCoreCallbackInterface.h"
 
 #include <algorithm>
@@ -12,6 +13,7 @@
 #include <cstring>
 #include <ctime>
 #include <fcntl.h>
+#include <stdexcept>
 #include <unistd.h>
 
 namespace {
@@ -70,7 +72,10 @@ SemiHost::SemiHost(const SemiHostConfig &config, const std::string &consoleName)
 {
 }
 
-SemiHost::~SemiHost() = default;
+SemiHost::~SemiHost()
+{
+    closeFiles();
+}
 
 void SemiHost::setConsole(SemiHostConsole *console)
 {
@@ -276,9 +281,13 @@ std::uint64_t SemiHost::open()
         O_RDWR | O_CREAT | O_APPEND, O_RDONLY, O_RDONLY};
     if (mode > 15)
         return failure;
-    const int file = ::open(resolveHostPath(name).c_str(), access[mode / 2] | O_CLOEXEC, 0600);
+    const std::string path = resolveHostPath(name);
+    const int file = ::open(path.c_str(), access[mode / 2] | O_CLOEXEC, 0600);
     saveError(file);
-    return file < 0 ? failure : static_cast<std::uint64_t>(file) + 1;
+    if (file < 0)
+        return failure;
+    files[file] = {path, access[mode / 2]};
+    return static_cast<std::uint64_t>(file) + 1;
 }
 
 std::uint64_t SemiHost::close()
@@ -286,7 +295,67 @@ std::uint64_t SemiHost::close()
     const std::uint64_t handle = parameter(0);
     if (handle >= StandardInput && handle <= StandardError)
         return 0;
+    files.erase(descriptor(handle));
     return saveError(::close(descriptor(handle)));
+}
+
+void SemiHost::serialize(cp::SerializationInterface &serializer)
+{
+    serializer.start_object("semihosting");
+    serializer.field("heap_base", &config.heapBase);
+    serializer.field("heap_limit", &config.heapLimit);
+    serializer.field("stack_base", &config.stackBase);
+    serializer.field("stack_limit", &config.stackLimit);
+    serializer.field("last_error", &lastError);
+    serializer.field("program_ended", &programEnded);
+    std::size_t names = temporaryNames.size();
+    serializer.start_array("temporary_names", &names);
+    temporaryNames.resize(names);
+    for (std::string &name : temporaryNames)
+        serializer.field(nullptr, &name);
+    serializer.end_array("temporary_names");
+    serializeFiles(serializer);
+    serializer.end_object("semihosting");
+}
+
+void SemiHost::closeFiles()
+{
+    for (const auto &file : files)
+        ::close(file.first);
+    files.clear();
+}
+
+void SemiHost::serializeFiles(cp::SerializationInterface &serializer)
+{
+    std::vector<std::pair<int, File>> list(files.begin(), files.end());
+    std::size_t count = list.size();
+    serializer.start_array("files", &count);
+    if (!serializer.is_saving()) {
+        closeFiles();
+        list.resize(count);
+    }
+    for (auto &[number, file] : list) {
+        std::int64_t position = serializer.is_saving() ? ::lseek(number, 0, SEEK_CUR) : 0;
+        serializer.start_object(nullptr);
+        serializer.field("descriptor", &number);
+        serializer.field("path", &file.path);
+        serializer.field("access", &file.access);
+        serializer.field("position", &position);
+        serializer.end_object(nullptr);
+        if (serializer.is_saving())
+            continue;
+        // The guest knows the file by its number.
+        const int opened = ::open(file.path.c_str(), (file.access & (O_ACCMODE | O_APPEND)) | O_CLOEXEC);
+        const bool isFree = number > STDERR_FILENO && ::fcntl(number, F_GETFD) < 0;
+        const bool isRight = opened == number || (opened >= 0 && isFree && ::dup3(opened, number, O_CLOEXEC) == number);
+        if (opened >= 0 && opened != number)
+            ::close(opened);
+        if (!isRight)
+            throw std::runtime_error("the program's file '" + file.path + "' can't be opened again");
+        ::lseek(number, position, SEEK_SET);
+        files[number] = file;
+    }
+    serializer.end_array("files");
 }
 
 std::uint64_t SemiHost::write()

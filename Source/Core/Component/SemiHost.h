@@ -4,6 +4,7 @@
 #include "Framework/TraceSource.h"
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -11,6 +12,9 @@
 class SemiHostAccessInterface;
 class SemiHostConsole;
 class SemiHostIO;
+namespace cp {
+class SerializationInterface;
+}
 namespace kq {
 class ComponentTrace;
 }
@@ -42,6 +46,8 @@ public:
 
     void registerTraceSources(kq::ComponentTrace &registry) override;
     Result handleSemihostingCall() override;
+    // Files that the guest has open are opened again, and must be there.
+    void serialize(cp::SerializationInterface &serializer);
     // The program has asked for it, and its core was stopped.
     bool hasProgramEnded() const { return programEnded; }
 
@@ -55,6 +61,8 @@ private:
 
     std::uint64_t open();
     std::uint64_t close();
+    void closeFiles();
+    void serializeFiles(cp::SerializationInterface &serializer);
     std::uint64_t write();
     std::uint64_t seek();
     std::uint64_t fileLength();
@@ -74,4 +82,9 @@ private:
     int lastError = 0;
     bool programEnded = false;
     std::vector<std::string> temporaryNames; // by the guest's identifier
+    struct File {
+        std::string path;
+        std::int32_t access; // flags of open()
+    };
+    std::map<int, File> files; // by descriptor
 };

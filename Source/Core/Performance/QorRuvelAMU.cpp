@@ -2,6 +2,7 @@
 
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/Timer/TimerComponent.h"
+#include "Framework/SerializationInterface.h"
 #include "Translator/CoreFeatures.h"
 
 namespace {
@@ -47,6 +48,16 @@ void QorRuvelAMU::reset()
     control = enabled = 0;
     isUserAllowed = false;
     values = {};
+}
+
+void QorRuvelAMU::serialize(cp::SerializationInterface &serializer)
+{
+    serializer.start_object("amu");
+    serializer.field("amcr_el0", &control);
+    serializer.field("amcntenset0_el0", &enabled);
+    serializer.field("amuserenr_el0", &isUserAllowed);
+    arrayField(serializer, "counters", values);
+    serializer.end_object("amu");
 }
 
 void QorRuvelAMU::writeControl(std::uint64_t value)

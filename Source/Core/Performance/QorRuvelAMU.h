@@ -6,6 +6,9 @@
 #include <cstdint>
 #include <memory>
 
+namespace cp {
+class SerializationInterface;
+}
 class CoreStateRuvel;
 
 // The activity monitors of a 64-bit core: counters by which system software sees how busy the core is. Each counts one
@@ -17,6 +20,7 @@ public:
     explicit QorRuvelAMU(CoreStateRuvel &core);
 
     void reset();
+    void serialize(cp::SerializationInterface &serializer);
 
     // --- Registers. Sets of counters have a bit for each.
     std::uint32_t readControl() { return control; }

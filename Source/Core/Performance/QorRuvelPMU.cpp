@@ -72,6 +72,29 @@ void QorRuvelPMU::reset()
     updateInterrupt();
 }
 
+void QorRuvelPMU::serialize(cp::SerializationInterface &serializer)
+{
+    serializer.start_object("pmu");
+    serializer.field("pmcr_el0", &control);
+    serializer.field("pmcntenset_el0", &enabled);
+    serializer.field("pmintenset_el1", &interruptsEnabled);
+    serializer.field("pmovsset_el0", &overflowed);
+    serializer.field("pmselr_el0", &selected);
+    serializer.field("pmuserenr_el0", &userPermissions);
+    serializer.field("instructions_counted", &instructionsCounted);
+    serializer.start_array("counters", nullptr);
+    for (Counter &counter : counters) {
+        serializer.start_object(nullptr);
+        serializer.field("value", &counter.value);
+        serializer.field("type", &counter.type);
+        serializer.field("is_counting", &counter.isCounting);
+        serializer.end_object(nullptr);
+    }
+    serializer.end_array("counters");
+    overflowTimer.serialize("overflow_timer", &serializer);
+    serializer.end_object("pmu");
+}
+
 // --- Which counters count
 
 std::uint32_t QorRuvelPMU::allCounters() const

@@ -33,6 +33,7 @@ public:
 
     void connectClock(kq::ClockSignal &clock);
     void reset();
+    void serialize(cp::SerializationInterface &serializer);
 
     // The core's level, security state or controls changed.
     void stateChanged()

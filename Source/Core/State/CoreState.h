@@ -18,6 +18,9 @@ class InstructionPrinter;
 class MemoryInterface;
 class SemiHostTrapInterface;
 enum class InstructionSet : std::uint32_t;
+namespace cp {
+class SerializationInterface;
+}
 namespace kq {
 class ComponentTrace;
 }
@@ -174,6 +177,9 @@ public:
     bool wfiWakePending = false;
 
 protected:
+    // The part of a checkpoint that is the same for all profiles: how the core runs.
+    void serializeBaseState(cp::SerializationInterface &serializer);
+
     // Ends the wait of an idle core.
     void wakeScheduler();
 

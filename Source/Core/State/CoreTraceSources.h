@@ -55,18 +55,34 @@ public:
     CoreTraceSources(const CoreFeatures &features, const std::function<void()> &requestCodeCacheFlush);
 
     kq::EventSourceBase *operator[](CoreTrace id) const { return sources[static_cast<unsigned>(id)].get(); }
-    bool isActive(CoreTrace id) const { return (*this)[id] && (*this)[id]->isActive(); }
+    bool isActive(CoreTrace id) const { return (*this)[id] && !muted && (*this)[id]->isActive(); }
 
     template <class... Values>
     void fire(CoreTrace id, const Values &...values) const
     {
-        if (kq::EventSourceBase *source = (*this)[id])
+        if (kq::EventSourceBase *source = (*this)[id]; source && !muted)
             source->fire(values...);
     }
+    // While it exists, nothing is reported.
+    class Silence {
+    public:
+        explicit Silence(CoreTraceSources &traces)
+            : muted(traces.muted)
+        {
+            muted = true;
+        }
+        ~Silence() { muted = false; }
+        Silence(const Silence &) = delete;
+        Silence &operator=(const Silence &) = delete;
+
+    private:
+        bool &muted;
+    };
 
     // The sources stay here and must outlive the registry's use.
     void publish(kq::ComponentTrace &registry);
 
 private:
     std::array<std::unique_ptr<kq::EventSourceBase>, static_cast<unsigned>(CoreTrace::Count)> sources;
+    bool muted = false;
 };

@@ -94,7 +94,7 @@ void CoreStateAR::idle()
 void CoreStateAR::endSlice()
 {
     if (scheduler)
-        scheduler->forceSliceEnd();
+        scheduler->endSlice();
 }
 
 bool CoreStateAR::runUntilStop()
@@ -120,16 +120,18 @@ bool CoreStateAR::runUntilStop()
         setRunState(CoreRunState::Running);
         return true;
     case CoreRunState::StandbyWfe:
-        if (!eventRegister && !debuggerStep) {
-            // A store of another core ends a reservation, which is an event that nobody sends.
-            if (!memory->isExclusiveReserved()) {
-                idle();
-                return false;
-            }
-            endSlice();
+        // A store of another core ends a reservation, which is an event that nobody sends.
+        if (!eventRegister && !debuggerStep && !memory->isExclusiveReserved()) {
+            idle();
+            return false;
         }
-        clearEventRegister();
         setRunState(CoreRunState::Running);
+        if (eventRegister || debuggerStep) {
+            clearEventRegister();
+        } else {
+            endSlice();
+            checkSlice();
+        }
         return true;
     case CoreRunState::Dormant:
     case CoreRunState::Shutdown:

@@ -33,6 +33,9 @@ public:
     void reset(bool enableFp, bool powerOn) override;
     void resetFpState(bool enableFp) override;
     void takeReset() override;
+    // Writes the state and what waits for a synchronisation into a checkpoint, or takes it over from one. A core that is
+    // restored has just been reset.
+    void serialize(cp::SerializationInterface &serializer);
 
     // --- Execution states
     // How the highest exception level comes out of power-on resets. Returns false where it must be AArch32, true where
@@ -286,6 +289,12 @@ private:
     bool isFpTrappedByEL1() const;
     bool isFpTrappedByEL2() const;
     void resetControlRegisters(bool powerOn);
+    // After their values were stored without the effects of writes.
+    void applyControlRegisters();
+    void serializeControlRegisters(cp::SerializationInterface &serializer);
+    void serializeAArch32Registers(cp::SerializationInterface &serializer);
+    void serializeFloatingPoint(cp::SerializationInterface &serializer);
+    void serializeInputs(cp::SerializationInterface &serializer);
     // Whether a physical interrupt can be taken now; a core that waits is woken even if it can't.
     bool evaluatePhysical(ExceptionRoute route, bool masked, bool overridable, EventSource source);
 

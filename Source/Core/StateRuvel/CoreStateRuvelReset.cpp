@@ -90,7 +90,11 @@ void CoreStateRuvel::resetControlRegisters(bool powerOn)
 
     mpidr = vmpidr = features.affinityValue(true, false);
     vpidr = features.midr;
+    applyControlRegisters();
+}
 
+void CoreStateRuvel::applyControlRegisters()
+{
     applySCR();
     applyHDCR();
     applyHCR();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/SystemRegisters/AccessControl.h"
+#include "Framework/SerializationInterface.h"
 
 #include <array>
 #include <cstdint>
@@ -25,6 +26,7 @@ public:
     std::uint64_t get(std::uint32_t reg) const { return values[reg]; }
     void set(std::uint64_t value, std::uint32_t reg) { values[reg] = value & implemented[reg]; }
     void reset() { values = {}; }
+    void serialize(cp::SerializationInterface &serializer) { arrayField(serializer, "fine_grained_traps", values); }
 
     bool isTrapped(Register reg, unsigned bit) const;
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <stdexcept>
+#include <vector>
 
 kq::CounterInterface::CounterInterface()
 {
@@ -130,4 +131,30 @@ std::uint64_t CounterComponent::Alarm::fire()
     update();
     firing = false;
     return delayToNext();
+}
+
+// --- Checkpoints. The host's time is restored before.
+
+void CounterComponent::serialize(const char *fieldName, cp::SerializationInterface *serializer)
+{
+    serializer->start_object(fieldName);
+    signalAlarm.serialize("signalcbpoints", "signal_timer", *serializer);
+    eventAlarm.serialize("eventcbpoints", "event_timer", *serializer);
+    serializer->field("low_water_mark", &leastCount);
+    serializer->field("count_at_change", &countAtChange);
+    serializer->field("time_of_change", &timeOfChange);
+    serializer->end_object(fieldName);
+}
+
+void CounterComponent::Alarm::serialize(const char *countsName, const char *timerName, cp::SerializationInterface &serializer)
+{
+    std::vector<std::uint64_t> elements(counts.begin(), counts.end());
+    std::size_t size = elements.size();
+    serializer.start_array(countsName, &size);
+    elements.resize(size);
+    for (std::uint64_t &element : elements)
+        serializer.field(nullptr, &element);
+    serializer.end_array(countsName);
+    counts = {elements.begin(), elements.end()};
+    timer.serialize(timerName, &serializer);
 }

@@ -11,12 +11,13 @@
 // The system counter that the generic timers of a cluster share. It counts its clock from 0, without a timer that
 // ticks, and calls the timers back at counts that they asked for. The platform may connect a counter of its own to the
 // port; that one then counts for all.
-class CounterComponent : private kq::v1_scheduler::FrequencyObserver {
+class CounterComponent : public cp::Serializable, private kq::v1_scheduler::FrequencyObserver {
 public:
     CounterComponent(const std::string &instanceName, kq::SimulationContext *context);
     ~CounterComponent() override;
 
     void connectClock(kq::ClockSignal &clock);
+    void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
     // The count for somebody who is ahead of the host, in the host's ticks. Nobody sees less than another one saw before.
     std::uint64_t getCounterValue(std::uint64_t timeAhead = 0);
@@ -36,6 +37,7 @@ private:
 
         void connectClock(kq::ClockSignal &clock);
         void request(std::uint64_t count);
+        void serialize(const char *countsName, const char *timerName, cp::SerializationInterface &serializer);
 
     private:
         std::uint64_t fire();

@@ -3,6 +3,7 @@
 #include "Core/Component/CoreScheduler.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/Timer/CounterComponent.h"
+#include "Framework/SerializationInterface.h"
 #include "Translator/CoreFeatures.h"
 
 #include <algorithm>
@@ -63,6 +64,37 @@ void TimerComponent::reset()
     for (State &timer : timers)
         timer.control = 0;
     updateTimers();
+}
+
+void TimerComponent::serialize(cp::SerializationInterface &serializer)
+{
+    constexpr struct {
+        const char *control, *compare;
+    } names[TimerCount] = {
+        {"cntp_ctl_el0", "cntp_cval_el0"},     {"cntps_ctl_el1", "cntps_cval_el1"},   {"cntv_ctl_el0", "cntv_cval_el0"},
+        {"cnthp_ctl_el2", "cnthp_cval_el2"},   {"cnthv_ctl_el2", "cnthv_cval_el2"},   {"cnthps_ctl_el2", "cnthps_cval_el2"},
+        {"cnthvs_ctl_el2", "cnthvs_cval_el2"},
+    };
+    for (std::uint32_t index = 0; index < TimerCount; ++index) {
+        serializer.field(names[index].control, &timers[index].control);
+        serializer.field(names[index].compare, &timers[index].compare);
+    }
+    serializer.field("cntfrq_el0", &frequency);
+    serializer.field("cnthctl_el2", &hypervisorControl);
+    serializer.field("cntkctl_el1", &kernelControl);
+    serializer.field("cntvoff_el2", &virtualOffset);
+    serializer.field("cntpoff_el2", &physicalOffset);
+    serializer.start_array("cnt_interrupts", nullptr);
+    for (State &timer : timers)
+        serializer.field(nullptr, &timer.interrupt);
+    serializer.end_array("cnt_interrupts");
+    arrayField(serializer, "cnt_wait_limits", waitLimits);
+    serializer.start_array("cnt_event_streams", nullptr);
+    for (EventStream *stream : {&kernelEvents, &hypervisorEvents}) {
+        serializer.field(nullptr, &stream->next);
+        serializer.field(nullptr, &stream->period);
+    }
+    serializer.end_array("cnt_event_streams");
 }
 
 // --- Timers

@@ -7,6 +7,9 @@
 #include <array>
 #include <cstdint>
 
+namespace cp {
+class SerializationInterface;
+}
 class CoreScheduler;
 class CoreStateRuvel;
 class CounterComponent;
@@ -31,6 +34,8 @@ public:
     TimerComponent &operator=(const TimerComponent &) = delete;
 
     void reset();
+    // Drives no interrupt line: whoever follows one has its level in a checkpoint of their own.
+    void serialize(cp::SerializationInterface &serializer);
     // Sets every timer's state and line by the present count.
     void updateTimers();
 

@@ -97,3 +97,16 @@ void Korvex3ProcessorMemory::commit(std::uint32_t, std::uint64_t address, std::u
         if (reservation.block == (address & ~blockMask))
             reservation.valid = false;
 }
+
+void Korvex3ProcessorMemory::serialize(const char *, cp::SerializationInterface *serializer)
+{
+    serializer->start_array("global_monitor", nullptr);
+    for (Reservation &reservation : reservations) {
+        serializer->start_object(nullptr);
+        serializer->field("master_id", &reservation.masterId);
+        serializer->field("address", &reservation.block);
+        fieldAs<std::uint8_t>(*serializer, "state", reservation.valid);
+        serializer->end_object(nullptr);
+    }
+    serializer->end_array("global_monitor");
+}

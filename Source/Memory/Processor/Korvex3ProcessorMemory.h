@@ -22,13 +22,15 @@ class Component;
 
 // The memory system of one processor model: up to 8 cores, whose data and instruction paths end at a port each. There
 // are no caches on the way yet.
-class Korvex3ProcessorMemory final : private GlobalExclusiveMonitor {
+class Korvex3ProcessorMemory final : public cp::Serializable, private GlobalExclusiveMonitor {
 public:
     static constexpr std::uint32_t maxCores = 8;
 
     // The owner names what is built here.
     Korvex3ProcessorMemory(kq::Component &owner, std::uint32_t coreCount);
-    ~Korvex3ProcessorMemory();
+    ~Korvex3ProcessorMemory() override;
+
+    void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
     // Makes the memory system of a core, which belongs to this object. The three records must outlive it.
     MemoryInterface &createCoreMemory(std::uint32_t core, const CoreMemoryConfiguration &configuration,

@@ -40,3 +40,14 @@ void L1ExclusiveMonitorPolicy::setForce(bool on, bool result)
     forced = on;
     forcedResult = result;
 }
+
+void L1ExclusiveMonitorPolicy::serialize(const char *name, cp::SerializationInterface *serializer)
+{
+    serializer->start_object(name);
+    fieldAs<std::uint8_t>(*serializer, "val_force_exclusive", forced);
+    fieldAs<std::uint8_t>(*serializer, "val_exclusive_value", forcedResult);
+    fieldAs<std::uint8_t>(*serializer, "exclusive_local", exclusive);
+    serializer->field("marked_address", &markedAddress);
+    arrayField(*serializer, "marked_contents", markedContents);
+    serializer->end_object(name);
+}

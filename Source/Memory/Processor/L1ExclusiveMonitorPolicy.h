@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Framework/SerializationInterface.h"
+
 #include <array>
 #include <cstdint>
 
@@ -17,7 +19,7 @@ protected:
 
 // The local exclusive monitor of a core: open, or exclusive since a load-exclusive. A store-exclusive to any address
 // uses it up. Plain stores of other cores go past all monitors; they show in the contents of the memory.
-class L1ExclusiveMonitorPolicy {
+class L1ExclusiveMonitorPolicy : public cp::Serializable {
 public:
     using Contents = std::array<std::uint64_t, 2>;
 
@@ -29,6 +31,7 @@ public:
     void setGlobalMonitor(GlobalExclusiveMonitor *monitor) { global = monitor; }
 
     void reset();
+    void serialize(const char *name, cp::SerializationInterface *serializer) override;
     void markExclusive(std::uint64_t address, std::uint32_t size, bool shareable, const Contents &contents);
     // True when the store may be performed. The contents are those before it.
     bool checkStoreExclusive(std::uint64_t address, std::uint32_t size, bool shareable, const Contents &contents);

@@ -4,6 +4,7 @@
 #include "Models/CoreMemoryConfiguration.h"
 
 #include <bit>
+#include <string>
 
 namespace {
 
@@ -60,4 +61,31 @@ void V8LORegion::setLOREA(std::uint64_t value)
 void V8LORegion::setLORN(std::uint64_t value)
 {
     write(&Descriptor::number, value & numberMask);
+}
+
+void V8LORegion::serialize(const char *name, cp::SerializationInterface *serializer)
+{
+    std::size_t count = descriptors.size();
+    serializer->start_object(name);
+    serializer->start_array("descriptors", &count);
+    if (count < descriptors.size()) {
+        const std::string saved = std::to_string(count);
+        serializer->message(("Warning: Model configured for " + std::to_string(descriptors.size()) + " limited ordering descriptors, but " + saved
+                             + " found in checkpoint. Restoring first " + saved + " descriptors.")
+                                .c_str());
+        descriptors.assign(descriptors.size(), {});
+    }
+    for (std::size_t number = 0; number < count; ++number) {
+        Descriptor surplus;
+        Descriptor &descriptor = number < descriptors.size() ? descriptors[number] : surplus;
+        serializer->start_object(nullptr);
+        serializer->field("start_address", &descriptor.start);
+        serializer->field("end_address", &descriptor.end);
+        serializer->field("region_number", &descriptor.number);
+        serializer->end_object(nullptr);
+    }
+    serializer->end_array("descriptors");
+    serializer->field("lorc_el1", &index);
+    serializer->field("lorc_el1_unsynchronized", &control);
+    serializer->end_object(name);
 }

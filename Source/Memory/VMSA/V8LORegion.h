@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Framework/SerializationInterface.h"
+
 #include <cstdint>
 #include <vector>
 
@@ -7,12 +9,14 @@ class PostponedCalls;
 struct CoreMemoryConfiguration;
 
 // The registers of the limited-ordering regions. All accesses of the model are in order, so the regions change nothing.
-class V8LORegion {
+class V8LORegion : public cp::Serializable {
 public:
     // A selected descriptor is only used after the next context synchronisation, for which work is kept.
     V8LORegion(const CoreMemoryConfiguration &configuration, std::uint32_t physicalAddressBits, PostponedCalls &work);
 
     void reset();
+    // A checkpoint of another number of descriptors brings as many as there are on both sides.
+    void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
     // Enables the regions and selects the descriptor that the other registers show.
     std::uint64_t getLORC() const { return control; }

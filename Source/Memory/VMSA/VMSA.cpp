@@ -1,6 +1,7 @@
 #include "Memory/VMSA/VMSA.h"
 
 #include "Core/Unpredictable/UnpredictablePolicy.h"
+#include "Framework/SerializationInterface.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 #include "Models/CoreCacheConfiguration.h"
 #include "Models/CoreMemoryConfiguration.h"
@@ -85,6 +86,44 @@ void VMSA::reset(bool cold)
     translator.stage2.context.vttbr = configuration.vttbrEl2.value;
     translator.stage2.context.vtcr = configuration.vtcrEl2.value;
     regions.reset();
+    translator.deriveAll();
+    translator.invalidateAll();
+    contextChanged();
+}
+
+void VMSA::serialize(cp::SerializationInterface &serializer)
+{
+    CoreMemory::serialize(serializer);
+    regions.serialize("loregions", &serializer);
+    const auto level = [&](const std::string &suffix, vmsa::TranslationRegisters &registers) {
+        const auto field = [&](const char *name, auto &value) { serializer.field((name + suffix).c_str(), &value); };
+        field("mair", registers.mair);
+        field("amair", registers.amair);
+        field("ttbr0", registers.ttbr0);
+        field("ttbr1", registers.ttbr1);
+        field("tcr", registers.tcr);
+    };
+    level("_el1", translator.el1);
+    serializer.field("contextidr_el1", &translator.el1.contextId);
+    serializer.field("dacr32_el2", &translator.el1.dacr);
+    serializer.field("par_el1", &par[1]);
+    if (features.hasEL2) {
+        vmsa::VirtualisationContext &context = translator.stage2.context;
+        level("_el2", translator.el2);
+        serializer.field("contextidr_el2", &translator.el2.contextId);
+        serializer.field("vttbr_el2", &context.vttbr);
+        serializer.field("vtcr_el2", &context.vtcr);
+        serializer.field("vsttbr_el2", &context.vsttbr);
+        serializer.field("vstcr_el2", &context.vstcr);
+    }
+    if (features.hasEL3) {
+        level("_el3", translator.el3);
+        serializer.field("contextidr_s", &translator.el3.contextId);
+        serializer.field("dacr_s", &translator.el3.dacr);
+        serializer.field("par_s", &par[0]);
+    }
+    if (serializer.is_saving())
+        return;
     translator.deriveAll();
     translator.invalidateAll();
     contextChanged();

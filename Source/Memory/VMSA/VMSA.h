@@ -31,6 +31,7 @@ public:
     void registerTraceSources(kq::ComponentTrace &registry) override;
     void setUnpredictablePolicy(UnpredictablePolicy *policy) override;
     void reset(bool cold) override;
+    void serialize(cp::SerializationInterface &serializer) override;
     std::uint32_t currentSecurityState() override;
     std::uint64_t stripTag(std::uint64_t address) override;
     bool topByteIgnored(std::uint64_t address, bool isData) override;

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "Debug/Checkpoint/BaseCheckpoint.h"
+#include "Framework/KQControlProtocol.h"
+
+#include <functional>
+#include <string>
+
+namespace host {
+
+class Scheduler;
+
+// The checkpoint of a platform in a directory: its time, its memory, and the checkpoints of all components that have one.
+class MachineCheckpoint final : public cp::BaseCheckpoint {
+public:
+    struct Parts {
+        zorvane::CAInterface &registry;
+        Scheduler &scheduler;
+        std::uint64_t &sliceLength;
+        cp::CheckpointInterface &memory;
+        std::function<void()> clearMemory;
+        kq::OskiMap components;
+    };
+
+    MachineCheckpoint(std::string directory, const Parts &parts);
+
+    // What went wrong, in words.
+    const std::string &getMessages() const { return messages; }
+
+private:
+    void doCheckpoint(cp::StreamInterface &streams, bool isSaving) override;
+    std::string componentName() override { return "platform"; }
+    void message(const char *text) override { messages += (messages.empty() ? "" : "; ") + std::string(text); }
+
+    void transfer(cp::CheckpointInterface &component, const std::string &name, bool isSaving);
+
+    const std::string directory;
+    const Parts parts;
+    std::string messages;
+};
+
+} // namespace host

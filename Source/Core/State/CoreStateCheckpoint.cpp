@@ -1,0 +1,38 @@
+#include "Core/State/CoreState.h"
+
+#include "Core/Component/CoreScheduler.h"
+#include "Framework/SerializationInterface.h"
+
+#include <algorithm>
+#include <iterator>
+#include <stdexcept>
+
+namespace {
+
+// In the order of CoreRunState
+constexpr const char *runStates[] = {
+    "UNKNOWN", "RUNNING", "HALTED", "STANDBY_WFE", "STANDBY_WFI", "IN_RESET", "DORMANT", "SHUTDOWN", "BARRIER_WAIT",
+};
+
+}
+
+void CoreState::serializeBaseState(cp::SerializationInterface &serializer)
+{
+    serializer.start_object("run_state");
+    fieldBy(serializer, "run_state", std::string(runStates[scheduler->getEffectiveRunState()]), [this](const std::string &name) {
+        const auto found = std::ranges::find(runStates, name);
+        if (found == std::end(runStates))
+            throw std::runtime_error("Invalid CoreRunState \"" + name + '"');
+        scheduler->setEffectiveRunState(static_cast<std::uint32_t>(found - runStates));
+    });
+    serializer.field("instructions", &instructionCount);
+    serializer.field("quantum_timer", &quantum.remaining);
+    serializer.field("quantum_size", &quantum.budget);
+    serializer.field("quantum_default_size", &quantum.sliceLength);
+    serializer.field("quantum_timer_adjust", &quantum.deferredTicks);
+    fieldBy(serializer, "disable_ta", scheduler->isTimingAnnotationDisabled(),
+            [this](bool disabled) { scheduler->setTimingAnnotationDisabled(disabled); });
+    fieldBy(serializer, "max_latency", maxLatency, [this](std::uint32_t instructions) { setMaxLatency(instructions); });
+    scheduler->serialize(serializer);
+    serializer.end_object("run_state");
+}

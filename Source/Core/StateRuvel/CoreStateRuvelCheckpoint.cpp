@@ -1,0 +1,232 @@
+#include "Core/StateRuvel/CoreStateRuvel.h"
+
+#include "Core/StateRuvel/FineGrainedTraps.h"
+#include "Framework/SerializationInterface.h"
+#include "Memory/MemoryInterface.h"
+#include "Translator/CoreFeatures.h"
+
+#include <span>
+#include <sstream>
+
+// The names are those of the checkpoint's format. Values go past the operations of writes: whatever follows from them is
+// computed when all are there.
+
+using cp::SerializationInterface;
+
+void CoreStateRuvel::serialize(SerializationInterface &serializer)
+{
+    const bool isRestoring = !serializer.is_saving();
+    const CoreTraceSources::Silence silence(*traces);
+    if (!isRestoring) {
+        // What waits for a synchronisation can't be written down. This is one.
+        runPostponedCalls();
+        memory->completeMaintenance();
+    }
+
+    serializeControlRegisters(serializer);
+    if (isRestoring) {
+        hcptr.applied = hcptr.written;
+        cptrEL3.applied = cptrEL3.written;
+        cpacrEffective = cpacr;
+        applyControlRegisters();
+    }
+    fieldBy(serializer, "cpsr", std::uint64_t{getPstateAsSpsr()},
+            [this](std::uint64_t value) { writePstate(static_cast<std::uint32_t>(value), ~0u, PstateLayout::AArch64); });
+
+    // A change of mode moves registers: they come after it.
+    arrayField(serializer, "aarch64_gpr", std::span(x, 31));
+    serializer.field("esp", &sp);
+    serializer.field("pc", &pc);
+    for (std::uint32_t level = 0; level < 4; ++level) {
+        const std::string suffix = "_el" + std::to_string(level);
+        if ((level == 2 && !features.hasEL2) || (level == 3 && !features.hasEL3))
+            continue;
+        serializer.field(("sp" + suffix).c_str(), &spEL[level]);
+        if (level == 0)
+            continue;
+        serializer.field(("elr" + suffix).c_str(), &elr[level]);
+        serializer.field(("spsr" + suffix).c_str(), &spsr[level]);
+    }
+    if (features.max32BitEL >= 0)
+        serializeAArch32Registers(serializer);
+    serializeFloatingPoint(serializer);
+
+    constexpr std::uint32_t stepBit = 1u << 21; // of the processor state, which AArch32 shows elsewhere
+    bool isStepPending = cpsrWord & stepBit, stepActive = softwareStepActive;
+    serializer.start_object("internal_state");
+    serializer.field("software_step_pending", &isStepPending);
+    serializer.field("software_step_active", &stepActive);
+    serializer.field("exclusive_access", &exclusiveAccessFlag);
+    serializer.end_object("internal_state");
+
+    serializeBaseState(serializer);
+    serializeInputs(serializer);
+    if (isRestoring) {
+        cpsrWord = (cpsrWord & ~stepBit) | (isStepPending ? stepBit : 0);
+        softwareStepActive = stepActive;
+        runFlags |= RunFlag::LookOnce | RunFlag::ContextChanged | RunFlag::FlushCodeCache;
+        updateCurrentSCTLR();
+        updateCoprocessorAccessSummary();
+    }
+}
+
+void CoreStateRuvel::serializeControlRegisters(SerializationInterface &serializer)
+{
+    // Many are written with 32 bits; the upper halves that have a meaning by now follow under names of their own.
+    const auto halves = [&](const char *name, const char *upperName, SplitRegister &reg) {
+        serializer.field(name, &reg.low);
+        serializer.field(upperName, &reg.high);
+    };
+    const auto wide = [&](const char *name, auto &value) { fieldAs<std::uint64_t>(serializer, name, value); };
+
+    halves("sctlr_el1", "sctlr_el1_high", sctlr[NonSecureBank]);
+    serializer.field("cpacr_el1", &cpacr);
+    serializer.field("vbar_el1", &vbarEL[1]);
+    wide("esr_el1", dfsr[NonSecureBank]);
+    wide("far_el1", faultAddress[NonSecureBank]);
+    serializer.field("mpidr_el1", &mpidr);
+    serializer.field("tpidrro_el0", &tpidruro[NonSecureBank]);
+    serializer.field("tpidr_el0", &tpidrurw[NonSecureBank]);
+    serializer.field("tpidr_el1", &tpidrprw[NonSecureBank]);
+    arrayField(serializer, "scxtnum", contextNumbers);
+    arrayField(serializer, "trfcr", traceFilters);
+    arrayField(serializer, "apkey_low", pointerAuthentication.keyLow);
+    arrayField(serializer, "apkey_high", pointerAuthentication.keyHigh);
+
+    if (features.hasEL2) {
+        wide("hcr_el2", hcr.written);
+        serializer.field("hcrx_el2", &hcrx);
+        halves("sctlr_el2", "sctlr_el2_high", sctlr[HypBank]);
+        halves("cptr_el2", "cptr_el2_high", hcptr.written);
+        wide("mdcr_el2", hdcr.written);
+        serializer.field("hstr_el2", &hstr.low);
+        serializer.field("vbar_el2", &vbarEL[2]);
+        wide("esr_el2", hsr);
+        wide("far_el2", hypFaultAddress);
+        serializer.field("hpfar_el2", &hpfar);
+        serializer.field("vmpidr_el2", &vmpidr);
+        serializer.field("vpidr_el2", &vpidr);
+        serializer.field("tpidr_el2", &htpidr);
+        if (fineGrainedTraps)
+            fineGrainedTraps->serialize(serializer);
+    }
+    if (features.hasEL3) {
+        serializer.field("scr_el3", &scr);
+        halves("sctlr_el3", "sctlr_el3_high", sctlr[SecureBank]);
+        halves("cptr_el3", "cptr_el3_high", cptrEL3.written);
+        serializer.field("mdcr_el3", &mdcrEL3);
+        serializer.field(el3IsAArch64 ? "vbar_el3" : "vbar_s", &vbarEL[3]);
+        wide("esr_el3", dfsr[SecureBank]);
+        wide("far_el3", faultAddress[SecureBank]);
+        serializer.field("tpidr_el3", &tpidrprw[SecureBank]);
+    }
+    if (features.rasVersion) {
+        fieldAs<std::uint32_t>(serializer, "disr_el1", disr);
+        if (features.hasEL2) {
+            serializer.field("vdisr_el2", &vdisr);
+            serializer.field("vsesr_el2", &vsesr);
+        }
+    }
+}
+
+void CoreStateRuvel::serializeAArch32Registers(SerializationInterface &serializer)
+{
+    // Each value lies where the current mode has it.
+    const auto bank = [&](const char *name, std::uint32_t mode, std::uint32_t first, std::uint32_t last) {
+        serializer.start_array(name, nullptr);
+        for (std::uint32_t number = first; number <= last; ++number)
+            serializer.field(nullptr, banked.record(mode, number).storage);
+        serializer.end_array(name);
+    };
+    const auto savedStatus = [&](const char *name, std::uint32_t mode) {
+        serializer.field(name, banked.record(mode, BankedRegisters::spsrNumber).storage);
+    };
+
+    arrayField(serializer, "aarch32_gpr", std::span(r, 15));
+    bank("aarch32_usr", UserMode, 8, 14);
+    arrayField(serializer, "aarch32_vbar", vbar);
+    arrayField(serializer, "tpidruro_s", std::span(tpidruro, 1));
+    arrayField(serializer, "tpidrurw_s", std::span(tpidrurw, 1));
+    if (features.max32BitEL >= 1) {
+        bank("aarch32_irq", IrqMode, 13, 14);
+        bank("aarch32_svc", SupervisorMode, 13, 14);
+        bank("aarch32_abt", AbortMode, 13, 14);
+        bank("aarch32_und", UndefinedMode, 13, 14);
+        bank("aarch32_fiq", FiqMode, 8, 14);
+        serializer.field("spsr_cur", &banked.spsr);
+        savedStatus("spsr_abt", AbortMode);
+        savedStatus("spsr_fiq", FiqMode);
+        savedStatus("spsr_irq", IrqMode);
+        savedStatus("spsr_und", UndefinedMode);
+        savedStatus("spsr_svc", SupervisorMode);
+        serializer.field("ifsr32_el2", &ifsr[NonSecureBank]);
+        serializer.field("ifsr_s", &ifsr[SecureBank]);
+    }
+    if (features.hasEL2 && features.max32BitEL >= 2) {
+        bank("aarch32_hyp", HypMode, 13, 13);
+        savedStatus("spsr_hyp", HypMode);
+        serializer.field("elr_hyp", &banked.elrHyp);
+        serializer.field("hvbar", &hvbar);
+    }
+    if (features.hasEL3 && features.max32BitEL >= 3) {
+        bank("aarch32_mon", MonitorMode, 13, 14);
+        savedStatus("spsr_mon", MonitorMode);
+        serializer.field("mvbar", &mvbar);
+        serializer.field("nsacr", &nsacr);
+    }
+}
+
+void CoreStateRuvel::serializeFloatingPoint(SerializationInterface &serializer)
+{
+    serializer.field("fpsr", &fpscrStatus);
+    fieldBy(serializer, "fpcr", fpscrControl | fpcrExtension, [this](std::uint32_t value) {
+        fpscrControl = value & fpscrControlMask;
+        fpcrExtension = value & fpcrExtensionMask;
+    });
+    serializer.field("fpexc_el2", &fpexc);
+
+    serializer.start_array("dovo_q", nullptr);
+    for (unsigned number = 0; number < 32; ++number) {
+        auto *const halves = reinterpret_cast<std::uint64_t *>(vectorRegister(number));
+        serializer.field(nullptr, &halves[1]);
+        serializer.field(nullptr, &halves[0]);
+    }
+    serializer.end_array("dovo_q");
+    if (!serializer.is_saving())
+        updateFpContext();
+}
+
+void CoreStateRuvel::serializeInputs(SerializationInterface &serializer)
+{
+    // Evaluating the interrupts may set these two.
+    bool event = eventRegister, wfiWakeup = wfiWakePending;
+    serializer.start_object("sampled_signals");
+    serializer.field("rvbar", &rvbar);
+    fieldAs<std::uint32_t>(serializer, "sev_state", event);
+    serializer.field("wfi_wakeup", &wfiWakeup);
+    fieldAs<std::uint8_t>(serializer, "external_irq", inputs.irq);
+    fieldAs<std::uint8_t>(serializer, "external_fiq", inputs.fiq);
+    fieldAs<std::uint8_t>(serializer, "virtual_irq", inputs.virtualIrq);
+    fieldAs<std::uint8_t>(serializer, "virtual_fiq", inputs.virtualFiq);
+    serializer.field("external_abort", &inputs.abort);
+    serializer.field("interrupt_mask", &inputs.interruptMask);
+    serializer.field("warm_reset", &inputs.reset);
+    serializer.field("corepo_reset", &inputs.powerOnReset);
+    serializer.field("syspo_reset", &inputs.systemPowerOnReset);
+    serializer.field("debug_reset", &inputs.debugReset);
+    serializer.field("reset_hold", &inputs.resetHold);
+    serializer.field("reset_pending", &resetPending);
+    serializer.field("in_reset", &inReset);
+    serializer.end_object("sampled_signals");
+
+    if (features.hasRandomNumbers) {
+        std::ostringstream generator;
+        generator << randomNumbers;
+        fieldBy(serializer, "random_numbers", generator.str(), [this](const std::string &text) { std::istringstream(text) >> randomNumbers; });
+    }
+    if (serializer.is_saving())
+        return;
+    updateInterruptRouting();
+    eventRegister = event;
+    wfiWakePending = wfiWakeup;
+}

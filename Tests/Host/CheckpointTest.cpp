@@ -1,0 +1,442 @@
+#include "Core/Component/Core.h"
+#include "Core/State/CoreState.h"
+#include "Core/SystemRegisters/SysCoproc.h"
+#include "Core/SystemRegisters/SystemRegister.h"
+#include "Guest/AArch32Program.h"
+#include "Host/Machine.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <map>
+#include <set>
+#include <sstream>
+#include <unistd.h>
+#include <vector>
+
+using host::Machine;
+
+namespace {
+
+constexpr const char *model = "QOR_Sarnv8-A_MP";
+
+// The files of a checkpoint, by name.
+using Files = std::map<std::string, std::string>;
+
+class Directory {
+public:
+    Directory()
+    {
+        static int count = 0;
+        path = std::filesystem::temp_directory_path() / ("quorin-checkpoint-" + std::to_string(::getpid()) + '-' + std::to_string(++count));
+        std::filesystem::create_directories(path);
+    }
+    ~Directory() { std::filesystem::remove_all(path); }
+
+    std::string name() const { return path; }
+    Files files() const
+    {
+        Files result;
+        for (const auto &entry : std::filesystem::directory_iterator(path)) {
+            std::ostringstream text;
+            text << std::ifstream(entry.path(), std::ios::binary).rdbuf();
+            result[entry.path().filename()] = text.str();
+        }
+        return result;
+    }
+
+private:
+    std::filesystem::path path;
+};
+
+Files stateOf(Machine &machine)
+{
+    const Directory directory;
+    machine.save(directory.name());
+    return directory.files();
+}
+
+// The first line in which two states differ.
+std::string differenceBetween(const Files &expected, const Files &found)
+{
+    for (const auto &[name, text] : expected) {
+        if (!found.contains(name))
+            return name + " is missing";
+        if (text == found.at(name))
+            continue;
+        std::istringstream left(text), right(found.at(name));
+        std::string expectedLine, foundLine;
+        for (int line = 1; std::getline(left, expectedLine); ++line)
+            if (!std::getline(right, foundLine) || expectedLine != foundLine)
+                return name + ":" + std::to_string(line) + ": " + expectedLine.substr(0, 300) + " became " + foundLine.substr(0, 300);
+        return name + " became longer";
+    }
+    return "";
+}
+
+using Load = std::function<void(Machine &machine)>;
+
+// Runs a program in pieces of so many instructions and then to its end: on one machine, and on a new one for each piece.
+void expectNoDifference(const Load &load, std::vector<std::uint64_t> pieces, const host::Settings &settings = {})
+{
+    Machine whole(model, settings);
+    load(whole);
+    std::vector<Files> states;
+    testing::internal::CaptureStdout();
+    for (const std::uint64_t piece : pieces) {
+        ASSERT_EQ(whole.run(piece).end, Machine::Result::LimitReached);
+        states.push_back(stateOf(whole));
+    }
+    const Machine::Result expected = whole.run();
+    const std::string output = testing::internal::GetCapturedStdout();
+    ASSERT_EQ(expected.end, Machine::Result::Exited) << expected.message;
+
+    const Directory directory;
+    auto machine = std::make_unique<Machine>(model, settings);
+    load(*machine);
+    std::string differences;
+    testing::internal::CaptureStdout();
+    for (std::size_t index = 0; index < pieces.size(); ++index) {
+        machine->run(pieces[index]);
+        machine->save(directory.name());
+        differences += differenceBetween(states[index], directory.files());
+        machine = std::make_unique<Machine>(model, settings);
+        machine->restore(directory.name());
+        differences += differenceBetween(states[index], stateOf(*machine));
+    }
+    const Machine::Result result = machine->run();
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), output);
+    EXPECT_EQ(differences, "");
+    EXPECT_EQ(result.end, expected.end) << result.message;
+    EXPECT_EQ(result.exitCode, expected.exitCode);
+    EXPECT_EQ(machine->instructionCount(), whole.instructionCount());
+    EXPECT_EQ(differenceBetween(stateOf(whole), stateOf(*machine)), "") << "at the end";
+}
+
+constexpr SysRegEncoding cntpTval{3, 3, 14, 2, 0}, cntpCtl{3, 3, 14, 2, 1};
+
+// Ends after a number of timer interrupts. Each changes x20 by where it came.
+void handleTicks(GuestProgram &program, std::uint64_t vector, SysRegEncoding returnAddress, const std::function<void()> &acknowledge = [] {})
+{
+    constexpr unsigned ticks = 200;
+    const std::uint64_t back = program.here();
+    program.at(vector);
+    acknowledge();
+    program.add(20, 20, 20, 5);
+    program.mrs(21, returnAddress);
+    program.add(20, 20, 21);
+    program.add(20, 20, 5);
+    program.set(cntpTval, 777);
+    program.addConstant(22, 22, 1);
+    program.mov(23, ticks);
+    program.subtract(23, 23, 22);
+    program.branchIfZero(23, program.here() + 8);
+    program.eret();
+    program.exit(20);
+    program.at(back);
+}
+
+void startTimer(GuestProgram &program)
+{
+    program.mov(20, 0);
+    program.mov(22, 0);
+    program.set(cntpTval, 777);
+    program.set(cntpCtl, 1);
+}
+
+Load loaderOf(const GuestProgram &program)
+{
+    return [&program](Machine &machine) { program.loadInto(machine); };
+}
+
+}
+
+TEST(Checkpoint, GuestProgramsEndAsIfTheyHadNeverStopped)
+{
+    for (const char *program : {"hello", "integer", "float", "many", "speed"}) {
+        SCOPED_TRACE(program);
+        const auto load = [&](Machine &machine) { machine.load(QUORIN_ROOT "/Guests/" + std::string(program) + ".elf"); };
+        Machine machine(model, {});
+        load(machine);
+        testing::internal::CaptureStdout();
+        machine.run();
+        testing::internal::GetCapturedStdout();
+        const std::uint64_t length = machine.instructionCount();
+        expectNoDifference(load, {length / 3, length / 4});
+    }
+}
+
+TEST(Checkpoint, TimerInterruptsOfAnApplicationComeAtTheSameInstructions)
+{
+    constexpr std::uint64_t application = 0x40000000, forApplications = 1 << 6;
+    TranslatedProgram program;
+    program.data(TranslatedProgram::level2, TranslatedProgram::memory | forApplications);
+    handleTicks(program, vectorsEL1 + fromLowerLevel + 0x80, elrEL1);
+    startTimer(program);
+    program.set(elrEL1, application + codeEL0);
+    program.set(spsrEL1, 0);
+    program.mov(9, application + 0x3000);
+    program.eret();
+    program.at(codeEL0);
+    program.addConstant(5, 5, 3);
+    program.add(6, 6, 5, 3);
+    program.store(6, 9);
+    program.load(7, 9);
+    program.subtract(6, 7, 5);
+    program.branch(codeEL0);
+    expectNoDifference(loaderOf(program), {10'000, 12'345, 1, 40'000});
+}
+
+TEST(Checkpoint, InterruptsThatWaitInTheControllerArrive)
+{
+    constexpr std::uint64_t peripherals = 0x13080000, distributor = peripherals + 0x1000, cpuInterface = peripherals + 0x2000;
+    constexpr std::uint64_t irqToEL3 = 2, irqVector = vectorsEL3 + fromSameLevel + 0x80;
+    constexpr std::uint32_t timer = 30, unmaskIrq = 0xD50342FF, maskIrq = 0xD50342DF, wfi = 0xD503207F;
+    GuestProgram program;
+    const auto write = [&](std::uint64_t address, std::uint32_t value) {
+        program.mov(24, address);
+        program.mov(25, value);
+        program.store32(25, 24);
+    };
+    program.set(vbarEL3, vectorsEL3);
+    program.set(scrEL3, irqToEL3 | lowerIsAArch64);
+    write(distributor, 1);
+    write(distributor + 0x100, 1u << timer);
+    write(cpuInterface + 4, 0xF0);
+    write(cpuInterface, 1);
+    handleTicks(program, irqVector, elrEL3, [&] {
+        program.mov(24, cpuInterface + 0x0C);
+        program.word(0xB9400000 | 24 << 5 | 26); // ldr w26, [x24]
+        program.set(cntpCtl, 0);
+        program.mov(24, cpuInterface + 0x10);
+        program.store32(26, 24);
+        program.set(cntpCtl, 1);
+    });
+    startTimer(program);
+    const std::uint64_t loop = program.here();
+    program.word(maskIrq);
+    for (int i = 0; i < 900; ++i)
+        program.addConstant(5, 5, 1);
+    program.word(unmaskIrq);
+    program.word(wfi);
+    program.branch(loop);
+    expectNoDifference(loaderOf(program), {5'000, 800, 333, 333, 333, 333, 50'000}, {{"internal_vgic", "1"}});
+}
+
+TEST(Checkpoint, CoresThatWaitForALockGetItInTheSameOrder)
+{
+    // Each core takes the lock 2000 times, and mixes its number into a common one.
+    const std::uint32_t code[] = {
+        0xd288000a, // mov x10, #0x4000
+        0xd280fa01, // mov x1, #2000
+        0xd53800ad, // mrs x13, mpidr_el1
+        0x910005ad, // add x13, x13, #1
+        0xd50320bf, // 1: sevl
+        0xd503205f, // 2: wfe
+        0x885ffd42, // 3: ldaxr w2, [x10]
+        0x35ffffc2, // cbnz w2, 2b
+        0x88027d4d, // stxr w2, w13, [x10]
+        0x35ffffa2, // cbnz w2, 3b
+        0xf9400543, // ldr x3, [x10, #8]
+        0x8b031463, // add x3, x3, x3, lsl #5
+        0x8b0d0063, // add x3, x3, x13
+        0xf9000543, // str x3, [x10, #8]
+        0xf9400944, // ldr x4, [x10, #16]
+        0x91000484, // add x4, x4, #1
+        0xf9000944, // str x4, [x10, #16]
+        0x889ffd5f, // stlr wzr, [x10]
+        0xf1000421, // subs x1, x1, #1
+        0x54fffe21, // b.ne 1b
+        0xd282ee04, // mov x4, #6000
+        0xf9400945, // 5: ldr x5, [x10, #16]
+        0xeb0400bf, // cmp x5, x4
+        0x54ffffc1, // b.ne 5b
+        0xd2800300, // mov x0, #0x18
+        0xd28a0001, // mov x1, #0x5000
+        0xd45e0000, // hlt #0xf000
+    };
+    const auto load = [&](Machine &machine) {
+        constexpr std::uint64_t exitBlock[] = {0x20026, 5};
+        machine.write(0, code, sizeof code);
+        machine.write(0x5000, exitBlock, sizeof exitBlock);
+        machine.setSliceLength(97);
+    };
+    expectNoDifference(load, {3000, 3000, 111, 20'000}, {{"NUM_CORES", "3"}});
+}
+
+TEST(Checkpoint, AArch32ApplicationsGoOn)
+{
+    for (const auto set : {AArch32Program::A32, AArch32Program::T32}) {
+        AArch32Program program(set);
+        program.word(set == AArch32Program::A32 ? 0xE3A00000 : 0x21002000); // mov r0, #0 (movs r0, #0; movs r1, #0)
+        const std::uint64_t loop = program.here();
+        if (set == AArch32Program::A32) {
+            program.word(0xE2800001); // add r0, r0, #1
+            program.word(0xE3500A01); // cmp r0, #0x1000
+            program.word(0x12811003); // addne r1, r1, #3
+            program.word(0x1AFFFFFB); // bne loop
+        } else {
+            program.halfwords({
+                0x3001, // adds r0, #1
+                0x0B02, // lsrs r2, r0, #12
+                0xBF08, // it eq
+                0x3103, // addeq r1, #3
+                0x2A00, // cmp r2, #0
+                0xD0F9, // beq loop
+            });
+        }
+        (void)loop;
+        program.call();
+        expectNoDifference(loaderOf(program), {1000, 1, 1, 1, 1, 1, 1, 3000});
+    }
+}
+
+TEST(Checkpoint, OpenFilesOfTheProgramAreOpenAgain)
+{
+    constexpr std::uint64_t name = 0x4000, text = 0x4800, block = 0x4900;
+    constexpr std::uint32_t semihosting = 0xD45E0000;
+    const std::string file = std::filesystem::temp_directory_path() / ("q" + std::to_string(::getpid() % 100000));
+    GuestProgram program;
+    const auto call = [&](unsigned operation, std::uint64_t first, std::uint64_t second, std::uint64_t third) {
+        program.mov(1, block);
+        for (const std::uint64_t parameter : {first, second, third}) {
+            program.mov(2, parameter);
+            program.word(parameter ? 0xF8008422 : 0xF8008425); // str x2 (or x5, the handle), [x1], #8
+        }
+        program.mov(1, block);
+        program.mov(0, operation);
+        program.word(semihosting);
+    };
+    std::vector<std::uint64_t> words(file.size() / 8 + 1);
+    std::memcpy(words.data(), file.c_str(), file.size());
+    for (std::size_t index = 0; index < words.size(); ++index)
+        program.data(name + 8 * index, words[index]);
+    program.data(text, 0x0A6B63697551); // "Quick", line feed
+    call(1, name, 4, file.size()); // open it for writing
+    program.addConstant(5, 0, 0);
+    call(5, 0, text, 6); // write
+    program.mov(6, 1000);
+    const std::uint64_t loop = program.here();
+    program.word(0xD10004C6); // sub x6, x6, #1
+    program.word(0xB5000006 | ((loop - program.here()) / 4 & 0x7FFFF) << 5); // cbnz x6, loop
+    call(5, 0, text, 6);
+    program.exit(6);
+
+    const Directory directory;
+    {
+        Machine machine(model, {});
+        program.loadInto(machine);
+        machine.run(500);
+        machine.save(directory.name());
+    }
+    Machine machine(model, {});
+    machine.restore(directory.name());
+    EXPECT_EQ(machine.run().end, Machine::Result::Exited);
+    std::ostringstream written;
+    written << std::ifstream(file).rdbuf();
+    EXPECT_EQ(written.str(), "Quick\nQuick\n");
+    std::filesystem::remove(file);
+}
+
+TEST(Checkpoint, HoldsEverySystemRegister)
+{
+    const host::Settings settings = {{"internal_vgic", "1"}, {"has_fgt", "2"}, {"has_amu", "2"}, {"has_rndr", "2"}, {"has_hcrx_el2", "2"},
+                                     {"has_self_hosted_trace_extension", "2"}, {"has_ras", "2"}, {"has_pointer_authentication", "2"},
+                                     {"ecv_support_level", "2"}, {"has_qor_v8-7", "1"}};
+    const auto valuesOf = [](Machine &machine) {
+        std::map<std::string, std::uint64_t> values;
+        Core &core = machine.getCore();
+        core.getSystemRegisters().forEachRuvelRegister([&](std::uint32_t key, RuvelSystemRegister &reg) {
+            if (SysRegEncoding::fromKey(key).op0 >= 2)
+                reg.debugRead(core.getState(), values[reg.getName()], key);
+        });
+        return values;
+    };
+    Machine first(model, settings);
+    Core &core = first.getCore();
+    std::uint64_t value = 0x9E3779B97F4A7C15;
+    core.getSystemRegisters().forEachRuvelRegister([&](std::uint32_t key, RuvelSystemRegister &reg) {
+        value = value * 6364136223846793005 + 1442695040888963407;
+        if (SysRegEncoding::fromKey(key).op0 >= 2)
+            reg.debugWrite(core.getState(), value, key);
+    });
+    const Directory directory;
+    first.save(directory.name());
+    Machine second(model, settings);
+    second.restore(directory.name());
+    const auto expected = valuesOf(first), found = valuesOf(second);
+    std::set<std::uint64_t> different;
+    for (const auto &[name, number] : expected) {
+        EXPECT_EQ(found.at(name), number) << name;
+        different.insert(number);
+    }
+    EXPECT_GT(different.size(), 150u) << expected.size();
+}
+
+TEST(Checkpoint, AMachineGoesBackToAnEarlierState)
+{
+    const auto finish = [](Machine &machine) {
+        testing::internal::CaptureStdout();
+        const Machine::Result result = machine.run();
+        return testing::internal::GetCapturedStdout() + "exit " + std::to_string(result.exitCode) + '\n' + result.message;
+    };
+    const Directory directory;
+    Machine machine(model, {});
+    machine.load(QUORIN_ROOT "/Guests/integer.elf");
+    machine.run(20'000);
+    machine.save(directory.name());
+    const std::string output = finish(machine);
+    const Files end = stateOf(machine);
+    machine.restore(directory.name());
+    EXPECT_EQ(finish(machine), output);
+    EXPECT_EQ(differenceBetween(end, stateOf(machine)), "");
+}
+
+TEST(Checkpoint, IsRefusedByAnotherPlatform)
+{
+    const Directory directory;
+    Machine saved(model, {});
+    saved.load(QUORIN_ROOT "/Guests/hello.elf");
+    saved.save(directory.name());
+    const struct {
+        const char *what, *message;
+        host::Settings settings = {};
+        const char *damagedFile = nullptr;
+    } cases[] = {
+        {"more cores", "NUM_CORES is inconsistent: Expected 1, found 2", {{"NUM_CORES", "2"}}},
+        {"another parameter", "cpu0.clock_divider is inconsistent: Expected 1, found 3", {{"cpu0.clock_divider", "3"}}},
+        {"half the memory", "Couldn't read from data stream", {}, "ram-data"},
+        {"half a file", "cluster.cpu0: Error: Error parsing JSON", {}, "cluster.cpu0-root"},
+    };
+    for (const auto &test : cases) {
+        if (test.damagedFile) {
+            const std::string file = directory.name() + '/' + test.damagedFile;
+            std::filesystem::resize_file(file, std::filesystem::file_size(file) / 2);
+        }
+        Machine machine(model, test.settings);
+        try {
+            machine.restore(directory.name());
+            ADD_FAILURE() << test.what;
+        } catch (const std::runtime_error &error) {
+            EXPECT_NE(std::string(error.what()).find(test.message), std::string::npos) << test.what << ": " << error.what();
+        }
+    }
+}
+
+TEST(Checkpoint, UsersSaveARunAndGoOnLater)
+{
+    const Directory directory;
+    const std::string program = QUORIN_BUILD "/quorin ", files = directory.name();
+    const auto run = [&](const std::string &arguments) {
+        EXPECT_EQ(std::system((program + arguments + " >>" + files + "/output").c_str()), 0) << arguments;
+    };
+    run("--limit 20 --save " + files + "/state " QUORIN_ROOT "/Guests/hello.elf");
+    run("--restore " + files + "/state");
+    std::ostringstream output, expected;
+    output << std::ifstream(files + "/output").rdbuf() << "exit 0\n";
+    expected << std::ifstream(QUORIN_ROOT "/Guests/hello.txt").rdbuf();
+    EXPECT_EQ(output.str(), expected.str());
+}
