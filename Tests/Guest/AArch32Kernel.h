@@ -58,6 +58,14 @@ public:
     void isb() { word(0xF57FF06F); }
     void cps(Mode mode) { word(0xF1020000 | mode); }
     void svc() { word(0xEF000000); }
+    // By an exception return, with interrupts masked
+    void enter(Mode mode, std::uint32_t address, std::uint32_t moreStatus = 0)
+    {
+        mov(12, mode | moreStatus | 0x1C0);
+        word(0xE16FF00C); // msr spsr_fsxc, r12
+        mov(14, address);
+        word(0xE1B0F00E); // movs pc, lr
+    }
     void returnWith(std::uint32_t offset) { word(0xE25EF000 | offset); } // subs pc, lr, #offset
 
     // From the Secure state of the reset to Non-secure Supervisor mode.

@@ -152,3 +152,136 @@ TEST(AArch32Kernel, FollowsTheEndOfAnInstructionToOtherPages)
     kernel.exit(4);
     EXPECT_EQ(kernel.outcome(), "21");
 }
+
+// Secure state is EL3's own, with its User mode.
+TEST(AArch32Kernel, KeepsUserModeOutOfPrivilegedMemory)
+{
+    constexpr std::uint32_t vectors = 0x1000, table = 0x4000, section = 2, privileged = 1 << 10, forAll = 3 << 10, user = 0x100000;
+    Kernel kernel;
+    kernel.data(table, section | privileged);
+    kernel.data(table + 4, section | forAll | user);
+    kernel.set(Kernel::vbar, vectors);
+    kernel.set(Kernel::ttbr0, table);
+    kernel.set(Kernel::dacr, 1);
+    kernel.mrc(0, Kernel::sctlr);
+    kernel.add(0, 1);
+    kernel.mcr(Kernel::sctlr, 0);
+    kernel.isb();
+    kernel.mov(4, 0);
+    kernel.enter(Kernel::User, user);
+
+    kernel.at(user);
+    kernel.mov(5, 0x2000);
+    kernel.load(6, 5);
+    kernel.word(0xF1080080); // cpsie i: does nothing here
+    kernel.svc();
+
+    kernel.at(vectors + Kernel::DataVector);
+    kernel.branch(vectors + 0x100);
+    kernel.at(vectors + 0x100);
+    kernel.mrc(4, Kernel::dfsr); // a permission fault of a section: 0xD
+    kernel.returnWith(4);
+    kernel.at(vectors + Kernel::CallVector);
+    kernel.branch(vectors + 0x200);
+    kernel.at(vectors + 0x200);
+    kernel.word(0xE14F7000); // mrs r7, spsr
+    kernel.word(0xE2077080); // and r7, r7, #0x80
+    kernel.addRegister(4, 4, 7);
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcome(), std::to_string(0xD + 0x80));
+}
+
+TEST(AArch32Kernel, TranslatesWithLongDescriptors)
+{
+    constexpr std::uint32_t level1 = 0x4000, level2 = 0x5000, block = 1, nextTable = 3, accessed = 1 << 10, extendedAddresses = 1u << 31;
+    Kernel kernel;
+    kernel.leaveSecureState();
+    kernel.data(level1, level2 | nextTable);
+    kernel.data(level2, block | accessed);
+    kernel.data(level2 + 8, block | accessed); // the second 2 MB are the first
+    kernel.set(Kernel::mair0, 0xFF);
+    kernel.set(Kernel::ttbcr, extendedAddresses);
+    kernel.mov(6, level1);
+    kernel.mov(7, 0);
+    kernel.word(0xEC476F02); // mcrr p15, 0, r6, r7, c2
+    kernel.mrc(0, Kernel::sctlr);
+    kernel.add(0, 1);
+    kernel.mcr(Kernel::sctlr, 0);
+    kernel.isb();
+    kernel.data(0x900, 77);
+    kernel.mov(5, 0x200900);
+    kernel.load(4, 5);
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcome(), "77");
+}
+
+TEST(AArch32Kernel, ServesHypervisorCalls)
+{
+    constexpr std::uint32_t vectors = 0x1000, hypervisor = 0x600, hypervisorCalls = 1 << 8;
+    Kernel kernel;
+    kernel.cps(Kernel::Monitor);
+    kernel.set(Kernel::scr, 1 | hypervisorCalls);
+    kernel.isb();
+    kernel.set(Kernel::hvbar, vectors);
+    kernel.enter(Kernel::Hyp, hypervisor);
+
+    kernel.at(hypervisor);
+    kernel.mov(4, 1);
+    kernel.mov(12, Kernel::Supervisor | 0x1C0);
+    kernel.word(0xE16FF00C); // msr spsr_fsxc, r12
+    kernel.mov(11, hypervisor + 0x100);
+    kernel.word(0xE12EF30B); // msr elr_hyp, r11
+    kernel.word(0xE160006E); // eret
+    kernel.at(hypervisor + 0x100);
+    kernel.word(0xE1400075); // hvc #5
+    kernel.add(4, 16);
+    kernel.exit(4);
+
+    kernel.at(vectors + Kernel::HypVector);
+    kernel.mrc(5, Kernel::hsr); // 0x4A000005: class 0x12, a long instruction, #5
+    kernel.addRegister(4, 4, 5);
+    kernel.word(0xE160006E); // eret
+    EXPECT_EQ(kernel.outcome(), std::to_string(0x4A000005 + 17));
+}
+
+TEST(AArch32Kernel, HandlesExceptionsInT32)
+{
+    constexpr std::uint32_t vectors = 0x1000;
+    Kernel kernel;
+    kernel.set(Kernel::vbar, vectors);
+    kernel.mrc(0, Kernel::sctlr);
+    kernel.word(0xE3800101); // orr r0, r0, #0x40000000: handlers in T32
+    kernel.mcr(Kernel::sctlr, 0);
+    kernel.isb();
+    kernel.mov(4, 1);
+    kernel.mov(13, 0x3000);
+    kernel.svc();
+    kernel.add(4, 4);
+    kernel.mov(14, 0x601);
+    kernel.word(0xE12FFF1E); // bx lr
+
+    // The call of T32 code returns into its IT block.
+    kernel.at(0x600);
+    kernel.halfwords({
+        0x2C00,         // cmp r4, #0
+        0xBF1C,         // itt ne
+        0xDF07,         // svcne #7
+        0x3401,         // addne r4, #1
+        0x2020,         // movs r0, #0x20
+        0x2108,         // movs r1, #8
+        0x0209,         // lsls r1, r1, #8
+        0x4A02,         // ldr r2, [pc, #8]
+        0xC114,         // stmia r1!, {r2, r4}
+        0x2108,         // movs r1, #8
+        0x0209,         // lsls r1, r1, #8
+        0xDFAB,         // svc 0xab
+        0x0026, 0x0002, // 0x20026
+    });
+    kernel.at(vectors + Kernel::CallVector);
+    kernel.halfwords({
+        0xE82D, 0xC013, // srsdb sp!, #0x13
+        0x3402,         // adds r4, #2
+        0xE9BD, 0xC000, // rfeia sp!
+    });
+    EXPECT_EQ(kernel.outcome(), "10");
+}

@@ -1,4 +1,5 @@
 #include "Core/Component/Core.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Guest/AArch32Program.h"
 #include "Host/TraceListener.h"
 
@@ -166,4 +167,35 @@ TEST(AArch32, GoesOnInTheNextPageOfCode)
     });
     program.at(end);
     EXPECT_EQ(program.result(), 3u + 5 + 5 + 32 + 64);
+}
+
+// What an AArch64 kernel learns of an AArch32 program that needs it.
+TEST(AArch32, TellsItsKernelWhyItStopped)
+{
+    using enum AArch32Program::Set;
+    const struct {
+        const char *instruction;
+        AArch32Program::Set set;
+        std::uint32_t word; // T32: the second halfword on top
+        std::uint32_t syndrome;
+    } cases[] = {
+        {"svc #5", A32, 0xEF000005, 0x46000005},
+        {"svc #5", T32, 0xDF05, 0x44000005},
+        {"bkpt #3", A32, 0xE1200073, 0xE2000003},
+        {"bkpt #3", T32, 0xBE03, 0xE0000003},
+        {"udf #0", A32, 0xE7F000F0, 0x02000000},
+        {"mrc p15, 0, r0, c13, c0, 4", A32, 0xEE1D0F90, 0x02000000},
+        {"mrrc p15, 1, r2, r3, c14", A32, 0xEC532F1E, 0x13E10C5D},
+        {"mrrcne p15, 1, r2, r3, c14", A32, 0x1C532F1E, 0x13110C5D},
+        {"mrrc p15, 1, r2, r3, c14", T32, 0x2F1EEC53, 0x12E10C5D}, // without a valid condition
+        {"mrc p15, 0, lr, c14, c3, 1", A32, 0xEE1EEF33, 0x0FE239C7},
+    };
+    for (const auto &test : cases) {
+        AArch32Program program(test.set);
+        program.word(test.word);
+        host::Machine machine("QOR_Sarnv8-A_MP", {});
+        program.loadInto(machine);
+        machine.run(1000);
+        EXPECT_EQ(machine.getCore().getState().asCoreStateRuvel()->readEsr(1), test.syndrome) << test.instruction;
+    }
 }

@@ -40,6 +40,17 @@ bool isLoadOrStore(InstructionSet set, std::uint32_t word)
         || (matches(0x0E000090, 0x90) && !isMultiplication);
 }
 
+// Status registers, hints, exceptions and coprocessors 14 and 15.
+bool isSystem(InstructionSet set, std::uint32_t word)
+{
+    const auto matches = [word](std::uint32_t mask, std::uint32_t value) { return (word & mask) == value; };
+    const bool isCoprocessor = matches(0x0E000E00, 0x0C000E00) || matches(0x0F000E00, 0x0E000E00);
+    if (set == InstructionSet::T32)
+        return isCoprocessor || matches(0xFF80D000, 0xF3808000) || matches(0xFF80D000, 0xF7808000);
+    return isCoprocessor || matches(0x0F9000F0, 0x01000000) || matches(0x0F9000F0, 0x01000060) || matches(0x0F9000F0, 0x01000070)
+        || matches(0x0FB00000, 0x03200000);
+}
+
 void expectAgreement(InstructionSet set, bool (*isMeant)(InstructionSet, std::uint32_t))
 {
     Icodec::CodecContext context(30, 21);
@@ -80,6 +91,58 @@ TEST(Dovov3Decoder, AgreesWithTheCodecOnUndefinedLoadsAndStores)
 {
     expectAgreement(InstructionSet::A32, isLoadOrStore);
     expectAgreement(InstructionSet::T32, isLoadOrStore);
+}
+
+TEST(Dovov3Decoder, AgreesWithTheCodecOnUndefinedSystemInstructions)
+{
+    expectAgreement(InstructionSet::A32, isSystem);
+    expectAgreement(InstructionSet::T32, isSystem);
+}
+
+TEST(Dovov3Decoder, TranslatesSystemInstructions)
+{
+    constexpr InstructionSet a32 = InstructionSet::A32, t32 = InstructionSet::T32;
+    const struct {
+        const char *instruction;
+        InstructionSet set;
+        std::uint32_t word;
+        const char *operations;
+    } cases[] = {
+        {"mrs r0, cpsr", a32, 0xE10F0000, "readStatusRegister(r0, 0xf00)"},
+        {"mrs r0, cpsr", t32, 0xF3EF8000, "readStatusRegister(r0, 0xf00)"},
+        {"msr cpsr_c, #0x1f", a32, 0xE321F01F, "writeStatusRegisterImmediate(31, 256); checkSignals(1, 0)"},
+        {"msr spsr_fsxc, r3", a32, 0xE16FF003, "writeStatusRegister(r3, 0x1f00); checkSignals(1, 0)"},
+        {"msr sp_usr, r1", a32, 0xE125F201, "checkBankedRegister(0x520); writeStatusRegister(r1, 0x520); checkSignals(1, 0)"},
+        {"msr sp_usr, r1", t32, 0xF3818520, "checkBankedRegister(0x520); writeStatusRegister(r1, 0x520); checkSignals(1, 0)"},
+        {"mrs r2, spsr_svc", a32, 0xE1422300, "checkBankedRegister(0x1230); readStatusRegister(r2, 0x1230)"},
+        {"mrs r2, spsr_svc", t32, 0xF3F28230, "checkBankedRegister(0x1230); readStatusRegister(r2, 0x1230)"},
+        {"cpsid if, #0x13", a32, 0xF10E00D3, "changeProcessorState(211, 223); checkSignals(1, 0)"},
+        {"cpsie i", t32, 0xB662, "changeProcessorState(0, 128); checkSignals(1, 0)"},
+        {"cps #0x1f", t32, 0xF3AF811F, "changeProcessorState(31, 31); checkSignals(1, 0)"},
+        {"setend be", a32, 0xF1010200, "checkSetEndianness(); changeProcessorState(512, 512); checkSignals(1, 0)"},
+        {"yield", a32, 0xE320F001, ""},
+        {"sevl", t32, 0xBF50, "sendEventLocal()"},
+        {"dmb ishst", a32, 0xF57FF05A, "dataMemoryBarrier(2, 2)"},
+        {"dmb ishst", t32, 0xF3BF8F5A, "dataMemoryBarrier(2, 2)"},
+        {"clrex", t32, 0xF3BF8F2F, "clearExclusive()"},
+        {"hlt #0xf000", a32, 0xE10F0070, "supervisorCall(0xf000, 1)"},
+        {"hlt #0x3c", t32, 0xBABC, "supervisorCall(60, 1)"},
+        {"svc #0xab", t32, 0xDFAB, "supervisorCall(171, 1)"},
+        {"bkpt #0x12", a32, 0xE1200172, "breakpointInstruction(18)"},
+        {"subs pc, lr, #4", t32, 0xF3DE8F04, "dataProcessing(2, 1, pc, r14, 4)"},
+        {"eret", t32, 0xF3DE8F00, "exceptionReturn()"},
+        {"srsdb sp!, #0x13", a32, 0xF96D0513, "storeReturnState(1, 0, 19, 1)"},
+        {"rfeia r2", t32, 0xE992C000, "returnFromException(0, 1, r2, 0)"},
+        {"mcr p15, 0, r0, c1, c0, 0", a32, 0xEE010F10, "moveToCoprocessor(0xee010f10, r0, 0xfe00400); checkSignals(1, 0)"},
+        {"mrrc p15, 1, r2, r3, c4", a32, 0xEC532F14, "moveFromCoprocessorPair(0xec532f14, r2, r3, 0x13e10c49)"},
+        {"mcr2 p15, 0, r0, c1, c0, 0", a32, 0xFE010F10, undefined},
+        {"cdp p15, 0, c0, c0, c0, 0", a32, 0xEE000F00, undefined},
+    };
+    for (const auto &test : cases) {
+        DecoderFixture fixture(test.set);
+        fixture.features.hasHalt = true;
+        EXPECT_EQ(fixture.decode(test.word), test.operations) << test.instruction;
+    }
 }
 
 TEST(Dovov3Decoder, ReportsWhatIsUnpredictable)
