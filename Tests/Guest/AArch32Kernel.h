@@ -5,6 +5,8 @@
 
 #include <cstdint>
 #include <cstring>
+#include <filesystem>
+#include <fstream>
 #include <string>
 #include <vector>
 
@@ -87,6 +89,26 @@ public:
         word(0xE5810004 | rt << 12); // str rt, [r1, #4]
         mov(0, exitExtended);
         word(0xEF123456); // svc 0x123456
+    }
+
+    // One segment at address 0, and the table of section names that a loader asks for, empty.
+    void writeElf(const std::filesystem::path &file) const
+    {
+        struct {
+            std::uint8_t identification[16] = {0x7F, 'E', 'L', 'F', 1, 1, 1};
+            std::uint16_t type = 2, machine = 40;
+            std::uint32_t version = 1, entry = 0, segments = 0x34, sections = 0x54, flags = 0x05000000;
+            std::uint16_t headerSize = 0x34, segmentHeaderSize = 0x20, segmentCount = 1, sectionHeaderSize = 0x28, sectionCount = 2, nameSection = 1;
+            struct {
+                std::uint32_t type = 1, offset = 0xA8, address = 0, physical = 0, fileSize = 0, memorySize = 0, flags = 7, alignment = 4;
+            } segment;
+            std::uint32_t noSection[10] = {}, names[10] = {0, 3, 0, 0, 0xA4, 1, 0, 0, 1, 0}, noNames = 0;
+        } header;
+        static_assert(sizeof header == 0xA8);
+        header.segment.fileSize = header.segment.memorySize = static_cast<std::uint32_t>(image.size());
+        std::ofstream stream(file, std::ios::binary);
+        stream.write(reinterpret_cast<const char *>(&header), sizeof header);
+        stream.write(reinterpret_cast<const char *>(image.data()), static_cast<std::streamsize>(image.size()));
     }
 
     std::string outcome(const host::Settings &more = {}) const

@@ -48,6 +48,24 @@ TEST(AArch32Kernel, EndsThroughSemihosting)
     EXPECT_EQ(kernel.outcome(), "42");
 }
 
+TEST(AArch32Kernel, RunsFromAnImage)
+{
+    Kernel kernel;
+    kernel.mov(4, 43);
+    kernel.exit(4);
+    const auto file = std::filesystem::temp_directory_path() / "quorin-aarch32.elf";
+    kernel.writeElf(file);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    machine.load(file.string());
+    std::filesystem::remove(file);
+    EXPECT_EQ(machine.run(1000).exitCode, 43);
+
+    host::Machine without("QOR_Sarnv8-A_MP", {{"max_32bit_el", "0"}});
+    kernel.writeElf(file);
+    EXPECT_ANY_THROW(without.load(file.string()));
+    std::filesystem::remove(file);
+}
+
 TEST(AArch32Kernel, TakesExceptionsWithTheMmuOn)
 {
     TranslatedKernel kernel;
@@ -67,6 +85,23 @@ TEST(AArch32Kernel, TakesExceptionsWithTheMmuOn)
     kernel.addRegister(4, 4, 6);
     kernel.exit(4);
     EXPECT_EQ(kernel.outcome(), "15");
+}
+
+TEST(AArch32Kernel, LooksUpAddresses)
+{
+    constexpr Cp15Encoding translateRead{7, 0, 8, 0}, par{7, 0, 4, 0};
+    TranslatedKernel kernel;
+    kernel.mov(5, TranslatedKernel::megabyte + 0x1234);
+    kernel.mcr(translateRead, 5);
+    kernel.isb();
+    kernel.mrc(4, par); // Non-secure, strongly ordered
+    kernel.mov(5, 3 * TranslatedKernel::megabyte);
+    kernel.mcr(translateRead, 5);
+    kernel.isb();
+    kernel.mrc(6, par); // a translation fault of a section
+    kernel.addRegister(4, 4, 6);
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcome(), std::to_string(0x1290 + (5 << 1 | 1)));
 }
 
 TEST(AArch32Kernel, WaitsForItsTimer)

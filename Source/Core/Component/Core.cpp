@@ -202,6 +202,8 @@ void Core::resetState()
 {
     memory->reset(true);
     state->resetInputs = {resetInputs.vinithi, resetInputs.teinit, resetInputs.cfgend};
+    systemRegisters->cp15sDisable = resetInputs.cp15sdisable;
+    systemRegisters->cp15sDisable2 = resetInputs.cp15sdisable2;
     state->reset(resetInputs.floatingPointEnabled, true);
 }
 

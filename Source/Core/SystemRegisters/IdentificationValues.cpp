@@ -157,6 +157,8 @@ void IdentificationValues::describeAArch32(const CoreFeatures &f, const CoreMemo
     pfr1 = word(1, at(4, f.hasEL3), at(12, f.hasEL2), at(16, 1));
     pfr2 = word(at(4, f.pstateSsbsType != 0));
     dfr0 = word(aa64dfr0 & 15, at(4, f.hasEL3 ? aa64dfr0 : 0), at(24, f.pmuVersion));
+    constexpr std::uint64_t secureDebug = 5;
+    didr = word(at(12, f.hasEL3 ? secureDebug : 0), at(16, aa64dfr0), at(20, aa64dfr0 >> 28), at(24, aa64dfr0 >> 12), at(28, aa64dfr0 >> 20));
     constexpr std::uint64_t longDescriptorsAndPxn = 5;
     mmfr0 = 0x10201100 | longDescriptorsAndPxn;
     mmfr1 = 0x40000000;

@@ -168,3 +168,18 @@ std::ostream &operator<<(std::ostream &stream, const MemoryAttributes &attribute
     printCaching(stream, attributes.outer);
     return stream << '-' << shareabilities[attributes.shareability];
 }
+
+std::uint32_t encodeShortAttributes(const MemoryAttributes &attributes)
+{
+    constexpr std::uint32_t stronglyOrdered = 1 << 4, device = 3 << 4, shareable = 1 << 7, notOuterShareable = 1 << 10;
+    if (!attributes.isNormal())
+        return shareable | (attributes.type == MemoryAttributes::DeviceNGnRnE ? stronglyOrdered : device);
+    const auto cacheability = [](std::uint32_t word) -> std::uint32_t {
+        if (word & MemoryAttributes::WriteBack)
+            return word & MemoryAttributes::WriteAllocate ? 1 : 3;
+        return word & MemoryAttributes::WriteThrough ? 2 : 0;
+    };
+    const std::uint32_t inner = cacheability(attributes.inner);
+    return (inner ? inner | 4 : 0) << 4 | cacheability(attributes.outer) << 2 | (attributes.shareability ? shareable : 0)
+           | (attributes.shareability == MemoryAttributes::InnerShareable ? notOuterShareable : 0);
+}

@@ -54,6 +54,8 @@ MemoryAttributes decodeShortDescriptorType(std::uint32_t texcb, bool shareable, 
 
 // The byte of MAIR_ELx that stands for the attributes.
 std::uint8_t encodeAttributeByte(const MemoryAttributes &attributes);
+// The same for the PAR of an AArch32 level with short descriptors, in place.
+std::uint32_t encodeShortAttributes(const MemoryAttributes &attributes);
 
 // The shareability field of descriptors and control registers: 0 none, 2 outer, 3 inner.
 constexpr std::uint32_t decodeShareability(std::uint32_t field)

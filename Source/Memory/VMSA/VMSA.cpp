@@ -668,23 +668,26 @@ bool VMSA::translateAddress(const AtOperation &operation, std::uint64_t address,
             fault = entry->permissionFault(permissions, needed);
     }
 
+    const vmsa::TranslationRegisters &registers = translator.registersOf(request.regime);
+    const bool isShort = registers.usesShortDescriptors();
+    std::uint64_t &result = par[request.regime != TranslationRegime::El3Secure || registers.is64Bit];
     bool isPerformed = true;
     if (fault.status != NO_FAULT) {
         // What a hypervisor would have to mend is its own business where it runs the instruction itself.
         isPerformed = !fault.isExternalAbort() || (fault.stage == 2 && currentExceptionLevel() < 2);
         if (!isPerformed)
             reportFault(true, address, fault, true);
-        fault.isLongDescriptor = true;
-        par[1] = fault.getPARFault();
+        fault.isLongDescriptor = !isShort;
+        result = fault.getPARFault();
     } else {
         const MemoryAttributes attributes = request.stage1Only ? entry->getStage1Attributes() : entry->dataAttributes();
         const std::uint64_t output = request.stage1Only ? entry->ipaOf(address) : entry->outputAddress(address);
         const PhysicalSpace space = request.stage1Only ? entry->ipaPas : entry->pas;
+        const std::uint64_t page = (output & ones(caches.physicalAddressBits) & ~ones(12)) | std::uint64_t{space == PhysicalSpace::NonSecure} << 9;
         constexpr std::uint64_t shareabilityCodes[] = {0, 3, 2};
-        par[1] = (output & ones(caches.physicalAddressBits) & ~ones(12))
-                 | shareabilityCodes[attributes.shareability] << 7
-                 | std::uint64_t{space == PhysicalSpace::NonSecure} << 9 | std::uint64_t{1} << 11
-                 | std::uint64_t{encodeAttributeByte(attributes)} << 56;
+        result = isShort ? (page & ones(32)) | encodeShortAttributes(attributes)
+                         : page | shareabilityCodes[attributes.shareability] << 7 | std::uint64_t{1} << 11
+                               | std::uint64_t{encodeAttributeByte(attributes)} << 56;
     }
     if (!entry->owner)
         entry->release();

@@ -21,6 +21,12 @@ bool hasHyp(const CoreFeatures &features) { return features.max32BitEL >= 2 && f
 bool hasMonitor(const CoreFeatures &features) { return features.max32BitEL >= 1 && features.hasEL3; }
 bool hasNoEL3(const CoreFeatures &features) { return features.max32BitEL >= 1 && !features.hasEL3; }
 
+template <auto value>
+std::shared_ptr<SystemRegister<std::uint32_t>> identification32(const SystemRegisterAccessList &access, const RegisterUnits &units)
+{
+    return std::make_shared<SystemRegisterStored<std::uint32_t>>(access, access, units.identification.*value, true);
+}
+
 // --- What the Secure and the Non-secure state have of their own
 
 std::uint32_t timerOf(std::uint32_t bank) { return bank ? Timer::Physical : Timer::SecurePhysical; }
@@ -95,6 +101,18 @@ constexpr Row32 registers32[] = {
     {"TPIDRPRW", {13, 0, 0, 4}, {el1}, view<&State::tpidrprw, &State::tpidrprw>, hasEL1},
 };
 
+// Of debug, and what is left of Jazelle
+constexpr Row32 debugRegisters32[] = {
+    {"DBGDIDR", {0, 0, 0, 0, 14}, {el0Read}, identification32<&Id::didr>},
+    {"DBGDSAR", {2, 0, 0, 0, 14}, {el0Read}, fixed<0>},
+    {"DBGDEVID2", {7, 0, 0, 7, 14}, {el1Read}, fixed<0>},
+    {"DBGDEVID1", {7, 0, 1, 7, 14}, {el1Read}, fixed<0>},
+    {"DBGDEVID", {7, 0, 2, 7, 14}, {el1Read}, fixed<0>},
+    {"JIDR", {0, 7, 0, 0, 14}, {el0Read}, fixed<0>},
+    {"JOSCR", {1, 7, 0, 0, 14}, {el1}, fixed<0>},
+    {"JMCR", {2, 7, 0, 0, 14}, {el0}, fixed<0>},
+};
+
 constexpr Row64 registers64[] = {
     {"TTBR0", {0, 2}, {el1, secureLock, tvm, trvm}, view64<&Mmu::getTTBR0_64, &Mmu::setTTBR0_64>, hasEL1},
     {"TTBR1", {1, 2}, {el1, secureLock2, tvm, trvm}, view64<&Mmu::getTTBR1_64, &Mmu::setTTBR1_64>, hasEL1},
@@ -164,12 +182,13 @@ constexpr Row64 hypTimerRegisters64[] = {
     {"CNTHP_CVAL", {6, 14}, {el2}, timerRegister<&Timer::getCompareValue, &Timer::setCompareValue, Timer::HypPhysical, std::uint64_t>, hasHyp},
 };
 
-// --- Registers that AArch64 reaches by another name, with the same rules and content
+// --- Registers that AArch64 reaches by another name
 
 struct Alias {
     const char *name;
     Cp15Encoding encoding;
     SysRegEncoding target;
+    Rule *access = nullptr; // where it isn't guarded by the same rules
 };
 
 constexpr Alias aliases[] = {
@@ -198,6 +217,12 @@ constexpr Alias aliases[] = {
 
     {"DBGDSCRint", {0, 0, 1, 0, 14}, {2, 3, 0, 1, 0}},
     {"DBGDSCRext", {0, 0, 2, 2, 14}, {2, 0, 0, 2, 2}},
+    {"DBGDCCINT", {0, 0, 2, 0, 14}, {2, 0, 0, 2, 0}},
+    {"DBGDTRRXext", {0, 0, 0, 2, 14}, {2, 0, 0, 0, 2}},
+    {"DBGDTRTXext", {0, 0, 3, 2, 14}, {2, 0, 0, 3, 2}},
+    {"DBGOSECCR", {0, 0, 6, 2, 14}, {2, 0, 0, 6, 2}},
+    {"DBGVCR", {0, 0, 7, 0, 14}, {2, 4, 0, 7, 0}, el1},
+    {"DBGDRAR", {1, 0, 0, 0, 14}, {2, 0, 1, 0, 0}},
     {"DBGDTRint", {0, 0, 5, 0, 14}, {2, 3, 0, 5, 0}},
     {"DBGOSLAR", {1, 0, 0, 4, 14}, {2, 0, 1, 0, 4}},
     {"DBGOSLSR", {1, 0, 1, 4, 14}, {2, 0, 1, 1, 4}},
@@ -276,38 +301,57 @@ void defineIdentification(const RegisterUnits &units)
     }
 }
 
-class AliasRegister final : public SystemRegister<std::uint32_t> {
+// The lower or the upper half of a register of AArch64, or all of it.
+template <class Value>
+class AliasRegister final : public SystemRegister<Value> {
 public:
-    AliasRegister(SysCoproc &registers, std::uint32_t target)
-        : SystemRegister({}, {})
+    // Without rules of its own, those of the target hold.
+    AliasRegister(const SystemRegisterAccessList &access, SysCoproc &registers, std::uint32_t target, unsigned lsb = 0)
+        : SystemRegister<Value>(access, access)
+        , hasRules(!access.isEmpty())
         , registers(registers)
         , target(target)
+        , lsb(lsb)
     {
     }
-    std::uint32_t getValue(std::uint32_t) override
+    Value getValue(std::uint32_t) override
     {
         std::uint64_t value = 0;
         registers.readRuvelRegister(target, value);
-        return static_cast<std::uint32_t>(value);
+        return static_cast<Value>(value >> lsb);
     }
-    AccessOutcome setValue(std::uint32_t value, std::uint32_t) override { return registers.writeRuvelRegister(target, value); }
-    AccessOutcome checkRead(std::uint32_t, bool, unsigned) override { return registers.checkRuvelAccess(target, true); }
-    AccessOutcome checkWrite(std::uint32_t, bool, unsigned) override { return registers.checkRuvelAccess(target, false); }
+    AccessOutcome setValue(Value value, std::uint32_t) override
+    {
+        constexpr std::uint64_t all = static_cast<Value>(~Value{0});
+        std::uint64_t whole = 0;
+        registers.debugReadRegister(target, whole);
+        return registers.writeRuvelRegister(target, (whole & ~(all << lsb)) | std::uint64_t{value} << lsb);
+    }
+    AccessOutcome checkRead(std::uint32_t bank, bool nonSecure, unsigned level) override
+    {
+        return hasRules ? SystemRegister<Value>::checkRead(bank, nonSecure, level) : registers.checkRuvelAccess(target, true);
+    }
+    AccessOutcome checkWrite(std::uint32_t bank, bool nonSecure, unsigned level) override
+    {
+        return hasRules ? SystemRegister<Value>::checkWrite(bank, nonSecure, level) : registers.checkRuvelAccess(target, false);
+    }
 
 private:
+    const bool hasRules;
     SysCoproc &registers;
     const std::uint32_t target;
+    const unsigned lsb;
 };
 
 void defineAliases(const RegisterUnits &units)
 {
     SysCoproc &registers = units.registers;
-    const auto define = [&](const std::string &name, Cp15Encoding encoding, SysRegEncoding target) {
+    const auto define = [&](const std::string &name, Cp15Encoding encoding, SysRegEncoding target, Rule *rule = nullptr) {
         if (registers.findRuvelRegister(target.key()))
-            registers.addRegister32(name, encoding, std::make_shared<AliasRegister>(registers, target.key()));
+            registers.addRegister32(name, encoding, std::make_shared<AliasRegister<std::uint32_t>>(accessList(units, std::array{rule}), registers, target.key()));
     };
     for (const Alias &alias : aliases)
-        define(alias.name, alias.encoding, alias.target);
+        define(alias.name, alias.encoding, alias.target, alias.access);
 
     // Those of each event counter, breakpoint and watchpoint
     for (unsigned counter = 0; counter < 32; ++counter) {
@@ -321,6 +365,27 @@ void defineAliases(const RegisterUnits &units)
         for (unsigned kind = 0; kind < 4; ++kind)
             define(kinds[kind] + std::to_string(number), {0, 0, number, 4 + kind, 14}, {2, 0, 0, number, 4 + kind});
     }
+}
+
+// The interrupt controller's have the same numbers in AArch64. Those that send interrupts need 64 bits.
+void defineInterruptRegisters(const RegisterUnits &units)
+{
+    SysCoproc &registers = units.registers;
+    registers.forEachRuvelRegister([&](std::uint32_t key, const RuvelSystemRegister &reg) {
+        const auto e = SysRegEncoding::fromKey(key);
+        if (!reg.getName().starts_with("IC"))
+            return;
+        const std::string name = reg.getName().substr(0, reg.getName().rfind("_EL"));
+        constexpr unsigned listRegisters = 12, upperHalves = 2;
+        if (e.op1 == 0 && e.crm == 11 && e.op2 >= 5) {
+            registers.addRegister64(name, {e.op2 - 5, 12}, std::make_shared<AliasRegister<std::uint64_t>>(SystemRegisterAccessList(), registers, key));
+            return;
+        }
+        registers.addRegister32(name, {e.crn, e.op1, e.crm, e.op2}, std::make_shared<AliasRegister<std::uint32_t>>(SystemRegisterAccessList(), registers, key));
+        if (e.op1 == 4 && e.crm >= listRegisters)
+            registers.addRegister32(name + " (upper half)", {e.crn, e.op1, e.crm + upperHalves, e.op2},
+                                    std::make_shared<AliasRegister<std::uint32_t>>(SystemRegisterAccessList(), registers, key, 32));
+    });
 }
 
 // --- Instructions: registers that are only written
@@ -428,8 +493,10 @@ void defineAArch32Registers(const RegisterUnits &units)
     Rule *const nonSecureOnly = trap<&RuvelAccessControls::undefInSecure>;
     defineIdentification(units);
     defineAliases(units);
+    defineInterruptRegisters(units);
     define<Row32>(units, registers32);
     define<Row64>(units, registers64);
+    define<Row32>(units, debugRegisters32);
     define<Row32>(units, hypRegisters32, nonSecureOnly);
     define<Row64>(units, hypRegisters64, nonSecureOnly);
     if (units.state.timer) {
