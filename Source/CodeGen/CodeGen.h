@@ -184,6 +184,7 @@ public:
     // --- Floating point, on one element. The size of the memory operand, or "bytes", makes it single or double precision;
     // what is above the element stays, but a load clears it.
     void movs(HostVector to, const HostMemory &from) { scalar(0x10, to, from); }
+    void movs(const HostMemory &to, HostVector from) { scalar(0x11, from, to); }
     void sqrts(HostVector to, const HostMemory &from) { scalar(0x51, to, from); }
     void adds(HostVector to, const HostMemory &from) { scalar(0x58, to, from); }
     void muls(HostVector to, const HostMemory &from) { scalar(0x59, to, from); }

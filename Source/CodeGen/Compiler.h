@@ -360,6 +360,14 @@ public:
     void fpMoveUpperHalf(Reg rd, Reg rn) override;
     void fpMoveImmediate64(Reg rd, std::uint64_t value) override;
     void floatMoveImmediateSingle(Reg rd, std::uint32_t value) override;
+    // Of AArch32
+    void fpMultiplyThenAdd(bool negateAddend, bool subtract, Reg rd, Reg rn, Reg rm, RuvelFpFormat format) override;
+    void fpConvertHalf(FpHalfConversion conversion, Reg rd, Reg rn, bool upperHalf) override;
+    void fpConvertFixed(bool toFixed, std::uint32_t bits, bool isSigned, Reg rd, std::uint32_t fractionBits, RuvelFpFormat format) override;
+    void checkNoShortVectors() override;
+    void readFpSystemRegister(Reg rt, std::uint32_t number) override;
+    void writeFpSystemRegister(std::uint32_t number, Reg rt) override;
+    void transferFpRegisters(bool load, std::uint32_t size, Reg first, std::uint32_t count, GuestAddress address) override;
 
     // --- Vectors
     void vectorOneSource(VectorOneSource operation, VectorForm form, Reg rd, Reg rn, bool merge) override;
@@ -377,6 +385,7 @@ public:
     void vectorRoundToIntegralBounded(VectorForm form, Reg rd, Reg rn, std::uint32_t bits, bool currentMode) override;
     void vectorReverseElements(VectorForm form, Reg rd, Reg rn, std::uint32_t containerBytes) override;
     void vectorPermute(VectorPermutation permutation, VectorForm form, Reg rd, Reg rn, Reg rm, bool second) override;
+    void vectorPermuteBoth(VectorPermutation permutation, VectorForm form, Reg rd, Reg rm) override;
     void vectorTableLookup(VectorForm form, Reg rd, Reg table, std::uint32_t tableRegisters, Reg indexes,
                            bool zeroOutOfRange) override;
     void vectorExtract(bool quad, Reg rd, Reg rn, Reg rm, std::uint32_t firstByte) override;
@@ -388,6 +397,8 @@ public:
                                std::uint32_t index, bool replicate, bool load, bool postIndex) override;
     void vectorLoadStoreMultiple(bool quad, Reg rt, Reg rn, Reg rm, std::uint32_t members, std::uint32_t size,
                                  std::uint32_t repetitions, bool load, bool postIndex) override;
+
+    void vectorLoadStoreStructures(StructureTransfer transfer, Reg first, Reg rn, bool postIndex, Reg rm) override;
 
     void cryptoOneSource(std::uint32_t instruction, Reg rd, Reg rn) override;
     void cryptoOneSourceAlt(std::uint32_t instruction, Reg rd, Reg rn) override;
@@ -511,7 +522,7 @@ private:
     void transferVectors(bool isStore, std::initializer_list<Reg> registers, const Address &);
     void updateMemory(std::uint32_t size, Reg rn, Reg oldValue, std::uint32_t loadKind, std::uint32_t storeKind, const std::function<void(CGLabel &keep)> &emitUpdate);
     void transferStructures(bool isStore, std::uint32_t size, unsigned bytes, Address, Reg postIndex,
-                            const std::function<void(std::byte *buffer)> &moveElements);
+                            const std::function<void(std::byte *buffer)> &moveElements, unsigned alignment = 1);
     void formAddress(const Address &);
     void addOffset(const Address &);
     void finishAddress(const Address &);
@@ -549,8 +560,12 @@ private:
     bool isFpTraced() const;
     void writeTracedRegister(Reg, HostRegister from);
     HostMemory element(Reg, unsigned bytes);
+    // What routines get: CoreStateCoreReg::vectorPlace, or the number of a general register.
+    std::uint8_t placeOf(Reg) const;
     void storeScalar(Reg rd, HostVector from);
+    void checkNormalResult(HostVector, unsigned bytes, CGLabel &fails);
     void storeNormalResult(Reg rd, HostVector from, unsigned bytes, CGLabel &fails);
+    void storeFpscrFlags();
 
     // --- Vectors. Host code computes in xmm0, from the first source there and the second in xmm1; xmm3 is for constants.
     struct HostCalculation;
@@ -559,10 +574,13 @@ private:
     std::set<Selector> selectors;                  // translated code refers to them
 
     std::byte *vectorAddress(Reg reg) { return static_cast<std::byte *>(state.getVectorRegisterAddress(reg.id)); }
+    // How many registers trace tools see change.
+    unsigned registersOf(unsigned bytes) const { return isA64() || bytes < 16 ? 1 : 2; }
     HostMemory vectorElement(Reg, std::uint32_t size, std::uint32_t index);
     void loadConstant(HostVector to, std::uint64_t bothHalves);
     void loadVectorOperand(HostVector to, Reg from, const VectorForm &, bool isWide);
     void broadcast(HostVector to, HostRegister from, std::uint32_t size);
+    void combine(VectorInstruction, HostVector to, Reg with);
     void storeVector(Reg rd, HostVector from, unsigned bytes);
     void callVectorRoutine(VectorRoutine, const VectorOperands &);
     void checkOnes(HostVector, unsigned bytes, CGLabel &fails);
@@ -583,6 +601,7 @@ private:
     void calculateFloats(VectorOneSource, const VectorForm &, Reg rd, Reg rn, const VectorOperands &);
     void executeFloats(VectorRoutine, const VectorOperands &, CoreStateDovo::HostArithmetic needed,
                        const std::function<void(CGLabel &fails)> &host);
+    void checkNoDenormals(std::initializer_list<HostVector> sources, unsigned bytes, CGLabel &fails);
     void checkNormalResults(unsigned elementBytes, unsigned bytes, CGLabel &fails);
     void checkOrdered(HostVector a, HostVector b, unsigned elementBytes, unsigned bytes, CGLabel &fails);
     void convertVector(VectorRoutine, const VectorForm &, Reg rd, Reg rn, unsigned rounding, unsigned index, bool merge,
@@ -591,7 +610,7 @@ private:
     static Selector selectorOf(VectorPermutation, const VectorForm &, bool second);
     void shuffleBytes(HostVector, const Selector &);
     void loadShuffled(HostVector to, HostVector scratch, Reg rn, Reg rm, const Selector &);
-    void shuffleRegisters(Reg rd, Reg rn, Reg rm, const Selector &);
+    void shuffleRegisters(unsigned bytes, Reg rd, Reg rn, Reg rm, const Selector &);
 
     void reportExecution(CoreTrace source); // of an instruction of that kind
     void callCrypto(const void *routine, Reg rd, std::initializer_list<HostArgument> arguments);

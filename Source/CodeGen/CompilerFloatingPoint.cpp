@@ -20,11 +20,6 @@ constexpr unsigned bytesOf(RuvelFpFormat format)
 // Operands of comparisons with zero.
 constexpr std::uint64_t positiveZero = 0;
 
-std::uint8_t numberOf(Reg reg)
-{
-    return static_cast<std::uint8_t>(reg.number());
-}
-
 // How the host's instruction for integral values numbers the roundings.
 constexpr std::uint32_t hostRoundings[] = {0, 2, 1, 3};
 
@@ -44,6 +39,14 @@ bool hostHasFma()
 
 // --- Registers
 
+std::uint8_t Compiler::placeOf(Reg reg) const
+{
+    const unsigned number = reg.number();
+    const unsigned words = !guest::isVector(reg.id) || (!isA64() && guest::isInClass(reg.id, guest::s0)) ? 1
+        : !isA64() && guest::isInClass(reg.id, guest::d0) ? 2 : 4;
+    return static_cast<std::uint8_t>(number * words);
+}
+
 HostMemory Compiler::element(Reg reg, unsigned bytes)
 {
     return variable(static_cast<std::uint64_t *>(state.getVectorRegisterAddress(reg.id))).as(bytes);
@@ -56,7 +59,7 @@ bool Compiler::isFpTraced() const
 
 void Compiler::writeTracedRegister(Reg reg, HostRegister from)
 {
-    constexpr auto layout = CoreStateRuvel::RegisterLayout::AArch64;
+    const auto layout = isA64() ? CoreStateRuvel::RegisterLayout::AArch64 : CoreStateRuvel::RegisterLayout::AArch32;
     if (guest::isInClass(reg.id, guest::s0))
         code.callHost(hostRoutine<&CoreStateRuvel::writeSRegister>, &ruvel(), reg.number(), from.as(4), layout);
     else
@@ -66,20 +69,30 @@ void Compiler::writeTracedRegister(Reg reg, HostRegister from)
 // The host register has zeros above the element.
 void Compiler::storeScalar(Reg rd, HostVector from)
 {
-    code.movdqu(element(rd, 16), from);
+    if (isA64())
+        code.movdqu(element(rd, 16), from);
+    else if (guest::isInClass(rd.id, guest::s0))
+        code.movs(element(rd, 4), from);
+    else
+        code.movq(element(rd, 8), from);
 }
 
 // A result that isn't normal may come with flags, or be a NaN that the guest makes otherwise. The smallest normal one may
 // have been rounded up from a tiny one, which the guest reports.
-void Compiler::storeNormalResult(Reg rd, HostVector from, unsigned bytes, CGLabel &fails)
+void Compiler::checkNormalResult(HostVector result, unsigned bytes, CGLabel &fails)
 {
     const HostRegister exponent = rax.as(bytes);
-    code.movq(rax, from);
+    code.movq(rax, result);
     code.add(exponent, exponent);
     code.shr(exponent, bytes == 8 ? 53 : 24);
     code.sub(eax, 2);
     code.cmp(eax, bytes == 8 ? 0x7FC : 0xFC);
     code.jump(HostCondition::Above, fails);
+}
+
+void Compiler::storeNormalResult(Reg rd, HostVector from, unsigned bytes, CGLabel &fails)
+{
+    checkNormalResult(from, bytes, fails);
     storeScalar(rd, from);
 }
 
@@ -118,8 +131,10 @@ void Compiler::executeRoutine(const void *routine, std::uint64_t operands, CoreS
         return;
     }
     CGLabel fails, done;
-    code.cmp(variable(&state.hostArithmetic), needed);
-    code.jump(HostCondition::Below, fails);
+    if (needed != CoreStateDovo::NoHostArithmetic) {
+        code.cmp(variable(&state.hostArithmetic), needed);
+        code.jump(HostCondition::Below, fails);
+    }
     host(fails);
     code.bind(done);
     cold.bind(fails);
@@ -130,7 +145,7 @@ void Compiler::executeRoutine(const void *routine, std::uint64_t operands, CoreS
 void Compiler::calculateFp(const FpRoutines &routines, void (CodeGen::*host)(HostVector, const HostMemory &),
                            RuvelFpFormat format, Reg rd, Reg rn, Reg rm, Reg merged)
 {
-    const FpOperands operands{.d = numberOf(rd), .n = numberOf(rn), .m = numberOf(rm), .merged = numberOf(merged)};
+    const FpOperands operands{.d = placeOf(rd), .n = placeOf(rn), .m = placeOf(rm), .merged = placeOf(merged)};
     if (!host || format == RuvelFpFormat::Half) {
         callFpRoutine(code, routines[format], operands);
         return;
@@ -147,7 +162,7 @@ void Compiler::calculateFused(const FpRoutines &routines, void (CodeGen::*host)(
                               RuvelFpFormat format, Reg rd, Reg rn, Reg rm, Reg ra)
 {
     const FpOperands operands{
-        .d = numberOf(rd), .n = numberOf(rn), .m = numberOf(rm), .a = numberOf(ra), .merged = numberOf(ra)};
+        .d = placeOf(rd), .n = placeOf(rn), .m = placeOf(rm), .a = placeOf(ra), .merged = placeOf(ra)};
     if (!hostHasFma() || format == RuvelFpFormat::Half) {
         callFpRoutine(code, routines[format], operands);
         return;
@@ -164,7 +179,7 @@ void Compiler::calculateFused(const FpRoutines &routines, void (CodeGen::*host)(
 void Compiler::calculateExtreme(const FpRoutines &routines, void (CodeGen::*host)(HostVector, const HostMemory &),
                                 RuvelFpFormat format, Reg rd, Reg rn, Reg rm)
 {
-    const FpOperands operands{.d = numberOf(rd), .n = numberOf(rn), .m = numberOf(rm), .merged = numberOf(rn)};
+    const FpOperands operands{.d = placeOf(rd), .n = placeOf(rn), .m = placeOf(rm), .merged = placeOf(rn)};
     if (format == RuvelFpFormat::Half) {
         callFpRoutine(code, routines[format], operands);
         return;
@@ -194,7 +209,7 @@ void Compiler::roundToIntegral(const FpRoutines &routines, RuvelFpFormat format,
                                CoreStateDovo::HostArithmetic needed)
 {
     const FpOperands operands{
-        .d = numberOf(rd), .n = numberOf(rn), .merged = numberOf(rd), .rounding = static_cast<std::uint8_t>(rounding)};
+        .d = placeOf(rd), .n = placeOf(rn), .merged = placeOf(rd), .rounding = static_cast<std::uint8_t>(rounding)};
     if (format == RuvelFpFormat::Half || !canHostRound(rounding)) {
         callFpRoutine(code, routines[format], operands);
         return;
@@ -228,13 +243,13 @@ void Compiler::fpRoundToIntegralWithMode(Reg rd, Reg rn, RuvelFpFormat format, s
 void Compiler::fpRoundToIntNCurrentMode(Reg rd, Reg rn, RuvelFpFormat format, std::uint32_t bits)
 {
     callFpRoutine(code, fp::fpRoundToIntNCurrentMode[format],
-                  {.d = numberOf(rd), .n = numberOf(rn), .merged = numberOf(rd), .integerBits = static_cast<std::uint8_t>(bits)});
+                  {.d = placeOf(rd), .n = placeOf(rn), .merged = placeOf(rd), .integerBits = static_cast<std::uint8_t>(bits)});
 }
 
 void Compiler::fpRoundToIntNWithMode(Reg rd, Reg rn, RuvelFpFormat format, std::uint32_t rounding, std::uint32_t bits)
 {
     callFpRoutine(code, fp::fpRoundToIntNWithMode[format],
-                  {.d = numberOf(rd), .n = numberOf(rn), .merged = numberOf(rd),
+                  {.d = placeOf(rd), .n = placeOf(rn), .merged = placeOf(rd),
                    .rounding = static_cast<std::uint8_t>(rounding), .integerBits = static_cast<std::uint8_t>(bits)});
 }
 
@@ -242,7 +257,7 @@ void Compiler::fpRoundToIntNWithMode(Reg rd, Reg rn, RuvelFpFormat format, std::
 
 void Compiler::convertFormat(FpRoutine routine, unsigned fromBytes, unsigned toBytes, Reg rd, Reg rn)
 {
-    const FpOperands operands{.d = numberOf(rd), .n = numberOf(rn), .merged = numberOf(rd)};
+    const FpOperands operands{.d = placeOf(rd), .n = placeOf(rn), .merged = placeOf(rd)};
     if (fromBytes == 2 || toBytes == 2) {
         callFpRoutine(code, routine, operands);
         return;
@@ -267,8 +282,10 @@ void Compiler::convertFormat(FpRoutine routine, unsigned fromBytes, unsigned toB
 void Compiler::convertToInteger(const FpRoutines &routines, IntegerType type, RuvelFpFormat format, Reg rd, Reg rn,
                                 std::uint32_t rounding, std::uint32_t fractionBits)
 {
-    const FpOperands operands{.d = numberOf(rd), .n = numberOf(rn), .rounding = static_cast<std::uint8_t>(rounding),
+    const FpOperands operands{.d = placeOf(rd), .n = placeOf(rn), .rounding = static_cast<std::uint8_t>(rounding),
                               .fractionBits = static_cast<std::uint8_t>(fractionBits)};
+    if (rounding == fpscrRounding) // which is to nearest while the host computes
+        rounding = toNearest;
     if (format == RuvelFpFormat::Half || (rounding != towardsZero && !canHostRound(rounding)) || fractionBits) {
         callFpRoutine(code, routines[format], operands);
         return;
@@ -304,7 +321,7 @@ void Compiler::convertToInteger(const FpRoutines &routines, IntegerType type, Ru
 void Compiler::convertFromInteger(const FpRoutines &routines, IntegerType type, RuvelFpFormat format, Reg rd, Reg rn,
                                   std::uint32_t fractionBits)
 {
-    const FpOperands operands{.d = numberOf(rd), .n = numberOf(rn), .merged = numberOf(rd),
+    const FpOperands operands{.d = placeOf(rd), .n = placeOf(rn), .merged = placeOf(rd),
                               .fractionBits = static_cast<std::uint8_t>(fractionBits)};
     if (format == RuvelFpFormat::Half || fractionBits) {
         callFpRoutine(code, routines[format], operands);
@@ -326,15 +343,15 @@ void Compiler::convertFromInteger(const FpRoutines &routines, IntegerType type, 
 
 void Compiler::fpConvertToJavaScriptS32(Reg rd, Reg rn)
 {
-    callFpRoutine(code, fp::toJavaScriptS32, {.d = numberOf(rd), .n = numberOf(rn), .rounding = towardsZero});
+    callFpRoutine(code, fp::toJavaScriptS32, {.d = placeOf(rd), .n = placeOf(rn), .rounding = towardsZero});
 }
 
 // --- Comparisons
 
 void Compiler::compareFp(const FpRoutines &routines, RuvelFpFormat format, Reg rn, const HostMemory &second, Reg rm)
 {
-    const FpOperands operands{.n = numberOf(rn), .m = numberOf(rm)};
-    if (format == RuvelFpFormat::Half) {
+    const FpOperands operands{.n = placeOf(rn), .m = placeOf(rm)};
+    if (format == RuvelFpFormat::Half || (!isA64() && state.traces->isActive(CoreTrace::DovoSysRegs))) {
         callFpRoutine(code, routines[format], operands);
         return;
     }
@@ -344,6 +361,8 @@ void Compiler::compareFp(const FpRoutines &routines, RuvelFpFormat format, Reg r
         code.movs(xmm0, element(rn, bytes));
         code.ucomis(xmm0, second.as(bytes));
         code.jump(HostCondition::ParityEven, unordered);
+        if (!isA64())
+            return storeFpscrFlags();
         // The host's carry says "less": the guest's N, and the opposite of its C.
         code.lahf();
         code.sbb(ecx, ecx);
@@ -400,8 +419,8 @@ void Compiler::fpConditionalSelect(Reg rd, Reg rn, Reg rm, std::uint32_t conditi
 void Compiler::fpAbsolute(Reg rd, Reg rn, RuvelFpFormat format)
 {
     // Software that can ask for alternate handling or merged results gets them from the routine.
-    if (state.fpcrExtensionMask) {
-        callFpRoutine(code, fp::fpAbsolute[format], {.d = numberOf(rd), .n = numberOf(rn), .merged = numberOf(rd)});
+    if (isA64() && state.fpcrExtensionMask) {
+        callFpRoutine(code, fp::fpAbsolute[format], {.d = placeOf(rd), .n = placeOf(rn), .merged = placeOf(rd)});
         return;
     }
     const unsigned aboveNumber = 65 - 8 * bytesOf(format);
@@ -413,8 +432,8 @@ void Compiler::fpAbsolute(Reg rd, Reg rn, RuvelFpFormat format)
 
 void Compiler::fpNegate(Reg rd, Reg rn, RuvelFpFormat format)
 {
-    if (state.fpcrExtensionMask) {
-        callFpRoutine(code, fp::fpNegate[format], {.d = numberOf(rd), .n = numberOf(rn), .merged = numberOf(rd)});
+    if (isA64() && state.fpcrExtensionMask) {
+        callFpRoutine(code, fp::fpNegate[format], {.d = placeOf(rd), .n = placeOf(rn), .merged = placeOf(rd)});
         return;
     }
     code.movzx(rcx, element(rn, bytesOf(format)));

@@ -102,7 +102,7 @@ void Compiler::loadElementValue(HostRegister to, Reg from)
         load(to, from);
 }
 
-// The value is zero-extended: it clears the rest of a vector register too.
+// The value is zero-extended: in AArch64 it clears the rest of a vector register too.
 void Compiler::storeElementValue(Reg to, HostRegister from)
 {
     if (!guest::isVector(to.id)) {
@@ -111,6 +111,11 @@ void Compiler::storeElementValue(Reg to, HostRegister from)
     }
     if (isFpTraced()) {
         writeTracedRegister(to, from);
+        return;
+    }
+    if (!isA64()) {
+        const unsigned bytes = guest::isInClass(to.id, guest::s0) ? 4 : 8;
+        code.mov(element(to, bytes), from.as(bytes));
         return;
     }
     code.movq(xmm0, from);

@@ -129,7 +129,7 @@ void Compiler::calculateOnHost(const HostCalculation &row, const VectorForm &for
         code.vector(pxor, xmm0, xmm1);
         break;
     case H::Accumulates: case H::AccumulatesDifference:
-        code.vector(additions[size], xmm0, element(rd, 16));
+        combine(additions[size], xmm0, rd);
         break;
     case H::Subtracts:
         code.movdqa(xmm1, xmm0);
@@ -172,8 +172,23 @@ void Compiler::loadVectorOperand(HostVector to, Reg from, const VectorForm &form
     code.vector(widenings[form.element == VectorElement::SignedInteger][form.size], to, vectorElement(from, 3, form.upperHalf));
 }
 
+// The host wants operands in memory at multiples of 16; every other D register isn't.
+void Compiler::combine(VectorInstruction instruction, HostVector to, Reg with)
+{
+    if (reinterpret_cast<std::uintptr_t>(vectorAddress(with)) % 16 == 0) {
+        code.vector(instruction, to, element(with, 16));
+    } else {
+        code.movdqu(xmm5, element(with, 16));
+        code.vector(instruction, to, xmm5);
+    }
+}
+
 void Compiler::storeVector(Reg rd, HostVector from, unsigned bytes)
 {
+    if (!isA64() && bytes == 8) {
+        code.movq(element(rd, 8), from);
+        return;
+    }
     if (bytes == 8)
         code.clearUpperHalf(from);
     code.movdqu(element(rd, 16), from);
@@ -280,13 +295,13 @@ void Compiler::vectorTwoSource(VectorTwoSource operation, VectorForm form, Reg r
         code.movdqu(xmm0, element(selection.whereSet, 16));
         code.movdqu(xmm1, element(selection.whereClear, 16));
         code.vector(pxor, xmm0, xmm1);
-        code.vector(pand, xmm0, element(selection.bits, 16));
+        combine(pand, xmm0, selection.bits);
         code.vector(pxor, xmm0, xmm1);
         storeVector(rd, xmm0, form.bytesOfResult());
         return;
     }
 
-    VectorOperands operands(form, static_cast<unsigned>(operation), rd.number(), rn.number(), rm.number());
+    VectorOperands operands(form, static_cast<unsigned>(operation), placeOf(rd), placeOf(rn), placeOf(rm));
     operands.merge = static_cast<std::uint8_t>(merge) & 3;
     const VectorTwoSource ofEach = withinPairs(operation);
     const bool isPairwise = ofEach != operation;
@@ -335,7 +350,7 @@ void Compiler::vectorTwoSourceByElement(VectorTwoSource operation, VectorForm fo
         storeVector(rd, xmm0, form.bytesOfResult());
         return;
     }
-    VectorOperands operands(form, static_cast<unsigned>(operation), rd.number(), rn.number(), rm.number());
+    VectorOperands operands(form, static_cast<unsigned>(operation), placeOf(rd), placeOf(rn), placeOf(rm));
     operands.merge = static_cast<std::uint8_t>(merge) & 3;
     operands.second = VectorOperands::Element;
     operands.index = static_cast<std::int8_t>(index);
@@ -363,13 +378,13 @@ void Compiler::combineWithConstant(VectorTwoSource operation, const VectorForm &
 {
     loadConstant(xmm0, value);
     if (operation != Move)
-        code.vector(operation == Or ? por : pandn, xmm0, element(rd, 16));
+        combine(operation == Or ? por : pandn, xmm0, rd);
     storeVector(rd, xmm0, form.bytesOfResult());
 }
 
 void Compiler::shiftVector(VectorTwoSource operation, const VectorForm &form, Reg rd, Reg rn, int amount)
 {
-    VectorOperands operands(form, static_cast<unsigned>(operation), rd.number(), rn.number());
+    VectorOperands operands(form, static_cast<unsigned>(operation), placeOf(rd), placeOf(rn));
     operands.second = VectorOperands::Constant;
     operands.index = static_cast<std::int8_t>(amount);
 
@@ -389,12 +404,12 @@ void Compiler::shiftVector(VectorTwoSource operation, const VectorForm &form, Re
     else
         shiftElements(xmm0, size, isSigned, amount);
     if (operation == AccumulateShifted || operation == AccumulateRoundingShifted)
-        code.vector(additions[size], xmm0, element(rd, 16));
+        combine(additions[size], xmm0, rd);
     if (operation == InsertShifted) {
         const std::uint64_t ones = ~std::uint64_t{0} >> (64 - (8u << size));
         const std::uint64_t inserted = amount >= 0 ? ones << amount : -amount < 64 ? ones >> -amount : 0;
         loadConstant(xmm1, inEachElement(~inserted, size));
-        code.vector(pand, xmm1, element(rd, 16));
+        combine(pand, xmm1, rd);
         code.vector(por, xmm0, xmm1);
     }
     if (!isNarrow) {
@@ -455,7 +470,7 @@ void Compiler::vectorOneSource(VectorOneSource operation, VectorForm form, Reg r
             else
                 addPairs(form, rn);
             if (operation == O::AccumulatePairs)
-                code.vector(additions[form.size + 1], xmm0, element(rd, 16));
+                combine(additions[form.size + 1], xmm0, rd);
             storeVector(rd, xmm0, form.bytesOfResult());
             return;
         default: break;
@@ -482,7 +497,7 @@ void Compiler::vectorOneSource(VectorOneSource operation, VectorForm form, Reg r
             return;
         }
     }
-    VectorOperands operands(form, static_cast<unsigned>(operation), rd.number(), rn.number());
+    VectorOperands operands(form, static_cast<unsigned>(operation), placeOf(rd), placeOf(rn));
     operands.merge = merge;
     if (form.element == VectorElement::Float)
         calculateFloats(operation, form, rd, rn, operands);
@@ -528,7 +543,7 @@ void Compiler::countOnes(Reg rn)
 void Compiler::vectorSaturatingAccumulate(VectorForm form, Reg rd, Reg rn)
 {
     const VectorTrace trace(*this, rd, form);
-    callVectorRoutine(vector::saturatingAccumulate, {form, 0, rd.number(), rn.number()});
+    callVectorRoutine(vector::saturatingAccumulate, {form, 0, placeOf(rd), placeOf(rn)});
 }
 
 // --- One element from all
@@ -538,7 +553,7 @@ void Compiler::vectorAcrossLanes(VectorTwoSource operation, VectorForm form, Reg
     const VectorTrace trace(*this, rd, form);
     const HostCalculation *row = form.shape == VectorShape::Same ? findHostCalculation(operation, form) : nullptr;
     if (!row) {
-        const VectorOperands operands(form, static_cast<unsigned>(operation), rd.number(), rn.number());
+        const VectorOperands operands(form, static_cast<unsigned>(operation), placeOf(rd), placeOf(rn));
         callVectorRoutine(form.element == VectorElement::Float ? vector::floatAcrossLanes : vector::acrossLanes, operands);
         return;
     }

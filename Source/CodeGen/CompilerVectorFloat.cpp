@@ -44,7 +44,43 @@ bool fitsHost(const VectorForm &form)
 void Compiler::executeFloats(VectorRoutine routine, const VectorOperands &operands, CoreStateDovo::HostArithmetic needed,
                              const std::function<void(CGLabel &fails)> &host)
 {
-    executeRoutine(reinterpret_cast<const void *>(routine), std::bit_cast<std::uint64_t>(operands), needed, host);
+    const std::function<void(CGLabel &)> inVectorModes = [&](CGLabel &fails) {
+        constexpr unsigned inexactFlag = 4;
+        if (needed == CoreStateDovo::AnyHostArithmetic) {
+            code.bt(variable(&state.fpscrStatus), inexactFlag);
+            code.jump(HostCondition::NoCarry, fails);
+        }
+        host(fails);
+    };
+    // Vectors of AArch32 have modes of their own: to nearest, and flushed to zero, which is why denormals are looked for.
+    const bool usesControl = isA64() || !host;
+    executeRoutine(reinterpret_cast<const void *>(routine), std::bit_cast<std::uint64_t>(operands),
+                   usesControl ? needed : CoreStateDovo::NoHostArithmetic, usesControl ? host : inVectorModes);
+}
+
+// Of singles, in AArch32. Twice a pattern has no sign.
+void Compiler::checkNoDenormals(std::initializer_list<HostVector> sources, unsigned bytes, CGLabel &fails)
+{
+    struct alignas(16) Range {
+        std::uint32_t bias[4], limit[4]; // a denormal plus the first is less than the second, as signed numbers
+    };
+    static constexpr Range denormals{{0x7FFFFFFF, 0x7FFFFFFF, 0x7FFFFFFF, 0x7FFFFFFF}, {0x80FFFFFF, 0x80FFFFFF, 0x80FFFFFF, 0x80FFFFFF}};
+    if (isA64())
+        return;
+    HostVector found = xmm3;
+    for (const HostVector source : sources) {
+        code.movdqa(xmm5, source);
+        code.vector(VectorInstruction::paddd, xmm5, xmm5);
+        code.vector(VectorInstruction::paddd, xmm5, variable(&denormals.bias));
+        code.movdqu(found, variable(&denormals.limit));
+        code.vector(VectorInstruction::pcmpgtd, found, xmm5);
+        if (found == xmm4)
+            code.vector(VectorInstruction::por, xmm3, xmm4);
+        found = xmm4;
+    }
+    code.pmovmskb(eax, xmm3);
+    code.test(eax, bytes == 8 ? 0xff : 0xffff);
+    code.jump(HostCondition::NotZero, fails);
 }
 
 // Fails unless the lowest 8 or all 16 bytes are ones.
@@ -88,9 +124,11 @@ void Compiler::calculateFloats(VectorTwoSource operation, const VectorForm &form
     const std::optional<PackedInstruction> instruction = findPacked(ofEach);
     const auto inexactly = [&](CGLabel &fails) {
         loadSources();
+        checkNoDenormals({xmm0, xmm1}, bytes, fails);
         if (operation == MultiplyAdd || operation == MultiplySubtract) {
             code.movdqa(xmm2, xmm0);
             code.movdqu(xmm0, element(rd, 16));
+            checkNoDenormals({xmm0}, bytes, fails);
             code.fusedPacked(*instruction, xmm0, xmm2, xmm1, elementBytes);
         } else {
             code.packed(*instruction, xmm0, xmm1, elementBytes);
@@ -98,8 +136,21 @@ void Compiler::calculateFloats(VectorTwoSource operation, const VectorForm &form
         checkNormalResults(elementBytes, bytes, fails);
         storeVector(rd, xmm0, bytes);
     };
+    const auto twiceRounded = [&](CGLabel &fails) {
+        loadSources();
+        checkNoDenormals({xmm0, xmm1}, bytes, fails);
+        code.packed(mulp, xmm0, xmm1, elementBytes);
+        checkNormalResults(elementBytes, bytes, fails);
+        code.movdqu(xmm1, element(rd, 16));
+        checkNoDenormals({xmm1}, bytes, fails);
+        code.packed(operation == TwiceRoundedMultiplyAdd ? addp : subp, xmm1, xmm0, elementBytes);
+        code.movdqa(xmm0, xmm1);
+        checkNormalResults(elementBytes, bytes, fails);
+        storeVector(rd, xmm0, bytes);
+    };
     const auto exactly = [&](CGLabel &unordered) {
         loadSources();
+        checkNoDenormals({xmm0, xmm1}, bytes, unordered);
         checkOrdered(xmm0, xmm1, elementBytes, bytes, unordered);
         switch (ofEach) {
         case Equal: code.cmpp(CodeGen::ComparesEqual, xmm0, xmm1, elementBytes); break;
@@ -120,6 +171,8 @@ void Compiler::calculateFloats(VectorTwoSource operation, const VectorForm &form
     const bool isExact = isExtreme || ofEach == Equal || ofEach == Greater || ofEach == GreaterOrEqual;
     if (!usesVectorInstructions || !fitsHost(form))
         callVectorRoutine(vector::floatTwoSource, operands);
+    else if (operation == TwiceRoundedMultiplyAdd || operation == TwiceRoundedMultiplySubtract)
+        executeFloats(vector::floatTwoSource, operands, CoreStateDovo::AnyHostArithmetic, twiceRounded);
     else if (instruction)
         executeFloats(vector::floatTwoSource, operands, CoreStateDovo::AnyHostArithmetic, inexactly);
     else if (isExact)
@@ -138,7 +191,7 @@ void Compiler::calculateFloats(VectorOneSource operation, const VectorForm &form
     const auto changeSign = [&](VectorInstruction instruction, bool withSign) {
         const std::uint64_t sign = inEachElement(std::uint64_t{1} << (8 * elementBytes - 1), form.size);
         loadConstant(xmm0, withSign ? sign : ~sign);
-        code.vector(instruction, xmm0, element(rn, 16));
+        combine(instruction, xmm0, rn);
         storeVector(rd, xmm0, bytes);
     };
     const auto round = [&](unsigned direction, CoreStateDovo::HostArithmetic needed) {
@@ -149,8 +202,10 @@ void Compiler::calculateFloats(VectorOneSource operation, const VectorForm &form
             storeVector(rd, xmm0, bytes);
         });
     };
+    if (!isA64() && operation != Absolute && operation != Negate)
+        return callVectorRoutine(vector::floatOneSource, operands);
     // Software that can ask for alternate handling gets it from the routine.
-    const bool hasPlainSigns = !state.fpcrExtensionMask;
+    const bool hasPlainSigns = !isA64() || !state.fpcrExtensionMask;
     switch (operation) {
     case Absolute:
         if (hasPlainSigns)
@@ -185,7 +240,7 @@ void Compiler::convertVector(VectorRoutine routine, const VectorForm &form, Reg 
                              bool merge, const std::function<void(CGLabel &fails)> &host)
 {
     const VectorTrace trace(*this, rd, form);
-    VectorOperands operands(form, rounding, rd.number(), rn.number());
+    VectorOperands operands(form, rounding, placeOf(rd), placeOf(rn));
     operands.index = static_cast<std::int8_t>(index);
     operands.merge = merge;
     const bool useHost = usesVectorInstructions && fitsHost(form) && form.size == 2 && index == 0;
@@ -214,6 +269,7 @@ void Compiler::vectorFpToFixed(VectorForm form, Reg rd, Reg rn, bool isUnsigned,
     form.element = isUnsigned ? VectorElement::Integer : VectorElement::SignedInteger;
     const auto truncate = [&](CGLabel &fails) {
         code.movdqu(xmm1, element(rn, 16));
+        checkNoDenormals({xmm1}, form.bytesOfResult(), fails);
         code.cvttps2dq(xmm0, xmm1);
         // The most negative number stands for whatever doesn't fit.
         code.movdqa(xmm1, xmm0);
@@ -233,7 +289,7 @@ void Compiler::vectorFpConvertPrecision(VectorForm form, Reg rd, Reg rn, bool ro
     if (usesVectorInstructions && isBetweenHostFormats) {
         const VectorTrace trace(*this, rd, form);
         const bool widens = form.shape == VectorShape::Long;
-        const VectorOperands operands(form, rounding, rd.number(), rn.number());
+        const VectorOperands operands(form, rounding, placeOf(rd), placeOf(rn));
         const auto needed = widens ? CoreStateDovo::ExactHostArithmetic : CoreStateDovo::AnyHostArithmetic;
         executeFloats(vector::convertPrecision, operands, needed, [&](CGLabel &fails) {
             code.movdqu(xmm1, element(rn, 16));

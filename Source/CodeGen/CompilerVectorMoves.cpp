@@ -3,6 +3,7 @@
 #include "Memory/DataSide/MemoryAccessInterface.h"
 
 #include <algorithm>
+#include <deque>
 
 // Vector instructions that move elements or bytes: between registers, within them, and to and from memory.
 
@@ -13,7 +14,7 @@ using enum VectorInstruction;
 
 void Compiler::vectorDuplicateElement(bool quad, Reg rd, Reg rn, std::uint32_t size, std::uint32_t index)
 {
-    const VectorTrace trace(*this, rd);
+    const VectorTrace trace(*this, rd, registersOf(quad ? 16 : 8));
     if (guest::isVector(rn.id))
         code.movzx(rcx, vectorElement(rn, size, index));
     else
@@ -56,17 +57,19 @@ void Compiler::shuffleBytes(HostVector v, const Selector &selector)
     code.vector(pshufb, v, xmm3);
 }
 
-void Compiler::shuffleRegisters(Reg rd, Reg rn, Reg rm, const Selector &selector)
+void Compiler::shuffleRegisters(unsigned bytes, Reg rd, Reg rn, Reg rm, const Selector &selector)
 {
-    const VectorTrace trace(*this, rd);
+    const VectorTrace trace(*this, rd, registersOf(bytes));
+    if (isA64()) // where the selector clears the rest
+        bytes = 16;
     reportExecution(CoreTrace::SimdInstSpec);
     if (!usesVectorInstructions) {
-        const VectorOperands operands({}, 0, rd.number(), rn.number(), rm.number());
+        const VectorOperands operands({.count = bytes}, 0, placeOf(rd), placeOf(rn), placeOf(rm));
         code.callHost(vector::shuffle, &ruvel(), std::bit_cast<std::uint64_t>(operands), selectors.insert(selector).first->data());
         return;
     }
     loadShuffled(xmm0, xmm1, rn, rm, selector);
-    storeVector(rd, xmm0, 16);
+    storeVector(rd, xmm0, bytes);
 }
 
 void Compiler::loadShuffled(HostVector to, HostVector scratch, Reg rn, Reg rm, const Selector &selector)
@@ -92,7 +95,7 @@ void Compiler::vectorReverseElements(VectorForm form, Reg rd, Reg rn, std::uint3
     const unsigned lastElement = containerBytes - (1u << form.size);
     for (unsigned i = 0; i < form.bytesOfResult(); ++i)
         selector[i] = static_cast<std::uint8_t>(i ^ lastElement); // all sizes are powers of two
-    shuffleRegisters(rd, rn, rn, selector);
+    shuffleRegisters(form.bytesOfResult(), rd, rn, rn, selector);
 }
 
 Compiler::Selector Compiler::selectorOf(VectorPermutation permutation, const VectorForm &form, bool second)
@@ -103,6 +106,7 @@ Compiler::Selector Compiler::selectorOf(VectorPermutation permutation, const Vec
         switch (permutation) {
         case VectorPermutation::Unzip: return 2 * i + second;
         case VectorPermutation::Transpose: return source + (i & ~1u) + second;
+        case VectorPermutation::Swap: return second ? i : form.count + i;
         default: return source + i / 2 + (second ? form.count / 2 : 0);
         }
     };
@@ -117,7 +121,24 @@ Compiler::Selector Compiler::selectorOf(VectorPermutation permutation, const Vec
 
 void Compiler::vectorPermute(VectorPermutation permutation, VectorForm form, Reg rd, Reg rn, Reg rm, bool second)
 {
-    shuffleRegisters(rd, rn, rm, selectorOf(permutation, form, second));
+    shuffleRegisters(form.bytesOfResult(), rd, rn, rm, selectorOf(permutation, form, second));
+}
+
+void Compiler::vectorPermuteBoth(VectorPermutation permutation, VectorForm form, Reg rd, Reg rm)
+{
+    const unsigned bytes = form.bytesOfResult();
+    const VectorTrace traceOfSecond(*this, rm, registersOf(bytes)), trace(*this, rd, form);
+    const Selector first = selectorOf(permutation, form, false), second = selectorOf(permutation, form, true);
+    if (!usesVectorInstructions) {
+        const VectorOperands operands({.count = bytes}, 0, placeOf(rd), placeOf(rm));
+        code.callHost(vector::shuffleBoth, &ruvel(), std::bit_cast<std::uint64_t>(operands), selectors.insert(first).first->data(),
+                      selectors.insert(second).first->data());
+        return;
+    }
+    loadShuffled(xmm0, xmm1, rd, rm, first);
+    loadShuffled(xmm4, xmm1, rd, rm, second);
+    storeVector(rd, xmm0, bytes);
+    storeVector(rm, xmm4, bytes);
 }
 
 void Compiler::vectorExtract(bool quad, Reg rd, Reg rn, Reg rm, std::uint32_t firstByte)
@@ -129,14 +150,14 @@ void Compiler::vectorExtract(bool quad, Reg rd, Reg rn, Reg rm, std::uint32_t fi
         const unsigned from = firstByte + i;
         selector[i] = static_cast<std::uint8_t>(from / bytes * 16 + from % bytes);
     }
-    shuffleRegisters(rd, rn, rm, selector);
+    shuffleRegisters(bytes, rd, rn, rm, selector);
 }
 
 void Compiler::vectorTableLookup(VectorForm form, Reg rd, Reg table, std::uint32_t tableRegisters, Reg indexes, bool zeroOutOfRange)
 {
     const VectorTrace trace(*this, rd, form);
-    if (!zeroOutOfRange || !usesVectorInstructions) {
-        VectorOperands operands(form, 0, rd.number(), table.number(), indexes.number());
+    if (!zeroOutOfRange || !usesVectorInstructions || !isA64()) {
+        VectorOperands operands(form, 0, placeOf(rd), placeOf(table), placeOf(indexes));
         operands.count = static_cast<std::uint8_t>(tableRegisters);
         operands.index = !zeroOutOfRange;
         code.callHost(vector::lookUp, &ruvel(), std::bit_cast<std::uint64_t>(operands));
@@ -163,7 +184,7 @@ void Compiler::vectorTableLookup(VectorForm form, Reg rd, Reg table, std::uint32
 // --- Structures, whose members lie in registers that follow each other. A post-index is a register, or the bytes.
 
 void Compiler::transferStructures(bool isStore, std::uint32_t size, unsigned bytes, Address address, Reg postIndex,
-                                  const std::function<void(std::byte *buffer)> &moveElements)
+                                  const std::function<void(std::byte *buffer)> &moveElements, unsigned alignment)
 {
     std::byte *const buffer = state.transferBuffer;
     reportExecution(CoreTrace::SimdInstSpec);
@@ -174,6 +195,13 @@ void Compiler::transferStructures(bool isStore, std::uint32_t size, unsigned byt
     }
     CGLabel abort;
     formAddress(address);
+    if (alignment > 1) {
+        CGLabel misaligned;
+        code.test(r12d, alignment - 1);
+        code.jump(HostCondition::NotZero, misaligned);
+        cold.bind(misaligned);
+        dataSide.emitAlignmentFault(cold, abort, isStore ? 4 : 0);
+    }
     if (isStore) {
         moveElements(buffer);
         code.mov(rcx, buffer);
@@ -211,7 +239,7 @@ void Compiler::vectorLoadStoreMultiple(bool quad, Reg rt, Reg rn, Reg rm, std::u
     };
     const auto moveTurns = [&](std::byte *buffer) {
         const VectorForm form{.size = size, .count = members, .clearsRest = !quad};
-        const auto operands = std::bit_cast<std::uint64_t>(VectorOperands(form, 0, rt.number(), 0));
+        const auto operands = std::bit_cast<std::uint64_t>(VectorOperands(form, 0, placeOf(rt), 0));
         if (isLoad)
             code.callHost(vector::loadStructures, &ruvel(), operands, buffer);
         else
@@ -241,4 +269,42 @@ void Compiler::vectorLoadStoreSingle(bool quad, Reg rt, Reg rn, Reg rm, std::uin
             }
         }
     });
+}
+
+void Compiler::vectorLoadStoreStructures(StructureTransfer transfer, Reg first, Reg rn, bool postIndex, Reg rm)
+{
+    const auto &[kind, load, size, members, spacing, repetitions, index, alignment] = transfer;
+    const HostRegister value = rcx.as(1u << size);
+    const bool isWhole = kind == StructureTransfer::WholeRegisters;
+    const auto registerOf = [&](unsigned member, unsigned repetition) { return Reg{first.id + member * spacing + repetition}; };
+    std::deque<VectorTrace> traces;
+    for (unsigned i = 0; load && i < members * repetitions; ++i)
+        traces.emplace_back(*this, registerOf(i % members, i / members));
+
+    const auto moveRegisters = [&](std::byte *buffer) {
+        for (unsigned i = 0; i < repetitions; ++i) {
+            const HostMemory place = element(registerOf(0, i), 8), inBuffer = variable(buffer + 8 * i).as(8);
+            code.mov(rcx, load ? inBuffer : place);
+            code.mov(load ? place : inBuffer, rcx);
+        }
+    };
+    const auto moveElements = [&](std::byte *buffer) {
+        const unsigned perRegister = isWhole ? 8u >> size : 1;
+        for (unsigned i = 0; i < (isWhole ? repetitions : 1) * perRegister * members; ++i) {
+            const unsigned member = i % members, turn = i / members;
+            const HostMemory inBuffer = variable(buffer + (i << size)).as(value.size);
+            const HostMemory place = vectorElement(registerOf(member, turn / perRegister), size, isWhole ? turn % perRegister : index);
+            code.movzx(rcx, load ? inBuffer : place);
+            if (kind != StructureTransfer::EveryElement) {
+                code.mov(load ? place : inBuffer, value);
+                continue;
+            }
+            broadcast(xmm0, rcx, size);
+            for (unsigned copy = 0; copy < repetitions; ++copy)
+                storeVector(registerOf(member, copy), xmm0, 8);
+        }
+    };
+    const unsigned bytes = isWhole ? 8 * members * repetitions : members << size;
+    transferStructures(!load, size, bytes, {.base = rn, .writeback = postIndex}, rm,
+                       isWhole && members == 1 ? std::function<void(std::byte *)>(moveRegisters) : moveElements, alignment);
 }

@@ -7,10 +7,10 @@
 namespace {
 
 template <class Value>
-Value readElement(CoreStateRuvel &core, unsigned number)
+Value readElement(CoreStateRuvel &core, unsigned place)
 {
     Value value;
-    std::memcpy(&value, core.vectorRegister(number), sizeof value);
+    std::memcpy(&value, core.vectorPlace(place), sizeof value);
     return value;
 }
 
@@ -33,7 +33,7 @@ struct FpInstruction : FpUnit<Format> {
     {
     }
 
-    Rounding rounding() const { return static_cast<Rounding>(operands.rounding); }
+    Rounding rounding() const { return operands.rounding == fpscrRounding ? this->context.RMode : static_cast<Rounding>(operands.rounding); }
     // The same operations with the rounding of the instruction.
     FormatOperations<Value> rounded() const { return {this->context.scalarWith(rounding())}; }
 
@@ -77,7 +77,9 @@ std::uint32_t QUORIN_HOST_CALL toInteger(CoreStateRuvel *core, FpOperands operan
     const std::uint64_t result = computed<Format, compute>(*core, operands);
     if (core->finishFpInstruction())
         return 1;
-    if (operands.d != 31) {
+    if (!core->isAArch64State()) {
+        core->writeSRegister(operands.d, static_cast<std::uint32_t>(result));
+    } else if (operands.d != 31) {
         core->x[operands.d] = result;
         core->writtenRegisters[operands.d] = 1;
     }
@@ -87,8 +89,44 @@ std::uint32_t QUORIN_HOST_CALL toInteger(CoreStateRuvel *core, FpOperands operan
 template <class Format, class Integer>
 std::uint32_t QUORIN_HOST_CALL fromInteger(CoreStateRuvel *core, FpOperands operands)
 {
-    const auto integer = static_cast<Integer>(operands.n == 31 ? 0 : core->x[operands.n]);
+    const auto integer = static_cast<Integer>(!core->isAArch64State() ? core->readSRegister(operands.n) : operands.n == 31 ? 0 : core->x[operands.n]);
     const auto result = FpInstruction<Format>(*core, operands).fromFixed(integer, operands.fractionBits);
+    return writeResult(*core, operands, result, sizeof result);
+}
+
+// --- AArch32
+
+template <class To, auto compute>
+std::uint32_t QUORIN_HOST_CALL convertFromHalf(CoreStateRuvel *core, FpOperands operands)
+{
+    const auto half = static_cast<std::uint16_t>(core->readSRegister(operands.n) >> operands.integerBits);
+    const To result = compute(*core->fpContext->general, half);
+    return writeResult(*core, operands, result, sizeof result);
+}
+
+// The other half of the destination stays.
+template <class From, auto compute>
+std::uint32_t QUORIN_HOST_CALL convertToHalf(CoreStateRuvel *core, FpOperands operands)
+{
+    Dovo_Context &context = *core->fpContext;
+    const std::uint32_t half = compute(*context.general, readElement<From>(*core, operands.n), context.RMode);
+    const std::uint32_t rest = core->readSRegister(operands.d) & 0xFFFF0000 >> operands.integerBits;
+    return writeResult(*core, operands, rest | half << operands.integerBits, sizeof rest);
+}
+
+template <class Format, auto compute>
+std::uint32_t QUORIN_HOST_CALL storeFixed(CoreStateRuvel *core, FpOperands operands)
+{
+    const auto result = computed<Format, compute>(*core, operands);
+    return writeResult(*core, operands, static_cast<std::uint64_t>(std::int64_t{result}), sizeof(typename Format::Value));
+}
+
+template <class Format, class Integer>
+std::uint32_t QUORIN_HOST_CALL loadFixed(CoreStateRuvel *core, FpOperands operands)
+{
+    using Widened = std::conditional_t<std::is_signed_v<Integer>, std::int32_t, std::uint32_t>;
+    const Widened integer = readElement<Integer>(*core, operands.d);
+    const auto result = FpInstruction<Format>(*core, operands).rounded().fromFixed(integer, operands.fractionBits);
     return writeResult(*core, operands, result, sizeof result);
 }
 
@@ -116,3 +154,18 @@ std::uint32_t QUORIN_HOST_CALL fromInteger(CoreStateRuvel *core, FpOperands oper
 
 const FpRoutine fp::toJavaScriptS32
     = toInteger<DoublePrecision, COMPUTE(static_cast<std::uint32_t>(unit.rounded().toInt32JS(n, 0)))>;
+
+const FpRoutine fp::halfConversions[] = {
+    convertFromHalf<std::uint32_t, [](auto &unit, std::uint16_t n) { return unit.convertF16ToF32(n, false); }>,
+    convertFromHalf<std::uint64_t, [](auto &unit, std::uint16_t n) { return unit.convertF16ToF64(n, false); }>,
+    convertToHalf<std::uint32_t, [](auto &unit, std::uint32_t n, Rounding rounding) { return unit.convertF32ToF16(n, rounding, false); }>,
+    convertToHalf<std::uint64_t, [](auto &unit, std::uint64_t n, Rounding rounding) { return unit.convertF64ToF16(n, rounding, false); }>,
+    convertToHalf<std::uint32_t, [](auto &unit, std::uint32_t n, Rounding rounding) { return unit.convertF32ToBF16(n, rounding); }>,
+};
+
+#define TO_FIXED(type) FORMATS(storeFixed, COMPUTE(unit.rounded().toFixed##type(n, unit.operands.fractionBits)))
+const FpRoutines fp::toFixedInPlace[2][2] = {{TO_FIXED(U16), TO_FIXED(S16)}, {TO_FIXED(U32), TO_FIXED(S32)}};
+const FpRoutines fp::fromFixedInPlace[2][2] = {
+    {FORMATS(loadFixed, std::uint16_t), FORMATS(loadFixed, std::int16_t)},
+    {FORMATS(loadFixed, std::uint32_t), FORMATS(loadFixed, std::int32_t)},
+};

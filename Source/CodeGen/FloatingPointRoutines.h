@@ -7,11 +7,12 @@
 
 class CoreStateRuvel;
 
-// What an instruction works on, in one host register. Register 31 as a general register is the zero register.
+// What an instruction works on, in one host register. Vector registers are told by their places (see
+// CoreStateCoreReg::vectorPlace), general ones by their numbers; number 31 is the zero register.
 struct FpOperands {
-    std::uint8_t d = 0, n = 0, m = 0, a = 0; // numbers of registers
+    std::uint8_t d = 0, n = 0, m = 0, a = 0;
     std::uint8_t merged = 0;                 // the register that completes the result, see writeScalarResult
-    std::uint8_t rounding = 0;               // of an instruction that brings its own
+    std::uint8_t rounding = 0;               // of an instruction that brings its own, or fpscrRounding
     std::uint8_t fractionBits = 0;
     std::uint8_t integerBits = 0;
 };
@@ -42,5 +43,10 @@ namespace fp {
 #define FROM_INTEGER(name, Integer) extern const FpRoutines from##name;
 #include "CodeGen/FloatingPointOperations.inc"
 extern const FpRoutine toJavaScriptS32;
+
+// --- AArch32
+extern const FpRoutine halfConversions[]; // by FpHalfConversion; "integerBits" are those below the half-precision number
+// Of a register into itself, by size (16 or 32 bits) and whether the fixed-point number has a sign.
+extern const FpRoutines toFixedInPlace[2][2], fromFixedInPlace[2][2];
 
 }

@@ -13,6 +13,31 @@ using enum VectorTwoSource;
 
 constexpr unsigned bytesOfRegister = 16;
 
+// Vectors of AArch32 are computed in modes of their own: with default NaNs, flushed to zero, to nearest and without traps.
+class VectorModes {
+public:
+    explicit VectorModes(CoreStateRuvel &core)
+        : context(core.isAArch64State() ? nullptr : core.fpContext.get())
+    {
+        if (!context)
+            return;
+        context->DN = context->FZ = true;
+        context->RMode = Rounding::TiesToEven;
+        context->trapEnables = 0;
+        context->selectImplementation();
+    }
+    ~VectorModes()
+    {
+        if (context)
+            context->core.updateFpContext();
+    }
+    VectorModes(const VectorModes &) = delete;
+    VectorModes &operator=(const VectorModes &) = delete;
+
+private:
+    Dovo_Context *const context;
+};
+
 template <class Value>
 struct Elements {
     Value of[bytesOfRegister / sizeof(Value)] = {};
@@ -22,10 +47,10 @@ struct Elements {
 };
 
 template <class Value>
-Elements<Value> readElements(CoreStateRuvel &core, unsigned number, unsigned firstByte = 0)
+Elements<Value> readElements(CoreStateRuvel &core, unsigned place, unsigned firstByte = 0)
 {
     Elements<Value> elements;
-    std::memcpy(elements.of, core.vectorRegister(number) + firstByte, bytesOfRegister - firstByte);
+    std::memcpy(elements.of, core.vectorPlace(place) + firstByte, bytesOfRegister - firstByte);
     return elements;
 }
 
@@ -77,6 +102,8 @@ typename Format::Value calculate(FpUnit<Format> &unit, VectorTwoSource operation
     case Divide: return unit.div(n, m);
     case MultiplyAdd: return unit.mulAdd(n, m, d);
     case MultiplySubtract: return unit.mulAdd(unit.negated(n), m, d);
+    case TwiceRoundedMultiplyAdd: return unit.add(unit.mul(n, m), d);
+    case TwiceRoundedMultiplySubtract: return unit.add(unit.negated(unit.mul(n, m)), d);
     case AbsoluteDifference: return unit.absolute(unit.sub(n, m));
     case Maximum: return unit.max(n, m, 1);
     case Minimum: return unit.min(n, m, 1);
@@ -89,6 +116,8 @@ typename Format::Value calculate(FpUnit<Format> &unit, VectorTwoSource operation
     case AbsoluteGreaterOrEqual: return unit.compareGreaterEqual(unit.absolute(n), unit.absolute(m));
     case ReciprocalStep: return unit.context.AH ? unit.recipStepFusedAlt(n, m) : unit.recipStepFused(n, m);
     case ReciprocalSquareRootStep: return unit.context.AH ? unit.rsqrtStepFusedAlt(n, m) : unit.rsqrtStepFused(n, m);
+    case TwiceRoundedReciprocalStep: return unit.recipStep(n, m);
+    case TwiceRoundedReciprocalSquareRootStep: return unit.rsqrtStep(n, m);
     default: return d; // only on integers
     }
 }
@@ -262,6 +291,7 @@ struct FromFixed {
 template <template <class> class Instruction>
 std::uint32_t QUORIN_HOST_CALL executeInFormat(CoreStateRuvel *core, VectorOperands operands)
 {
+    const VectorModes modes(*core);
     switch (operands.size) {
     case 1: return Instruction<HalfPrecision>::execute(*core, operands);
     case 2: return Instruction<SinglePrecision>::execute(*core, operands);
@@ -281,6 +311,7 @@ std::uint32_t convertElements(CoreStateRuvel &core, const VectorOperands &operan
 
 std::uint32_t QUORIN_HOST_CALL executeConversion(CoreStateRuvel *core, VectorOperands operands)
 {
+    const VectorModes modes(*core);
     using Half = std::uint16_t;
     using Single = std::uint32_t;
     using Double = std::uint64_t;
@@ -298,6 +329,7 @@ std::uint32_t QUORIN_HOST_CALL executeConversion(CoreStateRuvel *core, VectorOpe
 
 std::uint32_t QUORIN_HOST_CALL executeConversionToBFloat16(CoreStateRuvel *core, VectorOperands operands)
 {
+    const VectorModes modes(*core);
     Dovo_Context &context = *core->fpContext;
     return convertElements<std::uint32_t, std::uint16_t>(
         *core, operands, [&](std::uint32_t n) { return context.general->convertF32ToBF16(n, context.RMode); });
@@ -307,6 +339,7 @@ std::uint32_t QUORIN_HOST_CALL executeConversionToBFloat16(CoreStateRuvel *core,
 
 std::uint32_t QUORIN_HOST_CALL multiplyHalves(CoreStateRuvel *core, VectorOperands operands)
 {
+    const VectorModes modes(*core);
     FpUnit<SinglePrecision> unit(*core);
     const unsigned count = operands.count, firstByte = operands.upperHalf ? 2 * count : 0;
     const bool subtracts = static_cast<VectorTwoSource>(operands.operation) == MultiplySubtract;
@@ -323,6 +356,7 @@ std::uint32_t QUORIN_HOST_CALL multiplyHalves(CoreStateRuvel *core, VectorOperan
 
 std::uint32_t QUORIN_HOST_CALL multiplyBFloat16(CoreStateRuvel *core, VectorOperands operands)
 {
+    const VectorModes modes(*core);
     const auto operation = static_cast<VectorTwoSource>(operands.operation);
     FpUnit<SinglePrecision> unit(*core);
     FormatOperations<std::uint32_t> sums{*unit.context.currentBf16};

@@ -98,7 +98,7 @@ public:
 
     void acrossLanes()
     {
-        const std::byte *const source = core.vectorRegister(operands.n);
+        const std::byte *const source = core.vectorPlace(operands.n);
         Number elements[bytesOfRegister];
         readElements(elements, source, operands.size, isSigned, count);
         const unsigned sources = count;
@@ -117,7 +117,7 @@ public:
     void saturatingAccumulate()
     {
         readDestination();
-        readElements(n, core.vectorRegister(operands.n), operands.size, !isSigned, count);
+        readElements(n, core.vectorPlace(operands.n), operands.size, !isSigned, count);
         each([&](Number d, Number n, Number) { return saturated(d + n); });
         finish();
     }
@@ -128,7 +128,7 @@ public:
         const auto operation = static_cast<VectorOneSource>(operands.operation);
         if (operation == AddPairs || operation == AccumulatePairs) {
             Number elements[bytesOfRegister];
-            readElements(elements, core.vectorRegister(operands.n), operands.size, isSigned, 2 * count);
+            readElements(elements, core.vectorPlace(operands.n), operands.size, isSigned, 2 * count);
             for (unsigned i = 0; i < count; ++i)
                 n[i] = elements[2 * i] + elements[2 * i + 1];
         } else {
@@ -194,9 +194,9 @@ private:
     }
 
     // --- Operands
-    const std::byte *source(unsigned number, bool isWide) const
+    const std::byte *source(unsigned place, bool isWide) const
     {
-        return core.vectorRegister(number) + (operands.upperHalf && !isWide ? bytesOfRegister / 2 : 0);
+        return core.vectorPlace(place) + (operands.upperHalf && !isWide ? bytesOfRegister / 2 : 0);
     }
     void readFirst(bool isWide)
     {
@@ -210,7 +210,7 @@ private:
             break;
         case VectorOperands::Element: {
             const unsigned offset = static_cast<unsigned>(operands.index) << operands.size;
-            readElements(m, core.vectorRegister(operands.m) + offset, operands.size, isSigned, 1);
+            readElements(m, core.vectorPlace(operands.m) + offset, operands.size, isSigned, 1);
             std::fill_n(m, count, m[0]);
             break;
         }
@@ -220,14 +220,14 @@ private:
     }
     void readDestination()
     {
-        readElements(d, core.vectorRegister(operands.d), resultSize, isSigned, count);
+        readElements(d, core.vectorPlace(operands.d), resultSize, isSigned, count);
     }
     // Of both sources, one behind the other
     void readPairs()
     {
         Number elements[2 * bytesOfRegister];
-        readElements(elements, core.vectorRegister(operands.n), operands.size, isSigned, count);
-        readElements(elements + count, core.vectorRegister(operands.m), operands.size, isSigned, count);
+        readElements(elements, core.vectorPlace(operands.n), operands.size, isSigned, count);
+        readElements(elements + count, core.vectorPlace(operands.m), operands.size, isSigned, count);
         for (unsigned i = 0; i < count; ++i) {
             n[i] = elements[2 * i];
             m[i] = elements[2 * i + 1];
@@ -355,8 +355,8 @@ private:
         const bool isMixed = operation == MixedSignDotProduct || operation == MixedSignMatrixMultiply;
         const unsigned length = isMatrix ? 8 : 4;
         Number first[bytesOfRegister], second[bytesOfRegister];
-        readElements(first, core.vectorRegister(operands.n), 0, isSigned, bytesOfRegister);
-        readElements(second, core.vectorRegister(operands.m), 0, isSigned != isMixed, bytesOfRegister);
+        readElements(first, core.vectorPlace(operands.n), 0, isSigned, bytesOfRegister);
+        readElements(second, core.vectorPlace(operands.m), 0, isSigned != isMixed, bytesOfRegister);
         readDestination();
         for (unsigned i = 0; i < count; ++i) {
             const unsigned row = isMatrix ? i / 2 : i;
@@ -416,7 +416,7 @@ ROUTINE(saturatingAccumulate)
 
 void writeResult(CoreStateRuvel &core, const VectorOperands &operands, const std::byte *elements, unsigned bytes)
 {
-    std::byte *const to = core.vectorRegister(operands.d);
+    std::byte *const to = core.vectorPlace(operands.d);
     const bool isNarrow = operands.getShape() == VectorShape::Narrow;
     std::memcpy(to + (isNarrow && operands.upperHalf ? bytesOfRegister / 2 : 0), elements, bytes);
     if (operands.clearsRest)
@@ -426,22 +426,38 @@ void writeResult(CoreStateRuvel &core, const VectorOperands &operands, const std
 void QUORIN_HOST_CALL shuffle(CoreStateRuvel *core, VectorOperands operands, const std::uint8_t *selector)
 {
     std::byte sources[2 * bytesOfRegister], result[bytesOfRegister];
-    std::memcpy(sources, core->vectorRegister(operands.n), bytesOfRegister);
-    std::memcpy(sources + bytesOfRegister, core->vectorRegister(operands.m), bytesOfRegister);
+    std::memcpy(sources, core->vectorPlace(operands.n), bytesOfRegister);
+    std::memcpy(sources + bytesOfRegister, core->vectorPlace(operands.m), bytesOfRegister);
     for (unsigned i = 0; i < bytesOfRegister; ++i)
         result[i] = selector[i] < sizeof sources ? sources[selector[i]] : std::byte{};
-    std::memcpy(core->vectorRegister(operands.d), result, sizeof result);
+    std::memcpy(core->vectorPlace(operands.d), result, operands.count);
+}
+
+void QUORIN_HOST_CALL shuffleBoth(CoreStateRuvel *core, VectorOperands operands, const std::uint8_t *first, const std::uint8_t *second)
+{
+    VectorOperands ofFirst = operands, ofSecond = operands;
+    ofFirst.n = ofSecond.n = operands.d;
+    ofFirst.m = ofSecond.m = ofSecond.d = operands.n;
+    std::byte old[bytesOfRegister], result[bytesOfRegister];
+    std::memcpy(old, core->vectorPlace(operands.d), operands.count);
+    shuffle(core, ofFirst, first);
+    std::memcpy(result, core->vectorPlace(operands.d), operands.count);
+    std::memcpy(core->vectorPlace(operands.d), old, operands.count);
+    shuffle(core, ofSecond, second);
+    std::memcpy(core->vectorPlace(operands.d), result, operands.count);
 }
 
 void QUORIN_HOST_CALL lookUp(CoreStateRuvel *core, VectorOperands operands)
 {
-    const unsigned bytes = operands.clearsRest ? bytesOfRegister / 2 : bytesOfRegister;
+    // In AArch32 both the tables and the results are D registers.
+    const unsigned bytesOfTable = core->isAArch64State() ? bytesOfRegister : bytesOfRegister / 2;
+    const unsigned bytes = operands.clearsRest ? bytesOfRegister / 2 : bytesOfTable;
     std::byte result[bytesOfRegister];
-    std::memcpy(result, core->vectorRegister(operands.d), sizeof result);
+    std::memcpy(result, core->vectorPlace(operands.d), sizeof result);
     for (unsigned i = 0; i < bytes; ++i) {
-        const auto index = std::to_integer<unsigned>(core->vectorRegister(operands.m)[i]);
-        if (index < operands.count * bytesOfRegister)
-            result[i] = core->vectorRegister((operands.n + index / bytesOfRegister) % 32)[index % bytesOfRegister];
+        const auto index = std::to_integer<unsigned>(core->vectorPlace(operands.m)[i]);
+        if (index < operands.count * bytesOfTable)
+            result[i] = core->vectorPlace((operands.n + index / bytesOfTable * bytesOfTable / 4) % 128)[index % bytesOfTable];
         else if (!operands.index)
             result[i] = {};
     }
@@ -456,7 +472,7 @@ void forEachOfStructures(CoreStateRuvel &core, const VectorOperands &operands, C
     const unsigned size = 1u << operands.size, perRegister = (operands.clearsRest ? 8u : 16u) / size;
     for (unsigned i = 0; i < perRegister; ++i)
         for (unsigned member = 0; member < operands.count; ++member)
-            copy(core.vectorRegister((operands.d + member) % 32) + i * size, (i * operands.count + member) * size, size);
+            copy(core.vectorRegister((operands.d / 4 + member) % 32) + i * size, (i * operands.count + member) * size, size);
 }
 
 }
@@ -467,7 +483,7 @@ void QUORIN_HOST_CALL loadStructures(CoreStateRuvel *core, VectorOperands operan
                         [=](std::byte *element, unsigned offset, unsigned size) { std::memcpy(element, memory + offset, size); });
     if (operands.clearsRest)
         for (unsigned member = 0; member < operands.count; ++member)
-            std::memset(core->vectorRegister((operands.d + member) % 32) + 8, 0, 8);
+            std::memset(core->vectorRegister((operands.d / 4 + member) % 32) + 8, 0, 8);
 }
 
 void QUORIN_HOST_CALL storeStructures(CoreStateRuvel *core, VectorOperands operands, std::byte *memory)

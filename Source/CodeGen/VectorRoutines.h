@@ -17,7 +17,7 @@ struct VectorOperands {
         Constant, // "index" itself
     };
 
-    std::uint8_t d = 0, n = 0, m = 0; // numbers of registers
+    std::uint8_t d = 0, n = 0, m = 0; // places of registers, see CoreStateCoreReg::vectorPlace
     std::uint8_t operation = 0;       // a VectorOneSource or VectorTwoSource, or how conversions round
     std::uint8_t count = 0;           // from here on, most of it is a VectorForm
     std::int8_t index = 0;
@@ -64,8 +64,10 @@ extern const VectorRoutine floatToFixed, fixedToFloat;
 extern const VectorRoutine roundBounded; // the index has the bits that results must fit
 extern const VectorRoutine convertPrecision, convertToBFloat16;
 
-// Each byte comes from where the selector says: 0 to 15 in n, 16 to 31 in m, others are zero.
+// Each of "count" bytes comes from where the selector says: 0 to 15 in n, 16 to 31 in m, others are zero.
 void QUORIN_HOST_CALL shuffle(CoreStateRuvel *, VectorOperands, const std::uint8_t *selector);
+// The same for d and n, from each other.
+void QUORIN_HOST_CALL shuffleBoth(CoreStateRuvel *, VectorOperands, const std::uint8_t *first, const std::uint8_t *second);
 // Looks the bytes of m up in "count" registers from n on. What lies beyond them gives zero, or with an "index" leaves the
 // byte of d alone.
 void QUORIN_HOST_CALL lookUp(CoreStateRuvel *, VectorOperands);

@@ -9,19 +9,21 @@ class Compiler::VectorTrace {
 public:
     static constexpr std::uint32_t allBytes = 0xffff;
 
+    // count: of vector registers, in AArch32 of D registers
     VectorTrace(Compiler &compiler, Reg first, unsigned count = 1, std::uint32_t writtenBytes = allBytes)
         : compiler(compiler)
         , first(first.number())
         , count(guest::isVector(first.id) ? count : 0)
         , writtenBytes(writtenBytes)
-        , tracesWrites(this->count && compiler.state.traces->isActive(CoreTrace::DovoQRegs))
+        , tracesWrites(this->count && compiler.state.traces->isActive(compiler.isA64() ? CoreTrace::DovoQRegs : CoreTrace::DovoDRegs))
     {
         if (tracesWrites)
             compiler.code.callHost(hostRoutine<&CoreStateRuvel::rememberVectorRegisters>, &compiler.ruvel(), this->first, this->count);
     }
     // Of a calculation
     VectorTrace(Compiler &compiler, Reg rd, const VectorForm &form)
-        : VectorTrace(compiler, rd, 1, form.shape == VectorShape::Narrow && form.upperHalf ? allBytes << 8 & allBytes : allBytes)
+        : VectorTrace(compiler, rd, compiler.registersOf(form.bytesOfResult()),
+                      form.shape == VectorShape::Narrow && form.upperHalf ? allBytes << 8 & allBytes : allBytes)
     {
         compiler.reportExecution(CoreTrace::SimdInstSpec);
     }

@@ -12,7 +12,9 @@ struct FormatOperations;
     VALUE min(VALUE a, VALUE b, unsigned kind) { return instance.min##Format(a, b, kind, true); } \
     VALUE recipEstimate(VALUE a) { return instance.context.general->recipEstimate##Format(a, true); } \
     VALUE rsqrtEstimate(VALUE a) { return instance.context.general->rsqrtEstimate##Format(a, true); } \
-    VALUE recipExponent(VALUE a) { return instance.context.general->recipExponent##Format(a); }
+    VALUE recipExponent(VALUE a) { return instance.context.general->recipExponent##Format(a); } \
+    VALUE recipStep(VALUE a, VALUE b) { return instance.context.general->recipStep##Format(a, b); } \
+    VALUE rsqrtStep(VALUE a, VALUE b) { return instance.context.general->rsqrtStep##Format(a, b); }
 
 template <>
 struct FormatOperations<std::uint64_t> {

@@ -113,10 +113,88 @@ protected:
             report(Unpredictable::RegisterOverlap, operand1, operand2);
     }
 
+    // --- Floating point and Advanced SIMD. Their words are the same in both sets but for the highest byte: they are decoded
+    // as A32 has them.
+    // False when the instruction isn't one of them, and nothing has been done.
+    bool decodeExtension();
+
 private:
     static constexpr std::uint32_t bankedRegister = 1 << 5; // of a selector
 
     void decodeCoprocessorTransfer();
     void decodeCoprocessorPairTransfer();
     std::uint32_t longSyndrome(std::uint32_t exceptionClass) const;
+    std::uint32_t transferSyndrome(std::uint32_t exceptionClass) const;
+
+    // --- Floating point and Advanced SIMD
+    // D registers have the highest bit of their number apart from the rest, S registers the lowest.
+    Reg dRegister(unsigned highest, unsigned low) const { return {guest::d0 + (bits(highest, highest) << 4 | bits(low + 3, low))}; }
+    Reg sRegister(unsigned lowest, unsigned low) const { return {guest::s0 + (bits(low + 3, low) << 1 | bits(lowest, lowest))}; }
+    Reg dd() const { return dRegister(22, 12); }
+    Reg dn() const { return dRegister(7, 16); }
+    Reg dm() const { return dRegister(5, 0); }
+    Reg sd() const { return sRegister(22, 12); }
+    Reg sn() const { return sRegister(7, 16); }
+    Reg sm() const { return sRegister(5, 0); }
+    // Half-precision instructions can't be conditional.
+    void checkHalfInItBlock()
+    {
+        if (instructionSet == InstructionSet::T32 && current.itState & 15)
+            report(Unpredictable::InItBlock);
+    }
+    static bool isUpperD(Reg reg) { return guest::isInClass(reg.id, guest::d0 + 16, 16); }
+    void checkExtensionAccess(std::uint32_t reasons);
+
+    // --- Scalar floating point
+    void decodeFloatingPoint();
+    void decodeFpOneSource(RuvelFpFormat format, Reg d, Reg m);
+    void decodeFpHalfConversion(RuvelFpFormat format);
+    void decodeFpUnconditional();
+    bool hasFormat(RuvelFpFormat format) const;
+    Reg fpRegister(RuvelFpFormat format, unsigned extension, unsigned low) const;
+    void checkFpAccess(std::initializer_list<Reg> registers);
+    void checkFpCalculation(std::initializer_list<Reg> registers);
+
+    // --- Advanced SIMD
+    VectorForm vectorForm(VectorElement element, std::uint32_t size, VectorShape shape = VectorShape::Same) const;
+    bool isMispaired(std::initializer_list<Reg> registers) const;
+    std::uint32_t decodeFloatSize(bool isHalf);
+    std::uint32_t floatSizeField() const;
+    void queueVectorOneSource(VectorOneSource operation, const VectorForm &form);
+    void queueVectorTwoSource(VectorTwoSource operation, const VectorForm &form, Reg d, Reg n, Reg m);
+    void decodeVectorCalculation();
+    void decodeVectorThreeSame();
+    void decodeVectorThreeSameFloat();
+    void decodeVectorThreeDifferent();
+    void decodeVectorByScalar();
+    void decodeHashThreeRegisters();
+    void decodeVectorExtract();
+    void decodeVectorTableLookup();
+    void decodeVectorDuplicate();
+    void decodeVectorConstant();
+    void decodeVectorShift();
+    void decodeVectorFixedPoint();
+    void decodeVectorOneSource();
+    void decodeVectorIntegerOneSource();
+    void decodeVectorComparisonWithZero();
+    void decodeVectorRearrangement();
+    void decodeVectorConversion();
+    void decodeVectorLoadStore();
+
+    // --- What came later and has no condition
+    void decodeUnconditionalExtension();
+    void decodeComplex();
+    void decodeComplexByScalar();
+    void decodeLongMultiplication(bool byScalar);
+    void decodeDotProduct();
+    void decodeDotProductByScalar();
+    void decodeMatrixMultiplication();
+
+    // --- Transfers between floating-point registers and memory or general registers
+    void decodeFpLoadStore();
+    void decodeFpRegisterPair();
+    void decodeFpRegisterTransfer();
+    void decodeElementTransfer();
+    void decodeDuplicateRegister();
+    void decodeFpSystemRegister();
 };

@@ -174,8 +174,17 @@ std::uint32_t Dovov3Decoder::longSyndrome(std::uint32_t exceptionClass) const
     return exceptionClass << 26 | longInstruction | conditionSyndrome();
 }
 
+// ... of an instruction that moves a general register to or from a system register
+std::uint32_t Dovov3Decoder::transferSyndrome(std::uint32_t exceptionClass) const
+{
+    return longSyndrome(exceptionClass) | bits(7, 5) << 17 | bits(23, 21) << 14 | bits(19, 16) << 10 | bits(15, 12) << 5
+        | bits(3, 0) << 1 | bits(20, 20);
+}
+
 void Dovov3Decoder::decodeCoprocessor()
 {
+    if (decodeExtension())
+        return;
     const bool isSystem = bits(11, 9) == 7, isUnconditional = bits(31, 28) == 15;
     if (!isSystem || isUnconditional)
         return replaceWithUndefined();
@@ -190,8 +199,7 @@ void Dovov3Decoder::decodeCoprocessorTransfer()
 {
     const bool reads = bit(20), isDebug = !bit(8);
     const Reg rt = field(15, 12);
-    const std::uint32_t syndrome = longSyndrome(isDebug ? 0x05 : 0x03) | bits(7, 5) << 17 | bits(23, 21) << 14 | bits(19, 16) << 10
-                                   | bits(15, 12) << 5 | bits(3, 0) << 1 | reads;
+    const std::uint32_t syndrome = transferSyndrome(isDebug ? 0x05 : 0x03);
     if (reads)
         return emit<&Op::moveFromCoprocessor>(word, rt, syndrome);
     checkNotPc(Unpredictable::Rt, rt);

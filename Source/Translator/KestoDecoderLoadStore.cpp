@@ -154,6 +154,8 @@ void KestoDecoder::decodeTableBranch()
 
 void KestoDecoder::decodeLoadStoreSingle()
 {
+    if (decodeExtension())
+        return;
     const bool isLoad = bit(20), isLiteral = isLoad && field(19, 16) == pc;
     const std::uint32_t size = bits(22, 21) + (bit(24) ? signExtends : 0);
     Transfer transfer{isLoad, size, field(15, 12), {.base = baseField(19, 16)}};

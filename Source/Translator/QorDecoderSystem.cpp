@@ -44,6 +44,8 @@ void QorDecoder::decodeStatusImmediateAndHints()
 
 void QorDecoder::decodeUnconditional()
 {
+    if (decodeExtension())
+        return;
     switch (bits(27, 24)) {
     case 0b0001:
         return decodeProcessorState();
@@ -63,7 +65,7 @@ void QorDecoder::decodeUnconditional()
     case 0b1110:
         return decodeCoprocessor();
     }
-    replaceWithUndefined(); // Advanced SIMD
+    replaceWithUndefined();
 }
 
 void QorDecoder::decodeProcessorState()

@@ -116,6 +116,10 @@ enum class BranchTargetValidity : std::uint8_t {
 };
 
 enum class RuvelFpFormat : std::uint32_t { Half = 1, Single, Double };
+constexpr std::uint32_t fpscrRounding = 0xff; // as the control register says
+
+// AArch32 converts to and from either half of a register.
+enum class FpHalfConversion : std::uint8_t { ToSingle, ToDouble, FromSingle, FromDouble, BFloat16FromSingle };
 
 namespace mte {
 enum class MemoryTagAccessExtent : std::uint8_t { OneGranule, TwoGranules, Block, GranuleAndPair };

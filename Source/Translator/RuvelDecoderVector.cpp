@@ -1,63 +1,18 @@
 #include "Translator/RuvelDecoder.h"
 
-#include <optional>
+#include "Translator/VectorEncodings.h"
 
 // A64 vectors: which group an instruction is in, and the groups with three registers. Vectors and single elements of
 // them (bit 28) have the same instructions, but not all do both.
 
 using Op = OpEmitter;
-using enum VectorTwoSource;
+using namespace vectors;
 
 namespace {
 
 constexpr std::uint32_t vectorAccess = 0x21FFE2, vectorAccessWhileStreaming = 0x1FFE2; // reasons that deny an instruction
 
-enum Sizes : std::uint8_t { AllSizes, UpTo32Bits, Only64Bits, Only16And32Bits, OnlyBytes, NoSize };
-
-struct IntegerRow {
-    VectorTwoSource operation;
-    VectorElement element;
-    Sizes vectorSizes, scalarSizes;
-};
-
-constexpr VectorElement Any = VectorElement::Integer, Sign = VectorElement::SignedInteger;
-constexpr IntegerRow none{And, Any, NoSize, NoSize};
-
-// Three registers of one size, by opcode and U.
-constexpr IntegerRow integerThreeSame[][2] = {
-    {{HalvingAdd, Sign, UpTo32Bits, NoSize}, {HalvingAdd, Any, UpTo32Bits, NoSize}},
-    {{SaturatingAdd, Sign, AllSizes, AllSizes}, {SaturatingAdd, Any, AllSizes, AllSizes}},
-    {{RoundingHalvingAdd, Sign, UpTo32Bits, NoSize}, {RoundingHalvingAdd, Any, UpTo32Bits, NoSize}},
-    {none, none}, // logical operations
-    {{HalvingSubtract, Sign, UpTo32Bits, NoSize}, {HalvingSubtract, Any, UpTo32Bits, NoSize}},
-    {{SaturatingSubtract, Sign, AllSizes, AllSizes}, {SaturatingSubtract, Any, AllSizes, AllSizes}},
-    {{Greater, Sign, AllSizes, Only64Bits}, {Greater, Any, AllSizes, Only64Bits}},
-    {{GreaterOrEqual, Sign, AllSizes, Only64Bits}, {GreaterOrEqual, Any, AllSizes, Only64Bits}},
-    {{Shift, Sign, AllSizes, Only64Bits}, {Shift, Any, AllSizes, Only64Bits}},
-    {{SaturatingShift, Sign, AllSizes, AllSizes}, {SaturatingShift, Any, AllSizes, AllSizes}},
-    {{RoundingShift, Sign, AllSizes, Only64Bits}, {RoundingShift, Any, AllSizes, Only64Bits}},
-    {{SaturatingRoundingShift, Sign, AllSizes, AllSizes}, {SaturatingRoundingShift, Any, AllSizes, AllSizes}},
-    {{Maximum, Sign, UpTo32Bits, NoSize}, {Maximum, Any, UpTo32Bits, NoSize}},
-    {{Minimum, Sign, UpTo32Bits, NoSize}, {Minimum, Any, UpTo32Bits, NoSize}},
-    {{AbsoluteDifference, Sign, UpTo32Bits, NoSize}, {AbsoluteDifference, Any, UpTo32Bits, NoSize}},
-    {{AccumulateAbsoluteDifference, Sign, UpTo32Bits, NoSize}, {AccumulateAbsoluteDifference, Any, UpTo32Bits, NoSize}},
-    {{Add, Any, AllSizes, Only64Bits}, {Subtract, Any, AllSizes, Only64Bits}},
-    {{TestBits, Any, AllSizes, Only64Bits}, {Equal, Any, AllSizes, Only64Bits}},
-    {{MultiplyAdd, Any, UpTo32Bits, NoSize}, {MultiplySubtract, Any, UpTo32Bits, NoSize}},
-    {{Multiply, Any, UpTo32Bits, NoSize}, {PolynomialMultiply, Any, OnlyBytes, NoSize}},
-    {{MaximumPairwise, Sign, UpTo32Bits, NoSize}, {MaximumPairwise, Any, UpTo32Bits, NoSize}},
-    {{MinimumPairwise, Sign, UpTo32Bits, NoSize}, {MinimumPairwise, Any, UpTo32Bits, NoSize}},
-    {{DoublingMultiplyHigh, Sign, Only16And32Bits, Only16And32Bits},
-     {RoundingDoublingMultiplyHigh, Sign, Only16And32Bits, Only16And32Bits}},
-    {{AddPairwise, Any, AllSizes, NoSize}, none},
-};
-
-constexpr VectorTwoSource logical[][2] = {
-    {And, Xor}, {AndNot, SelectByDestination}, {Or, InsertWhereSet}, {OrNot, InsertWhereClear},
-};
-
 // By the low three bits of the opcode, U and bit 23; the same for all formats.
-using FloatRow = std::optional<VectorTwoSource>;
 constexpr FloatRow floatThreeSame[][2][2] = {
     {{MaximumNumber, MinimumNumber}, {MaximumNumberPairwise, MinimumNumberPairwise}},
     {{MultiplyAdd, MultiplySubtract}, {}},
@@ -68,45 +23,6 @@ constexpr FloatRow floatThreeSame[][2][2] = {
     {{Maximum, Minimum}, {MaximumPairwise, MinimumPairwise}},
     {{ReciprocalStep, ReciprocalSquareRootStep}, {Divide, {}}},
 };
-
-struct LongRow {
-    VectorTwoSource operation;
-    VectorShape shape;
-    Sizes sizes;
-    bool hasUnsignedForm;
-};
-
-// Three registers of two sizes, by opcode.
-constexpr LongRow threeDifferent[] = {
-    {Add, VectorShape::Long, UpTo32Bits, true},
-    {Add, VectorShape::Wide, UpTo32Bits, true},
-    {Subtract, VectorShape::Long, UpTo32Bits, true},
-    {Subtract, VectorShape::Wide, UpTo32Bits, true},
-    {AddHighHalf, VectorShape::Narrow, UpTo32Bits, true},
-    {AccumulateAbsoluteDifference, VectorShape::Long, UpTo32Bits, true},
-    {SubtractHighHalf, VectorShape::Narrow, UpTo32Bits, true},
-    {AbsoluteDifference, VectorShape::Long, UpTo32Bits, true},
-    {MultiplyAdd, VectorShape::Long, UpTo32Bits, true},
-    {DoublingMultiplyAdd, VectorShape::Long, Only16And32Bits, false},
-    {MultiplySubtract, VectorShape::Long, UpTo32Bits, true},
-    {DoublingMultiplySubtract, VectorShape::Long, Only16And32Bits, false},
-    {Multiply, VectorShape::Long, UpTo32Bits, true},
-    {DoublingMultiply, VectorShape::Long, Only16And32Bits, false},
-    {PolynomialMultiply, VectorShape::Long, OnlyBytes, false},
-    {PolynomialMultiply, VectorShape::Long, NoSize, false},
-};
-
-bool isAllowed(std::uint32_t size, Sizes sizes)
-{
-    switch (sizes) {
-    case AllSizes: return true;
-    case UpTo32Bits: return size < 3;
-    case Only64Bits: return size == 3;
-    case Only16And32Bits: return size == 1 || size == 2;
-    case OnlyBytes: return size == 0;
-    default: return false;
-    }
-}
 
 bool hasScalarForm(VectorTwoSource floatOperation)
 {

@@ -1,17 +1,17 @@
 #include "Translator/RuvelDecoder.h"
 
 #include "Translator/ModifiedImmediate.h"
+#include "Translator/VectorEncodings.h"
 
 #include <bit>
 
 // A64 vectors: the groups that pick single elements, move elements, or take a constant.
 
 using Op = OpEmitter;
-using enum VectorTwoSource;
+using namespace vectors;
 
 namespace {
 
-constexpr VectorElement Any = VectorElement::Integer, Sign = VectorElement::SignedInteger, Float = VectorElement::Float;
 constexpr std::uint32_t towardsZero = 3;
 
 enum class Group : std::uint8_t { None, Integer, Long, Float, HalfToSingle, Complex, RoundingDoubling, Dot };
@@ -43,52 +43,6 @@ constexpr ElementRow byElement[][2] = {
     {{DotProduct, Sign, Group::Dot}, {DotProduct, Any, Group::Dot}},
     {{}, {RoundingDoublingMultiplySubtractHigh, Sign, Group::RoundingDoubling, true}},
 };
-
-struct ShiftRow {
-    enum Direction : std::uint8_t { None, Right, Left } direction = None;
-    VectorTwoSource operation = Shift;
-    VectorElement element = Any;
-    VectorShape shape = VectorShape::Same;
-    enum ScalarForm : std::uint8_t { NoScalar, Only64Bits, AnySize } scalarForm = NoScalar;
-};
-
-// By opcode and U; odd opcodes below 16 don't exist.
-constexpr ShiftRow shiftsOfOneSize[][2] = {
-    {{ShiftRow::Right, Shift, Sign, VectorShape::Same, ShiftRow::Only64Bits},
-     {ShiftRow::Right, Shift, Any, VectorShape::Same, ShiftRow::Only64Bits}},
-    {{ShiftRow::Right, AccumulateShifted, Sign, VectorShape::Same, ShiftRow::Only64Bits},
-     {ShiftRow::Right, AccumulateShifted, Any, VectorShape::Same, ShiftRow::Only64Bits}},
-    {{ShiftRow::Right, RoundingShift, Sign, VectorShape::Same, ShiftRow::Only64Bits},
-     {ShiftRow::Right, RoundingShift, Any, VectorShape::Same, ShiftRow::Only64Bits}},
-    {{ShiftRow::Right, AccumulateRoundingShifted, Sign, VectorShape::Same, ShiftRow::Only64Bits},
-     {ShiftRow::Right, AccumulateRoundingShifted, Any, VectorShape::Same, ShiftRow::Only64Bits}},
-    {{}, {ShiftRow::Right, InsertShifted, Any, VectorShape::Same, ShiftRow::Only64Bits}},
-    {{ShiftRow::Left, Shift, Sign, VectorShape::Same, ShiftRow::Only64Bits},
-     {ShiftRow::Left, InsertShifted, Any, VectorShape::Same, ShiftRow::Only64Bits}},
-    {{}, {ShiftRow::Left, SaturatingShiftToUnsigned, Sign, VectorShape::Same, ShiftRow::AnySize}},
-    {{ShiftRow::Left, SaturatingShift, Sign, VectorShape::Same, ShiftRow::AnySize},
-     {ShiftRow::Left, SaturatingShift, Any, VectorShape::Same, ShiftRow::AnySize}},
-};
-
-// By opcode and U, from opcode 16.
-constexpr ShiftRow shiftsOfTwoSizes[][2] = {
-    {{ShiftRow::Right, Shift, Any, VectorShape::Narrow},
-     {ShiftRow::Right, SaturatingShiftToUnsigned, Sign, VectorShape::Narrow, ShiftRow::AnySize}},
-    {{ShiftRow::Right, RoundingShift, Any, VectorShape::Narrow},
-     {ShiftRow::Right, SaturatingRoundingShiftToUnsigned, Sign, VectorShape::Narrow, ShiftRow::AnySize}},
-    {{ShiftRow::Right, SaturatingShift, Sign, VectorShape::Narrow, ShiftRow::AnySize},
-     {ShiftRow::Right, SaturatingShift, Any, VectorShape::Narrow, ShiftRow::AnySize}},
-    {{ShiftRow::Right, SaturatingRoundingShift, Sign, VectorShape::Narrow, ShiftRow::AnySize},
-     {ShiftRow::Right, SaturatingRoundingShift, Any, VectorShape::Narrow, ShiftRow::AnySize}},
-    {{ShiftRow::Left, Shift, Sign, VectorShape::Long}, {ShiftRow::Left, Shift, Any, VectorShape::Long}},
-};
-
-ShiftRow shiftRow(std::uint32_t opcode, bool u)
-{
-    if (opcode < 16)
-        return opcode & 1 ? ShiftRow{} : shiftsOfOneSize[opcode / 2][u];
-    return opcode <= 20 ? shiftsOfTwoSizes[opcode - 16][u] : ShiftRow{};
-}
 
 }
 

@@ -69,6 +69,8 @@ enum class VectorTwoSource : std::uint8_t {
     DotProduct, MixedSignDotProduct, MatrixMultiply, MixedSignMatrixMultiply,
     BFloat16DotProduct, BFloat16MatrixMultiply, BFloat16MultiplyAddEven, BFloat16MultiplyAddOdd,
     Move, // of the second source
+    // As AArch32 has them: of floating-point numbers, which are rounded after each operation
+    TwiceRoundedMultiplyAdd, TwiceRoundedMultiplySubtract, TwiceRoundedReciprocalStep, TwiceRoundedReciprocalSquareRootStep,
 };
 
 // What a pairwise operation does with the two elements of a pair; others stay what they are.
@@ -85,7 +87,21 @@ constexpr VectorTwoSource withinPairs(VectorTwoSource operation)
     }
 }
 
-enum class VectorPermutation : std::uint8_t { Unzip, Transpose, Zip };
+enum class VectorPermutation : std::uint8_t { Unzip, Transpose, Zip, Swap };
+
+// What AArch32 loads and stores of structures: D registers, of which each gets one member.
+struct StructureTransfer {
+    enum Kind : std::uint8_t { WholeRegisters, OneElement, EveryElement }; // the last one loads the same into all elements
+
+    Kind kind = WholeRegisters;
+    bool load = false;
+    std::uint32_t size = 0;        // log2 of a member's bytes
+    std::uint32_t members = 1;
+    std::uint32_t spacing = 1;     // from the register of one member to that of the next
+    std::uint32_t repetitions = 1; // with the registers behind the first ones; of every element, they are copies
+    std::uint32_t index = 0;       // of one element
+    std::uint32_t alignment = 1;   // that the address must have, in bytes
+};
 
 // Which register gives the bits above a scalar result while software asks for that (FPCR.NEP).
 enum class MergeRegister : std::uint8_t { None, Destination, FirstSource, SecondSource };

@@ -51,6 +51,19 @@ bool isSystem(InstructionSet set, std::uint32_t word)
         || matches(0x0FB00000, 0x03200000);
 }
 
+// Floating point and Advanced SIMD
+bool isExtension(InstructionSet set, std::uint32_t word)
+{
+    const auto matches = [word](std::uint32_t mask, std::uint32_t value) { return (word & mask) == value; };
+    const bool isVector = set == InstructionSet::T32 ? matches(0xEF000000, 0xEF000000) || matches(0xFF100000, 0xF9000000)
+        : matches(0xFE000000, 0xF2000000) || matches(0xFF100000, 0xF4000000);
+    // The codec allows fixed-point numbers of 16 bits more of them behind the point.
+    if (isVector && matches(0x00900E90, 0x00800C10))
+        return false;
+    const bool isInCoprocessorSpace = matches(0x0C000000, 0x0C000000) && !matches(0x0F000000, 0x0F000000);
+    return isVector || (isInCoprocessorSpace && (matches(0xE00, 0xA00) || matches(0xF00, 0x900)));
+}
+
 void expectAgreement(InstructionSet set, bool (*isMeant)(InstructionSet, std::uint32_t))
 {
     Icodec::CodecContext context(30, 21);
@@ -58,10 +71,18 @@ void expectAgreement(InstructionSet set, bool (*isMeant)(InstructionSet, std::ui
     DecoderFixture fixture(set);
     fixture.features.hasCrc32 = fixture.features.hasHalt = fixture.features.hasEL2 = true;
     fixture.features.divideLevel = 2;
+    fixture.features.floatingPointVersion = 5;
+    fixture.features.advancedSimdVersion = 1;
+    fixture.features.mvfr0 = 0x10110222;
+    fixture.features.mvfr1 = 0x13211111;
+    fixture.features.hasHalfDoubleConversion = fixture.features.hasSimdDirectedRounding = fixture.features.hasSimdMaxMinNumber = true;
+    fixture.features.hasFp16 = fixture.features.hasRoundingDoublingMultiplyAccumulate = true;
+    fixture.features.hasAes = fixture.features.hasSha1 = fixture.features.hasSha256 = true;
     unsigned failures = 0, compared = 0;
     for (std::uint32_t index = 0; index < 500'000 && failures < 20; ++index) {
-        std::uint32_t word = index * 0x9E3779B1;
-        word = set == InstructionSet::A32 ? (word & 0x0FFFFFFF) | 0xE0000000 : word | 0xE0000000;
+        std::uint32_t word = index * 0x9E3779B1 | 0xE0000000;
+        if (set == InstructionSet::A32 && isMeant != isExtension) // others need a condition
+            word &= ~0x10000000;
         if (!isMeant(set, word))
             continue;
         Icodec::GenericInstruction record;
@@ -145,6 +166,12 @@ TEST(Dovov3Decoder, TranslatesSystemInstructions)
     }
 }
 
+TEST(Dovov3Decoder, AgreesWithTheCodecOnUndefinedExtensions)
+{
+    expectAgreement(InstructionSet::A32, isExtension);
+    expectAgreement(InstructionSet::T32, isExtension);
+}
+
 TEST(Dovov3Decoder, ReportsWhatIsUnpredictable)
 {
     constexpr InstructionSet a32 = InstructionSet::A32, t32 = InstructionSet::T32;
@@ -183,6 +210,13 @@ TEST(Dovov3Decoder, ReportsWhatIsUnpredictable)
         DecoderFixture fixture(test.set);
         fixture.features.hasCrc32 = true;
         fixture.features.divideLevel = 2;
+    fixture.features.floatingPointVersion = 5;
+    fixture.features.advancedSimdVersion = 1;
+    fixture.features.mvfr0 = 0x10110222;
+    fixture.features.mvfr1 = 0x13211111;
+    fixture.features.hasHalfDoubleConversion = fixture.features.hasSimdDirectedRounding = fixture.features.hasSimdMaxMinNumber = true;
+    fixture.features.hasFp16 = fixture.features.hasRoundingDoublingMultiplyAccumulate = true;
+    fixture.features.hasAes = fixture.features.hasSha1 = fixture.features.hasSha256 = true;
         fixture.decoder->setUnpredictablePolicy(&policy);
         EXPECT_EQ(fixture.decode(test.word), test.operations) << test.instruction;
         EXPECT_EQ(reportsOf(policy), test.reports) << test.instruction;

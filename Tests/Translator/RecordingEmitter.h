@@ -43,6 +43,8 @@ private:
             printOperand(stream, value);
         else if constexpr (std::is_same_v<Value, GuestAddress>)
             printAddress(stream, value);
+        else if constexpr (std::is_same_v<Value, StructureTransfer>)
+            printStructures(stream, value);
         else if constexpr (std::is_same_v<Value, CGLabel>)
             stream << "label";
         else if constexpr (std::is_enum_v<Value>)
@@ -67,6 +69,20 @@ private:
         constexpr const char *shapes[] = {"", " long", " wide", " narrow"};
         stream << "usf"[static_cast<unsigned>(form.element)] << (8u << form.size) << 'x' << form.count
                << shapes[static_cast<unsigned>(form.shape)] << (form.upperHalf ? " upper" : "") << (form.clearsRest ? " clear" : "");
+    }
+
+    // "load 2x16 [1] /2 :4": structures of two halfwords, the second element of every other register, aligned to 4.
+    static void printStructures(std::ostream &stream, const StructureTransfer &transfer)
+    {
+        stream << (transfer.load ? "load " : "store ") << transfer.members << 'x' << (8u << transfer.size);
+        if (transfer.kind == StructureTransfer::OneElement)
+            stream << " [" << transfer.index << ']';
+        else
+            stream << (transfer.kind == StructureTransfer::EveryElement ? " all" : " whole") << transfer.repetitions;
+        if (transfer.spacing > 1)
+            stream << " /" << transfer.spacing;
+        if (transfer.alignment > 1)
+            stream << " :" << transfer.alignment;
     }
 
     // "r1 lsr 5", "r1 lsr r2", "0x3f0"

@@ -39,6 +39,10 @@ void *CoreStateCoreReg::getVectorRegisterAddress(RegisterId id)
 {
     if (isInClass(id, v0))
         return vectorRegister(id - v0);
+    if (isInClass(id, d0))
+        return packedDRegister(id - d0);
+    if (isInClass(id, s0))
+        return packedSRegister(id - s0);
     if (isInClass(id, z0))
         return vectorRegister(id - z0);
     if (isInClass(id, p0, 16))

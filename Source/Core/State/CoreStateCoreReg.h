@@ -55,6 +55,9 @@ public:
     // The AArch32 views: two D and four S registers in each of the lower 16 vector registers.
     std::byte *packedDRegister(unsigned number) { return vectorRegister(number / 2) + number % 2 * 8; }
     std::byte *packedSRegister(unsigned number) { return vectorRegister(number / 4) + number % 4 * 4; }
+    // Where an operand lies, whichever view names it, in one number: how many words of 32 bits lie before it when the
+    // vector registers have 128 bits.
+    std::byte *vectorPlace(unsigned place) { return vectorRegister(place / 4) + place % 4 * 4; }
     std::byte *predicateRegister(unsigned number) { return predicateFile + number * 32; }
 
     std::uint64_t x[32] = {};        // X0 to X30, and a word that nothing names

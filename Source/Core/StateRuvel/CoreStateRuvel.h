@@ -92,10 +92,11 @@ public:
     std::uint64_t readDRegister(unsigned number, RegisterLayout layout = RegisterLayout::Current);
     void writeSRegister(unsigned number, std::uint32_t value, RegisterLayout layout = RegisterLayout::Current);
     void writeDRegister(unsigned number, std::uint64_t value, RegisterLayout layout = RegisterLayout::Current);
-    // The result of an AArch64 instruction, of 2, 4 or 8 bytes. The rest of the register becomes zero, or that of
+    // The result of an instruction, of 2, 4 or 8 bytes. In AArch64 the rest of the register becomes zero, or that of
     // another one while software asks for it (FPCR.NEP).
-    void writeScalarResult(unsigned number, std::uint64_t value, unsigned bytes, unsigned mergedRegister);
-    // For trace tools, before and after an instruction writes vector registers that follow each other: a bit for each byte.
+    void writeScalarResult(unsigned place, std::uint64_t value, unsigned bytes, unsigned mergedPlace);
+    // For trace tools, before and after an instruction writes vector registers that follow each other, or D registers in
+    // AArch32: a bit for each byte.
     void rememberVectorRegisters(unsigned first, unsigned count);
     void reportVectorWrites(unsigned first, unsigned count, std::uint32_t writtenBytes);
     void reportExecution(CoreTrace source) { traces->fire(source); }
@@ -248,6 +249,7 @@ protected:
     void applyHCR() override;
     void updateCurrentSCTLR() override;
     void updateCoprocessorAccessSummary() override;
+    std::uint32_t getFpTrapsInAArch32() const;
     void updateInterruptRouting() override;
     void evaluateInterrupts() override;
 

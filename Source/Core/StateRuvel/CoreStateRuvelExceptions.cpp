@@ -75,8 +75,10 @@ void CoreStateRuvel::raiseBreakpoint(std::uint32_t, std::uint32_t comment)
 void CoreStateRuvel::raiseFPAccessTrap(std::uint32_t, std::uint32_t accessMask, std::uint32_t syndrome)
 {
     constexpr std::uint32_t conditionField = 0x01F00000;
-    constexpr std::uint32_t noUnit = 2, trappedToEL3 = 1u << 6;
+    constexpr std::uint32_t noUnit = 2, trappedToEL3 = 1u << 6, disabled = 1u << 5, identification = 0x18;
+    constexpr std::uint32_t vectors = 2, vectorAccess = 0x20, scalarAccess = 0xA; // as an AArch32 hypervisor is told
     const std::uint32_t reasons = fpAccessTrapWord & accessMask;
+    const bool trapsVectors = accessMask & vectors && !aarch64 && isBelowEnabledEL2() && !isEL2AArch64() && hasBit(hcptr.applied, 15);
     const std::uint32_t trap = exceptionClass(0x07) | longInstruction | (aarch64 ? 0 : syndrome & conditionField);
 
     if (!features.hasFloatingPoint() && reasons & noUnit) {
@@ -85,11 +87,15 @@ void CoreStateRuvel::raiseFPAccessTrap(std::uint32_t, std::uint32_t accessMask, 
     }
     // The lowest level that denies the access takes the trap.
     const bool fromEL1 = currentLevelByte < 2 && !hostRegime && isFpTrappedByEL1();
-    const bool fromEL2 = currentLevelByte < 3 && isEL2Enabled() && isFpTrappedByEL2();
+    const bool fromEL2 = currentLevelByte < 3 && isEL2Enabled() && (isFpTrappedByEL2() || trapsVectors);
     if (fromEL1)
         raiseTrapToLevel(1, trap);
+    else if (reasons & disabled)
+        raiseUndefined(0);
     else if (fromEL2)
-        raiseTrapToLevel(2, trap);
+        raiseTrapToLevel(2, trap | (isEL2AArch64() ? 0 : accessMask & vectors ? vectorAccess : scalarAccess));
+    else if (reasons & identification)
+        raiseTrapToLevel(2, syndrome);
     else if (reasons & trappedToEL3)
         raiseTrapToLevel(3, trap);
     else

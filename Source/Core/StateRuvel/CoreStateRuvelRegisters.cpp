@@ -192,5 +192,29 @@ void CoreStateRuvel::updateCoprocessorAccessSummary()
         reasons |= lowerLevel;
     if (currentLevelByte < 3 && isEL2Enabled() && isFpTrappedByEL2())
         reasons |= lowerLevel;
-    fpAccessTrapWord = reasons;
+    fpAccessTrapWord = aarch64 ? reasons : reasons | getFpTrapsInAArch32();
+}
+
+// What AArch32 can deny besides everything: vectors, D16 to D31, and the identification registers.
+std::uint32_t CoreStateRuvel::getFpTrapsInAArch32() const
+{
+    constexpr std::uint32_t everything = 3, vectors = 2, upperRegisters = 4, unitIdentification = 8, featureIdentification = 16;
+    const bool isBelowEL2 = currentLevelByte < 2, isBelowTraps = isBelowEnabledEL2();
+    const bool isNonSecureAArch32 = nonSecure && !el3IsAArch64;
+    const struct {
+        bool denies;
+        std::uint32_t reasons;
+    } controls[] = {
+        {isNonSecureAArch32 && !hasBit(nsacr, 10), everything},
+        {isNonSecureAArch32 && hasBit(nsacr, 15), vectors},
+        {isBelowEL2 && !isEL1AArch64() && hasBit(cpacrEffective, 31), vectors},
+        {isBelowEL2 && !isEL1AArch64() && hasBit(cpacrEffective, 30), upperRegisters},
+        {isBelowTraps && !isEL2AArch64() && hasBit(hcptr.applied, 15), vectors},
+        {isBelowTraps && hasBit(hcr.applied, 15), unitIdentification},
+        {isBelowTraps && hasBit(hcr.applied, 18), featureIdentification},
+    };
+    std::uint32_t reasons = 0;
+    for (const auto &control : controls)
+        reasons |= control.denies ? control.reasons : 0;
+    return reasons;
 }

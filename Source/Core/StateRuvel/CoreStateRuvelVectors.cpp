@@ -47,12 +47,20 @@ void CoreStateRuvel::writeDRegister(unsigned number, std::uint64_t value, Regist
         std::memcpy(packedDRegister(number), &value, sizeof value);
 }
 
-void CoreStateRuvel::writeScalarResult(unsigned number, std::uint64_t value, unsigned bytes, unsigned mergedRegister)
+void CoreStateRuvel::writeScalarResult(unsigned place, std::uint64_t value, unsigned bytes, unsigned mergedPlace)
 {
+    if (!aarch64) {
+        if (bytes == 8)
+            writeDRegister(place / 2, value, RegisterLayout::AArch32);
+        else
+            writeSRegister(place, static_cast<std::uint32_t>(value), RegisterLayout::AArch32);
+        return;
+    }
+    const unsigned number = place / 4;
     std::byte merged[16];
     const bool merges = fpContext->NEP;
     if (merges) {
-        std::memcpy(merged, vectorRegister(mergedRegister), sizeof merged);
+        std::memcpy(merged, vectorPlace(mergedPlace), sizeof merged);
         std::memcpy(merged, &value, bytes);
     }
     if (bytes == 8)
@@ -73,7 +81,10 @@ void CoreStateRuvel::rememberVectorRegisters(unsigned first, unsigned count)
 {
     for (unsigned i = 0; i < count; ++i) {
         const unsigned number = (first + i) % 32;
-        std::memcpy(rememberedVectors[number], vectorRegister(number), sizeof rememberedVectors[number]);
+        if (aarch64)
+            std::memcpy(rememberedVectors[number], vectorRegister(number), sizeof rememberedVectors[number]);
+        else
+            rememberedVectors[number][0] = readDRegister(number);
     }
 }
 
@@ -81,6 +92,10 @@ void CoreStateRuvel::reportVectorWrites(unsigned first, unsigned count, std::uin
 {
     for (unsigned i = 0; i < count; ++i) {
         const unsigned number = (first + i) % 32;
+        if (!aarch64) {
+            traces->fire(CoreTrace::DovoDRegs, number, readDRegister(number), rememberedVectors[number][0], coreNumber, 1, ~0ull);
+            continue;
+        }
         std::uint64_t value[2];
         std::memcpy(value, vectorRegister(number), sizeof value);
         traces->fire(CoreTrace::DovoQRegs, number, value[0], value[1], rememberedVectors[number][0], rememberedVectors[number][1], coreNumber, 2,

@@ -313,6 +313,8 @@ private:
         features.hasMvfr0Register = features.hasMvfr1Register = features.hasMvfr2Register = true;
         features.hasHalfDoubleConversion = features.hasSimdDirectedRounding = features.hasSimdMaxMinNumber = true;
 
+        if (core.getBool("force-fpsid", false))
+            features.fpsid = core.getUint32("force-fpsid-value", features.fpsid);
         features.fpexcReset = 0x700;
         features.fpexcMask = 0x40000000;
         if (core.getBool("dovo-traps", false)) {

@@ -1,0 +1,162 @@
+#include "CodeGen/VectorTrace.h"
+
+#include "Bus/MemoryMapping.h"
+#include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Translator/CoreFeatures.h"
+
+#include <algorithm>
+
+// What only AArch32 has of scalar floating point; S and D registers lie packed in the vector registers.
+
+using namespace x64;
+
+// --- Calculations
+
+void Compiler::fpMultiplyThenAdd(bool negateAddend, bool subtract, Reg rd, Reg rn, Reg rm, RuvelFpFormat format)
+{
+    const FpRoutines *const routines[2][2] = {{&fp::multiplyThenAdd, &fp::multiplyThenSubtract},
+                                              {&fp::negatedMultiplyThenAdd, &fp::negatedMultiplyThenSubtract}};
+    const FpRoutine routine = (*routines[negateAddend][subtract])[format];
+    const FpOperands operands{.d = placeOf(rd), .n = placeOf(rn), .m = placeOf(rm), .a = placeOf(rd)};
+    if (format == RuvelFpFormat::Half)
+        return callFpRoutine(code, routine, operands);
+    const unsigned bytes = 1u << static_cast<unsigned>(format);
+    executeFp(routine, operands, CoreStateDovo::AnyHostArithmetic, [&](CGLabel &fails) {
+        code.movs(xmm0, element(rn, bytes));
+        code.muls(xmm0, element(rm, bytes));
+        checkNormalResult(xmm0, bytes, fails);
+        if (negateAddend == subtract)
+            code.adds(xmm0, element(rd, bytes));
+        else
+            code.subs(xmm0, element(rd, bytes));
+        if (subtract) { // the sum is rounded to nearest: it makes no difference when its sign changes
+            code.movq(rcx, xmm0);
+            code.mov(rax, std::uint64_t{1} << (8 * bytes - 1));
+            code.xor_(rcx, rax);
+            code.movq(xmm0, rcx);
+        }
+        storeNormalResult(rd, xmm0, bytes, fails);
+    });
+}
+
+// Of a comparison, from the host's flags.
+void Compiler::storeFpscrFlags()
+{
+    constexpr std::uint32_t less = 8u << 28, equal = 6u << 28, greater = 2u << 28, others = 0x0FFFFFFF;
+    code.mov(eax, greater);
+    code.mov(ecx, equal);
+    code.cmov(HostCondition::Equal, eax, ecx);
+    code.mov(ecx, less);
+    code.cmov(HostCondition::Carry, eax, ecx);
+    code.and_(variable(&state.fpscrStatus), others);
+    code.or_(variable(&state.fpscrStatus), eax);
+}
+
+// --- Conversions
+
+void Compiler::fpConvertHalf(FpHalfConversion conversion, Reg rd, Reg rn, bool upperHalf)
+{
+    callFpRoutine(code, fp::halfConversions[static_cast<unsigned>(conversion)],
+                  {.d = placeOf(rd), .n = placeOf(rn), .integerBits = static_cast<std::uint8_t>(upperHalf ? 16 : 0)});
+}
+
+void Compiler::fpConvertFixed(bool toFixed, std::uint32_t bits, bool isSigned, Reg rd, std::uint32_t fractionBits, RuvelFpFormat format)
+{
+    const FpRoutines &routines = (toFixed ? fp::toFixedInPlace : fp::fromFixedInPlace)[bits == 32][isSigned];
+    callFpRoutine(code, routines[format], {.d = placeOf(rd), .n = placeOf(rd), .rounding = static_cast<std::uint8_t>(toFixed ? towardsZero : toNearest),
+                                           .fractionBits = static_cast<std::uint8_t>(fractionBits)});
+}
+
+// --- System registers
+
+// Without the short vectors of old, a calculation is UNDEFINED while software asks for them.
+void Compiler::checkNoShortVectors()
+{
+    constexpr std::uint32_t lengthAndStride = 0x370000;
+    if (!(state.fpscrControlMask & lengthAndStride))
+        return;
+    CGLabel shortVectors;
+    code.test(variable(&state.fpscrControl), lengthAndStride);
+    code.jump(HostCondition::NotZero, shortVectors);
+    cold.bind(shortVectors);
+    raise(cold, hostRoutine<&CoreStateTran::raiseUndefinedInstruction>, currentSize);
+}
+
+namespace {
+
+enum FpSystemRegister : std::uint32_t { Fpsid = 0, Fpscr = 1, Mvfr2 = 5, Mvfr1 = 6, Mvfr0 = 7, Fpexc = 8 };
+
+}
+
+void Compiler::readFpSystemRegister(Reg rt, std::uint32_t number)
+{
+    const CoreFeatures &features = state.features;
+    switch (number) {
+    case Fpscr:
+        state.emitLoadFpscr(code, ecx);
+        if (guest::isProgramCounter(rt.id))
+            return state.emitStoreNZCV(code, ecx);
+        break;
+    case Fpexc: code.mov(ecx, variable(&state.fpexc)); break;
+    case Fpsid: code.mov(ecx, features.fpsid); break;
+    case Mvfr0: code.mov(ecx, features.mvfr0); break;
+    case Mvfr1: code.mov(ecx, features.mvfr1); break;
+    case Mvfr2: code.mov(ecx, features.mvfr2); break;
+    default: code.mov(ecx, 0);
+    }
+    store(rt, ecx);
+}
+
+void Compiler::writeFpSystemRegister(std::uint32_t number, Reg rt)
+{
+    CoreStateDovo *const unit = &state;
+    load(ecx, rt);
+    if (number == Fpscr)
+        code.callHost(hostRoutine<&CoreStateDovo::writeFpscr>, unit, ecx);
+    else if (number == Fpexc)
+        code.callHost(hostRoutine<&CoreStateDovo::writeFpexcMasked>, unit, ecx);
+}
+
+// --- Loads and stores of registers that follow each other: words, whose addresses must be aligned always
+
+void Compiler::transferFpRegisters(bool load, std::uint32_t size, Reg first, std::uint32_t count, GuestAddress address)
+{
+    const unsigned bytes = 1u << size, unit = std::min(bytes, 4u), units = count * bytes / unit;
+    const auto registerAt = [&](std::uint32_t i) { return Reg{first.id + i}; };
+    // A load that fails writes nothing. In big-endian memory, the upper word of a D register comes first.
+    const bool swapsWords = state.bigEndianData && size == 3;
+    const bool areAdjacent = vectorAddress(registerAt(count - 1)) == vectorAddress(first) + (count - 1) * bytes;
+    const bool isDirect = areAdjacent && size != 1 && !swapsWords && !(load && isFpTraced());
+    std::byte *const memory = isDirect ? vectorAddress(first) : state.transferBuffer;
+    const HostRegister value = rcx.as(bytes);
+    const auto moveRegisters = [&] {
+        HostMemory inBuffer = variable(state.transferBuffer).as(bytes);
+        for (std::uint32_t i = 0; i < count; ++i, inBuffer.displacement += bytes) {
+            if (load)
+                code.movzx(rcx, inBuffer);
+            else
+                loadElementValue(rcx, registerAt(i));
+            if (swapsWords)
+                code.rol(rcx, 32);
+            if (load)
+                storeElementValue(registerAt(i), rcx);
+            else
+                code.mov(inBuffer, value);
+        }
+    };
+
+    CGLabel abort;
+    formAddress(address);
+    if (!load && !isDirect)
+        moveRegisters();
+    code.mov(rcx, memory);
+    if (load)
+        dataSide.emitReadElements(unit, units, DataAccessKind::Normal, code, abort, qx::AccessFlags::multiple, false);
+    else
+        dataSide.emitWriteElements(unit, units, DataAccessKind::Normal, code, abort, qx::AccessFlags::multiple);
+    if (load && !isDirect)
+        moveRegisters();
+    traceAccess(load ? CoreStateTran::IsLoad : CoreStateTran::IsStore, bytes, count);
+    finishAddress(address);
+    abortAt(abort);
+}

@@ -1,0 +1,265 @@
+#include "Translator/Dovov3Decoder.h"
+
+#include "Translator/ModifiedImmediate.h"
+
+#include <algorithm>
+
+// The space that floating point and Advanced SIMD share, and scalar floating point.
+
+namespace {
+
+constexpr std::uint32_t noCondition = 15;
+constexpr std::uint32_t towardsZero = 3;
+constexpr std::uint32_t floatingPointAccess = 0x1FFE1, upperRegisterAccess = 4; // reasons that deny an instruction
+// Rounding of the instructions that name it in their lowest two bits there.
+constexpr std::uint32_t roundings[] = {4, 0, 1, 2};
+
+}
+
+bool Dovov3Decoder::decodeExtension()
+{
+    const std::uint32_t common = word & 0x00FFFFFF;
+    if (instructionSet == InstructionSet::T32) {
+        if ((word & 0xEF000000) == 0xEF000000)
+            word = 0xF2000000 | (word >> 28 & 1) << 24 | common;
+        else if ((word & 0xFF100000) == 0xF9000000)
+            word = 0xF4000000 | common;
+    }
+    const std::uint32_t group = bits(27, 24), coprocessor = bits(11, 8);
+    if (bits(31, 28) == noCondition) {
+        if (group >> 1 == 0b001)
+            return decodeVectorCalculation(), true;
+        if (group == 0b0100 && !bit(20))
+            return decodeVectorLoadStore(), true;
+        if (group < 0b1100 || group > 0b1110 || coprocessor < 8 || coprocessor > 13)
+            return false;
+        return decodeUnconditionalExtension(), true;
+    }
+    if (group < 0b1100 || group > 0b1110 || coprocessor < 9 || coprocessor > 11)
+        return false;
+    if (!features.hasFloatingPointVersion())
+        replaceWithUndefined();
+    else if (group < 0b1110)
+        decodeFpLoadStore();
+    else if (bit(4))
+        decodeFpRegisterTransfer();
+    else
+        decodeFloatingPoint();
+    return true;
+}
+
+// --- Access
+
+void Dovov3Decoder::checkExtensionAccess(std::uint32_t reasons)
+{
+    constexpr std::uint32_t trappedVmrs = 0x08; // who traps all of floating point is told less
+    result.instructionClass = DecodeResult::FloatingPoint;
+    emitCheck<&Op::checkFloatingPointAccess>(reasons, transferSyndrome(trappedVmrs));
+}
+
+void Dovov3Decoder::checkFpAccess(std::initializer_list<Reg> registers)
+{
+    checkExtensionAccess(floatingPointAccess | (std::ranges::any_of(registers, isUpperD) ? upperRegisterAccess : 0));
+}
+
+void Dovov3Decoder::checkFpCalculation(std::initializer_list<Reg> registers)
+{
+    checkFpAccess(registers);
+    if (features.floatingPointLevel() == 0)
+        emitCheck<&Op::checkNoShortVectors>();
+}
+
+// --- Calculations
+
+bool Dovov3Decoder::hasFormat(RuvelFpFormat format) const
+{
+    switch (format) {
+    case RuvelFpFormat::Half: return features.hasFp16 || features.hasAArch32Bf16;
+    case RuvelFpFormat::Single: return true;
+    case RuvelFpFormat::Double: return features.hasDoublePrecisionD32();
+    default: return false;
+    }
+}
+
+Reg Dovov3Decoder::fpRegister(RuvelFpFormat format, unsigned extension, unsigned low) const
+{
+    return format == RuvelFpFormat::Double ? dRegister(extension, low) : sRegister(extension, low);
+}
+
+void Dovov3Decoder::decodeFloatingPoint()
+{
+    const auto format = static_cast<RuvelFpFormat>(bits(9, 8));
+    if (!hasFormat(format))
+        return replaceWithUndefined();
+    if (format == RuvelFpFormat::Half)
+        checkHalfInItBlock();
+    const Reg d = fpRegister(format, 22, 12), n = fpRegister(format, 7, 16), m = fpRegister(format, 5, 0);
+    const std::uint32_t operation = bits(23, 23) << 2 | bits(21, 20);
+    const bool second = bit(6);
+    if (operation == 7)
+        return decodeFpOneSource(format, d, m);
+    if ((operation == 4 && second) || (operation >= 5 && !features.hasFusedMultiplyAdd()))
+        return replaceWithUndefined();
+    checkFpCalculation({d, n, m});
+    switch (operation) {
+    case 0: return emit<&Op::fpMultiplyThenAdd>(false, second, d, n, m, format);
+    case 1: return emit<&Op::fpMultiplyThenAdd>(true, second, d, n, m, format);
+    case 2: return second ? emit<&Op::fpNegatedMultiply>(d, n, m, format) : emit<&Op::fpMultiply>(d, n, m, format);
+    case 3: return second ? emit<&Op::fpSubtract>(d, n, m, format) : emit<&Op::fpAdd>(d, n, m, format);
+    case 4: return emit<&Op::fpDivide>(d, n, m, format);
+    case 5:
+        return second ? emit<&Op::fpNegatedMultiplyAdd>(d, n, m, d, format) : emit<&Op::fpNegatedMultiplySubtract>(d, n, m, d, format);
+    default:
+        return second ? emit<&Op::fpMultiplySubtract>(d, n, m, d, format) : emit<&Op::fpMultiplyAdd>(d, n, m, d, format);
+    }
+}
+
+// With a constant, or one source
+void Dovov3Decoder::decodeFpOneSource(RuvelFpFormat format, Reg d, Reg m)
+{
+    const bool isHalf = format == RuvelFpFormat::Half, isDouble = format == RuvelFpFormat::Double, second = bit(7);
+    if (!bit(6)) {
+        const std::uint32_t imm8 = bits(19, 16) << 4 | bits(3, 0);
+        checkFpCalculation({d});
+        if (isDouble)
+            return emit<&Op::fpMoveImmediate64>(d, expandFloatImmediate(imm8, 64));
+        return emit<&Op::floatMoveImmediateSingle>(d, static_cast<std::uint32_t>(expandFloatImmediate(imm8, isHalf ? 16 : 32)));
+    }
+
+    const std::uint32_t opcode = bits(19, 16);
+    switch (opcode) {
+    case 0b0000:
+        if (isHalf && !second)
+            break;
+        checkFpCalculation({d, m});
+        return second ? emit<&Op::fpAbsolute>(d, m, format) : emit<&Op::fpMoveRegister>(d, m, format);
+    case 0b0001:
+        checkFpCalculation({d, m});
+        return second ? emit<&Op::fpSquareRoot>(d, m, format) : emit<&Op::fpNegate>(d, m, format);
+    case 0b0010: case 0b0011:
+        return decodeFpHalfConversion(format);
+    case 0b0100:
+        checkFpAccess({d, m});
+        return second ? emit<&Op::fpCompareSignaling>(d, m, format) : emit<&Op::fpCompare>(d, m, format);
+    case 0b0101:
+        checkFpAccess({d});
+        return second ? emit<&Op::fpCompareSignalingZero>(d, format) : emit<&Op::fpCompareZero>(d, format);
+    case 0b0110:
+        if (!features.hasSimdDirectedRounding)
+            break;
+        checkFpAccess({d, m});
+        if (second)
+            return emit<&Op::fpRoundToIntegralWithMode>(d, m, format, towardsZero);
+        return emit<&Op::fpRoundToIntegralCurrentMode>(d, m, format);
+    case 0b0111:
+        if (!second) {
+            if (!features.hasSimdDirectedRounding)
+                break;
+            checkFpAccess({d, m});
+            return emit<&Op::fpRoundToIntegralExact>(d, m, format);
+        }
+        if (isHalf || !hasFormat(RuvelFpFormat::Double))
+            break;
+        if (isDouble) {
+            checkFpAccess({m});
+            return emit<&Op::fpConvertDoubleToSingle>(sd(), m);
+        }
+        checkFpAccess({dd()});
+        return emit<&Op::fpConvertSingleToDouble>(dd(), m);
+    case 0b1000:
+        checkFpAccess({d});
+        return second ? emit<&Op::fpConvertFromIntS32>(d, sm(), format) : emit<&Op::fpConvertFromIntU32>(d, sm(), format);
+    case 0b1001:
+        if (!isDouble || !second || !features.hasJavascriptConversion)
+            break;
+        checkFpAccess({});
+        return emit<&Op::fpConvertToJavaScriptS32>(sd(), m);
+    case 0b1100: case 0b1101: {
+        const std::uint32_t rounding = second ? towardsZero : fpscrRounding;
+        checkFpAccess({m});
+        if (opcode & 1)
+            return emit<&Op::fpConvertToIntS32>(sd(), m, rounding, format);
+        return emit<&Op::fpConvertToIntU32>(sd(), m, rounding, format);
+    }
+    default: { // fixed point
+        const std::uint32_t size = second ? 32 : 16, integerBits = bits(3, 0) << 1 | bits(5, 5);
+        if (integerBits > size) {
+            report(Unpredictable::FractionBits);
+            break;
+        }
+        checkFpAccess({d});
+        return emit<&Op::fpConvertFixed>((opcode & 4) != 0, size, !bit(16), d, size - integerBits, format);
+    }
+    }
+    replaceWithUndefined();
+}
+
+// VCVTB and VCVTT
+void Dovov3Decoder::decodeFpHalfConversion(RuvelFpFormat format)
+{
+    const bool toHalf = bit(16), upperHalf = bit(7);
+    const auto queueIf = [&](bool exists, FpHalfConversion conversion, Reg d, Reg m) {
+        if (!exists || !features.hasHalfPrecisionConversion())
+            return replaceWithUndefined();
+        checkFpAccess({d, m});
+        emit<&Op::fpConvertHalf>(conversion, d, m, upperHalf);
+    };
+    switch (format) {
+    case RuvelFpFormat::Half: return queueIf(toHalf && features.hasAArch32Bf16, FpHalfConversion::BFloat16FromSingle, sd(), sm());
+    case RuvelFpFormat::Single: return queueIf(true, toHalf ? FpHalfConversion::FromSingle : FpHalfConversion::ToSingle, sd(), sm());
+    default:
+        if (toHalf)
+            return queueIf(features.hasHalfDoubleConversion, FpHalfConversion::FromDouble, sd(), dm());
+        return queueIf(features.hasHalfDoubleConversion, FpHalfConversion::ToDouble, dd(), sm());
+    }
+}
+
+// What came with version 8 and has no condition
+void Dovov3Decoder::decodeFpUnconditional()
+{
+    const auto format = static_cast<RuvelFpFormat>(bits(9, 8));
+    if (!features.hasFloatingPointVersion() || !hasFormat(format) || bits(27, 24) != 0b1110 || bit(4))
+        return replaceWithUndefined();
+    const Reg d = fpRegister(format, 22, 12), n = fpRegister(format, 7, 16), m = fpRegister(format, 5, 0);
+    const bool second = bit(6);
+    if (!bit(23)) {
+        constexpr std::uint32_t conditions[] = {0, 6, 10, 12};
+        if (second || !features.hasSimdDirectedRounding)
+            return replaceWithUndefined();
+        checkFpAccess({d, n, m});
+        return emit<&Op::fpConditionalSelect>(d, n, m, conditions[bits(21, 20)], format);
+    }
+    if (bits(21, 20) == 0) {
+        if (!features.hasSimdMaxMinNumber)
+            return replaceWithUndefined();
+        checkFpAccess({d, n, m});
+        return second ? emit<&Op::fpMinimumNumber>(d, n, m, format) : emit<&Op::fpMaximumNumber>(d, n, m, format);
+    }
+    if (bits(21, 20) != 3 || !second)
+        return replaceWithUndefined();
+
+    const std::uint32_t rounding = roundings[bits(17, 16)];
+    switch (bits(19, 18)) {
+    case 0b00: { // between the halves of registers
+        if (bits(17, 16) != 0 || format != RuvelFpFormat::Single || !features.hasFp16)
+            break;
+        checkFpCalculation({d});
+        if (bit(7))
+            return emit<&Op::vectorInsertElement>(d, m, 1u, 1u, 0u);
+        return emit<&Op::vectorElementToRegister>(d, m, 1u, false, 1u);
+    }
+    case 0b10:
+        if (!features.hasSimdDirectedRounding || bit(7))
+            break;
+        checkFpAccess({d, m});
+        return emit<&Op::fpRoundToIntegralWithMode>(d, m, format, rounding);
+    case 0b11:
+        if (!features.hasSimdDirectedRounding)
+            break;
+        checkFpAccess({m});
+        if (bit(7))
+            return emit<&Op::fpConvertToIntS32>(sd(), m, rounding, format);
+        return emit<&Op::fpConvertToIntU32>(sd(), m, rounding, format);
+    }
+    replaceWithUndefined();
+}
