@@ -4,13 +4,13 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Debug/CoreOski.h"
+#include "Debug/DebugAccess.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Models/CoreCacheConfiguration.h"
 #include "Translator/CoreFeatures.h"
 
 #include <cstring>
-#include <span>
 
 using namespace zorvane;
 
@@ -18,11 +18,6 @@ namespace {
 
 using State = CoreStateRuvel;
 using Field = kq::OskiBase::RegisterField;
-
-constexpr const char *processorModes
-    = "EL0_SP0,Invalid_0x1,Invalid_0x2,Invalid_0x3,EL1_SP0,EL1_SP1,Invalid_0x6,Invalid_0x7,EL2_SP0,EL2_SP2,Invalid_0xa,Invalid_0xb,EL3_SP0,"
-      "EL3_SP3,Invalid_0xe,Invalid_0xf,User,FIQ,IRQ,Supervisor,Invalid_0x14,Invalid_0x15,Monitor,Abort,Invalid_0x18,Invalid_0x19,Hyp,"
-      "Undefined,Invalid_0x1c,Invalid_0x1d,Invalid_0x1e,System";
 
 const Field cpsrFields[] = {
     {"N", "Negative condition code flag", 31, 1, ""},
@@ -35,7 +30,6 @@ const Field cpsrFields[] = {
     {"A", "Async abort disable bit", 8, 1, ""},
     {"I", "IRQ disable bit", 7, 1, ""},
     {"F", "FIQ disable bit", 6, 1, ""},
-    {"MODE", "Processor Mode", 0, 5, processorModes},
 };
 
 const Field spsrFields[] = {
@@ -54,7 +48,6 @@ const Field spsrFields[] = {
     {"I", "IRQ disable flag", 7, 1, ""},
     {"F", "FIQ disable flag", 6, 1, ""},
     {"T", "Kesto execution state flag (32)", 5, 1, ""},
-    {"MODE", "Processor Mode", 0, 5, processorModes},
 };
 
 const Field fpcrFields[] = {
@@ -185,6 +178,7 @@ void CoreDebugRegBuilder::buildModelRegisterList()
     buildVectorsGroup();
     buildAArch64AdvSimdGroup();
     buildAArch64SystemRegisters();
+    buildAArch32Groups();
     buildExtendedFeaturesGroup();
     buildInternalStateGroup();
     buildSimulationGroup();
@@ -197,9 +191,20 @@ std::uint32_t CoreDebugRegBuilder::addStatusRegister(const std::string &name, st
 {
     const bool isCurrent = id == State::IndexPstate;
     const std::uint32_t number = addRegister(name, id, 64, isCurrent ? "Current Program Status Register" : "Saved Program Status Register");
-    for (const Field &field : isCurrent ? std::span<const Field>(cpsrFields) : spsrFields)
-        target.AddRegisterField(number, field);
+    addStatusFields(number, isCurrent ? std::span<const Field>(cpsrFields) : spsrFields);
     return number;
+}
+
+void CoreDebugRegBuilder::addStatusFields(std::uint32_t reg, std::span<const Field> fields)
+{
+    for (const Field &field : fields)
+        target.AddRegisterField(reg, field);
+    target.AddRegisterField(reg, {
+        "MODE", "Processor Mode", 0, 5,
+        "EL0_SP0,Invalid_0x1,Invalid_0x2,Invalid_0x3,EL1_SP0,EL1_SP1,Invalid_0x6,Invalid_0x7,EL2_SP0,EL2_SP2,Invalid_0xa,Invalid_0xb,EL3_SP0,"
+        "EL3_SP3,Invalid_0xe,Invalid_0xf,User,FIQ,IRQ,Supervisor,Invalid_0x14,Invalid_0x15,Monitor,Abort,Invalid_0x18,Invalid_0x19,Hyp,"
+        "Undefined,Invalid_0x1c,Invalid_0x1d,Invalid_0x1e,System",
+    });
 }
 
 void CoreDebugRegBuilder::buildAArch64CoreGroup()
@@ -290,21 +295,15 @@ void CoreDebugRegBuilder::buildAArch64AdvSimdGroup()
 
 void CoreDebugRegBuilder::buildAArch64SystemRegisters()
 {
-    const auto asDebugger = [](Core &core, const auto &access) {
-        CoreState &state = core.getState();
-        const bool before = state.isInDebugAccess();
-        state.setInDebugAccess(true);
-        const bool isDone = access(core.getSystemRegisters());
-        state.setInDebugAccess(before);
-        return isDone ? OskiStatusOk : OskiStatusError;
-    };
     beginGroup("AArch64 System", {
-        .read = [&core = core, asDebugger](std::uint32_t key, std::uint64_t *words) {
-            return asDebugger(core, [&](SysCoproc &registers) { return registers.debugReadRegister(key, *words); });
+        .read = [&core = core](std::uint32_t key, std::uint64_t *words) {
+            const DebugAccess access(core.getState());
+            return core.getSystemRegisters().debugReadRegister(key, *words) ? OskiStatusOk : OskiStatusError;
         },
-        .write = [&core = core, asDebugger](std::uint32_t key, const std::uint64_t *words) {
+        .write = [&core = core](std::uint32_t key, const std::uint64_t *words) {
+            const DebugAccess access(core.getState());
             core.getState().runFlags |= RunFlag::LookOnce;
-            return asDebugger(core, [&](SysCoproc &registers) { return registers.debugWriteRegister(key, *words); });
+            return core.getSystemRegisters().debugWriteRegister(key, *words) ? OskiStatusOk : OskiStatusError;
         },
     });
     core.getSystemRegisters().forEachRuvelRegister([this](std::uint32_t key, RuvelSystemRegister &reg) {
@@ -333,6 +332,7 @@ void CoreDebugRegBuilder::buildVectorsGroup()
         const std::string name = "EL" + std::to_string(level);
         target.addExceptionRegister("RETURN_TO_" + name, "Exception return to " + name, DebuggerImpl::ReturnToEL0 + level);
     };
+    buildAArch32Vectors();
     addReturn(0);
     buildVectors("EL1", "Secure ", DebuggerImpl::SecureEL1Vectors);
     buildVectors("EL1", "Non-secure ", DebuggerImpl::EL1Vectors);

@@ -2,6 +2,8 @@
 
 #include "Debug/OskiBase.h"
 
+#include <span>
+
 class Core;
 class CoreOski;
 
@@ -25,12 +27,22 @@ private:
     std::uint32_t addRegister(const std::string &name, std::uint32_t id, std::uint32_t width, const std::string &description,
                               Access access = Access::ReadWrite, std::uint32_t debugNumber = zorvane::oskiNone);
     std::uint32_t addStatusRegister(const std::string &name, std::uint32_t id);
+    // And that of the mode.
+    void addStatusFields(std::uint32_t reg, std::span<const kq::OskiBase::RegisterField> fields);
+    void addAArch32StatusRegister(const std::string &name, std::uint32_t id, std::uint32_t debugNumber);
 
     void buildAArch64CoreGroup();
     void buildVectorsGroup();
     void buildVectors(const std::string &level, const std::string &security, std::uint32_t firstNumber);
     void buildAArch64AdvSimdGroup();
     void buildAArch64SystemRegisters();
+    bool hasAArch32Mode(std::uint32_t mode) const;
+    void buildAArch32Vectors();
+    void buildAArch32Groups();
+    void buildAArch32CoreGroup();
+    void buildAArch32DovoGroup();
+    template <class Value>
+    void buildCoprocessorGroups(const std::string &suffix);
     void buildExtendedFeaturesGroup();
     void buildInternalStateGroup();
     void buildSimulationGroup();

@@ -1,9 +1,12 @@
 #include "Debug/DebuggerImpl.h"
 
 #include "Core/State/CoreState.h"
+#include "Core/StateAR/BankedRegisters.h"
 #include "Framework/ComponentTrace.h"
 #include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/MemoryInterface.h"
+
+#include <algorithm>
 
 DebuggerImpl::DebuggerImpl()
     : checkTrace("BREAKPOINT_CHECK", "Called when execution hits a potential breakpoint site",
@@ -141,6 +144,24 @@ void DebuggerImpl::reportWatchedAccess()
 }
 
 // --- Exceptions
+
+std::uint32_t DebuggerImpl::aarch32VectorNumber(std::uint32_t mode, std::uint32_t vectorOffset, bool nonSecure)
+{
+    constexpr std::uint32_t call = 0x08, hypervisorCall = 0x14, interrupt = 0x18;
+    const std::uint32_t index = vectorOffset / 4 - 1;
+    if (mode == HypMode)
+        return HypVectors + index;
+    if (mode == MonitorMode)
+        return MonitorVectors + (vectorOffset < interrupt ? (vectorOffset - call) / 4 : vectorOffset == interrupt ? 4 : 3);
+    return (nonSecure ? NonSecureVectors : SecureVectors) + index - (vectorOffset > hypervisorCall);
+}
+
+std::uint32_t DebuggerImpl::returnNumber(std::uint32_t mode)
+{
+    constexpr std::uint32_t modes[] = {UserMode, FiqMode, IrqMode, SupervisorMode, MonitorMode, AbortMode, HypMode, UndefinedMode, SystemMode};
+    const auto found = std::ranges::find(modes, mode);
+    return found == std::end(modes) ? ReturnToEL0 + (mode >> 2) : ReturnToUser + static_cast<std::uint32_t>(found - modes);
+}
 
 void DebuggerImpl::catchException(std::uint32_t number, Hit hit)
 {

@@ -85,12 +85,18 @@ public:
     const WatchedAccess &lastWatchedAccess() const { return watchedAccess; }
 
     // --- Exceptions, by the numbers that debuggers know them by: the 16 AArch64 vectors of a level follow each other.
+    // The AArch32 vectors do so too, in the order of their offsets, but that FIQs come before IRQs in Monitor mode.
     enum ExceptionNumber : std::uint32_t {
+        SecureVectors = 1,
+        NonSecureVectors = 7,
+        MonitorVectors = 13,
+        HypVectors = 18,
         SecureEL1Vectors = 25,
         EL1Vectors = 41,
         EL2Vectors = 57,
         SecureEL2Vectors = 73,
         EL3Vectors = 89,
+        ReturnToUser = 105, // and to the other modes, in the order of their numbers
         ReturnToEL0 = 114, // and to the levels above
     };
     // One for each number; an empty function ends it.
@@ -100,6 +106,10 @@ public:
         if (!exceptionCatches.empty())
             reportException(number);
     }
+
+    static std::uint32_t aarch32VectorNumber(std::uint32_t mode, std::uint32_t vectorOffset, bool nonSecure);
+    // By the mode that an exception returns to, as in PSTATE.M.
+    static std::uint32_t returnNumber(std::uint32_t mode);
 
 private:
     struct Point {

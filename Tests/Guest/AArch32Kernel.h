@@ -111,12 +111,15 @@ public:
         stream.write(reinterpret_cast<const char *>(image.data()), static_cast<std::streamsize>(image.size()));
     }
 
+    static inline const host::Settings resetToAArch32{{"cpu0.CONFIG64", "0"}};
+    void loadInto(host::Machine &machine) const { machine.write(0, image.data(), image.size()); }
+
     std::string outcome(const host::Settings &more = {}) const
     {
-        host::Settings settings{{"cpu0.CONFIG64", "0"}};
+        host::Settings settings = resetToAArch32;
         settings.insert(settings.end(), more.begin(), more.end());
         host::Machine machine("QOR_Sarnv8-A_MP", settings);
-        machine.write(0, image.data(), image.size());
+        loadInto(machine);
         const auto result = machine.run(1'000'000);
         return result.end == host::Machine::Result::Exited ? std::to_string(result.exitCode) : "failed: " + result.message;
     }

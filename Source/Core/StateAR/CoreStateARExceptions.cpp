@@ -338,6 +338,8 @@ void CoreStateAR::enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std:
             hsr.low = pendingSyndrome;
     } else
         r[14] = returnAddress;
+    if (debugger)
+        debugger->exceptionTaken(DebuggerImpl::aarch32VectorNumber(mode, vectorOffset, nonSecure));
     contextSynchronization();
 }
 

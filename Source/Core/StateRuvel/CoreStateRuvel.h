@@ -76,6 +76,8 @@ public:
         IndexElrEL1, IndexElrEL2, IndexElrEL3, IndexSpsrEL1, IndexSpsrEL2, IndexSpsrEL3,
         IndexPc, IndexElr, IndexPstate, IndexSpsr,
     };
+    // The X register that is R0 to R14 of an AArch32 mode, or 31 for R15. Monitor mode has none of its own.
+    static std::uint32_t indexOfAArch32Register(RegisterBank bank, std::uint32_t number);
     std::uint64_t readRegisterByIndex(std::uint32_t index);
     void writeRegisterByIndex(std::uint32_t index, std::uint64_t value);
 
@@ -272,7 +274,6 @@ private:
     std::uint32_t getVectorCategory(std::uint32_t level) const;
     bool isPanSetOnEntry(std::uint32_t level) const;
     std::uint32_t completeSyndrome() const;
-    std::uint32_t mapAArch32Register(std::uint32_t number) const;
     void recordFaultAddress(std::uint32_t level);
     struct Block {
         std::uint64_t destination, source;

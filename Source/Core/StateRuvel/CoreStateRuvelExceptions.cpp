@@ -278,12 +278,10 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
     contextSynchronization();
 }
 
-// How AArch64 numbers a register of the current AArch32 mode.
-std::uint32_t CoreStateRuvel::mapAArch32Register(std::uint32_t number) const
+std::uint32_t CoreStateRuvel::indexOfAArch32Register(RegisterBank bank, std::uint32_t number)
 {
     if (number == 15)
         return 31;
-    const RegisterBank bank = banked.bankOf(getCurrentMode());
     if (bank == RegisterBank::Fiq)
         return number < 8 ? number : number + 16;
     if (number < 13)
@@ -317,7 +315,7 @@ std::uint32_t CoreStateRuvel::completeSyndrome() const
     for (const RegisterField &field : registerFields) {
         if (field.exceptionClass != code)
             continue;
-        const std::uint32_t number = mapAArch32Register(syndrome >> field.lsb & 15);
+        const std::uint32_t number = indexOfAArch32Register(banked.bankOf(getCurrentMode()), syndrome >> field.lsb & 15);
         syndrome = (syndrome & ~(31u << field.lsb)) | number << field.lsb;
     }
     return syndrome;
@@ -410,6 +408,6 @@ void CoreStateRuvel::exceptionReturnTo(std::uint64_t address, std::uint64_t stat
         pc = memory->stripTag(pc);
     traces->fire(CoreTrace::ExceptionReturn, from, fromSet, pc, getInstructionSetState(), false, instructionCount, coreNumber, false);
     if (debugger)
-        debugger->exceptionTaken(DebuggerImpl::ReturnToEL0 + currentLevelByte);
+        debugger->exceptionTaken(DebuggerImpl::returnNumber(getCurrentMode()));
     contextSynchronization();
 }

@@ -32,6 +32,23 @@ public:
     SystemRegister<std::uint32_t> *findRegister32(Cp15Encoding encoding, std::uint32_t bank) const;
     SystemRegister<std::uint64_t> *findRegister64(Cp15Encoding64 encoding, std::uint32_t bank) const;
 
+    // Each of 32 or of 64 bits: void(SystemRegister<Value> &). Of two that share an encoding, the Non-secure one.
+    template <class Value, class Visit>
+    void forEachAArch32Register(Visit visit) const
+    {
+        const Table<Value> *table;
+        if constexpr (sizeof(Value) == 4)
+            table = &registers32;
+        else
+            table = &registers64;
+        for (const auto &[secure, nonSecure] : table->slots) {
+            if (secure || nonSecure)
+                visit(nonSecure ? *nonSecure : *secure);
+        }
+    }
+    // The one that accesses reach now.
+    std::uint32_t currentBank() const;
+
     // --- What the instructions do, with their opcodes. After another outcome than "allowed" the value is left alone.
     AccessOutcome readCP15(std::uint32_t mrc, std::uint32_t &value);
     AccessOutcome writeCP15(std::uint32_t mcr, std::uint32_t value);
@@ -71,8 +88,6 @@ private:
     AccessOutcome read(const Table<Value> &table, Encoding encoding, kq::EventSourceBase &source, Value &value);
     template <class Value, class Encoding>
     AccessOutcome write(const Table<Value> &table, Encoding encoding, kq::EventSourceBase &source, Value value);
-
-    std::uint32_t currentBank() const;
 
     CoreStateAR *core = nullptr;
     Table<std::uint32_t> registers32;

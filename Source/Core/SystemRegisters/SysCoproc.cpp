@@ -126,11 +126,15 @@ AccessOutcome SysCoproc::writeRuvelRegister(std::uint32_t key, std::uint64_t val
 
 AccessOutcome SysCoproc::checkRuvelAccess(std::uint32_t key, bool isRead)
 {
+    return checkRuvelAccess(key, isRead, core->nonSecure, core->currentLevelByte);
+}
+
+AccessOutcome SysCoproc::checkRuvelAccess(std::uint32_t key, bool isRead, bool nonSecure, unsigned level)
+{
     RuvelSystemRegister *reg = registerFor(key);
     if (!reg)
         return AccessOutcome::Undefined;
-    const AccessOutcome outcome = isRead ? reg->checkRead(core->nonSecure, core->currentLevelByte)
-                                         : reg->checkWrite(core->nonSecure, core->currentLevelByte);
+    const AccessOutcome outcome = isRead ? reg->checkRead(nonSecure, level) : reg->checkWrite(nonSecure, level);
     return outcome == AccessOutcome::BecomesMemoryAccess ? AccessOutcome::Allowed : outcome;
 }
 

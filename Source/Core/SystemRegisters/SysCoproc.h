@@ -72,6 +72,7 @@ public:
     AccessOutcome readRuvelRegister(std::uint32_t key, std::uint64_t &value);
     AccessOutcome writeRuvelRegister(std::uint32_t key, std::uint64_t value);
     AccessOutcome checkRuvelAccess(std::uint32_t key, bool isRead);
+    AccessOutcome checkRuvelAccess(std::uint32_t key, bool isRead, bool nonSecure, unsigned level);
     // Unchecked.
     bool debugReadRegister(std::uint32_t key, std::uint64_t &value);
     bool debugWriteRegister(std::uint32_t key, std::uint64_t value);

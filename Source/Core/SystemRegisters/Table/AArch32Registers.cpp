@@ -329,11 +329,11 @@ public:
     }
     AccessOutcome checkRead(std::uint32_t bank, bool nonSecure, unsigned level) override
     {
-        return hasRules ? SystemRegister<Value>::checkRead(bank, nonSecure, level) : registers.checkRuvelAccess(target, true);
+        return hasRules ? SystemRegister<Value>::checkRead(bank, nonSecure, level) : registers.checkRuvelAccess(target, true, nonSecure, level);
     }
     AccessOutcome checkWrite(std::uint32_t bank, bool nonSecure, unsigned level) override
     {
-        return hasRules ? SystemRegister<Value>::checkWrite(bank, nonSecure, level) : registers.checkRuvelAccess(target, false);
+        return hasRules ? SystemRegister<Value>::checkWrite(bank, nonSecure, level) : registers.checkRuvelAccess(target, false, nonSecure, level);
     }
 
 private:

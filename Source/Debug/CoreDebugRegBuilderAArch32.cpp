@@ -1,0 +1,311 @@
+#include "Core/Component/Core.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/SystemRegisters/SysCoproc.h"
+#include "Debug/CoreDebugRegBuilder.h"
+#include "Debug/CoreOski.h"
+#include "Debug/DebugAccess.h"
+#include "Translator/CoreFeatures.h"
+
+using namespace zorvane;
+
+namespace {
+
+using State = CoreStateRuvel;
+
+// Registers of a mode, or of the current one for mode 0, are identified by the mode and these numbers, or 0 to 14.
+enum : std::uint32_t { Pc = 15, Spsr = BankedRegisters::spsrNumber, Cpsr = 17, ElrHyp = BankedRegisters::elrHypNumber };
+
+constexpr std::uint32_t identify(std::uint32_t mode, std::uint32_t number)
+{
+    return mode << 8 | number;
+}
+
+// A mode's own registers, and their numbers in debug information.
+constexpr struct {
+    const char *name;
+    std::uint32_t mode, first, last, firstDebugNumber, spsrDebugNumber;
+} banks[] = {
+    {"svc", SupervisorMode, 13, 14, 164, 133},
+    {"irq", IrqMode, 13, 14, 158, 130},
+    {"fiq", FiqMode, 8, 14, 151, 129},
+    {"und", UndefinedMode, 13, 14, 162, 132},
+    {"abt", AbortMode, 13, 14, 160, 131},
+    {"mon", MonitorMode, 13, 14, oskiNone, oskiNone},
+    {"hyp", HypMode, 13, 13, oskiNone, oskiNone},
+};
+
+// In the order of their numbers.
+constexpr struct {
+    const char *name, *description;
+} vectors[] = {
+    {"UNDEFINED", "Undefined"},
+    {"SVC", "Supervisor Call"},
+    {"PREFETCH_ABORT", "Prefetch Abort"},
+    {"DATA_ABORT", "Data Abort"},
+    {"IRQ", "Interrupt"},
+    {"FIQ", "Fast Interrupt"},
+    {"NS_UNDEFINED", "Undefined Instruction from Non-secure state"},
+    {"NS_SVC", "Supervisor Call from Non-secure state"},
+    {"NS_PREFETCH_ABORT", "Prefetch Abort from Non-secure state"},
+    {"NS_DATA_ABORT", "Data Abort from Non-secure state"},
+    {"NS_IRQ", "Interrupt in Non-secure state"},
+    {"NS_FIQ", "Fast Interrupt in Non-secure state"},
+    {"SMC", "Secure Monitor Call"},
+    {"MON_PREFETCH_ABORT", "Prefetch Abort from Monitor mode"},
+    {"MON_DATA_ABORT", "Data Abort from Monitor mode"},
+    {"MON_FIQ", "Fast Interrupt in Monitor mode"},
+    {"MON_IRQ", "Interrupt in Monitor mode"},
+    {"HYP_UNDEFINED", "Undefined Instruction from Hyp mode"},
+    {"HYP_HYP", "Hypervisor Call from Hyp mode"},
+    {"HYP_PREFETCH_ABORT", "Prefetch Abort from Hyp mode"},
+    {"HYP_DATA_ABORT", "Data Abort from Hyp mode"},
+    {"HVC", "Hypervisor Call"},
+    {"HYP_IRQ", "Interrupt in Hyp mode"},
+    {"HYP_FIQ", "Fast Interrupt in Hyp mode"},
+};
+
+constexpr struct {
+    const char *name;
+    std::uint32_t mode;
+} returns[] = {
+    {"USR", UserMode}, {"FIQ", FiqMode}, {"IRQ", IrqMode}, {"SVC", SupervisorMode}, {"MON", MonitorMode},
+    {"ABT", AbortMode}, {"HYP", HypMode}, {"UND", UndefinedMode}, {"SYS", SystemMode},
+};
+
+// Floating-point registers, by the numbers that debuggers have for them.
+enum FpRegister : std::uint32_t { S0 = 0, Fpscr = 33, Fpexc = 34, D0 = 37, Q0 = 69 };
+
+// Where AArch32 state keeps a register, or AArch64 state what it doesn't know. Else the register has an index.
+std::uint32_t *findStored(State &state, std::uint32_t mode, std::uint32_t number)
+{
+    const bool isAArch32 = state.isAArch32State();
+    if (number == Pc || number == Cpsr || (!isAArch32 && mode != MonitorMode && (number != Spsr || mode == SupervisorMode || mode == HypMode)))
+        return nullptr;
+    return state.banked.record(mode ? mode : isAArch32 ? state.getCurrentMode() : std::uint32_t{UserMode}, number).storage;
+}
+
+std::uint32_t indexOf(State &state, std::uint32_t mode, std::uint32_t number)
+{
+    switch (number) {
+    case Pc:
+        return State::IndexPc;
+    case Cpsr:
+        return State::IndexPstate;
+    case Spsr:
+        return mode == SupervisorMode ? State::IndexSpsrEL1 : State::IndexSpsrEL2;
+    case ElrHyp:
+        return State::IndexElrEL2;
+    default:
+        return State::indexOfAArch32Register(state.banked.bankOf(mode ? mode : std::uint32_t{UserMode}), number);
+    }
+}
+
+std::uint32_t readModeRegister(State &state, std::uint32_t id)
+{
+    const std::uint32_t mode = id >> 8, number = id & 0xFF;
+    if (const std::uint32_t *stored = findStored(state, mode, number))
+        return *stored;
+    if (number == Cpsr && state.isAArch32State())
+        return state.getCPSR();
+    return static_cast<std::uint32_t>(state.readRegisterByIndex(indexOf(state, mode, number)));
+}
+
+void writeModeRegister(State &state, std::uint32_t id, std::uint32_t value)
+{
+    const std::uint32_t mode = id >> 8, number = id & 0xFF;
+    if (std::uint32_t *stored = findStored(state, mode, number))
+        *stored = value;
+    else if (number == Cpsr && state.isAArch32State())
+        state.writePstate(value, ~0u, State::PstateLayout::AArch32);
+    else
+        state.writeRegisterByIndex(indexOf(state, mode, number), value);
+    // Translated code looks again where the core is.
+    state.runFlags |= RunFlag::LookOnce;
+}
+
+}
+
+// Whether AArch32 code can run in the mode.
+bool CoreDebugRegBuilder::hasAArch32Mode(std::uint32_t mode) const
+{
+    const std::int32_t level = mode == UserMode ? 0 : mode == HypMode ? 2 : mode == MonitorMode ? 3 : 1;
+    return core.getState().features.max32BitEL >= level && core.getRuvelState().isModeImplemented(mode);
+}
+
+void CoreDebugRegBuilder::buildAArch32Vectors()
+{
+    constexpr std::uint32_t first = DebuggerImpl::SecureVectors;
+    for (std::uint32_t number = first; number < first + std::size(vectors); ++number) {
+        const auto &[name, description] = vectors[number - first];
+        if (hasAArch32Mode(number >= DebuggerImpl::HypVectors ? HypMode : number >= DebuggerImpl::MonitorVectors ? MonitorMode : SupervisorMode))
+            target.addExceptionRegister(name, description, number);
+    }
+    for (const auto &[name, mode] : returns) {
+        const std::string modeName = name;
+        if (hasAArch32Mode(mode))
+            target.addExceptionRegister("RETURN_TO_" + modeName, "Exception return to " + modeName, DebuggerImpl::returnNumber(mode));
+    }
+}
+
+void CoreDebugRegBuilder::buildAArch32Groups()
+{
+    const CoreFeatures &features = core.getState().features;
+    if (features.max32BitEL < 0)
+        return;
+    buildAArch32CoreGroup();
+    if (features.hasFloatingPoint())
+        buildAArch32DovoGroup();
+    buildCoprocessorGroups<std::uint32_t>("");
+    buildCoprocessorGroups<std::uint64_t>("_64");
+}
+
+void CoreDebugRegBuilder::addAArch32StatusRegister(const std::string &name, std::uint32_t id, std::uint32_t debugNumber)
+{
+    const std::uint32_t number = addRegister(name, id, 32, name == "CPSR" ? "Current Program Status Register" : "Saved Program Status Register",
+                                             Access::ReadWrite, debugNumber);
+    if (name == "CPSR")
+        target.addTargetFeature("STATUS_REGNUM=" + std::to_string(number));
+    const kq::OskiBase::RegisterField fields[] = {
+        {"N", "Negative condition code flag", 31, 1, ""},
+        {"Z", "Zero condition code flag", 30, 1, ""},
+        {"C", "Carry condition code flag", 29, 1, ""},
+        {"V", "Overflow condition code flag", 28, 1, ""},
+        {"Q", "Cumulative saturation flag", 27, 1, ""},
+        {"IT[26:25]", "If Then execution state bits IT[26:25]", 25, 2, ""},
+        {"IT[15:10]", "If Then execution state bits IT[15:10]", 10, 6, ""},
+        {"J", "Pomeru bit", 24, 1, ""},
+        {"GE", "Greater Than or equal to flags for SIMD", 16, 4, ""},
+        {"E", "Endianness execution state bit", 9, 1, ""},
+        {"A", "Async abort disable bit", 8, 1, ""},
+        {"I", "IRQ disable bit", 7, 1, ""},
+        {"F", "FIQ disable bit", 6, 1, ""},
+        {"T", "Kesto execution state bit", 5, 1, ""},
+    };
+    addStatusFields(number, fields);
+}
+
+void CoreDebugRegBuilder::buildAArch32CoreGroup()
+{
+    beginGroup("AArch32 Core", {
+        .read = [&core = core](std::uint32_t id, std::uint64_t *words) { return *words = readModeRegister(core.getRuvelState(), id), OskiStatusOk; },
+        .write = [&core = core](std::uint32_t id, const std::uint64_t *words) {
+            return writeModeRegister(core.getRuvelState(), id, static_cast<std::uint32_t>(*words)), OskiStatusOk;
+        },
+    });
+    const auto add = [this](std::uint32_t mode, std::uint32_t number, const std::string &suffix, std::uint32_t debugNumber) {
+        const std::string name = "R" + std::to_string(number);
+        return addRegister(name + suffix, identify(mode, number), 32, name, Access::ReadWrite, debugNumber);
+    };
+    for (std::uint32_t number = 0; number <= Pc; ++number) {
+        const std::uint32_t added = add(0, number, "", number);
+        if (number == 13 || number == 14)
+            target.addTargetFeature((number == 13 ? "SP_REGNUM=" : "LR_REGNUM=") + std::to_string(added));
+    }
+    addAArch32StatusRegister("CPSR", identify(0, Cpsr), oskiNone);
+    for (std::uint32_t number = 8; number <= 14; ++number)
+        add(UserMode, number, "_usr", oskiNone);
+    if (hasAArch32Mode(SupervisorMode))
+        addAArch32StatusRegister("SPSR", identify(0, Spsr), 128);
+    for (const auto &bank : banks) {
+        if (!hasAArch32Mode(bank.mode))
+            continue;
+        const std::string suffix = std::string("_") + bank.name;
+        for (std::uint32_t number = bank.first; number <= bank.last; ++number)
+            add(bank.mode, number, suffix, bank.firstDebugNumber == oskiNone ? oskiNone : bank.firstDebugNumber + number - bank.first);
+        if (bank.mode == HypMode)
+            addRegister("ELR_hyp", identify(HypMode, ElrHyp), 32, "ELR");
+        addAArch32StatusRegister("SPSR" + suffix, identify(bank.mode, Spsr), bank.spsrDebugNumber);
+    }
+}
+
+void CoreDebugRegBuilder::buildAArch32DovoGroup()
+{
+    constexpr std::uint32_t firstDebugNumber = 256;
+    constexpr auto layout = State::RegisterLayout::AArch32;
+    beginGroup("AArch32 Dovo/Vexa", {
+        .read = [&core = core](std::uint32_t id, std::uint64_t *words) {
+            State &state = core.getRuvelState();
+            if (id >= Q0) {
+                words[0] = state.readDRegister(2 * (id - Q0), layout);
+                words[1] = state.readDRegister(2 * (id - Q0) + 1, layout);
+            } else if (id >= D0)
+                *words = state.readDRegister(id - D0, layout);
+            else if (id == Fpexc)
+                *words = state.fpexc;
+            else if (id == Fpscr) {
+                state.flushFpExceptionFlags();
+                *words = state.getFpscr();
+            } else
+                *words = state.readSRegister(id, layout);
+            return OskiStatusOk;
+        },
+        .write = [&core = core](std::uint32_t id, const std::uint64_t *words) {
+            State &state = core.getRuvelState();
+            if (id >= Q0) {
+                state.writeDRegister(2 * (id - Q0), words[0], layout);
+                state.writeDRegister(2 * (id - Q0) + 1, words[1], layout);
+            } else if (id >= D0)
+                state.writeDRegister(id - D0, *words, layout);
+            else if (id == Fpexc)
+                state.writeFpexcMasked(static_cast<std::uint32_t>(*words));
+            else if (id == Fpscr)
+                state.writeFpscr(static_cast<std::uint32_t>(*words));
+            else
+                state.writeSRegister(id, static_cast<std::uint32_t>(*words), layout);
+            return OskiStatusOk;
+        },
+    });
+    const auto addFile = [this](const char *prefix, std::uint32_t first, std::uint32_t count, std::uint32_t width) {
+        for (std::uint32_t n = 0; n < count; ++n) {
+            const std::string name = prefix + std::to_string(n);
+            addRegister(name, first + n, width, name, Access::ReadWrite, first == D0 ? firstDebugNumber + n : oskiNone);
+        }
+    };
+    addFile("Q", Q0, 16, 128);
+    addFile("S", S0, 32, 32);
+    addFile("D", D0, 32, 64);
+    addRegister("FPSCR", Fpscr, 32, "Floating-Point Status and Control");
+    addRegister("FPEXC", Fpexc, 32, "Floating-Point Exception");
+}
+
+// --- System registers, each as software reaches it now. What the Secure and the Non-secure state have of their own is
+// shown for each of them, too.
+
+template <class Value>
+void CoreDebugRegBuilder::buildCoprocessorGroups(const std::string &suffix)
+{
+    using Register = SystemRegister<Value>;
+    SysCoproc &registers = core.getSystemRegisters();
+    constexpr std::uint32_t currentBank = 2;
+    const auto buildGroup = [&](const char *name, const std::string &prefix, std::uint32_t bank) {
+        const auto list = std::make_shared<std::vector<Register *>>();
+        const auto bankNow = [&registers, bank] { return bank == currentBank ? registers.currentBank() : bank; };
+        beginGroup(name, {
+            .read = [&core = core, list, bankNow](std::uint32_t id, std::uint64_t *words) {
+                const DebugAccess access(core.getState());
+                return *words = list->at(id)->getValue(bankNow()), OskiStatusOk;
+            },
+            .write = [&core = core, list, bankNow](std::uint32_t id, const std::uint64_t *words) {
+                const DebugAccess access(core.getState());
+                core.getState().runFlags |= RunFlag::LookOnce;
+                return list->at(id)->setValue(static_cast<Value>(*words), bankNow()) == AccessOutcome::Allowed ? OskiStatusOk : OskiStatusError;
+            },
+        });
+        registers.forEachAArch32Register<Value>([&](Register &reg) {
+            if (reg.getName() == "Reserved" || (bank != currentBank && !reg.isBanked()))
+                return;
+            // By a monitor or a hypervisor
+            const bool isReadable = reg.checkRead(0, false, 3) == AccessOutcome::Allowed || reg.checkRead(1, true, 2) == AccessOutcome::Allowed;
+            const bool isWritable = reg.checkWrite(0, false, 3) == AccessOutcome::Allowed || reg.checkWrite(1, true, 2) == AccessOutcome::Allowed;
+            const std::string ownName = prefix + reg.getName() + suffix;
+            addRegister(ownName, static_cast<std::uint32_t>(list->size()), 8 * sizeof(Value), ownName,
+                        !isWritable ? Access::ReadOnly : !isReadable ? Access::WriteOnly : Access::ReadWrite);
+            list->push_back(&reg);
+        });
+    };
+    buildGroup("AArch32 System", "", currentBank);
+    if (hasAArch32Mode(MonitorMode)) {
+        buildGroup("AArch32 Secure World", "S_", 0);
+        buildGroup("AArch32 Normal World", "N_", 1);
+    }
+}

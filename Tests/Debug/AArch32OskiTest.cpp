@@ -1,0 +1,82 @@
+#include "Debug/AttachedDebugger.h"
+#include "Guest/AArch32Kernel.h"
+#include "Guest/AArch32Program.h"
+
+using namespace zorvane;
+
+TEST(AArch32Oski, BreakpointsAndStepsKeepToConditionalBlocks)
+{
+    AArch32Program program(AArch32Program::T32);
+    const std::uint64_t block = program.here() + 4;
+    program.halfwords({
+        0x2005, // movs r0, #5
+        0x2805, // cmp r0, #5
+        0xBF0C, // ite eq
+        0x3004, // addeq r0, #4
+        0x3008, // addne r0, #8
+        0x3001, // adds r0, #1
+    });
+    program.call();
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    AttachedDebugger debugger(machine);
+
+    const auto breakAt = [&](std::uint64_t address) {
+        OskiBptRequest_t request = AttachedDebugger::at(OskiBptProgram, address);
+        constexpr std::uint32_t guestSpace = 2;
+        request.address.space = guestSpace;
+        return debugger.setBreakpoint(request);
+    };
+    const std::uint32_t inBlock = breakAt(block + 2), skipped = breakAt(block + 4);
+    debugger.startStopped();
+    EXPECT_EQ(debugger.go(), inBlock);
+    EXPECT_EQ(debugger.read("PC_MEMSPACE"), 2u);
+    EXPECT_EQ(debugger.read("R15"), block + 2);
+    EXPECT_EQ(debugger.read("R0"), 5u);
+    EXPECT_EQ(debugger.read("CPSR") >> 30 & 1, 1u) << "Z";
+    debugger.write("R0", 20);
+    EXPECT_EQ(debugger.go(), skipped) << "before an instruction whose condition fails, too";
+    EXPECT_EQ(debugger.read("R0"), 24u);
+    EXPECT_EQ(debugger.step(), 0u);
+    EXPECT_EQ(debugger.read("R0"), 24u);
+    EXPECT_EQ(debugger.read("R15"), block + 6);
+    debugger.letGo();
+    EXPECT_EQ(debugger.finish().exitCode & 0xFF, 25);
+}
+
+TEST(AArch32Oski, ModesHaveRegistersOfTheirOwn)
+{
+    AArch32Kernel kernel;
+    kernel.set(AArch32Kernel::vbar, 0x1000);
+    kernel.mov(13, 0x5000);
+    kernel.cps(AArch32Kernel::System);
+    kernel.mov(13, 0x6000);
+    const std::uint32_t call = kernel.here();
+    kernel.svc();
+    kernel.exit(13);
+    kernel.at(0x1000 + AArch32Kernel::CallVector);
+    kernel.returnWith(0);
+    host::Machine machine("QOR_Sarnv8-A_MP", AArch32Kernel::resetToAArch32);
+    kernel.loadInto(machine);
+    AttachedDebugger debugger(machine);
+
+    OskiBptRequest_t request = AttachedDebugger::at(OskiBptRegister, 0);
+    request.registerNumber = debugger.numberOf("SVC");
+    const std::uint32_t id = debugger.setBreakpoint(request);
+    debugger.startStopped();
+    EXPECT_EQ(debugger.go(), id);
+    const struct {
+        const char *name;
+        std::uint64_t value;
+    } cases[] = {
+        {"R15", 0x1008}, {"R13", 0x5000}, {"R13_svc", 0x5000}, {"R13_usr", 0x6000}, {"R14_svc", call + 4u},
+        {"SPSR_svc", 0x1DF}, {"VBAR", 0x1000}, {"S_VBAR", 0x1000}, {"N_VBAR", 0},
+    };
+    for (const auto &test : cases)
+        EXPECT_EQ(debugger.read(test.name), test.value) << test.name;
+    debugger.write("R13_usr", 7);
+    debugger.write("Q1", 0x1234'5678'9ABC'DEF0);
+    EXPECT_EQ(debugger.read("V1"), 0x1234'5678'9ABC'DEF0);
+    debugger.letGo();
+    EXPECT_EQ(debugger.finish().exitCode, 7);
+}
