@@ -77,10 +77,30 @@ const Code copyLoop = {
     0x17fffffe, // b 10
 };
 
-void runLoop(benchmark::State &state, const Code &code)
+// --- In A32 and T32
+
+const host::Settings aarch32 = {{"cpu0.CONFIG64", "0"}};
+const Code callLoop32 = {
+    0xE3A0D802, // mov sp, #0x20000
+    0xEB000000, // bl c
+    0xEAFFFFFD, // b 4
+    0xE92D40F0, // push {r4-r7, lr}
+    0xE2800001, // add r0, r0, #1
+    0xE8BD80F0, // pop {r4-r7, pc}
+};
+// An instruction lies on two pages of translated code.
+const Code pageEndLoop = [] {
+    Code code(0x101);
+    code[0] = 0xFA0000FD;     // blx 3fc
+    code[0xFF] = 0xF8D13001;  // adds r0, #1; ldr.w r2, [r1]
+    code[0x100] = 0xE7FB2000; // b 3fc
+    return code;
+}();
+
+void runLoop(benchmark::State &state, const Code &code, const host::Settings &settings = {})
 {
     constexpr std::uint64_t instructions = 10'000'000;
-    Machine machine("QOR_Sarnv8-A_MP", {});
+    Machine machine("QOR_Sarnv8-A_MP", settings);
     machine.write(0, code.data(), code.size() * 4);
     machine.run(instructions);
     for ([[maybe_unused]] auto _ : state)
@@ -117,4 +137,6 @@ BENCHMARK_CAPTURE(runLoop, floatingPoint, floatLoop);
 BENCHMARK_CAPTURE(runLoop, vectorInteger, vectorIntegerLoop);
 BENCHMARK_CAPTURE(runLoop, vectorFloat, vectorFloatLoop);
 BENCHMARK_CAPTURE(runLoop, copy, copyLoop);
+BENCHMARK_CAPTURE(runLoop, call32, callLoop32, aarch32);
+BENCHMARK_CAPTURE(runLoop, pageEnd, pageEndLoop, aarch32);
 BENCHMARK(translate);

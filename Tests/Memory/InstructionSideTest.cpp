@@ -68,6 +68,26 @@ TEST_F(InstructionSideTest, KeepsCodeUntilItsInstructionsChange)
     EXPECT_EQ(fetch(code), 0x22222222u);
 }
 
+TEST_F(InstructionSideTest, KeepsCodeWhileItsEndInTheNextPageIsTheSame)
+{
+    constexpr std::uint64_t end = code + 0x400;
+    const auto translateBoth = [&] {
+        translate(code);
+        context.current().findHolder(code)->continuation = {static_cast<std::uint16_t>(fetch(end))};
+    };
+    translateBoth();
+    other.write32(end + 4, 1);
+    EXPECT_EQ(entry(code), hostCode);
+    other.write32(end, 1);
+    EXPECT_FALSE(cache.hasValidCode(code));
+    EXPECT_EQ(entry(code), nullptr);
+
+    translateBoth();
+    EXPECT_EQ(entry(code), hostCode);
+    cache.invalidate(CodeInvalidation::Breakpoints, end, end);
+    EXPECT_EQ(entry(code), nullptr);
+}
+
 TEST_F(InstructionSideTest, StopsWatchingPagesThatAreWrittenAllTheTime)
 {
     translate(code);

@@ -5,6 +5,7 @@
 #include "Memory/InstructionSide/ISidePage.h"
 #include "Memory/MemoryCoreCallbackInterface.h"
 
+#include <algorithm>
 #include <bit>
 
 namespace {
@@ -114,8 +115,11 @@ void CompilationCache::invalidate(CodeInvalidation kind, std::uint64_t first, st
                 page.memoryMayHaveChanged();
         });
         break;
-    case CodeInvalidation::Breakpoints:
-        forEachPage(first, last, [](ISidePage &page) { page.giveUpCode(); });
+    case CodeInvalidation::Breakpoints: // code of the page before may go on there
+        forEachPage(first - std::min(first, pageSize), last, [&](ISidePage &page) {
+            if (page.getPageBase() >= TranslationHolder::pageOf(first) || !page.continuation.empty())
+                page.giveUpCode();
+        });
         break;
     }
 }
