@@ -123,4 +123,30 @@ TEST_P(Extensions, CompareNumbers)
         }
 }
 
+// Any word is a legal thing to execute, as for A64.
+TEST_P(Extensions, DoSomethingOrAreUndefined)
+{
+    constexpr U32 userMode = 0x10, t32State = 0x20;
+    auto &core = guest.machine.core;
+    guest.machine.refill = [&] { return core.state.runFlags |= RunFlag::Stop, 100; };
+    for (unsigned round = 0; round < 500; ++round) {
+        Words words(200);
+        for (U32 &word : words) {
+            constexpr U32 coprocessors[] = {8, 9, 10, 11, 10, 11, 12, 13};
+            const auto any = static_cast<U32>(random());
+            const U32 inCoprocessorSpace = 0xEC000000 | (any & 0x12FFF0FF) | coprocessors[random() % 8] << 8;
+            const U32 candidates[] = {0xF2000000 | (any & 0x1FFFFFF), 0xF4000000 | (any & 0xEFFFFF), inCoprocessorSpace, inCoprocessorSpace};
+            word = inSet(GetParam(), candidates[random() % 4]);
+        }
+        guest.translate(words);
+        for (unsigned i = 0; i < words.size(); ++i) {
+            const U64 address = WordTranslator::start + 4 * i;
+            SCOPED_TRACE(testing::Message() << std::hex << words[i] << " in round " << std::dec << round);
+            core.enter(GetParam() == InstructionSet::T32 ? userMode | t32State : userMode); // an exception has left it
+            core.state.fpAccessTrapWord = 0;
+            guest.machine.run(address);
+        }
+    }
+}
+
 }

@@ -9,9 +9,13 @@ struct AArch32Program : LeveledProgram {
     enum Set { A32, T32 };
     static constexpr std::uint32_t userMode = 0x10, t32State = 0x20;
 
-    explicit AArch32Program(Set set = A32)
+    static constexpr SysRegEncoding cpacr{3, 0, 1, 0, 2};
+    static constexpr std::uint64_t floatingPoint = 3 << 20;
+
+    explicit AArch32Program(Set set = A32, std::uint64_t access = floatingPoint)
         : instructionSet(set)
     {
+        this->set(cpacr, access);
         this->set(elrEL1, codeEL0);
         this->set(spsrEL1, userMode | (set == T32 ? t32State : 0));
         eret();

@@ -41,6 +41,37 @@ TEST(AArch32, CalculatesInT32)
     EXPECT_EQ(program.result(), 16u);
 }
 
+TEST(AArch32, CalculatesWithNumbersAndVectors)
+{
+    AArch32Program program;
+    for (const std::uint32_t word : {
+             0xEEB70A08, // vmov.f32 s0, #1.5
+             0xEEF00A00, // vmov.f32 s1, #2
+             0xEE000AA0, // vmla.f32 s0, s1, s1             5.5
+             0xEEB50A40, // vcmp.f32 s0, #0
+             0xEEF1FA10, // vmrs APSR_nzcv, fpscr
+             0xCEBD0AC0, // vcvtgt.s32.f32 s0, s0           5
+             0xEE100A10, // vmov r0, s0
+             0xEEE20B10, // vdup.8 q1, r0
+             0xE3A0D901, // mov sp, #0x4000
+             0xED2D2B02, // vpush {d2}
+             0xECBD3B02, // vpop {d3}
+             0xF3B03283, // vpaddl.u8 d3, d3                10 in each halfword
+             0xEE130B10, // vmov.32 r0, d3[0]
+         })
+        program.word(word);
+    EXPECT_EQ(program.result(), 10u);
+}
+
+TEST(AArch32, IsDeniedFloatingPoint)
+{
+    AArch32Program program(AArch32Program::A32, 0);
+    program.exitWith(vectorsEL1 + 0x600, esrEL1, 20, 12);
+    program.word(0xEEB70A08); // vmov.f32 s0, #1.5
+    constexpr unsigned trappedFloatingPoint = 7, longWithCondition = 0b11, always = 14;
+    EXPECT_EQ(program.result(), (trappedFloatingPoint << 6 | longWithCondition << 4 | always) & 0xFF);
+}
+
 TEST(AArch32, ShowsItsInstructions)
 {
     AArch32Program program;
