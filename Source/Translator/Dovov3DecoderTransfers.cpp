@@ -40,7 +40,9 @@ void Dovov3Decoder::decodeFpLoadStore()
         report(Unpredictable::TooManyRegisters);
     if (isPc(rn) && (writeback || (!isLoad && instructionSet == InstructionSet::T32)))
         report(Unpredictable::PcOperand, Unpredictable::Rn);
-    if (count == 0 || first.number() + count > registerCount || (isDouble && count > 16) || (isPc(rn) && writeback))
+    if (count == 0)
+        return features.zeroRegisterListUndefined ? replaceWithUndefined() : void();
+    if (first.number() + count > registerCount || (isDouble && count > 16) || (isPc(rn) && writeback))
         return replaceWithUndefined();
 
     const Reg last{first.id + count - 1};

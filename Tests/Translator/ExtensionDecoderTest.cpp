@@ -60,7 +60,7 @@ TEST_F(ExtensionDecoder, FindsRegistersInMemory)
     expectOperations({
         {"vldr d0, [r1, #-8]", 0xED110B02, "checkFloatingPointAccess(0x1ffe1); transferFpRegisters(1, 3, d0, 1, [r1, -8])"},
         {"fldmiax r0, {d0-d1}", 0xEC900B05, "checkFloatingPointAccess(0x1ffe1); transferFpRegisters(1, 3, d0, 2, [r0], 20)"},
-        {"a list without registers", 0xEC900B00, undefined},
+        {"a list without registers", 0xEC900B00, ""},
         {"a list beyond d31", 0xECD0FB04, undefined},
         {"vld2.16 {d0, d2}, [r1:64], r3", 0xF4210953, "checkFloatingPointAccess(0x1ffe2); vectorLoadStoreStructures(load 2x16 whole1 /2 :8, d0, r1, 1, r3)"},
         {"vst4.32 {d0[1]-d3[1]}, [r1:128]!", 0xF4810BAD, "checkFloatingPointAccess(0x1ffe2); vectorLoadStoreStructures(store 4x32 [1] :16, d0, r1, 1, zr)"},

@@ -207,6 +207,7 @@ std::uint32_t CoreStateRuvel::getFpTrapsInAArch32() const
     } controls[] = {
         {isNonSecureAArch32 && !hasBit(nsacr, 10), everything},
         {isNonSecureAArch32 && hasBit(nsacr, 15), vectors},
+        {(features.mvfr0 & 15) == 1, upperRegisters}, // which the core doesn't have
         {isBelowEL2 && !isEL1AArch64() && hasBit(cpacrEffective, 31), vectors},
         {isBelowEL2 && !isEL1AArch64() && hasBit(cpacrEffective, 30), upperRegisters},
         {isBelowTraps && !isEL2AArch64() && hasBit(hcptr.applied, 15), vectors},
