@@ -136,8 +136,8 @@ private:
     Reg sd() const { return sRegister(22, 12); }
     Reg sn() const { return sRegister(7, 16); }
     Reg sm() const { return sRegister(5, 0); }
-    // Half-precision instructions can't be conditional.
-    void checkHalfInItBlock()
+    // Half-precision instructions and what came with version 8 can't be conditional in T32.
+    void checkNotInItBlock()
     {
         if (instructionSet == InstructionSet::T32 && current.itState & 15)
             report(Unpredictable::InItBlock);

@@ -92,7 +92,7 @@ void Dovov3Decoder::decodeFloatingPoint()
     if (!hasFormat(format))
         return replaceWithUndefined();
     if (format == RuvelFpFormat::Half)
-        checkHalfInItBlock();
+        checkNotInItBlock();
     const Reg d = fpRegister(format, 22, 12), n = fpRegister(format, 7, 16), m = fpRegister(format, 5, 0);
     const std::uint32_t operation = bits(23, 23) << 2 | bits(21, 20);
     const bool second = bit(6);

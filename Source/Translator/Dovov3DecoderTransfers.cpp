@@ -26,7 +26,7 @@ void Dovov3Decoder::decodeFpLoadStore()
     if (isHalf && !hasFormat(format))
         return replaceWithUndefined();
     if (isHalf)
-        checkHalfInItBlock();
+        checkNotInItBlock();
 
     const std::uint32_t imm8 = bits(7, 0), size = static_cast<std::uint32_t>(format);
     const std::uint32_t count = !isMultiple ? 1 : isDouble ? imm8 / 2 : imm8;
@@ -103,7 +103,7 @@ void Dovov3Decoder::decodeFpRegisterTransfer()
     if (isPc(rt))
         return replaceWithUndefined();
     if (format == RuvelFpFormat::Half)
-        checkHalfInItBlock();
+        checkNotInItBlock();
     checkFpAccess({});
     emit<&Op::fpMoveRegister>(toGeneral ? rt : sn(), toGeneral ? sn() : rt, format);
 }

@@ -96,6 +96,7 @@ void Dovov3Decoder::decodeVectorThreeSame()
     if (u && (opcode == 23 || opcode == 25)) {
         if (!features.hasRoundingDoublingMultiplyAccumulate || !isAllowed(size, Only16And32Bits))
             return replaceWithUndefined();
+        checkNotInItBlock();
         return queueVectorTwoSource(opcode == 23 ? RoundingDoublingMultiplyAddHigh : RoundingDoublingMultiplySubtractHigh,
                                     vectorForm(Sign, size), dd(), dn(), dm());
     }
@@ -123,7 +124,7 @@ std::uint32_t Dovov3Decoder::decodeFloatSize(bool isHalf)
         replaceWithUndefined();
         return 0;
     }
-    checkHalfInItBlock();
+    checkNotInItBlock();
     return 1;
 }
 
@@ -135,6 +136,8 @@ void Dovov3Decoder::decodeVectorThreeSameFloat()
         && (opcode != 25 || features.hasFusedMultiplyAdd()) && (opcode != 31 || !bit(24) || features.hasSimdMaxMinNumber);
     if (!exists)
         return replaceWithUndefined();
+    if (*operation == MaximumNumber || *operation == MinimumNumber)
+        checkNotInItBlock();
     if (const std::uint32_t size = decodeFloatSize(bit(20)))
         queueVectorTwoSource(*operation, vectorForm(Float, size), dd(), dn(), dm());
 }
@@ -146,6 +149,7 @@ void Dovov3Decoder::decodeVectorThreeDifferent()
     if (opcode == 14 && size == 2 && !u) {
         if (!features.hasAes || state.cryptographyDisabled || isOdd(dd()))
             return replaceWithUndefined();
+        checkNotInItBlock();
         return emit<&Op::cryptoTwoSource>(dd(), dn(), dm(), false);
     }
     const LongRow &row = threeDifferent[opcode];
@@ -172,6 +176,8 @@ void Dovov3Decoder::decodeVectorByScalar()
         return replaceWithUndefined();
     if (kind == Scalar::Float && decodeFloatSize(size == 1) == 0)
         return;
+    if (kind == Scalar::RoundingDoubling)
+        checkNotInItBlock();
     const bool hasSign = isLong ? !second : kind != Scalar::Integer;
     const VectorForm form{kind == Scalar::Float ? Float : hasSign ? Sign : Any, size, (!isLong && second ? 16u : 8u) >> size,
                           isLong ? VectorShape::Long : VectorShape::Same};
@@ -185,6 +191,7 @@ void Dovov3Decoder::decodeHashThreeRegisters()
     const std::uint32_t instruction = bits(24, 24) << 2 | bits(21, 20);
     if (!bit(6) || instruction == 7 || state.cryptographyDisabled || !(instruction < 4 ? features.hasSha1 : features.hasSha256))
         return replaceWithUndefined();
+    checkNotInItBlock();
     emit<&Op::cryptoTwoSourceImmediate>(instruction, dd(), dn(), dm());
 }
 

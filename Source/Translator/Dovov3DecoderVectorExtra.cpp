@@ -18,6 +18,7 @@ constexpr VectorForm fourSingles{Float, 2, 4};
 void Dovov3Decoder::decodeUnconditionalExtension()
 {
     const std::uint32_t coprocessor = bits(11, 8);
+    checkNotInItBlock();
     if (coprocessor >= 9 && coprocessor <= 11)
         return decodeFpUnconditional();
     if (features.advancedSimdVersion == 0 || bits(27, 24) == 0b1111)

@@ -109,6 +109,7 @@ void Dovov3Decoder::decodeVectorIntegerOneSource()
     if (opcode == 6 || opcode == 7) {
         if (size != 0 || !features.hasAes || state.cryptographyDisabled || isOdd(dd()) || isOdd(dm()))
             return replaceWithUndefined();
+        checkNotInItBlock();
         return emit<&Op::cryptoOneSource>(4 + bits(7, 6), dd(), dm());
     }
     if (isMispaired({dd(), dm()}))
@@ -146,13 +147,14 @@ void Dovov3Decoder::decodeVectorComparisonWithZero()
     if (opcode == 5 && !isFloat) {
         if (!bit(6) || size != 2 || !features.hasSha1 || state.cryptographyDisabled || isOdd(dd()) || isOdd(dm()))
             return replaceWithUndefined();
+        checkNotInItBlock();
         return emit<&Op::cryptoOneSourceAlt>(0u, dd(), dm());
     }
     const Row operation = comparisonsWithZero[opcode];
     if (!operation || isMispaired({dd(), dm()}) || (isFloat ? floatSizeField() == 0 : size == 3))
         return replaceWithUndefined();
     if (isFloat && size == 1)
-        checkHalfInItBlock();
+        checkNotInItBlock();
     queueVectorOneSource(*operation, vectorForm(isFloat ? Float : Sign, size));
 }
 
@@ -185,6 +187,7 @@ void Dovov3Decoder::decodeVectorRearrangement()
     case 7:
         if (size != 2 || !(quad ? features.hasSha256 : features.hasSha1) || state.cryptographyDisabled || isOdd(dd()) || isOdd(dm()))
             break;
+        checkNotInItBlock();
         return emit<&Op::cryptoOneSourceAlt>(quad ? 2u : 1u, dd(), dm());
     case 12: case 14: {
         const bool widens = opcode == 14, toBFloat16 = quad;
@@ -198,6 +201,7 @@ void Dovov3Decoder::decodeVectorRearrangement()
         const Row rounding = floatRoundings[opcode - 8];
         if (!rounding || !features.hasSimdDirectedRounding || floatSizeField() == 0 || isMispaired({dd(), dm()}))
             break;
+        checkNotInItBlock();
         return queueVectorOneSource(*rounding, vectorForm(Float, size));
     }
     }
@@ -219,10 +223,10 @@ void Dovov3Decoder::decodeVectorConversion()
     if (floatSizeField() == 0 || (opcode < 8 && !features.hasSimdDirectedRounding))
         return replaceWithUndefined();
     const VectorForm form = vectorForm(Float, size);
+    if (size == 1 || opcode < 8)
+        checkNotInItBlock();
     if (opcode < 8)
         return emit<&Op::vectorFpToFixed>(form, dd(), dm(), second, roundings[bits(9, 8)], 0u, false);
-    if (size == 1)
-        checkHalfInItBlock();
     if (opcode < 12)
         return queueVectorOneSource(second ? ReciprocalSquareRootEstimate : ReciprocalEstimate, form);
     if (opcode < 14)
