@@ -187,6 +187,30 @@ TEST(AArch32Memory, ExclusiveStoresNeedTheirLoad)
     EXPECT_EQ(outcome.r5, 0x03020101u);
 }
 
+TEST(AArch32Memory, ExclusiveAccessesOfT32)
+{
+    UserProgram program;
+    program.set32(1, UserProgram::bytes);
+    program.set32(5, untouched);
+    program.word(0xFAFFFFFF); // blx to what follows
+    for (const std::uint16_t unit : {
+        0xE851, 0x4F02, // ldrex r4, [r1, #8]
+        0xE841, 0x4502, // strex r5, r4, [r1, #8]               succeeds
+        0xE8D1, 0x60DF, // ldaexh r6, [r1]                      a halfword
+        0xE8C1, 0x60D7, // stlexh r7, r6, [r1]                  succeeds
+        0x19A4,         // adds r4, r4, r6
+        0x19ED,         // adds r5, r5, r7
+        0xE8C1, 0x6F57, // strexh r7, r6, [r1]                  fails
+        0x19ED,         // adds r5, r5, r7
+        0xDF00,         // svc
+        0xDF00,
+    })
+        program.halfword(unit);
+    const Outcome outcome = runToException(program);
+    EXPECT_EQ(outcome.r4, 0x0B0A0908u + 0x0100);
+    EXPECT_EQ(outcome.r5, 1u);
+}
+
 TEST(AArch32Memory, BranchesThroughTables)
 {
     UserProgram program(AArch32Program::t32State);
