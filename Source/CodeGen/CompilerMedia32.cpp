@@ -64,6 +64,27 @@ void Compiler::parallelAddSubtract(ParallelCalculation calculation, ParallelMode
 {
     load(ecx, rn);
     load(r8d, rm);
+    const bool subtract = calculation == ParallelCalculation::Subtract8;
+    if (isUnsigned && mode == ParallelMode::Modular && (subtract || calculation == ParallelCalculation::Add8)) {
+        // What string functions search with: there is a carry where the sum is less than an operand, and no borrow where
+        // the difference isn't more than the first.
+        using enum VectorInstruction;
+        code.movq(xmm0, rcx);
+        code.movq(xmm1, r8);
+        code.movdqa(xmm2, xmm0);
+        code.vector(subtract ? psubb : paddb, xmm0, xmm1);
+        code.vector(subtract ? pminub : pmaxub, xmm2, xmm0);
+        code.vector(pcmpeqb, xmm2, xmm0);
+        code.pmovmskb(eax, xmm2);
+        if (!subtract)
+            code.not_(eax);
+        code.and_(eax, 15);
+        code.shl(eax, 16);
+        state.emitStoreGe(code, eax);
+        code.movq(rcx, xmm0);
+        store(rd, ecx);
+        return;
+    }
     code.callHost(parallelRoutine(calculation, mode, isUnsigned), ecx, r8d);
     code.mov(rcx, rax);
     if (mode == ParallelMode::Modular) {

@@ -193,8 +193,6 @@ public:
     bool hasMvfr0Register = false;
     bool hasMvfr1Register = false;
     bool hasMvfr2Register = false;
-    bool featurePairA = false;
-    bool featurePairB = false;
     bool floatingPointCheckOption = false;
     bool hasFp16 = false;
     bool hasFp16Fmlal = false;
@@ -304,7 +302,6 @@ public:
     // --- A32 and T32 instructions ---------------------------------------------------------------
 
     std::uint32_t t32Level = 4;
-    std::uint32_t divideLevel = 0;
     std::uint32_t interworkingLevel = 3;        // BX and POP {PC}: 0 none, 1 BX only, 2 and above all
     std::uint32_t unprivilegedAccessLevel = 2;
     std::uint32_t exclusiveConfigA = 2;
@@ -312,12 +309,6 @@ public:
     bool hasBxj = true;
     bool hasPan = false;
     bool hasHalt = false;
-    bool hasKestoExtend = false;
-    bool hasSaturate = false;
-    bool hasSaturatingAddSubtract = false;
-    bool hasUmaal = false;
-    bool hasHalfwordMultiply = false;
-    bool hasDualMultiply = false;
     bool hasInterruptibleMultiple = false;
     bool strictUnpredictableDecoding = true;
     bool setendStrictDecode = false;

@@ -212,8 +212,6 @@ void KestoDecoder::decodeLongMultiplyAndDivide()
     const std::uint32_t group = bits(22, 20), operation = bits(7, 4);
     const bool isDivision = (group == 1 || group == 3) && operation == 15, isUnsigned = bit(21), accumulate = bit(22);
     if (isDivision) {
-        if (features.divideLevel == 0)
-            return replaceWithUndefined();
         checkFixedBits(0x0000F000, 0x0000F000);
         if (checkOperands(rdHi, rn, rm))
             isUnsigned ? emit<&Op::unsignedDivide>(rdHi, rn, rm) : emit<&Op::signedDivide>(rdHi, rn, rm);

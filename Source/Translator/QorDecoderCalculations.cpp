@@ -221,7 +221,7 @@ void QorDecoder::decodeSignedMultiplyAndDivide()
         return;
     case 0b001:
     case 0b011:
-        if (operation != 0 || features.divideLevel < 2)
+        if (operation != 0)
             break;
         checkFixedBits(0x0000F000, 0x0000F000);
         if (!checkOperands(rd, rn, rm))

@@ -156,7 +156,6 @@ private:
     {
         WordTranslator::withAArch32(features);
         features.hasCrc32 = true;
-        features.divideLevel = 2;
     }
 
     std::mt19937 generator{1};

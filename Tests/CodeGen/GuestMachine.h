@@ -99,8 +99,7 @@ public:
     {
         registers.attachCore(core.state);
         core.state.sysCoproc = &registers;
-        constexpr std::uint32_t level1 = 0x5, userMode = 0x10, t32State = 0x20;
-        core.enter(instructionSet == InstructionSet::A64 ? level1 : userMode | (instructionSet == InstructionSet::T32 ? t32State : 0));
+        enter(instructionSet);
         compiler.generateRuntimeStubs(stubs, lookup);
         compiler.beginTranslation(holder, false);
         std::uint64_t pc = start;
@@ -112,6 +111,12 @@ public:
         }
         compiler.jumpToAddress(pc);
         compiler.endTranslation();
+    }
+
+    void enter(InstructionSet instructionSet)
+    {
+        constexpr std::uint32_t level1 = 0x5, userMode = 0x10, t32State = 0x20;
+        core.enter(instructionSet == InstructionSet::A64 ? level1 : userMode | (instructionSet == InstructionSet::T32 ? t32State : 0));
     }
 
     // For another translation in place of the first.
@@ -133,9 +138,10 @@ public:
     std::uint64_t &x(unsigned n) { return core.state.x[n]; }
     std::uint32_t nzcv() const { return core.state.getNZCV() >> 28; }
 
-    // Data aborts are only noted: what else they need is known to a memory system.
+    // Without a memory system nothing has to be completed, and data aborts are only noted.
     struct State : CoreStateRuvel {
         using CoreStateRuvel::CoreStateRuvel;
+        void dataSynchronizationBarrier(std::uint32_t, std::uint32_t) override {}
         void raiseDataAbort(std::uint32_t, std::uint32_t syndrome) override { abortSyndrome = syndrome; }
         std::uint32_t abortSyndrome = 0;
     };

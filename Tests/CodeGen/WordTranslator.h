@@ -29,8 +29,10 @@ public:
         features.hasRoundingDoublingMultiplyAccumulate = features.hasFrint = features.hasFp16Fmlal = features.hasBf16 = true;
     }
 
-    void translate(const std::vector<std::uint32_t> &words)
+    // Returns the address of each instruction.
+    std::vector<std::uint64_t> translate(const std::vector<std::uint32_t> &words)
     {
+        std::vector<std::uint64_t> addresses;
         TranslationHolder &holder = machine.renew();
         Compiler &compiler = machine.compiler;
         decoder->beginTranslation(compiler, *this, {.exceptionLevel = instructionSet == InstructionSet::A64});
@@ -40,12 +42,14 @@ public:
         instruction.address = start;
         for (std::uint32_t word : words) {
             setWord(instruction, instructionSet, word);
+            addresses.push_back(instruction.address);
             instruction.itState = static_cast<std::uint8_t>(decoder->decode(instruction).nextItState);
             instruction.address += instruction.size;
         }
         compiler.jumpToAddress(instruction.address);
         compiler.endTranslation();
         decoder->finishTranslation();
+        return addresses;
     }
 
     GuestMachine machine;

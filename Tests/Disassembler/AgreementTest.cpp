@@ -30,15 +30,14 @@ struct FullyFeatured : DecoderFixture {
     }
 };
 
-// What of A32 and T32 the translator lacks yet. Whoever builds some of it deletes it here.
-bool isNotTranslatedYet(const Icodec::GenericInstruction &record)
+// What of A32 and T32 the translator lacks: coprocessors, which version 8 lacks too, and floating point and vectors, which
+// whoever builds them deletes here.
+bool isNotTranslated(const Icodec::GenericInstruction &record)
 {
     using enum Icodec::Category;
     const std::string_view category = Icodec::categoryName(record.category);
-    for (Icodec::Category missing : {CoproDp, CoproMove1Reg, CoproMove2Reg, LdcStc, Hint, MemoryHintImm, MemoryHintReg, MsrImm,
-                                     MsrReg, Mrs, MoveBankedReg, ProcState, Trap, ERet, Barrier, Clrex, Rfe, Srs})
-        if (record.category == missing)
-            return true;
+    if (record.category == CoproDp || record.category == CoproMove1Reg || record.category == CoproMove2Reg || record.category == LdcStc)
+        return true;
     return category.starts_with("gimop_v") || category.starts_with("gimop_ext_dp") || category.starts_with("gimop_fp");
 }
 
@@ -46,8 +45,7 @@ void expectAgreementOnUndefinedWords(InstructionSet instructionSet)
 {
     const bool isT32 = instructionSet == InstructionSet::T32;
     DecoderFixture translator(instructionSet);
-    translator.features.divideLevel = 2;
-    translator.features.hasCrc32 = translator.features.hasEL2 = true;
+    translator.features.hasCrc32 = translator.features.hasHalt = translator.features.hasEL2 = true;
     translator.features.floatingPointVersion = translator.features.advancedSimdVersion = 4;
     Icodec::CodecContext codec(22, 24);
     ASSERT_TRUE(codec.selectIsa(isT32 ? Icodec::IsaMode::T32 : Icodec::IsaMode::A32));
@@ -60,7 +58,7 @@ void expectAgreementOnUndefinedWords(InstructionSet instructionSet)
         Icodec::GenericInstruction record;
         decode(codec, record, word);
         codec.itState = 0;
-        if (record.status & Icodec::IsUnpredictable || isNotTranslatedYet(record))
+        if (record.status & Icodec::IsUnpredictable || isNotTranslated(record))
             continue;
         if (isUndefined(translator, isNarrow ? word >> 16 : word) != (record.category == Icodec::Undefined)) {
             failures++;

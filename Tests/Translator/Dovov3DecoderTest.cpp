@@ -70,7 +70,6 @@ void expectAgreement(InstructionSet set, bool (*isMeant)(InstructionSet, std::ui
     ASSERT_TRUE(context.selectIsa(set == InstructionSet::A32 ? Icodec::IsaMode::A32 : Icodec::IsaMode::T32));
     DecoderFixture fixture(set);
     fixture.features.hasCrc32 = fixture.features.hasHalt = fixture.features.hasEL2 = true;
-    fixture.features.divideLevel = 2;
     fixture.features.floatingPointVersion = 5;
     fixture.features.advancedSimdVersion = 1;
     fixture.features.mvfr0 = 0x10110222;
@@ -209,7 +208,6 @@ TEST(Dovov3Decoder, ReportsWhatIsUnpredictable)
         QORv8UnpredictablePolicy policy({});
         DecoderFixture fixture(test.set);
         fixture.features.hasCrc32 = true;
-        fixture.features.divideLevel = 2;
     fixture.features.floatingPointVersion = 5;
     fixture.features.advancedSimdVersion = 1;
     fixture.features.mvfr0 = 0x10110222;

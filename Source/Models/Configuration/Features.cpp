@@ -217,9 +217,6 @@ private:
         features.hasLimitedOrdering = options.is(Options::V8_1);
         features.hasSevl = true;
         features.hasHalt = true;
-        features.hasSaturate = features.hasSaturatingAddSubtract = true;
-        features.hasUmaal = features.hasHalfwordMultiply = features.hasDualMultiply = true;
-        features.divideLevel = 2;
         features.hasCsdb = true;
         features.zeroBlockSize = core.getUint32("DCZID-log2-block-size", features.zeroBlockSize);
         features.hasMpmm = cluster.getBool("has_mpmm", false);
