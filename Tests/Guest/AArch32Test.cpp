@@ -230,3 +230,62 @@ TEST(AArch32, TellsItsKernelWhyItStopped)
         EXPECT_EQ(machine.getCore().getState().asCoreStateRuvel()->readEsr(1), test.syndrome) << test.instruction;
     }
 }
+
+// A hypervisor in AArch64 with a guest that uses AArch32 at EL1 and EL0.
+struct AArch32Guest : LeveledProgram {
+    static constexpr std::uint64_t user = 0x1D0, supervisor = 0x1D3, hypervisorCode = 0x600, guestCode = 0xA00;
+
+    AArch32Guest(std::uint64_t hypervisorConfiguration, std::uint64_t mode)
+    {
+        constexpr std::uint64_t el2 = 0x3C9;
+        constexpr SysRegEncoding elrEL2{3, 4, 4, 0, 1}, spsrEL2{3, 4, 4, 0, 0};
+        at(0);
+        set(scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64);
+        set(vbarEL2, vectorsEL2);
+        set(elrEL3, hypervisorCode);
+        set(spsrEL3, el2);
+        eret();
+        at(hypervisorCode);
+        set(hcrEL2, hypervisorConfiguration);
+        set(elrEL2, guestCode);
+        set(spsrEL2, mode);
+        eret();
+        at(guestCode);
+    }
+    // The hypervisor's syndrome of the first exception, and X0 as it finds it
+    std::pair<std::uint64_t, std::uint64_t> firstExit() const
+    {
+        host::Machine machine("QOR_Sarnv8-A_MP", {});
+        loadInto(machine);
+        machine.run(2000);
+        CoreStateRuvel &state = *machine.getCore().getState().asCoreStateRuvel();
+        return {state.readEsr(2), state.readRegisterByIndex(0)};
+    }
+};
+
+TEST(AArch32, RunsAsTheGuestOfAnAArch64Hypervisor)
+{
+    constexpr std::uint64_t trapMemoryControls = 1 << 26, trapMonitorCalls = 1 << 19, trapWfi = 1 << 13, noKernel = 1 << 27;
+    const struct {
+        const char *instruction;
+        std::uint64_t configuration;
+        std::uint32_t word, syndrome;
+    } cases[] = {
+        {"hvc #7", 0, 0xE1400077, 0x4A000007},
+        {"smc #0, trapped", trapMonitorCalls, 0xE1600070, 0x4FE00000},
+        {"mcr p15, 0, r13, c2, c0, 0, trapped", trapMemoryControls, 0xEE02DF10, 0x0FE00A60}, // SP_svc is X19
+        {"wfi, trapped", trapWfi, 0xE320F003, 0x07E00000},
+        {"svc #3 from EL0", noKernel, 0xEF000003, 0x46000003},
+    };
+    for (const auto &test : cases) {
+        AArch32Guest guest(test.configuration, test.configuration == noKernel ? AArch32Guest::user : AArch32Guest::supervisor);
+        guest.at(vectorsEL2 + 0x600);
+        guest.branch(guest.here());
+        guest.at(AArch32Guest::guestCode);
+        guest.word(0xE3A00029); // mov r0, #41
+        guest.word(test.word);
+        const auto [syndrome, r0] = guest.firstExit();
+        EXPECT_EQ(syndrome, test.syndrome) << test.instruction;
+        EXPECT_EQ(r0, 41u) << test.instruction;
+    }
+}
