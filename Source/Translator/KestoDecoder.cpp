@@ -4,6 +4,10 @@
 
 void KestoDecoder::decodeInstruction()
 {
+    if (state.debugState && isUndefinedInDebugState()) {
+        report(Unpredictable::DebugState);
+        return replaceWithUndefined();
+    }
     const std::uint32_t itState = current.itState;
     result.nextItState = moreInItBlock() ? (itState & 0xE0) | (itState << 1 & 0x1F) : 0;
     const std::uint32_t next = result.nextItState;

@@ -16,6 +16,7 @@ private:
     void decodeInstruction() override;
     void expectUnconditional() override { notInItBlock(); }
     void decodeEncoding();
+    bool isUndefinedInDebugState() const;
     void beginCondition();
     BranchType branchType() const;
 
@@ -73,6 +74,7 @@ private:
     void decodeBranchJazelle(); // BXJ
     void decodeProcessorStateAndHints();
     void decodeExceptionReturn();
+    void decodeDebugChangeState();
     void decodeExceptionGeneration(); // HVC, SMC, UDF
     void decodeLoadStoreSingle();
     void decodeDataProcessingRegister();

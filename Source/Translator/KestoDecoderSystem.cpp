@@ -1,5 +1,50 @@
 #include "Translator/KestoDecoder.h"
 
+#include <algorithm>
+#include <iterator>
+
+// What a debugger can have a halted core execute are some instructions of two halfwords.
+bool KestoDecoder::isUndefinedInDebugState() const
+{
+    constexpr struct {
+        std::uint32_t mask, value;
+        std::uint32_t exceptMask = 0, exceptValue = 1;
+    } undefined[] = {
+        {0xEFE00000, 0xEC000000},
+        {0xEE000000, 0xEC000000, 0x01A00000, 0},          // LDC and STC
+        {0xEF00F010, 0xEE00F010},                         // MRC of flags
+        {0xEF000010, 0xEE000000},                         // CDP
+        {0xEF000000, 0xEF000000},                         // Advanced SIMD
+        {0xFE400000, 0xE8000000},                         // LDM, STM, RFE, SRS
+        {0xFFE000E0, 0xE8C00000, 0x000F0000, 0x000F0000},
+        {0xFE4F0000, 0xE84F0000},
+        {0xFE000000, 0xEA000000},                         // calculations
+        {0xFA008000, 0xF0000000},
+        {0xFA008000, 0xF2000000, 0x01700000, 0x00400000}, // ... but MOVW and MOVT
+        {0xFE000000, 0xFA000000},
+        {0xF800D000, 0xF0008000, 0x03800000, 0x03800000}, // branches
+        {0xF800D000, 0xF0009000},
+        {0xF800C000, 0xF000C000},
+        {0xFFF0D000, 0xF3C08000},
+        {0xFFF0D020, 0xF3808000},                         // MSR and MRS, but of other modes
+        {0xFFF0D020, 0xF3E08000},
+        {0xFFF0D000, 0xF3A08000, 0x00000700, 0},          // CPS
+        {0xFFF0D0E0, 0xF3B08000},
+        {0xFFF0D000, 0xF3D08000, 0x000000FF, 0},          // SUBS PC, LR
+        {0xFF80F000, 0xF7808000, 0x00700000, 0},          // HVC and SMC
+        {0xFF80F000, 0xF780A000},
+        {0xFE10F000, 0xF810F000, 0x006F0000, 0x006F0000}, // loads of the PC, and from there
+        {0xFE1F0000, 0xF81F0000, 0x00600000, 0x00600000},
+        {0xFE700000, 0xF8700000},
+        {0xFF100000, 0xF9000000},
+    };
+    const bool isWait = (word & ~1u) == 0xF3AF8002;
+    return current.size == 2 || (isWait && features.waitInDebugStateUndefined)
+           || std::any_of(std::begin(undefined), std::end(undefined), [this](const auto &e) {
+                  return (word & e.mask) == e.value && (word & e.exceptMask) != e.exceptValue;
+              });
+}
+
 // --- One halfword
 
 // CPS, SETEND and SETPAN
@@ -46,7 +91,9 @@ void KestoDecoder::decodeControl()
     case 0b0111100:
         return decodeBranchJazelle();
     case 0b0111101:
-        return decodeExceptionReturn();
+        return state.debugState ? emit<&Op::debugStateReturn>() : decodeExceptionReturn();
+    case 0b1111000:
+        return decodeDebugChangeState();
     case 0b1111110:
     case 0b1111111:
         return decodeExceptionGeneration();
@@ -89,6 +136,17 @@ void KestoDecoder::decodeExceptionReturn()
         emit<&Op::dataProcessing>(DataOperation::Sub, true, pc, lr, ShifterOperand::constant(immediate));
     else
         emit<&Op::exceptionReturn>();
+}
+
+// DCPS1 to DCPS3
+void KestoDecoder::decodeDebugChangeState()
+{
+    const std::uint32_t level = bits(1, 0);
+    const bool exists = level && (level != 2 || features.featureFlagB) && (level != 3 || features.featureFlagA);
+    if (!state.debugState || !exists || bits(14, 8))
+        return replaceWithUndefined();
+    emitCheck<&Op::checkDebugChangeState>(level);
+    emit<&Op::debugChangeState>(level);
 }
 
 void KestoDecoder::decodeExceptionGeneration()

@@ -171,6 +171,28 @@ TEST(Dovov3Decoder, AgreesWithTheCodecOnUndefinedExtensions)
     expectAgreement(InstructionSet::T32, isExtension);
 }
 
+TEST(Dovov3Decoder, LeavesLittleForHaltedCores)
+{
+    DecoderFixture fixture(InstructionSet::T32);
+    fixture.state.debugState = true;
+    const struct {
+        const char *instruction;
+        std::uint32_t word;
+        const char *operations;
+    } cases[] = {
+        {"nop", 0xBF00, undefined},
+        {"nop.w", 0xF3AF8000, ""},
+        {"wfe.w", 0xF3AF8002, ""},
+        {"push.w {lr}", 0xE92D4000, undefined},
+        {"ldr.w r1, [r0]", 0xF8D01000, "loadImmediateOffset(2, r1, r0, 1, 0, 0, 0, 0)"},
+        {"movw r0, #1", 0xF2400001, "moveImmediate(0, r0, 1, 0)"},
+        {"dcps3", 0xF78F8003, "checkDebugChangeState(3); debugChangeState(3)"},
+        {"eret", 0xF3DE8F00, "debugStateReturn()"},
+    };
+    for (const auto &test : cases)
+        EXPECT_EQ(fixture.decode(test.word), test.operations) << test.instruction;
+}
+
 TEST(Dovov3Decoder, ReportsWhatIsUnpredictable)
 {
     constexpr InstructionSet a32 = InstructionSet::A32, t32 = InstructionSet::T32;
