@@ -1,6 +1,10 @@
+#include "Core/Component/Core.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Guest/AArch32Kernel.h"
 
 #include <gtest/gtest.h>
+
+#include <random>
 
 namespace {
 
@@ -186,6 +190,91 @@ TEST(AArch32Kernel, FollowsTheEndOfAnInstructionToOtherPages)
     call();
     kernel.exit(4);
     EXPECT_EQ(kernel.outcome(), "21");
+}
+
+TEST(AArch32Kernel, ChoosesTheStateOfTheNextReset)
+{
+    constexpr Cp15Encoding rmr{12, 0, 0, 2};
+    Kernel kernel;
+    kernel.mov(0, 3);
+    kernel.mcr(rmr, 0);
+    kernel.isb();
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"cpu0.CONFIG64", "0"}});
+    kernel.loadInto(machine);
+    CoreState &state = machine.getCore().getState();
+    EXPECT_FALSE(state.isAArch64State());
+    machine.run(10);
+    EXPECT_TRUE(state.isAArch64State());
+    EXPECT_EQ(state.currentLevelByte, 3);
+}
+
+// Random moves between registers, modes and saved status, compared with a table of who shares what.
+TEST(AArch32Kernel, KeepsTheRegistersOfEachMode)
+{
+    constexpr std::uint32_t modes[] = {Kernel::System, Kernel::Fiq, Kernel::Irq, Kernel::Supervisor, Kernel::Abort, Kernel::Undefined, Kernel::Monitor};
+    // How MRS and MSR name R13 of each mode; R14 comes before it, but for User and FIQ mode. For an SPSR it is that of R14.
+    constexpr std::uint32_t stackPointers[] = {5, 13, 17, 19, 21, 23, 29}, savedStatus[] = {0, 14, 16, 18, 20, 22, 28};
+    constexpr std::uint32_t bankedRegister = 0x200, spsr = 1 << 22;
+    const auto selector = [](std::uint32_t sysm) { return (sysm & 15) << 16 | sysm >> 4 << 8 | bankedRegister; };
+
+    for (unsigned seed = 0; seed < 20; ++seed) {
+        std::mt19937 random(seed);
+        Kernel kernel;
+        std::uint32_t shared[15] = {}, r8ToR12[5] = {}, r13[7] = {}, r14[7] = {}, saved[7] = {};
+        unsigned mode = 3;
+        const auto registerOf = [&](unsigned of, unsigned number) -> std::uint32_t & {
+            return number == 13 ? r13[of] : number == 14 ? r14[of] : number >= 8 && modes[of] == Kernel::Fiq ? r8ToR12[number - 8] : shared[number];
+        };
+        for (unsigned number = 0; number < 13; ++number)
+            kernel.mov(number, shared[number] = random());
+        for (unsigned step = 0; step < 200; ++step) {
+            const unsigned other = random() % 7, rd = random() % 15, rm = random() % 13;
+            const bool hasSpsr = modes[mode] != Kernel::System;
+            switch (random() % 6) {
+            case 0:
+                kernel.cps(static_cast<Kernel::Mode>(modes[mode = other]));
+                break;
+            case 1: // mov rd, rm
+                kernel.word(0xE1A00000 | rd << 12 | rm);
+                registerOf(mode, rd) = registerOf(mode, rm);
+                break;
+            case 2: // msr sp_other, rm
+                if (other == mode)
+                    break;
+                kernel.word(0xE120F000 | selector(stackPointers[other]) | rm);
+                r13[other] = registerOf(mode, rm);
+                break;
+            case 3: // mrs rm, lr_other
+                if (other == mode)
+                    break;
+                kernel.word(0xE1000000 | selector(stackPointers[other] + (other < 2 ? 1 : -1)) | rm << 12);
+                registerOf(mode, rm) = r14[other];
+                break;
+            case 4: // msr spsr_other, rm; mrs rm, spsr
+                if (other == mode || !other || !hasSpsr)
+                    break;
+                kernel.word(0xE120F000 | spsr | selector(savedStatus[other]) | rm);
+                saved[other] = registerOf(mode, rm);
+                kernel.word(0xE14F0000 | rm << 12);
+                registerOf(mode, rm) = saved[mode];
+                break;
+            default: // msr spsr_fs, rm
+                if (!hasSpsr)
+                    break;
+                kernel.word(0xE16CF000 | rm);
+                saved[mode] = (saved[mode] & 0xFFFF) | (registerOf(mode, rm) & 0xFFFF0000);
+            }
+        }
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"cpu0.CONFIG64", "0"}});
+        kernel.loadInto(machine);
+        machine.run(kernel.here() / 4);
+        BankedRegisters &banked = machine.getCore().getState().asCoreStateRuvel()->banked;
+        for (unsigned of = 0; of < 7; ++of) {
+            for (unsigned number = 0; number < 15; ++number)
+                EXPECT_EQ(banked.read(modes[of], number), registerOf(of, number)) << "seed " << seed << ", mode " << of << ", R" << number;
+            EXPECT_TRUE(of == 0 || banked.read(modes[of], BankedRegisters::spsrNumber) == saved[of]) << "seed " << seed << ", mode " << of;
+        }
+    }
 }
 
 // Secure state is EL3's own, with its User mode.

@@ -136,7 +136,9 @@ void CoreStateAR::traceCall(CallType type, std::uint32_t syndrome) const
 bool CoreStateAR::isHvcUndefined() const
 {
     constexpr unsigned disabled = 29; // HCR_EL2.HCD, where there is no EL3 to decide
-    if (currentLevelByte == 0 || !features.hasEL2 || (currentLevelByte == 1 && !isEL2Enabled()))
+    // From EL3, only AArch64 can call a hypervisor that isn't enabled.
+    const bool needsEL2 = currentLevelByte == 1 || isAArch32State();
+    if (currentLevelByte == 0 || !features.hasEL2 || (needsEL2 && !isEL2Enabled()))
         return true;
     return features.hasEL3 ? !scrFlags.hce : hasBit(hcr.applied, disabled);
 }

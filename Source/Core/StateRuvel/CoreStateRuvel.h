@@ -42,6 +42,9 @@ public:
     // it must be AArch64.
     bool setResetRegisterWidth(bool aarch64);
     void writeRvbar(std::uint64_t value);
+    // RMR: how the highest level comes out of the next warm reset, which software can ask for.
+    std::uint32_t readRmr() const { return nextResetAArch64 | warmReset.isRequested << 1; }
+    void writeRmr(std::uint64_t value);
     // PSTATE.SSBS after a reset, where the core has it.
     bool ssbsReset = false;
     std::uint64_t readRvbar() const { return rvbar; }
@@ -134,7 +137,7 @@ public:
     void writeCptrEl3(std::uint64_t value);
     std::uint32_t readCpacrEl1() const { return cpacr; }
     void writeCpacrEl1(std::uint64_t value) { writeCpacr(static_cast<std::uint32_t>(value)); }
-    std::uint64_t readVbar(std::uint32_t level) const { return vbarEL[level]; }
+    std::uint64_t readVbar(std::uint32_t level) const;
     void writeVbar(std::uint64_t value, std::uint32_t level);
     std::uint64_t readEsr(std::uint32_t level) const;
     void writeEsr(std::uint64_t value, std::uint32_t level);
@@ -349,6 +352,14 @@ private:
     const std::uint64_t spsrWritable;
     std::unique_ptr<RuvelAccessControls> controls;
     CoreStateContext *a64Context = nullptr;
+
+    struct WarmReset final : AsyncCallback {
+        explicit WarmReset(CoreStateRuvel &core) : core(core) {}
+        void run() override;
+
+        CoreStateRuvel &core;
+        bool isRequested = false;
+    } warmReset{*this};
 
     std::mt19937_64 randomNumbers;
 };

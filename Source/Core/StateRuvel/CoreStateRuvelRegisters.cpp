@@ -56,6 +56,13 @@ void CoreStateRuvel::writeVbar(std::uint64_t value, std::uint32_t level)
         hvbar = aarch32;
 }
 
+// AArch32 may have written the lower half.
+std::uint64_t CoreStateRuvel::readVbar(std::uint32_t level) const
+{
+    constexpr std::uint64_t lowerHalf = 0xFFFFFFFF;
+    return level == 3 ? vbarEL[3] : mergeBits(vbarEL[level], level == 2 ? hvbar : vbar[NonSecureBank], lowerHalf);
+}
+
 std::uint64_t CoreStateRuvel::readEsr(std::uint32_t level) const
 {
     return level == 2 ? hsr : dfsr[level == 1];

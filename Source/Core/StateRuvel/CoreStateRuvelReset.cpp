@@ -117,6 +117,24 @@ void CoreStateRuvel::resetFpState(bool enableFp)
     updateCoprocessorAccessSummary();
 }
 
+void CoreStateRuvel::writeRmr(std::uint64_t value)
+{
+    constexpr unsigned aarch64Bit = 0, requestBit = 1;
+    const bool canBeAArch32 = static_cast<std::int32_t>(resetLevel) <= features.max32BitEL;
+    nextResetAArch64 = features.hasAArch64 && (hasBit(value, aarch64Bit) || !canBeAArch32);
+    if (!hasBit(value, requestBit) || warmReset.isRequested)
+        return;
+    warmReset.isRequested = true;
+    postponeAsyncCallback(&warmReset);
+}
+
+void CoreStateRuvel::WarmReset::run()
+{
+    isRequested = false;
+    core.memory->reset(false);
+    core.reset(false, false);
+}
+
 void CoreStateRuvel::takeReset()
 {
     constexpr std::uint32_t everythingMasked = 0x3C0, ownStackPointer = 1;

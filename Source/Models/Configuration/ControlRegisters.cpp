@@ -156,6 +156,11 @@ void configureControlRegisters(CoreFeatures &features)
         registers.sctlrEL1.writable |= bit(5) | bits(8, 7);
         registers.sctlrEL1.value = (registers.sctlrEL1.value & ~std::uint64_t{0x180}) | bit(5);
     }
+    // A hypervisor saves and restores the vector base of its AArch32 guests by the AArch64 name.
+    if (features.max32BitEL >= 1)
+        registers.vbarEL1.writable |= bits(10, 5);
+    if (features.max32BitEL >= 2)
+        registers.vbarEL2.writable |= bits(10, 5);
 }
 
 void markUnknownAtReset(UnknownBits &unknownBits, CoreFeatures &features)

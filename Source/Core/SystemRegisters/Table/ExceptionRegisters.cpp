@@ -14,6 +14,10 @@ bool resetsIntoEL3(const CoreFeatures &features) { return features.hasEL3; }
 bool resetsIntoEL2(const CoreFeatures &features) { return features.hasEL2 && !features.hasEL3; }
 bool resetsIntoEL1(const CoreFeatures &features) { return !features.hasEL2 && !features.hasEL3; }
 
+bool choosesAtEL3(const CoreFeatures &features) { return resetsIntoEL3(features) && features.max32BitEL >= 3; }
+bool choosesAtEL2(const CoreFeatures &features) { return resetsIntoEL2(features) && features.max32BitEL >= 2; }
+bool choosesAtEL1(const CoreFeatures &features) { return resetsIntoEL1(features) && features.max32BitEL >= 1; }
+
 constexpr Row rows[] = {
     {"AFSR0_EL1", "AFSR0_EL1", {3, 0, 5, 1, 0}, {el1, tvm, trvm}, constant<0>},
     {"AFSR1_EL1", "AFSR1_EL1", {3, 0, 5, 1, 1}, {el1, tvm, trvm}, constant<0>},
@@ -46,6 +50,10 @@ constexpr Row rows[] = {
     {"RVBAR_EL3", "RVBAR_EL3", {3, 6, 12, 0, 1}, {el3Read}, unit<&State::readRvbar, nullptr>, resetsIntoEL3},
     {"RVBAR_EL2", "RVBAR_EL2", {3, 4, 12, 0, 1}, {el2Read}, unit<&State::readRvbar, nullptr>, resetsIntoEL2},
     {"RVBAR_EL1", "RVBAR_EL1", {3, 0, 12, 0, 1}, {el1Read}, unit<&State::readRvbar, nullptr>, resetsIntoEL1},
+    // ... and can choose its execution state.
+    {"RMR_EL3", "Reset Management Register", {3, 6, 12, 0, 2}, {el3}, unit<&State::readRmr, &State::writeRmr>, choosesAtEL3},
+    {"RMR_EL2", "Reset Management Register", {3, 4, 12, 0, 2}, {el2}, unit<&State::readRmr, &State::writeRmr>, choosesAtEL2},
+    {"RMR_EL1", "Reset Management Register", {3, 0, 12, 0, 2}, {el1}, unit<&State::readRmr, &State::writeRmr>, choosesAtEL1},
 };
 
 }

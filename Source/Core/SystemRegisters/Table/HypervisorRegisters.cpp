@@ -22,6 +22,7 @@ constexpr Field hcrFields[] = {
     {"E2H", 34, 1, "Host Virtualisation enable", "", hasHost},
 };
 
+bool hasAArch32System(const CoreFeatures &features) { return features.max32BitEL >= 1; }
 bool hasEL2AndHost(const CoreFeatures &features) { return features.hasEL2 && features.hasVirtualizationHostExtensions; }
 
 constexpr Rule *noSecureEL2 = trap<&RuvelAccessControls::el3UndefIfNoSecureEl2>;
@@ -56,6 +57,10 @@ constexpr Row rows[] = {
     {"AMAIR_EL2", "Auxiliary Memory Attribute Indirection Register", {3, 4, 10, 3, 0}, {el2}, unit<&Mmu::getAMAIR_EL2, &Mmu::setAMAIR_EL2>, hasEL2},
     {"HACR_EL2", "Hypervisor Auxiliary Control Register", {3, 4, 1, 1, 7}, {el2}, constant<0>},
 
+    // What AArch32 guests have of their own
+    {"DACR32_EL2", "DACR32_EL2", {3, 4, 3, 0, 0}, {el2}, unit<&Mmu::getDACR, &Mmu::setDACR, 1u>, hasAArch32System},
+    {"IFSR32_EL2", "Instruction Fault Status", {3, 4, 5, 0, 1}, {el2}, unit<&State::ifsr, &State::ifsr, 1u>, hasAArch32System},
+    {"FPEXC32_EL2", "Floating point exception register for AArch32", {3, 4, 5, 3, 0}, {el2, trap<&RuvelAccessControls::cptrEl2TfpTrap>, trap<&RuvelAccessControls::cptrEl3TfpTrap>}, unit<&State::fpexc, &State::writeFpexcMasked>, hasAArch32System},
     // Without EL2 its registers read as zero at EL3.
     {"SCTLR_EL2", "Control EL2", {3, 4, 1, 0, 0}, {el2}, constant<0>, hasNoEL2, sctlrFields},
     {"CPTR_EL2", "Coproc Trap EL2", {3, 4, 1, 1, 2}, {el2}, constant<0>, hasNoEL2},
