@@ -92,12 +92,15 @@ std::string modelNames()
     return text;
 }
 
-Machine::Machine(const std::string &modelName, const Settings &settings)
+Machine::Machine(const std::string &modelName, const Settings &settings, const std::map<std::string, zorvane::CAInterface *> &services)
     : execution(simulation)
     , masterClock("master_clock", &simulation)
     , clock("clock", &simulation, clockHz, 1)
     , ram("ram", &simulation, 0, 3)
 {
+    for (const auto &[name, service] : services)
+        simulation.components.registerComponent(name.c_str(), service);
+
     // Not a memory of that size: it would repeat itself behind its end.
     kq::connectPorts(ramControl, ram.findPort("control"));
     ramControl.setAccess(0, ramSize, qx::accessType::ReadWrite, qx::accessMode::Memory);

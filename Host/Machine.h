@@ -12,6 +12,7 @@
 #include "Host/TraceListener.h"
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -33,7 +34,8 @@ public:
     static constexpr std::uint64_t ramSize = 0x10000000;
 
     // Throws std::runtime_error with a message for the user when there is no such model or a setting is wrong.
-    Machine(const std::string &modelName, const Settings &settings);
+    // Services are for the model's components, by the names of their interfaces.
+    Machine(const std::string &modelName, const Settings &settings, const std::map<std::string, zorvane::CAInterface *> &services = {});
     ~Machine();
 
     // Writes an image into the RAM; one for AArch32 has the cores start there. Throws ObjectLoaderError.

@@ -254,7 +254,7 @@ public:
     virtual OskiReturn_t OskiGetCycleCount(std::uint64_t *, bool) { return OskiStatusUnsupported; }
 
     virtual OskiReturn_t OskiRegGetGroups(std::uint32_t, std::uint32_t, std::uint32_t *, OskiRegGroup_t *) { return OskiStatusUnsupported; }
-    // The registers of a group; oskiNone stands for all groups, one after the other.
+    // The registers of a group, each with its fields behind it; oskiNone stands for all groups, one after the other.
     virtual OskiReturn_t OskiRegGetMap(std::uint32_t /*group*/, std::uint32_t, std::uint32_t, std::uint32_t *, OskiRegInfo_t *)
     {
         return OskiStatusUnsupported;

@@ -59,7 +59,7 @@ public:
     };
     // Returns the number by which debuggers know the register.
     std::uint32_t AddRegister(const Register &reg);
-    // A bit field of the register with that number.
+    // A bit field of the register with that number, in the same groups.
     struct RegisterField {
         std::string name, description;
         std::uint32_t lsb, width;
@@ -236,6 +236,7 @@ private:
     };
 
     std::uint32_t addEntry(RegisterEntry entry);
+    void enterIntoGroups(std::uint32_t number);
     zorvane::OskiRegInfo_t describeRegister(std::uint32_t number) const;
     Status readRegister(zorvane::OskiReg_t &value);
     Status writeRegister(const zorvane::OskiReg_t &value);

@@ -47,14 +47,20 @@ std::uint32_t OskiBase::addEntry(RegisterEntry entry)
     RegisterEntry &kept = registers.emplace_back(std::move(entry));
     for (const std::string &name : kept.valueNames)
         kept.valueNamePointers.push_back(name.c_str());
-    return registers.size() - 1;
+    const std::uint32_t number = registers.size() - 1;
+    enterIntoGroups(number);
+    return number;
 }
 
 std::uint32_t OskiBase::AddRegister(const Register &reg)
 {
     const std::uint32_t number = registers.size();
-    addEntry({.row = reg, .lsb = 0, .parent = number});
-    for (const std::string &part : splitAtCommas(reg.groups)) {
+    return addEntry({.row = reg, .lsb = 0, .parent = number});
+}
+
+void OskiBase::enterIntoGroups(std::uint32_t number)
+{
+    for (const std::string &part : splitAtCommas(registers[number].row.groups)) {
         const std::string name = trim(part);
         if (name.empty())
             continue;
@@ -63,7 +69,6 @@ std::uint32_t OskiBase::AddRegister(const Register &reg)
             group = groups.insert(group, {name, {}});
         group->members.push_back(number);
     }
-    return number;
 }
 
 std::uint32_t OskiBase::AddRegisterField(std::uint32_t reg, const RegisterField &field)

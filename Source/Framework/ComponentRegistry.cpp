@@ -15,11 +15,11 @@ ComponentRegistry *ComponentRegistry::of(SimulationContext *context)
 
 zorvane::CAInterface *SimpleComponentRegistry::ObtainInterface(const char *name, std::uint32_t revision, std::uint32_t *found)
 {
-    if (revision != 0 || (std::strcmp(name, interfaceName) != 0 && std::strcmp(name, "zorvane.CAInterface") != 0))
-        return nullptr;
-    if (found)
+    const bool isThis = std::strcmp(name, interfaceName) == 0 || std::strcmp(name, "zorvane.CAInterface") == 0;
+    CAInterface *offered = revision != 0 ? nullptr : isThis ? this : findComponent(name);
+    if (offered && found)
         *found = 0;
-    return this;
+    return offered;
 }
 
 zorvane::CAInterface *SimpleComponentRegistry::findComponent(const char *name)

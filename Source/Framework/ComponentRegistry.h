@@ -24,6 +24,7 @@ public:
     virtual int addReference(const char *name, int delta) = 0;
 };
 
+// What is registered under the name of an interface is offered as that interface.
 class SimpleComponentRegistry : public ComponentRegistry {
 public:
     CAInterface *ObtainInterface(const char *name, std::uint32_t revision, std::uint32_t *found) override;

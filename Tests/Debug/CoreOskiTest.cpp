@@ -192,6 +192,9 @@ TEST_F(CoreOskiTest, RegistersAreDescribed)
     std::uint32_t fields[32], count = 0, done = 0;
     debugger.target.OskiRegGetCompound(status.number, 0, 32, &count, fields);
     EXPECT_EQ(count, status.fields);
+    const OskiRegInfo_t &field = *std::ranges::find(registers, fields[count - 1], &OskiRegInfo_t::number);
+    EXPECT_STREQ(field.name, "MODE");
+    EXPECT_STREQ(field.valueName[13], "EL3_SP3");
     OskiReg_t mode;
     mode.number = fields[count - 1];
     EXPECT_EQ(debugger.target.OskiRegRead(1, &mode, &done), OskiStatusOk);

@@ -10,6 +10,7 @@
 #include "Core/Timer/TimerComponent.h"
 #include "Debug/Checkpoint/CheckpointVector.h"
 #include "Debug/CoreOski.h"
+#include "Debug/Nuvio/CoreNuvio.h"
 #include "Debug/V8DebugBackend.h"
 #include "Framework/ComponentWithSchedulerAccess.h"
 #include "Memory/CoreDebugMemoryInterface.h"
@@ -126,6 +127,7 @@ void Core::createState()
     traceRegistry.setProvider(debugInterface.get());
     if (semiHost)
         semiHost->setConsole(debugInterface.get());
+    messageInterface = CoreNuvio::create(*this, *debugInterface, instanceName, owner.getSimulationContext());
     checkpoint = std::make_unique<CheckpointVector>(*debugInterface);
     checkpoint->add(*this, nullptr, &savedParameters);
     debugInterface->registerInterface("CheckpointInterface0", 0, checkpoint.get());

@@ -21,6 +21,7 @@ struct OskiTargetInfo_t;
 }
 class ArchitecturalDebugBackend;
 class CheckpointVector;
+class CoreNuvio;
 class CoreOski;
 class CoreParameters;
 class CoreStateRuvel;
@@ -52,6 +53,7 @@ public:
     bool requestStep(std::uint64_t count);
     // Forgets the rest of those instructions: the core runs freely from now on.
     void clearPendingStep();
+    std::uint64_t getPendingStepCount() override { return pendingSteps; }
     CoreStateRuvel &getRuvelState() { return *state; }
     DebuggerImpl &getDebugger() { return debugger; }
     MemoryInterface &getMemory() { return *memory; }
@@ -127,7 +129,6 @@ private:
     ClusterConfiguration *getClusterParameter() override;
     std::uint32_t getBaseMasterId() override { return features.busMasterId(); }
     const char *getInstanceName() override { return instanceName.c_str(); }
-    std::uint64_t getPendingStepCount() override { return pendingSteps; }
 
     void serveRequests();
     void reset();
@@ -146,6 +147,7 @@ private:
     kq::AsyncSignal stopSignal;
     kq::ComponentTrace traceRegistry;
     std::unique_ptr<CoreOski> debugInterface;
+    std::unique_ptr<CoreNuvio> messageInterface; // null where the host doesn't connect any
     std::unique_ptr<CheckpointVector> checkpoint;
     std::vector<cp::Serializable *> modelState;
 

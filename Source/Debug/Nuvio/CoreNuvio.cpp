@@ -1,0 +1,235 @@
+#include "Debug/Nuvio/CoreNuvio.h"
+
+#include "Core/Component/Core.h"
+#include "Core/State/CoreState.h"
+#include "Debug/CoreDisassembler.h"
+#include "Debug/CoreOski.h"
+#include "Framework/SimulationContext.h"
+
+#include <exception>
+#include <fstream>
+#include <iterator>
+
+using namespace nuvio::r0master;
+using namespace zorvane;
+
+std::unique_ptr<CoreNuvio> CoreNuvio::create(Core &core, CoreOski &target, const std::string &instanceName, kq::SimulationContext *context)
+{
+    CAInterface *services = context ? context->getInterfaceRegistry() : nullptr;
+    auto *offer = services ? static_cast<CANuvioInterface *>(services->ObtainInterface("kq.CANuvioInterface", 0, nullptr)) : nullptr;
+    NuvioConnectionInterface *connection = offer ? offer->getNuvioConnection() : nullptr;
+    if (!connection || !connection->getRemoteInterface())
+        return nullptr;
+    return std::unique_ptr<CoreNuvio>(new CoreNuvio(core, target, *connection, "component." + instanceName));
+}
+
+CoreNuvio::CoreNuvio(Core &core, CoreOski &target, NuvioConnectionInterface &connection, const std::string &name)
+    : core(core)
+    , target(target)
+    , disassembler(static_cast<OskiDisassembler &>(*target.ObtainInterface("zorvane.SOskiDisassembler2", 0, nullptr)))
+    , instance(connection, name)
+    , events(instance, [this] { return listEventSources(); })
+{
+    instance.setProperty("componentName", core.getModelName());
+    instance.setProperty("componentType", "Core");
+    instance.setProperty("executesSoftware", 1u);
+    instance.setProperty("register.canonicalRnScheme", "ElfDwarf");
+    addResourceFunctions();
+    addMemoryFunctions();
+    addBreakpointFunctions();
+    addExecutionFunctions();
+    char flags[eventCount] = {};
+    flags[ModeChange] = 1;
+    target.OskiXfaceAddCallback(this, flags);
+}
+
+CoreNuvio::~CoreNuvio()
+{
+    target.OskiXfaceRemoveCallback(this);
+    instance.disconnect();
+}
+
+void CoreNuvio::add(const char *name, const char *description, std::vector<NuvioFunction::Argument> arguments, const char *result,
+                    Value (CoreNuvio::*function)(const Arguments &))
+{
+    instance.addFunction({name, description, std::move(arguments), result, [this, function](const Arguments &given) {
+                              std::call_once(described, [this] { readDescription(); });
+                              return (this->*function)(given);
+                          }});
+}
+
+void CoreNuvio::readDescription()
+{
+    target.ObtainInterface("zorvane.Oski2", 0, nullptr);
+    describeMemory();
+    describeRegisters();
+}
+
+CoreNuvio::Value CoreNuvio::inSimulation(const std::function<Value()> &work)
+{
+    Value result;
+    std::exception_ptr failure;
+    target.inSimulation([&] {
+        try {
+            result = work();
+        } catch (const NuvioErrorException &) {
+            failure = std::current_exception();
+        }
+        return OskiStatusOk;
+    });
+    if (failure)
+        std::rethrow_exception(failure);
+    return result;
+}
+
+// --- Execution
+
+namespace {
+
+void requireInstructions(const NuvioArguments &arguments)
+{
+    const auto unit = arguments.get<std::string>("unit");
+    if (unit != "instruction")
+        throw NuvioErrorException(E_unit_not_supported, "The unit must be instruction");
+}
+
+}
+
+void CoreNuvio::addExecutionFunctions()
+{
+    const NuvioFunction::Argument unit{"unit", "String"};
+    add("step_setup", "Lets the core execute so many instructions when the simulation next runs, and stops it then. 0 cancels that.",
+        {{"steps", "NumberU64"}, unit}, "Null", &CoreNuvio::setUpSteps);
+    add("step_getRemainingSteps", "How many are left; 0 when the core runs freely.", {unit}, "NumberU64", &CoreNuvio::getRemainingSteps);
+    add("step_getStepCounterValue", "The instructions that the core has executed.", {unit}, "NumberU64", &CoreNuvio::getStepCounter);
+    add("perInstanceExecution_setState", "Whether the core takes part when the simulation runs.", {{"enable", "Boolean"}}, "Null",
+        &CoreNuvio::setExecutionState);
+    add("perInstanceExecution_getState", "Whether it does.", {}, "Object", &CoreNuvio::getExecutionState);
+    add("disassembler_getModes", "The instruction sets that can be shown.", {}, "DisassemblyMode[]", &CoreNuvio::getDisassemblyModes);
+    add("disassembler_getCurrentMode", "The one that the core executes.", {}, "String", &CoreNuvio::getCurrentDisassemblyMode);
+    add("disassembler_getDisassembly", "Shows memory as instructions; the last line only tells where the next call goes on.",
+        {{"spaceId", "NumberU64"}, {"address", "NumberU64"}, {"maxAddr", "NumberU64", true}, {"count", "NumberU64"}, {"mode", "String"}},
+        "DisassemblyLine[]", &CoreNuvio::getDisassembly);
+    const NuvioFunction::Argument address{"rawAddr", "NumberU64", true}, space{"rawSpaceId", "NumberU64", true};
+    add("image_loadFile", "Loads a program, or any file's bytes to an address.", {{"path", "String"}, address, space}, "Null",
+        &CoreNuvio::loadImageFile);
+    add("image_loadData", "Loads bytes to an address.", {{"data", "NumberU64[]"}, {"size", "NumberU64"}, address, space}, "Null",
+        &CoreNuvio::loadImageData);
+}
+
+CoreNuvio::Value CoreNuvio::setUpSteps(const Arguments &arguments)
+{
+    const std::uint64_t steps = arguments.get("steps");
+    requireInstructions(arguments);
+    return inSimulation([&] {
+        if (steps == 0)
+            core.clearPendingStep();
+        else if (!core.requestStep(steps))
+            throw NuvioErrorException(E_stepping_blocked, "Failed to set the remaining step count");
+        return Value();
+    });
+}
+
+CoreNuvio::Value CoreNuvio::getRemainingSteps(const Arguments &arguments)
+{
+    requireInstructions(arguments);
+    return inSimulation([this] { return core.getPendingStepCount(); });
+}
+
+CoreNuvio::Value CoreNuvio::getStepCounter(const Arguments &arguments)
+{
+    requireInstructions(arguments);
+    return inSimulation([this] { return core.getInstructionCount(); });
+}
+
+CoreNuvio::Value CoreNuvio::setExecutionState(const Arguments &arguments)
+{
+    return inSimulation([this, isEnabled = arguments.get<bool>("enable")] {
+        core.getScheduler().setClockStopped(!isEnabled);
+        return Value();
+    });
+}
+
+CoreNuvio::Value CoreNuvio::getExecutionState(const Arguments &)
+{
+    return inSimulation([this] { return Value::Object{{"enable", !core.getScheduler().isClockStopped()}}; });
+}
+
+// --- Programs
+
+CoreNuvio::Value CoreNuvio::getDisassemblyModes(const Arguments &)
+{
+    Value::Array modes;
+    for (const auto &mode : CoreDisassembler::getModes())
+        modes.push_back(Value::Object{{"name", mode.name}, {"description", mode.description}});
+    return modes;
+}
+
+CoreNuvio::Value CoreNuvio::getCurrentDisassemblyMode(const Arguments &)
+{
+    return inSimulation([this] { return CoreDisassembler::modeName(static_cast<CoreDisassembler::Mode>(disassembler.CurrentModeNumber())); });
+}
+
+CoreNuvio::Value CoreNuvio::getDisassembly(const Arguments &arguments)
+{
+    struct Lines : OskiDisassembler::Receiver {
+        void receiveLine(const OskiAddress_t &address, const char *opcode, const char *text) override
+        {
+            lines.push_back(Value::Object{{"addr", address.address}, {"opcode", opcode}, {"disass", text}});
+        }
+        Value::Array lines;
+    } receiver;
+    OskiAddress_t next{0, spaceOf(arguments), arguments.get("address")};
+    const std::uint64_t count = arguments.get("count"), last = arguments.find<std::uint64_t>("maxAddr").value_or(~std::uint64_t{0});
+    if (count == 0)
+        throw NuvioErrorException(E_data_size_error, "Count must be non-zero");
+    const auto mode = arguments.get<std::string>("mode");
+    const CoreDisassembler::Mode number = CoreDisassembler::modeNumber(mode);
+    if (number == CoreDisassembler::Unknown)
+        throw NuvioErrorException(E_unknown_disassembly_mode, "mode is not supported");
+    inSimulation([&] {
+        OskiAddress_t start;
+        do {
+            start = next;
+            if (disassembler.DisassembleRange(receiver, start, &next, number, 1) != OskiStatusOk)
+                break;
+        } while (receiver.lines.size() < count && next.address > start.address && next.address <= last);
+        return Value();
+    });
+    receiver.receiveLine(next, "", "");
+    return std::move(receiver.lines);
+}
+
+CoreNuvio::Value CoreNuvio::loadImageFile(const Arguments &arguments)
+{
+    const auto path = arguments.get<std::string>("path");
+    const std::string failure = "Failed to load image from file '" + path + "'";
+    if (!arguments.find<std::uint64_t>("rawAddr")) {
+        if (path.empty() || target.OskiExecLoadApplication(path.c_str(), true, false, nullptr) != OskiStatusOk)
+            throw NuvioErrorException(E_error_opening_file, failure);
+        return {};
+    }
+    std::ifstream file(path, std::ios::binary);
+    if (!file)
+        throw NuvioErrorException(E_error_opening_file, failure);
+    writeImage(arguments, std::string(std::istreambuf_iterator<char>(file), {}));
+    return {};
+}
+
+CoreNuvio::Value CoreNuvio::loadImageData(const Arguments &arguments)
+{
+    const auto words = arguments.get<Value::Words>("data");
+    const std::uint64_t size = arguments.get("size");
+    if (words.size() != size / 8 + (size % 8 != 0))
+        throw NuvioErrorException(E_data_size_error, "The length of data is always floor((size+7)/8)");
+    writeImage(arguments, std::string(reinterpret_cast<const char *>(words.data()), size));
+    return {};
+}
+
+void CoreNuvio::writeImage(const Arguments &arguments, const std::string &bytes)
+{
+    const OskiAddress_t start{0, spaceOf(arguments, "rawSpaceId"), arguments.get("rawAddr")};
+    std::uint32_t done = 0;
+    if (target.OskiMemWrite(start, bytes.size(), 1, reinterpret_cast<const std::uint8_t *>(bytes.data()), &done) != OskiStatusOk)
+        throw NuvioErrorException(E_data_size_error, "Failed to write all the data in memory");
+}

@@ -1,0 +1,119 @@
+#pragma once
+
+#include "Debug/Nuvio/NuvioInstanceEvent.h"
+#include "Debug/Oski.h"
+
+class Core;
+class CoreOski;
+namespace kq {
+class SimulationContext;
+}
+
+// The debug interface of a core for those who talk to it in messages: each function is a few calls of its component debug
+// interface. Numbers that clients get, of registers, memory spaces and breakpoints, are the numbers there.
+class CoreNuvio final : private zorvane::OskiCallbackObj {
+public:
+    // Null when the host offers no connection.
+    static std::unique_ptr<CoreNuvio> create(Core &core, CoreOski &target, const std::string &instanceName, kq::SimulationContext *context);
+    ~CoreNuvio() override;
+
+private:
+    using Arguments = nuvio::r0master::NuvioArguments;
+    using Value = nuvio::r0master::NuvioValue;
+    using Moment = nuvio::r0master::NuvioMoment;
+    using EventSource = nuvio::r0master::NuvioEventSource;
+
+    CoreNuvio(Core &core, CoreOski &target, nuvio::r0master::NuvioConnectionInterface &connection, const std::string &name);
+    void add(const char *name, const char *description, std::vector<nuvio::r0master::NuvioFunction::Argument> arguments, const char *result,
+             Value (CoreNuvio::*function)(const Arguments &));
+    // Does work where the simulation runs; what it throws arrives here.
+    Value inSimulation(const std::function<Value()> &work);
+    // The target describes itself when somebody wants to know.
+    void readDescription();
+
+    // --- Registers, and their bit fields
+    struct Resource {
+        std::uint64_t width = 0;
+        bool isText = false;
+        Value description{};
+    };
+    struct ResourceGroup {
+        std::string name;
+        Value::Words members{};
+    };
+    void addResourceFunctions();
+    void describeRegisters();
+    const Resource &resource(std::uint64_t id);
+    const ResourceGroup &resourceGroup(const std::string &name);
+    Value getResources(const Arguments &);
+    Value getResourceGroups(const Arguments &);
+    Value getResourceInfo(const Arguments &);
+    Value readResources(const Arguments &);
+    Value writeResources(const Arguments &);
+
+    // --- Memory. Behind the target's own spaces comes the one in which the core executes now.
+    void addMemoryFunctions();
+    void describeMemory();
+    std::uint32_t spaceOf(const Arguments &, const char *argument = "spaceId");
+    struct MemoryRange {
+        zorvane::OskiAddress_t start;
+        std::uint32_t width, count;
+        std::size_t words() const { return (std::size_t{width} * count + 7) / 8; }
+    };
+    MemoryRange memoryRange(const Arguments &);
+    Value getMemorySpaces(const Arguments &);
+    Value readMemory(const Arguments &);
+    Value writeMemory(const Arguments &);
+    Value translateAddress(const Arguments &);
+    Value getTranslations(const Arguments &);
+
+    // --- Breakpoints
+    void addBreakpointFunctions();
+    Value setBreakpoint(const Arguments &);
+    Value deleteBreakpoint(const Arguments &);
+    Value getBreakpoints(const Arguments &);
+    void modeChange(std::uint32_t mode, std::uint32_t breakpoint) override;
+
+    // --- Execution and programs
+    void addExecutionFunctions();
+    Value setUpSteps(const Arguments &);
+    Value getRemainingSteps(const Arguments &);
+    Value getStepCounter(const Arguments &);
+    Value setExecutionState(const Arguments &);
+    Value getExecutionState(const Arguments &);
+    Value getDisassemblyModes(const Arguments &);
+    Value getCurrentDisassemblyMode(const Arguments &);
+    Value getDisassembly(const Arguments &);
+    Value loadImageFile(const Arguments &);
+    Value loadImageData(const Arguments &);
+    void writeImage(const Arguments &, const std::string &bytes);
+
+    // --- Events: those of the core's trace sources, and its breakpoints
+    std::vector<EventSource> listEventSources();
+    Moment now() const;
+
+    Core &core;
+    CoreOski &target;
+    zorvane::OskiDisassembler &disassembler;
+    nuvio::r0master::NuvioInstance instance;
+
+    std::once_flag described;
+    std::vector<Resource> resources; // by number
+    std::vector<ResourceGroup> groups;
+    struct MemorySpace {
+        std::string name;
+        std::uint64_t maxAddress;
+        std::uint64_t canonicalNumber;
+    };
+    std::vector<MemorySpace> spaces;
+
+    // Belongs to the simulation's thread.
+    struct Breakpoint {
+        std::string type;
+        Value::Object description;
+        bool goesOn, isSilent;
+    };
+    std::map<std::uint32_t, Breakpoint> breakpoints;
+    nuvio::r0master::NuvioEventEmitter breakpointHit;
+    nuvio::r0master::NuvioInstanceEvent events;
+};

@@ -1,0 +1,230 @@
+#include "Debug/CoreOski.h"
+#include "Debug/Nuvio/CoreNuvio.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cstring>
+
+using namespace nuvio::r0master;
+using namespace zorvane;
+
+namespace {
+
+// A name that scripts can use.
+std::string identifierOf(const std::string &name)
+{
+    std::string result = name.empty() || std::isdigit(static_cast<unsigned char>(name[0])) ? "_" + name : name;
+    std::ranges::replace_if(result, [](unsigned char c) { return !std::isalnum(c); }, '_');
+    return result;
+}
+
+// Machines as images have them, for the numbers that registers have in debug information.
+std::uint64_t canonicalNumber(const std::string &group, std::uint32_t debugNumber)
+{
+    constexpr std::uint64_t aarch32 = 40, aarch64 = 183;
+    return (group.starts_with("AArch32") ? aarch32 : aarch64) << 32 | debugNumber;
+}
+
+NuvioValue describe(const OskiRegInfo_t &info, const std::string &group, std::uint64_t parent)
+{
+    const std::string name = info.name, description = info.description;
+    NuvioValue::Object members{{"rscId", info.number}, {"name", name}, {"cname", identifierOf(name)}, {"bitWidth", info.width}};
+    if (description != name && !description.empty())
+        members.push_back({"description", description});
+    if (info.display == OskiDisplay::Text)
+        members.push_back({"type", "string"});
+    NuvioValue::Array names;
+    for (std::uint32_t value = 0; value < info.valueNames; ++value) {
+        if (*info.valueName[value])
+            names.push_back(NuvioValue::Object{{"value", value}, {"symbol", info.valueName[value]}});
+    }
+    if (!names.empty())
+        members.push_back({"enums", std::move(names)});
+    if (info.access != OskiAccess::ReadWrite)
+        members.push_back({"rwMode", info.access == OskiAccess::ReadOnly ? "r" : "w"});
+    NuvioValue::Object registerInfo;
+    if (info.debugNumber != oskiNone)
+        registerInfo.push_back({"canonicalRn", canonicalNumber(group, info.debugNumber)});
+    if (parent != info.number) {
+        members.push_back({"parentRscId", parent});
+        registerInfo.push_back({"lsbOffset", info.lsb});
+    }
+    members.push_back({"registerInfo", std::move(registerInfo)});
+    return members;
+}
+
+}
+
+void CoreNuvio::addResourceFunctions()
+{
+    const NuvioFunction::Argument ids{"rscIds", "NumberU64[]"};
+    add("resource_getListOfResourceGroups", "The groups of registers.", {}, "ResourceGroupInfo[]", &CoreNuvio::getResourceGroups);
+    add("resource_getList", "All registers and their bit fields, those of a group, or a single one.",
+        {{"group", "String", true}, {"rscId", "NumberU64", true}}, "ResourceInfo[]", &CoreNuvio::getResources);
+    add("resource_getResourceInfo", "The register of that name in a group.", {{"name", "String"}, {"group", "String"}}, "ResourceInfo",
+        &CoreNuvio::getResourceInfo);
+    add("resource_read", "The values, in the order that is asked for: numbers in 'data', as many words as each needs, and texts in 'strings'.",
+        {ids}, "ResourceReadResult", &CoreNuvio::readResources);
+    add("resource_write", "Writes values that come in the same way.", {ids, {"data", "NumberU64[]"}, {"strings", "String[]", true}},
+        "ResourceWriteResult", &CoreNuvio::writeResources);
+}
+
+void CoreNuvio::describeRegisters()
+{
+    constexpr std::uint32_t atOnce = 64;
+    std::vector<OskiRegInfo_t> infos(atOnce);
+    OskiTargetFeatures_t features;
+    target.OskiGetTargetFeatures(&features);
+    std::vector<OskiRegGroup_t> described(features.registerGroups);
+    std::uint32_t count = 0;
+    target.OskiRegGetGroups(0, described.size(), &count, described.data());
+    std::map<std::uint32_t, std::uint32_t> parents; // of bit fields
+    for (const OskiRegGroup_t &each : described) {
+        ResourceGroup group{each.name};
+        for (std::uint32_t start = 0; start < each.registers; start += count) {
+            target.OskiRegGetMap(each.id, start, atOnce, &count, infos.data());
+            for (std::uint32_t i = 0; i < count; ++i) {
+                const OskiRegInfo_t &info = infos[i];
+                std::vector<std::uint32_t> fields(info.fields);
+                std::uint32_t actual = 0;
+                target.OskiRegGetCompound(info.number, 0, info.fields, &actual, fields.data());
+                for (const std::uint32_t field : fields)
+                    parents[field] = info.number;
+                const auto parent = parents.find(info.number);
+                if (resources.size() <= info.number)
+                    resources.resize(info.number + 1);
+                resources[info.number] = {info.width, info.display == OskiDisplay::Text,
+                                          describe(info, group.name, parent == parents.end() ? info.number : parent->second)};
+                group.members.push_back(info.number);
+            }
+        }
+        groups.push_back(std::move(group));
+    }
+}
+
+const CoreNuvio::Resource &CoreNuvio::resource(std::uint64_t id)
+{
+    if (id >= resources.size())
+        throw NuvioErrorException(E_unknown_resource_id, "Unknown resource id.");
+    return resources[id];
+}
+
+const CoreNuvio::ResourceGroup &CoreNuvio::resourceGroup(const std::string &name)
+{
+    const auto found = std::ranges::find(groups, name, &ResourceGroup::name);
+    if (found == groups.end())
+        throw NuvioErrorException(E_unknown_resource_group, "Unknown resource group.");
+    return *found;
+}
+
+CoreNuvio::Value CoreNuvio::getResourceGroups(const Arguments &)
+{
+    Value::Array result;
+    for (const ResourceGroup &group : groups)
+        result.push_back(Value::Object{{"name", group.name}, {"cname", identifierOf(group.name)}, {"resourceList", group.members}});
+    return result;
+}
+
+CoreNuvio::Value CoreNuvio::getResources(const Arguments &arguments)
+{
+    const auto id = arguments.find<std::uint64_t>("rscId");
+    const auto group = arguments.find<std::string>("group");
+    if (id)
+        resource(*id);
+    Value::Array result;
+    const auto add = [&](std::uint64_t each) {
+        if (!id || *id == each)
+            result.push_back(resources[each].description);
+    };
+    if (group)
+        std::ranges::for_each(resourceGroup(*group).members, add);
+    else
+        for (std::uint64_t each = 0; each < resources.size(); ++each)
+            add(each);
+    return result;
+}
+
+CoreNuvio::Value CoreNuvio::getResourceInfo(const Arguments &arguments)
+{
+    const auto name = arguments.get<std::string>("name");
+    for (const std::uint64_t id : resourceGroup(arguments.get<std::string>("group")).members) {
+        if (resources[id].description.find("name")->as<std::string>() == name)
+            return resources[id].description;
+    }
+    throw NuvioErrorException(E_unknown_resource_name, "Unknown resource name.");
+}
+
+// --- Values: the target takes and gives them in pieces
+
+CoreNuvio::Value CoreNuvio::readResources(const Arguments &arguments)
+{
+    constexpr std::size_t piece = sizeof(OskiReg_t::bytes);
+    Value::Words data, errors;
+    Value::Array strings;
+    for (const std::uint64_t id : arguments.get<Value::Words>("rscIds")) {
+        const Resource &wanted = resource(id);
+        OskiReg_t value;
+        value.number = static_cast<std::uint32_t>(id);
+        std::uint32_t done = 0;
+        const auto read = [&] { return target.OskiRegRead(1, &value, &done) == OskiStatusOk; };
+        bool isRead = true;
+        if (wanted.isText) {
+            std::string text;
+            for (std::size_t length = piece; length == piece && (isRead = read()); ++value.chunk) {
+                length = strnlen(reinterpret_cast<const char *>(value.bytes), piece);
+                text.append(reinterpret_cast<const char *>(value.bytes), length);
+            }
+            strings.push_back(std::move(text));
+        } else {
+            Value::Words words((wanted.width + 63) / 64 + 1); // pieces are two words long
+            for (; value.chunk * piece * 8 < wanted.width && (isRead = read()); ++value.chunk)
+                std::memcpy(&words[value.chunk * piece / 8], value.bytes, piece);
+            data.insert(data.end(), words.begin(), words.end() - 1);
+        }
+        if (!isRead)
+            errors.insert(errors.end(), {id, std::uint64_t{E_error_reading_resource}});
+    }
+    Value::Object result{{"data", std::move(data)}};
+    if (!strings.empty())
+        result.push_back({"strings", std::move(strings)});
+    if (!errors.empty())
+        result.push_back({"error", std::move(errors)});
+    return result;
+}
+
+CoreNuvio::Value CoreNuvio::writeResources(const Arguments &arguments)
+{
+    constexpr std::size_t piece = sizeof(OskiReg_t::bytes);
+    const auto ids = arguments.get<Value::Words>("rscIds");
+    const auto data = arguments.get<Value::Words>("data");
+    const auto strings = arguments.find<Value::Array>("strings").value_or(Value::Array());
+    std::size_t word = 0, string = 0;
+    Value::Words errors;
+    for (const std::uint64_t id : ids) {
+        const Resource &wanted = resource(id);
+        std::string bytes;
+        if (wanted.isText) {
+            if (string == strings.size())
+                throw NuvioErrorException(E_data_size_error, "Not enough strings for specified resources.");
+            bytes = strings[string++].as<std::string>();
+            bytes.resize((bytes.size() / piece + 1) * piece); // a full piece has another one behind it
+        } else {
+            const std::size_t words = (wanted.width + 63) / 64;
+            if (words > data.size() - word)
+                throw NuvioErrorException(E_data_size_error, "Not enough data for specified resources.");
+            bytes.assign(reinterpret_cast<const char *>(data.data() + word), words * 8);
+            word += words;
+        }
+        OskiReg_t value;
+        value.number = static_cast<std::uint32_t>(id);
+        bool isWritten = true;
+        for (std::size_t start = 0; start < bytes.size() && isWritten; start += piece, ++value.chunk) {
+            std::uint32_t done = 0;
+            bytes.copy(reinterpret_cast<char *>(value.bytes), piece, start);
+            isWritten = target.OskiRegWrite(1, &value, &done) == OskiStatusOk;
+        }
+        if (!isWritten)
+            errors.insert(errors.end(), {id, std::uint64_t{E_error_writing_resource}});
+    }
+    return errors.empty() ? Value::Object() : Value::Object{{"error", std::move(errors)}};
+}

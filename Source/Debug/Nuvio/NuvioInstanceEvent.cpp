@@ -1,0 +1,236 @@
+#include "Debug/Nuvio/NuvioInstanceEvent.h"
+
+#include <algorithm>
+
+namespace nuvio::r0master {
+
+std::shared_ptr<void> NuvioEventEmitter::subscribe(NuvioEventReceiver receiver)
+{
+    const auto held = std::make_shared<NuvioEventReceiver>(std::move(receiver));
+    const std::lock_guard guard(lock);
+    std::erase_if(receivers, [](const auto &old) { return old.expired(); });
+    receivers.push_back(held);
+    return held;
+}
+
+void NuvioEventEmitter::emit(const NuvioMoment &moment, const NuvioValue::Object &fields)
+{
+    std::unique_lock guard(lock);
+    const auto all = receivers;
+    guard.unlock();
+    for (const auto &receiver : all) {
+        if (const auto held = receiver.lock())
+            (*held)(moment, fields);
+    }
+}
+
+struct NuvioInstanceEvent::Stream {
+    std::uint64_t id, source;
+    std::uint64_t client; // an instance
+    std::string function;
+    std::vector<std::string> fields;
+    bool isSynchronous; // the client answers before the simulation goes on
+
+    std::shared_ptr<void> subscription{}; // while it is enabled
+    // These change while events come.
+    std::mutex lock{};
+    bool counts = false;
+    std::uint64_t startValue = 0, count = 0;
+    bool reloads = false, reportsOverflow = false, reportsOthers = false, stopsSimulation = false;
+    std::string aspect{}; // the field that selects events, or ":pc"
+    NuvioValue::Words ranges{}; // first, last and mask of each
+};
+
+NuvioInstanceEvent::NuvioInstanceEvent(NuvioInstance &instance, std::function<std::vector<NuvioEventSource>()> listSources)
+    : instance(instance)
+    , listSources(std::move(listSources))
+{
+    const std::vector<NuvioFunction::Argument> stream{{"esId", "NumberU64"}};
+    const auto add = [&](const char *name, const char *description, std::vector<NuvioFunction::Argument> arguments, const char *result,
+                         std::function<NuvioValue(const NuvioArguments &)> call) {
+        instance.addFunction({name, description, std::move(arguments), result, std::move(call)});
+    };
+    add("event_getEventSources", "What clients can be told of.", {}, "EventSourceInfo[]", [this](const NuvioArguments &) {
+        NuvioValue::Array all;
+        for (std::uint64_t i = 0; i < sources().size(); ++i)
+            all.push_back(describe(i));
+        return all;
+    });
+    add("event_getEventSource", "The event source of that name.", {{"name", "String"}}, "EventSourceInfo", [this](const NuvioArguments &arguments) {
+        const auto found = std::ranges::find(sources(), arguments.get<std::string>("name"), &NuvioEventSource::name);
+        if (found == list.end())
+            throw NuvioErrorException(E_unknown_event_source, "Unknown event source");
+        return describe(found - list.begin());
+    });
+    add("eventStream_create",
+        "Calls a function of the client at each event from now on, with the arguments esId, sInstId, time and fields. Its name begins with "
+        "'ec_'; without one it goes on with that of the event source.",
+        {{"evSrcId", "NumberU64"}, {"ecInstId", "NumberU64"}, {"ecFunc", "String", true}, {"fields", "String[]", true}, {"syncEc", "Boolean", true},
+         {"disable", "Boolean", true}, {"counter", "Boolean", true}, {"startVal", "NumberU64", true}, {"counterMode", "EventCounterMode", true}},
+        "NumberU64", [this](const NuvioArguments &arguments) { return create(arguments); });
+    add("eventStream_destroy", "Ends a stream.", stream, "Null", [this](const NuvioArguments &arguments) {
+        const auto ended = find(arguments);
+        const std::lock_guard guard(lock);
+        streams.erase(ended->id);
+        return NuvioValue();
+    });
+    add("eventStream_enable", "Goes on with a stream.", stream, "Null",
+        [this](const NuvioArguments &arguments) { return enable(find(arguments)), NuvioValue(); });
+    add("eventStream_disable", "Lets a stream rest.", stream, "Null",
+        [this](const NuvioArguments &arguments) { return find(arguments)->subscription.reset(), NuvioValue(); });
+    add("eventStream_getCounter", "How many events a counting stream has seen, from its start value on.", stream, "NumberU64",
+        [this](const NuvioArguments &arguments) {
+            const auto counter = find(arguments);
+            const std::lock_guard guard(counter->lock);
+            if (!counter->counts)
+                throw NuvioErrorException(E_not_a_counter, "Not a counter");
+            return counter->count;
+        });
+    add("eventStream_setTraceRanges",
+        "Lets only events through whose aspect lies in one of the ranges: (start & mask) <= (aspect & mask) <= (end & mask). It is a field of the "
+        "event, or ':pc'. No ranges let everything through.",
+        {{"esId", "NumberU64"}, {"aspect", "String"}, {"ranges", "NumberU64[]"}}, "Null", [this](const NuvioArguments &arguments) {
+            const auto limited = find(arguments);
+            const auto ranges = arguments.get<NuvioValue::Words>("ranges");
+            const auto aspect = arguments.get<std::string>("aspect");
+            const auto &fields = sources()[limited->source].fields;
+            if (ranges.size() % 3 || (aspect != ":pc" && std::ranges::find(fields, aspect, &NuvioEventSource::Field::name) == fields.end()))
+                throw NuvioErrorException(E_not_supported_for_event_source, "Failed to set ranges for the given aspect");
+            const std::lock_guard guard(limited->lock);
+            limited->aspect = aspect;
+            limited->ranges = ranges;
+            return NuvioValue();
+        });
+}
+
+NuvioInstanceEvent::~NuvioInstanceEvent() = default;
+
+const std::vector<NuvioEventSource> &NuvioInstanceEvent::sources()
+{
+    std::call_once(listed, [this] { list = listSources(); });
+    return list;
+}
+
+NuvioValue NuvioInstanceEvent::describe(std::uint64_t source)
+{
+    const NuvioEventSource &described = list[source];
+    NuvioValue::Array fields;
+    for (const NuvioEventSource::Field &field : described.fields) {
+        NuvioValue::Object members{{"name", field.name}, {"type", field.type}, {"size", field.size}};
+        if (!field.description.empty())
+            members.push_back({"description", field.description});
+        if (!field.names.empty())
+            members.push_back({"enums", field.names});
+        fields.push_back(std::move(members));
+    }
+    return NuvioValue::Object{
+        {"name", described.name}, {"fields", std::move(fields)}, {"evSrcId", source}, {"description", described.description}};
+}
+
+// --- Streams
+
+std::shared_ptr<NuvioInstanceEvent::Stream> NuvioInstanceEvent::find(const NuvioArguments &arguments)
+{
+    const std::uint64_t id = arguments.get("esId");
+    const std::lock_guard guard(lock);
+    const auto found = streams.find(id);
+    if (found == streams.end())
+        throw NuvioErrorException(E_unknown_event_stream_id, "Unknown event stream id");
+    return found->second;
+}
+
+std::uint64_t NuvioInstanceEvent::create(const NuvioArguments &arguments)
+{
+    const std::uint64_t source = arguments.get("evSrcId"), client = arguments.get("ecInstId");
+    if (source >= sources().size())
+        throw NuvioErrorException(E_unknown_event_source_id, "Unknown event source id");
+    auto function = arguments.find<std::string>("ecFunc").value_or("");
+    if (function.empty())
+        function = "ec_" + list[source].name;
+    if (!function.starts_with("ec_"))
+        throw NuvioErrorException(E_unsupported_argument_value, "ecFunc must always start with 'ec_'");
+    std::vector<std::string> fields;
+    for (const NuvioValue &name : arguments.find<NuvioValue::Array>("fields").value_or(NuvioValue::Array())) {
+        fields.push_back(name.as<std::string>());
+        if (std::ranges::find(list[source].fields, fields.back(), &NuvioEventSource::Field::name) == list[source].fields.end())
+            throw NuvioErrorException(E_unknown_event_field, "Failed to create the event stream");
+    }
+
+    std::unique_lock guard(lock);
+    const std::uint64_t id = nextStream++;
+    guard.unlock();
+    const std::shared_ptr<Stream> stream(
+        new Stream{id, source, client, std::move(function), std::move(fields), arguments.find<bool>("syncEc").value_or(false)});
+    if (arguments.find<bool>("counter").value_or(false)) {
+        const NuvioArguments mode(arguments.find<NuvioValue>("counterMode").value_or(NuvioValue()), 0);
+        stream->counts = true;
+        stream->startValue = stream->count = arguments.find<std::uint64_t>("startVal").value_or(0);
+        stream->reloads = mode.find<bool>("overflowReload").value_or(false);
+        stream->reportsOverflow = mode.find<bool>("overflowTrace").value_or(false);
+        stream->reportsOthers = mode.find<bool>("nonOverflowTrace").value_or(false);
+        stream->stopsSimulation = mode.find<bool>("overflowStopSim").value_or(false);
+    }
+    if (!arguments.find<bool>("disable").value_or(false))
+        enable(stream);
+    guard.lock();
+    streams.emplace(id, stream);
+    return id;
+}
+
+void NuvioInstanceEvent::enable(const std::shared_ptr<Stream> &stream)
+{
+    if (stream->subscription)
+        return;
+    const auto receiver = [this, held = std::weak_ptr(stream)](const NuvioMoment &moment, NuvioValue::Object fields) {
+        if (const auto receiving = held.lock())
+            receive(*receiving, moment, std::move(fields));
+    };
+    stream->subscription = list[stream->source].subscribe(stream->fields, receiver);
+    if (!stream->subscription)
+        throw NuvioErrorException(E_error_enabling_event_stream, "Failed to enable event stream");
+}
+
+void NuvioInstanceEvent::receive(Stream &stream, const NuvioMoment &moment, NuvioValue::Object fields)
+{
+    constexpr std::uint64_t simulationTime = 1; // the instance that controls the simulation
+    std::unique_lock guard(stream.lock);
+    if (!stream.ranges.empty()) {
+        std::optional<std::uint64_t> aspect;
+        if (stream.aspect == ":pc" && moment.pc != moment.unknown)
+            aspect = moment.pc;
+        else if (const auto field = std::ranges::find(fields, stream.aspect, &NuvioValue::Member::name); field != fields.end())
+            aspect = field->value.as<std::uint64_t>();
+        bool isInRange = !aspect;
+        for (std::size_t i = 0; i < stream.ranges.size() && !isInRange; i += 3) {
+            const std::uint64_t mask = stream.ranges[i + 2];
+            isInRange = (stream.ranges[i] & mask) <= (*aspect & mask) && (*aspect & mask) <= (stream.ranges[i + 1] & mask);
+        }
+        if (!isInRange)
+            return;
+    }
+    if (stream.counts) {
+        const bool overflows = ++stream.count == 0;
+        if (overflows && stream.reloads)
+            stream.count = stream.startValue;
+        if (overflows && stream.stopsSimulation)
+            instance.notify(simulationTime, "simulationTime_stop", {});
+        if (!(overflows ? stream.reportsOverflow : stream.reportsOthers))
+            return;
+    }
+    guard.unlock();
+
+    NuvioValue::Object arguments{
+        {"time", moment.time}, {"fields", std::move(fields)}, {"esId", stream.id}, {"sInstId", instance.getId()}};
+    if (!stream.isSynchronous) {
+        instance.notify(stream.client, stream.function, std::move(arguments));
+        return;
+    }
+    arguments.insert(arguments.begin(), {"syncEc", true});
+    try {
+        instance.call(stream.client, stream.function, std::move(arguments));
+    } catch (const NuvioErrorException &) {
+        // A client that doesn't want the event, or has gone, must not end the simulation.
+    }
+}
+
+}

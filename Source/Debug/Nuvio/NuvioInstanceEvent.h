@@ -1,0 +1,71 @@
+#pragma once
+
+#include "Debug/Nuvio/NuvioInstance.h"
+
+#include <memory>
+
+namespace nuvio::r0master {
+
+// Where an event happened: the simulation's time, and the address of the instruction.
+struct NuvioMoment {
+    static constexpr std::uint64_t unknown = ~std::uint64_t{0};
+
+    std::uint64_t time = unknown, pc = unknown;
+};
+
+using NuvioEventReceiver = std::function<void(const NuvioMoment &, NuvioValue::Object fields)>;
+
+// What clients can be told of.
+struct NuvioEventSource {
+    struct Field {
+        std::string name, type, description;
+        std::uint64_t size = 0; // in bytes; 0 when it isn't fixed
+        NuvioValue::Array names{}; // of values
+    };
+
+    std::string name, description;
+    std::vector<Field> fields;
+    // From now on the receiver gets every event, with these fields, or all when there are none; until the result is destroyed.
+    std::function<std::shared_ptr<void>(const std::vector<std::string> &fields, NuvioEventReceiver)> subscribe;
+};
+
+// The receivers of events that their owner reports itself.
+class NuvioEventEmitter {
+public:
+    std::shared_ptr<void> subscribe(NuvioEventReceiver receiver);
+    void emit(const NuvioMoment &moment, const NuvioValue::Object &fields);
+
+private:
+    std::mutex lock;
+    std::vector<std::weak_ptr<NuvioEventReceiver>> receivers;
+};
+
+// The event functions of an instance. A client creates a stream on an event source; each event then calls a function of the
+// client. Streams can count events, and select them by ranges of the PC or of a field.
+class NuvioInstanceEvent {
+public:
+    // The sources are asked for when a client first wants to know.
+    NuvioInstanceEvent(NuvioInstance &instance, std::function<std::vector<NuvioEventSource>()> listSources);
+    ~NuvioInstanceEvent();
+
+private:
+    struct Stream;
+
+    const std::vector<NuvioEventSource> &sources();
+    NuvioValue describe(std::uint64_t source);
+    std::uint64_t create(const NuvioArguments &arguments);
+    std::shared_ptr<Stream> find(const NuvioArguments &arguments);
+    void enable(const std::shared_ptr<Stream> &stream);
+    void receive(Stream &stream, const NuvioMoment &moment, NuvioValue::Object fields);
+
+    NuvioInstance &instance;
+    const std::function<std::vector<NuvioEventSource>()> listSources;
+    std::once_flag listed;
+    std::vector<NuvioEventSource> list;
+
+    std::mutex lock;
+    std::map<std::uint64_t, std::shared_ptr<Stream>> streams;
+    std::uint64_t nextStream = 0;
+};
+
+}

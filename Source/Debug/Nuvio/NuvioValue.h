@@ -1,0 +1,64 @@
+#pragma once
+
+#include <concepts>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <variant>
+#include <vector>
+
+namespace nuvio::r0master {
+
+// A value in the messages of the debug interface: JSON, with 64-bit integers.
+//
+// Values travel as U64-JSON, in 64-bit words. The first word of each tells its kind and how many words it has.
+class NuvioValue {
+public:
+    using Words = std::vector<std::uint64_t>; // an array of numbers, or bytes that are packed into them
+    using Array = std::vector<NuvioValue>;
+    struct Member;
+    using Object = std::vector<Member>;       // in the order of writing
+
+    NuvioValue() = default; // null
+    template <std::integral T>
+    NuvioValue(T value)
+    {
+        if constexpr (std::same_as<T, bool>)
+            content = value;
+        else if constexpr (std::is_signed_v<T>)
+            content = std::int64_t{value};
+        else
+            content = std::uint64_t{value};
+    }
+    NuvioValue(double value) : content(value) {}
+    NuvioValue(std::string value) : content(std::move(value)) {}
+    NuvioValue(const char *value) : content(std::string(value)) {}
+    NuvioValue(Words value) : content(std::move(value)) {}
+    NuvioValue(Array value) : content(std::move(value)) {}
+    NuvioValue(Object value);
+
+    bool isNull() const { return content.index() == 0; }
+    // Numbers and truth values become what is asked for where they fit: uint64_t, bool, std::string, Words, Array, Object or
+    // NuvioValue. Throws E_type_mismatch where that doesn't go.
+    template <class T>
+    T as() const;
+    // Null when there is none, or this is no object.
+    const NuvioValue *find(std::string_view member) const;
+
+    void appendTo(Words &words) const;
+    // Moves the position behind the value. Throws E_u64json_encoding_error.
+    static NuvioValue read(const std::uint64_t *&position, const std::uint64_t *end);
+
+private:
+    std::variant<std::monostate, bool, std::uint64_t, std::int64_t, double, std::string, Words, Array, Object> content;
+};
+
+struct NuvioValue::Member {
+    std::string name;
+    NuvioValue value;
+};
+
+inline NuvioValue::NuvioValue(Object value) : content(std::move(value)) {}
+
+}

@@ -1,0 +1,68 @@
+#pragma once
+
+#include "Debug/Nuvio/NuvioInstance.h"
+
+#include <map>
+#include <mutex>
+#include <string>
+#include <vector>
+
+// The host's part of the debug interface in messages: it gives instances their numbers and delivers messages at once, on the
+// thread that sends them.
+class NuvioHost : public nuvio::r0master::CANuvioInterface,
+                  public nuvio::r0master::NuvioConnectionInterface,
+                  private nuvio::r0master::NuvioInterface {
+public:
+    std::map<std::string, std::uint64_t> instances;
+
+    NuvioConnectionInterface *getNuvioConnection() override { return this; }
+    CAInterface *ObtainInterface(const char *, std::uint32_t, std::uint32_t *) override { return this; }
+    std::uint64_t registerChannel(NuvioInterface *receiver) override
+    {
+        const std::lock_guard guard(lock);
+        channels.push_back(receiver);
+        return channels.size() - 1;
+    }
+    void unregisterChannel(std::uint64_t channel) override { channels[channel] = nullptr; }
+    std::int32_t processAsyncMessages(bool) override { return nuvio::r0master::E_internal_error; } // nothing ever waits
+    NuvioInterface *getRemoteInterface() override { return this; }
+
+private:
+    static constexpr std::uint64_t firstInstance = 2;
+
+    // Instances are numbered as their channels.
+    std::uint32_t nuvioHandleMessage(const std::uint64_t *message) override
+    {
+        const bool isResponse = *message >> 56 == 0xE2;
+        const std::uint64_t receiver = message[2];
+        if (receiver >= firstInstance)
+            return channels.at(receiver - firstInstance)->nuvioHandleMessage(message);
+        if (isResponse)
+            return channels.back()->nuvioHandleMessage(message); // to the one that isn't registered yet
+        serve(message);
+        return 0;
+    }
+
+    void serve(const std::uint64_t *message)
+    {
+        using namespace nuvio::r0master;
+        const std::uint64_t *position = message + 3, *end = message + (*message & 0xFFFFFFFFFFFF);
+        const auto function = NuvioValue::read(position, end).as<std::string>();
+        const NuvioValue arguments = NuvioValue::read(position, end);
+        NuvioValue result;
+        if (function == "instanceRegistry_registerInstance") {
+            const auto name = arguments.find("instName")->as<std::string>();
+            const std::uint64_t id = arguments.find("channelId")->as<std::uint64_t>() + firstInstance;
+            instances[name] = id;
+            result = NuvioValue::Object{{"instId", id}, {"instName", name}};
+        }
+        NuvioValue::Words response{0, message[1], message[1] >> 32, 0};
+        result.appendTo(response);
+        response[0] = 0xE220ull << 48 | response.size();
+        if (*message >> 56 == 0xE0)
+            nuvioHandleMessage(response.data());
+    }
+
+    std::mutex lock;
+    std::vector<NuvioInterface *> channels;
+};

@@ -1,0 +1,198 @@
+#include "Debug/AttachedDebugger.h"
+#include "Debug/NuvioHost.h"
+#include "Guest/GuestProgram.h"
+
+#include <gtest/gtest.h>
+
+using namespace nuvio::r0master;
+
+namespace {
+
+NuvioValue::Words encode(const NuvioValue &value)
+{
+    NuvioValue::Words words;
+    value.appendTo(words);
+    return words;
+}
+
+}
+
+TEST(NuvioValue, IsWrittenAsOthersReadIt)
+{
+    const struct {
+        const char *rule;
+        NuvioValue value;
+        NuvioValue::Words words;
+    } cases[] = {
+        {"null", {}, {0xCD00000000000000}},
+        {"false", false, {0xCE00000000000000}},
+        {"the largest number of one word", 0x0FFFFFFFFFFFFFFFull, {0x0FFFFFFFFFFFFFFF}},
+        {"the next one needs two", 0x1000000000000000ull, {0xC000000000000000, 0x1000000000000000}},
+        {"the very largest needs one", ~0ull, {~0ull}},
+        {"a negative number", -1, {0x1FFFFFFFFFFFFFFF}},
+        {"one that needs two words", -(1ll << 60) - 1, {0xC100000000000000, 0xEFFFFFFFFFFFFFFF}},
+        {"a floating-point number", 1.0, {0xCA00000000000000, 0x3FF0000000000000}},
+        {"an empty text", "", {0x2000000000000000}},
+        {"a text of six characters", "counts", {0x2073746E756F6306}},
+        {"one of nine", "syncLevel", {0x76654C636E797309, 0x6C65}},
+        {"one whose seventh character isn't plain", "ABCDEF\x1F", {0xCC00000000000007, 0x1F464544434241}},
+        {"words", NuvioValue::Words{5, ~0ull}, {0x8000000000000002, 5, ~0ull}},
+        {"an array", NuvioValue::Array{1, true}, {0xA000000000000004, 2, 1, 0xCF00000000000000}},
+        {"an object", NuvioValue::Object{{"a", 1}}, {0xB000000000000004, 1, 0x2000000000006101, 1}},
+    };
+    for (const auto &test : cases) {
+        EXPECT_EQ(encode(test.value), test.words) << test.rule;
+        const std::uint64_t *position = test.words.data(), *end = position + test.words.size();
+        EXPECT_EQ(encode(NuvioValue::read(position, end)), test.words) << test.rule << ", read back";
+        EXPECT_EQ(position, end) << test.rule;
+        for (position = test.words.data(); end-- != position;)
+            EXPECT_THROW(NuvioValue::read(position, end), NuvioErrorException) << test.rule << ", cut short";
+    }
+}
+
+namespace {
+
+// A client of a core that executes the program. It has stopped the simulation before the first instruction.
+class NuvioTest : public testing::Test {
+protected:
+    static constexpr std::uint64_t word = 0x4000;
+
+    NuvioTest()
+    {
+        program.mov(9, word);
+        loop = program.here();
+        program.addConstant(5, 5, 1);
+        program.load(3, 9);
+        program.branchIfZero(3, loop);
+        program.exit(5);
+        program.loadInto(machine);
+        core = host.instances.at("component.cluster.cpu0");
+        client.addFunction({"ec_hit", "A breakpoint is hit.", {}, "Null", [this](const NuvioArguments &arguments) {
+                                hit = arguments.get<NuvioValue>("fields");
+                                return NuvioValue();
+                            }});
+        const NuvioValue source = ask("event_getEventSource", {{"name", "NUVIO_BREAKPOINT_HIT"}});
+        ask("eventStream_create", {{"evSrcId", *source.find("evSrcId")}, {"ecInstId", client.getId()}, {"ecFunc", "ec_hit"}});
+        simulation.startStopped();
+    }
+
+    NuvioValue ask(const std::string &function, NuvioValue::Object arguments = {}) { return client.call(core, function, std::move(arguments)); }
+    std::uint64_t number(const NuvioValue &object, const char *member) { return object.find(member)->as<std::uint64_t>(); }
+    std::uint64_t registerNamed(const char *name)
+    {
+        return number(ask("resource_getResourceInfo", {{"group", "AArch64 Core"}, {"name", name}}), "rscId");
+    }
+    std::uint64_t readRegister(const char *name)
+    {
+        return ask("resource_read", {{"rscIds", NuvioValue::Words{registerNamed(name)}}}).find("data")->as<NuvioValue::Words>().at(0);
+    }
+    // Until a breakpoint is hit.
+    NuvioValue run()
+    {
+        hit = {};
+        simulation.go();
+        return hit;
+    }
+
+    NuvioHost host;
+    GuestProgram program;
+    std::uint64_t loop;
+    host::Machine machine{"QOR_Sarnv8-A_MP", {}, {{"kq.CANuvioInterface", &host}}};
+    NuvioInstance client{host, "client.test"};
+    std::uint64_t core;
+    NuvioValue hit;
+    AttachedDebugger simulation{machine, "cluster.cluster"};
+};
+
+}
+
+TEST_F(NuvioTest, AProgramIsStoppedChangedAndEndsRight)
+{
+    const std::uint64_t load = loop + 4;
+    const std::uint64_t id = ask("breakpoint_set", {{"type", "code"}, {"address", load}, {"spaceId", 0}}).as<std::uint64_t>();
+    const NuvioValue first = run();
+    EXPECT_EQ(number(first, "BPT_ID"), id);
+    EXPECT_EQ(number(first, "PC"), load);
+    EXPECT_EQ(readRegister("PC"), load);
+    EXPECT_EQ(readRegister("X5"), 1u);
+    ask("resource_write", {{"rscIds", NuvioValue::Words{registerNamed("X5")}}, {"data", NuvioValue::Words{40}}});
+    run();
+    EXPECT_EQ(readRegister("X5"), 41u);
+
+    ask("breakpoint_delete", {{"bptId", id}});
+    EXPECT_EQ(ask("breakpoint_getList").as<NuvioValue::Array>().size(), 0u);
+    ask("breakpoint_set", {{"type", "data"}, {"address", word}, {"size", 8}, {"spaceId", 0}, {"rwMode", "r"}});
+    EXPECT_EQ(number(run(), "ACCESS_ADDR"), word);
+    EXPECT_EQ(readRegister("PC"), load + 4);
+
+    const NuvioValue::Object place{{"spaceId", 0}, {"address", word}, {"byteWidth", 4}, {"count", 3}};
+    NuvioValue::Object write = place;
+    write.push_back({"data", NuvioValue::Words{0x0000000200000001, 3}});
+    EXPECT_TRUE(ask("memory_write", write).as<NuvioValue::Object>().empty());
+    EXPECT_EQ(ask("memory_read", place).find("data")->as<NuvioValue::Words>(), (NuvioValue::Words{0x0000000200000001, 3}));
+    run();
+    simulation.letGo();
+    EXPECT_EQ(simulation.finish().exitCode, 42);
+}
+
+TEST_F(NuvioTest, TraceSourcesAreEventSources)
+{
+    std::uint64_t instructions = 0, lastPc = 0;
+    client.addFunction({"ec_INST", "An instruction.", {}, "Null", [&](const NuvioArguments &arguments) {
+                            ++instructions;
+                            lastPc = number(arguments.get<NuvioValue>("fields"), "PC");
+                            return NuvioValue();
+                        }});
+    const std::uint64_t source = number(ask("event_getEventSource", {{"name", "INST"}}), "evSrcId");
+    const std::uint64_t stream
+        = ask("eventStream_create", {{"evSrcId", source}, {"ecInstId", client.getId()}, {"fields", NuvioValue::Array{"PC"}}, {"syncEc", true}})
+              .as<std::uint64_t>();
+    ask("eventStream_setTraceRanges", {{"esId", stream}, {"aspect", ":pc"}, {"ranges", NuvioValue::Words{loop, loop, ~0ull}}});
+    ask("breakpoint_set", {{"type", "code"}, {"address", loop + 4}, {"spaceId", 0}});
+    run();
+    run();
+    EXPECT_EQ(instructions, 2u);
+    EXPECT_EQ(lastPc, loop);
+    ask("eventStream_destroy", {{"esId", stream}});
+    run();
+    EXPECT_EQ(instructions, 2u);
+}
+
+TEST_F(NuvioTest, FunctionsSayWhatIsWrong)
+{
+    const struct {
+        const char *function;
+        NuvioValue::Object arguments;
+        std::int32_t error;
+    } cases[] = {
+        {"memory_peek", {}, E_function_not_supported_by_instance},
+        {"memory_read", {}, E_missing_mandatory_argument},
+        {"memory_read", {{"spaceId", "Guest"}}, E_argument_type_mismatch},
+        {"memory_read", {{"spaceId", 99}}, E_unknown_memory_space_id},
+        {"memory_read", {{"spaceId", 0}, {"address", 2}, {"byteWidth", 4}, {"count", 1}}, E_unaligned_access},
+        {"resource_read", {{"rscIds", NuvioValue::Words{1u << 30}}}, E_unknown_resource_id},
+        {"breakpoint_set", {{"type", "wish"}}, E_unsupported_breakpoint_type},
+        {"step_setup", {{"steps", 1}, {"unit", "cycle"}}, E_unit_not_supported},
+    };
+    for (const auto &test : cases) {
+        try {
+            ask(test.function, test.arguments);
+            ADD_FAILURE() << test.function;
+        } catch (const NuvioErrorException &error) {
+            EXPECT_EQ(error.code, test.error) << test.function << ": " << error.what();
+        }
+    }
+}
+
+TEST_F(NuvioTest, StepsAndShowsInstructions)
+{
+    ask("step_setup", {{"steps", 3}, {"unit", "instruction"}});
+    EXPECT_EQ(ask("step_getRemainingSteps", {{"unit", "instruction"}}).as<std::uint64_t>(), 3u);
+    simulation.go();
+    EXPECT_EQ(ask("step_getStepCounterValue", {{"unit", "instruction"}}).as<std::uint64_t>(), 3u);
+
+    const auto lines = ask("disassembler_getDisassembly", {{"spaceId", 0}, {"address", loop}, {"count", 1}, {"mode", "Current"}}).as<NuvioValue::Array>();
+    ASSERT_EQ(lines.size(), 2u);
+    EXPECT_EQ(lines[0].find("disass")->as<std::string>(), "ADD      x5,x5,#1");
+    EXPECT_EQ(number(lines[1], "addr"), loop + 4);
+}
