@@ -409,3 +409,31 @@ TEST(AArch32Kernel, HandlesExceptionsInT32)
     });
     EXPECT_EQ(kernel.outcome(), "10");
 }
+
+// Each time that software isn't allowed to use them adds one.
+TEST(AArch32Kernel, SwitchesFloatingPointOnInTwoPlaces)
+{
+    constexpr std::uint32_t vectors = 0x1000, handler = 0x1100;
+    constexpr Cp15Encoding cpacr{1, 0, 0, 2};
+    constexpr std::uint32_t fullAccess = 0xF << 20, enabled = 1 << 30, move = 0xEEB70A08; // vmov.f32 s0, #1.5
+    Kernel kernel;
+    kernel.set(Kernel::vbar, vectors);
+    kernel.mov(4, 0);
+    kernel.word(move);
+    kernel.set(cpacr, fullAccess);
+    kernel.isb();
+    kernel.word(move);
+    kernel.mov(5, enabled);
+    kernel.word(0xEEE85A10); // vmsr fpexc, r5
+    kernel.word(0xEEB00A00); // vmov.f32 s0, #2
+    kernel.word(0xEEBD0AC0); // vcvt.s32.f32 s0, s0
+    kernel.word(0xEE106A10); // vmov r6, s0
+    kernel.addRegister(4, 4, 6);
+    kernel.exit(4);
+    kernel.at(vectors + Kernel::UndefinedVector);
+    kernel.branch(handler);
+    kernel.at(handler);
+    kernel.add(4, 1);
+    kernel.returnWith(0);
+    EXPECT_EQ(kernel.outcome(), "4");
+}
