@@ -142,6 +142,11 @@ private:
         if (instructionSet == InstructionSet::T32 && current.itState & 15)
             report(Unpredictable::InItBlock);
     }
+    // Reasons that deny an instruction on vectors, see CoreStateDovo::fpAccessTrapWord
+    static constexpr std::uint32_t vectorAccess = 0x1FFE2;
+    // Of instructions that name it in two bits
+    static constexpr std::uint32_t namedRoundings[] = {4, 0, 1, 2};
+    static bool isOdd(Reg reg) { return reg.number() % 2; }
     static bool isUpperD(Reg reg) { return guest::isInClass(reg.id, guest::d0 + 16, 16); }
     void checkExtensionAccess(std::uint32_t reasons);
 

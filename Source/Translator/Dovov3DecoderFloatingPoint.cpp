@@ -11,8 +11,6 @@ namespace {
 constexpr std::uint32_t noCondition = 15;
 constexpr std::uint32_t towardsZero = 3;
 constexpr std::uint32_t floatingPointAccess = 0x1FFE1, upperRegisterAccess = 4; // reasons that deny an instruction
-// Rounding of the instructions that name it in their lowest two bits there.
-constexpr std::uint32_t roundings[] = {4, 0, 1, 2};
 
 }
 
@@ -238,7 +236,7 @@ void Dovov3Decoder::decodeFpUnconditional()
     if (bits(21, 20) != 3 || !second)
         return replaceWithUndefined();
 
-    const std::uint32_t rounding = roundings[bits(17, 16)];
+    const std::uint32_t rounding = namedRoundings[bits(17, 16)];
     switch (bits(19, 18)) {
     case 0b00: { // between the halves of registers
         if (bits(17, 16) != 0 || format != RuvelFpFormat::Single || !features.hasFp16)

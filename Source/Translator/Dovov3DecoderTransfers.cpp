@@ -6,7 +6,6 @@
 
 namespace {
 
-constexpr std::uint32_t vectorAccess = 0x1FFE2; // reasons that deny an instruction
 constexpr std::uint32_t registerCount = 32;
 
 }

@@ -12,8 +12,6 @@ using enum VectorTwoSource;
 
 namespace {
 
-constexpr std::uint32_t vectorAccess = 0x1FFE2; // reasons that deny an instruction
-
 // By opcode from 25 on, U and the upper bit of the size; the lower one chooses half precision.
 constexpr FloatRow floatThreeSame[][2][2] = {
     {{MultiplyAdd, MultiplySubtract}, {}},
@@ -40,8 +38,6 @@ constexpr ScalarRow byScalar[] = {
     {DoublingMultiplyHigh, Scalar::Saturating}, {RoundingDoublingMultiplyHigh, Scalar::Saturating},
     {RoundingDoublingMultiplyAddHigh, Scalar::RoundingDoubling}, {RoundingDoublingMultiplySubtractHigh, Scalar::RoundingDoubling},
 };
-
-bool isOdd(Reg reg) { return reg.number() % 2; }
 
 }
 

@@ -9,7 +9,6 @@ using enum VectorTwoSource;
 
 namespace {
 
-constexpr std::uint32_t vectorAccess = 0x1FFE2; // reasons that deny an instruction
 constexpr VectorTwoSource complexMultiplications[] = {ComplexMultiplyAdd0, ComplexMultiplyAdd90, ComplexMultiplyAdd180, ComplexMultiplyAdd270};
 constexpr VectorForm fourSingles{Float, 2, 4};
 

@@ -13,14 +13,11 @@ using enum VectorOneSource;
 namespace {
 
 constexpr std::uint32_t towardsZero = 3;
-constexpr std::uint32_t roundings[] = {4, 0, 1, 2}; // of the instructions that name it in two bits
-
-bool isOdd(Reg reg) { return reg.number() % 2; }
 
 using Row = std::optional<VectorOneSource>;
 
-// By opcode, from 8, and the next bit
-constexpr Row integerOperations[] = {CountLeadingSigns, CountLeadingZeros, CountOnes, Not};
+// By the lowest bits of the opcode
+constexpr VectorOneSource integerOperations[] = {CountLeadingSigns, CountLeadingZeros, CountOnes, Not};
 constexpr Row comparisonsWithZero[] = {IsPositive, IsPositiveOrZero, IsZero, IsNegativeOrZero, IsNegative, {}, Absolute, Negate};
 constexpr Row floatRoundings[] = {RoundToNearestEven, RoundExact, RoundToNearestAway, RoundTowardsZero, {}, RoundDown, {}, RoundUp};
 
@@ -125,7 +122,7 @@ void Dovov3Decoder::decodeVectorIntegerOneSource()
         return queueIf(size < 3, opcode < 8 ? AddPairs : AccumulatePairs,
                        {element, size, (bit(6) ? 8u : 4u) >> size, VectorShape::Long});
     case 8: case 9: case 10: case 11:
-        return queueIf(opcode < 10 ? size < 3 : size == 0, *integerOperations[opcode - 8], vectorForm(Any, size));
+        return queueIf(opcode < 10 ? size < 3 : size == 0, integerOperations[opcode - 8], vectorForm(Any, size));
     case 14: case 15:
         return queueIf(size < 3, second ? SaturatingNegate : SaturatingAbsolute, vectorForm(Sign, size));
     }
@@ -226,7 +223,7 @@ void Dovov3Decoder::decodeVectorConversion()
     if (size == 1 || opcode < 8)
         checkNotInItBlock();
     if (opcode < 8)
-        return emit<&Op::vectorFpToFixed>(form, dd(), dm(), second, roundings[bits(9, 8)], 0u, false);
+        return emit<&Op::vectorFpToFixed>(form, dd(), dm(), second, namedRoundings[bits(9, 8)], 0u, false);
     if (opcode < 12)
         return queueVectorOneSource(second ? ReciprocalSquareRootEstimate : ReciprocalEstimate, form);
     if (opcode < 14)
