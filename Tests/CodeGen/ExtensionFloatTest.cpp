@@ -2,7 +2,7 @@
 
 namespace {
 
-INSTANTIATE_TEST_SUITE_P(Sets, Extensions, testing::Values(InstructionSet::A32, InstructionSet::T32));
+INSTANTIATE_TEST_SUITE_P(Sets, Extensions, testing::Values(ExtensionParameter{InstructionSet::A32}, ExtensionParameter{InstructionSet::T32}));
 
 using U32 = std::uint32_t;
 
@@ -136,13 +136,13 @@ TEST_P(Extensions, DoSomethingOrAreUndefined)
             const auto any = static_cast<U32>(random());
             const U32 inCoprocessorSpace = 0xEC000000 | (any & 0x12FFF0FF) | coprocessors[random() % 8] << 8;
             const U32 candidates[] = {0xF2000000 | (any & 0x1FFFFFF), 0xF4000000 | (any & 0xEFFFFF), inCoprocessorSpace, inCoprocessorSpace};
-            word = inSet(GetParam(), candidates[random() % 4]);
+            word = inSet(set, candidates[random() % 4]);
         }
         guest.translate(words);
         for (unsigned i = 0; i < words.size(); ++i) {
             const U64 address = WordTranslator::start + 4 * i;
             SCOPED_TRACE(testing::Message() << std::hex << words[i] << " in round " << std::dec << round);
-            core.enter(GetParam() == InstructionSet::T32 ? userMode | t32State : userMode); // an exception has left it
+            core.enter(set == InstructionSet::T32 ? userMode | t32State : userMode); // an exception has left it
             core.state.fpAccessTrapWord = 0;
             guest.machine.run(address);
         }

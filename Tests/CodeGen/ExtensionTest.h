@@ -12,7 +12,12 @@
 // Compares floating-point and vector instructions of AArch32 with A64 instructions that do the same. Those find the old
 // destination in V0, the sources in V1 and V2, and leave the result in V0; what V2 holds afterwards belongs into the register
 // that the second source came from.
-class Extensions : public testing::TestWithParam<InstructionSet> {
+struct ExtensionParameter {
+    InstructionSet set;
+    bool onHost = true; // else all vectors are computed by routines
+};
+
+class Extensions : public testing::TestWithParam<ExtensionParameter> {
 protected:
     using U32 = std::uint32_t;
     using U64 = std::uint64_t;
@@ -36,8 +41,9 @@ protected:
     static constexpr U32 defaultNaN = 1u << 25, flushToZero = 1u << 24, inexact = 1u << 4;
 
     Extensions()
-        : guest(adjust, GetParam())
+        : guest(adjust, set)
     {
+        guest.machine.compiler.usesVectorInstructions &= GetParam().onHost;
         guest.machine.core.state.fpAccessTrapWord = reference.machine.core.state.fpAccessTrapWord = 0;
     }
 
@@ -105,7 +111,7 @@ protected:
     {
         Words inGuest;
         for (const U32 word : words)
-            inGuest.push_back(inSet(GetParam(), word));
+            inGuest.push_back(inSet(set, word));
         guest.translate(inGuest);
         reference.translate(a64);
         auto &a = guest.machine.core.state;
@@ -143,6 +149,7 @@ protected:
         }
     }
 
+    const InstructionSet set = GetParam().set;
     std::mt19937 random{11};
     WordTranslator guest, reference{adjust};
     std::byte registers[256] = {}; // D0 to D31

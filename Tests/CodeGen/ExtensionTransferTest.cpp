@@ -10,7 +10,7 @@ protected:
     {
         Words inGuest;
         for (const U32 word : words)
-            inGuest.push_back(inSet(GetParam(), word));
+            inGuest.push_back(inSet(set, word));
         guest.translate(inGuest);
         guest.machine.run();
     }
@@ -21,7 +21,7 @@ protected:
     GuestMachine::State &state = guest.machine.core.state;
     GuestMemory &memory = guest.machine.memory;
 };
-INSTANTIATE_TEST_SUITE_P(Sets, ExtensionTransfers, testing::Values(InstructionSet::A32, InstructionSet::T32));
+INSTANTIATE_TEST_SUITE_P(Sets, ExtensionTransfers, testing::Values(ExtensionParameter{InstructionSet::A32}, ExtensionParameter{InstructionSet::T32}));
 
 TEST_P(ExtensionTransfers, ReachMemory)
 {

@@ -34,7 +34,8 @@ protected:
         return text;
     }
 };
-INSTANTIATE_TEST_SUITE_P(Sets, ExtensionVectors, testing::Values(InstructionSet::A32, InstructionSet::T32));
+INSTANTIATE_TEST_SUITE_P(Sets, ExtensionVectors, testing::Values(ExtensionParameter{InstructionSet::A32}, ExtensionParameter{InstructionSet::T32},
+    ExtensionParameter{InstructionSet::A32, false}));
 
 TEST_P(ExtensionVectors, CalculateWithThreeRegisters)
 {
@@ -117,7 +118,7 @@ TEST_P(ExtensionVectors, StepTowardsReciprocals)
         float n, m, step, rootStep;
     } cases[] = {{3, 0.5f, 0.5f, 0.75f}, {std::numeric_limits<float>::infinity(), 0, 2, 1.5f}, {-1, 1, 3, 2}};
     auto &state = guest.machine.core.state;
-    guest.translate({inSet(GetParam(), 0xF2010F12), inSet(GetParam(), 0xF2213F12)}); // vrecps.f32 d0, d1, d2; vrsqrts.f32 d3, d1, d2
+    guest.translate({inSet(set, 0xF2010F12), inSet(set, 0xF2213F12)}); // vrecps.f32 d0, d1, d2; vrsqrts.f32 d3, d1, d2
     for (const auto &c : cases) {
         state.writeSRegister(2, std::bit_cast<U32>(c.n));
         state.writeSRegister(4, std::bit_cast<U32>(c.m));
@@ -282,7 +283,7 @@ TEST_P(ExtensionVectors, LookUpTables)
         for (U32 keeps = 0; keeps < 2; ++keeps) {
             state.writeDRegister(0, 0xEEEEEEEEEEEEEEEE);
             state.writeDRegister(1, indexes);
-            guest.translate({inSet(GetParam(), 0xF3B80801 | (registers - 1) << 8 | keeps << 6)}); // vtbl.8 d0, {d8...}, d1; vtbx.8
+            guest.translate({inSet(set, 0xF3B80801 | (registers - 1) << 8 | keeps << 6)}); // vtbl.8 d0, {d8...}, d1; vtbx.8
             guest.machine.run();
             EXPECT_EQ(state.readDRegister(0), expected[registers - 1][keeps]) << registers << ' ' << keeps;
         }
@@ -388,7 +389,7 @@ TEST_P(ExtensionVectors, LoadAndStoreStructures)
             // The base is left alone, moved by what was transferred, or by another register.
             for (const U32 rm : {15u, 13u, 2u}) {
                 state.r[1] = base + 16;
-                guest.translate({inSet(GetParam(), (c.word & ~15u & (isLoad ? ~0u : ~0x200000u)) | rm)});
+                guest.translate({inSet(set, (c.word & ~15u & (isLoad ? ~0u : ~0x200000u)) | rm)});
                 guest.machine.run();
                 EXPECT_EQ(state.r[1], base + 16 + (rm == 13 ? c.bytes : rm == 2 ? 5 : 0)) << c.instruction;
             }
@@ -404,7 +405,7 @@ TEST_P(ExtensionVectors, LoadElementsToAllPlaces)
         guest.machine.memory.bytes[i] = static_cast<std::uint8_t>(0x10 + i);
     state.r[1] = GuestMemory::base;
     // vld1.16 {d8[], d9[]}, [r1:16]; vld2.8 {d10[], d12[]}, [r1]; vld4.32 {d16[]-d19[]}, [r1:128]
-    guest.translate({inSet(GetParam(), 0xF4A18C7F), inSet(GetParam(), 0xF4A1AD2F), inSet(GetParam(), 0xF4E10FDF)});
+    guest.translate({inSet(set, 0xF4A18C7F), inSet(set, 0xF4A1AD2F), inSet(set, 0xF4E10FDF)});
     guest.machine.run();
     EXPECT_EQ(state.readDRegister(8), 0x1110111011101110u);
     EXPECT_EQ(state.readDRegister(9), 0x1110111011101110u);
@@ -413,7 +414,7 @@ TEST_P(ExtensionVectors, LoadElementsToAllPlaces)
     EXPECT_EQ(state.readDRegister(19), 0x1F1E1D1C1F1E1D1Cu);
     // Where alignment is asked for, it is checked.
     state.r[1] = GuestMemory::base + 4;
-    guest.translate({inSet(GetParam(), 0xF421871F)}); // vld1.8 {d8}, [r1:64]
+    guest.translate({inSet(set, 0xF421871F)}); // vld1.8 {d8}, [r1:64]
     state.abortSyndrome = 0;
     guest.machine.run();
     EXPECT_NE(state.abortSyndrome, 0u);
