@@ -143,6 +143,8 @@ void Compiler::calculateOnHost(const HostCalculation &row, const VectorForm &for
 
 void Compiler::reportExecution(CoreTrace source)
 {
+    if (source == CoreTrace::SimdInstSpec && !isA64())
+        return;
     if (state.traces->isActive(source))
         code.callHost(hostRoutine<&CoreStateRuvel::reportExecution>, &ruvel(), source);
 }

@@ -9,11 +9,11 @@ class Compiler::VectorTrace {
 public:
     static constexpr std::uint32_t allBytes = 0xffff;
 
-    // count: of vector registers, in AArch32 of D registers
+    // count: of vector registers, in AArch32 of D registers; what goes to an S register there is reported otherwise
     VectorTrace(Compiler &compiler, Reg first, unsigned count = 1, std::uint32_t writtenBytes = allBytes)
         : compiler(compiler)
         , first(first.number())
-        , count(guest::isVector(first.id) ? count : 0)
+        , count(guest::isVector(first.id) && (compiler.isA64() || !guest::isInClass(first.id, guest::s0)) ? count : 0)
         , writtenBytes(writtenBytes)
         , tracesWrites(this->count && compiler.state.traces->isActive(compiler.isA64() ? CoreTrace::DovoQRegs : CoreTrace::DovoDRegs))
     {

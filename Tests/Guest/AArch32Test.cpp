@@ -5,6 +5,8 @@
 
 #include <gtest/gtest.h>
 
+#include <sstream>
+
 TEST(AArch32, CalculatesInA32)
 {
     AArch32Program program;
@@ -61,6 +63,32 @@ TEST(AArch32, CalculatesWithNumbersAndVectors)
          })
         program.word(word);
     EXPECT_EQ(program.result(), 10u);
+}
+
+TEST(AArch32, ShowsEachWriteOfAFloatingPointRegister)
+{
+    AArch32Program program;
+    for (const std::uint32_t word : {
+             0xEEF70A08, // vmov.f32 s1, #1.5
+             0xEE301AA0, // vadd.f32 s2, s1, s1
+             0xF2804052, // vmov.i32 q2, #2
+             0xF2204844, // vadd.i32 q2, q0, q2
+             0xEE060B10, // vmov.32 d6[0], r0
+             0xF3B66184, // vzip.16 d6, d4
+         })
+        program.word(word);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    std::string text;
+    const auto record = [&](const host::TraceEvent &event) {
+        std::ostringstream line;
+        line << std::hex << event.number("ID") << '=' << event.number("VALUE") << ' ';
+        text += line.str();
+    };
+    auto &registry = machine.getCore().getTraceRegistry();
+    const host::TraceListener wide(*registry.FindTraceSource("DOVO_D_REGS"), record), narrow(*registry.FindTraceSource("DOVO_S_REGS"), record);
+    machine.run(200);
+    EXPECT_EQ(text, "1=3fc00000 2=40400000 4=200000002 5=200000002 4=3fc0000200000002 5=240400002 6=0 6=20000 4=3fc0000000020000 ");
 }
 
 TEST(AArch32, IsDeniedFloatingPoint)

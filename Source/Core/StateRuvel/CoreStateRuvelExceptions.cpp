@@ -108,6 +108,9 @@ void CoreStateRuvel::raiseFpExceptionTrap()
     const std::uint32_t flags = std::exchange(fpPendingTraps, 0);
     fpTrapped = 0;
     fpExceptionPending = 0;
+    constexpr std::uint32_t describesTrap = 0x2C000700; // DEX, VV, TFV, and no vector that was cut short
+    if (!isEL1AArch64()) // handlers in AArch32 look there
+        writeFpexc((fpexc & ~exceptionFlags) | describesTrap | flags);
     raiseUndefined(exceptionClass(aarch64 ? 0x2C : 0x28) | longInstruction | flagsAreValid | flags);
 }
 
