@@ -563,8 +563,13 @@ private:
     // What routines get: CoreStateCoreReg::vectorPlace, or the number of a general register.
     std::uint8_t placeOf(Reg) const;
     void storeScalar(Reg rd, HostVector from);
-    void checkNormalResult(HostVector, unsigned bytes, CGLabel &fails);
-    void storeNormalResult(Reg rd, HostVector from, unsigned bytes, CGLabel &fails);
+    // Zero is a result that needs no flags if it is exact: a sum, or a product of zero.
+    struct ExactZeros {
+        bool always = false;
+        std::initializer_list<HostMemory> factors = {};
+    };
+    void checkNormalResult(HostVector, unsigned bytes, const ExactZeros &, CGLabel &fails);
+    void storeNormalResult(Reg rd, HostVector from, unsigned bytes, const ExactZeros &, CGLabel &fails);
     void storeFpscrFlags();
 
     // --- Vectors. Host code computes in xmm0, from the first source there and the second in xmm1; xmm3 is for constants.
@@ -602,7 +607,8 @@ private:
     void executeFloats(VectorRoutine, const VectorOperands &, CoreStateDovo::HostArithmetic needed,
                        const std::function<void(CGLabel &fails)> &host);
     void checkNoDenormals(std::initializer_list<HostVector> sources, unsigned bytes, CGLabel &fails);
-    void checkNormalResults(unsigned elementBytes, unsigned bytes, CGLabel &fails);
+    enum class Zeros { Refused, Exact, ExactIfOfFactors }; // which are in xmm4 and xmm5
+    void checkNormalResults(unsigned elementBytes, unsigned bytes, Zeros, CGLabel &fails);
     void checkOrdered(HostVector a, HostVector b, unsigned elementBytes, unsigned bytes, CGLabel &fails);
     void convertVector(VectorRoutine, const VectorForm &, Reg rd, Reg rn, unsigned rounding, unsigned index, bool merge,
                        const std::function<void(CGLabel &fails)> &host);

@@ -79,20 +79,39 @@ void Compiler::storeScalar(Reg rd, HostVector from)
 
 // A result that isn't normal may come with flags, or be a NaN that the guest makes otherwise. The smallest normal one may
 // have been rounded up from a tiny one, which the guest reports.
-void Compiler::checkNormalResult(HostVector result, unsigned bytes, CGLabel &fails)
+void Compiler::checkNormalResult(HostVector result, unsigned bytes, const ExactZeros &zeros, CGLabel &fails)
 {
+    CGLabel notNormal, complete;
     const HostRegister exponent = rax.as(bytes);
     code.movq(rax, result);
     code.add(exponent, exponent);
     code.shr(exponent, bytes == 8 ? 53 : 24);
     code.sub(eax, 2);
     code.cmp(eax, bytes == 8 ? 0x7FC : 0xFC);
-    code.jump(HostCondition::Above, fails);
+    if (!zeros.always && zeros.factors.size() == 0) {
+        code.jump(HostCondition::Above, fails);
+        return;
+    }
+    code.jump(HostCondition::Above, notNormal);
+    code.bind(complete);
+
+    const HostRegister magnitude = rax.as(bytes);
+    cold.bind(notNormal);
+    cold.movq(rax, result);
+    cold.add(magnitude, magnitude);
+    cold.jump(HostCondition::NotZero, fails);
+    for (const HostMemory &factor : zeros.factors) {
+        const HostRegister value = rax.as(factor.size);
+        cold.mov(value, factor);
+        cold.add(value, value);
+        cold.jump(HostCondition::Zero, complete);
+    }
+    cold.jump(zeros.always ? complete : fails);
 }
 
-void Compiler::storeNormalResult(Reg rd, HostVector from, unsigned bytes, CGLabel &fails)
+void Compiler::storeNormalResult(Reg rd, HostVector from, unsigned bytes, const ExactZeros &zeros, CGLabel &fails)
 {
-    checkNormalResult(from, bytes, fails);
+    checkNormalResult(from, bytes, zeros, fails);
     storeScalar(rd, from);
 }
 
@@ -152,9 +171,15 @@ void Compiler::calculateFp(const FpRoutines &routines, void (CodeGen::*host)(Hos
     }
     const unsigned bytes = bytesOf(format);
     executeFp(routines[format], operands, CoreStateDovo::AnyHostArithmetic, [&](CGLabel &fails) {
-        code.movs(xmm0, element(rn, bytes));
-        (code.*host)(xmm0, element(rm, bytes));
-        storeNormalResult(rd, xmm0, bytes, fails);
+        const HostMemory n = element(rn, bytes), m = element(rm, bytes);
+        code.movs(xmm0, n);
+        (code.*host)(xmm0, m);
+        if (host == &CodeGen::muls)
+            storeNormalResult(rd, xmm0, bytes, {.factors = {n, m}}, fails);
+        else if (host == &CodeGen::divs)
+            storeNormalResult(rd, xmm0, bytes, {.factors = {n}}, fails);
+        else
+            storeNormalResult(rd, xmm0, bytes, {.always = true}, fails);
     });
 }
 
@@ -169,10 +194,11 @@ void Compiler::calculateFused(const FpRoutines &routines, void (CodeGen::*host)(
     }
     const unsigned bytes = bytesOf(format);
     executeFp(routines[format], operands, CoreStateDovo::AnyHostArithmetic, [&](CGLabel &fails) {
+        const HostMemory n = element(rn, bytes), m = element(rm, bytes);
         code.movs(xmm0, element(ra, bytes));
-        code.movs(xmm1, element(rn, bytes));
-        (code.*host)(xmm0, xmm1, element(rm, bytes));
-        storeNormalResult(rd, xmm0, bytes, fails);
+        code.movs(xmm1, n);
+        (code.*host)(xmm0, xmm1, m);
+        storeNormalResult(rd, xmm0, bytes, {.factors = {n, m}}, fails);
     });
 }
 
@@ -274,7 +300,7 @@ void Compiler::convertFormat(FpRoutine routine, unsigned fromBytes, unsigned toB
                       code.jump(HostCondition::ParityEven, fails);
                       storeScalar(rd, xmm0);
                   } else {
-                      storeNormalResult(rd, xmm0, toBytes, fails);
+                      storeNormalResult(rd, xmm0, toBytes, {.factors = {source}}, fails);
                   }
               });
 }

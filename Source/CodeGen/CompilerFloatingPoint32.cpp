@@ -22,9 +22,10 @@ void Compiler::fpMultiplyThenAdd(bool negateAddend, bool subtract, Reg rd, Reg r
         return callFpRoutine(code, routine, operands);
     const unsigned bytes = 1u << static_cast<unsigned>(format);
     executeFp(routine, operands, CoreStateDovo::AnyHostArithmetic, [&](CGLabel &fails) {
-        code.movs(xmm0, element(rn, bytes));
-        code.muls(xmm0, element(rm, bytes));
-        checkNormalResult(xmm0, bytes, fails);
+        const HostMemory n = element(rn, bytes), m = element(rm, bytes);
+        code.movs(xmm0, n);
+        code.muls(xmm0, m);
+        checkNormalResult(xmm0, bytes, {.factors = {n, m}}, fails);
         if (negateAddend == subtract)
             code.adds(xmm0, element(rd, bytes));
         else
@@ -35,7 +36,7 @@ void Compiler::fpMultiplyThenAdd(bool negateAddend, bool subtract, Reg rd, Reg r
             code.xor_(rcx, rax);
             code.movq(xmm0, rcx);
         }
-        storeNormalResult(rd, xmm0, bytes, fails);
+        storeNormalResult(rd, xmm0, bytes, {}, fails);
     });
 }
 

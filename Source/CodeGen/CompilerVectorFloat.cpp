@@ -95,8 +95,9 @@ void Compiler::checkOnes(HostVector v, unsigned bytes, CGLabel &fails)
 }
 
 // Of xmm0; see storeNormalResult.
-void Compiler::checkNormalResults(unsigned elementBytes, unsigned bytes, CGLabel &fails)
+void Compiler::checkNormalResults(unsigned elementBytes, unsigned bytes, Zeros zeros, CGLabel &fails)
 {
+    CGLabel notNormal, complete;
     const bool isDouble = elementBytes == 8;
     const NormalRange &range = isDouble ? normalDoubles : normalSingles;
     const VectorInstruction add = isDouble ? VectorInstruction::paddq : VectorInstruction::paddd;
@@ -105,7 +106,33 @@ void Compiler::checkNormalResults(unsigned elementBytes, unsigned bytes, CGLabel
     code.vector(add, xmm1, variable(&range.bias));
     code.movdqu(xmm2, variable(&range.limit));
     code.vector(isDouble ? VectorInstruction::pcmpgtq : VectorInstruction::pcmpgtd, xmm2, xmm1);
-    checkOnes(xmm2, bytes, fails);
+    if (zeros == Zeros::Refused)
+        return checkOnes(xmm2, bytes, fails);
+    checkOnes(xmm2, bytes, notNormal);
+    code.bind(complete);
+
+    const auto findZeros = [&](HostVector v) {
+        cold.vector(add, v, v);
+        cold.vector(isDouble ? VectorInstruction::pcmpeqq : VectorInstruction::pcmpeqd, v, xmm3);
+    };
+    cold.bind(notNormal);
+    cold.vector(VectorInstruction::pxor, xmm3, xmm3);
+    cold.movdqa(xmm1, xmm0);
+    findZeros(xmm1);
+    if (zeros == Zeros::ExactIfOfFactors) {
+        findZeros(xmm4);
+        findZeros(xmm5);
+        cold.vector(VectorInstruction::por, xmm4, xmm5);
+        cold.vector(VectorInstruction::pand, xmm1, xmm4);
+    }
+    cold.vector(VectorInstruction::por, xmm2, xmm1);
+    cold.pmovmskb(eax, xmm2);
+    if (bytes == 8)
+        cold.cmp(al, 0xff);
+    else
+        cold.cmp(eax, 0xffff);
+    cold.jump(HostCondition::Equal, complete);
+    cold.jump(fails);
 }
 
 // Fails if there are NaNs.
@@ -122,30 +149,40 @@ void Compiler::calculateFloats(VectorTwoSource operation, const VectorForm &form
     const unsigned bytes = form.bytesOfResult(), elementBytes = 1u << form.size;
     const VectorTwoSource ofEach = withinPairs(operation);
     const std::optional<PackedInstruction> instruction = findPacked(ofEach);
+    const auto keepFactors = [&](HostVector n, HostVector m) {
+        code.movdqa(xmm4, n);
+        code.movdqa(xmm5, m);
+    };
     const auto inexactly = [&](CGLabel &fails) {
+        const bool isFused = operation == MultiplyAdd || operation == MultiplySubtract;
         loadSources();
         checkNoDenormals({xmm0, xmm1}, bytes, fails);
-        if (operation == MultiplyAdd || operation == MultiplySubtract) {
+        if (isFused) {
             code.movdqa(xmm2, xmm0);
             code.movdqu(xmm0, element(rd, 16));
             checkNoDenormals({xmm0}, bytes, fails);
+            keepFactors(xmm2, xmm1);
             code.fusedPacked(*instruction, xmm0, xmm2, xmm1, elementBytes);
         } else {
+            if (operation == Multiply)
+                keepFactors(xmm0, xmm1);
             code.packed(*instruction, xmm0, xmm1, elementBytes);
         }
-        checkNormalResults(elementBytes, bytes, fails);
+        const Zeros zeros = isFused || operation == Multiply ? Zeros::ExactIfOfFactors : operation == Divide ? Zeros::Refused : Zeros::Exact;
+        checkNormalResults(elementBytes, bytes, zeros, fails);
         storeVector(rd, xmm0, bytes);
     };
     const auto twiceRounded = [&](CGLabel &fails) {
         loadSources();
         checkNoDenormals({xmm0, xmm1}, bytes, fails);
+        keepFactors(xmm0, xmm1);
         code.packed(mulp, xmm0, xmm1, elementBytes);
-        checkNormalResults(elementBytes, bytes, fails);
+        checkNormalResults(elementBytes, bytes, Zeros::ExactIfOfFactors, fails);
         code.movdqu(xmm1, element(rd, 16));
         checkNoDenormals({xmm1}, bytes, fails);
         code.packed(operation == TwiceRoundedMultiplyAdd ? addp : subp, xmm1, xmm0, elementBytes);
         code.movdqa(xmm0, xmm1);
-        checkNormalResults(elementBytes, bytes, fails);
+        checkNormalResults(elementBytes, bytes, Zeros::Exact, fails);
         storeVector(rd, xmm0, bytes);
     };
     const auto exactly = [&](CGLabel &unordered) {
@@ -225,7 +262,7 @@ void Compiler::calculateFloats(VectorOneSource operation, const VectorForm &form
         return executeFloats(vector::floatOneSource, operands, CoreStateDovo::AnyHostArithmetic, [&](CGLabel &fails) {
             code.movdqu(xmm1, element(rn, 16));
             code.packed(sqrtp, xmm0, xmm1, elementBytes);
-            checkNormalResults(elementBytes, bytes, fails);
+            checkNormalResults(elementBytes, bytes, Zeros::Exact, fails);
             storeVector(rd, xmm0, bytes);
         });
     default:
@@ -299,7 +336,7 @@ void Compiler::vectorFpConvertPrecision(VectorForm form, Reg rd, Reg rn, bool ro
             if (widens)
                 checkOrdered(xmm1, xmm1, 4, 8, fails);
             else
-                checkNormalResults(4, 8, fails);
+                checkNormalResults(4, 8, Zeros::Refused, fails);
             if (!widens && form.upperHalf)
                 code.movq(vectorElement(rd, 3, 1), xmm0);
             else
