@@ -192,7 +192,26 @@ void Dovov3Decoder::decodeCoprocessor()
         return decodeCoprocessorTransfer();
     if (bits(27, 21) == 0b1100010)
         return decodeCoprocessorPairTransfer();
+    constexpr std::uint32_t debug = 14, channel = 5;
+    if (bits(27, 25) == 0b110 && !bit(22) && bits(11, 8) == debug && bits(15, 12) == channel)
+        return decodeDebugChannelLoadStore();
     replaceWithUndefined();
+}
+
+// LDC and STC are left for the channel to a debugger: they move a word between memory and its register.
+void Dovov3Decoder::decodeDebugChannelLoadStore()
+{
+    constexpr std::uint32_t writeChannel = 0xEE000E15, readChannel = 0xEE100E15, literal = 4;
+    constexpr Reg value{guest::temporary0};
+    const bool isLoad = bit(20);
+    const std::uint32_t mode = bits(24, 24) << 1 | bits(21, 21) | (bits(19, 16) == 15 ? literal : 0);
+    const std::uint32_t syndrome = longSyndrome(0x06) | bits(7, 0) << 12 | (mode < literal ? bits(19, 16) << 5 : 0) | bits(23, 23) << 4 | mode << 1 | isLoad;
+    const GuestAddress address{.base = baseField(19, 16), .offset = signedOffset(bits(7, 0) * 4), .before = bit(24), .writeback = bit(21), .add = bit(23)};
+    if (!isLoad)
+        emit<&Op::moveFromCoprocessor>(readChannel, value, syndrome);
+    queueTransfer({isLoad, 2, value, address});
+    if (isLoad)
+        emit<&Op::moveToCoprocessor>(writeChannel, value, syndrome);
 }
 
 void Dovov3Decoder::decodeCoprocessorTransfer()
