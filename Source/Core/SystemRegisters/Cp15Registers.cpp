@@ -22,7 +22,7 @@ void Cp15Registers::add(Table<Value> &table, const std::string &name, Encoding e
 }
 
 template <class Value, class Encoding>
-SystemRegister<Value> *Cp15Registers::find(const Table<Value> &table, Encoding encoding, std::uint32_t bank)
+SystemRegister<Value> *Cp15Registers::find(const Table<Value> &table, const Encoding &encoding, std::uint32_t bank)
 {
     return table.slots.empty() ? nullptr : table.slots[encoding.index()][bank].get();
 }
@@ -65,28 +65,33 @@ std::uint32_t Cp15Registers::currentBank() const
     return core->isEL3AArch64() || core->scr & 1;
 }
 
-template <class Value, class Encoding>
-AccessOutcome Cp15Registers::check(const Table<Value> &table, Encoding encoding, bool isRead) const
+template <class Value>
+AccessOutcome Cp15Registers::check(SystemRegister<Value> *reg, unsigned primary, bool isRead) const
 {
     const bool nonSecure = core->nonSecure;
     const unsigned level = core->currentLevelByte;
     const std::uint32_t bank = currentBank();
-    SystemRegister<Value> *reg = find(table, encoding, bank);
     const AccessOutcome outcome = !reg ? AccessOutcome::Undefined
                                   : isRead ? reg->checkRead(bank, nonSecure, level)
                                            : reg->checkWrite(bank, nonSecure, level);
     // Of EL0, only what it may access is trapped.
-    SystemRegisterAccessControl *hypervisor = core->hypTraps().hstr[encoding.primary()].get();
-    const bool canTrap = hypervisor && (level == 1 || (level == 0 && outcome == AccessOutcome::Allowed));
-    return canTrap && hypervisor->checkRead(nonSecure, level) != AccessOutcome::Allowed ? AccessOutcome::TrapToEl2 : outcome;
+    const bool canTrap = level == 1 || (level == 0 && outcome == AccessOutcome::Allowed);
+    SystemRegisterAccessControl *hypervisor = canTrap && core->hstr.low ? core->hypTraps().hstr[primary].get() : nullptr;
+    return hypervisor && hypervisor->checkRead(nonSecure, level) != AccessOutcome::Allowed ? AccessOutcome::TrapToEl2 : outcome;
 }
 
 template <class Value, class Encoding>
-AccessOutcome Cp15Registers::read(const Table<Value> &table, Encoding encoding, kq::EventSourceBase &source, Value &value)
+AccessOutcome Cp15Registers::check(const Table<Value> &table, const Encoding &encoding, bool isRead) const
+{
+    return check(find(table, encoding, currentBank()), encoding.primary(), isRead);
+}
+
+template <class Value, class Encoding>
+AccessOutcome Cp15Registers::read(const Table<Value> &table, const Encoding &encoding, kq::EventSourceBase &source, Value &value)
 {
     const std::uint32_t bank = currentBank();
     SystemRegister<Value> *reg = find(table, encoding, bank);
-    const AccessOutcome outcome = check(table, encoding, true);
+    const AccessOutcome outcome = check(reg, encoding.primary(), true);
     if (outcome == AccessOutcome::Allowed)
         value = reg->getValue(bank);
     if (reg && source.isActive())
@@ -95,11 +100,11 @@ AccessOutcome Cp15Registers::read(const Table<Value> &table, Encoding encoding, 
 }
 
 template <class Value, class Encoding>
-AccessOutcome Cp15Registers::write(const Table<Value> &table, Encoding encoding, kq::EventSourceBase &source, Value value)
+AccessOutcome Cp15Registers::write(const Table<Value> &table, const Encoding &encoding, kq::EventSourceBase &source, Value value)
 {
     const std::uint32_t bank = currentBank();
     SystemRegister<Value> *reg = find(table, encoding, bank);
-    AccessOutcome outcome = check(table, encoding, false);
+    AccessOutcome outcome = check(reg, encoding.primary(), false);
     if (outcome == AccessOutcome::Allowed)
         outcome = reg->setValue(value, bank);
     if (reg && source.isActive())

@@ -81,13 +81,15 @@ private:
     static void add(Table<Value> &table, const std::string &name, Encoding encoding, unsigned banks,
                     std::shared_ptr<SystemRegister<Value>> reg);
     template <class Value, class Encoding>
-    static SystemRegister<Value> *find(const Table<Value> &table, Encoding encoding, std::uint32_t bank);
+    static SystemRegister<Value> *find(const Table<Value> &table, const Encoding &encoding, std::uint32_t bank);
     template <class Value, class Encoding>
-    AccessOutcome check(const Table<Value> &table, Encoding encoding, bool isRead) const;
+    AccessOutcome check(const Table<Value> &table, const Encoding &encoding, bool isRead) const;
+    template <class Value>
+    AccessOutcome check(SystemRegister<Value> *reg, unsigned primary, bool isRead) const;
     template <class Value, class Encoding>
-    AccessOutcome read(const Table<Value> &table, Encoding encoding, kq::EventSourceBase &source, Value &value);
+    AccessOutcome read(const Table<Value> &table, const Encoding &encoding, kq::EventSourceBase &source, Value &value);
     template <class Value, class Encoding>
-    AccessOutcome write(const Table<Value> &table, Encoding encoding, kq::EventSourceBase &source, Value value);
+    AccessOutcome write(const Table<Value> &table, const Encoding &encoding, kq::EventSourceBase &source, Value value);
 
     CoreStateAR *core = nullptr;
     Table<std::uint32_t> registers32;
