@@ -192,6 +192,74 @@ TEST(AArch32Kernel, FollowsTheEndOfAnInstructionToOtherPages)
     EXPECT_EQ(kernel.outcome(), "21");
 }
 
+// A T32 program with IT blocks computes the same however often it is interrupted.
+TEST(AArch32Kernel, InterruptsProgramsWithoutTheirNotice)
+{
+    constexpr std::uint32_t program = 0x800, handler = TranslatedKernel::vectors + 0x200, stack = 0x3800;
+    const auto resultWith = [&](std::uint32_t period) {
+        TranslatedKernel kernel;
+        kernel.cps(Kernel::Irq);
+        kernel.mov(13, stack);
+        kernel.mov(12, 0);
+        kernel.mcr(Kernel::tpidrprw, 12); // interrupts so far
+        if (period) {
+            kernel.set(Kernel::cntpTval, period);
+            kernel.set(Kernel::cntpCtl, 1);
+        }
+        kernel.mov(12, Kernel::User | 0x20); // T32, with interrupts
+        kernel.word(0xE16FF00C);             // msr spsr_fsxc, r12
+        kernel.mov(14, program);
+        kernel.word(0xE1B0F00E); // movs pc, lr
+
+        kernel.at(program);
+        kernel.halfwords({
+            0x2000,         // movs r0, #0
+            0xF241, 0x7170, // movw r1, #6000
+            0x2201,         // movs r2, #1
+            0x1880,         // loop: adds r0, r0, r2
+            0x07C3,         // lsls r3, r0, #31
+            0xBF45,         // ittet mi
+            0x4050,         // eormi r0, r2
+            0x3203,         // addmi r2, #3
+            0x0840,         // lsrpl r0, r0, #1
+            0x3007,         // addmi r0, #7
+            0xBF28,         // it cs
+            0x1892,         // addcs r2, r2, r2
+            0x3901,         // subs r1, #1
+            0xD1F4,         // bne loop
+            0xDF00,         // svc #0
+        });
+        kernel.at(TranslatedKernel::vectors + Kernel::IrqVector);
+        kernel.branch(handler);
+        kernel.at(handler);
+        kernel.word(0xE24EE004); // sub lr, lr, #4
+        kernel.word(0xF96D0512); // srsdb sp!, #0x12
+        kernel.word(0xE92D500F); // push {r0-r3, r12, lr}
+        kernel.set(Kernel::cntpTval, period);
+        kernel.mrc(0, Kernel::tpidrprw);
+        kernel.add(0, 1);
+        kernel.mcr(Kernel::tpidrprw, 0);
+        kernel.word(0xE8BD500F); // pop {r0-r3, r12, lr}
+        kernel.word(0xF8BD0A00); // rfeia sp!
+        kernel.at(TranslatedKernel::vectors + Kernel::CallVector);
+        kernel.branch(handler + 0x100);
+        kernel.at(handler + 0x100);
+        kernel.word(0xF10C0080); // cpsid i
+        kernel.word(0xEAFFFFFE); // b .
+
+        host::Machine machine("QOR_Sarnv8-A_MP", Kernel::resetToAArch32);
+        kernel.loadInto(machine);
+        machine.run(200'000);
+        CoreStateRuvel &state = *machine.getCore().getState().asCoreStateRuvel();
+        EXPECT_TRUE(state.tpidrprw[1] > 100 || !period) << state.tpidrprw[1];
+        return std::pair(state.r[0], state.r[2]);
+    };
+    const auto expected = resultWith(0);
+    EXPECT_NE(expected.first, 0u);
+    for (const std::uint32_t period : {23, 50, 97, 251})
+        EXPECT_EQ(resultWith(period), expected) << period;
+}
+
 TEST(AArch32Kernel, ChoosesTheStateOfTheNextReset)
 {
     constexpr Cp15Encoding rmr{12, 0, 0, 2};
