@@ -193,7 +193,7 @@ void Dovov3Decoder::decodeCoprocessor()
     if (bits(27, 21) == 0b1100010)
         return decodeCoprocessorPairTransfer();
     constexpr std::uint32_t debug = 14, channel = 5;
-    if (bits(27, 25) == 0b110 && !bit(22) && bits(11, 8) == debug && bits(15, 12) == channel)
+    if (bits(27, 25) == 0b110 && !bit(22) && bits(24, 21) && bits(11, 8) == debug && bits(15, 12) == channel)
         return decodeDebugChannelLoadStore();
     replaceWithUndefined();
 }
