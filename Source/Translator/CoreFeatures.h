@@ -307,7 +307,6 @@ public:
     std::uint32_t exclusiveConfigA = 2;
     std::uint32_t exclusiveConfigB = 0;
     bool hasBxj = true;
-    bool hasPan = false;
     bool hasHalt = false;
     bool hasInterruptibleMultiple = false;
     bool strictUnpredictableDecoding = true;

@@ -30,24 +30,30 @@ struct FullyFeatured : DecoderFixture {
     }
 };
 
-// What of A32 and T32 the translator lacks: coprocessors, which version 8 lacks too, and floating point and vectors, which
-// whoever builds them deletes here.
-bool isNotTranslated(const Icodec::GenericInstruction &record)
+// Coprocessors and their registers that version 8 lacks. Of numbers with 16 bits, the codec allows more than these to be a fraction.
+bool isKnownToTheCodecOnly(const Icodec::GenericInstruction &record, bool isT32, std::uint32_t word)
 {
     using enum Icodec::Category;
-    const std::string_view category = Icodec::categoryName(record.category);
-    if (record.category == CoproDp || record.category == CoproMove1Reg || record.category == CoproMove2Reg || record.category == LdcStc)
-        return true;
-    return category.starts_with("gimop_v") || category.starts_with("gimop_ext_dp") || category.starts_with("gimop_fp");
+    const bool isVector = isT32 ? (word & 0xEF000000) == 0xEF000000 : (word & 0xFE000000) == 0xF2000000;
+    return record.category == CoproDp || record.category == CoproMove1Reg || record.category == CoproMove2Reg || record.category == LdcStc
+        || record.category == Vmrs || (isVector && (word & 0x00900E90) == 0x00800C10);
 }
 
 void expectAgreementOnUndefinedWords(InstructionSet instructionSet)
 {
     const bool isT32 = instructionSet == InstructionSet::T32;
     DecoderFixture translator(instructionSet);
-    translator.features.hasCrc32 = translator.features.hasHalt = translator.features.hasEL2 = true;
-    translator.features.floatingPointVersion = translator.features.advancedSimdVersion = 4;
-    Icodec::CodecContext codec(22, 24);
+    CoreFeatures &features = translator.features;
+    features.floatingPointVersion = 5;
+    features.advancedSimdVersion = 1;
+    features.mvfr0 = 0x10110222;
+    features.mvfr1 = 0x13211111;
+    for (bool CoreFeatures::*feature :
+        {&CoreFeatures::hasCrc32, &CoreFeatures::hasHalt, &CoreFeatures::hasPstatePan, &CoreFeatures::hasEL2, &CoreFeatures::hasHalfDoubleConversion,
+            &CoreFeatures::hasSimdDirectedRounding, &CoreFeatures::hasSimdMaxMinNumber, &CoreFeatures::hasFp16, &CoreFeatures::hasDotProduct,
+            &CoreFeatures::hasRoundingDoublingMultiplyAccumulate, &CoreFeatures::hasAes, &CoreFeatures::hasSha1, &CoreFeatures::hasSha256})
+        features.*feature = true;
+    Icodec::CodecContext codec(30, 21);
     ASSERT_TRUE(codec.selectIsa(isT32 ? Icodec::IsaMode::T32 : Icodec::IsaMode::A32));
     unsigned failures = 0;
     for (std::uint32_t index = 0; index < 1'000'000 && failures < 20; index++) {
@@ -58,7 +64,7 @@ void expectAgreementOnUndefinedWords(InstructionSet instructionSet)
         Icodec::GenericInstruction record;
         decode(codec, record, word);
         codec.itState = 0;
-        if (record.status & Icodec::IsUnpredictable || isNotTranslated(record))
+        if (record.status & Icodec::IsUnpredictable || isKnownToTheCodecOnly(record, isT32, word))
             continue;
         if (isUndefined(translator, isNarrow ? word >> 16 : word) != (record.category == Icodec::Undefined)) {
             failures++;

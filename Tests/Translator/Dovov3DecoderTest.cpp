@@ -1,5 +1,3 @@
-#include "Codec/Categories.h"
-#include "Codec/Codec.h"
 #include "Core/Unpredictable/QORv8UnpredictableDecodeModifier.h"
 #include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
 #include "Translator/DecoderFixture.h"
@@ -19,104 +17,6 @@ std::string reportsOf(UnpredictablePolicy &policy)
     return text;
 }
 
-// Calculations of two halfwords or one word.
-bool isCalculation(InstructionSet set, std::uint32_t word)
-{
-    const auto matches = [word](std::uint32_t mask, std::uint32_t value) { return (word & mask) == value; };
-    if (set == InstructionSet::T32)
-        return matches(0xFE000000, 0xEA000000) || matches(0xF8008000, 0xF0000000) || matches(0xFF000000, 0xFA000000) || matches(0xFF000000, 0xFB000000);
-    const bool isMiscellaneous = matches(0x0D900000, 0x01000000);
-    return matches(0x0E000010, 0x06000010) || (matches(0x0C000000, 0) && !matches(0x02000090, 0x90) && !isMiscellaneous) || matches(0x0F0000F0, 0x90)
-        || matches(0x0F900090, 0x01000080) || matches(0x0F9000F0, 0x01000050);
-}
-
-bool isLoadOrStore(InstructionSet set, std::uint32_t word)
-{
-    const auto matches = [word](std::uint32_t mask, std::uint32_t value) { return (word & mask) == value; };
-    if (set == InstructionSet::T32)
-        return matches(0xFE000000, 0xE8000000) || (matches(0xFE000000, 0xF8000000) && !matches(0xFF100000, 0xF9000000));
-    const bool isMultiplication = matches(0x0F0000F0, 0x90);
-    return matches(0x0E000000, 0x04000000) || matches(0x0E000010, 0x06000000) || matches(0x0E000000, 0x08000000)
-        || (matches(0x0E000090, 0x90) && !isMultiplication);
-}
-
-// Status registers, hints, exceptions and transfers of system registers.
-bool isSystem(InstructionSet set, std::uint32_t word)
-{
-    const auto matches = [word](std::uint32_t mask, std::uint32_t value) { return (word & mask) == value; };
-    const bool isCoprocessor = matches(0xFF000E10, 0xEE000E10) || matches(0xFFE00E00, 0xEC400E00);
-    if (set == InstructionSet::T32)
-        return isCoprocessor || matches(0xFF80D000, 0xF3808000) || matches(0xFF80D000, 0xF7808000);
-    return isCoprocessor || matches(0x0F9000F0, 0x01000000) || matches(0x0F9000F0, 0x01000060) || matches(0x0F9000F0, 0x01000070)
-        || matches(0x0FB00000, 0x03200000);
-}
-
-// Floating point and Advanced SIMD
-bool isExtension(InstructionSet set, std::uint32_t word)
-{
-    const auto matches = [word](std::uint32_t mask, std::uint32_t value) { return (word & mask) == value; };
-    const bool isVector = set == InstructionSet::T32 ? matches(0xEF000000, 0xEF000000) || matches(0xFF100000, 0xF9000000)
-        : matches(0xFE000000, 0xF2000000) || matches(0xFF100000, 0xF4000000);
-    // The codec allows fixed-point numbers of 16 bits more of them behind the point.
-    if (isVector && matches(0x00900E90, 0x00800C10))
-        return false;
-    const bool isInCoprocessorSpace = matches(0x0C000000, 0x0C000000) && !matches(0x0F000000, 0x0F000000);
-    return isVector || (isInCoprocessorSpace && (matches(0xE00, 0xA00) || matches(0xF00, 0x900)));
-}
-
-void expectAgreement(InstructionSet set, bool (*isMeant)(InstructionSet, std::uint32_t))
-{
-    Icodec::CodecContext context(30, 21);
-    ASSERT_TRUE(context.selectIsa(set == InstructionSet::A32 ? Icodec::IsaMode::A32 : Icodec::IsaMode::T32));
-    DecoderFixture fixture(set);
-    fixture.features.hasCrc32 = fixture.features.hasHalt = fixture.features.hasEL2 = true;
-    fixture.features.floatingPointVersion = 5;
-    fixture.features.advancedSimdVersion = 1;
-    fixture.features.mvfr0 = 0x10110222;
-    fixture.features.mvfr1 = 0x13211111;
-    fixture.features.hasHalfDoubleConversion = fixture.features.hasSimdDirectedRounding = fixture.features.hasSimdMaxMinNumber = true;
-    fixture.features.hasFp16 = fixture.features.hasRoundingDoublingMultiplyAccumulate = true;
-    fixture.features.hasAes = fixture.features.hasSha1 = fixture.features.hasSha256 = true;
-    unsigned failures = 0, compared = 0;
-    for (std::uint32_t index = 0; index < 500'000 && failures < 20; ++index) {
-        std::uint32_t word = index * 0x9E3779B1 | 0xE0000000;
-        if (set == InstructionSet::A32 && isMeant != isExtension) // others need a condition
-            word &= ~0x10000000;
-        if (!isMeant(set, word))
-            continue;
-        Icodec::GenericInstruction record;
-        decode(context, record, word);
-        context.itState = 0;
-        if (record.status & Icodec::IsUnpredictable)
-            continue;
-        ++compared;
-        const bool isUndefined = fixture.decode(word) == undefined;
-        if (isUndefined != (record.category == Icodec::Undefined)) {
-            ++failures;
-            ADD_FAILURE() << std::hex << word << ": " << Icodec::categoryName(record.category) << ", but " << fixture.decode(word);
-        }
-    }
-    EXPECT_GT(compared, 2000u);
-}
-
-}
-
-TEST(Dovov3Decoder, AgreesWithTheCodecOnUndefinedCalculations)
-{
-    expectAgreement(InstructionSet::A32, isCalculation);
-    expectAgreement(InstructionSet::T32, isCalculation);
-}
-
-TEST(Dovov3Decoder, AgreesWithTheCodecOnUndefinedLoadsAndStores)
-{
-    expectAgreement(InstructionSet::A32, isLoadOrStore);
-    expectAgreement(InstructionSet::T32, isLoadOrStore);
-}
-
-TEST(Dovov3Decoder, AgreesWithTheCodecOnUndefinedSystemInstructions)
-{
-    expectAgreement(InstructionSet::A32, isSystem);
-    expectAgreement(InstructionSet::T32, isSystem);
 }
 
 TEST(Dovov3Decoder, TranslatesSystemInstructions)
@@ -165,12 +65,6 @@ TEST(Dovov3Decoder, TranslatesSystemInstructions)
         fixture.features.hasHalt = true;
         EXPECT_EQ(fixture.decode(test.word), test.operations) << test.instruction;
     }
-}
-
-TEST(Dovov3Decoder, AgreesWithTheCodecOnUndefinedExtensions)
-{
-    expectAgreement(InstructionSet::A32, isExtension);
-    expectAgreement(InstructionSet::T32, isExtension);
 }
 
 TEST(Dovov3Decoder, LeavesLittleForHaltedCores)

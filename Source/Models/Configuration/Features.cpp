@@ -185,7 +185,6 @@ private:
             features.*feature.field = feature.rule == VersionedFeature::Mandatory
                 ? mandatory(feature.version, feature.parameter)
                 : optional(feature.version, feature.parameter, feature.rule == VersionedFeature::OptionalOn);
-        features.hasPan = features.hasPstatePan;
         features.hasEnhancedPan = features.hasPstatePan && mandatory(Options::V8_7, "has_enhanced_pan");
         features.hasFp16Fmlal = features.hasFp16 && mandatory(Options::V8_4, "has_fp16_fmlal");
         if (mandatory(Options::V8_5, "has_axflag_xaflag_frint"))
