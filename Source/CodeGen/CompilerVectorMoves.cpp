@@ -156,7 +156,8 @@ void Compiler::vectorExtract(bool quad, Reg rd, Reg rn, Reg rm, std::uint32_t fi
 void Compiler::vectorTableLookup(VectorForm form, Reg rd, Reg table, std::uint32_t tableRegisters, Reg indexes, bool zeroOutOfRange)
 {
     const VectorTrace trace(*this, rd, form);
-    if (!zeroOutOfRange || !usesVectorInstructions || !isA64()) {
+    const bool areAdjacent = isA64() || state.getVectorStride() == 1; // D registers, which are taken in pairs
+    if (!zeroOutOfRange || !usesVectorInstructions || !areAdjacent) {
         VectorOperands operands(form, 0, placeOf(rd), placeOf(table), placeOf(indexes));
         operands.count = static_cast<std::uint8_t>(tableRegisters);
         operands.index = !zeroOutOfRange;
@@ -167,14 +168,18 @@ void Compiler::vectorTableLookup(VectorForm form, Reg rd, Reg table, std::uint32
     // once 0x70 is added with saturation.
     code.movdqu(xmm1, element(indexes, 16));
     code.vector(pxor, xmm0, xmm0);
-    for (unsigned i = 0; i < tableRegisters; ++i) {
-        if (i > 0) {
+    const unsigned bytesOfTable = isA64() ? 16 : 8, bytes = tableRegisters * bytesOfTable;
+    for (unsigned offset = 0; offset < bytes; offset += 16) {
+        if (offset > 0) {
             loadConstant(xmm3, inEachElement(16, 0));
             code.vector(psubb, xmm1, xmm3);
         }
         loadConstant(xmm3, inEachElement(0x70, 0));
         code.vector(paddusb, xmm3, xmm1);
-        code.movdqu(xmm2, element({guest::v0 + (table.number() + i) % 32}, 16));
+        const unsigned number = (table.number() + offset / bytesOfTable) % 32;
+        code.movdqu(xmm2, element({(isA64() ? guest::v0 : guest::d0) + number}, 16));
+        if (bytes - offset == 8)
+            code.clearUpperHalf(xmm2);
         code.vector(pshufb, xmm2, xmm3);
         code.vector(por, xmm0, xmm2);
     }
