@@ -152,10 +152,15 @@ private:
     void checkExtensionAccess(std::uint32_t reasons);
 
     // --- Scalar floating point
-    void decodeFloatingPoint();
-    void decodeFpOneSource(RuvelFpFormat format, Reg d, Reg m);
+    void decodeFloatingPointDataProcessing();
+    void decodeFloatingPointOther(RuvelFpFormat format, Reg d, Reg m);
     void decodeFpHalfConversion(RuvelFpFormat format);
     void decodeFpUnconditional();
+    void decodeSelect(RuvelFpFormat format);
+    void decodeMaxMinNumber(RuvelFpFormat format);
+    void decodeInsertExtractHalf();
+    void decodeRoundDirected(RuvelFpFormat format);
+    void decodeConvertDirected(RuvelFpFormat format);
     bool hasFormat(RuvelFpFormat format) const;
     Reg fpRegister(RuvelFpFormat format, unsigned extension, unsigned low) const;
     void checkFpAccess(std::initializer_list<Reg> registers);
@@ -168,38 +173,38 @@ private:
     std::uint32_t floatSizeField() const;
     void queueVectorOneSource(VectorOneSource operation, const VectorForm &form);
     void queueVectorTwoSource(VectorTwoSource operation, const VectorForm &form, Reg d, Reg n, Reg m);
-    void decodeVectorCalculation();
-    void decodeVectorThreeSame();
+    void decodeAdvancedSimdDataProcessing();
+    void decodeThreeRegistersSameLength();
     void decodeVectorThreeSameFloat();
-    void decodeVectorThreeDifferent();
-    void decodeVectorByScalar();
+    void decodeThreeRegistersDifferentLengths();
+    void decodeTwoRegistersAndScalar();
     void decodeHashThreeRegisters();
     void decodeVectorExtract();
     void decodeVectorTableLookup();
     void decodeVectorDuplicate();
-    void decodeVectorConstant();
-    void decodeVectorShift();
+    void decodeOneRegisterAndModifiedImmediate();
+    void decodeTwoRegistersAndShift();
     void decodeVectorFixedPoint();
-    void decodeVectorOneSource();
+    void decodeTwoRegistersMiscellaneous();
     void decodeVectorIntegerOneSource();
     void decodeVectorComparisonWithZero();
     void decodeVectorRearrangement();
     void decodeVectorConversion();
-    void decodeVectorLoadStore();
+    void decodeElementStructureLoadStore();
 
     // --- What came later and has no condition
     void decodeUnconditionalExtension();
-    void decodeComplex();
-    void decodeComplexByScalar();
-    void decodeLongMultiplication(bool byScalar);
+    void decodeComplexAddMultiply();
+    void decodeComplexMultiplyByElement();
+    void decodeFpMultiplyLong(bool byScalar);
     void decodeDotProduct();
-    void decodeDotProductByScalar();
+    void decodeDotProductByElement();
     void decodeMatrixMultiplication();
 
     // --- Transfers between floating-point registers and memory or general registers
-    void decodeFpLoadStore();
+    void decodeExtensionRegisterLoadStore();
     void decodeFpRegisterPair();
-    void decodeFpRegisterTransfer();
+    void decodeCoreExtensionTransfer();
     void decodeElementTransfer();
     void decodeDuplicateRegister();
     void decodeFpSystemRegister();

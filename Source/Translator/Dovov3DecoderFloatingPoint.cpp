@@ -26,9 +26,9 @@ bool Dovov3Decoder::decodeExtension()
     const std::uint32_t group = bits(27, 24), coprocessor = bits(11, 8);
     if (bits(31, 28) == noCondition) {
         if (group >> 1 == 0b001)
-            return decodeVectorCalculation(), true;
+            return decodeAdvancedSimdDataProcessing(), true;
         if (group == 0b0100 && !bit(20))
-            return decodeVectorLoadStore(), true;
+            return decodeElementStructureLoadStore(), true;
         if (group < 0b1100 || group > 0b1110 || coprocessor < 8 || coprocessor > 13)
             return false;
         return decodeUnconditionalExtension(), true;
@@ -38,11 +38,11 @@ bool Dovov3Decoder::decodeExtension()
     if (!features.hasFloatingPointVersion())
         replaceWithUndefined();
     else if (group < 0b1110)
-        decodeFpLoadStore();
+        decodeExtensionRegisterLoadStore();
     else if (bit(4))
-        decodeFpRegisterTransfer();
+        decodeCoreExtensionTransfer();
     else
-        decodeFloatingPoint();
+        decodeFloatingPointDataProcessing();
     return true;
 }
 
@@ -84,7 +84,7 @@ Reg Dovov3Decoder::fpRegister(RuvelFpFormat format, unsigned extension, unsigned
     return format == RuvelFpFormat::Double ? dRegister(extension, low) : sRegister(extension, low);
 }
 
-void Dovov3Decoder::decodeFloatingPoint()
+void Dovov3Decoder::decodeFloatingPointDataProcessing()
 {
     const auto format = static_cast<RuvelFpFormat>(bits(9, 8));
     if (!hasFormat(format))
@@ -95,7 +95,7 @@ void Dovov3Decoder::decodeFloatingPoint()
     const std::uint32_t operation = bits(23, 23) << 2 | bits(21, 20);
     const bool second = bit(6);
     if (operation == 7)
-        return decodeFpOneSource(format, d, m);
+        return decodeFloatingPointOther(format, d, m);
     if ((operation == 4 && second) || (operation >= 5 && !features.hasFusedMultiplyAdd()))
         return replaceWithUndefined();
     checkFpCalculation({d, n, m});
@@ -113,7 +113,7 @@ void Dovov3Decoder::decodeFloatingPoint()
 }
 
 // With a constant, or one source
-void Dovov3Decoder::decodeFpOneSource(RuvelFpFormat format, Reg d, Reg m)
+void Dovov3Decoder::decodeFloatingPointOther(RuvelFpFormat format, Reg d, Reg m)
 {
     const bool isHalf = format == RuvelFpFormat::Half, isDouble = format == RuvelFpFormat::Double, second = bit(7);
     if (!bit(6)) {
@@ -212,52 +212,67 @@ void Dovov3Decoder::decodeFpHalfConversion(RuvelFpFormat format)
     }
 }
 
-// What came with version 8 and has no condition
+// --- What came with version 8 and has no condition
+
 void Dovov3Decoder::decodeFpUnconditional()
 {
     const auto format = static_cast<RuvelFpFormat>(bits(9, 8));
     if (!features.hasFloatingPointVersion() || !hasFormat(format) || bits(27, 24) != 0b1110 || bit(4))
         return replaceWithUndefined();
-    const Reg d = fpRegister(format, 22, 12), n = fpRegister(format, 7, 16), m = fpRegister(format, 5, 0);
+    const std::uint32_t operation = bits(21, 20);
     const bool second = bit(6);
-    if (!bit(23)) {
-        constexpr std::uint32_t conditions[] = {0, 6, 10, 12};
-        if (second || !features.hasSimdDirectedRounding)
-            return replaceWithUndefined();
-        checkFpAccess({d, n, m});
-        return emit<&Op::fpConditionalSelect>(d, n, m, conditions[bits(21, 20)], format);
-    }
-    if (bits(21, 20) == 0) {
-        if (!features.hasSimdMaxMinNumber)
-            return replaceWithUndefined();
-        checkFpAccess({d, n, m});
-        return second ? emit<&Op::fpMinimumNumber>(d, n, m, format) : emit<&Op::fpMaximumNumber>(d, n, m, format);
-    }
-    if (bits(21, 20) != 3 || !second)
+    if (!bit(23) && !second && features.hasSimdDirectedRounding)
+        return decodeSelect(format);
+    if (bit(23) && operation == 0 && features.hasSimdMaxMinNumber)
+        return decodeMaxMinNumber(format);
+    if (!bit(23) || operation != 3 || !second)
         return replaceWithUndefined();
+    if (bits(19, 16) == 0 && format == RuvelFpFormat::Single && features.hasFp16)
+        return decodeInsertExtractHalf();
+    if (!bit(19) || !features.hasSimdDirectedRounding)
+        return replaceWithUndefined();
+    if (bit(18))
+        return decodeConvertDirected(format);
+    return bit(7) ? replaceWithUndefined() : decodeRoundDirected(format);
+}
 
+void Dovov3Decoder::decodeSelect(RuvelFpFormat format)
+{
+    constexpr std::uint32_t conditions[] = {0, 6, 10, 12};
+    const Reg d = fpRegister(format, 22, 12), n = fpRegister(format, 7, 16), m = fpRegister(format, 5, 0);
+    checkFpAccess({d, n, m});
+    emit<&Op::fpConditionalSelect>(d, n, m, conditions[bits(21, 20)], format);
+}
+
+void Dovov3Decoder::decodeMaxMinNumber(RuvelFpFormat format)
+{
+    const Reg d = fpRegister(format, 22, 12), n = fpRegister(format, 7, 16), m = fpRegister(format, 5, 0);
+    checkFpAccess({d, n, m});
+    return bit(6) ? emit<&Op::fpMinimumNumber>(d, n, m, format) : emit<&Op::fpMaximumNumber>(d, n, m, format);
+}
+
+// VINS and VMOVX, between the halves of registers
+void Dovov3Decoder::decodeInsertExtractHalf()
+{
+    checkFpCalculation({sd()});
+    if (bit(7))
+        return emit<&Op::vectorInsertElement>(sd(), sm(), 1u, 1u, 0u);
+    emit<&Op::vectorElementToRegister>(sd(), sm(), 1u, false, 1u);
+}
+
+void Dovov3Decoder::decodeRoundDirected(RuvelFpFormat format)
+{
+    const Reg d = fpRegister(format, 22, 12), m = fpRegister(format, 5, 0);
+    checkFpAccess({d, m});
+    emit<&Op::fpRoundToIntegralWithMode>(d, m, format, namedRoundings[bits(17, 16)]);
+}
+
+void Dovov3Decoder::decodeConvertDirected(RuvelFpFormat format)
+{
+    const Reg m = fpRegister(format, 5, 0);
     const std::uint32_t rounding = namedRoundings[bits(17, 16)];
-    switch (bits(19, 18)) {
-    case 0b00: { // between the halves of registers
-        if (bits(17, 16) != 0 || format != RuvelFpFormat::Single || !features.hasFp16)
-            break;
-        checkFpCalculation({d});
-        if (bit(7))
-            return emit<&Op::vectorInsertElement>(d, m, 1u, 1u, 0u);
-        return emit<&Op::vectorElementToRegister>(d, m, 1u, false, 1u);
-    }
-    case 0b10:
-        if (!features.hasSimdDirectedRounding || bit(7))
-            break;
-        checkFpAccess({d, m});
-        return emit<&Op::fpRoundToIntegralWithMode>(d, m, format, rounding);
-    case 0b11:
-        if (!features.hasSimdDirectedRounding)
-            break;
-        checkFpAccess({m});
-        if (bit(7))
-            return emit<&Op::fpConvertToIntS32>(sd(), m, rounding, format);
-        return emit<&Op::fpConvertToIntU32>(sd(), m, rounding, format);
-    }
-    replaceWithUndefined();
+    checkFpAccess({m});
+    if (bit(7))
+        return emit<&Op::fpConvertToIntS32>(sd(), m, rounding, format);
+    emit<&Op::fpConvertToIntU32>(sd(), m, rounding, format);
 }

@@ -12,7 +12,7 @@ constexpr std::uint32_t registerCount = 32;
 
 // --- Memory
 
-void Dovov3Decoder::decodeFpLoadStore()
+void Dovov3Decoder::decodeExtensionRegisterLoadStore()
 {
     const bool before = bit(24), up = bit(23), writeback = bit(21), isLoad = bit(20), isMultiple = !before || writeback;
     if (!before && !up && !writeback)
@@ -85,7 +85,7 @@ void Dovov3Decoder::decodeFpRegisterPair()
     }
 }
 
-void Dovov3Decoder::decodeFpRegisterTransfer()
+void Dovov3Decoder::decodeCoreExtensionTransfer()
 {
     const std::uint32_t coprocessor = bits(11, 8), operation = bits(23, 21);
     const bool toGeneral = bit(20);

@@ -52,21 +52,21 @@ bool Dovov3Decoder::isMispaired(std::initializer_list<Reg> registers) const
     return bit(6) && std::ranges::any_of(registers, isOdd);
 }
 
-void Dovov3Decoder::decodeVectorCalculation()
+void Dovov3Decoder::decodeAdvancedSimdDataProcessing()
 {
     if (features.advancedSimdVersion == 0)
         return replaceWithUndefined();
     checkExtensionAccess(vectorAccess);
     if (!bit(23))
-        return decodeVectorThreeSame();
+        return decodeThreeRegistersSameLength();
     if (bit(4))
-        return bits(21, 19) == 0 && !bit(7) ? decodeVectorConstant() : decodeVectorShift();
+        return bits(21, 19) == 0 && !bit(7) ? decodeOneRegisterAndModifiedImmediate() : decodeTwoRegistersAndShift();
     if (bits(21, 20) != 3)
-        return bit(6) ? decodeVectorByScalar() : decodeVectorThreeDifferent();
+        return bit(6) ? decodeTwoRegistersAndScalar() : decodeThreeRegistersDifferentLengths();
     if (!bit(24))
         return decodeVectorExtract();
     if (!bit(11))
-        return decodeVectorOneSource();
+        return decodeTwoRegistersMiscellaneous();
     if (!bit(10))
         return decodeVectorTableLookup();
     if (bits(9, 7) != 0)
@@ -81,7 +81,7 @@ void Dovov3Decoder::queueVectorTwoSource(VectorTwoSource operation, const Vector
     emit<&Op::vectorTwoSource>(operation, form, d, n, m, MergeRegister::None);
 }
 
-void Dovov3Decoder::decodeVectorThreeSame()
+void Dovov3Decoder::decodeThreeRegistersSameLength()
 {
     const std::uint32_t opcode = bits(11, 8) << 1 | bits(4, 4), size = bits(21, 20);
     const bool u = bit(24), quad = bit(6);
@@ -138,7 +138,7 @@ void Dovov3Decoder::decodeVectorThreeSameFloat()
         queueVectorTwoSource(*operation, vectorForm(Float, size), dd(), dn(), dm());
 }
 
-void Dovov3Decoder::decodeVectorThreeDifferent()
+void Dovov3Decoder::decodeThreeRegistersDifferentLengths()
 {
     const std::uint32_t opcode = bits(11, 8), size = bits(21, 20);
     const bool u = bit(24);
@@ -161,7 +161,7 @@ void Dovov3Decoder::decodeVectorThreeDifferent()
 }
 
 // The wider the element, the fewer bits name its register.
-void Dovov3Decoder::decodeVectorByScalar()
+void Dovov3Decoder::decodeTwoRegistersAndScalar()
 {
     const auto &[operation, kind] = byScalar[bits(11, 8)];
     const std::uint32_t size = bits(21, 20);

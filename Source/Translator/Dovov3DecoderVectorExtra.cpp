@@ -26,17 +26,17 @@ void Dovov3Decoder::decodeUnconditionalExtension()
     const bool byScalar = bit(25);
     if (coprocessor == 8) {
         if (bit(4))
-            return decodeLongMultiplication(byScalar);
-        return byScalar ? decodeComplexByScalar() : decodeComplex();
+            return decodeFpMultiplyLong(byScalar);
+        return byScalar ? decodeComplexMultiplyByElement() : decodeComplexAddMultiply();
     }
     if (coprocessor == 13)
-        return byScalar ? decodeDotProductByScalar() : decodeDotProduct();
+        return byScalar ? decodeDotProductByElement() : decodeDotProduct();
     return byScalar ? replaceWithUndefined() : decodeMatrixMultiplication();
 }
 
 // --- Complex numbers
 
-void Dovov3Decoder::decodeComplex()
+void Dovov3Decoder::decodeComplexAddMultiply()
 {
     const std::uint32_t size = 1 + bits(20, 20);
     const bool isAddition = !bit(21);
@@ -46,7 +46,7 @@ void Dovov3Decoder::decodeComplex()
     queueVectorTwoSource(operation, vectorForm(Float, size), dd(), dn(), dm());
 }
 
-void Dovov3Decoder::decodeComplexByScalar()
+void Dovov3Decoder::decodeComplexMultiplyByElement()
 {
     const bool isHalf = !bit(23);
     if (!features.hasComplexNumber || (isHalf && !features.hasFp16) || isMispaired({dd(), dn()}))
@@ -58,7 +58,7 @@ void Dovov3Decoder::decodeComplexByScalar()
 
 // --- Singles from products of halves or of BFloat16 numbers
 
-void Dovov3Decoder::decodeLongMultiplication(bool byScalar)
+void Dovov3Decoder::decodeFpMultiplyLong(bool byScalar)
 {
     const bool quad = bit(6), isBFloat16 = !bit(23) && bits(21, 20) == 3;
     const std::uint32_t index = bits(5, 5) << 1 | bits(3, 3), scalar = bits(2, 0);
@@ -103,7 +103,7 @@ void Dovov3Decoder::decodeDotProduct()
     }
 }
 
-void Dovov3Decoder::decodeDotProductByScalar()
+void Dovov3Decoder::decodeDotProductByElement()
 {
     const std::uint32_t kind = bits(23, 23) << 2 | bits(21, 20);
     const bool second = bit(4);

@@ -90,7 +90,7 @@ Structures decodeToAll(std::uint32_t members, std::uint32_t size, bool second, b
 
 }
 
-void Dovov3Decoder::decodeVectorLoadStore()
+void Dovov3Decoder::decodeElementStructureLoadStore()
 {
     if (features.advancedSimdVersion == 0)
         return replaceWithUndefined();

@@ -25,7 +25,7 @@ constexpr Row floatRoundings[] = {RoundToNearestEven, RoundExact, RoundToNearest
 
 // --- Constants
 
-void Dovov3Decoder::decodeVectorConstant()
+void Dovov3Decoder::decodeOneRegisterAndModifiedImmediate()
 {
     const std::uint32_t cmode = bits(11, 8), imm8 = bits(24, 24) << 7 | bits(18, 16) << 4 | bits(3, 0);
     const bool op = bit(5);
@@ -45,7 +45,7 @@ void Dovov3Decoder::decodeVectorConstant()
 
 // --- Shifts by a constant, and conversions of fixed-point numbers
 
-void Dovov3Decoder::decodeVectorShift()
+void Dovov3Decoder::decodeTwoRegistersAndShift()
 {
     const std::uint32_t opcode = bits(11, 8), encoded = bits(7, 7) << 6 | bits(21, 16);
     const bool u = bit(24), second = bit(6);
@@ -83,7 +83,7 @@ void Dovov3Decoder::queueVectorOneSource(VectorOneSource operation, const Vector
     emit<&Op::vectorOneSource>(operation, form, dd(), dm(), false);
 }
 
-void Dovov3Decoder::decodeVectorOneSource()
+void Dovov3Decoder::decodeTwoRegistersMiscellaneous()
 {
     switch (bits(17, 16)) {
     case 0: return decodeVectorIntegerOneSource();

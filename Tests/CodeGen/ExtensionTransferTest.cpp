@@ -100,6 +100,20 @@ TEST_P(ExtensionTransfers, HoldConstants)
     EXPECT_EQ(s(0), 0x3FE00000u);
 }
 
+TEST_P(ExtensionTransfers, MoveHalvesAndSelect)
+{
+    setD(0, 0x1234567889ABCDEF);
+    run({0xFEB01AE0, 0xFEB02A60}); // vins.f16 s2, s1; vmovx.f16 s4, s1
+    EXPECT_EQ(s(2) >> 16, 0x5678u);
+    EXPECT_EQ(s(4), 0x1234u);
+    for (const U32 zero : {0u, 1u << 30}) {
+        state.setNZCV(zero);
+        run({0xFE003A20, 0xFE304A20}); // vseleq.f32 s6, s0, s1; vselgt.f32 s8, s0, s1
+        EXPECT_EQ(s(6), zero ? s(0) : s(1));
+        EXPECT_EQ(s(8), zero ? s(1) : s(0));
+    }
+}
+
 // The fixed-point number and the floating-point one are in the same register.
 TEST_P(ExtensionTransfers, ConvertFixedPointInPlace)
 {
