@@ -336,6 +336,43 @@ TEST_P(ExtensionVectors, CalculateAsLaterVersions)
         compare(c.name, {c.word}, {c.a64}, c.d, c.n, c.m, 100, VectorModes);
 }
 
+// --- Cryptography: a plug-in whose results depend on all that it is given
+
+void QUORIN_HOST_CALL mix(void *d, const void *n, const void *m, U32 instruction)
+{
+    for (unsigned i = 0; i < 16; ++i) {
+        std::uint8_t &result = static_cast<std::uint8_t *>(d)[i];
+        result = static_cast<std::uint8_t>(3 * result + 5 * static_cast<const std::uint8_t *>(n)[i] + 7 * static_cast<const std::uint8_t *>(m)[i] + instruction);
+    }
+}
+void QUORIN_HOST_CALL mixOne(void *d, const void *n, U32 instruction) { mix(d, n, n, instruction); }
+void QUORIN_HOST_CALL mixOther(void *d, const void *n, U32 instruction) { mix(d, n, n, 100 + instruction); }
+void QUORIN_HOST_CALL multiply(void *d, const void *n, const void *m)
+{
+    std::memcpy(d, n, 8);
+    std::memcpy(static_cast<std::uint8_t *>(d) + 8, m, 8);
+}
+
+TEST_P(ExtensionVectors, ComputeCryptography)
+{
+    for (CoreFeatures *features : {&guest.machine.core.features, &reference.machine.core.features}) {
+        features->hasAes = features->hasSha1 = features->hasSha256 = true;
+        features->cryptoRoutines = {.oneSource = mixOne, .twoSourceImmediate = mix, .oneSourceAlt = mixOther, .twoSource = multiply};
+    }
+    constexpr struct {
+        const char *name;
+        U32 word, a64;
+    } oneSource[] = {{"aese", 0xF3B00300, 0x4E284800}, {"aesd", 0xF3B00340, 0x4E285800}, {"aesmc", 0xF3B00380, 0x4E286800}, {"aesimc", 0xF3B003C0, 0x4E287800},
+        {"sha1h", 0xF3B902C0, 0x5E280800}, {"sha1su1", 0xF3BA0380, 0x5E281800}, {"sha256su0", 0xF3BA03C0, 0x5E282800}},
+      twoSources[] = {{"sha1c", 0xF2000C40, 0x5E000000}, {"sha1p", 0xF2100C40, 0x5E001000}, {"sha1m", 0xF2200C40, 0x5E002000}, {"sha1su0", 0xF2300C40, 0x5E003000},
+        {"sha256h", 0xF3000C40, 0x5E004000}, {"sha256h2", 0xF3100C40, 0x5E005000}, {"sha256su1", 0xF3200C40, 0x5E006000}};
+    for (const auto &c : oneSource)
+        compareVectors(c.name, c.word, {v(c.a64, 0, 2)}, {'q', 0, 'q'}, 4);
+    for (const auto &c : twoSources)
+        compareVectors(c.name, c.word, {v(c.a64, 0, 1, 2)}, {'q', 'q', 'q'}, 4);
+    compareVectors("vmull.p64", 0xF2A00E00, {v(0x0EE0E000, 0, 1, 2)}, {'q', 'd', 'd'}, 4);
+}
+
 // --- Structures in memory
 
 struct StructureCase {
