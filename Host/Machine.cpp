@@ -2,6 +2,7 @@
 
 #include "Core/Component/Core.h"
 #include "Core/Component/CoreScheduler.h"
+#include "Core/StateM/CoreStateM.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/Checkpoint/QXBusSlaveMemoryCP.h"
 #include "Debug/Checkpoint/WenxStreamInterface.h"
@@ -58,7 +59,7 @@ public:
         std::snprintf(text, sizeof text,
                       "the image has data at 0x%" PRIx64 " to 0x%" PRIx64
                       ", outside the RAM, which reaches from 0 to 0x%" PRIx64,
-                      address, address + length - 1, Machine::ramSize - 1);
+                      address, address + length - 1, machine.getRamSize() - 1);
         throw ObjectLoaderError(text);
     }
     void putSymbol(std::uint32_t, const char *, std::uint64_t, std::uint64_t, std::uint32_t, std::uint32_t) override { }
@@ -101,11 +102,6 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
     for (const auto &[name, service] : services)
         simulation.components.registerComponent(name.c_str(), service);
 
-    // Not a memory of that size: it would repeat itself behind its end.
-    kq::connectPorts(ramControl, ram.findPort("control"));
-    ramControl.setAccess(0, ramSize, qx::accessType::ReadWrite, qx::accessMode::Memory);
-    ramControl.setAccess(ramSize, ~std::uint64_t{0}, qx::accessType::ReadWrite, qx::accessMode::Error);
-
     const auto factory = makeFactory(modelName);
     kq::ParameterMap parameters = modelParameters(*factory, settings);
     const auto reads = parameters.noteReads();
@@ -121,6 +117,16 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
     // Cores can have clocks of their own.
     for (unsigned core = 0; kq::Port *input = model->findPortIfExists("core_clk_in", core); ++core)
         kq::connectPorts(clock.findPort("clk_out"), *input);
+    const bool isMProfile = model->findPortIfExists("qxbus_m");
+    ramEnd = isMProfile ? ramSizeOfMProfile : ramSize;
+    // Not a memory of that size: it would repeat itself behind its end.
+    kq::connectPorts(ramControl, ram.findPort("control"));
+    ramControl.setAccess(0, ramEnd, qx::accessType::ReadWrite, qx::accessMode::Memory);
+    ramControl.setAccess(ramEnd, ~std::uint64_t{0}, qx::accessType::ReadWrite, qx::accessMode::Error);
+    if (isMProfile) {
+        kq::connectPorts(clock.findPort("clk_out"), model->findPort("stclk"));
+        kq::connectPorts(model->findPort("sysresetreq"), model->findPort("sysreset"));
+    }
     control.message.addBehaviour<&Machine::printMessage>(this);
     kq::connectPorts(control, model->findPort("$control"));
     control.init();
@@ -128,7 +134,7 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
 
     for (const auto &processorCore : dynamic_cast<ProcessorComponent &>(*model).getCores()) {
         auto &core = dynamic_cast<Core &>(*processorCore);
-        if (!core.getState().features.hasInterruptInterface)
+        if (!isMProfile && !core.getState().features.hasInterruptInterface)
             kq::connectPorts(model->findPort("CNTPNSIRQ", cores.size()), model->findPort("irq", cores.size()));
         cores.push_back(&core);
         // A core without semihosting has no exit codes to report.
@@ -138,7 +144,10 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
         };
         listen("ArchMsg.Error.exit_code",
                [this](const TraceEvent &event) { exitCode = static_cast<std::int32_t>(event.number("EXITCODE")); });
-        listen("EXCEPTION", [this, &core](const TraceEvent &event) { exceptionTaken(core, event); });
+        if (isMProfile)
+            listen("LOCKUP_ENTRY", [this, &core](const TraceEvent &) { lockedUp(core); });
+        else
+            listen("EXCEPTION", [this, &core](const TraceEvent &event) { exceptionTaken(core, event); });
     }
     execution.resetModel = [this](int level) { control.reset(level); };
     setSliceLength(cores.size() == 1 ? singleCoreSlice : multiCoreSlice);
@@ -150,7 +159,7 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
         kq::connectPorts(model->findPort("qxbus_m0"), interruptController->modelSide());
         kq::connectPorts(interruptController->busSide(), ram.findPort("qxbus_s"));
     } else {
-        kq::connectPorts(model->findPort("qxbus_m0"), ram.findPort("qxbus_s"));
+        kq::connectPorts(model->findPort(isMProfile ? "qxbus_m" : "qxbus_m0"), ram.findPort("qxbus_s"));
     }
 }
 
@@ -180,7 +189,8 @@ void Machine::load(const std::string &fileName)
 void Machine::startInAArch32()
 {
     for (Core *core : cores) {
-        if (core->getState().asCoreStateRuvel()->setResetRegisterWidth(false))
+        CoreStateRuvel *const state = core->getState().asCoreStateRuvel();
+        if (state && state->setResetRegisterWidth(false))
             throw ObjectLoaderError("the image is for AArch32, in which this model can't start: see its parameter max_32bit_el");
     }
     control.reset(0);
@@ -189,7 +199,7 @@ void Machine::startInAArch32()
 template <class Copy>
 bool Machine::forEachPiece(std::uint64_t address, std::uint64_t size, const Copy &copy)
 {
-    if (address > ramSize || size > ramSize - address)
+    if (address > ramEnd || size > ramEnd - address)
         return false;
     for (std::uint64_t done = 0; done < size;) {
         std::uint64_t end = 0;
@@ -299,7 +309,7 @@ kq::OskiMap Machine::debugInterfaces()
 
 bool Machine::hasProgramEnded() const
 {
-    return unhandled || std::ranges::any_of(cores, &Core::hasProgramEnded);
+    return unhandled || !lockup.empty() || std::ranges::any_of(cores, &Core::hasProgramEnded);
 }
 
 Machine::Result Machine::run(std::optional<std::uint64_t> limit)
@@ -312,6 +322,8 @@ Machine::Result Machine::run(std::optional<std::uint64_t> limit)
         [this] { return hasProgramEnded(); });
     if (unhandled)
         return {Result::Failed, 1, describeException()};
+    if (!lockup.empty())
+        return {Result::Failed, 1, lockup};
     switch (end) {
     case Scheduler::End::TimeReached:
         return {Result::LimitReached, 1, ""};
@@ -320,6 +332,17 @@ Machine::Result Machine::run(std::optional<std::uint64_t> limit)
     default:
         return {Result::Exited, exitCode, ""};
     }
+}
+
+// Nothing here could get the core out of it.
+void Machine::lockedUp(Core &core)
+{
+    const auto &state = dynamic_cast<CoreStateM &>(core.getState());
+    char text[200];
+    std::snprintf(text, sizeof text, "the core has locked up in a fault handler, or without one (CFSR is 0x%08x, HFSR 0x%08x)",
+                  state.registers.faultStatus, state.registers.hardFaultStatus);
+    lockup = text;
+    core.stopCore();
 }
 
 void Machine::exceptionTaken(Core &core, const TraceEvent &event)

@@ -32,6 +32,8 @@ namespace host {
 class Machine {
 public:
     static constexpr std::uint64_t ramSize = 0x10000000;
+    // Their programs expect RAM at 0x20000000 too.
+    static constexpr std::uint64_t ramSizeOfMProfile = 0x22000000;
 
     // Throws std::runtime_error with a message for the user when there is no such model or a setting is wrong.
     // Services are for the model's components, by the names of their interfaces.
@@ -40,6 +42,7 @@ public:
 
     // Writes an image into the RAM; one for AArch32 has the cores start there. Throws ObjectLoaderError.
     void load(const std::string &fileName);
+    std::uint64_t getRamSize() const { return ramEnd; }
     // Writes bytes into the RAM; false when some lie outside.
     bool write(std::uint64_t address, const void *data, std::uint64_t size);
     bool read(std::uint64_t address, void *data, std::uint64_t size);
@@ -81,12 +84,14 @@ private:
     void clearMemory();
     void printMessage(const std::string &text, int severity);
     void exceptionTaken(Core &core, const TraceEvent &event);
+    void lockedUp(Core &core);
     std::string describeException() const;
 
     Simulation simulation;
     ExecutionControl execution;
     kq::MasterClock masterClock;
     kq::ClockDivider clock;
+    std::uint64_t ramEnd = ramSize;
     qx::BusSlave ram;
     qx::BusSlaveControl ramControl;
     std::unique_ptr<kq::Component> model;
@@ -106,6 +111,7 @@ private:
         std::optional<std::uint64_t> syndrome; // once the core has it
     };
     std::optional<Unhandled> unhandled;
+    std::string lockup; // why an M-profile core can't go on
 };
 
 // The names of all models, for people.

@@ -39,9 +39,11 @@ void printHelp(const Options &defaults)
                 "  --stat             prints instructions, host time and speed on standard error\n"
                 "  --help             prints this\n"
                 "\n"
-                "RAM lies at 0 to 0x%llx; the core starts at 0. The guest prints and exits by semihosting.\n"
+                "RAM lies at 0 to 0x%llx, for M-profile models to 0x%llx; the core starts at 0. The guest prints and exits by\n"
+                "semihosting.\n"
                 "Models: %s\n",
                 defaults.model.c_str(), static_cast<unsigned long long>(host::Machine::ramSize - 1),
+                static_cast<unsigned long long>(host::Machine::ramSizeOfMProfile - 1),
                 host::modelNames().c_str());
 }
 

@@ -238,6 +238,11 @@ public:
     void unsignedDivide(Reg rd, Reg rn, Reg rm) override;
     void signedDivide64(Reg rd, Reg rn, Reg rm) override;
     void unsignedDivide64(Reg rd, Reg rn, Reg rm) override;
+    void checkDivisor(Reg rm) override;
+    void absentCoprocessor() override;
+    void readSpecialRegister(Reg rd, std::uint32_t number) override;
+    void writeSpecialRegister(Reg rn, std::uint32_t selector) override;
+    void changeInterruptMasks(bool disable, std::uint32_t masks) override;
     // Condition flags alone
     void invertCarryFlag() override;
     void convertFlagsFromExternal() override;
@@ -425,6 +430,7 @@ private:
     void branchTo(std::uint64_t target);
     // Goes on at the guest address in r12. In AArch32 its lowest bit can choose between A32 and T32.
     void branchToRegister(bool exchange);
+    void branchToRegisterM();
     void changeInstructionSet(CodeGen &);
     void storeReturnAddress();
     // The IT state before a branch out of the conditional instructions.

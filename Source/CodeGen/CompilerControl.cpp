@@ -3,6 +3,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SystemRegister.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Translator/CoreFeatures.h"
 #include "Translator/TranslationHolder.h"
 
 // Branches, exceptions, barriers and system registers.
@@ -93,6 +94,8 @@ void Compiler::storeReturnAddress()
 void Compiler::branchToRegister(bool exchange)
 {
     endItBlock();
+    if (exchange && state.features.profile == CoreFeatures::MProfile)
+        return branchToRegisterM();
     if (exchange && !isA64()) {
         CGLabel changes;
         code.test(r12d, 1);

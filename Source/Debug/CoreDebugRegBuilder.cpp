@@ -1,6 +1,7 @@
 #include "Debug/CoreDebugRegBuilder.h"
 
 #include "Core/Component/Core.h"
+#include "Core/StateM/CoreStateM.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Debug/CoreOski.h"
@@ -174,11 +175,15 @@ std::uint32_t CoreDebugRegBuilder::addRegister(const std::string &name, std::uin
 
 void CoreDebugRegBuilder::buildModelRegisterList()
 {
-    buildAArch64CoreGroup();
-    buildVectorsGroup();
-    buildAArch64AdvSimdGroup();
-    buildAArch64SystemRegisters();
-    buildAArch32Groups();
+    if (core.getState().asCoreStateRuvel()) {
+        buildAArch64CoreGroup();
+        buildVectorsGroup();
+        buildAArch64AdvSimdGroup();
+        buildAArch64SystemRegisters();
+        buildAArch32Groups();
+    } else {
+        buildMProfileGroup();
+    }
     buildExtendedFeaturesGroup();
     buildInternalStateGroup();
     buildSimulationGroup();
@@ -207,20 +212,43 @@ void CoreDebugRegBuilder::addStatusFields(std::uint32_t reg, std::span<const Fie
     });
 }
 
-void CoreDebugRegBuilder::buildAArch64CoreGroup()
+void CoreDebugRegBuilder::beginCoreGroup(const char *name)
 {
-    constexpr std::uint32_t spNumber = 31, elrNumber = 33;
-    const CoreFeatures &features = core.getState().features;
-    const bool hasEL3 = features.hasEL3, hasEL2 = features.hasEL2 || hasEL3;
-    beginGroup("AArch64 Core", {
-        .read = [&core = core](std::uint32_t id, std::uint64_t *words) { return *words = core.getRuvelState().readRegisterByIndex(id), OskiStatusOk; },
+    beginGroup(name, {
+        .read = [&core = core](std::uint32_t id, std::uint64_t *words) { return *words = core.getState().readRegisterByIndex(id), OskiStatusOk; },
         .write = [&core = core](std::uint32_t id, const std::uint64_t *words) {
-            core.getRuvelState().writeRegisterByIndex(id, *words);
+            core.getState().writeRegisterByIndex(id, *words);
             // Translated code looks again where the core is.
             core.getState().runFlags |= RunFlag::LookOnce;
             return OskiStatusOk;
         },
     });
+}
+
+void CoreDebugRegBuilder::buildMProfileGroup()
+{
+    constexpr std::uint32_t sp = 13, lr = 14, pcNumber = 15;
+    beginCoreGroup("Core");
+    for (std::uint32_t n = 0; n < sp; ++n)
+        addRegister("R" + std::to_string(n), n, 32, "R" + std::to_string(n), Access::ReadWrite, n);
+    addRegister("R13", sp, 32, "Stack pointer in use", Access::ReadWrite, sp);
+    addRegister("R14", lr, 32, "Link register", Access::ReadWrite, lr);
+    target.setPcRegister(addRegister("R15", CoreStateM::IndexPc, 32, "Program counter", Access::ReadWrite, pcNumber));
+    addRegister("XPSR", CoreStateM::IndexXpsr, 32, "Program status");
+    addRegister("MSP", CoreStateM::IndexMsp, 32, "Main stack pointer");
+    addRegister("PSP", CoreStateM::IndexPsp, 32, "Process stack pointer");
+    addRegister("PRIMASK", CoreStateM::IndexPrimask, 1, "Masks all exceptions with a configurable priority");
+    addRegister("BASEPRI", CoreStateM::IndexBasepri, 8, "Masks exceptions from this priority on");
+    addRegister("FAULTMASK", CoreStateM::IndexFaultmask, 1, "Masks all exceptions but NMI");
+    addRegister("CONTROL", CoreStateM::IndexControl, 2, "Privilege and stack of Thread mode");
+}
+
+void CoreDebugRegBuilder::buildAArch64CoreGroup()
+{
+    constexpr std::uint32_t spNumber = 31, elrNumber = 33;
+    const CoreFeatures &features = core.getState().features;
+    const bool hasEL3 = features.hasEL3, hasEL2 = features.hasEL2 || hasEL3;
+    beginCoreGroup("AArch64 Core");
     for (std::uint32_t n = 0; n < 31; ++n) {
         const std::string name = "X" + std::to_string(n);
         addRegister(name, n, 64, n == 29 ? "X29 (Frame pointer)" : n == 30 ? "X30 / LR (Procedure link register)" : name, Access::ReadWrite, n);

@@ -24,6 +24,7 @@ private:
 
     // The registers that follow belong to the group, and are read and written this way.
     void beginGroup(const char *name, Functions newFunctions);
+    void beginCoreGroup(const char *name);
     std::uint32_t addRegister(const std::string &name, std::uint32_t id, std::uint32_t width, const std::string &description,
                               Access access = Access::ReadWrite, std::uint32_t debugNumber = zorvane::oskiNone);
     std::uint32_t addStatusRegister(const std::string &name, std::uint32_t id);
@@ -32,6 +33,7 @@ private:
     void addAArch32StatusRegister(const std::string &name, std::uint32_t id, std::uint32_t debugNumber);
 
     void buildAArch64CoreGroup();
+    void buildMProfileGroup();
     void buildVectorsGroup();
     void buildVectors(const std::string &level, const std::string &security, std::uint32_t firstNumber);
     void buildAArch64AdvSimdGroup();

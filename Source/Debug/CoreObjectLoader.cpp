@@ -75,7 +75,7 @@ void CoreObjectLoader::putSymbol(std::uint32_t space, const char *name, std::uin
 void CoreObjectLoader::putProgramExecutionStartAddress(std::uint64_t address)
 {
     startAddress = address;
-    core.getRuvelState().writeRegisterByIndex(CoreStateRuvel::IndexPc, address);
+    core.getState().setPC(address);
 }
 
 void CoreObjectLoader::putSpecificObjectInfo(std::uint32_t, const char *key, const char *text, std::uint64_t, void *)

@@ -2,7 +2,6 @@
 
 #include <cstdint>
 
-class CoreState;
 class V8DebugBackend;
 
 namespace kq {
@@ -42,7 +41,6 @@ public:
     ArchitecturalDebugBackend &operator=(const ArchitecturalDebugBackend &) = delete;
     virtual ~ArchitecturalDebugBackend() = default;
 
-    virtual void attachCore(CoreState &state) = 0;
     // Null unless it is that of a 64-bit core.
     virtual V8DebugBackend *asV8DebugBackend() { return nullptr; }
     virtual void registerTraceSources(kq::ComponentTrace *) {}

@@ -21,7 +21,6 @@ public:
     explicit V8DebugBackend(CoreStateRuvel &core);
 
     V8DebugBackend *asV8DebugBackend() override { return this; }
-    void attachCore(CoreState &) override {}
     void onCoreResetDone() override;
     void serialize(cp::SerializationInterface &serializer);
     bool isNonInvasiveDebugAllowed() override { return true; }

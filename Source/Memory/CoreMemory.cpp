@@ -277,6 +277,19 @@ std::array<std::uint64_t, 2> CoreMemory::peekPhysical(std::uint64_t physical, st
     return contents;
 }
 
+qx::AccessCheck CoreMemory::accessExclusively(std::uint64_t physical, std::uint32_t size, bool isStore, bool isNormal, bool isShareable,
+                                              const qx::MemoryAttributes &attributes)
+{
+    L1ExclusiveMonitorPolicy::Contents contents{};
+    if (isNormal && size <= sizeof contents)
+        contents = peekPhysical(physical, size, attributes);
+    if (!isStore)
+        exclusiveMonitor->markExclusive(physical, size, isShareable, contents);
+    else if (!exclusiveMonitor->checkStoreExclusive(physical, size, isShareable, contents))
+        return qx::AccessCheck::StoreExclusiveFails;
+    return qx::AccessCheck::Proceed;
+}
+
 // --- Memory spaces
 
 CoreDebugMemoryInterface &CoreMemory::currentDebugInterface()

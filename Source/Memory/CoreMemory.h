@@ -2,6 +2,7 @@
 
 #include "Bus/Bus.h"
 #include "Bus/ChannelBusMaster.h"
+#include "Bus/MemoryMapping.h"
 #include "Framework/PostponedCalls.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/MemorySystem.h"
@@ -94,6 +95,9 @@ public:
     std::array<std::uint64_t, 2> peekPhysical(std::uint64_t physical, std::uint32_t size,
                                               const qx::MemoryAttributes &attributes);
     bool isBigEndianData() const { return bigEndian; }
+    // What the exclusive monitor says about a load-exclusive or store-exclusive that nothing else refuses.
+    qx::AccessCheck accessExclusively(std::uint64_t physical, std::uint32_t size, bool isStore, bool isNormal, bool isShareable,
+                                      const qx::MemoryAttributes &attributes);
 
     // An abort that no instruction waits for: it stays in the saved record until the core takes it.
     void recordAsyncAbort(BusAbort kind, std::uint64_t address, std::uint32_t isWrite, std::uint32_t domain);

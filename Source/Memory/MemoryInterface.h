@@ -13,6 +13,7 @@ class CoreState;
 class DebuggerImpl;
 class MemoryAccessInterface;
 class MemoryAccessSlowInterface;
+class MemoryPMSAInterfaceM;
 class MemorySystem;
 class MemoryVMSAInterface;
 class UnpredictablePolicy;
@@ -55,6 +56,8 @@ public:
     virtual MemorySystem *getMemorySystem() = 0;
     // Null for memory systems without an MMU.
     virtual MemoryVMSAInterface *getVMSAInterface() { return nullptr; }
+    // Null unless the core is one of the M profile.
+    virtual MemoryPMSAInterfaceM *getPMSAInterfaceM() { return nullptr; }
     // Null when the core has no caches.
     virtual CacheLevels *getCacheLevels() = 0;
     // The core's master ports: of the data side, or of the instruction side.

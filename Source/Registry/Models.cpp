@@ -1,5 +1,6 @@
 #include "Core/Component/Core.h"
 #include "Registry/Product.h"
+#include "Registry/TargetInfoPravoM.h"
 #include "Registry/TargetInfoSarnv8A.h"
 
 #include <span>
@@ -11,6 +12,7 @@ static std::span<const TargetInfoRegistryObject *const> models()
     static const auto all = [] {
         std::vector<const TargetInfoRegistryObject *> list{&sarnv8A};
         list.insert(list.end(), getProducts().begin(), getProducts().end());
+        list.insert(list.end(), getMProfileModels().begin(), getMProfileModels().end());
         return list;
     }();
     return all;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/StateAR/ControlRegisterResets.h"
+#include "Core/StateM/MProfileFeatures.h"
 #include "Platform/HostCall.h"
 #include "Translator/RASFeatures.h"
 
@@ -66,6 +67,8 @@ public:
     std::uint64_t dbgpidr = 0;
     std::uint64_t ctipidr = 0;
     std::uint64_t pmupidr = 0;
+
+    MProfileFeatures mProfile;
 
     // --- Place in the cluster -------------------------------------------------------------------
 

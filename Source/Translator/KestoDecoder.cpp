@@ -76,6 +76,8 @@ bool KestoDecoder::refusesToLeaveItBlock()
 
 void KestoDecoder::decodeIfThen()
 {
+    if (isVersion6M())
+        return replaceWithUndefined();
     const std::uint32_t condition = bits(7, 4), mask = bits(3, 0);
     notInItBlock();
     if (condition == 15 || (condition == DecodedInst::always && mask & (mask - 1)))

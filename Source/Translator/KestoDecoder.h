@@ -20,6 +20,13 @@ private:
     void beginCondition();
     BranchType branchType() const;
 
+    // --- The M profile
+    bool isMProfile() const { return features.profile == CoreFeatures::MProfile; }
+    bool isVersion6M() const { return isMProfile() && features.architectureVersion == 60; }
+    bool hasInstructionMProfile() const; // of two halfwords
+    void decodeSpecialRegister();
+    void decodeInterruptMasks16();
+
     // --- IT blocks
     bool inItBlock() const { return current.itState & 15; }
     bool moreInItBlock() const { return current.itState & 7; }

@@ -148,7 +148,7 @@ void KestoDecoder::decodeBranch16()
 void KestoDecoder::decodeSupervisorCall16()
 {
     const std::uint32_t immediate = bits(7, 0);
-    emit<&Op::supervisorCall>(immediate, features.semihostingEnabled && immediate == features.semihostingImmediateT32Svc);
+    emit<&Op::supervisorCall>(immediate, !isMProfile() && features.semihostingEnabled && immediate == features.semihostingImmediateT32Svc);
     endBlock();
 }
 
@@ -179,6 +179,8 @@ void KestoDecoder::decodeMiscellaneous16()
 
 void KestoDecoder::decodeCompareAndBranch16()
 {
+    if (isVersion6M())
+        return replaceWithUndefined();
     const std::int32_t offset = static_cast<std::int32_t>(bits(9, 9) << 6 | bits(7, 3) << 1);
     notInItBlock();
     result.instructionClass = DecodeResult::ConditionalBranch;

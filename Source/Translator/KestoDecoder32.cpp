@@ -4,6 +4,11 @@
 
 void KestoDecoder::decode32()
 {
+    constexpr std::uint32_t coprocessorBits = 3 << 26;
+    if (isMProfile() && !hasInstructionMProfile())
+        return replaceWithUndefined();
+    if (isMProfile() && (word & coprocessorBits) == coprocessorBits && !features.hasFloatingPoint())
+        return emit<&Op::absentCoprocessor>();
     switch (bits(28, 27)) {
     case 0b01:
         switch (bits(26, 25)) {

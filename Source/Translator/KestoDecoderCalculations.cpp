@@ -213,6 +213,8 @@ void KestoDecoder::decodeLongMultiplyAndDivide()
     const bool isDivision = (group == 1 || group == 3) && operation == 15, isUnsigned = bit(21), accumulate = bit(22);
     if (isDivision) {
         checkFixedBits(0x0000F000, 0x0000F000);
+        if (isMProfile())
+            emit<&Op::checkDivisor>(rm);
         if (checkOperands(rdHi, rn, rm))
             isUnsigned ? emit<&Op::unsignedDivide>(rdHi, rn, rm) : emit<&Op::signedDivide>(rdHi, rn, rm);
         return;

@@ -50,6 +50,8 @@ bool KestoDecoder::isUndefinedInDebugState() const
 // CPS, SETEND and SETPAN
 void KestoDecoder::decodeProcessorState16()
 {
+    if (isMProfile())
+        return bits(7, 5) == 3 ? decodeInterruptMasks16() : replaceWithUndefined();
     constexpr std::uint32_t change = 2;
     switch (bits(7, 5)) {
     case 0b000:
@@ -70,8 +72,11 @@ void KestoDecoder::decodeHalt16()
 
 void KestoDecoder::decodeBreakpoint16()
 {
+    const std::uint32_t immediate = bits(7, 0);
     endBlock();
-    emit<&Op::breakpointInstruction>(bits(7, 0));
+    if (isMProfile() && features.semihostingEnabled && immediate == features.semihostingImmediateT32Svc)
+        return emit<&Op::supervisorCall>(immediate, true);
+    emit<&Op::breakpointInstruction>(immediate);
 }
 
 // --- Two halfwords
@@ -103,6 +108,8 @@ void KestoDecoder::decodeControl()
 
 void KestoDecoder::decodeStatusRegister()
 {
+    if (isMProfile())
+        return decodeSpecialRegister();
     constexpr std::uint32_t banked = 1 << 5;
     const std::uint32_t selector = bits(20, 20) << 12 | (word & (banked | 1 << 4));
     if (bits(22, 21) == 3)

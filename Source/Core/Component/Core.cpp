@@ -5,6 +5,7 @@
 #include "Core/Component/SemiHost.h"
 #include "Core/Performance/QorRuvelAMU.h"
 #include "Core/Performance/QorRuvelPMU.h"
+#include "Core/StateM/CoreStateM.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/Timer/TimerComponent.h"
@@ -105,7 +106,10 @@ void Core::configure(const CoreResetInputs &inputs, const SemiHostConfig &semiho
 
 void Core::createState()
 {
-    state = std::make_unique<CoreStateRuvel>(instanceName, features);
+    if (features.profile == CoreFeatures::MProfile)
+        state = std::make_unique<CoreStateM>(instanceName, features);
+    else
+        state = std::make_unique<CoreStateRuvel>(instanceName, features);
     state->scheduler = &scheduler;
     state->debugger = &debugger;
     debugger.attachCore(*state);
@@ -140,28 +144,39 @@ CoreState &Core::getState()
     return *state;
 }
 
+CoreStateRuvel &Core::getRuvelState()
+{
+    return *state->asCoreStateRuvel();
+}
+
 void Core::createDebugBackend()
 {
+    scheduler.createClockDivider(owner.getSimulationContext(), features.clockMultiplier, features.clockDivider);
+    CoreStateRuvel *const ruvel = state->asCoreStateRuvel();
+    if (!ruvel) {
+        debugBackend = std::make_unique<ArchitecturalDebugBackend>();
+        state->debugBackend = debugBackend.get();
+        return;
+    }
     systemRegisters = std::make_unique<SysCoproc>();
     systemRegisters->attachCore(*state);
-    debugBackend = std::make_unique<V8DebugBackend>(*state);
-    debugBackend->attachCore(*state);
+    debugBackend = std::make_unique<V8DebugBackend>(*ruvel);
     state->debugBackend = debugBackend.get();
     if (features.pmuVersion) {
-        performanceMonitor = std::make_unique<QorRuvelPMU>(*state, instanceName, owner.getSimulationContext());
-        state->performanceMonitor = performanceMonitor.get();
+        performanceMonitor = std::make_unique<QorRuvelPMU>(*ruvel, instanceName, owner.getSimulationContext());
+        ruvel->performanceMonitor = performanceMonitor.get();
     }
     if (features.hasActivityMonitors) {
-        activityMonitor = std::make_unique<QorRuvelAMU>(*state);
-        state->activityMonitor = activityMonitor.get();
+        activityMonitor = std::make_unique<QorRuvelAMU>(*ruvel);
+        ruvel->activityMonitor = activityMonitor.get();
     }
-    scheduler.createClockDivider(owner.getSimulationContext(), features.clockMultiplier, features.clockDivider);
 }
 
 void Core::createTimer(CounterComponent &counter)
 {
-    timer = std::make_unique<TimerComponent>(counter, *state, scheduler);
-    state->timer = timer.get();
+    CoreStateRuvel &ruvel = getRuvelState();
+    timer = std::make_unique<TimerComponent>(counter, ruvel, scheduler);
+    ruvel.timer = timer.get();
 }
 
 void Core::attachMemory(MemoryInterface &newMemory)
@@ -182,7 +197,8 @@ void Core::setUnpredictablePolicy(UnpredictablePolicy *policy)
 void Core::interconnect(kq::ClockSignal &clock)
 {
     // The model has added all its registers by now.
-    systemRegisters->publishTraceSources(traceRegistry);
+    if (systemRegisters)
+        systemRegisters->publishTraceSources(traceRegistry);
     scheduler.connectClockDivider(clock);
     if (performanceMonitor)
         performanceMonitor->connectClock(clock);
@@ -203,9 +219,11 @@ void Core::start(kq::ClockSignal &clock)
 void Core::resetState()
 {
     memory->reset(true);
-    state->resetInputs = {resetInputs.vinithi, resetInputs.teinit, resetInputs.cfgend};
-    systemRegisters->cp15sDisable = resetInputs.cp15sdisable;
-    systemRegisters->cp15sDisable2 = resetInputs.cp15sdisable2;
+    if (CoreStateRuvel *const ruvel = state->asCoreStateRuvel()) {
+        ruvel->resetInputs = {resetInputs.vinithi, resetInputs.teinit, resetInputs.cfgend};
+        systemRegisters->cp15sDisable = resetInputs.cp15sdisable;
+        systemRegisters->cp15sDisable2 = resetInputs.cp15sdisable2;
+    }
     state->reset(resetInputs.floatingPointEnabled, true);
 }
 
@@ -234,7 +252,8 @@ void Core::serialize(const char *, cp::SerializationInterface *serializer)
     fieldAs<std::uint8_t>(*serializer, "cfgend", resetInputs.cfgend);
     state->serialize(*serializer);
     memory->serialize(*serializer);
-    debugBackend->asV8DebugBackend()->serialize(*serializer);
+    if (V8DebugBackend *const backend = debugBackend->asV8DebugBackend())
+        backend->serialize(*serializer);
     if (timer)
         timer->serialize(*serializer);
     if (performanceMonitor)
@@ -419,7 +438,7 @@ void Core::invalidate(std::uint32_t kind, std::uint64_t first, std::uint64_t las
 
 bool Core::raiseImpreciseAbort()
 {
-    state->signalAsserted(CoreSignal::Abort);
+    state->signalAsyncAbort();
     return true;
 }
 

@@ -54,7 +54,7 @@ public:
     // Forgets the rest of those instructions: the core runs freely from now on.
     void clearPendingStep();
     std::uint64_t getPendingStepCount() override { return pendingSteps; }
-    CoreStateRuvel &getRuvelState() { return *state; }
+    CoreStateRuvel &getRuvelState();
     DebuggerImpl &getDebugger() { return debugger; }
     MemoryInterface &getMemory() { return *memory; }
     const std::string &getModelName() const;
@@ -69,6 +69,7 @@ public:
     void setParameters(const kq::ParameterMap &newParameters) override { parameters = newParameters; }
     void createState() override;
     CoreState &getState() override;
+    // And what else belongs to system registers: the monitors of performance and activity.
     void createDebugBackend() override;
     SysCoproc &getSystemRegisters() override { return *systemRegisters; }
     void createTimer(CounterComponent &counter) override;
@@ -155,7 +156,7 @@ private:
     std::unique_ptr<CoreParameters> runtimeParameters;
     CoreResetInputs resetInputs;
     std::unique_ptr<SemiHost> semiHost;
-    std::unique_ptr<CoreStateRuvel> state;
+    std::unique_ptr<CoreState> state;
     std::unique_ptr<StateForScheduler> stateForScheduler;
     std::unique_ptr<TimerComponent> timer;
     std::unique_ptr<QorRuvelPMU> performanceMonitor;

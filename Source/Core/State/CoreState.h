@@ -84,6 +84,16 @@ public:
     bool sliceRunning = false;
     bool instructionDone = false; // in this slice, outside translated code
 
+    // --- General registers as semihosting and debuggers number them; a profile knows more of them
+    virtual std::uint64_t readRegisterByIndex(std::uint32_t index) = 0;
+    virtual void writeRegisterByIndex(std::uint32_t index, std::uint64_t value) = 0;
+
+    // An asynchronous external abort waits in the memory system's saved fault record.
+    virtual void signalAsyncAbort() = 0;
+
+    // The whole state, in a checkpoint.
+    virtual void serialize(cp::SerializationInterface &serializer) = 0;
+
     // --- Wake-up
     void sendEvent(EventSource source);
     void signalWfiWakeup(std::uint32_t reason);

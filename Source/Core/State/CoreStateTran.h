@@ -97,6 +97,16 @@ public:
     virtual std::uint32_t isBranchTargetRefused(std::uint32_t) { return 0; }
     virtual void raiseBranchTargetException() {}
 
+    // --- The M profile: special registers by the numbers of MRS and MSR, and what CPS changes, where bit 1 stands for PRIMASK
+    // and bit 0 for FAULTMASK
+    virtual std::uint32_t readSpecialRegister(std::uint32_t) { return 0; }
+    virtual void writeSpecialRegister(std::uint32_t, std::uint32_t) {}
+    virtual void changeInterruptMasks(bool, std::uint32_t) {}
+    virtual std::uint32_t trapsDivisionByZero() { return 0; }
+    virtual void raiseDivideByZero() {}
+    // A branch to an address that isn't one of T32 code: it may end an exception.
+    virtual void branchSpecially(std::uint32_t) {}
+
     // Takes a pending interrupt or asynchronous exception; false when there is none to take.
     virtual bool takePendingEvent() = 0;
 

@@ -3,6 +3,7 @@
 #include "Framework/ComponentTrace.h"
 #include "Translator/CoreFeatures.h"
 
+#include <string>
 #include <vector>
 
 namespace {
@@ -14,7 +15,7 @@ using kq::TraceField;
 constexpr std::uint16_t addressSize = 0xFFFF; // 4 or 8, as the core's addresses are
 constexpr std::uint16_t longestText = 1024;
 
-enum Condition { Always, FloatingPoint, TagsInMemory, TagInstructions, DebugVersion8, ExceptionLevels, AArch64 };
+enum Condition { Always, FloatingPoint, TagsInMemory, TagInstructions, DebugVersion8, ExceptionLevels, AArch64, OnlyMProfile };
 enum Origin { TranslatedCode, HostCode };
 enum Visibility { Listed, Hidden };
 
@@ -118,6 +119,27 @@ constexpr EnumName signalNames[] = {
     {13, "Halt"}, {14, "OSUnlockCatch"}, {15, "POReset"}, {16, "SysPOReset"}, {17, "DebugReset"}, {18, "ResetHold"},
     {20, "CP15SDisable"}, {21, "CP15SDisable2"},
 };
+
+constexpr EnumName responses[] = {{0, "Aborted"}, {1, "OK"}, {2, "Failed"}};
+
+std::span<const EnumName> exceptionsOfMProfile()
+{
+    constexpr unsigned firstInterrupt = 16, interrupts = 496;
+    static const auto interruptNames = [] {
+        std::vector<std::string> texts;
+        for (unsigned i = 0; i < interrupts; ++i)
+            texts.push_back("EXT_INT" + std::to_string(i));
+        return texts;
+    }();
+    static const auto names = [] {
+        std::vector<EnumName> list{{1, "RESET"}, {2, "NMI"}, {3, "HARDFAULT"}, {4, "MEMMANAGE"}, {5, "BUSFAULT"}, {6, "USGFAULT"},
+                                   {11, "SVCALL"}, {12, "DEBUG_MONITOR"}, {14, "PENDSV"}, {15, "SYSTICK"}};
+        for (unsigned i = 0; i < interrupts; ++i)
+            list.push_back({firstInterrupt + i, interruptNames[i].c_str()});
+        return list;
+    }();
+    return names;
+}
 
 constexpr TraceField coreNumber = number("CORE_NUM", 1, "Core number in a multi processor.");
 
@@ -346,6 +368,24 @@ const std::vector<Row> &rows()
         {WhyIllegalState, "ArchMsg.Why.why_illegal_state",
          "An illegal mode change has occurred.\nDISPLAY illegal mode change: %{MESSAGE}",
          {{"MESSAGE", "The message", FieldKind::Text, 0, 200}}, HostCode, Listed, AArch64},
+
+        {ExceptionEntry, "EXCEPTION_ENTRY", "Event marking the entry of an exception. All pushes of registers to the stack will follow this event.",
+         {number("PC", 4, "The location where the exception occurred."), choice("VECTOR", 2, "The exception that occurred.", exceptionsOfMProfile())},
+         HostCode, Listed, OnlyMProfile},
+        {Exception, "EXCEPTION", "Exceptions that are taken.",
+         {number("PC", 4, "The location where the exception occurred."),
+          choice("ISET", 1, "The instruction set of the processor when the exception occurred.", instructionSets),
+          number("LR", 4, "The value assigned to the link register."), number("TARGET_PC", 4, "The address the exception branches to."),
+          choice("VECTOR", 2, "The exception vector.", exceptionsOfMProfile()),
+          choice("TARGET_ISET", 1, "The instruction set of the exception handler code.", instructionSets), coreNumber},
+         HostCode, Listed, OnlyMProfile},
+        {ExceptionVectorFetch, "EXCEPTION_VECTOR_FETCH", "I-side vector fetch for M-class exception",
+         {coreNumber, number("VADDR", 4, "Where the vector is fetched from (including VTOR)"), number("DATA", 4, "Result of fetch if OK"),
+          choice("RESPONSE", 1, "0=Aborted, 1=OK", responses)},
+         HostCode, Listed, OnlyMProfile},
+        {LockupEntry, "LOCKUP_ENTRY", "This event is triggered if the core enters the lock-up state.",
+         {number("PC", 4, "The PC when the lockup state is entered.")}, HostCode, Listed, OnlyMProfile},
+        {LockupExit, "LOCKUP_EXIT", "This event is triggered if the core leaves the lock-up state.", {}, HostCode, Listed, OnlyMProfile},
     };
     return table;
 }
@@ -363,6 +403,8 @@ bool holds(Condition condition, const CoreFeatures &features)
         return features.debugArchitectureVersion >= 3;
     case ExceptionLevels:
         return features.profile != CoreFeatures::MProfile;
+    case OnlyMProfile:
+        return features.profile == CoreFeatures::MProfile;
     case AArch64:
         return features.profile == CoreFeatures::SixtyFourBitProfile;
     case Always:

@@ -30,6 +30,9 @@ enum class CoreTrace : std::uint8_t {
 
     // Of cores with exception levels
     Exception, ModeChange, Signal, IrqTaken, FiqTaken, WhyIllegalState, CoreRegs64,
+
+    // Of the M profile, which has an Exception of its own
+    ExceptionEntry, ExceptionVectorFetch, LockupEntry, LockupExit,
     Count
 };
 

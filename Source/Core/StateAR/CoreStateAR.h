@@ -162,6 +162,7 @@ public:
     } resetInputs{};
     void signalAsserted(CoreSignal signal) { setSignal(signal, true); }
     void signalReleased(CoreSignal signal) { setSignal(signal, false); }
+    void signalAsyncAbort() override { signalAsserted(CoreSignal::Abort); }
     bool anyResetAsserted() const;
 
     // --- Running and waiting

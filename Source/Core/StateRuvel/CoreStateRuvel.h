@@ -35,7 +35,7 @@ public:
     void takeReset() override;
     // Writes the state and what waits for a synchronisation into a checkpoint, or takes it over from one. A core that is
     // restored has just been reset.
-    void serialize(cp::SerializationInterface &serializer);
+    void serialize(cp::SerializationInterface &serializer) override;
 
     // --- Execution states
     // How the highest exception level comes out of power-on resets. Returns false where it must be AArch32, true where
@@ -81,8 +81,8 @@ public:
     };
     // The X register that is R0 to R14 of an AArch32 mode, or 31 for R15. Monitor mode has none of its own.
     static std::uint32_t indexOfAArch32Register(RegisterBank bank, std::uint32_t number);
-    std::uint64_t readRegisterByIndex(std::uint32_t index);
-    void writeRegisterByIndex(std::uint32_t index, std::uint64_t value);
+    std::uint64_t readRegisterByIndex(std::uint32_t index) override;
+    void writeRegisterByIndex(std::uint32_t index, std::uint64_t value) override;
 
     std::uint64_t readStackPointer(std::uint32_t level) const;
     void writeStackPointer(std::uint64_t value, std::uint32_t level);

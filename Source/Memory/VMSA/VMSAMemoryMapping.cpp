@@ -4,7 +4,6 @@
 #include "Core/Unpredictable/UnpredictablePolicy.h"
 #include "Debug/DebugBackend.h"
 #include "Debug/DebuggerImpl.h"
-#include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
 #include "Memory/VMSA/BusAttributes.h"
 #include "Memory/VMSA/VMSA.h"
 #include "Models/CoreCacheConfiguration.h"
@@ -175,17 +174,8 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
     }
 
     if (request.exclusive && !(flags & qx::AccessFlags::probe)) {
-        const std::uint32_t size = count << elementSizeLog2;
-        const std::uint64_t output = getOutputAddress(address);
-        const bool shareable = attributes.shareability != MemoryAttributes::NonShareable;
-        L1ExclusiveMonitorPolicy &monitor = memorySystem.getExclusiveMonitor();
-        L1ExclusiveMonitorPolicy::Contents contents{};
-        if (attributes.isNormal() && size <= sizeof contents)
-            contents = memorySystem.peekPhysical(output, size, readAttributes);
-        if (kind == qx::ReadAccess)
-            monitor.markExclusive(output, size, shareable, contents);
-        else if (!monitor.checkStoreExclusive(output, size, shareable, contents))
-            return AccessCheck::StoreExclusiveFails;
+        return memorySystem.accessExclusively(getOutputAddress(address), count << elementSizeLog2, isStore, attributes.isNormal(),
+                                              attributes.shareability != MemoryAttributes::NonShareable, readAttributes);
     }
     return AccessCheck::Proceed;
 }

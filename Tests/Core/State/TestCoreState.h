@@ -27,6 +27,10 @@ struct TestCoreState : CoreState {
     void raisePrefetchAbort() override { raised = "prefetch abort"; }
     void exceptionReturn() override { raised = "exception return"; }
     void exceptionReturnTo(std::uint64_t, std::uint64_t) override { raised = "exception return"; }
+    std::uint64_t readRegisterByIndex(std::uint32_t) override { return 0; }
+    void writeRegisterByIndex(std::uint32_t, std::uint64_t) override {}
+    void serialize(cp::SerializationInterface &) override {}
+    void signalAsyncAbort() override { raised = "asynchronous abort"; }
     bool takePendingEvent() override { return false; }
     std::uint32_t executeWFI() override { return 1; }
     std::uint32_t executeWFE() override { return 1; }

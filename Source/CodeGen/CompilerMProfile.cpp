@@ -1,0 +1,62 @@
+#include "CodeGen/Compiler.h"
+
+#include "Core/State/CoreState.h"
+
+// What only the M profile has.
+
+using namespace x64;
+
+// Exceptions end with a branch to where no code is.
+void Compiler::branchToRegisterM()
+{
+    constexpr std::int32_t firstReturnCode = -0x10000000;
+    CGLabel special;
+    code.test(r12d, 1);
+    code.jump(HostCondition::Zero, special);
+    code.cmp(r12d, firstReturnCode);
+    code.jump(HostCondition::AboveOrEqual, special);
+    cold.bind(special);
+    raise(cold, hostRoutine<&CoreStateTran::branchSpecially>, r12d);
+    code.and_(r12d, ~1);
+    code.jump(singleInstruction ? stubs.leave : stubs.proceed);
+}
+
+void Compiler::checkDivisor(Reg rm)
+{
+    CGLabel isZero, divide;
+    load(ecx, rm);
+    code.test(ecx, ecx);
+    code.jump(HostCondition::Zero, isZero);
+    code.bind(divide);
+
+    cold.bind(isZero);
+    storePosition(cold, currentPc);
+    cold.callHost(hostRoutine<&CoreStateTran::trapsDivisionByZero>, core());
+    cold.mov(ecx, eax);
+    state.emitLoadSchedulerWords(cold);
+    cold.test(ecx, ecx);
+    cold.jump(HostCondition::Zero, divide);
+    raise(cold, hostRoutine<&CoreStateTran::raiseDivideByZero>);
+}
+
+void Compiler::absentCoprocessor()
+{
+    raise(code, hostRoutine<&CoreStateTran::raiseCoprocessorTrap>, currentSize, 0u);
+}
+
+void Compiler::readSpecialRegister(Reg rd, std::uint32_t number)
+{
+    callCore(hostRoutine<&CoreStateTran::readSpecialRegister>, number);
+    store(rd, ecx);
+}
+
+void Compiler::writeSpecialRegister(Reg rn, std::uint32_t selector)
+{
+    load(r12d, rn);
+    callCore(hostRoutine<&CoreStateTran::writeSpecialRegister>, selector, r12d);
+}
+
+void Compiler::changeInterruptMasks(bool disable, std::uint32_t masks)
+{
+    callCore(hostRoutine<&CoreStateTran::changeInterruptMasks>, disable, masks);
+}

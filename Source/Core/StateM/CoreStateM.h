@@ -1,0 +1,199 @@
+#pragma once
+
+#include "Core/State/CoreState.h"
+#include "Core/StateM/ExceptionStateM.h"
+
+#include <memory>
+
+class MemoryPMSAInterfaceM;
+class SystemControlSpace;
+
+// Signals that only cores of the M profile have.
+struct CoreStateMPorts {
+    kq::Signal lockup;
+    kq::Signal sleepDeep;
+    kq::Signal systemResetRequest; // while software asks for a reset
+};
+
+// State of an M-profile core without the Security Extension: two stack pointers, exceptions that save and restore
+// registers by themselves, and the registers that control all this.
+//
+// The core is privileged (exception level 1) or not (level 0); it only knows T32.
+class CoreStateM final : public CoreState {
+public:
+    CoreStateM(std::string instanceName, const CoreFeatures &features);
+    ~CoreStateM() override;
+
+    void registerTraceSources() override;
+    void reset(bool enableFp, bool clearCount) override;
+    // Reads the stack pointer and the address of the first instruction from the vector table.
+    void takeReset() override;
+
+    // Versions 7 and later without the baseline restriction: faults with a priority of their own, and masks by priority.
+    bool isMainline() const;
+    bool isHandlerMode() const { return exceptionNumber != 0; }
+    bool isPrivileged() const { return currentLevelByte != 0; }
+
+    ExceptionStateM exceptions;
+    CoreStateMPorts portsM;
+    SystemControlSpace *controlSpace = nullptr; // which is reset with the core
+
+    // --- Registers
+    CoreStateContext *getTranslationContext() override;
+    std::uint32_t getInstructionSetState() const override { return 1; }
+    std::uint64_t getCurrentPC() const override { return pc; }
+    void setPC(std::uint64_t address) override;
+    // R0 to R14, then these
+    enum RegisterIndex : std::uint32_t { IndexPc = 15, IndexXpsr, IndexMsp, IndexPsp, IndexPrimask, IndexBasepri, IndexFaultmask, IndexControl };
+    std::uint64_t readRegisterByIndex(std::uint32_t index) override;
+    void writeRegisterByIndex(std::uint32_t index, std::uint64_t value) override;
+
+    // MRS, MSR and CPS, by the number that the instructions name; bits 11 and 10 of a write select parts of the APSR
+    std::uint32_t readSpecialRegister(std::uint32_t number) override;
+    void writeSpecialRegister(std::uint32_t number, std::uint32_t value) override;
+    void changeInterruptMasks(bool disable, std::uint32_t masks) override;
+
+    // --- Registers in memory
+    enum SystemControl : std::uint32_t { SleepOnExit = 1 << 1, SleepDeep = 1 << 2, SendEventOnPend = 1 << 4 }; // SCR
+    enum Configuration : std::uint32_t { // CCR
+        NonBaseThreadEnable = 1 << 0,
+        UserSetPending = 1 << 1,
+        TrapUnaligned = 1 << 3,
+        TrapDivideByZero = 1 << 4,
+        AlignStack = 1 << 9,
+    };
+    enum ConfigurableFault : std::uint32_t { // CFSR
+        InstructionAccess = 1 << 0,
+        DataAccess = 1 << 1,
+        MemManageUnstacking = 1 << 3,
+        MemManageStacking = 1 << 4,
+        MemManageAddressValid = 1 << 7,
+        InstructionBus = 1 << 8,
+        PreciseBus = 1 << 9,
+        ImpreciseBus = 1 << 10,
+        BusUnstacking = 1 << 11,
+        BusStacking = 1 << 12,
+        BusAddressValid = 1 << 15,
+        UndefinedInstruction = 1 << 16,
+        InvalidState = 1 << 17,
+        InvalidPc = 1 << 18,
+        NoCoprocessor = 1 << 19,
+        Unaligned = 1 << 24,
+        DivideByZero = 1 << 25,
+    };
+    enum HardFaultStatus : std::uint32_t { VectorTable = 1 << 1, Forced = 1 << 30, DebugEvent = 1u << 31 }; // HFSR
+    struct {
+        std::uint32_t vectorTable = 0; // VTOR
+        std::uint32_t systemControl = 0;
+        std::uint32_t configuration = 0;
+        std::uint32_t auxiliaryControl = 0;
+        std::uint32_t faultStatus = 0;
+        std::uint32_t hardFaultStatus = 0;
+        std::uint32_t debugFaultStatus = 0;
+        std::uint32_t memManageAddress = 0;
+        std::uint32_t busFaultAddress = 0;
+        std::uint32_t auxiliaryFaultStatus = 0;
+    } registers;
+    void writeConfiguration(std::uint32_t value);
+    // Software has written to the memory protection unit: that takes effect with the next instruction.
+    void updateProtection();
+    void requestSystemReset(bool request);
+    // With the next instruction too.
+    void clearActiveExceptions();
+    // Software asks for a reset of the core alone.
+    void requestLocalReset();
+    std::uint32_t getExceptionNumber() const { return exceptionNumber; }
+
+    // --- Input signals
+    void setExceptionInput(std::uint32_t number, bool asserted);
+    void setResetInput(bool asserted);
+    void signalAsyncAbort() override;
+
+    // The exceptions, their masks or their priorities have changed: one may have to be taken, or end a wait.
+    void updatePendingException();
+
+    // --- Running and waiting
+    bool runUntilStop() override;
+    bool takePendingEvent() override;
+    std::uint32_t executeWFI() override;
+    std::uint32_t executeWFE() override;
+    void serialize(cp::SerializationInterface &serializer) override;
+
+    // --- Exceptions of instructions
+    void raiseUndefinedInstruction(std::uint32_t) override { raiseUsageFault(UndefinedInstruction); }
+    void raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t) override;
+    void raiseHypervisorCall(std::uint32_t, std::uint32_t) override { raiseUsageFault(UndefinedInstruction); }
+    void raiseSecureMonitorCall(std::uint32_t, std::uint32_t) override { raiseUsageFault(UndefinedInstruction); }
+    void raiseTrapToLevel(std::uint32_t, std::uint32_t) override { raiseUsageFault(UndefinedInstruction); }
+    void raiseIllegalState(std::uint32_t) override { raiseUsageFault(InvalidState); }
+    void raiseBreakpoint(std::uint32_t returnOffset, std::uint32_t comment) override;
+    void raiseCoprocessorTrap(std::uint32_t, std::uint32_t) override { raiseUsageFault(NoCoprocessor); }
+    void raiseFPAccessTrap(std::uint32_t, std::uint32_t, std::uint32_t) override { raiseUsageFault(NoCoprocessor); }
+    std::uint32_t trapsDivisionByZero() override { return registers.configuration & TrapDivideByZero; }
+    void raiseDivideByZero() override { raiseUsageFault(DivideByZero); }
+    void raiseDataAbort(std::uint32_t returnOffset, std::uint32_t syndrome) override;
+    void raisePrefetchAbort() override;
+    void exceptionReturn() override { raiseUsageFault(UndefinedInstruction); }
+    void exceptionReturnTo(std::uint64_t, std::uint64_t) override { raiseUsageFault(UndefinedInstruction); }
+    // A branch to an address that isn't one of T32 code: the return from an exception, or a mistake.
+    void branchSpecially(std::uint32_t target) override;
+
+private:
+    enum StackPointer : std::uint32_t { Main, Process };
+
+    void raiseUsageFault(std::uint32_t cause);
+    // Takes a fault or a call, or what it escalates to; the address is where the guest goes on after it.
+    void raise(std::uint32_t number, std::uint32_t returnAddress);
+    std::uint32_t escalate(std::uint32_t number);
+    // Notes what the memory system says about an access that failed; returns the exception that it causes. The causes are
+    // those to note when the memory protection unit or the bus refused it.
+    struct FaultCauses {
+        std::uint32_t protection, bus;
+    };
+    std::uint32_t classifyFault(const FaultCauses &causes);
+
+    void enter(std::uint32_t number, std::uint32_t returnAddress);
+    void takeHandler(std::uint32_t number, std::uint32_t returnCode);
+    std::uint32_t pushFrame(std::uint32_t returnAddress); // returns the exception that this causes
+    bool readVector(std::uint32_t number, std::uint32_t &value);
+    void returnFromException(std::uint32_t returnCode);
+    void completeReturn(std::uint32_t returnCode);
+    void popFrame(std::uint32_t returnCode);
+    void failReturn(std::uint32_t returnCode);
+    void enterLockup();
+    void leaveLockup();
+    void fetchResetVectors();
+    void sleep(CoreRunState state);
+
+    std::uint32_t getProgramStatus() const;
+    void writeApsr(std::uint32_t value, bool flags, bool greaterOrEqual);
+    void setT32State(bool on);
+    std::uint32_t &stackPointer(StackPointer which) { return which == activeStack ? r[13] : stackPointers[which]; }
+    void selectStackPointer();
+    void updatePrivilege();
+    std::uint32_t takableException() const;
+
+    // What can't happen during the access that causes it.
+    class DeferredWrites final : public AsyncCallback {
+    public:
+        explicit DeferredWrites(CoreStateM &core) : core(core) {}
+        void run() override;
+        bool clearsActive = false;
+
+    private:
+        CoreStateM &core;
+    } deferredWrites{*this};
+
+    std::uint32_t stackPointers[2] = {}; // but for the one in use, which is R13
+    StackPointer activeStack = Main;
+    std::uint32_t control = 0;           // nPRIV and SPSEL
+    std::uint32_t exceptionNumber = 0;   // IPSR
+    std::uint32_t sleepingReturn = 0;    // the core sleeps before it completes this return from an exception
+    bool lockedUp = false;
+    bool resetHeld = false;
+    bool resetPending = false;
+    bool vectorsPending = false; // the core starts with what the vector table says, but for what a debugger has written
+    bool stackPointerGiven = false, pcGiven = false;
+    MemoryPMSAInterfaceM *protection = nullptr;
+    CoreStateContext *context = nullptr;
+};

@@ -1,0 +1,135 @@
+#include "Core/StateM/SysTickTimer.h"
+
+#include "Core/Component/CoreScheduler.h"
+#include "Core/StateM/CoreStateM.h"
+
+namespace {
+
+constexpr std::uint32_t countBits = 0xFFFFFF, noReference = 1u << 31;
+
+}
+
+SysTickTimer::SysTickTimer(CoreStateM &core, const std::string &instanceName, kq::SimulationContext *context)
+    : core(core)
+    , coreCounter(instanceName + ".SysTickClock", context)
+    , referenceCounter(instanceName + ".SysTickRefClock", context)
+{
+    coreCounter.port.signalUpdate.addBehaviour<&SysTickTimer::update>(this);
+    referenceCounter.port.signalUpdate.addBehaviour<&SysTickTimer::update>(this);
+}
+
+void SysTickTimer::connectClocks(kq::ClockSignal &coreClock, kq::ClockSignal &reference)
+{
+    coreCounter.connectClock(coreClock);
+    referenceCounter.connectClock(reference);
+}
+
+void SysTickTimer::reset()
+{
+    control = calibration & noReference ? std::uint32_t{CoreClock} : 0;
+    reload = 0;
+    running = false;
+}
+
+std::uint64_t SysTickTimer::now(CounterComponent &counter)
+{
+    return counter.getCounterValue(core.scheduler->getTimeAhead());
+}
+
+std::uint32_t SysTickTimer::countCycles()
+{
+    return static_cast<std::uint32_t>(now(coreCounter));
+}
+
+// --- Counting
+
+void SysTickTimer::start()
+{
+    if (!(control & Enable) || running || (!reload && !held))
+        return;
+    running = true;
+    zeroCount = now(source()) + (held ? held : reload + 1);
+    update();
+}
+
+void SysTickTimer::stop()
+{
+    held = readCurrent();
+    running = false;
+}
+
+void SysTickTimer::update()
+{
+    if (!running)
+        return;
+    const std::uint64_t count = now(source());
+    if (count >= zeroCount) {
+        control |= CountFlag;
+        if (control & TickInterrupt) {
+            core.exceptions.setPending(mexception::SysTick, true);
+            core.updatePendingException();
+        }
+        const std::uint64_t period = std::uint64_t{reload} + 1;
+        if (!reload) {
+            running = false;
+            held = 0;
+            return;
+        }
+        zeroCount += ((count - zeroCount) / period + 1) * period;
+    }
+    // The exception is to come in time.
+    source().requestSignalUpdate(zeroCount);
+    core.scheduler->endSliceAfter(source().timeFor(zeroCount - count));
+}
+
+// --- Registers
+
+std::uint32_t SysTickTimer::readControl(bool isDebugger)
+{
+    update();
+    const std::uint32_t value = control;
+    if (!isDebugger)
+        control &= ~CountFlag;
+    return value;
+}
+
+void SysTickTimer::writeControl(std::uint32_t value)
+{
+    if (running)
+        stop();
+    const std::uint32_t clock = (calibration & noReference ? ~0u : value) & CoreClock;
+    control = (control & CountFlag) | (value & (Enable | TickInterrupt)) | clock;
+    start();
+}
+
+void SysTickTimer::writeReload(std::uint32_t value)
+{
+    reload = value & countBits;
+    start();
+}
+
+std::uint32_t SysTickTimer::readCurrent()
+{
+    update();
+    if (!running)
+        return held;
+    const std::uint64_t left = zeroCount - now(source());
+    return left > reload && left == std::uint64_t{reload} + 1 ? 0 : static_cast<std::uint32_t>(left);
+}
+
+// Any value clears it, and the count begins again.
+void SysTickTimer::writeCurrent()
+{
+    update();
+    running = false;
+    held = 0;
+    control &= ~CountFlag;
+    start();
+}
+
+void SysTickTimer::setCalibration(std::uint32_t inputs)
+{
+    calibration = (inputs >> 24 & 3) << 30 | (inputs & countBits);
+    if (calibration & noReference && !(control & CoreClock))
+        writeControl(control | CoreClock);
+}

@@ -1,0 +1,130 @@
+#include "Memory/PMSA/PMSAMemoryMapping.h"
+
+#include "Bus/TransactionResult.h"
+#include "Debug/DebuggerImpl.h"
+#include "Memory/PMSA/ZQ3_PMSA_PravoM.h"
+#include "Memory/VMSA/BusAttributes.h"
+#include "Memory/VMSA/TLBEntry.h"
+
+using qx::AccessCheck;
+
+PMSAMemoryMapping::PMSAMemoryMapping(ZQ3_PMSA_PravoM &memorySystem, const PMSAMapping &request, std::uint32_t address, bool isUniform)
+    : memorySystem(memorySystem)
+    , request(request)
+    , isUniform(isUniform)
+    , attributes(memorySystem.areaAt(address).attributes)
+    , permissions(memorySystem.areaAt(address).permissions)
+    , isWatched(request.isData && !request.debug && memorySystem.getDebugger() && memorySystem.getDebugger()->hasWatchpoints())
+    , readAttributes(makeAttributes(true))
+    , writeAttributes(makeAttributes(false))
+{
+}
+
+void PMSAMemoryMapping::release()
+{
+    memorySystem.forget(*this);
+}
+
+qx::MemoryAttributes PMSAMemoryMapping::makeAttributes(bool isRead) const
+{
+    using Bus = qx::MemoryAttributes;
+    Bus result;
+    result.masterId = memorySystem.getBusMasterId();
+    result.attributes = busAttributeWord(attributes, PhysicalSpace::Secure, isRead);
+    if (request.isPrivileged)
+        result.attributes |= Bus::Privileged;
+    if (!request.isData)
+        result.attributes |= Bus::Instruction;
+    if (request.debug)
+        result.attributes |= Bus::Debug;
+    return result;
+}
+
+const qx::MemoryAttributes *PMSAMemoryMapping::getTransactionAttributes(std::uint32_t kind) const
+{
+    return kind == qx::ReadAccess ? &readAttributes : kind == qx::WriteAccess ? &writeAttributes : nullptr;
+}
+
+bool PMSAMemoryMapping::isAllowed(std::uint8_t granted, std::uint32_t kind) const
+{
+    using namespace Permission;
+    const std::uint8_t needed = !request.isData ? Execute : kind == qx::ReadAccess ? Read : kind == qx::WriteAccess ? Write : Read | Write;
+    const std::uint8_t ofLevel = forLevel(needed, request.isPrivileged);
+    return request.debug || (granted & ofLevel) == ofLevel;
+}
+
+bool PMSAMemoryMapping::allowsDirectAccess(std::uint32_t kind, std::uint32_t &vetoFlags) const
+{
+    if (!attributes.isNormal())
+        vetoFlags |= qx::AccessFlags::nonFaulting | qx::AccessFlags::needsNormalMemory;
+    return isUniform && !request.exclusive && !isWatched && isAllowed(permissions, kind);
+}
+
+bool PMSAMemoryMapping::checkDirectAccess(std::uint32_t kind, std::uint32_t &flags, std::uint64_t)
+{
+    if (!attributes.isNormal() && flags & (qx::AccessFlags::needsNormalMemory | qx::AccessFlags::unaligned))
+        return false;
+    std::uint32_t ignored = 0;
+    return allowsDirectAccess(kind, ignored);
+}
+
+// Device memory takes no unaligned accesses.
+std::uint32_t PMSAMemoryMapping::checkPolicyFault(std::uint64_t address, std::uint32_t kind)
+{
+    if (attributes.isNormal() || request.debug)
+        return 0;
+    memorySystem.recordAccessAlignmentFault(address, kind == qx::ReadAccess, 0);
+    return 1;
+}
+
+AccessCheck PMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t elementSizeLog2,
+                                           std::uint64_t &stopAddress, std::uint32_t count, std::uint32_t flags)
+{
+    if (request.debug)
+        return AccessCheck::Proceed;
+    stopAddress = address;
+    if (flags & qx::AccessFlags::unaligned && checkPolicyFault(address, kind))
+        return AccessCheck::Stopped;
+
+    const std::uint32_t elementSize = 1u << elementSizeLog2, size = count << elementSizeLog2;
+    const bool isWrite = kind != qx::ReadAccess, isProbe = flags & qx::AccessFlags::probe;
+    for (std::uint32_t offset = 0; offset < (isUniform ? elementSize : size); offset += elementSize) {
+        for (const std::uint32_t byte : {offset, offset + elementSize - 1}) {
+            const auto checked = static_cast<std::uint32_t>(address + byte);
+            const ZQ3_PMSA_PravoM::Area area = memorySystem.areaAt(checked);
+            if (isAllowed(area.permissions, kind))
+                continue;
+            stopAddress = address + offset;
+            if (!(flags & qx::AccessFlags::nonFaulting))
+                memorySystem.reportFault(request.isData, stopAddress, area, isWrite);
+            return AccessCheck::Stopped;
+        }
+    }
+
+    if (isWatched && !isProbe) {
+        const std::uint8_t accesses = isWrite ? DebuggerImpl::Write : DebuggerImpl::Read;
+        if (memorySystem.getDebugger()->interruptsAccess(address, size, accesses))
+            return AccessCheck::Stopped;
+    }
+    if (request.exclusive && !isProbe)
+        return memorySystem.accessExclusively(getOutputAddress(address), size, isWrite, attributes.isNormal(),
+                                              attributes.shareability != MemoryAttributes::NonShareable, readAttributes);
+    return AccessCheck::Proceed;
+}
+
+// A write to anything but strongly ordered memory has left the core when its answer comes.
+bool PMSAMemoryMapping::handleBusResponse(std::uint64_t address, std::uint32_t kind, std::uint32_t busStatus)
+{
+    const auto status = static_cast<qx::Tx_Result>(busStatus);
+    if (request.debug)
+        return true;
+    if (status != qx::Tx_Result::SlaveError && status != qx::Tx_Result::DecodeError)
+        return false;
+    const bool isWrite = kind != qx::ReadAccess;
+    if (!request.isData) {
+        memorySystem.reportInstructionAbort(BusAbort::External, address, isWrite, 0);
+        return true;
+    }
+    const bool isLate = isWrite && attributes.type != MemoryAttributes::DeviceNGnRnE;
+    return !memorySystem.reportDataAbort(isLate ? BusAbort::AsyncExternal : BusAbort::External, address, isWrite, 0);
+}

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "Models/QorSarnv7M.h"
+#include "Registry/TargetInfoRegistryObject.h"
+
+#include <span>
+
+// The M-profile cores: each a model of its own, with the parameters that it has.
+class TargetInfoPravoM final : public TargetInfoRegistryObject {
+public:
+    // A bit for each model, for the tables that say which parameters a model has.
+    enum Model : std::uint32_t { Odmar = 0x2, Opsel = 0x4, Orvik = 0x8, Prusk = 0x200, Puvel = 0x400 };
+
+    struct Facts {
+        Model model;
+        const char *name;
+        const char *description;
+        std::uint32_t fewestInterrupts, mostInterrupts, defaultInterrupts;
+        std::uint32_t architectureVersion;
+        std::uint32_t cpuid;
+    };
+
+    TargetInfoPravoM(const Facts &facts, QorSarnv7M::CoreFactory makeCore)
+        : facts(facts)
+        , makeCore(makeCore)
+    {
+    }
+
+    std::string getBaseName() const override { return facts.name; }
+    std::uint32_t matchName(const std::string &modelName) const override { return modelName == facts.name; }
+    void getParameters(TargetInfoEntries &entries, const std::string &modelName, std::uint32_t coreCount) const override;
+    std::unique_ptr<kq::Component> create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters,
+                                          const std::string &modelName, std::uint32_t coreCount) const override;
+
+private:
+    MProfileFeatures readFeatures(const kq::ParameterMap &parameters) const;
+
+    const Facts facts;
+    const QorSarnv7M::CoreFactory makeCore;
+};
+
+std::span<const TargetInfoRegistryObject *const> getMProfileModels();

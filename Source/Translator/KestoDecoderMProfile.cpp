@@ -1,0 +1,85 @@
+#include "Translator/KestoDecoder.h"
+
+#include <algorithm>
+
+// T32 as cores of the M profile know it. Bit numbers of an instruction of two halfwords count in both together.
+
+namespace {
+
+struct Encoding {
+    std::uint32_t mask, value;
+
+    bool matches(std::uint32_t word) const { return (word & mask) == value; }
+};
+
+// All that version 6 has in two halfwords: BL, MSR, MRS and the barriers.
+constexpr Encoding ofVersion6[] = {
+    {0xF800D000, 0xF000D000}, {0xFFE0F000, 0xF3808000}, {0xFFF0F000, 0xF3E08000}, {0xFFFFFFF0, 0xF3BF8F40}, {0xFFFFFFF0, 0xF3BF8F50}, {0xFFFFFFF0, 0xF3BF8F60},
+};
+
+// What no core of the profile has.
+constexpr Encoding ofOtherProfiles[] = {
+    {0xFFC00000, 0xE8000000}, {0xFFC00000, 0xE9800000}, // SRS and RFE
+    {0xFFE000F0, 0xE8C00070},                           // LDREXD and STREXD
+    {0xFFE0D000, 0xF3C08000},                           // BXJ, and SUBS PC, LR
+    {0xFFE0D000, 0xF7E08000},                           // HVC and SMC
+    {0xFFF0D700, 0xF3A08100}, {0xFFF0D600, 0xF3A08400}, {0xFFF0D600, 0xF3A08600}, // CPS
+    {0xF800D000, 0xF000C000},                           // BLX
+};
+
+// The DSP extension
+constexpr Encoding ofExtension[] = {
+    {0xFFE00000, 0xEAC00000},                           // PKHBT and PKHTB
+    {0xFFF0F0C0, 0xF3200000}, {0xFFF0F0C0, 0xF3A00000}, // SSAT16 and USAT16
+};
+constexpr Encoding calculationsWithoutExtension[] = {
+    {0xFF80F0F0, 0xFA00F000},                           // shifts by a register
+    {0xFFEFF0C0, 0xFA0FF080}, {0xFFEFF0C0, 0xFA4FF080}, // SXTH, UXTH, SXTB and UXTB
+    {0xFFF0F0C0, 0xFA90F080}, {0xFFF0F0F0, 0xFAB0F080}, // reversals, and CLZ
+    {0xFFF000E0, 0xFB000000},                           // MUL, MLA and MLS
+    {0xFFD000F0, 0xFB800000}, {0xFFD000F0, 0xFB9000F0}, // SMULL and UMULL, SDIV and UDIV
+    {0xFFD000F0, 0xFBC00000},                           // SMLAL and UMLAL
+};
+
+template <std::size_t size>
+bool isAnyOf(const Encoding (&encodings)[size], std::uint32_t word)
+{
+    return std::ranges::any_of(encodings, [word](const Encoding &encoding) { return encoding.matches(word); });
+}
+
+}
+
+bool KestoDecoder::hasInstructionMProfile() const
+{
+    if (isVersion6M())
+        return isAnyOf(ofVersion6, word);
+    if (isAnyOf(ofOtherProfiles, word))
+        return false;
+    if (features.mProfile.hasSignalProcessing)
+        return true;
+    const bool isCalculation = word >> 24 == 0xFA || word >> 24 == 0xFB;
+    return isCalculation ? isAnyOf(calculationsWithoutExtension, word) : !isAnyOf(ofExtension, word);
+}
+
+// MRS and MSR
+void KestoDecoder::decodeSpecialRegister()
+{
+    constexpr std::uint32_t parts = 3 << 10;
+    const std::uint32_t number = bits(7, 0);
+    if (bits(22, 21) == 3) {
+        const Reg rd = field(11, 8);
+        checkNotPc(Unpredictable::Rd, rd);
+        return emit<&Op::readSpecialRegister>(rd, number);
+    }
+    const Reg rn = field(19, 16);
+    checkNotPc(Unpredictable::Rn, rn);
+    synchronizes = true; // an interrupt may come now
+    emit<&Op::writeSpecialRegister>(rn, number | (word & parts));
+}
+
+void KestoDecoder::decodeInterruptMasks16()
+{
+    notInItBlock();
+    synchronizes = true;
+    emit<&Op::changeInterruptMasks>(bit(4), bits(1, 0));
+}

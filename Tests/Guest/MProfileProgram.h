@@ -1,0 +1,123 @@
+#pragma once
+
+#include "Host/Machine.h"
+
+#include <cstdint>
+#include <cstring>
+#include <initializer_list>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+// A program for an M-profile core: the vector table at address 0, and code that a test writes, from 0x400 on for the reset
+// handler. Registers are numbers.
+class MProfileProgram {
+public:
+    static constexpr std::uint32_t stackTop = 0x20000, codeStart = 0x400, exitBlock = 0x8000;
+    static constexpr std::uint32_t systemControl = 0xE000E000;
+
+    MProfileProgram()
+    {
+        data(0, stackTop);
+        vector(1, codeStart);
+        at(codeStart);
+    }
+
+    void at(std::uint32_t address) { position = address; }
+    std::uint32_t here() const { return position; }
+    void data(std::uint32_t address, std::uint32_t value) { put(address, &value, sizeof value); }
+    void vector(unsigned exception, std::uint32_t handler) { data(exception * 4, handler | 1); }
+    // A handler somewhere else; goes on behind the present place afterwards.
+    template <class Write>
+    void handler(unsigned exception, std::uint32_t address, const Write &write)
+    {
+        const std::uint32_t back = here();
+        vector(exception, address);
+        at(address);
+        write();
+        at(back);
+    }
+
+    void code(std::initializer_list<std::uint16_t> halfwords)
+    {
+        for (const std::uint16_t halfword : halfwords) {
+            put(position, &halfword, sizeof halfword);
+            position += sizeof halfword;
+        }
+    }
+    // MOVW and MOVT
+    void mov(unsigned rd, std::uint32_t value)
+    {
+        for (const std::uint32_t form : {0xF240u, 0xF2C0u}) {
+            const std::uint32_t half = form == 0xF240 ? value & 0xFFFF : value >> 16;
+            code({static_cast<std::uint16_t>(form | (half >> 11 & 1) << 10 | half >> 12),
+                  static_cast<std::uint16_t>((half >> 8 & 7) << 12 | rd << 8 | (half & 0xFF))});
+        }
+    }
+    void load(unsigned rt, unsigned rn) { code({static_cast<std::uint16_t>(0x6800 | rn << 3 | rt)}); }
+    void store(unsigned rt, unsigned rn) { code({static_cast<std::uint16_t>(0x6000 | rn << 3 | rt)}); }
+    // R6 and R7 change.
+    void write(std::uint32_t address, std::uint32_t value)
+    {
+        mov(6, address);
+        mov(7, value);
+        store(7, 6);
+    }
+    void read(unsigned rt, std::uint32_t address)
+    {
+        mov(6, address);
+        load(rt, 6);
+    }
+    void msr(unsigned special, unsigned rn) { code({static_cast<std::uint16_t>(0xF380 | rn), static_cast<std::uint16_t>(0x8800 | special)}); }
+    void mrs(unsigned rd, unsigned special) { code({0xF3EF, static_cast<std::uint16_t>(0x8000 | rd << 8 | special)}); }
+    enum Condition { Equal, NotEqual };
+    void branchIf(Condition condition, std::uint32_t target)
+    {
+        code({static_cast<std::uint16_t>(0xD000 | condition << 8 | ((target - position - 4) / 2 & 0xFF))});
+    }
+    void svc() { code({0xDF00}); }
+    void wfi() { code({0xBF30}); }
+    void returnToCaller() { code({0x4770}); }
+    // Adds 1 to a word in memory.
+    void count(std::uint32_t address)
+    {
+        read(7, address);
+        code({0x3701}); // adds r7, #1
+        store(7, 6);
+    }
+
+    // Ends the program with the lowest 8 bits of a register.
+    void exit(unsigned rt)
+    {
+        mov(1, exitBlock);
+        code({static_cast<std::uint16_t>(0x6048 | rt)}); // str rt, [r1, #4]
+        mov(2, 0x20026);
+        store(2, 1);
+        code({0x2020, 0xBEAB}); // SYS_EXIT_EXTENDED
+    }
+
+    std::string run(const std::string &model = "QOR_Pravo-Orvik", const host::Settings &settings = {}) const
+    {
+        host::Machine machine(model, settings);
+        loadInto(machine);
+        return outcome(machine.run(1'000'000));
+    }
+    void loadInto(host::Machine &machine) const { machine.write(0, image.data(), image.size()); }
+    static std::string outcome(const host::Machine::Result &result)
+    {
+        if (result.end == host::Machine::Result::Exited)
+            return std::to_string(result.exitCode & 0xFF);
+        return result.end == host::Machine::Result::LimitReached ? "didn't end" : result.message;
+    }
+
+private:
+    void put(std::uint32_t address, const void *bytes, std::size_t size)
+    {
+        if (image.size() < address + size)
+            image.resize(address + size);
+        std::memcpy(&image[address], bytes, size);
+    }
+
+    std::vector<std::uint8_t> image;
+    std::uint32_t position = 0;
+};

@@ -1,0 +1,357 @@
+#include "Guest/MProfileProgram.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <unistd.h>
+
+namespace {
+
+constexpr std::uint32_t space = MProfileProgram::systemControl;
+constexpr std::uint32_t interruptControl = space + 0xD04, resetControl = space + 0xD0C, systemControl = space + 0xD10, configuration = space + 0xD14,
+                        handlerControl = space + 0xD24, faultStatus = space + 0xD28, hardFaultStatus = space + 0xD2C, memManageAddress = space + 0xD34,
+                        setEnable = space + 0x100, setPending = space + 0x200, priorities = space + 0x400, pendSvPriority = space + 0xD20,
+                        tickControl = space + 0x10, tickReload = space + 0x14, tickCurrent = space + 0x18,
+                        mpuControl = space + 0xD94, mpuRegionBase = space + 0xD9C, mpuRegionSize = space + 0xDA0;
+constexpr std::uint32_t variable = 0x9000, otherVariable = 0x9004, handlerCode = 0x600, otherHandlerCode = 0x700;
+constexpr unsigned psp = 9, primask = 16, basepri = 17, control = 20;
+constexpr unsigned hardFault = 3, memManage = 4, busFault = 5, usageFault = 6, svCall = 11, pendSv = 14, sysTick = 15, interrupt0 = 16;
+constexpr std::uint32_t pendPendSv = 1 << 28;
+
+}
+
+TEST(MProfile, RunsOnEachModel)
+{
+    MProfileProgram program;
+    program.code({0x2020, 0x4901, 0xBEAB, 0xE7FE}); // movs r0, #0x20; ldr r1, [pc, #4]; bkpt 0xab; b .
+    program.data(program.here(), 0x8000);
+    program.data(0x8000, 0x20026);
+    program.data(0x8004, 42);
+    for (const char *model : {"QOR_Pravo-Odmar", "QOR_Pravo-Opsel", "QOR_Pravo-Orvik", "QOR_Prusk", "QOR_Puvel"})
+        EXPECT_EQ(program.run(model), "42") << model;
+}
+
+// The handler sees the frame of its caller, on the stack that the caller used, and changes R0 in it.
+TEST(MProfile, SavesRegistersForHandlers)
+{
+    for (const bool usesProcessStack : {false, true}) {
+        MProfileProgram program;
+        program.handler(svCall, handlerCode, [&] {
+            program.mrs(0, usesProcessStack ? psp : 8);
+            program.code({0x6801, 0x3101, 0x6001}); // ldr r1, [r0]; adds r1, #1; str r1, [r0]
+            program.code({0x4671, 0x6041});         // mov r1, lr; str r1, [r0, #4]
+            program.returnToCaller();
+        });
+        if (usesProcessStack) {
+            program.mov(0, 0x18004); // not aligned to 8
+            program.msr(psp, 0);
+            program.mov(0, 2);
+            program.msr(control, 0);
+        }
+        program.mov(0, 16);
+        program.svc();
+        program.code({0xB2C9, 0x1840, 0x4669});     // uxtb r1, r1; adds r0, r0, r1; mov r1, sp
+        program.code({0xB2C9, 0x1840});
+        program.exit(0);
+        const unsigned returnCode = usesProcessStack ? 0xFD : 0xF9, stack = usesProcessStack ? 4 : 0;
+        EXPECT_EQ(program.run(), std::to_string((17 + returnCode + stack) & 0xFF));
+    }
+}
+
+TEST(MProfile, WakesForTheSystemTick)
+{
+    MProfileProgram program;
+    program.handler(sysTick, handlerCode, [&] {
+        program.count(variable);
+        program.returnToCaller();
+    });
+    program.write(tickReload, 9'999);
+    program.write(tickCurrent, 0);
+    program.write(tickControl, 7);
+    const std::uint32_t loop = program.here();
+    program.wfi();
+    program.read(0, variable);
+    program.code({0x2805}); // cmp r0, #5
+    program.branchIf(MProfileProgram::NotEqual, loop);
+    program.exit(0);
+    EXPECT_EQ(program.run(), "5");
+}
+
+TEST(MProfile, CountsTicksWhileTheProgramLooks)
+{
+    MProfileProgram program;
+    program.write(tickReload, 0xFFFFFF);
+    program.write(tickCurrent, 0);
+    program.write(tickControl, 5);
+    program.read(0, tickCurrent);
+    for (int i = 0; i < 50; ++i)
+        program.code({0xBF00});
+    program.read(1, tickCurrent);
+    program.code({0x1A40, 0x2832, 0xBFAC, 0x2001, 0x2000}); // subs r0, r0, r1; cmp r0, #50; ite ge; mov
+    program.exit(0);
+    EXPECT_EQ(program.run(), "1");
+}
+
+// A more urgent interrupt comes in between; the order of what the handlers note shows it.
+TEST(MProfile, TakesInterruptsByPriority)
+{
+    constexpr std::uint32_t log = 0x9100;
+    const auto note = [](MProfileProgram &program, std::uint32_t digit) {
+        program.read(7, log);
+        program.mov(5, 3);
+        program.code({0x437D, 0x3500 | 0});           // muls r5, r7, r5
+        program.code({static_cast<std::uint16_t>(0x3500 | digit), 0x6035}); // adds r5, #digit; str r5, [r6]
+    };
+    MProfileProgram program;
+    program.handler(interrupt0, handlerCode, [&] {
+        note(program, 1);
+        program.write(setPending, 2);
+        program.code({0xF3BF, 0x8F4F, 0xF3BF, 0x8F6F}); // dsb; isb
+        note(program, 1);
+        program.returnToCaller();
+    });
+    program.handler(interrupt0 + 1, otherHandlerCode, [&] {
+        note(program, 2);
+        program.returnToCaller();
+    });
+    program.write(setEnable, 3);
+    // Interrupt 0 has 0x40. Interrupt 1 is more urgent, as urgent, or masked by BASEPRI.
+    struct {
+        std::uint32_t other, mask;
+        const char *expected;
+    } const cases[] = {{0x20, 0, "16"}, {0x40, 0, "14"}, {0x60, 0x60, "4"}};
+    for (const auto &[other, mask, expected] : cases) {
+        MProfileProgram copy = program;
+        copy.write(priorities, 0x40 | other << 8);
+        copy.mov(0, mask);
+        copy.msr(basepri, 0);
+        copy.write(setPending, 1);
+        copy.read(0, log);
+        copy.exit(0);
+        EXPECT_EQ(copy.run(), expected) << other;
+    }
+}
+
+TEST(MProfile, MasksAndUnmasksInterrupts)
+{
+    MProfileProgram program;
+    program.handler(pendSv, handlerCode, [&] {
+        program.count(variable);
+        program.returnToCaller();
+    });
+    program.code({0xB672}); // cpsid i
+    program.write(interruptControl, pendPendSv);
+    program.read(4, variable);
+    program.code({0xB662}); // cpsie i
+    program.read(5, variable);
+    program.code({0x00A4, 0x1928}); // lsls r4, #2; adds r0, r5, r4
+    program.exit(0);
+    EXPECT_EQ(program.run(), "1");
+}
+
+// Each fault with its own handler, and as a HardFault. The exit code is the byte of CFSR that has the cause.
+TEST(MProfile, TellsTheCauseOfFaults)
+{
+    using Write = void (*)(MProfileProgram &);
+    const struct {
+        const char *name;
+        unsigned exception, byte;
+        std::uint32_t cause;
+        Write write;
+    } cases[] = {
+        {"undefined instruction", usageFault, 2, 0x01, [](MProfileProgram &p) { p.code({0xDE00}); }},
+        {"coprocessor", usageFault, 2, 0x08, [](MProfileProgram &p) { p.code({0xEE00, 0x0A00}); }},
+        {"other instruction set", usageFault, 2, 0x02, [](MProfileProgram &p) { p.code({0x2000, 0x4700}); }}, // bx r0
+        {"division by zero", usageFault, 3, 0x02,
+         [](MProfileProgram &p) {
+             p.write(configuration, 0x210);
+             p.code({0x2000, 0xFB91, 0xF1F0}); // sdiv r1, r1, r0
+         }},
+        {"unaligned access", usageFault, 3, 0x01,
+         [](MProfileProgram &p) {
+             p.write(configuration, 0x208);
+             p.code({0x2101, 0x6808}); // ldr r0, [r1]
+         }},
+        {"unaligned access to several words", usageFault, 3, 0x01, [](MProfileProgram &p) { p.code({0x2101, 0xC90C}); }}, // ldm r1!, {r2, r3}
+        {"bus", busFault, 1, 0x82, [](MProfileProgram &p) { p.read(0, 0x60000000); }},
+        {"execution from a device", memManage, 0, 0x01,
+         [](MProfileProgram &p) {
+             p.mov(0, 0x40000001);
+             p.code({0x4700});
+         }},
+    };
+    for (const auto &test : cases) {
+        for (const bool enabled : {true, false}) {
+            MProfileProgram program;
+            const auto exitWithCause = [&] {
+                program.read(0, faultStatus);
+                program.mov(1, test.byte * 8);
+                program.code({0x40C8, 0xB2C0}); // lsrs r0, r1; uxtb r0, r0
+                program.exit(0);
+            };
+            program.handler(enabled ? test.exception : hardFault, handlerCode, exitWithCause);
+            if (enabled)
+                program.write(handlerControl, 7 << 16);
+            test.write(program);
+            EXPECT_EQ(program.run(), std::to_string(test.cause)) << test.name;
+        }
+    }
+}
+
+TEST(MProfile, LocksUpWhenAFaultHandlerFails)
+{
+    MProfileProgram program;
+    program.handler(hardFault, handlerCode, [&] { program.code({0xDE00}); });
+    program.code({0xDE00});
+    EXPECT_NE(program.run().find("locked up"), std::string::npos);
+}
+
+// Unprivileged code may read a region of 32 bytes, not write it, and has no access behind it.
+TEST(MProfile, ProtectsMemory)
+{
+    constexpr std::uint32_t buffer = 0x9800, enable = 1, everything = 31 << 1, smallest = 4 << 1;
+    constexpr std::uint32_t forAll = 3 << 24, privilegedOnly = 1 << 24, readable = 2 << 24, normal = 1 << 17;
+    struct {
+        std::uint32_t address;
+        bool isStore;
+        const char *expected;
+    } const cases[] = {
+        {buffer, false, "77"}, {buffer + 28, false, "77"}, {buffer, true, "130"}, {buffer + 32, false, "130"}, {buffer - 4, false, "130"},
+    };
+    for (const auto &[address, isStore, expected] : cases) {
+        MProfileProgram program;
+        program.handler(memManage, handlerCode, [&] {
+            program.read(0, memManageAddress);
+            program.mov(1, address);
+            program.code({0x1A40});                          // subs r0, r0, r1
+            program.read(1, faultStatus);
+            program.code({0x1840});                          // adds r0, r0, r1
+            program.exit(0);
+        });
+        program.write(handlerControl, 7 << 16);
+        const std::uint32_t regions[][2] = {
+            {0, everything | enable | privilegedOnly | normal},
+            {0, 12 << 1 | enable | forAll | normal},          // code, and the block of exit()
+            {0x8000, smallest | enable | forAll | normal},
+            {buffer, smallest | enable | readable | normal},
+            {MProfileProgram::stackTop - 0x1000, 11 << 1 | enable | forAll | normal},
+        };
+        for (std::uint32_t i = 0; i < std::size(regions); ++i) {
+            program.write(mpuRegionBase, regions[i][0] | 1 << 4 | i);
+            program.write(mpuRegionSize, regions[i][1]);
+        }
+        program.write(mpuControl, enable);
+        program.mov(4, address);
+        program.mov(0, 1);
+        program.msr(control, 0);
+        program.code({0x204D});                              // movs r0, #77
+        program.code({static_cast<std::uint16_t>(isStore ? 0x6020 : 0x6825)}); // str r0, [r4]; ldr r5, [r4]
+        program.exit(0);
+        EXPECT_EQ(program.run(), expected) << address;
+    }
+}
+
+TEST(MProfile, KeepsUnprivilegedCodeFromControlRegisters)
+{
+    MProfileProgram program;
+    program.handler(hardFault, handlerCode, [&] {
+        program.read(0, hardFaultStatus);
+        program.code({0x0F80}); // lsrs r0, #30
+        program.exit(0);
+    });
+    program.mov(0, 1);
+    program.msr(control, 0);
+    program.read(0, interruptControl);
+    program.exit(1);
+    EXPECT_EQ(program.run(), "1");
+}
+
+TEST(MProfile, ResetsTheSystem)
+{
+    MProfileProgram program;
+    constexpr std::uint32_t end = MProfileProgram::codeStart + 0x80;
+    program.count(variable);
+    program.read(0, variable);
+    program.code({0x2803}); // cmp r0, #3
+    program.branchIf(MProfileProgram::Equal, end);
+    program.write(resetControl, 0x05FA0004);
+    program.code({0xE7FE}); // b .
+    program.at(end);
+    program.exit(0);
+    EXPECT_EQ(program.run(), "3");
+}
+
+// Nothing but interrupts runs: the core sleeps instead of returning to the program.
+TEST(MProfile, SleepsOnExit)
+{
+    MProfileProgram program;
+    program.handler(sysTick, handlerCode, [&] {
+        program.count(variable);
+        program.code({0x2F04, 0xD100, 0xE000, 0x4770}); // cmp r7, #4; bne .+4; b .+4; bx lr
+        program.write(systemControl, 0);
+        program.returnToCaller();
+    });
+    program.write(systemControl, 2);
+    program.write(tickReload, 999);
+    program.write(tickControl, 7);
+    program.wfi();
+    program.read(0, variable);
+    program.exit(0);
+    EXPECT_EQ(program.run(), "4");
+}
+
+// Words of the bit band set and read single bits of SRAM; the stack lies there for once.
+TEST(MProfile, ReachesBitsAsWords)
+{
+    constexpr std::uint32_t word = 0x20000010, alias = 0x22000000 + 0x10 * 32;
+    MProfileProgram program;
+    program.write(word, 0x81);
+    program.write(alias + 1 * 4, 1);
+    program.write(alias + 7 * 4, 0xFE);
+    program.read(0, word);
+    program.read(1, alias + 0 * 4);
+    program.code({0x0109, 0x1840}); // lsls r1, #4; adds r0, r0, r1
+    program.exit(0);
+    EXPECT_EQ(program.run(), "19");
+}
+
+// Saved in a handler on the process stack, with the timer running and another exception pending.
+TEST(MProfile, GoesOnFromACheckpoint)
+{
+    MProfileProgram program;
+    program.handler(svCall, handlerCode, [&] {
+        program.write(interruptControl, pendPendSv);
+        for (int i = 0; i < 200; ++i)
+            program.code({0x3001}); // adds r0, #1
+        program.mrs(1, psp);
+        program.store(0, 1);
+        program.returnToCaller();
+    });
+    program.handler(pendSv, 0x1000, [&] {
+        program.count(variable);
+        program.returnToCaller();
+    });
+    program.mov(0, 0x18000);
+    program.msr(psp, 0);
+    program.mov(0, 2);
+    program.msr(control, 0);
+    program.write(tickReload, 99);
+    program.write(tickControl, 5);
+    program.mov(0, 5);
+    program.svc();
+    program.read(1, variable);
+    program.code({0x1840}); // adds r0, r0, r1
+    program.exit(0);
+
+    const auto directory = std::filesystem::temp_directory_path() / ("quorin-m-" + std::to_string(::getpid()));
+    {
+        host::Machine first("QOR_Pravo-Orvik", {});
+        program.loadInto(first);
+        ASSERT_EQ(MProfileProgram::outcome(first.run(100)), "didn't end");
+        first.save(directory);
+    }
+    host::Machine second("QOR_Pravo-Orvik", {});
+    second.restore(directory);
+    std::filesystem::remove_all(directory);
+    EXPECT_EQ(MProfileProgram::outcome(second.run(10'000)), "206");
+}
