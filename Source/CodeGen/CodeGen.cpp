@@ -1,7 +1,9 @@
 #include "CodeGen/CodeGen.h"
 
+#include <algorithm>
 #include <cassert>
 #include <cstring>
+#include <iterator>
 
 namespace {
 
@@ -65,6 +67,23 @@ std::uint8_t *CodeGen::startRoutine()
         position = aligned;
     }
     return position;
+}
+
+void CodeGen::erase(std::uint8_t *begin, std::uint8_t *end)
+{
+    // NOPs of one to nine bytes
+    constexpr std::uint8_t nops[][9] = {
+        {0x90}, {0x66, 0x90}, {0x0f, 0x1f, 0x00}, {0x0f, 0x1f, 0x40}, {0x0f, 0x1f, 0x44}, {0x66, 0x0f, 0x1f, 0x44},
+        {0x0f, 0x1f, 0x80}, {0x0f, 0x1f, 0x84}, {0x66, 0x0f, 0x1f, 0x84},
+    };
+    const auto blockOf = [](const std::uint8_t *place) { return reinterpret_cast<std::uintptr_t>(place) / BlockAllocator::blockSize; };
+    if (blockOf(begin) != blockOf(end))
+        return;
+    while (begin != end) {
+        const std::size_t length = std::min<std::size_t>(end - begin, std::size(nops));
+        std::copy_n(nops[length - 1], length, begin);
+        begin += length;
+    }
 }
 
 void CodeGen::reserve()

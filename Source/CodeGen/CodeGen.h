@@ -38,6 +38,9 @@ public:
     // Starts a piece of code that is only jumped to or called: at a multiple of 16, and not on a jump between blocks.
     std::uint8_t *startRoutine();
 
+    // Puts instructions that do nothing in place of those written there, unless they lie in two blocks.
+    static void erase(std::uint8_t *begin, std::uint8_t *end);
+
     void bind(CGLabel &label) { label.bind(cursor()); }
 
     const void *baseAddress() const { return base; }

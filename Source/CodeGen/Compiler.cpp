@@ -123,7 +123,7 @@ void Compiler::beginTranslation(TranslationHolder &newHolder, bool single)
 {
     holder = &newHolder;
     singleInstruction = single;
-    hostFlagsEnd = nullptr;
+    hostFlagsEnd = unreadFlagsEnd = nullptr;
     code.open(newHolder, StreamAllocator::Main);
     cold.open(newHolder, StreamAllocator::OutOfLine);
 }
@@ -290,11 +290,13 @@ const std::uint8_t *Compiler::enterWithHostFlags()
 
 void Compiler::countInstruction(std::uint64_t ticks)
 {
-    const bool hasFlags = hostHasFlags();
+    const bool hasFlags = hostHasFlags(), hasUnreadFlags = code.cursor() == unreadFlagsEnd;
     chargeTicks(ticks);
     code.lea(instructionCounter, memory(instructionCounter, 1));
     if (hasFlags)
         keepHostFlags();
+    if (hasUnreadFlags)
+        unreadFlagsEnd = code.cursor();
     if (state.tracesInstructions())
         callCore(hostRoutine<&CoreStateTran::traceInstruction>, currentOpcode, currentSize);
 }

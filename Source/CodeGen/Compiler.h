@@ -486,8 +486,10 @@ private:
     void compareIf(std::uint32_t condition, std::uint32_t nzcv, const std::function<void()> &compare);
     void moveBitfield(unsigned width, OutsideField, Reg rd, Reg rn, unsigned immr, unsigned imms);
     void setFlagsFromSmall(unsigned bytes, Reg rn);
-    void loadShifterOperand(const ShifterOperand &, bool setCarry);
-    void shiftByRegister(ShiftType, Reg rs, bool setCarry);
+    void loadShifterOperand(const ShifterOperand &, bool needsCarry);
+    void shiftByRegister(ShiftType, Reg rs, bool needsCarry);
+    void dropUnreadFlags(bool setsNZ, bool setsCarry, bool setsOverflow);
+    void storeLogicalFlags(bool setsCarry);
     // In AArch32: 64 bits in two registers, operands of multiplications, and the sticky saturation flag
     void loadPair(HostRegister to, Reg low, Reg high);
     void storePair(Reg low, Reg high, HostRegister from);
@@ -667,6 +669,14 @@ private:
     std::uint32_t currentSize = 4, currentOpcode = 0, currentItState = 0;
     // Code that goes on exactly here finds the guest's condition flags in the host's.
     const std::uint8_t *hostFlagsEnd = nullptr;
+
+    // Code of AArch32 that stored N, Z and maybe C and V, which nothing written up to here has looked at.
+    struct StoredFlags {
+        std::uint8_t *begin, *end;
+        bool carry, overflow;
+    };
+    std::vector<StoredFlags> unreadFlags;
+    const std::uint8_t *unreadFlagsEnd = nullptr;
 
     // Branches within the line to code that comes later in the translation.
     struct PendingBranch {

@@ -20,11 +20,20 @@ constexpr bool isLogical(DataOperation operation)
 void Compiler::dataProcessing(DataOperation operation, bool setFlags, Reg rd, Reg rn, ShifterOperand operand)
 {
     using enum DataOperation;
+    const bool writesPc = !isComparison(operation) && guest::isProgramCounter(rd.id);
     // With the PC as its destination, an instruction that sets the flags returns from an exception.
-    const bool returns = setFlags && !isComparison(operation) && guest::isProgramCounter(rd.id);
+    const bool returns = setFlags && writesPc;
     setFlags &= !returns;
+    const bool isArithmetic = !isLogical(operation), shiftsByRegister = operand.rs.id != guest::zero;
+    const bool setsCarry = isArithmetic || shiftsByRegister || operand.amount != 0;
+    const bool readsCarry = operation == Adc || operation == Sbc || operation == Rsc || operand.shift == shiftRrx
+        || (setFlags && !isArithmetic && shiftsByRegister);
+    if (readsCarry || writesPc)
+        unreadFlags.clear();
+    else
+        dropUnreadFlags(setFlags, setFlags && setsCarry, setFlags && isArithmetic);
 
-    loadShifterOperand(operand, setFlags && isLogical(operation));
+    loadShifterOperand(operand, setFlags && !isArithmetic);
     if (operation == Bic || operation == Mvn || operation == Orn)
         code.not_(r8d);
     if (operation == Mov || operation == Mvn) {
@@ -50,32 +59,69 @@ void Compiler::dataProcessing(DataOperation operation, bool setFlags, Reg rd, Re
     }
     if (operation != Mov && operation != Mvn)
         calculate(calculation, ecx, r8d);
-    if (setFlags && isLogical(operation))
-        state.emitStoreNZ(code, false);
-    else if (setFlags)
-        storeFlags(calculation);
+    if (setFlags) {
+        std::uint8_t *const begin = code.cursor();
+        if (isArithmetic)
+            storeFlags(calculation);
+        else
+            storeLogicalFlags(setsCarry);
+        unreadFlags.push_back({begin, code.cursor(), setsCarry, isArithmetic});
+    }
 
     if (returns)
         raise(code, hostRoutine<&CoreStateTran::exceptionReturn32>, ecx);
     else if (!isComparison(operation))
         store(rd, ecx);
-    if (setFlags && !isLogical(operation))
+    if (setFlags && isArithmetic)
         keepHostFlags();
+    unreadFlagsEnd = writesPc ? nullptr : code.cursor();
 }
 
-void Compiler::loadShifterOperand(const ShifterOperand &operand, bool setCarry)
+// At the start of an instruction that sets these flags without a look at the old ones. Where nothing else can have looked
+// at them either, they needn't be stored.
+void Compiler::dropUnreadFlags(bool setsNZ, bool setsCarry, bool setsOverflow)
+{
+    if (code.cursor() != unreadFlagsEnd)
+        unreadFlags.clear();
+    std::erase_if(unreadFlags, [&](const StoredFlags &stored) {
+        const bool isDead = setsNZ && setsCarry >= stored.carry && setsOverflow >= stored.overflow;
+        if (isDead)
+            code.erase(stored.begin, stored.end);
+        return isDead;
+    });
+}
+
+// N and Z from the host's flags, and the carry from r11, if it changes.
+void Compiler::storeLogicalFlags(bool setsCarry)
+{
+    if (!setsCarry)
+        return state.emitStoreNZ(code, false);
+    code.lahf();
+    code.and_(eax, CoreStateCoreReg::HostFlagN | CoreStateCoreReg::HostFlagZ);
+    code.shl(r11d, std::countr_zero(unsigned{CoreStateCoreReg::HostFlagC}));
+    code.or_(eax, r11d);
+    code.and_(variable(&state.hostFlags), CoreStateCoreReg::HostFlagV);
+    code.or_(variable(&state.hostFlags), ax);
+}
+
+// Into r8. A carry that the shift gives comes into r11.
+void Compiler::loadShifterOperand(const ShifterOperand &operand, bool needsCarry)
 {
     if (operand.rm.id == guest::zero) {
         const std::uint32_t value = std::rotr(operand.value, static_cast<int>(operand.amount));
-        if (setCarry && operand.amount)
-            state.emitSetCarry(code, value >> 31);
+        if (needsCarry && operand.amount)
+            code.mov(r11d, value >> 31);
         code.mov(r8d, value);
         return;
     }
     load(r8d, operand.rm);
     if (operand.rs.id != guest::zero)
-        return shiftByRegister(operand.shift, operand.rs, setCarry);
+        return shiftByRegister(operand.shift, operand.rs, needsCarry);
+    if (operand.amount == 0)
+        return;
 
+    if (needsCarry)
+        code.mov(r11d, 0);
     switch (operand.shift) {
     case shiftLsl:
         code.shl(r8d, operand.amount);
@@ -96,34 +142,37 @@ void Compiler::loadShifterOperand(const ShifterOperand &operand, bool setCarry)
     case shiftRor:
         code.ror(r8d, operand.amount);
         break;
-    case shiftRrx:
+    default: // RRX
         code.movzx(r9d, variable(&state.hostFlags));
         code.and_(r9d, CoreStateCoreReg::HostFlagC);
         code.shl(r9d, 23);
         code.shr(r8d, 1);
-        if (setCarry)
-            state.emitStoreCarryFromHost(code);
+        if (needsCarry)
+            code.set(HostCondition::Carry, r11b);
         code.or_(r8d, r9d);
         return;
-    default:
-        return;
     }
-    if (setCarry && operand.amount)
-        state.emitStoreCarryFromHost(code);
+    if (needsCarry)
+        code.set(HostCondition::Carry, r11b);
 }
 
 // By up to 255 bits. The value is shifted as one half of 64 bits, so that the bit that leaves it last can be found in the
 // other half.
-void Compiler::shiftByRegister(ShiftType shift, Reg rs, bool setCarry)
+void Compiler::shiftByRegister(ShiftType shift, Reg rs, bool needsCarry)
 {
     CGLabel unchanged;
+    if (needsCarry) {
+        code.movzx(r11d, variable(&state.hostFlags));
+        code.shr(r11d, std::countr_zero(unsigned{CoreStateCoreReg::HostFlagC}));
+        code.and_(r11d, 1);
+    }
     load(ecx, rs);
     code.and_(ecx, 0xFF);
-    if (setCarry)
+    if (needsCarry)
         code.jump(HostCondition::Zero, unchanged);
     if (shift == shiftRor) {
         code.rorCl(r8d);
-        if (setCarry)
+        if (needsCarry)
             code.bt(r8d, 31);
     } else {
         code.mov(r9d, shift == shiftAsr ? 32 : 33);
@@ -143,7 +192,7 @@ void Compiler::shiftByRegister(ShiftType shift, Reg rs, bool setCarry)
             code.bt(r9d, 31);
         }
     }
-    if (setCarry)
-        state.emitStoreCarryFromHost(code);
+    if (needsCarry)
+        code.set(HostCondition::Carry, r11b);
     code.bind(unchanged);
 }

@@ -566,19 +566,46 @@ DataInstruction randomT32(Guest &guest, DataOperation operation, bool setFlags, 
             [=](const U32 *, bool carry) { return Shifted{value, rotates ? bool(value >> 31) : carry}; }};
 }
 
-// Each calculation is followed by a conditional ADC LR, LR, #0, which reads all flags.
+struct Step {
+    DataOperation operation;
+    bool setFlags;
+    U32 condition;
+    Registers r;
+    DataInstruction instruction;
+};
+
+Step randomStep(Guest &guest)
+{
+    constexpr DataOperation missing[] = {DataOperation::Orn, DataOperation::Rsc};
+    Step step;
+    do
+        step.operation = static_cast<DataOperation>(guest.random() % 17);
+    while (step.operation == missing[guest.isT32]);
+    step.setFlags = isComparison(step.operation) || guest.random() % 2;
+    const U32 readable = guest.isT32 ? 15 : 16;
+    step.r = {guest.random() % 15, guest.random() % readable, guest.random() % readable, guest.random() % 15};
+    step.condition = guest.isT32 || guest.random() % 4 ? 14 : guest.random() % 14;
+    step.instruction = guest.isT32 ? randomT32(guest, step.operation, step.setFlags, step.r) : randomA32(guest, step.operation, step.setFlags, step.r);
+    if (!guest.isT32)
+        step.instruction.word = (step.instruction.word & 0x0FFFFFFF) | step.condition << 28;
+    return step;
+}
+
+// A few calculations, then a conditional ADC LR, LR, #0, which reads all flags.
 void checkDataProcessing(InstructionSet set)
 {
     Guest guest(set);
-    for (unsigned round = 0; round < 20000; ++round) {
-        const auto operation = static_cast<DataOperation>(guest.random() % 17);
-        if (operation == (guest.isT32 ? DataOperation::Rsc : DataOperation::Orn))
-            continue;
-        const bool setFlags = isComparison(operation) || guest.random() % 2;
-        const U32 readable = guest.isT32 ? 15 : 16;
-        const Registers r{guest.random() % 15, guest.random() % readable, guest.random() % readable, guest.random() % 15};
-        const auto [word, operand] = guest.isT32 ? randomT32(guest, operation, setFlags, r) : randomA32(guest, operation, setFlags, r);
-        SCOPED_TRACE(disassemble(word, guest.isT32) + " in round " + std::to_string(round));
+    for (unsigned round = 0; round < 10000; ++round) {
+        std::vector<Step> steps(1 + guest.random() % 5);
+        std::vector<U32> words;
+        std::string text;
+        for (Step &step : steps) {
+            step = randomStep(guest);
+            words.push_back(step.instruction.word);
+            text += disassemble(words.back(), guest.isT32) + "; ";
+        }
+        const U32 condition = guest.random() % 14;
+        SCOPED_TRACE(text + "condition " + std::to_string(condition) + " in round " + std::to_string(round));
 
         guest.randomize();
         Values expected;
@@ -586,21 +613,25 @@ void checkDataProcessing(InstructionSet set)
         std::array<U32, 16> registers;
         std::copy_n(guest.state().r, 15, registers.begin());
         registers[15] = WordTranslator::start + 8;
-        expected.n = registers[r.n];
-        const Shifted second = operand(registers.data(), expected.carry);
-        const U32 result = calculate(operation, setFlags, expected, second);
-        if (!isComparison(operation))
-            registers[r.d] = result;
-        const U32 condition = guest.random() % 14;
+        for (const Step &step : steps) {
+            if (step.condition == 14 || holds(step.condition, expected)) {
+                expected.n = registers[step.r.n];
+                const U32 result = calculate(step.operation, step.setFlags, expected, step.instruction.operand(registers.data(), expected.carry));
+                if (!isComparison(step.operation))
+                    registers[step.r.d] = result;
+            }
+            registers[15] += 4;
+        }
         if (holds(condition, expected))
             registers[14] += expected.carry;
 
         if (guest.isT32)
-            guest.execute({word, 0xBF08 | condition << 4, 0xF14E0E00});
+            words.insert(words.end(), {0xBF08 | condition << 4, 0xF14E0E00});
         else
-            guest.execute({word, condition << 28 | 0x02AEE000});
+            words.push_back(condition << 28 | 0x02AEE000);
+        guest.execute(words);
         for (unsigned i = 0; i < 15; ++i)
-            ASSERT_EQ(guest.state().r[i], registers[i]) << "R" << i << std::hex << " of " << expected.n << ", " << second.value << ", condition " << condition;
+            ASSERT_EQ(guest.state().r[i], registers[i]) << "R" << i;
         Values status = expected;
         guest.readStatus(status);
         ASSERT_EQ(status, expected);
