@@ -56,13 +56,23 @@ TEST(AArch32Kernel, RunsFromAnImage)
 {
     Kernel kernel;
     kernel.mov(4, 43);
+    kernel.mov(5, 10'000);
+    kernel.word(0xE2555001); // subs r5, r5, #1
+    kernel.word(0x1AFFFFFD); // bne to it
     kernel.exit(4);
     const auto file = std::filesystem::temp_directory_path() / "quorin-aarch32.elf";
     kernel.writeElf(file);
     host::Machine machine("QOR_Sarnv8-A_MP", {});
     machine.load(file.string());
     std::filesystem::remove(file);
-    EXPECT_EQ(machine.run(1000).exitCode, 43);
+    const auto checkpoint = std::filesystem::temp_directory_path() / "quorin-aarch32-checkpoint";
+    EXPECT_EQ(machine.run(5'000).end, host::Machine::Result::LimitReached);
+    machine.save(checkpoint.string());
+    EXPECT_EQ(machine.run(30'000).exitCode, 43);
+    host::Machine restored("QOR_Sarnv8-A_MP", {});
+    restored.restore(checkpoint.string());
+    std::filesystem::remove_all(checkpoint);
+    EXPECT_EQ(restored.run(30'000).exitCode, 43);
 
     host::Machine without("QOR_Sarnv8-A_MP", {{"max_32bit_el", "0"}});
     kernel.writeElf(file);
