@@ -56,6 +56,7 @@ namespace {
 class NuvioTest : public testing::Test {
 protected:
     static constexpr std::uint64_t word = 0x4000;
+    static constexpr unsigned readCharacter = 7, writeCharacter = 3, semihostingCall = 0xD45E0000;
 
     NuvioTest()
     {
@@ -65,14 +66,22 @@ protected:
         program.load(3, 9);
         program.branchIfZero(3, loop);
         program.exit(5);
+        echo = program.here();
+        for (const unsigned operation : {readCharacter, writeCharacter}) {
+            program.mov(0, operation);
+            program.mov(1, word);
+            program.word(semihostingCall);
+            program.store(0, 1);
+        }
+        program.load(5, 1);
+        program.exit(5);
         program.loadInto(machine);
         core = host.instances.at("component.cluster.cpu0");
         client.addFunction({"ec_hit", "A breakpoint is hit.", {}, "Null", [this](const NuvioArguments &arguments) {
                                 hit = arguments.get<NuvioValue>("fields");
                                 return NuvioValue();
                             }});
-        const NuvioValue source = ask("event_getEventSource", {{"name", "NUVIO_BREAKPOINT_HIT"}});
-        ask("eventStream_create", {{"evSrcId", *source.find("evSrcId")}, {"ecInstId", client.getId()}, {"ecFunc", "ec_hit"}});
+        listen("NUVIO_BREAKPOINT_HIT", {{"ecFunc", "ec_hit"}});
         simulation.startStopped();
     }
 
@@ -86,6 +95,12 @@ protected:
     {
         return ask("resource_read", {{"rscIds", NuvioValue::Words{registerNamed(name)}}}).find("data")->as<NuvioValue::Words>().at(0);
     }
+    std::uint64_t listen(const char *source, NuvioValue::Object arguments = {})
+    {
+        const std::uint64_t id = number(ask("event_getEventSource", {{"name", source}}), "evSrcId");
+        arguments.insert(arguments.end(), {{"evSrcId", id}, {"ecInstId", client.getId()}});
+        return ask("eventStream_create", std::move(arguments)).as<std::uint64_t>();
+    }
     // Until a breakpoint is hit.
     NuvioValue run()
     {
@@ -96,7 +111,7 @@ protected:
 
     NuvioHost host;
     GuestProgram program;
-    std::uint64_t loop;
+    std::uint64_t loop, echo;
     host::Machine machine{"QOR_Sarnv8-A_MP", {}, {{"kq.CANuvioInterface", &host}}};
     NuvioInstance client{host, "client.test"};
     std::uint64_t core;
@@ -143,10 +158,7 @@ TEST_F(NuvioTest, TraceSourcesAreEventSources)
                             lastPc = number(arguments.get<NuvioValue>("fields"), "PC");
                             return NuvioValue();
                         }});
-    const std::uint64_t source = number(ask("event_getEventSource", {{"name", "INST"}}), "evSrcId");
-    const std::uint64_t stream
-        = ask("eventStream_create", {{"evSrcId", source}, {"ecInstId", client.getId()}, {"fields", NuvioValue::Array{"PC"}}, {"syncEc", true}})
-              .as<std::uint64_t>();
+    const std::uint64_t stream = listen("INST", {{"fields", NuvioValue::Array{"PC"}}, {"syncEc", true}});
     ask("eventStream_setTraceRanges", {{"esId", stream}, {"aspect", ":pc"}, {"ranges", NuvioValue::Words{loop, loop, ~0ull}}});
     ask("breakpoint_set", {{"type", "code"}, {"address", loop + 4}, {"spaceId", 0}});
     run();
@@ -195,4 +207,32 @@ TEST_F(NuvioTest, StepsAndShowsInstructions)
     ASSERT_EQ(lines.size(), 2u);
     EXPECT_EQ(lines[0].find("disass")->as<std::string>(), "ADD      x5,x5,#1");
     EXPECT_EQ(number(lines[1], "addr"), loop + 4);
+}
+
+TEST_F(NuvioTest, TheConsoleOfTheProgramIsThatOfTheClient)
+{
+    std::string written;
+    client.addFunction({"ec_NUVIO_SEMIHOSTING_INPUT_REQUEST", "", {}, "Null", [&](const NuvioArguments &) {
+                            return ask("semihosting_provideInputData", {{"fDes", 0}, {"data", NuvioValue::Words{'K'}}, {"size", 1}});
+                        }});
+    client.addFunction({"ec_NUVIO_SEMIHOSTING_OUTPUT", "", {}, "Null", [&](const NuvioArguments &arguments) {
+                            const NuvioValue fields = arguments.get<NuvioValue>("fields");
+                            written.append(reinterpret_cast<const char *>(fields.find("DATA")->as<NuvioValue::Words>().data()), number(fields, "SIZE"));
+                            return NuvioValue();
+                        }});
+    listen("NUVIO_SEMIHOSTING_INPUT_REQUEST");
+    listen("NUVIO_SEMIHOSTING_OUTPUT");
+    ask("resource_write", {{"rscIds", NuvioValue::Words{registerNamed("PC")}}, {"data", NuvioValue::Words{echo}}});
+    simulation.letGo();
+    EXPECT_EQ(simulation.finish().exitCode, 3);
+    EXPECT_EQ(written, "K");
+}
+
+TEST_F(NuvioTest, ParametersAreResources)
+{
+    const auto find = [this](const char *name) { return number(ask("resource_getResourceInfo", {{"group", "Parameters"}, {"name", name}}), "rscId"); };
+    const std::uint64_t multiplier = find("clock_multiplier"), heap = find("semihosting-heap_base");
+    const NuvioValue result = ask("resource_write", {{"rscIds", NuvioValue::Words{multiplier, heap}}, {"data", NuvioValue::Words{3, 1}}});
+    EXPECT_EQ(result.find("error")->as<NuvioValue::Words>(), (NuvioValue::Words{heap, E_error_writing_resource}));
+    EXPECT_EQ(ask("resource_read", {{"rscIds", NuvioValue::Words{multiplier}}}).find("data")->as<NuvioValue::Words>(), NuvioValue::Words{3});
 }

@@ -38,9 +38,11 @@ CoreNuvio::CoreNuvio(Core &core, CoreOski &target, NuvioConnectionInterface &con
     addMemoryFunctions();
     addBreakpointFunctions();
     addExecutionFunctions();
-    char flags[eventCount] = {};
-    flags[ModeChange] = 1;
-    target.OskiXfaceAddCallback(this, flags);
+    // The simulation may be waiting for it.
+    instance.addFunction({"semihosting_provideInputData", "What the user of the program's console has typed, packed into words.",
+                          {{"fDes", "NumberU64"}, {"data", "NumberU64[]"}, {"size", "NumberU64"}}, "Null",
+                          [this](const Arguments &arguments) { return provideInput(arguments); }});
+    chooseCallbacks();
 }
 
 CoreNuvio::~CoreNuvio()
@@ -63,6 +65,7 @@ void CoreNuvio::readDescription()
     target.ObtainInterface("zorvane.Oski2", 0, nullptr);
     describeMemory();
     describeRegisters();
+    describeParameters();
 }
 
 CoreNuvio::Value CoreNuvio::inSimulation(const std::function<Value()> &work)

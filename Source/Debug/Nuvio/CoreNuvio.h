@@ -31,11 +31,18 @@ private:
     // The target describes itself when somebody wants to know.
     void readDescription();
 
-    // --- Registers, and their bit fields
+    // --- Registers with their bit fields, and parameters
     struct Resource {
-        std::uint64_t width = 0;
-        bool isText = false;
+        std::uint32_t number = 0; // to the target
+        std::uint64_t width = 0;  // in bits
+        bool isText = false, isParameter = false;
         Value description{};
+
+        std::size_t words() const { return isText ? 0 : (width + 63) / 64; }
+    };
+    struct ResourceValue {
+        Value::Words words;
+        std::string text;
     };
     struct ResourceGroup {
         std::string name;
@@ -43,6 +50,7 @@ private:
     };
     void addResourceFunctions();
     void describeRegisters();
+    void describeParameters();
     const Resource &resource(std::uint64_t id);
     const ResourceGroup &resourceGroup(const std::string &name);
     Value getResources(const Arguments &);
@@ -50,6 +58,10 @@ private:
     Value getResourceInfo(const Arguments &);
     Value readResources(const Arguments &);
     Value writeResources(const Arguments &);
+    bool readRegister(const Resource &, ResourceValue &);
+    bool writeRegister(const Resource &, const ResourceValue &);
+    bool readParameter(const Resource &, ResourceValue &);
+    bool writeParameter(const Resource &, const ResourceValue &);
 
     // --- Memory. Behind the target's own spaces comes the one in which the core executes now.
     void addMemoryFunctions();
@@ -88,7 +100,16 @@ private:
     Value loadImageData(const Arguments &);
     void writeImage(const Arguments &, const std::string &bytes);
 
-    // --- Events: those of the core's trace sources, and its breakpoints
+    // --- The console of the program, which is the host's while no client attends to it
+    EventSource consoleOutput();
+    EventSource consoleInput();
+    std::shared_ptr<void> attend(nuvio::r0master::NuvioEventEmitter &console, nuvio::r0master::NuvioEventReceiver receiver);
+    void chooseCallbacks();
+    Value provideInput(const Arguments &);
+    void applicationInput(std::uint32_t stream, std::uint32_t size, std::uint32_t *actual, char *buffer) override;
+    void applicationOutput(std::uint32_t stream, std::uint32_t size, std::uint32_t *actual, const char *text) override;
+
+    // --- Events: those of the core's trace sources, its breakpoints and the console
     std::vector<EventSource> listEventSources();
     Moment now() const;
 
@@ -114,6 +135,11 @@ private:
         bool goesOn, isSilent;
     };
     std::map<std::uint32_t, Breakpoint> breakpoints;
-    nuvio::r0master::NuvioEventEmitter breakpointHit;
+    nuvio::r0master::NuvioEventEmitter breakpointHit, output, inputRequest;
+
+    std::mutex inputLock;
+    std::condition_variable inputArrived;
+    std::string input;
+
     nuvio::r0master::NuvioInstanceEvent events;
 };

@@ -1,9 +1,11 @@
 #include "Debug/CoreOski.h"
 #include "Debug/Nuvio/CoreNuvio.h"
+#include "Registry/OskiProtocol.h"
 
 #include <algorithm>
 #include <cctype>
 #include <cstring>
+#include <utility>
 
 using namespace nuvio::r0master;
 using namespace zorvane;
@@ -58,10 +60,10 @@ NuvioValue describe(const OskiRegInfo_t &info, const std::string &group, std::ui
 void CoreNuvio::addResourceFunctions()
 {
     const NuvioFunction::Argument ids{"rscIds", "NumberU64[]"};
-    add("resource_getListOfResourceGroups", "The groups of registers.", {}, "ResourceGroupInfo[]", &CoreNuvio::getResourceGroups);
+    add("resource_getListOfResourceGroups", "The groups of registers, and the parameters.", {}, "ResourceGroupInfo[]", &CoreNuvio::getResourceGroups);
     add("resource_getList", "All registers and their bit fields, those of a group, or a single one.",
         {{"group", "String", true}, {"rscId", "NumberU64", true}}, "ResourceInfo[]", &CoreNuvio::getResources);
-    add("resource_getResourceInfo", "The register of that name in a group.", {{"name", "String"}, {"group", "String"}}, "ResourceInfo",
+    add("resource_getResourceInfo", "The one of that name in a group.", {{"name", "String"}, {"group", "String"}}, "ResourceInfo",
         &CoreNuvio::getResourceInfo);
     add("resource_read", "The values, in the order that is asked for: numbers in 'data', as many words as each needs, and texts in 'strings'.",
         {ids}, "ResourceReadResult", &CoreNuvio::readResources);
@@ -93,13 +95,38 @@ void CoreNuvio::describeRegisters()
                 const auto parent = parents.find(info.number);
                 if (resources.size() <= info.number)
                     resources.resize(info.number + 1);
-                resources[info.number] = {info.width, info.display == OskiDisplay::Text,
+                resources[info.number] = {info.number, info.width, info.display == OskiDisplay::Text, false,
                                           describe(info, group.name, parent == parents.end() ? info.number : parent->second)};
                 group.members.push_back(info.number);
             }
         }
         groups.push_back(std::move(group));
     }
+}
+
+// They are numbered behind the registers.
+void CoreNuvio::describeParameters()
+{
+    ResourceGroup group{"Parameters"};
+    OskiParameterInfo_t info;
+    std::uint32_t count = 1;
+    for (std::uint32_t start = 0; target.OskiGetParameters(start, 1, &count, &info) == OskiStatusOk && count == 1; ++start) {
+        const bool isText = info.dataType == ParameterType::String, isInitial = !info.isRunTime;
+        const std::uint64_t width = isText ? 0 : info.dataType == ParameterType::Bool ? 1 : 64;
+        const auto word = [](std::int64_t value) { return Value::Words{static_cast<std::uint64_t>(value)}; };
+        Value::Object parameterInfo{{"initOnly", isInitial}};
+        if (isText)
+            parameterInfo.push_back({"defaultString", info.defaultString});
+        else
+            parameterInfo.insert(parameterInfo.end(),
+                                 {{"defaultData", word(info.defaultValue)}, {"min", word(info.minimum)}, {"max", word(info.maximum)}});
+        Value::Object members{{"rscId", resources.size()}, {"name", info.name}, {"cname", identifierOf(info.name)}, {"bitWidth", width},
+                              {"type", isText ? "string" : ""}, {"rwMode", isInitial ? "r" : ""}, {"description", info.description},
+                              {"parameterInfo", std::move(parameterInfo)}};
+        group.members.push_back(resources.size());
+        resources.push_back({info.id, width, isText, true, std::move(members)});
+    }
+    groups.push_back(std::move(group));
 }
 
 const CoreNuvio::Resource &CoreNuvio::resource(std::uint64_t id)
@@ -154,35 +181,20 @@ CoreNuvio::Value CoreNuvio::getResourceInfo(const Arguments &arguments)
     throw NuvioErrorException(E_unknown_resource_name, "Unknown resource name.");
 }
 
-// --- Values: the target takes and gives them in pieces
+// --- Values
 
 CoreNuvio::Value CoreNuvio::readResources(const Arguments &arguments)
 {
-    constexpr std::size_t piece = sizeof(OskiReg_t::bytes);
     Value::Words data, errors;
     Value::Array strings;
     for (const std::uint64_t id : arguments.get<Value::Words>("rscIds")) {
         const Resource &wanted = resource(id);
-        OskiReg_t value;
-        value.number = static_cast<std::uint32_t>(id);
-        std::uint32_t done = 0;
-        const auto read = [&] { return target.OskiRegRead(1, &value, &done) == OskiStatusOk; };
-        bool isRead = true;
-        if (wanted.isText) {
-            std::string text;
-            for (std::size_t length = piece; length == piece && (isRead = read()); ++value.chunk) {
-                length = strnlen(reinterpret_cast<const char *>(value.bytes), piece);
-                text.append(reinterpret_cast<const char *>(value.bytes), length);
-            }
-            strings.push_back(std::move(text));
-        } else {
-            Value::Words words((wanted.width + 63) / 64 + 1); // pieces are two words long
-            for (; value.chunk * piece * 8 < wanted.width && (isRead = read()); ++value.chunk)
-                std::memcpy(&words[value.chunk * piece / 8], value.bytes, piece);
-            data.insert(data.end(), words.begin(), words.end() - 1);
-        }
-        if (!isRead)
+        ResourceValue value{Value::Words(wanted.words()), {}};
+        if (!(wanted.isParameter ? readParameter(wanted, value) : readRegister(wanted, value)))
             errors.insert(errors.end(), {id, std::uint64_t{E_error_reading_resource}});
+        data.insert(data.end(), value.words.begin(), value.words.end());
+        if (wanted.isText)
+            strings.push_back(std::move(value.text));
     }
     Value::Object result{{"data", std::move(data)}};
     if (!strings.empty())
@@ -194,37 +206,90 @@ CoreNuvio::Value CoreNuvio::readResources(const Arguments &arguments)
 
 CoreNuvio::Value CoreNuvio::writeResources(const Arguments &arguments)
 {
-    constexpr std::size_t piece = sizeof(OskiReg_t::bytes);
     const auto ids = arguments.get<Value::Words>("rscIds");
     const auto data = arguments.get<Value::Words>("data");
     const auto strings = arguments.find<Value::Array>("strings").value_or(Value::Array());
-    std::size_t word = 0, string = 0;
+    auto nextWord = data.begin();
+    auto nextString = strings.begin();
     Value::Words errors;
     for (const std::uint64_t id : ids) {
         const Resource &wanted = resource(id);
-        std::string bytes;
-        if (wanted.isText) {
-            if (string == strings.size())
-                throw NuvioErrorException(E_data_size_error, "Not enough strings for specified resources.");
-            bytes = strings[string++].as<std::string>();
-            bytes.resize((bytes.size() / piece + 1) * piece); // a full piece has another one behind it
-        } else {
-            const std::size_t words = (wanted.width + 63) / 64;
-            if (words > data.size() - word)
-                throw NuvioErrorException(E_data_size_error, "Not enough data for specified resources.");
-            bytes.assign(reinterpret_cast<const char *>(data.data() + word), words * 8);
-            word += words;
-        }
-        OskiReg_t value;
-        value.number = static_cast<std::uint32_t>(id);
-        bool isWritten = true;
-        for (std::size_t start = 0; start < bytes.size() && isWritten; start += piece, ++value.chunk) {
-            std::uint32_t done = 0;
-            bytes.copy(reinterpret_cast<char *>(value.bytes), piece, start);
-            isWritten = target.OskiRegWrite(1, &value, &done) == OskiStatusOk;
-        }
-        if (!isWritten)
+        if (wanted.isText && nextString == strings.end())
+            throw NuvioErrorException(E_data_size_error, "Not enough strings for specified resources.");
+        if (wanted.words() > static_cast<std::size_t>(data.end() - nextWord))
+            throw NuvioErrorException(E_data_size_error, "Not enough data for specified resources.");
+        const auto firstWord = std::exchange(nextWord, nextWord + wanted.words());
+        const ResourceValue value{Value::Words(firstWord, nextWord), wanted.isText ? (nextString++)->as<std::string>() : ""};
+        if (!(wanted.isParameter ? writeParameter(wanted, value) : writeRegister(wanted, value)))
             errors.insert(errors.end(), {id, std::uint64_t{E_error_writing_resource}});
     }
     return errors.empty() ? Value::Object() : Value::Object{{"error", std::move(errors)}};
+}
+
+// The target takes and gives registers in pieces.
+
+bool CoreNuvio::readRegister(const Resource &wanted, ResourceValue &value)
+{
+    constexpr std::size_t piece = sizeof(OskiReg_t::bytes);
+    std::string bytes;
+    OskiReg_t part;
+    part.number = wanted.number;
+    std::size_t length = piece;
+    for (; wanted.isText ? length == piece : bytes.size() < value.words.size() * 8; ++part.chunk) {
+        std::uint32_t done = 0;
+        if (target.OskiRegRead(1, &part, &done) != OskiStatusOk)
+            return false;
+        const auto *text = reinterpret_cast<const char *>(part.bytes);
+        length = wanted.isText ? strnlen(text, piece) : piece;
+        bytes.append(text, length);
+    }
+    if (wanted.isText)
+        value.text = std::move(bytes);
+    else
+        std::memcpy(value.words.data(), bytes.data(), value.words.size() * 8);
+    return true;
+}
+
+bool CoreNuvio::writeRegister(const Resource &wanted, const ResourceValue &value)
+{
+    constexpr std::size_t piece = sizeof(OskiReg_t::bytes);
+    std::string bytes(reinterpret_cast<const char *>(value.words.data()), value.words.size() * 8);
+    if (wanted.isText) {
+        bytes = value.text;
+        bytes.resize((bytes.size() / piece + 1) * piece); // a full piece has another one behind it
+    }
+    OskiReg_t part;
+    part.number = wanted.number;
+    for (std::size_t start = 0; start < bytes.size(); start += piece, ++part.chunk) {
+        std::uint32_t done = 0;
+        bytes.copy(reinterpret_cast<char *>(part.bytes), piece, start);
+        if (target.OskiRegWrite(1, &part, &done) != OskiStatusOk)
+            return false;
+    }
+    return true;
+}
+
+bool CoreNuvio::readParameter(const Resource &wanted, ResourceValue &value)
+{
+    OskiParameterValue_t record;
+    record.parameterId = wanted.number;
+    std::uint32_t done = 0;
+    if (target.OskiGetParameterValues(1, &done, &record) != OskiStatusOk || done != 1)
+        return false;
+    if (wanted.isText)
+        value.text = record.stringValue;
+    else
+        value.words[0] = static_cast<std::uint64_t>(record.intValue);
+    return true;
+}
+
+bool CoreNuvio::writeParameter(const Resource &wanted, const ResourceValue &value)
+{
+    OskiParameterValue_t record;
+    record.parameterId = wanted.number;
+    record.dataType = wanted.isText ? ParameterType::String : wanted.width == 1 ? ParameterType::Bool : ParameterType::Integer;
+    copyText(record.stringValue, value.text.c_str());
+    record.intValue = wanted.isText ? 0 : static_cast<std::int64_t>(value.words[0]);
+    OskiFactoryErrorMessage_t error;
+    return target.OskiSetParameters(1, &record, &error) == OskiStatusOk;
 }

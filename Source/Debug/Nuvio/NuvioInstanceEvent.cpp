@@ -24,6 +24,12 @@ void NuvioEventEmitter::emit(const NuvioMoment &moment, const NuvioValue::Object
     }
 }
 
+bool NuvioEventEmitter::hasReceivers() const
+{
+    const std::lock_guard guard(lock);
+    return !std::ranges::all_of(receivers, [](const auto &receiver) { return receiver.expired(); });
+}
+
 struct NuvioInstanceEvent::Stream {
     std::uint64_t id, source;
     std::uint64_t client; // an instance

@@ -34,9 +34,10 @@ class NuvioEventEmitter {
 public:
     std::shared_ptr<void> subscribe(NuvioEventReceiver receiver);
     void emit(const NuvioMoment &moment, const NuvioValue::Object &fields);
+    bool hasReceivers() const;
 
 private:
-    std::mutex lock;
+    mutable std::mutex lock;
     std::vector<std::weak_ptr<NuvioEventReceiver>> receivers;
 };
 
