@@ -49,10 +49,12 @@ Scheduler::End ExecutionControl::run(const std::function<Scheduler::End()> &proc
             isHeld = true;
         }
     }
-    const std::lock_guard guard(lock);
+    std::unique_lock guard(lock);
     serveJobs();
     isRunning = false;
     thread = {};
+    guard.unlock();
+    execution.callbackModeChangeStop(); // debuggers may wait for it
     return end;
 }
 

@@ -99,6 +99,14 @@ TEST_F(CoreOskiTest, TheProgramGoesOnWhereTheDebuggerSays)
     EXPECT_EQ(finish(), 7);
 }
 
+TEST_F(CoreOskiTest, AProgramMayEndWhileItIsStepped)
+{
+    endLoop(7);
+    EXPECT_EQ(debugger.step(1'000'000), 0u);
+    EXPECT_EQ(debugger.read("X3"), 7u) << "its last state can be seen";
+    EXPECT_EQ(debugger.finish().exitCode, 8);
+}
+
 TEST_F(CoreOskiTest, BreakpointsStopAsTheyAreAskedTo)
 {
     // All in the loop: each case says how the core is found, and how many turns it made since.
