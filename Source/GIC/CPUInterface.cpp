@@ -31,6 +31,8 @@ CPUInterface::CPUInterface(const kq::ParameterMap &parameters, CoreStateRuvel &c
     , rangeSelector(parameters.getBool("sgi-range-selector-support", false))
     , longIds(parameters.getUint32("physical-ID-bits", 16) == 24)
     , hasFixedSwitches(parameters.getUint32("cpuintf-mmap-access-level", 0) != 0)
+    , neverTrapsToEL3(hasFixedSwitches && parameters.getBool("SRE-EL3-enable-RAO", false))
+    , neverTrapsToEL2(hasFixedSwitches && parameters.getBool("SRE-EL2-enable-RAO", false))
     , priorityBits(std::clamp(parameters.getUint32("priority-bits", 5), 4u, 8u))
     , lowestBinaryPoint(lowestFittingBinaryPoint(parameters, priorityBits))
     , implementedPriority(static_cast<std::uint8_t>(0xFF << (8 - priorityBits)))
@@ -53,8 +55,8 @@ void CPUInterface::reset()
     routingModifier = false;
     systemRegistersEL3 = hasFixedSwitches || !core.features.hasEL3;
     systemRegistersEL2 = hasFixedSwitches || !core.features.hasEL2;
-    trapsToEL3 = core.features.hasEL3;
-    trapsToEL2 = core.features.hasEL2;
+    trapsToEL3 = core.features.hasEL3 && !neverTrapsToEL3;
+    trapsToEL2 = core.features.hasEL2 && !neverTrapsToEL2;
     irqBypassDisabled = fiqBypassDisabled = false;
     idLength = longIds;
     deactivations = softwareInterrupts = writes = {};
@@ -586,7 +588,7 @@ std::uint32_t CPUInterface::readICC_SRE_EL2() const
 
 void CPUInterface::writeICC_SRE_EL2(std::uint32_t value)
 {
-    trapsToEL2 = !(value >> 3 & 1);
+    trapsToEL2 = !(value >> 3 & 1) && !neverTrapsToEL2;
     if (!core.features.hasEL3)
         setBypasses(value);
     if (!hasFixedSwitches && systemRegistersEL3)
@@ -601,7 +603,7 @@ std::uint32_t CPUInterface::readICC_SRE_EL3() const
 
 void CPUInterface::writeICC_SRE_EL3(std::uint32_t value)
 {
-    trapsToEL3 = !(value >> 3 & 1);
+    trapsToEL3 = !(value >> 3 & 1) && !neverTrapsToEL3;
     setBypasses(value);
     if (!hasFixedSwitches)
         systemRegistersEL3 = value & 1;

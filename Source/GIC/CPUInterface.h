@@ -139,7 +139,9 @@ private:
     void update();
 
     CoreStateRuvel &core;
-    const bool affinity3, rangeSelector, longIds, hasFixedSwitches;
+    const bool affinity3, rangeSelector, longIds;
+    // There are only system registers, and the levels below may always see the switches.
+    const bool hasFixedSwitches, neverTrapsToEL3, neverTrapsToEL2;
     const unsigned priorityBits, lowestBinaryPoint;
     const std::uint8_t implementedPriority;
 

@@ -24,7 +24,7 @@ constexpr bool isFree(std::uint64_t list) { return !(list & (pending | activeSta
 // ICH_HCR_EL2, whose lowest bits say what the maintenance interrupt is for
 enum Control : unsigned { Enable = 0, Underflow, EntryNotPresent, NothingPending, Group0On, Group0Off, Group1On, Group1Off };
 constexpr std::uint32_t unlistedEnd = 1u << 27, unlistedEnds = 31u << 27; // the guest has ended interrupts without a list register
-constexpr std::uint32_t implementedControl = 0xF8005CFF;
+constexpr std::uint32_t implementedControl = 0xF8001CFF, deactivationTrap = 1 << 14;
 
 // ICH_VMCR_EL2; the first two bits switch the groups on
 constexpr std::uint32_t fiqForGroup0 = 1 << 3, commonBinaryPoint = 1 << 4, separateDeactivation = 1 << 9;
@@ -39,6 +39,7 @@ VirtualCPUInterface::VirtualCPUInterface(const kq::ParameterMap &parameters, Cor
     , priorityBits(std::clamp(parameters.getUint32("virtual-priority-bits", 5), 4u, 8u))
     , lowestBinaryPoint(parameters.getUint32("VBPR-min", 2))
     , longIds(parameters.getUint32("virtual-ID-bits", 16) == 24)
+    , hasDeactivationTrap(parameters.getBool("dir-trap-support", true))
     , active(lowestBinaryPoint + 1)
 {
 }
@@ -137,14 +138,14 @@ std::uint32_t VirtualCPUInterface::readICH_MISR() const
 
 void VirtualCPUInterface::writeICH_HCR(std::uint32_t value)
 {
-    control = value & implementedControl;
+    control = value & (implementedControl | (hasDeactivationTrap ? deactivationTrap : 0));
     update();
 }
 
 std::uint32_t VirtualCPUInterface::readICH_VTR() const
 {
-    constexpr std::uint32_t deactivationTrap = 1 << 19, noDirectInjection = 1 << 20;
-    return (listCount - 1) | deactivationTrap | noDirectInjection | physical.hasAffinity3() << 21 | longIds << 23
+    constexpr std::uint32_t noDirectInjection = 1 << 20;
+    return (listCount - 1) | hasDeactivationTrap << 19 | noDirectInjection | physical.hasAffinity3() << 21 | longIds << 23
            | (6 - lowestBinaryPoint) << 26 | (priorityBits - 1) << 29;
 }
 

@@ -78,7 +78,7 @@ private:
     CoreStateRuvel &core;
     CPUInterface &physical;
     const unsigned listCount, priorityBits, lowestBinaryPoint;
-    const bool longIds;
+    const bool longIds, hasDeactivationTrap;
 
     std::array<std::uint64_t, maxLists> lists{};
     std::uint32_t control = 0;      // ICH_HCR_EL2

@@ -104,6 +104,10 @@ constexpr RegisterTrap activityTraps[] = {
     {4, "AMEVCNTR03_EL0", ReadsOnly},
 };
 
+constexpr RegisterTrap interruptTraps[] = {
+    {39, "ICC_IGRPENn_EL1", Both, "ICC_IGRPEN"},
+};
+
 // By their bits.
 constexpr const char *instructionTraps[] = {
     "IC IALLUIS", "IC IALLU", "IC IVAU", "DC IVAC", "DC ISW", "DC CSW", "DC CISW", "DC CVAU", "DC CVAP", "DC CVADP",
@@ -177,6 +181,8 @@ void defineFineGrainedTraps(const RegisterUnits &units)
     auto &debugReads = defineTraps<Traps::DebugReads>(units, "HDFGRTR_EL2", "Hypervisor Debug Fine-grained Read Trap Register", {3, 4, 3, 1, 4});
     auto &debugWrites = defineTraps<Traps::DebugWrites>(units, "HDFGWTR_EL2", "Hypervisor Debug Fine-grained Write Trap Register", {3, 4, 3, 1, 5});
     guardRegisters(units, registerTraps, reads, writes, Traps::Reads, Traps::Writes);
+    if (units.state.interruptInterface)
+        guardRegisters(units, interruptTraps, reads, writes, Traps::Reads, Traps::Writes);
     guardRegisters(units, debugTraps, debugReads, debugWrites, Traps::DebugReads, Traps::DebugWrites);
     if (units.state.activityMonitor) {
         auto &activityReads = defineTraps<Traps::ActivityReads>(units, "HAFGRTR_EL2", "Hypervisor Activity Monitors Fine-grained Read Trap Register", {3, 4, 3, 1, 6});
