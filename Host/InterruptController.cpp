@@ -28,6 +28,7 @@ kq::ParameterMap describe(const std::vector<Core *> &cores)
     }
     return {{"CPU-affinities", affinities},
             {"A3-affinity-supported", "1"},
+            {"ITS-count", "1"},
             {"has-two-security-states", cores.front()->getState().features.hasEL3 ? "1" : "0"}};
 }
 
@@ -36,7 +37,6 @@ kq::ParameterMap describe(const std::vector<Core *> &cores)
 InterruptController::InterruptController(kq::SimulationContext *context, kq::Component &model, const std::vector<Core *> &cores)
     : controller("gic", context, describe(cores))
     , mapper("gic_mapper", context, 2, {})
-    , size(GICv3::Distributor::frameSize + cores.size() * GICv3::Redistributor::frameSize)
 {
     kq::connectPorts(mapper.findPort("control"), mapperControl);
     mapperControl.remap.addBehaviour<&InterruptController::route>(this);
@@ -50,7 +50,7 @@ InterruptController::InterruptController(kq::SimulationContext *context, kq::Com
 
 std::uint32_t InterruptController::route(qx::RemapRequest &request)
 {
-    if (request.address - GICv3::GICv3IRI::defaultBase < size)
+    if (request.address - GICv3::GICv3IRI::defaultBase < controller.getSize())
         return toRegisters;
     request.allowDirectAccess = true;
     return toBus;

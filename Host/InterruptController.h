@@ -19,6 +19,8 @@ public:
     // What the model's bus is connected to, and what leads on from there.
     kq::Port &modelSide() { return mapper.findPort("qxbus_s"); }
     kq::Port &busSide() { return mapper.findPort("qxbus_m", toBus); }
+    // Where the controller reads its tables
+    kq::Port &memorySide() { return controller.findPort("qxbus_m"); }
     GICv3::GICv3IRI &getComponent() { return controller; }
 
 private:
@@ -29,7 +31,6 @@ private:
     GICv3::GICv3IRI controller;
     qx::QXBusMapper mapper;
     qx::QXBusMapperControl mapperControl;
-    const std::uint64_t size;
 };
 
 } // namespace host

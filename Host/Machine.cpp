@@ -158,6 +158,7 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
         kq::connectPorts(control, interruptController->getComponent().findPort("$control"));
         kq::connectPorts(model->findPort("qxbus_m0"), interruptController->modelSide());
         kq::connectPorts(interruptController->busSide(), ram.findPort("qxbus_s"));
+        kq::connectPorts(interruptController->memorySide(), ram.findPort("qxbus_s"));
     } else {
         kq::connectPorts(model->findPort(isMProfile ? "qxbus_m" : "qxbus_m0"), ram.findPort("qxbus_s"));
     }

@@ -27,8 +27,9 @@ std::uint8_t priorityMask(unsigned bits)
 
 }
 
-Distributor::Distributor(const Configuration &configuration)
+Distributor::Distributor(const Configuration &configuration, QXBusMaster &memory)
     : configuration(configuration)
+    , memory(memory)
     , interrupts(firstShared, configuration.sharedInterrupts, priorityMask(configuration.priorityBits), [this](std::uint32_t id) { offerInterrupt(id); })
     , routes(configuration.sharedInterrupts)
     , control(affinityRouting | (configuration.hasTwoSecurityStates ? 0 : +securityDisabled))
@@ -199,9 +200,9 @@ void Distributor::writeControl(std::uint32_t value, bool nonSecure)
 
 std::uint32_t Distributor::readType() const
 {
-    constexpr unsigned idBits = 10;
-    constexpr std::uint32_t messages = 1 << 16;
-    return (configuration.sharedInterrupts + 31) / 32 | hasSecurity() << 10 | messages | (idBits - 1) << 19 | configuration.hasAffinity3 << 24;
+    constexpr std::uint32_t sharedByMessage = 1 << 16;
+    const unsigned idBits = configuration.hasMessages ? configuration.idBits : 10;
+    return (configuration.sharedInterrupts + 31) / 32 | hasSecurity() << 10 | sharedByMessage | configuration.hasMessages << 17 | (idBits - 1) << 19 | configuration.hasAffinity3 << 24;
 }
 
 bool Distributor::mayRoute(std::uint32_t id, bool nonSecure) const

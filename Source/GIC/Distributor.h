@@ -8,6 +8,8 @@
 
 namespace GICv3 {
 
+class QXBusMaster;
+
 // The part of the interrupt controller that all cores share: it has the shared interrupts, chooses a core for each, and
 // takes interrupts that software sends to where they belong. Interrupts are routed by affinity only.
 class Distributor {
@@ -18,9 +20,12 @@ public:
         bool hasTwoSecurityStates = true;
         bool hasAffinity3 = false;
         std::uint32_t identification = 0; // GICD_IIDR
+        // Interrupts that devices send as messages (LPIs), and that software may send through the redistributors' registers
+        bool hasMessages = false, hasDirectMessages = false;
+        unsigned idBits = 16;
     };
 
-    explicit Distributor(const Configuration &configuration);
+    Distributor(const Configuration &configuration, QXBusMaster &memory);
     Distributor(const Distributor &) = delete;
     Distributor &operator=(const Distributor &) = delete;
 
@@ -40,7 +45,8 @@ public:
     // --- For the redistributors
     bool hasSecurity() const { return configuration.hasTwoSecurityStates && !(control & securityDisabled); }
     GroupFlags enabledGroups() const;
-    std::uint32_t readIIDR() const { return configuration.identification; }
+    const Configuration &getConfiguration() const { return configuration; }
+    QXBusMaster &getMemory() { return memory; }
     void sendSGI(const Redistributor &source, const Command &request);
     // What a core did with an interrupt
     void activated(std::uint32_t id, const Redistributor &core);
@@ -76,6 +82,7 @@ private:
     Redistributor *chooseCore(const Route &route, Group group) const;
 
     const Configuration configuration;
+    QXBusMaster &memory;
     DistributorInterruptSet interrupts;
     std::vector<Route> routes; // of the shared interrupts
     std::vector<std::unique_ptr<Redistributor>> redistributors;

@@ -7,7 +7,21 @@ namespace GICv3 {
 namespace {
 
 constexpr unsigned interruptFrame = 0x10000, identificationOffset = 0xFFD0, partNumber = 0x493;
-enum Register : unsigned { CTLR = 0x00, IIDR = 0x04, TYPER = 0x08, TYPERHigh = 0x0C, WAKER = 0x14 };
+enum Register : unsigned {
+    CTLR = 0x00,
+    IIDR = 0x04,
+    TYPER = 0x08,
+    TYPERHigh = 0x0C,
+    WAKER = 0x14,
+    SETLPIR = 0x40,
+    CLRLPIR = 0x48,
+    PROPBASER = 0x70,
+    PROPBASERHigh = 0x74,
+    PENDBASER = 0x78,
+    PENDBASERHigh = 0x7C,
+    INVLPIR = 0xA0,
+    INVALLR = 0xB0,
+};
 constexpr std::uint32_t processorSleep = 1 << 1, childrenAsleep = 1 << 2;
 
 }
@@ -16,7 +30,9 @@ Redistributor::Redistributor(Distributor &distributor, std::uint32_t affinity, s
     : distributor(distributor)
     , affinity(affinity)
     , number(number)
+    , implementedPriority(implementedPriority)
     , interrupts(0, firstShared, implementedPriority, [this](std::uint32_t id) { interruptChanged(id); })
+    , messages(distributor.getMemory(), distributor.getConfiguration().idBits)
     , waiting(*this)
 {
     comms.sendTowardsTopLevel.addBehaviour<&Redistributor::receive>(this);
@@ -28,7 +44,9 @@ void Redistributor::reset()
 {
     for (std::uint32_t id = interrupts.begin(); id != interrupts.end(); ++id)
         waiting.remove(id);
+    waiting.removeMessages();
     interrupts.reset();
+    messages.reset();
     enabledByCPU = {};
     power = Asleep;
     settingsSent = settingsNeeded = false;
@@ -82,6 +100,8 @@ void Redistributor::handleActivate(const Command &activate)
     if (interrupts.contains(id)) {
         interrupts[id].isActive = true;
         interrupts[id].isLatched = false;
+    } else if (id >= firstMessage) {
+        messages.clearPending(id); // they are never active
     } else {
         distributor.activated(id, *this);
     }
@@ -141,6 +161,7 @@ void Redistributor::sendSettings()
     hadSecurity = distributor.hasSecurity();
     Command settings(Command::DownstreamWrite);
     settings.set(16, !hadSecurity);
+    settings.set(21, 20, distributor.getConfiguration().idBits > 16);
     comms.send(settings);
 }
 
@@ -232,6 +253,51 @@ void Redistributor::receiveSGI(std::uint32_t id, unsigned reg, bool nonSecure)
     interruptChanged(id);
 }
 
+// --- Messages
+
+void Redistributor::setMessage(std::uint32_t id, bool pending)
+{
+    if (!messages.isEnabled() || !messages.isInRange(id))
+        return;
+    pending ? messages.setPending(id) : messages.clearPending(id);
+    messageChanged(id);
+}
+
+void Redistributor::messageChanged(std::uint32_t id)
+{
+    if (!messages.isPending(id))
+        return waiting.remove(id);
+    const LPITableHandler::Properties properties = messages.readProperties(id);
+    const unsigned priority = distributor.hasSecurity() ? properties.priority >> 1 | 0x80 : properties.priority;
+    if (properties.isEnabled)
+        offer(Type::Set, {id, Group::NonSecureOne, static_cast<std::uint8_t>(priority & implementedPriority)});
+    else
+        waiting.remove(id);
+}
+
+void Redistributor::allMessagesChanged()
+{
+    // The CPU interface may take some of them meanwhile.
+    const std::set<std::uint32_t> pending = messages.allPending();
+    for (const std::uint32_t id : pending)
+        messageChanged(id);
+}
+
+void Redistributor::moveMessage(std::uint32_t id, Redistributor &to)
+{
+    if (!messages.isPending(id))
+        return;
+    setMessage(id, false);
+    to.setMessage(id, true);
+}
+
+void Redistributor::moveAllMessages(Redistributor &to)
+{
+    const std::set<std::uint32_t> pending = messages.allPending();
+    for (const std::uint32_t id : pending)
+        moveMessage(id, to);
+}
+
 // --- Power
 
 void Redistributor::setProcessorSleep(bool sleep)
@@ -266,14 +332,22 @@ std::uint32_t Redistributor::read(unsigned offset, bool nonSecure) const
     if (offset >= identificationOffset && offset < interruptFrame)
         return Distributor::readIdentification(offset, partNumber);
     switch (offset) {
+    case CTLR:
+        return messages.isEnabled();
     case IIDR:
-        return distributor.readIIDR();
+        return distributor.getConfiguration().identification;
     case TYPER:
-        return isLast << 4 | number << 8;
+        return distributor.getConfiguration().hasMessages | distributor.getConfiguration().hasDirectMessages << 3 | isLast << 4 | number << 8;
     case TYPERHigh:
         return affinity;
     case WAKER:
         return nonSecure ? 0 : (power == FallingAsleep || power == Asleep ? processorSleep : 0) | (power == Asleep ? childrenAsleep : 0);
+    case PROPBASER:
+    case PROPBASERHigh:
+        return messages.readBase(offset == PROPBASERHigh);
+    case PENDBASER:
+    case PENDBASERHigh:
+        return messages.readPendingBase(offset == PENDBASERHigh);
     default:
         return 0;
     }
@@ -283,9 +357,43 @@ void Redistributor::write(unsigned offset, std::uint32_t value, unsigned bytes, 
 {
     nonSecure &= distributor.hasSecurity();
     if (offset >= interruptFrame && DistributorInterruptSet::hasRegister(offset - interruptFrame))
-        interrupts.write(offset - interruptFrame, value, bytes, nonSecure);
-    else if (offset == WAKER && !nonSecure)
+        return interrupts.write(offset - interruptFrame, value, bytes, nonSecure);
+    const Distributor::Configuration &configuration = distributor.getConfiguration();
+    if (offset == WAKER && !nonSecure)
         setProcessorSleep(value & processorSleep);
+    if (configuration.hasMessages)
+        writeForMessages(offset, value, configuration.hasDirectMessages);
+}
+
+void Redistributor::writeForMessages(unsigned offset, std::uint32_t value, bool isDirect)
+{
+    switch (offset) {
+    case CTLR:
+        if (value & 1 && !messages.isEnabled()) {
+            messages.enable();
+            allMessagesChanged();
+        }
+        return;
+    case PROPBASER:
+    case PROPBASERHigh:
+        return messages.writeBase(value, offset == PROPBASERHigh);
+    case PENDBASER:
+    case PENDBASERHigh:
+        return messages.writePendingBase(value, offset == PENDBASERHigh);
+    case SETLPIR:
+    case CLRLPIR:
+        if (isDirect)
+            setMessage(value, offset == SETLPIR);
+        return;
+    case INVLPIR:
+        if (isDirect)
+            messageChanged(value);
+        return;
+    case INVALLR:
+        if (isDirect)
+            allMessagesChanged();
+        return;
+    }
 }
 
 }

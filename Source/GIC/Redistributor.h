@@ -3,6 +3,7 @@
 #include "Framework/Signal.h"
 #include "GIC/Comms.h"
 #include "GIC/DistributorInterruptSet.h"
+#include "GIC/LPITableHandler.h"
 #include "GIC/PendingInterruptTrackingSystem.h"
 
 #include <array>
@@ -47,6 +48,14 @@ public:
     // A core has written one of the registers for software-generated interrupts.
     void receiveSGI(std::uint32_t id, unsigned reg, bool nonSecure);
 
+    // --- For the translation of devices' messages
+    void setMessage(std::uint32_t id, bool pending);
+    // Software has changed its properties in memory.
+    void messageChanged(std::uint32_t id);
+    void allMessagesChanged();
+    void moveMessage(std::uint32_t id, Redistributor &to);
+    void moveAllMessages(Redistributor &to);
+
 private:
     enum PowerState { Awake, FallingAsleep, Asleep, WakingUp };
 
@@ -63,6 +72,7 @@ private:
     bool isLinkBusy() const override { return settingsSent || power != Awake; }
     GroupFlags enabledGroups() const override;
 
+    void writeForMessages(unsigned offset, std::uint32_t value, bool isDirect);
     void setInput(std::uint32_t input, kq::Signal::State level);
     void interruptChanged(std::uint32_t id);
     void setProcessorSleep(bool sleep);
@@ -71,9 +81,11 @@ private:
 
     Distributor &distributor;
     const std::uint32_t affinity, number;
+    const std::uint8_t implementedPriority;
     bool isLast = false;
 
     DistributorInterruptSet interrupts;
+    LPITableHandler messages;
     PendingInterruptTrackingSystem waiting;
     GroupFlags enabledByCPU;
 

@@ -203,3 +203,44 @@ TEST(GICv3, HypervisorsGiveInterruptsToTheirGuests)
     program.exitWithResult();
     EXPECT_EQ(outcomeOf(program), std::to_string(number % 8 * 16 + 15));
 }
+
+// A device (here the core itself, whose number on the bus is 0) writes the number of an event.
+TEST(GICv3, MessagesOfDevicesBecomeInterrupts)
+{
+    constexpr std::uint64_t properties = 0x20000, pendingTable = 0x30000, commands = 0x40000, deviceTable = 0x50000, collectionTable = 0x60000;
+    constexpr std::uint64_t translation = redistributor + perCore, translater = translation + 0x10040, valid = 1ull << 63;
+    constexpr std::uint64_t first = 8192, waiting = first + 1, message = first + 5, event = 3, collection = 1, eventBits = 4;
+    InterruptedProgram program;
+    const auto write64 = [&program](std::uint64_t address, std::uint64_t value) {
+        program.mov(20, address);
+        program.mov(21, value);
+        program.store(21, 20);
+    };
+    program.data(properties, 0xA1ull << 8 * (waiting - first) | 0xA1ull << 8 * (message - first));
+    program.data(pendingTable + first / 8, 1ull << (waiting - first));
+    const std::uint64_t queue[][4] = {
+        {0x08, eventBits - 1, valid | 0x70000, 0},           // MAPD
+        {0x09, 0, valid | redistributor | collection, 0},    // MAPC
+        {0x0A, event | message << 32, collection, 0},        // MAPTI
+    };
+    for (unsigned i = 0; i < std::size(queue); ++i)
+        for (unsigned word = 0; word < 4; ++word)
+            program.data(commands + 32 * i + 8 * word, queue[i][word]);
+
+    write64(redistributor + 0x70, properties | 15);
+    write64(redistributor + 0x78, pendingTable);
+    program.writeOwn(0, 1);
+    write64(translation + 0x100, valid | deviceTable);
+    write64(translation + 0x108, valid | collectionTable);
+    write64(translation + 0x80, valid | commands);
+    program.write(translation, 1);
+    write64(translation + 0x88, sizeof queue);
+    program.word(unmaskIrq);
+    program.branchIfZero(7, program.here()); // what waited before the start
+    program.write(translater, event);
+    program.mov(8, waiting - first);
+    program.subtract(9, 7, 8);
+    program.branchIfZero(9, program.here() - 4);
+    program.exitWithResult();
+    EXPECT_EQ(outcomeOf(program), std::to_string((waiting - first) * 8 + (message - first)));
+}
