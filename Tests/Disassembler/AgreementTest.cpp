@@ -9,6 +9,8 @@
 
 namespace {
 
+constexpr unsigned cryptography = 16, dotProduct = 20; // extensions of the codec's architectures
+
 bool isUndefined(DecoderFixture &translator, std::uint32_t word)
 {
     return translator.decode(word).find("undefinedInstruction") != std::string::npos;
@@ -30,13 +32,11 @@ struct FullyFeatured : DecoderFixture {
     }
 };
 
-// Coprocessors and their registers that version 8 lacks. Of numbers with 16 bits, the codec allows more than these to be a fraction.
-bool isKnownToTheCodecOnly(const Icodec::GenericInstruction &record, bool isT32, std::uint32_t word)
+// Coprocessors that version 8 lacks.
+bool isKnownToTheCodecOnly(const Icodec::GenericInstruction &record)
 {
     using enum Icodec::Category;
-    const bool isVector = isT32 ? (word & 0xEF000000) == 0xEF000000 : (word & 0xFE000000) == 0xF2000000;
-    return record.category == CoproDp || record.category == CoproMove1Reg || record.category == CoproMove2Reg || record.category == LdcStc
-        || record.category == Vmrs || (isVector && (word & 0x00900E90) == 0x00800C10);
+    return record.category == CoproDp || record.category == CoproMove1Reg || record.category == CoproMove2Reg || record.category == LdcStc;
 }
 
 void expectAgreementOnUndefinedWords(InstructionSet instructionSet)
@@ -53,7 +53,9 @@ void expectAgreementOnUndefinedWords(InstructionSet instructionSet)
             &CoreFeatures::hasSimdDirectedRounding, &CoreFeatures::hasSimdMaxMinNumber, &CoreFeatures::hasFp16, &CoreFeatures::hasDotProduct,
             &CoreFeatures::hasRoundingDoublingMultiplyAccumulate, &CoreFeatures::hasAes, &CoreFeatures::hasSha1, &CoreFeatures::hasSha256})
         features.*feature = true;
-    Icodec::CodecContext codec(30, 21);
+    Icodec::CodecContext codec(30, 28);
+    for (unsigned extension : {cryptography, dotProduct})
+        codec.addExtension(extension);
     ASSERT_TRUE(codec.selectIsa(isT32 ? Icodec::IsaMode::T32 : Icodec::IsaMode::A32));
     unsigned failures = 0;
     for (std::uint32_t index = 0; index < 1'000'000 && failures < 20; index++) {
@@ -64,7 +66,7 @@ void expectAgreementOnUndefinedWords(InstructionSet instructionSet)
         Icodec::GenericInstruction record;
         decode(codec, record, word);
         codec.itState = 0;
-        if (record.status & Icodec::IsUnpredictable || isKnownToTheCodecOnly(record, isT32, word))
+        if (record.status & Icodec::IsUnpredictable || isKnownToTheCodecOnly(record))
             continue;
         if (isUndefined(translator, isNarrow ? word >> 16 : word) != (record.category == Icodec::Undefined)) {
             failures++;
@@ -112,7 +114,7 @@ TEST(Agreement, OnUndefinedA64Words)
 TEST(Agreement, OnUndefinedA64WordsOfEachVersion)
 {
     using enum Icodec::Category;
-    constexpr unsigned cryptography = 16, dotProduct = 20, dcps1 = 10;
+    constexpr unsigned dcps1 = 10;
     const struct {
         unsigned minorVersion, variant, subVariant;
     } versions[] = {{0, 21, 24}, {1, 26, 24}, {2, 29, 28}, {3, 32, 30}};
