@@ -195,7 +195,6 @@ void Machine::startInAArch32()
             throw ObjectLoaderError("the image is for AArch32, in which this model can't start: see its parameter max_32bit_el");
     }
     control.reset(0);
-    startsInAArch32 = true;
 }
 
 template <class Copy>
@@ -239,8 +238,7 @@ void Machine::transferState(const std::string &directory, bool isSaving)
 {
     kq::ComponentTrace traces("RAM", "1.0");
     QXBusSlaveMemoryCP memory(traces, ramControl);
-    MachineCheckpoint checkpoint(directory, {simulation.components, simulation.scheduler, sliceLength, startsInAArch32,
-                                             [this] { startInAArch32(); }, memory,
+    MachineCheckpoint checkpoint(directory, {simulation.components, simulation.scheduler, sliceLength, memory,
                                              [this] { clearMemory(); }, debugInterfaces()});
     wenx::WenxStreamInterface streams(directory, "platform");
     if (!(isSaving ? checkpoint.save(&streams) : checkpoint.restore(&streams)))

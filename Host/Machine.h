@@ -101,7 +101,6 @@ private:
     std::vector<std::unique_ptr<TraceListener>> listeners;
 
     std::uint64_t sliceLength = 0;
-    bool startsInAArch32 = false; // because of its image
     std::int32_t exitCode = 0;
     // The first exception for which the guest had no vectors.
     struct Unhandled {

@@ -22,11 +22,6 @@ void MachineCheckpoint::doCheckpoint(cp::StreamInterface &, bool isSaving)
     // Components count from the present time on.
     parts.scheduler.serializeTime(root);
     root.field("slice_length", &parts.sliceLength);
-    // A core has other registers then.
-    bool startsInAArch32 = parts.startsInAArch32;
-    root.field("starts_in_aarch32", &startsInAArch32);
-    if (!isSaving && startsInAArch32)
-        parts.startInAArch32();
     if (!isSaving)
         parts.clearMemory();
     for (const auto &[name, interface] : parts.components)

@@ -17,8 +17,6 @@ public:
         zorvane::CAInterface &registry;
         Scheduler &scheduler;
         std::uint64_t &sliceLength;
-        bool startsInAArch32; // of the machine that saves
-        std::function<void()> startInAArch32;
         cp::CheckpointInterface &memory;
         std::function<void()> clearMemory;
         kq::OskiMap components;

@@ -376,6 +376,45 @@ TEST(Checkpoint, HoldsEverySystemRegister)
     EXPECT_GT(different.size(), 150u) << expected.size();
 }
 
+TEST(Checkpoint, HoldsTheRegistersOfBothSecurityStatesOfAArch32)
+{
+    const host::Settings settings = {{"cpu0.CONFIG64", "0"}, {"internal_vgic", "1"}};
+    using Registers = std::map<std::string, std::uint64_t>;
+    const auto visit = [](Machine &machine, const auto &visitor) {
+        SysCoproc &registers = machine.getCore().getSystemRegisters();
+        for (std::uint32_t bank : {0, 1}) {
+            const auto visitOne = [&](auto &reg) {
+                if (!reg.getName().starts_with("RMR") && !reg.getName().starts_with("HRMR"))
+                    visitor(reg, bank);
+            };
+            registers.forEachAArch32Register<std::uint32_t>(visitOne);
+            registers.forEachAArch32Register<std::uint64_t>(visitOne);
+        }
+    };
+    const auto valuesOf = [&](Machine &machine) {
+        Registers values;
+        visit(machine, [&](auto &reg, std::uint32_t bank) { values[reg.getName() + (bank ? "" : "_S")] = reg.getValue(bank); });
+        return values;
+    };
+    Machine first(model, settings);
+    std::uint64_t value = 0x9E3779B97F4A7C15;
+    visit(first, [&](auto &reg, std::uint32_t bank) {
+        value = value * 6364136223846793005 + 1442695040888963407;
+        reg.setValue(value >> 16, bank);
+    });
+    const Directory directory;
+    first.save(directory.name());
+    Machine second(model, settings);
+    second.restore(directory.name());
+    const Registers expected = valuesOf(first), found = valuesOf(second);
+    std::set<std::uint64_t> different;
+    for (const auto &[name, number] : expected) {
+        EXPECT_EQ(found.at(name), number) << name;
+        different.insert(number);
+    }
+    EXPECT_GT(different.size(), 100u) << expected.size();
+}
+
 TEST(Checkpoint, AMachineGoesBackToAnEarlierState)
 {
     const auto finish = [](Machine &machine) {

@@ -303,6 +303,59 @@ TEST_F(VMSATest, AArch32WalksShortDescriptors)
     }
 }
 
+TEST_F(VMSATest, AArch32SharesAddressesBetweenTwoLongTables)
+{
+    constexpr std::uint64_t lower = 0x40000, upper = 0x41000, lowerBlock = 0x4'0000'0000, upperBlock = 0x8'0000'0000;
+    vmsa->setLevelWidth(1, false);
+    vmsa->setTranslationContext(true, 1, false);
+    vmsa->setTTBR0_64(lower, 1);
+    vmsa->setTTBR1_64(upper, 1);
+    vmsa->writeSctlr(0x1005, 1);
+    for (std::uint64_t i = 0; i < 4; ++i) {
+        words[lower + 8 * i] = (lowerBlock + (i << 30)) | af | 1;
+        words[upper + 8 * i] = (upperBlock + (i << 30)) | af | 1;
+    }
+    const struct {
+        unsigned t0sz, t1sz;
+        std::uint64_t outputs[4]; // of each gigabyte
+    } cases[] = {
+        {0, 0, {0x4'0000'0000, 0x4'4000'0000, 0x4'8000'0000, 0x4'C000'0000}},
+        {0, 1, {0x4'0000'0000, 0x4'4000'0000, 0x8'0000'0000, 0x8'4000'0000}},
+        {1, 0, {0x4'0000'0000, 0x4'4000'0000, 0x8'8000'0000, 0x8'C000'0000}},
+        {1, 1, {0x4'0000'0000, 0x4'4000'0000, 0x8'0000'0000, 0x8'4000'0000}},
+    };
+    for (const auto &test : cases) {
+        vmsa->setTCR(1u << 31 | test.t1sz << 16 | test.t0sz, 1);
+        vmsa->maintainTlb(tlbi("VMALLE1"), 0, true, false);
+        for (std::uint32_t i = 0; i < 4; ++i) {
+            const std::uint32_t address = i << 30 | 0x123;
+            EXPECT_EQ(data(address).getOutputAddress(address), test.outputs[i] | 0x123) << test.t0sz << ' ' << test.t1sz << ' ' << i;
+        }
+    }
+    // The two don't meet: what lies between them faults at level 1.
+    vmsa->setTCR(1u << 31 | 2 << 16 | 2, 1);
+    vmsa->maintainTlb(tlbi("VMALLE1"), 0, true, false);
+    EXPECT_EQ(access(data(0x40000000), 0x40000000, qx::ReadAccess), ABT_TRANS);
+    EXPECT_EQ(vmsa->faultInfo().getFSR(0), 0x205u);
+}
+
+TEST_F(VMSATest, AArch32HypervisorsHaveIntermediateAddressesOf25To40Bits)
+{
+    constexpr std::uint64_t table = 0x40000, s2ReadWrite = 3 << 6, writeBack = 15 << 2;
+    vmsa->setLevelWidth(2, false);
+    vmsa->setLevelWidth(1, false);
+    vmsa->setTranslationContext(true, 1, false);
+    vmsa->setVTTBR(table);
+    vmsa->writeHcr(1);
+    for (std::uint64_t i = 0; i < 8; ++i)
+        words[table + 8 * i] = (0x4'0000'0000 + (i << 30)) | af | s2ReadWrite | writeBack | 1;
+    for (const std::uint32_t size : {0x00u, 0x1Fu, 0x18u}) { // 32, 33 and 40 bits
+        vmsa->setVTCR(1u << 31 | 1 << 6 | size);
+        vmsa->maintainTlb(tlbi("ALLE1"), 0, true, false);
+        EXPECT_EQ(data(0xC0000123).getOutputAddress(0xC0000123), 0x4'C000'0123u) << size;
+    }
+}
+
 TEST_F(VMSATest, Stage2NarrowsStage1)
 {
     startEl1();

@@ -175,6 +175,8 @@ public:
     std::uint32_t readIsr() const;
     std::array<std::uint64_t, 4> contextNumbers{}; // SCXTNUM_ELx
     std::array<std::uint64_t, 3> traceFilters{};   // TRFCR_ELx
+    std::uint32_t getSder() const { return sder; }
+    void writeSder(std::uint32_t value) { sder = value & 3; }
     // Both clear the condition flags, the sign of success.
     std::uint64_t readRandomNumber();
     std::uint64_t readReseededRandomNumber();
@@ -334,6 +336,7 @@ private:
     std::uint64_t vbarEL[4] = {};
     std::uint64_t rvbar = 0;
     std::uint64_t mdcrEL3 = 0;
+    std::uint32_t sder = 0; // SDER32_EL3, SDER: would let Secure User mode be debugged
     std::uint64_t hcrx = 0;
     std::uint64_t disr = 0, vdisr = 0, vsesr = 0;
     PostponedRegister cptrEL3;

@@ -23,6 +23,14 @@ void CoreStateRuvel::serialize(SerializationInterface &serializer)
         memory->completeMaintenance();
     }
 
+    // What the other values mean hangs on the state that the core started in.
+    serializer.start_object("register_widths");
+    serializer.field("el3_aarch64", &el3IsAArch64);
+    serializer.field("warm_reset_aarch64", &nextResetAArch64);
+    serializer.field("power_on_reset_aarch64", &resetWidthAArch64);
+    serializer.end_object("register_widths");
+    if (isRestoring)
+        memory->setLevelWidth(3, el3IsAArch64);
     serializeControlRegisters(serializer);
     if (isRestoring) {
         hcptr.applied = hcptr.written;
@@ -115,6 +123,7 @@ void CoreStateRuvel::serializeControlRegisters(SerializationInterface &serialize
         halves("sctlr_el3", "sctlr_el3_high", sctlr[SecureBank]);
         halves("cptr_el3", "cptr_el3_high", cptrEL3.written);
         serializer.field("mdcr_el3", &mdcrEL3);
+        serializer.field("sder32_el3", &sder);
         serializer.field(el3IsAArch64 ? "vbar_el3" : "vbar_s", &vbarEL[3]);
         wide("esr_el3", dfsr[SecureBank]);
         wide("far_el3", faultAddress[SecureBank]);

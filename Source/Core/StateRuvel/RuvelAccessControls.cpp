@@ -147,6 +147,7 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
     secureTrapToMonitor = std::make_unique<Control>(secureTrap);
     secureWriteTrapToMonitor = std::make_unique<Control>(secureTrap, WritesOnly);
     undefInSecure = rule(Undefined, [scr](bool, unsigned) { return !hasBit(scr(), 0); });
+    undefInNonSecure = rule(Undefined, [scr](bool, unsigned) { return hasBit(scr(), 0); });
     el3UndefIfNoSecureEl2 = rule(Undefined, [&core](bool, unsigned level) { return level == 3 && !core.isSecureEL2Enabled(); });
     el3UndefIfNoEl2ForNsBitState = rule(Undefined, [&core, scr](bool, unsigned level) {
         return level == 3 && !hasBit(scr(), 0) && !core.isSecureEL2Enabled();

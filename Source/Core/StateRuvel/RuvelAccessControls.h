@@ -42,6 +42,7 @@ public:
     Rule secureTrapToMonitor;        // Secure EL1 can't have it
     Rule secureWriteTrapToMonitor;
     Rule undefInSecure;
+    Rule undefInNonSecure;
     Rule el3UndefIfNoSecureEl2;      // for EL2 registers
     Rule el3UndefIfNoEl2ForNsBitState;
     Rule hostVirtualisationEnabled;  // for the names that a host gives its guest's registers

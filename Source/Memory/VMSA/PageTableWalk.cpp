@@ -51,7 +51,7 @@ public:
         range.reportWarnings(policy);
         level = range.startLevel;
         if (range.disabled) {
-            level = 0;
+            level = range.outsideLevel;
             fail(ABT_TRANS);
             return result;
         }

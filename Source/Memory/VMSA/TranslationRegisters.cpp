@@ -89,6 +89,13 @@ void WalkRangeParameters::setAddressSizes(std::uint32_t ps, bool ds, const CoreM
     oaLimit = ds52 || (granuleShift == 16 && outputSizeFromPs == 52) ? 52 : std::min(outputSizeFromPs, 48u);
 }
 
+void WalkRangeParameters::setAddressSizes32(const CoreCacheConfiguration &caches)
+{
+    outsideLevel = 1;
+    outputSizeFromPs = oaLimit = 40;
+    outputSize = std::min(40u, caches.physicalAddressBits);
+}
+
 unsigned WalkRangeParameters::smallestInputSize(const CoreMemoryConfiguration &configuration) const
 {
     return !configuration.smallPageTables ? 25 : granuleShift == 16 ? 17 : 16;
@@ -165,11 +172,12 @@ WalkRangeParameters &TranslationRegisters::selectRange(std::uint64_t address)
         const unsigned upperBits = field(tcr, 0, 3);
         return ranges[upperBits && address >> (32 - upperBits)];
     }
-    if (!(address & ~ones(ranges[0].inputSize)))
-        return ranges[0];
-    if (hasHighRange && (address | ones(ranges[1].inputSize)) == ones(is64Bit ? 64 : 32))
-        return ranges[1];
-    return noRange;
+    const bool isLow = !(address & ~ones(ranges[0].inputSize));
+    const bool isHigh = hasHighRange && (address | ones(ranges[1].inputSize)) == ones(is64Bit ? 64 : 32);
+    // In AArch32, one table can have all addresses that the other one leaves.
+    if (isLow && isHigh)
+        return ranges[ranges[1].inputSize < ranges[0].inputSize];
+    return isLow ? ranges[0] : isHigh ? ranges[1] : noRange;
 }
 
 std::array<bool, 2> TranslationRegisters::changesTopByte(bool isData) const
@@ -203,6 +211,7 @@ void TranslationRegisters::derive()
     asid = !usesAsids()       ? 0
            : shortDescriptors ? contextId & asidMask()
                               : static_cast<std::uint32_t>((asidFromTtbr1 ? ttbr1 : ttbr0) >> 48) & asidMask();
+    noRange.outsideLevel = !is64Bit;
     for (unsigned index : {0u, 1u}) {
         ranges[index] = {};
         if (index == 1 && !hasHighRange)
@@ -224,11 +233,13 @@ void TranslationRegisters::deriveRange32(unsigned index)
     range.disabled = hasHighRange && bit(half, 7);
     range.bigEndian = bit(sctlr, 25);
     range.setWalkAttributes(field(half, 12, 2), field(half, 10, 2), field(half, 8, 2), cacheEnable);
-    range.outputSizeFromPs = range.oaLimit = 40;
-    range.outputSize = std::min(40u, caches.physicalAddressBits);
+    range.setAddressSizes32(caches);
     range.inputSize = 32 - field(half, 0, 3);
     range.startLevel = range.inputSize > 30 ? 1 : 2;
     range.setTableBase(index ? ttbr1 : ttbr0, Ttbr0Id32 + index, policy);
+    // In TTBCR2, which TTBCR has to switch on, or in HTCR
+    const bool hasControl = configuration.aarch32HierarchicalPermissionDisables;
+    range.hierarchicalPermissionsDisabled = hasControl && (hasHighRange ? bit(tcr, 6) && bit(tcr, 41 + index) : bit(tcr, 24));
 }
 
 void TranslationRegisters::deriveShortRange(unsigned index)

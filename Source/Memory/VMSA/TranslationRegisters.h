@@ -19,6 +19,7 @@ enum class TopByte : std::uint8_t { Keep, Clear, Set };
 // How addresses of one table are walked, as the control registers say it.
 struct WalkRangeParameters {
     bool disabled = true;
+    int outsideLevel = 0; // with which addresses fault that have no table
     std::uint64_t tableBase = 0;
     unsigned inputSize = 0; // address bits that are translated
     int startLevel = 0;
@@ -52,6 +53,8 @@ struct WalkRangeParameters {
     // The sizes of output addresses and the limits of input addresses, from the PS field and the DS bit.
     void setAddressSizes(std::uint32_t ps, bool ds, const CoreMemoryConfiguration &configuration,
                          const CoreCacheConfiguration &caches);
+    // The same for AArch32, which has one format.
+    void setAddressSizes32(const CoreCacheConfiguration &caches);
     unsigned smallestInputSize(const CoreMemoryConfiguration &configuration) const;
     unsigned largestInputSize(const CoreMemoryConfiguration &configuration) const;
     void setWalkAttributes(std::uint32_t sh, std::uint32_t orgn, std::uint32_t irgn, bool cacheable);

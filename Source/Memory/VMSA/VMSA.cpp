@@ -267,6 +267,10 @@ void VMSA::setLevelWidth(std::uint32_t exceptionLevel, bool is64Bit)
     if (exceptionLevel == 3)
         registers.hasHighRange = !is64Bit;
     registers.derive();
+    if (exceptionLevel == 2) {
+        translator.stage2.context.is64Bit = is64Bit;
+        translator.stage2.context.derive();
+    }
     contextChanged();
 }
 

@@ -47,6 +47,7 @@ void VirtualisationContext::derive()
     const bool wideVmid = configuration.vmidBits >= 16 && bit(vtcr, 19);
     vmid = field(vttbr, 48, wideVmid ? 16 : 8);
 
+    noRange.outsideLevel = !is64Bit;
     deriveRange(nonSecureRange, vtcr, vttbr);
     nonSecureRange.secureTablesNs = nonSecureRange.secureOutputNs = true;
     secureRange = {};
@@ -66,21 +67,19 @@ void VirtualisationContext::deriveRange(WalkRangeParameters &range, std::uint64_
 {
     range = {};
     range.bigEndian = bigEndian;
-    range.setGranule(field(control, 14, 2), false, configuration, policy);
     range.setWalkAttributes(field(control, 12, 2), field(control, 10, 2), field(control, 8, 2), true);
-    range.setAddressSizes(field(control, 16, 3), bit(control, 32), configuration, caches);
-    range.hwAccessFlag = configuration.hardwareUpdateLevel >= 1 && bit(control, 21);
-    range.hwDirty = range.hwAccessFlag && configuration.hardwareUpdateLevel >= 2 && bit(control, 22);
-
-    const unsigned smallest = range.smallestInputSize(configuration), largest = range.largestInputSize(configuration);
-    const unsigned requested = 64 - field(control, 0, 6);
-    range.inputSize = std::clamp(requested, smallest, largest);
-    if (configuration.txszUndersizeFaults && requested < smallest)
-        return;
-    if (range.inputSize != requested && policy) {
-        range.warn([=](UnpredictablePolicy &target) { target.tsizeOutOfRange(VtcrId, 0, requested, largest); });
-        if (policy->tsizeOutOfRangeChoice() == 2)
+    if (is64Bit) {
+        range.setGranule(field(control, 14, 2), false, configuration, policy);
+        range.setAddressSizes(field(control, 16, 3), bit(control, 32), configuration, caches);
+        range.hwAccessFlag = configuration.hardwareUpdateLevel >= 1 && bit(control, 21);
+        range.hwDirty = range.hwAccessFlag && configuration.hardwareUpdateLevel >= 2 && bit(control, 22);
+        if (!setInputSize(range, control))
             return;
+    } else {
+        // T0SZ is a signed number here.
+        const unsigned t0sz = field(control, 0, 4);
+        range.setAddressSizes32(caches);
+        range.inputSize = t0sz < 8 ? 32 - t0sz : 48 - t0sz;
     }
 
     // Up to 16 tables may stand side by side at the start level, which then takes 4 more address bits.
@@ -92,6 +91,19 @@ void VirtualisationContext::deriveRange(WalkRangeParameters &range, std::uint64_
         return;
     range.setTableBase(base, VttbrId, policy);
     range.disabled = false;
+}
+
+bool VirtualisationContext::setInputSize(WalkRangeParameters &range, std::uint64_t control)
+{
+    const unsigned smallest = range.smallestInputSize(configuration), largest = range.largestInputSize(configuration);
+    const unsigned requested = 64 - field(control, 0, 6);
+    range.inputSize = std::clamp(requested, smallest, largest);
+    if (configuration.txszUndersizeFaults && requested < smallest)
+        return false;
+    if (range.inputSize == requested || !policy)
+        return true;
+    range.warn([=](UnpredictablePolicy &target) { target.tsizeOutOfRange(VtcrId, 0, requested, largest); });
+    return policy->tsizeOutOfRangeChoice() != 2;
 }
 
 WalkRangeParameters &VirtualisationContext::selectRange(std::uint64_t ipa, bool nonSecure)

@@ -27,6 +27,7 @@ struct VirtualisationContext {
     bool instructionCacheEnabled = true; // not ID
     bool forcedWriteBack = false; // FWB
     bool secureEl2Enabled = false;
+    bool is64Bit = false; // the state of EL2
     bool bigEndian = false; // SCTLR_EL2.EE
     UnpredictablePolicy *policy = nullptr;
 
@@ -41,6 +42,8 @@ struct VirtualisationContext {
 
 private:
     void deriveRange(WalkRangeParameters &range, std::uint64_t control, std::uint64_t base);
+    // False when there is no such size.
+    bool setInputSize(WalkRangeParameters &range, std::uint64_t control);
 
     std::uint32_t vmid = 0;
     WalkRangeParameters nonSecureRange, secureRange, noRange;

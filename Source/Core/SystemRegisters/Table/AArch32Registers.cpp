@@ -72,6 +72,7 @@ constexpr Row32 registers32[] = {
     {"CPACR", {1, 0, 0, 2}, {el1, tcpacEl2, tcpacEl3}, view<&State::readCpacr, &State::writeCpacr>, hasEL1},
     {"SCR", {1, 0, 1, 0}, {toMonitor, el3}, view<&State::readScrEl3, &State::writeScrEl3>, hasMonitor},
     {"SDCR", {1, 0, 3, 1}, {toMonitor, el3, secureLock2}, view<&State::readMdcrEl3, &State::writeMdcrEl3>, hasMonitor},
+    {"SDER", {1, 0, 1, 1}, {el1, trap<&RuvelAccessControls::undefInNonSecure>}, view<&State::getSder, &State::writeSder>, hasMonitor},
     {"NSACR", {1, 0, 1, 2}, {toMonitor, el1WriteEL3, secureLock2}, view<&State::readNsacr, &State::writeNsacr>, hasEL1},
     {"TTBR0", {2, 0, 0, 0}, {el1, secureLock, tvm, trvm}, view<&Mmu::getTTBR0_64, &Mmu::setTTBR0_64>, hasEL1},
     {"TTBR1", {2, 0, 0, 1}, {el1, secureLock2, tvm, trvm}, view<&Mmu::getTTBR1_64, &Mmu::setTTBR1_64>, hasEL1},
@@ -99,6 +100,11 @@ constexpr Row32 registers32[] = {
     {"TPIDRURW", {13, 0, 0, 2}, {el0}, view<&State::tpidrurw, &State::tpidrurw>},
     {"TPIDRURO", {13, 0, 0, 3}, {el0ReadEL1Write}, view<&State::tpidruro, &State::tpidruro>},
     {"TPIDRPRW", {13, 0, 0, 4}, {el1}, view<&State::tpidrprw, &State::tpidrprw>, hasEL1},
+};
+
+// On cores that can ignore the permissions of tables
+constexpr Row32 ttbcr2[] = {
+    {"TTBCR2", {2, 0, 0, 3}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getTCR, &Mmu::setTCR, 32>, hasEL1},
 };
 
 // Of debug, and what is left of Jazelle
@@ -189,6 +195,7 @@ struct Alias {
     Cp15Encoding encoding;
     SysRegEncoding target;
     Rule *access = nullptr; // where it isn't guarded by the same rules
+    unsigned lsb = 0;
 };
 
 constexpr Alias aliases[] = {
@@ -198,6 +205,8 @@ constexpr Alias aliases[] = {
     {"AIDR", {0, 1, 0, 7}, {3, 1, 0, 0, 7}},
     {"ACTLR", {1, 0, 0, 1}, {3, 0, 1, 0, 1}},
     {"HACTLR", {1, 4, 0, 1}, {3, 4, 1, 0, 1}},
+    {"ACTLR2", {1, 0, 0, 3}, {3, 0, 1, 0, 1}, nullptr, 32},
+    {"HACTLR2", {1, 4, 0, 3}, {3, 4, 1, 0, 1}, nullptr, 32},
     {"RMR", {12, 0, 0, 2}, {3, 6, 12, 0, 2}},
     {"RMR", {12, 0, 0, 2}, {3, 0, 12, 0, 2}},
     {"HRMR", {12, 4, 0, 2}, {3, 4, 12, 0, 2}},
@@ -349,12 +358,14 @@ private:
 void defineAliases(const RegisterUnits &units)
 {
     SysCoproc &registers = units.registers;
-    const auto define = [&](const std::string &name, Cp15Encoding encoding, SysRegEncoding target, Rule *rule = nullptr) {
+    const auto define = [&](const std::string &name, Cp15Encoding encoding, SysRegEncoding target, Rule *rule = nullptr, unsigned lsb = 0) {
         if (registers.findRuvelRegister(target.key()))
-            registers.addRegister32(name, encoding, std::make_shared<AliasRegister<std::uint32_t>>(accessList(units, std::array{rule}), registers, target.key()));
+            registers.addRegister32(name, encoding, std::make_shared<AliasRegister<std::uint32_t>>(accessList(units, std::array{rule}), registers, target.key(), lsb));
     };
-    for (const Alias &alias : aliases)
-        define(alias.name, alias.encoding, alias.target, alias.access);
+    for (const Alias &alias : aliases) {
+        if (!alias.lsb || units.features.hasActlr2)
+            define(alias.name, alias.encoding, alias.target, alias.access, alias.lsb);
+    }
 
     // Those of each event counter, breakpoint and watchpoint
     for (unsigned counter = 0; counter < 32; ++counter) {
@@ -498,6 +509,8 @@ void defineAArch32Registers(const RegisterUnits &units)
     defineAliases(units);
     defineInterruptRegisters(units);
     define<Row32>(units, registers32);
+    if (units.identification.mmfr4 >> 16 & 15)
+        define<Row32>(units, ttbcr2);
     define<Row64>(units, registers64);
     define<Row32>(units, debugRegisters32);
     define<Row32>(units, hypRegisters32, nonSecureOnly);

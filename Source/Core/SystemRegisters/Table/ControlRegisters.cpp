@@ -40,6 +40,8 @@ bool hasRandomNumbers(const CoreFeatures &features) { return features.hasRandomN
 bool hasTraceFilters(const CoreFeatures &features) { return features.hasSelfHostedTraceExtension; }
 bool hasTraceFiltersOfEL2(const CoreFeatures &features) { return features.hasSelfHostedTraceExtension && features.hasEL2; }
 
+bool hasSecureAArch32(const CoreFeatures &features) { return features.hasEL3 && features.max32BitEL >= 1; }
+
 constexpr Row rows[] = {
     {"SCTLR_EL1", "Control EL1", {3, 0, 1, 0, 0}, {el1, tvm, trvm}, unit<&State::getSctlr, &State::writeSctlr, 1>, nullptr, sctlrEL1Fields},
     {"SCTLR_EL3", "Control EL3", {3, 6, 1, 0, 0}, {el3}, unit<&State::getSctlr, &State::writeSctlr, 3>, hasEL3, sctlrFields},
@@ -52,6 +54,7 @@ constexpr Row rows[] = {
     {"RNDRRS", "Random number register", {3, 3, 2, 4, 1}, {el0Read, rndr}, unit<&State::readReseededRandomNumber, nullptr>, hasRandomNumbers},
     {"SCR_EL3", "Secure Configuration", {3, 6, 1, 1, 0}, {el3}, unit<&State::readScrEl3, &State::writeScrEl3>, hasEL3, {}, true},
     {"MDCR_EL3", "Monitor Debug Configuration", {3, 6, 1, 3, 1}, {el3}, unit<&State::readMdcrEl3, &State::writeMdcrEl3>, hasEL3},
+    {"SDER32_EL3", "AArch32 Secure Debug Enable Register", {3, 6, 1, 1, 1}, {el3}, unit<&State::getSder, &State::writeSder>, hasSecureAArch32},
 };
 
 }
