@@ -12,6 +12,7 @@
 #include "Translator/CoreFeatures.h"
 
 #include <algorithm>
+#include <bit>
 
 CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &features,
                        const CoreCacheConfiguration &caches)
@@ -139,9 +140,12 @@ void CoreMemory::setTranslationContext(bool newNonSecure, std::uint32_t newLevel
 
 void CoreMemory::contextChanged()
 {
-    constexpr std::uint32_t withPan = 8;
-    view = exceptionLevel | (pan && exceptionLevel ? withPan : 0);
-    if (const ViewConditions conditions = viewConditions(); conditions != views[view]) {
+    constexpr std::uint32_t withPan = 8, otherDomains = 4;
+    const ViewConditions conditions = viewConditions();
+    // Systems open and close one domain at each access to user memory: the two states have views of their own.
+    const bool isOdd = std::popcount(conditions.domains) & 1;
+    view = exceptionLevel | (pan && exceptionLevel ? withPan : 0) | (isOdd ? otherDomains : 0);
+    if (conditions != views[view]) {
         views[view] = conditions;
         dropMappings(view);
     }

@@ -121,6 +121,7 @@ protected:
         std::uint32_t vmid = 0;
         std::uint64_t controls = 0; // bits of SCTLR_ELx
         std::uint64_t hypervisorControls = 0; // bits of HCR_EL2
+        std::uint32_t domains = 0; // what short descriptors' domains allow, two bits each
         // Whether addresses with bit 55 clear, then set, have their top byte changed.
         std::array<bool, 2> dataTopByte{}, fetchTopByte{};
 

@@ -301,6 +301,10 @@ TEST_F(VMSATest, AArch32WalksShortDescriptors)
         EXPECT_EQ(access(mapping, test.address, qx::ReadAccess), test.fault) << test.rule;
         EXPECT_EQ(vmsa->faultInfo().getFSR(0), test.fsr) << test.rule;
     }
+    for (const std::uint32_t domains : {0xcu, 0xdu, 0x1u, 0x4u, 0x5u, 0xcu, 0x4u, 0x1u}) {
+        vmsa->setDACR(domains, 1);
+        EXPECT_EQ(access(data(0x00012345), 0x00012345, qx::ReadAccess), domains & 1 ? NO_FAULT : ABT_DOMAIN) << domains;
+    }
 }
 
 TEST_F(VMSATest, AArch32SharesAddressesBetweenTwoLongTables)

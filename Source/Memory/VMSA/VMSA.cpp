@@ -287,6 +287,7 @@ CoreMemory::ViewConditions VMSA::viewConditions()
             .vmid = isEl1 ? translator.stage2.context.getVmid() : 0,
             .controls = registers.getSctlr() & controlBits,
             .hypervisorControls = isEl1 ? hcr & hypervisorBits : 0,
+            .domains = registers.usesShortDescriptors() ? registers.dacr : 0,
             .dataTopByte = registers.changesTopByte(true),
             .fetchTopByte = registers.changesTopByte(false)};
 }
@@ -514,7 +515,8 @@ void VMSA::setDACR(std::uint32_t value, std::uint32_t bank)
     if (registers.dacr == value)
         return;
     registers.dacr = value;
-    dropAllMappings();
+    if (viewChanged())
+        contextChanged();
 }
 
 void VMSA::writeContextId(std::uint32_t value, std::uint32_t bank)
