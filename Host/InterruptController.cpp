@@ -3,6 +3,7 @@
 #include "Core/Component/Core.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Framework/ParameterMap.h"
+#include "GIC/Affinity.h"
 #include "Translator/CoreFeatures.h"
 
 namespace host {
@@ -24,7 +25,7 @@ kq::ParameterMap describe(const std::vector<Core *> &cores)
     for (Core *const core : cores) {
         const std::uint64_t mpidr = core->getState().asCoreStateRuvel()->mpidr;
         const auto affinity = static_cast<std::uint32_t>((mpidr & 0xFFFFFF) | (mpidr >> 32 & 0xFF) << 24);
-        affinities += (affinities.empty() ? "" : ",") + GICv3::GICv3IRI::affinityText(affinity);
+        affinities += (affinities.empty() ? "" : ",") + GICv3::affinityText(affinity);
     }
     return {{"CPU-affinities", affinities},
             {"A3-affinity-supported", "1"},
@@ -50,7 +51,7 @@ InterruptController::InterruptController(kq::SimulationContext *context, kq::Com
 
 std::uint32_t InterruptController::route(qx::RemapRequest &request)
 {
-    if (request.address - GICv3::GICv3IRI::defaultBase < controller.getSize())
+    if (controller.hasRegisterAt(request.address))
         return toRegisters;
     request.allowDirectAccess = true;
     return toBus;

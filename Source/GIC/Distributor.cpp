@@ -243,7 +243,8 @@ void Distributor::write(unsigned offset, std::uint32_t value, unsigned bytes, bo
             route.affinity = (route.affinity & ~0xFFFFFFu) | (value & 0xFFFFFF);
             route.toAny = value & toAnyCore;
         }
-        return;
+        withdrawInterrupt(id);
+        return offerInterrupt(id);
     }
     switch (offset) {
     case CTLR:

@@ -1,10 +1,10 @@
 #include "GIC/GICv3IRI.h"
 
 #include "Framework/ParameterMap.h"
+#include "GIC/Affinity.h"
 
 #include <algorithm>
 #include <cstring>
-#include <sstream>
 #include <stdexcept>
 
 namespace GICv3 {
@@ -27,36 +27,79 @@ Distributor::Configuration distributorConfiguration(const kq::ParameterMap &para
 
 }
 
-std::vector<std::uint32_t> GICv3IRI::parseAffinities(const std::string &text)
+// --- Building
+
+std::vector<std::uint32_t> GICv3IRI::readAffinities(const kq::ParameterMap &parameters)
 {
-    std::vector<std::uint32_t> affinities;
-    std::istringstream list(text);
-    for (std::string item; std::getline(list, item, ',');) {
-        unsigned levels[4];
-        char rest;
-        if (std::sscanf(item.c_str(), " %u . %u . %u . %u %c", &levels[0], &levels[1], &levels[2], &levels[3], &rest) != 4
-            || std::ranges::any_of(levels, [](unsigned level) { return level > 255; }))
-            throw std::runtime_error("Parameter 'CPU-affinities': a core's affinity is four numbers up to 255, as in 0.0.1.0, not '" + item + "'");
-        affinities.push_back(levels[0] << 24 | levels[1] << 16 | levels[2] << 8 | levels[3]);
+    constexpr std::size_t maxCores = 256;
+    const std::string text = parameters.getString("CPU-affinities");
+    const char *problem = "No affinity addresses for CPUs specified (CPU-affinities)";
+    if (!text.empty()) {
+        if (auto affinities = parseAffinities(text)) {
+            if (affinities->size() > maxCores) {
+                message("Too many CPU affinity addresses specified; truncating to first 256 entries.", Error);
+                affinities->resize(maxCores);
+            }
+            return *affinities;
+        }
+        problem = "Could not parse affinity addresses for CPUs (CPU-affinities)";
     }
-    return affinities;
+    message(std::string(problem) + "; assuming single CPU connected at 0.0.0.0.", Error);
+    return {0};
 }
 
-std::string GICv3IRI::affinityText(std::uint32_t affinity)
+// Returns the first address behind them, if they follow each other.
+std::uint64_t GICv3IRI::placeRedistributors(const kq::ParameterMap &parameters)
 {
-    std::string text;
-    for (unsigned lsb : {24, 16, 8, 0})
-        text += std::to_string(affinity >> lsb & 0xFF) + (lsb ? "." : "");
-    return text;
+    std::map<std::uint32_t, std::uint64_t> addresses;
+    const std::string text = parameters.getString("reg-base-per-redistributor");
+    if (const auto position = text.empty() ? std::nullopt : parseAddressesOfCores(text, addresses))
+        throw std::runtime_error("cannot parse reg-base-per-redistributor values (provided from command line or file) for definition at character "
+                                 + std::to_string(*position));
+
+    constexpr std::uint64_t alignment = 0x10000;
+    std::uint64_t next = base + Distributor::frameSize;
+    for (const auto &redistributor : distributor.getRedistributors()) {
+        const std::uint32_t affinity = redistributor->getAffinity();
+        const std::uint64_t start = text.empty() ? next : addresses[affinity];
+        if (start == 0 || start % alignment) {
+            message("redistributor " + affinityText(affinity) + " does not have a a base address specified and will not appear in the memory map.", Error);
+            continue;
+        }
+        redistributorFrames.push_back({start, redistributor.get()});
+        next += Redistributor::frameSize;
+    }
+    for (const auto &[start, redistributor] : redistributorFrames)
+        redistributor->setLast(!findFrame(redistributorFrames, start + Redistributor::frameSize));
+    return next;
+}
+
+void GICv3IRI::createTranslationServices(const kq::ParameterMap &parameters, std::uint64_t address)
+{
+    const InterruptTranslationService::Configuration configuration{
+        .eventBits = parameters.getUint32("ITS-ID-bits", 16),
+        .deviceBits = parameters.getUint32("ITS-device-bits", 16),
+        .identification = distributor.getConfiguration().identification,
+    };
+    const auto findCore = [this](std::uint64_t start) {
+        const auto *const frame = findFrame(redistributorFrames, start);
+        return frame ? frame->unit : nullptr;
+    };
+    for (std::uint32_t i = 0; i < parameters.getUint32("ITS-count", 0); ++i) {
+        const auto &service = translationServices.emplace_back(std::make_unique<InterruptTranslationService>(configuration, memory, findCore));
+        const std::uint64_t start = parameters.getUint64("ITS" + std::to_string(i) + "-base", 0);
+        translationFrames.push_back({start ? start : address, service.get()});
+        address += InterruptTranslationService::frameSize;
+    }
 }
 
 GICv3IRI::GICv3IRI(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters)
     : kq::Component(instanceName, context)
-    , base(parameters.getUint64("reg-base", defaultBase))
+    , base(parameters.getUint64("reg-base", 0x2C010000))
     , distributor(distributorConfiguration(parameters), memory)
     , slave(colonQualifiedName("bus_decoder"), context, 0, 3)
 {
-    for (const std::uint32_t affinity : parseAffinities(parameters.getString("CPU-affinities", "0.0.0.0"))) {
+    for (const std::uint32_t affinity : readAffinities(parameters)) {
         const auto number = static_cast<std::uint32_t>(distributor.getRedistributors().size());
         Redistributor &redistributor = distributor.addRedistributor(affinity, number);
         publishPeerPortIndexed("redistributor_m", redistributor.comms, number);
@@ -64,13 +107,7 @@ GICv3IRI::GICv3IRI(const std::string &instanceName, kq::SimulationContext *conte
         for (unsigned input = 0; input < Redistributor::privateInputs; ++input)
             publishPeerPortIndexed("ppi_in_" + std::to_string(number), redistributor.inputs[input], input);
     }
-    if (distributor.getRedistributors().empty())
-        throw std::runtime_error("Parameter 'CPU-affinities': there must be at least one core");
-    distributor.getRedistributors().back()->setLast(true);
-    for (std::uint32_t i = 0; i < parameters.getUint32("ITS-count", 0); ++i)
-        translationServices.push_back(std::make_unique<InterruptTranslationService>(
-            InterruptTranslationService::Configuration{.eventBits = std::min(distributor.getConfiguration().idBits, 16u), .identification = distributor.getConfiguration().identification},
-            memory, [this](std::uint64_t address) { return findCore(address); }));
+    createTranslationServices(parameters, placeRedistributors(parameters));
 
     for (std::uint32_t input = 0; input < sharedInputs; ++input) {
         publishPeerPortIndexed("spi_in", sharedInterrupts[input], input);
@@ -111,47 +148,52 @@ void GICv3IRI::setSharedInput(std::uint32_t input, kq::Signal::State level)
 
 // --- Registers
 
-Redistributor *GICv3IRI::findCore(std::uint64_t address) const
+template <class Unit>
+const GICv3IRI::Frame<Unit> *GICv3IRI::findFrame(const std::vector<Frame<Unit>> &frames, std::uint64_t address)
 {
-    const auto &redistributors = distributor.getRedistributors();
-    const std::uint64_t core = (address - base - Distributor::frameSize) / Redistributor::frameSize;
-    return core < redistributors.size() ? redistributors[core].get() : nullptr;
+    const auto frame = std::ranges::find_if(frames, [address](const Frame<Unit> &f) { return address - f.start < Unit::frameSize; });
+    return frame == frames.end() ? nullptr : &*frame;
 }
 
-std::uint32_t GICv3IRI::readWord(std::uint64_t offset, bool nonSecure) const
+bool GICv3IRI::hasRegisterAt(std::uint64_t address) const
 {
-    if (offset < Distributor::frameSize)
-        return distributor.read(static_cast<unsigned>(offset), nonSecure);
-    if (offset < translationOffset())
-        return findCore(base + offset)->read(static_cast<unsigned>((offset - Distributor::frameSize) % Redistributor::frameSize), nonSecure);
-    const std::uint64_t behind = offset - translationOffset(), service = behind / InterruptTranslationService::frameSize;
-    return service < translationServices.size() ? translationServices[service]->read(static_cast<unsigned>(behind % InterruptTranslationService::frameSize)) : 0;
+    return address - base < Distributor::frameSize || findFrame(redistributorFrames, address) || findFrame(translationFrames, address);
 }
 
-void GICv3IRI::writeWord(std::uint64_t offset, std::uint32_t value, unsigned bytes, const qx::MemoryAttributes &attributes)
+std::uint32_t GICv3IRI::readWord(std::uint64_t address, bool nonSecure) const
+{
+    if (address - base < Distributor::frameSize)
+        return distributor.read(static_cast<unsigned>(address - base), nonSecure);
+    if (const auto *const core = findFrame(redistributorFrames, address))
+        return core->unit->read(static_cast<unsigned>(address - core->start), nonSecure);
+    const auto *const service = findFrame(translationFrames, address);
+    return service ? service->unit->read(static_cast<unsigned>(address - service->start)) : 0;
+}
+
+void GICv3IRI::writeWord(std::uint64_t address, std::uint32_t value, unsigned bytes, const qx::MemoryAttributes &attributes)
 {
     const bool nonSecure = attributes.attributes & qx::MemoryAttributes::NonSecure;
-    if (offset < Distributor::frameSize)
-        return distributor.write(static_cast<unsigned>(offset), value, bytes, nonSecure);
-    if (offset < translationOffset())
-        return findCore(base + offset)->write(static_cast<unsigned>((offset - Distributor::frameSize) % Redistributor::frameSize), value, bytes, nonSecure);
-    const std::uint64_t behind = offset - translationOffset(), service = behind / InterruptTranslationService::frameSize;
-    const auto inFrame = static_cast<unsigned>(behind % InterruptTranslationService::frameSize);
-    if (service >= translationServices.size())
+    if (address - base < Distributor::frameSize)
+        return distributor.write(static_cast<unsigned>(address - base), value, bytes, nonSecure);
+    if (const auto *const core = findFrame(redistributorFrames, address))
+        return core->unit->write(static_cast<unsigned>(address - core->start), value, bytes, nonSecure);
+    const auto *const service = findFrame(translationFrames, address);
+    if (!service)
         return;
-    if (inFrame == InterruptTranslationService::translaterOffset)
-        translationServices[service]->translate(attributes.masterId, value);
+    const auto offset = static_cast<unsigned>(address - service->start);
+    if (offset == InterruptTranslationService::translaterOffset)
+        service->unit->translate(attributes.masterId, value);
     else
-        translationServices[service]->write(inFrame, value);
+        service->unit->write(offset, value);
 }
 
 qx::Tx_Result GICv3IRI::read(qx::ReadTransaction transaction)
 {
     const bool nonSecure = transaction.attributes && transaction.attributes->attributes & qx::MemoryAttributes::NonSecure;
-    const std::uint64_t offset = transaction.address - base, bytes = transaction.record->beatSize();
-    std::uint64_t value = readWord(offset & ~3ull, nonSecure) >> offset % 4 * 8;
+    const std::uint64_t address = transaction.address, bytes = transaction.record->beatSize();
+    std::uint64_t value = readWord(address & ~3ull, nonSecure) >> address % 4 * 8;
     if (bytes == 8)
-        value |= std::uint64_t{readWord(offset + 4, nonSecure)} << 32;
+        value |= std::uint64_t{readWord(address + 4, nonSecure)} << 32;
     std::memcpy(transaction.record->data, &value, bytes);
     return qx::Tx_Result::Ok;
 }
@@ -159,12 +201,12 @@ qx::Tx_Result GICv3IRI::read(qx::ReadTransaction transaction)
 qx::Tx_Result GICv3IRI::write(qx::WriteTransaction transaction)
 {
     const qx::MemoryAttributes attributes = transaction.attributes ? *transaction.attributes : qx::MemoryAttributes{};
-    const std::uint64_t offset = transaction.address - base, bytes = transaction.record->beatSize();
+    const std::uint64_t address = transaction.address, bytes = transaction.record->beatSize();
     std::uint32_t words[2] = {};
     std::memcpy(words, transaction.record->data, bytes);
-    writeWord(offset, words[0], static_cast<unsigned>(std::min<std::uint64_t>(bytes, 4)), attributes);
+    writeWord(address, words[0], static_cast<unsigned>(std::min<std::uint64_t>(bytes, 4)), attributes);
     if (bytes == 8)
-        writeWord(offset + 4, words[1], 4, attributes);
+        writeWord(address + 4, words[1], 4, attributes);
     return qx::Tx_Result::Ok;
 }
 

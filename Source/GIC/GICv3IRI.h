@@ -19,7 +19,7 @@ class ParameterMap;
 namespace GICv3 {
 
 // The interrupt controller of a platform whose cores have a CPU interface of version 3. Ports:
-//     qxbus_s              registers: the distributor's at the base, then those of each core and of each translation service
+//     qxbus_s              registers
 //     qxbus_m              to the tables that software keeps in memory
 //     redistributor_m[n]   to the CPU interface of core n
 //     spi_in[n]            shared interrupt 32 + n
@@ -28,28 +28,11 @@ namespace GICv3 {
 //     reset, po_reset
 class GICv3IRI : public kq::Component {
 public:
-    static constexpr std::uint64_t defaultBase = 0x2C010000;
-
-    // Parameters, with their defaults:
-    //     reg-base                  0x2C010000
-    //     CPU-affinities            of all cores, as a.b.c.d and separated by commas; 0.0.0.0
-    //     SPI-count                 224
-    //     priority-bits             5
-    //     has-two-security-states   true
-    //     A3-affinity-supported     false
-    //     IIDR                      0
-    //     ITS-count                 0: services that translate the messages of devices
-    //     direct-lpi-support        false: software sends such messages through the redistributors' registers
-    //     IRI-ID-bits               16
-    // Throws when it can't be built from them.
+    // The parameters are those that Registry/TargetInfoGICv3IRI.cpp lists. Throws when it can't be built from them.
     GICv3IRI(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters);
 
-    // Bytes of registers, from the base on.
-    std::uint64_t getSize() const { return translationOffset() + translationServices.size() * InterruptTranslationService::frameSize; }
-
-    // Affinities as they stand in packets and in MPIDR: the lowest level in the lowest byte.
-    static std::vector<std::uint32_t> parseAffinities(const std::string &text);
-    static std::string affinityText(std::uint32_t affinity);
+    // Whether it answers accesses to this address.
+    bool hasRegisterAt(std::uint64_t address) const;
 
 private:
     static constexpr unsigned sharedInputs = 988;
@@ -58,19 +41,32 @@ private:
     void onReset(kq::Signal::State level);
     void setSharedInput(std::uint32_t input, kq::Signal::State level);
 
-    std::uint64_t translationOffset() const { return Distributor::frameSize + distributor.getRedistributors().size() * Redistributor::frameSize; }
-    Redistributor *findCore(std::uint64_t address) const;
-    std::uint32_t readWord(std::uint64_t offset, bool nonSecure) const;
-    void writeWord(std::uint64_t offset, std::uint32_t value, unsigned bytes, const qx::MemoryAttributes &attributes);
+    std::vector<std::uint32_t> readAffinities(const kq::ParameterMap &parameters);
+    std::uint64_t placeRedistributors(const kq::ParameterMap &parameters);
+    void createTranslationServices(const kq::ParameterMap &parameters, std::uint64_t address);
+
+    std::uint32_t readWord(std::uint64_t address, bool nonSecure) const;
+    void writeWord(std::uint64_t address, std::uint32_t value, unsigned bytes, const qx::MemoryAttributes &attributes);
     qx::Tx_Result read(qx::ReadTransaction transaction);
     qx::Tx_Result write(qx::WriteTransaction transaction);
 
     void resetAll();
 
+    // Where the registers of a unit lie
+    template <class Unit>
+    struct Frame {
+        std::uint64_t start;
+        Unit *unit;
+    };
+    template <class Unit>
+    static const Frame<Unit> *findFrame(const std::vector<Frame<Unit>> &frames, std::uint64_t address);
+
     const std::uint64_t base;
     QXBusMaster memory;
     Distributor distributor;
     std::vector<std::unique_ptr<InterruptTranslationService>> translationServices;
+    std::vector<Frame<Redistributor>> redistributorFrames;
+    std::vector<Frame<InterruptTranslationService>> translationFrames;
     qx::BusSlave slave;
     qx::Device device;
     std::array<kq::Signal, sharedInputs> sharedInterrupts;

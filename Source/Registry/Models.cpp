@@ -1,12 +1,13 @@
 #include "Core/Component/Core.h"
 #include "Registry/Product.h"
+#include "Registry/TargetInfoGICv3IRI.h"
 #include "Registry/TargetInfoPravoM.h"
 #include "Registry/TargetInfoSarnv8A.h"
 
 #include <span>
 
 // When two models accept a name, the first one wins.
-static std::span<const TargetInfoRegistryObject *const> models()
+static std::span<const TargetInfoRegistryObject *const> processors()
 {
     static const TargetInfoSarnv8A sarnv8A(Core::create);
     static const auto all = [] {
@@ -20,16 +21,17 @@ static std::span<const TargetInfoRegistryObject *const> models()
 
 const TargetInfoRegistryObject *TargetInfoRegistry::findByName(const std::string &modelName)
 {
-    for (const auto *model : models())
+    for (const auto *model : processors())
         if (model->matchName(modelName))
             return model;
-    return nullptr;
+    static const TargetInfoGICv3IRI interruptController;
+    return interruptController.matchName(modelName) ? &interruptController : nullptr;
 }
 
 std::vector<std::string> TargetInfoRegistry::listNames()
 {
     std::vector<std::string> names;
-    for (const auto *model : models())
+    for (const auto *model : processors())
         names.push_back(model->getBaseName());
     return names;
 }

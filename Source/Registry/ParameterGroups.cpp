@@ -29,8 +29,7 @@ std::vector<std::vector<OskiParameter>> makeGroups()
         auto &list = lists.emplace_back();
         list.reserve(rows.size());
         for (const ParameterRow &row : rows)
-            list.emplace_back(row.name, row.type, row.description, row.isRunTime, row.minimum, row.maximum,
-                              row.defaultValue, row.defaultString);
+            list.push_back(makeParameter(row));
     }
     return lists;
 }

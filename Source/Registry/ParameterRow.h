@@ -14,6 +14,11 @@ struct ParameterRow {
     bool isRunTime;
 };
 
+inline OskiParameter makeParameter(const ParameterRow &row)
+{
+    return {row.name, row.type, row.description, row.isRunTime, row.minimum, row.maximum, row.defaultValue, row.defaultString};
+}
+
 constexpr bool RunTime = true;
 
 constexpr ParameterRow number(const char *name, std::int64_t defaultValue, std::int64_t minimum, std::int64_t maximum,

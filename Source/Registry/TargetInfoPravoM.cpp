@@ -48,13 +48,10 @@ constexpr std::uint32_t vectorTableMask = 0xFFFFFF80;
 void TargetInfoPravoM::getParameters(TargetInfoEntries &entries, const std::string &, std::uint32_t) const
 {
     std::vector<OskiParameter> parameters;
-    const auto add = [&](const ParameterRow &row) {
-        parameters.emplace_back(row.name, row.type, row.description, row.isRunTime, row.minimum, row.maximum, row.defaultValue, row.defaultString);
-    };
     for (const auto &[models, row] : parameterRows)
         if (models & facts.model)
-            add(row);
-    add(number("NUM_IRQ", facts.defaultInterrupts, facts.fewestInterrupts, facts.mostInterrupts, "External interrupts."));
+            parameters.push_back(makeParameter(row));
+    parameters.push_back(makeParameter(number("NUM_IRQ", facts.defaultInterrupts, facts.fewestInterrupts, facts.mostInterrupts, "External interrupts.")));
     std::vector<const OskiParameter *> rows;
     for (const OskiParameter &parameter : parameters)
         rows.push_back(&parameter);

@@ -36,7 +36,7 @@ namespace TargetInfoRegistry {
 
 // The first model that accepts the name, or null.
 const TargetInfoRegistryObject *findByName(const std::string &modelName);
-// The base names of all models.
+// The base names of all processors.
 std::vector<std::string> listNames();
 
 } // namespace TargetInfoRegistry

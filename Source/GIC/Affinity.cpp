@@ -1,0 +1,71 @@
+#include "GIC/Affinity.h"
+
+#include "Framework/TextScanner.h"
+
+#include <cctype>
+#include <charconv>
+
+namespace GICv3 {
+
+namespace {
+
+constexpr unsigned levels = 4;
+
+std::optional<std::uint32_t> parseAffinity(std::string_view text, unsigned fewestLevels)
+{
+    const std::vector<std::string> parts = splitString(text, ".", false);
+    if (parts.size() < fewestLevels || parts.size() > levels)
+        return std::nullopt;
+    std::uint32_t affinity = 0;
+    for (unsigned lsb = 24; const std::string &part : parts) {
+        std::uint8_t level;
+        const char *const end = part.data() + part.size();
+        if (const auto result = std::from_chars(part.data(), end, level); result.ec != std::errc() || result.ptr != end)
+            return std::nullopt;
+        affinity |= std::uint32_t{level} << lsb;
+        lsb -= 8;
+    }
+    return affinity;
+}
+
+}
+
+std::string affinityText(std::uint32_t affinity)
+{
+    std::string text;
+    for (unsigned lsb : {24, 16, 8, 0})
+        text += std::to_string(affinity >> lsb & 0xFF) + (lsb ? "." : "");
+    return text;
+}
+
+std::optional<std::vector<std::uint32_t>> parseAffinities(std::string text)
+{
+    std::erase_if(text, [](unsigned char character) { return std::isspace(character); });
+    if (text.empty())
+        return std::nullopt;
+    std::vector<std::uint32_t> affinities;
+    for (const std::string &item : splitString(text, ",", false)) {
+        const auto affinity = parseAffinity(item, levels);
+        if (!affinity)
+            return std::nullopt;
+        affinities.push_back(*affinity);
+    }
+    return affinities;
+}
+
+std::optional<std::size_t> parseAddressesOfCores(std::string_view text, std::map<std::uint32_t, std::uint64_t> &addresses)
+{
+    TextScanner scanner(text);
+    do {
+        const std::size_t start = scanner.position();
+        const auto item = scanner.parseKeyValue(",");
+        const auto affinity = parseAffinity(item.key, 1);
+        const auto address = TextScanner(item.value).parseNumberToken();
+        if (!affinity || !address || (!item.separator && !scanner.atEnd()))
+            return start;
+        addresses[*affinity] = *address;
+    } while (!scanner.atEnd());
+    return std::nullopt;
+}
+
+}
