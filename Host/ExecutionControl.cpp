@@ -36,6 +36,7 @@ Scheduler::End ExecutionControl::run(const std::function<Scheduler::End()> &proc
         const std::lock_guard guard(lock);
         thread = std::this_thread::get_id();
         isRunning = true;
+        hasEnded = false;
     }
     Scheduler::End end;
     for (;;) {
@@ -53,6 +54,7 @@ Scheduler::End ExecutionControl::run(const std::function<Scheduler::End()> &proc
     serveJobs();
     isRunning = false;
     thread = {};
+    hasEnded = true;
     guard.unlock();
     execution.callbackModeChangeStop(); // debuggers may wait for it
     return end;
@@ -80,10 +82,14 @@ void ExecutionControl::waitWhileHeld()
 
 OskiReturn_t ExecutionControl::letRun()
 {
-    const std::lock_guard guard(lock);
+    std::unique_lock guard(lock);
     isHeld = false;
     isRunning = thread != std::thread::id();
     changed.notify_all();
+    if (!hasEnded)
+        return OskiStatusOk;
+    guard.unlock();
+    execution.callbackModeChangeStop();
     return OskiStatusOk;
 }
 

@@ -64,6 +64,7 @@ private:
     std::thread::id thread; // that runs the simulation; none when nobody does
     bool isHeld = false;    // by a debugger
     bool isRunning = false;
+    bool hasEnded = false;  // the last run has ended: whoever wants to go on is told at once that the simulation stops
     bool isShutDown = false;
     std::vector<Job *> jobs;
     Callback callback{*this};

@@ -104,6 +104,7 @@ TEST_F(CoreOskiTest, AProgramMayEndWhileItIsStepped)
     endLoop(7);
     EXPECT_EQ(debugger.step(1'000'000), 0u);
     EXPECT_EQ(debugger.read("X3"), 7u) << "its last state can be seen";
+    EXPECT_EQ(debugger.step(), 0u) << "there is nothing to wait for any more";
     EXPECT_EQ(debugger.finish().exitCode, 8);
 }
 
