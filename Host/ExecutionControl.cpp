@@ -128,6 +128,13 @@ OskiReturn_t ExecutionControl::reset(std::uint32_t level)
     return OskiStatusOk;
 }
 
+// Not for calls that come from the simulation itself.
+bool ExecutionControl::isProxyingOK()
+{
+    const std::lock_guard guard(lock);
+    return thread != std::this_thread::get_id();
+}
+
 OskiReturn_t ExecutionControl::runRunnable(kq::Runnable *work)
 {
     std::unique_lock guard(lock);

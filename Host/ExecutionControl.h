@@ -40,7 +40,7 @@ private:
     zorvane::OskiReturn_t reset(std::uint32_t level);
     std::uint32_t getMode();
     zorvane::OskiReturn_t runRunnable(kq::Runnable *work);
-    bool isProxyingOK() { return true; }
+    bool isProxyingOK();
 
     // The scheduler calls it where the simulation runs.
     class Callback final : public kq::v1_scheduler::SchedulerCallback {

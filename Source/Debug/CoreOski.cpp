@@ -112,6 +112,15 @@ CoreOski::Status CoreOski::OskiExecContinue()
     return OskiBase::OskiExecContinue();
 }
 
+CoreOski::Status CoreOski::OskiExecStop()
+{
+    const Status status = OskiBase::OskiExecStop();
+    // A callback of the core wants it to stop where it is, not when its slice is over.
+    if (isRunning() && !isProxyingOK())
+        core.stopCore();
+    return status;
+}
+
 CoreOski::Status CoreOski::OskiExecReset(std::uint32_t level)
 {
     const Status status = OskiBase::OskiExecReset(level);

@@ -38,6 +38,7 @@ public:
     Status OskiGetTargetInfo(zorvane::OskiTargetInfo_t *info) override;
     Status OskiExecSingleStep(std::uint32_t count, bool cycles, bool stepOver) override;
     Status OskiExecContinue() override;
+    Status OskiExecStop() override;
     Status OskiExecReset(std::uint32_t level) override;
     Status OskiExecGetExceptions(std::uint32_t start, std::uint32_t wanted, std::uint32_t *actual, zorvane::OskiException_t *exceptions) override;
     Status OskiExecGetLoadedApplications(std::uint32_t start, std::uint32_t wanted, std::uint32_t *actual, char *name, std::uint32_t nameSize,

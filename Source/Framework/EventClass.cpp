@@ -1,7 +1,6 @@
 #include "Framework/EventClass.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstring>
 
 namespace kq {
@@ -60,7 +59,7 @@ KQEventClass::KQEventClass(EventSourceBase &source, std::uint32_t fieldMask)
 
 std::uint32_t KQEventClass::GetNumFields() const
 {
-    return std::popcount(fieldMask);
+    return slots.size(); // a mask may have bits that stand for no field
 }
 
 const EventFieldType *KQEventClass::GetField(std::uint32_t position) const

@@ -156,6 +156,7 @@ TEST_F(NuvioTest, TraceSourcesAreEventSources)
     client.addFunction({"ec_INST", "An instruction.", {}, "Null", [&](const NuvioArguments &arguments) {
                             ++instructions;
                             lastPc = number(arguments.get<NuvioValue>("fields"), "PC");
+                            EXPECT_EQ(readRegister("X5"), instructions - 1) << "callbacks see the core as it is";
                             return NuvioValue();
                         }});
     const std::uint64_t stream = listen("INST", {{"fields", NuvioValue::Array{"PC"}}, {"syncEc", true}});
@@ -235,4 +236,18 @@ TEST_F(NuvioTest, ParametersAreResources)
     const NuvioValue result = ask("resource_write", {{"rscIds", NuvioValue::Words{multiplier, heap}}, {"data", NuvioValue::Words{3, 1}}});
     EXPECT_EQ(result.find("error")->as<NuvioValue::Words>(), (NuvioValue::Words{heap, E_error_writing_resource}));
     EXPECT_EQ(ask("resource_read", {{"rscIds", NuvioValue::Words{multiplier}}}).find("data")->as<NuvioValue::Words>(), NuvioValue::Words{3});
+}
+
+TEST_F(NuvioTest, ACallbackStopsTheCoreAtOnce)
+{
+    AttachedDebugger debugger{machine};
+    const std::uint64_t stream = listen("INST", {{"syncEc", true}});
+    client.addFunction({"ec_INST", "An instruction.", {}, "Null", [&](const NuvioArguments &) {
+                            if (debugger.read("X5") == 100)
+                                debugger.target.OskiExecStop();
+                            return NuvioValue();
+                        }});
+    simulation.go();
+    EXPECT_EQ(debugger.read("X5"), 100u);
+    ask("eventStream_destroy", {{"esId", stream}});
 }
