@@ -35,8 +35,10 @@ private:
     {
         const bool isResponse = *message >> 56 == 0xE2;
         const std::uint64_t receiver = message[2];
-        if (receiver >= firstInstance)
-            return channels.at(receiver - firstInstance)->nuvioHandleMessage(message);
+        if (receiver >= firstInstance) {
+            NuvioInterface *const channel = channels.at(receiver - firstInstance);
+            return channel ? channel->nuvioHandleMessage(message) : 0; // it may have left
+        }
         if (isResponse)
             return channels.back()->nuvioHandleMessage(message); // to the one that isn't registered yet
         serve(message);

@@ -251,3 +251,21 @@ TEST_F(NuvioTest, ACallbackStopsTheCoreAtOnce)
     EXPECT_EQ(debugger.read("X5"), 100u);
     ask("eventStream_destroy", {{"esId", stream}});
 }
+
+TEST_F(NuvioTest, ClientsMayListenToEverythingUntilTheEnd)
+{
+    std::map<std::uint64_t, std::uint64_t> events;
+    client.addFunction({"ec_all", "Any event.", {}, "Null", [&](const NuvioArguments &arguments) {
+                            ++events[arguments.get("esId")];
+                            return NuvioValue();
+                        }});
+    std::map<std::string, std::uint64_t> streams;
+    for (const NuvioValue &source : ask("event_getEventSources").as<NuvioValue::Array>()) {
+        const auto name = source.find("name")->as<std::string>();
+        streams[name] = listen(name.c_str(), {{"ecFunc", "ec_all"}});
+    }
+    ask("step_setup", {{"steps", 30}, {"unit", "instruction"}});
+    simulation.go();
+    EXPECT_EQ(events[streams["INST"]], 30u);
+    EXPECT_GT(events[streams["CORE_LOADS"]], 5u);
+}

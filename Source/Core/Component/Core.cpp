@@ -95,6 +95,7 @@ Core::Core(ProcessorComponent &owner, const std::string &instanceName, const Clu
 
 Core::~Core()
 {
+    messageInterface.reset(); // it listens to trace sources of all other parts
     terminate();
 }
 
