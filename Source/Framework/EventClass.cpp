@@ -1,6 +1,7 @@
 #include "Framework/EventClass.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 namespace kq {
@@ -59,7 +60,7 @@ KQEventClass::KQEventClass(EventSourceBase &source, std::uint32_t fieldMask)
 
 std::uint32_t KQEventClass::GetNumFields() const
 {
-    return slots.size(); // a mask may have bits that stand for no field
+    return std::popcount(fieldMask);
 }
 
 const EventFieldType *KQEventClass::GetField(std::uint32_t position) const

@@ -79,8 +79,8 @@ private:
     static void received(void *user, const EventClass *eventClass, const void *record)
     {
         NuvioValue::Object fields;
-        for (std::uint32_t i = 0; i < eventClass->GetNumFields(); ++i)
-            append(fields, *eventClass->GetField(i), static_cast<const std::uint8_t *>(record) + eventClass->GetFieldOffset(i));
+        for (std::uint32_t i = 0; const EventFieldType *field = eventClass->GetField(i); ++i)
+            append(fields, *field, static_cast<const std::uint8_t *>(record) + eventClass->GetFieldOffset(i));
         static_cast<TraceSubscription *>(user)->receive(std::move(fields));
     }
 
