@@ -57,6 +57,21 @@ private:
             const std::uint64_t id = arguments.find("channelId")->as<std::uint64_t>() + firstInstance;
             instances[name] = id;
             result = NuvioValue::Object{{"instId", id}, {"instName", name}};
+        } else if (function == "event_getEventSource") {
+            result = NuvioValue::Object{{"evSrcId", 0}}; // there is only that of the registry
+        } else if (function == "eventStream_create") {
+            watchers[arguments.find("ecInstId")->as<std::uint64_t>()] = arguments.find("ecFunc")->as<std::string>();
+            result = 0;
+        } else if (function == "instanceRegistry_unregisterInstance") {
+            const NuvioValue id = *arguments.find("aInstId");
+            watchers.erase(id.as<std::uint64_t>());
+            for (const auto &[watcher, callback] : watchers) {
+                NuvioValue::Words event{0, 0, watcher};
+                NuvioValue(callback).appendTo(event);
+                NuvioValue(NuvioValue::Object{{"fields", NuvioValue::Object{{"EVENT", "removed"}, {"INST_ID", id}}}}).appendTo(event);
+                event[0] = 0xE120ull << 48 | event.size();
+                nuvioHandleMessage(event.data());
+            }
         }
         NuvioValue::Words response{0, message[1], message[1] >> 32, 0};
         result.appendTo(response);
@@ -67,4 +82,5 @@ private:
 
     std::mutex lock;
     std::vector<NuvioInterface *> channels;
+    std::map<std::uint64_t, std::string> watchers; // of the registry: instances, and their functions
 };

@@ -269,3 +269,18 @@ TEST_F(NuvioTest, ClientsMayListenToEverythingUntilTheEnd)
     EXPECT_EQ(events[streams["INST"]], 30u);
     EXPECT_GT(events[streams["CORE_LOADS"]], 5u);
 }
+
+TEST_F(NuvioTest, StreamsEndWithTheirClient)
+{
+    std::uint64_t changes = 0;
+    auto other = std::make_unique<NuvioInstance>(host, "client.other");
+    other->addFunction({"ec_NUVIO_STATE_CHANGED", "", {}, "Null", [&](const NuvioArguments &) { return ++changes, NuvioValue(); }});
+    const std::uint64_t source = number(ask("event_getEventSource", {{"name", "NUVIO_STATE_CHANGED"}}), "evSrcId");
+    const NuvioValue stream = ask("eventStream_create", {{"evSrcId", source}, {"ecInstId", other->getId()}});
+    const NuvioValue::Object write{{"rscIds", NuvioValue::Words{registerNamed("X1")}}, {"data", NuvioValue::Words{1}}};
+    ask("resource_write", write);
+    EXPECT_EQ(changes, 1u);
+    other.reset();
+    ask("resource_write", write);
+    EXPECT_THROW(ask("eventStream_disable", {{"esId", stream}}), NuvioErrorException);
+}

@@ -100,13 +100,15 @@ private:
     Value loadImageData(const Arguments &);
     void writeImage(const Arguments &, const std::string &bytes);
 
-    // --- The console of the program, which is the host's while no client attends to it
+    // --- What the target tells only while somebody listens: the program's console is the host's else
+    EventSource stateChanges();
     EventSource consoleOutput();
     EventSource consoleInput();
-    std::shared_ptr<void> attend(nuvio::r0master::NuvioEventEmitter &console, nuvio::r0master::NuvioEventReceiver receiver);
+    std::shared_ptr<void> attend(nuvio::r0master::NuvioEventEmitter &emitter, nuvio::r0master::NuvioEventReceiver receiver);
     void chooseCallbacks();
     Value provideInput(const Arguments &);
     void applicationInput(std::uint32_t stream, std::uint32_t size, std::uint32_t *actual, char *buffer) override;
+    void refresh(std::uint32_t) override { stateChanged.emit({}, {}); }
     void applicationOutput(std::uint32_t stream, std::uint32_t size, std::uint32_t *actual, const char *text) override;
 
     // --- Events: those of the core's trace sources, its breakpoints and the console
@@ -135,7 +137,7 @@ private:
         bool goesOn, isSilent;
     };
     std::map<std::uint32_t, Breakpoint> breakpoints;
-    nuvio::r0master::NuvioEventEmitter breakpointHit, output, inputRequest;
+    nuvio::r0master::NuvioEventEmitter breakpointHit, stateChanged, output, inputRequest;
 
     std::mutex inputLock;
     std::condition_variable inputArrived;

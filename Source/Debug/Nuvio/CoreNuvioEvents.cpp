@@ -93,7 +93,7 @@ private:
 
 std::vector<CoreNuvio::EventSource> CoreNuvio::listEventSources()
 {
-    std::vector<EventSource> result{consoleOutput(), consoleInput(), {
+    std::vector<EventSource> result{stateChanges(), consoleOutput(), consoleInput(), {
         "NUVIO_BREAKPOINT_HIT",
         "This event is generated whenever a breakpoint is hit.",
         {{"BPT_ID", "uint", "Breakpoint id of the breakpoint which was hit.", 8},

@@ -162,6 +162,7 @@ std::uint64_t NuvioInstanceEvent::create(const NuvioArguments &arguments)
             throw NuvioErrorException(E_unknown_event_field, "Failed to create the event stream");
     }
 
+    std::call_once(watched, [this] { watchClients(); });
     std::unique_lock guard(lock);
     const std::uint64_t id = nextStream++;
     guard.unlock();
@@ -181,6 +182,36 @@ std::uint64_t NuvioInstanceEvent::create(const NuvioArguments &arguments)
     guard.lock();
     streams.emplace(id, stream);
     return id;
+}
+
+void NuvioInstanceEvent::watchClients()
+{
+    constexpr std::uint64_t registry = 0;
+    constexpr const char *function = "ec_NuvioInstanceEvent_NUVIO_INSTANCE_REGISTRY_CHANGED";
+    instance.addFunction({function, "An instance has come or gone.", {}, "Null", [this](const NuvioArguments &arguments) {
+                              const NuvioArguments fields(arguments.get<NuvioValue>("fields"), 0);
+                              if (fields.get<std::string>("EVENT") == "removed")
+                                  clientLeft(fields.get("INST_ID"));
+                              return NuvioValue();
+                          }});
+    try {
+        const NuvioArguments source(instance.call(registry, "event_getEventSource", {{"name", "NUVIO_INSTANCE_REGISTRY_CHANGED"}}), 0);
+        instance.call(registry, "eventStream_create", {{"evSrcId", source.get("evSrcId")}, {"ecInstId", instance.getId()}, {"ecFunc", function}});
+    } catch (const NuvioErrorException &) {
+        // Without that, streams stay until somebody ends them.
+    }
+}
+
+void NuvioInstanceEvent::clientLeft(std::uint64_t client)
+{
+    std::vector<std::shared_ptr<Stream>> ended; // when the lock is free again
+    const std::lock_guard guard(lock);
+    std::erase_if(streams, [&](const auto &entry) {
+        if (entry.second->client != client)
+            return false;
+        ended.push_back(entry.second);
+        return true;
+    });
 }
 
 void NuvioInstanceEvent::enable(const std::shared_ptr<Stream> &stream)

@@ -58,10 +58,13 @@ private:
     std::shared_ptr<Stream> find(const NuvioArguments &arguments);
     void enable(const std::shared_ptr<Stream> &stream);
     void receive(Stream &stream, const NuvioMoment &moment, NuvioValue::Object fields);
+    // Streams end with the clients that they are for.
+    void watchClients();
+    void clientLeft(std::uint64_t client);
 
     NuvioInstance &instance;
     const std::function<std::vector<NuvioEventSource>()> listSources;
-    std::once_flag listed;
+    std::once_flag listed, watched;
     std::vector<NuvioEventSource> list;
 
     std::mutex lock;

@@ -7,6 +7,16 @@
 
 using namespace nuvio::r0master;
 
+CoreNuvio::EventSource CoreNuvio::stateChanges()
+{
+    return {
+        "NUVIO_STATE_CHANGED",
+        "This event is generated whenever the state of this instance is modified while the simulation is not running",
+        {},
+        [this](const std::vector<std::string> &, NuvioEventReceiver receiver) { return attend(stateChanged, std::move(receiver)); },
+    };
+}
+
 CoreNuvio::EventSource CoreNuvio::consoleOutput()
 {
     return {
@@ -29,9 +39,9 @@ CoreNuvio::EventSource CoreNuvio::consoleInput()
     };
 }
 
-std::shared_ptr<void> CoreNuvio::attend(NuvioEventEmitter &console, NuvioEventReceiver receiver)
+std::shared_ptr<void> CoreNuvio::attend(NuvioEventEmitter &emitter, NuvioEventReceiver receiver)
 {
-    std::shared_ptr<void> subscription = console.subscribe(std::move(receiver));
+    std::shared_ptr<void> subscription = emitter.subscribe(std::move(receiver));
     chooseCallbacks();
     void *const object = subscription.get();
     return {object, [this, held = std::move(subscription)](void *) mutable {
@@ -44,6 +54,7 @@ void CoreNuvio::chooseCallbacks()
 {
     char flags[eventCount] = {};
     flags[ModeChange] = 1;
+    flags[Refresh] = stateChanged.hasReceivers();
     flags[ApplicationOutput] = output.hasReceivers();
     flags[ApplicationInput] = inputRequest.hasReceivers();
     target.OskiXfaceAddCallback(this, flags);
