@@ -29,6 +29,8 @@ void CoreStateRuvel::serialize(SerializationInterface &serializer)
     serializer.field("warm_reset_aarch64", &nextResetAArch64);
     serializer.field("power_on_reset_aarch64", &resetWidthAArch64);
     serializer.end_object("register_widths");
+    // A reset that software has asked for may still be due.
+    fieldBy(serializer, "rmr", std::uint64_t{readRmr()}, [this](std::uint64_t value) { writeRmr(value); });
     if (isRestoring)
         memory->setLevelWidth(3, el3IsAArch64);
     serializeControlRegisters(serializer);
