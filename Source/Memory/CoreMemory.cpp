@@ -281,6 +281,33 @@ std::array<std::uint64_t, 2> CoreMemory::peekPhysical(std::uint64_t physical, st
     return contents;
 }
 
+bool CoreMemory::accessRegister(std::uint64_t address, std::uint64_t &value, bool isRead)
+{
+    constexpr std::uint32_t size = sizeof value, log2Size = 3;
+    const std::uint32_t kind = isRead ? qx::ReadAccess : qx::WriteAccess;
+    qx::MemoryMapping *mapping;
+    qx::AccessCheck check;
+    do {
+        std::uint64_t stoppedAt;
+        mapping = translateData(address, false, false, false, 0, kind, true);
+        check = mapping->checkAccess(address, kind, log2Size, stoppedAt, 1, 0);
+    } while (check == qx::AccessCheck::Retry);
+
+    bool succeeds = check == qx::AccessCheck::Proceed;
+    if (succeeds) {
+        qx::TransactionRecord record;
+        record.data = reinterpret_cast<std::uint8_t *>(&value);
+        record.setLog2Size(size);
+        const std::uint64_t physical = mapping->getOutputAddress(address);
+        const qx::MemoryAttributes &attributes = *mapping->getTransactionAttributes(kind);
+        const qx::Tx_Result result = isRead ? accessPhysical<qx::AccessRead>(physical, record, attributes)
+                                            : accessPhysical<qx::AccessWrite>(physical, record, attributes);
+        succeeds = result == qx::Tx_Result::Ok || !mapping->handleBusResponse(address, kind, static_cast<std::uint32_t>(result));
+    }
+    mapping->release();
+    return succeeds;
+}
+
 qx::AccessCheck CoreMemory::accessExclusively(std::uint64_t physical, std::uint32_t size, bool isStore, bool isNormal, bool isShareable,
                                               const qx::MemoryAttributes &attributes)
 {

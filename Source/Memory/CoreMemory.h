@@ -63,6 +63,7 @@ public:
     void setDebugBypass(bool on) override { debugBypass = on; }
     void synchronizeContext() override { registerWork.run(); }
     void completeMaintenance() override { maintenance.run(); }
+    bool accessRegister(std::uint64_t address, std::uint64_t &value, bool isRead) override;
     void clearExclusive() override;
     bool isExclusiveReserved() override;
     CoreDebugMemoryInterface &currentDebugInterface() override;

@@ -109,6 +109,10 @@ public:
     virtual std::uint32_t readContextId(std::uint32_t bank) = 0;
     virtual bool matchesContextId(std::uint32_t value) = 0;
 
+    // A register that lies in memory: 8 bytes, read or written with the rights of EL2 from any level. False after a
+    // fault, which has been recorded.
+    virtual bool accessRegister(std::uint64_t address, std::uint64_t &value, bool isRead) = 0;
+
     // --- Barriers -----------------------------------------------------------------------------------------
 
     // Register writes take effect.

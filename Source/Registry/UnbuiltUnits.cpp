@@ -7,7 +7,6 @@
 std::span<const UnbuiltUnit> getUnbuiltUnits()
 {
     static constexpr UnbuiltUnit units[] = {
-        {"has_vncr_el2", "0", "the registers of a guest hypervisor can't lie in memory yet"},
         {"memory_tagging_support_level", "0", "instructions for memory tags aren't translated yet"},
         {"qor_v8_7_accelerator_support_level", "0", "loads and stores of 64 bytes aren't translated yet"},
         {"has_debug_rom", "0", "there is no debug ROM yet"},

@@ -15,7 +15,7 @@ using kq::TraceField;
 constexpr std::uint16_t addressSize = 0xFFFF; // 4 or 8, as the core's addresses are
 constexpr std::uint16_t longestText = 1024;
 
-enum Condition { Always, FloatingPoint, TagsInMemory, TagInstructions, DebugVersion8, ExceptionLevels, AArch64, OnlyMProfile };
+enum Condition { Always, FloatingPoint, TagsInMemory, TagInstructions, DebugVersion8, ExceptionLevels, RegistersInMemory, AArch64, OnlyMProfile };
 enum Origin { TranslatedCode, HostCode };
 enum Visibility { Listed, Hidden };
 
@@ -258,6 +258,8 @@ const std::vector<Row> &rows()
         {MemtagStores, "MEMTAG_STORES", "Memory tag store accesses.", accessFields(), TranslatedCode, Listed, TagsInMemory},
         {MemtagLoadInst, "MEMTAG_LOAD_INST", "Memory tag load instruction.", accessFields(), TranslatedCode, Listed, TagInstructions},
         {MemtagStoreInst, "MEMTAG_STORE_INST", "Memory tag store instruction.", accessFields(), TranslatedCode, Listed, TagInstructions},
+        {NestedLoads, "NV2_CORE_LOADS", "Processor load accesses for v8.4 nested virtualization.", accessFields(), HostCode, Listed, RegistersInMemory},
+        {NestedStores, "NV2_CORE_STORES", "Processor store accesses for v8.4 nested virtualization.", accessFields(), HostCode, Listed, RegistersInMemory},
         {MemoryReadAccess, "MEMORY_READ_ACCESS", "The data read.", memoryAccessFields(), HostCode, Hidden},
         {MemoryWriteAccess, "MEMORY_WRITE_ACCESS", "The data written.", memoryAccessFields(), HostCode, Hidden},
         {Periodic, "PERIODIC", "Called for every quantum.",
@@ -403,6 +405,8 @@ bool holds(Condition condition, const CoreFeatures &features)
         return features.debugArchitectureVersion >= 3;
     case ExceptionLevels:
         return features.profile != CoreFeatures::MProfile;
+    case RegistersInMemory:
+        return features.hasVncrEL2;
     case OnlyMProfile:
         return features.profile == CoreFeatures::MProfile;
     case AArch64:

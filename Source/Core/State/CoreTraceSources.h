@@ -20,6 +20,7 @@ enum class CoreTrace : std::uint8_t {
     CcPassUnc, PreCoreLoad, PreCoreStore, UnalignedLdstRetired, SuboptimalLdstRetired,
 
     CoreInfo, CoreRegs, CoreLoads, CoreStores, MemtagLoads, MemtagStores, MemtagLoadInst, MemtagStoreInst,
+    NestedLoads, NestedStores,
     MemoryReadAccess, MemoryWriteAccess, Periodic, SoftwareStep, ExtBusEvent, Sync, ContextSync,
     BraDir, BraIndir, BraIndirCcFail, BraRetCcFail, ExceptionReturnPrebranch, ExceptionReturn, Inst,
     DovoSRegs, DovoDRegs, DovoQRegs, DovoSysRegs,

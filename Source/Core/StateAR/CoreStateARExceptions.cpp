@@ -194,17 +194,23 @@ void CoreStateAR::raiseCoprocessorTrap(std::uint32_t returnOffset, std::uint32_t
 void CoreStateAR::raiseDataAbort(std::uint32_t, std::uint32_t syndrome)
 {
     constexpr std::uint32_t instructionSyndromeValid = 1u << 24;
+    constexpr std::uint32_t registerInMemory = 1u << 13;
     constexpr std::uint32_t ofTheAccess = 0x01FFC000; // register, size and so on, which only a stage-2 fault reports
 
     if (debugger && debugger->hasInterruptedAccess())
         return;
     const FaultInfo &fault = memory->faultInfo();
-    const ExceptionRoute route = routeAbort(fault);
+    ExceptionRoute route = routeAbort(fault);
+    // EL2 has to do with it as if it had made the access.
+    const std::uint32_t ofRegister = syndrome & registerInMemory;
+    if (ofRegister && route.level < 2)
+        route = {2, true};
+    const bool sameLevel = route.level == currentLevelByte || (ofRegister && route.level == 2);
     std::uint32_t access = fault.stage == 2 && !fault.isExternalAbort() && route.level == 2 ? syndrome & ofTheAccess : 0;
     if (!(access & instructionSyndromeValid))
         access = 0;
     const std::uint32_t length = access ? syndrome & longInstruction : longInstruction;
-    pendingSyndrome = exceptionClass(route.level == currentLevelByte ? 0x25 : 0x24) | length | access
+    pendingSyndrome = exceptionClass(sameLevel ? 0x25 : 0x24) | length | access | ofRegister
                       | fault.getSyndrome(features.externalAbortTypePolicy);
     takeAbort(route, AbortKind::Data);
 }

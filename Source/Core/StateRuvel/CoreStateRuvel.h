@@ -2,11 +2,13 @@
 
 #include "Core/Component/PointerAuthentication.h"
 #include "Core/StateAR/CoreStateAR.h"
+#include "Core/SystemRegisters/AccessControl.h"
 
 #include <array>
 #include <memory>
 #include <random>
 
+class CGLabel;
 class FineGrainedTraps;
 namespace GICv3 {
 class CPUInterface;
@@ -167,6 +169,17 @@ public:
     // At EL1, a hypervisor that is to believe that it runs at EL2 (HCR_EL2.NV).
     bool isGuestHypervisor() const { return guestHypervisor; }
 
+    // --- Registers that lie in memory for a guest hypervisor (HCR_EL2.NV2), in the page at VNCR_EL2. Some do so with
+    // HCR_EL2.NV1 set, others with it clear.
+    enum NestedCondition : std::uint8_t { WithNV1 = 1, WithoutNV1 = 2, WithAnyNV1 = 3 };
+    bool isInMemory(NestedCondition condition) const { return nestedRegisters & condition; }
+    // HCR_EL2.NV1 hides what exceptions to EL1 saved, and its vectors, unless it puts them into memory.
+    bool isSavedStateHidden() const { return hidesSavedState; }
+    AccessOutcome readVncrRegister(std::uint32_t offset, std::uint64_t &value);
+    AccessOutcome writeVncrRegister(std::uint32_t offset, std::uint64_t value);
+    std::uint64_t getVncrBase() const { return vncr; }
+    void writeVncrEl2(std::uint64_t value) { vncr = value & ~0xFFFull; }
+
     // The rules that access lists of AArch64 system registers are made of.
     RuvelAccessControls &accessControls() { return *controls; }
 
@@ -316,6 +329,10 @@ private:
     std::uint64_t *specialRegisterStorage(std::uint32_t key);
     std::uint32_t *aarch32SpsrStorage(std::uint32_t key);
     void emitSpecialRegisterAddress(CodeGen &, std::uint32_t key);
+    AccessOutcome accessVncrPage(std::uint32_t offset, std::uint64_t &value, bool isRead);
+    std::uint32_t emitHypervisorRegisterCheck(CodeGen &, std::uint32_t key);
+    bool mayLieInMemory(std::uint32_t key) const;
+    void emitVncrAccess(CodeGen &, std::uint32_t key, bool isRead, CGLabel &done);
 
     bool seesVirtualErrors() const { return amo && !isTgeSet() && isBelowEnabledEL2(); }
 
@@ -338,6 +355,7 @@ private:
     std::uint64_t mdcrEL3 = 0;
     std::uint32_t sder = 0; // SDER32_EL3, SDER: would let Secure User mode be debugged
     std::uint64_t hcrx = 0;
+    std::uint64_t vncr = 0;
     std::uint64_t disr = 0, vdisr = 0, vsesr = 0;
     PostponedRegister cptrEL3;
 
@@ -351,6 +369,8 @@ private:
     std::uint8_t hostExtension = 0;       // HCR_EL2.E2H
     std::uint8_t hostRegime = 0;
     std::uint8_t guestHypervisor = 0;
+    std::uint8_t nestedRegisters = 0;     // the NestedCondition that holds
+    std::uint8_t hidesSavedState = 0;
 
     const std::uint64_t spsrWritable;
     std::unique_ptr<RuvelAccessControls> controls;

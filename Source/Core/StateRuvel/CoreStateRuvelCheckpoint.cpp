@@ -106,6 +106,8 @@ void CoreStateRuvel::serializeControlRegisters(SerializationInterface &serialize
     if (features.hasEL2) {
         wide("hcr_el2", hcr.written);
         serializer.field("hcrx_el2", &hcrx);
+        if (features.hasVncrEL2)
+            serializer.field("vncr_el2", &vncr);
         halves("sctlr_el2", "sctlr_el2_high", sctlr[HypBank]);
         halves("cptr_el2", "cptr_el2_high", hcptr.written);
         wide("mdcr_el2", hdcr.written);

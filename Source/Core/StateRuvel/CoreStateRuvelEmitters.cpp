@@ -23,7 +23,24 @@ constexpr std::uint32_t spsrEL1 = 0xC040, elrEL1 = 0xC140, spEL0 = 0xC041, spSel
 }
 
 // The masks of possible outcomes.
-constexpr std::uint32_t onlyAllowed = 0, maybeUndefined = 1 << 1, maybeTrapToEl1 = 1 << 3, maybeTrapToEl2 = 1 << 4, maybeFpTrap = 1 << 6;
+constexpr std::uint32_t onlyAllowed = 0, maybeUndefined = 1 << 1, maybeTrapToEl1 = 1 << 3, maybeTrapToEl2 = 1 << 4, maybeFpTrap = 1 << 6,
+                        maybeMemoryFault = 1 << 11;
+
+// Where a guest hypervisor's accesses at EL1 go while its registers lie in memory.
+struct NestedPlace {
+    std::uint32_t key;
+    CoreStateRuvel::NestedCondition condition;
+    std::uint32_t offset; // 0: to the register of EL1
+};
+constexpr NestedPlace nestedPlaces[] = {
+    {special::spsrEL1, CoreStateRuvel::WithNV1, 0x160},
+    {special::elrEL1, CoreStateRuvel::WithNV1, 0x230},
+    {special::spsrEL12, CoreStateRuvel::WithoutNV1, 0x160},
+    {special::elrEL12, CoreStateRuvel::WithoutNV1, 0x230},
+    {special::spEL1, CoreStateRuvel::WithAnyNV1, 0x240},
+    {special::spsrEL2, CoreStateRuvel::WithAnyNV1, 0},
+    {special::elrEL2, CoreStateRuvel::WithAnyNV1, 0},
+};
 
 // An instruction is translated for one exception level, so that what depends on the level alone is decided here.
 constexpr unsigned lowestLevel(std::uint32_t key)
@@ -85,21 +102,43 @@ bool CoreStateRuvel::hasSpecialRegister(std::uint32_t key) const
     }
 }
 
+// Of EL2, for EL1: a guest hypervisor traps, or has the register elsewhere.
+std::uint32_t CoreStateRuvel::emitHypervisorRegisterCheck(CodeGen &code, std::uint32_t key)
+{
+    CGLabel done;
+    const auto place = std::ranges::find(nestedPlaces, key, &NestedPlace::key);
+    if (features.hasVncrEL2 && place != std::end(nestedPlaces)) {
+        code.mov(ecx, AccessOutcome::Allowed);
+        code.test(variable(&nestedRegisters), place->condition);
+        code.jump(HostCondition::NotZero, done);
+    }
+    code.mov(ecx, AccessOutcome::TrapToEl2);
+    code.cmp(variable(&guestHypervisor), 0);
+    code.jump(HostCondition::NotEqual, done);
+    code.mov(ecx, AccessOutcome::Undefined);
+    code.bind(done);
+    return maybeUndefined | maybeTrapToEl2;
+}
+
 std::uint32_t CoreStateRuvel::emitSpecialRegisterCheck(CodeGen &code, std::uint32_t key)
 {
     CGLabel done;
-    if (features.hasNestedVirtualization && currentLevelByte == 1 && lowestLevel(key) == 2) {
-        code.mov(ecx, AccessOutcome::TrapToEl2);
-        code.cmp(variable(&guestHypervisor), 0);
-        code.jump(HostCondition::NotEqual, done);
-        code.mov(ecx, AccessOutcome::Undefined);
-        code.bind(done);
-        return maybeUndefined | maybeTrapToEl2;
-    }
+    if (features.hasNestedVirtualization && currentLevelByte == 1 && lowestLevel(key) == 2)
+        return emitHypervisorRegisterCheck(code, key);
     if (currentLevelByte < lowestLevel(key))
         return undefinedAlways;
 
     switch (key) {
+    case special::elrEL1:
+    case special::spsrEL1:
+        if (!features.hasNestedVirtualization || currentLevelByte > 1)
+            break;
+        code.mov(ecx, 0);
+        code.cmp(variable(&hidesSavedState), 0);
+        code.jump(HostCondition::Equal, done);
+        code.mov(ecx, AccessOutcome::TrapToEl2);
+        code.bind(done);
+        return maybeTrapToEl2;
     case special::spEL0: // not while it is the stack pointer in use
         code.mov(ecx, variable(&cpsrWord));
         code.and_(ecx, 1);
@@ -175,9 +214,36 @@ std::uint64_t *CoreStateRuvel::specialRegisterStorage(std::uint32_t key)
     }
 }
 
-// A host hypervisor's accesses to its guest's ELR and SPSR reach its own: puts the address into rax.
+bool CoreStateRuvel::mayLieInMemory(std::uint32_t key) const
+{
+    const auto place = std::ranges::find(nestedPlaces, key, &NestedPlace::key);
+    return features.hasVncrEL2 && currentLevelByte == 1 && place != std::end(nestedPlaces) && place->offset;
+}
+
+// Goes to the end, with the outcome in ecx, where memory stands in for the register.
+void CoreStateRuvel::emitVncrAccess(CodeGen &code, std::uint32_t key, bool isRead, CGLabel &done)
+{
+    const auto place = std::ranges::find(nestedPlaces, key, &NestedPlace::key);
+    CGLabel isRegister;
+    code.test(variable(&nestedRegisters), place->condition);
+    code.jump(HostCondition::Zero, isRegister);
+    if (isRead) {
+        auto *value = reinterpret_cast<std::uint64_t *>(transferBuffer);
+        code.callHost(hostRoutine<&CoreStateRuvel::readVncrRegister>, this, place->offset, value);
+        code.mov(r12, variable(value));
+    } else
+        code.callHost(hostRoutine<&CoreStateRuvel::writeVncrRegister>, this, place->offset, r12);
+    code.mov(ecx, eax);
+    code.jump(done);
+    code.bind(isRegister);
+}
+
+// Puts the address into rax. A host hypervisor's accesses to its guest's ELR and SPSR reach its own, and those that a guest
+// hypervisor makes to its own reach those of EL1, where its exceptions are taken.
 void CoreStateRuvel::emitSpecialRegisterAddress(CodeGen &code, std::uint32_t key)
 {
+    if (currentLevelByte == 1 && (key == special::elrEL2 || key == special::spsrEL2))
+        key = key == special::elrEL2 ? special::elrEL1 : special::spsrEL1;
     code.mov(rax, specialRegisterStorage(key));
     if (!features.hasVirtualizationHostExtensions || (key != special::elrEL1 && key != special::spsrEL1))
         return;
@@ -193,6 +259,10 @@ std::uint32_t CoreStateRuvel::emitSpecialRegisterRead(CodeGen &code, std::uint32
     if (!hasSpecialRegister(key))
         return static_cast<std::uint32_t>(sysCoproc->emitRuvelRead(code, r12, key));
 
+    CGLabel done;
+    const bool maybeInMemory = mayLieInMemory(key);
+    if (maybeInMemory)
+        emitVncrAccess(code, key, true, done);
     const auto loadField = [&](const std::uint8_t &field, unsigned bit) {
         code.movzx(r12d, variable(&field));
         code.shl(r12, bit);
@@ -254,7 +324,8 @@ std::uint32_t CoreStateRuvel::emitSpecialRegisterRead(CodeGen &code, std::uint32
         break;
     }
     code.mov(ecx, 0);
-    return onlyAllowed;
+    code.bind(done);
+    return maybeInMemory ? maybeMemoryFault : onlyAllowed;
 }
 
 std::uint32_t CoreStateRuvel::emitSpecialRegisterWrite(CodeGen &code, std::uint32_t key)
@@ -262,6 +333,10 @@ std::uint32_t CoreStateRuvel::emitSpecialRegisterWrite(CodeGen &code, std::uint3
     if (!hasSpecialRegister(key))
         return static_cast<std::uint32_t>(sysCoproc->emitRuvelWrite(code, r12, key));
 
+    CGLabel done;
+    const bool maybeInMemory = mayLieInMemory(key);
+    if (maybeInMemory)
+        emitVncrAccess(code, key, false, done);
     struct Field {
         std::uint32_t key;
         std::uint32_t mask;
@@ -287,7 +362,8 @@ std::uint32_t CoreStateRuvel::emitSpecialRegisterWrite(CodeGen &code, std::uint3
     } else if (std::uint32_t *storage = aarch32SpsrStorage(key))
         code.mov(variable(storage), r12d);
     code.mov(ecx, 0);
-    return onlyAllowed;
+    code.bind(done);
+    return maybeInMemory ? maybeMemoryFault : onlyAllowed;
 }
 
 // Null on cores without the AArch32 modes.

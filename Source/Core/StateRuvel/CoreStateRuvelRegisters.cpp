@@ -149,7 +149,10 @@ void CoreStateRuvel::updateHostRegime()
         hcr.applied = (hcr.written & kept) | aarch64Below;
     } else
         hcr.applied = hcr.written;
-    guestHypervisor = currentLevelByte == 1 && isEL2Enabled() && hasBit(hcr.applied, 42);
+    const bool hasHypervisor = currentLevelByte == 1 && isEL2Enabled(), nv1 = hasBit(hcr.applied, 43);
+    guestHypervisor = hasHypervisor && hasBit(hcr.applied, 42);
+    nestedRegisters = guestHypervisor && hasBit(hcr.applied, 45) ? (nv1 ? WithNV1 : WithoutNV1) : 0;
+    hidesSavedState = hasHypervisor && nv1 && !nestedRegisters;
 
     if (hadExtension != hostExtension && memory)
         memory->setHostExtensionEnabled(hostExtension);

@@ -63,6 +63,7 @@ void CoreStateRuvel::resetControlRegisters(bool powerOn)
     hdcr.written = mergeBits(registers.mdcrEL2.value, hdcr.written, kept);
 
     hcrx = registers.hcrx.value;
+    vncr = 0;
     if (fineGrainedTraps)
         fineGrainedTraps->reset();
 

@@ -134,10 +134,7 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
         scrAtaTrap = toEl3(scr, 26, false);
     }
     if (features.hasNestedVirtualization)
-        nv1Trap = rule(TrapToEl2, [&core, hcr, redirects = features.hasVncrEL2](bool, unsigned) {
-            const bool redirected = redirects && hasBit(hcr(), 42) && hasBit(hcr(), 45);
-            return core.isBelowEnabledEL2() && hasBit(hcr(), 43) && !redirected;
-        });
+        nv1Trap = rule(TrapToEl2, [&core](bool, unsigned) { return core.isSavedStateHidden(); });
 
     const auto secureTrap = [&core](bool nonSecure, unsigned level) {
         if (nonSecure || level != 1)

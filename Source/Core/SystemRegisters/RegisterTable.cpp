@@ -102,6 +102,7 @@ void defineSystemRegisters(const RegisterUnits &units)
     defineAArch32Registers(units);
     defineFineGrainedTraps(units);
     defineHostRegisters(units);
+    defineNestedRegisters(units);
     defineReservedIdentification(units);
     defineImplementationDefined(units);
 }

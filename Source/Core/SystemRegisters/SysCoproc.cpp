@@ -109,6 +109,9 @@ std::shared_ptr<RuvelSystemRegister> SysCoproc::replaceRuvelRegister(std::uint32
 {
     auto &held = registers.at(key);
     reg->name = held->name;
+    reg->description = held->description;
+    reg->fields = held->fields;
+    reg->contextChanging = held->contextChanging;
     return std::exchange(held, std::move(reg));
 }
 
@@ -182,7 +185,7 @@ RegisterAccessTraces::Access SysCoproc::describe(AccessOutcome outcome) const
 std::uint32_t SysCoproc::readByCode(SysCoproc *self, RuvelSystemRegister *reg, std::uint64_t *value, std::uint32_t key)
 {
     const AccessOutcome outcome = reg->read(*self->core, *value, key);
-    if (self->traces.sysregRead64.isActive())
+    if (self->traces.sysregRead64.isActive() && !reg->isInMemory())
         self->traces.fireRead(key, reg->getEncoding(), *value, self->describe(outcome));
     return static_cast<std::uint32_t>(outcome);
 }
@@ -190,7 +193,7 @@ std::uint32_t SysCoproc::readByCode(SysCoproc *self, RuvelSystemRegister *reg, s
 std::uint32_t SysCoproc::writeByCode(SysCoproc *self, RuvelSystemRegister *reg, std::uint64_t value, std::uint32_t key)
 {
     const AccessOutcome outcome = reg->write(*self->core, value, key);
-    if (self->traces.sysregWrite64.isActive()) {
+    if (self->traces.sysregWrite64.isActive() && !reg->isInMemory()) {
         std::uint64_t now = value;
         reg->debugRead(*self->core, now, key);
         self->traces.fireWrite(key, reg->getEncoding(), value, now, self->describe(outcome));

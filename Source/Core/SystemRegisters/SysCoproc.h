@@ -59,7 +59,7 @@ public:
     void setImplementationDefinedRegister(std::shared_ptr<RuvelSystemRegister> reg) { implementationDefined = std::move(reg); }
     // Null when there is none.
     RuvelSystemRegister *findRuvelRegister(std::uint32_t key) const;
-    // The new register takes the name of the old one, which is returned. The key must have a register.
+    // The new register takes what describes the old one, which is returned. The key must have a register.
     std::shared_ptr<RuvelSystemRegister> replaceRuvelRegister(std::uint32_t key, std::shared_ptr<RuvelSystemRegister> reg);
     template <class Visit> // void(std::uint32_t key, RuvelSystemRegister &), in the order of the keys
     void forEachRuvelRegister(Visit visit) const

@@ -41,4 +41,9 @@ TimerAccessControls::TimerAccessControls(const CoreStateRuvel &core, const Timer
     cntvct = guarded(virtualCount, 0, 0, 14);
     cntp = guarded(physicalTimer, 1, 11, 0);
     cntv = guarded(virtualTimer, 0, 0, 13);
+    const auto denied = [&timer](unsigned denial) {
+        return std::make_unique<Control>([&timer, denial](bool, unsigned) { return hasBit(timer.getCNTHCTL(), denial) ? TrapToEl2 : Allowed; });
+    };
+    cntpNested = denied(15);
+    cntvNested = denied(16);
 }

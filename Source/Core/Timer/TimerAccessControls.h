@@ -17,4 +17,5 @@ struct TimerAccessControls {
     Rule cntfrqFromUser; // EL0 reads when it may read a count
     Rule cntpct, cntvct;
     Rule cntp, cntv;
+    Rule cntpNested, cntvNested; // for a guest hypervisor, which has its guest's timers in memory
 };

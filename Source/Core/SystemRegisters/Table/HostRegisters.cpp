@@ -107,10 +107,8 @@ void defineHostRegisters(const RegisterUnits &units)
         encoding.op1 = aliasOp1;
         RuvelSystemRegister &alias = registers.addRuvelRegister(row.alias, row.description, encoding.key(),
                                                                 std::make_shared<AliasRegister>(std::move(access), hosted->lower));
-        if (hosted->lower->isContextChanging()) {
-            hosted->markContextChanging();
+        if (hosted->lower->isContextChanging())
             alias.markContextChanging();
-        }
     }
 }
 

@@ -27,6 +27,7 @@ bool hasEL2AndHost(const CoreFeatures &features) { return features.hasEL2 && fea
 
 constexpr Rule *noSecureEL2 = trap<&RuvelAccessControls::el3UndefIfNoSecureEl2>;
 
+bool hasRegistersInMemory(const CoreFeatures &features) { return features.hasVncrEL2; }
 bool hasExtendedConfiguration(const CoreFeatures &features) { return features.hasHcrxEL2; }
 
 constexpr Row rows[] = {
@@ -40,6 +41,7 @@ constexpr Row rows[] = {
     {"MDCR_EL2", "Monitor Debug Configuration", {3, 4, 1, 1, 1}, {el2}, unit<&State::getMdcrEl2, &State::writeMdcrEl2>, hasEL2},
     {"TTBR0_EL2", "TTBR0_EL2", {3, 4, 2, 0, 0}, {el2}, unit<&Mmu::getTTBR0_EL2, &Mmu::setTTBR0_EL2>, hasEL2},
     {"TTBR1_EL2", "TTBR1_EL2", {3, 4, 2, 0, 1}, {el2}, unit<&Mmu::getTTBR1_EL2, &Mmu::setTTBR1_EL2>, hasEL2AndHost},
+    {"VNCR_EL2", "VNCR_EL2", {3, 4, 2, 2, 0}, {el2}, unit<&State::getVncrBase, &State::writeVncrEl2>, hasRegistersInMemory},
     {"VTTBR_EL2", "VTTBR_EL2", {3, 4, 2, 1, 0}, {el2}, unit<&Mmu::getVTTBR, &Mmu::setVTTBR>, hasEL2, {}, true},
     {"VTCR_EL2", "VTCR_EL2", {3, 4, 2, 1, 2}, {el2}, unit<&Mmu::getVTCR, &Mmu::setVTCR>, hasEL2},
     {"VSTTBR_EL2", "VSTTBR_EL2", {3, 4, 2, 6, 0}, {el2, shared<&SharedAccessControls::secureOnly>, noSecureEL2}, unit<&Mmu::getVSTTBR, &Mmu::setVSTTBR>, hasSecureEL2},

@@ -238,5 +238,7 @@ void defineFineGrainedTraps(const RegisterUnits &units);
 void defineSystemInstructions(const RegisterUnits &units);
 // After the tables.
 void defineHostRegisters(const RegisterUnits &units);
+// Where a guest hypervisor finds registers in memory.
+void defineNestedRegisters(const RegisterUnits &units);
 
 }

@@ -1,0 +1,36 @@
+#include "Core/StateRuvel/CoreStateRuvel.h"
+
+#include "Core/Unpredictable/UnpredictablePolicy.h"
+#include "Memory/MemoryInterface.h"
+
+// Registers of a guest hypervisor that lie in memory. They are in EL2's byte order, whatever the guest's is.
+
+static constexpr unsigned bigEndian = 25; // SCTLR_EL2.EE
+
+AccessOutcome CoreStateRuvel::accessVncrPage(std::uint32_t offset, std::uint64_t &value, bool isRead)
+{
+    std::uint64_t page = vncr;
+    if (unpredictablePolicy)
+        unpredictablePolicy->checkAddressUpperBits(page); // may extend it; one that it refuses has no translation
+    const std::uint64_t address = page + offset;
+    const bool succeeds = memory->accessRegister(address, value, isRead);
+    traces->fire(isRead ? CoreTrace::NestedLoads : CoreTrace::NestedStores, sizeof value, 1, address, 0, nonSecure, 0, 0,
+                 kq::TraceBytes{reinterpret_cast<const std::uint8_t *>(&value), sizeof value}, 0, false, succeeds, 0);
+    return succeeds ? AccessOutcome::Allowed : AccessOutcome::MemoryAccessFailed;
+}
+
+AccessOutcome CoreStateRuvel::readVncrRegister(std::uint32_t offset, std::uint64_t &value)
+{
+    value = 0;
+    const AccessOutcome outcome = accessVncrPage(offset, value, true);
+    if (hasBit(getSctlr(2), bigEndian))
+        value = __builtin_bswap64(value);
+    return outcome;
+}
+
+AccessOutcome CoreStateRuvel::writeVncrRegister(std::uint32_t offset, std::uint64_t value)
+{
+    if (hasBit(getSctlr(2), bigEndian))
+        value = __builtin_bswap64(value);
+    return accessVncrPage(offset, value, false);
+}

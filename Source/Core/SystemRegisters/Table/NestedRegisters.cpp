@@ -1,0 +1,189 @@
+#include "Core/SystemRegisters/Table/RegisterRow.h"
+
+#include <utility>
+
+// A hypervisor that runs as a guest at EL1 finds registers in memory while HCR_EL2.NV2 is set: its own, and those of its
+// guest. That saves it a trap for each of them; whoever runs it reads them there when it needs to.
+namespace registerTable {
+
+namespace {
+
+using Timer = TimerAccessControls;
+
+constexpr Rule *secureOnly = shared<&SharedAccessControls::secureOnly>;
+
+// In the page at VNCR_EL2. Where there are several, each lies 8 bytes behind the one before.
+constexpr struct {
+    SysRegEncoding first;
+    std::uint32_t offset;
+    unsigned count = 1;
+    Rule *guard = nullptr; // asked in place of the rules for EL2
+} hypervisorsOwn[] = {
+    {{3, 4, 2, 1, 0}, 0x020},                // VTTBR_EL2
+    {{3, 4, 2, 6, 0}, 0x030, 1, secureOnly}, // VSTTBR_EL2
+    {{3, 4, 2, 1, 2}, 0x040},                // VTCR_EL2
+    {{3, 4, 2, 6, 2}, 0x048, 1, secureOnly}, // VSTCR_EL2
+    {{3, 4, 0, 0, 5}, 0x050},                // VMPIDR_EL2
+    {{3, 4, 14, 0, 3}, 0x060},               // CNTVOFF_EL2
+    {{3, 4, 1, 1, 0}, 0x078},                // HCR_EL2
+    {{3, 4, 1, 1, 3}, 0x080},                // HSTR_EL2
+    {{3, 4, 0, 0, 0}, 0x088},                // VPIDR_EL2
+    {{3, 4, 13, 0, 2}, 0x090},               // TPIDR_EL2
+    {{3, 4, 1, 2, 2}, 0x0A0},                // HCRX_EL2
+    {{3, 4, 2, 2, 0}, 0x0B0},                // VNCR_EL2
+    {{3, 0, 1, 0, 1}, 0x118},                // ACTLR_EL1
+    {{3, 4, 14, 0, 6}, 0x1A8, 1, trap<&RuvelAccessControls::scrEcvEnTrap>}, // CNTPOFF_EL2
+    {{3, 4, 1, 1, 4}, 0x1B8},                // HFGRTR_EL2
+    {{3, 4, 1, 1, 5}, 0x1C0},                // HFGWTR_EL2
+    {{3, 4, 1, 1, 6}, 0x1C8},                // HFGITR_EL2
+    {{3, 4, 3, 1, 4}, 0x1D0},                // HDFGRTR_EL2
+    {{3, 4, 3, 1, 5}, 0x1D8},                // HDFGWTR_EL2
+    {{3, 4, 3, 1, 6}, 0x1E8},                // HAFGRTR_EL2
+    {{3, 4, 12, 12, 0}, 0x400, 16},          // ICH_LR<n>_EL2
+    {{3, 4, 12, 8, 0}, 0x480, 4},            // ICH_AP0R<n>_EL2
+    {{3, 4, 12, 9, 0}, 0x4A0, 4},            // ICH_AP1R<n>_EL2
+    {{3, 4, 12, 11, 0}, 0x4C0},              // ICH_HCR_EL2
+    {{3, 4, 12, 11, 7}, 0x4C8},              // ICH_VMCR_EL2
+    {{3, 4, 12, 1, 1}, 0x500},               // VDISR_EL2
+    {{3, 4, 5, 2, 3}, 0x508},                // VSESR_EL2
+};
+
+// Of its guest: with HCR_EL2.NV1 under the names that they have everywhere, without it under those of a host.
+constexpr struct {
+    SysRegEncoding encoding;
+    std::uint32_t offset;
+    Rule *guard = nullptr;
+} guests[] = {
+    {{3, 0, 1, 0, 2}, 0x100},  // CPACR_EL1
+    {{3, 0, 13, 0, 1}, 0x108}, // CONTEXTIDR_EL1
+    {{3, 0, 1, 0, 0}, 0x110},  // SCTLR_EL1
+    {{3, 0, 2, 0, 2}, 0x120},  // TCR_EL1
+    {{3, 0, 5, 1, 0}, 0x128},  // AFSR0_EL1
+    {{3, 0, 5, 1, 1}, 0x130},  // AFSR1_EL1
+    {{3, 0, 5, 2, 0}, 0x138},  // ESR_EL1
+    {{3, 0, 10, 2, 0}, 0x140}, // MAIR_EL1
+    {{3, 0, 10, 3, 0}, 0x148}, // AMAIR_EL1
+    {{3, 3, 14, 3, 2}, 0x168, timerRule<&Timer::cntvNested>}, // CNTV_CVAL_EL0
+    {{3, 3, 14, 3, 1}, 0x170, timerRule<&Timer::cntvNested>}, // CNTV_CTL_EL0
+    {{3, 3, 14, 2, 2}, 0x178, timerRule<&Timer::cntpNested>}, // CNTP_CVAL_EL0
+    {{3, 3, 14, 2, 1}, 0x180, timerRule<&Timer::cntpNested>}, // CNTP_CTL_EL0
+    {{3, 0, 13, 0, 7}, 0x188}, // SCXTNUM_EL1
+    {{3, 0, 5, 6, 0}, 0x190},  // TFSR_EL1
+    {{3, 0, 2, 0, 0}, 0x200},  // TTBR0_EL1
+    {{3, 0, 2, 0, 1}, 0x210},  // TTBR1_EL1
+    {{3, 0, 6, 0, 0}, 0x220},  // FAR_EL1
+    {{3, 0, 12, 0, 0}, 0x250}, // VBAR_EL1
+    {{3, 0, 1, 2, 1}, 0x880},  // TRFCR_EL1
+};
+
+// What an exception tells it of itself is in registers of EL1, where its exceptions are taken.
+constexpr struct {
+    SysRegEncoding own, instead;
+} syndromes[] = {
+    {{3, 4, 5, 2, 0}, {3, 0, 5, 2, 0}}, // ESR
+    {{3, 4, 6, 0, 0}, {3, 0, 6, 0, 0}}, // FAR
+    {{3, 4, 5, 6, 0}, {3, 0, 5, 6, 0}}, // TFSR
+};
+
+class RegisterInMemory final : public RuvelSystemRegister {
+public:
+    RegisterInMemory(CoreStateRuvel &state, std::uint32_t offset)
+        : state(state)
+        , offset(offset)
+    {
+    }
+
+    AccessOutcome read(CoreState &, std::uint64_t &value, std::uint32_t) override { return state.readVncrRegister(offset, value); }
+    AccessOutcome write(CoreState &, std::uint64_t value, std::uint32_t) override { return state.writeVncrRegister(offset, value); }
+    bool isInMemory() const override { return true; }
+
+private:
+    CoreStateRuvel &state;
+    const std::uint32_t offset;
+};
+
+// The register itself, or what a guest hypervisor finds in its place. The rules of a register of EL2 refuse EL1, so that
+// others guard what is in its place.
+class NestedRegister final : public RuvelSystemRegister {
+public:
+    NestedRegister(SystemRegisterAccessList rules, bool hasOwnRules, const CoreStateRuvel &state, CoreStateRuvel::NestedCondition condition,
+                   std::shared_ptr<RuvelSystemRegister> replacement)
+        : RuvelSystemRegister(std::move(rules))
+        , hasOwnRules(hasOwnRules)
+        , state(state)
+        , condition(condition)
+        , replacement(std::move(replacement))
+    {
+    }
+
+    std::shared_ptr<RuvelSystemRegister> usual;
+
+    AccessOutcome read(CoreState &core, std::uint64_t &value, std::uint32_t key) override { return target().read(core, value, key); }
+    AccessOutcome write(CoreState &core, std::uint64_t value, std::uint32_t key) override { return target().write(core, value, key); }
+    AccessOutcome checkRead(bool nonSecure, unsigned level) override
+    {
+        return hasOwnRules && isReplaced() ? RuvelSystemRegister::checkRead(nonSecure, level) : usual->checkRead(nonSecure, level);
+    }
+    AccessOutcome checkWrite(bool nonSecure, unsigned level) override
+    {
+        return hasOwnRules && isReplaced() ? RuvelSystemRegister::checkWrite(nonSecure, level) : usual->checkWrite(nonSecure, level);
+    }
+    void debugRead(CoreState &core, std::uint64_t &value, std::uint32_t key) override { usual->debugRead(core, value, key); }
+    void debugWrite(CoreState &core, std::uint64_t value, std::uint32_t key) override { usual->debugWrite(core, value, key); }
+    bool isInMemory() const override { return target().isInMemory(); }
+    unsigned getWidth() const override { return usual->getWidth(); }
+    std::uint32_t getEncoding() const override { return target().getEncoding(); }
+
+private:
+    bool isReplaced() const { return state.isInMemory(condition); }
+    RuvelSystemRegister &target() const { return isReplaced() ? *replacement : *usual; }
+
+    const bool hasOwnRules;
+    const CoreStateRuvel &state;
+    const CoreStateRuvel::NestedCondition condition;
+    const std::shared_ptr<RuvelSystemRegister> replacement;
+};
+
+}
+
+void defineNestedRegisters(const RegisterUnits &units)
+{
+    if (!units.features.hasVncrEL2)
+        return;
+    SysCoproc &registers = units.registers;
+    const auto replace = [&](SysRegEncoding encoding, CoreStateRuvel::NestedCondition condition, Rule *guard,
+                             std::shared_ptr<RuvelSystemRegister> replacement) {
+        if (!registers.findRuvelRegister(encoding.key()))
+            return; // the core lacks it
+        SystemRegisterAccessList rules;
+        if (guard)
+            rules.add(guard(units));
+        const bool isForEL2 = encoding.op1 >= 4;
+        const auto nested = std::make_shared<NestedRegister>(std::move(rules), isForEL2, units.state, condition, std::move(replacement));
+        nested->usual = registers.replaceRuvelRegister(encoding.key(), nested);
+    };
+    const auto inMemory = [&](std::uint32_t offset) { return std::make_shared<RegisterInMemory>(units.state, offset); };
+
+    for (const auto &row : syndromes) {
+        // The core keeps that register anyway.
+        if (RuvelSystemRegister *const instead = registers.findRuvelRegister(row.instead.key()))
+            replace(row.own, CoreStateRuvel::WithAnyNV1, nullptr, {std::shared_ptr<void>(), instead});
+    }
+    for (const auto &row : hypervisorsOwn) {
+        for (unsigned i = 0; i < row.count; ++i) {
+            SysRegEncoding encoding = row.first;
+            encoding.crm += (row.first.op2 + i) / 8;
+            encoding.op2 = (row.first.op2 + i) % 8;
+            replace(encoding, CoreStateRuvel::WithAnyNV1, row.guard, inMemory(row.offset + 8 * i));
+        }
+    }
+    for (const auto &row : guests) {
+        constexpr unsigned aliasOp1 = 5;
+        SysRegEncoding alias = row.encoding;
+        alias.op1 = aliasOp1;
+        replace(row.encoding, CoreStateRuvel::WithNV1, nullptr, inMemory(row.offset));
+        replace(alias, CoreStateRuvel::WithoutNV1, row.guard, inMemory(row.offset));
+    }
+}
+
+}

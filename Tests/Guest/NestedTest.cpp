@@ -1,0 +1,157 @@
+#include "Guest/LeveledProgram.h"
+
+#include <gtest/gtest.h>
+
+// A hypervisor that runs as a guest at EL1, with its registers in memory.
+
+namespace {
+
+constexpr SysRegEncoding
+    vncrEL2{3, 4, 2, 2, 0}, vbarEL12{3, 5, 12, 0, 0}, tpidrEL2{3, 4, 13, 0, 2}, spEL1{3, 4, 4, 1, 0}, elrEL2{3, 4, 4, 0, 1},
+    elrEL12{3, 5, 4, 0, 1}, spsrEL2{3, 4, 4, 0, 0}, spsrEL12{3, 5, 4, 0, 0}, farEL2{3, 4, 6, 0, 0}, cntvCvalEL02{3, 5, 14, 3, 2},
+    cntvCvalEL0{3, 3, 14, 3, 2}, ichLr3EL2{3, 4, 12, 12, 3}, hfgrtrEL2{3, 4, 1, 1, 4}, sctlrEL2{3, 4, 1, 0, 0}, tcrEL2{3, 4, 2, 0, 2},
+    ttbr0EL2{3, 4, 2, 0, 0}, mairEL2{3, 4, 10, 2, 0}, contextidrEL1{3, 0, 13, 0, 1};
+constexpr std::uint64_t nv = 1ull << 42, nv1 = 1ull << 43, nv2 = 1ull << 45;
+constexpr std::uint64_t page = 0x20000, systemRegister = 0x18;
+
+struct NestedProgram : LeveledProgram {
+    struct Setting {
+        SysRegEncoding reg;
+        std::uint64_t value;
+    };
+    explicit NestedProgram(std::uint64_t controls, std::initializer_list<Setting> settings = {{vncrEL2, page}})
+    {
+        constexpr std::uint64_t setup = 0x3000;
+        data(page + 0xFF8, 0); // the image has the page
+        at(vectorsEL3 + fromLowerLevel);
+        branch(setup);
+        at(setup);
+        for (const Setting &setting : settings)
+            set(setting.reg, setting.value);
+        set(hcrEL2, 1ull << 31 | controls);
+        eret();
+        at(codeEL1);
+        smc(0);
+    }
+    std::string outcome() const { return outcomeOf(*this, {{"has_qor_v8-6", "1"}}); }
+};
+
+}
+
+TEST(Nested, RegistersLieInMemoryWhereBothHypervisorsFindThem)
+{
+    const struct {
+        const char *name;
+        SysRegEncoding reg;
+        std::uint64_t condition;
+        std::uint64_t offset;
+    } cases[] = {
+        {"HCR_EL2", hcrEL2, 0, 0x078},
+        {"HCR_EL2 with NV1", hcrEL2, nv1, 0x078},
+        {"TPIDR_EL2", tpidrEL2, 0, 0x090},
+        {"HFGRTR_EL2", hfgrtrEL2, 0, 0x1B8},
+        {"SP_EL1", spEL1, 0, 0x240},
+        {"SCTLR_EL1", sctlrEL1, nv1, 0x110},
+        {"CONTEXTIDR_EL1", contextidrEL1, nv1, 0x108},
+        {"ELR_EL1", elrEL1, nv1, 0x230},
+        {"SPSR_EL1", spsrEL1, nv1, 0x160},
+        {"CNTV_CVAL_EL0", cntvCvalEL0, nv1, 0x168},
+        {"VBAR_EL12", vbarEL12, 0, 0x250},
+        {"ELR_EL12", elrEL12, 0, 0x230},
+        {"SPSR_EL12", spsrEL12, 0, 0x160},
+        {"CNTV_CVAL_EL02", cntvCvalEL02, 0, 0x168},
+    };
+    for (auto &test : cases) {
+        NestedProgram program(nv | nv2 | test.condition);
+        const std::uint64_t back = program.here();
+        program.at(vectorsEL2 + fromLowerLevel);
+        program.mov(9, page + test.offset);
+        program.load(6, 9);
+        program.addConstant(6, 6, 1);
+        program.store(6, 9);
+        program.eret();
+        program.at(back);
+        program.mov(5, 0x5A);
+        program.msr(test.reg, 5);
+        program.hvc(0);
+        program.mrs(5, test.reg);
+        program.exit(5);
+        EXPECT_EQ(program.outcome(), std::to_string(0x5B)) << test.name;
+    }
+}
+
+TEST(Nested, ExceptionsAreDescribedInRegistersOfEL1)
+{
+    const struct {
+        const char *name;
+        SysRegEncoding own, instead;
+    } cases[] = {{"ESR", esrEL2, esrEL1}, {"FAR", farEL2, farEL1}, {"ELR", elrEL2, elrEL1}, {"SPSR", spsrEL2, spsrEL1}};
+    for (auto &test : cases) {
+        NestedProgram program(nv | nv2);
+        program.set(test.own, 0x55);
+        program.mrs(5, test.instead);
+        program.set(test.instead, 0x11);
+        program.mrs(6, test.own);
+        program.add(5, 5, 6);
+        program.exit(5);
+        EXPECT_EQ(program.outcome(), std::to_string(0x66)) << test.name;
+    }
+}
+
+TEST(Nested, OtherRegistersTrap)
+{
+    const struct {
+        const char *rule;
+        SysRegEncoding reg;
+        std::uint64_t controls;
+        bool traps;
+    } cases[] = {
+        {"EL2 keeps its vectors", vbarEL2, nv | nv2, true},
+        {"without NV2 nothing lies in memory", tpidrEL2, nv, true},
+        {"NV1 alone hides the vectors", vbarEL1, nv | nv1, true},
+        {"... and where exceptions came from", elrEL1, nv | nv1, true},
+        {"... and their state", spsrEL1, nv1, true},
+        {"without NV1 they are the core's", elrEL1, nv | nv2, false},
+        {"names for a host lead to memory only without NV1", vbarEL12, nv | nv1 | nv2, true},
+        {"... all of them", elrEL12, nv | nv1 | nv2, true},
+    };
+    for (auto &test : cases) {
+        NestedProgram program(test.controls);
+        program.exitWith(vectorsEL2 + fromLowerLevel, esrEL2, 26, 6);
+        program.mrs(5, test.reg);
+        program.mov(5, 1);
+        program.exit(5);
+        EXPECT_EQ(program.outcome(), test.traps ? std::to_string(systemRegister) : "1") << test.rule;
+    }
+}
+
+// EL1 translates nothing here. For EL2 the second gigabyte is the first one again, the third too, but read-only, and the
+// fourth is nothing.
+TEST(Nested, EL2TranslatesTheAccessesAndTakesTheirAborts)
+{
+    using Tables = TranslatedProgram;
+    constexpr std::uint64_t readOnly = 1 << 7, offset = 0x090, translates = 1;
+    const auto outcome = [&](std::uint64_t registers, SysRegEncoding reported, unsigned lsb, unsigned width) {
+        NestedProgram program(nv | nv2, {{vncrEL2, registers}, {mairEL2, 0xFF}, {ttbr0EL2, Tables::level1},
+                                         {tcrEL2, 25 | 1 << 8 | 1 << 10 | 3 << 12 | 1ull << 23 | 1ull << 31}, {sctlrEL2, translates}});
+        program.exitWith(vectorsEL2 + fromLowerLevel, reported, lsb, width);
+        program.data(Tables::level1, Tables::memory);
+        program.data(Tables::level1 + 8, Tables::memory);
+        program.data(Tables::level1 + 16, Tables::memory | readOnly);
+        program.data(Tables::level1 + 24, 0);
+        program.mov(5, 0x5A);
+        program.msr(tpidrEL2, 5);
+        program.mov(9, page + offset);
+        program.load(5, 9);
+        program.exit(5);
+        return program.outcome();
+    };
+    constexpr std::uint64_t gigabyte = Tables::gigabyte;
+    constexpr unsigned abortWithoutChangeOfLevel = 0x25, ofRegister = 1 << 7, write = 1 << 6;
+    EXPECT_EQ(outcome(gigabyte + page, esrEL2, 0, 8), std::to_string(0x5A));
+    EXPECT_EQ(outcome(3 * gigabyte + page, esrEL2, 26, 6), std::to_string(abortWithoutChangeOfLevel));
+    EXPECT_EQ(outcome(3 * gigabyte + page, esrEL2, 0, 7), std::to_string(write | 0x05)) << "no translation at level 1";
+    EXPECT_EQ(outcome(2 * gigabyte + page, esrEL2, 0, 7), std::to_string(write | 0x0D)) << "no permission at level 1";
+    EXPECT_EQ(outcome(3 * gigabyte + page, esrEL2, 6, 8), std::to_string(ofRegister | 1)) << "EL2 is told that it was a register";
+    EXPECT_EQ(outcome(3 * gigabyte + page, farEL2, 0, 8), std::to_string(offset));
+}
