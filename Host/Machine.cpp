@@ -359,7 +359,7 @@ void Machine::exceptionTaken(Core &core, const TraceEvent &event)
     // In AArch32 they may lie there.
     constexpr std::uint64_t vectorsSize = 0x800, a64 = 4;
     const std::uint64_t target = event.number("TARGET_PC");
-    if (event.number("TARGET_ISET") != a64 || target >= vectorsSize || target != event.number("VECTOR_OFFSET"))
+    if (target >= vectorsSize || event.number("TARGET_ISET") != a64 || target != event.number("VECTOR_OFFSET"))
         return;
     for (std::uint32_t level = 3; level > 0; --level)
         if (state.readVbar(level) == 0) {
