@@ -1,6 +1,7 @@
 #include "Core/Component/Core.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Guest/AArch32Kernel.h"
+#include "Guest/LeveledProgram.h"
 
 #include <gtest/gtest.h>
 
@@ -99,6 +100,49 @@ TEST(AArch32Kernel, TakesExceptionsWithTheMmuOn)
     kernel.addRegister(4, 4, 6);
     kernel.exit(4);
     EXPECT_EQ(kernel.outcome(), "15");
+}
+
+// As the guest of firmware in AArch64, in either security state
+TEST(AArch32Kernel, RunsBelowFirmwareOfAArch64)
+{
+    constexpr std::uint32_t start = 0x800, entry = TranslatedKernel::vectors + 0x400;
+    for (const std::uint64_t configuration : {0, 1}) { // SCR_EL3.NS
+        TranslatedKernel kernel;
+        kernel.handle(Kernel::CallVector, 1, 0);
+        kernel.handle(Kernel::UndefinedVector, 2, 0);
+        kernel.handle(Kernel::DataVector, 4, 4);
+        kernel.at(start);
+        kernel.set(Kernel::vbar, TranslatedKernel::vectors);
+        kernel.set(Kernel::ttbcr, 0);
+        kernel.set(Kernel::ttbr0, TranslatedKernel::table);
+        kernel.set(Kernel::dacr, 1);
+        kernel.mrc(0, Kernel::sctlr);
+        kernel.add(0, 1);
+        kernel.mcr(Kernel::sctlr, 0);
+        kernel.isb();
+        kernel.mov(4, 0);
+        kernel.svc();
+        kernel.word(0xE7F000F0); // udf #0
+        kernel.mov(5, 0x300000);
+        kernel.load(6, 5);
+        kernel.enter(Kernel::User, entry);
+        kernel.at(entry);
+        kernel.svc();
+        kernel.add(4, 16);
+        kernel.exit(4);
+
+        GuestProgram firmware;
+        firmware.set(scrEL3, configuration);
+        firmware.set(sctlrEL1, 0xC50838); // what a reset into AArch32 would leave there
+        firmware.set(elrEL3, start);
+        firmware.set(spsrEL3, Kernel::Supervisor | 0x1C0);
+        firmware.eret();
+        host::Machine machine("QOR_Sarnv8-A_MP", {});
+        kernel.loadInto(machine);
+        firmware.loadInto(machine);
+        const auto result = machine.run(10'000);
+        EXPECT_EQ(result.exitCode, 1 + 2 + 4 + 1 + 16) << configuration << result.message;
+    }
 }
 
 TEST(AArch32Kernel, LooksUpAddresses)

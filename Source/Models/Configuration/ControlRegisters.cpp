@@ -156,9 +156,12 @@ void configureControlRegisters(CoreFeatures &features)
         registers.sctlrEL1.writable |= bit(5) | bits(8, 7);
         registers.sctlrEL1.value = (registers.sctlrEL1.value & ~std::uint64_t{0x180}) | bit(5);
     }
-    // A hypervisor saves and restores the vector base of its AArch32 guests by the AArch64 name.
-    if (features.max32BitEL >= 1)
+    // A hypervisor saves and restores registers of its AArch32 guests by their AArch64 names: bits that only AArch32 gives a
+    // meaning are V, UWXN, TRE, AFE and TE of SCTLR, and the lower ones of the vector base.
+    if (features.max32BitEL >= 1) {
+        registers.sctlrEL1.writable |= bit(13) | bit(20) | bits(30, 28);
         registers.vbarEL1.writable |= bits(10, 5);
+    }
     if (features.max32BitEL >= 2)
         registers.vbarEL2.writable |= bits(10, 5);
 }
