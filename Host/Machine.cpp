@@ -74,10 +74,10 @@ public:
         if (processor != aarch32 && processor != aarch64)
             throw ObjectLoaderError("the image is for another processor (ELF machine " + std::string(text)
                                     + "), neither for AArch64 nor for AArch32");
-        isAArch32 = processor == aarch32;
+        isAArch64 = processor == aarch64;
     }
 
-    bool isAArch32 = false;
+    std::optional<bool> isAArch64; // where the image says it
 
 private:
     Machine &machine;
@@ -91,6 +91,11 @@ std::string modelNames()
     for (const std::string &name : TargetInfoRegistry::listNames())
         text += (text.empty() ? "" : ", ") + name;
     return text;
+}
+
+std::string parametersOf(const std::string &modelName)
+{
+    return describeParameters(*makeFactory(modelName));
 }
 
 Machine::Machine(const std::string &modelName, const Settings &settings, const std::map<std::string, zorvane::CAInterface *> &services)
@@ -183,16 +188,18 @@ void Machine::load(const std::string &fileName)
     ObjectLoader loader(nullptr, &writer);
     loader.setLoaderParameter("ObjectLoader", "putPacketChunks", "1");
     loader.load(fileName);
-    if (writer.isAArch32)
-        startInAArch32();
+    if (writer.isAArch64)
+        startIn(*writer.isAArch64);
 }
 
-void Machine::startInAArch32()
+void Machine::startIn(bool aarch64)
 {
     for (Core *core : cores) {
         CoreStateRuvel *const state = core->getState().asCoreStateRuvel();
-        if (state && state->setResetRegisterWidth(false))
-            throw ObjectLoaderError("the image is for AArch32, in which this model can't start: see its parameter max_32bit_el");
+        const bool starts64 = state && state->setResetRegisterWidth(aarch64);
+        if (starts64 != aarch64)
+            throw ObjectLoaderError(aarch64 ? "the image is for AArch64, which this model doesn't have"
+                                            : "the image is for AArch32, in which this model can't start: see its parameter max_32bit_el");
     }
     control.reset(0);
 }
@@ -253,6 +260,8 @@ void Machine::save(const std::string &directory)
 
 void Machine::restore(const std::string &directory)
 {
+    if (!std::filesystem::exists(directory + "/platform-root"))
+        throw std::runtime_error("there is no checkpoint in '" + directory + "'");
     transferState(directory, false);
 }
 

@@ -40,7 +40,7 @@ public:
     Machine(const std::string &modelName, const Settings &settings, const std::map<std::string, zorvane::CAInterface *> &services = {});
     ~Machine();
 
-    // Writes an image into the RAM; one for AArch32 has the cores start there. Throws ObjectLoaderError.
+    // Writes an image into the RAM; one in ELF has the cores start in the state that it is for. Throws ObjectLoaderError.
     void load(const std::string &fileName);
     std::uint64_t getRamSize() const { return ramEnd; }
     // Writes bytes into the RAM; false when some lie outside.
@@ -77,7 +77,7 @@ private:
     // Calls copy(host memory, bytes done, bytes) for each piece of a range.
     template <class Copy>
     bool forEachPiece(std::uint64_t address, std::uint64_t size, const Copy &copy);
-    void startInAArch32();
+    void startIn(bool aarch64);
     Scheduler::End runInstructions(std::uint64_t limit);
     bool hasProgramEnded() const;
     void transferState(const std::string &directory, bool isSaving);
@@ -116,5 +116,7 @@ private:
 
 // The names of all models, for people.
 std::string modelNames();
+// A line for each parameter of a model. Throws std::runtime_error when there is no such model.
+std::string parametersOf(const std::string &modelName);
 
 } // namespace host

@@ -50,6 +50,12 @@ std::optional<std::int64_t> parseNumber(const std::string &text)
     return errno || *end ? std::nullopt : std::optional<std::int64_t>(value);
 }
 
+// A maximum of all ones means that every unsigned number is right.
+bool takesEveryNumber(const Parameter &parameter)
+{
+    return parameter.minimum == 0 && parameter.maximum == -1;
+}
+
 std::string accepted(const std::string &name, const Parameter &parameter, const std::string &value)
 {
     const std::string problem = "parameter '" + name + "' can't be '" + value + "': ";
@@ -64,9 +70,7 @@ std::string accepted(const std::string &name, const Parameter &parameter, const 
     const auto number = parseNumber(value);
     if (!number)
         throw std::runtime_error(problem + "it is a whole number");
-    // A maximum of all ones means that every unsigned number is right.
-    const bool everyNumber = parameter.minimum == 0 && parameter.maximum == -1;
-    if (!everyNumber && (*number < parameter.minimum || *number > parameter.maximum))
+    if (!takesEveryNumber(parameter) && (*number < parameter.minimum || *number > parameter.maximum))
         throw std::runtime_error(problem + "it lies between " + std::to_string(parameter.minimum) + " and "
                                  + std::to_string(parameter.maximum));
     return std::to_string(*number);
@@ -98,6 +102,20 @@ kq::ParameterMap modelParameters(const InternalCpuFactory &factory, const Settin
         parameters.set(name, text);
     }
     return parameters;
+}
+
+std::string describeParameters(const InternalCpuFactory &factory)
+{
+    std::string text;
+    forEachParameter(factory, [&](const std::string &name, const Parameter &parameter) {
+        text += name + '=' + defaultText(parameter);
+        if (parameter.dataType == zorvane::ParameterType::Integer && !takesEveryNumber(parameter))
+            text += " (" + std::to_string(parameter.minimum) + " to " + std::to_string(parameter.maximum) + ')';
+        std::string description = parameter.description;
+        std::ranges::replace(description, '\n', ' ');
+        text += "  " + description + '\n';
+    });
+    return text;
 }
 
 void requireEffect(const InternalCpuFactory &factory, const Settings &settings, const std::set<std::string> &reads)

@@ -17,6 +17,9 @@ using Settings = std::vector<std::pair<std::string, std::string>>;
 // user's settings on top. Throws std::runtime_error for a setting that the model can't take.
 kq::ParameterMap modelParameters(const InternalCpuFactory &factory, const Settings &settings);
 
+// For people: a line for each parameter, with its default, its range and what it is for.
+std::string describeParameters(const InternalCpuFactory &factory);
+
 // Throws std::runtime_error for a setting that changes a parameter that the model hasn't read: it would do nothing.
 void requireEffect(const InternalCpuFactory &factory, const Settings &settings, const std::set<std::string> &reads);
 

@@ -22,7 +22,7 @@ struct Options {
     host::Settings settings;
     std::optional<std::uint64_t> limit;
     std::string saveTo, restoreFrom;
-    bool statistics = false;
+    bool statistics = false, listsParameters = false;
 };
 
 void printHelp(const Options &defaults)
@@ -33,14 +33,15 @@ void printHelp(const Options &defaults)
                 "\n"
                 "  --model NAME       the processor model; default %s\n"
                 "  --set NAME=VALUE   sets a parameter of the model; as often as needed\n"
+                "  --parameters       lists the model's parameters, with their defaults\n"
                 "  --limit N          ends after N guest instructions, with exit code 1\n"
                 "  --save DIRECTORY   when the limit is reached, saves the whole state there, and ends with exit code 0\n"
                 "  --restore DIRECTORY  goes on from there; model and parameters must be the same\n"
                 "  --stat             prints instructions, host time and speed on standard error\n"
                 "  --help             prints this\n"
                 "\n"
-                "RAM lies at 0 to 0x%llx, for M-profile models to 0x%llx; the core starts at 0. The guest prints and exits by\n"
-                "semihosting.\n"
+                "RAM lies at 0 to 0x%llx, for M-profile models to 0x%llx. All cores start at 0, whatever the image says; some\n"
+                "models have two at least. The guest prints and exits by semihosting.\n"
                 "Models: %s\n",
                 defaults.model.c_str(), static_cast<unsigned long long>(host::Machine::ramSize - 1),
                 static_cast<unsigned long long>(host::Machine::ramSizeOfMProfile - 1),
@@ -79,6 +80,8 @@ bool parse(int count, char **arguments, Options &options)
             if (equals == std::string::npos)
                 throw std::runtime_error("--set takes NAME=VALUE, not '" + setting + "'");
             options.settings.emplace_back(setting.substr(0, equals), setting.substr(equals + 1));
+        } else if (argument == "--parameters") {
+            options.listsParameters = true;
         } else if (argument == "--limit") {
             options.limit = parseCount(value());
         } else if (argument == "--save") {
@@ -94,6 +97,10 @@ bool parse(int count, char **arguments, Options &options)
         } else {
             options.image = argument;
         }
+    }
+    if (options.listsParameters) {
+        std::fputs(host::parametersOf(options.model).c_str(), stdout);
+        return false;
     }
     if (options.image.empty() == options.restoreFrom.empty())
         throw std::runtime_error(options.image.empty() ? "which image? See --help" : "a restored platform has its program: give no image");
@@ -161,6 +168,8 @@ try {
         machine.save(options.saveTo);
         return 0;
     }
+    if (!options.saveTo.empty())
+        std::fprintf(stderr, "quorin: the run has ended before the limit, so nothing is saved\n");
     if (result.end == host::Machine::Result::LimitReached)
         std::fprintf(stderr, "quorin: the limit of %llu instructions is reached\n",
                      static_cast<unsigned long long>(*options.limit));

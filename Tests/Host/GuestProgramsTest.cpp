@@ -257,13 +257,27 @@ TEST(Machine, TakesWhatOtherParametersDecideAnyway)
 
 TEST(Machine, RefusesImagesForOtherProcessors)
 {
-    Machine machine("QOR_Sarnv8-A_MP", {});
-    try {
-        machine.load("/proc/self/exe");
-        ADD_FAILURE();
-    } catch (const std::exception &error) {
-        EXPECT_NE(std::string(error.what()).find("for another processor"), std::string::npos) << error.what();
+    const struct {
+        const char *model, *image, *message;
+    } cases[] = {
+        {"QOR_Sarnv8-A_MP", "/proc/self/exe", "for another processor"},
+        {"QOR_Pravo-Fenwi", QUORIN_ROOT "/Guests/hello.elf", "for AArch64"}, // has only AArch32
+        {"QOR_Prusk", QUORIN_ROOT "/Guests/hello.elf", "for AArch64"},       // M profile
+    };
+    for (const auto &test : cases) {
+        Machine machine(test.model, {});
+        try {
+            machine.load(test.image);
+            ADD_FAILURE() << test.model;
+        } catch (const std::exception &error) {
+            EXPECT_NE(std::string(error.what()).find(test.message), std::string::npos) << error.what();
+        }
     }
+}
+
+TEST(Machine, StartsInTheStateThatTheImageIsFor)
+{
+    EXPECT_EQ(outputOf("hello", {{"cpu0.CONFIG64", "0"}}), answerOf("hello"));
 }
 
 TEST(GuestPrograms, CoresShareALock)
