@@ -314,6 +314,8 @@ kq::OskiMap Machine::debugInterfaces()
 {
     kq::OskiMap interfaces;
     model->control.populateOskiMap(interfaces, "");
+    if (interruptController)
+        interruptController->getComponent().control.populateOskiMap(interfaces, "");
     return interfaces;
 }
 

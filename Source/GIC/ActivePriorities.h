@@ -4,6 +4,10 @@
 
 #include <array>
 
+namespace cp {
+class SerializationInterface;
+}
+
 namespace GICv3 {
 
 // The preemption levels at which a core handles interrupts, a bit for each: the registers that software saves and restores
@@ -17,6 +21,7 @@ public:
     }
 
     void reset() { active = {}; }
+    void serialize(const char *name, cp::SerializationInterface &serializer);
 
     bool isIdle() const { return running() == idlePriority; }
     // The highest of them.

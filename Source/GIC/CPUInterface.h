@@ -15,6 +15,10 @@ namespace kq {
 class ParameterMap;
 }
 
+namespace cp {
+class SerializationInterface;
+}
+
 namespace GICv3 {
 
 // Stands between a core and its redistributor: it holds the interrupt that the redistributor offers, tells the core when
@@ -28,6 +32,7 @@ public:
     CPUInterface &operator=(const CPUInterface &) = delete;
 
     void reset();
+    void serialize(const char *name, cp::SerializationInterface &serializer);
     // The core's exception level or security state is another one, or where it takes interrupts.
     void coreChanged() { update(); }
 

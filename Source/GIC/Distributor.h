@@ -6,6 +6,10 @@
 #include <memory>
 #include <vector>
 
+namespace cp {
+class SerializationInterface;
+}
+
 namespace GICv3 {
 
 class QXBusMaster;
@@ -34,6 +38,8 @@ public:
     const std::vector<std::unique_ptr<Redistributor>> &getRedistributors() const { return redistributors; }
 
     void reset();
+    // With all redistributors
+    void serialize(cp::SerializationInterface &serializer);
     void setSharedInput(std::uint32_t id, bool level);
 
     // --- Registers, in words

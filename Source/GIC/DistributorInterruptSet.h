@@ -5,6 +5,10 @@
 #include <functional>
 #include <vector>
 
+namespace cp {
+class SerializationInterface;
+}
+
 namespace GICv3 {
 
 // What software configures of an interrupt, and how far it is.
@@ -34,6 +38,7 @@ public:
     DistributorInterruptSet(std::uint32_t first, std::uint32_t count, std::uint8_t implementedPriority, Changed changed);
 
     void reset();
+    void serialize(const char *name, cp::SerializationInterface &serializer);
 
     DistributorInterrupt &operator[](std::uint32_t id) { return interrupts[id - first]; }
     const DistributorInterrupt &operator[](std::uint32_t id) const { return interrupts[id - first]; }

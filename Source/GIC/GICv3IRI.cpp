@@ -95,6 +95,7 @@ void GICv3IRI::createTranslationServices(const kq::ParameterMap &parameters, std
 
 GICv3IRI::GICv3IRI(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters)
     : kq::Component(instanceName, context)
+    , parameters(parameters)
     , base(parameters.getUint64("reg-base", 0x2C010000))
     , distributor(distributorConfiguration(parameters), memory)
     , slave(colonQualifiedName("bus_decoder"), context, 0, 3)
@@ -125,6 +126,12 @@ GICv3IRI::GICv3IRI(const std::string &instanceName, kq::SimulationContext *conte
     resetInput.setValue.addBehaviour<&GICv3IRI::onReset>(this);
     powerOnResetInput.setValue.addBehaviour<&GICv3IRI::onReset>(this);
     control.reset.addBehaviour<&GICv3IRI::reset>(this);
+    control.populateOskiMap.addBehaviour<&GICv3IRI::populateOskiMap>(this);
+
+    checkpoint.add(*this, nullptr, &savedParameters);
+    interfaces.RegisterInterface("CheckpointInterface0", 0, &checkpoint);
+    traces.setProvider(&interfaces);
+    registerOskiInterface("", &traces);
     resetAll();
 }
 
@@ -133,6 +140,18 @@ void GICv3IRI::resetAll()
     distributor.reset();
     for (const auto &service : translationServices)
         service->reset();
+}
+
+void GICv3IRI::serialize(const char *, cp::SerializationInterface *serializer)
+{
+    distributor.serialize(*serializer);
+    serializer->start_array("ITS", nullptr);
+    for (const auto &service : translationServices) {
+        serializer->start_object(nullptr);
+        service->serialize(*serializer);
+        serializer->end_object(nullptr);
+    }
+    serializer->end_array("ITS");
 }
 
 void GICv3IRI::onReset(kq::Signal::State level)

@@ -2,7 +2,12 @@
 
 #include "Bus/Bus.h"
 #include "Bus/BusSlave.h"
+#include "Debug/Checkpoint/CheckpointVector.h"
+#include "Debug/Checkpoint/SavedParameters.h"
+#include "Framework/CAInterfaceRegistry.h"
 #include "Framework/Component.h"
+#include "Framework/ComponentTrace.h"
+#include "Framework/ParameterMap.h"
 #include "Framework/Signal.h"
 #include "GIC/Distributor.h"
 #include "GIC/InterruptTranslationService.h"
@@ -11,10 +16,6 @@
 #include <array>
 #include <string>
 #include <vector>
-
-namespace kq {
-class ParameterMap;
-}
 
 namespace GICv3 {
 
@@ -26,7 +27,7 @@ namespace GICv3 {
 //     ppi_in_<n>[i]        interrupt 16 + i of core n
 //     wake_request[n]      while an interrupt waits for core n, which sleeps
 //     reset, po_reset
-class GICv3IRI : public kq::Component {
+class GICv3IRI : public kq::Component, private cp::Serializable {
 public:
     // The parameters are those that Registry/TargetInfoGICv3IRI.cpp lists. Throws when it can't be built from them.
     GICv3IRI(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters);
@@ -37,6 +38,7 @@ public:
 private:
     static constexpr unsigned sharedInputs = 988;
 
+    void serialize(const char *name, cp::SerializationInterface *serializer) override;
     void reset(int) { resetAll(); }
     void onReset(kq::Signal::State level);
     void setSharedInput(std::uint32_t input, kq::Signal::State level);
@@ -61,6 +63,7 @@ private:
     template <class Unit>
     static const Frame<Unit> *findFrame(const std::vector<Frame<Unit>> &frames, std::uint64_t address);
 
+    const kq::ParameterMap parameters;
     const std::uint64_t base;
     QXBusMaster memory;
     Distributor distributor;
@@ -71,6 +74,11 @@ private:
     qx::Device device;
     std::array<kq::Signal, sharedInputs> sharedInterrupts;
     kq::Signal resetInput, powerOnResetInput;
+
+    kq::ComponentTrace traces{"GICv3IRI", "11.16.26"};
+    zorvane::CAInterfaceRegistry interfaces{"GICv3IRI"};
+    SavedParameters savedParameters{parameters};
+    CheckpointVector checkpoint{traces};
 };
 
 }

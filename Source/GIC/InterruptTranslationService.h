@@ -5,6 +5,10 @@
 #include <functional>
 #include <map>
 
+namespace cp {
+class SerializationInterface;
+}
+
 namespace GICv3 {
 
 class QXBusMaster;
@@ -26,6 +30,7 @@ public:
     InterruptTranslationService(const Configuration &configuration, QXBusMaster &memory, FindCore findCore);
 
     void reset();
+    void serialize(cp::SerializationInterface &serializer);
 
     // --- Registers, in words
     std::uint32_t read(unsigned offset) const;

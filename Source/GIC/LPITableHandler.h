@@ -5,6 +5,10 @@
 #include <cstdint>
 #include <set>
 
+namespace cp {
+class SerializationInterface;
+}
+
 namespace GICv3 {
 
 class QXBusMaster;
@@ -20,6 +24,7 @@ public:
     }
 
     void reset();
+    void serialize(cp::SerializationInterface &serializer);
 
     bool isEnabled() const { return enabled; }
     void enable();

@@ -5,6 +5,10 @@
 #include <array>
 #include <set>
 
+namespace cp {
+class SerializationInterface;
+}
+
 namespace GICv3 {
 
 // All interrupts that wait for one core. The CPU interface is offered the one of the highest priority; it answers by
@@ -40,6 +44,7 @@ public:
     bool isEmpty() const;
     // All messages (LPIs)
     void removeMessages();
+    void serialize(cp::SerializationInterface &serializer);
 
     // --- What the CPU interface says
     void activated(std::uint32_t id);

@@ -8,6 +8,10 @@
 
 #include <array>
 
+namespace cp {
+class SerializationInterface;
+}
+
 namespace GICv3 {
 
 class Distributor;
@@ -25,6 +29,7 @@ public:
     Redistributor &operator=(const Redistributor &) = delete;
 
     void reset();
+    void serialize(cp::SerializationInterface &serializer);
     // No other one's frame follows.
     void setLast(bool last) { isLast = last; }
     std::uint32_t getAffinity() const { return affinity; }

@@ -10,6 +10,10 @@ namespace kq {
 class ParameterMap;
 }
 
+namespace cp {
+class SerializationInterface;
+}
+
 namespace GICv3 {
 
 class CPUInterface;
@@ -21,6 +25,7 @@ public:
     VirtualCPUInterface(const kq::ParameterMap &parameters, CoreStateRuvel &core, CPUInterface &physical);
 
     void reset();
+    void serialize(const char *name, cp::SerializationInterface &serializer);
 
     // --- The hypervisor's registers
     std::uint32_t readICH_HCR() const { return control; }

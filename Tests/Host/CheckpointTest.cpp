@@ -117,6 +117,7 @@ void expectNoDifference(const Load &load, std::vector<std::uint64_t> pieces, con
 }
 
 constexpr SysRegEncoding cntpTval{3, 3, 14, 2, 0}, cntpCtl{3, 3, 14, 2, 1};
+constexpr std::uint32_t unmaskInterrupts = 0xD50342FF, maskInterrupts = 0xD50342DF, waitForInterrupt = 0xD503207F;
 
 // Ends after a number of timer interrupts. Each changes x20 by where it came.
 void handleTicks(GuestProgram &program, std::uint64_t vector, SysRegEncoding returnAddress, const std::function<void()> &acknowledge = [] {})
@@ -194,7 +195,7 @@ TEST(Checkpoint, InterruptsThatWaitInTheControllerArrive)
 {
     constexpr std::uint64_t peripherals = 0x13080000, distributor = peripherals + 0x1000, cpuInterface = peripherals + 0x2000;
     constexpr std::uint64_t irqToEL3 = 2, irqVector = vectorsEL3 + fromSameLevel + 0x80;
-    constexpr std::uint32_t timer = 30, unmaskIrq = 0xD50342FF, maskIrq = 0xD50342DF, wfi = 0xD503207F;
+    constexpr std::uint32_t timer = 30;
     GuestProgram program;
     const auto write = [&](std::uint64_t address, std::uint32_t value) {
         program.mov(24, address);
@@ -217,13 +218,52 @@ TEST(Checkpoint, InterruptsThatWaitInTheControllerArrive)
     });
     startTimer(program);
     const std::uint64_t loop = program.here();
-    program.word(maskIrq);
+    program.word(maskInterrupts);
     for (int i = 0; i < 900; ++i)
         program.addConstant(5, 5, 1);
-    program.word(unmaskIrq);
-    program.word(wfi);
+    program.word(unmaskInterrupts);
+    program.word(waitForInterrupt);
     program.branch(loop);
     expectNoDifference(loaderOf(program), {5'000, 800, 333, 333, 333, 333, 50'000}, {{"internal_vgic", "1"}});
+}
+
+// In one piece the timer's interrupts are handled, in another they wait in the redistributor or at the core.
+TEST(Checkpoint, InterruptsThatWaitInTheControllerOfVersion3Arrive)
+{
+    constexpr std::uint64_t distributor = 0x2C010000, redistributor = distributor + 0x10000, privateFrame = redistributor + 0x10000;
+    constexpr std::uint64_t irqToEL3 = 2, irqVector = vectorsEL3 + fromSameLevel + 0x80;
+    constexpr SysRegEncoding sreEL3{3, 6, 12, 12, 5}, priorityMask{3, 0, 4, 6, 0}, enableGroup0{3, 0, 12, 12, 6}, acknowledge{3, 0, 12, 8, 0}, end{3, 0, 12, 8, 1};
+    constexpr std::uint32_t timer = 30;
+    GuestProgram program;
+    const auto write = [&](std::uint64_t address, std::uint32_t value) {
+        program.mov(24, address);
+        program.mov(25, value);
+        program.store32(25, 24);
+    };
+    program.set(vbarEL3, vectorsEL3);
+    program.set(scrEL3, irqToEL3 | lowerIsAArch64);
+    program.set(sreEL3, 1);
+    program.isb();
+    write(distributor, 1);
+    write(redistributor + 0x14, 0);
+    write(privateFrame + 0x100, 1u << timer);
+    program.set(priorityMask, 0xF0);
+    program.set(enableGroup0, 1);
+    handleTicks(program, irqVector, elrEL3, [&] {
+        program.mrs(26, acknowledge);
+        program.set(cntpCtl, 0);
+        program.msr(end, 26);
+        program.set(cntpCtl, 1);
+    });
+    startTimer(program);
+    const std::uint64_t loop = program.here();
+    program.word(maskInterrupts);
+    for (int i = 0; i < 900; ++i)
+        program.addConstant(5, 5, 1);
+    program.word(unmaskInterrupts);
+    program.word(waitForInterrupt);
+    program.branch(loop);
+    expectNoDifference(loaderOf(program), {5'000, 800, 333, 333, 333, 333, 50'000}, {{"GICDISABLE", "0"}});
 }
 
 TEST(Checkpoint, CoresThatWaitForALockGetItInTheSameOrder)

@@ -2,6 +2,7 @@
 
 #include "Core/StateRuvel/FineGrainedTraps.h"
 #include "Framework/SerializationInterface.h"
+#include "GIC/CPUInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Translator/CoreFeatures.h"
 
@@ -237,6 +238,8 @@ void CoreStateRuvel::serializeInputs(SerializationInterface &serializer)
         generator << randomNumbers;
         fieldBy(serializer, "random_numbers", generator.str(), [this](const std::string &text) { std::istringstream(text) >> randomNumbers; });
     }
+    if (interruptInterface)
+        interruptInterface->serialize("gic_cpu_interface", serializer);
     if (serializer.is_saving())
         return;
     updateInterruptRouting();

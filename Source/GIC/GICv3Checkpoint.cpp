@@ -1,0 +1,233 @@
+#include "Framework/SerializationInterface.h"
+#include "GIC/CPUInterface.h"
+#include "GIC/Distributor.h"
+#include "GIC/InterruptTranslationService.h"
+
+#include <algorithm>
+
+// What the parts of the interrupt controller write into checkpoints. Both ends of a link are restored as they were: nothing
+// is sent, since the other end and the memory may not be there yet.
+
+using cp::SerializationInterface;
+
+namespace GICv3 {
+
+namespace {
+
+// All elements of a container, each as what transfer(element) writes or reads.
+template <class Element, class Container, class Transfer>
+void elementsField(SerializationInterface &serializer, const char *name, Container &elements, const Transfer &transfer)
+{
+    std::size_t count = elements.size();
+    serializer.start_array(name, &count);
+    if (serializer.is_saving()) {
+        for (Element element : elements)
+            transfer(element);
+    } else {
+        elements.clear();
+        for (; count; --count) {
+            Element element{};
+            transfer(element);
+            elements.insert(elements.end(), element);
+        }
+    }
+    serializer.end_array(name);
+}
+
+void serializeInterrupt(SerializationInterface &serializer, Interrupt &interrupt)
+{
+    serializer.field("id", &interrupt.id);
+    fieldAs<std::uint32_t>(serializer, "group", interrupt.group);
+    serializer.field("priority", &interrupt.priority);
+}
+
+void serializeGroups(SerializationInterface &serializer, const char *name, GroupFlags &flags)
+{
+    serializer.start_object(name);
+    serializer.field("group0", &flags.group0);
+    serializer.field("group1_s", &flags.secureGroup1);
+    serializer.field("group1_ns", &flags.nonSecureGroup1);
+    serializer.end_object(name);
+}
+
+}
+
+void DistributorInterruptSet::serialize(const char *name, SerializationInterface &serializer)
+{
+    serializer.start_array(name, nullptr);
+    for (DistributorInterrupt &interrupt : interrupts) {
+        serializer.start_object(nullptr);
+        serializer.field("group", &interrupt.isGroup1);
+        serializer.field("grp_mod", &interrupt.isSecureGroup1);
+        serializer.field("is_active", &interrupt.isActive);
+        serializer.field("priority", &interrupt.priority);
+        serializer.field("Enable", &interrupt.isEnabled);
+        serializer.field("NSAccess", &interrupt.nonSecureAccess);
+        serializer.field("EdgeTriggered", &interrupt.isEdgeTriggered);
+        serializer.field("PendingForReg", &interrupt.isLatched);
+        serializer.field("SignalState", &interrupt.line);
+        serializer.field("SPISetState", &interrupt.isHeldByMessage);
+        serializer.end_object(nullptr);
+    }
+    serializer.end_array(name);
+}
+
+void Distributor::serialize(SerializationInterface &serializer)
+{
+    const auto core = [&](const char *name, auto &redistributor) {
+        const auto found = std::ranges::find(redistributors, redistributor, [](const auto &r) { return r.get(); });
+        const std::uint32_t number = found - redistributors.begin();
+        fieldBy(serializer, name, number, [&](std::uint32_t value) { redistributor = value < redistributors.size() ? redistributors[value].get() : nullptr; });
+    };
+    serializer.field("GICD_CTLR", &control);
+    interrupts.serialize("InterruptConfigSPI", serializer);
+    serializer.start_array("Routes", nullptr);
+    for (Route &route : routes) {
+        serializer.start_object(nullptr);
+        serializer.field("Route", &route.affinity);
+        serializer.field("RouteToAny", &route.toAny);
+        core("PendingDest", route.offeredTo);
+        core("LastAcceptedDest", route.lastTaker);
+        serializer.end_object(nullptr);
+    }
+    serializer.end_array("Routes");
+    serializer.start_array("Redistributors", nullptr);
+    for (const auto &redistributor : redistributors) {
+        serializer.start_object(nullptr);
+        redistributor->serialize(serializer);
+        serializer.end_object(nullptr);
+    }
+    serializer.end_array("Redistributors");
+}
+
+void Redistributor::serialize(SerializationInterface &serializer)
+{
+    interrupts.serialize("InterruptConfig", serializer);
+    messages.serialize(serializer);
+    waiting.serialize(serializer);
+    serializeGroups(serializer, "enabled_cpu", enabledByCPU);
+    fieldAs<std::uint32_t>(serializer, "PowerState", power);
+    serializer.field("OutstandingDownstreamWrite", &settingsSent);
+    serializer.field("NeedDownstreamWriteSettings", &settingsNeeded);
+    serializer.field("has_security", &hadSecurity);
+    serializer.field("wake_request", &wakeRequested);
+    serializer.field("id_length", &idLength);
+}
+
+void LPITableHandler::serialize(SerializationInterface &serializer)
+{
+    serializer.field("EnableLPIs", &enabled);
+    serializer.field("GICR_PROPBASER", &properties);
+    serializer.field("GICR_PENDBASER", &pendingTable);
+    elementsField<std::uint32_t>(serializer, "PendingLPIs", pending, [&](std::uint32_t &id) { serializer.field(nullptr, &id); });
+}
+
+void PendingInterruptTrackingSystem::serialize(SerializationInterface &serializer)
+{
+    const auto transfer = [&](const char *name, QueuedInterrupt &queued) {
+        serializer.start_object(name);
+        serializeInterrupt(serializer, queued.interrupt);
+        fieldAs<bool>(serializer, "is_set", queued.type);
+        serializer.end_object(name);
+    };
+    serializer.start_array("PITS", nullptr);
+    for (Queue &queue : queues)
+        elementsField<QueuedInterrupt>(serializer, nullptr, queue, [&](QueuedInterrupt &queued) { transfer(nullptr, queued); });
+    serializer.end_array("PITS");
+    transfer("LastSet", lastSet);
+    serializer.field("Offers", &offers);
+    serializer.field("InterruptInClearing", &clearing);
+}
+
+void InterruptTranslationService::serialize(SerializationInterface &serializer)
+{
+    serializer.field("Enabled", &enabled);
+    serializer.field("GITS_CBASER", &queue);
+    serializer.field("GITS_CWRITER", &writeOffset);
+    serializer.field("GITS_CREADR", &readOffset);
+    arrayField(serializer, "GITS_BASER", tables);
+    const auto object = [&](const auto &members) {
+        serializer.start_object(nullptr);
+        members();
+        serializer.end_object(nullptr);
+    };
+    elementsField<std::pair<std::uint32_t, Device>>(serializer, "Devices", devices, [&](auto &device) {
+        object([&] {
+            serializer.field("id", &device.first);
+            serializer.field("event_bits", &device.second.eventBits);
+            serializer.field("table", &device.second.table);
+        });
+    });
+    elementsField<std::pair<std::pair<std::uint64_t, std::uint32_t>, Event>>(serializer, "Events", events, [&](auto &event) {
+        object([&] {
+            serializer.field("table", &event.first.first);
+            serializer.field("id", &event.first.second);
+            serializer.field("interrupt", &event.second.interrupt);
+            serializer.field("collection", &event.second.collection);
+        });
+    });
+    elementsField<std::pair<std::uint16_t, std::uint64_t>>(serializer, "Collections", collections, [&](auto &collection) {
+        object([&] {
+            serializer.field("id", &collection.first);
+            serializer.field("core", &collection.second);
+        });
+    });
+}
+
+void ActivePriorities::serialize(const char *name, SerializationInterface &serializer)
+{
+    serializer.start_array(name, nullptr);
+    for (Levels &levels : active)
+        for (std::uint64_t &word : levels)
+            serializer.field(nullptr, &word);
+    serializer.end_array(name);
+}
+
+void CPUInterface::serialize(const char *name, SerializationInterface &serializer)
+{
+    serializer.start_object(name);
+    serializer.start_object("pending");
+    serializeInterrupt(serializer, pending);
+    serializer.end_object("pending");
+    active.serialize("active", serializer);
+    serializeGroups(serializer, "enabled", enabled);
+    serializer.field("priority_mask", &priorityMask);
+    serializer.field("binary_point0", &binaryPoint0);
+    serializer.start_array("banks", nullptr);
+    for (Bank &bank : banks) {
+        serializer.start_object(nullptr);
+        fieldAs<std::uint32_t>(serializer, "eoi_mode", bank.endMode);
+        serializer.field("common_binary_point", &bank.commonBinaryPoint);
+        serializer.field("binary_point1", &bank.binaryPoint1);
+        serializer.field("sre", &bank.usesSystemRegisters);
+        serializer.end_object(nullptr);
+    }
+    serializer.end_array("banks");
+    fieldAs<std::uint32_t>(serializer, "eoi_mode_el3", endModeEL3);
+    const std::pair<const char *, bool *> flags[] = {
+        {"routing_modifier", &routingModifier}, {"sre_el3", &systemRegistersEL3}, {"sre_el2", &systemRegistersEL2},
+        {"traps_to_el3", &trapsToEL3}, {"traps_to_el2", &trapsToEL2}, {"dib", &irqBypassDisabled}, {"dfb", &fiqBypassDisabled},
+        {"bypass_irq_active", &bypassIrq}, {"bypass_fiq_active", &bypassFiq}, {"irq_out", &irq}, {"fiq_out", &fiq},
+        {"disable_security", &distributorHasNoSecurity},
+    };
+    for (const auto &[flag, value] : flags)
+        serializer.field(flag, value);
+    serializer.field("id_length", &idLength);
+    guest.serialize("guest", serializer);
+    serializer.end_object(name);
+}
+
+void VirtualCPUInterface::serialize(const char *name, SerializationInterface &serializer)
+{
+    serializer.start_object(name);
+    arrayField(serializer, "ICH_LR", lists);
+    serializer.field("ICH_HCR", &control);
+    serializer.field("ICH_VMCR", &guestControl);
+    active.serialize("active", serializer);
+    serializer.field("virq_out", &irq);
+    serializer.field("vfiq_out", &fiq);
+    serializer.field("signal_vcpumntirq", &maintenance);
+    serializer.end_object(name);
+}
+
+}
