@@ -130,7 +130,8 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
     ramControl.setAccess(ramEnd, ~std::uint64_t{0}, qx::accessType::ReadWrite, qx::accessMode::Error);
     if (isMProfile) {
         kq::connectPorts(clock.findPort("clk_out"), model->findPort("stclk"));
-        kq::connectPorts(model->findPort("sysresetreq"), model->findPort("sysreset"));
+        const char *const resetInput = model->findPortIfExists("hreset") ? "hreset" : "sysreset";
+        kq::connectPorts(model->findPort("sysresetreq"), model->findPort(resetInput));
     }
     control.message.addBehaviour<&Machine::printMessage>(this);
     kq::connectPorts(control, model->findPort("$control"));
@@ -351,8 +352,9 @@ void Machine::lockedUp(Core &core)
 {
     const auto &state = dynamic_cast<CoreStateM &>(core.getState());
     char text[200];
-    std::snprintf(text, sizeof text, "the core has locked up in a fault handler, or without one (CFSR is 0x%08x, HFSR 0x%08x)",
-                  state.registers.faultStatus, state.registers.hardFaultStatus);
+    const std::uint32_t faultStatus = state.banked[msecurity::Secure].faultStatus | state.banked[msecurity::NonSecure].faultStatus;
+    std::snprintf(text, sizeof text, "the core has locked up in a fault handler, or without one (CFSR is 0x%08x, HFSR 0x%08x, SFSR 0x%08x)",
+                  faultStatus, state.registers.hardFaultStatus, state.registers.secureFaultStatus);
     lockup = text;
     core.stopCore();
 }

@@ -240,6 +240,11 @@ public:
     void unsignedDivide64(Reg rd, Reg rn, Reg rm) override;
     void checkDivisor(Reg rm) override;
     void absentCoprocessor() override;
+    void checkStackLimit(std::int32_t offset) override;
+    void secureGateway() override;
+    void invalidEntry() override;
+    void branchToState(bool link, Reg target) override;
+    void testTarget(Reg rd, Reg rn, std::uint32_t options) override;
     void readSpecialRegister(Reg rd, std::uint32_t number) override;
     void writeSpecialRegister(Reg rn, std::uint32_t selector) override;
     void changeInterruptMasks(bool disable, std::uint32_t masks) override;
@@ -431,6 +436,8 @@ private:
     // Goes on at the guest address in r12. In AArch32 its lowest bit can choose between A32 and T32.
     void branchToRegister(bool exchange);
     void branchToRegisterM();
+    // Raises a stack overflow when the register is below the limit.
+    void refuseBelowStackLimit(HostRegister newStackPointer);
     void changeInstructionSet(CodeGen &);
     void storeReturnAddress();
     // The IT state before a branch out of the conditional instructions.

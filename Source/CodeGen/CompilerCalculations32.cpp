@@ -1,5 +1,7 @@
 #include "CodeGen/Compiler.h"
 
+#include "Translator/CoreFeatures.h"
+
 // Calculations of AArch32: the second operand comes into r8, where its shift may set the carry flag, the first into rcx.
 
 using namespace x64;
@@ -70,9 +72,12 @@ void Compiler::dataProcessing(DataOperation operation, bool setFlags, Reg rd, Re
 
     if (returns)
         raise(code, hostRoutine<&CoreStateTran::exceptionReturn32>, ecx);
-    else if (!isComparison(operation))
+    const bool hasLimit = guest::isStackPointer(rd.id) && !isComparison(operation) && state.features.hasStackLimits();
+    if (hasLimit)
+        refuseBelowStackLimit(ecx);
+    if (!returns && !isComparison(operation))
         store(rd, ecx);
-    if (setFlags && isArithmetic)
+    if (setFlags && isArithmetic && !hasLimit)
         keepHostFlags();
     unreadFlagsEnd = writesPc ? nullptr : code.cursor();
 }

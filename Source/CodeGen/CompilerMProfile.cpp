@@ -52,11 +52,61 @@ void Compiler::readSpecialRegister(Reg rd, std::uint32_t number)
 
 void Compiler::writeSpecialRegister(Reg rn, std::uint32_t selector)
 {
+    constexpr std::uint32_t foreignStackPointer = 0x98;
     load(r12d, rn);
     callCore(hostRoutine<&CoreStateTran::writeSpecialRegister>, selector, r12d);
+    if ((selector & 0xFF) != foreignStackPointer)
+        return;
+    CGLabel isBelow;
+    code.test(ecx, ecx);
+    code.jump(HostCondition::NotZero, isBelow);
+    cold.bind(isBelow);
+    raise(cold, hostRoutine<&CoreStateTran::raiseStackOverflow>);
 }
 
 void Compiler::changeInterruptMasks(bool disable, std::uint32_t masks)
 {
     callCore(hostRoutine<&CoreStateTran::changeInterruptMasks>, disable, masks);
+}
+
+// --- Version 8
+
+void Compiler::refuseBelowStackLimit(HostRegister newStackPointer)
+{
+    CGLabel isBelow;
+    code.cmp(newStackPointer, variable(&state.stackLimit));
+    code.jump(HostCondition::Below, isBelow);
+    cold.bind(isBelow);
+    raise(cold, hostRoutine<&CoreStateTran::raiseStackOverflow>);
+}
+
+void Compiler::checkStackLimit(std::int32_t offset)
+{
+    load(ecx, {guest::r13});
+    code.add(ecx, offset);
+    refuseBelowStackLimit(ecx);
+}
+
+void Compiler::secureGateway()
+{
+    raise(code, hostRoutine<&CoreStateTran::secureGateway>);
+}
+
+void Compiler::invalidEntry()
+{
+    raise(code, hostRoutine<&CoreStateTran::raiseInvalidEntry>);
+}
+
+void Compiler::branchToState(bool link, Reg target)
+{
+    endItBlock();
+    load(r12d, target);
+    raise(code, hostRoutine<&CoreStateTran::branchToState>, r12d, link ? static_cast<std::uint32_t>(nextPc()) | 1 : 0u);
+}
+
+void Compiler::testTarget(Reg rd, Reg rn, std::uint32_t options)
+{
+    load(r12d, rn);
+    callCore(hostRoutine<&CoreStateTran::testTarget>, r12d, options);
+    store(rd, ecx);
 }

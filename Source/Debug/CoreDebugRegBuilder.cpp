@@ -235,12 +235,25 @@ void CoreDebugRegBuilder::buildMProfileGroup()
     addRegister("R14", lr, 32, "Link register", Access::ReadWrite, lr);
     target.setPcRegister(addRegister("R15", CoreStateM::IndexPc, 32, "Program counter", Access::ReadWrite, pcNumber));
     addRegister("XPSR", CoreStateM::IndexXpsr, 32, "Program status");
-    addRegister("MSP", CoreStateM::IndexMsp, 32, "Main stack pointer");
-    addRegister("PSP", CoreStateM::IndexPsp, 32, "Process stack pointer");
-    addRegister("PRIMASK", CoreStateM::IndexPrimask, 1, "Masks all exceptions with a configurable priority");
-    addRegister("BASEPRI", CoreStateM::IndexBasepri, 8, "Masks exceptions from this priority on");
-    addRegister("FAULTMASK", CoreStateM::IndexFaultmask, 1, "Masks all exceptions but NMI");
-    addRegister("CONTROL", CoreStateM::IndexControl, 2, "Privilege and stack of Thread mode");
+    const CoreFeatures &features = core.getState().features;
+    const auto addBanked = [&](std::uint32_t offset, const std::string &suffix) {
+        const auto add = [&](const char *name, std::uint32_t index, std::uint32_t bits, const char *description) {
+            addRegister(name + suffix, index + offset, bits, description);
+        };
+        add("MSP", CoreStateM::IndexMsp, 32, "Main stack pointer");
+        add("PSP", CoreStateM::IndexPsp, 32, "Process stack pointer");
+        if (features.hasStackLimits()) {
+            add("MSPLIM", CoreStateM::IndexMspLimit, 32, "Limit of the main stack pointer");
+            add("PSPLIM", CoreStateM::IndexPspLimit, 32, "Limit of the process stack pointer");
+        }
+        add("PRIMASK", CoreStateM::IndexPrimask, 1, "Masks all exceptions with a configurable priority");
+        add("BASEPRI", CoreStateM::IndexBasepri, 8, "Masks exceptions from this priority on");
+        add("FAULTMASK", CoreStateM::IndexFaultmask, 1, "Masks all exceptions but NMI");
+        add("CONTROL", CoreStateM::IndexControl, 2, "Privilege and stack of Thread mode");
+    };
+    addBanked(0, "");
+    if (features.hasSecurityExtension)
+        addBanked(CoreStateM::IndexOfNonSecure, "_NS");
 }
 
 void CoreDebugRegBuilder::buildAArch64CoreGroup()

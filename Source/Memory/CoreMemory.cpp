@@ -140,11 +140,13 @@ void CoreMemory::setTranslationContext(bool newNonSecure, std::uint32_t newLevel
 
 void CoreMemory::contextChanged()
 {
-    constexpr std::uint32_t withPan = 8, otherDomains = 4;
+    constexpr std::uint32_t withPan = 8, otherDomains = 4, ofNonSecure = 2;
     const ViewConditions conditions = viewConditions();
     // Systems open and close one domain at each access to user memory: the two states have views of their own.
     const bool isOdd = std::popcount(conditions.domains) & 1;
     view = exceptionLevel | (pan && exceptionLevel ? withPan : 0) | (isOdd ? otherDomains : 0);
+    if (nonSecure && features.profile == CoreFeatures::MProfile)
+        view |= ofNonSecure;
     if (conditions != views[view]) {
         views[view] = conditions;
         dropMappings(view);

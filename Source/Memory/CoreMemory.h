@@ -116,7 +116,8 @@ protected:
     virtual RegimeControls regimeControls() = 0;
 
     // Each exception level, with and without PAN, has a view of memory: page tables of the data side that outlive a
-    // change to another level. This is what the mappings of a view depend on besides the translation tables.
+    // change to another level. In the M profile each security state has its own, too. This is what the mappings of a view
+    // depend on besides the translation tables.
     struct ViewConditions {
         std::uint32_t regime = ~0u; // the address space
         std::uint32_t vmid = 0;

@@ -20,15 +20,20 @@ Source sourceOf(const qx::MemoryAttributes *attributes, bool isDebugger)
     return attributes->attributes & qx::MemoryAttributes::Privileged ? Source::Privileged : Source::Unprivileged;
 }
 
+msecurity::State stateOf(const qx::MemoryAttributes *attributes)
+{
+    return attributes && attributes->attributes & qx::MemoryAttributes::NonSecure ? msecurity::NonSecure : msecurity::Secure;
+}
+
 }
 
 QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters,
-                       const MProfileFeatures &features, std::uint32_t architectureVersion, CoreFactory makeCore)
+                       const MProfileFeatures &features, const MProfileVariant &variant, CoreFactory makeCore)
     : ProcessorComponent(instanceName, context, parameters)
     , mapper(colonQualifiedName("busdecoder"), context, 2, {})
     , slave(colonQualifiedName("pravo_orvik_ppb_bus_slave"), context, SystemControlSpace::size, 2)
 {
-    configure(parameters, features, architectureVersion);
+    configure(parameters, features, variant);
     addCore("", makeCore(*this, coreInstanceName("", 0), getClusterConfiguration().cores[0]));
     readCoreConfigSignals(0, parameters);
     ProcessorCore &processor = getCore(0);
@@ -40,15 +45,17 @@ QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *c
     if (features.hasBitBand)
         bitBand.emplace(*memory);
     if (features.hasSysTick)
-        timer = std::make_unique<SysTickTimer>(*core, getHierarchicalName(), context);
-    controlSpace.emplace(*core, *memory, timer.get());
+        timer = std::make_unique<SysTickTimer>(*core, mexception::SysTick, getHierarchicalName(), context);
+    if (features.hasNonSecureSysTick)
+        nonSecureTimer = std::make_unique<SysTickTimer>(*core, mexception::SysTick | mexception::ofNonSecure, colonQualifiedName("ns"), context);
+    controlSpace.emplace(*core, *memory, timer.get(), nonSecureTimer.get());
     core->controlSpace = &*controlSpace;
 
     processor.addSavedState(*this);
 
     connectPrivateBus();
     publishFeaturePort();
-    publishPorts();
+    publishPorts(variant);
 }
 
 QorSarnv7M::~QorSarnv7M()
@@ -56,16 +63,18 @@ QorSarnv7M::~QorSarnv7M()
     destroyCores();
 }
 
-void QorSarnv7M::configure(const kq::ParameterMap &parameters, const MProfileFeatures &profile, std::uint32_t architectureVersion)
+void QorSarnv7M::configure(const kq::ParameterMap &parameters, const MProfileFeatures &profile, const MProfileVariant &variant)
 {
     CoreFeatures &features = getCoreFeatures(0);
     features.profile = CoreFeatures::MProfile;
-    features.architectureVersion = architectureVersion;
+    features.architectureVersion = variant.architectureVersion;
+    features.mProfileVariant = variant.architectureVersion < 80 ? 0 : variant.isBaseline ? 1 : 2;
     features.mProfile = profile;
     features.busMasterIdOverride = true;
     features.busMasterIdOverrideValue = parameters.getUint32("master_id");
     features.max32BitEL = 1;
-    features.hasA32 = features.hasEL2 = features.hasEL3 = features.hasSecurityExtension = false;
+    features.hasA32 = features.hasEL2 = features.hasEL3 = false;
+    features.hasSecurityExtension = variant.hasSecurityExtension;
     getCoreMemoryConfig(0).physicalAddressBits = 32;
 }
 
@@ -109,7 +118,8 @@ qx::Tx_Result QorSarnv7M::read(const qx::ReadTransaction &transaction, bool isDe
 {
     const auto bytes = static_cast<std::uint32_t>(transaction.record->beatSize());
     std::uint32_t value = 0;
-    if (!controlSpace->read(static_cast<std::uint32_t>(transaction.address), bytes, value, sourceOf(transaction.attributes, isDebugger)))
+    if (!controlSpace->read(static_cast<std::uint32_t>(transaction.address), bytes, value, sourceOf(transaction.attributes, isDebugger),
+                            stateOf(transaction.attributes)))
         return qx::Tx_Result::SlaveError;
     std::memcpy(transaction.record->data, &value, bytes);
     return qx::Tx_Result::Ok;
@@ -120,45 +130,60 @@ qx::Tx_Result QorSarnv7M::write(const qx::WriteTransaction &transaction, bool is
     const auto bytes = static_cast<std::uint32_t>(transaction.record->beatSize());
     std::uint32_t value = 0;
     std::memcpy(&value, transaction.record->data, bytes);
-    const bool written = controlSpace->write(static_cast<std::uint32_t>(transaction.address), bytes, value, sourceOf(transaction.attributes, isDebugger));
+    const bool written = controlSpace->write(static_cast<std::uint32_t>(transaction.address), bytes, value,
+                                             sourceOf(transaction.attributes, isDebugger), stateOf(transaction.attributes));
     return written ? qx::Tx_Result::Ok : qx::Tx_Result::SlaveError;
 }
 
 // --- Ports
 
-void QorSarnv7M::publishPorts()
+void QorSarnv7M::publishPorts(const MProfileVariant &variant)
 {
     publishPeerPort("clk_in", getClockInPort());
     publishPeerPort("qxbus_m", busMaster);
     publishPeerPort("event", core->ports.event);
     publishPeerPort("sysresetreq", core->portsM.systemResetRequest);
-    publishPeerPort("sysreset", systemReset);
+    publishPeerPort(variant.resetPort, systemReset);
     publishPeerPort("poreset", powerOnReset);
     publishPeerPort("sleeping", sleeping);
     publishPeerPort("sleepdeep", core->portsM.sleepDeep);
     for (std::uint32_t number = 0; number < interruptInputs; ++number) {
-        publishPeerPortIndexed("intisr", interrupts[number], number);
+        publishPeerPortIndexed(variant.interruptPort, interrupts[number], number);
         interrupts[number].setValue.addOwnedBehaviour<&QorSarnv7M::onInterrupt>(this, number);
     }
     publishPeerPort("lockup", core->portsM.lockup);
     publishPeerPort("currpri", core->exceptions.priorityPort);
-    publishPeerPort("intnmi", nmi);
+    publishPeerPort(variant.nmiPort, nmi);
     publishPeerPort("stclk", tickClock);
-    publishPeerPort("stcalib", tickCalibration);
+    publishCalibration(variant);
 
     kq::connectPorts(core->ports.standbyWfi, sleeping);
     kq::connectPorts(core->ports.standbyWfe, sleeping);
     nmi.setValue.addBehaviour<&QorSarnv7M::onNmi>(this);
     systemReset.setValue.addBehaviour<&QorSarnv7M::onReset>(this);
     powerOnReset.setValue.addBehaviour<&QorSarnv7M::onReset>(this);
-    if (timer)
-        tickCalibration.setValue.addBehaviour<&SysTickTimer::setCalibration>(timer.get());
+}
+
+void QorSarnv7M::publishCalibration(const MProfileVariant &variant)
+{
+    SysTickTimer *const timers[] = {timer.get(), nonSecureTimer.get()};
+    for (std::uint32_t i = 0; i < std::size(timers); ++i)
+        if (timers[i])
+            tickCalibrations[i].setValue.addBehaviour<&SysTickTimer::setCalibration>(timers[i]);
+    const bool isMainline8 = variant.architectureVersion >= 80 && !variant.isBaseline;
+    for (std::uint32_t i = 0; i < std::size(tickCalibrations) && isMainline8; ++i)
+        publishPeerPortIndexed("stcalib", tickCalibrations[i], i);
+    if (!isMainline8)
+        publishPeerPort("stcalib", tickCalibrations[0]);
+    if (variant.isBaseline)
+        publishPeerPort("stcalibns", tickCalibrations[1]);
 }
 
 void QorSarnv7M::interconnectHook()
 {
-    if (timer)
-        timer->connectClocks(getClockInPort(), tickClock);
+    for (SysTickTimer *each : {timer.get(), nonSecureTimer.get()})
+        if (each)
+            each->connectClocks(getClockInPort(), tickClock);
 }
 
 void QorSarnv7M::serialize(const char *, cp::SerializationInterface *serializer)
@@ -166,6 +191,11 @@ void QorSarnv7M::serialize(const char *, cp::SerializationInterface *serializer)
     controlSpace->serialize(*serializer);
     if (timer)
         timer->serialize(*serializer);
+    if (nonSecureTimer) {
+        serializer->start_object("non_secure_timer");
+        nonSecureTimer->serialize(*serializer);
+        serializer->end_object("non_secure_timer");
+    }
 }
 
 void QorSarnv7M::onInterrupt(std::uint32_t number, kq::Signal::State level)

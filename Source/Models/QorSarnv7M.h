@@ -14,7 +14,17 @@
 #include <optional>
 #include <vector>
 
-// The component of an M-profile core, with its interrupt controller and timer.
+// Which M-profile architecture a core has.
+struct MProfileVariant {
+    std::uint32_t architectureVersion; // ten times the version
+    bool isBaseline = false;           // of version 8
+    bool hasSecurityExtension = false;
+
+    // Names of ports
+    const char *interruptPort = "intisr", *nmiPort = "intnmi", *resetPort = "sysreset";
+};
+
+// The component of an M-profile core, with its interrupt controller and timers.
 class QorSarnv7M final : public ProcessorComponent, private cp::Serializable {
 public:
     using CoreFactory = std::unique_ptr<ProcessorCore> (*)(ProcessorComponent &owner, const std::string &instanceName,
@@ -22,15 +32,16 @@ public:
 
     // The parameters are those of the model. Its features come finished, but for what belongs to every core.
     QorSarnv7M(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters,
-               const MProfileFeatures &features, std::uint32_t architectureVersion, CoreFactory makeCore);
+               const MProfileFeatures &features, const MProfileVariant &variant, CoreFactory makeCore);
     ~QorSarnv7M() override;
 
 private:
     static constexpr std::uint32_t interruptInputs = 496;
 
-    void configure(const kq::ParameterMap &parameters, const MProfileFeatures &features, std::uint32_t architectureVersion);
+    void configure(const kq::ParameterMap &parameters, const MProfileFeatures &features, const MProfileVariant &variant);
     void connectPrivateBus();
-    void publishPorts();
+    void publishPorts(const MProfileVariant &variant);
+    void publishCalibration(const MProfileVariant &variant);
     void interconnectHook() override;
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
@@ -50,12 +61,12 @@ private:
     std::unique_ptr<kq::Signal[]> interrupts = std::make_unique<kq::Signal[]>(interruptInputs);
     kq::Signal nmi, systemReset, powerOnReset, sleeping;
     kq::ClockSignal tickClock;
-    kq::ValuePort tickCalibration;
+    kq::ValuePort tickCalibrations[2]; // the second of the Non-secure timer
 
     CoreStateM *core = nullptr; // belongs to the only core
     std::unique_ptr<ZQ3_PMSA_PravoM> memory;
     std::optional<BitBand> bitBand;
-    std::unique_ptr<SysTickTimer> timer;
+    std::unique_ptr<SysTickTimer> timer, nonSecureTimer;
     std::optional<SystemControlSpace> controlSpace;
 
     qx::QXBusMapper mapper;

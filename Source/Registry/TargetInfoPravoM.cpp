@@ -12,7 +12,8 @@ namespace {
 using Info = TargetInfoPravoM;
 
 constexpr std::uint32_t version6 = Info::Odmar | Info::Opsel | Info::Prusk, version7 = Info::Orvik | Info::Puvel;
-constexpr std::uint32_t every = version6 | version7, configurable6 = Info::Opsel | Info::Prusk;
+constexpr std::uint32_t version8 = Info::Padwin | Info::Pelko;
+constexpr std::uint32_t every = version6 | version7 | version8, configurable6 = Info::Opsel | Info::Prusk;
 
 constexpr struct {
     std::uint32_t models;
@@ -29,19 +30,38 @@ constexpr struct {
     {every, flag("semihosting-prefix", false, "Begin each line of the console with the name of the core.")},
     {version7, number("NUM_MPU_REGION", 8, 0, 8, "Regions of the memory protection unit.")},
     {configurable6, number("NUM_MPU_REGION", 0, 0, 8, "Regions of the memory protection unit.")},
+    {version8, number("MPU_S", 8, 0, 16, "Regions of the Secure memory protection unit.")},
+    {version8, number("MPU_NS", 8, 0, 16, "Regions of the Non-secure memory protection unit, or of the only one.")},
+    {Info::Pelko, flag("DSP", true, "The core has the DSP extension.")},
+    {Info::Pelko, number("IRQLVL", 3, 3, 8, "Bits of a priority.")},
     {version7, number("LVL_WIDTH", 3, 3, 8, "Bits of a priority.")},
     {version7, flag("BB_PRESENT", true, "Bits of SRAM and peripherals can be accessed as words.")},
+    {Info::Pelko, number("INITSVTOR", 0, 0, 0xFFFFFF80, "Where the Secure vector table, or the only one, is after a reset.")},
+    {Info::Pelko, number("INITNSVTOR", 0, 0, 0xFFFFFF80, "Where the Non-secure vector table is after a reset.")},
+    {Info::Padwin, number("INITVTOR", 0, 0, 0xFFFFFF80, "Where the Secure vector table, or the only one, is after a reset.")},
+    {Info::Padwin, number("INITVTORNS", 0, 0, 0xFFFFFF80, "Where the Non-secure vector table is after a reset.")},
     {every, number("min_sync_level", 0, 0, 3, "force minimum syncLevel (0=off=default,1=syncState,2=postInsnIO,3=postInsnAll)", RunTime)},
     {every, number("cpi_mul", 1, 1, 0x7FFFFFFF, "Cycles for each instruction, times cpi_div.", RunTime)},
     {every, number("cpi_div", 1, 1, 0x7FFFFFFF, "Divides cpi_mul.", RunTime)},
     {every, number("master_id", 0, 0, 0xFFFFFFFF, "By which the bus knows the core.")},
-    {configurable6, flag("VTOR", true, "The vector table can be moved.")},
+    {configurable6 | Info::Padwin, flag("VTOR", true, "The vector table can be moved.")},
+    {version8, number("SAU", 4, 0, 8, "Regions of the security attribution unit: 0, 4 or 8.")},
+    {version8, flag("SAU_CTRL.ENABLE", false, "The security attribution unit is enabled after a reset.")},
+    {version8, flag("SAU_CTRL.ALLNS", false, "While it isn't enabled, all memory is Non-secure after a reset.")},
     {configurable6, flag("USER", true, "Code can run without privileges.")},
     {version6, flag("SYST", true, "There is a system tick timer.")},
+    {Info::Padwin, number("SYST", 2, 0, 2, "Include SysTick timer functionality (0=Absent, 1=Secure only, 2=Secure and NS)")},
     {configurable6, number("IRQDIS", 0, 0, 0xFFFFFFFF, "IRQ line disable mask. Bit n of this 32-bit parameter disables IRQ[n]")},
+    {version8, flag("SECEXT", true, "The core has the Security Extension.")},
+    {version8, flag("ignore-SCR.SLEEPONEXIT", false, "SCR.SLEEPONEXIT has no effect.")},
 };
 
-constexpr std::uint32_t vectorTableMask = 0xFFFFFF80;
+constexpr std::uint32_t vectorTableMask = 0xFFFFFF80, attributedRegions = 8;
+
+std::string regionParameter(std::uint32_t region, const char *field)
+{
+    return "SAU_REGION" + std::to_string(region) + field;
+}
 
 }
 
@@ -51,7 +71,11 @@ void TargetInfoPravoM::getParameters(TargetInfoEntries &entries, const std::stri
     for (const auto &[models, row] : parameterRows)
         if (models & facts.model)
             parameters.push_back(makeParameter(row));
-    parameters.push_back(makeParameter(number("NUM_IRQ", facts.defaultInterrupts, facts.fewestInterrupts, facts.mostInterrupts, "External interrupts.")));
+    const bool isVersion8 = facts.model & version8;
+    parameters.push_back(makeParameter(number(isVersion8 ? "NUMIRQ" : "NUM_IRQ", facts.defaultInterrupts, facts.fewestInterrupts,
+                                              facts.mostInterrupts, "External interrupts.")));
+    if (isVersion8)
+        addGenerated(parameters);
     std::vector<const OskiParameter *> rows;
     for (const OskiParameter &parameter : parameters)
         rows.push_back(&parameter);
@@ -59,30 +83,114 @@ void TargetInfoPravoM::getParameters(TargetInfoEntries &entries, const std::stri
     entries.push_back(std::make_unique<TargetInfoEntry>(component, "", rows));
 }
 
+// For each security attribution region, and for each 32 interrupts
+void TargetInfoPravoM::addGenerated(std::vector<OskiParameter> &parameters) const
+{
+    constexpr std::int64_t anyWord = 0xFFFFFFFF;
+    const auto add = [&](const std::string &name, zorvane::ParameterType type, const std::string &description, std::int64_t maximum) {
+        parameters.emplace_back(name.c_str(), type, description.c_str(), false, 0, maximum, 0, "");
+    };
+    for (std::uint32_t region = 0; region < attributedRegions; ++region) {
+        const std::string atReset = std::to_string(region) + " at reset";
+        add(regionParameter(region, ".ENABLE"), zorvane::ParameterType::Bool, "Enable SAU region" + atReset, 1);
+        add(regionParameter(region, ".NSC"), zorvane::ParameterType::Bool, "Set NSC for SAU region" + atReset, 1);
+        add(regionParameter(region, ".BADDR"), zorvane::ParameterType::Integer, "Base address of SAU region" + atReset, anyWord);
+        add(regionParameter(region, ".LADDR"), zorvane::ParameterType::Integer, "Limit address of SAU region" + atReset, anyWord);
+    }
+    for (std::uint32_t word = 0; word * 32 < facts.mostInterrupts; ++word)
+        add("IRQDIS" + std::to_string(word), zorvane::ParameterType::Integer,
+            "IRQ line disable mask. Bit n of this 32-bit parameter disables IRQ[n+" + std::to_string(word * 32) + "]", anyWord);
+}
+
+MProfileVariant TargetInfoPravoM::readVariant(const kq::ParameterMap &parameters) const
+{
+    MProfileVariant variant{.architectureVersion = facts.architectureVersion};
+    if (facts.model & version8) {
+        variant.isBaseline = facts.model == Padwin;
+        variant.hasSecurityExtension = parameters.getBool("SECEXT", true);
+        variant.interruptPort = "irq";
+        variant.nmiPort = "nmi";
+        variant.resetPort = variant.isBaseline ? "hreset" : "sysreset";
+    }
+    return variant;
+}
+
+void TargetInfoPravoM::readVersion8(const kq::ParameterMap &parameters, MProfileFeatures &features) const
+{
+    const bool isBaseline = facts.model == Padwin, isSecure = parameters.getBool("SECEXT", true);
+    const auto readRegions = [&](const char *name) { return parameters.getUint32(name, 8) & ~3u; };
+    features.interruptCount = parameters.getUint32("NUMIRQ", facts.defaultInterrupts);
+    std::uint32_t vectors = isBaseline ? 1 : features.interruptCount;
+    for (std::uint32_t word = 0; word * 32 < features.interruptCount; ++word)
+        features.disabledInterrupts[word] = parameters.getUint32("IRQDIS" + std::to_string(word), 0);
+    for (std::uint32_t interrupt = 0; interrupt < features.interruptCount && isBaseline; ++interrupt)
+        if (!(features.disabledInterrupts[interrupt / 32] >> interrupt % 32 & 1))
+            vectors = interrupt + 1;
+    features.priorityBits = isBaseline ? 2 : parameters.getUint32("IRQLVL", 3);
+    features.protectedRegions = isSecure ? std::array{readRegions("MPU_S"), readRegions("MPU_NS")} : std::array{readRegions("MPU_NS"), 0u};
+    const std::uint32_t ticks = isBaseline ? parameters.getUint32("SYST", 2) : 2;
+    features.hasSysTick = ticks != 0;
+    features.hasNonSecureSysTick = isSecure && ticks == 2;
+    features.sleepsOnExit = !parameters.getBool("ignore-SCR.SLEEPONEXIT", false);
+
+    // The table of a core with more interrupts is larger, and so is what its address is a multiple of.
+    const std::uint32_t tableMask = !isBaseline ? vectorTableMask : 0xFFFFFC00 | (vectors < 113) << 9 | (vectors < 49) << 8;
+    const bool canMove = !isBaseline || parameters.getBool("VTOR", true);
+    features.vectorTableMask = {canMove ? tableMask : 0, canMove ? tableMask : 0};
+    features.vectorTable = {parameters.getUint32(isBaseline ? "INITVTOR" : "INITSVTOR", 0) & vectorTableMask,
+                            parameters.getUint32(isBaseline ? "INITVTORNS" : "INITNSVTOR", 0) & vectorTableMask};
+
+    features.attributionControl = parameters.getBool("SAU_CTRL.ENABLE", false) | parameters.getBool("SAU_CTRL.ALLNS", false) << 1;
+    features.attributedRegions.resize(isSecure ? parameters.getUint32("SAU", 4) & ~3u : 0);
+    for (std::uint32_t i = 0; i < features.attributedRegions.size(); ++i) {
+        auto &[base, limit] = features.attributedRegions[i];
+        base = parameters.getUint32(regionParameter(i, ".BADDR"), 0) & ~31u;
+        limit = (parameters.getUint32(regionParameter(i, ".LADDR"), 0) & ~31u) | parameters.getBool(regionParameter(i, ".NSC"), false) << 1
+            | parameters.getBool(regionParameter(i, ".ENABLE"), false);
+    }
+
+    features.auxiliaryControlMask = isBaseline ? 0x20000000 : 0x20001405;
+    features.configurationMask = isBaseline ? 0 : 0x51A;
+    features.peripheralId = isBaseline ? 0xBB001 : 0xBBD21;
+    features.componentId = 0xB105900D;
+    features.pushOrder = isBaseline ? MProfileFeatures::Upwards : MProfileFeatures::AddressFirst;
+    features.popOrder = MProfileFeatures::AddressFirst;
+    const bool hasDsp = !isBaseline && parameters.getBool("DSP", true);
+    const std::uint32_t securityField = isSecure << 4, debugField = isBaseline ? 0 : 2 << 20;
+    features.hasSignalProcessing = hasDsp;
+    features.featureRegisters = {0x30, 0x200 | securityField, debugField, 0, 0x00101F40, 0, 0x01000000, 0, 0x01101110,
+                                 hasDsp ? 0x02112000u : 0x02111000u, hasDsp ? 0x20232232u : 0x20112232u, hasDsp ? 0x01111131u : 0x01111110u,
+                                 0x01310132, 0};
+}
+
 MProfileFeatures TargetInfoPravoM::readFeatures(const kq::ParameterMap &parameters) const
 {
     const bool isVersion7 = facts.model & version7;
     MProfileFeatures features;
-    features.interruptCount = parameters.getUint32("NUM_IRQ", facts.defaultInterrupts);
     features.cpuid = facts.cpuid;
+    if (facts.model & version8) {
+        readVersion8(parameters, features);
+        return features;
+    }
+    features.interruptCount = parameters.getUint32("NUM_IRQ", facts.defaultInterrupts);
     if (isVersion7) {
         constexpr std::uint32_t revision = 2 << 20;
         features.priorityBits = parameters.getUint32("LVL_WIDTH", 3);
-        features.protectedRegions = parameters.getUint32("NUM_MPU_REGION", 8) & 8; // all or none
+        features.protectedRegions[0] = parameters.getUint32("NUM_MPU_REGION", 8) & 8; // all or none
         features.hasBitBand = parameters.getBool("BB_PRESENT", true);
-        features.vectorTableMask = vectorTableMask;
+        features.vectorTableMask[0] = vectorTableMask;
         features.auxiliaryControlMask = facts.model == Orvik ? 7 : 5;
         features.configurationMask = 0x31B;
         features.peripheralId = 0xBB000 | (facts.model == Orvik ? revision : 0);
-        features.popsAddressFirst = true;
+        features.popOrder = MProfileFeatures::AddressFirst;
         features.featureRegisters = {0x30, 0x200, 1 << 20, 0, 0x00100030, 0, 0x01000000, 0, 0x01101110, 0x02111000, 0x21112231, 0x01111110, 0x01310132, 0};
         return features;
     }
-    features.protectedRegions = parameters.getUint32("NUM_MPU_REGION", 0) & 8;
-    features.disabledInterrupts = parameters.getUint32("IRQDIS", 0);
+    features.protectedRegions[0] = parameters.getUint32("NUM_MPU_REGION", 0) & 8;
+    features.disabledInterrupts[0] = parameters.getUint32("IRQDIS", 0);
     features.hasSysTick = parameters.getBool("SYST", true);
     features.hasUnprivileged = facts.model != Odmar && parameters.getBool("USER", true);
-    features.vectorTableMask = facts.model != Odmar && parameters.getBool("VTOR", true) ? vectorTableMask : 0;
+    features.vectorTableMask[0] = facts.model != Odmar && parameters.getBool("VTOR", true) ? vectorTableMask : 0;
     features.auxiliaryControlMask = 5;
     features.peripheralId = 0xBB000;
     return features;
@@ -91,7 +199,7 @@ MProfileFeatures TargetInfoPravoM::readFeatures(const kq::ParameterMap &paramete
 std::unique_ptr<kq::Component> TargetInfoPravoM::create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters,
                                                         const std::string &, std::uint32_t) const
 {
-    return std::make_unique<QorSarnv7M>(instanceName, context, parameters, readFeatures(parameters), facts.architectureVersion, makeCore);
+    return std::make_unique<QorSarnv7M>(instanceName, context, parameters, readFeatures(parameters), readVariant(parameters), makeCore);
 }
 
 std::span<const TargetInfoRegistryObject *const> getMProfileModels()
@@ -100,6 +208,8 @@ std::span<const TargetInfoRegistryObject *const> getMProfileModels()
         {{TargetInfoPravoM::Odmar, "QOR_Pravo-Odmar", "QOR PRAVOODMAR JX model", 1, 32, 32, 60, 0x410CC200}, Core::create},
         {{TargetInfoPravoM::Opsel, "QOR_Pravo-Opsel", "QOR PRAVOOPSEL JX model", 0, 32, 32, 60, 0x410CC601}, Core::create},
         {{TargetInfoPravoM::Orvik, "QOR_Pravo-Orvik", "QOR PRAVOORVIK JX model", 1, 240, 16, 70, 0x412FC231}, Core::create},
+        {{TargetInfoPravoM::Padwin, "QOR_Pravo-Padwin", "QOR PRAVOPADWIN JX model", 0, 240, 16, 80, 0x411CD200}, Core::create},
+        {{TargetInfoPravoM::Pelko, "QOR_Pravo-Pelko", "QOR PRAVOPELKO JX model", 1, 480, 32, 80, 0x411FD210}, Core::create},
         {{TargetInfoPravoM::Prusk, "QOR_Prusk", "QOR Prusk JX model", 0, 32, 32, 60, 0x410CC300}, Core::create},
         {{TargetInfoPravoM::Puvel, "QOR_Puvel", "QOR Puvel JX model", 1, 240, 16, 70, 0x410FC331}, Core::create},
     };

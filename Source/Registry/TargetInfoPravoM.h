@@ -4,12 +4,13 @@
 #include "Registry/TargetInfoRegistryObject.h"
 
 #include <span>
+#include <vector>
 
 // The M-profile cores: each a model of its own, with the parameters that it has.
 class TargetInfoPravoM final : public TargetInfoRegistryObject {
 public:
     // A bit for each model, for the tables that say which parameters a model has.
-    enum Model : std::uint32_t { Odmar = 0x2, Opsel = 0x4, Orvik = 0x8, Prusk = 0x200, Puvel = 0x400 };
+    enum Model : std::uint32_t { Odmar = 0x2, Opsel = 0x4, Orvik = 0x8, Pelko = 0x40, Padwin = 0x100, Prusk = 0x200, Puvel = 0x400 };
 
     struct Facts {
         Model model;
@@ -33,7 +34,10 @@ public:
                                           const std::string &modelName, std::uint32_t coreCount) const override;
 
 private:
+    void addGenerated(std::vector<OskiParameter> &parameters) const;
     MProfileFeatures readFeatures(const kq::ParameterMap &parameters) const;
+    void readVersion8(const kq::ParameterMap &parameters, MProfileFeatures &features) const;
+    MProfileVariant readVariant(const kq::ParameterMap &parameters) const;
 
     const Facts facts;
     const QorSarnv7M::CoreFactory makeCore;

@@ -60,7 +60,7 @@ public:
 
     std::uint32_t architectureVersion = 0;      // ten times the version: 60, 70, 80, 81 ... 90
     std::uint32_t profile = ClassicProfile;
-    std::uint32_t mProfileVariant = 0;
+    std::uint32_t mProfileVariant = 0;          // of version 8: 1 baseline, 2 mainline
     std::uint32_t architectureLevel = 0;
     std::uint32_t midr = 0;
     std::uint32_t aidr = 0;
@@ -356,6 +356,8 @@ public:
     bool isProfileOneWithFlag() const { return profile == MProfile && hasSecurityExtension; }
     bool isV8MProfile() const { return profile == MProfile && architectureVersion == 80; }
     bool isV8MProfileVariant2() const { return isV8MProfile() && mProfileVariant == 2; }
+    // Some stack pointer of the M profile has a limit.
+    bool hasStackLimits() const { return isV8MProfileVariant2() || (isV8MProfile() && hasSecurityExtension); }
     bool isV8MProfileWithFloatingPoint() const;
     std::uint32_t profileKind() const { return profile <= SixtyFourBitProfile ? profile : 0; }
 

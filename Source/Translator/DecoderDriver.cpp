@@ -4,6 +4,7 @@
 #include "Core/State/CoreState.h"
 #include "Debug/DebuggerImpl.h"
 #include "Memory/InstructionSide/DecodeContext.h"
+#include "Memory/MemoryInterface.h"
 #include "Translator/OpTranslator.h"
 
 #include <utility>
@@ -33,6 +34,7 @@ TranslationState DecoderDriver::captureState(bool singleInstruction) const
 {
     TranslationState state;
     state.exceptionLevel = coreState.currentLevelByte;
+    state.nonSecure = coreState.memory->currentSecurityState() != 0;
     state.debugState = coreState.debugStateByte != 0;
     state.singleInstruction = singleInstruction;
     state.checkInterval = std::uint64_t{coreState.getMaxLatency()} * decoder.fetchGranule();

@@ -67,6 +67,7 @@ protected:
     GuestAddress indexedAddress(std::uint32_t offset) const;
     std::int32_t signedOffset(std::uint32_t offset) const { return static_cast<std::int32_t>(bit(23) ? offset : -offset); }
     void queueTransfer(const Transfer &);
+    void checkStackLimit(Reg base, std::int32_t offset);
     void queueDualTransfer(bool isLoad, Reg rt, Reg rt2, GuestAddress address);
     void queueMultipleTransfer(Reg rn, std::uint32_t list, bool writeback, bool userOrReturn);
     void queueMultipleTransfer(bool isLoad, Reg rn, std::uint32_t list, std::int32_t lowest, std::int32_t writeback, bool userOrReturn = false);

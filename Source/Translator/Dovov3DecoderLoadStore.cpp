@@ -26,6 +26,8 @@ void Dovov3Decoder::queueTransfer(const Transfer &transfer)
     }
     if (size != 2)
         checkNotPc(Unpredictable::Rt, rt);
+    if (writeback)
+        checkStackLimit(rn, offset);
 
     if (rm.id != guest::zero) {
         checkNotPc(Unpredictable::Rm, rm);
@@ -49,6 +51,7 @@ void Dovov3Decoder::queueDualTransfer(bool isLoad, Reg rt, Reg rt2, GuestAddress
         checkNotPc(Unpredictable::Rn, address.base);
         checkDifferent(Unpredictable::Rn, address.base, Unpredictable::Rt, rt);
         checkDifferent(Unpredictable::Rn, address.base, Unpredictable::Rt2, rt2);
+        checkStackLimit(address.base, address.offset);
     }
     if (address.index.id != guest::zero)
         checkNotPc(Unpredictable::Rm, address.index);
@@ -62,6 +65,13 @@ void Dovov3Decoder::queueDualTransfer(bool isLoad, Reg rt, Reg rt2, GuestAddress
         stores = true;
         emit<&Op::storeDual>(rt, rt2, address);
     }
+}
+
+// Before an access moves the stack pointer
+void Dovov3Decoder::checkStackLimit(Reg base, std::int32_t offset)
+{
+    if (features.hasStackLimits() && base == sp)
+        emit<&Op::checkStackLimit>(offset);
 }
 
 // --- Lists of registers
@@ -84,6 +94,8 @@ void Dovov3Decoder::queueMultipleTransfer(bool isLoad, Reg rn, std::uint32_t lis
         report(Unpredictable::NoRegisters);
     if (isPc(rn))
         writeback = 0;
+    if (writeback)
+        checkStackLimit(rn, lowest);
     // A store of the base is of its old value when it is the first.
     const bool isLowest = (list & ((2u << (rn.id & 31)) - 1)) == 1u << (rn.id & 31);
     if (writeback && testBit(list, rn.id & 31) && (isLoad || !isLowest))

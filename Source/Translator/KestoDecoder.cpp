@@ -22,6 +22,10 @@ void KestoDecoder::decodeInstruction()
 
 void KestoDecoder::decodeEncoding()
 {
+    if (features.isProfileOneWithFlag() && state.nonSecure && !current.firstPartNonSecure && !isGateway()) {
+        result.continueBlock = false;
+        return emit<&Op::invalidEntry>();
+    }
     current.size == 2 ? decode16() : decode32();
 }
 
@@ -76,7 +80,7 @@ bool KestoDecoder::refusesToLeaveItBlock()
 
 void KestoDecoder::decodeIfThen()
 {
-    if (isVersion6M())
+    if (isBaselineM())
         return replaceWithUndefined();
     const std::uint32_t condition = bits(7, 4), mask = bits(3, 0);
     notInItBlock();

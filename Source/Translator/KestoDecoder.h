@@ -23,9 +23,15 @@ private:
     // --- The M profile
     bool isMProfile() const { return features.profile == CoreFeatures::MProfile; }
     bool isVersion6M() const { return isMProfile() && features.architectureVersion == 60; }
+    // Without what version 7 has in addition
+    bool isBaselineM() const { return isMProfile() && (features.architectureVersion == 60 || features.mProfileVariant == 1); }
     bool hasInstructionMProfile() const; // of two halfwords
     void decodeSpecialRegister();
     void decodeInterruptMasks16();
+    // SG, where the Non-secure state enters the Secure one, which it mustn't elsewhere
+    bool isGateway() const { return word == 0xE97FE97F; }
+    bool decodeVersion8M(); // false for what isn't only there
+    void decodeBranchToState16();
 
     // --- IT blocks
     bool inItBlock() const { return current.itState & 15; }

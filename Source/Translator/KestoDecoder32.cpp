@@ -5,6 +5,8 @@
 void KestoDecoder::decode32()
 {
     constexpr std::uint32_t coprocessorBits = 3 << 26;
+    if (features.isV8MProfile() && decodeVersion8M())
+        return;
     if (isMProfile() && !hasInstructionMProfile())
         return replaceWithUndefined();
     if (isMProfile() && (word & coprocessorBits) == coprocessorBits && !features.hasFloatingPoint())

@@ -125,7 +125,7 @@ void KestoDecoder::decodeSynchronization()
     if (!isOrdered && !isExclusive)
         return isLoad && size < 2 ? decodeTableBranch() : replaceWithUndefined();
 
-    const bool isDual = size == 3, hasOrderedAccesses = features.profile == CoreFeatures::SixtyFourBitProfile;
+    const bool isDual = size == 3, hasOrderedAccesses = features.profile == CoreFeatures::SixtyFourBitProfile || features.isV8MProfile();
     if ((isOrdered && !hasOrderedAccesses) || (isDual && !isExclusive) || (size == 2 && !isOrdered))
         return replaceWithUndefined();
     const Reg rt = field(15, 12), rt2 = isDual ? field(11, 8) : Reg{};

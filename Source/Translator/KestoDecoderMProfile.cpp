@@ -17,6 +17,17 @@ constexpr Encoding ofVersion6[] = {
     {0xF800D000, 0xF000D000}, {0xFFE0F000, 0xF3808000}, {0xFFF0F000, 0xF3E08000}, {0xFFFFFFF0, 0xF3BF8F40}, {0xFFFFFFF0, 0xF3BF8F50}, {0xFFFFFFF0, 0xF3BF8F60},
 };
 
+// What the baseline of version 8 has besides.
+constexpr Encoding ofBaseline[] = {
+    {0xF800D000, 0xF0009000},                           // B
+    {0xFB708000, 0xF2400000},                           // MOVW and MOVT
+    {0xFFD0F0F0, 0xFB90F0F0},                           // SDIV and UDIV
+    {0xFFF00000, 0xE8400000}, {0xFFF00F00, 0xE8500F00}, // STREX and LDREX
+    {0xFFE00FE0, 0xE8C00F40},                           // ... of bytes and halfwords
+    {0xFFE00FE0, 0xE8C00F80}, {0xFFE00FF0, 0xE8C00FA0}, // ordered accesses
+    {0xFFE00FE0, 0xE8C00FC0}, {0xFFE00FF0, 0xE8C00FE0}, // ... that are exclusive
+};
+
 // What no core of the profile has.
 constexpr Encoding ofOtherProfiles[] = {
     {0xFFC00000, 0xE8000000}, {0xFFC00000, 0xE9800000}, // SRS and RFE
@@ -51,14 +62,49 @@ bool isAnyOf(const Encoding (&encodings)[size], std::uint32_t word)
 
 bool KestoDecoder::hasInstructionMProfile() const
 {
-    if (isVersion6M())
-        return isAnyOf(ofVersion6, word);
+    if (isBaselineM())
+        return isAnyOf(ofVersion6, word) || (!isVersion6M() && isAnyOf(ofBaseline, word));
     if (isAnyOf(ofOtherProfiles, word))
         return false;
     if (features.mProfile.hasSignalProcessing)
         return true;
     const bool isCalculation = word >> 24 == 0xFA || word >> 24 == 0xFB;
     return isCalculation ? isAnyOf(calculationsWithoutExtension, word) : !isAnyOf(ofExtension, word);
+}
+
+// SG and TT
+bool KestoDecoder::decodeVersion8M()
+{
+    if (isGateway()) {
+        setBranchClass();
+        endBlock();
+        emit<&Op::secureGateway>();
+        return true;
+    }
+    constexpr std::uint32_t fixedBits = 0xFFF0F03F, testTarget = 0xE840F000, otherState = 2;
+    if ((word & fixedBits) != testTarget)
+        return false;
+    const Reg rd = field(11, 8), rn = field(19, 16);
+    const std::uint32_t options = bits(7, 6);
+    if (options & otherState && (!features.hasSecurityExtension || state.nonSecure)) {
+        replaceWithUndefined();
+        return true;
+    }
+    checkNotPc(Unpredictable::Rd, rd);
+    checkNotPc(Unpredictable::Rn, rn);
+    emit<&Op::testTarget>(rd, rn, options);
+    return true;
+}
+
+// BXNS and BLXNS
+void KestoDecoder::decodeBranchToState16()
+{
+    if (state.nonSecure)
+        return replaceWithUndefined();
+    setBranchClass();
+    endBlock();
+    lastInItBlock();
+    emit<&Op::branchToState>(bit(7), field(6, 3));
 }
 
 // MRS and MSR

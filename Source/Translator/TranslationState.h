@@ -5,6 +5,7 @@
 // What translated code depends on besides the instructions: the core's state when a translation begins.
 struct TranslationState {
     std::uint8_t exceptionLevel = 0;
+    bool nonSecure = false;
     bool debugState = false;                     // halted, with a debugger feeding the instructions
     bool cryptographyDisabled = false;
     bool singleInstruction = false;              // one that is run once

@@ -32,6 +32,7 @@ public:
     std::uint64_t codeLineBase = 0;      // guest address of the running code, rounded down to 1 KiB
     std::uint32_t coprocessorTrapMask = 0; // bit n: an access to coprocessor n traps now
     std::uint32_t exclusiveAccessFlag = 0;
+    std::uint32_t stackLimit = 0;        // M profile: below it no instruction may put the stack pointer
     std::uint8_t currentLevelByte = 3;   // exception level
     std::uint8_t debugStateByte = 0;     // halted in debug state
     std::uint8_t coreNumber = 0;         // in the cluster
@@ -100,12 +101,23 @@ public:
     // --- The M profile: special registers by the numbers of MRS and MSR, and what CPS changes, where bit 1 stands for PRIMASK
     // and bit 0 for FAULTMASK
     virtual std::uint32_t readSpecialRegister(std::uint32_t) { return 0; }
-    virtual void writeSpecialRegister(std::uint32_t, std::uint32_t) {}
+    enum SpecialRegisterAnswer : std::uint32_t { RegisterWritten, BelowStackLimit }; // the latter raises a stack overflow
+    virtual std::uint32_t writeSpecialRegister(std::uint32_t, std::uint32_t) { return RegisterWritten; }
     virtual void changeInterruptMasks(bool, std::uint32_t) {}
     virtual std::uint32_t trapsDivisionByZero() { return 0; }
     virtual void raiseDivideByZero() {}
     // A branch to an address that isn't one of T32 code: it may end an exception.
     virtual void branchSpecially(std::uint32_t) {}
+    virtual void raiseStackOverflow() {}
+
+    // --- The same with the Security Extension
+    // The Non-secure state may enter the Secure one here, which it mustn't elsewhere.
+    virtual void secureGateway() {}
+    virtual void raiseInvalidEntry() {}
+    // BXNS and BLXNS: to the Non-secure state when bit 0 of the target is clear. Only a call has a return address.
+    virtual void branchToState(std::uint32_t, std::uint32_t) {}
+    // What may be done with data at an address; the options are bits 7 and 6 of TT.
+    virtual std::uint32_t testTarget(std::uint32_t, std::uint32_t) { return 0; }
 
     // Takes a pending interrupt or asynchronous exception; false when there is none to take.
     virtual bool takePendingEvent() = 0;

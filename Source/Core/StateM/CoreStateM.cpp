@@ -7,6 +7,7 @@
 #include "Translator/CoreFeatures.h"
 #include "Translator/DecodedInst.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace {
@@ -15,16 +16,20 @@ constexpr std::uint32_t t32Bit = 1 << 5, saturation = 1 << 27, greaterOrEqualBit
 constexpr std::uint32_t flagBits = 0xF0000000, itBits = 0x0600FC00, t32InStatus = 1 << 24;      // in xPSR
 enum Control : std::uint32_t { Unprivileged = 1, UseProcessStack = 2 };
 
-// Special registers by their numbers. Below 4 are the views of the program status that contain the flags.
+// Special registers by their numbers. Below 4 are the views of the program status that contain the flags. Secure code can
+// name those of the Non-secure state, too.
 enum SpecialRegister : std::uint32_t {
-    Xpsr = 3, Ipsr = 5, Epsr = 6, Iepsr = 7, Msp = 8, Psp = 9, Primask = 16, Basepri = 17, BasepriMax = 18, Faultmask = 19, ControlRegister = 20,
+    Xpsr = 3, Ipsr = 5, Epsr = 6, Iepsr = 7, Msp = 8, Psp = 9, MspLimit = 10, PspLimit = 11, Primask = 16, Basepri = 17, BasepriMax = 18,
+    Faultmask = 19, ControlRegister = 20, StackPointerInUse = 24, OfNonSecure = 0x80,
 };
+// As debuggers number them
+constexpr SpecialRegister bankedRegisters[] = {Msp, Psp, MspLimit, PspLimit, Primask, Basepri, Faultmask, ControlRegister};
 
 }
 
 CoreStateM::CoreStateM(std::string instanceName, const CoreFeatures &features)
     : CoreState(std::move(instanceName), features)
-    , exceptions(features.mProfile, features.architectureVersion > 60)
+    , exceptions(features, isMainline())
 {
     cpsrWord = t32Bit;
     currentLevelByte = 1;
@@ -36,11 +41,6 @@ void CoreStateM::registerTraceSources()
 {
     CoreState::registerTraceSources();
     context = addInstructionSetContext(InstructionSet::T32);
-}
-
-bool CoreStateM::isMainline() const
-{
-    return features.architectureVersion > 60;
 }
 
 CoreStateContext *CoreStateM::getTranslationContext()
@@ -55,25 +55,41 @@ CoreStateContext *CoreStateM::getTranslationContext()
 void CoreStateM::reset(bool enableFp, bool clearCount)
 {
     protection = memory->getPMSAInterfaceM();
-    exceptions.onNegativePriority = [this] { protection->setNegativePriority(exceptions.isPriorityNegative()); };
-    exceptions.onPending = [this] {
-        if (registers.systemControl & SendEventOnPend)
+    exceptions.onNegativePriority = [this] {
+        for (const msecurity::State state : msecurity::states)
+            protection->setNegativePriority(state, exceptions.isPriorityNegative(state));
+        updateStackLimit();
+    };
+    exceptions.onPending = [this](std::uint32_t exception) {
+        if (banked[exceptions.getTarget(exception)].systemControl & SendEventOnPend)
             sendEvent(EventSource::PendingException);
     };
     registers = {};
-    writeConfiguration(isMainline() ? std::uint32_t{AlignStack} : AlignStack | TrapUnaligned);
+    std::uint32_t configuration = AlignStack;
+    if (!isMainline())
+        configuration |= TrapUnaligned;
+    if (features.isV8MProfile())
+        configuration |= NonBaseThreadEnable;
+    for (const msecurity::State state : msecurity::states) {
+        banked[state] = {.vectorTable = features.mProfile.vectorTable[state]};
+        writeConfiguration(state, configuration);
+    }
     requestSystemReset(false);
     if (controlSpace)
         controlSpace->reset();
     exceptions.reset();
 
-    exceptionNumber = control = sleepingReturn = 0;
+    exceptionNumber = sleepingReturn = 0;
+    control[msecurity::Secure] = control[msecurity::NonSecure] = 0;
+    securityState = msecurity::Secure;
     itWord = 0;
     setNZCV(0);
     cpsrWord = t32Bit;
     illegalState = false;
-    stackPointers[Main] = stackPointers[Process] = 0;
+    std::ranges::fill(stackPointers, 0);
+    std::ranges::fill(stackLimits, 0);
     selectStackPointer();
+    updateStackLimit();
     r[13] = 0;
     r[14] = isMainline() ? 0xFFFFFFFF : 0;
     updatePrivilege();
@@ -158,88 +174,148 @@ void CoreStateM::setT32State(bool on)
     illegalState = !on;
 }
 
+std::uint32_t CoreStateM::stackOf(msecurity::State state, bool isHandler) const
+{
+    return state * 2 + (!isHandler && control[state] & UseProcessStack ? Process : Main);
+}
+
+std::uint32_t CoreStateM::getStackLimit(std::uint32_t which) const
+{
+    const msecurity::State state = which < 2 ? msecurity::Secure : msecurity::NonSecure;
+    const bool isIgnored = banked[state].configuration & IgnoreStackLimit && exceptions.isPriorityNegative(state);
+    return isIgnored ? 0 : stackLimits[which];
+}
+
 void CoreStateM::selectStackPointer()
 {
-    const StackPointer wanted = !isHandlerMode() && control & UseProcessStack ? Process : Main;
+    const std::uint32_t wanted = stackOf(securityState, isHandlerMode());
     if (wanted == activeStack)
         return;
     stackPointers[activeStack] = r[13];
     activeStack = wanted;
     r[13] = stackPointers[wanted];
+    updateStackLimit();
 }
 
 void CoreStateM::updatePrivilege()
 {
-    currentLevelByte = isHandlerMode() || !(control & Unprivileged);
+    currentLevelByte = isHandlerMode() || !(control[securityState] & Unprivileged);
     protection->applyChanges();
-    memory->setTranslationContext(false, currentLevelByte, false);
+    memory->setTranslationContext(securityState == msecurity::NonSecure, currentLevelByte, false);
 }
 
-// --- Registers as instructions see them
-
-std::uint32_t CoreStateM::readSpecialRegister(std::uint32_t number)
+void CoreStateM::setSecurityState(msecurity::State state)
 {
-    constexpr std::uint32_t apsrBits = flagBits | saturation | greaterOrEqualBits;
-    if (number <= Iepsr) {
-        const bool withFlags = number < 4, withNumber = number & 1; // EPSR reads as zero
-        return (withFlags ? getProgramStatus() & apsrBits : 0) | (withNumber && isPrivileged() ? exceptionNumber : 0);
-    }
-    if (number == ControlRegister)
-        return control;
-    if (!isPrivileged())
-        return 0;
+    if (std::exchange(securityState, state) == state)
+        return;
+    selectStackPointer();
+    updatePrivilege();
+}
+
+// --- Registers of one security state
+
+std::uint32_t CoreStateM::readBankedRegister(std::uint32_t number, msecurity::State state)
+{
     switch (number) {
-    case Msp: return stackPointer(Main);
-    case Psp: return stackPointer(Process);
-    case Primask: return exceptions.getPrimask();
+    case Msp:
+    case Psp: return stackPointer(state * 2 + number - Msp);
+    case MspLimit:
+    case PspLimit: return stackLimits[state * 2 + number - MspLimit];
+    case Primask: return exceptions.getPrimask(state);
     case Basepri:
-    case BasepriMax: return exceptions.getBasepri();
-    case Faultmask: return exceptions.getFaultmask();
+    case BasepriMax: return exceptions.getBasepri(state);
+    case Faultmask: return exceptions.getFaultmask(state);
+    case ControlRegister: return control[state];
+    case StackPointerInUse: return stackPointer(stackOf(state, isHandlerMode()));
     default: return 0;
     }
 }
 
-void CoreStateM::writeSpecialRegister(std::uint32_t selector, std::uint32_t value)
+void CoreStateM::writeBankedRegister(std::uint32_t number, msecurity::State state, std::uint32_t value)
 {
-    constexpr std::uint32_t flags = 1 << 11, greaterOrEqual = 1 << 10;
-    const std::uint32_t number = selector & 0xFF;
-    if (number < 4)
-        return writeApsr(value, !features.mProfile.hasSignalProcessing || selector & flags, selector & greaterOrEqual);
-    if (!isPrivileged())
-        return;
+    const bool hasStackLimits = features.hasStackLimits() && (isMainline() || state == msecurity::Secure);
     switch (number) {
     case Msp:
-        stackPointer(Main) = value & ~3u;
-        return;
     case Psp:
-        stackPointer(Process) = value & ~3u;
+        stackPointer(state * 2 + number - Msp) = value & ~3u;
         return;
+    case MspLimit:
+    case PspLimit:
+        stackLimits[state * 2 + number - MspLimit] = hasStackLimits ? value & ~7u : 0;
+        return updateStackLimit();
     case Primask:
-        exceptions.setPrimask(value & 1);
+        exceptions.setPrimask(state, value & 1);
         break;
     case Basepri:
-        exceptions.setBasepri(static_cast<std::uint8_t>(value));
-        break;
-    case BasepriMax: // only ever masks more
-        if ((value & 0xFF) && (!exceptions.getBasepri() || (value & 0xFF) < exceptions.getBasepri()))
-            exceptions.setBasepri(static_cast<std::uint8_t>(value));
+        exceptions.setBasepri(state, static_cast<std::uint8_t>(value));
         break;
     case Faultmask:
-        if (!(value & 1) || exceptions.getExecutionPriority() >= 0)
-            exceptions.setFaultmask(value & 1);
+        exceptions.setFaultmask(state, value & 1);
         protection->applyChanges();
         break;
     case ControlRegister:
-        control = (control & UseProcessStack) | (features.mProfile.hasUnprivileged ? value & Unprivileged : 0);
-        if (!isHandlerMode())
-            control = (control & Unprivileged) | (value & UseProcessStack);
+        control[state] = value & (features.mProfile.hasUnprivileged ? Unprivileged | UseProcessStack : UseProcessStack);
         selectStackPointer();
         updatePrivilege();
+        return;
+    case StackPointerInUse:
+        stackPointer(stackOf(state, isHandlerMode())) = value & ~3u;
         return;
     default:
         return;
     }
     updatePendingException();
+}
+
+// --- Registers as instructions see them
+
+std::uint32_t CoreStateM::readSpecialRegister(std::uint32_t selector)
+{
+    constexpr std::uint32_t apsrBits = flagBits | saturation | greaterOrEqualBits;
+    if (selector <= Iepsr) {
+        const bool withFlags = selector < 4, withNumber = selector & 1; // EPSR reads as zero
+        return (withFlags ? getProgramStatus() & apsrBits : 0) | (withNumber && isPrivileged() ? exceptionNumber : 0);
+    }
+    const bool isForeign = selector & OfNonSecure;
+    const std::uint32_t number = selector & ~OfNonSecure;
+    if (isForeign ? !isSecure() : number == StackPointerInUse)
+        return 0;
+    const msecurity::State state = isForeign ? msecurity::NonSecure : securityState;
+    return number == ControlRegister || isPrivileged() ? readBankedRegister(number, state) : 0;
+}
+
+std::uint32_t CoreStateM::writeSpecialRegister(std::uint32_t selector, std::uint32_t value)
+{
+    constexpr std::uint32_t flags = 1 << 11, greaterOrEqual = 1 << 10;
+    const bool isForeign = selector & OfNonSecure;
+    const std::uint32_t number = selector & (OfNonSecure - 1);
+    if (number < 4 && !isForeign) {
+        writeApsr(value, !features.mProfile.hasSignalProcessing || selector & flags, selector & greaterOrEqual);
+        return RegisterWritten;
+    }
+    if (!isPrivileged() || (isForeign ? !isSecure() : number == StackPointerInUse))
+        return RegisterWritten;
+    const msecurity::State state = isForeign ? msecurity::NonSecure : securityState;
+    switch (number) {
+    case StackPointerInUse:
+        if (value < getStackLimit(stackOf(state, isHandlerMode())))
+            return BelowStackLimit;
+        break;
+    case BasepriMax: // only ever masks more
+        if ((value & 0xFF) && (!exceptions.getBasepri(state) || (value & 0xFF) < exceptions.getBasepri(state)))
+            writeBankedRegister(Basepri, state, value);
+        return RegisterWritten;
+    case Faultmask:
+        if (value & 1 && exceptions.getExecutionPriority() < 0)
+            return RegisterWritten;
+        break;
+    case ControlRegister:
+        if (isHandlerMode() && !features.isV8MProfile())
+            value = (value & ~UseProcessStack) | (control[state] & UseProcessStack);
+        break;
+    }
+    writeBankedRegister(number, state, value);
+    return RegisterWritten;
 }
 
 void CoreStateM::changeInterruptMasks(bool disable, std::uint32_t masks)
@@ -255,17 +331,12 @@ void CoreStateM::changeInterruptMasks(bool disable, std::uint32_t masks)
 
 std::uint64_t CoreStateM::readRegisterByIndex(std::uint32_t index)
 {
-    switch (index) {
-    case IndexPc: return pc;
-    case IndexXpsr: return getProgramStatus();
-    case IndexMsp: return stackPointer(Main);
-    case IndexPsp: return stackPointer(Process);
-    case IndexPrimask: return exceptions.getPrimask();
-    case IndexBasepri: return exceptions.getBasepri();
-    case IndexFaultmask: return exceptions.getFaultmask();
-    case IndexControl: return control;
-    default: return index < IndexPc ? r[index] : 0;
-    }
+    if (index < IndexPc)
+        return r[index];
+    if (index <= IndexXpsr)
+        return index == IndexPc ? pc : getProgramStatus();
+    const msecurity::State state = index < IndexMsp + IndexOfNonSecure ? msecurity::Secure : msecurity::NonSecure;
+    return readBankedRegister(bankedRegisters[(index - IndexMsp) % IndexOfNonSecure], state);
 }
 
 void CoreStateM::writeRegisterByIndex(std::uint32_t index, std::uint64_t value64)
@@ -281,39 +352,24 @@ void CoreStateM::writeRegisterByIndex(std::uint32_t index, std::uint64_t value64
         itWord = value & itBits;
         setT32State(value & t32InStatus);
         break;
-    case IndexMsp:
-        stackPointer(Main) = value & ~3u;
-        break;
-    case IndexPsp:
-        stackPointer(Process) = value & ~3u;
-        break;
-    case IndexPrimask:
-        exceptions.setPrimask(value & 1);
-        break;
-    case IndexBasepri:
-        exceptions.setBasepri(static_cast<std::uint8_t>(value));
-        break;
-    case IndexFaultmask:
-        exceptions.setFaultmask(value & 1);
-        break;
-    case IndexControl:
-        control = value & (Unprivileged | UseProcessStack);
-        selectStackPointer();
-        updatePrivilege();
-        break;
     default:
-        if (index < IndexPc)
+        if (index < IndexPc) {
             r[index] = index == 13 ? value & ~3u : value;
+        } else {
+            const msecurity::State state = index < IndexMsp + IndexOfNonSecure ? msecurity::Secure : msecurity::NonSecure;
+            writeBankedRegister(bankedRegisters[(index - IndexMsp) % IndexOfNonSecure], state, value);
+        }
         break;
     }
     stackPointerGiven |= vectorsPending && (index == 13 || index == IndexMsp);
     updatePendingException();
 }
 
-void CoreStateM::writeConfiguration(std::uint32_t value)
+void CoreStateM::writeConfiguration(msecurity::State state, std::uint32_t value)
 {
-    registers.configuration = value;
-    protection->setAlignmentCheck(value & TrapUnaligned);
+    banked[state].configuration = value;
+    protection->setAlignmentCheck(state, value & TrapUnaligned);
+    updateStackLimit();
 }
 
 void CoreStateM::updateProtection()
@@ -350,11 +406,12 @@ void CoreStateM::setExceptionInput(std::uint32_t number, bool asserted)
 void CoreStateM::signalAsyncAbort()
 {
     memory->restoreFault();
-    registers.faultStatus |= ImpreciseBus;
+    banked[msecurity::Secure].faultStatus |= ImpreciseBus;
     const bool enabled = exceptions.isEnabled(mexception::BusFault);
     if (!enabled)
         registers.hardFaultStatus |= Forced;
-    exceptions.setPending(enabled ? mexception::BusFault : mexception::HardFault, true);
+    const std::uint32_t hardFault = exceptions.identify(mexception::HardFault, exceptions.getTarget(mexception::BusFault));
+    exceptions.setPending(enabled ? std::uint32_t{mexception::BusFault} : hardFault, true);
     updatePendingException();
 }
 
@@ -444,7 +501,7 @@ bool CoreStateM::runUntilStop()
 void CoreStateM::sleep(CoreRunState state)
 {
     setRunState(state);
-    if (registers.systemControl & SleepDeep)
+    if (banked[msecurity::Secure].systemControl & SleepDeep)
         portsM.sleepDeep.drive(true);
     runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
 }

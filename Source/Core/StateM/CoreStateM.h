@@ -2,8 +2,9 @@
 
 #include "Core/State/CoreState.h"
 #include "Core/StateM/ExceptionStateM.h"
+#include "Translator/CoreFeatures.h"
 
-#include <memory>
+#include <span>
 
 class MemoryPMSAInterfaceM;
 class SystemControlSpace;
@@ -15,8 +16,8 @@ struct CoreStateMPorts {
     kq::Signal systemResetRequest; // while software asks for a reset
 };
 
-// State of an M-profile core without the Security Extension: two stack pointers, exceptions that save and restore
-// registers by themselves, and the registers that control all this.
+// State of an M-profile core: two stack pointers, exceptions that save and restore registers by themselves, and the
+// registers that control all this. With the Security Extension most of it exists twice.
 //
 // The core is privileged (exception level 1) or not (level 0); it only knows T32.
 class CoreStateM final : public CoreState {
@@ -30,9 +31,10 @@ public:
     void takeReset() override;
 
     // Versions 7 and later without the baseline restriction: faults with a priority of their own, and masks by priority.
-    bool isMainline() const;
+    bool isMainline() const { return features.architectureVersion == 70 || features.isV8MProfileVariant2(); }
     bool isHandlerMode() const { return exceptionNumber != 0; }
     bool isPrivileged() const { return currentLevelByte != 0; }
+    msecurity::State getSecurityState() const { return securityState; }
 
     ExceptionStateM exceptions;
     CoreStateMPorts portsM;
@@ -44,23 +46,29 @@ public:
     std::uint64_t getCurrentPC() const override { return pc; }
     void setPC(std::uint64_t address) override;
     // R0 to R14, then these
-    enum RegisterIndex : std::uint32_t { IndexPc = 15, IndexXpsr, IndexMsp, IndexPsp, IndexPrimask, IndexBasepri, IndexFaultmask, IndexControl };
+    enum RegisterIndex : std::uint32_t {
+        IndexPc = 15, IndexXpsr,
+        IndexMsp, IndexPsp, IndexMspLimit, IndexPspLimit, IndexPrimask, IndexBasepri, IndexFaultmask, IndexControl, // of the Secure state
+        IndexOfNonSecure = 16, // what to add for the same eight of the Non-secure state
+    };
     std::uint64_t readRegisterByIndex(std::uint32_t index) override;
     void writeRegisterByIndex(std::uint32_t index, std::uint64_t value) override;
 
     // MRS, MSR and CPS, by the number that the instructions name; bits 11 and 10 of a write select parts of the APSR
     std::uint32_t readSpecialRegister(std::uint32_t number) override;
-    void writeSpecialRegister(std::uint32_t number, std::uint32_t value) override;
+    std::uint32_t writeSpecialRegister(std::uint32_t number, std::uint32_t value) override;
     void changeInterruptMasks(bool disable, std::uint32_t masks) override;
 
     // --- Registers in memory
-    enum SystemControl : std::uint32_t { SleepOnExit = 1 << 1, SleepDeep = 1 << 2, SendEventOnPend = 1 << 4 }; // SCR
+    enum SystemControl : std::uint32_t { SleepOnExit = 1 << 1, SleepDeep = 1 << 2, SleepDeepIsSecure = 1 << 3, SendEventOnPend = 1 << 4 }; // SCR
     enum Configuration : std::uint32_t { // CCR
         NonBaseThreadEnable = 1 << 0,
         UserSetPending = 1 << 1,
         TrapUnaligned = 1 << 3,
         TrapDivideByZero = 1 << 4,
+        IgnoreBusFaults = 1 << 8, // of code that runs at a negative priority
         AlignStack = 1 << 9,
+        IgnoreStackLimit = 1 << 10, // the same
     };
     enum ConfigurableFault : std::uint32_t { // CFSR
         InstructionAccess = 1 << 0,
@@ -74,27 +82,41 @@ public:
         BusUnstacking = 1 << 11,
         BusStacking = 1 << 12,
         BusAddressValid = 1 << 15,
+        BusFaults = 0xFF00, // all of them: there is only one BusFault
         UndefinedInstruction = 1 << 16,
         InvalidState = 1 << 17,
         InvalidPc = 1 << 18,
         NoCoprocessor = 1 << 19,
+        StackOverflow = 1 << 20,
         Unaligned = 1 << 24,
         DivideByZero = 1 << 25,
     };
     enum HardFaultStatus : std::uint32_t { VectorTable = 1 << 1, Forced = 1 << 30, DebugEvent = 1u << 31 }; // HFSR
+    enum SecureFaultStatus : std::uint32_t { // SFSR
+        InvalidEntry = 1 << 0,
+        InvalidSignature = 1 << 1,
+        InvalidReturn = 1 << 2,
+        AttributionViolation = 1 << 3,
+        InvalidTransition = 1 << 4,
+        SecureAddressValid = 1 << 6,
+    };
     struct {
+        std::uint32_t hardFaultStatus = 0;
+        std::uint32_t debugFaultStatus = 0;
+        std::uint32_t busFaultAddress = 0;
+        std::uint32_t auxiliaryFaultStatus = 0;
+        std::uint32_t secureFaultStatus = 0;
+        std::uint32_t secureFaultAddress = 0;
+    } registers;
+    struct BankedRegisters {
         std::uint32_t vectorTable = 0; // VTOR
         std::uint32_t systemControl = 0;
         std::uint32_t configuration = 0;
         std::uint32_t auxiliaryControl = 0;
-        std::uint32_t faultStatus = 0;
-        std::uint32_t hardFaultStatus = 0;
-        std::uint32_t debugFaultStatus = 0;
+        std::uint32_t faultStatus = 0; // that of the BusFault is in the Secure one
         std::uint32_t memManageAddress = 0;
-        std::uint32_t busFaultAddress = 0;
-        std::uint32_t auxiliaryFaultStatus = 0;
-    } registers;
-    void writeConfiguration(std::uint32_t value);
+    } banked[2];
+    void writeConfiguration(msecurity::State state, std::uint32_t value);
     // Software has written to the memory protection unit: that takes effect with the next instruction.
     void updateProtection();
     void requestSystemReset(bool request);
@@ -120,6 +142,11 @@ public:
     void serialize(cp::SerializationInterface &serializer) override;
 
     // --- Exceptions of instructions
+    void secureGateway() override;
+    void branchToState(std::uint32_t target, std::uint32_t returnAddress) override;
+    std::uint32_t testTarget(std::uint32_t address, std::uint32_t options) override;
+    void raiseInvalidEntry() override { raiseSecureFault(InvalidEntry); }
+    void raiseStackOverflow() override { raiseUsageFault(StackOverflow); }
     void raiseUndefinedInstruction(std::uint32_t) override { raiseUsageFault(UndefinedInstruction); }
     void raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t) override;
     void raiseHypervisorCall(std::uint32_t, std::uint32_t) override { raiseUsageFault(UndefinedInstruction); }
@@ -129,7 +156,7 @@ public:
     void raiseBreakpoint(std::uint32_t returnOffset, std::uint32_t comment) override;
     void raiseCoprocessorTrap(std::uint32_t, std::uint32_t) override { raiseUsageFault(NoCoprocessor); }
     void raiseFPAccessTrap(std::uint32_t, std::uint32_t, std::uint32_t) override { raiseUsageFault(NoCoprocessor); }
-    std::uint32_t trapsDivisionByZero() override { return registers.configuration & TrapDivideByZero; }
+    std::uint32_t trapsDivisionByZero() override { return current().configuration & TrapDivideByZero; }
     void raiseDivideByZero() override { raiseUsageFault(DivideByZero); }
     void raiseDataAbort(std::uint32_t returnOffset, std::uint32_t syndrome) override;
     void raisePrefetchAbort() override;
@@ -139,12 +166,20 @@ public:
     void branchSpecially(std::uint32_t target) override;
 
 private:
-    enum StackPointer : std::uint32_t { Main, Process };
+    // The others are those of the Non-secure state in the same order.
+    enum StackPointer : std::uint32_t { Main, Process, StackPointers = 4 };
+
+    BankedRegisters &current() { return banked[securityState]; }
+    bool isSecure() const { return features.hasSecurityExtension && securityState == msecurity::Secure; }
 
     void raiseUsageFault(std::uint32_t cause);
-    // Takes a fault or a call, or what it escalates to; the address is where the guest goes on after it.
-    void raise(std::uint32_t number, std::uint32_t returnAddress);
-    std::uint32_t escalate(std::uint32_t number);
+    void raiseSecureFault(std::uint32_t cause);
+    // Takes a fault or a call, or what it escalates to; the address is where the guest goes on after it. Exceptions are
+    // named as ExceptionStateM does.
+    void raise(std::uint32_t exception, std::uint32_t returnAddress);
+    std::uint32_t escalate(std::uint32_t exception);
+    std::uint32_t noteUsageFault(std::uint32_t cause, msecurity::State state);
+    std::uint32_t noteSecureFault(std::uint32_t cause);
     // Notes what the memory system says about an access that failed; returns the exception that it causes. The causes are
     // those to note when the memory protection unit or the bus refused it.
     struct FaultCauses {
@@ -152,14 +187,23 @@ private:
     };
     std::uint32_t classifyFault(const FaultCauses &causes);
 
-    void enter(std::uint32_t number, std::uint32_t returnAddress);
-    void takeHandler(std::uint32_t number, std::uint32_t returnCode);
-    std::uint32_t pushFrame(std::uint32_t returnAddress); // returns the exception that this causes
-    bool readVector(std::uint32_t number, std::uint32_t &value);
+    void enter(std::uint32_t exception, std::uint32_t returnAddress);
+    // Which of two to take: saving registers for the first caused the second.
+    std::uint32_t chooseDerived(std::uint32_t exception, std::uint32_t fault);
+    void takeHandler(std::uint32_t exception, std::uint32_t returnCode, bool isChained);
+    std::uint32_t makeReturnCode() const;
+    // These two return the exception that they cause.
+    std::uint32_t pushFrame(std::uint32_t returnAddress);
+    std::uint32_t hideRegisters(msecurity::State target, std::uint32_t &returnCode, bool isChained);
+    std::uint32_t pushWords(std::uint32_t stack, std::uint32_t frame, std::span<const std::uint32_t> words, std::span<const std::uint8_t> order);
+    bool readVector(std::uint32_t exception, std::uint32_t &value);
     void returnFromException(std::uint32_t returnCode);
+    std::uint32_t checkReturnCode(std::uint32_t &returnCode);
     void completeReturn(std::uint32_t returnCode);
     void popFrame(std::uint32_t returnCode);
-    void failReturn(std::uint32_t returnCode);
+    std::uint32_t popHiddenRegisters(std::uint32_t frame);
+    void failReturn(std::uint32_t fault, std::uint32_t returnCode);
+    void returnFromFunction();
     void enterLockup();
     void leaveLockup();
     void fetchResetVectors();
@@ -168,10 +212,18 @@ private:
     std::uint32_t getProgramStatus() const;
     void writeApsr(std::uint32_t value, bool flags, bool greaterOrEqual);
     void setT32State(bool on);
-    std::uint32_t &stackPointer(StackPointer which) { return which == activeStack ? r[13] : stackPointers[which]; }
+    // Of a state whose stack is to be used in Thread or Handler mode
+    std::uint32_t stackOf(msecurity::State state, bool isHandler) const;
+    std::uint32_t &stackPointer(std::uint32_t which) { return which == activeStack ? r[13] : stackPointers[which]; }
+    // Where no limit applies, 0.
+    std::uint32_t getStackLimit(std::uint32_t which) const;
+    void updateStackLimit() { stackLimit = getStackLimit(activeStack); }
     void selectStackPointer();
     void updatePrivilege();
+    void setSecurityState(msecurity::State state);
     std::uint32_t takableException() const;
+    std::uint32_t readBankedRegister(std::uint32_t number, msecurity::State state);
+    void writeBankedRegister(std::uint32_t number, msecurity::State state, std::uint32_t value);
 
     // What can't happen during the access that causes it.
     class DeferredWrites final : public AsyncCallback {
@@ -184,9 +236,11 @@ private:
         CoreStateM &core;
     } deferredWrites{*this};
 
-    std::uint32_t stackPointers[2] = {}; // but for the one in use, which is R13
-    StackPointer activeStack = Main;
-    std::uint32_t control = 0;           // nPRIV and SPSEL
+    msecurity::State securityState = msecurity::Secure;
+    std::uint32_t stackPointers[StackPointers] = {}; // but for the one in use, which is R13
+    std::uint32_t stackLimits[StackPointers] = {};
+    std::uint32_t activeStack = Main;
+    std::uint32_t control[2] = {};       // nPRIV and SPSEL
     std::uint32_t exceptionNumber = 0;   // IPSR
     std::uint32_t sleepingReturn = 0;    // the core sleeps before it completes this return from an exception
     bool lockedUp = false;

@@ -27,22 +27,33 @@ void CoreStateM::serialize(SerializationInterface &serializer)
     arrayField(serializer, "gpr", std::span(r, 15));
     serializer.field("pc", &pc);
     arrayField(serializer, "stack_pointers", stackPointers);
+    arrayField(serializer, "stack_limits", stackLimits);
     serializer.field("xpsr", &programStatus);
-    serializer.field("control", &control);
     exceptions.serialize(serializer);
-
     serializer.start_object("system_control");
-    serializer.field("vtor", &registers.vectorTable);
-    serializer.field("scr", &registers.systemControl);
-    serializer.field("ccr", &registers.configuration);
-    serializer.field("actlr", &registers.auxiliaryControl);
-    serializer.field("cfsr", &registers.faultStatus);
     serializer.field("hfsr", &registers.hardFaultStatus);
     serializer.field("dfsr", &registers.debugFaultStatus);
-    serializer.field("mmfar", &registers.memManageAddress);
     serializer.field("bfar", &registers.busFaultAddress);
     serializer.field("afsr", &registers.auxiliaryFaultStatus);
+    serializer.field("sfsr", &registers.secureFaultStatus);
+    serializer.field("sfar", &registers.secureFaultAddress);
     serializer.end_object("system_control");
+    for (const msecurity::State state : msecurity::states) {
+        if (state == msecurity::NonSecure && !features.hasSecurityExtension)
+            break;
+        const char *const name = state == msecurity::Secure ? "state" : "non_secure_state";
+        BankedRegisters &bank = banked[state];
+        serializer.start_object(name);
+        serializer.field("control", &control[state]);
+        serializer.field("vtor", &bank.vectorTable);
+        serializer.field("scr", &bank.systemControl);
+        serializer.field("ccr", &bank.configuration);
+        serializer.field("actlr", &bank.auxiliaryControl);
+        serializer.field("cfsr", &bank.faultStatus);
+        serializer.field("mmfar", &bank.memManageAddress);
+        serializer.end_object(name);
+    }
+    fieldAs<std::uint32_t>(serializer, "security_state", securityState);
 
     serializeBaseState(serializer);
     serializer.field("sev_state", &eventRegister);
@@ -59,11 +70,11 @@ void CoreStateM::serialize(SerializationInterface &serializer)
 
     constexpr std::uint32_t numberBits = 0x1FF;
     exceptionNumber = programStatus & numberBits;
-    activeStack = isHandlerMode() || !(control & 2) ? Main : Process;
+    activeStack = stackOf(securityState, isHandlerMode());
     r[13] = stackPointers[activeStack];
     writeRegisterByIndex(IndexXpsr, programStatus);
-    writeConfiguration(registers.configuration);
-    protection->setNegativePriority(exceptions.isPriorityNegative());
+    for (const msecurity::State state : msecurity::states)
+        writeConfiguration(state, banked[state].configuration);
     updatePrivilege();
     runFlags |= RunFlag::LookOnce | RunFlag::ContextChanged | RunFlag::FlushCodeCache;
 }
@@ -78,6 +89,7 @@ void ExceptionStateM::serialize(SerializationInterface &serializer)
         serializer.field("active", &entry.active);
         serializer.field("input", &entry.inputAsserted);
         serializer.field("priority", &entry.priority);
+        fieldAs<std::uint32_t>(serializer, "target", entry.target);
         serializer.end_object(nullptr);
     }
     serializer.end_array("exceptions");
@@ -89,15 +101,25 @@ void ExceptionStateM::serialize(SerializationInterface &serializer)
             serializer.field(nullptr, &number);
         serializer.end_array(name);
     }
-    serializer.field("primask", &primask);
-    serializer.field("faultmask", &faultmask);
-    serializer.field("basepri", &basepri);
-    fieldBy(serializer, "prigroup", grouping, [this](std::uint32_t value) { setPriorityGrouping(value); });
+    serializer.field("pris", &securePrioritized);
+    serializer.field("bfhfnmins", &nonSecureHandlesFaults);
+    serializer.start_array("masks", nullptr);
+    for (const msecurity::State state : msecurity::states) {
+        Masks &mask = masks[state];
+        serializer.start_object(nullptr);
+        serializer.field("primask", &mask.primask);
+        serializer.field("faultmask", &mask.faultmask);
+        serializer.field("basepri", &mask.basepri);
+        fieldBy(serializer, "prigroup", mask.grouping, [&](std::uint32_t value) { setPriorityGrouping(state, value); });
+        serializer.end_object(nullptr);
+    }
+    serializer.end_array("masks");
 }
 
 void SystemControlSpace::serialize(SerializationInterface &serializer)
 {
     serializer.field("reset_requested", &resetRequested);
+    serializer.field("reset_is_secure", &resetIsSecure);
     serializer.field("demcr", &debugControl);
     serializer.field("counts_cycles", &countsCycles);
     serializer.field("cycle_offset", &cycleOffset);

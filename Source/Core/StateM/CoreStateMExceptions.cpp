@@ -5,6 +5,7 @@
 #include "Memory/PMSA/MemoryPMSAInterfaceM.h"
 #include "Translator/CoreFeatures.h"
 
+#include <algorithm>
 #include <array>
 #include <utility>
 
@@ -12,25 +13,57 @@
 // to return: a branch to it ends the exception.
 
 using namespace mexception;
+using msecurity::NonSecure;
+using msecurity::Secure;
 
 namespace {
 
-constexpr std::uint32_t frameSize = 32, realigned = 1 << 9; // the latter in the saved status
-constexpr std::uint32_t returnToHandler = 0xFFFFFFF1, returnToThread = 0xFFFFFFF9, withProcessStack = 4;
-constexpr std::uint32_t firstReturnCode = 0xF0000000, lockupAddress = 0xFFFFFFFE;
+// In the code that says how to return. Before version 8, and without the Security Extension, all but the first two are fixed.
+constexpr std::uint32_t withProcessStack = 1 << 2, toThread = 1 << 3;
+constexpr std::uint32_t fromSecure = 1 << 0;    // the exception that ends
+constexpr std::uint32_t withoutHidden = 1 << 5; // unless the Non-secure state had to be kept from R4 to R11
+constexpr std::uint32_t toSecure = 1 << 6;
+constexpr std::uint32_t alwaysSet = 0xFFFFFF90, neverSet = 1 << 1;
+constexpr std::uint32_t firstReturnCode = 0xF0000000, functionReturn = 0xFEFFFFFE, lockupAddress = 0xFFFFFFFE;
+constexpr std::uint32_t realigned = 1 << 9, stackAlignment = 8; // the former in the saved status
 
 // The words of a frame from its lowest address on
 enum FrameWord : std::uint32_t { R0, R1, R2, R3, R12, Lr, ReturnAddress, Status, FrameWords };
 constexpr std::uint32_t frameRegisters[] = {0, 1, 2, 3, 12, 14};
+constexpr std::uint8_t frameOrders[][FrameWords] = {
+    {R0, R1, R2, R3, R12, Lr, ReturnAddress, Status},
+    {Status, ReturnAddress, Lr, R12, R3, R2, R1, R0},
+    {ReturnAddress, Status, R0, R1, R2, R3, R12, Lr},
+};
+
+// Below it there are R4 to R11 when the Non-secure state must not see them: a signature, a word that isn't written, and they.
+constexpr std::uint32_t signature = 0xFEFA125B, hiddenWords = 10, firstHidden = 4;
+constexpr std::uint8_t hiddenOrder[] = {0, 9, 8, 7, 6, 5, 4, 3, 2};
 
 }
 
 // --- Causes
 
+std::uint32_t CoreStateM::noteUsageFault(std::uint32_t cause, msecurity::State state)
+{
+    banked[state].faultStatus |= cause;
+    return exceptions.identify(UsageFault, state);
+}
+
+std::uint32_t CoreStateM::noteSecureFault(std::uint32_t cause)
+{
+    registers.secureFaultStatus |= cause;
+    return SecureFault;
+}
+
 void CoreStateM::raiseUsageFault(std::uint32_t cause)
 {
-    registers.faultStatus |= cause;
-    raise(UsageFault, static_cast<std::uint32_t>(pc));
+    raise(noteUsageFault(cause, securityState), static_cast<std::uint32_t>(pc));
+}
+
+void CoreStateM::raiseSecureFault(std::uint32_t cause)
+{
+    raise(noteSecureFault(cause), static_cast<std::uint32_t>(pc));
 }
 
 // The guest goes on with the next instruction, whose condition an IT block may have.
@@ -38,7 +71,7 @@ void CoreStateM::raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t)
 {
     const std::uint32_t itState = getItState(), next = itState & 7 ? (itState & 0xE0) | (itState << 1 & 0x1F) : 0;
     itWord = (next & 3) << 25 | (next & 0xFC) << 8;
-    raise(SvCall, static_cast<std::uint32_t>(pc) + returnOffset);
+    raise(exceptions.identify(SvCall, securityState), static_cast<std::uint32_t>(pc) + returnOffset);
 }
 
 // Without a debugger that halts the core.
@@ -47,7 +80,7 @@ void CoreStateM::raiseBreakpoint(std::uint32_t, std::uint32_t)
     constexpr std::uint32_t breakpoint = 1 << 1;
     registers.debugFaultStatus |= breakpoint;
     registers.hardFaultStatus |= DebugEvent;
-    raise(HardFault, static_cast<std::uint32_t>(pc));
+    raise(exceptions.identify(HardFault, securityState), static_cast<std::uint32_t>(pc));
 }
 
 std::uint32_t CoreStateM::classifyFault(const FaultCauses &causes)
@@ -56,21 +89,25 @@ std::uint32_t CoreStateM::classifyFault(const FaultCauses &causes)
     const auto address = static_cast<std::uint32_t>(fault.address);
     switch (fault.status) {
     case ABT_ALIGN:
-        registers.faultStatus |= Unaligned;
-        return UsageFault;
+        return noteUsageFault(Unaligned, securityState);
+    case ABT_PRIVATE_FAULT:
+        if (!fault.isData)
+            return noteSecureFault(securityState == NonSecure ? InvalidEntry : InvalidTransition);
+        registers.secureFaultAddress = address;
+        return noteSecureFault(AttributionViolation | SecureAddressValid);
     case ABT_PERM:
     case ABT_BACKGROUND:
-        registers.faultStatus |= causes.protection;
+        current().faultStatus |= causes.protection;
         if (causes.protection & DataAccess) {
-            registers.memManageAddress = address;
-            registers.faultStatus |= MemManageAddressValid;
+            current().memManageAddress = address;
+            current().faultStatus |= MemManageAddressValid;
         }
-        return MemManage;
+        return exceptions.identify(MemManage, securityState);
     default:
-        registers.faultStatus |= causes.bus;
+        banked[Secure].faultStatus |= causes.bus;
         if (causes.bus & PreciseBus) {
             registers.busFaultAddress = address;
-            registers.faultStatus |= BusAddressValid;
+            banked[Secure].faultStatus |= BusAddressValid;
         }
         return BusFault;
     }
@@ -88,20 +125,21 @@ void CoreStateM::raisePrefetchAbort()
 
 // --- Escalation
 
-void CoreStateM::raise(std::uint32_t number, std::uint32_t returnAddress)
+void CoreStateM::raise(std::uint32_t exception, std::uint32_t returnAddress)
 {
-    if (const std::uint32_t taken = escalate(number))
+    if (const std::uint32_t taken = escalate(exception))
         enter(taken, returnAddress);
 }
 
 // What can't be taken now becomes a HardFault, and where that can't be either, the core locks up.
-std::uint32_t CoreStateM::escalate(std::uint32_t number)
+std::uint32_t CoreStateM::escalate(std::uint32_t exception)
 {
-    if (exceptions.isEnabled(number) && exceptions.canPreempt(number))
-        return number;
-    if (number != HardFault && exceptions.canPreempt(HardFault)) {
+    if (exceptions.isEnabled(exception) && exceptions.canPreempt(exception))
+        return exception;
+    const std::uint32_t hardFault = exceptions.identify(HardFault, exceptions.getTarget(exception));
+    if (exception != hardFault && exceptions.canPreempt(hardFault)) {
         registers.hardFaultStatus |= Forced;
-        return HardFault;
+        return hardFault;
     }
     enterLockup();
     return None;
@@ -126,71 +164,132 @@ void CoreStateM::leaveLockup()
 
 // --- Entry
 
-void CoreStateM::enter(std::uint32_t number, std::uint32_t returnAddress)
+void CoreStateM::enter(std::uint32_t exception, std::uint32_t returnAddress)
 {
-    traces->fire(CoreTrace::ExceptionEntry, pc, number);
-    const std::uint32_t returnCode = isHandlerMode() ? returnToHandler : returnToThread | (activeStack == Process ? withProcessStack : 0);
-    exceptions.setPending(number, false);
+    traces->fire(CoreTrace::ExceptionEntry, pc, numberOf(exception));
+    const std::uint32_t returnCode = makeReturnCode();
+    exceptions.setPending(exception, false);
     const std::uint32_t fault = pushFrame(returnAddress);
-    if (fault && !lockedUp) {
-        // The stack may be what the exception is about: the more urgent of the two comes first.
-        const std::uint32_t derived = exceptions.isEnabled(fault) && exceptions.canPreempt(fault) ? fault : HardFault;
-        if (derived != fault)
-            registers.hardFaultStatus |= Forced;
-        const bool first = exceptions.getGroupPriority(derived) < exceptions.getGroupPriority(number);
-        if (derived != number)
-            exceptions.setPending(first ? number : derived, true);
-        number = first ? derived : number;
+    takeHandler(fault ? chooseDerived(exception, fault) : exception, returnCode, false);
+}
+
+// takeHandler() adds what depends on the exception.
+std::uint32_t CoreStateM::makeReturnCode() const
+{
+    const bool hasStates = features.isV8MProfile();
+    return alwaysSet | withoutHidden | (isHandlerMode() ? 0 : toThread) | (hasStates ? 0 : fromSecure) | (!hasStates || isSecure() ? toSecure : 0);
+}
+
+// The stack may be what the exception is about: the more urgent of the two comes first.
+std::uint32_t CoreStateM::chooseDerived(std::uint32_t exception, std::uint32_t fault)
+{
+    const std::uint32_t derived = exceptions.isEnabled(fault) && exceptions.canPreempt(fault)
+                                      ? fault
+                                      : exceptions.identify(HardFault, exceptions.getTarget(fault));
+    if (derived != fault)
+        registers.hardFaultStatus |= Forced;
+    if (derived == exception)
+        return exception;
+    const bool isFirst = exceptions.precedes(derived, exception);
+    exceptions.setPending(isFirst ? exception : derived, true);
+    return isFirst ? derived : exception;
+}
+
+std::uint32_t CoreStateM::pushWords(std::uint32_t stack, std::uint32_t frame, std::span<const std::uint32_t> words,
+                                    std::span<const std::uint8_t> order)
+{
+    const std::uint32_t limit = getStackLimit(stack);
+    std::uint32_t fault = None;
+    for (std::size_t i = 0; i < order.size() && !fault; ++i) {
+        const std::uint32_t address = frame + order[i] * 4;
+        std::uint32_t word = words[order[i]];
+        if (address < limit)
+            fault = noteUsageFault(StackOverflow, securityState);
+        else if (memory->getSlowMemoryAccess()->write32(address, &word, 0) != 1)
+            fault = classifyFault({MemManageStacking, BusStacking});
     }
-    takeHandler(number, returnCode);
+    stackPointer(stack) = std::max(frame, limit);
+    return fault;
 }
 
 std::uint32_t CoreStateM::pushFrame(std::uint32_t returnAddress)
 {
-    const bool aligns = registers.configuration & AlignStack;
-    const std::uint32_t frame = (r[13] - frameSize) & (aligns ? ~7u : ~3u);
+    const bool aligns = current().configuration & AlignStack;
+    const std::uint32_t frame = (r[13] - FrameWords * 4) & (aligns ? ~(stackAlignment - 1) : ~3u);
     std::array<std::uint32_t, FrameWords> words;
     for (std::uint32_t i = 0; i < std::size(frameRegisters); ++i)
         words[i] = r[frameRegisters[i]];
     words[ReturnAddress] = returnAddress;
     words[Status] = getProgramStatus() | (aligns && r[13] & 4 ? realigned : 0);
+    return pushWords(activeStack, frame, words, frameOrders[features.mProfile.pushOrder]);
+}
 
+// Keeps the Non-secure state from seeing what Secure code has in its registers.
+std::uint32_t CoreStateM::hideRegisters(msecurity::State target, std::uint32_t &returnCode, bool isChained)
+{
     std::uint32_t fault = None;
-    for (std::uint32_t i = FrameWords; i-- > 0 && !fault;)
-        if (memory->getSlowMemoryAccess()->write32(frame + i * 4, &words[i], 0) != 1)
-            fault = classifyFault({MemManageStacking, BusStacking});
-    r[13] = frame;
+    const bool areHidden = isChained && !(returnCode & fromSecure); // since the exception before
+    if (returnCode & toSecure && target == Secure && areHidden)
+        returnCode &= ~withoutHidden;
+    if (target == Secure)
+        return fault;
+    if (returnCode & toSecure) {
+        if (returnCode & withoutHidden && !areHidden) {
+            const bool toHandler = !(returnCode & toThread);
+            const std::uint32_t stack = stackOf(Secure, toHandler);
+            std::array<std::uint32_t, hiddenWords> words{signature};
+            std::copy_n(r + firstHidden, 8, words.begin() + 2);
+            memory->setTranslationContext(false, toHandler || !(control[Secure] & 1), false); // on behalf of the code that was interrupted
+            fault = pushWords(stack, stackPointer(stack) - hiddenWords * 4, words, hiddenOrder);
+        }
+        returnCode |= withoutHidden;
+        std::fill_n(r + firstHidden, 8, 0);
+    }
+    for (const std::uint32_t number : {0, 1, 2, 3, 12})
+        r[number] = 0;
+    writeApsr(0, true, true);
     return fault;
 }
 
-bool CoreStateM::readVector(std::uint32_t number, std::uint32_t &value)
+bool CoreStateM::readVector(std::uint32_t exception, std::uint32_t &value)
 {
-    const std::uint32_t address = registers.vectorTable | number * 4;
-    const bool read = protection->readVector(address, value);
+    const msecurity::State target = exceptions.getTarget(exception);
+    const std::uint32_t address = banked[target].vectorTable | numberOf(exception) * 4;
+    const bool read = protection->readVector(address, target, value);
     traces->fire(CoreTrace::ExceptionVectorFetch, coreNumber, address, value, read);
     return read;
 }
 
-// Also from another exception that has just ended: its frame stays where it is.
-void CoreStateM::takeHandler(std::uint32_t number, std::uint32_t returnCode)
+// Chained: from another exception that has just ended, whose frame stays where it is.
+void CoreStateM::takeHandler(std::uint32_t exception, std::uint32_t returnCode, bool isChained)
 {
     const auto oldPc = static_cast<std::uint32_t>(pc);
+    const msecurity::State target = exceptions.getTarget(exception);
+    if (features.hasSecurityExtension) {
+        const std::uint32_t fault = hideRegisters(target, returnCode, isChained);
+        returnCode = target == Secure ? returnCode | fromSecure : returnCode & ~fromSecure;
+        if (fault)
+            return takeHandler(chooseDerived(exception, fault), returnCode, true);
+    }
+    returnCode = (returnCode & ~withProcessStack) | (control[target] & 2 ? withProcessStack : 0);
+
     std::uint32_t handler = 0;
-    bool hasHandler = readVector(number, handler);
+    const bool hasHandler = readVector(exception, handler);
     if (!hasHandler) {
         registers.hardFaultStatus |= VectorTable;
-        if (exceptions.getGroupPriority(HardFault) < exceptions.getGroupPriority(number)) {
-            exceptions.setPending(number, true);
-            number = HardFault;
-            hasHandler = readVector(number, handler);
+        const std::uint32_t hardFault = exceptions.identify(HardFault, target);
+        if (exceptions.getGroupPriority(hardFault) < exceptions.getGroupPriority(exception)) {
+            exceptions.setPending(exception, true);
+            return takeHandler(hardFault, returnCode, true);
         }
     }
-    exceptionNumber = number;
-    exceptions.setPending(number, false);
-    exceptions.setActive(number, true);
+    exceptionNumber = numberOf(exception);
+    exceptions.setPending(exception, false);
+    exceptions.setActive(exception, true);
     itWord = 0;
+    securityState = target;
+    control[target] &= ~2u; // the handler's stack is the main one
     selectStackPointer();
-    control &= ~2u; // the handler's stack is the main one
     updatePrivilege();
     r[14] = returnCode;
     memory->clearExclusive();
@@ -199,7 +298,7 @@ void CoreStateM::takeHandler(std::uint32_t number, std::uint32_t returnCode)
     setPC(handler);
     setT32State(handler & 1);
     sendEvent(EventSource::ExceptionTaken);
-    traces->fire(CoreTrace::Exception, oldPc, getInstructionSetState(), returnCode, pc, number, getInstructionSetState(), coreNumber);
+    traces->fire(CoreTrace::Exception, oldPc, getInstructionSetState(), returnCode, pc, exceptionNumber, getInstructionSetState(), coreNumber);
     updatePendingException();
 }
 
@@ -207,6 +306,8 @@ void CoreStateM::takeHandler(std::uint32_t number, std::uint32_t returnCode)
 
 void CoreStateM::branchSpecially(std::uint32_t target)
 {
+    if (features.hasSecurityExtension && (target & ~1u) == functionReturn)
+        return returnFromFunction();
     if (isHandlerMode() && target >= firstReturnCode)
         return returnFromException(target);
     setPC(target);
@@ -218,68 +319,103 @@ void CoreStateM::returnFromException(std::uint32_t returnCode)
     traces->fire(CoreTrace::ExceptionReturnPrebranch);
     memory->clearExclusive();
     sendEvent(EventSource::ExceptionReturn);
-    const std::uint32_t number = exceptionNumber;
-    const bool wasActive = exceptions.isActive(number);
-    if (number != Nmi)
-        exceptions.setFaultmask(false);
-    exceptions.setActive(number, false);
-    if (!wasActive)
-        return failReturn(returnCode);
+    std::uint32_t fault = checkReturnCode(returnCode);
+    const msecurity::State state = features.hasSecurityExtension && !(returnCode & fromSecure) ? NonSecure : Secure;
+    std::uint32_t exception = exceptions.identify(exceptionNumber, state);
+    if (!fault && !(exceptions.isActive(exception) && exceptions.getTarget(exception) == state))
+        fault = noteUsageFault(InvalidPc, securityState);
+    control[state] = (control[state] & 1) | (returnCode & withProcessStack ? 2 : 0);
+
+    bool unmasksFaults = exceptionNumber != Nmi;
+    if (features.isV8MProfile()) {
+        // Whatever the handler has done to its own number, a fixed priority ends with it.
+        const std::uint32_t highest = exceptions.highestActive();
+        unmasksFaults = exceptions.getGroupPriority(highest) >= 0;
+        exception = unmasksFaults ? exception : highest;
+    }
+    if (unmasksFaults)
+        exceptions.setFaultmask(state, false);
+    exceptions.setActive(exception, false);
+    if (fault)
+        return failReturn(fault, returnCode);
     completeReturn(returnCode);
 }
 
-void CoreStateM::failReturn(std::uint32_t returnCode)
+// The Non-secure state can't pretend to end a Secure exception, nor that registers aren't hidden.
+std::uint32_t CoreStateM::checkReturnCode(std::uint32_t &returnCode)
 {
-    registers.faultStatus |= InvalidPc;
-    if (const std::uint32_t number = escalate(UsageFault))
-        takeHandler(number, returnCode);
+    if (!features.hasSecurityExtension)
+        return None;
+    const bool isForged = returnCode & fromSecure ? securityState == NonSecure : !(returnCode & withoutHidden);
+    if (securityState == NonSecure)
+        returnCode &= ~fromSecure;
+    return isForged ? noteSecureFault(InvalidReturn) : std::uint32_t{None};
+}
+
+void CoreStateM::failReturn(std::uint32_t fault, std::uint32_t returnCode)
+{
+    if (const std::uint32_t exception = escalate(fault))
+        takeHandler(exception, returnCode, true);
 }
 
 void CoreStateM::completeReturn(std::uint32_t returnCode)
 {
     if (const std::uint32_t next = takableException())
-        return takeHandler(next, returnCode);
+        return takeHandler(next, returnCode, true);
 
-    const std::uint32_t mode = returnCode & 15;
-    const bool toThread = mode == 9 || mode == 13, nested = exceptions.getActiveCount() != 0;
-    if (toThread && !nested && registers.systemControl & SleepOnExit && features.mProfile.sleepsOnExit) {
+    const bool returnsToThread = returnCode & toThread, nested = exceptions.getActiveCount() != 0;
+    const msecurity::State state = features.hasSecurityExtension && !(returnCode & toSecure) ? NonSecure : Secure;
+    if (returnsToThread && !nested && banked[state].systemControl & SleepOnExit && features.mProfile.sleepsOnExit) {
         sleepingReturn = returnCode;
         wfiWakePending = false;
         return sleep(CoreRunState::StandbyWfi);
     }
-    const bool allowed = toThread ? !nested || registers.configuration & NonBaseThreadEnable : mode == 1 && nested;
-    if (!allowed)
-        return failReturn(returnCode);
+    setSecurityState(state);
+    const bool isKnown = !(returnCode & neverSet) && (features.isV8MProfile() || (returnCode & fromSecure && (returnsToThread || !(returnCode & withProcessStack))));
+    const bool isAllowed = returnsToThread ? !nested || current().configuration & NonBaseThreadEnable : nested;
+    if (!isKnown || !isAllowed)
+        return failReturn(noteUsageFault(InvalidPc, state), returnCode);
     popFrame(returnCode);
+}
+
+std::uint32_t CoreStateM::popHiddenRegisters(std::uint32_t frame)
+{
+    std::array<std::uint32_t, hiddenWords> words;
+    for (std::uint32_t i = 0; i < hiddenWords; ++i) {
+        if (i != 1 && memory->getSlowMemoryAccess()->read32(frame + i * 4, &words[i], 0) != 1)
+            return classifyFault({MemManageUnstacking, BusUnstacking});
+        if (words[0] != signature)
+            return noteSecureFault(InvalidSignature);
+    }
+    std::copy_n(words.begin() + 2, 8, r + firstHidden);
+    return None;
 }
 
 void CoreStateM::popFrame(std::uint32_t returnCode)
 {
-    const bool toHandler = (returnCode & 15) == 1;
-    const StackPointer stack = returnCode & withProcessStack ? Process : Main;
-    const std::uint32_t frame = stackPointer(stack);
-    memory->setTranslationContext(false, toHandler || !(control & 1), false); // as whom it goes on
+    const bool toHandler = !(returnCode & toThread);
+    const std::uint32_t stack = stackOf(securityState, toHandler);
+    std::uint32_t frame = stackPointer(stack);
+    memory->setTranslationContext(securityState == NonSecure, toHandler || !(control[securityState] & 1), false); // as whom it goes on
 
-    std::array<std::uint32_t, FrameWords> words;
-    const std::uint32_t first = features.mProfile.popsAddressFirst ? ReturnAddress : R0;
-    for (std::uint32_t i = 0; i < FrameWords; ++i) {
-        const std::uint32_t word = (first + i) % FrameWords;
-        if (memory->getSlowMemoryAccess()->read32(frame + word * 4, &words[word], 0) == 1)
-            continue;
-        if (const std::uint32_t number = escalate(classifyFault({MemManageUnstacking, BusUnstacking})))
-            takeHandler(number, returnCode);
-        return;
+    if (isSecure() && !(returnCode & fromSecure && returnCode & withoutHidden)) {
+        if (const std::uint32_t fault = popHiddenRegisters(frame))
+            return failReturn(fault, returnCode);
+        frame += hiddenWords * 4;
     }
-    const std::uint32_t status = words[Status], number = status & (isMainline() ? 0x1FF : 0x3F);
+    std::array<std::uint32_t, FrameWords> words;
+    for (const std::uint32_t word : frameOrders[features.mProfile.popOrder])
+        if (memory->getSlowMemoryAccess()->read32(frame + word * 4, &words[word], 0) != 1)
+            return failReturn(classifyFault({MemManageUnstacking, BusUnstacking}), returnCode);
+    const std::uint32_t status = words[Status], number = status & (features.architectureVersion > 60 ? 0x1FF : 0x3F);
     if ((number != 0) != toHandler)
-        return failReturn(returnCode);
+        return failReturn(noteUsageFault(InvalidPc, securityState), returnCode);
 
     for (std::uint32_t i = 0; i < std::size(frameRegisters); ++i)
         r[frameRegisters[i]] = words[i];
-    const bool wasRealigned = registers.configuration & AlignStack && status & realigned;
-    stackPointer(stack) = frame + frameSize + (wasRealigned ? 4 : 0);
+    const bool wasRealigned = current().configuration & AlignStack && status & realigned;
+    stackPointer(stack) = frame + FrameWords * 4 + (wasRealigned ? 4 : 0);
     exceptionNumber = number;
-    control = (control & 1) | (stack == Process ? 2 : 0);
     selectStackPointer();
     updatePrivilege();
     writeRegisterByIndex(IndexXpsr, status);

@@ -1,11 +1,14 @@
 #include "Core/StateM/ExceptionStateM.h"
 
-#include "Core/StateM/MProfileFeatures.h"
+#include "Translator/CoreFeatures.h"
 
 #include <algorithm>
+#include <tuple>
 #include <utility>
 
 using namespace mexception;
+using msecurity::NonSecure;
+using msecurity::Secure;
 
 namespace {
 
@@ -13,18 +16,30 @@ constexpr std::uint32_t systemExceptions = 1 << Reset | 1 << Nmi | 1 << HardFaul
 constexpr std::uint32_t faultExceptions = 1 << MemManage | 1 << BusFault | 1 << UsageFault | 1 << DebugMonitor;
 // Nothing can disable them.
 constexpr std::uint32_t alwaysEnabled = systemExceptions | 1 << DebugMonitor;
+constexpr std::uint32_t banked = 1 << HardFault | 1 << MemManage | 1 << UsageFault | 1 << SvCall | 1 << PendSv;
+
+bool isDisabledLine(const MProfileFeatures &features, std::uint32_t interrupt)
+{
+    return features.disabledInterrupts[interrupt / 32] >> interrupt % 32 & 1;
+}
 
 }
 
-ExceptionStateM::ExceptionStateM(const MProfileFeatures &features, bool hasFaults)
-    : priorityMask(static_cast<std::uint8_t>(0xFF00 >> features.priorityBits))
+ExceptionStateM::ExceptionStateM(const CoreFeatures &features, bool hasFaults)
+    : exceptionCount(FirstInterrupt + features.mProfile.interruptCount)
+    , priorityMask(static_cast<std::uint8_t>(0xFF00 >> features.mProfile.priorityBits))
     , hasFaults(hasFaults)
-    , entries(FirstInterrupt + features.interruptCount)
+    , bankedExceptions(!features.hasSecurityExtension ? 0 : banked | (features.mProfile.hasNonSecureSysTick ? 1 << SysTick : 0))
+    , entries(exceptionCount + (features.hasSecurityExtension ? FirstInterrupt : None))
 {
-    for (std::uint32_t number = 0; number < entries.size(); ++number) {
-        const std::uint32_t interrupt = number - FirstInterrupt;
-        entries[number].exists = number < FirstInterrupt ? (systemExceptions | (hasFaults ? faultExceptions : 0)) >> number & 1
-                                                         : interrupt >= 32 || !(features.disabledInterrupts >> interrupt & 1);
+    const std::uint32_t secureFault = features.hasSecurityExtension ? 1 << SecureFault : 0;
+    const std::uint32_t system = systemExceptions | (hasFaults ? faultExceptions | secureFault : 0);
+    for (std::uint32_t number = 0; number < exceptionCount; ++number)
+        entries[number].exists = number < FirstInterrupt ? system >> number & 1 : !isDisabledLine(features.mProfile, number - FirstInterrupt);
+    for (std::uint32_t number = 0; exceptionCount + number < entries.size(); ++number) {
+        Entry &entry = entries[exceptionCount + number];
+        entry.exists = (system & bankedExceptions) >> number & 1;
+        entry.target = NonSecure;
     }
     reset();
 }
@@ -33,55 +48,89 @@ void ExceptionStateM::reset()
 {
     pending.clear();
     active.clear();
-    for (std::uint32_t number = 0; number < entries.size(); ++number) {
-        Entry &entry = entries[number];
+    for (std::uint32_t index = 0; index < entries.size(); ++index) {
+        Entry &entry = entries[index];
+        const std::uint32_t number = index < exceptionCount ? index : index - exceptionCount;
         entry.pending = entry.active = false;
         entry.enabled = entry.exists && number < FirstInterrupt && alwaysEnabled >> number & 1;
         entry.priority = number == Reset ? -3 : number == Nmi ? -2 : number == HardFault ? -1 : 0;
+        if (index < exceptionCount)
+            entry.target = Secure;
         if (entry.inputAsserted)
             setPending(number, true);
     }
-    primask = faultmask = false;
-    basepri = 0;
-    setPriorityGrouping(0);
+    securePrioritized = nonSecureHandlesFaults = false;
+    for (const msecurity::State state : msecurity::states) {
+        masks[state] = {};
+        setPriorityGrouping(state, 0);
+    }
 }
 
 // --- One exception
 
-void ExceptionStateM::setEnabled(std::uint32_t number, bool enabled)
+std::uint32_t ExceptionStateM::identify(std::uint32_t number, msecurity::State state) const
 {
+    const bool isBanked = number < FirstInterrupt && bankedExceptions >> number & 1 && (number != HardFault || nonSecureHandlesFaults);
+    return isBanked && state == NonSecure ? number | ofNonSecure : number;
+}
+
+// The first entry stands for what doesn't exist.
+std::uint32_t ExceptionStateM::indexOf(std::uint32_t exception) const
+{
+    const std::uint32_t number = numberOf(exception);
+    if (exception & ofNonSecure && number < FirstInterrupt)
+        return exceptionCount + number < entries.size() ? exceptionCount + number : None;
+    return number < exceptionCount ? number : None;
+}
+
+ExceptionStateM::Entry *ExceptionStateM::find(std::uint32_t exception)
+{
+    Entry &entry = entries[indexOf(exception)];
+    return entry.exists ? &entry : nullptr;
+}
+
+void ExceptionStateM::setTarget(std::uint32_t number, msecurity::State state)
+{
+    if (Entry *entry = find(number))
+        entry->target = state;
+    refresh();
+}
+
+void ExceptionStateM::setEnabled(std::uint32_t exception, bool enabled)
+{
+    const std::uint32_t number = numberOf(exception);
     const bool isFixed = number < FirstInterrupt && alwaysEnabled >> number & 1;
-    if (Entry *entry = find(number); entry && !isFixed)
+    if (Entry *entry = find(exception); entry && !isFixed)
         entry->enabled = enabled;
 }
 
-void ExceptionStateM::setPending(std::uint32_t number, bool isPending)
+void ExceptionStateM::setPending(std::uint32_t exception, bool isPending)
 {
-    Entry *entry = find(number);
+    Entry *entry = find(exception);
     if (!entry || entry->pending == isPending)
         return;
     entry->pending = isPending;
     if (!isPending) {
-        std::erase(pending, number);
+        std::erase(pending, exception);
         return;
     }
-    pending.push_back(number);
+    pending.push_back(exception);
     if (onPending)
-        onPending();
+        onPending(exception);
 }
 
-void ExceptionStateM::setActive(std::uint32_t number, bool isActive)
+void ExceptionStateM::setActive(std::uint32_t exception, bool isActive)
 {
-    Entry *entry = find(number);
+    Entry *entry = find(exception);
     if (!entry || entry->active == isActive)
         return;
     entry->active = isActive;
     if (isActive) {
-        active.push_back(number);
+        active.push_back(exception);
     } else {
-        std::erase(active, number);
+        std::erase(active, exception);
         if (entry->inputAsserted)
-            setPending(number, true);
+            setPending(exception, true);
     }
     refresh();
 }
@@ -96,62 +145,86 @@ void ExceptionStateM::setInput(std::uint32_t number, bool asserted)
         setPending(number, true);
 }
 
-void ExceptionStateM::setPriority(std::uint32_t number, std::uint8_t priority)
+void ExceptionStateM::setPriority(std::uint32_t exception, std::uint8_t priority)
 {
-    Entry *entry = find(number);
-    if (!entry || number <= HardFault)
+    Entry *entry = find(exception);
+    if (!entry || numberOf(exception) <= HardFault)
         return;
     entry->priority = priority & priorityMask;
     refresh();
 }
 
-std::int32_t ExceptionStateM::getGroupPriority(std::uint32_t number) const
+// Where Secure exceptions come first, those of the Non-secure state share the less urgent half of the priorities.
+std::int32_t ExceptionStateM::rank(std::int32_t priority, msecurity::State state) const
 {
-    const std::int32_t priority = at(number).priority;
-    return priority < 0 ? priority : priority & groupMask;
+    return priority >= 0 && state == NonSecure && securePrioritized ? priority >> 1 | 0x80 : priority;
+}
+
+std::int32_t ExceptionStateM::getGroupPriority(std::uint32_t exception) const
+{
+    const Entry &entry = at(exception);
+    return entry.priority < 0 ? entry.priority : rank(entry.priority & masks[entry.target].groupMask, entry.target);
 }
 
 // --- All together
 
-// The more urgent priority wins, then the lower number.
+// The more urgent priority wins, then the lower number, then the Secure state.
+bool ExceptionStateM::precedes(std::uint32_t first, std::uint32_t second) const
+{
+    const auto order = [this](std::uint32_t exception) {
+        return std::tuple(rank(at(exception).priority, at(exception).target), numberOf(exception), exception);
+    };
+    return order(first) < order(second);
+}
+
 std::uint32_t ExceptionStateM::highestPending() const
 {
     std::uint32_t best = None;
-    for (const std::uint32_t number : pending) {
-        const Entry &entry = entries[number];
-        if (!entry.enabled && !entry.active)
-            continue;
-        if (!best || std::pair(entry.priority, number) < std::pair(entries[best].priority, best))
-            best = number;
-    }
+    for (const std::uint32_t exception : pending)
+        if ((at(exception).enabled || at(exception).active) && (!best || precedes(exception, best)))
+            best = exception;
     return best;
+}
+
+std::uint32_t ExceptionStateM::highestActive() const
+{
+    const auto best = std::ranges::min_element(active, {}, [this](std::uint32_t exception) { return getGroupPriority(exception); });
+    return best == active.end() ? std::uint32_t{None} : *best;
 }
 
 void ExceptionStateM::clearAllActive()
 {
-    for (const std::uint32_t number : std::exchange(active, {})) {
-        entries[number].active = false;
-        if (entries[number].inputAsserted)
-            setPending(number, true);
+    for (const std::uint32_t exception : std::exchange(active, {})) {
+        find(exception)->active = false;
+        if (isInputSet(exception))
+            setPending(exception, true);
     }
     refresh();
 }
 
-bool ExceptionStateM::isPriorityNegative() const
+bool ExceptionStateM::isPriorityNegative(msecurity::State state) const
 {
-    return faultmask || isActive(Nmi) || isActive(HardFault);
+    return masks[state].faultmask || (isActive(Nmi) && getTarget(Nmi) == state) || isActive(state == NonSecure ? HardFault | ofNonSecure : HardFault);
 }
 
 std::int32_t ExceptionStateM::calculateExecutionPriority(bool ignorePrimask) const
 {
     std::int32_t priority = noPriority;
-    for (const std::uint32_t number : active)
-        priority = std::min(priority, getGroupPriority(number));
-    if (faultmask)
-        return std::min(priority, -1);
-    if (primask && !ignorePrimask)
-        return std::min(priority, 0);
-    return basepri ? std::min(priority, basepri & groupMask) : priority;
+    const auto raiseTo = [&](std::int32_t value) { priority = std::min(priority, value); };
+    for (const std::uint32_t exception : active)
+        raiseTo(getGroupPriority(exception));
+    for (const msecurity::State state : msecurity::states) {
+        const Masks &mask = masks[state];
+        if (mask.basepri)
+            raiseTo(rank(mask.basepri & mask.groupMask, state));
+        if (mask.primask && !ignorePrimask)
+            raiseTo(rank(0, state));
+        if (mask.faultmask && nonSecureHandlesFaults)
+            raiseTo(state == Secure ? -3 : -1);
+        else if (mask.faultmask)
+            raiseTo(state == Secure ? -1 : rank(0, state));
+    }
+    return priority;
 }
 
 void ExceptionStateM::refresh()
@@ -165,27 +238,41 @@ void ExceptionStateM::refresh()
 
 // --- Masks
 
-void ExceptionStateM::setPrimask(bool on)
+void ExceptionStateM::setPrimask(msecurity::State state, bool on)
 {
-    primask = on;
+    masks[state].primask = on;
     refresh();
 }
 
-void ExceptionStateM::setFaultmask(bool on)
+void ExceptionStateM::setFaultmask(msecurity::State state, bool on)
 {
-    faultmask = on && hasFaults;
+    masks[state].faultmask = on && hasFaults;
     refresh();
 }
 
-void ExceptionStateM::setBasepri(std::uint8_t priority)
+void ExceptionStateM::setBasepri(msecurity::State state, std::uint8_t priority)
 {
-    basepri = hasFaults ? priority & priorityMask : 0;
+    masks[state].basepri = hasFaults ? priority & priorityMask : 0;
     refresh();
 }
 
-void ExceptionStateM::setPriorityGrouping(std::uint32_t value)
+void ExceptionStateM::setPriorityGrouping(msecurity::State state, std::uint32_t value)
 {
-    grouping = value & 7;
-    groupMask = 0xFF & ~((2 << grouping) - 1);
+    masks[state].grouping = value & 7;
+    masks[state].groupMask = 0xFF & ~((2 << masks[state].grouping) - 1);
+    refresh();
+}
+
+void ExceptionStateM::prioritizeSecure(bool on)
+{
+    securePrioritized = on;
+    refresh();
+}
+
+void ExceptionStateM::letNonSecureHandleFaults(bool on)
+{
+    nonSecureHandlesFaults = on;
+    entries[Nmi].target = entries[BusFault].target = on ? NonSecure : Secure;
+    entries[HardFault].priority = on ? -3 : -1;
     refresh();
 }

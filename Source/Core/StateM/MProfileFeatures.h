@@ -2,28 +2,42 @@
 
 #include <array>
 #include <cstdint>
+#include <vector>
 
-// What only cores of the M profile have: their interrupt controller, timer and memory protection.
+// What only cores of the M profile have: their interrupt controller, timer and memory protection. Of two values in an array
+// the second is that of the Non-secure state.
 struct MProfileFeatures {
     std::uint32_t interruptCount = 32;
-    std::uint32_t disabledInterrupts = 0; // a bit for each of the first 32 that isn't there
+    std::array<std::uint32_t, 16> disabledInterrupts{}; // a bit for each that isn't there
     std::uint32_t priorityBits = 2;
-    std::uint32_t protectedRegions = 0;   // of the memory protection unit
+    std::array<std::uint32_t, 2> protectedRegions{}; // of the memory protection units
     bool hasSysTick = true;
+    bool hasNonSecureSysTick = false;     // besides the Secure one
     bool hasBitBand = false;              // words that stand for the bits of others
     bool hasSignalProcessing = false;     // the DSP extension
     bool hasUnprivileged = true;          // code can run without privileges
     bool sleepsOnExit = true;             // SCR.SLEEPONEXIT has an effect
 
-    // Registers: the bits that software can change
-    std::uint32_t vectorTableMask = 0;    // 0: the vectors stay at address 0
+    // --- Security attribution: what lies in no region is Secure.
+    struct AttributedRegion {
+        std::uint32_t base = 0, limit = 0; // as software writes them, in SAU_RBAR and SAU_RLAR
+    };
+    std::vector<AttributedRegion> attributedRegions; // with their values after a reset
+    std::uint32_t attributionControl = 0;            // SAU_CTRL after a reset
+
+    // --- Registers: the bits that software can change
+    std::array<std::uint32_t, 2> vectorTableMask{}; // 0: the vectors stay where they are after a reset
+    std::array<std::uint32_t, 2> vectorTable{};     // after a reset
     std::uint32_t auxiliaryControlMask = 0;
     std::uint32_t configurationMask = 0;  // CCR
 
     std::uint32_t cpuid = 0;
     std::array<std::uint32_t, 14> featureRegisters{}; // ID_PFR0 to ID_ISAR5
     std::uint32_t peripheralId = 0;       // of the system control space
+    std::uint32_t componentId = 0xB105E00D;
 
-    // A return from an exception reads its address and the status first, or in the order in which they lie.
-    bool popsAddressFirst = false;
+    // The order in which exceptions save registers, and in which the return reads them: as they lie, the last first, or the
+    // return address and the status first.
+    enum FrameOrder { Upwards, Downwards, AddressFirst };
+    FrameOrder pushOrder = Downwards, popOrder = Upwards;
 };

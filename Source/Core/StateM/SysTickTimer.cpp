@@ -9,8 +9,9 @@ constexpr std::uint32_t countBits = 0xFFFFFF, noReference = 1u << 31;
 
 }
 
-SysTickTimer::SysTickTimer(CoreStateM &core, const std::string &instanceName, kq::SimulationContext *context)
+SysTickTimer::SysTickTimer(CoreStateM &core, std::uint32_t exception, const std::string &instanceName, kq::SimulationContext *context)
     : core(core)
+    , exception(exception)
     , coreCounter(instanceName + ".SysTickClock", context)
     , referenceCounter(instanceName + ".SysTickRefClock", context)
 {
@@ -66,7 +67,7 @@ void SysTickTimer::update()
     if (count >= zeroCount) {
         control |= CountFlag;
         if (control & TickInterrupt) {
-            core.exceptions.setPending(mexception::SysTick, true);
+            core.exceptions.setPending(exception, true);
             core.updatePendingException();
         }
         const std::uint64_t period = std::uint64_t{reload} + 1;

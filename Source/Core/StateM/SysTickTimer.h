@@ -8,10 +8,10 @@
 class CoreStateM;
 
 // The system tick timer of an M-profile core: it counts down, on the clock of the core or on one of the platform's, begins
-// again at the reload value, and can raise an exception each time it gets to 0.
+// again at the reload value, and can raise its exception each time it gets to 0.
 class SysTickTimer {
 public:
-    SysTickTimer(CoreStateM &core, const std::string &instanceName, kq::SimulationContext *context);
+    SysTickTimer(CoreStateM &core, std::uint32_t exception, const std::string &instanceName, kq::SimulationContext *context);
 
     void connectClocks(kq::ClockSignal &core, kq::ClockSignal &reference);
     void reset();
@@ -41,6 +41,7 @@ private:
     void stop();
 
     CoreStateM &core;
+    const std::uint32_t exception;
     CounterComponent coreCounter, referenceCounter;
     std::uint32_t control = 0;
     std::uint32_t reload = 0;

@@ -3,11 +3,15 @@
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/SysTickTimer.h"
 #include "Memory/PMSA/MemoryPMSAInterfaceM.h"
+#include "Memory/PMSA/ProtectionUnitM.h"
+#include "Memory/PMSA/SecurityAttributionUnit.h"
 #include "Translator/CoreFeatures.h"
 
 #include <utility>
 
 using namespace mexception;
+using msecurity::NonSecure;
+using msecurity::Secure;
 
 namespace {
 
@@ -16,17 +20,24 @@ enum Register : std::uint32_t {
     DwtControl = 0x1000, CycleCount = 0x1004,
     InterruptType = 0xE004, AuxiliaryControl = 0xE008,
     TickControl = 0xE010, TickReload = 0xE014, TickCurrent = 0xE018, TickCalibration = 0xE01C,
-    SetEnable = 0xE100, ClearEnable = 0xE180, SetPending = 0xE200, ClearPending = 0xE280, ActiveBits = 0xE300, Priorities = 0xE400,
-    PrioritiesEnd = 0xE5F0,
+    SetEnable = 0xE100, ClearEnable = 0xE180, SetPending = 0xE200, ClearPending = 0xE280, ActiveBits = 0xE300,
+    InterruptTargets = 0xE380, Priorities = 0xE400, PrioritiesEnd = 0xE5F0,
     CpuId = 0xED00, InterruptControl = 0xED04, VectorTableOffset = 0xED08, ResetControl = 0xED0C, SystemControl = 0xED10,
     ConfigurationControl = 0xED14, HandlerPriority1 = 0xED18, HandlerPriority2 = 0xED1C, HandlerPriority3 = 0xED20,
     HandlerControl = 0xED24, FaultStatus = 0xED28, HardFaultStatus = 0xED2C, DebugFaultStatus = 0xED30, MemManageAddress = 0xED34,
     BusFaultAddress = 0xED38, AuxiliaryFaultStatus = 0xED3C, FirstFeature = 0xED40, FeaturesEnd = 0xED78,
     CoprocessorAccess = 0xED88,
-    MpuType = 0xED90, MpuControl = 0xED94, MpuRegionNumber = 0xED98, MpuRegionBase = 0xED9C, MpuRegionSize = 0xEDA0, MpuEnd = 0xEDB8,
+    MpuType = 0xED90, MpuControl = 0xED94, MpuRegionNumber = 0xED98, MpuRegionBase = 0xED9C, MpuRegionSize = 0xEDA0, MpuEnd = 0xEDBC,
+    MpuAttributes0 = 0xEDC0, MpuAttributes1 = 0xEDC4,
+    SauControl = 0xEDD0, SauType = 0xEDD4, SauRegionNumber = 0xEDD8, SauRegionBase = 0xEDDC, SauRegionLimit = 0xEDE0,
+    SecureFaultStatus = 0xEDE4, SecureFaultAddress = 0xEDE8,
     DebugMonitorControl = 0xEDFC, SoftwareTrigger = 0xEF00, FirstIdentification = 0xEFD0,
 };
 
+// Which of the three aliases of the region registers it is
+constexpr std::uint32_t aliasOf(std::uint32_t offset) { return (offset - MpuRegionBase) / 8; }
+
+constexpr std::uint32_t toNonSecureView = 0x20000; // where Secure code finds the registers of the Non-secure state
 constexpr std::uint32_t traceEnable = 1 << 24; // DEMCR
 
 struct Bit {
@@ -34,54 +45,97 @@ struct Bit {
 };
 
 // SHCSR
-constexpr Bit enabledBits[] = {{18, UsageFault}, {17, BusFault}, {16, MemManage}};
-constexpr Bit pendingBits[] = {{15, SvCall}, {14, BusFault}, {13, MemManage}, {12, UsageFault}};
-constexpr Bit activeBits[] = {{11, SysTick}, {10, PendSv}, {8, DebugMonitor}, {7, SvCall}, {3, UsageFault}, {1, BusFault}, {0, MemManage}};
+constexpr Bit enabledBits[] = {{19, SecureFault}, {18, UsageFault}, {17, BusFault}, {16, MemManage}};
+constexpr Bit pendingBits[] = {{20, SecureFault}, {15, SvCall}, {14, BusFault}, {13, MemManage}, {12, UsageFault}};
+constexpr Bit activeBits[] = {{11, SysTick},    {10, PendSv},   {8, DebugMonitor}, {7, SvCall},
+                              {4, SecureFault}, {3, UsageFault}, {1, BusFault},     {0, MemManage}};
 
 }
 
-SystemControlSpace::SystemControlSpace(CoreStateM &core, MemoryPMSAInterfaceM &protection, SysTickTimer *timer)
+SystemControlSpace::SystemControlSpace(CoreStateM &core, MemoryPMSAInterfaceM &protection, SysTickTimer *timer, SysTickTimer *nonSecureTimer)
     : core(core)
     , protection(protection)
-    , timer(timer)
+    , timers{timer, nonSecureTimer}
 {
 }
 
 void SystemControlSpace::reset()
 {
-    resetRequested = countsCycles = false;
+    resetRequested = resetIsSecure = countsCycles = false;
     debugControl = cycleOffset = 0;
-    if (timer)
-        timer->reset();
+    for (SysTickTimer *timer : timers)
+        if (timer)
+            timer->reset();
 }
 
 // --- Accesses
 
-bool SystemControlSpace::read(std::uint32_t offset, std::uint32_t bytes, std::uint32_t &value, Source source)
+bool SystemControlSpace::enterView(std::uint32_t &offset, msecurity::State &state) const
+{
+    if (!core.features.hasSecurityExtension || offset < toNonSecureView || offset >= 2 * toNonSecureView)
+        return true;
+    const bool isAllowed = state == Secure;
+    offset -= toNonSecureView;
+    state = NonSecure;
+    return isAllowed;
+}
+
+bool SystemControlSpace::read(std::uint32_t offset, std::uint32_t bytes, std::uint32_t &value, Source source, msecurity::State state)
 {
     if (source == Source::Unprivileged)
         return false;
-    const std::uint32_t word = readWord(offset & ~3u, source == Source::Debugger) >> (offset & 3) * 8;
+    const bool isThere = enterView(offset, state);
+    const std::uint32_t word = isThere ? readWord(offset & ~3u, state, source == Source::Debugger) >> (offset & 3) * 8 : 0;
     value = bytes == 4 ? word : word & ((1u << bytes * 8) - 1);
     return true;
 }
 
-bool SystemControlSpace::write(std::uint32_t offset, std::uint32_t bytes, std::uint32_t value, Source source)
+bool SystemControlSpace::write(std::uint32_t offset, std::uint32_t bytes, std::uint32_t value, Source source, msecurity::State state)
 {
-    const bool mayTrigger = offset == SoftwareTrigger && core.registers.configuration & CoreStateM::UserSetPending;
+    const bool isThere = enterView(offset, state);
+    const bool mayTrigger = offset == SoftwareTrigger && core.banked[state].configuration & CoreStateM::UserSetPending;
     if (source == Source::Unprivileged && !mayTrigger)
         return false;
+    if (!isThere)
+        return true;
     const std::uint32_t shift = (offset & 3) * 8, mask = (bytes == 4 ? ~0u : (1u << bytes * 8) - 1) << shift;
-    writeWord(offset & ~3u, value << shift, mask, source == Source::Debugger);
+    writeWord(offset & ~3u, value << shift, mask, state, source == Source::Debugger);
     core.updatePendingException();
     return true;
 }
 
-std::uint32_t SystemControlSpace::readWord(std::uint32_t offset, bool isDebugger)
+// What the Non-secure state doesn't handle is hidden from it.
+std::uint32_t SystemControlSpace::visible(std::uint32_t number, msecurity::State state) const
+{
+    const std::uint32_t exception = core.exceptions.identify(number, state);
+    return state == Secure || core.exceptions.getTarget(exception) == NonSecure ? exception : std::uint32_t{None};
+}
+
+// With the Security Extension but one timer, Secure code says whose it is.
+bool SystemControlSpace::hasMovableTick() const
+{
+    return core.features.hasSecurityExtension && timers[Secure] && !timers[NonSecure];
+}
+
+SysTickTimer *SystemControlSpace::timerOf(msecurity::State state) const
+{
+    const bool isLent = hasMovableTick() && state == NonSecure && core.exceptions.getTarget(SysTick) == NonSecure;
+    return timers[isLent ? Secure : state];
+}
+
+bool SystemControlSpace::seesFaults(msecurity::State state) const
+{
+    return state == Secure || core.exceptions.isNonSecureHandlingFaults();
+}
+
+std::uint32_t SystemControlSpace::readWord(std::uint32_t offset, msecurity::State state, bool isDebugger)
 {
     const auto &registers = core.registers;
+    const CoreStateM::BankedRegisters &banked = core.banked[state];
+    const ProtectionUnitM &mpu = protection.getProtectionUnit(state);
+    SysTickTimer *const timer = timerOf(state);
     if (offset >= SetEnable && offset < PrioritiesEnd)
-        return readInterrupts(offset);
+        return readInterrupts(offset, state);
     if (offset >= FirstIdentification && offset < 0xF000)
         return readIdentification(offset);
     if (timer) {
@@ -94,52 +148,61 @@ std::uint32_t SystemControlSpace::readWord(std::uint32_t offset, bool isDebugger
     }
     switch (offset) {
     case CpuId: return core.features.mProfile.cpuid;
-    case AuxiliaryControl: return registers.auxiliaryControl;
-    case InterruptControl: return readInterruptControl();
-    case VectorTableOffset: return registers.vectorTable;
-    case ResetControl: return readResetControl();
-    case SystemControl: return registers.systemControl;
-    case ConfigurationControl: return registers.configuration;
-    case HandlerPriority2: return readPriorities(8);
-    case HandlerPriority3: return readPriorities(12);
-    case HandlerControl: return readHandlerControl();
-    case MpuType: return protection.readMpuType();
-    case MpuControl: return protection.readMpuCtrl();
-    case MpuRegionNumber: return protection.readMpuRnr();
-    case MpuRegionBase: return protection.readMpuRbar();
-    case MpuRegionSize: return protection.readMpuRasr();
+    case AuxiliaryControl: return banked.auxiliaryControl;
+    case InterruptControl: return readInterruptControl(state);
+    case VectorTableOffset: return banked.vectorTable;
+    case ResetControl: return readResetControl(state);
+    case SystemControl: return readSystemControl(state);
+    case ConfigurationControl: return banked.configuration;
+    case HandlerPriority2: return readPriorities(8, state);
+    case HandlerPriority3: return readPriorities(12, state);
+    case HandlerControl: return readHandlerControl(state);
+    case MpuType: return mpu.readMpuType();
+    case MpuControl: return mpu.readMpuCtrl();
+    case MpuRegionNumber: return mpu.readMpuRnr();
+    case MpuRegionBase: return mpu.readMpuRbar();
+    case MpuRegionSize: return mpu.readMpuRasrOrRlar();
+    }
+    if (core.features.isV8MProfile()) {
+        if (offset == MpuAttributes0 || offset == MpuAttributes1)
+            return mpu.readMpuMair(offset == MpuAttributes1);
+        if (offset >= SauControl && offset <= SecureFaultAddress)
+            return core.features.hasSecurityExtension && state == Secure ? readAttribution(offset) : 0;
     }
     if (!core.isMainline())
         return 0;
     if (offset > MpuRegionSize && offset < MpuEnd) // aliases, to write several regions with one instruction
-        return offset & 4 ? protection.readMpuRbar() : protection.readMpuRasr();
+        return offset & 4 ? mpu.readMpuRbar(aliasOf(offset)) : mpu.readMpuRasrOrRlar(aliasOf(offset));
     switch (offset) {
     case InterruptType: return core.exceptions.getInterruptCount() ? (core.exceptions.getInterruptCount() - 1) / 32 : 0;
-    case HandlerPriority1: return readPriorities(4);
-    case FaultStatus: return registers.faultStatus;
-    case HardFaultStatus: return registers.hardFaultStatus;
+    case HandlerPriority1: return readPriorities(4, state);
+    case FaultStatus: return banked.faultStatus | (seesFaults(state) ? core.banked[Secure].faultStatus & CoreStateM::BusFaults : 0);
+    case HardFaultStatus: return seesFaults(state) ? registers.hardFaultStatus : 0;
     case DebugFaultStatus: return registers.debugFaultStatus;
-    case MemManageAddress: return registers.memManageAddress;
-    case BusFaultAddress: return registers.busFaultAddress;
+    case MemManageAddress: return banked.memManageAddress;
+    case BusFaultAddress: return seesFaults(state) ? registers.busFaultAddress : 0;
     case AuxiliaryFaultStatus: return registers.auxiliaryFaultStatus;
     case CoprocessorAccess: return core.cpacr;
     case DebugMonitorControl: return debugControl;
     case DwtControl: return countsCycles;
-    case CycleCount: return (countsCycles && timer ? timer->countCycles() : 0) + cycleOffset;
+    case CycleCount: return (countsCycles && timers[Secure] ? timers[Secure]->countCycles() : 0) + cycleOffset;
     default: return offset >= FirstFeature && offset < FeaturesEnd ? core.features.mProfile.featureRegisters[(offset - FirstFeature) / 4] : 0;
     }
 }
 
-void SystemControlSpace::writeWord(std::uint32_t offset, std::uint32_t value, std::uint32_t mask, bool isDebugger)
+void SystemControlSpace::writeWord(std::uint32_t offset, std::uint32_t value, std::uint32_t mask, msecurity::State state, bool isDebugger)
 {
     auto &registers = core.registers;
+    CoreStateM::BankedRegisters &banked = core.banked[state];
+    ProtectionUnitM &mpu = protection.getProtectionUnit(state);
+    SysTickTimer *const timer = timerOf(state);
     const CoreFeatures &features = core.features;
     const std::uint32_t written = value & mask;
     const auto merge = [&](std::uint32_t old, std::uint32_t writable) { return (old & ~(mask & writable)) | (written & writable); };
     const auto clearOnes = [&](std::uint32_t old) { return isDebugger ? merge(old, ~0u) : old & ~written; };
 
     if (offset >= SetEnable && offset < PrioritiesEnd)
-        return writeInterrupts(offset, value, mask);
+        return writeInterrupts(offset, value, mask, state);
     if (timer) {
         switch (offset) {
         case TickControl: return timer->writeControl(merge(timer->readControl(true), ~0u));
@@ -147,108 +210,136 @@ void SystemControlSpace::writeWord(std::uint32_t offset, std::uint32_t value, st
         case TickCurrent: return timer->writeCurrent();
         }
     }
-    const std::uint32_t aliased = offset > MpuRegionSize && offset < MpuEnd && core.isMainline() ? MpuRegionBase + (~offset >> 2 & 1) * 4 : offset;
-    switch (aliased) {
+    const bool isAlias = offset > MpuRegionSize && offset < MpuEnd && core.isMainline();
+    const std::uint32_t alias = isAlias ? aliasOf(offset) : 0;
+    switch (isAlias ? MpuRegionBase + (~offset >> 2 & 1) * 4 : offset) {
     case AuxiliaryControl:
-        registers.auxiliaryControl = merge(registers.auxiliaryControl, features.mProfile.auxiliaryControlMask);
+        banked.auxiliaryControl = merge(banked.auxiliaryControl, features.mProfile.auxiliaryControlMask);
         return;
     case InterruptControl:
-        return writeInterruptControl(written);
+        return writeInterruptControl(written, state);
     case VectorTableOffset:
-        registers.vectorTable = merge(registers.vectorTable, features.mProfile.vectorTableMask);
+        banked.vectorTable = merge(banked.vectorTable, features.mProfile.vectorTableMask[state]);
         return;
     case ResetControl:
-        return writeResetControl(value);
+        return writeResetControl(value, state);
     case SystemControl:
-        registers.systemControl = merge(registers.systemControl, CoreStateM::SleepOnExit | CoreStateM::SleepDeep | CoreStateM::SendEventOnPend);
-        return;
+        return writeSystemControl(merge(readSystemControl(state), ~0u), state);
     case ConfigurationControl:
-        core.writeConfiguration(merge(registers.configuration, features.mProfile.configurationMask));
+        core.writeConfiguration(state, merge(banked.configuration, features.mProfile.configurationMask));
         return core.updateProtection();
     case HandlerPriority2:
-        return writePriorities(8, value, mask);
+        return writePriorities(8, value, mask, state);
     case HandlerPriority3:
-        return writePriorities(12, value, mask);
+        return writePriorities(12, value, mask, state);
     case HandlerControl:
-        return writeHandlerControl(merge(readHandlerControl(), ~0u));
+        return writeHandlerControl(merge(readHandlerControl(state), ~0u), state);
     case MpuRegionNumber:
-        return protection.writeMpuRnr(written);
+        return mpu.writeMpuRnr(written);
     case MpuControl:
-        protection.writeMpuCtrl(written);
+        mpu.writeMpuCtrl(written);
         return core.updateProtection();
     case MpuRegionBase:
-        protection.writeMpuRbar(written);
+        mpu.writeMpuRbar(written, alias);
         return core.updateProtection();
     case MpuRegionSize:
-        protection.writeMpuRasr(merge(protection.readMpuRasr(), ~0u));
+        mpu.writeMpuRasrOrRlar(merge(mpu.readMpuRasrOrRlar(alias), ~0u), alias);
         return core.updateProtection();
+    }
+    if (features.isV8MProfile()) {
+        if (offset == MpuAttributes0 || offset == MpuAttributes1) {
+            mpu.writeMpuMair(offset == MpuAttributes1, merge(mpu.readMpuMair(offset == MpuAttributes1), ~0u));
+            return core.updateProtection();
+        }
+        if (offset >= SauControl && offset <= SecureFaultAddress && features.hasSecurityExtension && state == Secure) {
+            const std::uint32_t old = readAttribution(offset);
+            return writeAttribution(offset, offset == SecureFaultStatus ? clearOnes(old) : merge(old, ~0u));
+        }
     }
     if (!core.isMainline())
         return;
     switch (offset) {
     case HandlerPriority1:
-        return writePriorities(4, value, mask);
-    case FaultStatus:
-        registers.faultStatus = clearOnes(registers.faultStatus);
+        return writePriorities(4, value, mask, state);
+    case FaultStatus: {
+        constexpr std::uint32_t busFaults = CoreStateM::BusFaults;
+        std::uint32_t &ofBus = core.banked[Secure].faultStatus;
+        if (seesFaults(state))
+            ofBus = (ofBus & ~busFaults) | (clearOnes(ofBus) & busFaults);
+        banked.faultStatus = (banked.faultStatus & busFaults) | (clearOnes(banked.faultStatus) & ~busFaults);
         return;
+    }
     case HardFaultStatus:
-        registers.hardFaultStatus = clearOnes(registers.hardFaultStatus);
+        if (seesFaults(state))
+            registers.hardFaultStatus = clearOnes(registers.hardFaultStatus);
         return;
     case DebugFaultStatus:
         registers.debugFaultStatus = clearOnes(registers.debugFaultStatus);
         return;
     case MemManageAddress:
-        registers.memManageAddress = merge(registers.memManageAddress, ~0u);
+        banked.memManageAddress = merge(banked.memManageAddress, ~0u);
         return;
     case BusFaultAddress:
-        registers.busFaultAddress = merge(registers.busFaultAddress, ~0u);
+        if (seesFaults(state))
+            registers.busFaultAddress = merge(registers.busFaultAddress, ~0u);
         return;
     case AuxiliaryFaultStatus:
         registers.auxiliaryFaultStatus = clearOnes(registers.auxiliaryFaultStatus);
         return;
     case SoftwareTrigger:
-        core.exceptions.setPending(FirstInterrupt + (written & 0x1FF), true);
+        core.exceptions.setPending(visible(FirstInterrupt + (written & 0x1FF), state), true);
         return;
     case DebugMonitorControl:
         debugControl = merge(debugControl, traceEnable);
         return;
     case DwtControl:
-        if (timer && debugControl & traceEnable && (written & 1) != countsCycles) {
+        if (timers[Secure] && debugControl & traceEnable && (written & 1) != countsCycles) {
             countsCycles = written & 1;
-            cycleOffset += countsCycles ? 0 - timer->countCycles() : timer->countCycles();
+            cycleOffset += countsCycles ? 0 - timers[Secure]->countCycles() : timers[Secure]->countCycles();
         }
         return;
     case CycleCount:
-        cycleOffset = written - (countsCycles ? timer->countCycles() : 0);
+        cycleOffset = written - (countsCycles ? timers[Secure]->countCycles() : 0);
         return;
     }
 }
 
 // --- Interrupts: a bit for each, or a byte
 
-std::uint32_t SystemControlSpace::readInterrupts(std::uint32_t offset) const
+std::uint32_t SystemControlSpace::readInterrupts(std::uint32_t offset, msecurity::State state) const
 {
     const ExceptionStateM &exceptions = core.exceptions;
     if (offset >= Priorities)
-        return readPriorities(FirstInterrupt + offset - Priorities);
+        return readPriorities(FirstInterrupt + offset - Priorities, state);
+    if (offset >= InterruptTargets && state == NonSecure)
+        return 0;
     const std::uint32_t first = FirstInterrupt + (offset & 0x7F) * 8;
     std::uint32_t value = 0;
     for (std::uint32_t bit = 0; bit < 32; ++bit) {
-        const std::uint32_t number = first + bit;
-        const bool isSet = offset < SetPending ? exceptions.isEnabled(number) : offset < ActiveBits ? exceptions.isPending(number) : exceptions.isActive(number);
+        const std::uint32_t number = visible(first + bit, state);
+        const bool isSet = offset < SetPending         ? exceptions.isEnabled(number)
+                           : offset < ActiveBits       ? exceptions.isPending(number)
+                           : offset < InterruptTargets ? exceptions.isActive(number)
+                                                       : exceptions.getTarget(number) == NonSecure;
         value |= std::uint32_t{isSet} << bit;
     }
-    return offset >= ActiveBits && !core.isMainline() ? 0 : value;
+    return offset >= ActiveBits && core.features.architectureVersion == 60 ? 0 : value;
 }
 
-void SystemControlSpace::writeInterrupts(std::uint32_t offset, std::uint32_t value, std::uint32_t mask)
+void SystemControlSpace::writeInterrupts(std::uint32_t offset, std::uint32_t value, std::uint32_t mask, msecurity::State state)
 {
     ExceptionStateM &exceptions = core.exceptions;
     if (offset >= Priorities)
-        return writePriorities(FirstInterrupt + offset - Priorities, value, mask);
+        return writePriorities(FirstInterrupt + offset - Priorities, value, mask, state);
     const std::uint32_t first = FirstInterrupt + (offset & 0x7F) * 8;
+    if (offset >= InterruptTargets) {
+        for (std::uint32_t bit = 0; bit < 32 && core.features.hasSecurityExtension && state == Secure; ++bit)
+            if (mask >> bit & 1)
+                exceptions.setTarget(first + bit, value >> bit & 1 ? NonSecure : Secure);
+        return;
+    }
     for (std::uint32_t bit = 0; bit < 32; ++bit) {
-        const std::uint32_t number = first + bit;
+        const std::uint32_t number = visible(first + bit, state);
         if (!((value & mask) >> bit & 1))
             continue;
         if (offset < SetPending)
@@ -260,101 +351,171 @@ void SystemControlSpace::writeInterrupts(std::uint32_t offset, std::uint32_t val
     }
 }
 
-std::uint32_t SystemControlSpace::readPriorities(std::uint32_t firstException) const
+std::uint32_t SystemControlSpace::readPriorities(std::uint32_t firstException, msecurity::State state) const
 {
     std::uint32_t value = 0;
     for (std::uint32_t byte = 0; byte < 4; ++byte)
-        value |= std::uint32_t{core.exceptions.getPriority(firstException + byte)} << byte * 8;
+        value |= std::uint32_t{core.exceptions.getPriority(visible(firstException + byte, state))} << byte * 8;
     return value;
 }
 
-void SystemControlSpace::writePriorities(std::uint32_t firstException, std::uint32_t value, std::uint32_t mask)
+void SystemControlSpace::writePriorities(std::uint32_t firstException, std::uint32_t value, std::uint32_t mask, msecurity::State state)
 {
     for (std::uint32_t byte = 0; byte < 4; ++byte)
         if (mask >> byte * 8 & 0xFF)
-            core.exceptions.setPriority(firstException + byte, static_cast<std::uint8_t>(value >> byte * 8));
+            core.exceptions.setPriority(visible(firstException + byte, state), static_cast<std::uint8_t>(value >> byte * 8));
 }
 
 // --- Exceptions
 
-std::uint32_t SystemControlSpace::readInterruptControl() const
+std::uint32_t SystemControlSpace::readInterruptControl(msecurity::State state) const
 {
+    constexpr std::uint32_t tickIsNonSecure = 1 << 24;
     const ExceptionStateM &exceptions = core.exceptions;
     bool interruptPending = false;
     for (std::uint32_t number = FirstInterrupt; number < exceptions.getExceptionCount() && !interruptPending; ++number)
         interruptPending = exceptions.isPending(number);
     const bool returnsToBase = core.isMainline() && core.isHandlerMode() && exceptions.getActiveCount() <= 1;
-    return core.getExceptionNumber() | returnsToBase << 11 | exceptions.highestPending() << 12 | interruptPending << 22
-        | exceptions.isPending(SysTick) << 26 | exceptions.isPending(PendSv) << 28 | std::uint32_t{exceptions.isPending(Nmi)} << 31;
+    const bool choosesTick = hasMovableTick() && state == Secure && exceptions.getTarget(SysTick) == NonSecure;
+    return core.getExceptionNumber() | returnsToBase << 11 | numberOf(exceptions.highestPending()) << 12 | interruptPending << 22
+        | (choosesTick ? tickIsNonSecure : 0) | exceptions.isPending(visible(SysTick, state)) << 26 | exceptions.isPending(visible(PendSv, state)) << 28
+        | std::uint32_t{exceptions.isPending(visible(Nmi, state))} << 31;
 }
 
-void SystemControlSpace::writeInterruptControl(std::uint32_t value)
+void SystemControlSpace::writeInterruptControl(std::uint32_t value, msecurity::State state)
 {
-    const auto change = [&](std::uint32_t exception, unsigned set, unsigned clear) {
+    const auto change = [&](std::uint32_t number, unsigned set, unsigned clear) {
+        const std::uint32_t exception = visible(number, state);
         const bool sets = value >> set & 1, clears = value >> clear & 1;
         if (sets || clears)
             core.exceptions.setPending(exception, sets && (!clears || !core.exceptions.isPending(exception)));
     };
-    if (value >> 31)
+    if (hasMovableTick() && state == Secure)
+        core.exceptions.setTarget(SysTick, value >> 24 & 1 ? NonSecure : Secure);
+    if (core.features.isV8MProfile())
+        change(Nmi, 31, 30);
+    else if (value >> 31)
         core.exceptions.setPending(Nmi, true);
     change(PendSv, 28, 27);
-    if (timer)
+    if (timers[Secure])
         change(SysTick, 26, 25);
 }
 
-std::uint32_t SystemControlSpace::readResetControl() const
+std::uint32_t SystemControlSpace::readResetControl(msecurity::State state) const
 {
     constexpr std::uint32_t keyStatus = 0xFA05u << 16;
-    return (core.isMainline() ? keyStatus | core.exceptions.getPriorityGrouping() << 8 : 0) | resetRequested << 2;
+    const ExceptionStateM &exceptions = core.exceptions;
+    const std::uint32_t secureOnly = state == Secure ? exceptions.isSecurePrioritized() << 14 | resetIsSecure << 3 : 0;
+    return (core.features.architectureVersion > 60 ? keyStatus : 0) | (core.isMainline() ? exceptions.getPriorityGrouping(state) << 8 : 0)
+        | exceptions.isNonSecureHandlingFaults() << 13 | secureOnly | resetRequested << 2;
 }
 
-void SystemControlSpace::writeResetControl(std::uint32_t value)
+void SystemControlSpace::writeResetControl(std::uint32_t value, msecurity::State state)
 {
     constexpr std::uint32_t key = 0x05FA, resetCore = 1, clearActive = 2, resetSystem = 4;
     if (value >> 16 != key)
         return;
+    if (core.features.hasSecurityExtension && state == Secure) {
+        core.exceptions.prioritizeSecure(value >> 14 & 1);
+        core.exceptions.letNonSecureHandleFaults(value >> 13 & 1);
+        resetIsSecure = value >> 3 & 1;
+    }
     if (core.isMainline())
-        core.exceptions.setPriorityGrouping(value >> 8);
-    if (value & clearActive)
+        core.exceptions.setPriorityGrouping(state, value >> 8);
+    if (value & clearActive && !core.features.isV8MProfile())
         core.clearActiveExceptions();
-    if (value & resetCore && core.isMainline())
+    if (value & resetCore && core.isMainline() && !core.features.hasSecurityExtension)
         core.requestLocalReset();
     const bool request = value & resetSystem;
-    if (std::exchange(resetRequested, request) != request)
+    if (!(state == NonSecure && resetIsSecure) && std::exchange(resetRequested, request) != request)
         core.requestSystemReset(request);
 }
 
-std::uint32_t SystemControlSpace::readHandlerControl() const
+// Both states see one SLEEPDEEP, unless the Secure one keeps it to itself.
+std::uint32_t SystemControlSpace::readSystemControl(msecurity::State state) const
+{
+    const std::uint32_t secure = core.banked[Secure].systemControl;
+    if (state == Secure)
+        return secure;
+    return core.banked[NonSecure].systemControl | (secure & CoreStateM::SleepDeepIsSecure ? 0 : secure & CoreStateM::SleepDeep);
+}
+
+void SystemControlSpace::writeSystemControl(std::uint32_t value, msecurity::State state)
+{
+    constexpr std::uint32_t own = CoreStateM::SleepOnExit | CoreStateM::SendEventOnPend;
+    std::uint32_t &secure = core.banked[Secure].systemControl;
+    if (state == Secure) {
+        secure = value & (own | CoreStateM::SleepDeep);
+        if (core.features.hasSecurityExtension)
+            secure |= value & CoreStateM::SleepDeepIsSecure;
+        return;
+    }
+    core.banked[NonSecure].systemControl = value & own;
+    if (!(secure & CoreStateM::SleepDeepIsSecure))
+        secure = (secure & ~CoreStateM::SleepDeep) | (value & CoreStateM::SleepDeep);
+}
+
+std::uint32_t SystemControlSpace::readHandlerControl(msecurity::State state) const
 {
     const ExceptionStateM &exceptions = core.exceptions;
     constexpr std::uint32_t supervisorCallPending = 1 << 15;
     std::uint32_t value = 0;
     for (const Bit &row : enabledBits)
-        value |= std::uint32_t{exceptions.isEnabled(row.exception)} << row.bit;
+        value |= std::uint32_t{exceptions.isEnabled(visible(row.exception, state))} << row.bit;
     for (const Bit &row : pendingBits)
-        value |= std::uint32_t{exceptions.isPending(row.exception)} << row.bit;
+        value |= std::uint32_t{exceptions.isPending(visible(row.exception, state))} << row.bit;
     for (const Bit &row : activeBits)
-        value |= std::uint32_t{exceptions.isActive(row.exception)} << row.bit;
+        value |= std::uint32_t{exceptions.isActive(visible(row.exception, state))} << row.bit;
     return core.isMainline() ? value : value & supervisorCallPending;
 }
 
-void SystemControlSpace::writeHandlerControl(std::uint32_t value)
+void SystemControlSpace::writeHandlerControl(std::uint32_t value, msecurity::State state)
 {
     ExceptionStateM &exceptions = core.exceptions;
     for (const Bit &row : enabledBits)
-        exceptions.setEnabled(row.exception, value >> row.bit & 1);
+        exceptions.setEnabled(visible(row.exception, state), value >> row.bit & 1);
     for (const Bit &row : pendingBits)
-        exceptions.setPending(row.exception, value >> row.bit & 1);
+        exceptions.setPending(visible(row.exception, state), value >> row.bit & 1);
     if (core.isMainline())
         for (const Bit &row : activeBits)
-            exceptions.setActive(row.exception, value >> row.bit & 1);
+            exceptions.setActive(visible(row.exception, state), value >> row.bit & 1);
+}
+
+// --- Security attribution
+
+std::uint32_t SystemControlSpace::readAttribution(std::uint32_t offset) const
+{
+    const SecurityAttributionUnit &unit = protection.getAttributionUnit();
+    switch (offset) {
+    case SauControl: return unit.readSauCtrl();
+    case SauType: return unit.readSauType();
+    case SauRegionNumber: return unit.readSauRnr();
+    case SauRegionBase: return unit.readSauRbar();
+    case SauRegionLimit: return unit.readSauRlar();
+    case SecureFaultStatus: return core.isMainline() ? core.registers.secureFaultStatus : 0;
+    default: return core.isMainline() ? core.registers.secureFaultAddress : 0;
+    }
+}
+
+void SystemControlSpace::writeAttribution(std::uint32_t offset, std::uint32_t value)
+{
+    SecurityAttributionUnit &unit = protection.getAttributionUnit();
+    switch (offset) {
+    case SauControl: unit.writeSauCtrl(value); break;
+    case SauRegionNumber: unit.writeSauRnr(value); break;
+    case SauRegionBase: unit.writeSauRbar(value); break;
+    case SauRegionLimit: unit.writeSauRlar(value); break;
+    case SecureFaultStatus: core.registers.secureFaultStatus = value; break;
+    case SecureFaultAddress: core.registers.secureFaultAddress = value; break;
+    }
+    core.updateProtection();
 }
 
 // --- Identification: a byte in each register
 
 std::uint32_t SystemControlSpace::readIdentification(std::uint32_t offset) const
 {
-    constexpr std::uint32_t peripheral4 = 4, component = 0xB105E00D;
-    const std::uint32_t word = offset < 0xEFE0 ? peripheral4 : offset < 0xEFF0 ? core.features.mProfile.peripheralId : component;
+    constexpr std::uint32_t peripheral4 = 4;
+    const std::uint32_t word = offset < 0xEFE0 ? peripheral4 : offset < 0xEFF0 ? core.features.mProfile.peripheralId : core.features.mProfile.componentId;
     return word >> (offset >> 2 & 3) * 8 & 0xFF;
 }

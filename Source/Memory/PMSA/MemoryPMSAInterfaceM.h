@@ -1,30 +1,32 @@
 #pragma once
 
+#include "Core/StateM/SecurityStateM.h"
+
 #include <cstdint>
 
-// The memory protection unit of an M-profile core: its registers, and what else of the core decides on accesses.
+class ProtectionUnitM;
+class SecurityAttributionUnit;
+
+// The memory system of an M-profile core: the units that software programs, and what else of the core decides on accesses.
 //
 // A changed register may belong to an access that is under way, so changes wait for applyChanges().
 class MemoryPMSAInterfaceM {
 public:
-    virtual std::uint32_t readMpuType() const = 0;
-    virtual std::uint32_t readMpuCtrl() const = 0;
-    virtual void writeMpuCtrl(std::uint32_t value) = 0;
-    virtual std::uint32_t readMpuRnr() const = 0;
-    virtual void writeMpuRnr(std::uint32_t value) = 0;
-    virtual std::uint32_t readMpuRbar() const = 0;
-    virtual void writeMpuRbar(std::uint32_t value) = 0;
-    virtual std::uint32_t readMpuRasr() const = 0;
-    virtual void writeMpuRasr(std::uint32_t value) = 0;
+    virtual ProtectionUnitM &getProtectionUnit(msecurity::State state) = 0;
+    virtual SecurityAttributionUnit &getAttributionUnit() = 0;
 
-    // HardFault, NMI or code that masks faults runs: MPU_CTRL may switch the unit off for them.
-    virtual void setNegativePriority(bool negative) = 0;
-    // Every unaligned access faults.
-    virtual void setAlignmentCheck(bool on) = 0;
+    // HardFault, NMI or code that masks faults runs in that state.
+    virtual void setNegativePriority(msecurity::State state, bool negative) = 0;
+    // Every unaligned access of that state faults.
+    virtual void setAlignmentCheck(msecurity::State state, bool on) = 0;
     virtual void applyChanges() = 0;
 
-    // A word of the vector table, which nothing protects. False when the bus refuses it.
-    virtual bool readVector(std::uint32_t address, std::uint32_t &value) = 0;
+    // A word of the vector table of a state, which nothing else protects. False when the bus refuses it.
+    virtual bool readVector(std::uint32_t address, msecurity::State state, std::uint32_t &value) = 0;
+    // Instructions at the address belong to the Secure state.
+    virtual bool isSecureCode(std::uint32_t address) const = 0;
+    // What a state may do with data at the address, and which regions say so, in the layout of TT's answer.
+    virtual std::uint32_t testTarget(std::uint32_t address, msecurity::State state, bool isPrivileged) = 0;
 
 protected:
     ~MemoryPMSAInterfaceM() = default;

@@ -8,12 +8,11 @@
 
 using qx::AccessCheck;
 
-PMSAMemoryMapping::PMSAMemoryMapping(ZQ3_PMSA_PravoM &memorySystem, const PMSAMapping &request, std::uint32_t address, bool isUniform)
+PMSAMemoryMapping::PMSAMemoryMapping(ZQ3_PMSA_PravoM &memorySystem, const PMSAMapping &request, std::uint32_t sizeLog2)
     : memorySystem(memorySystem)
     , request(request)
-    , isUniform(isUniform)
-    , attributes(memorySystem.areaAt(address).attributes)
-    , permissions(memorySystem.areaAt(address).permissions)
+    , sizeLog2(sizeLog2)
+    , area(memorySystem.areaAt(request.base, request.isData))
     , isWatched(request.isData && !request.debug && memorySystem.getDebugger() && memorySystem.getDebugger()->hasWatchpoints())
     , readAttributes(makeAttributes(true))
     , writeAttributes(makeAttributes(false))
@@ -30,7 +29,7 @@ qx::MemoryAttributes PMSAMemoryMapping::makeAttributes(bool isRead) const
     using Bus = qx::MemoryAttributes;
     Bus result;
     result.masterId = memorySystem.getBusMasterId();
-    result.attributes = busAttributeWord(attributes, PhysicalSpace::Secure, isRead);
+    result.attributes = busAttributeWord(area.attributes, area.space == msecurity::Secure ? PhysicalSpace::Secure : PhysicalSpace::NonSecure, isRead);
     if (request.isPrivileged)
         result.attributes |= Bus::Privileged;
     if (!request.isData)
@@ -45,24 +44,24 @@ const qx::MemoryAttributes *PMSAMemoryMapping::getTransactionAttributes(std::uin
     return kind == qx::ReadAccess ? &readAttributes : kind == qx::WriteAccess ? &writeAttributes : nullptr;
 }
 
-bool PMSAMemoryMapping::isAllowed(std::uint8_t granted, std::uint32_t kind) const
+bool PMSAMemoryMapping::isAllowed(std::uint32_t kind) const
 {
     using namespace Permission;
     const std::uint8_t needed = !request.isData ? Execute : kind == qx::ReadAccess ? Read : kind == qx::WriteAccess ? Write : Read | Write;
     const std::uint8_t ofLevel = forLevel(needed, request.isPrivileged);
-    return request.debug || (granted & ofLevel) == ofLevel;
+    return request.debug || (area.permissions & ofLevel) == ofLevel;
 }
 
 bool PMSAMemoryMapping::allowsDirectAccess(std::uint32_t kind, std::uint32_t &vetoFlags) const
 {
-    if (!attributes.isNormal())
+    if (!area.attributes.isNormal())
         vetoFlags |= qx::AccessFlags::nonFaulting | qx::AccessFlags::needsNormalMemory;
-    return isUniform && !request.exclusive && !isWatched && isAllowed(permissions, kind);
+    return !request.exclusive && !isWatched && isAllowed(kind);
 }
 
 bool PMSAMemoryMapping::checkDirectAccess(std::uint32_t kind, std::uint32_t &flags, std::uint64_t)
 {
-    if (!attributes.isNormal() && flags & (qx::AccessFlags::needsNormalMemory | qx::AccessFlags::unaligned))
+    if (!area.attributes.isNormal() && flags & (qx::AccessFlags::needsNormalMemory | qx::AccessFlags::unaligned))
         return false;
     std::uint32_t ignored = 0;
     return allowsDirectAccess(kind, ignored);
@@ -71,7 +70,7 @@ bool PMSAMemoryMapping::checkDirectAccess(std::uint32_t kind, std::uint32_t &fla
 // Device memory takes no unaligned accesses.
 std::uint32_t PMSAMemoryMapping::checkPolicyFault(std::uint64_t address, std::uint32_t kind)
 {
-    if (attributes.isNormal() || request.debug)
+    if (area.attributes.isNormal() || request.debug)
         return 0;
     memorySystem.recordAccessAlignmentFault(address, kind == qx::ReadAccess, 0);
     return 1;
@@ -86,29 +85,22 @@ AccessCheck PMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
     if (flags & qx::AccessFlags::unaligned && checkPolicyFault(address, kind))
         return AccessCheck::Stopped;
 
-    const std::uint32_t elementSize = 1u << elementSizeLog2, size = count << elementSizeLog2;
     const bool isWrite = kind != qx::ReadAccess, isProbe = flags & qx::AccessFlags::probe;
-    for (std::uint32_t offset = 0; offset < (isUniform ? elementSize : size); offset += elementSize) {
-        for (const std::uint32_t byte : {offset, offset + elementSize - 1}) {
-            const auto checked = static_cast<std::uint32_t>(address + byte);
-            const ZQ3_PMSA_PravoM::Area area = memorySystem.areaAt(checked);
-            if (isAllowed(area.permissions, kind))
-                continue;
-            stopAddress = address + offset;
-            if (!(flags & qx::AccessFlags::nonFaulting))
-                memorySystem.reportFault(request.isData, stopAddress, area, isWrite);
-            return AccessCheck::Stopped;
-        }
+    if (!isAllowed(kind)) {
+        if (!(flags & qx::AccessFlags::nonFaulting))
+            memorySystem.faultInfo().set(address, area.fault, isWrite, 0, request.isData);
+        return AccessCheck::Stopped;
     }
 
+    const std::uint32_t size = count << elementSizeLog2;
     if (isWatched && !isProbe) {
         const std::uint8_t accesses = isWrite ? DebuggerImpl::Write : DebuggerImpl::Read;
         if (memorySystem.getDebugger()->interruptsAccess(address, size, accesses))
             return AccessCheck::Stopped;
     }
     if (request.exclusive && !isProbe)
-        return memorySystem.accessExclusively(getOutputAddress(address), size, isWrite, attributes.isNormal(),
-                                              attributes.shareability != MemoryAttributes::NonShareable, readAttributes);
+        return memorySystem.accessExclusively(getOutputAddress(address), size, isWrite, area.attributes.isNormal(),
+                                              area.attributes.shareability != MemoryAttributes::NonShareable, readAttributes);
     return AccessCheck::Proceed;
 }
 
@@ -125,6 +117,6 @@ bool PMSAMemoryMapping::handleBusResponse(std::uint64_t address, std::uint32_t k
         memorySystem.reportInstructionAbort(BusAbort::External, address, isWrite, 0);
         return true;
     }
-    const bool isLate = isWrite && attributes.type != MemoryAttributes::DeviceNGnRnE;
+    const bool isLate = isWrite && area.attributes.type != MemoryAttributes::DeviceNGnRnE;
     return !memorySystem.reportDataAbort(isLate ? BusAbort::AsyncExternal : BusAbort::External, address, isWrite, 0);
 }

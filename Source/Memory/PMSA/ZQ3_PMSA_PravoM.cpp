@@ -5,28 +5,26 @@
 #include "Memory/VMSA/TLBEntry.h"
 #include "Translator/CoreFeatures.h"
 
-#include <algorithm>
-#include <utility>
+using Unit = SecurityAttributionUnit;
+using msecurity::NonSecure;
+using msecurity::Secure;
 
 namespace {
 
-constexpr std::uint32_t pageSize = 4096;
-enum Control : std::uint32_t { Enable = 1, EnableAtNegativePriority = 2, DefaultMapForPrivileged = 4 };
-constexpr std::uint32_t regionFromAddress = 1 << 4; // in MPU_RBAR: the lowest bits select the region
+constexpr std::uint32_t pageSize = 4096, pageShift = 12, granuleShift = 5;
+static_assert(1 << granuleShift == ProtectionUnitM::granule);
 
-using namespace Permission;
-constexpr std::uint8_t forAll(std::uint8_t permission) { return permission | permission << 4; }
-
-// By the AP field of a region
-constexpr std::uint8_t accessPermissions[] = {
-    0, forLevel(Read | Write, true), forLevel(Read | Write, true) | Read, forAll(Read | Write), 0, forLevel(Read, true), forAll(Read), forAll(Read),
-};
+msecurity::State ownerOf(const Unit::Attribution &attribution, msecurity::State state)
+{
+    return attribution.kind == Unit::Exempt ? state : attribution.kind == Unit::NonSecure ? NonSecure : Secure;
+}
 
 }
 
 ZQ3_PMSA_PravoM::ZQ3_PMSA_PravoM(const std::string &instanceName, const CoreFeatures &features, const CoreCacheConfiguration &caches)
     : CoreMemory(instanceName, features, caches)
-    , regions(features.mProfile.protectedRegions)
+    , units{{features, features.mProfile.protectedRegions[Secure]}, {features, features.mProfile.protectedRegions[NonSecure]}}
+    , attribution(features.mProfile)
 {
 }
 
@@ -39,109 +37,111 @@ ZQ3_PMSA_PravoM::~ZQ3_PMSA_PravoM()
 void ZQ3_PMSA_PravoM::reset(bool cold)
 {
     CoreMemory::reset(cold);
-    std::ranges::fill(regions, Region{});
-    control = regionNumber = 0;
-    negativePriority = false;
-    ++generation;
-    changed = false;
-    contextChanged();
+    for (ProtectionUnitM &unit : units)
+        unit.reset();
+    attribution.reset();
+    applyChanges();
 }
 
 void ZQ3_PMSA_PravoM::serialize(cp::SerializationInterface &serializer)
 {
     CoreMemory::serialize(serializer);
-    serializer.field("mpu_ctrl", &control);
-    serializer.field("mpu_rnr", &regionNumber);
-    serializer.start_array("mpu_regions", nullptr);
-    for (Region &region : regions) {
-        serializer.start_object(nullptr);
-        serializer.field("rbar", &region.base);
-        serializer.field("rasr", &region.attributes);
-        serializer.end_object(nullptr);
+    units[Secure].serialize(serializer);
+    if (features.hasSecurityExtension) {
+        serializer.start_object("non_secure");
+        units[NonSecure].serialize(serializer);
+        serializer.end_object("non_secure");
+        attribution.serialize(serializer);
     }
-    serializer.end_array("mpu_regions");
-    if (serializer.is_saving())
-        return;
-    ++generation;
-    contextChanged();
+    if (!serializer.is_saving())
+        applyChanges();
 }
 
 // --- What lies where
 
-bool ZQ3_PMSA_PravoM::Region::overlaps(std::uint32_t address, std::uint32_t length) const
+PMSAArea ZQ3_PMSA_PravoM::areaAt(std::uint32_t address, bool isData) const
 {
-    return isEnabled() && std::uint64_t{address} + length > base && address < base + size();
-}
-
-bool ZQ3_PMSA_PravoM::Region::contains(std::uint32_t address) const
-{
-    return overlaps(address, 1) && !(disabledParts() >> (address - base) / (size() / 8) & 1);
-}
-
-bool ZQ3_PMSA_PravoM::isEnabled() const
-{
-    return control & Enable && (!negativePriority || control & EnableAtNegativePriority);
-}
-
-ZQ3_PMSA_PravoM::Area ZQ3_PMSA_PravoM::defaultAreaAt(std::uint32_t address) const
-{
-    constexpr std::uint32_t privateBusSize = 0x100000;
-    const auto normal = [](std::uint32_t caching) { return Area{MemoryAttributes::normal(caching, MemoryAttributes::NonShareable), All}; };
-    const auto device = [](MemoryAttributes::Type type) { return Area{MemoryAttributes::device(type), forAll(Read | Write)}; };
-    switch (address >> 29) {
-    case 0:
-    case 4:
-        return normal(MemoryAttributes::WriteThroughReadAllocate);
-    case 1:
-    case 3:
-        return normal(MemoryAttributes::WriteBackBothAllocate);
-    case 7:
-        return device((address & 0x1FFFFFFF) < privateBusSize ? MemoryAttributes::DeviceNGnRnE : MemoryAttributes::DeviceNGnRE);
-    default:
-        return device(MemoryAttributes::DeviceNGnRE);
+    if (!features.hasSecurityExtension) {
+        const ProtectionUnitM::Area area = units[Secure].areaAt(address);
+        return {area, Secure, area.isMapped ? ABT_PERM : ABT_BACKGROUND};
     }
+    const msecurity::State state = currentState();
+    const Unit::Attribution attributed = attribution.attributionOf(address, isData);
+    const msecurity::State owner = ownerOf(attributed, state);
+    // Code runs in the state to which it belongs. Where the Non-secure state may call the Secure one, it fetches the gateway.
+    const bool isGateway = !isData && attributed.kind == Unit::NonSecureCallable;
+    const bool isRefused = isData ? state == NonSecure && owner == Secure : state != owner && !isGateway;
+    ProtectionUnitM::Area area = units[isData ? state : owner].areaAt(address);
+    if (isRefused)
+        area.permissions = 0;
+    return {area, owner, isRefused ? ABT_PRIVATE_FAULT : area.isMapped ? ABT_PERM : ABT_BACKGROUND};
 }
 
-ZQ3_PMSA_PravoM::Area ZQ3_PMSA_PravoM::areaAt(std::uint32_t address) const
+bool ZQ3_PMSA_PravoM::isUniform(std::uint32_t page, bool isData) const
 {
-    constexpr std::uint32_t systemRegion = 0xE0000000, privateBusEnd = 0xE0100000;
-    const Area byDefault = defaultAreaAt(address);
-    if (!isEnabled() || (address >= systemRegion && address < privateBusEnd))
-        return byDefault;
-    // Of regions that overlap, the last one counts.
-    const auto region = std::find_if(regions.rbegin(), regions.rend(), [=](const Region &candidate) { return candidate.contains(address); });
-    if (region == regions.rend()) {
-        if (control & DefaultMapForPrivileged)
-            return {byDefault.attributes, static_cast<std::uint8_t>(byDefault.permissions & forLevel(Read | Write | Execute, true))};
-        return {byDefault.attributes, 0, false};
+    if (!units[Secure].splits(page, pageSize) && !units[NonSecure].splits(page, pageSize)
+        && !(features.hasSecurityExtension && attribution.splits(page, pageSize)))
+        return true;
+    using namespace Permission;
+    constexpr std::uint8_t execution = Execute | forLevel(Execute, true);
+    const PMSAArea first = areaAt(page, isData);
+    for (std::uint32_t offset = ProtectionUnitM::granule; offset < pageSize; offset += ProtectionUnitM::granule) {
+        const PMSAArea area = areaAt(page + offset, isData);
+        const bool isSame = isData ? area == first : area.space == first.space && !((area.permissions ^ first.permissions) & execution);
+        if (!isSame)
+            return false;
     }
-    const std::uint32_t fields = region->attributes;
-    const bool executeNever = fields >> 28 & 1 || address >= systemRegion;
-    const std::uint32_t typeBits = (fields >> 19 & 7) << 2 | (fields >> 17 & 1) << 1 | (fields >> 16 & 1);
-    std::uint8_t permissions = accessPermissions[fields >> 24 & 7];
-    if (!executeNever)
-        permissions |= (permissions & forAll(Read)) << 2;
-    return {decodeShortDescriptorType(typeBits, fields >> 18 & 1, false, 0, nullptr), permissions};
+    return true;
 }
 
-bool ZQ3_PMSA_PravoM::isUniform(std::uint32_t page) const
+bool ZQ3_PMSA_PravoM::isSecureCode(std::uint32_t address) const
 {
-    return !isEnabled() || std::ranges::none_of(regions, [=](const Region &region) {
-        const std::uint64_t part = region.disabledParts() ? region.size() / 8 : region.size();
-        return part < pageSize && region.overlaps(page, pageSize);
-    });
+    return ownerOf(attribution.attributionOf(address, false), currentState()) == Secure;
 }
 
-void ZQ3_PMSA_PravoM::reportFault(bool isData, std::uint64_t address, const Area &area, bool isWrite)
+std::uint32_t ZQ3_PMSA_PravoM::testTarget(std::uint32_t address, msecurity::State state, bool isPrivileged)
 {
-    faultInfo().set(address, area.isMapped ? ABT_PERM : ABT_BACKGROUND, isWrite, 0, isData);
+    constexpr std::uint32_t protectedRegionValid = 1 << 16, attributedRegionValid = 1 << 17, readable = 1 << 18, writable = 1 << 19, isSecure = 1 << 22;
+    constexpr std::uint32_t toNonSecure = 2; // how much higher the same two rights of the Non-secure state are
+    const bool asksAsSecure = features.hasSecurityExtension && !isNonSecure();
+    const Unit::Attribution attributed = attribution.attributionOf(address, true);
+    const msecurity::State owner = features.hasSecurityExtension ? ownerOf(attributed, state) : Secure;
+    std::uint32_t answer = 0;
+    if (asksAsSecure) {
+        answer |= owner == Secure ? isSecure : 0;
+        if (attributed.region != Unit::Attribution::noRegion)
+            answer |= attributedRegionValid | attributed.region << 8;
+    }
+    if (!isPrivileged && state == currentState() && !currentExceptionLevel())
+        return answer;
+    const ProtectionUnitM::Area area = units[state].areaAt(address);
+    if (area.region != ProtectionUnitM::Area::noRegion)
+        answer |= protectedRegionValid | area.region;
+    if (state == NonSecure && owner == Secure)
+        return answer;
+    const auto allows = [&](std::uint8_t permission) { return area.permissions & Permission::forLevel(permission, isPrivileged); };
+    const std::uint32_t rights = (allows(Permission::Read) ? readable : 0) | (allows(Permission::Write) ? writable : 0);
+    return answer | rights | (asksAsSecure && owner == NonSecure ? rights << toNonSecure : 0);
 }
 
 // --- Mappings
 
 CoreMemory::ViewConditions ZQ3_PMSA_PravoM::viewConditions()
 {
-    return {.regime = 0, .controls = std::uint64_t{generation} << 1 | isEnabled()};
+    const std::uint32_t generation = units[Secure].getGeneration() + units[NonSecure].getGeneration() + attribution.getGeneration();
+    return {.regime = 0, .controls = std::uint64_t{generation} << 2 | units[Secure].isEnabled() << 1 | units[NonSecure].isEnabled()};
+}
+
+CoreMemory::RegimeControls ZQ3_PMSA_PravoM::regimeControls()
+{
+    appliedAlignmentCheck = alignmentCheck[currentState()];
+    return {.alignmentCheck = appliedAlignmentCheck, .is64Bit = false};
+}
+
+void ZQ3_PMSA_PravoM::applyChanges()
+{
+    if (viewChanged() || alignmentCheck[currentState()] != appliedAlignmentCheck)
+        contextChanged();
 }
 
 void ZQ3_PMSA_PravoM::dropMappings(std::uint32_t view)
@@ -158,11 +158,17 @@ qx::MemoryMapping *ZQ3_PMSA_PravoM::getMapping(std::uint64_t address64, const PM
 {
     const auto address = static_cast<std::uint32_t>(address64);
     PMSAMapping request = wanted;
-    request.page = address & ~(pageSize - 1);
     request.view = getView();
+    for (const std::uint32_t shift : {pageShift, granuleShift}) {
+        request.base = address >> shift << shift;
+        const auto known = mappings.find(request);
+        if (known != mappings.end() && known->second->getPageSizeLog2(address) == shift)
+            return known->second.get();
+    }
+    const std::uint32_t shift = isUniform(address & ~(pageSize - 1), request.isData) ? pageShift : granuleShift;
+    request.base = address >> shift << shift;
     std::unique_ptr<PMSAMemoryMapping> &mapping = mappings[request];
-    if (!mapping)
-        mapping = std::make_unique<PMSAMemoryMapping>(*this, request, address, isUniform(request.page));
+    mapping = std::make_unique<PMSAMemoryMapping>(*this, request, shift);
     return mapping.get();
 }
 
@@ -182,76 +188,18 @@ qx::MemoryMapping *ZQ3_PMSA_PravoM::translateForDebug(std::uint64_t address, std
     return getMapping(address, {.debug = true});
 }
 
-// --- Registers
+// --- Vectors
 
-void ZQ3_PMSA_PravoM::writeMpuCtrl(std::uint32_t value)
+bool ZQ3_PMSA_PravoM::readVector(std::uint32_t address, msecurity::State state, std::uint32_t &value)
 {
-    control = regions.empty() ? 0 : value & (Enable | EnableAtNegativePriority | DefaultMapForPrivileged);
-    ++generation;
-    changed = true;
-}
-
-void ZQ3_PMSA_PravoM::writeMpuRnr(std::uint32_t value)
-{
-    if ((value & 0xFF) < regions.size())
-        regionNumber = value & 0xFF;
-}
-
-std::uint32_t ZQ3_PMSA_PravoM::readMpuRbar() const
-{
-    return regions.empty() ? 0 : regions[regionNumber].base | regionNumber;
-}
-
-void ZQ3_PMSA_PravoM::writeMpuRbar(std::uint32_t value)
-{
-    if (value & regionFromAddress)
-        writeMpuRnr(value & 15);
-    if (regions.empty())
-        return;
-    regions[regionNumber].base = value & ~31u;
-    ++generation;
-    changed = true;
-}
-
-std::uint32_t ZQ3_PMSA_PravoM::readMpuRasr() const
-{
-    return regions.empty() ? 0 : regions[regionNumber].attributes;
-}
-
-void ZQ3_PMSA_PravoM::writeMpuRasr(std::uint32_t value)
-{
-    if (regions.empty())
-        return;
-    constexpr std::uint32_t type = 7 << 19, implemented = 0x173FFF3F;
-    const bool hasType = features.architectureVersion > 60;
-    regions[regionNumber].attributes = value & implemented & (hasType ? ~0u : ~type);
-    ++generation;
-    changed = true;
-}
-
-void ZQ3_PMSA_PravoM::setNegativePriority(bool negative)
-{
-    const bool wasEnabled = isEnabled();
-    negativePriority = negative;
-    changed |= isEnabled() != wasEnabled;
-}
-
-void ZQ3_PMSA_PravoM::setAlignmentCheck(bool on)
-{
-    changed |= std::exchange(alignmentCheck, on) != on;
-}
-
-void ZQ3_PMSA_PravoM::applyChanges()
-{
-    if (std::exchange(changed, false))
-        contextChanged();
-}
-
-bool ZQ3_PMSA_PravoM::readVector(std::uint32_t address, std::uint32_t &value)
-{
+    const msecurity::State owner = features.hasSecurityExtension ? ownerOf(attribution.attributionOf(address, true), state) : Secure;
+    if (state == NonSecure && owner == Secure)
+        return false;
     qx::MemoryAttributes attributes;
     attributes.masterId = getBusMasterId();
     attributes.attributes = qx::MemoryAttributes::Privileged;
+    if (owner == NonSecure)
+        attributes.attributes |= qx::MemoryAttributes::NonSecure;
     qx::TransactionRecord record;
     record.data = reinterpret_cast<std::uint8_t *>(&value);
     record.setLog2Size(sizeof value);

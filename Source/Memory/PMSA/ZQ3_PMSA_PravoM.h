@@ -3,43 +3,31 @@
 #include "Memory/CoreMemory.h"
 #include "Memory/PMSA/MemoryPMSAInterfaceM.h"
 #include "Memory/PMSA/PMSAMemoryMapping.h"
-#include "Memory/VMSA/MemoryAttributes.h"
+#include "Memory/PMSA/ProtectionUnitM.h"
+#include "Memory/PMSA/SecurityAttributionUnit.h"
 
 #include <map>
 #include <memory>
-#include <vector>
 
-// The memory system of an M-profile core: addresses are physical. A default map says what lies where; regions of the
-// protection unit can say something else.
+// The memory system of an M-profile core: addresses are physical. A protection unit for each security state says what they
+// are and who may access them, and the attribution unit which state they belong to.
 class ZQ3_PMSA_PravoM final : public CoreMemory, public MemoryPMSAInterfaceM {
 public:
     ZQ3_PMSA_PravoM(const std::string &instanceName, const CoreFeatures &features, const CoreCacheConfiguration &caches);
     ~ZQ3_PMSA_PravoM() override;
 
-    // What an address is, and who may do what there: Permission bits as for an MMU.
-    struct Area {
-        MemoryAttributes attributes;
-        std::uint8_t permissions = 0;
-        bool isMapped = true; // some region or the default map says something about it
-    };
-    Area areaAt(std::uint32_t address) const;
+    PMSAArea areaAt(std::uint32_t address, bool isData) const;
     void forget(PMSAMemoryMapping &mapping);
-    void reportFault(bool isData, std::uint64_t address, const Area &area, bool isWrite);
 
     // MemoryPMSAInterfaceM
-    std::uint32_t readMpuType() const override { return static_cast<std::uint32_t>(regions.size()) << 8; }
-    std::uint32_t readMpuCtrl() const override { return control; }
-    void writeMpuCtrl(std::uint32_t value) override;
-    std::uint32_t readMpuRnr() const override { return regionNumber; }
-    void writeMpuRnr(std::uint32_t value) override;
-    std::uint32_t readMpuRbar() const override;
-    void writeMpuRbar(std::uint32_t value) override;
-    std::uint32_t readMpuRasr() const override;
-    void writeMpuRasr(std::uint32_t value) override;
-    void setNegativePriority(bool negative) override;
-    void setAlignmentCheck(bool on) override;
+    ProtectionUnitM &getProtectionUnit(msecurity::State state) override { return units[state]; }
+    SecurityAttributionUnit &getAttributionUnit() override { return attribution; }
+    void setNegativePriority(msecurity::State state, bool negative) override { units[state].setNegativePriority(negative); }
+    void setAlignmentCheck(msecurity::State state, bool on) override { alignmentCheck[state] = on; }
     void applyChanges() override;
-    bool readVector(std::uint32_t address, std::uint32_t &value) override;
+    bool readVector(std::uint32_t address, msecurity::State state, std::uint32_t &value) override;
+    bool isSecureCode(std::uint32_t address) const override;
+    std::uint32_t testTarget(std::uint32_t address, msecurity::State state, bool isPrivileged) override;
 
     // MemoryInterface
     MemoryPMSAInterfaceM *getPMSAInterfaceM() override { return this; }
@@ -70,34 +58,19 @@ public:
     std::uint32_t currentAddressSize() override { return 32; }
 
 private:
-    // As software writes it, in MPU_RBAR and MPU_RASR.
-    struct Region {
-        std::uint32_t base = 0, attributes = 0;
-
-        bool isEnabled() const { return attributes & 1; }
-        std::uint64_t size() const { return std::uint64_t{2} << (attributes >> 1 & 31); }
-        std::uint32_t disabledParts() const { return size() >= 256 ? attributes >> 8 & 0xFF : 0; } // eighths
-        bool overlaps(std::uint32_t address, std::uint32_t length) const;
-        bool contains(std::uint32_t address) const;
-    };
-
-    RegimeControls regimeControls() override { return {.alignmentCheck = alignmentCheck, .is64Bit = false}; }
+    RegimeControls regimeControls() override;
     ViewConditions viewConditions() override;
     void dropMappings(std::uint32_t view) override;
 
-    bool isEnabled() const;
-    Area defaultAreaAt(std::uint32_t address) const;
-    // No region ends within the page.
-    bool isUniform(std::uint32_t page) const;
+    msecurity::State currentState() const { return isNonSecure() ? msecurity::NonSecure : msecurity::Secure; }
+    // The whole page is the same to an access.
+    bool isUniform(std::uint32_t page, bool isData) const;
     qx::MemoryMapping *getMapping(std::uint64_t address, const PMSAMapping &request);
 
-    std::vector<Region> regions;
-    std::uint32_t control = 0;
-    std::uint32_t regionNumber = 0;
-    bool negativePriority = false;
-    bool alignmentCheck = false;
-    bool changed = false;
-    std::uint32_t generation = 0; // of the regions
+    ProtectionUnitM units[2];
+    SecurityAttributionUnit attribution;
+    bool alignmentCheck[2] = {};
+    bool appliedAlignmentCheck = false;
 
     std::map<PMSAMapping, std::unique_ptr<PMSAMemoryMapping>> mappings;
 };

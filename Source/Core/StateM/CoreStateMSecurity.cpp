@@ -1,0 +1,87 @@
+#include "Core/StateM/CoreStateM.h"
+
+#include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Memory/MemoryInterface.h"
+#include "Memory/PMSA/MemoryPMSAInterfaceM.h"
+#include "Translator/CoreFeatures.h"
+
+#include <array>
+
+// Calls between the security states. The Non-secure state enters the Secure one at gateways; the other way, the return
+// address waits on the Secure stack, and LR gets a code that leads back to it.
+
+using msecurity::NonSecure;
+using msecurity::Secure;
+
+namespace {
+
+constexpr std::uint32_t functionReturn = 0xFEFFFFFF, firstReturnCode = 0xF0000000;
+constexpr std::uint32_t exceptionNumberMask = 0x1FF, hiddenException = 1; // what the Non-secure state sees instead of the number
+constexpr std::uint8_t upwards[] = {0, 1};
+
+}
+
+void CoreStateM::secureGateway()
+{
+    const auto address = static_cast<std::uint32_t>(pc);
+    itWord = 0;
+    if (securityState == NonSecure && protection->isSecureCode(address)) {
+        r[14] &= ~1u;
+        setSecurityState(Secure);
+    }
+    setPC(address + 4);
+}
+
+void CoreStateM::branchToState(std::uint32_t target, std::uint32_t returnAddress)
+{
+    if (target & 1 || target >= firstReturnCode) {
+        if (returnAddress)
+            r[14] = returnAddress;
+        return branchSpecially(target);
+    }
+    if (returnAddress) {
+        const std::array<std::uint32_t, 2> words{returnAddress, exceptionNumber};
+        const std::uint32_t oldStack = r[13];
+        if (const std::uint32_t fault = pushWords(activeStack, oldStack - 8, words, upwards)) {
+            r[13] = oldStack;
+            return raise(fault, static_cast<std::uint32_t>(pc));
+        }
+        r[14] = functionReturn;
+        if (isHandlerMode())
+            exceptionNumber = hiddenException;
+    }
+    setPC(target);
+    setSecurityState(NonSecure);
+}
+
+void CoreStateM::returnFromFunction()
+{
+    const msecurity::State caller = securityState;
+    const auto address = static_cast<std::uint32_t>(pc);
+    setSecurityState(Secure);
+    std::array<std::uint32_t, 2> words;
+    std::uint32_t fault = 0;
+    for (std::uint32_t i = 0; i < words.size() && !fault; ++i)
+        if (memory->getSlowMemoryAccess()->read32(r[13] + i * 4, &words[i], 0) != 1)
+            fault = classifyFault({MemManageUnstacking, BusUnstacking});
+    const std::uint32_t number = words[1] & exceptionNumberMask;
+    if (!fault && (isHandlerMode() ? exceptionNumber != hiddenException || !number : number != 0))
+        fault = noteUsageFault(InvalidPc, Secure);
+    if (fault) {
+        setSecurityState(caller);
+        return raise(fault, address);
+    }
+    r[13] += 8;
+    exceptionNumber = number;
+    itWord = 0;
+    setPC(words[0]);
+    setT32State(true);
+}
+
+std::uint32_t CoreStateM::testTarget(std::uint32_t address, std::uint32_t options)
+{
+    constexpr std::uint32_t otherState = 2, unprivileged = 1;
+    const msecurity::State state = options & otherState ? NonSecure : securityState;
+    const bool isPrivileged = !(options & unprivileged) && (isHandlerMode() || !(control[state] & 1));
+    return protection->testTarget(address, state, isPrivileged);
+}

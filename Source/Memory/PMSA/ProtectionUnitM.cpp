@@ -1,0 +1,212 @@
+#include "Memory/PMSA/ProtectionUnitM.h"
+
+#include "Framework/SerializationInterface.h"
+#include "Memory/VMSA/TLBEntry.h"
+#include "Translator/CoreFeatures.h"
+
+#include <algorithm>
+
+namespace {
+
+enum Control : std::uint32_t { Enable = 1, EnableAtNegativePriority = 2, DefaultMapForPrivileged = 4 };
+constexpr std::uint32_t regionFromAddress = 1 << 4; // in MPU_RBAR before version 8: the lowest bits select the region
+constexpr std::uint32_t systemRegion = 0xE0000000, privateBusSize = 0x100000;
+
+using namespace Permission;
+constexpr std::uint8_t forAll(std::uint8_t permission) { return permission | permission << 4; }
+constexpr std::uint8_t privilegedAccess = forLevel(Read | Write, true);
+
+// By the AP field of a region
+constexpr std::uint8_t accessPermissions[] = {
+    0, privilegedAccess, privilegedAccess | Read, forAll(Read | Write), 0, forLevel(Read, true), forAll(Read), forAll(Read),
+};
+constexpr std::uint8_t accessPermissions8[] = {privilegedAccess, forAll(Read | Write), forLevel(Read, true), forAll(Read)};
+
+// What can be read can be executed.
+std::uint8_t withExecution(std::uint8_t permissions, std::uint32_t address, bool executeNever)
+{
+    return executeNever || address >= systemRegion ? permissions : permissions | (permissions & forAll(Read)) << 2;
+}
+
+ProtectionUnitM::Area defaultAreaAt(std::uint32_t address)
+{
+    using Area = ProtectionUnitM::Area;
+    const auto normal = [](std::uint32_t caching) { return Area{MemoryAttributes::normal(caching, MemoryAttributes::NonShareable), All}; };
+    const auto device = [](MemoryAttributes::Type type) { return Area{MemoryAttributes::device(type), forAll(Read | Write)}; };
+    switch (address >> 29) {
+    case 0:
+    case 4:
+        return normal(MemoryAttributes::WriteThroughReadAllocate);
+    case 1:
+    case 3:
+        return normal(MemoryAttributes::WriteBackBothAllocate);
+    case 7:
+        return device(address - systemRegion < privateBusSize ? MemoryAttributes::DeviceNGnRnE : MemoryAttributes::DeviceNGnRE);
+    default:
+        return device(MemoryAttributes::DeviceNGnRE);
+    }
+}
+
+}
+
+ProtectionUnitM::ProtectionUnitM(const CoreFeatures &features, std::uint32_t regionCount)
+    : features(features)
+    , hasLimits(features.isV8MProfile())
+    , regions(regionCount)
+{
+}
+
+void ProtectionUnitM::reset()
+{
+    std::ranges::fill(regions, Region{});
+    control = regionNumber = attributeBytes[0] = attributeBytes[1] = 0;
+    negativePriority = false;
+    ++generation;
+}
+
+void ProtectionUnitM::serialize(cp::SerializationInterface &serializer)
+{
+    serializer.field("mpu_ctrl", &control);
+    serializer.field("mpu_rnr", &regionNumber);
+    serializer.field("mpu_mair0", &attributeBytes[0]);
+    serializer.field("mpu_mair1", &attributeBytes[1]);
+    serializer.start_array("mpu_regions", nullptr);
+    for (Region &region : regions) {
+        serializer.start_object(nullptr);
+        serializer.field("rbar", &region.base);
+        serializer.field("rasr", &region.attributes);
+        serializer.end_object(nullptr);
+    }
+    serializer.end_array("mpu_regions");
+    ++generation;
+}
+
+// --- What lies where
+
+ProtectionUnitM::Extent ProtectionUnitM::extentOf(const Region &region) const
+{
+    if (!(region.attributes & 1))
+        return {};
+    const std::uint64_t base = region.base & ~(granule - 1);
+    if (hasLimits)
+        return {base, std::uint64_t{region.attributes | (granule - 1)} + 1};
+    const std::uint64_t size = std::uint64_t{2} << (region.attributes >> 1 & 31);
+    return {base, base + size, size >= 256 ? region.attributes >> 8 & 0xFF : 0};
+}
+
+bool ProtectionUnitM::contains(const Region &region, std::uint32_t address) const
+{
+    const auto [begin, end, disabledParts] = extentOf(region);
+    return address >= begin && address < end && !(disabledParts && disabledParts >> (address - begin) / ((end - begin) / 8) & 1);
+}
+
+bool ProtectionUnitM::splits(std::uint32_t page, std::uint32_t size) const
+{
+    const auto isWithin = [=](std::uint64_t address) { return address > page && address < std::uint64_t{page} + size; };
+    return isEnabled() && std::ranges::any_of(regions, [&](const Region &region) {
+        const auto [begin, end, disabledParts] = extentOf(region);
+        const bool hasSmallParts = disabledParts && (end - begin) / 8 < size && begin < std::uint64_t{page} + size && end > page;
+        return isWithin(begin) || isWithin(end) || hasSmallParts;
+    });
+}
+
+bool ProtectionUnitM::isEnabled() const
+{
+    return control & Enable && (!negativePriority || control & EnableAtNegativePriority);
+}
+
+ProtectionUnitM::Area ProtectionUnitM::areaAt(std::uint32_t address) const
+{
+    if (!isEnabled() || address - systemRegion < privateBusSize)
+        return defaultAreaAt(address);
+    const auto isThere = [=, this](const Region &region) { return contains(region, address); };
+    // Of regions that overlap, the last one counts, if overlaps are allowed.
+    const auto region = std::find_if(regions.rbegin(), regions.rend(), isThere);
+    if (region != regions.rend()) {
+        const auto number = static_cast<std::uint32_t>(regions.rend() - region - 1);
+        if (!hasLimits)
+            return describe(number, address);
+        const bool overlaps = std::find_if(region + 1, regions.rend(), isThere) != regions.rend();
+        return overlaps ? Area{defaultAreaAt(address).attributes, 0} : describeVersion8(number, address);
+    }
+    Area area = defaultAreaAt(address);
+    area.isMapped = control & DefaultMapForPrivileged;
+    area.permissions &= area.isMapped ? forLevel(Read | Write | Execute, true) : 0;
+    return area;
+}
+
+ProtectionUnitM::Area ProtectionUnitM::describe(std::uint32_t region, std::uint32_t address) const
+{
+    const std::uint32_t fields = regions[region].attributes;
+    const std::uint32_t typeBits = (fields >> 19 & 7) << 2 | (fields >> 17 & 1) << 1 | (fields >> 16 & 1);
+    return {decodeShortDescriptorType(typeBits, fields >> 18 & 1, false, 0, nullptr),
+            withExecution(accessPermissions[fields >> 24 & 7], address, fields >> 28 & 1), true, region};
+}
+
+ProtectionUnitM::Area ProtectionUnitM::describeVersion8(std::uint32_t region, std::uint32_t address) const
+{
+    const auto [base, limit] = regions[region];
+    const std::uint32_t index = limit >> 1 & 7;
+    const auto attributes = static_cast<std::uint8_t>(attributeBytes[index / 4] >> index % 4 * 8);
+    return {decodeAttributeByte(attributes, base >> 3 & 3, false, nullptr), withExecution(accessPermissions8[base >> 1 & 3], address, base & 1), true,
+            region};
+}
+
+// --- Registers
+
+void ProtectionUnitM::writeMpuCtrl(std::uint32_t value)
+{
+    control = regions.empty() ? 0 : value & (Enable | EnableAtNegativePriority | DefaultMapForPrivileged);
+    ++generation;
+}
+
+void ProtectionUnitM::writeMpuRnr(std::uint32_t value)
+{
+    if ((value & 0xFF) < regions.size())
+        regionNumber = value & 0xFF;
+}
+
+std::uint32_t ProtectionUnitM::select(std::uint32_t alias) const
+{
+    return hasLimits && alias ? (regionNumber & ~3u) + alias : regionNumber;
+}
+
+std::uint32_t ProtectionUnitM::readMpuRbar(std::uint32_t alias) const
+{
+    const std::uint32_t region = select(alias);
+    return region >= regions.size() ? 0 : regions[region].base | (hasLimits ? 0 : region);
+}
+
+void ProtectionUnitM::writeMpuRbar(std::uint32_t value, std::uint32_t alias)
+{
+    if (!hasLimits && value & regionFromAddress)
+        writeMpuRnr(value & 15);
+    const std::uint32_t region = select(alias);
+    if (region >= regions.size())
+        return;
+    regions[region].base = hasLimits ? value : value & ~(granule - 1);
+    ++generation;
+}
+
+std::uint32_t ProtectionUnitM::readMpuRasrOrRlar(std::uint32_t alias) const
+{
+    const std::uint32_t region = select(alias);
+    return region >= regions.size() ? 0 : regions[region].attributes;
+}
+
+void ProtectionUnitM::writeMpuRasrOrRlar(std::uint32_t value, std::uint32_t alias)
+{
+    constexpr std::uint32_t type = 7 << 19, implemented = 0x173FFF3F, implemented8 = 0xFFFFFFEF;
+    const bool hasType = features.architectureVersion > 60;
+    const std::uint32_t region = select(alias);
+    if (region >= regions.size())
+        return;
+    regions[region].attributes = value & (hasLimits ? implemented8 : hasType ? implemented : implemented & ~type);
+    ++generation;
+}
+
+void ProtectionUnitM::writeMpuMair(std::uint32_t index, std::uint32_t value)
+{
+    attributeBytes[index] = value;
+    ++generation;
+}

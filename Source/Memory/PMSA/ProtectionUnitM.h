@@ -1,0 +1,83 @@
+#pragma once
+
+#include "Memory/VMSA/MemoryAttributes.h"
+
+#include <cstdint>
+#include <vector>
+
+class CoreFeatures;
+namespace cp {
+class SerializationInterface;
+}
+
+// A memory protection unit of an M-profile core: its registers, and what they say about an address. A default map says what
+// lies where; regions can say something else. From version 8 on, a region ends anywhere and mustn't overlap another one.
+class ProtectionUnitM {
+public:
+    static constexpr std::uint32_t granule = 32; // at whose multiples regions begin and end
+
+    // What an address is, and who may do what there: Permission bits as for an MMU.
+    struct Area {
+        static constexpr std::uint32_t noRegion = ~0u;
+
+        MemoryAttributes attributes;
+        std::uint8_t permissions = 0;
+        bool isMapped = true; // some region or the default map says something about it
+        std::uint32_t region = noRegion;
+
+        bool operator==(const Area &) const = default;
+    };
+
+    ProtectionUnitM(const CoreFeatures &features, std::uint32_t regionCount);
+
+    void reset();
+    Area areaAt(std::uint32_t address) const;
+    bool isEnabled() const;
+    // A region ends within the page.
+    bool splits(std::uint32_t page, std::uint32_t size) const;
+    // HardFault, NMI or code that masks faults runs: MPU_CTRL may switch the unit off for them.
+    void setNegativePriority(bool negative) { negativePriority = negative; }
+    // Grows with each change of a register.
+    std::uint32_t getGeneration() const { return generation; }
+
+    std::uint32_t readMpuType() const { return static_cast<std::uint32_t>(regions.size()) << 8; }
+    std::uint32_t readMpuCtrl() const { return control; }
+    void writeMpuCtrl(std::uint32_t value);
+    std::uint32_t readMpuRnr() const { return regionNumber; }
+    void writeMpuRnr(std::uint32_t value);
+    // These two can be of one of the three regions behind the selected one, in whose group of four they are.
+    std::uint32_t readMpuRbar(std::uint32_t alias = 0) const;
+    void writeMpuRbar(std::uint32_t value, std::uint32_t alias = 0);
+    std::uint32_t readMpuRasrOrRlar(std::uint32_t alias = 0) const;
+    void writeMpuRasrOrRlar(std::uint32_t value, std::uint32_t alias = 0);
+    std::uint32_t readMpuMair(std::uint32_t index) const { return attributeBytes[index]; }
+    void writeMpuMair(std::uint32_t index, std::uint32_t value);
+
+    void serialize(cp::SerializationInterface &serializer);
+
+private:
+    // As software writes it: MPU_RBAR, and MPU_RASR or MPU_RLAR.
+    struct Region {
+        std::uint32_t base = 0, attributes = 0;
+    };
+    struct Extent {
+        std::uint64_t begin = 0, end = 0;
+        std::uint32_t disabledParts = 0; // eighths
+    };
+
+    Extent extentOf(const Region &region) const; // empty unless it is enabled
+    bool contains(const Region &region, std::uint32_t address) const;
+    Area describe(std::uint32_t region, std::uint32_t address) const;
+    Area describeVersion8(std::uint32_t region, std::uint32_t address) const;
+    // Where a register write or read goes: beyond the last region when there is none.
+    std::uint32_t select(std::uint32_t alias) const;
+
+    const CoreFeatures &features;
+    const bool hasLimits; // version 8
+    std::vector<Region> regions;
+    std::uint32_t control = 0;
+    std::uint32_t regionNumber = 0;
+    std::uint32_t attributeBytes[2] = {}; // MPU_MAIR0 and MPU_MAIR1
+    bool negativePriority = false;
+    std::uint32_t generation = 0;
+};

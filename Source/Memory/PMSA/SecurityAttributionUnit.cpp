@@ -1,0 +1,112 @@
+#include "Memory/PMSA/SecurityAttributionUnit.h"
+
+#include "Framework/SerializationInterface.h"
+
+#include <algorithm>
+
+namespace {
+
+enum Control : std::uint32_t { Enable = 1, AllNonSecure = 2 };
+enum RegionLimit : std::uint32_t { RegionEnable = 1, Callable = 2 };
+constexpr std::uint32_t granuleMask = 31;
+
+// Registers of the core
+constexpr struct {
+    std::uint32_t first, last;
+} exemptData[] = {
+    {0xE0000000, 0xE0003FFF}, {0xE000E000, 0xE000EFFF}, {0xE002E000, 0xE002EFFF}, {0xE0040000, 0xE0041FFF}, {0xE00FF000, 0xE00FFFFF},
+};
+
+bool isExempt(std::uint32_t address, bool isData)
+{
+    if (!isData)
+        return address >> 28 == 0xE;
+    return std::ranges::any_of(exemptData, [=](const auto &range) { return address >= range.first && address <= range.last; });
+}
+
+}
+
+SecurityAttributionUnit::SecurityAttributionUnit(const MProfileFeatures &features)
+    : features(features)
+    , regions(features.attributedRegions)
+{
+}
+
+void SecurityAttributionUnit::reset()
+{
+    regions = features.attributedRegions;
+    control = features.attributionControl & (regions.empty() ? AllNonSecure : Enable | AllNonSecure);
+    regionNumber = 0;
+    ++generation;
+}
+
+SecurityAttributionUnit::Attribution SecurityAttributionUnit::attributionOf(std::uint32_t address, bool isData) const
+{
+    if (isExempt(address, isData))
+        return {Exempt};
+    if (!(control & Enable))
+        return {control & AllNonSecure ? NonSecure : Secure};
+    Attribution result;
+    for (std::uint32_t number = 0; number < regions.size(); ++number) {
+        const auto [base, limit] = regions[number];
+        if (!(limit & RegionEnable) || address < base || address > (limit | granuleMask))
+            continue;
+        if (result.region != Attribution::noRegion)
+            return {Secure}; // where regions overlap
+        result = {limit & Callable ? NonSecureCallable : NonSecure, number};
+    }
+    return result;
+}
+
+bool SecurityAttributionUnit::splits(std::uint32_t page, std::uint32_t size) const
+{
+    const auto isWithin = [=](std::uint64_t address) { return address > page && address < std::uint64_t{page} + size; };
+    return control & Enable && std::ranges::any_of(regions, [&](const auto &region) {
+        return region.limit & RegionEnable && (isWithin(region.base) || isWithin(std::uint64_t{region.limit | granuleMask} + 1));
+    });
+}
+
+// --- Registers
+
+void SecurityAttributionUnit::writeSauCtrl(std::uint32_t value)
+{
+    control = value & (regions.empty() ? AllNonSecure : Enable | AllNonSecure);
+    ++generation;
+}
+
+void SecurityAttributionUnit::writeSauRnr(std::uint32_t value)
+{
+    if (!regions.empty())
+        regionNumber = (value & 0xFF) % regions.size();
+}
+
+void SecurityAttributionUnit::writeSauRbar(std::uint32_t value)
+{
+    if (regions.empty())
+        return;
+    regions[regionNumber].base = value & ~granuleMask;
+    ++generation;
+}
+
+void SecurityAttributionUnit::writeSauRlar(std::uint32_t value)
+{
+    if (regions.empty())
+        return;
+    regions[regionNumber].limit = value & (~granuleMask | Callable | RegionEnable);
+    ++generation;
+}
+
+void SecurityAttributionUnit::serialize(cp::SerializationInterface &serializer)
+{
+    serializer.field("sau_ctrl", &control);
+    serializer.field("sau_rnr", &regionNumber);
+    serializer.start_array("sau_regions", nullptr);
+    for (auto &region : regions) {
+        serializer.start_object(nullptr);
+        serializer.field("rbar", &region.base);
+        serializer.field("rlar", &region.limit);
+        serializer.end_object(nullptr);
+    }
+    serializer.end_array("sau_regions");
+    ++generation;
+}

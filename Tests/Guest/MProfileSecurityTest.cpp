@@ -1,0 +1,304 @@
+#include "Guest/MProfileProgram.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <unistd.h>
+
+namespace {
+
+constexpr std::uint32_t space = MProfileProgram::systemControl, otherSpace = space + 0x20000;
+constexpr std::uint32_t interruptControl = 0xD04, vectorTable = 0xD08, resetControl = 0xD0C, handlerControl = 0xD24, faultStatus = 0xD28,
+                        attributionControl = 0xDD0, regionNumber = 0xDD8, regionBase = 0xDDC, regionLimit = 0xDE0, secureFaultStatus = 0xDE4,
+                        setEnable = 0x100, setPending = 0x200, targets = 0x380, priorities = 0x400;
+constexpr unsigned secureFault = 7, usageFault = 6, svCall = 11, interrupt0 = 16;
+constexpr unsigned foreignMsp = 0x88;
+
+// Secure code calls what belongs to the Non-secure state: code from 0x10000 on, behind its own vectors, and data. That calls
+// back through a gateway.
+class SecureProgram : public MProfileProgram {
+public:
+    static constexpr std::uint32_t other = 0x10000, otherCode = other + 0x400, otherHandler = other + 0x800, otherData = 0x12000, otherStack = 0x14000;
+    static constexpr std::uint32_t gateway = 0x4000, service = 0x4100;
+
+    SecureProgram()
+    {
+        region(0, other, other + 0x7FE0);
+        region(1, gateway, gateway | 2);
+        write(space + attributionControl, 1);
+        write(otherSpace + vectorTable, other);
+        mov(0, otherStack);
+        msr(foreignMsp, 0);
+    }
+
+    template <class Write>
+    void routine(std::uint32_t address, const Write &write)
+    {
+        const std::uint32_t back = here();
+        at(address);
+        write();
+        at(back);
+    }
+    template <class Write>
+    void otherHandlerOf(unsigned exception, const Write &write)
+    {
+        data(other + exception * 4, otherHandler | 1);
+        routine(otherHandler, write);
+    }
+    void gateTo(std::uint32_t target) // SG, and a branch
+    {
+        const std::uint32_t offset = target - (gateway + 8);
+        code({0xE97F, 0xE97F, static_cast<std::uint16_t>(0xF000 | offset >> 12), static_cast<std::uint16_t>(0xB800 | (offset >> 1 & 0x7FF))});
+    }
+    // R6 changes.
+    void callOther(std::uint32_t address)
+    {
+        mov(6, address);
+        code({0x47B4}); // blxns r6
+    }
+    void returnToOther() { code({0x4774}); } // bxns lr
+
+private:
+    void region(std::uint32_t number, std::uint32_t first, std::uint32_t limit)
+    {
+        write(space + regionNumber, number);
+        write(space + regionBase, first);
+        write(space + regionLimit, limit | 1);
+    }
+};
+
+const char *const models[] = {"QOR_Pravo-Pelko", "QOR_Pravo-Padwin"};
+
+}
+
+TEST(MProfileSecurity, CallsBothWays)
+{
+    for (const char *model : models) {
+        SecureProgram program;
+        program.routine(SecureProgram::otherCode, [&] {
+            program.code({0xB500}); // push {lr}
+            program.mov(3, SecureProgram::gateway | 1);
+            program.code({0x4798, 0x3002, 0xBD00}); // blx r3; adds r0, #2; pop {pc}
+        });
+        program.routine(SecureProgram::gateway, [&] { program.gateTo(SecureProgram::service); });
+        program.routine(SecureProgram::service, [&] {
+            program.code({0x300A}); // adds r0, #10
+            program.returnToOther();
+        });
+        program.mov(0, 20);
+        program.callOther(SecureProgram::otherCode);
+        program.exit(0);
+        EXPECT_EQ(program.run(model), "32") << model;
+    }
+}
+
+// The handler finds nothing of Secure code in its registers, which have their values again afterwards.
+TEST(MProfileSecurity, HidesRegistersFromInterrupts)
+{
+    for (const char *model : models) {
+        SecureProgram program;
+        program.otherHandlerOf(interrupt0, [&] {
+            for (unsigned number = 1; number < 13; ++number) // adds of all registers
+                program.code({static_cast<std::uint16_t>(0x4400 | number << 3)});
+            program.mov(1, SecureProgram::otherData);
+            program.code({0x6008, 0x4670, 0x6048}); // str r0, [r1]; mov r0, lr; str r0, [r1, #4]
+            program.code({0x2400, 0x2500, 0x2600, 0x2700});
+            program.returnToCaller();
+        });
+        program.write(space + targets, 1);
+        program.write(space + setEnable, 1);
+        program.mov(0, 0);
+        program.mov(1, 1);
+        program.mov(2, 2);
+        program.mov(3, 3);
+        program.mov(4, 40);
+        program.mov(5, 50);
+        program.code({0x46A0}); // mov r8, r4
+        program.write(space + setPending, 1);
+        program.code({0xF3BF, 0x8F6F});
+        program.code({0x1840, 0x1880, 0x18C0, 0x1900, 0x1940, 0x4440}); // adds: 6 + 90 + 40
+        program.read(1, SecureProgram::otherData);
+        program.read(2, SecureProgram::otherData + 4);
+        program.code({0x3207, 0x1840, 0x1880}); // adds r2, #7; adds r0, r0, r1; adds r0, r0, r2
+        program.exit(0);
+        EXPECT_EQ(program.run(model), "135") << model; // the return code is -8
+    }
+}
+
+TEST(MProfileSecurity, TellsTheCauseOfFaults)
+{
+    enum Status : std::uint32_t { InvalidEntry = 1, InvalidSignature = 2, InvalidReturn = 4, Violation = 0x48, InvalidTransition = 0x10 };
+    using Write = void (*)(SecureProgram &);
+    const struct {
+        const char *name;
+        std::uint32_t status;
+        Write ofSecure, ofOther;
+    } cases[] = {
+        {"data", Violation, nullptr, [](SecureProgram &p) { p.read(0, 0x9000); }},
+        {"code that can't be called", InvalidEntry, nullptr,
+         [](SecureProgram &p) {
+             p.mov(0, SecureProgram::service | 1);
+             p.code({0x4700});
+         }},
+        {"code behind a gateway", InvalidEntry, nullptr,
+         [](SecureProgram &p) {
+             p.mov(0, (SecureProgram::gateway + 4) | 1);
+             p.code({0x4700});
+         }},
+        {"plain branch to the other state", InvalidTransition,
+         [](SecureProgram &p) {
+             p.mov(0, SecureProgram::otherCode | 1);
+             p.code({0x4700});
+         },
+         [](SecureProgram &) {}},
+        {"return from an exception of the other state", InvalidReturn, nullptr,
+         [](SecureProgram &p) {
+             p.otherHandlerOf(svCall, [&] {
+                 p.mov(0, 0xFFFFFFF9);
+                 p.code({0x4700});
+             });
+             p.svc();
+         }},
+        {"return to where no exception came from", InvalidSignature, nullptr,
+         [](SecureProgram &p) {
+             p.otherHandlerOf(svCall, [&] {
+                 p.mov(0, 0xFFFFFFF8);
+                 p.code({0x4700});
+             });
+             p.svc();
+         }},
+    };
+    for (const auto &test : cases) {
+        SecureProgram program;
+        program.handler(secureFault, 0x600, [&] {
+            program.read(0, space + secureFaultStatus);
+            program.exit(0);
+        });
+        program.write(space + handlerControl, 1 << 19);
+        program.routine(SecureProgram::gateway, [&] { program.gateTo(SecureProgram::service); });
+        program.routine(SecureProgram::otherCode, [&] { test.ofOther(program); });
+        if (test.ofSecure)
+            test.ofSecure(program);
+        program.callOther(SecureProgram::otherCode);
+        program.mov(0, 0);
+        program.exit(0);
+        EXPECT_EQ(program.run(models[0]), std::to_string(test.status)) << test.name;
+    }
+}
+
+// Each state has faults, vectors and registers of its own; Secure code sees those of the other one too.
+TEST(MProfileSecurity, KeepsFaultsApart)
+{
+    SecureProgram program;
+    program.otherHandlerOf(usageFault, [&] {
+        program.mov(3, SecureProgram::gateway | 1);
+        program.code({0x4718}); // bx r3
+    });
+    program.routine(SecureProgram::gateway, [&] { program.gateTo(SecureProgram::service); });
+    program.routine(SecureProgram::service, [&] {
+        program.read(0, space + faultStatus);
+        program.read(1, otherSpace + faultStatus);
+        program.code({0x0C09, 0x0089, 0x1840}); // lsrs r1, #16; lsls r1, #2; adds r0, r0, r1
+        program.read(1, otherSpace + interruptControl);
+        program.code({0xB2C9, 0x1840});         // uxtb r1, r1; adds r0, r0, r1
+        program.exit(0);
+    });
+    program.routine(SecureProgram::otherCode, [&] {
+        program.write(space + handlerControl, 7 << 16);
+        program.code({0xDE00});
+    });
+    program.callOther(SecureProgram::otherCode);
+    EXPECT_EQ(program.run(models[0]), "10");
+}
+
+// The Non-secure state neither sees nor changes Secure interrupts, whose priorities can come first.
+TEST(MProfileSecurity, SharesInterrupts)
+{
+    constexpr std::uint32_t key = 0x05FA0000, secureFirst = 1 << 14;
+    for (const bool isSecureFirst : {false, true}) {
+        SecureProgram program;
+        program.otherHandlerOf(interrupt0 + 1, [&] {
+            program.read(0, SecureProgram::otherData);
+            program.code({0x1C40, 0x6030}); // adds r0, r0, #1; str r0, [r6]
+            program.returnToCaller();
+        });
+        program.handler(interrupt0, 0x600, [&] {
+            program.write(otherSpace + setPending, 3);
+            program.code({0xF3BF, 0x8F6F});
+            program.read(4, SecureProgram::otherData);
+            program.code({0x46A0});             // mov r8, r4
+            program.returnToCaller();
+        });
+        program.routine(SecureProgram::otherCode, [&] {
+            program.write(space + setEnable, 3);
+            program.write(space + setPending, 1);
+            program.write(space + priorities, 0);
+            program.read(0, space + setEnable);
+            program.returnToCaller();
+        });
+        program.write(space + resetControl, key | (isSecureFirst ? secureFirst : 0));
+        program.write(space + priorities, 0x0040);
+        program.write(space + targets, 2);
+        program.callOther(SecureProgram::otherCode);
+        program.code({0x4605}); // mov r5, r0
+        program.write(space + setEnable, 1);
+        program.write(space + setPending, 1);
+        program.code({0xF3BF, 0x8F6F});
+        program.read(0, SecureProgram::otherData);
+        program.code({0x4440, 0x00AD, 0x1940}); // add r0, r8; lsls r5, #2; adds r0, r0, r5
+        program.exit(0);
+        EXPECT_EQ(program.run(models[0]), isSecureFirst ? "9" : "10");
+    }
+}
+
+TEST(MProfileSecurity, TestsTargets)
+{
+    struct {
+        std::uint32_t address, options, expected;
+    } const cases[] = {
+        {0x9000, 0, 0x4C},                      // Secure, readable, writable
+        {SecureProgram::otherData, 0, 0x3E},    // the Non-secure state may, too; an attributed region
+        {0x9000, 0x80, 0x40},                   // as the Non-secure state: nothing
+        {SecureProgram::gateway, 0, 0x4E},
+    };
+    for (const auto &[address, options, expected] : cases) {
+        SecureProgram program;
+        program.mov(1, address);
+        program.code({0xE841, static_cast<std::uint16_t>(0xF000 | options), 0x0C00}); // tt r0, r1; lsrs r0, #16
+        program.exit(0);
+        EXPECT_EQ(program.run(models[0]), std::to_string(expected)) << std::hex << address << " " << options;
+    }
+}
+
+// Saved in a Non-secure handler that has interrupted Secure code.
+TEST(MProfileSecurity, GoesOnFromACheckpoint)
+{
+    SecureProgram program;
+    program.otherHandlerOf(interrupt0, [&] {
+        for (int i = 0; i < 300; ++i)
+            program.code({0x3001}); // adds r0, #1
+        program.mov(1, SecureProgram::otherData);
+        program.code({0x6008});
+        program.returnToCaller();
+    });
+    program.write(space + targets, 1);
+    program.write(space + setEnable, 1);
+    program.mov(5, 5);
+    program.write(space + setPending, 1);
+    program.code({0xF3BF, 0x8F6F});
+    program.read(0, SecureProgram::otherData);
+    program.code({0x1940}); // adds r0, r0, r5
+    program.exit(0);
+
+    const auto directory = std::filesystem::temp_directory_path() / ("quorin-m8-" + std::to_string(::getpid()));
+    {
+        host::Machine first("QOR_Pravo-Pelko", {});
+        program.loadInto(first);
+        ASSERT_EQ(MProfileProgram::outcome(first.run(200)), "didn't end");
+        first.save(directory);
+    }
+    host::Machine second("QOR_Pravo-Pelko", {});
+    second.restore(directory);
+    std::filesystem::remove_all(directory);
+    EXPECT_EQ(MProfileProgram::outcome(second.run(10'000)), std::to_string(305 & 0xFF));
+}

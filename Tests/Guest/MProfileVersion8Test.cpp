@@ -1,0 +1,146 @@
+#include "Guest/MProfileProgram.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr std::uint32_t space = MProfileProgram::systemControl;
+constexpr std::uint32_t handlerControl = space + 0xD24, faultStatus = space + 0xD28, memManageAddress = space + 0xD34, mpuControl = space + 0xD94,
+                        mpuRegionNumber = space + 0xD98, mpuRegionBase = space + 0xD9C, mpuRegionLimit = space + 0xDA0, mpuAttributes = space + 0xDC0;
+constexpr std::uint32_t handlerCode = 0x600;
+constexpr unsigned mspLimit = 10, control = 20, memManage = 4, usageFault = 6, hardFault = 3, svCall = 11;
+const host::Settings withoutSecurity{{"SECEXT", "0"}};
+const char *const mainline = "QOR_Pravo-Pelko", *const baseline = "QOR_Pravo-Padwin";
+
+}
+
+// As in version 7, but regions have a base and a limit, and may not overlap.
+TEST(MProfileVersion8, ProtectsMemory)
+{
+    constexpr std::uint32_t buffer = 0x9800, readableForAll = 3 << 1, forAll = 1 << 1;
+    struct {
+        std::uint32_t address;
+        bool isStore;
+        const char *expected;
+    } const cases[] = {
+        {buffer, false, "77"}, {buffer + 92, false, "77"}, {buffer, true, "130"}, {buffer + 96, false, "130"}, {0x8100, false, "130"},
+    };
+    for (const auto &[address, isStore, expected] : cases) {
+        MProfileProgram program;
+        program.handler(memManage, handlerCode, [&] {
+            program.read(0, memManageAddress);
+            program.mov(1, address);
+            program.code({0x1A40}); // subs r0, r0, r1
+            program.read(1, faultStatus);
+            program.code({0x1840}); // adds r0, r0, r1
+            program.exit(0);
+        });
+        program.write(handlerControl, 7 << 16);
+        program.write(mpuAttributes, 0xFF);
+        const std::uint32_t regions[][2] = {
+            {0 | forAll, 0x1FE0}, {0x8000 | forAll, 0x8100}, {0x8100 | forAll, 0x8100}, {buffer | readableForAll, buffer + 64}, {0x1F000 | forAll, 0x1FFE0},
+        };
+        for (std::uint32_t i = 0; i < std::size(regions); ++i) {
+            program.write(mpuRegionNumber, i);
+            program.write(mpuRegionBase, regions[i][0]);
+            program.write(mpuRegionLimit, regions[i][1] | 1);
+        }
+        program.write(mpuControl, 5);
+        program.mov(4, address);
+        program.mov(0, 1);
+        program.msr(control, 0);
+        program.code({0x204D, static_cast<std::uint16_t>(isStore ? 0x6020 : 0x6825)}); // movs r0, #77; str r0, [r4]; ldr r5, [r4]
+        program.exit(0);
+        EXPECT_EQ(program.run(mainline, withoutSecurity), expected) << address;
+    }
+}
+
+// Whatever would put the stack pointer below the limit faults, and doesn't write there.
+TEST(MProfileVersion8, LimitsTheStack)
+{
+    constexpr std::uint32_t limit = MProfileProgram::stackTop - 64, below = limit - 4;
+    struct {
+        const char *instruction;
+        std::initializer_list<std::uint16_t> code;
+    } const cases[] = {
+        {"push {r0}", {0xB401}},
+        {"str r0, [sp, #-4]!", {0xF84D, 0x0D04}},
+        {"sub sp, #8", {0xB082}},
+        {"mov sp, r1", {0x468D}},
+        {"svc", {0xDF00}},
+    };
+    for (const auto &[instruction, code] : cases) {
+        MProfileProgram program;
+        program.handler(usageFault, handlerCode, [&] {
+            program.read(0, faultStatus);
+            program.read(1, below);
+            program.code({0x0D00, 0x1840}); // lsrs r0, #20; adds r0, r0, r1
+            program.exit(0);
+        });
+        program.handler(svCall, handlerCode + 0x80, [&] { program.exit(1); });
+        program.write(handlerControl, 7 << 16);
+        program.mov(0, limit);
+        program.code({0x4685}); // mov sp, r0
+        program.msr(mspLimit, 0);
+        program.mov(0, 0x55);
+        program.mov(1, below);
+        program.code(code);
+        program.exit(0);
+        EXPECT_EQ(program.run(mainline, withoutSecurity), "1") << instruction;
+    }
+}
+
+TEST(MProfileVersion8, HasItsOwnReturnCodes)
+{
+    for (const bool usesProcessStack : {false, true}) {
+        MProfileProgram program;
+        program.handler(svCall, handlerCode, [&] {
+            program.code({0x4674}); // mov r4, lr
+            program.returnToCaller();
+        });
+        program.mov(0, 0x18000);
+        program.msr(9, 0);
+        program.mov(0, usesProcessStack ? 2 : 0);
+        program.msr(control, 0);
+        program.svc();
+        program.exit(4);
+        EXPECT_EQ(program.run(mainline, withoutSecurity), usesProcessStack ? "188" : "184");
+    }
+}
+
+// What the baseline has besides version 6, and that it has no more.
+TEST(MProfileVersion8, DecodesTheBaseline)
+{
+    struct {
+        const char *instruction;
+        std::initializer_list<std::uint16_t> code;
+        const char *expected;
+    } const cases[] = {
+        {"sdiv r0, r1, r2", {0xFB91, 0xF0F2}, "14"},
+        {"udiv r0, r1, r2", {0xFBB1, 0xF0F2}, "14"},
+        {"cbz r3", {0xB103, 0x2001}, "9"},
+        {"b.w", {0xF000, 0xB802, 0x2001, 0x2002}, "9"},
+        {"ldrex r0, [r4]; strex r3, r1, [r4]; ldr r0, [r4]", {0xE854, 0x0F00, 0xE844, 0x1300, 0x6820, 0x18C0}, "100"},
+        {"ldaexb r0, [r4]; stlexb r3, r1, [r4]", {0xE8D4, 0x0FCF, 0xE8C4, 0x1FC3, 0x6820, 0x18C0}, "100"},
+        {"stl r1, [r4]; lda r0, [r4]", {0xE8C4, 0x1FAF, 0xE8D4, 0x0FAF}, "100"},
+        {"add.w r0, r1, r2", {0xEB01, 0x0002}, "fault"},
+        {"it eq", {0xBF08}, "fault"},
+        {"tbb [r1, r2]", {0xE8D1, 0xF002}, "fault"},
+    };
+    for (const auto &[instruction, code, expected] : cases) {
+        MProfileProgram program;
+        program.handler(hardFault, handlerCode, [&] {
+            program.mov(0, 200);
+            program.exit(0);
+        });
+        program.mov(0, 9);
+        program.mov(1, 100);
+        program.mov(2, 7);
+        program.mov(3, 0);
+        program.mov(4, 0x9000);
+        program.code(code);
+        program.exit(0);
+        const std::string result = program.run(baseline, withoutSecurity);
+        EXPECT_EQ(result == "200" ? "fault" : result, expected) << instruction;
+    }
+}
