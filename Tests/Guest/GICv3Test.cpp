@@ -1,3 +1,4 @@
+#include "Guest/AArch32Kernel.h"
 #include "Guest/LeveledProgram.h"
 
 #include <gtest/gtest.h>
@@ -243,4 +244,92 @@ TEST(GICv3, MessagesOfDevicesBecomeInterrupts)
     program.branchIfZero(9, program.here() - 4);
     program.exitWithResult();
     EXPECT_EQ(outcomeOf(program), std::to_string((waiting - first) * 8 + (message - first)));
+}
+
+// Where nothing is Secure, a hypervisor takes an interrupt of each group.
+TEST(GICv3, ServesCoresWithOneSecurityState)
+{
+    constexpr std::uint64_t irqsHere = 1 << 4;
+    constexpr SysRegEncoding iar0{3, 0, 12, 8, 0}, eoir0{3, 0, 12, 8, 1}, igrpen0{3, 0, 12, 12, 6}, sgi0r{3, 0, 12, 11, 7};
+    constexpr unsigned ofGroup0 = 3, ofGroup1 = 5;
+    GuestProgram program;
+    const auto write = [&program](std::uint64_t address, std::uint32_t value) {
+        program.mov(20, address);
+        program.mov(21, value);
+        program.store32(21, 20);
+    };
+    program.set(hcrEL2, 1ull << 31 | irqsHere | irqsHere >> 1);
+    program.set(iccSreEL2, 0xF);
+    program.set(iccSreEL1, 7);
+    program.set(vbarEL2, vectorsEL2);
+    program.isb();
+    write(distributor, 3);
+    write(redistributor + 0x14, 0);
+    write(redistributor + privateFrame + groups, ~(1u << ofGroup0));
+    write(redistributor + privateFrame + enables, ~0u);
+    program.set(iccPmr, 0xF8);
+    program.set(iccIgrpen1, 1);
+    program.set(igrpen0, 1);
+    program.mov(7, 0);
+    program.mov(8, 0);
+    program.set(iccSgi1r, ofGroup1 << 24 | 1);
+    program.set(sgi0r, ofGroup0 << 24 | 1);
+    program.word(0xD50343FF); // MSR DAIFClr, #3
+    program.branchIfZero(7, program.here());
+    program.branchIfZero(8, program.here());
+    program.add(7, 8, 7, 3);
+    program.exit(7);
+    program.at(vectorsEL2 + fromSameLevel + 0x80);
+    program.mrs(7, iccIar1);
+    program.msr(iccEoir1, 7);
+    program.eret();
+    program.at(vectorsEL2 + fromSameLevel + 0x100);
+    program.mrs(8, iar0);
+    program.msr(eoir0, 8);
+    program.eret();
+    EXPECT_EQ(outcomeOf(program, {{"GICDISABLE", "0"}, {"has_el3", "0"}}), std::to_string(ofGroup1 * 8 + ofGroup0));
+}
+
+// A kernel of AArch32 sends itself an interrupt.
+TEST(GICv3, ServesAArch32)
+{
+    constexpr Cp15Encoding msre{12, 6, 12, 5}, hsre{12, 4, 9, 5}, sre{12, 0, 12, 5}, mask{4, 0, 6, 0}, enable{12, 0, 12, 7}, acknowledge{12, 0, 12, 0}, end{12, 0, 12, 1};
+    constexpr std::uint32_t vectors = 0x1000, handler = 0x1100, id = 5;
+    AArch32Kernel kernel;
+    const auto write = [&kernel](std::uint32_t address, std::uint32_t value) {
+        kernel.mov(5, address);
+        kernel.mov(6, value);
+        kernel.store(6, 5);
+    };
+    kernel.cps(AArch32Kernel::Monitor);
+    kernel.set(msre, 0xF);
+    write(distributor, 0x37);
+    write(redistributor + 0x14, 0);
+    write(redistributor + privateFrame + groups, ~0u);
+    write(redistributor + privateFrame + enables, ~0u);
+    kernel.set(AArch32Kernel::scr, 1);
+    kernel.isb();
+    kernel.set(hsre, 0xF);
+    kernel.cps(AArch32Kernel::Supervisor);
+    kernel.set(AArch32Kernel::vbar, vectors);
+    kernel.set(sre, 7);
+    kernel.isb();
+    kernel.set(mask, 0xF8);
+    kernel.set(enable, 1);
+    kernel.mov(4, 0);
+    kernel.mov(0, id << 24 | 1);
+    kernel.mov(1, 0);
+    kernel.word(0xEC410F0C); // mcrr p15, 0, r0, r1, c12
+    kernel.word(0xF1080080); // cpsie i
+    const std::uint32_t wait = kernel.here();
+    kernel.word(0xE3540000); // cmp r4, #0
+    kernel.branch(wait, 0);
+    kernel.exit(4);
+    kernel.at(vectors + AArch32Kernel::IrqVector);
+    kernel.branch(handler);
+    kernel.at(handler);
+    kernel.mrc(4, acknowledge);
+    kernel.mcr(end, 4);
+    kernel.returnWith(4);
+    EXPECT_EQ(kernel.outcome({{"GICDISABLE", "0"}}), std::to_string(id));
 }
