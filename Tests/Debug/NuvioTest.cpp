@@ -161,10 +161,13 @@ TEST_F(NuvioTest, TraceSourcesAreEventSources)
                         }});
     const std::uint64_t stream = listen("INST", {{"fields", NuvioValue::Array{"PC"}}, {"syncEc", true}});
     ask("eventStream_setTraceRanges", {{"esId", stream}, {"aspect", ":pc"}, {"ranges", NuvioValue::Words{loop, loop, ~0ull}}});
+    const NuvioValue counter = listen("INST", {{"counter", true}, {"startVal", 100}});
     ask("breakpoint_set", {{"type", "code"}, {"address", loop + 4}, {"spaceId", 0}});
     run();
     run();
     EXPECT_EQ(instructions, 2u);
+    EXPECT_EQ(ask("eventStream_getCounter", {{"esId", counter}}).as<std::uint64_t>() - 100,
+              ask("step_getStepCounterValue", {{"unit", "instruction"}}).as<std::uint64_t>());
     EXPECT_EQ(lastPc, loop);
     ask("eventStream_destroy", {{"esId", stream}});
     run();

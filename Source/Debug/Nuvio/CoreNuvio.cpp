@@ -47,8 +47,9 @@ CoreNuvio::CoreNuvio(Core &core, CoreOski &target, NuvioConnectionInterface &con
 
 CoreNuvio::~CoreNuvio()
 {
-    target.OskiXfaceRemoveCallback(this);
     instance.disconnect();
+    events.endStreams(); // which may register callbacks
+    target.OskiXfaceRemoveCallback(this);
 }
 
 void CoreNuvio::add(const char *name, const char *description, std::vector<NuvioFunction::Argument> arguments, const char *result,

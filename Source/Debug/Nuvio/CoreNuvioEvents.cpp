@@ -212,8 +212,10 @@ CoreNuvio::Value CoreNuvio::getBreakpoints(const Arguments &arguments)
 
 void CoreNuvio::modeChange(std::uint32_t mode, std::uint32_t id)
 {
+    if (mode != OskiBpt)
+        return;
     const auto found = breakpoints.find(id);
-    if (mode != OskiBpt || found == breakpoints.end() || found->second.isSilent)
+    if (found == breakpoints.end() || found->second.isSilent)
         return;
     const Moment moment = now();
     Value::Object fields{{"PC", moment.pc}, {"BPT_ID", id}, {"PC_SPACE_ID", target.currentMemorySpace()}};

@@ -1,6 +1,7 @@
 #include "Debug/Nuvio/NuvioInstanceEvent.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace nuvio::r0master {
 
@@ -134,6 +135,13 @@ NuvioValue NuvioInstanceEvent::describe(std::uint64_t source)
 }
 
 // --- Streams
+
+void NuvioInstanceEvent::endStreams()
+{
+    std::unique_lock guard(lock);
+    const auto ended = std::exchange(streams, {});
+    guard.unlock();
+}
 
 std::shared_ptr<NuvioInstanceEvent::Stream> NuvioInstanceEvent::find(const NuvioArguments &arguments)
 {

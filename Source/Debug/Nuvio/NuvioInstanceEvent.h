@@ -49,6 +49,8 @@ public:
     NuvioInstanceEvent(NuvioInstance &instance, std::function<std::vector<NuvioEventSource>()> listSources);
     ~NuvioInstanceEvent();
 
+    void endStreams();
+
 private:
     struct Stream;
 
