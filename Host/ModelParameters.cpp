@@ -21,8 +21,10 @@ std::string fullName(const TargetInfoEntry &part, const Parameter &parameter)
     return part.instanceName.empty() ? parameter.name : part.instanceName + "." + parameter.name;
 }
 
-std::string defaultText(const Parameter &parameter)
+std::string defaultText(const std::string &name, const Parameter &parameter)
 {
+    if (const UnbuiltUnit *const unit = findUnbuiltUnit(name))
+        return unit->value;
     return parameter.dataType == zorvane::ParameterType::String ? parameter.defaultString
                                                                 : std::to_string(parameter.defaultValue);
 }
@@ -83,12 +85,9 @@ kq::ParameterMap modelParameters(const InternalCpuFactory &factory, const Settin
     kq::ParameterMap parameters;
     std::map<std::string, const Parameter *> published;
     forEachParameter(factory, [&](const std::string &name, const Parameter &parameter) {
-        parameters.set(name, defaultText(parameter));
+        parameters.set(name, defaultText(name, parameter));
         published.emplace(name, &parameter);
     });
-    for (const UnbuiltUnit &unit : getUnbuiltUnits())
-        if (published.contains(unit.parameter))
-            parameters.set(unit.parameter, unit.value);
 
     for (const auto &[name, value] : settings) {
         const auto found = published.find(name);
@@ -96,9 +95,8 @@ kq::ParameterMap modelParameters(const InternalCpuFactory &factory, const Settin
             throw std::runtime_error("the model has no parameter '" + name + "'"
                                      + (published.contains("cpu0." + name) ? "; the core's is 'cpu0." + name + "'" : ""));
         const std::string text = accepted(name, *found->second, value);
-        for (const UnbuiltUnit &unit : getUnbuiltUnits())
-            if (name == unit.parameter && text != unit.value)
-                throw std::runtime_error("parameter '" + name + "' must be '" + unit.value + "' for now: " + unit.reason);
+        if (const UnbuiltUnit *const unit = findUnbuiltUnit(name); unit && text != unit->value)
+            throw std::runtime_error("parameter '" + name + "' must be '" + unit->value + "' for now: " + unit->reason);
         parameters.set(name, text);
     }
     return parameters;
@@ -108,7 +106,7 @@ std::string describeParameters(const InternalCpuFactory &factory)
 {
     std::string text;
     forEachParameter(factory, [&](const std::string &name, const Parameter &parameter) {
-        text += name + '=' + defaultText(parameter);
+        text += name + '=' + defaultText(name, parameter);
         if (parameter.dataType == zorvane::ParameterType::Integer && !takesEveryNumber(parameter))
             text += " (" + std::to_string(parameter.minimum) + " to " + std::to_string(parameter.maximum) + ')';
         std::string description = parameter.description;

@@ -2,9 +2,10 @@
 
 #include "Framework/ParameterMap.h"
 
-#include <string>
+#include <algorithm>
+#include <span>
 
-std::span<const UnbuiltUnit> getUnbuiltUnits()
+static std::span<const UnbuiltUnit> getUnbuiltUnits()
 {
     static constexpr UnbuiltUnit units[] = {
         {"memory_tagging_support_level", "0", "instructions for memory tags aren't translated yet"},
@@ -18,6 +19,15 @@ std::span<const UnbuiltUnit> getUnbuiltUnits()
         {"cpu0.crypto_sha256", "0", "there is no plug-in for cryptographic instructions yet"},
     };
     return units;
+}
+
+const UnbuiltUnit *findUnbuiltUnit(const std::string &parameter)
+{
+    const std::size_t dot = parameter.find('.');
+    const std::string name = parameter.starts_with("cpu") && dot != std::string::npos ? "cpu0" + parameter.substr(dot) : parameter;
+    const auto units = getUnbuiltUnits();
+    const auto found = std::ranges::find(units, name, &UnbuiltUnit::parameter);
+    return found == units.end() ? nullptr : &*found;
 }
 
 void withoutUnbuiltUnits(kq::ParameterMap &parameters, std::uint32_t coreCount)

@@ -1,7 +1,7 @@
 #pragma once
 
 #include <cstdint>
-#include <span>
+#include <string>
 
 namespace kq {
 class ParameterMap;
@@ -14,7 +14,8 @@ struct UnbuiltUnit {
     const char *value;
     const char *reason;
 };
-std::span<const UnbuiltUnit> getUnbuiltUnits();
+// Null when nothing is against the parameter.
+const UnbuiltUnit *findUnbuiltUnit(const std::string &parameter);
 
 // Products have some of these units.
 void withoutUnbuiltUnits(kq::ParameterMap &parameters, std::uint32_t coreCount);

@@ -232,6 +232,7 @@ TEST(Machine, RefusesWhatTheModelCantTake)
         {"QOR_Sarnv8-A_MP", {{"PA_SIZE", "4o"}}, "a whole number"},
         {"QOR_Sarnv8-A_MP", {{"has_el2", "maybe"}}, "true or false"},
         {"QOR_Sarnv8-A_MP", {{"has_debug_rom", "1"}}, "no debug ROM yet"},
+        {"QOR_Sarnv8-A_MP", {{"cpu1.etm-present", "1"}}, "no trace unit yet"},
         {"QOR_Sarnv8-A_MP", {{"l3cache-hit_latency", "5"}}, "nothing uses it yet"},
     };
     for (const auto &test : cases)
