@@ -18,20 +18,13 @@ struct CacheDescriptor {
     bool writeBack = false;
     bool writeThrough = false;
     std::uint64_t ccsidrOverride = 0;           // not 0: the value that CCSIDR shows for this level
-    std::uint32_t readBusWidth = 0;             // in bytes, for the timing of accesses; 0 when not set
-    std::uint32_t writeBusWidth = 0;
 
     bool present() const { return kind != Absent; }
-    bool holdsAllocationTags() const { return kind == TaggedData || kind == TaggedUnified; }
-    std::uint32_t lineBytes() const { return std::uint32_t{4} << lineLengthCode; }
 };
 
 // What the memory system of one core needs to know: its caches, how it treats their maintenance, and
 // the switches of its memory accesses. Filled by the core model, read-only while the core runs.
 struct CoreCacheConfiguration {
-    // How a maintenance operation to the point of unification is carried out.
-    enum class PoUMaintenance : std::uint32_t { Required, Nothing, OnlyChecked };
-
     static constexpr unsigned maxLevels = 8;
 
     explicit CoreCacheConfiguration(const CoreFeatures &features) : features(&features) {}
@@ -50,16 +43,7 @@ struct CoreCacheConfiguration {
     // --- Maintenance -----------------------------------------------------------------------------
 
     bool instructionCacheNeedsMaintenance = true;
-    PoUMaintenance dataCacheToPoU = PoUMaintenance::Required;
-    PoUMaintenance instructionCacheToPoU = PoUMaintenance::Required;
-    bool invalidateAsCleanInvalidate = false;
-    bool invalidateNeedsStage2Write = false;
-    bool maintenanceHitsWatchpoints = false;
-    bool ignoreMaintenance = false;
-    bool invalidateCachesAtReset = false;
-    bool untrackedUnknownLines = false;         // UNKNOWN contents of lines aren't tracked
     std::uint32_t persistenceLevel = 0;         // 1 clean to persistence, 2 also to deep persistence
-    bool zeroNeedsNoNormalMemory = false;       // DC ZVA works on any memory type
 
     // --- Accesses --------------------------------------------------------------------------------
 
@@ -67,28 +51,7 @@ struct CoreCacheConfiguration {
     bool checkUnalignedStronglyOrdered = true;
     bool checkUnalignedDevice = true;
     bool abortExecutionFromDevice = false;
-    bool addressSizeFaultDisabled = false;
-    bool ignoreMpuRegion = false;
     bool innerIsOuterShareable = false;
-    bool hasWriteBuffer = false;                // writes are buffered in front of the first cache
-    bool hasAArch32Hpd = false;                 // hierarchical permission disables in AArch32
-    std::uint32_t watchpointSecondaryRestriction = 0;   // log2 of the bytes around a watchpoint that may report it
-
-    bool forceSlowMemory = false;               // no direct access to memory, for validation
-
-    // --- Prefetching -----------------------------------------------------------------------------
-
-    bool instructionPrefetch = false;
-    std::uint32_t instructionPrefetchLevel = 0;
-    std::uint32_t instructionPrefetchLines = 1;
-    bool dataPrefetch = false;
-
-    // --- What clears the exclusive monitor -------------------------------------------------------
-
-    bool monitorClearedByStoreExclusive = true;
-    bool monitorClearedByAddressMismatch = true;
-    bool monitorClearedByOwnStore = true;
-    bool monitorClearedByOwnAtomic = true;
 };
 
 // The name that the memory system uses.

@@ -15,10 +15,4 @@ struct CoreIdentification {
     std::uint32_t registerTopBehaviour = 0;     // upper halves of X registers on a change of the register width
     std::uint32_t branchPredictorClearPolicy = 0;
     std::uint32_t branchPredictorOperations = 0;
-    std::uint32_t serrorDelay = 0;              // in core cycles, as the two below
-    std::uint32_t wfeWakeupDelay = 0;
-    std::uint32_t wfiWakeupDelay = 0;
-    bool stopAfterDebugStep = false;
-    std::string errorRecordFeatures;
-    std::string pseudoFaultFeatures;
 };

@@ -60,7 +60,6 @@ struct CoreMemoryConfiguration {
     bool outputs52Bit = false;                  // either of the two
     bool largeVirtualAddress = false;
     bool txszUndersizeFaults = false;
-    bool checksTopAddressBits = false;          // entry bits 15:12 when the output size is below 52
     bool tableBase52Bit = false;                // base registers carry address bits 51:48 in bits 5:2
     std::uint32_t vmidBits = 8;
     std::uint32_t asidBits = 8;
@@ -75,17 +74,14 @@ struct CoreMemoryConfiguration {
     std::uint32_t hardwareUpdateLevel = 0;      // 1 access flag, 2 also dirty state
     bool stage2Xnx = false;
     bool stage2XnxInAArch32 = false;
-    bool maintenanceNeedsWrite = false;         // write permission for cache maintenance
     bool commonNotPrivate = false;
     bool e0pd = false;
     bool smallPageTables = false;
     std::uint32_t blockChangeLevel = 0;         // changing block size without break-before-make
     bool faultsOnNt = false;
     bool addressTranslationKeepsAccessFlag = false;
-    bool stage2ApSpeculativeUpdate = false;
     bool useContiguousHint = false;
     bool checkContiguousEntries = false;
-    bool checkContiguousAddresses = false;
 
     // --- Translation registers -------------------------------------------------------------------
 
@@ -100,7 +96,6 @@ struct CoreMemoryConfiguration {
 
     TlbGeometry mainTlb;                        // stages 1 and 2 combined; data only with an instruction TLB
     TlbGeometry instructionTlb;
-    TlbGeometry stage1Tlb;
     TlbGeometry stage2Tlb;
     std::uint32_t stage1WalkCacheSize = 0;
     std::uint32_t stage2WalkCacheSize = 0;
@@ -109,8 +104,6 @@ struct CoreMemoryConfiguration {
 
     bool hasRealms = false;
     std::uint32_t level0GptBits = 30;           // log2 of the bytes that one level-0 entry protects
-    std::uint32_t gpcpBehaviour = 0;            // 1: no faults while GPCCR_EL3.GPCP is 1
-    bool faultOnMisprogrammedContiguousGpt = false;
     bool hasMte2 = false;
     bool nonShareableTaggedIsTagged = true;
     std::uint32_t reportedFailedAddress = 0;    // of a tag check: 0 first, 1 last
@@ -124,13 +117,5 @@ struct CoreMemoryConfiguration {
     std::uint32_t ctrL1Ip = 3;
     std::uint32_t numberOfLORegions = 0;
     std::uint32_t numberOfLORegionDescriptors = 0;
-    std::uint32_t unalignedUnsupportedFaults = 8;   // bits: atomic, exclusive, acquire/release, crossing 16 bytes
-    bool checkMemoryAttributes = true;
-    bool zeroFaultsOnForcedDevice = false;      // DC ZVA where stage 1 says Device and stage 2 forces Normal
-    bool unalignedFaultsOnForcedDevice = false;
-    bool reportNonShareableWriteBackAsError = false;
-    bool failedStoreExclusiveHitsWatchpoint = false;
-    bool watchpointIgnoresDirtyUpdate = false;
-    bool quietUnknownRegistersAtReset = false;
     std::string outputAttributes;               // how attributes travel with a bus transaction
 };

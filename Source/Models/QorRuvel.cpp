@@ -28,7 +28,6 @@ QorRuvel::QorRuvel(QorRuvelCluster &cluster, const CoreGroup &group, const kq::P
 {
     if (!behaviour)
         throw std::runtime_error("Parameter 'cpu_type': there is no model \"" + parameters.getString("cpu_type") + "\"");
-    behaviour->configure(parameters);
     behaviour->createRegisterProxies(group.count);
 
     // The cores take identification values over from it.
@@ -98,7 +97,7 @@ void QorRuvel::buildCore(std::uint32_t core)
     state.writeRvbar(own.getUint64("RVBAR", 0));
     state.ssbsReset = parameters.getBool("pstate_ssbs_reset", false) && parameters.getUint32("pstate_ssbs_type", 0) != 0;
     state.treatsWaitsAsNop = parameters.getBool("treat_wfi_wfe_as_nop", false);
-    policies.push_back(behaviour->createUnpredictablePolicy(caches, memoryConfiguration, parameters, own));
+    policies.push_back(behaviour->createUnpredictablePolicy(caches, memoryConfiguration, parameters));
     processor.setUnpredictablePolicy(policies.back().get());
     processor.createDebugBackend();
     processor.createTimer(cluster.getCounter());

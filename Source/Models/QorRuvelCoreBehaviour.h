@@ -16,9 +16,8 @@ class ParameterMap;
 }
 
 // Everything in which the product models of the 64-bit core family differ. Each core model object
-// (QorRuvel) drives a group of equal cores and has one behaviour, chosen by the model's name. It answers
-// questions about the model, creates the model's units for each core, and may adjust the records that
-// the core model fills from its parameters.
+// (QorRuvel) drives a group of equal cores and has one behaviour, chosen by the model's name. It creates
+// the model's units for each core, and may adjust the records that the core model fills from its parameters.
 class QorRuvelCoreBehaviour {
 public:
     class SystemRegisterProxy;
@@ -30,7 +29,6 @@ public:
 
     // --- While the core model is built, in this order ----------------------------------------------
 
-    virtual void configure(const kq::ParameterMap &) {}
     // One for each core of the group.
     void createRegisterProxies(std::uint32_t cores);
 
@@ -39,8 +37,7 @@ public:
     virtual void configureCoreMemoryRecord(CoreCacheConfiguration &) {}
     virtual std::unique_ptr<UnpredictablePolicy> createUnpredictablePolicy(const CoreCacheConfiguration &caches,
                                                                            const CoreMemoryConfiguration &memory,
-                                                                           const kq::ParameterMap &clusterParameters,
-                                                                           const kq::ParameterMap &coreParameters) = 0;
+                                                                           const kq::ParameterMap &clusterParameters) = 0;
     // Once, after all cores.
     virtual void configureGroupRecord(CoreMemoryConfiguration &) {}
 
@@ -49,15 +46,6 @@ public:
     // The core is counted within the group.
     SystemRegisterProxy &getProxy(std::uint32_t core) const { return *proxies.at(core); }
     void resetAllProxies();
-
-    // --- Questions about the model ---------------------------------------------------------------
-
-    enum ProfileKind : std::uint32_t { AProfile = 0, RProfile = 1 };
-
-    virtual std::uint32_t getProfileKind() const = 0;
-    virtual std::uint32_t getCoreType() const = 0;
-    // Whether the model takes a plug-in that adds instructions.
-    virtual bool isExtensionAllowed(const std::string &) const { return false; }
 
 protected:
     virtual std::unique_ptr<SystemRegisterProxy> createRegisterProxy() = 0;

@@ -34,8 +34,6 @@ public:
     virtual void writeACTLREl3(std::uint64_t value) { actlrEl3.write(value); }
     virtual std::uint32_t readREVIDREl1() { return 0; }
 
-    // The cluster's PERIPHBASE, masked; it shows after the next reset.
-    virtual void setPeriphbase(std::uint64_t) {}
     // The level is that of the core's reset.
     virtual void reset(std::uint32_t) {}
 

@@ -2,11 +2,9 @@
 
 #include "Core/Component/ProcessorCore.h"
 #include "Core/Component/SemiHostConfig.h"
-#include "Framework/EnvironmentVariables.h"
 #include "Framework/ParameterMap.h"
 #include "Framework/Scheduler.h"
 
-#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
@@ -33,9 +31,6 @@ ProcessorComponent::ProcessorComponent(const std::string &instanceName, kq::Simu
 
     config.modelName = parameters.getString("cpu_type");
     config.parameters = parameters;
-    for (auto &core : config.cores)
-        core.memory.forceSlowMemory = parameters.getBool("VAL_force_slow_memory");
-    readPrefetchSettings(parameters);
 }
 
 ProcessorComponent::~ProcessorComponent()
@@ -47,30 +42,6 @@ ProcessorComponent::~ProcessorComponent()
 void ProcessorComponent::destroyCores()
 {
     cores.clear();
-}
-
-// An environment variable that is set wins over the parameter; only its value is kept within limits.
-void ProcessorComponent::readPrefetchSettings(const kq::ParameterMap &parameters)
-{
-    auto flag = [&](const char *parameter, const char *variable) {
-        auto text = QVEnvironmentVariables::get_env(variable);
-        return text ? kq::parseBoolString(*text).value_or(false) : parameters.getBool(parameter);
-    };
-    auto number = [&](const char *parameter, std::uint32_t absent, const char *variable, long limit) {
-        auto text = QVEnvironmentVariables::get_env(variable);
-        return text ? static_cast<std::uint32_t>(std::clamp(std::strtol(text->c_str(), nullptr, 10), 0L, limit))
-                    : parameters.getUlong(parameter, absent);
-    };
-    const bool instructionPrefetch = flag("icache-prefetch_enabled", "KORVEX_ICACHE_PREFETCH_ENABLED");
-    const std::uint32_t level = number("icache-prefetch_level", 0, "KORVEX_ICACHE_PREFETCH_LEVEL", 7);
-    const std::uint32_t lines = number("icache-nprefetch", 1, "KORVEX_ICACHE_NPREFETCH", INT32_MAX);
-    const bool dataPrefetch = flag("dcache-prefetch_enabled", "KORVEX_ENABLE_DCACHE_PREFETCH");
-    for (auto &core : config.cores) {
-        core.memory.instructionPrefetch = instructionPrefetch;
-        core.memory.instructionPrefetchLevel = level;
-        core.memory.instructionPrefetchLines = lines;
-        core.memory.dataPrefetch = dataPrefetch;
-    }
 }
 
 std::uint32_t ProcessorComponent::getNumCores() const

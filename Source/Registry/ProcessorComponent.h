@@ -79,7 +79,6 @@ private:
     void disconnect();
     void terminate();
 
-    void readPrefetchSettings(const kq::ParameterMap &parameters);
     std::string threadSuffix(std::uint32_t index) const;
     kq::ClockSignal &clockOf(std::uint32_t core);
     void checkClockPort(kq::ClockSignal &port);

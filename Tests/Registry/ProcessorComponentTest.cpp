@@ -133,15 +133,3 @@ TEST(ProcessorComponent, FeaturePortTurnsTimingAnnotationOff)
     EXPECT_TRUE(host.setFeature("disable_ta", "abc"));
     EXPECT_FALSE(model.core(1).annotationDisabled);
 }
-
-TEST(ProcessorComponent, EnvironmentSetsPrefetchingWithinItsLimits)
-{
-    const struct { const char *text; std::uint32_t level; } cases[] = {{"9", 7}, {"-3", 0}, {"3abc", 3}, {"abc", 0}};
-    std::string log;
-    for (const auto &test : cases) {
-        setenv("KORVEX_ICACHE_PREFETCH_LEVEL", test.text, 1);
-        EXPECT_EQ(Model(nullptr, log, {}).getCoreMemoryConfig(5).instructionPrefetchLevel, test.level) << test.text;
-    }
-    unsetenv("KORVEX_ICACHE_PREFETCH_LEVEL");
-    EXPECT_EQ(Model(nullptr, log, {{"icache-prefetch_level", "9"}}).getCoreMemoryConfig(5).instructionPrefetchLevel, 9u);
-}

@@ -12,11 +12,6 @@ QORv8UnpredictablePolicy::QORv8UnpredictablePolicy(const QORv8UnpredictableConfi
 
 QORv8UnpredictablePolicy::~QORv8UnpredictablePolicy() = default;
 
-std::uint32_t QORv8UnpredictablePolicy::branchToUnalignedAddress(std::uint64_t)
-{
-    return config.forceAlignPc ? 0 : 3;
-}
-
 std::uint32_t QORv8UnpredictablePolicy::checkAddressUpperBits(std::uint64_t &address)
 {
     const unsigned signBit = config.largeVirtualAddress ? 52 : 48;
@@ -28,11 +23,6 @@ std::uint32_t QORv8UnpredictablePolicy::checkAddressUpperBits(std::uint64_t &add
     if (config.vncrUpperBitsMismatch == 1)
         address = extended;
     return 0;
-}
-
-std::uint32_t QORv8UnpredictablePolicy::atomicToUnsupportedMemory(std::uint64_t, std::uint64_t, std::uint64_t, std::uint64_t)
-{
-    return std::min(config.unsupportedAtomicFaultType, 3u);
 }
 
 std::uint32_t QORv8UnpredictablePolicy::exclusiveOutcome(std::uint32_t threshold) const
@@ -52,44 +42,6 @@ std::uint32_t QORv8UnpredictablePolicy::unalignedToStronglyOrdered(std::uint64_t
     return config.unalignedStronglyOrderedFaults ? 7 : 0;
 }
 
-void QORv8UnpredictablePolicy::csselrLevelOutOfRange(std::uint8_t &level, std::uint8_t numberOfLevels, std::uint8_t &)
-{
-    static constexpr std::uint8_t masks[] = {0, 0, 1, 3, 3, 7, 7, 7};
-    level &= masks[std::min<std::uint8_t>(numberOfLevels, 7)];
-}
-
-std::uint32_t QORv8UnpredictablePolicy::tsizeChoiceForWidth(std::uint32_t size)
-{
-    return (size > 25 ? config.tsizePamaxAborts : config.tsizeAborts) ? 2 : 0;
-}
-
-std::uint32_t QORv8UnpredictablePolicy::resolveBreakpointControlBit(std::uint32_t, bool value, bool reserved, std::uint8_t)
-{
-    return reserved ? config.breakpointCount - 1 : value;
-}
-
-void QORv8UnpredictablePolicy::adjustReservedHmcSscPac(std::uint32_t &control, std::uint8_t, std::uint8_t third, std::uint8_t fourth)
-{
-    if (config.reservedHmcSscPacTreatedDisabled || third)
-        return;
-    if (fourth)
-        control = (control & ~0x8000u) | (control << 1 & 0x8000u);
-    else
-        control &= ~0xE000u;
-}
-
-std::uint64_t QORv8UnpredictablePolicy::watchpointFar(std::uint64_t lowestAccessed, std::uint64_t watchpoint, std::uint64_t)
-{
-    const std::uint64_t aligned = watchpoint >> config.watchpointFarAlignment << config.watchpointFarAlignment;
-    return std::max(aligned, lowestAccessed);
-}
-
-void QORv8UnpredictablePolicy::edscrUnknownBitsReadAsOne(std::uint32_t &value, std::uint32_t mask)
-{
-    if (config.edscrUnknownBitsReadAsOne)
-        value |= mask;
-}
-
 std::uint32_t QORv8UnpredictablePolicy::resolveReservedFieldPair(std::uint32_t &value)
 {
     constexpr std::uint32_t low = 1 << 10, high = 1 << 11;
@@ -99,40 +51,6 @@ std::uint32_t QORv8UnpredictablePolicy::resolveReservedFieldPair(std::uint32_t &
     case 1: return value | low;
     case 2: return value & ~high;
     default: return value;
-    }
-}
-
-std::uint32_t QORv8UnpredictablePolicy::pmEventRegisterIndex(std::uint32_t &selector, bool direct, std::uint32_t accessible, std::uint32_t implemented)
-{
-    if (direct && selector >= implemented)
-        return 1;
-    return selector >= accessible ? 8 : 0;
-}
-
-void QORv8UnpredictablePolicy::resolveCp10Cp11Reserved(std::uint32_t &cp10, std::uint32_t &cp11)
-{
-    for (std::uint32_t *access : {&cp10, &cp11})
-        if (*access == 2)
-            *access = 0;
-}
-
-std::uint32_t QORv8UnpredictablePolicy::bankedRegisterNotAccessible(std::uint8_t &, std::uint8_t &)
-{
-    return config.mrsMsrProtFailedUndef ? Undefined : NoOperation;
-}
-
-std::uint32_t QORv8UnpredictablePolicy::bankedRegisterCurrentlyMapped(std::uint8_t &, std::uint8_t &)
-{
-    return config.mrsMsrCurrentlyMappedUndef ? Undefined : DecodeAgain;
-}
-
-std::uint32_t QORv8UnpredictablePolicy::virtExtSecurePrivilegedAccess(std::uint8_t first, std::uint8_t second)
-{
-    switch (config.tlbiNotInMonitorMode) {
-    case 0: return first || second ? 1 : 2;
-    case 2: return 2;
-    case 3: return 0;
-    default: return 1;
     }
 }
 

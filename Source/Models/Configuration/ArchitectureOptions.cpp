@@ -8,7 +8,6 @@
 
 ArchitectureOptions::ArchitectureOptions(const kq::ParameterMap &parameters, kq::Component &reporter)
 {
-    hasVmsa = parameters.getBool("VMSA_supported", true);
     hasEL3 = parameters.getBool("has_el3", true);
     hasEL2 = parameters.getBool("has_el2", true);
     max32BitEL = static_cast<std::int32_t>(parameters.getUint32("max_32bit_el", 3));
@@ -19,9 +18,6 @@ ArchitectureOptions::ArchitectureOptions(const kq::ParameterMap &parameters, kq:
     physicalAddressBits = parameters.getUint32("PA_SIZE", 40);
     const std::uint32_t mixedEndian = parameters.getUint32("mixed_endian", 1);
     mixedEndianLevel = mixedEndian == 1 ? 3 : mixedEndian == 2 ? 0 : -1;
-    treatPldAsNop = parameters.getBool("treat_pld_as_nop", false);
-    treatPliAsNop = parameters.getBool("treat_pli_as_nop", false);
-    takeConditionFailUndefined = parameters.getBool("take_ccfail_undef", true);
 
     registerResetData = parameters.getUint64("register_reset_data", 0);
     scrambleUnknownsAtReset = parameters.getBool("scramble_unknowns_at_reset", true);

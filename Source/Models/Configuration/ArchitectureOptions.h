@@ -27,15 +27,11 @@ struct ArchitectureOptions {
     bool hasHostExtension = false;          // EL2 can host an operating system
     bool hasLargeSystemExtension = false;
     bool hasRealms = false;
-    bool hasVmsa = true;
     std::int32_t max32BitEL = 3;            // highest exception level that can use AArch32, -1 for none
     bool lowerLevelsOnlyNonSecure = false;  // EL0 and EL1 exist in one security state only
     std::int32_t mixedEndianLevel = 3;      // -1 none, 0 EL0 only, 3 all levels
     std::uint32_t physicalAddressBits = 40;
 
-    bool treatPldAsNop = false;
-    bool treatPliAsNop = false;
-    bool takeConditionFailUndefined = true;
 
     // --- What UNKNOWN bits of registers are after a reset ------------------------------------------
     std::uint64_t registerResetData = 0;

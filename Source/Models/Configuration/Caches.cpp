@@ -72,19 +72,11 @@ void configureGeometry(const kq::ParameterMap &cluster, const kq::ParameterMap &
     l2.ccsidrOverride = cluster.getUint64("CCSIDR-L2_override", 0);
     l3.ccsidrOverride = cluster.getUint64("CCSIDR-L3_override", 0);
 
-    l1i.readBusWidth = cluster.getUint32("icache-read_bus_width_in_bytes", 8);
-    l1d.readBusWidth = cluster.getUint32("dcache-read_bus_width_in_bytes", 8);
-    l1d.writeBusWidth = cluster.getUint32("dcache-write_bus_width_in_bytes", 8);
-    l2.readBusWidth = level2.getUint32("l2cache-read_bus_width_in_bytes", 8);
-    l2.writeBusWidth = level2.getUint32("l2cache-write_bus_width_in_bytes", 8);
-
     caches.levelOfCoherence = 1 + l2.present() + l3.present();
 }
 
 void configureMaintenance(const kq::ParameterMap &cluster, const ArchitectureOptions &options, CoreCacheConfiguration &caches)
 {
-    using PoUMaintenance = CoreCacheConfiguration::PoUMaintenance;
-
     const bool forcesWriteBack = options.hasEL2 && resolveMandatoryFeature(options.is(ArchitectureOptions::V8_4), cluster, "has_stage2_fwb");
     if (!forcesWriteBack) {
         caches.levelOfUnificationInnerShareable = cluster.getUint32("unification-level", 1);
@@ -92,21 +84,7 @@ void configureMaintenance(const kq::ParameterMap &cluster, const ArchitectureOpt
     }
     caches.louisIsZero = caches.levelOfUnificationInnerShareable == 0;
 
-    if (const std::uint32_t value = cluster.getUint32("treat-dcache-cmos-to-pou-as-nop", 0); value <= 2)
-        caches.dataCacheToPoU = PoUMaintenance(value);
     caches.instructionCacheNeedsMaintenance = !cluster.getBool("has_coherent_icache", false);
-    if (caches.instructionCacheNeedsMaintenance)
-        caches.instructionCacheToPoU = PoUMaintenance::Required;
-    else if (const std::uint32_t value = cluster.getUint32("treat-icache-cmos-to-pou-as-nop", 0); value <= 1)
-        caches.instructionCacheToPoU = PoUMaintenance(value + 1);
-
-    caches.invalidateAsCleanInvalidate = cluster.getBool("treat-dcache-invalidate-as-clean-invalidate", false);
-    caches.invalidateNeedsStage2Write = cluster.getBool("dcimva_requires_s2_write_permissions", false);
-    caches.maintenanceHitsWatchpoints = cluster.getBool("cache_maintenance_hits_watchpoints", false);
-    caches.ignoreMaintenance = cluster.getBool("VAL_treat_cmo_as_NOP", false);
-    caches.invalidateCachesAtReset = cluster.getBool("VAL_clean_icache_dcache_on_reset", false);
-    caches.untrackedUnknownLines = cluster.getBool("VAL_disable_cache_unknown_states_check", false);
-    caches.zeroNeedsNoNormalMemory = cluster.getBool("VAL_disable_needs_of_normal_mem_for_DCZVA", false);
     if (options.is(ArchitectureOptions::V8_2))
         caches.persistenceLevel = 1
             + (options.is(ArchitectureOptions::V8_5) || resolveOptionalFeature(true, cluster, "has_cvadp_support", 0));
@@ -117,16 +95,7 @@ void configureAccesses(const kq::ParameterMap &cluster, const ArchitectureOption
     caches.physicalAddressBits = options.physicalAddressBits;
     caches.checkUnalignedDevice = caches.checkUnalignedStronglyOrdered = !cluster.getBool("VAL_allow_unaligned_SO_Dev", false);
     caches.abortExecutionFromDevice = cluster.getBool("abort_execution_from_device_memory", false);
-    caches.addressSizeFaultDisabled = cluster.getBool("VAL_disable_address_size_fault", false);
-    caches.ignoreMpuRegion = cluster.getBool("VAL_ignore_mpu_region", false);
     caches.innerIsOuterShareable = cluster.getBool("ish_is_osh", false);
-    caches.hasWriteBuffer = cluster.getBool("has_writebuffer", false);
-    caches.watchpointSecondaryRestriction = cluster.getUint32("watchpoint-log2secondary_restriction", 0);
-
-    caches.monitorClearedByStoreExclusive = cluster.getBool("exclusive_monitor_clear_on_strex_success", true);
-    caches.monitorClearedByAddressMismatch = cluster.getBool("exclusive_monitor_clear_on_strex_address_mismatch", true);
-    caches.monitorClearedByOwnStore = cluster.getBool("exclusive_monitor_clear_on_store_from_same_master", true);
-    caches.monitorClearedByOwnAtomic = cluster.getBool("exclusive_monitor_clear_on_atomic_from_same_master", true);
 }
 
 }

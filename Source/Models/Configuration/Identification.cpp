@@ -34,10 +34,4 @@ void configureIdentification(const kq::ParameterMap &parameters, CoreIdentificat
     identification.registerTopBehaviour = parameters.getUint32("clear_reg_top_eret", identification.registerTopBehaviour);
     identification.branchPredictorClearPolicy = parameters.getUint32("branch-predictor-clear-policy", identification.branchPredictorClearPolicy);
     identification.branchPredictorOperations = parameters.getUint32("branch-predictor-supported-ops", identification.branchPredictorOperations);
-    identification.serrorDelay = parameters.getUint32("delay_serror", 0);
-    identification.wfeWakeupDelay = parameters.getUint32("wfe_wakeup_delay", 0);
-    identification.wfiWakeupDelay = parameters.getUint32("wfi_wakeup_delay", 0);
-    identification.stopAfterDebugStep = parameters.getBool("VAL_stop_sim_after_debug_step", false);
-    identification.errorRecordFeatures = parameters.getString("error_record_feature_register");
-    identification.pseudoFaultFeatures = parameters.getString("pseudo_fault_generation_feature_register");
 }

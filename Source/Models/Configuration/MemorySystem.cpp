@@ -15,21 +15,14 @@ namespace {
 
 void configureRealms(const kq::ParameterMap &parameters, const Options &options, CoreMemoryConfiguration &memory)
 {
-    memory.quietUnknownRegistersAtReset = parameters.getBool("disable_unknown_update_event_on_reset", false);
     memory.nonShareableTaggedIsTagged = parameters.getBool("is_tagged_nsh_treated_as_tagged", true);
     memory.hasRealms = options.hasRealms;
     if (options.hasRealms)
         memory.outputAttributes = "ExtendedID[62:55]=MPAM_PMG, ExtendedID[38]=MPAM_SP[0], ExtendedID[37]=MPAM_SP[1]";
-    memory.faultOnMisprogrammedContiguousGpt = parameters.getBool("fault_on_misprogrammed_gpt_contig_region", false);
 
     static constexpr std::uint32_t level0GptBits[] = {30, 34, 36, 39};
     if (const std::uint32_t size = parameters.getUint32("rme_level0_gpt_size", 0); size < std::size(level0GptBits))
         memory.level0GptBits = level0GptBits[size];
-    if (const std::uint32_t behaviour = parameters.getUint32("gpccr_el3_gpcp_behaviour", 0); behaviour <= 1)
-        memory.gpcpBehaviour = behaviour;
-
-    memory.failedStoreExclusiveHitsWatchpoint = parameters.getBool("strex_fail_can_hit_watchpoint", false);
-    memory.watchpointIgnoresDirtyUpdate = parameters.getBool("wp_ignores_dbm_update", false);
 }
 
 std::uint32_t mainTlbSize(const kq::ParameterMap &parameters, const Options &options)
@@ -46,7 +39,6 @@ void configureTlbs(const kq::ParameterMap &parameters, const Options &options, C
     const std::uint32_t instructionSize = parameters.getUint32("instruction_tlb_size", 0);
     memory.mainTlb = {true, mainTlbSize(parameters, options), conflicts};
     memory.instructionTlb = {instructionSize != 0, instructionSize, conflicts};
-    memory.stage1Tlb = {true, parameters.getUint32("stage1_tlb_size", 0), conflicts};
     memory.stage2Tlb = {true, parameters.getUint32("stage2_tlb_size", 0), conflicts};
     memory.stage1WalkCacheSize = parameters.getUint32("stage1_walkcache_size", 0);
     memory.stage2WalkCacheSize = parameters.getUint32("stage2_walkcache_size", 0);
@@ -73,7 +65,6 @@ void configureGranules(const kq::ParameterMap &parameters, const Options &option
     memory.largeVirtualAddress = resolveOptionalFeature(options.is(Options::V8_2), parameters, "has_large_va", 0);
     if (options.is(Options::V8_2)) {
         memory.txszUndersizeFaults = memory.largeVirtualAddress || parameters.getBool("tcr_txsz_undersize_should_fault", true);
-        memory.checksTopAddressBits = !parameters.getBool("ignore_large_address_top_bits_in_page_walk", false);
         memory.tableBase52Bit = true;
     }
     memory.granule4K = parameters.getBool("has_4k_granule", true);
@@ -124,17 +115,14 @@ void configureTranslationFeatures(const kq::ParameterMap &parameters, const Opti
     memory.stage2Xnx = options.hasEL2 && mandatory(Options::V8_2, "has_stage2_xnx");
     memory.stage2XnxInAArch32 = memory.stage2Xnx
         && (options.max32BitEL >= 2 || parameters.getBool("has_stage2_xnx_in_aarch32", true));
-    memory.maintenanceNeedsWrite = mandatory(Options::V8_8, "has_cmo_wr_control");
     memory.commonNotPrivate = mandatory(Options::V8_2, "has_common_not_private_translations");
     memory.e0pd = mandatory(Options::V8_5, "has_e0pd");
     memory.smallPageTables = options.hasSecureEL2 || optional(Options::V8_4, "has_small_page_table", 1);
     memory.blockChangeLevel = parameters.getUint32("changing_block_size_without_bbm_support", 0);
     memory.faultsOnNt = parameters.getBool("fault_on_nT_bit_set", false);
     memory.addressTranslationKeepsAccessFlag = parameters.getBool("ignore_access_flag_update_by_at_ops", false);
-    memory.stage2ApSpeculativeUpdate = parameters.getBool("has_stage2_ap_speculative_update", false);
     memory.useContiguousHint = parameters.getBool("use_tlb_contig_hint", false);
     memory.checkContiguousEntries = parameters.getBool("enable_tlb_contig_check", false);
-    memory.checkContiguousAddresses = parameters.getBool("enable_address_contig_check", false);
 
     memory.hasPointerAuthentication = mandatory(Options::V8_3, "has_pointer_authentication")
         || mandatory(Options::V8_3, "has_generic_authentication");
@@ -167,11 +155,6 @@ void configureAccesses(const kq::ParameterMap &parameters, const Options &option
         memory.numberOfLORegions = parameters.getUint32("num_loregions", 0);
         memory.numberOfLORegionDescriptors = parameters.getUint32("num_loregion_descriptors", 0);
     }
-    memory.checkMemoryAttributes = parameters.getBool("check_memory_attributes", true);
-    memory.unalignedUnsupportedFaults = parameters.getUint32("fault_unalign_to_unsupported_access", 8);
-    memory.zeroFaultsOnForcedDevice = parameters.getBool("dc_fault_unaligned_s1_device_s2_fwb", false);
-    memory.unalignedFaultsOnForcedDevice = parameters.getBool("fault_unaligned_s1_device_s2_fwb", false);
-    memory.reportNonShareableWriteBackAsError = parameters.getBool("VAL_report_normal_nsh_wb_cacheable_access_as_error", false);
     memory.outputAttributes = parameters.getString("output_attributes", memory.outputAttributes);
 }
 

@@ -45,13 +45,4 @@ TEST(QORv8UnpredictablePolicy, SharesOutMemoryCopiesWithTheirSign)
     EXPECT_EQ(policy.mopsSetEpilogueSize(0, 100, 4), 16); // 110 aligned to 112, of which 11 aligned to 16
 }
 
-TEST(QORv8UnpredictablePolicy, ReportsNoWatchpointBelowTheAccess)
-{
-    QORv8UnpredictableConfiguration configuration;
-    configuration.watchpointFarAlignment = 4;
-    QORv8UnpredictablePolicy policy(configuration);
-    EXPECT_EQ(policy.watchpointFar(0x1004, 0x100C, 0), 0x1004u);
-    EXPECT_EQ(policy.watchpointFar(0x0FF8, 0x100C, 0), 0x1000u);
-}
-
 }

@@ -131,7 +131,7 @@ TEST(CacheConfiguration, GeometryFollowsFromSizesAndWays)
     Configured defaults({{"l2cache-size", "0"}});
     const CacheDescriptor &data = defaults.caches.dataCaches[0];
     EXPECT_EQ(data.sets, 256u);
-    EXPECT_EQ(data.lineBytes(), 64u);
+    EXPECT_EQ(data.lineLengthCode, 4u);
     EXPECT_TRUE(data.writeBack && !defaults.caches.instructionCaches[0].writeBack);
     EXPECT_EQ(defaults.caches.levelOfCoherence, 1u);
 
@@ -139,7 +139,7 @@ TEST(CacheConfiguration, GeometryFollowsFromSizesAndWays)
                     {"l2cache-size", "0x10000"}, {"l2cache-ways", "64"}});
     EXPECT_EQ(odd.caches.dataCaches[0].sets, 4u);
     EXPECT_EQ(odd.caches.dataCaches[1].sets, 4u);
-    EXPECT_EQ(odd.caches.instructionCaches[0].lineBytes(), 256u);
+    EXPECT_EQ(odd.caches.instructionCaches[0].lineLengthCode, 6u);
     EXPECT_EQ(odd.caches.levelOfCoherence, 2u);
 
     Configured perCore({}, {{"l2cache-size", "0"}});
@@ -194,12 +194,9 @@ TEST(FeatureConfiguration, UnknownBitsTakeTheResetData)
 
 TEST(UnpredictableConfiguration, ComesFromRecordsAndParameters)
 {
-    Configured core({{"cache_maintenance_hits_watchpoints", "1"}});
-    const auto configuration = buildUnpredictableConfiguration(
-        core.caches, core.memory, {{"unpred_tsize_aborts", "1"}, {"unpred_tsize_pamax_aborts", "0"}, {"mops_set_pre_size", "20"}},
-        {{"number-of-breakpoints", "6"}, {"number-of-context-breakpoints", "20"}});
-    EXPECT_TRUE(configuration.cacheMaintenanceHitsWatchpoints && configuration.tsizePamaxAborts);
-    EXPECT_EQ(configuration.contextBreakpointCount, 6u);
+    Configured core({{"check_memory_attributes", "1"}});
+    const auto configuration = buildUnpredictableConfiguration(core.caches, core.memory, {{"unpred_tsize_aborts", "1"}, {"mops_set_pre_size", "20"}});
+    EXPECT_TRUE(configuration.tsizeAborts);
     EXPECT_EQ(configuration.mopsSetPreSize, 20u);
     EXPECT_EQ(configuration.mopsCopyPreSize, 10u);
 }
