@@ -141,6 +141,8 @@ Tx_Result MemoryPage::serve(const MemoryAttributes &attributes, TransactionRecor
 
     const accessMode mode = blockAt(address).mode(Access());
     const bool debug = attributes.attributes & MemoryAttributes::Debug;
+    if (record.accelerator && (mode != accessMode::Device || !slave.config.acceptAtomics))
+        return Tx_Result::NoTransfer;
     if (mode == accessMode::Memory) {
         if (record.allowDMI)
             grant<Access>(record, address);

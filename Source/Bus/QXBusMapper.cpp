@@ -1,5 +1,7 @@
 #include "Bus/QXBusMapper.h"
 
+#include "Bus/AcceleratorAtomicPayload.h"
+
 #include <array>
 #include <cstring>
 
@@ -175,6 +177,10 @@ Tx_Result QXBusMapper::finish(DownstreamRequest<Access> &request, Tx_Result resu
         std::memset(record.data, 0, record.length());
     if (record.beatResponses)
         std::memset(record.beatResponses, static_cast<int>(result), record.count);
+    if (record.accelerator) {
+        record.accelerator->served = true;
+        record.accelerator->status = static_cast<std::uint32_t>(result);
+    }
     record.index = record.count;
     return result;
 }

@@ -7,6 +7,8 @@
 
 namespace qx {
 
+struct AcceleratorAtomicPayload;
+
 // The direction of an access, for classes that exist once for reads and once for writes.
 struct AccessRead {};
 struct AccessWrite {};
@@ -93,6 +95,7 @@ struct TransactionRecord {
     std::uint32_t index = 0;                // the current beat
     std::int32_t log2Size = noData;         // of a beat
     std::uint8_t *beatResponses = nullptr;  // a Tx_Result for each beat, when wanted
+    AcceleratorAtomicPayload *accelerator = nullptr; // of an access that has this and no data
 
     // The direct-access answer. The host pointers belong to granted.lo.
     bool allowDMI = false;                  // the master asks for it; cleared on the way where it is forbidden

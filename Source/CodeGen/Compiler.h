@@ -292,6 +292,10 @@ public:
     void atomicMemoryOperation(std::uint32_t size, Reg rt, Reg rs, Reg rn, std::uint32_t operation, bool acquire,
                                bool release) override;
     void swapMemory(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool acquire, bool release) override;
+    void check64ByteLoadStore() override;
+    void check64ByteStoreWithStatus() override;
+    void check64ByteStoreWithAccData() override;
+    void transfer64Bytes(Reg rt, Reg rs, Reg rn, std::uint32_t form, bool noStatus, bool store, bool accData, std::uint64_t syndrome) override;
     void compareAndSwap(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool acquire, bool release) override;
     void compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool acquire, bool release) override;
     void loadQImmediate(Reg qt, Reg rn, bool index, std::int32_t offset, bool writeback) override;
@@ -649,6 +653,7 @@ private:
     void accessCoprocessor(Result(QUORIN_HOST_CALL *routine)(Cp15Registers *, Parameters...), std::uint32_t syndrome, CGLabel &ignored,
                            const Arguments &...arguments);
     void raiseUndefinedUnlessAllowed(); // by the answer in ecx
+    void check64ByteAccess(std::uint32_t control, std::uint32_t hypervisorControl, bool needsEL3, std::uint32_t description);
     CoreStateRuvel &ruvel();
 
     std::uint32_t callSyndrome(std::uint32_t exceptionClass, std::uint32_t details) const;

@@ -1,5 +1,6 @@
 #include "Memory/CoreMemory.h"
 
+#include "Bus/AcceleratorAtomicPayload.h"
 #include "Core/State/CoreState.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/CoreDebugMemoryInterface.h"
@@ -283,31 +284,77 @@ std::array<std::uint64_t, 2> CoreMemory::peekPhysical(std::uint64_t physical, st
     return contents;
 }
 
+CoreMemory::HeldMapping CoreMemory::mapAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t count, bool asEl2)
+{
+    constexpr std::uint32_t log2Size = 3;
+    for (;;) {
+        std::uint64_t stoppedAt;
+        HeldMapping mapping(translateData(address, false, false, false, 0, kind, asEl2));
+        switch (mapping->checkAccess(address, kind, log2Size, stoppedAt, count, 0)) {
+        case qx::AccessCheck::Proceed:
+            return mapping;
+        case qx::AccessCheck::Retry:
+            mapping.release(); // it has ended
+            break;
+        default:
+            return nullptr;
+        }
+    }
+}
+
 bool CoreMemory::accessRegister(std::uint64_t address, std::uint64_t &value, bool isRead)
 {
-    constexpr std::uint32_t size = sizeof value, log2Size = 3;
     const std::uint32_t kind = isRead ? qx::ReadAccess : qx::WriteAccess;
-    qx::MemoryMapping *mapping;
-    qx::AccessCheck check;
-    do {
-        std::uint64_t stoppedAt;
-        mapping = translateData(address, false, false, false, 0, kind, true);
-        check = mapping->checkAccess(address, kind, log2Size, stoppedAt, 1, 0);
-    } while (check == qx::AccessCheck::Retry);
+    const HeldMapping mapping = mapAccess(address, kind, 1, true);
+    if (!mapping)
+        return false;
+    qx::TransactionRecord record;
+    record.data = reinterpret_cast<std::uint8_t *>(&value);
+    record.setLog2Size(sizeof value);
+    const std::uint64_t physical = mapping->getOutputAddress(address);
+    const qx::MemoryAttributes &attributes = *mapping->getTransactionAttributes(kind);
+    const qx::Tx_Result result = isRead ? accessPhysical<qx::AccessRead>(physical, record, attributes)
+                                        : accessPhysical<qx::AccessWrite>(physical, record, attributes);
+    return result == qx::Tx_Result::Ok || !mapping->handleBusResponse(address, kind, static_cast<std::uint32_t>(result));
+}
 
-    bool succeeds = check == qx::AccessCheck::Proceed;
-    if (succeeds) {
-        qx::TransactionRecord record;
-        record.data = reinterpret_cast<std::uint8_t *>(&value);
-        record.setLog2Size(size);
-        const std::uint64_t physical = mapping->getOutputAddress(address);
-        const qx::MemoryAttributes &attributes = *mapping->getTransactionAttributes(kind);
-        const qx::Tx_Result result = isRead ? accessPhysical<qx::AccessRead>(physical, record, attributes)
-                                            : accessPhysical<qx::AccessWrite>(physical, record, attributes);
-        succeeds = result == qx::Tx_Result::Ok || !mapping->handleBusResponse(address, kind, static_cast<std::uint32_t>(result));
+bool CoreMemory::access64Bytes(std::uint64_t address, qx::AcceleratorAtomicPayload &payload)
+{
+    using Payload = qx::AcceleratorAtomicPayload;
+    using Attributes = qx::MemoryAttributes;
+    const bool isRead = payload.operation == Payload::Load;
+    if (address % sizeof payload.data) {
+        recordAccessAlignmentFault(address, isRead, 0);
+        return false;
     }
-    mapping->release();
-    return succeeds;
+    const std::uint32_t kind = isRead ? qx::ReadAccess : qx::WriteAccess;
+    const HeldMapping mapping = mapAccess(address, kind, sizeof payload.data / 8, false);
+    if (!mapping)
+        return false;
+    const auto isUnsupported = [&](std::uint32_t stage) {
+        currentFault.set(address, ABT_ACCELERATOR_ATOMIC_UNSUPPORTED, !isRead, 0, true);
+        currentFault.stage = stage;
+        currentFault.isLongDescriptor = true;
+        return false;
+    };
+    if (mapping->isCacheable())
+        return isUnsupported(1);
+    if (mapping->isStage2Cacheable())
+        return isUnsupported(2);
+
+    constexpr unsigned transactionClass = 32;
+    Attributes attributes = *mapping->getTransactionAttributes(kind);
+    attributes.attributes &= ~Attributes::NonAddressRouted;
+    attributes.userWord |= static_cast<std::uint64_t>(Attributes::TransactionClass::AcceleratorAtomic) << transactionClass;
+    qx::TransactionRecord record;
+    record.accelerator = &payload;
+    accessPhysical<qx::AccessRead>(mapping->getOutputAddress(address), record, attributes);
+    if (payload.served)
+        return payload.status == static_cast<std::uint32_t>(qx::Tx_Result::Ok) || !mapping->handleBusResponse(address, kind, payload.status);
+    if (payload.operation != Payload::StoreWithResult)
+        return isUnsupported(1);
+    payload.result = ~std::uint64_t{0};
+    return true;
 }
 
 qx::AccessCheck CoreMemory::accessExclusively(std::uint64_t physical, std::uint32_t size, bool isStore, bool isNormal, bool isShareable,

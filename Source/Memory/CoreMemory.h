@@ -64,6 +64,7 @@ public:
     void synchronizeContext() override { registerWork.run(); }
     void completeMaintenance() override { maintenance.run(); }
     bool accessRegister(std::uint64_t address, std::uint64_t &value, bool isRead) override;
+    bool access64Bytes(std::uint64_t address, qx::AcceleratorAtomicPayload &payload) override;
     void clearExclusive() override;
     bool isExclusiveReserved() override;
     CoreDebugMemoryInterface &currentDebugInterface() override;
@@ -146,6 +147,13 @@ protected:
     PostponedCalls registerWork, maintenance;
 
 private:
+    struct ReleaseMapping {
+        void operator()(qx::MemoryMapping *mapping) const { mapping->release(); }
+    };
+    using HeldMapping = std::unique_ptr<qx::MemoryMapping, ReleaseMapping>;
+    // For an access to some elements of 8 bytes, beside those of the data side. Null after a fault, which has been recorded.
+    HeldMapping mapAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t count, bool asEl2);
+
     const std::string instanceName;
     qx::Bus isidePort, dsidePort;
     qx::ChannelBusMaster physicalBusMaster;

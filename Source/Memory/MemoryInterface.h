@@ -27,6 +27,7 @@ class ComponentTrace;
 namespace qx {
 class Bus;
 class MemoryCoreCallbackInterface;
+struct AcceleratorAtomicPayload;
 } // namespace qx
 
 // A core's memory system as the core sees it. Loads, stores and fetches don't pass through here: the core takes
@@ -112,6 +113,8 @@ public:
     // A register that lies in memory: 8 bytes, read or written with the rights of EL2 from any level. False after a
     // fault, which has been recorded.
     virtual bool accessRegister(std::uint64_t address, std::uint64_t &value, bool isRead) = 0;
+    // 64 bytes at once. Where nothing can take them, a store with a result succeeds with all bits of that set.
+    virtual bool access64Bytes(std::uint64_t address, qx::AcceleratorAtomicPayload &payload) = 0;
 
     // --- Barriers -----------------------------------------------------------------------------------------
 

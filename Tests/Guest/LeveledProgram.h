@@ -3,6 +3,7 @@
 #include "Guest/GuestProgram.h"
 
 #include <string>
+#include <vector>
 
 inline constexpr SysRegEncoding
     scrEL3{3, 6, 1, 1, 0}, hcrEL2{3, 4, 1, 1, 0}, vbarEL1{3, 0, 12, 0, 0}, vbarEL2{3, 4, 12, 0, 0},
@@ -20,7 +21,12 @@ inline constexpr std::uint64_t fromSameLevel = 0x200, fromLowerLevel = 0x400;
 
 // From reset to EL1, and on to EL0 when that is asked for.
 struct LeveledProgram : GuestProgram {
-    LeveledProgram()
+    struct Setting {
+        SysRegEncoding reg;
+        std::uint64_t value;
+    };
+    // EL3 makes the settings after its own.
+    explicit LeveledProgram(const std::vector<Setting> &settings = {})
     {
         set(scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64);
         set(hcrEL2, 1ull << 31);
@@ -28,6 +34,8 @@ struct LeveledProgram : GuestProgram {
         set(vbarEL1, vectorsEL1);
         set(vbarEL2, vectorsEL2);
         set(vbarEL3, vectorsEL3);
+        for (const Setting &setting : settings)
+            set(setting.reg, setting.value);
         set(elrEL3, codeEL1);
         set(spsrEL3, el1);
         eret();

@@ -15,23 +15,10 @@ constexpr std::uint64_t nv = 1ull << 42, nv1 = 1ull << 43, nv2 = 1ull << 45;
 constexpr std::uint64_t page = 0x20000, systemRegister = 0x18;
 
 struct NestedProgram : LeveledProgram {
-    struct Setting {
-        SysRegEncoding reg;
-        std::uint64_t value;
-    };
-    explicit NestedProgram(std::uint64_t controls, std::initializer_list<Setting> settings = {{vncrEL2, page}})
+    explicit NestedProgram(std::uint64_t controls, std::vector<Setting> settings = {{vncrEL2, page}})
+        : LeveledProgram((settings.push_back({hcrEL2, 1ull << 31 | controls}), settings))
     {
-        constexpr std::uint64_t setup = 0x3000;
         data(page + 0xFF8, 0); // the image has the page
-        at(vectorsEL3 + fromLowerLevel);
-        branch(setup);
-        at(setup);
-        for (const Setting &setting : settings)
-            set(setting.reg, setting.value);
-        set(hcrEL2, 1ull << 31 | controls);
-        eret();
-        at(codeEL1);
-        smc(0);
     }
     std::string outcome() const { return outcomeOf(*this, {{"has_qor_v8-6", "1"}}); }
 };

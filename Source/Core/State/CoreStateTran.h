@@ -159,6 +159,13 @@ public:
     virtual std::uint32_t setMemory(std::uint64_t, std::uint32_t) { return 0; }
     virtual void raiseMemoryBlockException() {}
 
+    // --- Loads and stores of 64 bytes at once. The first returns the level that traps the instruction, by the bits that
+    // enable it in SCTLR_ELx and HCRX_EL2, or 0. The instruction is an AcceleratorAccess; it returns 0 when the last is to
+    // raise an abort.
+    virtual std::uint32_t check64ByteAccessEnabled(std::uint32_t, std::uint32_t, std::uint32_t) { return 0; }
+    virtual std::uint32_t transfer64Bytes(std::uint32_t, std::uint64_t) { return 0; }
+    virtual void raise64ByteAbort(std::uint64_t) {}
+
     // --- Waiting and synchronisation
     // These two return 0 when the core waited or is to wait, 1 when the instruction is complete, 2 when it traps.
     virtual std::uint32_t executeWFI() = 0;

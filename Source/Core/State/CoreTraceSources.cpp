@@ -83,6 +83,7 @@ constexpr EnumName accessKinds[] = {
     {0, "Normal"}, {1, "Exclusive"}, {2, "Locked"}, {3, "Atomic (ADD)"}, {4, "Atomic (BIC)"}, {5, "Atomic (EOR)"},
     {6, "Atomic (ORR)"}, {7, "Atomic (SMAX)"}, {8, "Atomic (SMIN)"}, {9, "Atomic (UMAX)"}, {10, "Atomic (UMIN)"},
     {11, "Atomic (SWP)"}, {12, "Atomic (CAS compare)"}, {13, "Atomic (CAS data)"},
+    {14, "Atomic (Accelerator)"},
 };
 constexpr EnumName generalRegisters[] = {
     {0, "X0"}, {1, "X1"}, {2, "X2"}, {3, "X3"}, {4, "X4"}, {5, "X5"}, {6, "X6"}, {7, "X7"}, {8, "X8"}, {9, "X9"},

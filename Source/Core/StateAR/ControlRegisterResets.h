@@ -61,5 +61,5 @@ struct ControlRegisterResets {
     // --- Identification and thread registers --------------------------------------------------
     RegisterReset vmpidr{0, 0xFF'41FFFFFF};
     RegisterReset threadIds;
-    RegisterReset accdata;
+    RegisterReset accdata{.writable = 0xFFFFFFFF};
 };

@@ -223,6 +223,13 @@ public:
     std::uint32_t setMemory(std::uint64_t instruction, std::uint32_t syndrome) override;
     void raiseMemoryBlockException() override;
 
+    // --- 64 bytes at once
+    std::uint32_t check64ByteAccessEnabled(std::uint32_t control, std::uint32_t hypervisorControl, std::uint32_t needsEL3) override;
+    std::uint32_t transfer64Bytes(std::uint32_t instruction, std::uint64_t address) override;
+    void raise64ByteAbort(std::uint64_t syndrome) override;
+    std::uint64_t readAccData() const { return accData; }
+    void writeAccData(std::uint64_t value);
+
     // --- Software steps (MDSCR_EL1.SS)
     void contextSynchronization() override;
     bool takeSoftwareStep() override;
@@ -303,6 +310,7 @@ private:
     void beginBlock(Block &block, bool backwards);
     bool continuesBlock(const Block &block, bool mismatch, std::uint32_t syndrome);
     bool refuseBlock(std::uint32_t syndrome);
+    std::uint64_t accessSyndrome = 0; // of a data abort, besides what the fault says
     std::uint32_t blockSyndrome = 0; // of the exception to raise; 0 for a data abort
 
     void updateHostRegime();
@@ -356,6 +364,7 @@ private:
     std::uint32_t sder = 0; // SDER32_EL3, SDER: would let Secure User mode be debugged
     std::uint64_t hcrx = 0;
     std::uint64_t vncr = 0;
+    std::uint64_t accData = 0;
     std::uint64_t disr = 0, vdisr = 0, vsesr = 0;
     PostponedRegister cptrEL3;
 

@@ -134,6 +134,8 @@ void CoreStateRuvel::serializeControlRegisters(SerializationInterface &serialize
         wide("far_el3", faultAddress[SecureBank]);
         serializer.field("tpidr_el3", &tpidrprw[SecureBank]);
     }
+    if (features.acceleratorSupportLevel == 3)
+        serializer.field("accdata_el1", &accData);
     if (features.rasVersion) {
         fieldAs<std::uint32_t>(serializer, "disr_el1", disr);
         if (features.hasEL2) {

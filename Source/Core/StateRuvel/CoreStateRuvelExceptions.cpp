@@ -268,7 +268,7 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
     spsr[level] = saved;
     elr[level] = preferredReturn;
     if (kind == ExceptionKind::Synchronous || kind == ExceptionKind::SError)
-        writeEsr(syndrome, level);
+        writeEsr(syndrome | accessSyndrome, level);
     pendingSyndrome = 0;
     if (kind == ExceptionKind::Irq || kind == ExceptionKind::Fiq)
         traces->fire(kind == ExceptionKind::Irq ? CoreTrace::IrqTaken : CoreTrace::FiqTaken);

@@ -64,6 +64,7 @@ void CoreStateRuvel::resetControlRegisters(bool powerOn)
 
     hcrx = registers.hcrx.value;
     vncr = 0;
+    accData = registers.accdata.value;
     if (fineGrainedTraps)
         fineGrainedTraps->reset();
 

@@ -6,7 +6,7 @@
 bool FineGrainedTraps::isTrapped(Register reg, unsigned bit) const
 {
     constexpr unsigned trapsEnabled = 27; // SCR_EL3.FGTEn
-    if (!hasBit(values[reg], bit) || !core.isBelowEnabledEL2() || core.isHostRegime())
+    if (!hasBit(values[reg] ^ inverted[reg], bit) || !core.isBelowEnabledEL2() || core.isHostRegime())
         return false;
     return !core.features.hasEL3 || hasBit(core.scr, trapsEnabled);
 }

@@ -30,13 +30,17 @@ public:
 
     bool isTrapped(Register reg, unsigned bit) const;
 
-    // Makes a bit writable.
-    void implement(Register reg, unsigned bit) { implemented[reg] |= 1ull << bit; }
+    // Makes a bit writable. Some trap while they are clear.
+    void implement(Register reg, unsigned bit, bool trapsWhenClear = false)
+    {
+        implemented[reg] |= 1ull << bit;
+        inverted[reg] |= std::uint64_t{trapsWhenClear} << bit;
+    }
     // For the access list of a system register that these bits trap. It belongs to this object.
     SystemRegisterAccessControl &makeRule(Register reads, Register writes, unsigned bit);
 
 private:
     const CoreStateRuvel &core;
-    std::array<std::uint64_t, RegisterCount> values{}, implemented{};
+    std::array<std::uint64_t, RegisterCount> values{}, implemented{}, inverted{};
     std::vector<std::unique_ptr<SystemRegisterAccessControl>> rules;
 };

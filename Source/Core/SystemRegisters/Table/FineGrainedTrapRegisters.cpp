@@ -108,6 +108,10 @@ constexpr RegisterTrap interruptTraps[] = {
     {39, "ICC_IGRPENn_EL1", Both, "ICC_IGRPEN"},
 };
 
+constexpr RegisterTrap acceleratorTraps[] = {
+    {50, "nACCDATA_EL1", Both, "ACCDATA_EL1"},
+};
+
 // By their bits.
 constexpr const char *instructionTraps[] = {
     "IC IALLUIS", "IC IALLU", "IC IVAU", "DC IVAC", "DC ISW", "DC CSW", "DC CISW", "DC CVAU", "DC CVAP", "DC CVADP",
@@ -119,11 +123,17 @@ constexpr const char *instructionTraps[] = {
     "TLBI VALE1", "TLBI VAALE1", "CFP RCTX", "DVP RCTX", "CPP RCTX", "ERET", "SVC from EL0", "SVC from EL1",
 };
 
+constexpr bool trapsWhenClear(std::string_view field)
+{
+    return field.starts_with('n');
+}
+
 // A field that says whether something is trapped.
 void addTrap(RuvelSystemRegister &reg, std::string field, unsigned bit, const std::string &description)
 {
     std::ranges::replace(field, ' ', '_');
-    reg.addField({std::move(field), bit, 1, "Trap " + description + " to EL2", "Trap disabled,Trap enabled"});
+    const char *const values = trapsWhenClear(field) ? "Trap enabled,Trap disabled" : "Trap disabled,Trap enabled";
+    reg.addField({std::move(field), bit, 1, "Trap " + description + " to EL2", values});
 }
 
 void guardRegisters(const RegisterUnits &units, std::span<const RegisterTrap> traps, RuvelSystemRegister &readRegister,
@@ -131,13 +141,15 @@ void guardRegisters(const RegisterUnits &units, std::span<const RegisterTrap> tr
 {
     Traps &unit = *units.state.fineGrainedTraps;
     for (const RegisterTrap &trap : traps) {
+        const bool isInverted = trapsWhenClear(trap.field);
+        const std::string trapped = trap.field + isInverted;
         if (trap.accesses != WritesOnly) {
-            unit.implement(reads, trap.bit);
-            addTrap(readRegister, trap.field, trap.bit, std::string("read accesses to ") + trap.field);
+            unit.implement(reads, trap.bit, isInverted);
+            addTrap(readRegister, trap.field, trap.bit, "read accesses to " + trapped);
         }
         if (trap.accesses != ReadsOnly) {
-            unit.implement(writes, trap.bit);
-            addTrap(writeRegister, trap.field, trap.bit, std::string("write accesses to ") + trap.field);
+            unit.implement(writes, trap.bit, isInverted);
+            addTrap(writeRegister, trap.field, trap.bit, "write accesses to " + trapped);
         }
         SystemRegisterAccessControl &rule = unit.makeRule(reads, writes, trap.bit);
         units.registers.forEachRuvelRegister([&](std::uint32_t, RuvelSystemRegister &reg) {
@@ -183,6 +195,8 @@ void defineFineGrainedTraps(const RegisterUnits &units)
     guardRegisters(units, registerTraps, reads, writes, Traps::Reads, Traps::Writes);
     if (units.state.interruptInterface)
         guardRegisters(units, interruptTraps, reads, writes, Traps::Reads, Traps::Writes);
+    if (units.features.acceleratorSupportLevel == 3)
+        guardRegisters(units, acceleratorTraps, reads, writes, Traps::Reads, Traps::Writes);
     guardRegisters(units, debugTraps, debugReads, debugWrites, Traps::DebugReads, Traps::DebugWrites);
     if (units.state.activityMonitor) {
         auto &activityReads = defineTraps<Traps::ActivityReads>(units, "HAFGRTR_EL2", "Hypervisor Activity Monitors Fine-grained Read Trap Register", {3, 4, 3, 1, 6});

@@ -1,0 +1,143 @@
+#include "Guest/LeveledProgram.h"
+
+#include "Bus/AcceleratorAtomicPayload.h"
+#include "Bus/Bus.h"
+#include "Core/Component/Core.h"
+#include "Core/State/CoreState.h"
+#include "Memory/MemoryInterface.h"
+
+#include <gtest/gtest.h>
+
+// Loads and stores of 64 bytes at once.
+
+namespace {
+
+constexpr SysRegEncoding hcrxEL2{3, 4, 1, 2, 2}, esrEL3{3, 6, 5, 2, 0}, accdataEL1{3, 0, 13, 0, 5};
+constexpr std::uint64_t anywhere = 0x20000;
+const host::Settings settings = {{"has_qor_v8-7", "1"}, {"qor_v8_7_accelerator_support_level", "3"}};
+
+constexpr std::uint32_t instruction(std::uint32_t form, unsigned result, unsigned rn, unsigned rt)
+{
+    return 0xF8208000 | result << 16 | form << 12 | rn << 5 | rt;
+}
+constexpr std::uint32_t ld64b(unsigned rt, unsigned rn) { return instruction(5, 31, rn, rt); }
+constexpr std::uint32_t st64b(unsigned rt, unsigned rn) { return instruction(1, 31, rn, rt); }
+constexpr std::uint32_t st64bv(unsigned rs, unsigned rt, unsigned rn) { return instruction(3, rs, rn, rt); }
+constexpr std::uint32_t st64bv0(unsigned rs, unsigned rt, unsigned rn) { return instruction(2, rs, rn, rt); }
+
+// Takes the place of memory for the data side of a core. What isn't 64 bytes at once goes on to memory, on the way of the
+// instruction side.
+struct Accelerator {
+    explicit Accelerator(MemoryInterface &memory)
+        : rest(*memory.getBusPort(false))
+    {
+        bus.doReadAccess.addBehaviour<[](Accelerator *self, qx::DownstreamRequest<qx::AccessRead> *request) {
+            qx::AcceleratorAtomicPayload *const payload = request->record->accelerator;
+            if (!payload)
+                return self->rest.doReadAccess(request);
+            payload->serve(self->storage);
+            payload->result = ++self->accesses;
+            return qx::Tx_Result::NoTransfer;
+        }>(this);
+        bus.doWriteAccess.addBehaviour<[](Accelerator *self, qx::DownstreamRequest<qx::AccessWrite> *request) {
+            return self->rest.doWriteAccess(request);
+        }>(this);
+        memory.getBusPort(true)->disconnectAll();
+        memory.getBusPort(true)->connectTo(bus);
+    }
+
+    qx::Bus &rest;
+    qx::Bus bus;
+    std::uint8_t storage[64] = {};
+    std::uint64_t accesses = 0;
+};
+
+}
+
+TEST(Accelerators, EightRegistersTravelAtOnce)
+{
+    GuestProgram program;
+    program.mov(4, anywhere);
+    for (unsigned i = 0; i < 8; ++i)
+        program.mov(8 + i, 0x100000001 << i);
+    program.word(st64b(8, 4));
+    program.word(ld64b(16, 4));
+    program.mov(5, 0);
+    for (unsigned i = 0; i < 8; ++i)
+        program.add(5, 5, 16 + i); // 255 in both halves
+    program.extract(6, 5, 32, 8);
+    program.subtract(5, 5, 6);
+    program.set(accdataEL1, 0xABCD00000011);
+    program.word(st64bv0(3, 8, 4));
+    program.word(ld64b(16, 4));
+    program.add(5, 5, 16); // 0x11, and what was above it
+    program.add(5, 5, 3);  // the third access
+    program.exit(5);
+
+    host::Machine machine("QOR_Sarnv8-A_MP", settings);
+    Accelerator accelerator(*machine.getCore().getState().memory);
+    program.loadInto(machine);
+    const auto result = machine.run(1'000'000);
+    EXPECT_EQ(result.exitCode & 0xFF, 0x11 + 3) << result.message;
+    std::uint64_t first;
+    std::memcpy(&first, accelerator.storage, sizeof first);
+    EXPECT_EQ(first, 0x100000011);
+}
+
+TEST(Accelerators, MemoryRefusesThem)
+{
+    const auto outcome = [](std::uint32_t instruction, SysRegEncoding reported, unsigned lsb, unsigned width) {
+        LeveledProgram program;
+        program.exitWith(vectorsEL3 + fromSameLevel, reported, lsb, width);
+        program.at(0);
+        program.set({3, 6, 12, 0, 0}, vectorsEL3);
+        program.mov(4, anywhere);
+        program.mov(6, anywhere + 8);
+        program.mov(3, 0);
+        program.word(instruction);
+        program.exit(3);
+        return outcomeOf(program, settings);
+    };
+    constexpr unsigned unsupported = 0x35, misaligned = 0x21, write = 0x40;
+    EXPECT_EQ(outcome(ld64b(8, 4), esrEL3, 0, 7), std::to_string(unsupported));
+    EXPECT_EQ(outcome(st64b(8, 4), esrEL3, 0, 7), std::to_string(unsupported | write));
+    EXPECT_EQ(outcome(st64b(8, 4), esrEL3, 16, 5), "8") << "the first register";
+    EXPECT_EQ(outcome(st64bv(3, 8, 4), esrEL3, 0, 7), "255") << "a store with a result has one that says so";
+    EXPECT_EQ(outcome(st64bv(3, 8, 6), esrEL3, 0, 7), std::to_string(misaligned | write));
+    EXPECT_EQ(outcome(st64bv(3, 8, 6), esrEL3, 32, 5), "3") << "the register for the result";
+}
+
+TEST(Accelerators, EachLevelEnablesThemForThoseBelow)
+{
+    constexpr std::uint64_t extendedControls = 1ull << 38, enabledByEL3 = 1ull << 36;
+    constexpr std::uint64_t withAccData = 1 << 0, plain = 1 << 1, withStatus = 1 << 2, everything = 7;
+    const struct {
+        const char *rule;
+        std::uint32_t instruction;
+        std::uint64_t scr, hcrx;
+        bool atEL0;
+        std::uint64_t vector;
+        SysRegEncoding syndrome;
+        unsigned description;
+    } cases[] = {
+        {"EL2 traps ST64B", st64b(8, 4), enabledByEL3, everything & ~plain, false, vectorsEL2 + fromLowerLevel, esrEL2, 2},
+        {"EL2 traps ST64BV", st64bv(3, 8, 4), enabledByEL3, everything & ~withStatus, false, vectorsEL2 + fromLowerLevel, esrEL2, 0},
+        {"EL2 traps ST64BV0", st64bv0(3, 8, 4), enabledByEL3, everything & ~withAccData, false, vectorsEL2 + fromLowerLevel, esrEL2, 1},
+        {"EL3 traps ST64BV0", st64bv0(3, 8, 4), 0, everything, false, vectorsEL3 + fromLowerLevel, esrEL3, 1},
+        {"EL1 traps EL0", ld64b(8, 4), enabledByEL3, everything, true, vectorsEL1 + fromLowerLevel, esrEL1, 2},
+    };
+    for (auto &test : cases) {
+        const auto reported = [&](unsigned lsb, unsigned width) {
+            LeveledProgram program({{scrEL3, nonSecure | lowerIsAArch64 | extendedControls | test.scr}, {hcrxEL2, test.hcrx}});
+            program.exitWith(test.vector, test.syndrome, lsb, width);
+            if (test.atEL0)
+                program.goToEL0();
+            program.mov(4, anywhere);
+            program.word(test.instruction);
+            return outcomeOf(program, settings);
+        };
+        constexpr unsigned trappedAccess = 0x0A;
+        EXPECT_EQ(reported(26, 6), std::to_string(trappedAccess)) << test.rule;
+        EXPECT_EQ(reported(0, 2), std::to_string(test.description)) << test.rule;
+    }
+}
