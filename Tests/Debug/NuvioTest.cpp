@@ -4,6 +4,9 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <unistd.h>
+
 using namespace nuvio::r0master;
 
 namespace {
@@ -211,6 +214,27 @@ TEST_F(NuvioTest, StepsAndShowsInstructions)
     ASSERT_EQ(lines.size(), 2u);
     EXPECT_EQ(lines[0].find("disass")->as<std::string>(), "ADD      x5,x5,#1");
     EXPECT_EQ(number(lines[1], "addr"), loop + 4);
+}
+
+TEST_F(NuvioTest, CoresGoBackToACheckpoint)
+{
+    const std::filesystem::path directory = std::filesystem::temp_directory_path() / ("quorin-nuvio-" + std::to_string(::getpid()));
+    std::filesystem::create_directory(directory);
+    const auto run = [&](unsigned steps) {
+        ask("step_setup", {{"steps", steps}, {"unit", "instruction"}});
+        simulation.go();
+        return readRegister("X5");
+    };
+    const std::uint64_t before = run(10);
+    ask("checkpoint_save", {{"checkpointDir", directory.string()}});
+    const std::uint64_t after = run(30);
+    EXPECT_NE(after, before);
+    ask("checkpoint_restore", {{"checkpointDir", directory.string()}});
+    EXPECT_EQ(readRegister("X5"), before);
+    EXPECT_EQ(run(30), after);
+    std::filesystem::remove_all(directory);
+    for (const char *function : {"checkpoint_save", "checkpoint_restore"})
+        EXPECT_THROW(ask(function, {{"checkpointDir", directory.string()}}), NuvioErrorException) << function;
 }
 
 TEST_F(NuvioTest, TheConsoleOfTheProgramIsThatOfTheClient)

@@ -2,6 +2,7 @@
 
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
+#include "Debug/Checkpoint/WenxStreamInterface.h"
 #include "Debug/CoreDisassembler.h"
 #include "Debug/CoreOski.h"
 #include "Framework/SimulationContext.h"
@@ -119,6 +120,10 @@ void CoreNuvio::addExecutionFunctions()
         &CoreNuvio::loadImageFile);
     add("image_loadData", "Loads bytes to an address.", {{"data", "NumberU64[]"}, {"size", "NumberU64"}, address, space}, "Null",
         &CoreNuvio::loadImageData);
+    const NuvioFunction::Argument directory{"checkpointDir", "String"};
+    add("checkpoint_save", "Saves the state of the core to a directory of the simulation's machine.", {directory}, "Null",
+        &CoreNuvio::saveCheckpoint);
+    add("checkpoint_restore", "Gives the core the state that was saved there.", {directory}, "Null", &CoreNuvio::restoreCheckpoint);
 }
 
 CoreNuvio::Value CoreNuvio::setUpSteps(const Arguments &arguments)
@@ -236,4 +241,25 @@ void CoreNuvio::writeImage(const Arguments &arguments, const std::string &bytes)
     std::uint32_t done = 0;
     if (target.OskiMemWrite(start, bytes.size(), 1, reinterpret_cast<const std::uint8_t *>(bytes.data()), &done) != OskiStatusOk)
         throw NuvioErrorException(E_data_size_error, "Failed to write all the data in memory");
+}
+
+bool CoreNuvio::transferCheckpoint(const Arguments &arguments, bool (cp::CheckpointInterface::*operation)(cp::StreamInterface *))
+{
+    auto &checkpoint = dynamic_cast<cp::CheckpointInterface &>(*target.ObtainInterface("CheckpointInterface0", 0, nullptr));
+    wenx::WenxStreamInterface streams(arguments.get<std::string>("checkpointDir"), target.getInstanceName());
+    return inSimulation([&] { return (checkpoint.*operation)(&streams); }).as<bool>();
+}
+
+CoreNuvio::Value CoreNuvio::saveCheckpoint(const Arguments &arguments)
+{
+    if (!transferCheckpoint(arguments, &cp::CheckpointInterface::save))
+        throw NuvioErrorException(E_error_saving_checkpoint, "Failed to save checkpoint");
+    return {};
+}
+
+CoreNuvio::Value CoreNuvio::restoreCheckpoint(const Arguments &arguments)
+{
+    if (!transferCheckpoint(arguments, &cp::CheckpointInterface::restore))
+        throw NuvioErrorException(E_error_restoring_checkpoint, "Failed to restore checkpoint");
+    return {};
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Debug/Checkpoint/CheckpointInterface.h"
 #include "Debug/Nuvio/NuvioInstanceEvent.h"
 #include "Debug/Oski.h"
 
@@ -99,6 +100,10 @@ private:
     Value loadImageFile(const Arguments &);
     Value loadImageData(const Arguments &);
     void writeImage(const Arguments &, const std::string &bytes);
+    Value saveCheckpoint(const Arguments &);
+    Value restoreCheckpoint(const Arguments &);
+    // Calls an operation of the core's checkpoint; false when it has failed.
+    bool transferCheckpoint(const Arguments &, bool (cp::CheckpointInterface::*operation)(cp::StreamInterface *));
 
     // --- What the target tells only while somebody listens: the program's console is the host's else
     EventSource stateChanges();
