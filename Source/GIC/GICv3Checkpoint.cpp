@@ -4,6 +4,7 @@
 #include "GIC/InterruptTranslationService.h"
 
 #include <algorithm>
+#include <stdexcept>
 
 // What the parts of the interrupt controller write into checkpoints. Both ends of a link are restored as they were: nothing
 // is sent, since the other end and the memory may not be there yet.
@@ -37,7 +38,11 @@ void elementsField(SerializationInterface &serializer, const char *name, Contain
 void serializeInterrupt(SerializationInterface &serializer, Interrupt &interrupt)
 {
     serializer.field("id", &interrupt.id);
-    fieldAs<std::uint32_t>(serializer, "group", interrupt.group);
+    fieldBy(serializer, "group", static_cast<std::uint32_t>(interrupt.group), [&](std::uint32_t group) {
+        if (group >= groupCount)
+            throw std::runtime_error("there is no interrupt group " + std::to_string(group));
+        interrupt.group = static_cast<Group>(group);
+    });
     serializer.field("priority", &interrupt.priority);
 }
 

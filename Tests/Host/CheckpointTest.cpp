@@ -381,39 +381,56 @@ TEST(Checkpoint, OpenFilesOfTheProgramAreOpenAgain)
     std::filesystem::remove(file);
 }
 
+// Visits each system register as visit(name, get, set).
+template <class Visit>
+void forEachRegister(Core &core, const Visit &visit)
+{
+    SysCoproc &registers = core.getSystemRegisters();
+    registers.forEachRuvelRegister([&](std::uint32_t key, RuvelSystemRegister &reg) {
+        if (SysRegEncoding::fromKey(key).op0 < 2)
+            return; // an instruction
+        visit(reg.getName(), [&] { std::uint64_t value = 0; reg.debugRead(core.getState(), value, key); return value; },
+              [&](std::uint64_t value) { reg.debugWrite(core.getState(), value, key); });
+    });
+    const auto visitAArch32 = [&](auto &reg) {
+        for (const std::uint32_t bank : {0, 1})
+            visit(reg.getName() + (bank ? "_NS" : "_S"), [&] { return std::uint64_t{reg.getValue(bank)}; },
+                  [&](std::uint64_t value) { reg.setValue(static_cast<decltype(reg.getValue(bank))>(value), bank); });
+    };
+    registers.forEachAArch32Register<std::uint32_t>(visitAArch32);
+    registers.forEachAArch32Register<std::uint64_t>(visitAArch32);
+}
+
 TEST(Checkpoint, HoldsEverySystemRegister)
 {
-    const host::Settings settings = {{"internal_vgic", "1"}, {"has_fgt", "2"}, {"has_amu", "2"}, {"has_rndr", "2"}, {"has_hcrx_el2", "2"},
-                                     {"has_self_hosted_trace_extension", "2"}, {"has_ras", "2"}, {"has_pointer_authentication", "2"},
-                                     {"ecv_support_level", "2"}, {"has_qor_v8-7", "1"}};
     const auto valuesOf = [](Machine &machine) {
         std::map<std::string, std::uint64_t> values;
-        Core &core = machine.getCore();
-        core.getSystemRegisters().forEachRuvelRegister([&](std::uint32_t key, RuvelSystemRegister &reg) {
-            if (SysRegEncoding::fromKey(key).op0 >= 2)
-                reg.debugRead(core.getState(), values[reg.getName()], key);
-        });
+        forEachRegister(machine.getCore(), [&](const std::string &name, const auto &get, const auto &) { values[name] = get(); });
         return values;
     };
-    Machine first(model, settings);
-    Core &core = first.getCore();
-    std::uint64_t value = 0x9E3779B97F4A7C15;
-    core.getSystemRegisters().forEachRuvelRegister([&](std::uint32_t key, RuvelSystemRegister &reg) {
-        value = value * 6364136223846793005 + 1442695040888963407;
-        if (SysRegEncoding::fromKey(key).op0 >= 2)
-            reg.debugWrite(core.getState(), value, key);
-    });
-    const Directory directory;
-    first.save(directory.name());
-    Machine second(model, settings);
-    second.restore(directory.name());
-    const auto expected = valuesOf(first), found = valuesOf(second);
-    std::set<std::uint64_t> different;
-    for (const auto &[name, number] : expected) {
-        EXPECT_EQ(found.at(name), number) << name;
-        different.insert(number);
+    const host::Settings all = {{"GICDISABLE", "0"}, {"has_fgt", "2"}, {"has_amu", "2"}, {"has_rndr", "2"}, {"has_hcrx_el2", "2"},
+                                {"has_self_hosted_trace_extension", "2"}, {"has_ras", "2"}, {"has_pointer_authentication", "2"},
+                                {"ecv_support_level", "2"}, {"has_qor_v8-7", "1"}};
+    for (const host::Settings &settings : {all, host::Settings{{"max_32bit_el", "3"}, {"cpu0.CONFIG64", "0"}}}) {
+        SCOPED_TRACE(settings.front().first);
+        Machine first(model, settings);
+        std::uint64_t value = 0x9E3779B97F4A7C15;
+        forEachRegister(first.getCore(), [&](const std::string &, const auto &, const auto &set) {
+            value = value * 6364136223846793005 + 1442695040888963407;
+            set(value);
+        });
+        const Directory directory;
+        first.save(directory.name());
+        Machine second(model, settings);
+        second.restore(directory.name());
+        const auto expected = valuesOf(first), found = valuesOf(second);
+        std::set<std::uint64_t> different;
+        for (const auto &[name, number] : expected) {
+            EXPECT_EQ(found.at(name), number) << name;
+            different.insert(number);
+        }
+        EXPECT_GT(different.size(), 100u) << "of " << expected.size();
     }
-    EXPECT_GT(different.size(), 150u) << expected.size();
 }
 
 TEST(Checkpoint, HoldsTheRegistersOfBothSecurityStatesOfAArch32)

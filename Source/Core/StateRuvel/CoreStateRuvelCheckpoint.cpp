@@ -8,6 +8,7 @@
 
 #include <span>
 #include <sstream>
+#include <utility>
 
 // The names are those of the checkpoint's format. Values go past the operations of writes: whatever follows from them is
 // computed when all are there.
@@ -24,16 +25,17 @@ void CoreStateRuvel::serialize(SerializationInterface &serializer)
         memory->completeMaintenance();
     }
 
-    // What the other values mean hangs on the state that the core started in.
+    // What the other values mean hangs on the state that the highest level is in, which software may have chosen.
+    const bool wasAArch64 = registerWidthOfLevel(resetLevel);
+    bool isAArch64 = wasAArch64;
     serializer.start_object("register_widths");
-    serializer.field("el3_aarch64", &el3IsAArch64);
-    serializer.field("warm_reset_aarch64", &nextResetAArch64);
+    serializer.field("highest_level_aarch64", &isAArch64);
     serializer.field("power_on_reset_aarch64", &resetWidthAArch64);
     serializer.end_object("register_widths");
-    // A reset that software has asked for may still be due.
-    fieldBy(serializer, "rmr", std::uint64_t{readRmr()}, [this](std::uint64_t value) { writeRmr(value); });
-    if (isRestoring)
-        memory->setLevelWidth(3, el3IsAArch64);
+    if (isAArch64 != wasAArch64) {
+        nextResetAArch64 = isAArch64;
+        reset(false, false);
+    }
     serializeControlRegisters(serializer);
     if (isRestoring) {
         hcptr.applied = hcptr.written;
@@ -43,6 +45,12 @@ void CoreStateRuvel::serialize(SerializationInterface &serializer)
     }
     fieldBy(serializer, "cpsr", std::uint64_t{getPstateAsSpsr()},
             [this](std::uint64_t value) { writePstate(static_cast<std::uint32_t>(value), ~0u, PstateLayout::AArch64); });
+
+    // A debugger may have led the core where no program gets.
+    serializer.field("exception_level", &currentLevelByte);
+    serializer.field("non_secure", &nonSecure);
+    if (isRestoring)
+        memory->setTranslationContext(nonSecure, currentLevelByte, false);
 
     // A change of mode moves registers: they come after it.
     arrayField(serializer, "aarch64_gpr", std::span(x, 31));
@@ -64,6 +72,12 @@ void CoreStateRuvel::serialize(SerializationInterface &serializer)
 
     constexpr std::uint32_t stepBit = 1u << 21; // of the processor state, which AArch32 shows elsewhere
     bool isStepPending = cpsrWord & stepBit, stepActive = softwareStepActive;
+    if (features.max32BitEL >= static_cast<std::int32_t>(resetLevel))
+        fieldBy(serializer, ("rmr_el" + std::to_string(resetLevel)).c_str(), readRmr(), [this](std::uint32_t value) {
+            if (std::exchange(warmReset.isRequested, false))
+                cancelAsyncCallback(&warmReset);
+            writeRmr(value);
+        });
     serializer.start_object("internal_state");
     serializer.field("software_step_pending", &isStepPending);
     serializer.field("software_step_active", &stepActive);
