@@ -135,10 +135,16 @@ void PendingInterruptTrackingSystem::serialize(SerializationInterface &serialize
         fieldAs<bool>(serializer, "is_set", queued.type);
         serializer.end_object(name);
     };
-    serializer.start_array("PITS", nullptr);
-    for (Queue &queue : queues)
-        elementsField<QueuedInterrupt>(serializer, nullptr, queue, [&](QueuedInterrupt &queued) { transfer(nullptr, queued); });
-    serializer.end_array("PITS");
+    std::vector<QueuedInterrupt> all;
+    for (const Queue &queue : queues)
+        all.insert(all.end(), queue.begin(), queue.end());
+    elementsField<QueuedInterrupt>(serializer, "PITS", all, [&](QueuedInterrupt &queued) { transfer(nullptr, queued); });
+    if (!serializer.is_saving()) {
+        waiting.clear();
+        queues = {};
+        for (const QueuedInterrupt &queued : all)
+            insert(queued);
+    }
     transfer("LastSet", lastSet);
     serializer.field("Offers", &offers);
     serializer.field("InterruptInClearing", &clearing);

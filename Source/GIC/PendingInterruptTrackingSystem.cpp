@@ -1,50 +1,62 @@
 #include "GIC/PendingInterruptTrackingSystem.h"
 
-#include <algorithm>
 #include <utility>
-#include <vector>
 
 namespace GICv3 {
 
-PendingInterruptTrackingSystem::Position PendingInterruptTrackingSystem::find(std::uint32_t id)
+void PendingInterruptTrackingSystem::insert(const QueuedInterrupt &queued)
 {
-    for (Queue &queue : queues) {
-        const auto entry = std::ranges::find(queue, id, [](const QueuedInterrupt &queued) { return queued.interrupt.id; });
-        if (entry != queue.end())
-            return {&queue, entry};
+    waiting.emplace(queued.interrupt.id, queued);
+    queues[static_cast<unsigned>(queued.interrupt.group)].insert(queued);
+}
+
+void PendingInterruptTrackingSystem::erase(std::uint32_t id)
+{
+    if (const auto found = waiting.find(id); found != waiting.end()) {
+        queues[static_cast<unsigned>(found->second.interrupt.group)].erase(found->second);
+        waiting.erase(found);
     }
-    return {};
+}
+
+template <class Matches>
+std::vector<std::uint32_t> PendingInterruptTrackingSystem::eraseIf(Matches matches)
+{
+    std::vector<std::uint32_t> erased;
+    for (const auto &[id, queued] : waiting) {
+        if (matches(queued))
+            erased.push_back(id);
+    }
+    for (const std::uint32_t id : erased)
+        erase(id);
+    return erased;
 }
 
 bool PendingInterruptTrackingSystem::isEmpty() const
 {
-    return std::ranges::all_of(queues, [](const Queue &queue) { return queue.empty(); });
+    return waiting.empty();
 }
 
 void PendingInterruptTrackingSystem::add(Type type, const Interrupt &interrupt)
 {
     const QueuedInterrupt queued{interrupt, type};
-    if (const Position old = find(interrupt.id); old.queue) {
-        if (*old.entry == queued)
-            return update();
-        old.queue->erase(old.entry);
+    if (const auto old = waiting.find(interrupt.id); old == waiting.end() || old->second != queued) {
+        erase(interrupt.id);
+        insert(queued);
     }
-    queues[static_cast<unsigned>(interrupt.group)].insert(queued);
     update();
 }
 
 void PendingInterruptTrackingSystem::remove(std::uint32_t id)
 {
-    if (const Position old = find(id); old.queue) {
-        old.queue->erase(old.entry);
+    if (waiting.contains(id)) {
+        erase(id);
         update();
     }
 }
 
 void PendingInterruptTrackingSystem::removeMessages()
 {
-    for (Queue &queue : queues)
-        std::erase_if(queue, [](const QueuedInterrupt &queued) { return queued.interrupt.id >= firstMessage; });
+    eraseIf([](const QueuedInterrupt &queued) { return queued.interrupt.id >= firstMessage; });
     update();
 }
 
@@ -59,8 +71,7 @@ void PendingInterruptTrackingSystem::answered(std::uint32_t id)
 void PendingInterruptTrackingSystem::activated(std::uint32_t id)
 {
     answered(id);
-    if (const Position old = find(id); old.queue)
-        old.queue->erase(old.entry);
+    erase(id);
     update();
 }
 
@@ -69,9 +80,8 @@ void PendingInterruptTrackingSystem::released(std::uint32_t id)
     // Offering the same at once would go on for ever.
     const std::uint32_t outer = std::exchange(releasing, id);
     answered(id);
-    const Position old = find(id);
-    if (old.queue && old.entry->type == Type::Ask) {
-        old.queue->erase(old.entry);
+    if (const auto old = waiting.find(id); old != waiting.end() && old->second.type == Type::Ask) {
+        erase(id);
         owner.returnToDistributor(id);
     }
     update();
@@ -97,15 +107,9 @@ void PendingInterruptTrackingSystem::quiesced()
 
 void PendingInterruptTrackingSystem::returnAsked(GroupFlags groups)
 {
-    std::vector<std::uint32_t> returned;
-    for (Queue &queue : queues)
-        std::erase_if(queue, [&](const QueuedInterrupt &queued) {
-            const Interrupt &interrupt = queued.interrupt;
-            const bool isReturned = queued.type == Type::Ask && groups[interrupt.group] && interrupt.id != lastSet.interrupt.id;
-            if (isReturned)
-                returned.push_back(interrupt.id);
-            return isReturned;
-        });
+    const auto returned = eraseIf([&](const QueuedInterrupt &queued) {
+        return queued.type == Type::Ask && groups[queued.interrupt.group] && queued.interrupt.id != lastSet.interrupt.id;
+    });
     for (const std::uint32_t id : returned)
         owner.returnToDistributor(id);
 }

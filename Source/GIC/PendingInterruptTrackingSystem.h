@@ -3,7 +3,9 @@
 #include "GIC/Interrupt.h"
 
 #include <array>
+#include <map>
 #include <set>
+#include <vector>
 
 namespace cp {
 class SerializationInterface;
@@ -72,18 +74,19 @@ private:
     };
     using Queue = std::set<QueuedInterrupt>;
 
-    struct Position {
-        Queue *queue = nullptr;
-        Queue::const_iterator entry;
-    };
-    Position find(std::uint32_t id);
+    void insert(const QueuedInterrupt &queued);
+    void erase(std::uint32_t id);
+    // Erases those for which matches(queued), and returns their numbers.
+    template <class Matches>
+    std::vector<std::uint32_t> eraseIf(Matches matches);
     void answered(std::uint32_t id);
 
     // The CPU interface gives an interrupt back that a better one replaces.
     static constexpr unsigned maxOffers = 2;
 
     Owner &owner;
-    std::array<Queue, groupCount> queues;
+    std::map<std::uint32_t, QueuedInterrupt> waiting; // by number
+    std::array<Queue, groupCount> queues;             // the same
     QueuedInterrupt lastSet{{}, Type::Set}; // offered, and not answered
     unsigned offers = 0;
     std::uint32_t clearing = none;
