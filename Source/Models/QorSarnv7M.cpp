@@ -157,6 +157,12 @@ void QorSarnv7M::publishPorts(const MProfileVariant &variant)
     publishPeerPort("stclk", tickClock);
     publishCalibration(variant);
 
+    if (variant.hasSecurityExtension) {
+        publishPeerPort("idau", memory->getAttributionUnit().getPlatform().port);
+        publishPeerPort("idau_invalidate_region", attributionChange);
+        attributionChange.setValue.addBehaviour<&QorSarnv7M::onAttributionChange>(this);
+    }
+
     kq::connectPorts(core->ports.standbyWfi, sleeping);
     kq::connectPorts(core->ports.standbyWfe, sleeping);
     nmi.setValue.addBehaviour<&QorSarnv7M::onNmi>(this);
@@ -211,4 +217,10 @@ void QorSarnv7M::onNmi(kq::Signal::State level)
 void QorSarnv7M::onReset(kq::Signal::State level)
 {
     core->setResetInput(level == kq::Signal::Set);
+}
+
+void QorSarnv7M::onAttributionChange(std::uint64_t)
+{
+    memory->getAttributionUnit().forgetPlatform();
+    core->updateProtection();
 }

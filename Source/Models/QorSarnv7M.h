@@ -56,11 +56,13 @@ private:
     void onInterrupt(std::uint32_t number, kq::Signal::State level);
     void onNmi(kq::Signal::State level);
     void onReset(kq::Signal::State level);
+    void onAttributionChange(std::uint64_t range);
 
     qx::Bus busMaster;
     std::unique_ptr<kq::Signal[]> interrupts = std::make_unique<kq::Signal[]>(interruptInputs);
     kq::Signal nmi, systemReset, powerOnReset, sleeping;
     kq::ClockSignal tickClock;
+    kq::ValuePort64 attributionChange; // the platform's attribution
     kq::ValuePort tickCalibrations[2]; // the second of the Non-secure timer
 
     CoreStateM *core = nullptr; // belongs to the only core

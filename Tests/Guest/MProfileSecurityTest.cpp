@@ -21,10 +21,10 @@ public:
     static constexpr std::uint32_t other = 0x10000, otherCode = other + 0x400, otherHandler = other + 0x800, otherData = 0x12000, otherStack = 0x14000;
     static constexpr std::uint32_t gateway = 0x4000, service = 0x4100;
 
-    SecureProgram()
+    explicit SecureProgram(std::uint32_t gatewaySize = 32)
     {
         region(0, other, other + 0x7FE0);
-        region(1, gateway, gateway | 2);
+        region(1, gateway, (gateway + gatewaySize - 32) | 2);
         write(space + attributionControl, 1);
         write(otherSpace + vectorTable, other);
         mov(0, otherStack);
@@ -73,8 +73,10 @@ const char *const models[] = {"QOR_Pravo-Pelko", "QOR_Pravo-Padwin"};
 
 TEST(MProfileSecurity, CallsBothWays)
 {
-    for (const char *model : models) {
-        SecureProgram program;
+    // The gateway alone, or with the rest of its page
+    const std::pair<const char *, std::uint32_t> cases[] = {{models[0], 32}, {models[1], 32}, {models[0], 4096}};
+    for (const auto &[model, gatewaySize] : cases) {
+        SecureProgram program(gatewaySize);
         program.routine(SecureProgram::otherCode, [&] {
             program.code({0xB500}); // push {lr}
             program.mov(3, SecureProgram::gateway | 1);
@@ -301,4 +303,89 @@ TEST(MProfileSecurity, GoesOnFromACheckpoint)
     second.restore(directory);
     std::filesystem::remove_all(directory);
     EXPECT_EQ(MProfileProgram::outcome(second.run(10'000)), std::to_string(305 & 0xFF));
+}
+
+// The registers of Secure code are saved once, whichever of the two exceptions that follow each other comes first.
+TEST(MProfileSecurity, ChainsExceptionsOfBothStates)
+{
+    for (const std::uint32_t order : {0x4080u, 0x8040u}) {
+        for (const bool usesProcessStack : {false, true}) {
+            SecureProgram program;
+            program.handler(interrupt0, 0x600, [&] {
+                program.count(0x9000);
+                program.code({0xB4F0, 0x2400, 0x2500, 0xBCF0}); // push {r4-r7}; movs r4, #0; movs r5, #0; pop {r4-r7}
+                program.returnToCaller();
+            });
+            program.otherHandlerOf(interrupt0 + 1, [&] {
+                program.count(SecureProgram::otherData);
+                program.code({0x2400, 0x2500, 0x46A0});
+                program.returnToCaller();
+            });
+            program.mov(0, 0x1C000);
+            program.msr(9, 0);
+            program.mov(0, usesProcessStack ? 2 : 0);
+            program.msr(20, 0);
+            program.write(space + targets, 2);
+            program.write(space + priorities, order);
+            program.write(space + setEnable, 3);
+            program.mov(0, 0);
+            program.mov(4, 40);
+            program.mov(5, 50);
+            program.code({0x46A0}); // mov r8, r4
+            program.write(space + setPending, 3);
+            program.code({0xF3BF, 0x8F6F});
+            program.code({0x4440, 0x1900, 0x1940}); // add r0, r8; adds r0, r0, r4; adds r0, r0, r5
+            program.read(1, 0x9000);
+            program.read(2, SecureProgram::otherData);
+            program.code({0x1840, 0x1880, 0x4669, 0xB2C9, 0x1840}); // adds; mov r1, sp; uxtb r1, r1; adds r0, r0, r1
+            program.exit(0);
+            EXPECT_EQ(program.run(models[0]), "132") << std::hex << order << usesProcessStack;
+        }
+    }
+}
+
+// In a handler, the Non-secure state doesn't learn which exception it is called from.
+TEST(MProfileSecurity, CallsFromHandlers)
+{
+    SecureProgram program;
+    program.routine(SecureProgram::otherCode, [&] {
+        program.mrs(0, 5); // IPSR
+        program.returnToCaller();
+    });
+    program.handler(svCall, 0x600, [&] {
+        program.code({0xB500}); // push {lr}
+        program.callOther(SecureProgram::otherCode);
+        program.mrs(1, 5);
+        program.code({0x0109, 0x1840, 0x4604, 0xBD00}); // lsls r1, #4; adds r0, r0, r1; mov r4, r0; pop {pc}
+    });
+    program.svc();
+    program.exit(4);
+    EXPECT_EQ(program.run(models[0]), std::to_string(1 + 11 * 16));
+}
+
+// The Non-secure state has a timer, its own or the only one.
+TEST(MProfileSecurity, TicksForTheOtherState)
+{
+    constexpr std::uint32_t tickControl = space + 0x10, tickReload = space + 0x14, isOfOther = 1 << 24;
+    for (const char *ticks : {"1", "2"}) {
+        SecureProgram program;
+        program.otherHandlerOf(15, [&] {
+            program.count(SecureProgram::otherData);
+            program.returnToCaller();
+        });
+        program.routine(SecureProgram::otherCode, [&] {
+            program.write(tickReload, 999);
+            program.write(tickControl, 7);
+            const std::uint32_t loop = program.here();
+            program.wfi();
+            program.read(0, SecureProgram::otherData);
+            program.code({0x2803}); // cmp r0, #3
+            program.branchIf(MProfileProgram::NotEqual, loop);
+            program.returnToCaller();
+        });
+        program.write(space + interruptControl, isOfOther);
+        program.callOther(SecureProgram::otherCode);
+        program.exit(0);
+        EXPECT_EQ(program.run(models[1], {{"SYST", ticks}}), "3") << ticks;
+    }
 }

@@ -133,7 +133,7 @@ std::span<const EnumName> exceptionsOfMProfile()
         return texts;
     }();
     static const auto names = [] {
-        std::vector<EnumName> list{{1, "RESET"}, {2, "NMI"}, {3, "HARDFAULT"}, {4, "MEMMANAGE"}, {5, "BUSFAULT"}, {6, "USGFAULT"},
+        std::vector<EnumName> list{{1, "RESET"}, {2, "NMI"}, {3, "HARDFAULT"}, {4, "MEMMANAGE"}, {5, "BUSFAULT"}, {6, "USGFAULT"}, {7, "SECUREFAULT"},
                                    {11, "SVCALL"}, {12, "DEBUG_MONITOR"}, {14, "PENDSV"}, {15, "SYSTICK"}};
         for (unsigned i = 0; i < interrupts; ++i)
             list.push_back({firstInterrupt + i, interruptNames[i].c_str()});

@@ -66,7 +66,6 @@ public:
         UserSetPending = 1 << 1,
         TrapUnaligned = 1 << 3,
         TrapDivideByZero = 1 << 4,
-        IgnoreBusFaults = 1 << 8, // of code that runs at a negative priority
         AlignStack = 1 << 9,
         IgnoreStackLimit = 1 << 10, // the same
     };

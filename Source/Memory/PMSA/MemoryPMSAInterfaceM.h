@@ -24,7 +24,7 @@ public:
     // A word of the vector table of a state, which nothing else protects. False when the bus refuses it.
     virtual bool readVector(std::uint32_t address, msecurity::State state, std::uint32_t &value) = 0;
     // Instructions at the address belong to the Secure state.
-    virtual bool isSecureCode(std::uint32_t address) const = 0;
+    virtual bool isSecureCode(std::uint32_t address) = 0;
     // What a state may do with data at the address, and which regions say so, in the layout of TT's answer.
     virtual std::uint32_t testTarget(std::uint32_t address, msecurity::State state, bool isPrivileged) = 0;
 

@@ -40,10 +40,26 @@ void SecurityAttributionUnit::reset()
     ++generation;
 }
 
-SecurityAttributionUnit::Attribution SecurityAttributionUnit::attributionOf(std::uint32_t address, bool isData) const
+SecurityAttributionUnit::Attribution SecurityAttributionUnit::attributionOf(std::uint32_t address, bool isData)
 {
     if (isExempt(address, isData))
         return {Exempt};
+    Attribution result = attributionBySoftware(address);
+    const PlatformAttribution::Region region = platform.regionOf(address);
+    if (region.kind == PlatformAttribution::Unknown)
+        return result;
+    result.platformRegion = region.number;
+    if (region.kind == PlatformAttribution::Exempt)
+        result.kind = Exempt;
+    else if (region.kind == PlatformAttribution::Secure)
+        result.kind = Secure;
+    else if (region.kind == PlatformAttribution::NonSecureCallable && result.kind == NonSecure)
+        result.kind = NonSecureCallable;
+    return result;
+}
+
+SecurityAttributionUnit::Attribution SecurityAttributionUnit::attributionBySoftware(std::uint32_t address) const
+{
     if (!(control & Enable))
         return {control & AllNonSecure ? NonSecure : Secure};
     Attribution result;
@@ -58,12 +74,20 @@ SecurityAttributionUnit::Attribution SecurityAttributionUnit::attributionOf(std:
     return result;
 }
 
-bool SecurityAttributionUnit::splits(std::uint32_t page, std::uint32_t size) const
+bool SecurityAttributionUnit::splits(std::uint32_t page, std::uint32_t size)
 {
+    if (platform.regionOf(page).last - page < size - 1)
+        return true;
     const auto isWithin = [=](std::uint64_t address) { return address > page && address < std::uint64_t{page} + size; };
     return control & Enable && std::ranges::any_of(regions, [&](const auto &region) {
         return region.limit & RegionEnable && (isWithin(region.base) || isWithin(std::uint64_t{region.limit | granuleMask} + 1));
     });
+}
+
+void SecurityAttributionUnit::forgetPlatform()
+{
+    platform.forgetAnswers();
+    ++generation;
 }
 
 // --- Registers

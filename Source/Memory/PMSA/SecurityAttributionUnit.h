@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/StateM/MProfileFeatures.h"
+#include "Memory/PMSA/PlatformAttribution.h"
 
 #include <cstdint>
 #include <vector>
@@ -9,7 +10,8 @@ namespace cp {
 class SerializationInterface;
 }
 
-// Says for each address of an M-profile core with the Security Extension to which security state it belongs.
+// Says for each address of an M-profile core with the Security Extension to which security state it belongs. Where software
+// and the platform disagree, the more secure answer holds.
 class SecurityAttributionUnit {
 public:
     explicit SecurityAttributionUnit(const MProfileFeatures &features);
@@ -22,10 +24,11 @@ public:
 
         Kind kind = Secure;
         std::uint32_t region = noRegion;
+        std::uint32_t platformRegion = noRegion;
     };
-    Attribution attributionOf(std::uint32_t address, bool isData) const;
+    Attribution attributionOf(std::uint32_t address, bool isData);
     // A region ends within the page.
-    bool splits(std::uint32_t page, std::uint32_t size) const;
+    bool splits(std::uint32_t page, std::uint32_t size);
     // Grows with each change of a register.
     std::uint32_t getGeneration() const { return generation; }
 
@@ -39,11 +42,17 @@ public:
     std::uint32_t readSauRlar() const { return regions.empty() ? 0 : regions[regionNumber].limit; }
     void writeSauRlar(std::uint32_t value);
 
+    PlatformAttribution &getPlatform() { return platform; }
+    void forgetPlatform();
+
     void serialize(cp::SerializationInterface &serializer);
 
 private:
+    Attribution attributionBySoftware(std::uint32_t address) const;
+
     const MProfileFeatures &features;
     std::vector<MProfileFeatures::AttributedRegion> regions;
+    PlatformAttribution platform;
     std::uint32_t control = 0;
     std::uint32_t regionNumber = 0;
     std::uint32_t generation = 0;

@@ -59,7 +59,7 @@ void ZQ3_PMSA_PravoM::serialize(cp::SerializationInterface &serializer)
 
 // --- What lies where
 
-PMSAArea ZQ3_PMSA_PravoM::areaAt(std::uint32_t address, bool isData) const
+PMSAArea ZQ3_PMSA_PravoM::areaAt(std::uint32_t address, bool isData)
 {
     if (!features.hasSecurityExtension) {
         const ProtectionUnitM::Area area = units[Secure].areaAt(address);
@@ -77,7 +77,7 @@ PMSAArea ZQ3_PMSA_PravoM::areaAt(std::uint32_t address, bool isData) const
     return {area, owner, isRefused ? ABT_PRIVATE_FAULT : area.isMapped ? ABT_PERM : ABT_BACKGROUND};
 }
 
-bool ZQ3_PMSA_PravoM::isUniform(std::uint32_t page, bool isData) const
+bool ZQ3_PMSA_PravoM::isUniform(std::uint32_t page, bool isData)
 {
     if (!units[Secure].splits(page, pageSize) && !units[NonSecure].splits(page, pageSize)
         && !(features.hasSecurityExtension && attribution.splits(page, pageSize)))
@@ -94,14 +94,15 @@ bool ZQ3_PMSA_PravoM::isUniform(std::uint32_t page, bool isData) const
     return true;
 }
 
-bool ZQ3_PMSA_PravoM::isSecureCode(std::uint32_t address) const
+bool ZQ3_PMSA_PravoM::isSecureCode(std::uint32_t address)
 {
     return ownerOf(attribution.attributionOf(address, false), currentState()) == Secure;
 }
 
 std::uint32_t ZQ3_PMSA_PravoM::testTarget(std::uint32_t address, msecurity::State state, bool isPrivileged)
 {
-    constexpr std::uint32_t protectedRegionValid = 1 << 16, attributedRegionValid = 1 << 17, readable = 1 << 18, writable = 1 << 19, isSecure = 1 << 22;
+    constexpr std::uint32_t protectedRegionValid = 1 << 16, attributedRegionValid = 1 << 17, readable = 1 << 18, writable = 1 << 19, isSecure = 1 << 22,
+                            platformRegionValid = 1 << 23;
     constexpr std::uint32_t toNonSecure = 2; // how much higher the same two rights of the Non-secure state are
     const bool asksAsSecure = features.hasSecurityExtension && !isNonSecure();
     const Unit::Attribution attributed = attribution.attributionOf(address, true);
@@ -111,6 +112,8 @@ std::uint32_t ZQ3_PMSA_PravoM::testTarget(std::uint32_t address, msecurity::Stat
         answer |= owner == Secure ? isSecure : 0;
         if (attributed.region != Unit::Attribution::noRegion)
             answer |= attributedRegionValid | attributed.region << 8;
+        if (attributed.platformRegion != Unit::Attribution::noRegion)
+            answer |= platformRegionValid | attributed.platformRegion << 24;
     }
     if (!isPrivileged && state == currentState() && !currentExceptionLevel())
         return answer;

@@ -16,7 +16,7 @@ public:
     ZQ3_PMSA_PravoM(const std::string &instanceName, const CoreFeatures &features, const CoreCacheConfiguration &caches);
     ~ZQ3_PMSA_PravoM() override;
 
-    PMSAArea areaAt(std::uint32_t address, bool isData) const;
+    PMSAArea areaAt(std::uint32_t address, bool isData);
     void forget(PMSAMemoryMapping &mapping);
 
     // MemoryPMSAInterfaceM
@@ -26,7 +26,7 @@ public:
     void setAlignmentCheck(msecurity::State state, bool on) override { alignmentCheck[state] = on; }
     void applyChanges() override;
     bool readVector(std::uint32_t address, msecurity::State state, std::uint32_t &value) override;
-    bool isSecureCode(std::uint32_t address) const override;
+    bool isSecureCode(std::uint32_t address) override;
     std::uint32_t testTarget(std::uint32_t address, msecurity::State state, bool isPrivileged) override;
 
     // MemoryInterface
@@ -64,7 +64,7 @@ private:
 
     msecurity::State currentState() const { return isNonSecure() ? msecurity::NonSecure : msecurity::Secure; }
     // The whole page is the same to an access.
-    bool isUniform(std::uint32_t page, bool isData) const;
+    bool isUniform(std::uint32_t page, bool isData);
     qx::MemoryMapping *getMapping(std::uint64_t address, const PMSAMapping &request);
 
     ProtectionUnitM units[2];
