@@ -26,11 +26,12 @@ void Compiler::dataProcessing(DataOperation operation, bool setFlags, Reg rd, Re
     // With the PC as its destination, an instruction that sets the flags returns from an exception.
     const bool returns = setFlags && writesPc;
     setFlags &= !returns;
+    const bool hasLimit = guest::isStackPointer(rd.id) && !isComparison(operation) && state.features.hasStackLimits();
     const bool isArithmetic = !isLogical(operation), shiftsByRegister = operand.rs.id != guest::zero;
     const bool setsCarry = isArithmetic || shiftsByRegister || operand.amount != 0;
     const bool readsCarry = operation == Adc || operation == Sbc || operation == Rsc || operand.shift == shiftRrx
         || (setFlags && !isArithmetic && shiftsByRegister);
-    if (readsCarry || writesPc)
+    if (readsCarry || writesPc || hasLimit)
         unreadFlags.clear();
     else
         dropUnreadFlags(setFlags, setFlags && setsCarry, setFlags && isArithmetic);
@@ -72,7 +73,6 @@ void Compiler::dataProcessing(DataOperation operation, bool setFlags, Reg rd, Re
 
     if (returns)
         raise(code, hostRoutine<&CoreStateTran::exceptionReturn32>, ecx);
-    const bool hasLimit = guest::isStackPointer(rd.id) && !isComparison(operation) && state.features.hasStackLimits();
     if (hasLimit)
         refuseBelowStackLimit(ecx);
     if (!returns && !isComparison(operation))

@@ -389,3 +389,31 @@ TEST(MProfileSecurity, TicksForTheOtherState)
         EXPECT_EQ(program.run(models[1], {{"SYST", ticks}}), "3") << ticks;
     }
 }
+
+// Without a handler for it, a fault of the Non-secure state becomes a HardFault: a Secure one, unless that state has its own.
+TEST(MProfileSecurity, EscalatesFaults)
+{
+    constexpr std::uint32_t key = 0x05FA0000, otherHandlesFaults = 1 << 13;
+    for (const char *model : models) {
+        for (const bool hasItsOwn : {false, true}) {
+            SecureProgram program;
+            program.handler(3, 0x600, [&] {
+                program.mov(0, 1);
+                program.exit(0);
+            });
+            program.otherHandlerOf(3, [&] {
+                program.mov(3, SecureProgram::gateway | 1);
+                program.code({0x4718}); // bx r3
+            });
+            program.routine(SecureProgram::gateway, [&] { program.gateTo(SecureProgram::service); });
+            program.routine(SecureProgram::service, [&] {
+                program.mov(0, 2);
+                program.exit(0);
+            });
+            program.routine(SecureProgram::otherCode, [&] { program.code({0xDE00}); });
+            program.write(space + resetControl, key | (hasItsOwn ? otherHandlesFaults : 0));
+            program.callOther(SecureProgram::otherCode);
+            EXPECT_EQ(program.run(model), hasItsOwn ? "2" : "1") << model;
+        }
+    }
+}

@@ -165,6 +165,9 @@ public:
     void branchSpecially(std::uint32_t target) override;
 
 private:
+    // Branches there don't lead to code: they end exceptions, and calls of the Non-secure state.
+    static constexpr std::uint32_t firstReturnCode = 0xF0000000, functionReturn = 0xFEFFFFFF;
+
     // The others are those of the Non-secure state in the same order.
     enum StackPointer : std::uint32_t { Main, Process, StackPointers = 4 };
 

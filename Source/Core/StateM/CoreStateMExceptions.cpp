@@ -24,7 +24,7 @@ constexpr std::uint32_t fromSecure = 1 << 0;    // the exception that ends
 constexpr std::uint32_t withoutHidden = 1 << 5; // unless the Non-secure state had to be kept from R4 to R11
 constexpr std::uint32_t toSecure = 1 << 6;
 constexpr std::uint32_t alwaysSet = 0xFFFFFF90, neverSet = 1 << 1;
-constexpr std::uint32_t firstReturnCode = 0xF0000000, functionReturn = 0xFEFFFFFE, lockupAddress = 0xFFFFFFFE;
+constexpr std::uint32_t lockupAddress = 0xFFFFFFFE;
 constexpr std::uint32_t realigned = 1 << 9, stackAlignment = 8; // the former in the saved status
 
 // The words of a frame from its lowest address on
@@ -306,7 +306,7 @@ void CoreStateM::takeHandler(std::uint32_t exception, std::uint32_t returnCode, 
 
 void CoreStateM::branchSpecially(std::uint32_t target)
 {
-    if (features.hasSecurityExtension && (target & ~1u) == functionReturn)
+    if (features.hasSecurityExtension && (target | 1) == functionReturn)
         return returnFromFunction();
     if (isHandlerMode() && target >= firstReturnCode)
         return returnFromException(target);
@@ -381,8 +381,8 @@ void CoreStateM::completeReturn(std::uint32_t returnCode)
 std::uint32_t CoreStateM::popHiddenRegisters(std::uint32_t frame)
 {
     std::array<std::uint32_t, hiddenWords> words;
-    for (std::uint32_t i = 0; i < hiddenWords; ++i) {
-        if (i != 1 && memory->getSlowMemoryAccess()->read32(frame + i * 4, &words[i], 0) != 1)
+    for (std::uint32_t i = 0; i < hiddenWords; i = i ? i + 1 : 2) {
+        if (memory->getSlowMemoryAccess()->read32(frame + i * 4, &words[i], 0) != 1)
             return classifyFault({MemManageUnstacking, BusUnstacking});
         if (words[0] != signature)
             return noteSecureFault(InvalidSignature);

@@ -15,7 +15,6 @@ using msecurity::Secure;
 
 namespace {
 
-constexpr std::uint32_t functionReturn = 0xFEFFFFFF, firstReturnCode = 0xF0000000;
 constexpr std::uint32_t exceptionNumberMask = 0x1FF, hiddenException = 1; // what the Non-secure state sees instead of the number
 constexpr std::uint8_t upwards[] = {0, 1};
 

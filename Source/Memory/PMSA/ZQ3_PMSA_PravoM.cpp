@@ -77,17 +77,16 @@ PMSAArea ZQ3_PMSA_PravoM::areaAt(std::uint32_t address, bool isData)
     return {area, owner, isRefused ? ABT_PRIVATE_FAULT : area.isMapped ? ABT_PERM : ABT_BACKGROUND};
 }
 
-bool ZQ3_PMSA_PravoM::isUniform(std::uint32_t page, bool isData)
+bool ZQ3_PMSA_PravoM::isUniform(std::uint32_t page, const PMSAMapping &request)
 {
     if (!units[Secure].splits(page, pageSize) && !units[NonSecure].splits(page, pageSize)
         && !(features.hasSecurityExtension && attribution.splits(page, pageSize)))
         return true;
-    using namespace Permission;
-    constexpr std::uint8_t execution = Execute | forLevel(Execute, true);
-    const PMSAArea first = areaAt(page, isData);
+    const std::uint8_t execution = Permission::forLevel(Permission::Execute, request.isPrivileged);
+    const PMSAArea first = areaAt(page, request.isData);
     for (std::uint32_t offset = ProtectionUnitM::granule; offset < pageSize; offset += ProtectionUnitM::granule) {
-        const PMSAArea area = areaAt(page + offset, isData);
-        const bool isSame = isData ? area == first : area.space == first.space && !((area.permissions ^ first.permissions) & execution);
+        const PMSAArea area = areaAt(page + offset, request.isData);
+        const bool isSame = request.isData ? area == first : area.space == first.space && !((area.permissions ^ first.permissions) & execution);
         if (!isSame)
             return false;
     }
@@ -168,7 +167,7 @@ qx::MemoryMapping *ZQ3_PMSA_PravoM::getMapping(std::uint64_t address64, const PM
         if (known != mappings.end() && known->second->getPageSizeLog2(address) == shift)
             return known->second.get();
     }
-    const std::uint32_t shift = isUniform(address & ~(pageSize - 1), request.isData) ? pageShift : granuleShift;
+    const std::uint32_t shift = isUniform(address & ~(pageSize - 1), request) ? pageShift : granuleShift;
     request.base = address >> shift << shift;
     std::unique_ptr<PMSAMemoryMapping> &mapping = mappings[request];
     mapping = std::make_unique<PMSAMemoryMapping>(*this, request, shift);

@@ -63,8 +63,8 @@ private:
     void dropMappings(std::uint32_t view) override;
 
     msecurity::State currentState() const { return isNonSecure() ? msecurity::NonSecure : msecurity::Secure; }
-    // The whole page is the same to an access.
-    bool isUniform(std::uint32_t page, bool isData);
+    // The whole page is the same to such accesses.
+    bool isUniform(std::uint32_t page, const PMSAMapping &request);
     qx::MemoryMapping *getMapping(std::uint64_t address, const PMSAMapping &request);
 
     ProtectionUnitM units[2];
