@@ -37,6 +37,7 @@ BusSlave::BusSlave(const std::string &instanceName, kq::SimulationContext *conte
     c.setAccess.addBehaviour<&BusSlave::setAccess>(this);
     c.getReadStorage.addBehaviour<&BusSlave::getReadStorage>(this);
     c.getWriteStorage.addBehaviour<&BusSlave::getWriteStorage>(this);
+    c.getTagStorage.addBehaviour<&BusSlave::getTagStorage>(this);
     c.getRegionIterHandle.addBehaviour<&BusSlave::getRegionIterHandle>(this);
     c.getNextRegionInfo.addBehaviour<&BusSlave::getNextRegionInfo>(this);
     c.closeRegionIterHandle.addBehaviour<&BusSlave::closeRegionIterHandle>(this);
@@ -165,6 +166,12 @@ const std::uint8_t *BusSlave::getReadStorage(std::uint64_t address, std::uint64_
 std::uint8_t *BusSlave::getWriteStorage(std::uint64_t address, std::uint64_t *limit)
 {
     return pageAt(address).writeStorage(address, limit);
+}
+
+std::uint8_t *BusSlave::getTagStorage(std::uint64_t address, bool isWritten)
+{
+    MemoryPage &page = pageAt(address);
+    return isWritten || page.hasTags() ? page.getTags() : nullptr;
 }
 
 std::uint32_t BusSlave::getRegionIterHandle()

@@ -46,6 +46,10 @@ public:
     kq::SlaveConnector<const std::uint8_t *(std::uint64_t, std::uint64_t *)> getReadStorage;
     kq::SlaveConnector<std::uint8_t *(std::uint64_t, std::uint64_t *)> getWriteStorage;
 
+    // The allocation tags of the 4 KiB page of an offset, a byte for each 16 bytes; null as long as nobody has used them,
+    // unless they are to be written.
+    kq::SlaveConnector<std::uint8_t *(std::uint64_t, bool)> getTagStorage;
+
     // Lists the memory that was touched, from the highest region down; false after the last.
     kq::SlaveConnector<std::uint32_t()> getRegionIterHandle;
     kq::SlaveConnector<bool(std::uint32_t, QXBusSlaveRegionInfo *)> getNextRegionInfo;

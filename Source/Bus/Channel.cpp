@@ -86,6 +86,9 @@ Tx_Result Channel<Access>::request(std::uint64_t address, TransactionRecord &rec
 template <class Access>
 void Channel<Access>::filterAnswer(TransactionRecord &record) const
 {
+    // Pages may begin elsewhere for the master.
+    if (!isValid() || (range.lo - downstream.lo) % 0x1000 != 0)
+        record.pageTags = nullptr;
     if (!isValid() || !record.hasGrant()) {
         record.clearGrant();
         return;

@@ -3,6 +3,7 @@
 #include "Bus/PageState.h"
 #include "Memory/MemoryCoreCallbackInterface.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace qx {
@@ -168,6 +169,29 @@ template <class A>
 PageAccessStatus MappedBusMaster<A>::writeUnaligned(A address, const void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags)
 {
     return accessUnaligned<AccessWrite>(address, const_cast<void *>(data), log2Size, count, flags);
+}
+
+template <class A>
+template <class Access>
+PageAccessStatus MappedBusMaster<A>::accessTags(A address, std::uint8_t *tags, std::uint32_t count)
+{
+    const std::uint32_t inPage = std::min<std::uint32_t>(count, (pageSize - (address & (pageSize - 1))) / 16);
+    const PageAccessStatus status = onPage<Access>(address, [&](auto &page) { return page.accessTags(address, tags, inPage); });
+    if (status != PageAccessOk || inPage == count)
+        return status;
+    return accessTags<Access>(owner.rangeEndForAddress(address), tags ? tags + inPage : nullptr, count - inPage);
+}
+
+template <class A>
+PageAccessStatus MappedBusMaster<A>::readTags(A address, std::uint8_t *tags, std::uint32_t count)
+{
+    return accessTags<AccessRead>(address, tags, count);
+}
+
+template <class A>
+PageAccessStatus MappedBusMaster<A>::writeTags(A address, const std::uint8_t *tags, std::uint32_t count)
+{
+    return accessTags<AccessWrite>(address, const_cast<std::uint8_t *>(tags), count);
 }
 
 template <class A>

@@ -10,26 +10,10 @@ MemoryMapping::~MemoryMapping()
         observer->mappingInvalidated(this);
 }
 
-bool MemoryMapping::allowsDirectAccess(std::uint32_t, std::uint32_t &) const
-{
-    return false;
-}
-
-bool MemoryMapping::checkDirectAccess(std::uint32_t, std::uint32_t &, std::uint64_t)
-{
-    return false;
-}
-
 AccessCheck MemoryMapping::checkAccess(std::uint64_t, std::uint32_t, std::uint32_t, std::uint64_t &, std::uint32_t,
                                        std::uint32_t)
 {
     return AccessCheck::Proceed;
-}
-
-AccessCheck MemoryMapping::probeAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t elementSizeLog2,
-                                       std::uint64_t &stopAddress, std::uint32_t flags)
-{
-    return checkAccess(address, kind, elementSizeLog2, stopAddress, 1, flags | AccessFlags::probe);
 }
 
 AccessCheck MemoryMapping::checkWatchpoints(const void *, std::uint64_t, std::uint32_t, std::uint32_t, std::uint32_t)

@@ -28,18 +28,21 @@ enum class AccessCheck : std::uint32_t {
     Retry = 5, // the translation changed under the access: get a new mapping
 };
 
+// Whether an access compares the tag of its address, bits 59 to 56, with those of the memory, and what a difference does.
+enum class TagCheck : std::uint8_t {
+    None,
+    Noted,   // the access is made
+    Stopping // the fault is reported to the core
+};
+
 // Conditions of an access that its checks depend on.
 namespace AccessFlags {
 constexpr std::uint32_t multiple = 0x21; // both bits: load or store multiple
 constexpr std::uint32_t nonFaulting = 0x40; // a failed check reports nothing
 constexpr std::uint32_t needsNormalMemory = 0x200;
+constexpr std::uint32_t ignoresTags = 0x4000; // as the stack pointer or the program counter with a constant offset do
 constexpr std::uint32_t unaligned = 0x400; // checkPolicyFault comes first
-constexpr std::uint32_t secondaryWatch = 0x800;
-constexpr std::uint32_t watchBefore = 0x8000;
 constexpr std::uint32_t atomic = 0x20000;
-constexpr std::uint32_t probe = 0x40000; // check only: nothing is recorded, marked or updated
-constexpr std::uint32_t watchMatched = 0x80000;
-constexpr std::uint32_t watchReadModifyWrite = 0x100000;
 } // namespace AccessFlags
 
 // How a core reaches one page of its address space for one kind of access: where the page lies on the bus,
@@ -79,11 +82,6 @@ public:
         return address & ~((std::uint64_t{1} << getPageSizeLog2(address)) - 1);
     }
 
-    // Whether accesses of this kind may go to host memory without the checks below. Accesses that have one of
-    // the bits that it sets in vetoFlags still need them.
-    virtual bool allowsDirectAccess(std::uint32_t kind, std::uint32_t &vetoFlags) const;
-    // The same for one access with these flags; raises nothing.
-    virtual bool checkDirectAccess(std::uint32_t kind, std::uint32_t &flags, std::uint64_t address);
     // Log2 of the aligned block that direct access may cover; 0 forbids it.
     virtual std::uint32_t getDirectAccessGranuleLog2() const = 0;
 
@@ -91,13 +89,9 @@ public:
     // stopAddress is written when the answer isn't Proceed.
     virtual AccessCheck checkAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t elementSizeLog2,
                                     std::uint64_t &stopAddress, std::uint32_t count, std::uint32_t flags);
-    virtual AccessCheck probeAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t elementSizeLog2,
-                                    std::uint64_t &stopAddress, std::uint32_t flags);
     // Asked after a successful transfer for which checkAccess answered CheckAfterTransfer.
     virtual AccessCheck checkWatchpoints(const void *data, std::uint64_t address, std::uint32_t kind,
                                          std::uint32_t elementSizeLog2, std::uint32_t count);
-    // Operations by address: 1 zeroing, 8 and 9 cache maintenance, 10 data preload, 11 instruction preload.
-    virtual AccessCheck checkOperation(std::uint64_t address, std::uint32_t size, std::uint32_t operation) = 0;
     // The fault of an unaligned access to memory that doesn't support it: 0 none, else it has been reported.
     virtual std::uint32_t checkPolicyFault(std::uint64_t address, std::uint32_t kind) = 0;
 
@@ -107,12 +101,14 @@ public:
     virtual std::uint64_t getAbortFillData() const = 0;
     // The fault that the mapping stands for; NO_FAULT when it has none.
     virtual FaultInfo getFaultInfo() const;
-    // The direction of a faulting read-modify-write comes from the core state.
-    virtual bool usesCoreAtomicDirection() const { return false; }
+
+    // Allocation tags. A page that checks them isn't accessed without the answer to getTagCheck.
+    virtual bool hasTags() const { return false; }
+    virtual bool checksTags() const { return false; }
+    virtual TagCheck getTagCheck(std::uint64_t /*address*/, std::uint32_t /*kind*/, std::uint32_t /*flags*/) const { return TagCheck::None; }
+    virtual void reportTagMismatch(std::uint64_t /*address*/, std::uint32_t /*kind*/, TagCheck) {}
 
     virtual bool isExclusive() const = 0;
-    virtual bool isStage1Device() const { return false; }
-    virtual bool isStage2Device() const { return false; }
     virtual bool isCacheable() const { return false; }
     virtual bool isStage2Cacheable() const { return false; }
     virtual bool isGuardedPage() const { return false; }

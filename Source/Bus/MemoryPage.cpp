@@ -101,6 +101,13 @@ void MemoryPage::prepareForWriting(std::uint64_t address)
     }
 }
 
+std::uint8_t *MemoryPage::getTags()
+{
+    if (!tags)
+        tags = std::make_unique<std::uint8_t[]>(tagCount);
+    return tags.get();
+}
+
 const std::uint8_t *MemoryPage::readStorage(std::uint64_t address, std::uint64_t *limit)
 {
     if (limit)
@@ -144,6 +151,8 @@ Tx_Result MemoryPage::serve(const MemoryAttributes &attributes, TransactionRecor
     if (record.accelerator && (mode != accessMode::Device || !slave.config.acceptAtomics))
         return Tx_Result::NoTransfer;
     if (mode == accessMode::Memory) {
+        if (record.wantsTags)
+            record.pageTags = getTags();
         if (record.allowDMI)
             grant<Access>(record, address);
         if (record.count == 0)

@@ -3,7 +3,9 @@
 #include "Bus/BusSlaveControl.h"
 #include "Bus/DownstreamRequestEndpoint.h"
 
+#include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 namespace qx {
@@ -26,6 +28,11 @@ public:
     // of its own before.
     const std::uint8_t *readStorage(std::uint64_t address, std::uint64_t *limit);
     std::uint8_t *writeStorage(std::uint64_t address, std::uint64_t *limit);
+
+    // The allocation tags, a byte for each 16 bytes.
+    static constexpr std::size_t tagCount = 0x1000 / 16;
+    std::uint8_t *getTags();
+    bool hasTags() const { return tags != nullptr; }
 
     // Nobody accesses these addresses directly any more.
     void revokeGrants(const AddressRange &range);
@@ -78,6 +85,7 @@ private:
     const std::uint64_t base;
     unsigned log2Block = 12;
     std::vector<Block> blocks;
+    std::unique_ptr<std::uint8_t[]> tags; // once somebody has asked for them
     Endpoint<AccessRead> reads{*this};
     Endpoint<AccessWrite> writes{*this};
 };

@@ -16,15 +16,21 @@ enum PageAccessStatus : std::uint32_t {
 
 template <class A, class Access> class PageState;
 
-// One 4 KiB page of a mapped bus master's address space. Translated code finds the entry in the page table and reads
-// hostPage and costPerByte: the layout is fixed. An entry without a page state hasn't been used.
+// A page whose allocation tags are checked: an access with the right ones may go to host memory.
+struct TaggedPage {
+    std::uint8_t *hostPage = nullptr;
+    const std::uint8_t *tags = nullptr; // a byte for each 16 bytes
+};
+
+// One 4 KiB page of a mapped bus master's address space. Translated code finds the entry in the page table and reads it:
+// the layout is fixed. An entry without a page state hasn't been used.
 template <class A, class Access>
 struct PageEntry {
     PageState<A, Access> *page = nullptr; // owned
     std::uint8_t *hostPage = nullptr;     // byte 0 of the page, while all of it may be accessed directly
     std::uint32_t allowsUnaligned = 0;    // through hostPage: not for Device memory
     std::uint32_t costPerByte = 0;        // ticks of a direct access
-    std::uint64_t unused = 0;             // makes the size a power of two
+    const TaggedPage *taggedPage = nullptr; // instead of hostPage where tags are checked
 };
 
 static_assert(sizeof(PageEntry<std::uint64_t, AccessRead>) == 32);

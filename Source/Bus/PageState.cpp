@@ -16,9 +16,6 @@ constexpr bool isRead = std::is_same_v<Access, AccessRead>;
 template <class Access>
 constexpr std::uint32_t accessKind = isRead<Access> ? ReadAccess : WriteAccess;
 
-// Accesses that are to check or to move allocation tags go to the bus.
-constexpr std::uint32_t tagFlags = 0x3000;
-
 // Log2 of the part of a page that a mapping holds for.
 unsigned granuleOf(const MemoryMapping &mapping, std::uint64_t address)
 {
@@ -121,7 +118,9 @@ bool PageState<A, Access>::copyDirectly(A address, void *data, std::uint32_t siz
 template <class A, class Access>
 PageAccessStatus PageState<A, Access>::access(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags)
 {
-    if (!(flags & (tagFlags | AccessFlags::nonFaulting)) && copyDirectly(address, data, count << log2Size))
+    const MemoryMapping *const mapping = recordOf(address).mapping;
+    const bool checked = (flags & AccessFlags::nonFaulting) || (mapping && mapping->checksTags());
+    if (!checked && copyDirectly(address, data, count << log2Size))
         return PageAccessOk;
     return accessPieces(address, data, log2Size, count, flags);
 }
@@ -169,6 +168,14 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
         count = static_cast<std::uint32_t>(stopAddress - address) >> log2Size;
         if (!isValid || count == 0)
             return stopped ? PageAccessAborted : PageAccessExclusiveFailed;
+    }
+
+    if (mapping.checksTags() && count != 0) {
+        if (!passesTagCheck(record, mapping, address, count << log2Size, flags))
+            return PageAccessAborted;
+        const bool isPlain = check == AccessCheck::Proceed && !mapping.isExclusive();
+        if (isPlain && copyDirectly(address, data, count << log2Size))
+            return PageAccessOk;
     }
 
     // No bus is wider than 8 bytes.
@@ -241,6 +248,65 @@ Tx_Result PageState<A, Access>::send(Record &record, std::uint64_t busAddress, T
     return result;
 }
 
+template <class A, class Access>
+std::uint8_t *PageState<A, Access>::findTag(Record &record, A address)
+{
+    std::uint8_t *tags = pageTags;
+    if (!tags) {
+        TransactionRecord question;
+        question.count = 0;
+        question.wantsTags = true;
+        if (send(record, record.busAddress + (address & (granuleSize() - 1)), question) != Tx_Result::Ok || !question.pageTags)
+            return nullptr;
+        tags = question.pageTags;
+        if (record.channel && record.mapping) // whose end is told
+            pageTags = tags;
+    }
+    return tags + (address & 0xfff) / 16;
+}
+
+template <class A, class Access>
+bool PageState<A, Access>::passesTagCheck(Record &record, MemoryMapping &mapping, A address, std::uint32_t size, std::uint32_t flags)
+{
+    const TagCheck check = mapping.getTagCheck(address, accessKind<Access>, flags);
+    const std::uint8_t *const tags = check == TagCheck::None ? nullptr : findTag(record, address);
+    if (!tags)
+        return true;
+    const std::uint32_t expected = static_cast<std::uint64_t>(address) >> 56 & 15;
+    const std::uint32_t blocks = ((address & 15) + size + 15) / 16;
+    const auto differs = std::find_if(tags, tags + blocks, [&](std::uint8_t tag) { return (tag & 15) != expected; });
+    if (differs == tags + blocks)
+        return true;
+    const A first = differs == tags ? address : static_cast<A>((address & ~A{15}) + (differs - tags) * 16);
+    mapping.reportTagMismatch(first, accessKind<Access>, check);
+    return check != TagCheck::Stopping;
+}
+
+template <class A, class Access>
+PageAccessStatus PageState<A, Access>::accessTags(A address, std::uint8_t *tags, std::uint32_t count)
+{
+    Record &record = recordOf(address);
+    MemoryMapping &mapping = mappingFor(record, address);
+    const bool isValid = mapping.isValid();
+    std::uint64_t stopAddress = address;
+    const AccessCheck check = mapping.checkAccess(address, accessKind<Access>, 4, stopAddress, count, 0);
+    if (check == AccessCheck::Retry)
+        return PageAccessRefresh;
+    if (!isValid)
+        mapping.release();
+    if (!isValid || check == AccessCheck::Stopped || check == AccessCheck::StoppedByEntry)
+        return PageAccessAborted;
+
+    std::uint8_t *const stored = mapping.hasTags() ? findTag(record, address) : nullptr;
+    for (std::uint32_t i = 0; i < count; ++i) {
+        if constexpr (isRead<Access>)
+            tags[i] = stored ? stored[i] & 15 : 0;
+        else if (stored && tags)
+            stored[i] = tags[i] & 15;
+    }
+    return PageAccessOk;
+}
+
 // Later accesses go to host memory, as far as the answer, the mapping and the granule allow.
 template <class A, class Access>
 void PageState<A, Access>::install(Record &record, std::uint64_t busAddress, const TransactionRecord &answer)
@@ -256,12 +322,18 @@ void PageState<A, Access>::install(Record &record, std::uint64_t busAddress, con
     const std::uint64_t latency = isRead<Access> ? grant.readLatency : grant.writeLatency;
     const auto cost = static_cast<std::uint32_t>(costSink ? costSink->clampTime(latency) : 0);
     const std::uint32_t first = grant.granted.lo & 0xfff, last = grant.granted.hi & 0xfff;
-    if (last - first != 0xfff) {
+    const bool isWhole = last - first == 0xfff, checksTags = record.mapping->checksTags();
+    if (!isWhole || checksTags)
         direct.fillRange({first, last, host, cost});
+    if (!isWhole)
+        return;
+    entry.costPerByte = cost;
+    if (checksTags) {
+        taggedPage = {host, findTag(record, 0)};
+        entry.taggedPage = taggedPage.tags ? &taggedPage : nullptr;
         return;
     }
     entry.hostPage = host;
-    entry.costPerByte = cost;
     entry.allowsUnaligned = (record.attributes.attributes & MemoryAttributes::OuterMask) > MemoryAttributes::OuterDevice;
 }
 
@@ -269,7 +341,9 @@ template <class A, class Access>
 void PageState<A, Access>::invalidateRange(std::uint32_t first, std::uint32_t last)
 {
     entry.hostPage = nullptr;
+    entry.taggedPage = nullptr;
     entry.costPerByte = 0;
+    pageTags = nullptr;
     direct.clearRange(first, last);
 }
 

@@ -30,6 +30,10 @@ public:
     // Bytes at any address.
     PageAccessStatus accessUnaligned(A address, void *data, std::uint32_t count, std::uint32_t flags);
 
+    // Reads or writes the allocation tags of count times 16 bytes, all in this page, at an address aligned to that. Memory
+    // without tags has zeroes, and ignores writes. A write without values only has its faults.
+    PageAccessStatus accessTags(A address, std::uint8_t *tags, std::uint32_t count);
+
     // The mapping of an address of the page; an invalid one when it doesn't translate.
     MemoryMapping &getMapping(A address) { return mappingFor(recordOf(address), address); }
 
@@ -51,6 +55,10 @@ private:
     void detach(Record &record);
 
     bool copyDirectly(A address, void *data, std::uint32_t size);
+    // The tag of the 16 bytes that the address lies in; null without tags.
+    std::uint8_t *findTag(Record &record, A address);
+    // False when the access must not be made.
+    bool passesTagCheck(Record &record, MemoryMapping &mapping, A address, std::uint32_t size, std::uint32_t flags);
     PageAccessStatus accessPieces(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
     PageAccessStatus accessPiece(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
     Tx_Result send(Record &record, std::uint64_t busAddress, TransactionRecord &transaction);
@@ -68,7 +76,9 @@ private:
     MemoryCoreCallbackInterface *const costSink;
     const unsigned granuleShift;
     const std::unique_ptr<Record[]> records;
-    PageDmiTable direct; // of parts of the page; all of it is the entry's hostPage
+    PageDmiTable direct; // of parts of the page, or all where tags are checked; else all of it is the entry's hostPage
+    std::uint8_t *pageTags = nullptr; // as far as they are known
+    TaggedPage taggedPage;
 };
 
 extern template class PageState<std::uint32_t, AccessRead>;

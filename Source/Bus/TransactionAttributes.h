@@ -106,6 +106,11 @@ struct TransactionRecord {
     std::uint64_t readLatency = 0;          // ticks for each byte accessed directly
     std::uint64_t writeLatency = 0;
 
+    // The allocation tags of the 4 KiB page of the address, when the master asks and the memory has them: a byte for each
+    // 16 bytes, with the tag in its lower half. They stay where they are as long as the route.
+    bool wantsTags = false;
+    std::uint8_t *pageTags = nullptr;
+
     std::uint64_t elapsedTicks = 0;         // grows by what the components on the way take
 
     std::uint64_t beatSize() const { return log2Size == noData ? 0 : std::uint64_t{1} << log2Size; }

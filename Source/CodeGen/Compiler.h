@@ -86,6 +86,19 @@ public:
     void memorySetPrologue(Reg rd, Reg rn, Reg rs, bool unprivileged, bool) override;
     void memorySetMain(Reg rd, Reg rn, Reg rs, bool unprivileged, bool, std::uint32_t syndrome) override;
     void memorySetEpilogue(Reg rd, Reg rn, Reg rs, bool unprivileged, bool, std::uint32_t syndrome) override;
+    void memorySetTaggedPrologue(Reg rd, Reg rn, Reg rs, bool unprivileged, bool) override;
+    void memorySetTaggedMain(Reg rd, Reg rn, Reg rs, bool unprivileged, bool, std::uint32_t syndrome) override;
+    void memorySetTaggedEpilogue(Reg rd, Reg rn, Reg rs, bool unprivileged, bool, std::uint32_t syndrome) override;
+
+    // --- Allocation tags
+    void insertRandomTag(Reg rd, Reg rn, Reg rm) override;
+    void tagMaskInsert(Reg rd, Reg rn, Reg rm) override;
+    void addSubtractTag(Reg rd, Reg rn, bool subtract, std::uint32_t tagOffset, std::uint64_t offset) override;
+    void subtractPointer(Reg rd, Reg rn, Reg rm, bool setFlags) override;
+    void memoryTagLoad(mte::MemoryTagAccessExtent extent, bool writeback, Reg rt, Reg rn, std::int32_t offset, bool) override;
+    void memoryTagStore(mte::MemoryTagAccessExtent extent, bool writeback, bool postIndex, bool zero, Reg rt, Reg rt2, Reg rn,
+                        std::int32_t offset, bool) override;
+    void tagCheckOverrideWrite(bool) override {} // the field itself is written too
     void profilingSynchronizationBarrier() override { }
     void traceSynchronizationBarrier() override { }
     void exceptionReturn() override;
@@ -543,6 +556,9 @@ private:
     void transferStructures(bool isStore, std::uint32_t size, unsigned bytes, Address, Reg postIndex,
                             const std::function<void(std::byte *buffer)> &moveElements, unsigned alignment = 1);
     void formAddress(const Address &);
+    // What the data side must know of the address: those that only move with the stack pointer or the program counter
+    // needn't have the memory's tags.
+    std::uint32_t accessFlags(const Address &) const;
     void addOffset(const Address &);
     void finishAddress(const Address &);
     void checkOrderedAlignment(const Access &, bool isStore, CGLabel &abort);

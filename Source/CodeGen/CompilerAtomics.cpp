@@ -27,14 +27,16 @@ void Compiler::updateMemory(std::uint32_t size, Reg rn, Reg oldValue, std::uint3
     const unsigned bytes = 1u << size;
     const HostMemory old = variable(reinterpret_cast<std::uint64_t *>(state.transferBuffer));
     CGLabel abort, keep;
-    formAddress({.base = rn});
+    const Address address{.base = rn};
+    const std::uint32_t flags = qx::AccessFlags::atomic | accessFlags(address);
+    formAddress(address);
     checkOrderedAlignment({.size = size}, true, abort);
-    dataSide.emitLoad(bytes, code, abort, qx::AccessFlags::atomic);
+    dataSide.emitLoad(bytes, code, abort, flags);
     code.mov(old, rcx);
     if (traceAccess(loadKind, bytes, 1))
         code.mov(rcx, old);
     emitUpdate(keep);
-    dataSide.emitStore(bytes, code, abort, qx::AccessFlags::atomic);
+    dataSide.emitStore(bytes, code, abort, flags);
     traceAccess(CoreStateTran::IsStore | storeKind, bytes, 1);
     code.bind(keep);
     code.mov(rcx, old);
@@ -98,14 +100,16 @@ void Compiler::compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bo
     const Reg expected[] = {rs, partnerOf(rs)}, replacement[] = {rt, partnerOf(rt)};
 
     CGLabel abort, keep, misaligned;
-    formAddress({.base = rn});
+    const Address address{.base = rn};
+    const std::uint32_t flags = qx::AccessFlags::atomic | accessFlags(address);
+    formAddress(address);
     code.test(r12d, 2 * bytes - 1);
     code.jump(HostCondition::NotZero, misaligned);
     cold.bind(misaligned);
     dataSide.emitAlignmentFault(cold, abort, 4);
 
     code.mov(rcx, oldValues);
-    dataSide.emitReadElements(bytes, 2, DataAccessKind::Normal, code, abort, qx::AccessFlags::atomic, false);
+    dataSide.emitReadElements(bytes, 2, DataAccessKind::Normal, code, abort, flags, false);
     traceAccess(CoreStateTran::IsComparison, bytes, 2);
     for (const unsigned index : {0, 1}) {
         load(rcx, expected[index]);
@@ -117,7 +121,7 @@ void Compiler::compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bo
         code.mov(element(newValues, index), value);
     }
     code.mov(rcx, newValues);
-    dataSide.emitWriteElements(bytes, 2, DataAccessKind::Normal, code, abort, qx::AccessFlags::atomic);
+    dataSide.emitWriteElements(bytes, 2, DataAccessKind::Normal, code, abort, flags);
     traceAccess(CoreStateTran::IsStore | CoreStateTran::IsComparedStore, bytes, 2);
     code.bind(keep);
     for (const unsigned index : {0, 1}) {

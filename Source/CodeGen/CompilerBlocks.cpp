@@ -80,3 +80,18 @@ void Compiler::memorySetEpilogue(Reg rd, Reg rn, Reg rs, bool unprivileged, bool
 {
     accessMemoryBlock({number(rd), number(rn), number(rs), Block::Epilogue, false, unprivileged, false, false}, syndrome);
 }
+
+void Compiler::memorySetTaggedPrologue(Reg rd, Reg rn, Reg rs, bool unprivileged, bool)
+{
+    accessMemoryBlock({number(rd), number(rn), number(rs), Block::Prologue, true, unprivileged, false, false}, 0);
+}
+
+void Compiler::memorySetTaggedMain(Reg rd, Reg rn, Reg rs, bool unprivileged, bool, std::uint32_t syndrome)
+{
+    accessMemoryBlock({number(rd), number(rn), number(rs), Block::Main, true, unprivileged, false, false}, syndrome);
+}
+
+void Compiler::memorySetTaggedEpilogue(Reg rd, Reg rn, Reg rs, bool unprivileged, bool, std::uint32_t syndrome)
+{
+    accessMemoryBlock({number(rd), number(rn), number(rs), Block::Epilogue, true, unprivileged, false, false}, syndrome);
+}

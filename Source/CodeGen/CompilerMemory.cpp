@@ -2,6 +2,7 @@
 
 #include "Bus/MemoryMapping.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Translator/CoreFeatures.h"
 
 // Loads and stores. The data side writes the access itself: it takes the address in r12 and the value in rcx, or the
 // address of the core state's transfer buffer there.
@@ -43,6 +44,13 @@ void Compiler::formAddress(const Address &address)
     }
     if (address.before)
         addOffset(address);
+}
+
+std::uint32_t Compiler::accessFlags(const Address &address) const
+{
+    const bool isFixed = guest::isStackPointer(address.base.id) || guest::isProgramCounter(address.base.id);
+    return isA64() && state.features.memoryTaggingSupportLevel >= 2 && isFixed && !address.writeback && address.index.id == guest::zero
+        ? qx::AccessFlags::ignoresTags : 0;
 }
 
 void Compiler::addOffset(const Address &address)
@@ -137,7 +145,7 @@ void Compiler::loadElement(const Access &access, Reg rt, Address address)
     if (access.ordered)
         checkOrderedAlignment(access, false, abort);
     const unsigned bytes = bytesOf(access.size);
-    const std::uint32_t flags = access.ordered ? qx::AccessFlags::atomic : 0;
+    const std::uint32_t flags = accessFlags(address) | (access.ordered ? qx::AccessFlags::atomic : 0);
     if (access.unprivileged)
         dataSide.emitLoadUnprivileged(bytes, code, abort, flags);
     else
@@ -170,7 +178,7 @@ void Compiler::storeElement(const Access &access, Reg rt, const Address &address
     if (access.ordered)
         checkOrderedAlignment(access, true, abort);
     const unsigned bytes = bytesOf(access.size);
-    const std::uint32_t flags = access.ordered ? qx::AccessFlags::atomic : 0;
+    const std::uint32_t flags = accessFlags(address) | (access.ordered ? qx::AccessFlags::atomic : 0);
     loadElementValue(rcx, rt);
     if (access.unprivileged)
         dataSide.emitStoreUnprivileged(bytes, code, abort, flags);
@@ -249,7 +257,7 @@ void Compiler::transferElements(bool isStore, DataAccessKind kind, std::uint32_t
     const unsigned count = registers.size();
     const HostRegister value = rcx.as(bytes);
     // AArch32 never has two registers that lie anywhere; an exclusive access is aligned as a whole.
-    const std::uint32_t flags = isA64() || kind == DataAccessKind::Exclusive ? 0 : qx::AccessFlags::multiple;
+    const std::uint32_t flags = isA64() || kind == DataAccessKind::Exclusive ? accessFlags(address) : qx::AccessFlags::multiple;
     std::byte *const buffer = state.transferBuffer;
     HostMemory element = variable(buffer).as(bytes);
 
@@ -360,9 +368,9 @@ void Compiler::transferVectors(bool isStore, std::initializer_list<Reg> register
         moveRegisters();
     code.mov(rcx, memory);
     if (isStore)
-        dataSide.emitWriteElements(16, registers.size(), DataAccessKind::Normal, code, abort, 0);
+        dataSide.emitWriteElements(16, registers.size(), DataAccessKind::Normal, code, abort, accessFlags(address));
     else
-        dataSide.emitReadElements(16, registers.size(), DataAccessKind::Normal, code, abort, 0, false);
+        dataSide.emitReadElements(16, registers.size(), DataAccessKind::Normal, code, abort, accessFlags(address), false);
     if (!isStore && !areAdjacent)
         moveRegisters();
     traceAccess(isStore ? CoreStateTran::IsStore : CoreStateTran::IsLoad, 16, registers.size());

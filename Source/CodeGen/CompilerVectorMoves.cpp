@@ -210,10 +210,10 @@ void Compiler::transferStructures(bool isStore, std::uint32_t size, unsigned byt
     if (isStore) {
         moveElements(buffer);
         code.mov(rcx, buffer);
-        dataSide.emitWriteElements(1u << size, bytes >> size, DataAccessKind::Normal, code, abort, 0);
+        dataSide.emitWriteElements(1u << size, bytes >> size, DataAccessKind::Normal, code, abort, accessFlags(address));
     } else {
         code.mov(rcx, buffer);
-        dataSide.emitReadElements(1u << size, bytes >> size, DataAccessKind::Normal, code, abort, 0, false);
+        dataSide.emitReadElements(1u << size, bytes >> size, DataAccessKind::Normal, code, abort, accessFlags(address), false);
         moveElements(buffer);
     }
     traceAccess(isStore ? CoreStateTran::IsStore : CoreStateTran::IsLoad, 1u << size, bytes >> size);

@@ -85,6 +85,8 @@ public:
     virtual bool isBigEndian() = 0;
     virtual void setPan(bool on) = 0;
     virtual void setUao(bool on) = 0;
+    // Accesses to memory that has allocation tags compare them, where the control registers ask for it.
+    virtual void setTagChecks(bool) {}
     // Accesses are made for the debugger: nothing is traced, checked or recorded.
     virtual void setDebugBypass(bool on) = 0;
 

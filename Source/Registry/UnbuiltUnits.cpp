@@ -8,7 +8,6 @@
 static std::span<const UnbuiltUnit> getUnbuiltUnits()
 {
     static constexpr UnbuiltUnit units[] = {
-        {"memory_tagging_support_level", "0", "instructions for memory tags aren't translated yet"},
         {"has_debug_rom", "0", "there is no debug ROM yet"},
         {"error_record_feature_register", "", "there are no error records yet"},
         {"has_statistical_profiling", "0", "there is no profiling unit yet"},

@@ -244,6 +244,10 @@ public:
     bool hasMpmm = false;
     std::uint64_t acceleratorSupportLevel = 0;  // 64-byte atomic loads and stores
     std::uint32_t memoryTaggingSupportLevel = 0;
+    std::uint32_t tagBlockSize = 4;             // what LDGM and STGM access: log2 of the number of words
+    bool deterministicRandomTags = false;       // IRG takes them from the seed
+    bool useMteEac08Encoding = true;            // of TFSR_ELx
+    bool hasTagCheckOverride() const { return memoryTaggingSupportLevel >= 2 || (memoryTaggingSupportLevel && hasMteCtrlBitsStateful); }
     std::uint32_t hasMteCtrlBitsStateful = 0;
     bool useMteEac02Encoding = true;
     std::uint32_t mopsOption = 0;               // memory copy and set: 0 none, 1 option A, 2 option B

@@ -34,7 +34,6 @@ struct TestMapping : MemoryMapping {
         stopAddress = valid ? std::max(stop, address) : address;
         return AccessCheck::Stopped;
     }
-    AccessCheck checkOperation(std::uint64_t, std::uint32_t, std::uint32_t) override { return AccessCheck::Proceed; }
     std::uint32_t checkPolicyFault(std::uint64_t, std::uint32_t) override { return 0; }
     bool handleBusResponse(std::uint64_t address, std::uint32_t, std::uint32_t status) override
     {

@@ -123,7 +123,7 @@ TEST(Compiler, RaisesExceptionsAtTheInstruction)
         std::uint32_t level, syndrome, returnOffset;
     } cases[] = {
         {"undefined", [](C &c) { c.undefinedInstruction(); }, 1, 0x02000000, 0},
-        {"an operation that isn't there", [](C &c) { c.insertRandomTag(x(0), x(0), x(0)); }, 1, 0x02000000, 0},
+        {"an operation that isn't there", [](C &c) { c.transactionCommit(); }, 1, 0x02000000, 0},
         {"SVC", [](C &c) { c.supervisorCall(7, false); }, 1, 0x56000007, 4},
         {"HVC", [](C &c) { c.hypervisorCall(7, false); }, 2, 0x5A000007, 4},
         {"SMC", [](C &c) { c.secureMonitorCall(7); }, 3, 0x5E000007, 4},

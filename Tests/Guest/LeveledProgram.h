@@ -67,7 +67,8 @@ struct TranslatedProgram : LeveledProgram {
     static constexpr std::uint64_t gigabyte = 1 << 30, block = 1, table = 3, accessed = 1 << 10, innerShareable = 3 << 8;
     static constexpr std::uint64_t memory = block | accessed | innerShareable;
 
-    TranslatedProgram()
+    explicit TranslatedProgram(const std::vector<Setting> &settings = {})
+        : LeveledProgram(settings)
     {
         data(level1, memory);
         data(level1 + 8, level2 | table);

@@ -61,6 +61,8 @@ TEST(Observation, BreakpointsAndWatchpointsRaiseExceptions)
         LeveledProgram program;
         program.exitWith(vectorsEL1 + fromLowerLevel, test.result, test.lsb, 6);
         program.at(codeEL0);
+        program.mov(9, data + 64); // nothing that is done to the page before counts
+        program.store(5, 9);
         program.mov(9, data);
         program.load(5, 9);
         program.addConstant(9, 9, 8);

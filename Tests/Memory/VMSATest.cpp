@@ -101,8 +101,6 @@ TEST_F(VMSATest, FlatAddressesKeepTheirPlace)
               Bus::Privileged | Bus::OuterShareable | Bus::Instruction | 0x33);
     // Pages of one regime share their mapping.
     EXPECT_EQ(&data(0x77000000), &load);
-    std::uint32_t veto = 0;
-    EXPECT_TRUE(load.allowsDirectAccess(qx::WriteAccess, veto));
 
     EXPECT_EQ(access(load, 0x1002, qx::ReadAccess), NO_FAULT);
     EXPECT_EQ(access(load, 0x1002, qx::WriteAccess, qx::AccessFlags::unaligned), ABT_ALIGN);
@@ -200,8 +198,6 @@ TEST_F(VMSATest, DirtyStateIsUpdatedByTheFirstWrite)
     std::uint64_t stop;
     qx::MemoryMapping &clean = data(0);
     EXPECT_EQ(clean.checkAccess(0, qx::ReadAccess, 0, stop, 1, 0), qx::AccessCheck::Proceed);
-    std::uint32_t veto = 0;
-    EXPECT_FALSE(clean.allowsDirectAccess(qx::WriteAccess, veto));
     Observer observer;
     clean.addObserver(&observer);
     EXPECT_EQ(clean.checkAccess(0, qx::WriteAccess, 0, stop, 1, 0), qx::AccessCheck::Retry);

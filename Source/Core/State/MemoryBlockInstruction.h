@@ -10,11 +10,11 @@ struct MemoryBlockInstruction {
     // Numbers of registers. A set has its value in the source.
     std::uint8_t destination, size, source;
     Part part;
-    bool eitherDirection; // a copy that may run backwards, for blocks that overlap
+    bool isExtended; // a copy that may run backwards, for blocks that overlap, or a set of allocation tags too
     bool writesUnprivileged, readsUnprivileged;
     bool isCopy;
 
     // As choices of an implementation are told.
-    std::int32_t kind() const { return part + 3 * eitherDirection; }
+    std::int32_t kind() const { return part + 3 * isExtended; }
 };
 static_assert(sizeof(MemoryBlockInstruction) == 8);

@@ -54,6 +54,8 @@ HypTrapControls::HypTrapControls(CoreStateAR &core)
         tocu = trap(hcr2, 20, WritesOnly, NotInHostRegime);
         tid4 = trap(hcr2, 17);
     }
+    if (features.memoryTaggingSupportLevel)
+        tid5 = trap(hcr2, 26);
     if (features.hasSoftwareContextNumbers())
         scxtnum = trap(hcr2, 21, ReadsAndWrites, Also, false);
 

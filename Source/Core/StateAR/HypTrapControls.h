@@ -51,7 +51,7 @@ public:
     // HCR and HCR2. The first group guards writes only.
     Rule tvm, ttlb, tpu, tpc, tsw, ttlbos, ttlbis, ticab, tocu;
     Rule trvm;          // reads only
-    Rule tacr, tidcp, tid0, tid1, tid2, tid3, tid4, scxtnum;
+    Rule tacr, tidcp, tid0, tid1, tid2, tid3, tid4, tid5, scxtnum;
 
     // HDCR: performance monitors and their control register
     Rule tpm, tpmcr;

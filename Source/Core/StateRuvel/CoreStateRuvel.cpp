@@ -49,6 +49,8 @@ std::uint64_t psrWritableMask(const CoreFeatures &features)
         mask |= 1u << 13;
     if (features.branchTargetChecks)
         mask |= 3u << 10;
+    if (features.hasTagCheckOverride())
+        mask |= 1u << 25;
     return mask;
 }
 
@@ -58,6 +60,7 @@ CoreStateRuvel::CoreStateRuvel(std::string instanceName, const CoreFeatures &fea
     : CoreStateAR(std::move(instanceName), features)
     , fineGrainedTraps(features.hasFgt && features.hasEL2 ? std::make_unique<FineGrainedTraps>(*this) : nullptr)
     , pointerAuthentication(features.pointerAuthenticationLevel)
+    , tags(features)
     , spsrWritable(psrWritableMask(features))
     , controls(std::make_unique<RuvelAccessControls>(*this))
 {

@@ -2,6 +2,7 @@
 
 #include "Core/Component/PointerAuthentication.h"
 #include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/AllocationTags.h"
 #include "Core/SystemRegisters/AccessControl.h"
 
 #include <array>
@@ -212,6 +213,20 @@ public:
     std::uint32_t authenticationOutcome = 0;
     PointerAuthentication pointerAuthentication;
 
+    // --- Allocation tags, for translated code. Loads and stores return 0 after a fault.
+    AllocationTags tags;
+    std::uint64_t insertRandomTag(std::uint64_t address, std::uint64_t excluded);
+    std::uint64_t moveTagged(std::uint64_t address, std::uint64_t distance, std::uint32_t tagSteps);
+    // They leave what the register becomes in loadedTags: one tag in the old value, or those of a block.
+    std::uint32_t loadTag(std::uint64_t address, std::uint64_t into);
+    std::uint32_t loadTagBlock(std::uint64_t address);
+    std::uint64_t loadedTags = 0;
+    // The tag of an address, for one or two times 16 bytes, which may be zeroed.
+    std::uint32_t storeTag(std::uint64_t address, std::uint64_t source, std::uint32_t count, bool zeroes);
+    std::uint32_t storeTagBlock(std::uint64_t address, std::uint64_t source);
+    // One tag for the block that DC ZVA would zero.
+    std::uint32_t fillTagBlock(std::uint64_t address, std::uint64_t tag, bool zeroes);
+
     // --- Branch target identification
     std::uint8_t branchType = 0; // PSTATE.BTYPE: what the last instruction was, if an indirect branch
     std::uint32_t isBranchTargetRefused(std::uint32_t allowedTypes) override;
@@ -313,6 +328,13 @@ private:
     std::uint64_t accessSyndrome = 0; // of a data abort, besides what the fault says
     std::uint32_t blockSyndrome = 0; // of the exception to raise; 0 for a data abort
 
+    bool areTagsPermitted() const;
+    // Whether the current level can read and write tags.
+    bool hasTags() const;
+    void updateTagChecks();
+    bool writeTags(std::uint64_t address, const std::uint8_t *values, std::uint32_t count);
+    bool zeroTagged(std::uint64_t address, std::uint32_t count);
+
     void updateHostRegime();
     void updateSoftwareStep();
     bool isFpTrappedByEL1() const;
@@ -370,6 +392,7 @@ private:
 
     // --- PSTATE fields that only AArch64 has
     std::uint8_t userAccessOverride = 0;
+    std::uint8_t tagCheckOverride = 0;
     std::uint8_t allInterruptMask = 0;
 
     // --- What the control registers come to at the current level

@@ -1,9 +1,11 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
+#include "Bus/MemoryMapping.h"
 #include "Core/State/MemoryBlockInstruction.h"
 #include "Core/Unpredictable/UnpredictablePolicy.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Memory/MemoryInterface.h"
+#include "Memory/MemorySystem.h"
 #include "Translator/CoreFeatures.h"
 
 #include <algorithm>
@@ -122,11 +124,11 @@ std::uint32_t CoreStateRuvel::copyMemory(std::uint64_t instructionWord, std::uin
     std::int64_t amount = block.size;
     if (instruction.part == MemoryBlockInstruction::Prologue) {
         constexpr std::int64_t most = INT64_MAX, mostOverlapping = (std::int64_t{1} << 55) - 1;
-        block.size = static_cast<std::int64_t>(std::min<std::uint64_t>(block.size, instruction.eitherDirection ? mostOverlapping : most));
+        block.size = static_cast<std::int64_t>(std::min<std::uint64_t>(block.size, instruction.isExtended ? mostOverlapping : most));
         // Backwards where the source would be overwritten before it is read; tags don't count.
         constexpr std::uint64_t addressBits = (std::uint64_t{1} << 56) - 1;
         const std::uint64_t distance = (block.destination - block.source) & addressBits;
-        beginBlock(block, instruction.eitherDirection && distance != 0 && distance < static_cast<std::uint64_t>(block.size));
+        beginBlock(block, instruction.isExtended && distance != 0 && distance < static_cast<std::uint64_t>(block.size));
         amount = policy ? policy->mopsCopyPrologueSize(block.destination, block.source, block.size) : block.size;
     } else {
         const bool mismatch = policy
@@ -178,8 +180,17 @@ std::uint32_t CoreStateRuvel::setMemory(std::uint64_t instructionWord, std::uint
     std::array<std::uint8_t, pageSize> value;
     value.fill(static_cast<std::uint8_t>(instruction.source == 31 ? 0 : readRegisterByIndex(instruction.source)));
     const DataAccessKind accessKind = instruction.writesUnprivileged ? DataAccessKind::Unprivileged : DataAccessKind::Normal;
+    const bool setsTags = instruction.isExtended;
+    const std::uint32_t flags = setsTags ? qx::AccessFlags::ignoresTags : 0;
+    std::array<std::uint8_t, pageSize / 16> newTags;
+    newTags.fill(static_cast<std::uint8_t>(AllocationTags::of(start)));
+    if (setsTags && (start | static_cast<std::uint64_t>(block.size)) % 16 != 0) {
+        memory->getMemorySystem()->recordAccessAlignmentFault(start, false, static_cast<std::uint32_t>(accessKind));
+        return 0;
+    }
     const bool done = walkBlock(instruction, block, amount, [&](std::uint64_t destination, std::uint64_t, std::uint32_t bytes) {
-        return access.writeElements(destination, value.data(), 1, bytes, accessKind, 0) == 1;
+        return (!setsTags || writeTags(destination, newTags.data(), bytes / 16))
+               && access.writeElements(destination, value.data(), 1, bytes, accessKind, flags) == 1;
     });
     if (done)
         writeBlock(instruction, block);

@@ -15,7 +15,7 @@ namespace {
 namespace special {
 
 constexpr std::uint32_t spsrEL1 = 0xC040, elrEL1 = 0xC140, spEL0 = 0xC041, spSel = 0xC042, currentEL = 0xC242, pan = 0xC342,
-                        uao = 0xC442, allint = 0xC043, nzcv = 0xD842, daif = 0xD942, dit = 0xDD42, ssbs = 0xDE42,
+                        uao = 0xC442, allint = 0xC043, nzcv = 0xD842, daif = 0xD942, dit = 0xDD42, ssbs = 0xDE42, tco = 0xDF42,
                         fpcr = 0xD844, fpsr = 0xD944, spsrEL2 = 0xE040, elrEL2 = 0xE140, spEL1 = 0xE041, spsrIrq = 0xE043,
                         spsrAbt = 0xE143, spsrUnd = 0xE243, spsrFiq = 0xE343, spsrEL12 = 0xE840, elrEL12 = 0xE940,
                         spsrEL3 = 0xF040, elrEL3 = 0xF140, spEL2 = 0xF041;
@@ -49,6 +49,7 @@ constexpr unsigned lowestLevel(std::uint32_t key)
     case special::nzcv:
     case special::dit:
     case special::ssbs:
+    case special::tco:
     case special::fpcr:
     case special::fpsr:
     case special::daif:
@@ -72,6 +73,8 @@ bool CoreStateRuvel::hasSpecialRegister(std::uint32_t key) const
         return features.hasPstateDit;
     case special::ssbs:
         return features.pstateSsbsType == 2;
+    case special::tco:
+        return features.memoryTaggingSupportLevel != 0;
     case special::allint:
         return features.hasNmi;
     case special::fpcr:
@@ -296,6 +299,9 @@ std::uint32_t CoreStateRuvel::emitSpecialRegisterRead(CodeGen &code, std::uint32
     case special::ssbs:
         loadField(speculativeStoreBypassSafe, 12);
         break;
+    case special::tco:
+        loadField(tagCheckOverride, 25);
+        break;
     case special::allint:
         loadField(allInterruptMask, 13);
         break;
@@ -344,6 +350,7 @@ std::uint32_t CoreStateRuvel::emitSpecialRegisterWrite(CodeGen &code, std::uint3
     static constexpr Field fields[] = {
         {special::spSel, 1}, {special::daif, 0x3C0}, {special::nzcv, 0xF0000000}, {special::pan, 1u << 22},
         {special::uao, 1u << 23}, {special::dit, 1u << 24}, {special::ssbs, 1u << 12}, {special::allint, 1u << 13},
+        {special::tco, 1u << 25},
     };
     const auto field = std::ranges::find(fields, key, &Field::key);
     if (field != std::end(fields))

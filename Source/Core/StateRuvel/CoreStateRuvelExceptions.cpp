@@ -250,6 +250,10 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
         value |= hasBit(control, 44) << 12;
         written |= 1u << 12;
     }
+    if (features.hasTagCheckOverride()) {
+        value |= 1u << 25;
+        written |= 1u << 25;
+    }
     if (features.hasNmi) {
         value |= !hasBit(control, 62) << 13;
         written |= 1u << 13;

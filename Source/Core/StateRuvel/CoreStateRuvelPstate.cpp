@@ -33,7 +33,7 @@ std::uint32_t CoreStateRuvel::getPstateAsSpsr() const
         const std::uint32_t status = getCPSR();
         return (status & ~timingBit) | (status & timingBit) << 3;
     }
-    return (cpsrWord & heldInAArch64) | getNZCV() | dataIndependentTiming << 24 | userAccessOverride << 23
+    return (cpsrWord & heldInAArch64) | getNZCV() | tagCheckOverride << 25 | dataIndependentTiming << 24 | userAccessOverride << 23
            | privilegedAccessNever << 22 | illegalState << 20 | allInterruptMask << 13 | speculativeStoreBypassSafe << 12
            | branchType << 10;
 }
@@ -82,6 +82,10 @@ void CoreStateRuvel::writePstate(std::uint32_t value, std::uint32_t mask, Pstate
         userAccessOverride = aarch64 && hasBit(value, 23);
         if (memory)
             memory->setUao(userAccessOverride);
+    }
+    if (isWritten(25, features.hasTagCheckOverride())) {
+        tagCheckOverride = aarch64 && hasBit(value, 25);
+        updateTagChecks();
     }
     if (isWritten(aarch64 ? 12 : 23, features.pstateSsbsType))
         speculativeStoreBypassSafe = hasBit(value, aarch64 ? 12 : 23);

@@ -156,6 +156,7 @@ void CoreStateRuvel::updateHostRegime()
 
     if (hadExtension != hostExtension && memory)
         memory->setHostExtensionEnabled(hostExtension);
+    updateTagChecks();
 }
 
 void CoreStateRuvel::updateCurrentSCTLR()

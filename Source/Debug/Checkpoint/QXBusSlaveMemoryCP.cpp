@@ -12,17 +12,20 @@ namespace {
 
 class DataStream {
 public:
-    DataStream(StreamInterface &streams, StreamInterface::Mode mode)
+    DataStream(StreamInterface &streams, const char *name, bool isSaving)
         : streams(streams)
-        , handle(streams.open("data", mode))
+        , handle(streams.open(name, isSaving ? StreamInterface::Write : StreamInterface::Read))
     {
-        if (handle == StreamInterface::noHandle)
-            throw std::runtime_error("Couldn't open data stream");
     }
-    ~DataStream() { streams.close(handle); }
+    ~DataStream()
+    {
+        if (isOpen())
+            streams.close(handle);
+    }
     DataStream(const DataStream &) = delete;
     DataStream &operator=(const DataStream &) = delete;
 
+    bool isOpen() const { return handle != StreamInterface::noHandle; }
     void write(const void *bytes, std::size_t count)
     {
         if (!writeExact(streams, handle, bytes, count))
@@ -49,10 +52,43 @@ void serializeRegion(cp::SerializationInterface &serializer, std::uint64_t &base
 
 }
 
+// A page's place, which is its offset, or none after the last; then its tags.
+void QXBusSlaveMemoryCP::transferTags(StreamInterface &streams, bool isSaving)
+{
+    constexpr std::uint64_t pageSize = 0x1000, none = ~std::uint64_t{0};
+    constexpr std::size_t tagCount = pageSize / 16;
+    DataStream stream(streams, "tags", isSaving);
+    const std::uint32_t list = slave.getRegionIterHandle();
+    for (qx::QXBusSlaveRegionInfo region; slave.getNextRegionInfo(list, &region);) {
+        std::uint8_t *const tags = region.start % pageSize == 0 ? slave.getTagStorage(region.start, false) : nullptr;
+        if (!tags)
+            continue;
+        if (isSaving) {
+            stream.write(&region.start, sizeof region.start);
+            stream.write(tags, tagCount);
+        } else {
+            std::fill_n(tags, tagCount, 0);
+        }
+    }
+    if (isSaving) {
+        stream.write(&none, sizeof none);
+        return;
+    }
+    // Memory without tags may have been saved without this stream.
+    for (std::uint64_t page = none; stream.isOpen();) {
+        stream.read(&page, sizeof page);
+        if (page == none)
+            return;
+        stream.read(slave.getTagStorage(page, true), tagCount);
+    }
+}
+
 void QXBusSlaveMemoryCP::doCheckpoint(StreamInterface &streams, bool isSaving)
 {
     cp::SerializationInterface &root = *openStream("root");
-    DataStream data(streams, isSaving ? StreamInterface::Write : StreamInterface::Read);
+    DataStream data(streams, "data", isSaving);
+    if (!data.isOpen())
+        throw std::runtime_error("Couldn't open data stream");
     std::size_t count = 0;
     root.start_array("regions", &count);
     if (isSaving) {
@@ -77,4 +113,5 @@ void QXBusSlaveMemoryCP::doCheckpoint(StreamInterface &streams, bool isSaving)
         }
     }
     root.end_array("regions");
+    transferTags(streams, isSaving);
 }

@@ -108,6 +108,16 @@ std::uint32_t CoreMemoryDSideMappedBusMaster::writeUnaligned(std::uint64_t addre
                       [&](auto &master) { return statusOf(master.writeUnaligned(address, data, log2Size, count, flags)); });
 }
 
+std::uint32_t CoreMemoryDSideMappedBusMaster::readTags(std::uint64_t address, std::uint8_t *tags, std::uint32_t count)
+{
+    return withMaster(DataAccessKind::Normal, [&](auto &master) { return statusOf(master.readTags(address, tags, count)); });
+}
+
+std::uint32_t CoreMemoryDSideMappedBusMaster::writeTags(std::uint64_t address, const std::uint8_t *tags, std::uint32_t count)
+{
+    return withMaster(DataAccessKind::Normal, [&](auto &master) { return statusOf(master.writeTags(address, tags, count)); });
+}
+
 std::uint32_t CoreMemoryDSideMappedBusMaster::zeroBlock(std::uint64_t address)
 {
     const std::uint32_t words = std::uint32_t{1} << configuration.zeroBlockLog2Words;

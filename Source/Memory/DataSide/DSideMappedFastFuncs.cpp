@@ -1,9 +1,11 @@
 #include "Memory/DataSide/DSideMappedFastFuncs.h"
 
+#include "Bus/MemoryMapping.h"
 #include "Bus/PageEntry.h"
 #include "CodeGen/CoreCodeBlockAllocator.h"
 #include "Core/State/CoreState.h"
 #include "Memory/DataSide/CoreMemoryDSideMappedBusMaster.h"
+#include "Translator/CoreFeatures.h"
 
 #include <algorithm>
 #include <bit>
@@ -14,6 +16,7 @@ using namespace x64;
 namespace {
 
 using Entry = qx::PageEntry<std::uint64_t, qx::AccessRead>;
+using qx::TaggedPage;
 
 constexpr std::uint32_t pageSize = 0x1000;
 
@@ -184,14 +187,50 @@ const std::uint8_t *DSideMappedFastFuncs::findStub(const Shape &shape)
     return stubFor.emplace(shape, start).first->second;
 }
 
+// The page has no host pointer: takes the one that is only for accesses with the right allocation tags. An aligned access
+// of the sizes that come here lies in one or two times 16 bytes.
+void DSideMappedFastFuncs::writeTagCheck(const Shape &shape, CodeGen &code, CGLabel &slow)
+{
+    constexpr unsigned tagShift = 56, log2Granule = 4;
+    const std::uint32_t total = shape.size * shape.count;
+    code.mov(r11, memory(rcx, offsetof(Entry, taggedPage)));
+    code.test(r11, r11);
+    code.jump(HostCondition::Zero, slow);
+    code.mov(pageOffset.as(4), r12d);
+    code.and_(pageOffset.as(4), pageSize - 1);
+    if (shape.count > 1) {
+        code.cmp(pageOffset.as(4), pageSize - total);
+        code.jump(HostCondition::Above, slow);
+    }
+    if (!(shape.attributes & qx::AccessFlags::ignoresTags)) {
+        code.mov(r10, memory(r11, offsetof(TaggedPage, tags)));
+        code.mov(rax, r12);
+        code.shr(rax, tagShift);
+        code.and_(eax, 15);
+        const auto compareAt = [&](std::uint32_t distance) {
+            code.lea(hostPage, memory(pageOffset, static_cast<std::int32_t>(distance)));
+            code.shr(hostPage, log2Granule);
+            code.cmp(memory(r10, hostPage, 1).as(1), rax.as(1));
+            code.jump(HostCondition::NotEqual, slow);
+        };
+        compareAt(0);
+        if (shape.count > 1)
+            compareAt(total - 1);
+    }
+    code.mov(hostPage, memory(r11, offsetof(TaggedPage, hostPage)));
+}
+
 void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLabel &slow)
 {
     const std::uint32_t total = shape.size * shape.count;
-    const auto findPage = [&](std::uint32_t lastOffset) {
+    const bool mayCheckTags = coreState->features.memoryTaggingSupportLevel >= 2
+                              && (total <= 16 || (total == 32 && shape.size == 16) || shape.attributes & qx::AccessFlags::ignoresTags);
+    CGLabel tagged;
+    const auto findPage = [&](std::uint32_t lastOffset, CGLabel &noHostPage) {
         dataSide.emitLookup(code, shape.isRead, shape.kind); // the page's entry into rcx
         code.mov(hostPage, memory(rcx, offsetof(Entry, hostPage)));
         code.test(hostPage, hostPage);
-        code.jump(HostCondition::Zero, slow);
+        code.jump(HostCondition::Zero, noHostPage);
         code.mov(pageOffset.as(4), r12d);
         code.and_(pageOffset.as(4), pageSize - 1);
         if (lastOffset == pageSize - shape.size)
@@ -204,7 +243,7 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
         code.test(r12d, shape.size - 1);
         code.jump(HostCondition::NotZero, shape.attributes ? slow : unaligned);
     }
-    findPage(pageSize - total);
+    findPage(pageSize - total, mayCheckTags ? tagged : slow);
     code.bind(found);
 
     CGLabel charge, charged;
@@ -239,13 +278,19 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
     code.test(rax, rax);
     code.jump(charged);
 
+    if (mayCheckTags) {
+        code.bind(tagged);
+        writeTagCheck(shape, code, slow);
+        code.jump(found);
+    }
+
     if (shape.size == 1 || shape.attributes)
         return;
     // Device memory denies such an access, and others look at one that touches the end of the page.
     code.bind(unaligned);
     code.cmp(variable(&strictAlignment), 0);
     code.jump(HostCondition::NotEqual, slow);
-    findPage(pageSize - total - 1);
+    findPage(pageSize - total - 1, slow);
     code.cmp(memory(rcx, offsetof(Entry, allowsUnaligned)).as(4), 0);
     code.jump(HostCondition::NotEqual, found);
 }

@@ -62,6 +62,7 @@ private:
     // The three write code that ends with the carry flag clear after success, set after a fault.
     const std::uint8_t *findStub(const Shape &shape); // null when there is no room for a new one
     void writeFastPath(const Shape &shape, CodeGen &code, CGLabel &slow);
+    void writeTagCheck(const Shape &shape, CodeGen &code, CGLabel &slow);
     void writeSlowPath(const Shape &shape, CodeGen &code);
 
     BlockAllocator *blocks = nullptr;

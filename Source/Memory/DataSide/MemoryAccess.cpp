@@ -188,6 +188,19 @@ std::uint32_t MemoryAccess::writeElements(std::uint64_t address, const void *dat
                          : dataSide.writeUnaligned(address, data, log2(units.size), units.count, kind, attributes);
 }
 
+std::uint32_t MemoryAccess::readTags(std::uint64_t address, std::uint8_t *tags, std::uint32_t count)
+{
+    return dataSide.readTags(address, tags, count);
+}
+
+std::uint32_t MemoryAccess::writeTags(std::uint64_t address, const std::uint8_t *tags, std::uint32_t count)
+{
+    if (address % 16 == 0)
+        return dataSide.writeTags(address, tags, count);
+    dataSide.raiseAlignmentFault(address, DataAccessKind::Normal, false);
+    return FastAccessAborted;
+}
+
 std::uint32_t MemoryAccess::zeroBlock(std::uint64_t address)
 {
     return dataSide.zeroBlock(truncated(address));

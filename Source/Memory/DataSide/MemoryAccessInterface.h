@@ -76,6 +76,11 @@ public:
     virtual std::uint32_t writeElements(std::uint64_t address, const void *data, std::uint32_t size, std::uint32_t count,
                                         DataAccessKind, std::uint32_t attributes) = 0;
 
+    // The allocation tags of count times 16 bytes, one byte each. Stores need an aligned address; without values they have
+    // their faults alone.
+    virtual std::uint32_t readTags(std::uint64_t address, std::uint8_t *tags, std::uint32_t count) = 0;
+    virtual std::uint32_t writeTags(std::uint64_t address, const std::uint8_t *tags, std::uint32_t count) = 0;
+
     // DC ZVA
     virtual std::uint32_t zeroBlock(std::uint64_t address) = 0;
     virtual void clearExclusive() = 0;

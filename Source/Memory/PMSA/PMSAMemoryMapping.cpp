@@ -52,21 +52,6 @@ bool PMSAMemoryMapping::isAllowed(std::uint32_t kind) const
     return request.debug || (area.permissions & ofLevel) == ofLevel;
 }
 
-bool PMSAMemoryMapping::allowsDirectAccess(std::uint32_t kind, std::uint32_t &vetoFlags) const
-{
-    if (!area.attributes.isNormal())
-        vetoFlags |= qx::AccessFlags::nonFaulting | qx::AccessFlags::needsNormalMemory;
-    return !request.exclusive && !isWatched && isAllowed(kind);
-}
-
-bool PMSAMemoryMapping::checkDirectAccess(std::uint32_t kind, std::uint32_t &flags, std::uint64_t)
-{
-    if (!area.attributes.isNormal() && flags & (qx::AccessFlags::needsNormalMemory | qx::AccessFlags::unaligned))
-        return false;
-    std::uint32_t ignored = 0;
-    return allowsDirectAccess(kind, ignored);
-}
-
 // Device memory takes no unaligned accesses.
 std::uint32_t PMSAMemoryMapping::checkPolicyFault(std::uint64_t address, std::uint32_t kind)
 {
@@ -85,7 +70,7 @@ AccessCheck PMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
     if (flags & qx::AccessFlags::unaligned && checkPolicyFault(address, kind))
         return AccessCheck::Stopped;
 
-    const bool isWrite = kind != qx::ReadAccess, isProbe = flags & qx::AccessFlags::probe;
+    const bool isWrite = kind != qx::ReadAccess;
     if (!isAllowed(kind)) {
         if (!(flags & qx::AccessFlags::nonFaulting))
             memorySystem.faultInfo().set(address, area.fault, isWrite, 0, request.isData);
@@ -93,12 +78,12 @@ AccessCheck PMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
     }
 
     const std::uint32_t size = count << elementSizeLog2;
-    if (isWatched && !isProbe) {
+    if (isWatched) {
         const std::uint8_t accesses = isWrite ? DebuggerImpl::Write : DebuggerImpl::Read;
         if (memorySystem.getDebugger()->interruptsAccess(address, size, accesses))
             return AccessCheck::Stopped;
     }
-    if (request.exclusive && !isProbe)
+    if (request.exclusive)
         return memorySystem.accessExclusively(getOutputAddress(address), size, isWrite, area.attributes.isNormal(),
                                               area.attributes.shareability != MemoryAttributes::NonShareable, readAttributes);
     return AccessCheck::Proceed;

@@ -45,17 +45,13 @@ public:
     std::uint64_t getIntermediateAddress(std::uint64_t address) const override { return getOutputAddress(address); }
     const qx::MemoryAttributes *getTransactionAttributes(std::uint32_t kind) const override;
     std::uint32_t getPageSizeLog2(std::uint64_t) const override { return sizeLog2; }
-    bool allowsDirectAccess(std::uint32_t kind, std::uint32_t &vetoFlags) const override;
-    bool checkDirectAccess(std::uint32_t kind, std::uint32_t &flags, std::uint64_t address) override;
-    std::uint32_t getDirectAccessGranuleLog2() const override { return sizeLog2; }
+    std::uint32_t getDirectAccessGranuleLog2() const override { return isWatched ? 0 : sizeLog2; }
     qx::AccessCheck checkAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t elementSizeLog2, std::uint64_t &stopAddress,
                                 std::uint32_t count, std::uint32_t flags) override;
-    qx::AccessCheck checkOperation(std::uint64_t, std::uint32_t, std::uint32_t) override { return qx::AccessCheck::Proceed; }
     std::uint32_t checkPolicyFault(std::uint64_t address, std::uint32_t kind) override;
     bool handleBusResponse(std::uint64_t address, std::uint32_t kind, std::uint32_t busStatus) override;
     std::uint64_t getAbortFillData() const override { return 0; }
     bool isExclusive() const override { return request.exclusive; }
-    bool isCacheable() const override { return area.attributes.isCacheable(); }
 
 private:
     bool isAllowed(std::uint32_t kind) const;

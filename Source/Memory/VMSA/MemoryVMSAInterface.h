@@ -52,6 +52,10 @@ public:
     virtual std::uint64_t getVTCR() = 0;
     virtual void setVTCR(std::uint64_t value) = 0;
 
+    // Differences between allocation tags that didn't stop an access: TFSRE0_EL1 has level 0.
+    virtual std::uint32_t getTFSR(std::uint32_t level) = 0;
+    virtual void setTFSR(std::uint64_t value, std::uint32_t level) = 0;
+
     virtual V8LORegion &getLORegions() = 0;
 
     // --- Instructions: rows of MaintenanceOperations.h ----------------------------------------------------

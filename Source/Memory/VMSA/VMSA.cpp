@@ -85,6 +85,7 @@ void VMSA::reset(bool cold)
     el2.amair = configuration.amair.value;
     translator.stage2.context.vttbr = configuration.vttbrEl2.value;
     translator.stage2.context.vtcr = configuration.vtcrEl2.value;
+    std::ranges::fill(tagFaults, 0);
     regions.reset();
     translator.deriveAll();
     translator.invalidateAll();
@@ -103,6 +104,12 @@ void VMSA::serialize(cp::SerializationInterface &serializer)
         field("ttbr1", registers.ttbr1);
         field("tcr", registers.tcr);
     };
+    if (features.memoryTaggingSupportLevel >= 2) {
+        serializer.start_array("tfsr", nullptr);
+        for (std::uint32_t &faults : tagFaults)
+            serializer.field(nullptr, &faults);
+        serializer.end_array("tfsr");
+    }
     level("_el1", translator.el1);
     serializer.field("contextidr_el1", &translator.el1.contextId);
     serializer.field("dacr32_el2", &translator.el1.dacr);
@@ -276,8 +283,8 @@ void VMSA::setLevelWidth(std::uint32_t exceptionLevel, bool is64Bit)
 
 CoreMemory::ViewConditions VMSA::viewConditions()
 {
-    // M, C, I, WXN and EPAN
-    constexpr std::uint64_t controlBits = 1 << 0 | 1 << 2 | 1 << 12 | 1 << 19 | std::uint64_t{1} << 57;
+    // M, C, I, WXN, EPAN, and TCF0, TCF, ATA0 and ATA
+    constexpr std::uint64_t controlBits = 1 << 0 | 1 << 2 | 1 << 12 | 1 << 19 | std::uint64_t{1} << 57 | std::uint64_t{0x3F} << 38;
     constexpr std::uint64_t hypervisorBits = 1 << VM | 1 << PTW | 1 << DC | 1 << TGE | std::uint64_t{1} << CD
                                              | std::uint64_t{1} << ID | std::uint64_t{1} << FWB;
     const TranslationRegime regime = currentRegime();
@@ -426,6 +433,43 @@ void VMSA::reportFault(bool isData, std::uint64_t address, const FaultInfo &faul
     record.isWrite = isWrite;
     record.isData = isData;
     record.isLongDescriptor = usesLongDescriptorFormat();
+}
+
+// --- Allocation tags
+
+std::uint32_t VMSA::getTagFaults(const MappingRequest &request)
+{
+    const vmsa::TranslationRegisters &registers = translator.registersOf(regimeOf(request.exceptionLevel, request.securityState));
+    const std::uint64_t sctlr = registers.getSctlr();
+    const bool hasTags = registers.is64Bit && bit(sctlr, request.isPrivileged() ? 43 : 42);
+    const std::uint32_t faults = sctlr >> (request.isPrivileged() ? 40 : 38) & 3;
+    const std::uint32_t level = features.memoryTaggingSupportLevel;
+    return hasTags && level >= (faults == TagFaultsStopLoads ? 3 : 2) ? faults : NoTagFaults;
+}
+
+bool VMSA::isTagChecked(std::uint64_t address, const MappingRequest &request)
+{
+    if (!checksTags)
+        return false;
+    const vmsa::TranslationRegisters &registers = translator.registersOf(regimeOf(request.exceptionLevel, request.securityState));
+    const bool isHigh = registers.isHighAddress(address);
+    if (!registers.changesTopByte(true)[isHigh])
+        return false;
+    // TCMA: the tag that an address has without one
+    const bool matchesAll = bit(registers.tcr, registers.hasHighRange ? 57 + isHigh : 30);
+    return !matchesAll || (address >> 56 & 15) != (isHigh ? 15u : 0u);
+}
+
+void VMSA::noteTagFault(std::uint64_t address, const MappingRequest &request)
+{
+    const TranslationRegime regime = regimeOf(request.exceptionLevel, request.securityState);
+    tagFaults[request.isPrivileged() ? exceptionLevelOf(regime) : 0] |= 1u << translator.registersOf(regime).isHighAddress(address);
+}
+
+void VMSA::setTFSR(std::uint64_t value, std::uint32_t level)
+{
+    const bool hasOneRange = level == 3 || (level == 2 && !features.hasVirtualizationHostExtensions);
+    tagFaults[level] = value & (hasOneRange ? 1 : 3);
 }
 
 bool VMSA::isSynchronousAbort(bool isData, bool isWrite, const MemoryAttributes &attributes) const

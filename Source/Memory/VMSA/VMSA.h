@@ -46,6 +46,7 @@ public:
     void writeContextId(std::uint32_t value, std::uint32_t bank) override;
     std::uint32_t readContextId(std::uint32_t bank) override { return registersOfBank(bank).contextId; }
     bool matchesContextId(std::uint32_t value) override;
+    void setTagChecks(bool on) override { checksTags = on; }
     void dropAllMappings() override;
     void revalidateWatchpoints() override { dropAllMappings(); }
 
@@ -90,6 +91,8 @@ public:
     void setVSTTBR(std::uint64_t value) override;
     std::uint64_t getVSTCR() override { return translator.stage2.context.vstcr; }
     void setVSTCR(std::uint64_t value) override;
+    std::uint32_t getTFSR(std::uint32_t level) override { return tagFaults[level]; }
+    void setTFSR(std::uint64_t value, std::uint32_t level) override;
     V8LORegion &getLORegions() override { return regions; }
     void maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bool nonSecure, bool nXS) override;
     bool translateAddress(const AtOperation &operation, std::uint64_t address, bool nonSecure) override;
@@ -102,6 +105,12 @@ public:
     bool updateDirtyState(std::uint64_t address, MappingRequest request, std::uint32_t kind);
     void reportFault(bool isData, std::uint64_t address, const FaultInfo &fault, bool isWrite);
     bool isSynchronousAbort(bool isData, bool isWrite, const MemoryAttributes &attributes) const;
+    // What a difference between the tags of an address and of tagged memory does, as SCTLR_ELx says it.
+    enum TagFaults : std::uint32_t { NoTagFaults, TagFaultsStop, TagFaultsNoted, TagFaultsStopLoads };
+    std::uint32_t getTagFaults(const MappingRequest &request);
+    // Whether the tag of an address counts now.
+    bool isTagChecked(std::uint64_t address, const MappingRequest &request);
+    void noteTagFault(std::uint64_t address, const MappingRequest &request);
     // Exclusive accesses are watched by the memory itself too.
     bool busMonitorsExclusives() const { return false; }
 
@@ -136,6 +145,8 @@ private:
     std::vector<std::unique_ptr<VMSAInvalidMemoryMapping>> invalidMappings;
     std::uint64_t hcr = 0;
     bool hostExtension = false;
+    bool checksTags = false;
+    std::uint32_t tagFaults[4] = {}; // TFSRE0_EL1 and TFSR_ELx: a bit for lower, one for upper addresses
     std::uint64_t par[2] = {};
     V8LORegion regions;
 };

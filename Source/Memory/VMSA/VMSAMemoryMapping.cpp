@@ -13,9 +13,6 @@ namespace {
 
 using qx::AccessCheck;
 
-// Operations that a mapping can be asked about; see MemoryMapping::checkOperation.
-enum Operation : std::uint32_t { ZeroBlock = 1 };
-
 std::uint8_t permissionFor(const MappingRequest &request, std::uint32_t kind)
 {
     using namespace Permission;
@@ -41,6 +38,7 @@ VMSAMemoryMapping::VMSAMemoryMapping(VMSA &memorySystem, TLBEntry &entry, const 
     , attributes(request.isData ? entry.dataAttributes() : entry.instructionAttributes())
     , permissions(entry.permissions(request.pan))
     , isWatched(request.isData && !request.debug && hasWatchpoints(memorySystem))
+    , tagFaults(hasTags() && request.isData && !request.debug ? memorySystem.getTagFaults(request) : 0)
     , readAttributes(makeAttributes(qx::ReadAccess))
     , writeAttributes(makeAttributes(qx::WriteAccess))
 {
@@ -78,28 +76,6 @@ const qx::MemoryAttributes *VMSAMemoryMapping::getTransactionAttributes(std::uin
 std::uint8_t VMSAMemoryMapping::requiredPermission(std::uint32_t kind) const
 {
     return permissionFor(request, kind);
-}
-
-bool VMSAMemoryMapping::allowsDirectAccess(std::uint32_t kind, std::uint32_t &vetoFlags) const
-{
-    // The sign of an allocation-tag check
-    constexpr std::uint32_t tagFlags = 0x3000;
-    vetoFlags |= tagFlags;
-    if (!attributes.isNormal())
-        vetoFlags |= qx::AccessFlags::nonFaulting | qx::AccessFlags::needsNormalMemory;
-    if ((request.isData && request.exclusive) || isWatched)
-        return false;
-    return request.debug || permissions.allow(requiredPermission(kind));
-}
-
-bool VMSAMemoryMapping::checkDirectAccess(std::uint32_t kind, std::uint32_t &flags, std::uint64_t address)
-{
-    if ((flags & qx::AccessFlags::unaligned) && unalignedFaults(address))
-        return false;
-    if ((flags & qx::AccessFlags::needsNormalMemory) && !attributes.isNormal())
-        return false;
-    std::uint32_t ignored = 0;
-    return allowsDirectAccess(kind, ignored);
 }
 
 bool VMSAMemoryMapping::unalignedFaults(std::uint64_t address) const
@@ -148,9 +124,7 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
             return AccessCheck::Stopped;
         if (entry.allowedWithDirtyUpdate(needed, request.pan)) {
             // The walk that notes the write ends this mapping.
-            if ((flags & qx::AccessFlags::probe) || memorySystem.updateDirtyState(address, request, kind))
-                return flags & qx::AccessFlags::probe ? AccessCheck::Proceed : AccessCheck::Retry;
-            return AccessCheck::Stopped;
+            return memorySystem.updateDirtyState(address, request, kind) ? AccessCheck::Retry : AccessCheck::Stopped;
         }
         // An atomic access that could at least read is refused as a write.
         const bool isWrite = kind == qx::WriteAccess
@@ -160,7 +134,7 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
     }
 
     const bool isStore = kind != qx::ReadAccess;
-    if (isWatched && !(flags & qx::AccessFlags::probe)) {
+    if (isWatched) {
         const std::uint32_t size = count << elementSizeLog2;
         if (memorySystem.getDebugBackend()->matchesWatchpoint(address, size, isStore, request.isPrivileged())) {
             memorySystem.reportFault(true, address, FaultInfo(ABT_DEBUG_EVENT, 0, 0), isStore);
@@ -173,23 +147,27 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
             return AccessCheck::Stopped;
     }
 
-    if (request.exclusive && !(flags & qx::AccessFlags::probe)) {
+    if (request.exclusive) {
         return memorySystem.accessExclusively(getOutputAddress(address), count << elementSizeLog2, isStore, attributes.isNormal(),
                                               attributes.shareability != MemoryAttributes::NonShareable, readAttributes);
     }
     return AccessCheck::Proceed;
 }
 
-AccessCheck VMSAMemoryMapping::checkOperation(std::uint64_t address, std::uint32_t, std::uint32_t operation)
+qx::TagCheck VMSAMemoryMapping::getTagCheck(std::uint64_t address, std::uint32_t kind, std::uint32_t flags) const
 {
-    // Zeroing is a write; maintenance and preloads of unprivileged code need read permission.
-    const std::uint8_t needed = operation == ZeroBlock   ? permissionFor(request, qx::WriteAccess)
-                                : request.isPrivileged() ? std::uint8_t{0}
-                                                         : permissionFor(request, qx::ReadAccess);
-    if (permissions.allow(needed))
-        return AccessCheck::Proceed;
-    memorySystem.reportFault(request.isData, address, entry.permissionFault(permissions, needed), true);
-    return AccessCheck::Stopped;
+    if (tagFaults == VMSA::NoTagFaults || (flags & qx::AccessFlags::ignoresTags) || !memorySystem.isTagChecked(address, request))
+        return qx::TagCheck::None;
+    const bool stops = tagFaults == VMSA::TagFaultsStop || (tagFaults == VMSA::TagFaultsStopLoads && kind == qx::ReadAccess);
+    return stops ? qx::TagCheck::Stopping : qx::TagCheck::Noted;
+}
+
+void VMSAMemoryMapping::reportTagMismatch(std::uint64_t address, std::uint32_t kind, qx::TagCheck check)
+{
+    if (check == qx::TagCheck::Stopping)
+        memorySystem.reportFault(true, address, FaultInfo(ABT_SYNC_TAG_CHECK_FAIL, 1, 0), kind != qx::ReadAccess);
+    else
+        memorySystem.noteTagFault(address, request);
 }
 
 bool VMSAMemoryMapping::handleBusResponse(std::uint64_t address, std::uint32_t kind, std::uint32_t busStatus)
@@ -244,10 +222,4 @@ AccessCheck VMSAInvalidMemoryMapping::checkAccess(std::uint64_t address, std::ui
     memorySystem.reportFault(request.isData, address, stage1Refuses ? FaultInfo(ABT_PERM, 1, stage1Level) : fault,
                              kind != qx::ReadAccess);
     return AccessCheck::Stopped;
-}
-
-AccessCheck VMSAInvalidMemoryMapping::checkOperation(std::uint64_t address, std::uint32_t, std::uint32_t)
-{
-    std::uint64_t ignored;
-    return checkAccess(address, qx::WriteAccess, 0, ignored, 1, 0);
 }

@@ -37,20 +37,19 @@ public:
     std::uint64_t getIntermediateAddress(std::uint64_t address) const override { return entry.ipaOf(address); }
     const qx::MemoryAttributes *getTransactionAttributes(std::uint32_t kind) const override;
     std::uint32_t getPageSizeLog2(std::uint64_t) const override { return 12; }
-    bool allowsDirectAccess(std::uint32_t kind, std::uint32_t &vetoFlags) const override;
-    bool checkDirectAccess(std::uint32_t kind, std::uint32_t &flags, std::uint64_t address) override;
-    std::uint32_t getDirectAccessGranuleLog2() const override { return 12; }
+    std::uint32_t getDirectAccessGranuleLog2() const override { return isWatched ? 0 : 12; }
     qx::AccessCheck checkAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t elementSizeLog2,
                                 std::uint64_t &stopAddress, std::uint32_t count, std::uint32_t flags) override;
-    qx::AccessCheck checkOperation(std::uint64_t address, std::uint32_t size, std::uint32_t operation) override;
     std::uint32_t checkPolicyFault(std::uint64_t address, std::uint32_t kind) override;
     bool handleBusResponse(std::uint64_t address, std::uint32_t kind, std::uint32_t busStatus) override;
     std::uint64_t getAbortFillData() const override;
     bool isExclusive() const override { return request.exclusive; }
-    bool isStage1Device() const override { return entry.hasStage2 && !entry.getStage1Attributes().isNormal(); }
-    bool isStage2Device() const override { return entry.hasStage2 && !entry.stage2Attributes().isNormal(); }
     bool isCacheable() const override { return attributes.isCacheable(); }
     bool isStage2Cacheable() const override { return entry.hasStage2 && entry.stage2Attributes().isCacheable(); }
+    bool hasTags() const override { return attributes.isWriteBack() && (attributes.inner & MemoryAttributes::Tagged); }
+    bool checksTags() const override { return tagFaults != 0; }
+    qx::TagCheck getTagCheck(std::uint64_t address, std::uint32_t kind, std::uint32_t flags) const override;
+    void reportTagMismatch(std::uint64_t address, std::uint32_t kind, qx::TagCheck check) override;
     bool isGuardedPage() const override { return entry.guardedPage; }
 
 private:
@@ -64,6 +63,7 @@ private:
     const MemoryAttributes attributes;
     const AccessPermissions permissions;
     const bool isWatched; // a watchpoint is set, maybe elsewhere
+    const std::uint32_t tagFaults; // see VMSA::TagFaults
     const qx::MemoryAttributes readAttributes, writeAttributes;
 };
 
@@ -90,7 +90,6 @@ public:
     std::uint32_t getDirectAccessGranuleLog2() const override { return 0; }
     qx::AccessCheck checkAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t elementSizeLog2,
                                 std::uint64_t &stopAddress, std::uint32_t count, std::uint32_t flags) override;
-    qx::AccessCheck checkOperation(std::uint64_t address, std::uint32_t size, std::uint32_t operation) override;
     std::uint32_t checkPolicyFault(std::uint64_t, std::uint32_t) override { return 0; }
     bool handleBusResponse(std::uint64_t, std::uint32_t, std::uint32_t) override { return false; }
     std::uint64_t getAbortFillData() const override { return 0; }

@@ -27,7 +27,7 @@ struct FeatureBits {
 
 bool isHost(const Features &f) { return f.hasVirtualizationHostExtensions; }
 bool hasAuthentication(const Features &f) { return f.hasPointerAuthentication || f.hasGenericAuthentication; }
-bool hasTagging(const Features &f) { return f.memoryTaggingSupportLevel >= 2 || (f.memoryTaggingSupportLevel == 1 && f.hasMteCtrlBitsStateful); }
+bool hasTagging(const Features &f) { return f.hasTagCheckOverride(); }
 bool hasBypassSafe(const Features &f) { return f.pstateSsbsType != 0; }
 bool hasNmi(const Features &f) { return f.hasNmi; }
 bool hasMonitors(const Features &f) { return f.pmuVersion != 0; }

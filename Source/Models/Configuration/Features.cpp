@@ -230,6 +230,9 @@ private:
         features.hasMteCtrlBitsStateful = cluster.getBool("has_mte_ctrl_bits_stateful", false);
         features.useMteEac02Encoding = features.memoryTaggingSupportLevel != 0
             && cluster.getBool("use_mte_eac_02_instructions_encoding", true);
+        features.useMteEac08Encoding = cluster.getBool("use_mte_eac_08_tfsr_encoding", true);
+        features.tagBlockSize = cluster.getUint32("GMID-log2-block-size", features.tagBlockSize);
+        features.deterministicRandomTags = cluster.getBool("force_deterministic_irg_tag_generation", false);
     }
 
     void readMemoryCopyAndSet()

@@ -25,6 +25,7 @@ constexpr struct {
     {"FAR_EL12", "FAR_EL1 alias", {3, 0, 6, 0, 0}, {3, 4, 6, 0, 0}},
     {"MAIR_EL12", "MAIR_EL1 alias", {3, 0, 10, 2, 0}, {3, 4, 10, 2, 0}},
     {"AMAIR_EL12", "AMAIR_EL1 alias", {3, 0, 10, 3, 0}, {3, 4, 10, 3, 0}},
+    {"TFSR_EL12", "TFSR_EL1 alias", {3, 0, 5, 6, 0}, {3, 4, 5, 6, 0}},
     {"VBAR_EL12", "VBAR_EL1 alias", {3, 0, 12, 0, 0}, {3, 4, 12, 0, 0}},
     {"CONTEXTIDR_EL12", "CONTEXTIDR_EL1 alias", {3, 0, 13, 0, 1}, {3, 4, 13, 0, 1}},
     {"TRFCR_EL12", "TRFCR_EL1 alias", {3, 0, 1, 2, 1}, {3, 4, 1, 2, 1}},

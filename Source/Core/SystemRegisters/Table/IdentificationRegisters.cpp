@@ -64,6 +64,15 @@ constexpr Field csselrFields[] = {
     {"TnD", 4, 1, "CSSELR_TnD"},
 };
 
+constexpr Field gmidFields[] = {{"BS", 0, 4, "Log2 of the block size in words"}};
+
+bool hasTags(const CoreFeatures &features) { return features.memoryTaggingSupportLevel >= 2; }
+
+std::shared_ptr<RuvelSystemRegister> tagBlockSize(SystemRegisterAccessList access, const RegisterUnits &units)
+{
+    return std::make_shared<RuvelSystemRegisterConst>(std::move(access), units.features.tagBlockSize);
+}
+
 constexpr Row rows[] = {
     {"MIDR_EL1", "Main ID", {3, 0, 0, 0, 0}, {el1Read}, unit<&State::readMidr, nullptr>, nullptr, midrFields},
     {"CTR_EL0", "Cache Type", {3, 3, 0, 0, 1}, {el0Read, uctTrap, tid2}, identification<&Id::ctr>, nullptr, ctrFields},
@@ -84,6 +93,7 @@ constexpr Row rows[] = {
 
     {"CCSIDR_EL1", "Cache Size ID", {3, 1, 0, 0, 0}, {el1Read, tid2, tid4}, unit<&MemoryInterface::readCcsidr, nullptr>, nullptr, ccsidrFields},
     {"CLIDR_EL1", "Cache Level ID", {3, 1, 0, 0, 1}, {el1Read, tid2, tid4}, identification<&Id::clidr>},
+    {"GMID_EL1", "Tag Granule ID Register", {3, 1, 0, 0, 4}, {el1Read, tid5}, tagBlockSize, hasTags, gmidFields},
     {"AIDR_EL1", "Auxiliary ID Register", {3, 1, 0, 0, 7}, {el1Read, tid1}, identification<&Id::aidr>},
     {"CSSELR_EL1", "Cache Size Selection", {3, 2, 0, 0, 0}, {el1, tid2, tid4}, unit<&MemoryInterface::readCsselr, &MemoryInterface::setCsselr, 1u>, nullptr, csselrFields},
 };

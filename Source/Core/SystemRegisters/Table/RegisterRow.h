@@ -68,6 +68,8 @@ Unit &unitOf(const RegisterUnits &units)
         return units.memory;
     else if constexpr (std::is_same_v<Unit, PointerAuthentication>)
         return units.state.pointerAuthentication;
+    else if constexpr (std::is_same_v<Unit, AllocationTags>)
+        return units.state.tags;
     else if constexpr (std::is_same_v<Unit, V8LORegion>)
         return units.mmu.getLORegions();
     else if constexpr (std::is_same_v<Unit, TimerComponent>)
@@ -190,6 +192,7 @@ inline constexpr Rule
     *tid2 = hyp<&HypTrapControls::tid2>,
     *tid3 = hyp<&HypTrapControls::tid3>,
     *tid4 = hyp<&HypTrapControls::tid4>,
+    *tid5 = hyp<&HypTrapControls::tid5>,
     *tacr = hyp<&HypTrapControls::tacr>,
     *ttlb = hyp<&HypTrapControls::ttlb>,
     *ttlbis = hyp<&HypTrapControls::ttlbis>,

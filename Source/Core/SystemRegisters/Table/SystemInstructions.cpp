@@ -123,6 +123,7 @@ void defineCacheMaintenance(const RegisterUnits &units)
     constexpr Rule *uci = trap<&RuvelAccessControls::sctlrUciEl0Trap>, *rctx = trap<&RuvelAccessControls::sctlrEnRctxEl0Trap>;
     // As the identification says
     const std::uint64_t persistenceLevel = units.identification.aa64isar1 & 15;
+    const bool hasTagInstructions = units.features.memoryTaggingSupportLevel >= 1, hasTags = units.features.memoryTaggingSupportLevel >= 2;
     const bool restrictsPrediction = units.identification.aa64isar1 >> 40 & 15;
     const struct {
         const char *name;
@@ -141,6 +142,18 @@ void defineCacheMaintenance(const RegisterUnits &units)
         {"DC CVAU", "Clean DCache by MVA to PoU", {1, 3, 7, 11, 1}, {el0Write, uci, tpu, tocu}},
         {"DC CVAC", "Clean DCache by MVA to PoC", {1, 3, 7, 10, 1}, {el0Write, uci, tpc}},
         {"DC CIVAC", "C+I DCache by MVA to PoC", {1, 3, 7, 14, 1}, {el0Write, uci, tpc}},
+        {"DC CGVAC", "Clean DCache Allocation tags by MVA to PoC", {1, 3, 7, 10, 3}, {el0Write, uci, tpc}, hasTagInstructions},
+        {"DC CIGVAC", "C+I DCache Allocation tags by MVA to PoC", {1, 3, 7, 14, 3}, {el0Write, uci, tpc}, hasTagInstructions},
+        {"DC CGDVAC", "Clean DCache Data+Allocation tags by MVA to PoC", {1, 3, 7, 10, 5}, {el0Write, uci, tpc}, hasTagInstructions},
+        {"DC CIGDVAC", "C+I DCache Data+Allocation tags by MVA to PoC", {1, 3, 7, 14, 5}, {el0Write, uci, tpc}, hasTagInstructions},
+        {"DC IGVAC", "Invalidate DCache Allocation tags by MVA to PoC", {1, 0, 7, 6, 3}, {el1Write, tpc}, hasTags},
+        {"DC IGSW", "Invalidate DCache Allocation tags by Set/Way", {1, 0, 7, 6, 4}, {el1Write, tsw}, hasTags},
+        {"DC CGSW", "Clean DCache Allocation tags by Set/Way", {1, 0, 7, 10, 4}, {el1Write, tsw}, hasTags},
+        {"DC CIGSW", "C+I DCache Allocation tags by Set/Way", {1, 0, 7, 14, 4}, {el1Write, tsw}, hasTags},
+        {"DC IGDVAC", "Invalidate DCache Data+Allocation tags by MVA to PoC", {1, 0, 7, 6, 5}, {el1Write, tpc}, hasTags},
+        {"DC IGDSW", "Invalidate DCache Data+Allocation tags by Set/Way", {1, 0, 7, 6, 6}, {el1Write, tsw}, hasTags},
+        {"DC CGDSW", "Clean DCache Data+Allocation tags by Set/Way", {1, 0, 7, 10, 6}, {el1Write, tsw}, hasTags},
+        {"DC CIGDSW", "C+I DCache Data+Allocation tags by Set/Way", {1, 0, 7, 14, 6}, {el1Write, tsw}, hasTags},
         {"DC CVAP", "Clean DCache by MVA to PoP", {1, 3, 7, 12, 1}, {el0Write, uci, tpc}, persistenceLevel >= 1},
         {"DC CVADP", "Clean DCache by MVA to PoDP", {1, 3, 7, 13, 1}, {el0Write, uci, tpc}, persistenceLevel >= 2},
         // Nothing is predicted.
@@ -163,6 +176,15 @@ void defineZeroing(const RegisterUnits &units)
         define(units, "DC ZVA", "Data Cache Zero", {1, 3, 7, 4, 1}, {el0Write, dze, tdz}, [&memory = units.memory](std::uint64_t address, bool) {
             return memory.getSlowMemoryAccess()->zeroBlock(address) ? AccessOutcome::Allowed : AccessOutcome::MemoryAccessFailed;
         });
+    if (units.features.memoryTaggingSupportLevel) {
+        const auto fillTags = [&units](const char *name, const char *description, std::uint32_t op2, bool zeroes) {
+            define(units, name, description, {1, 3, 7, 4, op2}, {el0Write, dze, tdz}, [&state = units.state, zeroes](std::uint64_t address, bool) {
+                return state.fillTagBlock(address, AllocationTags::of(address), zeroes) ? AccessOutcome::Allowed : AccessOutcome::MemoryAccessFailed;
+            });
+        };
+        fillTags("DC GVA", "Data Cache Set Allocation Tags", 3, false);
+        fillTags("DC GZVA", "Data Cache Set Allocation Tags and Zero Data", 4, true);
+    }
     units.registers.addRuvelRegister("DCZID_EL0", "Data Cache Zero ID", SysRegEncoding{3, 3, 0, 0, 7}.key(),
                                      std::make_shared<ZeroIdentification>(accessList(units, {el0Read}), units.features.zeroBlockSize, instruction));
 }

@@ -1,0 +1,131 @@
+#include "Bus/MemoryMapping.h"
+#include "CodeGen/Compiler.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Memory/DataSide/MemoryAccessInterface.h"
+
+// Allocation tags (FEAT_MTE): the core state chooses them, and accesses those of memory.
+
+using namespace x64;
+
+using Extent = mte::MemoryTagAccessExtent;
+
+namespace {
+
+std::uint32_t QUORIN_HOST_CALL loadTag(CoreStateTran *core, std::uint64_t address, std::uint64_t into)
+{
+    return core->asCoreStateRuvel()->loadTag(address, into);
+}
+
+std::uint32_t QUORIN_HOST_CALL loadTagBlock(CoreStateTran *core, std::uint64_t address)
+{
+    return core->asCoreStateRuvel()->loadTagBlock(address);
+}
+
+std::uint32_t QUORIN_HOST_CALL storeTag(CoreStateTran *core, std::uint64_t address, std::uint64_t source, std::uint32_t count, bool zeroes)
+{
+    return core->asCoreStateRuvel()->storeTag(address, source, count, zeroes);
+}
+
+std::uint32_t QUORIN_HOST_CALL storeTagBlock(CoreStateTran *core, std::uint64_t address, std::uint64_t source)
+{
+    return core->asCoreStateRuvel()->storeTagBlock(address, source);
+}
+
+std::uint32_t QUORIN_HOST_CALL fillTagBlock(CoreStateTran *core, std::uint64_t address, std::uint64_t tag)
+{
+    return core->asCoreStateRuvel()->fillTagBlock(address, tag, true);
+}
+
+} // namespace
+
+void Compiler::insertRandomTag(Reg rd, Reg rn, Reg rm)
+{
+    load(rcx, rn);
+    load(rdx, rm);
+    code.callHost(hostRoutine<&CoreStateRuvel::insertRandomTag>, &ruvel(), rcx, rdx);
+    store(rd, rax);
+}
+
+void Compiler::tagMaskInsert(Reg rd, Reg rn, Reg rm)
+{
+    load(rcx, rn);
+    code.shr(rcx, AllocationTags::shift);
+    code.and_(ecx, 15);
+    code.mov(eax, 1);
+    code.shlCl(rax);
+    load(rcx, rm);
+    code.or_(rax, rcx);
+    store(rd, rax);
+}
+
+void Compiler::addSubtractTag(Reg rd, Reg rn, bool subtract, std::uint32_t tagOffset, std::uint64_t offset)
+{
+    load(rcx, rn);
+    code.callHost(hostRoutine<&CoreStateRuvel::moveTagged>, &ruvel(), rcx, subtract ? 0 - offset : offset, tagOffset);
+    store(rd, rax);
+}
+
+void Compiler::subtractPointer(Reg rd, Reg rn, Reg rm, bool setFlags)
+{
+    constexpr unsigned topByte = 8;
+    load(rax, rn);
+    load(rcx, rm);
+    for (const HostRegister address : {rax, rcx}) {
+        code.shl(address, topByte);
+        code.sar(address, topByte);
+    }
+    code.sub(rax, rcx);
+    if (setFlags)
+        storeFlags(Calculation::Subtract);
+    store(rd, rax);
+}
+
+void Compiler::memoryTagLoad(Extent extent, bool, Reg rt, Reg rn, std::int32_t offset, bool)
+{
+    CGLabel abort;
+    formAddress({.base = rn, .offset = offset});
+    if (extent == Extent::Block) {
+        callCore(&loadTagBlock, r12);
+    } else {
+        load(loadedValue, rt);
+        callCore(&loadTag, r12, loadedValue);
+    }
+    code.test(ecx, ecx);
+    code.jump(HostCondition::Zero, abort);
+    code.mov(rcx, variable(&ruvel().loadedTags));
+    store(rt, rcx);
+    abortAt(abort);
+}
+
+void Compiler::memoryTagStore(Extent extent, bool writeback, bool postIndex, bool zero, Reg rt, Reg rt2, Reg rn, std::int32_t offset, bool)
+{
+    const Address address{.base = rn, .offset = offset, .before = !postIndex, .writeback = writeback};
+    CGLabel abort;
+    formAddress(address);
+    if (extent == Extent::GranuleAndPair)
+        code.mov(loadedValue, r12);
+    else
+        load(loadedValue, rt);
+    if (extent != Extent::Block)
+        callCore(&storeTag, r12, loadedValue, extent == Extent::TwoGranules ? 2 : 1, zero);
+    else if (zero)
+        callCore(&fillTagBlock, r12, loadedValue);
+    else
+        callCore(&storeTagBlock, r12, loadedValue);
+    code.test(ecx, ecx);
+    code.jump(HostCondition::Zero, abort);
+
+    if (extent == Extent::GranuleAndPair) {
+        HostMemory inBuffer = variable(reinterpret_cast<std::uint64_t *>(state.transferBuffer));
+        for (const Reg reg : {rt, rt2}) {
+            load(rcx, reg);
+            code.mov(inBuffer, rcx);
+            inBuffer.displacement += 8;
+        }
+        code.mov(rcx, state.transferBuffer);
+        dataSide.emitWriteElements(8, 2, DataAccessKind::Normal, code, abort, qx::AccessFlags::ignoresTags);
+        traceAccess(CoreStateTran::IsStore, 8, 2);
+    }
+    finishAddress(address);
+    abortAt(abort);
+}

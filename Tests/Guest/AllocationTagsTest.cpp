@@ -1,0 +1,180 @@
+#include "Guest/LeveledProgram.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <functional>
+
+#include <unistd.h>
+
+namespace {
+
+constexpr SysRegEncoding gcr{3, 0, 1, 0, 6}, rgsr{3, 0, 1, 0, 5}, tfsrEL1{3, 0, 5, 6, 0}, tco{3, 3, 4, 2, 7};
+constexpr std::uint64_t hasTags = 3ull << 42, stopsKernel = 1ull << 40, notesKernel = 2ull << 40, stopsLoadsOfKernel = 3ull << 40,
+                        stopsUser = 1ull << 38;
+constexpr std::uint64_t buffer = 0x4000, noOffset = 2 << 10;
+
+host::Settings withTags(unsigned level = 3)
+{
+    return {{"memory_tagging_support_level", std::to_string(level)}};
+}
+
+// At EL1, with the first gigabyte as tagged memory whose addresses have a top byte of their own.
+struct TaggedProgram : TranslatedProgram {
+    explicit TaggedProgram(std::uint64_t controls, bool allowed = true)
+        : TranslatedProgram({{scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64 | 1 << 26}, {hcrEL2, 1ull << 31 | std::uint64_t{allowed} << 56}})
+    {
+        constexpr std::uint64_t ignoresTopByte = 1ull << 37;
+        set(mairEL1, 0xF0);
+        set(tcrEL1, 25 | 1 << 8 | 1 << 10 | 3 << 12 | 25ull << 16 | 1ull << 23 | 2ull << 32 | ignoresTopByte);
+        set(sctlrEL1, 0x30D00801 | 1 << 2 | 1 << 12 | hasTags | controls);
+        set(tlbiVmalle1, 0);
+        msr(tco, 31);
+        isb();
+        mov(9, tagged(5, buffer));
+        storeTag(9, 9);
+    }
+    static std::uint64_t tagged(std::uint64_t tag, std::uint64_t address) { return tag << 56 | address; }
+
+    void storeTag(unsigned xt, unsigned xn, int granules = 0) { word(0xD9200000 | (granules & 0x1FF) << 12 | noOffset | xn << 5 | xt); }
+    void storeTwoTags(unsigned xt, unsigned xn) { word(0xD9A00000 | noOffset | xn << 5 | xt); }
+    void storeZeroingTag(unsigned xt, unsigned xn) { word(0xD9600000 | noOffset | xn << 5 | xt); }
+    void loadTag(unsigned xt, unsigned xn, int granules = 0) { word(0xD9600000 | (granules & 0x1FF) << 12 | xn << 5 | xt); }
+    void loadTags(unsigned xt, unsigned xn) { word(0xD9E00000 | xn << 5 | xt); }
+    void insertRandomTag(unsigned xd, unsigned xn, unsigned xm = 31) { word(0x9AC01000 | xm << 16 | xn << 5 | xd); }
+    void addToTag(unsigned xd, unsigned xn, unsigned granules, unsigned tags) { word(0x91800000 | granules << 16 | tags << 10 | xn << 5 | xd); }
+    void insertIntoMask(unsigned xd, unsigned xn, unsigned xm) { word(0x9AC01400 | xm << 16 | xn << 5 | xd); }
+};
+
+} // namespace
+
+TEST(AllocationTags, InstructionsCalculateAndMoveThem)
+{
+    const struct {
+        const char *rule;
+        std::function<void(TaggedProgram &)> run; // leaves the result in x5
+        unsigned lsb, width;
+        std::uint64_t expected;
+    } cases[] = {
+        {"LDG inserts the tag of memory", [](auto &p) { p.mov(5, 0x1234); p.mov(10, buffer + 15); p.loadTag(5, 10); }, 56, 4, 5},
+        {"and keeps the rest", [](auto &p) { p.mov(5, 0x1234); p.loadTag(5, 9); }, 0, 8, 0x34},
+        {"DC GVA tags a block", [](auto &p) { p.mov(10, p.tagged(3, buffer + 64)); p.msr({1, 3, 7, 4, 3}, 10); p.loadTag(5, 10, 3); }, 56, 4, 3},
+        {"DC GZVA zeroes it too", [](auto &p) { p.mov(5, 7); p.store(5, 9); p.msr({1, 3, 7, 4, 4}, 9); p.load(5, 9); }, 0, 8, 0},
+        {"STZGM fills it with one tag", [](auto &p) { p.mov(6, 7); p.word(0xD9200000 | 9 << 5 | 6); p.loadTags(5, 9); }, 4, 8, 0x77},
+        {"the next 16 bytes have their own", [](auto &p) { p.loadTag(5, 9, 1); }, 56, 4, 0},
+        {"ST2G writes two", [](auto &p) { p.storeTwoTags(9, 9); p.loadTag(5, 9, 1); }, 56, 4, 5},
+        {"STZG zeroes the data", [](auto &p) { p.mov(5, 7); p.store(5, 9); p.storeZeroingTag(9, 9); p.load(5, 9); }, 0, 8, 0},
+        {"STGP stores a pair too", [](auto &p) { p.mov(6, 77); p.word(0x69000000 | 6 << 10 | 9 << 5 | 6); p.load(5, 9); }, 0, 8, 77},
+        {"LDGM puts each where its address says", [](auto &p) { p.mov(10, p.tagged(6, buffer + 0x50)); p.storeTag(10, 10); p.loadTags(5, 10); }, 16, 8, 0x60},
+        {"IRG avoids what is excluded", [](auto &p) { p.set(gcr, 0xFFFF & ~(1 << 11)); p.insertRandomTag(5, 9); }, 56, 4, 11},
+        {"and what a register excludes", [](auto &p) { p.mov(6, 0xFFFF & ~(1 << 12)); p.insertRandomTag(5, 9, 6); }, 56, 4, 12},
+        {"and notes the tag", [](auto &p) { p.mov(6, 0xFFFF & ~(1 << 12)); p.insertRandomTag(5, 9, 6); p.mrs(5, rgsr); }, 0, 4, 12},
+        {"the random sequence is the architecture's", [](auto &p) { p.set(rgsr, 1 << 8); p.insertRandomTag(5, 9); p.mrs(5, rgsr); }, 8, 16, 0x1000},
+        {"ADDG skips excluded tags", [](auto &p) { p.set(gcr, 1 << 7); p.addToTag(5, 9, 1, 2); }, 56, 4, 8},
+        {"and moves the address", [](auto &p) { p.addToTag(5, 9, 1, 2); }, 0, 8, 16},
+        {"GMI adds a tag to a mask", [](auto &p) { p.mov(6, 1); p.insertIntoMask(5, 9, 6); }, 0, 8, 0x21},
+        {"SUBP leaves tags out", [](auto &p) { p.mov(10, buffer - 3); p.word(0x9AC00000 | 10 << 16 | 9 << 5 | 5); }, 0, 8, 3},
+    };
+    for (auto &test : cases) {
+        TaggedProgram program(0);
+        test.run(program);
+        program.extract(5, 5, test.lsb, test.width);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, withTags()), std::to_string(test.expected & 0xFF)) << test.rule;
+    }
+}
+
+TEST(AllocationTags, BlocksAreSetWithTheirTags)
+{
+    TaggedProgram program(stopsKernel);
+    const std::uint64_t end = program.here();
+    program.at(vectorsEL3 + fromLowerLevel);
+    program.set({3, 4, 1, 2, 2}, 1 << 11); // HCRX_EL2.MSCEn
+    program.eret();
+    program.at(end);
+    program.smc(0);
+    program.mov(7, 64);
+    program.mov(6, 33);
+    for (const std::uint32_t part : {0, 1, 2}) // SETGP, SETGM and SETGE [x9]!, x7!, x6
+        program.word(0x1DC00400 | 6 << 16 | part << 14 | 7 << 5 | 9);
+    program.mov(9, TaggedProgram::tagged(5, buffer + 48));
+    program.load(5, 9);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, {{"memory_tagging_support_level", "2"}, {"has_qor_v8-8", "1"}}), "33");
+}
+
+TEST(AllocationTags, CheckpointsKeepThem)
+{
+    const auto directory = std::filesystem::temp_directory_path() / ("quorin-tags-" + std::to_string(::getpid()));
+    std::filesystem::create_directories(directory);
+    TaggedProgram program(stopsKernel);
+    program.mov(6, 5'000);
+    program.mov(7, 1);
+    const std::uint64_t loop = program.here();
+    program.subtract(6, 6, 7);
+    program.branchIfZero(6, loop + 12);
+    program.branch(loop);
+    program.mov(5, 3);
+    program.store(5, 9);
+    program.exit(5);
+    host::Machine first("QOR_Sarnv8-A_MP", withTags()), second("QOR_Sarnv8-A_MP", withTags());
+    program.loadInto(first);
+    ASSERT_EQ(first.run(1'000).end, host::Machine::Result::LimitReached);
+    first.save(directory);
+    second.restore(directory);
+    std::filesystem::remove_all(directory);
+    EXPECT_EQ(second.run(100'000).exitCode & 0xFF, 3);
+}
+
+TEST(AllocationTags, WithoutPermissionTheyAreZeroAndStay)
+{
+    TaggedProgram program(stopsKernel, false);
+    program.store(5, 9); // its tag isn't that of memory
+    program.storeTag(9, 9);
+    program.mov(5, ~0ull);
+    program.loadTag(5, 9);
+    program.extract(5, 5, 56, 8);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, withTags()), std::to_string(0xF0));
+}
+
+TEST(AllocationTags, AccessesAreCheckedAsTheControlsSay)
+{
+    constexpr std::uint64_t wrong = 6ull << 56 | buffer;
+    constexpr unsigned fault = 0x11, missed = 200;
+    const struct {
+        const char *rule;
+        std::uint64_t controls;
+        std::function<void(TaggedProgram &)> access;
+        unsigned expected; // the fault status, or else 200 and the noted faults
+    } cases[] = {
+        {"a right tag passes", stopsKernel, [](auto &p) { p.load(5, 9); p.store(5, 9); }, missed},
+        {"a wrong one stops a load", stopsKernel, [](auto &p) { p.load(5, 9); p.mov(9, wrong); p.load(5, 9); }, fault},
+        {"and a store, also after others", stopsKernel, [](auto &p) { p.store(5, 9); p.store(5, 9); p.mov(9, wrong); p.store(5, 9); }, 0x40 | fault},
+        {"an access may reach tags that differ", stopsKernel, [](auto &p) { p.addConstant(9, 9, 12); p.load(5, 9); }, fault},
+        {"so may a pair", stopsKernel, [](auto &p) { p.word(0xA9400000 | 6 << 10 | 9 << 5 | 5); p.word(0xA9408000 | 6 << 10 | 9 << 5 | 5); }, fault},
+        {"it can be noted alone", notesKernel, [](auto &p) { p.mov(9, wrong); p.store(5, 9); }, missed + 1},
+        {"stores may be noted while loads are stopped", stopsLoadsOfKernel, [](auto &p) { p.mov(9, wrong); p.store(5, 9); }, missed + 1},
+        {"and loads stopped", stopsLoadsOfKernel, [](auto &p) { p.mov(9, wrong); p.load(5, 9); }, fault},
+        {"software can suspend the checks", stopsKernel, [](auto &p) { p.mov(9, wrong); p.word(0xD503419F | 1 << 8); p.load(5, 9); }, missed},
+        {"the stack pointer needs no tag", stopsKernel, [](auto &p) { p.mov(9, wrong); p.word(0x9100013F); p.load(5, 31); }, missed},
+        {"nothing is checked without being asked for", 0, [](auto &p) { p.mov(9, wrong); p.load(5, 9); }, missed},
+        {"unprivileged accesses are checked as those of EL0", stopsUser,
+         [](auto &p) {
+             constexpr std::uint64_t forUser = 1 << 6; // the same memory under other addresses
+             p.data(p.level2, p.memory | forUser);
+             p.mov(9, wrong | p.gigabyte);
+             p.load(5, 9);
+             p.word(0xF8400800 | 9 << 5 | 5); // LDTR
+         }, fault},
+    };
+    for (auto &test : cases) {
+        TaggedProgram program(test.controls);
+        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 0, 7);
+        test.access(program);
+        program.mrs(5, tfsrEL1);
+        program.addConstant(5, 5, missed);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, withTags()), std::to_string(test.expected)) << test.rule;
+    }
+}
