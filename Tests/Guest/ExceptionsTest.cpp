@@ -85,6 +85,8 @@ TEST(Exceptions, AbortsDescribeTheAccess)
              p.store(5, 9);
          },
          vectorsEL1 + fromSameLevel, esrEL1, 0, 7, 0x4E},
+        {"zeroing by address is a store like others", [](TranslatedProgram &p) { p.mov(9, 0x80000000); p.msr({1, 3, 7, 4, 1}, 9); },
+         vectorsEL1 + fromSameLevel, esrEL1, 0, 7, 0x45},
         {"EL0 can't execute what is marked so",
          [](TranslatedProgram &p) {
              p.data(TranslatedProgram::level1, TranslatedProgram::memory | neverByEL0);

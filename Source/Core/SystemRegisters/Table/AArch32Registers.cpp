@@ -457,7 +457,7 @@ void defineAddressTranslation(const RegisterUnits &units)
         if (row.op1 == 6 || (row.obeysPan && !(units.features.hasPstatePan && units.features.architectureVersion >= 82)))
             continue;
         const auto translate = [&mmu = units.mmu, &row](std::uint32_t address, bool nonSecure) {
-            return mmu.translateAddress(row, address, nonSecure || row.withStage2) ? AccessOutcome::Allowed : AccessOutcome::MemoryAccessFailed;
+            return mmu.translateAddress(row, address, nonSecure || row.withStage2) ? AccessOutcome::Allowed : AccessOutcome::Refused;
         };
         // Both stages are translated for Non-secure state, from above it.
         if (row.withStage2)

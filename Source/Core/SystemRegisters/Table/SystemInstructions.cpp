@@ -111,7 +111,7 @@ void defineAddressTranslation(const RegisterUnits &units)
                {levelOf(row.op1), row.op1 == 4 ? noEL2 : nullptr},
                [&mmu = units.mmu, &row](std::uint64_t address, bool nonSecure) {
                    return mmu.translateAddress(row, address, nonSecure) ? AccessOutcome::Allowed
-                                                                        : AccessOutcome::MemoryAccessFailed;
+                                                                        : AccessOutcome::Refused;
                });
     }
 }
@@ -174,7 +174,7 @@ void defineZeroing(const RegisterUnits &units)
     constexpr Rule *dze = trap<&RuvelAccessControls::sctlrDzeEl0Trap>, *tdz = trap<&RuvelAccessControls::hcrTdzWriteTrap>;
     RuvelSystemRegister &instruction =
         define(units, "DC ZVA", "Data Cache Zero", {1, 3, 7, 4, 1}, {el0Write, dze, tdz}, [&memory = units.memory](std::uint64_t address, bool) {
-            return memory.getSlowMemoryAccess()->zeroBlock(address) ? AccessOutcome::Allowed : AccessOutcome::MemoryAccessFailed;
+            return memory.getSlowMemoryAccess()->zeroBlock(address) ? AccessOutcome::Allowed : AccessOutcome::Refused;
         });
     if (units.features.memoryTaggingSupportLevel) {
         const auto fillTags = [&units](const char *name, const char *description, std::uint32_t op2, bool zeroes) {
