@@ -78,11 +78,6 @@ const std::vector<OperationNames> &operationNames()
     return names;
 }
 
-template <std::size_t count> const char *nameOf(const char *const (&names)[count], unsigned number, const char *beyond)
-{
-    return number < count ? names[number] : beyond;
-}
-
 } // namespace
 
 const char *categoryName(unsigned category)
@@ -105,53 +100,6 @@ int findOperation(Category category, std::string_view name)
         if (names[operation] == name)
             return static_cast<int>(operation);
     return -1;
-}
-
-const char *conditionName(unsigned condition)
-{
-    constexpr const char *names[]
-        = {"gice_eq", "gice_ne", "gice_cs", "gice_cc", "gice_mi", "gice_pl", "gice_vs", "gice_vc",         "gice_hi",
-           "gice_ls", "gice_ge", "gice_lt", "gice_gt", "gice_le", "gice_al", "gice_nv", "gice_explicit_al"};
-    return nameOf(names, condition, "*Illegal*GenericConditionalExecution");
-}
-
-const char *shiftKindName(unsigned kind)
-{
-    constexpr const char *names[]
-        = {"gisk_lsl_imm",  "gisk_lsl_reg",  "gisk_lsr_imm",  "gisk_lsr_reg",  "gisk_asr_imm",  "gisk_asr_reg",
-           "gisk_ror_imm",  "gisk_ror_reg",  "gisk_rrx_imm",  "gisk_rrx_reg",  "gisk_uxtb_imm", "gisk_uxtb_reg",
-           "gisk_uxth_imm", "gisk_uxth_reg", "gisk_uxtw_imm", "gisk_uxtw_reg", "gisk_sxtb_imm", "gisk_sxtb_reg",
-           "gisk_sxth_imm", "gisk_sxth_reg", "gisk_sxtw_imm", "gisk_sxtw_reg", "gisk_rol_imm",  "gisk_rol_reg",
-           "gisk_uxtx_imm", "gisk_uxtx_reg", "gisk_sxtx_imm", "gisk_sxtx_reg"};
-    return nameOf(names, kind, "*Illegal*GenericShiftKind");
-}
-
-const char *transferSizeName(unsigned size)
-{
-    constexpr const char *names[] = {"gits_B", "gits_H", "gits_W", "gits_D", "gits_X"};
-    return nameOf(names, size, "*Illegal*GenericTransferSize");
-}
-
-const char *loadStoreMultipleModeName(unsigned mode)
-{
-    constexpr const char *names[]
-        = {"gilsm_da", "gilsm_da_w", "gilsm_?02", "gilsm_?03", "gilsm_ia", "gilsm_ia_w", "gilsm_?06", "gilsm_?07",
-           "gilsm_db", "gilsm_db_w", "gilsm_?0a", "gilsm_?0b", "gilsm_ib", "gilsm_ib_w", "gilsm_?0e", "gilsm_?0f"};
-    return nameOf(names, mode, "*Illegal*GenericLoadStoreMultipleMode");
-}
-
-const char *psrMaskName(unsigned mask)
-{
-    constexpr const char *names[]
-        = {"gipsr_none", "gipsr_c",  "gipsr_x",  "gipsr_xc",  "gipsr_s",  "gipsr_sc",  "gipsr_sx",  "gipsr_sxc",
-           "gipsr_f",    "gipsr_fc", "gipsr_fx", "gipsr_fxc", "gipsr_fs", "gipsr_fsc", "gipsr_fsx", "gipsr_fsxc"};
-    return nameOf(names, mask, "*Illegal*GenericPsrMask");
-}
-
-const char *statusRegisterName(unsigned number)
-{
-    constexpr const char *names[] = {"gisr_cpsr", "gisr_spsr"};
-    return nameOf(names, number, "*Illegal*GenericStatusRegister");
 }
 
 } // namespace Icodec

@@ -16,12 +16,6 @@ enum Category : std::uint8_t {
 // Texts are constant and outlive everything. Numbers without a name get a text that says so.
 const char *categoryName(unsigned category); // "gimop_dp_imm"
 const char *genericEnumName(unsigned category, unsigned operation); // the mnemonic, in lower case
-const char *conditionName(unsigned condition); // "gice_eq"
-const char *shiftKindName(unsigned kind); // "gisk_lsl_imm"
-const char *transferSizeName(unsigned size); // "gits_B"
-const char *loadStoreMultipleModeName(unsigned mode); // "gilsm_ia_w"
-const char *psrMaskName(unsigned mask); // "gipsr_fc"
-const char *statusRegisterName(unsigned number); // "gisr_cpsr"
 
 // The number of the operation that has this name, -1 without one.
 int findOperation(Category category, std::string_view name);

@@ -23,9 +23,6 @@ public:
     V8DebugBackend *asV8DebugBackend() override { return this; }
     void onCoreResetDone() override;
     void serialize(cp::SerializationInterface &serializer);
-    bool isNonInvasiveDebugAllowed() override { return true; }
-    bool isOsLocked() override { return osLocked; }
-    bool isOsDoubleLocked() override { return osDoubleLock & 1; }
 
     // Whether debug exceptions may be taken from where the core is; those of BRK always are.
     bool areDebugExceptionsEnabled() const;

@@ -64,12 +64,6 @@ public:
     std::uint64_t minF64(std::uint64_t a, std::uint64_t b, unsigned kind, bool fpscrControlled);
     std::uint32_t minF32(std::uint32_t a, std::uint32_t b, unsigned kind, bool fpscrControlled);
     std::uint16_t minF16(std::uint16_t a, std::uint16_t b, unsigned kind, bool fpscrControlled);
-    std::int32_t compare3WayF64(std::uint64_t a, std::uint64_t b, bool fpscrControlled);
-    std::int32_t compare3WayF32(std::uint32_t a, std::uint32_t b, bool fpscrControlled);
-    std::int32_t compare3WayF16(std::uint16_t a, std::uint16_t b, bool fpscrControlled);
-
-    // Puts the context into the standard modes and leaves it there: the core's next update restores its own.
-    std::uint16_t toHalfStandard(std::uint32_t a);
 
     bool isAdvSIMD() const { return kind == Kind::AdvSIMD; }
     bool hasDefaultNaN() const { return defaultNaN; }

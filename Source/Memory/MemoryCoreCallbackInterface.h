@@ -23,7 +23,6 @@ public:
 
     // An asynchronous external abort waits in the memory system's saved fault record.
     virtual bool raiseImpreciseAbort() = 0;
-    virtual void deliverPendingAbort() = 0;
 
     // Around every transaction that reaches the bus. The time is the core's when the access starts;
     // whoever serves the access adds to it.
@@ -34,13 +33,9 @@ public:
     virtual void consumeTicks(std::uint64_t ticks) = 0;
     virtual std::uint64_t clampTime(std::uint64_t time) = 0;
     virtual std::uint64_t ticksForInstructions(std::uint32_t count) = 0;
-    virtual bool getAnnotateFilteredTime() = 0;
-    virtual void setAnnotateFilteredTime(bool on) = 0;
 
     virtual bool isInDebugAccess() = 0;
     virtual bool isValidationMode() = 0;
-    // The global exclusive monitor lost this core's reservation: wakes it from WFE.
-    virtual void globalMonitorLost() = 0;
     virtual std::uint32_t getBusMasterId() = 0;
 
     // Severity 0 is a warning.

@@ -1,56 +1,8 @@
 #include "Memory/MemoryFaultInfo.h"
 
-#include <cstdio>
 #include <iterator>
 
 namespace {
-
-const struct {
-    const char *name, *description;
-} statusTexts[] = {
-    {"NO_FAULT", "No fault"},
-    {"ABT_ALIGN", "Unaligned address"},
-    {"ABT_EXTERN_WALK", "walk aborted in memory"},
-    {"ABT_PARITY_WALK", "walk parity error"},
-    {"ABT_TRANS", "Invalid  descriptor"},
-    {"ABT_ACCESS", "Access Bit fault"},
-    {"ABT_DOMAIN", "domain access fault"},
-    {"ABT_PERM", "Permissions check failed for section"},
-    {"ABT_DEBUG_EVENT", "Software debug event"},
-    {"ABT_PARITY", "Parity/ECC error"},
-    {"ABT_EXTERN", "External abort (precise or imprecise, slave or decode)"},
-    {"ABT_BACKGROUND", "For MPU systems, a background fault"},
-    {"ABT_ADDRESS_SIZE", "address size"},
-    {"ABT_TLB_CONFLICT", "TLB entry conflicts with another entry"},
-    {"ABT_ATOMIC_UNSUPPORTED", "Atomic access in unsupported region (eg. noncacheable)"},
-    {"ABT_EXCLUSIVE_UNSUPPORTED", "Exclusive access in unsupported region (eg. noncacheable)"},
-    {"ABT_PRIVATE_FAULT", "For SAU systems, a security fault"},
-    {"ABT_OVERLAP", "PMSA regions overlap"},
-    {"ABT_SYNC_TAG_CHECK_FAIL", "Synchronous Tag Check fail"},
-    {"ABT_TRANS_SECTION", "Invalid first-level descriptor."},
-    {"ABT_TRANS_PAGE", "Invalid page descriptor."},
-    {"ABT_ACCESS_SECTION", "Section Access Bit fault."},
-    {"ABT_ACCESS_PAGE", "Page Access Bit fault."},
-    {"ABT_DOMAIN_SECTION", "Section domain access fault."},
-    {"ABT_DOMAIN_PAGE", "Page domain access fault."},
-    {"ABT_PERM_SECTION", " Permissions check failed for section."},
-    {"ABT_PERM_PAGE", "Permissions check failed for page."},
-    {"ABT_EXTERN_PRECISE", "Precise external abort."},
-    {"ABT_EXTERN_IMPRECISE", "Imprecise external abort."},
-    {"ABT_EXTERN_VIRTUAL", "Virtual External abort"},
-    {"ABT_ACCELERATOR_ATOMIC_UNSUPPORTED", "Accelerator atomic access in unsupported region (eg. not noncacheable)"},
-    {"ABT_GPT_WALK_FAULT", "GPT walk Fault"},
-    {"ABT_GRANULE_PROTECTION_FAULT", "Granule protection fault"},
-    {"ABT_GPT_ADDRESS_SIZE_FAULT", "GPT address size fault"},
-    {"ABT_SYNC_EXT_ABORT_ON_GPT_FETCH", "Synchronous External abort on GPT fetch"},
-};
-
-const char *unknownStatus(FaultStatus status)
-{
-    static thread_local char text[50];
-    std::snprintf(text, sizeof text, "Unknown FaultStatus - code %u\n", static_cast<unsigned>(status));
-    return text;
-}
 
 // How the syndrome registers encode the type of a RAS error: asynchronous, then synchronous ones.
 std::uint32_t asynchronousErrorType(std::uint32_t type)
@@ -152,16 +104,6 @@ bool abortTypeBit(const FaultInfo &fault, std::uint32_t policy)
 }
 
 } // namespace
-
-const char *faultStatusName(FaultStatus status)
-{
-    return status < std::size(statusTexts) ? statusTexts[status].name : unknownStatus(status);
-}
-
-const char *faultStatusDescription(FaultStatus status)
-{
-    return status < std::size(statusTexts) ? statusTexts[status].description : unknownStatus(status);
-}
 
 FaultInfo::FaultInfo(FaultStatus status, std::uint32_t stage, std::int32_t level)
 {

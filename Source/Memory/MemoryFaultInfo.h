@@ -42,10 +42,6 @@ enum FaultStatus : std::uint32_t {
     ABT_SYNC_EXT_ABORT_ON_GPT_FETCH,
 };
 
-// Name and plain-language meaning of a status, for traces and messages.
-const char *faultStatusName(FaultStatus status);
-const char *faultStatusDescription(FaultStatus status);
-
 // How a bus access failed, as the bus side reports it.
 enum class BusAbort : std::uint32_t {
     None = 0,
@@ -66,7 +62,6 @@ struct IntermediateAddress {
 
     std::uint64_t address = 0;
     std::uint8_t nonSecure = spaceUnknown; // 1 non-secure, 0 secure
-    std::uint8_t secondSpace = 0; // with nonSecure: realm or root
 };
 
 // One memory fault of a core, whatever raised it, and its translation into the guest's syndrome registers.
@@ -86,9 +81,6 @@ struct FaultInfo {
     bool isAsynchronous = false;
     bool extTypeFixed = true; // the external-abort-type policy doesn't apply
     bool gpcOnWalk = false; // granule protection: the fault hit a table walk
-    std::uint32_t gptLevel = 0;
-    std::uint8_t physicalSpace = 1;
-    bool gpcException = false; // taken as a granule-protection-check exception to EL3
     std::int32_t level = 0; // -1 is a level of its own
     bool isLongDescriptor = false;
     std::uint32_t stage = 0;
@@ -105,8 +97,6 @@ struct FaultInfo {
     std::uint32_t rasErrorRecord = 0;
     bool rasFlag = false;
     bool iesb = false;
-    bool ipaValid = false;
-    bool atomicAbortMarker = false;
     bool iss14 = false;
 
     void clear(bool resetRas);

@@ -49,7 +49,8 @@ TEST_F(Cp15RegistersTest, HypervisorTrapsByPrimaryRegister)
     registers.addRegister32("VBAR", vbar, cp15Register<std::uint32_t, &Unit::get>({}, {}, &unit));
     core.state.writeHSTR(1 << 1);
     core.enter(5);
-    EXPECT_EQ(registers.checkReadCP15(mrcVbar), AccessOutcome::Allowed) << "trapping c1 doesn't concern c12";
+    std::uint32_t value;
+    EXPECT_EQ(registers.readCP15(mrcVbar, value), AccessOutcome::Allowed) << "trapping c1 doesn't concern c12";
 }
 
 TEST_F(Cp15RegistersTest, OutcomeOfAnInstructionReachesTheCore)

@@ -51,7 +51,6 @@ public:
     std::uint64_t getInstructionCount() override { return state.instructionCount; }
     std::uint32_t getRequestedSyncLevel() override { return syncLevel; }
     std::uint32_t getMaxLatency() override { return state.getMaxLatency(); }
-    std::uint64_t getNextPc() override { return state.getCurrentPC(); }
     CoreRunState getRunState() override { return state.getRunState(); }
     bool isSingleStep() override { return state.runFlags & RunFlag::LeaveTranslatedCode; }
     bool isInDebugAccess() override { return state.isInDebugAccess(); }
@@ -405,11 +404,6 @@ bool Core::hasProgramEnded() const
     return semiHost && semiHost->hasProgramEnded();
 }
 
-ClusterConfiguration *Core::getClusterParameter()
-{
-    return &owner.getClusterConfiguration();
-}
-
 void Core::message(const char *text, int severity)
 {
     owner.message(text, severity);
@@ -448,11 +442,6 @@ bool Core::isInDebugAccess()
     return state->isInDebugAccess();
 }
 
-void Core::globalMonitorLost()
-{
-    state->sendEvent(EventSource::GlobalMonitor);
-}
-
 void Core::beforeBusAccess(const qx::MemoryAttributes &attributes, std::uint64_t &time)
 {
     if (busNesting == 0)
@@ -484,7 +473,7 @@ void Core::afterBusAccess(std::uint64_t time)
             return;
         }
         const auto capped = static_cast<std::int64_t>(std::min<std::uint64_t>(time, CoreScheduler::mostTicks));
-        (annotateFilteredTime ? scheduler.filteredTime : scheduler.localTime) = capped;
+        scheduler.localTime = capped;
         outermostTime = nullptr;
         scheduler.releaseSyncRequest(scheduler.autoSyncSwitches.disableNonDmi
                                      && scheduler.isSyncPointDue(state->quantum.remaining));

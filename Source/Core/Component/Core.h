@@ -89,17 +89,13 @@ public:
     void requestStop() override;
     void invalidate(std::uint32_t kind, std::uint64_t first, std::uint64_t last, bool nonSecure) override;
     bool raiseImpreciseAbort() override;
-    void deliverPendingAbort() override { }
     void beforeBusAccess(const qx::MemoryAttributes &attributes, std::uint64_t &time) override;
     void afterBusAccess(std::uint64_t time) override;
     void consumeTicks(std::uint64_t ticks) override;
     std::uint64_t clampTime(std::uint64_t time) override;
     std::uint64_t ticksForInstructions(std::uint32_t count) override;
-    bool getAnnotateFilteredTime() override { return annotateFilteredTime; }
-    void setAnnotateFilteredTime(bool on) override { annotateFilteredTime = on; }
     bool isInDebugAccess() override;
     bool isValidationMode() override { return scheduler.isValidationMode(); }
-    void globalMonitorLost() override;
 
     // cp::Serializable. A core that is restored gives up whatever it was about.
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
@@ -127,8 +123,6 @@ private:
     void stepInstructions(std::uint64_t count) override;
     void requestBreakAndWake() override { scheduler.requestBreakAndWake(); }
     void clearRunFlags() override;
-    ClusterConfiguration *getClusterParameter() override;
-    std::uint32_t getBaseMasterId() override { return features.busMasterId(); }
     const char *getInstanceName() override { return instanceName.c_str(); }
 
     void serveRequests();
@@ -168,5 +162,4 @@ private:
     std::uint64_t pendingSteps = 0;
     std::uint32_t busNesting = 0;
     std::uint64_t *outermostTime = nullptr; // of the bus access in progress
-    bool annotateFilteredTime = false;
 };

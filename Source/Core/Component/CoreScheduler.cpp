@@ -509,15 +509,6 @@ void CoreScheduler::requestQuantumBreak(std::int64_t remaining, SyncReason reaso
     advanceLocalTimeToHost();
 }
 
-std::uint32_t CoreScheduler::beginSyncRequest(std::int64_t remaining)
-{
-    if (isInDebugAccess())
-        return syncNesting;
-    if (syncNesting == 0)
-        localTime = localQuantum - remaining;
-    return ++syncNesting;
-}
-
 void CoreScheduler::releaseSyncRequest(bool refresh)
 {
     if (isInDebugAccess())
@@ -533,29 +524,6 @@ std::uint64_t CoreScheduler::getTimeAhead() const
     const std::int64_t ahead
         = timingAnnotationDisabled ? nearest(static_cast<double>(shared->budget - shared->remaining) * ticksPerInstruction) : localTime;
     return static_cast<std::uint64_t>(std::max<std::int64_t>(ahead, 0));
-}
-
-void CoreScheduler::setSignalWithSync(kq::Signal &port, std::uint32_t value)
-{
-    const bool section = !timingAnnotationDisabled && !port.setValue.isUnconnected();
-    const bool skip = autoSyncSwitches.disableSignal;
-    if (section)
-        requestQuantumBreak(shared->remaining, SyncReason::SetValue, skip);
-    port.drive(static_cast<kq::Signal::State>(value));
-    if (section)
-        releaseSyncRequest(skip && isSyncPointDue(shared->remaining));
-}
-
-void CoreScheduler::pulseSignalWithSync(kq::Signal &port)
-{
-    const bool section = !timingAnnotationDisabled && !port.setValue.isUnconnected();
-    const bool skip = autoSyncSwitches.disableSignal;
-    if (section)
-        requestQuantumBreak(shared->remaining, SyncReason::SetValue, skip);
-    port.drive(kq::Signal::Set);
-    port.drive(kq::Signal::Clear);
-    if (section)
-        releaseSyncRequest(skip && isSyncPointDue(shared->remaining));
 }
 
 // ---- The thread

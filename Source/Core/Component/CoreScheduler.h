@@ -88,11 +88,8 @@ public:
     // A synchronisation section brackets what others must see at the right time. Sections nest; only the outermost one
     // may synchronise. skip leaves the synchronisation out.
     void requestQuantumBreak(std::int64_t remaining, SyncReason reason, bool skip);
-    std::uint32_t beginSyncRequest(std::int64_t remaining);
     void releaseSyncRequest(bool refresh);
     bool isSyncPointDue(std::int64_t remaining) const;
-    void setSignalWithSync(kq::Signal &port, std::uint32_t value);
-    void pulseSignalWithSync(kq::Signal &port);
 
     // The core waits for an interrupt, an event or a barrier; whoever may end the wait wakes it.
     void sleepUntilWoken();
@@ -110,7 +107,6 @@ public:
     void setEffectiveRunState(std::uint32_t state);
 
     // Host ticks.
-    std::int64_t getInstructionTicks() const { return ticksPerSingleInstruction; }
     std::int64_t ticksForInstructions(std::uint32_t count) const;
     std::int64_t getLocalQuantum() const { return localQuantum; }
     // Lets the present and the next slices end when this time has passed, at the latest, until it is set again: something

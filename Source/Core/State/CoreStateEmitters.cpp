@@ -113,46 +113,10 @@ void CoreStateEmitters::emitLoadVectorHalf64(CodeGen &gen, HostRegister to, Regi
         gen.mov(to.as(8), 0);
 }
 
-void CoreStateEmitters::emitStoreQRegisterLow(CodeGen &gen, RegisterId id, HostRegister from)
-{
-    if (auto *address = static_cast<std::uint64_t *>(getVectorRegisterAddress(id)))
-        gen.mov(variable(address), from.as(8));
-}
-
 void CoreStateEmitters::emitStoreQRegisterHigh(CodeGen &gen, RegisterId id, HostRegister from)
 {
     if (auto *address = static_cast<std::uint64_t *>(getVectorRegisterAddress(id)))
         gen.mov(variable(address + 1), from.as(8));
-}
-
-void CoreStateEmitters::emitLoadDRegister(CodeGen &gen, HostRegister to, unsigned number)
-{
-    gen.mov(to.as(8), storage<std::uint64_t>(packedDRegister(number)));
-}
-
-void CoreStateEmitters::emitLoadSRegister(CodeGen &gen, HostRegister to, unsigned number)
-{
-    gen.mov(to.as(4), storage<std::uint32_t>(packedSRegister(number)));
-}
-
-void CoreStateEmitters::emitStoreDRegister(CodeGen &gen, unsigned number, HostRegister from)
-{
-    gen.mov(storage<std::uint64_t>(packedDRegister(number)), from.as(8));
-}
-
-void CoreStateEmitters::emitStoreSRegister(CodeGen &gen, unsigned number, HostRegister from)
-{
-    gen.mov(storage<std::uint32_t>(packedSRegister(number)), from.as(4));
-}
-
-void CoreStateEmitters::emitLoadRegisterAddress(CodeGen &gen, HostRegister to, RegisterId id)
-{
-    gen.mov(to.as(8), getNarrowRegisterAddress(id));
-}
-
-void CoreStateEmitters::emitLoadRegisterAddressForWrite(CodeGen &gen, HostRegister to, RegisterId id)
-{
-    gen.mov(to.as(8), registerAddress32(id));
 }
 
 // --- Condition flags: ah holds N, Z and C as the host does, al holds V
@@ -180,22 +144,6 @@ void CoreStateEmitters::emitStoreNZ(CodeGen &gen, bool clearCV)
     gen.and_(eax, HostFlagN | HostFlagZ);
     gen.and_(variable(&hostFlags), HostFlagC | HostFlagV);
     gen.or_(variable(&hostFlags), ax);
-}
-
-void CoreStateEmitters::emitStoreCarryFromHost(CodeGen &gen)
-{
-    gen.lahf();
-    gen.and_(eax, HostFlagC);
-    gen.and_(variable(&hostFlags), static_cast<std::uint16_t>(~HostFlagC));
-    gen.or_(variable(&hostFlags), ax);
-}
-
-void CoreStateEmitters::emitSetCarry(CodeGen &gen, bool value)
-{
-    if (value)
-        gen.or_(variable(&hostFlags), HostFlagC);
-    else
-        gen.and_(variable(&hostFlags), static_cast<std::uint16_t>(~HostFlagC));
 }
 
 void CoreStateEmitters::emitSetNZCV(CodeGen &gen, unsigned nzcv)
@@ -272,47 +220,7 @@ HostCondition CoreStateEmitters::emitTestHostFlags(CodeGen &gen, unsigned condit
     return condition & 1 ? opposite(even[condition >> 1]) : even[condition >> 1];
 }
 
-bool CoreStateEmitters::conditionPassed(unsigned condition, std::uint32_t nzcv)
-{
-    const bool n = nzcv >> 31, z = nzcv >> 30 & 1, c = nzcv >> 29 & 1, v = nzcv >> 28 & 1;
-    const bool even[] = {z, c, n, v, c && !z, n == v, !z && n == v};
-    if (condition >= 14)
-        return true;
-    return even[condition >> 1] != (condition & 1);
-}
-
 // --- Other program status
-
-void CoreStateEmitters::emitReadCpsr(CodeGen &gen, HostRegister to, HostRegister scratch, bool withIt, std::uint32_t mask)
-{
-    constexpr std::uint32_t held = 0x090F03FF;
-
-    const HostRegister result = to.as(4), part = scratch.as(4);
-    gen.mov(result, variable(&cpsrWord));
-    gen.and_(result, held & mask);
-    if (withIt) {
-        gen.mov(part, variable(&itWord));
-        gen.and_(part, mask);
-        gen.or_(result, part);
-    }
-    if (mask >> 28) {
-        emitLoadNZCV(gen, part);
-        gen.and_(part, mask);
-        gen.or_(result, part);
-    }
-    const struct {
-        const std::uint8_t &value;
-        unsigned bit;
-    } singleBits[] = {
-        {illegalState, 20}, {dataIndependentTiming, 21}, {privilegedAccessNever, 22}, {speculativeStoreBypassSafe, 23}};
-    for (auto &[value, bit] : singleBits) {
-        if (!(mask >> bit & 1))
-            continue;
-        gen.movzx(part, variable(&value));
-        gen.shl(part, bit);
-        gen.or_(result, part);
-    }
-}
 
 void CoreStateEmitters::emitLoadGe(CodeGen &gen, HostRegister to)
 {
@@ -332,18 +240,6 @@ void CoreStateEmitters::emitSetQFlag(CodeGen &gen)
     gen.or_(variable(&cpsrWord), 1u << 27);
 }
 
-void CoreStateEmitters::emitLoadItState(CodeGen &gen, HostRegister to, HostRegister scratch)
-{
-    const HostRegister low = to.as(4), high = scratch.as(4);
-    gen.mov(low, variable(&itWord));
-    gen.mov(high, low);
-    gen.and_(high, 0xFC00);
-    gen.shr(high, 8);
-    gen.and_(low, 0x06000000);
-    gen.shr(low, 25);
-    gen.or_(low, high);
-}
-
 void CoreStateEmitters::emitSetItState(CodeGen &gen, unsigned itState)
 {
     gen.mov(variable(&itWord), (itState & 3) << 25 | (itState & 0xFC) << 8);
@@ -351,33 +247,10 @@ void CoreStateEmitters::emitSetItState(CodeGen &gen, unsigned itState)
 
 // --- Tests
 
-void CoreStateEmitters::emitCompareCurrentLevel(CodeGen &gen, unsigned level, HostRegister scratch)
-{
-    gen.movzx(scratch.as(4), variable(&currentLevelByte));
-    gen.cmp(scratch.as(4), level);
-}
-
-void CoreStateEmitters::emitTestSecurityState(CodeGen &gen, HostRegister scratch)
-{
-    gen.movzx(scratch.as(4), variable(&nonSecure));
-    gen.test(scratch.as(4), scratch.as(4));
-}
-
-void CoreStateEmitters::emitTestCoprocessorAccessBit(CodeGen &gen, unsigned coprocessor)
-{
-    gen.mov(ecx, variable(&coprocessorTrapMask));
-    gen.and_(ecx, 1u << coprocessor);
-}
-
 void CoreStateEmitters::emitTestAccessTrapBits(CodeGen &gen, std::uint32_t mask)
 {
     gen.mov(ecx, variable(&fpAccessTrapWord));
     gen.and_(ecx, mask);
-}
-
-void CoreStateEmitters::emitSetExclusiveAccessFlag(CodeGen &gen)
-{
-    gen.mov(variable(&exclusiveAccessFlag), 1);
 }
 
 // --- Floating-point status
@@ -386,18 +259,6 @@ void CoreStateEmitters::emitLoadFpscr(CodeGen &gen, HostRegister to)
 {
     gen.mov(to.as(4), variable(&fpscrStatus));
     gen.or_(to.as(4), variable(&fpscrControl));
-}
-
-void CoreStateEmitters::emitLoadFpscrStatus(CodeGen &gen, HostRegister to)
-{
-    gen.mov(to.as(4), variable(&fpscrStatus));
-}
-
-void CoreStateEmitters::emitLoadFpscrControl(CodeGen &gen, HostRegister to)
-{
-    gen.mov(to.as(4), variable(&fpscrControl));
-    if (fpcrExtensionMask)
-        gen.or_(to.as(4), variable(&fpcrExtension));
 }
 
 // --- Quantum timer and instruction counter
@@ -422,21 +283,4 @@ void CoreStateEmitters::emitLoadSchedulerWord(CodeGen &gen)
 void CoreStateEmitters::emitStoreSchedulerWord(CodeGen &gen)
 {
     gen.mov(variable(&quantum.remaining), tickBudget);
-}
-
-void CoreStateEmitters::emitStoreCodeLineBase(CodeGen &gen, HostRegister address)
-{
-    gen.and_(address.as(8), -1024);
-    gen.mov(variable(&codeLineBase), address.as(8));
-}
-
-void CoreStateEmitters::emitLoadCodeLineBase(CodeGen &gen, HostRegister to)
-{
-    gen.mov(to.as(8), variable(&codeLineBase));
-}
-
-void CoreStateEmitters::emitLoadInstructionCount(CodeGen &gen, HostRegister to)
-{
-    if (to.number != instructionCounter.number)
-        gen.mov(to.as(8), instructionCounter);
 }

@@ -27,22 +27,12 @@ public:
 
     // Bits 63:0 (half 0) or 127:64 (half 1) of a vector register.
     void emitLoadVectorHalf64(CodeGen &, HostRegister to, RegisterId, unsigned half);
-    void emitStoreQRegisterLow(CodeGen &, RegisterId, HostRegister from);
     void emitStoreQRegisterHigh(CodeGen &, RegisterId, HostRegister from);
-    void emitLoadDRegister(CodeGen &, HostRegister to, unsigned number);
-    void emitLoadSRegister(CodeGen &, HostRegister to, unsigned number);
-    void emitStoreDRegister(CodeGen &, unsigned number, HostRegister from);
-    void emitStoreSRegister(CodeGen &, unsigned number, HostRegister from);
-
-    virtual void emitLoadRegisterAddress(CodeGen &, HostRegister to, RegisterId);
-    virtual void emitLoadRegisterAddressForWrite(CodeGen &, HostRegister to, RegisterId);
 
     // --- Condition flags. The first group takes them from the host's flags, which don't survive.
     void emitStoreNZCVAdd(CodeGen &);
     void emitStoreNZCVSub(CodeGen &); // the guest's carry is the opposite of the host's borrow
     void emitStoreNZ(CodeGen &, bool clearCV); // after an instruction that leaves the host's carry and overflow clear
-    void emitStoreCarryFromHost(CodeGen &);
-    void emitSetCarry(CodeGen &, bool value);
     void emitSetNZCV(CodeGen &, unsigned nzcv);
     // Between the flags and bits 31:28 of a register, whose other bits read as zero. Storing changes the register.
     void emitLoadNZCV(CodeGen &, HostRegister to);
@@ -55,38 +45,24 @@ public:
     // The same while the host's flags are the guest's, as they are behind emitStoreNZCVAdd, emitStoreNZCVSub and this:
     void emitFlagsToHost(CodeGen &);
     static HostCondition emitTestHostFlags(CodeGen &, unsigned condition);
-    // The same for a word with N, Z, C and V in bits 31:28.
-    static bool conditionPassed(unsigned condition, std::uint32_t nzcv);
 
     // --- Other program status
     // Those bits of the CPSR that the mask selects.
-    void emitReadCpsr(CodeGen &, HostRegister to, HostRegister scratch, bool withIt, std::uint32_t mask);
     void emitLoadGe(CodeGen &, HostRegister to);
     void emitStoreGe(CodeGen &, HostRegister from); // in the bits where the CPSR has them, the others zero
     void emitSetQFlag(CodeGen &);
-    void emitLoadItState(CodeGen &, HostRegister to, HostRegister scratch);
     virtual void emitSetItState(CodeGen &, unsigned itState);
 
     // --- Tests; the zero flag has the answer
-    void emitCompareCurrentLevel(CodeGen &, unsigned level, HostRegister scratch); // flags of the comparison
-    void emitTestSecurityState(CodeGen &, HostRegister scratch);                   // zero: Secure
-    void emitTestCoprocessorAccessBit(CodeGen &, unsigned coprocessor);            // not zero: traps; changes ecx
     // Not zero: a reason in the mask denies the instruction; ecx holds the reasons.
     virtual void emitTestAccessTrapBits(CodeGen &, std::uint32_t mask);
-    void emitSetExclusiveAccessFlag(CodeGen &);
 
     // --- Floating-point status
     void emitLoadFpscr(CodeGen &, HostRegister to);
-    void emitLoadFpscrStatus(CodeGen &, HostRegister to);
-    void emitLoadFpscrControl(CodeGen &, HostRegister to); // the AArch64-only bits too
 
     // --- The words that translated code keeps in host registers: quantum timer and instruction counter
     virtual void emitLoadSchedulerWords(CodeGen &);
     virtual void emitStoreSchedulerWords(CodeGen &);
     virtual void emitLoadSchedulerWord(CodeGen &); // the timer alone
     virtual void emitStoreSchedulerWord(CodeGen &);
-    // Rounds the register down to 1 KiB and makes it the code-line base.
-    void emitStoreCodeLineBase(CodeGen &, HostRegister address);
-    void emitLoadCodeLineBase(CodeGen &, HostRegister to);
-    void emitLoadInstructionCount(CodeGen &, HostRegister to);
 };

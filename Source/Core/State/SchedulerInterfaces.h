@@ -4,8 +4,6 @@
 
 #include <cstdint>
 
-class ClusterConfiguration;
-
 // The words that the scheduler and the core state share. Translated code holds the first one in a host register and
 // counts it down there.
 struct CoreSchedulerCoreState {
@@ -29,8 +27,6 @@ public:
     virtual void requestBreakAndWake() = 0;
     // Forgets stop requests and the marks of a running slice.
     virtual void clearRunFlags() = 0;
-    virtual ClusterConfiguration *getClusterParameter() = 0;
-    virtual std::uint32_t getBaseMasterId() = 0;
     virtual const char *getInstanceName() = 0;
     virtual std::uint32_t getBusMasterId() = 0;
     // Instructions that a debugger asked to step and that aren't done.
@@ -49,7 +45,6 @@ public:
     virtual std::uint64_t getInstructionCount() = 0;
     virtual std::uint32_t getRequestedSyncLevel() = 0;
     virtual std::uint32_t getMaxLatency() = 0;
-    virtual std::uint64_t getNextPc() = 0;
     virtual CoreRunState getRunState() = 0;
     virtual bool isSingleStep() = 0;
     virtual bool isInDebugAccess() = 0;

@@ -37,24 +37,9 @@ void Cp15Registers::addRegister64(const std::string &name, Cp15Encoding64 encodi
     add(registers64, name, encoding, 3, std::move(reg));
 }
 
-void Cp15Registers::addBankedRegister32(const std::string &name, Cp15Encoding encoding, std::uint32_t bank, Register32 reg)
-{
-    add(registers32, name, encoding, 1u << bank, std::move(reg));
-}
-
-void Cp15Registers::addBankedRegister64(const std::string &name, Cp15Encoding64 encoding, std::uint32_t bank, Register64 reg)
-{
-    add(registers64, name, encoding, 1u << bank, std::move(reg));
-}
-
 SystemRegister<std::uint32_t> *Cp15Registers::findRegister32(Cp15Encoding encoding, std::uint32_t bank) const
 {
     return find(registers32, encoding, bank);
-}
-
-SystemRegister<std::uint64_t> *Cp15Registers::findRegister64(Cp15Encoding64 encoding, std::uint32_t bank) const
-{
-    return find(registers64, encoding, bank);
 }
 
 // --- Accesses
@@ -81,12 +66,6 @@ AccessOutcome Cp15Registers::check(SystemRegister<Value> *reg, unsigned primary,
 }
 
 template <class Value, class Encoding>
-AccessOutcome Cp15Registers::check(const Table<Value> &table, const Encoding &encoding, bool isRead) const
-{
-    return check(find(table, encoding, currentBank()), encoding.primary(), isRead);
-}
-
-template <class Value, class Encoding>
 AccessOutcome Cp15Registers::read(const Table<Value> &table, const Encoding &encoding, kq::EventSourceBase &source, Value &value)
 {
     const std::uint32_t bank = currentBank();
@@ -110,26 +89,6 @@ AccessOutcome Cp15Registers::write(const Table<Value> &table, const Encoding &en
     if (reg && source.isActive())
         traces.fireWrite(encoding, value, reg->getValue(bank), reg->getName(), {outcome, bank != 0, core->nonSecure != 0, core->coreNumber});
     return outcome;
-}
-
-AccessOutcome Cp15Registers::checkReadCP15(std::uint32_t mrc)
-{
-    return check(registers32, Cp15Encoding::fromInstruction(mrc), true);
-}
-
-AccessOutcome Cp15Registers::checkWriteCP15(std::uint32_t mcr)
-{
-    return check(registers32, Cp15Encoding::fromInstruction(mcr), false);
-}
-
-AccessOutcome Cp15Registers::checkReadCP15_64(std::uint32_t mrrc)
-{
-    return check(registers64, Cp15Encoding64::fromInstruction(mrrc), true);
-}
-
-AccessOutcome Cp15Registers::checkWriteCP15_64(std::uint32_t mcrr)
-{
-    return check(registers64, Cp15Encoding64::fromInstruction(mcrr), false);
 }
 
 AccessOutcome Cp15Registers::readCP15(std::uint32_t mrc, std::uint32_t &value)

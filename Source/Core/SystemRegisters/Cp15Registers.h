@@ -24,13 +24,9 @@ public:
     // For both banks; a later definition replaces an earlier one.
     void addRegister32(const std::string &name, Cp15Encoding encoding, Register32 reg);
     void addRegister64(const std::string &name, Cp15Encoding64 encoding, Register64 reg);
-    // For one bank. The other one stays as it is.
-    void addBankedRegister32(const std::string &name, Cp15Encoding encoding, std::uint32_t bank, Register32 reg);
-    void addBankedRegister64(const std::string &name, Cp15Encoding64 encoding, std::uint32_t bank, Register64 reg);
 
     // Null when there is none.
     SystemRegister<std::uint32_t> *findRegister32(Cp15Encoding encoding, std::uint32_t bank) const;
-    SystemRegister<std::uint64_t> *findRegister64(Cp15Encoding64 encoding, std::uint32_t bank) const;
 
     // Each of 32 or of 64 bits: void(SystemRegister<Value> &). Of two that share an encoding, the Non-secure one.
     template <class Value, class Visit>
@@ -54,11 +50,6 @@ public:
     AccessOutcome writeCP15(std::uint32_t mcr, std::uint32_t value);
     AccessOutcome readCP15_64(std::uint32_t mrrc, std::uint64_t &value);
     AccessOutcome writeCP15_64(std::uint32_t mcrr, std::uint64_t value);
-    // Whether they would trap.
-    AccessOutcome checkReadCP15(std::uint32_t mrc);
-    AccessOutcome checkWriteCP15(std::uint32_t mcr);
-    AccessOutcome checkReadCP15_64(std::uint32_t mrrc);
-    AccessOutcome checkWriteCP15_64(std::uint32_t mcrr);
 
     // Inputs of the core that keep Secure software from changing some registers.
     bool cp15sDisable = false;

@@ -51,7 +51,7 @@ TLBEntry *Stage2Translator::walk(std::uint64_t ipa, bool nonSecure, const WalkRe
                                                   ipaWalk, start, context.policy);
     if (result.fault.status != NO_FAULT) {
         auto *entry = new TLBEntry(result.fault);
-        entry->accessFault.ipa = {ipa, nonSecure, request.regime == TranslationRegime::El1Realm};
+        entry->accessFault.ipa = {ipa, nonSecure};
         return entry;
     }
     if (!start.regionSizeLog2 && result.lastTable.regionSizeLog2)
@@ -138,8 +138,7 @@ bool Stage2Translator::translateTableAddress(TableAddress &address, MemoryAttrib
         address = {stage2->outputAddress(address.address), stage2->pas};
     } else {
         fault.s1ptw = true;
-        fault.ipaValid = true;
-        fault.ipa = {address.address, address.space != PhysicalSpace::Secure, address.space >= PhysicalSpace::Root};
+        fault.ipa = {address.address, address.space != PhysicalSpace::Secure};
     }
     releaseUnheld(stage2);
     return fault.status == NO_FAULT;

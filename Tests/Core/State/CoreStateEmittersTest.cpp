@@ -47,18 +47,14 @@ constexpr std::uint64_t big = 0x8899AABBCCDDEEFF;
 const Case cases[] = {
     {"a 64-bit register keeps its value", big, 0,
      [](State &s, CodeGen &c) { s.emitStoreRegister64(c, d0 + 3, rcx); s.emitLoadRegister64(c, rax, d0 + 3); }, big},
-    {"D3 is the upper half of V1", big, 0,
-     [](State &s, CodeGen &c) { s.emitStoreDRegister(c, 3, rcx); s.emitLoadVectorHalf64(c, rax, v0 + 1, 1); }, big},
-    {"S5 lies in the lower half of V1", big, 0,
-     [](State &s, CodeGen &c) { s.emitStoreSRegister(c, 5, rcx); s.emitLoadDRegister(c, rax, 2); }, 0xCCDDEEFF00000000},
     {"the stack pointer is R13", 0x1007, 0,
      [](State &s, CodeGen &c) { s.emitStoreRegister32(c, guest::sp, rcx); s.emitLoadRegister32(c, rax, guest::r13); }, 0x1007},
     {"a register without storage reads as zero", big, 0,
      [](State &s, CodeGen &c) { s.emitStoreRegister64(c, guest::zero, rcx); s.emitLoadRegister64(c, rax, guest::zero); }, 0},
     {"a byte is sign-extended to 64 bits", big, 0,
-     [](State &s, CodeGen &c) { s.emitStoreDRegister(c, 0, rcx); s.emitLoadRegisterExtended(c, rax, d0, Extend::SignByte); }, ~0ull},
+     [](State &s, CodeGen &c) { s.emitStoreRegister64(c, d0, rcx); s.emitLoadRegisterExtended(c, rax, d0, Extend::SignByte); }, ~0ull},
     {"a word is zero-extended", big, 0,
-     [](State &s, CodeGen &c) { s.emitStoreDRegister(c, 0, rcx); s.emitLoadRegisterExtended(c, rax, d0, Extend::ZeroWord); }, 0xCCDDEEFF},
+     [](State &s, CodeGen &c) { s.emitStoreRegister64(c, d0, rcx); s.emitLoadRegisterExtended(c, rax, d0, Extend::ZeroWord); }, 0xCCDDEEFF},
     {"a halfword is picked and extended to 32 bits", big, 0,
      [](State &s, CodeGen &c) { s.emitStoreRegister32(c, r0, rcx); s.emitLoadRegisterElement(c, rax, r0, 2, 1, true); }, 0xFFFFCCDD},
 
@@ -75,14 +71,10 @@ const Case cases[] = {
     {"each flag keeps its place", 0xA5555555, 0,
      [](State &s, CodeGen &c) { s.emitStoreNZCV(c, rcx); s.emitLoadNZCV(c, rax); }, 0xA0000000},
     {"the guest's carry reaches the host", 0, 0,
-     [](State &s, CodeGen &c) { s.emitSetCarry(c, true); s.emitCarryToHost(c); c.mov(eax, 0); c.adc(eax, 0); }, 1},
+     [](State &s, CodeGen &c) { s.emitSetNZCV(c, 2); s.emitCarryToHost(c); c.mov(eax, 0); c.adc(eax, 0); }, 1},
 
     {"GE is read as a number", 15 << 16, 5 << 16,
      [](State &s, CodeGen &c) { s.emitStoreGe(c, ecx); s.emitStoreGe(c, edx); s.emitLoadGe(c, rax); }, 5},
-    {"the IT state is put together", 0, 0,
-     [](State &s, CodeGen &c) { s.emitSetItState(c, 0xA6); s.emitLoadItState(c, rax, rcx); }, 0xA6},
-    {"the CPSR has flags, Q and mode in their places", 0, 0,
-     [](State &s, CodeGen &c) { s.emitSetNZCV(c, 11); s.emitSetQFlag(c); s.emitReadCpsr(c, rax, rcx, false, ~0u); }, 0xB8000010},
 
     {"the timer and the counter travel through the state", 7, 9,
      [](State &s, CodeGen &c) {
@@ -92,10 +84,6 @@ const Case cases[] = {
          s.emitLoadSchedulerWords(c);
          c.mov(rax, tickBudget); c.shl(rax, 8); c.or_(rax, instructionCounter);
      }, 0x709},
-    {"code lines are 1 KiB long", 0x12345678ABC, 0,
-     [](State &s, CodeGen &c) { s.emitStoreCodeLineBase(c, rcx); s.emitLoadCodeLineBase(c, rax); }, 0x12345678800},
-    {"a coprocessor's trap bit is singled out", 0, 0,
-     [](State &s, CodeGen &c) { s.coprocessorTrapMask = 0x2C00; s.emitTestCoprocessorAccessBit(c, 11); c.mov(eax, ecx); }, 0x800},
 };
 
 }
@@ -137,8 +125,6 @@ TEST(CoreStateEmitters, ConditionsPassAsTheArchitectureSays)
             const bool expected = conditions[condition].passing >> nzcv & 1;
             state.setNZCV(nzcv << 28);
             EXPECT_EQ(routine(), expected) << conditions[condition].name << " with NZCV " << nzcv;
-            EXPECT_EQ(CoreStateEmitters::conditionPassed(condition, nzcv << 28), expected)
-                << conditions[condition].name << " with NZCV " << nzcv;
         }
     }
 }
