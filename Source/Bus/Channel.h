@@ -94,8 +94,7 @@ public:
         return Reference(new Channel(attributes, master));
     }
 
-    const AddressRange &getRange() const { return range; }              // as the master issues them
-    const AddressRange &getDownstreamRange() const { return downstream; } // the same where the route ends
+    const AddressRange &getRange() const { return range; } // as the master issues them
     // The route has an end: there may be further requests.
     bool isValid() const { return answered; }
     bool isBusy() const { return requestsInProgress != 0; }

@@ -42,7 +42,6 @@ struct CoreCacheConfiguration {
 
     // --- Maintenance -----------------------------------------------------------------------------
 
-    bool instructionCacheNeedsMaintenance = true;
     std::uint32_t persistenceLevel = 0;         // 1 clean to persistence, 2 also to deep persistence
 
     // --- Accesses --------------------------------------------------------------------------------

@@ -117,5 +117,4 @@ struct CoreMemoryConfiguration {
     std::uint32_t ctrL1Ip = 3;
     std::uint32_t numberOfLORegions = 0;
     std::uint32_t numberOfLORegionDescriptors = 0;
-    std::string outputAttributes;               // how attributes travel with a bus transaction
 };

@@ -33,7 +33,6 @@ public:
     QorRuvel &operator=(const QorRuvel &) = delete;
 
     const CoreGroup &getGroup() const { return group; }
-    const QorRuvelCoreBehaviour &getBehaviour() const { return *behaviour; }
     Korvex3ProcessorMemory &getMemory() { return processorMemory; }
 
     void reset();

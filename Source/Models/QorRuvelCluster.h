@@ -37,8 +37,6 @@ public:
     QorRuvelCluster(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters, CoreFactory makeCore);
     ~QorRuvelCluster() override;
 
-    const std::vector<std::unique_ptr<QorRuvelMPSubcluster>> &getSubclusters() const { return subclusters; }
-
     // That the cores' timers share.
     CounterComponent &getCounter() { return counter; }
 

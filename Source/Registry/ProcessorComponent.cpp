@@ -78,8 +78,6 @@ void ProcessorComponent::readCoreConfigSignals(std::uint32_t index, const kq::Pa
 
     CoreResetInputs inputs;
     inputs.cfgend = parameters.getBool("CFGEND");
-    inputs.cfgie = features.hasCfgieInput && parameters.getBool("CFGIE");
-    inputs.cfgnmfi = parameters.getBool("CFGNMFI");
     inputs.cp15sdisable = parameters.getBool("CP15SDISABLE");
     inputs.cp15sdisable2 = parameters.getBool("CP15SDISABLE2");
     inputs.teinit = parameters.getBool("TEINIT");

@@ -131,10 +131,3 @@ TEST_F(InstructionSideTest, GivesUpCodeWhenAsked)
         EXPECT_EQ(entry(code) != nullptr, c.kept) << static_cast<unsigned>(c.kind);
     }
 }
-
-TEST_F(InstructionSideTest, SwapsBigEndianInstructions)
-{
-    other.write32(code, 0x12345678);
-    cache.setEndianSwap(true);
-    EXPECT_EQ(fetch(code), 0x78563412u);
-}

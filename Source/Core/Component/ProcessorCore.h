@@ -19,8 +19,6 @@ struct SemiHostConfig;
 // The configuration inputs of a core that are sampled at reset.
 struct CoreResetInputs {
     bool cfgend = false;
-    bool cfgie = false;
-    bool cfgnmfi = false;
     bool cp15sdisable = false;
     bool cp15sdisable2 = false;
     bool teinit = false;

@@ -171,7 +171,6 @@ public:
     bool takePendingEvent() override;
     std::uint32_t executeWFI() override;
     std::uint32_t executeWFE() override;
-    void setPowerDown(bool down);
 
     // --- Exceptions that an instruction raises
     void raiseUndefinedInstruction(std::uint32_t) override { raiseUndefined(0); }

@@ -76,14 +76,6 @@ void CoreStateAR::enterReset()
         resetPending = false;
 }
 
-void CoreStateAR::setPowerDown(bool down)
-{
-    setRunState(down ? CoreRunState::Shutdown : CoreRunState::Running);
-    if (down && inputs.resetHold)
-        enterReset();
-    runFlags |= RunFlag::LeaveTranslatedCode;
-}
-
 // --- Running
 
 void CoreStateAR::idle()

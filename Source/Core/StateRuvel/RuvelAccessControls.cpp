@@ -85,7 +85,6 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
         return (core.isBelowEnabledEL2() || core.currentLevelByte == 2) && hasBit(cptrEl2(), core.hasHostExtension() ? 28 : 20);
     });
     cptrEl2TamTrap = toEl2(cptrEl2, 30);
-    cpacrTtaTrap = rule(TrapToEl1, [&core](bool, unsigned level) { return !core.isHostRegime() && level < 2 && hasBit(core.cpacr, 28); });
 
     mdcrEl2TpmcrTrap = toEl2(mdcrEl2, 5);
     mdcrEl2TpmTrap = toEl2(mdcrEl2, 6);
@@ -98,7 +97,6 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
     mdcrEl3TpmTrap = toEl3(mdcrEl3, 6);
     mdcrEl3TdaTrap = toEl3(mdcrEl3, 9);
     mdcrEl3TdosaTrap = toEl3(mdcrEl3, 10);
-    debugStateControl = rule(Undefined, [&core](bool, unsigned) { return !core.debugStateByte; });
 
     hcrTlorTrap = toEl2(hcr, 35);
     scrTlorTrap = toEl3(scr, 14);
@@ -142,7 +140,6 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
         return core.isSecureEL2Enabled() ? TrapToEl2 : TrapToEl3;
     };
     secureTrapToMonitor = std::make_unique<Control>(secureTrap);
-    secureWriteTrapToMonitor = std::make_unique<Control>(secureTrap, WritesOnly);
     undefInSecure = rule(Undefined, [scr](bool, unsigned) { return !hasBit(scr(), 0); });
     undefInNonSecure = rule(Undefined, [scr](bool, unsigned) { return hasBit(scr(), 0); });
     el3UndefIfNoSecureEl2 = rule(Undefined, [&core](bool, unsigned level) { return level == 3 && !core.isSecureEL2Enabled(); });

@@ -23,12 +23,10 @@ public:
     // --- Floating point and the registers that control access to it, trace unit, activity monitors
     Rule cptrEl3TcpacTrap, cptrEl3TfpTrap, cptrEl3TtaTrap, cptrEl3TamTrap;
     Rule cptrEl2TfpTrap, cptrEl2TtaTrap, cptrEl2TamTrap;
-    Rule cpacrTtaTrap;
 
     // --- Debug and performance monitors, by bits of MDCR_EL2 and MDCR_EL3
     Rule mdcrEl2TpmcrTrap, mdcrEl2TpmTrap, mdcrEl2TdeTrap, mdcrEl2TdaTrap, mdcrEl2TdosaTrap, mdcrEl2TdraTrap;
     Rule mdcrEl3TpmTrap, mdcrEl3TdaTrap, mdcrEl3TdosaTrap;
-    Rule debugStateControl; // the register exists in debug state only
 
     // --- HCR_EL2 and SCR_EL3: limited-ordering registers, zeroing by address, error records, error injection
     Rule hcrTlorTrap, scrTlorTrap, hcrTdzWriteTrap, hcrTerrTrap, scrTerrTrap, scrFienTrap;
@@ -40,7 +38,6 @@ public:
 
     // --- By security state and hypervisor
     Rule secureTrapToMonitor;        // Secure EL1 can't have it
-    Rule secureWriteTrapToMonitor;
     Rule undefInSecure;
     Rule undefInNonSecure;
     Rule el3UndefIfNoSecureEl2;      // for EL2 registers

@@ -178,9 +178,3 @@ bool CompilationCache::fetchOverBus(FetchRequest &request)
     request.value = mapping->getAbortFillData(); // the abort comes later
     return true;
 }
-
-void CompilationCache::adjustByteOrder(FetchRequest &request) const
-{
-    if (endianSwap)
-        request.value = __builtin_bswap64(request.value) >> (64 - 8 * request.size);
-}

@@ -39,7 +39,6 @@ public:
     // Where translations go; before the first one.
     void setBlockAllocator(std::shared_ptr<BlockAllocator> allocator) { blocks = std::move(allocator); }
     // Instructions are big-endian.
-    void setEndianSwap(bool swap) { endianSwap = swap; }
 
     DecodeContext &createDecodeContext();
 
@@ -65,12 +64,10 @@ private:
 
     qx::Tx_Result access(std::uint64_t physicalAddress, qx::TransactionRecord &record, const qx::MemoryAttributes &attributes);
     bool fetchOverBus(FetchRequest &request);
-    void adjustByteOrder(FetchRequest &request) const;
 
     MemorySystem &memory;
     std::unique_ptr<qx::ChannelBusMaster> busMaster;
     std::shared_ptr<BlockAllocator> blocks;
-    bool endianSwap = false;
     // All pages by physical address / page size.
     std::unordered_multimap<std::uint64_t, ISidePage *> pagesByPhysicalNumber;
     std::vector<ISidePage *> unwatchedPages; // looked at since the last synchronisation

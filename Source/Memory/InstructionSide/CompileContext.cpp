@@ -42,7 +42,6 @@ bool CompileContext::continuesUnchanged(const ISidePage &page)
         if (!next)
             return false;
         next->fetch(request);
-        cache.adjustByteOrder(request);
         if (request.value != halfword)
             return false;
         request.address += request.size;
@@ -91,11 +90,10 @@ ISidePage *CompileContext::mapPage(std::uint64_t address)
 
 bool CompileContext::fetch(FetchRequest &request)
 {
-    if (auto *page = static_cast<ISidePage *>(findHolder(request.address)))
-        page->fetch(request);
-    else if (!cache.fetchOverBus(request))
-        return false;
-    cache.adjustByteOrder(request);
+    auto *page = static_cast<ISidePage *>(findHolder(request.address));
+    if (!page)
+        return cache.fetchOverBus(request);
+    page->fetch(request);
     return true;
 }
 

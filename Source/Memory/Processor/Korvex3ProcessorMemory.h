@@ -39,8 +39,6 @@ public:
     // Where the accesses of a core leave: data with table walks, and instructions.
     qx::Bus &getCoreDSidePort(std::uint32_t core) { return dsidePorts.at(core); }
     qx::Bus &getCoreISidePort(std::uint32_t core) { return isidePorts.at(core); }
-    // The reset of what a core's memory system has of its own.
-    kq::Signal &getCoreResetPort(std::uint32_t core) { return l1ResetPorts.at(core); }
     // A port for the owner to publish: "virtio_s", "acp_s", "broadcastinner", "broadcastouter", "broadcastcachemaint",
     // "l2flushreq" or "l2flushdone"; null for other names.
     kq::Port *findPort(const std::string &name);
@@ -65,7 +63,6 @@ private:
 
     kq::Component &owner;
     std::array<qx::Bus, maxCores> dsidePorts, isidePorts;
-    std::array<kq::Signal, maxCores> l1ResetPorts;
     qx::Bus virtioPort, acpPort;
     kq::Signal broadcastInnerPort, broadcastOuterPort, broadcastCacheMaintPort, l2FlushReqPort, l2FlushDonePort;
     std::array<std::unique_ptr<ZQ3VMSAPerCoreMemory>, maxCores> cores;

@@ -84,7 +84,6 @@ void configureMaintenance(const kq::ParameterMap &cluster, const ArchitectureOpt
     }
     caches.louisIsZero = caches.levelOfUnificationInnerShareable == 0;
 
-    caches.instructionCacheNeedsMaintenance = !cluster.getBool("has_coherent_icache", false);
     if (options.is(ArchitectureOptions::V8_2))
         caches.persistenceLevel = 1
             + (options.is(ArchitectureOptions::V8_5) || resolveOptionalFeature(true, cluster, "has_cvadp_support", 0));

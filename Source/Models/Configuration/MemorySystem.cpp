@@ -17,8 +17,6 @@ void configureRealms(const kq::ParameterMap &parameters, const Options &options,
 {
     memory.nonShareableTaggedIsTagged = parameters.getBool("is_tagged_nsh_treated_as_tagged", true);
     memory.hasRealms = options.hasRealms;
-    if (options.hasRealms)
-        memory.outputAttributes = "ExtendedID[62:55]=MPAM_PMG, ExtendedID[38]=MPAM_SP[0], ExtendedID[37]=MPAM_SP[1]";
 
     static constexpr std::uint32_t level0GptBits[] = {30, 34, 36, 39};
     if (const std::uint32_t size = parameters.getUint32("rme_level0_gpt_size", 0); size < std::size(level0GptBits))
@@ -155,7 +153,6 @@ void configureAccesses(const kq::ParameterMap &parameters, const Options &option
         memory.numberOfLORegions = parameters.getUint32("num_loregions", 0);
         memory.numberOfLORegionDescriptors = parameters.getUint32("num_loregion_descriptors", 0);
     }
-    memory.outputAttributes = parameters.getString("output_attributes", memory.outputAttributes);
 }
 
 }
