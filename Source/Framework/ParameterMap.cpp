@@ -16,8 +16,10 @@ bool isWord(const std::string &text, const char *word)
 
 const std::string *ParameterMap::find(const std::string &name) const
 {
-    if (reads)
-        reads->insert(path + name);
+    if (reads) {
+        const auto source = reads->sourceNames.find(path + name);
+        reads->names.insert(source == reads->sourceNames.end() ? path + name : source->second);
+    }
     auto found = entries.find(name);
     return found == entries.end() ? nullptr : &found->second;
 }
@@ -89,10 +91,19 @@ void ParameterMap::setChildParameters(const std::string &child, const ParameterM
         entries[child + "." + name] = value;
 }
 
+void ParameterMap::setFrom(const std::string &name, const ParameterMap &source, const std::string &sourceName)
+{
+    const auto entry = source.entries.find(sourceName);
+    set(name, entry == source.entries.end() ? std::string() : entry->second);
+    reads = source.reads;
+    if (reads)
+        reads->sourceNames[path + name] = source.path + sourceName;
+}
+
 std::shared_ptr<const std::set<std::string>> ParameterMap::noteReads()
 {
-    reads = std::make_shared<std::set<std::string>>();
-    return reads;
+    reads = std::make_shared<Reads>();
+    return {reads, &reads->names};
 }
 
 } // namespace kq

@@ -43,6 +43,9 @@ public:
     ParameterMap subset(const std::string &child) const;
     void setChildParameters(const std::string &child, const ParameterMap &source);
 
+    // Takes over a parameter that has another name there. To read it here counts as reading it there.
+    void setFrom(const std::string &name, const ParameterMap &source, const std::string &sourceName);
+
     // The names that are read from now on, here and in copies and subsets that are made later.
     std::shared_ptr<const std::set<std::string>> noteReads();
 
@@ -51,11 +54,16 @@ public:
     std::size_t size() const { return entries.size(); }
 
 private:
+    struct Reads {
+        std::set<std::string> names;
+        std::map<std::string, std::string> sourceNames; // of parameters that were taken over
+    };
+
     const std::string *find(const std::string &name) const;
 
     Entries entries;
-    std::shared_ptr<std::set<std::string>> reads; // when somebody wants to know
-    std::string path;                             // of this subset in the map whose reads are noted
+    std::shared_ptr<Reads> reads; // when somebody wants to know
+    std::string path;             // of this subset in the map whose reads are noted
 };
 
 } // namespace kq

@@ -74,7 +74,7 @@ kq::ParameterMap CpuProfile::translate(const kq::ParameterMap &settings, const C
     kq::ParameterMap translated;
     forEachPlace(cores, [&](const ParameterOverride &row, const std::string &prefix) {
         if (const std::string given = prefix + row.offeredName(); settings.contains(given))
-            translated.set(prefix + row.name, settings.valueOf(given));
+            translated.setFrom(prefix + row.name, settings, given);
     });
     return translated;
 }
