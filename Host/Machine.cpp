@@ -383,7 +383,7 @@ void Machine::exceptionTaken(Core &core, const TraceEvent &event)
         }
 }
 
-std::string Machine::describeException() const
+std::string Machine::describeException()
 {
     static constexpr struct {
         std::uint32_t exceptionClass;
@@ -413,10 +413,13 @@ std::string Machine::describeException() const
         for (const auto &row : names)
             if (row.exceptionClass == (syndrome >> 26 & 0x3f))
                 kind = row.name;
+    // Most often the program lies elsewhere.
+    std::uint32_t instruction;
+    const bool isEmpty = read(unhandled->pc, &instruction, sizeof instruction) && instruction == 0;
     char text[200];
     std::snprintf(text, sizeof text,
-                  "%s at 0x%" PRIx64 ", and the guest has set no exception vectors (ESR_EL%u is 0x%" PRIx64 ")", kind,
-                  unhandled->pc, unhandled->level, syndrome);
+                  "%s at 0x%" PRIx64 "%s, and the guest has set no exception vectors (ESR_EL%u is 0x%" PRIx64 ")", kind,
+                  unhandled->pc, isEmpty ? ", where the memory is empty" : "", unhandled->level, syndrome);
     return text;
 }
 

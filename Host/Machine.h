@@ -85,7 +85,7 @@ private:
     void printMessage(const std::string &text, int severity);
     void exceptionTaken(Core &core, const TraceEvent &event);
     void lockedUp(Core &core);
-    std::string describeException() const;
+    std::string describeException();
 
     Simulation simulation;
     ExecutionControl execution;

@@ -40,8 +40,9 @@ void printHelp(const Options &defaults)
                 "  --stat             prints instructions, host time and speed on standard error\n"
                 "  --help             prints this\n"
                 "\n"
-                "RAM lies at 0 to 0x%llx, for M-profile models to 0x%llx. All cores start at 0, whatever the image says; some\n"
-                "models have two at least. The guest prints and exits by semihosting.\n"
+                "RAM lies at 0 to 0x%llx, for M-profile models to 0x%llx. All cores start at 0, whatever the image says,\n"
+                "unless cpu0.RVBAR (of products: cpu0.RVBARADDR) is set; some models have two at least. The guest prints and exits\n"
+                "by semihosting.\n"
                 "Models: %s\n",
                 defaults.model.c_str(), static_cast<unsigned long long>(host::Machine::ramSize - 1),
                 static_cast<unsigned long long>(host::Machine::ramSizeOfMProfile - 1),

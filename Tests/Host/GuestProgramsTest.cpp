@@ -97,7 +97,7 @@ TEST(GuestPrograms, AWildProgramEndsWithAMessage)
         std::vector<std::uint32_t> code;
         const char *message;
     } cases[] = {
-        {"undefined", {0xd503201f, 0x00000000}, "undefined instruction at 0x4,"},
+        {"undefined", {0xd503201f, 0x00000000}, "undefined instruction at 0x4, where the memory is empty,"},
         {"a jump into nothing",
          {0xd2a40000 /* mov x0, #0x20000000 */, 0xd61f0000 /* br x0 */},
          "instruction abort at 0x20000000,"},
