@@ -1,6 +1,5 @@
 #include "CodeGen/Compiler.h"
 
-#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "FloatingPoint/Rounding.h"
 
 #include <bit>
@@ -59,11 +58,11 @@ bool Compiler::isFpTraced() const
 
 void Compiler::writeTracedRegister(Reg reg, HostRegister from)
 {
-    const auto layout = isA64() ? CoreStateRuvel::RegisterLayout::AArch64 : CoreStateRuvel::RegisterLayout::AArch32;
+    const auto layout = isA64() ? CoreStateTran::RegisterLayout::AArch64 : CoreStateTran::RegisterLayout::AArch32;
     if (guest::isInClass(reg.id, guest::s0))
-        code.callHost(hostRoutine<&CoreStateRuvel::writeSRegister>, &ruvel(), reg.number(), from.as(4), layout);
+        code.callHost(hostRoutine<&CoreStateTran::writeSRegister>, core(), reg.number(), from.as(4), layout);
     else
-        code.callHost(hostRoutine<&CoreStateRuvel::writeDRegister>, &ruvel(), reg.number(), from.as(8), layout);
+        code.callHost(hostRoutine<&CoreStateTran::writeDRegister>, core(), reg.number(), from.as(8), layout);
 }
 
 // The host register has zeros above the element.
@@ -131,7 +130,7 @@ void Compiler::executeFp(FpRoutine routine, const FpOperands &operands, CoreStat
 void Compiler::callRoutine(CodeGen &to, const void *routine, std::uint64_t operands)
 {
     constexpr std::uint32_t trapEnables = CoreStateDovo::exceptionFlags << 8;
-    emitHostCall(to, routine, {&ruvel(), operands});
+    emitHostCall(to, routine, {core(), operands});
     if (!(state.fpscrControlMask & trapEnables))
         return;
     CGLabel complete;

@@ -1,6 +1,7 @@
 #include "CodeGen/VectorTrace.h"
 
 #include "Bus/MemoryMapping.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Translator/CoreFeatures.h"
 

@@ -146,7 +146,7 @@ void Compiler::reportExecution(CoreTrace source)
     if (source == CoreTrace::SimdInstSpec && !isA64())
         return;
     if (state.traces->isActive(source))
-        code.callHost(hostRoutine<&CoreStateRuvel::reportExecution>, &ruvel(), source);
+        code.callHost(hostRoutine<&CoreStateTran::reportExecution>, core(), source);
 }
 
 // --- Parts of calculations
@@ -277,7 +277,7 @@ void Compiler::storeSaturated(unsigned comparedBytes, const VectorOperands &oper
     cold.bind(saturated);
     cold.bt(variable(&state.fpscrStatus), saturationFlag);
     cold.jump(HostCondition::Carry, complete);
-    cold.callHost(vector::twoSource, &ruvel(), std::bit_cast<std::uint64_t>(operands));
+    cold.callHost(vector::twoSource, core(), std::bit_cast<std::uint64_t>(operands));
     cold.jump(done);
 }
 

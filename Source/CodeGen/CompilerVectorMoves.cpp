@@ -65,7 +65,7 @@ void Compiler::shuffleRegisters(unsigned bytes, Reg rd, Reg rn, Reg rm, const Se
     reportExecution(CoreTrace::SimdInstSpec);
     if (!usesVectorInstructions) {
         const VectorOperands operands({.count = bytes}, 0, placeOf(rd), placeOf(rn), placeOf(rm));
-        code.callHost(vector::shuffle, &ruvel(), std::bit_cast<std::uint64_t>(operands), selectors.insert(selector).first->data());
+        code.callHost(vector::shuffle, core(), std::bit_cast<std::uint64_t>(operands), selectors.insert(selector).first->data());
         return;
     }
     loadShuffled(xmm0, xmm1, rn, rm, selector);
@@ -131,7 +131,7 @@ void Compiler::vectorPermuteBoth(VectorPermutation permutation, VectorForm form,
     const Selector first = selectorOf(permutation, form, false), second = selectorOf(permutation, form, true);
     if (!usesVectorInstructions) {
         const VectorOperands operands({.count = bytes}, 0, placeOf(rd), placeOf(rm));
-        code.callHost(vector::shuffleBoth, &ruvel(), std::bit_cast<std::uint64_t>(operands), selectors.insert(first).first->data(),
+        code.callHost(vector::shuffleBoth, core(), std::bit_cast<std::uint64_t>(operands), selectors.insert(first).first->data(),
                       selectors.insert(second).first->data());
         return;
     }
@@ -161,7 +161,7 @@ void Compiler::vectorTableLookup(VectorForm form, Reg rd, Reg table, std::uint32
         VectorOperands operands(form, 0, placeOf(rd), placeOf(table), placeOf(indexes));
         operands.count = static_cast<std::uint8_t>(tableRegisters);
         operands.index = !zeroOutOfRange;
-        code.callHost(vector::lookUp, &ruvel(), std::bit_cast<std::uint64_t>(operands));
+        code.callHost(vector::lookUp, core(), std::bit_cast<std::uint64_t>(operands));
         return;
     }
     // The host takes the lower four bits of an index, or gives zero if the highest one is set: for all indexes above 15
@@ -246,9 +246,9 @@ void Compiler::vectorLoadStoreMultiple(bool quad, Reg rt, Reg rn, Reg rm, std::u
         const VectorForm form{.size = size, .count = members, .clearsRest = !quad};
         const auto operands = std::bit_cast<std::uint64_t>(VectorOperands(form, 0, placeOf(rt), 0));
         if (isLoad)
-            code.callHost(vector::loadStructures, &ruvel(), operands, buffer);
+            code.callHost(vector::loadStructures, core(), operands, buffer);
         else
-            code.callHost(vector::storeStructures, &ruvel(), operands, buffer);
+            code.callHost(vector::storeStructures, core(), operands, buffer);
     };
     const std::function<void(std::byte *)> move = members == 1 ? std::function<void(std::byte *)>(moveRegisters) : moveTurns;
     transferStructures(!isLoad, size, registers * bytesOfRegister, {.base = rn, .writeback = postIndex}, rm, move);

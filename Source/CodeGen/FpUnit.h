@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/State/CoreStateTran.h"
 #include "FloatingPoint/Dovo_number.h"
 #include "FloatingPoint/FormatOperations.h"
 
@@ -10,7 +10,7 @@ template <class Format>
 struct FpUnit : FormatOperations<typename Format::Value> {
     using Value = typename Format::Value;
 
-    explicit FpUnit(CoreStateRuvel &core)
+    explicit FpUnit(CoreStateTran &core)
         : FormatOperations<Value>{*core.fpContext->currentScalar}
         , context(*core.fpContext)
     {

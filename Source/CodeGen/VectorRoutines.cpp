@@ -1,6 +1,6 @@
 #include "CodeGen/VectorRoutines.h"
 
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/State/CoreStateTran.h"
 
 #include <algorithm>
 #include <bit>
@@ -61,7 +61,7 @@ std::uint32_t estimateReciprocalSquareRoot(std::uint32_t a)
 template <class Number>
 class IntegerInstruction {
 public:
-    IntegerInstruction(CoreStateRuvel &core, const VectorOperands &operands)
+    IntegerInstruction(CoreStateTran &core, const VectorOperands &operands)
         : core(core)
         , operands(operands)
         , count(operands.count)
@@ -379,7 +379,7 @@ private:
             core.accumulateFpscrStatus(saturationFlag);
     }
 
-    CoreStateRuvel &core;
+    CoreStateTran &core;
     const VectorOperands &operands;
     unsigned count;
     const bool isSigned;
@@ -390,7 +390,7 @@ private:
 };
 
 template <auto ofBytes, auto ofWords>
-std::uint32_t QUORIN_HOST_CALL execute(CoreStateRuvel *core, VectorOperands operands)
+std::uint32_t QUORIN_HOST_CALL execute(CoreStateTran *core, VectorOperands operands)
 {
     if (operands.size < 2) {
         IntegerInstruction<std::int64_t> instruction(*core, operands);
@@ -414,7 +414,7 @@ ROUTINE(acrossLanes)
 ROUTINE(saturatingAccumulate)
 #undef ROUTINE
 
-void writeResult(CoreStateRuvel &core, const VectorOperands &operands, const std::byte *elements, unsigned bytes)
+void writeResult(CoreStateTran &core, const VectorOperands &operands, const std::byte *elements, unsigned bytes)
 {
     std::byte *const to = core.vectorPlace(operands.d);
     const bool isNarrow = operands.getShape() == VectorShape::Narrow;
@@ -423,7 +423,7 @@ void writeResult(CoreStateRuvel &core, const VectorOperands &operands, const std
         std::memset(to + bytes, 0, bytesOfRegister - bytes);
 }
 
-void QUORIN_HOST_CALL shuffle(CoreStateRuvel *core, VectorOperands operands, const std::uint8_t *selector)
+void QUORIN_HOST_CALL shuffle(CoreStateTran *core, VectorOperands operands, const std::uint8_t *selector)
 {
     std::byte sources[2 * bytesOfRegister], result[bytesOfRegister];
     std::memcpy(sources, core->vectorPlace(operands.n), bytesOfRegister);
@@ -433,7 +433,7 @@ void QUORIN_HOST_CALL shuffle(CoreStateRuvel *core, VectorOperands operands, con
     std::memcpy(core->vectorPlace(operands.d), result, operands.count);
 }
 
-void QUORIN_HOST_CALL shuffleBoth(CoreStateRuvel *core, VectorOperands operands, const std::uint8_t *first, const std::uint8_t *second)
+void QUORIN_HOST_CALL shuffleBoth(CoreStateTran *core, VectorOperands operands, const std::uint8_t *first, const std::uint8_t *second)
 {
     VectorOperands ofFirst = operands, ofSecond = operands;
     ofFirst.n = ofSecond.n = operands.d;
@@ -447,7 +447,7 @@ void QUORIN_HOST_CALL shuffleBoth(CoreStateRuvel *core, VectorOperands operands,
     std::memcpy(core->vectorPlace(operands.d), result, operands.count);
 }
 
-void QUORIN_HOST_CALL lookUp(CoreStateRuvel *core, VectorOperands operands)
+void QUORIN_HOST_CALL lookUp(CoreStateTran *core, VectorOperands operands)
 {
     // In AArch32 both the tables and the results are D registers.
     const unsigned bytesOfTable = core->isAArch64State() ? bytesOfRegister : bytesOfRegister / 2;
@@ -467,7 +467,7 @@ void QUORIN_HOST_CALL lookUp(CoreStateRuvel *core, VectorOperands operands)
 namespace {
 
 template <class Copy>
-void forEachOfStructures(CoreStateRuvel &core, const VectorOperands &operands, Copy &&copy)
+void forEachOfStructures(CoreStateTran &core, const VectorOperands &operands, Copy &&copy)
 {
     const unsigned size = 1u << operands.size, perRegister = (operands.clearsRest ? 8u : 16u) / size;
     for (unsigned i = 0; i < perRegister; ++i)
@@ -477,7 +477,7 @@ void forEachOfStructures(CoreStateRuvel &core, const VectorOperands &operands, C
 
 }
 
-void QUORIN_HOST_CALL loadStructures(CoreStateRuvel *core, VectorOperands operands, const std::byte *memory)
+void QUORIN_HOST_CALL loadStructures(CoreStateTran *core, VectorOperands operands, const std::byte *memory)
 {
     forEachOfStructures(*core, operands,
                         [=](std::byte *element, unsigned offset, unsigned size) { std::memcpy(element, memory + offset, size); });
@@ -486,7 +486,7 @@ void QUORIN_HOST_CALL loadStructures(CoreStateRuvel *core, VectorOperands operan
             std::memset(core->vectorRegister((operands.d / 4 + member) % 32) + 8, 0, 8);
 }
 
-void QUORIN_HOST_CALL storeStructures(CoreStateRuvel *core, VectorOperands operands, std::byte *memory)
+void QUORIN_HOST_CALL storeStructures(CoreStateTran *core, VectorOperands operands, std::byte *memory)
 {
     forEachOfStructures(*core, operands,
                         [=](std::byte *element, unsigned offset, unsigned size) { std::memcpy(memory + offset, element, size); });

@@ -7,7 +7,7 @@
 #include <cstddef>
 #include <cstdint>
 
-class CoreStateRuvel;
+class CoreStateTran;
 
 // What a vector instruction works on, in one host register.
 struct VectorOperands {
@@ -50,7 +50,7 @@ struct VectorOperands {
 static_assert(sizeof(VectorOperands) == 8);
 
 // Executes an instruction. Not 0: an exception traps, and nothing was written.
-using VectorRoutine = std::uint32_t(QUORIN_HOST_CALL *)(CoreStateRuvel *, VectorOperands);
+using VectorRoutine = std::uint32_t(QUORIN_HOST_CALL *)(CoreStateTran *, VectorOperands);
 
 // The general way of vector instructions, whatever their elements are. Translated code calls these where the host has
 // no instruction that does the same.
@@ -65,17 +65,17 @@ extern const VectorRoutine roundBounded; // the index has the bits that results 
 extern const VectorRoutine convertPrecision, convertToBFloat16;
 
 // Each of "count" bytes comes from where the selector says: 0 to 15 in n, 16 to 31 in m, others are zero.
-void QUORIN_HOST_CALL shuffle(CoreStateRuvel *, VectorOperands, const std::uint8_t *selector);
+void QUORIN_HOST_CALL shuffle(CoreStateTran *, VectorOperands, const std::uint8_t *selector);
 // The same for d and n, from each other.
-void QUORIN_HOST_CALL shuffleBoth(CoreStateRuvel *, VectorOperands, const std::uint8_t *first, const std::uint8_t *second);
+void QUORIN_HOST_CALL shuffleBoth(CoreStateTran *, VectorOperands, const std::uint8_t *first, const std::uint8_t *second);
 // Looks the bytes of m up in "count" registers from n on. What lies beyond them gives zero, or with an "index" leaves the
 // byte of d alone.
-void QUORIN_HOST_CALL lookUp(CoreStateRuvel *, VectorOperands);
+void QUORIN_HOST_CALL lookUp(CoreStateTran *, VectorOperands);
 // Between "count" registers from d on, whose elements take turns, and memory.
-void QUORIN_HOST_CALL loadStructures(CoreStateRuvel *, VectorOperands, const std::byte *memory);
-void QUORIN_HOST_CALL storeStructures(CoreStateRuvel *, VectorOperands, std::byte *memory);
+void QUORIN_HOST_CALL loadStructures(CoreStateTran *, VectorOperands, const std::byte *memory);
+void QUORIN_HOST_CALL storeStructures(CoreStateTran *, VectorOperands, std::byte *memory);
 
 // Writes the elements of a result to their half of the register, or to its start, and clears the rest if it has to.
-void writeResult(CoreStateRuvel &, const VectorOperands &, const std::byte *elements, unsigned bytes);
+void writeResult(CoreStateTran &, const VectorOperands &, const std::byte *elements, unsigned bytes);
 
 }

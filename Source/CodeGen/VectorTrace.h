@@ -1,7 +1,7 @@
 #pragma once
 
 #include "CodeGen/Compiler.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/State/CoreStateTran.h"
 
 // Has translated code tell trace tools what the vector instruction that is written while the object lives does to its
 // destination. Writes no code while nobody listens.
@@ -18,7 +18,7 @@ public:
         , tracesWrites(this->count && compiler.state.traces->isActive(compiler.isA64() ? CoreTrace::DovoQRegs : CoreTrace::DovoDRegs))
     {
         if (tracesWrites)
-            compiler.code.callHost(hostRoutine<&CoreStateRuvel::rememberVectorRegisters>, &compiler.ruvel(), this->first, this->count);
+            compiler.code.callHost(hostRoutine<&CoreStateTran::rememberVectorRegisters>, compiler.core(), this->first, this->count);
     }
     // Of a calculation
     VectorTrace(Compiler &compiler, Reg rd, const VectorForm &form)
@@ -30,7 +30,7 @@ public:
     ~VectorTrace()
     {
         if (tracesWrites)
-            compiler.code.callHost(hostRoutine<&CoreStateRuvel::reportVectorWrites>, &compiler.ruvel(), first, count, writtenBytes);
+            compiler.code.callHost(hostRoutine<&CoreStateTran::reportVectorWrites>, compiler.core(), first, count, writtenBytes);
     }
     VectorTrace(const VectorTrace &) = delete;
     VectorTrace &operator=(const VectorTrace &) = delete;

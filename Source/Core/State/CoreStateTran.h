@@ -152,6 +152,21 @@ public:
     // Runs the call that a semihosting instruction of this size asks for, and goes on behind the instruction.
     virtual void semihostingCall(std::uint32_t size) = 0;
 
+    // --- Floating-point registers. AArch64 has one S and one D register in each vector register, AArch32 packs them.
+    enum class RegisterLayout { Current, AArch32, AArch64 };
+    std::uint32_t readSRegister(unsigned number, RegisterLayout layout = RegisterLayout::Current);
+    std::uint64_t readDRegister(unsigned number, RegisterLayout layout = RegisterLayout::Current);
+    void writeSRegister(unsigned number, std::uint32_t value, RegisterLayout layout = RegisterLayout::Current);
+    void writeDRegister(unsigned number, std::uint64_t value, RegisterLayout layout = RegisterLayout::Current);
+    // The result of an instruction, of 2, 4 or 8 bytes. In AArch64 the rest of the register becomes zero, or that of
+    // another one while software asks for it (FPCR.NEP).
+    void writeScalarResult(unsigned place, std::uint64_t value, unsigned bytes, unsigned mergedPlace);
+    // For trace tools, before and after an instruction writes vector registers that follow each other, or D registers in
+    // AArch32: a bit for each byte.
+    void rememberVectorRegisters(unsigned first, unsigned count);
+    void reportVectorWrites(unsigned first, unsigned count, std::uint32_t writtenBytes);
+    void reportExecution(CoreTrace source) { traces->fire(source); }
+
     // --- Copying and setting blocks of memory. The first word is a MemoryBlockInstruction, the second the syndrome of an
     // instruction that doesn't fit what came before. They return 0 when an exception is to be raised, by the last one.
     virtual std::uint32_t isMemoryBlockAllowed() { return 0; }
@@ -189,4 +204,9 @@ public:
 
 protected:
     void traceFpSystemRegister(FpSystemRegister id, std::uint32_t value, std::uint32_t old, std::uint32_t mask) override;
+
+private:
+    bool isWideLayout(RegisterLayout layout) const;
+    void writeWideRegister(unsigned number, std::uint64_t low);
+    std::uint64_t rememberedVectors[32][2] = {};
 };

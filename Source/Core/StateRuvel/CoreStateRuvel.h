@@ -94,21 +94,6 @@ public:
     std::uint64_t readSpsr(std::uint32_t level) const { return spsr[level]; }
     void writeSpsr(std::uint64_t value, std::uint32_t level);
 
-    // --- Floating-point registers. AArch64 has one S and one D register in each vector register, AArch32 packs them.
-    enum class RegisterLayout { Current, AArch32, AArch64 };
-    std::uint32_t readSRegister(unsigned number, RegisterLayout layout = RegisterLayout::Current);
-    std::uint64_t readDRegister(unsigned number, RegisterLayout layout = RegisterLayout::Current);
-    void writeSRegister(unsigned number, std::uint32_t value, RegisterLayout layout = RegisterLayout::Current);
-    void writeDRegister(unsigned number, std::uint64_t value, RegisterLayout layout = RegisterLayout::Current);
-    // The result of an instruction, of 2, 4 or 8 bytes. In AArch64 the rest of the register becomes zero, or that of
-    // another one while software asks for it (FPCR.NEP).
-    void writeScalarResult(unsigned place, std::uint64_t value, unsigned bytes, unsigned mergedPlace);
-    // For trace tools, before and after an instruction writes vector registers that follow each other, or D registers in
-    // AArch32: a bit for each byte.
-    void rememberVectorRegisters(unsigned first, unsigned count);
-    void reportVectorWrites(unsigned first, unsigned count, std::uint32_t writtenBytes);
-    void reportExecution(CoreTrace source) { traces->fire(source); }
-
     // --- Processor state
     // How a value lays out PSTATE: as SPSR_ELx does for AArch64, or as the AArch32 CPSR.
     enum class PstateLayout { AArch32, AArch64 };
@@ -348,10 +333,6 @@ private:
     void serializeInputs(cp::SerializationInterface &serializer);
     // Whether a physical interrupt can be taken now; a core that waits is woken even if it can't.
     bool evaluatePhysical(ExceptionRoute route, bool masked, bool overridable, EventSource source);
-
-    bool isWideLayout(RegisterLayout layout) const;
-    void writeWideRegister(unsigned number, std::uint64_t low);
-    std::uint64_t rememberedVectors[32][2] = {};
 
     // --- MRS and MSR of registers that the state holds itself, not the table of system registers
     bool hasSpecialRegister(std::uint32_t key) const;

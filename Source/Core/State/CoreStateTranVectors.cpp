@@ -1,4 +1,4 @@
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/State/CoreStateTran.h"
 
 #include "FloatingPoint/Dovo_Context.h"
 
@@ -6,26 +6,26 @@
 
 // Writes clear the rest of the low 128 bits in the AArch64 layout, and nothing else in the AArch32 one.
 
-bool CoreStateRuvel::isWideLayout(RegisterLayout layout) const
+bool CoreStateTran::isWideLayout(RegisterLayout layout) const
 {
-    return layout == RegisterLayout::Current ? aarch64 : layout == RegisterLayout::AArch64;
+    return layout == RegisterLayout::Current ? isAArch64State() : layout == RegisterLayout::AArch64;
 }
 
-std::uint32_t CoreStateRuvel::readSRegister(unsigned number, RegisterLayout layout)
+std::uint32_t CoreStateTran::readSRegister(unsigned number, RegisterLayout layout)
 {
     std::uint32_t value;
     std::memcpy(&value, isWideLayout(layout) ? vectorRegister(number) : packedSRegister(number), sizeof value);
     return value;
 }
 
-std::uint64_t CoreStateRuvel::readDRegister(unsigned number, RegisterLayout layout)
+std::uint64_t CoreStateTran::readDRegister(unsigned number, RegisterLayout layout)
 {
     std::uint64_t value;
     std::memcpy(&value, isWideLayout(layout) ? vectorRegister(number) : packedDRegister(number), sizeof value);
     return value;
 }
 
-void CoreStateRuvel::writeSRegister(unsigned number, std::uint32_t value, RegisterLayout layout)
+void CoreStateTran::writeSRegister(unsigned number, std::uint32_t value, RegisterLayout layout)
 {
     const bool wide = isWideLayout(layout);
     if (traces->isActive(CoreTrace::DovoSRegs))
@@ -36,7 +36,7 @@ void CoreStateRuvel::writeSRegister(unsigned number, std::uint32_t value, Regist
         std::memcpy(packedSRegister(number), &value, sizeof value);
 }
 
-void CoreStateRuvel::writeDRegister(unsigned number, std::uint64_t value, RegisterLayout layout)
+void CoreStateTran::writeDRegister(unsigned number, std::uint64_t value, RegisterLayout layout)
 {
     const bool wide = isWideLayout(layout);
     if (traces->isActive(CoreTrace::DovoDRegs))
@@ -47,9 +47,9 @@ void CoreStateRuvel::writeDRegister(unsigned number, std::uint64_t value, Regist
         std::memcpy(packedDRegister(number), &value, sizeof value);
 }
 
-void CoreStateRuvel::writeScalarResult(unsigned place, std::uint64_t value, unsigned bytes, unsigned mergedPlace)
+void CoreStateTran::writeScalarResult(unsigned place, std::uint64_t value, unsigned bytes, unsigned mergedPlace)
 {
-    if (!aarch64) {
+    if (!isAArch64State()) {
         if (bytes == 8)
             writeDRegister(place / 2, value, RegisterLayout::AArch32);
         else
@@ -71,28 +71,28 @@ void CoreStateRuvel::writeScalarResult(unsigned place, std::uint64_t value, unsi
         std::memcpy(vectorRegister(number), merged, sizeof merged);
 }
 
-void CoreStateRuvel::writeWideRegister(unsigned number, std::uint64_t low)
+void CoreStateTran::writeWideRegister(unsigned number, std::uint64_t low)
 {
     const std::uint64_t words[2] = {low, 0};
     std::memcpy(vectorRegister(number), words, sizeof words);
 }
 
-void CoreStateRuvel::rememberVectorRegisters(unsigned first, unsigned count)
+void CoreStateTran::rememberVectorRegisters(unsigned first, unsigned count)
 {
     for (unsigned i = 0; i < count; ++i) {
         const unsigned number = (first + i) % 32;
-        if (aarch64)
+        if (isAArch64State())
             std::memcpy(rememberedVectors[number], vectorRegister(number), sizeof rememberedVectors[number]);
         else
             rememberedVectors[number][0] = readDRegister(number);
     }
 }
 
-void CoreStateRuvel::reportVectorWrites(unsigned first, unsigned count, std::uint32_t writtenBytes)
+void CoreStateTran::reportVectorWrites(unsigned first, unsigned count, std::uint32_t writtenBytes)
 {
     for (unsigned i = 0; i < count; ++i) {
         const unsigned number = (first + i) % 32;
-        if (!aarch64) {
+        if (!isAArch64State()) {
             traces->fire(CoreTrace::DovoDRegs, number, readDRegister(number), rememberedVectors[number][0], coreNumber, 1, ~0ull);
             continue;
         }
