@@ -670,6 +670,7 @@ private:
                            const Arguments &...arguments);
     void raiseUndefinedUnlessAllowed(); // by the answer in ecx
     void check64ByteAccess(std::uint32_t control, std::uint32_t hypervisorControl, bool needsEL3, std::uint32_t description);
+    void prepareFloatingPoint(std::uint32_t accessMask); // as the M profile checks the access
     CoreStateRuvel &ruvel();
 
     std::uint32_t callSyndrome(std::uint32_t exceptionClass, std::uint32_t details) const;

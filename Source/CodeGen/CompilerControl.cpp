@@ -312,6 +312,8 @@ void Compiler::exceptionReturn()
 
 void Compiler::checkFloatingPointAccess(std::uint32_t accessMask, std::uint32_t fpSyndrome)
 {
+    if (state.features.profile == CoreFeatures::MProfile)
+        return prepareFloatingPoint(accessMask);
     CGLabel denied;
     state.emitTestAccessTrapBits(code, accessMask);
     code.jump(HostCondition::NotZero, denied);

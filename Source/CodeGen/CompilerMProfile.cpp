@@ -39,6 +39,24 @@ void Compiler::checkDivisor(Reg rm)
     raise(cold, hostRoutine<&CoreStateTran::raiseDivideByZero>);
 }
 
+void Compiler::prepareFloatingPoint(std::uint32_t accessMask)
+{
+    CGLabel look, ready;
+    state.emitTestAccessTrapBits(code, accessMask | CoreStateDovo::contextCheck);
+    code.jump(HostCondition::NotZero, look);
+    code.bind(ready);
+
+    cold.bind(look);
+    cold.mov(r12d, ecx);
+    storePosition(cold, currentPc);
+    cold.callHost(hostRoutine<&CoreStateTran::prepareFloatingPoint>, core(), r12d);
+    cold.mov(ecx, eax);
+    state.emitLoadSchedulerWords(cold);
+    cold.test(ecx, ecx);
+    cold.jump(HostCondition::Zero, ready);
+    raise(cold, hostRoutine<&CoreStateTran::raiseFPAccessTrap>, currentSize, ecx, 0u);
+}
+
 void Compiler::absentCoprocessor()
 {
     raise(code, hostRoutine<&CoreStateTran::raiseCoprocessorTrap>, currentSize, 0u);

@@ -249,11 +249,16 @@ void CoreDebugRegBuilder::buildMProfileGroup()
         add("PRIMASK", CoreStateM::IndexPrimask, 1, "Masks all exceptions with a configurable priority");
         add("BASEPRI", CoreStateM::IndexBasepri, 8, "Masks exceptions from this priority on");
         add("FAULTMASK", CoreStateM::IndexFaultmask, 1, "Masks all exceptions but NMI");
-        add("CONTROL", CoreStateM::IndexControl, 2, "Privilege and stack of Thread mode");
+        add("CONTROL", CoreStateM::IndexControl, 3, "Privilege and stack of Thread mode, use of the floating-point unit");
     };
     addBanked(0, "");
     if (features.hasSecurityExtension)
         addBanked(CoreStateM::IndexOfNonSecure, "_NS");
+    if (!features.hasFloatingPoint())
+        return;
+    for (std::uint32_t n = 0; n < 32; ++n)
+        addRegister("S" + std::to_string(n), CoreStateM::IndexS0 + n, 32, "S" + std::to_string(n));
+    addRegister("FPSCR", CoreStateM::IndexFpscr, 32, "Floating-point status and control");
 }
 
 void CoreDebugRegBuilder::buildAArch64CoreGroup()

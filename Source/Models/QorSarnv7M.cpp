@@ -3,6 +3,7 @@
 #include "Core/Component/ProcessorCore.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Framework/ParameterMap.h"
+#include "Memory/PMSA/ProtectionUnitM.h"
 
 #include <cstring>
 
@@ -12,6 +13,17 @@ constexpr std::uint32_t pageSize = 4096;
 enum MapperPort : std::uint32_t { ToBus, ToControlSpace };
 
 using Source = SystemControlSpace::Source;
+
+// Software finds it, but nothing is kept in it.
+CacheDescriptor describeCache(const kq::ParameterMap &parameters, const std::string &name, CacheDescriptor::Kind kind)
+{
+    constexpr std::uint32_t lineLengthCode = 3, lineBytes = 32;
+    const std::uint32_t bytes = parameters.getUint32(name + "-size", 32768), ways = parameters.getUint32(name + "-ways", 4);
+    const std::uint32_t sets = bytes / (lineBytes * ways);
+    if (!sets)
+        return {};
+    return {.kind = kind, .lineLengthCode = lineLengthCode, .ways = ways, .sets = sets, .writeAllocate = true, .readAllocate = true, .writeBack = true, .writeThrough = true};
+}
 
 Source sourceOf(const qx::MemoryAttributes *attributes, bool isDebugger)
 {
@@ -76,6 +88,27 @@ void QorSarnv7M::configure(const kq::ParameterMap &parameters, const MProfileFea
     features.hasA32 = features.hasEL2 = features.hasEL3 = false;
     features.hasSecurityExtension = variant.hasSecurityExtension;
     getCoreMemoryConfig(0).physicalAddressBits = 32;
+    if (profile.floatingPointVersion)
+        configureFloatingPoint();
+    if (profile.cacheLevels) {
+        CoreCacheConfiguration &memoryConfiguration = getCoreMemoryConfig(0);
+        memoryConfiguration.dataCaches[0] = describeCache(parameters, "dcache", CacheDescriptor::Data);
+        memoryConfiguration.instructionCaches[0] = describeCache(parameters, "icache", CacheDescriptor::Instruction);
+    }
+}
+
+void QorSarnv7M::configureFloatingPoint()
+{
+    constexpr std::uint32_t withoutVectors = 6;
+    CoreFeatures &features = getCoreFeatures(0);
+    const bool isVersion5 = features.mProfile.floatingPointVersion == 5, hasDouble = features.mProfile.hasDoublePrecision;
+    features.floatingPointVersion = withoutVectors;
+    features.fpscrMask = 0xF7C0009F;
+    features.mvfr0 = hasDouble ? 0x10110221 : 0x10110021;
+    features.mvfr1 = hasDouble ? 0x12000011 : 0x11000011;
+    features.mvfr2 = isVersion5 ? 0x40 : 0;
+    features.hasHalfDoubleConversion = hasDouble;
+    features.hasSimdDirectedRounding = features.hasSimdMaxMinNumber = isVersion5;
 }
 
 // --- The way from the core to the bus and to its own registers
@@ -156,6 +189,14 @@ void QorSarnv7M::publishPorts(const MProfileVariant &variant)
     publishPeerPort(variant.nmiPort, nmi);
     publishPeerPort("stclk", tickClock);
     publishCalibration(variant);
+    if (variant.hasFloatingPointPorts) {
+        publishPeerPort("fpudisable", floatingPointDisable);
+        publishPeerPort("fpxxc", core->portsM.floatingPointExceptions);
+    }
+    if (variant.hasProtectionSwitch)
+        publishPeerPort("mpudisable", protectionDisable);
+    if (variant.hasVectorTableInput)
+        publishPeerPort("initvtor", vectorTable);
 
     if (variant.hasSecurityExtension) {
         publishPeerPort("idau", memory->getAttributionUnit().getPlatform().port);
@@ -168,6 +209,9 @@ void QorSarnv7M::publishPorts(const MProfileVariant &variant)
     nmi.setValue.addBehaviour<&QorSarnv7M::onNmi>(this);
     systemReset.setValue.addBehaviour<&QorSarnv7M::onReset>(this);
     powerOnReset.setValue.addBehaviour<&QorSarnv7M::onReset>(this);
+    floatingPointDisable.setValue.addBehaviour<&QorSarnv7M::onFloatingPointDisable>(this);
+    protectionDisable.setValue.addBehaviour<&QorSarnv7M::onProtectionDisable>(this);
+    vectorTable.setValue.addBehaviour<&QorSarnv7M::onVectorTable>(this);
 }
 
 void QorSarnv7M::publishCalibration(const MProfileVariant &variant)
@@ -223,4 +267,20 @@ void QorSarnv7M::onAttributionChange(std::uint64_t)
 {
     memory->getAttributionUnit().forgetPlatform();
     core->updateProtection();
+}
+
+void QorSarnv7M::onFloatingPointDisable(kq::Signal::State level)
+{
+    core->setFloatingPointDisabled(level == kq::Signal::Set);
+}
+
+void QorSarnv7M::onProtectionDisable(kq::Signal::State level)
+{
+    memory->getProtectionUnit(msecurity::Secure).setDisabled(level == kq::Signal::Set);
+    core->updateProtection();
+}
+
+void QorSarnv7M::onVectorTable(std::uint32_t address)
+{
+    core->vectorTableAfterReset[msecurity::Secure] = address & getCoreFeatures(0).mProfile.vectorTableMask[msecurity::Secure];
 }

@@ -20,6 +20,9 @@ struct MProfileVariant {
     bool isBaseline = false;           // of version 8
     bool hasSecurityExtension = false;
 
+    // Ports that not every core has: "fpudisable" and "fpxxc", "mpudisable", "initvtor"
+    bool hasFloatingPointPorts = false, hasProtectionSwitch = false, hasVectorTableInput = false;
+
     // Names of ports
     const char *interruptPort = "intisr", *nmiPort = "intnmi", *resetPort = "sysreset";
 };
@@ -39,6 +42,7 @@ private:
     static constexpr std::uint32_t interruptInputs = 496;
 
     void configure(const kq::ParameterMap &parameters, const MProfileFeatures &features, const MProfileVariant &variant);
+    void configureFloatingPoint();
     void connectPrivateBus();
     void publishPorts(const MProfileVariant &variant);
     void publishCalibration(const MProfileVariant &variant);
@@ -57,10 +61,14 @@ private:
     void onNmi(kq::Signal::State level);
     void onReset(kq::Signal::State level);
     void onAttributionChange(std::uint64_t range);
+    void onFloatingPointDisable(kq::Signal::State level);
+    void onProtectionDisable(kq::Signal::State level);
+    void onVectorTable(std::uint32_t address);
 
     qx::Bus busMaster;
     std::unique_ptr<kq::Signal[]> interrupts = std::make_unique<kq::Signal[]>(interruptInputs);
-    kq::Signal nmi, systemReset, powerOnReset, sleeping;
+    kq::Signal nmi, systemReset, powerOnReset, sleeping, floatingPointDisable, protectionDisable;
+    kq::ValuePort vectorTable;
     kq::ClockSignal tickClock;
     kq::ValuePort64 attributionChange; // the platform's attribution
     kq::ValuePort tickCalibrations[2]; // the second of the Non-secure timer

@@ -11,7 +11,8 @@ namespace {
 
 using Info = TargetInfoPravoM;
 
-constexpr std::uint32_t version6 = Info::Odmar | Info::Opsel | Info::Prusk, version7 = Info::Orvik | Info::Puvel;
+constexpr std::uint32_t version6 = Info::Odmar | Info::Opsel | Info::Prusk, version7 = Info::Orvik | Info::Oskel | Info::Ovrat | Info::Puvel;
+constexpr std::uint32_t small7 = version7 & ~Info::Ovrat;
 constexpr std::uint32_t version8 = Info::Padwin | Info::Pelko;
 constexpr std::uint32_t every = version6 | version7 | version8, configurable6 = Info::Opsel | Info::Prusk;
 
@@ -19,6 +20,7 @@ constexpr struct {
     std::uint32_t models;
     ParameterRow row;
 } parameterRows[] = {
+    {Info::Oskel | Info::Ovrat, flag("dovo-present", true, "Set whether the model has Dovo support")},
     {every, flag("semihosting-enable", true, "Serve semihosting calls.")},
     {every, number("semihosting-Kesto_SVC", 171, 0, 255, "Immediate of the breakpoint instruction that makes a semihosting call.")},
     {every, text("semihosting-cmd_line", "", "Command line of the program.")},
@@ -28,14 +30,16 @@ constexpr struct {
     {every, number("semihosting-stack_limit", 0x10800000, 0, 0xFFFFFFFF, "Where the program's stack ends.")},
     {every, text("semihosting-cwd", "", "Directory in which the program opens files.")},
     {every, flag("semihosting-prefix", false, "Begin each line of the console with the name of the core.")},
-    {version7, number("NUM_MPU_REGION", 8, 0, 8, "Regions of the memory protection unit.")},
+    {small7, number("NUM_MPU_REGION", 8, 0, 8, "Regions of the memory protection unit.")},
+    {Info::Ovrat, number("NUM_MPU_REGION", 16, 0, 16, "Regions of the memory protection unit: 0, 8 or 16.")},
     {configurable6, number("NUM_MPU_REGION", 0, 0, 8, "Regions of the memory protection unit.")},
     {version8, number("MPU_S", 8, 0, 16, "Regions of the Secure memory protection unit.")},
     {version8, number("MPU_NS", 8, 0, 16, "Regions of the Non-secure memory protection unit, or of the only one.")},
     {Info::Pelko, flag("DSP", true, "The core has the DSP extension.")},
     {Info::Pelko, number("IRQLVL", 3, 3, 8, "Bits of a priority.")},
     {version7, number("LVL_WIDTH", 3, 3, 8, "Bits of a priority.")},
-    {version7, flag("BB_PRESENT", true, "Bits of SRAM and peripherals can be accessed as words.")},
+    {small7, flag("BB_PRESENT", true, "Bits of SRAM and peripherals can be accessed as words.")},
+    {Info::Ovrat, number("INITVTOR", 0, 0, 0xFFFFFF80, "Where the vector table is after a reset.")},
     {Info::Pelko, number("INITSVTOR", 0, 0, 0xFFFFFF80, "Where the Secure vector table, or the only one, is after a reset.")},
     {Info::Pelko, number("INITNSVTOR", 0, 0, 0xFFFFFF80, "Where the Non-secure vector table is after a reset.")},
     {Info::Padwin, number("INITVTOR", 0, 0, 0xFFFFFF80, "Where the Secure vector table, or the only one, is after a reset.")},
@@ -44,6 +48,11 @@ constexpr struct {
     {every, number("cpi_mul", 1, 1, 0x7FFFFFFF, "Cycles for each instruction, times cpi_div.", RunTime)},
     {every, number("cpi_div", 1, 1, 0x7FFFFFFF, "Divides cpi_mul.", RunTime)},
     {every, number("master_id", 0, 0, 0xFFFFFFFF, "By which the bus knows the core.")},
+    {Info::Ovrat, flag("DP_FLOAT", true, "The floating-point unit has double precision.")},
+    {Info::Ovrat, number("dcache-size", 32768, 0, 0x100000, "Bytes of the data cache.")},
+    {Info::Ovrat, number("dcache-ways", 4, 1, 64, "Ways of the data cache.")},
+    {Info::Ovrat, number("icache-size", 32768, 0, 0x100000, "Bytes of the instruction cache.")},
+    {Info::Ovrat, number("icache-ways", 2, 1, 64, "Ways of the instruction cache.")},
     {configurable6 | Info::Padwin, flag("VTOR", true, "The vector table can be moved.")},
     {version8, number("SAU", 4, 0, 8, "Regions of the security attribution unit: 0, 4 or 8.")},
     {version8, flag("SAU_CTRL.ENABLE", false, "The security attribution unit is enabled after a reset.")},
@@ -105,6 +114,9 @@ void TargetInfoPravoM::addGenerated(std::vector<OskiParameter> &parameters) cons
 MProfileVariant TargetInfoPravoM::readVariant(const kq::ParameterMap &parameters) const
 {
     MProfileVariant variant{.architectureVersion = facts.architectureVersion};
+    variant.hasFloatingPointPorts = facts.model & (Oskel | Ovrat);
+    variant.hasProtectionSwitch = facts.model & (Opsel | Oskel | Ovrat | Prusk | Puvel);
+    variant.hasVectorTableInput = facts.model == Ovrat;
     if (facts.model & version8) {
         variant.isBaseline = facts.model == Padwin;
         variant.hasSecurityExtension = parameters.getBool("SECEXT", true);
@@ -113,6 +125,48 @@ MProfileVariant TargetInfoPravoM::readVariant(const kq::ParameterMap &parameters
         variant.resetPort = variant.isBaseline ? "hreset" : "sysreset";
     }
     return variant;
+}
+
+void TargetInfoPravoM::readVersion7(const kq::ParameterMap &parameters, MProfileFeatures &features) const
+{
+    constexpr std::uint32_t revision = 2 << 20, withFloatingPoint = 12;
+    const bool isOvrat = facts.model == Ovrat, hasDsp = isOvrat || facts.model == Oskel;
+    const bool hasFloatingPoint = hasDsp && parameters.getBool("dovo-present", true);
+    features.priorityBits = parameters.getUint32("LVL_WIDTH", 3);
+    features.protectedRegions[0] = parameters.getUint32("NUM_MPU_REGION", isOvrat ? 16 : 8) & ~7u;
+    features.hasBitBand = !isOvrat && parameters.getBool("BB_PRESENT", true);
+    features.vectorTableMask[0] = vectorTableMask;
+    features.auxiliaryControlMask = facts.model == Puvel ? 5 : 7;
+    features.configurationMask = 0x31B;
+    features.peripheralId = 0xBB000 | (facts.model == Orvik ? revision : 0) | (hasFloatingPoint ? withFloatingPoint : 0);
+    features.popOrder = MProfileFeatures::AddressFirst;
+    features.featureRegisters = {0x30, 0x200, 1 << 20, 0, 0x00100030, 0, 0x01000000, 0, 0x01101110, 0x02111000, 0x21112231, 0x01111110, 0x01310132, 0};
+    if (!hasDsp)
+        return;
+
+    features.hasSignalProcessing = true;
+    features.featureRegisters[9] = 0x02112000;
+    features.featureRegisters[10] = isOvrat ? 0x20232231 : 0x21232231;
+    features.featureRegisters[11] = 0x01111131;
+    if (hasFloatingPoint) {
+        features.floatingPointVersion = isOvrat ? 5 : 4;
+        features.hasDoublePrecision = isOvrat && parameters.getBool("DP_FLOAT", true);
+        features.auxiliaryControlMask |= 0x300;
+    }
+    if (!isOvrat)
+        return;
+
+    constexpr std::uint32_t branchPrediction = 1 << 18, dataCacheEnable = 1 << 16, instructionCacheEnable = 1 << 17;
+    features.vectorTable[0] = parameters.getUint32("INITVTOR", 0) & vectorTableMask;
+    const bool hasDataCache = parameters.getUint32("dcache-size", 32768), hasInstructionCache = parameters.getUint32("icache-size", 32768);
+    if (hasDataCache || hasInstructionCache) {
+        features.cacheLevels = 0x09000000 | hasDataCache << 1 | hasInstructionCache;
+        features.cacheType = 0x8303C003;
+    }
+    features.auxiliaryControlMask = 0x1FFFEC04;
+    features.configuration = branchPrediction;
+    features.configurationMask = 0x11B | (hasDataCache ? dataCacheEnable : 0) | (hasInstructionCache ? instructionCacheEnable : 0);
+    features.pushOrder = MProfileFeatures::Upwards;
 }
 
 void TargetInfoPravoM::readVersion8(const kq::ParameterMap &parameters, MProfileFeatures &features) const
@@ -174,16 +228,7 @@ MProfileFeatures TargetInfoPravoM::readFeatures(const kq::ParameterMap &paramete
     }
     features.interruptCount = parameters.getUint32("NUM_IRQ", facts.defaultInterrupts);
     if (isVersion7) {
-        constexpr std::uint32_t revision = 2 << 20;
-        features.priorityBits = parameters.getUint32("LVL_WIDTH", 3);
-        features.protectedRegions[0] = parameters.getUint32("NUM_MPU_REGION", 8) & 8; // all or none
-        features.hasBitBand = parameters.getBool("BB_PRESENT", true);
-        features.vectorTableMask[0] = vectorTableMask;
-        features.auxiliaryControlMask = facts.model == Orvik ? 7 : 5;
-        features.configurationMask = 0x31B;
-        features.peripheralId = 0xBB000 | (facts.model == Orvik ? revision : 0);
-        features.popOrder = MProfileFeatures::AddressFirst;
-        features.featureRegisters = {0x30, 0x200, 1 << 20, 0, 0x00100030, 0, 0x01000000, 0, 0x01101110, 0x02111000, 0x21112231, 0x01111110, 0x01310132, 0};
+        readVersion7(parameters, features);
         return features;
     }
     features.protectedRegions[0] = parameters.getUint32("NUM_MPU_REGION", 0) & 8;
@@ -208,6 +253,8 @@ std::span<const TargetInfoRegistryObject *const> getMProfileModels()
         {{TargetInfoPravoM::Odmar, "QOR_Pravo-Odmar", "QOR PRAVOODMAR JX model", 1, 32, 32, 60, 0x410CC200}, Core::create},
         {{TargetInfoPravoM::Opsel, "QOR_Pravo-Opsel", "QOR PRAVOOPSEL JX model", 0, 32, 32, 60, 0x410CC601}, Core::create},
         {{TargetInfoPravoM::Orvik, "QOR_Pravo-Orvik", "QOR PRAVOORVIK JX model", 1, 240, 16, 70, 0x412FC231}, Core::create},
+        {{TargetInfoPravoM::Oskel, "QOR_Pravo-Oskel", "QOR PRAVOOSKEL JX model", 1, 240, 16, 70, 0x410FC241}, Core::create},
+        {{TargetInfoPravoM::Ovrat, "QOR_Pravo-Ovrat", "QOR PRAVOOVRAT JX model", 1, 240, 32, 70, 0x411FC272}, Core::create},
         {{TargetInfoPravoM::Padwin, "QOR_Pravo-Padwin", "QOR PRAVOPADWIN JX model", 0, 240, 16, 80, 0x411CD200}, Core::create},
         {{TargetInfoPravoM::Pelko, "QOR_Pravo-Pelko", "QOR PRAVOPELKO JX model", 1, 480, 32, 80, 0x411FD210}, Core::create},
         {{TargetInfoPravoM::Prusk, "QOR_Prusk", "QOR Prusk JX model", 0, 32, 32, 60, 0x410CC300}, Core::create},

@@ -162,7 +162,7 @@ void Dovov3Decoder::decodeFpSystemRegister()
         checkFpAccess({});
     } else {
         checkNotPc(Unpredictable::Rt, rt);
-        const bool exists = number == fpsid || number == fpexc || isFeature;
+        const bool exists = features.profile != CoreFeatures::MProfile && (number == fpsid || number == fpexc || isFeature);
         if (!exists)
             report(Unpredictable::UnknownFpRegister);
         if (!exists || isPc(rt) || state.exceptionLevel == 0)

@@ -27,7 +27,8 @@ TEST(MProfile, RunsOnEachModel)
     program.data(program.here(), 0x8000);
     program.data(0x8000, 0x20026);
     program.data(0x8004, 42);
-    for (const char *model : {"QOR_Pravo-Odmar", "QOR_Pravo-Opsel", "QOR_Pravo-Orvik", "QOR_Prusk", "QOR_Puvel", "QOR_Pravo-Padwin", "QOR_Pravo-Pelko"})
+    for (const char *model : {"QOR_Pravo-Odmar", "QOR_Pravo-Opsel", "QOR_Pravo-Orvik", "QOR_Pravo-Oskel", "QOR_Pravo-Ovrat", "QOR_Prusk", "QOR_Puvel",
+                              "QOR_Pravo-Padwin", "QOR_Pravo-Pelko"})
         EXPECT_EQ(program.run(model), "42") << model;
 }
 

@@ -106,6 +106,9 @@ public:
     virtual void changeInterruptMasks(bool, std::uint32_t) {}
     virtual std::uint32_t trapsDivisionByZero() { return 0; }
     virtual void raiseDivideByZero() {}
+    // Before a floating-point instruction, with the bits of fpAccessTrapWord that concern it. What remains goes to
+    // raiseFPAccessTrap().
+    virtual std::uint32_t prepareFloatingPoint(std::uint32_t reasons) { return reasons; }
     // A branch to an address that isn't one of T32 code: it may end an exception.
     virtual void branchSpecially(std::uint32_t) {}
     virtual void raiseStackOverflow() {}

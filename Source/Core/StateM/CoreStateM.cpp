@@ -14,7 +14,7 @@ namespace {
 
 constexpr std::uint32_t t32Bit = 1 << 5, saturation = 1 << 27, greaterOrEqualBits = 0xF << 16; // in the CPSR word
 constexpr std::uint32_t flagBits = 0xF0000000, itBits = 0x0600FC00, t32InStatus = 1 << 24;      // in xPSR
-enum Control : std::uint32_t { Unprivileged = 1, UseProcessStack = 2 };
+enum Control : std::uint32_t { Unprivileged = 1, UseProcessStack = 2, FloatingPointActive = 4 };
 
 // Special registers by their numbers. Below 4 are the views of the program status that contain the flags. Secure code can
 // name those of the Non-secure state, too.
@@ -30,6 +30,7 @@ constexpr SpecialRegister bankedRegisters[] = {Msp, Psp, MspLimit, PspLimit, Pri
 CoreStateM::CoreStateM(std::string instanceName, const CoreFeatures &features)
     : CoreState(std::move(instanceName), features)
     , exceptions(features, isMainline())
+    , vectorTableAfterReset(features.mProfile.vectorTable)
 {
     cpsrWord = t32Bit;
     currentLevelByte = 1;
@@ -65,15 +66,18 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
             sendEvent(EventSource::PendingException);
     };
     registers = {};
-    std::uint32_t configuration = AlignStack;
+    std::uint32_t configuration = AlignStack | features.mProfile.configuration;
     if (!isMainline())
         configuration |= TrapUnaligned;
     if (features.isV8MProfile())
         configuration |= NonBaseThreadEnable;
     for (const msecurity::State state : msecurity::states) {
-        banked[state] = {.vectorTable = features.mProfile.vectorTable[state]};
+        banked[state] = {.vectorTable = vectorTableAfterReset[state]};
         writeConfiguration(state, configuration);
     }
+    floatingPoint = {.control = features.hasFloatingPoint() ? PreserveAutomatically | PreserveLazily : 0};
+    floatingPointActive = false;
+    cpacr = 0;
     requestSystemReset(false);
     if (controlSpace)
         controlSpace->reset();
@@ -202,6 +206,8 @@ void CoreStateM::updatePrivilege()
     currentLevelByte = isHandlerMode() || !(control[securityState] & Unprivileged);
     protection->applyChanges();
     memory->setTranslationContext(securityState == msecurity::NonSecure, currentLevelByte, false);
+    if (features.hasFloatingPoint())
+        updateCoprocessorAccessSummary();
 }
 
 void CoreStateM::setSecurityState(msecurity::State state)
@@ -225,7 +231,7 @@ std::uint32_t CoreStateM::readBankedRegister(std::uint32_t number, msecurity::St
     case Basepri:
     case BasepriMax: return exceptions.getBasepri(state);
     case Faultmask: return exceptions.getFaultmask(state);
-    case ControlRegister: return control[state];
+    case ControlRegister: return control[state] | (floatingPointActive ? std::uint32_t{FloatingPointActive} : 0);
     case StackPointerInUse: return stackPointer(stackOf(state, isHandlerMode()));
     default: return 0;
     }
@@ -255,6 +261,7 @@ void CoreStateM::writeBankedRegister(std::uint32_t number, msecurity::State stat
         break;
     case ControlRegister:
         control[state] = value & (features.mProfile.hasUnprivileged ? Unprivileged | UseProcessStack : UseProcessStack);
+        floatingPointActive = features.hasFloatingPoint() && value & FloatingPointActive;
         selectStackPointer();
         updatePrivilege();
         return;
@@ -335,6 +342,8 @@ std::uint64_t CoreStateM::readRegisterByIndex(std::uint32_t index)
         return r[index];
     if (index <= IndexXpsr)
         return index == IndexPc ? pc : getProgramStatus();
+    if (index >= IndexFpscr)
+        return index == IndexFpscr ? getFpscr() : readSRegister(index - IndexS0);
     const msecurity::State state = index < IndexMsp + IndexOfNonSecure ? msecurity::Secure : msecurity::NonSecure;
     return readBankedRegister(bankedRegisters[(index - IndexMsp) % IndexOfNonSecure], state);
 }
@@ -352,8 +361,13 @@ void CoreStateM::writeRegisterByIndex(std::uint32_t index, std::uint64_t value64
         itWord = value & itBits;
         setT32State(value & t32InStatus);
         break;
+    case IndexFpscr:
+        writeFpscr(value);
+        break;
     default:
-        if (index < IndexPc) {
+        if (index >= IndexS0) {
+            writeSRegister(index - IndexS0, value);
+        } else if (index < IndexPc) {
             r[index] = index == 13 ? value & ~3u : value;
         } else {
             const msecurity::State state = index < IndexMsp + IndexOfNonSecure ? msecurity::Secure : msecurity::NonSecure;

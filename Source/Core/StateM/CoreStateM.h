@@ -2,8 +2,10 @@
 
 #include "Core/State/CoreState.h"
 #include "Core/StateM/ExceptionStateM.h"
+#include "Framework/ValuePort.h"
 #include "Translator/CoreFeatures.h"
 
+#include <array>
 #include <span>
 
 class MemoryPMSAInterfaceM;
@@ -14,6 +16,7 @@ struct CoreStateMPorts {
     kq::Signal lockup;
     kq::Signal sleepDeep;
     kq::Signal systemResetRequest; // while software asks for a reset
+    kq::ValuePort floatingPointExceptions; // their flags, as in FPSCR
 };
 
 // State of an M-profile core: two stack pointers, exceptions that save and restore registers by themselves, and the
@@ -50,6 +53,7 @@ public:
         IndexPc = 15, IndexXpsr,
         IndexMsp, IndexPsp, IndexMspLimit, IndexPspLimit, IndexPrimask, IndexBasepri, IndexFaultmask, IndexControl, // of the Secure state
         IndexOfNonSecure = 16, // what to add for the same eight of the Non-secure state
+        IndexFpscr = 64, IndexS0,
     };
     std::uint64_t readRegisterByIndex(std::uint32_t index) override;
     void writeRegisterByIndex(std::uint32_t index, std::uint64_t value) override;
@@ -74,12 +78,14 @@ public:
         DataAccess = 1 << 1,
         MemManageUnstacking = 1 << 3,
         MemManageStacking = 1 << 4,
+        MemManagePreserving = 1 << 5, // floating-point registers
         MemManageAddressValid = 1 << 7,
         InstructionBus = 1 << 8,
         PreciseBus = 1 << 9,
         ImpreciseBus = 1 << 10,
         BusUnstacking = 1 << 11,
         BusStacking = 1 << 12,
+        BusPreserving = 1 << 13,
         BusAddressValid = 1 << 15,
         BusFaults = 0xFF00, // all of them: there is only one BusFault
         UndefinedInstruction = 1 << 16,
@@ -116,6 +122,24 @@ public:
         std::uint32_t memManageAddress = 0;
     } banked[2];
     void writeConfiguration(msecurity::State state, std::uint32_t value);
+    void writeCoprocessorAccess(std::uint32_t value); // CPACR
+    enum FloatingPointControl : std::uint32_t { // FPCCR: what held when a frame got a place for registers to be written later
+        ContextReserved = 1 << 0,
+        ReservedUnprivileged = 1 << 1,
+        ReservedInThread = 1 << 3,
+        HardFaultReady = 1 << 4,
+        MemManageReady = 1 << 5,
+        BusFaultReady = 1 << 6,
+        DebugMonitorReady = 1 << 8,
+        PreserveLazily = 1 << 30,
+        PreserveAutomatically = 1u << 31,
+    };
+    struct {
+        std::uint32_t control = 0;
+        std::uint32_t address = 0;       // FPCAR: the place
+        std::uint32_t defaultStatus = 0; // FPDSCR: the modes that programs begin with
+    } floatingPoint;
+    void writeFloatingPointControl(std::uint32_t value);
     // Software has written to the memory protection unit: that takes effect with the next instruction.
     void updateProtection();
     void requestSystemReset(bool request);
@@ -129,6 +153,8 @@ public:
     void setExceptionInput(std::uint32_t number, bool asserted);
     void setResetInput(bool asserted);
     void signalAsyncAbort() override;
+    void setFloatingPointDisabled(bool disabled);
+    std::array<std::uint32_t, 2> vectorTableAfterReset; // of each state
 
     // The exceptions, their masks or their priorities have changed: one may have to be taken, or end a wait.
     void updatePendingException();
@@ -154,7 +180,8 @@ public:
     void raiseIllegalState(std::uint32_t) override { raiseUsageFault(InvalidState); }
     void raiseBreakpoint(std::uint32_t returnOffset, std::uint32_t comment) override;
     void raiseCoprocessorTrap(std::uint32_t, std::uint32_t) override { raiseUsageFault(NoCoprocessor); }
-    void raiseFPAccessTrap(std::uint32_t, std::uint32_t, std::uint32_t) override { raiseUsageFault(NoCoprocessor); }
+    std::uint32_t prepareFloatingPoint(std::uint32_t reasons) override;
+    void raiseFPAccessTrap(std::uint32_t, std::uint32_t reasons, std::uint32_t) override;
     std::uint32_t trapsDivisionByZero() override { return current().configuration & TrapDivideByZero; }
     void raiseDivideByZero() override { raiseUsageFault(DivideByZero); }
     void raiseDataAbort(std::uint32_t returnOffset, std::uint32_t syndrome) override;
@@ -210,6 +237,19 @@ private:
     void leaveLockup();
     void fetchResetVectors();
     void sleep(CoreRunState state);
+
+    // --- Floating point. Frames are written and read above the general registers; the answers are exceptions.
+    void updateCoprocessorAccessSummary() override;
+    void driveFpExceptionFlags() override { portsM.floatingPointExceptions.drive(fpscrStatus & exceptionFlags); }
+    bool mayUseFloatingPoint(bool privileged) const;
+    bool writeFloatingPointFrame(std::uint32_t address);
+    std::uint32_t pushFloatingPoint(std::uint32_t address);
+    std::uint32_t popFloatingPoint(std::uint32_t address, bool privileged);
+    std::uint32_t preserveFloatingPoint();
+    void serializeFloatingPoint(cp::SerializationInterface &serializer);
+    bool floatingPointActive = false; // CONTROL.FPCA: the program has used the unit since it began or was interrupted
+    bool floatingPointDisabled = false;
+    std::uint32_t preservationFault = 0;
 
     std::uint32_t getProgramStatus() const;
     void writeApsr(std::uint32_t value, bool flags, bool greaterOrEqual);

@@ -55,6 +55,9 @@ void CoreStateM::serialize(SerializationInterface &serializer)
     }
     fieldAs<std::uint32_t>(serializer, "security_state", securityState);
 
+    if (features.hasFloatingPoint())
+        serializeFloatingPoint(serializer);
+    arrayField(serializer, "initvtor", vectorTableAfterReset);
     serializeBaseState(serializer);
     serializer.field("sev_state", &eventRegister);
     serializer.field("wfi_wakeup", &wfiWakePending);
@@ -77,6 +80,26 @@ void CoreStateM::serialize(SerializationInterface &serializer)
         writeConfiguration(state, banked[state].configuration);
     updatePrivilege();
     runFlags |= RunFlag::LookOnce | RunFlag::ContextChanged | RunFlag::FlushCodeCache;
+}
+
+void CoreStateM::serializeFloatingPoint(SerializationInterface &serializer)
+{
+    serializer.start_object("floating_point");
+    serializer.field("cpacr", &cpacr);
+    serializer.field("fpccr", &floatingPoint.control);
+    serializer.field("fpcar", &floatingPoint.address);
+    serializer.field("fpdscr", &floatingPoint.defaultStatus);
+    serializer.field("fpca", &floatingPointActive);
+    serializer.field("disabled", &floatingPointDisabled);
+    serializer.field("fpscr_status", &fpscrStatus);
+    serializer.field("fpscr_control", &fpscrControl);
+    serializer.start_array("dovo_d", nullptr);
+    for (unsigned number = 0; number < 16; ++number)
+        serializer.field(nullptr, reinterpret_cast<std::uint64_t *>(packedDRegister(number)));
+    serializer.end_array("dovo_d");
+    serializer.end_object("floating_point");
+    if (!serializer.is_saving())
+        updateFpContext();
 }
 
 void ExceptionStateM::serialize(SerializationInterface &serializer)

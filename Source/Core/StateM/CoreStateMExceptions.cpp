@@ -21,10 +21,12 @@ namespace {
 // In the code that says how to return. Before version 8, and without the Security Extension, all but the first two are fixed.
 constexpr std::uint32_t withProcessStack = 1 << 2, toThread = 1 << 3;
 constexpr std::uint32_t fromSecure = 1 << 0;    // the exception that ends
+constexpr std::uint32_t withoutFloatingPoint = 1 << 4;
 constexpr std::uint32_t withoutHidden = 1 << 5; // unless the Non-secure state had to be kept from R4 to R11
 constexpr std::uint32_t toSecure = 1 << 6;
 constexpr std::uint32_t alwaysSet = 0xFFFFFF90, neverSet = 1 << 1;
 constexpr std::uint32_t lockupAddress = 0xFFFFFFFE;
+constexpr std::uint32_t floatingPointSize = 72; // of what lies above the frame when the program has used the unit
 constexpr std::uint32_t realigned = 1 << 9, stackAlignment = 8; // the former in the saved status
 
 // The words of a frame from its lowest address on
@@ -177,7 +179,7 @@ void CoreStateM::enter(std::uint32_t exception, std::uint32_t returnAddress)
 std::uint32_t CoreStateM::makeReturnCode() const
 {
     const bool hasStates = features.isV8MProfile();
-    return alwaysSet | withoutHidden | (isHandlerMode() ? 0 : toThread) | (hasStates ? 0 : fromSecure) | (!hasStates || isSecure() ? toSecure : 0);
+    return (floatingPointActive ? alwaysSet & ~withoutFloatingPoint : alwaysSet) | withoutHidden | (isHandlerMode() ? 0 : toThread) | (hasStates ? 0 : fromSecure) | (!hasStates || isSecure() ? toSecure : 0);
 }
 
 // The stack may be what the exception is about: the more urgent of the two comes first.
@@ -214,14 +216,19 @@ std::uint32_t CoreStateM::pushWords(std::uint32_t stack, std::uint32_t frame, st
 
 std::uint32_t CoreStateM::pushFrame(std::uint32_t returnAddress)
 {
-    const bool aligns = current().configuration & AlignStack;
-    const std::uint32_t frame = (r[13] - FrameWords * 4) & (aligns ? ~(stackAlignment - 1) : ~3u);
+    const bool aligns = floatingPointActive || current().configuration & AlignStack;
+    const std::uint32_t size = FrameWords * 4 + (floatingPointActive ? floatingPointSize : 0);
+    const std::uint32_t frame = (r[13] - size) & (aligns ? ~(stackAlignment - 1) : ~3u);
     std::array<std::uint32_t, FrameWords> words;
     for (std::uint32_t i = 0; i < std::size(frameRegisters); ++i)
         words[i] = r[frameRegisters[i]];
     words[ReturnAddress] = returnAddress;
     words[Status] = getProgramStatus() | (aligns && r[13] & 4 ? realigned : 0);
-    return pushWords(activeStack, frame, words, frameOrders[features.mProfile.pushOrder]);
+    const std::uint32_t fault = pushWords(activeStack, frame, words, frameOrders[features.mProfile.pushOrder]);
+    if (!floatingPointActive)
+        return fault;
+    const std::uint32_t floatingPointFault = pushFloatingPoint(frame + FrameWords * 4);
+    return fault ? fault : floatingPointFault;
 }
 
 // Keeps the Non-secure state from seeing what Secure code has in its registers.
@@ -289,6 +296,7 @@ void CoreStateM::takeHandler(std::uint32_t exception, std::uint32_t returnCode, 
     itWord = 0;
     securityState = target;
     control[target] &= ~2u; // the handler's stack is the main one
+    floatingPointActive = false;
     selectStackPointer();
     updatePrivilege();
     r[14] = returnCode;
@@ -393,10 +401,11 @@ std::uint32_t CoreStateM::popHiddenRegisters(std::uint32_t frame)
 
 void CoreStateM::popFrame(std::uint32_t returnCode)
 {
-    const bool toHandler = !(returnCode & toThread);
+    const bool toHandler = !(returnCode & toThread), isPrivileged = toHandler || !(control[securityState] & 1);
+    const bool hasFloatingPoint = features.hasFloatingPoint() && !(returnCode & withoutFloatingPoint);
     const std::uint32_t stack = stackOf(securityState, toHandler);
     std::uint32_t frame = stackPointer(stack);
-    memory->setTranslationContext(securityState == NonSecure, toHandler || !(control[securityState] & 1), false); // as whom it goes on
+    memory->setTranslationContext(securityState == NonSecure, isPrivileged, false); // as whom it goes on
 
     if (isSecure() && !(returnCode & fromSecure && returnCode & withoutHidden)) {
         if (const std::uint32_t fault = popHiddenRegisters(frame))
@@ -410,11 +419,15 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
     const std::uint32_t status = words[Status], number = status & (features.architectureVersion > 60 ? 0x1FF : 0x3F);
     if ((number != 0) != toHandler)
         return failReturn(noteUsageFault(InvalidPc, securityState), returnCode);
+    if (hasFloatingPoint)
+        if (const std::uint32_t fault = popFloatingPoint(frame + FrameWords * 4, isPrivileged))
+            return failReturn(fault, returnCode);
 
     for (std::uint32_t i = 0; i < std::size(frameRegisters); ++i)
         r[frameRegisters[i]] = words[i];
-    const bool wasRealigned = current().configuration & AlignStack && status & realigned;
-    stackPointer(stack) = frame + FrameWords * 4 + (wasRealigned ? 4 : 0);
+    const bool wasRealigned = (hasFloatingPoint || current().configuration & AlignStack) && status & realigned;
+    stackPointer(stack) = frame + FrameWords * 4 + (hasFloatingPoint ? floatingPointSize : 0) + (wasRealigned ? 4 : 0);
+    floatingPointActive = hasFloatingPoint;
     exceptionNumber = number;
     selectStackPointer();
     updatePrivilege();

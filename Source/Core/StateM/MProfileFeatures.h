@@ -18,6 +18,10 @@ struct MProfileFeatures {
     bool hasUnprivileged = true;          // code can run without privileges
     bool sleepsOnExit = true;             // SCR.SLEEPONEXIT has an effect
 
+    // --- Floating point
+    std::uint32_t floatingPointVersion = 0; // 4, or 5, which has more ways to round and to choose
+    bool hasDoublePrecision = false;
+
     // --- Security attribution: what lies in no region is Secure.
     struct AttributedRegion {
         std::uint32_t base = 0, limit = 0; // as software writes them, in SAU_RBAR and SAU_RLAR
@@ -30,9 +34,11 @@ struct MProfileFeatures {
     std::array<std::uint32_t, 2> vectorTable{};     // after a reset
     std::uint32_t auxiliaryControlMask = 0;
     std::uint32_t configurationMask = 0;  // CCR
+    std::uint32_t configuration = 0;      // what it has after a reset besides what all have
 
     std::uint32_t cpuid = 0;
     std::array<std::uint32_t, 14> featureRegisters{}; // ID_PFR0 to ID_ISAR5
+    std::uint32_t cacheLevels = 0, cacheType = 0;     // CLIDR and CTR
     std::uint32_t peripheralId = 0;       // of the system control space
     std::uint32_t componentId = 0xB105E00D;
 

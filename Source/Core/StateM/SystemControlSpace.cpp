@@ -2,6 +2,7 @@
 
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/SysTickTimer.h"
+#include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/MemoryPMSAInterfaceM.h"
 #include "Memory/PMSA/ProtectionUnitM.h"
 #include "Memory/PMSA/SecurityAttributionUnit.h"
@@ -24,14 +25,16 @@ enum Register : std::uint32_t {
     InterruptTargets = 0xE380, Priorities = 0xE400, PrioritiesEnd = 0xE5F0,
     CpuId = 0xED00, InterruptControl = 0xED04, VectorTableOffset = 0xED08, ResetControl = 0xED0C, SystemControl = 0xED10,
     ConfigurationControl = 0xED14, HandlerPriority1 = 0xED18, HandlerPriority2 = 0xED1C, HandlerPriority3 = 0xED20,
-    HandlerControl = 0xED24, FaultStatus = 0xED28, HardFaultStatus = 0xED2C, DebugFaultStatus = 0xED30, MemManageAddress = 0xED34,
+    HandlerControl = 0xED24, ConfigurableFaultStatus = 0xED28, HardFaultStatus = 0xED2C, DebugFaultStatus = 0xED30, MemManageAddress = 0xED34,
     BusFaultAddress = 0xED38, AuxiliaryFaultStatus = 0xED3C, FirstFeature = 0xED40, FeaturesEnd = 0xED78,
-    CoprocessorAccess = 0xED88,
+    CacheLevelId = 0xED78, CacheType = 0xED7C, CacheSize = 0xED80, CacheSelection = 0xED84, CoprocessorAccess = 0xED88,
     MpuType = 0xED90, MpuControl = 0xED94, MpuRegionNumber = 0xED98, MpuRegionBase = 0xED9C, MpuRegionSize = 0xEDA0, MpuEnd = 0xEDBC,
     MpuAttributes0 = 0xEDC0, MpuAttributes1 = 0xEDC4,
     SauControl = 0xEDD0, SauType = 0xEDD4, SauRegionNumber = 0xEDD8, SauRegionBase = 0xEDDC, SauRegionLimit = 0xEDE0,
     SecureFaultStatus = 0xEDE4, SecureFaultAddress = 0xEDE8,
-    DebugMonitorControl = 0xEDFC, SoftwareTrigger = 0xEF00, FirstIdentification = 0xEFD0,
+    DebugMonitorControl = 0xEDFC, SoftwareTrigger = 0xEF00,
+    FloatingPointControl = 0xEF34, FloatingPointAddress = 0xEF38, FloatingPointDefault = 0xEF3C,
+    FloatingPointFeature0 = 0xEF40, FloatingPointFeature1 = 0xEF44, FloatingPointFeature2 = 0xEF48, FirstIdentification = 0xEFD0,
 };
 
 // Which of the three aliases of the region registers it is
@@ -39,6 +42,7 @@ constexpr std::uint32_t aliasOf(std::uint32_t offset) { return (offset - MpuRegi
 
 constexpr std::uint32_t toNonSecureView = 0x20000; // where Secure code finds the registers of the Non-secure state
 constexpr std::uint32_t traceEnable = 1 << 24; // DEMCR
+constexpr std::uint32_t floatingPointModes = 0x07C00000; // of FPSCR
 
 struct Bit {
     std::uint32_t bit, exception;
@@ -176,13 +180,23 @@ std::uint32_t SystemControlSpace::readWord(std::uint32_t offset, msecurity::Stat
     switch (offset) {
     case InterruptType: return core.exceptions.getInterruptCount() ? (core.exceptions.getInterruptCount() - 1) / 32 : 0;
     case HandlerPriority1: return readPriorities(4, state);
-    case FaultStatus: return banked.faultStatus | (seesFaults(state) ? core.banked[Secure].faultStatus & CoreStateM::BusFaults : 0);
+    case ConfigurableFaultStatus: return banked.faultStatus | (seesFaults(state) ? core.banked[Secure].faultStatus & CoreStateM::BusFaults : 0);
     case HardFaultStatus: return seesFaults(state) ? registers.hardFaultStatus : 0;
     case DebugFaultStatus: return registers.debugFaultStatus;
     case MemManageAddress: return banked.memManageAddress;
     case BusFaultAddress: return seesFaults(state) ? registers.busFaultAddress : 0;
     case AuxiliaryFaultStatus: return registers.auxiliaryFaultStatus;
     case CoprocessorAccess: return core.cpacr;
+    case FloatingPointControl: return core.floatingPoint.control;
+    case FloatingPointAddress: return core.floatingPoint.address;
+    case FloatingPointDefault: return core.floatingPoint.defaultStatus;
+    case FloatingPointFeature0: return core.features.mvfr0;
+    case FloatingPointFeature1: return core.features.mvfr1;
+    case FloatingPointFeature2: return core.features.mvfr2;
+    case CacheLevelId: return core.features.mProfile.cacheLevels;
+    case CacheType: return core.features.mProfile.cacheType;
+    case CacheSize: return static_cast<std::uint32_t>(core.memory->readCcsidr());
+    case CacheSelection: return core.memory->readCsselr(state);
     case DebugMonitorControl: return debugControl;
     case DwtControl: return countsCycles;
     case CycleCount: return (countsCycles && timers[Secure] ? timers[Secure]->countCycles() : 0) + cycleOffset;
@@ -258,10 +272,11 @@ void SystemControlSpace::writeWord(std::uint32_t offset, std::uint32_t value, st
     }
     if (!core.isMainline())
         return;
+    const std::uint32_t floatingPointBits = features.hasFloatingPoint() ? ~0u : 0;
     switch (offset) {
     case HandlerPriority1:
         return writePriorities(4, value, mask, state);
-    case FaultStatus: {
+    case ConfigurableFaultStatus: {
         constexpr std::uint32_t busFaults = CoreStateM::BusFaults;
         std::uint32_t &ofBus = core.banked[Secure].faultStatus;
         if (seesFaults(state))
@@ -286,6 +301,18 @@ void SystemControlSpace::writeWord(std::uint32_t offset, std::uint32_t value, st
     case AuxiliaryFaultStatus:
         registers.auxiliaryFaultStatus = clearOnes(registers.auxiliaryFaultStatus);
         return;
+    case CoprocessorAccess:
+        return core.writeCoprocessorAccess(merge(core.cpacr, ~0u));
+    case FloatingPointControl:
+        return core.writeFloatingPointControl(merge(core.floatingPoint.control, floatingPointBits));
+    case FloatingPointAddress:
+        core.floatingPoint.address = merge(core.floatingPoint.address, floatingPointBits & ~7u);
+        return;
+    case FloatingPointDefault:
+        core.floatingPoint.defaultStatus = merge(core.floatingPoint.defaultStatus, floatingPointBits & floatingPointModes);
+        return;
+    case CacheSelection:
+        return core.memory->setCsselr(written & 1, state);
     case SoftwareTrigger:
         core.exceptions.setPending(visible(FirstInterrupt + (written & 0x1FF), state), true);
         return;

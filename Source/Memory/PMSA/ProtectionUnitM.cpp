@@ -68,6 +68,7 @@ void ProtectionUnitM::serialize(cp::SerializationInterface &serializer)
 {
     serializer.field("mpu_ctrl", &control);
     serializer.field("mpu_rnr", &regionNumber);
+    serializer.field("mpu_disabled", &disabled);
     serializer.field("mpu_mair0", &attributeBytes[0]);
     serializer.field("mpu_mair1", &attributeBytes[1]);
     serializer.start_array("mpu_regions", nullptr);
@@ -112,7 +113,7 @@ bool ProtectionUnitM::splits(std::uint32_t page, std::uint32_t size) const
 
 bool ProtectionUnitM::isEnabled() const
 {
-    return control & Enable && (!negativePriority || control & EnableAtNegativePriority);
+    return control & Enable && !disabled && (!negativePriority || control & EnableAtNegativePriority);
 }
 
 ProtectionUnitM::Area ProtectionUnitM::areaAt(std::uint32_t address) const

@@ -37,6 +37,8 @@ public:
     bool splits(std::uint32_t page, std::uint32_t size) const;
     // HardFault, NMI or code that masks faults runs: MPU_CTRL may switch the unit off for them.
     void setNegativePriority(bool negative) { negativePriority = negative; }
+    // An input signal switches the unit off, whatever software says.
+    void setDisabled(bool disable) { disabled = disable; }
     // Grows with each change of a register.
     std::uint32_t getGeneration() const { return generation; }
 
@@ -79,5 +81,6 @@ private:
     std::uint32_t regionNumber = 0;
     std::uint32_t attributeBytes[2] = {}; // MPU_MAIR0 and MPU_MAIR1
     bool negativePriority = false;
+    bool disabled = false;
     std::uint32_t generation = 0;
 };
