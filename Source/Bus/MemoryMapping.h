@@ -40,6 +40,7 @@ namespace AccessFlags {
 constexpr std::uint32_t multiple = 0x21; // both bits: load or store multiple
 constexpr std::uint32_t nonFaulting = 0x40; // a failed check reports nothing
 constexpr std::uint32_t needsNormalMemory = 0x200;
+constexpr std::uint32_t storesTags = 0x2000; // allocation tags instead of data
 constexpr std::uint32_t ignoresTags = 0x4000; // as the stack pointer or the program counter with a constant offset do
 constexpr std::uint32_t unaligned = 0x400; // checkPolicyFault comes first
 constexpr std::uint32_t atomic = 0x20000;
@@ -106,6 +107,8 @@ public:
     virtual bool hasTags() const { return false; }
     virtual bool checksTags() const { return false; }
     virtual TagCheck getTagCheck(std::uint64_t /*address*/, std::uint32_t /*kind*/, std::uint32_t /*flags*/) const { return TagCheck::None; }
+    // Of several, the last is reported, not the first.
+    virtual bool reportsLastTagMismatch() const { return false; }
     virtual void reportTagMismatch(std::uint64_t /*address*/, std::uint32_t /*kind*/, TagCheck) {}
 
     virtual bool isExclusive() const = 0;

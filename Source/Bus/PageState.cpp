@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <iterator>
 #include <type_traits>
 
 namespace qx {
@@ -274,9 +275,12 @@ bool PageState<A, Access>::passesTagCheck(Record &record, MemoryMapping &mapping
         return true;
     const std::uint32_t expected = static_cast<std::uint64_t>(address) >> 56 & 15;
     const std::uint32_t blocks = ((address & 15) + size + 15) / 16;
-    const auto differs = std::find_if(tags, tags + blocks, [&](std::uint8_t tag) { return (tag & 15) != expected; });
+    const auto isWrong = [&](std::uint8_t tag) { return (tag & 15) != expected; };
+    const std::uint8_t *differs = std::find_if(tags, tags + blocks, isWrong);
     if (differs == tags + blocks)
         return true;
+    if (mapping.reportsLastTagMismatch())
+        differs = std::find_if(std::reverse_iterator(tags + blocks), std::reverse_iterator(differs), isWrong).base() - 1;
     const A first = differs == tags ? address : static_cast<A>((address & ~A{15}) + (differs - tags) * 16);
     mapping.reportTagMismatch(first, accessKind<Access>, check);
     return check != TagCheck::Stopping;
@@ -289,7 +293,8 @@ PageAccessStatus PageState<A, Access>::accessTags(A address, std::uint8_t *tags,
     MemoryMapping &mapping = mappingFor(record, address);
     const bool isValid = mapping.isValid();
     std::uint64_t stopAddress = address;
-    const AccessCheck check = mapping.checkAccess(address, accessKind<Access>, 4, stopAddress, count, 0);
+    const AccessCheck check = mapping.checkAccess(address, accessKind<Access>, 4, stopAddress, count,
+                                                  isRead<Access> ? 0 : AccessFlags::storesTags);
     if (check == AccessCheck::Retry)
         return PageAccessRefresh;
     if (!isValid)

@@ -106,7 +106,7 @@ struct CoreMemoryConfiguration {
     std::uint32_t level0GptBits = 30;           // log2 of the bytes that one level-0 entry protects
     bool hasMte2 = false;
     bool nonShareableTaggedIsTagged = true;
-    std::uint32_t reportedFailedAddress = 0;    // of a tag check: 0 first, 1 last
+    bool reportsLastTagMismatch = false;
 
     // --- Other features that the memory system sees ----------------------------------------------
 

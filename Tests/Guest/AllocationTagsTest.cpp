@@ -138,6 +138,17 @@ TEST(AllocationTags, WithoutPermissionTheyAreZeroAndStay)
     EXPECT_EQ(outcomeOf(program, withTags()), std::to_string(0xF0));
 }
 
+TEST(AllocationTags, TheFirstOrTheLastDifferenceIsReported)
+{
+    for (const auto &[which, expected] : {std::pair{"first", "8"}, {"last", "16"}}) {
+        TaggedProgram program(stopsKernel);
+        program.exitWith(vectorsEL1 + fromSameLevel, farEL1, 0, 8);
+        program.mov(9, 7ull << 56 | buffer);
+        program.word(0xA9408000 | 6 << 10 | 9 << 5 | 5); // LDP X5, X6, [X9, #8]
+        EXPECT_EQ(outcomeOf(program, {{"memory_tagging_support_level", "2"}, {"mte_report_which_failed_address", which}}), expected) << which;
+    }
+}
+
 TEST(AllocationTags, AccessesAreCheckedAsTheControlsSay)
 {
     constexpr std::uint64_t wrong = 6ull << 56 | buffer;

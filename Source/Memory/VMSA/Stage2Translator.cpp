@@ -81,9 +81,11 @@ TLBEntry *Stage2Translator::walk(std::uint64_t ipa, bool nonSecure, const WalkRe
 void Stage2Translator::applyToEntry(TLBEntry &entry, std::uint64_t address, const WalkRequest &request)
 {
     entry.stage2Context = &context;
-    if (entry.isFlat && context.defaultCacheable)
+    if (entry.isFlat && context.defaultCacheable) {
+        const std::uint32_t tagged = context.defaultTagged * std::uint32_t{MemoryAttributes::Tagged};
         entry.setStage1Attributes(
-            MemoryAttributes::normal(MemoryAttributes::WriteBackBothAllocate, MemoryAttributes::NonShareable));
+            MemoryAttributes::normal(MemoryAttributes::WriteBackBothAllocate | tagged, MemoryAttributes::NonShareable));
+    }
     if (!context.enabled)
         return;
 

@@ -24,7 +24,7 @@ constexpr std::uint64_t ones(unsigned bits)
 enum SecurityState : std::uint32_t { Secure, NonSecure, Root, Realm };
 
 // Bits of HCR_EL2
-enum HcrBit : unsigned { VM = 0, PTW = 2, FB = 9, DC = 12, TGE = 27, CD = 32, ID = 33, FWB = 46 };
+enum HcrBit : unsigned { VM = 0, PTW = 2, FB = 9, DC = 12, TGE = 27, CD = 32, ID = 33, FWB = 46, DCT = 57 };
 
 std::uint64_t write(std::uint64_t old, std::uint64_t value, const RegisterReset &layout)
 {
@@ -236,6 +236,7 @@ void VMSA::writeHcr(std::uint64_t value)
     hcr = value;
     context.enabled = bit(value, VM) || bit(value, DC);
     context.defaultCacheable = bit(value, DC);
+    context.defaultTagged = bit(value, DCT);
     context.protectedTableWalk = bit(value, PTW);
     context.dataCacheEnabled = !bit(value, CD);
     context.instructionCacheEnabled = !bit(value, ID);
@@ -286,7 +287,7 @@ CoreMemory::ViewConditions VMSA::viewConditions()
     // M, C, I, WXN, EPAN, and TCF0, TCF, ATA0 and ATA
     constexpr std::uint64_t controlBits = 1 << 0 | 1 << 2 | 1 << 12 | 1 << 19 | std::uint64_t{1} << 57 | std::uint64_t{0x3F} << 38;
     constexpr std::uint64_t hypervisorBits = 1 << VM | 1 << PTW | 1 << DC | 1 << TGE | std::uint64_t{1} << CD
-                                             | std::uint64_t{1} << ID | std::uint64_t{1} << FWB;
+                                             | std::uint64_t{1} << ID | std::uint64_t{1} << FWB | std::uint64_t{1} << DCT;
     const TranslationRegime regime = currentRegime();
     const bool isEl1 = exceptionLevelOf(regime) == 1;
     const vmsa::TranslationRegisters &registers = translator.registersOf(regime);

@@ -112,7 +112,10 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
     if (!attributes.isNormal()) {
         if (flags & qx::AccessFlags::nonFaulting)
             return AccessCheck::Stopped;
-        if (flags & qx::AccessFlags::needsNormalMemory) {
+        UnpredictablePolicy *const policy = memorySystem.getUnpredictablePolicy();
+        const bool refusesTags = (flags & qx::AccessFlags::storesTags) && policy
+                                 && policy->mteTagStoreToDeviceAsAlignmentFault(address, count, readAttributes.attributes);
+        if ((flags & qx::AccessFlags::needsNormalMemory) || refusesTags) {
             memorySystem.reportFault(request.isData, address, entry.alignmentFault(), kind != qx::ReadAccess);
             return AccessCheck::Stopped;
         }
@@ -152,6 +155,18 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
                                               attributes.shareability != MemoryAttributes::NonShareable, readAttributes);
     }
     return AccessCheck::Proceed;
+}
+
+bool VMSAMemoryMapping::hasTags() const
+{
+    const bool isShared = attributes.shareability != MemoryAttributes::NonShareable;
+    return attributes.isWriteBack() && (attributes.inner & MemoryAttributes::Tagged)
+           && (isShared || memorySystem.configuration.nonShareableTaggedIsTagged);
+}
+
+bool VMSAMemoryMapping::reportsLastTagMismatch() const
+{
+    return memorySystem.configuration.reportsLastTagMismatch;
 }
 
 qx::TagCheck VMSAMemoryMapping::getTagCheck(std::uint64_t address, std::uint32_t kind, std::uint32_t flags) const

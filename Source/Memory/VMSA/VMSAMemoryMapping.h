@@ -46,9 +46,10 @@ public:
     bool isExclusive() const override { return request.exclusive; }
     bool isCacheable() const override { return attributes.isCacheable(); }
     bool isStage2Cacheable() const override { return entry.hasStage2 && entry.stage2Attributes().isCacheable(); }
-    bool hasTags() const override { return attributes.isWriteBack() && (attributes.inner & MemoryAttributes::Tagged); }
+    bool hasTags() const override;
     bool checksTags() const override { return tagFaults != 0; }
     qx::TagCheck getTagCheck(std::uint64_t address, std::uint32_t kind, std::uint32_t flags) const override;
+    bool reportsLastTagMismatch() const override;
     void reportTagMismatch(std::uint64_t address, std::uint32_t kind, qx::TagCheck check) override;
     bool isGuardedPage() const override { return entry.guardedPage; }
 

@@ -22,6 +22,7 @@ struct VirtualisationContext {
 
     bool enabled = false; // HCR_EL2.VM or DC
     bool defaultCacheable = false; // DC
+    bool defaultTagged = false; // DCT: that memory has allocation tags
     bool protectedTableWalk = false; // PTW
     bool dataCacheEnabled = true; // not CD
     bool instructionCacheEnabled = true; // not ID

@@ -136,9 +136,9 @@ void configureTagging(const kq::ParameterMap &parameters, kq::Component &reporte
 
     const std::string reported = parameters.getString("mte_report_which_failed_address", "first");
     if (reported == "first")
-        memory.reportedFailedAddress = 0;
+        memory.reportsLastTagMismatch = false;
     else if (reported == "last")
-        memory.reportedFailedAddress = 1;
+        memory.reportsLastTagMismatch = true;
     else
         reporter.messagef(kq::Component::Warning,
                           "%s: Parameter 'mte_report_which_failed_address' has an invalid value of:-\n     %s\nValid values are: %s\n",

@@ -121,7 +121,7 @@ TEST(MemoryConfiguration, ControlRegistersHaveTheBitsOfTheirFeatures)
 TEST(MemoryConfiguration, RefusesAnUnknownChoiceOfFailedAddress)
 {
     Configured core({{"mte_report_which_failed_address", "Last"}});
-    EXPECT_EQ(core.memory.reportedFailedAddress, 0u);
+    EXPECT_FALSE(core.memory.reportsLastTagMismatch);
     ASSERT_EQ(core.messages.size(), 1u);
     EXPECT_NE(core.messages[0].find("\n     Last\n"), std::string::npos);
 }
