@@ -142,3 +142,34 @@ TEST(Nested, EL2TranslatesTheAccessesAndTakesTheirAborts)
     EXPECT_EQ(outcome(3 * gigabyte + page, esrEL2, 6, 8), std::to_string(ofRegister | 1)) << "EL2 is told that it was a register";
     EXPECT_EQ(outcome(3 * gigabyte + page, farEL2, 0, 8), std::to_string(offset));
 }
+
+// With HCR_EL2.NV1 a guest hypervisor has tables for EL2: they know one privilege, and one bit against execution.
+TEST(Nested, TablesHaveTheFormatOfEL2)
+{
+    using Tables = TranslatedProgram;
+    constexpr std::uint64_t forEL0 = 1 << 6, neverExecuted = 1ull << 54, translates = 1;
+    constexpr unsigned executed = 1, abortOfFetch = 0x21;
+    const struct {
+        const char *rule;
+        std::uint64_t attributes, controls;
+        unsigned expected;
+    } cases[] = {
+        {"EL1 doesn't execute what EL0 can write", forEL0, 0, abortOfFetch},
+        {"... but EL2 has no EL0", forEL0, nv | nv1, executed},
+        {"the upper bit is about EL0", neverExecuted, 0, executed},
+        {"... or the only one", neverExecuted, nv | nv1, abortOfFetch},
+    };
+    for (auto &test : cases) {
+        NestedProgram program(test.controls, {{mairEL1, 0xFF}, {ttbr0EL1, Tables::level1},
+                                              {tcrEL1, 25 | 1 << 8 | 1 << 10 | 3 << 12 | 1ull << 23 | 2ull << 32}, {sctlrEL1, translates}});
+        program.data(Tables::level1, Tables::memory);
+        program.data(Tables::level1 + 8, Tables::memory | test.attributes);
+        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
+        program.mov(9, Tables::gigabyte + codeEL0);
+        program.word(0xD61F0120); // BR X9
+        program.at(codeEL0);
+        program.mov(5, executed);
+        program.exit(5);
+        EXPECT_EQ(program.outcome(), std::to_string(test.expected)) << test.rule;
+    }
+}

@@ -165,7 +165,9 @@ TLBEntry *AddressTranslator::walk(const TranslationRequest &request, Translation
                                      .privileged = request.privileged,
                                      .debug = request.debug,
                                      .noHardwareUpdate = request.noHardwareUpdate,
-                                     .access = request.access};
+                                     .access = request.access,
+                                     .hypervisorTables = registers.hypervisorTables
+                                                         && (isNonSecure(request.regime) || registers.secureEl2Enabled)};
     const TLBLookupKey key = {request.address, request.regime, request.asid, request.vmid};
     const bool isShort = registers.usesShortDescriptors();
     const LastTable start = isShort ? LastTable{} : walkCache.lookup(key);

@@ -160,6 +160,10 @@ private:
             table.space = PhysicalSpace::NonSecure;
         if (!range.hierarchicalPermissionsDisabled) {
             path.readOnly |= (descriptor & readOnlyTable) != 0;
+            if (request.hypervisorTables) {
+                path.pxn |= (descriptor & uxnTable) != 0;
+                return true;
+            }
             path.privilegedOnly |= (descriptor & privilegedOnlyTable) != 0;
             path.uxn |= (descriptor & uxnTable) != 0;
             path.pxn |= (descriptor & pxnTable) != 0;
@@ -243,6 +247,10 @@ private:
         result.unprivileged = (descriptor & unprivilegedAccess) && !path.privilegedOnly;
         result.uxn = (descriptor & unprivilegedXn) || path.uxn;
         result.pxn = (descriptor & privilegedXn) || path.pxn;
+        if (request.hypervisorTables) {
+            result.unprivileged = result.uxn = false;
+            result.pxn = (descriptor & unprivilegedXn) || path.pxn;
+        }
         // Secure tables in non-secure memory can't make global entries.
         const bool leftSecure = table.space == PhysicalSpace::NonSecure && walkSpace() == PhysicalSpace::Secure;
         result.nonGlobal = (descriptor & notGlobal) || leftSecure;

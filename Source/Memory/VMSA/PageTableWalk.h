@@ -37,6 +37,7 @@ struct WalkRequest {
     bool debug = false;
     bool noHardwareUpdate = false;
     TranslationAccess access = TranslationAccess::None;
+    bool hypervisorTables = false; // descriptors have the format of EL2, which knows one privilege
 };
 
 struct TableAddress {

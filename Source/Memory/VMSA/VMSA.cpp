@@ -24,7 +24,7 @@ constexpr std::uint64_t ones(unsigned bits)
 enum SecurityState : std::uint32_t { Secure, NonSecure, Root, Realm };
 
 // Bits of HCR_EL2
-enum HcrBit : unsigned { VM = 0, PTW = 2, FB = 9, DC = 12, TGE = 27, CD = 32, ID = 33, FWB = 46, DCT = 57 };
+enum HcrBit : unsigned { VM = 0, PTW = 2, FB = 9, DC = 12, TGE = 27, CD = 32, ID = 33, NV = 42, NV1 = 43, FWB = 46, DCT = 57 };
 
 std::uint64_t write(std::uint64_t old, std::uint64_t value, const RegisterReset &layout)
 {
@@ -242,6 +242,7 @@ void VMSA::writeHcr(std::uint64_t value)
     context.instructionCacheEnabled = !bit(value, ID);
     context.forcedWriteBack = bit(value, FWB);
     translator.el1.stage1Disable = bit(value, DC) || bit(value, TGE);
+    translator.el1.hypervisorTables = bit(value, NV) && bit(value, NV1);
     translator.invalidateFlatEntries();
     contextChanged();
 }
