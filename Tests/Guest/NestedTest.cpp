@@ -10,8 +10,8 @@ constexpr SysRegEncoding
     vncrEL2{3, 4, 2, 2, 0}, vbarEL12{3, 5, 12, 0, 0}, tpidrEL2{3, 4, 13, 0, 2}, spEL1{3, 4, 4, 1, 0}, elrEL2{3, 4, 4, 0, 1},
     elrEL12{3, 5, 4, 0, 1}, spsrEL2{3, 4, 4, 0, 0}, spsrEL12{3, 5, 4, 0, 0}, farEL2{3, 4, 6, 0, 0}, cntvCvalEL02{3, 5, 14, 3, 2},
     cntvCvalEL0{3, 3, 14, 3, 2}, ichLr3EL2{3, 4, 12, 12, 3}, hfgrtrEL2{3, 4, 1, 1, 4}, sctlrEL2{3, 4, 1, 0, 0}, tcrEL2{3, 4, 2, 0, 2},
-    ttbr0EL2{3, 4, 2, 0, 0}, mairEL2{3, 4, 10, 2, 0}, contextidrEL1{3, 0, 13, 0, 1};
-constexpr std::uint64_t nv = 1ull << 42, nv1 = 1ull << 43, nv2 = 1ull << 45;
+    ttbr0EL2{3, 4, 2, 0, 0}, mairEL2{3, 4, 10, 2, 0}, contextidrEL1{3, 0, 13, 0, 1}, atS1e1r{1, 0, 7, 8, 0};
+constexpr std::uint64_t nv = 1ull << 42, nv1 = 1ull << 43, at = 1ull << 44, nv2 = 1ull << 45;
 constexpr std::uint64_t page = 0x20000, systemRegister = 0x18;
 
 struct NestedProgram : LeveledProgram {
@@ -20,7 +20,7 @@ struct NestedProgram : LeveledProgram {
     {
         data(page + 0xFF8, 0); // the image has the page
     }
-    std::string outcome() const { return outcomeOf(*this, {{"has_qor_v8-6", "1"}}); }
+    std::string outcome() const { return outcomeOf(*this, {{"has_qor_v8-6", "1"}, {"GICDISABLE", "0"}}); }
 };
 
 }
@@ -37,6 +37,7 @@ TEST(Nested, RegistersLieInMemoryWhereBothHypervisorsFindThem)
         {"HCR_EL2 with NV1", hcrEL2, nv1, 0x078},
         {"TPIDR_EL2", tpidrEL2, 0, 0x090},
         {"HFGRTR_EL2", hfgrtrEL2, 0, 0x1B8},
+        {"ICH_LR3_EL2", ichLr3EL2, 0, 0x418},
         {"SP_EL1", spEL1, 0, 0x240},
         {"SCTLR_EL1", sctlrEL1, nv1, 0x110},
         {"CONTEXTIDR_EL1", contextidrEL1, nv1, 0x108},
@@ -98,6 +99,7 @@ TEST(Nested, OtherRegistersTrap)
         {"NV1 alone hides the vectors", vbarEL1, nv | nv1, true},
         {"... and where exceptions came from", elrEL1, nv | nv1, true},
         {"... and their state", spsrEL1, nv1, true},
+        {"AT hides how EL1 translates", atS1e1r, nv | nv2 | at, true},
         {"without NV1 they are the core's", elrEL1, nv | nv2, false},
         {"names for a host lead to memory only without NV1", vbarEL12, nv | nv1 | nv2, true},
         {"... all of them", elrEL12, nv | nv1 | nv2, true},
@@ -105,7 +107,10 @@ TEST(Nested, OtherRegistersTrap)
     for (auto &test : cases) {
         NestedProgram program(test.controls);
         program.exitWith(vectorsEL2 + fromLowerLevel, esrEL2, 26, 6);
-        program.mrs(5, test.reg);
+        if (test.reg.op0 == 1)
+            program.msr(test.reg, 31);
+        else
+            program.mrs(5, test.reg);
         program.mov(5, 1);
         program.exit(5);
         EXPECT_EQ(program.outcome(), test.traps ? std::to_string(systemRegister) : "1") << test.rule;

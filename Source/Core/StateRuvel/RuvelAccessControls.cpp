@@ -131,8 +131,10 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
         hcrAtaTrap = toEl2(hcr, 56, false);
         scrAtaTrap = toEl3(scr, 26, false);
     }
-    if (features.hasNestedVirtualization)
+    if (features.hasNestedVirtualization) {
+        hcrAtTrap = toEl2(hcr, 44);
         nv1Trap = rule(TrapToEl2, [&core](bool, unsigned) { return core.isSavedStateHidden(); });
+    }
 
     const auto secureTrap = [&core](bool nonSecure, unsigned level) {
         if (nonSecure || level != 1)

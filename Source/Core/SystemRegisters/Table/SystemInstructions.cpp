@@ -104,11 +104,12 @@ void defineTlbMaintenance(const RegisterUnits &units)
 
 void defineAddressTranslation(const RegisterUnits &units)
 {
+    constexpr Rule *atTrap = trap<&RuvelAccessControls::hcrAtTrap>;
     for (const AtOperation &row : atOperations) {
         if (row.obeysPan && !(units.features.hasPstatePan && units.features.architectureVersion >= 82))
             continue;
         define(units, std::string("AT ") + row.name, "Address translation", {1, row.op1, 7, row.crm, row.op2},
-               {levelOf(row.op1), row.op1 == 4 ? noEL2 : nullptr},
+               {levelOf(row.op1), row.op1 == 0 ? atTrap : nullptr, row.op1 == 4 ? noEL2 : nullptr},
                [&mmu = units.mmu, &row](std::uint64_t address, bool nonSecure) {
                    return mmu.translateAddress(row, address, nonSecure) ? AccessOutcome::Allowed
                                                                         : AccessOutcome::Refused;
