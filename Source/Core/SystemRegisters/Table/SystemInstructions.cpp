@@ -180,7 +180,7 @@ void defineZeroing(const RegisterUnits &units)
     if (units.features.memoryTaggingSupportLevel) {
         const auto fillTags = [&units](const char *name, const char *description, std::uint32_t op2, bool zeroes) {
             define(units, name, description, {1, 3, 7, 4, op2}, {el0Write, dze, tdz}, [&state = units.state, zeroes](std::uint64_t address, bool) {
-                return state.fillTagBlock(address, AllocationTags::of(address), zeroes) ? AccessOutcome::Allowed : AccessOutcome::MemoryAccessFailed;
+                return state.fillTagBlock(address, AllocationTags::of(address), zeroes) ? AccessOutcome::Allowed : AccessOutcome::Refused;
             });
         };
         fillTags("DC GVA", "Data Cache Set Allocation Tags", 3, false);
