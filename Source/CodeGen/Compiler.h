@@ -73,6 +73,7 @@ public:
     void breakpointInstruction(std::uint32_t immediate) override;
     void checkBreakpoint(std::uint32_t number, bool first) override;
     void endBreakpointChecks() override { } // each check is complete
+    void traceHaltInstruction(std::uint32_t immediate) override;
     void haltInstruction(std::uint32_t immediate) override;
 
     // --- Blocks of memory, and what orders nothing here

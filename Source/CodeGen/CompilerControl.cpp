@@ -300,6 +300,12 @@ void Compiler::checkBreakpoint(std::uint32_t number, bool)
     raise(cold, hostRoutine<&CoreStateTran::breakpointHook>, ecx);
 }
 
+void Compiler::traceHaltInstruction(std::uint32_t immediate)
+{
+    if (state.traces->isActive(CoreTrace::Hlt))
+        callCore(hostRoutine<&CoreStateTran::traceHalt>, immediate);
+}
+
 void Compiler::haltInstruction(std::uint32_t immediate)
 {
     raise(code, hostRoutine<&CoreStateTran::raiseHalt>, currentSize, immediate);

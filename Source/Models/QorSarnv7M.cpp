@@ -85,7 +85,7 @@ void QorSarnv7M::configure(const kq::ParameterMap &parameters, const MProfileFea
     features.busMasterIdOverride = true;
     features.busMasterIdOverrideValue = parameters.getUint32("master_id");
     features.max32BitEL = 1;
-    features.hasA32 = features.hasEL2 = features.hasEL3 = false;
+    features.hasEL2 = features.hasEL3 = false;
     features.hasSecurityExtension = variant.hasSecurityExtension;
     getCoreMemoryConfig(0).physicalAddressBits = 32;
     if (profile.floatingPointVersion)

@@ -116,8 +116,8 @@ void ProcessorComponent::readCoreConfigSignals(std::uint32_t index, const kq::Pa
     features.semihostingImmediateT32Svc = semihosting.t32Svc;
     features.semihostingImmediateT32Hlt = semihosting.t32Hlt;
     features.semihostingImmediateA64Hlt = semihosting.a64Hlt;
-    features.tracesSpecialHlt = parameters.getBool("enable_trace_special_hlt_imm16");
-    features.specialHltImmediate = static_cast<std::uint16_t>(parameters.getUlong("trace_special_hlt_imm16", 0xF000));
+    features.haltNopEnabled = parameters.getBool("enable_trace_special_hlt_imm16");
+    features.haltNopImmediate = static_cast<std::uint16_t>(parameters.getUlong("trace_special_hlt_imm16", 0xF000));
 
     const std::string &name = coreNames[index];
     cores[index]->configure(inputs, semihosting, getHierarchicalName() + (name.empty() ? "" : "." + name));

@@ -3,7 +3,6 @@
 #include "Core/StateAR/ControlRegisterResets.h"
 #include "Core/StateM/MProfileFeatures.h"
 #include "Platform/HostCall.h"
-#include "Translator/RASFeatures.h"
 
 #include <array>
 #include <cstdint>
@@ -48,7 +47,7 @@ struct CryptoRoutines {
 // What one core implements and which choices it makes where the architecture leaves them open.
 // Filled from parameters and by the core model while the core is built, read-only from then on.
 // Whoever needs another feature adds its field to the group where a reader would look for it.
-class CoreFeatures : public RASFeatures {
+class CoreFeatures {
 public:
     explicit CoreFeatures(ClusterConfiguration *cluster = nullptr);
     CoreFeatures(const CoreFeatures &) = delete;
@@ -61,7 +60,6 @@ public:
     std::uint32_t architectureVersion = 0;      // ten times the version: 60, 70, 80, 81 ... 90
     std::uint32_t profile = ClassicProfile;
     std::uint32_t mProfileVariant = 0;          // of version 8: 1 baseline, 2 mainline
-    std::uint32_t architectureLevel = 0;
     std::uint32_t midr = 0;
     std::uint32_t aidr = 0;
     std::uint64_t dbgpidr = 0;
@@ -94,8 +92,6 @@ public:
 
     bool hasAArch64 = false;
     std::int32_t max32BitEL = 3;                // highest exception level that can use AArch32, -1 for none
-    bool hasA32 = true;
-    bool hasKestrixState = false;
     bool hasSecurityExtension = true;
     bool hasEL2 = false;
     bool hasEL3 = false;
@@ -125,7 +121,6 @@ public:
     bool implementationDefinedIsZero = false;
     bool el0HasImplementationDefined = false;
     bool tidcpTrapsEl0 = true;
-    bool hasCfgieInput = false;                 // the endianness of instructions is chosen at reset
 
     // --- Processor state ------------------------------------------------------------------------
 
@@ -160,8 +155,6 @@ public:
     std::uint32_t semihostingImmediateT32Svc = 0xAB;
     std::uint32_t semihostingImmediateT32Hlt = 0x3C;
     std::uint32_t semihostingImmediateA64Hlt = 0xF000;
-    bool tracesSpecialHlt = false;              // HLT with this immediate is only traced
-    std::uint16_t specialHltImmediate = 0xF000;
 
     // --- Trace ----------------------------------------------------------------------------------
 
@@ -169,13 +162,9 @@ public:
 
     // --- Translator -----------------------------------------------------------------------------
 
-    bool newTranslatorEnabled = true;           // plug-in translators may replace the built-in one
     UnpredDecodeHandlerFactory *unpredDecodeHandlerFactory = nullptr;
-    bool patchingEnabled = false;
-    std::uint8_t patchingMode = 0;
     std::uint32_t conditionalCheckOrder = 0;    // 0 condition before trap checks, 1 after, 2 and 3 checks on both paths
     std::uint32_t conditionSyndromeMode = 1;    // trap syndromes: 1 COND, 2 CV and COND, 3 CV with COND = AL
-    bool postInstructionCheckEnabled = false;
 
     // --- Floating point and Advanced SIMD -------------------------------------------------------
 
@@ -193,10 +182,6 @@ public:
     std::uint32_t mvfr0 = 0;
     std::uint32_t mvfr1 = 0;
     std::uint32_t mvfr2 = 0;
-    bool hasMvfr0Register = false;
-    bool hasMvfr1Register = false;
-    bool hasMvfr2Register = false;
-    bool floatingPointCheckOption = false;
     bool hasFp16 = false;
     bool hasFp16Fmlal = false;
     bool hasBf16 = false;
@@ -214,7 +199,6 @@ public:
     bool hasSimdDirectedRounding = false;
     bool hasSimdMaxMinNumber = false;
     bool zeroRegisterListUndefined = false;
-    bool hasInterruptibleFldmx = false;
 
     // --- Cryptography and authentication --------------------------------------------------------
 
@@ -225,7 +209,6 @@ public:
     RuvelCrypto::CryptoRoutines cryptoRoutines;
     bool hasPointerAuthentication = false;
     bool hasGenericAuthentication = false;
-    bool hasPointerAuthenticationKeys = false;
     std::uint32_t pointerAuthenticationLevel = 0; // PointerAuthentication::Level
 
     // --- A64 instructions -----------------------------------------------------------------------
@@ -241,7 +224,6 @@ public:
     bool hasWfetAndWfit = false;
     bool hasFgt = false;
     bool hasPredictionRestriction = false;
-    bool hasMpmm = false;
     std::uint64_t acceleratorSupportLevel = 0;  // 64-byte atomic loads and stores
     std::uint32_t memoryTaggingSupportLevel = 0;
     std::uint32_t tagBlockSize = 4;             // what LDGM and STGM access: log2 of the number of words
@@ -252,17 +234,14 @@ public:
     bool useMteEac02Encoding = true;
     std::uint32_t mopsOption = 0;               // memory copy and set: 0 none, 1 option A, 2 option B
     bool mopsEncodingBit21IsZero = true;
-    bool hasLoadExclusiveEpilogue = false;
-    bool haltNopEnabled = false;                // an HLT with the immediate below does nothing
+    bool haltNopEnabled = false;                // an HLT with the immediate below is only traced
     std::uint16_t haltNopImmediate = 0xF000;
     bool branchTargetChecks = false;
 
     // --- Hints, waits and barriers --------------------------------------------------------------
 
     bool hasSevl = false;
-    bool hasCsdb = false;
     bool hasSelfHostedTraceExtension = false;
-    bool hasSpeculativeStoreBypassBarrier = false;
     bool hasSpeculationBarrier = false;
     bool hasXs = false;                         // barriers and TLB maintenance that don't wait for slow devices
     bool isbEndsBlock = false;
@@ -289,7 +268,6 @@ public:
     std::uint32_t debugArchitectureVersion = 0; // 0 without architectural debug
     std::uint32_t pmuVersion = 0;               // 0 none, 3 and above as in the identification registers
     std::uint32_t eventCounterCount = 0;
-    std::uint32_t multithreadedPmuLevel = 0;
     std::uint32_t rasVersion = 0;
     std::uint32_t externalAbortTypePolicy = 0;  // whose external aborts report their type: bit 0 synchronous, 1 asynchronous
     bool hasRasDoubleFault = false;
@@ -308,50 +286,20 @@ public:
 
     // --- A32 and T32 instructions ---------------------------------------------------------------
 
-    std::uint32_t t32Level = 4;
     std::uint32_t interworkingLevel = 3;        // BX and POP {PC}: 0 none, 1 BX only, 2 and above all
-    std::uint32_t unprivilegedAccessLevel = 2;
-    std::uint32_t exclusiveConfigA = 2;
-    std::uint32_t exclusiveConfigB = 0;
     bool hasBxj = true;
     bool hasHalt = false;
-    bool hasInterruptibleMultiple = false;
-    bool strictUnpredictableDecoding = true;
-    bool setendStrictDecode = false;
-    bool cpsReservedBitAccepted = false;
-    bool cpsReservedBitUndefined = true;
     bool spInRegisterListAllowed = false;
-    bool ignoreRedundantStateChange = false;
-    bool kestrixStateChangeOption = true;
 
     // --- Instructions in an IT block ------------------------------------------------------------
 
-    bool itConditionFifteenIsAlways = true;
-    bool itDisabledCoprocessorCheck = false;
-    bool itBlockControlUndefined = false;       // CPS and SETEND
-    bool itBlockControlUnconditional = false;
     bool pcWriteInItBlockUndefined = false;
-    bool isbInItBlockCheck = false;
-    bool conditionalBranchDropsCondition = false;
-    bool branchConditionMergesIt = false;
-    bool msrItUpdateFlagA = false;
-    bool msrItUpdateFlagB = false;
 
     // --- Coprocessors ---------------------------------------------------------------------------
 
-    std::uint32_t mProfileCoprocessorMask = 0;
-    std::uint32_t mProfileCoprocessorLevel = 0;
-    std::uint32_t nonCustomCoprocessorMask = 0xFF;
-    std::uint32_t coprocessorCount = 0;
-    bool hasCustomDatapath = false;
-    bool ldcCoprocessorLevelFlag = false;
-    bool coprocessorDecodeFlagA = false;
-    bool coprocessorDecodeFlagB = false;
-    bool vcxAccessCheck = false;
 
     // --- Derived answers ------------------------------------------------------------------------
 
-    bool rasExtensionPresent() const override { return hasRasExtension; }
 
     bool isFeatureTripleSet() const;
     bool isFeatureTripleOpen() const;

@@ -67,6 +67,8 @@ void Dovov3Decoder::decodeBarrier()
 
 void Dovov3Decoder::decodeHalt(std::uint32_t immediate, std::uint32_t semihostingImmediate)
 {
+    if (features.hasHalt)
+        emit<&Op::traceHaltInstruction>(immediate);
     if (features.semihostingEnabled && immediate == semihostingImmediate)
         return emit<&Op::supervisorCall>(immediate, true);
     if (!features.hasHalt)

@@ -175,6 +175,7 @@ void RuvelDecoder::decodeExceptionGeneration()
 void RuvelDecoder::decodeHalt()
 {
     const std::uint32_t immediate = bits(20, 5);
+    emit<&Op::traceHaltInstruction>(immediate);
     if (features.semihostingEnabled && immediate == features.semihostingImmediateA64Hlt)
         return emit<&Op::supervisorCall>(immediate, true);
     if (features.haltNopEnabled && immediate == features.haltNopImmediate)

@@ -25,7 +25,7 @@ struct FullyFeatured : DecoderFixture {
                 &CoreFeatures::hasFp16, &CoreFeatures::hasFp16Fmlal, &CoreFeatures::hasBf16, &CoreFeatures::hasInt8MatrixMultiply,
                 &CoreFeatures::hasDotProduct, &CoreFeatures::hasComplexNumber, &CoreFeatures::hasRoundingDoublingMultiplyAccumulate,
                 &CoreFeatures::hasFrint, &CoreFeatures::hasJavascriptConversion, &CoreFeatures::hasPointerAuthentication,
-                &CoreFeatures::hasGenericAuthentication, &CoreFeatures::hasPointerAuthenticationKeys, &CoreFeatures::hasCrc32,
+                &CoreFeatures::hasGenericAuthentication, &CoreFeatures::hasCrc32,
                 &CoreFeatures::hasAtomics, &CoreFeatures::hasLrcpc, &CoreFeatures::hasLdapurStlur, &CoreFeatures::hasLimitedOrdering,
                 &CoreFeatures::hasAxflagXaflag, &CoreFeatures::hasCfinvRmifSetf, &CoreFeatures::hasBc, &CoreFeatures::hasWfetAndWfit})
             features.*feature = true;
@@ -127,7 +127,7 @@ TEST(Agreement, OnUndefinedA64WordsOfEachVersion)
             = version.minorVersion >= 1;
         features.hasFp16 = features.hasPstateUao = features.hasLrcpc = version.minorVersion >= 2;
         features.hasComplexNumber = features.hasJavascriptConversion = features.hasPointerAuthentication
-            = features.hasGenericAuthentication = features.hasPointerAuthenticationKeys = features.hasDotProduct
+            = features.hasGenericAuthentication = features.hasDotProduct
             = version.minorVersion >= 3;
         Icodec::CodecContext codec(version.variant, version.subVariant);
         codec.addExtension(cryptography);

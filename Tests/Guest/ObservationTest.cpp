@@ -201,3 +201,12 @@ TEST(Observation, RandomNumbersDiffer)
     program.exit(5);
     EXPECT_EQ(outcomeOf(program, {{"has_rndr", "2"}}), "1");
 }
+
+TEST(Observation, AHaltCanBeForTraceToolsAlone)
+{
+    LeveledProgram program;
+    program.mov(5, 7);
+    program.word(0xD4400000 | 0x123 << 5); // HLT #0x123
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, {{"cpu0.enable_trace_special_hlt_imm16", "1"}, {"cpu0.trace_special_hlt_imm16", "291"}}), "7");
+}

@@ -224,8 +224,8 @@ TEST(RuvelDecoder, BranchesTellWhereCodeGoesOn)
         {"blr x3", 0xD63F0060, "branchRegister(1, x3, 0)", {}, false},
         {"eret", 0xD69F03E0, "exceptionReturn()", {}, false},
         {"svc #1", 0xD4000021, "supervisorCall(1, 0)", {}, false},
-        {"hlt #0xf000", 0xD45E0000, "supervisorCall(0xf000, 1)", {}, false},
-        {"hlt #1", 0xD4400020, "haltInstruction(1)", {}, false},
+        {"hlt #0xf000", 0xD45E0000, "traceHaltInstruction(0xf000); supervisorCall(0xf000, 1)", {}, false},
+        {"hlt #1", 0xD4400020, "traceHaltInstruction(1); haltInstruction(1)", {}, false},
         {"udf #0", 0x00000000, undefined, {}, false},
     };
     for (const auto &c : cases) {

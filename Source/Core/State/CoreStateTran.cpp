@@ -5,6 +5,11 @@ CoreStateTran::CoreStateTran(const CoreFeatures &features)
 {
 }
 
+void CoreStateTran::traceHalt(std::uint32_t immediate)
+{
+    traces->fire(CoreTrace::Hlt, immediate);
+}
+
 void CoreStateTran::traceBranch(std::uint64_t target, std::uint32_t kind)
 {
     traces->fire(kind & IsIndirectBranch ? CoreTrace::BraIndir : CoreTrace::BraDir, pc, getInstructionSetState(), target,

@@ -63,6 +63,7 @@ CoreStateRuvel::CoreStateRuvel(std::string instanceName, const CoreFeatures &fea
     , tags(features)
     , spsrWritable(psrWritableMask(features))
     , controls(std::make_unique<RuvelAccessControls>(*this))
+    , randomNumbers(features.randomNumberSeed)
 {
 }
 

@@ -137,8 +137,6 @@ private:
         features.hasAArch64 = !aarch32IsComplete || cluster.getBool("has_aarch64", true);
         if (features.max32BitEL < 0) {
             // No decoders are made for instruction sets that the core can't run.
-            features.hasA32 = false;
-            features.t32Level = 0;
         }
 
         features.hasEL2 = options.hasEL2;
@@ -191,7 +189,6 @@ private:
             features.hasFrint = features.hasAxflagXaflag = true;
         features.hasCfinvRmifSetf |= features.hasAxflagXaflag;
         features.hasLrcpc = cluster.getBool("has_lrcpc", false) || options.is(Options::V8_3) || features.hasLdapurStlur;
-        features.hasPointerAuthenticationKeys = features.hasPointerAuthentication || features.hasGenericAuthentication;
         const std::uint32_t second = cluster.getUint32("enhanced_pac2_level", options.is(Options::V8_6));
         features.pointerAuthenticationLevel = second == 0 ? cluster.getBool("has_enhanced_pac", false) : second <= 3 ? second + 1 : 0;
 
@@ -216,9 +213,7 @@ private:
         features.hasLimitedOrdering = options.is(Options::V8_1);
         features.hasSevl = true;
         features.hasHalt = true;
-        features.hasCsdb = true;
         features.zeroBlockSize = core.getUint32("DCZID-log2-block-size", features.zeroBlockSize);
-        features.hasMpmm = cluster.getBool("has_mpmm", false);
         features.acceleratorSupportLevel = cluster.getUint32("qor_v8_7_accelerator_support_level", 0);
         const std::uint32_t counters = cluster.getUint32("ecv_support_level", 0);
         features.enhancedCounterVirtualizationLevel = counters == 2 ? 2 : counters == 1 || options.is(Options::V8_6);
@@ -309,7 +304,6 @@ private:
             features.fpscrMask &= ~0x370000u;
         if (options.max32BitEL < 0)
             features.fpscrMask &= 0x0FFFFFFF;
-        features.hasMvfr0Register = features.hasMvfr1Register = features.hasMvfr2Register = true;
         features.hasHalfDoubleConversion = features.hasSimdDirectedRounding = features.hasSimdMaxMinNumber = true;
 
         if (core.getBool("force-fpsid", false))
