@@ -14,7 +14,8 @@ public:
         start = code.startRoutine();
     }
 
-    std::uint64_t operator()(std::uint64_t a = 0, std::uint64_t b = 0, std::uint64_t c = 0, std::uint64_t d = 0)
+    // Not inlined: GCC 12 mistakes its place on the stack around such a call in functions with many variables.
+    [[gnu::noinline]] std::uint64_t operator()(std::uint64_t a = 0, std::uint64_t b = 0, std::uint64_t c = 0, std::uint64_t d = 0)
     {
         code.close();
         using Function = std::uint64_t(QUORIN_HOST_CALL *)(std::uint64_t, std::uint64_t, std::uint64_t, std::uint64_t);
