@@ -177,7 +177,7 @@ void Compiler::store(Reg to, HostRegister from)
     } else {
         state.emitStoreRegister32(code, to.id, from.as(4));
     }
-    if (!state.traces->isActive(CoreTrace::CoreRegs64))
+    if (!state.traces->isActive(isA64() ? CoreTrace::CoreRegs64 : CoreTrace::CoreRegs))
         return;
     if (const int index = state.coreRegisterIndex(to.id); index >= 0)
         code.mov(variable(&state.writtenRegisters[index]), 1);

@@ -265,7 +265,6 @@ public:
 
     // --- Debug and trace extensions -------------------------------------------------------------
 
-    std::uint32_t debugArchitectureVersion = 0; // 0 without architectural debug
     std::uint32_t pmuVersion = 0;               // 0 none, 3 and above as in the identification registers
     std::uint32_t eventCounterCount = 0;
     std::uint32_t rasVersion = 0;

@@ -317,3 +317,23 @@ TEST(AArch32, RunsAsTheGuestOfAnAArch64Hypervisor)
         EXPECT_EQ(r0, 41u) << test.instruction;
     }
 }
+
+TEST(AArch32, TracesShowWhatRegistersBecome)
+{
+    AArch32Program program;
+    program.data(0x4000, 6ull << 32 | 5);
+    program.word(0xE3A00001); // MOV R0, #1
+    program.word(0xE3A01901); // MOV R1, #0x4000
+    program.word(0xE8B1000C); // LDM R1!, {R2, R3}
+    program.word(0xE0800002); // ADD R0, R0, R2
+    program.call();
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    std::string log;
+    const host::TraceListener written(*machine.getCore().getTraceRegistry().FindTraceSource("CORE_REGS"), [&](const host::TraceEvent &event) {
+        log += "R" + std::to_string(event.number("ID")) + '/' + std::to_string(event.number("PHYS_ID")) + ' '
+               + std::to_string(event.number("OLD_VALUE")) + "->" + std::to_string(event.number("VALUE")) + ' ';
+    });
+    machine.run(1000);
+    EXPECT_EQ(log, "R0/0 0->1 R1/1 0->16384 R1/1 16384->16392 R2/2 0->5 R3/3 0->6 R0/0 1->6 ");
+}

@@ -1,4 +1,6 @@
+#include "Core/Component/Core.h"
 #include "Guest/LeveledProgram.h"
+#include "Host/TraceListener.h"
 
 #include <gtest/gtest.h>
 
@@ -189,4 +191,22 @@ TEST(AllocationTags, AccessesAreCheckedAsTheControlsSay)
         program.exit(5);
         EXPECT_EQ(outcomeOf(program, withTags()), std::to_string(test.expected)) << test.rule;
     }
+}
+
+TEST(AllocationTags, TracesShowThem)
+{
+    TaggedProgram program(0);
+    program.loadTag(5, 9);
+    program.exit(5);
+    host::Machine machine("QOR_Sarnv8-A_MP", withTags());
+    program.loadInto(machine);
+    std::string log;
+    const auto record = [&](const char *what) {
+        return [&log, what](const host::TraceEvent &event) { log += what + std::to_string(event.number("VADDR") & 0xFFFF) + ' '; };
+    };
+    auto &registry = machine.getCore().getTraceRegistry();
+    const host::TraceListener stores(*registry.FindTraceSource("MEMTAG_STORES"), record("store "));
+    const host::TraceListener loads(*registry.FindTraceSource("MEMTAG_LOAD_INST"), record("load "));
+    machine.run(1000);
+    EXPECT_EQ(log, "store 16384 load 16384 ");
 }

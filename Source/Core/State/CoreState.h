@@ -112,6 +112,8 @@ public:
     bool tracesInstructions() const;
     void traceInstruction(std::uint32_t opcode, std::uint32_t size) override;
     void finishInstructionTrace();
+    // A write to R0 to R14, in AArch32 and on M-profile cores.
+    virtual void reportRegister(unsigned number, std::uint32_t before);
     void traceAccess(std::uint64_t address, std::uint32_t access, std::uint32_t response) override;
 
     // --- Deferred work
@@ -210,5 +212,6 @@ private:
     PostponedCalls postponedCalls;
     std::unique_ptr<InstructionPrinter> instructionPrinter; // made when first wanted
     bool instructionTraced = false;
+    std::uint32_t registersBefore[16] = {}; // R0 to R14 when the instruction started
     std::vector<AsyncCallback *> asyncCallbacks;
 };

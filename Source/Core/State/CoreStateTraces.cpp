@@ -13,7 +13,7 @@
 bool CoreState::tracesInstructions() const
 {
     using enum CoreTrace;
-    return std::ranges::any_of(std::initializer_list{InstStart, Inst, InstEnd, CoreRegs64}, [&](CoreTrace id) { return traces->isActive(id); });
+    return std::ranges::any_of(std::initializer_list{InstStart, Inst, InstEnd, CoreRegs, CoreRegs64}, [&](CoreTrace id) { return traces->isActive(id); });
 }
 
 void CoreState::traceInstruction(std::uint32_t opcode, std::uint32_t size)
@@ -21,6 +21,7 @@ void CoreState::traceInstruction(std::uint32_t opcode, std::uint32_t size)
     finishInstructionTrace();
     instructionTraced = true;
     std::ranges::fill(writtenRegisters, std::uint8_t{0}); // by what nobody listened to
+    std::ranges::copy(r, registersBefore);
     const bool isNonSecure = nonSecure != 0, inDebugState = debugStateByte != 0;
     traces->fire(CoreTrace::InstStart, pc, getCurrentMode(), getInstructionSetState(), isNonSecure, nonSecure, inDebugState);
     if (!traces->isActive(CoreTrace::Inst))
@@ -47,11 +48,21 @@ void CoreState::finishInstructionTrace()
     for (unsigned i = 0; i < std::size(writtenRegisters); ++i) {
         if (!writtenRegisters[i])
             continue;
+        if (!isAArch64State()) {
+            if (i < 15)
+                reportRegister(i, registersBefore[i]);
+            continue;
+        }
         const bool isStackPointer = i == stackPointer;
         const unsigned level = cpsrWord & 1 ? currentLevelByte : 0;
         traces->fire(CoreTrace::CoreRegs64, isStackPointer ? firstStackPointer + level : i, isStackPointer ? sp : x[i], coreNumber);
     }
     traces->fire(CoreTrace::InstEnd);
+}
+
+void CoreState::reportRegister(unsigned number, std::uint32_t before)
+{
+    traces->fire(CoreTrace::CoreRegs, number, number, r[number], before, coreNumber);
 }
 
 // After the access, so that memory has the data.

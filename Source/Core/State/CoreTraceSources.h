@@ -14,20 +14,14 @@ class ComponentTrace;
 
 // What a core reports, in the order in which the sources are declared.
 enum class CoreTrace : std::uint8_t {
-    // Translated code, around instructions, exceptions and memory accesses
-    InstStart, InstEnd, InstStraddle, ExceptionStart, ExceptionEnd, ExceptionRaise, CryptoSpec, BraDirFail,
-    CorrectableMemError, NonCorrectableMemError, TtbrWrite, BraRet, SimdInstSpec, Isb, CcFail, CcPass, CcFailUnc,
-    CcPassUnc, PreCoreLoad, PreCoreStore, UnalignedLdstRetired, SuboptimalLdstRetired,
-
-    CoreInfo, CoreRegs, CoreLoads, CoreStores, MemtagLoads, MemtagStores, MemtagLoadInst, MemtagStoreInst,
-    NestedLoads, NestedStores,
-    MemoryReadAccess, MemoryWriteAccess, Periodic, SoftwareStep, ExtBusEvent, Sync, ContextSync,
-    BraDir, BraIndir, BraIndirCcFail, BraRetCcFail, ExceptionReturnPrebranch, ExceptionReturn, Inst,
+    InstStart, InstEnd, CryptoSpec, BraRet, SimdInstSpec, Isb,
+    CoreRegs, CoreLoads, CoreStores, MemtagLoads, MemtagStores, MemtagLoadInst, MemtagStoreInst, NestedLoads, NestedStores,
+    Periodic, ExtBusEvent, Sync, ContextSync,
+    BraDir, BraIndir, ExceptionReturnPrebranch, ExceptionReturn, Inst,
     DovoSRegs, DovoDRegs, DovoQRegs, DovoSysRegs,
-    LoadMultipleRegsList, StoreMultipleRegsAddressRange, StgMultipleMicroOpsAddressRange,
-    SysregUpdate32, SysregUpdate64, SemihostingPrecall, SemihostingCall, Hlt,
+    SemihostingPrecall, SemihostingCall, Hlt,
     RunState, WfiStart, WfiEnd, WfiWakeup, WfiIgnored, WfeStart, WfeEnd, WfeIgnored, WfeEventRegister,
-    StartCompile, EndCompile, CodeCacheMaint, Syscall, FpState, DebugPrintf,
+    Syscall,
 
     // Of cores with exception levels
     Exception, ModeChange, Signal, IrqTaken, FiqTaken, WhyIllegalState, CoreRegs64,

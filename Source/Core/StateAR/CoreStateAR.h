@@ -130,6 +130,7 @@ public:
     bool writeCPSR(std::uint32_t value, std::uint32_t mask);
     virtual void writeCPSRMasked(std::uint32_t value, std::uint32_t mask) = 0;
     virtual bool isModeChangeAllowed(std::uint32_t cpsr);
+    void reportRegister(unsigned number, std::uint32_t before) override;
     bool isModeImplemented(std::uint32_t mode) const { return banked.isModeValid(mode); }
     void setItState(std::uint32_t cpsr);
     // The next instruction takes an Illegal Execution state exception.

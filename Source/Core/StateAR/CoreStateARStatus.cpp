@@ -144,3 +144,10 @@ std::uint32_t CoreStateAR::beginReturnState(std::uint32_t mode, std::uint32_t *w
     words[2] = banked.read(mode, 13);
     return true;
 }
+
+void CoreStateAR::reportRegister(unsigned number, std::uint32_t before)
+{
+    constexpr std::uint32_t firstRecord = 20;
+    const std::uint32_t mode = getCurrentMode();
+    traces->fire(CoreTrace::CoreRegs, number, banked.record(mode, number).identifier - firstRecord, r[number], before, mode, coreNumber);
+}

@@ -317,7 +317,9 @@ private:
     // Whether the current level can read and write tags.
     bool hasTags() const;
     void updateTagChecks();
+    bool readTags(std::uint64_t address, std::uint8_t *values, std::uint32_t count);
     bool writeTags(std::uint64_t address, const std::uint8_t *values, std::uint32_t count);
+    void traceTags(CoreTrace access, CoreTrace instruction, std::uint64_t address, const std::uint8_t *values, std::uint32_t count, bool isDone);
     bool zeroTagged(std::uint64_t address, std::uint32_t count);
 
     void updateHostRegime();

@@ -1,6 +1,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
 #include "Bus/MemoryMapping.h"
+#include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Translator/CoreFeatures.h"
@@ -56,7 +57,7 @@ std::uint64_t CoreStateRuvel::moveTagged(std::uint64_t address, std::uint64_t di
 std::uint32_t CoreStateRuvel::loadTag(std::uint64_t address, std::uint64_t into)
 {
     std::uint8_t tag = 0;
-    if (memory->getSlowMemoryAccess()->readTags(address & ~(granule - 1), &tag, 1) != 1)
+    if (!readTags(address & ~(granule - 1), &tag, 1))
         return false;
     loadedTags = AllocationTags::insert(into, hasTags() ? tag : 0);
     return true;
@@ -68,7 +69,7 @@ std::uint32_t CoreStateRuvel::loadTagBlock(std::uint64_t address)
     const std::uint32_t count = granulesOf(features.tagBlockSize);
     address &= ~(count * granule - 1);
     std::array<std::uint8_t, mostGranules> read;
-    if (memory->getSlowMemoryAccess()->readTags(address, read.data(), count) != 1)
+    if (!readTags(address, read.data(), count))
         return false;
     loadedTags = 0;
     for (std::uint32_t i = 0; i < count && hasTags(); ++i)
@@ -76,10 +77,31 @@ std::uint32_t CoreStateRuvel::loadTagBlock(std::uint64_t address)
     return true;
 }
 
+bool CoreStateRuvel::readTags(std::uint64_t address, std::uint8_t *values, std::uint32_t count)
+{
+    const bool isDone = memory->getSlowMemoryAccess()->readTags(address, values, count) == 1;
+    traceTags(CoreTrace::MemtagLoads, CoreTrace::MemtagLoadInst, address, values, count, isDone);
+    return isDone;
+}
+
 // Without a right to tags, a store still has its faults.
 bool CoreStateRuvel::writeTags(std::uint64_t address, const std::uint8_t *values, std::uint32_t count)
 {
-    return memory->getSlowMemoryAccess()->writeTags(address, hasTags() ? values : nullptr, count) == 1;
+    const bool isDone = memory->getSlowMemoryAccess()->writeTags(address, hasTags() ? values : nullptr, count) == 1;
+    traceTags(CoreTrace::MemtagStores, CoreTrace::MemtagStoreInst, address, values, count, isDone);
+    return isDone;
+}
+
+void CoreStateRuvel::traceTags(CoreTrace access, CoreTrace instruction, std::uint64_t address, const std::uint8_t *values,
+                               std::uint32_t count, bool isDone)
+{
+    for (const CoreTrace source : {access, instruction}) {
+        if (!traces->isActive(source))
+            continue;
+        std::uint64_t physical = 0;
+        memory->currentDebugInterface().toPhysical(address, physical);
+        traces->fire(source, count, 1, address, physical, nonSecure, 0, nonSecure, kq::TraceBytes{values, count}, 0, false, isDone, 0);
+    }
 }
 
 bool CoreStateRuvel::zeroTagged(std::uint64_t address, std::uint32_t count)

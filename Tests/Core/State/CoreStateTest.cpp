@@ -129,7 +129,7 @@ TEST_F(CoreStateTest, SubscriptionToTracedCodeHasItTranslatedAnew)
     const struct {
         CoreTrace source;
         bool flushes;
-    } cases[] = {{CoreTrace::Inst, true}, {CoreTrace::BraDir, true}, {CoreTrace::Periodic, false}, {CoreTrace::StartCompile, false}};
+    } cases[] = {{CoreTrace::Inst, true}, {CoreTrace::BraDir, true}, {CoreTrace::Periodic, false}, {CoreTrace::Sync, false}};
     for (auto &test : cases) {
         kq::EventSourceBase &source = *(*state.traces)[test.source];
         std::uint32_t events = 0;
