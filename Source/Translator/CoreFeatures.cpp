@@ -10,30 +10,6 @@ CoreFeatures::CoreFeatures(ClusterConfiguration *cluster) : cluster(cluster)
 {
 }
 
-bool CoreFeatures::isFeatureTripleSet() const
-{
-    if (profile != SixtyFourBitProfile)
-        return hasSecurityExtension;
-    return featureFlagA || (featureFlagB && !featureFlagD) || featureFlagC;
-}
-
-bool CoreFeatures::isFeatureTripleOpen() const
-{
-    if (profile != SixtyFourBitProfile || featureFlagA)
-        return true;
-    return !(featureFlagB && !featureFlagD) && !featureFlagC;
-}
-
-bool CoreFeatures::isFeatureTripleOpenOrSecure() const
-{
-    return profile == SixtyFourBitProfile ? isFeatureTripleOpen() : hasSecurityExtension;
-}
-
-bool CoreFeatures::isV8MProfileWithFloatingPoint() const
-{
-    return isV8MProfile() && (mProfileFloatingPointFlag || hasMProfileFloatingPoint());
-}
-
 std::uint32_t CoreFeatures::floatingPointLevel() const
 {
     return floatingPointVersion <= 1 ? floatingPointVersion : field(mvfr0, 24) != 0;
@@ -41,7 +17,7 @@ std::uint32_t CoreFeatures::floatingPointLevel() const
 
 bool CoreFeatures::hasDoublePrecisionD32() const
 {
-    return floatingPointVersion >= 2 && hasD32 && field(mvfr0, 8) != 0;
+    return floatingPointVersion >= 2 && field(mvfr0, 8) != 0;
 }
 
 bool CoreFeatures::hasHalfPrecisionConversion() const
@@ -76,26 +52,14 @@ void CoreFeatures::setIdentificationBytes(std::uint32_t value)
         affinity2 = byte(1);
         affinity3 = byte(2);
     } else if (identificationMode == 1) {
-        affinity0 = static_cast<std::uint8_t>(alternativeNumbering ? alternativeAffinity0 : 0);
-        affinity1 = static_cast<std::uint8_t>(primaryIndex());
+        affinity0 = 0;
+        affinity1 = static_cast<std::uint8_t>(clusterIndex);
         affinity2 = byte(0);
         affinity3 = byte(1);
     }
 }
 
-bool CoreFeatures::sameCluster(const CoreFeatures &other) const
-{
-    return affinityValid && other.affinityValid && cluster == other.cluster && affinity1 == other.affinity1
-        && affinity2 == other.affinity2 && affinity3 == other.affinity3;
-}
-
 std::uint32_t CoreFeatures::busMasterId() const
 {
-    if (busMasterIdOverride)
-        return busMasterIdOverrideValue;
-    switch (busMasterIdKind) {
-    case 2: return clusterIndex + (clusterNumber << 2);
-    case 3: return clusterIndex + ((clusterNumber | 0x400) << 4);
-    default: return clusterIndex;
-    }
+    return busMasterIdOverride ? busMasterIdOverrideValue : clusterIndex;
 }

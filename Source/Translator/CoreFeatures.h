@@ -79,11 +79,7 @@ public:
     std::uint32_t clusterIndex = 0;             // number of the core in its cluster
     std::uint32_t coreIndex = 0;
     std::uint32_t threadIndex = 0;
-    std::uint32_t alternativeIndex = 0;
-    std::uint32_t alternativeAffinity0 = 0;
-    bool alternativeNumbering = false;          // the cluster numbers threads apart from cores
     std::uint32_t identificationMode = 0;       // which affinity byte holds the number of the core
-    std::uint32_t busMasterIdKind = 0;          // 2 and 3: the cluster's number is part of the identifier
     std::uint32_t clusterNumber = 0;
     bool busMasterIdOverride = false;
     std::uint32_t busMasterIdOverrideValue = 0;
@@ -169,10 +165,7 @@ public:
     // --- Floating point and Advanced SIMD -------------------------------------------------------
 
     std::uint32_t floatingPointVersion = 0;
-    std::uint32_t mProfileFloatingPointVersion = 0;
-    bool mProfileFloatingPointFlag = false;
     std::uint32_t advancedSimdVersion = 0;
-    bool hasD32 = true;
     std::uint32_t fpscrMask = 0xFFF7009F;       // the bits that a write changes
     std::uint32_t fpscrReset = 0;
     std::uint32_t fpexcMask = 0x40000000;
@@ -300,20 +293,14 @@ public:
     // --- Derived answers ------------------------------------------------------------------------
 
 
-    bool isFeatureTripleSet() const;
-    bool isFeatureTripleOpen() const;
-    bool isFeatureTripleOpenOrSecure() const;
-    bool isProfileTwoOrSecure() const { return profile == SixtyFourBitProfile || hasSecurityExtension; }
     bool isProfileOneWithFlag() const { return profile == MProfile && hasSecurityExtension; }
     bool isV8MProfile() const { return profile == MProfile && architectureVersion == 80; }
     bool isV8MProfileVariant2() const { return isV8MProfile() && mProfileVariant == 2; }
     // Some stack pointer of the M profile has a limit.
     bool hasStackLimits() const { return isV8MProfileVariant2() || (isV8MProfile() && hasSecurityExtension); }
-    bool isV8MProfileWithFloatingPoint() const;
     std::uint32_t profileKind() const { return profile <= SixtyFourBitProfile ? profile : 0; }
 
     bool hasFloatingPointVersion() const { return floatingPointVersion != 0; }
-    bool hasMProfileFloatingPoint() const { return mProfileFloatingPointVersion != 0; }
     bool hasFloatingPoint() const { return hasFloatingPointVersion() || hasMProfileFloatingPoint(); }
     // 1 when double precision is there, 0 when the unit is missing or single-precision only.
     std::uint32_t floatingPointLevel() const;
@@ -322,7 +309,6 @@ public:
     bool hasSimdHalfPrecision() const;
     bool hasFusedMultiplyAdd() const;
 
-    bool hasBranchRecordBuffer() const { return branchRecordBufferLevel != 0; }
     bool hasStatisticalProfiling() const { return statisticalProfilingLevel != 0; }
     bool hasSoftwareContextNumbers() const
     {
@@ -333,10 +319,7 @@ public:
     // The multiprocessor affinity word, or only the number of the core when not `full`.
     std::uint64_t affinityValue(bool full, bool uniprocessor) const;
     void setIdentificationBytes(std::uint32_t value);
-    bool sameCluster(const CoreFeatures &other) const;
     std::uint32_t busMasterId() const;
-    std::uint32_t primaryIndex() const { return alternativeNumbering ? alternativeIndex : clusterIndex; }
-    std::uint32_t maskForEntryKind(std::uint32_t mask) const { return mask & (busMasterIdKind == 3 ? 15 : 3); }
 
 private:
     ClusterConfiguration *cluster;
