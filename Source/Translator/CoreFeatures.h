@@ -301,7 +301,7 @@ public:
     std::uint32_t profileKind() const { return profile <= SixtyFourBitProfile ? profile : 0; }
 
     bool hasFloatingPointVersion() const { return floatingPointVersion != 0; }
-    bool hasFloatingPoint() const { return hasFloatingPointVersion() || hasMProfileFloatingPoint(); }
+    bool hasFloatingPoint() const { return hasFloatingPointVersion(); }
     // 1 when double precision is there, 0 when the unit is missing or single-precision only.
     std::uint32_t floatingPointLevel() const;
     bool hasDoublePrecisionD32() const;
