@@ -173,6 +173,15 @@ std::uint32_t CoreDebugRegBuilder::addRegister(const std::string &name, std::uin
     });
 }
 
+void CoreDebugRegBuilder::addNumberedRegisters(const std::string &prefix, std::uint32_t firstId, std::uint32_t count, std::uint32_t width,
+                                               std::uint32_t firstDebugNumber)
+{
+    for (std::uint32_t n = 0; n < count; ++n) {
+        const std::string name = prefix + std::to_string(n);
+        addRegister(name, firstId + n, width, name, Access::ReadWrite, firstDebugNumber == oskiNone ? oskiNone : firstDebugNumber + n);
+    }
+}
+
 void CoreDebugRegBuilder::buildModelRegisterList()
 {
     if (core.getState().asCoreStateRuvel()) {
@@ -229,8 +238,7 @@ void CoreDebugRegBuilder::buildMProfileGroup()
 {
     constexpr std::uint32_t sp = 13, lr = 14, pcNumber = 15;
     beginCoreGroup("Core");
-    for (std::uint32_t n = 0; n < sp; ++n)
-        addRegister("R" + std::to_string(n), n, 32, "R" + std::to_string(n), Access::ReadWrite, n);
+    addNumberedRegisters("R", 0, sp, 32, 0);
     addRegister("R13", sp, 32, "Stack pointer in use", Access::ReadWrite, sp);
     addRegister("R14", lr, 32, "Link register", Access::ReadWrite, lr);
     target.setPcRegister(addRegister("R15", CoreStateM::IndexPc, 32, "Program counter", Access::ReadWrite, pcNumber));
@@ -256,8 +264,7 @@ void CoreDebugRegBuilder::buildMProfileGroup()
         addBanked(CoreStateM::IndexOfNonSecure, "_NS");
     if (!features.hasFloatingPoint())
         return;
-    for (std::uint32_t n = 0; n < 32; ++n)
-        addRegister("S" + std::to_string(n), CoreStateM::IndexS0 + n, 32, "S" + std::to_string(n));
+    addNumberedRegisters("S", CoreStateM::IndexS0, 32, 32);
     addRegister("FPSCR", CoreStateM::IndexFpscr, 32, "Floating-point status and control");
 }
 
@@ -322,15 +329,9 @@ void CoreDebugRegBuilder::buildAArch64AdvSimdGroup()
             return OskiStatusOk;
         },
     });
-    const auto addFile = [this](const char *prefix, std::uint32_t first, std::uint32_t width) {
-        for (std::uint32_t n = 0; n < 32; ++n) {
-            const std::string name = prefix + std::to_string(n);
-            addRegister(name, first + n, width, name, Access::ReadWrite, first == V0 ? firstVectorNumber + n : oskiNone);
-        }
-    };
-    addFile("S", S0, 32);
-    addFile("D", D0, 64);
-    addFile("V", V0, 128);
+    addNumberedRegisters("S", S0, 32, 32);
+    addNumberedRegisters("D", D0, 32, 64);
+    addNumberedRegisters("V", V0, 32, 128, firstVectorNumber);
     const std::uint32_t control = addRegister("FPCR", Fpcr, 64, "Floating-Point Control");
     for (const Field &field : fpcrFields)
         target.AddRegisterField(control, field);

@@ -27,6 +27,9 @@ private:
     void beginCoreGroup(const char *name);
     std::uint32_t addRegister(const std::string &name, std::uint32_t id, std::uint32_t width, const std::string &description,
                               Access access = Access::ReadWrite, std::uint32_t debugNumber = zorvane::oskiNone);
+    // Such as X0, X1 and so on.
+    void addNumberedRegisters(const std::string &prefix, std::uint32_t firstId, std::uint32_t count, std::uint32_t width,
+                              std::uint32_t firstDebugNumber = zorvane::oskiNone);
     std::uint32_t addStatusRegister(const std::string &name, std::uint32_t id);
     // And that of the mode.
     void addStatusFields(std::uint32_t reg, std::span<const kq::OskiBase::RegisterField> fields);

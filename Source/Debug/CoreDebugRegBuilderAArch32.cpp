@@ -255,15 +255,9 @@ void CoreDebugRegBuilder::buildAArch32DovoGroup()
             return OskiStatusOk;
         },
     });
-    const auto addFile = [this](const char *prefix, std::uint32_t first, std::uint32_t count, std::uint32_t width) {
-        for (std::uint32_t n = 0; n < count; ++n) {
-            const std::string name = prefix + std::to_string(n);
-            addRegister(name, first + n, width, name, Access::ReadWrite, first == D0 ? firstDebugNumber + n : oskiNone);
-        }
-    };
-    addFile("Q", Q0, 16, 128);
-    addFile("S", S0, 32, 32);
-    addFile("D", D0, 32, 64);
+    addNumberedRegisters("Q", Q0, 16, 128);
+    addNumberedRegisters("S", S0, 32, 32);
+    addNumberedRegisters("D", D0, 32, 64, firstDebugNumber);
     addRegister("FPSCR", Fpscr, 32, "Floating-Point Status and Control");
     addRegister("FPEXC", Fpexc, 32, "Floating-Point Exception");
 }

@@ -15,7 +15,7 @@ constexpr std::uint32_t functionType = 2;
 
 }
 
-CoreObjectLoader::CoreObjectLoader(Core &core, CoreOski *reporter)
+CoreObjectLoader::CoreObjectLoader(Core &core, CoreOski &reporter)
     : core(core)
     , reporter(reporter)
     , loader(nullptr, this)
@@ -50,9 +50,9 @@ void CoreObjectLoader::putPacket(std::uint32_t, std::uint64_t address, const std
     CoreDebugMemoryInterface &memory = core.getMemory().currentDebugInterface();
     std::uint32_t failed = 0; // from here to the position
     const auto reportFailed = [&](std::uint32_t end) {
-        if (failed < end && reporter)
-            reporter->reportWarning("Failed to write bytes at address range [0x%08" PRIX64 "..0x%08" PRIX64 "] when loading image \"%s\".\n",
-                                    address + failed, address + end - 1, currentFile.c_str());
+        if (failed < end)
+            reporter.reportWarning("Failed to write bytes at address range [0x%08" PRIX64 "..0x%08" PRIX64 "] when loading image \"%s\".\n",
+                                   address + failed, address + end - 1, currentFile.c_str());
     };
     for (std::uint32_t position = 0; position < length;) {
         const std::uint32_t written = memory.write(address + position, data + position, 1, length - position);
@@ -102,10 +102,4 @@ std::string CoreObjectLoader::findSymbol(std::uint64_t address, bool onlyFunctio
         if (symbol->second.isFunction || !onlyFunctions)
             return symbol->second.name;
     return "";
-}
-
-std::string CoreObjectLoader::getObjectInfo(const std::string &key) const
-{
-    const auto found = objectInfo.find(key);
-    return found == objectInfo.end() ? "" : found->second;
 }

@@ -13,8 +13,8 @@ class CoreOski;
 // symbols.
 class CoreObjectLoader final : private ObjectLoaderInterface {
 public:
-    // The debuggers of the reporter are told of bytes that couldn't be written; it may be null.
-    CoreObjectLoader(Core &core, CoreOski *reporter);
+    // The debuggers of the reporter are told of bytes that couldn't be written.
+    CoreObjectLoader(Core &core, CoreOski &reporter);
 
     // Throws ObjectLoaderError.
     void loadImage(const std::string &file);
@@ -26,8 +26,6 @@ public:
     // The first symbol at the address, or the first function; empty when there is none.
     std::string getSymbolName(std::uint64_t address) const { return findSymbol(address, false); }
     std::string getFunctionName(std::uint64_t address) const { return findSymbol(address, true); }
-    // A property of the image, such as "ELF:machine".
-    std::string getObjectInfo(const std::string &key) const;
 
 private:
     void putPacket(std::uint32_t space, std::uint64_t address, const std::uint8_t *data, std::uint32_t length, std::uint32_t flags,
@@ -46,12 +44,12 @@ private:
     };
 
     Core &core;
-    CoreOski *const reporter;
+    CoreOski &reporter;
     DebugInfoDB::DebugInfoRoot debugInfo;
     ObjectLoader loader;
     std::uint64_t startAddress = 0;
     std::multimap<std::uint64_t, Symbol> symbols;
-    std::map<std::string, std::string> objectInfo;
+    std::map<std::string, std::string> objectInfo; // properties of the image, such as "ELF:machine"
     std::uint32_t verbosity = 0;
     std::string currentFile;
 };

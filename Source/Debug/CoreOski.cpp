@@ -39,7 +39,7 @@ const struct {
 CoreOski::CoreOski(Core &core, const std::string &instanceName, kq::SimulationContext *context)
     : OskiBase(instanceName, context ? context->getHostComponent() : nullptr, core.getTraceRegistry())
     , core(core)
-    , objectLoader(std::make_unique<CoreObjectLoader>(core, this))
+    , objectLoader(std::make_unique<CoreObjectLoader>(core, *this))
     , disassembler(std::make_unique<CoreOskiDisassembler>(core, *objectLoader, *this, true))
     , systemDisassembler(std::make_unique<CoreOskiDisassembler>(core, *objectLoader, *this, false))
 {
@@ -178,28 +178,32 @@ std::uint32_t CoreOski::currentMemorySpace() const
     return static_cast<std::uint32_t>(std::ranges::find(spaces, &core.getMemory().currentDebugInterface()) - spaces.begin());
 }
 
+template <class Access>
+CoreOski::Status CoreOski::accessMemory(const OskiAddress_t &address, std::uint32_t units, std::uint32_t unitSize, std::uint32_t *actual,
+                                        const char *operation, const Access &access)
+{
+    *actual = 0;
+    if (address.space >= spaces.size())
+        return OskiStatusArgumentUnsupported;
+    *actual = access(*spaces[address.space]);
+    if (*actual == units)
+        return OskiStatusOk;
+    reportError("Unable to %s memory at %" PRIx64 "\n", operation, address.address + std::uint64_t{*actual} * unitSize);
+    return OskiStatusError;
+}
+
 CoreOski::Status CoreOski::OskiMemReadImpl(const OskiAddress_t &address, std::uint32_t units, std::uint32_t unitSize, std::uint8_t *data,
                                            std::uint32_t *actual)
 {
-    if (address.space >= spaces.size())
-        return OskiStatusArgumentUnsupported;
-    *actual = spaces[address.space]->read(address.address, data, unitSize, units);
-    if (*actual == units)
-        return OskiStatusOk;
-    reportError("Unable to read memory at %" PRIx64 "\n", address.address + std::uint64_t{*actual} * unitSize);
-    return OskiStatusError;
+    return accessMemory(address, units, unitSize, actual, "read",
+                        [&](CoreDebugMemoryInterface &space) { return space.read(address.address, data, unitSize, units); });
 }
 
 CoreOski::Status CoreOski::OskiMemWriteImpl(const OskiAddress_t &address, std::uint32_t units, std::uint32_t unitSize, const std::uint8_t *data,
                                             std::uint32_t *actual)
 {
-    if (address.space >= spaces.size())
-        return OskiStatusArgumentUnsupported;
-    *actual = spaces[address.space]->write(address.address, data, unitSize, units);
-    if (*actual == units)
-        return OskiStatusOk;
-    reportError("Unable to write memory at %" PRIx64 "\n", address.address + std::uint64_t{*actual} * unitSize);
-    return OskiStatusError;
+    return accessMemory(address, units, unitSize, actual, "write",
+                        [&](CoreDebugMemoryInterface &space) { return space.write(address.address, data, unitSize, units); });
 }
 
 // --- Breakpoints

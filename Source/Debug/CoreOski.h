@@ -74,6 +74,9 @@ private:
 
     void describeCore();
     void describeMemory();
+    template <class Access>
+    Status accessMemory(const zorvane::OskiAddress_t &address, std::uint32_t units, std::uint32_t unitSize, std::uint32_t *actual,
+                        const char *operation, const Access &access);
     Status step(std::uint64_t count);
     Status placeBreakpoint(const zorvane::OskiBptRequest_t &request, std::uint32_t &id);
     void enableException(std::uint32_t index, bool enable);

@@ -19,6 +19,8 @@ public:
     {
     }
 
+    CoreDisassembler &getCoreDisassembler() { return disassembler; }
+
     CAInterface *ObtainInterface(const char *name, std::uint32_t revision, std::uint32_t *found) override;
     void EnumerateModes(Receiver &receiver) override;
     std::uint32_t CurrentModeNumber() override;

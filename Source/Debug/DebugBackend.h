@@ -4,10 +4,6 @@
 
 class V8DebugBackend;
 
-namespace kq {
-class ComponentTrace;
-}
-
 // The architectural debug logic of one core: its debug registers, and what matches them. The core creates
 // it for its debug architecture, owns it, and tells it of every step that matters to debug. The answers
 // given here are those of a core without debug logic.
@@ -20,7 +16,6 @@ public:
 
     // Null unless it is that of a 64-bit core.
     virtual V8DebugBackend *asV8DebugBackend() { return nullptr; }
-    virtual void registerTraceSources(kq::ComponentTrace *) {}
 
     virtual bool hasWatchpoints() { return false; }
     virtual bool matchesWatchpoint(std::uint64_t /*address*/, std::uint32_t /*size*/, bool /*isWrite*/, bool /*isPrivileged*/) { return false; }

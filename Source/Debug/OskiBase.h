@@ -88,15 +88,15 @@ public:
     void AddMemorySpace(MemSpace space) { memorySpaces.push_back(std::move(space)); }
 
     // --- What the component tells of itself; it reaches all debuggers that want to know
-    virtual void NotifyModeChangeRun();
-    virtual void NotifyModeChangeStop();
-    virtual void NotifyKillInterface();
-    virtual void NotifyMessage(const std::string &text);
-    virtual void NotifyResetDone(std::uint32_t level);
-    virtual void NotifyModeChange(std::uint32_t mode, std::uint32_t breakpoint);
-    virtual void NotifySimShutdown();
+    void NotifyModeChangeRun();
+    void NotifyModeChangeStop();
+    void NotifyKillInterface();
+    void NotifyMessage(const std::string &text);
+    void NotifyResetDone(std::uint32_t level);
+    void NotifyModeChange(std::uint32_t mode, std::uint32_t breakpoint);
+    void NotifySimShutdown();
     // Only while the target is stopped, and not from within another one.
-    virtual void NotifyRefresh(std::uint32_t reason);
+    void NotifyRefresh(std::uint32_t reason);
     void RequestSimStop() { simulation.stop(); }
 
     // The text of OskiXfaceGetError.

@@ -192,6 +192,7 @@ TEST_F(NuvioTest, FunctionsSayWhatIsWrong)
         {"resource_read", {{"rscIds", NuvioValue::Words{1u << 30}}}, E_unknown_resource_id},
         {"breakpoint_set", {{"type", "wish"}}, E_unsupported_breakpoint_type},
         {"step_setup", {{"steps", 1}, {"unit", "cycle"}}, E_unit_not_supported},
+        {"disassembler_disassembleOpcode", {{"address", 0}, {"opcode", NuvioValue::Words{1, 2}}, {"mode", "A64"}}, E_data_size_error},
     };
     for (const auto &test : cases) {
         try {
@@ -214,6 +215,8 @@ TEST_F(NuvioTest, StepsAndShowsInstructions)
     ASSERT_EQ(lines.size(), 2u);
     EXPECT_EQ(lines[0].find("disass")->as<std::string>(), "ADD      x5,x5,#1");
     EXPECT_EQ(number(lines[1], "addr"), loop + 4);
+    const NuvioValue branch = ask("disassembler_disassembleOpcode", {{"address", 16}, {"opcode", NuvioValue::Words{0xB4FFFFC3}}, {"mode", "A64"}});
+    EXPECT_EQ(branch.find("disass")->as<std::string>(), "CBZ      x3,0x8");
 }
 
 TEST_F(NuvioTest, CoresGoBackToACheckpoint)

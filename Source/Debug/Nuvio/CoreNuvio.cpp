@@ -3,8 +3,8 @@
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
 #include "Debug/Checkpoint/WenxStreamInterface.h"
-#include "Debug/CoreDisassembler.h"
 #include "Debug/CoreOski.h"
+#include "Debug/CoreOskiDisassembler.h"
 #include "Framework/SimulationContext.h"
 
 #include <exception>
@@ -27,7 +27,7 @@ std::unique_ptr<CoreNuvio> CoreNuvio::create(Core &core, CoreOski &target, const
 CoreNuvio::CoreNuvio(Core &core, CoreOski &target, NuvioConnectionInterface &connection, const std::string &name)
     : core(core)
     , target(target)
-    , disassembler(static_cast<OskiDisassembler &>(*target.ObtainInterface("zorvane.SOskiDisassembler2", 0, nullptr)))
+    , disassembler(static_cast<CoreOskiDisassembler &>(*target.ObtainInterface("zorvane.SOskiDisassembler2", 0, nullptr)).getCoreDisassembler())
     , instance(connection, name)
     , events(instance, [this] { return listEventSources(); })
 {
@@ -115,6 +115,8 @@ void CoreNuvio::addExecutionFunctions()
     add("disassembler_getDisassembly", "Shows memory as instructions; the last line only tells where the next call goes on.",
         {{"spaceId", "NumberU64"}, {"address", "NumberU64"}, {"maxAddr", "NumberU64", true}, {"count", "NumberU64"}, {"mode", "String"}},
         "DisassemblyLine[]", &CoreNuvio::getDisassembly);
+    add("disassembler_disassembleOpcode", "Shows an instruction as if it were at the address.",
+        {{"address", "NumberU64"}, {"opcode", "NumberU64[]"}, {"mode", "String"}}, "DisassemblyLine", &CoreNuvio::disassembleOpcode);
     const NuvioFunction::Argument address{"rawAddr", "NumberU64", true}, space{"rawSpaceId", "NumberU64", true};
     add("image_loadFile", "Loads a program, or any file's bytes to an address.", {{"path", "String"}, address, space}, "Null",
         &CoreNuvio::loadImageFile);
@@ -166,6 +168,23 @@ CoreNuvio::Value CoreNuvio::getExecutionState(const Arguments &)
 
 // --- Programs
 
+namespace {
+
+CoreDisassembler::Mode disassemblyMode(const NuvioArguments &arguments)
+{
+    const CoreDisassembler::Mode mode = CoreDisassembler::modeNumber(arguments.get<std::string>("mode"));
+    if (mode == CoreDisassembler::Unknown)
+        throw NuvioErrorException(E_unknown_disassembly_mode, "mode is not supported");
+    return mode;
+}
+
+NuvioValue disassemblyLine(std::uint64_t address, const std::string &opcode, const std::string &text)
+{
+    return NuvioValue::Object{{"addr", address}, {"opcode", opcode}, {"disass", text}};
+}
+
+}
+
 CoreNuvio::Value CoreNuvio::getDisassemblyModes(const Arguments &)
 {
     Value::Array modes;
@@ -176,37 +195,47 @@ CoreNuvio::Value CoreNuvio::getDisassemblyModes(const Arguments &)
 
 CoreNuvio::Value CoreNuvio::getCurrentDisassemblyMode(const Arguments &)
 {
-    return inSimulation([this] { return CoreDisassembler::modeName(static_cast<CoreDisassembler::Mode>(disassembler.CurrentModeNumber())); });
+    return inSimulation([this] { return CoreDisassembler::modeName(disassembler.getCurrentMode()); });
 }
 
 CoreNuvio::Value CoreNuvio::getDisassembly(const Arguments &arguments)
 {
-    struct Lines : OskiDisassembler::Receiver {
-        void receiveLine(const OskiAddress_t &address, const char *opcode, const char *text) override
-        {
-            lines.push_back(Value::Object{{"addr", address.address}, {"opcode", opcode}, {"disass", text}});
-        }
-        Value::Array lines;
-    } receiver;
-    OskiAddress_t next{0, spaceOf(arguments), arguments.get("address")};
+    spaceOf(arguments); // must exist; instructions are those of the space in which the core executes
+    std::uint64_t next = arguments.get("address");
     const std::uint64_t count = arguments.get("count"), last = arguments.find<std::uint64_t>("maxAddr").value_or(~std::uint64_t{0});
     if (count == 0)
         throw NuvioErrorException(E_data_size_error, "Count must be non-zero");
-    const auto mode = arguments.get<std::string>("mode");
-    const CoreDisassembler::Mode number = CoreDisassembler::modeNumber(mode);
-    if (number == CoreDisassembler::Unknown)
-        throw NuvioErrorException(E_unknown_disassembly_mode, "mode is not supported");
+    const CoreDisassembler::Mode mode = disassemblyMode(arguments);
+    Value::Array lines;
     inSimulation([&] {
-        OskiAddress_t start;
+        std::uint64_t start;
         do {
             start = next;
-            if (disassembler.DisassembleRange(receiver, start, &next, number, 1) != OskiStatusOk)
+            std::string opcode, text;
+            if (disassembler.disassemble(next, opcode, text, mode) == CoreDisassembler::Status::UnknownMode)
                 break;
-        } while (receiver.lines.size() < count && next.address > start.address && next.address <= last);
+            lines.push_back(disassemblyLine(start, opcode, text));
+        } while (lines.size() < count && next > start && next <= last);
         return Value();
     });
-    receiver.receiveLine(next, "", "");
-    return std::move(receiver.lines);
+    lines.push_back(disassemblyLine(next, "", ""));
+    return lines;
+}
+
+CoreNuvio::Value CoreNuvio::disassembleOpcode(const Arguments &arguments)
+{
+    std::uint64_t address = arguments.get("address");
+    const auto words = arguments.get<Value::Words>("opcode");
+    const CoreDisassembler::Mode mode = disassemblyMode(arguments);
+    const std::string failure = "Failed to get the current opcode disassembly";
+    if (words.size() != 1 || words[0] > ~std::uint32_t{0})
+        throw NuvioErrorException(E_data_size_error, failure);
+    return inSimulation([&] {
+        std::string opcode, text;
+        if (disassembler.disassemble(address, opcode, text, mode, static_cast<std::uint32_t>(words[0])) != CoreDisassembler::Status::Done)
+            throw NuvioErrorException(E_unknown_disassembly_mode, failure);
+        return disassemblyLine(address, opcode, text);
+    });
 }
 
 CoreNuvio::Value CoreNuvio::loadImageFile(const Arguments &arguments)

@@ -5,6 +5,7 @@
 #include "Debug/Oski.h"
 
 class Core;
+class CoreDisassembler;
 class CoreOski;
 namespace kq {
 class SimulationContext;
@@ -97,6 +98,7 @@ private:
     Value getDisassemblyModes(const Arguments &);
     Value getCurrentDisassemblyMode(const Arguments &);
     Value getDisassembly(const Arguments &);
+    Value disassembleOpcode(const Arguments &);
     Value loadImageFile(const Arguments &);
     Value loadImageData(const Arguments &);
     void writeImage(const Arguments &, const std::string &bytes);
@@ -122,7 +124,7 @@ private:
 
     Core &core;
     CoreOski &target;
-    zorvane::OskiDisassembler &disassembler;
+    CoreDisassembler &disassembler;
     nuvio::r0master::NuvioInstance instance;
 
     std::once_flag described;
