@@ -32,7 +32,6 @@ QorRuvel::QorRuvel(QorRuvelCluster &cluster, const CoreGroup &group, const kq::P
 
     // The cores take identification values over from it.
     configureMemorySystem(parameters, options, unknownBits, cluster, memoryConfiguration, identification);
-    behaviour->configureGroupRecord(memoryConfiguration);
     for (std::uint32_t core = 0; core < group.count; ++core) {
         configureCore(core);
         buildCore(core);
@@ -71,9 +70,7 @@ void QorRuvel::configureCore(std::uint32_t core)
 
     configureCoreFeatures(parameters, own, options, cluster, features);
     configureCaches(parameters, own, options, features, caches);
-    behaviour->configureCoreRecord(features, core, own);
     markUnknownAtReset(unknownBits, features);
-    behaviour->configureCoreMemoryRecord(caches);
     cluster.readCoreConfigSignals(index, own);
 
     const std::string name = cluster.getCoreName(index);
@@ -118,7 +115,6 @@ void QorRuvel::buildCore(std::uint32_t core)
 
 void QorRuvel::reset()
 {
-    behaviour->resetAllProxies();
     for (const auto &interface : interruptInterfaces)
         interface->reset();
 }
