@@ -51,6 +51,7 @@ kq::ParameterMap QorRuvel::coreParameters(std::uint32_t core) const
 
     const std::pair<const char *, std::uint64_t> defaults[] = {
         {"MIDR", identification.midr},
+        {"AIDR", identification.aidr},
         {"DBGPIDR", identification.dbgpidr},
         {"CTIPIDR", identification.ctipidr},
         {"PMUPIDR", identification.pmupidr},
