@@ -49,7 +49,7 @@ bool ActivePriorities::drop(GroupFlags allowed)
 std::uint32_t ActivePriorities::read(Group group, unsigned index, bool fromMiddle) const
 {
     const unsigned start = 32 * index + (fromMiddle ? levels() / 2 : 0);
-    return start < levels() ? static_cast<std::uint32_t>(active[static_cast<unsigned>(group)][start / 64] >> start % 64) & mask() : 0;
+    return start < levels() ? static_cast<std::uint32_t>(active[static_cast<unsigned>(group)][start / 64] >> start % 64) : 0;
 }
 
 void ActivePriorities::write(std::uint32_t value, Group group, unsigned index, bool fromMiddle)
@@ -57,7 +57,7 @@ void ActivePriorities::write(std::uint32_t value, Group group, unsigned index, b
     const unsigned start = 32 * index + (fromMiddle ? levels() / 2 : 0);
     if (start >= levels())
         return;
-    const std::uint32_t present = std::min(levels() - start, 32u) == 32 ? ~0u : (1u << (levels() - start)) - 1;
+    const std::uint32_t present = levels() - start >= 32 ? ~0u : (1u << (levels() - start)) - 1;
     std::uint64_t &word = active[static_cast<unsigned>(group)][start / 64];
     word = (word & ~(std::uint64_t{present} << start % 64)) | std::uint64_t{value & present} << start % 64;
 }

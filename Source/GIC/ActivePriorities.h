@@ -43,7 +43,6 @@ private:
 
     // The first active level of a group, or levels().
     unsigned firstOf(Group group) const;
-    std::uint32_t mask() const { return levels() >= 32 ? ~0u : (1u << levels()) - 1; }
 
     const unsigned ignoredBits;
     std::array<Levels, groupCount> active{};

@@ -216,6 +216,13 @@ bool CPUInterface::hasSecureGroup1() const
     return hasSecurity() && usesSystemRegisters(1, false);
 }
 
+Group CPUInterface::groupOf(unsigned number) const
+{
+    if (number == 0)
+        return Group::Zero;
+    return isNonSecureBank() || (distributorHasNoSecurity && !core.features.hasEL3) ? Group::NonSecureOne : Group::SecureOne;
+}
+
 bool CPUInterface::usesSystemRegisters(unsigned level, bool nonSecure) const
 {
     const bool byEL2 = systemRegistersEL3 && systemRegistersEL2;
@@ -235,6 +242,11 @@ bool CPUInterface::isVirtualGroup1Access() const
 bool CPUInterface::isGroup0RoutedToEL3() const
 {
     return hasBit(core.readScrEl3(), fiqToEL3) && !isVirtualGroup0Access();
+}
+
+bool CPUInterface::isGroup1RoutedToEL3() const
+{
+    return hasBit(core.readScrEl3(), irqToEL3) && !isVirtualGroup1Access();
 }
 
 bool CPUInterface::isSREOfEL1Trapped(bool nonSecure) const
@@ -282,6 +294,14 @@ bool CPUInterface::isSignalledAsFiq(Group group) const
     return hasSecureGroup1() && !isNonSecure();
 }
 
+void CPUInterface::drive(CoreSignal signal, bool &line, bool level)
+{
+    if (line == level)
+        return;
+    line = level;
+    level ? core.signalAsserted(signal) : core.signalReleased(signal);
+}
+
 void CPUInterface::update()
 {
     bool newIrq = false, newFiq = false;
@@ -299,14 +319,8 @@ void CPUInterface::update()
         newFiq |= bypassFiq && !isInUse(true) && isOpen(fiqBypassDisabled) && !(signalsFiqs() && enabled.group0);
     }
 
-    const auto drive = [this](bool &line, bool level, CoreSignal signal) {
-        if (line == level)
-            return;
-        line = level;
-        level ? core.signalAsserted(signal) : core.signalReleased(signal);
-    };
-    drive(irq, newIrq, CoreSignal::Irq);
-    drive(fiq, newFiq, CoreSignal::Fiq);
+    drive(CoreSignal::Irq, irq, newIrq);
+    drive(CoreSignal::Fiq, fiq, newFiq);
 }
 
 void CPUInterface::setBypassIrq(bool level)
@@ -352,7 +366,7 @@ std::uint32_t CPUInterface::viewOfGroup1() const
     default:
         if (isLeftToOthers)
             return otherGroup1;
-        return isAtEL3() || isNonSecureBank() || (distributorHasNoSecurity && !core.features.hasEL3) ? pending.id : none;
+        return isAtEL3() || groupOf(1) == Group::NonSecureOne ? pending.id : none;
     }
 }
 
@@ -379,42 +393,32 @@ void CPUInterface::writeICC_EOIR(std::uint32_t id, unsigned group)
     if (isSpecial(id))
         return;
     GroupFlags ended;
-    if (group == 0)
-        ended.group0 = true;
-    else if (isAtEL3())
+    if (group == 1 && isAtEL3())
         ended.secureGroup1 = ended.nonSecureGroup1 = true;
-    else if (isNonSecureBank() || (distributorHasNoSecurity && !core.features.hasEL3))
-        ended.nonSecureGroup1 = true;
     else
-        ended.secureGroup1 = true;
+        ended[groupOf(group)] = true;
     if (!active.drop(ended))
         return;
     if (endMode() == DeactivatesToo && id < firstMessage)
-        deactivate(id, deactivationRights());
+        deactivate(id, deactivationRights(false));
     update();
 }
 
 void CPUInterface::writeICC_DIR(std::uint32_t id)
 {
     if (endMode() != DeactivatesToo && id < firstMessage && !isSpecial(id))
-        deactivate(id, deactivationRights());
+        deactivate(id, deactivationRights(false));
 }
 
 // Nobody deactivates interrupts that a higher level takes.
-GroupFlags CPUInterface::deactivationRights() const
+GroupFlags CPUInterface::deactivationRights(bool forGuest) const
 {
     const bool secureGroup1 = !distributorHasNoSecurity;
     if (isAtEL3())
         return {true, secureGroup1, true};
-    const bool irqs = !hasBit(core.readScrEl3(), irqToEL3) && !isVirtualGroup1Access();
-    const bool fiqs = !hasBit(core.readScrEl3(), fiqToEL3) && !isVirtualGroup0Access();
+    const bool irqs = !hasBit(core.readScrEl3(), irqToEL3) && (forGuest || !isVirtualGroup1Access());
+    const bool fiqs = !hasBit(core.readScrEl3(), fiqToEL3) && (forGuest || !isVirtualGroup0Access());
     return isNonSecureBank() ? GroupFlags{fiqs && distributorHasNoSecurity, false, irqs} : GroupFlags{fiqs, irqs && secureGroup1, irqs};
-}
-
-void CPUInterface::deactivateForGuest(std::uint32_t id)
-{
-    const bool irqs = !hasBit(core.readScrEl3(), irqToEL3), fiqs = !hasBit(core.readScrEl3(), fiqToEL3);
-    deactivate(id, isNonSecureBank() ? GroupFlags{fiqs && distributorHasNoSecurity, false, irqs} : GroupFlags{fiqs, irqs, irqs});
 }
 
 void CPUInterface::deactivate(std::uint32_t id, GroupFlags rights)
@@ -505,20 +509,12 @@ void CPUInterface::enablesChanged()
 
 std::uint32_t CPUInterface::readICC_IGRPEN(unsigned group) const
 {
-    if (group == 0)
-        return enabled.group0;
-    return isNonSecureBank() || (distributorHasNoSecurity && !core.features.hasEL3) ? enabled.nonSecureGroup1 : enabled.secureGroup1;
+    return enabled[groupOf(group)];
 }
 
 void CPUInterface::writeICC_IGRPEN(std::uint32_t value, unsigned group)
 {
-    const bool on = value & 1;
-    if (group == 0)
-        enabled.group0 = on;
-    else if (isNonSecureBank() || (distributorHasNoSecurity && !core.features.hasEL3))
-        enabled.nonSecureGroup1 = on;
-    else
-        enabled.secureGroup1 = on;
+    enabled[groupOf(group)] = value & 1;
     enablesChanged();
 }
 
@@ -618,7 +614,7 @@ void CPUInterface::writeICC_SGIR(std::uint64_t value, SGIRegister reg)
     const bool toAllOthers = field(40, 40);
     Command command(Command::GenerateSGI);
     command.set(5, 4, reg);
-    command.set(6, isNonSecure() || (distributorHasNoSecurity && !core.features.hasEL3));
+    command.set(6, !isAtEL3() && groupOf(1) == Group::NonSecureOne);
     command.set(7, toAllOthers);
     command.set(15, 12, field(27, 24));
     if (!toAllOthers) {

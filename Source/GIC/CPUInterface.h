@@ -11,6 +11,7 @@
 #include <deque>
 
 class CoreStateRuvel;
+enum class CoreSignal : std::uint32_t;
 namespace kq {
 class ParameterMap;
 }
@@ -59,7 +60,8 @@ public:
     void writeICC_APR(std::uint32_t value, unsigned group, unsigned index);
     std::uint32_t readICC_CTLR_EL1() const;
     void writeICC_CTLR_EL1(std::uint32_t value);
-    enum SGIRegister : unsigned { SGI0R, SGI1R, ASGI1R };
+    using SGIRegister = Command::SGIRegister;
+    using enum Command::SGIRegister;
     void writeICC_SGIR(std::uint64_t value, SGIRegister reg);
 
     // --- Registers of EL3, and the switches of each level
@@ -86,11 +88,17 @@ public:
     bool isNonSecureBank() const;
     bool isSREOfEL1Trapped(bool nonSecure) const;
     bool isSRETrappedToEL3() const;
+    // EL3 takes the interrupts itself.
+    bool isGroup0RoutedToEL3() const;
+    bool isGroup1RoutedToEL3() const;
 
     bool hasAffinity3() const { return affinity3; }
     unsigned activePriorityRegisters() const { return active.registers(); }
+    // --- For the guest's interface
     // Of an interrupt that a guest has handled.
-    void deactivateForGuest(std::uint32_t id);
+    void deactivateForGuest(std::uint32_t id) { deactivate(id, deactivationRights(true)); }
+    // Drives an input of the core if the line has changed.
+    void drive(CoreSignal signal, bool &line, bool level);
 
     VirtualCPUInterface guest;
     const CPUInterfaceAccessControls access;
@@ -123,7 +131,8 @@ private:
     bool isNonSecure() const { return !isAtEL3() && isNonSecureBank(); }
     bool hasSecurity() const;
     bool hasSecureGroup1() const;
-    bool isGroup0RoutedToEL3() const;
+    // What software here calls group 0 or 1.
+    Group groupOf(unsigned number) const;
     bool seesNonSecurePriorities() const { return isNonSecure() && isGroup0RoutedToEL3(); }
     bool signalsFiqs() const;
     std::uint8_t seenPriority(std::uint8_t priority) const;
@@ -136,7 +145,7 @@ private:
     bool isSignalledAsFiq(Group group) const;
     std::uint32_t viewOfGroup0() const;
     std::uint32_t viewOfGroup1() const;
-    GroupFlags deactivationRights() const;
+    GroupFlags deactivationRights(bool forGuest) const;
     void deactivate(std::uint32_t id, GroupFlags rights);
     std::uint32_t switches() const { return fiqBypassDisabled << 1 | irqBypassDisabled << 2; }
     void setBypasses(std::uint32_t value);

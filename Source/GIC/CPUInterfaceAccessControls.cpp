@@ -61,12 +61,9 @@ CPUInterfaceAccessControls::Rule makeTrapRule(const CoreStateRuvel &core, const 
 
 CPUInterfaceAccessControls::CPUInterfaceAccessControls(const CoreStateRuvel &core, const CPUInterface &interface)
 {
-    constexpr unsigned irqToEL3 = 1, fiqToEL3 = 2; // bits of SCR_EL3
-    const auto fiqs = [&core, &interface] { return hasBit(core.readScrEl3(), fiqToEL3) && !interface.isVirtualGroup0Access(); };
-    const auto irqs = [&core, &interface] { return hasBit(core.readScrEl3(), irqToEL3) && !interface.isVirtualGroup1Access(); };
-    const auto both = [&core, &interface] {
-        return hasBit(core.readScrEl3(), fiqToEL3) && hasBit(core.readScrEl3(), irqToEL3) && !interface.isVirtualAccess();
-    };
+    const auto fiqs = [&interface] { return interface.isGroup0RoutedToEL3(); };
+    const auto irqs = [&interface] { return interface.isGroup1RoutedToEL3(); };
+    const auto both = [=] { return fiqs() && irqs(); };
     using Guest = const VirtualCPUInterface &;
     group0 = makeTrapRule(core, interface, [](Guest guest) { return guest.trapsGroup0Registers(); }, fiqs);
     group1 = makeTrapRule(core, interface, [](Guest guest) { return guest.trapsGroup1Registers(); }, irqs);

@@ -13,8 +13,6 @@ public:
         Set = 1, // offers an interrupt
         Clear = 3,
         Quiesce = 4,
-        VSet = 6,
-        VClear = 7,
         DownstreamWrite = 8,
         GenerateSGIAcknowledge = 9,
         DeactivateAcknowledge = 10,
@@ -32,7 +30,9 @@ public:
         DownstreamWriteAcknowledge = 11,
     };
     // What is written, in bits 11 to 4.
-    enum Register : std::uint8_t { Settings = 0, PhysicalInterfaceEnables = 0, VirtualInterfaceEnables = 1, PriorityChanged = 2 };
+    enum Register : std::uint8_t { Settings = 0, PhysicalInterfaceEnables = 0 };
+    // Which one software has written to generate an interrupt, in bits 5 and 4.
+    enum SGIRegister : std::uint8_t { SGI0R, SGI1R, ASGI1R };
 
     // To send, empty but for its kind.
     explicit Command(TowardsCPU kind) : Command(kind, true) {}

@@ -7,7 +7,7 @@ namespace GICv3 {
 
 namespace {
 
-constexpr unsigned identificationOffset = 0xFFD0, partNumber = 0x492;
+constexpr unsigned partNumber = 0x492;
 constexpr unsigned routers = 0x6000, endOfRouters = 0x8000;
 enum Register : unsigned {
     CTLR = 0x00,
@@ -63,7 +63,7 @@ void Distributor::offerInterrupt(std::uint32_t id)
 {
     const DistributorInterrupt &interrupt = interrupts[id];
     const Group group = interrupt.group(hasSecurity());
-    if (interrupt.isActive || !interrupt.isPending() || !interrupt.isEnabled || !enabledGroups()[group])
+    if (!interrupt.isReady() || !enabledGroups()[group])
         return withdrawInterrupt(id);
     Route &route = routeOf(id);
     if (!route.offeredTo)
@@ -136,9 +136,7 @@ void Distributor::setSharedInput(std::uint32_t id, bool level)
 {
     if (!interrupts.contains(id))
         return;
-    DistributorInterrupt &interrupt = interrupts[id];
-    interrupt.isLatched |= interrupt.isEdgeTriggered && level && !interrupt.line;
-    interrupt.line = level;
+    interrupts[id].setLine(level);
     offerInterrupt(id);
 }
 

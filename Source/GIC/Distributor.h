@@ -46,6 +46,8 @@ public:
     static constexpr unsigned frameSize = 0x10000;
     std::uint32_t read(unsigned offset, bool nonSecure) const;
     void write(unsigned offset, std::uint32_t value, unsigned bytes, bool nonSecure);
+    // The identification registers at the end of each frame, which differ only in the part number
+    static constexpr unsigned identificationOffset = 0xFFD0;
     static std::uint32_t readIdentification(unsigned offset, unsigned part);
 
     // --- For the redistributors

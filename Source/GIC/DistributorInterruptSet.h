@@ -24,7 +24,13 @@ struct DistributorInterrupt {
     std::uint8_t priority = 0;
     std::uint8_t nonSecureAccess = 0; // what Non-secure software may do with an interrupt that isn't its own
 
+    void setLine(bool level)
+    {
+        isLatched |= isEdgeTriggered && level && !line;
+        line = level;
+    }
     bool isPending() const { return isLatched || (!isEdgeTriggered && (line || isHeldByMessage)); }
+    bool isReady() const { return isPending() && isEnabled && !isActive; } // for a core
     Group group(bool hasSecurity) const { return isGroup1 ? Group::NonSecureOne : isSecureGroup1 && hasSecurity ? Group::SecureOne : Group::Zero; }
 };
 

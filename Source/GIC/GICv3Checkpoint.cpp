@@ -1,7 +1,6 @@
 #include "Framework/SerializationInterface.h"
 #include "GIC/CPUInterface.h"
-#include "GIC/Distributor.h"
-#include "GIC/InterruptTranslationService.h"
+#include "GIC/GICv3IRI.h"
 
 #include <algorithm>
 #include <stdexcept>
@@ -35,6 +34,19 @@ void elementsField(SerializationInterface &serializer, const char *name, Contain
     serializer.end_array(name);
 }
 
+// An array of as many objects as there are here.
+template <class Elements, class Transfer>
+void objectsField(SerializationInterface &serializer, const char *name, Elements &elements, const Transfer &transfer)
+{
+    serializer.start_array(name, nullptr);
+    for (auto &element : elements) {
+        serializer.start_object(nullptr);
+        transfer(element);
+        serializer.end_object(nullptr);
+    }
+    serializer.end_array(name);
+}
+
 void serializeInterrupt(SerializationInterface &serializer, Interrupt &interrupt)
 {
     serializer.field("id", &interrupt.id);
@@ -57,11 +69,15 @@ void serializeGroups(SerializationInterface &serializer, const char *name, Group
 
 }
 
+void GICv3IRI::serialize(const char *, SerializationInterface *serializer)
+{
+    distributor.serialize(*serializer);
+    objectsField(*serializer, "ITS", translationServices, [&](const auto &service) { service->serialize(*serializer); });
+}
+
 void DistributorInterruptSet::serialize(const char *name, SerializationInterface &serializer)
 {
-    serializer.start_array(name, nullptr);
-    for (DistributorInterrupt &interrupt : interrupts) {
-        serializer.start_object(nullptr);
+    objectsField(serializer, name, interrupts, [&](DistributorInterrupt &interrupt) {
         serializer.field("group", &interrupt.isGroup1);
         serializer.field("grp_mod", &interrupt.isSecureGroup1);
         serializer.field("is_active", &interrupt.isActive);
@@ -72,9 +88,7 @@ void DistributorInterruptSet::serialize(const char *name, SerializationInterface
         serializer.field("PendingForReg", &interrupt.isLatched);
         serializer.field("SignalState", &interrupt.line);
         serializer.field("SPISetState", &interrupt.isHeldByMessage);
-        serializer.end_object(nullptr);
-    }
-    serializer.end_array(name);
+    });
 }
 
 void Distributor::serialize(SerializationInterface &serializer)
@@ -86,23 +100,13 @@ void Distributor::serialize(SerializationInterface &serializer)
     };
     serializer.field("GICD_CTLR", &control);
     interrupts.serialize("InterruptConfigSPI", serializer);
-    serializer.start_array("Routes", nullptr);
-    for (Route &route : routes) {
-        serializer.start_object(nullptr);
+    objectsField(serializer, "Routes", routes, [&](Route &route) {
         serializer.field("Route", &route.affinity);
         serializer.field("RouteToAny", &route.toAny);
         core("PendingDest", route.offeredTo);
         core("LastAcceptedDest", route.lastTaker);
-        serializer.end_object(nullptr);
-    }
-    serializer.end_array("Routes");
-    serializer.start_array("Redistributors", nullptr);
-    for (const auto &redistributor : redistributors) {
-        serializer.start_object(nullptr);
-        redistributor->serialize(serializer);
-        serializer.end_object(nullptr);
-    }
-    serializer.end_array("Redistributors");
+    });
+    objectsField(serializer, "Redistributors", redistributors, [&](const auto &redistributor) { redistributor->serialize(serializer); });
 }
 
 void Redistributor::serialize(SerializationInterface &serializer)
@@ -204,16 +208,12 @@ void CPUInterface::serialize(const char *name, SerializationInterface &serialize
     serializeGroups(serializer, "enabled", enabled);
     serializer.field("priority_mask", &priorityMask);
     serializer.field("binary_point0", &binaryPoint0);
-    serializer.start_array("banks", nullptr);
-    for (Bank &bank : banks) {
-        serializer.start_object(nullptr);
+    objectsField(serializer, "banks", banks, [&](Bank &bank) {
         fieldAs<std::uint32_t>(serializer, "eoi_mode", bank.endMode);
         serializer.field("common_binary_point", &bank.commonBinaryPoint);
         serializer.field("binary_point1", &bank.binaryPoint1);
         serializer.field("sre", &bank.usesSystemRegisters);
-        serializer.end_object(nullptr);
-    }
-    serializer.end_array("banks");
+    });
     fieldAs<std::uint32_t>(serializer, "eoi_mode_el3", endModeEL3);
     const std::pair<const char *, bool *> flags[] = {
         {"routing_modifier", &routingModifier}, {"sre_el3", &systemRegistersEL3}, {"sre_el2", &systemRegistersEL2},

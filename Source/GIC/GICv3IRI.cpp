@@ -142,18 +142,6 @@ void GICv3IRI::resetAll()
         service->reset();
 }
 
-void GICv3IRI::serialize(const char *, cp::SerializationInterface *serializer)
-{
-    distributor.serialize(*serializer);
-    serializer->start_array("ITS", nullptr);
-    for (const auto &service : translationServices) {
-        serializer->start_object(nullptr);
-        service->serialize(*serializer);
-        serializer->end_object(nullptr);
-    }
-    serializer->end_array("ITS");
-}
-
 void GICv3IRI::onReset(kq::Signal::State level)
 {
     if (level == kq::Signal::Set)

@@ -30,6 +30,10 @@ struct GroupFlags {
     {
         return group == Group::Zero ? group0 : group == Group::SecureOne ? secureGroup1 : nonSecureGroup1;
     }
+    constexpr bool &operator[](Group group)
+    {
+        return group == Group::Zero ? group0 : group == Group::SecureOne ? secureGroup1 : nonSecureGroup1;
+    }
     constexpr bool any() const { return group0 || secureGroup1 || nonSecureGroup1; }
     bool operator==(const GroupFlags &) const = default;
 };

@@ -3,12 +3,13 @@
 #include "GIC/Distributor.h"
 #include "GIC/QXBusMaster.h"
 #include "GIC/Redistributor.h"
+#include "GIC/RegisterHalves.h"
 
 namespace GICv3 {
 
 namespace {
 
-constexpr unsigned identificationOffset = 0xFFD0, endOfFrame = 0x10000, partNumber = 0x494;
+constexpr unsigned endOfFrame = 0x10000, partNumber = 0x494;
 enum Register : unsigned { CTLR = 0x00, IIDR = 0x04, TYPER = 0x08, CBASER = 0x80, CWRITER = 0x88, CREADR = 0x90, BASER = 0x100 };
 
 constexpr std::uint64_t valid = 1ull << 63, twoLevels = 1ull << 62;
@@ -38,11 +39,6 @@ std::uint16_t collectionOf(const Words &command) { return static_cast<std::uint1
 std::uint64_t coreAddress(std::uint64_t word) { return word & 0xFFFFFFFFF0000; }
 
 constexpr bool fits(std::uint64_t value, unsigned bits) { return value >> bits == 0; }
-
-void setHalf(std::uint64_t &reg, std::uint32_t value, unsigned half)
-{
-    reg = (reg & ~(std::uint64_t{0xFFFFFFFF} << 32 * half)) | std::uint64_t{value} << 32 * half;
-}
 
 }
 
@@ -75,9 +71,9 @@ std::uint64_t InterruptTranslationService::readType() const
 std::uint32_t InterruptTranslationService::read(unsigned offset) const
 {
     constexpr std::uint32_t quiescent = 1u << 31;
-    if (offset >= identificationOffset && offset < endOfFrame)
+    if (offset >= Distributor::identificationOffset && offset < endOfFrame)
         return Distributor::readIdentification(offset, partNumber);
-    const auto half = [offset](std::uint64_t value) { return static_cast<std::uint32_t>(value >> (offset & 4) * 8); };
+    const auto half = [offset](std::uint64_t value) { return halfOf(value, offset / 4 % 2); };
     if (offset >= BASER && offset < BASER + 8 * tableCount)
         return half(tables[(offset - BASER) / 8]);
     switch (offset & ~4u) {
@@ -102,11 +98,8 @@ void InterruptTranslationService::write(unsigned offset, std::uint32_t value)
     if (offset >= BASER && offset < BASER + 8 * tableCount) {
         constexpr std::uint64_t readOnly = 0x071F000000000000;
         std::uint64_t &table = tables[(offset - BASER) / 8];
-        const std::uint64_t fixed = table & readOnly;
-        if (enabled)
-            return;
-        setHalf(table, value, half);
-        table = (table & ~readOnly) | fixed;
+        if (!enabled)
+            table = (withHalf(table, value, half) & ~readOnly) | (table & readOnly);
         return;
     }
     switch (offset) {
@@ -117,8 +110,7 @@ void InterruptTranslationService::write(unsigned offset, std::uint32_t value)
     case CBASER + 4:
         if (enabled)
             return;
-        setHalf(queue, value, half);
-        queue &= implementedQueue;
+        queue = withHalf(queue, value, half) & implementedQueue;
         readOffset = 0;
         break;
     case CWRITER:

@@ -12,11 +12,6 @@ constexpr std::uint64_t propertiesAddress = 0xFFFFFFFFFF000, pendingAddress = 0x
 constexpr std::uint64_t implementedProperties = 0x070FFFFFFFFFFF9F, implementedPending = 0x470FFFFFFFFF0F80;
 constexpr std::uint64_t tableIsEmpty = 1ull << 62; // GICR_PENDBASER.PTZ, which only software writes
 
-std::uint64_t withHalf(std::uint64_t old, std::uint32_t value, unsigned half)
-{
-    return (old & ~(std::uint64_t{0xFFFFFFFF} << 32 * half)) | std::uint64_t{value} << 32 * half;
-}
-
 }
 
 void LPITableHandler::reset()
@@ -39,7 +34,7 @@ void LPITableHandler::writeBase(std::uint32_t value, unsigned half)
 
 std::uint32_t LPITableHandler::readPendingBase(unsigned half) const
 {
-    return static_cast<std::uint32_t>((pendingTable & ~tableIsEmpty) >> 32 * half);
+    return halfOf(pendingTable & ~tableIsEmpty, half);
 }
 
 void LPITableHandler::writePendingBase(std::uint32_t value, unsigned half)

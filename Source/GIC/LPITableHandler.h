@@ -1,6 +1,7 @@
 #pragma once
 
 #include "GIC/Interrupt.h"
+#include "GIC/RegisterHalves.h"
 
 #include <cstdint>
 #include <set>
@@ -30,7 +31,7 @@ public:
     void enable();
 
     // GICR_PROPBASER and GICR_PENDBASER, by halves; they can't change while the messages are on.
-    std::uint32_t readBase(unsigned half) const { return static_cast<std::uint32_t>(properties >> 32 * half); }
+    std::uint32_t readBase(unsigned half) const { return halfOf(properties, half); }
     void writeBase(std::uint32_t value, unsigned half);
     std::uint32_t readPendingBase(unsigned half) const;
     void writePendingBase(std::uint32_t value, unsigned half);

@@ -6,7 +6,7 @@ namespace GICv3 {
 
 namespace {
 
-constexpr unsigned interruptFrame = 0x10000, identificationOffset = 0xFFD0, partNumber = 0x493;
+constexpr unsigned interruptFrame = 0x10000, partNumber = 0x493;
 enum Register : unsigned {
     CTLR = 0x00,
     IIDR = 0x04,
@@ -203,7 +203,7 @@ void Redistributor::interruptChanged(std::uint32_t id)
 {
     const DistributorInterrupt &interrupt = interrupts[id];
     const Group group = interrupt.group(distributor.hasSecurity());
-    if (interrupt.isPending() && interrupt.isEnabled && !interrupt.isActive && distributor.enabledGroups()[group])
+    if (interrupt.isReady() && distributor.enabledGroups()[group])
         offer(Type::Set, {id, group, interrupt.priority});
     else
         waiting.remove(id);
@@ -212,10 +212,7 @@ void Redistributor::interruptChanged(std::uint32_t id)
 void Redistributor::setInput(std::uint32_t input, kq::Signal::State level)
 {
     const std::uint32_t id = firstPrivate + input;
-    DistributorInterrupt &interrupt = interrupts[id];
-    const bool isSet = level == kq::Signal::Set, rises = isSet && !interrupt.line;
-    interrupt.line = isSet;
-    interrupt.isLatched |= interrupt.isEdgeTriggered && rises;
+    interrupts[id].setLine(level == kq::Signal::Set);
     interruptChanged(id);
 }
 
@@ -230,7 +227,7 @@ void Redistributor::settingsChanged()
 
 void Redistributor::receiveSGI(std::uint32_t id, unsigned reg, bool nonSecure)
 {
-    enum { SGI0R, SGI1R, ASGI1R };
+    using enum Command::SGIRegister;
     DistributorInterrupt &interrupt = interrupts[id];
     const bool hasSecurity = distributor.hasSecurity();
     const Group group = interrupt.group(hasSecurity);
@@ -329,7 +326,7 @@ std::uint32_t Redistributor::read(unsigned offset, bool nonSecure) const
     nonSecure &= distributor.hasSecurity();
     if (offset >= interruptFrame && DistributorInterruptSet::hasRegister(offset - interruptFrame))
         return interrupts.read(offset - interruptFrame, nonSecure);
-    if (offset >= identificationOffset && offset < interruptFrame)
+    if (offset >= Distributor::identificationOffset && offset < interruptFrame)
         return Distributor::readIdentification(offset, partNumber);
     switch (offset) {
     case CTLR:

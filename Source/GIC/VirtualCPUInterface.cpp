@@ -83,14 +83,8 @@ void VirtualCPUInterface::update()
 {
     const unsigned candidate = findCandidate();
     const bool signalled = isSignalled(candidate);
-    const auto drive = [this](bool &line, bool level, CoreSignal signal) {
-        if (line == level)
-            return;
-        line = level;
-        level ? core.signalAsserted(signal) : core.signalReleased(signal);
-    };
-    drive(irq, signalled && groupOf(lists[candidate]) == 1, CoreSignal::VirtualIrq);
-    drive(fiq, signalled && groupOf(lists[candidate]) == 0, CoreSignal::VirtualFiq);
+    physical.drive(CoreSignal::VirtualIrq, irq, signalled && groupOf(lists[candidate]) == 1);
+    physical.drive(CoreSignal::VirtualFiq, fiq, signalled && groupOf(lists[candidate]) == 0);
     const bool needed = control & 1 << Enable && readICH_MISR();
     if (maintenance != needed)
         physical.maintenance.drive(maintenance = needed);

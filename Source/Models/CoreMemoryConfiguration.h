@@ -43,8 +43,6 @@ struct CoreMemoryConfiguration {
 
     std::array<ExternalAbortClass, std::size_t(ExternalAbortKind::Count)> externalAborts{};
     std::uint64_t externalAbortFillData = 0xFDFDFDFCFCFDFDFD;   // what a load reads whose abort is asynchronous
-    bool synchronousLoadAtomics = true;         // aborts of atomics that the memory doesn't support
-    bool synchronousStoreAtomics = false;
 
     const ExternalAbortClass &abortClass(ExternalAbortKind kind) const { return externalAborts[std::size_t(kind)]; }
 

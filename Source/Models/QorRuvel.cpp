@@ -32,7 +32,6 @@ QorRuvel::QorRuvel(QorRuvelCluster &cluster, const CoreGroup &group, const kq::P
 
     // The cores take identification values over from it.
     configureMemorySystem(parameters, options, unknownBits, cluster, memoryConfiguration, identification);
-    behaviour->configureGroupRecord(memoryConfiguration);
     for (std::uint32_t core = 0; core < group.count; ++core) {
         configureCore(core);
         buildCore(core);
@@ -52,6 +51,7 @@ kq::ParameterMap QorRuvel::coreParameters(std::uint32_t core) const
 
     const std::pair<const char *, std::uint64_t> defaults[] = {
         {"MIDR", identification.midr},
+        {"AIDR", identification.aidr},
         {"DBGPIDR", identification.dbgpidr},
         {"CTIPIDR", identification.ctipidr},
         {"PMUPIDR", identification.pmupidr},
@@ -71,9 +71,7 @@ void QorRuvel::configureCore(std::uint32_t core)
 
     configureCoreFeatures(parameters, own, options, cluster, features);
     configureCaches(parameters, own, options, features, caches);
-    behaviour->configureCoreRecord(features, core, own);
     markUnknownAtReset(unknownBits, features);
-    behaviour->configureCoreMemoryRecord(caches);
     cluster.readCoreConfigSignals(index, own);
 
     const std::string name = cluster.getCoreName(index);
@@ -118,7 +116,6 @@ void QorRuvel::buildCore(std::uint32_t core)
 
 void QorRuvel::reset()
 {
-    behaviour->resetAllProxies();
     for (const auto &interface : interruptInterfaces)
         interface->reset();
 }

@@ -13,12 +13,6 @@ void QorRuvelCoreBehaviour::createRegisterProxies(std::uint32_t cores)
         proxies.push_back(createRegisterProxy());
 }
 
-void QorRuvelCoreBehaviour::resetAllProxies()
-{
-    for (const auto &proxy : proxies)
-        proxy->reset(0);
-}
-
 std::unique_ptr<QorRuvelCoreBehaviour> createCoreBehaviourByModelName(const std::string &modelName, bool isProduct)
 {
     // What products do in ways of their own isn't built yet.

@@ -26,12 +26,11 @@ void QorRuvelCoreBehaviour::SystemRegisterProxy::defineRegisters(const RegisterU
     if (units.features.hasEL3)
         define("ACTLR_EL3", "Auxiliary Control Register (EL3)", {3, 6, 1, 0, 1},
                simpleRegister<&Proxy::readACTLREl3, &Proxy::writeACTLREl3>({levels.rwFromEL3.get()}, this));
-    addImplementationDefinedRegisters(units);
 }
 
 void QorRuvelCoreBehaviour::SystemRegisterProxy::serialize(const char *, cp::SerializationInterface *serializer)
 {
-    serializer->field("actlr_el1", &actlrEl1.value);
-    serializer->field("actlr_el2", &actlrEl2.value);
-    serializer->field("actlr_el3", &actlrEl3.value);
+    serializer->field("actlr_el1", &actlrEl1);
+    serializer->field("actlr_el2", &actlrEl2);
+    serializer->field("actlr_el3", &actlrEl3);
 }

@@ -14,7 +14,6 @@ public:
     virtual ~ComponentFactory() = default;
 
     // What the host can tell its user about the component and its parameters; null behind the last.
-    std::uint32_t getDescriptionCount() const { return descriptions.size(); }
     const TargetInfoEntry *getDescription(std::uint32_t index) const;
     // The component itself has an empty name. Null when there is none of that name.
     const TargetInfoEntry *findDescription(const std::string &name) const;

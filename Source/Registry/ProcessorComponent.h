@@ -40,7 +40,6 @@ public:
     // The number that the cluster was given, else that of its first subcluster.
     std::uint32_t getNumCores() const;
     std::uint32_t getPhysicalCoreCount() const { return physicalCoreCount; }
-    bool hasSeveralSubclusterTypes() const { return subclusterTypes > 1; }
     std::uint32_t getNumSubclusters() const { return subclusterTypes; }
 
     ClusterConfiguration &getClusterConfiguration() { return config; }

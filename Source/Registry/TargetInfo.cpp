@@ -23,3 +23,16 @@ TargetInfoEntry::TargetInfoEntry(const ComponentDescription &component, std::str
     }
     targetInfo.parameterCount = parameters.size();
 }
+
+static std::vector<const OskiParameter *> pointersTo(const std::vector<OskiParameter> &parameters)
+{
+    std::vector<const OskiParameter *> pointers;
+    for (const OskiParameter &parameter : parameters)
+        pointers.push_back(&parameter);
+    return pointers;
+}
+
+TargetInfoEntry::TargetInfoEntry(const ComponentDescription &component, const std::vector<OskiParameter> &parameters)
+    : TargetInfoEntry(component, "", pointersTo(parameters))
+{
+}

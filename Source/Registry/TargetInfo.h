@@ -51,6 +51,9 @@ struct TargetInfoEntry {
     TargetInfoEntry(const ComponentDescription &component, std::string instanceName, std::span<const OskiParameter *const> parameters = {},
                     const CpuProfile *profile = nullptr);
 
+    // Of a model in one part
+    TargetInfoEntry(const ComponentDescription &component, const std::vector<OskiParameter> &parameters);
+
     zorvane::OskiTargetInfo_t targetInfo;
     std::vector<zorvane::OskiParameterInfo_t> parameters; // numbered from 0
     std::string instanceName;

@@ -32,11 +32,8 @@ void TargetInfoGICv3IRI::getParameters(TargetInfoEntries &entries, const std::st
     std::vector<OskiParameter> parameters;
     for (const ParameterRow &row : parameterRows)
         parameters.push_back(makeParameter(row));
-    std::vector<const OskiParameter *> rows;
-    for (const OskiParameter &parameter : parameters)
-        rows.push_back(&parameter);
     const ComponentDescription component{"GICv3IRI", "", "GICv3 Interrupt Redistribution Infrastucture component", "Peripheral"};
-    entries.push_back(std::make_unique<TargetInfoEntry>(component, "", rows));
+    entries.push_back(std::make_unique<TargetInfoEntry>(component, parameters));
 }
 
 std::unique_ptr<kq::Component> TargetInfoGICv3IRI::create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters,

@@ -85,11 +85,8 @@ void TargetInfoPravoM::getParameters(TargetInfoEntries &entries, const std::stri
                                               facts.mostInterrupts, "External interrupts.")));
     if (isVersion8)
         addGenerated(parameters);
-    std::vector<const OskiParameter *> rows;
-    for (const OskiParameter &parameter : parameters)
-        rows.push_back(&parameter);
     const ComponentDescription component{facts.name, "", facts.description, "Core", true};
-    entries.push_back(std::make_unique<TargetInfoEntry>(component, "", rows));
+    entries.push_back(std::make_unique<TargetInfoEntry>(component, parameters));
 }
 
 // For each security attribution region, and for each 32 interrupts

@@ -14,6 +14,13 @@ constexpr std::uint32_t unmaskIrq = 0xD50342FF, wfi = 0xD503207F;
 constexpr std::uint64_t distributor = 0x2C010000, redistributor = distributor + 0x10000, perCore = 0x20000, privateFrame = 0x10000;
 constexpr std::uint64_t groups = 0x80, enables = 0x100, priorities = 0x400, pending = 0x200, routers = 0x6000;
 
+void writeWord(GuestProgram &program, std::uint64_t address, std::uint32_t value)
+{
+    program.mov(20, address);
+    program.mov(21, value);
+    program.store32(21, 20);
+}
+
 // Firmware gives all interrupts to Non-secure software and goes to EL1, where each core finds the frame of its own
 // redistributor in X28 and its number in X27. X7 collects the interrupts: the last digit of each, base 8.
 struct InterruptedProgram : GuestProgram {
@@ -56,12 +63,7 @@ struct InterruptedProgram : GuestProgram {
         set(iccPmr, 0xF8);
         set(iccIgrpen1, 1);
     }
-    void write(std::uint64_t address, std::uint32_t value)
-    {
-        mov(20, address);
-        mov(21, value);
-        store32(21, 20);
-    }
+    void write(std::uint64_t address, std::uint32_t value) { writeWord(*this, address, value); }
     void writeOwn(std::uint64_t offset, std::uint32_t value)
     {
         mov(20, offset);
@@ -253,20 +255,15 @@ TEST(GICv3, ServesCoresWithOneSecurityState)
     constexpr SysRegEncoding iar0{3, 0, 12, 8, 0}, eoir0{3, 0, 12, 8, 1}, igrpen0{3, 0, 12, 12, 6}, sgi0r{3, 0, 12, 11, 7};
     constexpr unsigned ofGroup0 = 3, ofGroup1 = 5;
     GuestProgram program;
-    const auto write = [&program](std::uint64_t address, std::uint32_t value) {
-        program.mov(20, address);
-        program.mov(21, value);
-        program.store32(21, 20);
-    };
     program.set(hcrEL2, 1ull << 31 | irqsHere | irqsHere >> 1);
     program.set(iccSreEL2, 0xF);
     program.set(iccSreEL1, 7);
     program.set(vbarEL2, vectorsEL2);
     program.isb();
-    write(distributor, 3);
-    write(redistributor + 0x14, 0);
-    write(redistributor + privateFrame + groups, ~(1u << ofGroup0));
-    write(redistributor + privateFrame + enables, ~0u);
+    writeWord(program, distributor, 3);
+    writeWord(program, redistributor + 0x14, 0);
+    writeWord(program, redistributor + privateFrame + groups, ~(1u << ofGroup0));
+    writeWord(program, redistributor + privateFrame + enables, ~0u);
     program.set(iccPmr, 0xF8);
     program.set(iccIgrpen1, 1);
     program.set(igrpen0, 1);

@@ -153,6 +153,27 @@ Load loaderOf(const GuestProgram &program)
     return [&program](Machine &machine) { program.loadInto(machine); };
 }
 
+void writeWord(GuestProgram &program, std::uint64_t address, std::uint32_t value)
+{
+    program.mov(24, address);
+    program.mov(25, value);
+    program.store32(25, 24);
+}
+
+// The program goes on with long stretches in which the timer's interrupts wait.
+void expectLateInterruptsToArrive(GuestProgram &program, const host::Settings &settings)
+{
+    startTimer(program);
+    const std::uint64_t loop = program.here();
+    program.word(maskInterrupts);
+    for (int i = 0; i < 900; ++i)
+        program.addConstant(5, 5, 1);
+    program.word(unmaskInterrupts);
+    program.word(waitForInterrupt);
+    program.branch(loop);
+    expectNoDifference(loaderOf(program), {5'000, 800, 333, 333, 333, 333, 50'000}, settings);
+}
+
 }
 
 TEST(Checkpoint, GuestProgramsEndAsIfTheyHadNeverStopped)
@@ -197,17 +218,12 @@ TEST(Checkpoint, InterruptsThatWaitInTheControllerArrive)
     constexpr std::uint64_t irqToEL3 = 2, irqVector = vectorsEL3 + fromSameLevel + 0x80;
     constexpr std::uint32_t timer = 30;
     GuestProgram program;
-    const auto write = [&](std::uint64_t address, std::uint32_t value) {
-        program.mov(24, address);
-        program.mov(25, value);
-        program.store32(25, 24);
-    };
     program.set(vbarEL3, vectorsEL3);
     program.set(scrEL3, irqToEL3 | lowerIsAArch64);
-    write(distributor, 1);
-    write(distributor + 0x100, 1u << timer);
-    write(cpuInterface + 4, 0xF0);
-    write(cpuInterface, 1);
+    writeWord(program, distributor, 1);
+    writeWord(program, distributor + 0x100, 1u << timer);
+    writeWord(program, cpuInterface + 4, 0xF0);
+    writeWord(program, cpuInterface, 1);
     handleTicks(program, irqVector, elrEL3, [&] {
         program.mov(24, cpuInterface + 0x0C);
         program.word(0xB9400000 | 24 << 5 | 26); // ldr w26, [x24]
@@ -216,15 +232,7 @@ TEST(Checkpoint, InterruptsThatWaitInTheControllerArrive)
         program.store32(26, 24);
         program.set(cntpCtl, 1);
     });
-    startTimer(program);
-    const std::uint64_t loop = program.here();
-    program.word(maskInterrupts);
-    for (int i = 0; i < 900; ++i)
-        program.addConstant(5, 5, 1);
-    program.word(unmaskInterrupts);
-    program.word(waitForInterrupt);
-    program.branch(loop);
-    expectNoDifference(loaderOf(program), {5'000, 800, 333, 333, 333, 333, 50'000}, {{"internal_vgic", "1"}});
+    expectLateInterruptsToArrive(program, {{"internal_vgic", "1"}});
 }
 
 // In one piece the timer's interrupts are handled, in another they wait in the redistributor or at the core.
@@ -235,18 +243,13 @@ TEST(Checkpoint, InterruptsThatWaitInTheControllerOfVersion3Arrive)
     constexpr SysRegEncoding sreEL3{3, 6, 12, 12, 5}, priorityMask{3, 0, 4, 6, 0}, enableGroup0{3, 0, 12, 12, 6}, acknowledge{3, 0, 12, 8, 0}, end{3, 0, 12, 8, 1};
     constexpr std::uint32_t timer = 30;
     GuestProgram program;
-    const auto write = [&](std::uint64_t address, std::uint32_t value) {
-        program.mov(24, address);
-        program.mov(25, value);
-        program.store32(25, 24);
-    };
     program.set(vbarEL3, vectorsEL3);
     program.set(scrEL3, irqToEL3 | lowerIsAArch64);
     program.set(sreEL3, 1);
     program.isb();
-    write(distributor, 1);
-    write(redistributor + 0x14, 0);
-    write(privateFrame + 0x100, 1u << timer);
+    writeWord(program, distributor, 1);
+    writeWord(program, redistributor + 0x14, 0);
+    writeWord(program, privateFrame + 0x100, 1u << timer);
     program.set(priorityMask, 0xF0);
     program.set(enableGroup0, 1);
     handleTicks(program, irqVector, elrEL3, [&] {
@@ -255,15 +258,7 @@ TEST(Checkpoint, InterruptsThatWaitInTheControllerOfVersion3Arrive)
         program.msr(end, 26);
         program.set(cntpCtl, 1);
     });
-    startTimer(program);
-    const std::uint64_t loop = program.here();
-    program.word(maskInterrupts);
-    for (int i = 0; i < 900; ++i)
-        program.addConstant(5, 5, 1);
-    program.word(unmaskInterrupts);
-    program.word(waitForInterrupt);
-    program.branch(loop);
-    expectNoDifference(loaderOf(program), {5'000, 800, 333, 333, 333, 333, 50'000}, {{"GICDISABLE", "0"}});
+    expectLateInterruptsToArrive(program, {{"GICDISABLE", "0"}});
 }
 
 TEST(Checkpoint, CoresThatWaitForALockGetItInTheSameOrder)
@@ -312,7 +307,6 @@ TEST(Checkpoint, AArch32ApplicationsGoOn)
     for (const auto set : {AArch32Program::A32, AArch32Program::T32}) {
         AArch32Program program(set);
         program.word(set == AArch32Program::A32 ? 0xE3A00000 : 0x21002000); // mov r0, #0 (movs r0, #0; movs r1, #0)
-        const std::uint64_t loop = program.here();
         if (set == AArch32Program::A32) {
             program.word(0xE2800001); // add r0, r0, #1
             program.word(0xE3500A01); // cmp r0, #0x1000
@@ -328,7 +322,6 @@ TEST(Checkpoint, AArch32ApplicationsGoOn)
                 0xD0F9, // beq loop
             });
         }
-        (void)loop;
         program.call();
         expectNoDifference(loaderOf(program), {1000, 1, 1, 1, 1, 1, 1, 3000});
     }
@@ -411,7 +404,8 @@ TEST(Checkpoint, HoldsEverySystemRegister)
     const host::Settings all = {{"GICDISABLE", "0"}, {"has_fgt", "2"}, {"has_amu", "2"}, {"has_rndr", "2"}, {"has_hcrx_el2", "2"},
                                 {"has_self_hosted_trace_extension", "2"}, {"has_ras", "2"}, {"has_pointer_authentication", "2"},
                                 {"ecv_support_level", "2"}, {"has_qor_v8-7", "1"}};
-    for (const host::Settings &settings : {all, host::Settings{{"max_32bit_el", "3"}, {"cpu0.CONFIG64", "0"}}}) {
+    for (const host::Settings &settings : {all, host::Settings{{"max_32bit_el", "3"}, {"cpu0.CONFIG64", "0"}},
+                                           host::Settings{{"internal_vgic", "1"}, {"cpu0.CONFIG64", "0"}}}) {
         SCOPED_TRACE(settings.front().first);
         Machine first(model, settings);
         std::uint64_t value = 0x9E3779B97F4A7C15;
@@ -431,45 +425,6 @@ TEST(Checkpoint, HoldsEverySystemRegister)
         }
         EXPECT_GT(different.size(), 100u) << "of " << expected.size();
     }
-}
-
-TEST(Checkpoint, HoldsTheRegistersOfBothSecurityStatesOfAArch32)
-{
-    const host::Settings settings = {{"cpu0.CONFIG64", "0"}, {"internal_vgic", "1"}};
-    using Registers = std::map<std::string, std::uint64_t>;
-    const auto visit = [](Machine &machine, const auto &visitor) {
-        SysCoproc &registers = machine.getCore().getSystemRegisters();
-        for (std::uint32_t bank : {0, 1}) {
-            const auto visitOne = [&](auto &reg) {
-                if (!reg.getName().starts_with("RMR") && !reg.getName().starts_with("HRMR"))
-                    visitor(reg, bank);
-            };
-            registers.forEachAArch32Register<std::uint32_t>(visitOne);
-            registers.forEachAArch32Register<std::uint64_t>(visitOne);
-        }
-    };
-    const auto valuesOf = [&](Machine &machine) {
-        Registers values;
-        visit(machine, [&](auto &reg, std::uint32_t bank) { values[reg.getName() + (bank ? "" : "_S")] = reg.getValue(bank); });
-        return values;
-    };
-    Machine first(model, settings);
-    std::uint64_t value = 0x9E3779B97F4A7C15;
-    visit(first, [&](auto &reg, std::uint32_t bank) {
-        value = value * 6364136223846793005 + 1442695040888963407;
-        reg.setValue(value >> 16, bank);
-    });
-    const Directory directory;
-    first.save(directory.name());
-    Machine second(model, settings);
-    second.restore(directory.name());
-    const Registers expected = valuesOf(first), found = valuesOf(second);
-    std::set<std::uint64_t> different;
-    for (const auto &[name, number] : expected) {
-        EXPECT_EQ(found.at(name), number) << name;
-        different.insert(number);
-    }
-    EXPECT_GT(different.size(), 100u) << expected.size();
 }
 
 TEST(Checkpoint, AMachineGoesBackToAnEarlierState)

@@ -53,7 +53,7 @@ kq::ParameterMap smallModel(const kq::ParameterMap &changes = {})
 {
     kq::ParameterMap parameters{
         {"cpu_type", "QOR_Sarnv8-A_MP"}, {"NUM_CORES", "1"},    {"max_32bit_el", "-1"}, {"l2cache-size", "0"},
-        {"MIDR", "0x410fd0f0"},          {"cpu0.RVBAR", "0x4000"},
+        {"MIDR", "0x410fd0f0"},          {"AIDR", "0x123"},     {"cpu0.RVBAR", "0x4000"},
     };
     parameters.merge(changes);
     return parameters;
@@ -86,9 +86,11 @@ TEST_F(QorRuvelClusterTest, CoresComeOutOfResetAsTheParametersSay)
     EXPECT_EQ(core(0).state->getCurrentPC(), 0x4000u);
     EXPECT_TRUE(core(0).state->isAArch64State());
 
-    std::uint64_t midr = 0, actlr = 0;
+    std::uint64_t midr = 0, aidr = 0, actlr = 0;
     EXPECT_EQ(core(0).registers.readRuvelRegister(SysRegEncoding{3, 0, 0, 0, 0}.key(), midr), AccessOutcome::Allowed);
     EXPECT_EQ(midr, 0x410FD0F0u);
+    core(0).registers.readRuvelRegister(SysRegEncoding{3, 1, 0, 0, 7}.key(), aidr);
+    EXPECT_EQ(aidr, 0x123u);
     const std::uint32_t auxiliaryControl = SysRegEncoding{3, 0, 1, 0, 1}.key();
     core(0).registers.writeRuvelRegister(auxiliaryControl, 0x12);
     core(0).registers.readRuvelRegister(auxiliaryControl, actlr);

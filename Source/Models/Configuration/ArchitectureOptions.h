@@ -32,7 +32,6 @@ struct ArchitectureOptions {
     std::int32_t mixedEndianLevel = 3;      // -1 none, 0 EL0 only, 3 all levels
     std::uint32_t physicalAddressBits = 40;
 
-
     // --- What UNKNOWN bits of registers are after a reset ------------------------------------------
     std::uint64_t registerResetData = 0;
     bool scrambleUnknownsAtReset = true;

@@ -89,6 +89,4 @@ void configureExternalAborts(const kq::ParameterMap &parameters, CoreMemoryConfi
         configureClass(parameters, row, row.isDerived() ? &memory.abortClass(row.base) : nullptr, memory.externalAborts[kind]);
     }
     memory.externalAbortFillData = parameters.getUint64("ext_abort_fill_data", memory.externalAbortFillData);
-    memory.synchronousLoadAtomics = parameters.getBool("has_synchronous_load_atomics", memory.synchronousLoadAtomics);
-    memory.synchronousStoreAtomics = parameters.getBool("has_synchronous_store_atomics", memory.synchronousStoreAtomics);
 }

@@ -135,9 +135,6 @@ private:
         // Every level has to have a state to run in.
         const bool aarch32IsComplete = features.max32BitEL >= (options.hasEL3 ? 3 : options.hasEL2 ? 2 : 1);
         features.hasAArch64 = !aarch32IsComplete || cluster.getBool("has_aarch64", true);
-        if (features.max32BitEL < 0) {
-            // No decoders are made for instruction sets that the core can't run.
-        }
 
         features.hasEL2 = options.hasEL2;
         features.hasEL3 = options.hasEL3;

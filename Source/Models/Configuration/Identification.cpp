@@ -24,14 +24,9 @@ void configureIdentification(const kq::ParameterMap &parameters, CoreIdentificat
 {
     identification.midr = revisedMidr(parameters, parameters.getUint32("MIDR", identification.midr));
     identification.aidr = parameters.getUint32("AIDR", identification.aidr);
-    identification.afr0 = parameters.getUint32("auxilliary_feature_register0", identification.afr0);
     identification.dbgpidr = parameters.getUint64("DBGPIDR", 0);
     if (identification.dbgpidr == 0)
         identification.dbgpidr = debugPeripheralId(identification.midr);
     identification.ctipidr = parameters.getUint64("CTIPIDR", identification.ctipidr);
     identification.pmupidr = parameters.getUint64("PMUPIDR", identification.pmupidr);
-
-    identification.registerTopBehaviour = parameters.getUint32("clear_reg_top_eret", identification.registerTopBehaviour);
-    identification.branchPredictorClearPolicy = parameters.getUint32("branch-predictor-clear-policy", identification.branchPredictorClearPolicy);
-    identification.branchPredictorOperations = parameters.getUint32("branch-predictor-supported-ops", identification.branchPredictorOperations);
 }
