@@ -21,8 +21,19 @@ enum SpecialRegister : std::uint32_t {
     Xpsr = 3, Iepsr = 7, Msp = 8, Psp = 9, MspLimit = 10, PspLimit = 11, Primask = 16, Basepri = 17, BasepriMax = 18,
     Faultmask = 19, ControlRegister = 20, StackPointerInUse = 24, OfNonSecure = 0x80,
 };
+
+struct BankedRegister {
+    SpecialRegister number;
+    msecurity::State state;
+};
+
 // As debuggers number them
-constexpr SpecialRegister bankedRegisters[] = {Msp, Psp, MspLimit, PspLimit, Primask, Basepri, Faultmask, ControlRegister};
+BankedRegister bankedRegisterAt(std::uint32_t index)
+{
+    constexpr SpecialRegister numbers[] = {Msp, Psp, MspLimit, PspLimit, Primask, Basepri, Faultmask, ControlRegister};
+    const std::uint32_t place = index - CoreStateM::IndexMsp;
+    return {numbers[place % CoreStateM::IndexOfNonSecure], place < CoreStateM::IndexOfNonSecure ? msecurity::Secure : msecurity::NonSecure};
+}
 
 }
 
@@ -343,8 +354,8 @@ std::uint64_t CoreStateM::readRegisterByIndex(std::uint32_t index)
         return index == IndexPc ? pc : getProgramStatus();
     if (index >= IndexFpscr)
         return index == IndexFpscr ? getFpscr() : readSRegister(index - IndexS0);
-    const msecurity::State state = index < IndexMsp + IndexOfNonSecure ? msecurity::Secure : msecurity::NonSecure;
-    return readBankedRegister(bankedRegisters[(index - IndexMsp) % IndexOfNonSecure], state);
+    const auto [number, state] = bankedRegisterAt(index);
+    return readBankedRegister(number, state);
 }
 
 void CoreStateM::writeRegisterByIndex(std::uint32_t index, std::uint64_t value64)
@@ -369,8 +380,8 @@ void CoreStateM::writeRegisterByIndex(std::uint32_t index, std::uint64_t value64
         } else if (index < IndexPc) {
             r[index] = index == 13 ? value & ~3u : value;
         } else {
-            const msecurity::State state = index < IndexMsp + IndexOfNonSecure ? msecurity::Secure : msecurity::NonSecure;
-            writeBankedRegister(bankedRegisters[(index - IndexMsp) % IndexOfNonSecure], state, value);
+            const auto [number, state] = bankedRegisterAt(index);
+            writeBankedRegister(number, state, value);
         }
         break;
     }

@@ -71,8 +71,7 @@ void CoreStateM::raiseSecureFault(std::uint32_t cause)
 // The guest goes on with the next instruction, whose condition an IT block may have.
 void CoreStateM::raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t)
 {
-    const std::uint32_t itState = getItState(), next = itState & 7 ? (itState & 0xE0) | (itState << 1 & 0x1F) : 0;
-    itWord = (next & 3) << 25 | (next & 0xFC) << 8;
+    advanceItState();
     raise(exceptions.identify(SvCall, securityState), static_cast<std::uint32_t>(pc) + returnOffset);
 }
 
