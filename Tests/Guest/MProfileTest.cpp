@@ -74,6 +74,20 @@ TEST(MProfile, WakesForTheSystemTick)
     EXPECT_EQ(program.run(), "5");
 }
 
+// The instruction behind the wait has the other condition.
+TEST(MProfile, WaitsWithinItBlocks)
+{
+    for (const std::uint16_t wait : {0xBF30, 0xBF20}) { // wfi, wfe
+        MProfileProgram program;
+        program.handler(sysTick, handlerCode, [&] { program.returnToCaller(); });
+        program.write(tickReload, 9'999);
+        program.write(tickControl, 7);
+        program.code({0x2000, 0x2800, 0xBF0C, wait, 0x3001, 0x3002}); // movs r0, #0; cmp r0, #0; ite eq; wait; addne r0, #1; adds r0, #2
+        program.exit(0);
+        EXPECT_EQ(program.run(), "2") << wait;
+    }
+}
+
 TEST(MProfile, CountsTicksWhileTheProgramLooks)
 {
     MProfileProgram program;

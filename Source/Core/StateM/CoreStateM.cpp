@@ -538,6 +538,7 @@ std::uint32_t CoreStateM::executeWFI()
         return 1;
     }
     wfiWakePending = false;
+    advanceItState();
     sleep(CoreRunState::StandbyWfi);
     return 0;
 }
@@ -549,6 +550,7 @@ std::uint32_t CoreStateM::executeWFE()
         clearEventRegister();
         return 1;
     }
+    advanceItState();
     sleep(CoreRunState::StandbyWfe);
     return 0;
 }
