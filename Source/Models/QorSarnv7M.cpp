@@ -57,10 +57,10 @@ QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *c
     if (features.hasBitBand)
         bitBand.emplace(*memory);
     if (features.hasSysTick)
-        timer = std::make_unique<SysTickTimer>(*core, mexception::SysTick, getHierarchicalName(), context);
+        timers[msecurity::Secure] = std::make_unique<SysTickTimer>(*core, mexception::SysTick, getHierarchicalName(), context);
     if (features.hasNonSecureSysTick)
-        nonSecureTimer = std::make_unique<SysTickTimer>(*core, mexception::SysTick | mexception::ofNonSecure, colonQualifiedName("ns"), context);
-    controlSpace.emplace(*core, *memory, timer.get(), nonSecureTimer.get());
+        timers[msecurity::NonSecure] = std::make_unique<SysTickTimer>(*core, mexception::SysTick | mexception::ofNonSecure, colonQualifiedName("ns"), context);
+    controlSpace.emplace(*core, *memory, timers[msecurity::Secure].get(), timers[msecurity::NonSecure].get());
     core->controlSpace = &*controlSpace;
 
     processor.addSavedState(*this);
@@ -216,10 +216,9 @@ void QorSarnv7M::publishPorts(const MProfileVariant &variant)
 
 void QorSarnv7M::publishCalibration(const MProfileVariant &variant)
 {
-    SysTickTimer *const timers[] = {timer.get(), nonSecureTimer.get()};
     for (std::uint32_t i = 0; i < std::size(timers); ++i)
         if (timers[i])
-            tickCalibrations[i].setValue.addBehaviour<&SysTickTimer::setCalibration>(timers[i]);
+            tickCalibrations[i].setValue.addBehaviour<&SysTickTimer::setCalibration>(timers[i].get());
     const bool isMainline8 = variant.architectureVersion >= 80 && !variant.isBaseline;
     for (std::uint32_t i = 0; i < std::size(tickCalibrations) && isMainline8; ++i)
         publishPeerPortIndexed("stcalib", tickCalibrations[i], i);
@@ -231,19 +230,19 @@ void QorSarnv7M::publishCalibration(const MProfileVariant &variant)
 
 void QorSarnv7M::interconnectHook()
 {
-    for (SysTickTimer *each : {timer.get(), nonSecureTimer.get()})
-        if (each)
-            each->connectClocks(getClockInPort(), tickClock);
+    for (const auto &timer : timers)
+        if (timer)
+            timer->connectClocks(getClockInPort(), tickClock);
 }
 
 void QorSarnv7M::serialize(const char *, cp::SerializationInterface *serializer)
 {
     controlSpace->serialize(*serializer);
-    if (timer)
-        timer->serialize(*serializer);
-    if (nonSecureTimer) {
+    if (timers[msecurity::Secure])
+        timers[msecurity::Secure]->serialize(*serializer);
+    if (timers[msecurity::NonSecure]) {
         serializer->start_object("non_secure_timer");
-        nonSecureTimer->serialize(*serializer);
+        timers[msecurity::NonSecure]->serialize(*serializer);
         serializer->end_object("non_secure_timer");
     }
 }

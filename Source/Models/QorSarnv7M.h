@@ -71,12 +71,12 @@ private:
     kq::ValuePort vectorTable;
     kq::ClockSignal tickClock;
     kq::ValuePort64 attributionChange; // the platform's attribution
-    kq::ValuePort tickCalibrations[2]; // the second of the Non-secure timer
+    kq::ValuePort tickCalibrations[2]; // of the timers
 
     CoreStateM *core = nullptr; // belongs to the only core
     std::unique_ptr<ZQ3_PMSA_PravoM> memory;
     std::optional<BitBand> bitBand;
-    std::unique_ptr<SysTickTimer> timer, nonSecureTimer;
+    std::unique_ptr<SysTickTimer> timers[2]; // of each security state, where it has one
     std::optional<SystemControlSpace> controlSpace;
 
     qx::QXBusMapper mapper;

@@ -2,17 +2,13 @@
 
 #include <gtest/gtest.h>
 
-#include <filesystem>
-#include <unistd.h>
-
 namespace {
 
 constexpr const char *single = "QOR_Pravo-Oskel", *withDouble = "QOR_Pravo-Ovrat";
 constexpr std::uint32_t space = MProfileProgram::systemControl;
-constexpr std::uint32_t systemHandlers = space + 0xD1C, handlerControl = space + 0xD24, faultStatus = space + 0xD28, coprocessorAccess = space + 0xD88,
-                        contextControl = space + 0xF34, contextAddress = space + 0xF38, defaultStatus = space + 0xF3C,
-                        setEnable = space + 0x100, setPending = space + 0x200;
-constexpr std::uint32_t variable = 0x9000, otherVariable = 0x9004, handlerCode = 0x600, otherHandlerCode = 0x700;
+constexpr std::uint32_t systemHandlers = space + 0xD1C, coprocessorAccess = space + 0xD88, contextControl = space + 0xF34,
+                        contextAddress = space + 0xF38, defaultStatus = space + 0xF3C, setEnable = space + 0x100, setPending = space + 0x200;
+constexpr std::uint32_t variable = 0x9000, handlerCode = 0x600, otherHandlerCode = 0x700;
 constexpr unsigned control = 20, hardFault = 3, memManage = 4, usageFault = 6, svCall = 11, interrupt0 = 16;
 
 class FloatingPointProgram : public MProfileProgram {
@@ -29,12 +25,7 @@ public:
     // Ends with the byte of CFSR that has the causes of that exception.
     void expectFault(unsigned exception, unsigned byte)
     {
-        handler(exception, otherHandlerCode, [&] {
-            read(0, faultStatus);
-            mov(1, byte * 8);
-            code({0x40C8, 0xB2C0}); // lsrs r0, r1; uxtb r0, r0
-            exit(0);
-        });
+        handler(exception, otherHandlerCode, [&] { exitWithCause(byte); });
         write(handlerControl, 7 << 16);
     }
 };
@@ -265,7 +256,7 @@ TEST(MProfileFloatingPoint, ReportsRegistersThatCannotBeSaved)
         FloatingPointProgram program;
         program.expectFault(isReady ? memManage : hardFault, 0);
         if (!isReady)
-            program.write(handlerControl, 0);
+            program.write(MProfileProgram::handlerControl, 0);
         program.write(mpuControl + 8, readOnly | 1 << 4);
         program.write(mpuControl + 12, 6 << 24 | 11 << 1 | 1);
         program.write(mpuControl, 5); // for all else, the default map
@@ -297,17 +288,7 @@ TEST(MProfileFloatingPoint, GoesOnFromACheckpoint)
     program.fromS0(0);
     program.exit(0);
 
-    const auto directory = std::filesystem::temp_directory_path() / ("quorin-mfp-" + std::to_string(::getpid()));
-    {
-        host::Machine first(single, {});
-        program.loadInto(first);
-        ASSERT_EQ(MProfileProgram::outcome(first.run(50)), "didn't end");
-        first.save(directory);
-    }
-    host::Machine second(single, {});
-    second.restore(directory);
-    std::filesystem::remove_all(directory);
-    EXPECT_EQ(MProfileProgram::outcome(second.run(10'000)), "5");
+    EXPECT_EQ(program.runAcrossCheckpoint(single, 50), "5");
 }
 
 // Each of them at once, and one after the other where none exists.

@@ -4,9 +4,11 @@
 
 #include <cstdint>
 #include <cstring>
+#include <filesystem>
 #include <initializer_list>
 #include <stdexcept>
 #include <string>
+#include <unistd.h>
 #include <vector>
 
 // A program for an M-profile core: the vector table at address 0, and code that a test writes, from 0x400 on for the reset
@@ -15,6 +17,7 @@ class MProfileProgram {
 public:
     static constexpr std::uint32_t stackTop = 0x20000, codeStart = 0x400, exitBlock = 0x8000;
     static constexpr std::uint32_t systemControl = 0xE000E000;
+    static constexpr std::uint32_t handlerControl = systemControl + 0xD24, faultStatus = systemControl + 0xD28, memManageAddress = systemControl + 0xD34;
 
     MProfileProgram()
     {
@@ -75,6 +78,12 @@ public:
     {
         code({static_cast<std::uint16_t>(0xD000 | condition << 8 | ((target - position - 4) / 2 & 0xFF))});
     }
+    // R0 changes.
+    void branchTo(std::uint32_t address)
+    {
+        mov(0, address);
+        code({0x4700}); // bx r0
+    }
     void svc() { code({0xDF00}); }
     void wfi() { code({0xBF30}); }
     void returnToCaller() { code({0x4770}); }
@@ -96,11 +105,55 @@ public:
         code({0x2020, 0xBEAB}); // SYS_EXIT_EXTENDED
     }
 
+    // Ends it with the byte of CFSR that has the cause of a fault.
+    void exitWithCause(unsigned byte)
+    {
+        read(0, faultStatus);
+        mov(1, byte * 8);
+        code({0x40C8, 0xB2C0}); // lsrs r0, r1; uxtb r0, r0
+        exit(0);
+    }
+    // Ends it with 77 when unprivileged code may access the word, and otherwise with what MemManage says: 130 if that is right.
+    void exitAfterAccess(std::uint32_t address, bool isStore)
+    {
+        constexpr unsigned memManage = 4, control = 20;
+        handler(memManage, 0x600, [&] {
+            read(0, memManageAddress);
+            mov(1, address);
+            code({0x1A40}); // subs r0, r0, r1
+            read(1, faultStatus);
+            code({0x1840}); // adds r0, r0, r1
+            exit(0);
+        });
+        write(handlerControl, 7 << 16);
+        mov(4, address);
+        mov(0, 1);
+        msr(control, 0);
+        code({0x204D, static_cast<std::uint16_t>(isStore ? 0x6020 : 0x6825)}); // movs r0, #77; str r0, [r4]; ldr r5, [r4]
+        exit(0);
+    }
+
     std::string run(const std::string &model = "QOR_Pravo-Orvik", const host::Settings &settings = {}) const
     {
         host::Machine machine(model, settings);
         loadInto(machine);
         return outcome(machine.run(1'000'000));
+    }
+    // After some instructions, another machine goes on from a checkpoint.
+    std::string runAcrossCheckpoint(const std::string &model, std::uint64_t instructions) const
+    {
+        const auto directory = std::filesystem::temp_directory_path() / ("quorin-m-" + std::to_string(::getpid()));
+        {
+            host::Machine first(model, {});
+            loadInto(first);
+            if (const std::string early = outcome(first.run(instructions)); early != "didn't end")
+                return "before the checkpoint: " + early;
+            first.save(directory);
+        }
+        host::Machine second(model, {});
+        second.restore(directory);
+        std::filesystem::remove_all(directory);
+        return outcome(second.run(10'000));
     }
     void loadInto(host::Machine &machine) const { machine.write(0, image.data(), image.size()); }
     static std::string outcome(const host::Machine::Result &result)

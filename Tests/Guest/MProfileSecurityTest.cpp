@@ -2,9 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <filesystem>
-#include <unistd.h>
-
 namespace {
 
 constexpr std::uint32_t space = MProfileProgram::systemControl, otherSpace = space + 0x20000;
@@ -57,6 +54,12 @@ public:
         code({0x47B4}); // blxns r6
     }
     void returnToOther() { code({0x4774}); } // bxns lr
+    // The Non-secure state ends an exception with that code.
+    void returnFromOtherHandler(std::uint32_t returnCode)
+    {
+        otherHandlerOf(svCall, [&] { branchTo(returnCode); });
+        svc();
+    }
 
 private:
     void region(std::uint32_t number, std::uint32_t first, std::uint32_t limit)
@@ -138,37 +141,15 @@ TEST(MProfileSecurity, TellsTheCauseOfFaults)
     } cases[] = {
         {"data", Violation, nullptr, [](SecureProgram &p) { p.read(0, 0x9000); }},
         {"code that can't be called", InvalidEntry, nullptr,
-         [](SecureProgram &p) {
-             p.mov(0, SecureProgram::service | 1);
-             p.code({0x4700});
-         }},
+         [](SecureProgram &p) { p.branchTo(SecureProgram::service | 1); }},
         {"code behind a gateway", InvalidEntry, nullptr,
-         [](SecureProgram &p) {
-             p.mov(0, (SecureProgram::gateway + 4) | 1);
-             p.code({0x4700});
-         }},
+         [](SecureProgram &p) { p.branchTo((SecureProgram::gateway + 4) | 1); }},
         {"plain branch to the other state", InvalidTransition,
-         [](SecureProgram &p) {
-             p.mov(0, SecureProgram::otherCode | 1);
-             p.code({0x4700});
-         },
-         [](SecureProgram &) {}},
+         [](SecureProgram &p) { p.branchTo(SecureProgram::otherCode | 1); }, [](SecureProgram &) {}},
         {"return from an exception of the other state", InvalidReturn, nullptr,
-         [](SecureProgram &p) {
-             p.otherHandlerOf(svCall, [&] {
-                 p.mov(0, 0xFFFFFFF9);
-                 p.code({0x4700});
-             });
-             p.svc();
-         }},
+         [](SecureProgram &p) { p.returnFromOtherHandler(0xFFFFFFF9); }},
         {"return to where no exception came from", InvalidSignature, nullptr,
-         [](SecureProgram &p) {
-             p.otherHandlerOf(svCall, [&] {
-                 p.mov(0, 0xFFFFFFF8);
-                 p.code({0x4700});
-             });
-             p.svc();
-         }},
+         [](SecureProgram &p) { p.returnFromOtherHandler(0xFFFFFFF8); }},
     };
     for (const auto &test : cases) {
         SecureProgram program;
@@ -292,17 +273,7 @@ TEST(MProfileSecurity, GoesOnFromACheckpoint)
     program.code({0x1940}); // adds r0, r0, r5
     program.exit(0);
 
-    const auto directory = std::filesystem::temp_directory_path() / ("quorin-m8-" + std::to_string(::getpid()));
-    {
-        host::Machine first("QOR_Pravo-Pelko", {});
-        program.loadInto(first);
-        ASSERT_EQ(MProfileProgram::outcome(first.run(200)), "didn't end");
-        first.save(directory);
-    }
-    host::Machine second("QOR_Pravo-Pelko", {});
-    second.restore(directory);
-    std::filesystem::remove_all(directory);
-    EXPECT_EQ(MProfileProgram::outcome(second.run(10'000)), std::to_string(305 & 0xFF));
+    EXPECT_EQ(program.runAcrossCheckpoint("QOR_Pravo-Pelko", 200), std::to_string(305 & 0xFF));
 }
 
 // The registers of Secure code are saved once, whichever of the two exceptions that follow each other comes first.

@@ -2,19 +2,15 @@
 
 #include <gtest/gtest.h>
 
-#include <filesystem>
-#include <unistd.h>
-
 namespace {
 
 constexpr std::uint32_t space = MProfileProgram::systemControl;
 constexpr std::uint32_t interruptControl = space + 0xD04, resetControl = space + 0xD0C, systemControl = space + 0xD10, configuration = space + 0xD14,
-                        handlerControl = space + 0xD24, faultStatus = space + 0xD28, hardFaultStatus = space + 0xD2C, memManageAddress = space + 0xD34,
-                        setEnable = space + 0x100, setPending = space + 0x200, priorities = space + 0x400, pendSvPriority = space + 0xD20,
+                        hardFaultStatus = space + 0xD2C, setEnable = space + 0x100, setPending = space + 0x200, priorities = space + 0x400,
                         tickControl = space + 0x10, tickReload = space + 0x14, tickCurrent = space + 0x18,
                         mpuControl = space + 0xD94, mpuRegionBase = space + 0xD9C, mpuRegionSize = space + 0xDA0;
-constexpr std::uint32_t variable = 0x9000, otherVariable = 0x9004, handlerCode = 0x600, otherHandlerCode = 0x700;
-constexpr unsigned psp = 9, primask = 16, basepri = 17, control = 20;
+constexpr std::uint32_t variable = 0x9000, handlerCode = 0x600, otherHandlerCode = 0x700;
+constexpr unsigned psp = 9, basepri = 17, control = 20;
 constexpr unsigned hardFault = 3, memManage = 4, busFault = 5, usageFault = 6, svCall = 11, pendSv = 14, sysTick = 15, interrupt0 = 16;
 constexpr std::uint32_t pendPendSv = 1 << 28;
 
@@ -78,6 +74,20 @@ TEST(MProfile, WakesForTheSystemTick)
     EXPECT_EQ(program.run(), "5");
 }
 
+// The instruction behind the wait has the other condition.
+TEST(MProfile, WaitsWithinItBlocks)
+{
+    for (const std::uint16_t wait : {0xBF30, 0xBF20}) { // wfi, wfe
+        MProfileProgram program;
+        program.handler(sysTick, handlerCode, [&] { program.returnToCaller(); });
+        program.write(tickReload, 9'999);
+        program.write(tickControl, 7);
+        program.code({0x2000, 0x2800, 0xBF0C, wait, 0x3001, 0x3002}); // movs r0, #0; cmp r0, #0; ite eq; wait; addne r0, #1; adds r0, #2
+        program.exit(0);
+        EXPECT_EQ(program.run(), "2") << wait;
+    }
+}
+
 TEST(MProfile, CountsTicksWhileTheProgramLooks)
 {
     MProfileProgram program;
@@ -100,8 +110,7 @@ TEST(MProfile, TakesInterruptsByPriority)
     const auto note = [](MProfileProgram &program, std::uint32_t digit) {
         program.read(7, log);
         program.mov(5, 3);
-        program.code({0x437D, 0x3500 | 0});           // muls r5, r7, r5
-        program.code({static_cast<std::uint16_t>(0x3500 | digit), 0x6035}); // adds r5, #digit; str r5, [r6]
+        program.code({0x437D, static_cast<std::uint16_t>(0x3500 | digit), 0x6035}); // muls r5, r7, r5; adds r5, #digit; str r5, [r6]
     };
     MProfileProgram program;
     program.handler(interrupt0, handlerCode, [&] {
@@ -162,7 +171,7 @@ TEST(MProfile, TellsTheCauseOfFaults)
     } cases[] = {
         {"undefined instruction", usageFault, 2, 0x01, [](MProfileProgram &p) { p.code({0xDE00}); }},
         {"coprocessor", usageFault, 2, 0x08, [](MProfileProgram &p) { p.code({0xEE00, 0x0A00}); }},
-        {"other instruction set", usageFault, 2, 0x02, [](MProfileProgram &p) { p.code({0x2000, 0x4700}); }}, // bx r0
+        {"other instruction set", usageFault, 2, 0x02, [](MProfileProgram &p) { p.branchTo(0); }},
         {"division by zero", usageFault, 3, 0x02,
          [](MProfileProgram &p) {
              p.write(configuration, 0x210);
@@ -175,24 +184,14 @@ TEST(MProfile, TellsTheCauseOfFaults)
          }},
         {"unaligned access to several words", usageFault, 3, 0x01, [](MProfileProgram &p) { p.code({0x2101, 0xC90C}); }}, // ldm r1!, {r2, r3}
         {"bus", busFault, 1, 0x82, [](MProfileProgram &p) { p.read(0, 0x60000000); }},
-        {"execution from a device", memManage, 0, 0x01,
-         [](MProfileProgram &p) {
-             p.mov(0, 0x40000001);
-             p.code({0x4700});
-         }},
+        {"execution from a device", memManage, 0, 0x01, [](MProfileProgram &p) { p.branchTo(0x40000001); }},
     };
     for (const auto &test : cases) {
         for (const bool enabled : {true, false}) {
             MProfileProgram program;
-            const auto exitWithCause = [&] {
-                program.read(0, faultStatus);
-                program.mov(1, test.byte * 8);
-                program.code({0x40C8, 0xB2C0}); // lsrs r0, r1; uxtb r0, r0
-                program.exit(0);
-            };
-            program.handler(enabled ? test.exception : hardFault, handlerCode, exitWithCause);
+            program.handler(enabled ? test.exception : hardFault, handlerCode, [&] { program.exitWithCause(test.byte); });
             if (enabled)
-                program.write(handlerControl, 7 << 16);
+                program.write(MProfileProgram::handlerControl, 7 << 16);
             test.write(program);
             EXPECT_EQ(program.run(), std::to_string(test.cause)) << test.name;
         }
@@ -221,15 +220,6 @@ TEST(MProfile, ProtectsMemory)
     };
     for (const auto &[address, isStore, expected] : cases) {
         MProfileProgram program;
-        program.handler(memManage, handlerCode, [&] {
-            program.read(0, memManageAddress);
-            program.mov(1, address);
-            program.code({0x1A40});                          // subs r0, r0, r1
-            program.read(1, faultStatus);
-            program.code({0x1840});                          // adds r0, r0, r1
-            program.exit(0);
-        });
-        program.write(handlerControl, 7 << 16);
         const std::uint32_t regions[][2] = {
             {0, everything | enable | privilegedOnly | normal},
             {0, 12 << 1 | enable | forAll | normal},          // code, and the block of exit()
@@ -242,12 +232,7 @@ TEST(MProfile, ProtectsMemory)
             program.write(mpuRegionSize, regions[i][1]);
         }
         program.write(mpuControl, enable);
-        program.mov(4, address);
-        program.mov(0, 1);
-        program.msr(control, 0);
-        program.code({0x204D});                              // movs r0, #77
-        program.code({static_cast<std::uint16_t>(isStore ? 0x6020 : 0x6825)}); // str r0, [r4]; ldr r5, [r4]
-        program.exit(0);
+        program.exitAfterAccess(address, isStore);
         EXPECT_EQ(program.run(), expected) << address;
     }
 }
@@ -344,15 +329,5 @@ TEST(MProfile, GoesOnFromACheckpoint)
     program.code({0x1840}); // adds r0, r0, r1
     program.exit(0);
 
-    const auto directory = std::filesystem::temp_directory_path() / ("quorin-m-" + std::to_string(::getpid()));
-    {
-        host::Machine first("QOR_Pravo-Orvik", {});
-        program.loadInto(first);
-        ASSERT_EQ(MProfileProgram::outcome(first.run(100)), "didn't end");
-        first.save(directory);
-    }
-    host::Machine second("QOR_Pravo-Orvik", {});
-    second.restore(directory);
-    std::filesystem::remove_all(directory);
-    EXPECT_EQ(MProfileProgram::outcome(second.run(10'000)), "206");
+    EXPECT_EQ(program.runAcrossCheckpoint("QOR_Pravo-Orvik", 100), "206");
 }

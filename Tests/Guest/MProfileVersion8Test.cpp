@@ -5,10 +5,10 @@
 namespace {
 
 constexpr std::uint32_t space = MProfileProgram::systemControl;
-constexpr std::uint32_t handlerControl = space + 0xD24, faultStatus = space + 0xD28, memManageAddress = space + 0xD34, mpuControl = space + 0xD94,
-                        mpuRegionNumber = space + 0xD98, mpuRegionBase = space + 0xD9C, mpuRegionLimit = space + 0xDA0, mpuAttributes = space + 0xDC0;
+constexpr std::uint32_t mpuControl = space + 0xD94, mpuRegionNumber = space + 0xD98, mpuRegionBase = space + 0xD9C, mpuRegionLimit = space + 0xDA0,
+                        mpuAttributes = space + 0xDC0;
 constexpr std::uint32_t handlerCode = 0x600;
-constexpr unsigned mspLimit = 10, control = 20, memManage = 4, usageFault = 6, hardFault = 3, svCall = 11;
+constexpr unsigned mspLimit = 10, control = 20, usageFault = 6, hardFault = 3, svCall = 11;
 const host::Settings withoutSecurity{{"SECEXT", "0"}};
 const char *const mainline = "QOR_Pravo-Pelko", *const baseline = "QOR_Pravo-Padwin";
 
@@ -27,15 +27,6 @@ TEST(MProfileVersion8, ProtectsMemory)
     };
     for (const auto &[address, isStore, expected] : cases) {
         MProfileProgram program;
-        program.handler(memManage, handlerCode, [&] {
-            program.read(0, memManageAddress);
-            program.mov(1, address);
-            program.code({0x1A40}); // subs r0, r0, r1
-            program.read(1, faultStatus);
-            program.code({0x1840}); // adds r0, r0, r1
-            program.exit(0);
-        });
-        program.write(handlerControl, 7 << 16);
         program.write(mpuAttributes, 0xFF);
         const std::uint32_t regions[][2] = {
             {0 | forAll, 0x1FE0}, {0x8000 | forAll, 0x8100}, {0x8100 | forAll, 0x8100}, {buffer | readableForAll, buffer + 64}, {0x1F000 | forAll, 0x1FFE0},
@@ -46,11 +37,7 @@ TEST(MProfileVersion8, ProtectsMemory)
             program.write(mpuRegionLimit, regions[i][1] | 1);
         }
         program.write(mpuControl, 5);
-        program.mov(4, address);
-        program.mov(0, 1);
-        program.msr(control, 0);
-        program.code({0x204D, static_cast<std::uint16_t>(isStore ? 0x6020 : 0x6825)}); // movs r0, #77; str r0, [r4]; ldr r5, [r4]
-        program.exit(0);
+        program.exitAfterAccess(address, isStore);
         EXPECT_EQ(program.run(mainline, withoutSecurity), expected) << address;
     }
 }
@@ -72,13 +59,13 @@ TEST(MProfileVersion8, LimitsTheStack)
     for (const auto &[instruction, code] : cases) {
         MProfileProgram program;
         program.handler(usageFault, handlerCode, [&] {
-            program.read(0, faultStatus);
+            program.read(0, MProfileProgram::faultStatus);
             program.read(1, below);
             program.code({0x0D00, 0x1840}); // lsrs r0, #20; adds r0, r0, r1
             program.exit(0);
         });
         program.handler(svCall, handlerCode + 0x80, [&] { program.exit(1); });
-        program.write(handlerControl, 7 << 16);
+        program.write(MProfileProgram::handlerControl, 7 << 16);
         program.mov(0, limit);
         program.code({0x4685}); // mov sp, r0
         program.msr(mspLimit, 0);

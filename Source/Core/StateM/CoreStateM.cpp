@@ -14,16 +14,26 @@ namespace {
 
 constexpr std::uint32_t t32Bit = 1 << 5, saturation = 1 << 27, greaterOrEqualBits = 0xF << 16; // in the CPSR word
 constexpr std::uint32_t flagBits = 0xF0000000, itBits = 0x0600FC00, t32InStatus = 1 << 24;      // in xPSR
-enum Control : std::uint32_t { Unprivileged = 1, UseProcessStack = 2, FloatingPointActive = 4 };
 
-// Special registers by their numbers. Below 4 are the views of the program status that contain the flags. Secure code can
-// name those of the Non-secure state, too.
+// Special registers by their numbers. Up to Iepsr they are views of the program status; those up to Xpsr contain the flags.
+// Secure code can name those of the Non-secure state, too.
 enum SpecialRegister : std::uint32_t {
-    Xpsr = 3, Ipsr = 5, Epsr = 6, Iepsr = 7, Msp = 8, Psp = 9, MspLimit = 10, PspLimit = 11, Primask = 16, Basepri = 17, BasepriMax = 18,
+    Xpsr = 3, Iepsr = 7, Msp = 8, Psp = 9, MspLimit = 10, PspLimit = 11, Primask = 16, Basepri = 17, BasepriMax = 18,
     Faultmask = 19, ControlRegister = 20, StackPointerInUse = 24, OfNonSecure = 0x80,
 };
+
+struct BankedRegister {
+    SpecialRegister number;
+    msecurity::State state;
+};
+
 // As debuggers number them
-constexpr SpecialRegister bankedRegisters[] = {Msp, Psp, MspLimit, PspLimit, Primask, Basepri, Faultmask, ControlRegister};
+BankedRegister bankedRegisterAt(std::uint32_t index)
+{
+    constexpr SpecialRegister numbers[] = {Msp, Psp, MspLimit, PspLimit, Primask, Basepri, Faultmask, ControlRegister};
+    const std::uint32_t place = index - CoreStateM::IndexMsp;
+    return {numbers[place % CoreStateM::IndexOfNonSecure], place < CoreStateM::IndexOfNonSecure ? msecurity::Secure : msecurity::NonSecure};
+}
 
 }
 
@@ -203,7 +213,7 @@ void CoreStateM::selectStackPointer()
 
 void CoreStateM::updatePrivilege()
 {
-    currentLevelByte = isHandlerMode() || !(control[securityState] & Unprivileged);
+    currentLevelByte = isPrivilegedIn(securityState, isHandlerMode());
     protection->applyChanges();
     memory->setTranslationContext(securityState == msecurity::NonSecure, currentLevelByte, false);
     if (features.hasFloatingPoint())
@@ -280,7 +290,7 @@ std::uint32_t CoreStateM::readSpecialRegister(std::uint32_t selector)
 {
     constexpr std::uint32_t apsrBits = flagBits | saturation | greaterOrEqualBits;
     if (selector <= Iepsr) {
-        const bool withFlags = selector < 4, withNumber = selector & 1; // EPSR reads as zero
+        const bool withFlags = selector <= Xpsr, withNumber = selector & 1; // EPSR reads as zero
         return (withFlags ? getProgramStatus() & apsrBits : 0) | (withNumber && isPrivileged() ? exceptionNumber : 0);
     }
     const bool isForeign = selector & OfNonSecure;
@@ -296,7 +306,7 @@ std::uint32_t CoreStateM::writeSpecialRegister(std::uint32_t selector, std::uint
     constexpr std::uint32_t flags = 1 << 11, greaterOrEqual = 1 << 10;
     const bool isForeign = selector & OfNonSecure;
     const std::uint32_t number = selector & (OfNonSecure - 1);
-    if (number < 4 && !isForeign) {
+    if (number <= Xpsr && !isForeign) {
         writeApsr(value, !features.mProfile.hasSignalProcessing || selector & flags, selector & greaterOrEqual);
         return RegisterWritten;
     }
@@ -344,8 +354,8 @@ std::uint64_t CoreStateM::readRegisterByIndex(std::uint32_t index)
         return index == IndexPc ? pc : getProgramStatus();
     if (index >= IndexFpscr)
         return index == IndexFpscr ? getFpscr() : readSRegister(index - IndexS0);
-    const msecurity::State state = index < IndexMsp + IndexOfNonSecure ? msecurity::Secure : msecurity::NonSecure;
-    return readBankedRegister(bankedRegisters[(index - IndexMsp) % IndexOfNonSecure], state);
+    const auto [number, state] = bankedRegisterAt(index);
+    return readBankedRegister(number, state);
 }
 
 void CoreStateM::writeRegisterByIndex(std::uint32_t index, std::uint64_t value64)
@@ -370,8 +380,8 @@ void CoreStateM::writeRegisterByIndex(std::uint32_t index, std::uint64_t value64
         } else if (index < IndexPc) {
             r[index] = index == 13 ? value & ~3u : value;
         } else {
-            const msecurity::State state = index < IndexMsp + IndexOfNonSecure ? msecurity::Secure : msecurity::NonSecure;
-            writeBankedRegister(bankedRegisters[(index - IndexMsp) % IndexOfNonSecure], state, value);
+            const auto [number, state] = bankedRegisterAt(index);
+            writeBankedRegister(number, state, value);
         }
         break;
     }
@@ -528,6 +538,7 @@ std::uint32_t CoreStateM::executeWFI()
         return 1;
     }
     wfiWakePending = false;
+    advanceItState();
     sleep(CoreRunState::StandbyWfi);
     return 0;
 }
@@ -539,6 +550,7 @@ std::uint32_t CoreStateM::executeWFE()
         clearEventRegister();
         return 1;
     }
+    advanceItState();
     sleep(CoreRunState::StandbyWfe);
     return 0;
 }

@@ -37,7 +37,6 @@ public:
     bool isMainline() const { return features.architectureVersion == 70 || features.isV8MProfileVariant2(); }
     bool isHandlerMode() const { return exceptionNumber != 0; }
     bool isPrivileged() const { return currentLevelByte != 0; }
-    msecurity::State getSecurityState() const { return securityState; }
 
     ExceptionStateM exceptions;
     CoreStateMPorts portsM;
@@ -71,7 +70,7 @@ public:
         TrapUnaligned = 1 << 3,
         TrapDivideByZero = 1 << 4,
         AlignStack = 1 << 9,
-        IgnoreStackLimit = 1 << 10, // the same
+        IgnoreStackLimit = 1 << 10, // at a negative priority
     };
     enum ConfigurableFault : std::uint32_t { // CFSR
         InstructionAccess = 1 << 0,
@@ -134,6 +133,7 @@ public:
         PreserveLazily = 1 << 30,
         PreserveAutomatically = 1u << 31,
     };
+    static constexpr std::uint32_t floatingPointModes = 0x07C00000; // of FPSCR, which each program begins with anew
     struct {
         std::uint32_t control = 0;
         std::uint32_t address = 0;       // FPCAR: the place
@@ -195,6 +195,7 @@ private:
     // Branches there don't lead to code: they end exceptions, and calls of the Non-secure state.
     static constexpr std::uint32_t firstReturnCode = 0xF0000000, functionReturn = 0xFEFFFFFF;
 
+    enum Control : std::uint32_t { Unprivileged = 1, UseProcessStack = 2, FloatingPointActive = 4 };
     // The others are those of the Non-secure state in the same order.
     enum StackPointer : std::uint32_t { Main, Process, StackPointers = 4 };
 
@@ -207,6 +208,7 @@ private:
     // named as ExceptionStateM does.
     void raise(std::uint32_t exception, std::uint32_t returnAddress);
     std::uint32_t escalate(std::uint32_t exception);
+    bool canTake(std::uint32_t exception) const { return exceptions.isEnabled(exception) && exceptions.canPreempt(exception); }
     std::uint32_t noteUsageFault(std::uint32_t cause, msecurity::State state);
     std::uint32_t noteSecureFault(std::uint32_t cause);
     // Notes what the memory system says about an access that failed; returns the exception that it causes. The causes are
@@ -221,10 +223,11 @@ private:
     std::uint32_t chooseDerived(std::uint32_t exception, std::uint32_t fault);
     void takeHandler(std::uint32_t exception, std::uint32_t returnCode, bool isChained);
     std::uint32_t makeReturnCode() const;
-    // These two return the exception that they cause.
+    // These return the exception that they cause.
     std::uint32_t pushFrame(std::uint32_t returnAddress);
     std::uint32_t hideRegisters(msecurity::State target, std::uint32_t &returnCode, bool isChained);
     std::uint32_t pushWords(std::uint32_t stack, std::uint32_t frame, std::span<const std::uint32_t> words, std::span<const std::uint8_t> order);
+    std::uint32_t popWord(std::uint32_t address, std::uint32_t &word);
     bool readVector(std::uint32_t exception, std::uint32_t &value);
     void returnFromException(std::uint32_t returnCode);
     std::uint32_t checkReturnCode(std::uint32_t &returnCode);
@@ -261,6 +264,7 @@ private:
     std::uint32_t getStackLimit(std::uint32_t which) const;
     void updateStackLimit() { stackLimit = getStackLimit(activeStack); }
     void selectStackPointer();
+    bool isPrivilegedIn(msecurity::State state, bool isHandler) const { return isHandler || !(control[state] & Unprivileged); }
     void updatePrivilege();
     void setSecurityState(msecurity::State state);
     std::uint32_t takableException() const;
@@ -282,7 +286,7 @@ private:
     std::uint32_t stackPointers[StackPointers] = {}; // but for the one in use, which is R13
     std::uint32_t stackLimits[StackPointers] = {};
     std::uint32_t activeStack = Main;
-    std::uint32_t control[2] = {};       // nPRIV and SPSEL
+    std::uint32_t control[2] = {};       // Unprivileged and UseProcessStack
     std::uint32_t exceptionNumber = 0;   // IPSR
     std::uint32_t sleepingReturn = 0;    // the core sleeps before it completes this return from an exception
     bool lockedUp = false;

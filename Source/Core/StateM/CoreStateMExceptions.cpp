@@ -71,8 +71,7 @@ void CoreStateM::raiseSecureFault(std::uint32_t cause)
 // The guest goes on with the next instruction, whose condition an IT block may have.
 void CoreStateM::raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t)
 {
-    const std::uint32_t itState = getItState(), next = itState & 7 ? (itState & 0xE0) | (itState << 1 & 0x1F) : 0;
-    itWord = (next & 3) << 25 | (next & 0xFC) << 8;
+    advanceItState();
     raise(exceptions.identify(SvCall, securityState), static_cast<std::uint32_t>(pc) + returnOffset);
 }
 
@@ -136,7 +135,7 @@ void CoreStateM::raise(std::uint32_t exception, std::uint32_t returnAddress)
 // What can't be taken now becomes a HardFault, and where that can't be either, the core locks up.
 std::uint32_t CoreStateM::escalate(std::uint32_t exception)
 {
-    if (exceptions.isEnabled(exception) && exceptions.canPreempt(exception))
+    if (canTake(exception))
         return exception;
     const std::uint32_t hardFault = exceptions.identify(HardFault, exceptions.getTarget(exception));
     if (exception != hardFault && exceptions.canPreempt(hardFault)) {
@@ -185,9 +184,7 @@ std::uint32_t CoreStateM::makeReturnCode() const
 // The stack may be what the exception is about: the more urgent of the two comes first.
 std::uint32_t CoreStateM::chooseDerived(std::uint32_t exception, std::uint32_t fault)
 {
-    const std::uint32_t derived = exceptions.isEnabled(fault) && exceptions.canPreempt(fault)
-                                      ? fault
-                                      : exceptions.identify(HardFault, exceptions.getTarget(fault));
+    const std::uint32_t derived = canTake(fault) ? fault : exceptions.identify(HardFault, exceptions.getTarget(fault));
     if (derived != fault)
         registers.hardFaultStatus |= Forced;
     if (derived == exception)
@@ -246,7 +243,7 @@ std::uint32_t CoreStateM::hideRegisters(msecurity::State target, std::uint32_t &
             const std::uint32_t stack = stackOf(Secure, toHandler);
             std::array<std::uint32_t, hiddenWords> words{signature};
             std::copy_n(r + firstHidden, 8, words.begin() + 2);
-            memory->setTranslationContext(false, toHandler || !(control[Secure] & 1), false); // on behalf of the code that was interrupted
+            memory->setTranslationContext(false, isPrivilegedIn(Secure, toHandler), false); // on behalf of the code that was interrupted
             fault = pushWords(stack, stackPointer(stack) - hiddenWords * 4, words, hiddenOrder);
         }
         returnCode |= withoutHidden;
@@ -278,7 +275,7 @@ void CoreStateM::takeHandler(std::uint32_t exception, std::uint32_t returnCode, 
         if (fault)
             return takeHandler(chooseDerived(exception, fault), returnCode, true);
     }
-    returnCode = (returnCode & ~withProcessStack) | (control[target] & 2 ? withProcessStack : 0);
+    returnCode = (returnCode & ~withProcessStack) | (control[target] & UseProcessStack ? withProcessStack : 0);
 
     std::uint32_t handler = 0;
     const bool hasHandler = readVector(exception, handler);
@@ -295,7 +292,7 @@ void CoreStateM::takeHandler(std::uint32_t exception, std::uint32_t returnCode, 
     exceptions.setActive(exception, true);
     itWord = 0;
     securityState = target;
-    control[target] &= ~2u; // the handler's stack is the main one
+    control[target] &= ~UseProcessStack; // the handler's stack is the main one
     floatingPointActive = false;
     selectStackPointer();
     updatePrivilege();
@@ -332,7 +329,7 @@ void CoreStateM::returnFromException(std::uint32_t returnCode)
     std::uint32_t exception = exceptions.identify(exceptionNumber, state);
     if (!fault && !(exceptions.isActive(exception) && exceptions.getTarget(exception) == state))
         fault = noteUsageFault(InvalidPc, securityState);
-    control[state] = (control[state] & 1) | (returnCode & withProcessStack ? 2 : 0);
+    control[state] = (control[state] & Unprivileged) | (returnCode & withProcessStack ? std::uint32_t{UseProcessStack} : 0);
 
     bool unmasksFaults = exceptionNumber != Nmi;
     if (features.isV8MProfile()) {
@@ -386,12 +383,18 @@ void CoreStateM::completeReturn(std::uint32_t returnCode)
     popFrame(returnCode);
 }
 
+std::uint32_t CoreStateM::popWord(std::uint32_t address, std::uint32_t &word)
+{
+    const bool isRead = memory->getSlowMemoryAccess()->read32(address, &word, 0) == 1;
+    return isRead ? std::uint32_t{None} : classifyFault({MemManageUnstacking, BusUnstacking});
+}
+
 std::uint32_t CoreStateM::popHiddenRegisters(std::uint32_t frame)
 {
     std::array<std::uint32_t, hiddenWords> words;
     for (std::uint32_t i = 0; i < hiddenWords; i = i ? i + 1 : 2) {
-        if (memory->getSlowMemoryAccess()->read32(frame + i * 4, &words[i], 0) != 1)
-            return classifyFault({MemManageUnstacking, BusUnstacking});
+        if (const std::uint32_t fault = popWord(frame + i * 4, words[i]))
+            return fault;
         if (words[0] != signature)
             return noteSecureFault(InvalidSignature);
     }
@@ -401,7 +404,7 @@ std::uint32_t CoreStateM::popHiddenRegisters(std::uint32_t frame)
 
 void CoreStateM::popFrame(std::uint32_t returnCode)
 {
-    const bool toHandler = !(returnCode & toThread), isPrivileged = toHandler || !(control[securityState] & 1);
+    const bool toHandler = !(returnCode & toThread), isPrivileged = isPrivilegedIn(securityState, toHandler);
     const bool hasFloatingPoint = features.hasFloatingPoint() && !(returnCode & withoutFloatingPoint);
     const std::uint32_t stack = stackOf(securityState, toHandler);
     std::uint32_t frame = stackPointer(stack);
@@ -414,8 +417,8 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
     }
     std::array<std::uint32_t, FrameWords> words;
     for (const std::uint32_t word : frameOrders[features.mProfile.popOrder])
-        if (memory->getSlowMemoryAccess()->read32(frame + word * 4, &words[word], 0) != 1)
-            return failReturn(classifyFault({MemManageUnstacking, BusUnstacking}), returnCode);
+        if (const std::uint32_t fault = popWord(frame + word * 4, words[word]))
+            return failReturn(fault, returnCode);
     const std::uint32_t status = words[Status], number = status & (features.architectureVersion > 60 ? 0x1FF : 0x3F);
     if ((number != 0) != toHandler)
         return failReturn(noteUsageFault(InvalidPc, securityState), returnCode);

@@ -13,8 +13,7 @@ using namespace mexception;
 namespace {
 
 constexpr std::uint32_t upperRegisters = 1 << 2, coprocessor = 1 << 9; // reasons that deny an instruction
-constexpr std::uint32_t modes = 0x07C00000;                           // of FPSCR, which each program begins with anew
-constexpr std::uint32_t savedRegisters = 16;                          // from S0 on; FPSCR follows them
+constexpr std::uint32_t savedRegisters = 16;                            // from S0 on; FPSCR follows them
 
 }
 
@@ -62,7 +61,7 @@ std::uint32_t CoreStateM::prepareFloatingPoint(std::uint32_t reasons)
     if (preservationFault)
         return contextCheck;
     if (floatingPoint.control & PreserveAutomatically && !floatingPointActive) {
-        writeFpscr((getFpscr() & ~modes) | (floatingPoint.defaultStatus & modes));
+        writeFpscr((getFpscr() & ~floatingPointModes) | (floatingPoint.defaultStatus & floatingPointModes));
         floatingPointActive = true;
         updateCoprocessorAccessSummary();
     }
@@ -96,7 +95,6 @@ std::uint32_t CoreStateM::pushFloatingPoint(std::uint32_t address)
             return noteUsageFault(NoCoprocessor, securityState);
         return writeFloatingPointFrame(address) ? std::uint32_t{None} : classifyFault({MemManageStacking, BusStacking});
     }
-    const auto isReady = [this](std::uint32_t exception) { return exceptions.isEnabled(exception) && exceptions.canPreempt(exception); };
     const struct {
         bool holds;
         std::uint32_t bit;
@@ -104,10 +102,10 @@ std::uint32_t CoreStateM::pushFloatingPoint(std::uint32_t address)
         {true, ContextReserved},
         {!isPrivileged(), ReservedUnprivileged},
         {!isHandlerMode(), ReservedInThread},
-        {isReady(HardFault), HardFaultReady},
-        {isReady(MemManage), MemManageReady},
-        {isReady(BusFault), BusFaultReady},
-        {isReady(DebugMonitor), DebugMonitorReady},
+        {canTake(HardFault), HardFaultReady},
+        {canTake(MemManage), MemManageReady},
+        {canTake(BusFault), BusFaultReady},
+        {canTake(DebugMonitor), DebugMonitorReady},
     };
     std::uint32_t control = floatingPoint.control & (PreserveAutomatically | PreserveLazily);
     for (const auto &[holds, bit] : conditions)
@@ -158,8 +156,8 @@ std::uint32_t CoreStateM::popFloatingPoint(std::uint32_t address, bool privilege
         return noteUsageFault(NoCoprocessor, securityState);
     for (std::uint32_t i = 0; i <= savedRegisters; ++i) {
         std::uint32_t word = 0;
-        if (memory->getSlowMemoryAccess()->read32(address + i * 4, &word, 0) != 1)
-            return classifyFault({MemManageUnstacking, BusUnstacking});
+        if (const std::uint32_t fault = popWord(address + i * 4, word))
+            return fault;
         if (i < savedRegisters)
             writeSRegister(i, word);
         else

@@ -1,7 +1,5 @@
 #include "Core/StateM/CoreStateM.h"
 
-#include "Memory/DataSide/MemoryAccessInterface.h"
-#include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/MemoryPMSAInterfaceM.h"
 #include "Translator/CoreFeatures.h"
 
@@ -61,8 +59,7 @@ void CoreStateM::returnFromFunction()
     std::array<std::uint32_t, 2> words;
     std::uint32_t fault = 0;
     for (std::uint32_t i = 0; i < words.size() && !fault; ++i)
-        if (memory->getSlowMemoryAccess()->read32(r[13] + i * 4, &words[i], 0) != 1)
-            fault = classifyFault({MemManageUnstacking, BusUnstacking});
+        fault = popWord(r[13] + i * 4, words[i]);
     const std::uint32_t number = words[1] & exceptionNumberMask;
     if (!fault && (isHandlerMode() ? exceptionNumber != hiddenException || !number : number != 0))
         fault = noteUsageFault(InvalidPc, Secure);
@@ -81,6 +78,6 @@ std::uint32_t CoreStateM::testTarget(std::uint32_t address, std::uint32_t option
 {
     constexpr std::uint32_t otherState = 2, unprivileged = 1;
     const msecurity::State state = options & otherState ? NonSecure : securityState;
-    const bool isPrivileged = !(options & unprivileged) && (isHandlerMode() || !(control[state] & 1));
+    const bool isPrivileged = !(options & unprivileged) && isPrivilegedIn(state, isHandlerMode());
     return protection->testTarget(address, state, isPrivileged);
 }

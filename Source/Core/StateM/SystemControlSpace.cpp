@@ -42,7 +42,6 @@ constexpr std::uint32_t aliasOf(std::uint32_t offset) { return (offset - MpuRegi
 
 constexpr std::uint32_t toNonSecureView = 0x20000; // where Secure code finds the registers of the Non-secure state
 constexpr std::uint32_t traceEnable = 1 << 24; // DEMCR
-constexpr std::uint32_t floatingPointModes = 0x07C00000; // of FPSCR
 
 struct Bit {
     std::uint32_t bit, exception;
@@ -309,7 +308,7 @@ void SystemControlSpace::writeWord(std::uint32_t offset, std::uint32_t value, st
         core.floatingPoint.address = merge(core.floatingPoint.address, floatingPointBits & ~7u);
         return;
     case FloatingPointDefault:
-        core.floatingPoint.defaultStatus = merge(core.floatingPoint.defaultStatus, floatingPointBits & floatingPointModes);
+        core.floatingPoint.defaultStatus = merge(core.floatingPoint.defaultStatus, floatingPointBits & CoreStateM::floatingPointModes);
         return;
     case CacheSelection:
         return core.memory->setCsselr(written & 1, state);

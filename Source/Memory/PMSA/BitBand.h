@@ -31,7 +31,9 @@ private:
         std::uint32_t bit;
     };
     static Place placeOf(std::uint64_t address, std::uint32_t size);
-    qx::Tx_Result readTarget(const Place &place, std::uint32_t size, const qx::MemoryAttributes &attributes, std::uint32_t &value);
+    // Reads what the bit of each beat lies in, for use(place, value, data of the beat).
+    template <class Use>
+    qx::Tx_Result forEachBit(std::uint64_t address, const qx::TransactionRecord &record, const Continuation &next, const Use &use);
 
     CoreMemory &memory;
 };

@@ -35,9 +35,8 @@ SecurityAttributionUnit::SecurityAttributionUnit(const MProfileFeatures &feature
 void SecurityAttributionUnit::reset()
 {
     regions = features.attributedRegions;
-    control = features.attributionControl & (regions.empty() ? AllNonSecure : Enable | AllNonSecure);
     regionNumber = 0;
-    ++generation;
+    writeSauCtrl(features.attributionControl);
 }
 
 SecurityAttributionUnit::Attribution SecurityAttributionUnit::attributionOf(std::uint32_t address, bool isData)
