@@ -318,11 +318,6 @@ void Compiler::checkTimeAndSignals()
     checkInterrupted(currentPc);
 }
 
-void Compiler::checkQuantum(bool next)
-{
-    checkInterrupted(next ? nextPc() : currentPc);
-}
-
 void Compiler::checkSignals(bool instructionEnd, bool)
 {
     checkInterrupted(instructionEnd ? nextPc() : currentPc);

@@ -49,7 +49,6 @@ public:
     void countInstruction(std::uint64_t ticks) override;
     void chargeTicks(std::uint64_t ticks) override;
     void checkTimeAndSignals() override;
-    void checkQuantum(bool next) override;
     void checkSignals(bool instructionEnd, bool stopCheck) override;
     void commitNextPc() override;
     void exitAfterInstruction() override;
@@ -62,11 +61,10 @@ public:
     // --- Exceptions
     void undefinedInstruction() override;
     void undefinedInstructionNotified() override;
-    void trapImplementationDefined() override;
     void supervisorCall(std::uint32_t immediate, bool semihosting) override;
     void checkHypervisorCall(std::uint32_t, CGLabel &) override {} // the core state decides when it takes the call
-    void hypervisorCall(std::uint32_t immediate, bool clearIt) override;
-    void checkSecureMonitorCall(std::uint32_t, std::uint32_t, CGLabel &) override {}
+    void hypervisorCall(std::uint32_t immediate) override;
+    void checkSecureMonitorCall(std::uint32_t, CGLabel &) override {}
     void secureMonitorCall(std::uint32_t immediate) override;
     void checkExceptionReturnTrap(std::uint32_t syndrome) override;
     void allInterruptMaskTrapCheck() override;
@@ -96,9 +94,9 @@ public:
     void tagMaskInsert(Reg rd, Reg rn, Reg rm) override;
     void addSubtractTag(Reg rd, Reg rn, bool subtract, std::uint32_t tagOffset, std::uint64_t offset) override;
     void subtractPointer(Reg rd, Reg rn, Reg rm, bool setFlags) override;
-    void memoryTagLoad(mte::MemoryTagAccessExtent extent, bool writeback, Reg rt, Reg rn, std::int32_t offset, bool) override;
+    void memoryTagLoad(mte::MemoryTagAccessExtent extent, Reg rt, Reg rn, std::int32_t offset) override;
     void memoryTagStore(mte::MemoryTagAccessExtent extent, bool writeback, bool postIndex, bool zero, Reg rt, Reg rt2, Reg rn,
-                        std::int32_t offset, bool) override;
+                        std::int32_t offset) override;
     void tagCheckOverrideWrite(bool) override {} // the field itself is written too
     void profilingSynchronizationBarrier() override { }
     void traceSynchronizationBarrier() override { }
@@ -109,7 +107,7 @@ public:
     // --- Branches
     void setBranchType(bool isIndirect, bool link, bool fromX16OrX17) override;
     void branchImmediate(bool link, std::int32_t offset) override;
-    void branchImmediateExchange(bool link, std::int32_t offset) override;
+    void branchImmediateExchange(std::int32_t offset) override;
     void branchRegister(bool link, Reg target, bool isReturn) override;
     void compareAndBranch32(Reg rt, bool ifNonZero, std::int32_t offset) override;
     void compareAndBranch64(Reg rt, bool ifNonZero, std::int32_t offset) override;
@@ -185,15 +183,10 @@ public:
     { \
         calculateShifted(Calculation::calculation, width, SecondOperand::second, setFlags, rd, rn, rm, shift, amount); \
     }
-#define ROTATED_CONSTANT(name, calculation) \
-    void name(bool setFlags, Reg rd, Reg rn, std::uint32_t value, std::uint32_t rotation) override \
+#define CONSTANT(name, width, calculation) \
+    void name(bool setFlags, Reg rd, Reg rn, std::uint##width##_t value) override \
     { \
-        calculateConstant(Calculation::calculation, 4, setFlags, rd, rn, std::rotr(value, static_cast<int>(rotation))); \
-    }
-#define CONSTANT64(name, calculation) \
-    void name(bool setFlags, Reg rd, Reg rn, std::uint64_t value) override \
-    { \
-        calculateConstant(Calculation::calculation, 8, setFlags, rd, rn, value); \
+        calculateConstant(Calculation::calculation, width / 8, setFlags, rd, rn, value); \
     }
 #define CONDITIONAL_SELECT(name, width, otherwise) \
     void name(Reg rd, Reg rm, Reg rn, std::uint32_t condition) override \
@@ -219,16 +212,15 @@ public:
     }
 #include "CodeGen/ArithmeticOperations.inc"
 #undef SHIFTED_REGISTER
-#undef ROTATED_CONSTANT
-#undef CONSTANT64
+#undef CONSTANT
 #undef CONDITIONAL_SELECT
 #undef CONDITIONAL_COMPARE_REGISTER
 #undef CONDITIONAL_COMPARE_CONSTANT
 #undef BITFIELD_MOVE
 
-    void moveRegisterShiftedRegister(bool setFlags, Reg rd, Reg rm, ShiftType shift, Reg rs) override;
-    void shiftVariable64(Reg rd, Reg rn, ShiftType shift, Reg rm, std::uint32_t mask) override;
-    void moveImmediate(bool setFlags, Reg rd, std::uint32_t value, std::uint32_t rotation) override;
+    void moveRegisterShiftedRegister(Reg rd, Reg rm, ShiftType shift, Reg rs) override;
+    void shiftVariable64(Reg rd, Reg rn, ShiftType shift, Reg rm) override;
+    void moveImmediate(Reg rd, std::uint32_t value) override;
     void moveImmediate64(Reg rd, std::uint64_t value) override;
     void moveKeepHalfword(Reg rd, std::uint32_t immediate, std::uint32_t index) override;
     void moveKeepHalfword64(Reg rd, std::uint32_t immediate, std::uint32_t index) override;
@@ -288,13 +280,11 @@ public:
     void storeRegisterOffset(std::uint32_t size, Reg rt, Reg rn, bool index, bool add, Reg rm, ShiftType extend,
                              std::uint32_t amount, bool writeback, bool unprivileged) override;
     void loadImmediateOffset64(std::uint32_t size, Reg rt, Reg rn, Reg writeback, bool index, std::int32_t offset,
-                               bool unprivileged, AcquireReleaseSemantic_t semantic, bool sf) override;
+                               bool unprivileged, AcquireReleaseSemantic_t semantic) override;
     void storeImmediateOffset64(std::uint32_t size, Reg rt, Reg rn, Reg writeback, bool index, std::int32_t offset,
-                                bool unprivileged, AcquireReleaseSemantic_t semantic, bool sf) override;
-    void loadRegisterOffset64(std::uint32_t size, Reg rt, Reg rn, bool index, bool add, Reg rm, ShiftType extend,
-                              std::uint32_t amount, bool writeback) override;
-    void storeRegisterOffset64(std::uint32_t size, Reg rt, Reg rn, bool index, bool add, Reg rm, ShiftType extend,
-                               std::uint32_t amount, bool writeback) override;
+                                bool unprivileged, AcquireReleaseSemantic_t semantic) override;
+    void loadRegisterOffset64(std::uint32_t size, Reg rt, Reg rn, Reg rm, ShiftType extend, std::uint32_t amount) override;
+    void storeRegisterOffset64(std::uint32_t size, Reg rt, Reg rn, Reg rm, ShiftType extend, std::uint32_t amount) override;
     void loadPair64(std::uint32_t size, Reg rt, Reg rt2, Reg rn, bool index, std::int32_t offset, bool writeback,
                     bool nonTemporal) override;
     void storePair64(std::uint32_t size, Reg rt, Reg rt2, Reg rn, bool index, std::int32_t offset, bool writeback,
@@ -314,10 +304,8 @@ public:
     void compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool acquire, bool release) override;
     void loadQImmediate(Reg qt, Reg rn, bool index, std::int32_t offset, bool writeback) override;
     void storeQImmediate(Reg qt, Reg rn, bool index, std::int32_t offset, bool writeback) override;
-    void loadQRegisterOffset(Reg qt, Reg rn, bool index, bool add, Reg rm, ShiftType extend, std::uint32_t amount,
-                             bool writeback) override;
-    void storeQRegisterOffset(Reg qt, Reg rn, bool index, bool add, Reg rm, ShiftType extend, std::uint32_t amount,
-                              bool writeback) override;
+    void loadQRegisterOffset(Reg qt, Reg rn, Reg rm, ShiftType extend, std::uint32_t amount) override;
+    void storeQRegisterOffset(Reg qt, Reg rn, Reg rm, ShiftType extend, std::uint32_t amount) override;
     void loadQPair(Reg qt, Reg qt2, Reg rn, bool index, std::int32_t offset, bool writeback) override;
     void storeQPair(Reg qt, Reg qt2, Reg rn, bool index, std::int32_t offset, bool writeback) override;
     void prefetchImmediate(std::uint32_t operation, Reg rn, std::int32_t offset) override;
@@ -419,7 +407,7 @@ public:
     void vectorExtract(bool quad, Reg rd, Reg rn, Reg rm, std::uint32_t firstByte) override;
     void vectorDuplicateElement(bool quad, Reg rd, Reg rn, std::uint32_t size, std::uint32_t index) override;
     void vectorInsertElement(Reg rd, Reg rn, std::uint32_t size, std::uint32_t toIndex, std::uint32_t fromIndex) override;
-    void vectorElementToGeneral(Reg rd, Reg rn, std::uint32_t size, bool isSigned, std::uint32_t index) override;
+    void vectorElementToGeneral(Reg rd, Reg rn, std::uint32_t size, std::uint32_t index) override;
     void vectorElementToRegister(Reg rd, Reg rn, std::uint32_t size, bool isSigned, std::uint32_t index) override;
     void vectorLoadStoreSingle(bool quad, Reg rt, Reg rn, Reg rm, std::uint32_t members, std::uint32_t size,
                                std::uint32_t index, bool replicate, bool load, bool postIndex) override;

@@ -179,7 +179,7 @@ void Compiler::calculateConstant(Calculation calculation, unsigned width, bool s
         keepHostFlags();
 }
 
-void Compiler::moveRegisterShiftedRegister(bool, Reg rd, Reg rm, ShiftType shift, Reg rs)
+void Compiler::moveRegisterShiftedRegister(Reg rd, Reg rm, ShiftType shift, Reg rs)
 {
     load(ecx, rs);
     load(r8d, rm);
@@ -187,7 +187,7 @@ void Compiler::moveRegisterShiftedRegister(bool, Reg rd, Reg rm, ShiftType shift
     store(rd, r8d);
 }
 
-void Compiler::shiftVariable64(Reg rd, Reg rn, ShiftType shift, Reg rm, std::uint32_t)
+void Compiler::shiftVariable64(Reg rd, Reg rn, ShiftType shift, Reg rm)
 {
     load(rcx, rm);
     load(r8, rn);
@@ -216,9 +216,9 @@ void Compiler::shiftByCl(HostRegister r, ShiftType shift)
 
 // --- Constants
 
-void Compiler::moveImmediate(bool, Reg rd, std::uint32_t value, std::uint32_t rotation)
+void Compiler::moveImmediate(Reg rd, std::uint32_t value)
 {
-    code.mov(ecx, std::rotr(value, static_cast<int>(rotation)));
+    code.mov(ecx, value);
     store(rd, ecx);
 }
 

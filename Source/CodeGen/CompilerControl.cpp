@@ -61,13 +61,12 @@ void Compiler::branchImmediate(bool link, std::int32_t offset)
     branchTo(target);
 }
 
-void Compiler::branchImmediateExchange(bool link, std::int32_t offset)
+void Compiler::branchImmediateExchange(std::int32_t offset)
 {
-    if (link)
-        storeReturnAddress();
+    storeReturnAddress();
     endItBlock();
-    const std::uint64_t target = (isT32() ? targetOf(offset) & ~3ull : targetOf(offset));
-    traceBranch(target, link ? CoreStateTran::IsBranchWithLink : 0u);
+    const std::uint64_t target = isT32() ? targetOf(offset) & ~3ull : targetOf(offset);
+    traceBranch(target, CoreStateTran::IsBranchWithLink);
     changeInstructionSet(code);
     leaveAt(code, target);
 }
@@ -233,11 +232,6 @@ void Compiler::undefinedInstructionNotified()
     undefinedInstruction();
 }
 
-void Compiler::trapImplementationDefined()
-{
-    raise(code, hostRoutine<&CoreStateTran::raiseWithSyndrome>, 0x1Fu << 26 | longInstruction);
-}
-
 // Classes of calls are 4 lower in AArch32.
 std::uint32_t Compiler::callSyndrome(std::uint32_t exceptionClass, std::uint32_t details) const
 {
@@ -252,7 +246,7 @@ void Compiler::supervisorCall(std::uint32_t immediate, bool semihosting)
         raise(code, hostRoutine<&CoreStateTran::raiseSupervisorCall>, currentSize, callSyndrome(0x15, immediate & 0xFFFF));
 }
 
-void Compiler::hypervisorCall(std::uint32_t immediate, bool)
+void Compiler::hypervisorCall(std::uint32_t immediate)
 {
     raise(code, hostRoutine<&CoreStateTran::raiseHypervisorCall>, currentSize, callSyndrome(0x16, immediate));
 }

@@ -58,7 +58,7 @@ void KestoDecoder::decodeBranch()
     if (bit(0))
         return replaceWithUndefined();
     endBlock();
-    emit<&Op::branchImmediateExchange>(true, offset);
+    emit<&Op::branchImmediateExchange>(offset);
 }
 
 void KestoDecoder::decodeConditionalBranch()

@@ -147,10 +147,10 @@ void RuvelDecoder::decodeExceptionGeneration()
     case 0b000'10:
         failTransaction(transactionError, "HVC");
         emitCheck<&Op::checkHypervisorCall>(immediate, ops.epilogue.entryLabel());
-        return emit<&Op::hypervisorCall>(immediate, false);
+        return emit<&Op::hypervisorCall>(immediate);
     case 0b000'11:
         failTransaction(transactionError, "SMC");
-        emitCheck<&Op::checkSecureMonitorCall>(immediate, 0u, ops.epilogue.entryLabel());
+        emitCheck<&Op::checkSecureMonitorCall>(immediate, ops.epilogue.entryLabel());
         return emit<&Op::secureMonitorCall>(immediate);
     case 0b001'00:
         failTransaction(transactionDebug, "BKPT");

@@ -171,8 +171,8 @@ void RuvelDecoder::decodeDataProcessingTwoSource()
     case 8: case 9: case 10: case 11: {
         const auto shift = static_cast<ShiftType>(shiftLsl + (opcode & 3));
         if (is64Bit())
-            return emit<&Op::shiftVariable64>(rd(), rn(), shift, rm(), 63u);
-        return emit<&Op::moveRegisterShiftedRegister>(false, rd(), rn(), shift, rm());
+            return emit<&Op::shiftVariable64>(rd(), rn(), shift, rm());
+        return emit<&Op::moveRegisterShiftedRegister>(rd(), rn(), shift, rm());
     }
     case 12:
         if (is64Bit() && features.hasGenericAuthentication)

@@ -194,9 +194,9 @@ void RuvelDecoder::decodeLegacyTagBlock()
     if (rt() == baseRegister())
         reportOverlap(UnpredictableDecodeModifier::Rn, UnpredictableDecodeModifier::Rt);
     if (loads)
-        emit<&Op::memoryTagLoad>(mte::MemoryTagAccessExtent::Block, false, rt(), baseRegister(), 0, true);
+        emit<&Op::memoryTagLoad>(mte::MemoryTagAccessExtent::Block, rt(), baseRegister(), 0);
     else
-        emit<&Op::memoryTagStore>(mte::MemoryTagAccessExtent::Block, false, true, false, rt(), Reg{}, baseRegister(), 0, true);
+        emit<&Op::memoryTagStore>(mte::MemoryTagAccessExtent::Block, false, true, false, rt(), Reg{}, baseRegister(), 0);
 }
 
 void RuvelDecoder::decodeSystemRegister()

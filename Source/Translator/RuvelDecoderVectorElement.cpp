@@ -164,7 +164,7 @@ void RuvelDecoder::decodeVectorCopy()
         checkVectorAccess(index == 0);
         if (quad)
             return emit<&Op::vectorElementToRegister>(rd(), vn(), size, true, index);
-        return emit<&Op::vectorElementToGeneral>(rd(), vn(), size, true, index);
+        return emit<&Op::vectorElementToGeneral>(rd(), vn(), size, index);
     case 7:
         if ((size == 3) != quad)
             break;

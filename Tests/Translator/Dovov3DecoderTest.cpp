@@ -81,7 +81,7 @@ TEST(Dovov3Decoder, LeavesLittleForHaltedCores)
         {"wfe.w", 0xF3AF8002, ""},
         {"push.w {lr}", 0xE92D4000, undefined},
         {"ldr.w r1, [r0]", 0xF8D01000, "loadImmediateOffset(2, r1, r0, 1, 0, 0, 0, 0)"},
-        {"movw r0, #1", 0xF2400001, "moveImmediate(0, r0, 1, 0)"},
+        {"movw r0, #1", 0xF2400001, "moveImmediate(r0, 1)"},
         {"dcps3", 0xF78F8003, "checkDebugChangeState(3); debugChangeState(3)"},
         {"eret", 0xF3DE8F00, "debugStateReturn()"},
     };
