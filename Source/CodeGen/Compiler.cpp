@@ -318,9 +318,9 @@ void Compiler::checkTimeAndSignals()
     checkInterrupted(currentPc);
 }
 
-void Compiler::checkSignals(bool instructionEnd, bool)
+void Compiler::checkSignals()
 {
-    checkInterrupted(instructionEnd ? nextPc() : currentPc);
+    checkInterrupted(nextPc());
 }
 
 void Compiler::commitNextPc()
@@ -354,9 +354,56 @@ void Compiler::jumpToLabel(CGLabel &label)
     code.jump(label);
 }
 
-void Compiler::conditionalSkip(std::uint32_t condition, CGLabel &failed, BranchType, std::int32_t, WFXType)
+void Compiler::conditionalSkip(std::uint32_t condition, CGLabel &failed, BranchType branch)
 {
     isConditional = condition < DecodedInst::always;
-    if (isConditional)
-        code.jump(opposite(testCondition(condition)), failed);
+    if (!isConditional)
+        return;
+    const HostCondition passes = testCondition(condition);
+    if (!tracesConditions(branch)) {
+        code.jump(opposite(passes), failed);
+        return;
+    }
+    CGLabel passed;
+    code.jump(passes, passed);
+    traceConditionFailed(condition, branch);
+    code.jump(failed);
+    code.bind(passed);
+    traceConditionPassed(condition);
+}
+
+// --- Reports of conditions
+
+namespace {
+
+constexpr CoreTrace skippedBranches[] = {CoreTrace::Count, CoreTrace::BraDirFail, CoreTrace::BraIndirCcFail, CoreTrace::BraRetCcFail};
+
+CoreTrace skippedBranch(BranchType branch) { return skippedBranches[static_cast<unsigned>(branch)]; }
+
+void QUORIN_HOST_CALL reportCondition(CoreStateTran *core, CoreTrace outcome, std::uint32_t condition)
+{
+    core->traces->fire(outcome, condition, core->pc, core->coreNumber);
+}
+
+}
+
+bool Compiler::tracesConditions(BranchType branch) const
+{
+    const CoreTraceSources &traces = *state.traces;
+    return traces.isActive(CoreTrace::CcPass) || traces.isActive(CoreTrace::CcFail)
+           || (branch != BranchType::None && traces.isActive(skippedBranch(branch)));
+}
+
+void Compiler::traceConditionPassed(std::uint32_t condition)
+{
+    if (state.traces->isActive(CoreTrace::CcPass))
+        callCore(&reportCondition, CoreTrace::CcPass, condition);
+}
+
+void Compiler::traceConditionFailed(std::uint32_t condition, BranchType branch)
+{
+    if (state.traces->isActive(CoreTrace::CcFail))
+        callCore(&reportCondition, CoreTrace::CcFail, condition);
+    if (branch != BranchType::None)
+        reportExecution(skippedBranch(branch));
 }

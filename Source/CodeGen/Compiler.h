@@ -17,7 +17,6 @@
 class CoreStateRuvel;
 class Cp15Registers;
 class MemoryAccessInterface;
-struct MemoryBlockInstruction;
 enum class DataAccessKind : std::uint32_t;
 class TranslationHolder;
 
@@ -47,47 +46,33 @@ public:
     void startInstruction(std::uint64_t address, InstCompileMode mode, std::uint32_t opcode, std::uint32_t size,
                           std::uint32_t itState, BranchTargetValidity validity) override;
     void countInstruction(std::uint64_t ticks) override;
-    void chargeTicks(std::uint64_t ticks) override;
     void checkTimeAndSignals() override;
-    void checkSignals(bool instructionEnd, bool stopCheck) override;
+    void checkSignals() override;
     void commitNextPc() override;
     void exitAfterInstruction() override;
     void jumpToAddress(std::uint64_t address) override;
     void exitToAddress(std::uint64_t address) override;
     void placeLabel(CGLabel &label) override;
     void jumpToLabel(CGLabel &label) override;
-    void conditionalSkip(std::uint32_t condition, CGLabel &failed, BranchType, std::int32_t offset, WFXType) override;
+    void conditionalSkip(std::uint32_t condition, CGLabel &failed, BranchType branch) override;
 
     // --- Exceptions
     void undefinedInstruction() override;
     void undefinedInstructionNotified() override;
     void supervisorCall(std::uint32_t immediate, bool semihosting) override;
-    void checkHypervisorCall(std::uint32_t, CGLabel &) override {} // the core state decides when it takes the call
     void hypervisorCall(std::uint32_t immediate) override;
-    void checkSecureMonitorCall(std::uint32_t, CGLabel &) override {}
     void secureMonitorCall(std::uint32_t immediate) override;
     void checkExceptionReturnTrap(std::uint32_t syndrome) override;
     void allInterruptMaskTrapCheck() override;
     void breakpointInstruction(std::uint32_t immediate) override;
-    void checkBreakpoint(std::uint32_t number, bool first) override;
-    void endBreakpointChecks() override { } // each check is complete
+    void checkBreakpoint(std::uint32_t number) override;
     void traceHaltInstruction(std::uint32_t immediate) override;
     void haltInstruction(std::uint32_t immediate) override;
+    void failTransactionIfActive(std::uint64_t, const char *) override {} // no core can begin one
 
     // --- Blocks of memory, and what orders nothing here
     void memoryCopySetCheck() override;
-    void memoryCopySetPrologueA(Reg rd, Reg rn, Reg rs, bool writeUnprivileged, bool readUnprivileged, bool, bool) override;
-    void memoryCopySetPrologueB(Reg rd, Reg rn, Reg rs, bool writeUnprivileged, bool readUnprivileged, bool, bool) override;
-    void memoryCopySetMainA(Reg rd, Reg rn, Reg rs, bool writeUnprivileged, bool readUnprivileged, bool, bool, std::uint32_t syndrome) override;
-    void memoryCopySetMainB(Reg rd, Reg rn, Reg rs, bool writeUnprivileged, bool readUnprivileged, bool, bool, std::uint32_t syndrome) override;
-    void memoryCopySetEpilogueA(Reg rd, Reg rn, Reg rs, bool writeUnprivileged, bool readUnprivileged, bool, bool, std::uint32_t syndrome) override;
-    void memoryCopySetEpilogueB(Reg rd, Reg rn, Reg rs, bool writeUnprivileged, bool readUnprivileged, bool, bool, std::uint32_t syndrome) override;
-    void memorySetPrologue(Reg rd, Reg rn, Reg rs, bool unprivileged, bool) override;
-    void memorySetMain(Reg rd, Reg rn, Reg rs, bool unprivileged, bool, std::uint32_t syndrome) override;
-    void memorySetEpilogue(Reg rd, Reg rn, Reg rs, bool unprivileged, bool, std::uint32_t syndrome) override;
-    void memorySetTaggedPrologue(Reg rd, Reg rn, Reg rs, bool unprivileged, bool) override;
-    void memorySetTaggedMain(Reg rd, Reg rn, Reg rs, bool unprivileged, bool, std::uint32_t syndrome) override;
-    void memorySetTaggedEpilogue(Reg rd, Reg rn, Reg rs, bool unprivileged, bool, std::uint32_t syndrome) override;
+    void accessMemoryBlock(MemoryBlockInstruction instruction, std::uint32_t syndrome) override;
 
     // --- Allocation tags
     void insertRandomTag(Reg rd, Reg rn, Reg rm) override;
@@ -97,7 +82,6 @@ public:
     void memoryTagLoad(mte::MemoryTagAccessExtent extent, Reg rt, Reg rn, std::int32_t offset) override;
     void memoryTagStore(mte::MemoryTagAccessExtent extent, bool writeback, bool postIndex, bool zero, Reg rt, Reg rt2, Reg rn,
                         std::int32_t offset) override;
-    void tagCheckOverrideWrite(bool) override {} // the field itself is written too
     void profilingSynchronizationBarrier() override { }
     void traceSynchronizationBarrier() override { }
     void exceptionReturn() override;
@@ -130,15 +114,14 @@ public:
     void clearExclusive() override;
 
     // --- System registers and process state
-    void systemRegisterReadCheck(Reg rt, std::uint32_t key, CGLabel &end, std::uint32_t opcode, std::uint32_t syndrome) override;
+    void systemRegisterReadCheck(Reg rt, std::uint32_t key, CGLabel &end) override;
     void systemRegisterRead(Reg rt, std::uint32_t key) override;
-    void systemRegisterWriteCheck(Reg rt, std::uint32_t key, CGLabel &end, std::uint32_t opcode, std::uint32_t syndrome) override;
+    void systemRegisterWriteCheck(Reg rt, std::uint32_t key, CGLabel &end) override;
     void systemRegisterWrite(Reg rt, std::uint32_t key) override;
     void pstateDaifAccessCheck(std::uint32_t syndrome) override;
-    void pstateFieldWriteImmediate(std::uint64_t value, std::uint64_t mask, std::uint32_t key) override;
+    void pstateFieldWriteImmediate(std::uint64_t value, std::uint64_t mask) override;
     void setPrivilegedAccessNever(bool value) override;
     void setUserAccessOverride(bool value) override;
-    void setDataIndependentTiming(bool) override {} // the field itself is written too
     void setItState(std::uint32_t itState) override;
 
     // --- The same in AArch32
@@ -268,7 +251,7 @@ public:
     void authenticatePointer(Reg rd, Reg pointer, Reg modifier, PointerAuthentication::WhichKey key, bool isCombined,
                              std::uint32_t failureSyndrome) override;
     void stripPointerAuthCode(Reg rd, bool isData) override;
-    void genericPointerAuthCode(Reg rd, Reg value, Reg modifier, PointerAuthentication::WhichKey key) override;
+    void genericPointerAuthCode(Reg rd, Reg value, Reg modifier) override;
 
     // --- Loads and stores
     void loadImmediateOffset(std::uint32_t size, Reg rt, Reg rn, bool index, std::int32_t offset, bool writeback,
@@ -299,7 +282,7 @@ public:
     void check64ByteLoadStore() override;
     void check64ByteStoreWithStatus() override;
     void check64ByteStoreWithAccData() override;
-    void transfer64Bytes(Reg rt, Reg rs, Reg rn, std::uint32_t form, bool noStatus, bool store, bool accData, std::uint64_t syndrome) override;
+    void transfer64Bytes(Reg rt, Reg rs, Reg rn, bool noStatus, bool store, bool accData, std::uint64_t syndrome) override;
     void compareAndSwap(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool acquire, bool release) override;
     void compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool acquire, bool release) override;
     void loadQImmediate(Reg qt, Reg rn, bool index, std::int32_t offset, bool writeback) override;
@@ -469,6 +452,7 @@ private:
     // For trace tools; the address is in r12. True when it has written code, which changes rcx.
     bool traceAccess(std::uint32_t kind, unsigned elementBytes, unsigned count, HostArgument response = CoreStateTran::AccessDone);
     void storePosition(CodeGen &, std::uint64_t address);
+    void chargeTicks(std::uint64_t ticks);
     // For trace tools, when there are any.
     template <class Target>
     void traceBranch(const Target &target, std::uint32_t kind)
@@ -476,6 +460,10 @@ private:
         if (state.traces->isActive(kind & CoreStateTran::IsIndirectBranch ? CoreTrace::BraIndir : CoreTrace::BraDir))
             callCore(hostRoutine<&CoreStateTran::traceBranch>, target, kind);
     }
+    // The same about an instruction with a condition.
+    bool tracesConditions(BranchType) const;
+    void traceConditionPassed(std::uint32_t condition);
+    void traceConditionFailed(std::uint32_t condition, BranchType);
     CoreStateTran *core() { return &state; }
     std::uint64_t nextPc() const { return currentPc + currentSize; }
     std::uint64_t targetOf(std::int32_t offset) const
@@ -519,7 +507,7 @@ private:
     void countLeadingSignBits(unsigned width, Reg rd, Reg rn);
     void divideUnsigned(unsigned width, Reg rd, Reg rn, Reg rm);
     void divideSigned(unsigned width, Reg rd, Reg rn, Reg rm);
-    void branchIf(HostCondition taken, std::int32_t offset);
+    void branchIf(HostCondition isNonZero, bool ifNonZero, std::int32_t offset);
 
     // --- Memory
     using Address = GuestAddress;
@@ -612,7 +600,7 @@ private:
     void combine(VectorInstruction, HostVector to, Reg with);
     void storeVector(Reg rd, HostVector from, unsigned bytes);
     void callVectorRoutine(VectorRoutine, const VectorOperands &);
-    void checkOnes(HostVector, unsigned bytes, CGLabel &fails);
+    void checkOnes(CodeGen &, HostVector, unsigned bytes, CGLabel &fails);
 
     const HostCalculation *findHostCalculation(VectorTwoSource, const VectorForm &) const;
     void calculateOnHost(const HostCalculation &, const VectorForm &, Reg rd);
@@ -648,8 +636,6 @@ private:
     // --- Pointers
     void finishAuthentication(Reg rd, std::uint32_t failureSyndrome);
 
-    // --- Blocks of memory
-    void accessMemoryBlock(const MemoryBlockInstruction &, std::uint32_t syndrome);
 
     // --- System registers
     void handleOutcome(std::uint32_t outcomes, std::uint32_t trapSyndrome, CGLabel &ignored);

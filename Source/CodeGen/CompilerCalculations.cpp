@@ -281,7 +281,8 @@ void Compiler::select(unsigned width, Otherwise otherwise, Reg rd, Reg rm, Reg r
 void Compiler::compareIf(std::uint32_t condition, std::uint32_t nzcv, const std::function<void()> &compare)
 {
     CGLabel failed, end;
-    conditionalSkip(condition, failed, BranchType::None, 0, WFXType::None);
+    if (condition < DecodedInst::always)
+        code.jump(opposite(testCondition(condition)), failed);
     compare();
     code.jump(end);
     code.bind(failed);

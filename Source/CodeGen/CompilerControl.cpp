@@ -126,42 +126,45 @@ void Compiler::setItState(std::uint32_t itState)
     state.emitSetItState(code, itState);
 }
 
-void Compiler::branchIf(HostCondition taken, std::int32_t offset)
+// The first condition says on the host that the tested value is not zero.
+void Compiler::branchIf(HostCondition isNonZero, bool ifNonZero, std::int32_t offset)
 {
     CGLabel notTaken;
-    code.jump(opposite(taken), notTaken);
+    code.jump(ifNonZero ? opposite(isNonZero) : isNonZero, notTaken);
+    traceConditionPassed(ifNonZero);
     const std::uint64_t target = targetOf(offset);
     traceBranch(target, CoreStateTran::IsConditionalBranch);
     branchTo(target);
     code.bind(notTaken);
+    traceConditionFailed(ifNonZero, BranchType::Immediate);
 }
 
 void Compiler::compareAndBranch32(Reg rt, bool ifNonZero, std::int32_t offset)
 {
     load(ecx, rt);
     code.test(ecx, ecx);
-    branchIf(ifNonZero ? HostCondition::NotZero : HostCondition::Zero, offset);
+    branchIf(HostCondition::NotZero, ifNonZero, offset);
 }
 
 void Compiler::compareAndBranch64(Reg rt, bool ifNonZero, std::int32_t offset)
 {
     load(rcx, rt);
     code.test(rcx, rcx);
-    branchIf(ifNonZero ? HostCondition::NotZero : HostCondition::Zero, offset);
+    branchIf(HostCondition::NotZero, ifNonZero, offset);
 }
 
 void Compiler::testBitAndBranch32(Reg rt, std::uint32_t bit, bool ifNonZero, std::int32_t offset)
 {
     load(ecx, rt);
     code.bt(ecx, bit & 31);
-    branchIf(ifNonZero ? HostCondition::Carry : HostCondition::NoCarry, offset);
+    branchIf(HostCondition::Carry, ifNonZero, offset);
 }
 
 void Compiler::testBitAndBranch64(Reg rt, std::uint32_t bit, bool ifNonZero, std::int32_t offset)
 {
     load(rcx, rt);
     code.bt(rcx, bit);
-    branchIf(ifNonZero ? HostCondition::Carry : HostCondition::NoCarry, offset);
+    branchIf(HostCondition::Carry, ifNonZero, offset);
 }
 
 // --- Branch target identification. Only an indirect branch or an exception return leaves a type behind, so only code that
@@ -284,7 +287,7 @@ void Compiler::breakpointInstruction(std::uint32_t immediate)
     raise(code, hostRoutine<&CoreStateTran::raiseBreakpoint>, currentSize, immediate);
 }
 
-void Compiler::checkBreakpoint(std::uint32_t number, bool)
+void Compiler::checkBreakpoint(std::uint32_t number)
 {
     CGLabel hit;
     callCore(hostRoutine<&CoreStateTran::isBreakpointHit>, number);
@@ -430,12 +433,12 @@ void Compiler::handleOutcome(std::uint32_t outcomes, std::uint32_t trapSyndrome,
     raise(cold, refuseAccess, ecx, trapSyndrome);
 }
 
-void Compiler::systemRegisterReadCheck(Reg rt, std::uint32_t key, CGLabel &end, std::uint32_t, std::uint32_t)
+void Compiler::systemRegisterReadCheck(Reg rt, std::uint32_t key, CGLabel &end)
 {
     handleOutcome(ruvel().emitSpecialRegisterReadCheck(code, key), accessSyndrome(key, rt, true), end);
 }
 
-void Compiler::systemRegisterWriteCheck(Reg rt, std::uint32_t key, CGLabel &end, std::uint32_t, std::uint32_t)
+void Compiler::systemRegisterWriteCheck(Reg rt, std::uint32_t key, CGLabel &end)
 {
     handleOutcome(ruvel().emitSpecialRegisterWriteCheck(code, key), accessSyndrome(key, rt, false), end);
 }
@@ -476,15 +479,15 @@ void Compiler::pstateDaifAccessCheck(std::uint32_t trapSyndrome)
 
 void Compiler::setPrivilegedAccessNever(bool value)
 {
-    pstateFieldWriteImmediate(std::uint64_t{value} << 22, 1u << 22, 0);
+    pstateFieldWriteImmediate(std::uint64_t{value} << 22, 1u << 22);
 }
 
 void Compiler::setUserAccessOverride(bool value)
 {
-    pstateFieldWriteImmediate(std::uint64_t{value} << 23, 1u << 23, 0);
+    pstateFieldWriteImmediate(std::uint64_t{value} << 23, 1u << 23);
 }
 
-void Compiler::pstateFieldWriteImmediate(std::uint64_t value, std::uint64_t mask, std::uint32_t)
+void Compiler::pstateFieldWriteImmediate(std::uint64_t value, std::uint64_t mask)
 {
     ruvel().emitWritePstateFieldsImmediateCall(code, value, mask);
 }

@@ -93,7 +93,6 @@ enum class AcquireReleaseSemantic_t : std::uint32_t {
 
 // What a conditional instruction does when its condition holds, for whoever watches branches and waits.
 enum class BranchType : std::uint32_t { None, Immediate, Indirect, Return };
-enum class WFXType : std::uint32_t { Event, Interrupt, None };
 
 enum class InstCompileMode : std::uint32_t {
     EntryPoint,    // translated code may be entered here

@@ -396,7 +396,7 @@ void RuvelDecoder::decode64ByteAccess()
     loads = stores = true;
     const std::uint64_t kind = form == St64bv0 ? 0x1C09800 : withStatus ? 0x1C08800 : 0x1C09000;
     const std::uint64_t syndrome = kind | rtField << 16 | (withStatus ? std::uint64_t{rsField} << 32 : 0);
-    emit<&Op::transfer64Bytes>(rt(), rm(), baseRegister(), form, !withStatus, form != Ld64b, form == St64bv0, syndrome);
+    emit<&Op::transfer64Bytes>(rt(), rm(), baseRegister(), !withStatus, form != Ld64b, form == St64bv0, syndrome);
 }
 
 void RuvelDecoder::decodeLoadRegisterPac()
@@ -475,26 +475,18 @@ void RuvelDecoder::decodeMemoryCopySet()
         | (features.mopsOption == 1 ? 0x10000 : 0) | rdField << 10 | rsField << 5 | rnField;
     emitCheck<&Op::memoryCopySetCheck>();
     stores = true;
-    if (isSet) {
-        const bool unprivileged = bit(12), nonTemporal = bit(13);
-        switch (part << 1 | special) {
-        case 0: return emit<&Op::memorySetPrologue>(rd(), rn(), rm(), unprivileged, nonTemporal);
-        case 1: return emit<&Op::memorySetTaggedPrologue>(rd(), rn(), rm(), unprivileged, nonTemporal);
-        case 2: return emit<&Op::memorySetMain>(rd(), rn(), rm(), unprivileged, nonTemporal, syndrome);
-        case 3: return emit<&Op::memorySetTaggedMain>(rd(), rn(), rm(), unprivileged, nonTemporal, syndrome);
-        case 4: return emit<&Op::memorySetEpilogue>(rd(), rn(), rm(), unprivileged, nonTemporal, syndrome);
-        default: return emit<&Op::memorySetTaggedEpilogue>(rd(), rn(), rm(), unprivileged, nonTemporal, syndrome);
-        }
-    }
-    loads = true;
-    switch (part << 1 | special) {
-    case 0: return emit<&Op::memoryCopySetPrologueA>(rd(), rn(), rm(), bit(12), bit(13), bit(14), bit(15));
-    case 1: return emit<&Op::memoryCopySetPrologueB>(rd(), rn(), rm(), bit(12), bit(13), bit(14), bit(15));
-    case 2: return emit<&Op::memoryCopySetMainA>(rd(), rn(), rm(), bit(12), bit(13), bit(14), bit(15), syndrome);
-    case 3: return emit<&Op::memoryCopySetMainB>(rd(), rn(), rm(), bit(12), bit(13), bit(14), bit(15), syndrome);
-    case 4: return emit<&Op::memoryCopySetEpilogueA>(rd(), rn(), rm(), bit(12), bit(13), bit(14), bit(15), syndrome);
-    default: return emit<&Op::memoryCopySetEpilogueB>(rd(), rn(), rm(), bit(12), bit(13), bit(14), bit(15), syndrome);
-    }
+    loads = !isSet;
+    const MemoryBlockInstruction instruction{
+        .destination = static_cast<std::uint8_t>(rdField),
+        .size = static_cast<std::uint8_t>(rnField),
+        .source = static_cast<std::uint8_t>(rsField),
+        .part = static_cast<MemoryBlockInstruction::Part>(part),
+        .isExtended = special,
+        .writesUnprivileged = bit(12),
+        .readsUnprivileged = !isSet && bit(13),
+        .isCopy = !isSet,
+    };
+    emit<&Op::accessMemoryBlock>(instruction, syndrome);
 }
 
 // --- Vector structures: registers that take turns in memory

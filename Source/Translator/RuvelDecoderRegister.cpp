@@ -176,7 +176,7 @@ void RuvelDecoder::decodeDataProcessingTwoSource()
     }
     case 12:
         if (is64Bit() && features.hasGenericAuthentication)
-            return emit<&Op::genericPointerAuthCode>(rd(), rn(), generalOrSp(bits(20, 16)), PointerAuthentication::Generic);
+            return emit<&Op::genericPointerAuthCode>(rd(), rn(), generalOrSp(bits(20, 16)));
         break;
     case 16: case 17: case 18: case 19: case 20: case 21: case 22: case 23:
         if (features.hasCrc32 && is64Bit() == (bits(11, 10) == 3))

@@ -285,7 +285,7 @@ TEST(Calculations, ConditionsHoldBehindTheComparisonAndWhenEnteredFromElsewhere)
         for (unsigned condition = 0; condition < 16; ++condition) {
             GuestMachine machine({comparison, [=](C &c) {
                                       CGLabel failed;
-                                      c.conditionalSkip(condition, failed, BranchType::Immediate, 0x2000, WFXType::None);
+                                      c.conditionalSkip(condition, failed, BranchType::Immediate);
                                       c.branchImmediate(false, 0x2000);
                                       c.placeLabel(failed);
                                   }});

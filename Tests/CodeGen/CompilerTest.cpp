@@ -43,7 +43,7 @@ std::vector<GuestMachine::Instruction> loop()
         [](C &c) { c.subImmediate64(true, x(1), x(1), 1); },
         [](C &c) {
             CGLabel end;
-            c.conditionalSkip(1, end, BranchType::Immediate, -8, WFXType::None); // b.ne
+            c.conditionalSkip(1, end, BranchType::Immediate); // b.ne
             c.branchImmediate(false, -8);
             c.placeLabel(end);
         },
@@ -125,6 +125,7 @@ TEST(Compiler, RaisesExceptionsAtTheInstruction)
         {"undefined", [](C &c) { c.undefinedInstruction(); }, 1, 0x02000000, 0},
         {"an operation that isn't there", [](C &c) { c.transactionCommit(); }, 1, 0x02000000, 0},
         {"SVC", [](C &c) { c.supervisorCall(7, false); }, 1, 0x56000007, 4},
+        {"SVC where transactions exist", [](C &c) { c.failTransactionIfActive(0x80000, "SVC"), c.supervisorCall(7, false); }, 1, 0x56000007, 4},
         {"HVC", [](C &c) { c.hypervisorCall(7); }, 2, 0x5A000007, 4},
         {"SMC", [](C &c) { c.secureMonitorCall(7); }, 3, 0x5E000007, 4},
         {"BRK", [](C &c) { c.breakpointInstruction(7); }, 1, 0xF2000007, 0},
@@ -172,6 +173,30 @@ TEST(Compiler, AnAbortedAccessChangesNothingAndDescribesItself)
         EXPECT_EQ(machine.x(0), 0x10u) << test.instruction;
         EXPECT_EQ(machine.x(5), 0x55u) << test.instruction;
     }
+}
+
+TEST(Compiler, ReportsConditions)
+{
+    std::uint32_t passed = 0, failed = 0, branches = 0, skippedBranches = 0;
+    GuestMachine machine([&] {
+        std::vector<GuestMachine::Instruction> instructions = loop();
+        // Only code that is written from here on reports anything.
+        instructions.insert(instructions.begin(), [&](C &) {
+            const CoreTraceSources &traces = *machine.core.state.traces;
+            traces[CoreTrace::CcPass]->RegisterCounter32(&passed);
+            traces[CoreTrace::CcFail]->RegisterCounter32(&failed);
+            traces[CoreTrace::BraDir]->RegisterCounter32(&branches);
+            traces[CoreTrace::BraDirFail]->RegisterCounter32(&skippedBranches);
+        });
+        return instructions;
+    }());
+    machine.x(1) = 2; // cbz fails, b.ne passes once
+    machine.run();
+    EXPECT_EQ(machine.x(1), 0u);
+    EXPECT_EQ(passed, 1u);
+    EXPECT_EQ(failed, 2u);
+    EXPECT_EQ(branches, 1u);
+    EXPECT_EQ(skippedBranches, 2u);
 }
 
 TEST(Compiler, LoadsExtendAndStoresTruncate)
@@ -324,7 +349,7 @@ TEST(Compiler, MovesSystemRegisters)
         [=](C &c) { c.systemRegisterRead(x(2), nzcv); },
         [=](C &c) {
             CGLabel end;
-            c.systemRegisterWriteCheck(x(1), currentEL, end, 0, 0);
+            c.systemRegisterWriteCheck(x(1), currentEL, end);
             c.placeLabel(end);
         },
     });

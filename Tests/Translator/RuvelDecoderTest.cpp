@@ -7,24 +7,6 @@
 
 #include <random>
 
-namespace {
-
-struct Case {
-    const char *instruction;
-    std::uint32_t word;
-    const char *operations;
-};
-
-void expectOperations(DecoderFixture &fixture, std::initializer_list<Case> cases)
-{
-    for (const Case &c : cases)
-        EXPECT_EQ(fixture.decode(c.word), c.operations) << c.instruction;
-}
-
-constexpr const char *undefined = "undefinedInstructionNotified()";
-
-}
-
 TEST(RuvelDecoder, TranslatesConstantOperands)
 {
     DecoderFixture fixture;
@@ -137,7 +119,7 @@ TEST(RuvelDecoder, TranslatesVectorInstructions)
     fixture.features.advancedSimdVersion = 4;
     fixture.features.hasAes = fixture.features.hasSha256 = fixture.features.hasV87FpEnhancements = true;
     const std::string check = "checkFloatingPointAccess(0x21ffe2, 0x1fe00000); ";
-    const Case cases[] = {
+    const DecoderCase cases[] = {
         {"add v0.4s, v1.4s, v2.4s", 0x4EA28420, "vectorTwoSource(8, u32x4, q0, q1, q2, 0)"},
         {"add v0.1d, v1.1d, v2.1d", 0x0EE28420, undefined},
         {"sub d0, d1, d2", 0x7EE28420, "vectorTwoSource(9, u64x1 clear, q0, q1, q2, 0)"},
@@ -183,14 +165,14 @@ TEST(RuvelDecoder, TranslatesVectorInstructions)
         {"scvtf v0.4s, v1.4s", 0x4E21D820, "vectorFixedToFp(f32x4, q0, q1, 0, 0, 0)"},
         {"scvtf s0, s1", 0x5E21D820, "vectorFixedToFp(f32x1 clear, q0, q1, 0, 0, 1)"},
     };
-    for (const Case &c : cases) {
+    for (const DecoderCase &c : cases) {
         std::string operations = fixture.decode(c.word);
         if (operations.starts_with(check))
             operations.erase(0, check.size());
         EXPECT_EQ(operations, c.operations) << c.instruction;
     }
     fixture.features.advancedSimdVersion = 0;
-    for (const Case &c : cases)
+    for (const DecoderCase &c : cases)
         EXPECT_EQ(fixture.decode(c.word), undefined) << c.instruction;
 }
 
@@ -218,7 +200,7 @@ TEST(RuvelDecoder, BranchesTellWhereCodeGoesOn)
         {"bl . + 8", 0x94000002, "branchImmediate(1, 8)", {0x1008}, false},
         {"cbnz w1, . - 8", 0x35FFFFC1, "compareAndBranch32(x1, 1, -8)", {0xFF8}, true},
         {"tbz x1, #33, . + 4", 0xB6080021, "testBitAndBranch64(x1, 33, 0, 4)", {0x1004}, true},
-        {"b.ne . + 12", 0x54000061, "conditionalSkip(1, label, 1, 12, 2); branchImmediate(0, 12); placeLabel(label)", {0x100C}, true},
+        {"b.ne . + 12", 0x54000061, "conditionalSkip(1, label, 1); branchImmediate(0, 12); placeLabel(label)", {0x100C}, true},
         {"b.al . + 12", 0x5400006E, "branchImmediate(0, 12)", {0x100C}, true},
         {"ret", 0xD65F03C0, "branchRegister(0, x30, 1)", {}, false},
         {"blr x3", 0xD63F0060, "branchRegister(1, x3, 0)", {}, false},
@@ -242,20 +224,20 @@ TEST(RuvelDecoder, TranslatesSystemInstructions)
         {"nop", 0xD503201F, ""},
         {"an unallocated hint", 0xD5032FFF, ""},
         {"sev", 0xD503209F, "sendEvent()"},
-        {"wfi", 0xD503207F, "waitForInterrupt(0x7e00000); checkSignals(1, 0)"},
-        {"isb", 0xD5033FDF, "instructionSynchronizationBarrier(); endBlockAtNextInstruction(); checkSignals(1, 0)"},
+        {"wfi", 0xD503207F, "waitForInterrupt(0x7e00000); checkSignals()"},
+        {"isb", 0xD5033FDF, "instructionSynchronizationBarrier(); endBlockAtNextInstruction(); checkSignals()"},
         {"dsb ish", 0xD5033B9F, "dataSynchronizationBarrier(2, 0)"},
         {"dmb oshst", 0xD50332BF, "dataMemoryBarrier(0, 2)"},
         {"clrex", 0xD5033F5F, "clearExclusive()"},
-        {"msr daifset, #2", 0xD50342DF, "pstateFieldWriteImmediate(960, 128, 0xd942); checkSignals(1, 0)"},
+        {"msr daifset, #2", 0xD50342DF, "pstateFieldWriteImmediate(960, 128); checkSignals()"},
         {"mrs x0, currentel", 0xD5384240,
-            "systemRegisterReadCheck(x0, 0xc242, label, 0xd5384240, 0x1fe00000); systemRegisterRead(x0, 0xc242); placeLabel(label)"},
+            "systemRegisterReadCheck(x0, 0xc242, label); systemRegisterRead(x0, 0xc242); placeLabel(label)"},
     });
     fixture.state.exceptionLevel = 0;
     expectOperations(fixture, {
         {"msr spsel, #1 at EL0", 0xD50041BF, undefined},
         {"msr daifset, #2 at EL0", 0xD50342DF,
-            "pstateDaifAccessCheck(0x620cd3e4); pstateFieldWriteImmediate(960, 128, 0xd942); checkSignals(1, 0)"},
+            "pstateDaifAccessCheck(0x620cd3e4); pstateFieldWriteImmediate(960, 128); checkSignals()"},
         {"eret at EL0", 0xD69F03E0, undefined},
     });
 }
@@ -266,8 +248,8 @@ TEST(RuvelDecoder, AccountsForEveryInstruction)
     constexpr std::uint32_t nop = 0xD503201F;
     EXPECT_EQ(fixture.decodeWhole(nop), "startInstruction(0x1000, 0, 0xd503201f, 4, 0, 0); countInstruction(1)");
     fixture.breakpoints = {7, 9};
-    EXPECT_EQ(fixture.decodeWhole(nop), "startInstruction(0x1000, 0, 0xd503201f, 4, 0, 0); checkBreakpoint(7, 1); "
-                                        "checkBreakpoint(9, 0); endBreakpointChecks(); countInstruction(1)");
+    EXPECT_EQ(fixture.decodeWhole(nop), "startInstruction(0x1000, 0, 0xd503201f, 4, 0, 0); checkBreakpoint(7); "
+                                        "checkBreakpoint(9); countInstruction(1)");
     fixture.breakpoints.clear();
     fixture.instruction.address = 0x1FFC; // ends an interval
     EXPECT_EQ(fixture.decodeWhole(nop),
