@@ -354,31 +354,12 @@ void Compiler::jumpToLabel(CGLabel &label)
     code.jump(label);
 }
 
-void Compiler::conditionalSkip(std::uint32_t condition, CGLabel &failed, BranchType branch)
-{
-    isConditional = condition < DecodedInst::always;
-    if (!isConditional)
-        return;
-    const HostCondition passes = testCondition(condition);
-    if (!tracesConditions(branch)) {
-        code.jump(opposite(passes), failed);
-        return;
-    }
-    CGLabel passed;
-    code.jump(passes, passed);
-    traceConditionFailed(condition, branch);
-    code.jump(failed);
-    code.bind(passed);
-    traceConditionPassed(condition);
-}
-
-// --- Reports of conditions
-
 namespace {
 
-constexpr CoreTrace skippedBranches[] = {CoreTrace::Count, CoreTrace::BraDirFail, CoreTrace::BraIndirCcFail, CoreTrace::BraRetCcFail};
-
-CoreTrace skippedBranch(BranchType branch) { return skippedBranches[static_cast<unsigned>(branch)]; }
+CoreTrace skippedBranch(BranchType branch)
+{
+    return branch == BranchType::Immediate ? CoreTrace::BraDirFail : branch == BranchType::Return ? CoreTrace::BraRetCcFail : CoreTrace::BraIndirCcFail;
+}
 
 void QUORIN_HOST_CALL reportCondition(CoreStateTran *core, CoreTrace outcome, std::uint32_t condition)
 {
@@ -394,16 +375,28 @@ bool Compiler::tracesConditions(BranchType branch) const
            || (branch != BranchType::None && traces.isActive(skippedBranch(branch)));
 }
 
-void Compiler::traceConditionPassed(std::uint32_t condition)
+void Compiler::traceCondition(CoreTrace outcome, std::uint32_t condition)
 {
-    if (state.traces->isActive(CoreTrace::CcPass))
-        callCore(&reportCondition, CoreTrace::CcPass, condition);
+    if (state.traces->isActive(outcome))
+        callCore(&reportCondition, outcome, condition);
 }
 
-void Compiler::traceConditionFailed(std::uint32_t condition, BranchType branch)
+void Compiler::conditionalSkip(std::uint32_t condition, CGLabel &failed, BranchType branch)
 {
-    if (state.traces->isActive(CoreTrace::CcFail))
-        callCore(&reportCondition, CoreTrace::CcFail, condition);
+    isConditional = condition < DecodedInst::always;
+    if (!isConditional)
+        return;
+    const HostCondition passes = testCondition(condition);
+    if (!tracesConditions(branch)) {
+        code.jump(opposite(passes), failed);
+        return;
+    }
+    CGLabel passed;
+    code.jump(passes, passed);
+    traceCondition(CoreTrace::CcFail, condition);
     if (branch != BranchType::None)
         reportExecution(skippedBranch(branch));
+    code.jump(failed);
+    code.bind(passed);
+    traceCondition(CoreTrace::CcPass, condition);
 }

@@ -462,8 +462,7 @@ private:
     }
     // The same about an instruction with a condition.
     bool tracesConditions(BranchType) const;
-    void traceConditionPassed(std::uint32_t condition);
-    void traceConditionFailed(std::uint32_t condition, BranchType);
+    void traceCondition(CoreTrace outcome, std::uint32_t condition);
     CoreStateTran *core() { return &state; }
     std::uint64_t nextPc() const { return currentPc + currentSize; }
     std::uint64_t targetOf(std::int32_t offset) const

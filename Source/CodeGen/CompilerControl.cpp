@@ -131,12 +131,13 @@ void Compiler::branchIf(HostCondition isNonZero, bool ifNonZero, std::int32_t of
 {
     CGLabel notTaken;
     code.jump(ifNonZero ? opposite(isNonZero) : isNonZero, notTaken);
-    traceConditionPassed(ifNonZero);
+    traceCondition(isA64() ? CoreTrace::CcPass : CoreTrace::CcPassUnc, ifNonZero);
     const std::uint64_t target = targetOf(offset);
     traceBranch(target, CoreStateTran::IsConditionalBranch);
     branchTo(target);
     code.bind(notTaken);
-    traceConditionFailed(ifNonZero, BranchType::Immediate);
+    traceCondition(isA64() ? CoreTrace::CcFail : CoreTrace::CcFailUnc, ifNonZero);
+    reportExecution(CoreTrace::BraDirFail);
 }
 
 void Compiler::compareAndBranch32(Reg rt, bool ifNonZero, std::int32_t offset)
