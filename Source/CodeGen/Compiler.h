@@ -484,6 +484,7 @@ private:
     void calculateConstant(Calculation, unsigned width, bool setFlags, Reg rd, Reg rn, std::uint64_t value);
     void select(unsigned width, Otherwise, Reg rd, Reg rm, Reg rn, std::uint32_t condition);
     void compareIf(std::uint32_t condition, std::uint32_t nzcv, const std::function<void()> &compare);
+    void multiplyExtended(ShiftType extension, Reg rn, Reg rm); // into rcx
     void moveBitfield(unsigned width, OutsideField, Reg rd, Reg rn, unsigned immr, unsigned imms);
     void setFlagsFromSmall(unsigned bytes, Reg rn);
     void loadShifterOperand(const ShifterOperand &, bool needsCarry);
@@ -543,7 +544,6 @@ private:
 
     // --- Floating point. What the host computes is checked: for whatever it can't tell, such as flags and NaNs, the code
     // goes on in the routine.
-    static constexpr std::uint32_t toNearest = 0, towardsZero = 3;
     struct IntegerType {
         unsigned bytes;
         bool isSigned;

@@ -559,12 +559,16 @@ void Compiler::multiplySubtract(Reg rd, Reg rn, Reg rm, Reg ra)
     store(rd, r8d);
 }
 
-void Compiler::multiplyAdd64(bool add, Reg rd, Reg rn, Reg rm, Reg ra, bool wide, bool isSigned)
+void Compiler::multiplyExtended(ShiftType extension, Reg rn, Reg rm)
 {
-    const ShiftType extension = wide ? shiftNone : isSigned ? extendSxtw : extendUxtw;
     loadShifted(rcx, rn, extension, 0);
     loadShifted(r8, rm, extension, 0);
     code.imul(rcx, r8);
+}
+
+void Compiler::multiplyAdd64(bool add, Reg rd, Reg rn, Reg rm, Reg ra, bool wide, bool isSigned)
+{
+    multiplyExtended(wide ? shiftNone : isSigned ? extendSxtw : extendUxtw, rn, rm);
     if (!add)
         code.neg(rcx);
     if (ra.id != guest::zero) {

@@ -12,8 +12,6 @@ using namespace vectors;
 
 namespace {
 
-constexpr std::uint32_t towardsZero = 3;
-
 enum class Group : std::uint8_t { None, Integer, Long, Float, HalfToSingle, Complex, RoundingDoubling, Dot };
 
 struct ElementRow {
