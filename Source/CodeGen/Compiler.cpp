@@ -318,14 +318,9 @@ void Compiler::checkTimeAndSignals()
     checkInterrupted(currentPc);
 }
 
-void Compiler::checkQuantum(bool next)
+void Compiler::checkSignals()
 {
-    checkInterrupted(next ? nextPc() : currentPc);
-}
-
-void Compiler::checkSignals(bool instructionEnd, bool)
-{
-    checkInterrupted(instructionEnd ? nextPc() : currentPc);
+    checkInterrupted(nextPc());
 }
 
 void Compiler::commitNextPc()
@@ -359,9 +354,49 @@ void Compiler::jumpToLabel(CGLabel &label)
     code.jump(label);
 }
 
-void Compiler::conditionalSkip(std::uint32_t condition, CGLabel &failed, BranchType, std::int32_t, WFXType)
+namespace {
+
+CoreTrace skippedBranch(BranchType branch)
+{
+    return branch == BranchType::Immediate ? CoreTrace::BraDirFail : branch == BranchType::Return ? CoreTrace::BraRetCcFail : CoreTrace::BraIndirCcFail;
+}
+
+void QUORIN_HOST_CALL reportCondition(CoreStateTran *core, CoreTrace outcome, std::uint32_t condition)
+{
+    core->traces->fire(outcome, condition, core->pc, core->coreNumber);
+}
+
+}
+
+bool Compiler::tracesConditions(BranchType branch) const
+{
+    const CoreTraceSources &traces = *state.traces;
+    return traces.isActive(CoreTrace::CcPass) || traces.isActive(CoreTrace::CcFail)
+           || (branch != BranchType::None && traces.isActive(skippedBranch(branch)));
+}
+
+void Compiler::traceCondition(CoreTrace outcome, std::uint32_t condition)
+{
+    if (state.traces->isActive(outcome))
+        callCore(&reportCondition, outcome, condition);
+}
+
+void Compiler::conditionalSkip(std::uint32_t condition, CGLabel &failed, BranchType branch)
 {
     isConditional = condition < DecodedInst::always;
-    if (isConditional)
-        code.jump(opposite(testCondition(condition)), failed);
+    if (!isConditional)
+        return;
+    const HostCondition passes = testCondition(condition);
+    if (!tracesConditions(branch)) {
+        code.jump(opposite(passes), failed);
+        return;
+    }
+    CGLabel passed;
+    code.jump(passes, passed);
+    traceCondition(CoreTrace::CcFail, condition);
+    if (branch != BranchType::None)
+        reportExecution(skippedBranch(branch));
+    code.jump(failed);
+    code.bind(passed);
+    traceCondition(CoreTrace::CcPass, condition);
 }

@@ -17,7 +17,6 @@
 class CoreStateRuvel;
 class Cp15Registers;
 class MemoryAccessInterface;
-struct MemoryBlockInstruction;
 enum class DataAccessKind : std::uint32_t;
 class TranslationHolder;
 
@@ -47,59 +46,42 @@ public:
     void startInstruction(std::uint64_t address, InstCompileMode mode, std::uint32_t opcode, std::uint32_t size,
                           std::uint32_t itState, BranchTargetValidity validity) override;
     void countInstruction(std::uint64_t ticks) override;
-    void chargeTicks(std::uint64_t ticks) override;
     void checkTimeAndSignals() override;
-    void checkQuantum(bool next) override;
-    void checkSignals(bool instructionEnd, bool stopCheck) override;
+    void checkSignals() override;
     void commitNextPc() override;
     void exitAfterInstruction() override;
     void jumpToAddress(std::uint64_t address) override;
     void exitToAddress(std::uint64_t address) override;
     void placeLabel(CGLabel &label) override;
     void jumpToLabel(CGLabel &label) override;
-    void conditionalSkip(std::uint32_t condition, CGLabel &failed, BranchType, std::int32_t offset, WFXType) override;
+    void conditionalSkip(std::uint32_t condition, CGLabel &failed, BranchType branch) override;
 
     // --- Exceptions
     void undefinedInstruction() override;
     void undefinedInstructionNotified() override;
-    void trapImplementationDefined() override;
     void supervisorCall(std::uint32_t immediate, bool semihosting) override;
-    void checkHypervisorCall(std::uint32_t, CGLabel &) override {} // the core state decides when it takes the call
-    void hypervisorCall(std::uint32_t immediate, bool clearIt) override;
-    void checkSecureMonitorCall(std::uint32_t, std::uint32_t, CGLabel &) override {}
+    void hypervisorCall(std::uint32_t immediate) override;
     void secureMonitorCall(std::uint32_t immediate) override;
     void checkExceptionReturnTrap(std::uint32_t syndrome) override;
     void allInterruptMaskTrapCheck() override;
     void breakpointInstruction(std::uint32_t immediate) override;
-    void checkBreakpoint(std::uint32_t number, bool first) override;
-    void endBreakpointChecks() override { } // each check is complete
+    void checkBreakpoint(std::uint32_t number) override;
     void traceHaltInstruction(std::uint32_t immediate) override;
     void haltInstruction(std::uint32_t immediate) override;
+    void failTransactionIfActive(std::uint64_t, const char *) override {} // no core can begin one
 
     // --- Blocks of memory, and what orders nothing here
     void memoryCopySetCheck() override;
-    void memoryCopySetPrologueA(Reg rd, Reg rn, Reg rs, bool writeUnprivileged, bool readUnprivileged, bool, bool) override;
-    void memoryCopySetPrologueB(Reg rd, Reg rn, Reg rs, bool writeUnprivileged, bool readUnprivileged, bool, bool) override;
-    void memoryCopySetMainA(Reg rd, Reg rn, Reg rs, bool writeUnprivileged, bool readUnprivileged, bool, bool, std::uint32_t syndrome) override;
-    void memoryCopySetMainB(Reg rd, Reg rn, Reg rs, bool writeUnprivileged, bool readUnprivileged, bool, bool, std::uint32_t syndrome) override;
-    void memoryCopySetEpilogueA(Reg rd, Reg rn, Reg rs, bool writeUnprivileged, bool readUnprivileged, bool, bool, std::uint32_t syndrome) override;
-    void memoryCopySetEpilogueB(Reg rd, Reg rn, Reg rs, bool writeUnprivileged, bool readUnprivileged, bool, bool, std::uint32_t syndrome) override;
-    void memorySetPrologue(Reg rd, Reg rn, Reg rs, bool unprivileged, bool) override;
-    void memorySetMain(Reg rd, Reg rn, Reg rs, bool unprivileged, bool, std::uint32_t syndrome) override;
-    void memorySetEpilogue(Reg rd, Reg rn, Reg rs, bool unprivileged, bool, std::uint32_t syndrome) override;
-    void memorySetTaggedPrologue(Reg rd, Reg rn, Reg rs, bool unprivileged, bool) override;
-    void memorySetTaggedMain(Reg rd, Reg rn, Reg rs, bool unprivileged, bool, std::uint32_t syndrome) override;
-    void memorySetTaggedEpilogue(Reg rd, Reg rn, Reg rs, bool unprivileged, bool, std::uint32_t syndrome) override;
+    void accessMemoryBlock(MemoryBlockInstruction instruction, std::uint32_t syndrome) override;
 
     // --- Allocation tags
     void insertRandomTag(Reg rd, Reg rn, Reg rm) override;
     void tagMaskInsert(Reg rd, Reg rn, Reg rm) override;
     void addSubtractTag(Reg rd, Reg rn, bool subtract, std::uint32_t tagOffset, std::uint64_t offset) override;
     void subtractPointer(Reg rd, Reg rn, Reg rm, bool setFlags) override;
-    void memoryTagLoad(mte::MemoryTagAccessExtent extent, bool writeback, Reg rt, Reg rn, std::int32_t offset, bool) override;
+    void memoryTagLoad(mte::MemoryTagAccessExtent extent, Reg rt, Reg rn, std::int32_t offset) override;
     void memoryTagStore(mte::MemoryTagAccessExtent extent, bool writeback, bool postIndex, bool zero, Reg rt, Reg rt2, Reg rn,
-                        std::int32_t offset, bool) override;
-    void tagCheckOverrideWrite(bool) override {} // the field itself is written too
+                        std::int32_t offset) override;
     void profilingSynchronizationBarrier() override { }
     void traceSynchronizationBarrier() override { }
     void exceptionReturn() override;
@@ -109,7 +91,7 @@ public:
     // --- Branches
     void setBranchType(bool isIndirect, bool link, bool fromX16OrX17) override;
     void branchImmediate(bool link, std::int32_t offset) override;
-    void branchImmediateExchange(bool link, std::int32_t offset) override;
+    void branchImmediateExchange(std::int32_t offset) override;
     void branchRegister(bool link, Reg target, bool isReturn) override;
     void compareAndBranch32(Reg rt, bool ifNonZero, std::int32_t offset) override;
     void compareAndBranch64(Reg rt, bool ifNonZero, std::int32_t offset) override;
@@ -132,15 +114,14 @@ public:
     void clearExclusive() override;
 
     // --- System registers and process state
-    void systemRegisterReadCheck(Reg rt, std::uint32_t key, CGLabel &end, std::uint32_t opcode, std::uint32_t syndrome) override;
+    void systemRegisterReadCheck(Reg rt, std::uint32_t key, CGLabel &end) override;
     void systemRegisterRead(Reg rt, std::uint32_t key) override;
-    void systemRegisterWriteCheck(Reg rt, std::uint32_t key, CGLabel &end, std::uint32_t opcode, std::uint32_t syndrome) override;
+    void systemRegisterWriteCheck(Reg rt, std::uint32_t key, CGLabel &end) override;
     void systemRegisterWrite(Reg rt, std::uint32_t key) override;
     void pstateDaifAccessCheck(std::uint32_t syndrome) override;
-    void pstateFieldWriteImmediate(std::uint64_t value, std::uint64_t mask, std::uint32_t key) override;
+    void pstateFieldWriteImmediate(std::uint64_t value, std::uint64_t mask) override;
     void setPrivilegedAccessNever(bool value) override;
     void setUserAccessOverride(bool value) override;
-    void setDataIndependentTiming(bool) override {} // the field itself is written too
     void setItState(std::uint32_t itState) override;
 
     // --- The same in AArch32
@@ -185,15 +166,10 @@ public:
     { \
         calculateShifted(Calculation::calculation, width, SecondOperand::second, setFlags, rd, rn, rm, shift, amount); \
     }
-#define ROTATED_CONSTANT(name, calculation) \
-    void name(bool setFlags, Reg rd, Reg rn, std::uint32_t value, std::uint32_t rotation) override \
+#define CONSTANT(name, width, calculation) \
+    void name(bool setFlags, Reg rd, Reg rn, std::uint##width##_t value) override \
     { \
-        calculateConstant(Calculation::calculation, 4, setFlags, rd, rn, std::rotr(value, static_cast<int>(rotation))); \
-    }
-#define CONSTANT64(name, calculation) \
-    void name(bool setFlags, Reg rd, Reg rn, std::uint64_t value) override \
-    { \
-        calculateConstant(Calculation::calculation, 8, setFlags, rd, rn, value); \
+        calculateConstant(Calculation::calculation, width / 8, setFlags, rd, rn, value); \
     }
 #define CONDITIONAL_SELECT(name, width, otherwise) \
     void name(Reg rd, Reg rm, Reg rn, std::uint32_t condition) override \
@@ -219,16 +195,15 @@ public:
     }
 #include "CodeGen/ArithmeticOperations.inc"
 #undef SHIFTED_REGISTER
-#undef ROTATED_CONSTANT
-#undef CONSTANT64
+#undef CONSTANT
 #undef CONDITIONAL_SELECT
 #undef CONDITIONAL_COMPARE_REGISTER
 #undef CONDITIONAL_COMPARE_CONSTANT
 #undef BITFIELD_MOVE
 
-    void moveRegisterShiftedRegister(bool setFlags, Reg rd, Reg rm, ShiftType shift, Reg rs) override;
-    void shiftVariable64(Reg rd, Reg rn, ShiftType shift, Reg rm, std::uint32_t mask) override;
-    void moveImmediate(bool setFlags, Reg rd, std::uint32_t value, std::uint32_t rotation) override;
+    void moveRegisterShiftedRegister(Reg rd, Reg rm, ShiftType shift, Reg rs) override;
+    void shiftVariable64(Reg rd, Reg rn, ShiftType shift, Reg rm) override;
+    void moveImmediate(Reg rd, std::uint32_t value) override;
     void moveImmediate64(Reg rd, std::uint64_t value) override;
     void moveKeepHalfword(Reg rd, std::uint32_t immediate, std::uint32_t index) override;
     void moveKeepHalfword64(Reg rd, std::uint32_t immediate, std::uint32_t index) override;
@@ -276,7 +251,7 @@ public:
     void authenticatePointer(Reg rd, Reg pointer, Reg modifier, PointerAuthentication::WhichKey key, bool isCombined,
                              std::uint32_t failureSyndrome) override;
     void stripPointerAuthCode(Reg rd, bool isData) override;
-    void genericPointerAuthCode(Reg rd, Reg value, Reg modifier, PointerAuthentication::WhichKey key) override;
+    void genericPointerAuthCode(Reg rd, Reg value, Reg modifier) override;
 
     // --- Loads and stores
     void loadImmediateOffset(std::uint32_t size, Reg rt, Reg rn, bool index, std::int32_t offset, bool writeback,
@@ -288,13 +263,11 @@ public:
     void storeRegisterOffset(std::uint32_t size, Reg rt, Reg rn, bool index, bool add, Reg rm, ShiftType extend,
                              std::uint32_t amount, bool writeback, bool unprivileged) override;
     void loadImmediateOffset64(std::uint32_t size, Reg rt, Reg rn, Reg writeback, bool index, std::int32_t offset,
-                               bool unprivileged, AcquireReleaseSemantic_t semantic, bool sf) override;
+                               bool unprivileged, AcquireReleaseSemantic_t semantic) override;
     void storeImmediateOffset64(std::uint32_t size, Reg rt, Reg rn, Reg writeback, bool index, std::int32_t offset,
-                                bool unprivileged, AcquireReleaseSemantic_t semantic, bool sf) override;
-    void loadRegisterOffset64(std::uint32_t size, Reg rt, Reg rn, bool index, bool add, Reg rm, ShiftType extend,
-                              std::uint32_t amount, bool writeback) override;
-    void storeRegisterOffset64(std::uint32_t size, Reg rt, Reg rn, bool index, bool add, Reg rm, ShiftType extend,
-                               std::uint32_t amount, bool writeback) override;
+                                bool unprivileged, AcquireReleaseSemantic_t semantic) override;
+    void loadRegisterOffset64(std::uint32_t size, Reg rt, Reg rn, Reg rm, ShiftType extend, std::uint32_t amount) override;
+    void storeRegisterOffset64(std::uint32_t size, Reg rt, Reg rn, Reg rm, ShiftType extend, std::uint32_t amount) override;
     void loadPair64(std::uint32_t size, Reg rt, Reg rt2, Reg rn, bool index, std::int32_t offset, bool writeback,
                     bool nonTemporal) override;
     void storePair64(std::uint32_t size, Reg rt, Reg rt2, Reg rn, bool index, std::int32_t offset, bool writeback,
@@ -309,15 +282,13 @@ public:
     void check64ByteLoadStore() override;
     void check64ByteStoreWithStatus() override;
     void check64ByteStoreWithAccData() override;
-    void transfer64Bytes(Reg rt, Reg rs, Reg rn, std::uint32_t form, bool noStatus, bool store, bool accData, std::uint64_t syndrome) override;
+    void transfer64Bytes(Reg rt, Reg rs, Reg rn, bool noStatus, bool store, bool accData, std::uint64_t syndrome) override;
     void compareAndSwap(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool acquire, bool release) override;
     void compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool acquire, bool release) override;
     void loadQImmediate(Reg qt, Reg rn, bool index, std::int32_t offset, bool writeback) override;
     void storeQImmediate(Reg qt, Reg rn, bool index, std::int32_t offset, bool writeback) override;
-    void loadQRegisterOffset(Reg qt, Reg rn, bool index, bool add, Reg rm, ShiftType extend, std::uint32_t amount,
-                             bool writeback) override;
-    void storeQRegisterOffset(Reg qt, Reg rn, bool index, bool add, Reg rm, ShiftType extend, std::uint32_t amount,
-                              bool writeback) override;
+    void loadQRegisterOffset(Reg qt, Reg rn, Reg rm, ShiftType extend, std::uint32_t amount) override;
+    void storeQRegisterOffset(Reg qt, Reg rn, Reg rm, ShiftType extend, std::uint32_t amount) override;
     void loadQPair(Reg qt, Reg qt2, Reg rn, bool index, std::int32_t offset, bool writeback) override;
     void storeQPair(Reg qt, Reg qt2, Reg rn, bool index, std::int32_t offset, bool writeback) override;
     void prefetchImmediate(std::uint32_t operation, Reg rn, std::int32_t offset) override;
@@ -419,7 +390,7 @@ public:
     void vectorExtract(bool quad, Reg rd, Reg rn, Reg rm, std::uint32_t firstByte) override;
     void vectorDuplicateElement(bool quad, Reg rd, Reg rn, std::uint32_t size, std::uint32_t index) override;
     void vectorInsertElement(Reg rd, Reg rn, std::uint32_t size, std::uint32_t toIndex, std::uint32_t fromIndex) override;
-    void vectorElementToGeneral(Reg rd, Reg rn, std::uint32_t size, bool isSigned, std::uint32_t index) override;
+    void vectorElementToGeneral(Reg rd, Reg rn, std::uint32_t size, std::uint32_t index) override;
     void vectorElementToRegister(Reg rd, Reg rn, std::uint32_t size, bool isSigned, std::uint32_t index) override;
     void vectorLoadStoreSingle(bool quad, Reg rt, Reg rn, Reg rm, std::uint32_t members, std::uint32_t size,
                                std::uint32_t index, bool replicate, bool load, bool postIndex) override;
@@ -481,6 +452,7 @@ private:
     // For trace tools; the address is in r12. True when it has written code, which changes rcx.
     bool traceAccess(std::uint32_t kind, unsigned elementBytes, unsigned count, HostArgument response = CoreStateTran::AccessDone);
     void storePosition(CodeGen &, std::uint64_t address);
+    void chargeTicks(std::uint64_t ticks);
     // For trace tools, when there are any.
     template <class Target>
     void traceBranch(const Target &target, std::uint32_t kind)
@@ -488,6 +460,9 @@ private:
         if (state.traces->isActive(kind & CoreStateTran::IsIndirectBranch ? CoreTrace::BraIndir : CoreTrace::BraDir))
             callCore(hostRoutine<&CoreStateTran::traceBranch>, target, kind);
     }
+    // The same about an instruction with a condition.
+    bool tracesConditions(BranchType) const;
+    void traceCondition(CoreTrace outcome, std::uint32_t condition);
     CoreStateTran *core() { return &state; }
     std::uint64_t nextPc() const { return currentPc + currentSize; }
     std::uint64_t targetOf(std::int32_t offset) const
@@ -509,6 +484,7 @@ private:
     void calculateConstant(Calculation, unsigned width, bool setFlags, Reg rd, Reg rn, std::uint64_t value);
     void select(unsigned width, Otherwise, Reg rd, Reg rm, Reg rn, std::uint32_t condition);
     void compareIf(std::uint32_t condition, std::uint32_t nzcv, const std::function<void()> &compare);
+    void multiplyExtended(ShiftType extension, Reg rn, Reg rm); // into rcx
     void moveBitfield(unsigned width, OutsideField, Reg rd, Reg rn, unsigned immr, unsigned imms);
     void setFlagsFromSmall(unsigned bytes, Reg rn);
     void loadShifterOperand(const ShifterOperand &, bool needsCarry);
@@ -531,7 +507,7 @@ private:
     void countLeadingSignBits(unsigned width, Reg rd, Reg rn);
     void divideUnsigned(unsigned width, Reg rd, Reg rn, Reg rm);
     void divideSigned(unsigned width, Reg rd, Reg rn, Reg rm);
-    void branchIf(HostCondition taken, std::int32_t offset);
+    void branchIf(HostCondition isNonZero, bool ifNonZero, std::int32_t offset);
 
     // --- Memory
     using Address = GuestAddress;
@@ -568,7 +544,6 @@ private:
 
     // --- Floating point. What the host computes is checked: for whatever it can't tell, such as flags and NaNs, the code
     // goes on in the routine.
-    static constexpr std::uint32_t toNearest = 0, towardsZero = 3;
     struct IntegerType {
         unsigned bytes;
         bool isSigned;
@@ -624,7 +599,7 @@ private:
     void combine(VectorInstruction, HostVector to, Reg with);
     void storeVector(Reg rd, HostVector from, unsigned bytes);
     void callVectorRoutine(VectorRoutine, const VectorOperands &);
-    void checkOnes(HostVector, unsigned bytes, CGLabel &fails);
+    void checkOnes(CodeGen &, HostVector, unsigned bytes, CGLabel &fails);
 
     const HostCalculation *findHostCalculation(VectorTwoSource, const VectorForm &) const;
     void calculateOnHost(const HostCalculation &, const VectorForm &, Reg rd);
@@ -660,8 +635,6 @@ private:
     // --- Pointers
     void finishAuthentication(Reg rd, std::uint32_t failureSyndrome);
 
-    // --- Blocks of memory
-    void accessMemoryBlock(const MemoryBlockInstruction &, std::uint32_t syndrome);
 
     // --- System registers
     void handleOutcome(std::uint32_t outcomes, std::uint32_t trapSyndrome, CGLabel &ignored);

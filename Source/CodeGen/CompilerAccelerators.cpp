@@ -36,7 +36,7 @@ void Compiler::check64ByteStoreWithAccData()
     check64ByteAccess(55, 0, true, 1);
 }
 
-void Compiler::transfer64Bytes(Reg rt, Reg rs, Reg rn, std::uint32_t, bool noStatus, bool store, bool accData, std::uint64_t syndrome)
+void Compiler::transfer64Bytes(Reg rt, Reg rs, Reg rn, bool noStatus, bool store, bool accData, std::uint64_t syndrome)
 {
     using Payload = qx::AcceleratorAtomicPayload;
     const AcceleratorAccess access{static_cast<std::uint8_t>(rt.number()), static_cast<std::uint8_t>(noStatus ? 31 : rs.number()),

@@ -179,7 +179,7 @@ void Compiler::calculateConstant(Calculation calculation, unsigned width, bool s
         keepHostFlags();
 }
 
-void Compiler::moveRegisterShiftedRegister(bool, Reg rd, Reg rm, ShiftType shift, Reg rs)
+void Compiler::moveRegisterShiftedRegister(Reg rd, Reg rm, ShiftType shift, Reg rs)
 {
     load(ecx, rs);
     load(r8d, rm);
@@ -187,7 +187,7 @@ void Compiler::moveRegisterShiftedRegister(bool, Reg rd, Reg rm, ShiftType shift
     store(rd, r8d);
 }
 
-void Compiler::shiftVariable64(Reg rd, Reg rn, ShiftType shift, Reg rm, std::uint32_t)
+void Compiler::shiftVariable64(Reg rd, Reg rn, ShiftType shift, Reg rm)
 {
     load(rcx, rm);
     load(r8, rn);
@@ -216,9 +216,9 @@ void Compiler::shiftByCl(HostRegister r, ShiftType shift)
 
 // --- Constants
 
-void Compiler::moveImmediate(bool, Reg rd, std::uint32_t value, std::uint32_t rotation)
+void Compiler::moveImmediate(Reg rd, std::uint32_t value)
 {
-    code.mov(ecx, std::rotr(value, static_cast<int>(rotation)));
+    code.mov(ecx, value);
     store(rd, ecx);
 }
 
@@ -281,7 +281,8 @@ void Compiler::select(unsigned width, Otherwise otherwise, Reg rd, Reg rm, Reg r
 void Compiler::compareIf(std::uint32_t condition, std::uint32_t nzcv, const std::function<void()> &compare)
 {
     CGLabel failed, end;
-    conditionalSkip(condition, failed, BranchType::None, 0, WFXType::None);
+    if (condition < DecodedInst::always)
+        code.jump(opposite(testCondition(condition)), failed);
     compare();
     code.jump(end);
     code.bind(failed);
@@ -558,12 +559,16 @@ void Compiler::multiplySubtract(Reg rd, Reg rn, Reg rm, Reg ra)
     store(rd, r8d);
 }
 
-void Compiler::multiplyAdd64(bool add, Reg rd, Reg rn, Reg rm, Reg ra, bool wide, bool isSigned)
+void Compiler::multiplyExtended(ShiftType extension, Reg rn, Reg rm)
 {
-    const ShiftType extension = wide ? shiftNone : isSigned ? extendSxtw : extendUxtw;
     loadShifted(rcx, rn, extension, 0);
     loadShifted(r8, rm, extension, 0);
     code.imul(rcx, r8);
+}
+
+void Compiler::multiplyAdd64(bool add, Reg rd, Reg rn, Reg rm, Reg ra, bool wide, bool isSigned)
+{
+    multiplyExtended(wide ? shiftNone : isSigned ? extendSxtw : extendUxtw, rn, rm);
     if (!add)
         code.neg(rcx);
     if (ra.id != guest::zero) {

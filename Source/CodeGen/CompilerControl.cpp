@@ -61,13 +61,12 @@ void Compiler::branchImmediate(bool link, std::int32_t offset)
     branchTo(target);
 }
 
-void Compiler::branchImmediateExchange(bool link, std::int32_t offset)
+void Compiler::branchImmediateExchange(std::int32_t offset)
 {
-    if (link)
-        storeReturnAddress();
+    storeReturnAddress();
     endItBlock();
-    const std::uint64_t target = (isT32() ? targetOf(offset) & ~3ull : targetOf(offset));
-    traceBranch(target, link ? CoreStateTran::IsBranchWithLink : 0u);
+    const std::uint64_t target = isT32() ? targetOf(offset) & ~3ull : targetOf(offset);
+    traceBranch(target, CoreStateTran::IsBranchWithLink);
     changeInstructionSet(code);
     leaveAt(code, target);
 }
@@ -127,42 +126,46 @@ void Compiler::setItState(std::uint32_t itState)
     state.emitSetItState(code, itState);
 }
 
-void Compiler::branchIf(HostCondition taken, std::int32_t offset)
+// The first condition says on the host that the tested value is not zero.
+void Compiler::branchIf(HostCondition isNonZero, bool ifNonZero, std::int32_t offset)
 {
     CGLabel notTaken;
-    code.jump(opposite(taken), notTaken);
+    code.jump(ifNonZero ? opposite(isNonZero) : isNonZero, notTaken);
+    traceCondition(isA64() ? CoreTrace::CcPass : CoreTrace::CcPassUnc, ifNonZero);
     const std::uint64_t target = targetOf(offset);
     traceBranch(target, CoreStateTran::IsConditionalBranch);
     branchTo(target);
     code.bind(notTaken);
+    traceCondition(isA64() ? CoreTrace::CcFail : CoreTrace::CcFailUnc, ifNonZero);
+    reportExecution(CoreTrace::BraDirFail);
 }
 
 void Compiler::compareAndBranch32(Reg rt, bool ifNonZero, std::int32_t offset)
 {
     load(ecx, rt);
     code.test(ecx, ecx);
-    branchIf(ifNonZero ? HostCondition::NotZero : HostCondition::Zero, offset);
+    branchIf(HostCondition::NotZero, ifNonZero, offset);
 }
 
 void Compiler::compareAndBranch64(Reg rt, bool ifNonZero, std::int32_t offset)
 {
     load(rcx, rt);
     code.test(rcx, rcx);
-    branchIf(ifNonZero ? HostCondition::NotZero : HostCondition::Zero, offset);
+    branchIf(HostCondition::NotZero, ifNonZero, offset);
 }
 
 void Compiler::testBitAndBranch32(Reg rt, std::uint32_t bit, bool ifNonZero, std::int32_t offset)
 {
     load(ecx, rt);
     code.bt(ecx, bit & 31);
-    branchIf(ifNonZero ? HostCondition::Carry : HostCondition::NoCarry, offset);
+    branchIf(HostCondition::Carry, ifNonZero, offset);
 }
 
 void Compiler::testBitAndBranch64(Reg rt, std::uint32_t bit, bool ifNonZero, std::int32_t offset)
 {
     load(rcx, rt);
     code.bt(rcx, bit);
-    branchIf(ifNonZero ? HostCondition::Carry : HostCondition::NoCarry, offset);
+    branchIf(HostCondition::Carry, ifNonZero, offset);
 }
 
 // --- Branch target identification. Only an indirect branch or an exception return leaves a type behind, so only code that
@@ -233,11 +236,6 @@ void Compiler::undefinedInstructionNotified()
     undefinedInstruction();
 }
 
-void Compiler::trapImplementationDefined()
-{
-    raise(code, hostRoutine<&CoreStateTran::raiseWithSyndrome>, 0x1Fu << 26 | longInstruction);
-}
-
 // Classes of calls are 4 lower in AArch32.
 std::uint32_t Compiler::callSyndrome(std::uint32_t exceptionClass, std::uint32_t details) const
 {
@@ -252,7 +250,7 @@ void Compiler::supervisorCall(std::uint32_t immediate, bool semihosting)
         raise(code, hostRoutine<&CoreStateTran::raiseSupervisorCall>, currentSize, callSyndrome(0x15, immediate & 0xFFFF));
 }
 
-void Compiler::hypervisorCall(std::uint32_t immediate, bool)
+void Compiler::hypervisorCall(std::uint32_t immediate)
 {
     raise(code, hostRoutine<&CoreStateTran::raiseHypervisorCall>, currentSize, callSyndrome(0x16, immediate));
 }
@@ -290,7 +288,7 @@ void Compiler::breakpointInstruction(std::uint32_t immediate)
     raise(code, hostRoutine<&CoreStateTran::raiseBreakpoint>, currentSize, immediate);
 }
 
-void Compiler::checkBreakpoint(std::uint32_t number, bool)
+void Compiler::checkBreakpoint(std::uint32_t number)
 {
     CGLabel hit;
     callCore(hostRoutine<&CoreStateTran::isBreakpointHit>, number);
@@ -436,12 +434,12 @@ void Compiler::handleOutcome(std::uint32_t outcomes, std::uint32_t trapSyndrome,
     raise(cold, refuseAccess, ecx, trapSyndrome);
 }
 
-void Compiler::systemRegisterReadCheck(Reg rt, std::uint32_t key, CGLabel &end, std::uint32_t, std::uint32_t)
+void Compiler::systemRegisterReadCheck(Reg rt, std::uint32_t key, CGLabel &end)
 {
     handleOutcome(ruvel().emitSpecialRegisterReadCheck(code, key), accessSyndrome(key, rt, true), end);
 }
 
-void Compiler::systemRegisterWriteCheck(Reg rt, std::uint32_t key, CGLabel &end, std::uint32_t, std::uint32_t)
+void Compiler::systemRegisterWriteCheck(Reg rt, std::uint32_t key, CGLabel &end)
 {
     handleOutcome(ruvel().emitSpecialRegisterWriteCheck(code, key), accessSyndrome(key, rt, false), end);
 }
@@ -482,15 +480,15 @@ void Compiler::pstateDaifAccessCheck(std::uint32_t trapSyndrome)
 
 void Compiler::setPrivilegedAccessNever(bool value)
 {
-    pstateFieldWriteImmediate(std::uint64_t{value} << 22, 1u << 22, 0);
+    pstateFieldWriteImmediate(std::uint64_t{value} << 22, 1u << 22);
 }
 
 void Compiler::setUserAccessOverride(bool value)
 {
-    pstateFieldWriteImmediate(std::uint64_t{value} << 23, 1u << 23, 0);
+    pstateFieldWriteImmediate(std::uint64_t{value} << 23, 1u << 23);
 }
 
-void Compiler::pstateFieldWriteImmediate(std::uint64_t value, std::uint64_t mask, std::uint32_t)
+void Compiler::pstateFieldWriteImmediate(std::uint64_t value, std::uint64_t mask)
 {
     ruvel().emitWritePstateFieldsImmediateCall(code, value, mask);
 }

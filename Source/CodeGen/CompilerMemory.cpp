@@ -221,31 +221,27 @@ void Compiler::storeRegisterOffset(std::uint32_t size, Reg rt, Reg rn, bool inde
 }
 
 void Compiler::loadImmediateOffset64(std::uint32_t size, Reg rt, Reg rn, Reg writeback, bool index, std::int32_t offset,
-                                     bool unprivileged, AcquireReleaseSemantic_t semantic, bool sf)
+                                     bool unprivileged, AcquireReleaseSemantic_t semantic)
 {
-    loadElement({size, sf, unprivileged, semantic != AcquireReleaseSemantic_t::None}, rt,
+    loadElement({size, true, unprivileged, semantic != AcquireReleaseSemantic_t::None}, rt,
                 {.base = rn, .offset = offset, .before = index, .writeback = writeback.id != guest::zero});
 }
 
 void Compiler::storeImmediateOffset64(std::uint32_t size, Reg rt, Reg rn, Reg writeback, bool index, std::int32_t offset,
-                                      bool unprivileged, AcquireReleaseSemantic_t semantic, bool sf)
+                                      bool unprivileged, AcquireReleaseSemantic_t semantic)
 {
-    storeElement({size, sf, unprivileged, semantic != AcquireReleaseSemantic_t::None}, rt,
+    storeElement({size, true, unprivileged, semantic != AcquireReleaseSemantic_t::None}, rt,
                  {.base = rn, .offset = offset, .before = index, .writeback = writeback.id != guest::zero});
 }
 
-void Compiler::loadRegisterOffset64(std::uint32_t size, Reg rt, Reg rn, bool index, bool, Reg rm, ShiftType extend,
-                                    std::uint32_t amount, bool writeback)
+void Compiler::loadRegisterOffset64(std::uint32_t size, Reg rt, Reg rn, Reg rm, ShiftType extend, std::uint32_t amount)
 {
-    loadElement({.size = size, .to64 = true}, rt,
-                {.base = rn, .index = rm, .extend = extend, .amount = amount, .before = index, .writeback = writeback});
+    loadElement({.size = size, .to64 = true}, rt, {.base = rn, .index = rm, .extend = extend, .amount = amount});
 }
 
-void Compiler::storeRegisterOffset64(std::uint32_t size, Reg rt, Reg rn, bool index, bool, Reg rm, ShiftType extend,
-                                     std::uint32_t amount, bool writeback)
+void Compiler::storeRegisterOffset64(std::uint32_t size, Reg rt, Reg rn, Reg rm, ShiftType extend, std::uint32_t amount)
 {
-    storeElement({.size = size, .to64 = true}, rt,
-                 {.base = rn, .index = rm, .extend = extend, .amount = amount, .before = index, .writeback = writeback});
+    storeElement({.size = size, .to64 = true}, rt, {.base = rn, .index = rm, .extend = extend, .amount = amount});
 }
 
 // --- Several registers, exclusive accesses and 128-bit registers, through the transfer buffer: nothing changes before the
@@ -389,16 +385,14 @@ void Compiler::storeQImmediate(Reg qt, Reg rn, bool index, std::int32_t offset, 
     transferVectors(true, {qt}, {.base = rn, .offset = offset, .before = index, .writeback = writeback});
 }
 
-void Compiler::loadQRegisterOffset(Reg qt, Reg rn, bool index, bool, Reg rm, ShiftType extend, std::uint32_t amount, bool writeback)
+void Compiler::loadQRegisterOffset(Reg qt, Reg rn, Reg rm, ShiftType extend, std::uint32_t amount)
 {
-    transferVectors(false, {qt},
-                    {.base = rn, .index = rm, .extend = extend, .amount = amount, .before = index, .writeback = writeback});
+    transferVectors(false, {qt}, {.base = rn, .index = rm, .extend = extend, .amount = amount});
 }
 
-void Compiler::storeQRegisterOffset(Reg qt, Reg rn, bool index, bool, Reg rm, ShiftType extend, std::uint32_t amount, bool writeback)
+void Compiler::storeQRegisterOffset(Reg qt, Reg rn, Reg rm, ShiftType extend, std::uint32_t amount)
 {
-    transferVectors(true, {qt},
-                    {.base = rn, .index = rm, .extend = extend, .amount = amount, .before = index, .writeback = writeback});
+    transferVectors(true, {qt}, {.base = rn, .index = rm, .extend = extend, .amount = amount});
 }
 
 void Compiler::loadQPair(Reg qt, Reg qt2, Reg rn, bool index, std::int32_t offset, bool writeback)

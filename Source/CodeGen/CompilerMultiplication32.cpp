@@ -40,10 +40,7 @@ void Compiler::setQIf(HostCondition condition)
 
 void Compiler::multiplyLong(bool isSigned, bool setFlags, bool accumulate, Reg rdLo, Reg rdHi, Reg rn, Reg rm)
 {
-    const ShiftType extension = isSigned ? extendSxtw : extendUxtw;
-    loadShifted(rcx, rn, extension, 0);
-    loadShifted(r8, rm, extension, 0);
-    code.imul(rcx, r8);
+    multiplyExtended(isSigned ? extendSxtw : extendUxtw, rn, rm);
     if (accumulate) {
         loadPair(r8, rdLo, rdHi);
         code.add(rcx, r8);
@@ -69,9 +66,7 @@ void Compiler::multiplyAccumulateAccumulateLong(Reg rdLo, Reg rdHi, Reg rn, Reg 
 
 void Compiler::signedMostSignificantMultiply(bool round, bool add, Reg rd, Reg rn, Reg rm, Reg ra)
 {
-    loadShifted(rcx, rn, extendSxtw, 0);
-    loadShifted(r8, rm, extendSxtw, 0);
-    code.imul(rcx, r8);
+    multiplyExtended(extendSxtw, rn, rm);
     if (!add)
         code.neg(rcx);
     if (ra.id != guest::zero) {

@@ -56,7 +56,7 @@ void Compiler::stripPointerAuthCode(Reg rd, bool isData)
     store(rd, rax);
 }
 
-void Compiler::genericPointerAuthCode(Reg rd, Reg value, Reg modifier, WhichKey)
+void Compiler::genericPointerAuthCode(Reg rd, Reg value, Reg modifier)
 {
     load(rcx, value);
     load(rdx, modifier);

@@ -80,7 +80,7 @@ void Compiler::subtractPointer(Reg rd, Reg rn, Reg rm, bool setFlags)
     store(rd, rax);
 }
 
-void Compiler::memoryTagLoad(Extent extent, bool, Reg rt, Reg rn, std::int32_t offset, bool)
+void Compiler::memoryTagLoad(Extent extent, Reg rt, Reg rn, std::int32_t offset)
 {
     CGLabel abort;
     formAddress({.base = rn, .offset = offset});
@@ -97,7 +97,7 @@ void Compiler::memoryTagLoad(Extent extent, bool, Reg rt, Reg rn, std::int32_t o
     abortAt(abort);
 }
 
-void Compiler::memoryTagStore(Extent extent, bool writeback, bool postIndex, bool zero, Reg rt, Reg rt2, Reg rn, std::int32_t offset, bool)
+void Compiler::memoryTagStore(Extent extent, bool writeback, bool postIndex, bool zero, Reg rt, Reg rt2, Reg rn, std::int32_t offset)
 {
     const Address address{.base = rn, .offset = offset, .before = !postIndex, .writeback = writeback};
     CGLabel abort;

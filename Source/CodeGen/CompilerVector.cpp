@@ -270,7 +270,7 @@ void Compiler::storeSaturated(unsigned comparedBytes, const VectorOperands &oper
 {
     constexpr unsigned saturationFlag = 27;
     CGLabel saturated, complete, done;
-    checkOnes(xmm2, comparedBytes, saturated);
+    checkOnes(code, xmm2, comparedBytes, saturated);
     code.bind(complete);
     store();
     code.bind(done);

@@ -84,17 +84,17 @@ void Compiler::checkNoDenormals(std::initializer_list<HostVector> sources, unsig
 }
 
 // Fails unless the lowest 8 or all 16 bytes are ones.
-void Compiler::checkOnes(HostVector v, unsigned bytes, CGLabel &fails)
+void Compiler::checkOnes(CodeGen &to, HostVector v, unsigned bytes, CGLabel &fails)
 {
-    code.pmovmskb(eax, v);
+    to.pmovmskb(eax, v);
     if (bytes == 8)
-        code.cmp(al, 0xff);
+        to.cmp(al, 0xff);
     else
-        code.cmp(eax, 0xffff);
-    code.jump(HostCondition::NotEqual, fails);
+        to.cmp(eax, 0xffff);
+    to.jump(HostCondition::NotEqual, fails);
 }
 
-// Of xmm0; see storeNormalResult.
+// Of xmm0; see checkNormalResult.
 void Compiler::checkNormalResults(unsigned elementBytes, unsigned bytes, Zeros zeros, CGLabel &fails)
 {
     CGLabel notNormal, complete;
@@ -107,8 +107,8 @@ void Compiler::checkNormalResults(unsigned elementBytes, unsigned bytes, Zeros z
     code.movdqu(xmm2, variable(&range.limit));
     code.vector(isDouble ? VectorInstruction::pcmpgtq : VectorInstruction::pcmpgtd, xmm2, xmm1);
     if (zeros == Zeros::Refused)
-        return checkOnes(xmm2, bytes, fails);
-    checkOnes(xmm2, bytes, notNormal);
+        return checkOnes(code, xmm2, bytes, fails);
+    checkOnes(code, xmm2, bytes, notNormal);
     code.bind(complete);
 
     const auto findZeros = [&](HostVector v) {
@@ -126,13 +126,8 @@ void Compiler::checkNormalResults(unsigned elementBytes, unsigned bytes, Zeros z
         cold.vector(VectorInstruction::pand, xmm1, xmm4);
     }
     cold.vector(VectorInstruction::por, xmm2, xmm1);
-    cold.pmovmskb(eax, xmm2);
-    if (bytes == 8)
-        cold.cmp(al, 0xff);
-    else
-        cold.cmp(eax, 0xffff);
-    cold.jump(HostCondition::Equal, complete);
-    cold.jump(fails);
+    checkOnes(cold, xmm2, bytes, fails);
+    cold.jump(complete);
 }
 
 // Fails if there are NaNs.
@@ -140,7 +135,7 @@ void Compiler::checkOrdered(HostVector a, HostVector b, unsigned elementBytes, u
 {
     code.movdqa(xmm2, a);
     code.cmpp(CodeGen::IsOrdered, xmm2, b, elementBytes);
-    checkOnes(xmm2, bytes, fails);
+    checkOnes(code, xmm2, bytes, fails);
 }
 
 void Compiler::calculateFloats(VectorTwoSource operation, const VectorForm &form, Reg rd, const std::function<void()> &loadSources,
@@ -293,7 +288,7 @@ void Compiler::vectorFixedToFp(VectorForm form, Reg rd, Reg rn, bool isUnsigned,
             code.movdqa(xmm1, xmm0);
             loadConstant(xmm2, ~std::uint64_t{0});
             code.vector(VectorInstruction::pcmpgtd, xmm1, xmm2);
-            checkOnes(xmm1, form.bytesOfResult(), fails);
+            checkOnes(code, xmm1, form.bytesOfResult(), fails);
         }
         code.cvtdq2ps(xmm0, xmm0);
         storeVector(rd, xmm0, form.bytesOfResult());
@@ -312,7 +307,7 @@ void Compiler::vectorFpToFixed(VectorForm form, Reg rd, Reg rn, bool isUnsigned,
         code.movdqa(xmm1, xmm0);
         loadConstant(xmm2, isUnsigned ? ~std::uint64_t{0} : 0x8000000080000000);
         code.vector(VectorInstruction::pcmpgtd, xmm1, xmm2);
-        checkOnes(xmm1, form.bytesOfResult(), fails);
+        checkOnes(code, xmm1, form.bytesOfResult(), fails);
         storeVector(rd, xmm0, form.bytesOfResult());
     };
     convertVector(vector::floatToFixed, form, rd, rn, rounding, fractionBits, merge,

@@ -33,7 +33,7 @@ void Compiler::vectorInsertElement(Reg rd, Reg rn, std::uint32_t size, std::uint
     code.mov(vectorElement(rd, size, toIndex), rcx.as(1u << size));
 }
 
-void Compiler::vectorElementToGeneral(Reg rd, Reg rn, std::uint32_t size, bool, std::uint32_t index)
+void Compiler::vectorElementToGeneral(Reg rd, Reg rn, std::uint32_t size, std::uint32_t index)
 {
     code.movsx(ecx, vectorElement(rn, size, index));
     store(rd, rcx);

@@ -66,13 +66,7 @@ void Decoder::queuePrologue()
         inItBlock ? InstCompileMode::InsideItBlock : InstCompileMode::EntryPoint, current.architecturalOpcode(), current.size,
         current.itState, branchTargetValidity());
 
-    bool first = true;
-    driver->forEachBreakpointAt(current.address, [&](std::uint32_t id) {
-        ops.prologue.add<&OpEmitter::checkBreakpoint>(id, first);
-        first = false;
-    });
-    if (!first)
-        ops.prologue.add<&OpEmitter::endBreakpointChecks>();
+    driver->forEachBreakpointAt(current.address, [&](std::uint32_t id) { ops.prologue.add<&OpEmitter::checkBreakpoint>(id); });
 
     // Long stretches without a branch look at the clock too.
     if ((current.address + current.size) % state.checkInterval < current.size)
@@ -82,34 +76,14 @@ void Decoder::queuePrologue()
 
 void Decoder::queueEpilogue()
 {
-    const bool accessesMemory = loads || stores;
-    if (accessesMemory && state.memoryAccessTicks != 0)
-        ops.prologue.add<&OpEmitter::chargeTicks>(state.memoryAccessTicks);
     if (checksBranchTargets())
         queueBranchType();
 
-    OpGroup &end = ops.epilogue;
-    const auto commitPc = [&] {
-        if (mayChangeState)
-            end.add<&OpEmitter::commitNextPc>();
-        mayChangeState = false;
-    };
-    if (state.exitAfterInstruction) {
-        end.add<&OpEmitter::endInstructionWithStateUpdate>();
-        mayChangeState = false;
-    }
-    if (!state.debugState && (synchronizes || (accessesMemory && features.profile == CoreFeatures::MProfile))) {
-        commitPc();
-        end.add<&OpEmitter::checkSignals>(true, accessesMemory);
-    }
-    if (state.synchronizationLevel != 0) {
-        end.add<&OpEmitter::synchronizeInstructionEnd>(accessesMemory);
-        if (state.synchronizationLevel == 3 && accessesMemory) {
-            commitPc();
-            end.add<&OpEmitter::checkSignals>(false, false);
-        }
-    }
-    commitPc();
+    if (mayChangeState)
+        ops.epilogue.add<&OpEmitter::commitNextPc>();
+    const bool accessesMemory = loads || stores;
+    if (!state.debugState && (synchronizes || (accessesMemory && features.profile == CoreFeatures::MProfile)))
+        ops.epilogue.add<&OpEmitter::checkSignals>();
 }
 
 bool Decoder::checksBranchTargets() const

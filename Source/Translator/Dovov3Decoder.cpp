@@ -12,10 +12,10 @@ ShifterOperand Dovov3Decoder::shifted(Reg rm, std::uint32_t type, std::uint32_t 
     return {.rm = rm, .shift = shift, .amount = amount};
 }
 
-void Dovov3Decoder::beginConditional(std::uint32_t condition, BranchType branch, std::int32_t offset, WFXType wait)
+void Dovov3Decoder::beginConditional(std::uint32_t condition, BranchType branch)
 {
     unconditional = false;
     current.condition = static_cast<std::uint8_t>(condition);
     current.isConditional = true;
-    ops.condition.add<&Op::conditionalSkip>(condition, ops.skip.entryLabel(), branch, offset, wait);
+    ops.condition.add<&Op::conditionalSkip>(condition, ops.skip.entryLabel(), branch);
 }

@@ -47,7 +47,7 @@ protected:
     void updateChecksum(bool castagnoli, std::uint32_t size, Reg rd, Reg rn, Reg rm);
 
     // --- Conditions. The instruction is skipped when its condition fails.
-    void beginConditional(std::uint32_t condition, BranchType branch, std::int32_t offset, WFXType wait);
+    void beginConditional(std::uint32_t condition, BranchType branch);
     void setBranchClass() { result.instructionClass = unconditional ? DecodeResult::Branch : DecodeResult::ConditionalBranch; }
     void endBlockIfPc(Reg reg)
     {

@@ -9,7 +9,6 @@
 namespace {
 
 constexpr std::uint32_t noCondition = 15;
-constexpr std::uint32_t towardsZero = 3;
 constexpr std::uint32_t floatingPointAccess = 0x1FFE1, upperRegisterAccess = 4; // reasons that deny an instruction
 
 }

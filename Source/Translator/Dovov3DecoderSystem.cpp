@@ -84,7 +84,7 @@ void Dovov3Decoder::decodeHypervisorCall(std::uint32_t immediate)
         return replaceWithUndefined();
     expectUnconditional();
     endBlock();
-    emit<&Op::hypervisorCall>(immediate, false);
+    emit<&Op::hypervisorCall>(immediate);
 }
 
 void Dovov3Decoder::decodeSecureMonitorCall()

@@ -12,8 +12,6 @@ using enum VectorOneSource;
 
 namespace {
 
-constexpr std::uint32_t towardsZero = 3;
-
 using Row = std::optional<VectorOneSource>;
 
 // By the lowest bits of the opcode

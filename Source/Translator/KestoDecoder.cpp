@@ -13,7 +13,7 @@ void KestoDecoder::decodeInstruction()
     const std::uint32_t next = result.nextItState;
     const bool isBreakpoint = (word & 0xFFFFFF00) == 0xBE00;
     if (inItBlock() && !isBreakpoint && itState >> 4 < DecodedInst::always)
-        beginCondition();
+        beginConditional(itState >> 4, branchType());
     decodeEncoding();
     // An IT instruction has begun a new block.
     if (inItBlock() && result.nextItState == next)
@@ -27,12 +27,6 @@ void KestoDecoder::decodeEncoding()
         return emit<&Op::invalidEntry>();
     }
     current.size == 2 ? decode16() : decode32();
-}
-
-void KestoDecoder::beginCondition()
-{
-    const bool isWfe = word == 0xBF20 || word == 0xF3AF8002, isWfi = word == 0xBF30 || word == 0xF3AF8003;
-    beginConditional(current.itState >> 4, branchType(), 0, isWfe ? WFXType::Event : isWfi ? WFXType::Interrupt : WFXType::None);
 }
 
 BranchType KestoDecoder::branchType() const

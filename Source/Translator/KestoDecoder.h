@@ -17,7 +17,6 @@ private:
     void expectUnconditional() override { notInItBlock(); }
     void decodeEncoding();
     bool isUndefinedInDebugState() const;
-    void beginCondition();
     BranchType branchType() const;
 
     // --- The M profile
@@ -82,6 +81,7 @@ private:
     void decodeBranchesAndControl();
     void decodeBranch();
     void decodeConditionalBranch();
+    void branchIf(std::uint32_t condition, std::int32_t offset);
     void decodeControl();
     void decodeStatusRegister();
     void decodeBranchJazelle(); // BXJ

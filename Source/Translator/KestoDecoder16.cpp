@@ -129,12 +129,7 @@ void KestoDecoder::decodeConditionalBranch16()
     const std::int32_t offset = signedBits(7, 0) * 2;
     if (refusesToLeaveItBlock())
         return;
-    notInItBlock();
-    result.instructionClass = DecodeResult::ConditionalBranch;
-    ops.condition.clearOperations();
-    beginConditional(bits(11, 8), BranchType::Immediate, offset, WFXType::None);
-    noteBranchTarget(offset);
-    emit<&Op::branchImmediate>(false, offset);
+    branchIf(bits(11, 8), offset);
 }
 
 void KestoDecoder::decodeBranch16()

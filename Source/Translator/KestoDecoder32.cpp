@@ -58,17 +58,22 @@ void KestoDecoder::decodeBranch()
     if (bit(0))
         return replaceWithUndefined();
     endBlock();
-    emit<&Op::branchImmediateExchange>(true, offset);
+    emit<&Op::branchImmediateExchange>(offset);
 }
 
 void KestoDecoder::decodeConditionalBranch()
 {
     const std::uint32_t field = bits(26, 26) << 20 | bits(11, 11) << 19 | bits(13, 13) << 18 | bits(21, 16) << 12 | bits(10, 0) << 1;
-    const std::int32_t offset = extractSigned(field, 20, 0);
+    branchIf(bits(25, 22), extractSigned(field, 20, 0));
+}
+
+// With a condition in the instruction itself
+void KestoDecoder::branchIf(std::uint32_t condition, std::int32_t offset)
+{
     notInItBlock();
     result.instructionClass = DecodeResult::ConditionalBranch;
     ops.condition.clearOperations();
-    beginConditional(bits(25, 22), BranchType::Immediate, offset, WFXType::None);
+    beginConditional(condition, BranchType::Immediate);
     noteBranchTarget(offset);
     emit<&Op::branchImmediate>(false, offset);
 }

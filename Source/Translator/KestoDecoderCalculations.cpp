@@ -78,7 +78,7 @@ void KestoDecoder::decodeDataProcessingPlainImmediate()
         if (!checkOperands(rd, {}, {}))
             return;
         const std::uint32_t halfword = bits(19, 16) << 12 | immediate;
-        return isUpper ? emit<&Op::moveKeepHalfword>(rd, halfword, 1) : emit<&Op::moveImmediate>(false, rd, halfword, 0);
+        return isUpper ? emit<&Op::moveKeepHalfword>(rd, halfword, 1) : emit<&Op::moveImmediate>(rd, halfword);
     }
     // ADDW and SUBW, which compute addresses relative to the PC too
     if (bits(21, 20) != (isUpper ? 2 : 0))

@@ -7,16 +7,8 @@ void QorDecoder::decodeInstruction()
     if (condition == noCondition)
         return decodeUnconditional();
     if (condition != DecodedInst::always)
-        beginCondition();
+        beginConditional(condition, branchType());
     decodeConditional();
-}
-
-void QorDecoder::beginCondition()
-{
-    const BranchType branch = branchType();
-    const std::uint32_t wfe = 0x0320F002, wfi = 0x0320F003, instruction = bits(27, 0);
-    beginConditional(bits(31, 28), branch, branch == BranchType::Immediate ? signedBits(23, 0) * 4 : 0,
-                     instruction == wfe ? WFXType::Event : instruction == wfi ? WFXType::Interrupt : WFXType::None);
 }
 
 // How the instruction goes on elsewhere, as far as its word tells.

@@ -15,7 +15,6 @@ private:
     // --- Top level
     void decodeInstruction() override;
     void expectUnconditional() override;
-    void beginCondition();
     BranchType branchType() const;
     void decodeConditional();
     void decodeMultiplyAndExtraLoadStore();

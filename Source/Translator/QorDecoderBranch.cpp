@@ -27,7 +27,7 @@ void QorDecoder::decodeBranchLinkExchange()
 {
     setBranchClass();
     endBlock();
-    emit<&Op::branchImmediateExchange>(true, signedBits(23, 0) * 4 + (bit(24) ? 2 : 0));
+    emit<&Op::branchImmediateExchange>(signedBits(23, 0) * 4 + (bit(24) ? 2 : 0));
 }
 
 void QorDecoder::decodeSupervisorCall()

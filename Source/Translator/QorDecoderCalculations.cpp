@@ -44,7 +44,7 @@ void QorDecoder::decodeMoveWide()
     if (bit(22))
         emit<&Op::moveKeepHalfword>(rd, immediate, 1);
     else
-        emit<&Op::moveImmediate>(false, rd, immediate, 0);
+        emit<&Op::moveImmediate>(rd, immediate);
 }
 
 // --- Multiplication. The result and the accumulator lie where other instructions have their operands.

@@ -93,7 +93,6 @@ enum class AcquireReleaseSemantic_t : std::uint32_t {
 
 // What a conditional instruction does when its condition holds, for whoever watches branches and waits.
 enum class BranchType : std::uint32_t { None, Immediate, Indirect, Return };
-enum class WFXType : std::uint32_t { Event, Interrupt, None };
 
 enum class InstCompileMode : std::uint32_t {
     EntryPoint,    // translated code may be entered here
@@ -116,7 +115,8 @@ enum class BranchTargetValidity : std::uint8_t {
 };
 
 enum class RuvelFpFormat : std::uint32_t { Half = 1, Single, Double };
-constexpr std::uint32_t fpscrRounding = 0xff; // as the control register says
+// Roundings of instructions, as the control register numbers them; the last one is what that says.
+constexpr std::uint32_t toNearest = 0, towardsZero = 3, nearestAway = 4, fpscrRounding = 0xff;
 
 // AArch32 converts to and from either half of a register.
 enum class FpHalfConversion : std::uint8_t { ToSingle, ToDouble, FromSingle, FromDouble, BFloat16FromSingle };

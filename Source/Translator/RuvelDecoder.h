@@ -147,7 +147,7 @@ private:
     // --- System instructions
     void decodeSystem();
     void decodeProcessStateWrite();
-    void writeProcessState(std::uint32_t key, std::uint64_t mask, std::uint64_t value, const char *name = nullptr);
+    void writeProcessState(std::uint64_t mask, std::uint64_t value, const char *name = nullptr);
     void decodeTransactionQuery();
     void decodeBarrier();
     void decodeLegacyTagBlock();

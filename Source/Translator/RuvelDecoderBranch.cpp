@@ -51,7 +51,7 @@ void RuvelDecoder::decodeConditionalBranch()
     const std::int32_t offset = signedBits(23, 5) * 4;
     beginConditionalBranch(condition, offset);
     if (condition < DecodedInst::always)
-        emit<&Op::conditionalSkip>(condition, ops.skip.entryLabel(), BranchType::Immediate, offset, WFXType::None);
+        emit<&Op::conditionalSkip>(condition, ops.skip.entryLabel(), BranchType::Immediate);
     emit<&Op::branchImmediate>(false, offset);
 }
 
@@ -146,11 +146,9 @@ void RuvelDecoder::decodeExceptionGeneration()
     }
     case 0b000'10:
         failTransaction(transactionError, "HVC");
-        emitCheck<&Op::checkHypervisorCall>(immediate, ops.epilogue.entryLabel());
-        return emit<&Op::hypervisorCall>(immediate, false);
+        return emit<&Op::hypervisorCall>(immediate);
     case 0b000'11:
         failTransaction(transactionError, "SMC");
-        emitCheck<&Op::checkSecureMonitorCall>(immediate, 0u, ops.epilogue.entryLabel());
         return emit<&Op::secureMonitorCall>(immediate);
     case 0b001'00:
         failTransaction(transactionDebug, "BKPT");

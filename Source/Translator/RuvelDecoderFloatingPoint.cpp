@@ -9,7 +9,6 @@ using Op = OpEmitter;
 namespace {
 
 constexpr std::uint32_t floatingPointAccess = 0x1FFE5, javascriptAccess = 0x200000; // reasons that deny an instruction
-constexpr std::uint32_t towardsZero = 3, nearestAway = 4;
 
 enum Type : std::uint32_t { SingleType, DoubleType, ReservedType, HalfType };
 

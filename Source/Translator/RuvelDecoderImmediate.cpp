@@ -30,9 +30,9 @@ void RuvelDecoder::decodeAddSubtractImmediate()
             emit<&Op::addImmediate64>(setFlags, destination, baseRegister(), value);
     } else {
         if (bit(30))
-            emit<&Op::subImmediate>(setFlags, destination, baseRegister(), value, 0u);
+            emit<&Op::subImmediate>(setFlags, destination, baseRegister(), value);
         else
-            emit<&Op::addImmediate>(setFlags, destination, baseRegister(), value, 0u);
+            emit<&Op::addImmediate>(setFlags, destination, baseRegister(), value);
     }
 }
 
@@ -77,9 +77,9 @@ void RuvelDecoder::decodeLogicalImmediate()
     }
     const auto value32 = static_cast<std::uint32_t>(value);
     switch (opc) {
-    case 1: return emit<&Op::orrImmediate>(false, destination, rn(), value32, 0u);
-    case 2: return emit<&Op::eorImmediate>(false, destination, rn(), value32, 0u);
-    default: return emit<&Op::andImmediate>(setFlags, destination, rn(), value32, 0u);
+    case 1: return emit<&Op::orrImmediate>(false, destination, rn(), value32);
+    case 2: return emit<&Op::eorImmediate>(false, destination, rn(), value32);
+    default: return emit<&Op::andImmediate>(setFlags, destination, rn(), value32);
     }
 }
 
@@ -96,7 +96,7 @@ void RuvelDecoder::decodeMoveWide()
     if (is64Bit())
         emit<&Op::moveImmediate64>(rd(), value);
     else
-        emit<&Op::moveImmediate>(false, rd(), static_cast<std::uint32_t>(value), 0u);
+        emit<&Op::moveImmediate>(rd(), static_cast<std::uint32_t>(value));
 }
 
 void RuvelDecoder::decodeBitfield()

@@ -74,7 +74,7 @@ void RuvelDecoder::decodeLoadLiteral()
         loads = true;
         switch (opc) {
         case 0: return emit<&Op::loadImmediateOffset>(2u, scalar(number, 2), pc, true, offset, false, false, false);
-        case 1: return emit<&Op::loadImmediateOffset64>(3u, scalar(number, 3), pc, Reg{}, true, offset, false, unordered, true);
+        case 1: return emit<&Op::loadImmediateOffset64>(3u, scalar(number, 3), pc, Reg{}, true, offset, false, unordered);
         default: return emit<&Op::loadQImmediate>(quad(number), pc, true, offset, false);
         }
     }
@@ -84,7 +84,7 @@ void RuvelDecoder::decodeLoadLiteral()
     if (opc == 0)
         emit<&Op::loadImmediateOffset>(2u, rt(), pc, true, offset, false, false, false);
     else
-        emit<&Op::loadImmediateOffset64>(opc == 1 ? 3u : 6u, rt(), pc, Reg{}, true, offset, false, unordered, true);
+        emit<&Op::loadImmediateOffset64>(opc == 1 ? 3u : 6u, rt(), pc, Reg{}, true, offset, false, unordered);
 }
 
 void RuvelDecoder::decodeLoadStoreUnscaledAndIndexed()
@@ -156,9 +156,9 @@ void RuvelDecoder::queueLoadStoreImmediate(const Access &access, std::int32_t of
     if (wide) {
         const Reg written = writeback ? base : Reg{};
         if (isLoad)
-            emit<&Op::loadImmediateOffset64>(size, reg, base, written, index, offset, unprivileged, ordering, true);
+            emit<&Op::loadImmediateOffset64>(size, reg, base, written, index, offset, unprivileged, ordering);
         else
-            emit<&Op::storeImmediateOffset64>(size, reg, base, written, index, offset, unprivileged, ordering, true);
+            emit<&Op::storeImmediateOffset64>(size, reg, base, written, index, offset, unprivileged, ordering);
     } else {
         const bool ordered = ordering != AcquireReleaseSemantic_t::None;
         if (isLoad)
@@ -188,8 +188,8 @@ void RuvelDecoder::decodeLoadStoreRegisterOffset()
         loads = opc == 3;
         stores = !loads;
         if (loads)
-            return emit<&Op::loadQRegisterOffset>(quad(number), baseRegister(), true, true, rm(), extend, amount, false);
-        return emit<&Op::storeQRegisterOffset>(quad(number), baseRegister(), true, true, rm(), extend, amount, false);
+            return emit<&Op::loadQRegisterOffset>(quad(number), baseRegister(), rm(), extend, amount);
+        return emit<&Op::storeQRegisterOffset>(quad(number), baseRegister(), rm(), extend, amount);
     }
     if (!vector && size == 3 && opc == 2) {
         loads = !testBit(number, 3) && extractBits(number, 2, 1) != 3;
@@ -205,9 +205,9 @@ void RuvelDecoder::decodeLoadStoreRegisterOffset()
     stores = !loads;
     if (wide) {
         if (loads)
-            emit<&Op::loadRegisterOffset64>(kind, reg, baseRegister(), true, true, rm(), extend, amount, false);
+            emit<&Op::loadRegisterOffset64>(kind, reg, baseRegister(), rm(), extend, amount);
         else
-            emit<&Op::storeRegisterOffset64>(kind, reg, baseRegister(), true, true, rm(), extend, amount, false);
+            emit<&Op::storeRegisterOffset64>(kind, reg, baseRegister(), rm(), extend, amount);
     } else {
         if (loads)
             emit<&Op::loadRegisterOffset>(kind, reg, baseRegister(), true, true, rm(), extend, amount, false, false);
@@ -254,7 +254,7 @@ void RuvelDecoder::decodeLoadStorePair()
         if (features.memoryTaggingSupportLevel == 0 || form == 0)
             return replaceWithUndefined();
         return emit<&Op::memoryTagStore>(mte::MemoryTagAccessExtent::GranuleAndPair, writeback, !bit(24), false, first, second, base,
-            immediate * 16, true);
+            immediate * 16);
     }
     if (opc == 1 && form == 0)
         return replaceWithUndefined();
@@ -396,7 +396,7 @@ void RuvelDecoder::decode64ByteAccess()
     loads = stores = true;
     const std::uint64_t kind = form == St64bv0 ? 0x1C09800 : withStatus ? 0x1C08800 : 0x1C09000;
     const std::uint64_t syndrome = kind | rtField << 16 | (withStatus ? std::uint64_t{rsField} << 32 : 0);
-    emit<&Op::transfer64Bytes>(rt(), rm(), baseRegister(), form, !withStatus, form != Ld64b, form == St64bv0, syndrome);
+    emit<&Op::transfer64Bytes>(rt(), rm(), baseRegister(), !withStatus, form != Ld64b, form == St64bv0, syndrome);
 }
 
 void RuvelDecoder::decodeLoadRegisterPac()
@@ -414,7 +414,7 @@ void RuvelDecoder::decodeLoadRegisterPac()
     loads = true;
     emit<&Op::authenticatePointer>(authenticated, base, Reg{}, key, true, 0x72000000 | key);
     emit<&Op::loadImmediateOffset64>(3u, rt(), authenticated, writeback ? base : Reg{}, true,
-        signExtend(bits(22, 22) << 9 | bits(20, 12), 10) * 8, false, AcquireReleaseSemantic_t::None, true);
+        signExtend(bits(22, 22) << 9 | bits(20, 12), 10) * 8, false, AcquireReleaseSemantic_t::None);
 }
 
 void RuvelDecoder::decodeLoadStoreMemoryTags()
@@ -426,20 +426,20 @@ void RuvelDecoder::decodeLoadStoreMemoryTags()
     if (form != 0) {
         stores = true;
         return emit<&Op::memoryTagStore>(bit(23) ? Extent::TwoGranules : Extent::OneGranule, bit(10), !bit(11), bit(22),
-            generalOrSp(bits(4, 0)), Reg{}, base, offset, true);
+            generalOrSp(bits(4, 0)), Reg{}, base, offset);
     }
     if (opc == 1) {
         loads = true;
-        return emit<&Op::memoryTagLoad>(Extent::OneGranule, false, rt(), base, offset, true);
+        return emit<&Op::memoryTagLoad>(Extent::OneGranule, rt(), base, offset);
     }
     if (offset != 0 || state.exceptionLevel == 0 || features.memoryTaggingSupportLevel < 2)
         return replaceWithUndefined();
     loads = opc == 3;
     stores = !loads;
     if (loads)
-        emit<&Op::memoryTagLoad>(Extent::Block, false, rt(), base, 0, true);
+        emit<&Op::memoryTagLoad>(Extent::Block, rt(), base, 0);
     else
-        emit<&Op::memoryTagStore>(Extent::Block, false, false, opc == 0, rt(), Reg{}, base, 0, true);
+        emit<&Op::memoryTagStore>(Extent::Block, false, false, opc == 0, rt(), Reg{}, base, 0);
 }
 
 void RuvelDecoder::decodeLegacyMemoryTags()
@@ -453,12 +453,12 @@ void RuvelDecoder::decodeLegacyMemoryTags()
     if (!bit(22)) {
         stores = true;
         return emit<&Op::memoryTagStore>(bit(21) ? Extent::TwoGranules : Extent::OneGranule, bit(10), !bit(11), bit(23), source,
-            Reg{}, baseRegister(), offset, true);
+            Reg{}, baseRegister(), offset);
     }
     if (bit(21) || form != 2 || bit(23))
         return replaceWithUndefined();
     loads = true;
-    emit<&Op::memoryTagLoad>(Extent::OneGranule, false, source, baseRegister(), offset, true);
+    emit<&Op::memoryTagLoad>(Extent::OneGranule, source, baseRegister(), offset);
 }
 
 void RuvelDecoder::decodeMemoryCopySet()
@@ -475,26 +475,18 @@ void RuvelDecoder::decodeMemoryCopySet()
         | (features.mopsOption == 1 ? 0x10000 : 0) | rdField << 10 | rsField << 5 | rnField;
     emitCheck<&Op::memoryCopySetCheck>();
     stores = true;
-    if (isSet) {
-        const bool unprivileged = bit(12), nonTemporal = bit(13);
-        switch (part << 1 | special) {
-        case 0: return emit<&Op::memorySetPrologue>(rd(), rn(), rm(), unprivileged, nonTemporal);
-        case 1: return emit<&Op::memorySetTaggedPrologue>(rd(), rn(), rm(), unprivileged, nonTemporal);
-        case 2: return emit<&Op::memorySetMain>(rd(), rn(), rm(), unprivileged, nonTemporal, syndrome);
-        case 3: return emit<&Op::memorySetTaggedMain>(rd(), rn(), rm(), unprivileged, nonTemporal, syndrome);
-        case 4: return emit<&Op::memorySetEpilogue>(rd(), rn(), rm(), unprivileged, nonTemporal, syndrome);
-        default: return emit<&Op::memorySetTaggedEpilogue>(rd(), rn(), rm(), unprivileged, nonTemporal, syndrome);
-        }
-    }
-    loads = true;
-    switch (part << 1 | special) {
-    case 0: return emit<&Op::memoryCopySetPrologueA>(rd(), rn(), rm(), bit(12), bit(13), bit(14), bit(15));
-    case 1: return emit<&Op::memoryCopySetPrologueB>(rd(), rn(), rm(), bit(12), bit(13), bit(14), bit(15));
-    case 2: return emit<&Op::memoryCopySetMainA>(rd(), rn(), rm(), bit(12), bit(13), bit(14), bit(15), syndrome);
-    case 3: return emit<&Op::memoryCopySetMainB>(rd(), rn(), rm(), bit(12), bit(13), bit(14), bit(15), syndrome);
-    case 4: return emit<&Op::memoryCopySetEpilogueA>(rd(), rn(), rm(), bit(12), bit(13), bit(14), bit(15), syndrome);
-    default: return emit<&Op::memoryCopySetEpilogueB>(rd(), rn(), rm(), bit(12), bit(13), bit(14), bit(15), syndrome);
-    }
+    loads = !isSet;
+    const MemoryBlockInstruction instruction{
+        .destination = static_cast<std::uint8_t>(rdField),
+        .size = static_cast<std::uint8_t>(rnField),
+        .source = static_cast<std::uint8_t>(rsField),
+        .part = static_cast<MemoryBlockInstruction::Part>(part),
+        .isExtended = special,
+        .writesUnprivileged = bit(12),
+        .readsUnprivileged = !isSet && bit(13),
+        .isCopy = !isSet,
+    };
+    emit<&Op::accessMemoryBlock>(instruction, syndrome);
 }
 
 // --- Vector structures: registers that take turns in memory

@@ -171,12 +171,12 @@ void RuvelDecoder::decodeDataProcessingTwoSource()
     case 8: case 9: case 10: case 11: {
         const auto shift = static_cast<ShiftType>(shiftLsl + (opcode & 3));
         if (is64Bit())
-            return emit<&Op::shiftVariable64>(rd(), rn(), shift, rm(), 63u);
-        return emit<&Op::moveRegisterShiftedRegister>(false, rd(), rn(), shift, rm());
+            return emit<&Op::shiftVariable64>(rd(), rn(), shift, rm());
+        return emit<&Op::moveRegisterShiftedRegister>(rd(), rn(), shift, rm());
     }
     case 12:
         if (is64Bit() && features.hasGenericAuthentication)
-            return emit<&Op::genericPointerAuthCode>(rd(), rn(), generalOrSp(bits(20, 16)), PointerAuthentication::Generic);
+            return emit<&Op::genericPointerAuthCode>(rd(), rn(), generalOrSp(bits(20, 16)));
         break;
     case 16: case 17: case 18: case 19: case 20: case 21: case 22: case 23:
         if (features.hasCrc32 && is64Bit() == (bits(11, 10) == 3))

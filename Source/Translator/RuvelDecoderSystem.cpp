@@ -55,20 +55,16 @@ void RuvelDecoder::decodeTransactionQuery()
     emit<&Op::transactionStart>(rt());
 }
 
-void RuvelDecoder::writeProcessState(std::uint32_t key, std::uint64_t mask, std::uint64_t value, const char *name)
+void RuvelDecoder::writeProcessState(std::uint64_t mask, std::uint64_t value, const char *name)
 {
     if (name)
         failTransaction(transactionError, name);
     synchronizes = true;
-    emit<&Op::pstateFieldWriteImmediate>(value, mask, key);
+    emit<&Op::pstateFieldWriteImmediate>(value, mask);
 }
 
 void RuvelDecoder::decodeProcessStateWrite()
 {
-    // The system registers that hold the same fields.
-    constexpr SysRegEncoding spsel{3, 0, 4, 2, 0}, daif{3, 3, 4, 2, 1}, dit{3, 3, 4, 2, 5}, ssbs{3, 3, 4, 2, 6},
-        tco{3, 3, 4, 2, 7}, allint{3, 0, 4, 3, 0};
-
     const std::uint32_t op1 = bits(18, 16), op2 = bits(7, 5), immediate = bits(11, 8);
     const std::uint64_t flag = immediate & 1;
     const bool privileged = state.exceptionLevel >= 1;
@@ -111,29 +107,27 @@ void RuvelDecoder::decodeProcessStateWrite()
     case 005:
         if (!privileged || !isWritable(SpselField))
             break;
-        return writeProcessState(spsel.key(), 1, immediate, "MSR SPSel");
+        return writeProcessState(1, immediate, "MSR SPSel");
     case 010:
         if (!features.hasNmi || !privileged || immediate > 1)
             break;
         if (state.exceptionLevel == 1 && immediate != 0)
             emitCheck<&Op::allInterruptMaskTrapCheck>();
-        return writeProcessState(allint.key(), 0x2000, flag << 13);
+        return writeProcessState(0x2000, flag << 13);
     case 031:
         if (features.pstateSsbsType != 2 || !isWritable(SsbsField))
             break;
-        return writeProcessState(ssbs.key(), 0x1000, flag << 12, "MSR SSBS");
+        return writeProcessState(0x1000, flag << 12, "MSR SSBS");
     case 032:
         if (!features.hasPstateDit || !isWritable(DitField))
             break;
-        emit<&Op::setDataIndependentTiming>(flag != 0);
-        return writeProcessState(dit.key(), 0x1000000, flag << 24, "MSR DIT");
+        return writeProcessState(0x1000000, flag << 24, "MSR DIT");
     case 034:
         if (features.memoryTaggingSupportLevel == 0)
             break;
         if (features.memoryTaggingSupportLevel < 2 && features.hasMteCtrlBitsStateful == 0)
             return;
-        emit<&Op::tagCheckOverrideWrite>(flag != 0);
-        return writeProcessState(tco.key(), 0x2000000, flag << 25, "MSR TCO");
+        return writeProcessState(0x2000000, flag << 25, "MSR TCO");
     case 036: case 037:
         if (!isWritable(DaifField))
             break;
@@ -141,7 +135,7 @@ void RuvelDecoder::decodeProcessStateWrite()
             constexpr std::uint32_t trappedMsr = 0x620013E0;
             emitCheck<&Op::pstateDaifAccessCheck>(trappedMsr | (op2 << 3 | op1) << 14 | immediate << 1);
         }
-        return writeProcessState(daif.key(), immediate << 6, op2 == 6 ? 0x3C0 : 0);
+        return writeProcessState(immediate << 6, op2 == 6 ? 0x3C0 : 0);
     }
     replaceWithUndefined();
 }
@@ -194,9 +188,9 @@ void RuvelDecoder::decodeLegacyTagBlock()
     if (rt() == baseRegister())
         reportOverlap(UnpredictableDecodeModifier::Rn, UnpredictableDecodeModifier::Rt);
     if (loads)
-        emit<&Op::memoryTagLoad>(mte::MemoryTagAccessExtent::Block, false, rt(), baseRegister(), 0, true);
+        emit<&Op::memoryTagLoad>(mte::MemoryTagAccessExtent::Block, rt(), baseRegister(), 0);
     else
-        emit<&Op::memoryTagStore>(mte::MemoryTagAccessExtent::Block, false, true, false, rt(), Reg{}, baseRegister(), 0, true);
+        emit<&Op::memoryTagStore>(mte::MemoryTagAccessExtent::Block, false, true, false, rt(), Reg{}, baseRegister(), 0);
 }
 
 void RuvelDecoder::decodeSystemRegister()
@@ -215,11 +209,11 @@ void RuvelDecoder::decodeSystemRegister()
 
     const std::uint32_t key = SysRegEncoding{op0, op1, crn, crm, op2}.key();
     if (bit(21)) {
-        emitCheck<&Op::systemRegisterReadCheck>(rt(), key, ops.epilogue.entryLabel(), word, trappedVectorAccess);
+        emitCheck<&Op::systemRegisterReadCheck>(rt(), key, ops.epilogue.entryLabel());
         emit<&Op::systemRegisterRead>(rt(), key);
     } else {
         mayChangeState = true;
-        emitCheck<&Op::systemRegisterWriteCheck>(rt(), key, ops.epilogue.entryLabel(), word, trappedVectorAccess);
+        emitCheck<&Op::systemRegisterWriteCheck>(rt(), key, ops.epilogue.entryLabel());
         emit<&Op::systemRegisterWrite>(rt(), key);
     }
 }

@@ -12,8 +12,6 @@ using namespace vectors;
 
 namespace {
 
-constexpr std::uint32_t towardsZero = 3;
-
 enum class Group : std::uint8_t { None, Integer, Long, Float, HalfToSingle, Complex, RoundingDoubling, Dot };
 
 struct ElementRow {
@@ -164,7 +162,7 @@ void RuvelDecoder::decodeVectorCopy()
         checkVectorAccess(index == 0);
         if (quad)
             return emit<&Op::vectorElementToRegister>(rd(), vn(), size, true, index);
-        return emit<&Op::vectorElementToGeneral>(rd(), vn(), size, true, index);
+        return emit<&Op::vectorElementToGeneral>(rd(), vn(), size, index);
     case 7:
         if ((size == 3) != quad)
             break;

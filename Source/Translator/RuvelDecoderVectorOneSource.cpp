@@ -10,7 +10,6 @@ using enum VectorOneSource;
 namespace {
 
 constexpr VectorElement Any = VectorElement::Integer, Sign = VectorElement::SignedInteger, Float = VectorElement::Float;
-constexpr std::uint32_t nearestAway = 4;
 
 using Row = std::optional<VectorOneSource>;
 

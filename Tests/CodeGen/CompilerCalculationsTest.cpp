@@ -183,9 +183,9 @@ TEST(Calculations, ShiftTheSecondOperand)
         }
         if (type > shiftRor)
             continue;
-        cases.push_back({"shift by a register, 32", [=](C &c) { c.moveRegisterShiftedRegister(false, x(0), x(1), type, x(2)); },
+        cases.push_back({"shift by a register, 32", [=](C &c) { c.moveRegisterShiftedRegister(x(0), x(1), type, x(2)); },
             [=](U64 a, U64 b, unsigned nzcv) { return Result{truncate(32, shifted(32, type, a, b % 32)), nzcv}; }});
-        cases.push_back({"shift by a register, 64", [=](C &c) { c.shiftVariable64(x(0), x(1), type, x(2), 63); },
+        cases.push_back({"shift by a register, 64", [=](C &c) { c.shiftVariable64(x(0), x(1), type, x(2)); },
             [=](U64 a, U64 b, unsigned nzcv) { return Result{shifted(64, type, a, b % 64), nzcv}; }});
     }
     check(cases);
@@ -196,9 +196,9 @@ TEST(Calculations, TakeConstants)
     std::vector<Case> cases;
     for (U64 constant : {U64{0}, U64{1}, U64{0xfff000}, U64{0xffffffff}, U64{0x80000000}, U64{0x00ff00ff00ff00ff}, ~U64{0xff}}) {
         const U32 narrow = U32(constant);
-        const auto all = [&](const char *name, void (C::*narrowMethod)(bool, Reg, Reg, U32, U32), void (C::*wideMethod)(bool, Reg, Reg, U64),
+        const auto all = [&](const char *name, void (C::*narrowMethod)(bool, Reg, Reg, U32), void (C::*wideMethod)(bool, Reg, Reg, U64),
                              std::function<Result(unsigned, U64, U64)> result) {
-            cases.push_back({name, [=](C &c) { (c.*narrowMethod)(true, x(0), x(1), narrow, 0); },
+            cases.push_back({name, [=](C &c) { (c.*narrowMethod)(true, x(0), x(1), narrow); },
                 [=](U64 a, U64, unsigned) { return result(32, a, narrow); }});
             cases.push_back({name, [=](C &c) { (c.*wideMethod)(false, x(0), x(1), constant); },
                 [=](U64 a, U64, unsigned nzcv) { return Result{result(64, a, constant).value, nzcv}; }});
@@ -211,7 +211,7 @@ TEST(Calculations, TakeConstants)
         all("ADD", &C::addImmediate, &C::addImmediate64, [](unsigned width, U64 a, U64 b) { return addWithCarry(width, a, b, 0); });
         all("SUB", &C::subImmediate, &C::subImmediate64, [](unsigned width, U64 a, U64 b) { return addWithCarry(width, a, ~b, 1); });
         cases.push_back({"MOV 64", [=](C &c) { c.moveImmediate64(x(0), constant); }, [=](U64, U64, unsigned nzcv) { return Result{constant, nzcv}; }});
-        cases.push_back({"MOV 32", [=](C &c) { c.moveImmediate(false, x(0), narrow, 0); }, [=](U64, U64, unsigned nzcv) { return Result{narrow, nzcv}; }});
+        cases.push_back({"MOV 32", [=](C &c) { c.moveImmediate(x(0), narrow); }, [=](U64, U64, unsigned nzcv) { return Result{narrow, nzcv}; }});
     }
     for (unsigned index = 0; index < 4; ++index) {
         const U64 field = U64{0xffff} << 16 * index, value = U64{0x9234} << 16 * index;
@@ -285,7 +285,7 @@ TEST(Calculations, ConditionsHoldBehindTheComparisonAndWhenEnteredFromElsewhere)
         for (unsigned condition = 0; condition < 16; ++condition) {
             GuestMachine machine({comparison, [=](C &c) {
                                       CGLabel failed;
-                                      c.conditionalSkip(condition, failed, BranchType::Immediate, 0x2000, WFXType::None);
+                                      c.conditionalSkip(condition, failed, BranchType::Immediate);
                                       c.branchImmediate(false, 0x2000);
                                       c.placeLabel(failed);
                                   }});

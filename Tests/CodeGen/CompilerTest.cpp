@@ -43,7 +43,7 @@ std::vector<GuestMachine::Instruction> loop()
         [](C &c) { c.subImmediate64(true, x(1), x(1), 1); },
         [](C &c) {
             CGLabel end;
-            c.conditionalSkip(1, end, BranchType::Immediate, -8, WFXType::None); // b.ne
+            c.conditionalSkip(1, end, BranchType::Immediate); // b.ne
             c.branchImmediate(false, -8);
             c.placeLabel(end);
         },
@@ -125,10 +125,11 @@ TEST(Compiler, RaisesExceptionsAtTheInstruction)
         {"undefined", [](C &c) { c.undefinedInstruction(); }, 1, 0x02000000, 0},
         {"an operation that isn't there", [](C &c) { c.transactionCommit(); }, 1, 0x02000000, 0},
         {"SVC", [](C &c) { c.supervisorCall(7, false); }, 1, 0x56000007, 4},
-        {"HVC", [](C &c) { c.hypervisorCall(7, false); }, 2, 0x5A000007, 4},
+        {"SVC where transactions exist", [](C &c) { c.failTransactionIfActive(0x80000, "SVC"), c.supervisorCall(7, false); }, 1, 0x56000007, 4},
+        {"HVC", [](C &c) { c.hypervisorCall(7); }, 2, 0x5A000007, 4},
         {"SMC", [](C &c) { c.secureMonitorCall(7); }, 3, 0x5E000007, 4},
         {"BRK", [](C &c) { c.breakpointInstruction(7); }, 1, 0xF2000007, 0},
-        {"misaligned stack pointer", [](C &c) { c.loadImmediateOffset64(3, x(5), stackPointer, zero, true, 8, false, AcquireReleaseSemantic_t::None, true); },
+        {"misaligned stack pointer", [](C &c) { c.loadImmediateOffset64(3, x(5), stackPointer, zero, true, 8, false, AcquireReleaseSemantic_t::None); },
             1, 0x9A000000, 0},
     };
     for (const auto &test : cases) {
@@ -153,11 +154,11 @@ TEST(Compiler, AnAbortedAccessChangesNothingAndDescribesItself)
         GuestMachine::Instruction emit;
         std::uint32_t syndrome;
     } cases[] = {
-        {"ldr x5, [x0, #8]", [](C &c) { c.loadImmediateOffset64(3, x(5), x(0), zero, true, 8, false, plain, true); }, 0x03C58000},
+        {"ldr x5, [x0, #8]", [](C &c) { c.loadImmediateOffset64(3, x(5), x(0), zero, true, 8, false, plain); }, 0x03C58000},
         {"ldrsb w5, [x0]", [](C &c) { c.loadImmediateOffset(4, x(5), x(0), true, 0, false, false, false); }, 0x03250000},
-        {"ldr x5, [x0, #8]!", [](C &c) { c.loadImmediateOffset64(3, x(5), x(0), x(0), true, 8, false, plain, true); }, 0x02000000},
-        {"stlr x5, [x0]", [](C &c) { c.storeImmediateOffset64(3, x(5), x(0), zero, true, 0, false, ordered, true); }, 0x03C5C000},
-        {"misaligned ldar x5, [x1]", [](C &c) { c.loadImmediateOffset64(3, x(5), x(1), zero, true, 0, false, ordered, true); }, 0x03C5C000},
+        {"ldr x5, [x0, #8]!", [](C &c) { c.loadImmediateOffset64(3, x(5), x(0), x(0), true, 8, false, plain); }, 0x02000000},
+        {"stlr x5, [x0]", [](C &c) { c.storeImmediateOffset64(3, x(5), x(0), zero, true, 0, false, ordered); }, 0x03C5C000},
+        {"misaligned ldar x5, [x1]", [](C &c) { c.loadImmediateOffset64(3, x(5), x(1), zero, true, 0, false, ordered); }, 0x03C5C000},
         {"ldp x5, x6, [x0], #8", [](C &c) { c.loadPair64(3, x(5), x(6), x(0), false, 8, true, false); }, 0x02000000},
     };
     for (const auto &test : cases) {
@@ -174,10 +175,39 @@ TEST(Compiler, AnAbortedAccessChangesNothingAndDescribesItself)
     }
 }
 
+TEST(Compiler, ReportsConditions)
+{
+    std::uint32_t passed = 0, failed = 0, branches = 0, skippedBranches = 0;
+    GuestMachine machine([&] {
+        std::vector<GuestMachine::Instruction> instructions = loop();
+        // Only code that is written from here on reports anything.
+        instructions.insert(instructions.begin(), [&](C &) {
+            const CoreTraceSources &traces = *machine.core.state.traces;
+            traces[CoreTrace::CcPass]->RegisterCounter32(&passed);
+            traces[CoreTrace::CcFail]->RegisterCounter32(&failed);
+            traces[CoreTrace::BraDir]->RegisterCounter32(&branches);
+            traces[CoreTrace::BraDirFail]->RegisterCounter32(&skippedBranches);
+        });
+        return instructions;
+    }());
+    machine.x(1) = 2; // cbz fails, b.ne passes once
+    machine.run();
+    EXPECT_EQ(machine.x(1), 0u);
+    EXPECT_EQ(passed, 1u);
+    EXPECT_EQ(failed, 2u);
+    EXPECT_EQ(branches, 1u);
+    EXPECT_EQ(skippedBranches, 2u);
+}
+
 TEST(Compiler, LoadsExtendAndStoresTruncate)
 {
     const auto load = [](std::uint32_t size, bool to64) {
-        return [=](C &c) { c.loadImmediateOffset64(size, x(0), x(1), zero, true, 8, false, AcquireReleaseSemantic_t::None, to64); };
+        return [=](C &c) {
+            if (to64)
+                c.loadImmediateOffset64(size, x(0), x(1), zero, true, 8, false, AcquireReleaseSemantic_t::None);
+            else
+                c.loadImmediateOffset(size, x(0), x(1), true, 8, false, false, false);
+        };
     };
     const struct {
         const char *instruction;
@@ -192,7 +222,7 @@ TEST(Compiler, LoadsExtendAndStoresTruncate)
         {"LDRSB to 64", load(4, true), 0xfffffffffffffff8},
         {"LDRSH to 64", load(5, true), 0xfffffffffffff7f8},
         {"LDRSW", load(6, true), 0xfffffffff5f6f7f8},
-        {"register offset", [](C &c) { c.loadRegisterOffset64(3, x(0), x(1), true, true, x(2), extendSxtw, 3, false); }, 0xf1f2f3f4f5f6f7f8},
+        {"register offset", [](C &c) { c.loadRegisterOffset64(3, x(0), x(1), x(2), extendSxtw, 3); }, 0xf1f2f3f4f5f6f7f8},
     };
     for (const auto &test : loads) {
         GuestMachine machine({test.emit});
@@ -204,7 +234,7 @@ TEST(Compiler, LoadsExtendAndStoresTruncate)
         EXPECT_EQ(machine.x(0), test.value) << test.instruction;
     }
     for (unsigned size = 0; size < 4; ++size) {
-        GuestMachine machine({[=](C &c) { c.storeImmediateOffset64(size, x(0), x(1), zero, true, 8, false, AcquireReleaseSemantic_t::None, true); }});
+        GuestMachine machine({[=](C &c) { c.storeImmediateOffset64(size, x(0), x(1), zero, true, 8, false, AcquireReleaseSemantic_t::None); }});
         machine.x(0) = ~0ull;
         machine.x(1) = GuestMemory::base;
         machine.run();
@@ -215,8 +245,8 @@ TEST(Compiler, LoadsExtendAndStoresTruncate)
 TEST(Compiler, WritesTheAddressBack)
 {
     GuestMachine machine({
-        [](C &c) { c.storeImmediateOffset64(3, x(0), x(1), x(1), true, 8, false, AcquireReleaseSemantic_t::None, true); },   // str x0, [x1, #8]!
-        [](C &c) { c.loadImmediateOffset64(3, x(2), x(1), x(1), false, -8, false, AcquireReleaseSemantic_t::None, true); }, // ldr x2, [x1], #-8
+        [](C &c) { c.storeImmediateOffset64(3, x(0), x(1), x(1), true, 8, false, AcquireReleaseSemantic_t::None); },   // str x0, [x1, #8]!
+        [](C &c) { c.loadImmediateOffset64(3, x(2), x(1), x(1), false, -8, false, AcquireReleaseSemantic_t::None); }, // ldr x2, [x1], #-8
         [](C &c) { c.storePair64(3, x(0), x(1), x(1), true, 32, true, false); },                                             // stp x0, x1, [x1, #32]!
         [](C &c) { c.loadPair64(3, x(3), x(4), x(1), false, 16, true, false); },                                             // ldp x3, x4, [x1], #16
         [](C &c) { c.loadPair64(6, x(5), x(6), x(1), true, -16, false, false); },                                            // ldpsw x5, x6, [x1, #-16]
@@ -319,7 +349,7 @@ TEST(Compiler, MovesSystemRegisters)
         [=](C &c) { c.systemRegisterRead(x(2), nzcv); },
         [=](C &c) {
             CGLabel end;
-            c.systemRegisterWriteCheck(x(1), currentEL, end, 0, 0);
+            c.systemRegisterWriteCheck(x(1), currentEL, end);
             c.placeLabel(end);
         },
     });
@@ -337,7 +367,7 @@ TEST(Compiler, MovesVectorRegistersWhole)
         [=](C &c) { c.loadQImmediate(q1, x(1), true, 0, false); },
         [=](C &c) { c.storeQPair(q1, q1, x(1), true, 32, false); },
         [=](C &c) { c.loadQPair(q2, q1, x(1), true, 32, false); },
-        [=](C &c) { c.loadImmediateOffset64(3, d3, x(1), zero, true, 8, false, AcquireReleaseSemantic_t::None, true); },
+        [=](C &c) { c.loadImmediateOffset64(3, d3, x(1), zero, true, 8, false, AcquireReleaseSemantic_t::None); },
     });
     for (unsigned i = 0; i < 16; ++i)
         machine.memory.bytes[i] = i + 1;

@@ -13,7 +13,6 @@ constexpr struct Format {
 
 constexpr U32 toFlags = 0xEEF1FA10; // vmrs APSR_nzcv, fpscr
 
-constexpr U32 v(U32 word, U32 d, U32 n, U32 m = 0) { return word | d | n << 5 | m << 16; }
 // A64 instructions on the operands where the comparison puts them.
 constexpr U32 fmul = v(0x1E200800, 3, 1, 2), fadd = v(0x1E202800, 0, 0, 3), negateProduct = v(0x1E214000, 3, 3), negateAddend = v(0x1E214000, 0, 0);
 

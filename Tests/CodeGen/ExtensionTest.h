@@ -9,6 +9,12 @@
 #include <random>
 #include <string>
 
+// An A64 instruction on vector registers.
+constexpr std::uint32_t v(std::uint32_t word, std::uint32_t d, std::uint32_t n, std::uint32_t m = 0)
+{
+    return word | d | n << 5 | m << 16;
+}
+
 // Compares floating-point and vector instructions of AArch32 with A64 instructions that do the same. Those find the old
 // destination in V0, the sources in V1 and V2, and leave the result in V0; what V2 holds afterwards belongs into the register
 // that the second source came from.

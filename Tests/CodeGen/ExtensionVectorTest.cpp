@@ -6,9 +6,6 @@ namespace {
 
 using U32 = std::uint32_t;
 
-// A64 vector instructions on the operands where the comparison puts them
-constexpr U32 v(U32 word, U32 d, U32 n, U32 m = 0) { return word | d | n << 5 | m << 16; }
-
 class ExtensionVectors : public Extensions {
 protected:
     struct Registers {

@@ -4,6 +4,9 @@
 #include "Translator/InstructionWord.h"
 #include "Translator/RecordingEmitter.h"
 
+#include <gtest/gtest.h>
+
+#include <initializer_list>
 #include <string>
 #include <vector>
 
@@ -61,3 +64,17 @@ private:
 
     RecordingEmitter emitter;
 };
+
+inline constexpr const char *undefined = "undefinedInstructionNotified()";
+
+struct DecoderCase {
+    const char *instruction;
+    std::uint32_t word;
+    const char *operations;
+};
+
+inline void expectOperations(DecoderFixture &fixture, std::initializer_list<DecoderCase> cases)
+{
+    for (const DecoderCase &test : cases)
+        EXPECT_EQ(fixture.decode(test.word), test.operations) << test.instruction;
+}

@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr const char *undefined = "undefinedInstructionNotified()";
-
 // "5:1,0": the kind of a case and its values.
 std::string reportsOf(UnpredictablePolicy &policy)
 {
@@ -30,16 +28,16 @@ TEST(Dovov3Decoder, TranslatesSystemInstructions)
     } cases[] = {
         {"mrs r0, cpsr", a32, 0xE10F0000, "readStatusRegister(r0, 3840)"},
         {"mrs r0, cpsr", t32, 0xF3EF8000, "readStatusRegister(r0, 3840)"},
-        {"msr cpsr_c, #0x1f", a32, 0xE321F01F, "writeStatusRegisterImmediate(31, 256); checkSignals(1, 0)"},
-        {"msr spsr_fsxc, r3", a32, 0xE16FF003, "writeStatusRegister(r3, 0x1f00); checkSignals(1, 0)"},
-        {"msr sp_usr, r1", a32, 0xE125F201, "checkBankedRegister(1312); writeStatusRegister(r1, 1312); checkSignals(1, 0)"},
-        {"msr sp_usr, r1", t32, 0xF3818520, "checkBankedRegister(1312); writeStatusRegister(r1, 1312); checkSignals(1, 0)"},
+        {"msr cpsr_c, #0x1f", a32, 0xE321F01F, "writeStatusRegisterImmediate(31, 256); checkSignals()"},
+        {"msr spsr_fsxc, r3", a32, 0xE16FF003, "writeStatusRegister(r3, 0x1f00); checkSignals()"},
+        {"msr sp_usr, r1", a32, 0xE125F201, "checkBankedRegister(1312); writeStatusRegister(r1, 1312); checkSignals()"},
+        {"msr sp_usr, r1", t32, 0xF3818520, "checkBankedRegister(1312); writeStatusRegister(r1, 1312); checkSignals()"},
         {"mrs r2, spsr_svc", a32, 0xE1422300, "checkBankedRegister(0x1230); readStatusRegister(r2, 0x1230)"},
         {"mrs r2, spsr_svc", t32, 0xF3F28230, "checkBankedRegister(0x1230); readStatusRegister(r2, 0x1230)"},
-        {"cpsid if, #0x13", a32, 0xF10E00D3, "changeProcessorState(211, 223); checkSignals(1, 0)"},
-        {"cpsie i", t32, 0xB662, "changeProcessorState(0, 128); checkSignals(1, 0)"},
-        {"cps #0x1f", t32, 0xF3AF811F, "changeProcessorState(31, 31); checkSignals(1, 0)"},
-        {"setend be", a32, 0xF1010200, "checkSetEndianness(); changeProcessorState(512, 512); checkSignals(1, 0)"},
+        {"cpsid if, #0x13", a32, 0xF10E00D3, "changeProcessorState(211, 223); checkSignals()"},
+        {"cpsie i", t32, 0xB662, "changeProcessorState(0, 128); checkSignals()"},
+        {"cps #0x1f", t32, 0xF3AF811F, "changeProcessorState(31, 31); checkSignals()"},
+        {"setend be", a32, 0xF1010200, "checkSetEndianness(); changeProcessorState(512, 512); checkSignals()"},
         {"yield", a32, 0xE320F001, ""},
         {"sevl", t32, 0xBF50, "sendEventLocal()"},
         {"dmb ishst", a32, 0xF57FF05A, "dataMemoryBarrier(2, 2)"},
@@ -53,7 +51,7 @@ TEST(Dovov3Decoder, TranslatesSystemInstructions)
         {"eret", t32, 0xF3DE8F00, "exceptionReturn()"},
         {"srsdb sp!, #0x13", a32, 0xF96D0513, "storeReturnState(1, 0, 19, 1)"},
         {"rfeia r2", t32, 0xE992C000, "returnFromException(0, 1, r2, 0)"},
-        {"mcr p15, 0, r0, c1, c0, 0", a32, 0xEE010F10, "moveToCoprocessor(0xee010f10, r0, 0xfe00400); checkSignals(1, 0)"},
+        {"mcr p15, 0, r0, c1, c0, 0", a32, 0xEE010F10, "moveToCoprocessor(0xee010f10, r0, 0xfe00400); checkSignals()"},
         {"mrrc p15, 1, r2, r3, c4", a32, 0xEC532F14, "moveFromCoprocessorPair(0xec532f14, r2, r3, 0x13e10c49)"},
         {"stc p14, c5, [r1], #4", a32, 0xECA15E01, "moveFromCoprocessor(0xee100e15, t0, 0x1be01032); storeImmediateOffset(2, t0, r1, 0, 4, 1, 0, 0)"},
         {"ldc p14, c5, [r1, #-8]", t32, 0xED115E02, "loadImmediateOffset(2, t0, r1, 1, -8, 0, 0, 0); moveToCoprocessor(0xee000e15, t0, 0x1ae02025)"},
@@ -71,22 +69,16 @@ TEST(Dovov3Decoder, LeavesLittleForHaltedCores)
 {
     DecoderFixture fixture(InstructionSet::T32);
     fixture.state.debugState = true;
-    const struct {
-        const char *instruction;
-        std::uint32_t word;
-        const char *operations;
-    } cases[] = {
+    expectOperations(fixture, {
         {"nop", 0xBF00, undefined},
         {"nop.w", 0xF3AF8000, ""},
         {"wfe.w", 0xF3AF8002, ""},
         {"push.w {lr}", 0xE92D4000, undefined},
         {"ldr.w r1, [r0]", 0xF8D01000, "loadImmediateOffset(2, r1, r0, 1, 0, 0, 0, 0)"},
-        {"movw r0, #1", 0xF2400001, "moveImmediate(0, r0, 1, 0)"},
+        {"movw r0, #1", 0xF2400001, "moveImmediate(r0, 1)"},
         {"dcps3", 0xF78F8003, "checkDebugChangeState(3); debugChangeState(3)"},
         {"eret", 0xF3DE8F00, "debugStateReturn()"},
-    };
-    for (const auto &test : cases)
-        EXPECT_EQ(fixture.decode(test.word), test.operations) << test.instruction;
+    });
 }
 
 TEST(Dovov3Decoder, ReportsWhatIsUnpredictable)
@@ -126,13 +118,6 @@ TEST(Dovov3Decoder, ReportsWhatIsUnpredictable)
         QORv8UnpredictablePolicy policy({});
         DecoderFixture fixture(test.set);
         fixture.features.hasCrc32 = true;
-    fixture.features.floatingPointVersion = 5;
-    fixture.features.advancedSimdVersion = 1;
-    fixture.features.mvfr0 = 0x10110222;
-    fixture.features.mvfr1 = 0x13211111;
-    fixture.features.hasHalfDoubleConversion = fixture.features.hasSimdDirectedRounding = fixture.features.hasSimdMaxMinNumber = true;
-    fixture.features.hasFp16 = fixture.features.hasRoundingDoublingMultiplyAccumulate = true;
-    fixture.features.hasAes = fixture.features.hasSha1 = fixture.features.hasSha256 = true;
         fixture.decoder->setUnpredictablePolicy(&policy);
         EXPECT_EQ(fixture.decode(test.word), test.operations) << test.instruction;
         EXPECT_EQ(reportsOf(policy), test.reports) << test.instruction;
@@ -142,11 +127,7 @@ TEST(Dovov3Decoder, ReportsWhatIsUnpredictable)
 TEST(Dovov3Decoder, TranslatesCalculationsOfOneHalfword)
 {
     DecoderFixture fixture(InstructionSet::T32);
-    const struct {
-        const char *instruction;
-        std::uint32_t word;
-        const char *operations;
-    } cases[] = {
+    expectOperations(fixture, {
         {"lsrs r0, r1, #32", 0x0808, "dataProcessing(13, 1, r0, zr, r1 lsr 32)"},
         {"subs r0, r1, #7", 0x1FC8, "dataProcessing(2, 1, r0, r1, 7)"},
         {"rors r0, r1", 0x41C8, "dataProcessing(13, 1, r0, zr, r0 ror r1)"},
@@ -158,7 +139,5 @@ TEST(Dovov3Decoder, TranslatesCalculationsOfOneHalfword)
         {"uxtb r0, r1", 0xB2C8, "unsignedBitfieldMove32(r0, r1, 0, 7)"},
         {"rev16 r0, r1", 0xBA48, "reverse32(r0, r1, 8)"},
         {"revsh r0, r1", 0xBAC8, "reverse32(r0, r1, 24); signedBitfieldMove32(r0, r0, 16, 31)"},
-    };
-    for (const auto &test : cases)
-        EXPECT_EQ(fixture.decode(test.word), test.operations) << test.instruction;
+    });
 }

@@ -4,14 +4,6 @@
 
 namespace {
 
-struct Case {
-    const char *instruction;
-    std::uint32_t word;
-    const char *operations;
-};
-
-constexpr const char *undefined = "undefinedInstructionNotified()";
-
 class ExtensionDecoder : public testing::Test {
 protected:
     ExtensionDecoder()
@@ -22,9 +14,9 @@ protected:
         fixture.features.mvfr1 = 0x12111111;
     }
     // Without the syndromes of traps
-    void expectOperations(std::initializer_list<Case> cases)
+    void expectOperations(std::initializer_list<DecoderCase> cases)
     {
-        for (const Case &c : cases) {
+        for (const DecoderCase &c : cases) {
             std::string operations = fixture.decode(c.word);
             if (const auto syndrome = operations.find(", 0x23"); syndrome != std::string::npos)
                 operations.erase(syndrome, operations.find(')', syndrome) - syndrome);

@@ -45,6 +45,8 @@ private:
             printAddress(stream, value);
         else if constexpr (std::is_same_v<Value, StructureTransfer>)
             printStructures(stream, value);
+        else if constexpr (std::is_same_v<Value, MemoryBlockInstruction>)
+            stream << (value.isCopy ? "copy " : "set ") << value.kind();
         else if constexpr (std::is_same_v<Value, CGLabel>)
             stream << "label";
         else if constexpr (std::is_enum_v<Value>)

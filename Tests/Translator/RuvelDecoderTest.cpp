@@ -7,37 +7,19 @@
 
 #include <random>
 
-namespace {
-
-struct Case {
-    const char *instruction;
-    std::uint32_t word;
-    const char *operations;
-};
-
-void expectOperations(DecoderFixture &fixture, std::initializer_list<Case> cases)
-{
-    for (const Case &c : cases)
-        EXPECT_EQ(fixture.decode(c.word), c.operations) << c.instruction;
-}
-
-constexpr const char *undefined = "undefinedInstructionNotified()";
-
-}
-
 TEST(RuvelDecoder, TranslatesConstantOperands)
 {
     DecoderFixture fixture;
     expectOperations(fixture, {
-        {"add w3, w3, #2", 0x11000863, "addImmediate(0, x3, x3, 2, 0)"},
+        {"add w3, w3, #2", 0x11000863, "addImmediate(0, x3, x3, 2)"},
         {"mov sp, x1", 0x9100003F, "addImmediate64(0, sp, x1, 0)"},
-        {"cmn w0, #4", 0x3100101F, "addImmediate(1, zr, x0, 4, 0)"},
+        {"cmn w0, #4", 0x3100101F, "addImmediate(1, zr, x0, 4)"},
         {"add x0, x0, #1, lsl #12", 0x91400400, "addImmediate64(0, x0, x0, 0x1000)"},
         {"tst x2, #1", 0xF240005F, "andImmediate64(1, zr, x2, 1)"},
         {"and sp, x0, #0xfffffffffffffff0", 0x927CEC1F, "andImmediate64(0, sp, x0, 0xfffffffffffffff0)"},
         {"orr x5, x0, #0x8000000000000000", 0xB2410005, "orrImmediate64(0, x5, x0, 0x8000000000000000)"},
-        {"orr w0, w0, #0xf0f0f0f0", 0x32040C00 | 0x3 << 14, "orrImmediate(0, x0, x0, 0xf0f0f0f0, 0)"},
-        {"mov w0, #-1", 0x12800000, "moveImmediate(0, x0, 0xffffffff, 0)"},
+        {"orr w0, w0, #0xf0f0f0f0", 0x32040C00 | 0x3 << 14, "orrImmediate(0, x0, x0, 0xf0f0f0f0)"},
+        {"mov w0, #-1", 0x12800000, "moveImmediate(x0, 0xffffffff)"},
         {"movz w0, #1, lsl #32", 0x52C00020, undefined},
         {"movk x2, #15, lsl #16", 0xF2A001E2, "moveKeepHalfword64(x2, 15, 1)"},
         {"adr x0, . - 1", 0x70FFFFE0, "addressOfAlignedPc(x0, -1)"},
@@ -64,7 +46,7 @@ TEST(RuvelDecoder, TranslatesRegisterOperands)
         {"cset x5, gt", 0x9A9FD7E5, "conditionalSelectIncrement64(x5, zr, zr, 13)"},
         {"rev x3, x0", 0xDAC00C03, "reverse64(x3, x0, 56)"},
         {"rev32 of a W register", 0x5AC00C03, undefined},
-        {"ror x0, x0, x12", 0x9ACC2C00, "shiftVariable64(x0, x0, 4, x12, 63)"},
+        {"ror x0, x0, x12", 0x9ACC2C00, "shiftVariable64(x0, x0, 4, x12)"},
         {"mul w0, w1, w2", 0x1B027C20, "multiply(0, 0, x0, x1, x2, zr)"},
         {"smaddl x4, w4, w9, x7", 0x9B291C84, "multiplyAdd64(1, x4, x4, x9, x7, 0, 1)"},
         {"umulh x14, x0, x3", 0x9BC37C0E, "unsignedMultiplyHigh64(x14, x0, x3)"},
@@ -77,17 +59,17 @@ TEST(RuvelDecoder, TranslatesLoadsAndStores)
     DecoderFixture fixture;
     expectOperations(fixture, {
         {"ldrsb w0, [x0]", 0x39C00000, "loadImmediateOffset(4, x0, x0, 1, 0, 0, 0, 0)"},
-        {"ldrsw x1, [x2, #4]", 0xB9800441, "loadImmediateOffset64(6, x1, x2, zr, 1, 4, 0, 0, 1)"},
-        {"str xzr, [x1], #8", 0xF800843F, "storeImmediateOffset64(3, zr, x1, x1, 0, 8, 0, 0, 1)"},
+        {"ldrsw x1, [x2, #4]", 0xB9800441, "loadImmediateOffset64(6, x1, x2, zr, 1, 4, 0, 0)"},
+        {"str xzr, [x1], #8", 0xF800843F, "storeImmediateOffset64(3, zr, x1, x1, 0, 8, 0, 0)"},
         {"sturb w3, [x4, #-1]", 0x381FF083, "storeImmediateOffset(0, x3, x4, 1, -1, 0, 0, 0)"},
-        {"ldr x1, . + 0x50", 0x58000281, "loadImmediateOffset64(3, x1, pc, zr, 1, 80, 0, 0, 1)"},
+        {"ldr x1, . + 0x50", 0x58000281, "loadImmediateOffset64(3, x1, pc, zr, 1, 80, 0, 0)"},
         {"ldr w4, [x20, x19, lsl #2]", 0xB8737A84, "loadRegisterOffset(2, x4, x20, 1, 1, x19, 1, 2, 0, 0)"},
         {"stp x29, x30, [sp, #-16]!", 0xA9BF7BFD, "storePair64(3, x29, x30, sp, 1, -16, 1, 0)"},
         {"ldp x29, x30, [sp], #32", 0xA8C27BFD, "loadPair64(3, x29, x30, sp, 0, 32, 1, 0)"},
         {"ldpsw x0, x1, [x2]", 0x69400440, "loadPair64(6, x0, x1, x2, 1, 0, 0, 0)"},
         {"ldaxr w0, [x1]", 0x885FFC20, "loadExclusive64(2, x0, x1, 1)"},
         {"stxr w2, x0, [x1]", 0xC8027C20, "storeExclusive64(3, x2, x0, x1, 0)"},
-        {"stlr x0, [x1]", 0xC89FFC20, "storeImmediateOffset64(3, x0, x1, zr, 1, 0, 0, 1, 1)"},
+        {"stlr x0, [x1]", 0xC89FFC20, "storeImmediateOffset64(3, x0, x1, zr, 1, 0, 0, 1)"},
         {"prfm pldl1keep, [x0]", 0xF9800000, "prefetchImmediate(0, x0, 0)"},
         {"ldadd without the extension", 0xB8210040, undefined},
         {"ldr s0, [x0] without floating point", 0xBD400000, undefined},
@@ -137,7 +119,7 @@ TEST(RuvelDecoder, TranslatesVectorInstructions)
     fixture.features.advancedSimdVersion = 4;
     fixture.features.hasAes = fixture.features.hasSha256 = fixture.features.hasV87FpEnhancements = true;
     const std::string check = "checkFloatingPointAccess(0x21ffe2, 0x1fe00000); ";
-    const Case cases[] = {
+    const DecoderCase cases[] = {
         {"add v0.4s, v1.4s, v2.4s", 0x4EA28420, "vectorTwoSource(8, u32x4, q0, q1, q2, 0)"},
         {"add v0.1d, v1.1d, v2.1d", 0x0EE28420, undefined},
         {"sub d0, d1, d2", 0x7EE28420, "vectorTwoSource(9, u64x1 clear, q0, q1, q2, 0)"},
@@ -167,7 +149,7 @@ TEST(RuvelDecoder, TranslatesVectorInstructions)
         {"ins v0.s[1], w1", 0x4E0C1C20, "vectorInsertElement(q0, x1, 2, 1, 0)"},
         {"umov w0, v1.b[0]", 0x0E013C20, "checkFloatingPointAccess(0x1ffe2, 0x1fe00000); vectorElementToRegister(x0, q1, 0, 0, 0)"},
         {"mov x0, v1.d[1]", 0x4E183C20, "vectorElementToRegister(x0, q1, 3, 0, 1)"},
-        {"smov w0, v1.h[1]", 0x0E062C20, "vectorElementToGeneral(x0, q1, 1, 1, 1)"},
+        {"smov w0, v1.h[1]", 0x0E062C20, "vectorElementToGeneral(x0, q1, 1, 1)"},
         {"ext v0.16b, v1.16b, v2.16b, #8", 0x6E024020, "vectorExtract(1, q0, q1, q2, 8)"},
         {"ext v0.8b, v1.8b, v2.8b, #8", 0x2E024020, undefined},
         {"tbl v0.16b, {v1.16b}, v2.16b", 0x4E020020, "vectorTableLookup(u8x16, q0, q1, 1, q2, 1)"},
@@ -183,14 +165,14 @@ TEST(RuvelDecoder, TranslatesVectorInstructions)
         {"scvtf v0.4s, v1.4s", 0x4E21D820, "vectorFixedToFp(f32x4, q0, q1, 0, 0, 0)"},
         {"scvtf s0, s1", 0x5E21D820, "vectorFixedToFp(f32x1 clear, q0, q1, 0, 0, 1)"},
     };
-    for (const Case &c : cases) {
+    for (const DecoderCase &c : cases) {
         std::string operations = fixture.decode(c.word);
         if (operations.starts_with(check))
             operations.erase(0, check.size());
         EXPECT_EQ(operations, c.operations) << c.instruction;
     }
     fixture.features.advancedSimdVersion = 0;
-    for (const Case &c : cases)
+    for (const DecoderCase &c : cases)
         EXPECT_EQ(fixture.decode(c.word), undefined) << c.instruction;
 }
 
@@ -218,7 +200,7 @@ TEST(RuvelDecoder, BranchesTellWhereCodeGoesOn)
         {"bl . + 8", 0x94000002, "branchImmediate(1, 8)", {0x1008}, false},
         {"cbnz w1, . - 8", 0x35FFFFC1, "compareAndBranch32(x1, 1, -8)", {0xFF8}, true},
         {"tbz x1, #33, . + 4", 0xB6080021, "testBitAndBranch64(x1, 33, 0, 4)", {0x1004}, true},
-        {"b.ne . + 12", 0x54000061, "conditionalSkip(1, label, 1, 12, 2); branchImmediate(0, 12); placeLabel(label)", {0x100C}, true},
+        {"b.ne . + 12", 0x54000061, "conditionalSkip(1, label, 1); branchImmediate(0, 12); placeLabel(label)", {0x100C}, true},
         {"b.al . + 12", 0x5400006E, "branchImmediate(0, 12)", {0x100C}, true},
         {"ret", 0xD65F03C0, "branchRegister(0, x30, 1)", {}, false},
         {"blr x3", 0xD63F0060, "branchRegister(1, x3, 0)", {}, false},
@@ -242,20 +224,20 @@ TEST(RuvelDecoder, TranslatesSystemInstructions)
         {"nop", 0xD503201F, ""},
         {"an unallocated hint", 0xD5032FFF, ""},
         {"sev", 0xD503209F, "sendEvent()"},
-        {"wfi", 0xD503207F, "waitForInterrupt(0x7e00000); checkSignals(1, 0)"},
-        {"isb", 0xD5033FDF, "instructionSynchronizationBarrier(); endBlockAtNextInstruction(); checkSignals(1, 0)"},
+        {"wfi", 0xD503207F, "waitForInterrupt(0x7e00000); checkSignals()"},
+        {"isb", 0xD5033FDF, "instructionSynchronizationBarrier(); endBlockAtNextInstruction(); checkSignals()"},
         {"dsb ish", 0xD5033B9F, "dataSynchronizationBarrier(2, 0)"},
         {"dmb oshst", 0xD50332BF, "dataMemoryBarrier(0, 2)"},
         {"clrex", 0xD5033F5F, "clearExclusive()"},
-        {"msr daifset, #2", 0xD50342DF, "pstateFieldWriteImmediate(960, 128, 0xd942); checkSignals(1, 0)"},
+        {"msr daifset, #2", 0xD50342DF, "pstateFieldWriteImmediate(960, 128); checkSignals()"},
         {"mrs x0, currentel", 0xD5384240,
-            "systemRegisterReadCheck(x0, 0xc242, label, 0xd5384240, 0x1fe00000); systemRegisterRead(x0, 0xc242); placeLabel(label)"},
+            "systemRegisterReadCheck(x0, 0xc242, label); systemRegisterRead(x0, 0xc242); placeLabel(label)"},
     });
     fixture.state.exceptionLevel = 0;
     expectOperations(fixture, {
         {"msr spsel, #1 at EL0", 0xD50041BF, undefined},
         {"msr daifset, #2 at EL0", 0xD50342DF,
-            "pstateDaifAccessCheck(0x620cd3e4); pstateFieldWriteImmediate(960, 128, 0xd942); checkSignals(1, 0)"},
+            "pstateDaifAccessCheck(0x620cd3e4); pstateFieldWriteImmediate(960, 128); checkSignals()"},
         {"eret at EL0", 0xD69F03E0, undefined},
     });
 }
@@ -266,8 +248,8 @@ TEST(RuvelDecoder, AccountsForEveryInstruction)
     constexpr std::uint32_t nop = 0xD503201F;
     EXPECT_EQ(fixture.decodeWhole(nop), "startInstruction(0x1000, 0, 0xd503201f, 4, 0, 0); countInstruction(1)");
     fixture.breakpoints = {7, 9};
-    EXPECT_EQ(fixture.decodeWhole(nop), "startInstruction(0x1000, 0, 0xd503201f, 4, 0, 0); checkBreakpoint(7, 1); "
-                                        "checkBreakpoint(9, 0); endBreakpointChecks(); countInstruction(1)");
+    EXPECT_EQ(fixture.decodeWhole(nop), "startInstruction(0x1000, 0, 0xd503201f, 4, 0, 0); checkBreakpoint(7); "
+                                        "checkBreakpoint(9); countInstruction(1)");
     fixture.breakpoints.clear();
     fixture.instruction.address = 0x1FFC; // ends an interval
     EXPECT_EQ(fixture.decodeWhole(nop),
@@ -281,7 +263,7 @@ TEST(RuvelDecoder, AsksThePolicyAboutOverlappingRegisters)
         std::uint32_t choice;
         const char *operations;
     } cases[] = {
-        {0, "loadImmediateOffset64(3, x0, x0, zr, 0, 8, 0, 0, 1)"},
+        {0, "loadImmediateOffset64(3, x0, x0, zr, 0, 8, 0, 0)"},
         {1, "undefinedInstruction()"},
         {2, ""},
     };
