@@ -109,7 +109,6 @@ public:
     void dataMemoryBarrier(MemoryBarrierDomain_t domain, MemoryBarrierTypes_t type) override;
     void instructionSynchronizationBarrier() override;
     void errorSynchronizationBarrier() override;
-    void endBlockAfterSynchronization() override;
     void endBlockAtNextInstruction() override;
     void clearExclusive() override;
 

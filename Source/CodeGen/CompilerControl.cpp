@@ -398,11 +398,6 @@ void Compiler::errorSynchronizationBarrier()
     callCore(hostRoutine<&CoreStateTran::deferErrors>);
 }
 
-void Compiler::endBlockAfterSynchronization()
-{
-    proceedAt(code, nextPc());
-}
-
 void Compiler::endBlockAtNextInstruction()
 {
     proceedAt(code, nextPc());

@@ -74,7 +74,6 @@ public:
     std::uint8_t affinity1 = 0;
     std::uint8_t affinity2 = 0;
     std::uint8_t affinity3 = 0;
-    bool affinityValid = false;
     bool multithreaded = false;
     std::uint32_t clusterIndex = 0;             // number of the core in its cluster
     std::uint32_t coreIndex = 0;
@@ -102,10 +101,6 @@ public:
     std::uint32_t virtualizationTrapsLevel = 0; // further cache and identification traps: 0 none, 1, 2
     std::uint32_t speculationRestrictionLevel = 0;
     std::uint32_t speculationRestrictionFraction = 0;
-    bool featureFlagA = true;                   // the four flags behind isFeatureTripleSet and isFeatureTripleOpen
-    bool featureFlagB = true;
-    bool featureFlagC = false;
-    bool featureFlagD = false;
 
     // --- Control registers ----------------------------------------------------------------------
 
@@ -167,7 +162,6 @@ public:
     std::uint32_t floatingPointVersion = 0;
     std::uint32_t advancedSimdVersion = 0;
     std::uint32_t fpscrMask = 0xFFF7009F;       // the bits that a write changes
-    std::uint32_t fpscrReset = 0;
     std::uint32_t fpexcMask = 0x40000000;
     std::uint32_t fpexcReset = 0x700;
     bool fpTrapsShownAll = false;               // a syndrome reports each trapped exception of an operation
@@ -191,7 +185,6 @@ public:
     bool hasHalfDoubleConversion = false;
     bool hasSimdDirectedRounding = false;
     bool hasSimdMaxMinNumber = false;
-    bool zeroRegisterListUndefined = false;
 
     // --- Cryptography and authentication --------------------------------------------------------
 
@@ -237,9 +230,6 @@ public:
     bool hasSelfHostedTraceExtension = false;
     bool hasSpeculationBarrier = false;
     bool hasXs = false;                         // barriers and TLB maintenance that don't wait for slow devices
-    bool isbEndsBlock = false;
-    bool dsbIsSynchronising = false;
-    bool waitSetsSynchronisingFlag = true;
 
     // --- Transactional memory -------------------------------------------------------------------
 
@@ -250,11 +240,8 @@ public:
 
     // --- Debug state ----------------------------------------------------------------------------
 
-    std::uint32_t debugStateProcessStateMask = 0x103C01;    // process-state fields whose writes are UNDEFINED
     std::uint32_t debugStateWfetWfitBehaviour = 1;          // 0 UNDEFINED, else no operation
     bool wfeWfiUndefinedInDebugState = false;
-    bool waitInDebugStateUndefined = false;
-    bool unallocatedHintsUndefinedInDebugState = false;
 
     // --- Debug and trace extensions -------------------------------------------------------------
 
@@ -278,20 +265,9 @@ public:
 
     // --- A32 and T32 instructions ---------------------------------------------------------------
 
-    std::uint32_t interworkingLevel = 3;        // BX and POP {PC}: 0 none, 1 BX only, 2 and above all
-    bool hasBxj = true;
     bool hasHalt = false;
-    bool spInRegisterListAllowed = false;
-
-    // --- Instructions in an IT block ------------------------------------------------------------
-
-    bool pcWriteInItBlockUndefined = false;
 
     // --- Coprocessors ---------------------------------------------------------------------------
-
-
-    // --- Derived answers ------------------------------------------------------------------------
-
 
     bool isProfileOneWithFlag() const { return profile == MProfile && hasSecurityExtension; }
     bool isV8MProfile() const { return profile == MProfile && architectureVersion == 80; }

@@ -162,10 +162,7 @@ void Decoder::queueInstructionSynchronization()
     if (state.singleInstruction || state.debugState || (current.itState & 15) != 0)
         return;
     queueBranchTypeUpdate(false, false, false);
-    if (features.isbEndsBlock)
-        emit<&OpEmitter::endBlockAfterSynchronization>();
-    else
-        emit<&OpEmitter::endBlockAtNextInstruction>();
+    emit<&OpEmitter::endBlockAtNextInstruction>();
 }
 
 Decoder::BarrierScope Decoder::barrierScope(std::uint32_t option)

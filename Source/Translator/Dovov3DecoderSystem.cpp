@@ -16,7 +16,7 @@ void Dovov3Decoder::decodeHint(std::uint32_t hint)
     case 3:
         if (state.debugState) // nothing to wait for
             return;
-        synchronizes = features.waitSetsSynchronisingFlag;
+        synchronizes = true;
         return hint == 2 ? emit<&Op::waitForEvent>(waitSyndrome(true)) : emit<&Op::waitForInterrupt>(waitSyndrome(false));
     case 4:
         return emit<&Op::sendEvent>();
@@ -47,7 +47,6 @@ void Dovov3Decoder::decodeBarrier()
             break;
         return emit<&Op::clearExclusive>();
     case 0b0100:
-        synchronizes = features.dsbIsSynchronising;
         return emit<&Op::dataSynchronizationBarrier>(scope.domain, scope.type);
     case 0b0101:
         result.instructionClass = DecodeResult::MemoryBarrier;

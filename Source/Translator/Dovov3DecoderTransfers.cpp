@@ -40,7 +40,7 @@ void Dovov3Decoder::decodeExtensionRegisterLoadStore()
     if (isPc(rn) && (writeback || (!isLoad && instructionSet == InstructionSet::T32)))
         report(Unpredictable::PcOperand, Unpredictable::Rn);
     if (count == 0)
-        return features.zeroRegisterListUndefined ? replaceWithUndefined() : void();
+        return;
     if (first.number() + count > registerCount || (isDouble && count > 16) || (isPc(rn) && writeback))
         return replaceWithUndefined();
 

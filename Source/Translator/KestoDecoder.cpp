@@ -63,15 +63,6 @@ void KestoDecoder::lastInItBlock()
         report(Unpredictable::NotLastInItBlock);
 }
 
-bool KestoDecoder::refusesToLeaveItBlock()
-{
-    if (!moreInItBlock() || !features.pcWriteInItBlockUndefined)
-        return false;
-    ops.condition.clearOperations();
-    replaceWithUndefined();
-    return true;
-}
-
 void KestoDecoder::decodeIfThen()
 {
     if (isBaselineM())

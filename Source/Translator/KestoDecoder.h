@@ -39,9 +39,7 @@ private:
     void notInItBlock();
     void lastInItBlock();
     // Where a core refuses to leave an IT block before its end; true when the instruction is UNDEFINED for that reason.
-    bool refusesToLeaveItBlock();
     // The same for a load of the PC, which some cores don't have at all.
-    bool refusesPcLoad();
     void decodeIfThen();
 
     // --- One halfword

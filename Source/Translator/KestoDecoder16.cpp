@@ -92,8 +92,6 @@ void KestoDecoder::decodeHighRegisters16()
         checkNotPc(Unpredictable::Rm, rm);
     } else if (isPc(rd)) {
         endBlock();
-        if (refusesToLeaveItBlock())
-            return;
         lastInItBlock();
         if (bits(9, 8) == 0 && isPc(rm))
             report(Unpredictable::PcOperand, Unpredictable::Rn, Unpredictable::Rm);
@@ -109,12 +107,8 @@ void KestoDecoder::decodeBranchExchange16()
         return decodeBranchToState16();
     const bool link = bit(7);
     const Reg rm = field(6, 3);
-    if (features.interworkingLevel <= link)
-        return replaceWithUndefined();
     setBranchClass();
     endBlock();
-    if (refusesToLeaveItBlock())
-        return;
     checkFixedBits(7, 0);
     lastInItBlock();
     if (link)
@@ -127,16 +121,12 @@ void KestoDecoder::decodeBranchExchange16()
 void KestoDecoder::decodeConditionalBranch16()
 {
     const std::int32_t offset = signedBits(7, 0) * 2;
-    if (refusesToLeaveItBlock())
-        return;
     branchIf(bits(11, 8), offset);
 }
 
 void KestoDecoder::decodeBranch16()
 {
     const std::int32_t offset = signedBits(10, 0) * 2;
-    if (refusesToLeaveItBlock())
-        return;
     setBranchClass();
     noteBranchTarget(offset);
     lastInItBlock();

@@ -48,8 +48,6 @@ void KestoDecoder::decodeBranch()
     const std::uint32_t s = bits(26, 26), i1 = !(bits(13, 13) ^ s), i2 = !(bits(11, 11) ^ s);
     const std::int32_t offset = extractSigned(s << 24 | i1 << 23 | i2 << 22 | bits(25, 16) << 12 | bits(10, 0) << 1, 24, 0);
     setBranchClass();
-    if (refusesToLeaveItBlock())
-        return;
     lastInItBlock();
     if (!exchange) {
         noteBranchTarget(offset);
@@ -82,13 +80,9 @@ void KestoDecoder::branchIf(std::uint32_t condition, std::int32_t offset)
 void KestoDecoder::decodeBranchJazelle()
 {
     const Reg rm = field(19, 16);
-    if (!features.hasBxj)
-        return replaceWithUndefined();
     checkNotPc(Unpredictable::Rm, rm);
     setBranchClass();
     endBlock();
-    if (refusesToLeaveItBlock())
-        return;
     lastInItBlock();
     emit<&Op::branchRegister>(false, rm, false);
 }

@@ -55,8 +55,6 @@ void KestoDecoder::decodeDataProcessing(const ShifterOperand &operand)
     if (!isComparison(operation)) {
         checkNotPc(Unpredictable::Rd, rd);
         endBlockIfPc(rd);
-        if (isPc(rd) && refusesToLeaveItBlock())
-            return;
     }
     if (operation != Mov && operation != Mvn)
         checkNotPc(Unpredictable::Rn, rn);

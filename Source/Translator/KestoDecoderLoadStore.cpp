@@ -54,8 +54,8 @@ void KestoDecoder::decodePushPop16()
         const std::int32_t size = 4 * std::popcount(list);
         return queueMultipleTransfer(false, sp, list, -size, -size);
     }
-    if (bit(8) && refusesPcLoad())
-        return;
+    if (bit(8))
+        lastInItBlock();
     const std::uint32_t list = low | (bit(8) ? pcInList : 0);
     queueMultipleTransfer(true, sp, list, 0, 4 * std::popcount(list));
 }
@@ -71,19 +71,6 @@ void KestoDecoder::decodeLoadStoreMultiple16()
 
 // --- Two halfwords
 
-bool KestoDecoder::refusesPcLoad()
-{
-    if (refusesToLeaveItBlock())
-        return true;
-    if (features.interworkingLevel < 2) {
-        ops.condition.clearOperations();
-        replaceWithUndefined();
-        return true;
-    }
-    lastInItBlock();
-    return false;
-}
-
 void KestoDecoder::decodeLoadStoreMultiple()
 {
     constexpr std::uint32_t spInList = 1 << 13;
@@ -91,14 +78,12 @@ void KestoDecoder::decodeLoadStoreMultiple()
         const bool increment = bit(23);
         if (!bit(20))
             return decodeStoreReturnState(!increment, increment);
-        if (refusesToLeaveItBlock())
-            return;
         lastInItBlock();
         return decodeReturnFromException(!increment, increment);
     }
-    const std::uint32_t list = features.spInRegisterListAllowed ? bits(15, 0) : bits(15, 0) & ~spInList;
-    if (bit(20) && list & pcInList && refusesPcLoad())
-        return;
+    const std::uint32_t list = bits(15, 0) & ~spInList;
+    if (bit(20) && list & pcInList)
+        lastInItBlock();
     queueMultipleTransfer(baseField(19, 16), list, bit(21), false);
 }
 
@@ -143,8 +128,7 @@ void KestoDecoder::decodeSynchronization()
 void KestoDecoder::decodeTableBranch()
 {
     const Reg rm = field(3, 0);
-    if (refusesPcLoad())
-        return;
+    lastInItBlock();
     checkNotPc(Unpredictable::Rm, rm);
     checkFixedBits(0x0000FF00, 0x0000F000);
     loads = true;
@@ -186,7 +170,7 @@ void KestoDecoder::decodeLoadStoreSingle()
     // A byte or halfword that would go to the PC is only announced.
     if (isLoad && size != word32 && isPc(transfer.rt) && !address.writeback && !transfer.unprivileged)
         return queuePreload(bit(24) ? Preload::Instruction : bit(21) ? Preload::DataForWrite : Preload::Data, address);
-    if (isLoad && isPc(transfer.rt) && refusesPcLoad())
-        return;
+    if (isLoad && isPc(transfer.rt))
+        lastInItBlock();
     queueTransfer(transfer);
 }

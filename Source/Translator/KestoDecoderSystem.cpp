@@ -38,8 +38,7 @@ bool KestoDecoder::isUndefinedInDebugState() const
         {0xFE700000, 0xF8700000},
         {0xFF100000, 0xF9000000},
     };
-    const bool isWait = (word & ~1u) == 0xF3AF8002;
-    return current.size == 2 || (isWait && features.waitInDebugStateUndefined)
+    return current.size == 2
            || std::any_of(std::begin(undefined), std::end(undefined), [this](const auto &e) {
                   return (word & e.mask) == e.value && (word & e.exceptMask) != e.exceptValue;
               });
@@ -136,8 +135,6 @@ void KestoDecoder::decodeExceptionReturn()
     if (state.exceptionLevel == 0 || (state.exceptionLevel == hypLevel && immediate))
         return replaceWithUndefined();
     endBlock();
-    if (refusesToLeaveItBlock())
-        return;
     lastInItBlock();
     if (immediate)
         emit<&Op::dataProcessing>(DataOperation::Sub, true, pc, lr, ShifterOperand::constant(immediate));
@@ -149,7 +146,7 @@ void KestoDecoder::decodeExceptionReturn()
 void KestoDecoder::decodeDebugChangeState()
 {
     const std::uint32_t level = bits(1, 0);
-    const bool exists = level && (level != 2 || features.featureFlagB) && (level != 3 || features.featureFlagA);
+    const bool exists = level && (level != 2 || features.hasEL2) && (level != 3 || features.hasEL3);
     if (!state.debugState || !exists || bits(14, 8))
         return replaceWithUndefined();
     emitCheck<&Op::checkDebugChangeState>(level);
@@ -160,8 +157,6 @@ void KestoDecoder::decodeExceptionGeneration()
 {
     const bool isCall = !bits(14, 12);
     if (isCall && bit(20)) {
-        if (refusesToLeaveItBlock())
-            return;
         lastInItBlock();
         return decodeSecureMonitorCall();
     }

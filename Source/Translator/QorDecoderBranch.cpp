@@ -13,8 +13,6 @@ void QorDecoder::decodeBranchExchange()
 {
     const bool link = bits(5, 4) == 3, isJazelle = bits(5, 4) == 2;
     const Reg rm = field(3, 0);
-    if (isJazelle && !features.hasBxj)
-        return replaceWithUndefined();
     if (link || isJazelle)
         checkNotPc(Unpredictable::Rm, rm);
     setBranchClass();

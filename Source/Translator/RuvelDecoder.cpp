@@ -245,12 +245,5 @@ bool RuvelDecoder::isUndefinedInDebugState() const
         {0xDFFFEC00, 0x4E61E800, features.hasFrint},
         {0x9FFFEC00, 0x0E21E800, features.hasFrint},
     };
-    if (matchesAny(undefined))
-        return true;
-
-    if (!features.unallocatedHintsUndefinedInDebugState || (word & 0xFFFFF01F) != 0xD503201F)
-        return false;
-    const std::uint32_t hint = bits(11, 5);
-    constexpr std::uint32_t allocated = 0xFF1755FF; // bit n: hint n exists
-    return hint > 31 || !testBit(allocated, hint);
+    return matchesAny(undefined);
 }

@@ -161,7 +161,7 @@ void RuvelDecoder::decodeExceptionGeneration()
         emitCheck<&Op::transactionalMemoryCheck>();
         return emit<&Op::transactionCancel>(immediate);
     case 0b101'01: case 0b101'10: case 0b101'11:
-        if (!state.debugState || (level == 2 && !features.featureFlagB) || (level == 3 && !features.featureFlagA))
+        if (!state.debugState || (level == 2 && !features.hasEL2) || (level == 3 && !features.hasEL3))
             break;
         failTransaction(transactionError, "DCPS");
         emitCheck<&Op::checkDebugChangeState>(level);

@@ -69,9 +69,8 @@ void RuvelDecoder::decodeProcessStateWrite()
     const std::uint64_t flag = immediate & 1;
     const bool privileged = state.exceptionLevel >= 1;
     // Some fields are out of bounds while the core is halted.
-    const auto isWritable = [this](unsigned field) {
-        return !state.debugState || !testBit(features.debugStateProcessStateMask, field);
-    };
+    constexpr std::uint32_t lockedWhileHalted = 0x103C01;
+    const auto isWritable = [this](unsigned field) { return !state.debugState || !testBit(lockedWhileHalted, field); };
     enum { SsbsField = 10, UaoField, DitField, PanField, DaifField, SpselField };
     if (bits(4, 0) != 31)
         return replaceWithUndefined();
@@ -154,7 +153,6 @@ void RuvelDecoder::decodeBarrier()
         [[fallthrough]];
     case 4:
         failTransaction(transactionError, "DSB");
-        synchronizes = features.dsbIsSynchronising;
         return emit<&Op::dataSynchronizationBarrier>(domain, type);
     case 2:
         return emit<&Op::clearExclusive>();
@@ -278,7 +276,7 @@ void RuvelDecoder::decodeWaitForEvent(bool withTimeout)
         emit<&Op::waitForEventWithTimeout>(rt(), waitWithTimeoutSyndrome(true));
     else
         emit<&Op::waitForEvent>(waitSyndrome(true));
-    synchronizes = features.waitSetsSynchronisingFlag;
+    synchronizes = true;
 }
 
 void RuvelDecoder::decodeWaitForInterrupt(bool withTimeout)
@@ -290,7 +288,7 @@ void RuvelDecoder::decodeWaitForInterrupt(bool withTimeout)
         emit<&Op::waitForInterruptWithTimeout>(rt(), waitWithTimeoutSyndrome(false));
     else
         emit<&Op::waitForInterrupt>(waitSyndrome(false));
-    synchronizes = features.waitSetsSynchronisingFlag;
+    synchronizes = true;
 }
 
 std::uint32_t RuvelDecoder::waitWithTimeoutSyndrome(bool isWfe) const

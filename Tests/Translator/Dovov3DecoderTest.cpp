@@ -68,6 +68,7 @@ TEST(Dovov3Decoder, TranslatesSystemInstructions)
 TEST(Dovov3Decoder, LeavesLittleForHaltedCores)
 {
     DecoderFixture fixture(InstructionSet::T32);
+    fixture.features.hasEL3 = true;
     fixture.state.debugState = true;
     expectOperations(fixture, {
         {"nop", 0xBF00, undefined},

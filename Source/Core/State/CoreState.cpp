@@ -85,8 +85,7 @@ void CoreState::resetFpState(bool enableFp)
     constexpr std::uint32_t enabled = 1u << 30, fullAccess = 0xF << 20;
 
     writeFpexc(features.fpexcReset);
-    fpscrStatus = features.fpscrReset & statusBits;
-    fpscrControl = features.fpscrReset & fpscrControlMask;
+    fpscrStatus = fpscrControl = 0;
     fpTrapped = fpPendingTraps = 0;
     fpExceptionPending = 0;
     resetCumulativeFlags();

@@ -14,10 +14,10 @@ class ComponentTrace;
 
 // What a core reports, in the order in which the sources are declared.
 enum class CoreTrace : std::uint8_t {
-    InstStart, InstEnd, CryptoSpec, BraRet, SimdInstSpec, Isb,
+    InstStart, InstEnd, CryptoSpec, BraDirFail, BraRet, SimdInstSpec, Isb, CcFail, CcPass, CcFailUnc, CcPassUnc,
     CoreRegs, CoreLoads, CoreStores, MemtagLoads, MemtagStores, MemtagLoadInst, MemtagStoreInst, NestedLoads, NestedStores,
     Periodic, ExtBusEvent, Sync, ContextSync,
-    BraDir, BraIndir, ExceptionReturnPrebranch, ExceptionReturn, Inst,
+    BraDir, BraIndir, BraIndirCcFail, BraRetCcFail, ExceptionReturnPrebranch, ExceptionReturn, Inst,
     DovoSRegs, DovoDRegs, DovoQRegs, DovoSysRegs,
     SemihostingPrecall, SemihostingCall, Hlt,
     RunState, WfiStart, WfiEnd, WfiWakeup, WfiIgnored, WfeStart, WfeEnd, WfeIgnored, WfeEventRegister,

@@ -105,7 +105,6 @@ private:
 
         features.identificationMode = cluster.getUint32("mpidr_layout", features.identificationMode);
         features.setIdentificationBytes(features.clusterNumber);
-        features.affinityValid = true;
         if (const std::uint64_t affinity = core.getUint64("MPIDR-override", 0)) {
             features.affinity0 = static_cast<std::uint8_t>(affinity);
             features.affinity1 = static_cast<std::uint8_t>(affinity >> 8);
@@ -143,10 +142,6 @@ private:
         features.hasRealmManagement = options.hasRealms;
         features.hasVirtualizationHostExtensions = options.hasHostExtension;
         features.nonSecureWithoutEL3 = options.lowerLevelsOnlyNonSecure || (options.hasEL2 && !options.hasSecureEL2);
-        features.featureFlagA = options.hasEL3;
-        features.featureFlagB = options.hasEL2;
-        features.featureFlagC = options.lowerLevelsOnlyNonSecure;
-        features.featureFlagD = options.hasSecureEL2;
         features.mixedEndianLevel = options.mixedEndianLevel;
 
         features.hasNestedVirtualization = optional(Options::V8_3, "has_nested_virtualization", 1) && options.hasEL2;
@@ -158,6 +153,9 @@ private:
                 : options.is(Options::V8_2) ? (traps <= 2 ? traps : 0) : 0;
         }
         features.hasActlr2 = cluster.getBool("has_actlr2", features.hasActlr2) || options.is(Options::V8_2);
+        features.implementationDefinedIsZero = cluster.getUint32("imp_def_functionality_behaviour", 0) == 1;
+        features.el0HasImplementationDefined = cluster.getBool("el0_can_access_imp_def_functionality", false);
+        features.tidcpTrapsEl0 = cluster.getBool("tidcp_traps_el0_undef_imp_def", features.tidcpTrapsEl0);
         features.hasDelayedSystemRegisters = cluster.getBool("has_delayed_sysreg", false);
         features.hasInterruptInterface = !cluster.getBool("internal_vgic", false) && !cluster.getBool("GICDISABLE", true);
     }
