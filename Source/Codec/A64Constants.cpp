@@ -31,7 +31,7 @@ std::optional<std::uint32_t> packBitmask(std::uint64_t value)
     const std::uint64_t element = std::rotr(value, start) & (~0ull >> (64 - size));
     if (element & (element + 1))
         return {};
-    const unsigned sizeMark = size == 64 ? 0 : ~(size * 2 - 1) & 63;
+    const unsigned sizeMark = ~(size * 2 - 1) & 63;
     const unsigned rotation = (size - static_cast<unsigned>(start) % size) % size;
     return (size == 64) << 12 | rotation << 6 | sizeMark | static_cast<unsigned>(std::popcount(element) - 1);
 }

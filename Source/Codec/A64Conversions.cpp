@@ -306,7 +306,7 @@ std::uint64_t joinElement(std::uint64_t size, std::uint64_t first, std::uint64_t
 {
     if (first >= size || last >= size || beyond & (size - 1))
         return noField;
-    return (size == 64) << 12 | (first | beyond) << 6 | (size == 64 ? 0 : ~(size * 2 - 1) & 63) | last;
+    return (size == 64) << 12 | (first | beyond) << 6 | (~(size * 2 - 1) & 63) | last;
 }
 
 void readElementRight(GenericInstruction &record, std::uint64_t fields)

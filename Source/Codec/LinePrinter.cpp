@@ -22,8 +22,6 @@ constexpr std::string_view dataTypes[] = {
     "P8", "P16", "?32", "P64", "?8", "F16", "F32", "F64", "8",  "16",  "32",  "64",
 };
 
-enum Sort : unsigned { Single = 2, Double = 3, Quad = 4 };
-
 // One line being printed. The operations print a piece each; the forms put them together.
 struct LinePrinter : LineWriter {
     void coprocessorRegister(unsigned number)

@@ -11,7 +11,6 @@ namespace Icodec {
 
 namespace {
 
-enum Sort : unsigned { Single = 2, Double = 3, Quad = 4 };
 enum TypeClass : unsigned { Signed, Unsigned, Integer, Polynomial, Float, Untyped };
 constexpr unsigned bytes = 20; // the type of any 8 bits
 
@@ -546,9 +545,7 @@ void A64Line::structureAddress()
 {
     const unsigned count = record.immediate & 0xffff, elementBytes = 1u << (record.dataType() & 3);
     const unsigned size = count * (record.category == VldstMultiple ? (sort() == Quad ? 16 : 8) : elementBytes);
-    text("[");
-    core(rn());
-    text("]");
+    baseAddress();
     if ((record.operands & 3) == 1) {
         text(",");
         number(size);
@@ -742,12 +739,7 @@ constexpr LineItem<A64Line> items[] = {
     {"address", [](A64Line &line) { line.address(); }},
     {"registerAddress", [](A64Line &line) { line.registerAddress(); }},
     {"exclusiveAddress", [](A64Line &line) { line.exclusiveAddress(); }},
-    {"exclusiveAddressOnly",
-     [](A64Line &line) {
-         line.text("[");
-         line.core(line.rn());
-         line.text("]");
-     }},
+    {"exclusiveAddressOnly", [](A64Line &line) { line.baseAddress(); }},
     {"signedAddress",
      [](A64Line &line) {
          line.text("[");

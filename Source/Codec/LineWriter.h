@@ -14,6 +14,9 @@ namespace Icodec {
 inline constexpr std::string_view commentSeparator = " ; ", pcText = "{pc}";
 inline constexpr std::size_t operandColumn = 9;
 
+// Vector registers by their size
+enum Sort : unsigned { Single = 2, Double = 3, Quad = 4 };
+
 inline constexpr std::string_view conditions[] = {
     "EQ", "NE", "CS", "CC", "MI", "PL", "VS", "VC", "HI", "LS", "GE", "LT", "GT", "LE", "AL", "NV", "AL",
 };
@@ -218,6 +221,12 @@ struct LineWriter {
         else
             offsetAddress(offset);
     }
+    void baseAddress()
+    {
+        text("[");
+        core(rn());
+        text("]");
+    }
     // Ordered and exclusive accesses have no offset.
     void exclusiveAddress()
     {
@@ -225,9 +234,7 @@ struct LineWriter {
             offsetAddress(immediate());
             return;
         }
-        text("[");
-        core(rn());
-        text("]");
+        baseAddress();
     }
     void address()
     {

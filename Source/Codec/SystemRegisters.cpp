@@ -41,6 +41,13 @@ constexpr struct Row {
 
 constexpr std::uint32_t encodingMask = 0xfffff;
 
+// Bits 19-0 are the encoding, a hexadecimal digit each for op0, op1, CRn, CRm and op2. Above are the states that have
+// the register (26-20) and what it needs besides (43-28). Records hold the whole entry.
+struct SystemRegister {
+    std::uint64_t entry;
+    const char *name;
+};
+
 std::uint32_t encodingOf(const SystemRegister &systemRegister)
 {
     return systemRegister.entry & encodingMask;
@@ -121,8 +128,7 @@ constexpr struct {
 
 constexpr std::uint64_t flags = 0x433420;
 
-} // namespace
-
+// Null where the context has no such register, or none for this direction.
 const SystemRegister *findSystemRegister(const CodecContext &context, RegisterKind kind, std::uint32_t encoding, bool isRead)
 {
     const std::uint64_t mask = available(context) | (isRead ? Read : Write);
@@ -136,6 +142,8 @@ const SystemRegister *findSystemRegister(const CodecContext &context, RegisterKi
     }
     return nullptr;
 }
+
+} // namespace
 
 const char *systemRegisterName(RegisterKind kind, std::uint64_t entry)
 {

@@ -17,7 +17,8 @@ public:
     explicit InstructionPrinter(const CoreFeatures &features);
     ~InstructionPrinter();
 
-    // The opcode as manuals write it, with the first of two halfwords on top.
+    // The opcode as manuals write it, with the first of two halfwords on top. The IT state is for the library; the
+    // built-in disassembler follows IT instructions by itself.
     void print(InstructionSet instructionSet, std::uint64_t address, std::uint32_t opcode, std::uint8_t itState,
                char *text, std::size_t size);
 

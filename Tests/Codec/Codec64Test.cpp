@@ -227,14 +227,7 @@ TEST(Encode64, FindsWordsOrReasons)
     };
     CodecContext context = latest();
     for (const auto &test : cases) {
-        GenericInstruction record;
-        record.category = test.category;
-        record.operation = test.operation;
-        record.registers = test.registers;
-        record.immediate = test.immediate;
-        record.operands = test.operands;
-        record.qualifiers = test.qualifiers;
-        record.form = test.form;
+        GenericInstruction record = recordOf(test);
         const std::string text = describe(record);
         std::uint32_t word = 0xffffffff;
         const Result result = encode(context, record, word);

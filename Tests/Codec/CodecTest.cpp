@@ -238,14 +238,7 @@ TEST(Encode, FindsWordsOrReasons)
         context.addExtension(5);
         ASSERT_TRUE(context.selectIsa(test.isa));
         context.itState = test.itState;
-        GenericInstruction record{};
-        record.category = test.category;
-        record.operation = test.operation;
-        record.registers = test.registers;
-        record.immediate = test.immediate;
-        record.operands = test.operands;
-        record.qualifiers = test.qualifiers;
-        record.form = test.form;
+        GenericInstruction record = recordOf(test);
         const std::string text = describe(record);
         std::uint32_t word = 0;
         const Result result = encode(context, record, word);

@@ -36,4 +36,18 @@ constexpr std::uint32_t registers(unsigned rd, unsigned rn = 0, unsigned rm = 0,
     return rd | rn << 8 | rm << 14 | rt << 20 | rt2 << 26;
 }
 
+// The record of a row in a table of tests.
+template <class Row> GenericInstruction recordOf(const Row &test)
+{
+    GenericInstruction record;
+    record.category = test.category;
+    record.operation = test.operation;
+    record.registers = test.registers;
+    record.immediate = test.immediate;
+    record.operands = test.operands;
+    record.qualifiers = test.qualifiers;
+    record.form = test.form;
+    return record;
+}
+
 } // namespace Icodec
