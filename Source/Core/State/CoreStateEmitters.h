@@ -47,7 +47,7 @@ public:
     static HostCondition emitTestHostFlags(CodeGen &, unsigned condition);
 
     // --- Other program status
-    // Those bits of the CPSR that the mask selects.
+    // Into the lowest bits.
     void emitLoadGe(CodeGen &, HostRegister to);
     void emitStoreGe(CodeGen &, HostRegister from); // in the bits where the CPSR has them, the others zero
     void emitSetQFlag(CodeGen &);

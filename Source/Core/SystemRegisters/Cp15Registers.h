@@ -73,8 +73,6 @@ private:
                     std::shared_ptr<SystemRegister<Value>> reg);
     template <class Value, class Encoding>
     static SystemRegister<Value> *find(const Table<Value> &table, const Encoding &encoding, std::uint32_t bank);
-    template <class Value, class Encoding>
-    AccessOutcome check(const Table<Value> &table, const Encoding &encoding, bool isRead) const;
     template <class Value>
     AccessOutcome check(SystemRegister<Value> *reg, unsigned primary, bool isRead) const;
     template <class Value, class Encoding>

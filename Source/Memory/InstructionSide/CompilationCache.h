@@ -38,7 +38,6 @@ public:
 
     // Where translations go; before the first one.
     void setBlockAllocator(std::shared_ptr<BlockAllocator> allocator) { blocks = std::move(allocator); }
-    // Instructions are big-endian.
 
     DecodeContext &createDecodeContext();
 
