@@ -22,7 +22,5 @@ public:
     // Software runs single instructions of the present level.
     virtual bool isSoftwareStepEnabled() { return false; }
 
-    virtual void setDebugState(bool /*entering*/) {}
-    virtual bool isRestartRequested() { return false; }
     virtual void onCoreResetDone() {}
 };

@@ -254,7 +254,6 @@ void CoreMemory::recordAsyncAbort(BusAbort kind, std::uint64_t address, std::uin
 {
     savedFault.setFromBusAbort(address, kind, isWrite, domain, true, 0, 0, false);
     savedFault.isAsynchronous = true;
-    ++(isWrite == 1 ? asyncWriteAborts : asyncReadAborts);
     if (callback)
         callback->raiseImpreciseAbort();
 }

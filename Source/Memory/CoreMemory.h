@@ -46,13 +46,10 @@ public:
     MemoryAccessInterface *getMemoryAccess() override;
     MemoryAccessSlowInterface *getSlowMemoryAccess() override;
     MemorySystem *getMemorySystem() override { return this; }
-    CacheLevels *getCacheLevels() override { return nullptr; }
     qx::Bus *getBusPort(bool isData) override { return isData ? &dsidePort : &isidePort; }
     FaultInfo &faultInfo() override { return currentFault; }
     void restoreFault() override { currentFault = savedFault; }
-    void setFaultAddress(std::uint64_t address) override { currentFault.address = address; }
     void recordDebugEvent(std::uint64_t address) override;
-    std::uint64_t asyncAbortCount(bool isRead) override { return isRead ? asyncReadAborts : asyncWriteAborts; }
     void setTranslationContext(bool nonSecure, std::uint32_t exceptionLevel, bool realm) override;
     std::uint32_t currentExceptionLevel() override { return exceptionLevel; }
     std::uint32_t currentSecurityState() override { return nonSecure; }
@@ -60,7 +57,6 @@ public:
     bool isBigEndian() override { return bigEndian; }
     void setPan(bool on) override;
     void setUao(bool on) override;
-    void setDebugBypass(bool on) override { debugBypass = on; }
     void synchronizeContext() override { registerWork.run(); }
     void completeMaintenance() override { maintenance.run(); }
     bool accessRegister(std::uint64_t address, std::uint64_t &value, bool isRead) override;
@@ -81,7 +77,6 @@ public:
                              std::uint32_t domain) override;
     void reportInstructionAbort(BusAbort kind, std::uint64_t address, std::uint32_t isWrite,
                                 std::uint32_t domain) override;
-    void setFaultStage(std::uint32_t stage) override { currentFault.stage = stage; }
     qx::MemoryCoreCallbackInterface *coreCallback() override { return callback; }
     void coreMemoryChanged() override;
     void coreRequestCodeFlush() override;
@@ -170,7 +165,6 @@ private:
     std::uint32_t busMasterId;
 
     FaultInfo currentFault, savedFault;
-    std::uint64_t asyncReadAborts = 0, asyncWriteAborts = 0;
 
     std::uint32_t exceptionLevel = 3;
     bool nonSecure = false;
@@ -178,7 +172,6 @@ private:
     bool bigEndian = false;
     bool pan = false;
     bool uao = false;
-    bool debugBypass = false;
     std::uint32_t view = 3;
     std::array<ViewConditions, 16> views;
     RegimeControls controls;

@@ -5,7 +5,6 @@
 #include <cstdint>
 #include <vector>
 
-class CacheLevels;
 class CompilationCache;
 class CoreDebugMemoryInterface;
 class CoreCodeBlockAllocator;
@@ -59,8 +58,6 @@ public:
     virtual MemoryVMSAInterface *getVMSAInterface() { return nullptr; }
     // Null unless the core is one of the M profile.
     virtual MemoryPMSAInterfaceM *getPMSAInterfaceM() { return nullptr; }
-    // Null when the core has no caches.
-    virtual CacheLevels *getCacheLevels() = 0;
     // The core's master ports: of the data side, or of the instruction side.
     virtual qx::Bus *getBusPort(bool isData) = 0;
 
@@ -70,11 +67,8 @@ public:
     virtual FaultInfo &faultInfo() = 0;
     // Makes the record of the last asynchronous abort the current one.
     virtual void restoreFault() = 0;
-    virtual void setFaultAddress(std::uint64_t address) = 0;
     // A breakpoint or another software debug event on a fetch.
     virtual void recordDebugEvent(std::uint64_t address) = 0;
-    // Asynchronous aborts so far, of writes or of reads: tells whether an access had one.
-    virtual std::uint64_t asyncAbortCount(bool isRead) = 0;
 
     // --- The context of accesses --------------------------------------------------------------------------
 
@@ -87,8 +81,6 @@ public:
     virtual void setUao(bool on) = 0;
     // Accesses to memory that has allocation tags compare them, where the control registers ask for it.
     virtual void setTagChecks(bool) {}
-    // Accesses are made for the debugger: nothing is traced, checked or recorded.
-    virtual void setDebugBypass(bool on) = 0;
 
     // The address without the top byte that fetches ignore, sign-extended where the regime asks for it.
     virtual std::uint64_t stripTag(std::uint64_t address) = 0;

@@ -86,7 +86,6 @@ public:
     virtual void reportInstructionAbort(BusAbort kind, std::uint64_t address, std::uint32_t isWrite,
                                         std::uint32_t domain)
         = 0;
-    virtual void setFaultStage(std::uint32_t stage) = 0;
 
     // Null until a core is attached.
     virtual qx::MemoryCoreCallbackInterface *coreCallback() = 0;

@@ -62,12 +62,10 @@ public:
     void setRunState(CoreRunState newState) override { state.setRunState(newState); }
     void recheckBreakpointAtPc() override { state.debugger->passHere(); }
     void requestCodeCacheFlush() override { state.requestCodeCacheFlush(); }
-    void setDebugState(bool enter) override { state.debugBackend->setDebugState(enter); }
     void requestStop() override { state.runFlags |= RunFlag::Stop; }
     void setMaxLatency(std::uint32_t instructions) override { state.setMaxLatency(instructions); }
     void requestSyncLevel(std::uint32_t level) override { syncLevel = level; }
     void setRunStateRaw(CoreRunState newState) override { state.setRunStateRaw(newState); }
-    bool isDebugRestartPending() override { return state.debugBackend->isRestartRequested(); }
 
 private:
     CoreState &state;

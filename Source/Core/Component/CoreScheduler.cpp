@@ -609,12 +609,7 @@ void CoreScheduler::runOnce()
     if (state->isInDebugState()) {
         core.clearRunFlags();
         syncPoint(1);
-        if (state->isDebugRestartPending()) {
-            syncPoint(1);
-            state->setDebugState(false);
-        } else {
-            core.runSlice();
-        }
+        core.runSlice();
         return;
     }
     takeBreak();

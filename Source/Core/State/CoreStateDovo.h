@@ -65,7 +65,6 @@ public:
 
     std::uint32_t fpAccessTrapWord = 0x1FFE3; // a bit for each reason that denies an instruction now
     static constexpr std::uint32_t contextCheck = 1 << 28; // no denial: a core of the M profile has to look at the registers first
-    std::uint32_t fpOperationWord = 0;        // translated code notes why an instruction was denied
 
     std::uint8_t fpTrapsSuppressed = 0;       // every raised flag accumulates, none traps
     std::uint8_t fpExceptionPending = 0;

@@ -29,8 +29,6 @@ public:
     std::uint32_t runFlags = 0;          // RunFlag
     CoreSchedulerCoreState quantum;
     std::uint64_t instructionCount = 0;
-    std::uint64_t codeLineBase = 0;      // guest address of the running code, rounded down to 1 KiB
-    std::uint32_t coprocessorTrapMask = 0; // bit n: an access to coprocessor n traps now
     std::uint32_t exclusiveAccessFlag = 0;
     std::uint32_t stackLimit = 0;        // M profile: below it no instruction may put the stack pointer
     std::uint8_t currentLevelByte = 3;   // exception level

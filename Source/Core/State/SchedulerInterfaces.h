@@ -59,13 +59,11 @@ public:
     // After a break was taken: must a breakpoint at the PC stop the core?
     virtual void recheckBreakpointAtPc() = 0;
     virtual void requestCodeCacheFlush() = 0;
-    virtual void setDebugState(bool enter) = 0;
     virtual void requestStop() = 0;
     virtual void setMaxLatency(std::uint32_t instructions) = 0;
     virtual void requestSyncLevel(std::uint32_t level) = 0;
     // Without traces and side effects.
     virtual void setRunStateRaw(CoreRunState state) = 0;
-    virtual bool isDebugRestartPending() = 0;
 };
 
 // Set while a debugger reads or writes through the core: nothing may consume time or have side effects then.

@@ -10,13 +10,8 @@ void define(const Row &row, const RegisterUnits &units)
 {
     if (row.exists && !row.exists(units.features))
         return;
-    SystemRegisterAccessList access;
-    for (Rule *rule : row.access) {
-        if (rule)
-            access.add(rule(units));
-    }
     RuvelSystemRegister &reg = units.registers.addRuvelRegister(row.name, row.description, row.encoding.key(),
-                                                                row.create(std::move(access), units));
+                                                                row.create(accessList(units, row.access), units));
     if (row.contextChanging)
         reg.markContextChanging();
     for (const Field &field : row.fields) {
@@ -62,10 +57,20 @@ void defineImplementationDefined(const RegisterUnits &units)
 RuvelSystemRegister &registerTable::defineRegister(const std::string &name, const std::string &description, SysRegEncoding encoding,
                                                    std::initializer_list<Rule *> rules, Create *create, const RegisterUnits &units)
 {
+    return units.registers.addRuvelRegister(name, description, encoding.key(),
+                                            create(accessList(units, {rules.begin(), rules.size()}), units));
+}
+
+SystemRegisterAccessList registerTable::accessList(const RegisterUnits &units, std::span<Rule *const> rules, Rule *first)
+{
     SystemRegisterAccessList access;
-    for (Rule *rule : rules)
-        access.add(rule(units));
-    return units.registers.addRuvelRegister(name, description, encoding.key(), create(std::move(access), units));
+    if (first)
+        access.add(first(units));
+    for (Rule *rule : rules) {
+        if (rule)
+            access.add(rule(units));
+    }
+    return access;
 }
 
 void defineSystemRegisters(const RegisterUnits &units)

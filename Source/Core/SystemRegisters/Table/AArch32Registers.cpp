@@ -258,16 +258,6 @@ constexpr struct {
     {"ID_ISAR5", 2, 5, &Id::isar5}, {"ID_MMFR4", 2, 6, &Id::mmfr4}, {"ID_ISAR6", 2, 7, &Id::isar6}, {"ID_PFR2", 3, 4, &Id::pfr2},
 };
 
-SystemRegisterAccessList accessList(const RegisterUnits &units, std::span<Rule *const> rules)
-{
-    SystemRegisterAccessList access;
-    for (Rule *rule : rules) {
-        if (rule)
-            access.add(rule(units));
-    }
-    return access;
-}
-
 void add(SysCoproc &registers, const char *name, Cp15Encoding encoding, Cp15Registers::Register32 reg)
 {
     registers.addRegister32(name, encoding, std::move(reg));
@@ -284,14 +274,7 @@ void define(const RegisterUnits &units, std::span<const Row> rows, Rule *only = 
     for (const Row &row : rows) {
         if (row.exists && !row.exists(units.features))
             continue;
-        SystemRegisterAccessList access;
-        if (only)
-            access.add(only(units));
-        for (Rule *rule : row.access) {
-            if (rule)
-                access.add(rule(units));
-        }
-        add(units.registers, row.name, row.encoding, row.create(access, units));
+        add(units.registers, row.name, row.encoding, row.create(accessList(units, row.access, only), units));
     }
 }
 

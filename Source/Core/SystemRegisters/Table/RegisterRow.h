@@ -216,6 +216,9 @@ inline bool hasNoEL2ButHost(const CoreFeatures &features) { return !features.has
 inline bool hasHost(const CoreFeatures &features) { return features.hasVirtualizationHostExtensions; }
 inline bool hasAArch32(const CoreFeatures &features) { return features.max32BitEL >= 0; }
 
+// The rules of a register in their order; some are null.
+SystemRegisterAccessList accessList(const RegisterUnits &units, std::span<Rule *const> rules, Rule *first = nullptr);
+
 // --- The tables, in the order in which they are walked
 
 extern const std::span<const Row> identificationRegisters, controlRegisters, translationRegisters, exceptionRegisters,

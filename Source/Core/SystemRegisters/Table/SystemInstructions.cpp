@@ -57,21 +57,11 @@ private:
     RuvelSystemRegister &instruction;
 };
 
-SystemRegisterAccessList accessList(const RegisterUnits &units, std::initializer_list<Rule *> rules)
-{
-    SystemRegisterAccessList access;
-    for (Rule *rule : rules) {
-        if (rule)
-            access.add(rule(units));
-    }
-    return access;
-}
-
 RuvelSystemRegister &define(const RegisterUnits &units, const std::string &name, const char *description,
                             SysRegEncoding encoding, std::initializer_list<Rule *> rules, SystemInstruction::Operation operation)
 {
     return units.registers.addRuvelRegister(
-        name, description, encoding.key(), std::make_shared<SystemInstruction>(accessList(units, rules), std::move(operation)));
+        name, description, encoding.key(), std::make_shared<SystemInstruction>(accessList(units, {rules.begin(), rules.size()}), std::move(operation)));
 }
 
 // Instructions are numbered by the lowest exception level that has them.
@@ -187,7 +177,7 @@ void defineZeroing(const RegisterUnits &units)
         fillTags("DC GZVA", "Data Cache Set Allocation Tags and Zero Data", 4, true);
     }
     units.registers.addRuvelRegister("DCZID_EL0", "Data Cache Zero ID", SysRegEncoding{3, 3, 0, 0, 7}.key(),
-                                     std::make_shared<ZeroIdentification>(accessList(units, {el0Read}), units.features.zeroBlockSize, instruction));
+                                     std::make_shared<ZeroIdentification>(accessList(units, {}, el0Read), units.features.zeroBlockSize, instruction));
 }
 
 }
