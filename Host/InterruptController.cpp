@@ -2,9 +2,9 @@
 
 #include "Core/Component/Core.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Features/CoreFeatures.h"
 #include "Framework/ParameterMap.h"
 #include "GIC/Affinity.h"
-#include "Translator/CoreFeatures.h"
 
 namespace host {
 

@@ -1,7 +1,7 @@
 #include "Bus/MappedBusMaster.h"
 
+#include "Bus/MemoryCoreCallbackInterface.h"
 #include "Bus/PageState.h"
-#include "Memory/MemoryCoreCallbackInterface.h"
 
 #include <algorithm>
 #include <cstring>

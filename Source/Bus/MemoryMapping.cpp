@@ -1,6 +1,6 @@
 #include "Bus/MemoryMapping.h"
 
-#include "Memory/MemoryFaultInfo.h"
+#include "Bus/MemoryFaultInfo.h"
 
 namespace qx {
 

@@ -1,6 +1,6 @@
 #include "Bus/PageState.h"
 
-#include "Memory/MemoryCoreCallbackInterface.h"
+#include "Bus/MemoryCoreCallbackInterface.h"
 
 #include <algorithm>
 #include <array>

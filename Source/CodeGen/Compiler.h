@@ -1,9 +1,9 @@
 #pragma once
 
-#include "CodeGen/CodeGen.h"
 #include "CodeGen/FloatingPointRoutines.h"
 #include "CodeGen/VectorRoutines.h"
 #include "Core/State/CoreState.h"
+#include "HostCode/CodeGen.h"
 #include "Translator/DecodedInst.h"
 #include "Translator/OpTranslator.h"
 

@@ -1,7 +1,7 @@
 #include "CodeGen/Compiler.h"
 
 #include "Core/State/CoreState.h"
-#include "Core/State/MemoryBlockInstruction.h"
+#include "Features/MemoryBlockInstruction.h"
 
 #include <bit>
 

@@ -1,6 +1,6 @@
 #include "CodeGen/Compiler.h"
 
-#include "Translator/CoreFeatures.h"
+#include "Features/CoreFeatures.h"
 
 // Calculations of AArch32: the second operand comes into r8, where its shift may set the carry flag, the first into rcx.
 

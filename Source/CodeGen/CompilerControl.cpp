@@ -2,8 +2,8 @@
 
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SystemRegister.h"
+#include "Features/CoreFeatures.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
-#include "Translator/CoreFeatures.h"
 #include "Translator/TranslationHolder.h"
 
 // Branches, exceptions, barriers and system registers.

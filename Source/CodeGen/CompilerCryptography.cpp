@@ -1,6 +1,6 @@
 #include "CodeGen/VectorTrace.h"
 
-#include "Translator/CoreFeatures.h"
+#include "Features/CoreFeatures.h"
 
 // Cryptographic instructions, which a plug-in computes. Without one they are UNDEFINED.
 

@@ -1,8 +1,8 @@
 #include "CodeGen/VectorTrace.h"
 
 #include "Bus/MemoryMapping.h"
+#include "Features/CoreFeatures.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
-#include "Translator/CoreFeatures.h"
 
 #include <algorithm>
 

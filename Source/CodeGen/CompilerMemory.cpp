@@ -2,8 +2,8 @@
 
 #include "Bus/MemoryMapping.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Features/CoreFeatures.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
-#include "Translator/CoreFeatures.h"
 
 // Loads and stores. The data side writes the access itself: it takes the address in r12 and the value in rcx, or the
 // address of the core state's transfer buffer there.

@@ -6,10 +6,10 @@
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Debug/CoreOski.h"
 #include "Debug/DebugAccess.h"
+#include "Features/CoreCacheConfiguration.h"
+#include "Features/CoreFeatures.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
-#include "Models/CoreCacheConfiguration.h"
-#include "Translator/CoreFeatures.h"
 
 #include <cstring>
 

@@ -4,7 +4,7 @@
 #include "Debug/CoreDebugRegBuilder.h"
 #include "Debug/CoreOski.h"
 #include "Debug/DebugAccess.h"
-#include "Translator/CoreFeatures.h"
+#include "Features/CoreFeatures.h"
 
 using namespace zorvane;
 

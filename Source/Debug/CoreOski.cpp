@@ -5,11 +5,11 @@
 #include "Debug/CoreDebugRegBuilder.h"
 #include "Debug/CoreObjectLoader.h"
 #include "Debug/CoreOskiDisassembler.h"
+#include "Features/CoreFeatures.h"
 #include "Framework/EnvironmentVariables.h"
 #include "Framework/SimulationContext.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
-#include "Translator/CoreFeatures.h"
 
 #include <algorithm>
 #include <cinttypes>

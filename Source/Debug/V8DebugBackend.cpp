@@ -3,10 +3,10 @@
 #include "Core/StateAR/HypTrapControls.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/DebuggerImpl.h"
+#include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
-#include "Translator/CoreFeatures.h"
 
 #include <algorithm>
 

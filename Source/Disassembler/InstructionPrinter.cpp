@@ -2,7 +2,7 @@
 
 #include "Codec/BuiltinDisassembler.h"
 #include "Disassembler/velin.h"
-#include "Translator/CoreFeatures.h"
+#include "Features/CoreFeatures.h"
 #include "Translator/DecodedInst.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "Framework/FactoryPluginLoader.h"
 
-#include "Registry/Version.h"
+#include "Framework/Version.h"
 
 namespace kq {
 

@@ -1,8 +1,8 @@
 #include "GIC/CPUInterface.h"
 
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Features/CoreFeatures.h"
 #include "Framework/ParameterMap.h"
-#include "Translator/CoreFeatures.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,8 +1,8 @@
 #include "Memory/CoreDebugMemoryInterface.h"
 
 #include "Bus/MemoryMapping.h"
+#include "Features/CoreCacheConfiguration.h"
 #include "Memory/CoreMemory.h"
-#include "Models/CoreCacheConfiguration.h"
 
 #include <algorithm>
 #include <bit>

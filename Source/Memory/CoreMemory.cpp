@@ -1,16 +1,16 @@
 #include "Memory/CoreMemory.h"
 
 #include "Bus/AcceleratorAtomicPayload.h"
+#include "Bus/MemoryCoreCallbackInterface.h"
 #include "Core/State/CoreState.h"
+#include "Features/CoreCacheConfiguration.h"
+#include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/DataSide/CoreMemoryDSideMappedBusMaster.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Memory/InstructionSide/CompilationCache.h"
-#include "Memory/MemoryCoreCallbackInterface.h"
 #include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
-#include "Models/CoreCacheConfiguration.h"
-#include "Translator/CoreFeatures.h"
 
 #include <algorithm>
 #include <bit>

@@ -4,7 +4,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/IdentificationValues.h"
 #include "Core/SystemRegisters/RegisterTable.h"
-#include "Core/Unpredictable/UnpredictablePolicy.h"
+#include "Features/UnpredictablePolicy.h"
 #include "GIC/CPUInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Models/Configuration/Caches.h"

@@ -1,12 +1,12 @@
 #pragma once
 
+#include "Features/CoreIdentification.h"
+#include "Features/CoreMemoryConfiguration.h"
 #include "Framework/ParameterMap.h"
 #include "Memory/Processor/Korvex3ProcessorMemory.h"
 #include "Models/Configuration/ArchitectureOptions.h"
 #include "Models/Configuration/UnknownBits.h"
 #include "Models/CoreGroup.h"
-#include "Models/CoreIdentification.h"
-#include "Models/CoreMemoryConfiguration.h"
 #include "Models/SharedCryptoManager.h"
 
 #include <memory>

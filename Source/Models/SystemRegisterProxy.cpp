@@ -5,7 +5,7 @@
 #include "Core/SystemRegisters/RegisterTable.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/SystemRegisters/SystemRegisterTemplates.h"
-#include "Translator/CoreFeatures.h"
+#include "Features/CoreFeatures.h"
 
 void QorRuvelCoreBehaviour::SystemRegisterProxy::defineRegisters(const RegisterUnits &units)
 {

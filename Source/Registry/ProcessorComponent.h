@@ -1,8 +1,8 @@
 #pragma once
 
+#include "Features/ClusterConfiguration.h"
 #include "Framework/ClockSignal.h"
 #include "Framework/Component.h"
-#include "Registry/ClusterConfiguration.h"
 
 #include <memory>
 #include <vector>

@@ -1,10 +1,10 @@
 #include "Translator/Decoder.h"
 
-#include "Core/Unpredictable/UnpredictableDecodeModifier.h"
 #include "Translator/KestoDecoder.h"
 #include "Translator/QorDecoder.h"
 #include "Translator/RuvelDecoder.h"
 #include "Translator/UndefDecoder.h"
+#include "Translator/UnpredictableDecodeModifier.h"
 
 std::unique_ptr<Decoder> Decoder::make(InstructionSet instructionSet, const CoreFeatures &features)
 {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Translator/CoreFeatures.h"
+#include "Features/CoreFeatures.h"
 #include "Translator/DelayedOpEmitter.h"
 #include "Translator/TranslationState.h"
 

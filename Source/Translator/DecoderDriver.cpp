@@ -1,8 +1,8 @@
 #include "Translator/DecoderDriver.h"
 
-#include "CodeGen/CoreCodeBlockAllocator.h"
 #include "Core/State/CoreState.h"
 #include "Debug/DebuggerImpl.h"
+#include "HostCode/CoreCodeBlockAllocator.h"
 #include "Memory/InstructionSide/DecodeContext.h"
 #include "Memory/MemoryInterface.h"
 #include "Translator/OpTranslator.h"

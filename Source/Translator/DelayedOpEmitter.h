@@ -1,6 +1,6 @@
 #pragma once
 
-#include "CodeGen/CGLabel.h"
+#include "HostCode/CGLabel.h"
 #include "Translator/DecodedInst.h"
 #include "Translator/OpEmitter.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Core/Unpredictable/UnpredictableDecodeModifier.h"
 #include "Translator/Decoder.h"
+#include "Translator/UnpredictableDecodeModifier.h"
 
 // What the decoders of A32 and T32 share: operands, conditions, and the floating-point and vector instructions, whose
 // words differ in their highest byte only. A T32 word has its first halfword on top.

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Core/Component/PointerAuthentication.h"
-#include "Core/State/MemoryBlockInstruction.h"
+#include "Features/MemoryBlockInstruction.h"
 #include "Translator/Reg.h"
 #include "Translator/VectorOperations.h"
 

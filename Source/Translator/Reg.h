@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Core/State/RegisterId.h"
+#include "Features/RegisterId.h"
 
 #include <cstdint>
 

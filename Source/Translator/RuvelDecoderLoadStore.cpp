@@ -1,6 +1,6 @@
 #include "Translator/RuvelDecoder.h"
 
-#include "Core/Unpredictable/UnpredictableDecodeModifier.h"
+#include "Translator/UnpredictableDecodeModifier.h"
 
 // A64 loads and stores.
 

@@ -1,7 +1,7 @@
 #include "Translator/RuvelDecoder.h"
 
 #include "Core/SystemRegisters/SystemRegister.h"
-#include "Core/Unpredictable/UnpredictableDecodeModifier.h"
+#include "Translator/UnpredictableDecodeModifier.h"
 
 // A64 system instructions: hints, barriers, processor state and system registers.
 

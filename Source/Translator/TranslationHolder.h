@@ -1,6 +1,6 @@
 #pragma once
 
-#include "CodeGen/StreamAllocator.h"
+#include "HostCode/StreamAllocator.h"
 
 #include <array>
 #include <bitset>

@@ -1,5 +1,5 @@
 #include "Bus/MappedBusMasterTest.h"
-#include "CodeGen/Routine.h"
+#include "HostCode/Routine.h"
 
 #include <array>
 

@@ -3,9 +3,9 @@
 #include "Bus/ChannelBusMaster.h"
 #include "Bus/CommonRAM.h"
 #include "Bus/MappedBusMaster.h"
+#include "Bus/MemoryFaultInfo.h"
 #include "Bus/MemoryMapping.h"
 #include "Bus/QXBusLogger.h"
-#include "Memory/MemoryFaultInfo.h"
 
 #include <gtest/gtest.h>
 

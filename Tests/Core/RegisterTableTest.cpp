@@ -3,9 +3,9 @@
 #include "Core/StateRuvel/RuvelCore.h"
 #include "Core/SystemRegisters/IdentificationValues.h"
 #include "Core/SystemRegisters/SysCoproc.h"
+#include "Features/CoreCacheConfiguration.h"
+#include "Features/CoreMemoryConfiguration.h"
 #include "Memory/VMSA/VMSA.h"
-#include "Models/CoreCacheConfiguration.h"
-#include "Models/CoreMemoryConfiguration.h"
 
 #include <gtest/gtest.h>
 

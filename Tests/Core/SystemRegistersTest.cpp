@@ -1,7 +1,7 @@
 #include "Core/State/TestCoreState.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/SystemRegisters/SystemRegisterTemplates.h"
-#include "Translator/CoreFeatures.h"
+#include "Features/CoreFeatures.h"
 
 #include <gtest/gtest.h>
 

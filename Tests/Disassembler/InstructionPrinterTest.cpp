@@ -1,5 +1,5 @@
 #include "Disassembler/InstructionPrinter.h"
-#include "Translator/CoreFeatures.h"
+#include "Features/CoreFeatures.h"
 #include "Translator/DecodedInst.h"
 
 #include <gtest/gtest.h>

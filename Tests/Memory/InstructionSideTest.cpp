@@ -1,11 +1,11 @@
 #include "Bus/CommonRAM.h"
 #include "Bus/TestMaster.h"
-#include "CodeGen/BlockAllocator.h"
+#include "Features/CoreCacheConfiguration.h"
+#include "Features/CoreFeatures.h"
+#include "Features/CoreMemoryConfiguration.h"
+#include "HostCode/BlockAllocator.h"
 #include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/VMSA/VMSA.h"
-#include "Models/CoreCacheConfiguration.h"
-#include "Models/CoreMemoryConfiguration.h"
-#include "Translator/CoreFeatures.h"
 
 #include <gtest/gtest.h>
 

@@ -3,15 +3,15 @@
 #include "Bus/ChannelBusMaster.h"
 #include "Bus/CommonRAM.h"
 #include "Bus/MemoryMapping.h"
+#include "Features/CoreCacheConfiguration.h"
+#include "Features/CoreFeatures.h"
+#include "Features/CoreMemoryConfiguration.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/MemorySystem.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
-#include "Models/CoreCacheConfiguration.h"
-#include "Models/CoreMemoryConfiguration.h"
-#include "Translator/CoreFeatures.h"
 
 #include <gtest/gtest.h>
 

@@ -1,9 +1,9 @@
+#include "Features/CoreCacheConfiguration.h"
+#include "Features/CoreFeatures.h"
+#include "Features/CoreMemoryConfiguration.h"
 #include "Memory/TableMemory.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 #include "Memory/VMSA/VMSA.h"
-#include "Models/CoreCacheConfiguration.h"
-#include "Models/CoreMemoryConfiguration.h"
-#include "Translator/CoreFeatures.h"
 
 #include <gtest/gtest.h>
 

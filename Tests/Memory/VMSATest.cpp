@@ -1,10 +1,10 @@
 #include "Memory/VMSA/VMSA.h"
 
+#include "Features/CoreCacheConfiguration.h"
+#include "Features/CoreFeatures.h"
+#include "Features/CoreMemoryConfiguration.h"
 #include "Memory/TableMemory.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
-#include "Models/CoreCacheConfiguration.h"
-#include "Models/CoreMemoryConfiguration.h"
-#include "Translator/CoreFeatures.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 #include "Framework/BackendCommand.h"
+#include "Framework/Version.h"
 #include "Registry/InternalCpuFactory.h"
-#include "Registry/Version.h"
 
 #include <gtest/gtest.h>
 

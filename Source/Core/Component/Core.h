@@ -1,16 +1,16 @@
 #pragma once
 
+#include "Bus/MemoryCoreCallbackInterface.h"
 #include "Core/Component/CoreScheduler.h"
 #include "Core/Component/ProcessorCore.h"
 #include "Core/State/SchedulerInterfaces.h"
 #include "Debug/Checkpoint/SavedParameters.h"
 #include "Debug/DebuggerImpl.h"
+#include "Features/ClusterConfiguration.h"
 #include "Framework/AsyncSignal.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/ParameterMap.h"
 #include "Framework/SerializationInterface.h"
-#include "Memory/MemoryCoreCallbackInterface.h"
-#include "Registry/ClusterConfiguration.h"
 
 #include <memory>
 #include <string>

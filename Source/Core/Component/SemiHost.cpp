@@ -1,10 +1,10 @@
 #include "Core/Component/SemiHost.h"
 
+#include "Bus/MemoryCoreCallbackInterface.h"
 #include "Core/Component/SemiHostIO.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/EnvironmentVariables.h"
 #include "Framework/SerializationInterface.h"
-#include "Memory/MemoryCoreCallbackInterface.h"
 
 #include <algorithm>
 #include <cctype>

@@ -2,8 +2,8 @@
 
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/Timer/TimerComponent.h"
+#include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
-#include "Translator/CoreFeatures.h"
 
 namespace {
 

@@ -2,9 +2,9 @@
 
 #include "Debug/DebugBackend.h"
 #include "Debug/DebuggerImpl.h"
+#include "Features/CoreFeatures.h"
 #include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/MemoryInterface.h"
-#include "Translator/CoreFeatures.h"
 #include "Translator/CoreStateContext.h"
 
 #include "Core/Component/CoreScheduler.h"

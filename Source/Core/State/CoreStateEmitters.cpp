@@ -1,6 +1,6 @@
 #include "Core/State/CoreStateEmitters.h"
 
-#include "CodeGen/CodeGen.h"
+#include "HostCode/CodeGen.h"
 
 using namespace x64;
 

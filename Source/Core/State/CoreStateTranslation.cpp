@@ -1,9 +1,9 @@
 #include "Core/State/CoreState.h"
 
-#include "CodeGen/CoreCodeBlockAllocator.h"
+#include "Features/CoreFeatures.h"
+#include "HostCode/CoreCodeBlockAllocator.h"
 #include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/MemoryInterface.h"
-#include "Translator/CoreFeatures.h"
 #include "Translator/CoreStateContext.h"
 
 #include "Core/Component/CoreScheduler.h"

@@ -1,7 +1,7 @@
 #include "Core/State/CoreTraceSources.h"
 
+#include "Features/CoreFeatures.h"
 #include "Framework/ComponentTrace.h"
-#include "Translator/CoreFeatures.h"
 
 #include <string>
 #include <vector>

@@ -1,9 +1,9 @@
 #include "Core/StateAR/CoreStateAR.h"
 
 #include "Core/StateAR/HypTrapControls.h"
-#include "Core/Unpredictable/UnpredictablePolicy.h"
+#include "Features/CoreFeatures.h"
+#include "Features/UnpredictablePolicy.h"
 #include "Memory/MemoryInterface.h"
-#include "Translator/CoreFeatures.h"
 #include "Translator/DecodedInst.h"
 
 #include <bit>

@@ -2,8 +2,8 @@
 
 #include "Core/State/CoreState.h"
 #include "Core/StateAR/BankedRegisters.h"
-#include "Core/StateAR/ControlRegisterResets.h"
 #include "Core/StateAR/SplitRegister.h"
+#include "Features/ControlRegisterResets.h"
 
 #include <memory>
 

@@ -1,8 +1,8 @@
 #include "Core/StateAR/CoreStateAR.h"
 
 #include "Debug/DebuggerImpl.h"
+#include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
-#include "Translator/CoreFeatures.h"
 
 #include <algorithm>
 

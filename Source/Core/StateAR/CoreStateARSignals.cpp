@@ -1,7 +1,7 @@
 #include "Core/StateAR/CoreStateAR.h"
 
+#include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
-#include "Translator/CoreFeatures.h"
 
 #include "Core/Component/CoreScheduler.h"
 

@@ -1,6 +1,6 @@
 #include "Core/StateAR/CoreStateAR.h"
 
-#include "Translator/CoreFeatures.h"
+#include "Features/CoreFeatures.h"
 
 namespace {
 

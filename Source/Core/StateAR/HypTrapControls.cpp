@@ -2,7 +2,7 @@
 
 #include "Core/StateAR/CoreStateAR.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
-#include "Translator/CoreFeatures.h"
+#include "Features/CoreFeatures.h"
 
 using Control = SystemRegisterAccessControls::GenericSystemRegisterAccessControl;
 

@@ -2,9 +2,9 @@
 
 #include "Core/Component/CoreScheduler.h"
 #include "Core/StateM/SystemControlSpace.h"
+#include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/MemoryPMSAInterfaceM.h"
-#include "Translator/CoreFeatures.h"
 #include "Translator/DecodedInst.h"
 
 #include <algorithm>

@@ -2,8 +2,8 @@
 
 #include "Core/State/CoreState.h"
 #include "Core/StateM/ExceptionStateM.h"
+#include "Features/CoreFeatures.h"
 #include "Framework/ValuePort.h"
-#include "Translator/CoreFeatures.h"
 
 #include <array>
 #include <span>

@@ -1,9 +1,9 @@
 #include "Core/StateM/CoreStateM.h"
 
+#include "Features/CoreFeatures.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/MemoryPMSAInterfaceM.h"
-#include "Translator/CoreFeatures.h"
 
 #include <algorithm>
 #include <array>

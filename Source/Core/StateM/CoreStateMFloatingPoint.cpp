@@ -1,9 +1,9 @@
 #include "Core/StateM/CoreStateM.h"
 
+#include "Features/CoreFeatures.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/MemoryPMSAInterfaceM.h"
-#include "Translator/CoreFeatures.h"
 
 // Who may use the floating-point unit, and how its registers are saved for exceptions. Those of a program that has used the
 // unit have a place in its frame. By default they are written there only when the handler uses the unit too.

@@ -1,7 +1,7 @@
 #include "Core/StateM/CoreStateM.h"
 
+#include "Features/CoreFeatures.h"
 #include "Memory/PMSA/MemoryPMSAInterfaceM.h"
-#include "Translator/CoreFeatures.h"
 
 #include <array>
 

@@ -1,6 +1,6 @@
 #include "Core/StateM/ExceptionStateM.h"
 
-#include "Translator/CoreFeatures.h"
+#include "Features/CoreFeatures.h"
 
 #include <algorithm>
 #include <tuple>

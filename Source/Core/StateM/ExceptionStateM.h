@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Core/StateM/SecurityStateM.h"
+#include "Features/SecurityStateM.h"
 #include "Framework/ValuePort.h"
 
 #include <cstdint>

@@ -2,11 +2,11 @@
 
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/SysTickTimer.h"
+#include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/MemoryPMSAInterfaceM.h"
 #include "Memory/PMSA/ProtectionUnitM.h"
 #include "Memory/PMSA/SecurityAttributionUnit.h"
-#include "Translator/CoreFeatures.h"
 
 #include <utility>
 

@@ -1,7 +1,7 @@
 #include "Core/StateRuvel/AllocationTags.h"
 
+#include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
-#include "Translator/CoreFeatures.h"
 
 AllocationTags::AllocationTags(const CoreFeatures &features)
     : isDeterministic(features.deterministicRandomTags)

@@ -2,8 +2,8 @@
 
 #include "Core/StateRuvel/FineGrainedTraps.h"
 #include "Core/StateRuvel/RuvelAccessControls.h"
+#include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
-#include "Translator/CoreFeatures.h"
 #include "Translator/DecodedInst.h"
 
 #include <utility>

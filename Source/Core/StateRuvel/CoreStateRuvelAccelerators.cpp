@@ -1,9 +1,9 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
 #include "Core/State/AcceleratorAccess.h"
+#include "Features/CoreFeatures.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
-#include "Translator/CoreFeatures.h"
 
 #include <array>
 #include <bit>

@@ -1,12 +1,12 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
 #include "Bus/MemoryMapping.h"
-#include "Core/State/MemoryBlockInstruction.h"
-#include "Core/Unpredictable/UnpredictablePolicy.h"
+#include "Features/CoreFeatures.h"
+#include "Features/MemoryBlockInstruction.h"
+#include "Features/UnpredictablePolicy.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/MemorySystem.h"
-#include "Translator/CoreFeatures.h"
 
 #include <algorithm>
 #include <array>

@@ -1,10 +1,10 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
 #include "Core/StateRuvel/FineGrainedTraps.h"
+#include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
 #include "GIC/CPUInterface.h"
 #include "Memory/MemoryInterface.h"
-#include "Translator/CoreFeatures.h"
 
 #include <span>
 #include <sstream>

@@ -1,8 +1,8 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
-#include "CodeGen/CodeGen.h"
 #include "Core/SystemRegisters/SysCoproc.h"
-#include "Translator/CoreFeatures.h"
+#include "Features/CoreFeatures.h"
+#include "HostCode/CodeGen.h"
 
 #include <algorithm>
 

@@ -4,8 +4,8 @@
 #include "Core/StateRuvel/FineGrainedTraps.h"
 #include "Debug/DebugBackend.h"
 #include "Debug/DebuggerImpl.h"
+#include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
-#include "Translator/CoreFeatures.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,6 +1,6 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
-#include "Core/Unpredictable/UnpredictablePolicy.h"
+#include "Features/UnpredictablePolicy.h"
 #include "Memory/MemoryInterface.h"
 
 // Registers of a guest hypervisor that lie in memory. They are in EL2's byte order, whatever the guest's is.

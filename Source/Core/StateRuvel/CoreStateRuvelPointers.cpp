@@ -1,7 +1,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
+#include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
-#include "Translator/CoreFeatures.h"
 
 using WhichKey = PointerAuthentication::WhichKey;
 

@@ -1,10 +1,10 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
 #include "Bus/MemoryMapping.h"
+#include "Features/CoreFeatures.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Memory/MemoryInterface.h"
-#include "Translator/CoreFeatures.h"
 
 #include <algorithm>
 #include <array>

@@ -1,7 +1,7 @@
 #include "Core/StateRuvel/FineGrainedTraps.h"
 
 #include "Core/StateRuvel/CoreStateRuvel.h"
-#include "Translator/CoreFeatures.h"
+#include "Features/CoreFeatures.h"
 
 bool FineGrainedTraps::isTrapped(Register reg, unsigned bit) const
 {

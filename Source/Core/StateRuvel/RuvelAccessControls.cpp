@@ -2,7 +2,7 @@
 
 #include "Core/StateAR/HypTrapControls.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
-#include "Translator/CoreFeatures.h"
+#include "Features/CoreFeatures.h"
 
 using Control = SystemRegisterAccessControls::GenericSystemRegisterAccessControl;
 using enum AccessOutcome;

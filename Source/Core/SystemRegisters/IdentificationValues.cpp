@@ -1,8 +1,8 @@
 #include "Core/SystemRegisters/IdentificationValues.h"
 
-#include "Models/CoreCacheConfiguration.h"
-#include "Models/CoreMemoryConfiguration.h"
-#include "Translator/CoreFeatures.h"
+#include "Features/CoreCacheConfiguration.h"
+#include "Features/CoreFeatures.h"
+#include "Features/CoreMemoryConfiguration.h"
 
 #include <algorithm>
 #include <iterator>

@@ -1,9 +1,9 @@
 #include "Core/SystemRegisters/SysCoproc.h"
 
-#include "CodeGen/CodeGen.h"
 #include "Core/StateAR/CoreStateAR.h"
 #include "Core/StateAR/HypTrapControls.h"
 #include "Core/SystemRegisters/StandardAccessControls.h"
+#include "HostCode/CodeGen.h"
 
 #include <utility>
 

@@ -4,7 +4,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/StandardAccessControls.h"
 #include "Core/Timer/TimerComponent.h"
-#include "Translator/CoreFeatures.h"
+#include "Features/CoreFeatures.h"
 
 using Control = SystemRegisterAccessControls::GenericSystemRegisterAccessControl;
 using enum AccessOutcome;

@@ -3,8 +3,8 @@
 #include "Core/Component/CoreScheduler.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/Timer/CounterComponent.h"
+#include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
-#include "Translator/CoreFeatures.h"
 
 #include <algorithm>
 

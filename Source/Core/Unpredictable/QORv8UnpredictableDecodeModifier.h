@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
-#include "Core/Unpredictable/UnpredictableDecodeModifier.h"
+#include "Translator/UnpredictableDecodeModifier.h"
 
 // The architecture's own choices, as far as it leaves them to the configuration.
 class QORv8UnpredictableDecodeModifier : public UnpredictableDecodeModifier {

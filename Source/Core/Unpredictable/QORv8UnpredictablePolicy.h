@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Core/Unpredictable/UnpredictablePolicy.h"
+#include "Features/UnpredictablePolicy.h"
 
 #include <memory>
 

@@ -2,10 +2,10 @@
 
 #include "Bus/MemoryMapping.h"
 #include "Bus/PageEntry.h"
-#include "CodeGen/CoreCodeBlockAllocator.h"
 #include "Core/State/CoreState.h"
+#include "Features/CoreFeatures.h"
+#include "HostCode/CoreCodeBlockAllocator.h"
 #include "Memory/DataSide/CoreMemoryDSideMappedBusMaster.h"
-#include "Translator/CoreFeatures.h"
 
 #include <algorithm>
 #include <bit>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "CodeGen/CodeGen.h"
-#include "CodeGen/StreamAllocator.h"
+#include "HostCode/CodeGen.h"
+#include "HostCode/StreamAllocator.h"
 #include "Memory/DataSide/MemoryAccess.h"
 
 #include <compare>

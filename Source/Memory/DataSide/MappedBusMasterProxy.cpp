@@ -1,6 +1,6 @@
 #include "Memory/DataSide/MappedBusMasterProxy.h"
 
-#include "Core/Unpredictable/UnpredictablePolicy.h"
+#include "Features/UnpredictablePolicy.h"
 #include "Memory/MemorySystem.h"
 
 template <class A>

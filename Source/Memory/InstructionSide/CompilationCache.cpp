@@ -1,9 +1,9 @@
 #include "Memory/InstructionSide/CompilationCache.h"
 
 #include "Bus/ChannelBusMaster.h"
+#include "Bus/MemoryCoreCallbackInterface.h"
 #include "Bus/MemoryMapping.h"
 #include "Memory/InstructionSide/ISidePage.h"
-#include "Memory/MemoryCoreCallbackInterface.h"
 
 #include <algorithm>
 #include <bit>

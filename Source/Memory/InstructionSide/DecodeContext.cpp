@@ -1,6 +1,6 @@
 #include "Memory/InstructionSide/DecodeContext.h"
 
-#include "CodeGen/CodeGen.h"
+#include "HostCode/CodeGen.h"
 #include "Memory/InstructionSide/CompilationCache.h"
 
 #include <bit>

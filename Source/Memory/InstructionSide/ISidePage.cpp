@@ -1,7 +1,7 @@
 #include "Memory/InstructionSide/ISidePage.h"
 
+#include "Bus/MemoryCoreCallbackInterface.h"
 #include "Memory/InstructionSide/CompilationCache.h"
-#include "Memory/MemoryCoreCallbackInterface.h"
 
 #include <cstdio>
 #include <cstring>

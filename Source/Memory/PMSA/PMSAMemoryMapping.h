@@ -1,9 +1,9 @@
 #pragma once
 
+#include "Bus/MemoryFaultInfo.h"
 #include "Bus/MemoryMapping.h"
 #include "Bus/TransactionAttributes.h"
-#include "Core/StateM/SecurityStateM.h"
-#include "Memory/MemoryFaultInfo.h"
+#include "Features/SecurityStateM.h"
 #include "Memory/PMSA/ProtectionUnitM.h"
 
 #include <compare>

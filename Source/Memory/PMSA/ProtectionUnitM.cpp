@@ -1,8 +1,8 @@
 #include "Memory/PMSA/ProtectionUnitM.h"
 
+#include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/VMSA/TLBEntry.h"
-#include "Translator/CoreFeatures.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Core/StateM/MProfileFeatures.h"
+#include "Features/MProfileFeatures.h"
 #include "Memory/PMSA/PlatformAttribution.h"
 
 #include <cstdint>

@@ -1,9 +1,9 @@
 #include "Memory/PMSA/ZQ3_PMSA_PravoM.h"
 
 #include "Bus/TransactionResult.h"
+#include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/VMSA/TLBEntry.h"
-#include "Translator/CoreFeatures.h"
 
 using Unit = SecurityAttributionUnit;
 using msecurity::NonSecure;

@@ -1,8 +1,8 @@
 #include "Memory/Processor/ZQ3VMSAPerCoreMemory.h"
 
+#include "Features/CoreFeatures.h"
 #include "Memory/Processor/Korvex3ProcessorMemory.h"
 #include "Memory/VMSA/QXBus2WalkTransactionGenerator.h"
-#include "Translator/CoreFeatures.h"
 
 ZQ3VMSAPerCoreMemory::ZQ3VMSAPerCoreMemory(Korvex3ProcessorMemory &owner, std::uint32_t core,
                                            const std::string &instanceName,

@@ -1,6 +1,6 @@
 #include "Memory/VMSA/MemoryAttributes.h"
 
-#include "Core/Unpredictable/UnpredictablePolicy.h"
+#include "Features/UnpredictablePolicy.h"
 
 #include <ostream>
 

@@ -1,8 +1,8 @@
 #include "Memory/VMSA/PageTableWalk.h"
 
-#include "Core/Unpredictable/UnpredictablePolicy.h"
+#include "Features/CoreMemoryConfiguration.h"
+#include "Features/UnpredictablePolicy.h"
 #include "Memory/VMSA/TranslationRegisters.h"
-#include "Models/CoreMemoryConfiguration.h"
 
 #include <algorithm>
 

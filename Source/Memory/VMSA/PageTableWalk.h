@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Memory/MemoryFaultInfo.h"
+#include "Bus/MemoryFaultInfo.h"
 #include "Memory/VMSA/TranslationRegime.h"
 
 #include <cstdint>

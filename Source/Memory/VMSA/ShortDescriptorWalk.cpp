@@ -1,6 +1,6 @@
+#include "Features/CoreMemoryConfiguration.h"
 #include "Memory/VMSA/PageTableWalk.h"
 #include "Memory/VMSA/TranslationRegisters.h"
-#include "Models/CoreMemoryConfiguration.h"
 
 namespace vmsa {
 

@@ -1,7 +1,7 @@
 #include "Memory/VMSA/Stage2Translator.h"
 
+#include "Features/CoreMemoryConfiguration.h"
 #include "Memory/VMSA/TLBEntry.h"
-#include "Models/CoreMemoryConfiguration.h"
 
 namespace vmsa {
 

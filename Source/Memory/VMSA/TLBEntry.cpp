@@ -1,10 +1,10 @@
 #include "Memory/VMSA/TLBEntry.h"
 
+#include "Features/CoreCacheConfiguration.h"
+#include "Features/CoreMemoryConfiguration.h"
 #include "Memory/VMSA/VMSAMemoryMapping.h"
 #include "Memory/VMSA/VMSATLB.h"
 #include "Memory/VMSA/VirtualisationContext.h"
-#include "Models/CoreCacheConfiguration.h"
-#include "Models/CoreMemoryConfiguration.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Bus/MemoryFaultInfo.h"
 #include "Framework/IterationSafeList.h"
-#include "Memory/MemoryFaultInfo.h"
 #include "Memory/VMSA/MemoryAttributes.h"
 #include "Memory/VMSA/TranslationRegime.h"
 

@@ -1,7 +1,7 @@
 #include "Memory/VMSA/V8LORegion.h"
 
+#include "Features/CoreMemoryConfiguration.h"
 #include "Framework/PostponedCalls.h"
-#include "Models/CoreMemoryConfiguration.h"
 
 #include <bit>
 #include <string>

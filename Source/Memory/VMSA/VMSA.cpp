@@ -1,11 +1,11 @@
 #include "Memory/VMSA/VMSA.h"
 
-#include "Core/Unpredictable/UnpredictablePolicy.h"
+#include "Features/CoreCacheConfiguration.h"
+#include "Features/CoreFeatures.h"
+#include "Features/CoreMemoryConfiguration.h"
+#include "Features/UnpredictablePolicy.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
-#include "Models/CoreCacheConfiguration.h"
-#include "Models/CoreMemoryConfiguration.h"
-#include "Translator/CoreFeatures.h"
 
 #include <algorithm>
 

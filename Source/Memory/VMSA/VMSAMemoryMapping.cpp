@@ -1,13 +1,13 @@
 #include "Memory/VMSA/VMSAMemoryMapping.h"
 
 #include "Bus/TransactionResult.h"
-#include "Core/Unpredictable/UnpredictablePolicy.h"
 #include "Debug/DebugBackend.h"
 #include "Debug/DebuggerImpl.h"
+#include "Features/CoreCacheConfiguration.h"
+#include "Features/CoreMemoryConfiguration.h"
+#include "Features/UnpredictablePolicy.h"
 #include "Memory/VMSA/BusAttributes.h"
 #include "Memory/VMSA/VMSA.h"
-#include "Models/CoreCacheConfiguration.h"
-#include "Models/CoreMemoryConfiguration.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include "Memory/VMSA/VirtualisationContext.h"
 
-#include "Core/Unpredictable/UnpredictablePolicy.h"
-#include "Models/CoreCacheConfiguration.h"
-#include "Models/CoreMemoryConfiguration.h"
+#include "Features/CoreCacheConfiguration.h"
+#include "Features/CoreMemoryConfiguration.h"
+#include "Features/UnpredictablePolicy.h"
 
 #include <algorithm>
 

@@ -1,9 +1,9 @@
 #include "Models/Configuration/Caches.h"
 
+#include "Features/CoreCacheConfiguration.h"
+#include "Features/CoreFeatures.h"
 #include "Framework/ParameterMap.h"
 #include "Models/Configuration/ArchitectureOptions.h"
-#include "Models/CoreCacheConfiguration.h"
-#include "Translator/CoreFeatures.h"
 
 #include <algorithm>
 #include <string>

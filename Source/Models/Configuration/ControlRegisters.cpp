@@ -1,7 +1,7 @@
 #include "Models/Configuration/ControlRegisters.h"
 
+#include "Features/CoreFeatures.h"
 #include "Models/Configuration/UnknownBits.h"
-#include "Translator/CoreFeatures.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "Models/Configuration/ExternalAborts.h"
 
+#include "Features/CoreMemoryConfiguration.h"
 #include "Framework/ParameterMap.h"
-#include "Models/CoreMemoryConfiguration.h"
 
 #include <string>
 

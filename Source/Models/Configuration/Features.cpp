@@ -1,11 +1,11 @@
 #include "Models/Configuration/Features.h"
 
+#include "Features/CoreFeatures.h"
 #include "Framework/Component.h"
 #include "Framework/ParameterMap.h"
 #include "Models/Configuration/ArchitectureOptions.h"
 #include "Models/Configuration/ControlRegisters.h"
 #include "Models/Configuration/Identification.h"
-#include "Translator/CoreFeatures.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #include "Models/Configuration/Identification.h"
 
+#include "Features/CoreIdentification.h"
 #include "Framework/ParameterMap.h"
-#include "Models/CoreIdentification.h"
 
 std::uint32_t revisedMidr(const kq::ParameterMap &parameters, std::uint32_t midr)
 {

@@ -1,5 +1,6 @@
 #include "Models/Configuration/MemorySystem.h"
 
+#include "Features/CoreMemoryConfiguration.h"
 #include "Framework/Component.h"
 #include "Framework/EnvironmentVariables.h"
 #include "Framework/ParameterMap.h"
@@ -7,7 +8,6 @@
 #include "Models/Configuration/ExternalAborts.h"
 #include "Models/Configuration/Identification.h"
 #include "Models/Configuration/TranslationRegisterMasks.h"
-#include "Models/CoreMemoryConfiguration.h"
 
 using Options = ArchitectureOptions;
 

@@ -1,9 +1,9 @@
 #include "Models/Configuration/TranslationRegisterMasks.h"
 
+#include "Features/CoreMemoryConfiguration.h"
 #include "Framework/ParameterMap.h"
 #include "Models/Configuration/ArchitectureOptions.h"
 #include "Models/Configuration/UnknownBits.h"
-#include "Models/CoreMemoryConfiguration.h"
 
 #include <initializer_list>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Core/StateAR/ControlRegisterResets.h"
+#include "Features/ControlRegisterResets.h"
 #include "Models/Configuration/ArchitectureOptions.h"
 
 #include <random>

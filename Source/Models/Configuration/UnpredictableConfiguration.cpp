@@ -1,9 +1,9 @@
 #include "Models/Configuration/UnpredictableConfiguration.h"
 
 #include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
+#include "Features/CoreCacheConfiguration.h"
+#include "Features/CoreMemoryConfiguration.h"
 #include "Framework/ParameterMap.h"
-#include "Models/CoreCacheConfiguration.h"
-#include "Models/CoreMemoryConfiguration.h"
 
 namespace {
 

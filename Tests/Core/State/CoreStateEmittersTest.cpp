@@ -1,8 +1,8 @@
-#include "CodeGen/Routine.h"
 #include "Core/State/TestCoreState.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/SystemRegisters/SystemRegisterTemplates.h"
-#include "Translator/CoreFeatures.h"
+#include "Features/CoreFeatures.h"
+#include "HostCode/Routine.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
 #include "Core/State/TestCoreState.h"
-#include "Translator/CoreFeatures.h"
+#include "Features/CoreFeatures.h"
 
 #include <gtest/gtest.h>
 

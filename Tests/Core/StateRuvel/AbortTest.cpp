@@ -1,7 +1,7 @@
 #include "Core/StateRuvel/RuvelCore.h"
+#include "Features/CoreCacheConfiguration.h"
+#include "Features/CoreMemoryConfiguration.h"
 #include "Memory/VMSA/VMSA.h"
-#include "Models/CoreCacheConfiguration.h"
-#include "Models/CoreMemoryConfiguration.h"
 
 #include <gtest/gtest.h>
 

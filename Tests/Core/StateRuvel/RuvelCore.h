@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Core/StateRuvel/CoreStateRuvel.h"
-#include "Translator/CoreFeatures.h"
+#include "Features/CoreFeatures.h"
 
 // A version 8.0 core with all exception levels, AArch64 only and without memory, after its first reset.
 // A test can give it a state class of its own.

@@ -1,6 +1,6 @@
-#include "CodeGen/Routine.h"
 #include "Core/StateRuvel/RuvelCore.h"
 #include "Core/SystemRegisters/SystemRegister.h"
+#include "HostCode/Routine.h"
 
 #include <gtest/gtest.h>
 

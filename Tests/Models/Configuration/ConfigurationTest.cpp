@@ -1,4 +1,8 @@
 #include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
+#include "Features/CoreCacheConfiguration.h"
+#include "Features/CoreFeatures.h"
+#include "Features/CoreIdentification.h"
+#include "Features/CoreMemoryConfiguration.h"
 #include "Framework/ParameterMap.h"
 #include "Models/Configuration/Caches.h"
 #include "Models/Configuration/ControlRegisters.h"
@@ -7,11 +11,7 @@
 #include "Models/Configuration/MemorySystem.h"
 #include "Models/Configuration/UnknownBits.h"
 #include "Models/Configuration/UnpredictableConfiguration.h"
-#include "Models/CoreCacheConfiguration.h"
-#include "Models/CoreIdentification.h"
-#include "Models/CoreMemoryConfiguration.h"
 #include "Models/MessageRecorder.h"
-#include "Translator/CoreFeatures.h"
 
 #include <gtest/gtest.h>
 

@@ -2,21 +2,21 @@
 
 #include "Core/Performance/QorRuvelAMU.h"
 #include "Core/Performance/QorRuvelPMU.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
-#include "Core/StateRuvel/RuvelAccessControls.h"
 #include "Core/StateAR/HypTrapControls.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/StateRuvel/FineGrainedTraps.h"
+#include "Core/StateRuvel/RuvelAccessControls.h"
 #include "Core/SystemRegisters/IdentificationValues.h"
 #include "Core/SystemRegisters/RegisterTable.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/SystemRegisters/SystemRegisterTemplates.h"
 #include "Core/Timer/TimerComponent.h"
 #include "Debug/V8DebugBackend.h"
+#include "Features/CoreFeatures.h"
 #include "GIC/CPUInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
 #include "Memory/VMSA/V8LORegion.h"
-#include "Translator/CoreFeatures.h"
 
 #include <array>
 #include <memory>

@@ -1,4 +1,4 @@
-#include "CodeGen/BlockAllocator.h"
+#include "HostCode/BlockAllocator.h"
 
 #include "Platform/Memory.h"
 

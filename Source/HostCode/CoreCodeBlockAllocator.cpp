@@ -1,4 +1,4 @@
-#include "CodeGen/CoreCodeBlockAllocator.h"
+#include "HostCode/CoreCodeBlockAllocator.h"
 
 #include <algorithm>
 #include <atomic>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "CodeGen/BlockAllocator.h"
+#include "HostCode/BlockAllocator.h"
 
 #include <array>
 #include <cstdint>

@@ -1,4 +1,4 @@
-#include "Registry/Version.h"
+#include "Framework/Version.h"
 
 void getQuorinVersion(int *major, int *minor, int *patch)
 {

@@ -1,4 +1,4 @@
-#include "Registry/Version.h"
+#include "Framework/Version.h"
 
 #include <gtest/gtest.h>
 

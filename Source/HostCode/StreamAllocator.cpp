@@ -1,4 +1,4 @@
-#include "CodeGen/StreamAllocator.h"
+#include "HostCode/StreamAllocator.h"
 
 StreamAllocator::~StreamAllocator()
 {

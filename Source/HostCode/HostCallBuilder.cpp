@@ -1,6 +1,6 @@
-#include "CodeGen/HostCallBuilder.h"
+#include "HostCode/HostCallBuilder.h"
 
-#include "CodeGen/CodeGen.h"
+#include "HostCode/CodeGen.h"
 
 #include <algorithm>
 #include <array>

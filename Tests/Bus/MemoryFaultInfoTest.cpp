@@ -1,4 +1,4 @@
-#include "Memory/MemoryFaultInfo.h"
+#include "Bus/MemoryFaultInfo.h"
 
 #include <gtest/gtest.h>
 

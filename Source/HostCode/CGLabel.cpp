@@ -1,4 +1,4 @@
-#include "CodeGen/CGLabel.h"
+#include "HostCode/CGLabel.h"
 
 #include <cstring>
 

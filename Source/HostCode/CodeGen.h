@@ -1,9 +1,9 @@
 #pragma once
 
-#include "CodeGen/CGLabel.h"
-#include "CodeGen/HostCallBuilder.h"
-#include "CodeGen/HostOperands.h"
-#include "CodeGen/StreamAllocator.h"
+#include "HostCode/CGLabel.h"
+#include "HostCode/HostCallBuilder.h"
+#include "HostCode/HostOperands.h"
+#include "HostCode/StreamAllocator.h"
 
 #include <cstdint>
 

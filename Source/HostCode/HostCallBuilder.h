@@ -1,6 +1,6 @@
 #pragma once
 
-#include "CodeGen/HostOperands.h"
+#include "HostCode/HostOperands.h"
 #include "Platform/HostCall.h"
 
 #include <initializer_list>

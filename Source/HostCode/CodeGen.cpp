@@ -1,4 +1,4 @@
-#include "CodeGen/CodeGen.h"
+#include "HostCode/CodeGen.h"
 
 #include <algorithm>
 #include <cassert>

@@ -1,4 +1,4 @@
-#include "CodeGen/Routine.h"
+#include "HostCode/Routine.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "CodeGen/CodeGen.h"
+#include "HostCode/CodeGen.h"
 
 #include <cstdint>
 

@@ -1,4 +1,4 @@
-#include "Core/Unpredictable/UnpredictableDecodeModifier.h"
+#include "Translator/UnpredictableDecodeModifier.h"
 
 #include "Translator/DelayedOpEmitter.h"
 

@@ -1,5 +1,5 @@
-#include "CodeGen/CoreCodeBlockAllocator.h"
-#include "CodeGen/StreamAllocator.h"
+#include "HostCode/CoreCodeBlockAllocator.h"
+#include "HostCode/StreamAllocator.h"
 
 #include <gtest/gtest.h>
 

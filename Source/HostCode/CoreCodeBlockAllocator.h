@@ -1,6 +1,6 @@
 #pragma once
 
-#include "CodeGen/BlockAllocator.h"
+#include "HostCode/BlockAllocator.h"
 
 // A core's code cache, sized by its parameter "max_code_cache_mb": the more cores the process has, the smaller the
 // share of each.
