@@ -1,10 +1,10 @@
 #include "Host/InterruptController.h"
 
 #include "Core/Component/Core.h"
+#include "Core/Interrupts/Affinity.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/ParameterMap.h"
-#include "GIC/Affinity.h"
 
 namespace host {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "GIC/Interrupt.h"
+#include "Core/Interrupts/Interrupt.h"
 
 #include <functional>
 #include <vector>

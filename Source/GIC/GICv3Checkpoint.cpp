@@ -1,5 +1,5 @@
+#include "Core/Interrupts/CPUInterface.h"
 #include "Framework/SerializationInterface.h"
-#include "GIC/CPUInterface.h"
 #include "GIC/GICv3IRI.h"
 
 #include <algorithm>

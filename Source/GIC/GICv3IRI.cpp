@@ -1,7 +1,7 @@
 #include "GIC/GICv3IRI.h"
 
+#include "Core/Interrupts/Affinity.h"
 #include "Framework/ParameterMap.h"
-#include "GIC/Affinity.h"
 
 #include <algorithm>
 #include <cstring>

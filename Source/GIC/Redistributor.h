@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Core/Interrupts/Comms.h"
 #include "Framework/Signal.h"
-#include "GIC/Comms.h"
 #include "GIC/DistributorInterruptSet.h"
 #include "GIC/LPITableHandler.h"
 #include "GIC/PendingInterruptTrackingSystem.h"

@@ -1,11 +1,11 @@
 #include "Models/QorRuvel.h"
 
 #include "Core/Component/ProcessorCore.h"
+#include "Core/Interrupts/CPUInterface.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/IdentificationValues.h"
 #include "Core/SystemRegisters/RegisterTable.h"
 #include "Features/UnpredictablePolicy.h"
-#include "GIC/CPUInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Models/Configuration/Caches.h"
 #include "Models/Configuration/ControlRegisters.h"

@@ -2,10 +2,10 @@
 
 #include "Bus/QXBusLogger.h"
 #include "Core/Component/ProcessorCore.h"
+#include "Core/Interrupts/CPUInterface.h"
 #include "Core/Performance/QorRuvelPMU.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Framework/SimulationContext.h"
-#include "GIC/CPUInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Models/QorRuvelMPSubcluster.h"
 #include "Models/Shared/PYXBase.h"

@@ -1,8 +1,8 @@
 #include "Translator/CoreStateContext.h"
 
 #include "CodeGen/Compiler.h"
+#include "Core/Debug/DebuggerImpl.h"
 #include "Core/State/CoreState.h"
-#include "Debug/DebuggerImpl.h"
 #include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/MemoryInterface.h"
 #include "Translator/DecoderDriver.h"

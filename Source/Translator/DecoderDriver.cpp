@@ -1,7 +1,7 @@
 #include "Translator/DecoderDriver.h"
 
+#include "Core/Debug/DebuggerImpl.h"
 #include "Core/State/CoreState.h"
-#include "Debug/DebuggerImpl.h"
 #include "HostCode/CoreCodeBlockAllocator.h"
 #include "Memory/InstructionSide/DecodeContext.h"
 #include "Memory/MemoryInterface.h"

@@ -1,9 +1,9 @@
 #include "Bus/TransactionGenerator.h"
+#include "Core/Interrupts/Comms.h"
+#include "Core/Interrupts/Interrupt.h"
 #include "Framework/Component.h"
 #include "Framework/ParameterMap.h"
 #include "Framework/Signal.h"
-#include "GIC/Comms.h"
-#include "GIC/Interrupt.h"
 #include "Registry/InternalCpuFactory.h"
 
 #include <gtest/gtest.h>

@@ -1,7 +1,7 @@
 #include "Core/State/CoreState.h"
 
-#include "Debug/DebugBackend.h"
-#include "Debug/DebuggerImpl.h"
+#include "Core/Debug/DebugBackend.h"
+#include "Core/Debug/DebuggerImpl.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/MemoryInterface.h"

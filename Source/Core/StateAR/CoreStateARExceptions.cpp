@@ -1,6 +1,6 @@
 #include "Core/StateAR/CoreStateAR.h"
 
-#include "Debug/DebuggerImpl.h"
+#include "Core/Debug/DebuggerImpl.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
 

@@ -1,9 +1,9 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
+#include "Core/Interrupts/CPUInterface.h"
 #include "Core/StateRuvel/FineGrainedTraps.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
-#include "GIC/CPUInterface.h"
 #include "Memory/MemoryInterface.h"
 
 #include <span>

@@ -1,9 +1,9 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
+#include "Core/Debug/DebugBackend.h"
+#include "Core/Debug/DebuggerImpl.h"
 #include "Core/Performance/QorRuvelPMU.h"
 #include "Core/StateRuvel/FineGrainedTraps.h"
-#include "Debug/DebugBackend.h"
-#include "Debug/DebuggerImpl.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
 

@@ -1,8 +1,8 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
+#include "Core/Interrupts/CPUInterface.h"
 #include "Core/Timer/TimerComponent.h"
 #include "Features/CoreFeatures.h"
-#include "GIC/CPUInterface.h"
 
 namespace {
 

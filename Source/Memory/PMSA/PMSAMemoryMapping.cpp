@@ -1,7 +1,7 @@
 #include "Memory/PMSA/PMSAMemoryMapping.h"
 
 #include "Bus/TransactionResult.h"
-#include "Debug/DebuggerImpl.h"
+#include "Core/Debug/DebuggerImpl.h"
 #include "Memory/PMSA/ZQ3_PMSA_PravoM.h"
 #include "Memory/VMSA/BusAttributes.h"
 #include "Memory/VMSA/TLBEntry.h"

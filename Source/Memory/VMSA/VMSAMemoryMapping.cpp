@@ -1,8 +1,8 @@
 #include "Memory/VMSA/VMSAMemoryMapping.h"
 
 #include "Bus/TransactionResult.h"
-#include "Debug/DebugBackend.h"
-#include "Debug/DebuggerImpl.h"
+#include "Core/Debug/DebugBackend.h"
+#include "Core/Debug/DebuggerImpl.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreMemoryConfiguration.h"
 #include "Features/UnpredictablePolicy.h"

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Core/Debug/V8DebugBackend.h"
+#include "Core/Interrupts/CPUInterface.h"
 #include "Core/Performance/QorRuvelAMU.h"
 #include "Core/Performance/QorRuvelPMU.h"
 #include "Core/StateAR/HypTrapControls.h"
@@ -11,9 +13,7 @@
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/SystemRegisters/SystemRegisterTemplates.h"
 #include "Core/Timer/TimerComponent.h"
-#include "Debug/V8DebugBackend.h"
 #include "Features/CoreFeatures.h"
-#include "GIC/CPUInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
 #include "Memory/VMSA/V8LORegion.h"

@@ -1,9 +1,9 @@
-#include "GIC/VirtualCPUInterface.h"
+#include "Core/Interrupts/VirtualCPUInterface.h"
 
+#include "Core/Interrupts/CPUInterface.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/ParameterMap.h"
-#include "GIC/CPUInterface.h"
 
 #include <algorithm>
 

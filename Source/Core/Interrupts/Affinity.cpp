@@ -1,4 +1,4 @@
-#include "GIC/Affinity.h"
+#include "Core/Interrupts/Affinity.h"
 
 #include "Framework/TextScanner.h"
 

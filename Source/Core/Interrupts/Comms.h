@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Core/Interrupts/Command.h"
 #include "Framework/Port.h"
-#include "GIC/Command.h"
 
 namespace GICv3 {
 

@@ -1,4 +1,4 @@
-#include "GIC/ActivePriorities.h"
+#include "Core/Interrupts/ActivePriorities.h"
 
 #include <algorithm>
 #include <bit>

@@ -1,8 +1,8 @@
-#include "Debug/V8DebugBackend.h"
+#include "Core/Debug/V8DebugBackend.h"
 
+#include "Core/Debug/DebuggerImpl.h"
 #include "Core/StateAR/HypTrapControls.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
-#include "Debug/DebuggerImpl.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/MemoryInterface.h"

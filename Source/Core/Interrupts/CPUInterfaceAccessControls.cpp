@@ -1,7 +1,7 @@
-#include "GIC/CPUInterfaceAccessControls.h"
+#include "Core/Interrupts/CPUInterfaceAccessControls.h"
 
+#include "Core/Interrupts/CPUInterface.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
-#include "GIC/CPUInterface.h"
 
 namespace GICv3 {
 

@@ -1,4 +1,4 @@
-#include "GIC/Comms.h"
+#include "Core/Interrupts/Comms.h"
 
 namespace GICv3 {
 

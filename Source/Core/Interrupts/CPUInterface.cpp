@@ -1,4 +1,4 @@
-#include "GIC/CPUInterface.h"
+#include "Core/Interrupts/CPUInterface.h"
 
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"

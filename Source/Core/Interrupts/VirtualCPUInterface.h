@@ -1,6 +1,6 @@
 #pragma once
 
-#include "GIC/ActivePriorities.h"
+#include "Core/Interrupts/ActivePriorities.h"
 
 #include <array>
 #include <cstdint>

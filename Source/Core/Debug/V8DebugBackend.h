@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Core/Debug/DebugBackend.h"
 #include "Core/SystemRegisters/AccessControl.h"
-#include "Debug/DebugBackend.h"
 
 #include <array>
 #include <memory>

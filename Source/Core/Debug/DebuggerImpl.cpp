@@ -1,4 +1,4 @@
-#include "Debug/DebuggerImpl.h"
+#include "Core/Debug/DebuggerImpl.h"
 
 #include "Core/State/CoreState.h"
 #include "Core/StateAR/BankedRegisters.h"

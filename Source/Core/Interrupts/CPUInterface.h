@@ -1,10 +1,10 @@
 #pragma once
 
+#include "Core/Interrupts/ActivePriorities.h"
+#include "Core/Interrupts/CPUInterfaceAccessControls.h"
+#include "Core/Interrupts/Comms.h"
+#include "Core/Interrupts/VirtualCPUInterface.h"
 #include "Framework/Signal.h"
-#include "GIC/ActivePriorities.h"
-#include "GIC/CPUInterfaceAccessControls.h"
-#include "GIC/Comms.h"
-#include "GIC/VirtualCPUInterface.h"
 
 #include <array>
 #include <cstdint>

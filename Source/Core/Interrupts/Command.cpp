@@ -1,4 +1,4 @@
-#include "GIC/Command.h"
+#include "Core/Interrupts/Command.h"
 
 #include <algorithm>
 #include <cstring>
