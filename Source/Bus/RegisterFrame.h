@@ -5,6 +5,7 @@
 #include <span>
 #include <string>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 // Registers at offsets on a bus: each unit has a table of rows, and one frame that answers accesses of all widths by them.
@@ -48,11 +49,18 @@ struct FrameRow {
         std::uint16_t banked = 0; // how many of them each requester, or each security state, has for itself
         Merging merging = Merging::Keep;
         std::uint64_t writable = ~std::uint64_t{0};
-        bool (*exists)(const Unit &unit) = nullptr; // null: always
+        bool (*exists)(const Unit &unit, unsigned number) = nullptr; // null: always
         // Others find zero, and change nothing. Null: for everybody.
         bool (*isOpen)(const Unit &unit, const RegisterAccess &access) = nullptr;
         const char *description = "";
     } shape = {};
+};
+
+// What debuggers show together
+template <class Unit>
+struct FrameGroup {
+    const char *name;
+    std::span<const FrameRow<Unit>> rows;
 };
 
 // --- How rows name members of their unit
@@ -127,14 +135,19 @@ template <class Unit>
 class RegisterFrame {
 public:
     // The rows stay where they are; their order is that of the list for debuggers.
-    RegisterFrame(Unit &unit, std::span<const FrameRow<Unit>> rows, FrameObserver *observer = nullptr)
+    RegisterFrame(Unit &unit, std::vector<FrameGroup<Unit>> groups, FrameObserver *observer = nullptr)
         : unit(unit)
-        , rows(rows)
+        , groups(std::move(groups))
         , observer(observer)
     {
-        for (const FrameRow<Unit> &row : rows)
-            sorted.push_back(&row);
+        for (const FrameGroup<Unit> &group : this->groups)
+            for (const FrameRow<Unit> &row : group.rows)
+                sorted.push_back(&row);
         std::ranges::stable_sort(sorted, {}, &FrameRow<Unit>::offset);
+    }
+    RegisterFrame(Unit &unit, std::span<const FrameRow<Unit>> rows, FrameObserver *observer = nullptr)
+        : RegisterFrame(unit, std::vector{FrameGroup<Unit>{"", rows}}, observer)
+    {
     }
 
     // Up to 8 bytes, which can belong to several registers. False when one of them refuses the width.
@@ -156,13 +169,15 @@ public:
         });
     }
 
-    // Those that this unit has.
+    // Those that this unit has, with the names of their groups.
     template <class Visit>
     void forEachRegister(Visit &&visit) const
     {
-        for (const FrameRow<Unit> &row : rows)
-            for (unsigned i = 0; i < row.shape.count && exists(row); ++i)
-                visit(describe(row, i));
+        for (const FrameGroup<Unit> &group : groups)
+            for (const FrameRow<Unit> &row : group.rows)
+                for (unsigned i = 0; i < row.shape.count; ++i)
+                    if (exists(row, i))
+                        visit(group.name, describe(row, i));
     }
 
 private:
@@ -177,7 +192,10 @@ private:
     };
 
     static unsigned strideOf(const FrameRow<Unit> &row) { return row.shape.stride ? row.shape.stride : row.shape.bytes; }
-    bool exists(const FrameRow<Unit> &row) const { return !row.shape.exists || row.shape.exists(unit); }
+    bool exists(const FrameRow<Unit> &row, unsigned place) const
+    {
+        return !row.shape.exists || row.shape.exists(unit, row.shape.first + place);
+    }
 
     static FrameRegister describe(const FrameRow<Unit> &row, unsigned place)
     {
@@ -192,7 +210,8 @@ private:
         for (auto row = end; row != sorted.begin();) {
             const FrameRow<Unit> &candidate = **--row;
             const unsigned distance = offset - candidate.offset, stride = strideOf(candidate);
-            if (distance / stride < candidate.shape.count && distance % stride < candidate.shape.bytes && exists(candidate))
+            if (distance / stride < candidate.shape.count && distance % stride < candidate.shape.bytes
+                && exists(candidate, distance / stride))
                 return {.row = &candidate, .place = distance / stride, .firstByte = distance % stride,
                         .bytes = candidate.shape.bytes - distance % stride};
         }
@@ -273,7 +292,7 @@ private:
     }
 
     Unit &unit;
-    const std::span<const FrameRow<Unit>> rows;
+    const std::vector<FrameGroup<Unit>> groups;
     std::vector<const FrameRow<Unit> *> sorted; // by offset
     FrameObserver *const observer;
 };

@@ -15,8 +15,9 @@ struct Unit {
     void setOnes(std::uint64_t value) { lastOnes = value; }
 };
 
-bool isNewer(const Unit &unit) { return unit.isNewer; }
-bool isOlder(const Unit &unit) { return !unit.isNewer; }
+bool isNewer(const Unit &unit, unsigned) { return unit.isNewer; }
+bool isOlder(const Unit &unit, unsigned) { return !unit.isNewer; }
+bool isBelow3(const Unit &, unsigned number) { return number < 3; }
 bool isSecure(const Unit &, const RegisterAccess &access) { return access.security == 0; }
 
 constexpr FrameRow<Unit> rows[] = {
@@ -24,7 +25,7 @@ constexpr FrameRow<Unit> rows[] = {
     {0x04, "STATUS", get<&Unit::status>, set<&Unit::status>, {.merging = Merging::ClearOnes}},
     {0x08, "WIDE", get<&Unit::wide>, set<&Unit::wide>, {.bytes = 8}},
     {0x10, "FAMILY#", get<&Unit::families>, set<&Unit::families>, {.count = 3, .stride = 8}},
-    {0x14, "BETWEEN#", constant<7>, nullptr, {.count = 2, .first = 1, .stride = 8}},
+    {0x14, "BETWEEN#", constant<7>, nullptr, {.count = 9, .first = 1, .stride = 8, .exists = isBelow3}},
     {0x30, "ONES", nullptr, set<&Unit::setOnes>, {.merging = Merging::Zero}},
     {0x34, "WHOLE", get<&Unit::control>, set<&Unit::control>, {.merging = Merging::Refuse, .isOpen = isSecure}},
     {0x38, "NEWER", constant<2>, nullptr, {.exists = isNewer}},
@@ -104,7 +105,7 @@ TEST_F(RegisterFrameTest, ObserversSeeWhatSoftwareDoesAndWhyItFails)
 TEST_F(RegisterFrameTest, ListsWhatTheUnitHas)
 {
     std::string names;
-    frame.forEachRegister([&](const FrameRegister &reg) { names += reg.name() + (reg.canWrite ? " " : "- "); });
+    frame.forEachRegister([&](const char *, const FrameRegister &reg) { names += reg.name() + (reg.canWrite ? " " : "- "); });
     EXPECT_EQ(names, "CONTROL STATUS WIDE FAMILY0 FAMILY1 FAMILY2 BETWEEN1- BETWEEN2- ONES WHOLE NEWER- ACKNOWLEDGE- ");
 }
 
