@@ -116,6 +116,7 @@ void Redistributor::serialize(SerializationInterface &serializer)
     waiting.serialize(serializer);
     serializeGroups(serializer, "enabled_cpu", enabledByCPU);
     fieldAs<std::uint32_t>(serializer, "PowerState", power);
+    serializer.field("Sleep", &sleeps);
     serializer.field("OutstandingDownstreamWrite", &settingsSent);
     serializer.field("NeedDownstreamWriteSettings", &settingsNeeded);
     serializer.field("has_security", &hadSecurity);

@@ -100,9 +100,11 @@ GICv3IRI::GICv3IRI(const std::string &instanceName, kq::SimulationContext *conte
     , distributor(distributorConfiguration(parameters), memory)
     , slave(colonQualifiedName("bus_decoder"), context, 0, 3)
 {
-    for (const std::uint32_t affinity : readAffinities(parameters)) {
+    const std::vector<std::uint32_t> affinities = readAffinities(parameters);
+    for (const std::uint32_t affinity : groupByCluster(affinities)) {
         const auto number = static_cast<std::uint32_t>(distributor.getRedistributors().size());
-        Redistributor &redistributor = distributor.addRedistributor(affinity, number);
+        const auto named = std::ranges::find(affinities.rbegin(), affinities.rend(), affinity).base() - affinities.begin();
+        Redistributor &redistributor = distributor.addRedistributor(affinity, static_cast<std::uint32_t>(named - 1));
         publishPeerPortIndexed("redistributor_m", redistributor.comms, number);
         publishPeerPortIndexed("wake_request", redistributor.wakeRequest, number);
         for (unsigned input = 0; input < Redistributor::privateInputs; ++input)

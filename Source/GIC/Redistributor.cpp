@@ -22,7 +22,7 @@ enum Register : unsigned {
     INVLPIR = 0xA0,
     INVALLR = 0xB0,
 };
-constexpr std::uint32_t processorSleep = 1 << 1, childrenAsleep = 1 << 2;
+constexpr std::uint32_t sleepBit = 1 << 0, processorSleep = 1 << 1, childrenAsleep = 1 << 2, quiescent = 1u << 31; // GICR_WAKER
 
 }
 
@@ -49,6 +49,7 @@ void Redistributor::reset()
     messages.reset();
     enabledByCPU = {};
     power = Asleep;
+    sleeps = false;
     settingsSent = settingsNeeded = false;
     waiting.quiesced();
     updateWakeRequest();
@@ -262,7 +263,7 @@ void Redistributor::setMessage(std::uint32_t id, bool pending)
 
 void Redistributor::messageChanged(std::uint32_t id)
 {
-    if (!messages.isPending(id))
+    if (!messages.isPending(id) || sleeps)
         return waiting.remove(id);
     const LPITableHandler::Properties properties = messages.readProperties(id);
     const unsigned priority = distributor.hasSecurity() ? properties.priority >> 1 | 0x80 : properties.priority;
@@ -297,9 +298,31 @@ void Redistributor::moveAllMessages(Redistributor &to)
 
 // --- Power
 
+// Firmware puts the core to sleep first, then the redistributor, and wakes them in the other order.
+void Redistributor::writeWaker(std::uint32_t value)
+{
+    if (!sleeps)
+        setProcessorSleep(value & processorSleep);
+    if (isProcessorAsleep())
+        setSleep(value & sleepBit);
+}
+
+std::uint32_t Redistributor::readWaker() const
+{
+    return (sleeps ? sleepBit | quiescent : 0) | (isProcessorAsleep() ? processorSleep : 0) | (power == Asleep ? childrenAsleep : 0);
+}
+
+void Redistributor::setSleep(bool sleep)
+{
+    if (sleep == sleeps)
+        return;
+    sleeps = sleep;
+    allMessagesChanged();
+}
+
 void Redistributor::setProcessorSleep(bool sleep)
 {
-    if (sleep == (power == FallingAsleep || power == Asleep))
+    if (sleep == isProcessorAsleep())
         return;
     if (sleep) {
         power = FallingAsleep;
@@ -338,7 +361,7 @@ std::uint32_t Redistributor::read(unsigned offset, bool nonSecure) const
     case TYPERHigh:
         return affinity;
     case WAKER:
-        return nonSecure ? 0 : (power == FallingAsleep || power == Asleep ? processorSleep : 0) | (power == Asleep ? childrenAsleep : 0);
+        return nonSecure ? 0 : readWaker();
     case PROPBASER:
     case PROPBASERHigh:
         return messages.readBase(offset == PROPBASERHigh);
@@ -357,7 +380,7 @@ void Redistributor::write(unsigned offset, std::uint32_t value, unsigned bytes, 
         return interrupts.write(offset - interruptFrame, value, bytes, nonSecure);
     const Distributor::Configuration &configuration = distributor.getConfiguration();
     if (offset == WAKER && !nonSecure)
-        setProcessorSleep(value & processorSleep);
+        writeWaker(value);
     if (configuration.hasMessages)
         writeForMessages(offset, value, configuration.hasDirectMessages);
 }

@@ -80,7 +80,11 @@ private:
     void writeForMessages(unsigned offset, std::uint32_t value, bool isDirect);
     void setInput(std::uint32_t input, kq::Signal::State level);
     void interruptChanged(std::uint32_t id);
+    void writeWaker(std::uint32_t value);
+    std::uint32_t readWaker() const;
+    bool isProcessorAsleep() const { return power == FallingAsleep || power == Asleep; }
     void setProcessorSleep(bool sleep);
+    void setSleep(bool sleep);
     void sendSettings();
     void updateWakeRequest();
 
@@ -94,7 +98,8 @@ private:
     PendingInterruptTrackingSystem waiting;
     GroupFlags enabledByCPU;
 
-    PowerState power = Asleep;
+    PowerState power = Asleep; // of the core and its link
+    bool sleeps = false;       // itself: messages wait in their table
     bool settingsSent = false, settingsNeeded = false;
     bool hadSecurity = true;
     bool wakeRequested = false;

@@ -8,10 +8,13 @@ namespace {
 
 constexpr std::uint8_t implementedPriority = 0xF8; // 32 levels
 constexpr unsigned priorityShift = 3, smallestBinaryPoint = 2, idlePriority = 0xFF;
+constexpr unsigned nonSecureLevels = 16; // the first level that Non-secure software has
+constexpr unsigned endOfInterrupts = 1020; // what follows stands for none
 
 // GICC_CTLR
-constexpr std::uint32_t enableGroups = 3, acknowledgesAll = 1 << 2, group0IsFiq = 1 << 3, commonBinaryPoint = 1 << 4;
-constexpr unsigned splitEnd = 9; // and one bit on for group 1
+constexpr std::uint32_t enableGroup0 = 1, enableGroup1 = 2, acknowledgesAll = 1 << 2, group0IsFiq = 1 << 3, commonBinaryPoint = 1 << 4;
+constexpr std::uint32_t noFiqBypass0 = 1 << 5, noIrqBypass0 = 1 << 6, noFiqBypass1 = 1 << 7, noIrqBypass1 = 1 << 8;
+constexpr unsigned splitEnd = 9; // and one bit on for Non-secure software
 
 bool bit(std::uint32_t value, unsigned number)
 {
@@ -73,16 +76,31 @@ void GIC::setPrivateInput(unsigned core, unsigned id, bool level)
     update(core);
 }
 
+// A line that doesn't pass is an interrupt like others.
 void GIC::setBypassIrq(unsigned core, bool level)
 {
     interfaces[core].bypassIrq = level;
-    update(core);
+    setPrivateInput(core, LegacyIrq, level && !passesIrq(interfaces[core]));
 }
 
 void GIC::setBypassFiq(unsigned core, bool level)
 {
     interfaces[core].bypassFiq = level;
-    update(core);
+    setPrivateInput(core, LegacyFiq, level && !passesFiq(interfaces[core]));
+}
+
+bool GIC::passesIrq(const Interface &interface) const
+{
+    const std::uint32_t control = interface.control;
+    const bool isUnused = !(control & enableGroup1) && (!(control & enableGroup0) || control & group0IsFiq);
+    return isUnused && (!(control & noIrqBypass1) || (!(control & noIrqBypass0) && control & group0IsFiq));
+}
+
+bool GIC::passesFiq(const Interface &interface) const
+{
+    const std::uint32_t control = interface.control;
+    const bool isUnused = !(control & enableGroup0 && control & group0IsFiq);
+    return isUnused && !(control & noFiqBypass0 && control & (group0IsFiq | noFiqBypass1));
 }
 
 // --- Which interrupt a core takes
@@ -109,12 +127,16 @@ unsigned GIC::runningPriority(const Interface &interface) const
 
 bool GIC::isSignalled(const Interface &interface, const Candidate &candidate) const
 {
-    if (candidate.id == none || !bit(interface.control, candidate.group1) || candidate.priority >= interface.priorityMask)
+    if (candidate.id == none || !bit(interface.control, candidate.group1))
         return false;
+    const unsigned running = runningPriority(interface);
+    if (running == idlePriority)
+        return candidate.priority < interface.priorityMask;
     // Only a higher group of priorities interrupts what the core is at.
     const bool ownPoint = candidate.group1 && !(interface.control & commonBinaryPoint);
-    const unsigned ignored = ownPoint ? interface.binaryPoint[1] : interface.binaryPoint[0] + 1;
-    return candidate.priority >> ignored < runningPriority(interface) >> ignored;
+    const unsigned ignored = ownPoint ? interface.binaryPoint[1] : interface.binaryPoint[0] + !candidate.group1;
+    const auto groupStart = [ignored](unsigned priority) { return priority >> ignored << ignored; };
+    return candidate.priority < groupStart(interface.priorityMask) && candidate.priority < groupStart(running);
 }
 
 void GIC::update(unsigned core)
@@ -123,9 +145,8 @@ void GIC::update(unsigned core)
     const Candidate candidate = findCandidate(core);
     const bool signalled = isSignalled(interface, candidate);
     const bool asFiq = !candidate.group1 && interface.control & group0IsFiq;
-    const bool isOff = !(interface.control & enableGroups);
-    const bool irq = (signalled && !asFiq) || (isOff && interface.bypassIrq);
-    const bool fiq = (signalled && asFiq) || (isOff && interface.bypassFiq);
+    const bool irq = (signalled && !asFiq) || (interface.bypassIrq && passesIrq(interface));
+    const bool fiq = (signalled && asFiq) || (interface.bypassFiq && passesFiq(interface));
     if (interface.irq == irq && interface.fiq == fiq)
         return;
     interface.irq = irq;
@@ -180,7 +201,7 @@ std::uint8_t GIC::readDistributor(unsigned offset, unsigned core, bool nonSecure
         return value;
     }
     const unsigned id = offset < 0xC00 ? offset % 0x400 : offset < 0xD00 ? (offset - 0xC00) * 4 : offset % 16;
-    if (id >= privateInterrupts + shared.size() || !isVisible(interruptOf(core, id), nonSecure))
+    if (id >= privateInterrupts + shared.size() || (!isVisible(interruptOf(core, id), nonSecure) && (offset < 0xC00 || offset >= 0xD00)))
         return 0;
     const Interrupt &interrupt = interruptOf(core, id);
     if (offset < 0x800)
@@ -188,8 +209,10 @@ std::uint8_t GIC::readDistributor(unsigned offset, unsigned core, bool nonSecure
     if (offset < 0xC00)
         return interfaces.size() == 1 ? 0 : id < privateInterrupts ? 1 << core : interrupt.targets;
     if (offset < 0xD00) {
-        for (unsigned number = 0; number < 4; ++number)
-            value |= (interruptOf(core, id + number).isEdge ? 2 : 0) << 2 * number;
+        constexpr unsigned oneTarget = 1; // always
+        for (unsigned number = 0; number < 4 && id + number < privateInterrupts + shared.size(); ++number)
+            if (const Interrupt &one = interruptOf(core, id + number); isVisible(one, nonSecure))
+                value |= (one.isEdge << 1 | (id >= softwareInterrupts ? oneTarget : 0)) << 2 * number;
         return value;
     }
     return offset >= 0xF10 && offset < 0xF30 ? interrupt.sources : 0;
@@ -229,8 +252,9 @@ void GIC::writeDistributor(unsigned offset, std::uint8_t value, unsigned core, b
             if (first + number < total && isVisible(interruptOf(core, first + number), nonSecure))
                 interruptOf(core, first + number).isEdge = bit(value, 2 * number + 1);
     } else if (offset >= 0xF10 && offset < 0xF30) {
-        std::uint8_t &sources = interruptOf(core, offset % 16).sources;
-        sources = offset < 0xF20 ? sources & ~value : sources | value;
+        Interrupt &interrupt = interruptOf(core, offset % 16);
+        const std::uint8_t senders = isVisible(interrupt, nonSecure) ? value & ((1 << interfaces.size()) - 1) : 0;
+        interrupt.sources = offset < 0xF20 ? interrupt.sources & ~senders : interrupt.sources | senders;
     }
     updateAll();
 }
@@ -282,18 +306,29 @@ std::uint32_t GIC::acknowledge(unsigned core, bool nonSecure, bool isDebugger)
     return id | source << 10;
 }
 
-void GIC::endInterrupt(std::uint32_t value, unsigned core, bool nonSecure)
+void GIC::endInterrupt(std::uint32_t value, unsigned core, bool nonSecure, bool aliased)
 {
     Interface &interface = interfaces[core];
     const unsigned id = value & 0x3FF;
-    if (id >= privateInterrupts + shared.size() || !isVisible(interruptOf(core, id), nonSecure))
+    if (id >= endOfInterrupts)
         return;
-    const bool group1 = interruptOf(core, id).group1;
-    std::uint32_t &priorities = interface.activePriorities[group1];
-    priorities &= priorities - 1;
-    if (!bit(interface.control, splitEnd + (hasSecurity && group1)))
-        interruptOf(core, id).active = false;
-    updateAll();
+    std::uint32_t &group0 = interface.activePriorities[0], &group1 = interface.activePriorities[1];
+    const bool isGroup1Highest = group1 && (!group0 || std::countr_zero(group1) <= std::countr_zero(group0));
+    const auto drop = [](std::uint32_t &levels) { levels &= levels - 1; };
+    bool ends = true; // or the write means nothing
+    if (nonSecure || aliased) {
+        ends = isGroup1Highest;
+        drop(group1);
+    } else if (!hasSecurity || interface.control & acknowledgesAll) {
+        drop(isGroup1Highest ? group1 : group0);
+    } else {
+        ends = group0 != 0;
+        drop(group0);
+    }
+    if (ends && !bit(interface.control, splitEnd + nonSecure))
+        deactivate(id, core, nonSecure);
+    else
+        update(core);
 }
 
 void GIC::deactivate(unsigned id, unsigned core, bool nonSecure)
@@ -331,7 +366,7 @@ std::uint32_t GIC::readInterface(unsigned offset, unsigned core, bool nonSecure,
     case 0x28:
         return nonSecure ? 0 : acknowledged(core, true);
     case 0xD0:
-        return interface.activePriorities[nonSecure];
+        return nonSecure ? interface.activePriorities[1] >> nonSecureLevels : interface.activePriorities[0];
     case 0xE0:
         return nonSecure ? 0 : interface.activePriorities[1];
     case 0xFC:
@@ -365,7 +400,7 @@ void GIC::writeInterface(unsigned offset, std::uint32_t value, unsigned core, bo
             interface.binaryPoint[nonSecure] = std::max(value & 7, smallestBinaryPoint + nonSecure);
         break;
     case 0x10:
-        endInterrupt(value, core, nonSecure);
+        endInterrupt(value, core, nonSecure, false);
         return;
     case 0x1C:
         if (!nonSecure)
@@ -373,17 +408,21 @@ void GIC::writeInterface(unsigned offset, std::uint32_t value, unsigned core, bo
         break;
     case 0x24:
         if (!nonSecure)
-            endInterrupt(value, core, true);
+            endInterrupt(value, core, false, true);
         return;
     case 0xD0:
-        interface.activePriorities[nonSecure] = value;
+        if (nonSecure)
+            interface.activePriorities[1] = (interface.activePriorities[1] & ((1u << nonSecureLevels) - 1)) | value << nonSecureLevels;
+        else
+            interface.activePriorities[0] = value;
         break;
     case 0xE0:
         if (!nonSecure)
             interface.activePriorities[1] = value;
         break;
     case deactivateOffset:
-        deactivate(value & 0x3FF, core, nonSecure);
+        if (bit(interface.control, splitEnd + nonSecure))
+            deactivate(value & 0x3FF, core, nonSecure);
         return;
     default:
         return;

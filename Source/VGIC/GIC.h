@@ -16,7 +16,7 @@ class SerializationInterface;
 class GIC {
 public:
     static constexpr unsigned maxCores = 8, privateInterrupts = 32, softwareInterrupts = 16;
-    enum PrivateInterrupt : unsigned { PerformanceMonitor = 23, Maintenance = 25, HypTimer = 26, VirtualTimer = 27, HypVirtualTimer = 28, SecureTimer = 29, NonSecureTimer = 30 };
+    enum PrivateInterrupt : unsigned { PerformanceMonitor = 23, Maintenance = 25, HypTimer = 26, VirtualTimer = 27, HypVirtualTimer = 28, SecureTimer = 29, NonSecureTimer = 30, LegacyIrq = 31, LegacyFiq = 28 };
 
     // The levels of a core's IRQ and FIQ lines; called when one changes.
     using Drive = std::function<void(unsigned core, bool irq, bool fiq)>;
@@ -32,15 +32,15 @@ public:
     // --- Inputs
     void setSharedInput(unsigned id, bool level);
     void setPrivateInput(unsigned core, unsigned id, bool level);
-    // Lines that reach the core while its interface is off.
+    // Lines that reach the core while its interface doesn't use the same output.
     void setBypassIrq(unsigned core, bool level);
     void setBypassFiq(unsigned core, bool level);
 
     // --- Registers, as a core sees them in its security state
     std::uint8_t readDistributor(unsigned offset, unsigned core, bool nonSecure) const;
     void writeDistributor(unsigned offset, std::uint8_t value, unsigned core, bool nonSecure);
-    // A hypervisor's guest has handled an interrupt.
-    void deactivate(unsigned id, unsigned core) { deactivate(id, core, false); }
+    // Refuses Group 0 to Non-secure software, and to the guests of hypervisors.
+    void deactivate(unsigned id, unsigned core, bool nonSecure);
     // GICD_SGIR, which only makes sense as a whole
     void sendSoftwareInterrupt(std::uint32_t value, unsigned core, bool nonSecure);
     // Acknowledging is a read; a debugger only looks.
@@ -96,8 +96,9 @@ private:
     bool isSignalled(const Interface &interface, const Candidate &candidate) const;
     unsigned acknowledged(unsigned core, bool nonSecure) const;
     std::uint32_t acknowledge(unsigned core, bool nonSecure, bool isDebugger);
-    void endInterrupt(std::uint32_t value, unsigned core, bool nonSecure);
-    void deactivate(unsigned id, unsigned core, bool nonSecure);
+    void endInterrupt(std::uint32_t value, unsigned core, bool nonSecure, bool aliased);
+    bool passesIrq(const Interface &interface) const;
+    bool passesFiq(const Interface &interface) const;
     void update(unsigned core);
     void updateAll();
 

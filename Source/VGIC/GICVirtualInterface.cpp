@@ -51,7 +51,7 @@ unsigned GICVirtualInterface::findCandidate() const
     for (unsigned index = 0; index < listRegisters; ++index) {
         const std::uint32_t list = lists[index];
         const bool isEnabled = guestControl >> static_cast<bool>(list & group1Bit) & 1;
-        if ((list & (pending | active)) == pending && isEnabled && (best == listRegisters || priorityOf(list) < priorityOf(lists[best])))
+        if ((list & (pending | active)) == pending && isEnabled && (best == listRegisters || priorityOf(list) <= priorityOf(lists[best])))
             best = index;
     }
     return best;
@@ -86,7 +86,7 @@ std::uint32_t GICVirtualInterface::maintenanceReasons() const
     std::uint32_t word = reasons[0];
     for (unsigned reason = 1; reason < std::size(reasons); ++reason)
         word |= static_cast<std::uint32_t>(reasons[reason] && control >> reason & 1) << reason;
-    return control & enabled ? word : 0;
+    return word;
 }
 
 void GICVirtualInterface::update()
@@ -94,24 +94,36 @@ void GICVirtualInterface::update()
     const unsigned candidate = findCandidate();
     const bool signalled = isSignalled(candidate);
     const bool asFiq = signalled && !(lists[candidate] & group1Bit) && guestControl & group0IsFiq;
-    const Outputs now{signalled && !asFiq, asFiq, maintenanceReasons() != 0};
+    const Outputs now{signalled && !asFiq, asFiq, control & enabled && maintenanceReasons() != 0};
     if (now == outputs)
         return;
     outputs = now;
     drive(now);
 }
 
-std::uint32_t GICVirtualInterface::acknowledge(bool group1, bool anyGroup, bool isDebugger)
+// What software reads for a list register, for one of the other group if it asks for that one only.
+std::uint32_t GICVirtualInterface::viewOf(std::uint32_t list, bool aliased) const
+{
+    const bool group1 = list & group1Bit;
+    if (aliased ? !group1 : group1 && !(guestControl & acknowledgesAll))
+        return aliased ? none : otherGroup;
+    return list & isHardware ? idOf(list) : field(list, 0, 13); // with the sender
+}
+
+std::uint32_t GICVirtualInterface::highestPending(bool aliased) const
+{
+    const unsigned candidate = findCandidate();
+    return candidate == listRegisters ? none : viewOf(lists[candidate], aliased);
+}
+
+std::uint32_t GICVirtualInterface::acknowledge(bool aliased, bool isDebugger)
 {
     const unsigned candidate = findCandidate();
     if (!isSignalled(candidate))
         return none;
     std::uint32_t &list = lists[candidate];
-    if (!anyGroup && static_cast<bool>(list & group1Bit) != group1)
-        return group1 ? none : none - 1;
-    const std::uint32_t sender = list & isHardware ? 0 : field(list, 10, 3);
-    const std::uint32_t answer = idOf(list) | (idOf(list) < 16 ? sender << 10 : 0);
-    if (!isDebugger) {
+    const std::uint32_t answer = viewOf(list, aliased);
+    if (!isDebugger && answer != none && answer != otherGroup) {
         activePriorities |= 1u << priorityOf(list);
         list = (list & ~pending) | active;
         update();
@@ -121,22 +133,30 @@ std::uint32_t GICVirtualInterface::acknowledge(bool group1, bool anyGroup, bool 
 
 void GICVirtualInterface::end(std::uint32_t value)
 {
+    const unsigned id = value & 0x3FF;
+    if (id >= endOfInterrupts)
+        return;
+    const bool dropped = activePriorities != 0;
     activePriorities &= activePriorities - 1;
     if (!(guestControl & splitEnd))
-        deactivate(value & 0x3FF);
+        deactivate(id, dropped);
     update();
 }
 
-void GICVirtualInterface::deactivate(unsigned id)
+// Ends nobody knows of are counted: the hypervisor keeps the interrupt elsewhere.
+void GICVirtualInterface::deactivate(unsigned id, bool isCounted)
 {
-    const auto list = std::ranges::find_if(lists, [id](std::uint32_t entry) { return entry & active && idOf(entry) == id; });
-    if (list == lists.end()) {
-        control += 1u << endCount; // the hypervisor keeps it elsewhere
-    } else {
-        *list &= ~active;
-        if (*list & isHardware)
-            deactivatePhysical(field(*list, 10, 10));
+    bool found = false;
+    for (std::uint32_t &list : lists) {
+        if (!(list & active) || idOf(list) != id)
+            continue;
+        found = true;
+        list &= ~active;
+        if (list & isHardware)
+            deactivatePhysical(field(list, 10, 10));
     }
+    if (!found && isCounted)
+        control += 1u << endCount;
     update();
 }
 
@@ -192,17 +212,17 @@ std::uint32_t GICVirtualInterface::readInterface(unsigned offset, bool isDebugge
     case 0x08:
         return binaryPoint[0];
     case 0x0C:
-        return acknowledge(false, guestControl & acknowledgesAll, isDebugger);
+        return acknowledge(false, isDebugger);
     case 0x14:
         return activePriorities ? std::countr_zero(activePriorities) << priorityShift : 0xFF;
-    case 0x18: {
-        const unsigned candidate = findCandidate();
-        return candidate == listRegisters ? none : idOf(lists[candidate]);
-    }
+    case 0x18:
+        return highestPending(false);
     case 0x1C:
         return binaryPoint[1];
     case 0x20:
-        return acknowledge(true, false, isDebugger);
+        return acknowledge(true, isDebugger);
+    case 0x28:
+        return highestPending(true);
     case 0xD0:
         return activePriorities;
     case 0xFC:
@@ -235,7 +255,8 @@ void GICVirtualInterface::writeInterface(unsigned offset, std::uint32_t value)
         activePriorities = value;
         break;
     case 0x1000:
-        deactivate(value & 0x3FF);
+        if (guestControl & splitEnd && (value & 0x3FF) < endOfInterrupts)
+            deactivate(value & 0x3FF, true);
         return;
     default:
         return;

@@ -38,14 +38,16 @@ public:
     void writeInterface(unsigned offset, std::uint32_t value);
 
 private:
-    static constexpr unsigned none = 1023;
+    static constexpr unsigned none = 1023, otherGroup = 1022, endOfInterrupts = 1020;
 
     // The list register of the interrupt that the guest would take next, or listRegisters.
     unsigned findCandidate() const;
     bool isSignalled(unsigned candidate) const;
-    std::uint32_t acknowledge(bool group1, bool anyGroup, bool isDebugger);
+    std::uint32_t viewOf(std::uint32_t list, bool aliased) const;
+    std::uint32_t highestPending(bool aliased) const;
+    std::uint32_t acknowledge(bool aliased, bool isDebugger);
     void end(std::uint32_t value);
-    void deactivate(unsigned id);
+    void deactivate(unsigned id, bool isCounted);
     std::uint32_t maintenanceReasons() const;
     template <class Matches>
     std::uint32_t listsThat(Matches matches) const;

@@ -44,7 +44,7 @@ VGIC_Component::VGIC_Component(const std::string &instanceName, kq::SimulationCo
                 controller.setPrivateInput(core, GIC::Maintenance, outputs.maintenance);
                 driveVirtual(core, outputs.irq, outputs.fiq);
             },
-            [this, core](unsigned id) { controller.deactivate(id, core); }));
+            [this, core](unsigned id) { controller.deactivate(id, core, true); }));
         Window &window = *windows.back();
         window.control.remap.addBehaviour<&VGIC_Component::route>(this);
         window.device.read.addOwnedBehaviour<static_cast<qx::Tx_Result (VGIC_Component::*)(std::uint32_t, qx::ReadTransaction)>(&VGIC_Component::read)>(this, core);

@@ -1,4 +1,5 @@
 #include "Bus/TransactionGenerator.h"
+#include "Core/Interrupts/Affinity.h"
 #include "Core/Interrupts/Comms.h"
 #include "Core/Interrupts/Interrupt.h"
 #include "Framework/Component.h"
@@ -200,4 +201,26 @@ TEST_F(GICv3IRITest, SleepingCoresAreWoken)
     cores[0].enableGroups();
     EXPECT_FALSE(isWoken);
     EXPECT_EQ(cores[0].take(), 70u);
+}
+
+// Firmware waits for each step before it goes on.
+TEST_F(GICv3IRITest, RedistributorsFallAsleepAfterTheirCores)
+{
+    constexpr std::uint32_t sleep = 1, coreSleeps = 2, linkSleeps = 4, quiescent = 1u << 31;
+    write(firstCore + waker, sleep);
+    EXPECT_EQ(read(firstCore + waker), 0u) << "the core is awake";
+    write(firstCore + waker, coreSleeps);
+    EXPECT_EQ(read(firstCore + waker), coreSleeps | linkSleeps);
+    write(firstCore + waker, coreSleeps | sleep);
+    EXPECT_EQ(read(firstCore + waker), quiescent | linkSleeps | coreSleeps | sleep);
+    write(firstCore + waker, sleep);
+    EXPECT_EQ(read(firstCore + waker), quiescent | linkSleeps | coreSleeps | sleep) << "in the other order";
+    write(firstCore + waker, coreSleeps);
+    write(firstCore + waker, 0);
+    EXPECT_EQ(read(firstCore + waker), 0u);
+}
+
+TEST(GICv3Affinities, CoresOfAClusterFollowEachOther)
+{
+    EXPECT_EQ(groupByCluster({0, 0x100, 1, 0x101, 0x1000000, 0x10000, 2, 1}), (std::vector<std::uint32_t>{0, 1, 2, 0x100, 0x101, 0x10000, 0x1000000}));
 }

@@ -2,6 +2,7 @@
 
 #include "Framework/TextScanner.h"
 
+#include <algorithm>
 #include <cctype>
 #include <charconv>
 
@@ -51,6 +52,25 @@ std::optional<std::vector<std::uint32_t>> parseAffinities(std::string text)
         affinities.push_back(*affinity);
     }
     return affinities;
+}
+
+std::vector<std::uint32_t> groupByCluster(const std::vector<std::uint32_t> &affinities)
+{
+    std::vector<std::uint32_t> grouped;
+    for (const std::uint32_t affinity : affinities) {
+        if (std::ranges::find(grouped, affinity) != grouped.end())
+            continue;
+        // Behind the last one of the smallest cluster that has it.
+        auto place = grouped.end();
+        for (unsigned lsb = 8; lsb < 32 && place == grouped.end(); lsb += 8) {
+            const auto isNear = [=](std::uint32_t other) { return other >> lsb == affinity >> lsb; };
+            place = std::find_if(grouped.rbegin(), grouped.rend(), isNear).base();
+            if (place == grouped.begin())
+                place = grouped.end();
+        }
+        grouped.insert(place, affinity);
+    }
+    return grouped;
 }
 
 std::optional<std::size_t> parseAddressesOfCores(std::string_view text, std::map<std::uint32_t, std::uint64_t> &addresses)

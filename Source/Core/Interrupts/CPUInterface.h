@@ -93,6 +93,7 @@ public:
     bool isGroup1RoutedToEL3() const;
 
     bool hasAffinity3() const { return affinity3; }
+    bool hasRangeSelector() const { return rangeSelector; } // software can send interrupts to more than 16 cores of a cluster
     unsigned activePriorityRegisters() const { return active.registers(); }
     // --- For the guest's interface
     // Of an interrupt that a guest has handled.

@@ -283,7 +283,7 @@ std::uint32_t VirtualCPUInterface::readICV_CTLR() const
 {
     const bool isCommon = guestControl & commonBinaryPoint, isSeparate = guestControl & separateDeactivation;
     return isCommon | isSeparate << 1 | (priorityBits - 1) << 8 | longIds << 11
-           | physical.hasAffinity3() << 15;
+           | physical.hasAffinity3() << 15 | physical.hasRangeSelector() << 18;
 }
 
 void VirtualCPUInterface::writeICV_CTLR(std::uint32_t value)
