@@ -71,6 +71,7 @@ void QorRuvel::configureCore(std::uint32_t core)
 
     configureCoreFeatures(parameters, own, options, cluster, features);
     configureCaches(parameters, own, options, features, caches);
+    configureControlRegisters(memoryConfiguration, caches, features);
     markUnknownAtReset(unknownBits, features);
     cluster.readCoreConfigSignals(index, own);
 

@@ -91,12 +91,14 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
     mdcrEl2TdaTrap = toEl2(mdcrEl2, 9);
     mdcrEl2TdosaTrap = toEl2(mdcrEl2, 10);
     mdcrEl2TdraTrap = toEl2(mdcrEl2, 11);
+    mdcrEl2TtrfTrap = toEl2(mdcrEl2, 19);
     mdcrEl2TdeTrap = rule(TrapToEl2, [&core, mdcrEl2](bool, unsigned) {
         return core.isBelowEnabledEL2() && (hasBit(mdcrEl2(), 8) || core.isTgeSet());
     });
     mdcrEl3TpmTrap = toEl3(mdcrEl3, 6);
     mdcrEl3TdaTrap = toEl3(mdcrEl3, 9);
     mdcrEl3TdosaTrap = toEl3(mdcrEl3, 10);
+    mdcrEl3TtrfTrap = toEl3(mdcrEl3, 19);
 
     hcrTlorTrap = toEl2(hcr, 35);
     scrTlorTrap = toEl3(scr, 14);

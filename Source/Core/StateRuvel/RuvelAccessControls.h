@@ -25,8 +25,8 @@ public:
     Rule cptrEl2TfpTrap, cptrEl2TtaTrap, cptrEl2TamTrap;
 
     // --- Debug and performance monitors, by bits of MDCR_EL2 and MDCR_EL3
-    Rule mdcrEl2TpmcrTrap, mdcrEl2TpmTrap, mdcrEl2TdeTrap, mdcrEl2TdaTrap, mdcrEl2TdosaTrap, mdcrEl2TdraTrap;
-    Rule mdcrEl3TpmTrap, mdcrEl3TdaTrap, mdcrEl3TdosaTrap;
+    Rule mdcrEl2TpmcrTrap, mdcrEl2TpmTrap, mdcrEl2TdeTrap, mdcrEl2TdaTrap, mdcrEl2TdosaTrap, mdcrEl2TdraTrap, mdcrEl2TtrfTrap;
+    Rule mdcrEl3TpmTrap, mdcrEl3TdaTrap, mdcrEl3TdosaTrap, mdcrEl3TtrfTrap;
 
     // --- HCR_EL2 and SCR_EL3: limited-ordering registers, zeroing by address, error records, error injection
     Rule hcrTlorTrap, scrTlorTrap, hcrTdzWriteTrap, hcrTerrTrap, scrTerrTrap, scrFienTrap;

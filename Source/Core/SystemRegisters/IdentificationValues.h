@@ -6,8 +6,17 @@ class CoreFeatures;
 struct CoreCacheConfiguration;
 struct CoreMemoryConfiguration;
 
-// What the identification registers of a core report.
-struct IdentificationValues {
+// What the identification registers of AArch32 report: zeroes on cores without it.
+struct IdentificationValuesOfAArch32 {
+    std::uint64_t pfr0 = 0, pfr1 = 0, pfr2 = 0;
+    std::uint64_t dfr0 = 0, didr = 0;
+    std::uint64_t mmfr0 = 0, mmfr1 = 0, mmfr2 = 0, mmfr3 = 0, mmfr4 = 0, mmfr5 = 0;
+    std::uint64_t isar0 = 0, isar1 = 0, isar2 = 0, isar3 = 0, isar4 = 0, isar5 = 0, isar6 = 0;
+};
+
+// What the identification registers of a core report. Features announce themselves by their rows in
+// ArchitectureFeatures.inc; numbers and sizes are put together here.
+struct IdentificationValues : IdentificationValuesOfAArch32 {
     IdentificationValues(const CoreFeatures &features, const CoreMemoryConfiguration &memory,
                          const CoreCacheConfiguration &caches);
 
@@ -17,17 +26,11 @@ struct IdentificationValues {
     std::uint64_t aa64isar0 = 0, aa64isar1 = 0, aa64isar2 = 0;
     std::uint64_t aa64mmfr0 = 0, aa64mmfr1 = 0, aa64mmfr2 = 0;
 
-    // Of AArch32
-    std::uint32_t pfr0 = 0, pfr1 = 0, pfr2 = 0;
-    std::uint32_t dfr0 = 0, didr = 0;
-    std::uint32_t mmfr0 = 0, mmfr1 = 0, mmfr2 = 0, mmfr3 = 0, mmfr4 = 0;
-    std::uint32_t isar0 = 0, isar1 = 0, isar2 = 0, isar3 = 0, isar4 = 0, isar5 = 0, isar6 = 0;
-
     std::uint64_t ctr = 0;
     std::uint64_t clidr = 0;
     std::uint64_t aidr = 0;
     std::uint64_t lorid = 0;
 
 private:
-    void describeAArch32(const CoreFeatures &features, const CoreMemoryConfiguration &memory);
+    void describeAArch32(const CoreFeatures &features);
 };

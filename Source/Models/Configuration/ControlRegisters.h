@@ -2,10 +2,12 @@
 
 class CoreFeatures;
 class UnknownBits;
+struct CoreCacheConfiguration;
+struct CoreMemoryConfiguration;
 
 // Adds to a core's control registers what its features bring: bits that software can write, and bits
-// that are fixed because there is no choice.
-void configureControlRegisters(CoreFeatures &features);
+// that are fixed because there is no choice. The records are finished by then.
+void configureControlRegisters(const CoreMemoryConfiguration &memory, const CoreCacheConfiguration &caches, CoreFeatures &features);
 
 // Gives those of their bits a value that the architecture leaves UNKNOWN after a reset.
 void markUnknownAtReset(UnknownBits &unknownBits, CoreFeatures &features);

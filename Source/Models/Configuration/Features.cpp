@@ -4,7 +4,6 @@
 #include "Framework/Component.h"
 #include "Framework/ParameterMap.h"
 #include "Models/Configuration/ArchitectureOptions.h"
-#include "Models/Configuration/ControlRegisters.h"
 #include "Models/Configuration/Identification.h"
 
 #include <algorithm>
@@ -36,6 +35,8 @@ constexpr VersionedFeature versionedFeatures[] = {
     {"has_pstate_dit", Options::V8_4, VersionedFeature::Mandatory, &CoreFeatures::hasPstateDit},
     {"has_dot_product", Options::V8_4, VersionedFeature::Mandatory, &CoreFeatures::hasDotProduct},
     {"has_cfinv_rmif_setf", Options::V8_4, VersionedFeature::Mandatory, &CoreFeatures::hasCfinvRmifSetf},
+    {"has_tlbi_range", Options::V8_4, VersionedFeature::Mandatory, &CoreFeatures::hasTlbRanges},
+    {"has_tlbi_to_outer_shareable", Options::V8_4, VersionedFeature::Mandatory, &CoreFeatures::hasOuterShareableTlbMaintenance},
     {"has_ldapur_stlur", Options::V8_4, VersionedFeature::Mandatory, &CoreFeatures::hasLdapurStlur},
     {"has_self_hosted_trace_extension", Options::V8_4, VersionedFeature::OptionalOn, &CoreFeatures::hasSelfHostedTraceExtension},
     {"use_velin_disass", Options::V8_4, VersionedFeature::OptionalOn, &CoreFeatures::usesVelinDisassembler},
@@ -80,7 +81,6 @@ public:
         readFloatingPoint();
         readCryptography();
         readWaitsAndReturns();
-        configureControlRegisters(features);
     }
 
 private:
@@ -183,6 +183,7 @@ private:
         if (mandatory(Options::V8_5, "has_axflag_xaflag_frint"))
             features.hasFrint = features.hasAxflagXaflag = true;
         features.hasCfinvRmifSetf |= features.hasAxflagXaflag;
+        features.hasOuterShareableTlbMaintenance |= features.hasTlbRanges;
         features.hasLrcpc = cluster.getBool("has_lrcpc", false) || options.is(Options::V8_3) || features.hasLdapurStlur;
         const std::uint32_t second = cluster.getUint32("enhanced_pac2_level", options.is(Options::V8_6));
         features.pointerAuthenticationLevel = second == 0 ? cluster.getBool("has_enhanced_pac", false) : second <= 3 ? second + 1 : 0;

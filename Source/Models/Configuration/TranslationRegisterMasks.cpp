@@ -1,6 +1,7 @@
 #include "Models/Configuration/TranslationRegisterMasks.h"
 
 #include "Features/CoreMemoryConfiguration.h"
+#include "Framework/Bits.h"
 #include "Framework/ParameterMap.h"
 #include "Models/Configuration/ArchitectureOptions.h"
 #include "Models/Configuration/UnknownBits.h"
@@ -8,16 +9,6 @@
 #include <initializer_list>
 
 namespace {
-
-constexpr std::uint64_t bit(unsigned number)
-{
-    return std::uint64_t{1} << number;
-}
-
-constexpr std::uint64_t bits(unsigned high, unsigned low)
-{
-    return (~std::uint64_t{0} >> (63 - high)) & (~std::uint64_t{0} << low);
-}
 
 // Writable bits of the control registers; bit numbers are those of the AArch64 registers.
 struct ControlMasks {

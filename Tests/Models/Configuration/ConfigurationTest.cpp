@@ -28,6 +28,7 @@ struct Configured : MessageRecorder {
         configureMemorySystem(parameters, options, unknownBits, component, memory, identification);
         configureCoreFeatures(parameters, coreParameters, options, component, features);
         configureCaches(parameters, coreParameters, options, features, caches);
+        configureControlRegisters(memory, caches, features);
     }
 
     Options options;

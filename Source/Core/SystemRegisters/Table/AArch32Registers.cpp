@@ -250,7 +250,7 @@ constexpr Alias aliases[] = {
 constexpr struct {
     const char *name;
     unsigned crm, opc2;
-    std::uint32_t IdentificationValues::*value;
+    std::uint64_t IdentificationValues::*value;
 } featureRegisters[] = {
     {"ID_PFR0", 1, 0, &Id::pfr0},   {"ID_PFR1", 1, 1, &Id::pfr1},   {"ID_DFR0", 1, 2, &Id::dfr0},   {"ID_MMFR0", 1, 4, &Id::mmfr0},
     {"ID_MMFR1", 1, 5, &Id::mmfr1}, {"ID_MMFR2", 1, 6, &Id::mmfr2}, {"ID_MMFR3", 1, 7, &Id::mmfr3}, {"ID_ISAR0", 2, 0, &Id::isar0},

@@ -34,7 +34,8 @@ constexpr Field sctlrFields[] = {
     {"EE", 25, 1, "big endian config"},
 };
 
-constexpr Rule *rndr = trap<&RuvelAccessControls::rndrTrap>;
+constexpr Rule *rndr = trap<&RuvelAccessControls::rndrTrap>,
+    *ttrfEL2 = trap<&RuvelAccessControls::mdcrEl2TtrfTrap>, *ttrfEL3 = trap<&RuvelAccessControls::mdcrEl3TtrfTrap>;
 
 bool hasRandomNumbers(const CoreFeatures &features) { return features.hasRandomNumbers; }
 bool hasTraceFilters(const CoreFeatures &features) { return features.hasSelfHostedTraceExtension; }
@@ -48,8 +49,8 @@ constexpr Row rows[] = {
     {"CPACR_EL1", "Coproc Access Control", {3, 0, 1, 0, 2}, {el1, tcpacEl2, tcpacEl3}, unit<&State::readCpacrEl1, &State::writeCpacrEl1>},
     {"CPTR_EL3", "Coproc Trap EL3", {3, 6, 1, 1, 2}, {el3}, unit<&State::readCptrEl3, &State::writeCptrEl3>, hasEL3},
     // Nothing is traced, whatever they allow.
-    {"TRFCR_EL1", "Trace Filter Control Register (EL1)", {3, 0, 1, 2, 1}, {el1}, unit<&State::traceFilters, &State::traceFilters, 1>, hasTraceFilters},
-    {"TRFCR_EL2", "Trace Filter Control Register (EL2)", {3, 4, 1, 2, 1}, {el2}, unit<&State::traceFilters, &State::traceFilters, 2>, hasTraceFiltersOfEL2},
+    {"TRFCR_EL1", "Trace Filter Control Register (EL1)", {3, 0, 1, 2, 1}, {el1, ttrfEL2, ttrfEL3}, unit<&State::traceFilters, &State::traceFilters, 1>, hasTraceFilters},
+    {"TRFCR_EL2", "Trace Filter Control Register (EL2)", {3, 4, 1, 2, 1}, {el2, ttrfEL3}, unit<&State::traceFilters, &State::traceFilters, 2>, hasTraceFiltersOfEL2},
     {"RNDR", "Random number register", {3, 3, 2, 4, 0}, {el0Read, rndr}, unit<&State::readRandomNumber, nullptr>, hasRandomNumbers},
     {"RNDRRS", "Random number register", {3, 3, 2, 4, 1}, {el0Read, rndr}, unit<&State::readReseededRandomNumber, nullptr>, hasRandomNumbers},
     {"SCR_EL3", "Secure Configuration", {3, 6, 1, 1, 0}, {el3}, unit<&State::readScrEl3, &State::writeScrEl3>, hasEL3, {}, true},

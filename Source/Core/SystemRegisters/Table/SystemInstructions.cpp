@@ -74,21 +74,27 @@ constexpr Rule *noEL2 = trap<&RuvelAccessControls::el3UndefIfNoEl2ForNsBitState>
 
 void defineTlbMaintenance(const RegisterUnits &units)
 {
-    const bool hasVersion84 = units.features.architectureVersion >= 84;
+    const CoreFeatures &features = units.features;
     for (const TlbiOperation &row : tlbiOperations) {
-        if ((row.isRange || row.scope == TlbiOperation::OuterShareable) && !hasVersion84)
+        if ((row.isRange && !features.hasTlbRanges) || (row.scope == TlbiOperation::OuterShareable && !features.hasOuterShareableTlbMaintenance))
             continue;
         Rule *const scopeTrap = row.scope == TlbiOperation::InnerShareable ? ttlbis :
             row.scope == TlbiOperation::OuterShareable                     ? ttlbos :
                                                                              nullptr;
         const bool ofEL1 = row.op1 == 0;
-        define(units, std::string("TLBI ") + row.name, "TLB maintenance", {1, row.op1, 8, row.crm, row.op2},
-               {levelOf(row.op1), ofEL1 ? ttlb : nullptr, ofEL1 ? scopeTrap : nullptr,
-                row.target == TlbiOperation::El2 ? noEL2 : nullptr},
-               [&mmu = units.mmu, &row](std::uint64_t operand, bool nonSecure) {
-                   mmu.maintainTlb(row, operand, nonSecure, false);
-                   return AccessOutcome::Allowed;
-               });
+        const auto defineAt = [&](unsigned crn, const char *suffix) {
+            define(units, std::string("TLBI ") + row.name + suffix, "TLB maintenance", {1, row.op1, crn, row.crm, row.op2},
+                   {levelOf(row.op1), ofEL1 ? ttlb : nullptr, ofEL1 ? scopeTrap : nullptr,
+                    row.target == TlbiOperation::El2 ? noEL2 : nullptr},
+                   [&mmu = units.mmu, &row](std::uint64_t operand, bool nonSecure) {
+                       mmu.maintainTlb(row, operand, nonSecure, false);
+                       return AccessOutcome::Allowed;
+                   });
+        };
+        defineAt(8, "");
+        // Nothing waits for slow accesses here: both forms do the same.
+        if (features.hasXs)
+            defineAt(9, "NXS");
     }
 }
 

@@ -1,0 +1,175 @@
+#include "Guest/GuestProgram.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+// Software believes the identification registers: what they announce must work, and what works should be announced.
+
+namespace {
+
+enum Register : unsigned { PFR0, PFR1, DFR0, ISAR0, ISAR1, ISAR2, MMFR0, MMFR1, MMFR2, Count };
+constexpr SysRegEncoding identification[Count] = {
+    {3, 0, 0, 4, 0}, {3, 0, 0, 4, 1}, {3, 0, 0, 5, 0}, {3, 0, 0, 6, 0}, {3, 0, 0, 6, 1}, {3, 0, 0, 6, 2}, {3, 0, 0, 7, 0}, {3, 0, 0, 7, 1}, {3, 0, 0, 7, 2},
+};
+
+struct Feature {
+    const char *name;
+    std::uint32_t instruction; // UNDEFINED without it
+    Register reg;
+    unsigned lsb, least;       // the field and the lowest value that announce it
+    unsigned none = 0;         // the field's value where there is nothing
+};
+
+// x1 is the address of memory, x2 is zero.
+constexpr Feature features[] = {
+    {"half precision", 0x1EE02800, PFR0, 16, 1, 15},
+    {"AESE", 0x4E284800, ISAR0, 4, 1},
+    {"SHA1H", 0x5E280800, ISAR0, 8, 1},
+    {"SHA256SU0", 0x5E282800, ISAR0, 12, 1},
+    {"SHA512SU0", 0xCEC08000, ISAR0, 12, 2},
+    {"EOR3", 0xCE000000, ISAR0, 32, 1},
+    {"SM3SS1", 0xCE400000, ISAR0, 36, 1},
+    {"SM4E", 0xCEC08400, ISAR0, 40, 1},
+    {"CRC32B", 0x1AC04000, ISAR0, 16, 1},
+    {"LDADD", 0xB8200020, ISAR0, 20, 2},
+    {"TSTART", 0xD5233060, ISAR0, 24, 1},
+    {"SQRDMLAH", 0x2E408400, ISAR0, 28, 1},
+    {"SDOT", 0x0E809400, ISAR0, 44, 1},
+    {"FMLAL", 0x0E20EC00, ISAR0, 48, 1},
+    {"CFINV", 0xD500401F, ISAR0, 52, 1},
+    {"AXFLAG", 0xD500405F, ISAR0, 52, 2},
+    {"TLBI VMALLE1OS", 0xD508811F, ISAR0, 56, 1},
+    {"TLBI RVAE1", 0xD5088621, ISAR0, 56, 2},
+    {"RNDR", 0xD53B2400, ISAR0, 60, 1},
+    {"DC CVAP", 0xD50B7C21, ISAR1, 0, 1},
+    {"DC CVADP", 0xD50B7D21, ISAR1, 0, 2},
+    {"PACIA", 0xDAC10000, ISAR1, 8, 1},
+    {"FJCVTZS", 0x1E7E0000, ISAR1, 12, 1},
+    {"FCADD", 0x2E80E400, ISAR1, 16, 1},
+    {"LDAPR", 0xB8BFC020, ISAR1, 20, 1},
+    {"LDAPUR", 0x99400020, ISAR1, 20, 2},
+    {"PACGA", 0x9AC03000, ISAR1, 28, 1},
+    {"FRINT32Z", 0x1E284000, ISAR1, 32, 1},
+    {"SB", 0xD50330FF, ISAR1, 36, 1},
+    {"CFP RCTX", 0xD50B7380, ISAR1, 40, 1},
+    {"BFCVT", 0x1E634000, ISAR1, 44, 1},
+    {"SMMLA", 0x4E80A400, ISAR1, 52, 1},
+    {"TLBI VMALLE1NXS", 0xD508971F, ISAR1, 56, 1},
+    {"LD64B", 0xF83FD024, ISAR1, 60, 1},
+    {"ST64BV", 0xF823B024, ISAR1, 60, 2},
+    {"ACCDATA_EL1", 0xD538D0A0, ISAR1, 60, 3},
+    {"WFET", 0xD503101F, ISAR2, 0, 2},
+    {"SETP", 0x19C30441, ISAR2, 16, 1},
+    {"BC.EQ", 0x54000030, ISAR2, 20, 1},
+    {"ICC_SRE_EL3", 0xD53ECCA0, PFR0, 24, 1},
+    {"ERRIDR_EL1", 0xD5385300, PFR0, 28, 1},
+    {"VSTTBR_EL2", 0xD53C2600, PFR0, 36, 1},
+    {"MPAM0_EL1", 0xD538A520, PFR0, 40, 1},
+    {"AMCR_EL0", 0xD53BD200, PFR0, 44, 1},
+    {"DIT", 0xD503405F, PFR0, 48, 1},
+    {"SSBS", 0xD503403F, PFR1, 4, 2},
+    {"IRG", 0x9ADF1000, PFR1, 8, 1},
+    {"GMID_EL1", 0xD5390080, PFR1, 8, 2},
+    {"ALLINT", 0xD5384300, PFR1, 36, 1},
+    {"PMCR_EL0", 0xD53B9C00, DFR0, 8, 1},
+    {"PMSCR_EL1", 0xD5389900, DFR0, 32, 1},
+    {"TRFCR_EL1", 0xD5381220, DFR0, 40, 1},
+    {"TRBIDR_EL1", 0xD5389BE0, DFR0, 44, 1},
+    {"HFGRTR_EL2", 0xD53C1180, MMFR0, 56, 1},
+    {"CNTPCTSS_EL0", 0xD53BE0A0, MMFR0, 60, 1},
+    {"CNTPOFF_EL2", 0xD53CE0C0, MMFR0, 60, 2},
+    {"CONTEXTIDR_EL2", 0xD53CD020, MMFR1, 8, 1},
+    {"LORID_EL1", 0xD538A4E0, MMFR1, 16, 1},
+    {"PAN", 0xD500409F, MMFR1, 20, 1},
+    {"AT S1E1RP", 0xD5087901, MMFR1, 20, 2},
+    {"HCRX_EL2", 0xD53C1240, MMFR1, 40, 1},
+    {"UAO", 0xD500407F, MMFR2, 4, 1},
+    {"CCSIDR2_EL1", 0xD5390040, MMFR2, 20, 1},
+    {"VNCR_EL2", 0xD53C2200, MMFR2, 24, 2},
+};
+
+constexpr std::uint64_t results = 0x10000, memory = 0x20000;
+
+// Stores the identification registers, and behind them for each feature whether its instruction was UNDEFINED.
+GuestProgram probe()
+{
+    constexpr SysRegEncoding vbarEL3{3, 6, 12, 0, 0}, scrEL3{3, 6, 1, 1, 0}, esrEL3{3, 6, 5, 2, 0}, elrEL3{3, 6, 4, 0, 1};
+    constexpr std::uint64_t vectors = 0x8000;
+    GuestProgram program;
+    program.at(vectors + 0x200);
+    program.mrs(21, esrEL3);
+    program.extract(21, 21, 26, 6);
+    program.addConstant(20, 21, 1); // 1 for class 0, which is that of UNDEFINED instructions
+    program.mrs(21, elrEL3);
+    program.addConstant(21, 21, 4);
+    program.msr(elrEL3, 21);
+    program.eret();
+
+    program.at(0);
+    program.set(scrEL3, 1 | 1 << 18); // Non-secure, with a Secure EL2
+    program.set(vbarEL3, vectors);
+    program.mov(19, results);
+    for (const SysRegEncoding &reg : identification) {
+        program.mrs(20, reg);
+        program.store(20, 19);
+        program.addConstant(19, 19, 8);
+    }
+    for (const Feature &feature : features) {
+        program.mov(1, memory);
+        program.mov(2, 0);
+        program.mov(20, 0);
+        program.word(feature.instruction);
+        program.store(20, 19);
+        program.addConstant(19, 19, 8);
+    }
+    program.mov(5, 0);
+    program.exit(5);
+    return program;
+}
+
+}
+
+TEST(Features, InstructionsAgreeWithTheirIdentification)
+{
+    const struct {
+        const char *name;
+        host::Settings settings;
+    } cores[] = {
+        {"8.0", {}},
+        {"8.1", {{"has_qor_v8-1", "1"}}},
+        {"8.2", {{"has_qor_v8-2", "1"}}},
+        {"8.3", {{"has_qor_v8-3", "1"}}},
+        {"8.4", {{"has_qor_v8-4", "1"}}},
+        {"8.5", {{"has_qor_v8-5", "1"}}},
+        {"8.6", {{"has_qor_v8-6", "1"}}},
+        {"8.7", {{"has_qor_v8-7", "1"}}},
+        {"8.8", {{"has_qor_v8-8", "1"}}},
+        {"8.0 with features of later versions",
+         {{"has_pstate_pan", "2"}, {"has_dot_product", "2"}, {"has_fp16", "2"}, {"has_cfinv_rmif_setf", "2"}, {"has_axflag_xaflag", "2"}, {"has_rndr", "2"},
+          {"has_speculation_barrier_inst", "2"}, {"has_tlbi_range", "2"}, {"has_xs", "2"}, {"has_bc", "2"}, {"has_mops_option", "2"}, {"has_lrcpc", "1"},
+          {"has_wfet_and_wfit", "2"}, {"has_nmi", "2"}, {"memory_tagging_support_level", "1"}, {"advsimd_bf16_support_level", "1"}}},
+        {"8.8 with all options",
+         {{"has_qor_v8-8", "1"}, {"has_amu", "1"}, {"has_rndr", "1"}, {"memory_tagging_support_level", "3"}, {"qor_v8_7_accelerator_support_level", "3"},
+          {"ecv_support_level", "2"}, {"pstate_ssbs_type", "2"}, {"GICDISABLE", "0"}}},
+        {"8.8 without options",
+         {{"has_qor_v8-8", "1"}, {"has_fp16", "0"}, {"has_nested_virtualization", "0"}, {"has_secure_el2", "0"},
+          {"has_self_hosted_trace_extension", "0"}, {"has_pmu", "0"}}},
+        {"8.8 without floating point", {{"has_qor_v8-8", "1"}, {"cpu0.dovo-present", "0"}}},
+        {"8.8 without vectors", {{"has_qor_v8-8", "1"}, {"cpu0.ase-present", "0"}}},
+    };
+    for (const auto &core : cores) {
+        host::Machine machine("QOR_Sarnv8-A_MP", core.settings);
+        probe().loadInto(machine);
+        const auto result = machine.run(100'000);
+        ASSERT_EQ(result.end, host::Machine::Result::Exited) << core.name << ": " << result.message;
+        std::uint64_t values[Register::Count + std::size(features)];
+        ASSERT_TRUE(machine.read(results, values, sizeof values));
+        for (std::size_t i = 0; i < std::size(features); ++i) {
+            const Feature &feature = features[i];
+            const unsigned field = values[feature.reg] >> feature.lsb & 15;
+            const bool isAnnounced = field >= feature.least && (!feature.none || field != feature.none), works = values[Register::Count + i] != 1;
+            EXPECT_EQ(isAnnounced, works) << core.name << ": " << feature.name;
+        }
+    }
+}
