@@ -1,6 +1,7 @@
 #include "Codec/SystemRegisters.h"
 
 #include "Codec/Categories.h"
+#include "Framework/Bits.h"
 
 #include <algorithm>
 #include <deque>
@@ -14,11 +15,6 @@ namespace Icodec {
 namespace {
 
 using enum RegisterKind;
-
-constexpr std::uint64_t bit(unsigned number)
-{
-    return 1ull << number;
-}
 
 // States that have registers, one of which is enough, and what a register needs besides.
 constexpr std::uint64_t inA64 = bit(22), withDotProduct = bit(25), withJavascript = bit(26), states = 0x7f00000;

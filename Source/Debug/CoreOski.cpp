@@ -8,6 +8,7 @@
 #include "Features/CoreFeatures.h"
 #include "Framework/EnvironmentVariables.h"
 #include "Framework/SimulationContext.h"
+#include "Framework/Version.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
 
@@ -44,7 +45,7 @@ CoreOski::CoreOski(Core &core, const std::string &instanceName, kq::SimulationCo
     , systemDisassembler(std::make_unique<CoreOskiDisassembler>(core, *objectLoader, *this, false))
 {
     copyText(features.targetName, core.getModelName().c_str());
-    copyText(features.targetVersion, "11.16.26");
+    copyText(features.targetVersion, quorinVersion);
     features.exceptions = std::size(exceptions);
     features.breakpointTypes = 1 << OskiBptProgram | 1 << OskiBptMemory | 1 << OskiBptRegister | 1 << OskiBptProgramRange;
     registerInterface("zorvane.OskiDisassembler2", 0, disassembler.get());

@@ -1,5 +1,7 @@
 #include "Framework/ClockDivider.h"
 
+#include "Framework/Version.h"
+
 #include <ostream>
 
 namespace kq {
@@ -21,7 +23,7 @@ ClockDivider::ClockDivider(const std::string &instanceName, SimulationContext *c
       multiplier(getHierarchicalName(), getScheduler()),
       clkOut(multiplier, getScheduler())
 {
-    traceRegistry.setComponentInfo(getHierarchicalName(), "ClockDivider", "11.16.26");
+    traceRegistry.setComponentInfo(getHierarchicalName(), "ClockDivider", quorinVersion);
     traceRegistry.addTraceSource(&rateTrace);
     traceRegistry.addTraceSource(&multiplier.trace);
     registerOskiInterface("", &traceRegistry);

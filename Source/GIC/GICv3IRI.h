@@ -9,6 +9,7 @@
 #include "Framework/ComponentTrace.h"
 #include "Framework/ParameterMap.h"
 #include "Framework/Signal.h"
+#include "Framework/Version.h"
 #include "GIC/Distributor.h"
 #include "GIC/InterruptTranslationService.h"
 #include "GIC/QXBusMaster.h"
@@ -75,7 +76,7 @@ private:
     std::array<kq::Signal, sharedInputs> sharedInterrupts;
     kq::Signal resetInput, powerOnResetInput;
 
-    kq::ComponentTrace traces{"GICv3IRI", "11.16.26"};
+    kq::ComponentTrace traces{"GICv3IRI", quorinVersion};
     zorvane::CAInterfaceRegistry interfaces{"GICv3IRI"};
     SavedParameters savedParameters{parameters};
     CheckpointVector checkpoint{traces};

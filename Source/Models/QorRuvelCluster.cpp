@@ -6,6 +6,7 @@
 #include "Core/Performance/QorRuvelPMU.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Framework/SimulationContext.h"
+#include "Framework/Version.h"
 #include "Memory/MemoryInterface.h"
 #include "Models/QorRuvelMPSubcluster.h"
 #include "Models/Shared/PYXBase.h"
@@ -42,7 +43,7 @@ constexpr const char *timerPorts[TimerComponent::TimerCount]
 QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters,
                                  CoreFactory makeCore)
     : ProcessorComponent(instanceName, context, parameters)
-    , traceRegistry("Cluster", "11.16.26")
+    , traceRegistry("Cluster", quorinVersion)
     , debugInterface(getHierarchicalName(), context ? context->getHostComponent() : nullptr, traceRegistry)
     , savedParameters(getClusterConfiguration().parameters)
     , checkpoint(debugInterface)

@@ -2,6 +2,7 @@
 
 #include "Debug/OskiBase.h"
 #include "Framework/ComponentTrace.h"
+#include "Framework/Version.h"
 
 // What debuggers and plug-ins find of a cluster beside its cores.
 class QorRuvelMPClusterOski final : public kq::OskiBase {
@@ -10,6 +11,6 @@ public:
         : OskiBase(instanceName, host, trace)
     {
         zorvane::copyText(features.targetName, "RIRo8Revudav");
-        zorvane::copyText(features.targetVersion, "11.16.26");
+        zorvane::copyText(features.targetVersion, quorinVersion);
     }
 };

@@ -1,5 +1,6 @@
 #include "Registry/TargetInfo.h"
 
+#include "Framework/Version.h"
 #include "Registry/CpuProfile.h"
 
 TargetInfoEntry::TargetInfoEntry(const ComponentDescription &component, std::string instance, std::span<const OskiParameter *const> rows,
@@ -8,7 +9,7 @@ TargetInfoEntry::TargetInfoEntry(const ComponentDescription &component, std::str
 {
     zorvane::copyText(targetInfo.componentName, component.name);
     zorvane::copyText(targetInfo.instanceName, instanceName.empty() ? component.instanceName : instanceName.c_str());
-    zorvane::copyText(targetInfo.version, "11.16.26");
+    zorvane::copyText(targetInfo.version, quorinVersion);
     zorvane::copyText(targetInfo.description, component.description);
     zorvane::copyText(targetInfo.componentType, component.type);
     targetInfo.executesSoftware = component.executesSoftware;

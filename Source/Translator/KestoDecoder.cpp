@@ -22,7 +22,7 @@ void KestoDecoder::decodeInstruction()
 
 void KestoDecoder::decodeEncoding()
 {
-    if (features.isProfileOneWithFlag() && state.nonSecure && !current.firstPartNonSecure && !isGateway()) {
+    if (features.hasMProfileSecurity() && state.nonSecure && !current.firstPartNonSecure && !isGateway()) {
         result.continueBlock = false;
         return emit<&Op::invalidEntry>();
     }

@@ -82,7 +82,7 @@ private:
     void branchIf(std::uint32_t condition, std::int32_t offset);
     void decodeControl();
     void decodeStatusRegister();
-    void decodeBranchJazelle(); // BXJ
+    void decodeBranchToJ(); // BXJ
     void decodeProcessorStateAndHints();
     void decodeExceptionReturn();
     void decodeDebugChangeState();

@@ -77,7 +77,7 @@ void KestoDecoder::branchIf(std::uint32_t condition, std::int32_t offset)
 }
 
 // Does the same as BX.
-void KestoDecoder::decodeBranchJazelle()
+void KestoDecoder::decodeBranchToJ()
 {
     const Reg rm = field(19, 16);
     checkNotPc(Unpredictable::Rm, rm);

@@ -93,7 +93,7 @@ void KestoDecoder::decodeControl()
     case 0b0111011:
         return decodeBarrier();
     case 0b0111100:
-        return decodeBranchJazelle();
+        return decodeBranchToJ();
     case 0b0111101:
         return state.debugState ? emit<&Op::debugStateReturn>() : decodeExceptionReturn();
     case 0b1111000:

@@ -11,13 +11,13 @@ void QorDecoder::decodeBranch()
 // BX, BXJ, which does the same, and BLX.
 void QorDecoder::decodeBranchExchange()
 {
-    const bool link = bits(5, 4) == 3, isJazelle = bits(5, 4) == 2;
+    const bool link = bits(5, 4) == 3, toJ = bits(5, 4) == 2;
     const Reg rm = field(3, 0);
-    if (link || isJazelle)
+    if (link || toJ)
         checkNotPc(Unpredictable::Rm, rm);
     setBranchClass();
     endBlock();
-    emit<&Op::branchRegister>(link, rm, !link && !isJazelle && rm == lr);
+    emit<&Op::branchRegister>(link, rm, !link && !toJ && rm == lr);
 }
 
 // BLX to an address

@@ -14,6 +14,7 @@
 #include "Debug/CoreOski.h"
 #include "Debug/Nuvio/CoreNuvio.h"
 #include "Framework/ComponentWithSchedulerAccess.h"
+#include "Framework/Version.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/MemoryInterface.h"
@@ -58,7 +59,6 @@ public:
     bool isRunStateUnknown() override { return state.getRunState() == CoreRunState::Unknown; }
     bool isHalted() override { return state.getRunState() == CoreRunState::Halted; }
     bool isInSlice() override { return state.sliceRunning; }
-    bool isSyncSuspended() override { return false; }
     void setRunState(CoreRunState newState) override { state.setRunState(newState); }
     void recheckBreakpointAtPc() override { state.debugger->passHere(); }
     void requestCodeCacheFlush() override { state.requestCodeCacheFlush(); }
@@ -122,7 +122,7 @@ void Core::createState()
         semiHost->attach(*this);
     state->registerTraceSources();
 
-    traceRegistry.setComponentInfo(instanceName, "Core", "11.16.26");
+    traceRegistry.setComponentInfo(instanceName, "Core", quorinVersion);
     state->publishTraceSources(traceRegistry);
     debugger.registerTraceSources(traceRegistry);
     debugInterface = std::make_unique<CoreOski>(*this, instanceName, owner.getSimulationContext());

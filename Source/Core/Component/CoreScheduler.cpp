@@ -425,8 +425,7 @@ void CoreScheduler::syncPoint(std::int64_t consumed)
     if (!timingAnnotationDisabled)
         requestQuantumBreak(shared->remaining, SyncReason::Delay, false);
     state->firePeriodicTrace();
-    if (!state->isSyncSuspended())
-        advanceHostTime(consumed);
+    advanceHostTime(consumed);
     closeSection();
 }
 
@@ -471,8 +470,6 @@ std::int64_t CoreScheduler::syncLocalTime()
 {
     state->firePeriodicTrace();
     state->fireSyncTrace(localQuantum - shared->remaining, static_cast<std::uint32_t>(SyncReason::Periodic));
-    if (state->isSyncSuspended())
-        return shared->remaining = getInstructionsPerQuantum();
     localTime = localQuantum - shared->remaining;
     if (shared->breakRequested)
         acknowledgeBreak();
@@ -503,8 +500,6 @@ void CoreScheduler::requestQuantumBreak(std::int64_t remaining, SyncReason reaso
         return;
     }
     state->fireSyncTrace(localQuantum - remaining, static_cast<std::uint32_t>(reason));
-    if (state->isSyncSuspended())
-        return;
     localTime = localQuantum - remaining;
     advanceLocalTimeToHost();
 }

@@ -1,15 +1,11 @@
 #include "Core/Component/PointerAuthentication.h"
 
+#include "Framework/Bits.h"
 #include "Memory/MemoryInterface.h"
 
 namespace {
 
 constexpr unsigned rangeBit = 55; // the address range of a pointer, which no code replaces
-
-constexpr std::uint64_t bit(unsigned number)
-{
-    return std::uint64_t{1} << number;
-}
 
 constexpr bool isSet(std::uint64_t value, unsigned number)
 {

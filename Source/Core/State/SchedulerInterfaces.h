@@ -52,8 +52,6 @@ public:
     virtual bool isRunStateUnknown() = 0;
     virtual bool isHalted() = 0;
     virtual bool isInSlice() = 0;
-    // The core steps outside the scheduler's thread.
-    virtual bool isSyncSuspended() = 0;
 
     virtual void setRunState(CoreRunState state) = 0;
     // After a break was taken: must a breakpoint at the PC stop the core?

@@ -159,7 +159,7 @@ public:
     // --- Input signals
     // Sampled by reset().
     struct ResetInputs {
-        bool highVectors, thumbExceptions, bigEndianExceptions;
+        bool highVectors, kestoExceptions, bigEndianExceptions;
     } resetInputs{};
     void signalAsserted(CoreSignal signal) { setSignal(signal, true); }
     void signalReleased(CoreSignal signal) { setSignal(signal, false); }

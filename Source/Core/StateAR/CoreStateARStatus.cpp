@@ -6,7 +6,7 @@ namespace {
 
 constexpr std::uint32_t modeBits = 0x1F;
 constexpr std::uint32_t illegalStateBit = 1u << 20;
-constexpr std::uint32_t thumbBit = 1u << 5;
+constexpr std::uint32_t tBit = 1u << 5;
 constexpr std::uint32_t itBits = 0x0600FC00;
 
 // What User mode can't change: the mode, the interrupt masks and J; J can't be written at all.
@@ -48,7 +48,7 @@ bool CoreStateAR::isModeChangeAllowed(std::uint32_t cpsr)
 
 void CoreStateAR::setItState(std::uint32_t cpsr)
 {
-    const std::uint32_t state = cpsr & thumbBit ? cpsr & itBits : 0;
+    const std::uint32_t state = cpsr & tBit ? cpsr & itBits : 0;
     if (state == itWord)
         return;
     itWord = state;
@@ -97,7 +97,7 @@ std::uint32_t CoreStateAR::readStatusRegister(std::uint32_t selector)
         return *selectedRegister(banked, selector).storage;
     if (selector & selectsSpsr)
         return hasSpsr() ? banked.spsr : 0;
-    return getCPSR() & ~(itBits | thumbBit | illegalStateBit);
+    return getCPSR() & ~(itBits | tBit | illegalStateBit);
 }
 
 void CoreStateAR::writeStatusRegister(std::uint32_t value, std::uint32_t selector)
@@ -113,7 +113,7 @@ void CoreStateAR::writeStatusRegister(std::uint32_t value, std::uint32_t selecto
 void CoreStateAR::changeProcessorState(std::uint32_t value, std::uint32_t mask)
 {
     const std::uint8_t level = currentLevelByte;
-    writeCPSR(value, mask & ~(itBits | thumbBit | illegalStateBit));
+    writeCPSR(value, mask & ~(itBits | tBit | illegalStateBit));
     // Code is translated for one level.
     if (currentLevelByte != level)
         runFlags |= RunFlag::LookOnce;

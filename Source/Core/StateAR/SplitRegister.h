@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Framework/Bits.h"
+
 #include <cstdint>
 
 // A 64-bit register whose halves are registers of their own in AArch32, and are watched by themselves.
@@ -21,11 +23,6 @@ struct PostponedRegister {
     SplitRegister written;
     SplitRegister applied;
 };
-
-constexpr bool hasBit(std::uint64_t value, unsigned bit)
-{
-    return value >> bit & 1;
-}
 
 constexpr std::uint64_t mergeBits(std::uint64_t old, std::uint64_t value, std::uint64_t mask)
 {

@@ -386,7 +386,7 @@ void CoreStateRuvel::exceptionReturn()
 
 void CoreStateRuvel::exceptionReturnTo(std::uint64_t address, std::uint64_t status)
 {
-    constexpr std::uint32_t aarch32Mode = 1u << 4, thumb = 1u << 5;
+    constexpr std::uint32_t aarch32Mode = 1u << 4, tBit = 1u << 5;
 
     if (currentLevelByte == 0) {
         raiseUndefinedInstruction(4);
@@ -409,7 +409,7 @@ void CoreStateRuvel::exceptionReturnTo(std::uint64_t address, std::uint64_t stat
         if (!aarch64 || (!legal && features.truncatePcOnIllegalReturn))
             pc &= 0xFFFFFFFF;
         if (!aarch64 || (!legal && features.alignPcOnIllegalReturn))
-            pc &= value & thumb ? ~1ull : ~3ull;
+            pc &= value & tBit ? ~1ull : ~3ull;
     }
     if (aarch64 && memory)
         pc = memory->stripTag(pc);

@@ -10,10 +10,10 @@ namespace {
 constexpr std::uint32_t modeBits = 0x1F;
 constexpr std::uint32_t aarch32Bit = 1u << 4;
 constexpr std::uint32_t interruptMasks = 0x3C0; // D, A, I and F; D is E in AArch32
-constexpr std::uint32_t thumbBit = 1u << 5;
+constexpr std::uint32_t tBit = 1u << 5;
 constexpr std::uint32_t endiannessBit = 1u << 9;
 constexpr std::uint32_t itBits = 0x0600FC00;
-constexpr std::uint32_t jazelleBit = 1u << 24;
+constexpr std::uint32_t jBit = 1u << 24;
 constexpr std::uint32_t stepBit = 1u << 21;
 constexpr std::uint32_t illegalStateBit = 1u << 20;
 constexpr std::uint32_t conditionFlags = 0xF0000000;
@@ -21,7 +21,7 @@ constexpr std::uint32_t aarch32Only = 0x080F0000; // Q and GE
 
 // What the processor-state word itself holds; all else has a field of its own.
 constexpr std::uint32_t heldInAArch64 = modeBits | interruptMasks | stepBit;
-constexpr std::uint32_t heldInAArch32 = modeBits | thumbBit | interruptMasks | aarch32Only;
+constexpr std::uint32_t heldInAArch32 = modeBits | tBit | interruptMasks | aarch32Only;
 
 }
 
@@ -103,7 +103,7 @@ void CoreStateRuvel::writePstate(std::uint32_t value, std::uint32_t mask, Pstate
         branchType = 0;
         if (mask & itBits)
             setItState(value);
-        if ((old ^ next) & (thumbBit | jazelleBit))
+        if ((old ^ next) & (tBit | jBit))
             runFlags |= RunFlag::ContextChanged;
         if ((old ^ next) & (endiannessBit | modeBits)) {
             const bool canChoose = static_cast<std::int32_t>(currentLevelByte) <= features.mixedEndianLevel;
@@ -196,12 +196,12 @@ bool CoreStateRuvel::restorePstateFromSpsr(std::uint32_t value, std::uint32_t ma
     if (currentLevelByte == 0 && !daifAccess)
         mask &= ~(modeBits | interruptMasks);
     if (!features.hasPstateDit)
-        value &= ~jazelleBit;
+        value &= ~jBit;
     const std::uint32_t next = (cpsrWord & ~mask) | (value & mask);
     const bool legal = !(mask & modeBits) || isLegalTargetMode(next);
     if (!legal) {
         setIllegalState(true);
-        mask &= ~(modeBits | thumbBit | illegalStateBit | aarch32Only);
+        mask &= ~(modeBits | tBit | illegalStateBit | aarch32Only);
     }
     writePstate(value, mask & ~stepBit, PstateLayout::AArch64);
     return legal;

@@ -9,7 +9,7 @@ namespace {
 
 constexpr unsigned nonSecureBit = 0, lowerAArch64Bit = 10; // SCR_EL3.NS and RW
 constexpr unsigned hypLowerAArch64Bit = 31;                // HCR_EL2.RW
-constexpr std::uint64_t bigEndianExceptions = 1u << 25, thumbExceptions = 1u << 30, highVectors = 1u << 13;
+constexpr std::uint64_t bigEndianExceptions = 1u << 25, kestoExceptions = 1u << 30, highVectors = 1u << 13;
 
 constexpr std::uint64_t withBit(std::uint64_t value, unsigned bit, bool set)
 {
@@ -35,7 +35,7 @@ void CoreStateRuvel::resetControlRegisters(bool powerOn)
     const ControlRegisterResets &registers = features.controlRegisters;
 
     const std::uint64_t inputs = (resetInputs.bigEndianExceptions ? bigEndianExceptions : 0);
-    const std::uint64_t inputs32 = inputs | (resetInputs.thumbExceptions ? thumbExceptions : 0) | (resetInputs.highVectors ? highVectors : 0);
+    const std::uint64_t inputs32 = inputs | (resetInputs.kestoExceptions ? kestoExceptions : 0) | (resetInputs.highVectors ? highVectors : 0);
     sctlr[SecureBank] = el3IsAArch64 ? registers.sctlrEL3.value | inputs : registers.sctlr.value | inputs32;
     sctlr[HypBank] = registers.sctlrEL2.value | (features.hasEL3 ? 0 : inputs);
     const bool startsInEL1 = !features.hasEL3 && !features.hasEL2;
@@ -148,7 +148,7 @@ void CoreStateRuvel::takeReset()
         pc = rvbar;
     } else {
         const std::uint32_t mode = resetLevel == 2 ? HypMode : SupervisorMode;
-        const std::uint32_t state = resetInputs.bigEndianExceptions << 9 | resetInputs.thumbExceptions << 5 | ssbsReset << 23;
+        const std::uint32_t state = resetInputs.bigEndianExceptions << 9 | resetInputs.kestoExceptions << 5 | ssbsReset << 23;
         writePstate(mode | (everythingMasked & 0x1C0) | state, ~0u, PstateLayout::AArch32);
         pc = resetInputs.highVectors ? 0xFFFF0000 : rvbar & 0xFFFFFFFF;
     }

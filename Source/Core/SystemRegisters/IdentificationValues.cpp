@@ -110,7 +110,7 @@ IdentificationValues::IdentificationValues(const CoreFeatures &features, const C
 
 void IdentificationValues::describeAArch32(const CoreFeatures &f)
 {
-    // Instruction sets A32 and T32 as version 8 has them, and Jazelle without any of its instructions
+    // Instruction sets A32 and T32 as version 8 has them, and the state of the J bit without any instructions
     pfr0 = 0x131;
     pfr1 = 1 | at(12, f.hasEL2) | at(16, 1);
     dfr0 = (aa64dfr0 & 15) | at(4, f.hasEL3 ? aa64dfr0 : 0) | at(24, f.pmuVersion);

@@ -6,6 +6,7 @@
 #include "Framework/ComponentTrace.h"
 #include "Framework/JSONReader.h"
 #include "Framework/StreamInterface.h"
+#include "Framework/Version.h"
 
 #include <optional>
 #include <sstream>
@@ -18,7 +19,6 @@ namespace cp {
 namespace {
 
 // Of the library that writes and reads the documents.
-constexpr std::uint32_t version[] = {11, 16, 26};
 
 }
 
@@ -112,6 +112,8 @@ void BaseCheckpoint::serializeHeader(const char *name, SerializationInterface &s
     std::string component = componentName();
     serializer.field("component", &component);
     serializer.start_array("version", nullptr);
+    std::array<int, 3> version;
+    getQuorinVersion(&version[0], &version[1], &version[2]);
     for (std::uint32_t part : version)
         serializer.field(nullptr, &part);
     serializer.end_array("version");

@@ -2,6 +2,7 @@
 
 #include "Features/CoreMemoryConfiguration.h"
 #include "Features/UnpredictablePolicy.h"
+#include "Framework/Bits.h"
 #include "Memory/VMSA/TranslationRegisters.h"
 
 #include <algorithm>
@@ -13,11 +14,6 @@ namespace {
 constexpr std::uint64_t ones(unsigned bits)
 {
     return bits >= 64 ? ~std::uint64_t{0} : (std::uint64_t{1} << bits) - 1;
-}
-
-constexpr std::uint64_t bit(unsigned number)
-{
-    return std::uint64_t{1} << number;
 }
 
 // Descriptor bits

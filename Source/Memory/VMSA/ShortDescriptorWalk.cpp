@@ -1,15 +1,11 @@
 #include "Features/CoreMemoryConfiguration.h"
+#include "Framework/Bits.h"
 #include "Memory/VMSA/PageTableWalk.h"
 #include "Memory/VMSA/TranslationRegisters.h"
 
 namespace vmsa {
 
 namespace {
-
-constexpr bool bit(std::uint32_t value, unsigned number)
-{
-    return value >> number & 1;
-}
 
 class ShortDescriptorWalk {
 public:
@@ -32,7 +28,7 @@ public:
             return result;
         if ((first & 3) == 0)
             return fail(ABT_TRANS);
-        const bool isSupersection = (first & 3) != pageTable && bit(first, 18) && registers.configuration.supersections;
+        const bool isSupersection = (first & 3) != pageTable && hasBit(first, 18) && registers.configuration.supersections;
         result.domain = isSupersection ? 0 : first >> 5 & 15;
         if ((first & 3) != pageTable)
             return finishSection(first, isSupersection);
@@ -72,7 +68,7 @@ private:
     WalkResult finish(unsigned sizeLog2, std::uint64_t base, bool ns)
     {
         // AP[0] is the access flag then.
-        if (registers.hasAccessFlags() && !bit(result.ap, 0))
+        if (registers.hasAccessFlags() && !hasBit(result.ap, 0))
             return fail(ABT_ACCESS);
         const std::uint64_t offset = (std::uint64_t{1} << sizeLog2) - 1;
         result.sizeLog2 = sizeLog2;
@@ -83,29 +79,29 @@ private:
 
     WalkResult finishSection(std::uint32_t descriptor, bool isSupersection)
     {
-        result.ap = (descriptor >> 10 & 3) | bit(descriptor, 15) << 2;
+        result.ap = (descriptor >> 10 & 3) | hasBit(descriptor, 15) << 2;
         result.texcb = (descriptor >> 12 & 7) << 2 | (descriptor >> 2 & 3);
-        result.shareability = bit(descriptor, 16);
-        result.nonGlobal = bit(descriptor, 17);
-        result.uxn = bit(descriptor, 4);
-        result.pxn = bit(descriptor, 0);
+        result.shareability = hasBit(descriptor, 16);
+        result.nonGlobal = hasBit(descriptor, 17);
+        result.uxn = hasBit(descriptor, 4);
+        result.pxn = hasBit(descriptor, 0);
         std::uint64_t base = descriptor;
         if (isSupersection)
             base = (descriptor & 0xff000000) | std::uint64_t{descriptor >> 20 & 15} << 32
                    | std::uint64_t{descriptor >> 5 & 15} << 36;
-        return finish(isSupersection ? 24 : 20, base, bit(descriptor, 19));
+        return finish(isSupersection ? 24 : 20, base, hasBit(descriptor, 19));
     }
 
     WalkResult finishPage(std::uint32_t table, std::uint32_t descriptor)
     {
         const bool isLarge = (descriptor & 3) == 1;
-        result.ap = (descriptor >> 4 & 3) | bit(descriptor, 9) << 2;
+        result.ap = (descriptor >> 4 & 3) | hasBit(descriptor, 9) << 2;
         result.texcb = (descriptor >> (isLarge ? 12 : 6) & 7) << 2 | (descriptor >> 2 & 3);
-        result.shareability = bit(descriptor, 10);
-        result.nonGlobal = bit(descriptor, 11);
-        result.uxn = bit(descriptor, isLarge ? 15 : 0);
-        result.pxn = bit(table, 2);
-        return finish(isLarge ? 16 : 12, descriptor, bit(table, 3));
+        result.shareability = hasBit(descriptor, 10);
+        result.nonGlobal = hasBit(descriptor, 11);
+        result.uxn = hasBit(descriptor, isLarge ? 15 : 0);
+        result.pxn = hasBit(table, 2);
+        return finish(isLarge ? 16 : 12, descriptor, hasBit(table, 3));
     }
 
     TranslationRegisters &registers;

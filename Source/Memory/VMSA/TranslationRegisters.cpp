@@ -3,6 +3,7 @@
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreMemoryConfiguration.h"
 #include "Features/UnpredictablePolicy.h"
+#include "Framework/Bits.h"
 
 #include <algorithm>
 
@@ -18,11 +19,6 @@ constexpr std::uint64_t ones(unsigned bits)
 constexpr std::uint32_t field(std::uint64_t value, unsigned low, unsigned width)
 {
     return static_cast<std::uint32_t>(value >> low & ones(width));
-}
-
-constexpr bool bit(std::uint64_t value, unsigned number)
-{
-    return value >> number & 1;
 }
 
 bool hasGranule(unsigned shift, const CoreMemoryConfiguration &configuration)
@@ -158,11 +154,11 @@ TranslationRegisters::TranslationRegisters(const CoreMemoryConfiguration &config
 void TranslationRegisters::setSctlr(std::uint64_t value)
 {
     sctlr = value;
-    mmuEnable = bit(value, 0);
-    cacheEnable = bit(value, 2);
-    icacheEnable = bit(value, 12);
-    writeImpliesXn = bit(value, 19);
-    epan = bit(value, 57);
+    mmuEnable = hasBit(value, 0);
+    cacheEnable = hasBit(value, 2);
+    icacheEnable = hasBit(value, 12);
+    writeImpliesXn = hasBit(value, 19);
+    epan = hasBit(value, 57);
     derive();
 }
 
@@ -205,9 +201,9 @@ std::uint64_t TranslationRegisters::applyTopByte(std::uint64_t address, bool isD
 
 void TranslationRegisters::derive()
 {
-    shortDescriptors = !is64Bit && hasHighRange && !bit(tcr, 31);
-    asidBits = is64Bit && hasHighRange && bit(tcr, 36) ? 16 : 8;
-    const bool asidFromTtbr1 = bit(tcr, 22);
+    shortDescriptors = !is64Bit && hasHighRange && !hasBit(tcr, 31);
+    asidBits = is64Bit && hasHighRange && hasBit(tcr, 36) ? 16 : 8;
+    const bool asidFromTtbr1 = hasBit(tcr, 22);
     asid = !usesAsids()       ? 0
            : shortDescriptors ? contextId & asidMask()
                               : static_cast<std::uint32_t>((asidFromTtbr1 ? ttbr1 : ttbr0) >> 48) & asidMask();
@@ -230,8 +226,8 @@ void TranslationRegisters::deriveRange32(unsigned index)
     // TTBCR and HTCR have the fields of a table where TCR_ELx has them, but always 4 KB pages and 40-bit addresses.
     const std::uint32_t half = field(tcr, 16 * index, 16);
     WalkRangeParameters &range = ranges[index];
-    range.disabled = hasHighRange && bit(half, 7);
-    range.bigEndian = bit(sctlr, 25);
+    range.disabled = hasHighRange && hasBit(half, 7);
+    range.bigEndian = hasBit(sctlr, 25);
     range.setWalkAttributes(field(half, 12, 2), field(half, 10, 2), field(half, 8, 2), cacheEnable);
     range.setAddressSizes32(caches);
     range.inputSize = 32 - field(half, 0, 3);
@@ -239,7 +235,7 @@ void TranslationRegisters::deriveRange32(unsigned index)
     range.setTableBase(index ? ttbr1 : ttbr0, Ttbr0Id32 + index, policy);
     // In TTBCR2, which TTBCR has to switch on, or in HTCR
     const bool hasControl = configuration.aarch32HierarchicalPermissionDisables;
-    range.hierarchicalPermissionsDisabled = hasControl && (hasHighRange ? bit(tcr, 6) && bit(tcr, 41 + index) : bit(tcr, 24));
+    range.hierarchicalPermissionsDisabled = hasControl && (hasHighRange ? hasBit(tcr, 6) && hasBit(tcr, 41 + index) : hasBit(tcr, 24));
 }
 
 void TranslationRegisters::deriveShortRange(unsigned index)
@@ -247,11 +243,11 @@ void TranslationRegisters::deriveShortRange(unsigned index)
     const std::uint64_t ttbr = index ? ttbr1 : ttbr0;
     const unsigned upperBits = field(tcr, 0, 3);
     WalkRangeParameters &range = ranges[index];
-    range.disabled = bit(tcr, 4 + index);
-    range.bigEndian = bit(sctlr, 25);
+    range.disabled = hasBit(tcr, 4 + index);
+    range.bigEndian = hasBit(sctlr, 25);
     // S and NOS, RGN, and IRGN in two places
-    const std::uint32_t shareability = bit(ttbr, 1) ? 2 | bit(ttbr, 5) : 0;
-    range.setWalkAttributes(shareability, field(ttbr, 3, 2), bit(ttbr, 0) << 1 | bit(ttbr, 6), cacheEnable);
+    const std::uint32_t shareability = hasBit(ttbr, 1) ? 2 | hasBit(ttbr, 5) : 0;
+    range.setWalkAttributes(shareability, field(ttbr, 3, 2), hasBit(ttbr, 0) << 1 | hasBit(ttbr, 6), cacheEnable);
     range.inputSize = 32;
     range.outputSize = std::min(40u, caches.physicalAddressBits);
     range.tableBase = field(ttbr, 0, 32) & ~ones(index ? 14 : 14 - upperBits);
@@ -269,12 +265,12 @@ void TranslationRegisters::deriveRange(unsigned index)
     const std::uint32_t half = field(tcr, 16 * index, 16);
     WalkRangeParameters &range = ranges[index];
 
-    range.disabled = hasHighRange && bit(half, 7);
-    range.bigEndian = bit(sctlr, 25);
+    range.disabled = hasHighRange && hasBit(half, 7);
+    range.bigEndian = hasBit(sctlr, 25);
     range.setGranule(half >> 14, index == 1, configuration, policy);
     range.setWalkAttributes(field(half, 12, 2), field(half, 10, 2), field(half, 8, 2), cacheEnable);
 
-    range.setAddressSizes(field(tcr, layout.ps, 3), bit(tcr, layout.ds), configuration, caches);
+    range.setAddressSizes(field(tcr, layout.ps, 3), hasBit(tcr, layout.ds), configuration, caches);
     const unsigned smallest = range.smallestInputSize(configuration);
     const unsigned largest = range.largestInputSize(configuration);
     const unsigned requested = 64 - field(half, 0, 6);
@@ -292,15 +288,15 @@ void TranslationRegisters::deriveRange(unsigned index)
         = 4 - static_cast<int>((range.inputSize - range.granuleShift - 1 + range.stride()) / range.stride());
     range.setTableBase(index ? ttbr1 : ttbr0, Ttbr0Id + index, policy);
 
-    if (bit(tcr, layout.tbi[index])) {
+    if (hasBit(tcr, layout.tbi[index])) {
         range.dataTopByte = index ? TopByte::Set : TopByte::Clear;
-        const bool dataOnly = configuration.hasPointerAuthentication && bit(tcr, layout.tbid[index]);
+        const bool dataOnly = configuration.hasPointerAuthentication && hasBit(tcr, layout.tbid[index]);
         range.fetchTopByte = dataOnly ? TopByte::Keep : range.dataTopByte;
     }
-    range.hwAccessFlag = configuration.hardwareUpdateLevel >= 1 && bit(tcr, layout.ha);
-    range.hwDirty = range.hwAccessFlag && configuration.hardwareUpdateLevel >= 2 && bit(tcr, layout.hd);
-    range.hierarchicalPermissionsDisabled = configuration.hierarchicalPermissionDisables && bit(tcr, layout.hpd[index]);
-    range.e0pd = configuration.e0pd && hasHighRange && bit(tcr, 55 + index);
+    range.hwAccessFlag = configuration.hardwareUpdateLevel >= 1 && hasBit(tcr, layout.ha);
+    range.hwDirty = range.hwAccessFlag && configuration.hardwareUpdateLevel >= 2 && hasBit(tcr, layout.hd);
+    range.hierarchicalPermissionsDisabled = configuration.hierarchicalPermissionDisables && hasBit(tcr, layout.hpd[index]);
+    range.e0pd = configuration.e0pd && hasHighRange && hasBit(tcr, 55 + index);
 }
 
 } // namespace vmsa

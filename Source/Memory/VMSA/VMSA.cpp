@@ -4,17 +4,13 @@
 #include "Features/CoreFeatures.h"
 #include "Features/CoreMemoryConfiguration.h"
 #include "Features/UnpredictablePolicy.h"
+#include "Framework/Bits.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 
 #include <algorithm>
 
 namespace {
-
-constexpr bool bit(std::uint64_t value, unsigned number)
-{
-    return value >> number & 1;
-}
 
 constexpr std::uint64_t ones(unsigned bits)
 {
@@ -157,7 +153,7 @@ TranslationRegime VMSA::regimeOf(std::uint32_t level, std::uint32_t securityStat
     if (level == 3 || isSecureAArch32)
         return configuration.hasRealms ? TranslationRegime::El3Root : TranslationRegime::El3Secure;
     // EL0 of an operating system that lives at EL2
-    const bool isHosted = level == 0 && hostExtension && bit(hcr, TGE) && isEl2Enabled(securityState);
+    const bool isHosted = level == 0 && hostExtension && hasBit(hcr, TGE) && isEl2Enabled(securityState);
     if (level == 2 || isHosted)
         return securityState == Realm       ? TranslationRegime::El2Realm
                : securityState == NonSecure ? TranslationRegime::El2NonSecure
@@ -170,7 +166,7 @@ TranslationRegime VMSA::regimeOf(std::uint32_t level, std::uint32_t securityStat
 CoreMemory::RegimeControls VMSA::regimeControls()
 {
     const vmsa::TranslationRegisters &registers = currentRegisters();
-    return {.alignmentCheck = bit(registers.getSctlr(), 1),
+    return {.alignmentCheck = hasBit(registers.getSctlr(), 1),
             .is64Bit = registers.is64Bit,
             .separateUnprivileged = currentRegime() == regimeOf(0, currentSecurityState()),
             .hostedEl0 = exceptionLevelOf(regimeOf(0, currentSecurityState())) == 2};
@@ -190,7 +186,7 @@ bool VMSA::topByteIgnored(std::uint64_t address, bool isData)
 std::uint32_t VMSA::inputSize(std::uint64_t address, std::uint32_t rangeBit)
 {
     const vmsa::TranslationRegisters &registers = currentRegisters();
-    return registers.getRange(registers.hasHighRange && bit(address, rangeBit)).inputSize;
+    return registers.getRange(registers.hasHighRange && hasBit(address, rangeBit)).inputSize;
 }
 
 std::uint32_t VMSA::currentAddressSize()
@@ -210,7 +206,7 @@ void VMSA::writeControls(vmsa::TranslationRegisters &registers, std::uint64_t sc
         return;
     registers.setSctlr(sctlr);
     if (&registers == &translator.el2) {
-        translator.stage2.context.bigEndian = bit(sctlr, 25);
+        translator.stage2.context.bigEndian = hasBit(sctlr, 25);
         translator.stage2.context.derive();
     }
     contextChanged();
@@ -231,18 +227,18 @@ void VMSA::writeHcr(std::uint64_t value)
     if (hcr == value)
         return;
     vmsa::VirtualisationContext &context = translator.stage2.context;
-    if (bit(value, DC) && getUnpredictablePolicy() && translator.el1.mmuEnable)
+    if (hasBit(value, DC) && getUnpredictablePolicy() && translator.el1.mmuEnable)
         getUnpredictablePolicy()->defaultCacheableMmuOn();
     hcr = value;
-    context.enabled = bit(value, VM) || bit(value, DC);
-    context.defaultCacheable = bit(value, DC);
-    context.defaultTagged = bit(value, DCT);
-    context.protectedTableWalk = bit(value, PTW);
-    context.dataCacheEnabled = !bit(value, CD);
-    context.instructionCacheEnabled = !bit(value, ID);
-    context.forcedWriteBack = bit(value, FWB);
-    translator.el1.stage1Disable = bit(value, DC) || bit(value, TGE);
-    translator.el1.hypervisorTables = bit(value, NV) && bit(value, NV1);
+    context.enabled = hasBit(value, VM) || hasBit(value, DC);
+    context.defaultCacheable = hasBit(value, DC);
+    context.defaultTagged = hasBit(value, DCT);
+    context.protectedTableWalk = hasBit(value, PTW);
+    context.dataCacheEnabled = !hasBit(value, CD);
+    context.instructionCacheEnabled = !hasBit(value, ID);
+    context.forcedWriteBack = hasBit(value, FWB);
+    translator.el1.stage1Disable = hasBit(value, DC) || hasBit(value, TGE);
+    translator.el1.hypervisorTables = hasBit(value, NV) && hasBit(value, NV1);
     translator.invalidateFlatEntries();
     contextChanged();
 }
@@ -443,7 +439,7 @@ std::uint32_t VMSA::getTagFaults(const MappingRequest &request)
 {
     const vmsa::TranslationRegisters &registers = translator.registersOf(regimeOf(request.exceptionLevel, request.securityState));
     const std::uint64_t sctlr = registers.getSctlr();
-    const bool hasTags = registers.is64Bit && bit(sctlr, request.isPrivileged() ? 43 : 42);
+    const bool hasTags = registers.is64Bit && hasBit(sctlr, request.isPrivileged() ? 43 : 42);
     const std::uint32_t faults = sctlr >> (request.isPrivileged() ? 40 : 38) & 3;
     const std::uint32_t level = features.memoryTaggingSupportLevel;
     return hasTags && level >= (faults == TagFaultsStopLoads ? 3 : 2) ? faults : NoTagFaults;
@@ -458,7 +454,7 @@ bool VMSA::isTagChecked(std::uint64_t address, const MappingRequest &request)
     if (!registers.changesTopByte(true)[isHigh])
         return false;
     // TCMA: the tag that an address has without one
-    const bool matchesAll = bit(registers.tcr, registers.hasHighRange ? 57 + isHigh : 30);
+    const bool matchesAll = hasBit(registers.tcr, registers.hasHighRange ? 57 + isHigh : 30);
     return !matchesAll || (address >> 56 & 15) != (isHigh ? 15u : 0u);
 }
 
@@ -635,7 +631,7 @@ void VMSA::maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bo
 {
     const std::uint32_t securityState = isRealm() && configuration.hasRealms ? Realm : nonSecure ? NonSecure : Secure;
     const bool isHosted
-        = operation.target == TlbiOperation::El1 && hostExtension && bit(hcr, TGE) && isEl2Enabled(securityState);
+        = operation.target == TlbiOperation::El1 && hostExtension && hasBit(hcr, TGE) && isEl2Enabled(securityState);
     const unsigned level = operation.target == TlbiOperation::El3               ? 3
                            : operation.target == TlbiOperation::El2 || isHosted ? 2
                                                                                 : 1;
@@ -656,12 +652,12 @@ void VMSA::maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bo
     if (operation.byAddress) {
         request.match = TLBInvalidateRequest::InputAddress;
         const bool isVirtual = data.stage1;
-        request.ipaNonSecure = !isVirtual && (securityState != Secure || bit(operand, 63));
+        request.ipaNonSecure = !isVirtual && (securityState != Secure || hasBit(operand, 63));
         const std::uint32_t granule = operand >> 46 & 3;
         if (operation.isRange) {
             constexpr unsigned shifts[] = {12, 12, 14, 16};
             const std::uint64_t base = operand & ones(37);
-            const std::uint64_t signedBase = isVirtual && bit(base, 36) ? base | ~ones(37) : base;
+            const std::uint64_t signedBase = isVirtual && hasBit(base, 36) ? base | ~ones(37) : base;
             const std::uint64_t scale = operand >> 44 & 3, number = operand >> 39 & 31;
             request.first = signedBase << shifts[granule];
             request.last = request.first + ((number + 1) << (5 * scale + 1 + shifts[granule])) - 1;
@@ -669,14 +665,14 @@ void VMSA::maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bo
                 request.last = ~std::uint64_t{0};
         } else {
             const std::uint64_t page = operand & ones(isVirtual ? 44 : 40);
-            request.first = request.last = (isVirtual && bit(page, 43) ? page | ~ones(44) : page) << 12;
+            request.first = request.last = (isVirtual && hasBit(page, 43) ? page | ~ones(44) : page) << 12;
         }
         if (configuration.ttlHint && granule)
             request.levelHint = static_cast<int>(operand >> (operation.isRange ? 37 : 44) & 3);
     }
 
     // A hypervisor can make every operation of its guest reach the other cores, which may run it too.
-    const bool isForced = bit(hcr, FB) && currentExceptionLevel() < 2 && isEl2Enabled(securityState);
+    const bool isForced = hasBit(hcr, FB) && currentExceptionLevel() < 2 && isEl2Enabled(securityState);
     const bool isBroadcast = operation.scope != TlbiOperation::Local || isForced;
     constexpr std::uint32_t maintenanceKey = 24;
     maintenance.post(maintenanceKey, [this, data, isBroadcast] {

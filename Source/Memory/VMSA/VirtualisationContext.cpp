@@ -3,6 +3,7 @@
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreMemoryConfiguration.h"
 #include "Features/UnpredictablePolicy.h"
+#include "Framework/Bits.h"
 
 #include <algorithm>
 
@@ -15,11 +16,6 @@ constexpr std::uint32_t field(std::uint64_t value, unsigned low, unsigned width)
     return static_cast<std::uint32_t>(value >> low & ((std::uint64_t{1} << width) - 1));
 }
 
-constexpr bool bit(std::uint64_t value, unsigned number)
-{
-    return value >> number & 1;
-}
-
 enum RegisterId : std::uint32_t { VttbrId = 18, VtcrId = 20 }; // by which the policy knows them
 
 // The level that SL0 and SL2 select; 4 when they select none.
@@ -29,7 +25,7 @@ int startLevel(const WalkRangeParameters &range, std::uint64_t control, const Co
     constexpr int none = 4;
     const int sl0 = field(control, 6, 2);
     if (range.granuleShift == 12) {
-        if (range.ds52 && bit(control, 33))
+        if (range.ds52 && hasBit(control, 33))
             return sl0 == 0 ? -1 : none;
         if (sl0 == 3)
             return configuration.smallPageTables ? 3 : none;
@@ -44,7 +40,7 @@ int startLevel(const WalkRangeParameters &range, std::uint64_t control, const Co
 
 void VirtualisationContext::derive()
 {
-    const bool wideVmid = configuration.vmidBits >= 16 && bit(vtcr, 19);
+    const bool wideVmid = configuration.vmidBits >= 16 && hasBit(vtcr, 19);
     vmid = field(vttbr, 48, wideVmid ? 16 : 8);
 
     noRange.outsideLevel = !is64Bit;
@@ -57,10 +53,10 @@ void VirtualisationContext::derive()
     // VSTCR_EL2 has the fields that the secure tables don't share: T0SZ, SL0 and the granule.
     constexpr std::uint64_t ownFields = 0xc0ff;
     deriveRange(secureRange, (vtcr & ~ownFields) | (vstcr & ownFields), vsttbr);
-    secureRange.secureTablesNs = bit(vstcr, 29);
-    secureRange.secureOutputNs = bit(vstcr, 29) || bit(vstcr, 30);
-    nonSecureRange.secureTablesNs = bit(vtcr, 29);
-    nonSecureRange.secureOutputNs = bit(vtcr, 29) || bit(vtcr, 30) || secureRange.secureOutputNs;
+    secureRange.secureTablesNs = hasBit(vstcr, 29);
+    secureRange.secureOutputNs = hasBit(vstcr, 29) || hasBit(vstcr, 30);
+    nonSecureRange.secureTablesNs = hasBit(vtcr, 29);
+    nonSecureRange.secureOutputNs = hasBit(vtcr, 29) || hasBit(vtcr, 30) || secureRange.secureOutputNs;
 }
 
 void VirtualisationContext::deriveRange(WalkRangeParameters &range, std::uint64_t control, std::uint64_t base)
@@ -70,9 +66,9 @@ void VirtualisationContext::deriveRange(WalkRangeParameters &range, std::uint64_
     range.setWalkAttributes(field(control, 12, 2), field(control, 10, 2), field(control, 8, 2), true);
     if (is64Bit) {
         range.setGranule(field(control, 14, 2), false, configuration, policy);
-        range.setAddressSizes(field(control, 16, 3), bit(control, 32), configuration, caches);
-        range.hwAccessFlag = configuration.hardwareUpdateLevel >= 1 && bit(control, 21);
-        range.hwDirty = range.hwAccessFlag && configuration.hardwareUpdateLevel >= 2 && bit(control, 22);
+        range.setAddressSizes(field(control, 16, 3), hasBit(control, 32), configuration, caches);
+        range.hwAccessFlag = configuration.hardwareUpdateLevel >= 1 && hasBit(control, 21);
+        range.hwDirty = range.hwAccessFlag && configuration.hardwareUpdateLevel >= 2 && hasBit(control, 22);
         if (!setInputSize(range, control))
             return;
     } else {

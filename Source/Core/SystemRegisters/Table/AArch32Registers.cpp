@@ -107,7 +107,7 @@ constexpr Row32 ttbcr2[] = {
     {"TTBCR2", {2, 0, 0, 3}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getTCR, &Mmu::setTCR, 32>, hasEL1},
 };
 
-// Of debug, and what is left of Jazelle
+// Of debug, and what is left of the state of the J bit
 constexpr Row32 debugRegisters32[] = {
     {"DBGDIDR", {0, 0, 0, 0, 14}, {el0Read}, identification32<&Id::didr>},
     {"DBGDSAR", {2, 0, 0, 0, 14}, {el0Read}, fixed<0>},
