@@ -65,14 +65,20 @@ void ExecutionControl::waitWhileHeld()
     std::unique_lock guard(lock);
     if (!isHeld)
         return;
-    isRunning = false;
+    isRunning = wasLetGo = false;
     guard.unlock();
     execution.callbackModeChangeStop();
     guard.lock();
     while (isHeld && !isShutDown) {
-        changed.wait(guard, [this] { return !isHeld || isShutDown || !jobs.empty(); });
+        changed.wait(guard, [this] { return wasLetGo || isShutDown || !jobs.empty(); });
+        // Let go and stopped again meanwhile: whoever did that waits to be told.
+        const bool hasStoppedAgain = std::exchange(wasLetGo, false) && isHeld;
+        if (hasStoppedAgain)
+            isRunning = false;
         guard.unlock();
         serveJobs();
+        if (hasStoppedAgain)
+            execution.callbackModeChangeStop();
         guard.lock();
     }
     isRunning = true;
@@ -84,6 +90,7 @@ OskiReturn_t ExecutionControl::letRun()
 {
     std::unique_lock guard(lock);
     isHeld = false;
+    wasLetGo = true;
     isRunning = thread != std::thread::id();
     changed.notify_all();
     if (!hasEnded)

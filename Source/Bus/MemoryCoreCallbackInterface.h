@@ -59,10 +59,15 @@ public:
     virtual bool readMemory(std::uint64_t address, void *buffer, std::uint64_t size) = 0;
     virtual bool writeMemory(std::uint64_t address, const void *buffer, std::uint64_t size) = 0;
 
+    // Any number of bytes; the result counts those before the first that could not be moved.
+    virtual std::uint64_t readBytes(std::uint64_t address, void *buffer, std::uint64_t count) = 0;
+    virtual std::uint64_t writeBytes(std::uint64_t address, const void *buffer, std::uint64_t count) = 0;
+
     virtual bool stopCore() = 0;
     virtual void setSemihostingHandler(SemiHostTrapInterface *handler) = 0;
     // 0 A32, 1 Kesto, 2 Pomeru, 3 Kestrix, 4 AArch64
     virtual std::uint32_t getInstructionSet() = 0;
     virtual std::uint64_t getInstructionCount() = 0;
+    virtual std::uint64_t getClockRate() = 0; // in Hz
     virtual std::uint32_t getBusMasterId() = 0;
 };

@@ -108,7 +108,8 @@ public:
     {
         readFileHeader();
         bool segmentsLoaded = useProgramHeader && loadSegments();
-        loadSections(segmentsLoaded);
+        if (hasSections)
+            loadSections(segmentsLoaded);
         loadDebugInfo();
         say("ELF loader: done\n");
     }
@@ -219,17 +220,18 @@ private:
         useProgramHeader = segmentTable && segmentCount && !loader.ignoreProgramHeader;
         if (version != 1)
             throw ObjectLoaderError("ELF file version must be EV_CURRENT");
-        if (sectionEntrySize < 40)
+        hasSections = sectionTable && sectionCount;
+        if (!hasSections && !useProgramHeader)
+            throw ObjectLoaderError("there is neither a section header table nor a program header table");
+        if (hasSections && sectionEntrySize < 40)
             throw ObjectLoaderError("section header entry size too small");
-        if (!sectionTable || !sectionCount)
-            throw ObjectLoaderError("empty or no section header table found (it is optional in the file format, but"
-                                    " required by this loader)");
-        if (!nameSection)
+        if (hasSections && !nameSection)
             throw ObjectLoaderError("no section name string table found");
         if (useProgramHeader && segmentEntrySize < 32)
             throw ObjectLoaderError("program header entry size too small");
 
-        requireInFile(sectionTable, std::uint64_t{sectionCount} * sectionEntrySize, "the section header table");
+        if (hasSections)
+            requireInFile(sectionTable, std::uint64_t{sectionCount} * sectionEntrySize, "the section header table");
 
         if (entry || (machine == machine32 && (flags & 2)))
             sink.putProgramExecutionStartAddress(entry);
@@ -316,6 +318,7 @@ private:
                 static_cast<Number>(segment.fileSize), static_cast<Number>(address),
                 static_cast<Number>(address + segment.fileSize - 1), static_cast<Number>(segment.fileSize));
             const auto bytes = readBytes(segment.offset, segment.fileSize, "a segment");
+            bound(bytes.size());
             sink.putRawData("PT_LOAD", address, bytes.size(), bytes.data(), flags, section::Data);
         }
         if (segment.memorySize <= segment.fileSize)
@@ -329,9 +332,20 @@ private:
             putZeroes("PT_LOAD", start, size, flags, section::Zeroes);
     }
 
+    // A damaged image can claim any size for its zeroes, and the same bytes for each of its segments.
+    void bound(std::uint64_t size)
+    {
+        constexpr std::uint64_t mostZeroes = 1 << 30;
+        const std::uint64_t most = fileSize + mostZeroes;
+        if (size > most - loaded)
+            throw ObjectLoaderError("it claims to fill more memory than a file of its size would: over " + std::to_string(most) + " bytes");
+        loaded += size;
+    }
+
     // In pieces: the size is the image's claim and needs no backing in the file.
     void putZeroes(const char *name, std::uint64_t address, std::uint64_t size, std::uint32_t flags, std::uint32_t type)
     {
+        bound(size);
         static const std::vector<std::uint8_t> zeroes(1 << 20);
         for (std::uint64_t offset = 0; offset < size; offset += zeroes.size())
             sink.putRawData(name, address + offset, std::min<std::uint64_t>(size - offset, zeroes.size()),
@@ -585,11 +599,11 @@ private:
     ObjectLoaderRawInterface &sink;
     const bool verbose;
 
-    std::uint64_t fileSize = 0;
+    std::uint64_t fileSize = 0, loaded = 0;
     bool bigEndian = false;
     unsigned wordSize = 8;
     unsigned machine = 0;
-    bool useProgramHeader = false;
+    bool useProgramHeader = false, hasSections = false;
     std::uint64_t segmentTable = 0, sectionTable = 0;
     std::uint32_t segmentEntrySize = 0, segmentCount = 0, sectionEntrySize = 0, sectionCount = 0, nameSection = 0;
     std::map<std::uint32_t, std::string> sectionNames;

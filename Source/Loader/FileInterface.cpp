@@ -11,14 +11,14 @@ RawFileInterface::RawFileInterface(const std::string &name)
     : FileInterface(name)
     , file(std::fopen(name.c_str(), "rb"))
 {
-    // A folder opens, but can't be read.
-    struct stat information;
-    if (file && fstat(fileno(file), &information) == 0 && S_ISDIR(information.st_mode)) {
-        std::fclose(file);
-        file = nullptr;
-    }
     if (!file)
         throw std::runtime_error("unable to open file");
+    // Folders and devices open too. Loaders need a size, and to go back to the beginning.
+    struct stat information;
+    if (fstat(fileno(file), &information) != 0 || !S_ISREG(information.st_mode)) {
+        std::fclose(file);
+        throw std::runtime_error("it isn't a plain file");
+    }
 }
 
 RawFileInterface::~RawFileInterface()

@@ -57,6 +57,8 @@ void CoreStateContext::stepInstruction()
     else
         stepWithoutException();
     completeWatchedInstruction();
+    if (coreState.quantum.remaining <= 0)
+        coreState.checkSlice();
 }
 
 void CoreStateContext::completeWatchedInstruction()

@@ -1,5 +1,7 @@
+#include "Core/Component/Core.h"
 #include "Debug/AttachedDebugger.h"
 #include "Guest/GuestProgram.h"
+#include "Guest/MProfileProgram.h"
 #include "Registry/OskiProtocol.h"
 #include "Registry/TargetInfo.h"
 
@@ -67,6 +69,37 @@ protected:
 };
 
 } // namespace
+
+TEST_F(CoreOskiTest, TimePassesWhileADebuggerStepsAndItCanStopThat)
+{
+    const std::uint64_t start = machine.getCore().getScheduler().getHostTime();
+    debugger.step(1'000'000);
+    EXPECT_GT(machine.getCore().getScheduler().getHostTime(), start);
+    EXPECT_EQ(debugger.target.OskiExecSingleStep(~0u, false, false), OskiStatusOk);
+    debugger.stop();
+    EXPECT_EQ(debugger.target.OskiExecSingleStep(~0u, false, false), OskiStatusOk); // for the end of the test to stop
+}
+
+TEST(CoreOski, ProgramsOfTheMProfileDontNoticeWatchpoints)
+{
+    constexpr std::uint32_t word = 0x4000;
+    MProfileProgram program;
+    program.write(word, 5);
+    program.read(0, word);
+    program.exit(0);
+    host::Machine machine("QOR_Pravo-Pelko", {});
+    program.loadInto(machine);
+    AttachedDebugger debugger(machine, "cluster");
+    debugger.startStopped();
+    OskiBptRequest_t watch = AttachedDebugger::at(OskiBptMemory, word, 4);
+    watch.trigger = OskiTriggerRead | OskiTriggerWrite;
+    const std::uint32_t id = debugger.setBreakpoint(watch);
+    EXPECT_EQ(debugger.go(), id);
+    EXPECT_EQ(debugger.go(), id);
+    EXPECT_EQ(debugger.read("R0"), 5u);
+    debugger.letGo();
+    EXPECT_EQ(debugger.finish().exitCode, 5);
+}
 
 TEST_F(CoreOskiTest, ARunningProgramIsStoppedChangedAndEndsRight)
 {

@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <unistd.h>
 
@@ -51,6 +52,16 @@ TEST(NuvioValue, IsWrittenAsOthersReadIt)
         for (position = test.words.data(); end-- != position;)
             EXPECT_THROW(NuvioValue::read(position, end), NuvioErrorException) << test.rule << ", cut short";
     }
+}
+
+TEST(NuvioValue, NestedWithoutEndIsRefused)
+{
+    NuvioValue::Words words{1};
+    for (std::uint64_t size = 3; size < 2'000'000; size += 2)
+        words.insert(words.end(), {1, 10ull << 60 | size});
+    std::ranges::reverse(words);
+    const std::uint64_t *position = words.data();
+    EXPECT_THROW(NuvioValue::read(position, position + words.size()), NuvioErrorException);
 }
 
 namespace {
@@ -202,6 +213,29 @@ TEST_F(NuvioTest, FunctionsSayWhatIsWrong)
             EXPECT_EQ(error.code, test.error) << test.function << ": " << error.what();
         }
     }
+}
+
+TEST_F(NuvioTest, HostileRequestsAreRefusedAndBounded)
+{
+    const NuvioValue stream = listen("INST");
+    const NuvioValue::Words everything{0, ~0ull, ~0ull};
+    const struct {
+        const char *rule;
+        const char *function;
+        NuvioValue::Object arguments;
+    } cases[] = {
+        {"a folder is no image", "image_loadFile", {{"path", "/"}, {"rawAddr", 0}, {"rawSpaceId", 0}}},
+        {"a folder is no program", "image_loadFile", {{"path", "/"}}},
+        {"a device has no end", "image_loadFile", {{"path", "/dev/zero"}, {"rawAddr", 0}, {"rawSpaceId", 0}}},
+        {"texts have no ranges", "eventStream_setTraceRanges", {{"esId", stream}, {"aspect", "DISASS"}, {"ranges", everything}}},
+        {"a gigabyte of nothing", "memory_read", {{"spaceId", 0}, {"address", 1ull << 40}, {"byteWidth", 1}, {"count", 1 << 30}}},
+    };
+    for (const auto &test : cases)
+        EXPECT_THROW(ask(test.function, test.arguments), NuvioErrorException) << test.rule;
+    const auto lines = ask("disassembler_getDisassembly", {{"spaceId", 0}, {"address", 0}, {"count", ~0ull}, {"mode", "A64"}});
+    EXPECT_LT(lines.as<NuvioValue::Array>().size(), 100'000u);
+    simulation.target.OskiExecContinue();
+    simulation.stop();
 }
 
 TEST_F(NuvioTest, StepsAndShowsInstructions)

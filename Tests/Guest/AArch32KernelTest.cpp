@@ -61,12 +61,13 @@ TEST(AArch32Kernel, RunsFromAnImage)
     kernel.word(0xE2555001); // subs r5, r5, #1
     kernel.word(0x1AFFFFFD); // bne to it
     kernel.exit(4);
-    const auto file = std::filesystem::temp_directory_path() / "quorin-aarch32.elf";
+    const auto name = "quorin-aarch32-" + std::to_string(::getpid());
+    const auto file = std::filesystem::temp_directory_path() / (name + ".elf");
     kernel.writeElf(file);
     host::Machine machine("QOR_Sarnv8-A_MP", {});
     machine.load(file.string());
     std::filesystem::remove(file);
-    const auto checkpoint = std::filesystem::temp_directory_path() / "quorin-aarch32-checkpoint";
+    const auto checkpoint = std::filesystem::temp_directory_path() / name;
     EXPECT_EQ(machine.run(5'000).end, host::Machine::Result::LimitReached);
     machine.save(checkpoint.string());
     EXPECT_EQ(machine.run(30'000).exitCode, 43);

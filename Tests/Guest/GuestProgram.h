@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <fstream>
 #include <stdexcept>
+#include <unistd.h>
 #include <vector>
 
 // A guest program written by a test, one method for each instruction. It starts at address 0 in EL3. Registers are
@@ -85,7 +86,7 @@ public:
     // Runs the program on a machine of its own.
     host::Machine::Result run(const host::Settings &settings = {}) const
     {
-        const auto file = std::filesystem::temp_directory_path() / ("quorin-guest-" + std::to_string(reinterpret_cast<std::uintptr_t>(this)) + ".elf");
+        const auto file = std::filesystem::temp_directory_path() / ("quorin-guest-" + std::to_string(::getpid()) + ".elf");
         writeElf(file);
         host::Machine machine("QOR_Sarnv8-A_MP", settings);
         machine.load(file.string());

@@ -528,6 +528,16 @@ bool Core::writeMemory(std::uint64_t address, const void *buffer, std::uint64_t 
     return memory->currentDebugInterface().write(address, buffer, static_cast<std::uint32_t>(size), 1) == 1;
 }
 
+std::uint64_t Core::readBytes(std::uint64_t address, void *buffer, std::uint64_t count)
+{
+    return memory->currentDebugInterface().read(address, buffer, 1, static_cast<std::uint32_t>(count));
+}
+
+std::uint64_t Core::writeBytes(std::uint64_t address, const void *buffer, std::uint64_t count)
+{
+    return memory->currentDebugInterface().write(address, buffer, 1, static_cast<std::uint32_t>(count));
+}
+
 bool Core::stopCore()
 {
     state->runFlags |= RunFlag::Stop | RunFlag::LeaveTranslatedCode;
@@ -548,4 +558,9 @@ std::uint32_t Core::getInstructionSet()
 std::uint64_t Core::getInstructionCount()
 {
     return state->instructionCount;
+}
+
+std::uint64_t Core::getClockRate()
+{
+    return static_cast<std::uint64_t>(scheduler.getFrequency());
 }

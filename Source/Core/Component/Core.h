@@ -107,10 +107,13 @@ public:
     void writeXRegister(std::uint32_t index, std::uint64_t value) override;
     bool readMemory(std::uint64_t address, void *buffer, std::uint64_t size) override;
     bool writeMemory(std::uint64_t address, const void *buffer, std::uint64_t size) override;
+    std::uint64_t readBytes(std::uint64_t address, void *buffer, std::uint64_t count) override;
+    std::uint64_t writeBytes(std::uint64_t address, const void *buffer, std::uint64_t count) override;
     bool stopCore() override;
     void setSemihostingHandler(SemiHostTrapInterface *handler) override;
     std::uint32_t getInstructionSet() override;
     std::uint64_t getInstructionCount() override;
+    std::uint64_t getClockRate() override;
 
     // Several of the interfaces ask for these.
     std::uint32_t getBusMasterId() override { return features.busMasterId(); }

@@ -62,6 +62,7 @@ public:
     void setClockSource(kq::v1_scheduler::FrequencySource *newSource);
     void setClockMultiplier(std::uint32_t value);
     void setClockDivider(std::uint32_t value);
+    double getFrequency() const { return frequency; } // in Hz
     std::uint32_t getClockMultiplier() const { return clockMultiplier; }
     std::uint32_t getClockDivider() const { return clockDividerValue; }
     void setClockStopped(bool stopped);

@@ -14,6 +14,7 @@
 #include <ctime>
 #include <fcntl.h>
 #include <stdexcept>
+#include <sys/mman.h>
 #include <unistd.h>
 
 namespace {
@@ -21,6 +22,12 @@ namespace {
 constexpr std::uint64_t failure = ~std::uint64_t{0};
 constexpr std::uint64_t longestPath = 260; // with the terminating zero
 constexpr std::size_t bounceBuffer = 4096;
+// One call moves no more bytes, so that a wrong length or text without an end doesn't hold up the simulation.
+constexpr std::uint64_t longestTransfer = 256 << 20;
+constexpr std::uint64_t longestText = 1 << 20;
+
+// What the C libraries of guests open to learn what the service can do.
+constexpr const char *featuresFile = ":semihosting-features";
 
 enum Operation : std::uint32_t {
     Open = 0x01,
@@ -46,17 +53,32 @@ enum Operation : std::uint32_t {
     Exit = 0x18,
     ExitExtended = 0x20,
     Elapsed = 0x30,
+    TickFrequency = 0x31,
     SetHeapInformation = 0x100,
 };
 
 enum ExitReason : std::uint64_t { RunTimeError = 0x20023, ApplicationExit = 0x20026 };
 
-// Handles are host file descriptors plus one; these three are the console.
-enum Handle : std::uint64_t { StandardInput = 1, StandardOutput = 2, StandardError = 3 };
+// These are the console; files follow.
+enum Handle : std::uint64_t { StandardInput = 1, StandardOutput = 2, StandardError = 3, FirstFile = 4 };
 
-int descriptor(std::uint64_t handle)
+// The host's descriptor, or -1.
+int openHostFile(const std::string &path, int access, bool hasStandardError)
 {
-    return static_cast<int>(handle) - 1;
+    if (path != featuresFile)
+        return ::open(path.c_str(), access | O_CLOEXEC, 0600);
+    if (access != O_RDONLY) {
+        errno = EACCES;
+        return -1;
+    }
+    enum : char { ExtendedExit = 1, SeparateStandardError = 2 };
+    const char contents[] = {'S', 'H', 'F', 'B', static_cast<char>(ExtendedExit | (hasStandardError ? SeparateStandardError : 0))};
+    const int file = ::memfd_create("semihosting-features", MFD_CLOEXEC);
+    if (file >= 0 && ::pwrite(file, contents, sizeof contents, 0) != sizeof contents) {
+        ::close(file);
+        return -1;
+    }
+    return file;
 }
 
 } // namespace
@@ -128,11 +150,32 @@ void SemiHost::writeParameter(unsigned index, std::uint64_t value)
 // Stops early at memory that can't be read.
 std::string SemiHost::readString(std::uint64_t address, std::uint64_t length) const
 {
-    std::string text;
-    char character;
-    while (text.size() < length && core->readMemory(address + text.size(), &character, 1))
-        text += character;
+    std::string text(std::min(length, longestText), 0);
+    text.resize(core->readBytes(address, text.data(), text.size()));
     return text;
+}
+
+// Up to a zero; looks no further than it must.
+std::string SemiHost::readText(std::uint64_t address) const
+{
+    std::string text;
+    char piece[64];
+    while (text.size() < longestText) {
+        const std::uint64_t wanted = sizeof piece - (address + text.size()) % sizeof piece;
+        const std::uint64_t count = core->readBytes(address + text.size(), piece, wanted);
+        const std::uint64_t length = ::strnlen(piece, count);
+        text.append(piece, length);
+        if (length < wanted)
+            break;
+    }
+    return text;
+}
+
+// The host's descriptor of a file that the guest has open; -1, which no host operation accepts, for all else.
+int SemiHost::fileOf(std::uint64_t handle) const
+{
+    const auto found = files.find(handle);
+    return found == files.end() ? -1 : found->second.descriptor;
 }
 
 std::uint64_t SemiHost::saveError(std::int64_t result)
@@ -159,10 +202,7 @@ SemiHostTrapInterface::Result SemiHost::handleSemihostingCall()
         break;
     }
     case WriteString: {
-        std::string text;
-        char character;
-        while (core->readMemory(argumentAddress + text.size(), &character, 1) && character)
-            text += character;
+        const std::string text = readText(argumentAddress);
         io->write(text.data(), text.size(), false);
         break;
     }
@@ -235,6 +275,13 @@ SemiHostTrapInterface::Result SemiHost::handleSemihostingCall()
         setResult(0);
         break;
     }
+    case TickFrequency:
+        setResult(core->getClockRate());
+        break;
+    case 0x17:
+    case 0x101:
+        setResult(0);
+        break;
     case SetHeapInformation:
         config.heapBase = parameter(0);
         config.heapLimit = parameter(1);
@@ -281,13 +328,16 @@ std::uint64_t SemiHost::open()
         O_RDWR | O_CREAT | O_APPEND, O_RDONLY, O_RDONLY};
     if (mode > 15)
         return failure;
-    const std::string path = resolveHostPath(name);
-    const int file = ::open(path.c_str(), access[mode / 2] | O_CLOEXEC, 0600);
-    saveError(file);
-    if (file < 0)
+    const std::string path = name == featuresFile ? name : resolveHostPath(name);
+    const int descriptor = openHostFile(path, access[mode / 2], config.useStandardError);
+    saveError(descriptor);
+    if (descriptor < 0)
         return failure;
-    files[file] = {path, access[mode / 2]};
-    return static_cast<std::uint64_t>(file) + 1;
+    std::uint64_t handle = FirstFile;
+    while (files.contains(handle))
+        ++handle;
+    files[handle] = {descriptor, path, access[mode / 2]};
+    return handle;
 }
 
 std::uint64_t SemiHost::close()
@@ -295,8 +345,9 @@ std::uint64_t SemiHost::close()
     const std::uint64_t handle = parameter(0);
     if (handle >= StandardInput && handle <= StandardError)
         return 0;
-    files.erase(descriptor(handle));
-    return saveError(::close(descriptor(handle)));
+    const std::uint64_t result = saveError(::close(fileOf(handle)));
+    files.erase(handle);
+    return result;
 }
 
 void SemiHost::serialize(cp::SerializationInterface &serializer)
@@ -320,40 +371,38 @@ void SemiHost::serialize(cp::SerializationInterface &serializer)
 
 void SemiHost::closeFiles()
 {
-    for (const auto &file : files)
-        ::close(file.first);
+    for (const auto &[handle, file] : files)
+        ::close(file.descriptor);
     files.clear();
 }
 
 void SemiHost::serializeFiles(cp::SerializationInterface &serializer)
 {
-    std::vector<std::pair<int, File>> list(files.begin(), files.end());
+    std::vector<std::pair<std::uint64_t, File>> list(files.begin(), files.end());
     std::size_t count = list.size();
     serializer.start_array("files", &count);
     if (!serializer.is_saving()) {
         closeFiles();
         list.resize(count);
     }
-    for (auto &[number, file] : list) {
-        std::int64_t position = serializer.is_saving() ? ::lseek(number, 0, SEEK_CUR) : 0;
+    for (auto &[handle, file] : list) {
+        std::int64_t position = serializer.is_saving() ? ::lseek(file.descriptor, 0, SEEK_CUR) : 0;
         serializer.start_object(nullptr);
-        serializer.field("descriptor", &number);
+        serializer.field("handle", &handle);
         serializer.field("path", &file.path);
         serializer.field("access", &file.access);
         serializer.field("position", &position);
         serializer.end_object(nullptr);
         if (serializer.is_saving())
             continue;
-        // The guest knows the file by its number.
-        const int opened = ::open(file.path.c_str(), (file.access & (O_ACCMODE | O_APPEND)) | O_CLOEXEC);
-        const bool isFree = number > STDERR_FILENO && ::fcntl(number, F_GETFD) < 0;
-        const bool isRight = opened == number || (opened >= 0 && isFree && ::dup3(opened, number, O_CLOEXEC) == number);
-        if (opened >= 0 && opened != number)
-            ::close(opened);
-        if (!isRight)
+        file.descriptor = openHostFile(file.path, file.access & (O_ACCMODE | O_APPEND), config.useStandardError);
+        if (file.descriptor < 0)
             throw std::runtime_error("the program's file '" + file.path + "' can't be opened again");
-        ::lseek(number, position, SEEK_SET);
-        files[number] = file;
+        ::lseek(file.descriptor, position, SEEK_SET);
+        if (!files.emplace(handle, file).second) {
+            ::close(file.descriptor);
+            throw std::runtime_error("two of the program's files have one handle");
+        }
     }
     serializer.end_array("files");
 }
@@ -362,15 +411,16 @@ std::uint64_t SemiHost::write()
 {
     const std::uint64_t handle = parameter(0);
     std::uint64_t address = parameter(1), left = parameter(2);
-    while (left > 0) {
-        const std::uint64_t wanted = std::min<std::uint64_t>(left, bounceBuffer);
+    const std::uint64_t end = left - std::min(left, longestTransfer);
+    while (left > end) {
+        const std::uint64_t wanted = std::min<std::uint64_t>(left - end, bounceBuffer);
         const std::string bytes = readString(address, wanted);
         std::int64_t written = -1;
         if (handle == StandardOutput || handle == StandardError) {
             io->write(bytes.data(), bytes.size(), handle == StandardError);
             written = static_cast<std::int64_t>(bytes.size());
         } else if (handle != StandardInput) {
-            written = ::write(descriptor(handle), bytes.data(), bytes.size());
+            written = ::write(fileOf(handle), bytes.data(), bytes.size());
             saveError(written);
         }
         if (written <= 0)
@@ -387,9 +437,10 @@ SemiHostTrapInterface::Result SemiHost::read()
 {
     const std::uint64_t handle = parameter(0);
     std::uint64_t address = parameter(1), left = parameter(2);
+    const std::uint64_t end = left - std::min(left, longestTransfer);
     char buffer[bounceBuffer];
-    while (left > 0) {
-        const std::uint64_t wanted = std::min<std::uint64_t>(left, sizeof buffer);
+    while (left > end) {
+        const std::uint64_t wanted = std::min<std::uint64_t>(left - end, sizeof buffer);
         std::int64_t count = -1;
         if (handle == StandardInput) {
             count = io->read(buffer, wanted);
@@ -398,16 +449,14 @@ SemiHostTrapInterface::Result SemiHost::read()
                 return ExecuteAgain;
             }
         } else if (handle != StandardOutput && handle != StandardError) {
-            count = ::read(descriptor(handle), buffer, wanted);
+            count = ::read(fileOf(handle), buffer, wanted);
             saveError(count);
         }
-        for (std::int64_t i = 0; i < count; ++i)
-            if (!core->writeMemory(address++, &buffer[i], 1))
-                count = -1;
-        if (count < 0) {
+        if (count < 0 || core->writeBytes(address, buffer, static_cast<std::uint64_t>(count)) != static_cast<std::uint64_t>(count)) {
             setResult(failure);
             return Complete;
         }
+        address += static_cast<std::uint64_t>(count);
         left -= static_cast<std::uint64_t>(count);
         if (static_cast<std::uint64_t>(count) < wanted)
             break;
@@ -431,12 +480,12 @@ SemiHostTrapInterface::Result SemiHost::readCharacter()
 
 std::uint64_t SemiHost::seek()
 {
-    return saveError(::lseek(descriptor(parameter(0)), static_cast<off_t>(parameter(1)), SEEK_SET));
+    return saveError(::lseek(fileOf(parameter(0)), static_cast<off_t>(parameter(1)), SEEK_SET));
 }
 
 std::uint64_t SemiHost::fileLength()
 {
-    const int file = descriptor(parameter(0));
+    const int file = fileOf(parameter(0));
     const off_t position = ::lseek(file, 0, SEEK_CUR);
     const std::uint64_t length = saveError(::lseek(file, 0, SEEK_END));
     if (position >= 0)
@@ -463,8 +512,7 @@ std::uint64_t SemiHost::temporaryName()
     }
     if (name.size() + 1 > length)
         return failure;
-    for (std::size_t i = 0; i <= name.size(); ++i)
-        core->writeMemory(address + i, &name.c_str()[i], 1);
+    core->writeBytes(address, name.c_str(), name.size() + 1);
     return 0;
 }
 
@@ -474,8 +522,7 @@ std::uint64_t SemiHost::getCommandLine()
     const std::uint64_t count = length == 0 ? 0 : std::min<std::uint64_t>(config.commandLine.size(), length - 1);
     if (length != 0) {
         const std::string text = config.commandLine.substr(0, count);
-        for (std::uint64_t i = 0; i <= count; ++i)
-            core->writeMemory(address + i, &text.c_str()[i], 1);
+        core->writeBytes(address, text.c_str(), count + 1);
     }
     writeParameter(1, count);
     writeParameter(0, address);

@@ -58,6 +58,8 @@ private:
     std::uint64_t parameter(unsigned index) const;
     void writeParameter(unsigned index, std::uint64_t value);
     std::string readString(std::uint64_t address, std::uint64_t length) const;
+    std::string readText(std::uint64_t address) const;
+    int fileOf(std::uint64_t handle) const;
 
     std::uint64_t open();
     std::uint64_t close();
@@ -83,8 +85,9 @@ private:
     bool programEnded = false;
     std::vector<std::string> temporaryNames; // by the guest's identifier
     struct File {
+        int descriptor = -1; // the host's
         std::string path;
-        std::int32_t access; // flags of open()
+        std::int32_t access = 0; // flags of open()
     };
-    std::map<int, File> files; // by descriptor
+    std::map<std::uint64_t, File> files; // by the guest's handle: it reaches no others
 };

@@ -1,5 +1,7 @@
 #include "Core/StateM/CoreStateM.h"
 
+#include "Core/Debug/DebuggerImpl.h"
+
 #include "Features/CoreFeatures.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Memory/MemoryInterface.h"
@@ -116,6 +118,8 @@ std::uint32_t CoreStateM::classifyFault(const FaultCauses &causes)
 
 void CoreStateM::raiseDataAbort(std::uint32_t, std::uint32_t)
 {
+    if (debugger && debugger->hasInterruptedAccess())
+        return;
     raise(classifyFault({DataAccess, PreciseBus}), static_cast<std::uint32_t>(pc));
 }
 

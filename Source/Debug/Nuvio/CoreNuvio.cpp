@@ -6,10 +6,11 @@
 #include "Debug/CoreOski.h"
 #include "Debug/CoreOskiDisassembler.h"
 #include "Framework/SimulationContext.h"
+#include "Loader/FileInterface.h"
 
+#include <algorithm>
 #include <exception>
-#include <fstream>
-#include <iterator>
+#include <stdexcept>
 
 using namespace nuvio::r0master;
 using namespace zorvane;
@@ -77,7 +78,7 @@ CoreNuvio::Value CoreNuvio::inSimulation(const std::function<Value()> &work)
     target.inSimulation([&] {
         try {
             result = work();
-        } catch (const NuvioErrorException &) {
+        } catch (const std::exception &) {
             failure = std::current_exception();
         }
         return OskiStatusOk;
@@ -170,6 +171,8 @@ CoreNuvio::Value CoreNuvio::getExecutionState(const Arguments &)
 
 namespace {
 
+constexpr std::uint64_t largestImage = 1 << 30;
+
 CoreDisassembler::Mode disassemblyMode(const NuvioArguments &arguments)
 {
     const CoreDisassembler::Mode mode = CoreDisassembler::modeNumber(arguments.get<std::string>("mode"));
@@ -202,7 +205,8 @@ CoreNuvio::Value CoreNuvio::getDisassembly(const Arguments &arguments)
 {
     spaceOf(arguments); // must exist; instructions are those of the space in which the core executes
     std::uint64_t next = arguments.get("address");
-    const std::uint64_t count = arguments.get("count"), last = arguments.find<std::uint64_t>("maxAddr").value_or(~std::uint64_t{0});
+    constexpr std::uint64_t most = 10'000; // the caller learns where to go on
+    const std::uint64_t count = std::min(arguments.get("count"), most), last = arguments.find<std::uint64_t>("maxAddr").value_or(~std::uint64_t{0});
     if (count == 0)
         throw NuvioErrorException(E_data_size_error, "Count must be non-zero");
     const CoreDisassembler::Mode mode = disassemblyMode(arguments);
@@ -247,10 +251,18 @@ CoreNuvio::Value CoreNuvio::loadImageFile(const Arguments &arguments)
             throw NuvioErrorException(E_error_opening_file, failure);
         return {};
     }
-    std::ifstream file(path, std::ios::binary);
-    if (!file)
+    std::string bytes;
+    try {
+        RawFileInterface file(path);
+        const std::uint64_t size = getFileSize(file);
+        if (size > largestImage)
+            throw NuvioErrorException(E_data_size_error, failure + ": it is too large");
+        bytes.resize(size);
+        readChecked(bytes.data(), size, file);
+    } catch (const std::runtime_error &) {
         throw NuvioErrorException(E_error_opening_file, failure);
-    writeImage(arguments, std::string(std::istreambuf_iterator<char>(file), {}));
+    }
+    writeImage(arguments, bytes);
     return {};
 }
 

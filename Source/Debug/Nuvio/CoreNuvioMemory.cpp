@@ -102,7 +102,7 @@ CoreNuvio::Value CoreNuvio::getMemorySpaces(const Arguments &)
 
 CoreNuvio::MemoryRange CoreNuvio::memoryRange(const Arguments &arguments)
 {
-    constexpr std::uint64_t widest = 8, largest = 1 << 30;
+    constexpr std::uint64_t widest = 8, largest = 16 << 20;
     const OskiAddress_t start{0, spaceOf(arguments), arguments.get("address")};
     const std::uint64_t width = arguments.get("byteWidth");
     if (!std::has_single_bit(width) || width > widest)

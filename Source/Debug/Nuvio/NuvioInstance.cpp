@@ -129,7 +129,10 @@ bool NuvioInstance::supports(const NuvioValue::Array &wanted) const
 std::uint32_t NuvioInstance::nuvioHandleMessage(const std::uint64_t *message)
 {
     const std::uint64_t size = *message & ~kindMask;
-    if ((*message & kindMask) == response)
+    const bool isResponse = (*message & kindMask) == response;
+    if (size < (isResponse ? 4 : 3))
+        return static_cast<std::uint32_t>(isResponse ? E_malformatted_response : E_malformatted_request);
+    if (isResponse)
         handleResponse(message, size);
     else
         handleRequest(message, size);
@@ -139,7 +142,7 @@ std::uint32_t NuvioInstance::nuvioHandleMessage(const std::uint64_t *message)
 void NuvioInstance::handleRequest(const std::uint64_t *message, std::uint64_t size)
 {
     const std::uint64_t requestId = (*message & kindMask) == request ? message[1] : 0;
-    const std::uint64_t *position = message + std::min<std::uint64_t>(size, 3), *end = message + size;
+    const std::uint64_t *position = message + 3, *end = message + size;
     Response answer{E_ok, {}, {}};
     try {
         const auto name = NuvioValue::read(position, end).as<std::string>();
@@ -153,6 +156,8 @@ void NuvioInstance::handleRequest(const std::uint64_t *message, std::uint64_t si
         answer.result = function(arguments);
     } catch (const NuvioErrorException &error) {
         answer = {error.code, error.message, error.data};
+    } catch (const std::exception &error) {
+        answer = {E_internal_error, error.what(), {}};
     }
     if (requestId)
         respond(requestId, answer);
@@ -169,7 +174,7 @@ void NuvioInstance::respond(std::uint64_t requestId, const Response &answer)
 
 void NuvioInstance::handleResponse(const std::uint64_t *message, std::uint64_t size)
 {
-    const std::uint64_t *position = message + std::min<std::uint64_t>(size, 4), *end = message + size;
+    const std::uint64_t *position = message + 4, *end = message + size;
     Response answer{};
     try {
         answer.result = NuvioValue::read(position, end);

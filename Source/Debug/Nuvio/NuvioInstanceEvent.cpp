@@ -100,11 +100,13 @@ NuvioInstanceEvent::NuvioInstanceEvent(NuvioInstance &instance, std::function<st
             const auto limited = find(arguments);
             const auto ranges = arguments.get<NuvioValue::Words>("ranges");
             const auto aspect = arguments.get<std::string>("aspect");
-            const auto &fields = sources()[limited->source].fields;
-            if (ranges.size() % 3 || (aspect != ":pc" && std::ranges::find(fields, aspect, &NuvioEventSource::Field::name) == fields.end()))
+            const auto isNumber = [&](const NuvioEventSource::Field &field) {
+                return field.name == aspect && field.size > 0 && field.size <= 8 && (field.type == "uint" || field.type == "int" || field.type == "bool");
+            };
+            if (ranges.size() % 3 || (aspect != ":pc" && std::ranges::none_of(sources()[limited->source].fields, isNumber)))
                 throw NuvioErrorException(E_not_supported_for_event_source, "Failed to set ranges for the given aspect");
             const std::lock_guard guard(limited->lock);
-            limited->aspect = aspect;
+            limited->aspect = ranges.empty() ? "" : aspect;
             limited->ranges = ranges;
             return NuvioValue();
         });
@@ -244,7 +246,7 @@ void NuvioInstanceEvent::receive(Stream &stream, const NuvioMoment &moment, Nuvi
         if (stream.aspect == ":pc" && moment.pc != moment.unknown)
             aspect = moment.pc;
         else if (const auto field = std::ranges::find(fields, stream.aspect, &NuvioValue::Member::name); field != fields.end())
-            aspect = field->value.as<std::uint64_t>();
+            aspect = static_cast<std::uint64_t>(field->value.as<std::int64_t>());
         bool isInRange = !aspect;
         for (std::size_t i = 0; i < stream.ranges.size() && !isInRange; i += 3) {
             const std::uint64_t mask = stream.ranges[i + 2];

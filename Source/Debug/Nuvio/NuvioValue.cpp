@@ -75,6 +75,13 @@ std::uint64_t NuvioValue::as() const
 }
 
 template <>
+std::int64_t NuvioValue::as() const
+{
+    const auto *value = std::get_if<std::int64_t>(&content);
+    return value ? *value : static_cast<std::int64_t>(as<std::uint64_t>());
+}
+
+template <>
 bool NuvioValue::as() const
 {
     if (const auto *value = std::get_if<std::uint64_t>(&content); value && *value < 2)
@@ -166,8 +173,11 @@ void NuvioValue::appendTo(Words &words) const
     std::visit(Append{words}, content);
 }
 
-NuvioValue NuvioValue::read(const std::uint64_t *&position, const std::uint64_t *end)
+NuvioValue NuvioValue::read(const std::uint64_t *&position, const std::uint64_t *end, unsigned depth)
 {
+    constexpr unsigned deepest = 100; // a message may come from anybody
+    if (depth > deepest)
+        throw NuvioErrorException(E_u64json_encoding_error, "Values are nested too deeply.");
     const auto take = [&](std::uint64_t count) {
         if (count > static_cast<std::uint64_t>(end - position))
             throw NuvioErrorException(E_u64json_encoding_error, "Out of data.");
@@ -199,14 +209,14 @@ NuvioValue NuvioValue::read(const std::uint64_t *&position, const std::uint64_t 
     }
     case 10: {
         Array elements;
-        readElements([&](const std::uint64_t *last) { elements.push_back(read(position, last)); });
+        readElements([&](const std::uint64_t *last) { elements.push_back(read(position, last, depth + 1)); });
         return elements;
     }
     case 11: {
         Object members;
         readElements([&](const std::uint64_t *last) {
-            std::string name = read(position, last).as<std::string>();
-            members.push_back({std::move(name), read(position, last)});
+            std::string name = read(position, last, depth + 1).as<std::string>();
+            members.push_back({std::move(name), read(position, last, depth + 1)});
         });
         return members;
     }

@@ -39,8 +39,8 @@ public:
     NuvioValue(Object value);
 
     bool isNull() const { return content.index() == 0; }
-    // Numbers and truth values become what is asked for where they fit: uint64_t, bool, std::string, Words, Array, Object or
-    // NuvioValue. Throws E_type_mismatch where that doesn't go.
+    // Numbers and truth values become what is asked for where they fit: uint64_t, int64_t (any number, by its lowest 64 bits),
+    // bool, std::string, Words, Array, Object or NuvioValue. Throws E_type_mismatch where that doesn't go.
     template <class T>
     T as() const;
     // Null when there is none, or this is no object.
@@ -48,9 +48,11 @@ public:
 
     void appendTo(Words &words) const;
     // Moves the position behind the value. Throws E_u64json_encoding_error.
-    static NuvioValue read(const std::uint64_t *&position, const std::uint64_t *end);
+    static NuvioValue read(const std::uint64_t *&position, const std::uint64_t *end) { return read(position, end, 0); }
 
 private:
+    static NuvioValue read(const std::uint64_t *&position, const std::uint64_t *end, unsigned depth);
+
     std::variant<std::monostate, bool, std::uint64_t, std::int64_t, double, std::string, Words, Array, Object> content;
 };
 

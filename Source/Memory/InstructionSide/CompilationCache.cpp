@@ -3,6 +3,7 @@
 #include "Bus/ChannelBusMaster.h"
 #include "Bus/MemoryCoreCallbackInterface.h"
 #include "Bus/MemoryMapping.h"
+#include "HostCode/BlockAllocator.h"
 #include "Memory/InstructionSide/ISidePage.h"
 
 #include <algorithm>
@@ -95,14 +96,12 @@ void CompilationCache::invalidate(CodeInvalidation kind, std::uint64_t first, st
         for (const auto &context : decodeContexts)
             context->clear();
         break;
-    case CodeInvalidation::OutOfSpace: {
-        bool found = false;
+    case CodeInvalidation::OutOfSpace:
         for (const bool keepRecent : {true, false}) {
-            if (!found)
-                forEachCompileContext([&](CompileContext &context) { found |= context.evict(keepRecent); });
+            if (blocks->freeBlocks() == 0)
+                forEachCompileContext([&](CompileContext &context) { context.evict(keepRecent); });
         }
         break;
-    }
     case CodeInvalidation::AllMemory:
         forEachPhysicalPage(qx::AddressRange::whole(), [](ISidePage &page) { page.memoryMayHaveChanged(); });
         break;

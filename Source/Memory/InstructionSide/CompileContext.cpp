@@ -109,17 +109,15 @@ void CompileContext::forget(const ISidePage &page)
         before = {};
 }
 
-bool CompileContext::evict(bool keepRecent)
+void CompileContext::evict(bool keepRecent)
 {
-    bool found = false;
     for (auto entry = pages.begin(); entry != pages.end();) {
-        found |= std::erase_if(entry->second, [&](const auto &page) {
+        std::erase_if(entry->second, [&](const auto &page) {
             if (page->isBeingWritten || (keepRecent && place(page->getPageBase()).entries == &page->getEntries()))
                 return false;
             forget(*page);
             return true;
-        }) != 0;
+        });
         entry = entry->second.empty() ? pages.erase(entry) : std::next(entry);
     }
-    return found;
 }

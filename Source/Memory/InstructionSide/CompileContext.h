@@ -40,8 +40,8 @@ public:
     void forget(const ISidePage &page);
     template <class Visit> void forEachPage(Visit &&visit);
     ISidePage *pageAt(std::uint64_t address);
-    // Gives up the code of pages; returns whether there was any.
-    bool evict(bool keepRecent);
+    // Gives up pages, all but the one that is being translated.
+    void evict(bool keepRecent);
 
     CompilationCache &cache;
 

@@ -1,0 +1,131 @@
+#include "Guest/GuestProgram.h"
+
+#include <gtest/gtest.h>
+
+#include <fcntl.h>
+#include <unistd.h>
+
+namespace {
+
+// Calls one after the other, each with a block of its own.
+struct SemihostingProgram : GuestProgram {
+    enum Operation { Open = 1, Close = 2, WriteText = 4, Write = 5, Read = 6, Seek = 10, FileLength = 12, TickFrequency = 0x31 };
+    static constexpr std::uint64_t text = 0x3000, buffer = 0x3800, failure = ~std::uint64_t{0};
+
+    // The result is in X0, and stays in a register.
+    void call(Operation operation, std::initializer_list<std::uint64_t> block, unsigned result = 19)
+    {
+        for (std::uint64_t position = blocks; const std::uint64_t word : block) {
+            data(position, word);
+            position += 8;
+        }
+        ask(operation, blocks, result);
+        blocks += 0x40;
+    }
+    // The first word of the block is a register.
+    void callWith(Operation operation, unsigned handle, std::initializer_list<std::uint64_t> rest, unsigned result = 19)
+    {
+        mov(2, blocks);
+        store(handle, 2);
+        for (std::uint64_t position = blocks; const std::uint64_t word : rest)
+            data(position += 8, word);
+        ask(operation, blocks, result);
+        blocks += 0x40;
+    }
+    void ask(Operation operation, std::uint64_t argument, unsigned result)
+    {
+        mov(0, operation);
+        mov(1, argument);
+        word(0xD45E0000);
+        addConstant(result, 0, 0);
+    }
+    void open(const char *name, unsigned mode, unsigned result)
+    {
+        std::uint64_t characters[8] = {};
+        std::strncpy(reinterpret_cast<char *>(characters), name, sizeof characters - 1);
+        for (std::size_t i = 0; i < std::size(characters); ++i)
+            data(text + 8 * i, characters[i]);
+        call(Open, {text, mode, std::strlen(name)}, result);
+    }
+    std::string outcome(unsigned reg)
+    {
+        exit(reg);
+        const auto result = run();
+        return result.end == host::Machine::Result::Exited ? std::to_string(result.exitCode & 0xFF) : "failed: " + result.message;
+    }
+
+private:
+    std::uint64_t blocks = 0x4000;
+};
+
+}
+
+// A program on the machine reaches the files that it has opened, and no others.
+TEST(Semihosting, HandlesAreTheGuestsOwn)
+{
+    const int ours = ::open("/dev/null", O_RDWR | O_CLOEXEC);
+    using Program = SemihostingProgram;
+    for (const auto operation : {Program::Close, Program::Write, Program::Read, Program::Seek, Program::FileLength})
+        for (int file = 0; file <= ours; ++file) {
+            if (operation != Program::Close && file <= STDERR_FILENO)
+                continue; // the console
+            Program program;
+            program.call(operation, {static_cast<std::uint64_t>(file) + 1, Program::buffer, 8});
+            EXPECT_EQ(program.outcome(19), file <= STDERR_FILENO ? "0" : "255") << "operation " << operation << " on " << file;
+            EXPECT_GE(::fcntl(file, F_GETFD), 0) << file;
+        }
+    ::close(ours);
+}
+
+TEST(Semihosting, TellsCLibrariesOfTheExtendedExit)
+{
+    SemihostingProgram program;
+    program.open(":semihosting-features", 0, 20);
+    program.callWith(SemihostingProgram::Read, 20, {SemihostingProgram::buffer, 5});
+    program.mov(2, SemihostingProgram::buffer);
+    program.load(21, 2);
+    program.mov(3, 0x01'42'46'48'53); // "SHFB", and the first feature
+    program.subtract(21, 21, 3);
+    program.add(21, 21, 19); // nothing is left unread
+    EXPECT_EQ(program.outcome(21), "0");
+}
+
+TEST(Semihosting, EveryCallEnds)
+{
+    const struct {
+        const char *rule;
+        const char *file;
+        SemihostingProgram::Operation operation;
+    } cases[] = {
+        {"a length of all memory", "/dev/null", SemihostingProgram::Write},
+        {"a file without end", "/dev/zero", SemihostingProgram::Read},
+    };
+    constexpr std::uint64_t lastMegabyte = host::Machine::ramSize - (1 << 20);
+    for (const auto &test : cases) {
+        SemihostingProgram program;
+        program.open(test.file, 2, 20);
+        program.callWith(test.operation, 20, {lastMegabyte, ~std::uint64_t{0}});
+        EXPECT_EQ(program.outcome(31), "0") << test.rule;
+    }
+    GuestProgram program;
+    program.mov(0, SemihostingProgram::WriteText);
+    program.mov(1, 0x10000);
+    program.word(0xD45E0000);
+    program.exit(31);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    const std::string text(3 << 20, 'x');
+    machine.write(0x10000, text.data(), text.size());
+    testing::internal::CaptureStdout();
+    machine.run();
+    EXPECT_EQ(testing::internal::GetCapturedStdout().size(), 1u << 20) << "text without end";
+}
+
+TEST(Semihosting, TicksAreThoseOfTheClock)
+{
+    SemihostingProgram program;
+    program.ask(SemihostingProgram::TickFrequency, 0, 19);
+    program.mov(3, 100'000'000);
+    program.subtract(19, 19, 3);
+    EXPECT_EQ(program.outcome(19), "0");
+}
