@@ -138,11 +138,11 @@ void AddressMap<A, Access>::emitLookup(CodeGen &code)
     using namespace x64;
     constexpr unsigned entryShift = 5; // log2 of the entry's size
     const HostRegister address = r12.as(sizeof(A)), index = r8.as(sizeof(A));
-    const HostMemory recentNumber = memory(rsi, offsetof(RecentLeaf, number));
-    const HostMemory recentEntries = memory(rsi, offsetof(RecentLeaf, entries));
+    const HostMemory recentNumber = memory(r10, offsetof(RecentLeaf, number));
+    const HostMemory recentEntries = memory(r10, offsetof(RecentLeaf, entries));
     CGLabel found;
 
-    code.mov(rsi, &recent);
+    code.mov(r10, &recent);
     code.mov(index, address);
     code.shr(index, levelShifts<A>.back());
     code.mov(rcx, recentEntries);

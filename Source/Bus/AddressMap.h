@@ -28,7 +28,7 @@ public:
     // An entry to write to. Beyond a fixed number of leaf tables the oldest is reused, and its pages end.
     Entry &getOrCreateEntry(A address);
 
-    // Writes the walk: the address in r12, the entry's address out in rcx; r8, rsi and the flags are lost.
+    // Writes the walk: the address in r12, the entry's address out in rcx; r8, r10 and the flags are lost.
     void emitLookup(CodeGen &code);
 
 private:

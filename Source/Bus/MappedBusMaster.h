@@ -56,6 +56,8 @@ public:
         // Pages are to be translated afresh for each access.
         virtual bool mustRebuildPage() = 0;
         virtual void reportAlignmentFault(A, bool /*isRead*/) {}
+        // The page's entry had a host pointer until now.
+        virtual void directAccessEnded(A /*page*/, bool /*isRead*/) {}
         // Anything but PageAccessOk ends the access with that status before any part is made.
         virtual PageAccessStatus resolvePageCrossing(PageCrossingRequest &, PageCrossingDecision &, std::uint32_t /*flags*/)
         {

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <iterator>
 #include <type_traits>
+#include <utility>
 
 namespace qx {
 
@@ -27,7 +28,7 @@ unsigned granuleOf(const MemoryMapping &mapping, std::uint64_t address)
 
 template <class A, class Access>
 PageState<A, Access>::PageState(PageEntry<A, Access> &entry, Owner &owner, ChannelBusMaster &bus, A address, MemoryMapping &mapping)
-    : entry(entry), owner(owner), bus(bus), costSink(owner.getCostSink()), granuleShift(granuleOf(mapping, address)),
+    : entry(entry), owner(owner), bus(bus), costSink(owner.getCostSink()), pageAddress(address & ~A{0xfff}), granuleShift(granuleOf(mapping, address)),
       records(std::make_unique<Record[]>(recordCount()))
 {
     entry = {};
@@ -44,6 +45,7 @@ PageState<A, Access>::~PageState()
             records[i].mapping->removeObserver(this);
         detach(records[i]);
     }
+    endDirectAccess();
     entry = {};
 }
 
@@ -332,6 +334,7 @@ void PageState<A, Access>::install(Record &record, std::uint64_t busAddress, con
         direct.fillRange({first, last, host, cost});
     if (!isWhole)
         return;
+    endDirectAccess();
     entry.costPerByte = cost;
     if (checksTags) {
         taggedPage = {host, findTag(record, 0)};
@@ -343,9 +346,16 @@ void PageState<A, Access>::install(Record &record, std::uint64_t busAddress, con
 }
 
 template <class A, class Access>
+void PageState<A, Access>::endDirectAccess()
+{
+    if (std::exchange(entry.hostPage, nullptr))
+        owner.directAccessEnded(pageAddress, isRead<Access>);
+}
+
+template <class A, class Access>
 void PageState<A, Access>::invalidateRange(std::uint32_t first, std::uint32_t last)
 {
-    entry.hostPage = nullptr;
+    endDirectAccess();
     entry.taggedPage = nullptr;
     entry.costPerByte = 0;
     pageTags = nullptr;

@@ -63,6 +63,7 @@ private:
     PageAccessStatus accessPiece(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
     Tx_Result send(Record &record, std::uint64_t busAddress, TransactionRecord &transaction);
     void install(Record &record, std::uint64_t busAddress, const TransactionRecord &answer);
+    void endDirectAccess();
     void invalidateRange(std::uint32_t first, std::uint32_t last);
 
     void mappingInvalidated(MemoryMapping *mapping) override;
@@ -74,6 +75,7 @@ private:
     Owner &owner;
     ChannelBusMaster &bus;
     MemoryCoreCallbackInterface *const costSink;
+    const A pageAddress;
     const unsigned granuleShift;
     const std::unique_ptr<Record[]> records;
     PageDmiTable direct; // of parts of the page, or all where tags are checked; else all of it is the entry's hostPage

@@ -1,5 +1,6 @@
 #include "CodeGen/Compiler.h"
 
+#include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Translator/DecodedInst.h"
 #include "Translator/TranslationHolder.h"
 
@@ -10,27 +11,14 @@ using namespace x64;
 
 namespace {
 
-// Translated code counts on the processor's default floating-point modes; the host program may prefer others.
-class DefaultFloatingPointModes {
+// Translated code has floating-point modes and flags of its own; the host program finds its own again.
+class HostFloatingPoint {
 public:
-    DefaultFloatingPointModes()
-        : hostModes(_mm_getcsr())
-    {
-        if (differs())
-            _mm_setcsr(defaults);
-    }
-    ~DefaultFloatingPointModes()
-    {
-        if (differs())
-            _mm_setcsr(hostModes);
-    }
+    HostFloatingPoint() { _mm_setcsr(CoreStateDovo::hostModes); }
+    ~HostFloatingPoint() { _mm_setcsr(word); }
 
 private:
-    static constexpr unsigned defaults = _MM_MASK_MASK | _MM_ROUND_NEAREST;
-
-    bool differs() const { return (hostModes & ~_MM_EXCEPT_MASK) != defaults; }
-
-    const unsigned hostModes;
+    const unsigned word = _mm_getcsr();
 };
 
 }
@@ -107,9 +95,10 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
 
 void Compiler::runTranslatedCode(const void *translation)
 {
-    const DefaultFloatingPointModes modes;
+    const HostFloatingPoint ofHost;
     state.quantum.deferAdjustments = true;
     stubs.enter(translation);
+    state.collectHostFlags();
     state.finishInstructionTrace();
     state.quantum.deferAdjustments = false;
     state.quantum.remaining += std::exchange(state.quantum.deferredTicks, 0);
@@ -126,6 +115,7 @@ void Compiler::beginTranslation(TranslationHolder &newHolder, bool single)
     hostFlagsEnd = unreadFlagsEnd = nullptr;
     code.open(newHolder, StreamAllocator::Main);
     cold.open(newHolder, StreamAllocator::OutOfLine);
+    dataSide.setOutOfLine(single ? nullptr : &cold);
 }
 
 void Compiler::endTranslation()
@@ -139,6 +129,7 @@ void Compiler::endTranslation()
         }
     }
     pendingBranches.clear();
+    dataSide.setOutOfLine(nullptr);
     code.close();
     cold.close();
     holder = nullptr;

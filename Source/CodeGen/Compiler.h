@@ -541,17 +541,15 @@ private:
     // The syndrome is that of an instruction of 32 bits that tells no more of itself.
     void abortAt(CGLabel &abort, std::uint32_t syndrome = 1u << 25);
 
-    // --- Floating point. What the host computes is checked: for whatever it can't tell, such as flags and NaNs, the code
-    // goes on in the routine.
+    // --- Floating point. The host's flags are the guest's; where its result isn't, as of NaNs, the code goes on in the routine.
     struct IntegerType {
         unsigned bytes;
         bool isSigned;
     };
     // Writes code that has the host do it while it can; "host" writes jumps to the label where the host fails.
-    void executeFp(FpRoutine, const FpOperands &, CoreStateDovo::HostArithmetic needed,
-                   const std::function<void(CGLabel &fails)> &host);
+    void executeFp(FpRoutine, const FpOperands &, const std::function<void(CGLabel &fails)> &host);
     void callFpRoutine(CodeGen &, FpRoutine, const FpOperands &);
-    void executeRoutine(const void *routine, std::uint64_t operands, CoreStateDovo::HostArithmetic needed,
+    void executeRoutine(const void *routine, std::uint64_t operands, bool followsControl,
                         const std::function<void(CGLabel &fails)> &host);
     void callRoutine(CodeGen &, const void *routine, std::uint64_t operands);
     void calculateFp(const FpRoutines &, void (CodeGen::*host)(HostVector, const HostMemory &), RuvelFpFormat format, Reg rd,
@@ -559,7 +557,7 @@ private:
     void calculateExtreme(const FpRoutines &, void (CodeGen::*host)(HostVector, const HostMemory &), RuvelFpFormat format,
                           Reg rd, Reg rn, Reg rm);
     void roundToIntegral(const FpRoutines &, RuvelFpFormat format, Reg rd, Reg rn, std::uint32_t rounding,
-                         CoreStateDovo::HostArithmetic needed);
+                         bool raisesInexact);
     void calculateFused(const FpRoutines &, void (CodeGen::*host)(HostVector, HostVector, const HostMemory &),
                         RuvelFpFormat format, Reg rd, Reg rn, Reg rm, Reg ra);
     void convertFormat(FpRoutine, unsigned fromBytes, unsigned toBytes, Reg rd, Reg rn);
@@ -573,13 +571,8 @@ private:
     // What routines get: CoreStateCoreReg::vectorPlace, or the number of a general register.
     std::uint8_t placeOf(Reg) const;
     void storeScalar(Reg rd, HostVector from);
-    // Zero is a result that needs no flags if it is exact: a sum, or a product of zero.
-    struct ExactZeros {
-        bool always = false;
-        std::initializer_list<HostMemory> factors = {};
-    };
-    void checkNormalResult(HostVector, unsigned bytes, const ExactZeros &, CGLabel &fails);
-    void storeNormalResult(Reg rd, HostVector from, unsigned bytes, const ExactZeros &, CGLabel &fails);
+    void checkResult(HostVector, unsigned bytes, bool maybeTiny, CGLabel &fails);
+    void storeResult(Reg rd, HostVector from, unsigned bytes, bool maybeTiny, CGLabel &fails);
     void storeFpscrFlags();
 
     // --- Vectors. Host code computes in xmm0, from the first source there and the second in xmm1; xmm3 is for constants.
@@ -598,6 +591,7 @@ private:
     void combine(VectorInstruction, HostVector to, Reg with);
     void storeVector(Reg rd, HostVector from, unsigned bytes);
     void callVectorRoutine(VectorRoutine, const VectorOperands &);
+    void repeatLowerHalf(HostVector);
     void checkOnes(CodeGen &, HostVector, unsigned bytes, CGLabel &fails);
 
     const HostCalculation *findHostCalculation(VectorTwoSource, const VectorForm &) const;
@@ -614,10 +608,11 @@ private:
 
     void calculateFloats(VectorTwoSource, const VectorForm &, Reg rd, const std::function<void()> &loadSources, const VectorOperands &);
     void calculateFloats(VectorOneSource, const VectorForm &, Reg rd, Reg rn, const VectorOperands &);
-    void executeFloats(VectorRoutine, const VectorOperands &, CoreStateDovo::HostArithmetic needed,
+    void executeFloats(VectorRoutine, const VectorOperands &, bool maybeInexact,
                        const std::function<void(CGLabel &fails)> &host);
     void checkNoDenormals(std::initializer_list<HostVector> sources, unsigned bytes, CGLabel &fails);
     enum class Zeros { Refused, Exact, ExactIfOfFactors }; // which are in xmm4 and xmm5
+    void checkResults(unsigned elementBytes, unsigned bytes, Zeros, CGLabel &fails);
     void checkNormalResults(unsigned elementBytes, unsigned bytes, Zeros, CGLabel &fails);
     void checkOrdered(HostVector a, HostVector b, unsigned elementBytes, unsigned bytes, CGLabel &fails);
     void convertVector(VectorRoutine, const VectorForm &, Reg rd, Reg rn, unsigned rounding, unsigned index, bool merge,
@@ -659,6 +654,7 @@ private:
     std::int64_t refillBudget()
     {
         state.finishInstructionTrace(); // others may come first
+        state.collectHostFlags();
         return checkSlice();
     }
 

@@ -21,22 +21,19 @@ void Compiler::fpMultiplyThenAdd(bool negateAddend, bool subtract, Reg rd, Reg r
     if (format == RuvelFpFormat::Half)
         return callFpRoutine(code, routine, operands);
     const unsigned bytes = 1u << static_cast<unsigned>(format);
-    executeFp(routine, operands, CoreStateDovo::AnyHostArithmetic, [&](CGLabel &fails) {
+    executeFp(routine, operands, [&](CGLabel &fails) {
         const HostMemory n = element(rn, bytes), m = element(rm, bytes);
         code.movs(xmm0, n);
         code.muls(xmm0, m);
-        checkNormalResult(xmm0, bytes, {.factors = {n, m}}, fails);
-        if (negateAddend == subtract)
-            code.adds(xmm0, element(rd, bytes));
-        else
-            code.subs(xmm0, element(rd, bytes));
-        if (subtract) { // the sum is rounded to nearest: it makes no difference when its sign changes
-            code.movq(rcx, xmm0);
+        checkResult(xmm0, bytes, true, fails);
+        code.movzx(rcx, element(rd, bytes));
+        if (negateAddend) {
             code.mov(rax, std::uint64_t{1} << (8 * bytes - 1));
             code.xor_(rcx, rax);
-            code.movq(xmm0, rcx);
         }
-        storeNormalResult(rd, xmm0, bytes, {}, fails);
+        code.movq(xmm1, rcx);
+        code.packed(subtract ? PackedInstruction::subp : PackedInstruction::addp, xmm1, xmm0, bytes);
+        storeResult(rd, xmm1, bytes, false, fails);
     });
 }
 
@@ -112,9 +109,11 @@ void Compiler::writeFpSystemRegister(std::uint32_t number, Reg rt)
 {
     CoreStateDovo *const unit = &state;
     load(ecx, rt);
-    if (number == Fpscr)
+    if (number == Fpscr) {
+        state.emitStoreSchedulerWords(code);
         code.callHost(hostRoutine<&CoreStateDovo::writeFpscr>, unit, ecx);
-    else if (number == Fpexc)
+        state.emitLoadSchedulerWords(code);
+    } else if (number == Fpexc)
         code.callHost(hostRoutine<&CoreStateDovo::writeFpexcMasked>, unit, ecx);
 }
 

@@ -41,21 +41,22 @@ bool fitsHost(const VectorForm &form)
 
 } // namespace
 
-void Compiler::executeFloats(VectorRoutine routine, const VectorOperands &operands, CoreStateDovo::HostArithmetic needed,
+// Vectors of AArch32 have modes of their own: to nearest, and flushed to zero, which is why denormals are looked for. What
+// is flushed raises no inexact flag, unlike in the host: that must be set already.
+void Compiler::executeFloats(VectorRoutine routine, const VectorOperands &operands, bool maybeInexact,
                              const std::function<void(CGLabel &fails)> &host)
 {
     const std::function<void(CGLabel &)> inVectorModes = [&](CGLabel &fails) {
         constexpr unsigned inexactFlag = 4;
-        if (needed == CoreStateDovo::AnyHostArithmetic) {
+        if (maybeInexact) {
             code.bt(variable(&state.fpscrStatus), inexactFlag);
             code.jump(HostCondition::NoCarry, fails);
         }
         host(fails);
     };
-    // Vectors of AArch32 have modes of their own: to nearest, and flushed to zero, which is why denormals are looked for.
     const bool usesControl = isA64() || !host;
-    executeRoutine(reinterpret_cast<const void *>(routine), std::bit_cast<std::uint64_t>(operands),
-                   usesControl ? needed : CoreStateDovo::NoHostArithmetic, usesControl ? host : inVectorModes);
+    executeRoutine(reinterpret_cast<const void *>(routine), std::bit_cast<std::uint64_t>(operands), usesControl,
+                   usesControl ? host : inVectorModes);
 }
 
 // Of singles, in AArch32. Twice a pattern has no sign.
@@ -83,6 +84,11 @@ void Compiler::checkNoDenormals(std::initializer_list<HostVector> sources, unsig
     code.jump(HostCondition::NotZero, fails);
 }
 
+void Compiler::repeatLowerHalf(HostVector v)
+{
+    code.vector(VectorInstruction::punpcklqdq, v, v);
+}
+
 // Fails unless the lowest 8 or all 16 bytes are ones.
 void Compiler::checkOnes(CodeGen &to, HostVector v, unsigned bytes, CGLabel &fails)
 {
@@ -94,7 +100,26 @@ void Compiler::checkOnes(CodeGen &to, HostVector v, unsigned bytes, CGLabel &fai
     to.jump(HostCondition::NotEqual, fails);
 }
 
-// Of xmm0; see checkNormalResult.
+// Of xmm0; see checkResult.
+void Compiler::checkResults(unsigned elementBytes, unsigned bytes, Zeros zeros, CGLabel &fails)
+{
+    if (!isA64())
+        return checkNormalResults(elementBytes, bytes, zeros, fails);
+    const bool isDouble = elementBytes == 8;
+    code.movdqa(xmm1, xmm0);
+    code.cmpp(CodeGen::IsUnordered, xmm1, xmm0, elementBytes);
+    if (zeros != Zeros::Exact) {
+        code.movdqa(xmm2, xmm0);
+        code.vector(isDouble ? VectorInstruction::paddq : VectorInstruction::paddd, xmm2, xmm2);
+        code.vector(isDouble ? VectorInstruction::pcmpeqq : VectorInstruction::pcmpeqd, xmm2, variable(&state.twiceSmallestNormal[isDouble]));
+        code.vector(VectorInstruction::por, xmm1, xmm2);
+    }
+    code.pmovmskb(eax, xmm1);
+    code.test(eax, eax);
+    code.jump(HostCondition::NotZero, fails);
+}
+
+// The same where tiny results are flushed to zero.
 void Compiler::checkNormalResults(unsigned elementBytes, unsigned bytes, Zeros zeros, CGLabel &fails)
 {
     CGLabel notNormal, complete;
@@ -144,17 +169,32 @@ void Compiler::calculateFloats(VectorTwoSource operation, const VectorForm &form
     const unsigned bytes = form.bytesOfResult(), elementBytes = 1u << form.size;
     const VectorTwoSource ofEach = withinPairs(operation);
     const std::optional<PackedInstruction> instruction = findPacked(ofEach);
+    // What lies beside a short vector must raise no flags: the host calculates twice with the vector instead.
+    const auto loadOnlySources = [&] {
+        loadSources();
+        if (bytes == 8) {
+            repeatLowerHalf(xmm0);
+            repeatLowerHalf(xmm1);
+        }
+    };
+    const auto loadDestination = [&](HostVector to) {
+        code.movdqu(to, element(rd, 16));
+        if (bytes == 8)
+            repeatLowerHalf(to);
+    };
     const auto keepFactors = [&](HostVector n, HostVector m) {
+        if (isA64())
+            return;
         code.movdqa(xmm4, n);
         code.movdqa(xmm5, m);
     };
     const auto inexactly = [&](CGLabel &fails) {
         const bool isFused = operation == MultiplyAdd || operation == MultiplySubtract;
-        loadSources();
+        loadOnlySources();
         checkNoDenormals({xmm0, xmm1}, bytes, fails);
         if (isFused) {
             code.movdqa(xmm2, xmm0);
-            code.movdqu(xmm0, element(rd, 16));
+            loadDestination(xmm0);
             checkNoDenormals({xmm0}, bytes, fails);
             keepFactors(xmm2, xmm1);
             code.fusedPacked(*instruction, xmm0, xmm2, xmm1, elementBytes);
@@ -164,16 +204,16 @@ void Compiler::calculateFloats(VectorTwoSource operation, const VectorForm &form
             code.packed(*instruction, xmm0, xmm1, elementBytes);
         }
         const Zeros zeros = isFused || operation == Multiply ? Zeros::ExactIfOfFactors : operation == Divide ? Zeros::Refused : Zeros::Exact;
-        checkNormalResults(elementBytes, bytes, zeros, fails);
+        checkResults(elementBytes, bytes, zeros, fails);
         storeVector(rd, xmm0, bytes);
     };
     const auto twiceRounded = [&](CGLabel &fails) {
-        loadSources();
+        loadOnlySources();
         checkNoDenormals({xmm0, xmm1}, bytes, fails);
         keepFactors(xmm0, xmm1);
         code.packed(mulp, xmm0, xmm1, elementBytes);
         checkNormalResults(elementBytes, bytes, Zeros::ExactIfOfFactors, fails);
-        code.movdqu(xmm1, element(rd, 16));
+        loadDestination(xmm1);
         checkNoDenormals({xmm1}, bytes, fails);
         code.packed(operation == TwiceRoundedMultiplyAdd ? addp : subp, xmm1, xmm0, elementBytes);
         code.movdqa(xmm0, xmm1);
@@ -181,7 +221,7 @@ void Compiler::calculateFloats(VectorTwoSource operation, const VectorForm &form
         storeVector(rd, xmm0, bytes);
     };
     const auto exactly = [&](CGLabel &unordered) {
-        loadSources();
+        loadOnlySources();
         checkNoDenormals({xmm0, xmm1}, bytes, unordered);
         checkOrdered(xmm0, xmm1, elementBytes, bytes, unordered);
         switch (ofEach) {
@@ -204,11 +244,11 @@ void Compiler::calculateFloats(VectorTwoSource operation, const VectorForm &form
     if (!usesVectorInstructions || !fitsHost(form))
         callVectorRoutine(vector::floatTwoSource, operands);
     else if (operation == TwiceRoundedMultiplyAdd || operation == TwiceRoundedMultiplySubtract)
-        executeFloats(vector::floatTwoSource, operands, CoreStateDovo::AnyHostArithmetic, twiceRounded);
+        executeFloats(vector::floatTwoSource, operands, true, twiceRounded);
     else if (instruction)
-        executeFloats(vector::floatTwoSource, operands, CoreStateDovo::AnyHostArithmetic, inexactly);
+        executeFloats(vector::floatTwoSource, operands, true, inexactly);
     else if (isExact)
-        executeFloats(vector::floatTwoSource, operands, CoreStateDovo::ExactHostArithmetic, exactly);
+        executeFloats(vector::floatTwoSource, operands, false, exactly);
     else
         callVectorRoutine(vector::floatTwoSource, operands);
 }
@@ -226,9 +266,15 @@ void Compiler::calculateFloats(VectorOneSource operation, const VectorForm &form
         combine(instruction, xmm0, rn);
         storeVector(rd, xmm0, bytes);
     };
-    const auto round = [&](unsigned direction, CoreStateDovo::HostArithmetic needed) {
-        executeFloats(vector::floatOneSource, operands, needed, [&](CGLabel &isNaN) {
-            code.movdqu(xmm1, element(rn, 16));
+    const auto loadSource = [&] {
+        code.movdqu(xmm1, element(rn, 16));
+        if (bytes == 8)
+            repeatLowerHalf(xmm1);
+    };
+    constexpr unsigned isNeverInexact = 8; // see CodeGen::rounds
+    const auto round = [&](unsigned direction) {
+        executeFloats(vector::floatOneSource, operands, false, [&](CGLabel &isNaN) {
+            loadSource();
             checkOrdered(xmm1, xmm1, elementBytes, bytes, isNaN);
             code.roundp(xmm0, xmm1, direction, elementBytes);
             storeVector(rd, xmm0, bytes);
@@ -248,16 +294,16 @@ void Compiler::calculateFloats(VectorOneSource operation, const VectorForm &form
             return changeSign(VectorInstruction::pxor, true);
         break;
     // The host stands in for the core only while that rounds to nearest.
-    case RoundToNearestEven: case RoundCurrentMode: return round(0, CoreStateDovo::ExactHostArithmetic);
-    case RoundExact: return round(0, CoreStateDovo::AnyHostArithmetic);
-    case RoundDown: return round(1, CoreStateDovo::ExactHostArithmetic);
-    case RoundUp: return round(2, CoreStateDovo::ExactHostArithmetic);
-    case RoundTowardsZero: return round(3, CoreStateDovo::ExactHostArithmetic);
+    case RoundToNearestEven: case RoundCurrentMode: return round(0 | isNeverInexact);
+    case RoundExact: return round(0);
+    case RoundDown: return round(1 | isNeverInexact);
+    case RoundUp: return round(2 | isNeverInexact);
+    case RoundTowardsZero: return round(3 | isNeverInexact);
     case SquareRoot:
-        return executeFloats(vector::floatOneSource, operands, CoreStateDovo::AnyHostArithmetic, [&](CGLabel &fails) {
-            code.movdqu(xmm1, element(rn, 16));
+        return executeFloats(vector::floatOneSource, operands, true, [&](CGLabel &fails) {
+            loadSource();
             code.packed(sqrtp, xmm0, xmm1, elementBytes);
-            checkNormalResults(elementBytes, bytes, Zeros::Exact, fails);
+            checkResults(elementBytes, bytes, Zeros::Exact, fails);
             storeVector(rd, xmm0, bytes);
         });
     default:
@@ -276,7 +322,7 @@ void Compiler::convertVector(VectorRoutine routine, const VectorForm &form, Reg 
     operands.index = static_cast<std::int8_t>(index);
     operands.merge = merge;
     const bool useHost = usesVectorInstructions && fitsHost(form) && form.size == 2 && index == 0;
-    executeFloats(routine, operands, CoreStateDovo::AnyHostArithmetic, useHost ? host : nullptr);
+    executeFloats(routine, operands, true, useHost ? host : nullptr);
 }
 
 void Compiler::vectorFixedToFp(VectorForm form, Reg rd, Reg rn, bool isUnsigned, std::uint32_t fractionBits, bool merge)
@@ -284,6 +330,8 @@ void Compiler::vectorFixedToFp(VectorForm form, Reg rd, Reg rn, bool isUnsigned,
     form.element = isUnsigned ? VectorElement::Integer : VectorElement::SignedInteger;
     convertVector(vector::fixedToFloat, form, rd, rn, VectorOperands::currentRounding, fractionBits, merge, [&](CGLabel &fails) {
         code.movdqu(xmm0, element(rn, 16));
+        if (form.bytesOfResult() == 8)
+            repeatLowerHalf(xmm0);
         if (isUnsigned) {
             code.movdqa(xmm1, xmm0);
             loadConstant(xmm2, ~std::uint64_t{0});
@@ -301,17 +349,19 @@ void Compiler::vectorFpToFixed(VectorForm form, Reg rd, Reg rn, bool isUnsigned,
     form.element = isUnsigned ? VectorElement::Integer : VectorElement::SignedInteger;
     const auto truncate = [&](CGLabel &fails) {
         code.movdqu(xmm1, element(rn, 16));
+        if (form.bytesOfResult() == 8)
+            repeatLowerHalf(xmm1);
         checkNoDenormals({xmm1}, form.bytesOfResult(), fails);
         code.cvttps2dq(xmm0, xmm1);
         // The most negative number stands for whatever doesn't fit.
         code.movdqa(xmm1, xmm0);
-        loadConstant(xmm2, isUnsigned ? ~std::uint64_t{0} : 0x8000000080000000);
+        loadConstant(xmm2, 0x8000000080000000);
         code.vector(VectorInstruction::pcmpgtd, xmm1, xmm2);
         checkOnes(code, xmm1, form.bytesOfResult(), fails);
         storeVector(rd, xmm0, form.bytesOfResult());
     };
     convertVector(vector::floatToFixed, form, rd, rn, rounding, fractionBits, merge,
-                  rounding == towardsZero ? std::function<void(CGLabel &)>(truncate) : nullptr);
+                  rounding == towardsZero && !isUnsigned ? std::function<void(CGLabel &)>(truncate) : nullptr);
 }
 
 void Compiler::vectorFpConvertPrecision(VectorForm form, Reg rd, Reg rn, bool roundToOdd, bool toBFloat16, bool merge)
@@ -322,8 +372,7 @@ void Compiler::vectorFpConvertPrecision(VectorForm form, Reg rd, Reg rn, bool ro
         const VectorTrace trace(*this, rd, form);
         const bool widens = form.shape == VectorShape::Long;
         const VectorOperands operands(form, rounding, placeOf(rd), placeOf(rn));
-        const auto needed = widens ? CoreStateDovo::ExactHostArithmetic : CoreStateDovo::AnyHostArithmetic;
-        executeFloats(vector::convertPrecision, operands, needed, [&](CGLabel &fails) {
+        executeFloats(vector::convertPrecision, operands, !widens, [&](CGLabel &fails) {
             code.movdqu(xmm1, element(rn, 16));
             if (widens && form.upperHalf)
                 code.shift(VectorShift::psrldq, xmm1, 8);
@@ -331,7 +380,7 @@ void Compiler::vectorFpConvertPrecision(VectorForm form, Reg rd, Reg rn, bool ro
             if (widens)
                 checkOrdered(xmm1, xmm1, 4, 8, fails);
             else
-                checkNormalResults(4, 8, Zeros::Refused, fails);
+                checkResults(4, 8, Zeros::Refused, fails);
             if (!widens && form.upperHalf)
                 code.movq(vectorElement(rd, 3, 1), xmm0);
             else

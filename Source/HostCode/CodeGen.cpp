@@ -713,6 +713,11 @@ void CodeGen::ucomis(HostVector a, const HostMemory &b)
     instruction(b.size == 8 ? 0x66 : 0, 0x0f2e, a.number, b, false, false);
 }
 
+void CodeGen::ucomis(HostVector a, HostVector b, unsigned bytes)
+{
+    instruction(bytes == 8 ? 0x66 : 0, 0x0f2e, a.number, HostRegister{b.number, 4}, false, false);
+}
+
 void CodeGen::fused(unsigned op, HostVector to, HostVector a, const HostMemory &b)
 {
     const HostMemory m = resolve(b);

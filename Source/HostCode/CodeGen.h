@@ -175,10 +175,14 @@ public:
     void shift(VectorShift, HostVector, unsigned count);
     void pmovmskb(HostRegister to, HostVector from); // the highest bit of each byte
 
+    // The control and status word of floating point
+    void ldmxcsr(const HostMemory &from) { instruction(0, 0x0fae, 2, from, false, false); }
+    void stmxcsr(const HostMemory &to) { instruction(0, 0x0fae, 3, to, false, false); }
+
     // --- Floating point, on a whole register. "bytes" are those of an element.
     void packed(PackedInstruction, HostVector to, HostVector from, unsigned bytes);
     void fusedPacked(PackedInstruction, HostVector to, HostVector a, HostVector b, unsigned bytes);
-    enum Comparison { ComparesEqual, ComparesLess, ComparesLessOrEqual, IsOrdered = 7 };
+    enum Comparison { ComparesEqual, ComparesLess, ComparesLessOrEqual, IsUnordered, IsOrdered = 7 };
     void cmpp(Comparison, HostVector to, HostVector from, unsigned bytes);
     void roundp(HostVector to, HostVector from, unsigned direction, unsigned bytes); // see rounds
     void cvtdq2ps(HostVector to, HostVector from);  // of 32 bits
@@ -200,7 +204,8 @@ public:
     void cvtts2si(HostRegister to, const HostMemory &from);
     void cvtts2si(HostRegister to, HostVector from, unsigned bytes);
     void ucomis(HostVector a, const HostMemory &b); // parity: unordered; carry: less
-    // On processors with SSE4.1: the next integral value, 0 nearest, 1 below, 2 above, 3 towards zero
+    void ucomis(HostVector a, HostVector b, unsigned bytes);
+    // On processors with SSE4.1: the next integral value, 0 nearest, 1 below, 2 above, 3 towards zero; plus 8: never inexact
     void rounds(HostVector to, const HostMemory &from, unsigned direction);
     // On processors with FMA: to = +-(a * b) +- to
     void vfmadd231s(HostVector to, HostVector a, const HostMemory &b) { fused(0xb9, to, a, b); }

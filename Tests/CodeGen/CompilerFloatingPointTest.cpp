@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
+#include <random>
 #include <xmmintrin.h>
 
 TEST(CompilerFloatingPoint, KeepsTheGuestsModesWhateverTheHostProgramPrefers)
@@ -21,4 +23,58 @@ TEST(CompilerFloatingPoint, KeepsTheGuestsModesWhateverTheHostProgramPrefers)
     _mm_setcsr(before);
     EXPECT_EQ(state.readDRegister(0), 0x3ff0000000000000u);
     EXPECT_EQ(after & ~_MM_EXCEPT_MASK, preferred);
+}
+
+// Results and flags are those of the routines, whether or not the host computes.
+TEST(CompilerFloatingPoint, TheHostRaisesTheGuestsFlags)
+{
+    constexpr std::uint32_t toSingles = 1u << 22, from64 = 1u << 31;
+    const struct { const char *name; std::uint32_t word; } instructions[] = {
+        {"fmul", 0x1e620820}, {"fdiv", 0x1e621820}, {"fadd", 0x1e622820}, {"fsub", 0x1e623820}, {"fmax", 0x1e624820}, {"fminnm", 0x1e627820},
+        {"fmadd", 0x1f420c20}, {"fmsub", 0x1f428c20}, {"fnmadd", 0x1f620c20}, {"fnmsub", 0x1f628c20}, {"fsqrt", 0x1e61c020},
+        {"frintn", 0x1e644020}, {"frintp", 0x1e64c020}, {"frintz", 0x1e65c020}, {"frintx", 0x1e674020}, {"frinti", 0x1e67c020},
+        {"fcvtns", 0x1e600020}, {"fcvtnu", 0x1e610020}, {"fcvtps", 0x1e680020}, {"fcvtmu", 0x1e710020}, {"fcvtzs", 0x1e780020},
+        {"fcvtzu", 0x1e790020}, {"scvtf", 0x1e620020}, {"ucvtf", 0x1e630020}, {"fcmp", 0x1e622020}, {"fcmpe", 0x1e622030},
+        {"fcvt between formats", 0x1e624020},
+    };
+    WordTranslator guest(WordTranslator::withVectors);
+    CoreStateRuvel &state = guest.machine.core.state;
+    state.fpAccessTrapWord = 0;
+    std::mt19937_64 random{5};
+    // Special numbers, those near the limits of integers, and any; products of two can be tiny.
+    const auto number = [&](bool isDouble) {
+        const unsigned fraction = isDouble ? 52 : 23;
+        const std::uint64_t bias = isDouble ? 1023 : 127, any = random(), sign = any >> 63 << (isDouble ? 63 : 31);
+        const std::uint64_t digits = any & ((std::uint64_t{1} << fraction) - 1) & (any >> 60 & 1 ? ~0ull : ~0ull << (fraction - 3));
+        const std::uint64_t exponents[] = {0, 1, bias / 2, bias / 2 + 1, bias - 1, bias, bias + 30, bias + 31, bias + 62, bias + 63, 2 * bias, 2 * bias + 1};
+        return sign | exponents[random() % std::size(exponents)] << fraction | digits;
+    };
+    for (const auto &[name, word] : instructions) {
+        for (const std::uint32_t form : {word, word ^ toSingles, word | from64, (word | from64) ^ toSingles}) {
+            const bool isDouble = form & toSingles, isConversion = (word & 0xff20fc00) == 0x1e200000;
+            if ((form & from64) && !isConversion)
+                continue;
+            guest.translate({word == 0x1e624020 && !isDouble ? 0x1e22c020 : form});
+            for (unsigned round = 0; round < 2000; ++round) {
+                const std::uint64_t operands[] = {0, number(isDouble), number(isDouble), number(isDouble)};
+                struct { std::uint64_t x, d; std::uint32_t flags, nzcv; } results[2];
+                for (const bool onHost : {false, true}) {
+                    for (unsigned i = 0; i < 4; ++i)
+                        state.writeDRegister(i, operands[i]);
+                    state.x[0] = 0;
+                    state.x[1] = operands[1];
+                    state.setNZCV(0);
+                    state.writeFpsr(0);
+                    state.writeFpcr(0);
+                    state.usesHostArithmetic &= onHost;
+                    guest.machine.run();
+                    results[onHost] = {state.x[0], state.readDRegister(0), state.fpscrStatus, state.getNZCV()};
+                }
+                ASSERT_EQ(std::memcmp(&results[0], &results[1], sizeof results[0]), 0)
+                    << name << (isDouble ? " of doubles " : " of singles ") << std::hex << operands[1] << ", " << operands[2] << ", " << operands[3]
+                    << ": x0 " << results[1].x << " instead of " << results[0].x << ", d0 " << results[1].d << " instead of " << results[0].d
+                    << ", flags " << results[1].flags << " instead of " << results[0].flags;
+            }
+        }
+    }
 }

@@ -137,7 +137,7 @@ protected:
             a.writeFpscr(control | status);
             b.writeFpcr(modes == ScalarModes ? control : (control & ofHalves) | defaultNaN | flushToZero);
             b.writeFpsr(status);
-            b.hostArithmetic = CoreStateDovo::NoHostArithmetic; // the reference uses the routines
+            b.usesHostArithmetic = false; // the reference uses the routines
             a.setNZCV(0);
             b.setNZCV(0);
             guest.machine.run();

@@ -86,6 +86,7 @@ void CoreState::resetFpState(bool enableFp)
 
     writeFpexc(features.fpexcReset);
     fpscrStatus = fpscrControl = 0;
+    hostStatus = hostModes;
     fpTrapped = fpPendingTraps = 0;
     fpExceptionPending = 0;
     resetCumulativeFlags();

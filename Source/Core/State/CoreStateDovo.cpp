@@ -48,10 +48,17 @@ void CoreStateDovo::updateFpContext()
 void CoreStateDovo::updateHostArithmetic()
 {
     constexpr std::uint32_t differs = 3u << roundingMode | flushToZero | exceptionFlags << trapEnables;
-    if (!fpContext || fpscrControl & differs || fpcrExtension & (flushInputs | alternateHandling | mergeElements))
-        hostArithmetic = NoHostArithmetic;
-    else
-        hostArithmetic = fpscrStatus & Inexact ? AnyHostArithmetic : ExactHostArithmetic;
+    usesHostArithmetic = fpContext && !(fpscrControl & differs) && !(fpcrExtension & (flushInputs | alternateHandling | mergeElements));
+}
+
+void CoreStateDovo::collectHostFlags()
+{
+    const std::uint32_t raised = raisedByHost() & ~fpscrStatus;
+    hostStatus = hostModes;
+    if (!raised)
+        return;
+    fpscrStatus |= raised;
+    driveFpExceptionFlags();
 }
 
 void CoreStateDovo::writeFpscr(std::uint32_t value)
@@ -72,13 +79,14 @@ void CoreStateDovo::writeFpscrStatus(std::uint32_t value)
 
 void CoreStateDovo::storeFpscrStatus(std::uint32_t value)
 {
+    hostStatus = hostModes;
     fpscrStatus = (fpscrStatus & ~fpscrStatusMask) | (value & fpscrStatusMask);
-    updateHostArithmetic();
     driveFpExceptionFlags();
 }
 
 void CoreStateDovo::writeFpscrNzcv(std::uint32_t nzcv)
 {
+    collectHostFlags();
     writeFpscrStatus((fpscrStatus & 0x0FFFFFFF) | nzcv << 28);
 }
 
@@ -157,6 +165,7 @@ bool CoreStateDovo::finishFpElement(std::int32_t index, std::uint8_t info)
 
 void CoreStateDovo::flushFpExceptionFlags()
 {
+    collectHostFlags();
     dropDenormalBesideInvalid(fpTrapped, fpCumulative);
     fpAccumulated |= std::exchange(fpCumulative, 0) | std::exchange(fpDeferred, 0);
     if (fpAccumulated)

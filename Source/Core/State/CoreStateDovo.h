@@ -21,11 +21,15 @@ public:
     virtual bool isAArch64State() const { return false; }
     virtual bool isAArch32State() const { return true; }
 
-    std::uint32_t getFpscr() const { return fpscrStatus | fpscrControl; }
+    std::uint32_t getFpscr() const { return fpscrStatus | raisedByHost() | fpscrControl; }
     // Only implemented bits change.
     void writeFpscr(std::uint32_t value);
     void writeFpscrStatus(std::uint32_t value);
-    void accumulateFpscrStatus(std::uint32_t bits) { writeFpscrStatus(fpscrStatus | bits); }
+    void accumulateFpscrStatus(std::uint32_t bits)
+    {
+        collectHostFlags();
+        writeFpscrStatus(fpscrStatus | bits);
+    }
     std::uint32_t readFpscrNzcv() const { return fpscrStatus >> 28; }
     void writeFpscrNzcv(std::uint32_t nzcv);
 
@@ -49,10 +53,16 @@ public:
     // The unit that computes; null without one. Changes of the control values must reach it.
     std::unique_ptr<Dovo_Context> fpContext;
     void updateFpContext();
-    // What of the host's arithmetic gives the guest's results. The host's inexact flag isn't looked at: what may be
-    // inexact needs the guest's flag to be set already.
-    enum HostArithmetic : std::uint8_t { NoHostArithmetic, ExactHostArithmetic, AnyHostArithmetic };
-    std::uint8_t hostArithmetic = NoHostArithmetic;
+    // Whether the host's arithmetic gives the guest's results: all but NaNs, and the flags of the smallest normal number.
+    std::uint8_t usesHostArithmetic = false;
+    // Singles, then doubles, in each element of a vector
+    static constexpr std::uint64_t smallestSingles = 0x0080000000800000, smallestDouble = 0x0010000000000000;
+    alignas(16) const std::uint64_t twiceSmallestNormal[2][2] = {{2 * smallestSingles, 2 * smallestSingles}, {2 * smallestDouble, 2 * smallestDouble}};
+    // The host's control and status word as translated code runs with it: default modes, and the flags that its
+    // calculations have raised. They are the guest's too, and join fpscrStatus when somebody wants to know.
+    static constexpr std::uint32_t hostModes = 0x1F80;
+    std::uint32_t hostStatus = hostModes;
+    void collectHostFlags();
 
     std::uint32_t fpscrStatus = 0;
     std::uint32_t fpscrControl = 0;
@@ -86,6 +96,7 @@ protected:
     virtual void traceFpSystemRegister(FpSystemRegister, std::uint32_t, std::uint32_t, std::uint32_t) {}
 
 private:
+    std::uint32_t raisedByHost() const { return (hostStatus & 1) | (hostStatus >> 1 & 0x1E); } // all but input denormals
     void storeFpscrStatus(std::uint32_t value);
     bool settleFpExceptions();
     void updateHostArithmetic();

@@ -257,8 +257,22 @@ void CoreStateEmitters::emitTestAccessTrapBits(CodeGen &gen, std::uint32_t mask)
 
 void CoreStateEmitters::emitLoadFpscr(CodeGen &gen, HostRegister to)
 {
-    gen.mov(to.as(4), variable(&fpscrStatus));
+    emitLoadFpscrStatus(gen, to);
     gen.or_(to.as(4), variable(&fpscrControl));
+}
+
+void CoreStateEmitters::emitLoadFpscrStatus(CodeGen &gen, HostRegister to)
+{
+    // As raisedByHost() does it
+    gen.stmxcsr(variable(&hostStatus));
+    gen.mov(eax, variable(&hostStatus));
+    gen.mov(r10d, eax);
+    gen.and_(eax, 1);
+    gen.shr(r10d, 1);
+    gen.and_(r10d, 0x1E);
+    gen.or_(eax, r10d);
+    gen.or_(eax, variable(&fpscrStatus));
+    gen.mov(to.as(4), eax);
 }
 
 // --- Quantum timer and instruction counter
@@ -267,12 +281,14 @@ void CoreStateEmitters::emitLoadSchedulerWords(CodeGen &gen)
 {
     emitLoadSchedulerWord(gen);
     gen.mov(instructionCounter, variable(&instructionCount));
+    gen.ldmxcsr(variable(&hostStatus));
 }
 
 void CoreStateEmitters::emitStoreSchedulerWords(CodeGen &gen)
 {
     emitStoreSchedulerWord(gen);
     gen.mov(variable(&instructionCount), instructionCounter);
+    gen.stmxcsr(variable(&hostStatus));
 }
 
 void CoreStateEmitters::emitLoadSchedulerWord(CodeGen &gen)

@@ -59,8 +59,9 @@ public:
 
     // --- Floating-point status
     void emitLoadFpscr(CodeGen &, HostRegister to);
+    void emitLoadFpscrStatus(CodeGen &, HostRegister to);
 
-    // --- The words that translated code keeps in host registers: quantum timer and instruction counter
+    // --- What translated code keeps in host registers: quantum timer, instruction counter, floating-point flags
     virtual void emitLoadSchedulerWords(CodeGen &);
     virtual void emitStoreSchedulerWords(CodeGen &);
     virtual void emitLoadSchedulerWord(CodeGen &); // the timer alone

@@ -313,7 +313,7 @@ std::uint32_t CoreStateRuvel::emitSpecialRegisterRead(CodeGen &code, std::uint32
         code.or_(r12d, variable(&fpcrExtension));
         break;
     case special::fpsr:
-        code.mov(r12d, variable(&fpscrStatus));
+        emitLoadFpscrStatus(code, r12d);
         break;
     case special::spsrIrq:
     case special::spsrAbt:
@@ -357,9 +357,11 @@ std::uint32_t CoreStateRuvel::emitSpecialRegisterWrite(CodeGen &code, std::uint3
         emitWritePstateFieldsCall(code, r12, field->mask);
     else if (key == special::fpcr)
         code.callHost(hostRoutine<&CoreStateRuvel::writeFpcr>, this, r12);
-    else if (key == special::fpsr)
+    else if (key == special::fpsr) {
+        emitStoreSchedulerWords(code);
         code.callHost(hostRoutine<&CoreStateRuvel::writeFpsr>, this, r12);
-    else if (specialRegisterStorage(key)) {
+        emitLoadSchedulerWords(code);
+    } else if (specialRegisterStorage(key)) {
         if ((key & 0x70F) == (special::spsrEL1 & 0x70F)) {
             code.mov(rax, spsrWritable);
             code.and_(r12, rax);

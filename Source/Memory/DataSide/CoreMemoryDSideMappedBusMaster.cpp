@@ -9,13 +9,6 @@
 
 namespace {
 
-template <class A>
-std::array<MappedBusMasterProxy<A>, 3> makeProxies(MemorySystem &memorySystem)
-{
-    using Proxy = MappedBusMasterProxy<A>;
-    return {Proxy(memorySystem, {}), Proxy(memorySystem, {.unprivileged = true}), Proxy(memorySystem, {.exclusive = true})};
-}
-
 std::uint32_t statusOf(qx::PageAccessStatus status)
 {
     switch (status) {
@@ -36,8 +29,6 @@ CoreMemoryDSideMappedBusMaster::CoreMemoryDSideMappedBusMaster(MemorySystem &mem
     , memory(memory)
     , configuration(configuration)
     , channelMaster(port, false)
-    , proxies64(makeProxies<std::uint64_t>(memorySystem))
-    , proxies32(makeProxies<std::uint32_t>(memorySystem))
     , memoryAccess(std::make_unique<DSideMappedFastFuncs>(*this, configuration.ppbLittleEndian))
 {
 }
@@ -47,14 +38,6 @@ CoreMemoryDSideMappedBusMaster::~CoreMemoryDSideMappedBusMaster() = default;
 void CoreMemoryDSideMappedBusMaster::setCodeBlockAllocator(CoreCodeBlockAllocator *allocator)
 {
     memoryAccess->setCodeBlockAllocator(allocator);
-}
-
-void CoreMemoryDSideMappedBusMaster::setUnpredictablePolicy(UnpredictablePolicy *policy)
-{
-    for (auto &proxy : proxies64)
-        proxy.setUnpredictablePolicy(policy);
-    for (auto &proxy : proxies32)
-        proxy.setUnpredictablePolicy(policy);
 }
 
 MemoryAccessInterface *CoreMemoryDSideMappedBusMaster::getMemoryAccess()
@@ -67,18 +50,32 @@ MemoryAccessSlowInterface *CoreMemoryDSideMappedBusMaster::getSlowAccess()
     return memoryAccess.get();
 }
 
+template <class A>
+CoreMemoryDSideMappedBusMaster::Masters<A>::Masters(MemorySystem &memorySystem, UnpredictablePolicy *const &policy,
+                                                    qx::ChannelBusMaster &channelMaster)
+    : proxies{{memorySystem, policy, {}, &reads, &writes}, {memorySystem, policy, {.unprivileged = true}}, {memorySystem, policy, {.exclusive = true}}}
+    , byKind{{proxies[0], channelMaster}, {proxies[1], channelMaster}, {proxies[2], channelMaster}}
+{
+}
+
+template <class Use>
+auto CoreMemoryDSideMappedBusMaster::withMasters(Use &&use)
+{
+    const auto in = [&](auto &masters) {
+        using Set = typename std::remove_reference_t<decltype(masters)>::value_type::element_type;
+        if (!masters[context])
+            masters[context] = std::make_unique<Set>(memorySystem, policy, channelMaster);
+        return use(*masters[context]);
+    };
+    return use64BitMasters ? in(masters64) : in(masters32);
+}
+
 template <class Use>
 auto CoreMemoryDSideMappedBusMaster::withMaster(DataAccessKind kind, Use &&use)
 {
     const bool own = kind != DataAccessKind::Unprivileged || separateUnprivileged;
     const auto index = own ? static_cast<std::uint32_t>(kind) : 0;
-    const auto in = [&](auto &masters, auto &proxies) {
-        using Set = typename std::remove_reference_t<decltype(masters)>::value_type::element_type;
-        if (!masters[context])
-            masters[context] = std::make_unique<Set>(proxies, channelMaster);
-        return use(masters[context]->byKind[index]);
-    };
-    return use64BitMasters ? in(masters64, proxies64) : in(masters32, proxies32);
+    return withMasters([&](auto &masters) { return use(masters.byKind[index]); });
 }
 
 std::uint32_t CoreMemoryDSideMappedBusMaster::read(std::uint64_t address, void *data, std::uint32_t log2Size,
@@ -145,4 +142,9 @@ void CoreMemoryDSideMappedBusMaster::raiseAlignmentFault(std::uint64_t address, 
 void CoreMemoryDSideMappedBusMaster::emitLookup(CodeGen &code, bool isRead, DataAccessKind kind)
 {
     withMaster(kind, [&](auto &master) { isRead ? master.emitReadLookup(code) : master.emitWriteLookup(code); });
+}
+
+DirectPages &CoreMemoryDSideMappedBusMaster::directPages(bool isRead)
+{
+    return *withMasters([&](auto &masters) { return isRead ? &masters.reads : &masters.writes; });
 }

@@ -4,6 +4,7 @@
 #include "Bus/FastAccessInterface.h"
 #include "Bus/MappedBusMaster.h"
 #include "Memory/DataSide/CoreMemoryDSideInterface.h"
+#include "Memory/DataSide/DirectPages.h"
 #include "Memory/DataSide/MappedBusMasterProxy.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 
@@ -35,7 +36,7 @@ public:
 
     void setCodeBlockAllocator(CoreCodeBlockAllocator *allocator) override;
     void defineTrace(kq::ComponentTrace &) override {}
-    void setUnpredictablePolicy(UnpredictablePolicy *policy) override;
+    void setUnpredictablePolicy(UnpredictablePolicy *newPolicy) override { policy = newPolicy; }
     MemoryAccessInterface *getMemoryAccess() override;
     MemoryAccessSlowInterface *getSlowAccess() override;
     void setUse64BitMasters(bool on) override { use64BitMasters = on; }
@@ -60,21 +61,24 @@ public:
 
     void selectContext(std::uint32_t index) { context = index % contextCount; }
     std::uint32_t currentContext() const { return context; }
+    // Of normal accesses in the current context.
+    DirectPages &directPages(bool isRead);
     // The walk of the current context's page table; see MappedBusMaster::emitReadLookup.
     void emitLookup(CodeGen &code, bool isRead, DataAccessKind kind);
 
 private:
     template <class A>
     struct Masters {
-        Masters(std::array<MappedBusMasterProxy<A>, 3> &proxies, qx::ChannelBusMaster &channelMaster)
-            : byKind{qx::MappedBusMaster<A>(proxies[0], channelMaster), qx::MappedBusMaster<A>(proxies[1], channelMaster),
-                     qx::MappedBusMaster<A>(proxies[2], channelMaster)}
-        {
-        }
+        Masters(MemorySystem &, UnpredictablePolicy *const &policy, qx::ChannelBusMaster &);
+
+        DirectPages reads, writes;
+        MappedBusMasterProxy<A> proxies[3]; // by DataAccessKind, like the next
         qx::MappedBusMaster<A> byKind[3];
     };
 
-    // Calls use with the master that serves the kind in the current context.
+    // Calls use with the masters of the current context, or with the one that serves the kind.
+    template <class Use>
+    auto withMasters(Use &&use);
     template <class Use>
     auto withMaster(DataAccessKind kind, Use &&use);
 
@@ -82,8 +86,7 @@ private:
     MemoryInterface &memory;
     const Configuration configuration;
     qx::ChannelBusMaster channelMaster;
-    std::array<MappedBusMasterProxy<std::uint64_t>, 3> proxies64; // by DataAccessKind
-    std::array<MappedBusMasterProxy<std::uint32_t>, 3> proxies32;
+    UnpredictablePolicy *policy = nullptr;
     // Made when a context is first used: their tables are large.
     std::array<std::unique_ptr<Masters<std::uint64_t>>, contextCount> masters64;
     std::array<std::unique_ptr<Masters<std::uint32_t>>, contextCount> masters32;

@@ -9,9 +9,10 @@
 
 class CoreCodeBlockAllocator;
 
-// Writes the loads and stores of translated code. A translation holds only a call of a shared stub; there is one for
-// each shape of access. The stub walks the page table, copies to or from host memory, and leaves everything else (pages
-// without a host pointer, unaligned addresses, faults) to MemoryAccess.
+// Writes the loads and stores of translated code. A translation holds a copy to or from the page of host memory that the
+// instruction used last, and a call of a shared stub for other pages; there is one for each shape of access. The stub looks
+// among the pages used lately, walks the page table, and leaves everything else (pages without a host pointer, faults) to
+// MemoryAccess.
 class DSideMappedFastFuncs final : public MemoryAccess {
 public:
     DSideMappedFastFuncs(CoreMemoryDSideMappedBusMaster &dataSide, bool ppbLittleEndian);
@@ -20,6 +21,7 @@ public:
     // Where the stubs go: near the translations that call them.
     void setCodeBlockAllocator(CoreCodeBlockAllocator *allocator);
 
+    void setOutOfLine(CodeGen *code) override { outOfLine = code; }
     void emitLoad(std::uint32_t size, CodeGen &code, CGLabel &abort, std::uint32_t attributes) override;
     void emitStore(std::uint32_t size, CodeGen &code, CGLabel &abort, std::uint32_t attributes) override;
     void emitLoadUnprivileged(std::uint32_t size, CodeGen &code, CGLabel &abort, std::uint32_t attributes) override;
@@ -48,12 +50,18 @@ private:
         std::uint32_t attributes;
         bool copyOnFault;
         bool bigEndian;
+        bool strictAlignment;
         bool address64;
         std::uint32_t context;
+        bool notesPage = false; // for the instruction: r11 says where
+
+        bool usesDirectPages() const { return kind == DataAccessKind::Normal && !bigEndian; }
         auto operator<=>(const Shape &) const = default;
     };
 
-    void emitAccess(const Shape &shape, CodeGen &code, CGLabel &abort);
+    void emitAccess(Shape shape, CodeGen &code, CGLabel &abort);
+    void emitDirectAccess(Shape shape, std::uint32_t total, CodeGen &code, CGLabel &abort);
+    void callStub(const Shape &shape, CodeGen &code, CGLabel &abort);
     Shape oneElement(bool isRead, std::uint32_t size, DataAccessKind kind, std::uint32_t attributes) const;
     Shape severalElements(bool isRead, std::uint32_t size, std::uint32_t count, DataAccessKind kind,
                           std::uint32_t attributes, bool copyOnFault) const;
@@ -62,9 +70,13 @@ private:
     // The three write code that ends with the carry flag clear after success, set after a fault.
     const std::uint8_t *findStub(const Shape &shape); // null when there is no room for a new one
     void writeFastPath(const Shape &shape, CodeGen &code, CGLabel &slow);
+    void writeDirectLookup(const Shape &shape, CodeGen &code);
+    void writePlaceOfPage(const Shape &shape, CodeGen &code);
+    void writePageNote(const Shape &shape, CodeGen &code);
     void writeTagCheck(const Shape &shape, CodeGen &code, CGLabel &slow);
     void writeSlowPath(const Shape &shape, CodeGen &code);
 
+    CodeGen *outOfLine = nullptr;
     BlockAllocator *blocks = nullptr;
     StreamAllocator stubs;
     std::map<Shape, const std::uint8_t *> stubFor;

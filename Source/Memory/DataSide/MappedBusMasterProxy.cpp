@@ -1,6 +1,7 @@
 #include "Memory/DataSide/MappedBusMasterProxy.h"
 
 #include "Features/UnpredictablePolicy.h"
+#include "Memory/DataSide/DirectPages.h"
 #include "Memory/MemorySystem.h"
 
 template <class A>
@@ -26,6 +27,13 @@ template <class A>
 void MappedBusMasterProxy<A>::reportAlignmentFault(A address, bool isRead)
 {
     memorySystem.recordAccessAlignmentFault(address, isRead, kind.unprivileged ? 1 : kind.exclusive ? 2 : 0);
+}
+
+template <class A>
+void MappedBusMasterProxy<A>::directAccessEnded(A page, bool isRead)
+{
+    if (DirectPages *known = isRead ? reads : writes)
+        known->drop(page);
 }
 
 template class MappedBusMasterProxy<std::uint32_t>;

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+class DirectPages;
 class MemorySystem;
 class UnpredictablePolicy;
 
@@ -17,24 +18,30 @@ public:
         bool exclusive = false;
     };
 
-    MappedBusMasterProxy(MemorySystem &memorySystem, Kind kind)
+    // The direct pages, if translated code knows some, are told when one ends.
+    MappedBusMasterProxy(MemorySystem &memorySystem, UnpredictablePolicy *const &policy, Kind kind, DirectPages *reads = nullptr,
+                         DirectPages *writes = nullptr)
         : memorySystem(memorySystem)
+        , policy(policy)
         , kind(kind)
+        , reads(reads)
+        , writes(writes)
     {
     }
-
-    void setUnpredictablePolicy(UnpredictablePolicy *newPolicy) { policy = newPolicy; }
 
     qx::MemoryMapping *getMapping(A address, std::uint32_t accessKind) override;
     A rangeEndForAddress(A address) override;
     qx::MemoryCoreCallbackInterface *getCostSink() override;
     bool mustRebuildPage() override { return false; }
     void reportAlignmentFault(A address, bool isRead) override;
+    void directAccessEnded(A page, bool isRead) override;
 
 private:
     MemorySystem &memorySystem;
+    UnpredictablePolicy *const &policy;
     const Kind kind;
-    UnpredictablePolicy *policy = nullptr;
+    DirectPages *const reads;
+    DirectPages *const writes;
 };
 
 extern template class MappedBusMasterProxy<std::uint32_t>;

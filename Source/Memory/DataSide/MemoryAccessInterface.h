@@ -30,6 +30,9 @@ public:
     // The translation context, which has page tables of its own: 0 to 15.
     virtual void selectContext(std::uint32_t index) = 0;
 
+    // Where rarely taken ways of the accesses that are written from now on go; null where there is no such place.
+    virtual void setOutOfLine(CodeGen *) {}
+
     // --- One element of 1, 2, 4 or 8 bytes
     virtual void emitLoad(std::uint32_t size, CodeGen &, CGLabel &abort, std::uint32_t attributes) = 0;
     virtual void emitStore(std::uint32_t size, CodeGen &, CGLabel &abort, std::uint32_t attributes) = 0;
