@@ -33,7 +33,7 @@ public:
 
     // Replace a present value.
     void set(const std::string &name, const std::string &value) { entries[name] = value; }
-    void set(const std::string &name, const char *value) { entries[name] = value; }
+    void set(const std::string &name, const char *value) { entries[name] = std::string(value); }
     template<std::integral Value>
     void set(const std::string &name, Value value) { entries[name] = std::to_string(value); }
     void erase(const std::string &name) { entries.erase(name); }

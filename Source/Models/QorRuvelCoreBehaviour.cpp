@@ -16,7 +16,7 @@ void QorRuvelCoreBehaviour::createRegisterProxies(std::uint32_t cores)
 std::unique_ptr<QorRuvelCoreBehaviour> createCoreBehaviourByModelName(const std::string &modelName, bool isProduct)
 {
     // What products do in ways of their own isn't built yet.
-    if (modelName == sarnV8AModelName || isProduct)
+    if (isEnvelopeModel(modelName) || isProduct)
         return std::make_unique<QorRuvelCoreBehaviour_Sarn_A>();
     return nullptr;
 }

@@ -10,9 +10,9 @@
 #include <stdexcept>
 #include <vector>
 
-void applyImplementationProfile(kq::ParameterMap &parameters, const std::string &instanceName)
+void applyImplementationProfile(kq::ParameterMap &parameters, const std::string &instanceName, ProductGeneration generation)
 {
-    static constexpr const char *variable = "KORVEX_SARNV8_PROFILE";
+    const char *const variable = generation == ProductGeneration::Version8 ? "KORVEX_SARNV8_PROFILE" : "KORVEX_SARN_A_PROFILE";
     static constexpr const char *parameter = "impdef_regs_and_unpred_from_implementation";
 
     const auto fromEnvironment = QVEnvironmentVariables::get_env(variable);
@@ -20,17 +20,19 @@ void applyImplementationProfile(kq::ParameterMap &parameters, const std::string 
     if (!fromEnvironment && name.empty())
         return;
     const auto &products = getProducts();
-    const auto found = std::ranges::find(products, name, &Product::getBaseName);
+    const auto found = std::ranges::find_if(products, [&](const Product *product) {
+        return product->getGeneration() == generation && product->getBaseName() == name;
+    });
     if (found == products.end()) {
         std::fprintf(stderr, "Available profiles are:\n");
         for (const Product *product : products)
-            if (product->isListed())
+            if (product->getGeneration() == generation && product->isListed())
                 std::fprintf(stderr, "- %s\n", product->getBaseName().c_str());
         if (name == "list")
             throw std::invalid_argument("No profile selected");
-        throw std::invalid_argument(std::string(fromEnvironment ? "Environment variable \"" : "Parameter \"")
-                                    + (fromEnvironment ? variable : parameter)
-                                    + "\" is set but the value did not match any available profile");
+        std::string problem = fromEnvironment ? "Environment variable \"" : "Parameter \"";
+        problem.append(fromEnvironment ? variable : parameter).append("\" is set but the value did not match any available profile");
+        throw std::invalid_argument(problem);
     }
     constexpr CpuProfile::Cores all{.count = 16, .threads = 16};
     const CpuProfile &profile = *(*found)->getProfile();
@@ -38,5 +40,7 @@ void applyImplementationProfile(kq::ParameterMap &parameters, const std::string 
                                [](const std::string &text) { std::fprintf(stderr, "warning: %s\n", text.c_str()); });
     profile.addValues(parameters, all, true);
     withoutUnbuiltUnits(parameters, all.count);
+    if ((*found)->hasSharedUnit())
+        parameters.set("dxm_kind", "B");
     parameters.set("cpu_profile", name);
 }

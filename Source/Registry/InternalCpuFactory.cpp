@@ -1,9 +1,12 @@
 #include "Registry/InternalCpuFactory.h"
 
+#include "Features/ClusterConfiguration.h"
 #include "Framework/Component.h"
 #include "Framework/ParameterMap.h"
 #include "Registry/CpuProfile.h"
 #include "Registry/TargetInfoRegistryObject.h"
+
+#include <algorithm>
 
 namespace {
 
@@ -25,10 +28,12 @@ public:
     {
         if (!model)
             return Success;
+        const std::uint32_t wanted = std::min(hostParameters.getUint32("NUM_CORES"), ClusterConfiguration::maxCores);
         kq::ParameterMap parameters = hostParameters;
+        describeFurtherCores(parameters, wanted);
         if (const CpuProfile *profile = model->getProfile()) {
-            const CpuProfile::Cores cores{.count = coreCount};
-            parameters = profile->translate(hostParameters, cores);
+            const CpuProfile::Cores cores{.count = std::max(coreCount, wanted)};
+            parameters = profile->translate(parameters, cores);
             profile->addValues(parameters, cores, false);
             parameters.set("cpu_profile", profile->getName());
         }
@@ -56,6 +61,22 @@ public:
     }
 
 private:
+    // The model describes as many cores as its name stands for. Further ones that the host asks for have the same defaults.
+    void describeFurtherCores(kq::ParameterMap &parameters, std::uint32_t wanted) const
+    {
+        const auto first = std::ranges::find(entries, "cpu0", [](const auto &entry) { return entry->instanceName; });
+        for (std::uint32_t core = coreCount; core < wanted && first != entries.end(); ++core)
+            for (const auto &parameter : (*first)->parameters) {
+                const std::string name = "cpu" + std::to_string(core) + "." + parameter.name;
+                if (parameters.contains(name))
+                    continue;
+                if (parameter.dataType == zorvane::ParameterType::String)
+                    parameters.set(name, parameter.defaultString);
+                else
+                    parameters.set(name, parameter.defaultValue);
+            }
+    }
+
     const std::string modelName;
     const TargetInfoRegistryObject *const model;
     std::uint32_t coreCount = 1;

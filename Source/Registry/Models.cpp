@@ -2,16 +2,16 @@
 #include "Registry/Product.h"
 #include "Registry/TargetInfoGICv3IRI.h"
 #include "Registry/TargetInfoPravoM.h"
-#include "Registry/TargetInfoSarnv8A.h"
+#include "Registry/TargetInfoSarn.h"
 
 #include <span>
 
 // When two models accept a name, the first one wins.
 static std::span<const TargetInfoRegistryObject *const> processors()
 {
-    static const TargetInfoSarnv8A sarnv8A(Core::create);
+    static const TargetInfoSarn sarnv8A(Core::create, ProductGeneration::Version8), sarnA(Core::create, ProductGeneration::Version9);
     static const auto all = [] {
-        std::vector<const TargetInfoRegistryObject *> list{&sarnv8A};
+        std::vector<const TargetInfoRegistryObject *> list{&sarnv8A, &sarnA};
         list.insert(list.end(), getProducts().begin(), getProducts().end());
         list.insert(list.end(), getMProfileModels().begin(), getMProfileModels().end());
         return list;

@@ -12,6 +12,7 @@ namespace {
 #include "Registry/ParameterGroups/Core.inc"
 #include "Registry/ParameterGroups/Multiprocessor.inc"
 #include "Registry/ParameterGroups/RProfile.inc"
+#include "Registry/ParameterGroups/Version9.inc"
 
 // By ParameterGroupId.
 constexpr std::span<const ParameterRow> groups[] = {
@@ -20,6 +21,7 @@ constexpr std::span<const ParameterRow> groups[] = {
     clusterR,           coreCommon,     multiThread,     threadReset,
     coreAArch64Options, coreR,          clusterRevision, pyxenCluster,
     pyxenInterconnect,  pyxenMinimal,
+    version9,
 };
 
 std::vector<std::vector<OskiParameter>> makeGroups()

@@ -24,6 +24,7 @@ enum class ParameterGroupId {
     PyxenCluster,
     PyxenInterconnect,
     PyxenMinimal,
+    Version9,
 };
 
 // Throws std::out_of_range for a number that is no group.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Registry/CpuProfile.h"
+#include "Registry/ImplementationProfile.h"
 #include "Registry/TargetInfoV8ABase.h"
 
 #include <cstdint>
@@ -18,6 +19,7 @@ public:
         bool hasSharedUnit = false;   // which joins the cores, each with a level 2 cache of its own
         bool isListed = true;         // among the products whose choices the architecture's model can take
         bool hasLockStep = false;     // two cores can work as one
+        ProductGeneration generation = ProductGeneration::Version8;
     };
 
     Product(QorRuvelCluster::CoreFactory makeCore, const Facts &facts, const CpuProfile &profile)
@@ -30,12 +32,13 @@ public:
     std::unique_ptr<kq::Component> create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters,
                                           const std::string &modelName, std::uint32_t coreCount) const override;
     bool isListed() const { return facts.isListed; }
+    ProductGeneration getGeneration() const { return facts.generation; }
+    bool hasSharedUnit() const override { return facts.hasSharedUnit; }
 
 private:
     bool hasSize(std::uint32_t cores) const override { return cores <= 32 && facts.sizes >> (cores - 1) & 1; }
     std::uint32_t getDefaultCores() const override { return facts.defaultCores; }
     CoreRange getCoreRange() const override { return facts.hasLockStep ? CoreRange{2, facts.maxCores, 2} : CoreRange{0, facts.maxCores, 1}; }
-    bool hasSharedUnit() const override { return facts.hasSharedUnit; }
 
     const Facts facts;
     const CpuProfile &profile;

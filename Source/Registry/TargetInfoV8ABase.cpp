@@ -4,11 +4,9 @@
 #include "Registry/ParameterGroups.h"
 #include "Registry/SubUnitEntries.h"
 
+#include <algorithm>
 #include <set>
 #include <string_view>
-
-static constexpr ComponentDescription cluster{"Cluster_QORSarnv8-A_MP", "", "QORSarnv8-A Cluster JX model", "Cluster"};
-static constexpr ComponentDescription core{"QORSarnv8-A_MP", "core", "QORSarnv8-A MP JX model", "Core", true};
 
 // Some parameters stand in several groups.
 static void appendGroups(std::vector<const OskiParameter *> &rows, std::initializer_list<ParameterGroupId> groups)
@@ -20,6 +18,14 @@ static void appendGroups(std::vector<const OskiParameter *> &rows, std::initiali
         for (const OskiParameter &row : getParameterGroup(group))
             if (names.insert(row.info.name).second)
                 rows.push_back(&row);
+}
+
+TargetInfoV8ABase::Texts TargetInfoV8ABase::getTexts() const
+{
+    const std::string name = getBaseName();
+    std::string words = name;
+    std::ranges::replace(words, '_', ' ');
+    return {"Cluster_" + name, words + " Cluster JX model", name, words + " JX model"};
 }
 
 std::uint32_t TargetInfoV8ABase::matchName(const std::string &modelName) const
@@ -39,6 +45,9 @@ void TargetInfoV8ABase::getParameters(TargetInfoEntries &entries, const std::str
     const OskiParameter numCores("NUM_CORES", zorvane::ParameterType::Integer, "Number of cores per cluster", false, range.minimum, range.maximum,
                                  range.byDefault, "");
     using enum ParameterGroupId;
+    const Texts texts = getTexts();
+    const ComponentDescription cluster{texts.clusterName.c_str(), "", texts.clusterDescription.c_str(), "Cluster"};
+    const ComponentDescription core{texts.coreName.c_str(), "core", texts.coreDescription.c_str(), "Core", true};
 
     std::vector<const OskiParameter *> clusterRows;
     if (isBaseName(modelName))
@@ -52,6 +61,8 @@ void TargetInfoV8ABase::getParameters(TargetInfoEntries &entries, const std::str
     const OskiParameter lockStep("enable_lock_step", zorvane::ParameterType::Bool, "Enable Lock Step Mode", false, 0, 1, 0, "");
     if (getProfile() && getProfile()->findRow(lockStep.info.name, ""))
         clusterRows.push_back(&lockStep);
+    if (hasVersion9Parameters())
+        appendGroups(clusterRows, {Version9});
     entries.push_back(std::make_unique<TargetInfoEntry>(cluster, "", clusterRows, getProfile()));
 
     std::vector<const OskiParameter *> coreRows;

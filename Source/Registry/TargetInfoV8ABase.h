@@ -15,6 +15,12 @@ public:
 protected:
     explicit TargetInfoV8ABase(QorRuvelCluster::CoreFactory makeCore) : makeCore(makeCore) {}
 
+    // What hosts show of the cluster and of each core.
+    struct Texts {
+        std::string clusterName, clusterDescription, coreName, coreDescription;
+    };
+    virtual Texts getTexts() const;
+
     // The fixed sizes, how many cores the base name alone stands for, and what the parameter can be.
     virtual bool hasSize(std::uint32_t cores) const = 0;
     virtual std::uint32_t getDefaultCores() const = 0;
@@ -24,6 +30,7 @@ protected:
     virtual CoreRange getCoreRange() const { return {0, 8, 1}; }
     // Cores that a unit joins have their level 2 caches for themselves.
     virtual bool hasSharedUnit() const { return false; }
+    virtual bool hasVersion9Parameters() const { return false; }
     // Whether the parameter decides on the number of cores, and not the name.
     virtual bool isBaseName(const std::string &modelName) const { return modelName == getBaseName(); }
 

@@ -1,5 +1,8 @@
 #include "Registry/Product.h"
 
+#include "Core/Component/Core.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Features/CoreFeatures.h"
 #include "Framework/ParameterMap.h"
 #include "Host/Machine.h"
 #include "Registry/ImplementationProfile.h"
@@ -48,6 +51,7 @@ TEST(Product, IsKnownByItsNameAndSizes)
     } cases[] = {
         {"QOR_Pravo-Folby", 4}, {"QOR_Pravo-Folbyx3", 3}, {"QOR_Pravo-Folbyx5", 0}, {"QOR_Pravo-Furnox8", 8}, {"QOR_Pravo-Furnox5", 0},
         {"QOR_Pravo-Hibbetx2", 2}, {"QOR_Pravo-Hibbetx3", 0}, {"QOR_Pravo-Izmox6", 6}, {"qor_pravo-folby", 0},
+        {"QOR_Sarn-A_MP", 8}, {"QOR_Sarn-A_MPx2", 0},
     };
     for (const auto &[name, cores] : cases) {
         const auto *model = TargetInfoRegistry::findByName(name);
@@ -59,17 +63,62 @@ TEST(Product, CanBeTakenAsExampleByTheArchitecturesModel)
 {
     kq::ParameterMap parameters{{"impdef_regs_and_unpred_from_implementation", "QOR_Pravo-Gumbra"}, {"has_el2", "0"}, {"l2cache-size", "0"}};
     testing::internal::CaptureStderr();
-    applyImplementationProfile(parameters, "cluster");
+    applyImplementationProfile(parameters, "cluster", ProductGeneration::Version8);
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "warning: cluster.has_el2=0x0: for QOR_Pravo-Gumbra value should be 0x1\n");
     EXPECT_EQ(parameters.getUint32("l2cache-size"), 0x80000u);
     EXPECT_EQ(parameters.getUint32("PA_SIZE"), 40u);
 
     parameters.set("impdef_regs_and_unpred_from_implementation", "list");
     testing::internal::CaptureStderr();
-    EXPECT_THROW(applyImplementationProfile(parameters, "cluster"), std::invalid_argument);
+    EXPECT_THROW(applyImplementationProfile(parameters, "cluster", ProductGeneration::Version8), std::invalid_argument);
     const std::string list = testing::internal::GetCapturedStderr();
     EXPECT_TRUE(list.starts_with("Available profiles are:\n- QOR_Pravo-Gadrel\n- QOR_Pravo-Folby\n")) << list;
     EXPECT_EQ(list.find("Dornal"), std::string::npos);
+
+    parameters.set("impdef_regs_and_unpred_from_implementation", "QOR_Pravo-Gumbra");
+    testing::internal::CaptureStderr();
+    EXPECT_THROW(applyImplementationProfile(parameters, "cluster", ProductGeneration::Version9), std::invalid_argument);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "Available profiles are:\n") << "a product of the other generation";
+}
+
+TEST(ArchitecturesModel, OfVersion9OffersItsExtensionsLast)
+{
+    InternalCpuFactory *made = nullptr;
+    ASSERT_EQ(makeCpuFactory("QOR_Sarn-A_MP", &made, nullptr), InternalCpuFactory::Success);
+    const std::unique_ptr<InternalCpuFactory> factory(made);
+    const auto &parameters = factory->getParameter(0)->parameters;
+    ASSERT_GT(parameters.size(), 24u);
+    EXPECT_STREQ(parameters[parameters.size() - 24].name, "has_tme");
+    EXPECT_STREQ(parameters.back().name, "has_qor_v9-0");
+    EXPECT_STREQ(factory->getParameter(0)->targetInfo.componentName, "Cluster_QOR_Sarn-A_MP");
+    EXPECT_TRUE(find(*factory, "", "has_el3")) << "those of every model";
+}
+
+// What an operating system finds its cores by: the affinities, and whether the lowest one counts threads.
+TEST(Product, NumbersItsCores)
+{
+    constexpr struct {
+        const char *model;
+        std::uint64_t secondCore;
+    } cases[] = {{"QOR_Sarnv8-A_MP", 0x80000001}, {"QOR_Pravo-Folby", 0x80000001}, {"QOR_Pravo-Furno", 0x81000100}, {"QOR_Pravo-Hurlo", 0x81000100}};
+    for (const auto &[model, expected] : cases) {
+        host::Machine machine(model, {{"NUM_CORES", "2"}});
+        const CoreStateRuvel &state = *machine.getCore(1).getState().asCoreStateRuvel();
+        EXPECT_EQ(state.mpidr, expected) << model;
+        EXPECT_FALSE(state.features.multithreaded) << model;
+    }
+}
+
+// Also in those beyond the number that the name stands for.
+TEST(Product, HasTheSameUnitsInEachCore)
+{
+    for (const char *model : {"QOR_Pravo-Folby", "QOR_Sarnv8-A_MPx2"}) {
+        host::Machine machine(model, {{"NUM_CORES", "8"}});
+        const CoreFeatures &first = machine.getCore(0).getState().features, &last = machine.getCore(7).getState().features;
+        EXPECT_NE(first.floatingPointVersion, 0u) << model;
+        EXPECT_EQ(last.floatingPointVersion, first.floatingPointVersion) << model;
+        EXPECT_EQ(last.breakpointCount, first.breakpointCount) << model;
+    }
 }
 
 TEST(Product, Runs)

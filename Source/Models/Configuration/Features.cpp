@@ -105,12 +105,13 @@ private:
 
         features.identificationMode = cluster.getUint32("mpidr_layout", features.identificationMode);
         features.setIdentificationBytes(features.clusterNumber);
+        features.affinity0IsThread = features.multithreaded || cluster.getBool("supports_multi_threading", false);
         if (const std::uint64_t affinity = core.getUint64("MPIDR-override", 0)) {
             features.affinity0 = static_cast<std::uint8_t>(affinity);
             features.affinity1 = static_cast<std::uint8_t>(affinity >> 8);
             features.affinity2 = static_cast<std::uint8_t>(affinity >> 16);
             features.affinity3 = static_cast<std::uint8_t>(affinity >> 32);
-            features.multithreaded = affinity >> 24 & 1;
+            features.affinity0IsThread = affinity >> 24 & 1;
         }
 
         features.clockMultiplier = core.getUint32("clock_multiplier", features.clockMultiplier);

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "Registry/ImplementationProfile.h"
+#include "Registry/TargetInfoV8ABase.h"
+
+// A model that stands for the architecture: its parameters say what it implements, whatever name it is asked for by.
+class TargetInfoSarn final : public TargetInfoV8ABase {
+public:
+    // The model takes the choices of products of its own generation.
+    TargetInfoSarn(QorRuvelCluster::CoreFactory makeCore, ProductGeneration generation) : TargetInfoV8ABase(makeCore), generation(generation) {}
+
+    std::string getBaseName() const override;
+    std::unique_ptr<kq::Component> create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters,
+                                          const std::string &modelName, std::uint32_t coreCount) const override;
+
+private:
+    Texts getTexts() const override;
+    bool hasSize(std::uint32_t cores) const override { return generation == ProductGeneration::Version8 && cores <= 4; }
+    std::uint32_t getDefaultCores() const override { return 8; }
+    bool isBaseName(const std::string &) const override { return true; }
+    bool hasVersion9Parameters() const override { return generation == ProductGeneration::Version9; }
+
+    const ProductGeneration generation;
+};
