@@ -2,7 +2,7 @@
 
 #include "Features/CoreFeatures.h"
 
-// Calculations of AArch32: the second operand comes into r8, where its shift may set the carry flag, the first into rcx.
+// Calculations of AArch32: a second operand that is shifted comes into r8, which may set the carry flag.
 
 using namespace x64;
 
@@ -36,19 +36,15 @@ void Compiler::dataProcessing(DataOperation operation, bool setFlags, Reg rd, Re
     else
         dropUnreadFlags(setFlags, setFlags && setsCarry, setFlags && isArithmetic);
 
-    loadShifterOperand(operand, setFlags && !isArithmetic);
-    if (operation == Bic || operation == Mvn || operation == Orn)
-        code.not_(r8d);
-    if (operation == Mov || operation == Mvn) {
-        code.mov(ecx, r8d);
-        if (setFlags)
-            code.test(ecx, ecx);
-    } else if (operation == Rsb || operation == Rsc) {
-        code.mov(ecx, r8d);
-        load(r8d, rn);
-    } else {
-        load(ecx, rn);
-    }
+    const bool isInverted = operation == Bic || operation == Mvn || operation == Orn;
+    const bool isPlain = operand.rm.id != guest::zero && operand.amount == 0 && !shiftsByRegister && !isInverted;
+    HostRegister second = r8d;
+    if (isPlain)
+        second = source(operand.rm, second);
+    else
+        loadShifterOperand(operand, setFlags && !isArithmetic);
+    if (isInverted)
+        code.not_(second);
 
     Calculation calculation = Calculation::Or;
     switch (operation) {
@@ -60,8 +56,19 @@ void Compiler::dataProcessing(DataOperation operation, bool setFlags, Reg rd, Re
     case Sbc: case Rsc: calculation = Calculation::SubtractCarry; break;
     default: break;
     }
-    if (operation != Mov && operation != Mvn)
-        calculate(calculation, ecx, r8d);
+    HostRegister result = ecx;
+    if (operation == Mov || operation == Mvn) {
+        result = destination(rd, ecx);
+        code.mov(result, second);
+        if (setFlags)
+            code.test(result, result);
+    } else if (operation == Rsb || operation == Rsc) {
+        code.mov(ecx, second);
+        calculate(calculation, ecx, source(rn, r8d));
+    } else {
+        const Reg target = isComparison(operation) ? Reg{} : rd;
+        result = calculateWith(calculation, setFlags, target, rn, ecx, second);
+    }
     if (setFlags) {
         std::uint8_t *const begin = code.cursor();
         if (isArithmetic)
@@ -72,11 +79,11 @@ void Compiler::dataProcessing(DataOperation operation, bool setFlags, Reg rd, Re
     }
 
     if (returns)
-        raise(code, hostRoutine<&CoreStateTran::exceptionReturn32>, ecx);
+        raise(code, hostRoutine<&CoreStateTran::exceptionReturn32>, result);
     if (hasLimit)
-        refuseBelowStackLimit(ecx);
+        refuseBelowStackLimit(result);
     if (!returns && !isComparison(operation))
-        store(rd, ecx);
+        store(rd, result);
     if (setFlags && isArithmetic && !hasLimit)
         keepHostFlags();
     unreadFlagsEnd = writesPc ? nullptr : code.cursor();

@@ -200,7 +200,7 @@ const std::uint8_t *Compiler::checkBranchTarget(BranchTargetValidity validity)
         storePosition(to, currentPc);
         to.callHost(hostRoutine<&CoreStateTran::isBranchTargetRefused>, core(), allowed);
         to.mov(rcx, rax);
-        state.emitLoadSchedulerWords(to);
+        state.emitLoadSchedulerWords(to, isA64());
         to.test(ecx, ecx);
         to.jump(HostCondition::Zero, begin);
         raise(to, hostRoutine<&CoreStateTran::raiseBranchTargetException>);
@@ -444,7 +444,7 @@ void Compiler::systemRegisterRead(Reg rt, std::uint32_t key)
     CGLabel ignored;
     storePosition(code, currentPc);
     const std::uint32_t outcomes = ruvel().emitSpecialRegisterRead(code, key);
-    state.emitLoadSchedulerWords(code);
+    state.emitLoadSchedulerWords(code, isA64());
     handleOutcome(outcomes, accessSyndrome(key, rt, true), ignored);
     store(rt, r12);
     code.bind(ignored);
@@ -456,7 +456,7 @@ void Compiler::systemRegisterWrite(Reg rt, std::uint32_t key)
     storePosition(code, currentPc);
     load(r12, rt);
     const std::uint32_t outcomes = ruvel().emitSpecialRegisterWrite(code, key);
-    state.emitLoadSchedulerWords(code);
+    state.emitLoadSchedulerWords(code, isA64());
     handleOutcome(outcomes, accessSyndrome(key, rt, false), ignored);
     // Code may have been translated for the old value: the run loop sees to that.
     constexpr std::uint32_t changesContext = 1u << 31;

@@ -113,7 +113,10 @@ void Compiler::executeFp(FpRoutine routine, const FpOperands &operands, const st
 void Compiler::callRoutine(CodeGen &to, const void *routine, std::uint64_t operands)
 {
     constexpr std::uint32_t trapEnables = CoreStateDovo::exceptionFlags << 8;
+    // Conversions have general registers as source or destination.
+    state.emitStorePinnedRegisters(to, isA64());
     emitHostCall(to, routine, {core(), operands});
+    state.emitLoadPinnedRegisters(to, isA64());
     if (!(state.fpscrControlMask & trapEnables))
         return;
     CGLabel complete;

@@ -110,9 +110,9 @@ void Compiler::writeFpSystemRegister(std::uint32_t number, Reg rt)
     CoreStateDovo *const unit = &state;
     load(ecx, rt);
     if (number == Fpscr) {
-        state.emitStoreSchedulerWords(code);
+        state.emitStoreSchedulerWords(code, isA64());
         code.callHost(hostRoutine<&CoreStateDovo::writeFpscr>, unit, ecx);
-        state.emitLoadSchedulerWords(code);
+        state.emitLoadSchedulerWords(code, isA64());
     } else if (number == Fpexc)
         code.callHost(hostRoutine<&CoreStateDovo::writeFpexcMasked>, unit, ecx);
 }

@@ -33,7 +33,7 @@ void Compiler::checkDivisor(Reg rm)
     storePosition(cold, currentPc);
     cold.callHost(hostRoutine<&CoreStateTran::trapsDivisionByZero>, core());
     cold.mov(ecx, eax);
-    state.emitLoadSchedulerWords(cold);
+    state.emitLoadSchedulerWords(cold, isA64());
     cold.test(ecx, ecx);
     cold.jump(HostCondition::Zero, divide);
     raise(cold, hostRoutine<&CoreStateTran::raiseDivideByZero>);
@@ -51,7 +51,7 @@ void Compiler::prepareFloatingPoint(std::uint32_t accessMask)
     storePosition(cold, currentPc);
     cold.callHost(hostRoutine<&CoreStateTran::prepareFloatingPoint>, core(), r12d);
     cold.mov(ecx, eax);
-    state.emitLoadSchedulerWords(cold);
+    state.emitLoadSchedulerWords(cold, isA64());
     cold.test(ecx, ecx);
     cold.jump(HostCondition::Zero, ready);
     raise(cold, hostRoutine<&CoreStateTran::raiseFPAccessTrap>, currentSize, ecx, 0u);

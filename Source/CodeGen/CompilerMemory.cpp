@@ -35,6 +35,15 @@ std::uint32_t abortSyndrome(std::uint32_t size, bool to64, bool ordered, Reg rt,
 
 void Compiler::formAddress(const Address &address)
 {
+    const HostRegister sum = isA64() ? r12 : r12d;
+    if (const auto base = pinnedHost(address.base); base && address.before) {
+        const bool isIndexed = address.index.id != guest::zero;
+        const bool isScaled = address.extend == shiftNone || (address.extend == shiftLsl && address.amount <= 3);
+        if (!isIndexed)
+            return address.offset ? code.lea(sum, memory(*base, address.offset)) : code.mov(sum, base->as(sum.size));
+        if (isScaled && address.add)
+            return code.lea(sum, memory(*base, source(address.index, r8.as(sum.size)), 1u << (address.extend == shiftLsl ? address.amount : 0), address.offset));
+    }
     load(r12, address.base);
     if (isA64() && guest::isStackPointer(address.base.id)) {
         CGLabel misaligned;
@@ -157,7 +166,7 @@ void Compiler::loadElement(const Access &access, Reg rt, Address address)
     // The register may be what is still to be added to the base.
     const bool isLate = branches || (!address.before && address.index.id != guest::zero);
     if (isLate)
-        code.mov(loadedValue, rcx);
+        code.mov(loadedValue(8), rcx);
     else
         storeElementValue(rt, rcx);
     traceAccess(access.unprivileged ? CoreStateTran::IsUnprivileged : CoreStateTran::IsLoad, bytes, 1);
@@ -165,10 +174,12 @@ void Compiler::loadElement(const Access &access, Reg rt, Address address)
     // A loaded value stays in its register even if that is the base.
     address.writeback &= rt != address.base;
     finishAddress(address);
-    if (branches)
+    if (branches) {
         branchToLoaded(guest::isStackPointer(address.base.id) && address.writeback);
-    else if (isLate)
-        storeElementValue(rt, loadedValue);
+    } else if (isLate) {
+        code.mov(rcx, loadedValue(8));
+        storeElementValue(rt, rcx);
+    }
     abortAt(abort, syndrome);
 }
 

@@ -27,7 +27,7 @@ void Compiler::branchToLoaded(bool isReturn)
 {
     if (isReturn)
         reportExecution(CoreTrace::BraRet);
-    code.mov(guestPc.as(4), loadedValue.as(4));
+    code.mov(guestPc.as(4), loadedValue(4));
     traceBranch(guestPc, CoreStateTran::IsIndirectBranch);
     branchToRegister(true);
 }
@@ -113,11 +113,13 @@ void Compiler::loadMultiple(Reg rn, std::uint32_t list, std::int32_t lowest, std
             code.mov(ecx, word);
             store(takeLowest(left), ecx);
         }
-        if (loadsPc)
-            code.mov(loadedValue.as(4), word);
+        if (loadsPc) {
+            code.mov(ecx, word);
+            code.mov(loadedValue(4), ecx);
+        }
     }
     if (isReturn)
-        raise(code, hostRoutine<&CoreStateTran::exceptionReturn32>, loadedValue.as(4));
+        raise(code, hostRoutine<&CoreStateTran::exceptionReturn32>, loadedValue(4));
     else if (loadsPc)
         branchToLoaded(guest::isStackPointer(rn.id) && writeback);
     abortAt(abort);
@@ -172,11 +174,11 @@ void Compiler::tableBranch(bool halfwords, Reg rn, Reg rm)
     formAddress({.base = rn, .index = rm, .extend = halfwords ? shiftLsl : shiftNone, .amount = halfwords});
     const unsigned bytes = halfwords ? 2 : 1;
     dataSide.emitLoad(bytes, code, abort, 0);
-    code.mov(loadedValue.as(4), ecx);
+    code.mov(loadedValue(4), ecx);
     traceAccess(CoreStateTran::IsLoad, bytes, 1);
     load(guestPc.as(4), {guest::pc32});
-    code.add(guestPc.as(4), loadedValue.as(4));
-    code.add(guestPc.as(4), loadedValue.as(4));
+    code.add(guestPc.as(4), loadedValue(4));
+    code.add(guestPc.as(4), loadedValue(4));
     traceBranch(guestPc, CoreStateTran::IsIndirectBranch);
     branchToRegister(false);
     abortAt(abort);

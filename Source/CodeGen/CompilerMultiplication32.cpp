@@ -24,8 +24,10 @@ void Compiler::storePair(Reg low, Reg high, HostRegister from)
 
 void Compiler::loadHalfword(HostRegister to, Reg from, bool top)
 {
-    state.emitLoadRegisterElement(code, to.as(4), from.id, 2, top, true);
-    code.movsx(to.as(8), to.as(4));
+    load(to.as(4), from);
+    if (top)
+        code.shr(to.as(4), 16);
+    code.movsx(to.as(8), to.as(2));
 }
 
 void Compiler::setQIf(HostCondition condition)

@@ -124,7 +124,7 @@ void Compiler::accessCoprocessor(Result(QUORIN_HOST_CALL *routine)(Cp15Registers
     storePosition(code, currentPc);
     code.callHost(routine, static_cast<Cp15Registers *>(state.sysCoproc), arguments...);
     code.mov(ecx, eax);
-    state.emitLoadSchedulerWords(code);
+    state.emitLoadSchedulerWords(code, isA64());
     handleOutcome(anyRefusal, syndrome, ignored);
 }
 

@@ -87,8 +87,8 @@ void Compiler::memoryTagLoad(Extent extent, Reg rt, Reg rn, std::int32_t offset)
     if (extent == Extent::Block) {
         callCore(&loadTagBlock, r12);
     } else {
-        load(loadedValue, rt);
-        callCore(&loadTag, r12, loadedValue);
+        load(r8, rt);
+        callCore(&loadTag, r12, r8);
     }
     code.test(ecx, ecx);
     code.jump(HostCondition::Zero, abort);
@@ -103,15 +103,15 @@ void Compiler::memoryTagStore(Extent extent, bool writeback, bool postIndex, boo
     CGLabel abort;
     formAddress(address);
     if (extent == Extent::GranuleAndPair)
-        code.mov(loadedValue, r12);
+        code.mov(r8, r12);
     else
-        load(loadedValue, rt);
+        load(r8, rt);
     if (extent != Extent::Block)
-        callCore(&storeTag, r12, loadedValue, extent == Extent::TwoGranules ? 2 : 1, zero);
+        callCore(&storeTag, r12, r8, extent == Extent::TwoGranules ? 2 : 1, zero);
     else if (zero)
-        callCore(&fillTagBlock, r12, loadedValue);
+        callCore(&fillTagBlock, r12, r8);
     else
-        callCore(&storeTagBlock, r12, loadedValue);
+        callCore(&storeTagBlock, r12, r8);
     code.test(ecx, ecx);
     code.jump(HostCondition::Zero, abort);
 

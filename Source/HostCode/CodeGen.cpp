@@ -4,6 +4,7 @@
 #include <cassert>
 #include <cstring>
 #include <iterator>
+#include <utility>
 
 namespace {
 
@@ -67,6 +68,18 @@ std::uint8_t *CodeGen::startRoutine()
         position = aligned;
     }
     return position;
+}
+
+void CodeGen::bind(CGLabel &label)
+{
+    pay();
+    label.bind(cursor());
+}
+
+void CodeGen::pay()
+{
+    if (const std::int32_t ticks = std::exchange(owedTicks, 0))
+        lea(x64::tickBudget, memory(x64::tickBudget, -ticks));
 }
 
 void CodeGen::erase(std::uint8_t *begin, std::uint8_t *end)
@@ -518,6 +531,7 @@ void CodeGen::relativeReference(CGLabel &target)
 
 void CodeGen::jump(CGLabel &target)
 {
+    pay();
     if (target.isBound())
         return relativeJump(0xeb, 0xe9, target.address());
     reserve();
@@ -527,6 +541,7 @@ void CodeGen::jump(CGLabel &target)
 
 void CodeGen::jump(HostCondition condition, CGLabel &target)
 {
+    pay();
     const unsigned code = static_cast<unsigned>(condition);
     if (target.isBound())
         return relativeJump(0x70 | code, 0x0f80 | code, target.address());
@@ -537,16 +552,19 @@ void CodeGen::jump(HostCondition condition, CGLabel &target)
 
 void CodeGen::jump(const void *target)
 {
+    pay();
     relativeJump(0xeb, 0xe9, static_cast<const std::uint8_t *>(target));
 }
 
 void CodeGen::jump(HostRegister target)
 {
+    pay();
     instruction(0, 0xff, 4, target, false, false);
 }
 
 void CodeGen::call(CGLabel &target)
 {
+    pay();
     if (target.isBound())
         return relativeJump(0, 0xe8, target.address());
     reserve();
@@ -556,11 +574,13 @@ void CodeGen::call(CGLabel &target)
 
 void CodeGen::call(HostRegister target)
 {
+    pay();
     instruction(0, 0xff, 2, target, false, false);
 }
 
 void CodeGen::call(const void *function)
 {
+    pay();
     const auto target = static_cast<const std::uint8_t *>(function);
     if (fits<std::int32_t>(target - cursor() - 5))
         return relativeJump(0, 0xe8, target);
@@ -570,6 +590,7 @@ void CodeGen::call(const void *function)
 
 void CodeGen::ret()
 {
+    pay();
     reserve();
     byte(0xc3);
 }

@@ -41,7 +41,13 @@ public:
     // Puts instructions that do nothing in place of those written there, unless they lie in two blocks.
     static void erase(std::uint8_t *begin, std::uint8_t *end);
 
-    void bind(CGLabel &label) { label.bind(cursor()); }
+    void bind(CGLabel &label);
+
+    // The guest's instructions cost ticks. Code that runs straight through owes them to the tick budget, and pays for all of
+    // them at once before anything else can happen: at each jump, call and label, or where its writer wants it.
+    void owe(std::int32_t ticks) { owedTicks += ticks; }
+    bool owes() const { return owedTicks != 0; }
+    void pay(); // leaves the flags alone
 
     const void *baseAddress() const { return base; }
     // Whether rbx holds the base here.
@@ -252,4 +258,5 @@ private:
     std::uint8_t *end = nullptr;
     const std::uint8_t *base;
     bool baseRelative;
+    std::int32_t owedTicks = 0;
 };

@@ -49,6 +49,8 @@ public:
     Decoder(const Decoder &) = delete;
     Decoder &operator=(const Decoder &) = delete;
 
+    InstructionSet getInstructionSet() const { return instructionSet; }
+
     // Null takes a policy away.
     void setUnpredictablePolicy(UnpredictablePolicy *policy);
 

@@ -5,6 +5,7 @@
 #include "HostCode/CoreCodeBlockAllocator.h"
 #include "Memory/InstructionSide/DecodeContext.h"
 #include "Memory/MemoryInterface.h"
+#include "Translator/BranchTargets.h"
 #include "Translator/OpTranslator.h"
 
 #include <utility>
@@ -63,6 +64,8 @@ void DecoderDriver::translate(std::uint64_t start, TranslationHolder &holder)
 {
     current = &holder;
     holder.isBeingWritten = true;
+    if (const std::uint8_t *code = holder.guestCode())
+        holder.branchTargets = findBranchTargets(decoder.getInstructionSet(), code);
     decoder.beginTranslation(*translator, *this, captureState(false));
     translator->beginTranslation(holder, false);
     pendingBlocks.assign(1, start);

@@ -13,7 +13,7 @@ public:
 
     // Writes code that puts the host code for the guest address in r12 into rcx. When none is at hand it jumps to the
     // label: translated code is then left, to be entered again at that address. The code makes no calls; it may change
-    // all registers but rbx, rbp, r12, r14, r15 and rsp.
+    // rax, rcx, rdx and r8 to r11.
     virtual void emitLookup(CodeGen &, CGLabel &notFound) = 0;
 };
 

@@ -54,6 +54,12 @@ public:
 
     const Entries &getEntries() const { return entries; }
 
+    // The page's bytes, when they are at hand.
+    virtual const std::uint8_t *guestCode() const { return nullptr; }
+    // Where direct branches of the page lead, as far as that is known: blocks begin there.
+    std::bitset<units> branchTargets;
+    bool isBranchTarget(std::uint64_t address) const { return contains(address) && branchTargets[unitOf(address)]; }
+
     // Instructions of the page check how an indirect branch got there (FEAT_BTI).
     bool isGuarded = false;
 

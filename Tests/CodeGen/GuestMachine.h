@@ -101,6 +101,7 @@ public:
         core.state.sysCoproc = &registers;
         enter(instructionSet);
         compiler.generateRuntimeStubs(stubs, lookup);
+        holder.branchTargets.set(); // tests begin anywhere
         compiler.beginTranslation(holder, false);
         std::uint64_t pc = start;
         for (const Instruction &instruction : instructions) {

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 static constexpr SysRegEncoding
-    icIvau{1, 3, 7, 5, 1}, dcCvau{1, 3, 7, 11, 1};
+    icIvau{1, 3, 7, 5, 1}, dcCvau{1, 3, 7, 11, 1}, cntpct{3, 3, 14, 0, 1};
 
 TEST(GuestMemory, NewTranslationHoldsAfterMaintenance)
 {
@@ -122,5 +122,43 @@ TEST(GuestMemory, BlocksOfMemoryAreCopiedAndSet)
             program.exit(5);
             EXPECT_EQ(outcomeOf(program, {{"has_mops_option", option}}), std::to_string(test.expected)) << test.rule << ", option " << option;
         }
+    }
+}
+
+// A block of translated code pays for its instructions at once: an exception in the middle finds the exact time and
+// registers nevertheless, and the code goes on there.
+TEST(TranslatedBlocks, AreExactInEveryPosition)
+{
+    constexpr std::uint64_t nowhere = 0x7000'0000;
+    constexpr unsigned length = 8, handler = 6;
+    for (unsigned position = 0; position < length; ++position) {
+        LeveledProgram program;
+        program.at(vectorsEL1 + fromSameLevel);
+        program.mrs(6, cntpct);
+        program.add(7, 31, 0);
+        program.mrs(5, elrEL1);
+        program.addConstant(5, 5, 4);
+        program.msr(elrEL1, 5);
+        program.eret();
+
+        program.at(codeEL1);
+        program.mov(10, nowhere);
+        program.mov(0, 0);
+        program.mrs(8, cntpct);
+        for (unsigned i = 0; i < length; ++i)
+            i == position ? program.load(3, 10) : program.addConstant(0, 0, 1);
+        program.mrs(9, cntpct);
+        program.subtract(6, 6, 8);
+        program.subtract(9, 9, 8);
+        program.mov(5, 0);
+        // What differs from the right value
+        const std::pair<unsigned, unsigned> expected[] = {{6, position + 2}, {7, position}, {9, length + 1 + handler}, {0, length - 1}};
+        for (const auto &[reg, value] : expected) {
+            program.mov(11, value);
+            program.word(0xCA0B0000 | reg << 5 | 11); // EOR X11, Xn, X11
+            program.word(0xAA0B00A5);                 // ORR X5, X5, X11
+        }
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program), "0") << "position " << position;
     }
 }

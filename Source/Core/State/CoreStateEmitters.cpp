@@ -1,5 +1,6 @@
 #include "Core/State/CoreStateEmitters.h"
 
+#include "Core/State/PinnedRegisters.h"
 #include "HostCode/CodeGen.h"
 
 using namespace x64;
@@ -88,21 +89,6 @@ void CoreStateEmitters::emitLoadRegisterExtended(CodeGen &gen, HostRegister to, 
         gen.movsx(to.as(8), storage<std::uint32_t>(address));
         break;
     }
-}
-
-void CoreStateEmitters::emitLoadRegisterElement(CodeGen &gen, HostRegister to, RegisterId id, unsigned bytes,
-                                                unsigned index, bool isSigned)
-{
-    auto *address = static_cast<std::byte *>(getNarrowRegisterAddress(id));
-    if (!address) {
-        gen.mov(to.as(4), 0);
-        return;
-    }
-    const HostMemory element = storage<std::uint8_t>(address + index * bytes).as(bytes);
-    if (isSigned)
-        gen.movsx(to.as(4), element);
-    else
-        gen.movzx(to.as(4), element);
 }
 
 void CoreStateEmitters::emitLoadVectorHalf64(CodeGen &gen, HostRegister to, RegisterId id, unsigned half)
@@ -275,28 +261,44 @@ void CoreStateEmitters::emitLoadFpscrStatus(CodeGen &gen, HostRegister to)
     gen.mov(to.as(4), eax);
 }
 
-// --- Quantum timer and instruction counter
+// --- Time and pinned registers
 
-void CoreStateEmitters::emitLoadSchedulerWords(CodeGen &gen)
-{
-    emitLoadSchedulerWord(gen);
-    gen.mov(instructionCounter, variable(&instructionCount));
-    gen.ldmxcsr(variable(&hostStatus));
-}
-
-void CoreStateEmitters::emitStoreSchedulerWords(CodeGen &gen)
-{
-    emitStoreSchedulerWord(gen);
-    gen.mov(variable(&instructionCount), instructionCounter);
-    gen.stmxcsr(variable(&hostStatus));
-}
-
-void CoreStateEmitters::emitLoadSchedulerWord(CodeGen &gen)
+void CoreStateEmitters::emitLoadSchedulerWords(CodeGen &gen, bool isAArch64)
 {
     gen.mov(tickBudget, variable(&quantum.remaining));
+    gen.mov(rax, variable(&instructionCount));
+    gen.add(rax, tickBudget);
+    gen.mov(variable(&countBase), rax);
+    gen.ldmxcsr(variable(&hostStatus));
+    emitLoadPinnedRegisters(gen, isAArch64);
 }
 
-void CoreStateEmitters::emitStoreSchedulerWord(CodeGen &gen)
+void CoreStateEmitters::emitStoreSchedulerWords(CodeGen &gen, bool isAArch64)
 {
+    gen.pay();
     gen.mov(variable(&quantum.remaining), tickBudget);
+    gen.mov(rax, variable(&countBase));
+    gen.sub(rax, tickBudget);
+    gen.mov(variable(&instructionCount), rax);
+    gen.stmxcsr(variable(&hostStatus));
+    emitStorePinnedRegisters(gen, isAArch64);
+}
+
+template <class Visit>
+void CoreStateEmitters::forEachPinnedRegister(bool isAArch64, Visit &&visit)
+{
+    const unsigned bytes = isAArch64 ? 8 : 4;
+    auto *const registers = static_cast<std::byte *>(getHotRegisterBlock(8 * bytes).address);
+    for (const PinnedRegister &pinned : pinnedRegisters)
+        visit(pinned.host.as(bytes), variable(registers + pinned.number * bytes));
+}
+
+void CoreStateEmitters::emitLoadPinnedRegisters(CodeGen &gen, bool isAArch64)
+{
+    forEachPinnedRegister(isAArch64, [&](HostRegister host, const HostMemory &place) { gen.mov(host, place); });
+}
+
+void CoreStateEmitters::emitStorePinnedRegisters(CodeGen &gen, bool isAArch64)
+{
+    forEachPinnedRegister(isAArch64, [&](HostRegister host, const HostMemory &place) { gen.mov(place, host); });
 }

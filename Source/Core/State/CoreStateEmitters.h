@@ -8,7 +8,7 @@ enum class HostCondition : std::uint8_t;
 
 // Writes host code that reads, writes and tests the state. The profiles replace what their registers need.
 //
-// rax, rsi and r10 may change in any of them unless they are operands, others only where it says so.
+// rax and r10 may change in any of them unless they are operands, others only where it says so.
 class CoreStateEmitters : public CoreStateTran {
 public:
     using CoreStateTran::CoreStateTran;
@@ -22,8 +22,6 @@ public:
     // As the extended-register instructions do it, from the 64-bit view.
     enum class Extend : std::uint8_t { None, ZeroByte, ZeroHalf, ZeroWord, SignByte, SignHalf, SignWord };
     void emitLoadRegisterExtended(CodeGen &, HostRegister to, RegisterId, Extend);
-    // One byte or halfword of the 32-bit view, extended to 32 bits.
-    void emitLoadRegisterElement(CodeGen &, HostRegister to, RegisterId, unsigned bytes, unsigned index, bool isSigned);
 
     // Bits 63:0 (half 0) or 127:64 (half 1) of a vector register.
     void emitLoadVectorHalf64(CodeGen &, HostRegister to, RegisterId, unsigned half);
@@ -61,9 +59,15 @@ public:
     void emitLoadFpscr(CodeGen &, HostRegister to);
     void emitLoadFpscrStatus(CodeGen &, HostRegister to);
 
-    // --- What translated code keeps in host registers: quantum timer, instruction counter, floating-point flags
-    virtual void emitLoadSchedulerWords(CodeGen &);
-    virtual void emitStoreSchedulerWords(CodeGen &);
-    virtual void emitLoadSchedulerWord(CodeGen &); // the timer alone
-    virtual void emitStoreSchedulerWord(CodeGen &);
+    // --- What translated code keeps in host registers: the tick budget, from which the instruction count follows, the
+    // floating-point flags, and some of the guest's general registers, which lie elsewhere in AArch32. The code changes rax
+    // and the flags.
+    void emitLoadSchedulerWords(CodeGen &, bool isAArch64);
+    void emitStoreSchedulerWords(CodeGen &, bool isAArch64);
+    // The guest's registers alone.
+    void emitLoadPinnedRegisters(CodeGen &, bool isAArch64);
+    void emitStorePinnedRegisters(CodeGen &, bool isAArch64);
+
+private:
+    template <class Visit> void forEachPinnedRegister(bool isAArch64, Visit &&visit);
 };

@@ -29,6 +29,8 @@ public:
     std::uint32_t runFlags = 0;          // RunFlag
     CoreSchedulerCoreState quantum;
     std::uint64_t instructionCount = 0;
+    std::uint64_t countBase = 0;         // while translated code runs: instructions executed and ticks left
+    std::uint64_t loadedValue = 0;       // what an instruction has loaded and still needs after an access or a call
     std::uint32_t exclusiveAccessFlag = 0;
     std::uint32_t stackLimit = 0;        // M profile: below it no instruction may put the stack pointer
     std::uint8_t currentLevelByte = 3;   // exception level

@@ -358,9 +358,9 @@ std::uint32_t CoreStateRuvel::emitSpecialRegisterWrite(CodeGen &code, std::uint3
     else if (key == special::fpcr)
         code.callHost(hostRoutine<&CoreStateRuvel::writeFpcr>, this, r12);
     else if (key == special::fpsr) {
-        emitStoreSchedulerWords(code);
+        emitStoreSchedulerWords(code, true);
         code.callHost(hostRoutine<&CoreStateRuvel::writeFpsr>, this, r12);
-        emitLoadSchedulerWords(code);
+        emitLoadSchedulerWords(code, true);
     } else if (specialRegisterStorage(key)) {
         if ((key & 0x70F) == (special::spsrEL1 & 0x70F)) {
             code.mov(rax, spsrWritable);

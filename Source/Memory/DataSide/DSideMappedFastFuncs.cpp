@@ -109,14 +109,14 @@ void DSideMappedFastFuncs::setCodeBlockAllocator(CoreCodeBlockAllocator *allocat
 DSideMappedFastFuncs::Shape DSideMappedFastFuncs::oneElement(bool isRead, std::uint32_t size, DataAccessKind kind,
                                                              std::uint32_t attributes) const
 {
-    return {isRead, true, kind, size, 1, attributes, false, bigEndianData, strictAlignment, address64, dataSide.currentContext()};
+    return {isRead, true, kind, size, 1, attributes, false, bigEndianData, strictAlignment, address64, coreState->isAArch64State(), dataSide.currentContext()};
 }
 
 DSideMappedFastFuncs::Shape DSideMappedFastFuncs::severalElements(bool isRead, std::uint32_t size, std::uint32_t count,
                                                                   DataAccessKind kind, std::uint32_t attributes,
                                                                   bool copyOnFault) const
 {
-    return {isRead, false, kind, size, count, attributes, copyOnFault, bigEndianData, strictAlignment, address64, dataSide.currentContext()};
+    return {isRead, false, kind, size, count, attributes, copyOnFault, bigEndianData, strictAlignment, address64, coreState->isAArch64State(), dataSide.currentContext()};
 }
 
 void DSideMappedFastFuncs::emitLoad(std::uint32_t size, CodeGen &code, CGLabel &abort, std::uint32_t attributes)
@@ -406,6 +406,7 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
         code.imul(rax, r10);
     }
     code.sub(tickBudget, rax);
+    code.sub(variable(&coreState->countBase), rax); // no instruction was executed
     code.test(rax, rax);
     code.jump(charged);
 
@@ -429,7 +430,7 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
 void DSideMappedFastFuncs::writeSlowPath(const Shape &shape, CodeGen &code)
 {
     MemoryAccess *const access = this;
-    coreState->emitStoreSchedulerWords(code);
+    coreState->emitStoreSchedulerWords(code, shape.isAArch64);
     if (!shape.toRegister && shape.isRead)
         code.callHost(hostRoutine<&MemoryAccess::readElements>, access, r12, given, shape.size, shape.count, shape.kind,
                       shape.attributes, shape.copyOnFault);
@@ -442,7 +443,7 @@ void DSideMappedFastFuncs::writeSlowPath(const Shape &shape, CodeGen &code)
         code.callHost(hostRoutine<&MemoryAccess::writeOne>, access, r12, given, log2(shape.size), shape.kind,
                       shape.attributes);
     code.mov(ecx, eax);
-    coreState->emitLoadSchedulerWords(code);
+    coreState->emitLoadSchedulerWords(code, shape.isAArch64);
     if (shape.kind == DataAccessKind::Exclusive && !shape.isRead)
         code.mov(eax, ecx); // whether the store was performed
     code.cmp(ecx, 1);
@@ -473,16 +474,16 @@ void DSideMappedFastFuncs::emitStoreAlignmentCheck(std::uint32_t size, CodeGen &
 void DSideMappedFastFuncs::emitAlignmentFault(CodeGen &code, CGLabel &abort, std::uint32_t faultCode)
 {
     MemoryAccess *const access = this;
-    coreState->emitStoreSchedulerWords(code);
+    coreState->emitStoreSchedulerWords(code, coreState->isAArch64State());
     code.callHost(hostRoutine<&MemoryAccess::alignmentFault>, access, r12, faultCode);
-    coreState->emitLoadSchedulerWords(code);
+    coreState->emitLoadSchedulerWords(code, coreState->isAArch64State());
     code.jump(abort);
 }
 
 void DSideMappedFastFuncs::emitClearExclusive(CodeGen &code)
 {
     MemoryAccess *const access = this;
-    coreState->emitStoreSchedulerWords(code);
+    coreState->emitStoreSchedulerWords(code, coreState->isAArch64State());
     code.callHost(hostRoutine<&MemoryAccess::clearExclusive>, access);
-    coreState->emitLoadSchedulerWords(code);
+    coreState->emitLoadSchedulerWords(code, coreState->isAArch64State());
 }

@@ -52,6 +52,7 @@ private:
         bool bigEndian;
         bool strictAlignment;
         bool address64;
+        bool isAArch64; // the core, not only the regime of its translations
         std::uint32_t context;
         bool notesPage = false; // for the instruction: r11 says where
 

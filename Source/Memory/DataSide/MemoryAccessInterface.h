@@ -11,7 +11,7 @@ enum class DataAccessKind : std::uint32_t { Normal, Unprivileged, Exclusive };
 
 // How translated code reaches data memory. The emit operations write code that performs the access when the translation
 // runs: the guest address is in r12, the value in rcx (zero-extended after a load). After a failed access, whose fault has
-// been recorded, the code jumps to the abort label. rax, r8 to r11, rdx, rsi and xmm0 are lost; r12, rbx and r14 are kept.
+// been recorded, the code jumps to the abort label. rax, r8 to r11, rdx and xmm0 are lost; the other registers are kept.
 // The attribute word holds qx::AccessFlags.
 class MemoryAccessInterface {
 public:

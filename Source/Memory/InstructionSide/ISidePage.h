@@ -36,6 +36,7 @@ public:
     // Makes copy and code fit memory, before the page is used. False when the address may not be fetched from, or memory can't be read directly.
     bool refresh(std::uint64_t address);
     void fetch(FetchRequest &request);
+    const std::uint8_t *guestCode() const override { return copy.data(); }
 
     // The copy may be out of date.
     void memoryMayHaveChanged();

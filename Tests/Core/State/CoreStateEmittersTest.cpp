@@ -1,3 +1,4 @@
+#include "Core/State/PinnedRegisters.h"
 #include "Core/State/TestCoreState.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/SystemRegisters/SystemRegisterTemplates.h"
@@ -20,7 +21,7 @@ std::uint64_t run(State &state, bool baseRelative, void (*emit)(State &, CodeGen
 {
     void *middle = state.getHotRegisterBlock(32).middle();
     Routine routine(baseRelative ? middle : nullptr);
-    constexpr HostRegister saved[] = {rbx, rbp, rsi, r14};
+    constexpr HostRegister saved[] = {rbx, rbp, rsi, rdi, r13, r14, r15};
     for (HostRegister r : saved)
         routine.code.push(r);
     if (baseRelative) {
@@ -55,8 +56,6 @@ const Case cases[] = {
      [](State &s, CodeGen &c) { s.emitStoreRegister64(c, d0, rcx); s.emitLoadRegisterExtended(c, rax, d0, Extend::SignByte); }, ~0ull},
     {"a word is zero-extended", big, 0,
      [](State &s, CodeGen &c) { s.emitStoreRegister64(c, d0, rcx); s.emitLoadRegisterExtended(c, rax, d0, Extend::ZeroWord); }, 0xCCDDEEFF},
-    {"a halfword is picked and extended to 32 bits", big, 0,
-     [](State &s, CodeGen &c) { s.emitStoreRegister32(c, r0, rcx); s.emitLoadRegisterElement(c, rax, r0, 2, 1, true); }, 0xFFFFCCDD},
 
     {"flags of an addition: carry", ~0ull, 1,
      [](State &s, CodeGen &c) { c.add(rcx, rdx); s.emitStoreNZCVAdd(c); s.emitLoadNZCV(c, rax); }, 0x60000000},
@@ -76,14 +75,18 @@ const Case cases[] = {
     {"GE is read as a number", 15 << 16, 5 << 16,
      [](State &s, CodeGen &c) { s.emitStoreGe(c, ecx); s.emitStoreGe(c, edx); s.emitLoadGe(c, rax); }, 5},
 
-    {"the timer and the counter travel through the state", 7, 9,
+    {"the budget and a guest register travel through the state, and what was spent counts as instructions", 7, 9,
      [](State &s, CodeGen &c) {
-         c.mov(tickBudget, rcx); c.mov(instructionCounter, rdx);
-         s.emitStoreSchedulerWords(c);
-         c.mov(tickBudget, 0); c.mov(instructionCounter, 0);
-         s.emitLoadSchedulerWords(c);
-         c.mov(rax, tickBudget); c.shl(rax, 8); c.or_(rax, instructionCounter);
-     }, 0x709},
+         s.instructionCount = 3;
+         s.quantum.remaining = 10;
+         s.emitLoadSchedulerWords(c, false);
+         c.mov(tickBudget, rcx); c.mov(pinnedRegisters[0].host, rdx);
+         c.owe(2);
+         s.emitStoreSchedulerWords(c, false);
+         c.mov(rax, variable(&s.quantum.remaining));
+         c.shl(rax, 8); c.or_(rax, variable(&s.instructionCount));
+         c.shl(rax, 8); c.or_(rax, variable(&s.r[0]).as(8));
+     }, 0x050809},
 };
 
 }
