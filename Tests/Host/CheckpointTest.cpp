@@ -212,6 +212,39 @@ TEST(Checkpoint, TimerInterruptsOfAnApplicationComeAtTheSameInstructions)
     expectNoDifference(loaderOf(program), {10'000, 12'345, 1, 40'000});
 }
 
+// More code than a small cache holds is translated again and again, also after interrupts in the middle of it.
+TEST(GuestTime, DoesNotFollowFromWhatIsTranslated)
+{
+    constexpr std::uint64_t functions = 0x40000, pageSize = 0x400;
+    constexpr unsigned count = 400;
+    TranslatedProgram program;
+    const std::uint64_t start = program.here();
+    handleTicks(program, vectorsEL1 + fromSameLevel + 0x80, elrEL1);
+    for (unsigned i = 0; i < count; ++i) {
+        program.at(functions + i * pageSize + i % 7 * 12);
+        for (unsigned k = 0; k < 60 + i % 50; ++k)
+            k % 9 == 8 ? program.branchIfZero(5, program.here() + 8) : program.addConstant(5, 5, k + 1);
+        program.ret();
+    }
+    program.at(start);
+    startTimer(program);
+    program.word(unmaskInterrupts);
+    program.branch(0x80000 + functions);
+    program.at(0x80000 + functions);
+    const std::uint64_t loop = program.here();
+    for (unsigned i = 0; i < count; ++i)
+        program.call(functions + i * pageSize + i % 7 * 12);
+    program.branch(loop);
+
+    const auto outcomeWith = [&](const char *megabytes) {
+        Machine machine("QOR_Sarnv8-A_MP", {{"cpu0.max_code_cache_mb", megabytes}});
+        program.loadInto(machine);
+        const int exitCode = machine.run(10'000'000).exitCode;
+        return std::pair(exitCode, machine.instructionCount());
+    };
+    EXPECT_EQ(outcomeWith("1"), outcomeWith("64"));
+}
+
 TEST(Checkpoint, InterruptsThatWaitInTheControllerArrive)
 {
     constexpr std::uint64_t peripherals = 0x13080000, distributor = peripherals + 0x1000, cpuInterface = peripherals + 0x2000;
