@@ -2,9 +2,8 @@
 
 namespace qx {
 
-std::string FrameRegister::name() const
+std::string FrameRegister::withNumber(std::string text) const
 {
-    std::string text = pattern;
     const std::size_t place = text.find('#');
     return place == std::string::npos ? text : text.replace(place, 1, std::to_string(number));
 }

@@ -52,7 +52,7 @@ struct FrameRow {
         bool (*exists)(const Unit &unit, unsigned number) = nullptr; // null: always
         // Others find zero, and change nothing. Null: for everybody.
         bool (*isOpen)(const Unit &unit, const RegisterAccess &access) = nullptr;
-        const char *description = "";
+        const char *description = ""; // for debuggers; # as in the name
     } shape = {};
 };
 
@@ -63,32 +63,55 @@ struct FrameGroup {
     std::span<const FrameRow<Unit>> rows;
 };
 
-// --- How rows name members of their unit
+// --- How rows name members of their unit, or of a part of it, which unit.part<Part>(access) then finds
 
-// A field, one of an array for the registers of a family, or a function, which may ask for the access.
+template <class>
+struct MemberOf;
+template <class Owner_, class Type>
+struct MemberOf<Type Owner_::*> {
+    using Owner = Owner_;
+};
+
+template <auto member>
+auto &ownerOf(auto &unit, const RegisterAccess &access)
+{
+    using Owner = typename MemberOf<decltype(member)>::Owner;
+    if constexpr (std::is_base_of_v<Owner, std::remove_cvref_t<decltype(unit)>>)
+        return unit;
+    else
+        return unit.template part<Owner>(access);
+}
+
+// A field, one of an array for the registers of a family, or a function, which may ask for the access or the number.
 template <auto member>
 inline constexpr auto get = [](auto &unit, const RegisterAccess &access) -> std::uint64_t {
-    if constexpr (requires { (unit.*member)(access); })
-        return (unit.*member)(access);
-    else if constexpr (requires { (unit.*member)(); })
-        return (unit.*member)();
-    else if constexpr (requires { (unit.*member)[access.index]; })
-        return (unit.*member)[access.index];
+    auto &owner = ownerOf<member>(unit, access);
+    if constexpr (requires { (owner.*member)(access); })
+        return (owner.*member)(access);
+    else if constexpr (requires { (owner.*member)(access.index); })
+        return (owner.*member)(access.index);
+    else if constexpr (requires { (owner.*member)(); })
+        return (owner.*member)();
+    else if constexpr (requires { (owner.*member)[access.index]; })
+        return (owner.*member)[access.index];
     else
-        return unit.*member;
+        return owner.*member;
 };
 
 template <auto member>
 inline constexpr auto set = [](auto &unit, std::uint64_t value, const RegisterAccess &access) {
     const auto store = [value](auto &field) { field = static_cast<std::remove_reference_t<decltype(field)>>(value); };
-    if constexpr (requires { (unit.*member)(value, access); })
-        (unit.*member)(value, access);
-    else if constexpr (requires { (unit.*member)(value); })
-        (unit.*member)(value);
-    else if constexpr (requires { (unit.*member)[access.index]; })
-        store((unit.*member)[access.index]);
+    auto &owner = ownerOf<member>(unit, access);
+    if constexpr (requires { (owner.*member)(value, access); })
+        (owner.*member)(value, access);
+    else if constexpr (requires { (owner.*member)(value, access.index); })
+        (owner.*member)(value, access.index);
+    else if constexpr (requires { (owner.*member)(value); })
+        (owner.*member)(value);
+    else if constexpr (requires { (owner.*member)[access.index]; })
+        store((owner.*member)[access.index]);
     else
-        store(unit.*member);
+        store(owner.*member);
 };
 
 template <std::uint64_t value>
@@ -99,10 +122,14 @@ inline constexpr auto constant = [](auto &, const RegisterAccess &) -> std::uint
 struct FrameRegister {
     std::uint32_t offset;
     unsigned bytes, number;
-    const char *pattern, *description;
+    const char *namePattern, *descriptionPattern;
     bool canRead, canWrite, isBanked;
 
-    std::string name() const;
+    std::string name() const { return withNumber(namePattern); }
+    std::string description() const { return withNumber(descriptionPattern); }
+
+private:
+    std::string withNumber(std::string text) const;
 };
 
 enum class FrameRefusal : std::uint8_t { None, NoRegister, WriteOnly, ReadOnly, NotOpen, TooNarrow };

@@ -1,5 +1,6 @@
 #include "CodeGen/Compiler.h"
 
+#include "Features/CoreFeatures.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Translator/DecodedInst.h"
 #include "Translator/TranslationHolder.h"
@@ -197,6 +198,8 @@ void Compiler::store(Reg to, HostRegister from)
         branchToRegister(instructionSet == InstructionSet::A32);
         return;
     } else {
+        if (state.features.profile == CoreFeatures::MProfile && guest::isStackPointer(to.id))
+            code.and_(from.as(4), ~3u); // it has no other bits
         state.emitStoreRegister32(code, to.id, from.as(4));
     }
     if (!state.traces->isActive(isA64() ? CoreTrace::CoreRegs64 : CoreTrace::CoreRegs))

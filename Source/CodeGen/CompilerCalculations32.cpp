@@ -26,7 +26,8 @@ void Compiler::dataProcessing(DataOperation operation, bool setFlags, Reg rd, Re
     // With the PC as its destination, an instruction that sets the flags returns from an exception.
     const bool returns = setFlags && writesPc;
     setFlags &= !returns;
-    const bool hasLimit = guest::isStackPointer(rd.id) && !isComparison(operation) && state.features.hasStackLimits();
+    const bool writesStackPointer = guest::isStackPointer(rd.id) && !isComparison(operation);
+    const bool hasLimit = writesStackPointer && state.features.hasStackLimits();
     const bool isArithmetic = !isLogical(operation), shiftsByRegister = operand.rs.id != guest::zero;
     const bool setsCarry = isArithmetic || shiftsByRegister || operand.amount != 0;
     const bool readsCarry = operation == Adc || operation == Sbc || operation == Rsc || operand.shift == shiftRrx
@@ -84,7 +85,7 @@ void Compiler::dataProcessing(DataOperation operation, bool setFlags, Reg rd, Re
         refuseBelowStackLimit(result);
     if (!returns && !isComparison(operation))
         store(rd, result);
-    if (setFlags && isArithmetic && !hasLimit)
+    if (setFlags && isArithmetic && !writesStackPointer)
         keepHostFlags();
     unreadFlagsEnd = writesPc ? nullptr : code.cursor();
 }

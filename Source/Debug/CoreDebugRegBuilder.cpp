@@ -2,6 +2,7 @@
 
 #include "Core/Component/Core.h"
 #include "Core/StateM/CoreStateM.h"
+#include "Core/StateM/SystemControlSpace.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Debug/CoreOski.h"
@@ -192,6 +193,7 @@ void CoreDebugRegBuilder::buildModelRegisterList()
         buildAArch32Groups();
     } else {
         buildMProfileGroup();
+        buildPrivateBusGroups();
     }
     buildExtendedFeaturesGroup();
     buildInternalStateGroup();
@@ -266,6 +268,36 @@ void CoreDebugRegBuilder::buildMProfileGroup()
         return;
     addNumberedRegisters("S", CoreStateM::IndexS0, 32, 32);
     addRegister("FPSCR", CoreStateM::IndexFpscr, 32, "Floating-point status and control");
+}
+
+// What an M-profile core has in memory, by the offsets from the base of that. Registers that each security state has for itself
+// are there twice.
+void CoreDebugRegBuilder::buildPrivateBusGroups()
+{
+    using Space = SystemControlSpace;
+    const auto &state = static_cast<const CoreStateM &>(core.getState());
+    Space &space = *state.controlSpace;
+    const Functions inSpace{
+        .read = [&space](std::uint32_t id, std::uint64_t *words) {
+            std::uint32_t value = 0;
+            space.read(id, 4, value, Space::Source::Debugger, msecurity::Secure);
+            *words = value;
+            return OskiStatusOk;
+        },
+        .write = [&space](std::uint32_t id, const std::uint64_t *words) {
+            space.write(id, 4, static_cast<std::uint32_t>(*words), Space::Source::Debugger, msecurity::Secure);
+            return OskiStatusOk;
+        },
+    };
+    space.forEachRegister([&](const char *name, const qx::FrameRegister &reg) {
+        if (group != name)
+            beginGroup(name, inSpace);
+        const Access access = !reg.canWrite ? Access::ReadOnly : !reg.canRead ? Access::WriteOnly : Access::ReadWrite;
+        const bool isTwofold = reg.isBanked && state.features.hasSecurityExtension;
+        addRegister(reg.name() + (isTwofold ? "_S" : ""), reg.offset, 32, reg.description(), access);
+        if (isTwofold)
+            addRegister(reg.name() + "_NS", reg.offset + Space::toNonSecureView, 32, reg.description(), access);
+    });
 }
 
 void CoreDebugRegBuilder::buildAArch64CoreGroup()

@@ -37,6 +37,7 @@ private:
 
     void buildAArch64CoreGroup();
     void buildMProfileGroup();
+    void buildPrivateBusGroups();
     void buildVectorsGroup();
     void buildVectors(const std::string &level, const std::string &security, std::uint32_t firstNumber);
     void buildAArch64AdvSimdGroup();

@@ -162,6 +162,7 @@ void TargetInfoPravoM::readVersion7(const kq::ParameterMap &parameters, MProfile
     }
     features.auxiliaryControlMask = 0x1FFFEC04;
     features.configuration = branchPrediction;
+    features.refusedWrites = MProfileFeatures::Late;
     features.configurationMask = 0x11B | (hasDataCache ? dataCacheEnable : 0) | (hasInstructionCache ? instructionCacheEnable : 0);
     features.pushOrder = MProfileFeatures::Upwards;
 }
@@ -200,6 +201,7 @@ void TargetInfoPravoM::readVersion8(const kq::ParameterMap &parameters, MProfile
             | parameters.getBool(regionParameter(i, ".ENABLE"), false);
     }
 
+    features.refusedWrites = MProfileFeatures::Precise;
     features.auxiliaryControlMask = isBaseline ? 0x20000000 : 0x20001405;
     features.configurationMask = isBaseline ? 0 : 0x51A;
     features.peripheralId = isBaseline ? 0xBB001 : 0xBBD21;

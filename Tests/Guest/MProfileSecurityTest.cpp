@@ -234,6 +234,28 @@ TEST(MProfileSecurity, SharesInterrupts)
     }
 }
 
+// The last word of each register of interrupts has bits for some that no core can have.
+TEST(MProfileSecurity, IgnoresBitsBehindTheLastInterrupt)
+{
+    constexpr unsigned pendSv = 14;
+    for (const char *const model : models) {
+        SecureProgram program;
+        program.otherHandlerOf(pendSv, [&] {
+            program.count(SecureProgram::otherData);
+            program.returnToCaller();
+        });
+        program.write(space + targets + 15 * 4, 0);
+        program.write(space + setPending + 15 * 4, 0xFFFFFFFF);
+        program.read(0, otherSpace + interruptControl);
+        program.code({0x0F00}); // lsrs r0, #28
+        program.write(otherSpace + interruptControl, 1 << 28);
+        program.read(1, SecureProgram::otherData);
+        program.code({0x1840}); // adds r0, r0, r1
+        program.exit(0);
+        EXPECT_EQ(program.run(model), "1") << model;
+    }
+}
+
 TEST(MProfileSecurity, TestsTargets)
 {
     struct {

@@ -198,6 +198,43 @@ TEST(MProfile, TellsTheCauseOfFaults)
     }
 }
 
+// With CCR.BFHFNMIGN, code that masks faults finds out what is there.
+TEST(MProfile, ProbesAddresses)
+{
+    for (const char *model : {"QOR_Pravo-Orvik", "QOR_Pravo-Pelko"}) {
+        MProfileProgram program;
+        program.write(configuration, 0x300);
+        program.code({0xB671}); // cpsid f
+        program.mov(0, 5);
+        program.read(1, 0x60000000);
+        program.code({0xF8D6, 0x2000, 0x3001}); // ldr.w r2, [r6]; adds r0, #1
+        program.read(1, MProfileProgram::faultStatus);
+        program.code({0x0A09, 0x1840}); // lsrs r1, #8; adds r0, r0, r1
+        program.exit(0);
+        EXPECT_EQ(program.run(model), "136") << model << ": 6 and the valid address of a precise error";
+    }
+}
+
+// Some models learn of a refused write while the instruction runs, others later.
+TEST(MProfile, ReportsRefusedWrites)
+{
+    const struct {
+        const char *model;
+        std::uint32_t address, cause;
+    } cases[] = {
+        {"QOR_Pravo-Orvik", 0x60000000, 4},
+        {"QOR_Pravo-Pelko", 0x60000000, 0x82},
+    };
+    for (const auto &[model, address, cause] : cases) {
+        MProfileProgram program;
+        program.handler(busFault, handlerCode, [&] { program.exitWithCause(1); });
+        program.write(MProfileProgram::handlerControl, 7 << 16);
+        program.write(address, 0);
+        program.code({0xF3BF, 0x8F4F, 0xBF00}); // dsb; nop
+        EXPECT_EQ(program.run(model), std::to_string(cause)) << model;
+    }
+}
+
 TEST(MProfile, LocksUpWhenAFaultHandlerFails)
 {
     MProfileProgram program;
@@ -284,6 +321,36 @@ TEST(MProfile, SleepsOnExit)
     program.read(0, variable);
     program.exit(0);
     EXPECT_EQ(program.run(), "4");
+}
+
+// An interrupt that PRIMASK holds back would end a sleep, so there is none.
+TEST(MProfile, ReturnsInsteadOfSleepingOverAMaskedInterrupt)
+{
+    MProfileProgram program;
+    program.handler(svCall, handlerCode, [&] {
+        program.code({0xB672}); // cpsid i
+        program.write(setEnable, 1);
+        program.write(setPending, 1);
+        program.returnToCaller();
+    });
+    program.write(systemControl, 2);
+    program.svc();
+    program.mov(0, 5);
+    program.exit(0);
+    EXPECT_EQ(program.run(), "5");
+}
+
+TEST(MProfile, KeepsTheStackPointerAligned)
+{
+    MProfileProgram program;
+    program.data(variable, 0x18007);
+    program.mov(1, 0x18003);
+    program.code({0x468D, 0x4668, 0xB401}); // mov sp, r1; mov r0, sp; push {r0}
+    program.mov(1, variable);
+    program.code({0xF8D1, 0xD000, 0x4669}); // ldr.w sp, [r1]; mov r1, sp
+    program.code({0x1840, 0x3003, 0x4485, 0x4669, 0x1840}); // adds r0, r0, r1; adds r0, #3; add sp, r0; mov r1, sp; adds r0, r0, r1
+    program.exit(0);
+    EXPECT_EQ(program.run(), "15") << "0 + 4 + 3, and the stack pointer at 4 + 7, but for the lowest bits";
 }
 
 // Words of the bit band set and read single bits of SRAM; the stack lies there for once.

@@ -77,6 +77,21 @@ TEST(MProfileVersion8, LimitsTheStack)
     }
 }
 
+TEST(MProfileVersion8, RefusesAStackInThePrivateRegion)
+{
+    constexpr unsigned busFault = 5, psp = 9;
+    MProfileProgram program;
+    program.handler(busFault, handlerCode, [&] { program.exitWithCause(1); });
+    program.handler(svCall, handlerCode + 0x80, [&] { program.exit(1); });
+    program.write(MProfileProgram::handlerControl, 7 << 16);
+    program.mov(0, 0xE0040000);
+    program.msr(psp, 0);
+    program.mov(0, 2);
+    program.msr(control, 0);
+    program.svc();
+    EXPECT_EQ(program.run(mainline), "16");
+}
+
 TEST(MProfileVersion8, HasItsOwnReturnCodes)
 {
     for (const bool usesProcessStack : {false, true}) {

@@ -129,7 +129,7 @@ void CoreStateM::fetchResetVectors()
     if ((!stackPointerGiven && !readVector(0, top)) || (!pcGiven && !readVector(mexception::Reset, start))) {
         exceptions.setActive(mexception::HardFault, true);
         exceptionNumber = mexception::HardFault;
-        return enterLockup();
+        return enterLockup(lockupAddress());
     }
     if (!stackPointerGiven)
         r[13] = top & ~3u;
@@ -445,6 +445,12 @@ std::uint32_t CoreStateM::takableException() const
     return number && exceptions.canPreempt(number) ? number : 0;
 }
 
+bool CoreStateM::hasWakingException() const
+{
+    const std::uint32_t number = exceptions.highestPending();
+    return number && (exceptions.canPreempt(number) || exceptions.canWake(number));
+}
+
 void CoreStateM::updatePendingException()
 {
     const std::uint32_t number = exceptions.highestPending();
@@ -532,9 +538,8 @@ void CoreStateM::sleep(CoreRunState state)
 
 std::uint32_t CoreStateM::executeWFI()
 {
-    const std::uint32_t number = exceptions.highestPending();
-    if (number && (exceptions.canPreempt(number) || exceptions.canWake(number))) {
-        traces->fire(CoreTrace::WfiIgnored, instructionCount, false, false, exceptions.canPreempt(number) ? 2 : 4);
+    if (hasWakingException()) {
+        traces->fire(CoreTrace::WfiIgnored, instructionCount, false, false, takableException() ? 2 : 4);
         return 1;
     }
     wfiWakePending = false;

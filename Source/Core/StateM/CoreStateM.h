@@ -69,6 +69,7 @@ public:
         UserSetPending = 1 << 1,
         TrapUnaligned = 1 << 3,
         TrapDivideByZero = 1 << 4,
+        IgnoreBusFaults = 1 << 8, // of data accesses at a negative priority
         AlignStack = 1 << 9,
         IgnoreStackLimit = 1 << 10, // at a negative priority
     };
@@ -104,7 +105,7 @@ public:
         InvalidTransition = 1 << 4,
         SecureAddressValid = 1 << 6,
     };
-    struct {
+    struct SharedRegisters {
         std::uint32_t hardFaultStatus = 0;
         std::uint32_t debugFaultStatus = 0;
         std::uint32_t busFaultAddress = 0;
@@ -134,7 +135,7 @@ public:
         PreserveAutomatically = 1u << 31,
     };
     static constexpr std::uint32_t floatingPointModes = 0x07C00000; // of FPSCR, which each program begins with anew
-    struct {
+    struct FloatingPointRegisters {
         std::uint32_t control = 0;
         std::uint32_t address = 0;       // FPCAR: the place
         std::uint32_t defaultStatus = 0; // FPDSCR: the modes that programs begin with
@@ -210,6 +211,7 @@ private:
     std::uint32_t escalate(std::uint32_t exception);
     bool canTake(std::uint32_t exception) const { return exceptions.isEnabled(exception) && exceptions.canPreempt(exception); }
     std::uint32_t noteUsageFault(std::uint32_t cause, msecurity::State state);
+    std::uint32_t noteBusFault(std::uint32_t cause);
     std::uint32_t noteSecureFault(std::uint32_t cause);
     // Notes what the memory system says about an access that failed; returns the exception that it causes. The causes are
     // those to note when the memory protection unit or the bus refused it.
@@ -228,6 +230,7 @@ private:
     std::uint32_t hideRegisters(msecurity::State target, std::uint32_t &returnCode, bool isChained);
     std::uint32_t pushWords(std::uint32_t stack, std::uint32_t frame, std::span<const std::uint32_t> words, std::span<const std::uint8_t> order);
     std::uint32_t popWord(std::uint32_t address, std::uint32_t &word);
+    bool canHoldStack(std::uint32_t address) const;
     bool readVector(std::uint32_t exception, std::uint32_t &value);
     void returnFromException(std::uint32_t returnCode);
     std::uint32_t checkReturnCode(std::uint32_t &returnCode);
@@ -236,7 +239,9 @@ private:
     std::uint32_t popHiddenRegisters(std::uint32_t frame);
     void failReturn(std::uint32_t fault, std::uint32_t returnCode);
     void returnFromFunction();
-    void enterLockup();
+    // Where a locked-up core is depends on its version, and before 8 on what has locked it up.
+    std::uint32_t lockupAddress() const;
+    void enterLockup(std::uint32_t address);
     void leaveLockup();
     void fetchResetVectors();
     void sleep(CoreRunState state);
@@ -268,6 +273,8 @@ private:
     void updatePrivilege();
     void setSecurityState(msecurity::State state);
     std::uint32_t takableException() const;
+    // Something is pending that ends a wait, even if PRIMASK keeps the core from taking it.
+    bool hasWakingException() const;
     std::uint32_t readBankedRegister(std::uint32_t number, msecurity::State state);
     void writeBankedRegister(std::uint32_t number, msecurity::State state, std::uint32_t value);
 

@@ -1,7 +1,7 @@
 #include "Core/StateM/CoreStateM.h"
 
 #include "Core/Debug/DebuggerImpl.h"
-
+#include "Core/StateM/SystemControlSpace.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Memory/MemoryInterface.h"
@@ -27,7 +27,6 @@ constexpr std::uint32_t withoutFloatingPoint = 1 << 4;
 constexpr std::uint32_t withoutHidden = 1 << 5; // unless the Non-secure state had to be kept from R4 to R11
 constexpr std::uint32_t toSecure = 1 << 6;
 constexpr std::uint32_t alwaysSet = 0xFFFFFF90, neverSet = 1 << 1;
-constexpr std::uint32_t lockupAddress = 0xFFFFFFFE;
 constexpr std::uint32_t floatingPointSize = 72; // of what lies above the frame when the program has used the unit
 constexpr std::uint32_t realigned = 1 << 9, stackAlignment = 8; // the former in the saved status
 
@@ -52,6 +51,12 @@ std::uint32_t CoreStateM::noteUsageFault(std::uint32_t cause, msecurity::State s
 {
     banked[state].faultStatus |= cause;
     return exceptions.identify(UsageFault, state);
+}
+
+std::uint32_t CoreStateM::noteBusFault(std::uint32_t cause)
+{
+    banked[Secure].faultStatus |= cause;
+    return BusFault;
 }
 
 std::uint32_t CoreStateM::noteSecureFault(std::uint32_t cause)
@@ -107,20 +112,24 @@ std::uint32_t CoreStateM::classifyFault(const FaultCauses &causes)
         }
         return exceptions.identify(MemManage, securityState);
     default:
-        banked[Secure].faultStatus |= causes.bus;
         if (causes.bus & PreciseBus) {
             registers.busFaultAddress = address;
-            banked[Secure].faultStatus |= BusAddressValid;
+            noteBusFault(BusAddressValid);
         }
-        return BusFault;
+        return noteBusFault(causes.bus);
     }
 }
 
-void CoreStateM::raiseDataAbort(std::uint32_t, std::uint32_t)
+void CoreStateM::raiseDataAbort(std::uint32_t size, std::uint32_t)
 {
     if (debugger && debugger->hasInterruptedAccess())
         return;
-    raise(classifyFault({DataAccess, PreciseBus}), static_cast<std::uint32_t>(pc));
+    const std::uint32_t fault = classifyFault({DataAccess, PreciseBus});
+    if (fault != BusFault || !(current().configuration & IgnoreBusFaults && exceptions.isPriorityNegative(securityState)))
+        return raise(fault, static_cast<std::uint32_t>(pc));
+    // That is how handlers find out what is there: the instruction does nothing.
+    advanceItState();
+    setPC(pc + size);
 }
 
 void CoreStateM::raisePrefetchAbort()
@@ -146,13 +155,18 @@ std::uint32_t CoreStateM::escalate(std::uint32_t exception)
         registers.hardFaultStatus |= Forced;
         return hardFault;
     }
-    enterLockup();
+    enterLockup(features.architectureVersion == 70 ? static_cast<std::uint32_t>(pc) : lockupAddress());
     return None;
 }
 
-void CoreStateM::enterLockup()
+std::uint32_t CoreStateM::lockupAddress() const
 {
-    setPC(lockupAddress);
+    return features.isV8MProfile() ? 0xEFFFFFFE : 0xFFFFFFFE;
+}
+
+void CoreStateM::enterLockup(std::uint32_t address)
+{
+    setPC(address);
     runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
     if (std::exchange(lockedUp, true))
         return;
@@ -198,6 +212,12 @@ std::uint32_t CoreStateM::chooseDerived(std::uint32_t exception, std::uint32_t f
     return isFirst ? derived : exception;
 }
 
+// From version 8 on, not in the private region.
+bool CoreStateM::canHoldStack(std::uint32_t address) const
+{
+    return !features.isV8MProfile() || address - SystemControlSpace::base >= SystemControlSpace::size;
+}
+
 std::uint32_t CoreStateM::pushWords(std::uint32_t stack, std::uint32_t frame, std::span<const std::uint32_t> words,
                                     std::span<const std::uint8_t> order)
 {
@@ -208,6 +228,8 @@ std::uint32_t CoreStateM::pushWords(std::uint32_t stack, std::uint32_t frame, st
         std::uint32_t word = words[order[i]];
         if (address < limit)
             fault = noteUsageFault(StackOverflow, securityState);
+        else if (!canHoldStack(address))
+            fault = noteBusFault(BusStacking);
         else if (memory->getSlowMemoryAccess()->write32(address, &word, 0) != 1)
             fault = classifyFault({MemManageStacking, BusStacking});
     }
@@ -263,9 +285,14 @@ bool CoreStateM::readVector(std::uint32_t exception, std::uint32_t &value)
 {
     const msecurity::State target = exceptions.getTarget(exception);
     const std::uint32_t address = banked[target].vectorTable | numberOf(exception) * 4;
-    const bool read = protection->readVector(address, target, value);
-    traces->fire(CoreTrace::ExceptionVectorFetch, coreNumber, address, value, read);
-    return read;
+    using VectorRead = MemoryPMSAInterfaceM::VectorRead;
+    const VectorRead result = protection->readVector(address, target, value);
+    traces->fire(CoreTrace::ExceptionVectorFetch, coreNumber, address, value, result == VectorRead::Done);
+    if (result == VectorRead::Refused) {
+        banked[Secure].faultStatus |= InstructionBus | BusAddressValid;
+        registers.busFaultAddress = address;
+    }
+    return result == VectorRead::Done;
 }
 
 // Chained: from another exception that has just ended, whose frame stays where it is.
@@ -303,7 +330,7 @@ void CoreStateM::takeHandler(std::uint32_t exception, std::uint32_t returnCode, 
     r[14] = returnCode;
     memory->clearExclusive();
     if (!hasHandler)
-        return enterLockup();
+        return enterLockup(lockupAddress());
     setPC(handler);
     setT32State(handler & 1);
     sendEvent(EventSource::ExceptionTaken);
@@ -374,7 +401,8 @@ void CoreStateM::completeReturn(std::uint32_t returnCode)
 
     const bool returnsToThread = returnCode & toThread, nested = exceptions.getActiveCount() != 0;
     const msecurity::State state = features.hasSecurityExtension && !(returnCode & toSecure) ? NonSecure : Secure;
-    if (returnsToThread && !nested && banked[state].systemControl & SleepOnExit && features.mProfile.sleepsOnExit) {
+    const bool sleeps = banked[state].systemControl & SleepOnExit && features.mProfile.sleepsOnExit;
+    if (returnsToThread && !nested && sleeps && !hasWakingException()) {
         sleepingReturn = returnCode;
         wfiWakePending = false;
         return sleep(CoreRunState::StandbyWfi);
@@ -389,6 +417,8 @@ void CoreStateM::completeReturn(std::uint32_t returnCode)
 
 std::uint32_t CoreStateM::popWord(std::uint32_t address, std::uint32_t &word)
 {
+    if (!canHoldStack(address))
+        return noteBusFault(BusUnstacking);
     const bool isRead = memory->getSlowMemoryAccess()->read32(address, &word, 0) == 1;
     return isRead ? std::uint32_t{None} : classifyFault({MemManageUnstacking, BusUnstacking});
 }
@@ -443,7 +473,7 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
     const auto oldPc = static_cast<std::uint32_t>(pc);
     setPC(words[ReturnAddress]);
     traces->fire(CoreTrace::ExceptionReturn, oldPc, getInstructionSetState(), pc, getInstructionSetState(), false, instructionCount, coreNumber, false);
-    if (exceptions.getExecutionPriority() < 0 && pc == lockupAddress)
-        return enterLockup();
+    if (exceptions.getExecutionPriority() < 0 && pc == lockupAddress())
+        return enterLockup(lockupAddress());
     updatePendingException();
 }

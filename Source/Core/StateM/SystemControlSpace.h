@@ -1,11 +1,14 @@
 #pragma once
 
+#include "Bus/RegisterFrame.h"
+#include "Core/StateM/CoreStateM.h"
 #include "Features/SecurityStateM.h"
 
 #include <cstdint>
 
-class CoreStateM;
 class MemoryPMSAInterfaceM;
+class ProtectionUnitM;
+class SecurityAttributionUnit;
 class SysTickTimer;
 namespace cp {
 class SerializationInterface;
@@ -17,6 +20,7 @@ class SerializationInterface;
 class SystemControlSpace {
 public:
     static constexpr std::uint32_t base = 0xE0000000, size = 0x100000;
+    static constexpr std::uint32_t toNonSecureView = 0x20000; // where Secure code finds the registers of the Non-secure state
 
     // Without a timer where the core has none.
     SystemControlSpace(CoreStateM &core, MemoryPMSAInterfaceM &protection, SysTickTimer *timer, SysTickTimer *nonSecureTimer);
@@ -28,44 +32,89 @@ public:
     bool read(std::uint32_t offset, std::uint32_t bytes, std::uint32_t &value, Source source, msecurity::State state);
     bool write(std::uint32_t offset, std::uint32_t bytes, std::uint32_t value, Source source, msecurity::State state);
 
+    template <class Visit>
+    void forEachRegister(Visit &&visit) const { frame.forEachRegister(visit); }
+
     void serialize(cp::SerializationInterface &serializer);
 
+    // --- For the table of registers
+    using Access = qx::RegisterAccess;
+    template <class Part>
+    auto &part(const Access &access);
+
 private:
+    static std::vector<qx::FrameGroup<SystemControlSpace>> registers();
+
     // Where the access leads in the view of which state; false when that is hidden.
     bool enterView(std::uint32_t &offset, msecurity::State &state) const;
-    std::uint32_t readWord(std::uint32_t offset, msecurity::State state, bool isDebugger);
-    // Only the bits of the mask are written.
-    void writeWord(std::uint32_t offset, std::uint32_t value, std::uint32_t mask, msecurity::State state, bool isDebugger);
 
-    std::uint32_t readInterrupts(std::uint32_t offset, msecurity::State state) const;
-    void writeInterrupts(std::uint32_t offset, std::uint32_t value, std::uint32_t mask, msecurity::State state);
-    std::uint32_t readIdentification(std::uint32_t offset) const;
-
-    std::uint32_t readInterruptControl(msecurity::State state) const;
-    void writeInterruptControl(std::uint32_t value, msecurity::State state);
-    std::uint32_t readResetControl(msecurity::State state) const;
-    void writeResetControl(std::uint32_t value, msecurity::State state);
-    std::uint32_t readSystemControl(msecurity::State state) const;
-    void writeSystemControl(std::uint32_t value, msecurity::State state);
-    std::uint32_t readHandlerControl(msecurity::State state) const;
-    void writeHandlerControl(std::uint32_t value, msecurity::State state);
-    std::uint32_t readPriorities(std::uint32_t firstException, msecurity::State state) const;
-    void writePriorities(std::uint32_t firstException, std::uint32_t value, std::uint32_t mask, msecurity::State state);
-    std::uint32_t readAttribution(std::uint32_t offset) const;
-    void writeAttribution(std::uint32_t offset, std::uint32_t value);
-
+    static msecurity::State stateOf(const Access &access) { return static_cast<msecurity::State>(access.security); }
+    bool seesFaults(const Access &access) const; // BusFault and HardFault
+    SysTickTimer *timerOf(const Access &access) const;
     // The exception of that number as a state sees it; none when it doesn't.
-    std::uint32_t visible(std::uint32_t number, msecurity::State state) const;
-    bool seesFaults(msecurity::State state) const; // BusFault and HardFault
+    std::uint32_t visible(std::uint32_t number, const Access &access) const;
     bool hasMovableTick() const;
-    SysTickTimer *timerOf(msecurity::State state) const;
+
+    // --- Interrupts: a bit for each, or a byte
+    template <class Ask>
+    std::uint64_t collectInterrupts(const Access &access, const Ask &ask) const;
+    template <class Act>
+    void forEachInterrupt(std::uint64_t bits, const Access &access, const Act &act);
+    std::uint64_t readEnabled(const Access &access) const;
+    std::uint64_t readPending(const Access &access) const;
+    std::uint64_t readActive(const Access &access) const;
+    std::uint64_t readTargets(const Access &access) const;
+    void enable(std::uint64_t bits, const Access &access);
+    void disable(std::uint64_t bits, const Access &access);
+    void setPending(std::uint64_t bits, const Access &access);
+    void clearPending(std::uint64_t bits, const Access &access);
+    void writeTargets(std::uint64_t bits, const Access &access);
+    void triggerInterrupt(std::uint64_t number, const Access &access);
+    std::uint64_t readPriorities(std::uint32_t firstException, const Access &access) const;
+    void writePriorities(std::uint32_t firstException, std::uint64_t value, const Access &access);
+    std::uint64_t readInterruptPriorities(const Access &access) const { return readPriorities(mexception::FirstInterrupt + access.index * 4, access); }
+    void writeInterruptPriorities(std::uint64_t value, const Access &access) { writePriorities(mexception::FirstInterrupt + access.index * 4, value, access); }
+    std::uint64_t readHandlerPriorities(const Access &access) const { return readPriorities(access.index * 4, access); }
+    void writeHandlerPriorities(std::uint64_t value, const Access &access) { writePriorities(access.index * 4, value, access); }
+
+    // --- Exceptions and control
+    std::uint64_t readInterruptType() const;
+    void writeAuxiliaryControl(std::uint64_t value, const Access &access);
+    void writeVectorTable(std::uint64_t value, const Access &access);
+    void writeConfiguration(std::uint64_t value, const Access &access);
+    std::uint64_t readInterruptControl(const Access &access) const;
+    void writeInterruptControl(std::uint64_t value, const Access &access);
+    std::uint64_t readResetControl(const Access &access) const;
+    void writeResetControl(std::uint64_t value, const Access &access);
+    std::uint64_t readSystemControl(const Access &access) const;
+    void writeSystemControl(std::uint64_t value, const Access &access);
+    std::uint64_t readHandlerControl(const Access &access) const;
+    void writeHandlerControl(std::uint64_t value, const Access &access);
+    std::uint64_t readFaultStatus(const Access &access) const;
+    void writeFaultStatus(std::uint64_t value, const Access &access);
+
+    // --- Identification: a byte in each register
+    std::uint64_t readPeripheralId(const Access &access) const;
+    std::uint64_t readComponentId(const Access &access) const;
+    std::uint64_t readCacheSize() const;
+    std::uint64_t readCacheSelection(const Access &access) const;
+    void selectCache(std::uint64_t value, const Access &access);
+
+    // --- Time
+    std::uint64_t readTickControl(const Access &access) const;
+    void clearTick(std::uint64_t value, const Access &access);
+    std::uint64_t readCycles() const;
+    void writeCycles(std::uint64_t value);
+    void countCycles(std::uint64_t control);
 
     CoreStateM &core;
     MemoryPMSAInterfaceM &protection;
     SysTickTimer *const timers[2];
     bool resetRequested = false;
     bool resetIsSecure = false;      // the Non-secure state can't ask for one
-    std::uint32_t debugControl = 0;  // DEMCR
+    static constexpr std::uint32_t traceEnable = 1 << 24;
+    std::uint32_t debugControl = 0; // DEMCR
     bool countsCycles = false;
     std::uint32_t cycleOffset = 0;   // between the register and the count, or the register itself while it stands still
+    qx::RegisterFrame<SystemControlSpace> frame{*this, registers()};
 };

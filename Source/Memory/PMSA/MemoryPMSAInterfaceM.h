@@ -21,8 +21,9 @@ public:
     virtual void setAlignmentCheck(msecurity::State state, bool on) = 0;
     virtual void applyChanges() = 0;
 
-    // A word of the vector table of a state, which nothing else protects. False when the bus refuses it.
-    virtual bool readVector(std::uint32_t address, msecurity::State state, std::uint32_t &value) = 0;
+    // A word of the vector table of a state, which only security attribution and the bus protect.
+    enum class VectorRead { Done, Secret, Refused };
+    virtual VectorRead readVector(std::uint32_t address, msecurity::State state, std::uint32_t &value) = 0;
     // Instructions at the address belong to the Secure state.
     virtual bool isSecureCode(std::uint32_t address) = 0;
     // What a state may do with data at the address, and which regions say so, in the layout of TT's answer.

@@ -89,7 +89,7 @@ AccessCheck PMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
     return AccessCheck::Proceed;
 }
 
-// A write to anything but strongly ordered memory has left the core when its answer comes.
+// On many models a write has left the core when its answer comes.
 bool PMSAMemoryMapping::handleBusResponse(std::uint64_t address, std::uint32_t kind, std::uint32_t busStatus)
 {
     const auto status = static_cast<qx::Tx_Result>(busStatus);
@@ -102,6 +102,8 @@ bool PMSAMemoryMapping::handleBusResponse(std::uint64_t address, std::uint32_t k
         memorySystem.reportInstructionAbort(BusAbort::External, address, isWrite, 0);
         return true;
     }
-    const bool isLate = isWrite && area.attributes.type != MemoryAttributes::DeviceNGnRnE;
+    const MProfileFeatures::RefusedWrites refused = memorySystem.getProfile().refusedWrites;
+    const bool isOrdered = area.attributes.type == MemoryAttributes::DeviceNGnRnE && refused != MProfileFeatures::Late;
+    const bool isLate = isWrite && refused != MProfileFeatures::Precise && !isOrdered;
     return !memorySystem.reportDataAbort(isLate ? BusAbort::AsyncExternal : BusAbort::External, address, isWrite, 0);
 }

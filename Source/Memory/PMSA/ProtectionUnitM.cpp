@@ -206,7 +206,7 @@ void ProtectionUnitM::writeMpuRasrOrRlar(std::uint32_t value, std::uint32_t alia
     ++generation;
 }
 
-void ProtectionUnitM::writeMpuMair(std::uint32_t index, std::uint32_t value)
+void ProtectionUnitM::writeMpuMair(std::uint32_t value, std::uint32_t index)
 {
     attributeBytes[index] = value;
     ++generation;

@@ -53,7 +53,7 @@ public:
     std::uint32_t readMpuRasrOrRlar(std::uint32_t alias = 0) const;
     void writeMpuRasrOrRlar(std::uint32_t value, std::uint32_t alias = 0);
     std::uint32_t readMpuMair(std::uint32_t index) const { return attributeBytes[index]; }
-    void writeMpuMair(std::uint32_t index, std::uint32_t value);
+    void writeMpuMair(std::uint32_t value, std::uint32_t index);
 
     void serialize(cp::SerializationInterface &serializer);
 

@@ -192,11 +192,16 @@ qx::MemoryMapping *ZQ3_PMSA_PravoM::translateForDebug(std::uint64_t address, std
 
 // --- Vectors
 
-bool ZQ3_PMSA_PravoM::readVector(std::uint32_t address, msecurity::State state, std::uint32_t &value)
+const MProfileFeatures &ZQ3_PMSA_PravoM::getProfile() const
+{
+    return features.mProfile;
+}
+
+MemoryPMSAInterfaceM::VectorRead ZQ3_PMSA_PravoM::readVector(std::uint32_t address, msecurity::State state, std::uint32_t &value)
 {
     const msecurity::State owner = features.hasSecurityExtension ? ownerOf(attribution.attributionOf(address, true), state) : Secure;
     if (state == NonSecure && owner == Secure)
-        return false;
+        return VectorRead::Secret;
     qx::MemoryAttributes attributes;
     attributes.masterId = getBusMasterId();
     attributes.attributes = qx::MemoryAttributes::Privileged;
@@ -205,5 +210,5 @@ bool ZQ3_PMSA_PravoM::readVector(std::uint32_t address, msecurity::State state, 
     qx::TransactionRecord record;
     record.data = reinterpret_cast<std::uint8_t *>(&value);
     record.setLog2Size(sizeof value);
-    return accessPhysical<qx::AccessRead>(address, record, attributes) == qx::Tx_Result::Ok;
+    return accessPhysical<qx::AccessRead>(address, record, attributes) == qx::Tx_Result::Ok ? VectorRead::Done : VectorRead::Refused;
 }

@@ -18,6 +18,7 @@ public:
 
     PMSAArea areaAt(std::uint32_t address, bool isData);
     void forget(PMSAMemoryMapping &mapping);
+    const MProfileFeatures &getProfile() const;
 
     // MemoryPMSAInterfaceM
     ProtectionUnitM &getProtectionUnit(msecurity::State state) override { return units[state]; }
@@ -25,7 +26,7 @@ public:
     void setNegativePriority(msecurity::State state, bool negative) override { units[state].setNegativePriority(negative); }
     void setAlignmentCheck(msecurity::State state, bool on) override { alignmentCheck[state] = on; }
     void applyChanges() override;
-    bool readVector(std::uint32_t address, msecurity::State state, std::uint32_t &value) override;
+    VectorRead readVector(std::uint32_t address, msecurity::State state, std::uint32_t &value) override;
     bool isSecureCode(std::uint32_t address) override;
     std::uint32_t testTarget(std::uint32_t address, msecurity::State state, bool isPrivileged) override;
 

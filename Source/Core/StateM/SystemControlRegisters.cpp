@@ -1,0 +1,257 @@
+#include "Core/StateM/SysTickTimer.h"
+#include "Core/StateM/SystemControlSpace.h"
+#include "Features/CoreFeatures.h"
+#include "Memory/MemoryInterface.h"
+#include "Memory/PMSA/MemoryPMSAInterfaceM.h"
+#include "Memory/PMSA/ProtectionUnitM.h"
+#include "Memory/PMSA/SecurityAttributionUnit.h"
+
+// The registers of the system control space, by the groups that debuggers show.
+
+using qx::constant;
+using qx::get;
+using qx::set;
+using Merging = qx::Merging;
+using Space = SystemControlSpace;
+using Bank = CoreStateM::BankedRegisters;
+using FloatingPoint = CoreStateM::FloatingPointRegisters;
+using Shared = CoreStateM::SharedRegisters;
+using Mpu = ProtectionUnitM;
+using Sau = SecurityAttributionUnit;
+
+template <class Part>
+auto &SystemControlSpace::part(const Access &access)
+{
+    if constexpr (std::is_same_v<Part, Bank>)
+        return core.banked[access.security];
+    else if constexpr (std::is_same_v<Part, Shared>)
+        return core.registers;
+    else if constexpr (std::is_same_v<Part, FloatingPoint>)
+        return core.floatingPoint;
+    else if constexpr (std::is_same_v<Part, Mpu>)
+        return protection.getProtectionUnit(stateOf(access));
+    else if constexpr (std::is_same_v<Part, Sau>)
+        return protection.getAttributionUnit();
+    else if constexpr (std::is_same_v<Part, SysTickTimer>)
+        return *timerOf(access);
+    else if constexpr (std::is_same_v<Part, MProfileFeatures>)
+        return core.features.mProfile;
+    else if constexpr (std::is_same_v<Part, CoreFeatures>)
+        return core.features;
+    else
+        return core;
+}
+
+namespace {
+
+template <unsigned first>
+constexpr auto feature = [](Space &space, const qx::RegisterAccess &access) -> std::uint64_t {
+    return space.part<MProfileFeatures>(access).featureRegisters[first + access.index];
+};
+
+}
+
+std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
+{
+    using Row = qx::FrameRow<Space>;
+    constexpr std::uint16_t both = 1; // each security state has its own
+
+    // --- Who has them, and who sees them
+    constexpr auto mainline = [](const Space &space, unsigned) { return space.core.isMainline(); };
+    constexpr auto version6 = [](const Space &space, unsigned) { return space.core.features.architectureVersion == 60; };
+    constexpr auto newerThan6 = [](const Space &space, unsigned) { return space.core.features.architectureVersion > 60; };
+    constexpr auto version8 = [](const Space &space, unsigned) { return space.core.features.isV8MProfile(); };
+    constexpr auto before8 = [](const Space &space, unsigned) { return !space.core.features.isV8MProfile(); };
+    constexpr auto mainline7 = [](const Space &space, unsigned) { return space.core.isMainline() && !space.core.features.isV8MProfile(); };
+    constexpr auto mainline8 = [](const Space &space, unsigned) { return space.core.isMainline() && space.core.features.isV8MProfile(); };
+    constexpr auto withSecurity = [](const Space &space, unsigned) { return space.core.features.hasSecurityExtension; };
+    constexpr auto mainlineSecurity = [](const Space &space, unsigned) { return space.core.isMainline() && space.core.features.hasSecurityExtension; };
+    constexpr auto withFloatingPoint = [](const Space &space, unsigned) { return space.core.features.hasFloatingPoint(); };
+    constexpr auto withTick = [](const Space &space, unsigned) { return space.timers[msecurity::Secure] != nullptr; };
+    constexpr auto handlerWord = [](const Space &space, unsigned number) { return number > 1 || space.core.isMainline(); };
+    constexpr auto interruptWord = [](const Space &space, unsigned number) {
+        return space.core.features.architectureVersion > 60 && number * 32 < space.core.exceptions.getInterruptCount();
+    };
+    constexpr auto targetWord = [](const Space &space, unsigned number) {
+        return space.core.features.hasSecurityExtension && number * 32 < space.core.exceptions.getInterruptCount();
+    };
+    constexpr auto priorityWord = [](const Space &space, unsigned number) { return number / 8 * 32 < space.core.exceptions.getInterruptCount(); };
+
+    constexpr auto forSecure = [](const Space &, const Access &access) { return access.security == msecurity::Secure; };
+    constexpr auto forFaultHandler = [](const Space &space, const Access &access) { return space.seesFaults(access); };
+    constexpr auto forTickOwner = [](const Space &space, const Access &access) { return space.timerOf(access) != nullptr; };
+    constexpr auto withCaches = [](const Space &space, const Access &) { return space.core.features.mProfile.cacheLevels != 0; };
+    constexpr auto withRegions = [](const Space &space, const Access &access) {
+        return space.protection.getProtectionUnit(stateOf(access)).readMpuType() != 0;
+    };
+
+    static constexpr Row systemControl[] = {
+        {0xE004, "ICTR", get<&Space::readInterruptType>, nullptr, {.exists = newerThan6, .description = "Interrupt Controller Type Register"}},
+        {0xE008, "ACTLR", get<&Bank::auxiliaryControl>, set<&Space::writeAuxiliaryControl>,
+         {.banked = both, .description = "Auxiliary Control Register"}},
+        {0xED04, "ICSR", get<&Space::readInterruptControl>, set<&Space::writeInterruptControl>,
+         {.banked = both, .merging = Merging::Zero, .description = "Interrupt Control and State Register"}},
+        {0xED08, "VTOR", get<&Bank::vectorTable>, set<&Space::writeVectorTable>, {.banked = both, .description = "Vector Table Offset Register"}},
+        {0xED0C, "AIRCR", get<&Space::readResetControl>, set<&Space::writeResetControl>,
+         {.banked = both, .merging = Merging::Zero, .description = "Application Interrupt and Reset Control Register"}},
+        {0xED10, "SCR", get<&Space::readSystemControl>, set<&Space::writeSystemControl>, {.banked = both, .description = "System Control Register"}},
+        {0xED14, "CCR", get<&Bank::configuration>, set<&Space::writeConfiguration>, {.banked = both, .description = "Configuration and Control Register"}},
+        {0xED18, "SHPR#", get<&Space::readHandlerPriorities>, set<&Space::writeHandlerPriorities>,
+         {.count = 3, .first = 1, .banked = 3, .exists = handlerWord, .description = "System Handler Priority Register #"}},
+        {0xED24, "SHCSR", get<&Space::readHandlerControl>, set<&Space::writeHandlerControl>,
+         {.banked = both, .description = "System Handler Control and State Register"}},
+        {0xED28, "CFSR", get<&Space::readFaultStatus>, set<&Space::writeFaultStatus>,
+         {.banked = both, .merging = Merging::ClearOnes, .exists = mainline, .description = "Configurable Fault Status Registers"}},
+        {0xED2C, "HFSR", get<&Shared::hardFaultStatus>, set<&Shared::hardFaultStatus>,
+         {.merging = Merging::ClearOnes, .exists = mainline, .isOpen = forFaultHandler, .description = "HardFault Status Register"}},
+        {0xED34, "MMFAR", get<&Bank::memManageAddress>, set<&Bank::memManageAddress>,
+         {.banked = both, .exists = mainline, .description = "MemManage Fault Address Register"}},
+        {0xED38, "BFAR", get<&Shared::busFaultAddress>, set<&Shared::busFaultAddress>,
+         {.exists = mainline, .isOpen = forFaultHandler, .description = "BusFault Address Register"}},
+        {0xED3C, "AFSR", get<&Shared::auxiliaryFaultStatus>, set<&Shared::auxiliaryFaultStatus>,
+         {.merging = Merging::ClearOnes, .exists = mainline, .description = "Auxiliary Fault Status Register"}},
+        {0xED88, "CPACR", get<&CoreStateM::cpacr>, set<&CoreStateM::writeCoprocessorAccess>,
+         {.exists = mainline, .description = "Coprocessor Access Control Register"}},
+        {0xEF00, "STIR", nullptr, set<&Space::triggerInterrupt>,
+         {.merging = Merging::Zero, .exists = mainline, .description = "Software Trigger Interrupt Register"}},
+    };
+
+    static constexpr Row identification[] = {
+        {0xED00, "CPUID", get<&MProfileFeatures::cpuid>, nullptr, {.description = "CPUID Base register"}},
+        {0xED40, "ID_PFR#", feature<0>, nullptr, {.count = 2, .exists = mainline, .description = "Processor Feature Register #"}},
+        {0xED48, "ID_DFR0", feature<2>, nullptr, {.exists = mainline, .description = "Debug Feature Register 0"}},
+        {0xED4C, "ID_AFR0", feature<3>, nullptr, {.exists = mainline, .description = "Auxiliary Feature Register 0"}},
+        {0xED50, "ID_MMFR#", feature<4>, nullptr, {.count = 4, .exists = mainline, .description = "Memory Model Feature Register #"}},
+        {0xED60, "ID_ISAR#", feature<8>, nullptr, {.count = 6, .exists = mainline, .description = "ISA Feature Register #"}},
+        {0xEFBC, "DDEVARCH", constant<0x47702A04>, nullptr, {.exists = version8, .description = "SCS Device Architecture Register"}},
+        {0xEFCC, "DDEVTYPE", constant<0>, nullptr, {.exists = version8, .description = "SCS Device Type Register"}},
+        {0xEFD0, "DPIDR#", get<&Space::readPeripheralId>, nullptr,
+         {.count = 4, .first = 4, .exists = version8, .description = "SCS Peripheral Identification Register #"}},
+        {0xEFE0, "DPIDR#", get<&Space::readPeripheralId>, nullptr,
+         {.count = 4, .exists = version8, .description = "SCS Peripheral Identification Register #"}},
+        {0xEFF0, "DCIDR#", get<&Space::readComponentId>, nullptr,
+         {.count = 4, .exists = version8, .description = "SCS Component Identification Register #"}},
+        {0xEFD0, "PID#", get<&Space::readPeripheralId>, nullptr,
+         {.count = 4, .first = 4, .exists = before8, .description = "SCS Peripheral Identification Register #"}},
+        {0xEFE0, "PID#", get<&Space::readPeripheralId>, nullptr,
+         {.count = 4, .exists = before8, .description = "SCS Peripheral Identification Register #"}},
+        {0xEFF0, "CID#", get<&Space::readComponentId>, nullptr,
+         {.count = 4, .exists = before8, .description = "SCS Component Identification Register #"}},
+    };
+
+    static constexpr Row protectionUnit[] = {
+        {0xED90, "MPU_TYPE", get<&Mpu::readMpuType>, nullptr, {.banked = both, .description = "MPU Type Register"}},
+        {0xED94, "MPU_CTRL", get<&Mpu::readMpuCtrl>, set<&Mpu::writeMpuCtrl>,
+         {.banked = both, .isOpen = withRegions, .description = "MPU Control Register"}},
+        {0xED98, "MPU_RNR", get<&Mpu::readMpuRnr>, set<&Mpu::writeMpuRnr>,
+         {.banked = both, .isOpen = withRegions, .description = "MPU Region Number Register"}},
+        {0xED9C, "MPU_RBAR", get<&Mpu::readMpuRbar>, set<&Mpu::writeMpuRbar>,
+         {.banked = both, .isOpen = withRegions, .description = "MPU Region Base Address Register"}},
+        {0xEDA0, "MPU_RLAR", get<&Mpu::readMpuRasrOrRlar>, set<&Mpu::writeMpuRasrOrRlar>,
+         {.banked = both, .exists = version8, .isOpen = withRegions, .description = "MPU Region Limit Address Register"}},
+        {0xEDA0, "MPU_RASR", get<&Mpu::readMpuRasrOrRlar>, set<&Mpu::writeMpuRasrOrRlar>,
+         {.exists = before8, .isOpen = withRegions, .description = "MPU Region Attribute and Size Register"}},
+        // To write several regions with one instruction
+        {0xEDA4, "MPU_RBAR_A#", get<&Mpu::readMpuRbar>, set<&Mpu::writeMpuRbar>,
+         {.count = 3, .first = 1, .stride = 8, .banked = 3, .exists = mainline, .isOpen = withRegions,
+          .description = "MPU Region Base Address Register Alias #"}},
+        {0xEDA8, "MPU_RLAR_A#", get<&Mpu::readMpuRasrOrRlar>, set<&Mpu::writeMpuRasrOrRlar>,
+         {.count = 3, .first = 1, .stride = 8, .banked = 3, .exists = mainline8, .isOpen = withRegions,
+          .description = "MPU Region Limit Register Alias #"}},
+        {0xEDA8, "MPU_RASR_A#", get<&Mpu::readMpuRasrOrRlar>, set<&Mpu::writeMpuRasrOrRlar>,
+         {.count = 3, .first = 1, .stride = 8, .exists = mainline7, .isOpen = withRegions,
+          .description = "MPU Region Attribute and Size Register Alias #"}},
+        {0xEDC0, "MPU_MAIR#", get<&Mpu::readMpuMair>, set<&Mpu::writeMpuMair>,
+         {.count = 2, .banked = 2, .exists = version8, .isOpen = withRegions, .description = "MPU Memory Attribute Indirection Register #"}},
+    };
+
+    static constexpr Row attributionUnit[] = {
+        {0xEDD4, "SAU_TYPE", get<&Sau::readSauType>, nullptr, {.exists = withSecurity, .isOpen = forSecure, .description = "SAU Type Register"}},
+        {0xEDD0, "SAU_CTRL", get<&Sau::readSauCtrl>, set<&Sau::writeSauCtrl>,
+         {.exists = withSecurity, .isOpen = forSecure, .description = "SAU Control Register"}},
+        {0xEDD8, "SAU_RNR", get<&Sau::readSauRnr>, set<&Sau::writeSauRnr>,
+         {.exists = withSecurity, .isOpen = forSecure, .description = "SAU Region Number Register"}},
+        {0xEDDC, "SAU_RBAR", get<&Sau::readSauRbar>, set<&Sau::writeSauRbar>,
+         {.exists = withSecurity, .isOpen = forSecure, .description = "SAU Region Base Address Register"}},
+        {0xEDE0, "SAU_RLAR", get<&Sau::readSauRlar>, set<&Sau::writeSauRlar>,
+         {.exists = withSecurity, .isOpen = forSecure, .description = "SAU Region Limit Address Register"}},
+        {0xEDE4, "SFSR", get<&Shared::secureFaultStatus>, set<&Shared::secureFaultStatus>,
+         {.merging = Merging::ClearOnes, .exists = mainlineSecurity, .isOpen = forSecure, .description = "Secure Fault Status Register"}},
+        {0xEDE8, "SFAR", get<&Shared::secureFaultAddress>, set<&Shared::secureFaultAddress>,
+         {.exists = mainlineSecurity, .isOpen = forSecure, .description = "Secure Fault Address Register"}},
+    };
+
+    static constexpr Row debug[] = {
+        {0xED30, "DFSR", get<&Shared::debugFaultStatus>, set<&Shared::debugFaultStatus>,
+         {.merging = Merging::ClearOnes, .exists = mainline, .description = "Debug Fault Status Register"}},
+        {0xEDFC, "DEMCR", get<&Space::debugControl>, set<&Space::debugControl>,
+         {.writable = traceEnable, .exists = mainline, .description = "Debug Exception and Monitor Control Register"}},
+    };
+
+    static constexpr Row interrupts[] = {
+        {0xE100, "NVIC_ISER", get<&Space::readEnabled>, set<&Space::enable>,
+         {.merging = Merging::Zero, .exists = version6, .description = "NVIC Interrupt Set Enable Register"}},
+        {0xE180, "NVIC_ICER", get<&Space::readEnabled>, set<&Space::disable>,
+         {.merging = Merging::Zero, .exists = version6, .description = "NVIC Interrupt Clear Enable Register"}},
+        {0xE200, "NVIC_ISPR", get<&Space::readPending>, set<&Space::setPending>,
+         {.merging = Merging::Zero, .exists = version6, .description = "NVIC Interrupt Set Pending Register"}},
+        {0xE280, "NVIC_ICPR", get<&Space::readPending>, set<&Space::clearPending>,
+         {.merging = Merging::Zero, .exists = version6, .description = "NVIC Interrupt Clear Pending Register"}},
+        {0xE100, "NVIC_ISER#", get<&Space::readEnabled>, set<&Space::enable>,
+         {.count = 16, .merging = Merging::Zero, .exists = interruptWord, .description = "NVIC Interrupt Set Enable Register #"}},
+        {0xE180, "NVIC_ICER#", get<&Space::readEnabled>, set<&Space::disable>,
+         {.count = 16, .merging = Merging::Zero, .exists = interruptWord, .description = "NVIC Interrupt Clear Enable Register #"}},
+        {0xE200, "NVIC_ISPR#", get<&Space::readPending>, set<&Space::setPending>,
+         {.count = 16, .merging = Merging::Zero, .exists = interruptWord, .description = "NVIC Interrupt Set Pending Register #"}},
+        {0xE280, "NVIC_ICPR#", get<&Space::readPending>, set<&Space::clearPending>,
+         {.count = 16, .merging = Merging::Zero, .exists = interruptWord, .description = "NVIC Interrupt Clear Pending Register #"}},
+        {0xE300, "NVIC_IABR#", get<&Space::readActive>, nullptr,
+         {.count = 16, .exists = interruptWord, .description = "NVIC Interrupt Active Bit Register #"}},
+        {0xE380, "NVIC_ITNS#", get<&Space::readTargets>, set<&Space::writeTargets>,
+         {.count = 16, .exists = targetWord, .isOpen = forSecure, .description = "NVIC Interrupt Target Non-Secure Register #"}},
+        {0xE400, "NVIC_IPR#", get<&Space::readInterruptPriorities>, set<&Space::writeInterruptPriorities>,
+         {.count = 124, .exists = priorityWord, .description = "NVIC Interrupt Priority Register #"}},
+    };
+
+    static constexpr Row floatingPoint[] = {
+        {0xEF34, "FPCCR", get<&FloatingPoint::control>, set<&CoreStateM::writeFloatingPointControl>,
+         {.exists = withFloatingPoint, .description = "Floating Point Context Control Register"}},
+        {0xEF38, "FPCAR", get<&FloatingPoint::address>, set<&FloatingPoint::address>,
+         {.writable = ~7u, .exists = withFloatingPoint, .description = "Floating Point Context Address Register"}},
+        {0xEF3C, "FPDSCR", get<&FloatingPoint::defaultStatus>, set<&FloatingPoint::defaultStatus>,
+         {.writable = CoreStateM::floatingPointModes, .exists = withFloatingPoint, .description = "Floating Point Default Status Control Register"}},
+        {0xEF40, "MVFR0", get<&CoreFeatures::mvfr0>, nullptr, {.exists = withFloatingPoint, .description = "Media and Dovo Feature Register 0"}},
+        {0xEF44, "MVFR1", get<&CoreFeatures::mvfr1>, nullptr, {.exists = withFloatingPoint, .description = "Media and Dovo Feature Register 1"}},
+        {0xEF48, "MVFR2", get<&CoreFeatures::mvfr2>, nullptr, {.exists = withFloatingPoint, .description = "Media and Dovo Feature Register 2"}},
+    };
+
+    static constexpr Row watchpoints[] = {
+        {0x1000, "DWT_CTRL", get<&Space::countsCycles>, set<&Space::countCycles>, {.exists = mainline, .description = "DWT Control Register"}},
+        {0x1004, "DWT_CYCCNT", get<&Space::readCycles>, set<&Space::writeCycles>, {.exists = mainline, .description = "DWT Cycle Counter"}},
+    };
+
+    static constexpr Row caches[] = {
+        {0xED78, "CLIDR", get<&MProfileFeatures::cacheLevels>, nullptr, {.exists = newerThan6, .description = "Cache Level ID Register"}},
+        {0xED7C, "CTR", get<&MProfileFeatures::cacheType>, nullptr, {.exists = newerThan6, .description = "Cache Type Register"}},
+        {0xED80, "CCSIDR", get<&Space::readCacheSize>, nullptr,
+         {.exists = newerThan6, .isOpen = withCaches, .description = "Current Cache Size ID Register"}},
+        {0xED84, "CSSELR", get<&Space::readCacheSelection>, set<&Space::selectCache>,
+         {.writable = 1, .exists = newerThan6, .isOpen = withCaches, .description = "Cache Size Selection Register"}},
+    };
+
+    static constexpr Row tick[] = {
+        {0xE010, "SYST_CSR", get<&Space::readTickControl>, set<&SysTickTimer::writeControl>,
+         {.banked = both, .exists = withTick, .isOpen = forTickOwner, .description = "SysTick Control and Status Register"}},
+        {0xE014, "SYST_RVR", get<&SysTickTimer::readReload>, set<&SysTickTimer::writeReload>,
+         {.banked = both, .exists = withTick, .isOpen = forTickOwner, .description = "SysTick Reload Value Register"}},
+        {0xE018, "SYST_CVR", get<&SysTickTimer::readCurrent>, set<&Space::clearTick>,
+         {.banked = both, .merging = Merging::Zero, .exists = withTick, .isOpen = forTickOwner, .description = "SysTick Current Value Register"}},
+        {0xE01C, "SYST_CALIB", get<&SysTickTimer::readCalibration>, nullptr,
+         {.banked = both, .exists = withTick, .isOpen = forTickOwner, .description = "SysTick Calibration Value Register"}},
+    };
+
+    return {
+        {"System Control", systemControl}, {"ID", identification}, {"MPU", protectionUnit}, {"SAU", attributionUnit}, {"Debug", debug},
+        {"NVIC", interrupts}, {"FPU", floatingPoint}, {"DWT", watchpoints}, {"Cache Control", caches}, {"SysTick", tick},
+    };
+}
