@@ -235,6 +235,7 @@ public:
     void invalidEntry() override;
     void branchToState(bool link, Reg target) override;
     void testTarget(Reg rd, Reg rn, std::uint32_t options) override;
+    void moveFloatingPointContext(bool isLoad, Reg rn) override;
     void readSpecialRegister(Reg rd, std::uint32_t number) override;
     void writeSpecialRegister(Reg rn, std::uint32_t selector) override;
     void changeInterruptMasks(bool disable, std::uint32_t masks) override;

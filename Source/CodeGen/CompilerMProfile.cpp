@@ -1,6 +1,6 @@
 #include "CodeGen/Compiler.h"
 
-#include "Core/State/CoreState.h"
+#include "Core/StateM/CoreStateM.h"
 
 // What only the M profile has.
 
@@ -54,6 +54,20 @@ void Compiler::prepareFloatingPoint(std::uint32_t accessMask)
     state.emitLoadSchedulerWords(cold, isA64());
     cold.test(ecx, ecx);
     cold.jump(HostCondition::Zero, ready);
+    raise(cold, hostRoutine<&CoreStateTran::raiseFPAccessTrap>, currentSize, ecx, 0u);
+}
+
+void Compiler::moveFloatingPointContext(bool isLoad, Reg rn)
+{
+    load(r12d, rn);
+    storePosition(code, currentPc);
+    code.callHost(hostRoutine<&CoreStateM::moveFloatingPointContext>, static_cast<CoreStateM *>(&state), isLoad, r12d);
+    code.mov(ecx, eax);
+    state.emitLoadSchedulerWords(code, isA64());
+    CGLabel fails;
+    code.test(ecx, ecx);
+    code.jump(HostCondition::NotZero, fails);
+    cold.bind(fails);
     raise(cold, hostRoutine<&CoreStateTran::raiseFPAccessTrap>, currentSize, ecx, 0u);
 }
 

@@ -259,7 +259,7 @@ void CoreDebugRegBuilder::buildMProfileGroup()
         add("PRIMASK", CoreStateM::IndexPrimask, 1, "Masks all exceptions with a configurable priority");
         add("BASEPRI", CoreStateM::IndexBasepri, 8, "Masks exceptions from this priority on");
         add("FAULTMASK", CoreStateM::IndexFaultmask, 1, "Masks all exceptions but NMI");
-        add("CONTROL", CoreStateM::IndexControl, 3, "Privilege and stack of Thread mode, use of the floating-point unit");
+        add("CONTROL", CoreStateM::IndexControl, 4, "Privilege and stack of Thread mode, use of the floating-point unit");
     };
     addBanked(0, "");
     if (features.hasSecurityExtension)

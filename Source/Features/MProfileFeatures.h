@@ -18,9 +18,6 @@ struct MProfileFeatures {
     bool hasUnprivileged = true;          // code can run without privileges
     bool sleepsOnExit = true;             // SCR.SLEEPONEXIT has an effect
 
-    // When the bus refuses a write: whether the core learns that while the instruction runs
-    enum RefusedWrites { Precise, PreciseIfStronglyOrdered, Late } refusedWrites = PreciseIfStronglyOrdered;
-
     // --- Floating point
     std::uint32_t floatingPointVersion = 0; // 4, or 5, which has more ways to round and to choose
     bool hasDoublePrecision = false;

@@ -53,6 +53,7 @@ QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *c
     core = dynamic_cast<CoreStateM *>(&processor.getState());
     processor.createDebugBackend();
     memory = std::make_unique<ZQ3_PMSA_PravoM>(getHierarchicalName(), getCoreFeatures(0), getCoreMemoryConfig(0));
+    memory->refusedWrites = variant.refusedWrites;
     processor.attachMemory(*memory);
     if (features.hasBitBand)
         bitBand.emplace(*memory);
@@ -189,10 +190,10 @@ void QorSarnv7M::publishPorts(const MProfileVariant &variant)
     publishPeerPort(variant.nmiPort, nmi);
     publishPeerPort("stclk", tickClock);
     publishCalibration(variant);
-    if (variant.hasFloatingPointPorts) {
+    if (variant.hasFloatingPointSwitch)
         publishPeerPort("fpudisable", floatingPointDisable);
+    if (variant.hasFloatingPointFlags)
         publishPeerPort("fpxxc", core->portsM.floatingPointExceptions);
-    }
     if (variant.hasProtectionSwitch)
         publishPeerPort("mpudisable", protectionDisable);
     if (variant.hasVectorTableInput)

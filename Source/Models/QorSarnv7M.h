@@ -20,8 +20,10 @@ struct MProfileVariant {
     bool isBaseline = false;           // of version 8
     bool hasSecurityExtension = false;
 
-    // Ports that not every core has: "fpudisable" and "fpxxc", "mpudisable", "initvtor"
-    bool hasFloatingPointPorts = false, hasProtectionSwitch = false, hasVectorTableInput = false;
+    // Ports that not every core has: "fpudisable", "fpxxc", "mpudisable", "initvtor"
+    bool hasFloatingPointSwitch = false, hasFloatingPointFlags = false, hasProtectionSwitch = false, hasVectorTableInput = false;
+
+    RefusedWrites refusedWrites = RefusedWrites::PreciseIfStronglyOrdered;
 
     // Names of ports
     const char *interruptPort = "intisr", *nmiPort = "intnmi", *resetPort = "sysreset";

@@ -35,6 +35,7 @@ constexpr struct {
     {configurable6, number("NUM_MPU_REGION", 0, 0, 8, "Regions of the memory protection unit.")},
     {version8, number("MPU_S", 8, 0, 16, "Regions of the Secure memory protection unit.")},
     {version8, number("MPU_NS", 8, 0, 16, "Regions of the Non-secure memory protection unit, or of the only one.")},
+    {Info::Pelko, flag("FPU", true, "The core has a floating-point unit.")},
     {Info::Pelko, flag("DSP", true, "The core has the DSP extension.")},
     {Info::Pelko, number("IRQLVL", 3, 3, 8, "Bits of a priority.")},
     {version7, number("LVL_WIDTH", 3, 3, 8, "Bits of a priority.")},
@@ -111,10 +112,14 @@ void TargetInfoPravoM::addGenerated(std::vector<OskiParameter> &parameters) cons
 MProfileVariant TargetInfoPravoM::readVariant(const kq::ParameterMap &parameters) const
 {
     MProfileVariant variant{.architectureVersion = facts.architectureVersion};
-    variant.hasFloatingPointPorts = facts.model & (Oskel | Ovrat);
+    variant.hasFloatingPointSwitch = facts.model & (Oskel | Ovrat);
+    variant.hasFloatingPointFlags = facts.model & (Oskel | Ovrat | Pelko);
     variant.hasProtectionSwitch = facts.model & (Opsel | Oskel | Ovrat | Prusk | Puvel);
     variant.hasVectorTableInput = facts.model == Ovrat;
+    if (facts.model == Ovrat)
+        variant.refusedWrites = RefusedWrites::Late;
     if (facts.model & version8) {
+        variant.refusedWrites = RefusedWrites::Precise;
         variant.isBaseline = facts.model == Padwin;
         variant.hasSecurityExtension = parameters.getBool("SECEXT", true);
         variant.interruptPort = "irq";
@@ -162,7 +167,6 @@ void TargetInfoPravoM::readVersion7(const kq::ParameterMap &parameters, MProfile
     }
     features.auxiliaryControlMask = 0x1FFFEC04;
     features.configuration = branchPrediction;
-    features.refusedWrites = MProfileFeatures::Late;
     features.configurationMask = 0x11B | (hasDataCache ? dataCacheEnable : 0) | (hasInstructionCache ? instructionCacheEnable : 0);
     features.pushOrder = MProfileFeatures::Upwards;
 }
@@ -201,9 +205,12 @@ void TargetInfoPravoM::readVersion8(const kq::ParameterMap &parameters, MProfile
             | parameters.getBool(regionParameter(i, ".ENABLE"), false);
     }
 
-    features.refusedWrites = MProfileFeatures::Precise;
     features.auxiliaryControlMask = isBaseline ? 0x20000000 : 0x20001405;
     features.configurationMask = isBaseline ? 0 : 0x51A;
+    if (!isBaseline && parameters.getBool("FPU", true)) {
+        features.floatingPointVersion = 5;
+        features.auxiliaryControlMask |= 0x200;
+    }
     features.peripheralId = isBaseline ? 0xBB001 : 0xBBD21;
     features.componentId = 0xB105900D;
     features.pushOrder = isBaseline ? MProfileFeatures::Upwards : MProfileFeatures::AddressFirst;

@@ -72,9 +72,18 @@ bool KestoDecoder::hasInstructionMProfile() const
     return isCalculation ? isAnyOf(calculationsWithoutExtension, word) : !isAnyOf(ofExtension, word);
 }
 
-// SG and TT
+// SG, TT, and VLSTM and VLLDM, which compilers write around calls of the Non-secure state, whether there are floating-point
+// registers or not.
 bool KestoDecoder::decodeVersion8M()
 {
+    constexpr Encoding floatingPointContext{0xFFE0FFFF, 0xEC200A00};
+    if (floatingPointContext.matches(word) && !isBaselineM()) {
+        if (!features.hasSecurityExtension || state.nonSecure)
+            replaceWithUndefined();
+        else if (features.hasFloatingPoint())
+            emit<&Op::moveFloatingPointContext>(bit(20), field(19, 16));
+        return true;
+    }
     if (isGateway()) {
         setBranchClass();
         endBlock();

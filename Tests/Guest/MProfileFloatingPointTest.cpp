@@ -4,7 +4,8 @@
 
 namespace {
 
-constexpr const char *single = "QOR_Pravo-Oskel", *withDouble = "QOR_Pravo-Ovrat";
+constexpr const char *single = "QOR_Pravo-Oskel", *withDouble = "QOR_Pravo-Ovrat", *version8 = "QOR_Pravo-Pelko";
+constexpr const char *models[] = {single, withDouble, version8};
 constexpr std::uint32_t space = MProfileProgram::systemControl;
 constexpr std::uint32_t systemHandlers = space + 0xD1C, coprocessorAccess = space + 0xD88, contextControl = space + 0xF34,
                         contextAddress = space + 0xF38, defaultStatus = space + 0xF3C, setEnable = space + 0x100, setPending = space + 0x200;
@@ -39,8 +40,9 @@ TEST(MProfileFloatingPoint, Calculates)
     program.code({0xEEB8, 0x0AC0, 0xEE30, 0x0A00, 0xEEBD, 0x0AC0}); // vcvt.f32.s32 s0, s0; vadd.f32 s0, s0, s0; vcvt.s32.f32 s0, s0
     program.fromS0(0);
     program.exit(0);
-    EXPECT_EQ(program.run(single), "14");
-    EXPECT_EQ(program.run(withDouble), "14");
+    for (const char *model : models)
+        EXPECT_EQ(program.run(model), "14") << model;
+    EXPECT_EQ(program.run(version8, {{"SECEXT", "0"}}), "14");
 
     FloatingPointProgram wide;
     wide.expectFault(usageFault, 2);
@@ -52,6 +54,7 @@ TEST(MProfileFloatingPoint, Calculates)
     EXPECT_EQ(wide.run(withDouble), "14");
     EXPECT_EQ(wide.run(withDouble, {{"DP_FLOAT", "0"}}), "1");
     EXPECT_EQ(wide.run(withDouble, {{"dovo-present", "0"}}), "8");
+    EXPECT_EQ(wide.run(version8, {{"FPU", "0"}}), "8");
 }
 
 TEST(MProfileFloatingPoint, IsDeniedWithoutAccess)
@@ -111,7 +114,7 @@ TEST(MProfileFloatingPoint, KeepsTheRegistersOfInterruptedPrograms)
         {"saved at once", atOnce, true, true, 0xE9, 0, 0, 5, 5},
         {"not saved", never, true, true, 0xF9, 0, 0, 0, 9},
     };
-    for (const char *model : {single, withDouble}) {
+    for (const char *model : models) {
         for (const auto &test : cases) {
             FloatingPointProgram program;
             program.handler(svCall, handlerCode, [&] {
@@ -181,7 +184,8 @@ TEST(MProfileFloatingPoint, KeepsTheRegistersOfInterruptedHandlers)
     program.read(1, variable);
     program.code({0x1840}); // adds r0, r0, r1
     program.exit(0);
-    EXPECT_EQ(program.run(single), "27");
+    for (const char *model : models)
+        EXPECT_EQ(program.run(model), "27") << model;
 }
 
 // Two programs take turns, as an operating system has them do. Both use all kinds of registers, and neither notices the other.
@@ -225,7 +229,7 @@ TEST(MProfileFloatingPoint, LetsProgramsTakeTurns)
     program.exit(0);
     program.at(otherProgram);
     countInBoth(0x42C80000); // and never reaches the end
-    for (const char *model : {single, withDouble})
+    for (const char *model : models)
         EXPECT_EQ(program.run(model), "20") << model;
 }
 
@@ -288,7 +292,8 @@ TEST(MProfileFloatingPoint, GoesOnFromACheckpoint)
     program.fromS0(0);
     program.exit(0);
 
-    EXPECT_EQ(program.runAcrossCheckpoint(single, 50), "5");
+    for (const char *model : models)
+        EXPECT_EQ(program.runAcrossCheckpoint(model, 50), "5") << model;
 }
 
 // Each of them at once, and one after the other where none exists.

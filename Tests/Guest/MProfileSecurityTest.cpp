@@ -256,6 +256,64 @@ TEST(MProfileSecurity, IgnoresBitsBehindTheLastInterrupt)
     }
 }
 
+// Secure code saves its registers around a call, at once or when somebody else needs the unit. Neither the callee nor a handler
+// sees them, and all find their own again.
+TEST(MProfileSecurity, KeepsFloatingPointRegistersApart)
+{
+    constexpr std::uint32_t coprocessorAccess = 0xD88, nonSecureAccess = 0xD8C, contextControl = 0xF34, area = 0xA000;
+    constexpr std::uint32_t lazily = 1u << 31 | 1 << 30, atOnce = 1u << 31, saveAll = 1 << 26;
+    for (const std::uint32_t control : {lazily, atOnce, lazily | saveAll, atOnce | saveAll}) {
+        SecureProgram program;
+        const auto set = [&](std::uint32_t s0) {
+            program.mov(7, s0);
+            program.code({0xEE00, 0x7A10}); // vmov s0, r7
+            if (control & saveAll)
+                program.code({0xEE08, 0x7A10}); // vmov s16, r7
+        };
+        const auto addTo = [&](unsigned rd) {
+            program.code({0xEE10, 0x7A10, static_cast<std::uint16_t>(0x19C0 | rd << 3 | rd)}); // vmov r7, s0; adds rd, rd, r7
+            if (control & saveAll)
+                program.code({0xEE18, 0x7A10, static_cast<std::uint16_t>(0x19C0 | rd << 3 | rd)}); // vmov r7, s16
+        };
+        program.otherHandlerOf(svCall, [&] {
+            program.code({0xEE00, 0x0A10}); // vmov s0, r0
+            program.returnToCaller();
+        });
+        program.routine(SecureProgram::otherCode, [&] {
+            program.mov(0, 0);
+            addTo(0); // what is left of the caller's
+            set(16);
+            program.svc();
+            addTo(0);
+            program.returnToCaller();
+        });
+        program.write(space + coprocessorAccess, 0xF << 20);
+        program.write(otherSpace + coprocessorAccess, 0xF << 20);
+        program.write(space + nonSecureAccess, 3 << 10);
+        program.write(space + contextControl, control | 4);
+        program.mov(4, area);
+        set(5);
+        program.code({0xEC24, 0x0A00}); // vlstm r4
+        program.callOther(SecureProgram::otherCode);
+        program.code({0xEC34, 0x0A00}); // vlldm r4
+        addTo(0);
+        program.exit(0);
+        EXPECT_EQ(program.run(models[0]), control & saveAll ? "42" : "21") << std::hex << control;
+    }
+}
+
+// Compilers save registers around all calls, whether the core has any or not.
+TEST(MProfileSecurity, SavesNoFloatingPointRegistersWithoutAUnit)
+{
+    SecureProgram program;
+    program.mov(0, 3);
+    program.mov(4, 0x60000000);
+    program.code({0xEC24, 0x0A00, 0xEC34, 0x0A00}); // vlstm r4; vlldm r4
+    program.exit(0);
+    for (const char *unit : {"0", "1"})
+        EXPECT_EQ(program.run(models[0], {{"FPU", unit}}), "3") << unit;
+}
+
 TEST(MProfileSecurity, TestsTargets)
 {
     struct {

@@ -85,9 +85,11 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
         banked[state] = {.vectorTable = vectorTableAfterReset[state]};
         writeConfiguration(state, configuration);
     }
-    floatingPoint = {.control = features.hasFloatingPoint() ? PreserveAutomatically | PreserveLazily : 0};
-    floatingPointActive = false;
-    cpacr = 0;
+    for (FloatingPointRegisters &bank : floatingPoint)
+        bank = {.control = features.hasFloatingPoint() ? PreserveAutomatically | PreserveLazily : 0};
+    if (features.hasSecurityExtension && features.hasFloatingPoint())
+        floatingPoint[msecurity::Secure].control |= OwnedBySecure;
+    floatingPointActive = secureFloatingPoint = false;
     requestSystemReset(false);
     if (controlSpace)
         controlSpace->reset();
@@ -241,7 +243,9 @@ std::uint32_t CoreStateM::readBankedRegister(std::uint32_t number, msecurity::St
     case Basepri:
     case BasepriMax: return exceptions.getBasepri(state);
     case Faultmask: return exceptions.getFaultmask(state);
-    case ControlRegister: return control[state] | (floatingPointActive ? std::uint32_t{FloatingPointActive} : 0);
+    case ControlRegister:
+        return control[state] | (floatingPointActive ? std::uint32_t{FloatingPointActive} : 0)
+            | (secureFloatingPoint && state == msecurity::Secure ? std::uint32_t{SecureFloatingPointActive} : 0);
     case StackPointerInUse: return stackPointer(stackOf(state, isHandlerMode()));
     default: return 0;
     }
@@ -269,12 +273,18 @@ void CoreStateM::writeBankedRegister(std::uint32_t number, msecurity::State stat
         exceptions.setFaultmask(state, value & 1);
         protection->applyChanges();
         break;
-    case ControlRegister:
+    case ControlRegister: {
+        constexpr std::uint32_t ofFloatingPoint = 1 << 10;
+        const bool isReserved = features.hasSecurityExtension && securityState == msecurity::NonSecure && !(registers.nonSecureCoprocessors & ofFloatingPoint);
+        if (state == msecurity::Secure)
+            writeSecureFloatingPoint(value);
         control[state] = value & (features.mProfile.hasUnprivileged ? Unprivileged | UseProcessStack : UseProcessStack);
-        floatingPointActive = features.hasFloatingPoint() && value & FloatingPointActive;
+        if (!isReserved)
+            floatingPointActive = features.hasFloatingPoint() && value & FloatingPointActive;
         selectStackPointer();
         updatePrivilege();
         return;
+    }
     case StackPointerInUse:
         stackPointer(stackOf(state, isHandlerMode())) = value & ~3u;
         return;
@@ -282,6 +292,11 @@ void CoreStateM::writeBankedRegister(std::uint32_t number, msecurity::State stat
         return;
     }
     updatePendingException();
+}
+
+void CoreStateM::writeSecureFloatingPoint(std::uint32_t controlRegister)
+{
+    secureFloatingPoint = features.hasSecurityExtension && features.hasFloatingPoint() && controlRegister & SecureFloatingPointActive;
 }
 
 // --- Registers as instructions see them
@@ -309,6 +324,10 @@ std::uint32_t CoreStateM::writeSpecialRegister(std::uint32_t selector, std::uint
     if (number <= Xpsr && !isForeign) {
         writeApsr(value, !features.mProfile.hasSignalProcessing || selector & flags, selector & greaterOrEqual);
         return RegisterWritten;
+    }
+    if (number == ControlRegister && !isForeign && !isPrivileged() && isSecure()) {
+        writeSecureFloatingPoint(value); // which is all that such code may change
+        updateCoprocessorAccessSummary();
     }
     if (!isPrivileged() || (isForeign ? !isSecure() : number == StackPointerInUse))
         return RegisterWritten;

@@ -1,11 +1,13 @@
 #pragma once
 
+#include "Bus/RegisterFrame.h"
 #include "Core/State/CoreState.h"
 #include "Core/StateM/ExceptionStateM.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/ValuePort.h"
 
 #include <array>
+#include <optional>
 #include <span>
 
 class MemoryPMSAInterfaceM;
@@ -103,8 +105,11 @@ public:
         InvalidReturn = 1 << 2,
         AttributionViolation = 1 << 3,
         InvalidTransition = 1 << 4,
+        LazyPreservation = 1 << 5, // of floating-point registers
         SecureAddressValid = 1 << 6,
+        LazyStateError = 1 << 7,
     };
+    enum DebugControl : std::uint32_t { MonitorEnable = 1 << 16, TraceEnable = 1 << 24 }; // DEMCR
     struct SharedRegisters {
         std::uint32_t hardFaultStatus = 0;
         std::uint32_t debugFaultStatus = 0;
@@ -112,6 +117,8 @@ public:
         std::uint32_t auxiliaryFaultStatus = 0;
         std::uint32_t secureFaultStatus = 0;
         std::uint32_t secureFaultAddress = 0;
+        std::uint32_t debugControl = 0;
+        std::uint32_t nonSecureCoprocessors = 0; // NSACR: what the Non-secure state may use
     } registers;
     struct BankedRegisters {
         std::uint32_t vectorTable = 0; // VTOR
@@ -120,17 +127,27 @@ public:
         std::uint32_t auxiliaryControl = 0;
         std::uint32_t faultStatus = 0; // that of the BusFault is in the Secure one
         std::uint32_t memManageAddress = 0;
+        std::uint32_t coprocessorAccess = 0; // CPACR
     } banked[2];
     void writeConfiguration(msecurity::State state, std::uint32_t value);
-    void writeCoprocessorAccess(std::uint32_t value); // CPACR
+    void writeCoprocessorAccess(std::uint64_t value, const qx::RegisterAccess &access);
+    void writeNonSecureCoprocessors(std::uint64_t value);
     enum FloatingPointControl : std::uint32_t { // FPCCR: what held when a frame got a place for registers to be written later
         ContextReserved = 1 << 0,
         ReservedUnprivileged = 1 << 1,
+        OwnedBySecure = 1 << 2, // the registers, whether saved or not
         ReservedInThread = 1 << 3,
         HardFaultReady = 1 << 4,
         MemManageReady = 1 << 5,
         BusFaultReady = 1 << 6,
+        SecureFaultReady = 1 << 7,
         DebugMonitorReady = 1 << 8,
+        BelowStackLimit = 1 << 9, // so nothing is written
+        UsageFaultReady = 1 << 10,
+        SaveAll = 1 << 26,          // of Secure code
+        ClearingIsSecure = 1 << 27, // only Secure code changes the next one
+        ClearOnReturn = 1 << 28,
+        LazinessIsSecure = 1 << 29, // only Secure code changes the next one
         PreserveLazily = 1 << 30,
         PreserveAutomatically = 1u << 31,
     };
@@ -139,8 +156,9 @@ public:
         std::uint32_t control = 0;
         std::uint32_t address = 0;       // FPCAR: the place
         std::uint32_t defaultStatus = 0; // FPDSCR: the modes that programs begin with
-    } floatingPoint;
-    void writeFloatingPointControl(std::uint32_t value);
+    } floatingPoint[2];
+    std::uint64_t readFloatingPointControl(const qx::RegisterAccess &access) const;
+    void writeFloatingPointControl(std::uint64_t value, const qx::RegisterAccess &access);
     // Software has written to the memory protection unit: that takes effect with the next instruction.
     void updateProtection();
     void requestSystemReset(bool request);
@@ -183,6 +201,8 @@ public:
     void raiseCoprocessorTrap(std::uint32_t, std::uint32_t) override { raiseUsageFault(NoCoprocessor); }
     std::uint32_t prepareFloatingPoint(std::uint32_t reasons) override;
     void raiseFPAccessTrap(std::uint32_t, std::uint32_t reasons, std::uint32_t) override;
+    // VLSTM and VLLDM. The answer is a reason for raiseFPAccessTrap(), or 0.
+    std::uint32_t moveFloatingPointContext(bool load, std::uint32_t address);
     std::uint32_t trapsDivisionByZero() override { return current().configuration & TrapDivideByZero; }
     void raiseDivideByZero() override { raiseUsageFault(DivideByZero); }
     void raiseDataAbort(std::uint32_t returnOffset, std::uint32_t syndrome) override;
@@ -196,7 +216,7 @@ private:
     // Branches there don't lead to code: they end exceptions, and calls of the Non-secure state.
     static constexpr std::uint32_t firstReturnCode = 0xF0000000, functionReturn = 0xFEFFFFFF;
 
-    enum Control : std::uint32_t { Unprivileged = 1, UseProcessStack = 2, FloatingPointActive = 4 };
+    enum Control : std::uint32_t { Unprivileged = 1, UseProcessStack = 2, FloatingPointActive = 4, SecureFloatingPointActive = 8 };
     // The others are those of the Non-secure state in the same order.
     enum StackPointer : std::uint32_t { Main, Process, StackPointers = 4 };
 
@@ -229,14 +249,14 @@ private:
     std::uint32_t pushFrame(std::uint32_t returnAddress);
     std::uint32_t hideRegisters(msecurity::State target, std::uint32_t &returnCode, bool isChained);
     std::uint32_t pushWords(std::uint32_t stack, std::uint32_t frame, std::span<const std::uint32_t> words, std::span<const std::uint8_t> order);
-    std::uint32_t popWord(std::uint32_t address, std::uint32_t &word);
+    std::uint32_t popWord(std::uint32_t address, std::uint32_t &word, const FaultCauses &causes = {MemManageUnstacking, BusUnstacking});
     bool canHoldStack(std::uint32_t address) const;
     bool readVector(std::uint32_t exception, std::uint32_t &value);
     void returnFromException(std::uint32_t returnCode);
     std::uint32_t checkReturnCode(std::uint32_t &returnCode);
     void completeReturn(std::uint32_t returnCode);
     void popFrame(std::uint32_t returnCode);
-    std::uint32_t popHiddenRegisters(std::uint32_t frame);
+    std::uint32_t popHiddenRegisters(std::uint32_t frame, std::uint32_t returnCode);
     void failReturn(std::uint32_t fault, std::uint32_t returnCode);
     void returnFromFunction();
     // Where a locked-up core is depends on its version, and before 8 on what has locked it up.
@@ -249,15 +269,27 @@ private:
     // --- Floating point. Frames are written and read above the general registers; the answers are exceptions.
     void updateCoprocessorAccessSummary() override;
     void driveFpExceptionFlags() override { portsM.floatingPointExceptions.drive(fpscrStatus & exceptionFlags); }
-    bool mayUseFloatingPoint(bool privileged) const;
-    bool writeFloatingPointFrame(std::uint32_t address);
-    std::uint32_t pushFloatingPoint(std::uint32_t address);
-    std::uint32_t popFloatingPoint(std::uint32_t address, bool privileged);
+    // The state whose registers say that code of a state mustn't use the unit
+    std::optional<msecurity::State> whoDeniesFloatingPoint(msecurity::State state, bool privileged) const;
+    msecurity::State floatingPointOwner() const;
+    bool hasFloatingPointContext() const;
+    std::uint32_t hiddenFloatingPointControl(msecurity::State state) const;
+    void changeFloatingPointControl(msecurity::State state, std::uint32_t mask, std::uint32_t value);
+    std::uint32_t storeFloatingPointContext(std::uint32_t address);
+    std::uint32_t loadFloatingPointContext(std::uint32_t address);
+    bool savesAllRegisters() const;
+    static std::uint32_t floatingPointFrameSize(bool savesAll);
+    bool writeFloatingPointFrame(std::uint32_t address, bool savesAll);
+    void clearFloatingPoint(bool all);
+    void reserveFloatingPoint(std::uint32_t address, bool checkLimit);
+    std::uint32_t pushFloatingPoint(std::uint32_t address, bool savesAll);
+    std::uint32_t popFloatingPoint(std::uint32_t address, bool privileged, bool savesAll, const FaultCauses &causes);
     std::uint32_t preserveFloatingPoint();
     void serializeFloatingPoint(cp::SerializationInterface &serializer);
     bool floatingPointActive = false; // CONTROL.FPCA: the program has used the unit since it began or was interrupted
+    bool secureFloatingPoint = false; // CONTROL.SFPA: and that was Secure code
     bool floatingPointDisabled = false;
-    std::uint32_t preservationFault = 0;
+    std::uint32_t floatingPointFault = 0; // why an instruction of the unit can't go on
 
     std::uint32_t getProgramStatus() const;
     void writeApsr(std::uint32_t value, bool flags, bool greaterOrEqual);
@@ -277,6 +309,7 @@ private:
     bool hasWakingException() const;
     std::uint32_t readBankedRegister(std::uint32_t number, msecurity::State state);
     void writeBankedRegister(std::uint32_t number, msecurity::State state, std::uint32_t value);
+    void writeSecureFloatingPoint(std::uint32_t controlRegister);
 
     // What can't happen during the access that causes it.
     class DeferredWrites final : public AsyncCallback {

@@ -37,6 +37,7 @@ void CoreStateM::serialize(SerializationInterface &serializer)
     serializer.field("afsr", &registers.auxiliaryFaultStatus);
     serializer.field("sfsr", &registers.secureFaultStatus);
     serializer.field("sfar", &registers.secureFaultAddress);
+    serializer.field("demcr", &registers.debugControl);
     serializer.end_object("system_control");
     for (const msecurity::State state : msecurity::states) {
         if (state == msecurity::NonSecure && !features.hasSecurityExtension)
@@ -85,11 +86,21 @@ void CoreStateM::serialize(SerializationInterface &serializer)
 void CoreStateM::serializeFloatingPoint(SerializationInterface &serializer)
 {
     serializer.start_object("floating_point");
-    serializer.field("cpacr", &cpacr);
-    serializer.field("fpccr", &floatingPoint.control);
-    serializer.field("fpcar", &floatingPoint.address);
-    serializer.field("fpdscr", &floatingPoint.defaultStatus);
+    for (const msecurity::State state : msecurity::states) {
+        if (state == msecurity::NonSecure && !features.hasSecurityExtension)
+            break;
+        const char *const name = state == msecurity::Secure ? "state" : "non_secure_state";
+        FloatingPointRegisters &bank = floatingPoint[state];
+        serializer.start_object(name);
+        serializer.field("cpacr", &banked[state].coprocessorAccess);
+        serializer.field("fpccr", &bank.control);
+        serializer.field("fpcar", &bank.address);
+        serializer.field("fpdscr", &bank.defaultStatus);
+        serializer.end_object(name);
+    }
+    serializer.field("nsacr", &registers.nonSecureCoprocessors);
     serializer.field("fpca", &floatingPointActive);
+    serializer.field("sfpa", &secureFloatingPoint);
     serializer.field("disabled", &floatingPointDisabled);
     serializer.field("fpscr_status", &fpscrStatus);
     serializer.field("fpscr_control", &fpscrControl);
@@ -143,7 +154,6 @@ void SystemControlSpace::serialize(SerializationInterface &serializer)
 {
     serializer.field("reset_requested", &resetRequested);
     serializer.field("reset_is_secure", &resetIsSecure);
-    serializer.field("demcr", &debugControl);
     serializer.field("counts_cycles", &countsCycles);
     serializer.field("cycle_offset", &cycleOffset);
 }

@@ -27,8 +27,8 @@ constexpr std::uint32_t withoutFloatingPoint = 1 << 4;
 constexpr std::uint32_t withoutHidden = 1 << 5; // unless the Non-secure state had to be kept from R4 to R11
 constexpr std::uint32_t toSecure = 1 << 6;
 constexpr std::uint32_t alwaysSet = 0xFFFFFF90, neverSet = 1 << 1;
-constexpr std::uint32_t floatingPointSize = 72; // of what lies above the frame when the program has used the unit
-constexpr std::uint32_t realigned = 1 << 9, stackAlignment = 8; // the former in the saved status
+constexpr std::uint32_t realigned = 1 << 9, secureFloatingPointInUse = 1 << 20; // in the saved status
+constexpr std::uint32_t stackAlignment = 8;
 
 // The words of a frame from its lowest address on
 enum FrameWord : std::uint32_t { R0, R1, R2, R3, R12, Lr, ReturnAddress, Status, FrameWords };
@@ -40,8 +40,14 @@ constexpr std::uint8_t frameOrders[][FrameWords] = {
 };
 
 // Below it there are R4 to R11 when the Non-secure state must not see them: a signature, a word that isn't written, and they.
+// It also says that the frame has no floating-point registers.
 constexpr std::uint32_t signature = 0xFEFA125B, hiddenWords = 10, firstHidden = 4;
 constexpr std::uint8_t hiddenOrder[] = {0, 9, 8, 7, 6, 5, 4, 3, 2};
+
+constexpr std::uint32_t signatureFor(std::uint32_t returnCode)
+{
+    return returnCode & withoutFloatingPoint ? signature : signature & ~1u;
+}
 
 }
 
@@ -102,7 +108,7 @@ std::uint32_t CoreStateM::classifyFault(const FaultCauses &causes)
         if (!fault.isData)
             return noteSecureFault(securityState == NonSecure ? InvalidEntry : InvalidTransition);
         registers.secureFaultAddress = address;
-        return noteSecureFault(AttributionViolation | SecureAddressValid);
+        return noteSecureFault((causes.bus == BusPreserving ? LazyPreservation : AttributionViolation) | SecureAddressValid);
     case ABT_PERM:
     case ABT_BACKGROUND:
         current().faultStatus |= causes.protection;
@@ -239,18 +245,20 @@ std::uint32_t CoreStateM::pushWords(std::uint32_t stack, std::uint32_t frame, st
 
 std::uint32_t CoreStateM::pushFrame(std::uint32_t returnAddress)
 {
-    const bool aligns = floatingPointActive || current().configuration & AlignStack;
-    const std::uint32_t size = FrameWords * 4 + (floatingPointActive ? floatingPointSize : 0);
+    // Where the Secure state keeps the unit for itself, there is nothing to save.
+    const auto denial = floatingPointActive ? whoDeniesFloatingPoint(securityState, isPrivileged()) : std::nullopt;
+    const bool aligns = floatingPointActive || current().configuration & AlignStack, savesAll = savesAllRegisters();
+    const std::uint32_t size = FrameWords * 4 + (floatingPointActive && (!denial || *denial == securityState) ? floatingPointFrameSize(savesAll) : 0);
     const std::uint32_t frame = (r[13] - size) & (aligns ? ~(stackAlignment - 1) : ~3u);
     std::array<std::uint32_t, FrameWords> words;
     for (std::uint32_t i = 0; i < std::size(frameRegisters); ++i)
         words[i] = r[frameRegisters[i]];
     words[ReturnAddress] = returnAddress;
-    words[Status] = getProgramStatus() | (aligns && r[13] & 4 ? realigned : 0);
+    words[Status] = getProgramStatus() | (aligns && r[13] & 4 ? realigned : 0) | (isSecure() && secureFloatingPoint ? secureFloatingPointInUse : 0);
     const std::uint32_t fault = pushWords(activeStack, frame, words, frameOrders[features.mProfile.pushOrder]);
     if (!floatingPointActive)
         return fault;
-    const std::uint32_t floatingPointFault = pushFloatingPoint(frame + FrameWords * 4);
+    const std::uint32_t floatingPointFault = pushFloatingPoint(frame + FrameWords * 4, savesAll);
     return fault ? fault : floatingPointFault;
 }
 
@@ -267,7 +275,7 @@ std::uint32_t CoreStateM::hideRegisters(msecurity::State target, std::uint32_t &
         if (returnCode & withoutHidden && !areHidden) {
             const bool toHandler = !(returnCode & toThread);
             const std::uint32_t stack = stackOf(Secure, toHandler);
-            std::array<std::uint32_t, hiddenWords> words{signature};
+            std::array<std::uint32_t, hiddenWords> words{signatureFor(returnCode)};
             std::copy_n(r + firstHidden, 8, words.begin() + 2);
             memory->setTranslationContext(false, isPrivilegedIn(Secure, toHandler), false); // on behalf of the code that was interrupted
             fault = pushWords(stack, stackPointer(stack) - hiddenWords * 4, words, hiddenOrder);
@@ -324,7 +332,7 @@ void CoreStateM::takeHandler(std::uint32_t exception, std::uint32_t returnCode, 
     itWord = 0;
     securityState = target;
     control[target] &= ~UseProcessStack; // the handler's stack is the main one
-    floatingPointActive = false;
+    floatingPointActive = secureFloatingPoint = false;
     selectStackPointer();
     updatePrivilege();
     r[14] = returnCode;
@@ -372,6 +380,12 @@ void CoreStateM::returnFromException(std::uint32_t returnCode)
     if (unmasksFaults)
         exceptions.setFaultmask(state, false);
     exceptions.setActive(exception, false);
+    if (!fault && floatingPointActive && floatingPoint[securityState].control & ClearOnReturn) {
+        if (features.hasSecurityExtension && floatingPoint[Secure].control & ContextReserved)
+            fault = noteSecureFault(LazyStateError);
+        else
+            clearFloatingPoint(false);
+    }
     if (fault)
         return failReturn(fault, returnCode);
     completeReturn(returnCode);
@@ -415,21 +429,21 @@ void CoreStateM::completeReturn(std::uint32_t returnCode)
     popFrame(returnCode);
 }
 
-std::uint32_t CoreStateM::popWord(std::uint32_t address, std::uint32_t &word)
+std::uint32_t CoreStateM::popWord(std::uint32_t address, std::uint32_t &word, const FaultCauses &causes)
 {
     if (!canHoldStack(address))
-        return noteBusFault(BusUnstacking);
+        return noteBusFault(causes.bus);
     const bool isRead = memory->getSlowMemoryAccess()->read32(address, &word, 0) == 1;
-    return isRead ? std::uint32_t{None} : classifyFault({MemManageUnstacking, BusUnstacking});
+    return isRead ? std::uint32_t{None} : classifyFault(causes);
 }
 
-std::uint32_t CoreStateM::popHiddenRegisters(std::uint32_t frame)
+std::uint32_t CoreStateM::popHiddenRegisters(std::uint32_t frame, std::uint32_t returnCode)
 {
     std::array<std::uint32_t, hiddenWords> words;
     for (std::uint32_t i = 0; i < hiddenWords; i = i ? i + 1 : 2) {
         if (const std::uint32_t fault = popWord(frame + i * 4, words[i]))
             return fault;
-        if (words[0] != signature)
+        if (words[0] != signatureFor(returnCode))
             return noteSecureFault(InvalidSignature);
     }
     std::copy_n(words.begin() + 2, 8, r + firstHidden);
@@ -440,12 +454,13 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
 {
     const bool toHandler = !(returnCode & toThread), isPrivileged = isPrivilegedIn(securityState, toHandler);
     const bool hasFloatingPoint = features.hasFloatingPoint() && !(returnCode & withoutFloatingPoint);
+    const bool savesAll = savesAllRegisters();
     const std::uint32_t stack = stackOf(securityState, toHandler);
     std::uint32_t frame = stackPointer(stack);
     memory->setTranslationContext(securityState == NonSecure, isPrivileged, false); // as whom it goes on
 
     if (isSecure() && !(returnCode & fromSecure && returnCode & withoutHidden)) {
-        if (const std::uint32_t fault = popHiddenRegisters(frame))
+        if (const std::uint32_t fault = popHiddenRegisters(frame, returnCode))
             return failReturn(fault, returnCode);
         frame += hiddenWords * 4;
     }
@@ -456,15 +471,18 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
     const std::uint32_t status = words[Status], number = status & (features.architectureVersion > 60 ? 0x1FF : 0x3F);
     if ((number != 0) != toHandler)
         return failReturn(noteUsageFault(InvalidPc, securityState), returnCode);
+    if (hasFloatingPoint && features.hasSecurityExtension && !isSecure() && floatingPoint[Secure].control & ContextReserved)
+        return failReturn(noteSecureFault(LazyStateError), returnCode);
     if (hasFloatingPoint)
-        if (const std::uint32_t fault = popFloatingPoint(frame + FrameWords * 4, isPrivileged))
+        if (const std::uint32_t fault = popFloatingPoint(frame + FrameWords * 4, isPrivileged, savesAll, {MemManageUnstacking, BusUnstacking}))
             return failReturn(fault, returnCode);
 
     for (std::uint32_t i = 0; i < std::size(frameRegisters); ++i)
         r[frameRegisters[i]] = words[i];
     const bool wasRealigned = (hasFloatingPoint || current().configuration & AlignStack) && status & realigned;
-    stackPointer(stack) = frame + FrameWords * 4 + (hasFloatingPoint ? floatingPointSize : 0) + (wasRealigned ? 4 : 0);
+    stackPointer(stack) = frame + FrameWords * 4 + (hasFloatingPoint ? floatingPointFrameSize(savesAll) : 0) + (wasRealigned ? 4 : 0);
     floatingPointActive = hasFloatingPoint;
+    secureFloatingPoint = isSecure() && features.hasFloatingPoint() && status & secureFloatingPointInUse;
     exceptionNumber = number;
     selectStackPointer();
     updatePrivilege();

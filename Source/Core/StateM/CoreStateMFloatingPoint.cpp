@@ -5,45 +5,72 @@
 #include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/MemoryPMSAInterfaceM.h"
 
+#include <utility>
+
 // Who may use the floating-point unit, and how its registers are saved for exceptions. Those of a program that has used the
-// unit have a place in its frame. By default they are written there only when the handler uses the unit too.
+// unit have a place in its frame. By default they are written there only when somebody else uses the unit. With the Security
+// Extension the registers belong to one state, and Secure code can have all of them saved.
 
 using namespace mexception;
+using msecurity::NonSecure;
+using msecurity::Secure;
 
 namespace {
 
-constexpr std::uint32_t upperRegisters = 1 << 2, coprocessor = 1 << 9; // reasons that deny an instruction
-constexpr std::uint32_t savedRegisters = 16;                            // from S0 on; FPSCR follows them
+// Reasons that deny an instruction: what no core has, and those that the current state or the Secure one gives
+constexpr std::uint32_t upperRegisters = 1 << 2, ownDenial = 1 << 9, secureDenial = 1 << 15;
+
+// A frame has S0 to S15, FPSCR and a word that isn't used, then maybe the others.
+constexpr std::uint32_t callerRegisters = 16, statusWord = 16, unusedWord = 17, firstUpperWord = 18, upperWords = 16;
+
+constexpr std::uint32_t bitsIf(bool holds, std::uint32_t bits) { return holds ? bits : 0; }
+constexpr std::uint32_t wordsOf(bool savesAll) { return firstUpperWord + (savesAll ? upperWords : 0); }
+constexpr std::uint32_t registerIn(std::uint32_t word) { return word < statusWord ? word : word - firstUpperWord + callerRegisters; }
 
 }
 
 // --- Access
 
-bool CoreStateM::mayUseFloatingPoint(bool privileged) const
+std::optional<msecurity::State> CoreStateM::whoDeniesFloatingPoint(msecurity::State state, bool privileged) const
 {
-    const std::uint32_t access = cpacr >> 20 & 3;
-    return !floatingPointDisabled && (access == 3 || (access == 1 && privileged));
+    const std::uint32_t access = banked[state].coprocessorAccess >> 20 & 3;
+    if (floatingPointDisabled || !(access == 3 || (access == 1 && privileged)))
+        return state;
+    const bool isReserved = features.hasSecurityExtension && state == NonSecure && !(registers.nonSecureCoprocessors >> 10 & 1);
+    return isReserved ? std::optional(Secure) : std::nullopt;
+}
+
+msecurity::State CoreStateM::floatingPointOwner() const
+{
+    return features.hasSecurityExtension && !(floatingPoint[Secure].control & OwnedBySecure) ? NonSecure : Secure;
+}
+
+bool CoreStateM::hasFloatingPointContext() const
+{
+    return floatingPointActive && (!isSecure() || secureFloatingPoint);
 }
 
 void CoreStateM::updateCoprocessorAccessSummary()
 {
-    const bool isReserved = floatingPoint.control & ContextReserved;
-    const bool begins = floatingPoint.control & PreserveAutomatically && !floatingPointActive;
-    fpAccessTrapWord = upperRegisters | (mayUseFloatingPoint(isPrivileged()) ? 0 : coprocessor) | (isReserved || begins ? contextCheck : 0);
+    const msecurity::State owner = floatingPointOwner();
+    const std::uint32_t control = floatingPoint[owner].control;
+    const bool isReady = !(control & ContextReserved) && (!(control & PreserveAutomatically) || hasFloatingPointContext())
+        && (!features.hasSecurityExtension || owner == securityState);
+    const auto denial = whoDeniesFloatingPoint(securityState, isPrivileged());
+    fpAccessTrapWord = upperRegisters | bitsIf(!isReady, contextCheck) | (!denial ? 0 : *denial == securityState ? ownDenial : secureDenial);
 }
 
-void CoreStateM::writeCoprocessorAccess(std::uint32_t value)
+void CoreStateM::writeCoprocessorAccess(std::uint64_t value, const qx::RegisterAccess &access)
 {
     constexpr std::uint32_t floatingPointFields = 0xF << 20;
-    cpacr = features.hasFloatingPoint() ? value & floatingPointFields : 0;
+    banked[access.security].coprocessorAccess = features.hasFloatingPoint() ? value & floatingPointFields : 0;
     updateCoprocessorAccessSummary();
 }
 
-void CoreStateM::writeFloatingPointControl(std::uint32_t value)
+void CoreStateM::writeNonSecureCoprocessors(std::uint64_t value)
 {
-    constexpr std::uint32_t writable = PreserveAutomatically | PreserveLazily | DebugMonitorReady | BusFaultReady | MemManageReady | HardFaultReady
-        | ReservedInThread | ReservedUnprivileged | ContextReserved;
-    floatingPoint.control = value & writable;
+    constexpr std::uint32_t ofFloatingPoint = 3 << 10;
+    registers.nonSecureCoprocessors = features.hasFloatingPoint() ? value & ofFloatingPoint : 0;
     updateCoprocessorAccessSummary();
 }
 
@@ -53,16 +80,62 @@ void CoreStateM::setFloatingPointDisabled(bool disabled)
     updateCoprocessorAccessSummary();
 }
 
+// --- FPCCR. Both states see the same of some bits; others are about Secure code only.
+
+std::uint32_t CoreStateM::hiddenFloatingPointControl(msecurity::State state) const
+{
+    if (state == Secure)
+        return 0;
+    return OwnedBySecure | SecureFaultReady | SaveAll | ClearingIsSecure | LazinessIsSecure
+        | bitsIf(!exceptions.isNonSecureHandlingFaults(), HardFaultReady | BusFaultReady);
+}
+
+std::uint64_t CoreStateM::readFloatingPointControl(const qx::RegisterAccess &access) const
+{
+    return floatingPoint[access.security].control & ~hiddenFloatingPointControl(static_cast<msecurity::State>(access.security));
+}
+
+void CoreStateM::writeFloatingPointControl(std::uint64_t value, const qx::RegisterAccess &access)
+{
+    constexpr std::uint32_t always = PreserveAutomatically | PreserveLazily | DebugMonitorReady | BusFaultReady | MemManageReady | HardFaultReady
+        | ReservedInThread | ReservedUnprivileged | ContextReserved;
+    constexpr std::uint32_t ofVersion8 = ClearOnReturn | UsageFaultReady | BelowStackLimit;
+    constexpr std::uint32_t ofSecurity = OwnedBySecure | SecureFaultReady | SaveAll | ClearingIsSecure | LazinessIsSecure;
+    const auto state = static_cast<msecurity::State>(access.security);
+    const std::uint32_t secure = floatingPoint[Secure].control;
+    std::uint32_t mask = always | (features.isV8MProfile() ? ofVersion8 : 0) | (features.hasSecurityExtension ? ofSecurity : 0);
+    mask &= ~hiddenFloatingPointControl(state);
+    if (state == NonSecure)
+        mask &= ~(bitsIf(secure & LazinessIsSecure, PreserveLazily) | bitsIf(secure & ClearingIsSecure, ClearOnReturn));
+    changeFloatingPointControl(state, mask, static_cast<std::uint32_t>(value));
+}
+
+void CoreStateM::changeFloatingPointControl(msecurity::State state, std::uint32_t mask, std::uint32_t value)
+{
+    constexpr std::uint32_t common = PreserveLazily | ClearOnReturn | DebugMonitorReady | BusFaultReady | HardFaultReady;
+    for (const msecurity::State bank : msecurity::states) {
+        const std::uint32_t changed = bank == state ? mask : mask & common;
+        floatingPoint[bank].control = (floatingPoint[bank].control & ~changed) | (value & changed);
+    }
+    updateCoprocessorAccessSummary();
+}
+
+// --- Use of the unit
+
 std::uint32_t CoreStateM::prepareFloatingPoint(std::uint32_t reasons)
 {
     if (const std::uint32_t denied = reasons & ~contextCheck)
         return denied;
-    preservationFault = preserveFloatingPoint();
-    if (preservationFault)
+    floatingPointFault = preserveFloatingPoint();
+    if (floatingPointFault)
         return contextCheck;
-    if (floatingPoint.control & PreserveAutomatically && !floatingPointActive) {
-        writeFpscr((getFpscr() & ~floatingPointModes) | (floatingPoint.defaultStatus & floatingPointModes));
+    if (features.hasSecurityExtension)
+        changeFloatingPointControl(Secure, OwnedBySecure, bitsIf(securityState == Secure, OwnedBySecure));
+    if (floatingPoint[securityState].control & PreserveAutomatically && !hasFloatingPointContext()) {
+        const std::uint32_t given = features.isV8MProfile() ? ~0u : floatingPointModes;
+        writeFpscr((getFpscr() & ~given) | (floatingPoint[securityState].defaultStatus & given));
         floatingPointActive = true;
+        secureFloatingPoint = isSecure();
         updateCoprocessorAccessSummary();
     }
     return 0;
@@ -71,30 +144,86 @@ std::uint32_t CoreStateM::prepareFloatingPoint(std::uint32_t reasons)
 void CoreStateM::raiseFPAccessTrap(std::uint32_t, std::uint32_t reasons, std::uint32_t)
 {
     if (reasons & contextCheck)
-        raise(preservationFault, static_cast<std::uint32_t>(pc));
+        raise(floatingPointFault, static_cast<std::uint32_t>(pc));
+    else if (reasons & (ownDenial | secureDenial))
+        raise(noteUsageFault(NoCoprocessor, reasons & ownDenial ? securityState : Secure), static_cast<std::uint32_t>(pc));
     else
-        raiseUsageFault(reasons & coprocessor ? NoCoprocessor : UndefinedInstruction);
+        raiseUsageFault(UndefinedInstruction);
+}
+
+// Secure code does that around calls of the Non-secure state.
+std::uint32_t CoreStateM::moveFloatingPointContext(bool load, std::uint32_t address)
+{
+    if (!secureFloatingPoint)
+        return 0;
+    floatingPointFault = load ? loadFloatingPointContext(address) : storeFloatingPointContext(address);
+    if (!floatingPointFault) {
+        floatingPointActive = load;
+        updateCoprocessorAccessSummary();
+    }
+    return floatingPointFault ? contextCheck : 0;
+}
+
+std::uint32_t CoreStateM::storeFloatingPointContext(std::uint32_t address)
+{
+    if (const auto denial = whoDeniesFloatingPoint(securityState, isPrivileged()))
+        return noteUsageFault(NoCoprocessor, *denial);
+    if (floatingPoint[floatingPointOwner()].control & ContextReserved)
+        return noteSecureFault(LazyStateError);
+    if (address % 8)
+        return noteUsageFault(Unaligned, Secure);
+    if (floatingPoint[Secure].control & PreserveLazily) {
+        reserveFloatingPoint(address, false);
+        return None;
+    }
+    if (!writeFloatingPointFrame(address, savesAllRegisters()))
+        return classifyFault({DataAccess, PreciseBus});
+    clearFloatingPoint(savesAllRegisters());
+    return None;
+}
+
+std::uint32_t CoreStateM::loadFloatingPointContext(std::uint32_t address)
+{
+    if (const auto denial = whoDeniesFloatingPoint(securityState, isPrivileged()))
+        return noteUsageFault(NoCoprocessor, *denial);
+    if (address % 8 && !(floatingPoint[Secure].control & ContextReserved))
+        return noteUsageFault(Unaligned, Secure);
+    return popFloatingPoint(address, isPrivileged(), savesAllRegisters(), {DataAccess, PreciseBus});
 }
 
 // --- Frames
 
-bool CoreStateM::writeFloatingPointFrame(std::uint32_t address)
+bool CoreStateM::savesAllRegisters() const
 {
-    for (std::uint32_t i = 0; i <= savedRegisters; ++i) {
-        std::uint32_t word = i < savedRegisters ? readSRegister(i) : getFpscr();
-        if (memory->getSlowMemoryAccess()->write32(address + i * 4, &word, 0) != 1)
+    return isSecure() && floatingPoint[Secure].control & SaveAll;
+}
+
+std::uint32_t CoreStateM::floatingPointFrameSize(bool savesAll)
+{
+    return wordsOf(savesAll) * 4;
+}
+
+bool CoreStateM::writeFloatingPointFrame(std::uint32_t address, bool savesAll)
+{
+    for (std::uint32_t i = 0; i < wordsOf(savesAll); ++i) {
+        std::uint32_t word = i == statusWord ? getFpscr() : readSRegister(registerIn(i));
+        if (i != unusedWord && memory->getSlowMemoryAccess()->write32(address + i * 4, &word, 0) != 1)
             return false;
     }
     return true;
 }
 
-std::uint32_t CoreStateM::pushFloatingPoint(std::uint32_t address)
+void CoreStateM::clearFloatingPoint(bool all)
 {
-    if (!(floatingPoint.control & PreserveLazily)) {
-        if (!mayUseFloatingPoint(isPrivileged()))
-            return noteUsageFault(NoCoprocessor, securityState);
-        return writeFloatingPointFrame(address) ? std::uint32_t{None} : classifyFault({MemManageStacking, BusStacking});
-    }
+    for (std::uint32_t number = 0; number < callerRegisters + (all ? upperWords : 0); ++number)
+        writeSRegister(number, 0);
+    writeFpscr(0);
+}
+
+// The registers get a place at the address, and are written there before anybody else uses them.
+void CoreStateM::reserveFloatingPoint(std::uint32_t address, bool checkLimit)
+{
+    const auto canTakeOwn = [this](std::uint32_t number) { return canTake(exceptions.identify(number, securityState)); };
     const struct {
         bool holds;
         std::uint32_t bit;
@@ -102,16 +231,42 @@ std::uint32_t CoreStateM::pushFloatingPoint(std::uint32_t address)
         {true, ContextReserved},
         {!isPrivileged(), ReservedUnprivileged},
         {!isHandlerMode(), ReservedInThread},
-        {canTake(HardFault), HardFaultReady},
-        {canTake(MemManage), MemManageReady},
-        {canTake(BusFault), BusFaultReady},
-        {canTake(DebugMonitor), DebugMonitorReady},
+        {canTakeOwn(HardFault), HardFaultReady},
+        {canTakeOwn(MemManage), MemManageReady},
+        {canTakeOwn(BusFault), BusFaultReady},
+        {registers.debugControl & MonitorEnable && canTakeOwn(DebugMonitor), DebugMonitorReady},
+        {checkLimit && address < getStackLimit(activeStack), BelowStackLimit},
+        {features.isV8MProfile() && canTakeOwn(UsageFault), UsageFaultReady},
     };
-    std::uint32_t control = floatingPoint.control & (PreserveAutomatically | PreserveLazily);
-    for (const auto &[holds, bit] : conditions)
-        control |= holds ? bit : 0;
-    floatingPoint.address = address & ~7u;
-    writeFloatingPointControl(control);
+    std::uint32_t mask = 0, control = 0;
+    for (const auto &[holds, bit] : conditions) {
+        mask |= bit;
+        control |= bitsIf(holds, bit);
+    }
+    floatingPoint[securityState].address = address & ~7u;
+    changeFloatingPointControl(securityState, mask, control);
+    if (features.hasSecurityExtension)
+        changeFloatingPointControl(Secure, OwnedBySecure | SecureFaultReady,
+                                   bitsIf(isSecure(), OwnedBySecure) | bitsIf(canTake(SecureFault), SecureFaultReady));
+}
+
+std::uint32_t CoreStateM::pushFloatingPoint(std::uint32_t address, bool savesAll)
+{
+    if (features.hasSecurityExtension && floatingPoint[floatingPointOwner()].control & ContextReserved)
+        return noteSecureFault(LazyStateError);
+    const auto denial = whoDeniesFloatingPoint(securityState, isPrivileged());
+    if (denial && *denial != securityState)
+        return noteUsageFault(NoCoprocessor, *denial);
+    if (floatingPoint[Secure].control & PreserveLazily) {
+        reserveFloatingPoint(address, true);
+        return None;
+    }
+    if (denial)
+        return noteUsageFault(NoCoprocessor, securityState);
+    if (!writeFloatingPointFrame(address, savesAll))
+        return classifyFault({MemManageStacking, BusStacking});
+    if (savesAll)
+        clearFloatingPoint(true);
     return None;
 }
 
@@ -119,49 +274,67 @@ std::uint32_t CoreStateM::pushFloatingPoint(std::uint32_t address)
 // needs the unit.
 std::uint32_t CoreStateM::preserveFloatingPoint()
 {
-    const std::uint32_t control = floatingPoint.control;
+    const msecurity::State owner = floatingPointOwner();
+    const std::uint32_t control = floatingPoint[owner].control;
     if (!(control & ContextReserved))
         return None;
-    memory->setTranslationContext(false, !(control & ReservedUnprivileged), false);
-    protection->setNegativePriority(securityState, !(control & HardFaultReady));
+    const bool isVersion8 = features.isV8MProfile(), wasPrivileged = !(control & ReservedUnprivileged);
+    const msecurity::State user = std::exchange(securityState, owner); // whose faults they are
+    memory->setTranslationContext(owner == NonSecure, wasPrivileged, false);
+    protection->setNegativePriority(owner, !(control & HardFaultReady));
     protection->applyChanges();
+    const bool savesAll = savesAllRegisters();
     std::uint32_t fault = None;
-    if (!writeFloatingPointFrame(floatingPoint.address))
+    if (const auto denial = whoDeniesFloatingPoint(owner, wasPrivileged); denial && isVersion8)
+        fault = noteUsageFault(NoCoprocessor, *denial);
+    else if (!(control & BelowStackLimit) && !writeFloatingPointFrame(floatingPoint[owner].address, savesAll))
         fault = classifyFault({MemManagePreserving, BusPreserving});
-    protection->setNegativePriority(securityState, exceptions.isPriorityNegative(securityState));
+    protection->setNegativePriority(owner, exceptions.isPriorityNegative(owner));
+    securityState = user;
     updatePrivilege();
-    writeFloatingPointControl(control & ~ContextReserved);
-    if (!fault)
-        return None;
 
-    if (!(control & (fault == MemManage ? MemManageReady : BusFaultReady))) {
-        registers.hardFaultStatus |= Forced;
-        fault = HardFault;
+    if (fault) {
+        const std::uint32_t secure = floatingPoint[Secure].control;
+        const bool isReady = numberOf(fault) == MemManage ? control & MemManageReady
+            : numberOf(fault) == UsageFault               ? control & UsageFaultReady
+            : fault == SecureFault                        ? secure & SecureFaultReady
+                                                          : control & BusFaultReady;
+        if (!isReady) {
+            registers.hardFaultStatus |= Forced;
+            fault = exceptions.identify(HardFault, exceptions.getTarget(fault));
+        }
+        if (!exceptions.canPreempt(fault) && control & HardFaultReady) {
+            exceptions.setPending(std::exchange(fault, None), true);
+            updatePendingException();
+        }
     }
-    if (exceptions.canPreempt(fault) || !(control & HardFaultReady))
+    if (fault && isVersion8)
         return fault;
-    exceptions.setPending(fault, true);
-    updatePendingException();
-    return None;
+    changeFloatingPointControl(owner, ContextReserved, 0);
+    if (savesAll || (owner == Secure && user == NonSecure))
+        clearFloatingPoint(savesAll);
+    return fault;
 }
 
 // The registers may never have been written: then they still are what they were.
-std::uint32_t CoreStateM::popFloatingPoint(std::uint32_t address, bool privileged)
+std::uint32_t CoreStateM::popFloatingPoint(std::uint32_t address, bool privileged, bool savesAll, const FaultCauses &causes)
 {
-    if (floatingPoint.control & ContextReserved) {
-        writeFloatingPointControl(floatingPoint.control & ~ContextReserved);
+    if (floatingPoint[securityState].control & ContextReserved) {
+        changeFloatingPointControl(securityState, ContextReserved, 0);
         return None;
     }
-    if (!mayUseFloatingPoint(privileged))
-        return noteUsageFault(NoCoprocessor, securityState);
-    for (std::uint32_t i = 0; i <= savedRegisters; ++i) {
+    if (const auto denial = whoDeniesFloatingPoint(securityState, privileged))
+        return noteUsageFault(NoCoprocessor, *denial);
+    for (std::uint32_t i = 0; i < wordsOf(savesAll); ++i) {
         std::uint32_t word = 0;
-        if (const std::uint32_t fault = popWord(address + i * 4, word))
+        if (i == unusedWord)
+            continue;
+        if (const std::uint32_t fault = popWord(address + i * 4, word, causes))
             return fault;
-        if (i < savedRegisters)
-            writeSRegister(i, word);
-        else
+        if (i == statusWord)
             writeFpscr(word);
+        else
+            writeSRegister(registerIn(i), word);
     }
     return None;
 }

@@ -14,6 +14,7 @@ using msecurity::Secure;
 namespace {
 
 constexpr std::uint32_t exceptionNumberMask = 0x1FF, hiddenException = 1; // what the Non-secure state sees instead of the number
+constexpr std::uint32_t secureFloatingPointInUse = 1 << 20; // in the word that keeps it
 constexpr std::uint8_t upwards[] = {0, 1};
 
 }
@@ -24,6 +25,7 @@ void CoreStateM::secureGateway()
     itWord = 0;
     if (securityState == NonSecure && protection->isSecureCode(address)) {
         r[14] &= ~1u;
+        secureFloatingPoint = false;
         setSecurityState(Secure);
     }
     setPC(address + 4);
@@ -37,7 +39,7 @@ void CoreStateM::branchToState(std::uint32_t target, std::uint32_t returnAddress
         return branchSpecially(target);
     }
     if (returnAddress) {
-        const std::array<std::uint32_t, 2> words{returnAddress, exceptionNumber};
+        const std::array<std::uint32_t, 2> words{returnAddress, exceptionNumber | (secureFloatingPoint ? secureFloatingPointInUse : 0)};
         const std::uint32_t oldStack = r[13];
         if (const std::uint32_t fault = pushWords(activeStack, oldStack - 8, words, upwards)) {
             r[13] = oldStack;
@@ -47,6 +49,7 @@ void CoreStateM::branchToState(std::uint32_t target, std::uint32_t returnAddress
         if (isHandlerMode())
             exceptionNumber = hiddenException;
     }
+    secureFloatingPoint = false;
     setPC(target);
     setSecurityState(NonSecure);
 }
@@ -69,6 +72,8 @@ void CoreStateM::returnFromFunction()
     }
     r[13] += 8;
     exceptionNumber = number;
+    secureFloatingPoint = features.hasFloatingPoint() && words[1] & secureFloatingPointInUse;
+    updateCoprocessorAccessSummary();
     itWord = 0;
     setPC(words[0]);
     setT32State(true);

@@ -27,7 +27,7 @@ auto &SystemControlSpace::part(const Access &access)
     else if constexpr (std::is_same_v<Part, Shared>)
         return core.registers;
     else if constexpr (std::is_same_v<Part, FloatingPoint>)
-        return core.floatingPoint;
+        return core.floatingPoint[access.security];
     else if constexpr (std::is_same_v<Part, Mpu>)
         return protection.getProtectionUnit(stateOf(access));
     else if constexpr (std::is_same_v<Part, Sau>)
@@ -110,8 +110,10 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
          {.exists = mainline, .isOpen = forFaultHandler, .description = "BusFault Address Register"}},
         {0xED3C, "AFSR", get<&Shared::auxiliaryFaultStatus>, set<&Shared::auxiliaryFaultStatus>,
          {.merging = Merging::ClearOnes, .exists = mainline, .description = "Auxiliary Fault Status Register"}},
-        {0xED88, "CPACR", get<&CoreStateM::cpacr>, set<&CoreStateM::writeCoprocessorAccess>,
-         {.exists = mainline, .description = "Coprocessor Access Control Register"}},
+        {0xED88, "CPACR", get<&Bank::coprocessorAccess>, set<&CoreStateM::writeCoprocessorAccess>,
+         {.banked = both, .exists = mainline, .description = "Coprocessor Access Control Register"}},
+        {0xED8C, "NSACR", get<&Shared::nonSecureCoprocessors>, set<&CoreStateM::writeNonSecureCoprocessors>,
+         {.exists = mainlineSecurity, .isOpen = forSecure, .description = "Non-Secure Access Control Register"}},
         {0xEF00, "STIR", nullptr, set<&Space::triggerInterrupt>,
          {.merging = Merging::Zero, .exists = mainline, .description = "Software Trigger Interrupt Register"}},
     };
@@ -184,8 +186,8 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
     static constexpr Row debug[] = {
         {0xED30, "DFSR", get<&Shared::debugFaultStatus>, set<&Shared::debugFaultStatus>,
          {.merging = Merging::ClearOnes, .exists = mainline, .description = "Debug Fault Status Register"}},
-        {0xEDFC, "DEMCR", get<&Space::debugControl>, set<&Space::debugControl>,
-         {.writable = traceEnable, .exists = mainline, .description = "Debug Exception and Monitor Control Register"}},
+        {0xEDFC, "DEMCR", get<&Shared::debugControl>, set<&Shared::debugControl>,
+         {.writable = CoreStateM::TraceEnable, .exists = mainline, .description = "Debug Exception and Monitor Control Register"}},
     };
 
     static constexpr Row interrupts[] = {
@@ -214,12 +216,12 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
     };
 
     static constexpr Row floatingPoint[] = {
-        {0xEF34, "FPCCR", get<&FloatingPoint::control>, set<&CoreStateM::writeFloatingPointControl>,
-         {.exists = withFloatingPoint, .description = "Floating Point Context Control Register"}},
+        {0xEF34, "FPCCR", get<&CoreStateM::readFloatingPointControl>, set<&CoreStateM::writeFloatingPointControl>,
+         {.banked = both, .exists = withFloatingPoint, .description = "Floating Point Context Control Register"}},
         {0xEF38, "FPCAR", get<&FloatingPoint::address>, set<&FloatingPoint::address>,
-         {.writable = ~7u, .exists = withFloatingPoint, .description = "Floating Point Context Address Register"}},
+         {.banked = both, .writable = ~7u, .exists = withFloatingPoint, .description = "Floating Point Context Address Register"}},
         {0xEF3C, "FPDSCR", get<&FloatingPoint::defaultStatus>, set<&FloatingPoint::defaultStatus>,
-         {.writable = CoreStateM::floatingPointModes, .exists = withFloatingPoint, .description = "Floating Point Default Status Control Register"}},
+         {.banked = both, .writable = CoreStateM::floatingPointModes, .exists = withFloatingPoint, .description = "Floating Point Default Status Control Register"}},
         {0xEF40, "MVFR0", get<&CoreFeatures::mvfr0>, nullptr, {.exists = withFloatingPoint, .description = "Media and Dovo Feature Register 0"}},
         {0xEF44, "MVFR1", get<&CoreFeatures::mvfr1>, nullptr, {.exists = withFloatingPoint, .description = "Media and Dovo Feature Register 1"}},
         {0xEF48, "MVFR2", get<&CoreFeatures::mvfr2>, nullptr, {.exists = withFloatingPoint, .description = "Media and Dovo Feature Register 2"}},

@@ -39,7 +39,7 @@ SystemControlSpace::SystemControlSpace(CoreStateM &core, MemoryPMSAInterfaceM &p
 void SystemControlSpace::reset()
 {
     resetRequested = resetIsSecure = countsCycles = false;
-    debugControl = cycleOffset = 0;
+    cycleOffset = 0;
     for (SysTickTimer *timer : timers)
         if (timer)
             timer->reset();
@@ -417,7 +417,7 @@ void SystemControlSpace::writeCycles(std::uint64_t value)
 
 void SystemControlSpace::countCycles(std::uint64_t control)
 {
-    if (!timers[Secure] || !(debugControl & traceEnable) || (control & 1) == countsCycles)
+    if (!timers[Secure] || !(core.registers.debugControl & CoreStateM::TraceEnable) || (control & 1) == countsCycles)
         return;
     countsCycles = control & 1;
     cycleOffset += countsCycles ? 0 - timers[Secure]->countCycles() : timers[Secure]->countCycles();

@@ -112,8 +112,6 @@ private:
     SysTickTimer *const timers[2];
     bool resetRequested = false;
     bool resetIsSecure = false;      // the Non-secure state can't ask for one
-    static constexpr std::uint32_t traceEnable = 1 << 24;
-    std::uint32_t debugControl = 0; // DEMCR
     bool countsCycles = false;
     std::uint32_t cycleOffset = 0;   // between the register and the count, or the register itself while it stands still
     qx::RegisterFrame<SystemControlSpace> frame{*this, registers()};

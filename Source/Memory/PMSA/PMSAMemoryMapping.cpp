@@ -102,8 +102,8 @@ bool PMSAMemoryMapping::handleBusResponse(std::uint64_t address, std::uint32_t k
         memorySystem.reportInstructionAbort(BusAbort::External, address, isWrite, 0);
         return true;
     }
-    const MProfileFeatures::RefusedWrites refused = memorySystem.getProfile().refusedWrites;
-    const bool isOrdered = area.attributes.type == MemoryAttributes::DeviceNGnRnE && refused != MProfileFeatures::Late;
-    const bool isLate = isWrite && refused != MProfileFeatures::Precise && !isOrdered;
+    const RefusedWrites refused = memorySystem.refusedWrites;
+    const bool isOrdered = area.attributes.type == MemoryAttributes::DeviceNGnRnE && refused != RefusedWrites::Late;
+    const bool isLate = isWrite && refused != RefusedWrites::Precise && !isOrdered;
     return !memorySystem.reportDataAbort(isLate ? BusAbort::AsyncExternal : BusAbort::External, address, isWrite, 0);
 }

@@ -11,6 +11,9 @@
 
 class ZQ3_PMSA_PravoM;
 
+// When the bus refuses a write: whether the core learns that while the instruction runs.
+enum class RefusedWrites { Precise, PreciseIfStronglyOrdered, Late };
+
 // Where a page begins, and who accesses it for what.
 struct PMSAMapping {
     std::uint32_t base = 0;

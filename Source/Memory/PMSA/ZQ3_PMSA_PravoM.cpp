@@ -192,11 +192,6 @@ qx::MemoryMapping *ZQ3_PMSA_PravoM::translateForDebug(std::uint64_t address, std
 
 // --- Vectors
 
-const MProfileFeatures &ZQ3_PMSA_PravoM::getProfile() const
-{
-    return features.mProfile;
-}
-
 MemoryPMSAInterfaceM::VectorRead ZQ3_PMSA_PravoM::readVector(std::uint32_t address, msecurity::State state, std::uint32_t &value)
 {
     const msecurity::State owner = features.hasSecurityExtension ? ownerOf(attribution.attributionOf(address, true), state) : Secure;

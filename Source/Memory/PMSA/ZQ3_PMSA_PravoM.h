@@ -18,7 +18,7 @@ public:
 
     PMSAArea areaAt(std::uint32_t address, bool isData);
     void forget(PMSAMemoryMapping &mapping);
-    const MProfileFeatures &getProfile() const;
+    RefusedWrites refusedWrites = RefusedWrites::PreciseIfStronglyOrdered;
 
     // MemoryPMSAInterfaceM
     ProtectionUnitM &getProtectionUnit(msecurity::State state) override { return units[state]; }
