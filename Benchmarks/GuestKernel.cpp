@@ -145,10 +145,10 @@ Kernel pageFaults()
 
         kernel.at(map);
         kernel.word(0xAA1703E3); // mov x3, x23
-        kernel.mov(4, 64);
+        kernel.mov(4, 4);
         const std::uint64_t clear = kernel.here();
-        kernel.word(0xD50B7423); // dc zva, x3
-        kernel.addConstant(3, 3, 64);
+        kernel.word(0xD50B7423); // dc zva, x3: 1 KB
+        kernel.addConstant(3, 3, 1024);
         kernel.word(0xF1000484);                                                // subs x4, x4, #1
         kernel.word(0x54000001 | ((clear - kernel.here()) / 4 & 0x7FFFF) << 5); // b.ne
         kernel.add(5, 23, 24);

@@ -120,12 +120,18 @@ std::uint32_t CoreMemoryDSideMappedBusMaster::zeroBlock(std::uint64_t address)
     const std::uint32_t words = std::uint32_t{1} << configuration.zeroBlockLog2Words;
     const std::uint64_t base = address & ~(std::uint64_t{words} * 4 - 1);
     const std::vector<std::uint32_t> zeroes(words);
+    const auto zero = [&](std::uint32_t first, std::uint32_t count) {
+        return write(base + std::uint64_t{first} * 4, zeroes.data(), 2, count, DataAccessKind::Normal, 0);
+    };
     if (configuration.zeroBlockSingleWrite)
-        return write(base, zeroes.data(), 2, words, DataAccessKind::Normal, 0);
-    for (std::uint32_t i = 0; i < words; ++i)
-        if (const std::uint32_t status = write(base + i * 4, zeroes.data(), 2, 1, DataAccessKind::Normal, 0);
-            status != FastAccessOk)
+        return zero(0, words);
+    for (std::uint32_t i = 0; i < words; ++i) {
+        if (const std::uint32_t status = zero(i, 1); status != FastAccessOk)
             return status;
+        // Nobody sees the single words on a page that the first one has made accessible directly.
+        if (i == 0 && withMaster(DataAccessKind::Normal, [&](auto &master) { return master.template lookup<qx::AccessWrite>(base).hostPage; }))
+            return zero(1, words - 1);
+    }
     return FastAccessOk;
 }
 
