@@ -33,8 +33,24 @@ std::size_t pageSize()
 
 void *allocatePages(std::size_t size, Access access)
 {
-    void *address = mmap(nullptr, size, protection(access), MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-    return address == MAP_FAILED ? nullptr : address;
+    // Large regions are guest memory and code, of which what lies close together is used together: they get huge pages, and
+    // begin at one.
+    constexpr std::size_t hugePage = std::size_t{2} << 20;
+    const bool isLarge = size >= 8 * hugePage;
+    const std::size_t spare = isLarge ? hugePage : 0;
+    void *const address = mmap(nullptr, size + spare, protection(access), MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    if (address == MAP_FAILED)
+        return nullptr;
+    if (!isLarge)
+        return address;
+    char *const first = static_cast<char *>(address);
+    const std::size_t before = -reinterpret_cast<std::uintptr_t>(first) % hugePage;
+    if (before)
+        munmap(first, before);
+    if (before != spare)
+        munmap(first + before + size, spare - before);
+    madvise(first + before, size, MADV_HUGEPAGE);
+    return first + before;
 }
 
 bool protectPages(void *address, std::size_t size, Access access)
