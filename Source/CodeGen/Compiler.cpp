@@ -188,6 +188,8 @@ void Compiler::load(HostRegister to, Reg from)
 
 void Compiler::store(Reg to, HostRegister from)
 {
+    if (guest::isStackPointer(to.id))
+        known.isStackAligned = false;
     if (const auto host = pinnedHost(to)) {
         if (from.number != host->number)
             code.mov(host->as(isA64() ? 8 : 4), from.as(isA64() ? 8 : 4));
@@ -206,6 +208,13 @@ void Compiler::store(Reg to, HostRegister from)
         return;
     if (const int index = state.coreRegisterIndex(to.id); index >= 0)
         code.mov(variable(&state.writtenRegisters[index]), 1);
+}
+
+void Compiler::storeMoved(Reg reg, HostRegister sum, std::int32_t distance)
+{
+    const bool staysAligned = known.isStackAligned && distance % 16 == 0;
+    store(reg, sum);
+    known.isStackAligned |= staysAligned;
 }
 
 // --- Ways out
@@ -272,6 +281,7 @@ void Compiler::emitRaise(CodeGen &to, const void *routine, std::initializer_list
 
 void Compiler::storePosition(CodeGen &to, std::uint64_t address)
 {
+    known = {}; // the call may change it
     to.mov(rcx, address);
     to.mov(variable(&state.pc), rcx);
     state.emitStoreSchedulerWords(to, isA64());
@@ -287,18 +297,19 @@ void Compiler::startInstruction(std::uint64_t address, InstCompileMode mode, std
     currentOpcode = opcode;
     currentItState = itState;
     isConditional = false;
+    if (singleInstruction || holder->isBranchTarget(address))
+        known = {};
     const std::uint8_t *entry = nullptr;
     if (validity != BranchTargetValidity::NotChecked) {
         code.pay();
         entry = checkBranchTarget(validity);
         hostFlagsEnd = nullptr;
     } else if (!singleInstruction && mode == InstCompileMode::EntryPoint) {
-        // Whoever comes from elsewhere owes nothing for the instructions before. Only branches that are known make a block
-        // pay early; others that come to the middle of one get a translation that begins there.
-        if (holder->isBranchTarget(address))
-            payTime();
-        if (code.owes())
+        // Whoever comes from elsewhere owes nothing for the instructions before, and nothing is known there. So only the
+        // targets of branches can be entered; who comes to another place gets a translation that begins there.
+        if (!holder->isBranchTarget(address))
             return;
+        payTime();
         entry = hostHasFlags() ? enterWithHostFlags() : code.cursor();
     }
     if (singleInstruction)
@@ -380,6 +391,7 @@ void Compiler::exitToAddress(std::uint64_t address)
 
 void Compiler::placeLabel(CGLabel &label)
 {
+    known = {};
     code.bind(label);
     hostFlagsEnd = nullptr;
 }

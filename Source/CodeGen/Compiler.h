@@ -420,6 +420,7 @@ private:
     void load(HostRegister to, Reg from);
     // In AArch32, a calculation that writes the PC branches.
     void store(Reg to, HostRegister from);
+    void storeMoved(Reg, HostRegister sum, std::int32_t distance); // from where the register was
     bool isA64() const { return instructionSet == InstructionSet::A64; }
     bool isT32() const { return instructionSet == InstructionSet::T32; }
     void loadShifted(HostRegister to, Reg from, ShiftType shift, std::uint32_t amount);
@@ -678,6 +679,11 @@ private:
     bool isConditional = false; // the current instruction
     std::uint64_t currentPc = 0;
     std::uint32_t currentSize = 4, currentOpcode = 0, currentItState = 0;
+    // What code has found out since it could last be entered: no instruction behind it has to look again.
+    struct {
+        std::uint32_t allowedAccess = 0; // to floating point, by the reasons that would deny it
+        bool isStackAligned = false;
+    } known;
     // Code that goes on exactly here finds the guest's condition flags in the host's.
     const std::uint8_t *hostFlagsEnd = nullptr;
 

@@ -200,7 +200,7 @@ void Compiler::calculateConstant(Calculation calculation, unsigned width, bool s
         const auto distance = static_cast<std::int32_t>(value);
         const HostRegister result = destination(rd, scratch);
         code.lea(result, memory(source(rn, scratch), subtracts ? -distance : distance));
-        return store(rd, result);
+        return rn == rd ? storeMoved(rd, result, distance) : store(rd, result);
     }
     if (isOperand(width, value)) {
         storeResult(calculation, setFlags, rd, calculateWith(calculation, setFlags, rd, rn, scratch, HostImmediate(value)));

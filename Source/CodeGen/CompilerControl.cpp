@@ -316,6 +316,10 @@ void Compiler::exceptionReturn()
 
 void Compiler::checkFloatingPointAccess(std::uint32_t accessMask, std::uint32_t fpSyndrome)
 {
+    if ((known.allowedAccess & accessMask) == accessMask)
+        return;
+    if (!isConditional)
+        known.allowedAccess |= accessMask;
     if (state.features.profile == CoreFeatures::MProfile)
         return prepareFloatingPoint(accessMask);
     CGLabel denied;

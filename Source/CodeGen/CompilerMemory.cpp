@@ -45,7 +45,8 @@ void Compiler::formAddress(const Address &address)
             return code.lea(sum, memory(*base, source(address.index, r8.as(sum.size)), 1u << (address.extend == shiftLsl ? address.amount : 0), address.offset));
     }
     load(r12, address.base);
-    if (isA64() && guest::isStackPointer(address.base.id)) {
+    if (isA64() && guest::isStackPointer(address.base.id) && !known.isStackAligned) {
+        known.isStackAligned = true;
         CGLabel misaligned;
         ruvel().emitTestMaskWord(code, r12);
         code.jump(HostCondition::NotZero, misaligned);
@@ -87,7 +88,10 @@ void Compiler::finishAddress(const Address &address)
         return;
     if (!address.before)
         addOffset(address);
-    store(address.base, r12);
+    if (address.index.id == guest::zero)
+        storeMoved(address.base, r12, address.offset);
+    else
+        store(address.base, r12);
 }
 
 void Compiler::abortAt(CGLabel &abort, std::uint32_t syndrome)

@@ -84,6 +84,7 @@ void DecoderDriver::translate(std::uint64_t start, TranslationHolder &holder)
 void DecoderDriver::translateBlock(std::uint64_t address, TranslationHolder &holder)
 {
     instruction.itState = 0;
+    holder.branchTargets.set(TranslationHolder::unitOf(address));
     // Conditional instructions behind an IT instruction have no entry: only the run loop can go on there.
     const auto goOn = [&] { instruction.itState & 15 ? translator->exitToAddress(address) : translator->jumpToAddress(address); };
     do {
