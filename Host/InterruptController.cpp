@@ -5,6 +5,8 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/ParameterMap.h"
+#include "Registry/ParameterCompletion.h"
+#include "Registry/TargetInfoRegistryObject.h"
 
 namespace host {
 
@@ -27,10 +29,12 @@ kq::ParameterMap describe(const std::vector<Core *> &cores)
         const auto affinity = static_cast<std::uint32_t>((mpidr & 0xFFFFFF) | (mpidr >> 32 & 0xFF) << 24);
         affinities += (affinities.empty() ? "" : ",") + GICv3::affinityText(affinity);
     }
-    return {{"CPU-affinities", affinities},
-            {"A3-affinity-supported", "1"},
-            {"ITS-count", "1"},
-            {"has-two-security-states", cores.front()->getState().features.hasEL3 ? "1" : "0"}};
+    const std::string model = "GICv3IRI";
+    return completeParameters(*TargetInfoRegistry::findByName(model), model,
+                              {{"CPU-affinities", affinities},
+                               {"A3-affinity-supported", "1"},
+                               {"ITS-count", "1"},
+                               {"has-two-security-states", cores.front()->getState().features.hasEL3 ? "1" : "0"}});
 }
 
 } // namespace

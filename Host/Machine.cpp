@@ -115,7 +115,7 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
     if (factory->instantiate(&component, &simulation, "cluster", parameters, &error) != InternalCpuFactory::Success)
         throw std::runtime_error(error);
     model.reset(component);
-    requireEffect(*factory, settings, *reads);
+    requireEffect(*factory, parameters, *reads);
 
     kq::connectPorts(masterClock.findPort("clk_out"), clock.findPort("clk_in"));
     kq::connectPorts(clock.findPort("clk_out"), model->findPort("clk_in"));

@@ -1,13 +1,10 @@
 #include "Host/ModelParameters.h"
 
-#include "Framework/EnvironmentVariables.h"
 #include "Registry/InternalCpuFactory.h"
+#include "Registry/ParameterCompletion.h"
 #include "Registry/UnbuiltUnits.h"
 
 #include <algorithm>
-#include <cerrno>
-#include <cstdlib>
-#include <optional>
 #include <stdexcept>
 
 namespace host {
@@ -40,61 +37,26 @@ void forEachParameter(const InternalCpuFactory &factory, Visit &&visit)
     }
 }
 
-// A whole text as a number that fits 64 bits, signed or unsigned.
-std::optional<std::int64_t> parseNumber(const std::string &text)
-{
-    if (text.empty() || std::isspace(static_cast<unsigned char>(text[0])))
-        return {};
-    char *end;
-    errno = 0;
-    const auto value = text[0] == '-' ? std::strtoll(text.c_str(), &end, 0)
-                                      : static_cast<std::int64_t>(std::strtoull(text.c_str(), &end, 0));
-    return errno || *end ? std::nullopt : std::optional<std::int64_t>(value);
-}
-
 // A maximum of all ones means that every unsigned number is right.
 bool takesEveryNumber(const Parameter &parameter)
 {
     return parameter.minimum == 0 && parameter.maximum == -1;
 }
 
-std::string accepted(const std::string &name, const Parameter &parameter, const std::string &value)
-{
-    const std::string problem = "parameter '" + name + "' can't be '" + value + "': ";
-    if (parameter.dataType == zorvane::ParameterType::String)
-        return value;
-    if (parameter.dataType == zorvane::ParameterType::Bool) {
-        const auto flag = kq::parseBoolString(value);
-        if (!flag)
-            throw std::runtime_error(problem + "it is true or false");
-        return *flag ? "1" : "0";
-    }
-    const auto number = parseNumber(value);
-    if (!number)
-        throw std::runtime_error(problem + "it is a whole number");
-    if (!takesEveryNumber(parameter) && (*number < parameter.minimum || *number > parameter.maximum))
-        throw std::runtime_error(problem + "it lies between " + std::to_string(parameter.minimum) + " and "
-                                 + std::to_string(parameter.maximum));
-    return std::to_string(*number);
-}
-
 } // namespace
 
 kq::ParameterMap modelParameters(const InternalCpuFactory &factory, const Settings &settings)
 {
-    kq::ParameterMap parameters;
     std::map<std::string, const Parameter *> published;
-    forEachParameter(factory, [&](const std::string &name, const Parameter &parameter) {
-        parameters.set(name, defaultText(name, parameter));
-        published.emplace(name, &parameter);
-    });
+    forEachParameter(factory, [&](const std::string &name, const Parameter &parameter) { published.emplace(name, &parameter); });
 
+    kq::ParameterMap parameters;
     for (const auto &[name, value] : settings) {
         const auto found = published.find(name);
         if (found == published.end())
             throw std::runtime_error("the model has no parameter '" + name + "'"
                                      + (published.contains("cpu0." + name) ? "; the core's is 'cpu0." + name + "'" : ""));
-        const std::string text = accepted(name, *found->second, value);
+        const std::string text = checkedValue(name, *found->second, value);
         if (const UnbuiltUnit *const unit = findUnbuiltUnit(name); unit && text != unit->value)
             throw std::runtime_error("parameter '" + name + "' must be '" + unit->value + "' for now: " + unit->reason);
         parameters.set(name, text);
@@ -116,14 +78,13 @@ std::string describeParameters(const InternalCpuFactory &factory)
     return text;
 }
 
-void requireEffect(const InternalCpuFactory &factory, const Settings &settings, const std::set<std::string> &reads)
+void requireEffect(const InternalCpuFactory &factory, const kq::ParameterMap &parameters, const std::set<std::string> &reads)
 {
-    const kq::ParameterMap defaults = modelParameters(factory, {}), parameters = modelParameters(factory, settings);
-    for (const auto &setting : settings) {
-        const std::string &name = setting.first, &value = defaults.valueOf(name);
-        if (!reads.contains(name) && parameters.valueOf(name) != value)
+    forEachParameter(factory, [&](const std::string &name, const Parameter &parameter) {
+        const std::string value = defaultText(name, parameter);
+        if (parameters.contains(name) && !reads.contains(name) && parameters.valueOf(name) != value)
             throw std::runtime_error("parameter '" + name + "' must be '" + value + "' for now: nothing uses it yet");
-    }
+    });
 }
 
 } // namespace host

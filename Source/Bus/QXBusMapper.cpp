@@ -107,7 +107,7 @@ QXBusMapper::QXBusMapper(const std::string &instanceName, kq::SimulationContext 
 
 QXBusMapper::Handling QXBusMapper::readParameter(const kq::ParameterMap &parameters, const char *name, std::initializer_list<Choice> choices)
 {
-    const std::string given = parameters.getString(name, choices.begin()->value);
+    const std::string given = parameters.contains(name) ? parameters.getString(name) : choices.begin()->value;
     std::string text = std::string("Parameter '") + name + "' is an unknown value '" + given + "'\nAllowed values are:-\n";
     for (const Choice &choice : choices) {
         if (given == choice.value)

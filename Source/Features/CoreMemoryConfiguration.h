@@ -103,6 +103,7 @@ struct CoreMemoryConfiguration {
     bool hasRealms = false;
     std::uint32_t level0GptBits = 30;           // log2 of the bytes that one level-0 entry protects
     bool hasMte2 = false;
+    bool hasTagControls = false;                // software can set the bits of control registers that are for tags
     bool nonShareableTaggedIsTagged = true;
     bool reportsLastTagMismatch = false;
 

@@ -1,6 +1,7 @@
 #include "Framework/ParameterMap.h"
 
 #include <cstdlib>
+#include <stdexcept>
 #include <strings.h>
 
 namespace kq {
@@ -31,40 +32,42 @@ const std::string &ParameterMap::valueOf(const std::string &name) const
     return text ? *text : empty;
 }
 
-std::string ParameterMap::getString(const std::string &name, const std::string &defaultValue) const
+const std::string &ParameterMap::getString(const std::string &name) const
 {
     const auto *text = find(name);
-    return text ? *text : defaultValue;
+    if (!text)
+        throw std::logic_error("no table has the parameter '" + path + name + "'");
+    return *text;
 }
 
-std::uint64_t ParameterMap::getUint64(const std::string &name, std::uint64_t defaultValue) const
+std::uint64_t ParameterMap::getUint64(const std::string &name) const
 {
-    const auto *text = find(name);
-    return !text ? defaultValue : isWord(*text, "true") ? 1 : std::strtoull(text->c_str(), nullptr, 0);
+    const std::string &text = getString(name);
+    return isWord(text, "true") ? 1 : std::strtoull(text.c_str(), nullptr, 0);
 }
 
-std::uint32_t ParameterMap::getUint32(const std::string &name, std::uint32_t defaultValue) const
+std::uint32_t ParameterMap::getUint32(const std::string &name) const
 {
-    return static_cast<std::uint32_t>(getUint64(name, defaultValue));
+    return static_cast<std::uint32_t>(getUint64(name));
 }
 
-std::uint32_t ParameterMap::getUlong(const std::string &name, std::uint32_t defaultValue) const
+std::uint32_t ParameterMap::getUlong(const std::string &name) const
 {
-    const std::uint64_t value = getUint64(name, defaultValue);
+    const std::uint64_t value = getUint64(name);
     const bool fits = value <= UINT32_MAX || -value <= UINT32_MAX; // a small negative number is cut, not limited
     return fits ? value : UINT32_MAX;
 }
 
-std::int64_t ParameterMap::getInt64(const std::string &name, std::int64_t defaultValue) const
+std::int64_t ParameterMap::getInt64(const std::string &name) const
 {
-    const auto *text = find(name);
-    return !text ? defaultValue : isWord(*text, "true") ? 1 : std::strtoll(text->c_str(), nullptr, 0);
+    const std::string &text = getString(name);
+    return isWord(text, "true") ? 1 : std::strtoll(text.c_str(), nullptr, 0);
 }
 
-bool ParameterMap::getBool(const std::string &name, bool defaultValue) const
+bool ParameterMap::getBool(const std::string &name) const
 {
-    const auto *text = find(name);
-    return text ? !text->empty() && *text != "0" && !isWord(*text, "false") : defaultValue;
+    const std::string &text = getString(name);
+    return !text.empty() && text != "0" && !isWord(text, "false");
 }
 
 void ParameterMap::merge(const ParameterMap &source)

@@ -22,14 +22,16 @@ public:
     // Empty when there is none.
     const std::string &valueOf(const std::string &name) const;
 
-    // An absent parameter has the default. Numbers are decimal, octal or hexadecimal; "true" is 1, text without digits 0.
-    std::string getString(const std::string &name, const std::string &defaultValue = {}) const;
-    std::uint32_t getUint32(const std::string &name, std::uint32_t defaultValue = 0) const; // the low 32 bits
-    std::uint32_t getUlong(const std::string &name, std::uint32_t defaultValue = 0) const;  // at most 4294967295
-    std::int64_t getInt64(const std::string &name, std::int64_t defaultValue = 0) const;
-    std::uint64_t getUint64(const std::string &name, std::uint64_t defaultValue = 0) const;
+    // Readers have no defaults: the tables of parameters do, and a model is made with all of them. An absent parameter is
+    // a mistake in a name, for which these throw std::logic_error. Numbers are decimal, octal or hexadecimal; "true" is 1,
+    // text without digits 0.
+    const std::string &getString(const std::string &name) const;
+    std::uint32_t getUint32(const std::string &name) const; // the low 32 bits
+    std::uint32_t getUlong(const std::string &name) const;  // at most 4294967295
+    std::int64_t getInt64(const std::string &name) const;
+    std::uint64_t getUint64(const std::string &name) const;
     // False only for "false", "0" and an empty text.
-    bool getBool(const std::string &name, bool defaultValue = false) const;
+    bool getBool(const std::string &name) const;
 
     // Replace a present value.
     void set(const std::string &name, const std::string &value) { entries[name] = value; }

@@ -14,14 +14,14 @@ namespace {
 Distributor::Configuration distributorConfiguration(const kq::ParameterMap &parameters)
 {
     return {
-        .sharedInterrupts = std::min(parameters.getUint32("SPI-count", 224), endOfShared - firstShared),
-        .priorityBits = parameters.getUint32("priority-bits", 5),
-        .hasTwoSecurityStates = parameters.getBool("has-two-security-states", true),
-        .hasAffinity3 = parameters.getBool("A3-affinity-supported", false),
-        .identification = parameters.getUint32("IIDR", 0),
-        .hasMessages = parameters.getUint32("ITS-count", 0) != 0 || parameters.getBool("direct-lpi-support", false),
-        .hasDirectMessages = parameters.getBool("direct-lpi-support", false),
-        .idBits = std::clamp(parameters.getUint32("IRI-ID-bits", 16), 14u, 24u),
+        .sharedInterrupts = std::min(parameters.getUint32("SPI-count"), endOfShared - firstShared),
+        .priorityBits = parameters.getUint32("priority-bits"),
+        .hasTwoSecurityStates = parameters.getBool("has-two-security-states"),
+        .hasAffinity3 = parameters.getBool("A3-affinity-supported"),
+        .identification = parameters.getUint32("IIDR"),
+        .hasMessages = parameters.getUint32("ITS-count") != 0 || parameters.getBool("direct-lpi-support"),
+        .hasDirectMessages = parameters.getBool("direct-lpi-support"),
+        .idBits = std::clamp(parameters.getUint32("IRI-ID-bits"), 14u, 24u),
     };
 }
 
@@ -77,17 +77,17 @@ std::uint64_t GICv3IRI::placeRedistributors(const kq::ParameterMap &parameters)
 void GICv3IRI::createTranslationServices(const kq::ParameterMap &parameters, std::uint64_t address)
 {
     const InterruptTranslationService::Configuration configuration{
-        .eventBits = parameters.getUint32("ITS-ID-bits", 16),
-        .deviceBits = parameters.getUint32("ITS-device-bits", 16),
+        .eventBits = parameters.getUint32("ITS-ID-bits"),
+        .deviceBits = parameters.getUint32("ITS-device-bits"),
         .identification = distributor.getConfiguration().identification,
     };
     const auto findCore = [this](std::uint64_t start) {
         const auto *const frame = findFrame(redistributorFrames, start);
         return frame ? frame->unit : nullptr;
     };
-    for (std::uint32_t i = 0; i < parameters.getUint32("ITS-count", 0); ++i) {
+    for (std::uint32_t i = 0; i < parameters.getUint32("ITS-count"); ++i) {
         const auto &service = translationServices.emplace_back(std::make_unique<InterruptTranslationService>(configuration, memory, findCore));
-        const std::uint64_t start = parameters.getUint64("ITS" + std::to_string(i) + "-base", 0);
+        const std::uint64_t start = parameters.getUint64("ITS" + std::to_string(i) + "-base");
         translationFrames.push_back({start ? start : address, service.get()});
         address += InterruptTranslationService::frameSize;
     }
@@ -96,7 +96,7 @@ void GICv3IRI::createTranslationServices(const kq::ParameterMap &parameters, std
 GICv3IRI::GICv3IRI(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters)
     : kq::Component(instanceName, context)
     , parameters(parameters)
-    , base(parameters.getUint64("reg-base", 0x2C010000))
+    , base(parameters.getUint64("reg-base"))
     , distributor(distributorConfiguration(parameters), memory)
     , slave(colonQualifiedName("bus_decoder"), context, 0, 3)
 {

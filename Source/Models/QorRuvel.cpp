@@ -92,10 +92,10 @@ void QorRuvel::buildCore(std::uint32_t core)
     // The state is made of the finished features; everything below needs it.
     processor.createState();
     CoreStateRuvel &state = *processor.getState().asCoreStateRuvel();
-    state.setResetRegisterWidth(own.getBool("CONFIG64", true));
-    state.writeRvbar(own.getUint64("RVBAR", 0));
-    state.ssbsReset = parameters.getBool("pstate_ssbs_reset", false) && parameters.getUint32("pstate_ssbs_type", 0) != 0;
-    state.treatsWaitsAsNop = parameters.getBool("treat_wfi_wfe_as_nop", false);
+    state.setResetRegisterWidth(own.getBool("CONFIG64"));
+    state.writeRvbar(own.getUint64("RVBAR"));
+    state.ssbsReset = parameters.getBool("pstate_ssbs_reset") && parameters.getUint32("pstate_ssbs_type") != 0;
+    state.treatsWaitsAsNop = parameters.getBool("treat_wfi_wfe_as_nop");
     policies.push_back(behaviour->createUnpredictablePolicy(caches, memoryConfiguration, parameters));
     processor.setUnpredictablePolicy(policies.back().get());
     processor.createDebugBackend();
@@ -124,6 +124,6 @@ void QorRuvel::reset()
 void QorRuvel::setClusterNumber(std::uint32_t number)
 {
     for (std::uint32_t core = 0; core < group.count; ++core)
-        if (coreParameters(core).getUint64("MPIDR-override", 0) == 0)
+        if (coreParameters(core).getUint64("MPIDR-override") == 0)
             cluster.getCoreFeatures(group.first + core).setIdentificationBytes(number);
 }

@@ -213,7 +213,7 @@ void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serial
 
 void QorRuvelCluster::createInterruptController(const kq::ParameterMap &parameters)
 {
-    if (!parameters.getBool("internal_vgic", true) || clusterNumCores > GIC::maxCores)
+    if (!parameters.getBool("internal_vgic") || clusterNumCores > GIC::maxCores)
         return;
     const auto drive = [this](CoreSignal irqSignal, CoreSignal fiqSignal) {
         return [=, this](unsigned core, bool irq, bool fiq) {
@@ -224,7 +224,7 @@ void QorRuvelCluster::createInterruptController(const kq::ParameterMap &paramete
     interruptController = std::make_unique<VGIC_Component>(
         colonQualifiedName("vgic"), getSimulationContext(), parameters, clusterNumCores, getCoreFeatures(0).hasEL3,
         drive(CoreSignal::Irq, CoreSignal::Fiq), drive(CoreSignal::VirtualIrq, CoreSignal::VirtualFiq));
-    for (std::uint32_t number = 0; number < parameters.getUint32("dic-spi_count", 64); ++number)
+    for (std::uint32_t number = 0; number < parameters.getUint32("dic-spi_count"); ++number)
         sharedInterrupts[number].setValue.addOwnedBehaviour<&QorRuvelCluster::onSharedInterrupt>(this, number);
     for (std::uint32_t core = 0; core < clusterNumCores; ++core) {
         pmuInterrupt[core].setValue.addOwnedBehaviour<&QorRuvelCluster::onMonitorInterrupt>(this, core);

@@ -15,8 +15,8 @@ QorRuvelMPSubcluster::QorRuvelMPSubcluster(QorRuvelCluster &cluster, const kq::P
 {
     if (parameters.size() == 0)
         parameters = clusterParameters;
-    coreCount = parameters.getUint32("NUM_CORES", 1);
-    threadsPerCore = parameters.getUint32("num_thread_per_core", 1);
+    coreCount = parameters.getUint32("NUM_CORES");
+    threadsPerCore = parameters.getUint32("num_thread_per_core");
     if (threadsPerCore == 0 || threadsPerCore > QorRuvel::maxCores)
         throw std::runtime_error("Parameter 'num_thread_per_core': a core has 1 to 8 threads, not " + std::to_string(threadsPerCore));
     if (coreCount > (ClusterConfiguration::maxCores - firstThread) / threadsPerCore)
@@ -25,7 +25,7 @@ QorRuvelMPSubcluster::QorRuvelMPSubcluster(QorRuvelCluster &cluster, const kq::P
     ClusterConfiguration::Subcluster &record = cluster.getSubclusterConfig(index);
     record.coreCount = getThreadCount();
     record.threadsPerCore = threadsPerCore;
-    const std::uint32_t clusterId = parameters.getUint32("CLUSTER_ID", 0);
+    const std::uint32_t clusterId = parameters.getUint32("CLUSTER_ID");
     for (std::uint32_t thread = 0; thread < getThreadCount(); ++thread) {
         CoreFeatures &features = cluster.getCoreFeatures(firstThread + thread);
         features.clusterIndex = firstThread + thread;

@@ -18,7 +18,7 @@ using Source = SystemControlSpace::Source;
 CacheDescriptor describeCache(const kq::ParameterMap &parameters, const std::string &name, CacheDescriptor::Kind kind)
 {
     constexpr std::uint32_t lineLengthCode = 3, lineBytes = 32;
-    const std::uint32_t bytes = parameters.getUint32(name + "-size", 32768), ways = parameters.getUint32(name + "-ways", 4);
+    const std::uint32_t bytes = parameters.getUint32(name + "-size"), ways = parameters.getUint32(name + "-ways");
     const std::uint32_t sets = bytes / (lineBytes * ways);
     if (!sets)
         return {};
@@ -49,6 +49,7 @@ QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *c
     addCore("", makeCore(*this, coreInstanceName("", 0), getClusterConfiguration().cores[0]));
     readCoreConfigSignals(0, parameters);
     ProcessorCore &processor = getCore(0);
+    processor.setParameters(parameters);
     processor.createState();
     core = dynamic_cast<CoreStateM *>(&processor.getState());
     processor.createDebugBackend();

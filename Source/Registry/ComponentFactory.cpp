@@ -4,6 +4,7 @@
 #include "Framework/ClockTimer.h"
 #include "Framework/MasterClock.h"
 #include "Framework/ParameterMap.h"
+#include "Registry/ParameterCompletion.h"
 
 namespace kq {
 
@@ -38,7 +39,10 @@ public:
 
     std::unique_ptr<Component> create(const std::string &instanceName, SimulationContext *context, const ParameterMap &parameters) const override
     {
-        return std::make_unique<ClockDivider>(instanceName, context, parameters.getUint64("mul", 1), parameters.getUint64("div", 1));
+        ParameterCompletion completion(instanceName, parameters, nullptr);
+        for (const auto &parameter : descriptions.front().parameters)
+            completion.add("", parameter);
+        return std::make_unique<ClockDivider>(instanceName, context, completion.parameters.getUint64("mul"), completion.parameters.getUint64("div"));
     }
 };
 

@@ -1,5 +1,6 @@
 #include "Registry/CpuProfile.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 
@@ -77,6 +78,21 @@ kq::ParameterMap CpuProfile::translate(const kq::ParameterMap &settings, const C
             translated.setFrom(prefix + row.name, settings, given);
     });
     return translated;
+}
+
+void CpuProfile::addOfferedNames(kq::ParameterMap &parameters) const
+{
+    for (const auto &[name, row] : rows[static_cast<unsigned>(ParameterOverride::Scope::EachCore)])
+        if (row->publicName && parameters.contains(name))
+            parameters.set(row->publicName, std::string(parameters.valueOf(name)));
+}
+
+bool CpuProfile::takes(const std::string &publicName) const
+{
+    const std::string name = publicName.starts_with("cpu") ? publicName.substr(publicName.rfind('.') + 1) : publicName;
+    return std::ranges::any_of(rows, [&](const Rows &table) {
+        return std::ranges::any_of(table, [&](const auto &entry) { return entry.second->offeredName() == name; });
+    });
 }
 
 void CpuProfile::addValues(kq::ParameterMap &parameters, const Cores &cores, bool overwrite) const

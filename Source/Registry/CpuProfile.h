@@ -58,6 +58,10 @@ public:
     };
     // Gives the host's settings the names of the general model. What the product doesn't offer is dropped.
     kq::ParameterMap translate(const kq::ParameterMap &settings, const Cores &cores) const;
+    // Gives a core's parameters the names under which the product offers them, too.
+    void addOfferedNames(kq::ParameterMap &parameters) const;
+    // Whether the host can give a parameter that name: it needn't have an effect.
+    bool takes(const std::string &publicName) const;
     // Adds the product's values, in place of those that are there only when asked to.
     void addValues(kq::ParameterMap &parameters, const Cores &cores, bool overwrite) const;
     // Tells of settings that contradict the product. Each text names the setting, its value and what would be right.

@@ -3,14 +3,14 @@
 #include "Framework/EnvironmentVariables.h"
 #include "Registry/CpuProfile.h"
 #include "Registry/Product.h"
-#include "Registry/UnbuiltUnits.h"
 
 #include <algorithm>
 #include <cstdio>
 #include <stdexcept>
 #include <vector>
 
-void applyImplementationProfile(kq::ParameterMap &parameters, const std::string &instanceName, ProductGeneration generation)
+void applyImplementationProfile(kq::ParameterMap &parameters, const kq::ParameterMap &given, const std::string &instanceName,
+                                ProductGeneration generation)
 {
     const char *const variable = generation == ProductGeneration::Version8 ? "KORVEX_SARNV8_PROFILE" : "KORVEX_SARN_A_PROFILE";
     static constexpr const char *parameter = "impdef_regs_and_unpred_from_implementation";
@@ -36,10 +36,9 @@ void applyImplementationProfile(kq::ParameterMap &parameters, const std::string 
     }
     constexpr CpuProfile::Cores all{.count = 16, .threads = 16};
     const CpuProfile &profile = *(*found)->getProfile();
-    profile.checkFixedValues(parameters, instanceName, all,
-                               [](const std::string &text) { std::fprintf(stderr, "warning: %s\n", text.c_str()); });
+    profile.checkFixedValues(given, instanceName, all,
+                             [](const std::string &text) { std::fprintf(stderr, "warning: %s\n", text.c_str()); });
     profile.addValues(parameters, all, true);
-    withoutUnbuiltUnits(parameters, all.count);
     if ((*found)->hasSharedUnit())
         parameters.set("dxm_kind", "B");
     parameters.set("cpu_profile", name);

@@ -10,7 +10,8 @@ class ParameterMap;
 enum class ProductGeneration { Version8, Version9 };
 
 // Lets the architecture's model take the implementation-defined choices of a product: the one that KORVEX_SARNV8_PROFILE
-// or KORVEX_SARN_A_PROFILE names, else the parameter "impdef_regs_and_unpred_from_implementation". The product's values replace the host's, and
-// standard error tells of settings that contradict it. Throws std::invalid_argument when there is no such product;
-// the name "list" prints those there are.
-void applyImplementationProfile(kq::ParameterMap &parameters, const std::string &instanceName, ProductGeneration generation);
+// or KORVEX_SARN_A_PROFILE names, else the parameter "impdef_regs_and_unpred_from_implementation". The product's values
+// replace all others, and standard error tells of those that the host gave and that contradict it. Throws
+// std::invalid_argument when there is no such product; the name "list" prints those there are.
+void applyImplementationProfile(kq::ParameterMap &parameters, const kq::ParameterMap &given, const std::string &instanceName,
+                                ProductGeneration generation);

@@ -3,7 +3,7 @@
 #include "Features/ClusterConfiguration.h"
 #include "Framework/Component.h"
 #include "Framework/ParameterMap.h"
-#include "Registry/CpuProfile.h"
+#include "Registry/ParameterCompletion.h"
 #include "Registry/TargetInfoRegistryObject.h"
 
 #include <algorithm>
@@ -16,8 +16,7 @@ public:
     {
         if (!model)
             return;
-        coreCount = model->matchName(modelName);
-        model->getParameters(entries, modelName, coreCount);
+        model->getParameters(entries, modelName, model->matchName(modelName));
     }
 
     std::uint32_t getParameterCount() const override { return entries.size(); }
@@ -28,18 +27,10 @@ public:
     {
         if (!model)
             return Success;
-        const std::uint32_t wanted = std::min(hostParameters.getUint32("NUM_CORES"), ClusterConfiguration::maxCores);
-        kq::ParameterMap parameters = hostParameters;
-        describeFurtherCores(parameters, wanted);
-        if (const CpuProfile *profile = model->getProfile()) {
-            const CpuProfile::Cores cores{.count = std::max(coreCount, wanted)};
-            parameters = profile->translate(parameters, cores);
-            profile->addValues(parameters, cores, false);
-            parameters.set("cpu_profile", profile->getName());
-        }
-        parameters.set("cpu_type", modelName);
-        return guarded(error, "Unable to create CPU component",
-                       [&] { *component = model->create(context, instanceName, parameters, modelName, coreCount).release(); });
+        return guarded(error, "Unable to create CPU component", [&] {
+            kq::ParameterMap parameters = completeParameters(*model, modelName, hostParameters, instanceName);
+            *component = model->create(context, instanceName, parameters).release();
+        });
     }
 
     // No exception reaches the host.
@@ -79,7 +70,6 @@ private:
 
     const std::string modelName;
     const TargetInfoRegistryObject *const model;
-    std::uint32_t coreCount = 1;
     TargetInfoEntries entries;
 };
 

@@ -12,6 +12,7 @@ namespace {
 #include "Registry/ParameterGroups/Core.inc"
 #include "Registry/ParameterGroups/Multiprocessor.inc"
 #include "Registry/ParameterGroups/RProfile.inc"
+#include "Registry/ParameterGroups/Unlisted.inc"
 #include "Registry/ParameterGroups/Version9.inc"
 
 // By ParameterGroupId.
@@ -20,8 +21,8 @@ constexpr std::span<const ParameterRow> groups[] = {
     l3MpamMonitors,     multiprocessor, rasAndAborts,    coreArchitecture,
     clusterR,           coreCommon,     multiThread,     threadReset,
     coreAArch64Options, coreR,          clusterRevision, pyxenCluster,
-    pyxenInterconnect,  pyxenMinimal,
-    version9,
+    pyxenInterconnect,  pyxenMinimal,   version9,        unlistedCluster,
+    unlistedCore,       coreIdentification,
 };
 
 std::vector<std::vector<OskiParameter>> makeGroups()

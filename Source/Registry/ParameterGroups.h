@@ -25,6 +25,10 @@ enum class ParameterGroupId {
     PyxenInterconnect,
     PyxenMinimal,
     Version9,
+    // Offered by no model
+    UnlistedCluster,
+    UnlistedCore,
+    CoreIdentification,
 };
 
 // Throws std::out_of_range for a number that is no group.

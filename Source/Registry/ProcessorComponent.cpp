@@ -17,9 +17,9 @@ ProcessorComponent::ProcessorComponent(const std::string &instanceName, kq::Simu
     : Component(instanceName, context),
       physicalCoreCount(parameters.getUint32("cluster_num_cores")),
       clusterNumCores(physicalCoreCount),
-      subclusterTypes(parameters.getUint32("subcluster_types", 1)),
+      subclusterTypes(parameters.getUint32("subcluster_types")),
       hasPerCoreClocks(parameters.getBool("has_per_core_clocks")),
-      useThreadPrefixForMtCore(parameters.getBool("use_thread_prefix_for_mt_core", true))
+      useThreadPrefixForMtCore(parameters.getBool("use_thread_prefix_for_mt_core"))
 {
     control.init.addBehaviour<&ProcessorComponent::init>(this);
     control.interconnect.addBehaviour<&ProcessorComponent::interconnect>(this);
@@ -85,29 +85,29 @@ void ProcessorComponent::readCoreConfigSignals(std::uint32_t index, const kq::Pa
     inputs.floatingPointEnabled = parameters.getBool("dovo-enable_at_reset");
 
     SemiHostConfig semihosting;
-    semihosting.enable = parameters.getBool("semihosting-enable", semihosting.enable);
-    semihosting.a32Svc = parameters.getUlong("semihosting-QOR_SVC", semihosting.a32Svc);
+    semihosting.enable = parameters.getBool("semihosting-enable");
+    semihosting.a32Svc = parameters.getUlong("semihosting-QOR_SVC");
     if (features.architectureVersion >= 80) {
-        semihosting.a32Hlt = parameters.getUlong("semihosting-A32_HLT", semihosting.a32Hlt);
-        semihosting.t32Hlt = parameters.getUlong("semihosting-T32_HLT", semihosting.t32Hlt);
+        semihosting.a32Hlt = parameters.getUlong("semihosting-A32_HLT");
+        semihosting.t32Hlt = parameters.getUlong("semihosting-T32_HLT");
     } else {
         // Before version 8 no HLT is a semihosting call unless asked for.
         const bool enabled = parameters.getBool("semihosting-hlt-enable");
-        semihosting.a32Hlt = enabled ? parameters.getUlong("semihosting-QOR_HLT", UINT32_MAX) : UINT32_MAX;
-        semihosting.t32Hlt = enabled ? parameters.getUlong("semihosting-Kesto_HLT", UINT32_MAX) : UINT32_MAX;
+        semihosting.a32Hlt = enabled ? parameters.getUlong("semihosting-QOR_HLT") : UINT32_MAX;
+        semihosting.t32Hlt = enabled ? parameters.getUlong("semihosting-Kesto_HLT") : UINT32_MAX;
     }
-    semihosting.t32Svc = parameters.getUlong("semihosting-Kesto_SVC", semihosting.t32Svc);
-    semihosting.a64Hlt = parameters.getUlong("semihosting-A64_HLT", semihosting.a64Hlt);
+    semihosting.t32Svc = parameters.getUlong("semihosting-Kesto_SVC");
+    semihosting.a64Hlt = parameters.getUlong("semihosting-A64_HLT");
     semihosting.commandLine = parameters.valueOf("semihosting-cmd_line");
-    semihosting.heapBase = parameters.getUint64("semihosting-heap_base", semihosting.heapBase);
-    semihosting.heapLimit = parameters.getUint64("semihosting-heap_limit", semihosting.heapLimit);
-    semihosting.stackBase = parameters.getUint64("semihosting-stack_base", semihosting.stackBase);
-    semihosting.stackLimit = parameters.getUint64("semihosting-stack_limit", semihosting.stackLimit);
+    semihosting.heapBase = parameters.getUint64("semihosting-heap_base");
+    semihosting.heapLimit = parameters.getUint64("semihosting-heap_limit");
+    semihosting.stackBase = parameters.getUint64("semihosting-stack_base");
+    semihosting.stackLimit = parameters.getUint64("semihosting-stack_limit");
     semihosting.baseDirectory = parameters.valueOf("semihosting-cwd");
     semihosting.useStandardError = parameters.getBool("semihosting-use_stderr");
-    semihosting.isTerminal[0] = parameters.getBool("semihosting-stdin_istty", true);
-    semihosting.isTerminal[1] = parameters.getBool("semihosting-stdout_istty", true);
-    semihosting.isTerminal[2] = parameters.getBool("semihosting-stderr_istty", true);
+    semihosting.isTerminal[0] = parameters.getBool("semihosting-stdin_istty");
+    semihosting.isTerminal[1] = parameters.getBool("semihosting-stdout_istty");
+    semihosting.isTerminal[2] = parameters.getBool("semihosting-stderr_istty");
     semihosting.prefix = parameters.getBool("semihosting-prefix");
 
     features.semihostingEnabled = semihosting.enable;
@@ -117,7 +117,7 @@ void ProcessorComponent::readCoreConfigSignals(std::uint32_t index, const kq::Pa
     features.semihostingImmediateT32Hlt = semihosting.t32Hlt;
     features.semihostingImmediateA64Hlt = semihosting.a64Hlt;
     features.haltNopEnabled = parameters.getBool("enable_trace_special_hlt_imm16");
-    features.haltNopImmediate = static_cast<std::uint16_t>(parameters.getUlong("trace_special_hlt_imm16", 0xF000));
+    features.haltNopImmediate = static_cast<std::uint16_t>(parameters.getUlong("trace_special_hlt_imm16"));
 
     const std::string &name = coreNames[index];
     cores[index]->configure(inputs, semihosting, getHierarchicalName() + (name.empty() ? "" : "." + name));

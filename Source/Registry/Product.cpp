@@ -3,7 +3,6 @@
 #include "Core/Component/Core.h"
 #include "Framework/Component.h"
 #include "Registry/Products/Row.h"
-#include "Registry/UnbuiltUnits.h"
 
 #include <deque>
 
@@ -92,19 +91,16 @@ const std::vector<const Product *> &getProducts()
     return catalogue.all;
 }
 
-std::unique_ptr<kq::Component> Product::create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters,
-                                               const std::string &modelName, std::uint32_t coreCount) const
+std::unique_ptr<kq::Component> Product::create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const
 {
-    if (isBaseName(modelName))
-        coreCount = parameters.getUint32("NUM_CORES", coreCount);
+    std::uint32_t coreCount = parameters.getUint32("NUM_CORES");
     const bool isOdd = facts.hasLockStep && coreCount % 2;
     if (isOdd)
         coreCount = facts.defaultCores;
-    else if (facts.hasLockStep && parameters.getBool("enable_lock_step", false))
+    else if (facts.hasLockStep && parameters.getBool("enable_lock_step"))
         coreCount /= 2;
     parameters.set("NUM_CORES", coreCount);
-    withoutUnbuiltUnits(parameters, coreCount);
-    auto component = TargetInfoV8ABase::create(context, instanceName, parameters, modelName, coreCount);
+    auto component = TargetInfoV8ABase::create(context, instanceName, parameters);
     if (isOdd)
         component->message("NUM_CORES parameter cannot be odd, using default value", 0);
     return component;

@@ -29,8 +29,7 @@ public:
 
     std::string getBaseName() const override { return facts.name; }
     const CpuProfile *getProfile() const override { return &profile; }
-    std::unique_ptr<kq::Component> create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters,
-                                          const std::string &modelName, std::uint32_t coreCount) const override;
+    std::unique_ptr<kq::Component> create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const override;
     bool isListed() const { return facts.isListed; }
     ProductGeneration getGeneration() const { return facts.generation; }
     bool hasSharedUnit() const override { return facts.hasSharedUnit; }

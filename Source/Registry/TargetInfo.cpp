@@ -2,6 +2,8 @@
 
 #include "Framework/Version.h"
 #include "Registry/CpuProfile.h"
+#include "Registry/ParameterCompletion.h"
+#include "Registry/TargetInfoRegistryObject.h"
 
 TargetInfoEntry::TargetInfoEntry(const ComponentDescription &component, std::string instance, std::span<const OskiParameter *const> rows,
                                  const CpuProfile *profile)
@@ -36,4 +38,13 @@ static std::vector<const OskiParameter *> pointersTo(const std::vector<OskiParam
 TargetInfoEntry::TargetInfoEntry(const ComponentDescription &component, const std::vector<OskiParameter> &parameters)
     : TargetInfoEntry(component, "", pointersTo(parameters))
 {
+}
+
+void TargetInfoRegistryObject::completeParameters(ParameterCompletion &completion, const std::string &modelName) const
+{
+    TargetInfoEntries entries;
+    getParameters(entries, modelName, matchName(modelName));
+    for (const auto &entry : entries)
+        for (const auto &parameter : entry->parameters)
+            completion.add(entry->instanceName, parameter);
 }

@@ -36,8 +36,7 @@ void TargetInfoGICv3IRI::getParameters(TargetInfoEntries &entries, const std::st
     entries.push_back(std::make_unique<TargetInfoEntry>(component, parameters));
 }
 
-std::unique_ptr<kq::Component> TargetInfoGICv3IRI::create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters,
-                                                          const std::string &, std::uint32_t) const
+std::unique_ptr<kq::Component> TargetInfoGICv3IRI::create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const
 {
     return std::make_unique<GICv3::GICv3IRI>(instanceName, context, parameters);
 }

@@ -2,6 +2,8 @@
 
 #include "Core/Component/Core.h"
 #include "Framework/ParameterMap.h"
+#include "Registry/ParameterCompletion.h"
+#include "Registry/ParameterGroups.h"
 #include "Registry/ParameterRow.h"
 
 #include <algorithm>
@@ -109,6 +111,14 @@ void TargetInfoPravoM::addGenerated(std::vector<OskiParameter> &parameters) cons
             "IRQ line disable mask. Bit n of this 32-bit parameter disables IRQ[n+" + std::to_string(word * 32) + "]", anyWord);
 }
 
+// Every core reads what semihosting needs.
+void TargetInfoPravoM::completeParameters(ParameterCompletion &completion, const std::string &modelName) const
+{
+    TargetInfoRegistryObject::completeParameters(completion, modelName);
+    for (const auto group : {ParameterGroupId::CoreCommon, ParameterGroupId::UnlistedCluster, ParameterGroupId::UnlistedCore})
+        completion.add("", getParameterGroup(group));
+}
+
 MProfileVariant TargetInfoPravoM::readVariant(const kq::ParameterMap &parameters) const
 {
     MProfileVariant variant{.architectureVersion = facts.architectureVersion};
@@ -121,7 +131,7 @@ MProfileVariant TargetInfoPravoM::readVariant(const kq::ParameterMap &parameters
     if (facts.model & version8) {
         variant.refusedWrites = RefusedWrites::Precise;
         variant.isBaseline = facts.model == Padwin;
-        variant.hasSecurityExtension = parameters.getBool("SECEXT", true);
+        variant.hasSecurityExtension = parameters.getBool("SECEXT");
         variant.interruptPort = "irq";
         variant.nmiPort = "nmi";
         variant.resetPort = variant.isBaseline ? "hreset" : "sysreset";
@@ -133,10 +143,10 @@ void TargetInfoPravoM::readVersion7(const kq::ParameterMap &parameters, MProfile
 {
     constexpr std::uint32_t revision = 2 << 20, withFloatingPoint = 12;
     const bool isOvrat = facts.model == Ovrat, hasDsp = isOvrat || facts.model == Oskel;
-    const bool hasFloatingPoint = hasDsp && parameters.getBool("dovo-present", true);
-    features.priorityBits = parameters.getUint32("LVL_WIDTH", 3);
-    features.protectedRegions[0] = parameters.getUint32("NUM_MPU_REGION", isOvrat ? 16 : 8) & ~7u;
-    features.hasBitBand = !isOvrat && parameters.getBool("BB_PRESENT", true);
+    const bool hasFloatingPoint = hasDsp && parameters.getBool("dovo-present");
+    features.priorityBits = parameters.getUint32("LVL_WIDTH");
+    features.protectedRegions[0] = parameters.getUint32("NUM_MPU_REGION") & ~7u;
+    features.hasBitBand = !isOvrat && parameters.getBool("BB_PRESENT");
     features.vectorTableMask[0] = vectorTableMask;
     features.auxiliaryControlMask = facts.model == Puvel ? 5 : 7;
     features.configurationMask = 0x31B;
@@ -152,15 +162,15 @@ void TargetInfoPravoM::readVersion7(const kq::ParameterMap &parameters, MProfile
     features.featureRegisters[11] = 0x01111131;
     if (hasFloatingPoint) {
         features.floatingPointVersion = isOvrat ? 5 : 4;
-        features.hasDoublePrecision = isOvrat && parameters.getBool("DP_FLOAT", true);
+        features.hasDoublePrecision = isOvrat && parameters.getBool("DP_FLOAT");
         features.auxiliaryControlMask |= 0x300;
     }
     if (!isOvrat)
         return;
 
     constexpr std::uint32_t branchPrediction = 1 << 18, dataCacheEnable = 1 << 16, instructionCacheEnable = 1 << 17;
-    features.vectorTable[0] = parameters.getUint32("INITVTOR", 0) & vectorTableMask;
-    const bool hasDataCache = parameters.getUint32("dcache-size", 32768), hasInstructionCache = parameters.getUint32("icache-size", 32768);
+    features.vectorTable[0] = parameters.getUint32("INITVTOR") & vectorTableMask;
+    const bool hasDataCache = parameters.getUint32("dcache-size"), hasInstructionCache = parameters.getUint32("icache-size");
     if (hasDataCache || hasInstructionCache) {
         features.cacheLevels = 0x09000000 | hasDataCache << 1 | hasInstructionCache;
         features.cacheType = 0x8303C003;
@@ -173,36 +183,36 @@ void TargetInfoPravoM::readVersion7(const kq::ParameterMap &parameters, MProfile
 
 void TargetInfoPravoM::readVersion8(const kq::ParameterMap &parameters, MProfileFeatures &features) const
 {
-    const bool isBaseline = facts.model == Padwin, isSecure = parameters.getBool("SECEXT", true);
-    const auto readRegions = [&](const char *name) { return parameters.getUint32(name, 8) & ~3u; };
-    features.interruptCount = parameters.getUint32("NUMIRQ", facts.defaultInterrupts);
+    const bool isBaseline = facts.model == Padwin, isSecure = parameters.getBool("SECEXT");
+    const auto readRegions = [&](const char *name) { return parameters.getUint32(name) & ~3u; };
+    features.interruptCount = parameters.getUint32("NUMIRQ");
     std::uint32_t vectors = isBaseline ? 1 : features.interruptCount;
     for (std::uint32_t word = 0; word * 32 < features.interruptCount; ++word)
-        features.disabledInterrupts[word] = parameters.getUint32("IRQDIS" + std::to_string(word), 0);
+        features.disabledInterrupts[word] = parameters.getUint32("IRQDIS" + std::to_string(word));
     for (std::uint32_t interrupt = 0; interrupt < features.interruptCount && isBaseline; ++interrupt)
         if (!(features.disabledInterrupts[interrupt / 32] >> interrupt % 32 & 1))
             vectors = interrupt + 1;
-    features.priorityBits = isBaseline ? 2 : parameters.getUint32("IRQLVL", 3);
+    features.priorityBits = isBaseline ? 2 : parameters.getUint32("IRQLVL");
     features.protectedRegions = isSecure ? std::array{readRegions("MPU_S"), readRegions("MPU_NS")} : std::array{readRegions("MPU_NS"), 0u};
-    const std::uint32_t ticks = isBaseline ? parameters.getUint32("SYST", 2) : 2;
+    const std::uint32_t ticks = isBaseline ? parameters.getUint32("SYST") : 2;
     features.hasSysTick = ticks != 0;
     features.hasNonSecureSysTick = isSecure && ticks == 2;
-    features.sleepsOnExit = !parameters.getBool("ignore-SCR.SLEEPONEXIT", false);
+    features.sleepsOnExit = !parameters.getBool("ignore-SCR.SLEEPONEXIT");
 
     // The table of a core with more interrupts is larger, and so is what its address is a multiple of.
     const std::uint32_t tableMask = !isBaseline ? vectorTableMask : 0xFFFFFC00 | (vectors < 113) << 9 | (vectors < 49) << 8;
-    const bool canMove = !isBaseline || parameters.getBool("VTOR", true);
+    const bool canMove = !isBaseline || parameters.getBool("VTOR");
     features.vectorTableMask = {canMove ? tableMask : 0, canMove ? tableMask : 0};
-    features.vectorTable = {parameters.getUint32(isBaseline ? "INITVTOR" : "INITSVTOR", 0) & vectorTableMask,
-                            parameters.getUint32(isBaseline ? "INITVTORNS" : "INITNSVTOR", 0) & vectorTableMask};
+    features.vectorTable = {parameters.getUint32(isBaseline ? "INITVTOR" : "INITSVTOR") & vectorTableMask,
+                            parameters.getUint32(isBaseline ? "INITVTORNS" : "INITNSVTOR") & vectorTableMask};
 
-    features.attributionControl = parameters.getBool("SAU_CTRL.ENABLE", false) | parameters.getBool("SAU_CTRL.ALLNS", false) << 1;
-    features.attributedRegions.resize(isSecure ? parameters.getUint32("SAU", 4) & ~3u : 0);
+    features.attributionControl = parameters.getBool("SAU_CTRL.ENABLE") | parameters.getBool("SAU_CTRL.ALLNS") << 1;
+    features.attributedRegions.resize(isSecure ? parameters.getUint32("SAU") & ~3u : 0);
     for (std::uint32_t i = 0; i < features.attributedRegions.size(); ++i) {
         auto &[base, limit] = features.attributedRegions[i];
-        base = parameters.getUint32(regionParameter(i, ".BADDR"), 0) & ~31u;
-        limit = (parameters.getUint32(regionParameter(i, ".LADDR"), 0) & ~31u) | parameters.getBool(regionParameter(i, ".NSC"), false) << 1
-            | parameters.getBool(regionParameter(i, ".ENABLE"), false);
+        base = parameters.getUint32(regionParameter(i, ".BADDR")) & ~31u;
+        limit = (parameters.getUint32(regionParameter(i, ".LADDR")) & ~31u) | parameters.getBool(regionParameter(i, ".NSC")) << 1
+            | parameters.getBool(regionParameter(i, ".ENABLE"));
     }
 
     features.auxiliaryControlMask = isBaseline ? 0x20000000 : 0x20001405;
@@ -215,7 +225,7 @@ void TargetInfoPravoM::readVersion8(const kq::ParameterMap &parameters, MProfile
     features.componentId = 0xB105900D;
     features.pushOrder = isBaseline ? MProfileFeatures::Upwards : MProfileFeatures::AddressFirst;
     features.popOrder = MProfileFeatures::AddressFirst;
-    const bool hasDsp = !isBaseline && parameters.getBool("DSP", true);
+    const bool hasDsp = !isBaseline && parameters.getBool("DSP");
     const std::uint32_t securityField = isSecure << 4, debugField = isBaseline ? 0 : 2 << 20;
     features.hasSignalProcessing = hasDsp;
     features.featureRegisters = {0x30, 0x200 | securityField, debugField, 0, 0x00101F40, 0, 0x01000000, 0, 0x01101110,
@@ -232,23 +242,26 @@ MProfileFeatures TargetInfoPravoM::readFeatures(const kq::ParameterMap &paramete
         readVersion8(parameters, features);
         return features;
     }
-    features.interruptCount = parameters.getUint32("NUM_IRQ", facts.defaultInterrupts);
+    features.interruptCount = parameters.getUint32("NUM_IRQ");
     if (isVersion7) {
         readVersion7(parameters, features);
         return features;
     }
-    features.protectedRegions[0] = parameters.getUint32("NUM_MPU_REGION", 0) & 8;
-    features.disabledInterrupts[0] = parameters.getUint32("IRQDIS", 0);
-    features.hasSysTick = parameters.getBool("SYST", true);
-    features.hasUnprivileged = facts.model != Odmar && parameters.getBool("USER", true);
-    features.vectorTableMask[0] = facts.model != Odmar && parameters.getBool("VTOR", true) ? vectorTableMask : 0;
+    features.hasSysTick = parameters.getBool("SYST");
+    if (facts.model & configurable6) {
+        features.protectedRegions[0] = parameters.getUint32("NUM_MPU_REGION") & 8;
+        features.disabledInterrupts[0] = parameters.getUint32("IRQDIS");
+        features.hasUnprivileged = parameters.getBool("USER");
+        features.vectorTableMask[0] = parameters.getBool("VTOR") ? vectorTableMask : 0;
+    } else {
+        features.hasUnprivileged = false;
+    }
     features.auxiliaryControlMask = 5;
     features.peripheralId = 0xBB000;
     return features;
 }
 
-std::unique_ptr<kq::Component> TargetInfoPravoM::create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters,
-                                                        const std::string &, std::uint32_t) const
+std::unique_ptr<kq::Component> TargetInfoPravoM::create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const
 {
     return std::make_unique<QorSarnv7M>(instanceName, context, parameters, readFeatures(parameters), readVariant(parameters), makeCore);
 }

@@ -13,6 +13,7 @@ class SimulationContext;
 } // namespace kq
 
 class CpuProfile;
+class ParameterCompletion;
 
 // Describes a model that the library can build. Models.cpp lists them all.
 class TargetInfoRegistryObject {
@@ -27,9 +28,11 @@ public:
 
     // Appends the model and then its parts.
     virtual void getParameters(TargetInfoEntries &entries, const std::string &modelName, std::uint32_t coreCount) const = 0;
-    // Throws when the model can't be built from the parameters, to which it may add its own.
-    virtual std::unique_ptr<kq::Component> create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters,
-                                                  const std::string &modelName, std::uint32_t coreCount) const = 0;
+    // Goes through all parameters that the model and its parts read, offered or not: unless it says otherwise, those that it
+    // offers.
+    virtual void completeParameters(ParameterCompletion &completion, const std::string &modelName) const;
+    // Throws when the model can't be built from the parameters, which are complete and to which it may add its own.
+    virtual std::unique_ptr<kq::Component> create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const = 0;
 };
 
 namespace TargetInfoRegistry {

@@ -1,7 +1,7 @@
 #include "Registry/TargetInfoSarn.h"
 
-#include "Framework/Component.h"
 #include "Models/ModelNames.h"
+#include "Registry/ParameterCompletion.h"
 
 std::string TargetInfoSarn::getBaseName() const
 {
@@ -15,9 +15,9 @@ TargetInfoV8ABase::Texts TargetInfoSarn::getTexts() const
     return {"Cluster_QOR_Sarn-A_MP", "QOR SarnvA Cluster JX model", "QOR_Sarn-A_MP", "QOR Sarn-A MP JX model"};
 }
 
-std::unique_ptr<kq::Component> TargetInfoSarn::create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters,
-                                                      const std::string &modelName, std::uint32_t coreCount) const
+void TargetInfoSarn::completeParameters(ParameterCompletion &completion, const std::string &modelName) const
 {
-    applyImplementationProfile(parameters, instanceName, generation);
-    return TargetInfoV8ABase::create(context, instanceName, parameters, modelName, coreCount);
+    const kq::ParameterMap given = completion.parameters;
+    TargetInfoV8ABase::completeParameters(completion, modelName);
+    applyImplementationProfile(completion.parameters, given, completion.instanceName, generation);
 }

@@ -10,8 +10,7 @@ public:
     TargetInfoSarn(QorRuvelCluster::CoreFactory makeCore, ProductGeneration generation) : TargetInfoV8ABase(makeCore), generation(generation) {}
 
     std::string getBaseName() const override;
-    std::unique_ptr<kq::Component> create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters,
-                                          const std::string &modelName, std::uint32_t coreCount) const override;
+    void completeParameters(ParameterCompletion &completion, const std::string &modelName) const override;
 
 private:
     Texts getTexts() const override;

@@ -1,6 +1,7 @@
 #include "Registry/TargetInfoV8ABase.h"
 
 #include "Registry/CpuProfile.h"
+#include "Registry/ParameterCompletion.h"
 #include "Registry/ParameterGroups.h"
 #include "Registry/SubUnitEntries.h"
 
@@ -39,11 +40,42 @@ std::uint32_t TargetInfoV8ABase::matchName(const std::string &modelName) const
     return 0;
 }
 
-void TargetInfoV8ABase::getParameters(TargetInfoEntries &entries, const std::string &modelName, std::uint32_t coreCount) const
+OskiParameter TargetInfoV8ABase::describeCoreCount() const
 {
     const CoreRange range = getCoreRange();
-    const OskiParameter numCores("NUM_CORES", zorvane::ParameterType::Integer, "Number of cores per cluster", false, range.minimum, range.maximum,
-                                 range.byDefault, "");
+    return {"NUM_CORES", zorvane::ParameterType::Integer, "Number of cores per cluster", false, range.minimum, range.maximum, range.byDefault, ""};
+}
+
+void TargetInfoV8ABase::completeParameters(ParameterCompletion &completion, const std::string &modelName) const
+{
+    using enum ParameterGroupId;
+    const std::uint32_t coresOfName = matchName(modelName);
+    if (!isBaseName(modelName))
+        completion.parameters.set("NUM_CORES", coresOfName);
+    completion.add("", describeCoreCount().info);
+    for (const auto group : {RasAndAborts, CoreArchitecture, L3MpamPortions, L3MpamBwAllocation, L3MpamMonitors, Multiprocessor, ClusterCommon,
+                             PyxenCluster, PyxenInterconnect, PyxenMinimal, Version9, UnlistedCluster})
+        completion.add("", getParameterGroup(group));
+    if (getProfile())
+        completion.add("", getParameterGroup(ClusterRevision));
+    if (!hasSharedUnit())
+        completion.add("", getParameterGroup(L2Cache));
+
+    // A host may give values to cores that the name promises but the number leaves out.
+    const std::uint32_t cores = std::max(coresOfName, completion.parameters.getUint32("NUM_CORES"));
+    for (std::uint32_t core = 0; core < cores; ++core) {
+        const std::string name = "cpu" + std::to_string(core);
+        for (const auto group : {CoreAArch64Options, CoreCommon, UnlistedCore})
+            completion.add(name, getParameterGroup(group));
+        if (hasSharedUnit())
+            completion.add(name, getParameterGroup(L2Cache));
+        completion.allow(name, getParameterGroup(CoreIdentification));
+    }
+}
+
+void TargetInfoV8ABase::getParameters(TargetInfoEntries &entries, const std::string &modelName, std::uint32_t coreCount) const
+{
+    const OskiParameter numCores = describeCoreCount();
     using enum ParameterGroupId;
     const Texts texts = getTexts();
     const ComponentDescription cluster{texts.clusterName.c_str(), "", texts.clusterDescription.c_str(), "Cluster"};
@@ -77,13 +109,9 @@ void TargetInfoV8ABase::getParameters(TargetInfoEntries &entries, const std::str
     addDataTlbEntries(entries, coreCount);
 }
 
-std::unique_ptr<kq::Component> TargetInfoV8ABase::create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters,
-                                                         const std::string &modelName, std::uint32_t coreCount) const
+std::unique_ptr<kq::Component> TargetInfoV8ABase::create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const
 {
     parameters.set("cpu_type", getBaseName());
-    if (isBaseName(modelName))
-        coreCount = parameters.getUint32("NUM_CORES", coreCount);
-    parameters.set("NUM_CORES", coreCount);
     if (hasSharedUnit()) {
         parameters.set("memory.force_l2_per_core", true);
         parameters.set("dxm_kind", "B");

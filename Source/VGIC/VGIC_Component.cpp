@@ -29,13 +29,13 @@ VGIC_Component::Window::Window(const std::string &name, kq::SimulationContext *c
 
 VGIC_Component::VGIC_Component(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters,
                                unsigned cores, bool hasSecurity, GIC::Drive drive, GIC::Drive driveVirtual)
-    : base(parameters.getUint64("PERIPHBASE", 0x13080000))
-    , size(parameters.getUint64("gic.PERIPH-size", 0x8000))
-    , distributorOffset(parameters.getUint64("gic.GICD-offset", 0x1000))
-    , interfaceOffset(parameters.getUint64("gic.GICC-offset", 0x2000))
-    , hypervisorOffset(parameters.getUint64("gic.GICH-offset", 0x4000))
-    , guestOffset(parameters.getUint64("gic.GICV-offset", 0x6000))
-    , controller(cores, GIC::privateInterrupts + parameters.getUint32("dic-spi_count", 64), hasSecurity, std::move(drive))
+    : base(parameters.getUint64("PERIPHBASE"))
+    , size(parameters.getUint64("gic.PERIPH-size"))
+    , distributorOffset(parameters.getUint64("gic.GICD-offset"))
+    , interfaceOffset(parameters.getUint64("gic.GICC-offset"))
+    , hypervisorOffset(parameters.getUint64("gic.GICH-offset"))
+    , guestOffset(parameters.getUint64("gic.GICV-offset"))
+    , controller(cores, GIC::privateInterrupts + parameters.getUint32("dic-spi_count"), hasSecurity, std::move(drive))
 {
     for (unsigned core = 0; core < cores; ++core) {
         windows.push_back(std::make_unique<Window>(

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <stdexcept>
+
 TEST(ParameterMap, ReadsText)
 {
     const struct {
@@ -25,15 +27,14 @@ TEST(ParameterMap, ReadsText)
     };
     for (const auto &test : cases) {
         kq::ParameterMap map{{"p", test.text}};
-        EXPECT_EQ(map.getUint32("p", 5), test.uint32) << test.text;
-        EXPECT_EQ(map.getUlong("p", 5), test.ulong) << test.text;
-        EXPECT_EQ(map.getInt64("p", 5), test.int64) << test.text;
-        EXPECT_EQ(map.getUint64("p", 5), test.uint64) << test.text;
-        EXPECT_EQ(map.getBool("p", true), test.boolean) << test.text;
+        EXPECT_EQ(map.getUint32("p"), test.uint32) << test.text;
+        EXPECT_EQ(map.getUlong("p"), test.ulong) << test.text;
+        EXPECT_EQ(map.getInt64("p"), test.int64) << test.text;
+        EXPECT_EQ(map.getUint64("p"), test.uint64) << test.text;
+        EXPECT_EQ(map.getBool("p"), test.boolean) << test.text;
     }
     kq::ParameterMap map;
-    EXPECT_EQ(map.getUint32("absent", 5), 5u);
-    EXPECT_TRUE(map.getBool("absent", true));
+    EXPECT_THROW(map.getUint32("absent"), std::logic_error);
     EXPECT_EQ(map.valueOf("absent"), "");
     EXPECT_EQ(map.size(), 0u);
 }

@@ -8,6 +8,7 @@
 #include "Memory/MemoryInterface.h"
 #include "Models/QorRuvelCluster.h"
 #include "Models/SharedCryptoManager.h"
+#include "Registry/CompleteModel.h"
 
 #include <gtest/gtest.h>
 
@@ -51,10 +52,9 @@ std::unique_ptr<ProcessorCore> makeTestCore(ProcessorComponent &, const std::str
 // What the smallest useful model is made with.
 kq::ParameterMap smallModel(const kq::ParameterMap &changes = {})
 {
-    kq::ParameterMap parameters{
-        {"cpu_type", "QOR_Sarnv8-A_MP"}, {"NUM_CORES", "1"},    {"max_32bit_el", "-1"}, {"l2cache-size", "0"},
-        {"MIDR", "0x410fd0f0"},          {"AIDR", "0x123"},     {"cpu0.RVBAR", "0x4000"},
-    };
+    kq::ParameterMap parameters = modelParameters(
+        {{"max_32bit_el", "-1"}, {"l2cache-size", "0"}, {"MIDR", "0x410fd0f0"}, {"AIDR", "0x123"}, {"cpu0.RVBAR", "0x4000"}});
+    parameters.set("cpu_type", "QOR_Sarnv8-A_MP");
     parameters.merge(changes);
     return parameters;
 }
@@ -163,13 +163,14 @@ TEST_F(QorRuvelClusterTest, ThePlatformWakesCoresThatWaitForAMonitor)
 
 TEST_F(QorRuvelClusterTest, ClustersCanMixTheirCores)
 {
-    build({{"subcluster_types", "2"}, {"subcluster0.cpu_type", "QOR_Sarnv8-A_MP"}, {"subcluster0.NUM_CORES", "10"},
-           {"subcluster0.max_32bit_el", "-1"}, {"subcluster1.cpu_type", "QOR_Sarnv8-A_MP"}, {"subcluster1.NUM_CORES", "2"},
-           {"subcluster1.cpu1.RVBAR", "0x1000"}, {"subcluster1.num_thread_per_core", "2"}});
-    EXPECT_EQ(cluster->getNumCores(), 14u);
-    EXPECT_EQ(cluster->getPhysicalCoreCount(), 12u);
-    EXPECT_EQ(cluster->getCoreFeatures(13).coreIndex, 11u);
-    EXPECT_EQ(cluster->getCoreFeatures(13).threadIndex, 1u);
+    kq::ParameterMap parameters{{"subcluster_types", "2"}};
+    parameters.setChildParameters("subcluster0", smallModel({{"NUM_CORES", "6"}}));
+    parameters.setChildParameters("subcluster1", smallModel({{"NUM_CORES", "2"}, {"num_thread_per_core", "2"}}));
+    build(parameters);
+    EXPECT_EQ(cluster->getNumCores(), 10u);
+    EXPECT_EQ(cluster->getPhysicalCoreCount(), 8u);
+    EXPECT_EQ(cluster->getCoreFeatures(9).coreIndex, 7u);
+    EXPECT_EQ(cluster->getCoreFeatures(9).threadIndex, 1u);
 }
 
 TEST_F(QorRuvelClusterTest, RefusesWhatNoClusterCanBeBuiltFrom)

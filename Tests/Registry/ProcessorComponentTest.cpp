@@ -4,6 +4,7 @@
 #include "Core/Component/SemiHostConfig.h"
 #include "Framework/MasterClock.h"
 #include "Framework/ParameterMap.h"
+#include "Registry/CompleteModel.h"
 #include "Registry/ProcessorComponent.h"
 
 #include <gtest/gtest.h>
@@ -42,7 +43,7 @@ struct FakeCore : ProcessorCore {
 };
 
 struct Model : ProcessorComponent {
-    Model(kq::SimulationContext *context, std::string &log, const kq::ParameterMap &parameters) : ProcessorComponent("top:cluster", context, parameters)
+    Model(kq::SimulationContext *context, std::string &log, const kq::ParameterMap &parameters) : ProcessorComponent("top:cluster", context, modelParameters(parameters))
     {
         publishPeerPort("clk_in", getClockInPort());
         publishFeaturePort();
@@ -114,7 +115,7 @@ TEST(ProcessorComponent, ReadsSemihostingByArchitectureVersion)
         std::string log;
         Model model(nullptr, log, {});
         model.getCoreFeatures(0).architectureVersion = test.version;
-        model.readCoreConfigSignals(0, test.parameters);
+        model.readCoreConfigSignals(0, coreParameters(test.parameters));
         EXPECT_EQ(model.core(0).semihosting.a32Hlt, test.a32Hlt);
         EXPECT_EQ(model.core(0).semihosting.t32Hlt, test.t32Hlt);
         EXPECT_EQ(model.core(0).consoleName, "top.cluster.cpu0");

@@ -63,21 +63,21 @@ TEST(Product, CanBeTakenAsExampleByTheArchitecturesModel)
 {
     kq::ParameterMap parameters{{"impdef_regs_and_unpred_from_implementation", "QOR_Pravo-Gumbra"}, {"has_el2", "0"}, {"l2cache-size", "0"}};
     testing::internal::CaptureStderr();
-    applyImplementationProfile(parameters, "cluster", ProductGeneration::Version8);
+    applyImplementationProfile(parameters, kq::ParameterMap(parameters), "cluster", ProductGeneration::Version8);
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "warning: cluster.has_el2=0x0: for QOR_Pravo-Gumbra value should be 0x1\n");
     EXPECT_EQ(parameters.getUint32("l2cache-size"), 0x80000u);
     EXPECT_EQ(parameters.getUint32("PA_SIZE"), 40u);
 
     parameters.set("impdef_regs_and_unpred_from_implementation", "list");
     testing::internal::CaptureStderr();
-    EXPECT_THROW(applyImplementationProfile(parameters, "cluster", ProductGeneration::Version8), std::invalid_argument);
+    EXPECT_THROW(applyImplementationProfile(parameters, kq::ParameterMap(parameters), "cluster", ProductGeneration::Version8), std::invalid_argument);
     const std::string list = testing::internal::GetCapturedStderr();
     EXPECT_TRUE(list.starts_with("Available profiles are:\n- QOR_Pravo-Gadrel\n- QOR_Pravo-Folby\n")) << list;
     EXPECT_EQ(list.find("Dornal"), std::string::npos);
 
     parameters.set("impdef_regs_and_unpred_from_implementation", "QOR_Pravo-Gumbra");
     testing::internal::CaptureStderr();
-    EXPECT_THROW(applyImplementationProfile(parameters, "cluster", ProductGeneration::Version9), std::invalid_argument);
+    EXPECT_THROW(applyImplementationProfile(parameters, kq::ParameterMap(parameters), "cluster", ProductGeneration::Version9), std::invalid_argument);
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "Available profiles are:\n") << "a product of the other generation";
 }
 

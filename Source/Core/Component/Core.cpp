@@ -18,6 +18,7 @@
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/MemoryInterface.h"
+#include "Registry/CpuProfile.h"
 #include "Registry/ProcessorComponent.h"
 #include "Registry/TargetInfoRegistryObject.h"
 #include "Translator/CoreStateContext.h"
@@ -380,19 +381,14 @@ zorvane::OskiTargetInfo_t Core::publishParameters(kq::Port &debugPort)
     if (!model)
         return {};
     TargetInfoEntries entries;
-    model->getParameters(entries, getModelName(), model->matchName(getModelName()));
+    model->getParameters(entries, getModelName(), std::max(model->matchName(getModelName()), owner.getNumCores()));
     const std::string name = instanceName.substr(instanceName.rfind('.') + 1);
     const auto own = std::ranges::find(entries, name, [](const auto &entry) { return entry->instanceName; });
     if (own == entries.end())
         return {};
     kq::ParameterMap values = parameters;
-    for (const auto &info : (*own)->parameters)
-        if (values.contains(info.name))
-            continue;
-        else if (info.dataType == zorvane::ParameterType::String)
-            values.set(info.name, info.defaultString);
-        else
-            values.set(info.name, info.defaultValue);
+    if (const CpuProfile *const profile = model->getProfile())
+        profile->addOfferedNames(values);
     runtimeParameters = std::make_unique<CoreParameters>(*this, (*own)->parameters, values, debugPort, owner);
     return (*own)->targetInfo;
 }

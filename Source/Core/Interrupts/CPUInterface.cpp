@@ -18,7 +18,7 @@ constexpr unsigned irqToEL3 = 1, fiqToEL3 = 2, fiqToEL2 = 3, irqToEL2 = 4;
 
 unsigned lowestFittingBinaryPoint(const kq::ParameterMap &parameters, unsigned priorityBits)
 {
-    return std::max(parameters.getUint32("BPR-min", 2), 7 - std::min(priorityBits, 7u));
+    return std::max(parameters.getUint32("BPR-min"), 7 - std::min(priorityBits, 7u));
 }
 
 }
@@ -27,13 +27,13 @@ CPUInterface::CPUInterface(const kq::ParameterMap &parameters, CoreStateRuvel &c
     : guest(parameters, core, *this)
     , access(core, *this)
     , core(core)
-    , affinity3(parameters.getBool("A3-affinity-supported", false))
-    , rangeSelector(parameters.getBool("sgi-range-selector-support", false))
-    , longIds(parameters.getUint32("physical-ID-bits", 16) == 24)
-    , hasFixedSwitches(parameters.getUint32("cpuintf-mmap-access-level", 0) != 0)
-    , neverTrapsToEL3(hasFixedSwitches && parameters.getBool("SRE-EL3-enable-RAO", false))
-    , neverTrapsToEL2(hasFixedSwitches && parameters.getBool("SRE-EL2-enable-RAO", false))
-    , priorityBits(std::clamp(parameters.getUint32("priority-bits", 5), 4u, 8u))
+    , affinity3(parameters.getBool("A3-affinity-supported"))
+    , rangeSelector(parameters.getBool("sgi-range-selector-support"))
+    , longIds(parameters.getUint32("physical-ID-bits") == 24)
+    , hasFixedSwitches(parameters.getUint32("cpuintf-mmap-access-level") != 0)
+    , neverTrapsToEL3(hasFixedSwitches && parameters.getBool("SRE-EL3-enable-RAO"))
+    , neverTrapsToEL2(hasFixedSwitches && parameters.getBool("SRE-EL2-enable-RAO"))
+    , priorityBits(std::clamp(parameters.getUint32("priority-bits"), 4u, 8u))
     , lowestBinaryPoint(lowestFittingBinaryPoint(parameters, priorityBits))
     , implementedPriority(static_cast<std::uint8_t>(0xFF << (8 - priorityBits)))
     , active(lowestBinaryPoint + 1)

@@ -35,11 +35,11 @@ constexpr unsigned binaryPoint1 = 18, binaryPoint0 = 21, priorityMask = 24;
 VirtualCPUInterface::VirtualCPUInterface(const kq::ParameterMap &parameters, CoreStateRuvel &core, CPUInterface &physical)
     : core(core)
     , physical(physical)
-    , listCount(std::clamp(parameters.getUint32("LR-count", maxLists), 1u, maxLists))
-    , priorityBits(std::clamp(parameters.getUint32("virtual-priority-bits", 5), 4u, 8u))
-    , lowestBinaryPoint(parameters.getUint32("VBPR-min", 2))
-    , longIds(parameters.getUint32("virtual-ID-bits", 16) == 24)
-    , hasDeactivationTrap(parameters.getBool("dir-trap-support", true))
+    , listCount(std::clamp(parameters.getUint32("LR-count"), 1u, maxLists))
+    , priorityBits(std::clamp(parameters.getUint32("virtual-priority-bits"), 4u, 8u))
+    , lowestBinaryPoint(parameters.getUint32("VBPR-min"))
+    , longIds(parameters.getUint32("virtual-ID-bits") == 24)
+    , hasDeactivationTrap(parameters.getBool("dir-trap-support"))
     , active(lowestBinaryPoint + 1)
 {
 }

@@ -8,33 +8,33 @@
 
 ArchitectureOptions::ArchitectureOptions(const kq::ParameterMap &parameters, kq::Component &reporter)
 {
-    hasEL3 = parameters.getBool("has_el3", true);
-    hasEL2 = parameters.getBool("has_el2", true);
-    max32BitEL = static_cast<std::int32_t>(parameters.getUint32("max_32bit_el", 3));
-    lowerLevelsOnlyNonSecure = parameters.getBool("el0_el1_only_non_secure", false);
+    hasEL3 = parameters.getBool("has_el3");
+    hasEL2 = parameters.getBool("has_el2");
+    max32BitEL = static_cast<std::int32_t>(parameters.getUint32("max_32bit_el"));
+    lowerLevelsOnlyNonSecure = parameters.getBool("el0_el1_only_non_secure");
     readVersions(parameters, reporter);
     readExceptionLevels(parameters, reporter);
 
-    physicalAddressBits = parameters.getUint32("PA_SIZE", 40);
-    const std::uint32_t mixedEndian = parameters.getUint32("mixed_endian", 1);
+    physicalAddressBits = parameters.getUint32("PA_SIZE");
+    const std::uint32_t mixedEndian = parameters.getUint32("mixed_endian");
     mixedEndianLevel = mixedEndian == 1 ? 3 : mixedEndian == 2 ? 0 : -1;
 
-    registerResetData = parameters.getUint64("register_reset_data", 0);
-    scrambleUnknownsAtReset = parameters.getBool("scramble_unknowns_at_reset", true);
-    randomizeUnknownsAtReset = parameters.getBool("randomize_unknowns_at_reset", false);
+    registerResetData = parameters.getUint64("register_reset_data");
+    scrambleUnknownsAtReset = parameters.getBool("scramble_unknowns_at_reset");
+    randomizeUnknownsAtReset = parameters.getBool("randomize_unknowns_at_reset");
 
-    if (!isEnvelopeModel(parameters.getString("cpu_type", "")))
-        optimizesSimulation = parameters.getBool("enable_simulation_performance_optimizations", true);
+    if (!isEnvelopeModel(parameters.getString("cpu_type")))
+        optimizesSimulation = parameters.getBool("enable_simulation_performance_optimizations");
 }
 
 // What a version brings may be asked for as well: such a parameter is read all the same, so that it counts as used.
 // A version brings those below it; v9.n stands on v8.(n + 5).
 void ArchitectureOptions::readVersions(const kq::ParameterMap &parameters, kq::Component &reporter)
 {
-    const bool hasV85Extension = parameters.getBool("has_tme", false) || parameters.getBool("has_trbe", false)
-        || parameters.getBool("has_rme", false);
+    const bool hasV85Extension = parameters.getBool("has_tme") || parameters.getBool("has_trbe")
+        || parameters.getBool("has_rme");
     const auto read = [&](Version version, const char *name, bool implied) {
-        versions[version] = parameters.getBool(name, false) || implied;
+        versions[version] = parameters.getBool(name) || implied;
     };
     read(V9_2, "has_qor_v9-2", false);
     read(V9_1, "has_qor_v9-1", is(V9_2));
@@ -71,17 +71,17 @@ void ArchitectureOptions::readExceptionLevels(const kq::ParameterMap &parameters
             reporter.message(text, kq::Component::Warning);
         feature = true;
     };
-    hasRealms = parameters.getBool("has_rme", false);
+    hasRealms = parameters.getBool("has_rme");
     if (hasRealms) {
         require(hasEL2, "A PE with Realm Management Extension implements EL2; configuring has_el2");
         require(hasEL3, "A PE with Realm Management Extension implements EL3; configuring has_el3");
     }
     hasHostExtension = is(V8_1) && hasEL2;
-    hasLargeSystemExtension = parameters.getBool("has_large_system_ext", false) || is(V8_1);
+    hasLargeSystemExtension = parameters.getBool("has_large_system_ext") || is(V8_1);
 
     const int highestEL = hasEL3 ? 3 : hasEL2 ? 2 : 1;
-    const bool el2IsAArch64 = hasEL2 && (parameters.getBool("has_aarch64", true) || max32BitEL < highestEL);
-    hasSecureEL2 = el2IsAArch64 && resolveOptionalFeature(is(V8_4), parameters, "has_secure_el2", 1);
+    const bool el2IsAArch64 = hasEL2 && (parameters.getBool("has_aarch64") || max32BitEL < highestEL);
+    hasSecureEL2 = el2IsAArch64 && resolveOptionalFeature(is(V8_4), parameters, "has_secure_el2");
     if (hasRealms)
         require(hasSecureEL2, "A PE with Realm Management Extension implements Secure EL2; configuring has_secure_el2");
     if (!hasEL3 && hasSecureEL2 && !lowerLevelsOnlyNonSecure)
@@ -90,11 +90,11 @@ void ArchitectureOptions::readExceptionLevels(const kq::ParameterMap &parameters
 
 bool resolveMandatoryFeature(bool hasVersion, const kq::ParameterMap &parameters, const char *name)
 {
-    return parameters.getUint32(name, 1) == 2 || hasVersion;
+    return parameters.getUint32(name) == 2 || hasVersion;
 }
 
-bool resolveOptionalFeature(bool hasVersion, const kq::ParameterMap &parameters, const char *name, std::uint32_t defaultValue)
+bool resolveOptionalFeature(bool hasVersion, const kq::ParameterMap &parameters, const char *name)
 {
-    const std::uint32_t value = parameters.getUint32(name, defaultValue);
+    const std::uint32_t value = parameters.getUint32(name);
     return hasVersion ? value != 0 : value == 2;
 }

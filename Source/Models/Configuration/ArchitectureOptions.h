@@ -48,4 +48,4 @@ private:
 // Mandatory: always with the version, without it when the parameter is 2.
 bool resolveMandatoryFeature(bool hasVersion, const kq::ParameterMap &parameters, const char *name);
 // Optional: with the version unless the parameter is 0, without it when it is 2.
-bool resolveOptionalFeature(bool hasVersion, const kq::ParameterMap &parameters, const char *name, std::uint32_t defaultValue);
+bool resolveOptionalFeature(bool hasVersion, const kq::ParameterMap &parameters, const char *name);

@@ -43,20 +43,20 @@ void configureGeometry(const kq::ParameterMap &cluster, const kq::ParameterMap &
                        CoreCacheConfiguration &caches)
 {
     constexpr std::uint32_t smallestLevel1Sets = 4;
-    const kq::ParameterMap &level1 = cluster.getBool("has_cluster_l1cache_size", true) ? cluster : core;
+    const kq::ParameterMap &level1 = cluster.getBool("has_cluster_l1cache_size") ? cluster : core;
     const kq::ParameterMap &level2 = cluster.contains("l2cache-size") ? cluster : core;
-    const std::uint32_t lineLength = cluster.getUint32("cache-log2linelen", 6);
-    const std::uint32_t instructionLineLength = cluster.getUint32("icache-log2linelen", 0);
+    const std::uint32_t lineLength = cluster.getUint32("cache-log2linelen");
+    const std::uint32_t instructionLineLength = cluster.getUint32("icache-log2linelen");
     const bool hasTags = features.memoryTaggingSupportLevel == 2 || features.memoryTaggingSupportLevel == 3;
     const auto dataKind = hasTags ? CacheDescriptor::TaggedData : CacheDescriptor::Data;
     const auto unifiedKind = hasTags ? CacheDescriptor::TaggedUnified : CacheDescriptor::Unified;
 
-    const Geometry instruction{level1.getUint32("icache-size", 32768), cluster.getUint32("icache-ways", 2),
+    const Geometry instruction{level1.getUint32("icache-size"), cluster.getUint32("icache-ways"),
                                instructionLineLength >= 4 ? instructionLineLength : lineLength};
-    const Geometry data{level1.getUint32("dcache-size", 32768), cluster.getUint32("dcache-ways", 2), lineLength};
-    const Geometry second{cluster.getBool("per_core_master_supported", false) ? 0 : level2.getUint32("l2cache-size", 0x80000),
-                          level2.getUint32("l2cache-ways", 16), lineLength};
-    const Geometry third{cluster.getUint32("l3cache-size", 0), cluster.getUint32("l3cache-ways", 16), lineLength};
+    const Geometry data{level1.getUint32("dcache-size"), cluster.getUint32("dcache-ways"), lineLength};
+    const Geometry second{cluster.getBool("per_core_master_supported") ? 0 : level2.getUint32("l2cache-size"),
+                          level2.getUint32("l2cache-ways"), lineLength};
+    const Geometry third{cluster.getUint32("l3cache-size"), cluster.getUint32("l3cache-ways"), lineLength};
 
     CacheDescriptor &l1i = caches.instructionCaches[0];
     CacheDescriptor &l1d = caches.dataCaches[0];
@@ -67,10 +67,10 @@ void configureGeometry(const kq::ParameterMap &cluster, const kq::ParameterMap &
     l2 = describeShared(unifiedKind, second);
     l3 = describeShared(unifiedKind, third);
 
-    l1i.ccsidrOverride = cluster.getUint64("CCSIDR-L1I_override", 0);
-    l1d.ccsidrOverride = cluster.getUint64("CCSIDR-L1D_override", 0);
-    l2.ccsidrOverride = cluster.getUint64("CCSIDR-L2_override", 0);
-    l3.ccsidrOverride = cluster.getUint64("CCSIDR-L3_override", 0);
+    l1i.ccsidrOverride = cluster.getUint64("CCSIDR-L1I_override");
+    l1d.ccsidrOverride = cluster.getUint64("CCSIDR-L1D_override");
+    l2.ccsidrOverride = cluster.getUint64("CCSIDR-L2_override");
+    l3.ccsidrOverride = cluster.getUint64("CCSIDR-L3_override");
 
     caches.levelOfCoherence = 1 + l2.present() + l3.present();
 }
@@ -79,22 +79,22 @@ void configureMaintenance(const kq::ParameterMap &cluster, const ArchitectureOpt
 {
     const bool forcesWriteBack = options.hasEL2 && resolveMandatoryFeature(options.is(ArchitectureOptions::V8_4), cluster, "has_stage2_fwb");
     if (!forcesWriteBack) {
-        caches.levelOfUnificationInnerShareable = cluster.getUint32("unification-level", 1);
-        caches.levelOfUnificationUniprocessor = cluster.getUint32("unification-uniprocessor-level", 1);
+        caches.levelOfUnificationInnerShareable = cluster.getUint32("unification-level");
+        caches.levelOfUnificationUniprocessor = cluster.getUint32("unification-uniprocessor-level");
     }
     caches.louisIsZero = caches.levelOfUnificationInnerShareable == 0;
 
     if (options.is(ArchitectureOptions::V8_2))
         caches.persistenceLevel = 1
-            + (options.is(ArchitectureOptions::V8_5) || resolveOptionalFeature(true, cluster, "has_cvadp_support", 0));
+            + (options.is(ArchitectureOptions::V8_5) || resolveOptionalFeature(true, cluster, "has_cvadp_support"));
 }
 
 void configureAccesses(const kq::ParameterMap &cluster, const ArchitectureOptions &options, CoreCacheConfiguration &caches)
 {
     caches.physicalAddressBits = options.physicalAddressBits;
-    caches.checkUnalignedDevice = caches.checkUnalignedStronglyOrdered = !cluster.getBool("VAL_allow_unaligned_SO_Dev", false);
-    caches.abortExecutionFromDevice = cluster.getBool("abort_execution_from_device_memory", false);
-    caches.innerIsOuterShareable = cluster.getBool("ish_is_osh", false);
+    caches.checkUnalignedDevice = caches.checkUnalignedStronglyOrdered = !cluster.getBool("VAL_allow_unaligned_SO_Dev");
+    caches.abortExecutionFromDevice = cluster.getBool("abort_execution_from_device_memory");
+    caches.innerIsOuterShareable = cluster.getBool("ish_is_osh");
 }
 
 }

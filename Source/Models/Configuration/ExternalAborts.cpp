@@ -15,38 +15,37 @@ struct AbortRow {
     const char *rasType;
     const char *rasIndex;
     const char *isCritical;
-    bool isSyncByDefault;
     Kind base = Kind::Count;
 
     bool isDerived() const { return base != Kind::Count; }
 };
 
 #define ABORT(name, ...) \
-    {"ext_abort_" name "_is_sync", "ext_abort_" name "_ras_type", "ext_abort_" name "_ras_index", "ext_abort_" name "_is_critical", __VA_ARGS__}
+    {"ext_abort_" name "_is_sync", "ext_abort_" name "_ras_type", "ext_abort_" name "_ras_index", "ext_abort_" name "_is_critical" __VA_OPT__(,) __VA_ARGS__}
 #define FETCH_ABORT(switches, ras) \
     {"ext_abort_prefetch_" switches "_is_sync", "ext_abort_" ras "_prefetch_ras_type", "ext_abort_" ras "_prefetch_ras_index", \
-     "ext_abort_prefetch_" switches "_is_critical", true, Kind::Fetch}
+     "ext_abort_prefetch_" switches "_is_critical", Kind::Fetch}
 
 // In the order of ExternalAbortKind; a base stands before the kinds derived from it.
 constexpr AbortRow abortRows[] = {
-    ABORT("normal_cacheable_read", true),
-    ABORT("normal_cacheable_write", false),
-    ABORT("normal_wt_cacheable_read", true, Kind::NormalRead),
-    ABORT("normal_wt_cacheable_write", false, Kind::NormalWrite),
-    ABORT("normal_noncacheable_read", true),
-    ABORT("normal_noncacheable_write", false),
-    ABORT("device_read", true),
-    ABORT("device_write", false),
-    ABORT("device_nGRE_read", true, Kind::DeviceRead),
-    ABORT("device_nGRE_write", false, Kind::DeviceWrite),
-    ABORT("device_GRE_read", true, Kind::DeviceRead),
-    ABORT("device_GRE_write", false, Kind::DeviceWrite),
-    ABORT("so_read", true),
-    ABORT("so_write", true),
-    ABORT("ttw_cacheable_read", true),
-    ABORT("ttw_wt_cacheable_read", true, Kind::WalkRead),
-    ABORT("ttw_noncacheable_read", true),
-    ABORT("prefetch", true),
+    ABORT("normal_cacheable_read"),
+    ABORT("normal_cacheable_write"),
+    ABORT("normal_wt_cacheable_read", Kind::NormalRead),
+    ABORT("normal_wt_cacheable_write", Kind::NormalWrite),
+    ABORT("normal_noncacheable_read"),
+    ABORT("normal_noncacheable_write"),
+    ABORT("device_read"),
+    ABORT("device_write"),
+    ABORT("device_nGRE_read", Kind::DeviceRead),
+    ABORT("device_nGRE_write", Kind::DeviceWrite),
+    ABORT("device_GRE_read", Kind::DeviceRead),
+    ABORT("device_GRE_write", Kind::DeviceWrite),
+    ABORT("so_read"),
+    ABORT("so_write"),
+    ABORT("ttw_cacheable_read"),
+    ABORT("ttw_wt_cacheable_read", Kind::WalkRead),
+    ABORT("ttw_noncacheable_read"),
+    ABORT("prefetch"),
     FETCH_ABORT("wt_cacheable_read", "normal_wt_cacheable"),
     FETCH_ABORT("noncacheable_read", "normal_noncacheable"),
     FETCH_ABORT("so_read", "so"),
@@ -65,19 +64,19 @@ constexpr std::uint32_t rasAsBase = 0xFFFFFFFF;
 void configureClass(const kq::ParameterMap &parameters, const AbortRow &row, const ExternalAbortClass *base, ExternalAbortClass &abort)
 {
     if (!base) {
-        abort.synchronous = parameters.getBool(row.isSync, row.isSyncByDefault);
-        abort.rasType = RasErrorType(parameters.getUint32(row.rasType, 0));
-        abort.rasIndex = parameters.getUint32(row.rasIndex, 0);
+        abort.synchronous = parameters.getBool(row.isSync);
+        abort.rasType = RasErrorType(parameters.getUint32(row.rasType));
+        abort.rasIndex = parameters.getUint32(row.rasIndex);
     } else {
         abort = *base;
-        if (const std::uint32_t value = parameters.getUint32(row.isSync, asBase); value != asBase)
+        if (const std::uint32_t value = parameters.getUint32(row.isSync); value != asBase)
             abort.synchronous = value != 0;
-        if (const std::uint32_t value = parameters.getUint32(row.rasType, rasAsBase); value != rasAsBase)
+        if (const std::uint32_t value = parameters.getUint32(row.rasType); value != rasAsBase)
             abort.rasType = RasErrorType(value);
-        if (const std::uint32_t value = parameters.getUint32(row.rasIndex, rasAsBase); value != rasAsBase)
+        if (const std::uint32_t value = parameters.getUint32(row.rasIndex); value != rasAsBase)
             abort.rasIndex = value;
     }
-    abort.critical = parameters.getBool(row.isCritical, false);
+    abort.critical = parameters.getBool(row.isCritical);
 }
 
 }
@@ -88,5 +87,5 @@ void configureExternalAborts(const kq::ParameterMap &parameters, CoreMemoryConfi
         const AbortRow &row = abortRows[kind];
         configureClass(parameters, row, row.isDerived() ? &memory.abortClass(row.base) : nullptr, memory.externalAborts[kind]);
     }
-    memory.externalAbortFillData = parameters.getUint64("ext_abort_fill_data", memory.externalAbortFillData);
+    memory.externalAbortFillData = parameters.getUint64("ext_abort_fill_data");
 }

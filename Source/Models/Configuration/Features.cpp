@@ -13,9 +13,9 @@ using Options = ArchitectureOptions;
 namespace {
 
 // Features that a version makes mandatory (present unless the core is older and doesn't ask for them) or
-// optional (as the parameter says, with this default).
+// optional (as the parameter says).
 struct VersionedFeature {
-    enum Rule { Mandatory, OptionalOff, OptionalOn };
+    enum Rule { Mandatory, Optional };
 
     const char *parameter;
     Options::Version version;
@@ -27,7 +27,7 @@ constexpr VersionedFeature versionedFeatures[] = {
     {"has_pstate_pan", Options::V8_1, VersionedFeature::Mandatory, &CoreFeatures::hasPstatePan},
     {"has_rounding_doubling_multiply_add_subtract", Options::V8_1, VersionedFeature::Mandatory, &CoreFeatures::hasRoundingDoublingMultiplyAccumulate},
     {"has_pstate_uao", Options::V8_2, VersionedFeature::Mandatory, &CoreFeatures::hasPstateUao},
-    {"has_fp16", Options::V8_2, VersionedFeature::OptionalOn, &CoreFeatures::hasFp16},
+    {"has_fp16", Options::V8_2, VersionedFeature::Optional, &CoreFeatures::hasFp16},
     {"has_jscvt", Options::V8_3, VersionedFeature::Mandatory, &CoreFeatures::hasJavascriptConversion},
     {"has_complex_number", Options::V8_3, VersionedFeature::Mandatory, &CoreFeatures::hasComplexNumber},
     {"has_pointer_authentication", Options::V8_3, VersionedFeature::Mandatory, &CoreFeatures::hasPointerAuthentication},
@@ -38,18 +38,18 @@ constexpr VersionedFeature versionedFeatures[] = {
     {"has_tlbi_range", Options::V8_4, VersionedFeature::Mandatory, &CoreFeatures::hasTlbRanges},
     {"has_tlbi_to_outer_shareable", Options::V8_4, VersionedFeature::Mandatory, &CoreFeatures::hasOuterShareableTlbMaintenance},
     {"has_ldapur_stlur", Options::V8_4, VersionedFeature::Mandatory, &CoreFeatures::hasLdapurStlur},
-    {"has_self_hosted_trace_extension", Options::V8_4, VersionedFeature::OptionalOn, &CoreFeatures::hasSelfHostedTraceExtension},
-    {"use_velin_disass", Options::V8_4, VersionedFeature::OptionalOn, &CoreFeatures::usesVelinDisassembler},
-    {"has_amu", Options::V8_4, VersionedFeature::OptionalOff, &CoreFeatures::hasActivityMonitors},
-    {"has_branch_target_exception", Options::V8_5, VersionedFeature::OptionalOff, &CoreFeatures::branchTargetChecks},
+    {"has_self_hosted_trace_extension", Options::V8_4, VersionedFeature::Optional, &CoreFeatures::hasSelfHostedTraceExtension},
+    {"use_velin_disass", Options::V8_4, VersionedFeature::Optional, &CoreFeatures::usesVelinDisassembler},
+    {"has_amu", Options::V8_4, VersionedFeature::Optional, &CoreFeatures::hasActivityMonitors},
+    {"has_branch_target_exception", Options::V8_5, VersionedFeature::Optional, &CoreFeatures::branchTargetChecks},
     {"has_frint", Options::V8_5, VersionedFeature::Mandatory, &CoreFeatures::hasFrint},
     {"has_axflag_xaflag", Options::V8_5, VersionedFeature::Mandatory, &CoreFeatures::hasAxflagXaflag},
     {"has_speculation_barrier_inst", Options::V8_5, VersionedFeature::Mandatory, &CoreFeatures::hasSpeculationBarrier},
-    {"has_rndr", Options::V8_5, VersionedFeature::OptionalOff, &CoreFeatures::hasRandomNumbers},
+    {"has_rndr", Options::V8_5, VersionedFeature::Optional, &CoreFeatures::hasRandomNumbers},
     {"has_prediction_invalidation_instructions", Options::V8_5, VersionedFeature::Mandatory, &CoreFeatures::hasPredictionRestriction},
     {"has_fgt", Options::V8_6, VersionedFeature::Mandatory, &CoreFeatures::hasFgt},
     {"has_v8_7_fp_enhancements", Options::V8_7, VersionedFeature::Mandatory, &CoreFeatures::hasV87FpEnhancements},
-    {"has_extended_recp_estimate", Options::V8_7, VersionedFeature::OptionalOff, &CoreFeatures::hasExtendedRecipEstimate},
+    {"has_extended_recp_estimate", Options::V8_7, VersionedFeature::Optional, &CoreFeatures::hasExtendedRecipEstimate},
     {"has_wfet_and_wfit", Options::V8_7, VersionedFeature::Mandatory, &CoreFeatures::hasWfetAndWfit},
     {"has_xs", Options::V8_7, VersionedFeature::Mandatory, &CoreFeatures::hasXs},
     {"has_bc", Options::V8_8, VersionedFeature::Mandatory, &CoreFeatures::hasBc},
@@ -85,28 +85,25 @@ public:
 
 private:
     bool mandatory(Options::Version version, const char *name) const { return resolveMandatoryFeature(options.is(version), cluster, name); }
-    bool optional(Options::Version version, const char *name, std::uint32_t defaultValue) const
-    {
-        return resolveOptionalFeature(options.is(version), cluster, name, defaultValue);
-    }
+    bool optional(Options::Version version, const char *name) const { return resolveOptionalFeature(options.is(version), cluster, name); }
     void warn(const char *text) const { reporter.message(text, kq::Component::Warning); }
 
     void readIdentification()
     {
         features.architectureVersion = options.versionNumber;
         features.profile = CoreFeatures::SixtyFourBitProfile;
-        features.midr = revisedMidr(core, core.getUint32("MIDR", features.midr));
-        features.aidr = core.getUint32("AIDR", features.aidr);
-        features.dbgpidr = core.getUint64("DBGPIDR", features.dbgpidr);
+        features.midr = revisedMidr(core, core.getUint32("MIDR"));
+        features.aidr = core.getUint32("AIDR");
+        features.dbgpidr = core.getUint64("DBGPIDR");
         if (features.dbgpidr == 0)
             features.dbgpidr = debugPeripheralId(features.midr);
-        features.ctipidr = core.getUint64("CTIPIDR", features.ctipidr);
-        features.pmupidr = core.getUint64("PMUPIDR", features.pmupidr);
+        features.ctipidr = core.getUint64("CTIPIDR");
+        features.pmupidr = core.getUint64("PMUPIDR");
 
-        features.identificationMode = cluster.getUint32("mpidr_layout", features.identificationMode);
+        features.identificationMode = cluster.getUint32("mpidr_layout");
         features.setIdentificationBytes(features.clusterNumber);
-        features.affinity0IsThread = features.multithreaded || cluster.getBool("supports_multi_threading", false);
-        if (const std::uint64_t affinity = core.getUint64("MPIDR-override", 0)) {
+        features.affinity0IsThread = features.multithreaded || cluster.getBool("supports_multi_threading");
+        if (const std::uint64_t affinity = core.getUint64("MPIDR-override")) {
             features.affinity0 = static_cast<std::uint8_t>(affinity);
             features.affinity1 = static_cast<std::uint8_t>(affinity >> 8);
             features.affinity2 = static_cast<std::uint8_t>(affinity >> 16);
@@ -114,13 +111,13 @@ private:
             features.affinity0IsThread = affinity >> 24 & 1;
         }
 
-        features.clockMultiplier = core.getUint32("clock_multiplier", features.clockMultiplier);
-        features.clockDivider = core.getUint32("clock_divider", features.clockDivider);
-        features.breakpointCount = core.getUint32("number-of-breakpoints", features.breakpointCount);
-        features.watchpointCount = core.getUint32("number-of-watchpoints", features.watchpointCount);
+        features.clockMultiplier = core.getUint32("clock_multiplier");
+        features.clockDivider = core.getUint32("clock_divider");
+        features.breakpointCount = core.getUint32("number-of-breakpoints");
+        features.watchpointCount = core.getUint32("number-of-watchpoints");
         features.contextBreakpointCount
-            = std::min(core.getUint32("number-of-context-breakpoints", features.contextBreakpointCount), features.breakpointCount);
-        features.maxCodeCacheMb = core.getUint32("max_code_cache_mb", features.maxCodeCacheMb);
+            = std::min(core.getUint32("number-of-context-breakpoints"), features.breakpointCount);
+        features.maxCodeCacheMb = core.getUint32("max_code_cache_mb");
         features.registerResetData = options.registerResetData;
         features.scrambleUnknownsAtReset = options.scrambleUnknownsAtReset;
     }
@@ -134,7 +131,7 @@ private:
         }
         // Every level has to have a state to run in.
         const bool aarch32IsComplete = features.max32BitEL >= (options.hasEL3 ? 3 : options.hasEL2 ? 2 : 1);
-        features.hasAArch64 = !aarch32IsComplete || cluster.getBool("has_aarch64", true);
+        features.hasAArch64 = !aarch32IsComplete || cluster.getBool("has_aarch64");
 
         features.hasEL2 = options.hasEL2;
         features.hasEL3 = options.hasEL3;
@@ -145,31 +142,31 @@ private:
         features.nonSecureWithoutEL3 = options.lowerLevelsOnlyNonSecure || (options.hasEL2 && !options.hasSecureEL2);
         features.mixedEndianLevel = options.mixedEndianLevel;
 
-        features.hasNestedVirtualization = optional(Options::V8_3, "has_nested_virtualization", 1) && options.hasEL2;
-        features.hasVncrEL2 = features.hasNestedVirtualization && optional(Options::V8_4, "has_vncr_el2", 1);
+        features.hasNestedVirtualization = optional(Options::V8_3, "has_nested_virtualization") && options.hasEL2;
+        features.hasVncrEL2 = features.hasNestedVirtualization && optional(Options::V8_4, "has_vncr_el2");
         features.hasHcrxEL2 = mandatory(Options::V8_7, "has_hcrx_el2") && options.hasEL2;
         if (options.hasEL2) {
-            const std::uint32_t traps = cluster.getUint32("independent_cache_control_traps", 0);
+            const std::uint32_t traps = cluster.getUint32("independent_cache_control_traps");
             features.virtualizationTrapsLevel = options.is(Options::V8_5) ? (traps == 1 ? 1 : 2)
                 : options.is(Options::V8_2) ? (traps <= 2 ? traps : 0) : 0;
         }
-        features.hasActlr2 = cluster.getBool("has_actlr2", features.hasActlr2) || options.is(Options::V8_2);
-        features.implementationDefinedIsZero = cluster.getUint32("imp_def_functionality_behaviour", 0) == 1;
-        features.el0HasImplementationDefined = cluster.getBool("el0_can_access_imp_def_functionality", false);
-        features.tidcpTrapsEl0 = cluster.getBool("tidcp_traps_el0_undef_imp_def", features.tidcpTrapsEl0);
-        features.hasDelayedSystemRegisters = cluster.getBool("has_delayed_sysreg", false);
-        features.hasInterruptInterface = !cluster.getBool("internal_vgic", false) && !cluster.getBool("GICDISABLE", true);
+        features.hasActlr2 = cluster.getBool("has_actlr2") || options.is(Options::V8_2);
+        features.implementationDefinedIsZero = cluster.getUint32("imp_def_functionality_behaviour") == 1;
+        features.el0HasImplementationDefined = cluster.getBool("el0_can_access_imp_def_functionality");
+        features.tidcpTrapsEl0 = cluster.getBool("tidcp_traps_el0_undef_imp_def");
+        features.hasDelayedSystemRegisters = cluster.getBool("has_delayed_sysreg");
+        features.hasInterruptInterface = !cluster.getBool("internal_vgic") && !cluster.getBool("GICDISABLE");
     }
 
     void readReliability()
     {
-        features.rasVersion = cluster.getUint32("has_ras", options.is(Options::V8_2));
+        features.rasVersion = cluster.getUint32("has_ras");
         if (options.is(Options::V8_2))
             features.rasVersion = std::max(features.rasVersion, 1u);
         features.hasRasExtension = features.rasVersion != 0;
-        features.externalAbortTypePolicy = cluster.getUint32("fsr_ext_bit_update_kind", 3);
+        features.externalAbortTypePolicy = cluster.getUint32("fsr_ext_bit_update_kind");
         features.hasMoreErrorRegisters = features.hasRasExtension && mandatory(Options::V8_4, "has_ras_qorv84_extension");
-        features.errorSelectionNeedsRecords = cluster.getBool("ras_errselr_undef_if_no_error_records", false);
+        features.errorSelectionNeedsRecords = cluster.getBool("ras_errselr_undef_if_no_error_records");
         features.hasRasDoubleFault = features.hasRasExtension && options.hasEL3 && mandatory(Options::V8_4, "has_ras_double_fault");
     }
 
@@ -178,16 +175,16 @@ private:
         for (const VersionedFeature &feature : versionedFeatures)
             features.*feature.field = feature.rule == VersionedFeature::Mandatory
                 ? mandatory(feature.version, feature.parameter)
-                : optional(feature.version, feature.parameter, feature.rule == VersionedFeature::OptionalOn);
+                : optional(feature.version, feature.parameter);
         features.hasEnhancedPan = features.hasPstatePan && mandatory(Options::V8_7, "has_enhanced_pan");
         features.hasFp16Fmlal = features.hasFp16 && mandatory(Options::V8_4, "has_fp16_fmlal");
         if (mandatory(Options::V8_5, "has_axflag_xaflag_frint"))
             features.hasFrint = features.hasAxflagXaflag = true;
         features.hasCfinvRmifSetf |= features.hasAxflagXaflag;
         features.hasOuterShareableTlbMaintenance |= features.hasTlbRanges;
-        features.hasLrcpc = cluster.getBool("has_lrcpc", false) || options.is(Options::V8_3) || features.hasLdapurStlur;
-        const std::uint32_t second = cluster.getUint32("enhanced_pac2_level", options.is(Options::V8_6));
-        features.pointerAuthenticationLevel = second == 0 ? cluster.getBool("has_enhanced_pac", false) : second <= 3 ? second + 1 : 0;
+        features.hasLrcpc = cluster.getBool("has_lrcpc") || options.is(Options::V8_3) || features.hasLdapurStlur;
+        const std::uint32_t second = std::max(cluster.getUint32("enhanced_pac2_level"), std::uint32_t{options.is(Options::V8_6)});
+        features.pointerAuthenticationLevel = second == 0 ? cluster.getBool("has_enhanced_pac") : second <= 3 ? second + 1 : 0;
 
         if (features.hasFgt && options.versionNumber < 85) {
             warn("Cherry-picking of Qorv8.6-FGT (has_fgt) to pre-Qorv8.5 implementations is not supported, FGT is disabled.");
@@ -197,7 +194,7 @@ private:
             features.hasFgt = false;
         }
 
-        features.randomNumberSeed = cluster.getUint64("rndr_rndrrs_seed", 1);
+        features.randomNumberSeed = cluster.getUint64("rndr_rndrrs_seed");
         if (options.hasRealms && !features.hasRandomNumbers) {
             warn("Core that implements Realm Management Extension needs to have Qorv8.5-RNG or RNG_TRAP implemented; 'has_rndr' was reconfigured");
             features.hasRandomNumbers = true;
@@ -210,72 +207,72 @@ private:
         features.hasLimitedOrdering = options.is(Options::V8_1);
         features.hasSevl = true;
         features.hasHalt = true;
-        features.zeroBlockSize = core.getUint32("DCZID-log2-block-size", features.zeroBlockSize);
-        features.acceleratorSupportLevel = cluster.getUint32("qor_v8_7_accelerator_support_level", 0);
-        const std::uint32_t counters = cluster.getUint32("ecv_support_level", 0);
+        features.zeroBlockSize = core.getUint32("DCZID-log2-block-size");
+        features.acceleratorSupportLevel = cluster.getUint32("qor_v8_7_accelerator_support_level");
+        const std::uint32_t counters = cluster.getUint32("ecv_support_level");
         features.enhancedCounterVirtualizationLevel = counters == 2 ? 2 : counters == 1 || options.is(Options::V8_6);
     }
 
     void readTagging()
     {
-        features.memoryTaggingSupportLevel = cluster.getUint32("memory_tagging_support_level", 0);
-        features.hasMteCtrlBitsStateful = cluster.getBool("has_mte_ctrl_bits_stateful", false);
+        features.memoryTaggingSupportLevel = cluster.getUint32("memory_tagging_support_level");
+        features.hasMteCtrlBitsStateful = cluster.getBool("has_mte_ctrl_bits_stateful");
         features.useMteEac02Encoding = features.memoryTaggingSupportLevel != 0
-            && cluster.getBool("use_mte_eac_02_instructions_encoding", true);
-        features.useMteEac08Encoding = cluster.getBool("use_mte_eac_08_tfsr_encoding", true);
-        features.tagBlockSize = cluster.getUint32("GMID-log2-block-size", features.tagBlockSize);
-        features.deterministicRandomTags = cluster.getBool("force_deterministic_irg_tag_generation", false);
+            && cluster.getBool("use_mte_eac_02_instructions_encoding");
+        features.useMteEac08Encoding = cluster.getBool("use_mte_eac_08_tfsr_encoding");
+        features.tagBlockSize = cluster.getUint32("GMID-log2-block-size");
+        features.deterministicRandomTags = cluster.getBool("force_deterministic_irg_tag_generation");
     }
 
     void readMemoryCopyAndSet()
     {
-        const std::uint32_t option = cluster.getUint32("has_mops_option", 0);
+        const std::uint32_t option = cluster.getUint32("has_mops_option");
         features.mopsOption = option == 0 ? options.is(Options::V8_8) : option == 2 ? 2 : 1;
         if (features.mopsOption == 0)
             return;
         if (features.memoryTaggingSupportLevel != 0 && !features.useMteEac02Encoding)
             reporter.message("Pre-EAC02 MTE instructions encoding conflicts with v8.8 MOPS instructions encoding. Can't have both!.",
                              kq::Component::Fatal);
-        features.mopsEncodingBit21IsZero = cluster.getBool("mops_encoding_bit_21_is_0", true);
+        features.mopsEncodingBit21IsZero = cluster.getBool("mops_encoding_bit_21_is_0");
     }
 
     void readTransactions()
     {
-        if (!cluster.getBool("has_tme", false))
+        if (!cluster.getBool("has_tme"))
             return;
-        const std::uint32_t type = cluster.getUint32("tme_implementation-type", 0);
+        const std::uint32_t type = cluster.getUint32("tme_implementation-type");
         features.tmeImplementationType = type <= 2 ? type + 1 : 1;
-        features.tmeWfeFailsTransactions = cluster.getBool("tme_wfe-fails-transactions", false);
-        features.tmeTcommitFailsTransactions = cluster.getBool("tme_tcommit-fails-transactions", false);
-        features.tmeImpFailuresCanRetry = cluster.getBool("tme_imp-failures-can-retry", false);
+        features.tmeWfeFailsTransactions = cluster.getBool("tme_wfe-fails-transactions");
+        features.tmeTcommitFailsTransactions = cluster.getBool("tme_tcommit-fails-transactions");
+        features.tmeImpFailuresCanRetry = cluster.getBool("tme_imp-failures-can-retry");
     }
 
     void readSpeculationRestriction()
     {
-        const std::uint32_t level = cluster.getUint32("restriction_on_speculative_execution", 0);
+        const std::uint32_t level = cluster.getUint32("restriction_on_speculative_execution");
         features.speculationRestrictionLevel = level == 1 || level == 2 ? level : options.versionNumber >= 85;
-        features.speculationRestrictionFraction = cluster.getUint32("pfr1_csv2_frac", 0);
+        features.speculationRestrictionFraction = cluster.getUint32("pfr1_csv2_frac");
 
-        const std::uint32_t bypass = cluster.getUint32("pstate_ssbs_type", 0);
+        const std::uint32_t bypass = cluster.getUint32("pstate_ssbs_type");
         features.pstateSsbsType = options.is(Options::V8_5) ? (bypass == 2 ? 2 : 1) : bypass <= 2 ? bypass : 0;
     }
 
     void readDebug()
     {
-        features.hasTraceBufferExtension = cluster.getBool("has_trbe", false);
-        features.wfeWfiUndefinedInDebugState = cluster.getBool("VAL_wfe_wfi_undef_in_debug_state", false);
-        if (cluster.getBool("has_pmu", false)) {
+        features.hasTraceBufferExtension = cluster.getBool("has_trbe");
+        features.wfeWfiUndefinedInDebugState = cluster.getBool("VAL_wfe_wfi_undef_in_debug_state");
+        if (cluster.getBool("has_pmu")) {
             const bool v84 = mandatory(Options::V8_4, "has_v8_4_pmu_extension"), v85 = mandatory(Options::V8_5, "has_v8_5_pmu_extension"),
                        v87 = mandatory(Options::V8_7, "has_v8_7_pmu_extension");
             features.pmuVersion = v87 ? 7 : v85 ? 6 : v84 ? 5 : options.is(Options::V8_1) ? 4 : 3;
-            features.eventCounterCount = std::min(cluster.getUint32("pmu-num_counters", 8), 31u);
+            features.eventCounterCount = std::min(cluster.getUint32("pmu-num_counters"), 31u);
         }
     }
 
     void readFloatingPoint()
     {
-        const bool hasAdvancedSimd = core.getBool("ase-present", false);
-        if (!core.getBool("dovo-present", false)) {
+        const bool hasAdvancedSimd = core.getBool("ase-present");
+        if (!core.getBool("dovo-present")) {
             features.floatingPointVersion = 0;
             features.advancedSimdVersion = 0;
             features.hasJavascriptConversion = features.hasComplexNumber = false;
@@ -292,31 +289,31 @@ private:
             features.floatingPointVersion = 6;
             features.advancedSimdVersion = 0;
             features.hasJavascriptConversion = features.hasComplexNumber = false;
-            features.mvfr0 = core.getBool("dovo-dp-present", true) ? 0x10110221 : 0x10110021;
+            features.mvfr0 = core.getBool("dovo-dp-present") ? 0x10110221 : 0x10110021;
             features.mvfr1 = 0x11000011;
             features.mvfr2 = 0x40;
             features.fpscrMask = 0xF7F7009F;
         }
-        if (cluster.getBool("fpcr_short_vector_raz", false))
+        if (cluster.getBool("fpcr_short_vector_raz"))
             features.fpscrMask &= ~0x370000u;
         if (options.max32BitEL < 0)
             features.fpscrMask &= 0x0FFFFFFF;
         features.hasHalfDoubleConversion = features.hasSimdDirectedRounding = features.hasSimdMaxMinNumber = true;
 
-        if (core.getBool("force-fpsid", false))
-            features.fpsid = core.getUint32("force-fpsid-value", features.fpsid);
+        if (core.getBool("force-fpsid"))
+            features.fpsid = core.getUint32("force-fpsid-value");
         features.fpexcReset = 0x700;
         features.fpexcMask = 0x40000000;
-        if (core.getBool("dovo-traps", false)) {
+        if (core.getBool("dovo-traps")) {
             features.fpexcReset |= 0x4000000;
             features.fpexcMask = 0x6000009F;
             features.fpscrMask |= 0x9F00;
             features.mvfr0 = (features.mvfr0 & ~0xF000u) | 0x1000;
-            features.fpTrapsShownAll = core.getBool("dovo-traps-show-all", features.fpTrapsShownAll);
+            features.fpTrapsShownAll = core.getBool("dovo-traps-show-all");
         }
 
         const auto matrixLevels = [&](const char *name, bool &aarch64, bool &aarch32) {
-            if (const std::uint32_t level = cluster.getUint32(name, 0); level <= 3) {
+            if (const std::uint32_t level = cluster.getUint32(name); level <= 3) {
                 aarch64 = level & 1;
                 aarch32 = level & 2;
             }
@@ -328,20 +325,20 @@ private:
 
     void readCryptography()
     {
-        features.hasAes = core.getUint32("crypto_aes", 2) != 0;
-        features.hasSha1 = core.getUint32("crypto_sha1", 1) != 0;
-        features.hasSha256 = core.getUint32("crypto_sha256", 1) != 0;
+        features.hasAes = core.getUint32("crypto_aes") != 0;
+        features.hasSha1 = core.getUint32("crypto_sha1") != 0;
+        features.hasSha256 = core.getUint32("crypto_sha256") != 0;
         static constexpr const char *newer[RuvelCrypto::CryptoFeatures2::Count] = {"crypto_sha512", "crypto_sha3", "crypto_sm3", "crypto_sm4"};
         for (unsigned i = 0; i < std::size(newer); ++i)
-            features.cryptoFeatures.set(i, resolveOptionalFeature(options.is(Options::V8_4), core, newer[i], 0));
-        features.hasCrc32 = core.getUint32("enable_crc32", features.hasCrc32) != 0 || options.hasLargeSystemExtension;
+            features.cryptoFeatures.set(i, resolveOptionalFeature(options.is(Options::V8_4), core, newer[i]));
+        features.hasCrc32 = core.getUint32("enable_crc32") != 0 || options.hasLargeSystemExtension;
     }
 
     void readWaitsAndReturns()
     {
-        features.clearRegTopEret = cluster.getUint32("clear_reg_top_eret", features.clearRegTopEret);
-        features.alignPcOnIllegalReturn = cluster.getBool("align_pc_on_illegal_exception_return_to_aarch32", features.alignPcOnIllegalReturn);
-        features.truncatePcOnIllegalReturn = cluster.getBool("truncate_pc_on_illegal_exception_return_to_aarch32", false);
+        features.clearRegTopEret = cluster.getUint32("clear_reg_top_eret");
+        features.alignPcOnIllegalReturn = cluster.getBool("align_pc_on_illegal_exception_return_to_aarch32");
+        features.truncatePcOnIllegalReturn = cluster.getBool("truncate_pc_on_illegal_exception_return_to_aarch32");
     }
 
     const kq::ParameterMap &cluster;

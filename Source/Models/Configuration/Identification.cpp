@@ -22,11 +22,11 @@ std::uint64_t debugPeripheralId(std::uint32_t midr)
 
 void configureIdentification(const kq::ParameterMap &parameters, CoreIdentification &identification)
 {
-    identification.midr = revisedMidr(parameters, parameters.getUint32("MIDR", identification.midr));
-    identification.aidr = parameters.getUint32("AIDR", identification.aidr);
-    identification.dbgpidr = parameters.getUint64("DBGPIDR", 0);
+    identification.midr = revisedMidr(parameters, parameters.getUint32("MIDR"));
+    identification.aidr = parameters.getUint32("AIDR");
+    identification.dbgpidr = parameters.getUint64("DBGPIDR");
     if (identification.dbgpidr == 0)
         identification.dbgpidr = debugPeripheralId(identification.midr);
-    identification.ctipidr = parameters.getUint64("CTIPIDR", identification.ctipidr);
-    identification.pmupidr = parameters.getUint64("PMUPIDR", identification.pmupidr);
+    identification.ctipidr = parameters.getUint64("CTIPIDR");
+    identification.pmupidr = parameters.getUint64("PMUPIDR");
 }

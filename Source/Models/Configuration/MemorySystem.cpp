@@ -15,31 +15,31 @@ namespace {
 
 void configureRealms(const kq::ParameterMap &parameters, const Options &options, CoreMemoryConfiguration &memory)
 {
-    memory.nonShareableTaggedIsTagged = parameters.getBool("is_tagged_nsh_treated_as_tagged", true);
+    memory.nonShareableTaggedIsTagged = parameters.getBool("is_tagged_nsh_treated_as_tagged");
     memory.hasRealms = options.hasRealms;
 
     static constexpr std::uint32_t level0GptBits[] = {30, 34, 36, 39};
-    if (const std::uint32_t size = parameters.getUint32("rme_level0_gpt_size", 0); size < std::size(level0GptBits))
+    if (const std::uint32_t size = parameters.getUint32("rme_level0_gpt_size"); size < std::size(level0GptBits))
         memory.level0GptBits = level0GptBits[size];
 }
 
 std::uint32_t mainTlbSize(const kq::ParameterMap &parameters, const Options &options)
 {
     if (!options.optimizesSimulation)
-        return parameters.getUint32("stage12_tlb_size", 128);
+        return parameters.getUint32("stage12_tlb_size");
     const auto size = static_cast<std::uint32_t>(QVEnvironmentVariables::getNumber("KORVEX_OPTIMIZATION_STAGE12_TLB_SIZE"));
     return size != 0 ? size : 1024;
 }
 
 void configureTlbs(const kq::ParameterMap &parameters, const Options &options, CoreMemoryConfiguration &memory)
 {
-    const bool conflicts = parameters.getBool("has_tlb_conflict_abort", false);
-    const std::uint32_t instructionSize = parameters.getUint32("instruction_tlb_size", 0);
+    const bool conflicts = parameters.getBool("has_tlb_conflict_abort");
+    const std::uint32_t instructionSize = parameters.getUint32("instruction_tlb_size");
     memory.mainTlb = {true, mainTlbSize(parameters, options), conflicts};
     memory.instructionTlb = {instructionSize != 0, instructionSize, conflicts};
-    memory.stage2Tlb = {true, parameters.getUint32("stage2_tlb_size", 0), conflicts};
-    memory.stage1WalkCacheSize = parameters.getUint32("stage1_walkcache_size", 0);
-    memory.stage2WalkCacheSize = parameters.getUint32("stage2_walkcache_size", 0);
+    memory.stage2Tlb = {true, parameters.getUint32("stage2_tlb_size"), conflicts};
+    memory.stage1WalkCacheSize = parameters.getUint32("stage1_walkcache_size");
+    memory.stage2WalkCacheSize = parameters.getUint32("stage2_walkcache_size");
 }
 
 // The table of address sizes, and the largest entry that the configured size reaches.
@@ -49,7 +49,7 @@ void configureAddressSizes(const kq::ParameterMap &parameters, Options &options,
     sizes = {32, 36, 40, 42, 44, 48, 48, 48};
     if (options.is(Options::V8_2) || options.physicalAddressBits > 48) {
         sizes[6] = 52;
-        sizes[7] = parameters.getUint32("tcr_ps_reserved_value_size", 0) == 1 ? 52 : 48;
+        sizes[7] = parameters.getUint32("tcr_ps_reserved_value_size") == 1 ? 52 : 48;
     }
     std::uint32_t selected = sizes[0];
     for (const std::uint32_t size : sizes)
@@ -60,18 +60,18 @@ void configureAddressSizes(const kq::ParameterMap &parameters, Options &options,
 
 void configureGranules(const kq::ParameterMap &parameters, const Options &options, CoreMemoryConfiguration &memory)
 {
-    memory.largeVirtualAddress = resolveOptionalFeature(options.is(Options::V8_2), parameters, "has_large_va", 0);
+    memory.largeVirtualAddress = resolveOptionalFeature(options.is(Options::V8_2), parameters, "has_large_va");
     if (options.is(Options::V8_2)) {
-        memory.txszUndersizeFaults = memory.largeVirtualAddress || parameters.getBool("tcr_txsz_undersize_should_fault", true);
+        memory.txszUndersizeFaults = memory.largeVirtualAddress || parameters.getBool("tcr_txsz_undersize_should_fault");
         memory.tableBase52Bit = true;
     }
-    memory.granule4K = parameters.getBool("has_4k_granule", true);
-    memory.granule16K = parameters.getBool("has_16k_granule", false);
-    memory.granule64K = parameters.getBool("has_64k_granule", true);
+    memory.granule4K = parameters.getBool("has_4k_granule");
+    memory.granule16K = parameters.getBool("has_16k_granule");
+    memory.granule64K = parameters.getBool("has_64k_granule");
 
     const bool canOutput52Bit = options.physicalAddressBits == 52 && memory.largeVirtualAddress;
-    memory.outputs52BitWith4K = canOutput52Bit && memory.granule4K && parameters.getUint32("has_52bit_address_with_4k", 0);
-    memory.outputs52BitWith16K = canOutput52Bit && memory.granule16K && parameters.getUint32("has_52bit_address_with_16k", 0);
+    memory.outputs52BitWith4K = canOutput52Bit && memory.granule4K && parameters.getUint32("has_52bit_address_with_4k");
+    memory.outputs52BitWith16K = canOutput52Bit && memory.granule16K && parameters.getUint32("has_52bit_address_with_16k");
     memory.outputs52Bit = memory.outputs52BitWith4K || memory.outputs52BitWith16K;
     if (!memory.granule16K && !memory.granule64K)
         memory.granule4K = true;
@@ -79,12 +79,11 @@ void configureGranules(const kq::ParameterMap &parameters, const Options &option
 
 std::uint32_t hardwareUpdateLevel(const kq::ParameterMap &parameters, const Options &options)
 {
-    const std::uint32_t byVersion = options.hasLargeSystemExtension ? 2 : 0;
     if (options.hasRealms)
         return 2;
-    if (!resolveOptionalFeature(options.hasLargeSystemExtension, parameters, "hardware_translation_table_update_implemented", 1))
-        return byVersion;
-    return parameters.getUint32("has_hardware_translation_table_update", byVersion);
+    if (!resolveOptionalFeature(options.hasLargeSystemExtension, parameters, "hardware_translation_table_update_implemented"))
+        return options.hasLargeSystemExtension ? 2 : 0;
+    return parameters.getUint32("has_hardware_translation_table_update");
 }
 
 void configureTranslationFeatures(const kq::ParameterMap &parameters, const Options &options, CoreMemoryConfiguration &memory)
@@ -92,49 +91,50 @@ void configureTranslationFeatures(const kq::ParameterMap &parameters, const Opti
     const auto mandatory = [&](Options::Version version, const char *name) {
         return resolveMandatoryFeature(options.is(version), parameters, name);
     };
-    const auto optional = [&](Options::Version version, const char *name, std::uint32_t defaultValue) {
-        return resolveOptionalFeature(options.is(version), parameters, name, defaultValue);
+    const auto optional = [&](Options::Version version, const char *name) {
+        return resolveOptionalFeature(options.is(version), parameters, name);
     };
 
     memory.ttlHint = mandatory(Options::V8_4, "has_tlbi_ttl");
-    memory.supersections = parameters.getUint32("has_supersections", 1) != 0;
+    memory.supersections = parameters.getUint32("has_supersections") != 0;
 
-    memory.pageBasedHardwareAttributes = parameters.getUint32("page_based_hardware_attributes", 0);
+    memory.pageBasedHardwareAttributes = parameters.getUint32("page_based_hardware_attributes");
     memory.hierarchicalPermissionDisables = options.is(Options::V8_1) || memory.pageBasedHardwareAttributes;
     memory.aarch32HierarchicalPermissionDisables = memory.pageBasedHardwareAttributes
-        || (options.is(Options::V8_2) && parameters.getBool("has_aarch32_hpd", false));
+        || (options.is(Options::V8_2) && parameters.getBool("has_aarch32_hpd"));
 
     const bool has16BitVmids = options.hasEL2
-        && resolveOptionalFeature(options.hasLargeSystemExtension, parameters, "has_16bit_vmids", 1);
+        && resolveOptionalFeature(options.hasLargeSystemExtension, parameters, "has_16bit_vmids");
     memory.vmidBits = has16BitVmids ? 16 : 8;
-    memory.asidBits = parameters.getBool("has_16bit_asids", true) ? 16 : 8;
+    memory.asidBits = parameters.getBool("has_16bit_asids") ? 16 : 8;
     memory.hardwareUpdateLevel = hardwareUpdateLevel(parameters, options);
 
     memory.stage2Xnx = options.hasEL2 && mandatory(Options::V8_2, "has_stage2_xnx");
     memory.stage2XnxInAArch32 = memory.stage2Xnx
-        && (options.max32BitEL >= 2 || parameters.getBool("has_stage2_xnx_in_aarch32", true));
+        && (options.max32BitEL >= 2 || parameters.getBool("has_stage2_xnx_in_aarch32"));
     memory.commonNotPrivate = mandatory(Options::V8_2, "has_common_not_private_translations");
     memory.e0pd = mandatory(Options::V8_5, "has_e0pd");
-    memory.smallPageTables = options.hasSecureEL2 || optional(Options::V8_4, "has_small_page_table", 1);
-    memory.blockChangeLevel = parameters.getUint32("changing_block_size_without_bbm_support", 0);
-    memory.faultsOnNt = parameters.getBool("fault_on_nT_bit_set", false);
-    memory.addressTranslationKeepsAccessFlag = parameters.getBool("ignore_access_flag_update_by_at_ops", false);
-    memory.useContiguousHint = parameters.getBool("use_tlb_contig_hint", false);
-    memory.checkContiguousEntries = parameters.getBool("enable_tlb_contig_check", false);
+    memory.smallPageTables = options.hasSecureEL2 || optional(Options::V8_4, "has_small_page_table");
+    memory.blockChangeLevel = parameters.getUint32("changing_block_size_without_bbm_support");
+    memory.faultsOnNt = parameters.getBool("fault_on_nT_bit_set");
+    memory.addressTranslationKeepsAccessFlag = parameters.getBool("ignore_access_flag_update_by_at_ops");
+    memory.useContiguousHint = parameters.getBool("use_tlb_contig_hint");
+    memory.checkContiguousEntries = parameters.getBool("enable_tlb_contig_check");
 
     memory.hasPointerAuthentication = mandatory(Options::V8_3, "has_pointer_authentication")
         || mandatory(Options::V8_3, "has_generic_authentication");
-    memory.hasTransactionalMemory = parameters.getBool("has_tme", false);
-    memory.hasLoadStoreMultipleOrdering = optional(Options::V8_2, "has_ldm_stm_ordering_control", 0);
-    memory.hasBranchTargets = optional(Options::V8_5, "has_branch_target_exception", 0);
+    memory.hasTransactionalMemory = parameters.getBool("has_tme");
+    memory.hasLoadStoreMultipleOrdering = optional(Options::V8_2, "has_ldm_stm_ordering_control");
+    memory.hasBranchTargets = optional(Options::V8_5, "has_branch_target_exception");
 }
 
 void configureTagging(const kq::ParameterMap &parameters, kq::Component &reporter, CoreMemoryConfiguration &memory)
 {
-    const std::uint32_t level = parameters.getUint32("memory_tagging_support_level", 0);
+    const std::uint32_t level = parameters.getUint32("memory_tagging_support_level");
     memory.hasMte2 = level == 2 || level == 3;
+    memory.hasTagControls = memory.hasMte2 || (level == 1 && parameters.getBool("has_mte_ctrl_bits_stateful"));
 
-    const std::string reported = parameters.getString("mte_report_which_failed_address", "first");
+    const std::string reported = parameters.getString("mte_report_which_failed_address");
     if (reported == "first")
         memory.reportsLastTagMismatch = false;
     else if (reported == "last")
@@ -147,11 +147,11 @@ void configureTagging(const kq::ParameterMap &parameters, kq::Component &reporte
 
 void configureAccesses(const kq::ParameterMap &parameters, const Options &options, CoreMemoryConfiguration &memory)
 {
-    if (const std::uint32_t l1Ip = parameters.getUint32("CTR-L1Ip-override", 0))
+    if (const std::uint32_t l1Ip = parameters.getUint32("CTR-L1Ip-override"))
         memory.ctrL1Ip = l1Ip;
     if (options.is(Options::V8_1)) {
-        memory.numberOfLORegions = parameters.getUint32("num_loregions", 0);
-        memory.numberOfLORegionDescriptors = parameters.getUint32("num_loregion_descriptors", 0);
+        memory.numberOfLORegions = parameters.getUint32("num_loregions");
+        memory.numberOfLORegionDescriptors = parameters.getUint32("num_loregion_descriptors");
     }
 }
 

@@ -26,13 +26,7 @@ struct ControlMasks {
     }
 };
 
-bool hasTagging(const kq::ParameterMap &parameters)
-{
-    const std::uint32_t level = parameters.getUint32("memory_tagging_support_level", 0);
-    return level == 2 || level == 3 || (level == 1 && parameters.getBool("has_mte_ctrl_bits_stateful", false));
-}
-
-ControlMasks controlMasks(const kq::ParameterMap &parameters, const ArchitectureOptions &options, const CoreMemoryConfiguration &memory)
+ControlMasks controlMasks(const ArchitectureOptions &options, const CoreMemoryConfiguration &memory)
 {
     ControlMasks masks;
     const bool severalGranules = memory.granule4K + memory.granule16K + memory.granule64K > 1;
@@ -50,7 +44,7 @@ ControlMasks controlMasks(const kq::ParameterMap &parameters, const Architecture
     masks.add(severalGranules && memory.granule16K,         bit(15) | bit(31),      bit(15),        bit(15));
     masks.add(memory.hasPointerAuthentication,              bit(51) | bit(52),      bit(29),        0);
     masks.add(memory.e0pd,                                  bit(55) | bit(56),      0,              0);
-    masks.add(hasTagging(parameters),                       bit(57) | bit(58),      bit(30),        0);
+    masks.add(memory.hasTagControls,                        bit(57) | bit(58),      bit(30),        0);
     for (unsigned i = 0; i < 4; ++i)
         masks.add(memory.pageBasedHardwareAttributes >> i & 1, bit(43 + i) | bit(47 + i), bit(25 + i), bit(25 + i));
     return masks;
@@ -111,7 +105,7 @@ void setGranuleResets(const ArchitectureOptions &options, CoreMemoryConfiguratio
 void configureTranslationRegisters(const kq::ParameterMap &parameters, const ArchitectureOptions &options, UnknownBits &unknownBits,
                                    CoreMemoryConfiguration &memory)
 {
-    const ControlMasks control = controlMasks(parameters, options, memory);
+    const ControlMasks control = controlMasks(options, memory);
     const std::uint64_t contextBit = memory.commonNotPrivate ? 1 : 0;
     const std::uint64_t base = bits(47, 4) | (memory.tableBase52Bit ? bits(5, 2) : 0) | contextBit;
     const std::uint64_t baseWithAsid = base | bits(memory.asidBits == 16 ? 63 : 55, 48);
@@ -133,7 +127,7 @@ void configureTranslationRegisters(const kq::ParameterMap &parameters, const Arc
     }
 
     memory.par.writable = bits(options.physicalAddressBits - 1, 12) | bits(63, 56) | bit(11) | bits(9, 0)
-        | (parameters.getBool("has_par_bit10_razwi", false) ? 0 : bit(10));
+        | (parameters.getBool("has_par_bit10_razwi") ? 0 : bit(10));
     if (options.max32BitEL >= 1) {
         memory.par.writable |= 0xFFFF'FFFF;
     } else {
@@ -141,7 +135,7 @@ void configureTranslationRegisters(const kq::ParameterMap &parameters, const Arc
             memory.par.writable &= ~bit(11);
         memory.par.value = bit(11);
     }
-    memory.amair.writable = parameters.getUint64("amair_reg_rw_mask", 0);
+    memory.amair.writable = parameters.getUint64("amair_reg_rw_mask");
     setGranuleResets(options, memory);
 
     for (RegisterReset *reg : {&memory.tcrEl1, &memory.tcrEl2, &memory.tcrEl3, &memory.vtcrEl2, &memory.ttbr0El1, &memory.ttbr1El1,

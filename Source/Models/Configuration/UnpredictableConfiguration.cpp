@@ -53,8 +53,8 @@ QORv8UnpredictableConfiguration buildUnpredictableConfiguration(const CoreCacheC
     configuration.largeVirtualAddress = memory.largeVirtualAddress;
 
     for (const Flag &flag : flags)
-        configuration.*flag.field = clusterParameters.getBool(flag.parameter, configuration.*flag.field);
+        configuration.*flag.field = clusterParameters.getBool(flag.parameter);
     for (const Number &number : numbers)
-        configuration.*number.field = clusterParameters.getUint32(number.parameter, configuration.*number.field);
+        configuration.*number.field = clusterParameters.getUint32(number.parameter);
     return configuration;
 }

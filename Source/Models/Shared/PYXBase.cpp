@@ -25,7 +25,7 @@ PYXBase::PYXBase(const std::string &instanceName, kq::SimulationContext *context
 std::unique_ptr<PYXBase> createPYXModule(const std::string &instanceName, kq::SimulationContext *context, std::uint32_t cores,
                                          const kq::ParameterMap &parameters)
 {
-    const std::string kind = parameters.getString("dxm_kind", "A");
+    const std::string kind = parameters.getString("dxm_kind");
     if (!kind.starts_with('A') && !kind.starts_with('B'))
         throw std::runtime_error("Parameter 'dxm_kind': there is no shared unit of kind \"" + kind + "\", only \"A\" and \"B\"");
     return std::make_unique<PYXv1Module>(instanceName, context, cores, parameters);

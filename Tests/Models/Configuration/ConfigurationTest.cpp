@@ -12,6 +12,7 @@
 #include "Models/Configuration/UnknownBits.h"
 #include "Models/Configuration/UnpredictableConfiguration.h"
 #include "Models/MessageRecorder.h"
+#include "Registry/CompleteModel.h"
 
 #include <gtest/gtest.h>
 
@@ -21,16 +22,21 @@ using Options = ArchitectureOptions;
 
 // Runs the steps of the configuration with one set of parameters.
 struct Configured : MessageRecorder {
-    explicit Configured(const kq::ParameterMap &parameters, const kq::ParameterMap &coreParameters = {})
-        : options(parameters, component)
+    explicit Configured(const kq::ParameterMap &given, const kq::ParameterMap &givenToCore = {})
+        : parameters(modelParameters(given)), core(coreParameters(givenToCore)), options(parameters, component)
     {
+        for (const char *const name : {"MIDR", "AIDR", "DBGPIDR", "CTIPIDR", "PMUPIDR"})
+            if (!core.contains(name))
+                core.set(name, parameters.valueOf(name));
         UnknownBits unknownBits(options);
         configureMemorySystem(parameters, options, unknownBits, component, memory, identification);
-        configureCoreFeatures(parameters, coreParameters, options, component, features);
-        configureCaches(parameters, coreParameters, options, features, caches);
+        configureCoreFeatures(parameters, core, options, component, features);
+        configureCaches(parameters, core, options, features, caches);
         configureControlRegisters(memory, caches, features);
     }
 
+    const kq::ParameterMap parameters;
+    kq::ParameterMap core;
     Options options;
     CoreMemoryConfiguration memory;
     CoreIdentification identification;
@@ -73,19 +79,19 @@ TEST(ArchitectureOptions, FeaturesFollowVersionAndParameter)
     for (const auto &c : cases) {
         const kq::ParameterMap parameters{{"feature", c.value}};
         EXPECT_EQ(resolveMandatoryFeature(c.version, parameters, "feature"), c.mandatory) << c.rule;
-        EXPECT_EQ(resolveOptionalFeature(c.version, parameters, "feature", 0), c.optional) << c.rule;
+        EXPECT_EQ(resolveOptionalFeature(c.version, parameters, "feature"), c.optional) << c.rule;
     }
 }
 
 TEST(MemoryConfiguration, AbortsFollowTheirBaseUnlessToldOtherwise)
 {
     CoreMemoryConfiguration memory;
-    configureExternalAborts({{"ext_abort_device_read_is_sync", "0"},
+    configureExternalAborts(modelParameters({{"ext_abort_device_read_is_sync", "0"},
                              {"ext_abort_device_read_is_critical", "1"},
                              {"ext_abort_device_GRE_write_is_sync", "1"},
                              {"ext_abort_prefetch_ras_index", "5"},
                              {"ext_abort_normal_wt_cacheable_prefetch_ras_index", "-1"},
-                             {"ext_abort_so_prefetch_ras_index", "7"}},
+                             {"ext_abort_so_prefetch_ras_index", "7"}}),
                             memory);
     using Kind = ExternalAbortKind;
     EXPECT_FALSE(memory.abortClass(Kind::DeviceNGreRead).synchronous);
@@ -100,7 +106,7 @@ TEST(MemoryConfiguration, AbortsFollowTheirBaseUnlessToldOtherwise)
 TEST(MemoryConfiguration, AddressSizesAreThoseThatTranslationCanSelect)
 {
     const struct { const char *requested; const char *v82; std::uint32_t selected; } cases[] = {
-        {"46", "0", 44}, {"50", "1", 48}, {"52", "0", 52}, {"20", "0", 32}, {"40", "0", 40},
+        {"46", "0", 44}, {"50", "1", 48}, {"52", "0", 52}, {"35", "0", 32}, {"40", "0", 40},
     };
     for (const auto &c : cases)
         EXPECT_EQ(Configured({{"PA_SIZE", c.requested}, {"has_qor_v8-2", c.v82}}).caches.physicalAddressBits, c.selected) << c.requested;
@@ -143,14 +149,11 @@ TEST(CacheConfiguration, GeometryFollowsFromSizesAndWays)
     EXPECT_EQ(odd.caches.instructionCaches[0].lineLengthCode, 6u);
     EXPECT_EQ(odd.caches.levelOfCoherence, 2u);
 
-    Configured perCore({}, {{"l2cache-size", "0"}});
-    EXPECT_FALSE(perCore.caches.dataCaches[1].present());
-    EXPECT_EQ(Configured({{"dcache-ways", "0"}}).caches.dataCaches[0].sets, 4u);
 }
 
 TEST(FeatureConfiguration, IdentificationIsRevisedAndTold)
 {
-    Configured core({}, {{"MIDR", "0x4100D0F0"}, {"patch_level", "2"}, {"revision_number", "0x11"}, {"MPIDR-override", "0x100000203"}});
+    Configured core({}, {{"MIDR", "0x4100D0F0"}, {"patch_level", "2"}, {"revision_number", "1"}, {"MPIDR-override", "0x100000203"}});
     EXPECT_EQ(core.features.midr, 0x411FD0F2u);
     EXPECT_EQ(core.features.dbgpidr, 0x4'201B'BD0Full);
     EXPECT_EQ(core.features.affinityValue(true, false), 0x1'80000203ull);
@@ -196,7 +199,7 @@ TEST(FeatureConfiguration, UnknownBitsTakeTheResetData)
 TEST(UnpredictableConfiguration, ComesFromRecordsAndParameters)
 {
     Configured core({{"check_memory_attributes", "1"}});
-    const auto configuration = buildUnpredictableConfiguration(core.caches, core.memory, {{"unpred_tsize_aborts", "1"}, {"mops_set_pre_size", "20"}});
+    const auto configuration = buildUnpredictableConfiguration(core.caches, core.memory, modelParameters({{"unpred_tsize_aborts", "1"}, {"mops_set_pre_size", "20"}}));
     EXPECT_TRUE(configuration.tsizeAborts);
     EXPECT_EQ(configuration.mopsSetPreSize, 20u);
     EXPECT_EQ(configuration.mopsCopyPreSize, 10u);

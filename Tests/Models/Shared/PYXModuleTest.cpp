@@ -2,6 +2,7 @@
 #include "Bus/TestMaster.h"
 #include "Framework/ParameterMap.h"
 #include "Models/Shared/PYXBase.h"
+#include "Registry/CompleteModel.h"
 
 #include <gtest/gtest.h>
 
@@ -11,7 +12,7 @@ namespace {
 
 TEST(PYXModule, KeepsTheClusterRegisters)
 {
-    const auto unit = dxm::createPYXModule("pyx", nullptr, 4, {{"cluster_revision_number", "0x12"}, {"cluster_patch_level", "0x34"}});
+    const auto unit = dxm::createPYXModule("pyx", nullptr, 4, modelParameters({{"cluster_revision_number", "2"}, {"cluster_patch_level", "4"}}));
     dxm::PYXRegAccessChannel channel;
     kq::connectPorts(channel, unit->findPort("cluster_sys_reg_access_channel"));
 
@@ -28,7 +29,7 @@ TEST(PYXModule, KeepsTheClusterRegisters)
 
 TEST(PYXModule, PassesEveryCoreOnToMemory)
 {
-    const auto unit = dxm::createPYXModule("pyx", nullptr, 2, {});
+    const auto unit = dxm::createPYXModule("pyx", nullptr, 2, modelParameters());
     qx::CommonRAM ram("ram", nullptr, 0x2000);
     kq::connectPorts(unit->findPort("qxbus_m"), ram.findPort("qxbus_s"));
     qx::TestMaster data(unit->findPort("qxbus_l3_s", 0)), instructions(unit->findPort("qxbus_l3_s", 3));

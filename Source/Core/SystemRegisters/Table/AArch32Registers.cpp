@@ -1,3 +1,4 @@
+#include "Core/SystemRegisters/CryptographicIdentification.h"
 #include "Core/SystemRegisters/Table/AArch32Row.h"
 
 #include "Memory/VMSA/MaintenanceOperations.h"
@@ -278,24 +279,6 @@ void define(const RegisterUnits &units, std::span<const Row> rows, Rule *only = 
     }
 }
 
-// Reads of what isn't there give zero.
-void defineIdentification(const RegisterUnits &units)
-{
-    const SystemRegisterAccessList access = accessList(units, std::array{el1Read, tid3});
-    const auto constant = [&](const char *name, Cp15Encoding encoding, std::uint32_t value) {
-        units.registers.addRegister32(name, encoding, std::make_shared<SystemRegisterStored<std::uint32_t>>(access, access, value, true));
-    };
-    for (unsigned crm = 1; crm < 16; ++crm) {
-        for (unsigned opc2 = 0; opc2 < 8; ++opc2)
-            constant("Reserved", {0, 0, crm, opc2}, 0);
-    }
-    for (const auto &[name, crm, opc2, value] : featureRegisters) {
-        constant(name, {0, 0, crm, opc2}, units.identification.*value);
-        units.registers.addRuvelRegister(std::string(name) + "_EL1", name, SysRegEncoding{3, 0, 0, crm, opc2}.key(),
-                                         std::make_shared<RuvelSystemRegisterConst>(access, units.identification.*value));
-    }
-}
-
 // The lower or the upper half of a register of AArch64, or all of it.
 template <class Value>
 class AliasRegister final : public SystemRegister<Value> {
@@ -337,6 +320,27 @@ private:
     const std::uint32_t target;
     const unsigned lsb;
 };
+
+// Reads of what isn't there give zero.
+void defineIdentification(const RegisterUnits &units)
+{
+    const SystemRegisterAccessList access = accessList(units, std::array{el1Read, tid3});
+    const auto constant = [&](const char *name, Cp15Encoding encoding, std::uint32_t value) {
+        units.registers.addRegister32(name, encoding, std::make_shared<SystemRegisterStored<std::uint32_t>>(access, access, value, true));
+    };
+    for (unsigned crm = 1; crm < 16; ++crm) {
+        for (unsigned opc2 = 0; opc2 < 8; ++opc2)
+            constant("Reserved", {0, 0, crm, opc2}, 0);
+    }
+    for (const auto &[name, crm, opc2, value] : featureRegisters) {
+        constexpr std::uint64_t aesAndSha = 0xFFF0;
+        const std::uint32_t key = SysRegEncoding{3, 0, 0, crm, opc2}.key();
+        units.registers.addRuvelRegister(std::string(name) + "_EL1", name, key,
+                                         std::make_shared<CryptographicIdentification>(access, units.features, units.identification.*value,
+                                                                                       value == &Id::isar5 ? aesAndSha : 0));
+        units.registers.addRegister32(name, {0, 0, crm, opc2}, std::make_shared<AliasRegister<std::uint32_t>>(access, units.registers, key));
+    }
+}
 
 void defineAliases(const RegisterUnits &units)
 {

@@ -1,3 +1,4 @@
+#include "Core/SystemRegisters/CryptographicIdentification.h"
 #include "Core/SystemRegisters/Table/RegisterRow.h"
 
 namespace registerTable {
@@ -73,6 +74,12 @@ std::shared_ptr<RuvelSystemRegister> tagBlockSize(SystemRegisterAccessList acces
     return std::make_shared<RuvelSystemRegisterConst>(std::move(access), units.features.tagBlockSize);
 }
 
+std::shared_ptr<RuvelSystemRegister> instructionSets0(SystemRegisterAccessList access, const RegisterUnits &units)
+{
+    constexpr std::uint64_t aesAndSha = 0xFFF0, sha3Sm3AndSm4 = 0xFFF'0000'0000;
+    return std::make_shared<CryptographicIdentification>(std::move(access), units.features, units.identification.aa64isar0, aesAndSha | sha3Sm3AndSm4);
+}
+
 constexpr Row rows[] = {
     {"MIDR_EL1", "Main ID", {3, 0, 0, 0, 0}, {el1Read}, unit<&State::readMidr, nullptr>, nullptr, midrFields},
     {"CTR_EL0", "Cache Type", {3, 3, 0, 0, 1}, {el0Read, uctTrap, tid2}, identification<&Id::ctr>, nullptr, ctrFields},
@@ -84,7 +91,7 @@ constexpr Row rows[] = {
     {"ID_AA64DFR1_EL1", "AArch64 Debug Feature Register 1", {3, 0, 0, 5, 1}, {el1Read, tid3}, constant<0>},
     {"ID_AA64AFR0_EL1", "AArch64 Auxiliary Feature Register 0", {3, 0, 0, 5, 4}, {el1Read, tid3}, identification<&Id::aa64afr0>},
     {"ID_AA64AFR1_EL1", "AArch64 Auxiliary Feature Register 1", {3, 0, 0, 5, 5}, {el1Read, tid3}, constant<0>},
-    {"ID_AA64ISAR0_EL1", "AArch64 Instruction Set Feature Register 0", {3, 0, 0, 6, 0}, {el1Read, tid3}, identification<&Id::aa64isar0>},
+    {"ID_AA64ISAR0_EL1", "AArch64 Instruction Set Feature Register 0", {3, 0, 0, 6, 0}, {el1Read, tid3}, instructionSets0},
     {"ID_AA64ISAR1_EL1", "AArch64 Instruction Set Feature Register 1", {3, 0, 0, 6, 1}, {el1Read, tid3}, identification<&Id::aa64isar1>},
     {"ID_AA64ISAR2_EL1", "AArch64 Instruction Set Feature Register 2", {3, 0, 0, 6, 2}, {el1Read, tid3}, identification<&Id::aa64isar2>},
     {"ID_AA64MMFR0_EL1", "AArch64 Memory Feature Register 0", {3, 0, 0, 7, 0}, {el1Read, tid3}, identification<&Id::aa64mmfr0>, nullptr, mmfr0Fields},

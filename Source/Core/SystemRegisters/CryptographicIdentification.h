@@ -1,0 +1,29 @@
+#pragma once
+
+#include "Core/SystemRegisters/SystemRegister.h"
+#include "Features/CoreFeatures.h"
+
+// An identification register some of whose fields announce cryptographic instructions. A plug-in computes these, and can come
+// after the core has been built: the fields are zero until then.
+class CryptographicIdentification final : public RuvelSystemRegister {
+public:
+    CryptographicIdentification(SystemRegisterAccessList access, const CoreFeatures &features, std::uint64_t value, std::uint64_t fields)
+        : RuvelSystemRegister(std::move(access))
+        , features(features)
+        , value(value)
+        , fields(fields)
+    {
+    }
+
+    AccessOutcome read(CoreState &, std::uint64_t &result, std::uint32_t) override
+    {
+        result = features.cryptoRoutines.oneSource ? value : value & ~fields;
+        return AccessOutcome::Allowed;
+    }
+    AccessOutcome write(CoreState &, std::uint64_t, std::uint32_t) override { return AccessOutcome::Allowed; }
+
+private:
+    const CoreFeatures &features;
+    const std::uint64_t value;
+    const std::uint64_t fields;
+};

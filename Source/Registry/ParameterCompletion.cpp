@@ -1,0 +1,117 @@
+#include "Registry/ParameterCompletion.h"
+
+#include "Framework/EnvironmentVariables.h"
+#include "Registry/ComponentRuntimeParameters.h"
+#include "Registry/CpuProfile.h"
+#include "Registry/TargetInfoRegistryObject.h"
+
+#include <cerrno>
+#include <cstdlib>
+#include <optional>
+#include <stdexcept>
+
+namespace {
+
+// A whole text as a number that fits 64 bits, signed or unsigned.
+std::optional<std::int64_t> parseNumber(const std::string &text)
+{
+    if (text.empty() || std::isspace(static_cast<unsigned char>(text[0])))
+        return {};
+    char *end;
+    errno = 0;
+    const auto value = text[0] == '-' ? std::strtoll(text.c_str(), &end, 0)
+                                      : static_cast<std::int64_t>(std::strtoull(text.c_str(), &end, 0));
+    return errno || *end ? std::nullopt : std::optional<std::int64_t>(value);
+}
+
+std::string defaultOf(const zorvane::OskiParameterInfo_t &parameter)
+{
+    return parameter.dataType == zorvane::ParameterType::String ? parameter.defaultString : std::to_string(parameter.defaultValue);
+}
+
+}
+
+std::string checkedValue(const std::string &name, const zorvane::OskiParameterInfo_t &parameter, const std::string &value)
+{
+    const std::string problem = "parameter '" + name + "' can't be '" + value + "': ";
+    if (parameter.dataType == zorvane::ParameterType::String)
+        return value;
+    const auto flag = kq::parseBoolString(value);
+    if (parameter.dataType == zorvane::ParameterType::Bool) {
+        if (!flag)
+            throw std::runtime_error(problem + "it is true or false");
+        return *flag ? "1" : "0";
+    }
+    const auto number = flag ? *flag : parseNumber(value);
+    if (!number)
+        throw std::runtime_error(problem + "it is a whole number");
+    if (!kq::isInParameterRange(*number, parameter.minimum, parameter.maximum))
+        throw std::runtime_error(problem + "it lies between " + std::to_string(parameter.minimum) + " and " + std::to_string(parameter.maximum));
+    return std::to_string(*number);
+}
+
+static std::string fullName(const std::string &part, const char *name)
+{
+    return part.empty() ? name : part + "." + name;
+}
+
+void ParameterCompletion::check(const std::string &part, const zorvane::OskiParameterInfo_t &parameter, const std::string &value)
+{
+    const ParameterOverride *const row = profile ? profile->findRow(parameter.name, part) : nullptr;
+    // A product's own value needn't lie in the general range.
+    if (row && row->hasValue() && value == row->valueText())
+        return;
+    zorvane::OskiParameterInfo_t offered = parameter;
+    if (row && row->range) {
+        offered.minimum = row->range->minimum;
+        offered.maximum = row->range->maximum;
+    }
+    parameters.set(fullName(part, parameter.name), checkedValue(fullName(part, row ? row->offeredName() : parameter.name), offered, value));
+}
+
+void ParameterCompletion::add(const std::string &part, const zorvane::OskiParameterInfo_t &parameter)
+{
+    const std::string name = fullName(part, parameter.name);
+    if (!known.insert(name).second)
+        return;
+    if (const auto value = given.find(name); value != given.end())
+        return check(part, parameter, value->second);
+    const ParameterOverride *const row = profile ? profile->findRow(parameter.name, part) : nullptr;
+    parameters.set(name, row && row->hasValue() ? row->valueText() : defaultOf(parameter));
+}
+
+void ParameterCompletion::add(const std::string &part, std::span<const OskiParameter> rows)
+{
+    for (const OskiParameter &row : rows)
+        add(part, row.info);
+}
+
+void ParameterCompletion::allow(const std::string &part, std::span<const OskiParameter> rows)
+{
+    for (const OskiParameter &row : rows) {
+        const std::string name = fullName(part, row.info.name);
+        known.insert(name);
+        if (const auto value = given.find(name); value != given.end())
+            check(part, row.info, value->second);
+    }
+}
+
+kq::ParameterMap completeParameters(const TargetInfoRegistryObject &model, const std::string &modelName, const kq::ParameterMap &given,
+                                    const std::string &instanceName)
+{
+    const CpuProfile *const profile = model.getProfile();
+    constexpr CpuProfile::Cores any{.count = 16};
+    ParameterCompletion completion(instanceName, profile ? profile->translate(given, any) : given, profile);
+    model.completeParameters(completion, modelName);
+
+    for (const auto &[name, value] : given)
+        if (!completion.isKnown(name) && !(profile && profile->takes(name)) && name != "cpu_type" && name != "cpu_profile")
+            throw std::runtime_error("the model has no parameter '" + name + "'"
+                                        + (completion.isKnown("cpu0." + name) ? "; the core's is 'cpu0." + name + "'" : ""));
+    if (profile) {
+        profile->addValues(completion.parameters, {.count = completion.parameters.getUint32("NUM_CORES")}, false);
+        completion.parameters.set("cpu_profile", profile->getName());
+    }
+    completion.parameters.set("cpu_type", modelName);
+    return completion.parameters;
+}

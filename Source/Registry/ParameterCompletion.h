@@ -1,0 +1,48 @@
+#pragma once
+
+#include "Framework/ParameterMap.h"
+#include "Registry/OskiParameter.h"
+
+#include <set>
+#include <span>
+#include <string>
+
+class CpuProfile;
+class TargetInfoRegistryObject;
+
+// The parameters that a model is made with: what the host gave, then the values of the product, then the defaults of the
+// tables, for all that the model or its parts read. Throws std::runtime_error for a name that no table has and for a
+// value that its parameter can't take.
+kq::ParameterMap completeParameters(const TargetInfoRegistryObject &model, const std::string &modelName, const kq::ParameterMap &given,
+                                    const std::string &instanceName = {});
+
+// The value as readers expect it. Throws std::runtime_error with what would be right.
+std::string checkedValue(const std::string &name, const zorvane::OskiParameterInfo_t &parameter, const std::string &value);
+
+// Goes through the parts of a model, each with its tables.
+class ParameterCompletion {
+public:
+    // With a profile, the parameters already have the names of the general model.
+    ParameterCompletion(std::string instanceName, const kq::ParameterMap &given, const CpuProfile *profile)
+        : instanceName(std::move(instanceName)), parameters(given), given(given.begin(), given.end()), profile(profile)
+    {
+    }
+
+    // The model itself has an empty name, its parts "cpu0" and so on. Tables may overlap: the first row counts.
+    void add(const std::string &part, const zorvane::OskiParameterInfo_t &parameter);
+    void add(const std::string &part, std::span<const OskiParameter> rows);
+    // Parameters that stay away unless the host gives them.
+    void allow(const std::string &part, std::span<const OskiParameter> rows);
+
+    bool isKnown(const std::string &name) const { return known.contains(name); }
+
+    const std::string instanceName; // for messages
+    kq::ParameterMap parameters;
+
+private:
+    const kq::ParameterMap::Entries given; // to look at them doesn't count as reading them
+    void check(const std::string &part, const zorvane::OskiParameterInfo_t &parameter, const std::string &value);
+
+    const CpuProfile *const profile;
+    std::set<std::string> known;
+};

@@ -1,0 +1,91 @@
+#include "Registry/ParameterCompletion.h"
+
+#include "Framework/Component.h"
+#include "Framework/Simulation.h"
+#include "Registry/CpuProfile.h"
+#include "Registry/InternalCpuFactory.h"
+#include "Registry/TargetInfoRegistryObject.h"
+
+#include <gtest/gtest.h>
+
+#include <memory>
+
+namespace {
+
+std::vector<std::string> everyModel()
+{
+    auto names = TargetInfoRegistry::listNames();
+    names.push_back("GICv3IRI");
+    return names;
+}
+
+// Everything that a model offers, with the defaults that it publishes.
+kq::ParameterMap publishedDefaults(const std::string &name)
+{
+    const auto &model = *TargetInfoRegistry::findByName(name);
+    TargetInfoEntries parts;
+    model.getParameters(parts, name, model.matchName(name));
+    kq::ParameterMap parameters;
+    for (const auto &part : parts)
+        for (const auto &parameter : part->parameters) {
+            const std::string key = part->instanceName.empty() ? parameter.name : part->instanceName + "." + parameter.name;
+            if (parameter.dataType == zorvane::ParameterType::String)
+                parameters.set(key, parameter.defaultString);
+            else
+                parameters.set(key, parameter.defaultValue);
+        }
+    return parameters;
+}
+
+std::string refusal(const std::string &model, const kq::ParameterMap &parameters)
+{
+    InternalCpuFactory *made = nullptr;
+    makeCpuFactory(model.c_str(), &made, nullptr);
+    const std::unique_ptr<InternalCpuFactory> factory(made);
+    Simulation simulation;
+    kq::Component *component = nullptr;
+    std::string error;
+    factory->instantiate(&component, &simulation, "cluster", parameters, &error);
+    const std::unique_ptr<kq::Component> owned(component);
+    return error;
+}
+
+}
+
+// Readers know nothing but these parameters: equal ones make equal models.
+TEST(ParameterCompletion, AModelIsWhatItsPublishedDefaultsSay)
+{
+    for (const std::string &name : everyModel()) {
+        const auto &model = *TargetInfoRegistry::findByName(name);
+        const kq::ParameterMap bare = completeParameters(model, name, {}), spelledOut = completeParameters(model, name, publishedDefaults(name));
+        for (const auto &[parameter, value] : spelledOut)
+            EXPECT_EQ(bare.valueOf(parameter), value) << name << ": " << parameter;
+        EXPECT_EQ(bare.size(), spelledOut.size()) << name;
+    }
+}
+
+TEST(ParameterCompletion, EveryModelCanBeMadeWithoutParameters)
+{
+    for (const std::string &name : everyModel())
+        EXPECT_EQ(refusal(name, {}), "") << name;
+}
+
+TEST(ParameterCompletion, HostsHearOfMistakes)
+{
+    const struct {
+        const char *model;
+        kq::ParameterMap parameters;
+        const char *error;
+    } cases[] = {
+        {"QOR_Sarnv8-A_MP", {{"NUM_CORES", "two"}}, "parameter 'NUM_CORES' can't be 'two': it is a whole number"},
+        {"QOR_Sarnv8-A_MP", {{"NUM_CORES", "9"}}, "parameter 'NUM_CORES' can't be '9': it lies between 0 and 8"},
+        {"QOR_Sarnv8-A_MP", {{"has_el2", "maybe"}}, "parameter 'has_el2' can't be 'maybe': it is true or false"},
+        {"QOR_Sarnv8-A_MP", {{"RVBAR", "0"}}, "the model has no parameter 'RVBAR'; the core's is 'cpu0.RVBAR'"},
+        {"QOR_Pravo-Folby", {{"cpu0.RVBARADDR", "here"}}, "parameter 'cpu0.RVBARADDR' can't be 'here': it is a whole number"},
+        {"QOR_Pravo-Oskel", {{"NUM_IRQS", "4"}}, "the model has no parameter 'NUM_IRQS'"},
+        {"QOR_Sarnv8-A_MP", {{"has_el2", "true"}, {"has_ras", "true"}, {"PA_SIZE", "0x30"}, {"cpu7.RVBAR", "0x40"}}, ""},
+        {"QOR_Pravo-Folby", {{"NUM_CORES", "6"}, {"cpu5.CONFIG64", "1"}}, ""},
+    };
+    for (const auto &test : cases)
+        EXPECT_EQ(refusal(test.model, test.parameters), test.error);
+}
