@@ -6,7 +6,6 @@
 #include "Registry/ParameterCompletion.h"
 #include "Registry/TargetInfoRegistryObject.h"
 
-#include <algorithm>
 
 namespace {
 
@@ -52,22 +51,6 @@ public:
     }
 
 private:
-    // The model describes as many cores as its name stands for. Further ones that the host asks for have the same defaults.
-    void describeFurtherCores(kq::ParameterMap &parameters, std::uint32_t wanted) const
-    {
-        const auto first = std::ranges::find(entries, "cpu0", [](const auto &entry) { return entry->instanceName; });
-        for (std::uint32_t core = coreCount; core < wanted && first != entries.end(); ++core)
-            for (const auto &parameter : (*first)->parameters) {
-                const std::string name = "cpu" + std::to_string(core) + "." + parameter.name;
-                if (parameters.contains(name))
-                    continue;
-                if (parameter.dataType == zorvane::ParameterType::String)
-                    parameters.set(name, parameter.defaultString);
-                else
-                    parameters.set(name, parameter.defaultValue);
-            }
-    }
-
     const std::string modelName;
     const TargetInfoRegistryObject *const model;
     TargetInfoEntries entries;

@@ -217,7 +217,7 @@ void TargetInfoPravoM::readVersion8(const kq::ParameterMap &parameters, MProfile
 
     features.auxiliaryControlMask = isBaseline ? 0x20000000 : 0x20001405;
     features.configurationMask = isBaseline ? 0 : 0x51A;
-    if (!isBaseline && parameters.getBool("FPU", true)) {
+    if (!isBaseline && parameters.getBool("FPU")) {
         features.floatingPointVersion = 5;
         features.auxiliaryControlMask |= 0x200;
     }
