@@ -48,3 +48,9 @@ void TargetInfoRegistryObject::completeParameters(ParameterCompletion &completio
         for (const auto &parameter : entry->parameters)
             completion.add(entry->instanceName, parameter);
 }
+
+void TargetInfoRegistryObject::addOfferedNames(kq::ParameterMap &parameters) const
+{
+    if (const CpuProfile *const profile = getProfile())
+        profile->addOfferedNames(parameters);
+}

@@ -31,6 +31,8 @@ public:
     // Goes through all parameters that the model and its parts read, offered or not: unless it says otherwise, those that it
     // offers.
     virtual void completeParameters(ParameterCompletion &completion, const std::string &modelName) const;
+    // Gives a core's parameters the names under which the model offers them, too.
+    void addOfferedNames(kq::ParameterMap &parameters) const;
     // Throws when the model can't be built from the parameters, which are complete and to which it may add its own.
     virtual std::unique_ptr<kq::Component> create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const = 0;
 };

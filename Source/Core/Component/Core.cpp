@@ -18,7 +18,6 @@
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/MemoryInterface.h"
-#include "Registry/CpuProfile.h"
 #include "Registry/ProcessorComponent.h"
 #include "Registry/TargetInfoRegistryObject.h"
 #include "Translator/CoreStateContext.h"
@@ -387,8 +386,7 @@ zorvane::OskiTargetInfo_t Core::publishParameters(kq::Port &debugPort)
     if (own == entries.end())
         return {};
     kq::ParameterMap values = parameters;
-    if (const CpuProfile *const profile = model->getProfile())
-        profile->addOfferedNames(values);
+    model->addOfferedNames(values);
     runtimeParameters = std::make_unique<CoreParameters>(*this, (*own)->parameters, values, debugPort, owner);
     return (*own)->targetInfo;
 }
