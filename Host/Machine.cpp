@@ -37,7 +37,7 @@ std::unique_ptr<InternalCpuFactory> makeFactory(const std::string &modelName)
     if (makeCpuFactory(modelName.c_str(), &factory, &error) != InternalCpuFactory::Success)
         throw std::runtime_error(error);
     std::unique_ptr<InternalCpuFactory> owner(factory);
-    if (factory->getParameterCount() == 0 || factory->getParameter(0)->targetInfo.componentType == std::string_view("Peripheral"))
+    if (factory->getParts().empty() || factory->getParts().front().component.type == std::string_view("Peripheral"))
         throw std::runtime_error("there is no model '" + modelName + "'; there are: " + modelNames());
     return owner;
 }

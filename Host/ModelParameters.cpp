@@ -11,34 +11,29 @@ namespace host {
 
 namespace {
 
-using Parameter = zorvane::OskiParameterInfo_t;
-
-std::string fullName(const TargetInfoEntry &part, const Parameter &parameter)
+std::string fullName(const ModelPart &part, const ParameterRow &parameter)
 {
     return part.instanceName.empty() ? parameter.name : part.instanceName + "." + parameter.name;
 }
 
-std::string defaultText(const std::string &name, const Parameter &parameter)
+std::string defaultText(const std::string &name, const ParameterRow &parameter)
 {
     if (const UnbuiltUnit *const unit = findUnbuiltUnit(name))
         return unit->value;
-    return parameter.dataType == zorvane::ParameterType::String ? parameter.defaultString
+    return parameter.type == zorvane::ParameterType::String ? parameter.defaultString
                                                                 : std::to_string(parameter.defaultValue);
 }
 
 template <class Visit>
 void forEachParameter(const InternalCpuFactory &factory, Visit &&visit)
 {
-    for (std::uint32_t i = 0; i < factory.getParameterCount(); ++i) {
-        const TargetInfoEntry &part = *factory.getParameter(i);
-        for (const Parameter &parameter : part.parameters)
-            if (parameter.dataType != zorvane::ParameterType::None)
-                visit(fullName(part, parameter), parameter);
-    }
+    for (const ModelPart &part : factory.getParts())
+        for (const ParameterRow &parameter : part.parameters)
+            visit(fullName(part, parameter), parameter);
 }
 
 // A maximum of all ones means that every unsigned number is right.
-bool takesEveryNumber(const Parameter &parameter)
+bool takesEveryNumber(const ParameterRow &parameter)
 {
     return parameter.minimum == 0 && parameter.maximum == -1;
 }
@@ -47,8 +42,8 @@ bool takesEveryNumber(const Parameter &parameter)
 
 kq::ParameterMap modelParameters(const InternalCpuFactory &factory, const Settings &settings)
 {
-    std::map<std::string, const Parameter *> published;
-    forEachParameter(factory, [&](const std::string &name, const Parameter &parameter) { published.emplace(name, &parameter); });
+    std::map<std::string, const ParameterRow *> published;
+    forEachParameter(factory, [&](const std::string &name, const ParameterRow &parameter) { published.emplace(name, &parameter); });
 
     kq::ParameterMap parameters;
     for (const auto &[name, value] : settings) {
@@ -67,9 +62,9 @@ kq::ParameterMap modelParameters(const InternalCpuFactory &factory, const Settin
 std::string describeParameters(const InternalCpuFactory &factory)
 {
     std::string text;
-    forEachParameter(factory, [&](const std::string &name, const Parameter &parameter) {
+    forEachParameter(factory, [&](const std::string &name, const ParameterRow &parameter) {
         text += name + '=' + defaultText(name, parameter);
-        if (parameter.dataType == zorvane::ParameterType::Integer && !takesEveryNumber(parameter))
+        if (parameter.type == zorvane::ParameterType::Integer && !takesEveryNumber(parameter))
             text += " (" + std::to_string(parameter.minimum) + " to " + std::to_string(parameter.maximum) + ')';
         std::string description = parameter.description;
         std::ranges::replace(description, '\n', ' ');
@@ -80,9 +75,13 @@ std::string describeParameters(const InternalCpuFactory &factory)
 
 void requireEffect(const InternalCpuFactory &factory, const kq::ParameterMap &parameters, const std::set<std::string> &reads)
 {
-    forEachParameter(factory, [&](const std::string &name, const Parameter &parameter) {
+    if (parameters.size() == 0)
+        return;
+    forEachParameter(factory, [&](const std::string &name, const ParameterRow &parameter) {
+        if (!parameters.contains(name) || reads.contains(name))
+            return;
         const std::string value = defaultText(name, parameter);
-        if (parameters.contains(name) && !reads.contains(name) && parameters.valueOf(name) != value)
+        if (parameters.valueOf(name) != value)
             throw std::runtime_error("parameter '" + name + "' must be '" + value + "' for now: nothing uses it yet");
     });
 }

@@ -6,6 +6,8 @@
 #include "Framework/ParameterMap.h"
 #include "Registry/ParameterCompletion.h"
 
+#include <iterator>
+
 namespace kq {
 
 namespace {
@@ -23,27 +25,28 @@ class ClockDividerFactory final : public ComponentFactory {
 public:
     ClockDividerFactory()
     {
-        using enum zorvane::ParameterType;
-        static const OskiParameter
-            mul("mul", Integer, "Clock Rate Multiplier. This parameter is not exposed via Oski and can only be set in Dranth", false, 0, -1, 1, ""),
-            div("div", Integer, "Clock Rate Divider. This parameter is not exposed via Oski and can only be set in Dranth", false, 0, -1, 1, "");
-        static const OskiParameter *const parameters[] = {&mul, &div};
-        descriptions.emplace_back(
-            ComponentDescription{"ClockDivider", "",
-                "A ClockDivider is a library component that takes a ClockSignal on its input port (which could come from the output of a "
-                "MasterClock, or from another ClockDivider), and generates a new ClockSignal on its output port, representing a clock "
-                "frequency that is related to the input clock by the ratio of the multiply and divide parameters.",
-                "Peripheral"},
-            "", parameters);
+        descriptions.emplace_back(ModelPart{
+            {"ClockDivider", "",
+             "A ClockDivider is a library component that takes a ClockSignal on its input port (which could come from the output of a "
+             "MasterClock, or from another ClockDivider), and generates a new ClockSignal on its output port, representing a clock "
+             "frequency that is related to the input clock by the ratio of the multiply and divide parameters.",
+             "Peripheral"},
+            "",
+            {std::begin(rows), std::end(rows)}});
     }
 
     std::unique_ptr<Component> create(const std::string &instanceName, SimulationContext *context, const ParameterMap &parameters) const override
     {
         ParameterCompletion completion(instanceName, parameters, nullptr);
-        for (const auto &parameter : descriptions.front().parameters)
-            completion.add("", parameter);
+        completion.add("", rows);
         return std::make_unique<ClockDivider>(instanceName, context, completion.parameters.getUint64("mul"), completion.parameters.getUint64("div"));
     }
+
+private:
+    static constexpr ParameterRow rows[] = {
+        number("mul", 1, 0, -1, "Clock Rate Multiplier. This parameter is not exposed via Oski and can only be set in Dranth"),
+        number("div", 1, 0, -1, "Clock Rate Divider. This parameter is not exposed via Oski and can only be set in Dranth"),
+    };
 };
 
 } // namespace

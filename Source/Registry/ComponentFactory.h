@@ -2,6 +2,8 @@
 
 #include "Registry/TargetInfo.h"
 
+#include <memory>
+
 namespace kq {
 
 class Component;

@@ -27,14 +27,14 @@ constexpr Refusal accepted{{}, nullptr};
 constexpr Refusal outOfRange{Error::OutOfRange, "value is out of range"};
 constexpr Refusal unknownType{Error::GeneralError, "unknown parameter type"};
 
-Refusal checkNumber(const OskiParameterInfo_t &info, std::int64_t value)
+Refusal checkNumber(const ParameterRow &info, std::int64_t value)
 {
     return isInParameterRange(value, info.minimum, info.maximum) ? accepted : outOfRange;
 }
 
-Refusal checkText(const OskiParameterInfo_t &info, const std::string &text)
+Refusal checkText(const ParameterRow &info, const std::string &text)
 {
-    switch (info.dataType) {
+    switch (info.type) {
     case ParameterType::String:
         return text.size() < OskiParameterInfo_t::textSize ? accepted : Refusal{Error::InvalidValue, "string value length exceeds maximum"};
     case ParameterType::Bool:
@@ -50,11 +50,11 @@ Refusal checkText(const OskiParameterInfo_t &info, const std::string &text)
     }
 }
 
-Refusal checkValue(const OskiParameterInfo_t &info, const OskiParameterValue_t &value)
+Refusal checkValue(const ParameterRow &info, const OskiParameterValue_t &value)
 {
-    if (value.dataType != info.dataType)
+    if (value.dataType != info.type)
         return {Error::TypeMismatch, "type mispatch"};
-    switch (info.dataType) {
+    switch (info.type) {
     case ParameterType::String:
     case ParameterType::Bool:
         return accepted;
@@ -77,12 +77,13 @@ bool isInParameterRange(std::int64_t value, std::int64_t minimum, std::int64_t m
     return asUnsigned(value) >= asUnsigned(minimum) && asUnsigned(value) <= asUnsigned(maximum);
 }
 
-ComponentRuntimeParameters::ComponentRuntimeParameters(std::span<const OskiParameterInfo_t> descriptions, const ParameterMap &initValues,
+ComponentRuntimeParameters::ComponentRuntimeParameters(std::span<const ParameterRow> descriptions, const ParameterMap &initValues,
                                                        Port &debugPort, Component &owner)
-    : owner(owner), initValues(initValues)
+    : owner(owner), initValues(initValues), rows(descriptions.begin(), descriptions.end())
 {
-    for (const auto &info : descriptions)
-        (std::strcmp(info.description, "null") ? visible : hidden).push_back(info);
+    for (std::uint32_t id = 0; id < rows.size(); ++id)
+        if (std::strcmp(rows[id].description, "null") != 0)
+            listed.push_back(id);
     port.getParameters.addBehaviour<&ComponentRuntimeParameters::getParameters>(this);
     port.getParameterInfo.addBehaviour<&ComponentRuntimeParameters::getParameterInfo>(this);
     port.getParameterValues.addBehaviour<&ComponentRuntimeParameters::getParameterValues>(this);
@@ -93,7 +94,8 @@ ComponentRuntimeParameters::ComponentRuntimeParameters(std::span<const OskiParam
 void ComponentRuntimeParameters::applyInitValues()
 {
     const std::string ownerName = owner.getHierarchicalName();
-    for (const auto &info : visible) {
+    for (const std::uint32_t id : listed) {
+        const ParameterRow &info = rows[id];
         if (!info.isRunTime)
             continue;
         if (!initValues.contains(info.name))
@@ -112,29 +114,26 @@ void ComponentRuntimeParameters::applyInitValues()
 ComponentRuntimeParameters::Status ComponentRuntimeParameters::getParameters(std::uint32_t start, std::uint32_t wanted, std::uint32_t *given,
                                                                              OskiParameterInfo_t *infos)
 {
-    if (!given || !infos || start > visible.size())
+    if (!given || !infos || start > listed.size())
         return zorvane::OskiStatusBadArgument;
-    *given = std::min<std::size_t>(wanted, visible.size() - start);
-    std::copy_n(visible.begin() + start, *given, infos);
+    *given = std::min<std::size_t>(wanted, listed.size() - start);
+    for (std::uint32_t i = 0; i < *given; ++i)
+        infos[i] = rows[listed[start + i]].makeRecord(listed[start + i]);
     return zorvane::OskiStatusOk;
 }
 
 ComponentRuntimeParameters::Status ComponentRuntimeParameters::getParameterInfo(const std::string &name, OskiParameterInfo_t *info)
 {
-    if (info)
-        for (const auto *list : {&visible, &hidden})
-            for (const auto &candidate : *list)
-                if (name == candidate.name) {
-                    *info = candidate;
-                    return zorvane::OskiStatusOk;
-                }
-    return zorvane::OskiStatusBadArgument;
+    const auto found = std::ranges::find(rows, name, &ParameterRow::name);
+    if (!info || found == rows.end())
+        return zorvane::OskiStatusBadArgument;
+    *info = found->makeRecord(found - rows.begin());
+    return zorvane::OskiStatusOk;
 }
 
-const OskiParameterInfo_t *ComponentRuntimeParameters::findById(std::uint32_t id) const
+const ParameterRow *ComponentRuntimeParameters::findById(std::uint32_t id) const
 {
-    auto found = std::find_if(visible.begin(), visible.end(), [id](const auto &info) { return info.id == id; });
-    return found == visible.end() ? nullptr : &*found;
+    return std::ranges::binary_search(listed, id) ? &rows[id] : nullptr;
 }
 
 ComponentRuntimeParameters::Status ComponentRuntimeParameters::getParameterValues(std::uint32_t count, std::uint32_t *given, OskiParameterValue_t *values)
@@ -154,12 +153,12 @@ ComponentRuntimeParameters::Status ComponentRuntimeParameters::getParameterValue
         } else {
             if (!initValues.contains(info->name))
                 return zorvane::OskiStatusBadArgument;
-            if (info->dataType == ParameterType::String)
+            if (info->type == ParameterType::String)
                 text = initValues.valueOf(info->name);
             else
                 number = initValues.getInt64(info->name);
         }
-        value.dataType = info->dataType;
+        value.dataType = info->type;
         value.intValue = number;
         zorvane::copyText(value.stringValue, text.c_str());
     }

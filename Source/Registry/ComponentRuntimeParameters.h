@@ -2,6 +2,7 @@
 
 #include "Framework/ParameterMap.h"
 #include "Registry/OskiProtocol.h"
+#include "Registry/ParameterRow.h"
 
 #include <span>
 #include <vector>
@@ -18,8 +19,7 @@ public:
 
 protected:
     // The port leads to the component's debug interface. Parameters whose description is "null" aren't listed.
-    ComponentRuntimeParameters(std::span<const zorvane::OskiParameterInfo_t> descriptions, const ParameterMap &initValues, Port &debugPort,
-                               Component &owner);
+    ComponentRuntimeParameters(std::span<const ParameterRow> descriptions, const ParameterMap &initValues, Port &debugPort, Component &owner);
 
     // Sets every run-time parameter to the value that the component was made with; what is wrong becomes a warning.
     void applyInitValues();
@@ -36,12 +36,14 @@ private:
     Status getParameterValues(std::uint32_t count, std::uint32_t *given, zorvane::OskiParameterValue_t *values);
     Status setParameters(std::uint32_t count, const zorvane::OskiParameterValue_t *values, zorvane::OskiFactoryErrorMessage_t *error);
 
-    const zorvane::OskiParameterInfo_t *findById(std::uint32_t id) const;
+    // Null when there is none of that number, or it isn't listed.
+    const ParameterRow *findById(std::uint32_t id) const;
 
     OskiProtocol port;
     Component &owner;
     const ParameterMap initValues;
-    std::vector<zorvane::OskiParameterInfo_t> visible, hidden;
+    const std::vector<ParameterRow> rows;
+    std::vector<std::uint32_t> listed; // their numbers in rows
 };
 
 // Whether a number is allowed. Bounds in the wrong order are unsigned; extreme ones, and 0 to -1, are none.

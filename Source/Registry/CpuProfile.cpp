@@ -4,25 +4,33 @@
 #include <cstdio>
 #include <cstdlib>
 
-CpuProfile::CpuProfile(std::string name, const CpuProfile *parent, std::span<const ParameterOverride> ownRows,
+CpuProfile::CpuProfile(std::string name, const CpuProfile *parent, std::span<const ParameterOverride> rows,
                        std::span<const PortAlias> portAliases)
     : name(std::move(name))
+    , parent(parent)
+    , ownRows(rows)
+    , ownAliases(portAliases)
 {
-    if (parent) {
-        std::copy(std::begin(parent->rows), std::end(parent->rows), rows);
-        aliases = parent->aliases;
-    }
-    for (const ParameterOverride &row : ownRows)
-        rows[static_cast<unsigned>(row.scope)][row.name] = &row;
-    for (const PortAlias &alias : portAliases)
-        aliases[alias.from] = alias.to;
+}
+
+const CpuProfile::Index &CpuProfile::index() const
+{
+    std::call_once(isIndexed, [this] {
+        if (parent)
+            whole = parent->index();
+        for (const ParameterOverride &row : ownRows)
+            whole.rows[static_cast<unsigned>(row.scope)][row.name] = &row;
+        for (const PortAlias &alias : ownAliases)
+            whole.aliases[alias.from] = alias.to;
+    });
+    return whole;
 }
 
 const ParameterOverride *CpuProfile::findRow(const std::string &parameter, const std::string &path) const
 {
     using Scope = ParameterOverride::Scope;
     const auto look = [this](Scope scope, const std::string &key) -> const ParameterOverride * {
-        const Rows &table = rows[static_cast<unsigned>(scope)];
+        const Rows &table = index().rows[static_cast<unsigned>(scope)];
         const auto found = table.find(key);
         return found == table.end() ? nullptr : found->second;
     };
@@ -35,7 +43,7 @@ const ParameterOverride *CpuProfile::findRow(const std::string &parameter, const
     return dot == std::string::npos ? nullptr : look(Scope::EachCore, parameter.substr(dot + 1));
 }
 
-bool CpuProfile::publish(zorvane::OskiParameterInfo_t &parameter, const std::string &path) const
+bool CpuProfile::publish(ParameterRow &parameter, const std::string &path) const
 {
     const ParameterOverride *row = findRow(parameter.name, path);
     if (!row || !row->isPublished)
@@ -43,14 +51,14 @@ bool CpuProfile::publish(zorvane::OskiParameterInfo_t &parameter, const std::str
     if (row->value)
         parameter.defaultValue = *row->value;
     if (row->text)
-        zorvane::copyText(parameter.defaultString, row->text);
+        parameter.defaultString = row->text;
     if (row->range) {
         parameter.minimum = row->range->minimum;
         parameter.maximum = row->range->maximum;
     }
     if (row->description)
-        zorvane::copyText(parameter.description, row->description);
-    zorvane::copyText(parameter.name, row->offeredName());
+        parameter.description = row->description;
+    parameter.name = row->offeredName();
     return true;
 }
 
@@ -58,7 +66,7 @@ template <class Visit>
 void CpuProfile::forEachPlace(const Cores &cores, Visit &&visit) const
 {
     const auto visitAll = [&](ParameterOverride::Scope scope, const std::string &prefix) {
-        for (const auto &[key, row] : rows[static_cast<unsigned>(scope)])
+        for (const auto &[key, row] : index().rows[static_cast<unsigned>(scope)])
             visit(*row, prefix);
     };
     visitAll(ParameterOverride::Scope::Cluster, "");
@@ -82,7 +90,7 @@ kq::ParameterMap CpuProfile::translate(const kq::ParameterMap &settings, const C
 
 void CpuProfile::addOfferedNames(kq::ParameterMap &parameters) const
 {
-    for (const auto &[name, row] : rows[static_cast<unsigned>(ParameterOverride::Scope::EachCore)])
+    for (const auto &[name, row] : index().rows[static_cast<unsigned>(ParameterOverride::Scope::EachCore)])
         if (row->publicName && parameters.contains(name))
             parameters.set(row->publicName, std::string(parameters.valueOf(name)));
 }
@@ -90,7 +98,7 @@ void CpuProfile::addOfferedNames(kq::ParameterMap &parameters) const
 bool CpuProfile::takes(const std::string &publicName) const
 {
     const std::string name = publicName.starts_with("cpu") ? publicName.substr(publicName.rfind('.') + 1) : publicName;
-    return std::ranges::any_of(rows, [&](const Rows &table) {
+    return std::ranges::any_of(index().rows, [&](const Rows &table) {
         return std::ranges::any_of(table, [&](const auto &entry) { return entry.second->offeredName() == name; });
     });
 }
@@ -133,6 +141,7 @@ void CpuProfile::checkFixedValues(const kq::ParameterMap &settings, const std::s
 
 const std::string &CpuProfile::findPortAlias(const std::string &port) const
 {
+    const auto &aliases = index().aliases;
     const auto found = aliases.find(port);
     return found == aliases.end() ? port : found->second;
 }

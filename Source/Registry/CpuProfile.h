@@ -1,11 +1,12 @@
 #pragma once
 
 #include "Framework/ParameterMap.h"
-#include "Registry/OskiParameter.h"
+#include "Registry/ParameterRow.h"
 
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <mutex>
 #include <optional>
 #include <span>
 #include <string>
@@ -49,7 +50,7 @@ public:
     // The line for a parameter of the cluster (an empty path), a core ("cpu0") or a thread ("cpu0.thread1"); null for none.
     const ParameterOverride *findRow(const std::string &parameter, const std::string &path) const;
     // Changes a parameter to what the product offers; false when it doesn't offer it.
-    bool publish(zorvane::OskiParameterInfo_t &parameter, const std::string &path) const;
+    bool publish(ParameterRow &parameter, const std::string &path) const;
 
     struct Cores {
         std::uint32_t count = 1;
@@ -77,7 +78,17 @@ private:
     template <class Visit>
     void forEachPlace(const Cores &cores, Visit &&visit) const;
 
+    // What the parents say too, put together when it is asked for first: most profiles never are.
+    struct Index {
+        Rows rows[3]; // by scope
+        std::map<std::string, std::string> aliases;
+    };
+    const Index &index() const;
+
     const std::string name;
-    Rows rows[3]; // by scope
-    std::map<std::string, std::string> aliases;
+    const CpuProfile *const parent;
+    const std::span<const ParameterOverride> ownRows;
+    const std::span<const PortAlias> ownAliases;
+    mutable std::once_flag isIndexed;
+    mutable Index whole;
 };

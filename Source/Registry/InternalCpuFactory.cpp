@@ -15,11 +15,20 @@ public:
     {
         if (!model)
             return;
-        model->getParameters(entries, modelName, model->matchName(modelName));
+        parts = model->getParts(modelName, model->matchName(modelName));
+        records.resize(parts.size());
     }
 
-    std::uint32_t getParameterCount() const override { return entries.size(); }
-    const TargetInfoEntry *getParameter(std::uint32_t index) const override { return index < entries.size() ? entries[index].get() : nullptr; }
+    const ModelParts &getParts() const override { return parts; }
+    std::uint32_t getParameterCount() const override { return parts.size(); }
+    const TargetInfoEntry *getParameter(std::uint32_t index) const override
+    {
+        if (index >= parts.size())
+            return nullptr;
+        if (!records[index])
+            records[index] = std::make_unique<TargetInfoEntry>(parts[index]);
+        return records[index].get();
+    }
 
     std::uint32_t instantiate(kq::Component **component, kq::SimulationContext *context, const std::string &instanceName,
                               const kq::ParameterMap &hostParameters, std::string *error) override
@@ -53,7 +62,8 @@ public:
 private:
     const std::string modelName;
     const TargetInfoRegistryObject *const model;
-    TargetInfoEntries entries;
+    ModelParts parts;
+    mutable std::vector<std::unique_ptr<TargetInfoEntry>> records;
 };
 
 } // namespace

@@ -15,13 +15,16 @@ public:
 
     virtual ~InternalCpuFactory() = default;
 
-    // The parts of the model, itself first; null behind the last.
+    // The parts of the model, itself first; null behind the last. Their records are made when they are asked for.
     virtual std::uint32_t getParameterCount() const = 0;
     virtual const TargetInfoEntry *getParameter(std::uint32_t index) const = 0;
 
     // The component belongs to the caller. The parameters of a part carry its instance name and a full stop.
     virtual std::uint32_t instantiate(kq::Component **component, kq::SimulationContext *context, const std::string &instanceName,
                                       const kq::ParameterMap &parameters, std::string *error) = 0;
+
+    // The same parts in short, for a host that starts models often.
+    virtual const ModelParts &getParts() const = 0;
 };
 
 extern "C" {

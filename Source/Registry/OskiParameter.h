@@ -1,13 +1,14 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
-#include <string>
 
 namespace zorvane {
 
 enum class ParameterType : std::uint32_t { None = 0, String = 1, Bool = 2, Integer = 3 };
 
-// A parameter's description as the debug interface passes it: the layout is fixed.
+// A parameter's description as the debug interface passes it: the layout is fixed. Models keep a ParameterRow and make
+// the record when a host asks for it.
 struct OskiParameterInfo_t {
     static constexpr std::size_t textSize = 1024; // with the terminating zero
 
@@ -28,19 +29,3 @@ static_assert(sizeof(OskiParameterInfo_t) == 3112);
 void copyText(char (&field)[OskiParameterInfo_t::textSize], const char *text);
 
 } // namespace zorvane
-
-// One configuration parameter of a model.
-class OskiParameter {
-public:
-    OskiParameter(const char *name, zorvane::ParameterType type, const char *description, bool isRunTime,
-                  std::int64_t minimum, std::int64_t maximum, std::int64_t defaultValue, const char *defaultString,
-                  const char *environmentVariable = nullptr);
-
-    // Whether it is offered: always, unless it names an environment variable that isn't set.
-    bool isAvailable() const;
-
-    zorvane::OskiParameterInfo_t info;
-
-private:
-    const char *environmentVariable;
-};

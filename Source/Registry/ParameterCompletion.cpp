@@ -24,20 +24,20 @@ std::optional<std::int64_t> parseNumber(const std::string &text)
     return errno || *end ? std::nullopt : std::optional<std::int64_t>(value);
 }
 
-std::string defaultOf(const zorvane::OskiParameterInfo_t &parameter)
+std::string defaultOf(const ParameterRow &parameter)
 {
-    return parameter.dataType == zorvane::ParameterType::String ? parameter.defaultString : std::to_string(parameter.defaultValue);
+    return parameter.type == zorvane::ParameterType::String ? parameter.defaultString : std::to_string(parameter.defaultValue);
 }
 
 }
 
-std::string checkedValue(const std::string &name, const zorvane::OskiParameterInfo_t &parameter, const std::string &value)
+std::string checkedValue(const std::string &name, const ParameterRow &parameter, const std::string &value)
 {
     const std::string problem = "parameter '" + name + "' can't be '" + value + "': ";
-    if (parameter.dataType == zorvane::ParameterType::String)
+    if (parameter.type == zorvane::ParameterType::String)
         return value;
     const auto flag = kq::parseBoolString(value);
-    if (parameter.dataType == zorvane::ParameterType::Bool) {
+    if (parameter.type == zorvane::ParameterType::Bool) {
         if (!flag)
             throw std::runtime_error(problem + "it is true or false");
         return *flag ? "1" : "0";
@@ -55,13 +55,13 @@ static std::string fullName(const std::string &part, const char *name)
     return part.empty() ? name : part + "." + name;
 }
 
-void ParameterCompletion::check(const std::string &part, const zorvane::OskiParameterInfo_t &parameter, const std::string &value)
+void ParameterCompletion::check(const std::string &part, const ParameterRow &parameter, const std::string &value)
 {
     const ParameterOverride *const row = profile ? profile->findRow(parameter.name, part) : nullptr;
     // A product's own value needn't lie in the general range.
     if (row && row->hasValue() && value == row->valueText())
         return;
-    zorvane::OskiParameterInfo_t offered = parameter;
+    ParameterRow offered = parameter;
     if (row && row->range) {
         offered.minimum = row->range->minimum;
         offered.maximum = row->range->maximum;
@@ -69,7 +69,7 @@ void ParameterCompletion::check(const std::string &part, const zorvane::OskiPara
     parameters.set(fullName(part, parameter.name), checkedValue(fullName(part, row ? row->offeredName() : parameter.name), offered, value));
 }
 
-void ParameterCompletion::add(const std::string &part, const zorvane::OskiParameterInfo_t &parameter)
+void ParameterCompletion::add(const std::string &part, const ParameterRow &parameter)
 {
     const std::string name = fullName(part, parameter.name);
     if (!known.insert(name).second)
@@ -80,19 +80,19 @@ void ParameterCompletion::add(const std::string &part, const zorvane::OskiParame
     parameters.set(name, row && row->hasValue() ? row->valueText() : defaultOf(parameter));
 }
 
-void ParameterCompletion::add(const std::string &part, std::span<const OskiParameter> rows)
+void ParameterCompletion::add(const std::string &part, std::span<const ParameterRow> rows)
 {
-    for (const OskiParameter &row : rows)
-        add(part, row.info);
+    for (const ParameterRow &row : rows)
+        add(part, row);
 }
 
-void ParameterCompletion::allow(const std::string &part, std::span<const OskiParameter> rows)
+void ParameterCompletion::allow(const std::string &part, std::span<const ParameterRow> rows)
 {
-    for (const OskiParameter &row : rows) {
-        const std::string name = fullName(part, row.info.name);
+    for (const ParameterRow &row : rows) {
+        const std::string name = fullName(part, row.name);
         known.insert(name);
         if (const auto value = given.find(name); value != given.end())
-            check(part, row.info, value->second);
+            check(part, row, value->second);
     }
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Framework/ParameterMap.h"
-#include "Registry/OskiParameter.h"
+#include "Registry/ParameterRow.h"
 
 #include <set>
 #include <span>
@@ -17,7 +17,7 @@ kq::ParameterMap completeParameters(const TargetInfoRegistryObject &model, const
                                     const std::string &instanceName = {});
 
 // The value as readers expect it. Throws std::runtime_error with what would be right.
-std::string checkedValue(const std::string &name, const zorvane::OskiParameterInfo_t &parameter, const std::string &value);
+std::string checkedValue(const std::string &name, const ParameterRow &parameter, const std::string &value);
 
 // Goes through the parts of a model, each with its tables.
 class ParameterCompletion {
@@ -29,10 +29,10 @@ public:
     }
 
     // The model itself has an empty name, its parts "cpu0" and so on. Tables may overlap: the first row counts.
-    void add(const std::string &part, const zorvane::OskiParameterInfo_t &parameter);
-    void add(const std::string &part, std::span<const OskiParameter> rows);
+    void add(const std::string &part, const ParameterRow &parameter);
+    void add(const std::string &part, std::span<const ParameterRow> rows);
     // Parameters that stay away unless the host gives them.
-    void allow(const std::string &part, std::span<const OskiParameter> rows);
+    void allow(const std::string &part, std::span<const ParameterRow> rows);
 
     bool isKnown(const std::string &name) const { return known.contains(name); }
 
@@ -41,7 +41,7 @@ public:
 
 private:
     const kq::ParameterMap::Entries given; // to look at them doesn't count as reading them
-    void check(const std::string &part, const zorvane::OskiParameterInfo_t &parameter, const std::string &value);
+    void check(const std::string &part, const ParameterRow &parameter, const std::string &value);
 
     const CpuProfile *const profile;
     std::set<std::string> known;

@@ -1,9 +1,8 @@
 #include "Registry/ParameterGroups.h"
 
-#include "Registry/ParameterRow.h"
-
-#include <span>
+#include <iterator>
 #include <stdexcept>
+#include <string>
 
 namespace {
 
@@ -25,22 +24,12 @@ constexpr std::span<const ParameterRow> groups[] = {
     unlistedCore,       coreIdentification,
 };
 
-std::vector<std::vector<OskiParameter>> makeGroups()
-{
-    std::vector<std::vector<OskiParameter>> lists;
-    for (const auto rows : groups) {
-        auto &list = lists.emplace_back();
-        list.reserve(rows.size());
-        for (const ParameterRow &row : rows)
-            list.push_back(makeParameter(row));
-    }
-    return lists;
 }
 
-} // namespace
-
-const std::vector<OskiParameter> &getParameterGroup(ParameterGroupId id)
+std::span<const ParameterRow> getParameterGroup(ParameterGroupId id)
 {
-    static const std::vector<std::vector<OskiParameter>> lists = makeGroups();
-    return lists.at(static_cast<std::size_t>(id));
+    const auto index = static_cast<std::size_t>(id);
+    if (index >= std::size(groups))
+        throw std::out_of_range("there is no parameter group " + std::to_string(index));
+    return groups[index];
 }

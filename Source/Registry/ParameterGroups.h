@@ -1,8 +1,8 @@
 #pragma once
 
-#include "Registry/OskiParameter.h"
+#include "Registry/ParameterRow.h"
 
-#include <vector>
+#include <span>
 
 // The parameters of the 64-bit clusters come in groups; each group belongs to one level of a model.
 enum class ParameterGroupId {
@@ -32,4 +32,4 @@ enum class ParameterGroupId {
 };
 
 // Throws std::out_of_range for a number that is no group.
-const std::vector<OskiParameter> &getParameterGroup(ParameterGroupId id);
+std::span<const ParameterRow> getParameterGroup(ParameterGroupId id);

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-// One line of a parameter table.
+// One line of a parameter table: what a host can set on a part of a model. The texts live as long as the library.
 struct ParameterRow {
     const char *name;
     zorvane::ParameterType type;
@@ -12,12 +12,10 @@ struct ParameterRow {
     const char *defaultString;
     const char *description;
     bool isRunTime;
-};
 
-inline OskiParameter makeParameter(const ParameterRow &row)
-{
-    return {row.name, row.type, row.description, row.isRunTime, row.minimum, row.maximum, row.defaultValue, row.defaultString};
-}
+    // For hosts and debuggers; the number is the parameter's place in its list.
+    zorvane::OskiParameterInfo_t makeRecord(std::uint32_t id) const;
+};
 
 constexpr bool RunTime = true;
 

@@ -1,28 +1,28 @@
 #include "Registry/SubUnitEntries.h"
 
-static constexpr ComponentDescription tlb{"TlbOski", "tlb", "TLB - instruction, data or unified", "Other"};
-static constexpr ComponentDescription cache{"QXCache", "", "QX Cache", "Bus"};
+static const ComponentDescription tlb{"TlbOski", "tlb", "TLB - instruction, data or unified", "Other"};
+static const ComponentDescription cache{"QXCache", "", "QX Cache", "Bus"};
 
-static void addForEachCore(TargetInfoEntries &entries, std::uint32_t coreCount, const ComponentDescription &component, const char *name)
+static void addForEachCore(ModelParts &parts, std::uint32_t coreCount, const ComponentDescription &component, const char *name)
 {
     for (std::uint32_t core = 0; core < coreCount; ++core)
-        entries.push_back(std::make_unique<TargetInfoEntry>(component, "cpu" + std::to_string(core) + "." + name));
+        parts.push_back({component, "cpu" + std::to_string(core) + "." + name, {}});
 }
 
-void addInstructionTlbEntries(TargetInfoEntries &entries, std::uint32_t coreCount)
+void addInstructionTlbEntries(ModelParts &parts, std::uint32_t coreCount)
 {
-    addForEachCore(entries, coreCount, tlb, "itlb");
+    addForEachCore(parts, coreCount, tlb, "itlb");
 }
 
-void addDataTlbEntries(TargetInfoEntries &entries, std::uint32_t coreCount)
+void addDataTlbEntries(ModelParts &parts, std::uint32_t coreCount)
 {
-    addForEachCore(entries, coreCount, tlb, "dtlb");
+    addForEachCore(parts, coreCount, tlb, "dtlb");
 }
 
-void addCacheEntries(TargetInfoEntries &entries, std::uint32_t coreCount)
+void addCacheEntries(ModelParts &parts, std::uint32_t coreCount)
 {
     for (const char *shared : {"l3_cache", "l2_cache"})
-        entries.push_back(std::make_unique<TargetInfoEntry>(cache, shared));
+        parts.push_back({cache, shared, {}});
     for (const char *own : {"l2cache", "l1dcache", "l1icache"})
-        addForEachCore(entries, coreCount, cache, own);
+        addForEachCore(parts, coreCount, cache, own);
 }

@@ -5,7 +5,7 @@
 // Parts of a model that have no parameters of their own, but that the host and its debuggers see as components.
 // Each function appends them for every core.
 
-void addInstructionTlbEntries(TargetInfoEntries &entries, std::uint32_t coreCount);
-void addDataTlbEntries(TargetInfoEntries &entries, std::uint32_t coreCount);
+void addInstructionTlbEntries(ModelParts &parts, std::uint32_t coreCount);
+void addDataTlbEntries(ModelParts &parts, std::uint32_t coreCount);
 // The shared caches first, then those of the cores.
-void addCacheEntries(TargetInfoEntries &entries, std::uint32_t coreCount);
+void addCacheEntries(ModelParts &parts, std::uint32_t coreCount);

@@ -5,48 +5,32 @@
 #include "Registry/ParameterCompletion.h"
 #include "Registry/TargetInfoRegistryObject.h"
 
-TargetInfoEntry::TargetInfoEntry(const ComponentDescription &component, std::string instance, std::span<const OskiParameter *const> rows,
-                                 const CpuProfile *profile)
-    : instanceName(std::move(instance))
+zorvane::OskiTargetInfo_t ModelPart::makeTargetInfo() const
 {
-    zorvane::copyText(targetInfo.componentName, component.name);
-    zorvane::copyText(targetInfo.instanceName, instanceName.empty() ? component.instanceName : instanceName.c_str());
-    zorvane::copyText(targetInfo.version, quorinVersion);
-    zorvane::copyText(targetInfo.description, component.description);
-    zorvane::copyText(targetInfo.componentType, component.type);
-    targetInfo.executesSoftware = component.executesSoftware;
-
-    parameters.reserve(rows.size());
-    for (const OskiParameter *row : rows) {
-        zorvane::OskiParameterInfo_t parameter = row->info;
-        if (!row->isAvailable() || (profile && !profile->publish(parameter, instanceName)))
-            continue;
-        parameters.push_back(parameter);
-        parameters.back().id = parameters.size() - 1;
-    }
-    targetInfo.parameterCount = parameters.size();
+    zorvane::OskiTargetInfo_t record;
+    zorvane::copyText(record.componentName, component.name.c_str());
+    zorvane::copyText(record.instanceName, instanceName.empty() ? component.instanceName.c_str() : instanceName.c_str());
+    zorvane::copyText(record.version, quorinVersion);
+    zorvane::copyText(record.description, component.description.c_str());
+    zorvane::copyText(record.componentType, component.type);
+    record.executesSoftware = component.executesSoftware;
+    record.parameterCount = parameters.size();
+    return record;
 }
 
-static std::vector<const OskiParameter *> pointersTo(const std::vector<OskiParameter> &parameters)
+TargetInfoEntry::TargetInfoEntry(const ModelPart &part)
+    : targetInfo(part.makeTargetInfo())
+    , instanceName(part.instanceName)
 {
-    std::vector<const OskiParameter *> pointers;
-    for (const OskiParameter &parameter : parameters)
-        pointers.push_back(&parameter);
-    return pointers;
-}
-
-TargetInfoEntry::TargetInfoEntry(const ComponentDescription &component, const std::vector<OskiParameter> &parameters)
-    : TargetInfoEntry(component, "", pointersTo(parameters))
-{
+    parameters.reserve(part.parameters.size());
+    for (const ParameterRow &row : part.parameters)
+        parameters.push_back(row.makeRecord(parameters.size()));
 }
 
 void TargetInfoRegistryObject::completeParameters(ParameterCompletion &completion, const std::string &modelName) const
 {
-    TargetInfoEntries entries;
-    getParameters(entries, modelName, matchName(modelName));
-    for (const auto &entry : entries)
-        for (const auto &parameter : entry->parameters)
-            completion.add(entry->instanceName, parameter);
+    for (const ModelPart &part : getParts(modelName, matchName(modelName)))
+        completion.add(part.instanceName, part.parameters);
 }
 
 void TargetInfoRegistryObject::addOfferedNames(kq::ParameterMap &parameters) const

@@ -1,15 +1,11 @@
 #pragma once
 
-#include "Registry/OskiParameter.h"
+#include "Registry/ParameterRow.h"
 
 #include <cstddef>
 #include <cstdint>
-#include <memory>
-#include <span>
 #include <string>
 #include <vector>
-
-class CpuProfile;
 
 namespace zorvane {
 
@@ -37,26 +33,29 @@ static_assert(sizeof(OskiTargetInfo_t) == 7192 && offsetof(OskiTargetInfo_t, par
 
 // A component as its model describes it.
 struct ComponentDescription {
-    const char *name;
-    const char *instanceName;
-    const char *description;
+    std::string name;
+    std::string instanceName;
+    std::string description;
     const char *type;
     bool executesSoftware = false;
 };
 
-// One part of a model, with the parameters that the host can set on it: the model itself has an empty instance name,
-// the others "cpu0", "cpu0.dtlb" and so on.
-struct TargetInfoEntry {
-    // With a profile the part offers what the profile publishes.
-    TargetInfoEntry(const ComponentDescription &component, std::string instanceName, std::span<const OskiParameter *const> parameters = {},
-                    const CpuProfile *profile = nullptr);
+// One part of a model, with the parameters that a host can set on it: the model itself has an empty instance name, the
+// others "cpu0", "cpu0.dtlb" and so on.
+struct ModelPart {
+    ComponentDescription component;
+    std::string instanceName;
+    std::vector<ParameterRow> parameters;
 
-    // Of a model in one part
-    TargetInfoEntry(const ComponentDescription &component, const std::vector<OskiParameter> &parameters);
+    zorvane::OskiTargetInfo_t makeTargetInfo() const;
+};
+using ModelParts = std::vector<ModelPart>;
+
+// A part as hosts read it.
+struct TargetInfoEntry {
+    explicit TargetInfoEntry(const ModelPart &part);
 
     zorvane::OskiTargetInfo_t targetInfo;
     std::vector<zorvane::OskiParameterInfo_t> parameters; // numbered from 0
     std::string instanceName;
 };
-
-using TargetInfoEntries = std::vector<std::unique_ptr<TargetInfoEntry>>;

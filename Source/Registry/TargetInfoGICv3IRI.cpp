@@ -3,6 +3,8 @@
 #include "GIC/GICv3IRI.h"
 #include "Registry/ParameterRow.h"
 
+#include <iterator>
+
 namespace {
 
 constexpr ParameterRow parameterRows[] = {
@@ -27,13 +29,11 @@ constexpr ParameterRow parameterRows[] = {
 
 }
 
-void TargetInfoGICv3IRI::getParameters(TargetInfoEntries &entries, const std::string &, std::uint32_t) const
+ModelParts TargetInfoGICv3IRI::getParts(const std::string &, std::uint32_t) const
 {
-    std::vector<OskiParameter> parameters;
-    for (const ParameterRow &row : parameterRows)
-        parameters.push_back(makeParameter(row));
-    const ComponentDescription component{"GICv3IRI", "", "GICv3 Interrupt Redistribution Infrastucture component", "Peripheral"};
-    entries.push_back(std::make_unique<TargetInfoEntry>(component, parameters));
+    return {{{"GICv3IRI", "", "GICv3 Interrupt Redistribution Infrastucture component", "Peripheral"},
+             "",
+             {std::begin(parameterRows), std::end(parameterRows)}}};
 }
 
 std::unique_ptr<kq::Component> TargetInfoGICv3IRI::create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const

@@ -6,7 +6,7 @@
 #include "Registry/ParameterGroups.h"
 #include "Registry/ParameterRow.h"
 
-#include <algorithm>
+#include <set>
 #include <vector>
 
 namespace {
@@ -77,38 +77,36 @@ std::string regionParameter(std::uint32_t region, const char *field)
 
 }
 
-void TargetInfoPravoM::getParameters(TargetInfoEntries &entries, const std::string &, std::uint32_t) const
+// Parameters of version 8 for each security attribution region, and for each 32 interrupts.
+static void addNumbered(std::vector<ParameterRow> &parameters, std::uint32_t interrupts)
 {
-    std::vector<OskiParameter> parameters;
-    for (const auto &[models, row] : parameterRows)
-        if (models & facts.model)
-            parameters.push_back(makeParameter(row));
-    const bool isVersion8 = facts.model & version8;
-    parameters.push_back(makeParameter(number(isVersion8 ? "NUMIRQ" : "NUM_IRQ", facts.defaultInterrupts, facts.fewestInterrupts,
-                                              facts.mostInterrupts, "External interrupts.")));
-    if (isVersion8)
-        addGenerated(parameters);
-    const ComponentDescription component{facts.name, "", facts.description, "Core", true};
-    entries.push_back(std::make_unique<TargetInfoEntry>(component, parameters));
-}
-
-// For each security attribution region, and for each 32 interrupts
-void TargetInfoPravoM::addGenerated(std::vector<OskiParameter> &parameters) const
-{
+    static std::set<std::string> texts; // the rows refer to them
     constexpr std::int64_t anyWord = 0xFFFFFFFF;
-    const auto add = [&](const std::string &name, zorvane::ParameterType type, const std::string &description, std::int64_t maximum) {
-        parameters.emplace_back(name.c_str(), type, description.c_str(), false, 0, maximum, 0, "");
-    };
+    const auto keep = [](const std::string &text) { return texts.insert(text).first->c_str(); };
     for (std::uint32_t region = 0; region < attributedRegions; ++region) {
         const std::string atReset = std::to_string(region) + " at reset";
-        add(regionParameter(region, ".ENABLE"), zorvane::ParameterType::Bool, "Enable SAU region" + atReset, 1);
-        add(regionParameter(region, ".NSC"), zorvane::ParameterType::Bool, "Set NSC for SAU region" + atReset, 1);
-        add(regionParameter(region, ".BADDR"), zorvane::ParameterType::Integer, "Base address of SAU region" + atReset, anyWord);
-        add(regionParameter(region, ".LADDR"), zorvane::ParameterType::Integer, "Limit address of SAU region" + atReset, anyWord);
+        parameters.push_back(flag(keep(regionParameter(region, ".ENABLE")), false, keep("Enable SAU region" + atReset)));
+        parameters.push_back(flag(keep(regionParameter(region, ".NSC")), false, keep("Set NSC for SAU region" + atReset)));
+        parameters.push_back(number(keep(regionParameter(region, ".BADDR")), 0, 0, anyWord, keep("Base address of SAU region" + atReset)));
+        parameters.push_back(number(keep(regionParameter(region, ".LADDR")), 0, 0, anyWord, keep("Limit address of SAU region" + atReset)));
     }
-    for (std::uint32_t word = 0; word * 32 < facts.mostInterrupts; ++word)
-        add("IRQDIS" + std::to_string(word), zorvane::ParameterType::Integer,
-            "IRQ line disable mask. Bit n of this 32-bit parameter disables IRQ[n+" + std::to_string(word * 32) + "]", anyWord);
+    for (std::uint32_t word = 0; word * 32 < interrupts; ++word)
+        parameters.push_back(number(keep("IRQDIS" + std::to_string(word)), 0, 0, anyWord,
+                                    keep("IRQ line disable mask. Bit n of this 32-bit parameter disables IRQ[n+" + std::to_string(word * 32) + "]")));
+}
+
+ModelParts TargetInfoPravoM::getParts(const std::string &, std::uint32_t) const
+{
+    std::vector<ParameterRow> parameters;
+    for (const auto &[models, row] : parameterRows)
+        if (models & facts.model)
+            parameters.push_back(row);
+    const bool isVersion8 = facts.model & version8;
+    parameters.push_back(number(isVersion8 ? "NUMIRQ" : "NUM_IRQ", facts.defaultInterrupts, facts.fewestInterrupts, facts.mostInterrupts,
+                                "External interrupts."));
+    if (isVersion8)
+        addNumbered(parameters, facts.mostInterrupts);
+    return {{{facts.name, "", facts.description, "Core", true}, "", std::move(parameters)}};
 }
 
 // Every core reads what semihosting needs.

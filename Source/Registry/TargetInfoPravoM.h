@@ -31,12 +31,11 @@ public:
 
     std::string getBaseName() const override { return facts.name; }
     std::uint32_t matchName(const std::string &modelName) const override { return modelName == facts.name; }
-    void getParameters(TargetInfoEntries &entries, const std::string &modelName, std::uint32_t coreCount) const override;
+    ModelParts getParts(const std::string &modelName, std::uint32_t coreCount) const override;
     void completeParameters(ParameterCompletion &completion, const std::string &modelName) const override;
     std::unique_ptr<kq::Component> create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const override;
 
 private:
-    void addGenerated(std::vector<OskiParameter> &parameters) const;
     MProfileFeatures readFeatures(const kq::ParameterMap &parameters) const;
     void readVersion7(const kq::ParameterMap &parameters, MProfileFeatures &features) const;
     void readVersion8(const kq::ParameterMap &parameters, MProfileFeatures &features) const;

@@ -26,8 +26,8 @@ public:
     // What relates the public parameters to those of the component; null when they are the same.
     virtual const CpuProfile *getProfile() const { return nullptr; }
 
-    // Appends the model and then its parts.
-    virtual void getParameters(TargetInfoEntries &entries, const std::string &modelName, std::uint32_t coreCount) const = 0;
+    // The model itself comes first.
+    virtual ModelParts getParts(const std::string &modelName, std::uint32_t coreCount) const = 0;
     // Goes through all parameters that the model and its parts read, offered or not: unless it says otherwise, those that it
     // offers.
     virtual void completeParameters(ParameterCompletion &completion, const std::string &modelName) const;

@@ -6,20 +6,34 @@
 #include "Registry/SubUnitEntries.h"
 
 #include <algorithm>
-#include <set>
 #include <string_view>
+#include <unordered_set>
 
-// Some parameters stand in several groups.
-static void appendGroups(std::vector<const OskiParameter *> &rows, std::initializer_list<ParameterGroupId> groups)
-{
-    std::set<std::string_view> names;
-    for (const OskiParameter *row : rows)
-        names.insert(row->info.name);
-    for (const auto group : groups)
-        for (const OskiParameter &row : getParameterGroup(group))
-            if (names.insert(row.info.name).second)
-                rows.push_back(&row);
-}
+// The parameters of one part. Some stand in several groups.
+class ParameterList {
+public:
+    ParameterList(const CpuProfile *profile, std::string path) : profile(profile), path(std::move(path)) {}
+
+    void add(const ParameterRow &row)
+    {
+        ParameterRow offered = row;
+        if (names.insert(row.name).second && (!profile || profile->publish(offered, path)))
+            rows.push_back(offered);
+    }
+    void add(std::initializer_list<ParameterGroupId> groups)
+    {
+        for (const auto group : groups)
+            for (const ParameterRow &row : getParameterGroup(group))
+                add(row);
+    }
+
+    std::vector<ParameterRow> rows;
+
+private:
+    const CpuProfile *const profile;
+    const std::string path;
+    std::unordered_set<std::string_view> names;
+};
 
 TargetInfoV8ABase::Texts TargetInfoV8ABase::getTexts() const
 {
@@ -40,10 +54,10 @@ std::uint32_t TargetInfoV8ABase::matchName(const std::string &modelName) const
     return 0;
 }
 
-OskiParameter TargetInfoV8ABase::describeCoreCount() const
+ParameterRow TargetInfoV8ABase::describeCoreCount() const
 {
     const CoreRange range = getCoreRange();
-    return {"NUM_CORES", zorvane::ParameterType::Integer, "Number of cores per cluster", false, range.minimum, range.maximum, range.byDefault, ""};
+    return number("NUM_CORES", range.byDefault, range.minimum, range.maximum, "Number of cores per cluster");
 }
 
 void TargetInfoV8ABase::completeParameters(ParameterCompletion &completion, const std::string &modelName) const
@@ -52,7 +66,7 @@ void TargetInfoV8ABase::completeParameters(ParameterCompletion &completion, cons
     const std::uint32_t coresOfName = matchName(modelName);
     if (!isBaseName(modelName))
         completion.parameters.set("NUM_CORES", coresOfName);
-    completion.add("", describeCoreCount().info);
+    completion.add("", describeCoreCount());
     for (const auto group : {RasAndAborts, CoreArchitecture, L3MpamPortions, L3MpamBwAllocation, L3MpamMonitors, Multiprocessor, ClusterCommon,
                              PyxenCluster, PyxenInterconnect, PyxenMinimal, Version9, UnlistedCluster})
         completion.add("", getParameterGroup(group));
@@ -73,40 +87,38 @@ void TargetInfoV8ABase::completeParameters(ParameterCompletion &completion, cons
     }
 }
 
-void TargetInfoV8ABase::getParameters(TargetInfoEntries &entries, const std::string &modelName, std::uint32_t coreCount) const
+ModelParts TargetInfoV8ABase::getParts(const std::string &modelName, std::uint32_t coreCount) const
 {
-    const OskiParameter numCores = describeCoreCount();
     using enum ParameterGroupId;
+    const CpuProfile *const profile = getProfile();
     const Texts texts = getTexts();
-    const ComponentDescription cluster{texts.clusterName.c_str(), "", texts.clusterDescription.c_str(), "Cluster"};
-    const ComponentDescription core{texts.coreName.c_str(), "core", texts.coreDescription.c_str(), "Core", true};
 
-    std::vector<const OskiParameter *> clusterRows;
+    ParameterList ofCluster(profile, "");
     if (isBaseName(modelName))
-        clusterRows.push_back(&numCores);
-    appendGroups(clusterRows, {RasAndAborts, CoreArchitecture});
+        ofCluster.add(describeCoreCount());
+    ofCluster.add({RasAndAborts, CoreArchitecture});
     if (!hasSharedUnit())
-        appendGroups(clusterRows, {L2Cache, L3MpamPortions, L3MpamBwAllocation, L3MpamMonitors});
-    appendGroups(clusterRows, {Multiprocessor, ClusterCommon});
-    if (getProfile())
-        appendGroups(clusterRows, {ClusterRevision, PyxenCluster});
-    const OskiParameter lockStep("enable_lock_step", zorvane::ParameterType::Bool, "Enable Lock Step Mode", false, 0, 1, 0, "");
-    if (getProfile() && getProfile()->findRow(lockStep.info.name, ""))
-        clusterRows.push_back(&lockStep);
+        ofCluster.add({L2Cache, L3MpamPortions, L3MpamBwAllocation, L3MpamMonitors});
+    ofCluster.add({Multiprocessor, ClusterCommon});
+    if (profile) {
+        ofCluster.add({ClusterRevision, PyxenCluster});
+        ofCluster.add(flag("enable_lock_step", false, "Enable Lock Step Mode"));
+    }
     if (hasVersion9Parameters())
-        appendGroups(clusterRows, {Version9});
-    entries.push_back(std::make_unique<TargetInfoEntry>(cluster, "", clusterRows, getProfile()));
+        ofCluster.add({Version9});
 
-    std::vector<const OskiParameter *> coreRows;
+    ParameterList ofCore(profile, "cpu0");
     if (hasSharedUnit())
-        appendGroups(coreRows, {L2Cache});
-    appendGroups(coreRows, {CoreAArch64Options, CoreCommon});
-    for (std::uint32_t i = 0; i < coreCount; ++i)
-        entries.push_back(std::make_unique<TargetInfoEntry>(core, "cpu" + std::to_string(i), coreRows, getProfile()));
+        ofCore.add({L2Cache});
+    ofCore.add({CoreAArch64Options, CoreCommon});
 
-    addCacheEntries(entries, coreCount);
-    addInstructionTlbEntries(entries, coreCount);
-    addDataTlbEntries(entries, coreCount);
+    ModelParts parts{{{texts.clusterName, "", texts.clusterDescription, "Cluster"}, "", std::move(ofCluster.rows)}};
+    for (std::uint32_t core = 0; core < coreCount; ++core)
+        parts.push_back({{texts.coreName, "core", texts.coreDescription, "Core", true}, "cpu" + std::to_string(core), ofCore.rows});
+    addCacheEntries(parts, coreCount);
+    addInstructionTlbEntries(parts, coreCount);
+    addDataTlbEntries(parts, coreCount);
+    return parts;
 }
 
 std::unique_ptr<kq::Component> TargetInfoV8ABase::create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const

@@ -8,7 +8,7 @@
 class TargetInfoV8ABase : public TargetInfoRegistryObject {
 public:
     std::uint32_t matchName(const std::string &modelName) const override;
-    void getParameters(TargetInfoEntries &entries, const std::string &modelName, std::uint32_t coreCount) const override;
+    ModelParts getParts(const std::string &modelName, std::uint32_t coreCount) const override;
     void completeParameters(ParameterCompletion &completion, const std::string &modelName) const override;
     std::unique_ptr<kq::Component> create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const override;
 
@@ -35,7 +35,7 @@ protected:
     virtual bool isBaseName(const std::string &modelName) const { return modelName == getBaseName(); }
 
 private:
-    OskiParameter describeCoreCount() const;
+    ParameterRow describeCoreCount() const;
 
     const QorRuvelCluster::CoreFactory makeCore;
 };

@@ -41,7 +41,7 @@ TEST_F(Cp15RegistersTest, AArch64EL3LeavesOneCopy)
     EXPECT_EQ(registers.writeCP15(mcrVbar, 0x20), AccessOutcome::Allowed);
     EXPECT_EQ(unit.values[0], 0x10u);
     EXPECT_EQ(unit.values[1], 0x20u);
-    EXPECT_TRUE(registers.findRegister32(vbar, 0)->isBanked());
+    EXPECT_TRUE(registers.findRegister32(vbar)->isBanked());
 }
 
 TEST_F(Cp15RegistersTest, HypervisorTrapsByPrimaryRegister)
@@ -57,5 +57,5 @@ TEST_F(Cp15RegistersTest, OutcomeOfAnInstructionReachesTheCore)
 {
     registers.addRegister32("OPERATION", vbar, cp15Register<std::uint32_t, nullptr, &Unit::refuse>({}, {}, &unit));
     EXPECT_EQ(registers.writeCP15(mcrVbar, 0), AccessOutcome::Refused);
-    EXPECT_FALSE(registers.findRegister32(vbar, 0)->isBanked());
+    EXPECT_FALSE(registers.findRegister32(vbar)->isBanked());
 }

@@ -10,25 +10,16 @@ using zorvane::ParameterType;
 
 namespace {
 
-std::vector<OskiParameterInfo_t> describe()
-{
-    const OskiParameter rows[] = {
-        {"size", ParameterType::Integer, "Size", false, 0, 100, 7, ""},
-        {"level", ParameterType::Integer, "Level", true, 1, 9, 1, ""},
-        {"name", ParameterType::String, "Name", true, 0, 0, 0, ""},
-        {"flag", ParameterType::Bool, "Flag", true, 0, 1, 0, ""},
-        {"secret", ParameterType::Integer, "null", true, 0, 1, 0, ""},
-    };
-    std::vector<OskiParameterInfo_t> infos;
-    for (const auto &row : rows) {
-        infos.push_back(row.info);
-        infos.back().id = infos.size() - 1;
-    }
-    return infos;
-}
+constexpr ParameterRow descriptions[] = {
+    number("size", 7, 0, 100, "Size"),
+    number("level", 1, 1, 9, "Level", RunTime),
+    text("name", "", "Name", RunTime),
+    flag("flag", false, "Flag", RunTime),
+    number("secret", 0, 0, 1, "null", RunTime),
+};
 
 struct Holder : kq::ComponentRuntimeParameters {
-    Holder(const kq::ParameterMap &values, kq::Port &port, kq::Component &owner) : ComponentRuntimeParameters(describe(), values, port, owner) { applyInitValues(); }
+    Holder(const kq::ParameterMap &values, kq::Port &port, kq::Component &owner) : ComponentRuntimeParameters(descriptions, values, port, owner) { applyInitValues(); }
 
     bool getRuntimeValue(const std::string &name, std::int64_t &number, std::string &text) override
     {

@@ -25,9 +25,9 @@ struct CpuProfileTest : testing::Test {
     CpuProfile product{"QOR_Product", &base, ownRows};
 };
 
-zorvane::OskiParameterInfo_t parameter(const char *name)
+ParameterRow parameter(const char *name)
 {
-    return OskiParameter(name, zorvane::ParameterType::Integer, "general", false, 0, -1, 1, "").info;
+    return number(name, 1, 0, -1, "general");
 }
 
 } // namespace

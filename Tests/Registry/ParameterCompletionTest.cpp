@@ -23,13 +23,11 @@ std::vector<std::string> everyModel()
 kq::ParameterMap publishedDefaults(const std::string &name)
 {
     const auto &model = *TargetInfoRegistry::findByName(name);
-    TargetInfoEntries parts;
-    model.getParameters(parts, name, model.matchName(name));
     kq::ParameterMap parameters;
-    for (const auto &part : parts)
-        for (const auto &parameter : part->parameters) {
-            const std::string key = part->instanceName.empty() ? parameter.name : part->instanceName + "." + parameter.name;
-            if (parameter.dataType == zorvane::ParameterType::String)
+    for (const ModelPart &part : model.getParts(name, model.matchName(name)))
+        for (const ParameterRow &parameter : part.parameters) {
+            const std::string key = part.instanceName.empty() ? parameter.name : part.instanceName + "." + parameter.name;
+            if (parameter.type == zorvane::ParameterType::String)
                 parameters.set(key, parameter.defaultString);
             else
                 parameters.set(key, parameter.defaultValue);

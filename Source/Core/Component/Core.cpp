@@ -379,16 +379,15 @@ zorvane::OskiTargetInfo_t Core::publishParameters(kq::Port &debugPort)
     const TargetInfoRegistryObject *model = TargetInfoRegistry::findByName(getModelName());
     if (!model)
         return {};
-    TargetInfoEntries entries;
-    model->getParameters(entries, getModelName(), std::max(model->matchName(getModelName()), owner.getNumCores()));
+    const ModelParts parts = model->getParts(getModelName(), std::max(model->matchName(getModelName()), owner.getNumCores()));
     const std::string name = instanceName.substr(instanceName.rfind('.') + 1);
-    const auto own = std::ranges::find(entries, name, [](const auto &entry) { return entry->instanceName; });
-    if (own == entries.end())
+    const auto own = std::ranges::find(parts, name, &ModelPart::instanceName);
+    if (own == parts.end())
         return {};
     kq::ParameterMap values = parameters;
     model->addOfferedNames(values);
-    runtimeParameters = std::make_unique<CoreParameters>(*this, (*own)->parameters, values, debugPort, owner);
-    return (*own)->targetInfo;
+    runtimeParameters = std::make_unique<CoreParameters>(*this, own->parameters, values, debugPort, owner);
+    return own->makeTargetInfo();
 }
 
 bool Core::hasProgramEnded() const

@@ -36,7 +36,7 @@ const Row *find(const std::string &name)
 
 } // namespace
 
-CoreParameters::CoreParameters(Core &core, std::span<const zorvane::OskiParameterInfo_t> descriptions, const kq::ParameterMap &initValues,
+CoreParameters::CoreParameters(Core &core, std::span<const ParameterRow> descriptions, const kq::ParameterMap &initValues,
                                kq::Port &debugPort, kq::Component &owner)
     : ComponentRuntimeParameters(descriptions, initValues, debugPort, owner)
     , core(core)

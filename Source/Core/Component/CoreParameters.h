@@ -7,7 +7,7 @@ class Core;
 // The parameters of one core, for its debuggers. Those that can change act on its scheduler.
 class CoreParameters final : public kq::ComponentRuntimeParameters {
 public:
-    CoreParameters(Core &core, std::span<const zorvane::OskiParameterInfo_t> descriptions, const kq::ParameterMap &initValues,
+    CoreParameters(Core &core, std::span<const ParameterRow> descriptions, const kq::ParameterMap &initValues,
                    kq::Port &debugPort, kq::Component &owner);
 
 private:

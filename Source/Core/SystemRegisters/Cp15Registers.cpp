@@ -9,37 +9,40 @@ Cp15Registers::~Cp15Registers() = default;
 // --- Tables
 
 template <class Value, class Encoding>
-void Cp15Registers::add(Table<Value> &table, const std::string &name, Encoding encoding, unsigned banks,
-                        std::shared_ptr<SystemRegister<Value>> reg)
+void Cp15Registers::add(Table<Value> &table, const std::string &name, Encoding encoding, std::shared_ptr<SystemRegister<Value>> reg)
 {
-    if (table.slots.empty())
-        table.slots.resize(Encoding::count);
+    if (table.places.empty())
+        table.places.resize(Encoding::count);
     reg->setName(name);
-    for (unsigned bank : {0, 1}) {
-        if (banks >> bank & 1)
-            table.slots[encoding.index()][bank] = reg;
+    std::uint16_t &place = table.places[encoding.index()];
+    if (place) {
+        table.registers[place - 1] = std::move(reg);
+        return;
     }
+    table.registers.push_back(std::move(reg));
+    place = static_cast<std::uint16_t>(table.registers.size());
 }
 
 template <class Value, class Encoding>
-SystemRegister<Value> *Cp15Registers::find(const Table<Value> &table, const Encoding &encoding, std::uint32_t bank)
+SystemRegister<Value> *Cp15Registers::find(const Table<Value> &table, const Encoding &encoding)
 {
-    return table.slots.empty() ? nullptr : table.slots[encoding.index()][bank].get();
+    const std::uint16_t place = table.places.empty() ? 0 : table.places[encoding.index()];
+    return place ? table.registers[place - 1].get() : nullptr;
 }
 
 void Cp15Registers::addRegister32(const std::string &name, Cp15Encoding encoding, Register32 reg)
 {
-    add(registers32, name, encoding, 3, std::move(reg));
+    add(registers32, name, encoding, std::move(reg));
 }
 
 void Cp15Registers::addRegister64(const std::string &name, Cp15Encoding64 encoding, Register64 reg)
 {
-    add(registers64, name, encoding, 3, std::move(reg));
+    add(registers64, name, encoding, std::move(reg));
 }
 
-SystemRegister<std::uint32_t> *Cp15Registers::findRegister32(Cp15Encoding encoding, std::uint32_t bank) const
+SystemRegister<std::uint32_t> *Cp15Registers::findRegister32(Cp15Encoding encoding) const
 {
-    return find(registers32, encoding, bank);
+    return find(registers32, encoding);
 }
 
 // --- Accesses
@@ -69,7 +72,7 @@ template <class Value, class Encoding>
 AccessOutcome Cp15Registers::read(const Table<Value> &table, const Encoding &encoding, kq::EventSourceBase &source, Value &value)
 {
     const std::uint32_t bank = currentBank();
-    SystemRegister<Value> *reg = find(table, encoding, bank);
+    SystemRegister<Value> *reg = find(table, encoding);
     const AccessOutcome outcome = check(reg, encoding.primary(), true);
     if (outcome == AccessOutcome::Allowed)
         value = reg->getValue(bank);
@@ -82,7 +85,7 @@ template <class Value, class Encoding>
 AccessOutcome Cp15Registers::write(const Table<Value> &table, const Encoding &encoding, kq::EventSourceBase &source, Value value)
 {
     const std::uint32_t bank = currentBank();
-    SystemRegister<Value> *reg = find(table, encoding, bank);
+    SystemRegister<Value> *reg = find(table, encoding);
     AccessOutcome outcome = check(reg, encoding.primary(), false);
     if (outcome == AccessOutcome::Allowed)
         outcome = reg->setValue(value, bank);

@@ -3,7 +3,6 @@
 #include "Core/SystemRegisters/Cp15Register.h"
 #include "Core/SystemRegisters/RegisterAccessTraces.h"
 
-#include <array>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -21,14 +20,14 @@ public:
     using Register32 = std::shared_ptr<SystemRegister<std::uint32_t>>;
     using Register64 = std::shared_ptr<SystemRegister<std::uint64_t>>;
 
-    // For both banks; a later definition replaces an earlier one.
+    // A later definition replaces an earlier one.
     void addRegister32(const std::string &name, Cp15Encoding encoding, Register32 reg);
     void addRegister64(const std::string &name, Cp15Encoding64 encoding, Register64 reg);
 
     // Null when there is none.
-    SystemRegister<std::uint32_t> *findRegister32(Cp15Encoding encoding, std::uint32_t bank) const;
+    SystemRegister<std::uint32_t> *findRegister32(Cp15Encoding encoding) const;
 
-    // Each of 32 or of 64 bits: void(SystemRegister<Value> &). Of two that share an encoding, the Non-secure one.
+    // Each of 32 or of 64 bits, in the order of their encodings: void(SystemRegister<Value> &).
     template <class Value, class Visit>
     void forEachAArch32Register(Visit visit) const
     {
@@ -37,10 +36,9 @@ public:
             table = &registers32;
         else
             table = &registers64;
-        for (const auto &[secure, nonSecure] : table->slots) {
-            if (secure || nonSecure)
-                visit(nonSecure ? *nonSecure : *secure);
-        }
+        for (const std::uint16_t place : table->places)
+            if (place)
+                visit(*table->registers[place - 1]);
     }
     // The one that accesses reach now.
     std::uint32_t currentBank() const;
@@ -63,16 +61,14 @@ protected:
 private:
     template <class Value>
     struct Table {
-        using Slot = std::array<std::shared_ptr<SystemRegister<Value>>, 2>; // by bank
-
-        std::vector<Slot> slots; // made for the first register
+        std::vector<std::uint16_t> places; // by encoding, from 1 on; made for the first register
+        std::vector<std::shared_ptr<SystemRegister<Value>>> registers;
     };
 
     template <class Value, class Encoding>
-    static void add(Table<Value> &table, const std::string &name, Encoding encoding, unsigned banks,
-                    std::shared_ptr<SystemRegister<Value>> reg);
+    static void add(Table<Value> &table, const std::string &name, Encoding encoding, std::shared_ptr<SystemRegister<Value>> reg);
     template <class Value, class Encoding>
-    static SystemRegister<Value> *find(const Table<Value> &table, const Encoding &encoding, std::uint32_t bank);
+    static SystemRegister<Value> *find(const Table<Value> &table, const Encoding &encoding);
     template <class Value>
     AccessOutcome check(SystemRegister<Value> *reg, unsigned primary, bool isRead) const;
     template <class Value, class Encoding>
