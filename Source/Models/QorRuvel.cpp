@@ -71,7 +71,7 @@ void QorRuvel::configureCore(std::uint32_t core)
 
     configureCoreFeatures(parameters, own, options, cluster, features);
     configureCaches(parameters, own, options, features, caches);
-    configureControlRegisters(memoryConfiguration, caches, features);
+    configureControlRegisters(parameters, memoryConfiguration, caches, features);
     markUnknownAtReset(unknownBits, features);
     cluster.readCoreConfigSignals(index, own);
 

@@ -2,6 +2,7 @@
 
 #include "Core/StateAR/HypTrapControls.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/RuvelAccessControls.h"
 #include "Core/SystemRegisters/RegisterTable.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/SystemRegisters/SystemRegisterTemplates.h"
@@ -17,12 +18,15 @@ void QorRuvelCoreBehaviour::SystemRegisterProxy::defineRegisters(const RegisterU
     };
 
     define("REVIDR_EL1", "Revision ID Register", {3, 0, 0, 0, 6},
-           simpleRegister<&Proxy::readREVIDREl1>({levels.readOnlyFromEL1.get(), traps.tid1.get()}, this));
+           simpleRegister<&Proxy::readREVIDREl1>({units.state.accessControls().identificationTrap.get(), levels.readOnlyFromEL1.get(), traps.tid1.get()}, this));
     define("ACTLR_EL1", "Auxiliary Control Register (EL1)", {3, 0, 1, 0, 1},
            simpleRegister<&Proxy::readACTLREl1, &Proxy::writeACTLREl1>({levels.rwFromEL1.get(), traps.tacr.get()}, this));
     if (units.features.hasEL2)
         define("ACTLR_EL2", "Auxiliary Control Register (EL2)", {3, 4, 1, 0, 1},
                simpleRegister<&Proxy::readACTLREl2, &Proxy::writeACTLREl2>({levels.rwFromEL2.get()}, this));
+    else
+        define("ACTLR_EL2", "Auxiliary Control Register (EL2)", {3, 4, 1, 0, 1},
+               std::make_shared<RuvelSystemRegisterConst>(SystemRegisterAccessList{levels.rwFromEL2.get()}, 0));
     if (units.features.hasEL3)
         define("ACTLR_EL3", "Auxiliary Control Register (EL3)", {3, 6, 1, 0, 1},
                simpleRegister<&Proxy::readACTLREl3, &Proxy::writeACTLREl3>({levels.rwFromEL3.get()}, this));

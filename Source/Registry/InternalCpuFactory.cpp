@@ -1,11 +1,9 @@
 #include "Registry/InternalCpuFactory.h"
 
-#include "Features/ClusterConfiguration.h"
 #include "Framework/Component.h"
 #include "Framework/ParameterMap.h"
 #include "Registry/ParameterCompletion.h"
 #include "Registry/TargetInfoRegistryObject.h"
-
 
 namespace {
 

@@ -53,6 +53,24 @@ TEST(AArch32Kernel, EndsThroughSemihosting)
     EXPECT_EQ(kernel.outcome(), "42");
 }
 
+TEST(AArch32Kernel, ReachesTheRegistersOfItsUnits)
+{
+    constexpr Cp15Encoding registers[] = {
+        {9, 0, 14, 4}, {9, 0, 14, 6},                                // performance monitors: PMCEID2, PMMIR
+        {5, 0, 3, 0},  {5, 0, 3, 1},  {12, 0, 1, 1},                 // errors: ERRIDR, ERRSELR, DISR
+        {1, 0, 2, 1},                                                // trace: TRFCR
+        {13, 0, 2, 0}, {13, 0, 2, 1}, {13, 0, 2, 5}, {13, 0, 6, 1}, // activity monitors: AMCR, AMCFGR, AMCNTENSET0, AMEVTYPER01
+    };
+    TranslatedKernel kernel;
+    kernel.handle(Kernel::UndefinedVector, 1, 0);
+    for (const Cp15Encoding &reg : registers)
+        kernel.mrc(0, reg);
+    kernel.word(0xEC510F09); // mrrc p15, 0, r0, r1, c9: PMCCNTR
+    kernel.word(0xEC510F00); // mrrc p15, 0, r0, r1, c0: AMEVCNTR00
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcome({{"has_qor_v8-4", "1"}, {"has_amu", "1"}}), "0");
+}
+
 TEST(AArch32Kernel, RunsFromAnImage)
 {
     Kernel kernel;

@@ -1,4 +1,4 @@
-#include "Guest/GuestProgram.h"
+#include "Guest/LeveledProgram.h"
 
 #include <gtest/gtest.h>
 
@@ -90,17 +90,19 @@ constexpr Feature features[] = {
 };
 
 constexpr std::uint64_t results = 0x10000, memory = 0x20000;
+constexpr std::uint64_t undefined = 1 + 0, trapped = 1 + 0x18; // the latter for identification registers that aren't there
 
-// Stores the identification registers, and behind them for each feature whether its instruction was UNDEFINED.
+// Stores the identification registers, and behind them for each feature what became of its instruction: one more than the
+// class of the exception, or 0.
 GuestProgram probe()
 {
-    constexpr SysRegEncoding vbarEL3{3, 6, 12, 0, 0}, scrEL3{3, 6, 1, 1, 0}, esrEL3{3, 6, 5, 2, 0}, elrEL3{3, 6, 4, 0, 1};
+    constexpr SysRegEncoding esrEL3{3, 6, 5, 2, 0};
     constexpr std::uint64_t vectors = 0x8000;
     GuestProgram program;
     program.at(vectors + 0x200);
     program.mrs(21, esrEL3);
     program.extract(21, 21, 26, 6);
-    program.addConstant(20, 21, 1); // 1 for class 0, which is that of UNDEFINED instructions
+    program.addConstant(20, 21, 1);
     program.mrs(21, elrEL3);
     program.addConstant(21, 21, 4);
     program.msr(elrEL3, 21);
@@ -168,8 +170,71 @@ TEST(Features, InstructionsAgreeWithTheirIdentification)
         for (std::size_t i = 0; i < std::size(features); ++i) {
             const Feature &feature = features[i];
             const unsigned field = values[feature.reg] >> feature.lsb & 15;
-            const bool isAnnounced = field >= feature.least && (!feature.none || field != feature.none), works = values[Register::Count + i] != 1;
+            const bool isAnnounced = field >= feature.least && (!feature.none || field != feature.none), works = values[Register::Count + i] != undefined && values[Register::Count + i] != trapped;
             EXPECT_EQ(isAnnounced, works) << core.name << ": " << feature.name;
         }
+    }
+}
+
+TEST(Features, BringTheirControlBits)
+{
+    constexpr SysRegEncoding hcrxEL2{3, 4, 1, 2, 2}, cptrEL2{3, 4, 1, 1, 2}, cptrEL3{3, 6, 1, 1, 2}, mdcrEL2{3, 4, 1, 1, 1}, mdcrEL3{3, 6, 1, 3, 1};
+    const struct {
+        const char *name;
+        SysRegEncoding reg;
+        unsigned lsb, width;
+        host::Settings settings;
+    } cases[] = {
+        {"S2FWB", hcrEL2, 46, 1, {{"has_qor_v8-4", "1"}}},
+        {"traps of error records", hcrEL2, 36, 2, {{"has_ras", "1"}}},
+        {"traps of error records to EL3", scrEL3, 15, 1, {{"has_ras", "1"}}},
+        {"traps of random numbers", scrEL3, 40, 1, {{"has_qor_v8-8", "1"}, {"has_rndr_trap", "1"}}},
+        {"TLB maintenance without slow accesses", hcrxEL2, 3, 2, {{"has_qor_v8-7", "1"}}},
+        {"prediction restriction by EL0", sctlrEL1, 10, 1, {{"has_qor_v8-5", "1"}}},
+        {"implicit error synchronization", sctlrEL1, 21, 1, {{"has_qor_v8-2", "1"}}},
+        {"exceptions without synchronization", sctlrEL1, 22, 1, {{"has_qor_v8-5", "1"}, {"has_non_context_synchronizing_exception_controls", "1"}}},
+        {"traps of activity monitors", cptrEL2, 30, 1, {{"has_amu", "2"}}},
+        {"traps of activity monitors to EL3", cptrEL3, 30, 1, {{"has_amu", "2"}}},
+        {"traps of trace filters", mdcrEL2, 19, 1, {{"has_qor_v8-4", "1"}}},
+        {"traps of trace filters to EL3", mdcrEL3, 19, 1, {{"has_qor_v8-4", "1"}}},
+    };
+    for (const auto &test : cases) {
+        GuestProgram program;
+        program.mov(1, ~0ull);
+        program.msr(test.reg, 1);
+        program.mrs(5, test.reg);
+        program.msr(test.reg, 31);
+        program.extract(5, 5, test.lsb, test.width);
+        program.exit(5);
+        const auto result = program.run(test.settings);
+        EXPECT_EQ(result.exitCode & 0xFF, (1 << test.width) - 1) << test.name << result.message;
+    }
+}
+
+// Operating systems answer for their applications what these read.
+TEST(Features, IdentificationRegistersTrapApplications)
+{
+    constexpr SysRegEncoding pfr0{3, 0, 0, 4, 0}, mpidr{3, 0, 0, 0, 5}, unallocated{3, 3, 0, 5, 2};
+    constexpr unsigned undefined = 0, systemRegister = 0x18;
+    const struct {
+        const char *rule;
+        const char *version;
+        bool isApplication;
+        SysRegEncoding reg;
+        unsigned syndrome;
+    } cases[] = {
+        {"before version 8.4 they are UNDEFINED", "has_qor_v8-3", true, pfr0, undefined},
+        {"features", "has_qor_v8-4", true, pfr0, systemRegister},
+        {"affinity", "has_qor_v8-4", true, mpidr, systemRegister},
+        {"what isn't allocated traps everybody", "has_qor_v8-4", false, unallocated, systemRegister},
+        {"what isn't allocated is UNDEFINED before", "has_qor_v8-3", false, unallocated, undefined},
+    };
+    for (const auto &test : cases) {
+        LeveledProgram program;
+        program.exitWith(vectorsEL1 + (test.isApplication ? fromLowerLevel : fromSameLevel), esrEL1, 26, 6);
+        if (test.isApplication)
+            program.goToEL0();
+        program.mrs(0, test.reg);
+        EXPECT_EQ(outcomeOf(program, {{test.version, "1"}}), std::to_string(test.syndrome)) << test.rule;
     }
 }

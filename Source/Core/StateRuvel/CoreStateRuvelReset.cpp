@@ -90,7 +90,7 @@ void CoreStateRuvel::resetControlRegisters(bool powerOn)
     hpfar = registers.hpfar.value;
     htpidr = registers.threadIds.value;
 
-    mpidr = vmpidr = features.affinityValue(true, false);
+    mpidr = vmpidr = features.affinityValue(true, features.isUniprocessor);
     vpidr = features.midr;
     applyControlRegisters();
 }

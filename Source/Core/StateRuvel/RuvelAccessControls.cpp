@@ -70,6 +70,11 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
     sctlrEnRctxEl0Trap = fromUser(10);
     sctlrTscxtTrap = rule(TrapToEl1, [&core](bool, unsigned level) { return level == 0 && hasBit(core.currentSctlr, 20); });
 
+    if (features.trapsIdentificationRegisters) {
+        identificationTrap = rule(TrapToEl1, [](bool, unsigned level) { return level == 0; }, ReadsOnly);
+        reservedIdentificationTrap = std::make_unique<Control>(
+            [](bool, unsigned level) { return level == 3 ? TrapToEl3 : level == 2 ? TrapToEl2 : TrapToEl1; }, ReadsOnly);
+    }
     coprocessorBarriers = rule(Undefined, [&core](bool, unsigned) { return !hasBit(core.currentSctlr, 5); });
 
     cptrEl3TcpacTrap = toEl3(cptrEl3, 31);
@@ -145,7 +150,7 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
     };
     secureTrapToMonitor = std::make_unique<Control>(secureTrap);
     undefInSecure = rule(Undefined, [scr](bool, unsigned) { return !hasBit(scr(), 0); });
-    undefInNonSecure = rule(Undefined, [scr](bool, unsigned) { return hasBit(scr(), 0); });
+    undefInNonSecure = rule(Undefined, [](bool nonSecure, unsigned) { return nonSecure; }); // Monitor mode is Secure
     el3UndefIfNoSecureEl2 = rule(Undefined, [&core](bool, unsigned level) { return level == 3 && !core.isSecureEL2Enabled(); });
     el3UndefIfNoEl2ForNsBitState = rule(Undefined, [&core, scr](bool, unsigned level) {
         return level == 3 && !hasBit(scr(), 0) && !core.isSecureEL2Enabled();

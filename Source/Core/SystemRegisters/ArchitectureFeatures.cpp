@@ -54,7 +54,6 @@ constexpr auto hasVectors = has<&Features::advancedSimdVersion>;
 constexpr auto hasContextNumbers = [](const Core &core) { return core.features.hasSoftwareContextNumbers(); };
 constexpr auto hasTagControls = [](const Core &core) { return core.features.hasTagCheckOverride(); };
 constexpr auto hasTags = has<&Features::memoryTaggingSupportLevel>;
-constexpr auto hasPan2 = [](const Core &core) { return core.features.hasPstatePan && core.features.architectureVersion >= 82; };
 
 constexpr std::uint64_t authenticationKeys = bit(31) | bit(30) | bit(27) | bit(13);
 

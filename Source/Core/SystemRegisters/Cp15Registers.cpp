@@ -47,6 +47,11 @@ SystemRegister<std::uint32_t> *Cp15Registers::findRegister32(Cp15Encoding encodi
 
 // --- Accesses
 
+bool Cp15Registers::hasSecureBank() const
+{
+    return core && !core->isEL3AArch64();
+}
+
 // The bank follows SCR.NS as it stands, so that Monitor mode reaches both copies. With an AArch64 EL3 there is only one.
 std::uint32_t Cp15Registers::currentBank() const
 {

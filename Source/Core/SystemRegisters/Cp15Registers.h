@@ -58,6 +58,9 @@ protected:
 
     RegisterAccessTraces traces;
 
+protected:
+    bool hasSecureBank() const;
+
 private:
     template <class Value>
     struct Table {

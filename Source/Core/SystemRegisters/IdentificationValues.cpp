@@ -47,7 +47,9 @@ std::uint64_t memoryFeatures(const CoreFeatures &f, const CoreMemoryConfiguratio
 {
     constexpr std::uint32_t sizes[] = {32, 36, 40, 42, 44, 48, 52};
     const auto range = static_cast<std::uint64_t>(std::upper_bound(std::begin(sizes), std::end(sizes), caches.physicalAddressBits) - std::begin(sizes));
-    return at(0, range ? range - 1 : 0) | at(8, f.mixedEndianLevel >= 1) | at(16, f.mixedEndianLevel == 0) | at(20, memory.granule16K) |
+    const auto forGuests = [&](unsigned lsb, bool granule) { return f.hasGuestGranules ? at(lsb, granule ? 2 : 1) : 0; };
+    return forGuests(32, memory.granule16K) | forGuests(36, memory.granule64K) | forGuests(40, memory.granule4K) |
+        at(0, range ? range - 1 : 0) | at(8, f.mixedEndianLevel >= 1) | at(16, f.mixedEndianLevel == 0) | at(20, memory.granule16K) |
         at(24, memory.granule64K ? 0 : absent) | at(28, memory.granule4K ? 0 : absent);
 }
 
@@ -116,6 +118,7 @@ void IdentificationValues::describeAArch32(const CoreFeatures &f)
     dfr0 = (aa64dfr0 & 15) | at(4, f.hasEL3 ? aa64dfr0 : 0) | at(24, f.pmuVersion);
     constexpr std::uint64_t secureDebug = 5;
     didr = at(12, f.hasEL3 ? secureDebug : 0) | at(16, aa64dfr0) | at(20, aa64dfr0 >> 28) | at(24, aa64dfr0 >> 12) | at(28, aa64dfr0 >> 20);
+    afr0 = f.auxiliaryFeatures;
     constexpr std::uint64_t longDescriptorsAndPxn = 5;
     mmfr0 = 0x10201100 | longDescriptorsAndPxn;
     mmfr1 = 0x40000000;

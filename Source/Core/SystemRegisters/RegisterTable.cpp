@@ -31,9 +31,12 @@ void defineReservedIdentification(const RegisterUnits &units)
     for (unsigned crm = 1; crm < 8; ++crm) {
         for (unsigned op2 = 0; op2 < 8; ++op2) {
             const char *name = crm <= 3 ? aarch32Names[crm - 1][op2] : "Reserved";
-            define({name, name, {3, 0, 0, crm, op2}, {el1Read, tid3}, constant<0>}, units);
+            const bool isTrapped = std::string_view(name) != "Reserved" || units.features.trapsReservedIdentification;
+            define({name, name, {3, 0, 0, crm, op2}, {idTrap, el1Read, isTrapped ? tid3 : nullptr}, constant<0>}, units);
         }
     }
+    SystemRegisterAccessList access{units.state.accessControls().reservedIdentificationTrap.get(), units.registers.controls().noAccess.get()};
+    units.registers.setReservedIdentification(std::make_shared<RuvelSystemRegisterConst>(std::move(access), 0));
 }
 
 // Whatever a model leaves open of the IMPLEMENTATION DEFINED encodings. A hypervisor may trap them all the same.

@@ -51,9 +51,12 @@ SharedAccessControls::~SharedAccessControls() = default;
 SysCoproc::SysCoproc()
 {
     using Control = SystemRegisterAccessControls::GenericSystemRegisterAccessControl;
-    const auto lock = [](const bool &isClosed) {
+    // An AArch64 EL3 has no Secure copies to lock.
+    const auto lock = [this](const bool &isClosed) {
         return std::make_unique<Control>(
-            [&isClosed](bool nonSecure, unsigned) { return isClosed && !nonSecure ? AccessOutcome::Undefined : AccessOutcome::Allowed; },
+            [this, &isClosed](bool nonSecure, unsigned) {
+                return isClosed && !nonSecure && hasSecureBank() ? AccessOutcome::Undefined : AccessOutcome::Allowed;
+            },
             Control::WritesOnly);
     };
     shared.secureLock = lock(cp15sDisable);
@@ -100,8 +103,10 @@ RuvelSystemRegister *SysCoproc::registerFor(std::uint32_t key) const
     if (RuvelSystemRegister *reg = findRuvelRegister(key))
         return reg;
     const auto encoding = SysRegEncoding::fromKey(key);
-    const bool isImplementationDefined = (encoding.op0 & 1) && (encoding.crn == 11 || encoding.crn == 15);
-    return isImplementationDefined ? implementationDefined.get() : nullptr;
+    if ((encoding.op0 & 1) && (encoding.crn == 11 || encoding.crn == 15))
+        return implementationDefined.get();
+    const bool isIdentification = encoding.op0 == 3 && encoding.crn == 0 && encoding.crm < 8 && (encoding.op1 <= 1 || encoding.op1 == 3);
+    return isIdentification ? reservedIdentification.get() : nullptr;
 }
 
 std::shared_ptr<RuvelSystemRegister> SysCoproc::replaceRuvelRegister(std::uint32_t key,

@@ -57,6 +57,8 @@ public:
                                           std::shared_ptr<RuvelSystemRegister> reg);
     // Answers for the IMPLEMENTATION DEFINED encodings (CRn 11 and 15) that have no register.
     void setImplementationDefinedRegister(std::shared_ptr<RuvelSystemRegister> reg) { implementationDefined = std::move(reg); }
+    // ... and for those that are kept for identification.
+    void setReservedIdentification(std::shared_ptr<RuvelSystemRegister> reg) { reservedIdentification = std::move(reg); }
     // Null when there is none.
     RuvelSystemRegister *findRuvelRegister(std::uint32_t key) const;
     // The new register takes what describes the old one, which is returned. The key must have a register.
@@ -85,7 +87,7 @@ public:
     bool isContextChanging(std::uint32_t key) const;
 
 private:
-    // The register that answers an access, be it the one for all IMPLEMENTATION DEFINED encodings.
+    // The register that answers an access, be it one that stands for many encodings.
     RuvelSystemRegister *registerFor(std::uint32_t key) const;
     static std::uint32_t QUORIN_HOST_CALL readByCode(SysCoproc *, RuvelSystemRegister *, std::uint64_t *value, std::uint32_t key);
     static std::uint32_t QUORIN_HOST_CALL writeByCode(SysCoproc *, RuvelSystemRegister *, std::uint64_t value, std::uint32_t key);
@@ -94,5 +96,5 @@ private:
     CoreState *core = nullptr;
     SharedAccessControls shared;
     std::map<std::uint32_t, std::shared_ptr<RuvelSystemRegister>> registers;
-    std::shared_ptr<RuvelSystemRegister> implementationDefined;
+    std::shared_ptr<RuvelSystemRegister> implementationDefined, reservedIdentification;
 };

@@ -3,6 +3,7 @@
 #include "Core/SystemRegisters/ArchitectureFeatures.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/Bits.h"
+#include "Framework/ParameterMap.h"
 #include "Models/Configuration/UnknownBits.h"
 
 namespace {
@@ -18,7 +19,8 @@ void setWidthControl(RegisterReset &reg, std::uint64_t control, bool choosable)
 
 }
 
-void configureControlRegisters(const CoreMemoryConfiguration &memory, const CoreCacheConfiguration &caches, CoreFeatures &features)
+void configureControlRegisters(const kq::ParameterMap &parameters, const CoreMemoryConfiguration &memory, const CoreCacheConfiguration &caches,
+                               CoreFeatures &features)
 {
     Resets &registers = features.controlRegisters;
     const CoreRecords core{features, memory, caches};
@@ -48,6 +50,17 @@ void configureControlRegisters(const CoreMemoryConfiguration &memory, const Core
         registers.sctlrEL1.writable |= bit(13) | bit(20) | bits(30, 28);
         registers.vbarEL1.writable |= bits(10, 5);
     }
+    if (!parameters.getBool("has_itd"))
+        for (RegisterReset *reg : {&registers.sctlrEL1, &registers.sctlrEL2, &registers.sctlr, &registers.hsctlr})
+            reg->writable &= ~bit(7);
+    if (parameters.getBool("hcr_swio_res1")) {
+        registers.hcr.writable &= ~bit(1);
+        registers.hcr.value |= bit(1);
+    }
+    if (parameters.getBool("hcr_el2_miocnce_is_rw"))
+        registers.hcr.writable |= bit(38);
+    if (parameters.getBool("scr_nET_writeable") && features.max32BitEL >= 3)
+        registers.scr.writable |= bit(6);
     if (features.max32BitEL >= 2)
         registers.vbarEL2.writable |= bits(10, 5);
 }

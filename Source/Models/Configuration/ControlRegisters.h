@@ -5,9 +5,13 @@ class UnknownBits;
 struct CoreCacheConfiguration;
 struct CoreMemoryConfiguration;
 
+namespace kq {
+class ParameterMap;
+}
+
 // Adds to a core's control registers what its features bring: bits that software can write, and bits
 // that are fixed because there is no choice. The records are finished by then.
-void configureControlRegisters(const CoreMemoryConfiguration &memory, const CoreCacheConfiguration &caches, CoreFeatures &features);
+void configureControlRegisters(const kq::ParameterMap &parameters, const CoreMemoryConfiguration &memory, const CoreCacheConfiguration &caches, CoreFeatures &features);
 
 // Gives those of their bits a value that the architecture leaves UNKNOWN after a reset.
 void markUnknownAtReset(UnknownBits &unknownBits, CoreFeatures &features);

@@ -34,6 +34,7 @@ constexpr VersionedFeature versionedFeatures[] = {
     {"has_generic_authentication", Options::V8_3, VersionedFeature::Mandatory, &CoreFeatures::hasGenericAuthentication},
     {"has_pstate_dit", Options::V8_4, VersionedFeature::Mandatory, &CoreFeatures::hasPstateDit},
     {"has_dot_product", Options::V8_4, VersionedFeature::Mandatory, &CoreFeatures::hasDotProduct},
+    {"has_id_reg_read", Options::V8_4, VersionedFeature::Mandatory, &CoreFeatures::trapsIdentificationRegisters},
     {"has_cfinv_rmif_setf", Options::V8_4, VersionedFeature::Mandatory, &CoreFeatures::hasCfinvRmifSetf},
     {"has_tlbi_range", Options::V8_4, VersionedFeature::Mandatory, &CoreFeatures::hasTlbRanges},
     {"has_tlbi_to_outer_shareable", Options::V8_4, VersionedFeature::Mandatory, &CoreFeatures::hasOuterShareableTlbMaintenance},
@@ -47,6 +48,9 @@ constexpr VersionedFeature versionedFeatures[] = {
     {"has_speculation_barrier_inst", Options::V8_5, VersionedFeature::Mandatory, &CoreFeatures::hasSpeculationBarrier},
     {"has_rndr", Options::V8_5, VersionedFeature::Optional, &CoreFeatures::hasRandomNumbers},
     {"has_prediction_invalidation_instructions", Options::V8_5, VersionedFeature::Mandatory, &CoreFeatures::hasPredictionRestriction},
+    {"has_restriction_on_speculative_data_loaded", Options::V8_5, VersionedFeature::Mandatory, &CoreFeatures::restrictsSpeculativeData},
+    {"has_non_context_synchronizing_exception_controls", Options::V8_5, VersionedFeature::Optional, &CoreFeatures::hasExceptionSynchronizationControls},
+    {"has_dgh", Options::V8_6, VersionedFeature::Mandatory, &CoreFeatures::hasGatheringHint},
     {"has_fgt", Options::V8_6, VersionedFeature::Mandatory, &CoreFeatures::hasFgt},
     {"has_v8_7_fp_enhancements", Options::V8_7, VersionedFeature::Mandatory, &CoreFeatures::hasV87FpEnhancements},
     {"has_extended_recp_estimate", Options::V8_7, VersionedFeature::Optional, &CoreFeatures::hasExtendedRecipEstimate},
@@ -111,6 +115,9 @@ private:
             features.affinity0IsThread = affinity >> 24 & 1;
         }
 
+        features.isUniprocessor = cluster.getBool("is_uniprocessor");
+        features.auxiliaryFeatures = cluster.getUint32("auxilliary_feature_register0");
+
         features.clockMultiplier = core.getUint32("clock_multiplier");
         features.clockDivider = core.getUint32("clock_divider");
         features.breakpointCount = core.getUint32("number-of-breakpoints");
@@ -145,11 +152,14 @@ private:
         features.hasNestedVirtualization = optional(Options::V8_3, "has_nested_virtualization") && options.hasEL2;
         features.hasVncrEL2 = features.hasNestedVirtualization && optional(Options::V8_4, "has_vncr_el2");
         features.hasHcrxEL2 = mandatory(Options::V8_7, "has_hcrx_el2") && options.hasEL2;
+        features.hasStage2ForcedWriteBack = options.hasEL2 && mandatory(Options::V8_4, "has_stage2_fwb");
+        features.hasGuestGranules = options.hasEL2 && mandatory(Options::V8_5, "has_guest_translation_granule");
         if (options.hasEL2) {
             const std::uint32_t traps = cluster.getUint32("independent_cache_control_traps");
             features.virtualizationTrapsLevel = options.is(Options::V8_5) ? (traps == 1 ? 1 : 2)
                 : options.is(Options::V8_2) ? (traps <= 2 ? traps : 0) : 0;
         }
+        features.alwaysHasResetManagement = cluster.getBool("rmr_always_implemented");
         features.hasActlr2 = cluster.getBool("has_actlr2") || options.is(Options::V8_2);
         features.implementationDefinedIsZero = cluster.getUint32("imp_def_functionality_behaviour") == 1;
         features.el0HasImplementationDefined = cluster.getBool("el0_can_access_imp_def_functionality");
@@ -167,6 +177,7 @@ private:
         features.externalAbortTypePolicy = cluster.getUint32("fsr_ext_bit_update_kind");
         features.hasMoreErrorRegisters = features.hasRasExtension && mandatory(Options::V8_4, "has_ras_qorv84_extension");
         features.errorSelectionNeedsRecords = cluster.getBool("ras_errselr_undef_if_no_error_records");
+        features.hasImplicitErrorSynchronization = features.hasRasExtension && optional(Options::V8_2, "has_iesb");
         features.hasRasDoubleFault = features.hasRasExtension && options.hasEL3 && mandatory(Options::V8_4, "has_ras_double_fault");
     }
 
@@ -176,6 +187,7 @@ private:
             features.*feature.field = feature.rule == VersionedFeature::Mandatory
                 ? mandatory(feature.version, feature.parameter)
                 : optional(feature.version, feature.parameter);
+        features.translatesWithPan = options.is(Options::V8_1) && mandatory(Options::V8_2, "has_at_with_pan");
         features.hasEnhancedPan = features.hasPstatePan && mandatory(Options::V8_7, "has_enhanced_pan");
         features.hasFp16Fmlal = features.hasFp16 && mandatory(Options::V8_4, "has_fp16_fmlal");
         if (mandatory(Options::V8_5, "has_axflag_xaflag_frint"))
@@ -194,8 +206,10 @@ private:
             features.hasFgt = false;
         }
 
+        features.trapsReservedIdentification = features.hasFgt || cluster.getBool("trap_reserved_group3_id_regs");
         features.randomNumberSeed = cluster.getUint64("rndr_rndrrs_seed");
-        if (options.hasRealms && !features.hasRandomNumbers) {
+        features.hasRandomNumberTrap = options.is(Options::V8_5) && optional(Options::V8_8, "has_rndr_trap");
+        if (options.hasRealms && !features.hasRandomNumbers && !features.hasRandomNumberTrap) {
             warn("Core that implements Realm Management Extension needs to have Qorv8.5-RNG or RNG_TRAP implemented; 'has_rndr' was reconfigured");
             features.hasRandomNumbers = true;
         }
@@ -204,7 +218,10 @@ private:
     void readInstructionSets()
     {
         features.hasAtomics = options.hasLargeSystemExtension;
+        features.hasCrc32 = core.getUint32("enable_crc32") != 0 || options.hasLargeSystemExtension;
         features.hasLimitedOrdering = options.is(Options::V8_1);
+        features.synchronizesTranslation = options.is(Options::V8_7) || cluster.getBool("has_ets");
+        features.walksBypassCaches = cluster.getBool("has_tlb_pa_caching");
         features.hasSevl = true;
         features.hasHalt = true;
         features.zeroBlockSize = core.getUint32("DCZID-log2-block-size");
@@ -247,11 +264,44 @@ private:
         features.tmeImpFailuresCanRetry = cluster.getBool("tme_imp-failures-can-retry");
     }
 
+    // The identification registers of both execution states have to agree.
+    void repairSpeculationRestriction(std::uint32_t &level, std::uint32_t &fraction, std::uint32_t &aarch32Level) const
+    {
+        constexpr const char *two = "To fix this, use parameters spec_exec_restriction and or spec_exec_restriction_aarch32.";
+        constexpr const char *three = "To fix this, use parameters spec_exec_restriction, pfr1_csv2_frac and or spec_exec_restriction_aarch32.";
+        const std::string name = reporter.getName();
+        const bool isBefore85 = options.versionNumber < 85;
+        if (level == 0 && aarch32Level != 0) {
+            reporter.messagef(kq::Component::Warning,
+                              "%s: Invalid configuration (ID_AA64PFR0_EL1.CSV2 == 0, ID_PFR0_EL1.CVS2 == %u) reverting ID_PFR0_EL1.CVS2 to default.\n%s",
+                              name.c_str(), aarch32Level, two);
+            aarch32Level = 0;
+        } else if (level == 1 && !(fraction ? aarch32Level == 2 : aarch32Level == 1 && isBefore85)) {
+            reporter.messagef(kq::Component::Warning,
+                              "%s: Invalid configuration (ID_AA64PFR0_EL1.CSV2 == 1, ID_AA64PFR1_EL1.CSV2_frac == %u ID_PFR0_EL1.CVS2 == %u) "
+                              "reverting to [1, 0, 1].\n%s",
+                              name.c_str(), fraction, aarch32Level, three);
+            fraction = 0;
+            aarch32Level = 1;
+        } else if (level == 2 && aarch32Level != 1 && aarch32Level != 2) {
+            reporter.messagef(kq::Component::Warning,
+                              "%s: Invalid configuration (ID_AA64PFR0_EL1.CSV2 == 2, ID_PFR0_EL1.CVS2 == %u) reverting ID_PFR0_EL1.CVS2 to 1.\n%s",
+                              name.c_str(), aarch32Level, two);
+            aarch32Level = 1;
+        }
+    }
+
     void readSpeculationRestriction()
     {
-        const std::uint32_t level = cluster.getUint32("restriction_on_speculative_execution");
-        features.speculationRestrictionLevel = level == 1 || level == 2 ? level : options.versionNumber >= 85;
-        features.speculationRestrictionFraction = cluster.getUint32("pfr1_csv2_frac");
+        std::uint32_t level = cluster.getUint32("restriction_on_speculative_execution");
+        std::uint32_t fraction = cluster.getUint32("pfr1_csv2_frac");
+        std::uint32_t aarch32Level = cluster.getUint32("restriction_on_speculative_execution_aarch32");
+        repairSpeculationRestriction(level, fraction, aarch32Level);
+        const std::uint32_t byVersion = options.versionNumber >= 85;
+        const auto resolve = [&](std::uint32_t value) { return value == 1 || value == 2 ? value : byVersion; };
+        features.speculationRestrictionLevel = resolve(level);
+        features.speculationRestrictionLevelInAArch32 = resolve(aarch32Level);
+        features.speculationRestrictionFraction = fraction;
 
         const std::uint32_t bypass = cluster.getUint32("pstate_ssbs_type");
         features.pstateSsbsType = options.is(Options::V8_5) ? (bypass == 2 ? 2 : 1) : bypass <= 2 ? bypass : 0;
@@ -265,6 +315,7 @@ private:
             const bool v84 = mandatory(Options::V8_4, "has_v8_4_pmu_extension"), v85 = mandatory(Options::V8_5, "has_v8_5_pmu_extension"),
                        v87 = mandatory(Options::V8_7, "has_v8_7_pmu_extension");
             features.pmuVersion = v87 ? 7 : v85 ? 6 : v84 ? 5 : options.is(Options::V8_1) ? 4 : 3;
+            features.canLeaveGuestsNoCounters = options.hasEL2 && features.hasFgt && optional(Options::V8_8, "has_hpmn0");
             features.eventCounterCount = std::min(cluster.getUint32("pmu-num_counters"), 31u);
         }
     }
@@ -325,13 +376,14 @@ private:
 
     void readCryptography()
     {
+        if (core.getBool("CRYPTODISABLE"))
+            return;
         features.hasAes = core.getUint32("crypto_aes") != 0;
         features.hasSha1 = core.getUint32("crypto_sha1") != 0;
         features.hasSha256 = core.getUint32("crypto_sha256") != 0;
         static constexpr const char *newer[RuvelCrypto::CryptoFeatures2::Count] = {"crypto_sha512", "crypto_sha3", "crypto_sm3", "crypto_sm4"};
         for (unsigned i = 0; i < std::size(newer); ++i)
             features.cryptoFeatures.set(i, resolveOptionalFeature(options.is(Options::V8_4), core, newer[i]));
-        features.hasCrc32 = core.getUint32("enable_crc32") != 0 || options.hasLargeSystemExtension;
     }
 
     void readWaitsAndReturns()

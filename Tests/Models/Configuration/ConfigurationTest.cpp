@@ -32,7 +32,7 @@ struct Configured : MessageRecorder {
         configureMemorySystem(parameters, options, unknownBits, component, memory, identification);
         configureCoreFeatures(parameters, core, options, component, features);
         configureCaches(parameters, core, options, features, caches);
-        configureControlRegisters(memory, caches, features);
+        configureControlRegisters(parameters, memory, caches, features);
     }
 
     const kq::ParameterMap parameters;

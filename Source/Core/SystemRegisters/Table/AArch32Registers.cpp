@@ -61,6 +61,7 @@ std::shared_ptr<SystemRegister<Value>> timerRegister(const SystemRegisterAccessL
 
 constexpr Row32 registers32[] = {
     {"MIDR", {0, 0, 0, 0}, {el1Read}, view<&State::readMidr, nullptr>},
+    {"CTR", {0, 0, 0, 1}, {el1Read, tid2}, identification32<&Id::ctr>},
     {"TCMTR", {0, 0, 0, 2}, {el1Read, tid1}, fixed<0>},
     {"TLBTR", {0, 0, 0, 3}, {el1Read, tid1}, fixed<0>},
     {"MIDR", {0, 0, 0, 4}, {el1Read}, view<&State::readMidr, nullptr>},
@@ -200,14 +201,11 @@ struct Alias {
 };
 
 constexpr Alias aliases[] = {
-    {"CTR", {0, 0, 0, 1}, {3, 3, 0, 0, 1}},
     {"REVIDR", {0, 0, 0, 6}, {3, 0, 0, 0, 6}},
     {"CLIDR", {0, 1, 0, 1}, {3, 1, 0, 0, 1}},
     {"AIDR", {0, 1, 0, 7}, {3, 1, 0, 0, 7}},
     {"ACTLR", {1, 0, 0, 1}, {3, 0, 1, 0, 1}},
     {"HACTLR", {1, 4, 0, 1}, {3, 4, 1, 0, 1}},
-    {"ACTLR2", {1, 0, 0, 3}, {3, 0, 1, 0, 1}, nullptr, 32},
-    {"HACTLR2", {1, 4, 0, 3}, {3, 4, 1, 0, 1}, nullptr, 32},
     {"RMR", {12, 0, 0, 2}, {3, 6, 12, 0, 2}},
     {"RMR", {12, 0, 0, 2}, {3, 0, 12, 0, 2}},
     {"HRMR", {12, 4, 0, 2}, {3, 4, 12, 0, 2}},
@@ -227,6 +225,47 @@ constexpr Alias aliases[] = {
     {"PMINTENSET", {9, 0, 14, 1}, {3, 0, 9, 14, 1}},
     {"PMINTENCLR", {9, 0, 14, 2}, {3, 0, 9, 14, 2}},
     {"PMOVSSET", {9, 0, 14, 3}, {3, 3, 9, 14, 3}},
+
+    {"PMCEID2", {9, 0, 14, 4}, {3, 3, 9, 12, 6}, nullptr, 32},
+    {"PMCEID3", {9, 0, 14, 5}, {3, 3, 9, 12, 7}, nullptr, 32},
+    {"PMMIR", {9, 0, 14, 6}, {3, 0, 9, 14, 6}},
+
+    {"ERRIDR", {5, 0, 3, 0}, {3, 0, 5, 3, 0}},
+    {"ERRSELR", {5, 0, 3, 1}, {3, 0, 5, 3, 1}},
+    {"ERXFR", {5, 0, 4, 0}, {3, 0, 5, 4, 0}},
+    {"ERXFR2", {5, 0, 4, 4}, {3, 0, 5, 4, 0}, nullptr, 32},
+    {"ERXCTLR", {5, 0, 4, 1}, {3, 0, 5, 4, 1}},
+    {"ERXCTLR2", {5, 0, 4, 5}, {3, 0, 5, 4, 1}, nullptr, 32},
+    {"ERXSTATUS", {5, 0, 4, 2}, {3, 0, 5, 4, 2}},
+    {"ERXADDR", {5, 0, 4, 3}, {3, 0, 5, 4, 3}},
+    {"ERXADDR2", {5, 0, 4, 7}, {3, 0, 5, 4, 3}, nullptr, 32},
+    {"ERXMISC0", {5, 0, 5, 0}, {3, 0, 5, 5, 0}},
+    {"ERXMISC1", {5, 0, 5, 1}, {3, 0, 5, 5, 0}, nullptr, 32},
+    {"ERXMISC2", {5, 0, 5, 4}, {3, 0, 5, 5, 1}},
+    {"ERXMISC3", {5, 0, 5, 5}, {3, 0, 5, 5, 1}, nullptr, 32},
+    {"ERXMISC4", {5, 0, 5, 2}, {3, 0, 5, 5, 2}},
+    {"ERXMISC5", {5, 0, 5, 3}, {3, 0, 5, 5, 2}, nullptr, 32},
+    {"ERXMISC6", {5, 0, 5, 6}, {3, 0, 5, 5, 3}},
+    {"ERXMISC7", {5, 0, 5, 7}, {3, 0, 5, 5, 3}, nullptr, 32},
+    {"DISR", {12, 0, 1, 1}, {3, 0, 12, 1, 1}},
+    {"VDISR", {12, 4, 1, 1}, {3, 4, 12, 1, 1}},
+    {"VDFSR", {5, 4, 2, 3}, {3, 4, 5, 2, 3}},
+
+    {"TRFCR", {1, 0, 2, 1}, {3, 0, 1, 2, 1}},
+    {"HTRFCR", {1, 4, 2, 1}, {3, 4, 1, 2, 1}},
+
+    {"AMCR", {13, 0, 2, 0}, {3, 3, 13, 2, 0}},
+    {"AMCFGR", {13, 0, 2, 1}, {3, 3, 13, 2, 1}},
+    {"AMCGCR", {13, 0, 2, 2}, {3, 3, 13, 2, 2}},
+    {"AMUSERENR", {13, 0, 2, 3}, {3, 3, 13, 2, 3}},
+    {"AMCNTENCLR0", {13, 0, 2, 4}, {3, 3, 13, 2, 4}},
+    {"AMCNTENSET0", {13, 0, 2, 5}, {3, 3, 13, 2, 5}},
+    {"AMCNTENCLR1", {13, 0, 3, 0}, {3, 3, 13, 3, 0}},
+    {"AMCNTENSET1", {13, 0, 3, 1}, {3, 3, 13, 3, 1}},
+
+    {"CFPRCTX", {7, 0, 3, 4}, {1, 3, 7, 3, 4}},
+    {"DVPRCTX", {7, 0, 3, 5}, {1, 3, 7, 3, 5}},
+    {"CPPRCTX", {7, 0, 3, 7}, {1, 3, 7, 3, 7}},
 
     {"DBGDSCRint", {0, 0, 1, 0, 14}, {2, 3, 0, 1, 0}},
     {"DBGDSCRext", {0, 0, 2, 2, 14}, {2, 0, 0, 2, 2}},
@@ -254,9 +293,11 @@ constexpr struct {
     std::uint64_t IdentificationValues::*value;
 } featureRegisters[] = {
     {"ID_PFR0", 1, 0, &Id::pfr0},   {"ID_PFR1", 1, 1, &Id::pfr1},   {"ID_DFR0", 1, 2, &Id::dfr0},   {"ID_MMFR0", 1, 4, &Id::mmfr0},
+    {"ID_AFR0", 1, 3, &Id::afr0},
     {"ID_MMFR1", 1, 5, &Id::mmfr1}, {"ID_MMFR2", 1, 6, &Id::mmfr2}, {"ID_MMFR3", 1, 7, &Id::mmfr3}, {"ID_ISAR0", 2, 0, &Id::isar0},
     {"ID_ISAR1", 2, 1, &Id::isar1}, {"ID_ISAR2", 2, 2, &Id::isar2}, {"ID_ISAR3", 2, 3, &Id::isar3}, {"ID_ISAR4", 2, 4, &Id::isar4},
     {"ID_ISAR5", 2, 5, &Id::isar5}, {"ID_MMFR4", 2, 6, &Id::mmfr4}, {"ID_ISAR6", 2, 7, &Id::isar6}, {"ID_PFR2", 3, 4, &Id::pfr2},
+    {"ID_MMFR5", 3, 6, &Id::mmfr5},
 };
 
 void add(SysCoproc &registers, const char *name, Cp15Encoding encoding, Cp15Registers::Register32 reg)
@@ -325,18 +366,17 @@ private:
 void defineIdentification(const RegisterUnits &units)
 {
     const SystemRegisterAccessList access = accessList(units, std::array{el1Read, tid3});
-    const auto constant = [&](const char *name, Cp15Encoding encoding, std::uint32_t value) {
-        units.registers.addRegister32(name, encoding, std::make_shared<SystemRegisterStored<std::uint32_t>>(access, access, value, true));
-    };
     for (unsigned crm = 1; crm < 16; ++crm) {
+        const bool isTrapped = crm < 8 && units.features.trapsReservedIdentification;
+        const SystemRegisterAccessList reserved = accessList(units, std::array{el1Read, isTrapped ? tid3 : nullptr});
         for (unsigned opc2 = 0; opc2 < 8; ++opc2)
-            constant("Reserved", {0, 0, crm, opc2}, 0);
+            units.registers.addRegister32("Reserved", {0, 0, crm, opc2}, std::make_shared<SystemRegisterStored<std::uint32_t>>(reserved, reserved, 0, true));
     }
     for (const auto &[name, crm, opc2, value] : featureRegisters) {
         constexpr std::uint64_t aesAndSha = 0xFFF0;
         const std::uint32_t key = SysRegEncoding{3, 0, 0, crm, opc2}.key();
         units.registers.addRuvelRegister(std::string(name) + "_EL1", name, key,
-                                         std::make_shared<CryptographicIdentification>(access, units.features, units.identification.*value,
+                                         std::make_shared<CryptographicIdentification>(accessList(units, std::array{idTrap, el1Read, tid3}), units.features, units.identification.*value,
                                                                                        value == &Id::isar5 ? aesAndSha : 0));
         units.registers.addRegister32(name, {0, 0, crm, opc2}, std::make_shared<AliasRegister<std::uint32_t>>(access, units.registers, key));
     }
@@ -349,9 +389,24 @@ void defineAliases(const RegisterUnits &units)
         if (registers.findRuvelRegister(target.key()))
             registers.addRegister32(name, encoding, std::make_shared<AliasRegister<std::uint32_t>>(accessList(units, std::array{rule}), registers, target.key(), lsb));
     };
-    for (const Alias &alias : aliases) {
-        if (!alias.lsb || units.features.hasActlr2)
-            define(alias.name, alias.encoding, alias.target, alias.access, alias.lsb);
+    for (const Alias &alias : aliases)
+        define(alias.name, alias.encoding, alias.target, alias.access, alias.lsb);
+    if (units.features.hasActlr2) {
+        define("ACTLR2", {1, 0, 0, 3}, {3, 0, 1, 0, 1}, nullptr, 32);
+        define("HACTLR2", {1, 4, 0, 3}, {3, 4, 1, 0, 1}, nullptr, 32);
+    }
+
+    const auto define64 = [&](const std::string &name, Cp15Encoding64 encoding, SysRegEncoding target) {
+        if (registers.findRuvelRegister(target.key()))
+            registers.addRegister64(name, encoding, std::make_shared<AliasRegister<std::uint64_t>>(SystemRegisterAccessList(), registers, target.key()));
+    };
+    define64("PMCCNTR", {0, 9}, {3, 3, 9, 13, 0});
+    for (unsigned counter = 0; counter < 16; ++counter) {
+        const unsigned group = counter / 8, number = counter % 8;
+        define64("AMEVCNTR0" + std::to_string(counter), {number, group}, {3, 3, 13, 4 + group, number});
+        define64("AMEVCNTR1" + std::to_string(counter), {number, 4 + group}, {3, 3, 13, 12 + group, number});
+        define("AMEVTYPER0" + std::to_string(counter), {13, 0, 6 + group, number}, {3, 3, 13, 6 + group, number});
+        define("AMEVTYPER1" + std::to_string(counter), {13, 0, 14 + group, number}, {3, 3, 13, 14 + group, number});
     }
 
     // Those of each event counter, breakpoint and watchpoint
@@ -441,7 +496,7 @@ void defineTlbMaintenance(const RegisterUnits &units)
 void defineAddressTranslation(const RegisterUnits &units)
 {
     for (const AtOperation &row : atOperations) {
-        if (row.op1 == 6 || (row.obeysPan && !(units.features.hasPstatePan && units.features.architectureVersion >= 82)))
+        if (row.op1 == 6 || (row.obeysPan && !units.features.translatesWithPan))
             continue;
         const auto translate = [&mmu = units.mmu, &row](std::uint32_t address, bool nonSecure) {
             return mmu.translateAddress(row, address, nonSecure || row.withStage2) ? AccessOutcome::Allowed : AccessOutcome::Refused;

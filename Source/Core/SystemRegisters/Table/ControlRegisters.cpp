@@ -1,43 +1,13 @@
-#include "Core/SystemRegisters/Table/RegisterRow.h"
+#include "Core/SystemRegisters/Table/RegisterFields.h"
 
 namespace registerTable {
 
 namespace {
 
-constexpr Field sctlrEL1Fields[] = {
-    {"M", 0, 1, "MMU enable"},
-    {"A", 1, 1, "Alignment checking enable"},
-    {"C", 2, 1, "Cache enable"},
-    {"SA", 3, 1, "Stack alignment check enable"},
-    {"SA0", 4, 1, "Stack alignment check enable for EL0"},
-    {"C15BEN", 5, 1, "CP15 barrier enable"},
-    {"THEE", 6, 1, "Kesto-EE enable"},
-    {"ITD", 7, 1, "IT instruction disable"},
-    {"SED", 8, 1, "SETEND disable"},
-    {"UMA", 9, 1, "User Mask Access enable"},
-    {"I", 12, 1, "Instruction cache enable"},
-    {"DZE", 14, 1, "Data cache zero enable"},
-    {"UCT", 15, 1, "User CTR access enable"},
-    {"WXN", 19, 1, "Writeable implies execute never"},
-    {"EOE", 24, 1, "EL0 big endian config"},
-    {"EE", 25, 1, "EL1 big endian config"},
-    {"UCI", 26, 1, "User cache operation enable"},
-};
-
-constexpr Field sctlrFields[] = {
-    {"M", 0, 1, "MMU enable"},
-    {"A", 1, 1, "Alignment checking enable"},
-    {"C", 2, 1, "Cache enable"},
-    {"SA", 3, 1, "Stack alignment check enable"},
-    {"I", 12, 1, "Instruction cache enable"},
-    {"WXN", 19, 1, "Writeable implies execute never"},
-    {"EE", 25, 1, "big endian config"},
-};
-
 constexpr Rule *rndr = trap<&RuvelAccessControls::rndrTrap>,
     *ttrfEL2 = trap<&RuvelAccessControls::mdcrEl2TtrfTrap>, *ttrfEL3 = trap<&RuvelAccessControls::mdcrEl3TtrfTrap>;
 
-bool hasRandomNumbers(const CoreFeatures &features) { return features.hasRandomNumbers; }
+bool hasRandomNumbers(const CoreFeatures &features) { return features.hasRandomNumbers || features.hasRandomNumberTrap; }
 bool hasTraceFilters(const CoreFeatures &features) { return features.hasSelfHostedTraceExtension; }
 bool hasTraceFiltersOfEL2(const CoreFeatures &features) { return features.hasSelfHostedTraceExtension && features.hasEL2; }
 
@@ -45,7 +15,7 @@ bool hasSecureAArch32(const CoreFeatures &features) { return features.hasEL3 && 
 
 constexpr Row rows[] = {
     {"SCTLR_EL1", "Control EL1", {3, 0, 1, 0, 0}, {el1, tvm, trvm}, unit<&State::getSctlr, &State::writeSctlr, 1>, nullptr, sctlrEL1Fields},
-    {"SCTLR_EL3", "Control EL3", {3, 6, 1, 0, 0}, {el3}, unit<&State::getSctlr, &State::writeSctlr, 3>, hasEL3, sctlrFields},
+    {"SCTLR_EL3", "Control EL3", {3, 6, 1, 0, 0}, {el3}, unit<&State::getSctlr, &State::writeSctlr, 3>, hasEL3, sctlrEL3Fields},
     {"CPACR_EL1", "Coproc Access Control", {3, 0, 1, 0, 2}, {el1, tcpacEl2, tcpacEl3}, unit<&State::readCpacrEl1, &State::writeCpacrEl1>},
     {"CPTR_EL3", "Coproc Trap EL3", {3, 6, 1, 1, 2}, {el3}, unit<&State::readCptrEl3, &State::writeCptrEl3>, hasEL3},
     // Nothing is traced, whatever they allow.
@@ -53,7 +23,7 @@ constexpr Row rows[] = {
     {"TRFCR_EL2", "Trace Filter Control Register (EL2)", {3, 4, 1, 2, 1}, {el2, ttrfEL3}, unit<&State::traceFilters, &State::traceFilters, 2>, hasTraceFiltersOfEL2},
     {"RNDR", "Random number register", {3, 3, 2, 4, 0}, {el0Read, rndr}, unit<&State::readRandomNumber, nullptr>, hasRandomNumbers},
     {"RNDRRS", "Random number register", {3, 3, 2, 4, 1}, {el0Read, rndr}, unit<&State::readReseededRandomNumber, nullptr>, hasRandomNumbers},
-    {"SCR_EL3", "Secure Configuration", {3, 6, 1, 1, 0}, {el3}, unit<&State::readScrEl3, &State::writeScrEl3>, hasEL3, {}, true},
+    {"SCR_EL3", "Secure Configuration", {3, 6, 1, 1, 0}, {el3}, unit<&State::readScrEl3, &State::writeScrEl3>, hasEL3, scrFields, true},
     {"MDCR_EL3", "Monitor Debug Configuration", {3, 6, 1, 3, 1}, {el3}, unit<&State::readMdcrEl3, &State::writeMdcrEl3>, hasEL3},
     {"SDER32_EL3", "AArch32 Secure Debug Enable Register", {3, 6, 1, 1, 1}, {el3}, unit<&State::getSder, &State::writeSder>, hasSecureAArch32},
 };

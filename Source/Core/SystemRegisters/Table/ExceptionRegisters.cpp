@@ -14,9 +14,10 @@ bool resetsIntoEL3(const CoreFeatures &features) { return features.hasEL3; }
 bool resetsIntoEL2(const CoreFeatures &features) { return features.hasEL2 && !features.hasEL3; }
 bool resetsIntoEL1(const CoreFeatures &features) { return !features.hasEL2 && !features.hasEL3; }
 
-bool choosesAtEL3(const CoreFeatures &features) { return resetsIntoEL3(features) && features.max32BitEL >= 3; }
-bool choosesAtEL2(const CoreFeatures &features) { return resetsIntoEL2(features) && features.max32BitEL >= 2; }
-bool choosesAtEL1(const CoreFeatures &features) { return resetsIntoEL1(features) && features.max32BitEL >= 1; }
+bool choosesWidth(const CoreFeatures &features, int level) { return features.max32BitEL >= level || features.alwaysHasResetManagement; }
+bool choosesAtEL3(const CoreFeatures &features) { return resetsIntoEL3(features) && choosesWidth(features, 3); }
+bool choosesAtEL2(const CoreFeatures &features) { return resetsIntoEL2(features) && choosesWidth(features, 2); }
+bool choosesAtEL1(const CoreFeatures &features) { return resetsIntoEL1(features) && choosesWidth(features, 1); }
 
 constexpr Row rows[] = {
     {"AFSR0_EL1", "AFSR0_EL1", {3, 0, 5, 1, 0}, {el1, tvm, trvm}, constant<0>},

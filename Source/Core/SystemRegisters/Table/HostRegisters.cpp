@@ -13,9 +13,10 @@ constexpr struct {
     const char *description;
     SysRegEncoding lower, el2;
     SysRegEncoding secureEl2 = {}; // where Secure state has another one
+    Rule *trap = nullptr;          // of EL3, for the alias
 } hostedRegisters[] = {
     {"SCTLR_EL12", "SCTLR_EL1 alias", {3, 0, 1, 0, 0}, {3, 4, 1, 0, 0}},
-    {"CPACR_EL12", "CPACR_EL1 alias", {3, 0, 1, 0, 2}, {3, 4, 1, 1, 2}},
+    {"CPACR_EL12", "CPACR_EL1 alias", {3, 0, 1, 0, 2}, {3, 4, 1, 1, 2}, {}, tcpacEl3},
     {"TTBR0_EL12", "TTBR0_EL1 alias", {3, 0, 2, 0, 0}, {3, 4, 2, 0, 0}},
     {"TTBR1_EL12", "TTBR1_EL1 alias", {3, 0, 2, 0, 1}, {3, 4, 2, 0, 1}},
     {"TCR_EL12", "TCR_EL1 alias", {3, 0, 2, 0, 2}, {3, 4, 2, 0, 2}},
@@ -25,11 +26,11 @@ constexpr struct {
     {"FAR_EL12", "FAR_EL1 alias", {3, 0, 6, 0, 0}, {3, 4, 6, 0, 0}},
     {"MAIR_EL12", "MAIR_EL1 alias", {3, 0, 10, 2, 0}, {3, 4, 10, 2, 0}},
     {"AMAIR_EL12", "AMAIR_EL1 alias", {3, 0, 10, 3, 0}, {3, 4, 10, 3, 0}},
-    {"TFSR_EL12", "TFSR_EL1 alias", {3, 0, 5, 6, 0}, {3, 4, 5, 6, 0}},
+    {"TFSR_EL12", "TFSR_EL1 alias", {3, 0, 5, 6, 0}, {3, 4, 5, 6, 0}, {}, trap<&RuvelAccessControls::scrAtaTrap>},
     {"VBAR_EL12", "VBAR_EL1 alias", {3, 0, 12, 0, 0}, {3, 4, 12, 0, 0}},
     {"CONTEXTIDR_EL12", "CONTEXTIDR_EL1 alias", {3, 0, 13, 0, 1}, {3, 4, 13, 0, 1}},
-    {"TRFCR_EL12", "TRFCR_EL1 alias", {3, 0, 1, 2, 1}, {3, 4, 1, 2, 1}},
-    {"SCXTNUM_EL12", "SCXTNUM_EL1 alias", {3, 0, 13, 0, 7}, {3, 4, 13, 0, 7}},
+    {"TRFCR_EL12", "TRFCR_EL1 alias", {3, 0, 1, 2, 1}, {3, 4, 1, 2, 1}, {}, trap<&RuvelAccessControls::mdcrEl3TtrfTrap>},
+    {"SCXTNUM_EL12", "SCXTNUM_EL1 alias", {3, 0, 13, 0, 7}, {3, 4, 13, 0, 7}, {}, trap<&RuvelAccessControls::scrEnScxtTrap>},
     {"CNTKCTL_EL12", "CNTKCTL_EL1 alias", {3, 0, 14, 1, 0}, {3, 4, 14, 1, 0}},
     {"CNTP_TVAL_EL02", "CNTP_TVAL_EL0 alias", {3, 3, 14, 2, 0}, {3, 4, 14, 2, 0}, {3, 4, 14, 5, 0}},
     {"CNTP_CTL_EL02", "CNTP_CTL_EL0 alias", {3, 3, 14, 2, 1}, {3, 4, 14, 2, 1}, {3, 4, 14, 5, 1}},
@@ -104,6 +105,8 @@ void defineHostRegisters(const RegisterUnits &units)
         SystemRegisterAccessList access;
         access.add(el2(units));
         access.add(trap<&RuvelAccessControls::hostVirtualisationEnabled>(units));
+        if (row.trap)
+            access.add(row.trap(units));
         SysRegEncoding encoding = row.lower;
         encoding.op1 = aliasOp1;
         RuvelSystemRegister &alias = registers.addRuvelRegister(row.alias, row.description, encoding.key(),

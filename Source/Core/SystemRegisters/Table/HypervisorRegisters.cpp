@@ -1,26 +1,10 @@
-#include "Core/SystemRegisters/Table/RegisterRow.h"
+#include "Core/SystemRegisters/Table/RegisterFields.h"
 
 namespace registerTable {
 
 namespace {
 
 using Mmu = MemoryVMSAInterface;
-
-constexpr Field sctlrFields[] = {
-    {"M", 0, 1, "MMU enable"},
-    {"A", 1, 1, "Alignment checking enable"},
-    {"C", 2, 1, "Cache enable"},
-    {"SA", 3, 1, "Stack alignment check enable"},
-    {"I", 12, 1, "Instruction cache enable"},
-    {"WXN", 19, 1, "Writeable implies execute never"},
-    {"EE", 25, 1, "big endian config"},
-};
-
-constexpr Field hcrFields[] = {
-    {"CD", 32, 1, "Stage2 data cache disable"},
-    {"ID", 33, 1, "Stage2 instruction cache disable"},
-    {"E2H", 34, 1, "Host Virtualisation enable", "", hasHost},
-};
 
 bool hasAArch32System(const CoreFeatures &features) { return features.max32BitEL >= 1; }
 bool hasEL2AndHost(const CoreFeatures &features) { return features.hasEL2 && features.hasVirtualizationHostExtensions; }
@@ -30,13 +14,27 @@ constexpr Rule *noSecureEL2 = trap<&RuvelAccessControls::el3UndefIfNoSecureEl2>;
 bool hasRegistersInMemory(const CoreFeatures &features) { return features.hasVncrEL2; }
 bool hasExtendedConfiguration(const CoreFeatures &features) { return features.hasHcrxEL2; }
 
+bool hasNoEL2ButTraps(const CoreFeatures &features) { return !features.hasEL2 && features.hasFgt; }
+bool hasNoEL2ButContextNumbers(const CoreFeatures &features) { return !features.hasEL2 && hasContextNumbers(features); }
+bool hasNoEL2ButVersion84(const CoreFeatures &features) { return !features.hasEL2 && features.architectureVersion >= 84; }
+
+std::shared_ptr<RuvelSystemRegister> virtualAffinity(SystemRegisterAccessList access, const RegisterUnits &units)
+{
+    return std::make_shared<RuvelSystemRegisterSimple>(
+        std::move(access), 64, &units.state, [](void *state) -> std::uint64_t { return static_cast<State *>(state)->vmpidr; },
+        [](void *state, std::uint64_t value) {
+            State &core = *static_cast<State *>(state);
+            core.vmpidr = value & core.features.controlRegisters.vmpidr.writable;
+        });
+}
+
 constexpr Row rows[] = {
-    {"VMPIDR_EL2", "Virtualization MPID", {3, 4, 0, 0, 5}, {el2}, unit<&State::vmpidr, &State::vmpidr>, hasEL2},
+    {"VMPIDR_EL2", "Virtualization MPID", {3, 4, 0, 0, 5}, {el2}, virtualAffinity, hasEL2},
     {"VPIDR_EL2", "Virtualization PID", {3, 4, 0, 0, 0}, {el2}, unit<&State::vpidr, &State::vpidr>, hasEL2},
-    {"SCTLR_EL2", "Control EL2", {3, 4, 1, 0, 0}, {el2}, unit<&State::getSctlr, &State::writeSctlr, 2>, hasEL2, sctlrFields},
+    {"SCTLR_EL2", "Control EL2", {3, 4, 1, 0, 0}, {el2}, unit<&State::getSctlr, &State::writeSctlr, 2>, hasEL2, sctlrEL2Fields},
     {"CPTR_EL2", "Coproc Trap EL2", {3, 4, 1, 1, 2}, {el2, tcpacEl3}, unit<&State::readCptrEl2, &State::writeCptrEl2>, hasEL2},
     {"HCR_EL2", "Hyp Configuration", {3, 4, 1, 1, 0}, {el2}, unit<&State::readHcrEl2, &State::writeHcrEl2>, hasEL2, hcrFields},
-    {"HCRX_EL2", "Extended Hyp Configuration", {3, 4, 1, 2, 2}, {el2, trap<&RuvelAccessControls::scrHxEnTrap>}, unit<&State::getHcrxEl2, &State::writeHcrxEl2>, hasExtendedConfiguration},
+    {"HCRX_EL2", "Hyp Extended Configuration", {3, 4, 1, 2, 2}, {el2, trap<&RuvelAccessControls::scrHxEnTrap>}, unit<&State::getHcrxEl2, &State::writeHcrxEl2>, hasExtendedConfiguration, hcrxFields},
     {"HSTR_EL2", "Hyp System Trap", {3, 4, 1, 1, 3}, {el2}, unit<&State::hstr, &State::writeHSTR>, hasEL2},
     {"MDCR_EL2", "Monitor Debug Configuration", {3, 4, 1, 1, 1}, {el2}, unit<&State::getMdcrEl2, &State::writeMdcrEl2>, hasEL2},
     {"TTBR0_EL2", "TTBR0_EL2", {3, 4, 2, 0, 0}, {el2}, unit<&Mmu::getTTBR0_EL2, &Mmu::setTTBR0_EL2>, hasEL2},
@@ -63,8 +61,10 @@ constexpr Row rows[] = {
     {"DACR32_EL2", "DACR32_EL2", {3, 4, 3, 0, 0}, {el2}, unit<&Mmu::getDACR, &Mmu::setDACR, 1u>, hasAArch32System},
     {"IFSR32_EL2", "Instruction Fault Status", {3, 4, 5, 0, 1}, {el2}, unit<&State::ifsr, &State::ifsr, 1u>, hasAArch32System},
     {"FPEXC32_EL2", "Floating point exception register for AArch32", {3, 4, 5, 3, 0}, {el2, trap<&RuvelAccessControls::cptrEl2TfpTrap>, trap<&RuvelAccessControls::cptrEl3TfpTrap>}, unit<&State::fpexc, &State::writeFpexcMasked>, hasAArch32System},
-    // Without EL2 its registers read as zero at EL3.
-    {"SCTLR_EL2", "Control EL2", {3, 4, 1, 0, 0}, {el2}, constant<0>, hasNoEL2, sctlrFields},
+    // Without EL2, EL3 reads what they would hide from a guest, and zero from the others.
+    {"VMPIDR_EL2", "Virtualization MPID", {3, 4, 0, 0, 5}, {el2}, unit<&State::readMpidr, nullptr>, hasNoEL2},
+    {"VPIDR_EL2", "Virtualization PID", {3, 4, 0, 0, 0}, {el2}, unit<&State::readMidr, nullptr>, hasNoEL2},
+    {"SCTLR_EL2", "Control EL2", {3, 4, 1, 0, 0}, {el2}, constant<0>, hasNoEL2, sctlrEL2Fields},
     {"CPTR_EL2", "Coproc Trap EL2", {3, 4, 1, 1, 2}, {el2}, constant<0>, hasNoEL2},
     {"HCR_EL2", "Hyp Configuration", {3, 4, 1, 1, 0}, {el2}, constant<0>, hasNoEL2, hcrFields},
     {"HSTR_EL2", "Hyp System Trap", {3, 4, 1, 1, 3}, {el2}, constant<0>, hasNoEL2},
@@ -81,6 +81,18 @@ constexpr Row rows[] = {
     {"TPIDR_EL2", "TPIDR_EL2", {3, 4, 13, 0, 2}, {el2}, constant<0>, hasNoEL2},
     {"AMAIR_EL2", "Auxiliary Memory Attribute Indirection Register", {3, 4, 10, 3, 0}, {el2}, constant<0>, hasNoEL2},
     {"CONTEXTIDR_EL2", "CONTEXTIDR_EL2", {3, 4, 13, 0, 1}, {el2}, constant<0>, hasNoEL2ButHost},
+    {"SCXTNUM_EL2", "Software Context Number EL2", {3, 4, 13, 0, 7}, {el2}, constant<0>, hasNoEL2ButContextNumbers},
+    {"HFGRTR_EL2", "Hypervisor Fine-grained Read Trap Register", {3, 4, 1, 1, 4}, {el2}, constant<0>, hasNoEL2ButTraps},
+    {"HFGWTR_EL2", "Hypervisor Fine-grained Write Trap Register", {3, 4, 1, 1, 5}, {el2}, constant<0>, hasNoEL2ButTraps},
+    {"HFGITR_EL2", "Hypervisor Fine-grained Instruction Trap Register", {3, 4, 1, 1, 6}, {el2}, constant<0>, hasNoEL2ButTraps},
+    {"HDFGRTR_EL2", "Hypervisor Debug Fine-grained Read Trap Register", {3, 4, 3, 1, 4}, {el2}, constant<0>, hasNoEL2ButTraps},
+    {"HDFGWTR_EL2", "Hypervisor Debug Fine-grained Write Trap Register", {3, 4, 3, 1, 5}, {el2}, constant<0>, hasNoEL2ButTraps},
+    {"CNTHVS_TVAL_EL2", "Timer Secure EL2 Virtual Timer Val", {3, 4, 14, 4, 0}, {el2}, constant<0>, hasNoEL2ButVersion84},
+    {"CNTHVS_CTL_EL2", "Timer Secure EL2 Virtual Timer Control", {3, 4, 14, 4, 1}, {el2}, constant<0>, hasNoEL2ButVersion84},
+    {"CNTHVS_CVAL_EL2", "Timer Secure EL2 Virtual Timer Compare Val", {3, 4, 14, 4, 2}, {el2}, constant<0>, hasNoEL2ButVersion84},
+    {"CNTHPS_TVAL_EL2", "Timer Secure EL2 Timer Val", {3, 4, 14, 5, 0}, {el2}, constant<0>, hasNoEL2ButVersion84},
+    {"CNTHPS_CTL_EL2", "Timer Secure EL2 Timer Control", {3, 4, 14, 5, 1}, {el2}, constant<0>, hasNoEL2ButVersion84},
+    {"CNTHPS_CVAL_EL2", "Timer Secure EL2 Timer Compare Val", {3, 4, 14, 5, 2}, {el2}, constant<0>, hasNoEL2ButVersion84},
 };
 
 }

@@ -204,7 +204,8 @@ inline constexpr Rule
     *tocu = hyp<&HypTrapControls::tocu>,
     *tcpacEl2 = hyp<&HypTrapControls::tcpac>,
     *tcpacEl3 = trap<&RuvelAccessControls::cptrEl3TcpacTrap>,
-    *nv1Trap = trap<&RuvelAccessControls::nv1Trap>;
+    *nv1Trap = trap<&RuvelAccessControls::nv1Trap>,
+    *idTrap = trap<&RuvelAccessControls::identificationTrap>; // before el1Read
 
 // --- On which cores it exists
 

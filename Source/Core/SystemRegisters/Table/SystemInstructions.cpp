@@ -102,7 +102,7 @@ void defineAddressTranslation(const RegisterUnits &units)
 {
     constexpr Rule *atTrap = trap<&RuvelAccessControls::hcrAtTrap>;
     for (const AtOperation &row : atOperations) {
-        if (row.obeysPan && !(units.features.hasPstatePan && units.features.architectureVersion >= 82))
+        if (row.obeysPan && !units.features.translatesWithPan)
             continue;
         define(units, std::string("AT ") + row.name, "Address translation", {1, row.op1, 7, row.crm, row.op2},
                {levelOf(row.op1), row.op1 == 0 ? atTrap : nullptr, row.op1 == 4 ? noEL2 : nullptr},
