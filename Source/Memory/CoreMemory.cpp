@@ -22,14 +22,16 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
     , registerWork(!features.hasDelayedSystemRegisters)
     , maintenance(!features.hasDelayedSystemRegisters)
     , instanceName(instanceName)
+    , exclusiveMonitor(std::make_unique<L1ExclusiveMonitorPolicy>(features.busMasterId()))
     , physicalBusMaster(dsidePort, false)
     , instructionSide(std::make_unique<CompilationCache>(*this, isidePort))
     , dataSide(std::make_unique<CoreMemoryDSideMappedBusMaster>(
-          *this, *this, dsidePort,
+          *this, *exclusiveMonitor, dsidePort,
           CoreMemoryDSideMappedBusMaster::Configuration{.zeroBlockLog2Words = features.zeroBlockSize}))
-    , exclusiveMonitor(std::make_unique<L1ExclusiveMonitorPolicy>(features.busMasterId()))
     , busMasterId(features.busMasterId())
 {
+    physicalBusMaster.setObserver(exclusiveMonitor.get());
+    exclusiveMonitor->onLoss = [this] { coreState->sendEvent(EventSource::GlobalMonitor); };
     isidePort.setName(instanceName + ".corememory.qxbus_m_iside");
     dsidePort.setName(instanceName + ".corememory.qxbus_m_dside");
 
@@ -86,6 +88,7 @@ void CoreMemory::reset(bool)
 
 void CoreMemory::serialize(cp::SerializationInterface &serializer)
 {
+    describeReservation();
     exclusiveMonitor->serialize("local_monitor", &serializer);
     serializer.start_array("csselr", nullptr);
     for (std::uint32_t &selection : csselr) {
@@ -142,6 +145,8 @@ void CoreMemory::setTranslationContext(bool newNonSecure, std::uint32_t newLevel
 void CoreMemory::contextChanged()
 {
     constexpr std::uint32_t withPan = 8, otherDomains = 4, ofNonSecure = 2;
+    if (exclusiveMonitor->reservation != L1ExclusiveMonitorPolicy::marked)
+        exclusiveMonitor->clear(); // its address may mean something else now
     const ViewConditions conditions = viewConditions();
     // Systems open and close one domain at each access to user memory: the two states have views of their own.
     const bool isOdd = std::popcount(conditions.domains) & 1;
@@ -207,9 +212,55 @@ void CoreMemory::clearExclusive()
     exclusiveMonitor->clear();
 }
 
-bool CoreMemory::isExclusiveReserved()
+void CoreMemory::describeReservation()
 {
-    return exclusiveMonitor->isExclusive();
+    const std::uint64_t address = exclusiveMonitor->reservation;
+    if (address == L1ExclusiveMonitorPolicy::nothing || address == L1ExclusiveMonitorPolicy::marked)
+        return;
+    qx::MemoryMapping &mapping = *translateData(address, false, false, false, 0, qx::ReadAccess); // of the page, which is in use
+    if (mapping.isValid()) {
+        exclusiveMonitor->markExclusive({mapping.getOutputAddress(address), 0, true, *mapping.getTransactionAttributes(qx::ReadAccess)}, true);
+    } else {
+        mapping.release();
+        exclusiveMonitor->clear();
+    }
+}
+
+bool CoreMemory::watchReservation()
+{
+    L1ExclusiveMonitorPolicy &monitor = *exclusiveMonitor;
+    if (monitor.reservation == L1ExclusiveMonitorPolicy::nothing)
+        return true;
+    describeReservation();
+    if (monitor.reservation == L1ExclusiveMonitorPolicy::nothing || monitor.isWatched())
+        return true;
+    if (monitor.isCompared())
+        return false;
+    L1ExclusiveMonitorPolicy::Contents contents{};
+    const auto &mark = monitor.getMark();
+    bool isWatched = false;
+    if (mark.isNormal && mark.size <= sizeof contents)
+        contents = peekPhysical(mark.address, std::max(mark.size, 1u), mark.attributes, &isWatched);
+    if (isWatched || mark.size)
+        monitor.startWatch(isWatched, contents);
+    else
+        monitor.clear();
+    return isWatched;
+}
+
+qx::AccessCheck CoreMemory::accessExclusively(std::uint64_t physical, std::uint32_t size, bool isStore, bool isNormal, bool isShareable,
+                                              const qx::MemoryAttributes &attributes)
+{
+    if (!isStore) {
+        exclusiveMonitor->markExclusive({physical, size, isNormal, attributes}, isShareable);
+        return qx::AccessCheck::Proceed;
+    }
+    describeReservation();
+    L1ExclusiveMonitorPolicy::Contents contents{};
+    if (exclusiveMonitor->isCompared() && isNormal && size <= sizeof contents)
+        contents = peekPhysical(physical, size, attributes);
+    return exclusiveMonitor->checkStoreExclusive(physical, size, isShareable, contents) ? qx::AccessCheck::Proceed
+                                                                                        : qx::AccessCheck::StoreExclusiveFails;
 }
 
 // --- Faults
@@ -271,7 +322,7 @@ void CoreMemory::coreRequestCodeFlush()
 }
 
 std::array<std::uint64_t, 2> CoreMemory::peekPhysical(std::uint64_t physical, std::uint32_t size,
-                                                      const qx::MemoryAttributes &attributes)
+                                                      const qx::MemoryAttributes &attributes, bool *watches)
 {
     constexpr std::uint32_t widestBeat = 8;
     std::array<std::uint64_t, 2> contents{};
@@ -279,7 +330,10 @@ std::array<std::uint64_t, 2> CoreMemory::peekPhysical(std::uint64_t physical, st
     record.data = reinterpret_cast<std::uint8_t *>(contents.data());
     record.setLog2Size(std::min(size, widestBeat));
     record.count = std::max(size / widestBeat, 1u);
+    record.allowDMI = record.revokeReadOnWrite = watches;
     accessPhysical<qx::AccessRead>(physical, record, attributes);
+    if (watches)
+        *watches = record.hasGrant() && record.readHost && record.granted.contains(physical);
     return contents;
 }
 
@@ -354,19 +408,6 @@ bool CoreMemory::access64Bytes(std::uint64_t address, qx::AcceleratorAtomicPaylo
         return isUnsupported(1);
     payload.result = ~std::uint64_t{0};
     return true;
-}
-
-qx::AccessCheck CoreMemory::accessExclusively(std::uint64_t physical, std::uint32_t size, bool isStore, bool isNormal, bool isShareable,
-                                              const qx::MemoryAttributes &attributes)
-{
-    L1ExclusiveMonitorPolicy::Contents contents{};
-    if (isNormal && size <= sizeof contents)
-        contents = peekPhysical(physical, size, attributes);
-    if (!isStore)
-        exclusiveMonitor->markExclusive(physical, size, isShareable, contents);
-    else if (!exclusiveMonitor->checkStoreExclusive(physical, size, isShareable, contents))
-        return qx::AccessCheck::StoreExclusiveFails;
-    return qx::AccessCheck::Proceed;
 }
 
 // --- Memory spaces

@@ -62,7 +62,7 @@ public:
     bool accessRegister(std::uint64_t address, std::uint64_t &value, bool isRead) override;
     bool access64Bytes(std::uint64_t address, qx::AcceleratorAtomicPayload &payload) override;
     void clearExclusive() override;
-    bool isExclusiveReserved() override;
+    bool watchReservation() override;
     CoreDebugMemoryInterface &currentDebugInterface() override;
     std::vector<CoreDebugMemoryInterface *> memorySpaces() override;
     std::uint64_t readCcsidr() override;
@@ -88,9 +88,10 @@ public:
     {
         return physicalBusMaster.channels<Access>().acquire(physical, record, attributes).result;
     }
-    // What memory holds now: 1, 2, 4, 8 or 16 bytes. Zeros where it can't be read.
+    // What memory holds now: 1, 2, 4, 8 or 16 bytes. Zeros where it can't be read. Whoever "watches" learns whether the
+    // observer of the bus master will be told before the next write.
     std::array<std::uint64_t, 2> peekPhysical(std::uint64_t physical, std::uint32_t size,
-                                              const qx::MemoryAttributes &attributes);
+                                              const qx::MemoryAttributes &attributes, bool *watches = nullptr);
     bool isBigEndianData() const { return bigEndian; }
     // What the exclusive monitor says about a load-exclusive or store-exclusive that nothing else refuses.
     qx::AccessCheck accessExclusively(std::uint64_t physical, std::uint32_t size, bool isStore, bool isNormal, bool isShareable,
@@ -149,7 +150,11 @@ private:
     // For an access to some elements of 8 bytes, beside those of the data side. Null after a fault, which has been recorded.
     HeldMapping mapAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t count, bool asEl2);
 
+    // A load-exclusive of translated code leaves only its address.
+    void describeReservation();
+
     const std::string instanceName;
+    const std::unique_ptr<L1ExclusiveMonitorPolicy> exclusiveMonitor;
     qx::Bus isidePort, dsidePort;
     qx::ChannelBusMaster physicalBusMaster;
     std::vector<std::unique_ptr<CoreDebugMemoryInterface>> spaces;
@@ -157,7 +162,6 @@ private:
     // It keeps the code cache alive, in which the data side has code too.
     std::unique_ptr<CompilationCache> instructionSide;
     std::unique_ptr<CoreMemoryDSideInterface> dataSide;
-    std::unique_ptr<L1ExclusiveMonitorPolicy> exclusiveMonitor;
 
     qx::MemoryCoreCallbackInterface *callback = nullptr;
     CoreState *coreState = nullptr;

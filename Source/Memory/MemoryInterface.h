@@ -120,7 +120,8 @@ public:
     // --- Exclusive monitor --------------------------------------------------------------------------------
 
     virtual void clearExclusive() = 0;
-    virtual bool isExclusiveReserved() = 0;
+    // Before other cores run: has their stores end the reservation and send an event. False when nobody will notice them.
+    virtual bool watchReservation() = 0;
 
     // --- Debugger -----------------------------------------------------------------------------------------
 

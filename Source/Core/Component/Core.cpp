@@ -44,6 +44,7 @@ public:
     {
     }
 
+    void endTurn() override { state.memory->watchReservation(); }
     void firePeriodicTrace() override { state.firePeriodicTrace(); }
     void fireSyncTrace(std::int64_t localTime, std::uint32_t reason) override
     {
@@ -295,6 +296,12 @@ void Core::serveRequests()
 {
     if (state->runFlags & RunFlag::FlushCodeCache)
         state->flushTranslations();
+}
+
+void Core::watchReservations()
+{
+    for (const auto &core : owner.getCores())
+        core->getState().memory->watchReservation();
 }
 
 void Core::runUntilStopped()

@@ -121,6 +121,7 @@ public:
 
 private:
     // CoreSchedulerCoreInterface
+    void watchReservations() override;
     void runUntilStopped() override;
     void runSlice() override;
     void stepInstructions(std::uint64_t count) override;

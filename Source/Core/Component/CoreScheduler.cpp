@@ -449,6 +449,7 @@ void CoreScheduler::advanceHostTime(std::int64_t instructions)
 
 void CoreScheduler::passOwedTime()
 {
+    state->endTurn();
     host.advance(std::exchange(timeOwed, 0));
 }
 
@@ -458,6 +459,7 @@ void CoreScheduler::advanceLocalTimeToHost()
     filteredTime = std::max(filteredTime, localTime) - localTime;
     localTimeResetPending = true;
     quantumStale = true;
+    state->endTurn();
     host.advance(static_cast<std::uint64_t>(localTime));
     if (localTimeResetPending) {
         localTimeResetPending = false;
@@ -589,6 +591,7 @@ void CoreScheduler::begin()
 // Where an earlier thread was when its state was saved.
 void CoreScheduler::resume()
 {
+    core.watchReservations();
     if (timeOwed)
         passOwedTime();
     if (betweenSlices)
@@ -625,6 +628,7 @@ void CoreScheduler::waitForWake()
     if (shared->breakRequested)
         acknowledgeBreak();
     quantumStale = true;
+    state->endTurn();
     host.wait(sleepEvent.get());
     waitTime = localTime;
 }

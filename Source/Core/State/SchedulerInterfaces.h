@@ -21,6 +21,8 @@ class CoreSchedulerCoreInterface {
 public:
     virtual ~CoreSchedulerCoreInterface() = default;
 
+    // A core goes on from a saved state, perhaps the first: all of them must see what the others store from now on.
+    virtual void watchReservations() = 0;
     virtual void runUntilStopped() = 0;
     virtual void runSlice() = 0;
     virtual void stepInstructions(std::uint64_t count) = 0;
@@ -39,6 +41,8 @@ class CoreSchedulerCoreStateInterface {
 public:
     virtual ~CoreSchedulerCoreStateInterface() = default;
 
+    // Other cores are about to run.
+    virtual void endTurn() = 0;
     virtual void firePeriodicTrace() = 0;
     virtual void fireSyncTrace(std::int64_t localTime, std::uint32_t reason) = 0;
 

@@ -112,8 +112,8 @@ bool CoreStateAR::runUntilStop()
         setRunState(CoreRunState::Running);
         return true;
     case CoreRunState::StandbyWfe:
-        // A store of another core ends a reservation, which is an event that nobody sends.
-        if (!eventRegister && !debuggerStep && !memory->isExclusiveReserved()) {
+        // A store of another core ends a reservation, which is an event.
+        if (!eventRegister && !debuggerStep && memory->watchReservation()) {
             idle();
             return false;
         }

@@ -393,6 +393,8 @@ void CoreStateRuvel::exceptionReturnTo(std::uint64_t address, std::uint64_t stat
         return;
     }
     runPostponedCalls();
+    if (memory)
+        memory->clearExclusive();
     sendEvent(EventSource::ExceptionReturn);
     if (performanceMonitor)
         performanceMonitor->countEvent(QorRuvelPMU::ExceptionReturn);

@@ -1,11 +1,12 @@
 #include "Memory/DataSide/CoreMemoryDSideMappedBusMaster.h"
 
+#include "Bus/MemoryMapping.h"
 #include "Memory/DataSide/DSideMappedFastFuncs.h"
-#include "Memory/MemoryInterface.h"
 #include "Memory/MemorySystem.h"
+#include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
 
+#include <array>
 #include <utility>
-#include <vector>
 
 namespace {
 
@@ -23,10 +24,10 @@ std::uint32_t statusOf(qx::PageAccessStatus status)
 
 } // namespace
 
-CoreMemoryDSideMappedBusMaster::CoreMemoryDSideMappedBusMaster(MemorySystem &memorySystem, MemoryInterface &memory,
+CoreMemoryDSideMappedBusMaster::CoreMemoryDSideMappedBusMaster(MemorySystem &memorySystem, L1ExclusiveMonitorPolicy &exclusiveMonitor,
                                                                qx::Bus &port, const Configuration &configuration)
     : memorySystem(memorySystem)
-    , memory(memory)
+    , exclusiveMonitor(exclusiveMonitor)
     , configuration(configuration)
     , channelMaster(port, false)
     , memoryAccess(std::make_unique<DSideMappedFastFuncs>(*this, configuration.ppbLittleEndian))
@@ -119,25 +120,33 @@ std::uint32_t CoreMemoryDSideMappedBusMaster::zeroBlock(std::uint64_t address)
 {
     const std::uint32_t words = std::uint32_t{1} << configuration.zeroBlockLog2Words;
     const std::uint64_t base = address & ~(std::uint64_t{words} * 4 - 1);
-    const std::vector<std::uint32_t> zeroes(words);
-    const auto zero = [&](std::uint32_t first, std::uint32_t count) {
-        return write(base + std::uint64_t{first} * 4, zeroes.data(), 2, count, DataAccessKind::Normal, 0);
-    };
-    if (configuration.zeroBlockSingleWrite)
-        return zero(0, words);
-    for (std::uint32_t i = 0; i < words; ++i) {
-        if (const std::uint32_t status = zero(i, 1); status != FastAccessOk)
+    static constexpr std::array<std::uint32_t, 1024> zeroes{}; // a page: no block is larger
+    // Nobody can tell how host memory was written.
+    if (configuration.zeroBlockSingleWrite || openPage(base, false))
+        return write(base, zeroes.data(), 2, words, DataAccessKind::Normal, 0);
+    for (std::uint32_t i = 0; i < words; ++i)
+        if (const std::uint32_t status = write(base + i * 4, zeroes.data(), 2, 1, DataAccessKind::Normal, 0);
+            status != FastAccessOk)
             return status;
-        // Nobody sees the single words on a page that the first one has made accessible directly.
-        if (i == 0 && withMaster(DataAccessKind::Normal, [&](auto &master) { return master.template lookup<qx::AccessWrite>(base).hostPage; }))
-            return zero(1, words - 1);
-    }
     return FastAccessOk;
 }
 
 void CoreMemoryDSideMappedBusMaster::clearExclusive()
 {
-    memory.clearExclusive();
+    exclusiveMonitor.clear();
+}
+
+std::uint64_t *CoreMemoryDSideMappedBusMaster::getReservation()
+{
+    return &exclusiveMonitor.reservation;
+}
+
+bool CoreMemoryDSideMappedBusMaster::openPage(std::uint64_t address, bool isRead)
+{
+    constexpr std::uint32_t flags = qx::AccessFlags::nonFaulting;
+    return withMaster(DataAccessKind::Normal, [&](auto &master) {
+        return (isRead ? master.getReadHostPage(address, flags) : master.getWriteHostPage(address, flags)) != nullptr;
+    });
 }
 
 void CoreMemoryDSideMappedBusMaster::raiseAlignmentFault(std::uint64_t address, DataAccessKind kind, bool isRead)

@@ -14,7 +14,7 @@
 
 class CodeGen;
 class DSideMappedFastFuncs;
-class MemoryInterface;
+class L1ExclusiveMonitorPolicy;
 class MemorySystem;
 
 // The data side of one core: for each kind of access and each translation context a bus master with page tables of its
@@ -29,8 +29,7 @@ public:
 
     static constexpr std::uint32_t contextCount = 16;
 
-    // memory: the core memory that owns this object.
-    CoreMemoryDSideMappedBusMaster(MemorySystem &memorySystem, MemoryInterface &memory, qx::Bus &port,
+    CoreMemoryDSideMappedBusMaster(MemorySystem &memorySystem, L1ExclusiveMonitorPolicy &exclusiveMonitor, qx::Bus &port,
                                    const Configuration &configuration);
     ~CoreMemoryDSideMappedBusMaster() override;
 
@@ -57,6 +56,9 @@ public:
     std::uint32_t writeTags(std::uint64_t address, const std::uint8_t *tags, std::uint32_t count);
     std::uint32_t zeroBlock(std::uint64_t address);
     void clearExclusive();
+    std::uint64_t *getReservation(); // see L1ExclusiveMonitorPolicy
+    // Lets normal accesses reach the page directly; false where that isn't possible.
+    bool openPage(std::uint64_t address, bool isRead);
     void raiseAlignmentFault(std::uint64_t address, DataAccessKind kind, bool isRead);
 
     void selectContext(std::uint32_t index) { context = index % contextCount; }
@@ -83,7 +85,7 @@ private:
     auto withMaster(DataAccessKind kind, Use &&use);
 
     MemorySystem &memorySystem;
-    MemoryInterface &memory;
+    L1ExclusiveMonitorPolicy &exclusiveMonitor;
     const Configuration configuration;
     qx::ChannelBusMaster channelMaster;
     UnpredictablePolicy *policy = nullptr;

@@ -167,8 +167,9 @@ void DSideMappedFastFuncs::emitAccess(Shape shape, CodeGen &code, CGLabel &abort
 void DSideMappedFastFuncs::emitDirectAccess(Shape shape, std::uint32_t total, CodeGen &code, CGLabel &abort)
 {
     const DirectPage *const place = dataSide.directPages(shape.isRead).placeForInstruction();
-    const unsigned width = shape.address64 ? 8 : 4;
+    const unsigned width = shape.addressWidth();
     CGLabel other, done;
+    checkReservation(shape, code, other);
     code.mov(rdx.as(width), r12.as(width));
     code.and_(rdx.as(width), -static_cast<std::int32_t>(pageSize) | static_cast<std::int32_t>(total - 1));
     code.cmp(rdx, variable(&place->address));
@@ -187,6 +188,7 @@ void DSideMappedFastFuncs::emitDirectAccess(Shape shape, std::uint32_t total, Co
         code.movzx(rcx, page.as(shape.size));
     else
         code.mov(page, rcx.as(shape.size));
+    finishExclusive(shape, code);
     code.bind(done);
 
     outOfLine->bind(other);
@@ -229,7 +231,7 @@ const std::uint8_t *DSideMappedFastFuncs::findStub(const Shape &shape)
     code.stackDepth = 1; // the aligned stack of emitAccess
     const std::uint8_t *const start = code.startRoutine();
     code.mov(given, rcx);
-    if (shape.kind != DataAccessKind::Exclusive) {
+    if (!shape.isExclusive() || shape.usesDirectPages()) {
         CGLabel slow;
         writeFastPath(shape, code, slow);
         code.bind(slow);
@@ -273,6 +275,35 @@ void DSideMappedFastFuncs::writeTagCheck(const Shape &shape, CodeGen &code, CGLa
     code.mov(hostPage, memory(r11, offsetof(TaggedPage, hostPage)));
 }
 
+// A store-exclusive needs the reservation of translated code's own load-exclusive.
+void DSideMappedFastFuncs::checkReservation(const Shape &shape, CodeGen &code, CGLabel &slow)
+{
+    if (!shape.isExclusive() || shape.isRead)
+        return;
+    HostRegister address = r12;
+    if (!shape.address64) {
+        code.mov(eax, r12d);
+        address = rax;
+    }
+    code.cmp(address, variable(dataSide.getReservation()));
+    code.jump(HostCondition::NotEqual, slow);
+}
+
+// Leaves the flags alone. Only rax is free here.
+void DSideMappedFastFuncs::finishExclusive(const Shape &shape, CodeGen &code)
+{
+    if (!shape.isExclusive())
+        return;
+    const HostMemory reservation = variable(dataSide.getReservation());
+    if (shape.isRead) {
+        code.mov(rax.as(shape.addressWidth()), r12.as(shape.addressWidth()));
+        code.mov(reservation, rax);
+    } else {
+        code.mov(reservation, -1); // nothing
+        code.mov(eax, 1);
+    }
+}
+
 // Notes a page whose address is in r9 and whose distance is in r8, for the instruction that it came from.
 void DSideMappedFastFuncs::writePageNote(const Shape &shape, CodeGen &code)
 {
@@ -287,7 +318,7 @@ void DSideMappedFastFuncs::writePageNote(const Shape &shape, CodeGen &code)
 void DSideMappedFastFuncs::writeDirectLookup(const Shape &shape, CodeGen &code)
 {
     const std::uint32_t total = shape.size * shape.count;
-    const unsigned width = shape.address64 ? 8 : 4;
+    const unsigned width = shape.addressWidth();
     CGLabel unknown;
     code.lea(r9.as(width), memory(r12, static_cast<std::int32_t>(total - 1)));
     code.and_(r9.as(width), -static_cast<std::int32_t>(pageSize));
@@ -304,6 +335,7 @@ void DSideMappedFastFuncs::writeDirectLookup(const Shape &shape, CodeGen &code)
         code.movzx(rcx, memory(r8).as(shape.size));
     else
         code.mov(memory(r8), given.as(shape.size));
+    finishExclusive(shape, code);
     code.test(r8, r8); // clears the carry flag
     code.ret();
     code.bind(unknown);
@@ -327,7 +359,8 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
                               && (total <= 16 || (total == 32 && shape.size == 16) || shape.attributes & qx::AccessFlags::ignoresTags);
     CGLabel tagged;
     const auto findPage = [&](std::uint32_t lastOffset, CGLabel &noHostPage) {
-        dataSide.emitLookup(code, shape.isRead, shape.kind); // the page's entry into rcx
+        const DataAccessKind kind = shape.isExclusive() ? DataAccessKind::Normal : shape.kind;
+        dataSide.emitLookup(code, shape.isRead, kind); // the page's entry into rcx
         code.mov(hostPage, memory(rcx, offsetof(Entry, hostPage)));
         code.test(hostPage, hostPage);
         code.jump(HostCondition::Zero, noHostPage);
@@ -339,12 +372,15 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
         code.jump(HostCondition::Above, slow);
     };
     CGLabel unaligned, found, charge, charged;
-    const bool alignedOnly = shape.attributes || shape.strictAlignment;
+    checkReservation(shape, code, slow);
+    const bool alwaysFaults = shape.attributes || shape.isExclusive();
+    const bool alignedOnly = alwaysFaults || shape.strictAlignment;
     const auto checkAlignment = [&] {
-        if (shape.size == 1)
+        const std::uint32_t alignment = shape.isExclusive() ? total : shape.size;
+        if (alignment == 1)
             return;
-        code.test(r12d, shape.size - 1);
-        code.jump(HostCondition::NotZero, shape.attributes ? slow : unaligned);
+        code.test(r12d, alignment - 1);
+        code.jump(HostCondition::NotZero, alwaysFaults ? slow : unaligned);
     };
     if (alignedOnly)
         checkAlignment();
@@ -352,22 +388,24 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
         writeDirectLookup(shape, code);
     if (!alignedOnly)
         checkAlignment();
-    findPage(pageSize - total, mayCheckTags ? tagged : slow);
+    findPage(pageSize - total, mayCheckTags && !shape.isExclusive() ? tagged : slow);
     if (shape.usesDirectPages()) {
-        // Pages where no access has a cost or a fault can be found directly from now on.
-        CGLabel isSpecial;
+        // Pages where no access has a cost can be found directly from now on. In Device memory unaligned ones fault: only
+        // the instruction itself remembers such a page, for it looks at the alignment.
+        CGLabel isSpecial, isDevice;
         code.cmp(memory(rcx, offsetof(Entry, costPerByte)).as(4), 0);
         code.jump(HostCondition::NotEqual, isSpecial);
-        code.cmp(memory(rcx, offsetof(Entry, allowsUnaligned)).as(4), 0);
-        code.jump(HostCondition::Equal, isSpecial);
-        writePlaceOfPage(shape, code);
-        code.mov(rcx, r8);
-        code.mov(r8, hostPage);
-        code.mov(r9.as(shape.address64 ? 8 : 4), r12.as(shape.address64 ? 8 : 4));
+        code.mov(r10, hostPage);
+        code.mov(r9.as(shape.addressWidth()), r12.as(shape.addressWidth()));
         code.and_(r9, -static_cast<std::int32_t>(pageSize));
-        code.sub(r8, r9);
-        code.mov(memory(rcx, offsetof(DirectPage, address)), r9);
-        code.mov(memory(rcx, offsetof(DirectPage, distance)), r8);
+        code.sub(r10, r9);
+        code.cmp(memory(rcx, offsetof(Entry, allowsUnaligned)).as(4), 0);
+        code.jump(HostCondition::Equal, shape.isExclusive() ? slow : isDevice);
+        writePlaceOfPage(shape, code);
+        code.mov(memory(r8, offsetof(DirectPage, address)), r9);
+        code.mov(memory(r8, offsetof(DirectPage, distance)), r10);
+        code.bind(isDevice);
+        code.mov(r8, r10);
         writePageNote(shape, code);
         code.lea(hostPage, memory(r8, r9, 1));
         code.mov(pageOffset.as(4), r12d);
@@ -375,6 +413,8 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
         code.test(hostPage, hostPage); // clears the carry flag
         code.jump(charged);
         code.bind(isSpecial);
+        if (shape.isExclusive())
+            code.jump(slow);
     }
     code.bind(found);
 
@@ -393,6 +433,7 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
             reverseBytes(code, given, shape.size);
         code.mov(memory(hostPage, pageOffset, 1), given.as(shape.size));
     }
+    finishExclusive(shape, code);
     if (shape.bigEndian)
         code.test(hostPage, hostPage);
     code.ret();
@@ -410,13 +451,13 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
     code.test(rax, rax);
     code.jump(charged);
 
-    if (mayCheckTags) {
+    if (mayCheckTags && !shape.isExclusive()) {
         code.bind(tagged);
         writeTagCheck(shape, code, slow);
         code.jump(found);
     }
 
-    if (shape.size == 1 || shape.attributes)
+    if (shape.size == 1 || alwaysFaults)
         return;
     // Device memory denies such an access, and others look at one that touches the end of the page.
     code.bind(unaligned);
@@ -482,8 +523,5 @@ void DSideMappedFastFuncs::emitAlignmentFault(CodeGen &code, CGLabel &abort, std
 
 void DSideMappedFastFuncs::emitClearExclusive(CodeGen &code)
 {
-    MemoryAccess *const access = this;
-    coreState->emitStoreSchedulerWords(code, coreState->isAArch64State());
-    code.callHost(hostRoutine<&MemoryAccess::clearExclusive>, access);
-    coreState->emitLoadSchedulerWords(code, coreState->isAArch64State());
+    code.mov(variable(dataSide.getReservation()), -1); // nothing
 }

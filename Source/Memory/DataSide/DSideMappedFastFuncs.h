@@ -56,7 +56,10 @@ private:
         std::uint32_t context;
         bool notesPage = false; // for the instruction: r11 says where
 
-        bool usesDirectPages() const { return kind == DataAccessKind::Normal && !bigEndian; }
+        // Exclusive accesses use the pages of normal ones.
+        bool usesDirectPages() const { return kind != DataAccessKind::Unprivileged && !bigEndian; }
+        bool isExclusive() const { return kind == DataAccessKind::Exclusive; }
+        unsigned addressWidth() const { return address64 ? 8 : 4; }
         auto operator<=>(const Shape &) const = default;
     };
 
@@ -74,6 +77,8 @@ private:
     void writeDirectLookup(const Shape &shape, CodeGen &code);
     void writePlaceOfPage(const Shape &shape, CodeGen &code);
     void writePageNote(const Shape &shape, CodeGen &code);
+    void checkReservation(const Shape &shape, CodeGen &code, CGLabel &slow);
+    void finishExclusive(const Shape &shape, CodeGen &code);
     void writeTagCheck(const Shape &shape, CodeGen &code, CGLabel &slow);
     void writeSlowPath(const Shape &shape, CodeGen &code);
 

@@ -1,18 +1,27 @@
 #include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
 
-void L1ExclusiveMonitorPolicy::reset()
+void L1ExclusiveMonitorPolicy::markExclusive(const Mark &newMark, bool shareable)
 {
-    exclusive = false;
+    reservation = marked;
+    mark = newMark;
+    guard = NotNeeded;
+    if (shareable && global)
+        global->mark(masterId, mark.address, mark.size);
 }
 
-void L1ExclusiveMonitorPolicy::markExclusive(std::uint64_t address, std::uint32_t size, bool shareable,
-                                             const Contents &contents)
+void L1ExclusiveMonitorPolicy::startWatch(bool isWatched, const Contents &contents)
 {
-    exclusive = true;
-    markedAddress = address;
+    guard = isWatched ? Watched : Compared;
     markedContents = contents;
-    if (shareable && global)
-        global->mark(masterId, address, size);
+}
+
+void L1ExclusiveMonitorPolicy::invalidate(const qx::AddressRange &range)
+{
+    if (reservation != marked || guard != Watched || !range.contains(mark.address))
+        return;
+    clear();
+    if (onLoss)
+        onLoss();
 }
 
 bool L1ExclusiveMonitorPolicy::checkStoreExclusive(std::uint64_t address, std::uint32_t size, bool shareable,
@@ -22,10 +31,10 @@ bool L1ExclusiveMonitorPolicy::checkStoreExclusive(std::uint64_t address, std::u
         clear();
         return forcedResult;
     }
-    if (!exclusive)
+    if (reservation == nothing)
         return false;
     clear();
-    if (address == markedAddress && contents != markedContents)
+    if (guard == Compared && address == mark.address && contents != markedContents)
         return false;
     if (!shareable || !global)
         return true;
@@ -46,8 +55,14 @@ void L1ExclusiveMonitorPolicy::serialize(const char *name, cp::SerializationInte
     serializer->start_object(name);
     fieldAs<std::uint8_t>(*serializer, "val_force_exclusive", forced);
     fieldAs<std::uint8_t>(*serializer, "val_exclusive_value", forcedResult);
-    fieldAs<std::uint8_t>(*serializer, "exclusive_local", exclusive);
-    serializer->field("marked_address", &markedAddress);
-    arrayField(*serializer, "marked_contents", markedContents);
+    fieldBy(*serializer, "exclusive_local", std::uint8_t{reservation == marked}, [this](std::uint8_t isMarked) {
+        reservation = isMarked ? marked : nothing;
+        guard = NotNeeded; // until a core runs
+    });
+    serializer->field("marked_address", &mark.address);
+    serializer->field("marked_size", &mark.size);
+    serializer->field("marked_normal", &mark.isNormal);
+    serializer->field("marked_attributes", &mark.attributes.attributes);
+    serializer->field("marked_by", &mark.attributes.masterId);
     serializer->end_object(name);
 }

@@ -1,9 +1,11 @@
 #pragma once
 
+#include "Bus/Channel.h"
 #include "Framework/SerializationInterface.h"
 
 #include <array>
 #include <cstdint>
+#include <functional>
 
 // Keeps the reservations of all cores that share memory.
 class GlobalExclusiveMonitor {
@@ -18,8 +20,12 @@ protected:
 };
 
 // The local exclusive monitor of a core: open, or exclusive since a load-exclusive. A store-exclusive to any address
-// uses it up. Plain stores of other cores go past all monitors; they show in the contents of the memory.
-class L1ExclusiveMonitorPolicy : public cp::Serializable {
+// uses it up.
+//
+// While the core runs, nobody else stores: translated code only compares the address with that of its load-exclusive.
+// Before others run, the reserved memory is watched, and the first write to its page ends the reservation. Memory that can't
+// be watched is compared with what it held then.
+class L1ExclusiveMonitorPolicy : public cp::Serializable, public qx::BusMasterObserver {
 public:
     using Contents = std::array<std::uint64_t, 2>;
 
@@ -30,22 +36,44 @@ public:
 
     void setGlobalMonitor(GlobalExclusiveMonitor *monitor) { global = monitor; }
 
-    void reset();
+    // Nothing, what is marked, or the guest address of a load-exclusive that translated code made by itself.
+    static constexpr std::uint64_t nothing = ~std::uint64_t{0}, marked = nothing - 1;
+    std::uint64_t reservation = nothing;
+
+    struct Mark {
+        std::uint64_t address = 0; // physical
+        std::uint32_t size = 0;    // 0: not known
+        bool isNormal = false;     // else it can't be read at will
+        qx::MemoryAttributes attributes;
+    };
+
+    void reset() { clear(); }
+    void clear() { reservation = nothing; }
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
-    void markExclusive(std::uint64_t address, std::uint32_t size, bool shareable, const Contents &contents);
-    // True when the store may be performed. The contents are those before it.
+
+    void markExclusive(const Mark &mark, bool shareable);
+    const Mark &getMark() const { return mark; }
+    // From now on others may write to the marked memory. If it isn't watched, it is compared.
+    void startWatch(bool isWatched, const Contents &contents);
+    bool isWatched() const { return guard == Watched; }
+    bool isCompared() const { return reservation == marked && guard == Compared; }
+    std::function<void()> onLoss; // by a write that was noticed
+
+    // True when the store may be performed. The contents are those before it, if they are compared.
     bool checkStoreExclusive(std::uint64_t address, std::uint32_t size, bool shareable, const Contents &contents);
-    void clear() { exclusive = false; }
-    bool isExclusive() const { return exclusive; }
 
     // For tests of guest software: every store-exclusive ends with this result.
     void setForce(bool on, bool result);
+    bool isForced() const { return forced; }
 
 private:
+    void invalidate(const qx::AddressRange &range) override;
+    void routeChanged(bool, bool, bool) override {}
+
     const std::uint32_t masterId;
     GlobalExclusiveMonitor *global = nullptr;
-    bool exclusive = false;
-    std::uint64_t markedAddress = 0;
+    Mark mark;
+    enum Guard : std::uint8_t { NotNeeded, Watched, Compared } guard = NotNeeded;
     Contents markedContents{};
     bool forced = false;
     bool forcedResult = false;

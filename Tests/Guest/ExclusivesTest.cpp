@@ -1,0 +1,117 @@
+#include "Guest/LeveledProgram.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr SysRegEncoding mpidr{3, 0, 0, 0, 5};
+constexpr std::uint64_t value = 0x20000, flags = 0x30000;
+
+struct ExclusiveProgram : TranslatedProgram {
+    ExclusiveProgram()
+    {
+        mov(9, value);
+        mov(10, flags);
+    }
+    void loadExclusive(unsigned rt, unsigned rn) { word(0xC85F7C00 | rn << 5 | rt); }
+    // The status is 0 when it was performed.
+    void storeExclusive(unsigned status, unsigned rt, unsigned rn) { word(0xC8007C00 | status << 16 | rn << 5 | rt); }
+    void branchUnlessZero(unsigned rt, std::uint64_t target) { word(0xB5000000 | ((target - here()) / 4 & 0x7FFFF) << 5 | rt); }
+    // Goes on when another core has stored something there. X7 changes.
+    void awaitStore(unsigned rn)
+    {
+        const std::uint64_t again = here();
+        load(7, rn);
+        branchIfZero(7, again);
+    }
+    // The second core gets its code there.
+    void sendSecondCoreTo(std::uint64_t address)
+    {
+        mrs(5, mpidr);
+        extract(5, 5, 0, 8);
+        branchUnlessZero(5, address);
+    }
+};
+
+}
+
+TEST(GuestExclusives, AValueThatChangesAndChangesBackFailsTheStore)
+{
+    // Whether the reservation was made by translated code, which has found the page before, or not.
+    for (const bool isKnown : {false, true}) {
+        constexpr std::uint64_t second = 0x4000;
+        ExclusiveProgram program;
+        program.sendSecondCoreTo(second);
+        program.mov(6, 0);
+        if (isKnown) {
+            const std::uint64_t again = program.here();
+            program.loadExclusive(5, 9);
+            program.storeExclusive(6, 5, 9);
+            program.branchUnlessZero(6, again);
+        }
+        program.loadExclusive(5, 9);
+        program.mov(8, 1);
+        program.store(8, 10);
+        program.addConstant(10, 10, 8);
+        program.awaitStore(10);
+        program.storeExclusive(6, 5, 9);
+        program.exit(6);
+
+        program.at(second);
+        program.awaitStore(10);
+        program.mov(8, 5);
+        program.store(8, 9);
+        program.store(31, 9);
+        program.addConstant(10, 10, 8);
+        program.store(8, 10);
+        program.branch(program.here());
+        EXPECT_EQ(outcomeOf(program, {{"NUM_CORES", "2"}}), "1") << isKnown;
+    }
+}
+
+TEST(GuestExclusives, NoUpdateIsLost)
+{
+    // Each core adds 20000 ones; whoever is last ends the program with the sum, divided by 1000.
+    constexpr std::uint64_t count = 20'000;
+    ExclusiveProgram program;
+    const auto increment = [&](unsigned rn) {
+        const std::uint64_t again = program.here();
+        program.loadExclusive(5, rn);
+        program.addConstant(5, 5, 1);
+        program.storeExclusive(6, 5, rn);
+        program.branchUnlessZero(6, again);
+    };
+    program.mov(11, count);
+    program.mov(12, 1);
+    const std::uint64_t loop = program.here();
+    increment(9);
+    program.subtract(11, 11, 12);
+    program.branchUnlessZero(11, loop);
+    increment(10);
+    program.mov(6, 3);
+    program.subtract(6, 6, 5);
+    program.branchUnlessZero(6, program.here()); // waits for ever
+    program.load(5, 9);
+    program.mov(6, 1000);
+    program.word(0x9AC608A5); // UDIV X5, X5, X6
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, {{"NUM_CORES", "3"}}), "60");
+}
+
+TEST(GuestExclusives, AnExceptionReturnEndsTheReservation)
+{
+    ExclusiveProgram program;
+    const std::uint64_t main = program.here();
+    program.at(vectorsEL1 + fromSameLevel);
+    program.eret();
+    program.at(main);
+    for (const unsigned status : {6, 7}) {
+        program.loadExclusive(5, 9);
+        if (status == 7)
+            program.svc(0);
+        program.storeExclusive(status, 5, 9);
+    }
+    program.add(5, 6, 7, 1);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program), "2");
+}
