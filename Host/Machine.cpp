@@ -144,16 +144,18 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
             kq::connectPorts(model->findPort("CNTPNSIRQ", cores.size()), model->findPort("irq", cores.size()));
         cores.push_back(&core);
         // A core without semihosting has no exit codes to report.
-        const auto listen = [&](const char *name, std::function<void(const TraceEvent &)> function) {
+        const auto listen = [&](const char *name, std::function<void(const TraceEvent &)> function,
+                                std::initializer_list<const char *> fields = {}) {
             if (auto *const source = core.getTraceRegistry().FindTraceSource(name))
-                listeners.push_back(std::make_unique<TraceListener>(*source, std::move(function)));
+                listeners.push_back(std::make_unique<TraceListener>(*source, std::move(function), fields));
         };
         listen("ArchMsg.Error.exit_code",
                [this](const TraceEvent &event) { exitCode = static_cast<std::int32_t>(event.number("EXITCODE")); });
         if (isMProfile)
             listen("LOCKUP_ENTRY", [this, &core](const TraceEvent &) { lockedUp(core); });
         else
-            listen("EXCEPTION", [this, &core](const TraceEvent &event) { exceptionTaken(core, event); });
+            listen("EXCEPTION", [this, &core](const TraceEvent &event) { exceptionTaken(core, event); },
+                   {"TARGET_PC", "TARGET_ISET", "VECTOR_OFFSET", "PC"});
     }
     execution.resetModel = [this](int level) { control.reset(level); };
     setSliceLength(cores.size() == 1 ? singleCoreSlice : multiCoreSlice);

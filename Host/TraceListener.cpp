@@ -25,8 +25,18 @@ std::string TraceEvent::text(const char *field) const
     return reinterpret_cast<const char *>(record + eventClass.GetFieldOffset(position));
 }
 
-TraceListener::TraceListener(Vrex::v1::TraceSource &source, std::function<void(const TraceEvent &)> function)
-    : eventClass(source.CreateEventClass(~std::uint32_t{0}))
+static std::uint32_t maskOf(Vrex::v1::TraceSource &source, std::initializer_list<const char *> fields)
+{
+    std::uint32_t mask = 0;
+    for (const char *name : fields)
+        if (const Vrex::v1::EventFieldType *field = source.FindField(name))
+            mask |= 1u << field->GetIndex();
+    return fields.size() ? mask : ~mask;
+}
+
+TraceListener::TraceListener(Vrex::v1::TraceSource &source, std::function<void(const TraceEvent &)> function,
+                             std::initializer_list<const char *> fields)
+    : eventClass(source.CreateEventClass(maskOf(source, fields)))
     , function(std::move(function))
 {
     eventClass->RegisterCallback(received, this);

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <initializer_list>
 #include <string>
 
 namespace host {
@@ -26,10 +27,12 @@ private:
     const std::uint8_t *record;
 };
 
-// Calls a function for each event of a source, as long as it lives.
+// Calls a function for each event of a source, as long as it lives. Only the fields that it names are recorded; without
+// any, all are.
 class TraceListener {
 public:
-    TraceListener(Vrex::v1::TraceSource &source, std::function<void(const TraceEvent &)> function);
+    TraceListener(Vrex::v1::TraceSource &source, std::function<void(const TraceEvent &)> function,
+                  std::initializer_list<const char *> fields = {});
     ~TraceListener();
     TraceListener(const TraceListener &) = delete;
     TraceListener &operator=(const TraceListener &) = delete;

@@ -2,55 +2,51 @@
 
 #include "Bus/PageEntry.h"
 
+#include <array>
+#include <cstddef>
 #include <cstdint>
 #include <deque>
 #include <memory>
-#include <vector>
+#include <unordered_map>
 
+class CGLabel;
 class CodeGen;
 
 namespace qx {
 
-// The page table of a mapped bus master for one direction: a radix tree with page entries as leaves. Parts of the address
-// space that hold nothing lead through shared empty tables to an unused entry, so that a walk needs no test.
+// The page table of a mapped bus master for one direction. The entries of neighbouring pages lie side by side, in groups
+// of 2 MiB; those that were used lately have a place in a small table, where translated code finds them.
 template <class A, class Access>
 class AddressMap {
 public:
     using Entry = PageEntry<A, Access>;
 
-    AddressMap();
+    AddressMap() = default;
     ~AddressMap();
     AddressMap(const AddressMap &) = delete;
     AddressMap &operator=(const AddressMap &) = delete;
 
     // The entry of the page that the address lies in. An unused one may be shared: it isn't written to.
     Entry &lookup(A address) const;
-    // An entry to write to. Beyond a fixed number of leaf tables the oldest is reused, and its pages end.
+    // An entry to write to. Beyond a fixed number of groups the oldest is reused, and its pages end.
     Entry &getOrCreateEntry(A address);
 
-    // Writes the walk: the address in r12, the entry's address out in rcx; r8, r10 and the flags are lost.
-    void emitLookup(CodeGen &code);
+    // Writes the search in the table that "map" points to by then: the address in r12, the entry's address out in rcx; r8,
+    // r10 and the flags are lost. Jumps to the label when the group has no place: a lookup gives it one.
+    static void emitLookup(CodeGen &code, const AddressMap *const *map, CGLabel &unknown);
 
 private:
-    struct Leaf {
-        std::unique_ptr<Entry[]> entries;
-        void **slot; // that leads to it
-    };
-
-    // Where the last walk of translated code ended: the next one mostly ends there too, and saves the way.
-    struct RecentLeaf {
-        static constexpr std::uint64_t none = ~std::uint64_t{0};
-        std::uint64_t number = none; // the address without the bits that are looked up in the leaf
+    static constexpr std::size_t places = 64;
+    struct Place {
+        std::uint64_t number = ~std::uint64_t{0}; // the address without the bits that are looked up in the group
         Entry *entries = nullptr;
     };
-
-    void takeLeaf(void **slot);
+    Place &placeOf(std::uint64_t number) const { return recent[number % places]; }
     static void endPages(Entry *entries);
 
-    std::unique_ptr<void *[]> top;
-    std::vector<std::unique_ptr<void *[]>> tables;
-    std::deque<Leaf> leaves; // the oldest first
-    RecentLeaf recent;
+    mutable std::array<Place, places> recent;
+    std::unordered_map<std::uint64_t, std::unique_ptr<Entry[]>> groups;
+    std::deque<std::uint64_t> order; // the oldest first
 };
 
 extern template class AddressMap<std::uint32_t, AccessRead>;

@@ -91,9 +91,9 @@ public:
     MemoryMapping &getReadMapping(A address);
     MemoryMapping &getWriteMapping(A address);
 
-    // Write the walk of a page table into translated code; see AddressMap.
-    void emitReadLookup(CodeGen &code) { readPages.emitLookup(code); }
-    void emitWriteLookup(CodeGen &code) { writePages.emitLookup(code); }
+    // For translated code, which finds pages by itself.
+    const AddressMap<A, AccessRead> &getReadPages() const { return readPages; }
+    const AddressMap<A, AccessWrite> &getWritePages() const { return writePages; }
 
     // For accesses that look at the page entry themselves.
     template <class Access> PageEntry<A, Access> &lookup(A address) const

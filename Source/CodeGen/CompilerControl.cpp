@@ -106,6 +106,23 @@ void Compiler::branchToRegister(bool exchange)
     }
     if (!isA64())
         code.and_(r12d, isT32() ? ~1 : ~3);
+    if (!singleInstruction && holder->jumpTargets) {
+        CGLabel search;
+        search.bind(stubs.proceed);
+        code.pay();
+        code.test(tickBudget, tickBudget);
+        code.jump(HostCondition::LessOrEqual, search);
+        code.cmp(variable(&state.runFlags), 0);
+        code.jump(HostCondition::NotEqual, search);
+        code.mov(rdx, holder->jumpTargets->targets.data());
+        code.mov(eax, r12d);
+        code.and_(eax, JumpTargets::indexMask);
+        code.cmp(r12, memory(rdx, rax, 4, offsetof(JumpTargets::Target, address)));
+        code.jump(HostCondition::NotEqual, search);
+        code.mov(rdx, memory(rdx, rax, 4, offsetof(JumpTargets::Target, code)));
+        code.jump(rdx);
+        return;
+    }
     code.jump(singleInstruction ? stubs.leave : stubs.proceed);
 }
 

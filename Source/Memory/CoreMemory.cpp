@@ -31,7 +31,10 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
     , busMasterId(features.busMasterId())
 {
     physicalBusMaster.setObserver(exclusiveMonitor.get());
-    exclusiveMonitor->onLoss = [this] { coreState->sendEvent(EventSource::GlobalMonitor); };
+    exclusiveMonitor->onLoss = [this] {
+        if (coreState)
+            coreState->sendEvent(EventSource::GlobalMonitor);
+    };
     isidePort.setName(instanceName + ".corememory.qxbus_m_iside");
     dsidePort.setName(instanceName + ".corememory.qxbus_m_dside");
 
@@ -139,34 +142,53 @@ void CoreMemory::setTranslationContext(bool newNonSecure, std::uint32_t newLevel
     exceptionLevel = newLevel;
     nonSecure = newNonSecure;
     realm = newRealm;
-    contextChanged();
+    enterState();
 }
 
 void CoreMemory::contextChanged()
 {
+    forgetStates();
+    enterState();
+}
+
+void CoreMemory::enterState()
+{
     constexpr std::uint32_t withPan = 8, otherDomains = 4, ofNonSecure = 2;
     if (exclusiveMonitor->reservation != L1ExclusiveMonitorPolicy::marked)
         exclusiveMonitor->clear(); // its address may mean something else now
-    const ViewConditions conditions = viewConditions();
-    // Systems open and close one domain at each access to user memory: the two states have views of their own.
-    const bool isOdd = std::popcount(conditions.domains) & 1;
-    view = exceptionLevel | (pan && exceptionLevel ? withPan : 0) | (isOdd ? otherDomains : 0);
-    if (nonSecure && features.profile == CoreFeatures::MProfile)
-        view |= ofNonSecure;
-    if (conditions != views[view]) {
-        views[view] = conditions;
-        dropMappings(view);
+    KnownState &state = currentState();
+    if (state.registersVersion == registersVersion && stateOfView[state.view] == &state) {
+        view = state.view;
+        controls = state.controls;
+    } else {
+        const ViewConditions conditions = viewConditions();
+        // Systems open and close one domain at each access to user memory: the two states have views of their own.
+        const bool isOdd = std::popcount(conditions.domains) & 1;
+        view = exceptionLevel | (pan && exceptionLevel ? withPan : 0) | (isOdd ? otherDomains : 0);
+        if (nonSecure && features.profile == CoreFeatures::MProfile)
+            view |= ofNonSecure;
+        if (conditions != views[view]) {
+            views[view] = conditions;
+            dropMappings(view);
+        }
+        controls = regimeControls();
+        state = {registersVersion, view, controls, contextKey()};
+        stateOfView[view] = &state;
     }
 
-    controls = regimeControls();
     MemoryAccessInterface &access = *dataSide->getMemoryAccess();
     access.selectContext(view);
     access.setAlignmentControls(controls.alignmentCheck, false);
     access.setAddress64(controls.is64Bit);
     dataSide->setUse64BitMasters(controls.is64Bit);
     dataSide->setSeparateUnprivileged(controls.separateUnprivileged);
-    notifyListeners();
+    notifyListeners(state.key);
     coreMemoryChanged();
+}
+
+void CoreMemory::selectAddressSpace(std::uint64_t id)
+{
+    dataSide->selectAddressSpace(id);
 }
 
 void CoreMemory::setBigEndian(bool on)
@@ -185,7 +207,7 @@ void CoreMemory::setPan(bool on)
         return;
     pan = on;
     if (exceptionLevel)
-        contextChanged();
+        enterState();
 }
 
 void CoreMemory::setUao(bool on)

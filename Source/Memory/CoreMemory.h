@@ -127,11 +127,18 @@ protected:
         bool operator==(const ViewConditions &) const = default;
     };
     virtual ViewConditions viewConditions() = 0;
-    bool viewChanged() { return viewConditions() != views[view]; }
+    bool viewChanged()
+    {
+        forgetStates();
+        return viewConditions() != views[view];
+    }
     virtual void dropMappings(std::uint32_t view) = 0;
     std::uint32_t getView() const { return view; }
-    // Something that accesses depend on has changed.
+    // Something that accesses depend on has changed, or may have changed for a state that the core isn't in.
     void contextChanged();
+    void forgetStates() { ++registersVersion; }
+    // By whatever tells apart the address spaces that a context can see.
+    void selectAddressSpace(std::uint64_t id);
 
     bool isRealm() const { return realm; }
     bool isNonSecure() const { return nonSecure; }
@@ -179,6 +186,22 @@ private:
     std::uint32_t view = 3;
     std::array<ViewConditions, 16> views;
     RegimeControls controls;
+    void enterState();
+
+    // What follows from the registers for a state that the core was in: it goes back and forth between a few.
+    struct KnownState {
+        std::uint64_t registersVersion = 0;
+        std::uint32_t view = 0;
+        RegimeControls controls;
+        std::uint64_t key = 0;
+    };
+    KnownState &currentState()
+    {
+        return known[exceptionLevel | nonSecure << 2 | realm << 3 | pan << 4 | bigEndian << 5];
+    }
+    std::array<KnownState, 64> known;
+    std::uint64_t registersVersion = 1;
+    std::array<const KnownState *, 16> stateOfView{}; // whose conditions the view has
 
     std::uint32_t csselr[2] = {};
 };

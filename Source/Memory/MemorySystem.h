@@ -48,9 +48,11 @@ public:
     void removeListener(Listener *listener) { listeners.remove(listener); }
 
 protected:
-    void notifyListeners()
+    void notifyListeners() { notifyListeners(contextKey()); }
+    void notifyListeners(std::uint64_t newKey)
     {
-        keyValid = false;
+        key = newKey;
+        keyValid = true;
         listeners.forEach([](Listener *listener) { listener->translationContextChanged(); });
     }
 

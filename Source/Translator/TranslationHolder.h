@@ -5,7 +5,28 @@
 #include <array>
 #include <bitset>
 #include <cstdint>
+#include <utility>
 #include <vector>
+
+// Where the code for guest addresses that were jumped to lately begins, each in the place that the address selects. The
+// instructions that jump look here by themselves.
+struct JumpTargets {
+    struct Target {
+        std::uint64_t address = ~std::uint64_t{0};
+        const std::uint8_t *code = nullptr;
+    };
+    static constexpr std::size_t places = 512;
+    static constexpr unsigned indexMask = (places - 1) * 4; // of an address; a quarter of the distance between places
+
+    void forget()
+    {
+        if (std::exchange(isUsed, false))
+            targets.fill({});
+    }
+
+    std::array<Target, places> targets;
+    bool isUsed = false;
+};
 
 // Host code translated from one page of guest addresses, and where in it the code of each instruction begins.
 class TranslationHolder : public StreamAllocator {
@@ -59,6 +80,9 @@ public:
     // Where direct branches of the page lead, as far as that is known: blocks begin there.
     std::bitset<units> branchTargets;
     bool isBranchTarget(std::uint64_t address) const { return contains(address) && branchTargets[unitOf(address)]; }
+
+    // Of the context that the code is for; null where it must always be looked up.
+    JumpTargets *jumpTargets = nullptr;
 
     // Instructions of the page check how an indirect branch got there (FEAT_BTI).
     bool isGuarded = false;

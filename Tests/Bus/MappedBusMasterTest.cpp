@@ -147,10 +147,10 @@ TEST_F(MappedBusMasterTest, OldPagesGiveWayToNewOnes)
 {
     mappings[0] = std::make_unique<TestMapping>();
     write32(0x10, 1);
-    for (std::uint64_t i = 1; i <= 128; ++i) {
-        mappingOf(i << 24).distance = -(i << 24);
-        EXPECT_EQ(read32((i << 24) + 0x10), 1u);
-        write32((i << 24) + 0x10, 1);
+    for (std::uint64_t i = 1; i <= 1024; ++i) {
+        mappingOf(i << 21).distance = -(i << 21);
+        EXPECT_EQ(read32((i << 21) + 0x10), 1u);
+        write32((i << 21) + 0x10, 1);
     }
     EXPECT_EQ(master.lookup<AccessWrite>(0x10).page, nullptr);
     write32(0x10, 2);
@@ -163,16 +163,21 @@ TEST_F(MappedBusMasterTest, TranslatedCodeFindsTheSameEntries)
     mappingOf(0x7654'3210'1000).distance = -0x7654'3210'0000;
     write32(0x7654'3210'1000, 1);
     Routine routine;
+    const AddressMap<std::uint64_t, AccessWrite> *pages = &master.getWritePages();
+    CGLabel unknown, end;
     routine.code.push(x64::r12);
-    routine.code.push(x64::rsi);
     routine.code.mov(x64::r12, x64::rcx);
-    master.emitWriteLookup(routine.code);
+    pages->emitLookup(routine.code, &pages, unknown);
     routine.code.mov(x64::rax, x64::rcx);
-    routine.code.pop(x64::rsi);
+    routine.code.jump(end);
+    routine.code.bind(unknown);
+    routine.code.mov(x64::eax, 0);
+    routine.code.bind(end);
     routine.code.pop(x64::r12);
     routine.code.ret();
-    for (const std::uint64_t address : {0x1234ull, 0x7654'3210'1abcull, 0xffff'ffff'ffff'ffffull, 0x2000ull})
+    for (const std::uint64_t address : {0x1234ull, 0x7654'3210'1abcull, 0x2000ull})
         EXPECT_EQ(routine(address), reinterpret_cast<std::uint64_t>(&master.lookup<AccessWrite>(address))) << std::hex << address;
+    EXPECT_EQ(routine(0xffff'ffff'ffff'ffff), 0u);
 }
 
 } // namespace

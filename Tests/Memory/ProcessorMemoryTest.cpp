@@ -165,7 +165,9 @@ TEST_F(ProcessorMemoryTest, OtherCoresEndReservations)
     EXPECT_FALSE(exclusive(0, 0x4000, store)) << "the other core was faster";
 
     EXPECT_TRUE(exclusive(0, 0x4000, load));
-    word(0x4000) ^= 1; // a plain store
+    EXPECT_TRUE(memories[0]->watchReservation()) << "the other core is about to run";
+    const std::uint32_t same = static_cast<std::uint32_t>(word(0x4000));
+    EXPECT_EQ(memories[1]->getSlowMemoryAccess()->write32(0x4000, &same, 0), 1u);
     EXPECT_FALSE(exclusive(0, 0x4000, store));
     EXPECT_TRUE(exclusive(0, 0x4000, load));
     memories[0]->clearExclusive();

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+
 class CoreCodeBlockAllocator;
 class MemoryAccessInterface;
 class MemoryAccessSlowInterface;
@@ -22,6 +24,8 @@ public:
     virtual MemoryAccessInterface *getMemoryAccess() = 0;
     virtual MemoryAccessSlowInterface *getSlowAccess() = 0;
 
+    // Each address space has page tables of its own, the last few of which are kept.
+    virtual void selectAddressSpace(std::uint64_t id) = 0;
     // Addresses are 64 bits wide, else 32.
     virtual void setUse64BitMasters(bool on) = 0;
     // Unprivileged accesses are translated as such; without it as the core's own.

@@ -5,7 +5,9 @@
 #include "Memory/MemorySystem.h"
 #include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
 
+#include <algorithm>
 #include <array>
+#include <iterator>
 #include <utility>
 
 namespace {
@@ -52,11 +54,46 @@ MemoryAccessSlowInterface *CoreMemoryDSideMappedBusMaster::getSlowAccess()
 }
 
 template <class A>
-CoreMemoryDSideMappedBusMaster::Masters<A>::Masters(MemorySystem &memorySystem, UnpredictablePolicy *const &policy,
-                                                    qx::ChannelBusMaster &channelMaster)
-    : proxies{{memorySystem, policy, {}, &reads, &writes}, {memorySystem, policy, {.unprivileged = true}}, {memorySystem, policy, {.exclusive = true}}}
-    , byKind{{proxies[0], channelMaster}, {proxies[1], channelMaster}, {proxies[2], channelMaster}}
+CoreMemoryDSideMappedBusMaster::AddressSpace<A>::AddressSpace(std::uint64_t id, CoreMemoryDSideMappedBusMaster &owner, DirectPages &reads,
+                                                              DirectPages &writes)
+    : id(id)
+    , proxies{{owner.memorySystem, owner.policy, {}, {&reads, &directReads}, {&writes, &directWrites}},
+              {owner.memorySystem, owner.policy, {.unprivileged = true}},
+              {owner.memorySystem, owner.policy, {.exclusive = true}}}
+    , byKind{{proxies[0], owner.channelMaster}, {proxies[1], owner.channelMaster}, {proxies[2], owner.channelMaster}}
 {
+}
+
+template <class A>
+void CoreMemoryDSideMappedBusMaster::Masters<A>::select(std::uint64_t addressSpace, CoreMemoryDSideMappedBusMaster &owner)
+{
+    constexpr std::size_t maxSpaces = 8;
+    auto known = std::ranges::find(spaces, addressSpace, [](const auto &space) { return space->id; });
+    if (known == spaces.end()) {
+        if (spaces.size() == maxSpaces)
+            spaces.pop_back();
+        known = spaces.insert(spaces.end(), std::make_unique<AddressSpace<A>>(addressSpace, owner, reads, writes));
+    }
+    std::rotate(spaces.begin(), known, known + 1);
+    AddressSpace<A> &space = *spaces.front();
+    reads.select(space.directReads);
+    writes.select(space.directWrites);
+    for (unsigned kind = 0; kind < std::size(pages); ++kind)
+        pages[kind] = {&space.byKind[kind].getReadPages(), &space.byKind[kind].getWritePages()};
+}
+
+void CoreMemoryDSideMappedBusMaster::selectAddressSpace(std::uint64_t id)
+{
+    if (id == addressSpace)
+        return;
+    addressSpace = id;
+    const auto selectIn = [&](auto &masters) {
+        for (const auto &ofContext : masters)
+            if (ofContext)
+                ofContext->select(id, *this);
+    };
+    selectIn(masters64);
+    selectIn(masters32);
 }
 
 template <class Use>
@@ -64,8 +101,10 @@ auto CoreMemoryDSideMappedBusMaster::withMasters(Use &&use)
 {
     const auto in = [&](auto &masters) {
         using Set = typename std::remove_reference_t<decltype(masters)>::value_type::element_type;
-        if (!masters[context])
-            masters[context] = std::make_unique<Set>(memorySystem, policy, channelMaster);
+        if (!masters[context]) {
+            masters[context] = std::make_unique<Set>();
+            masters[context]->select(addressSpace, *this);
+        }
         return use(*masters[context]);
     };
     return use64BitMasters ? in(masters64) : in(masters32);
@@ -76,7 +115,7 @@ auto CoreMemoryDSideMappedBusMaster::withMaster(DataAccessKind kind, Use &&use)
 {
     const bool own = kind != DataAccessKind::Unprivileged || separateUnprivileged;
     const auto index = own ? static_cast<std::uint32_t>(kind) : 0;
-    return withMasters([&](auto &masters) { return use(masters.byKind[index]); });
+    return withMasters([&](auto &masters) { return use(masters.spaces.front()->byKind[index]); });
 }
 
 std::uint32_t CoreMemoryDSideMappedBusMaster::read(std::uint64_t address, void *data, std::uint32_t log2Size,
@@ -154,9 +193,16 @@ void CoreMemoryDSideMappedBusMaster::raiseAlignmentFault(std::uint64_t address, 
     memorySystem.recordAccessAlignmentFault(address, isRead, static_cast<std::uint32_t>(kind));
 }
 
-void CoreMemoryDSideMappedBusMaster::emitLookup(CodeGen &code, bool isRead, DataAccessKind kind)
+void CoreMemoryDSideMappedBusMaster::emitLookup(CodeGen &code, bool isRead, DataAccessKind kind, CGLabel &unknown)
 {
-    withMaster(kind, [&](auto &master) { isRead ? master.emitReadLookup(code) : master.emitWriteLookup(code); });
+    const bool own = kind != DataAccessKind::Unprivileged || separateUnprivileged;
+    withMasters([&](auto &masters) {
+        const auto &pages = masters.pages[own ? static_cast<std::uint32_t>(kind) : 0];
+        if (isRead)
+            std::remove_cvref_t<decltype(*pages.reads)>::emitLookup(code, &pages.reads, unknown);
+        else
+            std::remove_cvref_t<decltype(*pages.writes)>::emitLookup(code, &pages.writes, unknown);
+    });
 }
 
 DirectPages &CoreMemoryDSideMappedBusMaster::directPages(bool isRead)

@@ -11,7 +11,9 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <vector>
 
+class CGLabel;
 class CodeGen;
 class DSideMappedFastFuncs;
 class L1ExclusiveMonitorPolicy;
@@ -38,6 +40,7 @@ public:
     void setUnpredictablePolicy(UnpredictablePolicy *newPolicy) override { policy = newPolicy; }
     MemoryAccessInterface *getMemoryAccess() override;
     MemoryAccessSlowInterface *getSlowAccess() override;
+    void selectAddressSpace(std::uint64_t id) override;
     void setUse64BitMasters(bool on) override { use64BitMasters = on; }
     void setSeparateUnprivileged(bool on) override { separateUnprivileged = on; }
 
@@ -65,17 +68,30 @@ public:
     std::uint32_t currentContext() const { return context; }
     // Of normal accesses in the current context.
     DirectPages &directPages(bool isRead);
-    // The walk of the current context's page table; see MappedBusMaster::emitReadLookup.
-    void emitLookup(CodeGen &code, bool isRead, DataAccessKind kind);
+    // The search in the page table of the context and the address space by then; see AddressMap.
+    void emitLookup(CodeGen &code, bool isRead, DataAccessKind kind, CGLabel &unknown);
 
 private:
     template <class A>
-    struct Masters {
-        Masters(MemorySystem &, UnpredictablePolicy *const &policy, qx::ChannelBusMaster &);
+    struct AddressSpace {
+        AddressSpace(std::uint64_t id, CoreMemoryDSideMappedBusMaster &, DirectPages &reads, DirectPages &writes);
 
-        DirectPages reads, writes;
+        const std::uint64_t id;
+        DirectPageTable directReads, directWrites;
         MappedBusMasterProxy<A> proxies[3]; // by DataAccessKind, like the next
         qx::MappedBusMaster<A> byKind[3];
+    };
+    // Of one context
+    template <class A>
+    struct Masters {
+        void select(std::uint64_t addressSpace, CoreMemoryDSideMappedBusMaster &);
+
+        DirectPages reads, writes;
+        std::vector<std::unique_ptr<AddressSpace<A>>> spaces; // the current one first, then as they were used
+        struct {
+            const qx::AddressMap<A, qx::AccessRead> *reads;
+            const qx::AddressMap<A, qx::AccessWrite> *writes;
+        } pages[3]; // of the current one, by DataAccessKind
     };
 
     // Calls use with the masters of the current context, or with the one that serves the kind.
@@ -93,6 +109,7 @@ private:
     std::array<std::unique_ptr<Masters<std::uint64_t>>, contextCount> masters64;
     std::array<std::unique_ptr<Masters<std::uint32_t>>, contextCount> masters32;
     std::uint32_t context = 0;
+    std::uint64_t addressSpace = 0;
     bool use64BitMasters = false;
     bool separateUnprivileged = true;
     std::unique_ptr<DSideMappedFastFuncs> memoryAccess;

@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstddef>
+#include <tuple>
 
 using namespace x64;
 
@@ -347,9 +348,8 @@ void DSideMappedFastFuncs::writePlaceOfPage(const Shape &shape, CodeGen &code)
     constexpr unsigned placeShift = std::countr_zero(sizeof(DirectPage));
     code.mov(r8d, r12d);
     code.shr(r8d, log2(pageSize) - placeShift);
-    code.and_(r8d, (DirectPages::places - 1) << placeShift);
-    code.mov(rax, dataSide.directPages(shape.isRead).byNumber.data());
-    code.add(r8, rax);
+    code.and_(r8d, (std::tuple_size_v<DirectPageTable> - 1) << placeShift);
+    code.add(r8, variable(&dataSide.directPages(shape.isRead).table));
 }
 
 void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLabel &slow)
@@ -360,7 +360,7 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
     CGLabel tagged;
     const auto findPage = [&](std::uint32_t lastOffset, CGLabel &noHostPage) {
         const DataAccessKind kind = shape.isExclusive() ? DataAccessKind::Normal : shape.kind;
-        dataSide.emitLookup(code, shape.isRead, kind); // the page's entry into rcx
+        dataSide.emitLookup(code, shape.isRead, kind, slow); // the page's entry into rcx
         code.mov(hostPage, memory(rcx, offsetof(Entry, hostPage)));
         code.test(hostPage, hostPage);
         code.jump(HostCondition::Zero, noHostPage);
@@ -395,17 +395,19 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
         CGLabel isSpecial, isDevice;
         code.cmp(memory(rcx, offsetof(Entry, costPerByte)).as(4), 0);
         code.jump(HostCondition::NotEqual, isSpecial);
-        code.mov(r10, hostPage);
+        code.mov(eax, memory(rcx, offsetof(Entry, allowsUnaligned)));
+        const HostRegister distance = rcx;
+        code.mov(distance, hostPage);
         code.mov(r9.as(shape.addressWidth()), r12.as(shape.addressWidth()));
         code.and_(r9, -static_cast<std::int32_t>(pageSize));
-        code.sub(r10, r9);
-        code.cmp(memory(rcx, offsetof(Entry, allowsUnaligned)).as(4), 0);
-        code.jump(HostCondition::Equal, shape.isExclusive() ? slow : isDevice);
+        code.sub(distance, r9);
+        code.test(eax, eax);
+        code.jump(HostCondition::Zero, shape.isExclusive() ? slow : isDevice);
         writePlaceOfPage(shape, code);
         code.mov(memory(r8, offsetof(DirectPage, address)), r9);
-        code.mov(memory(r8, offsetof(DirectPage, distance)), r10);
+        code.mov(memory(r8, offsetof(DirectPage, distance)), distance);
         code.bind(isDevice);
-        code.mov(r8, r10);
+        code.mov(r8, distance);
         writePageNote(shape, code);
         code.lea(hostPage, memory(r8, r9, 1));
         code.mov(pageOffset.as(4), r12d);

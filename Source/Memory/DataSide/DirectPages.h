@@ -11,30 +11,41 @@ struct DirectPage {
     std::uint64_t distance = 0; // from a guest address to its place in the host
 };
 
-// The pages that a translation context has lately read or written in host memory, for translated code to find them again
-// without a walk of the page table. Each of its instructions first tries the page that it used last.
+// The pages that one address space has lately read or written in host memory, each in the place that its number selects.
+using DirectPageTable = std::array<DirectPage, 512>;
+
+// How translated code of one translation context finds such pages again without a walk of the page table. Each of its
+// instructions first tries the page that it used last.
 class DirectPages {
 public:
-    static constexpr std::size_t places = 512;
-
     // Places of instructions, in turn: two may share one.
     const DirectPage *placeForInstruction() { return &byInstruction[nextInstruction++ % byInstruction.size()]; }
 
-    // The page can't be accessed directly any more.
-    void drop(std::uint64_t page)
+    void select(DirectPageTable &newTable)
     {
-        if (DirectPage &known = byNumber[page / 4096 % places]; known.address == page)
+        table = newTable.data();
+        forgetInstructions();
+    }
+    // The page can't be accessed directly any more.
+    void drop(DirectPageTable &from, std::uint64_t page)
+    {
+        if (DirectPage &known = from[page / 4096 % from.size()]; known.address == page)
             known = {};
-        if (instructionsHavePages) {
-            instructionsHavePages = false;
-            byInstruction.fill({});
-        }
+        forgetInstructions();
     }
 
-    std::array<DirectPage, places> byNumber;
+    DirectPage *table = nullptr; // of the current address space
     bool instructionsHavePages = false;
 
 private:
+    void forgetInstructions()
+    {
+        if (!instructionsHavePages)
+            return;
+        instructionsHavePages = false;
+        byInstruction.fill({});
+    }
+
     std::array<DirectPage, 256> byInstruction;
     std::size_t nextInstruction = 0;
 };

@@ -1,7 +1,6 @@
 #include "Memory/DataSide/MappedBusMasterProxy.h"
 
 #include "Features/UnpredictablePolicy.h"
-#include "Memory/DataSide/DirectPages.h"
 #include "Memory/MemorySystem.h"
 
 template <class A>
@@ -32,8 +31,8 @@ void MappedBusMasterProxy<A>::reportAlignmentFault(A address, bool isRead)
 template <class A>
 void MappedBusMasterProxy<A>::directAccessEnded(A page, bool isRead)
 {
-    if (DirectPages *known = isRead ? reads : writes)
-        known->drop(page);
+    if (const Known &known = isRead ? reads : writes; known.pages)
+        known.pages->drop(*known.table, page);
 }
 
 template class MappedBusMasterProxy<std::uint32_t>;

@@ -1,10 +1,10 @@
 #pragma once
 
 #include "Bus/MappedBusMaster.h"
+#include "Memory/DataSide/DirectPages.h"
 
 #include <cstdint>
 
-class DirectPages;
 class MemorySystem;
 class UnpredictablePolicy;
 
@@ -18,9 +18,13 @@ public:
         bool exclusive = false;
     };
 
-    // The direct pages, if translated code knows some, are told when one ends.
-    MappedBusMasterProxy(MemorySystem &memorySystem, UnpredictablePolicy *const &policy, Kind kind, DirectPages *reads = nullptr,
-                         DirectPages *writes = nullptr)
+    // What translated code knows of direct pages, if anything; it is told when one ends.
+    struct Known {
+        DirectPages *pages = nullptr;
+        DirectPageTable *table = nullptr;
+    };
+
+    MappedBusMasterProxy(MemorySystem &memorySystem, UnpredictablePolicy *const &policy, Kind kind, Known reads = {}, Known writes = {})
         : memorySystem(memorySystem)
         , policy(policy)
         , kind(kind)
@@ -40,8 +44,7 @@ private:
     MemorySystem &memorySystem;
     UnpredictablePolicy *const &policy;
     const Kind kind;
-    DirectPages *const reads;
-    DirectPages *const writes;
+    const Known reads, writes;
 };
 
 extern template class MappedBusMasterProxy<std::uint32_t>;

@@ -99,6 +99,7 @@ bool CompileContext::fetch(FetchRequest &request)
 
 void CompileContext::forget(const ISidePage &page)
 {
+    jumpTargets.forget();
     RecentPage &known = place(page.getPageBase());
     if (known.entries == &page.getEntries())
         known = {};

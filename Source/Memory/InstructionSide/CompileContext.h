@@ -34,6 +34,7 @@ public:
     };
     using RecentPages = std::array<RecentPage, 2048>;
     const RecentPages &getRecentPages() const { return recent; }
+    JumpTargets jumpTargets;
     bool isRecent(std::uint64_t address) const { return place(address).number == numberOf(address); }
 
     // The page must be looked at before its code runs again.

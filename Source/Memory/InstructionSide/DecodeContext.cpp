@@ -19,6 +19,7 @@ void DecodeContext::select(std::uint64_t contextKey)
     const auto found = compileContexts.find(contextKey);
     selected = found == compileContexts.end() ? nullptr : found->second.get();
     recentPages = selected ? &selected->getRecentPages() : &noPages;
+    jumpTargets = selected ? &selected->jumpTargets : nullptr;
 }
 
 CompileContext &DecodeContext::current()
@@ -63,4 +64,12 @@ void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound)
     code.mov(rcx, memory(r8, rcx, sizeof(std::uint8_t *), offsetof(Holder::Entries, code)));
     code.test(rcx, rcx);
     code.jump(HostCondition::Zero, notFound);
+
+    // The next jump to it finds it without us.
+    code.mov(rdx, variable(&jumpTargets));
+    code.mov(eax, guestPc.as(4));
+    code.and_(eax, JumpTargets::indexMask);
+    code.mov(memory(rdx, rax, 4, offsetof(JumpTargets::Target, address)), guestPc);
+    code.mov(memory(rdx, rax, 4, offsetof(JumpTargets::Target, code)), rcx);
+    code.mov(memory(rdx, offsetof(JumpTargets, isUsed)).as(1), 1);
 }

@@ -31,5 +31,7 @@ private:
     CompilationCache &cache;
     std::map<std::uint64_t, std::unique_ptr<CompileContext>> compileContexts; // by the memory system's key
     CompileContext *selected = nullptr; // null until code is looked for in the present state
-    const CompileContext::RecentPages *recentPages; // of the selected one, for translated code
+    // Of the selected one, for translated code
+    const CompileContext::RecentPages *recentPages;
+    JumpTargets *jumpTargets = nullptr; // where there are recent pages
 };

@@ -13,6 +13,7 @@ ISidePage::ISidePage(CompileContext &context, std::uint64_t address, std::uint64
     , physicalBase(pageOf(physicalAddress))
     , nonSecure(nonSecure)
 {
+    jumpTargets = &context.jumpTargets;
     cache.pagesByPhysicalNumber.emplace(physicalBase / pageSize, this);
 }
 

@@ -311,11 +311,11 @@ void AddressTranslator::invalidateAll()
     stage2.invalidateAll();
 }
 
-void AddressTranslator::revokeAsidMappings(std::int32_t asid)
+void AddressTranslator::revokeFetchMappings(std::int32_t asid)
 {
-    dataTlb.revokeAsidMappings(asid);
+    dataTlb.revokeFetchMappings(asid);
     if (instructionTlb)
-        instructionTlb->revokeAsidMappings(asid);
+        instructionTlb->revokeFetchMappings(asid);
 }
 
 } // namespace vmsa

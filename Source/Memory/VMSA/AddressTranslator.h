@@ -58,7 +58,7 @@ public:
     void invalidateStage2(const TLBInvalidateRequest &request, bool keepWalkCache);
     void invalidateAll();
     void invalidateFlatEntries() { flatTlb.invalidateAll(); }
-    void revokeAsidMappings(std::int32_t asid);
+    void revokeFetchMappings(std::int32_t asid);
 
     template <typename Visit> void forEachEntry(Visit &&visit) const
     {

@@ -141,6 +141,7 @@ public:
     void removeMapping(VMSAMemoryMapping *mapping) { mappings.remove(mapping); }
     void dropMappings();
     void dropMappings(std::uint32_t view);
+    void dropFetchMappings();
     template <typename Test> VMSAMemoryMapping *findMapping(Test &&test) const { return mappings.find(test); }
 
     // The TLB that holds the entry, with its place there.

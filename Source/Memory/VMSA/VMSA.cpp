@@ -501,8 +501,12 @@ void VMSA::registersWritten(vmsa::TranslationRegisters &registers)
     registerWork.post(translationKey, [this, &registers] {
         const std::uint32_t oldAsid = registers.getAsid();
         registers.derive();
-        if (registers.getAsid() != oldAsid)
-            translator.revokeAsidMappings(static_cast<std::int32_t>(oldAsid));
+        forgetStates();
+        if (registers.getAsid() != oldAsid) {
+            translator.revokeFetchMappings(static_cast<std::int32_t>(oldAsid));
+            selectAddressSpace(translator.el1.getAsid() | std::uint64_t{translator.el2.getAsid()} << 16
+                               | std::uint64_t{translator.el3.getAsid()} << 32);
+        }
         if (&registers == &currentRegisters() && viewChanged())
             contextChanged();
     });

@@ -187,9 +187,9 @@ void VMSATLB::invalidateAll()
             entry->release();
 }
 
-void VMSATLB::revokeAsidMappings(std::int32_t asid)
+void VMSATLB::revokeFetchMappings(std::int32_t asid)
 {
     for (const Slot &slot : slots)
         if (slot.asid == asid && slot.entry)
-            slot.entry->dropMappings();
+            slot.entry->dropFetchMappings();
 }

@@ -63,7 +63,7 @@ public:
     void invalidate(const TLBInvalidateRequest &request);
     void invalidateAll();
     // Ends the memory mappings that an address space's entries have, not the entries.
-    void revokeAsidMappings(std::int32_t asid);
+    void revokeFetchMappings(std::int32_t asid);
 
     template <typename Visit> void forEachEntry(Visit &&visit) const
     {
