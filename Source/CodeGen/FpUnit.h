@@ -20,5 +20,13 @@ struct FpUnit : FormatOperations<typename Format::Value> {
     Value absolute(Value a) const { return context.AH && Format::isNaN(a) ? a : Format::magnitude(a); }
     Value negated(Value a) const { return context.AH && Format::isNaN(a) ? a : Format::negated(a); }
 
+    // Masks: all ones where it is true.
+    Value greater(Value a, Value b) { return this->relation(a, b) == 1 ? static_cast<Value>(~Value{0}) : 0; }
+    Value greaterOrEqual(Value a, Value b)
+    {
+        const std::int32_t relation = this->relation(a, b);
+        return relation == 0 || relation == 1 ? static_cast<Value>(~Value{0}) : 0;
+    }
+
     Dovo_Context &context;
 };

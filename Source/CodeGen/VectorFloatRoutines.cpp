@@ -110,12 +110,12 @@ typename Format::Value calculate(FpUnit<Format> &unit, VectorTwoSource operation
     case MaximumNumber: return unit.max(n, m, 2);
     case MinimumNumber: return unit.min(n, m, 2);
     case Equal: return unit.compareEqual(n, m);
-    case Greater: return unit.compareGreater(n, m);
-    case GreaterOrEqual: return unit.compareGreaterEqual(n, m);
-    case AbsoluteGreater: return unit.compareGreater(unit.absolute(n), unit.absolute(m));
-    case AbsoluteGreaterOrEqual: return unit.compareGreaterEqual(unit.absolute(n), unit.absolute(m));
-    case ReciprocalStep: return unit.context.AH ? unit.recipStepFusedAlt(n, m) : unit.recipStepFused(n, m);
-    case ReciprocalSquareRootStep: return unit.context.AH ? unit.rsqrtStepFusedAlt(n, m) : unit.rsqrtStepFused(n, m);
+    case Greater: return unit.greater(n, m);
+    case GreaterOrEqual: return unit.greaterOrEqual(n, m);
+    case AbsoluteGreater: return unit.greater(unit.absolute(n), unit.absolute(m));
+    case AbsoluteGreaterOrEqual: return unit.greaterOrEqual(unit.absolute(n), unit.absolute(m));
+    case ReciprocalStep: return unit.recipStepFusedAlt(n, m);
+    case ReciprocalSquareRootStep: return unit.rsqrtStepFusedAlt(n, m);
     case TwiceRoundedReciprocalStep: return unit.recipStep(n, m);
     case TwiceRoundedReciprocalSquareRootStep: return unit.rsqrtStep(n, m);
     default: return d; // only on integers
@@ -211,11 +211,11 @@ struct OneSource {
         switch (operation) {
         case Absolute: return unit.absolute(n);
         case Negate: return unit.negated(n);
-        case IsNegativeOrZero: return unit.compareGreaterEqual(0, n);
-        case IsNegative: return unit.compareGreater(0, n);
+        case IsNegativeOrZero: return unit.greaterOrEqual(0, n);
+        case IsNegative: return unit.greater(0, n);
         case IsZero: return unit.compareEqual(n, 0);
-        case IsPositiveOrZero: return unit.compareGreaterEqual(n, 0);
-        case IsPositive: return unit.compareGreater(n, 0);
+        case IsPositiveOrZero: return unit.greaterOrEqual(n, 0);
+        case IsPositive: return unit.greater(n, 0);
         case RoundToNearestEven: return round(Rounding::TiesToEven);
         case RoundToNearestAway: return round(Rounding::TiesAway);
         case RoundUp: return round(Rounding::TowardsPlus);

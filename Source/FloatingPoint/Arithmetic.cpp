@@ -122,29 +122,6 @@ template <class Format, bool FZ> void Unrounded<Format, FZ>::compareSignaling(In
     compareWith(instance, a, b, true);
 }
 
-template <class Format, bool FZ> auto Unrounded<Format, FZ>::compareEqual(Instance instance, Value a, Value b) -> Value
-{
-    if (const Value nan = firstNaN<Format>({a, b}))
-        return finish<Format>(instance, {0, Format::isSignalingNaN(nan) ? InvalidOperation : 0u});
-    return isEqual<Format>(a, b) ? ~Value{0} : 0;
-}
-
-template <class Format, bool FZ>
-auto Unrounded<Format, FZ>::compareGreaterEqual(Instance instance, Value a, Value b) -> Value
-{
-    if (Format::isNaN(a) || Format::isNaN(b))
-        return finish<Format>(instance, {0, InvalidOperation});
-    return isLess<Format>(a, b) ? 0 : ~Value{0};
-}
-
-template <class Format, bool FZ>
-auto Unrounded<Format, FZ>::compareGreater(Instance instance, Value a, Value b) -> Value
-{
-    if (Format::isNaN(a) || Format::isNaN(b))
-        return finish<Format>(instance, {0, InvalidOperation});
-    return isLess<Format>(b, a) ? ~Value{0} : 0;
-}
-
 // --- Integral values
 
 template <class Format, bool FZ>
@@ -444,30 +421,6 @@ auto Arithmetic<Format, FZ, rounding>::mulAddAlt(Instance instance, Value a, Val
 }
 
 // --- Steps of Newton's iteration
-
-template <class Format, bool FZ, Rounding rounding>
-auto Arithmetic<Format, FZ, rounding>::recipStepFused(Instance instance, Value a, Value b) -> Value
-{
-    const std::uint32_t exceptions = flushInputs<Format>(instance.context, FZ, a, b);
-    if (Format::isNaN(a) || Format::isNaN(b))
-        return finish(instance, exceptions, propagateOfTwo<Format>(instance, a, b));
-    if (isInfinityTimesZero<Format>(a, b))
-        return finish<Format>(instance, {Format::two, exceptions});
-    return finish(instance, exceptions, fusedOf(instance, a, Format::negated(b), Format::two, false, flushed));
-}
-
-// Rounds twice: after the subtraction and after the division.
-template <class Format, bool FZ, Rounding rounding>
-auto Arithmetic<Format, FZ, rounding>::rsqrtStepFused(Instance instance, Value a, Value b) -> Value
-{
-    const std::uint32_t exceptions = flushInputs<Format>(instance.context, FZ, a, b);
-    if (Format::isNaN(a) || Format::isNaN(b))
-        return finish(instance, exceptions, propagateOfTwo<Format>(instance, a, b));
-    if (isInfinityTimesZero<Format>(a, b))
-        return finish<Format>(instance, {Format::oneAndAHalf, exceptions});
-    const Result difference = fusedOf(instance, a, Format::negated(b), Format::three, false, flushed);
-    return finish(instance, exceptions | difference.exceptions, quotientOf(instance, difference.value, Format::two));
-}
 
 template <class Format, bool FZ, Rounding rounding>
 auto Arithmetic<Format, FZ, rounding>::stepAlt(Instance instance, Value a, Value b, Value minuend, bool halve) -> Value

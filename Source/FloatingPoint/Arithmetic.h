@@ -17,9 +17,6 @@ public:
 
     static void compare(Instance instance, Value a, Value b);
     static void compareSignaling(Instance instance, Value a, Value b);
-    static Value compareEqual(Instance instance, Value a, Value b);
-    static Value compareGreaterEqual(Instance instance, Value a, Value b);
-    static Value compareGreater(Instance instance, Value a, Value b);
 
     static Value roundToIntegral(Instance instance, Value a, Rounding rounding, bool suppressInexact);
     static Value roundToIntegralBounded(Instance instance, Value a, Rounding rounding, unsigned width);
@@ -47,8 +44,6 @@ public:
     static Value mulX(Instance instance, Value a, Value b);
     static Value scale(Instance instance, Value a, std::int64_t n);
 
-    static Value recipStepFused(Instance instance, Value a, Value b);
-    static Value rsqrtStepFused(Instance instance, Value a, Value b);
     static Value mulAddAlt(Instance instance, Value a, Value b, Value addend);
     static Value recipStepFusedAlt(Instance instance, Value a, Value b);
     static Value rsqrtStepFusedAlt(Instance instance, Value a, Value b);

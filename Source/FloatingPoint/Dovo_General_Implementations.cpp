@@ -139,8 +139,9 @@ auto General<Format>::extreme(Value a, Value b, unsigned kind, bool fpscrControl
     const bool several = Format::isNaN(a) && Format::isNaN(b);
     const bool signaling = Format::isSignalingNaN(nan);
     if (kind == 2 && !several && !signaling) {
-        const Value number = Format::isNaN(a) ? b : a;
-        return extremeOfNumbers(number, number, kind, fpscrControlled, greatest);
+        // The number wins over the infinity that stands for the NaN.
+        const Value infinity = greatest ? Format::negated(Format::infinity) : Format::infinity;
+        return Format::isNaN(a) ? extreme(infinity, b, kind, fpscrControlled, greatest) : extreme(a, infinity, kind, fpscrControlled, greatest);
     }
     if (kind == 1 && context.AH) {
         raise(InvalidOperation, fpscrControlled);
@@ -291,7 +292,11 @@ Rounded<To> convertPattern(const Dovo_Context &context, typename From::Value a, 
     }
     Real x = unpack<From>(a);
     x.exponent += To::bias - From::bias;
-    return round<To>(x, rounding, tinyResult, context);
+    Rounded<To> result = round<To>(x, rounding, tinyResult, context);
+    // Arithmetic on brain floats rounds to odd too, and overflows to infinity.
+    if (hasInfinity<To> && rounding == Rounding::ToOdd && To::isInfinity(result.value))
+        --result.value; // the largest finite number
+    return result;
 }
 
 template <class To, class From>

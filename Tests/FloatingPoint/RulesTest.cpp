@@ -59,14 +59,15 @@ TEST(RulesTest, Products)
 TEST(RulesTest, NewtonSteps)
 {
     check({
-        {"infinity times zero leaves 2", plain, SCALAR(recipStepFusedF32(0x7F800000, 0x80000000)), 0x40000000, None},
-        {"infinity times zero leaves 1.5", plain, SCALAR(rsqrtStepFusedF64(0, 0xFFF0000000000000)), 0x3FF8000000000000, None},
-        {"the square root's step halves once more", plain, SCALAR(rsqrtStepFusedF16(0x3EA9, 0x3F35)), 0x0018, None},
+        {"infinity times zero leaves 2", plain, SCALAR(recipStepFusedAltF32(0x7F800000, 0x80000000)), 0x40000000, None},
+        {"infinity times zero leaves 1.5", plain, SCALAR(rsqrtStepFusedAltF64(0, 0xFFF0000000000000)), 0x3FF8000000000000, None},
+        {"the square root's step halves once more", plain, SCALAR(rsqrtStepFusedAltF16(0x3EA9, 0x3F35)), 0x0018, None},
         {"a NaN is negated with the first operand", plain, SCALAR(rsqrtStepFusedAltF32(0x7FE00000, 0x3F800000)), 0xFFE00000, None},
         {"alternate handling keeps the NaN's sign", alternate, SCALAR(rsqrtStepFusedAltF32(0x7FE00000, 0x3F800000)), 0x7FE00000, None},
         {"alternate handling reports no signalling NaN", alternate, SCALAR(recipStepFusedAltF32(0x7F800001, 0x3F800000)), 0x7FC00001, None},
         {"alternate handling reports no overflow", alternate, SCALAR(rsqrtStepFusedAltF32(0x7F000000, 0x7F000000)), 0xFF800000, None},
         {"without it overflow is reported", plain, SCALAR(rsqrtStepFusedAltF32(0x7F000000, 0x7F000000)), 0xFF800000, OFC | IXC},
+        {"a difference that is too large before it is halved", plain, SCALAR(rsqrtStepFusedAltF32(0xC1400000, 0x7DEFB1F1)), 0x7F33C575, IXC},
         {"an exact zero is negative when rounding down", down, SCALAR(rsqrtStepFusedAltF32(0x3FC00000, 0x40000000)), 0x80000000, None},
         {"rounded after each operation", plain, GENERAL(rsqrtStepF32(0x3F800000, 0x3F800000)), 0x3F800000, None},
         {"infinity times zero, rounded after each operation", plain, GENERAL(recipStepF16(0xFC00, 0x0000)), 0x4000, None},
@@ -96,13 +97,12 @@ TEST(RulesTest, AlternateAndBFloat16Arithmetic)
 TEST(RulesTest, ComparisonsThatGiveAMask)
 {
     check({
-        {"zeros are equal", plain, SCALAR(compareEqualF16(0x8000, 0x0000)), 0xFFFF, None},
-        {"a quiet NaN equals nothing, itself included", plain, SCALAR(compareEqualF32(0x7FC00000, 0x7FC00000)), 0, None},
-        {"a signalling NaN is invalid for equality", plain, SCALAR(compareEqualF64(0x7FF0000000000001, 0)), 0, IOC},
-        {"a quiet NaN is invalid for an order", plain, SCALAR(compareGreaterF64(0x3FF0000000000000, 0x7FF8000000000000)), 0, IOC},
-        {"denormals are compared as they are", flush, SCALAR(compareEqualF32(1, 0)), 0, None},
-        {"-0 is not less than +0", plain, SCALAR(compareGreaterEqualF32(0x80000000, 0)), 0xFFFFFFFF, None},
-        {"negative numbers", plain, SCALAR(compareGreaterF32(0xBF800000, 0xC0000000)), 0xFFFFFFFF, None},
+        {"zeros are equal", plain, GENERAL(compareEqualF16(0x8000, 0x0000, true)), 0xFFFF, None},
+        {"a quiet NaN equals nothing, itself included", plain, GENERAL(compareEqualF32(0x7FC00000, 0x7FC00000, true)), 0, None},
+        {"a signalling NaN is invalid for equality", plain, GENERAL(compareEqualF64(0x7FF0000000000001, 0, true)), 0, IOC},
+        {"denormals are flushed", flush, GENERAL(compareEqualF32(1, 0, true)), 0xFFFFFFFF, IDC},
+        {"-0 is not less than +0", plain, GENERAL(compareRelationF32(0x80000000, 0, true)), 0, None},
+        {"negative numbers", plain, GENERAL(compareRelationF32(0xBF800000, 0xC0000000, true)), 1, None},
         {"the relation of a NaN", plain, GENERAL(compareRelationF32(0x7FC00000, 0x3F800000, true)), 2, IOC},
         {"the relation in standard modes flushes", plain, GENERAL(compareRelationF32(1, 0, false)), 0, IDC},
         {"unordered without an exception", plain, GENERAL(isUnorderedF64(0x7FF8000000000000, 0)), 1, None},
@@ -147,6 +147,7 @@ TEST(RulesTest, MaximumAndMinimum)
         {"-0 is less than +0", plain, GENERAL(minF32(0, 0x80000000, 1, true)), 0x80000000, None},
         {"with alternate handling the second zero wins", alternate, GENERAL(maxF32(0, 0x80000000, 1, true)), 0x80000000, None},
         {"a number wins over a quiet NaN", plain, GENERAL(maxF64(0x7FF8000000000000, 0x3FF0000000000000, 2, true)), 0x3FF0000000000000, None},
+        {"and reports that it is denormal", alternate, GENERAL(maxF32(0x7FC00000, 1, 2, true)), 1, IDC},
         {"not over a signalling one", plain, GENERAL(maxF64(0x7FF0000000000001, 0x3FF0000000000000, 2, true)), 0x7FF8000000000001, IOC},
         {"kind 0 gives the default NaN", plain, GENERAL(maxF32(0x7FC00001, 0x3F800000, 0, true)), 0x7FC00000, None},
         {"with alternate handling the second operand wins over a NaN", alternate, GENERAL(maxF32(0x7FC00001, 0x3F800000, 1, true)), 0x3F800000, IOC},
