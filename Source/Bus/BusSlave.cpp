@@ -45,23 +45,24 @@ BusSlave::BusSlave(const std::string &instanceName, kq::SimulationContext *conte
     c.reset.addBehaviour<&BusSlave::resetRoutes>(this);
 
     c.provideReadStorage.addBehaviour<[](BusSlave *slave, std::uint64_t start, std::uint64_t end, const std::uint8_t *storage) {
-        slave->provideStorage(start, end, storage, nullptr);
+        slave->provideStorage(slave->readRegions, start, end, storage, 0);
     }>(this);
     c.provideWriteStorage.addBehaviour<[](BusSlave *slave, std::uint64_t start, std::uint64_t end, std::uint8_t *storage) {
-        slave->provideStorage(start, end, nullptr, storage);
+        slave->provideStorage(slave->writeRegions, start, end, storage, 0);
     }>(this);
     c.provideReadWriteStorage.addBehaviour<[](BusSlave *slave, std::uint64_t start, std::uint64_t end, std::uint8_t *storage) {
-        slave->provideStorage(start, end, storage, storage);
+        slave->slaveControl.provideReadWriteStorageEx(start, end, storage, 0, 0);
     }>(this);
     c.provideReadStorageEx.addBehaviour<[](BusSlave *slave, std::uint64_t start, std::uint64_t end, const std::uint8_t *storage, double latency) {
-        slave->provideStorage(start, end, storage, nullptr, latency);
+        slave->provideStorage(slave->readRegions, start, end, storage, latency);
     }>(this);
     c.provideWriteStorageEx.addBehaviour<[](BusSlave *slave, std::uint64_t start, std::uint64_t end, std::uint8_t *storage, double latency) {
-        slave->provideStorage(start, end, nullptr, storage, 0, latency);
+        slave->provideStorage(slave->writeRegions, start, end, storage, latency);
     }>(this);
     c.provideReadWriteStorageEx.addBehaviour<[](BusSlave *slave, std::uint64_t start, std::uint64_t end, std::uint8_t *storage,
                                                 double readLatency, double writeLatency) {
-        slave->provideStorage(start, end, storage, storage, readLatency, writeLatency);
+        slave->provideStorage<const std::uint8_t>(slave->readRegions, start, end, storage, readLatency);
+        slave->provideStorage(slave->writeRegions, start, end, storage, writeLatency);
     }>(this);
 
     reset.setValue.addBehaviour<[](BusSlave *slave, kq::Signal::State state) {
@@ -139,11 +140,11 @@ void BusSlave::setAccess(std::uint64_t start, std::uint64_t end, accessType type
     });
 }
 
-void BusSlave::provideStorage(std::uint64_t start, std::uint64_t end, const std::uint8_t *readStorage, std::uint8_t *writeStorage,
-                              double readLatency, double writeLatency)
+template <class Byte>
+void BusSlave::provideStorage(IntervalMap<Region<Byte>> &regions, std::uint64_t start, std::uint64_t end, Byte *storage, double latency)
 {
     const AddressRange range = rangeTo(start, end);
-    regions.set(range, {start, readStorage, writeStorage, ticks(readLatency), ticks(writeLatency)});
+    regions.set(range, {start, storage, ticks(latency)});
     forEachPage(range, [&](MemoryPage &page) {
         page.applyMaps();
         page.revokeGrants(range);

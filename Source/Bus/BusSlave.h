@@ -25,12 +25,13 @@ private:
     friend class MemoryPage;
 
     // Host memory that the device has provided for the addresses from start on.
+    template <class Byte>
     struct Region {
         std::uint64_t start = 0;
-        const std::uint8_t *readStorage = nullptr;
-        std::uint8_t *writeStorage = nullptr;
-        std::uint64_t readLatency = 0; // ticks for each byte
-        std::uint64_t writeLatency = 0;
+        Byte *storage = nullptr;
+        std::uint64_t latency = 0; // ticks for each byte
+
+        Byte *at(std::uint64_t address) const { return storage ? storage + (address - start) : nullptr; }
     };
 
     template <class Access> Tx_Result access(DownstreamRequest<Access> *request);
@@ -48,8 +49,8 @@ private:
     bool getNextRegionInfo(std::uint32_t handle, QXBusSlaveRegionInfo *info);
     void closeRegionIterHandle(std::uint32_t handle);
     // The latencies are seconds for each byte.
-    void provideStorage(std::uint64_t start, std::uint64_t end, const std::uint8_t *readStorage, std::uint8_t *writeStorage,
-                        double readLatency = 0, double writeLatency = 0);
+    template <class Byte>
+    void provideStorage(IntervalMap<Region<Byte>> &regions, std::uint64_t start, std::uint64_t end, Byte *storage, double latency);
     std::uint64_t ticks(double seconds) const;
     void configure(const slave_config_t *newConfig) { config = *newConfig; }
     void revokePrefetch(AddressRange range);
@@ -68,7 +69,8 @@ private:
     std::map<std::uint64_t, std::uint8_t *> storage; // by address >> 26
     IntervalMap<accessMode> readModes{accessMode::Device};
     IntervalMap<accessMode> writeModes{accessMode::Device};
-    IntervalMap<Region> regions{Region{}};
+    IntervalMap<Region<const std::uint8_t>> readRegions{{}};
+    IntervalMap<Region<std::uint8_t>> writeRegions{{}};
     std::map<std::uint64_t, std::unique_ptr<MemoryPage>> pages; // by address
     std::map<std::uint32_t, std::vector<QXBusSlaveRegionInfo>> regionLists;
     std::uint32_t nextHandle = 1;

@@ -6,6 +6,7 @@
 #include <bit>
 #include <cstring>
 #include <type_traits>
+#include <utility>
 
 namespace qx {
 
@@ -42,23 +43,26 @@ void MemoryPage::applyMaps()
     const auto noteBoundary = [&](std::uint64_t address) { finest = std::min<unsigned>(finest, std::countr_zero(address)); };
     slave.readModes.forEachBoundary(page, noteBoundary);
     slave.writeModes.forEachBoundary(page, noteBoundary);
-    slave.regions.forEachBoundary(page, noteBoundary);
+    slave.readRegions.forEachBoundary(page, noteBoundary);
+    slave.writeRegions.forEachBoundary(page, noteBoundary);
     split(finest);
 
     for (std::uint64_t address = page.lo; address - page.lo < 0x1000; address += blockSize()) {
         Block &block = blockAt(address);
         block.readMode = slave.readModes.at(address);
         block.writeMode = slave.writeModes.at(address);
-        const BusSlave::Region &region = slave.regions.at(address);
-        if (region.readStorage)
-            block.readStorage = region.readStorage + (address - region.start);
-        if (region.writeStorage)
-            block.writeStorage = region.writeStorage + (address - region.start);
-        if (region.readStorage || region.writeStorage)
+        const std::uint8_t *const provided = slave.readRegions.at(address).at(address);
+        std::uint8_t *const writable = slave.writeRegions.at(address).at(address);
+        if (std::exchange(block.provided, provided || writable) || block.provided) {
+            // What the device withdraws is the slave's own again.
+            std::uint8_t *const own = block.hasOwn ? slave.ownStorage(address) : nullptr;
+            block.readStorage = provided ? provided : own;
+            block.writeStorage = writable ? writable : own;
             block.untouched = false;
+        }
         if (!block.readStorage) {
             block.readStorage = slave.fillPattern + (address & 0xfff);
-            block.untouched = true;
+            block.untouched = !block.writeStorage;
         }
     }
 }
@@ -88,12 +92,14 @@ void MemoryPage::prepareForWriting(std::uint64_t address)
     if (block.untouched) {
         // Whoever reads the fill pattern directly would miss what is written.
         reads.revokeGrants(range);
-        std::uint8_t *own = block.writeStorage ? block.writeStorage : slave.ownStorage(range.lo);
+        std::uint8_t *const own = slave.ownStorage(range.lo);
         std::memcpy(own, block.readStorage, blockSize());
         block.readStorage = block.writeStorage = own;
         block.untouched = false;
+        block.hasOwn = true;
     } else if (!block.writeStorage) {
         block.writeStorage = slave.ownStorage(range.lo);
+        block.hasOwn = true;
     }
     if (block.watched) {
         block.watched = false;
@@ -165,15 +171,14 @@ Tx_Result MemoryPage::serve(const MemoryAttributes &attributes, TransactionRecor
         if (isRead<Access> && isCacheOperation(record.requestKind))
             return serveFromDevice<Access>(attributes, record, address);
 
-        const BusSlave::Region &region = slave.regions.at(address);
         const std::uint64_t offset = address & (blockSize() - 1);
         if constexpr (isRead<Access>) {
             std::memcpy(record.data, blockAt(address).readStorage + offset, length);
-            record.elapsedTicks += length * region.readLatency;
+            record.elapsedTicks += length * slave.readRegions.at(address).latency;
         } else {
             prepareForWriting(address);
             std::memcpy(blockAt(address).writeStorage + offset, record.data, length);
-            record.elapsedTicks += length * region.writeLatency;
+            record.elapsedTicks += length * slave.writeRegions.at(address).latency;
         }
         respond(record, Tx_Result::Ok);
         return Tx_Result::Ok;
@@ -307,11 +312,10 @@ void MemoryPage::grant(TransactionRecord &record, std::uint64_t address)
 
     // The other direction comes along when it reaches as far.
     const Block &start = blockAt(record.granted.lo);
-    const BusSlave::Region &region = slave.regions.at(address);
     record.readHost = directRun<AccessRead>(address).contains(record.granted) ? const_cast<std::uint8_t *>(start.readStorage) : nullptr;
     record.writeHost = directRun<AccessWrite>(address).contains(record.granted) ? start.writeStorage : nullptr;
-    record.readLatency = region.readLatency;
-    record.writeLatency = region.writeLatency;
+    record.readLatency = slave.readRegions.at(address).latency;
+    record.writeLatency = slave.writeRegions.at(address).latency;
 }
 
 } // namespace qx

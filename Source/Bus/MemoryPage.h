@@ -47,6 +47,8 @@ private:
         accessMode readMode = accessMode::Error;
         accessMode writeMode = accessMode::Error;
         bool untouched = false; // reads the slave's fill pattern
+        bool provided = false;  // by the device, for one direction at least
+        bool hasOwn = false;    // something was written to the slave's own storage
         bool watched = false;   // somebody with direct read access wants to see every write
 
         accessMode mode(AccessRead) const { return readMode; }

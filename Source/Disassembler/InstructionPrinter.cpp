@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cinttypes>
 #include <cstdio>
+#include <span>
 #include <utility>
 
 namespace {
@@ -15,15 +16,21 @@ namespace {
 // The architecture as the codec knows it: one of its variants for each version, which add what isn't in all cores.
 std::unique_ptr<BuiltinDisassembler> makeBuiltin(const CoreFeatures &features)
 {
-    constexpr struct {
+    struct Variant {
         unsigned version, only32Bit, only64Bit, subVariant;
-    } variants[] = {{83, 33, 34, 30}, {82, 30, 31, 28}, {81, 27, 28, 24}, {0, 22, 23, 24}};
+    };
+    constexpr Variant variants[] = {{83, 33, 34, 30}, {82, 30, 31, 28}, {81, 27, 28, 24}, {0, 22, 23, 24}};
+    constexpr Variant ofMProfile[] = {{80, 20, 23, 20}, {70, 18, 23, 20}, {0, 14, 23, 0}};
     constexpr unsigned cryptography = 16, atomics = 17, dotProduct = 20;
 
     const unsigned version = features.hasLrcpc ? 83 : features.architectureVersion;
-    const auto &variant = *std::ranges::find_if(variants, [&](const auto &row) { return version >= row.version; });
+    const bool isMProfile = features.profile == CoreFeatures::MProfile;
+    const std::span<const Variant> candidates = isMProfile ? std::span<const Variant>(ofMProfile) : variants;
+    const Variant &variant = *std::ranges::find_if(candidates, [&](const Variant &row) { return version >= row.version; });
     Icodec::CodecContext architecture32(variant.only32Bit, variant.subVariant),
         architecture64(variant.only64Bit, variant.subVariant);
+    if (isMProfile)
+        return std::make_unique<BuiltinDisassembler>(architecture32, architecture64);
     architecture64.addExtension(atomics);
     for (Icodec::CodecContext *architecture : {&architecture32, &architecture64}) {
         architecture->addExtension(cryptography);
@@ -37,7 +44,7 @@ std::unique_ptr<BuiltinDisassembler> makeBuiltin(const CoreFeatures &features)
 
 InstructionPrinter::InstructionPrinter(const CoreFeatures &features)
     : libraryA64(features.usesVelinDisassembler ? velin_new(2) : nullptr, velin_free)
-    , library32(features.usesVelinDisassembler ? velin_new(0) : nullptr, velin_free)
+    , library32(features.usesVelinDisassembler ? velin_new(features.profile == CoreFeatures::MProfile) : nullptr, velin_free)
     , builtin(features.usesVelinDisassembler ? nullptr : makeBuiltin(features))
 {
 }

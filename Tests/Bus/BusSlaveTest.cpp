@@ -109,6 +109,26 @@ TEST_F(BusSlaveTest, ProvidedStorageServesItsPartOfThePage)
     EXPECT_EQ(storage[8], 3);
 }
 
+TEST_F(BusSlaveTest, WithdrawnStorageIsLeftAlone)
+{
+    std::array<std::uint8_t, 0x1000> storage{}, readable{};
+    auto &control = ram.memoryControl;
+    master.write32(0x1000, 1);
+    for (const std::uint64_t page : {0x1000, 0x2000}) {
+        control.provideReadWriteStorage(page, page + 0x1000, storage.data());
+        master.write32(page, 2);
+        control.provideReadStorage(page, page + 0x1000, readable.data());
+        EXPECT_EQ(master.read32(page), 0u);
+        master.write32(page, 3);
+        EXPECT_EQ(storage[0], 3) << "each direction is provided for itself";
+        control.provideReadWriteStorage(page, page + 0x1000, nullptr);
+        master.write32(page + 4, 4);
+        EXPECT_EQ(storage[4], 0);
+    }
+    EXPECT_EQ(master.read32(0x1000), 1u);
+    EXPECT_EQ(master.read32(0x2008), 0xdfdfdfcfu);
+}
+
 TEST_F(BusSlaveTest, AResetEndsTheRequestThatIsOnItsWay)
 {
     struct Device {

@@ -4,6 +4,28 @@
 
 #include <gtest/gtest.h>
 
+#include <string>
+
+TEST(InstructionPrinter, KnowsTheInstructionsOfTheMProfile)
+{
+    const struct {
+        std::uint32_t opcode;
+        const char *start;
+    } cases[] = {{0xf3ef8010, "MRS      r0,PRIMASK"}, {0xe97fe97f, "SG"}, {0xe841f000, "TT "}, {0x4784, "BLXNS"}};
+    for (bool usesLibrary : {true, false}) {
+        CoreFeatures features;
+        features.profile = CoreFeatures::MProfile;
+        features.architectureVersion = 80;
+        features.usesVelinDisassembler = usesLibrary;
+        InstructionPrinter printer(features);
+        for (const auto &test : cases) {
+            char text[100];
+            printer.print(InstructionSet::T32, 0x1000, test.opcode, 0, text, sizeof text);
+            EXPECT_TRUE(std::string(text).starts_with(test.start)) << text << " in place of " << test.start;
+        }
+    }
+}
+
 TEST(InstructionPrinter, PrintsEachInstructionSetWithEitherDisassembler)
 {
     constexpr std::uint8_t outside = 0, lastOfEqualBlock = 0x08;
