@@ -277,7 +277,7 @@ void CoreDebugRegBuilder::buildCoprocessorGroups(const std::string &suffix)
         beginGroup(name, {
             .read = [&core = core, list, bankNow](std::uint32_t id, std::uint64_t *words) {
                 const DebugAccess access(core.getState());
-                return *words = list->at(id)->getValue(bankNow()), OskiStatusOk;
+                return *words = list->at(id)->peekValue(bankNow()), OskiStatusOk;
             },
             .write = [&core = core, list, bankNow](std::uint32_t id, const std::uint64_t *words) {
                 const DebugAccess access(core.getState());

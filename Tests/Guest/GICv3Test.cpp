@@ -1,3 +1,4 @@
+#include "Debug/AttachedDebugger.h"
 #include "Guest/AArch32Kernel.h"
 #include "Guest/LeveledProgram.h"
 
@@ -329,4 +330,17 @@ TEST(GICv3, ServesAArch32)
     kernel.mcr(end, 4);
     kernel.returnWith(4);
     EXPECT_EQ(kernel.outcome({{"GICDISABLE", "0"}}), std::to_string(id));
+
+    // A debugger that looks at the register doesn't take the interrupt.
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"GICDISABLE", "0"}, AArch32Kernel::resetToAArch32[0]});
+    kernel.loadInto(machine);
+    AttachedDebugger debugger(machine);
+    auto atHandler = AttachedDebugger::at(zorvane::OskiBptProgram, handler);
+    atHandler.address.space = 2; // below the monitor and the hypervisor
+    debugger.setBreakpoint(atHandler);
+    debugger.startStopped();
+    debugger.go();
+    EXPECT_EQ(debugger.read("ICC_IAR1"), id);
+    debugger.letGo();
+    EXPECT_EQ(debugger.finish().exitCode, static_cast<int>(id));
 }

@@ -6,6 +6,7 @@
 #include "Memory/MemoryInterface.h"
 #include "Translator/DecodedInst.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace {
@@ -256,17 +257,36 @@ void CoreStateRuvel::writeSpsr(std::uint64_t value, std::uint32_t level)
     spsr[level] = value & spsrWritable;
 }
 
+std::uint32_t *CoreStateRuvel::findAArch32Register(std::uint32_t index)
+{
+    static constexpr struct {
+        std::uint32_t index, level, mode, number;
+    } ofLevels[] = {
+        {IndexSpEL3, 3, MonitorMode, 13},
+        {IndexElrEL2, 2, HypMode, BankedRegisters::elrHypNumber},
+        {IndexElrEL3, 3, MonitorMode, 14},
+        {IndexSpsrEL1, 1, SupervisorMode, BankedRegisters::spsrNumber},
+        {IndexSpsrEL2, 2, HypMode, BankedRegisters::spsrNumber},
+        {IndexSpsrEL3, 3, MonitorMode, BankedRegisters::spsrNumber},
+    };
+    if (aarch64)
+        return nullptr;
+    if (index < 31) {
+        // Below an AArch64 EL1 there is User mode alone.
+        const BankedPlace place = aarch32Register(index);
+        return place.mode != UserMode && isEL1AArch64() ? nullptr : banked.record(place.mode, place.number).storage;
+    }
+    const auto row = std::ranges::find(ofLevels, index, [](const auto &each) { return each.index; });
+    return row == std::end(ofLevels) || registerWidthOfLevel(row->level) ? nullptr : banked.record(row->mode, row->number).storage;
+}
+
 std::uint64_t CoreStateRuvel::readRegisterByIndex(std::uint32_t index)
 {
-    if (index < 31) {
-        const BankedPlace place = aarch32Register(index);
-        if (aarch64)
-            return x[index];
-        if (!isModeImplemented(place.mode))
-            return 0;
-        const std::uint64_t upper = x[index] & ~0xFFFFFFFFull;
-        return upper | banked.read(place.mode, place.number);
-    }
+    const std::uint32_t *const narrow = findAArch32Register(index);
+    if (index < 31)
+        return narrow ? (x[index] & ~0xFFFFFFFFull) | *narrow : x[index];
+    if (narrow)
+        return *narrow;
     const std::uint32_t level = currentLevelByte;
     switch (index) {
     case IndexSp:
@@ -287,11 +307,11 @@ std::uint64_t CoreStateRuvel::readRegisterByIndex(std::uint32_t index)
     case IndexPc:
         return pc;
     case IndexElr:
-        return level ? elr[level] : 0;
+        return level ? readRegisterByIndex(IndexElrEL1 + level - 1) : 0;
     case IndexPstate:
         return getPstateAsSpsr();
     case IndexSpsr:
-        return level ? spsr[level] : 0;
+        return level ? readRegisterByIndex(IndexSpsrEL1 + level - 1) : 0;
     default:
         return 0;
     }
@@ -299,14 +319,15 @@ std::uint64_t CoreStateRuvel::readRegisterByIndex(std::uint32_t index)
 
 void CoreStateRuvel::writeRegisterByIndex(std::uint32_t index, std::uint64_t value)
 {
+    std::uint32_t *const narrow = findAArch32Register(index);
     if (index < 31) {
         x[index] = value;
         writtenRegisters[index] = 1;
-        const BankedPlace place = aarch32Register(index);
-        if (!aarch64 && isModeImplemented(place.mode))
-            *banked.record(place.mode, place.number).storage = static_cast<std::uint32_t>(value);
-        return;
     }
+    if (narrow)
+        *narrow = static_cast<std::uint32_t>(index >= IndexSpsrEL1 ? value & spsrWritable : value);
+    if (narrow || index < 31)
+        return;
     const std::uint32_t level = currentLevelByte;
     switch (index) {
     case IndexSp:
@@ -333,14 +354,14 @@ void CoreStateRuvel::writeRegisterByIndex(std::uint32_t index, std::uint64_t val
         break;
     case IndexElr:
         if (level)
-            writeElr(value, level);
+            writeRegisterByIndex(IndexElrEL1 + level - 1, value);
         break;
     case IndexPstate:
         writePstate(static_cast<std::uint32_t>(value), ~0u, PstateLayout::AArch64);
         break;
     case IndexSpsr:
         if (level)
-            writeSpsr(value, level);
+            writeRegisterByIndex(IndexSpsrEL1 + level - 1, value);
         break;
     }
 }

@@ -84,6 +84,8 @@ public:
     };
     // The X register that is R0 to R14 of an AArch32 mode, or 31 for R15. Monitor mode has none of its own.
     static std::uint32_t indexOfAArch32Register(RegisterBank bank, std::uint32_t number);
+    // While AArch32 code runs: the register that stands for this one, or null when it is stored itself.
+    std::uint32_t *findAArch32Register(std::uint32_t index);
     std::uint64_t readRegisterByIndex(std::uint32_t index) override;
     void writeRegisterByIndex(std::uint32_t index, std::uint64_t value) override;
 

@@ -48,6 +48,8 @@ public:
 
     virtual Value getValue(std::uint32_t bank) = 0;
     virtual AccessOutcome setValue(Value value, std::uint32_t bank) = 0;
+    // For debuggers and traces: without the side effects that reading some registers has.
+    virtual Value peekValue(std::uint32_t bank) { return getValue(bank); }
     // Whether the two banks hold values of their own.
     virtual bool isBanked() const { return false; }
 

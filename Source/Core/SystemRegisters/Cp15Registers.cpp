@@ -95,7 +95,7 @@ AccessOutcome Cp15Registers::write(const Table<Value> &table, const Encoding &en
     if (outcome == AccessOutcome::Allowed)
         outcome = reg->setValue(value, bank);
     if (reg && source.isActive())
-        traces.fireWrite(encoding, value, reg->getValue(bank), reg->getName(), {outcome, bank != 0, core->nonSecure != 0, core->coreNumber});
+        traces.fireWrite(encoding, value, reg->peekValue(bank), reg->getName(), {outcome, bank != 0, core->nonSecure != 0, core->coreNumber});
     return outcome;
 }
 

@@ -339,6 +339,12 @@ public:
         registers.readRuvelRegister(target, value);
         return static_cast<Value>(value >> lsb);
     }
+    Value peekValue(std::uint32_t) override
+    {
+        std::uint64_t value = 0;
+        registers.debugReadRegister(target, value);
+        return static_cast<Value>(value >> lsb);
+    }
     AccessOutcome setValue(Value value, std::uint32_t) override
     {
         constexpr std::uint64_t all = static_cast<Value>(~Value{0});

@@ -21,11 +21,38 @@ SystemRegisterAccessControl *tdcc(const RegisterUnits &units)
     return unitOf<Debug>(units).userChannelTrap.get();
 }
 
+// Reading empties the channel to the core, unless a debugger reads.
+template <auto receive, auto send, bool isWide>
+class ChannelRegister final : public RuvelSystemRegister {
+public:
+    ChannelRegister(SystemRegisterAccessList access, Debug &debug)
+        : RuvelSystemRegister(std::move(access))
+        , debug(debug)
+    {
+    }
+    AccessOutcome read(CoreState &, std::uint64_t &value, std::uint32_t) override { return value = (debug.*receive)(), AccessOutcome::Allowed; }
+    AccessOutcome write(CoreState &, std::uint64_t value, std::uint32_t) override { return (debug.*send)(value), AccessOutcome::Allowed; }
+    void debugRead(CoreState &, std::uint64_t &value, std::uint32_t) override
+    {
+        value = (isWide ? std::uint64_t{debug.sent} << 32 : 0) | debug.received;
+    }
+    unsigned getWidth() const override { return isWide ? 64 : 32; }
+
+private:
+    Debug &debug;
+};
+
+template <auto receive, auto send, bool isWide>
+std::shared_ptr<RuvelSystemRegister> channel(SystemRegisterAccessList access, const RegisterUnits &units)
+{
+    return std::make_shared<ChannelRegister<receive, send, isWide>>(std::move(access), unitOf<Debug>(units));
+}
+
 bool hasAArch32System(const CoreFeatures &features) { return features.hasEL2 && features.max32BitEL >= 1; }
 
 constexpr Row rows[] = {
-    {"DBGDTRTX_EL0", "Data Transfer Registers (full duplex 32-bit)", {2, 3, 0, 5, 0}, {el0, tdcc, tda, tde, tdaEl3}, unit<&Debug::readDTRRX, &Debug::writeDTRTX>},
-    {"DBGDTR_EL0", "Data Transfer Register (half duplex 64-bit)", {2, 3, 0, 4, 0}, {el0, tdcc, tda, tde, tdaEl3}, unit<&Debug::readDBGDTR, &Debug::writeDBGDTR>},
+    {"DBGDTRTX_EL0", "Data Transfer Registers (full duplex 32-bit)", {2, 3, 0, 5, 0}, {el0, tdcc, tda, tde, tdaEl3}, channel<&Debug::readDTRRX, &Debug::writeDTRTX, false>},
+    {"DBGDTR_EL0", "Data Transfer Register (half duplex 64-bit)", {2, 3, 0, 4, 0}, {el0, tdcc, tda, tde, tdaEl3}, channel<&Debug::readDBGDTR, &Debug::writeDBGDTR, true>},
     {"OSDTRRX_EL1", "OS Lock Data Receive Register", {2, 0, 0, 0, 2}, {el1, tde, tda, tdaEl3}, unit<&Debug::received, &Debug::received>},
     {"OSDTRTX_EL1", "OS Lock Data Transmit Register", {2, 0, 0, 3, 2}, {el1, tde, tda, tdaEl3}, unit<&Debug::sent, &Debug::sent>},
     {"OSECCR_EL1", "OS Lock Exception Catch Control Register", {2, 0, 0, 6, 2}, {el1, tde, tda, tdaEl3}, unit<&Debug::exceptionCatch, &Debug::exceptionCatch>},
