@@ -84,6 +84,7 @@ private:
     void clearMemory();
     void printMessage(const std::string &text, int severity);
     void exceptionTaken(Core &core, const TraceEvent &event);
+    bool hasVectorsOfAArch32(std::uint64_t vector);
     void lockedUp(Core &core);
     std::string describeException();
 
@@ -102,20 +103,30 @@ private:
 
     std::uint64_t sliceLength = 0;
     std::int32_t exitCode = 0;
-    // The first exception for which the guest had no vectors.
+    // The first exception that the guest can't handle.
     struct Unhandled {
         CoreStateRuvel &state;
         std::uint64_t pc;
-        std::uint32_t level;
-        std::uint32_t vector;
-        std::optional<std::uint64_t> syndrome; // once the core has it
+        bool isAArch64;
+        std::uint32_t vector; // its offset
+        const char *reason;
+        // Of the level that took it, once the core has it
+        struct Cause {
+            std::uint32_t level;
+            std::uint64_t syndrome;
+        };
+        std::optional<Cause> cause;
     };
+    static Unhandled::Cause causeOf(const CoreStateRuvel &state);
     std::optional<Unhandled> unhandled;
+    std::uint32_t repetitions = 0; // of an exception that its own handler begins with
+    bool canChooseWidth = false;   // of the registers after a reset, by a parameter
     std::string lockup; // why an M-profile core can't go on
 };
 
-// The names of all models, for people.
+// The names of all models, for people; the second also tells the architecture of those for the M profile.
 std::string modelNames();
+std::string describeModels();
 // A line for each parameter of a model. Throws std::runtime_error when there is no such model.
 std::string parametersOf(const std::string &modelName);
 

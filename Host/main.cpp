@@ -21,7 +21,7 @@ struct Options {
     std::string model = "QOR_Sarnv8-A_MP";
     host::Settings settings;
     std::optional<std::uint64_t> limit;
-    std::string saveTo, restoreFrom;
+    std::string saveTo, restoreFrom; // directories
     bool statistics = false, listsParameters = false;
 };
 
@@ -46,7 +46,7 @@ void printHelp(const Options &defaults)
                 "Models: %s\n",
                 defaults.model.c_str(), static_cast<unsigned long long>(host::Machine::ramSize - 1),
                 static_cast<unsigned long long>(host::Machine::ramSizeOfMProfile - 1),
-                host::modelNames().c_str());
+                host::describeModels().c_str());
 }
 
 std::uint64_t parseCount(const std::string &text)
@@ -69,6 +69,12 @@ bool parse(int count, char **arguments, Options &options)
                 throw std::runtime_error(argument + " needs a value");
             return arguments[i];
         };
+        const auto directory = [&] {
+            const std::string name = value();
+            if (name.empty())
+                throw std::runtime_error(argument + " needs the name of a directory");
+            return name;
+        };
         if (argument == "--help") {
             printHelp(options);
             return false;
@@ -86,9 +92,9 @@ bool parse(int count, char **arguments, Options &options)
         } else if (argument == "--limit") {
             options.limit = parseCount(value());
         } else if (argument == "--save") {
-            options.saveTo = value();
+            options.saveTo = directory();
         } else if (argument == "--restore") {
-            options.restoreFrom = value();
+            options.restoreFrom = directory();
         } else if (argument == "--stat") {
             options.statistics = true;
         } else if (argument.starts_with("-")) {

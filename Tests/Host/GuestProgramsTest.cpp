@@ -1,3 +1,5 @@
+#include "Guest/AArch32Kernel.h"
+#include "Guest/LeveledProgram.h"
 #include "Host/Machine.h"
 
 #include <gtest/gtest.h>
@@ -112,6 +114,41 @@ TEST(GuestPrograms, AWildProgramEndsWithAMessage)
         EXPECT_EQ(result.end, Machine::Result::Failed) << test.what;
         EXPECT_NE(result.message.find(test.message), std::string::npos) << test.what << ": " << result.message;
     }
+}
+
+TEST(GuestPrograms, ExceptionsNameTheirLevelAndTheirCause)
+{
+    LeveledProgram fromEL1({{vbarEL1, 0}, {vbarEL2, 0}, {vbarEL3, 0}});
+    fromEL1.mov(0, 0x20000000);
+    fromEL1.load(1, 0);
+    LeveledProgram empty; // vectors are set, but nothing is there
+    empty.svc(0);
+    AArch32Kernel kernel;
+    kernel.word(0xE7F000F0); // udf #0
+    const auto message = [](const auto &program, const host::Settings &settings) {
+        Machine machine("QOR_Sarnv8-A_MP", settings);
+        program.loadInto(machine);
+        return machine.run(1'000'000).message;
+    };
+    EXPECT_NE(message(fromEL1, {}).find("data abort at 0x408, and the guest has set no exception vectors (ESR_EL1"), std::string::npos) << message(fromEL1, {});
+    EXPECT_NE(message(empty, {}).find("undefined instruction at 0x1200, where the memory is empty, and its own handler begins with it"), std::string::npos) << message(empty, {});
+    EXPECT_NE(message(kernel, AArch32Kernel::resetToAArch32).find("undefined instruction at 0x0, and the guest has set no exception vectors"), std::string::npos)
+        << message(kernel, AArch32Kernel::resetToAArch32);
+}
+
+TEST(GuestPrograms, AreLimitedInInstructionsThoughTheySleep)
+{
+    constexpr SysRegEncoding cntkctl{3, 0, 14, 1, 0};
+    constexpr std::uint64_t instructions = 1000, eventEvery64Ticks = 5 << 4 | 1 << 2;
+    GuestProgram program;
+    program.set(cntkctl, eventEvery64Ticks);
+    const std::uint64_t loop = program.here();
+    program.word(0xD503205F); // wfe
+    program.branch(loop);
+    Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    EXPECT_EQ(machine.run(instructions).end, Machine::Result::LimitReached);
+    EXPECT_GE(machine.instructionCount(), instructions);
 }
 
 TEST(GuestPrograms, KeepTheirLocksCachesAndPointers)
