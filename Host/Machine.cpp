@@ -6,6 +6,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/Checkpoint/QXBusSlaveMemoryCP.h"
 #include "Debug/Checkpoint/WenxStreamInterface.h"
+#include "Host/CheckpointSeal.h"
 #include "Host/MachineCheckpoint.h"
 #include "Loader/ObjectLoader.h"
 #include "Loader/ObjectLoaderError.h"
@@ -260,6 +261,12 @@ void Machine::clearMemory()
 
 void Machine::transferState(const std::string &directory, bool isSaving)
 {
+    std::vector<std::string> names{"platform", "ram"};
+    for (const auto &[name, interface] : debugInterfaces())
+        names.push_back(name);
+    const CheckpointSeal seal(directory, names);
+    if (!isSaving)
+        seal.check();
     kq::ComponentTrace traces("RAM", "1.0");
     QXBusSlaveMemoryCP memory(traces, ramControl);
     MachineCheckpoint checkpoint(directory, {simulation.components, simulation.scheduler, sliceLength, memory,
@@ -267,6 +274,8 @@ void Machine::transferState(const std::string &directory, bool isSaving)
     wenx::WenxStreamInterface streams(directory, "platform");
     if (!(isSaving ? checkpoint.save(&streams) : checkpoint.restore(&streams)))
         throw std::runtime_error(checkpoint.getMessages());
+    if (isSaving)
+        seal.write();
 }
 
 void Machine::save(const std::string &directory)

@@ -145,8 +145,8 @@ TEST_F(CheckpointFiles, ThatDontFitAreRefusedWithTheReason)
         {"less configuration", "\"mode\" : \"fast\"", "", "JSON object has no key \"mode\""},
         {"a file that is cut off", "\"offset\" : 0\n    }", "", "Error parsing JSON"},
         {"more behind the end", "{\n    \"comp", "1 {\n    \"comp", "Error parsing JSON"},
-        {"a number that is too large", "\"level\" : 0", "\"level\" : 256", "Value 256 is too large for uint8; the component has a part"},
-        {"a missing part", "\"level\" : 0,", "", "no key \"level\"; the component has a part"},
+        {"a number that is too large", "\"level\" : 0", "\"level\" : 256", "Value 256 is too large for uint8"},
+        {"a missing part", "\"level\" : 0,", "", "no key \"level\""},
     };
     Component component;
     ASSERT_TRUE(component.save(directory));

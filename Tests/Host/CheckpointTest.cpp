@@ -488,16 +488,27 @@ TEST(Checkpoint, IsRefusedByAnotherPlatform)
     const struct {
         const char *what, *message;
         host::Settings settings = {};
-        const char *damagedFile = nullptr;
+        const char *damagedFile = nullptr, *changedField = nullptr;
     } cases[] = {
         {"more cores", "NUM_CORES is inconsistent: Expected 1, found 2", {{"NUM_CORES", "2"}}},
         {"another parameter", "cpu0.clock_divider is inconsistent: Expected 1, found 3", {{"cpu0.clock_divider", "3"}}},
-        {"half the memory", "Couldn't read from data stream", {}, "ram-data"},
-        {"half a file", "cluster.cpu0: Error: Error parsing JSON", {}, "cluster.cpu0-root"},
+        {"half the memory", "ram-data' has changed", {}, "ram-data"},
+        {"another time", "platform-root' has changed", {}, "platform-root", "now"},
+        {"another place in memory", "ram-root' has changed", {}, "ram-root", "base"},
+        {"no seal", "isn't complete", {}, "seal"},
     };
     for (const auto &test : cases) {
-        if (test.damagedFile) {
-            const std::string file = directory.name() + '/' + test.damagedFile;
+        const std::string file = directory.name() + '/' + (test.damagedFile ? test.damagedFile : "seal"), copy = directory.name() + "/copy";
+        std::filesystem::copy_file(file, copy, std::filesystem::copy_options::overwrite_existing);
+        if (test.changedField) {
+            std::ostringstream text;
+            text << std::ifstream(file).rdbuf();
+            std::string changed = text.str();
+            changed.insert(changed.find(':', changed.find(test.changedField)) + 2, "1");
+            std::ofstream(file) << changed;
+        } else if (test.damagedFile && file.ends_with("seal")) {
+            std::filesystem::remove(file);
+        } else if (test.damagedFile) {
             std::filesystem::resize_file(file, std::filesystem::file_size(file) / 2);
         }
         Machine machine(model, test.settings);
@@ -507,6 +518,7 @@ TEST(Checkpoint, IsRefusedByAnotherPlatform)
         } catch (const std::runtime_error &error) {
             EXPECT_NE(std::string(error.what()).find(test.message), std::string::npos) << test.what << ": " << error.what();
         }
+        std::filesystem::rename(copy, file);
     }
 }
 

@@ -1,17 +1,29 @@
 #include "Debug/Checkpoint/CheckpointVector.h"
 
-#include "Framework/JSONValue.h"
+#include "Debug/Checkpoint/JSONSerialization.h"
+
+#include <stdexcept>
+
+void CheckpointVector::serialize(cp::SerializationInterface &serializer)
+{
+    for (const Entry &entry : entries)
+        entry.object->serialize(entry.name, &serializer);
+}
 
 void CheckpointVector::doCheckpoint(cp::StreamInterface &, bool isSaving)
 {
-    cp::SerializationInterface *const serializer = openStream("root");
+    using cp::JSONSerialization, cp::SerializationMode;
+    cp::SerializationInterface &serializer = *openStream("root");
+    if (isSaving)
+        return serialize(serializer);
+    JSONSerialization<SerializationMode::Write> present(nullptr);
+    serialize(present);
     try {
-        for (const Entry &entry : entries)
-            entry.object->serialize(entry.name, serializer);
-    } catch (const std::runtime_error &error) {
-        if (isSaving)
-            throw;
-        throw kq::JSONValue::SerializationException(std::string(error.what()) + "; the component has a part of the state: reset it before it runs");
+        serialize(serializer);
+    } catch (const std::runtime_error &) {
+        JSONSerialization<SerializationMode::Read> restored(nullptr, present.getDocument());
+        serialize(restored);
+        throw;
     }
 }
 

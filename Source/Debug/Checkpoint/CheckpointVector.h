@@ -4,7 +4,8 @@
 
 #include <vector>
 
-// The checkpoint of a component whose state lies in several objects: one after the other, in the stream "root".
+// The checkpoint of a component whose state lies in several objects: one after the other, in the stream "root". A component
+// that can't take the state keeps its own.
 class CheckpointVector : public cp::BaseCheckpoint {
 public:
     using BaseCheckpoint::BaseCheckpoint;
@@ -20,6 +21,8 @@ protected:
     void preconditions(const char *stream, cp::SerializationInterface *serializer) override;
 
 private:
+    void serialize(cp::SerializationInterface &serializer);
+
     struct Entry {
         cp::Serializable *object;
         const char *name;

@@ -1,0 +1,80 @@
+#include "Host/CheckpointSeal.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <stdexcept>
+#include <utility>
+
+namespace host {
+
+namespace {
+
+// Of all bytes in their order, and of their number.
+std::uint64_t sumOf(const std::string &path)
+{
+    std::ifstream file(path, std::ios::binary);
+    if (!file)
+        throw std::runtime_error("the checkpoint lacks its file '" + path + "'");
+    std::uint64_t sum = 0, size = 0;
+    std::vector<char> piece(1 << 20);
+    const auto add = [&sum](std::uint64_t word) {
+        sum = (sum ^ word) * 0x9E3779B97F4A7C15;
+        sum ^= sum >> 32;
+    };
+    do {
+        file.read(piece.data(), static_cast<std::streamsize>(piece.size()));
+        const auto count = static_cast<std::size_t>(file.gcount());
+        std::fill(piece.begin() + static_cast<std::ptrdiff_t>(count), piece.end(), 0);
+        for (std::size_t position = 0; position < count; position += sizeof(std::uint64_t)) {
+            std::uint64_t word;
+            std::memcpy(&word, &piece[position], sizeof word);
+            add(word);
+        }
+        size += count;
+    } while (file);
+    add(size);
+    return sum;
+}
+
+}
+
+CheckpointSeal::CheckpointSeal(std::string directory, std::vector<std::string> names)
+    : directory(std::move(directory))
+    , names(std::move(names))
+{
+}
+
+std::string CheckpointSeal::file() const
+{
+    return directory + "/seal";
+}
+
+void CheckpointSeal::write() const
+{
+    std::ofstream seal(file());
+    for (const auto &entry : std::filesystem::directory_iterator(directory)) {
+        const std::string name = entry.path().filename();
+        if (std::ranges::any_of(names, [&](const std::string &part) { return name.starts_with(part + '-'); }))
+            seal << sumOf(entry.path()) << ' ' << name << '\n';
+    }
+    if (!seal.flush())
+        throw std::runtime_error("can't write '" + file() + "'");
+}
+
+void CheckpointSeal::check() const
+{
+    std::ifstream seal(file());
+    if (!seal)
+        throw std::runtime_error("the checkpoint in '" + directory + "' isn't complete");
+    std::uint64_t sum;
+    for (std::string name; seal >> sum && seal.get() && std::getline(seal, name);)
+        if (sumOf(directory + '/' + name) != sum)
+            throw std::runtime_error("the checkpoint's file '" + directory + '/' + name + "' has changed since it was saved");
+    if (!seal.eof())
+        throw std::runtime_error("the checkpoint's file '" + file() + "' is damaged");
+}
+
+} // namespace host
