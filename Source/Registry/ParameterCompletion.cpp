@@ -7,21 +7,22 @@
 
 #include <cerrno>
 #include <cstdlib>
-#include <optional>
 #include <stdexcept>
 
 namespace {
 
-// A whole text as a number that fits 64 bits, signed or unsigned.
-std::optional<std::int64_t> parseNumber(const std::string &text)
+// A whole text as a number of 64 bits, signed or unsigned. Throws what is wrong with it, behind the problem.
+std::int64_t parseNumber(const std::string &text, const std::string &problem)
 {
-    if (text.empty() || std::isspace(static_cast<unsigned char>(text[0])))
-        return {};
     char *end;
     errno = 0;
     const auto value = text[0] == '-' ? std::strtoll(text.c_str(), &end, 0)
                                       : static_cast<std::int64_t>(std::strtoull(text.c_str(), &end, 0));
-    return errno || *end ? std::nullopt : std::optional<std::int64_t>(value);
+    if (text.empty() || std::isspace(static_cast<unsigned char>(text[0])) || *end)
+        throw std::runtime_error(problem + "it is a whole number");
+    if (errno)
+        throw std::runtime_error(problem + "it is too large");
+    return value;
 }
 
 std::string defaultOf(const ParameterRow &parameter)
@@ -42,12 +43,10 @@ std::string checkedValue(const std::string &name, const ParameterRow &parameter,
             throw std::runtime_error(problem + "it is true or false");
         return *flag ? "1" : "0";
     }
-    const auto number = flag ? *flag : parseNumber(value);
-    if (!number)
-        throw std::runtime_error(problem + "it is a whole number");
-    if (!kq::isInParameterRange(*number, parameter.minimum, parameter.maximum))
+    const std::int64_t number = flag ? *flag : parseNumber(value, problem);
+    if (!kq::isInParameterRange(number, parameter.minimum, parameter.maximum))
         throw std::runtime_error(problem + "it lies between " + std::to_string(parameter.minimum) + " and " + std::to_string(parameter.maximum));
-    return std::to_string(*number);
+    return std::to_string(number);
 }
 
 static std::string fullName(const std::string &part, const char *name)
