@@ -99,7 +99,8 @@ kq::ParameterMap completeParameters(const TargetInfoRegistryObject &model, const
                                     const std::string &instanceName)
 {
     const CpuProfile *const profile = model.getProfile();
-    constexpr CpuProfile::Cores any{.count = 16};
+    const std::uint32_t threads = model.getThreadsPerCore();
+    const CpuProfile::Cores any{.count = 16, .threads = threads};
     ParameterCompletion completion(instanceName, profile ? profile->translate(given, any) : given, profile);
     model.completeParameters(completion, modelName);
 
@@ -108,7 +109,7 @@ kq::ParameterMap completeParameters(const TargetInfoRegistryObject &model, const
             throw std::runtime_error("the model has no parameter '" + name + "'"
                                         + (completion.isKnown("cpu0." + name) ? "; the core's is 'cpu0." + name + "'" : ""));
     if (profile) {
-        profile->addValues(completion.parameters, {.count = completion.parameters.getUint32("NUM_CORES")}, false);
+        profile->addValues(completion.parameters, {.count = completion.parameters.getUint32("NUM_CORES"), .threads = threads}, false);
         completion.parameters.set("cpu_profile", profile->getName());
     }
     completion.parameters.set("cpu_type", modelName);

@@ -14,11 +14,16 @@ namespace {
 #include "Registry/Products/Furno.inc"
 #include "Registry/Products/Gadrel.inc"
 #include "Registry/Products/Gumbra.inc"
+#include "Registry/Products/Jarlo.inc"
+#include "Registry/Products/Kaldo.inc"
+#include "Registry/Products/Kelbin.inc"
 #include "Registry/Products/Kiplo.inc"
+#include "Registry/Products/Vindar.inc"
 
 constexpr CpuProfile::PortAlias
     coreInputs[] = {{"smpnamp", "smpen"}, {"teinit", "cfgte"}, {"presetdbg", "_corepresetdbg"}},
     resetInputs[] = {{"config64", "aa64naa32"}, {"rvbar", "rvbaraddr"}},
+    ownResetInputs[] = {{"config64", "config64"}, {"rvbar", "rvbar"}}, // as the architecture calls them
     cacheResetInputs[] = {{"l1reset_disable", "dbgl1rstdisable"}, {"l2reset_disable", "l2rstdisable"}},
     sharedUnitInputs[] = {{"rvbar", "rvbaraddr"}, {"l2reset", "sporeset"}};
 
@@ -38,6 +43,13 @@ public:
         const CpuProfile &middleCore = profile(&kiplo, middleCoreRows);
         const CpuProfile &hurlo = profile(&middleCore, hurloRows);
         const CpuProfile &jubra = profile(&middleCore, jubraRows);
+        const CpuProfile &kuvra = profile(&kiplo, kuvraRows);
+        const CpuProfile &gumbra = profile(&profile(&withSharedLevel2, largeCoreRows), gumbraRows);
+        const CpuProfile &kelbin = profile(&profile(&withSharedUnit, smallCoreRows), kelbinRows);
+        const CpuProfile &version85 = profile(&withSharedUnit, version85Rows);
+        const CpuProfile &kaldo = profile(&kuvra, kaldoRows);
+        const CpuProfile &vindar = profile(&profile(&version85, vindarBaseRows), vindarRows);
+        const CpuProfile &torvik = profile(&vindar, torvikRows);
         const CpuProfile &furnoBase = profile(&profile(&withSharedUnit, smallCoreRows), {}, resetInputs);
         const CpuProfile &halvoBase = profile(&profile(&withSharedUnit, largeCoreRows), {}, resetInputs);
 
@@ -48,19 +60,36 @@ public:
         add({.name = "QOR_Kavlo-Kiplo", .maxCores = 4, .hasSharedUnit = true}, kiplo);
         add({.name = "QOR_Pravo-Hestra", .maxCores = 4, .hasSharedUnit = true}, profile(&kiplo, hestraRows));
         add({.name = "QOR_Pravo-Hodra", .maxCores = 4, .hasSharedUnit = true}, profile(&kiplo, hodraRows));
-        add({.name = "QOR_Kavlo-Kuvra", .maxCores = 4, .hasSharedUnit = true}, profile(&kiplo, kuvraRows));
+        add({.name = "QOR_Kavlo-Kuvra", .maxCores = 4, .hasSharedUnit = true}, kuvra);
         add({.name = "QOR_Pravo-Hurlo", .maxCores = 4, .hasSharedUnit = true}, hurlo);
         add({.name = "QOR_Pravo-Ivrel", .sizes = pairs, .maxCores = 4, .hasSharedUnit = true, .hasLockStep = true}, profile(&hurlo, ivrelRows));
         add({.name = "QOR_Pravo-Jubra", .maxCores = 4, .hasSharedUnit = true}, jubra);
         add({.name = "QOR_Pravo-Halvo", .maxCores = 4, .hasSharedUnit = true}, profile(&halvoBase, halvoRows));
-        add({.name = "QOR_Pravo-Furno", .sizes = 0b10001111, .defaultCores = 8, .hasSharedUnit = true}, profile(&furnoBase, furnoRows));
+        add({.name = "QOR_Pravo-Furno", .sizes = 0b110001111, .defaultCores = 9, .maxCores = 9, .hasSharedUnit = true}, profile(&furnoBase, furnoRows));
         add({.name = "QOR_Pravo-Fiskel"}, fiskel);
         add({.name = "QOR_Dornal", .isListed = false}, profile(&fiskel, dornalRows));
-        add({.name = "QOR_Pravo-Fenwi"}, profile(&fiskel, fenwiRows));
-        add({.name = "QOR_Pravo-Gumbra"}, profile(&profile(&withSharedLevel2, largeCoreRows), gumbraRows));
+        add({.name = "QOR_Pravo-Fenwi"}, profile(&fiskel, fenwiRows, ownResetInputs));
+        add({.name = "QOR_Kavlo-Kelbin", .hasSharedUnit = true, .threadsPerCore = 2}, kelbin);
+        add({.name = "QOR_Pravo-Gilvo", .sizes = 0b10101010, .defaultCores = 8, .hasSharedUnit = true, .hasLockStep = true, .threadsPerCore = 2}, profile(&kelbin, gilvoRows));
+        add({.name = "QOR_Pravo-Gelmo", .defaultCores = 8, .hasSharedUnit = true, .threadsPerCore = 2}, profile(&kelbin, gelmoRows));
+        add({.name = "QOR_Pravo-Gumbra"}, gumbra);
         add({.name = "QOR_Pravo-Hibbet", .sizes = pairs, .maxCores = 4, .hasSharedUnit = true, .hasLockStep = true}, profile(&kiplo, hibbetRows));
         add({.name = "QOR_Gesmo", .sizes = upToEight, .defaultCores = 8, .hasSharedUnit = true, .isListed = false}, profile(&jubra, gesmoRows));
         add({.name = "QOR_Pravo-Izmo", .sizes = upToEight, .defaultCores = 8, .hasSharedUnit = true, .isListed = false}, profile(&hurlo, izmoRows));
+        add({.name = "QOR_K4417_902", .isListed = false}, profile(&gumbra, k4417Rows));
+        const auto addNewer = [&](Product::Facts facts, const CpuProfile &values) {
+            facts.hasSharedUnit = true;
+            facts.isListed = false;
+            facts.generation = ProductGeneration::Version9;
+            add(facts, values);
+        };
+        addNewer({.name = "QOR_Vindar", .sizes = 0xFF, .defaultCores = 8}, vindar);
+        addNewer({.name = "QOR_Pravo-Kaldo", .sizes = 0xFF, .defaultCores = 8, .fewestCores = 1}, kaldo);
+        addNewer({.name = "QOR_Pravo-Jentik", .sizes = 0xFF, .defaultCores = 8, .fewestCores = 1}, profile(&kaldo, jentikRows));
+        addNewer({.name = "QOR_Pravo-Jarlo", .sizes = upToEight, .defaultCores = 8}, profile(&version85, jarloRows));
+        addNewer({.name = "QOR_Kavlo-Korsi", .sizes = 1, .defaultCores = 1, .maxCores = 1, .fewestCores = 1}, profile(&kaldo, korsiRows));
+        addNewer({.name = "QOR_Torvik", .sizes = 0xFF, .defaultCores = 8, .fewestCores = 1}, torvik);
+        addNewer({.name = "QOR_Pellin", .sizes = upToEight, .defaultCores = 8, .fewestCores = 1}, profile(&torvik, pellinRows));
         for (const Product &product : products)
             all.push_back(&product);
     }

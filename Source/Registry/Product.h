@@ -16,9 +16,11 @@ public:
         const char *name;
         std::uint32_t sizes = 0b1111; // bit n: there is a fixed size of n + 1 cores
         std::uint32_t defaultCores = 4, maxCores = 8;
+        std::uint32_t fewestCores = 0;
         bool hasSharedUnit = false;   // which joins the cores, each with a level 2 cache of its own
         bool isListed = true;         // among the products whose choices the architecture's model can take
         bool hasLockStep = false;     // two cores can work as one
+        std::uint32_t threadsPerCore = 0; // when there are several
         ProductGeneration generation = ProductGeneration::Version8;
     };
 
@@ -31,13 +33,14 @@ public:
     const CpuProfile *getProfile() const override { return &profile; }
     std::unique_ptr<kq::Component> create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const override;
     bool isListed() const { return facts.isListed; }
+    std::uint32_t getThreadsPerCore() const override { return facts.threadsPerCore; }
     ProductGeneration getGeneration() const { return facts.generation; }
     bool hasSharedUnit() const override { return facts.hasSharedUnit; }
 
 private:
     bool hasSize(std::uint32_t cores) const override { return cores <= 32 && facts.sizes >> (cores - 1) & 1; }
     std::uint32_t getDefaultCores() const override { return facts.defaultCores; }
-    CoreRange getCoreRange() const override { return facts.hasLockStep ? CoreRange{2, facts.maxCores, 2} : CoreRange{0, facts.maxCores, 1}; }
+    CoreRange getCoreRange() const override { return facts.hasLockStep ? CoreRange{2, facts.maxCores, 2} : CoreRange{facts.fewestCores, facts.maxCores, 1}; }
 
     const Facts facts;
     const CpuProfile &profile;

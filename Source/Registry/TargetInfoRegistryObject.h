@@ -26,6 +26,9 @@ public:
     // What relates the public parameters to those of the component; null when they are the same.
     virtual const CpuProfile *getProfile() const { return nullptr; }
 
+    // 0 or 1 for cores without threads.
+    virtual std::uint32_t getThreadsPerCore() const { return 0; }
+
     // The model itself comes first.
     virtual ModelParts getParts(const std::string &modelName, std::uint32_t coreCount) const = 0;
     // Goes through all parameters that the model and its parts read, offered or not: unless it says otherwise, those that it

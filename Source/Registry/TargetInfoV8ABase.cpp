@@ -84,6 +84,10 @@ void TargetInfoV8ABase::completeParameters(ParameterCompletion &completion, cons
         if (hasSharedUnit())
             completion.add(name, getParameterGroup(L2Cache));
         completion.allow(name, getParameterGroup(CoreIdentification));
+        if (getThreadsPerCore() > 1)
+            completion.add(name, getParameterGroup(MultiThread));
+        for (std::uint32_t thread = 0; thread < getThreadsPerCore(); ++thread)
+            completion.add(name + ".thread" + std::to_string(thread), getParameterGroup(ThreadReset));
     }
 }
 
@@ -99,22 +103,33 @@ ModelParts TargetInfoV8ABase::getParts(const std::string &modelName, std::uint32
     ofCluster.add({RasAndAborts, CoreArchitecture});
     if (!hasSharedUnit())
         ofCluster.add({L2Cache, L3MpamPortions, L3MpamBwAllocation, L3MpamMonitors});
+    else if (coreCount == 1)
+        ofCluster.add({PyxenMinimal});
     ofCluster.add({Multiprocessor, ClusterCommon});
     if (profile) {
         ofCluster.add({ClusterRevision, PyxenCluster});
         ofCluster.add(flag("enable_lock_step", false, "Enable Lock Step Mode"));
     }
-    if (hasVersion9Parameters())
+    if (profile || hasVersion9Parameters())
         ofCluster.add({Version9});
 
     ParameterList ofCore(profile, "cpu0");
     if (hasSharedUnit())
         ofCore.add({L2Cache});
     ofCore.add({CoreAArch64Options, CoreCommon});
+    if (getThreadsPerCore() > 1)
+        ofCore.add({MultiThread});
 
     ModelParts parts{{{texts.clusterName, "", texts.clusterDescription, "Cluster"}, "", std::move(ofCluster.rows)}};
     for (std::uint32_t core = 0; core < coreCount; ++core)
         parts.push_back({{texts.coreName, "core", texts.coreDescription, "Core", true}, "cpu" + std::to_string(core), ofCore.rows});
+    for (std::uint32_t core = 0; core < coreCount; ++core)
+        for (std::uint32_t thread = 0; thread < getThreadsPerCore(); ++thread) {
+            ParameterList ofThread(profile, "cpu0.thread0");
+            ofThread.add({ThreadReset});
+            parts.push_back({{texts.coreName, "core", texts.coreDescription, "Core", true},
+                             "cpu" + std::to_string(core) + ".thread" + std::to_string(thread), std::move(ofThread.rows)});
+        }
     addCacheEntries(parts, coreCount);
     addInstructionTlbEntries(parts, coreCount);
     addDataTlbEntries(parts, coreCount);

@@ -50,7 +50,7 @@ TEST(Product, IsKnownByItsNameAndSizes)
         std::uint32_t cores;
     } cases[] = {
         {"QOR_Pravo-Folby", 4}, {"QOR_Pravo-Folbyx3", 3}, {"QOR_Pravo-Folbyx5", 0}, {"QOR_Pravo-Furnox8", 8}, {"QOR_Pravo-Furnox5", 0},
-        {"QOR_Pravo-Hibbetx2", 2}, {"QOR_Pravo-Hibbetx3", 0}, {"QOR_Pravo-Izmox6", 6}, {"qor_pravo-folby", 0},
+        {"QOR_Pravo-Hibbetx2", 2}, {"QOR_Pravo-Hibbetx3", 0}, {"QOR_Pravo-Izmox6", 6}, {"QOR_Pravo-Furno", 9}, {"QOR_Pravo-Jarlox6", 6}, {"QOR_Pravo-Jarlox5", 0}, {"QOR_Kavlo-Korsix2", 0}, {"qor_pravo-folby", 0},
         {"QOR_Sarn-A_MP", 8}, {"QOR_Sarn-A_MPx2", 0},
     };
     for (const auto &[name, cores] : cases) {
@@ -100,12 +100,13 @@ TEST(Product, NumbersItsCores)
     constexpr struct {
         const char *model;
         std::uint64_t secondCore;
-    } cases[] = {{"QOR_Sarnv8-A_MP", 0x80000001}, {"QOR_Pravo-Folby", 0x80000001}, {"QOR_Pravo-Furno", 0x81000100}, {"QOR_Pravo-Hurlo", 0x81000100}};
+    } cases[] = {{"QOR_Sarnv8-A_MP", 0x80000001}, {"QOR_Pravo-Folby", 0x80000001}, {"QOR_Pravo-Furno", 0x81000100}, {"QOR_Pravo-Hurlo", 0x81000100},
+               {"QOR_Kavlo-Kelbin", 0x81000001}};
     for (const auto &[model, expected] : cases) {
         host::Machine machine(model, {{"NUM_CORES", "2"}});
         const CoreStateRuvel &state = *machine.getCore(1).getState().asCoreStateRuvel();
         EXPECT_EQ(state.mpidr, expected) << model;
-        EXPECT_FALSE(state.features.multithreaded) << model;
+        EXPECT_EQ(state.features.multithreaded, expected == 0x81000001) << model;
     }
 }
 

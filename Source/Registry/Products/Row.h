@@ -10,7 +10,7 @@ namespace products {
 // Part numbers, from which each product gets its identification values.
 enum Part : std::uint32_t {
     Gadrel = 0xA01, Gorsk, Folby, Fiskel, Fenwi, Dornal, Gumbra, Halvo, Furno, Kiplo, Hestra, Hibbet, Hodra, Hurlo, Ivrel,
-    Izmo, Jubra, Gesmo, Kuvra
+    Izmo, Jubra, Gesmo, Kuvra, Kelbin, Gelmo, Gilvo, Jarlo, Jentik, Kaldo, Korsi, Vindar, Torvik, Pellin
 };
 
 constexpr std::int64_t midr(Part part) { return 0x410F0000 | part << 4; }
@@ -65,6 +65,13 @@ constexpr ParameterOverride offeredAs(const char *name, const char *publicName)
 constexpr ParameterOverride offeredAs(const char *name, const char *publicName, std::int64_t value)
 {
     return with(offeredAs(name, publicName), value);
+}
+// Each thread of a core has the parameter.
+constexpr ParameterOverride ofThread(const char *name, const char *publicName)
+{
+    ParameterOverride row = offeredAs(name, publicName);
+    row.scope = ParameterOverride::Scope::EachThread;
+    return row;
 }
 constexpr ParameterOverride described(ParameterOverride row, const char *description)
 {
