@@ -459,6 +459,8 @@ std::uint64_t CoreMemory::readCcsidr()
     const CacheDescriptor &cache = (selection & 1 ? caches.instructionCaches : caches.dataCaches)[level];
     if (cache.ccsidrOverride || !cache.present())
         return cache.ccsidrOverride;
+    if (features.hasWideCacheIndex)
+        return (cache.lineLengthCode - 2) | (cache.ways - 1) << 3 | std::uint64_t{cache.sets - 1} << 32;
     return (cache.lineLengthCode - 2) | (cache.ways - 1) << 3 | (cache.sets - 1) << 13 | cache.writeAllocate << 28
            | cache.readAllocate << 29 | cache.writeBack << 30 | std::uint64_t{cache.writeThrough} << 31;
 }

@@ -71,6 +71,19 @@ TEST(AArch32Kernel, ReachesTheRegistersOfItsUnits)
     EXPECT_EQ(kernel.outcome({{"has_qor_v8-4", "1"}, {"has_amu", "1"}}), "0");
 }
 
+TEST(AArch32Kernel, ImplementationDefinedRegistersAreUndefinedOrZero)
+{
+    TranslatedKernel kernel;
+    kernel.handle(Kernel::UndefinedVector, 1, 0);
+    for (const Cp15Encoding reg : {Cp15Encoding{9, 0, 1, 0}, Cp15Encoding{15, 0, 0, 0}}) {
+        kernel.mrc(5, reg);
+        kernel.mcr(reg, 5);
+    }
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcome(), "4");
+    EXPECT_EQ(kernel.outcome({{"imp_def_functionality_behaviour", "1"}}), "0");
+}
+
 TEST(AArch32Kernel, RunsFromAnImage)
 {
     Kernel kernel;

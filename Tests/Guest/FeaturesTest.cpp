@@ -153,7 +153,7 @@ TEST(Features, InstructionsAgreeWithTheirIdentification)
           {"has_wfet_and_wfit", "2"}, {"has_nmi", "2"}, {"memory_tagging_support_level", "1"}, {"advsimd_bf16_support_level", "1"}}},
         {"8.8 with all options",
          {{"has_qor_v8-8", "1"}, {"has_amu", "1"}, {"has_rndr", "1"}, {"memory_tagging_support_level", "3"}, {"qor_v8_7_accelerator_support_level", "3"},
-          {"ecv_support_level", "2"}, {"pstate_ssbs_type", "2"}, {"GICDISABLE", "0"}}},
+          {"ecv_support_level", "2"}, {"pstate_ssbs_type", "2"}, {"has_ccidx", "1"}, {"GICDISABLE", "0"}}},
         {"8.8 without options",
          {{"has_qor_v8-8", "1"}, {"has_fp16", "0"}, {"has_nested_virtualization", "0"}, {"has_secure_el2", "0"},
           {"has_self_hosted_trace_extension", "0"}, {"has_pmu", "0"}}},

@@ -45,6 +45,25 @@ SystemRegister<std::uint32_t> *Cp15Registers::findRegister32(Cp15Encoding encodi
     return find(registers32, encoding);
 }
 
+void Cp15Registers::setImplementationDefined32(Register32 trapped, Register32 c15)
+{
+    trapped->setName("Dummy Register for TIDCP handling");
+    if (c15)
+        c15->setName("c15 dummy register");
+    implementationDefined = std::move(trapped);
+    implementationDefinedC15 = std::move(c15);
+}
+
+SystemRegister<std::uint32_t> *Cp15Registers::registerFor(const Cp15Encoding &encoding) const
+{
+    if (SystemRegister<std::uint32_t> *const reg = find(registers32, encoding); reg || encoding.coprocessor != 15)
+        return reg;
+    // By CRn, a bit for each CRm
+    constexpr std::uint32_t ofCrn9 = 0x1E7, ofCrn10 = 0x113, ofCrn11 = 0x81FF;
+    const std::uint32_t trapped = encoding.crn == 9 ? ofCrn9 : encoding.crn == 10 ? ofCrn10 : encoding.crn == 11 ? ofCrn11 : 0;
+    return trapped >> encoding.crm & 1 ? implementationDefined.get() : encoding.crn == 15 ? implementationDefinedC15.get() : nullptr;
+}
+
 // --- Accesses
 
 bool Cp15Registers::hasSecureBank() const
@@ -74,10 +93,10 @@ AccessOutcome Cp15Registers::check(SystemRegister<Value> *reg, unsigned primary,
 }
 
 template <class Value, class Encoding>
-AccessOutcome Cp15Registers::read(const Table<Value> &table, const Encoding &encoding, kq::EventSourceBase &source, Value &value)
+AccessOutcome Cp15Registers::read(const Encoding &encoding, kq::EventSourceBase &source, Value &value)
 {
     const std::uint32_t bank = currentBank();
-    SystemRegister<Value> *reg = find(table, encoding);
+    SystemRegister<Value> *reg = registerFor(encoding);
     const AccessOutcome outcome = check(reg, encoding.primary(), true);
     if (outcome == AccessOutcome::Allowed)
         value = reg->getValue(bank);
@@ -87,10 +106,10 @@ AccessOutcome Cp15Registers::read(const Table<Value> &table, const Encoding &enc
 }
 
 template <class Value, class Encoding>
-AccessOutcome Cp15Registers::write(const Table<Value> &table, const Encoding &encoding, kq::EventSourceBase &source, Value value)
+AccessOutcome Cp15Registers::write(const Encoding &encoding, kq::EventSourceBase &source, Value value)
 {
     const std::uint32_t bank = currentBank();
-    SystemRegister<Value> *reg = find(table, encoding);
+    SystemRegister<Value> *reg = registerFor(encoding);
     AccessOutcome outcome = check(reg, encoding.primary(), false);
     if (outcome == AccessOutcome::Allowed)
         outcome = reg->setValue(value, bank);
@@ -101,20 +120,20 @@ AccessOutcome Cp15Registers::write(const Table<Value> &table, const Encoding &en
 
 AccessOutcome Cp15Registers::readCP15(std::uint32_t mrc, std::uint32_t &value)
 {
-    return read(registers32, Cp15Encoding::fromInstruction(mrc), traces.cp15Read, value);
+    return read(Cp15Encoding::fromInstruction(mrc), traces.cp15Read, value);
 }
 
 AccessOutcome Cp15Registers::writeCP15(std::uint32_t mcr, std::uint32_t value)
 {
-    return write(registers32, Cp15Encoding::fromInstruction(mcr), traces.cp15Write, value);
+    return write(Cp15Encoding::fromInstruction(mcr), traces.cp15Write, value);
 }
 
 AccessOutcome Cp15Registers::readCP15_64(std::uint32_t mrrc, std::uint64_t &value)
 {
-    return read(registers64, Cp15Encoding64::fromInstruction(mrrc), traces.cp15Read64, value);
+    return read(Cp15Encoding64::fromInstruction(mrrc), traces.cp15Read64, value);
 }
 
 AccessOutcome Cp15Registers::writeCP15_64(std::uint32_t mcrr, std::uint64_t value)
 {
-    return write(registers64, Cp15Encoding64::fromInstruction(mcrr), traces.cp15Write64, value);
+    return write(Cp15Encoding64::fromInstruction(mcrr), traces.cp15Write64, value);
 }

@@ -24,6 +24,10 @@ public:
     void addRegister32(const std::string &name, Cp15Encoding encoding, Register32 reg);
     void addRegister64(const std::string &name, Cp15Encoding64 encoding, Register64 reg);
 
+    // These answer for the IMPLEMENTATION DEFINED encodings that have no register: those that HCR.TIDCP traps, and CRn 15,
+    // which can be null.
+    void setImplementationDefined32(Register32 trapped, Register32 c15);
+
     // Null when there is none.
     SystemRegister<std::uint32_t> *findRegister32(Cp15Encoding encoding) const;
 
@@ -56,10 +60,9 @@ public:
 protected:
     void attachCore(CoreStateAR *state) { core = state; }
 
-    RegisterAccessTraces traces;
-
-protected:
     bool hasSecureBank() const;
+
+    RegisterAccessTraces traces;
 
 private:
     template <class Value>
@@ -75,11 +78,15 @@ private:
     template <class Value>
     AccessOutcome check(SystemRegister<Value> *reg, unsigned primary, bool isRead) const;
     template <class Value, class Encoding>
-    AccessOutcome read(const Table<Value> &table, const Encoding &encoding, kq::EventSourceBase &source, Value &value);
+    AccessOutcome read(const Encoding &encoding, kq::EventSourceBase &source, Value &value);
     template <class Value, class Encoding>
-    AccessOutcome write(const Table<Value> &table, const Encoding &encoding, kq::EventSourceBase &source, Value value);
+    AccessOutcome write(const Encoding &encoding, kq::EventSourceBase &source, Value value);
+
+    SystemRegister<std::uint32_t> *registerFor(const Cp15Encoding &encoding) const;
+    SystemRegister<std::uint64_t> *registerFor(const Cp15Encoding64 &encoding) const { return find(registers64, encoding); }
 
     CoreStateAR *core = nullptr;
+    Register32 implementationDefined, implementationDefinedC15;
     Table<std::uint32_t> registers32;
     Table<std::uint64_t> registers64;
 };

@@ -52,6 +52,11 @@ void defineImplementationDefined(const RegisterUnits &units)
         access.add(units.registers.controls().noAccess.get());
     else if (!forEL0)
         access.add(el1(units));
+    const auto zero32 = [](const SystemRegisterAccessList &rules) {
+        return std::make_shared<SystemRegisterStored<std::uint32_t>>(rules, rules, 0, true);
+    };
+    const SystemRegisterAccessList ofC15{forEL0 ? nullptr : el1(units)};
+    units.registers.setImplementationDefined32(zero32(access), features.implementationDefinedIsZero ? zero32(ofC15) : nullptr);
     units.registers.setImplementationDefinedRegister(std::make_shared<RuvelSystemRegisterConst>(std::move(access), 0));
 }
 

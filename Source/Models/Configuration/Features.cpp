@@ -160,6 +160,7 @@ private:
                 : options.is(Options::V8_2) ? (traps <= 2 ? traps : 0) : 0;
         }
         features.alwaysHasResetManagement = cluster.getBool("rmr_always_implemented");
+        features.hasWideCacheIndex = options.is(Options::V8_3) && cluster.getBool("has_ccidx");
         features.hasActlr2 = cluster.getBool("has_actlr2") || options.is(Options::V8_2);
         features.implementationDefinedIsZero = cluster.getUint32("imp_def_functionality_behaviour") == 1;
         features.el0HasImplementationDefined = cluster.getBool("el0_can_access_imp_def_functionality");

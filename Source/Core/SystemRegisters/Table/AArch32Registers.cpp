@@ -20,6 +20,7 @@ constexpr Rule *el1WriteEL3 = shared<&SharedAccessControls::readEL1WriteEL3>, *n
 bool hasEL1(const CoreFeatures &features) { return features.max32BitEL >= 1; }
 bool hasHyp(const CoreFeatures &features) { return features.max32BitEL >= 2 && features.hasEL2; }
 bool hasMonitor(const CoreFeatures &features) { return features.max32BitEL >= 1 && features.hasEL3; }
+bool hasWideCacheIndex(const CoreFeatures &features) { return features.hasWideCacheIndex; }
 bool hasNoEL3(const CoreFeatures &features) { return features.max32BitEL >= 1 && !features.hasEL3; }
 
 template <auto value>
@@ -68,6 +69,7 @@ constexpr Row32 registers32[] = {
     {"MPIDR", {0, 0, 0, 5}, {el1Read}, view<&State::readMpidr, nullptr>},
     {"MIDR", {0, 0, 0, 7}, {el1Read}, view<&State::readMidr, nullptr>},
     {"CCSIDR", {0, 1, 0, 0}, {el1Read, tid2, tid4}, view<&MemoryInterface::readCcsidr, nullptr>},
+    {"CCSIDR2", {0, 1, 0, 2}, {el1Read, tid2, tid4}, view<&MemoryInterface::readCcsidr, nullptr, 32>, hasWideCacheIndex},
     {"CSSELR", {0, 2, 0, 0}, {el1, tid2, tid4}, view<&MemoryInterface::readCsselr, &MemoryInterface::setCsselr>},
 
     {"SCTLR", {1, 0, 0, 0}, {el1, secureLock, secureLock2, tvm, trvm}, view<&State::readSCTLR, &State::writeSCTLR>, hasEL1},

@@ -37,6 +37,12 @@ std::shared_ptr<RuvelSystemRegister> instructionSets0(SystemRegisterAccessList a
     return std::make_shared<CryptographicIdentification>(std::move(access), units.features, units.identification.aa64isar0, aesAndSha | sha3Sm3AndSm4);
 }
 
+std::shared_ptr<RuvelSystemRegister> cacheSets(SystemRegisterAccessList access, const RegisterUnits &units)
+{
+    return std::make_shared<RuvelSystemRegisterSimple>(
+        std::move(access), 32, &units.memory, [](void *memory) { return static_cast<MemoryInterface *>(memory)->readCcsidr() >> 32; }, nullptr);
+}
+
 constexpr Row rows[] = {
     {"MIDR_EL1", "Main ID", {3, 0, 0, 0, 0}, {idTrap, el1Read}, unit<&State::readMidr, nullptr>, nullptr, midrFields},
     {"CTR_EL0", "Cache Type", {3, 3, 0, 0, 1}, {el0Read, uctTrap, tid2}, identification<&Id::ctr>, nullptr, ctrFields},
@@ -56,6 +62,7 @@ constexpr Row rows[] = {
     {"ID_AA64MMFR2_EL1", "AArch64 Memory Feature Register 2", {3, 0, 0, 7, 2}, {idTrap, el1Read, tid3}, identification<&Id::aa64mmfr2>, nullptr, mmfr2Fields},
 
     {"CCSIDR_EL1", "Cache Size ID", {3, 1, 0, 0, 0}, {idTrap, el1Read, tid2, tid4}, unit<&MemoryInterface::readCcsidr, nullptr>, nullptr, ccsidrFields},
+    {"CCSIDR2_EL1", "Cache Size ID Register 2", {3, 1, 0, 0, 2}, {idTrap, el1Read, tid2, tid4}, cacheSets, has<&CoreFeatures::hasWideCacheIndex>, ccsidr2Fields},
     {"CLIDR_EL1", "Cache Level ID", {3, 1, 0, 0, 1}, {idTrap, el1Read, tid2, tid4}, identification<&Id::clidr>, nullptr, clidrFields},
     {"GMID_EL1", "Tag Granule ID Register", {3, 1, 0, 0, 4}, {idTrap, el1Read, tid5}, tagBlockSize, hasTags, gmidFields},
     {"AIDR_EL1", "Auxiliary ID Register", {3, 1, 0, 0, 7}, {idTrap, el1Read, tid1}, identification<&Id::aidr>},

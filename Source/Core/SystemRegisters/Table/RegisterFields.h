@@ -79,6 +79,10 @@ inline constexpr Field ccsidrFields[] = {
     {"WT", 31, 1, "Write-through"},
 };
 
+inline constexpr Field ccsidr2Fields[] = {
+    {"NUMSETS", 0, 24, "Number of sets - 1"},
+};
+
 inline constexpr Field clidrFields[] = {
     {"CTYPE1", 0, 3, "CLIDR_CTYPE1"},
     {"CTYPE2", 3, 3, "CLIDR_CTYPE2"},
