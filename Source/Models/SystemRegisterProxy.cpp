@@ -8,11 +8,24 @@
 #include "Core/SystemRegisters/SystemRegisterTemplates.h"
 #include "Features/CoreFeatures.h"
 
+template <std::uint64_t QorRuvelCoreBehaviour::SystemRegisterProxy::*value>
+std::shared_ptr<RuvelSystemRegister> QorRuvelCoreBehaviour::SystemRegisterProxy::auxiliaryControl(SystemRegisterAccessList access, bool isWide)
+{
+    using Proxy = SystemRegisterProxy;
+    constexpr auto read = [](void *proxy) { return static_cast<Proxy *>(proxy)->*value; };
+    if (isWide)
+        return std::make_shared<RuvelSystemRegisterSimple>(std::move(access), 64, this, read,
+                                                           [](void *proxy, std::uint64_t written) { static_cast<Proxy *>(proxy)->*value = written; });
+    return std::make_shared<RuvelSystemRegisterSimple>(
+        std::move(access), 32, this, read, [](void *proxy, std::uint64_t written) { static_cast<Proxy *>(proxy)->*value = static_cast<std::uint32_t>(written); });
+}
+
 void QorRuvelCoreBehaviour::SystemRegisterProxy::defineRegisters(const RegisterUnits &units)
 {
     using Proxy = SystemRegisterProxy;
     const SharedAccessControls &levels = units.registers.controls();
     const HypTrapControls &traps = units.state.hypTraps();
+    const bool isWide = units.features.hasActlr2;
     const auto define = [&](const char *name, const char *description, SysRegEncoding encoding, std::shared_ptr<RuvelSystemRegister> reg) {
         units.registers.addRuvelRegister(name, description, encoding.key(), std::move(reg));
     };
@@ -20,16 +33,16 @@ void QorRuvelCoreBehaviour::SystemRegisterProxy::defineRegisters(const RegisterU
     define("REVIDR_EL1", "Revision ID Register", {3, 0, 0, 0, 6},
            simpleRegister<&Proxy::readREVIDREl1>({units.state.accessControls().identificationTrap.get(), levels.readOnlyFromEL1.get(), traps.tid1.get()}, this));
     define("ACTLR_EL1", "Auxiliary Control Register (EL1)", {3, 0, 1, 0, 1},
-           simpleRegister<&Proxy::readACTLREl1, &Proxy::writeACTLREl1>({levels.rwFromEL1.get(), traps.tacr.get()}, this));
+           auxiliaryControl<&Proxy::actlrEl1>({levels.rwFromEL1.get(), traps.tacr.get()}, isWide));
     if (units.features.hasEL2)
         define("ACTLR_EL2", "Auxiliary Control Register (EL2)", {3, 4, 1, 0, 1},
-               simpleRegister<&Proxy::readACTLREl2, &Proxy::writeACTLREl2>({levels.rwFromEL2.get()}, this));
+               auxiliaryControl<&Proxy::actlrEl2>({levels.rwFromEL2.get()}, isWide));
     else
         define("ACTLR_EL2", "Auxiliary Control Register (EL2)", {3, 4, 1, 0, 1},
                std::make_shared<RuvelSystemRegisterConst>(SystemRegisterAccessList{levels.rwFromEL2.get()}, 0));
     if (units.features.hasEL3)
         define("ACTLR_EL3", "Auxiliary Control Register (EL3)", {3, 6, 1, 0, 1},
-               simpleRegister<&Proxy::readACTLREl3, &Proxy::writeACTLREl3>({levels.rwFromEL3.get()}, this));
+               auxiliaryControl<&Proxy::actlrEl3>({levels.rwFromEL3.get()}, isWide));
 }
 
 void QorRuvelCoreBehaviour::SystemRegisterProxy::serialize(const char *, cp::SerializationInterface *serializer)

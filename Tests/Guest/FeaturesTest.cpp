@@ -1,8 +1,10 @@
 #include "Guest/LeveledProgram.h"
+#include "Registry/Product.h"
 
 #include <gtest/gtest.h>
 
 #include <string>
+#include <vector>
 
 // Software believes the identification registers: what they announce must work, and what works should be announced.
 
@@ -134,10 +136,12 @@ GuestProgram probe()
 
 TEST(Features, InstructionsAgreeWithTheirIdentification)
 {
-    const struct {
-        const char *name;
+    struct Case {
+        std::string name;
         host::Settings settings;
-    } cores[] = {
+        std::string model = "QOR_Sarnv8-A_MP";
+    };
+    std::vector<Case> cores = {
         {"8.0", {}},
         {"8.1", {{"has_qor_v8-1", "1"}}},
         {"8.2", {{"has_qor_v8-2", "1"}}},
@@ -158,10 +162,14 @@ TEST(Features, InstructionsAgreeWithTheirIdentification)
          {{"has_qor_v8-8", "1"}, {"has_fp16", "0"}, {"has_nested_virtualization", "0"}, {"has_secure_el2", "0"},
           {"has_self_hosted_trace_extension", "0"}, {"has_pmu", "0"}}},
         {"8.8 without floating point", {{"has_qor_v8-8", "1"}, {"cpu0.dovo-present", "0"}}},
+        {"9.2", {{"has_qor_v9-2", "1"}}, "QOR_Sarn-A_MP"},
         {"8.8 without vectors", {{"has_qor_v8-8", "1"}, {"cpu0.ase-present", "0"}}},
     };
-    for (const auto &core : cores) {
-        host::Machine machine("QOR_Sarnv8-A_MP", core.settings);
+    for (const Product *product : getProducts())
+        if (product->getBaseName() != "QOR_Pravo-Fenwi") // has no AArch64
+            cores.push_back({product->getBaseName(), {}, product->getBaseName()});
+    for (const Case &core : cores) {
+        host::Machine machine(core.model, core.settings);
         probe().loadInto(machine);
         const auto result = machine.run(100'000);
         ASSERT_EQ(result.end, host::Machine::Result::Exited) << core.name << ": " << result.message;

@@ -53,7 +53,7 @@ std::uint64_t memoryFeatures(const CoreFeatures &f, const CoreMemoryConfiguratio
         at(24, memory.granule64K ? 0 : absent) | at(28, memory.granule4K ? 0 : absent);
 }
 
-std::uint64_t cacheType(const CoreMemoryConfiguration &memory, const CoreCacheConfiguration &caches)
+std::uint64_t cacheType(const CoreFeatures &features, const CoreMemoryConfiguration &memory, const CoreCacheConfiguration &caches)
 {
     // Without a cache the registers report lines of 64 bytes: software steps through memory by them.
     constexpr std::uint32_t wordsOf64Bytes = 4;
@@ -65,7 +65,8 @@ std::uint64_t cacheType(const CoreMemoryConfiguration &memory, const CoreCacheCo
         }
         return smallest == 15 ? wordsOf64Bytes : smallest;
     };
-    return at(0, smallestLine(caches.instructionCaches)) | std::uint64_t{memory.ctrL1Ip & 3} << 14 |
+    const std::uint64_t tagLine = features.memoryTaggingSupportLevel ? smallestLine(caches.dataCaches) << 32 : 0;
+    return tagLine | at(0, smallestLine(caches.instructionCaches)) | std::uint64_t{memory.ctrL1Ip & 3} << 14 |
         at(16, smallestLine(caches.dataCaches)) | at(20, wordsOf64Bytes) | at(24, wordsOf64Bytes) | 1ull << 31;
 }
 
@@ -93,7 +94,7 @@ IdentificationValues::IdentificationValues(const CoreFeatures &features, const C
     , aa64dfr0(debugFeatures(features))
     , aa64isar1(authenticationFeatures(features))
     , aa64mmfr0(memoryFeatures(features, memory, caches))
-    , ctr(cacheType(memory, caches))
+    , ctr(cacheType(features, memory, caches))
     , clidr(cacheLevels(caches))
     , aidr(features.aidr)
     , lorid(at(0, memory.numberOfLORegions) | at(16, memory.numberOfLORegionDescriptors))

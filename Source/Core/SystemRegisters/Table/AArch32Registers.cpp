@@ -1,5 +1,6 @@
 #include "Core/SystemRegisters/CryptographicIdentification.h"
 #include "Core/SystemRegisters/Table/AArch32Row.h"
+#include "Core/SystemRegisters/Table/RegisterFields.h"
 
 #include "Memory/VMSA/MaintenanceOperations.h"
 
@@ -20,7 +21,6 @@ constexpr Rule *el1WriteEL3 = shared<&SharedAccessControls::readEL1WriteEL3>, *n
 bool hasEL1(const CoreFeatures &features) { return features.max32BitEL >= 1; }
 bool hasHyp(const CoreFeatures &features) { return features.max32BitEL >= 2 && features.hasEL2; }
 bool hasMonitor(const CoreFeatures &features) { return features.max32BitEL >= 1 && features.hasEL3; }
-bool hasWideCacheIndex(const CoreFeatures &features) { return features.hasWideCacheIndex; }
 bool hasNoEL3(const CoreFeatures &features) { return features.max32BitEL >= 1 && !features.hasEL3; }
 
 template <auto value>
@@ -69,7 +69,7 @@ constexpr Row32 registers32[] = {
     {"MPIDR", {0, 0, 0, 5}, {el1Read}, view<&State::readMpidr, nullptr>},
     {"MIDR", {0, 0, 0, 7}, {el1Read}, view<&State::readMidr, nullptr>},
     {"CCSIDR", {0, 1, 0, 0}, {el1Read, tid2, tid4}, view<&MemoryInterface::readCcsidr, nullptr>},
-    {"CCSIDR2", {0, 1, 0, 2}, {el1Read, tid2, tid4}, view<&MemoryInterface::readCcsidr, nullptr, 32>, hasWideCacheIndex},
+    {"CCSIDR2", {0, 1, 0, 2}, {el1Read, tid2, tid4}, view<&MemoryInterface::readCcsidr, nullptr, 32>, has<&CoreFeatures::hasWideCacheIndex>},
     {"CSSELR", {0, 2, 0, 0}, {el1, tid2, tid4}, view<&MemoryInterface::readCsselr, &MemoryInterface::setCsselr>},
 
     {"SCTLR", {1, 0, 0, 0}, {el1, secureLock, secureLock2, tvm, trvm}, view<&State::readSCTLR, &State::writeSCTLR>, hasEL1},
@@ -290,16 +290,29 @@ constexpr Alias aliases[] = {
 // --- Identification: AArch64 has the same registers, with the same CRm and op2
 
 constexpr struct {
-    const char *name;
+    const char *name, *description;
     unsigned crm, opc2;
     std::uint64_t IdentificationValues::*value;
+    std::span<const Field> fields = {};
 } featureRegisters[] = {
-    {"ID_PFR0", 1, 0, &Id::pfr0},   {"ID_PFR1", 1, 1, &Id::pfr1},   {"ID_DFR0", 1, 2, &Id::dfr0},   {"ID_MMFR0", 1, 4, &Id::mmfr0},
-    {"ID_AFR0", 1, 3, &Id::afr0},
-    {"ID_MMFR1", 1, 5, &Id::mmfr1}, {"ID_MMFR2", 1, 6, &Id::mmfr2}, {"ID_MMFR3", 1, 7, &Id::mmfr3}, {"ID_ISAR0", 2, 0, &Id::isar0},
-    {"ID_ISAR1", 2, 1, &Id::isar1}, {"ID_ISAR2", 2, 2, &Id::isar2}, {"ID_ISAR3", 2, 3, &Id::isar3}, {"ID_ISAR4", 2, 4, &Id::isar4},
-    {"ID_ISAR5", 2, 5, &Id::isar5}, {"ID_MMFR4", 2, 6, &Id::mmfr4}, {"ID_ISAR6", 2, 7, &Id::isar6}, {"ID_PFR2", 3, 4, &Id::pfr2},
-    {"ID_MMFR5", 3, 6, &Id::mmfr5},
+    {"ID_PFR0", "Processor Feature Register 0", 1, 0, &Id::pfr0},
+    {"ID_PFR1", "Processor Feature Register 1", 1, 1, &Id::pfr1},
+    {"ID_DFR0", "Debug Feature Register 0", 1, 2, &Id::dfr0},
+    {"ID_AFR0", "Auxiliary Feature Register 0", 1, 3, &Id::afr0},
+    {"ID_MMFR0", "Memory Model Feature Register 0", 1, 4, &Id::mmfr0},
+    {"ID_MMFR1", "Memory Model Feature Register 1", 1, 5, &Id::mmfr1},
+    {"ID_MMFR2", "Memory Model Feature Register 2", 1, 6, &Id::mmfr2},
+    {"ID_MMFR3", "Memory Model Feature Register 3", 1, 7, &Id::mmfr3, idMmfr3Fields},
+    {"ID_ISAR0", "Instruction Set Attribute 0", 2, 0, &Id::isar0},
+    {"ID_ISAR1", "Instruction Set Attribute 1", 2, 1, &Id::isar1},
+    {"ID_ISAR2", "Instruction Set Attribute 2", 2, 2, &Id::isar2},
+    {"ID_ISAR3", "Instruction Set Attribute 3", 2, 3, &Id::isar3},
+    {"ID_ISAR4", "Instruction Set Attribute 4", 2, 4, &Id::isar4},
+    {"ID_ISAR5", "Instruction Set Attribute 5", 2, 5, &Id::isar5},
+    {"ID_MMFR4", "Memory Model Feature Register 4", 2, 6, &Id::mmfr4, idMmfr4Fields},
+    {"ID_ISAR6", "Instruction Set Attribute 6", 2, 7, &Id::isar6},
+    {"ID_PFR2", "Processor Feature Register 2", 3, 4, &Id::pfr2},
+    {"ID_MMFR5", "Memory Model Feature Register 5", 3, 6, &Id::mmfr5, idMmfr5Fields},
 };
 
 void add(SysCoproc &registers, const char *name, Cp15Encoding encoding, Cp15Registers::Register32 reg)
@@ -380,14 +393,24 @@ void defineIdentification(const RegisterUnits &units)
         for (unsigned opc2 = 0; opc2 < 8; ++opc2)
             units.registers.addRegister32("Reserved", {0, 0, crm, opc2}, std::make_shared<SystemRegisterStored<std::uint32_t>>(reserved, reserved, 0, true));
     }
-    for (const auto &[name, crm, opc2, value] : featureRegisters) {
+    for (const auto &[name, description, crm, opc2, value, fields] : featureRegisters) {
         constexpr std::uint64_t aesAndSha = 0xFFF0;
         const std::uint32_t key = SysRegEncoding{3, 0, 0, crm, opc2}.key();
-        units.registers.addRuvelRegister(std::string(name) + "_EL1", name, key,
-                                         std::make_shared<CryptographicIdentification>(accessList(units, std::array{idTrap, el1Read, tid3}), units.features, units.identification.*value,
-                                                                                       value == &Id::isar5 ? aesAndSha : 0));
+        RuvelSystemRegister &reg = units.registers.addRuvelRegister(
+            std::string(name) + "_EL1", description, key,
+            std::make_shared<CryptographicIdentification>(accessList(units, std::array{idTrap, el1Read, tid3}), units.features,
+                                                          units.identification.*value, value == &Id::isar5 ? aesAndSha : 0));
+        for (const Field &field : fields)
+            if (!field.exists || field.exists(units.features))
+                reg.addField({field.name, field.lsb, field.width, field.description, field.values});
         units.registers.addRegister32(name, {0, 0, crm, opc2}, std::make_shared<AliasRegister<std::uint32_t>>(access, units.registers, key));
     }
+    // AArch32 reads these with VMRS.
+    const std::uint32_t ofVectors[] = {units.features.mvfr0, units.features.mvfr1, units.features.mvfr2};
+    for (unsigned number = 0; number < 3; ++number)
+        units.registers.addRuvelRegister("MVFR" + std::to_string(number) + "_EL1", "Media and Dovo Feature " + std::to_string(number),
+                                         SysRegEncoding{3, 0, 0, 3, number}.key(),
+                                         std::make_shared<RuvelSystemRegisterConst>(accessList(units, std::array{idTrap, el1Read, tid3}), ofVectors[number]));
 }
 
 void defineAliases(const RegisterUnits &units)

@@ -16,6 +16,24 @@ inline bool hasAuthentication(const CoreFeatures &features) { return features.ha
 
 // --- Identification
 
+inline constexpr Field idMmfr3Fields[] = {
+    {"PAN", 16, 4, "Privileged Access Never", "Not supported,Supported,Supported and new ATS1CPRP and ATS1CPWP instructions supported", has<&CoreFeatures::architectureVersion, 82>},
+};
+
+inline constexpr Field idMmfr4Fields[] = {
+    {"AC2", 4, 4, "ACTLR2 and HACTLR2", "Not supported,Supported"},
+    {"RAS", 0, 4, "RAS: SError interrupt generation due to an external abort on speculative reads", "Not supported,Supported"},
+    {"XNX", 8, 4, "EL0/EL1 execute control distinction at stage 2", "Not supported,Supported"},
+    {"CnP", 12, 4, "Common not Private translations", "Not supported,Supported"},
+    {"HAD", 16, 4, "Hierarchical Attribute Disables", "Not supported,Supported,Supported and hardware allcoation supported"},
+    {"LSM", 20, 4, "LSMAOE and nTLSMD controls", "Not supported,Supported"},
+};
+
+inline constexpr Field idMmfr5Fields[] = {
+    {"ETS", 0, 4, "Enhanced Translation Synchronization", "Not supported,Supported"},
+    {"nTLBPA", 4, 4, "Non-coherent caches as intermediate caching of translation table walk", "Not supported,Supported"},
+};
+
 inline constexpr Field pfr0Fields[] = {
     {"EL0", 0, 4, "EL0 Exception handling", "Not Implemented,AArch64 only,AArch64 or AArch32"},
     {"EL1", 4, 4, "EL1 Exception handling", "Not Implemented,AArch64 only,AArch64 or AArch32"},
