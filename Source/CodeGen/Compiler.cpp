@@ -419,7 +419,7 @@ bool Compiler::tracesConditions(BranchType branch) const
 {
     const CoreTraceSources &traces = *state.traces;
     return traces.isActive(CoreTrace::CcPass) || traces.isActive(CoreTrace::CcFail)
-           || (branch != BranchType::None && traces.isActive(skippedBranch(branch)));
+           || (branch != BranchType::None && (traces.isActive(skippedBranch(branch)) || state.events.asked));
 }
 
 void Compiler::traceCondition(CoreTrace outcome, std::uint32_t condition)

@@ -458,6 +458,12 @@ private:
         code.mov(x64::rcx, x64::rax);
         state.emitLoadSchedulerWords(code, isA64());
     }
+    // For monitors, when they want it.
+    void countEvent(CountedEvent event)
+    {
+        if (state.events.isAsked(event))
+            code.add(variable(&state.events.words[static_cast<std::size_t>(event)]), 1);
+    }
     // For trace tools; the address is in r12. True when it has written code, which changes rcx.
     bool traceAccess(std::uint32_t kind, unsigned elementBytes, unsigned count, HostArgument response = CoreStateTran::AccessDone);
     void storePosition(CodeGen &, std::uint64_t address);
@@ -467,6 +473,10 @@ private:
     template <class Target>
     void traceBranch(const Target &target, std::uint32_t kind)
     {
+        const bool isIndirect = kind & CoreStateTran::IsIndirectBranch;
+        countEvent(isIndirect ? CountedEvent::IndirectBranch : CountedEvent::DirectBranch);
+        if (kind & CoreStateTran::IsBranchWithLink)
+            countEvent(isIndirect ? CountedEvent::IndirectCall : CountedEvent::DirectCall);
         if (state.traces->isActive(kind & CoreStateTran::IsIndirectBranch ? CoreTrace::BraIndir : CoreTrace::BraDir))
             callCore(hostRoutine<&CoreStateTran::traceBranch>, target, kind);
     }

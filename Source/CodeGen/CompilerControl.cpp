@@ -6,6 +6,9 @@
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Translator/TranslationHolder.h"
 
+#include <algorithm>
+#include <iterator>
+
 // Branches, exceptions, barriers and system registers.
 
 using namespace x64;
@@ -480,6 +483,12 @@ void Compiler::systemRegisterWrite(Reg rt, std::uint32_t key)
     state.emitLoadSchedulerWords(code, isA64());
     handleOutcome(outcomes, accessSyndrome(key, rt, false), ignored);
     // Code may have been translated for the old value: the run loop sees to that.
+    constexpr std::uint32_t contextIds[] = {SysRegEncoding{3, 0, 13, 0, 1}.key(), SysRegEncoding{3, 4, 13, 0, 1}.key()};
+    constexpr std::uint32_t tables[] = {SysRegEncoding{3, 0, 2, 0, 0}.key(), SysRegEncoding{3, 0, 2, 0, 1}.key(), SysRegEncoding{3, 4, 2, 0, 0}.key()};
+    if (std::ranges::find(contextIds, key) != std::end(contextIds))
+        countEvent(CountedEvent::ContextIdWrite);
+    if (std::ranges::find(tables, key) != std::end(tables))
+        countEvent(CountedEvent::TranslationTableWrite);
     constexpr std::uint32_t changesContext = 1u << 31;
     if (outcomes & changesContext)
         checkInterrupted(nextPc());

@@ -146,6 +146,7 @@ void Compiler::storeElementValue(Reg to, HostRegister from)
 
 bool Compiler::traceAccess(std::uint32_t kind, unsigned elementBytes, unsigned count, HostArgument response)
 {
+    countEvent(kind & CoreStateTran::IsStore ? CountedEvent::Store : CountedEvent::Load);
     if (!state.traces->isActive(kind & CoreStateTran::IsStore ? CoreTrace::CoreStores : CoreTrace::CoreLoads))
         return false;
     callCore(hostRoutine<&CoreStateTran::traceAccess>, r12, kind | elementBytes * count | elementBytes << 8, response);
@@ -337,7 +338,7 @@ void Compiler::storeExclusiveStatus(Reg status, std::uint32_t size, unsigned cou
     code.lea(ecx, memory(rax, -1));
     store(status, ecx);
     if (!state.traces->isActive(CoreTrace::CoreStores))
-        return;
+        return countEvent(CountedEvent::Store);
     code.lea(r8d, memory(rcx, 1));
     traceAccess(CoreStateTran::IsStore | CoreStateTran::IsExclusive, bytesOf(size), count, r8d);
 }

@@ -1,6 +1,7 @@
 #include "CodeGen/VectorTrace.h"
 
 #include <algorithm>
+#include <optional>
 
 // Calculations with vectors. Those on integers that the host has instructions for are rows of a table.
 
@@ -141,8 +142,28 @@ void Compiler::calculateOnHost(const HostCalculation &row, const VectorForm &for
     }
 }
 
+static std::optional<CountedEvent> countedAs(CoreTrace source)
+{
+    switch (source) {
+    case CoreTrace::BraRet:
+        return CountedEvent::Return;
+    case CoreTrace::BraDirFail:
+        return CountedEvent::SkippedDirectBranch;
+    case CoreTrace::BraIndirCcFail:
+        return CountedEvent::SkippedIndirectBranch;
+    case CoreTrace::BraRetCcFail:
+        return CountedEvent::SkippedReturn;
+    case CoreTrace::CryptoSpec:
+        return CountedEvent::CryptographicInstruction;
+    default:
+        return {};
+    }
+}
+
 void Compiler::reportExecution(CoreTrace source)
 {
+    if (const std::optional<CountedEvent> event = countedAs(source))
+        countEvent(*event);
     if (source == CoreTrace::SimdInstSpec && !isA64())
         return;
     if (state.traces->isActive(source))

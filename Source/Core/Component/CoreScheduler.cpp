@@ -400,9 +400,9 @@ void CoreScheduler::beginSlice()
     limitSlice();
 }
 
-void CoreScheduler::endSliceAfter(std::uint64_t time)
+void CoreScheduler::endSliceAfter(std::uint64_t time, SliceEnd unit)
 {
-    nextEvent = time >= static_cast<std::uint64_t>(mostTicks) ? 0 : host.currentTimeTicks() + getTimeAhead() + time;
+    nextEvents[unit] = time >= static_cast<std::uint64_t>(mostTicks) ? 0 : host.currentTimeTicks() + getTimeAhead() + time;
     if (timingAnnotationDisabled)
         limitSlice();
 }
@@ -410,7 +410,11 @@ void CoreScheduler::endSliceAfter(std::uint64_t time)
 void CoreScheduler::limitSlice()
 {
     const std::uint64_t now = host.currentTimeTicks() + getTimeAhead();
-    if (nextEvent <= now)
+    std::uint64_t nextEvent = ~0ull;
+    for (const std::uint64_t event : nextEvents)
+        if (event > now)
+            nextEvent = std::min(nextEvent, event);
+    if (nextEvent == ~0ull)
         return;
     const auto instructions = static_cast<std::int64_t>(std::ceil(static_cast<double>(nextEvent - now) * instructionsPerTick));
     const std::int64_t excess = shared->remaining - std::max<std::int64_t>(instructions, 1);
@@ -733,7 +737,8 @@ void CoreScheduler::serialize(cp::SerializationInterface &serializer)
     serializer.field("min_sync_latency", &minSyncLatency);
     serializer.field("global_quantum", &globalQuantum);
     serializer.field("wait_time", &waitTime);
-    serializer.field("next_event", &nextEvent);
+    serializer.field("next_event", &nextEvents[ByTimer]);
+    serializer.field("next_overflow", &nextEvents[ByMonitor]);
     serializer.field("time_owed", &timeOwed);
     serializer.field("has_begun", &hasBegun);
     serializer.field("between_slices", &betweenSlices);

@@ -2,6 +2,7 @@
 
 #include "Framework/Scheduler.h"
 
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -111,8 +112,9 @@ public:
     std::int64_t ticksForInstructions(std::uint32_t count) const;
     std::int64_t getLocalQuantum() const { return localQuantum; }
     // Lets the present and the next slices end when this time has passed, at the latest, until it is set again: something
-    // happens to the core then.
-    void endSliceAfter(std::uint64_t time);
+    // happens to the core then. Each unit that says so has a time of its own.
+    enum SliceEnd { ByTimer, ByMonitor, SliceEndCount };
+    void endSliceAfter(std::uint64_t time, SliceEnd unit = ByTimer);
     std::uint64_t getHostTime() const { return host.currentTimeTicks(); }
     // By which the core is ahead of the host. Translated code must have stored what is left of its slice.
     std::uint64_t getTimeAhead() const;
@@ -207,7 +209,7 @@ private:
     std::int32_t cpiMul = 1;
     std::int32_t cpiDiv = 1;
     std::int64_t waitTime = 0;
-    std::uint64_t nextEvent = 0; // in the host's time; 0 for none
+    std::array<std::uint64_t, SliceEndCount> nextEvents{}; // in the host's time; 0 for none
     std::uint64_t timeOwed = 0;  // by which the host is still to advance
     std::int64_t localQuantum = mostTicks;
     std::int64_t minSyncLatency = 100;

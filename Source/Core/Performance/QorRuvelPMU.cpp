@@ -1,22 +1,31 @@
 #include "Core/Performance/QorRuvelPMU.h"
 
+#include "Core/Component/CoreScheduler.h"
+#include "Core/Performance/PerformanceEvents.h"
+#include "Core/State/CoreTraceSources.h"
 #include "Core/StateAR/HypTrapControls.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 
 #include <algorithm>
+#include <bit>
 #include <utility>
 
 namespace {
 
 // PMCR
-constexpr std::uint32_t countersOn = 1 << 0, resetEvents = 1 << 1, resetCycles = 1 << 2, notWhenProhibited = 1 << 5,
-    longCycles = 1 << 6, longEvents = 1 << 7;
+constexpr std::uint32_t countersOn = 1 << 0, resetEvents = 1 << 1, resetCycles = 1 << 2, everySixtyFour = 1 << 3, notWhenProhibited = 1 << 5,
+    longCycles = 1 << 6, longEvents = 1 << 7, freezeOnOverflow = 1 << 9;
+
+// MDCR_EL2
+constexpr unsigned hypervisorsOn = 7, notInHypervisor = 17, noCyclesInHypervisor = 23, longHypervisors = 26, hypervisorsFreeze = 29;
+// MDCR_EL3
+constexpr unsigned countSecure = 17, noCyclesWhenSecure = 23, noCyclesInMonitor = 34, notInMonitor = 35;
 
 // PMUSERENR
 constexpr std::uint32_t forAll = 1 << 0, forIncrements = 1 << 1, forCycles = 1 << 2, forCounters = 1 << 3;
 
-constexpr std::uint32_t longCountersVersion = 6;
+constexpr std::uint32_t longCountersVersion = 6, freezingVersion = 7;
 
 // EL0 needs one of these permissions to read, and one of those to write.
 QorRuvelPMU::Rule userRule(const QorRuvelPMU &monitor, std::uint32_t toRead, std::uint32_t toWrite)
@@ -67,7 +76,8 @@ void QorRuvelPMU::reset()
 {
     control = core.features.max32BitEL < 0 ? longCycles : 0;
     enabled = interruptsEnabled = overflowed = userPermissions = 0;
-    instructionsCounted = core.instructionCount;
+    for (std::uint32_t index = 0; index < counters.size(); ++index)
+        chooseEvent(index);
     updateCounters();
     updateInterrupt();
 }
@@ -81,14 +91,20 @@ void QorRuvelPMU::serialize(cp::SerializationInterface &serializer)
     serializer.field("pmovsset_el0", &overflowed);
     serializer.field("pmselr_el0", &selected);
     serializer.field("pmuserenr_el0", &userPermissions);
-    serializer.field("instructions_counted", &instructionsCounted);
+    serializer.start_array("events", nullptr);
+    for (std::uint64_t &word : core.events.words)
+        serializer.field(nullptr, &word);
+    serializer.end_array("events");
     serializer.start_array("counters", nullptr);
-    for (Counter &counter : counters) {
+    for (std::uint32_t index = 0; index < counters.size(); ++index) {
+        Counter &counter = counters[index];
         serializer.start_object(nullptr);
         serializer.field("value", &counter.value);
         serializer.field("type", &counter.type);
         serializer.field("is_counting", &counter.isCounting);
+        serializer.field("seen", &counter.seen);
         serializer.end_object(nullptr);
+        chooseEvent(index);
     }
     serializer.end_array("counters");
     overflowTimer.serialize("overflow_timer", &serializer);
@@ -97,64 +113,104 @@ void QorRuvelPMU::serialize(cp::SerializationInterface &serializer)
 
 // --- Which counters count
 
-std::uint32_t QorRuvelPMU::allCounters() const
+std::uint32_t QorRuvelPMU::guestCounters() const
 {
-    return ((1u << core.features.eventCounterCount) - 1) | 1u << cycles;
+    const std::uint32_t all = core.features.eventCounterCount, guests = core.getMdcrEl2() & 31;
+    return core.features.hasEL2 && (guests != 0 || core.features.canLeaveGuestsNoCounters) ? std::min(guests, all) : all;
 }
 
-QorRuvelPMU::Event QorRuvelPMU::eventOf(std::uint32_t index) const
+std::uint32_t QorRuvelPMU::visibleCounters() const
 {
-    return index == cycles ? CpuCycles : static_cast<Event>(counters[index].type & 0xFFFF);
+    const std::uint32_t count = core.isBelowEnabledEL2() ? guestCounters() : core.features.eventCounterCount;
+    return ((1u << count) - 1) | 1u << cycles;
 }
 
-bool QorRuvelPMU::countsInstructions(std::uint32_t index) const
+bool QorRuvelPMU::isLong(std::uint32_t index) const
 {
-    const Event event = eventOf(index);
-    return event == CpuCycles || event == InstructionRetired;
+    if (index == cycles)
+        return control & longCycles;
+    if (core.features.pmuVersion < longCountersVersion)
+        return false;
+    return isHypervisors(index) ? hasBit(core.getMdcrEl2(), longHypervisors) : control & longEvents;
 }
 
-// The bits after which a counter overflows.
-unsigned QorRuvelPMU::widthOf(std::uint32_t index) const
+// An odd counter that counts the overflows of the one below.
+bool QorRuvelPMU::isChained(std::uint32_t index) const
 {
-    return control & (index == cycles ? longCycles : longEvents) ? 64 : 32;
+    constexpr std::uint32_t chain = 0x1E;
+    const PerformanceEvent *const event = counters[index].event;
+    return index % 2 == 1 && index != cycles && event && event->number == chain;
+}
+
+// An overflow stops all counters of the same owner, if that wants it.
+bool QorRuvelPMU::isFrozen(std::uint32_t index) const
+{
+    if (index == cycles || core.features.pmuVersion < freezingVersion)
+        return false;
+    const std::uint32_t guests = (1u << guestCounters()) - 1, all = (1u << core.features.eventCounterCount) - 1;
+    return isHypervisors(index) ? hasBit(core.getMdcrEl2(), hypervisorsFreeze) && overflowed & all & ~guests
+                                : control & freezeOnOverflow && overflowed & guests;
+}
+
+bool QorRuvelPMU::isProhibited(std::uint32_t index) const
+{
+    const CoreFeatures &features = core.features;
+    const std::uint64_t hypervisor = core.getMdcrEl2(), monitor = core.readMdcrEl3();
+    const bool inMonitor = core.currentLevelByte == 3, isSecure = features.hasEL3 && (inMonitor || !core.nonSecure);
+    // Before version 8.2 a debugger's signals decided, which allow it.
+    const bool stopped = (isSecure && features.architectureVersion >= 82 && !hasBit(monitor, countSecure))
+                         || (core.currentLevelByte == 2 && !isHypervisors(index) && hasBit(hypervisor, notInHypervisor))
+                         || (inMonitor && features.pmuVersion >= freezingVersion && hasBit(monitor, notInMonitor));
+    if (index != cycles)
+        return stopped;
+    if (stopped && control & notWhenProhibited)
+        return true;
+    return (features.pmuVersion >= longCountersVersion
+            && ((isSecure && hasBit(monitor, noCyclesWhenSecure)) || (core.currentLevelByte == 2 && hasBit(hypervisor, noCyclesInHypervisor))))
+           || (features.pmuVersion >= freezingVersion && inMonitor && hasBit(monitor, noCyclesInMonitor));
 }
 
 bool QorRuvelPMU::isAllowed(std::uint32_t index) const
 {
-    const CoreFeatures &features = core.features;
-    const auto hypervisor = static_cast<std::uint32_t>(core.getMdcrEl2());
-    // A hypervisor keeps the last event counters for itself.
-    const bool isHypervisors = features.hasEL2 && index != cycles && index >= (hypervisor & 31);
-    if (!(isHypervisors ? hasBit(hypervisor, 7) : control & countersOn))
-        return false;
-
-    constexpr unsigned secureToo = 17; // MDCR_EL3.SPME; before, a debugger's signals decided, which allow it
-    const bool isSecure = features.hasEL3 && (core.currentLevelByte == 3 || !core.nonSecure);
-    const bool isProhibited = isSecure && features.architectureVersion >= 82 && !hasBit(core.readMdcrEl3(), secureToo);
-    if (isProhibited && (index != cycles || control & notWhenProhibited))
+    if (!(isHypervisors(index) ? hasBit(core.getMdcrEl2(), hypervisorsOn) : control & countersOn) || isProhibited(index) || isFrozen(index))
         return false;
 
     const std::uint32_t filter = counters[index].type;
     const bool notEL1 = hasBit(filter, 31), notEL0 = hasBit(filter, 30);
-    const bool isFilteredApart = features.hasEL3 && core.nonSecure;
+    const bool isFilteredApart = core.features.hasEL3 && core.nonSecure;
     switch (core.currentLevelByte) {
     case 0:
         return isFilteredApart ? notEL0 == hasBit(filter, 28) : !notEL0;
     case 1:
         return isFilteredApart ? notEL1 == hasBit(filter, 29) : !notEL1;
     case 2:
-        return hasBit(filter, 27);
+        return isFilteredApart || !core.features.hasEL3 ? hasBit(filter, 27) : hasBit(filter, 24) != hasBit(filter, 27);
     default:
         return notEL1 == hasBit(filter, 26);
     }
 }
 
+void QorRuvelPMU::chooseEvent(std::uint32_t index)
+{
+    constexpr std::uint32_t cpuCycles = 0x11;
+    const std::uint32_t number = index == cycles ? cpuCycles : counters[index].type & 0xFFFF;
+    const PerformanceEvent *const event = counters[index].event = findPerformanceEvent(number, core.features);
+    const std::uint32_t asked = event ? event->plus | event->minus : 0, before = core.events.asked;
+    core.events.asked |= asked & ((0u | CountedEvent::Count) - 1);
+    if (core.events.asked != before)
+        core.requestCodeCacheFlush();
+}
+
 void QorRuvelPMU::updateCounters()
 {
     advance();
-    for (std::uint32_t index = 0; index < counters.size(); ++index)
-        counters[index].isCounting = hasBit(enabled, index) && isAllowed(index);
-    if (const std::uint64_t delay = instructionsToInterrupt())
+    for (std::uint32_t index = 0; index < counters.size(); ++index) {
+        Counter &counter = counters[index];
+        const bool wasCounting = std::exchange(counter.isCounting, hasBit(enabled, index) && isAllowed(index));
+        if (counter.isCounting && !wasCounting)
+            counter.seen = happened(index);
+    }
+    if (const std::uint64_t delay = waitForOverflow())
         overflowTimer.set(delay);
     else if (overflowTimer.isSet())
         overflowTimer.cancel();
@@ -162,54 +218,82 @@ void QorRuvelPMU::updateCounters()
 
 // --- Counting
 
+std::uint64_t QorRuvelPMU::happened(std::uint32_t index) const
+{
+    const Counter &counter = counters[index];
+    if (!counter.event)
+        return 0;
+    const auto sum = [&](std::uint32_t set) {
+        std::uint64_t total = hasBit(set, static_cast<unsigned>(CountedEvent::Instruction)) ? core.instructionCount : 0;
+        for (std::size_t event = 0; event < core.events.words.size(); ++event)
+            if (hasBit(set, event))
+                total += core.events.words[event];
+        return total;
+    };
+    const std::uint64_t total = sum(counter.event->plus) - sum(counter.event->minus);
+    return index == cycles && control & everySixtyFour ? total / 64 : total;
+}
+
 void QorRuvelPMU::add(std::uint32_t index, std::uint64_t amount)
 {
     Counter &counter = counters[index];
-    const unsigned width = widthOf(index);
-    const std::uint64_t old = counter.value, top = width == 64 ? ~0ull : (1ull << width) - 1;
+    const std::uint64_t old = counter.value;
     counter.value += amount;
+    const std::uint64_t overflows = isLong(index) ? counter.value < old : ((old & 0xFFFFFFFF) + amount) >> 32;
     if (index != cycles && core.features.pmuVersion < longCountersVersion)
         counter.value &= 0xFFFFFFFF;
-    if (amount <= top - (old & top))
+    if (overflows == 0)
         return;
     overflowed |= 1u << index;
-    if (width == 32 && index % 2 == 0 && counters[index + 1].isCounting && eventOf(index + 1) == Chain)
-        add(index + 1, 1);
+    core.traces->fire(CoreTrace::PmuCounterOverflow, index, counter.type & 0xFFFF, hasBit(interruptsEnabled, index));
+    if (!isLong(index) && index != cycles && counters[index + 1].isCounting && isChained(index + 1))
+        add(index + 1, overflows);
     updateInterrupt();
-}
-
-void QorRuvelPMU::addToAll(Event event, std::uint64_t amount)
-{
-    for (std::uint32_t index = 0; index < maxEventCounters; ++index)
-        if (counters[index].isCounting && eventOf(index) == event)
-            add(index, amount);
 }
 
 void QorRuvelPMU::advance()
 {
-    const std::uint64_t instructions = core.instructionCount - std::exchange(instructionsCounted, core.instructionCount);
-    if (instructions == 0)
-        return;
-    for (std::uint32_t index = 0; index < counters.size(); ++index)
-        if (counters[index].isCounting && countsInstructions(index))
-            add(index, instructions);
+    const std::uint32_t before = overflowed;
+    for (std::uint32_t index = 0; index < counters.size(); ++index) {
+        if (!counters[index].isCounting)
+            continue;
+        const std::uint64_t now = happened(index), amount = now - std::exchange(counters[index].seen, now);
+        if (amount)
+            add(index, amount);
+    }
+    if (overflowed != before)
+        for (std::uint32_t index = 0; index < maxEventCounters; ++index)
+            counters[index].isCounting &= !isFrozen(index);
 }
 
 void QorRuvelPMU::updateInterrupt()
 {
-    interrupt.drive(control & countersOn && overflowed & interruptsEnabled);
+    const std::uint32_t guests = ((1u << guestCounters()) - 1) | 1u << cycles, waiting = overflowed & interruptsEnabled;
+    interrupt.drive((control & countersOn && waiting & guests) || (hasBit(core.getMdcrEl2(), hypervisorsOn) && waiting & ~guests));
 }
 
-// 0 when none is to come.
-std::uint64_t QorRuvelPMU::instructionsToInterrupt() const
+std::uint64_t QorRuvelPMU::eventsLeft(std::uint32_t index) const
 {
+    const std::uint64_t left = isLong(index) ? 0 - counters[index].value : (1ull << 32) - (counters[index].value & 0xFFFFFFFF);
+    return isChained(index) ? eventsLeft(index - 1) + ((left - 1) << 32) : left;
+}
+
+std::uint64_t QorRuvelPMU::instructionsToOverflow() const
+{
+    const bool mayFreeze = core.features.pmuVersion >= freezingVersion
+                           && (control & freezeOnOverflow || hasBit(core.getMdcrEl2(), hypervisorsFreeze));
     std::uint64_t next = 0;
     for (std::uint32_t index = 0; index < counters.size(); ++index) {
-        if (!counters[index].isCounting || !hasBit(interruptsEnabled, index) || !countsInstructions(index))
+        const Counter &counter = counters[index];
+        if (!counter.isCounting || !(hasBit(interruptsEnabled, index) || (mayFreeze && index != cycles)))
             continue;
-        const std::uint64_t top = widthOf(index) == 64 ? ~0ull : 0xFFFFFFFF;
-        const std::uint64_t left = top - (counters[index].value & top) + 1;
-        next = next && left ? std::min(next, left) : next + left;
+        const PerformanceEvent *const event = counters[isChained(index) ? index - 1 : index].event;
+        if (!event || event->plus == 0)
+            continue;
+        // An instruction can be several events at once, each of them once: look again when the counter may be full.
+        const auto most = static_cast<std::uint64_t>(std::popcount(event->plus));
+        const std::uint64_t left = eventsLeft(index), instructions = index == cycles && control & everySixtyFour ? left * 64 : (left + most - 1) / most;
+        next = next && instructions ? std::min(next, instructions) : next + instructions;
     }
     return next;
 }
@@ -217,16 +301,24 @@ std::uint64_t QorRuvelPMU::instructionsToInterrupt() const
 std::uint64_t QorRuvelPMU::onTimer()
 {
     advance();
-    return instructionsToInterrupt();
+    return waitForOverflow();
+}
+
+// The core's slice is to end by then: the timer belongs to the platform, which sees time pass in slices.
+std::uint64_t QorRuvelPMU::waitForOverflow()
+{
+    constexpr std::uint64_t never = ~0ull, most = 1u << 31;
+    const std::uint64_t instructions = instructionsToOverflow();
+    const bool isNear = instructions != 0 && instructions < most;
+    core.scheduler->endSliceAfter(isNear ? core.scheduler->ticksForInstructions(static_cast<std::uint32_t>(instructions)) : never, CoreScheduler::ByMonitor);
+    return instructions;
 }
 
 // --- Registers
 
 std::uint64_t QorRuvelPMU::readPMCR()
 {
-    // Below EL2 only the counters that the hypervisor leaves are there.
-    const std::uint32_t count = core.isBelowEnabledEL2() ? core.getMdcrEl2() & 31 : core.features.eventCounterCount;
-    return control | count << 11;
+    return control | static_cast<std::uint32_t>(std::popcount(visibleCounters()) - 1) << 11;
 }
 
 void QorRuvelPMU::writePMCR(std::uint64_t value)
@@ -234,13 +326,17 @@ void QorRuvelPMU::writePMCR(std::uint64_t value)
     advance();
     std::uint32_t writable = countersOn | 1 << 4 | notWhenProhibited;
     if (core.features.max32BitEL >= 0)
-        writable |= longCycles;
+        writable |= longCycles | everySixtyFour;
     if (core.features.pmuVersion >= longCountersVersion)
         writable |= longEvents;
+    if (core.features.pmuVersion >= freezingVersion)
+        writable |= freezeOnOverflow;
     control = mergeBits(control, value, writable);
+    counters[cycles].seen = happened(cycles);
     if (value & resetEvents)
         for (std::uint32_t index = 0; index < maxEventCounters; ++index)
-            counters[index].value = 0;
+            if (hasBit(visibleCounters(), index) && !isHypervisors(index))
+                counters[index].value = 0;
     if (value & resetCycles)
         counters[cycles].value = 0;
     updateCounters();
@@ -249,26 +345,26 @@ void QorRuvelPMU::writePMCR(std::uint64_t value)
 
 void QorRuvelPMU::writeCountEnableSet(std::uint64_t set)
 {
-    enabled |= set & allCounters();
+    enabled |= set & visibleCounters();
     updateCounters();
 }
 
 void QorRuvelPMU::writeCountEnableClear(std::uint64_t set)
 {
-    enabled &= ~set;
+    enabled &= ~(set & visibleCounters());
     updateCounters();
 }
 
 void QorRuvelPMU::writeInterruptEnableSet(std::uint64_t set)
 {
-    interruptsEnabled |= set & allCounters();
+    interruptsEnabled |= set & visibleCounters();
     updateCounters();
     updateInterrupt();
 }
 
 void QorRuvelPMU::writeInterruptEnableClear(std::uint64_t set)
 {
-    interruptsEnabled &= ~set;
+    interruptsEnabled &= ~(set & visibleCounters());
     updateCounters();
     updateInterrupt();
 }
@@ -276,48 +372,66 @@ void QorRuvelPMU::writeInterruptEnableClear(std::uint64_t set)
 std::uint32_t QorRuvelPMU::readOverflowStatus()
 {
     advance();
-    return overflowed;
+    return overflowed & visibleCounters();
 }
 
 void QorRuvelPMU::writeOverflowSet(std::uint64_t set)
 {
     advance();
-    overflowed |= set & allCounters();
+    overflowed |= set & visibleCounters();
+    updateCounters();
     updateInterrupt();
 }
 
 void QorRuvelPMU::writeOverflowClear(std::uint64_t set)
 {
     advance();
-    overflowed &= ~set;
+    overflowed &= ~(set & visibleCounters());
+    updateCounters(); // frozen ones go on
     updateInterrupt();
 }
 
 void QorRuvelPMU::writeSoftwareIncrement(std::uint64_t set)
 {
-    for (std::uint32_t index = 0; index < maxEventCounters; ++index)
-        if (hasBit(set, index) && counters[index].isCounting && eventOf(index) == SoftwareIncrement)
+    for (std::uint32_t index = 0; index < maxEventCounters; ++index) {
+        if (!hasBit(set & visibleCounters(), index))
+            continue;
+        if (counters[index].isCounting && (counters[index].type & 0xFFFF) == 0)
             add(index, 1);
+        core.traces->fire(CoreTrace::PmuSwinc, index);
+    }
 }
 
 std::uint64_t QorRuvelPMU::readCounter(std::uint32_t index)
 {
     advance();
-    return counters[index].value;
+    return hasBit(visibleCounters(), index) ? counters[index].value : 0;
 }
 
 void QorRuvelPMU::writeCounter(std::uint64_t value, std::uint32_t index)
 {
+    if (!hasBit(visibleCounters(), index))
+        return;
     advance();
-    const bool isLong = index == cycles || core.features.pmuVersion >= longCountersVersion;
-    counters[index].value = isLong ? value : value & 0xFFFFFFFF;
+    const bool isWide = index == cycles || core.features.pmuVersion >= longCountersVersion;
+    counters[index].value = isWide ? value : value & 0xFFFFFFFF;
     updateCounters();
 }
 
 void QorRuvelPMU::writeEventType(std::uint64_t value, std::uint32_t index)
 {
     constexpr std::uint32_t filters = 0xFD000000;
+    if (!hasBit(visibleCounters(), index))
+        return;
     advance();
     counters[index].type = value & (filters | (index == cycles ? 0 : core.features.pmuVersion >= 4 ? 0xFFFF : 0x3FF));
+    chooseEvent(index);
+    counters[index].seen = happened(index);
     updateCounters();
+}
+
+std::uint64_t QorRuvelPMU::readCommonEvents(std::uint32_t index) const
+{
+    const std::uint64_t common = presentPerformanceEvents(0, core.features) >> 32 * index & 0xFFFFFFFF;
+    return common | (presentPerformanceEvents(0x4000, core.features) >> 32 * index) << 32;
 }

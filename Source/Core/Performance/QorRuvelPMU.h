@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/SystemRegisters/AccessControl.h"
+#include "Framework/Bits.h"
 #include "Framework/ClockTimer.h"
 #include "Framework/Signal.h"
 
@@ -11,21 +12,15 @@
 
 class CoreStateRuvel;
 
-// The performance monitors of a 64-bit core: counters of events that a program chooses, and one of cycles, of which
-// each instruction takes one. What instructions are counted by is the core's own count of them, so that counting costs
-// nothing while they run.
+struct PerformanceEvent;
+
+// The performance monitors of a 64-bit core: counters of events that a program chooses, and one of cycles. They look at
+// what the core counts by itself (EventCounts), so that counting costs next to nothing while instructions run.
+//
+// A hypervisor keeps the last event counters for itself; software below it sees the others only.
 class QorRuvelPMU {
 public:
     static constexpr std::uint32_t maxEventCounters = 31;
-
-    enum Event : std::uint32_t {
-        SoftwareIncrement = 0x00,
-        InstructionRetired = 0x08,
-        ExceptionTaken = 0x09,
-        ExceptionReturn = 0x0A,
-        CpuCycles = 0x11,
-        Chain = 0x1E, // an odd counter: overflows of the one below
-    };
 
     QorRuvelPMU(CoreStateRuvel &core, const std::string &instanceName, kq::SimulationContext *context);
     QorRuvelPMU(const QorRuvelPMU &) = delete;
@@ -41,19 +36,14 @@ public:
         if (enabled)
             updateCounters();
     }
-    void countEvent(Event event)
-    {
-        if (enabled)
-            addToAll(event, 1);
-    }
 
     // --- Registers. Sets of counters have a bit for each event counter, and bit 31 for that of cycles.
     std::uint64_t readPMCR();
     void writePMCR(std::uint64_t value);
-    std::uint32_t readCountEnable() { return enabled; }
+    std::uint32_t readCountEnable() { return enabled & visibleCounters(); }
     void writeCountEnableSet(std::uint64_t set);
     void writeCountEnableClear(std::uint64_t set);
-    std::uint32_t readInterruptEnable() { return interruptsEnabled; }
+    std::uint32_t readInterruptEnable() { return interruptsEnabled & visibleCounters(); }
     void writeInterruptEnableSet(std::uint64_t set);
     void writeInterruptEnableClear(std::uint64_t set);
     std::uint32_t readOverflowStatus();
@@ -62,13 +52,14 @@ public:
     void writeSoftwareIncrement(std::uint64_t set);
     std::uint64_t readCounter(std::uint32_t index);
     void writeCounter(std::uint64_t value, std::uint32_t index);
-    std::uint32_t readEventType(std::uint32_t index) { return counters[index].type; }
+    std::uint32_t readEventType(std::uint32_t index) { return hasBit(visibleCounters(), index) ? counters[index].type : 0; }
     void writeEventType(std::uint64_t value, std::uint32_t index);
     // Of the counter that PMSELR names.
     std::uint64_t readSelectedCounter() { return readCounter(selected); }
     void writeSelectedCounter(std::uint64_t value) { writeCounter(value, selected); }
     std::uint32_t readSelectedType() { return readEventType(selected); }
     void writeSelectedType(std::uint64_t value) { writeEventType(value, selected); }
+    std::uint64_t readCommonEvents(std::uint32_t index) const; // PMCEID0, PMCEID1
     std::uint32_t getSelection() const { return selected; }
     void setSelection(std::uint64_t value) { selected = value & 31; }
     std::uint32_t userPermissions = 0; // PMUSERENR
@@ -87,27 +78,39 @@ private:
         std::uint64_t value = 0;
         std::uint32_t type = 0; // the event, and the levels at which it counts
         bool isCounting = false;
+        std::uint64_t seen = 0; // of its event, when the value was last brought up to date
+        const PerformanceEvent *event = nullptr; // null: never happens
     };
 
-    std::uint32_t allCounters() const;
-    Event eventOf(std::uint32_t index) const;
-    bool countsInstructions(std::uint32_t index) const;
-    unsigned widthOf(std::uint32_t index) const;
+    // How many event counters are the guest's.
+    std::uint32_t guestCounters() const;
+    bool isHypervisors(std::uint32_t index) const { return index != cycles && index >= guestCounters(); }
+    // Those that the core's level may use.
+    std::uint32_t visibleCounters() const;
+    bool isLong(std::uint32_t index) const; // overflows after 64 bits
+    bool isChained(std::uint32_t index) const;
+    bool isFrozen(std::uint32_t index) const;
+    bool isProhibited(std::uint32_t index) const;
     bool isAllowed(std::uint32_t index) const;
+    void chooseEvent(std::uint32_t index);
+    // How often a counter's event has happened since the core started.
+    std::uint64_t happened(std::uint32_t index) const;
     void add(std::uint32_t index, std::uint64_t amount);
-    void addToAll(Event event, std::uint64_t amount);
-    // Counts the instructions since the last call.
+    // Brings the values up to date.
     void advance();
     void updateCounters();
     void updateInterrupt();
-    std::uint64_t instructionsToInterrupt() const;
+    // Events until a counter overflows.
+    std::uint64_t eventsLeft(std::uint32_t index) const;
+    // The fewest instructions after which an overflow may change something; 0 when nothing waits for one.
+    std::uint64_t instructionsToOverflow() const;
+    std::uint64_t waitForOverflow();
     std::uint64_t onTimer();
 
     CoreStateRuvel &core;
     // Counters overflow unseen until somebody looks, but an interrupt must come in time.
     kq::ClockTimer64 overflowTimer;
     std::array<Counter, maxEventCounters + 1> counters;
-    std::uint64_t instructionsCounted = 0;
     std::uint32_t control = 0;
     std::uint32_t enabled = 0;
     std::uint32_t interruptsEnabled = 0;

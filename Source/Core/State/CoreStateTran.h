@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/State/CoreStateDovo.h"
+#include "Core/State/EventCounts.h"
 #include "Core/State/CoreTraceSources.h"
 #include "Core/State/RunControl.h"
 #include "Core/State/SchedulerInterfaces.h"
@@ -29,6 +30,7 @@ public:
     std::uint32_t runFlags = 0;          // RunFlag
     CoreSchedulerCoreState quantum;
     std::uint64_t instructionCount = 0;
+    EventCounts events;
     std::uint64_t countBase = 0;         // while translated code runs: instructions executed and ticks left
     std::uint64_t loadedValue = 0;       // what an instruction has loaded and still needs after an access or a call
     std::uint32_t exclusiveAccessFlag = 0;

@@ -218,8 +218,7 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
     constexpr std::uint32_t alwaysWritten = 0x3003FF; // the mode, D, A, I, F, IL and SS
 
     runPostponedCalls();
-    if (performanceMonitor)
-        performanceMonitor->countEvent(QorRuvelPMU::ExceptionTaken);
+    events.add(CountedEvent::ExceptionTaken);
 
     std::uint32_t saved = getPstateAsSpsr();
     if (preferredReturn != pc)
@@ -396,8 +395,7 @@ void CoreStateRuvel::exceptionReturnTo(std::uint64_t address, std::uint64_t stat
     if (memory)
         memory->clearExclusive();
     sendEvent(EventSource::ExceptionReturn);
-    if (performanceMonitor)
-        performanceMonitor->countEvent(QorRuvelPMU::ExceptionReturn);
+    events.add(CountedEvent::ExceptionReturn);
 
     const std::uint64_t from = std::exchange(pc, address);
     const std::uint32_t fromSet = getInstructionSetState();

@@ -7,6 +7,7 @@
 #include "Models/Configuration/Identification.h"
 
 #include <algorithm>
+#include <bit>
 
 using Options = ArchitectureOptions;
 
@@ -318,6 +319,13 @@ private:
             features.pmuVersion = v87 ? 7 : v85 ? 6 : v84 ? 5 : options.is(Options::V8_1) ? 4 : 3;
             features.canLeaveGuestsNoCounters = options.hasEL2 && features.hasFgt && optional(Options::V8_8, "has_hpmn0");
             features.eventCounterCount = std::min(cluster.getUint32("pmu-num_counters"), 31u);
+            features.commonEvents[0] = static_cast<std::uint32_t>(cluster.getUint64("PMCEID0"));
+            features.commonEvents[1] = static_cast<std::uint32_t>(cluster.getUint64("PMCEID1"));
+            features.hasChainEvent = cluster.getBool("pmu_has_chain_event");
+            features.hasBranchEvents = mandatory(Options::V8_6, "has_v8_6_pmu_events");
+            features.hasCallEvents = mandatory(Options::V8_8, "has_v8_8_pmu_events");
+            const std::uint32_t busWidth = cluster.getUint32("pmmir_el1_bus_width"), busSlots = cluster.getUint32("pmmir_el1_bus_slots");
+            features.machineIdentification = (std::bit_width(busWidth) & 15) << 16 | busSlots << 8 | core.getUint32("operation_bandwidth");
         }
     }
 

@@ -26,13 +26,14 @@ constexpr Rule
     *forUserCounter = user<&Monitor::userCounterAccess>,
     *forUserSelection = user<&Monitor::userSelectionAccess>;
 
-constexpr std::uint64_t eventBit(Monitor::Event event) { return 1ull << event; }
-constexpr std::uint64_t knownEvents = eventBit(Monitor::SoftwareIncrement) | eventBit(Monitor::InstructionRetired) | eventBit(Monitor::ExceptionTaken)
-                                      | eventBit(Monitor::ExceptionReturn) | eventBit(Monitor::CpuCycles) | eventBit(Monitor::Chain);
-
 constexpr std::uint32_t cycles = 31;
 
 bool hasMachineIdentification(const CoreFeatures &features) { return features.pmuVersion >= 5; }
+
+std::shared_ptr<RuvelSystemRegister> machineIdentification(SystemRegisterAccessList access, const RegisterUnits &units)
+{
+    return std::make_shared<RuvelSystemRegisterConst>(std::move(access), units.features.machineIdentification);
+}
 
 constexpr Row rows[] = {
     {"PMCR_EL0", "PM Control", {3, 3, 9, 12, 0}, {el0, forUser, tpmcr, tpm, tpmEl3}, unit<&Monitor::readPMCR, &Monitor::writePMCR>},
@@ -41,16 +42,16 @@ constexpr Row rows[] = {
     {"PMOVSCLR_EL0", "PM Overflow Flag Clear", {3, 3, 9, 12, 3}, {el0, forUser, tpm, tpmEl3}, unit<&Monitor::readOverflowStatus, &Monitor::writeOverflowClear>},
     {"PMSWINC_EL0", "PM Software Increment", {3, 3, 9, 12, 4}, {el0Write, forUserIncrement, tpm, tpmEl3}, unit<&Monitor::readCountEnable, &Monitor::writeSoftwareIncrement>},
     {"PMSELR_EL0", "PM Select", {3, 3, 9, 12, 5}, {el0, forUserSelection, tpm, tpmEl3}, unit<&Monitor::getSelection, &Monitor::setSelection>},
-    {"PMCEID0_EL0", "PM Common Event Id Reg0", {3, 3, 9, 12, 6}, {el0Read, forUser, tpm, tpmEl3}, constant<knownEvents>},
-    {"PMCEID1_EL0", "PM Common Event Id Reg1", {3, 3, 9, 12, 7}, {el0Read, forUser, tpm, tpmEl3}, constant<0>},
+    {"PMCEID0_EL0", "PM Common Event Id Reg0", {3, 3, 9, 12, 6}, {el0Read, forUser, tpm, tpmEl3}, unit<&Monitor::readCommonEvents, nullptr, 0u>},
+    {"PMCEID1_EL0", "PM Common Event Id Reg1", {3, 3, 9, 12, 7}, {el0Read, forUser, tpm, tpmEl3}, unit<&Monitor::readCommonEvents, nullptr, 1u>},
     {"PMCCNTR_EL0", "PM Cycle Count", {3, 3, 9, 13, 0}, {el0, forUserCycles, tpm, tpmEl3}, unit<&Monitor::readCounter, &Monitor::writeCounter, cycles>},
-    {"PMXEVTYPER_EL0", "PM Event Selection", {3, 3, 9, 13, 1}, {el0, forUser, tpm, tpmEl3}, unit<&Monitor::readSelectedType, &Monitor::writeSelectedType>},
+    {"PMXEVTYPER_EL0", "PM Event Selection", {3, 3, 9, 13, 1}, {el0, forUser, tpm, tpmEl3}, unit<&Monitor::readSelectedType, &Monitor::writeSelectedType>, nullptr, {}, true},
     {"PMXEVCNTR_EL0", "PM Event Count", {3, 3, 9, 13, 2}, {el0, forUserCounter, tpm, tpmEl3}, unit<&Monitor::readSelectedCounter, &Monitor::writeSelectedCounter>},
     {"PMUSERENR_EL0", "PM User Enable", {3, 3, 9, 14, 0}, {shared<&SharedAccessControls::readEL0WriteEL1>, tpm, tpmEl3}, unit<&Monitor::userPermissions, &Monitor::userPermissions>},
     {"PMINTENSET_EL1", "PM Interrupt Enable Set", {3, 0, 9, 14, 1}, {el1, tpm, tpmEl3}, unit<&Monitor::readInterruptEnable, &Monitor::writeInterruptEnableSet>},
     {"PMINTENCLR_EL1", "PM Interrupt Enable Clear", {3, 0, 9, 14, 2}, {el1, tpm, tpmEl3}, unit<&Monitor::readInterruptEnable, &Monitor::writeInterruptEnableClear>},
     {"PMOVSSET_EL0", "PM Overflow Flag Set", {3, 3, 9, 14, 3}, {el0, forUser, tpm, tpmEl3}, unit<&Monitor::readOverflowStatus, &Monitor::writeOverflowSet>},
-    {"PMMIR_EL1", "PM Machine Identification Register", {3, 0, 9, 14, 6}, {el1Read, tpm, tpmEl3}, constant<0>, hasMachineIdentification},
+    {"PMMIR_EL1", "PM Machine Identification Register", {3, 0, 9, 14, 6}, {el1Read, tpm, tpmEl3}, machineIdentification, hasMachineIdentification},
     {"PMCCFILTR_EL0", "Cycle Counter Filter", {3, 3, 14, 15, 7}, {el0, forUser, tpm, tpmEl3}, unit<&Monitor::readEventType, &Monitor::writeEventType, cycles>},
 };
 
@@ -64,7 +65,8 @@ void defineCounter(const RegisterUnits &units)
     defineRegister("PMEVCNTR" + index + "_EL0", "Event Counter", {3, 3, 14, counters + crm, op2}, {el0, forUserCounter, tpm, tpmEl3},
                    unit<&Monitor::readCounter, &Monitor::writeCounter, number>, units);
     defineRegister("PMEVTYPER" + index + "_EL0", "Event Type", {3, 3, 14, types + crm, op2}, {el0, forUser, tpm, tpmEl3},
-                   unit<&Monitor::readEventType, &Monitor::writeEventType, number>, units);
+                   unit<&Monitor::readEventType, &Monitor::writeEventType, number>, units)
+        .markContextChanging(); // translated code counts what is asked for
 }
 
 }

@@ -1,0 +1,85 @@
+#include "Core/Performance/PerformanceEvents.h"
+
+#include "Features/CoreFeatures.h"
+
+#include <algorithm>
+
+namespace {
+
+using E = CountedEvent;
+
+constexpr std::uint32_t only(E event) { return 0u | event; }
+
+bool hasOperations(const CoreFeatures &features) { return features.pmuVersion >= 5; }
+bool hasBranchKinds(const CoreFeatures &features) { return features.hasBranchEvents; }
+bool hasCalls(const CoreFeatures &features) { return features.hasCallEvents; }
+bool hasChain(const CoreFeatures &features) { return features.hasChainEvent; }
+
+constexpr std::uint32_t skipped = E::SkippedDirectBranch | E::SkippedIndirectBranch | E::SkippedReturn;
+
+// In order of their numbers
+constexpr PerformanceEvent events[] = {
+    {0x00, "SW_INCR", 0}, // a register write counts
+    {0x06, "LD_RETIRED", only(E::Load)},
+    {0x07, "ST_RETIRED", only(E::Store)},
+    {0x08, "INST_RETIRED", only(E::Instruction)},
+    {0x09, "EXC_TAKEN", only(E::ExceptionTaken)},
+    {0x0A, "EXC_RETURN", only(E::ExceptionReturn)},
+    {0x0B, "CID_WRITE_RETIRED", only(E::ContextIdWrite)},
+    {0x0C, "PC_WRITE_RETIRED", E::DirectBranch | E::IndirectBranch},
+    {0x0D, "BR_IMMED_RETIRED", E::DirectBranch | E::SkippedDirectBranch},
+    {0x0E, "BR_RETURN_RETIRED", only(E::Return)},
+    {0x11, "CPU_CYCLES", only(E::Instruction)}, // each instruction takes one
+    {0x13, "MEM_ACCESS", E::Load | E::Store},
+    {0x19, "BUS_ACCESS", E::Load | E::Store},
+    {0x1C, "TTBR_WRITE_RETIRED", only(E::TranslationTableWrite)},
+    {0x1D, "BUS_CYCLES", only(E::Instruction)},
+    {0x1E, "CHAIN", 0, 0, hasChain}, // overflows of the counter below
+    {0x21, "BR_RETIRED", E::DirectBranch | E::SkippedDirectBranch | E::IndirectBranch},
+    {0x3A, "OP_RETIRED", only(E::Instruction), 0, hasOperations},
+    {0x3B, "OP_SPEC", only(E::Instruction), 0, hasOperations},
+    {0x77, "CRYPTO_SPEC", only(E::CryptographicInstruction)},
+    {0x8107, "BR_SKIP_RETIRED", skipped, 0, hasBranchKinds},
+    {0x8108, "BR_IMMED_TAKEN_RETIRED", only(E::DirectBranch), 0, hasBranchKinds},
+    {0x8109, "BR_IMMED_SKIP_RETIRED", only(E::SkippedDirectBranch), 0, hasBranchKinds},
+    {0x810A, "BR_IND_TAKEN_RETIRED", only(E::IndirectBranch), 0, hasBranchKinds},
+    {0x810B, "BR_IND_SKIP_RETIRED", E::SkippedIndirectBranch | E::SkippedReturn, 0, hasBranchKinds},
+    {0x810C, "BR_INDNR_TAKEN_RETIRED", only(E::IndirectBranch), only(E::Return), hasBranchKinds},
+    {0x810D, "BR_INDNR_SKIP_RETIRED", only(E::SkippedIndirectBranch), 0, hasBranchKinds},
+    {0x810E, "BR_RETURN_ANY_RETIRED", E::Return | E::SkippedReturn, 0, hasBranchKinds},
+    {0x810F, "BR_RETURN_SKIP_RETIRED", only(E::SkippedReturn), 0, hasBranchKinds},
+    {0x811D, "BR_IND_RETIRED", E::IndirectBranch | E::SkippedIndirectBranch, 0, hasBranchKinds},
+    {0x811E, "BR_INDNR_RETIRED", E::IndirectBranch | E::SkippedIndirectBranch, only(E::Return), hasBranchKinds},
+    {0x8179, "BR_INDNL_INDNR_TAKEN_RETIRED", only(E::IndirectBranch), E::IndirectCall | E::Return, hasCalls},
+    {0x817B, "BR_IMMEDNL_TAKEN_RETIRED", only(E::DirectBranch), only(E::DirectCall), hasCalls},
+    {0x817D, "BR_INDNL_TAKEN_RETIRED", only(E::IndirectBranch), only(E::IndirectCall), hasCalls},
+    {0x817F, "BR_IMMEDNL_TAKEN", only(E::DirectBranch), only(E::DirectCall), hasCalls},
+};
+
+static_assert(std::ranges::is_sorted(events, {}, &PerformanceEvent::number));
+
+bool isPresent(const PerformanceEvent &event, const CoreFeatures &features)
+{
+    // Products announce fewer of the common events.
+    const bool isCommon = event.number < 64;
+    if (isCommon && !(features.commonEvents[event.number / 32] >> event.number % 32 & 1) && event.number != 0 && event.number != 0x11)
+        return false;
+    return !event.isPresent || event.isPresent(features);
+}
+
+}
+
+const PerformanceEvent *findPerformanceEvent(std::uint32_t number, const CoreFeatures &features)
+{
+    const auto event = std::ranges::lower_bound(events, number, {}, &PerformanceEvent::number);
+    return event != std::end(events) && event->number == number && isPresent(*event, features) ? event : nullptr;
+}
+
+std::uint64_t presentPerformanceEvents(std::uint32_t first, const CoreFeatures &features)
+{
+    std::uint64_t present = 0;
+    for (const PerformanceEvent &event : events)
+        if (event.number >= first && event.number < first + 64 && isPresent(event, features))
+            present |= std::uint64_t{1} << (event.number - first);
+    return present;
+}

@@ -1,0 +1,116 @@
+#include "Guest/LeveledProgram.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr SysRegEncoding pmcr{3, 3, 9, 12, 0}, pmcntenset{3, 3, 9, 12, 1}, mdcrEL2{3, 4, 1, 1, 1};
+constexpr SysRegEncoding eventCount(unsigned n) { return {3, 3, 14, 8, n}; }
+constexpr SysRegEncoding eventType(unsigned n) { return {3, 3, 14, 12, n}; }
+
+// Ten rounds of: two loads, a store, a call and its return, a branch that isn't taken, and the loop's own, which is taken
+// nine times.
+void workload(GuestProgram &program)
+{
+    program.mov(1, 0x9000);
+    program.mov(2, 10);
+    const std::uint64_t function = program.here() + 4;
+    program.branch(function + 4);
+    program.ret();
+    const std::uint64_t loop = program.here();
+    program.load(3, 1);
+    program.load(4, 1);
+    program.store(3, 1);
+    program.call(function);
+    program.branchIfZero(2, loop);
+    program.word(0xF1000442);                                                // subs x2, x2, #1
+    program.word(0x54000001 | ((loop - program.here()) / 4 & 0x7FFFF) << 5); // b.ne
+}
+
+TEST(PerformanceMonitor, CountsWhatAProgramDoes)
+{
+    const struct {
+        const char *what;
+        unsigned event, count;
+    } cases[] = {
+        {"loads", 0x06, 20},
+        {"stores", 0x07, 10},
+        {"loads and stores", 0x13, 30},
+        {"changes of the PC", 0x0C, 1 + 10 + 10 + 9},
+        {"direct branches", 0x0D, 1 + 10 + 10 + 10},
+        {"returns", 0x0E, 10},
+        {"branches not taken", 0x8107, 11},
+        {"indirect branches but returns", 0x810C, 0},
+        {"direct branches without link", 0x817B, 1 + 9},
+        {"an event that nobody knows", 0x3FF, 0},
+    };
+    for (const auto &test : cases) {
+        LeveledProgram program;
+        program.set(eventType(2), test.event);
+        program.set(pmcntenset, 1 << 2);
+        program.set(pmcr, 1);
+        program.isb();
+        workload(program);
+        program.set(pmcr, 0);
+        program.isb();
+        program.mrs(5, eventCount(2));
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-8", "1"}}), std::to_string(test.count)) << test.what;
+    }
+}
+
+TEST(PerformanceMonitor, StopsAllCountersAtTheOverflowOfOne)
+{
+    constexpr std::uint64_t freeze = 1 << 9;
+    LeveledProgram program;
+    for (const unsigned counter : {0, 1})
+        program.set(eventType(counter), 0x06);
+    program.set(eventCount(0), 0x100000000 - 101);
+    program.set(pmcntenset, 3);
+    program.set(pmcr, 1 | freeze);
+    program.isb();
+    program.mov(1, 0x9000);
+    program.mov(2, 300);
+    const std::uint64_t loop = program.here();
+    program.load(3, 1);
+    program.word(0xF1000442);                                                // subs x2, x2, #1
+    program.word(0x54000001 | ((loop - program.here()) / 4 & 0x7FFFF) << 5); // b.ne
+    program.mrs(5, eventCount(1));
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-8", "1"}}), "101");
+}
+
+TEST(PerformanceMonitor, AHypervisorKeepsCountersForItself)
+{
+    LeveledProgram program({{mdcrEL2, 2}, {eventCount(5), 7}});
+    program.set(pmcntenset, ~0ull);
+    program.mrs(5, pmcntenset);
+    program.set(eventCount(5), 9);
+    program.mrs(6, eventCount(5));
+    program.mrs(7, pmcr);
+    program.extract(7, 7, 11, 5);
+    program.extract(5, 5, 0, 8);
+    program.add(5, 5, 6, 4);
+    program.add(5, 5, 7, 4);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program), std::to_string(3 + 2 * 16));
+}
+
+TEST(PerformanceMonitor, ACounterAboveCountsEachOverflow)
+{
+    LeveledProgram program;
+    program.set(eventType(0), 0x08);
+    program.set(eventType(1), 0x1E);
+    program.set(pmcntenset, 3);
+    program.set(pmcr, 1);
+    program.isb();
+    for (int i = 0; i < 3; ++i) {
+        program.set(eventCount(0), 0xFFFFFFFF);
+        program.isb();
+    }
+    program.mrs(5, eventCount(1));
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program), "3");
+}
+
+}
