@@ -1,4 +1,5 @@
 #include "Core/Component/Core.h"
+#include "Registry/MixedCluster.h"
 #include "Registry/Product.h"
 #include "Registry/TargetInfoGICv3IRI.h"
 #include "Registry/TargetInfoPravoM.h"
@@ -13,6 +14,7 @@ static std::span<const TargetInfoRegistryObject *const> processors()
     static const auto all = [] {
         std::vector<const TargetInfoRegistryObject *> list{&sarnv8A, &sarnA};
         list.insert(list.end(), getProducts().begin(), getProducts().end());
+        list.insert(list.end(), getMixedClusters().begin(), getMixedClusters().end());
         list.insert(list.end(), getMProfileModels().begin(), getMProfileModels().end());
         return list;
     }();

@@ -34,6 +34,9 @@ public:
     // Parameters that stay away unless the host gives them.
     void allow(const std::string &part, std::span<const ParameterRow> rows);
 
+    // The model sees to this one itself.
+    void accept(const std::string &name) { known.insert(name); }
+
     bool isKnown(const std::string &name) const { return known.contains(name); }
 
     const std::string instanceName; // for messages

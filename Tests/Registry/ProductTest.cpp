@@ -122,6 +122,18 @@ TEST(Product, HasTheSameUnitsInEachCore)
     }
 }
 
+TEST(MixedCluster, HasCoresOfSeveralProducts)
+{
+    host::Machine machine("QOR_Pravo-Furno_Pravo-Halvo", {{"subcluster0.NUM_CORES", "4"}, {"subcluster1.NUM_CORES", "4"}, {"cpu5.RVBARADDR", "0x1000"}});
+    const std::uint32_t midrOfFurno = host::Machine("QOR_Pravo-Furno", {}).getCore().getState().features.midr;
+    for (std::uint32_t core = 0; core < 8; ++core) {
+        const CoreStateRuvel &state = *machine.getCore(core).getState().asCoreStateRuvel();
+        EXPECT_EQ(state.mpidr, 0x81000000 | core << 8) << core;
+        EXPECT_EQ(state.features.midr == midrOfFurno, core < 4) << core;
+        EXPECT_EQ(state.readRvbar(), core == 5 ? 0x1000u : 0u) << core;
+    }
+}
+
 TEST(Product, Runs)
 {
     for (const Product *product : getProducts()) {

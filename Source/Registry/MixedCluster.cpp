@@ -1,0 +1,214 @@
+#include "Registry/MixedCluster.h"
+
+#include "Core/Component/Core.h"
+#include "Framework/ParameterMap.h"
+#include "Registry/CpuProfile.h"
+#include "Registry/ParameterCompletion.h"
+#include "Registry/ParameterGroups.h"
+
+#include <algorithm>
+#include <charconv>
+#include <deque>
+#include <optional>
+#include <stdexcept>
+
+namespace {
+
+constexpr std::uint32_t mostChosenCores = 8;
+
+constexpr MixedCluster::Facts clusters[] = {
+    {"QOR_Sarnv8-A+Sarnv8-A_MP", {{"QOR_Sarnv8-A_MP", 2, 1, 7}, {"QOR_Sarnv8-A_MP", 2, 1, 7}, {"QOR_Sarnv8-A_MP", 2, 1, 7}, {"QOR_Sarnv8-A_MP", 2, 1, 7}}},
+    {"QOR_Pravo-Furno_Pravo-Halvo", {{"QOR_Pravo-Furno", 4, 1, 7}, {"QOR_Pravo-Halvo", 4, 1, 4}}},
+    {"QOR_Pravo-Furnox1_Pravo-Halvox1", {{"QOR_Pravo-Furno", 1}, {"QOR_Pravo-Halvo", 1}}},
+    {"QOR_Pravo-Furnox2_Pravo-Halvox2", {{"QOR_Pravo-Furno", 2}, {"QOR_Pravo-Halvo", 2}}},
+    {"QOR_Pravo-Furnox4_Pravo-Halvox1", {{"QOR_Pravo-Furno", 4}, {"QOR_Pravo-Halvo", 1}}},
+    {"QOR_Pravo-Furnox4_Pravo-Halvox2", {{"QOR_Pravo-Furno", 4}, {"QOR_Pravo-Halvo", 2}}},
+    {"QOR_Pravo-Furnox4_Pravo-Halvox4", {{"QOR_Pravo-Furno", 4}, {"QOR_Pravo-Halvo", 4}}},
+    {"QOR_Pravo-Furno_Pravo-Hestra", {{"QOR_Pravo-Furno", 4, 1, 7}, {"QOR_Pravo-Hestra", 4, 1, 4}}},
+    {"QOR_Pravo-Furnox4_Pravo-Hestrax2", {{"QOR_Pravo-Furno", 4}, {"QOR_Pravo-Hestra", 2}}},
+    {"QOR_Pravo-Furnox4_Pravo-Hurlox4", {{"QOR_Pravo-Furno", 4}, {"QOR_Pravo-Hurlo", 4}}},
+    {"QOR_Pravo-Gilvo_Pravo-Hibbet", {{"QOR_Pravo-Gilvo", 4, 2, 6}, {"QOR_Pravo-Hibbet", 4, 2, 4}}},
+    {"QOR_Pravo-Gilvox2_Pravo-Hibbetx2", {{"QOR_Pravo-Gilvo", 2}, {"QOR_Pravo-Hibbet", 2}}},
+    {"QOR_Pravo-Gilvox4_Pravo-Hibbetx4", {{"QOR_Pravo-Gilvo", 4}, {"QOR_Pravo-Hibbet", 4}}},
+    {"QORPravoJarloJX_PravoJentikJX", {{"QOR_Pravo-Jarlo", 4, 1, 8}, {"QOR_Pravo-Jentik", 4, 1, 8}}},
+    {"QORPravoJarlox4JX_PravoJentikx4JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Pravo-Jentik", 4}}},
+    {"QORPravoJarlox4JX_PravoJentikx3JX_PravoKaldox1JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Pravo-Jentik", 3}, {"QOR_Pravo-Kaldo", 1}}},
+    {"QORPravoJarlox4JX_PravoJentikx3JX_Torvikx1JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Pravo-Jentik", 3}, {"QOR_Torvik", 1}}},
+    {"QORPravoJarlox4JX_Vindarx3JX_Torvikx1JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Vindar", 3}, {"QOR_Torvik", 1}}},
+    {"QORPravoJarlox4JX_Vindarx4JX_Torvikx1JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Vindar", 4}, {"QOR_Torvik", 1}}},
+    {"QORPravoJarlox4JX_Vindarx4JX_Torvikx2JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Vindar", 4}, {"QOR_Torvik", 2}}},
+};
+
+std::string subclusterName(std::size_t index)
+{
+    return "subcluster" + std::to_string(index);
+}
+
+// The number of the core to which a parameter belongs, and what follows it: "cpu4.RVBAR", 4 and ".RVBAR".
+std::optional<std::pair<std::uint32_t, std::string>> ofCore(const std::string &name)
+{
+    std::uint32_t core;
+    if (!name.starts_with("cpu"))
+        return {};
+    const auto [end, error] = std::from_chars(name.data() + 3, name.data() + name.size(), core);
+    if (error != std::errc() || *end != '.')
+        return {};
+    return std::pair(core, std::string(end));
+}
+
+}
+
+const TargetInfoRegistryObject &MixedCluster::modelOf(const Subcluster &subcluster)
+{
+    return *TargetInfoRegistry::findByName(subcluster.model);
+}
+
+std::span<const MixedCluster::Subcluster> MixedCluster::subclusters() const
+{
+    return {facts.subclusters, std::ranges::find(facts.subclusters, nullptr, &Subcluster::model)};
+}
+
+std::uint32_t MixedCluster::matchName(const std::string &modelName) const
+{
+    std::uint32_t cores = 0;
+    for (const Subcluster &subcluster : subclusters())
+        cores += modelName == facts.name ? subcluster.cores : 0;
+    return cores;
+}
+
+ModelParts MixedCluster::getParts(const std::string &, std::uint32_t) const
+{
+    const CpuProfile *const profile = modelOf(facts.subclusters[0]).getProfile();
+    std::string words = facts.name;
+    std::ranges::replace(words, '_', ' ');
+    ModelParts parts{{{"Cluster_" + getBaseName(), "", words + " Cluster JX model", "Cluster"}, "", {}}};
+    const auto addShared = [&](ParameterRow row) {
+        if (!profile || profile->publish(row, ""))
+            parts.front().parameters.push_back(row);
+    };
+    if (!profile)
+        parts.front().parameters.push_back(number("NUM_SUBCLUSTERS", 2, 1, 4, "Number of subclusters within a heterogeneous Sarnv8A cluster."));
+    for (const auto group : {ParameterGroupId::ClusterCommon, ParameterGroupId::PyxenCluster})
+        std::ranges::for_each(getParameterGroup(group), addShared);
+
+    std::uint32_t first = 0;
+    for (std::size_t index = 0; index < subclusters().size(); ++index) {
+        const Subcluster &subcluster = facts.subclusters[index];
+        for (ModelPart &part : modelOf(subcluster).getParts(subcluster.model, subcluster.cores)) {
+            if (part.instanceName.empty()) {
+                const auto isShared = [&](const ParameterRow &row) {
+                    return std::string_view(row.name) == "NUM_CORES"
+                        || std::ranges::find(parts.front().parameters, std::string_view(row.name), &ParameterRow::name) != parts.front().parameters.end();
+                };
+                std::erase_if(part.parameters, isShared);
+                if (facts.isChosen())
+                    part.parameters.insert(part.parameters.begin(),
+                                           number("NUM_CORES", subcluster.fewest, subcluster.fewest, subcluster.most, "Number of cores per cluster"));
+                part.component.name = "Subcluster_" + std::string(subcluster.model);
+                part.instanceName = subclusterName(index);
+            } else if (std::string_view(part.component.type) == "Core") {
+                const auto [core, rest] = *ofCore(part.instanceName + ".");
+                part.instanceName = "cpu" + std::to_string(first + core) + rest.substr(0, rest.size() - 1);
+            } else {
+                continue;
+            }
+            parts.push_back(std::move(part));
+        }
+        first += subcluster.cores;
+    }
+    return parts;
+}
+
+// Each subcluster has the complete parameters of its model; what the host gives to the whole cluster is for all of them.
+void MixedCluster::completeParameters(ParameterCompletion &completion, const std::string &) const
+{
+    const kq::ParameterMap given = completion.parameters;
+    for (const auto &[name, value] : given)
+        completion.parameters.erase(name);
+    completion.add("", getParameterGroup(ParameterGroupId::UnlistedCluster));
+    const bool hasLockStep = completion.parameters.getBool("enable_lock_step");
+    const std::size_t most = subclusters().size();
+    const std::size_t count = most < 4 ? most : given.contains("NUM_SUBCLUSTERS") ? std::clamp<std::uint32_t>(given.getUint32("NUM_SUBCLUSTERS"), 1, 4) : 2;
+    completion.accept("NUM_SUBCLUSTERS");
+    // The model is described with all cores that its name promises, the one that is built may have fewer.
+    for (const auto &[name, value] : given)
+        if (const auto core = ofCore(name); (core && core->first < matchName(facts.name)) || name.starts_with("subcluster"))
+            completion.accept(name);
+
+    std::vector<ParameterRow> shared = getParts(facts.name, 0).front().parameters;
+    std::erase_if(shared, [](const ParameterRow &row) { return std::string_view(row.name) == "NUM_SUBCLUSTERS"; });
+    std::uint32_t first = 0;
+    for (std::size_t index = 0; index < count; ++index) {
+        const Subcluster &subcluster = facts.subclusters[index];
+        const TargetInfoRegistryObject &model = modelOf(subcluster);
+        const std::string prefix = subclusterName(index) + ".";
+        kq::ParameterMap own = given.subset(subclusterName(index));
+        std::uint32_t cores = !facts.isChosen() ? subcluster.cores : own.contains("NUM_CORES") ? own.getUint32("NUM_CORES") : subcluster.fewest;
+        const bool canLockStep = model.getProfile() && model.getProfile()->findRow("enable_lock_step", "");
+        if (canLockStep && cores % 2)
+            cores = subcluster.cores;
+        if (canLockStep && hasLockStep)
+            cores /= 2;
+        own.set("NUM_CORES", cores);
+        // There is one of what the cores share: it is as the first model has it.
+        for (const ParameterRow &row : shared)
+            if (!own.contains(row.name) && !given.contains(row.name) && (!model.getProfile() || model.getProfile()->takes(row.name)))
+                own.set(row.name, row.type == zorvane::ParameterType::String ? row.defaultString : std::to_string(row.defaultValue));
+        for (const auto &[name, value] : given) {
+            const auto core = ofCore(name);
+            const bool isTaken = !model.getProfile() || model.getProfile()->takes(name);
+            if (core && core->first >= first && core->first < first + cores) {
+                if (isTaken)
+                    own.set("cpu" + std::to_string(core->first - first) + core->second, value);
+            } else if (!core && !name.starts_with("subcluster") && !own.contains(name)
+                       && isTaken && name != "NUM_SUBCLUSTERS") {
+                own.set(name, value);
+                completion.accept(name);
+            }
+        }
+
+        for (const auto &[name, value] : ::completeParameters(model, subcluster.model, own, completion.instanceName)) {
+            const auto core = ofCore(name);
+            const std::string path = core ? "cpu" + std::to_string(first + core->first) + core->second.substr(0, core->second.rfind('.')) : "";
+            const std::string bareName = core ? name.substr(name.rfind('.') + 1) : name, key = prefix + (core ? path + "." : "") + bareName;
+            // To read it there is to read what the host gave.
+            const ParameterOverride *const row = model.getProfile() ? model.getProfile()->findRow(bareName, path) : nullptr;
+            const std::string offered = row ? row->offeredName() : bareName;
+            for (const std::string &source : {core ? path + "." + offered : offered, prefix + offered})
+                if (given.contains(source))
+                    completion.parameters.setFrom(key, given, source);
+            completion.parameters.set(key, value);
+        }
+        completion.parameters.set(prefix + "memory.force_l2_per_core", true);
+        completion.parameters.set(prefix + "dxm_kind", "B");
+        completion.parameters.set(prefix + "NUM_CORES", cores);
+        first += cores;
+    }
+    if (facts.isChosen() && first > mostChosenCores)
+        throw std::range_error("Total sum of NUM_CORES for all subclusters in a cluster cannot exceed " + std::to_string(mostChosenCores));
+    completion.parameters.set("subcluster_types", count);
+    completion.parameters.set("cluster_num_cores", first);
+    completion.parameters.set("has_per_core_clocks", true);
+}
+
+std::unique_ptr<kq::Component> MixedCluster::create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const
+{
+    return std::make_unique<QorRuvelCluster>(instanceName, context, parameters, makeCore);
+}
+
+const std::vector<const TargetInfoRegistryObject *> &getMixedClusters()
+{
+    static const auto models = [] {
+        std::deque<MixedCluster> list;
+        for (const MixedCluster::Facts &facts : clusters)
+            list.emplace_back(Core::create, facts);
+        return list;
+    }();
+    static const auto all = [] {
+        std::vector<const TargetInfoRegistryObject *> list;
+        for (const MixedCluster &model : models)
+            list.push_back(&model);
+        return list;
+    }();
+    return all;
+}

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "Models/QorRuvelCluster.h"
+#include "Registry/TargetInfoRegistryObject.h"
+
+#include <span>
+#include <vector>
+
+// A cluster of cores of several models, which share one unit. Each kind of core is a subcluster, with the parameters of its
+// model behind "subcluster0." and so on; the cores are numbered through.
+class MixedCluster final : public TargetInfoRegistryObject {
+public:
+    struct Subcluster {
+        const char *model = nullptr;
+        std::uint32_t cores = 0;
+        // Where users choose the number of cores
+        std::uint32_t fewest = 1, most = 0;
+    };
+    struct Facts {
+        const char *name;
+        Subcluster subclusters[4];
+
+        bool isChosen() const { return subclusters[0].most != 0; }
+    };
+
+    MixedCluster(QorRuvelCluster::CoreFactory makeCore, const Facts &facts) : makeCore(makeCore), facts(facts) {}
+
+    std::string getBaseName() const override { return facts.name; }
+    std::uint32_t matchName(const std::string &modelName) const override;
+    ModelParts getParts(const std::string &modelName, std::uint32_t coreCount) const override;
+    void completeParameters(ParameterCompletion &completion, const std::string &modelName) const override;
+    std::unique_ptr<kq::Component> create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const override;
+
+private:
+    static const TargetInfoRegistryObject &modelOf(const Subcluster &subcluster);
+    std::span<const Subcluster> subclusters() const;
+
+    const QorRuvelCluster::CoreFactory makeCore;
+    const Facts facts;
+};
+
+// In the order in which users are told of them.
+const std::vector<const TargetInfoRegistryObject *> &getMixedClusters();
