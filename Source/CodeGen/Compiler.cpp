@@ -50,10 +50,17 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
         code.push(r);
     code.mov(coreBase, code.baseAddress());
     code.setBaseRelative(true);
-    code.sub(rsp, 8); // alignment
+    constexpr std::int32_t vectors = 16 * std::tuple_size_v<decltype(copies.registers)>;
+    const auto forEachVector = [&](const auto &visit) {
+        for (std::uint8_t i = 0; i < vectors / 16; ++i)
+            visit(HostVector{static_cast<std::uint8_t>(copies.firstHost + i)}, memory(rsp, 16 * i));
+    };
+    code.sub(rsp, vectors + 8); // alignment
+    forEachVector([&](HostVector v, const HostMemory &place) { code.movdqu(place, v); });
     state.emitLoadSchedulerWords(code, isA64());
     code.call(rcx);
-    code.add(rsp, 8);
+    forEachVector([&](HostVector v, const HostMemory &place) { code.movdqu(v, place); });
+    code.add(rsp, vectors + 8);
     for (std::size_t i = std::size(saved); i > 0; --i)
         code.pop(saved[i - 1]);
     code.ret();
@@ -217,6 +224,12 @@ void Compiler::storeMoved(Reg reg, HostRegister sum, std::int32_t distance)
     known.isStackAligned |= staysAligned;
 }
 
+void Compiler::forget()
+{
+    known = {};
+    copies = {};
+}
+
 // --- Ways out
 
 void Compiler::proceedAt(CodeGen &to, std::uint64_t address)
@@ -281,7 +294,7 @@ void Compiler::emitRaise(CodeGen &to, const void *routine, std::initializer_list
 
 void Compiler::storePosition(CodeGen &to, std::uint64_t address)
 {
-    known = {}; // the call may change it
+    forget(); // the call may change it
     to.mov(rcx, address);
     to.mov(variable(&state.pc), rcx);
     state.emitStoreSchedulerWords(to, isA64());
@@ -297,8 +310,8 @@ void Compiler::startInstruction(std::uint64_t address, InstCompileMode mode, std
     currentOpcode = opcode;
     currentItState = itState;
     isConditional = false;
-    if (singleInstruction || holder->isBranchTarget(address))
-        known = {};
+    if (singleInstruction || holder->isBranchTarget(address) || validity != BranchTargetValidity::NotChecked)
+        forget();
     const std::uint8_t *entry = nullptr;
     if (validity != BranchTargetValidity::NotChecked) {
         code.pay();
@@ -391,7 +404,9 @@ void Compiler::exitToAddress(std::uint64_t address)
 
 void Compiler::placeLabel(CGLabel &label)
 {
-    known = {};
+    // A branch with a condition goes on here only when it isn't taken.
+    if (!isA64() || !isConditional)
+        forget();
     code.bind(label);
     hostFlagsEnd = nullptr;
 }

@@ -38,13 +38,18 @@ void Compiler::dataProcessing(DataOperation operation, bool setFlags, Reg rd, Re
         dropUnreadFlags(setFlags, setFlags && setsCarry, setFlags && isArithmetic);
 
     const bool isInverted = operation == Bic || operation == Mvn || operation == Orn;
+    const bool isReversed = operation == Rsb || operation == Rsc;
+    const bool isConstant = operand.rm.id == guest::zero && !(setFlags && !isArithmetic && operand.amount) && !isReversed;
     const bool isPlain = operand.rm.id != guest::zero && operand.amount == 0 && !shiftsByRegister && !isInverted;
+    const std::uint32_t constant = std::rotr(operand.value, static_cast<int>(operand.amount)) ^ (isInverted ? ~0u : 0);
     HostRegister second = r8d;
-    if (isPlain)
+    if (isConstant)
+        ;
+    else if (isPlain)
         second = source(operand.rm, second);
     else
         loadShifterOperand(operand, setFlags && !isArithmetic);
-    if (isInverted)
+    if (isInverted && !isConstant)
         code.not_(second);
 
     Calculation calculation = Calculation::Or;
@@ -60,15 +65,16 @@ void Compiler::dataProcessing(DataOperation operation, bool setFlags, Reg rd, Re
     HostRegister result = ecx;
     if (operation == Mov || operation == Mvn) {
         result = destination(rd, ecx);
-        code.mov(result, second);
+        isConstant ? code.mov(result, constant) : code.mov(result, second);
         if (setFlags)
             code.test(result, result);
-    } else if (operation == Rsb || operation == Rsc) {
+    } else if (isReversed) {
         code.mov(ecx, second);
         calculate(calculation, ecx, source(rn, r8d));
     } else {
         const Reg target = isComparison(operation) ? Reg{} : rd;
-        result = calculateWith(calculation, setFlags, target, rn, ecx, second);
+        result = isConstant ? calculateWith(calculation, setFlags, target, rn, ecx, HostImmediate(constant))
+                            : calculateWith(calculation, setFlags, target, rn, ecx, second);
     }
     if (setFlags) {
         std::uint8_t *const begin = code.cursor();

@@ -2,6 +2,7 @@
 
 #include "FloatingPoint/Rounding.h"
 
+#include <algorithm>
 #include <bit>
 
 // Scalar floating point. Each instruction has a routine that is always right. Where the host's own instruction gives the
@@ -49,7 +50,61 @@ std::uint8_t Compiler::placeOf(Reg reg) const
 
 HostMemory Compiler::element(Reg reg, unsigned bytes)
 {
+    dropCopy(reg);
     return variable(static_cast<std::uint64_t *>(state.getVectorRegisterAddress(reg.id))).as(bytes);
+}
+
+std::optional<HostVector> Compiler::copyOf(Reg reg) const
+{
+    const auto place = std::ranges::find(copies.registers, reg.number());
+    if (!hasCopies() || !guest::isVector(reg.id) || place == copies.registers.end())
+        return {};
+    return HostVector{static_cast<std::uint8_t>(copies.firstHost + (place - copies.registers.begin()))};
+}
+
+void Compiler::keepCopy(Reg reg, HostVector from)
+{
+    if (!isA64() || !guest::isVector(reg.id) || singleInstruction)
+        return;
+    if (!hasCopies())
+        copies = {.callsInCode = code.hostCalls, .callsInCold = cold.hostCalls};
+    const unsigned place = copies.next++ % copies.registers.size();
+    copies.registers[place] = static_cast<std::uint8_t>(reg.number());
+    code.movdqa(HostVector{static_cast<std::uint8_t>(copies.firstHost + place)}, from);
+}
+
+void Compiler::dropCopy(Reg reg)
+{
+    if (guest::isVector(reg.id))
+        std::ranges::replace(copies.registers, static_cast<std::uint8_t>(reg.number()), static_cast<std::uint8_t>(copies.none));
+}
+
+void Compiler::restoreCopies()
+{
+    for (unsigned place = 0; place < copies.registers.size(); ++place) {
+        if (const unsigned number = copies.registers[place]; number != copies.none)
+            cold.movdqu(HostVector{static_cast<std::uint8_t>(copies.firstHost + place)}, variable(state.vectorRegister(number)));
+    }
+    copies.callsInCold = cold.hostCalls;
+}
+
+HostMemory Compiler::vectorSource(Reg reg, unsigned bytes)
+{
+    const auto copy = copyOf(reg);
+    return copy ? inRegister(*copy, bytes) : element(reg, bytes);
+}
+
+void Compiler::loadScalar(HostVector to, Reg from, unsigned bytes)
+{
+    const HostMemory source = vectorSource(from, bytes);
+    if (source.isVector) // only a load clears the rest
+        code.xorps(to, to);
+    code.movs(to, source);
+}
+
+void Compiler::loadVector(HostVector to, Reg from)
+{
+    code.movdqu(to, vectorSource(from, 16));
 }
 
 bool Compiler::isFpTraced() const
@@ -69,9 +124,10 @@ void Compiler::writeTracedRegister(Reg reg, HostRegister from)
 // The host register has zeros above the element.
 void Compiler::storeScalar(Reg rd, HostVector from)
 {
-    if (isA64())
+    if (isA64()) {
         code.movdqu(element(rd, 16), from);
-    else if (guest::isInClass(rd.id, guest::s0))
+        keepCopy(rd, from);
+    } else if (guest::isInClass(rd.id, guest::s0))
         code.movs(element(rd, 4), from);
     else
         code.movq(element(rd, 8), from);
@@ -142,7 +198,10 @@ void Compiler::executeRoutine(const void *routine, std::uint64_t operands, bool 
     host(fails);
     code.bind(done);
     cold.bind(fails);
+    const bool needsCopies = hasCopies();
     callRoutine(cold, routine, operands);
+    if (needsCopies)
+        restoreCopies();
     cold.jump(done);
 }
 
@@ -156,9 +215,8 @@ void Compiler::calculateFp(const FpRoutines &routines, void (CodeGen::*host)(Hos
     }
     const unsigned bytes = bytesOf(format);
     executeFp(routines[format], operands, [&](CGLabel &fails) {
-        const HostMemory n = element(rn, bytes), m = element(rm, bytes);
-        code.movs(xmm0, n);
-        (code.*host)(xmm0, m);
+        loadScalar(xmm0, rn, bytes);
+        (code.*host)(xmm0, vectorSource(rm, bytes));
         // Tiny sums are exact.
         storeResult(rd, xmm0, bytes, host == &CodeGen::muls || host == &CodeGen::divs, fails);
     });
@@ -175,10 +233,9 @@ void Compiler::calculateFused(const FpRoutines &routines, void (CodeGen::*host)(
     }
     const unsigned bytes = bytesOf(format);
     executeFp(routines[format], operands, [&](CGLabel &fails) {
-        const HostMemory n = element(rn, bytes), m = element(rm, bytes);
-        code.movs(xmm0, element(ra, bytes));
-        code.movs(xmm1, n);
-        (code.*host)(xmm0, xmm1, m);
+        loadScalar(xmm0, ra, bytes);
+        loadScalar(xmm1, rn, bytes);
+        (code.*host)(xmm0, xmm1, vectorSource(rm, bytes));
         storeResult(rd, xmm0, bytes, true, fails);
     });
 }
@@ -350,7 +407,7 @@ void Compiler::compareFp(const FpRoutines &routines, RuvelFpFormat format, Reg r
     const unsigned bytes = bytesOf(format);
     executeFp(routines[format], operands, [&](CGLabel &unordered) {
         using State = CoreStateCoreReg;
-        code.movs(xmm0, element(rn, bytes));
+        loadScalar(xmm0, rn, bytes);
         code.ucomis(xmm0, second.as(bytes));
         code.jump(HostCondition::ParityEven, unordered);
         if (!isA64())
@@ -368,12 +425,12 @@ void Compiler::compareFp(const FpRoutines &routines, RuvelFpFormat format, Reg r
 
 void Compiler::fpCompare(Reg rn, Reg rm, RuvelFpFormat format)
 {
-    compareFp(fp::fpCompare, format, rn, element(rm, 8), rm);
+    compareFp(fp::fpCompare, format, rn, vectorSource(rm, 8), rm);
 }
 
 void Compiler::fpCompareSignaling(Reg rn, Reg rm, RuvelFpFormat format)
 {
-    compareFp(fp::fpCompareSignaling, format, rn, element(rm, 8), rm);
+    compareFp(fp::fpCompareSignaling, format, rn, vectorSource(rm, 8), rm);
 }
 
 void Compiler::fpCompareZero(Reg rn, RuvelFpFormat format)

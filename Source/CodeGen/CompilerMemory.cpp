@@ -142,6 +142,7 @@ void Compiler::storeElementValue(Reg to, HostRegister from)
     }
     code.movq(xmm0, from);
     code.movdqu(element(to, 16), xmm0);
+    keepCopy(to, xmm0);
 }
 
 bool Compiler::traceAccess(std::uint32_t kind, unsigned elementBytes, unsigned count, HostArgument response)
@@ -276,6 +277,11 @@ void Compiler::transferElements(bool isStore, DataAccessKind kind, std::uint32_t
 
     CGLabel abort;
     formAddress(address);
+    if (count == 2 && kind == DataAccessKind::Normal && transferPair(isStore, size, *registers.begin(), registers.end()[-1], abort, flags)) {
+        address.writeback &= isStore || (*registers.begin() != address.base && registers.end()[-1] != address.base);
+        finishAddress(address);
+        return abortAt(abort);
+    }
     if (isStore) {
         if (bytes == 4 && count == 2) {
             bufferWords(*registers.begin(), registers.end()[-1], buffer);
@@ -308,6 +314,29 @@ void Compiler::transferElements(bool isStore, DataAccessKind kind, std::uint32_t
         traceAccess(isStore ? CoreStateTran::IsStore : isExclusive ? CoreStateTran::IsExclusive : CoreStateTran::IsLoad, bytes, count);
     finishAddress(address);
     abortAt(abort);
+}
+
+// Two general registers that needn't go through the buffer; false for others.
+bool Compiler::transferPair(bool isStore, std::uint32_t size, Reg first, Reg second, CGLabel &abort, std::uint32_t flags)
+{
+    const unsigned bytes = bytesOf(size);
+    const bool isTraced = state.traces->isActive(CoreTrace::CoreLoads) || state.traces->isActive(CoreTrace::CoreStores);
+    if (bytes < 4 || isTraced || guest::isVector(first.id) || guest::isVector(second.id))
+        return false;
+    if (isStore) {
+        load(rax.as(bytes), first);
+        load(rcx.as(bytes), second);
+    }
+    if (!dataSide.emitPair(!isStore, bytes, state.transferBuffer, code, abort, flags))
+        return false;
+    if (isStore)
+        return true;
+    for (const auto &[reg, value] : {std::pair{first, rax}, std::pair{second, rcx}}) {
+        if (size & signExtends)
+            code.movsx(value, value.as(4));
+        store(reg, value);
+    }
+    return true;
 }
 
 void Compiler::loadPair64(std::uint32_t size, Reg rt, Reg rt2, Reg rn, bool index, std::int32_t offset, bool writeback, bool)

@@ -68,16 +68,14 @@ void Compiler::addSubtractTag(Reg rd, Reg rn, bool subtract, std::uint32_t tagOf
 void Compiler::subtractPointer(Reg rd, Reg rn, Reg rm, bool setFlags)
 {
     constexpr unsigned topByte = 8;
-    load(rax, rn);
-    load(rcx, rm);
-    for (const HostRegister address : {rax, rcx}) {
+    load(rcx, rn);
+    load(r8, rm);
+    for (const HostRegister address : {rcx, r8}) {
         code.shl(address, topByte);
         code.sar(address, topByte);
     }
-    code.sub(rax, rcx);
-    if (setFlags)
-        storeFlags(Calculation::Subtract);
-    store(rd, rax);
+    code.sub(rcx, r8);
+    storeResult(Calculation::Subtract, setFlags, rd, rcx);
 }
 
 void Compiler::memoryTagLoad(Extent extent, Reg rt, Reg rn, std::int32_t offset)

@@ -187,10 +187,8 @@ HostMemory Compiler::vectorElement(Reg reg, std::uint32_t size, std::uint32_t in
 // Operands that are narrower than the result are widened.
 void Compiler::loadVectorOperand(HostVector to, Reg from, const VectorForm &form, bool isWide)
 {
-    if (form.shape == VectorShape::Same || isWide) {
-        code.movdqu(to, element(from, 16));
-        return;
-    }
+    if (form.shape == VectorShape::Same || isWide)
+        return loadVector(to, from);
     static constexpr VectorInstruction widenings[2][3] = {{pmovzxbw, pmovzxwd, pmovzxdq}, {pmovsxbw, pmovsxwd, pmovsxdq}};
     code.vector(widenings[form.element == VectorElement::SignedInteger][form.size], to, vectorElement(from, 3, form.upperHalf));
 }
@@ -198,7 +196,9 @@ void Compiler::loadVectorOperand(HostVector to, Reg from, const VectorForm &form
 // The host wants operands in memory at multiples of 16; every other D register isn't.
 void Compiler::combine(VectorInstruction instruction, HostVector to, Reg with)
 {
-    if (reinterpret_cast<std::uintptr_t>(vectorAddress(with)) % 16 == 0) {
+    if (const auto copy = copyOf(with)) {
+        code.vector(instruction, to, *copy);
+    } else if (reinterpret_cast<std::uintptr_t>(vectorAddress(with)) % 16 == 0) {
         code.vector(instruction, to, element(with, 16));
     } else {
         code.movdqu(xmm5, element(with, 16));
@@ -215,6 +215,7 @@ void Compiler::storeVector(Reg rd, HostVector from, unsigned bytes)
     if (bytes == 8)
         code.clearUpperHalf(from);
     code.movdqu(element(rd, 16), from);
+    keepCopy(rd, from);
 }
 
 void Compiler::loadConstant(HostVector to, std::uint64_t bothHalves)
@@ -348,8 +349,8 @@ void Compiler::vectorTwoSource(VectorTwoSource operation, VectorForm form, Reg r
             if (isPairwise) {
                 loadPairs(form, rn, rm);
             } else {
-                code.movdqu(xmm0, element(rn, 16));
-                code.movdqu(xmm1, element(rm, 16));
+                loadVector(xmm0, rn);
+                loadVector(xmm1, rm);
             }
         }, operands);
     else

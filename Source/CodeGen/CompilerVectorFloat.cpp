@@ -178,7 +178,7 @@ void Compiler::calculateFloats(VectorTwoSource operation, const VectorForm &form
         }
     };
     const auto loadDestination = [&](HostVector to) {
-        code.movdqu(to, element(rd, 16));
+        loadVector(to, rd);
         if (bytes == 8)
             repeatLowerHalf(to);
     };

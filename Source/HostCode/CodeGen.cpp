@@ -158,6 +158,8 @@ void CodeGen::instruction(unsigned prefix, unsigned op, unsigned reg, HostRegist
 
 void CodeGen::instruction(unsigned prefix, unsigned op, unsigned reg, const HostMemory &operand, bool wide, bool forceRex)
 {
+    if (operand.isVector)
+        return instruction(prefix, op, reg, HostRegister{operand.base, 4}, wide, forceRex);
     const HostMemory m = resolve(operand);
     reserve();
     if (prefix)
@@ -748,5 +750,8 @@ void CodeGen::fused(unsigned op, HostVector to, HostVector a, const HostMemory &
     byte((to.number & 8 ? 0 : 0x80) | (extends(m.index) ? 0 : 0x40) | (extends(m.base) ? 0 : 0x20) | 2);
     byte((m.size == 8 ? 0x80 : 0) | (~a.number & 15) << 3 | 1);
     byte(op);
-    memoryOperand(to.number, m);
+    if (m.isVector)
+        byte(0xc0 | (to.number & 7) << 3 | (m.base & 7));
+    else
+        memoryOperand(to.number, m);
 }

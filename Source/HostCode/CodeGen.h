@@ -57,6 +57,9 @@ public:
     // code sets it right.
     unsigned stackDepth = 0;
 
+    // Calls of host routines written so far. Each changes all vector registers.
+    unsigned hostCalls = 0;
+
     // --- Moves
     void mov(HostRegister to, HostRegister from);
     void mov(HostRegister to, const HostMemory &from);

@@ -88,6 +88,7 @@ void emitHostCall(CodeGen &code, const void *function, std::initializer_list<Hos
     const std::size_t inRegisters = std::min(arguments.size(), argumentRegisters.size());
     const std::size_t onStack = arguments.size() - inRegisters;
     const unsigned depth = code.stackDepth;
+    ++code.hostCalls;
     // The return address of the call that entered this code counts too.
     const unsigned padding = (depth + 1 + onStack) % 2 * 8;
 

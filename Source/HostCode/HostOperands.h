@@ -30,6 +30,7 @@ struct HostMemory {
     std::uint8_t index = none;
     std::uint8_t scale = 1; // 1, 2, 4 or 8
     std::uint8_t size = 0;
+    bool isVector = false; // the base is a vector register, which has the operand itself
     std::int64_t displacement = 0;
 
     constexpr HostMemory as(unsigned bytes) const
@@ -42,12 +43,18 @@ struct HostMemory {
 
 constexpr HostMemory memory(HostRegister base, std::int32_t displacement = 0)
 {
-    return {base.number, HostMemory::none, 1, 0, displacement};
+    return {.base = base.number, .displacement = displacement};
 }
 
 constexpr HostMemory memory(HostRegister base, HostRegister index, unsigned scale, std::int32_t displacement = 0)
 {
-    return {base.number, index.number, static_cast<std::uint8_t>(scale), 0, displacement};
+    return {.base = base.number, .index = index.number, .scale = static_cast<std::uint8_t>(scale), .displacement = displacement};
+}
+
+// For floating-point and vector instructions, of which the other operand can lie in memory.
+constexpr HostMemory inRegister(HostVector r, unsigned size)
+{
+    return {.base = r.number, .size = static_cast<std::uint8_t>(size), .isVector = true};
 }
 
 // A variable of the host, with its size. Near the writer's base it is reached from rbx; for others the instruction is
@@ -55,8 +62,7 @@ constexpr HostMemory memory(HostRegister base, HostRegister index, unsigned scal
 template <class Variable>
 HostMemory variable(const Variable *address)
 {
-    return {HostMemory::none, HostMemory::none, 1, sizeof(Variable) <= 8 ? sizeof(Variable) : 0,
-        reinterpret_cast<std::int64_t>(address)};
+    return {.size = sizeof(Variable) <= 8 ? sizeof(Variable) : 0, .displacement = reinterpret_cast<std::int64_t>(address)};
 }
 
 // A number or a host address. A 32-bit operand takes it read as signed or as unsigned.

@@ -302,3 +302,15 @@ void CoreStateEmitters::emitStorePinnedRegisters(CodeGen &gen, bool isAArch64)
 {
     forEachPinnedRegister(isAArch64, [&](HostRegister host, const HostMemory &place) { gen.mov(place, host); });
 }
+
+void CoreStateEmitters::emitLoadVectorCopies(CodeGen &gen)
+{
+    for (std::uint8_t i = 0; i < std::size(vectorCopies); ++i)
+        gen.movdqu(HostVector{static_cast<std::uint8_t>(6 + i)}, variable(&vectorCopies[i]));
+}
+
+void CoreStateEmitters::emitStoreVectorCopies(CodeGen &gen)
+{
+    for (std::uint8_t i = 0; i < std::size(vectorCopies); ++i)
+        gen.movdqu(variable(&vectorCopies[i]), HostVector{static_cast<std::uint8_t>(6 + i)});
+}

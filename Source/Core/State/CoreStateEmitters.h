@@ -67,6 +67,9 @@ public:
     // The guest's registers alone.
     void emitLoadPinnedRegisters(CodeGen &, bool isAArch64);
     void emitStorePinnedRegisters(CodeGen &, bool isAArch64);
+    // What code keeps for a while in xmm6 to xmm13, which host calls change.
+    void emitLoadVectorCopies(CodeGen &);
+    void emitStoreVectorCopies(CodeGen &);
 
 private:
     template <class Visit> void forEachPinnedRegister(bool isAArch64, Visit &&visit);

@@ -163,10 +163,25 @@ void DSideMappedFastFuncs::emitAccess(Shape shape, CodeGen &code, CGLabel &abort
         callStub(shape, code, abort);
 }
 
-// An aligned access to the page that the instruction used last time is a copy right here. No other register changes than
-// rax, rcx, rdx and xmm0.
-void DSideMappedFastFuncs::emitDirectAccess(Shape shape, std::uint32_t total, CodeGen &code, CGLabel &abort)
+bool DSideMappedFastFuncs::emitPair(bool isRead, std::uint32_t size, std::byte *buffer, CodeGen &code, CGLabel &abort, std::uint32_t attributes)
 {
+    const Shape shape = severalElements(isRead, size, 2, DataAccessKind::Normal, attributes, false);
+    if (!outOfLine || !shape.usesDirectPages())
+        return false;
+    emitDirectAccess(shape, 2 * size, code, abort, buffer);
+    return true;
+}
+
+// An aligned access to the page that the instruction used last time is a copy right here. No other register changes than
+// rax, rcx, rdx and xmm0. With a buffer, two elements are in rax and rcx, and go through it only where they aren't copied here.
+void DSideMappedFastFuncs::emitDirectAccess(Shape shape, std::uint32_t total, CodeGen &code, CGLabel &abort, std::byte *buffer)
+{
+    const auto movePair = [&](CodeGen &to, bool load, const HostMemory &place) {
+        for (const HostRegister r : {rax, rcx}) {
+            const HostMemory element = at(place, r == rcx ? shape.size : 0).as(shape.size);
+            load ? to.movzx(r, element) : to.mov(element, r.as(shape.size));
+        }
+    };
     const DirectPage *const place = dataSide.directPages(shape.isRead).placeForInstruction();
     const unsigned width = shape.addressWidth();
     CGLabel other, done;
@@ -183,7 +198,9 @@ void DSideMappedFastFuncs::emitDirectAccess(Shape shape, std::uint32_t total, Co
         code.add(rdx, variable(&place->distance));
         page = memory(rdx);
     }
-    if (!shape.toRegister)
+    if (buffer)
+        movePair(code, shape.isRead, page);
+    else if (!shape.toRegister)
         copyElements(code, shape.isRead, shape.size, shape.count, page, memory(rcx), false);
     else if (shape.isRead)
         code.movzx(rcx, page.as(shape.size));
@@ -194,9 +211,16 @@ void DSideMappedFastFuncs::emitDirectAccess(Shape shape, std::uint32_t total, Co
 
     outOfLine->bind(other);
     outOfLine->stackDepth = code.stackDepth;
+    if (buffer) {
+        if (!shape.isRead)
+            movePair(*outOfLine, false, variable(buffer));
+        outOfLine->mov(rcx, buffer);
+    }
     outOfLine->mov(instructionPlace, place);
     shape.notesPage = true;
     callStub(shape, *outOfLine, abort);
+    if (buffer && shape.isRead)
+        movePair(*outOfLine, true, variable(buffer));
     outOfLine->jump(done);
 }
 
@@ -474,6 +498,7 @@ void DSideMappedFastFuncs::writeSlowPath(const Shape &shape, CodeGen &code)
 {
     MemoryAccess *const access = this;
     coreState->emitStoreSchedulerWords(code, shape.isAArch64);
+    coreState->emitStoreVectorCopies(code);
     if (!shape.toRegister && shape.isRead)
         code.callHost(hostRoutine<&MemoryAccess::readElements>, access, r12, given, shape.size, shape.count, shape.kind,
                       shape.attributes, shape.copyOnFault);
@@ -487,6 +512,7 @@ void DSideMappedFastFuncs::writeSlowPath(const Shape &shape, CodeGen &code)
                       shape.attributes);
     code.mov(ecx, eax);
     coreState->emitLoadSchedulerWords(code, shape.isAArch64);
+    coreState->emitLoadVectorCopies(code);
     if (shape.kind == DataAccessKind::Exclusive && !shape.isRead)
         code.mov(eax, ecx); // whether the store was performed
     code.cmp(ecx, 1);

@@ -30,6 +30,7 @@ public:
                           std::uint32_t attributes, bool copyOnFault) override;
     void emitWriteElements(std::uint32_t size, std::uint32_t count, DataAccessKind kind, CodeGen &code, CGLabel &abort,
                            std::uint32_t attributes) override;
+    bool emitPair(bool isRead, std::uint32_t size, std::byte *buffer, CodeGen &code, CGLabel &abort, std::uint32_t attributes) override;
     void emitLoadAlignmentCheck(std::uint32_t size, CodeGen &code, CGLabel &abort) override;
     void emitStoreAlignmentCheck(std::uint32_t size, CodeGen &code, CGLabel &abort) override;
     void emitAlignmentFault(CodeGen &code, CGLabel &abort, std::uint32_t faultCode) override;
@@ -64,7 +65,7 @@ private:
     };
 
     void emitAccess(Shape shape, CodeGen &code, CGLabel &abort);
-    void emitDirectAccess(Shape shape, std::uint32_t total, CodeGen &code, CGLabel &abort);
+    void emitDirectAccess(Shape shape, std::uint32_t total, CodeGen &code, CGLabel &abort, std::byte *buffer = nullptr);
     void callStub(const Shape &shape, CodeGen &code, CGLabel &abort);
     Shape oneElement(bool isRead, std::uint32_t size, DataAccessKind kind, std::uint32_t attributes) const;
     Shape severalElements(bool isRead, std::uint32_t size, std::uint32_t count, DataAccessKind kind,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 class CGLabel;
@@ -11,7 +12,7 @@ enum class DataAccessKind : std::uint32_t { Normal, Unprivileged, Exclusive };
 
 // How translated code reaches data memory. The emit operations write code that performs the access when the translation
 // runs: the guest address is in r12, the value in rcx (zero-extended after a load). After a failed access, whose fault has
-// been recorded, the code jumps to the abort label. rax, r8 to r11, rdx and xmm0 are lost; the other registers are kept.
+// been recorded, the code jumps to the abort label. rax, r8 to r11, rdx and xmm0 to xmm5 are lost; the other registers are kept.
 // The attribute word holds qx::AccessFlags.
 class MemoryAccessInterface {
 public:
@@ -45,6 +46,11 @@ public:
                                   std::uint32_t attributes, bool copyOnFault) = 0;
     virtual void emitWriteElements(std::uint32_t size, std::uint32_t count, DataAccessKind, CodeGen &, CGLabel &abort,
                                    std::uint32_t attributes) = 0;
+
+    // Two elements of 4 or 8 bytes in rax and rcx. False, with nothing written, where they must go through memory; the buffer
+    // is for those that have to do so only now and then.
+    virtual bool emitPair(bool /*isRead*/, std::uint32_t /*size*/, std::byte * /*buffer*/, CodeGen &, CGLabel & /*abort*/,
+                          std::uint32_t /*attributes*/) { return false; }
 
     // --- Alignment. The checks fault unless the address is a multiple of the size (of 4 for 8 bytes).
     virtual void emitLoadAlignmentCheck(std::uint32_t size, CodeGen &, CGLabel &abort) = 0;
