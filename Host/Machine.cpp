@@ -169,7 +169,7 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
             listen("LOCKUP_ENTRY", [this, &core](const TraceEvent &) { lockedUp(core); });
         else
             listen("EXCEPTION", [this, &core](const TraceEvent &event) { exceptionTaken(core, event); },
-                   {"TARGET_PC", "TARGET_ISET", "VECTOR_OFFSET", "PC"});
+                   {"TARGET_PC", "TARGET_ISET", "VECTOR_OFFSET", "PC"}); // as exceptionTaken() numbers them
     }
     execution.resetModel = [this](int level) { control.reset(level); };
     setSliceLength(cores.size() == 1 ? singleCoreSlice : multiCoreSlice);
@@ -414,9 +414,10 @@ void Machine::exceptionTaken(Core &core, const TraceEvent &event)
     }
     constexpr std::uint64_t vectorsSize = 0x800, a32 = 0, a64 = 4;
     constexpr std::uint32_t manyTimes = 1000;
-    const std::uint64_t target = event.number("TARGET_PC"), set = event.number("TARGET_ISET"), pc = event.number("PC");
+    enum Field : std::size_t { TargetPc, TargetSet, VectorOffset, Pc };
+    const std::uint64_t target = event.number(TargetPc), set = event.number(TargetSet), pc = event.number(Pc);
     // Vectors lie at the base that the core came out of reset with. In AArch32 that is usual; in AArch64 the guest has none.
-    const bool isAtResetBase = target < vectorsSize && target == event.number("VECTOR_OFFSET");
+    const bool isAtResetBase = target < vectorsSize && target == event.number(VectorOffset);
     repetitions = pc == target ? repetitions + 1 : 0;
     const char *reason = nullptr;
     if (isAtResetBase && (set == a64 || (set == a32 && !hasVectorsOfAArch32(target))))
@@ -425,7 +426,7 @@ void Machine::exceptionTaken(Core &core, const TraceEvent &event)
         reason = "its own handler begins with it, again and again";
     if (!reason)
         return;
-    unhandled.emplace(state, pc, set == a64, static_cast<std::uint32_t>(event.number("VECTOR_OFFSET")), reason, std::nullopt);
+    unhandled.emplace(state, pc, set == a64, static_cast<std::uint32_t>(event.number(VectorOffset)), reason, std::nullopt);
     core.stopCore();
 }
 

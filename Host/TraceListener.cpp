@@ -6,15 +6,33 @@
 
 namespace host {
 
-std::uint64_t TraceEvent::number(const char *field) const
+namespace {
+
+TraceEvent::Place find(const Vrex::v1::EventClass &eventClass, const char *field)
 {
     const std::uint32_t position = eventClass.FindFieldPosition(field);
     if (position == Vrex::v1::noTraceIndex)
-        return 0;
+        return {};
+    return {eventClass.GetFieldOffset(position), std::min<std::size_t>(eventClass.GetField(position)->GetSize(), sizeof(std::uint64_t))};
+}
+
+std::uint64_t valueAt(const std::uint8_t *record, const TraceEvent::Place &place)
+{
     std::uint64_t value = 0;
-    const std::size_t size = std::min<std::size_t>(eventClass.GetField(position)->GetSize(), sizeof value);
-    std::memcpy(&value, record + eventClass.GetFieldOffset(position), size);
+    std::memcpy(&value, record + place.offset, place.size);
     return value;
+}
+
+} // namespace
+
+std::uint64_t TraceEvent::number(std::size_t index) const
+{
+    return valueAt(record, places[index]);
+}
+
+std::uint64_t TraceEvent::number(const char *field) const
+{
+    return valueAt(record, find(eventClass, field));
 }
 
 std::string TraceEvent::text(const char *field) const
@@ -39,6 +57,8 @@ TraceListener::TraceListener(Vrex::v1::TraceSource &source, std::function<void(c
     : eventClass(source.CreateEventClass(maskOf(source, fields)))
     , function(std::move(function))
 {
+    for (const char *name : fields)
+        places.push_back(find(*eventClass, name));
     eventClass->RegisterCallback(received, this);
 }
 
@@ -49,7 +69,8 @@ TraceListener::~TraceListener()
 
 void TraceListener::received(void *user, const Vrex::v1::EventClass *eventClass, const void *record)
 {
-    static_cast<TraceListener *>(user)->function(TraceEvent(*eventClass, record));
+    const auto *const listener = static_cast<TraceListener *>(user);
+    listener->function(TraceEvent(*eventClass, record, listener->places));
 }
 
 } // namespace host

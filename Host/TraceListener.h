@@ -6,17 +6,27 @@
 #include <functional>
 #include <initializer_list>
 #include <string>
+#include <vector>
 
 namespace host {
 
 // One event of a trace source.
 class TraceEvent {
 public:
-    TraceEvent(const Vrex::v1::EventClass &eventClass, const void *record)
+    // Where a field lies in the records of a class.
+    struct Place {
+        std::size_t offset = 0;
+        std::size_t size = 0;
+    };
+
+    TraceEvent(const Vrex::v1::EventClass &eventClass, const void *record, const std::vector<Place> &places)
         : eventClass(eventClass)
         , record(static_cast<const std::uint8_t *>(record))
+        , places(places)
     {
     }
+    // The value of a number field, by its place among those that the listener names; one that the source doesn't have is 0.
+    std::uint64_t number(std::size_t index) const;
     // The value of a number field; a field that the source doesn't have is 0.
     std::uint64_t number(const char *field) const;
     // That of a text field; one that the source doesn't have is empty.
@@ -25,6 +35,7 @@ public:
 private:
     const Vrex::v1::EventClass &eventClass;
     const std::uint8_t *record;
+    const std::vector<Place> &places;
 };
 
 // Calls a function for each event of a source, as long as it lives. Only the fields that it names are recorded; without
@@ -42,6 +53,7 @@ private:
 
     Vrex::v1::EventClass *const eventClass;
     const std::function<void(const TraceEvent &)> function;
+    std::vector<TraceEvent::Place> places; // of the named fields
 };
 
 } // namespace host

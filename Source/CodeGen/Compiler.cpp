@@ -15,7 +15,6 @@ namespace {
 // Translated code has floating-point modes and flags of its own; the host program finds its own again.
 class HostFloatingPoint {
 public:
-    HostFloatingPoint() { _mm_setcsr(CoreStateDovo::hostModes); }
     ~HostFloatingPoint() { _mm_setcsr(word); }
 
 private:
