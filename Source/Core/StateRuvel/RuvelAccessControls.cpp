@@ -70,6 +70,9 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
     sctlrEnRctxEl0Trap = fromUser(10);
     sctlrTscxtTrap = rule(TrapToEl1, [&core](bool, unsigned level) { return level == 0 && hasBit(core.currentSctlr, 20); });
 
+    if (features.hasTidcp1)
+        sctlrTidcpTrap = rule(TrapToEl1, [&core](bool, unsigned level) { return level == 0 && hasBit(core.currentSctlr, 63); });
+
     if (features.trapsIdentificationRegisters) {
         identificationTrap = rule(TrapToEl1, [](bool, unsigned level) { return level == 0; }, ReadsOnly);
         reservedIdentificationTrap = std::make_unique<Control>(

@@ -17,7 +17,7 @@ public:
 
     // --- SCTLR: EL0 needs permission for cache maintenance, for the cache type, to zero memory by address, and to
     // restrict prediction
-    Rule sctlrUciEl0Trap, sctlrUctEl0Trap, sctlrDzeEl0Trap, sctlrEnRctxEl0Trap, sctlrTscxtTrap;
+    Rule sctlrUciEl0Trap, sctlrUctEl0Trap, sctlrDzeEl0Trap, sctlrEnRctxEl0Trap, sctlrTscxtTrap, sctlrTidcpTrap;
     Rule identificationTrap, reservedIdentificationTrap; // reads that are UNDEFINED on cores without them
     Rule coprocessorBarriers; // AArch32 has barriers among its system registers
 

@@ -44,7 +44,7 @@ void defineImplementationDefined(const RegisterUnits &units)
 {
     const CoreFeatures &features = units.features;
     const bool forEL0 = features.implementationDefinedIsZero && features.el0HasImplementationDefined;
-    SystemRegisterAccessList access;
+    SystemRegisterAccessList access{units.state.accessControls().sctlrTidcpTrap.get()};
     if (!forEL0 && !features.tidcpTrapsEl0)
         access.add(el1(units));
     access.add(hyp<&HypTrapControls::tidcp>(units));
