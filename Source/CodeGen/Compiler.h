@@ -477,6 +477,14 @@ private:
         countEvent(isIndirect ? CountedEvent::IndirectBranch : CountedEvent::DirectBranch);
         if (kind & CoreStateTran::IsBranchWithLink)
             countEvent(isIndirect ? CountedEvent::IndirectCall : CountedEvent::DirectCall);
+        if (state.mayRecordBranches) {
+            CGLabel unrecorded;
+            payTime();
+            code.cmp(variable(&state.recordsBranches), 0);
+            code.jump(HostCondition::Equal, unrecorded);
+            callCore(hostRoutine<&CoreStateTran::recordBranch>, target, kind);
+            code.bind(unrecorded);
+        }
         if (state.traces->isActive(kind & CoreStateTran::IsIndirectBranch ? CoreTrace::BraIndir : CoreTrace::BraDir))
             callCore(hostRoutine<&CoreStateTran::traceBranch>, target, kind);
     }

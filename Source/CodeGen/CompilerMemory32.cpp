@@ -28,7 +28,7 @@ void Compiler::branchToLoaded(bool isReturn)
     if (isReturn)
         reportExecution(CoreTrace::BraRet);
     code.mov(guestPc.as(4), loadedValue(4));
-    traceBranch(guestPc, CoreStateTran::IsIndirectBranch);
+    traceBranch(guestPc, CoreStateTran::IsIndirectBranch | (isReturn ? CoreStateTran::IsReturnBranch : 0u));
     branchToRegister(true);
 }
 

@@ -4,6 +4,7 @@
 #include "Core/Component/CoreParameters.h"
 #include "Core/Component/SemiHost.h"
 #include "Core/Debug/V8DebugBackend.h"
+#include "Core/Performance/BranchRecords.h"
 #include "Core/Performance/QorRuvelAMU.h"
 #include "Core/Performance/QorRuvelPMU.h"
 #include "Core/StateM/CoreStateM.h"
@@ -169,6 +170,10 @@ void Core::createDebugBackend()
         activityMonitor = std::make_unique<QorRuvelAMU>(*ruvel);
         ruvel->activityMonitor = activityMonitor.get();
     }
+    if (features.branchRecordBufferLevel) {
+        branchRecords = std::make_unique<BranchRecords>(*ruvel);
+        ruvel->branchRecords = branchRecords.get();
+    }
 }
 
 void Core::createTimer(CounterComponent &counter)
@@ -235,6 +240,8 @@ void Core::reset()
         performanceMonitor->reset();
     if (activityMonitor)
         activityMonitor->reset();
+    if (branchRecords)
+        branchRecords->reset();
     debugBackend->onCoreResetDone();
 }
 
@@ -259,6 +266,8 @@ void Core::serialize(const char *, cp::SerializationInterface *serializer)
         performanceMonitor->serialize(*serializer);
     if (activityMonitor)
         activityMonitor->serialize(*serializer);
+    if (branchRecords)
+        branchRecords->serialize(*serializer);
     if (semiHost)
         semiHost->serialize(*serializer);
     for (cp::Serializable *part : modelState)

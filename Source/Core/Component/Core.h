@@ -28,6 +28,7 @@ class CoreStateRuvel;
 class ProcessorComponent;
 class QorRuvelAMU;
 class QorRuvelPMU;
+class BranchRecords;
 class SemiHost;
 class TimerComponent;
 
@@ -159,6 +160,7 @@ private:
     std::unique_ptr<TimerComponent> timer;
     std::unique_ptr<QorRuvelPMU> performanceMonitor;
     std::unique_ptr<QorRuvelAMU> activityMonitor;
+    std::unique_ptr<BranchRecords> branchRecords;
     std::unique_ptr<SysCoproc> systemRegisters;
     std::unique_ptr<ArchitecturalDebugBackend> debugBackend;
     MemoryInterface *memory = nullptr;

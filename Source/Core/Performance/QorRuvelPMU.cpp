@@ -1,6 +1,7 @@
 #include "Core/Performance/QorRuvelPMU.h"
 
 #include "Core/Component/CoreScheduler.h"
+#include "Core/Performance/BranchRecords.h"
 #include "Core/Performance/PerformanceEvents.h"
 #include "Core/State/CoreTraceSources.h"
 #include "Core/StateAR/HypTrapControls.h"
@@ -260,6 +261,10 @@ void QorRuvelPMU::advance()
         const std::uint64_t now = happened(index), amount = now - std::exchange(counters[index].seen, now);
         if (amount)
             add(index, amount);
+    }
+    if (overflowed != before && core.branchRecords) {
+        const std::uint32_t guests = (1u << guestCounters()) - 1, events = overflowed & ~(1u << cycles);
+        core.branchRecords->countersOverflowed(events & guests, events & ~guests);
     }
     if (overflowed != before)
         for (std::uint32_t index = 0; index < maxEventCounters; ++index)

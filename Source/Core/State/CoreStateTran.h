@@ -31,6 +31,8 @@ public:
     CoreSchedulerCoreState quantum;
     std::uint64_t instructionCount = 0;
     EventCounts events;
+    std::uint8_t recordsBranches = 0;    // BranchRecords wants to know of each; heeded by code translated while mayRecordBranches
+    bool mayRecordBranches = false;
     std::uint64_t countBase = 0;         // while translated code runs: instructions executed and ticks left
     std::uint64_t loadedValue = 0;       // what an instruction has loaded and still needs after an access or a call
     std::uint32_t exclusiveAccessFlag = 0;
@@ -129,9 +131,10 @@ public:
     virtual bool takePendingEvent() = 0;
 
     // --- Reports of translated code to trace tools, about the instruction at the PC
-    enum BranchKind : std::uint32_t { IsConditionalBranch = 1, IsBranchWithLink = 2, IsIndirectBranch = 4 };
+    enum BranchKind : std::uint32_t { IsConditionalBranch = 1, IsBranchWithLink = 2, IsIndirectBranch = 4, IsReturnBranch = 8 };
     virtual void traceInstruction(std::uint32_t, std::uint32_t) {} // its opcode and size
     void traceBranch(std::uint64_t target, std::uint32_t kind);
+    virtual void recordBranch(std::uint64_t, std::uint32_t) {}
     void traceHalt(std::uint32_t immediate);
     // Bytes in bits 7:0, of an element in bits 15:8; from bit 20 on, the trace's number for the kind of access
     enum AccessKind : std::uint32_t {

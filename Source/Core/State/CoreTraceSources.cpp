@@ -251,6 +251,7 @@ const std::vector<Row> &rows()
          {number("INDEX", 4, "Counter index (as selected by PMSELR)."), number("EVENT_ID", 4, "Event Identifier"),
           boolean("INTERRUPT", "Is interrupt enabled on overflow for this counter")}, HostCode},
         {PmuSwinc, "PMU_SWINC", "PMU Software Increment", {number("INDEX", 4, "Counter index for which the event is generted.")}, HostCode, Hidden},
+        {BrbFiltrate, "BRB_FILTRATE", "Branch Record Captured event.", {}, HostCode},
         {BraIndirCcFail, "BRA_INDIR_CCFAIL", "Indirect branches fail, perhaps to a register."},
         {BraRetCcFail, "BRA_RET_CCFAIL", "Branche return fail, perhaps to a register."},
         {ExceptionReturnPrebranch, "EXCEPTION_RETURN_PREBRANCH", "Exception return event that must occur before PC and processor state have updated"},

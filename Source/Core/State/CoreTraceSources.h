@@ -17,7 +17,7 @@ enum class CoreTrace : std::uint8_t {
     InstStart, InstEnd, CryptoSpec, BraDirFail, BraRet, SimdInstSpec, Isb, CcFail, CcPass, CcFailUnc, CcPassUnc,
     CoreRegs, CoreLoads, CoreStores, MemtagLoads, MemtagStores, MemtagLoadInst, MemtagStoreInst, NestedLoads, NestedStores,
     Periodic, ExtBusEvent, Sync, ContextSync,
-    BraDir, BraIndir, PmuCounterOverflow, PmuSwinc, BraIndirCcFail, BraRetCcFail, ExceptionReturnPrebranch, ExceptionReturn, Inst,
+    BraDir, BraIndir, PmuCounterOverflow, PmuSwinc, BrbFiltrate, BraIndirCcFail, BraRetCcFail, ExceptionReturnPrebranch, ExceptionReturn, Inst,
     DovoSRegs, DovoDRegs, DovoQRegs, DovoSysRegs,
     SemihostingPrecall, SemihostingCall, Hlt,
     RunState, WfiStart, WfiEnd, WfiWakeup, WfiIgnored, WfeStart, WfeEnd, WfeIgnored, WfeEventRegister,

@@ -17,6 +17,7 @@ class CPUInterface;
 struct MemoryBlockInstruction;
 class QorRuvelAMU;
 class QorRuvelPMU;
+class BranchRecords;
 class RuvelAccessControls;
 class TimerComponent;
 
@@ -188,6 +189,8 @@ public:
     GICv3::CPUInterface *interruptInterface = nullptr;
     QorRuvelPMU *performanceMonitor = nullptr;
     QorRuvelAMU *activityMonitor = nullptr;
+    BranchRecords *branchRecords = nullptr;
+    void recordBranch(std::uint64_t target, std::uint32_t kind) override;
 
     // --- Pointer authentication, for translated code. An instruction that raises an exception leaves what it is in
     // authenticationOutcome: 1 for a wrong code, else the level that traps it.

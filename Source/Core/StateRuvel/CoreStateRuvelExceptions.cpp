@@ -2,6 +2,7 @@
 
 #include "Core/Debug/DebugBackend.h"
 #include "Core/Debug/DebuggerImpl.h"
+#include "Core/Performance/BranchRecords.h"
 #include "Core/Performance/QorRuvelPMU.h"
 #include "Core/StateRuvel/FineGrainedTraps.h"
 #include "Features/CoreFeatures.h"
@@ -219,6 +220,8 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
 
     runPostponedCalls();
     events.add(CountedEvent::ExceptionTaken);
+    if (branchRecords)
+        branchRecords->exceptionBegins();
 
     std::uint32_t saved = getPstateAsSpsr();
     if (preferredReturn != pc)
@@ -282,6 +285,8 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
                                                         : DebuggerImpl::SecureEL1Vectors));
 
     contextSynchronization();
+    if (branchRecords)
+        branchRecords->exceptionTaken(preferredReturn, handler, vector);
 }
 
 std::uint32_t CoreStateRuvel::indexOfAArch32Register(RegisterBank bank, std::uint32_t number)
@@ -354,6 +359,8 @@ void CoreStateRuvel::contextSynchronization()
     updateSoftwareStep();
     if (performanceMonitor)
         performanceMonitor->stateChanged();
+    if (branchRecords)
+        branchRecords->stateChanged();
 }
 
 bool CoreStateRuvel::takeSoftwareStep()
@@ -396,6 +403,8 @@ void CoreStateRuvel::exceptionReturnTo(std::uint64_t address, std::uint64_t stat
         memory->clearExclusive();
     sendEvent(EventSource::ExceptionReturn);
     events.add(CountedEvent::ExceptionReturn);
+    if (branchRecords)
+        branchRecords->exceptionBegins();
 
     const std::uint64_t from = std::exchange(pc, address);
     const std::uint32_t fromSet = getInstructionSetState();
@@ -417,4 +426,11 @@ void CoreStateRuvel::exceptionReturnTo(std::uint64_t address, std::uint64_t stat
     if (debugger)
         debugger->exceptionTaken(DebuggerImpl::returnNumber(getCurrentMode()));
     contextSynchronization();
+    if (branchRecords)
+        branchRecords->exceptionReturned(from, pc);
+}
+
+void CoreStateRuvel::recordBranch(std::uint64_t target, std::uint32_t kind)
+{
+    branchRecords->branchTaken(pc, target, kind);
 }

@@ -102,6 +102,11 @@ void defineSystemRegisters(const RegisterUnits &units)
         for (const Row &row : activityRegisters)
             define(row, units);
     }
+    if (units.state.branchRecords) {
+        for (const Row &row : branchRecordRegisters)
+            define(row, units);
+        defineBranchRecords(units);
+    }
     if (units.state.timer) {
         for (const Row &row : timerRegisters)
             define(row, units);

@@ -312,6 +312,8 @@ private:
     void readDebug()
     {
         features.hasTraceBufferExtension = cluster.getBool("has_trbe");
+        features.branchRecordBufferLevel = cluster.getBool("has_brbe_v1p1") ? 2 : cluster.getBool("has_brbe");
+        features.branchRecordCount = 1u << cluster.getUint32("brbe_log2_num_records");
         features.wfeWfiUndefinedInDebugState = cluster.getBool("VAL_wfe_wfi_undef_in_debug_state");
         if (cluster.getBool("has_pmu")) {
             const bool v84 = mandatory(Options::V8_4, "has_v8_4_pmu_extension"), v85 = mandatory(Options::V8_5, "has_v8_5_pmu_extension"),

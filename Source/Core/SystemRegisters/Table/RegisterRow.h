@@ -2,6 +2,7 @@
 
 #include "Core/Debug/V8DebugBackend.h"
 #include "Core/Interrupts/CPUInterface.h"
+#include "Core/Performance/BranchRecords.h"
 #include "Core/Performance/QorRuvelAMU.h"
 #include "Core/Performance/QorRuvelPMU.h"
 #include "Core/StateAR/HypTrapControls.h"
@@ -84,6 +85,8 @@ Unit &unitOf(const RegisterUnits &units)
         return *units.state.performanceMonitor;
     else if constexpr (std::is_same_v<Unit, QorRuvelAMU>)
         return *units.state.activityMonitor;
+    else if constexpr (std::is_same_v<Unit, BranchRecords>)
+        return *units.state.branchRecords;
     else if constexpr (std::is_same_v<Unit, V8DebugBackend>)
         return *units.state.debugBackend->asV8DebugBackend();
     else
@@ -131,6 +134,16 @@ std::shared_ptr<RuvelSystemRegister> unit(SystemRegisterAccessList access, const
     return std::make_shared<RuvelSystemRegisterSimple>(
         std::move(access), 8 * sizeof(readUnit<get, index...>(owner)), &owner,
         [](void *unit) -> std::uint64_t { return readUnit<get, index...>(*static_cast<Unit *>(unit)); }, setter);
+}
+
+// An instruction in the space of registers: a write calls an operation of a unit.
+template <auto operation>
+std::shared_ptr<RuvelSystemRegister> instruction(SystemRegisterAccessList access, const RegisterUnits &units)
+{
+    using Unit = typename MemberOf<decltype(operation)>::Unit;
+    return std::make_shared<RuvelSystemRegisterSimple>(
+        std::move(access), 64, &unitOf<Unit>(units), [](void *) -> std::uint64_t { return 0; },
+        [](void *unit, std::uint64_t) { (static_cast<Unit *>(unit)->*operation)(); });
 }
 
 template <std::uint64_t value>
@@ -224,13 +237,14 @@ SystemRegisterAccessList accessList(const RegisterUnits &units, std::span<Rule *
 
 extern const std::span<const Row> identificationRegisters, controlRegisters, translationRegisters, exceptionRegisters,
     threadRegisters, hypervisorRegisters, timerRegisters, debugRegisters,
-    performanceRegisters, activityRegisters, interruptRegisters;
+    performanceRegisters, activityRegisters, interruptRegisters, branchRecordRegisters;
 
 // Those of each breakpoint and watchpoint, and of each event counter.
 void defineBreakpointRegisters(const RegisterUnits &units);
 void defineEventCounterRegisters(const RegisterUnits &units);
 // Active priorities and list registers, of which cores have different numbers.
 void defineInterruptStateRegisters(const RegisterUnits &units);
+void defineBranchRecords(const RegisterUnits &units);
 // For registers whose names or rules aren't constant.
 RuvelSystemRegister &defineRegister(const std::string &name, const std::string &description, SysRegEncoding encoding, std::initializer_list<Rule *> access,
                     Create *create, const RegisterUnits &units);

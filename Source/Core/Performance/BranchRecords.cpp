@@ -1,0 +1,275 @@
+#include "Core/Performance/BranchRecords.h"
+
+#include "Core/State/CoreTraceSources.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/Timer/TimerComponent.h"
+#include "Features/CoreFeatures.h"
+#include "Framework/Bits.h"
+#include "Framework/SerializationInterface.h"
+
+#include <algorithm>
+#include <bit>
+#include <utility>
+
+namespace {
+
+// BRBCR_ELx
+constexpr unsigned recordEL0 = 0, recordLevel = 1, countCycles = 3, freezeOnOverflow = 8, recordReturns = 22, recordExceptions = 23;
+constexpr std::uint64_t controlBits = 0xC0017B;
+
+// BRBFCR_EL1
+constexpr unsigned paused = 7, refuses = 16, bank = 28;
+constexpr std::uint64_t functionBits = 0x307F0080;
+
+constexpr std::uint64_t informationBits = 0x7FFF00003FE3;
+constexpr std::uint64_t cyclesAreUnknown = std::uint64_t{1} << 46;
+constexpr std::uint32_t bankSize = 32;
+
+class MonitorsPermission final : public SystemRegisterAccessControl {
+public:
+    explicit MonitorsPermission(const CoreStateRuvel &core)
+        : core(core)
+    {
+    }
+    AccessOutcome checkRead(bool, unsigned level) override { return check(level); }
+    AccessOutcome checkWrite(bool, unsigned level) override { return check(level); }
+
+private:
+    AccessOutcome check(unsigned level) const
+    {
+        const std::uint64_t allowed = core.readMdcrEl3() >> 32 & 3;
+        const bool mayUse = level == 3 || !core.features.hasEL3 || allowed == 3 || (allowed == 1 && core.nonSecure);
+        return mayUse ? AccessOutcome::Allowed : AccessOutcome::TrapToEl3;
+    }
+
+    const CoreStateRuvel &core;
+};
+
+}
+
+BranchRecords::BranchRecords(CoreStateRuvel &core)
+    : access(std::make_unique<MonitorsPermission>(core))
+    , core(core)
+    , size(core.features.branchRecordCount)
+{
+}
+
+void BranchRecords::reset()
+{
+    controls = {};
+    function = timestamp = 0;
+    stateChanged();
+}
+
+void BranchRecords::serialize(cp::SerializationInterface &serializer)
+{
+    serializer.start_object("branch_records");
+    serializer.field("brbcr_el1", &controls[1]);
+    serializer.field("brbcr_el2", &controls[2]);
+    serializer.field("brbfcr_el1", &function);
+    serializer.field("brbts_el1", &timestamp);
+    serializer.field("brbinfinj_el1", &injectedInformation);
+    serializer.field("brbsrcinj_el1", &injectedSource);
+    serializer.field("brbtgtinj_el1", &injectedTarget);
+    serializer.field("next", &next);
+    serializer.field("cycles_seen", &cyclesSeen);
+    serializer.field("counts_cycles", &countsCycles);
+    serializer.field("cycles_unknown", &cyclesUnknown);
+    serializer.start_array("records", nullptr);
+    for (Record &record : records) {
+        serializer.start_object(nullptr);
+        serializer.field("information", &record.information);
+        serializer.field("source", &record.source);
+        serializer.field("target", &record.target);
+        serializer.end_object(nullptr);
+    }
+    serializer.end_array("records");
+    serializer.field("is_prohibited", &isProhibited);
+    serializer.field("records_branches", &core.recordsBranches);
+    serializer.end_object("branch_records");
+}
+
+// --- What is recorded
+
+void BranchRecords::stateChanged()
+{
+    const std::uint32_t level = core.currentLevelByte;
+    const std::uint64_t monitor = core.readMdcrEl3();
+    const std::uint64_t allowed = core.features.hasEL3 ? monitor >> 32 & 3 : 3;
+    const bool isAllowed = allowed >= 2 || (allowed == 1 && core.nonSecure);
+    const bool inMonitor = core.features.branchRecordBufferLevel == 2 && hasBit(monitor, 38) != hasBit(monitor, 37);
+    const bool underHost = core.isEL2Enabled() && core.isTgeSet();
+    const bool isWanted = level == 0   ? hasBit(controls[underHost ? 2 : 1], recordEL0)
+                          : level == 3 ? inMonitor
+                                       : hasBit(controls[level], recordLevel);
+    isProhibited = core.debugStateByte || !isWanted || (level != 3 && !isAllowed);
+
+    const bool counts = hasBit(controls[1], countCycles) && (!core.features.hasEL2 || hasBit(controls[2], countCycles)) && !isProhibited;
+    if (counts && !countsCycles)
+        cyclesUnknown = true;
+    countsCycles = counts;
+
+    core.recordsBranches = !isProhibited && !hasBit(function, paused);
+    if (core.recordsBranches && !std::exchange(core.mayRecordBranches, true))
+        core.requestCodeCacheFlush();
+}
+
+bool BranchRecords::isRecordable(Type type) const
+{
+    constexpr std::uint8_t filters[] = {17, 18, 21, 20, 0, 19, 0, 0, 22}; // bits of BRBFCR_EL1
+    return !isProhibited && !hasBit(function, paused) && hasBit(function, refuses) != hasBit(function, filters[type]);
+}
+
+bool BranchRecords::isExceptionRecordable(Type type) const
+{
+    const std::uint32_t level = core.currentLevelByte;
+    if (core.debugStateByte || hasBit(function, paused))
+        return false;
+    return level == 3 ? !isProhibited : hasBit(controls[level == 2 ? 2 : 1], type == ExceptionReturn ? recordReturns : recordExceptions);
+}
+
+void BranchRecords::branchTaken(std::uint64_t from, std::uint64_t to, std::uint32_t kind)
+{
+    const bool isCall = kind & CoreStateTran::IsBranchWithLink;
+    const Type type = kind & CoreStateTran::IsReturnBranch        ? Return
+                      : kind & CoreStateTran::IsIndirectBranch    ? (isCall ? IndirectCall : Indirect)
+                      : kind & CoreStateTran::IsConditionalBranch ? Conditional
+                                                                  : (isCall ? DirectCall : Direct);
+    if (isRecordable(type))
+        add(type, Both, from, to);
+}
+
+BranchRecords::Type BranchRecords::typeOf(std::uint64_t syndrome)
+{
+    switch (syndrome >> 26 & 63) {
+    case 13:
+    case 32:
+    case 33:
+        return InstructionFault;
+    case 17:
+    case 18:
+    case 19:
+    case 21:
+    case 22:
+    case 23:
+        return Call;
+    case 28:
+    case 36:
+    case 37:
+        return DataFault;
+    case 34:
+    case 38:
+        return Alignment;
+    case 47:
+        return SError;
+    case 48:
+    case 49:
+    case 50:
+    case 51:
+    case 56:
+    case 60:
+        return InstructionDebug;
+    case 52:
+    case 53:
+        return DataDebug;
+    default:
+        return Trap;
+    }
+}
+
+void BranchRecords::exceptionTaken(std::uint64_t from, std::uint64_t to, std::uint32_t vector)
+{
+    const std::uint32_t kind = vector & 3;
+    const Type type = kind == 1 ? Irq : kind == 2 ? Fiq : typeOf(core.readEsr(core.currentLevelByte));
+    if (isExceptionRecordable(type) && !(isProhibited && wasProhibited))
+        add(type, isProhibited ? SourceOnly : wasProhibited ? TargetOnly : Both, from, to);
+}
+
+void BranchRecords::exceptionReturned(std::uint64_t from, std::uint64_t to)
+{
+    if (isExceptionRecordable(ExceptionReturn) && !(isProhibited && wasProhibited))
+        add(ExceptionReturn, isProhibited ? SourceOnly : wasProhibited ? TargetOnly : Both, from, to);
+}
+
+// Since the last record, with 8 significant bits.
+std::uint64_t BranchRecords::takeCycleCount()
+{
+    const std::uint64_t cycles = core.instructionCount - std::exchange(cyclesSeen, core.instructionCount);
+    if (!countsCycles || std::exchange(cyclesUnknown, false))
+        return cyclesAreUnknown;
+    const auto length = static_cast<unsigned>(std::bit_width(cycles));
+    return (length <= 8 ? cycles : std::uint64_t{length - 7} << 8 | cycles >> (length - 8)) << 32;
+}
+
+void BranchRecords::add(Type type, Valid valid, std::uint64_t from, std::uint64_t to)
+{
+    const std::uint64_t level = valid & TargetOnly ? core.currentLevelByte : 0;
+    records[next] = {takeCycleCount() | std::uint64_t{type} << 8 | level << 6 | valid, valid & SourceOnly ? from : 0, valid & TargetOnly ? to : 0};
+    next = (next + 1) % size;
+    core.traces->fire(CoreTrace::BrbFiltrate);
+}
+
+void BranchRecords::countersOverflowed(bool guests, bool hypervisors)
+{
+    const bool freezes = (guests && hasBit(controls[1], freezeOnOverflow)) || (hypervisors && hasBit(controls[2], freezeOnOverflow));
+    if (!freezes || isProhibited || hasBit(function, paused))
+        return;
+    function |= bit(paused);
+    constexpr unsigned source = 5;
+    const std::uint64_t chosen = core.features.hasEL2 && (controls[2] >> source & 3) ? controls[2] >> source & 3 : controls[1] >> source & 3;
+    TimerComponent &timer = *core.timer;
+    timestamp = timer.getSystemCount() - (chosen == 1 ? timer.getCNTVOFF() : chosen == 2 ? timer.physicalOffset : 0);
+    stateChanged();
+}
+
+// --- Registers
+
+void BranchRecords::setControl(std::uint64_t value, std::uint32_t level)
+{
+    controls[level] = value & controlBits;
+    stateChanged();
+}
+
+void BranchRecords::setFunction(std::uint64_t value)
+{
+    function = value & functionBits;
+    stateChanged();
+}
+
+void BranchRecords::setInjectedInformation(std::uint64_t value)
+{
+    injectedInformation = value & informationBits;
+}
+
+const BranchRecords::Record *BranchRecords::find(std::uint32_t index) const
+{
+    const std::uint32_t age = index + bankSize * (function >> bank & 3);
+    return age < size ? &records[(next + size - 1 - age) % size] : nullptr;
+}
+
+std::uint64_t BranchRecords::information(std::uint32_t index) const
+{
+    const Record *const record = find(index);
+    return record ? record->information : 0;
+}
+
+std::uint64_t BranchRecords::source(std::uint32_t index) const
+{
+    const Record *const record = find(index);
+    return record ? record->source : 0;
+}
+
+std::uint64_t BranchRecords::target(std::uint32_t index) const
+{
+    const Record *const record = find(index);
+    return record ? record->target : 0;
+}
+
+void BranchRecords::inject()
+{
+    const std::uint64_t valid = injectedInformation & Both;
+    if (valid == 0)
+        return invalidate();
+    records[next] = {injectedInformation, valid & SourceOnly ? injectedSource : 0, valid & TargetOnly ? injectedTarget : 0};
+    next = (next + 1) % size;
+}

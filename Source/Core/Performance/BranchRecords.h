@@ -1,0 +1,84 @@
+#pragma once
+
+#include "Core/SystemRegisters/AccessControl.h"
+
+#include <array>
+#include <cstdint>
+#include <memory>
+
+class CoreStateRuvel;
+namespace cp {
+class SerializationInterface;
+}
+
+// The last branches of a 64-bit core, for profilers in its guest. Translated code tells of branches only while they are
+// recorded (CoreStateTran::recordsBranches); exceptions and their returns are told of always.
+class BranchRecords {
+public:
+    explicit BranchRecords(CoreStateRuvel &core);
+
+    void reset();
+    void serialize(cp::SerializationInterface &serializer);
+
+    // The core's level, security state or controls changed.
+    void stateChanged();
+    // With the flags of CoreStateTran::BranchKind.
+    void branchTaken(std::uint64_t source, std::uint64_t target, std::uint32_t kind);
+    // Before and after the core has changed its state.
+    void exceptionBegins() { wasProhibited = isProhibited; }
+    void exceptionTaken(std::uint64_t source, std::uint64_t target, std::uint32_t vector);
+    void exceptionReturned(std::uint64_t source, std::uint64_t target);
+    // Counters of a performance monitor have overflowed: of the guest, of its hypervisor.
+    void countersOverflowed(bool guests, bool hypervisors);
+
+    // --- Registers
+    std::uint64_t identification() const { return 0x5000 | size; }
+    std::uint64_t getControl(std::uint32_t level) const { return controls[level]; }
+    void setControl(std::uint64_t value, std::uint32_t level);
+    std::uint64_t getFunction() const { return function; }
+    void setFunction(std::uint64_t value);
+    std::uint64_t timestamp = 0;
+    std::uint64_t getInjectedInformation() const { return injectedInformation; }
+    void setInjectedInformation(std::uint64_t value);
+    std::uint64_t injectedSource = 0, injectedTarget = 0;
+    // Of the chosen bank, the newest first.
+    std::uint64_t information(std::uint32_t index) const;
+    std::uint64_t source(std::uint32_t index) const;
+    std::uint64_t target(std::uint32_t index) const;
+    void inject();
+    void invalidate() { records = {}; }
+
+    // MDCR_EL3 decides who may use the registers.
+    const std::unique_ptr<SystemRegisterAccessControl> access;
+
+private:
+    enum Type : std::uint32_t {
+        Direct = 0, Indirect = 1, DirectCall = 2, IndirectCall = 3, Return = 5, ExceptionReturn = 7, Conditional = 8,
+        Call = 34, Trap = 35, SError = 36, InstructionDebug = 38, DataDebug = 39, Alignment = 42, InstructionFault = 43,
+        DataFault = 44, Irq = 46, Fiq = 47,
+    };
+    enum Valid : std::uint32_t { TargetOnly = 1, SourceOnly = 2, Both = 3 };
+
+    struct Record {
+        std::uint64_t information = 0, source = 0, target = 0;
+    };
+
+    static Type typeOf(std::uint64_t syndrome);
+    bool isRecordable(Type type) const;
+    bool isExceptionRecordable(Type type) const;
+    void add(Type type, Valid valid, std::uint64_t source, std::uint64_t target);
+    std::uint64_t takeCycleCount();
+    void freezeIfAsked(bool guests, bool hypervisors);
+    const Record *find(std::uint32_t index) const;
+
+    CoreStateRuvel &core;
+    const std::uint32_t size;
+    std::array<Record, 64> records;
+    std::uint32_t next = 0; // to be written
+    std::array<std::uint64_t, 3> controls{}; // BRBCR_EL1 and BRBCR_EL2, by level
+    std::uint64_t function = 0; // BRBFCR_EL1
+    std::uint64_t injectedInformation = 0;
+    std::uint64_t cyclesSeen = 0;
+    bool countsCycles = false, cyclesUnknown = true;
+    bool isProhibited = true, wasProhibited = true;
+};
