@@ -84,6 +84,18 @@ TEST(AArch32Kernel, ImplementationDefinedRegistersAreUndefinedOrZero)
     EXPECT_EQ(kernel.outcome({{"imp_def_functionality_behaviour", "1"}}), "0");
 }
 
+TEST(AArch32Kernel, SkippedInstructionsCanTrapAllTheSame)
+{
+    TranslatedKernel kernel;
+    kernel.handle(Kernel::UndefinedVector, 1, 0);
+    kernel.mov(0, 0);
+    kernel.word(0xE3500001); // cmp r0, #1
+    kernel.word(0x0E100A10); // vmoveq r0, s0, while nobody may use the registers
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcome(), "1");
+    EXPECT_EQ(kernel.outcome({{"take_ccfail_undef", "0"}}), "0");
+}
+
 TEST(AArch32Kernel, RunsFromAnImage)
 {
     Kernel kernel;

@@ -5,6 +5,7 @@
 #include "Framework/ParameterMap.h"
 #include "Models/Configuration/ArchitectureOptions.h"
 #include "Models/Configuration/Identification.h"
+#include "Models/ModelNames.h"
 
 #include <algorithm>
 #include <bit>
@@ -137,6 +138,9 @@ private:
             warn("Realm Management Extension does not support AArch32 at EL1, EL2 and EL3; configuring 'max_32bit_el' to -1");
             features.max32BitEL = -1;
         }
+        if (options.hasRealms && !optional(Options::V8_1, "hardware_translation_table_update_implemented"))
+            warn("Core that implements Realm Management Extension needs to have Qorv8.1-TTHM implemented; "
+                 "'hardware_translation_table_update_implemented' was reconfigured");
         // Every level has to have a state to run in.
         const bool aarch32IsComplete = features.max32BitEL >= (options.hasEL3 ? 3 : options.hasEL2 ? 2 : 1);
         features.hasAArch64 = !aarch32IsComplete || cluster.getBool("has_aarch64");
@@ -181,6 +185,16 @@ private:
         features.errorSelectionNeedsRecords = cluster.getBool("ras_errselr_undef_if_no_error_records");
         features.hasImplicitErrorSynchronization = features.hasRasExtension && optional(Options::V8_2, "has_iesb");
         features.hasRasDoubleFault = features.hasRasExtension && options.hasEL3 && mandatory(Options::V8_4, "has_ras_double_fault");
+        if (features.hasMoreErrorRegisters && cluster.getBool("set_rasv10_for_qorv84_and_higher")) {
+            if (cluster.getUint32("number_of_error_records"))
+                warn("'set_rasv10_for_qorv84_and_higher' cannot force non-Qorv8.4 RAS ID if the number of RAS error records is non-zero.");
+            else if (features.hasRasDoubleFault)
+                warn("'set_rasv10_for_qorv84_and_higher' cannot force non-Qorv8.4 RAS ID if Qorv8.4-DFE is implemented.");
+            else
+                features.hasMoreErrorRegisters = false;
+        }
+        if (cluster.getUint32("ras_frac") == 1 && !options.is(Options::V8_4))
+            features.hasMoreErrorRegisters = features.hasRasExtension;
     }
 
     void readVersionedFeatures()
@@ -317,7 +331,10 @@ private:
         features.wfeWfiUndefinedInDebugState = cluster.getBool("VAL_wfe_wfi_undef_in_debug_state");
         if (cluster.getBool("has_pmu")) {
             const bool v84 = mandatory(Options::V8_4, "has_v8_4_pmu_extension"), v85 = mandatory(Options::V8_5, "has_v8_5_pmu_extension"),
-                       v87 = mandatory(Options::V8_7, "has_v8_7_pmu_extension");
+                       hasV87 = mandatory(Options::V8_7, "has_v8_7_pmu_extension"), v87 = hasV87 || options.hasRealms;
+            if (options.hasRealms && !hasV87)
+                warn("Core that implements Realm Management Extension and PMU needs to have FEAT_PMUv3_MPMD implemented; "
+                     "'has_v8_7_pmu_extension' was reconfigured");
             features.pmuVersion = v87 ? 7 : v85 ? 6 : v84 ? 5 : options.is(Options::V8_1) ? 4 : 3;
             features.canLeaveGuestsNoCounters = options.hasEL2 && features.hasFgt && optional(Options::V8_8, "has_hpmn0");
             features.eventCounterCount = std::min(cluster.getUint32("pmu-num_counters"), 31u);
@@ -399,6 +416,10 @@ private:
 
     void readWaitsAndReturns()
     {
+        // Of a conditional instruction that would trap
+        constexpr std::uint32_t conditionFirst = 0, trapsAlsoWhenSkipped = 3;
+        if (isEnvelopeModel(cluster.getString("cpu_type")))
+            features.conditionalCheckOrder = cluster.getBool("take_ccfail_undef") ? trapsAlsoWhenSkipped : conditionFirst;
         features.clearRegTopEret = cluster.getUint32("clear_reg_top_eret");
         features.alignPcOnIllegalReturn = cluster.getBool("align_pc_on_illegal_exception_return_to_aarch32");
         features.truncatePcOnIllegalReturn = cluster.getBool("truncate_pc_on_illegal_exception_return_to_aarch32");

@@ -65,7 +65,7 @@ TEST(ArchitectureOptions, RealmsBringTheLevelsThatTheyNeed)
 {
     Configured core({{"has_rme", "1"}, {"has_el2", "0"}, {"has_el3", "0"}, {"has_secure_el2", "0"}, {"max_32bit_el", "-1"}, {"has_rndr", "1"}});
     EXPECT_TRUE(core.options.hasEL2 && core.options.hasEL3 && core.options.hasSecureEL2 && core.options.is(Options::V8_5));
-    EXPECT_EQ(core.messages.size(), 3u);
+    EXPECT_EQ(core.messages.size(), 4u) << "two levels, a Secure EL2, and newer performance monitors";
 }
 
 TEST(ArchitectureOptions, FeaturesFollowVersionAndParameter)
@@ -165,6 +165,9 @@ TEST(FeatureConfiguration, RepairsCombinationsThatTheArchitectureRulesOut)
     EXPECT_FALSE(core.features.hasFgt);
     EXPECT_EQ(core.messages.size(), 1u);
     EXPECT_EQ(Configured({{"has_qor_v8-2", "1"}, {"has_ras", "0"}}).features.rasVersion, 1u);
+    const kq::ParameterMap olderErrors{{"has_qor_v8-4", "1"}, {"has_el3", "0"}, {"set_rasv10_for_qorv84_and_higher", "1"}};
+    EXPECT_FALSE(Configured(olderErrors).features.hasMoreErrorRegisters);
+    EXPECT_TRUE(Configured({{"has_ras", "1"}, {"ras_frac", "1"}}).features.hasMoreErrorRegisters);
     // Without AArch32 at every level AArch64 can't be left out.
     EXPECT_TRUE(Configured({{"has_aarch64", "0"}, {"max_32bit_el", "1"}}).features.hasAArch64);
     EXPECT_FALSE(Configured({{"has_aarch64", "0"}, {"max_32bit_el", "3"}}).features.hasAArch64);
