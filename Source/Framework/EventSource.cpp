@@ -193,7 +193,8 @@ static void writeVariable(std::uint8_t *slot, const KQEventFieldType &field, con
 
 const std::uint8_t *EventSourceBase::writeRecord(const KQEventClass &eventClass, TraceValues values)
 {
-    record.resize(std::max<std::size_t>(record.size(), eventClass.GetRecordSize()));
+    // Numbers are written with all their bytes; the next field covers what is too much.
+    record.resize(std::max<std::size_t>(record.size(), eventClass.GetRecordSize() + sizeof(std::uint64_t)));
     std::uint8_t *cursor = record.data();
     const std::uint16_t id = eventClass.GetId();
     std::memcpy(cursor, &id, sizeof id);
@@ -209,7 +210,7 @@ const std::uint8_t *EventSourceBase::writeRecord(const KQEventClass &eventClass,
                 std::memcpy(cursor, &value[0].number, 8);
                 std::memcpy(cursor + 8, &value[1].number, 8);
             } else if (field->GetSize()) {
-                std::memcpy(cursor, &value->number, std::min<std::size_t>(field->GetSize(), sizeof value->number));
+                std::memcpy(cursor, &value->number, sizeof value->number);
             } else {
                 writeVariable(cursor, *field, *value);
             }

@@ -1,11 +1,11 @@
 #pragma once
 
+#include "HostCode/FilledEntries.h"
 #include "HostCode/StreamAllocator.h"
 
 #include <array>
 #include <bitset>
 #include <cstdint>
-#include <utility>
 #include <vector>
 
 // Where the code for guest addresses that were jumped to lately begins, each in the place that the address selects. The
@@ -18,14 +18,10 @@ struct JumpTargets {
     static constexpr std::size_t places = 512;
     static constexpr unsigned indexMask = (places - 1) * 4; // of an address; a quarter of the distance between places
 
-    void forget()
-    {
-        if (std::exchange(isUsed, false))
-            targets.fill({});
-    }
+    void forget() { filled.clear(targets); }
 
     std::array<Target, places> targets;
-    bool isUsed = false;
+    FilledEntries<Target> filled;
 };
 
 // Host code translated from one page of guest addresses, and where in it the code of each instruction begins.

@@ -27,6 +27,49 @@ TEST(GuestMemory, NewTranslationHoldsAfterMaintenance)
     EXPECT_EQ(outcomeOf(program), "75");
 }
 
+// The instruction has found its page before: neither other tables nor another process may leave it there.
+TEST(GuestMemory, AnInstructionFollowsItsPage)
+{
+    using P = TranslatedProgram;
+    constexpr std::uint64_t first = 0x200000, second = 0x400000, level1OfOther = 0x14000, level2OfOther = 0x15000, notGlobal = 1 << 11;
+    for (const bool changesProcess : {false, true}) {
+        P program;
+        program.data(P::level2, first | P::memory | notGlobal);
+        program.data(level1OfOther, P::memory);
+        program.data(level1OfOther + 8, level2OfOther | P::table);
+        program.data(level2OfOther, second | P::memory | notGlobal);
+        program.data(first, 5);
+        program.data(second, 20);
+        program.mov(9, P::gigabyte);
+        program.mov(10, P::level2);
+        program.mov(11, changesProcess ? level1OfOther | 2ull << 48 : second | P::memory | notGlobal);
+        program.mov(12, changesProcess ? P::level1 | 1ull << 48 : first | P::memory | notGlobal);
+        program.mov(13, 4);
+        program.mov(14, 1);
+        const std::uint64_t again = program.here();
+        program.load(6, 9);
+        program.add(5, 5, 6);
+        program.add(6, 6, 14);
+        program.store(6, 9);
+        if (changesProcess) {
+            program.msr(ttbr0EL1, 11);
+        } else {
+            program.store(11, 10);
+            program.dsb();
+            program.msr(tlbiVmalle1, 31);
+            program.dsb();
+        }
+        program.isb();
+        program.add(7, 31, 11);
+        program.add(11, 31, 12);
+        program.add(12, 31, 7);
+        program.subtract(13, 13, 14);
+        program.word(0xB5000000 | ((again - program.here()) / 4 & 0x7FFFF) << 5 | 13); // cbnz x13
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program), "52") << changesProcess; // 5 + 20 + 6 + 21
+    }
+}
+
 TEST(GuestMemory, ChangedCodeRuns)
 {
     constexpr std::uint64_t function = 0x3000;

@@ -336,7 +336,8 @@ void DSideMappedFastFuncs::writePageNote(const Shape &shape, CodeGen &code)
         return;
     code.mov(memory(instructionPlace, offsetof(DirectPage, address)), r9);
     code.mov(memory(instructionPlace, offsetof(DirectPage, distance)), r8);
-    code.mov(variable(&dataSide.directPages(shape.isRead).instructionsHavePages), 1);
+    code.mov(r10, &dataSide.directPages(shape.isRead).filled);
+    FilledEntries<DirectPage>::emitNote(code, r10, 0, instructionPlace);
 }
 
 // Looks among the direct pages, and goes on behind this code when it isn't there.

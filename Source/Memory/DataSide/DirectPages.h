@@ -1,5 +1,7 @@
 #pragma once
 
+#include "HostCode/FilledEntries.h"
+
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -35,16 +37,10 @@ public:
     }
 
     DirectPage *table = nullptr; // of the current address space
-    bool instructionsHavePages = false;
+    FilledEntries<DirectPage> filled; // places of instructions
 
 private:
-    void forgetInstructions()
-    {
-        if (!instructionsHavePages)
-            return;
-        instructionsHavePages = false;
-        byInstruction.fill({});
-    }
+    void forgetInstructions() { filled.clear(byInstruction); }
 
     std::array<DirectPage, 256> byInstruction;
     std::size_t nextInstruction = 0;

@@ -69,7 +69,8 @@ void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound)
     code.mov(rdx, variable(&jumpTargets));
     code.mov(eax, guestPc.as(4));
     code.and_(eax, JumpTargets::indexMask);
-    code.mov(memory(rdx, rax, 4, offsetof(JumpTargets::Target, address)), guestPc);
-    code.mov(memory(rdx, rax, 4, offsetof(JumpTargets::Target, code)), rcx);
-    code.mov(memory(rdx, offsetof(JumpTargets, isUsed)).as(1), 1);
+    code.lea(r8, memory(rdx, rax, 4));
+    code.mov(memory(r8, offsetof(JumpTargets::Target, address)), guestPc);
+    code.mov(memory(r8, offsetof(JumpTargets::Target, code)), rcx);
+    FilledEntries<JumpTargets::Target>::emitNote(code, rdx, offsetof(JumpTargets, filled), r8);
 }
