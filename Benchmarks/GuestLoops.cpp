@@ -80,6 +80,20 @@ const Code copyLoop = {
 // --- In A32 and T32
 
 const host::Settings aarch32 = {{"cpu0.CONFIG64", "0"}};
+const Code addLoop32 = {
+    0xE2800001, // add r0, r0, #1
+    0xE0811000, // add r1, r1, r0
+    0xE2522001, // subs r2, r2, #1
+    0x10211003, // eorne r1, r1, r3
+    0xEAFFFFFA, // b 0
+};
+const Code loadStoreLoop32 = {
+    0xE3A01801, // mov r1, #0x10000
+    0xE5910000, // ldr r0, [r1]
+    0xE2800001, // add r0, r0, #1
+    0xE5810000, // str r0, [r1]
+    0xEAFFFFFB, // b 4
+};
 const Code callLoop32 = {
     0xE3A0D802, // mov sp, #0x20000
     0xEB000000, // bl c
@@ -137,6 +151,8 @@ BENCHMARK_CAPTURE(runLoop, floatingPoint, floatLoop);
 BENCHMARK_CAPTURE(runLoop, vectorInteger, vectorIntegerLoop);
 BENCHMARK_CAPTURE(runLoop, vectorFloat, vectorFloatLoop);
 BENCHMARK_CAPTURE(runLoop, copy, copyLoop);
+BENCHMARK_CAPTURE(runLoop, add32, addLoop32, aarch32);
+BENCHMARK_CAPTURE(runLoop, loadStore32, loadStoreLoop32, aarch32);
 BENCHMARK_CAPTURE(runLoop, call32, callLoop32, aarch32);
 BENCHMARK_CAPTURE(runLoop, pageEnd, pageEndLoop, aarch32);
 BENCHMARK(translate);

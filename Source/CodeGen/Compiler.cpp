@@ -106,6 +106,7 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
 void Compiler::runTranslatedCode(const void *translation)
 {
     const HostFloatingPoint ofHost;
+    goesStraight = false;
     state.quantum.deferAdjustments = true;
     stubs.enter(translation);
     state.collectHostFlags();
@@ -243,11 +244,22 @@ void Compiler::leaveAt(CodeGen &to, std::uint64_t address)
     to.jump(stubs.leave);
 }
 
+// Guest time mustn't depend on what could be translated: code behind a single instruction looks at the time where it would
+// have done so as part of a block.
+void Compiler::leaveStraightAt(std::uint64_t address)
+{
+    if (!looksAtTime && address > currentPc && TranslationHolder::pageOf(address) == TranslationHolder::pageOf(currentPc))
+        code.mov(variable(&goesStraight), 1);
+    leaveAt(code, address);
+}
+
 void Compiler::checkInterrupted(std::uint64_t address)
 {
     // A single instruction is left anyway.
-    if (singleInstruction)
+    if (singleInstruction) {
+        looksAtTime = true;
         return;
+    }
     CGLabel interrupted;
     code.pay();
     code.test(tickBudget, tickBudget);
@@ -264,10 +276,10 @@ void Compiler::checkInterrupted(std::uint64_t address)
 
 void Compiler::branchTo(std::uint64_t target)
 {
-    if (singleInstruction || !holder->contains(target)) {
-        proceedAt(code, target);
-        return;
-    }
+    if (singleInstruction)
+        return leaveStraightAt(target);
+    if (!holder->contains(target))
+        return proceedAt(code, target);
     // Every loop has a backward branch: that is where it can be interrupted.
     if (target <= currentPc)
         checkInterrupted(target);
@@ -308,7 +320,7 @@ void Compiler::startInstruction(std::uint64_t address, InstCompileMode mode, std
     currentSize = size;
     currentOpcode = opcode;
     currentItState = itState;
-    isConditional = false;
+    isConditional = looksAtTime = false;
     if (singleInstruction || holder->isBranchTarget(address) || validity != BranchTargetValidity::NotChecked)
         forget();
     const std::uint8_t *entry = nullptr;
@@ -388,7 +400,7 @@ void Compiler::commitNextPc()
 
 void Compiler::exitAfterInstruction()
 {
-    leaveAt(code, nextPc());
+    leaveStraightAt(nextPc());
 }
 
 void Compiler::jumpToAddress(std::uint64_t address)

@@ -14,6 +14,7 @@
 #include <functional>
 #include <optional>
 #include <set>
+#include <utility>
 #include <vector>
 
 class CoreStateRuvel;
@@ -38,6 +39,7 @@ public:
     void beginTranslation(TranslationHolder &, bool singleInstruction) override;
     void endTranslation() override;
     void runTranslatedCode(const void *code) override;
+    bool wentStraight() override { return std::exchange(goesStraight, false); }
 
     // Whether the host has SSE 4.2. Else all calculations with vectors are made by routines.
     bool usesVectorInstructions = __builtin_cpu_supports("sse4.2");
@@ -428,6 +430,7 @@ private:
     // --- Ways out. All take the guest address where the core is or goes on.
     void proceedAt(CodeGen &, std::uint64_t address);
     void leaveAt(CodeGen &, std::uint64_t address);
+    void leaveStraightAt(std::uint64_t address); // from a single instruction
     // Goes out of the block when time is up or a run flag is set, to come back at the address.
     void checkInterrupted(std::uint64_t address);
     void branchTo(std::uint64_t target);
@@ -699,6 +702,8 @@ private:
     CodeGen cold; // ways out that are rarely taken
     TranslationHolder *holder = nullptr;
     bool singleInstruction = false;
+    bool looksAtTime = false;  // the single instruction, at its end
+    bool goesStraight = false; // see wentStraight()
     bool isConditional = false; // the current instruction
     std::uint64_t currentPc = 0;
     std::uint32_t currentSize = 4, currentOpcode = 0, currentItState = 0;

@@ -44,7 +44,8 @@ void CoreStateContext::run()
             stepWithoutException();
         completeWatchedInstruction();
         // Code that ends in an exception or its return doesn't look.
-        if (coreState.quantum.remaining <= 0)
+        const bool wentStraight = driver && driver->wentStraight();
+        if (coreState.quantum.remaining <= 0 && !wentStraight)
             coreState.checkSlice();
     } while (!(coreState.runFlags & leave)
         && coreState.getInstructionSetState() == static_cast<std::uint32_t>(instructionSet));

@@ -172,6 +172,11 @@ bool DecoderDriver::runSingleInstruction()
     return true;
 }
 
+bool DecoderDriver::wentStraight()
+{
+    return translator->wentStraight();
+}
+
 void DecoderDriver::noteBranchTarget(std::uint64_t address)
 {
     if (current && current->contains(address))

@@ -22,6 +22,7 @@ public:
     bool runAtCurrentPc();
     // Fetches and runs the instruction at the PC alone. False when it can't be fetched.
     bool runSingleInstruction();
+    bool wentStraight(); // see OpTranslator
 
     // Whenever the code cache was flushed.
     void generateRuntimeStubs();

@@ -78,6 +78,37 @@ TEST(Compiler, ALoopStopsWhenARunFlagIsSet)
     EXPECT_EQ(machine.core.state.pc, GuestMachine::start + 4);
 }
 
+TEST(Compiler, TimePassesBehindSingleInstructionsWhereBlocksLookAtIt)
+{
+    const struct {
+        const char *instruction;
+        std::uint64_t address;
+        GuestMachine::Instruction emit;
+        bool goesStraight;
+    } cases[] = {
+        {"between two instructions", 0x4000, [](C &c) { c.moveImmediate64(x(1), 1); }, true},
+        {"at the end of a page", 0x43FC, [](C &c) { c.moveImmediate64(x(1), 1); }, false},
+        {"forward in the page", 0x4000, [](C &c) { c.branchImmediate(false, 0x20); }, true},
+        {"out of the page", 0x4000, [](C &c) { c.branchImmediate(false, 0x400); }, false},
+        {"in a loop", 0x4020, [](C &c) { c.branchImmediate(false, -0x20); }, false},
+        {"to a pointer", 0x4000, [](C &c) { c.branchRegister(false, x(1), false); }, false},
+        {"behind a barrier", 0x4000, [](C &c) { c.checkSignals(); }, false},
+    };
+    for (const auto &test : cases) {
+        GuestMachine machine({});
+        TranslationHolder &holder = machine.renew();
+        C &compiler = machine.compiler;
+        compiler.beginTranslation(holder, true);
+        compiler.startInstruction(test.address, InstCompileMode::EntryPoint, 0, 4, 0, BranchTargetValidity::NotChecked);
+        compiler.countInstruction(1);
+        test.emit(compiler);
+        compiler.exitAfterInstruction();
+        compiler.endTranslation();
+        compiler.runTranslatedCode(holder.oldestBlock(StreamAllocator::Main));
+        EXPECT_EQ(compiler.wentStraight(), test.goesStraight) << test.instruction;
+    }
+}
+
 TEST(Compiler, Branches)
 {
     const struct {

@@ -157,7 +157,7 @@ void DSideMappedFastFuncs::emitWriteElements(std::uint32_t size, std::uint32_t c
 void DSideMappedFastFuncs::emitAccess(Shape shape, CodeGen &code, CGLabel &abort)
 {
     const std::uint32_t total = shape.size * shape.count;
-    if (outOfLine && shape.usesDirectPages() && std::has_single_bit(total))
+    if (outOfLine && shape.usesDirectPages())
         emitDirectAccess(shape, total, code, abort);
     else
         callStub(shape, code, abort);
@@ -186,10 +186,19 @@ void DSideMappedFastFuncs::emitDirectAccess(Shape shape, std::uint32_t total, Co
     const unsigned width = shape.addressWidth();
     CGLabel other, done;
     checkReservation(shape, code, other);
+    // What is a multiple of its size ends in the page where it begins.
+    const bool mayCrossPages = !std::has_single_bit(total);
+    const std::uint32_t alignment = mayCrossPages ? shape.size : total;
     code.mov(rdx.as(width), r12.as(width));
-    code.and_(rdx.as(width), -static_cast<std::int32_t>(pageSize) | static_cast<std::int32_t>(total - 1));
+    code.and_(rdx.as(width), -static_cast<std::int32_t>(pageSize) | static_cast<std::int32_t>(alignment - 1));
     code.cmp(rdx, variable(&place->address));
     code.jump(HostCondition::NotEqual, other);
+    if (mayCrossPages) {
+        code.mov(eax, r12d);
+        code.and_(eax, pageSize - 1);
+        code.cmp(eax, pageSize - total);
+        code.jump(HostCondition::Above, other);
+    }
     HostMemory page = memory(rdx, r12, 1);
     if (shape.address64) {
         code.mov(rdx, variable(&place->distance));
