@@ -29,19 +29,17 @@ void BlockAllocator::reserve()
     }
     // Inside the region, so that jumps reach it too.
     emergencyBlock = region + size - blockSize;
-    free.reserve(size / blockSize);
-    for (std::uint8_t *block = emergencyBlock; block != region;)
-        free.push_back(block -= blockSize);
+    fresh = region;
 }
 
 std::uint8_t *BlockAllocator::allocate()
 {
-    if (free.empty() && !failed) {
+    if (freeBlocks() == 0 && !failed) {
         if (region)
             makeRoom();
         else
             reserve();
-        if (free.empty()) {
+        if (freeBlocks() == 0) {
             std::fputs("WARNING - BlockAllocator: Brevane internal fault in the simulation code cache (please report)\n",
                 stderr);
             failed = true;
@@ -49,6 +47,8 @@ std::uint8_t *BlockAllocator::allocate()
     }
     if (failed)
         return emergencyBlock;
+    if (free.empty())
+        return std::exchange(fresh, fresh + blockSize);
     std::uint8_t *block = free.back();
     free.pop_back();
     return block;

@@ -25,7 +25,7 @@ public:
 
     bool hasFailed() const { return failed; }
     std::size_t capacity() const { return size / blockSize; }
-    std::size_t freeBlocks() const { return free.size(); }
+    std::size_t freeBlocks() const { return free.size() + (emergencyBlock - fresh) / blockSize; }
     bool contains(const void *address) const
     {
         return static_cast<std::size_t>(static_cast<const std::uint8_t *>(address) - region) < size;
@@ -38,7 +38,8 @@ private:
     std::function<void()> makeRoom;
     std::uint8_t *region = nullptr;
     std::size_t size = 0;
-    std::vector<std::uint8_t *> free; // taken from the back: rising addresses at first
+    std::vector<std::uint8_t *> free; // those that were given back
+    std::uint8_t *fresh = nullptr;    // from here to the emergency block none has been taken yet
     std::uint8_t *emergencyBlock = nullptr;
     bool failed = false;
 };

@@ -346,7 +346,7 @@ private:
     void putZeroes(const char *name, std::uint64_t address, std::uint64_t size, std::uint32_t flags, std::uint32_t type)
     {
         bound(size);
-        static const std::vector<std::uint8_t> zeroes(1 << 20);
+        const std::vector<std::uint8_t> zeroes(std::min<std::uint64_t>(size, 1 << 16));
         for (std::uint64_t offset = 0; offset < size; offset += zeroes.size())
             sink.putRawData(name, address + offset, std::min<std::uint64_t>(size - offset, zeroes.size()),
                             zeroes.data(), flags, type);
