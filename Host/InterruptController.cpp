@@ -29,36 +29,28 @@ kq::ParameterMap describe(const std::vector<Core *> &cores)
         const auto affinity = static_cast<std::uint32_t>((mpidr & 0xFFFFFF) | (mpidr >> 32 & 0xFF) << 24);
         affinities += (affinities.empty() ? "" : ",") + GICv3::affinityText(affinity);
     }
-    const std::string model = "GICv3IRI";
-    return completeParameters(*TargetInfoRegistry::findByName(model), model,
-                              {{"CPU-affinities", affinities},
-                               {"A3-affinity-supported", "1"},
-                               {"ITS-count", "1"},
-                               {"has-two-security-states", cores.front()->getState().features.hasEL3 ? "1" : "0"}});
+    return {{"CPU-affinities", affinities},
+            {"A3-affinity-supported", "1"},
+            {"ITS-count", "1"},
+            {"GITS_BASER0-type", "1"}, // devices
+            {"GITS_BASER1-type", "4"}, // collections
+            {"has-two-security-states", cores.front()->getState().features.hasEL3 ? "1" : "0"},
+            {"has_nmi", cores.front()->getState().features.hasNmi ? "1" : "0"}};
 }
 
 } // namespace
 
 InterruptController::InterruptController(kq::SimulationContext *context, kq::Component &model, const std::vector<Core *> &cores)
-    : controller("gic", context, describe(cores))
-    , mapper("gic_mapper", context, 2, {})
 {
-    kq::connectPorts(mapper.findPort("control"), mapperControl);
-    mapperControl.remap.addBehaviour<&InterruptController::route>(this);
-    kq::connectPorts(mapper.findPort("qxbus_m", toRegisters), controller.findPort("qxbus_s"));
+    const std::string name = "GICv3IRI_Filter";
+    const TargetInfoRegistryObject &type = *TargetInfoRegistry::findByName(name);
+    kq::ParameterMap parameters = completeParameters(type, name, describe(cores));
+    controller = type.create(context, "gic", parameters);
     for (std::uint32_t core = 0; core < cores.size(); ++core) {
-        kq::connectPorts(controller.findPort("redistributor_m", core), model.findPort("gicv3_redistributor_s", core));
+        kq::connectPorts(controller->findPort("redistributor_m", core), model.findPort("gicv3_redistributor_s", core));
         for (const auto &[output, interrupt] : privateInterrupts)
-            kq::connectPorts(model.findPort(output, core), controller.findPort("ppi_in_" + std::to_string(core), interrupt - 16));
+            kq::connectPorts(model.findPort(output, core), controller->findPort("ppi_in_" + std::to_string(core), interrupt - 16));
     }
-}
-
-std::uint32_t InterruptController::route(qx::RemapRequest &request)
-{
-    if (controller.hasRegisterAt(request.address))
-        return toRegisters;
-    request.allowDirectAccess = true;
-    return toBus;
 }
 
 } // namespace host

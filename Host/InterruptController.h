@@ -1,8 +1,8 @@
 #pragma once
 
-#include "Bus/QXBusMapper.h"
-#include "GIC/GICv3IRI.h"
+#include "Framework/Component.h"
 
+#include <memory>
 #include <vector>
 
 class Core;
@@ -17,20 +17,14 @@ public:
     InterruptController(kq::SimulationContext *context, kq::Component &model, const std::vector<Core *> &cores);
 
     // What the model's bus is connected to, and what leads on from there.
-    kq::Port &modelSide() { return mapper.findPort("qxbus_s"); }
-    kq::Port &busSide() { return mapper.findPort("qxbus_m", toBus); }
+    kq::Port &modelSide() { return controller->findPort("qxbus_s"); }
+    kq::Port &busSide() { return controller->findPort("qxbus_filtermiss_m"); }
     // Where the controller reads its tables
-    kq::Port &memorySide() { return controller.findPort("qxbus_m"); }
-    GICv3::GICv3IRI &getComponent() { return controller; }
+    kq::Port &memorySide() { return controller->findPort("qxbus_m"); }
+    kq::Component &getComponent() { return *controller; }
 
 private:
-    enum : std::uint32_t { toBus, toRegisters };
-
-    std::uint32_t route(qx::RemapRequest &request);
-
-    GICv3::GICv3IRI controller;
-    qx::QXBusMapper mapper;
-    qx::QXBusMapperControl mapperControl;
+    std::unique_ptr<kq::Component> controller;
 };
 
 } // namespace host

@@ -24,6 +24,7 @@ struct RegisterAccess {
     std::uint8_t security = 0;   // the state, as the unit counts them
     bool isPrivileged = true;
     bool isDebugger = false; // reads change nothing, writes set the value as it stands
+    std::uint64_t bits = ~std::uint64_t{0}; // of the register that belong to the access
 };
 
 // What a unit gets from a write. Bits that aren't writable keep their value.
@@ -259,6 +260,7 @@ private:
             if (part.row) {
                 reg = describe(*part.row, part.place);
                 own.index = reg.number;
+                own.bits = part.mask << part.firstByte * 8;
             }
             FrameEvent event{offset + done, part.bytes, false, FrameRefusal::None, part.row ? &reg : nullptr, 0, 0, 0, own};
             act(part, event);

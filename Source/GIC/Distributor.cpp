@@ -1,55 +1,68 @@
 #include "GIC/Distributor.h"
 
 #include <algorithm>
+#include <array>
 #include <utility>
 
 namespace GICv3 {
 
-namespace {
-
-constexpr unsigned partNumber = 0x492;
-constexpr unsigned routers = 0x6000, endOfRouters = 0x8000;
-enum Register : unsigned {
-    CTLR = 0x00,
-    TYPER = 0x04,
-    IIDR = 0x08,
-    SETSPI_NSR = 0x40,
-    CLRSPI_NSR = 0x48,
-    SETSPI_SR = 0x50,
-    CLRSPI_SR = 0x58,
-};
-constexpr std::uint32_t toAnyCore = 1u << 31; // GICD_IROUTER.IRM
-
-std::uint8_t priorityMask(unsigned bits)
-{
-    return static_cast<std::uint8_t>(0xFF << (8 - std::clamp(bits, 4u, 8u)));
-}
-
-}
-
 Distributor::Distributor(const Configuration &configuration, QXBusMaster &memory)
     : configuration(configuration)
     , memory(memory)
-    , interrupts(firstShared, configuration.sharedInterrupts, priorityMask(configuration.priorityBits), [this](std::uint32_t id) { offerInterrupt(id); })
-    , routes(configuration.sharedInterrupts)
-    , control(affinityRouting | (configuration.hasTwoSecurityStates ? 0 : +securityDisabled))
+    , interrupts(firstShared, configuration.sharedInterrupts, configuration.implementedPriority(), [this](std::uint32_t id) { offerInterrupt(id); })
+    , extendedInterrupts(firstExtendedShared, configuration.extendedSharedInterrupts, configuration.implementedPriority(), [this](std::uint32_t id) { offerInterrupt(id); })
+    , destinations(configuration.sharedInterrupts + configuration.extendedSharedInterrupts)
+    , control(resetControl())
+    , identification(configuration.distributorId, 0x492, configuration.architecture())
+    , status(configuration.hasStatus)
+    , frame(*this, registerRows(), &status)
 {
+    for (const auto &[low, high] : configuration.missing)
+        for (std::uint32_t id = low; id <= high && id < firstMessage; ++id)
+            if (contains(id))
+                setOf(id)[id].isImplemented = false;
 }
 
 Redistributor &Distributor::addRedistributor(std::uint32_t affinity, std::uint32_t number)
 {
-    return *redistributors.emplace_back(std::make_unique<Redistributor>(*this, affinity, number, priorityMask(configuration.priorityBits)));
+    Redistributor &core = *redistributors.emplace_back(std::make_unique<Redistributor>(*this, affinity, number));
+    legacyCores.clear();
+    for (std::uint32_t next = 0; next < configuration.legacyCores; ++next) {
+        const auto numbered = std::ranges::find(redistributors, next, &Redistributor::getNumber);
+        if (numbered == redistributors.end())
+            break;
+        legacyCores.push_back(numbered->get());
+    }
+    return core;
+}
+
+std::uint32_t Distributor::resetControl() const
+{
+    return (configuration.hasTwoSecurityStates ? 0 : +securityDisabled) | (configuration.isRoutingFixed ? routesSecure | routesNonSecure : 0);
 }
 
 void Distributor::reset()
 {
-    control = affinityRouting | (configuration.hasTwoSecurityStates ? 0 : +securityDisabled);
-    for (std::uint32_t id = interrupts.begin(); id != interrupts.end(); ++id)
+    control = resetControl();
+    forEachShared([this](std::uint32_t id, const DistributorInterrupt &) {
         withdrawInterrupt(id);
-    interrupts.reset();
-    std::ranges::fill(routes, Route{});
+        const auto routeIn = [id](const std::map<std::uint32_t, Route> &routes, const Route &otherwise) {
+            const auto found = routes.find(id);
+            return found == routes.end() ? otherwise : found->second;
+        };
+        destinationOf(id).route = routeIn(configuration.fixedRoutes, routeIn(configuration.resetRoutes, configuration.defaultRoute));
+    });
+    interrupts.reset(configuration.sharedKinds.reset);
+    extendedInterrupts.reset(configuration.sharedKinds.reset);
+    status.reset();
     for (const auto &redistributor : redistributors)
         redistributor->reset();
+}
+
+void Distributor::setLocked(bool locked)
+{
+    for (std::uint32_t id = firstShared; id < firstShared + configuration.lockableInterrupts && interrupts.contains(id); ++id)
+        interrupts[id].isLocked = locked;
 }
 
 // --- Where interrupts go
@@ -61,101 +74,159 @@ GroupFlags Distributor::enabledGroups() const
 
 void Distributor::offerInterrupt(std::uint32_t id)
 {
-    const DistributorInterrupt &interrupt = interrupts[id];
-    const Group group = interrupt.group(hasSecurity());
+    const DistributorInterrupt &interrupt = setOf(id)[id];
+    const Group group = interrupt.group(hasSecureGroup1());
     if (!interrupt.isReady() || !enabledGroups()[group])
         return withdrawInterrupt(id);
-    Route &route = routeOf(id);
-    if (!route.offeredTo)
-        route.offeredTo = chooseCore(route, group);
-    if (route.offeredTo)
-        route.offeredTo->offer(route.toAny && redistributors.size() > 1 ? Redistributor::Type::Ask : Redistributor::Type::Set,
-                               {id, group, interrupt.priority});
+    Destination &destination = destinationOf(id);
+    if (!destination.offeredTo)
+        chooseCore(interrupt, destination);
+    if (destination.offeredTo)
+        destination.offeredTo->offer(destination.isAsked ? Redistributor::Type::Ask : Redistributor::Type::Set,
+                                     {id, group, {interrupt.priority, interrupt.isNonMaskable}});
 }
 
 void Distributor::withdrawInterrupt(std::uint32_t id)
 {
-    if (Redistributor *const core = std::exchange(routeOf(id).offeredTo, nullptr))
+    if (Redistributor *const core = std::exchange(destinationOf(id).offeredTo, nullptr))
         core->withdraw(id);
 }
 
-// A given core gets its interrupts even if it sleeps. Others go round among those that would take them.
-Redistributor *Distributor::chooseCore(const Route &route, Group group) const
+Redistributor *Distributor::findCore(std::uint32_t affinity) const
 {
-    if (!route.toAny) {
-        const auto core = std::ranges::find(redistributors, route.affinity, [](const auto &r) { return r->getAffinity(); });
-        return core == redistributors.end() ? nullptr : core->get();
+    const auto core = std::ranges::find(redistributors, affinity, &Redistributor::getAffinity);
+    return core == redistributors.end() ? nullptr : core->get();
+}
+
+// A given core gets its interrupts even if it sleeps. Others go round among those that would take them.
+void Distributor::chooseCore(const DistributorInterrupt &interrupt, Destination &destination)
+{
+    destination.isAsked = false;
+    const bool isLegacy = !isRouted(interrupt.isGroup1);
+    if (!isLegacy && !destination.route.toAny) {
+        destination.offeredTo = findCore(destination.route.affinity);
+        return;
     }
-    if (redistributors.size() == 1)
-        return redistributors.front().get();
-    const auto last = std::ranges::find(redistributors, route.lastTaker, [](const auto &r) -> const Redistributor * { return r.get(); });
-    const std::size_t first = last == redistributors.end() ? 0 : last - redistributors.begin() + 1;
-    for (std::size_t i = 0; i < redistributors.size(); ++i) {
-        Redistributor &core = *redistributors[(first + i) % redistributors.size()];
-        if (!core.isAsleep() && core.groupsOfCPU()[group])
-            return &core;
+    const std::uint8_t targets = configuration.hasFixedTargets ? 1 : interrupt.targets;
+    const Group group = interrupt.group(hasSecureGroup1());
+    unsigned candidates = 0;
+    bool areAllAsleep = true, isAnyActive = false;
+    Redistributor *only = nullptr;
+    const auto forEachCandidate = [&](auto visit) {
+        if (isLegacy) {
+            for (unsigned i = 0; i < legacyCores.size(); ++i)
+                if (targets >> i & 1)
+                    visit(*legacyCores[i]);
+        } else {
+            for (const auto &core : redistributors)
+                visit(*core);
+        }
+    };
+    forEachCandidate([&](Redistributor &core) {
+        ++candidates;
+        only = &core;
+        areAllAsleep &= core.isAsleep();
+        isAnyActive |= core.isActive();
+    });
+    if (isLegacy && areAllAsleep)
+        return forEachCandidate([](Redistributor &core) { core.wake(); });
+    if (candidates == 1) {
+        destination.offeredTo = only;
+        return;
     }
-    return nullptr;
+    const bool mayWake = areAllAsleep && configuration.hasGroupSelection && control & wakesForAny;
+    Redistributor *first = nullptr, *next = nullptr;
+    bool isBehindLast = false;
+    forEachCandidate([&](Redistributor &core) {
+        const bool takesPart = !core.declines(group, isRouted(interrupt.isGroup1)) && !(interrupt.prohibitedClasses >> core.getClass() & 1)
+            && (mayWake || (!core.isAsleep() && (core.isActive() || !isAnyActive) && core.groupsOfCPU()[group]));
+        if (!takesPart)
+            return;
+        first = first ? first : &core;
+        next = isBehindLast && !next ? &core : next;
+        isBehindLast |= &core == destination.lastTaker;
+    });
+    destination.offeredTo = next ? next : first;
+    destination.isAsked = true;
 }
 
 void Distributor::coreChanged()
 {
-    for (std::uint32_t id = interrupts.begin(); id != interrupts.end(); ++id)
-        if (interrupts[id].isPending() && !routeOf(id).offeredTo)
+    forEachShared([this](std::uint32_t id, const DistributorInterrupt &interrupt) {
+        if (interrupt.isPending() && !destinationOf(id).offeredTo)
             offerInterrupt(id);
+    });
 }
 
 void Distributor::activated(std::uint32_t id, const Redistributor &core)
 {
-    if (!interrupts.contains(id))
+    if (!contains(id))
         return;
-    interrupts[id].isActive = true;
-    interrupts[id].isLatched = false;
-    routeOf(id).offeredTo = nullptr;
-    routeOf(id).lastTaker = &core;
+    setOf(id)[id].isActive = true;
+    setOf(id)[id].isLatched = false;
+    destinationOf(id).offeredTo = nullptr;
+    destinationOf(id).lastTaker = &core;
 }
 
 void Distributor::released(std::uint32_t id, const Redistributor &core)
 {
-    if (!interrupts.contains(id) || routeOf(id).offeredTo != &core)
+    if (!contains(id) || destinationOf(id).offeredTo != &core)
         return;
-    routeOf(id).offeredTo = nullptr;
-    routeOf(id).lastTaker = &core;
+    destinationOf(id).offeredTo = nullptr;
+    destinationOf(id).lastTaker = &core;
     offerInterrupt(id);
 }
 
 void Distributor::deactivated(std::uint32_t id, GroupFlags allowed)
 {
-    if (!interrupts.contains(id) || !allowed[interrupts[id].group(hasSecurity())])
+    if (!contains(id) || !allowed[setOf(id)[id].group(hasSecureGroup1())])
         return;
-    interrupts[id].isActive = false;
+    setOf(id)[id].isActive = false;
     offerInterrupt(id);
 }
 
 void Distributor::setSharedInput(std::uint32_t id, bool level)
 {
-    if (!interrupts.contains(id))
+    if (!contains(id))
         return;
-    interrupts[id].setLine(level);
+    setOf(id)[id].setLine(level);
     offerInterrupt(id);
 }
 
-void Distributor::setByMessage(std::uint32_t id, bool on, bool nonSecure)
+Redistributor *Distributor::hostOf(std::uint64_t pendingTable) const
 {
-    if (!interrupts.contains(id))
+    const auto host = guestHosts.find(pendingTable);
+    return host == guestHosts.end() ? nullptr : host->second;
+}
+
+void Distributor::setHost(std::uint64_t pendingTable, Redistributor *host)
+{
+    if (host)
+        guestHosts[pendingTable] = host;
+    else
+        guestHosts.erase(pendingTable);
+}
+
+void Distributor::setByMessage(std::uint32_t id, bool on, bool isNonSecure)
+{
+    if (!contains(id))
         return;
-    DistributorInterrupt &interrupt = interrupts[id];
-    if (nonSecure && !interrupt.isGroup1 && interrupt.nonSecureAccess < (on ? 1 : 2))
+    DistributorInterrupt &interrupt = setOf(id)[id];
+    if (isNonSecure && !interrupt.isGroup1 && interrupt.nonSecureAccess < (on ? 1 : 2))
         return;
     (interrupt.isEdgeTriggered ? interrupt.isLatched : interrupt.isHeldByMessage) = on;
     offerInterrupt(id);
 }
 
+// --- Interrupts that software sends
+
 void Distributor::sendSGI(const Redistributor &source, const Command &request)
 {
     const bool toAllOthers = request.get(7);
-    const std::uint32_t targets = request.get(31, 16), firstTarget = request.get(59, 56) * 16;
-    const std::uint32_t cluster = request.get(39, 32) << 8 | request.get(47, 40) << 16 | request.get(55, 48) << 24;
+    const std::uint32_t targets = request.get(31, 16), firstTarget = configuration.hasRangeSelector ? request.get(59, 56) * 16 : 0;
+    const std::uint32_t cluster = request.get(39, 32) << 8 | request.get(47, 40) << 16 | (configuration.hasAffinity3 ? request.get(55, 48) << 24 : 0);
+    if (!toAllOthers && request.get(8) && !configuration.hasAffinity3)
+        return;
     for (const auto &core : redistributors) {
         const std::uint32_t affinity = core->getAffinity(), target = (affinity & 0xFF) - firstTarget;
         const bool isTarget = toAllOthers ? core.get() != &source : (affinity & ~0xFFu) == cluster && target < 16 && targets >> target & 1;
@@ -164,97 +235,41 @@ void Distributor::sendSGI(const Redistributor &source, const Command &request)
     }
 }
 
-// --- Registers
-
-std::uint32_t Distributor::readIdentification(unsigned offset, unsigned part)
+// Software of version 2 writes GICD_SGIR.
+void Distributor::sendLegacySGI(std::uint32_t value, const qx::RegisterAccess &access)
 {
-    constexpr std::uint8_t architecture = 3, usesJedecCode = 8;
-    const std::uint8_t bytes[] = {
-        0x40, 0, 0, 0, static_cast<std::uint8_t>(part), static_cast<std::uint8_t>(part >> 8), architecture << 4 | usesJedecCode, 0, 0x0D, 0xF0, 0x05, 0xB1,
-    };
-    return bytes[(offset - identificationOffset) / 4];
-}
-
-std::uint32_t Distributor::readControl(bool nonSecure) const
-{
-    constexpr std::uint32_t visibleRouting = 1 << 4;
-    if (!configuration.hasTwoSecurityStates)
-        return (control & (securityDisabled | EnableGroup0 | EnableGroup1NonSecure)) | visibleRouting;
-    return nonSecure ? visibleRouting | (control & EnableGroup1NonSecure) : control;
-}
-
-void Distributor::writeControl(std::uint32_t value, bool nonSecure)
-{
-    if (nonSecure)
-        value = (control & ~EnableGroup1NonSecure) | (value & EnableGroup1NonSecure);
-    control = (value & (EnableGroup0 | EnableGroup1NonSecure | EnableGroup1Secure | securityDisabled)) | (control & securityDisabled) | affinityRouting;
-    if (control & securityDisabled)
-        control &= ~EnableGroup1Secure;
-    for (const auto &redistributor : redistributors)
-        redistributor->settingsChanged();
-    for (std::uint32_t id = interrupts.begin(); id != interrupts.end(); ++id)
-        offerInterrupt(id);
-}
-
-std::uint32_t Distributor::readType() const
-{
-    constexpr std::uint32_t sharedByMessage = 1 << 16;
-    const unsigned idBits = configuration.hasMessages ? configuration.idBits : 10;
-    return (configuration.sharedInterrupts + 31) / 32 | hasSecurity() << 10 | sharedByMessage | configuration.hasMessages << 17 | (idBits - 1) << 19 | configuration.hasAffinity3 << 24;
-}
-
-bool Distributor::mayRoute(std::uint32_t id, bool nonSecure) const
-{
-    return interrupts.contains(id) && (!nonSecure || interrupts[id].isGroup1 || interrupts[id].nonSecureAccess == 3);
-}
-
-std::uint32_t Distributor::read(unsigned offset, bool nonSecure) const
-{
-    nonSecure &= hasSecurity();
-    if (DistributorInterruptSet::hasRegister(offset))
-        return interrupts.read(offset, nonSecure);
-    if (offset >= identificationOffset)
-        return readIdentification(offset, partNumber);
-    if (offset >= routers && offset < endOfRouters) {
-        const std::uint32_t id = (offset - routers) / 8;
-        if (!mayRoute(id, nonSecure))
-            return 0;
-        const Route &route = routes[id - firstShared];
-        return offset % 8 ? route.affinity >> 24 : (route.affinity & 0xFFFFFF) | (route.toAny ? toAnyCore : 0);
+    enum { Listed, AllOthers, Itself };
+    const Redistributor *const source = requesterOf(access);
+    const std::uint8_t sender = legacyBitOf(source);
+    if (isRouted(access.security == nonSecure) || !sender)
+        return;
+    const unsigned id = value & 15, filter = value >> 24 & 3;
+    const std::uint32_t targets = filter == Listed ? value >> 16 & 0xFF : filter == AllOthers ? ~sender & 0xFF : filter == Itself ? sender : 0;
+    const bool forGroup1 = access.security == nonSecure || value >> 15 & 1;
+    // Cores that this software can't name are among the others all the same.
+    const bool reachesAll = filter == AllOthers && access.security == secure && control & routesNonSecure;
+    for (const auto &core : redistributors) {
+        const std::uint8_t bit = legacyBitOf(core.get());
+        if (core.get() == source ? filter == Itself : bit & targets || reachesAll)
+            core->receiveLegacySGI(id, sender, forGroup1, access.security == nonSecure);
     }
-    return offset == CTLR ? readControl(nonSecure) : offset == TYPER ? readType() : offset == IIDR ? configuration.identification : 0;
 }
 
-void Distributor::write(unsigned offset, std::uint32_t value, unsigned bytes, bool nonSecure)
+std::uint8_t Distributor::legacyBitOf(const Redistributor *core) const
 {
-    nonSecure &= hasSecurity();
-    if (DistributorInterruptSet::hasRegister(offset))
-        return interrupts.write(offset, value, bytes, nonSecure);
-    if (offset >= routers && offset < endOfRouters) {
-        const std::uint32_t id = (offset - routers) / 8;
-        if (!mayRoute(id, nonSecure))
-            return;
-        Route &route = routeOf(id);
-        if (offset % 8) {
-            route.affinity = (route.affinity & 0xFFFFFF) | (configuration.hasAffinity3 ? value << 24 : 0);
-        } else {
-            route.affinity = (route.affinity & ~0xFFFFFFu) | (value & 0xFFFFFF);
-            route.toAny = value & toAnyCore;
-        }
-        withdrawInterrupt(id);
-        return offerInterrupt(id);
-    }
-    switch (offset) {
-    case CTLR:
-        return writeControl(value, nonSecure);
-    case SETSPI_NSR:
-    case CLRSPI_NSR:
-        return setByMessage(value, offset == SETSPI_NSR, nonSecure);
-    case SETSPI_SR:
-    case CLRSPI_SR:
-        if (!nonSecure && hasSecurity())
-            setByMessage(value, offset == SETSPI_SR, false);
-    }
+    const auto found = std::ranges::find(legacyCores, core);
+    return found == legacyCores.end() ? 0 : static_cast<std::uint8_t>(1 << (found - legacyCores.begin()));
+}
+
+// Cores have told their number on the bus. That of others says where they are.
+Redistributor *Distributor::requesterOf(const qx::RegisterAccess &access)
+{
+    const std::uint32_t id = access.requester;
+    const auto known = std::ranges::find_if(redistributors, [id](const auto &core) { return core->getMasterId() == id; });
+    if (known != redistributors.end())
+        return known->get();
+    const auto field = [id](unsigned lsb, unsigned width) { return id >> lsb & ((1u << width) - 1); };
+    return findCore(field(14, 1) ? field(12, 2) << 16 | field(4, 8) << 8 | field(0, 4) : field(10, 5) << 16 | field(2, 8) << 8 | field(0, 2));
 }
 
 }

@@ -1,9 +1,12 @@
 #pragma once
 
+#include "GIC/Configuration.h"
 #include "GIC/DistributorInterruptSet.h"
 #include "GIC/Redistributor.h"
+#include "GIC/RegisterBlock.h"
 
 #include <memory>
+#include <span>
 #include <vector>
 
 namespace cp {
@@ -15,20 +18,10 @@ namespace GICv3 {
 class QXBusMaster;
 
 // The part of the interrupt controller that all cores share: it has the shared interrupts, chooses a core for each, and
-// takes interrupts that software sends to where they belong. Interrupts are routed by affinity only.
+// takes interrupts that software sends to where they belong. Software of version 2 finds all interrupts here, and names up
+// to eight cores by a bit for each; others route interrupts by affinity.
 class Distributor {
 public:
-    struct Configuration {
-        unsigned sharedInterrupts = 224;
-        unsigned priorityBits = 5;
-        bool hasTwoSecurityStates = true;
-        bool hasAffinity3 = false;
-        std::uint32_t identification = 0; // GICD_IIDR
-        // Interrupts that devices send as messages (LPIs), and that software may send through the redistributors' registers
-        bool hasMessages = false, hasDirectMessages = false;
-        unsigned idBits = 16;
-    };
-
     Distributor(const Configuration &configuration, QXBusMaster &memory);
     Distributor(const Distributor &) = delete;
     Distributor &operator=(const Distributor &) = delete;
@@ -41,17 +34,21 @@ public:
     // With all redistributors
     void serialize(cp::SerializationInterface &serializer);
     void setSharedInput(std::uint32_t id, bool level);
+    // Locks interrupts for good measure (CFGSDISABLE), if there are any that can be.
+    void setLocked(bool locked);
 
-    // --- Registers, in words
+    // --- Registers: the second half of the frame repeats those that make interrupts pending, for devices.
     static constexpr unsigned frameSize = 0x10000;
-    std::uint32_t read(unsigned offset, bool nonSecure) const;
-    void write(unsigned offset, std::uint32_t value, unsigned bytes, bool nonSecure);
-    // The identification registers at the end of each frame, which differ only in the part number
-    static constexpr unsigned identificationOffset = 0xFFD0;
-    static std::uint32_t readIdentification(unsigned offset, unsigned part);
+    qx::RegisterFrame<Distributor> &getRegisters() { return frame; }
+    std::uint64_t readInterrupts(InterruptField field, std::uint32_t firstId, const qx::RegisterAccess &access);
+    void writeInterrupts(InterruptField field, std::uint32_t firstId, std::uint32_t value, const qx::RegisterAccess &access);
 
     // --- For the redistributors
-    bool hasSecurity() const { return configuration.hasTwoSecurityStates && !(control & securityDisabled); }
+    bool hasSecurity() const { return !(control & securityDisabled); }
+    // Interrupts of the group are routed by affinity.
+    bool isRouted(bool isGroup1) const { return control & (isGroup1 || !hasSecurity() ? routesNonSecure : routesSecure); }
+    // Otherwise they count as group 0.
+    bool hasSecureGroup1() const { return hasSecurity() && control & routesSecure; }
     GroupFlags enabledGroups() const;
     const Configuration &getConfiguration() const { return configuration; }
     QXBusMaster &getMemory() { return memory; }
@@ -63,38 +60,72 @@ public:
     // A core has fallen asleep or woken up, or has switched groups on or off.
     void coreChanged();
 
+    // Where a guest runs, by its table of pending interrupts; null: nowhere
+    Redistributor *hostOf(std::uint64_t pendingTable) const;
+    void setHost(std::uint64_t pendingTable, Redistributor *host);
+
+    // A device's message. Non-secure ones need a permission for Secure interrupts.
+    void setByMessage(std::uint32_t id, bool on, bool isNonSecure);
+
 private:
     enum Control : std::uint32_t {
         EnableGroup0 = 1,
         EnableGroup1NonSecure = 2,
         EnableGroup1Secure = 4,
-        affinityRouting = 3 << 4,
+        routesSecure = 1 << 4,
+        routesNonSecure = 1 << 5,
         securityDisabled = 1 << 6,
+        wakesForAny = 1 << 7, // interrupts that any core could take
     };
-    struct Route {
-        std::uint32_t affinity = 0;
-        bool toAny = false;
+    struct Destination {
+        Route route;
         Redistributor *offeredTo = nullptr;
+        bool isAsked = false; // the core may give it back
         const Redistributor *lastTaker = nullptr;
     };
+    static std::span<const qx::FrameRow<Distributor>> registerRows();
+    std::map<std::uint64_t, Redistributor *> guestHosts;
 
-    Route &routeOf(std::uint32_t id) { return routes[id - firstShared]; }
-    void writeControl(std::uint32_t value, bool nonSecure);
-    std::uint32_t readControl(bool nonSecure) const;
+    // --- Shared interrupts, in both ranges of numbers
+    DistributorInterruptSet &setOf(std::uint32_t id) { return id < firstExtendedPrivate ? interrupts : extendedInterrupts; }
+    bool contains(std::uint32_t id) const { return interrupts.contains(id) || extendedInterrupts.contains(id); }
+    Destination &destinationOf(std::uint32_t id) { return destinations[id < endOfShared ? id - firstShared : id - firstExtendedShared + interrupts.end() - firstShared]; }
+    template <class Visit>
+    void forEachShared(Visit visit)
+    {
+        for (DistributorInterruptSet *const set : {&interrupts, &extendedInterrupts})
+            for (std::uint32_t id = set->begin(); id != set->end(); ++id)
+                visit(id, (*set)[id]);
+    }
+
+    std::uint32_t resetControl() const;
+    std::uint32_t readControl(const qx::RegisterAccess &access) const;
+    void writeControl(std::uint32_t value, const qx::RegisterAccess &access);
     std::uint32_t readType() const;
-    bool mayRoute(std::uint32_t id, bool nonSecure) const;
-    void setByMessage(std::uint32_t id, bool on, bool nonSecure);
+    bool mayRoute(std::uint32_t id, const qx::RegisterAccess &access);
+    std::uint64_t readRoute(std::uint32_t id, const qx::RegisterAccess &access);
+    void writeRoute(std::uint32_t id, std::uint64_t value, const qx::RegisterAccess &access);
+    void sendLegacySGI(std::uint32_t value, const qx::RegisterAccess &access);
+    // Of the core that accesses a register; null when it isn't one of ours.
+    Redistributor *requesterOf(const qx::RegisterAccess &access);
+    std::uint8_t legacyBitOf(const Redistributor *core) const;
 
     void offerInterrupt(std::uint32_t id);
     void withdrawInterrupt(std::uint32_t id);
-    Redistributor *chooseCore(const Route &route, Group group) const;
+    void chooseCore(const DistributorInterrupt &interrupt, Destination &destination);
+    Redistributor *findCore(std::uint32_t affinity) const;
 
-    const Configuration configuration;
+    const Configuration &configuration;
     QXBusMaster &memory;
-    DistributorInterruptSet interrupts;
-    std::vector<Route> routes; // of the shared interrupts
+    DistributorInterruptSet interrupts, extendedInterrupts;
+    std::vector<Destination> destinations; // of the shared interrupts
     std::vector<std::unique_ptr<Redistributor>> redistributors;
-    std::uint32_t control = 0; // GICD_CTLR
+    std::vector<Redistributor *> legacyCores; // as software of version 2 numbers them
+    std::uint32_t control = 0;                // GICD_CTLR
+
+    Identification identification;
+    StatusRecorder status;
+    qx::RegisterFrame<Distributor> frame;
 };
 
 }

@@ -1,7 +1,5 @@
 #include "GIC/DistributorInterruptSet.h"
 
-#include <algorithm>
-
 namespace GICv3 {
 
 namespace {
@@ -9,45 +7,42 @@ namespace {
 constexpr bool isSoftware(std::uint32_t id) { return id < firstPrivate; }
 
 // How much Non-secure software may do with Secure interrupts, by the permission that each one carries.
-enum Permission : std::uint8_t { ToSetPending = 1, ToClearPending = 2, ToSeeActive = 2, Never = 4 };
+enum Permission : std::uint8_t { ToSetPending = 1, ToClearPending = 2, ToSeeActive = 2, ToRoute = 3, Always = 0, Never = 4 };
 
 }
 
-// Registers of a kind, one after the other, with some bits for each interrupt.
-struct DistributorInterruptSet::Family {
-    unsigned start, end, bitsPerInterrupt;
+struct DistributorInterruptSet::Access {
     Permission nonSecureReads, nonSecureWrites;
     std::uint8_t (*get)(const DistributorInterrupt &interrupt);
     void (*set)(DistributorInterrupt &interrupt, std::uint8_t value, std::uint32_t id);
     bool onlySecure = false;
 };
 
-const DistributorInterruptSet::Family *DistributorInterruptSet::familyAt(unsigned offset)
-{
-    using I = DistributorInterrupt;
-    static constexpr auto isEnabled = [](const I &i) -> std::uint8_t { return i.isEnabled; };
-    static constexpr auto isPending = [](const I &i) -> std::uint8_t { return i.isPending(); };
-    static constexpr auto isActive = [](const I &i) -> std::uint8_t { return i.isActive; };
-    static constexpr Family families[] = {
-        {0x080, 0x100, 1, Never, Never, [](const I &i) -> std::uint8_t { return i.isGroup1; }, [](I &i, std::uint8_t value, std::uint32_t) { i.isGroup1 = value; }, true},
-        {0x100, 0x180, 1, Never, Never, isEnabled, [](I &i, std::uint8_t value, std::uint32_t) { i.isEnabled |= value; }},
-        {0x180, 0x200, 1, Never, Never, isEnabled, [](I &i, std::uint8_t value, std::uint32_t) { i.isEnabled &= !value; }},
-        {0x200, 0x280, 1, ToSetPending, ToSetPending, isPending, [](I &i, std::uint8_t value, std::uint32_t) { i.isLatched |= value; }},
-        {0x280, 0x300, 1, ToSetPending, ToClearPending, isPending, [](I &i, std::uint8_t value, std::uint32_t) { i.isLatched &= !value; }},
-        {0x300, 0x380, 1, ToSeeActive, Never, isActive, [](I &i, std::uint8_t value, std::uint32_t) { i.isActive |= value; }},
-        {0x380, 0x400, 1, ToSeeActive, Never, isActive, [](I &i, std::uint8_t value, std::uint32_t) { i.isActive &= !value; }},
-        {0x400, 0x800, 8, Never, Never, [](const I &i) { return i.priority; }, [](I &i, std::uint8_t value, std::uint32_t) { i.priority = value; }},
-        {0xC00, 0xD00, 2, Never, Never, [](const I &i) -> std::uint8_t { return i.isEdgeTriggered << 1; },
-         [](I &i, std::uint8_t value, std::uint32_t id) {
-             if (!isSoftware(id))
-                 i.isEdgeTriggered = value >> 1;
-         }},
-        {0xD00, 0xD80, 1, Never, Never, [](const I &i) -> std::uint8_t { return i.isSecureGroup1; }, [](I &i, std::uint8_t value, std::uint32_t) { i.isSecureGroup1 = value; }, true},
-        {0xE00, 0xF00, 2, Never, Never, [](const I &i) { return i.nonSecureAccess; }, [](I &i, std::uint8_t value, std::uint32_t) { i.nonSecureAccess = value; }, true},
-    };
-    const auto family = std::ranges::find_if(families, [offset](const Family &f) { return offset >= f.start && offset < f.end; });
-    return family == std::end(families) ? nullptr : family;
-}
+const DistributorInterruptSet::Access DistributorInterruptSet::accesses[] = {
+    // In the order of InterruptField
+    {Never, Never, [](const auto &i) -> std::uint8_t { return i.isGroup1; }, [](auto &i, std::uint8_t value, std::uint32_t) { i.isGroup1 = value; }, true},
+    {Never, Never, [](const auto &i) -> std::uint8_t { return i.isSecureGroup1; }, [](auto &i, std::uint8_t value, std::uint32_t) { i.isSecureGroup1 = value; }, true},
+    {Never, Never, [](const auto &i) -> std::uint8_t { return i.isEnabled; }, [](auto &i, std::uint8_t, std::uint32_t) { i.isEnabled = true; }},
+    {Never, Never, [](const auto &i) -> std::uint8_t { return i.isEnabled; }, [](auto &i, std::uint8_t, std::uint32_t) { i.isEnabled = false; }},
+    {ToSetPending, ToSetPending, [](const auto &i) -> std::uint8_t { return i.isPending(); }, [](auto &i, std::uint8_t, std::uint32_t) { i.isLatched = true; }},
+    {ToSetPending, ToClearPending, [](const auto &i) -> std::uint8_t { return i.isPending(); }, [](auto &i, std::uint8_t, std::uint32_t) { i.isLatched = false; }},
+    {ToSeeActive, Never, [](const auto &i) -> std::uint8_t { return i.isActive; }, [](auto &i, std::uint8_t, std::uint32_t) { i.isActive = true; }},
+    {ToSeeActive, Never, [](const auto &i) -> std::uint8_t { return i.isActive; }, [](auto &i, std::uint8_t, std::uint32_t) { i.isActive = false; }},
+    {Never, Never, [](const auto &i) { return i.priority; }, [](auto &i, std::uint8_t value, std::uint32_t) { i.priority = value; }},
+    {Never, Never, [](const auto &i) -> std::uint8_t { return i.isEdgeTriggered << 1 | i.goesToOne; },
+     [](auto &i, std::uint8_t value, std::uint32_t id) {
+         if (!isSoftware(id) && i.isEdgeTriggered != (value >> 1))
+             i.setEdgeTriggered(value >> 1);
+         i.goesToOne = value & 1;
+     }},
+    {Never, Never, [](const auto &i) { return i.nonSecureAccess; }, [](auto &i, std::uint8_t value, std::uint32_t) { i.nonSecureAccess = value; }, true},
+    {Never, Never, [](const auto &i) -> std::uint8_t { return i.isNonMaskable; },
+     [](auto &i, std::uint8_t value, std::uint32_t) { i.isNonMaskable = value && (i.isGroup1 || i.isSecureGroup1); }},
+    {ToRoute, ToRoute, [](const auto &i) { return i.targets; }, [](auto &i, std::uint8_t value, std::uint32_t) { i.targets = value; }},
+    {Always, Always, [](const auto &i) { return i.prohibitedClasses; }, [](auto &i, std::uint8_t value, std::uint32_t) { i.prohibitedClasses = value; }},
+    {Never, Never, [](const auto &i) { return i.senders; }, [](auto &i, std::uint8_t value, std::uint32_t) { i.setSenders(i.senders | value); }},
+    {Never, Never, [](const auto &i) { return i.senders; }, [](auto &i, std::uint8_t value, std::uint32_t) { i.setSenders(i.senders & ~value); }},
+};
 
 DistributorInterruptSet::DistributorInterruptSet(std::uint32_t first, std::uint32_t count, std::uint8_t implementedPriority, Changed changed)
     : first(first)
@@ -55,71 +50,66 @@ DistributorInterruptSet::DistributorInterruptSet(std::uint32_t first, std::uint3
     , changed(std::move(changed))
     , interrupts(count)
 {
-    reset();
 }
 
-void DistributorInterruptSet::reset()
+void DistributorInterruptSet::reset(std::uint32_t kinds)
 {
-    for (std::uint32_t id = begin(); id != end(); ++id) {
-        const bool line = (*this)[id].line;
-        (*this)[id] = {.isEdgeTriggered = isSoftware(id), .line = line};
+    for (DistributorInterrupt &interrupt : interrupts)
+        if (!interrupt.isLocked || interrupt.isGroup1 || interrupt.isSecureGroup1)
+            interrupt = {.isImplemented = interrupt.isImplemented, .isLocked = interrupt.isLocked, .line = interrupt.line};
+    for (std::uint32_t id = begin(); id < end(); id += 16)
+        setKinds(id, kinds);
+}
+
+void DistributorInterruptSet::setKinds(std::uint32_t firstId, std::uint32_t kinds)
+{
+    for (std::uint32_t id = firstId; id < end() && id < firstId + 16; ++id, kinds >>= 2) {
+        (*this)[id].isEdgeTriggered = isSoftware(id) || kinds & 2;
+        (*this)[id].goesToOne = kinds & 1;
     }
 }
 
-std::uint32_t DistributorInterruptSet::read(unsigned offset, bool nonSecure) const
+std::uint32_t DistributorInterruptSet::read(InterruptField field, std::uint32_t firstId, const InterruptView &view) const
 {
-    std::uint32_t value = 0;
-    for (unsigned byte = 0; byte < 4; ++byte)
-        value |= std::uint32_t{readByte(offset + byte, nonSecure)} << 8 * byte;
-    return value;
-}
-
-void DistributorInterruptSet::write(unsigned offset, std::uint32_t value, unsigned bytes, bool nonSecure)
-{
-    for (unsigned byte = 0; byte < bytes; ++byte)
-        writeByte(offset + byte, static_cast<std::uint8_t>(value >> 8 * byte), nonSecure);
-}
-
-std::uint8_t DistributorInterruptSet::readByte(unsigned offset, bool nonSecure) const
-{
-    const Family *const family = familyAt(offset);
-    if (!family || (nonSecure && family->onlySecure))
+    const Access &access = accesses[static_cast<unsigned>(field)];
+    if (view.nonSecure && access.onlySecure)
         return 0;
-    const unsigned bits = family->bitsPerInterrupt;
-    std::uint8_t value = 0;
-    for (unsigned i = 0; i < 8 / bits; ++i) {
-        const std::uint32_t id = (offset - family->start) * 8 / bits + i;
+    const unsigned bits = bitsOf(field);
+    std::uint32_t word = 0;
+    for (unsigned lsb = 0; lsb < 32; lsb += bits) {
+        const std::uint32_t id = firstId + lsb / bits;
         if (!contains(id))
             continue;
         const DistributorInterrupt &interrupt = (*this)[id];
-        if (nonSecure && !interrupt.isGroup1 && interrupt.nonSecureAccess < family->nonSecureReads)
+        if (!interrupt.isImplemented || !view.shows(interrupt) || (view.nonSecure && !interrupt.isGroup1 && interrupt.nonSecureAccess < access.nonSecureReads))
             continue;
-        const std::uint8_t field = family->get(interrupt);
-        value |= (nonSecure && bits == 8 ? field << 1 : field) << bits * i;
+        const std::uint8_t value = access.get(interrupt);
+        const bool isShifted = view.nonSecure && field == InterruptField::Priority;
+        word |= std::uint32_t{static_cast<std::uint8_t>(isShifted ? value << 1 : value)} << lsb;
     }
-    return value;
+    return word;
 }
 
-void DistributorInterruptSet::writeByte(unsigned offset, std::uint8_t value, bool nonSecure)
+void DistributorInterruptSet::write(InterruptField field, std::uint32_t firstId, std::uint32_t value, const InterruptView &view, std::uint32_t written)
 {
-    const Family *const family = familyAt(offset);
-    if (!family || (nonSecure && family->onlySecure))
+    const Access &access = accesses[static_cast<unsigned>(field)];
+    if (view.nonSecure && access.onlySecure)
         return;
-    const unsigned bits = family->bitsPerInterrupt;
-    // One register sets them, and one clears them.
-    const bool onlyOnesCount = family->start >= 0x100 && family->start < 0x400;
-    for (unsigned i = 0; i < 8 / bits; ++i) {
-        const std::uint32_t id = (offset - family->start) * 8 / bits + i;
-        std::uint8_t field = value >> bits * i & ((1u << bits) - 1);
-        if (!contains(id) || (onlyOnesCount && !field))
+    const unsigned bits = bitsOf(field);
+    for (unsigned lsb = 0; lsb < 32; lsb += bits) {
+        const std::uint32_t id = firstId + lsb / bits, mask = (1u << bits) - 1;
+        std::uint8_t one = value >> lsb & mask;
+        if (!contains(id) || !(written >> lsb & mask) || (onlyOnesCount(field) && !one))
             continue;
         DistributorInterrupt &interrupt = (*this)[id];
-        // Of private interrupts the permission is for something else: who may send them.
-        if (nonSecure && !interrupt.isGroup1 && interrupt.nonSecureAccess < (isShared(id) ? family->nonSecureWrites : Never))
+        if (!interrupt.isImplemented || !view.shows(interrupt) || (interrupt.isLocked && !interrupt.isGroup1 && !interrupt.isSecureGroup1))
             continue;
-        if (bits == 8)
-            field = (nonSecure ? field >> 1 | 0x80 : field) & implementedPriority;
-        family->set(interrupt, field, id);
+        // Of private interrupts the permission is for something else: who may send them.
+        if (view.nonSecure && !interrupt.isGroup1 && interrupt.nonSecureAccess < (isShared(id) ? access.nonSecureWrites : Never))
+            continue;
+        if (field == InterruptField::Priority)
+            one = (view.nonSecure ? one >> 1 | 0x80 : one) & implementedPriority;
+        access.set(interrupt, one, id);
         changed(id);
     }
 }

@@ -55,7 +55,8 @@ void serializeInterrupt(SerializationInterface &serializer, Interrupt &interrupt
             throw std::runtime_error("there is no interrupt group " + std::to_string(group));
         interrupt.group = static_cast<Group>(group);
     });
-    serializer.field("priority", &interrupt.priority);
+    serializer.field("priority", &interrupt.priority.value);
+    serializer.field("NMI", &interrupt.priority.isNonMaskable);
 }
 
 void serializeGroups(SerializationInterface &serializer, const char *name, GroupFlags &flags)
@@ -81,6 +82,12 @@ void DistributorInterruptSet::serialize(const char *name, SerializationInterface
         serializer.field("group", &interrupt.isGroup1);
         serializer.field("grp_mod", &interrupt.isSecureGroup1);
         serializer.field("is_active", &interrupt.isActive);
+        serializer.field("LockedDown", &interrupt.isLocked);
+        serializer.field("NMI", &interrupt.isNonMaskable);
+        serializer.field("AckCtl", &interrupt.goesToOne);
+        serializer.field("GICv2Targets", &interrupt.targets);
+        serializer.field("GICv2Sources", &interrupt.senders);
+        serializer.field("ProhibitedClassTarget", &interrupt.prohibitedClasses);
         serializer.field("priority", &interrupt.priority);
         serializer.field("Enable", &interrupt.isEnabled);
         serializer.field("NSAccess", &interrupt.nonSecureAccess);
@@ -100,20 +107,34 @@ void Distributor::serialize(SerializationInterface &serializer)
     };
     serializer.field("GICD_CTLR", &control);
     interrupts.serialize("InterruptConfigSPI", serializer);
-    objectsField(serializer, "Routes", routes, [&](Route &route) {
-        serializer.field("Route", &route.affinity);
-        serializer.field("RouteToAny", &route.toAny);
-        core("PendingDest", route.offeredTo);
-        core("LastAcceptedDest", route.lastTaker);
+    extendedInterrupts.serialize("InterruptConfigESPI", serializer);
+    objectsField(serializer, "Routes", destinations, [&](Destination &destination) {
+        serializer.field("Route", &destination.route.affinity);
+        serializer.field("RouteToAny", &destination.route.toAny);
+        core("PendingDest", destination.offeredTo);
+        serializer.field("IsAsk", &destination.isAsked);
+        core("LastAcceptedDest", destination.lastTaker);
     });
+    status.serialize(serializer);
     objectsField(serializer, "Redistributors", redistributors, [&](const auto &redistributor) { redistributor->serialize(serializer); });
 }
 
 void Redistributor::serialize(SerializationInterface &serializer)
 {
     interrupts.serialize("InterruptConfig", serializer);
+    extendedInterrupts.serialize("InterruptConfigExtPPI", serializer);
+    arrayField(serializer, "OfferedSGIs", offeredAs);
+    status.serialize(serializer);
+    serializer.field("GICR_CTLR", &control);
+    serializer.field("GICR_CLASSR", &coreClass);
+    serializer.field("CPUActive", &isCoreActive);
+    serializer.field("RDPD", &isPoweredDown);
+    serializer.field("AXIMasterID", &masterId);
+    serializer.field("wake_asked", &wakeAsked);
     messages.serialize(serializer);
     waiting.serialize(serializer);
+    if (configuration.hasVirtualMessages)
+        guests.serialize(serializer);
     serializeGroups(serializer, "enabled_cpu", enabledByCPU);
     fieldAs<std::uint32_t>(serializer, "PowerState", power);
     serializer.field("Sleep", &sleeps);
@@ -129,7 +150,23 @@ void LPITableHandler::serialize(SerializationInterface &serializer)
     serializer.field("EnableLPIs", &enabled);
     serializer.field("GICR_PROPBASER", &properties);
     serializer.field("GICR_PENDBASER", &pendingTable);
-    elementsField<std::uint32_t>(serializer, "PendingLPIs", pending, [&](std::uint32_t &id) { serializer.field(nullptr, &id); });
+    serializer.field("property_attributes", &propertiesAttributes.attributes);
+    serializer.field("pending_attributes", &pendingAttributes.attributes);
+    const auto bytesField = [&](const char *name, auto &bytes) {
+        elementsField<std::pair<std::uint32_t, std::uint8_t>>(serializer, name, bytes, [&](auto &entry) {
+            serializer.start_object(nullptr);
+            serializer.field("index", &entry.first);
+            serializer.field("value", &entry.second);
+            serializer.end_object(nullptr);
+        });
+    };
+    bytesField("PendingLPIs", pending);
+    bytesField("Properties", known);
+}
+
+void StatusRecorder::serialize(SerializationInterface &serializer)
+{
+    arrayField(serializer, "STATUSR", errors);
 }
 
 void PendingInterruptTrackingSystem::serialize(SerializationInterface &serializer)
@@ -162,6 +199,9 @@ void InterruptTranslationService::serialize(SerializationInterface &serializer)
     serializer.field("GITS_CWRITER", &writeOffset);
     serializer.field("GITS_CREADR", &readOffset);
     arrayField(serializer, "GITS_BASER", tables);
+    serializer.field("ITSNumber", &number);
+    serializer.field("GITS_STATUSR", &errors);
+    serializer.field("GITS_UMSIR", &wrongMessage);
     const auto object = [&](const auto &members) {
         serializer.start_object(nullptr);
         members();
@@ -179,7 +219,17 @@ void InterruptTranslationService::serialize(SerializationInterface &serializer)
             serializer.field("table", &event.first.first);
             serializer.field("id", &event.first.second);
             serializer.field("interrupt", &event.second.interrupt);
-            serializer.field("collection", &event.second.collection);
+            serializer.field("collection", &event.second.target);
+            serializer.field("virtual", &event.second.isForGuest);
+            serializer.field("doorbell", &event.second.doorbell);
+        });
+    });
+    elementsField<std::pair<std::uint16_t, Guest>>(serializer, "VCPUs", guests, [&](auto &guest) {
+        object([&] {
+            serializer.field("id", &guest.first);
+            serializer.field("vpt", &guest.second.pendingTable);
+            serializer.field("core", &guest.second.core);
+            serializer.field("id_bits", &guest.second.idBits);
         });
     });
     elementsField<std::pair<std::uint16_t, std::uint64_t>>(serializer, "Collections", collections, [&](auto &collection) {
@@ -190,12 +240,44 @@ void InterruptTranslationService::serialize(SerializationInterface &serializer)
     });
 }
 
+void ResidentProcessor::serialize(SerializationInterface &serializer)
+{
+    serializer.start_object("VLPIs");
+    serializer.field("GICR_VPROPBASER", &table);
+    serializer.field("GICR_VPENDBASER", &control);
+    serializer.field("VSGIPENDR", &queried);
+    serializer.field("Resident", &isResident);
+    serializer.field("ResidentVPE", &resident.number);
+    serializer.field("ResidentVPT", &resident.pendingTable);
+    serializer.field("ResidentProperties", &resident.properties);
+    serializer.field("ResidentIDBits", &resident.idBits);
+    serializer.field("PendingLast", &leftInterrupts);
+    serializer.field("DoorbellsSuppressed", &isSilent);
+    serializeGroups(serializer, "VirtualEnables", enabled);
+    waiting.serialize(serializer);
+    elementsField<std::pair<std::uint16_t, Absent>>(serializer, "VPEs", absent, [&](auto &guest) {
+        serializer.start_object(nullptr);
+        serializer.field("id", &guest.first);
+        serializer.field("doorbell_generated", &guest.second.hasRung);
+        arrayField(serializer, "groups", guest.second.groups);
+        serializer.end_object(nullptr);
+    });
+    serializer.end_object("VLPIs");
+    if (serializer.is_saving())
+        return;
+    attributes = core.attributesOf(table);
+    if (isResident)
+        core.guestChanged(resident.pendingTable, true);
+}
+
 void ActivePriorities::serialize(const char *name, SerializationInterface &serializer)
 {
     serializer.start_array(name, nullptr);
     for (Levels &levels : active)
         for (std::uint64_t &word : levels)
             serializer.field(nullptr, &word);
+    for (bool *const flag : {&nonMaskable.group0, &nonMaskable.secureGroup1, &nonMaskable.nonSecureGroup1})
+        serializer.field(nullptr, flag);
     serializer.end_array(name);
 }
 
@@ -218,13 +300,24 @@ void CPUInterface::serialize(const char *name, SerializationInterface &serialize
     fieldAs<std::uint32_t>(serializer, "eoi_mode_el3", endModeEL3);
     const std::pair<const char *, bool *> flags[] = {
         {"routing_modifier", &routingModifier}, {"sre_el3", &systemRegistersEL3}, {"sre_el2", &systemRegistersEL2},
-        {"traps_to_el3", &trapsToEL3}, {"traps_to_el2", &trapsToEL2}, {"dib", &irqBypassDisabled}, {"dfb", &fiqBypassDisabled},
-        {"bypass_irq_active", &bypassIrq}, {"bypass_fiq_active", &bypassFiq}, {"irq_out", &irq}, {"fiq_out", &fiq},
+        {"traps_to_el3", &trapsToEL3}, {"traps_to_el2", &trapsToEL2}, {"pmhe", &priorityHint}, {"fiq_enable", &fiqEnabled}, {"ack_ctl", &acknowledgesAll},
+        {"irq_out", &irq}, {"fiq_out", &fiq}, {"irq_nmi_out", &nonMaskableIrq}, {"fiq_nmi_out", &nonMaskableFiq},
         {"disable_security", &distributorHasNoSecurity},
     };
     for (const auto &[flag, value] : flags)
         serializer.field(flag, value);
+    std::array bypasses{&irqBypass, &fiqBypass};
+    objectsField(serializer, "bypasses", bypasses, [&](Bypass *bypass) {
+        serializer.field("active", &bypass->line);
+        serializer.field("nmi_active", &bypass->nonMaskableLine);
+        serializer.field("disabled", &bypass->isDisabled);
+        arrayField(serializer, "disabled_for_group", bypass->isDisabledFor);
+    });
+    serializer.field("delayed_effects", &waitingEffects);
+    elementsField<std::uint64_t>(serializer, "delayed_interrupts", waitingInterrupts, [&](std::uint64_t &command) { serializer.field(nullptr, &command); });
     serializer.field("id_length", &idLength);
+    serializer.field("virtual_id_length", &virtualIdLength);
+    status.serialize(serializer);
     guest.serialize("guest", serializer);
     serializer.end_object(name);
 }
@@ -233,12 +326,14 @@ void VirtualCPUInterface::serialize(const char *name, SerializationInterface &se
 {
     serializer.start_object(name);
     arrayField(serializer, "ICH_LR", lists);
+    serializer.field("ICH_VIR", &injected);
     serializer.field("ICH_HCR", &control);
     serializer.field("ICH_VMCR", &guestControl);
     active.serialize("active", serializer);
     serializer.field("virq_out", &irq);
     serializer.field("vfiq_out", &fiq);
     serializer.field("signal_vcpumntirq", &maintenance);
+    status.serialize(serializer);
     serializer.end_object(name);
 }
 

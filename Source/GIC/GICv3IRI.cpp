@@ -1,38 +1,81 @@
 #include "GIC/GICv3IRI.h"
 
 #include "Core/Interrupts/Affinity.h"
-#include "Framework/ParameterMap.h"
+#include "Framework/EnvironmentVariables.h"
+#include "GIC/ProductParameters.h"
 
 #include <algorithm>
 #include <cstring>
+#include <iostream>
+#include <sstream>
 #include <stdexcept>
 
 namespace GICv3 {
 
 namespace {
 
-Distributor::Configuration distributorConfiguration(const kq::ParameterMap &parameters)
+std::string hexadecimal(std::uint64_t value)
 {
-    return {
-        .sharedInterrupts = std::min(parameters.getUint32("SPI-count"), endOfShared - firstShared),
-        .priorityBits = parameters.getUint32("priority-bits"),
-        .hasTwoSecurityStates = parameters.getBool("has-two-security-states"),
-        .hasAffinity3 = parameters.getBool("A3-affinity-supported"),
-        .identification = parameters.getUint32("IIDR"),
-        .hasMessages = parameters.getUint32("ITS-count") != 0 || parameters.getBool("direct-lpi-support"),
-        .hasDirectMessages = parameters.getBool("direct-lpi-support"),
-        .idBits = std::clamp(parameters.getUint32("IRI-ID-bits"), 14u, 24u),
-    };
+    std::ostringstream text;
+    text << "0x" << std::hex << value;
+    return text.str();
 }
 
 }
 
 // --- Building
 
-std::vector<std::uint32_t> GICv3IRI::readAffinities(const kq::ParameterMap &parameters)
+GICv3IRI::GICv3IRI(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &given, bool isFilter)
+    : kq::Component(instanceName, context)
+    , parameters(fitToVersion(given, [this](const std::string &text) { message(text, Warning); }))
+    , configuration(parameters, [this](const std::string &text, bool isError) { message(text, isError ? Error : Warning); })
+    , translationSettings(parameters)
+    , distributor(configuration, memory)
+    , slave(colonQualifiedName("bus_decoder"), context, 0, 3)
 {
-    constexpr std::size_t maxCores = 256;
-    const std::string text = parameters.getString("CPU-affinities");
+    addRedistributors();
+    for (std::uint32_t i = 0; i < configuration.translationServices; ++i)
+        translationServices.push_back(std::make_unique<InterruptTranslationService>(configuration, translationSettings, memory,
+                                                                                    [this](std::uint64_t target) { return findCore(target); }, translationServices));
+    for (const bool isNonSecure : {false, true})
+        for (unsigned number = 0; number < 8; ++number)
+            try {
+                if (const auto settings = MessageFrame::Settings::read(parameters, number, isNonSecure, firstShared + configuration.sharedInterrupts))
+                    messageFrames.push_back(std::make_unique<MessageFrame>(*settings, parameters.getUint64("MSI_PIDR"), parameters.getUint32("MSI_IIDR"), distributor));
+            } catch (const std::runtime_error &error) {
+                message(error.what(), Error);
+            }
+    if (parameters.getBool("enabled"))
+        buildMemoryMap();
+
+    if (isFilter) {
+        filter = std::make_unique<qx::QXBusMapper>(colonQualifiedName("filter"), context, 2, kq::ParameterMap{});
+        kq::connectPorts(filter->findPort("control"), filterControl);
+        kq::connectPorts(filter->findPort("qxbus_m", 1), slave.findPort("qxbus_s"));
+        filterControl.remap.addBehaviour<&GICv3IRI::route>(this);
+    }
+    publishPorts();
+    kq::connectPorts(slave.findPort("device"), device);
+    device.read.addBehaviour<static_cast<qx::Tx_Result (GICv3IRI::*)(qx::ReadTransaction)>(&GICv3IRI::read)>(this);
+    device.debugRead.addBehaviour<&GICv3IRI::debugRead>(this);
+    device.write.addBehaviour<static_cast<qx::Tx_Result (GICv3IRI::*)(qx::WriteTransaction)>(&GICv3IRI::write)>(this);
+    device.debugWrite.addBehaviour<&GICv3IRI::debugWrite>(this);
+    resetInput.setValue.addBehaviour<&GICv3IRI::onReset>(this);
+    powerOnResetInput.setValue.addBehaviour<&GICv3IRI::onReset>(this);
+    lockInput.setValue.addBehaviour<&GICv3IRI::onLock>(this);
+    control.reset.addBehaviour<&GICv3IRI::reset>(this);
+    control.populateOskiMap.addBehaviour<&GICv3IRI::populateOskiMap>(this);
+
+    checkpoint.add(*this, nullptr, &savedParameters);
+    interfaces.RegisterInterface("CheckpointInterface0", 0, &checkpoint);
+    traces.setProvider(&interfaces);
+    registerOskiInterface("", &traces);
+    resetAll();
+}
+
+std::vector<std::uint32_t> GICv3IRI::readAffinities()
+{
+    const std::string text = readParameterText(parameters, "CPU-affinities");
     const char *problem = "No affinity addresses for CPUs specified (CPU-affinities)";
     if (!text.empty()) {
         if (auto affinities = parseAffinities(text)) {
@@ -43,98 +86,36 @@ std::vector<std::uint32_t> GICv3IRI::readAffinities(const kq::ParameterMap &para
             return *affinities;
         }
         problem = "Could not parse affinity addresses for CPUs (CPU-affinities)";
+    } else if (!parameters.getString("device").empty()) {
+        throw std::runtime_error("CPU affinity list is empty, invalid configuration");
     }
     message(std::string(problem) + "; assuming single CPU connected at 0.0.0.0.", Error);
     return {0};
 }
 
-// Returns the first address behind them, if they follow each other.
-std::uint64_t GICv3IRI::placeRedistributors(const kq::ParameterMap &parameters)
+void GICv3IRI::addRedistributors()
 {
-    std::map<std::uint32_t, std::uint64_t> addresses;
-    const std::string text = parameters.getString("reg-base-per-redistributor");
-    if (const auto position = text.empty() ? std::nullopt : parseAddressesOfCores(text, addresses))
-        throw std::runtime_error("cannot parse reg-base-per-redistributor values (provided from command line or file) for definition at character "
-                                 + std::to_string(*position));
-
-    constexpr std::uint64_t alignment = 0x10000;
-    std::uint64_t next = base + Distributor::frameSize;
-    for (const auto &redistributor : distributor.getRedistributors()) {
-        const std::uint32_t affinity = redistributor->getAffinity();
-        const std::uint64_t start = text.empty() ? next : addresses[affinity];
-        if (start == 0 || start % alignment) {
-            message("redistributor " + affinityText(affinity) + " does not have a a base address specified and will not appear in the memory map.", Error);
-            continue;
-        }
-        redistributorFrames.push_back({start, redistributor.get()});
-        next += Redistributor::frameSize;
-    }
-    for (const auto &[start, redistributor] : redistributorFrames)
-        redistributor->setLast(!findFrame(redistributorFrames, start + Redistributor::frameSize));
-    return next;
+    const std::vector<std::uint32_t> affinities = readAffinities();
+    std::map<std::uint32_t, std::uint64_t> numbers;
+    if (const std::string text = parameters.getString("processor-numbers"); !text.empty())
+        parseProcessorNumbers(text, numbers);
+    else
+        for (std::uint32_t i = 0; i < affinities.size(); ++i)
+            numbers[affinities[i]] = i;
+    for (const std::uint32_t affinity : groupByCluster(affinities))
+        distributor.addRedistributor(affinity, static_cast<std::uint32_t>(numbers[affinity]));
 }
 
-void GICv3IRI::createTranslationServices(const kq::ParameterMap &parameters, std::uint64_t address)
+// Commands of translation services name cores by the addresses of their frames, or by number.
+Redistributor *GICv3IRI::findCore(std::uint64_t target) const
 {
-    const InterruptTranslationService::Configuration configuration{
-        .eventBits = parameters.getUint32("ITS-ID-bits"),
-        .deviceBits = parameters.getUint32("ITS-device-bits"),
-        .identification = distributor.getConfiguration().identification,
-    };
-    const auto findCore = [this](std::uint64_t start) {
-        const auto *const frame = findFrame(redistributorFrames, start);
-        return frame ? frame->unit : nullptr;
-    };
-    for (std::uint32_t i = 0; i < parameters.getUint32("ITS-count"); ++i) {
-        const auto &service = translationServices.emplace_back(std::make_unique<InterruptTranslationService>(configuration, memory, findCore));
-        const std::uint64_t start = parameters.getUint64("ITS" + std::to_string(i) + "-base");
-        translationFrames.push_back({start ? start : address, service.get()});
-        address += InterruptTranslationService::frameSize;
+    const auto &cores = distributor.getRedistributors();
+    if (!translationSettings.findsCoresByAddress) {
+        const auto core = std::ranges::find(cores, target >> 16, &Redistributor::getNumber);
+        return core == cores.end() ? nullptr : core->get();
     }
-}
-
-GICv3IRI::GICv3IRI(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters)
-    : kq::Component(instanceName, context)
-    , parameters(parameters)
-    , base(parameters.getUint64("reg-base"))
-    , distributor(distributorConfiguration(parameters), memory)
-    , slave(colonQualifiedName("bus_decoder"), context, 0, 3)
-{
-    const std::vector<std::uint32_t> affinities = readAffinities(parameters);
-    for (const std::uint32_t affinity : groupByCluster(affinities)) {
-        const auto number = static_cast<std::uint32_t>(distributor.getRedistributors().size());
-        const auto named = std::ranges::find(affinities.rbegin(), affinities.rend(), affinity).base() - affinities.begin();
-        Redistributor &redistributor = distributor.addRedistributor(affinity, static_cast<std::uint32_t>(named - 1));
-        publishPeerPortIndexed("redistributor_m", redistributor.comms, number);
-        publishPeerPortIndexed("wake_request", redistributor.wakeRequest, number);
-        for (unsigned input = 0; input < Redistributor::privateInputs; ++input)
-            publishPeerPortIndexed("ppi_in_" + std::to_string(number), redistributor.inputs[input], input);
-    }
-    createTranslationServices(parameters, placeRedistributors(parameters));
-
-    for (std::uint32_t input = 0; input < sharedInputs; ++input) {
-        publishPeerPortIndexed("spi_in", sharedInterrupts[input], input);
-        sharedInterrupts[input].setValue.addOwnedBehaviour<&GICv3IRI::setSharedInput>(this, input);
-    }
-    publishPeerPort("qxbus_s", slave.findPort("qxbus_s"));
-    publishPeerPort("qxbus_m", memory.port);
-    kq::connectPorts(slave.findPort("device"), device);
-    device.read.addBehaviour<&GICv3IRI::read>(this);
-    device.debugRead.addBehaviour<&GICv3IRI::read>(this);
-    device.write.addBehaviour<&GICv3IRI::write>(this);
-    device.debugWrite.addBehaviour<&GICv3IRI::write>(this);
-    publishPeerPort("reset", resetInput);
-    publishPeerPort("po_reset", powerOnResetInput);
-    resetInput.setValue.addBehaviour<&GICv3IRI::onReset>(this);
-    powerOnResetInput.setValue.addBehaviour<&GICv3IRI::onReset>(this);
-    control.reset.addBehaviour<&GICv3IRI::reset>(this);
-    control.populateOskiMap.addBehaviour<&GICv3IRI::populateOskiMap>(this);
-
-    checkpoint.add(*this, nullptr, &savedParameters);
-    interfaces.RegisterInterface("CheckpointInterface0", 0, &checkpoint);
-    traces.setProvider(&interfaces);
-    registerOskiInterface("", &traces);
-    resetAll();
+    const auto address = std::ranges::find(redistributorAddresses, target);
+    return target == 0 || address == redistributorAddresses.end() ? nullptr : cores[address - redistributorAddresses.begin()].get();
 }
 
 void GICv3IRI::resetAll()
@@ -150,72 +131,141 @@ void GICv3IRI::onReset(kq::Signal::State level)
         resetAll();
 }
 
-void GICv3IRI::setSharedInput(std::uint32_t input, kq::Signal::State level)
+void GICv3IRI::setSharedInput(std::uint32_t id, kq::Signal::State level)
 {
-    distributor.setSharedInput(firstShared + input, level == kq::Signal::Set);
+    distributor.setSharedInput(id, level == kq::Signal::Set);
 }
 
-// --- Registers
+// --- Ports
+
+void GICv3IRI::publishPorts()
+{
+    publishPeerPort("qxbus_s", filter ? filter->findPort("qxbus_s") : slave.findPort("qxbus_s"));
+    publishPeerPort("qxbus_m", memory.port);
+    if (filter)
+        publishPeerPort("qxbus_filtermiss_m", filter->findPort("qxbus_m", 0));
+    publishPeerPort("reset", resetInput);
+    publishPeerPort("po_reset", powerOnResetInput);
+    if (translationSettings.errorReport == InterruptTranslationService::Settings::WithInterrupt && !translationServices.empty())
+        publishPeerPort("msi_error_interrupt", translationServices.front()->errorInterrupt);
+    publishProductPorts(parameters.getString("device"));
+}
+
+// --- The memory map
 
 template <class Unit>
-const GICv3IRI::Frame<Unit> *GICv3IRI::findFrame(const std::vector<Frame<Unit>> &frames, std::uint64_t address)
+void GICv3IRI::map(std::uint64_t start, std::uint64_t size, std::uint32_t offset, const std::string &text, Unit &unit)
 {
-    const auto frame = std::ranges::find_if(frames, [address](const Frame<Unit> &f) { return address - f.start < Unit::frameSize; });
-    return frame == frames.end() ? nullptr : &*frame;
+    auto &registers = unit.getRegisters();
+    const Access access = [&registers](bool isWrite, std::uint32_t place, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &by) {
+        return isWrite ? registers.write(place, bytes, value, by) : registers.read(place, bytes, value, by);
+    };
+    windows.push_back({start, start + size, offset, text, access});
 }
 
-bool GICv3IRI::hasRegisterAt(std::uint64_t address) const
+void GICv3IRI::buildMemoryMap()
 {
-    return address - base < Distributor::frameSize || findFrame(redistributorFrames, address) || findFrame(translationFrames, address);
+    const std::uint64_t base = parameters.getUint64("reg-base"), alias = parameters.getUint64("GICD-alias");
+    if (alias && configuration.isVersion2)
+        map(alias, 0x1000, 0, "GICD 4k alias for GICv2 operation support", distributor);
+    else if (alias)
+        map(alias, 0x10000, Distributor::frameSize, "GICD message based SPI signalling registers aliases", distributor);
+    map(base, Distributor::frameSize, 0, "GICD registers.", distributor);
+
+    // Frames without an address of their own follow each other.
+    std::uint64_t next = base + Distributor::frameSize;
+    const std::uint64_t frame = configuration.hasVirtualMessages ? 0x40000 : 0x20000;
+    std::map<std::uint32_t, std::uint64_t> given;
+    const std::string text = readParameterText(parameters, "reg-base-per-redistributor");
+    if (const auto position = text.empty() ? std::nullopt : parseAddressesOfCores(text, given))
+        throw std::runtime_error("cannot parse reg-base-per-redistributor values (provided from command line or file) for definition at character "
+                                 + std::to_string(*position));
+    const auto &cores = distributor.getRedistributors();
+    for (const auto &core : cores) {
+        constexpr std::uint64_t alignment = 0x10000;
+        const std::string name = affinityText(core->getAffinity());
+        std::uint64_t address = text.empty() ? next : given[core->getAffinity()];
+        if (address % alignment || address == 0) {
+            message("redistributor " + name + " does not have a a base address specified and will not appear in the memory map.", Error);
+            address = 0;
+        } else {
+            std::string suffix = "_" + name;
+            std::ranges::replace(suffix, '.', '_');
+            map(address, frame, 0, "GICR registers for rd" + suffix + ".", *core);
+            next += frame;
+        }
+        redistributorAddresses.push_back(address);
+    }
+    for (std::size_t i = 0; i < cores.size(); ++i)
+        cores[i]->setLast(text.empty() ? i + 1 == cores.size()
+                                       : std::ranges::find(redistributorAddresses, redistributorAddresses[i] + frame) == redistributorAddresses.end());
+
+    const auto place = [&next](std::uint64_t own, std::uint64_t size) {
+        const std::uint64_t address = own ? own : next;
+        next += size;
+        return address;
+    };
+    for (const auto &messages : messageFrames)
+        map(place(messages->getSettings().address, MessageFrame::frameSize), MessageFrame::frameSize, 0, messages->getSettings().text() + ".", *messages);
+    const std::uint64_t serviceSize = parameters.getUint64("its-address-map-size");
+    for (std::size_t i = 0; i < translationServices.size(); ++i) {
+        const std::string name = "ITS" + std::to_string(i);
+        map(place(parameters.getUint64(name + "-base"), serviceSize), serviceSize, 0, "GITS registers for " + name, *translationServices[i]);
+    }
+
+    if (parameters.getBool("print-memory-map") || QVEnvironmentVariables::getNumber("KORVEX_GIC_MEMORY_MAP"))
+        for (const Window &window : windows)
+            std::cerr << "GICv3 map: " << hexadecimal(window.start) << "--" << hexadecimal(window.end - 1) << ": " << window.text << '\n';
+    std::ranges::stable_sort(windows, {}, &Window::start);
+    for (std::size_t i = 1; i < windows.size(); ++i)
+        if (windows[i].start < windows[i - 1].end)
+            message("The registers at " + hexadecimal(windows[i].start) + " (" + windows[i].text + ") overlap others (" + windows[i - 1].text + ").", Error);
 }
 
-std::uint32_t GICv3IRI::readWord(std::uint64_t address, bool nonSecure) const
+const GICv3IRI::Window *GICv3IRI::findWindow(std::uint64_t address) const
 {
-    if (address - base < Distributor::frameSize)
-        return distributor.read(static_cast<unsigned>(address - base), nonSecure);
-    if (const auto *const core = findFrame(redistributorFrames, address))
-        return core->unit->read(static_cast<unsigned>(address - core->start), nonSecure);
-    const auto *const service = findFrame(translationFrames, address);
-    return service ? service->unit->read(static_cast<unsigned>(address - service->start)) : 0;
+    const auto behind = std::ranges::upper_bound(windows, address, {}, &Window::start);
+    return behind != windows.begin() && address < std::prev(behind)->end ? &*std::prev(behind) : nullptr;
 }
 
-void GICv3IRI::writeWord(std::uint64_t address, std::uint32_t value, unsigned bytes, const qx::MemoryAttributes &attributes)
+std::uint32_t GICv3IRI::route(qx::RemapRequest &request)
 {
-    const bool nonSecure = attributes.attributes & qx::MemoryAttributes::NonSecure;
-    if (address - base < Distributor::frameSize)
-        return distributor.write(static_cast<unsigned>(address - base), value, bytes, nonSecure);
-    if (const auto *const core = findFrame(redistributorFrames, address))
-        return core->unit->write(static_cast<unsigned>(address - core->start), value, bytes, nonSecure);
-    const auto *const service = findFrame(translationFrames, address);
-    if (!service)
-        return;
-    const auto offset = static_cast<unsigned>(address - service->start);
-    if (offset == InterruptTranslationService::translaterOffset)
-        service->unit->translate(attributes.masterId, value);
-    else
-        service->unit->write(offset, value);
+    enum : std::uint32_t { toOthers, toRegisters };
+    if (findWindow(request.address))
+        return toRegisters;
+    request.allowDirectAccess = true;
+    return toOthers;
 }
 
-qx::Tx_Result GICv3IRI::read(qx::ReadTransaction transaction)
+// --- Register accesses
+
+qx::RegisterAccess GICv3IRI::describe(const qx::MemoryAttributes *attributes, bool isDebugger) const
 {
-    const bool nonSecure = transaction.attributes && transaction.attributes->attributes & qx::MemoryAttributes::NonSecure;
-    const std::uint64_t address = transaction.address, bytes = transaction.record->beatSize();
-    std::uint64_t value = readWord(address & ~3ull, nonSecure) >> address % 4 * 8;
-    if (bytes == 8)
-        value |= std::uint64_t{readWord(address + 4, nonSecure)} << 32;
+    const qx::MemoryAttributes given = attributes ? *attributes : qx::MemoryAttributes{};
+    const bool isNonSecure = given.attributes & qx::MemoryAttributes::NonSecure;
+    return {.requester = given.masterId, .security = isNonSecure && distributor.hasSecurity() ? nonSecure : secure,
+            .isPrivileged = (given.attributes & qx::MemoryAttributes::Privileged) != 0, .isDebugger = isDebugger};
+}
+
+qx::Tx_Result GICv3IRI::read(const qx::ReadTransaction &transaction, bool isDebugger)
+{
+    const auto bytes = static_cast<unsigned>(transaction.record->beatSize());
+    const Window *const window = findWindow(transaction.address);
+    std::uint64_t value = 0;
+    if (window && !window->access(false, static_cast<std::uint32_t>(transaction.address - window->start) + window->offset, bytes, value, describe(transaction.attributes, isDebugger)))
+        return qx::Tx_Result::SlaveError;
     std::memcpy(transaction.record->data, &value, bytes);
     return qx::Tx_Result::Ok;
 }
 
-qx::Tx_Result GICv3IRI::write(qx::WriteTransaction transaction)
+qx::Tx_Result GICv3IRI::write(const qx::WriteTransaction &transaction, bool isDebugger)
 {
-    const qx::MemoryAttributes attributes = transaction.attributes ? *transaction.attributes : qx::MemoryAttributes{};
-    const std::uint64_t address = transaction.address, bytes = transaction.record->beatSize();
-    std::uint32_t words[2] = {};
-    std::memcpy(words, transaction.record->data, bytes);
-    writeWord(address, words[0], static_cast<unsigned>(std::min<std::uint64_t>(bytes, 4)), attributes);
-    if (bytes == 8)
-        writeWord(address + 4, words[1], 4, attributes);
+    const auto bytes = static_cast<unsigned>(transaction.record->beatSize());
+    const Window *const window = findWindow(transaction.address);
+    std::uint64_t value = 0;
+    std::memcpy(&value, transaction.record->data, bytes);
+    if (window && !window->access(true, static_cast<std::uint32_t>(transaction.address - window->start) + window->offset, bytes, value, describe(transaction.attributes, isDebugger)))
+        return qx::Tx_Result::SlaveError;
     return qx::Tx_Result::Ok;
 }
 

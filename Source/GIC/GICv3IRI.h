@@ -2,6 +2,7 @@
 
 #include "Bus/Bus.h"
 #include "Bus/BusSlave.h"
+#include "Bus/QXBusMapper.h"
 #include "Debug/Checkpoint/CheckpointVector.h"
 #include "Debug/Checkpoint/SavedParameters.h"
 #include "Framework/CAInterfaceRegistry.h"
@@ -9,12 +10,16 @@
 #include "Framework/ComponentTrace.h"
 #include "Framework/ParameterMap.h"
 #include "Framework/Signal.h"
+#include "Framework/ValuePort.h"
 #include "Framework/Version.h"
+#include "GIC/Configuration.h"
 #include "GIC/Distributor.h"
 #include "GIC/InterruptTranslationService.h"
+#include "GIC/MessageFrame.h"
 #include "GIC/QXBusMaster.h"
 
-#include <array>
+#include <functional>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -22,59 +27,78 @@ namespace GICv3 {
 
 // The interrupt controller of a platform whose cores have a CPU interface of version 3. Ports:
 //     qxbus_s              registers
+//     qxbus_filtermiss_m   where accesses go that aren't for them, if the controller is a filter
 //     qxbus_m              to the tables that software keeps in memory
 //     redistributor_m[n]   to the CPU interface of core n
-//     spi_in[n]            shared interrupt 32 + n
-//     ppi_in_<n>[i]        interrupt 16 + i of core n
+//     spi_in[n]            shared interrupt 32 + n, and extended_spi_in[n] 4096 + n
+//     ppi_in_<n>[i]        interrupt 16 + i of core n, and extended_ppi_in_<n>[i] 1056 + i
 //     wake_request[n]      while an interrupt waits for core n, which sleeps
+//     cfgsdisable          locks what may be locked
 //     reset, po_reset
+// Products have ports of their own; ProductPorts.cpp lists them.
 class GICv3IRI : public kq::Component, private cp::Serializable {
 public:
-    // The parameters are those that Registry/TargetInfoGICv3IRI.cpp lists. Throws when it can't be built from them.
-    GICv3IRI(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters);
+    static constexpr std::uint32_t maxCores = 256;
 
-    // Whether it answers accesses to this address.
-    bool hasRegisterAt(std::uint64_t address) const;
+    // The parameters are those that Registry/TargetInfoGICv3IRI.cpp lists, each with a value. Throws when it can't be built
+    // from them.
+    GICv3IRI(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters, bool isFilter = false);
 
 private:
-    static constexpr unsigned sharedInputs = 988;
-
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
     void reset(int) { resetAll(); }
     void onReset(kq::Signal::State level);
-    void setSharedInput(std::uint32_t input, kq::Signal::State level);
-
-    std::vector<std::uint32_t> readAffinities(const kq::ParameterMap &parameters);
-    std::uint64_t placeRedistributors(const kq::ParameterMap &parameters);
-    void createTranslationServices(const kq::ParameterMap &parameters, std::uint64_t address);
-
-    std::uint32_t readWord(std::uint64_t address, bool nonSecure) const;
-    void writeWord(std::uint64_t address, std::uint32_t value, unsigned bytes, const qx::MemoryAttributes &attributes);
-    qx::Tx_Result read(qx::ReadTransaction transaction);
-    qx::Tx_Result write(qx::WriteTransaction transaction);
-
+    void onLock(kq::Signal::State level) { distributor.setLocked(level == kq::Signal::Set); }
+    void setSharedInput(std::uint32_t id, kq::Signal::State level);
     void resetAll();
 
-    // Where the registers of a unit lie
-    template <class Unit>
-    struct Frame {
-        std::uint64_t start;
-        Unit *unit;
+    // --- Building
+    std::vector<std::uint32_t> readAffinities();
+    void addRedistributors();
+    void publishPorts();
+    void publishProductPorts(const std::string &device);
+    void publishClusterPorts();
+    void setChipId(std::uint32_t number);
+    Redistributor *findCore(std::uint64_t addressOrNumber) const;
+
+    // --- Where registers lie
+    using Access = std::function<bool(bool isWrite, std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &access)>;
+    struct Window {
+        std::uint64_t start, end; // behind the last one
+        std::uint32_t offset;     // of the first, in its unit
+        std::string text;
+        Access access;
     };
     template <class Unit>
-    static const Frame<Unit> *findFrame(const std::vector<Frame<Unit>> &frames, std::uint64_t address);
+    void map(std::uint64_t start, std::uint64_t size, std::uint32_t offset, const std::string &text, Unit &unit);
+    void buildMemoryMap();
+    const Window *findWindow(std::uint64_t address) const;
+    std::uint32_t route(qx::RemapRequest &request);
+    qx::Tx_Result read(qx::ReadTransaction transaction) { return read(transaction, false); }
+    qx::Tx_Result debugRead(qx::ReadTransaction transaction) { return read(transaction, true); }
+    qx::Tx_Result read(const qx::ReadTransaction &transaction, bool isDebugger);
+    qx::Tx_Result write(qx::WriteTransaction transaction) { return write(transaction, false); }
+    qx::Tx_Result debugWrite(qx::WriteTransaction transaction) { return write(transaction, true); }
+    qx::Tx_Result write(const qx::WriteTransaction &transaction, bool isDebugger);
+    qx::RegisterAccess describe(const qx::MemoryAttributes *attributes, bool isDebugger) const;
 
     const kq::ParameterMap parameters;
-    const std::uint64_t base;
+    const Configuration configuration;
+    const InterruptTranslationService::Settings translationSettings;
     QXBusMaster memory;
     Distributor distributor;
     std::vector<std::unique_ptr<InterruptTranslationService>> translationServices;
-    std::vector<Frame<Redistributor>> redistributorFrames;
-    std::vector<Frame<InterruptTranslationService>> translationFrames;
+    std::vector<std::unique_ptr<MessageFrame>> messageFrames;
+    std::vector<std::uint64_t> redistributorAddresses; // in their order; 0: none
+    std::vector<Window> windows;                       // by address
+
+    std::unique_ptr<qx::QXBusMapper> filter;
+    qx::QXBusMapperControl filterControl;
     qx::BusSlave slave;
     qx::Device device;
-    std::array<kq::Signal, sharedInputs> sharedInterrupts;
-    kq::Signal resetInput, powerOnResetInput;
+    std::vector<std::unique_ptr<kq::Signal>> sharedInputs;
+    kq::Signal resetInput, powerOnResetInput, lockInput;
+    kq::ValuePort chipId;
 
     kq::ComponentTrace traces{"GICv3IRI", quorinVersion};
     zorvane::CAInterfaceRegistry interfaces{"GICv3IRI"};

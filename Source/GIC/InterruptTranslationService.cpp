@@ -1,20 +1,21 @@
 #include "GIC/InterruptTranslationService.h"
 
-#include "GIC/Distributor.h"
-#include "GIC/QXBusMaster.h"
+#include "Core/Interrupts/Affinity.h"
+#include "Framework/ParameterMap.h"
+#include "GIC/Configuration.h"
 #include "GIC/Redistributor.h"
-#include "GIC/RegisterHalves.h"
+
+#include <algorithm>
+#include <utility>
 
 namespace GICv3 {
 
 namespace {
 
-constexpr unsigned endOfFrame = 0x10000, partNumber = 0x494;
-enum Register : unsigned { CTLR = 0x00, IIDR = 0x04, TYPER = 0x08, CBASER = 0x80, CWRITER = 0x88, CREADR = 0x90, BASER = 0x100 };
-
 constexpr std::uint64_t valid = 1ull << 63, twoLevels = 1ull << 62;
 constexpr std::uint64_t queueAddress = 0xFFFFFFFFF0000, implementedQueue = 0xB8EFFFFFFFFF0CFF;
 constexpr std::uint32_t offsetMask = 0xFFFE0, commandSize = 32, pageSize = 0x1000;
+constexpr std::uint64_t fixedTableFields = 0x071F000000000000; // type and size of entries
 
 enum Command : std::uint8_t {
     MOVI = 0x01,
@@ -29,6 +30,15 @@ enum Command : std::uint8_t {
     INVALL = 0x0D,
     MOVALL = 0x0E,
     DISCARD = 0x0F,
+    VMOVI = 0x21,
+    VMOVP = 0x22,
+    VSGI = 0x23,
+    VSYNC = 0x25,
+    VMAPP = 0x29,
+    VMAPTI = 0x2A,
+    VMAPI = 0x2B,
+    VINVALL = 0x2D,
+    INVDB = 0x2E,
 };
 
 // Fields that several commands have
@@ -36,16 +46,47 @@ using Words = std::array<std::uint64_t, 4>;
 std::uint32_t deviceOf(const Words &command) { return static_cast<std::uint32_t>(command[0] >> 32); }
 std::uint32_t eventOf(const Words &command) { return static_cast<std::uint32_t>(command[1]); }
 std::uint16_t collectionOf(const Words &command) { return static_cast<std::uint16_t>(command[2]); }
+std::uint16_t guestOf(const Words &command) { return static_cast<std::uint16_t>(command[1] >> 32); }
+std::uint32_t doorbellOf(const Words &command) { return static_cast<std::uint32_t>(command[2] >> 32); }
 std::uint64_t coreAddress(std::uint64_t word) { return word & 0xFFFFFFFFF0000; }
 
 constexpr bool fits(std::uint64_t value, unsigned bits) { return value >> bits == 0; }
 
 }
 
-InterruptTranslationService::InterruptTranslationService(const Configuration &configuration, QXBusMaster &memory, FindCore findCore)
+InterruptTranslationService::Settings::Settings(const kq::ParameterMap &parameters)
+    : eventBits(parameters.getUint32("ITS-ID-bits"))
+    , deviceBits(parameters.getUint32("ITS-device-bits"))
+    , entrySize(parameters.getUint32("ITS-entry-size"))
+    , ownCollections(parameters.getUint32("ITS-hardware-collection-count"))
+    , collectionBits(parameters.getUint32("ITS-collection-ID-bits"))
+    , countsOwnCollections(parameters.getBool("ITS-cumulative-collection-tables"))
+    , findsCoresByAddress(parameters.getBool("ITS-use-physical-target-addresses") && !parameters.getBool("enable-multichip-operation")
+                          && parameters.getString("device") != "OrbCinder")
+    , movesCollections(parameters.getBool("ITS-MOVALL-update-collections"))
+    , hasSwappedIdentification(parameters.getBool("ITS-legacy-iidr-typer-offset"))
+    , hasWideTranslater(parameters.getBool("ITS-TRANSLATE64R"))
+    , alignsTables(parameters.getBool("ITS-BASER-force-page-alignement"))
+    , forgetsWhenOff(parameters.getBool("ITS-cache-invalidate-on-disable"))
+    , movesGuestsForAll(parameters.getBool("ITS-vmovp-bit"))
+    , sharedGuestTable(parameters.getUint32("ITS-shared-vPE-table") & 3)
+    , guestTableOwners(parseAffinities(parameters.getString("common-vPE-table-affinity")).value_or(std::vector<std::uint32_t>{}))
+    , errorReport(static_cast<ErrorReport>(std::min(parameters.getUint32("report-MSI-error-via-statusr"), 2u)))
+{
+    for (unsigned i = 0; i < tableCount; ++i) {
+        const std::string name = "GITS_BASER" + std::to_string(i);
+        tables[i] = {parameters.getUint32(name + "-type"), std::max(parameters.getUint32(name + "-entry-bytes"), 1u), parameters.getBool(name + "-indirect-RAZ")};
+    }
+}
+
+InterruptTranslationService::InterruptTranslationService(const Configuration &configuration, const Settings &settings, QXBusMaster &memory, FindCore findCore, const Services &all)
     : configuration(configuration)
+    , settings(settings)
     , memory(memory)
     , findCore(std::move(findCore))
+    , all(all)
+    , identification(configuration.translationId, 0x494, configuration.architecture())
+    , frame(*this, registerRows())
 {
     reset();
 }
@@ -53,73 +94,143 @@ InterruptTranslationService::InterruptTranslationService(const Configuration &co
 void InterruptTranslationService::reset()
 {
     enabled = false;
+    number = 0;
     queue = 0;
     writeOffset = readOffset = 0;
-    constexpr unsigned types[tableCount] = {Devices, Collections};
-    for (unsigned i = 0; i < tableCount; ++i)
-        tables[i] = std::uint64_t{types[i]} << 56 | std::uint64_t{entrySize - 1} << 48;
+    for (unsigned i = 0; i < tableCount; ++i) {
+        const auto &[type, bytes, isFlat] = settings.tables[i];
+        tables[i] = type ? std::uint64_t{type} << 56 | std::uint64_t{(std::min(bytes, 256u) - 1) & 31} << 48 : 0;
+    }
+    errors = 0;
+    wrongMessage = 0;
 }
 
 // --- Registers
 
+std::span<const qx::FrameRow<InterruptTranslationService>> InterruptTranslationService::registerRows()
+{
+    using S = InterruptTranslationService;
+    using Access = qx::RegisterAccess;
+    using enum qx::Merging;
+    constexpr auto implementation = [](S &s, const Access &) -> std::uint64_t { return s.configuration.implementation; };
+    constexpr auto isUsual = [](const S &s, unsigned) { return !s.settings.hasSwappedIdentification; };
+    constexpr auto isSwapped = [](const S &s, unsigned) { return s.settings.hasSwappedIdentification; };
+    constexpr auto later = [](const S &s, unsigned) { return s.configuration.isLaterProduct; };
+    constexpr auto earlier = [](const S &s, unsigned) { return !s.configuration.isLaterProduct; };
+    constexpr auto reportsErrors = [](const S &s, unsigned) { return s.settings.errorReport != Settings::None && !s.configuration.isLaterProduct; };
+    constexpr auto wide = [](const S &s, unsigned) { return s.settings.hasWideTranslater; };
+    constexpr auto guestTable = [](const S &s, unsigned) { return s.configuration.hasVirtualCoreTable; };
+    constexpr auto nothing = qx::constant<0>;
+    constexpr auto ignore = [](S &, std::uint64_t, const Access &) {};
+    constexpr auto translateWide = [](S &s, std::uint64_t value, const Access &access) {
+        const auto device = static_cast<std::uint32_t>(value >> 32);
+        s.translate(device ? device : access.requester, static_cast<std::uint32_t>(value));
+    };
+
+    static constexpr qx::FrameRow<S> rows[] = {
+        {0x0000, "GITS_CTLR", [](S &s, const Access &) -> std::uint64_t { return s.enabled | s.number << 4 | std::uint64_t{s.isQuiescent()} << 31; }, qx::set<&S::writeControl>},
+        {0x0004, "GITS_IIDR", implementation, nullptr, {.exists = isUsual}},
+        {0x0008, "GITS_TYPER", qx::get<&S::readType>, nullptr, {.bytes = 8, .exists = isUsual}},
+        {0x0004, "GITS_TYPER", qx::get<&S::readType>, nullptr, {.bytes = 8, .exists = isSwapped}},
+        {0x0018, "GITS_MPIDR", qx::get<&S::readGuestTableOwner>, nullptr, {.exists = guestTable}},
+        {0x0020, "GITS_FCTLR", nothing, ignore, {.exists = later}},
+        {0x0028, "GITS_OPR", nothing, ignore, {.bytes = 8, .exists = later}},
+        {0x0030, "GITS_OPSR", nothing, nullptr, {.bytes = 8, .exists = later}},
+        {0x0040, "GITS_STATUSR", qx::get<&S::errors>, qx::set<&S::writeErrors>, {.merging = Zero, .exists = reportsErrors}},
+        {0x0048, "GITS_UMSIR", qx::get<&S::wrongMessage>, nullptr, {.bytes = 8, .exists = reportsErrors}},
+        {0x0080, "GITS_CBASER", qx::get<&S::queue>, qx::set<&S::writeQueue>, {.bytes = 8}},
+        {0x0088, "GITS_CWRITER", qx::get<&S::writeOffset>, qx::set<&S::writeQueueEnd>, {.bytes = 8}},
+        {0x0090, "GITS_CREADR", qx::get<&S::readOffset>, nullptr, {.bytes = 8}},
+        {0x0100, "GITS_BASER#", qx::get<&S::tables>, [](S &s, std::uint64_t value, const Access &access) { s.writeTable(access.index, value); }, {.count = tableCount, .bytes = 8}},
+        {0xF000, "GITS_CFGID", nothing, nullptr, {.exists = later}},
+        identificationRegisters<S, &S::identification>(0xFFD0, "GITS_PIDR#", 4),
+        identificationRegisters<S, &S::identification>(0xFFE0, "GITS_PIDR#", 0),
+        componentRegisters<S>(0xFFF0, "GITS_CIDR#"),
+        // A device is known by its number on the bus, or says it itself.
+        {0x10040, "GITS_TRANSLATER", nullptr, [](S &s, std::uint64_t event, const Access &access) { s.translate(access.requester, static_cast<std::uint32_t>(event)); }, {.merging = Zero, .exists = earlier}},
+        {0x10040, "GITS_TRANSLATE64R", nullptr, translateWide, {.bytes = 8, .merging = Zero, .exists = later}},
+        {0x10048, "GITS_TRANSLATE64R", nullptr, translateWide, {.bytes = 8, .merging = Zero, .exists = wide}},
+        {0x20020, "GITS_SGIR", nullptr, [](S &s, std::uint64_t value, const Access &) { s.sendToGuest(static_cast<std::uint16_t>(value >> 32), value & 15); },
+         {.bytes = 8, .merging = Zero, .exists = guestTable}},
+    };
+    return rows;
+}
+
 std::uint64_t InterruptTranslationService::readType() const
 {
-    constexpr std::uint64_t physical = 1, coresByAddress = 1 << 19;
-    return physical | (entrySize - 1) << 4 | (configuration.eventBits - 1) << 8 | (configuration.deviceBits - 1) << 13 | coresByAddress;
+    const Settings &s = settings;
+    constexpr std::uint64_t physical = 1;
+    return physical | configuration.hasVirtualMessages << 1 | s.countsOwnCollections << 2 | ((s.entrySize - 1) & 15) << 4 | (s.eventBits - 1) << 8
+         | (s.deviceBits - 1) << 13 | s.findsCoresByAddress << 19 | std::uint64_t{s.ownCollections} << 24
+         | std::uint64_t{s.collectionBits ? s.collectionBits - 1 : 0} << 32 | std::uint64_t{s.collectionBits != 0} << 36
+         | std::uint64_t{s.movesGuestsForAll} << 37 | std::uint64_t{configuration.hasVirtualCoreTable} << 39 | std::uint64_t{configuration.hasVirtualCoreTable} << 40
+         | std::uint64_t{configuration.hasVirtualCoreTable ? s.sharedGuestTable : 0} << 41 | std::uint64_t{configuration.hasVirtualCoreTable && configuration.hasNoIndividualDoorbells} << 43
+         | std::uint64_t{s.errorReport != Settings::None} << 44 | std::uint64_t{s.errorReport == Settings::WithInterrupt} << 45 | std::uint64_t{s.forgetsWhenOff} << 46;
 }
 
-std::uint32_t InterruptTranslationService::read(unsigned offset) const
+std::uint32_t InterruptTranslationService::readGuestTableOwner() const
 {
-    constexpr std::uint32_t quiescent = 1u << 31;
-    if (offset >= Distributor::identificationOffset && offset < endOfFrame)
-        return Distributor::readIdentification(offset, partNumber);
-    const auto half = [offset](std::uint64_t value) { return halfOf(value, offset / 4 % 2); };
-    if (offset >= BASER && offset < BASER + 8 * tableCount)
-        return half(tables[(offset - BASER) / 8]);
-    switch (offset & ~4u) {
-    case CTLR:
-        return offset == IIDR ? configuration.identification : enabled ? 1 : quiescent;
-    case TYPER:
-        return half(readType());
-    case CBASER:
-        return half(queue);
-    case CWRITER:
-        return half(writeOffset);
-    case CREADR:
-        return half(readOffset);
-    default:
-        return 0;
-    }
+    constexpr std::uint32_t levels[] = {0, 0xFF000000, 0xFFFF0000, 0xFFFFFF00};
+    const auto own = std::ranges::find(all, this, [](const auto &service) { return service.get(); }) - all.begin();
+    const std::size_t index = settings.guestTableOwners.size() > 1 ? own : 0;
+    return index < settings.guestTableOwners.size() ? settings.guestTableOwners[index] & levels[settings.sharedGuestTable] : 0;
 }
 
-void InterruptTranslationService::write(unsigned offset, std::uint32_t value)
+void InterruptTranslationService::writeControl(std::uint32_t value)
 {
-    const unsigned half = offset / 4 % 2;
-    if (offset >= BASER && offset < BASER + 8 * tableCount) {
-        constexpr std::uint64_t readOnly = 0x071F000000000000;
-        std::uint64_t &table = tables[(offset - BASER) / 8];
-        if (!enabled)
-            table = (withHalf(table, value, half) & ~readOnly) | (table & readOnly);
-        return;
-    }
-    switch (offset) {
-    case CTLR:
-        enabled = value & 1;
-        break;
-    case CBASER:
-    case CBASER + 4:
-        if (enabled)
-            return;
-        queue = withHalf(queue, value, half) & implementedQueue;
-        readOffset = 0;
-        break;
-    case CWRITER:
-        writeOffset = value & offsetMask;
-        break;
-    default:
-        return;
-    }
+    enabled = value & 1;
+    if (configuration.hasVirtualMessages)
+        number = value >> 4 & 15;
     processCommands();
+}
+
+void InterruptTranslationService::writeQueue(std::uint64_t value)
+{
+    if (!isQuiescent())
+        return;
+    queue = value & implementedQueue;
+    readOffset = 0;
+}
+
+void InterruptTranslationService::writeQueueEnd(std::uint64_t value)
+{
+    writeOffset = value & offsetMask;
+    processCommands();
+}
+
+void InterruptTranslationService::writeTable(unsigned index, std::uint64_t value)
+{
+    if (!settings.tables[index].type || !isQuiescent())
+        return;
+    std::uint64_t &table = tables[index];
+    table = (value & ~fixedTableFields) | (table & fixedTableFields);
+    if (settings.tables[index].isFlat)
+        table &= ~twoLevels;
+}
+
+// --- Messages that nobody wants
+
+void InterruptTranslationService::recordError(std::uint32_t device, std::uint32_t event)
+{
+    constexpr std::uint32_t recorded = 1 << 4, more = 1 << 5, unmapped = 1 << 6;
+    if (settings.errorReport == Settings::None)
+        return;
+    if (errors & recorded) {
+        errors |= more;
+        return;
+    }
+    errors |= recorded | unmapped;
+    wrongMessage = std::uint64_t{device} << 32 | event;
+    if (settings.errorReport == Settings::WithInterrupt)
+        errorInterrupt.drive(true);
+}
+
+void InterruptTranslationService::writeErrors(std::uint32_t ones)
+{
+    constexpr std::uint32_t recorded = 1 << 4, more = 1 << 5;
+    if (settings.errorReport == Settings::WithInterrupt && errors & ones & recorded)
+        errorInterrupt.drive(false);
+    errors &= ~(ones & (recorded | more));
 }
 
 // --- Commands
@@ -143,9 +254,11 @@ void InterruptTranslationService::execute(const Words &command)
     case MOVI:
         return moveEvent(command);
     case INT:
-        return withTarget(device, event, [](Redistributor &core, std::uint32_t id) { core.setMessage(id, true); });
+        setPending(device, event, true);
+        return;
     case CLEAR:
-        return withTarget(device, event, [](Redistributor &core, std::uint32_t id) { core.setMessage(id, false); });
+        setPending(device, event, false);
+        return;
     case MAPD:
         return mapDevice(command);
     case MAPC:
@@ -155,7 +268,9 @@ void InterruptTranslationService::execute(const Words &command)
     case MAPI:
         return mapEvent(command, event);
     case INV:
-        return withTarget(device, event, [](Redistributor &core, std::uint32_t id) { core.messageChanged(id); });
+        withTarget(device, event, [](Redistributor &core, std::uint32_t id) { core.messageChanged(id); },
+                   [](ResidentProcessor &server, const ResidentProcessor::Guest &guest, const Event &found) { server.propertiesChanged(guest, found.interrupt); });
+        return;
     case INVALL:
         if (Redistributor *const core = coreOf(collectionOf(command)))
             core->allMessagesChanged();
@@ -165,40 +280,59 @@ void InterruptTranslationService::execute(const Words &command)
     case DISCARD:
         return discardEvent(command);
     case SYNC: // everything is done at once
-    default:
+    case VSYNC:
         return;
+    default:
+        if (configuration.hasVirtualMessages)
+            executeForGuests(command);
     }
 }
 
 // Whether software has given the memory for an entry. The entries themselves are kept here.
-bool InterruptTranslationService::hasRoom(unsigned table, std::uint32_t index) const
+bool InterruptTranslationService::hasRoom(TableType type, std::uint32_t index)
 {
     constexpr unsigned pageSizes[] = {0x1000, 0x4000, 0x10000, 0x10000};
-    const std::uint64_t reg = tables[table], page = pageSizes[reg >> 8 & 3], pages = (reg & 0xFF) + 1, perPage = page / entrySize;
+    const auto found = std::ranges::find(settings.tables, type, &Settings::Table::type);
+    if (found == settings.tables.end())
+        return false;
+    const std::uint64_t reg = tables[found - settings.tables.begin()], page = pageSizes[reg >> 8 & 3], pages = (reg & 0xFF) + 1, perPage = page / found->entryBytes;
     if (!(reg & valid))
         return false;
     if (!(reg & twoLevels))
         return index < pages * perPage;
-    const std::uint64_t upper = reg & 0xF000, address = page == 0x10000 ? (reg & 0xFFFFFFFF0000) | upper << 36 : reg & 0xFFFFFFFFF000;
+    const std::uint64_t upper = reg & 0xF000;
+    std::uint64_t address = page == 0x10000 ? (reg & 0xFFFFFFFF0000) | upper << 36 : reg & 0xFFFFFFFFF000;
+    if (settings.alignsTables)
+        address &= ~(page - 1);
     return index / perPage < pages * page / 8 && memory.read<std::uint64_t>(address + index / perPage * 8).value_or(0) & valid;
+}
+
+bool InterruptTranslationService::hasCollection(std::uint32_t collection)
+{
+    if (collection > lastCollection())
+        return false;
+    const bool hasTable = std::ranges::find(settings.tables, Collections, &Settings::Table::type) != settings.tables.end();
+    if (collection < settings.ownCollections && (settings.countsOwnCollections || !hasTable))
+        return true;
+    return hasRoom(Collections, collection - (settings.countsOwnCollections ? settings.ownCollections : 0));
 }
 
 void InterruptTranslationService::mapDevice(const Words &command)
 {
     const std::uint32_t id = deviceOf(command);
     const auto eventBits = static_cast<unsigned>(command[1] & 31) + 1;
-    if (!fits(id, configuration.deviceBits) || !hasRoom(0, id))
+    if (!fits(id, settings.deviceBits) || !hasRoom(Devices, id))
         return;
     if (!(command[2] & valid))
         devices.erase(id);
-    else if (eventBits <= configuration.eventBits)
+    else if (eventBits <= settings.eventBits)
         devices[id] = {eventBits, command[2] & 0xFFFFFFFFFFF00};
 }
 
 void InterruptTranslationService::mapCollection(const Words &command)
 {
     const std::uint16_t id = collectionOf(command);
-    if (!hasRoom(1, id))
+    if (!hasCollection(id))
         return;
     if (!(command[2] & valid)) {
         collections.erase(id);
@@ -213,9 +347,9 @@ void InterruptTranslationService::mapEvent(const Words &command, std::uint32_t i
 {
     const Device *const device = findDevice(deviceOf(command));
     const std::uint16_t collection = collectionOf(command);
-    if (!device || !hasRoom(1, collection) || !fits(eventOf(command), device->eventBits) || interrupt < firstMessage)
+    if (!device || !hasCollection(collection) || !fits(eventOf(command), device->eventBits) || interrupt < firstMessage)
         return;
-    events[{device->table, eventOf(command)}] = {interrupt, collection};
+    events[{device->table, eventOf(command)}] = {.interrupt = interrupt, .target = collection};
     if (Redistributor *const core = coreOf(collection))
         core->messageChanged(interrupt);
 }
@@ -224,26 +358,157 @@ void InterruptTranslationService::moveEvent(const Words &command)
 {
     Event *const event = findEvent(deviceOf(command), eventOf(command));
     const std::uint16_t collection = collectionOf(command);
-    if (!event || !collections.contains(event->collection) || !collections.contains(collection))
+    if (!event || event->isForGuest || !collections.contains(event->target) || !collections.contains(collection))
         return;
-    Redistributor *const from = coreOf(event->collection), *const to = coreOf(collection);
-    event->collection = collection;
+    Redistributor *const from = coreOf(event->target), *const to = coreOf(collection);
+    event->target = collection;
     if (from && to && from != to)
         from->moveMessage(event->interrupt, *to);
 }
 
 void InterruptTranslationService::discardEvent(const Words &command)
 {
-    withTarget(deviceOf(command), eventOf(command), [](Redistributor &core, std::uint32_t id) { core.setMessage(id, false); });
+    setPending(deviceOf(command), eventOf(command), false);
     if (const Device *const device = findDevice(deviceOf(command)))
         events.erase({device->table, eventOf(command)});
 }
 
 void InterruptTranslationService::moveAll(const Words &command)
 {
-    Redistributor *const from = findCore(coreAddress(command[2])), *const to = findCore(coreAddress(command[3]));
-    if (from && to && from != to)
-        from->moveAllMessages(*to);
+    const std::uint64_t source = coreAddress(command[2]), target = coreAddress(command[3]);
+    Redistributor *const from = findCore(source), *const to = findCore(target);
+    if (!from || !to || from == to)
+        return;
+    from->moveAllMessages(*to);
+    if (settings.movesCollections)
+        for (auto &[id, core] : collections)
+            core = core == source ? target : core;
+}
+
+// --- Guests
+
+void InterruptTranslationService::executeForGuests(const Words &command)
+{
+    switch (static_cast<std::uint8_t>(command[0])) {
+    case VMAPP:
+        return mapGuest(command);
+    case VMAPTI:
+        return mapGuestEvent(command, static_cast<std::uint32_t>(command[2]));
+    case VMAPI:
+        return mapGuestEvent(command, eventOf(command));
+    case VMOVI:
+        return moveGuestEvent(command);
+    case VMOVP:
+        for (const auto &service : all)
+            if (service.get() == this || (settings.movesGuestsForAll && service->enabled))
+                service->moveGuest(command);
+        return;
+    case VINVALL:
+        withGuest(guestOf(command), [](ResidentProcessor &server, const ResidentProcessor::Guest &guest) { server.allPropertiesChanged(guest); });
+        return;
+    case VSGI:
+        if (configuration.hasVirtualCoreTable)
+            configureGuest(command);
+        return;
+    case INVDB:
+        if (const auto guest = guests.find(guestOf(command)); guest != guests.end() && configuration.hasVirtualCoreTable)
+            if (Redistributor *const core = findCore(guest->second.core))
+                core->getGuests().doorbellChanged(guest->first);
+        return;
+    default:
+        return;
+    }
+}
+
+template <class Act>
+bool InterruptTranslationService::withGuest(std::uint16_t id, Act act)
+{
+    const auto guest = guests.find(id);
+    Redistributor *const core = guest == guests.end() ? nullptr : findCore(guest->second.core);
+    if (core)
+        act(core->serverOf(guest->second.pendingTable), ResidentProcessor::Guest{id, guest->second.pendingTable});
+    return core != nullptr;
+}
+
+void InterruptTranslationService::mapGuest(const Words &command)
+{
+    const std::uint16_t id = guestOf(command);
+    const std::uint64_t address = coreAddress(command[2]), pendingTable = coreAddress(command[3]);
+    const unsigned idBits = static_cast<unsigned>(command[3] & 31) + 1;
+    const auto doorbell = static_cast<std::uint32_t>(command[1]);
+    const bool isMapped = command[2] & valid, hasTable = configuration.hasVirtualCoreTable, isFirstOrLast = command[0] >> 8 & 1;
+    Redistributor *const core = findCore(address);
+    if (!hasRoom(VirtualCores, id) || idBits > settings.eventBits || !core || (hasTable && isMapped && doorbell < firstMessage && doorbell != none))
+        return;
+    if (isMapped) {
+        if (hasTable)
+            core->getGuests().map(id, {coreAddress(command[0]), pendingTable, address, idBits, doorbell});
+        guests[id] = {pendingTable, address, idBits};
+    } else {
+        if (hasTable && isFirstOrLast)
+            core->getGuests().unmap(id);
+        guests.erase(id);
+    }
+}
+
+void InterruptTranslationService::mapGuestEvent(const Words &command, std::uint32_t interrupt)
+{
+    const Device *const device = findDevice(deviceOf(command));
+    const std::uint16_t id = guestOf(command);
+    const std::uint32_t doorbell = configuration.hasVirtualCoreTable && configuration.hasNoIndividualDoorbells ? +none : doorbellOf(command);
+    if (!device || !hasRoom(VirtualCores, id) || !fits(eventOf(command), device->eventBits) || interrupt < firstMessage || (doorbell < firstMessage && doorbell != none))
+        return;
+    events[{device->table, eventOf(command)}] = {.interrupt = interrupt, .target = id, .isForGuest = true, .doorbell = doorbell};
+    withGuest(id, [=](ResidentProcessor &server, const ResidentProcessor::Guest &guest) { server.propertiesChanged(guest, interrupt); });
+}
+
+void InterruptTranslationService::moveGuestEvent(const Words &command)
+{
+    Event *const event = findEvent(deviceOf(command), eventOf(command));
+    const std::uint16_t id = guestOf(command);
+    if (!event || !event->isForGuest || !guests.contains(event->target) || !guests.contains(id) || !fits(event->interrupt, guests[id].idBits))
+        return;
+    if (command[2] & 1)
+        event->doorbell = doorbellOf(command);
+    const std::uint16_t old = std::exchange(event->target, id);
+    if (guests[old].pendingTable == guests[id].pendingTable)
+        return;
+    bool wasPending = false;
+    withGuest(old, [&](ResidentProcessor &server, const ResidentProcessor::Guest &guest) {
+        wasPending = server.isPending(guest, event->interrupt);
+        server.clearPending(guest, event->interrupt);
+    });
+    if (wasPending)
+        withGuest(id, [&](ResidentProcessor &server, const ResidentProcessor::Guest &guest) { server.setPending(guest, event->interrupt, event->doorbell); });
+}
+
+void InterruptTranslationService::moveGuest(const Words &command)
+{
+    const auto guest = guests.find(guestOf(command));
+    const std::uint64_t address = coreAddress(command[2]);
+    Redistributor *const to = findCore(address);
+    if (guest == guests.end() || !to)
+        return;
+    Redistributor *const from = findCore(std::exchange(guest->second.core, address));
+    if (configuration.hasVirtualCoreTable && from)
+        to->getGuests().take(guest->first, *from, address, static_cast<std::uint32_t>(command[3]), command[2] & valid);
+}
+
+void InterruptTranslationService::configureGuest(const Words &command)
+{
+    const auto flag = [&](unsigned bit) { return (command[0] >> bit & 1) != 0; };
+    const std::uint32_t interrupt = command[0] >> 32 & 15;
+    const ResidentProcessor::SoftwareInterrupt wanted{flag(8), flag(10), configuration.hasNonMaskable && flag(11), static_cast<std::uint8_t>(command[0] >> 20 << 4)};
+    const bool clears = flag(9);
+    withGuest(guestOf(command), [&](ResidentProcessor &server, const ResidentProcessor::Guest &guest) {
+        clears ? server.clearPending(guest, interrupt) : server.configure(guest, interrupt, wanted);
+    });
+}
+
+void InterruptTranslationService::sendToGuest(std::uint16_t id, std::uint32_t interrupt)
+{
+    if (enabled)
+        withGuest(id, [=](ResidentProcessor &server, const ResidentProcessor::Guest &guest) { server.setPending(guest, interrupt, none); });
 }
 
 // --- Translation
@@ -267,18 +532,32 @@ Redistributor *InterruptTranslationService::coreOf(std::uint16_t collection)
     return found == collections.end() ? nullptr : findCore(found->second);
 }
 
-template <class Act>
-void InterruptTranslationService::withTarget(std::uint32_t device, std::uint32_t event, Act act)
+template <class Act, class ActForGuest>
+bool InterruptTranslationService::withTarget(std::uint32_t device, std::uint32_t event, Act act, ActForGuest actForGuest)
 {
     const Event *const found = findEvent(device, event);
-    if (Redistributor *const core = found ? coreOf(found->collection) : nullptr)
+    if (found && found->isForGuest)
+        return withGuest(found->target, [&](ResidentProcessor &server, const ResidentProcessor::Guest &guest) { actForGuest(server, guest, *found); });
+    Redistributor *const core = found ? coreOf(found->target) : nullptr;
+    if (core)
         act(*core, found->interrupt);
+    return core != nullptr;
+}
+
+bool InterruptTranslationService::setPending(std::uint32_t device, std::uint32_t event, bool isPending)
+{
+    return withTarget(device, event, [=](Redistributor &core, std::uint32_t id) { core.setMessage(id, isPending); },
+                      [=](ResidentProcessor &server, const ResidentProcessor::Guest &guest, const Event &found) {
+                          isPending ? server.setPending(guest, found.interrupt, found.doorbell) : server.clearPending(guest, found.interrupt);
+                      });
 }
 
 void InterruptTranslationService::translate(std::uint32_t device, std::uint32_t event)
 {
-    if (enabled && queue & valid)
-        withTarget(device, event, [](Redistributor &core, std::uint32_t id) { core.setMessage(id, true); });
+    if (!enabled || !(queue & valid))
+        return;
+    if (!setPending(device, event, true))
+        recordError(device, event);
 }
 
 }

@@ -1,7 +1,5 @@
 #include "GIC/LPITableHandler.h"
 
-#include "GIC/QXBusMaster.h"
-
 #include <algorithm>
 
 namespace GICv3 {
@@ -9,7 +7,6 @@ namespace GICv3 {
 namespace {
 
 constexpr std::uint64_t propertiesAddress = 0xFFFFFFFFFF000, pendingAddress = 0xFFFFFFFFF0000;
-constexpr std::uint64_t implementedProperties = 0x070FFFFFFFFFFF9F, implementedPending = 0x470FFFFFFFFF0F80;
 constexpr std::uint64_t tableIsEmpty = 1ull << 62; // GICR_PENDBASER.PTZ, which only software writes
 
 }
@@ -19,6 +16,7 @@ void LPITableHandler::reset()
     enabled = false;
     properties = pendingTable = 0;
     pending.clear();
+    known.clear();
 }
 
 unsigned LPITableHandler::idBits() const
@@ -26,41 +24,84 @@ unsigned LPITableHandler::idBits() const
     return std::min(maxIdBits, static_cast<unsigned>(properties & 31) + 1);
 }
 
-void LPITableHandler::writeBase(std::uint32_t value, unsigned half)
+void LPITableHandler::setProperties(std::uint64_t value, const qx::MemoryAttributes &attributes)
 {
-    if (!enabled)
-        properties = withHalf(properties, value, half) & implementedProperties;
+    properties = value;
+    propertiesAttributes = attributes;
+    known.clear();
 }
 
-std::uint32_t LPITableHandler::readPendingBase(unsigned half) const
+void LPITableHandler::setPendingTable(std::uint64_t value, const qx::MemoryAttributes &attributes)
 {
-    return halfOf(pendingTable & ~tableIsEmpty, half);
+    pendingTable = value;
+    pendingAttributes = attributes;
 }
 
-void LPITableHandler::writePendingBase(std::uint32_t value, unsigned half)
+void LPITableHandler::setEnabled(bool on)
 {
-    if (!enabled)
-        pendingTable = withHalf(pendingTable, value, half) & implementedPending;
+    if (on == enabled)
+        return;
+    enabled = on;
+    if (on) {
+        known.clear();
+        readPendingTable();
+    } else {
+        writeBack();
+    }
 }
 
-void LPITableHandler::enable()
+void LPITableHandler::readPendingTable()
 {
-    enabled = true;
+    pending.clear();
     if (pendingTable & tableIsEmpty || !isInRange(firstMessage))
         return;
     const std::uint64_t base = pendingTable & pendingAddress;
     for (std::uint32_t id = firstMessage; isInRange(id); id += 64) {
-        const std::uint64_t bits = memory.read<std::uint64_t>(base + id / 8).value_or(0);
-        for (unsigned bit = 0; bit < 64; ++bit)
-            if (bits >> bit & 1)
-                pending.insert(id + bit);
+        const std::uint64_t bits = memory.read<std::uint64_t>(base + id / 8, pendingAttributes).value_or(0);
+        for (unsigned byte = 0; byte < 8; ++byte)
+            if (const auto value = static_cast<std::uint8_t>(bits >> 8 * byte))
+                pending[id / 8 + byte] = value;
     }
 }
 
-LPITableHandler::Properties LPITableHandler::readProperties(std::uint32_t id) const
+void LPITableHandler::writeBack()
 {
-    const std::uint8_t entry = memory.read<std::uint8_t>((properties & propertiesAddress) + id - firstMessage).value_or(0);
-    return {(entry & 1) != 0, static_cast<std::uint8_t>(entry & 0xFC)};
+    for (const auto &[byte, value] : pending)
+        memory.write((pendingTable & pendingAddress) + byte, value, pendingAttributes);
+    std::erase_if(pending, [](const auto &entry) { return entry.second == 0; });
+}
+
+void LPITableHandler::setPending(std::uint32_t id, bool value)
+{
+    const std::uint8_t bit = 1 << id % 8;
+    if (value)
+        pending[id / 8] |= bit;
+    else if (const auto byte = pending.find(id / 8); byte != pending.end())
+        byte->second &= ~bit;
+}
+
+bool LPITableHandler::isPending(std::uint32_t id) const
+{
+    const auto byte = pending.find(id / 8);
+    return byte != pending.end() && byte->second >> id % 8 & 1;
+}
+
+std::vector<std::uint32_t> LPITableHandler::allPending() const
+{
+    std::vector<std::uint32_t> all;
+    for (const auto &[byte, value] : pending)
+        for (unsigned bit = 0; bit < 8; ++bit)
+            if (value >> bit & 1)
+                all.push_back(byte * 8 + bit);
+    return all;
+}
+
+LPITableHandler::Properties LPITableHandler::readProperties(std::uint32_t id)
+{
+    const auto [entry, isNew] = known.try_emplace(id);
+    if (isNew)
+        entry->second = memory.read<std::uint8_t>((properties & propertiesAddress) + id - firstMessage, propertiesAttributes).value_or(0);
+    return {(entry->second & 1) != 0, static_cast<std::uint8_t>(entry->second & 0xFC)};
 }
 
 }

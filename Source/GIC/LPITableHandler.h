@@ -1,10 +1,13 @@
 #pragma once
 
+#include "Bus/TransactionAttributes.h"
 #include "Core/Interrupts/Interrupt.h"
-#include "GIC/RegisterHalves.h"
+#include "GIC/QXBusMaster.h"
 
 #include <cstdint>
-#include <set>
+#include <map>
+#include <unordered_map>
+#include <vector>
 
 namespace cp {
 class SerializationInterface;
@@ -12,10 +15,9 @@ class SerializationInterface;
 
 namespace GICv3 {
 
-class QXBusMaster;
-
 // Messages of devices (LPIs) that wait for a core. Software describes each one in a table in memory: whether it is on, and
-// its priority. Another table says which ones waited when the core's messages were switched on.
+// its priority. Another table has a bit for each: which ones wait. Both are read when the messages are switched on; the
+// second one is written back when somebody else may want to know.
 class LPITableHandler {
 public:
     LPITableHandler(QXBusMaster &memory, unsigned idBits)
@@ -28,34 +30,40 @@ public:
     void serialize(cp::SerializationInterface &serializer);
 
     bool isEnabled() const { return enabled; }
-    void enable();
+    void setEnabled(bool on);
 
-    // GICR_PROPBASER and GICR_PENDBASER, by halves; they can't change while the messages are on.
-    std::uint32_t readBase(unsigned half) const { return halfOf(properties, half); }
-    void writeBase(std::uint32_t value, unsigned half);
-    std::uint32_t readPendingBase(unsigned half) const;
-    void writePendingBase(std::uint32_t value, unsigned half);
+    // GICR_PROPBASER and GICR_PENDBASER, with the attributes for the bus
+    std::uint64_t getProperties() const { return properties; }
+    void setProperties(std::uint64_t value, const qx::MemoryAttributes &attributes);
+    std::uint64_t getPendingTable() const { return pendingTable; }
+    void setPendingTable(std::uint64_t value, const qx::MemoryAttributes &attributes);
 
     bool isInRange(std::uint32_t id) const { return id >= firstMessage && id < 1u << idBits(); }
-    void setPending(std::uint32_t id) { pending.insert(id); }
-    void clearPending(std::uint32_t id) { pending.erase(id); }
-    bool isPending(std::uint32_t id) const { return pending.contains(id); }
-    const std::set<std::uint32_t> &allPending() const { return pending; }
+    void setPending(std::uint32_t id, bool value);
+    bool isPending(std::uint32_t id) const;
+    std::vector<std::uint32_t> allPending() const;
+    void writeBack();
 
     struct Properties {
         bool isEnabled = false;
         std::uint8_t priority = 0;
     };
-    Properties readProperties(std::uint32_t id) const;
+    Properties readProperties(std::uint32_t id);
+    // Software has changed them.
+    void forgetProperties(std::uint32_t id) { known.erase(id); }
+    void forgetAllProperties() { known.clear(); }
 
 private:
     unsigned idBits() const;
+    void readPendingTable();
 
     QXBusMaster &memory;
     const unsigned maxIdBits;
     bool enabled = false;
     std::uint64_t properties = 0, pendingTable = 0;
-    std::set<std::uint32_t> pending;
+    qx::MemoryAttributes propertiesAttributes = QXBusMaster::usual, pendingAttributes = QXBusMaster::usual;
+    std::map<std::uint32_t, std::uint8_t> pending; // bytes of the table that aren't 0, and those that were written, by their number
+    std::unordered_map<std::uint32_t, std::uint8_t> known; // properties, by interrupt
 };
 
 }

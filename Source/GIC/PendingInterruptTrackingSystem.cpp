@@ -135,6 +135,8 @@ void PendingInterruptTrackingSystem::update()
     } else if (best->interrupt.id == lastSet.interrupt.id) {
         if (*best != lastSet)
             withdraw();
+    } else if (offersOneAtATime && offers > 0 && lastSet.interrupt.id != none) {
+        withdraw();
     } else if (best->interrupt.id != releasing && offers < maxOffers) {
         lastSet = *best;
         ++offers;

@@ -32,8 +32,10 @@ public:
         ~Owner() = default;
     };
 
-    explicit PendingInterruptTrackingSystem(Owner &owner)
+    // Some CPU interfaces have to give an interrupt back before they are offered another one.
+    PendingInterruptTrackingSystem(Owner &owner, bool offersOneAtATime)
         : owner(owner)
+        , offersOneAtATime(offersOneAtATime)
     {
     }
 
@@ -44,6 +46,8 @@ public:
     void add(Type type, const Interrupt &interrupt);
     void remove(std::uint32_t id);
     bool isEmpty() const;
+    // The CPU interface still has some.
+    bool hasOffers() const { return offers != 0; }
     // All messages (LPIs)
     void removeMessages();
     void serialize(cp::SerializationInterface &serializer);
@@ -68,7 +72,7 @@ private:
         // The order in which they are offered
         bool operator<(const QueuedInterrupt &other) const
         {
-            return interrupt.priority != other.interrupt.priority ? interrupt.priority < other.interrupt.priority : interrupt.id < other.interrupt.id;
+            return interrupt.priority == other.interrupt.priority ? interrupt.id < other.interrupt.id : interrupt.priority < other.interrupt.priority;
         }
         bool operator==(const QueuedInterrupt &) const = default;
     };
@@ -85,6 +89,7 @@ private:
     static constexpr unsigned maxOffers = 2;
 
     Owner &owner;
+    const bool offersOneAtATime;
     std::map<std::uint32_t, QueuedInterrupt> waiting; // by number
     std::array<Queue, groupCount> queues;             // the same
     QueuedInterrupt lastSet{{}, Type::Set}; // offered, and not answered

@@ -6,7 +6,7 @@
 
 namespace GICv3 {
 
-// Reads the tables that software keeps in memory for the interrupt controller.
+// The tables that software keeps in memory for the interrupt controller.
 class QXBusMaster {
 public:
     QXBusMaster()
@@ -16,20 +16,29 @@ public:
 
     qx::Bus port;
 
+    // How software wants a table to be accessed, as the fields of its base register say it. An outer type of 0 is that of
+    // the inner one.
+    static qx::MemoryAttributes attributesOf(unsigned shareability, unsigned inner, unsigned outer);
+    static constexpr qx::MemoryAttributes usual{.attributes = qx::MemoryAttributes::NonSecure | qx::MemoryAttributes::Modifiable | qx::MemoryAttributes::OuterShareable};
+
     // Nothing where there is no memory.
     template <class Value>
-    std::optional<Value> read(std::uint64_t address)
+    std::optional<Value> read(std::uint64_t address, const qx::MemoryAttributes &attributes = usual)
     {
         Value value = 0;
         const bool done = generator.read(attributes, address, {.data = &value, .log2Size = log2Size<Value>}) == qx::Tx_Result::Ok;
         return done ? std::optional(value) : std::nullopt;
+    }
+    template <class Value>
+    bool write(std::uint64_t address, Value value, const qx::MemoryAttributes &attributes = usual)
+    {
+        return generator.write(attributes, address, {.data = &value, .log2Size = log2Size<Value>}) == qx::Tx_Result::Ok;
     }
 
 private:
     template <class Value>
     static constexpr int log2Size = sizeof(Value) == 8 ? 3 : sizeof(Value) == 4 ? 2 : sizeof(Value) == 2 ? 1 : 0;
 
-    qx::MemoryAttributes attributes{.attributes = qx::MemoryAttributes::NonSecure | qx::MemoryAttributes::Modifiable | qx::MemoryAttributes::OuterShareable};
     qx::TransactionGenerator generator;
 };
 

@@ -2,56 +2,81 @@
 
 #include "GIC/Distributor.h"
 
+#include <algorithm>
+#include <bit>
+#include <numeric>
+#include <utility>
+
 namespace GICv3 {
 
 namespace {
 
-constexpr unsigned interruptFrame = 0x10000, partNumber = 0x493;
-enum Register : unsigned {
-    CTLR = 0x00,
-    IIDR = 0x04,
-    TYPER = 0x08,
-    TYPERHigh = 0x0C,
-    WAKER = 0x14,
-    SETLPIR = 0x40,
-    CLRLPIR = 0x48,
-    PROPBASER = 0x70,
-    PROPBASERHigh = 0x74,
-    PENDBASER = 0x78,
-    PENDBASERHigh = 0x7C,
-    INVLPIR = 0xA0,
-    INVALLR = 0xB0,
-};
-constexpr std::uint32_t sleepBit = 1 << 0, processorSleep = 1 << 1, childrenAsleep = 1 << 2, quiescent = 1u << 31; // GICR_WAKER
+constexpr unsigned senderShift = 10; // in the number of an interrupt that software of version 2 has sent
+constexpr std::uint8_t nonMaskablePriority = 0xFF; // on the link
 
 }
 
-Redistributor::Redistributor(Distributor &distributor, std::uint32_t affinity, std::uint32_t number, std::uint8_t implementedPriority)
+Redistributor::Redistributor(Distributor &distributor, std::uint32_t affinity, std::uint32_t number)
     : distributor(distributor)
+    , configuration(distributor.getConfiguration())
     , affinity(affinity)
     , number(number)
-    , implementedPriority(implementedPriority)
-    , interrupts(0, firstShared, implementedPriority, [this](std::uint32_t id) { interruptChanged(id); })
-    , messages(distributor.getMemory(), distributor.getConfiguration().idBits)
-    , waiting(*this)
+    , interrupts(0, firstShared, configuration.implementedPriority(), [this](std::uint32_t id) { interruptChanged(id); })
+    , extendedInterrupts(firstExtendedPrivate, configuration.extendedPrivateInterrupts, configuration.implementedPriority(), [this](std::uint32_t id) { interruptChanged(id); })
+    , messages(distributor.getMemory(), configuration.idBits)
+    , waiting(*this, configuration.offersOneAtATime)
+    , guests(*this, distributor.getMemory(), configuration)
+    , identification(configuration.redistributorId, 0x493, configuration.architecture())
+    , status(configuration.hasStatus)
+    , frame(*this, registerRows(), &status)
 {
+    for (std::uint32_t id = firstPrivate; id < firstShared; ++id)
+        interrupts[id].isImplemented = configuration.privateInterrupts >> (id - firstPrivate) & 1;
     comms.sendTowardsTopLevel.addBehaviour<&Redistributor::receive>(this);
+    comms.setAXIMasterID.addBehaviour<&Redistributor::setMasterId>(this);
+    comms.getGICv3Settings.addBehaviour<&Redistributor::tellSettings>(this);
+    activity.setValue.addBehaviour<&Redistributor::setActivity>(this);
     for (std::uint32_t input = 0; input < privateInputs; ++input)
-        inputs[input].setValue.addOwnedBehaviour<&Redistributor::setInput>(this, input);
+        inputs[input].setValue.addOwnedBehaviour<&Redistributor::setInput>(this, firstPrivate + input);
+    for (std::uint32_t input = 0; input < configuration.extendedPrivateInterrupts; ++input)
+        extendedInputPorts[input].setValue.addOwnedBehaviour<&Redistributor::setInput>(this, firstExtendedPrivate + input);
+}
+
+template <class Visit>
+void Redistributor::forEachPrivate(Visit visit)
+{
+    for (DistributorInterruptSet *const set : {&interrupts, &extendedInterrupts})
+        for (std::uint32_t id = set->begin(); id != set->end(); ++id)
+            visit(id);
 }
 
 void Redistributor::reset()
 {
-    for (std::uint32_t id = interrupts.begin(); id != interrupts.end(); ++id)
-        waiting.remove(id);
+    for (const std::uint32_t offered : offeredAs)
+        waiting.remove(offered);
+    forEachPrivate([this](std::uint32_t id) { waiting.remove(id); });
     waiting.removeMessages();
-    interrupts.reset();
+    std::iota(offeredAs.begin(), offeredAs.end(), 0);
+    interrupts.reset(configuration.privateKinds.reset);
+    interrupts.setKinds(0, configuration.softwareKinds.reset);
+    extendedInterrupts.reset(configuration.privateKinds.reset);
+    for (std::uint32_t id = 0; id < firstShared; ++id) {
+        interrupts[id].isGroup1 = configuration.privateGroups.reset >> id & 1;
+        interrupts[id].isEnabled = id < firstPrivate && configuration.alwaysEnablesSoftwareInterrupts && !configuration.isRoutingFixed;
+    }
+    guests.reset();
     messages.reset();
+    messages.setProperties(configuration.propertiesReset, QXBusMaster::usual);
+    status.reset();
+    control = 0;
     enabledByCPU = {};
-    power = Asleep;
-    sleeps = false;
+    sleeps = wakeAsked = false;
     settingsSent = settingsNeeded = false;
+    isPoweredDown = !configuration.startsAwake;
+    power = configuration.startsAwake ? WakingUp : Asleep;
     waiting.quiesced();
+    if (configuration.startsAwake)
+        sendSettings();
     updateWakeRequest();
 }
 
@@ -67,10 +92,10 @@ void Redistributor::receive(std::uint8_t length, const std::uint8_t *bytes)
         handleActivate(*command);
         break;
     case Command::Release:
-        waiting.released(command->interruptId());
+        command->get(4) ? guests.released(command->interruptId()) : waiting.released(command->interruptId());
         break;
     case Command::ClearAcknowledge:
-        waiting.cleared();
+        command->get(4) ? guests.cleared() : waiting.cleared();
         break;
     case Command::Deactivate:
         handleDeactivate(*command);
@@ -85,6 +110,7 @@ void Redistributor::receive(std::uint8_t length, const std::uint8_t *bytes)
         if (power == FallingAsleep) {
             power = Asleep;
             waiting.quiesced();
+            guests.quiesced();
             distributor.coreChanged();
         }
         break;
@@ -97,12 +123,22 @@ void Redistributor::receive(std::uint8_t length, const std::uint8_t *bytes)
 
 void Redistributor::handleActivate(const Command &activate)
 {
-    const std::uint32_t id = activate.interruptId();
-    if (interrupts.contains(id)) {
-        interrupts[id].isActive = true;
-        interrupts[id].isLatched = false;
+    if (activate.get(4)) {
+        guests.activated(activate.interruptId());
+        Command answer(Command::ActivateAcknowledge);
+        answer.set(4, true);
+        return comms.send(answer);
+    }
+    const std::uint32_t id = activate.interruptId(), plain = plainId(id);
+    if (contains(plain)) {
+        DistributorInterrupt &interrupt = setOf(plain)[plain];
+        interrupt.isActive = true;
+        if (isLegacySGI(plain))
+            interrupt.setSenders(interrupt.senders & ~(1u << (id >> senderShift)));
+        else
+            interrupt.isLatched = false;
     } else if (id >= firstMessage) {
-        messages.clearPending(id); // they are never active
+        messages.setPending(id, false); // they are never active
     } else {
         distributor.activated(id, *this);
     }
@@ -112,12 +148,12 @@ void Redistributor::handleActivate(const Command &activate)
 
 void Redistributor::handleDeactivate(const Command &deactivate)
 {
-    const std::uint32_t id = deactivate.interruptId();
+    const std::uint32_t id = plainId(deactivate.interruptId());
     const GroupFlags allowed{deactivate.get(8), deactivate.get(10), deactivate.get(9)};
-    if (!interrupts.contains(id)) {
+    if (!contains(id)) {
         distributor.deactivated(id, allowed);
-    } else if (allowed[interrupts[id].group(distributor.hasSecurity())]) {
-        interrupts[id].isActive = false;
+    } else if (allowed[setOf(id)[id].group(distributor.hasSecureGroup1())]) {
+        setOf(id)[id].isActive = false;
         interruptChanged(id);
     }
     comms.send(Command(Command::DeactivateAcknowledge));
@@ -132,10 +168,15 @@ void Redistributor::handleGenerateSGI(const Command &request)
 void Redistributor::handleUpstreamWrite(const Command &write)
 {
     if (write.get(11, 4) == Command::PhysicalInterfaceEnables) {
+        // Software of version 2 doesn't know that it could wake us.
+        if (configuration.isVersion2 && power == Asleep)
+            setProcessorSleep(false);
         enabledByCPU = {write.get(16), write.get(18), write.get(17)};
         waiting.returnAsked({!enabledByCPU.group0, !enabledByCPU.secureGroup1, !enabledByCPU.nonSecureGroup1});
         waiting.update();
         distributor.coreChanged();
+    } else if (write.get(11, 4) == Command::VirtualInterfaceEnables) {
+        guests.setEnables(write.get(16), write.get(17));
     }
     comms.send(Command(Command::UpstreamWriteAcknowledge));
 }
@@ -144,6 +185,7 @@ void Redistributor::handleSettingsAcknowledge(const Command &acknowledge)
 {
     settingsSent = false;
     idLength = acknowledge.get(5, 4);
+    virtualIdLength = acknowledge.get(7, 6);
     if (settingsNeeded)
         return sendSettings();
     if (power == WakingUp) {
@@ -151,6 +193,7 @@ void Redistributor::handleSettingsAcknowledge(const Command &acknowledge)
         distributor.coreChanged();
     }
     waiting.update();
+    guests.update();
 }
 
 void Redistributor::sendSettings()
@@ -162,16 +205,46 @@ void Redistributor::sendSettings()
     hadSecurity = distributor.hasSecurity();
     Command settings(Command::DownstreamWrite);
     settings.set(16, !hadSecurity);
-    settings.set(21, 20, distributor.getConfiguration().idBits > 16);
+    settings.set(17, configuration.hasRangeSelector);
+    settings.set(21, 20, configuration.idBits > 16);
+    settings.set(23, 22, configuration.idBits > 16);
     comms.send(settings);
 }
+
+// --- Guests
+
+ResidentProcessor &Redistributor::serverOf(std::uint64_t pendingTable)
+{
+    Redistributor *const host = distributor.hostOf(pendingTable);
+    return (host ? *host : *this).guests;
+}
+
+void Redistributor::guestChanged(std::uint64_t pendingTable, bool isHere)
+{
+    distributor.setHost(pendingTable, isHere ? this : nullptr);
+}
+
+void Redistributor::sendToGuest(const Interrupt &interrupt)
+{
+    Command set(Command::VirtualSet, interrupt.id, virtualIdLength);
+    set.set(4, interrupt.group == Group::NonSecureOne);
+    set.set(15, 8, interrupt.priority.isNonMaskable ? nonMaskablePriority : interrupt.priority.value);
+    comms.send(set);
+}
+
+void Redistributor::takeFromGuest(std::uint32_t id)
+{
+    comms.send(Command(Command::VirtualClear, id, virtualIdLength));
+}
+
+// --- Offers
 
 void Redistributor::sendSet(const Interrupt &interrupt)
 {
     Command set(Command::Set, interrupt.id, idLength);
     set.set(4, interrupt.group == Group::NonSecureOne);
     set.set(5, interrupt.group == Group::SecureOne);
-    set.set(15, 8, interrupt.priority);
+    set.set(15, 8, interrupt.priority.isNonMaskable ? nonMaskablePriority : interrupt.priority.value);
     comms.send(set);
 }
 
@@ -200,40 +273,92 @@ void Redistributor::offer(Type type, const Interrupt &interrupt)
     updateWakeRequest();
 }
 
-void Redistributor::interruptChanged(std::uint32_t id)
+bool Redistributor::isLegacySGI(std::uint32_t id) const
 {
-    const DistributorInterrupt &interrupt = interrupts[id];
-    const Group group = interrupt.group(distributor.hasSecurity());
-    if (interrupt.isReady() && distributor.enabledGroups()[group])
-        offer(Type::Set, {id, group, interrupt.priority});
-    else
-        waiting.remove(id);
+    return id < firstPrivate && !configuration.hasExtendedInterrupts() && !distributor.isRouted(interrupts[id].isGroup1);
 }
 
-void Redistributor::setInput(std::uint32_t input, kq::Signal::State level)
+std::uint32_t Redistributor::plainId(std::uint32_t id) const
 {
-    const std::uint32_t id = firstPrivate + input;
-    interrupts[id].setLine(level == kq::Signal::Set);
+    return id > none && id < firstMessage && !configuration.hasExtendedInterrupts() ? id & none : id;
+}
+
+void Redistributor::interruptChanged(std::uint32_t id)
+{
+    const DistributorInterrupt &interrupt = setOf(id)[id];
+    std::uint32_t offered = id;
+    bool isEnabled = interrupt.isEnabled;
+    if (id < firstPrivate) {
+        if (isLegacySGI(id)) {
+            offered |= interrupt.senders ? std::countr_zero(interrupt.senders) << senderShift : 0;
+            isEnabled |= configuration.alwaysEnablesSoftwareInterrupts;
+        }
+        if (offeredAs[id] != offered)
+            waiting.remove(std::exchange(offeredAs[id], offered));
+    }
+    const Group group = interrupt.group(distributor.hasSecureGroup1());
+    if (interrupt.isImplemented && interrupt.isPending() && isEnabled && !interrupt.isActive && distributor.enabledGroups()[group])
+        offer(Type::Set, {offered, group, {interrupt.priority, interrupt.isNonMaskable}});
+    else
+        waiting.remove(offered);
+}
+
+void Redistributor::setInput(std::uint32_t id, kq::Signal::State level)
+{
+    setOf(id)[id].setLine(level == kq::Signal::Set);
     interruptChanged(id);
+}
+
+void Redistributor::setActivity(kq::Signal::State level)
+{
+    isCoreActive = !configuration.hasActivityInputs || level == kq::Signal::Set;
+    distributor.coreChanged();
+}
+
+bool Redistributor::declines(Group group, bool isRouted) const
+{
+    constexpr unsigned groupBits[] = {24, 26, 25}; // by Group
+    return control >> groupBits[static_cast<unsigned>(group)] & 1 && (isRouted || !configuration.selectsRoutedOnly);
 }
 
 void Redistributor::settingsChanged()
 {
     if (power != Asleep && hadSecurity != distributor.hasSecurity())
         sendSettings();
-    for (std::uint32_t id = interrupts.begin(); id != interrupts.end(); ++id)
-        interruptChanged(id);
+    forEachPrivate([this](std::uint32_t id) { interruptChanged(id); });
+    updateMessages();
     waiting.update();
 }
 
-void Redistributor::receiveSGI(std::uint32_t id, unsigned reg, bool nonSecure)
+std::uint32_t Redistributor::readPrivateInterrupts(InterruptField field, std::uint32_t firstId, const InterruptView &view) const
+{
+    const DistributorInterruptSet &set = firstId < firstShared ? interrupts : extendedInterrupts;
+    return set.read(field, firstId, view);
+}
+
+void Redistributor::writePrivateInterrupts(InterruptField field, std::uint32_t firstId, std::uint32_t value, const InterruptView &view, std::uint32_t bits)
+{
+    DistributorInterruptSet &set = setOf(firstId);
+    std::uint32_t writable = ~0u;
+    if (field == InterruptField::Group1 && firstId == 0)
+        writable = configuration.privateGroups.writable;
+    else if (field == InterruptField::Kind)
+        writable = firstId ? configuration.privateKinds.writable : configuration.softwareKinds.writable;
+    if (writable != ~0u)
+        value = (value & writable) | (set.read(field, firstId, view) & ~writable);
+    set.write(field, firstId, value, view, bits);
+}
+
+// --- Interrupts that software sends
+
+void Redistributor::receiveSGI(std::uint32_t id, unsigned reg, bool isNonSecure)
 {
     using enum Command::SGIRegister;
     DistributorInterrupt &interrupt = interrupts[id];
     const bool hasSecurity = distributor.hasSecurity();
     const Group group = interrupt.group(hasSecurity);
     bool isAllowed;
-    if (nonSecure) {
+    if (isNonSecure) {
         if (group == Group::NonSecureOne)
             isAllowed = reg == SGI1R;
         else if (group == Group::SecureOne)
@@ -245,9 +370,21 @@ void Redistributor::receiveSGI(std::uint32_t id, unsigned reg, bool nonSecure)
             : reg == SGI1R ? group == Group::SecureOne || (group == Group::Zero && !hasSecurity)
                            : group == Group::NonSecureOne;
     }
-    if (!isAllowed)
+    if (!isAllowed || isLegacySGI(id))
         return;
     interrupt.isLatched = true;
+    interruptChanged(id);
+}
+
+void Redistributor::receiveLegacySGI(std::uint32_t id, std::uint8_t sender, bool forGroup1, bool isNonSecure)
+{
+    DistributorInterrupt &interrupt = interrupts[id];
+    if (interrupt.isGroup1 != forGroup1 && !(isNonSecure && interrupt.nonSecureAccess))
+        return;
+    if (isLegacySGI(id))
+        interrupt.setSenders(interrupt.senders | sender);
+    else
+        interrupt.isLatched = true;
     interruptChanged(id);
 }
 
@@ -257,28 +394,46 @@ void Redistributor::setMessage(std::uint32_t id, bool pending)
 {
     if (!messages.isEnabled() || !messages.isInRange(id))
         return;
-    pending ? messages.setPending(id) : messages.clearPending(id);
-    messageChanged(id);
+    messages.setPending(id, pending);
+    offerMessage(id);
 }
 
-void Redistributor::messageChanged(std::uint32_t id)
+void Redistributor::offerMessage(std::uint32_t id)
 {
     if (!messages.isPending(id) || sleeps)
         return waiting.remove(id);
     const LPITableHandler::Properties properties = messages.readProperties(id);
     const unsigned priority = distributor.hasSecurity() ? properties.priority >> 1 | 0x80 : properties.priority;
     if (properties.isEnabled)
-        offer(Type::Set, {id, Group::NonSecureOne, static_cast<std::uint8_t>(priority & implementedPriority)});
+        offer(Type::Set, {id, Group::NonSecureOne, {static_cast<std::uint8_t>(priority & configuration.implementedPriority())}});
     else
         waiting.remove(id);
 }
 
+void Redistributor::messageChanged(std::uint32_t id)
+{
+    messages.forgetProperties(id);
+    offerMessage(id);
+}
+
 void Redistributor::allMessagesChanged()
 {
+    messages.forgetAllProperties();
     // The CPU interface may take some of them meanwhile.
-    const std::set<std::uint32_t> pending = messages.allPending();
-    for (const std::uint32_t id : pending)
-        messageChanged(id);
+    for (const std::uint32_t id : messages.allPending())
+        offerMessage(id);
+}
+
+void Redistributor::updateMessages()
+{
+    const bool on = control & 1 && distributor.isRouted(true);
+    if (on == messages.isEnabled())
+        return;
+    messages.setEnabled(on);
+    if (on)
+        allMessagesChanged();
+    else
+        waiting.removeMessages();
 }
 
 void Redistributor::moveMessage(std::uint32_t id, Redistributor &to)
@@ -291,8 +446,7 @@ void Redistributor::moveMessage(std::uint32_t id, Redistributor &to)
 
 void Redistributor::moveAllMessages(Redistributor &to)
 {
-    const std::set<std::uint32_t> pending = messages.allPending();
-    for (const std::uint32_t id : pending)
+    for (const std::uint32_t id : messages.allPending())
         moveMessage(id, to);
 }
 
@@ -317,6 +471,11 @@ void Redistributor::setSleep(bool sleep)
     if (sleep == sleeps)
         return;
     sleeps = sleep;
+    // Meanwhile somebody else may have the table.
+    if (messages.isEnabled()) {
+        messages.setEnabled(false);
+        messages.setEnabled(true);
+    }
     allMessagesChanged();
 }
 
@@ -329,91 +488,24 @@ void Redistributor::setProcessorSleep(bool sleep)
         comms.send(Command(Command::Quiesce));
     } else {
         power = WakingUp;
+        wakeAsked = false;
         enabledByCPU = {};
         sendSettings();
     }
     updateWakeRequest();
 }
 
+void Redistributor::wake()
+{
+    wakeAsked = power == Asleep;
+    updateWakeRequest();
+}
+
 void Redistributor::updateWakeRequest()
 {
-    const bool needed = power == Asleep && !waiting.isEmpty();
+    const bool needed = power == Asleep && (wakeAsked || !waiting.isEmpty());
     if (needed != wakeRequested)
         wakeRequest.drive(wakeRequested = needed);
-}
-
-// --- Registers
-
-std::uint32_t Redistributor::read(unsigned offset, bool nonSecure) const
-{
-    nonSecure &= distributor.hasSecurity();
-    if (offset >= interruptFrame && DistributorInterruptSet::hasRegister(offset - interruptFrame))
-        return interrupts.read(offset - interruptFrame, nonSecure);
-    if (offset >= Distributor::identificationOffset && offset < interruptFrame)
-        return Distributor::readIdentification(offset, partNumber);
-    switch (offset) {
-    case CTLR:
-        return messages.isEnabled();
-    case IIDR:
-        return distributor.getConfiguration().identification;
-    case TYPER:
-        return distributor.getConfiguration().hasMessages | distributor.getConfiguration().hasDirectMessages << 3 | isLast << 4 | number << 8;
-    case TYPERHigh:
-        return affinity;
-    case WAKER:
-        return nonSecure ? 0 : readWaker();
-    case PROPBASER:
-    case PROPBASERHigh:
-        return messages.readBase(offset == PROPBASERHigh);
-    case PENDBASER:
-    case PENDBASERHigh:
-        return messages.readPendingBase(offset == PENDBASERHigh);
-    default:
-        return 0;
-    }
-}
-
-void Redistributor::write(unsigned offset, std::uint32_t value, unsigned bytes, bool nonSecure)
-{
-    nonSecure &= distributor.hasSecurity();
-    if (offset >= interruptFrame && DistributorInterruptSet::hasRegister(offset - interruptFrame))
-        return interrupts.write(offset - interruptFrame, value, bytes, nonSecure);
-    const Distributor::Configuration &configuration = distributor.getConfiguration();
-    if (offset == WAKER && !nonSecure)
-        writeWaker(value);
-    if (configuration.hasMessages)
-        writeForMessages(offset, value, configuration.hasDirectMessages);
-}
-
-void Redistributor::writeForMessages(unsigned offset, std::uint32_t value, bool isDirect)
-{
-    switch (offset) {
-    case CTLR:
-        if (value & 1 && !messages.isEnabled()) {
-            messages.enable();
-            allMessagesChanged();
-        }
-        return;
-    case PROPBASER:
-    case PROPBASERHigh:
-        return messages.writeBase(value, offset == PROPBASERHigh);
-    case PENDBASER:
-    case PENDBASERHigh:
-        return messages.writePendingBase(value, offset == PENDBASERHigh);
-    case SETLPIR:
-    case CLRLPIR:
-        if (isDirect)
-            setMessage(value, offset == SETLPIR);
-        return;
-    case INVLPIR:
-        if (isDirect)
-            messageChanged(value);
-        return;
-    case INVALLR:
-        if (isDirect)
-            allMessagesChanged();
-        return;
-    }
 }
 
 }

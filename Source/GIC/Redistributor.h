@@ -5,8 +5,11 @@
 #include "GIC/DistributorInterruptSet.h"
 #include "GIC/LPITableHandler.h"
 #include "GIC/PendingInterruptTrackingSystem.h"
+#include "GIC/RegisterBlock.h"
+#include "GIC/ResidentProcessor.h"
 
 #include <array>
+#include <span>
 
 namespace cp {
 class SerializationInterface;
@@ -15,16 +18,16 @@ class SerializationInterface;
 namespace GICv3 {
 
 class Distributor;
+struct Configuration;
 
 // The part of the interrupt controller that serves one core: it has the core's private interrupts, keeps whatever waits for
 // the core, and speaks with the core's CPU interface.
 class Redistributor : private PendingInterruptTrackingSystem::Owner {
 public:
-    static constexpr unsigned privateInputs = 16; // interrupts 16 to 31
-    static constexpr unsigned frameSize = 0x20000;
+    static constexpr unsigned privateInputs = firstShared - firstPrivate, extendedInputs = endOfExtendedPrivate - firstExtendedPrivate;
 
     // Affinities are four bytes, the lowest level in the lowest one. The number is that of GICR_TYPER.
-    Redistributor(Distributor &distributor, std::uint32_t affinity, std::uint32_t number, std::uint8_t implementedPriority);
+    Redistributor(Distributor &distributor, std::uint32_t affinity, std::uint32_t number);
     Redistributor(const Redistributor &) = delete;
     Redistributor &operator=(const Redistributor &) = delete;
 
@@ -33,25 +36,42 @@ public:
     // No other one's frame follows.
     void setLast(bool last) { isLast = last; }
     std::uint32_t getAffinity() const { return affinity; }
+    std::uint32_t getNumber() const { return number; }
+    // By which the bus knows the core, once it has said so.
+    std::uint32_t getMasterId() const { return masterId; }
 
     Comms comms;            // to the CPU interface
     kq::Signal wakeRequest; // while an interrupt waits for a core that sleeps
+    kq::Signal activity;    // set while the core runs; others then get what any core could take
     std::array<kq::Signal, privateInputs> inputs;
+    std::array<kq::Signal, extendedInputs> extendedInputPorts;
 
-    // --- Registers, in words
-    std::uint32_t read(unsigned offset, bool nonSecure) const;
-    void write(unsigned offset, std::uint32_t value, unsigned bytes, bool nonSecure);
+    // --- Registers
+    qx::RegisterFrame<Redistributor> &getRegisters() { return frame; }
+    std::uint64_t readInterrupts(InterruptField field, std::uint32_t firstId, const qx::RegisterAccess &access);
+    void writeInterrupts(InterruptField field, std::uint32_t firstId, std::uint32_t value, const qx::RegisterAccess &access);
 
     // --- For the distributor
     using Type = PendingInterruptTrackingSystem::Type;
     void offer(Type type, const Interrupt &interrupt);
     void withdraw(std::uint32_t id) { waiting.remove(id); }
     bool isAsleep() const { return power != Awake; }
+    bool isActive() const { return isCoreActive; }
     GroupFlags groupsOfCPU() const { return enabledByCPU; }
+    unsigned getClass() const { return coreClass; }
+    // Software has asked that this core be left out when others could take an interrupt of the group.
+    bool declines(Group group, bool isRouted) const;
+    // An interrupt has nobody else.
+    void wake();
     // Its control register has changed.
     void settingsChanged();
     // A core has written one of the registers for software-generated interrupts.
-    void receiveSGI(std::uint32_t id, unsigned reg, bool nonSecure);
+    void receiveSGI(std::uint32_t id, unsigned reg, bool isNonSecure);
+    void receiveLegacySGI(std::uint32_t id, std::uint8_t sender, bool forGroup1, bool isNonSecure);
+    // Private interrupts, as software of version 2 finds them in the distributor
+    std::uint32_t readPrivateInterrupts(InterruptField field, std::uint32_t firstId, const InterruptView &view) const;
+    void writePrivateInterrupts(InterruptField field, std::uint32_t firstId, std::uint32_t value, const InterruptView &view, std::uint32_t bits);
+    bool hasPrivateInterrupt(std::uint32_t id, const InterruptView &view) const { return interrupts[id].isImplemented && view.shows(interrupts[id]); }
 
     // --- For the translation of devices' messages
     void setMessage(std::uint32_t id, bool pending);
@@ -60,9 +80,22 @@ public:
     void allMessagesChanged();
     void moveMessage(std::uint32_t id, Redistributor &to);
     void moveAllMessages(Redistributor &to);
+    bool hasMessage(std::uint32_t id) const { return messages.isPending(id); }
+    bool takesMessages() const { return messages.isEnabled(); }
+
+    // --- For guests. Who serves one: the redistributor of the core that it runs on, or this one while it is away.
+    ResidentProcessor &serverOf(std::uint64_t pendingTable);
+    ResidentProcessor &getGuests() { return guests; }
+    void guestChanged(std::uint64_t pendingTable, bool isHere);
+    void sendToGuest(const Interrupt &interrupt);
+    void takeFromGuest(std::uint32_t id);
+    bool isReachable() const { return !isLinkBusy(); }
+    // As software wants tables to be accessed whose base register this is.
+    qx::MemoryAttributes attributesOf(std::uint64_t base) const;
 
 private:
     enum PowerState { Awake, FallingAsleep, Asleep, WakingUp };
+    static std::span<const qx::FrameRow<Redistributor>> registerRows();
 
     void receive(std::uint8_t length, const std::uint8_t *bytes);
     void handleActivate(const Command &activate);
@@ -70,6 +103,8 @@ private:
     void handleGenerateSGI(const Command &request);
     void handleUpstreamWrite(const Command &write);
     void handleSettingsAcknowledge(const Command &acknowledge);
+    void invalidate(std::uint64_t value);
+    void invalidateAll(std::uint64_t value);
 
     void sendSet(const Interrupt &interrupt) override;
     void sendClear(std::uint32_t id) override;
@@ -77,33 +112,68 @@ private:
     bool isLinkBusy() const override { return settingsSent || power != Awake; }
     GroupFlags enabledGroups() const override;
 
-    void writeForMessages(unsigned offset, std::uint32_t value, bool isDirect);
-    void setInput(std::uint32_t input, kq::Signal::State level);
+    // --- Private interrupts, in both ranges of numbers
+    DistributorInterruptSet &setOf(std::uint32_t id) { return id < firstShared ? interrupts : extendedInterrupts; }
+    bool contains(std::uint32_t id) const { return interrupts.contains(id) || extendedInterrupts.contains(id); }
+    template <class Visit>
+    void forEachPrivate(Visit visit);
+    // For software of version 2 the number of an interrupt that it has sent also says who did.
+    bool isLegacySGI(std::uint32_t id) const;
+    std::uint32_t plainId(std::uint32_t id) const;
+    InterruptView viewOf(const qx::RegisterAccess &access) const;
+    void setInput(std::uint32_t id, kq::Signal::State level);
+    void setActivity(kq::Signal::State level);
     void interruptChanged(std::uint32_t id);
+
+    // --- Messages
+    std::uint32_t readControl(const qx::RegisterAccess &access) const;
+    void writeControl(std::uint32_t value, const qx::RegisterAccess &access);
+    std::uint64_t readType() const;
+    void writeProperties(std::uint64_t value);
+    void writePendingTable(std::uint64_t value);
+    void updateMessages();
+    void offerMessage(std::uint32_t id);
+
+    // --- Power: GICR_WAKER
+    static constexpr std::uint32_t sleepBit = 1 << 0, processorSleep = 1 << 1, childrenAsleep = 1 << 2, quiescent = 1u << 31;
     void writeWaker(std::uint32_t value);
     std::uint32_t readWaker() const;
     bool isProcessorAsleep() const { return power == FallingAsleep || power == Asleep; }
     void setProcessorSleep(bool sleep);
     void setSleep(bool sleep);
+    void writePower(std::uint32_t value) { isPoweredDown = value & 1 && power == Asleep; }
+    void setMasterId(std::uint32_t id) { masterId = id; }
+    void tellSettings(GICSetting_t &settings);
     void sendSettings();
     void updateWakeRequest();
 
     Distributor &distributor;
+    const Configuration &configuration;
     const std::uint32_t affinity, number;
-    const std::uint8_t implementedPriority;
+    std::uint32_t masterId = ~0u;
     bool isLast = false;
 
-    DistributorInterruptSet interrupts;
+    DistributorInterruptSet interrupts, extendedInterrupts;
+    std::array<std::uint32_t, firstPrivate> offeredAs{}; // each software-generated interrupt, with its sender
     LPITableHandler messages;
     PendingInterruptTrackingSystem waiting;
+    ResidentProcessor guests;
     GroupFlags enabledByCPU;
+    std::uint32_t control = 0; // GICR_CTLR
+    std::uint8_t coreClass = 0;
+    bool isCoreActive = true;
 
     PowerState power = Asleep; // of the core and its link
     bool sleeps = false;       // itself: messages wait in their table
+    bool isPoweredDown = true; // GICR_PWRR
     bool settingsSent = false, settingsNeeded = false;
     bool hadSecurity = true;
-    bool wakeRequested = false;
-    unsigned idLength = 0; // as agreed with the CPU interface
+    bool wakeRequested = false, wakeAsked = false;
+    unsigned idLength = 0, virtualIdLength = 0; // as agreed with the CPU interface
+
+    Identification identification;
+    StatusRecorder status;
+    qx::RegisterFrame<Redistributor> frame;
 };
 
 }

@@ -101,7 +101,11 @@ void QorRuvel::buildCore(std::uint32_t core)
     processor.createDebugBackend();
     processor.createTimer(cluster.getCounter());
     if (features.hasInterruptInterface) {
-        interruptInterfaces.push_back(std::make_unique<GICv3::CPUInterface>(parameters.subset("gicv3"), state));
+        kq::ParameterMap ownParameters = parameters.subset("gicv3");
+        ownParameters.setFrom("mask-virtual-interrupt", parameters, "gicv4.mask-virtual-interrupt");
+        ownParameters.setFrom("has_delayed_sysreg", parameters, "has_delayed_sysreg");
+        ownParameters.setFrom("supports_vsgi_injection", parameters, "has-gicv4.1");
+        interruptInterfaces.push_back(std::make_unique<GICv3::CPUInterface>(ownParameters, state));
         state.interruptInterface = interruptInterfaces.back().get();
     }
 

@@ -167,9 +167,10 @@ void QorRuvelCluster::connectBuses()
                 const std::uint32_t path = model->getGroup().first + core;
                 qx::Bus &data = model->getMemory().getCoreDSidePort(core);
                 kq::Port &shared = sharedUnit->findPort("qxbus_l3_s", path);
-                if (interruptController) {
-                    kq::connectPorts(data, interruptController->coreSide(path));
-                    kq::connectPorts(interruptController->busSide(path), shared);
+                if (interruptController || interfacePages) {
+                    qx::CoreWindow &window = interruptController ? interruptController->window(path) : interfacePages->window(path);
+                    kq::connectPorts(data, window.coreSide());
+                    kq::connectPorts(window.busSide(), shared);
                 } else {
                     kq::connectPorts(data, shared);
                 }
@@ -213,6 +214,12 @@ void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serial
 
 void QorRuvelCluster::createInterruptController(const kq::ParameterMap &parameters)
 {
+    if (stateOf(0).interruptInterface && GICv3::InterfacePages::areWanted(parameters)) {
+        std::vector<GICv3::CPUInterface *> interfaces;
+        for (std::uint32_t core = 0; core < clusterNumCores; ++core)
+            interfaces.push_back(stateOf(core).interruptInterface);
+        interfacePages = std::make_unique<GICv3::InterfacePages>(colonQualifiedName("gic_cpuif"), getSimulationContext(), parameters, std::move(interfaces));
+    }
     if (!parameters.getBool("internal_vgic") || clusterNumCores > GIC::maxCores)
         return;
     const auto drive = [this](CoreSignal irqSignal, CoreSignal fiqSignal) {
@@ -269,14 +276,12 @@ void QorRuvelCluster::onInput(std::uint32_t inputAndCore, kq::Signal::State stat
         interruptController->getController().setBypassIrq(core, level);
     else if (interruptController && signal == CoreSignal::Fiq)
         interruptController->getController().setBypassFiq(core, level);
-    else if (interface && signal == CoreSignal::Irq)
-        interface->setBypassIrq(level);
-    else if (interface && signal == CoreSignal::Fiq)
-        interface->setBypassFiq(level);
+    else if (interface && (signal == CoreSignal::Irq || signal == CoreSignal::Fiq || signal == CoreSignal::NmiIrq || signal == CoreSignal::NmiFiq))
+        interface->setBypass(signal, level);
     else if (!interface || (signal != CoreSignal::VirtualIrq && signal != CoreSignal::VirtualFiq)) // which the interface drives
         driveSignal(core, signal, level);
     if (interface && level && (signal == CoreSignal::Reset || signal == CoreSignal::PowerOnReset))
-        interface->reset();
+        interface->reset(signal == CoreSignal::PowerOnReset);
 }
 
 void QorRuvelCluster::onRvbar(std::uint32_t core, std::uint64_t address)

@@ -9,6 +9,7 @@
 #include "Framework/ParameterMap.h"
 #include "Framework/Signal.h"
 #include "Framework/ValuePort.h"
+#include "Core/Interrupts/InterfacePages.h"
 #include "Models/QorRuvelMPClusterOski.h"
 #include "Registry/ProcessorComponent.h"
 #include "VGIC/VGIC_Component.h"
@@ -82,6 +83,7 @@ private:
     dxm::PYXBase *sharedUnit = nullptr;     // a child, as is "ext_bus"
 
     std::unique_ptr<VGIC_Component> interruptController; // null: that of the platform drives the cores' inputs
+    std::unique_ptr<GICv3::InterfacePages> interfacePages; // null: software only has system registers
     std::array<kq::Signal, 224> sharedInterrupts;        // "irqs"
     std::array<GICv3::Comms, ClusterConfiguration::maxCores> redistributors; // "gicv3_redistributor_s"
     qx::Bus busMaster;                      // "qxbus_m0"

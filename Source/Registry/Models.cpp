@@ -26,8 +26,10 @@ const TargetInfoRegistryObject *TargetInfoRegistry::findByName(const std::string
     for (const auto *model : processors())
         if (model->matchName(modelName))
             return model;
-    static const TargetInfoGICv3IRI interruptController;
-    return interruptController.matchName(modelName) ? &interruptController : nullptr;
+    for (const TargetInfoGICv3IRI &controller : getInterruptControllers())
+        if (controller.matchName(modelName))
+            return &controller;
+    return nullptr;
 }
 
 std::vector<std::string> TargetInfoRegistry::listNames()

@@ -109,7 +109,8 @@ kq::ParameterMap completeParameters(const TargetInfoRegistryObject &model, const
             throw std::runtime_error("the model has no parameter '" + name + "'"
                                         + (completion.isKnown("cpu0." + name) ? "; the core's is 'cpu0." + name + "'" : ""));
     if (profile) {
-        profile->addValues(completion.parameters, {.count = completion.parameters.getUint32("NUM_CORES"), .threads = threads}, false);
+        const std::uint32_t cores = completion.isKnown("NUM_CORES") ? completion.parameters.getUint32("NUM_CORES") : 0;
+        profile->addValues(completion.parameters, {.count = cores, .threads = threads}, false);
         completion.parameters.set("cpu_profile", profile->getName());
     }
     completion.parameters.set("cpu_type", modelName);

@@ -1,42 +1,106 @@
 #include "Registry/TargetInfoGICv3IRI.h"
 
 #include "GIC/GICv3IRI.h"
+#include "GIC/ProductParameters.h"
+#include "Registry/ParameterCompletion.h"
 #include "Registry/ParameterRow.h"
+#include "Registry/Products/Row.h"
 
-#include <iterator>
+#include <algorithm>
+
+namespace products {
+namespace {
+
+#include "Registry/Products/InterruptControllers.inc"
+
+}
+} // namespace products
 
 namespace {
 
-constexpr ParameterRow parameterRows[] = {
-    text("CPU-affinities", "", "A comma separated list of dotted quads containing the affinities of all PEs connected to this IRI."),
-    number("reg-base", 0x2C010000, 0, -1, "Address of the distributor's registers. Those of the redistributors and of the ITSs follow."),
-    text("reg-base-per-redistributor", "", "Base address for each redistributor in the form '0.0.0.0=0x2c010000, 0.0.0.1=0x2c020000'.  All redistributors must be specified and this overrides the reg-base parameter (except that reg-base will still be used for the top-level redistributor)."),
-    flag("has-two-security-states", true, "Interrupts can be Secure."),
-    number("IIDR", 0, 0, 0xFFFFFFFF, "Value of GICD_IIDR, GICR_IIDR and GITS_IIDR."),
-    number("priority-bits", 5, 4, 8, "Bits of a priority."),
-    number("SPI-count", 224, 0, 988, "Interrupts that the cores share."),
-    number("IRI-ID-bits", 16, 10, 24, "Number of bits used to represent interrupts IDs in the Distributor and Redistributors, forced to 10 when none of LPIs, extended SPIs or extended PPIs is supported"),
-    number("ITS-count", 0, 0, 4, "Interrupt translation services, which turn the messages of devices into LPIs."),
-    number("ITS0-base", 0, 0, -1, "Address of the registers of ITS 0; 0: behind the others."),
-    number("ITS1-base", 0, 0, -1, "Address of the registers of ITS 1; 0: behind the others."),
-    number("ITS2-base", 0, 0, -1, "Address of the registers of ITS 2; 0: behind the others."),
-    number("ITS3-base", 0, 0, -1, "Address of the registers of ITS 3; 0: behind the others."),
-    flag("A3-affinity-supported", false, "Affinities can have a level 3 other than 0."),
-    number("ITS-device-bits", 16, 1, 32, "Bits of a device's number."),
-    number("ITS-ID-bits", 16, 14, 24, "Bits of the number of an event."),
-    flag("direct-lpi-support", false, "Software can make LPIs pending through registers of the redistributors."),
+struct ControllerParameter {
+    constexpr ControllerParameter(const ParameterRow &row, bool isVersion4 = false)
+        : row(row)
+        , isVersion4(isVersion4)
+    {
+    }
+    ParameterRow row;
+    bool isVersion4;
+};
+constexpr ControllerParameter newer(const ParameterRow &row) { return {row, true}; }
+
+constexpr ControllerParameter controllerParameters[] = {
+#include "Registry/ParameterGroups/InterruptController.inc"
 };
 
+// What products set
+constexpr ParameterRow unlisted[] = {
+    text("device", "", "The product, or nothing."),
+    flag("has-cluster-ports", false, "Cores are connected cluster by cluster."),
+    flag("cpu_active_supported", false, "Inputs say which cores are active."),
+};
+
+// Without one, the version decides.
+constexpr ParameterRow translationServiceSize[] = {
+    number("its-address-map-size", 0x20000, 0x20000, -1, "Bytes from one translation service's registers to the next one's."),
+};
+
+const std::string filterSuffix = "_Filter", clusterPortsSuffix = "_ClusterPorts";
+
+}
+
+std::uint32_t TargetInfoGICv3IRI::matchName(const std::string &modelName) const
+{
+    const std::string base = facts.name;
+    return modelName == base || modelName == base + filterSuffix || (facts.hasClusterPorts && modelName == base + clusterPortsSuffix);
 }
 
 ModelParts TargetInfoGICv3IRI::getParts(const std::string &, std::uint32_t) const
 {
-    return {{{"GICv3IRI", "", "GICv3 Interrupt Redistribution Infrastucture component", "Peripheral"},
-             "",
-             {std::begin(parameterRows), std::end(parameterRows)}}};
+    std::vector<ParameterRow> offered;
+    const auto offer = [&](ParameterRow row) {
+        if (!facts.profile || facts.profile->publish(row, ""))
+            offered.push_back(row);
+    };
+    for (const auto &[row, isVersion4] : controllerParameters)
+        if (!isVersion4 || facts.isVersion4)
+            offer(row);
+    for (const ParameterRow &row : facts.ownParameters)
+        offer(row);
+    return {{{facts.name, "", facts.description, "Peripheral"}, "", std::move(offered)}};
+}
+
+void TargetInfoGICv3IRI::completeParameters(ParameterCompletion &completion, const std::string &) const
+{
+    for (const auto &[row, isVersion4] : controllerParameters)
+        completion.add("", row);
+    completion.add("", facts.ownParameters);
+    completion.add("", unlisted);
+    completion.allow("", translationServiceSize);
 }
 
 std::unique_ptr<kq::Component> TargetInfoGICv3IRI::create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const
 {
-    return std::make_unique<GICv3::GICv3IRI>(instanceName, context, parameters);
+    const std::string modelName = parameters.getString("cpu_type");
+    if (facts.translate)
+        parameters = facts.translate(parameters, facts.name);
+    parameters.set("has-cluster-ports", modelName.ends_with(clusterPortsSuffix));
+    return std::make_unique<GICv3::GICv3IRI>(instanceName, context, parameters, modelName.ends_with(filterSuffix));
+}
+
+std::span<const TargetInfoGICv3IRI> getInterruptControllers()
+{
+    using namespace products;
+    static const CpuProfile brisa("OrbBrisa", nullptr, orbBrisaRows), cinder("OrbCinder", nullptr, orbCinderRows), daro("OrbDaro", nullptr, orbCinderRows),
+        ember("OrbEmber", nullptr, orbEmberRows);
+    constexpr auto translateBrisa = [](const kq::ParameterMap &parameters, const std::string &) { return GICv3::translateOrbBrisa(parameters); };
+    static const TargetInfoGICv3IRI controllers[] = {
+        TargetInfoGICv3IRI({"GICv3IRI", "GICv3 Interrupt Redistribution Infrastucture component"}),
+        TargetInfoGICv3IRI({"OrbBrisa", "OrbBrisa", false, &brisa, orbBrisaParameters, translateBrisa, true}),
+        TargetInfoGICv3IRI({"OrbCinder", "OrbCinder", false, &cinder, orbCinderParameters, GICv3::translateOrb}),
+        TargetInfoGICv3IRI({"OrbDaro", "OrbDaro", false, &daro, orbCinderParameters, GICv3::translateOrb}),
+        TargetInfoGICv3IRI({"GIC_IRI", "GIC Interrupt Redistribution Infrastucture component", true}),
+        TargetInfoGICv3IRI({"OrbEmber", "OrbEmber", true, &ember, orbEmberParameters, GICv3::translateOrb}),
+    };
+    return controllers;
 }

@@ -2,11 +2,38 @@
 
 #include "Registry/TargetInfoRegistryObject.h"
 
-// The interrupt controller that platforms put beside their clusters.
+#include <span>
+
+struct ParameterRow;
+
+// An interrupt controller that platforms put beside their clusters: the general models, and products made from them. A name
+// with "_Filter" behind it stands for one that passes on what isn't for its registers.
 class TargetInfoGICv3IRI final : public TargetInfoRegistryObject {
 public:
-    std::string getBaseName() const override { return "GICv3IRI"; }
-    std::uint32_t matchName(const std::string &modelName) const override { return modelName == getBaseName(); }
+    struct Facts {
+        const char *name;
+        const char *description;
+        bool isVersion4 = false; // has the parameters of version 4
+        const CpuProfile *profile = nullptr;
+        std::span<const ParameterRow> ownParameters = {};
+        // From the product's parameters to those of the general model
+        kq::ParameterMap (*translate)(const kq::ParameterMap &parameters, const std::string &name) = nullptr;
+        bool hasClusterPorts = false; // if asked for by name
+    };
+    explicit TargetInfoGICv3IRI(const Facts &facts)
+        : facts(facts)
+    {
+    }
+
+    std::string getBaseName() const override { return facts.name; }
+    std::uint32_t matchName(const std::string &modelName) const override;
+    const CpuProfile *getProfile() const override { return facts.profile; }
     ModelParts getParts(const std::string &modelName, std::uint32_t coreCount) const override;
+    void completeParameters(ParameterCompletion &completion, const std::string &modelName) const override;
     std::unique_ptr<kq::Component> create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const override;
+
+private:
+    const Facts facts;
 };
+
+std::span<const TargetInfoGICv3IRI> getInterruptControllers();

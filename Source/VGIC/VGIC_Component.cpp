@@ -7,7 +7,6 @@
 namespace {
 
 constexpr std::uint64_t pageSize = 0x1000, distributorSize = 0x1000, interfaceSize = 0x2000, hypervisorSize = 0x1000;
-constexpr unsigned master = 0, registers = 1; // ports of the mappers
 
 bool isNonSecure(const qx::MemoryAttributes *attributes)
 {
@@ -18,13 +17,9 @@ bool isNonSecure(const qx::MemoryAttributes *attributes)
 
 VGIC_Component::Window::Window(const std::string &name, kq::SimulationContext *context, std::uint64_t size,
                                GICVirtualInterface::Drive drive, GICVirtualInterface::Deactivate deactivate)
-    : mapper(name + ".mapper", context, 2, {})
-    , slave(name + ".vgic_bus_slave", context, size, 2)
+    : pages(name, context, size)
     , guest(std::move(drive), std::move(deactivate))
 {
-    kq::connectPorts(mapper.findPort("control"), control);
-    kq::connectPorts(mapper.findPort("qxbus_m", registers), slave.findPort("qxbus_s"));
-    kq::connectPorts(slave.findPort("device"), device);
 }
 
 VGIC_Component::VGIC_Component(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters,
@@ -45,7 +40,7 @@ VGIC_Component::VGIC_Component(const std::string &instanceName, kq::SimulationCo
                 driveVirtual(core, outputs.irq, outputs.fiq);
             },
             [this, core](unsigned id) { controller.deactivate(id, core, true); }));
-        Window &window = *windows.back();
+        qx::CoreWindow &window = windows.back()->pages;
         window.control.remap.addBehaviour<&VGIC_Component::route>(this);
         window.device.read.addOwnedBehaviour<static_cast<qx::Tx_Result (VGIC_Component::*)(std::uint32_t, qx::ReadTransaction)>(&VGIC_Component::read)>(this, core);
         window.device.debugRead.addOwnedBehaviour<&VGIC_Component::debugRead>(this, core);
@@ -58,10 +53,10 @@ std::uint32_t VGIC_Component::route(qx::RemapRequest &request)
 {
     if (request.address - base >= size) {
         request.allowDirectAccess = true;
-        return master;
+        return qx::CoreWindow::bus;
     }
     request.targetPage = (request.address - base) & ~(pageSize - 1);
-    return registers;
+    return qx::CoreWindow::registers;
 }
 
 void VGIC_Component::reset()

@@ -1,9 +1,7 @@
 #pragma once
 
-#include "Bus/Bus.h"
-#include "Bus/BusSlave.h"
-#include "Bus/QXBusMapper.h"
 #include "Framework/SerializationInterface.h"
+#include "Bus/CoreWindow.h"
 #include "VGIC/GIC.h"
 #include "VGIC/GICVirtualInterface.h"
 
@@ -28,19 +26,14 @@ public:
 
     GIC &getController() { return controller; }
 
-    // What a core is connected to, and what is connected to its bus instead.
-    kq::Port &coreSide(unsigned core) { return windows[core]->mapper.findPort("qxbus_s"); }
-    kq::Port &busSide(unsigned core) { return windows[core]->mapper.findPort("qxbus_m", 0); }
+    qx::CoreWindow &window(unsigned core) { return windows[core]->pages; }
 
 private:
     struct Window {
         Window(const std::string &name, kq::SimulationContext *context, std::uint64_t size, GICVirtualInterface::Drive drive,
                GICVirtualInterface::Deactivate deactivate);
 
-        qx::QXBusMapper mapper;
-        qx::QXBusMapperControl control;
-        qx::BusSlave slave;
-        qx::Device device;
+        qx::CoreWindow pages;
         GICVirtualInterface guest;
     };
 

@@ -1,3 +1,4 @@
+#include "Bus/BusSlave.h"
 #include "Bus/TransactionGenerator.h"
 #include "Core/Interrupts/Affinity.h"
 #include "Core/Interrupts/Comms.h"
@@ -10,6 +11,8 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
+#include <cstring>
 #include <utility>
 
 using namespace GICv3;
@@ -31,6 +34,19 @@ public:
         enable.set(18, 16, 7);
         comms.send(enable);
     }
+    void enableGroupsOfGuest()
+    {
+        Command enable(Command::UpstreamWrite);
+        enable.set(11, 4, Command::VirtualInterfaceEnables);
+        enable.set(17, 16, 3);
+        comms.send(enable);
+    }
+    std::uint32_t takeForGuest()
+    {
+        const std::uint32_t id = std::exchange(offeredToGuest, none);
+        answerForGuest(Command(Command::Activate, id, 0));
+        return id;
+    }
     std::uint32_t take()
     {
         const std::uint32_t id = std::exchange(offered, none);
@@ -39,9 +55,14 @@ public:
     }
 
     Comms comms;
-    std::uint32_t offered = none;
+    std::uint32_t offered = none, offeredToGuest = none;
 
 private:
+    void answerForGuest(Command answer)
+    {
+        answer.set(4, true);
+        comms.send(answer);
+    }
     void receive(std::uint8_t length, const std::uint8_t *bytes)
     {
         const auto command = Command::receive(true, length, bytes);
@@ -56,6 +77,15 @@ private:
                 offered = none;
             comms.send(Command(Command::ClearAcknowledge));
             break;
+        case Command::VirtualSet:
+            if (const std::uint32_t old = std::exchange(offeredToGuest, command->interruptId()); old != none)
+                answerForGuest(Command(Command::Release, old, 0));
+            break;
+        case Command::VirtualClear:
+            if (offeredToGuest == command->interruptId())
+                answerForGuest(Command(Command::Release, std::exchange(offeredToGuest, none), 0));
+            answerForGuest(Command(Command::ClearAcknowledge));
+            break;
         case Command::Quiesce:
             comms.send(Command(Command::QuiesceAcknowledge));
             break;
@@ -66,24 +96,36 @@ private:
     }
 };
 
+std::unique_ptr<kq::Component> make(const char *model, const kq::ParameterMap &parameters)
+{
+    InternalCpuFactory *made = nullptr;
+    makeCpuFactory(model, &made, nullptr);
+    const std::unique_ptr<InternalCpuFactory> factory(made);
+    kq::Component *component = nullptr;
+    std::string error;
+    factory->instantiate(&component, nullptr, "gic", parameters, &error);
+    if (!component)
+        throw std::runtime_error(error);
+    return std::unique_ptr<kq::Component>(component);
+}
+
 // Three cores, the last one's registers apart from the others'; all interrupts are switched on, and in Non-secure group 1
 // but for the first 32 shared ones.
 class GICv3IRITest : public testing::Test {
 protected:
-    GICv3IRITest()
+    explicit GICv3IRITest(const kq::ParameterMap &more = {}, std::uint32_t routing = 0x30)
     {
-        InternalCpuFactory *made = nullptr;
-        makeCpuFactory("GICv3IRI", &made, nullptr);
-        const std::unique_ptr<InternalCpuFactory> factory(made);
-        kq::Component *component = nullptr;
-        std::string error;
-        factory->instantiate(&component, nullptr, "gic", {{"CPU-affinities", "0.0.0.0, 0.0.0.1, 0.0.1.0"}, {"reg-base", "0x10000"},
-            {"reg-base-per-redistributor", "0.0.0.0=0x100000, 0.0.0.1=0x120000, 0.0.1.0 = 0x200000"}}, &error);
-        gic.reset(component);
-        if (!gic)
-            throw std::runtime_error(error);
+        kq::ParameterMap parameters{{"CPU-affinities", "0.0.0.0, 0.0.0.1, 0.0.1.0"}, {"reg-base", "0x10000"},
+                                    {"reg-base-per-redistributor", "0.0.0.0=0x100000, 0.0.0.1=0x120000, 0.0.1.0 = 0x200000"}};
+        parameters.merge(more);
+        if (more.contains("virtual-lpi-support")) { // frames are longer
+            parameters.set("reg-base-per-redistributor", "0.0.0.0=0x100000, 0.0.0.1=0x140000, 0.0.1.0 = 0x200000");
+            frames[1] = 0x140000;
+        }
+        gic = make("GICv3IRI", parameters);
         port.connectTo(gic->findPort("qxbus_s"));
-        write(distributor + control, 7);
+        write(distributor + control, routing);
+        write(distributor + control, routing | 7);
         for (unsigned word = 1; word < 8; ++word) {
             write(distributor + groups + 4 * word, word == 1 ? 0 : ~0u);
             write(distributor + enables + 4 * word, ~0u);
@@ -96,9 +138,11 @@ protected:
     }
 
     std::uint32_t read(std::uint64_t address, bool nonSecure = false) { return access<std::uint32_t>(address, nonSecure); }
-    void write(std::uint64_t address, std::uint32_t value, bool nonSecure = false)
+    void write(std::uint64_t address, std::uint32_t value, bool nonSecure = false, int log2Size = 2, std::uint32_t requester = 0)
     {
-        EXPECT_EQ(generator.write(attributes(nonSecure), address, {&value, 2}), qx::Tx_Result::Ok);
+        qx::MemoryAttributes attributes = this->attributes(nonSecure);
+        attributes.masterId = requester;
+        EXPECT_EQ(generator.write(attributes, address, {&value, log2Size}), qx::Tx_Result::Ok);
     }
     template <class Value>
     Value access(std::uint64_t address, bool nonSecure)
@@ -110,7 +154,7 @@ protected:
     static qx::MemoryAttributes attributes(bool nonSecure) { return {.attributes = nonSecure ? +qx::MemoryAttributes::NonSecure : 0u}; }
     void makePending(unsigned id) { write(distributor + pending + id / 32 * 4, 1u << id % 32); }
 
-    static constexpr std::uint64_t frames[] = {firstCore, secondCore, farCore};
+    std::uint64_t frames[3] = {firstCore, secondCore, farCore};
     std::unique_ptr<kq::Component> gic;
     CPU cores[3];
     qx::Bus port;
@@ -223,4 +267,275 @@ TEST_F(GICv3IRITest, RedistributorsFallAsleepAfterTheirCores)
 TEST(GICv3Affinities, CoresOfAClusterFollowEachOther)
 {
     EXPECT_EQ(groupByCluster({0, 0x100, 1, 0x101, 0x1000000, 0x10000, 2, 1}), (std::vector<std::uint32_t>{0, 1, 2, 0x100, 0x101, 0x10000, 0x1000000}));
+}
+
+TEST_F(GICv3IRITest, NarrowWritesChangeTheirBytesOnly)
+{
+    constexpr unsigned id = 80;
+    write(distributor + routers + 8 * id, 0x030201);
+    write(distributor + routers + 8 * id + 1, 7, false, 0);
+    EXPECT_EQ(access<std::uint64_t>(distributor + routers + 8 * id, false), 0x030701u);
+    write(distributor + priorities + id, 0x40404040); // Secure software can give more than others see
+    write(distributor + priorities + id + 1, 0x20, true, 0);
+    EXPECT_EQ(read(distributor + priorities + id), 0x40409040u);
+    write(distributor + enables + 0x80 + id / 32 * 4, ~0u);
+    write(distributor + enables + id / 8, 1, false, 0);
+    EXPECT_EQ(read(distributor + enables + id / 32 * 4), 1u << id % 32);
+}
+
+TEST_F(GICv3IRITest, SoftwareLearnsOfWrongAccesses)
+{
+    constexpr std::uint64_t status = 0x10, reserved = 0xFF00, messageSetter = 0x40;
+    read(distributor + reserved, true);
+    write(distributor + type - 4, 1, true);
+    read(distributor + messageSetter, true);
+    EXPECT_EQ(read(distributor + status, true), 1u | 8 | 4);
+    EXPECT_EQ(read(distributor + status), 0u) << "the other security state's";
+    write(distributor + status, 9, true);
+    EXPECT_EQ(read(distributor + status, true), 4u);
+}
+
+// Without routing by affinity, software names cores by a bit for each and finds its private interrupts in the distributor.
+struct LegacySoftwareTest : GICv3IRITest {
+    LegacySoftwareTest() : GICv3IRITest({}, 0)
+    {
+        for (std::uint32_t i = 0; i < std::size(cores); ++i)
+            cores[i].comms.setAXIMasterID(i);
+    }
+};
+
+TEST_F(LegacySoftwareTest, NamesCoresByABitForEach)
+{
+    constexpr std::uint64_t targets = 0x800;
+    constexpr unsigned id = 80;
+    write(distributor + targets + id, 1 << 1, false, 0);
+    makePending(id);
+    EXPECT_EQ(cores[0].offered, none);
+    EXPECT_EQ(cores[1].take(), id);
+    EXPECT_EQ(access<std::uint64_t>(distributor + routers + 8 * id, false), 0u) << "there are no routes";
+}
+
+TEST_F(LegacySoftwareTest, LearnsWhoHasSentAnInterrupt)
+{
+    constexpr std::uint64_t send = 0xF00, group1 = 1 << 15, active = 0x300, privateGroups = 0x80;
+    constexpr std::uint32_t id = 5, toSecond = 2 << 16;
+    write(distributor + privateGroups, ~0u, false, 2, 1);
+    write(distributor + enables, ~0u, false, 2, 1);
+    write(distributor + send, toSecond | group1 | id, false, 2, 2);
+    write(distributor + send, toSecond | group1 | id, false, 2, 0);
+    EXPECT_EQ(cores[1].take(), id) << "of the first core";
+    Command end(Command::Deactivate, id, 0);
+    end.set(10, 8, 7);
+    cores[1].comms.send(end);
+    EXPECT_EQ(cores[1].take(), id | 2 << 10);
+    EXPECT_EQ(read(distributor + active), 0u) << "each core sees its own";
+}
+
+struct ExtendedRangesTest : GICv3IRITest {
+    ExtendedRangesTest() : GICv3IRITest({{"extended-spi-count", "64"}, {"extended-ppi-count", "32"}, {"MSI_NS-frame0-min-SPI", "64"}, {"MSI_NS-frame0-max-SPI", "95"}, {"MSI_NS-frame0-base", "0x300000"}}) {}
+};
+
+TEST_F(ExtendedRangesTest, HaveMoreInterruptsOfBothKinds)
+{
+    constexpr std::uint64_t extendedGroups = 0x1000, extendedEnables = 0x1200, extendedRouters = 0x8000;
+    write(distributor + extendedGroups + 4, ~0u);
+    write(distributor + extendedEnables + 4, 2);
+    write(distributor + extendedRouters + 8 * 33, 1);
+    kq::Signal shared, own;
+    kq::connectPorts(shared, gic->findPort("extended_spi_in", 33));
+    shared.drive(true);
+    EXPECT_EQ(cores[1].take(), firstExtendedShared + 33u);
+    write(firstCore + privateFrame + groups + 4, ~0u);
+    write(firstCore + privateFrame + enables + 4, 8);
+    kq::connectPorts(own, gic->findPort("extended_ppi_in_0", 3));
+    own.drive(true);
+    EXPECT_EQ(cores[0].take(), firstExtendedPrivate + 3u);
+}
+
+TEST_F(ExtendedRangesTest, DevicesSendMessagesThroughAPageOfTheirOwn)
+{
+    constexpr std::uint64_t page = 0x300000, typeOfPage = 8, send = 0x40;
+    EXPECT_EQ(read(page + typeOfPage), 64u << 16 | 32);
+    write(page + send, 96);
+    EXPECT_EQ(cores[0].offered, none);
+    write(page + send, 80);
+    EXPECT_EQ(cores[0].take(), 80u);
+}
+
+// A device's messages for a guest. The tables are in the controller's memory.
+struct GuestsTest : GICv3IRITest {
+    static constexpr std::uint64_t service = 0x400000, translater = service + 0x10040, queue = 0x10000, deviceTable = 0x20000, collectionTable = 0x30000, guestTable = 0x40000;
+    static constexpr std::uint64_t properties = 0x50000, pendingTable = 0x60000, propertiesOfGuest = 0x80000, pendingOfGuest = 0x90000, allGuests = 0xA0000;
+    static constexpr std::uint64_t valid = 1ull << 63, propertyBase = 0x20070, control = 0x20078;
+    static constexpr std::uint32_t message = 8200, doorbell = 8300, event = 5, guest = 3;
+    static constexpr std::uint8_t isOn = 0xA1;
+
+    explicit GuestsTest(const kq::ParameterMap &more = {})
+        : GICv3IRITest(withGuests(more))
+    {
+        kq::connectPorts(gic->findPort("qxbus_m"), slave.findPort("qxbus_s"));
+        kq::connectPorts(slave.findPort("device"), device);
+        device.read.addBehaviour<&GuestsTest::readMemory>(this);
+        device.write.addBehaviour<&GuestsTest::writeMemory>(this);
+        for (unsigned core = 0; core < 2; ++core) {
+            write64(frames[core] + 0x70, properties | 15);
+            write64(frames[core] + 0x78, pendingTable + 0x10000 * core);
+            write(frames[core], 1);
+            cores[core].enableGroupsOfGuest();
+        }
+        memory[properties + doorbell - firstMessage] = memory[propertiesOfGuest + message - firstMessage] = isOn;
+        write64(service + 0x100, valid | deviceTable);
+        write64(service + 0x108, valid | collectionTable);
+        write64(service + 0x110, valid | guestTable);
+        write64(service + 0x80, valid | queue);
+        write(service, 1);
+        command({0x08, 7, valid | 0x70000, 0}); // MAPD
+    }
+    static kq::ParameterMap withGuests(const kq::ParameterMap &more)
+    {
+        kq::ParameterMap parameters{{"virtual-lpi-support", "1"}, {"ITS-count", "1"}, {"ITS0-base", "0x400000"}, {"GITS_BASER0-type", "1"}, {"GITS_BASER1-type", "4"},
+                                    {"GITS_BASER2-type", "2"}, {"its-address-map-size", "0x30000"}};
+        parameters.merge(more);
+        return parameters;
+    }
+    void write64(std::uint64_t address, std::uint64_t value) { EXPECT_EQ(generator.write(attributes(false), address, {&value, 3}), qx::Tx_Result::Ok); }
+    void command(const std::array<std::uint64_t, 4> &words)
+    {
+        std::memcpy(&memory[queue + end], words.data(), sizeof words);
+        write64(service + 0x88, end += sizeof words);
+    }
+    void sendMessage() { write(translater, event); }
+    bool waits() const { return memory[pendingOfGuest + message / 8] >> message % 8 & 1; }
+
+    qx::Tx_Result readMemory(qx::ReadTransaction transaction)
+    {
+        std::memcpy(transaction.record->data, &memory[transaction.address], transaction.record->beatSize());
+        return qx::Tx_Result::Ok;
+    }
+    qx::Tx_Result writeMemory(qx::WriteTransaction transaction)
+    {
+        std::memcpy(&memory[transaction.address], transaction.record->data, transaction.record->beatSize());
+        return qx::Tx_Result::Ok;
+    }
+
+    std::vector<std::uint8_t> memory = std::vector<std::uint8_t>(1 << 20);
+    qx::BusSlave slave{"memory", nullptr, 1 << 20, 3};
+    qx::Device device;
+    std::uint64_t end = 0;
+};
+
+TEST_F(GuestsTest, GetMessagesOfDevicesWithoutTheirHypervisor)
+{
+    constexpr std::uint64_t pendingLast = 1ull << 61;
+    command({0x29, std::uint64_t{guest} << 32, valid | frames[0], pendingOfGuest | 15});                                  // VMAPP
+    command({0x2A, std::uint64_t{guest} << 32 | event, std::uint64_t{doorbell} << 32 | message, 0}); // VMAPTI
+    write64(frames[0] + propertyBase, propertiesOfGuest | 15);
+    write64(frames[0] + control, valid | pendingOfGuest);
+    sendMessage();
+    EXPECT_EQ(cores[0].takeForGuest(), message);
+    EXPECT_FALSE(waits());
+    EXPECT_EQ(cores[0].offered, none);
+
+    write64(frames[0] + control, 0);
+    sendMessage();
+    EXPECT_EQ(cores[0].offeredToGuest, none);
+    EXPECT_EQ(cores[0].take(), doorbell) << "wakes the hypervisor";
+    EXPECT_TRUE(waits());
+
+    command({0x22, std::uint64_t{guest} << 32, frames[1], 0}); // VMOVP
+    write64(frames[1] + propertyBase, propertiesOfGuest | 15);
+    write64(frames[1] + control, valid | pendingOfGuest);
+    EXPECT_EQ(cores[1].offeredToGuest, message);
+    write64(frames[1] + control, 0);
+    EXPECT_EQ(cores[1].offeredToGuest, none);
+    EXPECT_EQ(access<std::uint64_t>(frames[1] + control, false), pendingOfGuest | pendingLast);
+}
+
+struct KnownGuestsTest : GuestsTest {
+    KnownGuestsTest() : GuestsTest({{"has-gicv4.1", "1"}}) {}
+};
+
+// Version 4.1: redistributors know all guests, and these can send each other interrupts.
+TEST_F(KnownGuestsTest, SendEachOtherInterrupts)
+{
+    constexpr std::uint64_t send = service + 0x20020, asksForDoorbell = 1ull << 62, bothGroups = 3ull << 58, enabled = 1 << 8, inGroup1 = 1 << 10, query = 0x20080;
+    constexpr std::uint32_t id = 9;
+    for (const std::uint64_t frame : {frames[0], frames[1]})
+        write64(frame + propertyBase, valid | allGuests);
+    command({0x29 | 3 << 8 | propertiesOfGuest, std::uint64_t{guest} << 32 | doorbell, valid | frames[0], pendingOfGuest | 15});
+    command({0x23 | enabled | inGroup1 | 10 << 20 | std::uint64_t{id} << 32, std::uint64_t{guest} << 32, 0, 0}); // VSGI
+    write64(frames[0] + control, valid | bothGroups | guest);
+    write64(send, std::uint64_t{guest} << 32 | id);
+    EXPECT_EQ(cores[0].takeForGuest(), id);
+
+    write64(frames[0] + control, asksForDoorbell | guest);
+    write64(send, std::uint64_t{guest} << 32 | id);
+    EXPECT_EQ(cores[0].take(), doorbell);
+    write64(send, std::uint64_t{guest} << 32 | (id + 1));
+    EXPECT_EQ(cores[0].offered, none) << "once is enough";
+    write(frames[0] + query, guest);
+    EXPECT_EQ(read(frames[0] + query + 8), 3u << id);
+
+    command({0x22, std::uint64_t{guest} << 32, valid | frames[1], doorbell});
+    write64(frames[1] + control, valid | bothGroups | guest);
+    EXPECT_EQ(cores[1].takeForGuest(), id);
+    EXPECT_EQ(cores[1].offeredToGuest, none) << "the other one is off";
+}
+
+// Ports and parameters that users count on, worked out by hand
+TEST(GICv3Products, HaveTheirOwnParametersPortsAndFrames)
+{
+    const struct {
+        const char *model;
+        std::uint32_t parameters;
+        kq::ParameterMap values;
+        std::vector<const char *> ports, missing;
+    } products[] = {
+        {"GICv3IRI", 185, {}, {"spi_in[987]", "ppi_in_255[15]", "extended_ppi_in_0[63]", "cfgsdisable"}, {"qxbus_filtermiss_m", "chip_id"}},
+        {"GIC_IRI_Filter", 192, {{"has-gicv4.1", "1"}}, {"qxbus_filtermiss_m"}, {}},
+        {"OrbBrisa", 48, {{"num_clusters", "2"}}, {"ppi20_in_31[7]", "cpu_active_1[0]", "redistributor_m[255]"}, {"redistributor_0[0]", "ppi_in_0[0]"}},
+        {"OrbBrisa_ClusterPorts", 48, {}, {"redistributor_31[7]"}, {"redistributor_m[0]"}},
+        {"OrbCinder", 29, {{"CPU-affinities", "0.0.0.0"}}, {"chip_id", "spi_in[959]", "cpu_active_s[0]"}, {"spi_in[960]", "extended_spi_in[0]", "cfgsdisable"}},
+        {"OrbEmber", 36, {{"CPU-affinities", "0.0.0.0"}}, {"extended_spi_in[1023]", "extended_ppi_in_3[0]"}, {"spi_in[960]"}},
+    };
+    for (const auto &[model, parameters, values, ports, missing] : products) {
+        InternalCpuFactory *made = nullptr;
+        makeCpuFactory(model, &made, nullptr);
+        const std::unique_ptr<InternalCpuFactory> factory(made);
+        ASSERT_TRUE(factory->getParameter(0)) << model;
+        EXPECT_EQ(factory->getParameter(0)->targetInfo.parameterCount, parameters) << model;
+        const auto gic = make(model, values);
+        for (const char *const port : ports)
+            EXPECT_TRUE(gic->findPortIfExists(port)) << model << ' ' << port;
+        for (const char *const port : missing)
+            EXPECT_FALSE(gic->findPortIfExists(port)) << model << ' ' << port;
+    }
+}
+
+TEST(GICv3Products, LieInMemoryAsTheirManualsSay)
+{
+    const struct {
+        const char *model;
+        kq::ParameterMap values;
+        const char *map;
+    } products[] = {
+        {"GICv3IRI", {{"CPU-affinities", "0.0.0.0,0.0.0.1"}, {"ITS-count", "1"}},
+         "0x2c010000--0x2c01ffff: GICD registers.|0x2c020000--0x2c03ffff: GICR registers for rd_0_0_0_0.|0x2c040000--0x2c05ffff: GICR registers for rd_0_0_0_1.|"
+         "0x2c060000--0x2c07ffff: GITS registers for ITS0|"},
+        {"OrbBrisa", {{"reg-base", "0x2f000000"}, {"num_clusters", "2"}, {"cpus_per_cluster_0", "4"}, {"cpus_per_cluster_1", "1"}},
+         "0x2f010000--0x2f01ffff: GICD message based SPI signalling registers aliases|0x2f000000--0x2f00ffff: GICD registers.|"
+         "0x2f100000--0x2f11ffff: GICR registers for rd_0_0_0_0.|0x2f120000--0x2f13ffff: GICR registers for rd_0_0_0_1.|0x2f140000--0x2f15ffff: GICR registers for rd_0_0_0_2.|"
+         "0x2f160000--0x2f17ffff: GICR registers for rd_0_0_0_3.|0x2f180000--0x2f19ffff: GICR registers for rd_0_0_1_0.|0x2f020000--0x2f03ffff: GITS registers for ITS0|"},
+    };
+    for (const auto &[model, values, map] : products) {
+        kq::ParameterMap printed = values;
+        printed.set("print-memory-map", true);
+        testing::internal::CaptureStderr();
+        make(model, printed);
+        std::string text = testing::internal::GetCapturedStderr();
+        std::ranges::replace(text, '\n', '|');
+        for (std::size_t prefix; (prefix = text.find("GICv3 map: ")) != std::string::npos;)
+            text.erase(prefix, 11);
+        EXPECT_EQ(text, map) << model;
+    }
 }

@@ -163,6 +163,78 @@ TEST(GICv3, OnlyHigherPrioritiesInterruptAHandler)
     EXPECT_EQ(outcomeOf(program), std::to_string((first % 8 * 8 + higher % 8) * 8 + equal % 8));
 }
 
+// A handler that masks everything else, but not what can't be masked.
+TEST(GICv3, NonMaskableInterruptsComeToo)
+{
+    constexpr SysRegEncoding sctlr{3, 0, 1, 0, 0}, iccNmiar1{3, 0, 12, 9, 5};
+    constexpr unsigned urgent = 33, first = 34;
+    constexpr std::uint64_t handler = 0x3000, urgentHandler = 0x3200, nonMaskables = 0xF80, allInterruptMask = 1ull << 61;
+    constexpr std::uint32_t clearMask = 0xD501401F, setMask = 0xD501411F;
+    InterruptedProgram program;
+    const std::uint64_t code = program.here();
+    const auto note = [&program](unsigned id) {
+        program.extract(9, id, 0, 3);
+        program.add(7, 9, 7, 3);
+    };
+    program.at(InterruptedProgram::irqVector);
+    program.branch(handler);
+    program.at(handler);
+    program.mrs(6, iccIar1);
+    program.mov(10, 1022);
+    program.subtract(10, 10, 6);
+    program.branchIfZero(10, urgentHandler);
+    note(6);
+    program.mrs(11, elrEL1);
+    program.mrs(12, spsrEL1);
+    program.write(distributor + pending + 4, 1 << (urgent - 32));
+    program.word(clearMask);
+    program.word(setMask);
+    program.mov(13, 7);
+    note(13);
+    program.msr(elrEL1, 11);
+    program.msr(spsrEL1, 12);
+    program.msr(iccEoir1, 6);
+    program.eret();
+    program.at(urgentHandler);
+    program.mrs(14, iccNmiar1);
+    note(14);
+    program.msr(iccEoir1, 14);
+    program.eret();
+    program.at(code);
+    program.mrs(8, sctlr);
+    program.mov(9, allInterruptMask);
+    program.add(8, 8, 9);
+    program.msr(sctlr, 8);
+    program.isb();
+    program.setPriority(first, 0x20);
+    program.write(distributor + nonMaskables + 4, 1 << (urgent - 32));
+    program.write(distributor + enables + 4, ~0u);
+    program.write(distributor + pending + 4, 1 << (first - 32));
+    program.word(unmaskIrq);
+    program.word(clearMask);
+    program.exitWithResult();
+    EXPECT_EQ(::outcomeOf(program, {{"GICDISABLE", "0"}, {"has_nmi", "2"}}), std::to_string((first % 8 * 8 + urgent % 8) * 8 + 7));
+}
+
+TEST(GICv3, SystemRegistersCanTakeEffectLate)
+{
+    constexpr unsigned id = 5;
+    for (const bool isLate : {false, true}) {
+        InterruptedProgram program;
+        program.set(iccIgrpen1, 0);
+        program.isb();
+        program.writeOwn(privateFrame + pending, 1 << id);
+        program.set(iccIgrpen1, 1);
+        program.mrs(8, iccHppir1);
+        program.isb();
+        program.mrs(9, iccHppir1);
+        program.extract(8, 8, 0, 3);
+        program.add(7, 9, 8, 3);
+        program.exitWithResult();
+        EXPECT_EQ(::outcomeOf(program, {{"GICDISABLE", "0"}, {"has_delayed_sysreg", isLate ? "1" : "0"}}), std::to_string((isLate ? 1023 % 8 : id) * 8 + id));
+    }
+}
+
 // Core 0 routes a shared interrupt to core 1, which answers with one that software generates.
 TEST(GICv3, InterruptsFindTheirCore)
 {
@@ -261,7 +333,7 @@ TEST(GICv3, ServesCoresWithOneSecurityState)
     program.set(iccSreEL1, 7);
     program.set(vbarEL2, vectorsEL2);
     program.isb();
-    writeWord(program, distributor, 3);
+    writeWord(program, distributor, 0x13);
     writeWord(program, redistributor + 0x14, 0);
     writeWord(program, redistributor + privateFrame + groups, ~(1u << ofGroup0));
     writeWord(program, redistributor + privateFrame + enables, ~0u);

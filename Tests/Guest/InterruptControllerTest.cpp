@@ -4,18 +4,36 @@
 
 namespace {
 
-constexpr std::uint64_t peripherals = 0x13080000, distributor = peripherals + 0x1000, cpuInterface = peripherals + 0x2000;
+constexpr std::uint64_t peripherals = 0x13080000, cpuInterface = peripherals + 0x2000;
 constexpr std::uint32_t unmaskIrq = 0xD50342FF, wfi = 0xD503207F;
+
+// Software of version 2 finds the same registers in front of both controllers, but for the distributor's place. Firmware
+// has to wake what version 3 has for each core.
+struct Controller {
+    const char *setting, *value;
+    std::uint64_t distributor;
+    std::uint64_t redistributor = 0;
+};
+constexpr Controller controllers[] = {
+    {"internal_vgic", "1", peripherals + 0x1000},
+    {"GICDISABLE", "0", 0x2C010000, 0x2C020000},
+};
 
 // A program at EL3 that has IRQs delivered there through the controller.
 struct InterruptedProgram : GuestProgram {
     static constexpr std::uint64_t irqVector = vectorsEL3 + 0x280, code = 0x400;
 
-    InterruptedProgram()
+    explicit InterruptedProgram(const Controller &controller)
+        : distributor(controller.distributor)
     {
-        constexpr std::uint64_t irqToEL3 = 2;
+        constexpr std::uint64_t irqToEL3 = 2, perCore = 0x20000;
         set(vbarEL3, vectorsEL3);
         set(scrEL3, irqToEL3 | lowerIsAArch64);
+        if (controller.redistributor) {
+            write(controller.redistributor + 0x14, 0);
+            write(controller.redistributor + perCore + 0x14, 0);
+        }
+        write(distributor + 0x100, 0xFFFF); // those that software sends
         write(distributor, 1);
         write(cpuInterface + 4, 0xF0); // priority mask
         write(cpuInterface, 1);
@@ -33,7 +51,21 @@ struct InterruptedProgram : GuestProgram {
         mov(20, address);
         word(0xB9400000 | 20 << 5 | rt);
     }
+
+    const std::uint64_t distributor;
 };
+
+// Runs it with each controller.
+template <class MakeProgram>
+void expectOutcome(unsigned outcome, const MakeProgram &makeProgram, host::Settings settings = {})
+{
+    for (const Controller &controller : controllers) {
+        SCOPED_TRACE(controller.setting);
+        host::Settings all = settings;
+        all.push_back({controller.setting, controller.value});
+        EXPECT_EQ(outcomeOf(makeProgram(controller), all), std::to_string(outcome));
+    }
+}
 
 }
 
@@ -41,47 +73,53 @@ TEST(InterruptController, DeliversTimerInterruptsOnce)
 {
     constexpr SysRegEncoding cntpTval{3, 3, 14, 2, 0}, cntpCtl{3, 3, 14, 2, 1};
     constexpr std::uint32_t timer = 30;
-    InterruptedProgram program;
-    program.at(InterruptedProgram::irqVector);
-    program.read(6, cpuInterface + 0x0C);
-    program.set(cntpCtl, 0);
-    program.mov(20, cpuInterface + 0x10);
-    program.store32(6, 20); // the end
-    program.addConstant(7, 7, 1);
-    program.eret();
-    program.at(InterruptedProgram::code);
-    program.mov(7, 0);
-    program.write(distributor + 0x100, 1u << timer);
-    program.set(cntpTval, 1000);
-    program.set(cntpCtl, 1);
-    program.word(unmaskIrq);
-    program.word(wfi);
-    program.add(5, 6, 7, 6); // the number, and 64 for each time
-    program.exit(5);
-    EXPECT_EQ(outcomeOf(program, {{"internal_vgic", "1"}}), std::to_string(timer + 64));
+    const auto makeProgram = [&](const Controller &controller) {
+        InterruptedProgram program(controller);
+        program.at(InterruptedProgram::irqVector);
+        program.read(6, cpuInterface + 0x0C);
+        program.set(cntpCtl, 0);
+        program.mov(20, cpuInterface + 0x10);
+        program.store32(6, 20); // the end
+        program.addConstant(7, 7, 1);
+        program.eret();
+        program.at(InterruptedProgram::code);
+        program.mov(7, 0);
+        program.write(program.distributor + 0x100, 1u << timer);
+        program.set(cntpTval, 1000);
+        program.set(cntpCtl, 1);
+        program.word(unmaskIrq);
+        program.word(wfi);
+        program.add(5, 6, 7, 6); // the number, and 64 for each time
+        program.exit(5);
+        return program;
+    };
+    expectOutcome(timer + 64, makeProgram);
 }
 
 TEST(InterruptController, SoftwareInterruptsHavePriorities)
 {
     constexpr std::uint32_t toItself = 2 << 24, low = 3, high = 5;
-    InterruptedProgram program;
-    program.at(InterruptedProgram::irqVector);
-    program.read(6, cpuInterface + 0x0C);
-    program.add(7, 6, 7, 3); // the last digits, base 8
-    program.mov(20, cpuInterface + 0x10);
-    program.store32(6, 20);
-    program.eret();
-    program.at(InterruptedProgram::code);
-    program.mov(7, 0);
-    program.write(distributor + 0x400, 0x80u << 24); // 3
-    program.write(distributor + 0x404, 0x40u << 8);  // 5
-    program.write(distributor + 0xF00, toItself | low);
-    program.write(distributor + 0xF00, toItself | high);
-    program.word(unmaskIrq);
-    program.mov(5, 0);
-    program.add(5, 5, 7);
-    program.exit(5);
-    EXPECT_EQ(outcomeOf(program, {{"internal_vgic", "1"}}), std::to_string(high * 8 + low));
+    const auto makeProgram = [&](const Controller &controller) {
+        InterruptedProgram program(controller);
+        program.at(InterruptedProgram::irqVector);
+        program.read(6, cpuInterface + 0x0C);
+        program.add(7, 6, 7, 3); // the last digits, base 8
+        program.mov(20, cpuInterface + 0x10);
+        program.store32(6, 20);
+        program.eret();
+        program.at(InterruptedProgram::code);
+        program.mov(7, 0);
+        program.write(program.distributor + 0x400, 0x80u << 24); // 3
+        program.write(program.distributor + 0x404, 0x40u << 8);  // 5
+        program.write(program.distributor + 0xF00, toItself | low);
+        program.write(program.distributor + 0xF00, toItself | high);
+        program.word(unmaskIrq);
+        program.mov(5, 0);
+        program.add(5, 5, 7);
+        program.exit(5);
+        return program;
+    };
+    expectOutcome(high * 8 + low, makeProgram);
 }
 
 TEST(InterruptController, CoresInterruptEachOther)
@@ -89,38 +127,42 @@ TEST(InterruptController, CoresInterruptEachOther)
     constexpr SysRegEncoding mpidr{3, 0, 0, 0, 5};
     constexpr std::uint32_t toAllOthers = 1 << 24, number = 9;
     constexpr std::uint64_t second = 0x600;
-    InterruptedProgram program;
-    program.at(InterruptedProgram::irqVector);
-    program.read(6, cpuInterface + 0x0C);
-    program.exit(6);
-    program.at(InterruptedProgram::code);
-    program.mrs(5, mpidr);
-    program.extract(5, 5, 0, 16);
-    const std::uint64_t test = program.here();
-    program.branchIfZero(5, test + 8);
-    program.branch(second);
-    program.mov(9, 20000); // until the other one waits
-    program.word(0xD1000529); // SUB X9, X9, #1
-    program.word(0xB5FFFFE9); // CBNZ X9
-    program.write(distributor + 0xF00, toAllOthers | number);
-    program.word(wfi);
-    program.branch(program.here() - 4);
-    program.at(second);
-    program.word(unmaskIrq);
-    program.word(wfi);
-    program.branch(program.here() - 4);
-    EXPECT_EQ(outcomeOf(program, {{"internal_vgic", "1"}, {"NUM_CORES", "2"}}), std::to_string(number));
+    const auto makeProgram = [&](const Controller &controller) {
+        InterruptedProgram program(controller);
+        program.at(InterruptedProgram::irqVector);
+        program.read(6, cpuInterface + 0x0C);
+        program.exit(6);
+        program.at(InterruptedProgram::code);
+        program.mrs(5, mpidr);
+        program.extract(5, 5, 0, 16);
+        const std::uint64_t test = program.here();
+        program.branchIfZero(5, test + 8);
+        program.branch(second);
+        program.mov(9, 20000); // until the other one waits
+        program.word(0xD1000529); // SUB X9, X9, #1
+        program.word(0xB5FFFFE9); // CBNZ X9
+        program.write(program.distributor + 0xF00, toAllOthers | number);
+        program.word(wfi);
+        program.branch(program.here() - 4);
+        program.at(second);
+        program.word(unmaskIrq);
+        program.word(wfi);
+        program.branch(program.here() - 4);
+        return program;
+    };
+    expectOutcome(number, makeProgram, {{"NUM_CORES", "2"}});
 }
 
 TEST(InterruptController, HypervisorsGiveInterruptsToTheirGuests)
 {
     constexpr std::uint64_t hypervisor = peripherals + 0x4000, guest = peripherals + 0x6000, virtualIrqs = 1 << 4;
     constexpr std::uint32_t number = 77, isPending = 1u << 28;
-    LeveledProgram program;
-    const auto write = [&](std::uint64_t address, std::uint32_t value) {
-        program.mov(20, address);
-        program.mov(21, value);
-        program.store32(21, 20);
+    const auto makeProgram = [&](const Controller &) {
+        LeveledProgram program;
+        const auto write = [&](std::uint64_t address, std::uint32_t value) {
+            program.mov(20, address);
+            program.mov(21, value);
+            program.store32(21, 20);
     };
     program.at(vectorsEL2 + fromLowerLevel);
     program.set(hcrEL2, 1ull << 31 | virtualIrqs);
@@ -139,5 +181,7 @@ TEST(InterruptController, HypervisorsGiveInterruptsToTheirGuests)
     program.word(wfi);
     program.mov(5, 0);
     program.exit(5);
-    EXPECT_EQ(outcomeOf(program, {{"internal_vgic", "1"}}), std::to_string(number));
+    return program;
+    };
+    expectOutcome(number, makeProgram);
 }

@@ -280,7 +280,7 @@ TEST(Checkpoint, InterruptsThatWaitInTheControllerOfVersion3Arrive)
     program.set(scrEL3, irqToEL3 | lowerIsAArch64);
     program.set(sreEL3, 1);
     program.isb();
-    writeWord(program, distributor, 1);
+    writeWord(program, distributor, 0x11);
     writeWord(program, redistributor + 0x14, 0);
     writeWord(program, privateFrame + 0x100, 1u << timer);
     program.set(priorityMask, 0xF0);

@@ -32,6 +32,7 @@ const Includes exceptions = {
     {"Core", "Registry/TargetInfoRegistryObject.h"},
     {"Registry", "Debug/Oski.h"},
     {"Registry", "GIC/GICv3IRI.h"},
+    {"Registry", "GIC/ProductParameters.h"},
     {"Registry", "Models/ModelNames.h"},
     {"Registry", "Models/QorRuvelCluster.h"},
     {"Registry", "Models/QorSarnv7M.h"},

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 namespace GICv3 {
 
@@ -25,25 +26,32 @@ std::uint8_t ActivePriorities::running() const
     return first == levels() ? idlePriority : static_cast<std::uint8_t>(first << ignoredBits);
 }
 
-void ActivePriorities::activate(Group group, std::uint8_t priority)
+void ActivePriorities::activate(Group group, Priority priority)
 {
-    const unsigned level = priority >> ignoredBits;
+    const unsigned level = priority.value >> ignoredBits;
     active[static_cast<unsigned>(group)][level / 64] |= 1ull << level % 64;
+    nonMaskable[group] = priority.isNonMaskable;
 }
 
-bool ActivePriorities::drop(GroupFlags allowed)
+ActivePriorities::Dropped ActivePriorities::drop(GroupFlags allowed, bool onlyHighest)
 {
-    unsigned first = levels();
-    Group owner = Group::Zero;
-    for (Group group : groups)
-        if (firstOf(group) < first) {
-            first = firstOf(group);
-            owner = group;
-        }
-    if (first == levels() || !allowed[owner])
-        return false;
+    const auto highestOf = [this](GroupFlags candidates) {
+        Group owner = Group::Zero;
+        unsigned first = levels();
+        for (Group group : groups)
+            if (candidates[group] && firstOf(group) < first) {
+                first = firstOf(group);
+                owner = group;
+            }
+        return std::pair(first, owner);
+    };
+    const auto highest = highestOf({true, true, true});
+    const auto [first, owner] = onlyHighest && !allowed[highest.second] ? std::pair(levels(), Group::Zero) : highestOf(allowed);
+    if (first == levels())
+        return Dropped::Nothing;
     active[static_cast<unsigned>(owner)][first / 64] &= ~(1ull << first % 64);
-    return true;
+    nonMaskable[owner] = false;
+    return first == highest.first ? Dropped::Highest : Dropped::Lower;
 }
 
 std::uint32_t ActivePriorities::read(Group group, unsigned index, bool fromMiddle) const
@@ -58,8 +66,10 @@ void ActivePriorities::write(std::uint32_t value, Group group, unsigned index, b
     if (start >= levels())
         return;
     const std::uint32_t present = levels() - start >= 32 ? ~0u : (1u << (levels() - start)) - 1;
+    const unsigned first = firstOf(group);
     std::uint64_t &word = active[static_cast<unsigned>(group)][start / 64];
     word = (word & ~(std::uint64_t{present} << start % 64)) | std::uint64_t{value & present} << start % 64;
+    nonMaskable[group] = nonMaskable[group] && firstOf(group) == first;
 }
 
 }

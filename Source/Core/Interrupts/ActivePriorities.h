@@ -20,15 +20,21 @@ public:
     {
     }
 
-    void reset() { active = {}; }
+    void reset()
+    {
+        active = {};
+        nonMaskable = {};
+    }
     void serialize(const char *name, cp::SerializationInterface &serializer);
 
     bool isIdle() const { return running() == idlePriority; }
     // The highest of them.
     std::uint8_t running() const;
-    void activate(Group group, std::uint8_t priority);
-    // Ends the highest. Does nothing if that is of a group that isn't allowed to.
-    bool drop(GroupFlags allowed);
+    void activate(Group group, Priority priority);
+    enum class Dropped { Nothing, Highest, Lower };
+    // Ends the highest. If that is of a group that isn't allowed to, ends the highest one that is, or nothing.
+    Dropped drop(GroupFlags allowed, bool onlyHighest = true);
+    bool isNonMaskable(Group group) const { return nonMaskable[group]; }
 
     // 32 levels, from 32 times the index on; those that Non-secure software sees of its own start in the middle.
     std::uint32_t read(Group group, unsigned index, bool fromMiddle = false) const;
@@ -46,6 +52,7 @@ private:
 
     const unsigned ignoredBits;
     std::array<Levels, groupCount> active{};
+    GroupFlags nonMaskable; // the highest of the group is such an interrupt
 };
 
 }

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cctype>
 #include <charconv>
+#include <stdexcept>
 
 namespace GICv3 {
 
@@ -19,6 +20,8 @@ std::optional<std::uint32_t> parseAffinity(std::string_view text, unsigned fewes
         return std::nullopt;
     std::uint32_t affinity = 0;
     for (unsigned lsb = 24; const std::string &part : parts) {
+        if (part == "*" && &part == &parts.back() && fewestLevels < levels)
+            return affinity;
         std::uint8_t level;
         const char *const end = part.data() + part.size();
         if (const auto result = std::from_chars(part.data(), end, level); result.ec != std::errc() || result.ptr != end)
@@ -86,6 +89,24 @@ std::optional<std::size_t> parseAddressesOfCores(std::string_view text, std::map
         addresses[*affinity] = *address;
     } while (!scanner.atEnd());
     return std::nullopt;
+}
+
+void parseProcessorNumbers(std::string_view text, std::map<std::uint32_t, std::uint64_t> &numbers)
+{
+    TextScanner scanner(text);
+    while (!scanner.atEnd()) {
+        const std::string place = std::to_string(scanner.position());
+        const auto item = scanner.parseKeyValue(",");
+        const auto affinity = parseAffinity(item.key, 1);
+        const auto number = TextScanner(item.value).parseNumberToken();
+        if (!affinity || !number || *number >> 32 || (!item.separator && !scanner.atEnd()))
+            throw std::runtime_error("cannot parse processor-numbers parameter for definition at character " + place);
+        if (numbers.contains(*affinity))
+            throw std::runtime_error("duplicate processor number definiton for " + affinityText(*affinity) + " for definition at character " + place);
+        if (std::ranges::any_of(numbers, [&](const auto &known) { return known.second == *number; }))
+            throw std::runtime_error("processor number " + std::to_string(*number) + " used twice; second definition for " + affinityText(*affinity) + " at character " + place);
+        numbers[*affinity] = *number;
+    }
 }
 
 }

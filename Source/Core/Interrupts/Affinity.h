@@ -21,5 +21,7 @@ std::vector<std::uint32_t> groupByCluster(const std::vector<std::uint32_t> &affi
 // "0.0.0.0 = 0x2c020000, 0.0.0.1 = 0x2c040000". Lower levels can be left out when they are 0. Returns where the first
 // definition begins that can't be read.
 std::optional<std::size_t> parseAddressesOfCores(std::string_view text, std::map<std::uint32_t, std::uint64_t> &addresses);
+// "0.0.0.0=0, 0.0.0.1=1"; throws when a number isn't one, or is there twice.
+void parseProcessorNumbers(std::string_view text, std::map<std::uint32_t, std::uint64_t> &numbers);
 
 }

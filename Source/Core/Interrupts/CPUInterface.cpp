@@ -21,51 +21,104 @@ unsigned lowestFittingBinaryPoint(const kq::ParameterMap &parameters, unsigned p
     return std::max(parameters.getUint32("BPR-min"), 7 - std::min(priorityBits, 7u));
 }
 
+std::uint32_t identificationOf(const kq::ParameterMap &parameters)
+{
+    const unsigned version = parameters.getBool("gicv2-only") ? 2 : parameters.getBool("virtual-lpi-support") ? 4 : 3;
+    return (parameters.getUint32("IIDR_base") & ~(0xFu << 16)) | version << 16;
+}
+
 }
 
 CPUInterface::CPUInterface(const kq::ParameterMap &parameters, CoreStateRuvel &core)
-    : guest(parameters, core, *this)
+    : hasNonMaskable(core.features.hasNmi)
+    , extendedRange(parameters.getBool("extended-interrupt-range-support"))
+    , ignoresOutOfOrder(parameters.getBool("EOI-ignore-out-of-order"))
+    , idleIsLowest(parameters.getBool("idle-is-ff"))
+    , identification(identificationOf(parameters))
+    , isVersion2(parameters.getBool("gicv2-only"))
+    , injectsVirtual(!isVersion2 && parameters.getBool("virtual-lpi-support"))
+    , guest(parameters, core, *this)
     , access(core, *this)
     , core(core)
     , affinity3(parameters.getBool("A3-affinity-supported"))
     , rangeSelector(parameters.getBool("sgi-range-selector-support"))
     , longIds(parameters.getUint32("physical-ID-bits") == 24)
+    , reportsErrors(parameters.getBool("local-SEIs"))
     , hasFixedSwitches(parameters.getUint32("cpuintf-mmap-access-level") != 0)
+    , hasFixedGuestSwitch(parameters.getUint32("cpuintf-mmap-access-level") == 2)
     , neverTrapsToEL3(hasFixedSwitches && parameters.getBool("SRE-EL3-enable-RAO"))
     , neverTrapsToEL2(hasFixedSwitches && parameters.getBool("SRE-EL2-enable-RAO"))
+    , switchesOnce(parameters.getBool("SRE-EL3-set-once"))
+    , pagesInUse(parameters.getUint32("SRE-enable-action-on-mmap"))
+    , hasBypass(parameters.getBool("interrupt-bypass-support"))
+    , hasFixedFiqEnable(core.features.hasEL3 && parameters.getBool("FIQEn-RAO"))
+    , hasFixedSecurity(parameters.getBool("without-DS-support"))
+    , hasFixedPriorityHint(parameters.getBool("PMHE-RAO-WI") || parameters.getBool("PMHE-RAZ-WI"))
+    , fixedPriorityHint(!parameters.getBool("PMHE-RAZ-WI"))
+    , tellsChangesOnly(parameters.getBool("send-PMHE-command-only-when-priority-changes"))
+    , ignoresUnexpectedDeactivation(!isVersion2 || parameters.getBool("ignore-DIR-write-when-EOImode-not-set"))
+    , deactivatesAny(parameters.getBool("EOI-deactivate-any-interrupt"))
+    , delaysEffects(parameters.getBool("has_delayed_sysreg"))
+    , tellsGuestEnables(injectsVirtual || !parameters.getBool("suppress-virtual-enables-comms"))
     , priorityBits(std::clamp(parameters.getUint32("priority-bits"), 4u, 8u))
     , lowestBinaryPoint(lowestFittingBinaryPoint(parameters, priorityBits))
     , implementedPriority(static_cast<std::uint8_t>(0xFF << (8 - priorityBits)))
     , active(lowestBinaryPoint + 1)
+    , status(!isVersion2 && parameters.getBool("STATUSR-implemented"), true)
+    , registers(*this, registerRows(), &status)
 {
     redistributor.sendTowardsCPU.addBehaviour<&CPUInterface::receive>(this);
+    redistributor.portConnectionChanged.addBehaviour<&CPUInterface::introduce>(this);
     reset();
 }
 
-void CPUInterface::reset()
+void CPUInterface::reset(bool isPowerOn)
 {
+    synchronize();
     release();
     active.reset();
     enabled = {};
     priorityMask = 0;
     binaryPoint0 = lowestBinaryPoint;
-    banks[false] = {.binaryPoint1 = lowestBinaryPoint, .usesSystemRegisters = hasFixedSwitches};
-    banks[true] = {.binaryPoint1 = std::min(lowestBinaryPoint + 1, 7u), .usesSystemRegisters = hasFixedSwitches};
-    endModeEL3 = DeactivatesToo;
-    routingModifier = false;
+    for (const bool isNonSecureCopy : {false, true}) {
+        Bank &copy = banks[isNonSecureCopy];
+        if (isPowerOn)
+            copy = {};
+        copy.binaryPoint1 = std::min(lowestBinaryPoint + isNonSecureCopy, 7u);
+        copy.usesSystemRegisters = isNonSecureCopy ? hasFixedGuestSwitch : hasFixedSwitches;
+    }
+    if (isPowerOn) {
+        endModeEL3 = DeactivatesToo;
+        routingModifier = false;
+    }
+    priorityHint = hasFixedPriorityHint && fixedPriorityHint;
+    fiqEnabled = hasFixedFiqEnable;
+    acknowledgesAll = false;
     systemRegistersEL3 = hasFixedSwitches || !core.features.hasEL3;
     systemRegistersEL2 = hasFixedSwitches || !core.features.hasEL2;
     trapsToEL3 = core.features.hasEL3 && !neverTrapsToEL3;
     trapsToEL2 = core.features.hasEL2 && !neverTrapsToEL2;
-    irqBypassDisabled = fiqBypassDisabled = false;
+    for (Bypass *const bypass : {&irqBypass, &fiqBypass}) {
+        bypass->isDisabled = !hasBypass;
+        bypass->isDisabledFor = {};
+    }
     idLength = longIds;
+    virtualIdLength = guest.hasLongIds();
     deactivations = softwareInterrupts = writes = {};
     expectedAcknowledgements = 0;
+    status.reset();
     guest.reset();
     update();
 }
 
 // --- The link
+
+// Software of version 2 has registers for each core at one place: the controller has to know who accesses them.
+void CPUInterface::introduce()
+{
+    if (!redistributor.setAXIMasterID.isUnconnected())
+        redistributor.setAXIMasterID(core.features.busMasterId());
+}
 
 void CPUInterface::receive(std::uint8_t length, const std::uint8_t *bytes)
 {
@@ -83,8 +136,21 @@ void CPUInterface::receive(std::uint8_t length, const std::uint8_t *bytes)
         }
         send(Command(Command::ClearAcknowledge));
         break;
+    case Command::VirtualSet:
+        if (injectsVirtual)
+            guest.receiveInterrupt(command->interruptId(), command->get(4), static_cast<std::uint8_t>(command->get(15, 8)));
+        break;
+    case Command::VirtualClear:
+        if (injectsVirtual) {
+            guest.withdrawInterrupt(command->interruptId());
+            Command answer(Command::ClearAcknowledge);
+            answer.set(4, true);
+            send(answer);
+        }
+        break;
     case Command::Quiesce:
         release();
+        guest.returnInterrupt();
         quiescing = true;
         finishQuiescing();
         break;
@@ -110,7 +176,10 @@ void CPUInterface::offer(const Command &set)
 {
     const bool isGroup1 = set.get(4), isSecureGroup1 = set.get(5) && !isGroup1 && hasSecureGroup1();
     const std::uint32_t id = set.interruptId() & (idLength ? 0xFFFFFF : 0xFFFF);
-    const Interrupt offered{id, isGroup1 ? Group::NonSecureOne : isSecureGroup1 ? Group::SecureOne : Group::Zero, static_cast<std::uint8_t>(set.get(15, 8))};
+    // The lowest priority of all stands for an interrupt that can't be masked.
+    const bool isNonMaskable = hasNonMaskable && (set.get(4) || set.get(5)) && set.get(15, 8) == 0xFF;
+    const std::uint32_t priority = isNonMaskable ? isGroup1 && hasSecurity() ? +nonSecureHalf : 0 : set.get(15, 8);
+    const Interrupt offered{id, isGroup1 ? Group::NonSecureOne : isSecureGroup1 ? Group::SecureOne : Group::Zero, {static_cast<std::uint8_t>(priority), isNonMaskable}};
     const Interrupt replaced = std::exchange(pending, offered);
     if (replaced.id != none)
         send(Command(Command::Release, replaced.id, idLength));
@@ -125,9 +194,11 @@ void CPUInterface::applySettings(const Command &write)
     if (write.get(11, 4) == Command::Settings) {
         distributorHasNoSecurity = write.get(16);
         idLength = std::min(write.get(21, 20), std::uint32_t{longIds});
+        virtualIdLength = std::min(write.get(23, 22), std::uint32_t{guest.hasLongIds()});
         update();
     }
     answer.set(5, 4, idLength);
+    answer.set(7, 6, virtualIdLength);
     send(answer);
 }
 
@@ -193,6 +264,52 @@ void CPUInterface::sendEnables()
     write.set(18, enabled.secureGroup1 && !sharesGroups && !(isSingleState && isNonSecureCore));
     submit(writes, write);
 }
+
+void CPUInterface::sendGuestEnables()
+{
+    if (!tellsGuestEnables)
+        return;
+    Command write(Command::UpstreamWrite);
+    write.set(11, 4, Command::VirtualInterfaceEnables);
+    write.set(16, guest.readICV_IGRPEN(0));
+    write.set(17, guest.readICV_IGRPEN(1));
+    submit(writes, write);
+}
+
+void CPUInterface::answerForGuest(bool isTaken, std::uint32_t id)
+{
+    Command answer(isTaken ? Command::Activate : Command::Release, id, virtualIdLength);
+    answer.set(4, true);
+    send(answer);
+}
+
+// --- What register writes lead to
+
+void CPUInterface::causeEffects(unsigned effects)
+{
+    waitingEffects |= effects;
+    if (!delaysEffects)
+        applyEffects();
+}
+
+void CPUInterface::applyEffects()
+{
+    const unsigned effects = std::exchange(waitingEffects, 0);
+    for (const std::uint64_t word : std::exchange(waitingInterrupts, {}))
+        submit(softwareInterrupts, Command::fromWord(Command::GenerateSGI, word));
+    if (effects & Signals)
+        update();
+    if (effects & Enables)
+        sendEnables();
+    if (!enabled[pending.group])
+        release();
+    if (effects & GuestSignals)
+        guest.update();
+    if (effects & GuestEnables)
+        sendGuestEnables();
+}
+
+// --- Security
 
 // --- Security
 
@@ -261,9 +378,11 @@ bool CPUInterface::isSRETrappedToEL3() const
 
 // --- Signalling
 
-// Software that has not switched to system registers gets all interrupts as IRQ.
+// Software that has not switched to system registers gets all interrupts as IRQ, unless it asks for FIQs.
 bool CPUInterface::signalsFiqs() const
 {
+    if (fiqEnabled)
+        return true;
     if (core.features.hasEL3)
         return usesSystemRegisters(1, false);
     return core.features.hasEL2 ? usesSystemRegisters(2, true) : usesSystemRegisters(1, isNonSecureBank());
@@ -280,8 +399,8 @@ unsigned CPUInterface::preemptionLevel(unsigned priority, Group group) const
 
 bool CPUInterface::isSignalled(const Interrupt &interrupt) const
 {
-    return interrupt.id != none && interrupt.priority < priorityMask
-           && (active.isIdle() || preemptionLevel(interrupt.priority, interrupt.group) < preemptionLevel(active.running(), interrupt.group));
+    return interrupt.id != none && interrupt.priority < Priority{priorityMask}
+           && (active.isIdle() || preemptionLevel(interrupt.priority.value, interrupt.group) < preemptionLevel(active.running(), interrupt.group));
 }
 
 // An interrupt for the other security state is an FIQ, which goes to EL3.
@@ -302,36 +421,47 @@ void CPUInterface::drive(CoreSignal signal, bool &line, bool level)
     level ? core.signalAsserted(signal) : core.signalReleased(signal);
 }
 
+bool CPUInterface::seesNonMaskable() const
+{
+    constexpr unsigned nmi = 61; // of SCTLR
+    return hasNonMaskable && hasBit(core.currentSctlr, nmi);
+}
+
 void CPUInterface::update()
 {
-    bool newIrq = false, newFiq = false;
+    bool newIrq = false, newFiq = false, newNonMaskableIrq = false, newNonMaskableFiq = false;
+    const bool usesFiqs = signalsFiqs();
     if (isSignalled(pending) && enabled[pending.group])
-        (signalsFiqs() && isSignalledAsFiq(pending.group) ? newFiq : newIrq) = true;
+        (pending.priority.isNonMaskable ? newNonMaskableIrq : usesFiqs && isSignalledAsFiq(pending.group) ? newFiq : newIrq) = true;
 
     // Bypasses end when software switches on what would use the same line.
-    if (bypassIrq || bypassFiq) {
+    if (irqBypass.isSet() || fiqBypass.isSet()) {
         const auto isInUse = [this](bool asFiq) {
             return (enabled.nonSecureGroup1 && isSignalledAsFiq(Group::NonSecureOne) == asFiq)
                    || (enabled.secureGroup1 && hasSecureGroup1() && isSignalledAsFiq(Group::SecureOne) == asFiq);
         };
-        const auto isOpen = [this](bool disabled) { return !systemRegistersEL3 || !disabled; };
-        newIrq |= bypassIrq && !isInUse(false) && isOpen(irqBypassDisabled) && (signalsFiqs() || !enabled.group0);
-        newFiq |= bypassFiq && !isInUse(true) && isOpen(fiqBypassDisabled) && !(signalsFiqs() && enabled.group0);
+        // One line serves both groups, or each has its own.
+        const auto passes = [&](const Bypass &bypass, bool servesBoth, unsigned ownGroup) {
+            const auto &disabled = bypass.isDisabledFor;
+            return bypass.isSet() && (!systemRegistersEL3 || !bypass.isDisabled)
+                   && (servesBoth ? !(disabled[0] && disabled[1]) : !enabled.group0 && !disabled[ownGroup]);
+        };
+        if (passes(irqBypass, usesFiqs, 1) && !isInUse(false))
+            (irqBypass.nonMaskableLine ? newNonMaskableIrq : newIrq) = true;
+        if (passes(fiqBypass, !usesFiqs, 0) && !isInUse(true))
+            (fiqBypass.nonMaskableLine ? newNonMaskableFiq : newFiq) = true;
     }
 
+    drive(CoreSignal::NmiIrq, nonMaskableIrq, newNonMaskableIrq);
+    drive(CoreSignal::NmiFiq, nonMaskableFiq, newNonMaskableFiq);
     drive(CoreSignal::Irq, irq, newIrq);
     drive(CoreSignal::Fiq, fiq, newFiq);
 }
 
-void CPUInterface::setBypassIrq(bool level)
+void CPUInterface::setBypass(CoreSignal signal, bool level)
 {
-    bypassIrq = level;
-    update();
-}
-
-void CPUInterface::setBypassFiq(bool level)
-{
-    bypassFiq = level;
+    Bypass &bypass = signal == CoreSignal::Irq || signal == CoreSignal::NmiIrq ? irqBypass : fiqBypass;
+    (signal == CoreSignal::Irq || signal == CoreSignal::Fiq ? bypass.line : bypass.nonMaskableLine) = level;
     update();
 }
 
@@ -370,38 +500,54 @@ std::uint32_t CPUInterface::viewOfGroup1() const
     }
 }
 
-std::uint32_t CPUInterface::peekICC_IAR(unsigned group) const
+std::uint32_t CPUInterface::acknowledge(std::uint32_t view, bool takes)
 {
-    const std::uint32_t id = readICC_HPPIR(group);
-    return isSpecial(id) || isSignalled(pending) ? id : none;
-}
-
-std::uint32_t CPUInterface::readICC_IAR(unsigned group)
-{
-    const std::uint32_t id = peekICC_IAR(group);
-    if (!isSpecial(id)) {
+    if (isSpecial(view))
+        return view;
+    if (!isSignalled(pending))
+        return none;
+    if (takes) {
         active.activate(pending.group, pending.priority);
         pending = {};
         update();
-        send(Command(Command::Activate, id, idLength));
+        send(Command(Command::Activate, view, idLength));
     }
-    return id;
+    return view;
+}
+
+std::uint32_t CPUInterface::readICC_IAR(unsigned group, bool takes)
+{
+    const std::uint32_t view = readICC_HPPIR(group);
+    const bool hasOwnRegister = group == 1 && !isSpecial(view) && pending.priority.isNonMaskable && seesNonMaskable();
+    return hasOwnRegister && isSignalled(pending) ? +nonMaskable : acknowledge(view, takes);
+}
+
+std::uint32_t CPUInterface::readICC_NMIAR1(bool takes)
+{
+    const std::uint32_t view = viewOfGroup1();
+    return isSpecial(view) || !pending.priority.isNonMaskable || !seesNonMaskable() ? +none : acknowledge(view, takes);
+}
+
+void CPUInterface::end(std::uint32_t id, GroupFlags ended, EOIMode mode, GroupFlags rights)
+{
+    if (isSpecial(id))
+        return;
+    const ActivePriorities::Dropped dropped = active.drop(ended, ignoresOutOfOrder);
+    if (dropped == ActivePriorities::Dropped::Nothing)
+        return;
+    if (mode == DeactivatesToo && id < firstMessage && (dropped == ActivePriorities::Dropped::Highest || deactivatesAny))
+        deactivate(id, rights);
+    update();
 }
 
 void CPUInterface::writeICC_EOIR(std::uint32_t id, unsigned group)
 {
-    if (isSpecial(id))
-        return;
     GroupFlags ended;
     if (group == 1 && isAtEL3())
         ended.secureGroup1 = ended.nonSecureGroup1 = true;
     else
         ended[groupOf(group)] = true;
-    if (!active.drop(ended))
-        return;
-    if (endMode() == DeactivatesToo && id < firstMessage)
-        deactivate(id, deactivationRights(false));
-    update();
+    end(id, ended, endMode(), deactivationRights(false));
 }
 
 void CPUInterface::writeICC_DIR(std::uint32_t id)
@@ -434,34 +580,41 @@ void CPUInterface::deactivate(std::uint32_t id, GroupFlags rights)
 
 // --- Priorities
 
-std::uint8_t CPUInterface::seenPriority(std::uint8_t priority) const
+std::uint8_t CPUInterface::seenPriority(std::uint8_t priority, bool fromNonSecure)
 {
-    if (!seesNonSecurePriorities())
+    if (!fromNonSecure)
         return priority;
     return priority < nonSecureHalf ? 0 : static_cast<std::uint8_t>(priority << 1);
 }
 
-std::uint32_t CPUInterface::readICC_RPR() const
+// The upper bits say that an interrupt is being handled that can't be masked: one of the current security state, or for
+// Secure software also one of the other.
+std::uint64_t CPUInterface::readICC_RPR() const
 {
     if (isVirtualAccess())
         return guest.readICV_RPR();
-    return active.isIdle() ? idlePriority : seenPriority(active.running());
+    const auto isHandled = [this](Group group) { return std::uint64_t{active.isNonMaskable(group)}; };
+    const std::uint64_t own = isHandled(Group::Zero) | isHandled(Group::SecureOne), others = isHandled(Group::NonSecureOne);
+    const std::uint64_t flags = distributorHasNoSecurity ? (own | others) << 63 : isNonSecureBank() ? others << 63 : own << 63 | others << 62;
+    return flags | (active.isIdle() ? idlePriority : seenPriority(active.running(), seesNonSecurePriorities()));
 }
 
-std::uint32_t CPUInterface::readICC_PMR() const
+void CPUInterface::setPriorityMask(std::uint32_t value, bool fromNonSecure)
 {
-    return seenPriority(priorityMask);
-}
-
-void CPUInterface::writeICC_PMR(std::uint32_t value)
-{
-    if (seesNonSecurePriorities()) {
+    if (fromNonSecure) {
         if (priorityMask < nonSecureHalf)
             return;
         value = (value & 0xFF) >> 1 | nonSecureHalf;
     }
-    priorityMask = value & implementedPriority;
-    update();
+    const std::uint8_t old = std::exchange(priorityMask, value & implementedPriority);
+    if (old != priorityMask)
+        update();
+    if (priorityHint && !(tellsChangesOnly && old == priorityMask)) {
+        Command write(Command::UpstreamWrite);
+        write.set(11, 4, Command::PriorityChanged);
+        write.set(23, 16, priorityMask);
+        submit(writes, write);
+    }
 }
 
 std::uint32_t CPUInterface::readICC_BPR(unsigned group) const
@@ -478,7 +631,7 @@ void CPUInterface::writeICC_BPR(std::uint32_t value, unsigned group)
         binaryPoint0 = std::max(value & 7, lowestBinaryPoint);
     else if (!isCommon)
         bank().binaryPoint1 = std::max(value & 7, std::min(lowestBinaryPoint + isNonSecureBank(), 7u));
-    update();
+    causeEffects(Signals);
 }
 
 std::uint32_t CPUInterface::readICC_APR(unsigned group, unsigned index) const
@@ -499,14 +652,6 @@ void CPUInterface::writeICC_APR(std::uint32_t value, unsigned group, unsigned in
 
 // --- Control
 
-void CPUInterface::enablesChanged()
-{
-    update();
-    sendEnables();
-    if (!enabled[pending.group])
-        release();
-}
-
 std::uint32_t CPUInterface::readICC_IGRPEN(unsigned group) const
 {
     return enabled[groupOf(group)];
@@ -515,34 +660,46 @@ std::uint32_t CPUInterface::readICC_IGRPEN(unsigned group) const
 void CPUInterface::writeICC_IGRPEN(std::uint32_t value, unsigned group)
 {
     enabled[groupOf(group)] = value & 1;
-    enablesChanged();
+    causeEffects(Signals | Enables);
 }
 
 void CPUInterface::writeICC_IGRPEN1_EL3(std::uint32_t value)
 {
     enabled.nonSecureGroup1 = value & 1;
     enabled.secureGroup1 = value >> 1 & 1;
-    enablesChanged();
+    causeEffects(Signals | Enables);
+}
+
+std::uint32_t CPUInterface::commonControl() const
+{
+    return priorityHint << 6 | (priorityBits - 1) << 8 | longIds << 11 | reportsErrors << 14 | affinity3 << 15 | rangeSelector << 18 | extendedRange << 19;
+}
+
+void CPUInterface::setPriorityHint(std::uint32_t control)
+{
+    if (!hasFixedPriorityHint)
+        priorityHint = control >> 6 & 1;
 }
 
 std::uint32_t CPUInterface::readICC_CTLR_EL1() const
 {
-    return bank().commonBinaryPoint | bank().endMode << 1 | (priorityBits - 1) << 8 | longIds << 11 | affinity3 << 15 | rangeSelector << 18;
+    return commonControl() | bank().commonBinaryPoint | bank().endMode << 1;
 }
 
 void CPUInterface::writeICC_CTLR_EL1(std::uint32_t value)
 {
     bank().endMode = value & 2 ? DropsPriorityOnly : DeactivatesToo;
-    if (!hasSecurity())
+    if (!hasSecurity()) {
         bank().commonBinaryPoint = value & 1;
-    update();
+        setPriorityHint(value);
+    }
+    causeEffects(Signals);
 }
 
 std::uint32_t CPUInterface::readICC_CTLR_EL3() const
 {
-    return banks[false].commonBinaryPoint | banks[true].commonBinaryPoint << 1 | endModeEL3 << 2 | banks[false].endMode << 3
-           | banks[true].endMode << 4 | routingModifier << 5 | (priorityBits - 1) << 8 | longIds << 11 | affinity3 << 15
-           | rangeSelector << 18;
+    return commonControl() | banks[false].commonBinaryPoint | banks[true].commonBinaryPoint << 1 | endModeEL3 << 2 | banks[false].endMode << 3
+           | banks[true].endMode << 4 | routingModifier << 5 | hasFixedSecurity << 17;
 }
 
 void CPUInterface::writeICC_CTLR_EL3(std::uint32_t value)
@@ -554,13 +711,21 @@ void CPUInterface::writeICC_CTLR_EL3(std::uint32_t value)
     banks[false].endMode = modeAt(3);
     banks[true].endMode = modeAt(4);
     routingModifier = value >> 5 & 1 && !hasFixedSwitches;
-    update();
+    setPriorityHint(value);
+    causeEffects(Signals);
 }
 
-void CPUInterface::setBypasses(std::uint32_t value)
+void CPUInterface::setBypassSwitches(std::uint32_t value)
 {
-    fiqBypassDisabled = value >> 1 & 1;
-    irqBypassDisabled = value >> 2 & 1;
+    fiqBypass.isDisabled = value >> 1 & 1 || !hasBypass;
+    irqBypass.isDisabled = value >> 2 & 1 || !hasBypass;
+}
+
+// With system registers, guests have no choice in how interrupts reach them.
+void CPUInterface::switchesChanged()
+{
+    guest.systemRegistersChanged();
+    causeEffects(Signals | GuestSignals);
 }
 
 std::uint32_t CPUInterface::readICC_SRE_EL1() const
@@ -571,10 +736,11 @@ std::uint32_t CPUInterface::readICC_SRE_EL1() const
 void CPUInterface::writeICC_SRE_EL1(std::uint32_t value)
 {
     if (!core.features.hasEL3 && !core.features.hasEL2)
-        setBypasses(value);
-    if (!hasFixedSwitches && usesSystemRegisters(isNonSecureBank() ? 2 : 3, isNonSecureBank()))
+        setBypassSwitches(value);
+    const bool isFixed = isNonSecureBank() ? hasFixedGuestSwitch : hasFixedSwitches;
+    if (!isFixed && usesSystemRegisters(isNonSecureBank() ? 2 : 3, isNonSecureBank()))
         bank().usesSystemRegisters = value & 1;
-    update();
+    switchesChanged();
 }
 
 std::uint32_t CPUInterface::readICC_SRE_EL2() const
@@ -586,10 +752,10 @@ void CPUInterface::writeICC_SRE_EL2(std::uint32_t value)
 {
     trapsToEL2 = !(value >> 3 & 1) && !neverTrapsToEL2;
     if (!core.features.hasEL3)
-        setBypasses(value);
+        setBypassSwitches(value);
     if (!hasFixedSwitches && systemRegistersEL3)
         systemRegistersEL2 = value & 1;
-    update();
+    switchesChanged();
 }
 
 std::uint32_t CPUInterface::readICC_SRE_EL3() const
@@ -600,10 +766,10 @@ std::uint32_t CPUInterface::readICC_SRE_EL3() const
 void CPUInterface::writeICC_SRE_EL3(std::uint32_t value)
 {
     trapsToEL3 = !(value >> 3 & 1) && !neverTrapsToEL3;
-    setBypasses(value);
-    if (!hasFixedSwitches)
+    setBypassSwitches(value);
+    if (!hasFixedSwitches && !(switchesOnce && systemRegistersEL3))
         systemRegistersEL3 = value & 1;
-    update();
+    switchesChanged();
 }
 
 // --- Software-generated interrupts
@@ -630,7 +796,12 @@ void CPUInterface::writeICC_SGIR(std::uint64_t value, SGIRegister reg)
             command.set(59, 56, field(47, 44));
         }
     }
-    submit(softwareInterrupts, command);
+    if (delaysEffects) {
+        waitingInterrupts.push_back(command.word());
+        waitingEffects |= SoftwareInterrupts;
+    } else {
+        submit(softwareInterrupts, command);
+    }
 }
 
 }

@@ -3,12 +3,14 @@
 #include "Core/Interrupts/ActivePriorities.h"
 #include "Core/Interrupts/CPUInterfaceAccessControls.h"
 #include "Core/Interrupts/Comms.h"
+#include "Core/Interrupts/StatusRecorder.h"
 #include "Core/Interrupts/VirtualCPUInterface.h"
 #include "Framework/Signal.h"
 
 #include <array>
 #include <cstdint>
 #include <deque>
+#include <vector>
 
 class CoreStateRuvel;
 enum class CoreSignal : std::uint32_t;
@@ -23,35 +25,42 @@ class SerializationInterface;
 namespace GICv3 {
 
 // Stands between a core and its redistributor: it holds the interrupt that the redistributor offers, tells the core when
-// that may interrupt what it does, and serves the system registers (ICC) through which the core takes and ends interrupts
-// and sends them to others.
+// that may interrupt what it does, and serves the registers through which the core takes and ends interrupts and sends them
+// to others: system registers (ICC), or for software of version 2 some pages in memory (GICC).
 class CPUInterface {
 public:
-    // The parameters are those of the cluster that begin with "gicv3".
+    // The parameters are those of the cluster that begin with "gicv3" and "gicv4".
     CPUInterface(const kq::ParameterMap &parameters, CoreStateRuvel &core);
     CPUInterface(const CPUInterface &) = delete;
     CPUInterface &operator=(const CPUInterface &) = delete;
 
-    void reset();
+    // What control registers say about ends of interrupts stays, unless the power was off.
+    void reset(bool isPowerOn = true);
     void serialize(const char *name, cp::SerializationInterface &serializer);
     // The core's exception level or security state is another one, or where it takes interrupts.
     void coreChanged() { update(); }
+    // The core has synchronised its context: what registers were written for happens now at the latest.
+    void synchronize()
+    {
+        if (waitingEffects)
+            applyEffects();
+    }
 
     Comms redistributor;    // "redistributor_s"
     kq::Signal maintenance; // "vcpumntirq"
-    // Lines that reach the core while software hasn't switched the interface on.
-    void setBypassIrq(bool level);
-    void setBypassFiq(bool level);
+    // A line from outside that reaches the core while software hasn't switched on what would use the same input.
+    void setBypass(CoreSignal signal, bool level);
 
     // --- Registers of the current security state, those of both groups by the group's number
-    std::uint32_t readICC_IAR(unsigned group);
-    std::uint32_t peekICC_IAR(unsigned group) const;
+    // Reading takes the interrupt, unless a debugger reads.
+    std::uint32_t readICC_IAR(unsigned group, bool takes);
+    std::uint32_t readICC_NMIAR1(bool takes);
     std::uint32_t readICC_HPPIR(unsigned group) const { return group ? viewOfGroup1() : viewOfGroup0(); }
     void writeICC_EOIR(std::uint32_t id, unsigned group);
     void writeICC_DIR(std::uint32_t id);
-    std::uint32_t readICC_RPR() const;
-    std::uint32_t readICC_PMR() const;
-    void writeICC_PMR(std::uint32_t value);
+    std::uint64_t readICC_RPR() const;
+    std::uint32_t readICC_PMR() const { return seenPriority(priorityMask, seesNonSecurePriorities()); }
+    void writeICC_PMR(std::uint32_t value) { setPriorityMask(value, seesNonSecurePriorities()); }
     std::uint32_t readICC_BPR(unsigned group) const;
     void writeICC_BPR(std::uint32_t value, unsigned group);
     std::uint32_t readICC_IGRPEN(unsigned group) const;
@@ -75,6 +84,17 @@ public:
     void writeICC_SRE_EL2(std::uint32_t value);
     std::uint32_t readICC_SRE_EL3() const;
     void writeICC_SRE_EL3(std::uint32_t value);
+
+    // --- The same in memory, for software of version 2: its own registers (GICC), a hypervisor's (GICH), a guest's (GICV)
+    enum class Page { Own, Hypervisor, Guest };
+    struct PageAccess {
+        std::uint32_t offset;
+        unsigned bytes;
+        bool isWrite;
+        std::uint64_t value; // written, or read
+    };
+    // False if the bus refuses it.
+    bool accessPage(Page page, PageAccess &access, const qx::RegisterAccess &accessor);
 
     // --- What decides about accesses
     // At EL1 the register is the guest's, not the core's own.
@@ -100,7 +120,21 @@ public:
     void deactivateForGuest(std::uint32_t id) { deactivate(id, deactivationRights(true)); }
     // Drives an input of the core if the line has changed.
     void drive(CoreSignal signal, bool &line, bool level);
+    // What a register write has changed there, for the core or for the redistributor
+    enum Effect : unsigned { Signals = 1, Enables = 2, GuestSignals = 4, GuestEnables = 8, SoftwareInterrupts = 16 };
+    void causeEffects(unsigned effects);
+    // The core tells interrupts that can't be masked from others.
+    bool seesNonMaskable() const;
+    void sendGuestEnables();
+    // Of the interrupt that the redistributor has given to the guest itself
+    void answerForGuest(bool isTaken, std::uint32_t id);
+    bool hasNoSecurity() const { return distributorHasNoSecurity; }
 
+    const bool hasNonMaskable, extendedRange;
+    const bool ignoresOutOfOrder, idleIsLowest; // ends of interrupts; running priority
+    const std::uint32_t identification;         // GICC_IIDR
+    const bool isVersion2;                      // there is nothing but the pages in memory
+    const bool injectsVirtual;                  // the redistributor gives interrupts to guests
     VirtualCPUInterface guest;
     const CPUInterfaceAccessControls access;
 
@@ -118,7 +152,17 @@ private:
         std::uint32_t binaryPoint1 = 0;
         bool usesSystemRegisters = false; // ICC_SRE_EL1
     };
+    struct Bypass {
+        bool line = false, nonMaskableLine = false;
+        bool isDisabled = false;                // ICC_SRE
+        std::array<bool, 2> isDisabledFor{};    // GICC_CTLR, by group
 
+        bool isSet() const { return line || nonMaskableLine; }
+    };
+
+    static std::span<const qx::FrameRow<CPUInterface>> registerRows();
+
+    void introduce();
     void receive(std::uint8_t length, const std::uint8_t *bytes);
     void offer(const Command &set);
     void applySettings(const Command &write);
@@ -128,6 +172,7 @@ private:
     void finishQuiescing();
     void sendEnables();
     void release();
+    void applyEffects();
 
     bool isNonSecure() const { return !isAtEL3() && isNonSecureBank(); }
     bool hasSecurity() const;
@@ -136,7 +181,8 @@ private:
     Group groupOf(unsigned number) const;
     bool seesNonSecurePriorities() const { return isNonSecure() && isGroup0RoutedToEL3(); }
     bool signalsFiqs() const;
-    std::uint8_t seenPriority(std::uint8_t priority) const;
+    static std::uint8_t seenPriority(std::uint8_t priority, bool fromNonSecure);
+    void setPriorityMask(std::uint32_t value, bool fromNonSecure);
     const Bank &bank() const { return banks[isNonSecureBank()]; }
     Bank &bank() { return banks[isNonSecureBank()]; }
     EOIMode endMode() const { return isAtEL3() ? endModeEL3 : bank().endMode; }
@@ -146,17 +192,44 @@ private:
     bool isSignalledAsFiq(Group group) const;
     std::uint32_t viewOfGroup0() const;
     std::uint32_t viewOfGroup1() const;
+    std::uint32_t acknowledge(std::uint32_t view, bool takes);
+    void end(std::uint32_t id, GroupFlags ended, EOIMode mode, GroupFlags rights);
     GroupFlags deactivationRights(bool forGuest) const;
     void deactivate(std::uint32_t id, GroupFlags rights);
-    std::uint32_t switches() const { return fiqBypassDisabled << 1 | irqBypassDisabled << 2; }
-    void setBypasses(std::uint32_t value);
-    void enablesChanged();
+    std::uint32_t commonControl() const;
+    std::uint32_t switches() const { return fiqBypass.isDisabled << 1 | irqBypass.isDisabled << 2; }
+    void setBypassSwitches(std::uint32_t value);
+    void setPriorityHint(std::uint32_t control);
+    void switchesChanged();
     void update();
 
+    // --- GICC: who accesses it decides, whatever the core does
+    // Sees Non-secure interrupts alone.
+    bool isRestricted(const qx::RegisterAccess &accessor) const { return accessor.security == nonSecure && !distributorHasNoSecurity; }
+    bool seesHalf(const qx::RegisterAccess &accessor) const { return accessor.security == nonSecure && hasSecurity(); }
+    std::uint32_t readControl(const qx::RegisterAccess &accessor) const;
+    void writeControl(std::uint32_t value, const qx::RegisterAccess &accessor);
+    std::uint32_t readBinaryPoint(const qx::RegisterAccess &accessor) const;
+    void writeBinaryPoint(std::uint32_t value, const qx::RegisterAccess &accessor);
+    void writeAliasedBinaryPoint(std::uint32_t value);
+    std::uint32_t viewOfPage(bool isRestricted) const;
+    std::uint32_t readRunningPriority(const qx::RegisterAccess &accessor) const;
+    void endFromPage(std::uint32_t id, const qx::RegisterAccess &accessor, bool isAlias);
+    void deactivateFromPage(std::uint32_t id, const qx::RegisterAccess &accessor);
+    GroupFlags pageRights(const qx::RegisterAccess &accessor) const { return {!isRestricted(accessor), !isRestricted(accessor), true}; }
+
     CoreStateRuvel &core;
-    const bool affinity3, rangeSelector, longIds;
-    // There are only system registers, and the levels below may always see the switches.
-    const bool hasFixedSwitches, neverTrapsToEL3, neverTrapsToEL2;
+    const bool affinity3, rangeSelector, longIds, reportsErrors;
+    // Which levels have no other registers than system registers, so that their switches are fixed.
+    const bool hasFixedSwitches, hasFixedGuestSwitch;
+    const bool neverTrapsToEL3, neverTrapsToEL2; // the levels below may always see the switches
+    const bool switchesOnce;                     // ICC_SRE_EL3.SRE stays set
+    const unsigned pagesInUse;                   // of levels that use system registers: 0 work, 1 are refused, 2 do nothing
+    const bool hasBypass, hasFixedFiqEnable, hasFixedSecurity;
+    const bool hasFixedPriorityHint, fixedPriorityHint, tellsChangesOnly;
+    const bool ignoresUnexpectedDeactivation, deactivatesAny;
+    const bool delaysEffects;
+    const bool tellsGuestEnables;
     const unsigned priorityBits, lowestBinaryPoint;
     const std::uint8_t implementedPriority;
 
@@ -168,17 +241,25 @@ private:
     std::array<Bank, 2> banks; // Secure and Non-secure
     EOIMode endModeEL3 = DeactivatesToo;
     bool routingModifier = false; // EL3 leaves interrupts to the others
+    bool priorityHint = false;    // the redistributor is told the priority mask
+    bool fiqEnabled = false;      // GICC_CTLR.FIQEn
+    bool acknowledgesAll = false; // GICC_CTLR.AckCtl
     // ICC_SRE_EL3 and ICC_SRE_EL2
     bool systemRegistersEL3 = false, systemRegistersEL2 = false;
     bool trapsToEL3 = false, trapsToEL2 = false;
-    bool irqBypassDisabled = false, fiqBypassDisabled = false;
 
-    bool bypassIrq = false, bypassFiq = false;
-    bool irq = false, fiq = false;
+    Bypass irqBypass, fiqBypass;
+    bool irq = false, fiq = false, nonMaskableIrq = false, nonMaskableFiq = false;
+
+    unsigned waitingEffects = 0;
+    std::vector<std::uint64_t> waitingInterrupts; // commands that send them
+
+    StatusRecorder status;
+    qx::RegisterFrame<CPUInterface> registers;
 
     // --- Of the link
     bool distributorHasNoSecurity = false;
-    unsigned idLength = 0; // as agreed
+    unsigned idLength = 0, virtualIdLength = 0; // as agreed
     Queue deactivations, softwareInterrupts, writes;
     unsigned expectedAcknowledgements = 0;
     bool quiescing = false;

@@ -13,6 +13,8 @@ public:
         Set = 1, // offers an interrupt
         Clear = 3,
         Quiesce = 4,
+        VirtualSet = 6, // for the guest that runs
+        VirtualClear = 7,
         DownstreamWrite = 8,
         GenerateSGIAcknowledge = 9,
         DeactivateAcknowledge = 10,
@@ -30,7 +32,7 @@ public:
         DownstreamWriteAcknowledge = 11,
     };
     // What is written, in bits 11 to 4.
-    enum Register : std::uint8_t { Settings = 0, PhysicalInterfaceEnables = 0 };
+    enum Register : std::uint8_t { Settings = 0, PhysicalInterfaceEnables = 0, VirtualInterfaceEnables = 1, PriorityChanged = 2 };
     // Which one software has written to generate an interrupt, in bits 5 and 4.
     enum SGIRegister : std::uint8_t { SGI0R, SGI1R, ASGI1R };
 
@@ -43,6 +45,13 @@ public:
     {
         set(7, 6, idLength);
         set(47, 16, id);
+    }
+    // One that was kept as its word.
+    static Command fromWord(TowardsTopLevel kind, std::uint64_t word)
+    {
+        Command command(kind);
+        command.bits = word;
+        return command;
     }
     // What has arrived; empty if no message looks like that.
     static std::optional<Command> receive(bool towardsCPU, std::uint8_t length, const std::uint8_t *bytes);
@@ -60,6 +69,7 @@ public:
     bool needsAcknowledgement() const;
     // Bytes to send. A message is shorter while the fields at its end are empty.
     std::uint8_t length() const;
+    std::uint64_t word() const { return bits; }
     const std::uint8_t *data() const { return reinterpret_cast<const std::uint8_t *>(&bits); }
 
 private:

@@ -6,6 +6,8 @@ Comms::Comms()
 {
     registerBehaviour("sendTowardsCPU", sendTowardsCPU);
     registerBehaviour("sendTowardsTopLevel", sendTowardsTopLevel);
+    registerBehaviour("setAXIMasterID", setAXIMasterID);
+    registerBehaviour("getGICv3Settings", getGICv3Settings);
 }
 
 void Comms::send(const Command &command)

@@ -12,12 +12,20 @@ enum InterruptId : std::uint32_t {
     endOfShared = 1020,
     otherGroup0 = 1020, // what EL3 reads for an interrupt that a lower level is to handle
     otherGroup1 = 1021,
+    nonMaskable = 1022, // has a register of its own
     none = 1023,
+    firstExtendedPrivate = 1056,
+    endOfExtendedPrivate = 1120,
+    firstExtendedShared = 4096,
+    endOfExtendedShared = 5120,
     firstMessage = 8192,
 };
 
 constexpr bool isSpecial(std::uint32_t id) { return id >= endOfShared && id <= none; }
-constexpr bool isShared(std::uint32_t id) { return id >= firstShared && id < endOfShared; }
+constexpr bool isShared(std::uint32_t id)
+{
+    return (id >= firstShared && id < endOfShared) || (id >= firstExtendedShared && id < endOfExtendedShared);
+}
 
 enum class Group : std::uint8_t { Zero, SecureOne, NonSecureOne };
 inline constexpr unsigned groupCount = 3;
@@ -40,11 +48,23 @@ struct GroupFlags {
 
 inline constexpr std::uint8_t idlePriority = 0xFF; // the lowest
 
+// Non-maskable interrupts come before all others of their half of the priorities: Non-secure software has the lower half.
+struct Priority {
+    std::uint8_t value = idlePriority; // 0 is the highest
+    bool isNonMaskable = false;
+
+    constexpr bool operator<(const Priority &other) const { return rank() < other.rank(); }
+    bool operator==(const Priority &) const = default;
+
+private:
+    constexpr unsigned rank() const { return (value & 0x80) << 2 | !isNonMaskable << 8 | value; }
+};
+
 // An interrupt as a CPU interface is offered it.
 struct Interrupt {
     std::uint32_t id = none;
     Group group = Group::Zero;
-    std::uint8_t priority = idlePriority; // 0 is the highest
+    Priority priority = {};
 
     bool operator==(const Interrupt &) const = default;
 };

@@ -6,6 +6,7 @@
 #include "Framework/ParameterMap.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace GICv3 {
 
@@ -13,7 +14,8 @@ namespace {
 
 // A list register: an interrupt, and how far the guest is with it. Without a physical one behind it, the bit that would
 // be its number's tenth asks for a maintenance interrupt at the end.
-constexpr std::uint64_t pending = 1ull << 62, activeState = 1ull << 63, hardware = 1ull << 61, tellEnd = 1ull << 41;
+constexpr std::uint64_t pending = 1ull << 62, activeState = 1ull << 63, hardware = 1ull << 61, tellEnd = 1ull << 41, inGroup1 = 1ull << 60,
+                        nonMaskableBit = 1ull << 59;
 constexpr std::uint32_t idOf(std::uint64_t list) { return static_cast<std::uint32_t>(list); }
 constexpr std::uint32_t physicalIdOf(std::uint64_t list) { return list >> 32 & 0x1FFF; }
 constexpr std::uint8_t priorityOf(std::uint64_t list) { return static_cast<std::uint8_t>(list >> 48); }
@@ -21,13 +23,17 @@ constexpr unsigned groupOf(std::uint64_t list) { return list >> 60 & 1; }
 constexpr bool isPending(std::uint64_t list) { return (list & (pending | activeState)) == pending; }
 constexpr bool isFree(std::uint64_t list) { return !(list & (pending | activeState)); }
 
+// Above the ten bits of an interrupt's number, software of version 2 finds who has sent it.
+constexpr unsigned sender = 10;
+constexpr std::uint32_t senderBits = 7 << sender;
+
 // ICH_HCR_EL2, whose lowest bits say what the maintenance interrupt is for
 enum Control : unsigned { Enable = 0, Underflow, EntryNotPresent, NothingPending, Group0On, Group0Off, Group1On, Group1Off };
 constexpr std::uint32_t unlistedEnd = 1u << 27, unlistedEnds = 31u << 27; // the guest has ended interrupts without a list register
-constexpr std::uint32_t implementedControl = 0xF8001CFF, deactivationTrap = 1 << 14;
+constexpr std::uint32_t implementedControl = 0xF8001CFF, countsNoSGIs = 1 << 8, errorTrap = 1 << 13, deactivationTrap = 1 << 14, masksInjected = 1 << 15;
 
 // ICH_VMCR_EL2; the first two bits switch the groups on
-constexpr std::uint32_t fiqForGroup0 = 1 << 3, commonBinaryPoint = 1 << 4, separateDeactivation = 1 << 9;
+constexpr std::uint32_t acknowledgesAll = 1 << 2, fiqForGroup0 = 1 << 3, commonBinaryPoint = 1 << 4, separateDeactivation = 1 << 9;
 constexpr unsigned binaryPoint1 = 18, binaryPoint0 = 21, priorityMask = 24;
 
 }
@@ -40,16 +46,25 @@ VirtualCPUInterface::VirtualCPUInterface(const kq::ParameterMap &parameters, Cor
     , lowestBinaryPoint(parameters.getUint32("VBPR-min"))
     , longIds(parameters.getUint32("virtual-ID-bits") == 24)
     , hasDeactivationTrap(parameters.getBool("dir-trap-support"))
+    , canMaskInjected(physical.injectsVirtual && parameters.getBool("mask-virtual-interrupt"))
+    , reportsErrors(parameters.getBool("local-VSEIs"))
+    , countsSGIs(!parameters.getBool("supports_vsgi_injection"))
+    , hasFixedFiqEnable(parameters.getBool("VFIQEn-RAO"))
     , active(lowestBinaryPoint + 1)
+    , status(!physical.isVersion2 && parameters.getBool("STATUSR-implemented"))
+    , hypervisorPage(*this, hypervisorRows())
+    , page(*this, guestRows(), &status)
 {
 }
 
 void VirtualCPUInterface::reset()
 {
     lists = {};
-    control = 0;
+    injected = 0;
+    control &= countsNoSGIs;
     setGuestControl(0);
     active.reset();
+    status.reset();
     update();
 }
 
@@ -57,10 +72,17 @@ void VirtualCPUInterface::reset()
 
 unsigned VirtualCPUInterface::findCandidate() const
 {
-    unsigned best = listCount;
+    unsigned best = nothing;
+    const auto consider = [&](unsigned place) {
+        const std::uint64_t list = candidateAt(place);
+        if (isPending(list) && readICV_IGRPEN(groupOf(list)) && (best == nothing || priorityOf(list) < priorityOf(candidateAt(best))))
+            best = place;
+    };
     for (unsigned i = 0; i < listCount; ++i)
-        if (isPending(lists[i]) && readICV_IGRPEN(groupOf(lists[i])) && (best == listCount || priorityOf(lists[i]) < priorityOf(lists[best])))
-            best = i;
+        consider(i);
+    const bool isSecure = physical.isAtEL3() || !physical.isNonSecureBank();
+    if (injected && !(control & masksInjected) && !(isSecure && !physical.hasNoSecurity()))
+        consider(listCount);
     return best;
 }
 
@@ -73,9 +95,9 @@ unsigned VirtualCPUInterface::preemptionLevel(unsigned priority, unsigned group)
 
 bool VirtualCPUInterface::isSignalled(unsigned candidate) const
 {
-    if (candidate == listCount || !(control & 1 << Enable))
+    if (candidate == nothing || !(control & 1 << Enable))
         return false;
-    const unsigned priority = priorityOf(lists[candidate]), group = groupOf(lists[candidate]);
+    const unsigned priority = priorityOf(candidateAt(candidate)), group = groupOf(candidateAt(candidate));
     return priority < readICV_PMR() && (active.isIdle() || preemptionLevel(priority, group) < preemptionLevel(active.running(), group));
 }
 
@@ -83,11 +105,44 @@ void VirtualCPUInterface::update()
 {
     const unsigned candidate = findCandidate();
     const bool signalled = isSignalled(candidate);
-    physical.drive(CoreSignal::VirtualIrq, irq, signalled && groupOf(lists[candidate]) == 1);
-    physical.drive(CoreSignal::VirtualFiq, fiq, signalled && groupOf(lists[candidate]) == 0);
+    const bool asFiq = signalled && groupOf(candidateAt(candidate)) == 0
+                       && (guestControl & fiqForGroup0 || physical.usesSystemRegisters(1, physical.isNonSecureBank()));
+    physical.drive(CoreSignal::VirtualIrq, irq, signalled && !asFiq);
+    physical.drive(CoreSignal::VirtualFiq, fiq, asFiq);
     const bool needed = control & 1 << Enable && readICH_MISR();
     if (maintenance != needed)
         physical.maintenance.drive(maintenance = needed);
+}
+
+// --- The redistributor's part
+
+bool VirtualCPUInterface::canReceive() const
+{
+    return physical.usesSystemRegisters(2, true) && control & 1 << Enable && readICV_IGRPEN(groupOf(injected));
+}
+
+void VirtualCPUInterface::receiveInterrupt(std::uint32_t id, bool isGroup1, std::uint8_t priority)
+{
+    returnInterrupt();
+    injected = pending | (isGroup1 ? inGroup1 : 0) | std::uint64_t{priority} << 48 | id;
+    if (!canReceive())
+        returnInterrupt();
+    update();
+}
+
+void VirtualCPUInterface::withdrawInterrupt(std::uint32_t id)
+{
+    if (injected && idOf(injected) == id)
+        returnInterrupt();
+}
+
+void VirtualCPUInterface::returnInterrupt()
+{
+    if (!injected)
+        return;
+    const std::uint32_t id = idOf(std::exchange(injected, 0));
+    update();
+    physical.answerForGuest(false, id);
 }
 
 // --- The hypervisor's registers
@@ -132,31 +187,57 @@ std::uint32_t VirtualCPUInterface::readICH_MISR() const
 
 void VirtualCPUInterface::writeICH_HCR(std::uint32_t value)
 {
-    control = value & (implementedControl | (hasDeactivationTrap ? deactivationTrap : 0));
-    update();
+    const std::uint32_t old = control;
+    control = value
+              & (implementedControl | (hasDeactivationTrap ? deactivationTrap : 0) | (canMaskInjected ? masksInjected : 0) | (reportsErrors ? errorTrap : 0)
+                 | (countsSGIs ? 0 : countsNoSGIs));
+    if ((old ^ control) & 1 << Enable) // the redistributor may try again
+        physical.causeEffects(CPUInterface::GuestEnables);
+    controlChanged();
+}
+
+void VirtualCPUInterface::controlChanged()
+{
+    if (injected && !canReceive())
+        returnInterrupt();
+    physical.causeEffects(CPUInterface::GuestSignals);
 }
 
 std::uint32_t VirtualCPUInterface::readICH_VTR() const
 {
-    constexpr std::uint32_t noDirectInjection = 1 << 20;
-    return (listCount - 1) | hasDeactivationTrap << 19 | noDirectInjection | physical.hasAffinity3() << 21 | longIds << 23
+    return ((listCount - 1) & 0x1F) | canMaskInjected << 18 | hasDeactivationTrap << 19 | !physical.injectsVirtual << 20 | physical.hasAffinity3() << 21
+           | reportsErrors << 22 | longIds << 23
            | (6 - lowestBinaryPoint) << 26 | (priorityBits - 1) << 29;
+}
+
+Group VirtualCPUInterface::priorityGroup(unsigned group) const
+{
+    return group == 0 && physical.usesSystemRegisters(1, true) ? Group::Zero : Group::NonSecureOne;
+}
+
+std::uint32_t VirtualCPUInterface::readICH_APR(unsigned group, unsigned index) const
+{
+    return group == 0 && priorityGroup(group) != Group::Zero ? 0 : active.read(priorityGroup(group), index);
 }
 
 void VirtualCPUInterface::writeICH_APR(std::uint32_t value, unsigned group, unsigned index)
 {
-    active.write(value, group ? Group::NonSecureOne : Group::Zero, index);
-    update();
+    if (group == 0 && priorityGroup(group) != Group::Zero)
+        return;
+    active.write(value, priorityGroup(group), index);
+    physical.causeEffects(CPUInterface::GuestSignals);
 }
 
 void VirtualCPUInterface::writeICH_LR(std::uint64_t value, unsigned index)
 {
     const std::uint64_t implementedId = longIds ? 0xFFFFFF : 0xFFFF, implementedPriority = 0xFF << (8 - priorityBits) & 0xFF;
-    lists[index] = value & (0xF00003FFull << 32 | implementedPriority << 48 | implementedId);
-    update();
+    const std::uint64_t physicalId = physical.extendedRange ? 0x1FFF : 0x3FF;
+    const std::uint64_t state = 0xFull << 60 | (physical.hasNonMaskable ? nonMaskableBit : 0);
+    lists[index] = value & (state | implementedPriority << 48 | physicalId << 32 | implementedId);
+    physical.causeEffects(CPUInterface::GuestSignals);
 }
 
-// Guests use system registers, which have no common acknowledgement and always signal group 0 as FIQ.
+// System registers have no common acknowledgement and always signal group 0 as FIQ.
 void VirtualCPUInterface::setGuestControl(std::uint32_t value)
 {
     const auto atLeast = [&value](unsigned field, unsigned lowest) {
@@ -164,7 +245,12 @@ void VirtualCPUInterface::setGuestControl(std::uint32_t value)
         value = (value & ~(7u << field)) | point << field;
     };
     const std::uint32_t implementedMask = 0xFF << (8 - priorityBits) & 0xFF;
-    value = (value & (implementedMask << priorityMask | 0xFC0213)) | fiqForGroup0;
+    value &= implementedMask << priorityMask | 0xFC021F;
+    const bool usesSystemRegisters = physical.usesSystemRegisters(1, true);
+    if (usesSystemRegisters)
+        value &= ~acknowledgesAll;
+    if (usesSystemRegisters || hasFixedFiqEnable)
+        value |= fiqForGroup0;
     atLeast(binaryPoint0, lowestBinaryPoint);
     const bool isSecureGuest = core.features.hasSecureEL2 && !physical.isNonSecureBank();
     atLeast(binaryPoint1, std::min(lowestBinaryPoint + !isSecureGuest, 7u));
@@ -173,33 +259,69 @@ void VirtualCPUInterface::setGuestControl(std::uint32_t value)
 
 void VirtualCPUInterface::writeICH_VMCR(std::uint32_t value)
 {
+    const std::uint32_t old = guestControl;
     setGuestControl(value);
-    update();
+    if ((old ^ guestControl) & 3)
+        physical.causeEffects(CPUInterface::GuestEnables);
+    controlChanged();
 }
 
 // --- The guest's registers
 
-std::uint32_t VirtualCPUInterface::peekICV_IAR(unsigned group) const
+void VirtualCPUInterface::take(unsigned candidate)
 {
-    return isSignalled(findCandidate()) ? readICV_HPPIR(group) : none;
+    const std::uint64_t list = candidateAt(candidate);
+    active.activate(priorityGroup(groupOf(list)), {priorityOf(list)});
+    if (candidate == listCount) {
+        injected = 0;
+        update();
+        physical.answerForGuest(true, idOf(list));
+    } else {
+        lists[candidate] = (list & ~pending) | activeState;
+        update();
+    }
 }
 
-std::uint32_t VirtualCPUInterface::readICV_IAR(unsigned group)
+std::uint32_t VirtualCPUInterface::readICV_IAR(unsigned group, bool takes)
 {
-    const std::uint32_t id = peekICV_IAR(group);
-    if (id == none)
+    const unsigned candidate = findCandidate();
+    if (!isSignalled(candidate) || groupOf(candidateAt(candidate)) != group)
         return none;
-    std::uint64_t &list = lists[findCandidate()];
-    list = (list & ~pending) | activeState;
-    active.activate(group ? Group::NonSecureOne : Group::Zero, priorityOf(list));
-    update();
-    return id;
+    const std::uint64_t list = candidateAt(candidate);
+    if (list & nonMaskableBit && physical.seesNonMaskable())
+        return nonMaskable;
+    if (takes)
+        take(candidate);
+    return idOf(list);
+}
+
+std::uint32_t VirtualCPUInterface::readICV_NMIAR1(bool takes)
+{
+    const unsigned candidate = findCandidate();
+    if (!isSignalled(candidate) || !physical.seesNonMaskable())
+        return none;
+    const std::uint64_t list = candidateAt(candidate);
+    if (!(list & nonMaskableBit) || groupOf(list) != 1)
+        return none;
+    if (takes)
+        take(candidate);
+    return idOf(list);
 }
 
 std::uint32_t VirtualCPUInterface::readICV_HPPIR(unsigned group) const
 {
     const unsigned candidate = findCandidate();
-    return candidate != listCount && groupOf(lists[candidate]) == group ? idOf(lists[candidate]) : none;
+    return candidate != nothing && groupOf(candidateAt(candidate)) == group ? idOf(candidateAt(candidate)) : none;
+}
+
+// Without a physical interrupt behind it, the place for that one's number says who has sent the interrupt, if the hypervisor
+// too is of version 2.
+std::uint32_t VirtualCPUInterface::idFor(std::uint64_t list, bool isLegacy) const
+{
+    const std::uint32_t id = idOf(list);
+    if (!isLegacy || list & hardware || id >= firstMessage || physical.usesSystemRegisters(2, true))
+        return id;
+    return (id & ~senderBits) | (physicalIdOf(list) << sender & senderBits);
 }
 
 void VirtualCPUInterface::deactivate(unsigned list)
@@ -212,24 +334,26 @@ void VirtualCPUInterface::deactivate(unsigned list)
 // The hypervisor is told of ends that it has to see to itself.
 void VirtualCPUInterface::countUnlisted(std::uint32_t id)
 {
-    if (id < firstMessage)
+    if (id < firstMessage && !(control & countsNoSGIs && id < firstPrivate))
         control = (control & ~unlistedEnds) | ((control + unlistedEnd) & unlistedEnds);
 }
 
-void VirtualCPUInterface::writeICV_EOIR(std::uint32_t id, unsigned group)
+void VirtualCPUInterface::end(std::uint32_t id, unsigned groups, bool isLegacy)
 {
     if (isSpecial(id))
         return;
     const std::uint8_t ended = active.running();
-    const bool dropped = active.drop({.group0 = true, .nonSecureGroup1 = true});
+    const bool dropped = active.drop({.group0 = true, .nonSecureGroup1 = true}) != ActivePriorities::Dropped::Nothing;
     const bool deactivates = !(guestControl & separateDeactivation);
     unsigned found = listCount;
     for (unsigned i = 0; i < listCount; ++i)
-        if (lists[i] & activeState && idOf(lists[i]) == id && groupOf(lists[i]) == group && (found == listCount || priorityOf(lists[i]) < priorityOf(lists[found])))
+        if (lists[i] & activeState && idFor(lists[i], isLegacy) == id && groups >> groupOf(lists[i]) & 1
+            && (found == listCount || priorityOf(lists[i]) < priorityOf(lists[found])))
             found = i;
     if (found != listCount) {
+        const unsigned group = groupOf(lists[found]);
         const bool inOrder = preemptionLevel(priorityOf(lists[found]), group) == preemptionLevel(ended, group);
-        if (inOrder && (deactivates || id >= firstMessage))
+        if ((inOrder || !physical.ignoresOutOfOrder) && (deactivates || id >= firstMessage))
             deactivate(found);
     } else if (dropped && deactivates) {
         countUnlisted(id);
@@ -237,13 +361,13 @@ void VirtualCPUInterface::writeICV_EOIR(std::uint32_t id, unsigned group)
     update();
 }
 
-void VirtualCPUInterface::writeICV_DIR(std::uint32_t id)
+void VirtualCPUInterface::deactivateById(std::uint32_t id, bool isLegacy)
 {
     if (!(guestControl & separateDeactivation) || isSpecial(id) || id >= firstMessage)
         return;
     bool found = false;
     for (unsigned i = 0; i < listCount; ++i)
-        if (lists[i] & activeState && idOf(lists[i]) == id) {
+        if (lists[i] & activeState && idFor(lists[i], isLegacy) == id) {
             deactivate(i);
             found = true;
         }
@@ -282,14 +406,128 @@ void VirtualCPUInterface::writeICV_IGRPEN(std::uint32_t value, unsigned group)
 std::uint32_t VirtualCPUInterface::readICV_CTLR() const
 {
     const bool isCommon = guestControl & commonBinaryPoint, isSeparate = guestControl & separateDeactivation;
-    return isCommon | isSeparate << 1 | (priorityBits - 1) << 8 | longIds << 11
-           | physical.hasAffinity3() << 15 | physical.hasRangeSelector() << 18;
+    return isCommon | isSeparate << 1 | (priorityBits - 1) << 8 | longIds << 11 | reportsErrors << 14
+           | physical.hasAffinity3() << 15 | physical.hasRangeSelector() << 18 | physical.extendedRange << 19;
 }
 
 void VirtualCPUInterface::writeICV_CTLR(std::uint32_t value)
 {
     writeICH_VMCR((guestControl & ~(commonBinaryPoint | separateDeactivation)) | (value & 1 ? commonBinaryPoint : 0)
                   | (value & 2 ? separateDeactivation : 0));
+}
+
+// --- In memory
+
+std::uint32_t VirtualCPUInterface::readListPage(unsigned index) const
+{
+    if (index >= listCount)
+        return 0;
+    const std::uint64_t list = lists[index];
+    return (idOf(list) & 0x3FF) | (physicalIdOf(list) & 0x3FF) << 10 | priorityOf(list) >> 3 << 23 | static_cast<std::uint32_t>(list >> 62) << 28
+           | groupOf(list) << 30 | (list & hardware ? 1u << 31 : 0);
+}
+
+void VirtualCPUInterface::writeListPage(std::uint32_t value, unsigned index)
+{
+    if (index >= listCount)
+        return;
+    const auto field = [value](unsigned lsb, unsigned width) { return std::uint64_t{value >> lsb & ((1u << width) - 1)}; };
+    writeICH_LR(field(0, 10) | field(10, 10) << 32 | field(23, 5) << 51 | field(28, 2) << 62 | field(30, 1) << 60 | field(31, 1) << 61 | (lists[index] & nonMaskableBit), index);
+}
+
+std::uint32_t VirtualCPUInterface::pendingPage(bool onlyGroup1) const
+{
+    const unsigned candidate = findCandidate();
+    if (candidate == nothing || (onlyGroup1 && groupOf(candidateAt(candidate)) == 0))
+        return none;
+    const bool isOther = !onlyGroup1 && groupOf(candidateAt(candidate)) == 1 && !(guestControl & acknowledgesAll);
+    return isOther ? +nonMaskable : idFor(candidateAt(candidate), true); // that number also says: of the other group
+}
+
+std::uint32_t VirtualCPUInterface::acknowledgePage(bool onlyGroup1, bool takes)
+{
+    const std::uint32_t id = pendingPage(onlyGroup1);
+    const unsigned candidate = findCandidate();
+    if (!isSignalled(candidate))
+        return none;
+    if (!isSpecial(id) && takes)
+        take(candidate);
+    return id;
+}
+
+void VirtualCPUInterface::writeControlPage(std::uint32_t value)
+{
+    constexpr std::uint32_t shared = 0x21F;
+    writeICH_VMCR((guestControl & ~shared) | (value & shared));
+}
+
+std::span<const qx::FrameRow<VirtualCPUInterface>> VirtualCPUInterface::hypervisorRows()
+{
+    using V = VirtualCPUInterface;
+    using Access = qx::RegisterAccess;
+    constexpr auto emptyWhere = [](V &v, const Access &access, bool telling) {
+        std::uint64_t word = 0;
+        for (unsigned i = 32 * access.index; i < std::min(32 * (access.index + 1), v.listCount); ++i) {
+            const bool tells = !(v.lists[i] & hardware) && v.lists[i] & tellEnd;
+            word |= std::uint64_t{isFree(v.lists[i]) && tells == telling} << i % 32;
+        }
+        return word;
+    };
+    static constexpr auto empty = emptyWhere;
+    static constexpr std::uint32_t inMemory = 0xF80000FF;
+    static constexpr qx::FrameRow<V> rows[] = {
+        {0x000, "GICH_HCR", [](V &v, const Access &) -> std::uint64_t { return v.control & inMemory; },
+         [](V &v, std::uint64_t value, const Access &) {
+             v.control = (v.control & ~inMemory) | (static_cast<std::uint32_t>(value) & inMemory);
+             v.controlChanged();
+         }},
+        {0x004, "GICH_VTR", [](V &v, const Access &) -> std::uint64_t { return v.readICH_VTR() & 0xFC00003F; }, nullptr},
+        {0x008, "GICH_VMCR", qx::get<&V::guestControl>, qx::set<&V::writeICH_VMCR>},
+        {0x010, "GICH_MISR", qx::get<&V::readICH_MISR>, nullptr},
+        {0x020, "GICH_EISR#", [](V &v, const Access &access) { return empty(v, access, true); }, nullptr, {.count = 2}},
+        {0x030, "GICH_ELRSR#", [](V &v, const Access &access) { return empty(v, access, false); }, nullptr, {.count = 2}},
+        {0x0F0, "GICH_APR", [](V &v, const Access &) -> std::uint64_t { return v.readICH_APR(0, 0) | v.readICH_APR(1, 0); },
+         [](V &v, std::uint64_t value, const Access &) { v.writeICH_APR(static_cast<std::uint32_t>(value), 1, 0); }},
+        {0x100, "GICH_LR#", [](V &v, const Access &access) -> std::uint64_t { return v.readListPage(access.index); },
+         [](V &v, std::uint64_t value, const Access &access) { v.writeListPage(static_cast<std::uint32_t>(value), access.index); }, {.count = 64}},
+    };
+    return rows;
+}
+
+std::span<const qx::FrameRow<VirtualCPUInterface>> VirtualCPUInterface::guestRows()
+{
+    using V = VirtualCPUInterface;
+    using Access = qx::RegisterAccess;
+    using enum qx::Merging;
+    constexpr auto version3 = [](const V &v, unsigned) { return !v.physical.isVersion2; };
+    constexpr std::uint32_t numbers = 0x1FFFFFF;
+    static constexpr qx::FrameRow<V> rows[] = {
+        {0x0000, "GICV_CTLR", [](V &v, const Access &) -> std::uint64_t { return v.guestControl & 0x21F; }, qx::set<&V::writeControlPage>},
+        {0x0004, "GICV_PMR", qx::get<&V::readICV_PMR>, qx::set<&V::writeICV_PMR>},
+        {0x0008, "GICV_BPR", [](V &v, const Access &) -> std::uint64_t { return v.readICV_BPR(0); },
+         [](V &v, std::uint64_t value, const Access &) { v.writeICV_BPR(static_cast<std::uint32_t>(value), 0); }},
+        {0x000C, "GICV_IAR", [](V &v, const Access &access) -> std::uint64_t { return v.acknowledgePage(false, !access.isDebugger); }, nullptr},
+        {0x0010, "GICV_EOIR", nullptr, [](V &v, std::uint64_t id, const Access &) { v.end(id & numbers, 3, true); }, {.merging = Zero}},
+        {0x0014, "GICV_RPR", [](V &v, const Access &) -> std::uint64_t {
+             return v.active.isIdle() && !v.physical.idleIsLowest ? 0xFF << (8 - v.priorityBits) & 0xFF : v.active.running();
+         }, nullptr},
+        {0x0018, "GICV_HPPIR", [](V &v, const Access &) -> std::uint64_t { return v.pendingPage(false); }, nullptr},
+        {0x001C, "GICV_ABPR", [](V &v, const Access &) -> std::uint64_t { return v.guestControl >> binaryPoint1 & 7; },
+         [](V &v, std::uint64_t value, const Access &) { v.writeICH_VMCR((v.guestControl & ~(7u << binaryPoint1)) | (value & 7) << binaryPoint1); }},
+        {0x0020, "GICV_AIAR", [](V &v, const Access &access) -> std::uint64_t { return v.acknowledgePage(true, !access.isDebugger); }, nullptr},
+        {0x0024, "GICV_AEOIR", nullptr, [](V &v, std::uint64_t id, const Access &) { v.end(id & numbers, 2, true); }, {.merging = Zero}},
+        {0x0028, "GICV_AHPPIR", [](V &v, const Access &) -> std::uint64_t { return v.pendingPage(true); }, nullptr},
+        {0x002C, "GICV_STATUSR", [](V &v, const Access &access) -> std::uint64_t { return v.status.read(access); },
+         [](V &v, std::uint64_t ones, const Access &access) { v.status.clear(static_cast<std::uint32_t>(ones), access); }, {.merging = Zero, .exists = version3}},
+        {0x00D0, "GICV_APR#", [](V &v, const Access &access) -> std::uint64_t { return access.index ? 0 : v.readICH_APR(0, 0) | v.readICH_APR(1, 0); },
+         [](V &v, std::uint64_t value, const Access &access) {
+             if (access.index == 0)
+                 v.writeICH_APR(static_cast<std::uint32_t>(value), 1, 0);
+         }, {.count = 4}},
+        {0x00FC, "GICV_IIDR", [](V &v, const Access &) -> std::uint64_t { return v.physical.identification; }, nullptr},
+        {0x1000, "GICV_DIR", nullptr, [](V &v, std::uint64_t id, const Access &) { v.deactivateById(id & numbers, true); }, {.merging = Zero}},
+    };
+    return rows;
 }
 
 }

@@ -1,9 +1,12 @@
 #pragma once
 
+#include "Bus/RegisterFrame.h"
 #include "Core/Interrupts/ActivePriorities.h"
+#include "Core/Interrupts/StatusRecorder.h"
 
 #include <array>
 #include <cstdint>
+#include <span>
 
 class CoreStateRuvel;
 namespace kq {
@@ -18,8 +21,9 @@ namespace GICv3 {
 
 class CPUInterface;
 
-// The CPU interface that the guest of a hypervisor sees (ICV registers). The hypervisor writes the interrupts that it has
-// for the guest into list registers, and a maintenance interrupt tells it when to look at them (ICH registers).
+// The CPU interface that the guest of a hypervisor sees (ICV registers, and GICV in memory). The hypervisor writes the
+// interrupts that it has for the guest into list registers, and a maintenance interrupt tells it when to look at them (ICH
+// registers, GICH). The redistributor can give the guest an interrupt too.
 class VirtualCPUInterface {
 public:
     VirtualCPUInterface(const kq::ParameterMap &parameters, CoreStateRuvel &core, CPUInterface &physical);
@@ -36,7 +40,7 @@ public:
     std::uint32_t readICH_MISR() const;
     std::uint32_t readICH_EISR() const;
     std::uint32_t readICH_ELRSR() const;
-    std::uint32_t readICH_APR(unsigned group, unsigned index) const { return active.read(group ? Group::NonSecureOne : Group::Zero, index); }
+    std::uint32_t readICH_APR(unsigned group, unsigned index) const;
     void writeICH_APR(std::uint32_t value, unsigned group, unsigned index);
     std::uint64_t readICH_LR(unsigned index) const { return lists[index]; }
     void writeICH_LR(std::uint64_t value, unsigned index);
@@ -48,11 +52,12 @@ public:
     bool trapsDeactivation() const { return control >> 14 & 1; }
 
     // --- The guest's registers, those of both groups by the group's number
-    std::uint32_t readICV_IAR(unsigned group);
-    std::uint32_t peekICV_IAR(unsigned group) const;
+    // Reading takes the interrupt, unless a debugger reads.
+    std::uint32_t readICV_IAR(unsigned group, bool takes);
+    std::uint32_t readICV_NMIAR1(bool takes);
     std::uint32_t readICV_HPPIR(unsigned group) const;
-    void writeICV_EOIR(std::uint32_t id, unsigned group);
-    void writeICV_DIR(std::uint32_t id);
+    void writeICV_EOIR(std::uint32_t id, unsigned group) { end(id, 1u << group, false); }
+    void writeICV_DIR(std::uint32_t id) { deactivateById(id, false); }
     std::uint32_t readICV_RPR() const { return active.running(); }
     std::uint32_t readICV_BPR(unsigned group) const;
     void writeICV_BPR(std::uint32_t value, unsigned group);
@@ -65,31 +70,65 @@ public:
 
     unsigned listRegisters() const { return listCount; }
     unsigned activePriorityRegisters() const { return active.registers(); }
+    bool hasLongIds() const { return longIds; }
+
+    // --- The redistributor's part: an interrupt that it has for the guest
+    void receiveInterrupt(std::uint32_t id, bool isGroup1, std::uint8_t priority);
+    void withdrawInterrupt(std::uint32_t id);
+    // Gives it back.
+    void returnInterrupt();
+
+    void update();
+    void systemRegistersChanged() { setGuestControl(guestControl); }
 
 private:
-    static constexpr unsigned maxLists = 16;
+    static constexpr unsigned maxLists = 64;
+    static std::span<const qx::FrameRow<VirtualCPUInterface>> hypervisorRows();
+    static std::span<const qx::FrameRow<VirtualCPUInterface>> guestRows();
 
-    // The list register of the interrupt that the guest would take next, or listCount.
+    // The interrupt that the guest would take next: a list register, listCount for the redistributor's, or nothing.
+    static constexpr unsigned nothing = ~0u;
     unsigned findCandidate() const;
+    std::uint64_t candidateAt(unsigned place) const { return place == listCount ? injected : lists[place]; }
     bool isSignalled(unsigned candidate) const;
     unsigned preemptionLevel(unsigned priority, unsigned group) const;
+    void take(unsigned candidate);
+    // One that takes interrupts of these groups, a bit for each. Software of version 2 also names who has sent them.
+    void end(std::uint32_t id, unsigned groups, bool isLegacy);
+    void deactivateById(std::uint32_t id, bool isLegacy);
+    std::uint32_t idFor(std::uint64_t list, bool isLegacy) const;
     void deactivate(unsigned list);
     void countUnlisted(std::uint32_t id);
+    // Without system registers the guest has no second register for them.
+    Group priorityGroup(unsigned group) const;
+    bool canReceive() const;
     template <class Matches>
     std::uint32_t listsThat(Matches matches) const;
     void setGuestControl(std::uint32_t value);
-    void update();
+    void controlChanged();
+
+    // --- In memory
+    std::uint32_t readListPage(unsigned index) const;
+    void writeListPage(std::uint32_t value, unsigned index);
+    std::uint32_t acknowledgePage(bool onlyGroup1, bool takes);
+    std::uint32_t pendingPage(bool onlyGroup1) const;
+    void writeControlPage(std::uint32_t value);
 
     CoreStateRuvel &core;
     CPUInterface &physical;
     const unsigned listCount, priorityBits, lowestBinaryPoint;
-    const bool longIds, hasDeactivationTrap;
+    const bool longIds, hasDeactivationTrap, canMaskInjected, reportsErrors, countsSGIs, hasFixedFiqEnable;
 
     std::array<std::uint64_t, maxLists> lists{};
+    std::uint64_t injected = 0;     // by the redistributor, as a list register
     std::uint32_t control = 0;      // ICH_HCR_EL2
     std::uint32_t guestControl = 0; // ICH_VMCR_EL2
     ActivePriorities active;
     bool irq = false, fiq = false, maintenance = false;
+    StatusRecorder status;
+
+public:
+    qx::RegisterFrame<VirtualCPUInterface> hypervisorPage, page; // GICH, GICV
 };
 
 }

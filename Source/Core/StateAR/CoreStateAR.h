@@ -239,6 +239,9 @@ protected:
 
     struct Inputs {
         bool fiq, irq, virtualFiq, virtualIrq, abort, interruptMask;
+        struct {
+            bool fiq, irq, virtualFiq, virtualIrq;
+        } nonMaskable;
         bool reset, powerOnReset, systemPowerOnReset, debugReset, resetHold;
     } inputs{};
     struct Ready {

@@ -23,6 +23,18 @@ void CoreStateAR::setSignal(CoreSignal signal, bool asserted)
     case CoreSignal::VirtualIrq:
         inputs.virtualIrq = asserted;
         break;
+    case CoreSignal::NmiFiq:
+        inputs.nonMaskable.fiq = asserted && features.hasNmi;
+        break;
+    case CoreSignal::NmiIrq:
+        inputs.nonMaskable.irq = asserted && features.hasNmi;
+        break;
+    case CoreSignal::NmiVirtualFiq:
+        inputs.nonMaskable.virtualFiq = asserted && features.hasNmi;
+        break;
+    case CoreSignal::NmiVirtualIrq:
+        inputs.nonMaskable.virtualIrq = asserted && features.hasNmi;
+        break;
     case CoreSignal::Abort:
     case CoreSignal::SystemError:
         inputs.abort = asserted;
@@ -188,7 +200,7 @@ bool CoreStateAR::isWaitTrapped(bool isWfe) const
 
 std::uint32_t CoreStateAR::executeWFI()
 {
-    const bool pending = inputs.fiq || inputs.irq || inputs.abort || resetPending || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort;
+    const bool pending = inputs.fiq || inputs.irq || inputs.nonMaskable.fiq || inputs.nonMaskable.irq || inputs.abort || resetPending || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort;
     const bool complete = pending || treatsWaitsAsNop;
     if (complete || isWaitTrapped(false)) {
         traces->fire(CoreTrace::WfiIgnored, instructionCount, !complete, treatsWaitsAsNop, 0);

@@ -338,6 +338,8 @@ private:
     void serializeAArch32Registers(cp::SerializationInterface &serializer);
     void serializeFloatingPoint(cp::SerializationInterface &serializer);
     void serializeInputs(cp::SerializationInterface &serializer);
+    // By the masks of a level that takes an interrupt; ordinarily there is one for each kind.
+    bool isMasked(bool isNonMaskable, std::uint32_t level, bool ordinaryMask) const;
     // Whether a physical interrupt can be taken now; a core that waits is woken even if it can't.
     bool evaluatePhysical(ExceptionRoute route, bool masked, bool overridable, EventSource source);
 

@@ -240,6 +240,10 @@ void CoreStateRuvel::serializeInputs(SerializationInterface &serializer)
     fieldAs<std::uint8_t>(serializer, "external_fiq", inputs.fiq);
     fieldAs<std::uint8_t>(serializer, "virtual_irq", inputs.virtualIrq);
     fieldAs<std::uint8_t>(serializer, "virtual_fiq", inputs.virtualFiq);
+    serializer.field("external_irq_nmi", &inputs.nonMaskable.irq);
+    serializer.field("external_fiq_nmi", &inputs.nonMaskable.fiq);
+    serializer.field("virtual_irq_nmi", &inputs.nonMaskable.virtualIrq);
+    serializer.field("virtual_fiq_nmi", &inputs.nonMaskable.virtualFiq);
     serializer.field("external_abort", &inputs.abort);
     serializer.field("interrupt_mask", &inputs.interruptMask);
     serializer.field("warm_reset", &inputs.reset);

@@ -2,6 +2,7 @@
 
 #include "Core/Debug/DebugBackend.h"
 #include "Core/Debug/DebuggerImpl.h"
+#include "Core/Interrupts/CPUInterface.h"
 #include "Core/Performance/BranchRecords.h"
 #include "Core/Performance/QorRuvelPMU.h"
 #include "Core/StateRuvel/FineGrainedTraps.h"
@@ -357,6 +358,8 @@ void CoreStateRuvel::contextSynchronization()
 {
     CoreStateAR::contextSynchronization();
     updateSoftwareStep();
+    if (interruptInterface)
+        interruptInterface->synchronize();
     if (performanceMonitor)
         performanceMonitor->stateChanged();
     if (branchRecords)

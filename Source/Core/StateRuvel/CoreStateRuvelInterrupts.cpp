@@ -40,6 +40,21 @@ bool CoreStateRuvel::evaluatePhysical(ExceptionRoute route, bool masked, bool ov
     return true;
 }
 
+// Software of a level can have one mask for all interrupts, and let the others hold back only what isn't urgent.
+bool CoreStateRuvel::isMasked(bool isNonMaskable, std::uint32_t level, bool ordinaryMask) const
+{
+    constexpr unsigned hasCommonMask = 61, masksWithOwnStack = 62; // SCTLR.NMI and SPINTMASK
+    if (!features.hasNmi || !aarch64 || (level != currentLevelByte && currentLevelByte != 0))
+        return ordinaryMask;
+    const std::uint64_t control = level == currentLevelByte ? currentSctlr : sctlr[level == 1 ? NonSecureBank : level == 2 ? HypBank : SecureBank];
+    if (!hasBit(control, hasCommonMask))
+        return ordinaryMask;
+    const bool usesOwnStack = cpsrWord & 1;
+    if (level == currentLevelByte && (allInterruptMask || (usesOwnStack && hasBit(control, masksWithOwnStack))))
+        return true;
+    return ordinaryMask && !isNonMaskable;
+}
+
 std::uint32_t CoreStateRuvel::executeWFIT(std::uint64_t count)
 {
     const std::uint32_t outcome = executeWFI();
@@ -90,10 +105,12 @@ void CoreStateRuvel::deferErrors()
 std::uint32_t CoreStateRuvel::readIsr() const
 {
     const bool isGuest = isBelowEnabledEL2() && !isTgeSet();
+    const auto &[urgentFiq, urgentIrq, urgentVirtualFiq, urgentVirtualIrq] = inputs.nonMaskable;
     const bool fiq = isGuest && fmo ? inputs.virtualFiq || hasBit(hcr.applied, 6) : inputs.fiq;
     const bool irq = isGuest && imo ? inputs.virtualIrq || hasBit(hcr.applied, 7) : inputs.irq;
     const bool error = isGuest && amo ? hasBit(hcr.applied, 8) : inputs.abort;
-    return fiq << 6 | irq << 7 | error << 8;
+    const bool fiqIsUrgent = isGuest && fmo ? urgentVirtualFiq : urgentFiq, irqIsUrgent = isGuest && imo ? urgentVirtualIrq : urgentIrq;
+    return (fiq || fiqIsUrgent) << 6 | (irq || irqIsUrgent) << 7 | error << 8 | fiqIsUrgent << 9 | irqIsUrgent << 10;
 }
 
 void CoreStateRuvel::evaluateInterrupts()
@@ -103,18 +120,21 @@ void CoreStateRuvel::evaluateInterrupts()
     const bool abortMasked = hasBit(cpsrWord, maskAborts);
 
     ready = {};
-    ready.fiq = inputs.fiq
-                && evaluatePhysical(routeAsynchronous(scrFlags.fiq, fmo), fiqMasked,
+    const auto &urgent = inputs.nonMaskable;
+    const ExceptionRoute fiqRoute = routeAsynchronous(scrFlags.fiq, fmo), irqRoute = routeAsynchronous(scrFlags.irq, imo);
+    ready.fiq = (inputs.fiq || urgent.fiq)
+                && evaluatePhysical(fiqRoute, isMasked(urgent.fiq, fiqRoute.level, fiqMasked),
                                     nonSecure && (fmo || (scrFlags.fiq && !hasBit(scr, fiqMaskable))), EventSource::ExternalFiq);
-    ready.irq = inputs.irq && evaluatePhysical(routeAsynchronous(scrFlags.irq, imo), irqMasked, nonSecure && imo, EventSource::ExternalIrq);
+    ready.irq = (inputs.irq || urgent.irq)
+                && evaluatePhysical(irqRoute, isMasked(urgent.irq, irqRoute.level, irqMasked), nonSecure && imo, EventSource::ExternalIrq);
     ready.abort = inputs.abort
                   && evaluatePhysical(routeAsynchronous(scrFlags.ea, amo), abortMasked,
                                       nonSecure && (amo || (scrFlags.ea && !hasBit(scr, abortMaskable))), EventSource::ExternalAbort);
 
     // Virtual ones are for the guests of EL2.
     if (isBelowEnabledEL2() && !isTgeSet() && !debugStateByte) {
-        ready.virtualFiq = fmo && !fiqMasked && (inputs.virtualFiq || hasBit(hcr.applied, 6));
-        ready.virtualIrq = imo && !irqMasked && (inputs.virtualIrq || hasBit(hcr.applied, 7));
+        ready.virtualFiq = fmo && !isMasked(urgent.virtualFiq, 1, fiqMasked) && (inputs.virtualFiq || urgent.virtualFiq || hasBit(hcr.applied, 6));
+        ready.virtualIrq = imo && !isMasked(urgent.virtualIrq, 1, irqMasked) && (inputs.virtualIrq || urgent.virtualIrq || hasBit(hcr.applied, 7));
         ready.virtualAbort = amo && !abortMasked && hasBit(hcr.applied, 8);
     }
     if (ready.fiq || ready.irq || ready.abort || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort)

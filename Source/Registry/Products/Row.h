@@ -56,6 +56,12 @@ constexpr ParameterOverride offered(const char *name, std::int64_t value, Parame
     row.range = range;
     return row;
 }
+constexpr ParameterOverride ranged(const char *name, ParameterOverride::Range range)
+{
+    ParameterOverride row = offered(name);
+    row.range = range;
+    return row;
+}
 constexpr ParameterOverride offeredAs(const char *name, const char *publicName)
 {
     ParameterOverride row = offered(name);

@@ -44,8 +44,10 @@ std::shared_ptr<RuvelSystemRegister> virtualised(SystemRegisterAccessList access
     return std::make_shared<RuvelSystemRegisterSimple>(std::move(access), 32, units.state.interruptInterface, getter, setter);
 }
 
+enum Acknowledged : unsigned { Group0, Group1, NonMaskables };
+
 // Reading takes the interrupt, unless a debugger reads.
-template <unsigned group>
+template <Acknowledged kind>
 class AcknowledgeRegister final : public RuvelSystemRegister {
 public:
     AcknowledgeRegister(SystemRegisterAccessList access, Interface &interface)
@@ -56,26 +58,33 @@ public:
 
     AccessOutcome read(CoreState &, std::uint64_t &value, std::uint32_t) override
     {
-        value = isGuests() ? interface.guest.readICV_IAR(group) : interface.readICC_IAR(group);
+        value = acknowledge(true);
         return AccessOutcome::Allowed;
     }
     AccessOutcome write(CoreState &, std::uint64_t, std::uint32_t) override { return AccessOutcome::Allowed; }
     void debugRead(CoreState &, std::uint64_t &value, std::uint32_t) override
     {
-        value = isGuests() ? interface.guest.peekICV_IAR(group) : interface.peekICC_IAR(group);
+        value = acknowledge(false);
     }
     unsigned getWidth() const override { return 32; }
 
 private:
-    bool isGuests() const { return group ? interface.isVirtualGroup1Access() : interface.isVirtualGroup0Access(); }
+    std::uint32_t acknowledge(bool takes)
+    {
+        const bool isGuests = kind == Group0 ? interface.isVirtualGroup0Access() : interface.isVirtualGroup1Access();
+        if constexpr (kind == NonMaskables)
+            return isGuests ? interface.guest.readICV_NMIAR1(takes) : interface.readICC_NMIAR1(takes);
+        else
+            return isGuests ? interface.guest.readICV_IAR(kind, takes) : interface.readICC_IAR(kind, takes);
+    }
 
     Interface &interface;
 };
 
-template <unsigned group>
+template <Acknowledged kind>
 std::shared_ptr<RuvelSystemRegister> acknowledge(SystemRegisterAccessList access, const RegisterUnits &units)
 {
-    return std::make_shared<AcknowledgeRegister<group>>(std::move(access), *units.state.interruptInterface);
+    return std::make_shared<AcknowledgeRegister<kind>>(std::move(access), *units.state.interruptInterface);
 }
 
 template <Interface::SGIRegister reg>
@@ -86,9 +95,12 @@ std::shared_ptr<RuvelSystemRegister> send(SystemRegisterAccessList access, const
     });
 }
 
+bool hasNonMaskables(const CoreFeatures &features) { return features.hasNmi; }
+
 constexpr Row rows[] = {
-    {"ICC_IAR0_EL1", "Interrupt Acknowledge Register, Group 0", {3, 0, 12, 8, 0}, {el1Read, group0}, acknowledge<0>},
-    {"ICC_IAR1_EL1", "Interrupt Acknowledge Register, Group 1", {3, 0, 12, 12, 0}, {el1Read, group1}, acknowledge<1>},
+    {"ICC_IAR0_EL1", "Interrupt Acknowledge Register, Group 0", {3, 0, 12, 8, 0}, {el1Read, group0}, acknowledge<Group0>},
+    {"ICC_IAR1_EL1", "Interrupt Acknowledge Register, Group 1", {3, 0, 12, 12, 0}, {el1Read, group1}, acknowledge<Group1>},
+    {"ICC_NMIAR1_EL1", "Non-maskable Interrupt Acknowledge Register", {3, 0, 12, 9, 5}, {el1Read, group1}, acknowledge<NonMaskables>, hasNonMaskables},
     {"ICC_EOIR0_EL1", "End of Interrupt Register, Group 0", {3, 0, 12, 8, 1}, {el1Write, group0}, virtualised<isVirtual0, nullptr, &Interface::writeICC_EOIR, nullptr, &Guest::writeICV_EOIR, 0>},
     {"ICC_EOIR1_EL1", "End of Interrupt Register, Group 1", {3, 0, 12, 12, 1}, {el1Write, group1}, virtualised<isVirtual1, nullptr, &Interface::writeICC_EOIR, nullptr, &Guest::writeICV_EOIR, 1>},
     {"ICC_HPPIR0_EL1", "Highest priority pending interrupt, G0", {3, 0, 12, 8, 2}, {el1Read, group0}, virtualised<isVirtual0, &Interface::readICC_HPPIR, nullptr, &Guest::readICV_HPPIR, nullptr, 0>},

@@ -1,0 +1,184 @@
+#include "Core/Interrupts/CPUInterface.h"
+
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Features/CoreFeatures.h"
+
+#include <algorithm>
+
+// What software of version 2 finds in memory: GICC
+
+namespace GICv3 {
+
+namespace {
+
+// GICC_CTLR, as Secure software sees it
+enum ControlBits : std::uint32_t {
+    group0Enable = 1 << 0,
+    group1Enable = 1 << 1,
+    acknowledgeAll = 1 << 2,
+    fiqEnable = 1 << 3,
+    commonPoint = 1 << 4,
+    fiqBypassDisable0 = 1 << 5, // then that of IRQ, and both for group 1
+    secureEndMode = 1 << 9,
+    nonSecureEndMode = 1 << 10,
+};
+
+constexpr unsigned bitOf(std::uint32_t mask, bool value) { return value ? mask : 0; }
+
+}
+
+std::span<const qx::FrameRow<CPUInterface>> CPUInterface::registerRows()
+{
+    using I = CPUInterface;
+    using Access = qx::RegisterAccess;
+    using enum qx::Merging;
+    constexpr auto version3 = [](const I &i, unsigned) { return !i.isVersion2; };
+    // Secure software's view of what Non-secure software has
+    constexpr auto isAliasOpen = [](const I &i, const Access &access) { return !i.isVersion2 || !i.isRestricted(access); };
+    constexpr auto isWhole = [](const I &i, const Access &access) { return !i.seesHalf(access); };
+    static constexpr auto group = [](const I &i, const Access &access) { return i.seesHalf(access) ? Group::NonSecureOne : Group::Zero; };
+    static constexpr qx::FrameRow<I> rows[] = {
+        {0x0000, "GICC_CTLR", qx::get<&I::readControl>, qx::set<&I::writeControl>},
+        {0x0004, "GICC_PMR", [](I &i, const Access &access) -> std::uint64_t { return seenPriority(i.priorityMask, i.seesHalf(access)); },
+         [](I &i, std::uint64_t value, const Access &access) { i.setPriorityMask(static_cast<std::uint32_t>(value), i.seesHalf(access)); }},
+        {0x0008, "GICC_BPR", qx::get<&I::readBinaryPoint>, qx::set<&I::writeBinaryPoint>},
+        {0x000C, "GICC_IAR", [](I &i, const Access &access) -> std::uint64_t { return i.acknowledge(i.viewOfPage(i.isRestricted(access)), !access.isDebugger); }, nullptr},
+        {0x0010, "GICC_EOIR", nullptr, [](I &i, std::uint64_t id, const Access &access) { i.endFromPage(static_cast<std::uint32_t>(id), access, false); }, {.merging = Zero}},
+        {0x0014, "GICC_RPR", qx::get<&I::readRunningPriority>, nullptr},
+        {0x0018, "GICC_HPPIR", [](I &i, const Access &access) -> std::uint64_t { return i.viewOfPage(i.isRestricted(access)); }, nullptr},
+        {0x001C, "GICC_ABPR", [](I &i, const Access &) -> std::uint64_t { return i.banks[true].binaryPoint1; },
+         qx::set<&I::writeAliasedBinaryPoint>, {.isOpen = isAliasOpen}},
+        {0x0020, "GICC_AIAR", [](I &i, const Access &access) -> std::uint64_t { return i.acknowledge(i.viewOfPage(true), !access.isDebugger); }, nullptr, {.isOpen = isAliasOpen}},
+        {0x0024, "GICC_AEOIR", nullptr, [](I &i, std::uint64_t id, const Access &access) { i.endFromPage(static_cast<std::uint32_t>(id), access, true); },
+         {.merging = Zero, .isOpen = isAliasOpen}},
+        {0x0028, "GICC_AHPPIR", [](I &i, const Access &) -> std::uint64_t { return i.viewOfPage(true); }, nullptr, {.isOpen = isAliasOpen}},
+        {0x002C, "GICC_STATUSR", [](I &i, const Access &access) -> std::uint64_t { return i.status.read(access); },
+         [](I &i, std::uint64_t ones, const Access &access) { i.status.clear(static_cast<std::uint32_t>(ones), access); }, {.merging = Zero, .exists = version3}},
+        {0x00D0, "GICC_APR#", [](I &i, const Access &access) -> std::uint64_t { return i.active.read(group(i, access), access.index, i.seesHalf(access)); },
+         [](I &i, std::uint64_t value, const Access &access) { i.active.write(static_cast<std::uint32_t>(value), group(i, access), access.index, i.seesHalf(access)); }, {.count = 4}},
+        {0x00E0, "GICC_NSAPR#", [](I &i, const Access &access) -> std::uint64_t { return i.active.read(Group::NonSecureOne, access.index); },
+         [](I &i, std::uint64_t value, const Access &access) { i.active.write(static_cast<std::uint32_t>(value), Group::NonSecureOne, access.index); }, {.count = 4, .isOpen = isWhole}},
+        {0x00FC, "GICC_IIDR", qx::get<&I::identification>, nullptr},
+        {0x1000, "GICC_DIR", nullptr, [](I &i, std::uint64_t id, const Access &access) { i.deactivateFromPage(static_cast<std::uint32_t>(id), access); }, {.merging = Zero}},
+    };
+    return rows;
+}
+
+bool CPUInterface::accessPage(Page page, PageAccess &pageAccess, const qx::RegisterAccess &accessor)
+{
+    const bool usesRegisters = page == Page::Own          ? systemRegistersEL3 && banks[false].usesSystemRegisters
+                               : page == Page::Hypervisor ? usesSystemRegisters(2, true)
+                                                          : usesSystemRegisters(1, true);
+    constexpr unsigned refused = 1, ignored = 2;
+    if (usesRegisters && !accessor.isDebugger && pagesInUse == refused)
+        return false;
+    if (usesRegisters && !accessor.isDebugger && pagesInUse == ignored) {
+        if (!pageAccess.isWrite)
+            pageAccess.value = 0;
+        return true;
+    }
+    const auto access = [&](auto &frame) {
+        return pageAccess.isWrite ? frame.write(pageAccess.offset, pageAccess.bytes, pageAccess.value, accessor)
+                                  : frame.read(pageAccess.offset, pageAccess.bytes, pageAccess.value, accessor);
+    };
+    const bool isDone = page == Page::Own ? access(registers) : page == Page::Hypervisor ? access(guest.hypervisorPage) : access(guest.page);
+    synchronize();
+    return isDone;
+}
+
+std::uint32_t CPUInterface::readControl(const qx::RegisterAccess &accessor) const
+{
+    std::uint32_t bypasses = 0;
+    for (unsigned group = 0; group < 2; ++group)
+        bypasses |= ((fiqBypass.isDisabled || fiqBypass.isDisabledFor[group]) | (irqBypass.isDisabled || irqBypass.isDisabledFor[group]) << 1) << 2 * group;
+    const bool isNonSecureSplit = banks[true].endMode != DeactivatesToo;
+    if (isRestricted(accessor)) // group 1 has the first of all fields
+        return enabled.nonSecureGroup1 | (bypasses >> 2) * fiqBypassDisable0 | bitOf(secureEndMode, isNonSecureSplit);
+    return bitOf(group0Enable, enabled.group0) | bitOf(group1Enable, enabled.nonSecureGroup1) | bitOf(acknowledgeAll, acknowledgesAll)
+           | bitOf(fiqEnable, fiqEnabled) | bitOf(commonPoint, banks[true].commonBinaryPoint) | bypasses * fiqBypassDisable0
+           | bitOf(secureEndMode, banks[false].endMode != DeactivatesToo) | bitOf(nonSecureEndMode, isNonSecureSplit);
+}
+
+void CPUInterface::writeControl(std::uint32_t value, const qx::RegisterAccess &accessor)
+{
+    const auto modeOf = [&](std::uint32_t bit) { return value & bit ? DropsPriorityOnly : DeactivatesToo; };
+    const auto setBypasses = [&](unsigned group, unsigned bits) {
+        if (!fiqBypass.isDisabled)
+            fiqBypass.isDisabledFor[group] = bits & 1;
+        if (!irqBypass.isDisabled)
+            irqBypass.isDisabledFor[group] = bits >> 1 & 1;
+    };
+    if (isRestricted(accessor)) {
+        enabled.nonSecureGroup1 = value & 1;
+        banks[true].endMode = modeOf(secureEndMode);
+        setBypasses(1, value / fiqBypassDisable0);
+    } else {
+        enabled.group0 = value & group0Enable;
+        enabled.nonSecureGroup1 = value & group1Enable;
+        acknowledgesAll = isVersion2 && value & acknowledgeAll;
+        fiqEnabled = hasFixedFiqEnable || value & fiqEnable;
+        banks[true].commonBinaryPoint = value & commonPoint;
+        banks[false].endMode = modeOf(secureEndMode);
+        if (hasSecurity())
+            banks[true].endMode = modeOf(nonSecureEndMode);
+        for (unsigned group = 0; group < 2; ++group)
+            setBypasses(group, value / fiqBypassDisable0 >> 2 * group);
+    }
+    causeEffects(Signals | Enables);
+}
+
+std::uint32_t CPUInterface::readBinaryPoint(const qx::RegisterAccess &accessor) const
+{
+    if (!isRestricted(accessor))
+        return binaryPoint0;
+    return banks[true].commonBinaryPoint ? std::min(binaryPoint0 + 1, 7u) : banks[true].binaryPoint1;
+}
+
+void CPUInterface::writeBinaryPoint(std::uint32_t value, const qx::RegisterAccess &accessor)
+{
+    if (!isRestricted(accessor))
+        binaryPoint0 = std::max(value & 7, lowestBinaryPoint);
+    else if (!banks[true].commonBinaryPoint)
+        writeAliasedBinaryPoint(value);
+    causeEffects(Signals);
+}
+
+void CPUInterface::writeAliasedBinaryPoint(std::uint32_t value)
+{
+    banks[true].binaryPoint1 = std::max(value & 7, std::min(lowestBinaryPoint + 1, 7u));
+    causeEffects(Signals);
+}
+
+std::uint32_t CPUInterface::viewOfPage(bool isRestricted) const
+{
+    if (pending.id == none)
+        return none;
+    if (pending.group == Group::NonSecureOne)
+        return isRestricted || acknowledgesAll ? pending.id : +nonMaskable; // that number also says: of the other group
+    return isRestricted ? +none : pending.id;
+}
+
+std::uint32_t CPUInterface::readRunningPriority(const qx::RegisterAccess &accessor) const
+{
+    if (active.isIdle() && idleIsLowest)
+        return idlePriority;
+    return seenPriority(active.isIdle() ? implementedPriority : active.running(), seesHalf(accessor));
+}
+
+void CPUInterface::endFromPage(std::uint32_t id, const qx::RegisterAccess &accessor, bool isAlias)
+{
+    GroupFlags ended{.nonSecureGroup1 = true};
+    if (!isAlias && !isRestricted(accessor))
+        ended = {true, true, acknowledgesAll};
+    const bool isNonSecureMode = !isAlias && isRestricted(accessor);
+    end(id, ended, banks[isNonSecureMode].endMode, pageRights(accessor));
+}
+
+void CPUInterface::deactivateFromPage(std::uint32_t id, const qx::RegisterAccess &accessor)
+{
+    const bool isExpected = banks[isRestricted(accessor)].endMode != DeactivatesToo;
+    if ((isExpected || !ignoresUnexpectedDeactivation) && id < firstMessage && !isSpecial(id))
+        deactivate(id, pageRights(accessor));
+}
+
+}

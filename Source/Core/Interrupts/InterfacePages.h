@@ -1,0 +1,45 @@
+#pragma once
+
+#include "Core/Interrupts/CPUInterface.h"
+#include "Bus/CoreWindow.h"
+
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace GICv3 {
+
+// Lets software of version 2 find the CPU interfaces of a cluster where it looks for them: each core has its own view of
+// the pages at the cluster's peripheral base. What lies there besides is the bus's, or nothing.
+class InterfacePages {
+public:
+    // The parameters are those of the cluster.
+    InterfacePages(const std::string &name, kq::SimulationContext *context, const kq::ParameterMap &parameters, std::vector<CPUInterface *> interfaces);
+
+    static bool areWanted(const kq::ParameterMap &parameters);
+
+    qx::CoreWindow &window(unsigned core) { return *windows[core]; }
+
+private:
+    enum class Owner { Bus, Nobody, Own, Hypervisor, HypervisorOfOther, Guest };
+    struct Area {
+        std::uint64_t start, size;
+        Owner owner;
+    };
+
+    const Area *find(std::uint64_t offset) const;
+    std::uint32_t route(qx::RemapRequest &request);
+    qx::Tx_Result read(std::uint32_t core, qx::ReadTransaction transaction) { return access(core, transaction, false, false); }
+    qx::Tx_Result debugRead(std::uint32_t core, qx::ReadTransaction transaction) { return access(core, transaction, false, true); }
+    qx::Tx_Result write(std::uint32_t core, qx::WriteTransaction transaction) { return access(core, transaction, true, false); }
+    qx::Tx_Result debugWrite(std::uint32_t core, qx::WriteTransaction transaction) { return access(core, transaction, true, true); }
+    template <class Transaction>
+    qx::Tx_Result access(std::uint32_t core, const Transaction &transaction, bool isWrite, bool isDebugger);
+
+    const std::uint64_t base, size;
+    std::vector<Area> areas;
+    const std::vector<CPUInterface *> interfaces; // by core
+    std::vector<std::unique_ptr<qx::CoreWindow>> windows;
+};
+
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "Bus/RegisterFrame.h"
+
+#include <array>
+
+namespace cp {
+class SerializationInterface;
+}
+
+namespace GICv3 {
+
+constexpr std::uint8_t secure = 0, nonSecure = 1; // an access's security
+
+// Records accesses that a unit has no answer for, as software finds them in its status register (STATUSR): one for each
+// security state.
+class StatusRecorder final : public qx::FrameObserver {
+public:
+    explicit StatusRecorder(bool isImplemented, bool recordsViolations = false)
+        : isImplemented(isImplemented)
+        , recordsViolations(recordsViolations)
+    {
+    }
+
+    void reset() { errors = {}; }
+    void serialize(cp::SerializationInterface &serializer);
+    void onAccess(const qx::FrameEvent &event) override;
+
+    std::uint32_t read(const qx::RegisterAccess &access) const { return errors[access.security]; }
+    void clear(std::uint32_t ones, const qx::RegisterAccess &access) { errors[access.security] &= ~ones; }
+
+private:
+    const bool isImplemented, recordsViolations; // violations: of registers that are for the other security state
+    std::array<std::uint32_t, 2> errors{};
+};
+
+}

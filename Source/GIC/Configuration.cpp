@@ -1,0 +1,207 @@
+#include "GIC/Configuration.h"
+
+#include "Core/Interrupts/Affinity.h"
+#include "Core/Interrupts/Interrupt.h"
+#include "Framework/ParameterMap.h"
+#include "Framework/TextScanner.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+namespace GICv3 {
+
+namespace {
+
+// As many bits as the numbers of these interrupts need.
+constexpr unsigned bitsForMessages = 14, bitsForExtendedShared = 13, bitsForExtendedPrivate = 11, usualBits = 10;
+
+// --- Where interrupts are routed
+
+class RouteReader {
+public:
+    RouteReader(const kq::ParameterMap &parameters, const Configuration &configuration, const Configuration::Warn &warn)
+        : parameters(parameters)
+        , configuration(configuration)
+        , warn(warn)
+    {
+    }
+
+    // "40=0.0.1.0, 41=*"
+    std::map<std::uint32_t, Route> readList(const char *name, const char *what, bool allowsAny) const
+    {
+        std::map<std::uint32_t, Route> routes;
+        TextScanner scanner(textOf(name));
+        while (!scanner.atEnd()) {
+            const std::size_t start = scanner.position();
+            const auto item = scanner.parseKeyValue(",");
+            const auto id = TextScanner(item.key).parseNumberToken();
+            if (!id || !isShared(static_cast<std::uint32_t>(*id)) || (*id >= endOfShared && !configuration.extendedSharedInterrupts))
+                throw std::runtime_error("The interrupt id specified in parameter is not a SPI at character " + std::to_string(start) + " in " + textOf(name));
+            const auto route = parse(std::string(item.value), allowsAny);
+            if (!route)
+                throw std::runtime_error("The cpu affinity value " + std::string(item.value) + " is not valid");
+            const std::string place = std::string(what) + " specified in " + name + " parameter for interrupt " + std::to_string(*id);
+            routes[static_cast<std::uint32_t>(*id)] = fit(*route, place, false);
+        }
+        return routes;
+    }
+
+    Route readOne(const char *name, const char *what, Route otherwise, bool allowsAny) const
+    {
+        const std::string text = textOf(name);
+        if (text.empty())
+            return otherwise;
+        const auto route = parse(text, allowsAny);
+        if (!route)
+            throw std::runtime_error("The value specified for " + std::string(name) + " parameter is not valid ");
+        return fit(*route, std::string(what) + " specified in " + name + " parameter", true);
+    }
+
+private:
+    std::string textOf(const char *name) const { return parameters.getString(name); }
+
+    static std::optional<Route> parse(const std::string &text, bool allowsAny)
+    {
+        if (trimWhitespace(text) == "*")
+            return allowsAny ? std::optional(Route{.toAny = true}) : std::nullopt;
+        const auto affinities = parseAffinities(text);
+        return affinities && affinities->size() == 1 ? std::optional(Route{affinities->front()}) : std::nullopt;
+    }
+
+    Route fit(Route route, const std::string &place, bool tellsOfMode) const
+    {
+        if (!configuration.hasAffinity3 && route.affinity >> 24) {
+            warn("The " + place + " is not valid. The affinity3 value should be zero when GICD.A3V is zero. The affinity3 value will be forced to zero.", false);
+            route.affinity &= 0xFFFFFF;
+        }
+        if (configuration.hasNoAnyCoreRouting && route.toAny) {
+            if (tellsOfMode)
+                warn("The " + place + " is not valid. It corresponds to IRM=1 when IRM is RAZ/WI", false);
+            route.toAny = false;
+        }
+        return route;
+    }
+
+    const kq::ParameterMap &parameters;
+    const Configuration &configuration;
+    const Configuration::Warn &warn;
+};
+
+unsigned checkIdBits(unsigned asked, const Configuration &configuration, const Configuration::Warn &warn)
+{
+    const auto atLeast = [&](unsigned least, unsigned otherwise, const std::string &reason, const char *replacement) {
+        if (asked >= least)
+            return asked;
+        warn("param IRI-ID-bits cannot be less than " + std::to_string(least) + " when " + reason + " Overwriting the param with the " + replacement + "value "
+                 + std::to_string(otherwise), false);
+        return otherwise;
+    };
+    if (configuration.translationServices || configuration.hasDirectMessages)
+        return atLeast(bitsForMessages, 16, "LPI is supported!", "default ");
+    if (configuration.extendedSharedInterrupts)
+        return atLeast(bitsForExtendedShared, bitsForExtendedShared, "extended SPI is supported but LPI is not supported!", "");
+    if (configuration.extendedPrivateInterrupts)
+        return atLeast(bitsForExtendedPrivate, bitsForExtendedPrivate, "extended PPI is supported but extended SPI and LPI are not supported!", "");
+    return usualBits;
+}
+
+// The two bits of each interrupt that there is
+std::uint32_t kindBitsOf(std::uint16_t interrupts)
+{
+    std::uint32_t bits = 0;
+    for (unsigned i = 0; i < 16; ++i)
+        bits |= (interrupts >> i & 1) * 3u << 2 * i;
+    return bits;
+}
+
+}
+
+Configuration::Configuration(const kq::ParameterMap &parameters, const Warn &warn)
+{
+    const auto flag = [&](const char *name) { return parameters.getBool(name); };
+    const auto number = [&](const char *name) { return parameters.getUint32(name); };
+
+    implementation = number("IIDR") & ~0xF00000u;
+    distributorId = parameters.getUint64("GICD_PIDR");
+    redistributorId = parameters.getUint64("GICR_PIDR");
+    translationId = parameters.getUint64("GITS_PIDR");
+    hasStatus = flag("STATUSR-implemented");
+    const std::string device = parameters.getString("device");
+    isLaterProduct = device == "OrbCinder" || device == "OrbDaro" || device == "OrbEmber";
+    isVersion2 = flag("gicv2-only");
+
+    hasTwoSecurityStates = flag("has-two-security-states");
+    isSecurityAlwaysOn = flag("DS-fixed-to-zero");
+    if (isSecurityAlwaysOn && !hasTwoSecurityStates)
+        throw std::runtime_error("GICv3 cannot be configured to have GICD_CTLR.DS RAZ?WI when it only supports a single security state (has-single-security-state=1");
+    isRoutingFixed = flag("ARE-fixed-to-one");
+    hasLegacyRegisters = !(isRoutingFixed && flag("GICD-legacy-registers-as-reserved"));
+    legacyCores = isRoutingFixed ? 0 : std::min(number("non-ARE-core-count"), 8u);
+    hasFixedTargets = flag("GICD_ITARGETSR-RAZWI");
+    hasAffinity3 = flag("A3-affinity-supported");
+    hasRangeSelector = flag("sgi-range-selector-support");
+    hasNoAnyCoreRouting = flag("IROUTER-IRM-RAZ-WI");
+    hasGroupSelection = flag("DPG-bits-implemented");
+    selectsRoutedOnly = flag("DPG-ARE-only");
+    hasActivityInputs = flag("cpu_active_supported");
+
+    priorityBits = std::clamp(number("priority-bits"), 4u, 8u);
+    sharedInterrupts = std::min(number("SPI-count"), endOfShared - firstShared);
+    extendedSharedInterrupts = std::min(number("extended-spi-count"), endOfExtendedShared - firstExtendedShared);
+    extendedPrivateInterrupts = std::min(number("extended-ppi-count"), endOfExtendedPrivate - firstExtendedPrivate);
+    std::vector<std::pair<std::uint64_t, std::uint64_t>> ranges;
+    const std::string missingText = parameters.getString("SPI-unimplemented");
+    TextScanner missingScanner(missingText);
+    missingScanner.parseNumberRanges(ranges);
+    if (!missingScanner.atEnd())
+        throw std::runtime_error("The SPI-uniplemented parameter cannot be parsed");
+    missing.assign(ranges.begin(), ranges.end());
+    privateInterrupts = static_cast<std::uint16_t>(number("PPI-implemented-mask"));
+    lockableInterrupts = isVersion2 ? std::min(number("lockable-SPI-count"), 31u) : 0;
+    hasNonMaskable = flag("has_nmi");
+    hasSharedMessages = !isVersion2 && flag("SPI-message-based-support");
+    alwaysEnablesSoftwareInterrupts = flag("legacy-sgi-enable-rao");
+    softwareKinds = {number("ICFGR-SGI-mask"), number("ICFGR-SGI-reset")};
+    privateKinds = {number("ICFGR-PPI-mask") & kindBitsOf(privateInterrupts), number("ICFGR-PPI-reset")};
+    sharedKinds = {number("ICFGR-SPI-mask"), number("ICFGR-SPI-reset")};
+    privateGroups = {(number("IGROUP-PPI-mask") & privateInterrupts) << 16 | (number("IGROUP-SGI-mask") & 0xFFFF),
+                     number("IGROUP-PPI-reset") << 16 | (number("IGROUP-SGI-reset") & 0xFFFF)};
+    reservedKindBits = flag("ICFGR-rsvd-bit") ? 0x55555555 : 0;
+
+    startsAwake = isVersion2 || flag("wakeup-on-reset");
+    offersOneAtATime = flag("single-set-support");
+    isPowerManagedByRegister = isLaterProduct && flag("redistributor-power-managed-by-pwrr");
+
+    translationServices = isVersion2 ? 0 : number("ITS-count");
+    hasVirtualMessages = !isVersion2 && flag("virtual-lpi-support");
+    hasVirtualCoreTable = hasVirtualMessages && flag("has-gicv4.1");
+    hasDirectMessages = flag("direct-lpi-support");
+    hasInvalidation = flag("GICR-invalidate-registers-implemented");
+    canDisableMessages = flag("allow-LPIEN-clear");
+    showsThat = canDisableMessages && flag("GICR-clear-enable-supported");
+    hasFixedProperties = flag("GICR_PROPBASER-read-only");
+    propertiesReset = parameters.getUint64("GICR_PROPBASER-reset-value");
+    sharedProperties = number("common-lpi-configuration") & 3;
+    addressBits = std::clamp(number("PA_SIZE"), 24u, 52u);
+    supportsShareability = flag("supports-shareability");
+    supportsOuterCacheability = flag("outer-cacheability-support");
+    hasNoIndividualDoorbells = flag("individual-doorbell-not-supported");
+    groupsControlDoorbell = flag("group-enables-control-doorbell");
+    virtualCoreEntryWords = std::max(number("vPE-table-entry-size-in-doubleword"), 5u); // what an entry takes
+    type2 = number("GICD_TYPER2");
+    idBits = checkIdBits(parameters.getUint32("IRI-ID-bits"), *this, warn);
+
+    const RouteReader routes(parameters, *this, warn);
+    try {
+        fixedRoutes = routes.readList("fixed-routed-spis", "fixed affinity value", true);
+    } catch (const std::runtime_error &error) {
+        warn(error.what(), true);
+    }
+    defaultRoute = routes.readOne("irouter-default-reset", "default reset value", {}, true);
+    resetRoutes = routes.readList("irouter-reset-values", "affinity reset value", true);
+    defaultRouteMask = routes.readOne("irouter-default-mask", "default mask value", {hasAffinity3 ? 0xFFFFFFFF : 0xFFFFFF}, false).affinity;
+    for (const auto &[id, route] : routes.readList("irouter-mask-values", "affinity mask value", false))
+        routeMasks[id] = route.affinity;
+}
+
+}

@@ -1,0 +1,246 @@
+#include "GIC/Distributor.h"
+#include "GIC/InterruptRegisters.h"
+
+#include <bit>
+
+// What software finds in the distributor's frame
+
+namespace GICv3 {
+
+namespace {
+
+constexpr std::uint32_t toAnyCore = 1u << 31; // GICD_IROUTER.IRM
+
+}
+
+std::span<const qx::FrameRow<Distributor>> Distributor::registerRows()
+{
+    using D = Distributor;
+    using Access = qx::RegisterAccess;
+    using enum InterruptField;
+    using enum qx::Merging;
+    constexpr auto version3 = [](const D &d, unsigned) { return !d.configuration.isVersion2; };
+    constexpr auto version2 = [](const D &d, unsigned) { return d.configuration.isVersion2; };
+    constexpr auto legacy = [](const D &d, unsigned) { return d.configuration.hasLegacyRegisters; };
+    constexpr auto extended = [](const D &d, unsigned) { return d.configuration.extendedSharedInterrupts != 0; };
+    constexpr auto nonMaskables = [](const D &d, unsigned) { return d.configuration.hasNonMaskable; };
+    constexpr auto extendedNonMaskables = [](const D &d, unsigned) { return d.configuration.hasNonMaskable && d.configuration.extendedSharedInterrupts; };
+    constexpr auto messages = [](const D &d, unsigned) { return d.configuration.hasSharedMessages; };
+    constexpr auto laterProducts = [](const D &d, unsigned) { return d.configuration.isLaterProduct; };
+    constexpr auto status = [](const D &d, unsigned) { return d.configuration.hasStatus && !d.configuration.isVersion2; };
+    constexpr auto setMessage = [](D &d, std::uint64_t id, const Access &access) { d.setByMessage(id & 0x1FFFF, true, access.security); };
+    constexpr auto clearMessage = [](D &d, std::uint64_t id, const Access &access) { d.setByMessage(id & 0x1FFFF, false, access.security); };
+    constexpr auto secureOnly = [](const D &d, const Access &access) { return access.security == secure && d.hasSecurity(); };
+    constexpr auto nothing = qx::constant<0>;
+    constexpr auto ignore = [](D &, std::uint64_t, const Access &) {};
+    constexpr std::uint32_t extra = firstExtendedShared;
+
+    static constexpr qx::FrameRow<D> rows[] = {
+        {0x0000, "GICD_CTLR", qx::get<&D::readControl>, qx::set<&D::writeControl>},
+        {0x0004, "GICD_TYPER", qx::get<&D::readType>, nullptr},
+        {0x0008, "GICD_IIDR", [](D &d, const Access &) -> std::uint64_t { return d.configuration.implementation; }, nullptr},
+        {0x000C, "GICD_TYPER2", [](D &d, const Access &) -> std::uint64_t { return d.configuration.type2; }, nullptr,
+         {.exists = [](const D &d, unsigned) { return d.configuration.hasVirtualCoreTable; }}},
+        {0x0010, "GICD_STATUSR", [](D &d, const Access &access) -> std::uint64_t { return d.status.read(access); },
+         [](D &d, std::uint64_t ones, const Access &access) { d.status.clear(static_cast<std::uint32_t>(ones), access); }, {.merging = Zero, .exists = status}},
+        {0x0020, "GICD_FCTLR", nothing, ignore, {.exists = laterProducts}},
+        {0x0040, "GICD_SETSPI_NSR", nullptr, setMessage, {.merging = Zero, .exists = messages}},
+        {0x0048, "GICD_CLRSPI_NSR", nullptr, clearMessage, {.merging = Zero, .exists = messages}},
+        {0x0050, "GICD_SETSPI_SR", nullptr, setMessage, {.merging = Zero, .exists = messages, .isOpen = secureOnly}},
+        {0x0058, "GICD_CLRSPI_SR", nullptr, clearMessage, {.merging = Zero, .exists = messages, .isOpen = secureOnly}},
+        interruptRegisters<D, Group1>(0x0080, "GICD_IGROUPR#", {.count = 32, .banked = 1}),
+        interruptRegisters<D, Enable>(0x0100, "GICD_ISENABLER#", {.count = 32, .banked = 1}),
+        interruptRegisters<D, Disable>(0x0180, "GICD_ICENABLER#", {.count = 32, .banked = 1}),
+        interruptRegisters<D, SetPending>(0x0200, "GICD_ISPENDR#", {.count = 32, .banked = 1}),
+        interruptRegisters<D, ClearPending>(0x0280, "GICD_ICPENDR#", {.count = 32, .banked = 1}),
+        interruptRegisters<D, SetActive>(0x0300, "GICD_ISACTIVER#", {.count = 32, .banked = 1}),
+        interruptRegisters<D, ClearActive>(0x0380, "GICD_ICACTIVER#", {.count = 32, .banked = 1}),
+        interruptRegisters<D, Priority>(0x0400, "GICD_IPRIORITYR#", {.count = 255, .banked = 8}),
+        interruptRegisters<D, Targets>(0x0800, "GICD_ITARGETSR#", {.count = 255, .banked = 8, .exists = legacy}),
+        interruptRegisters<D, Kind>(0x0C00, "GICD_ICFGR#", {.count = 64, .banked = 2}),
+        interruptRegisters<D, SecureGroup1>(0x0D00, "GICD_IGRPMODR#", {.count = 32, .banked = 1, .exists = version3}),
+        interruptRegisters<D, NonSecureAccess>(0x0E00, "GICD_NSACR#", {.count = 64, .banked = 1}),
+        {0x0F00, "GICD_SGIR", nullptr, qx::set<&D::sendLegacySGI>, {.merging = Zero, .exists = legacy}},
+        interruptRegisters<D, ClearSenders>(0x0F10, "GICD_CPENDSGIR#", {.count = 4, .banked = 4, .exists = legacy}),
+        interruptRegisters<D, SetSenders>(0x0F20, "GICD_SPENDSGIR#", {.count = 4, .banked = 4, .exists = legacy}),
+        interruptRegisters<D, NonMaskable>(0x0F80, "GICD_INMIR#", {.count = 32, .exists = nonMaskables}),
+        {0x0FD0, "GICD_PIDR_HI#", [](D &d, const Access &access) -> std::uint64_t { return d.identification.read(4 + access.index); }, nullptr, {.count = 4, .exists = version2}},
+        {0x0FE0, "GICD_PIDR_LO#", [](D &d, const Access &access) -> std::uint64_t { return d.identification.read(access.index); }, nullptr, {.count = 4, .exists = version2}},
+        interruptRegisters<D, Group1, extra>(0x1000, "GICD_IGROUPR#E", {.count = 32, .exists = extended}),
+        interruptRegisters<D, Enable, extra>(0x1200, "GICD_ISENABLER#E", {.count = 32, .exists = extended}),
+        interruptRegisters<D, Disable, extra>(0x1400, "GICD_ICENABLER#E", {.count = 32, .exists = extended}),
+        interruptRegisters<D, SetPending, extra>(0x1600, "GICD_ISPENDR#E", {.count = 32, .exists = extended}),
+        interruptRegisters<D, ClearPending, extra>(0x1800, "GICD_ICPENDR#E", {.count = 32, .exists = extended}),
+        interruptRegisters<D, SetActive, extra>(0x1A00, "GICD_ISACTIVER#E", {.count = 32, .exists = extended}),
+        interruptRegisters<D, ClearActive, extra>(0x1C00, "GICD_ICACTIVER#E", {.count = 32, .exists = extended}),
+        interruptRegisters<D, Priority, extra>(0x2000, "GICD_IPRIORITYR#E", {.count = 256, .exists = extended}),
+        interruptRegisters<D, Kind, extra>(0x3000, "GICD_ICFGR#E", {.count = 64, .exists = extended}),
+        interruptRegisters<D, SecureGroup1, extra>(0x3400, "GICD_IGRPMODR#E", {.count = 32, .exists = extended}),
+        interruptRegisters<D, NonSecureAccess, extra>(0x3600, "GICD_NSACR#E", {.count = 64, .exists = extended}),
+        interruptRegisters<D, NonMaskable, extra>(0x3B00, "GICD_INMIR#E", {.count = 32, .exists = extendedNonMaskables}),
+        {0x6000, "GICD_IROUTER#", [](D &d, const Access &access) { return d.readRoute(access.index, access); },
+         [](D &d, std::uint64_t value, const Access &access) { d.writeRoute(access.index, value, access); }, {.count = 1024, .bytes = 8, .exists = version3}},
+        {0x8000, "GICD_IROUTER#E", [](D &d, const Access &access) { return d.readRoute(extra + access.index, access); },
+         [](D &d, std::uint64_t value, const Access &access) { d.writeRoute(extra + access.index, value, access); }, {.count = 1024, .bytes = 8, .exists = extended}},
+        interruptRegisters<D, Classes>(0xE008, "GICD_ICLAR#", {.count = 60, .first = 2, .exists = laterProducts}),
+        {0xE108, "GICD_IERRR#", nothing, ignore, {.count = 30, .first = 1, .exists = laterProducts}},
+        {0xF000, "GICD_CFGID", nothing, ignore, {.exists = laterProducts}},
+        identificationRegisters<D, &D::identification>(0xFFD0, "GICD_PIDR#", 4),
+        identificationRegisters<D, &D::identification>(0xFFE0, "GICD_PIDR#", 0),
+        componentRegisters<D>(0xFFF0, "GICD_CIDR#"),
+        {0x10040, "GICD_SETSPI_NSR_alias", nullptr, setMessage, {.merging = Zero, .exists = messages}},
+        {0x10048, "GICD_CLRSPI_NSR_alias", nullptr, clearMessage, {.merging = Zero, .exists = messages}},
+        {0x10050, "GICD_SETSPI_SR_alias", nullptr, setMessage, {.merging = Zero, .exists = messages, .isOpen = secureOnly}},
+        {0x10058, "GICD_CLRSPI_SR_alias", nullptr, clearMessage, {.merging = Zero, .exists = messages, .isOpen = secureOnly}},
+    };
+    return rows;
+}
+
+// --- Control
+
+std::uint32_t Distributor::readControl(const qx::RegisterAccess &access) const
+{
+    constexpr std::uint32_t visibleRouting = 1 << 4;
+    const std::uint32_t routing = control & routesNonSecure ? visibleRouting : 0;
+    if (!configuration.hasTwoSecurityStates)
+        return (control & (securityDisabled | EnableGroup0 | EnableGroup1NonSecure)) | routing;
+    if (access.security == secure)
+        return control;
+    const bool isEnabled = control & EnableGroup1NonSecure;
+    return routing | (routing ? isEnabled << 1 : isEnabled);
+}
+
+void Distributor::writeControl(std::uint32_t value, const qx::RegisterAccess &access)
+{
+    const std::uint32_t old = control;
+    if (configuration.isVersion2)
+        value &= EnableGroup0 | EnableGroup1NonSecure;
+    if (access.security == nonSecure) {
+        const bool enables = value & (old & routesNonSecure ? 2 : 1), routes = value & 1 << 4;
+        value = (old & ~(EnableGroup1NonSecure | routesNonSecure)) | (enables ? +EnableGroup1NonSecure : 0) | (routes ? +routesNonSecure : 0);
+    }
+    // One security state can't become two again, and affinities that Secure software uses are there for all.
+    const bool keepsSecurity = !configuration.hasTwoSecurityStates || configuration.isSecurityAlwaysOn;
+    value = keepsSecurity ? (value & ~securityDisabled) | (old & securityDisabled) : value | (old & securityDisabled);
+    if (configuration.isRoutingFixed || value & routesSecure)
+        value |= routesNonSecure;
+    if (configuration.isRoutingFixed)
+        value |= routesSecure;
+    if (value & securityDisabled || !(old & routesSecure))
+        value &= ~EnableGroup1Secure;
+    const std::uint32_t any = configuration.hasGroupSelection ? +wakesForAny : 0;
+    control = value & (EnableGroup0 | EnableGroup1NonSecure | EnableGroup1Secure | routesSecure | routesNonSecure | securityDisabled | any);
+
+    for (const auto &redistributor : redistributors)
+        redistributor->settingsChanged();
+    const bool routingChanged = (old ^ control) & (routesSecure | routesNonSecure | securityDisabled);
+    forEachShared([&](std::uint32_t id, const DistributorInterrupt &) {
+        if (routingChanged)
+            withdrawInterrupt(id);
+        offerInterrupt(id);
+    });
+}
+
+std::uint32_t Distributor::readType() const
+{
+    const Configuration &c = configuration;
+    const auto words = [](unsigned interrupts) { return (interrupts + 31) / 32; };
+    const std::uint32_t cores = legacyCores.empty() ? 0 : static_cast<std::uint32_t>(legacyCores.size() - 1);
+    return words(c.sharedInterrupts) | cores << 5 | (c.extendedSharedInterrupts != 0) << 8 | c.hasNonMaskable << 9 | hasSecurity() << 10
+         | c.lockableInterrupts << 11 | c.hasSharedMessages << 16 | c.hasMessages() << 17 | c.hasVirtualMessages << 18 | (c.idBits - 1) << 19
+         | c.hasAffinity3 << 24 | c.hasNoAnyCoreRouting << 25 | c.hasRangeSelector << 26
+         | (c.extendedSharedInterrupts ? words(c.extendedSharedInterrupts) - 1 : 0) << 27;
+}
+
+// --- Interrupts
+
+std::uint64_t Distributor::readInterrupts(InterruptField field, std::uint32_t firstId, const qx::RegisterAccess &access)
+{
+    const bool isNonSecure = access.security == nonSecure;
+    if ((field == InterruptField::SecureGroup1 || field == InterruptField::NonSecureAccess) && !hasSecurity())
+        return 0;
+    std::uint32_t value = 0;
+    if (firstId >= firstShared) {
+        value = setOf(firstId).read(field, firstId, {.nonSecure = isNonSecure});
+    } else if (Redistributor *const core = requesterOf(access); core && !(isNonSecure && isRouted(true))) {
+        const InterruptView view{isNonSecure, !isRouted(true), !isRouted(false)};
+        value = core->readPrivateInterrupts(field, firstId, view);
+        if (field == InterruptField::Targets) // each core finds itself
+            for (std::uint32_t id = firstId; id < firstId + 4; ++id)
+                value |= core->hasPrivateInterrupt(id, view) ? std::uint32_t{legacyBitOf(core)} << (id - firstId) * 8 : 0;
+    }
+    if (field == InterruptField::Targets && configuration.hasFixedTargets)
+        return 0;
+    if (field == InterruptField::Kind) {
+        value &= configuration.isVersion2 ? ~0u : 0xAAAAAAAA;
+        value |= !isNonSecure && firstId != 0 ? configuration.reservedKindBits : 0;
+    }
+    return value;
+}
+
+void Distributor::writeInterrupts(InterruptField field, std::uint32_t firstId, std::uint32_t value, const qx::RegisterAccess &access)
+{
+    using enum InterruptField;
+    const bool isNonSecure = access.security == nonSecure;
+    if ((field == SecureGroup1 || field == NonSecureAccess) && !hasSecurity())
+        return;
+    const auto keepUnless = [&](std::uint32_t writable, const DistributorInterruptSet &set, const InterruptView &view) {
+        value = (value & writable) | (set.read(field, firstId, view) & ~writable);
+    };
+    if (firstId >= firstShared) {
+        DistributorInterruptSet &set = setOf(firstId);
+        const InterruptView view{.nonSecure = isNonSecure};
+        if (field == Kind)
+            keepUnless(configuration.sharedKinds.writable, set, view);
+        else if (field == Targets)
+            value &= configuration.hasFixedTargets ? 0 : ((1u << legacyCores.size()) - 1) * 0x01010101u;
+        return set.write(field, firstId, value, view, static_cast<std::uint32_t>(access.bits));
+    }
+    Redistributor *const core = requesterOf(access);
+    if (!core || field == Targets || (isNonSecure && isRouted(true)))
+        return;
+    const InterruptView view{isNonSecure, !isRouted(true), !isRouted(false)};
+    if (field == SetPending || field == ClearPending)
+        value &= firstId ? ~0u : 0xFFFF0000; // software sends them, or cancels that, with the sender
+    if (field == SetSenders || field == ClearSenders)
+        value &= ((1u << legacyCores.size()) - 1) * 0x01010101u;
+    core->writePrivateInterrupts(field, firstId, value, view, static_cast<std::uint32_t>(access.bits));
+}
+
+// --- Routes
+
+bool Distributor::mayRoute(std::uint32_t id, const qx::RegisterAccess &access)
+{
+    if (!contains(id))
+        return false;
+    const DistributorInterrupt &interrupt = setOf(id)[id];
+    return isRouted(interrupt.isGroup1) && (access.security == secure || interrupt.isGroup1 || interrupt.nonSecureAccess == 3);
+}
+
+std::uint64_t Distributor::readRoute(std::uint32_t id, const qx::RegisterAccess &access)
+{
+    if (!mayRoute(id, access))
+        return 0;
+    const auto &[affinity, toAny] = destinationOf(id).route;
+    return (affinity & 0xFFFFFF) | (toAny ? toAnyCore : 0) | std::uint64_t{affinity >> 24} << 32;
+}
+
+void Distributor::writeRoute(std::uint32_t id, std::uint64_t value, const qx::RegisterAccess &access)
+{
+    if (!mayRoute(id, access) || configuration.fixedRoutes.contains(id))
+        return;
+    const auto own = configuration.routeMasks.find(id);
+    const std::uint32_t mask = own == configuration.routeMasks.end() ? configuration.defaultRouteMask : own->second;
+    Route &route = destinationOf(id).route;
+    // A level whose mask is 0 can't be written at all.
+    std::uint32_t kept = 0;
+    for (unsigned lsb = 0; lsb < 32; lsb += 8)
+        kept |= mask >> lsb & 0xFF ? 0 : 0xFFu << lsb;
+    const auto affinity = static_cast<std::uint32_t>((value & 0xFFFFFF) | (value >> 32 & 0xFF) << 24);
+    route.affinity = (affinity & mask) | (route.affinity & kept);
+    route.toAny = value & toAnyCore && !configuration.hasNoAnyCoreRouting;
+    withdrawInterrupt(id);
+    offerInterrupt(id);
+}
+
+}

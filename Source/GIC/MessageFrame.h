@@ -1,0 +1,49 @@
+#pragma once
+
+#include "Bus/RegisterFrame.h"
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+namespace kq {
+class ParameterMap;
+}
+
+namespace GICv3 {
+
+class Distributor;
+
+// A page through which devices make some of the shared interrupts pending: they write the interrupt's number.
+class MessageFrame {
+public:
+    static constexpr std::uint64_t frameSize = 0x1000;
+
+    struct Settings {
+        unsigned number;
+        bool isNonSecure;
+        std::uint32_t first, last; // interrupts
+        std::uint64_t address;     // 0: behind others
+
+        // As the parameters of the frame say; none when there is no such frame. Throws when they make no sense.
+        static std::unique_ptr<Settings> read(const kq::ParameterMap &parameters, unsigned number, bool isNonSecure, std::uint32_t endOfInterrupts);
+        std::string text() const;
+    };
+
+    MessageFrame(const Settings &settings, std::uint64_t product, std::uint32_t implementation, Distributor &distributor);
+
+    const Settings &getSettings() const { return settings; }
+    qx::RegisterFrame<MessageFrame> &getRegisters() { return frame; }
+
+private:
+    static std::span<const qx::FrameRow<MessageFrame>> registerRows();
+    void send(std::uint32_t value);
+
+    const Settings settings;
+    const std::uint64_t identification; // the bytes of the PIDR registers
+    const std::uint32_t implementation; // MSI_IIDR
+    Distributor &distributor;
+    qx::RegisterFrame<MessageFrame> frame;
+};
+
+}

@@ -1,0 +1,199 @@
+#include "GIC/Distributor.h"
+#include "GIC/InterruptRegisters.h"
+
+// What software finds in the frames of a core: control and messages, then the private interrupts
+
+namespace GICv3 {
+
+namespace {
+
+enum Control : std::uint32_t { enableMessages = 1 << 0, clearingWorks = 1 << 1, invalidationWorks = 1 << 2, declinesGroup0 = 1 << 24, declinesGroup1 = 1 << 25, declinesSecureGroup1 = 1 << 26 };
+
+}
+
+qx::MemoryAttributes Redistributor::attributesOf(std::uint64_t base) const
+{
+    const auto field = [base](unsigned lsb, unsigned width) { return static_cast<unsigned>(base >> lsb & ((1u << width) - 1)); };
+    return QXBusMaster::attributesOf(configuration.supportsShareability ? field(10, 2) : 0, field(7, 3), configuration.supportsOuterCacheability ? field(56, 3) : 0);
+}
+
+std::span<const qx::FrameRow<Redistributor>> Redistributor::registerRows()
+{
+    using R = Redistributor;
+    using Access = qx::RegisterAccess;
+    using enum InterruptField;
+    using enum qx::Merging;
+    constexpr auto hasStatus = [](const R &r, unsigned) { return r.configuration.hasStatus; };
+    constexpr auto laterProducts = [](const R &r, unsigned) { return r.configuration.isLaterProduct; };
+    constexpr auto direct = [](const R &r, unsigned) { return r.configuration.hasDirectMessages; };
+    constexpr auto invalidation = [](const R &r, unsigned) { return r.configuration.hasDirectMessages || r.configuration.hasInvalidation; };
+    constexpr auto extended = [](const R &r, unsigned) { return r.configuration.extendedPrivateInterrupts != 0; };
+    constexpr auto nonMaskables = [](const R &r, unsigned) { return r.configuration.hasNonMaskable; };
+    constexpr auto extendedNonMaskables = [](const R &r, unsigned) { return r.configuration.hasNonMaskable && r.configuration.extendedPrivateInterrupts; };
+    constexpr auto guests = [](const R &r, unsigned) { return r.configuration.hasVirtualMessages; };
+    constexpr auto guestTable = [](const R &r, unsigned) { return r.configuration.hasVirtualCoreTable; };
+    constexpr auto secureOnly = [](const R &, const Access &access) { return access.security == secure; };
+    constexpr auto nothing = qx::constant<0>;
+    constexpr auto ignore = [](R &, std::uint64_t, const Access &) {};
+    constexpr std::uint32_t extra = firstExtendedPrivate - firstShared; // register 1 begins with the first one
+
+    static constexpr qx::FrameRow<R> rows[] = {
+        {0x0000, "GICR_CTLR", qx::get<&R::readControl>, qx::set<&R::writeControl>},
+        {0x0004, "GICR_IIDR", [](R &r, const Access &) -> std::uint64_t { return r.configuration.implementation; }, nullptr},
+        {0x0008, "GICR_TYPER", qx::get<&R::readType>, nullptr, {.bytes = 8}},
+        {0x0010, "GICR_STATUSR", [](R &r, const Access &access) -> std::uint64_t { return r.status.read(access); },
+         [](R &r, std::uint64_t ones, const Access &access) { r.status.clear(static_cast<std::uint32_t>(ones), access); }, {.merging = Zero, .exists = hasStatus}},
+        {0x0014, "GICR_WAKER", qx::get<&R::readWaker>, qx::set<&R::writeWaker>, {.isOpen = secureOnly}},
+        {0x0020, "GICR_FCTLR", nothing, ignore, {.exists = laterProducts}},
+        {0x0024, "GICR_PWRR", [](R &r, const Access &) -> std::uint64_t { return r.isPoweredDown; }, qx::set<&R::writePower>, {.exists = laterProducts}},
+        {0x0028, "GICR_CLASSR", qx::get<&R::coreClass>,
+         [](R &r, std::uint64_t value, const Access &) {
+             r.coreClass = value & 1;
+             r.distributor.coreChanged();
+         },
+         {.exists = laterProducts, .isOpen = secureOnly}},
+        {0x0040, "GICR_SETLPIR", nullptr, [](R &r, std::uint64_t id, const Access &) { r.setMessage(static_cast<std::uint32_t>(id), true); }, {.bytes = 8, .merging = Zero, .exists = direct}},
+        {0x0048, "GICR_CLRLPIR", nullptr, [](R &r, std::uint64_t id, const Access &) { r.setMessage(static_cast<std::uint32_t>(id), false); }, {.bytes = 8, .merging = Zero, .exists = direct}},
+        {0x0070, "GICR_PROPBASER", [](R &r, const Access &) { return r.messages.getProperties(); }, qx::set<&R::writeProperties>, {.bytes = 8}},
+        {0x0078, "GICR_PENDBASER", [](R &r, const Access &) -> std::uint64_t { return r.messages.getPendingTable() & ~(1ull << 62); }, qx::set<&R::writePendingTable>, {.bytes = 8}},
+        {0x00A0, "GICR_INVLPIR", nullptr, qx::set<&R::invalidate>, {.bytes = 8, .merging = Zero, .exists = invalidation}},
+        {0x00B0, "GICR_INVALLR", nullptr, qx::set<&R::invalidateAll>, {.bytes = 8, .merging = Zero, .exists = invalidation}},
+        {0x00C0, "GICR_SYNCR", nothing, nullptr, {.exists = invalidation}}, // everything is done at once
+        {0xC000, "GICR_MISCSTATUSR", nothing, nullptr, {.exists = laterProducts}},
+        {0xC008, "GICR_IERRVR", nothing, nullptr, {.exists = laterProducts}},
+        {0xC010, "GICR_SGIDR", nothing, ignore, {.bytes = 8, .exists = laterProducts}},
+        {0xF000, "GICR_CFGID#", nothing, nullptr, {.count = 2, .exists = laterProducts}},
+        identificationRegisters<R, &R::identification>(0xFFD0, "GICR_PIDR#", 4),
+        identificationRegisters<R, &R::identification>(0xFFE0, "GICR_PIDR#", 0),
+        componentRegisters<R>(0xFFF0, "GICR_CIDR#"),
+
+        interruptRegisters<R, Group1>(0x10080, "GICR_IGROUPR#"),
+        interruptRegisters<R, Group1, extra>(0x10084, "GICR_IGROUPR#E", {.count = 2, .first = 1, .exists = extended}),
+        interruptRegisters<R, Enable>(0x10100, "GICR_ISENABLER#"),
+        interruptRegisters<R, Enable, extra>(0x10104, "GICR_ISENABLER#E", {.count = 2, .first = 1, .exists = extended}),
+        interruptRegisters<R, Disable>(0x10180, "GICR_ICENABLER#"),
+        interruptRegisters<R, Disable, extra>(0x10184, "GICR_ICENABLER#E", {.count = 2, .first = 1, .exists = extended}),
+        interruptRegisters<R, SetPending>(0x10200, "GICR_ISPENDR#"),
+        interruptRegisters<R, SetPending, extra>(0x10204, "GICR_ISPENDR#E", {.count = 2, .first = 1, .exists = extended}),
+        interruptRegisters<R, ClearPending>(0x10280, "GICR_ICPENDR#"),
+        interruptRegisters<R, ClearPending, extra>(0x10284, "GICR_ICPENDR#E", {.count = 2, .first = 1, .exists = extended}),
+        interruptRegisters<R, SetActive>(0x10300, "GICR_ISACTIVER#"),
+        interruptRegisters<R, SetActive, extra>(0x10304, "GICR_ISACTIVER#E", {.count = 2, .first = 1, .exists = extended}),
+        interruptRegisters<R, ClearActive>(0x10380, "GICR_ICACTIVER#"),
+        interruptRegisters<R, ClearActive, extra>(0x10384, "GICR_ICACTIVER#E", {.count = 2, .first = 1, .exists = extended}),
+        interruptRegisters<R, Priority>(0x10400, "GICR_IPRIORITYR#", {.count = 8}),
+        interruptRegisters<R, Priority, extra>(0x10420, "GICR_IPRIORITYR#E", {.count = 16, .first = 8, .exists = extended}),
+        interruptRegisters<R, Kind>(0x10C00, "GICR_ICFGR#", {.count = 2}),
+        interruptRegisters<R, Kind, extra>(0x10C08, "GICR_ICFGR#E", {.count = 4, .first = 2, .exists = extended}),
+        interruptRegisters<R, SecureGroup1>(0x10D00, "GICR_IGRPMODR#"),
+        interruptRegisters<R, SecureGroup1, extra>(0x10D04, "GICR_IGRPMODR#E", {.count = 2, .first = 1, .exists = extended}),
+        interruptRegisters<R, NonSecureAccess>(0x10E00, "GICR_NSACR"),
+        interruptRegisters<R, NonMaskable>(0x10F80, "GICR_INMIR#", {.exists = nonMaskables}),
+        interruptRegisters<R, NonMaskable, extra>(0x10F84, "GICR_INMIR#E", {.count = 2, .first = 1, .exists = extendedNonMaskables}),
+
+        {0x20070, "GICR_VPROPBASER", [](R &r, const Access &) { return r.guests.readTable(); }, [](R &r, std::uint64_t value, const Access &) { r.guests.writeTable(value); },
+         {.bytes = 8, .exists = guests}},
+        {0x20078, "GICR_VPENDBASER", [](R &r, const Access &) { return r.guests.readControl(); }, [](R &r, std::uint64_t value, const Access &) { r.guests.writeControl(value); },
+         {.bytes = 8, .exists = guests}},
+        {0x20080, "GICR_VSGIR", nullptr, [](R &r, std::uint64_t value, const Access &) { r.guests.querySoftwareInterrupts(static_cast<std::uint16_t>(value)); },
+         {.merging = Zero, .exists = guestTable}},
+        {0x20088, "GICR_VSGIPENDR", [](R &r, const Access &) -> std::uint64_t { return r.guests.readSoftwareInterrupts(); }, nullptr, {.exists = guestTable}},
+    };
+    return rows;
+}
+
+// --- Control
+
+std::uint32_t Redistributor::readControl(const qx::RegisterAccess &access) const
+{
+    const std::uint32_t value = control | (configuration.showsThat ? +clearingWorks : 0) | (configuration.hasInvalidation ? +invalidationWorks : 0);
+    return access.security == nonSecure ? value & ~(declinesGroup0 | declinesSecureGroup1) : value;
+}
+
+void Redistributor::writeControl(std::uint32_t value, const qx::RegisterAccess &access)
+{
+    std::uint32_t writable = configuration.hasMessages() ? +enableMessages : 0;
+    if (configuration.hasGroupSelection)
+        writable |= declinesGroup1 | (access.security == secure ? +declinesGroup0 : 0) | (access.security == secure && distributor.hasSecurity() ? +declinesSecureGroup1 : 0);
+    if (control & enableMessages && !configuration.canDisableMessages)
+        writable &= ~enableMessages;
+    const std::uint32_t old = std::exchange(control, (control & ~writable) | (value & writable));
+    updateMessages();
+    if ((old ^ control) & ~enableMessages) {
+        waiting.returnAsked({(control & declinesGroup0) != 0, (control & declinesSecureGroup1) != 0, (control & declinesGroup1) != 0});
+        distributor.coreChanged();
+    }
+}
+
+std::uint64_t Redistributor::readType() const
+{
+    const Configuration &c = configuration;
+    return c.hasMessages() | c.hasVirtualMessages << 1 | c.hasVirtualCoreTable << 2 | (c.hasDirectMessages && !c.hasVirtualCoreTable) << 3 | isLast << 4
+         | c.hasGroupSelection << 5 | c.hasVirtualCoreTable << 7 | (number & 0xFFFF) << 8 | c.sharedProperties << 24 | c.hasVirtualCoreTable << 26
+         | (c.extendedPrivateInterrupts + 31) / 32 << 27 | std::uint64_t{affinity} << 32;
+}
+
+void Redistributor::writeProperties(std::uint64_t value)
+{
+    constexpr std::uint64_t implemented = 0x070FFFFFFFFFFF9F, address = 0xFFFFFFFFFF000;
+    if (configuration.hasFixedProperties || (control & enableMessages && !sleeps))
+        return;
+    const std::uint64_t reachable = (1ull << configuration.addressBits) - 1;
+    value &= implemented & (~address | reachable);
+    messages.setProperties(value, attributesOf(value));
+}
+
+// Of a guest, if the highest bit says so.
+void Redistributor::invalidate(std::uint64_t value)
+{
+    const auto id = static_cast<std::uint32_t>(value);
+    if (!(value >> 63) || !configuration.hasVirtualCoreTable)
+        return messageChanged(id);
+    const ResidentProcessor::Guest guest = guests.find(static_cast<std::uint16_t>(value >> 32));
+    serverOf(guest.pendingTable).propertiesChanged(guest, id);
+}
+
+void Redistributor::invalidateAll(std::uint64_t value)
+{
+    if (!(value >> 63) || !configuration.hasVirtualCoreTable)
+        return allMessagesChanged();
+    const ResidentProcessor::Guest guest = guests.find(static_cast<std::uint16_t>(value >> 32));
+    serverOf(guest.pendingTable).allPropertiesChanged(guest);
+}
+
+void Redistributor::writePendingTable(std::uint64_t value)
+{
+    constexpr std::uint64_t implemented = 0x470FFFFFFFFF0F80, address = 0xFFFFFFFFF0000;
+    if (control & enableMessages && !sleeps)
+        return;
+    const std::uint64_t reachable = (1ull << configuration.addressBits) - 1;
+    value &= implemented & (~address | reachable);
+    messages.setPendingTable(value, attributesOf(value));
+}
+
+void Redistributor::tellSettings(GICSetting_t &settings)
+{
+    settings = {distributor.isRouted(false), distributor.isRouted(true)};
+}
+
+// --- Private interrupts: here are those that are routed by affinity.
+
+InterruptView Redistributor::viewOf(const qx::RegisterAccess &access) const
+{
+    return {access.security == nonSecure, distributor.isRouted(true), distributor.isRouted(false)};
+}
+
+std::uint64_t Redistributor::readInterrupts(InterruptField field, std::uint32_t firstId, const qx::RegisterAccess &access)
+{
+    const bool isForSecurity = field == InterruptField::SecureGroup1 || field == InterruptField::NonSecureAccess;
+    return isForSecurity && !distributor.hasSecurity() ? 0 : readPrivateInterrupts(field, firstId, viewOf(access));
+}
+
+void Redistributor::writeInterrupts(InterruptField field, std::uint32_t firstId, std::uint32_t value, const qx::RegisterAccess &access)
+{
+    const bool isForSecurity = field == InterruptField::SecureGroup1 || field == InterruptField::NonSecureAccess;
+    if (!isForSecurity || distributor.hasSecurity())
+        writePrivateInterrupts(field, firstId, value, viewOf(access), static_cast<std::uint32_t>(access.bits));
+}
+
+}

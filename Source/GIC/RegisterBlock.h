@@ -1,0 +1,31 @@
+#pragma once
+
+#include "Core/Interrupts/StatusRecorder.h"
+
+// What the registers of all units of an interrupt controller have in common.
+namespace GICv3 {
+
+// The identification registers at the end of a frame: PIDR4 to PIDR7, PIDR0 to PIDR3, and CIDR. The bytes are those of the
+// product, or the architecture's own if that is 0.
+struct Identification {
+    Identification(std::uint64_t product, unsigned part, unsigned architecture);
+
+    std::uint8_t read(unsigned index) const { return static_cast<std::uint8_t>(bytes >> 8 * index); }
+    static std::uint8_t readComponent(unsigned index);
+
+    std::uint64_t bytes;
+};
+
+// Rows for them
+template <class Unit, Identification Unit::*identification>
+constexpr qx::FrameRow<Unit> identificationRegisters(std::uint32_t offset, const char *name, std::uint16_t first)
+{
+    return {offset, name, [](Unit &unit, const qx::RegisterAccess &access) -> std::uint64_t { return (unit.*identification).read(access.index); }, nullptr, {.count = 4, .first = first}};
+}
+template <class Unit>
+constexpr qx::FrameRow<Unit> componentRegisters(std::uint32_t offset, const char *name)
+{
+    return {offset, name, [](Unit &, const qx::RegisterAccess &access) -> std::uint64_t { return Identification::readComponent(access.index); }, nullptr, {.count = 4}};
+}
+
+}

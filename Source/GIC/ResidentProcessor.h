@@ -1,0 +1,134 @@
+#pragma once
+
+#include "GIC/PendingInterruptTrackingSystem.h"
+#include "GIC/QXBusMaster.h"
+
+#include <array>
+#include <cstdint>
+#include <map>
+
+namespace cp {
+class SerializationInterface;
+}
+
+namespace GICv3 {
+
+class Redistributor;
+struct Configuration;
+
+// The virtual processor of a guest that runs on a core, as far as it gets interrupts without its hypervisor: messages of
+// devices, and those that guests send (version 4.1). What waits has a bit in a table of the guest's, which lies in memory.
+// While a guest is away, a message to its hypervisor (a doorbell) says that something waits.
+class ResidentProcessor final : private PendingInterruptTrackingSystem::Owner {
+public:
+    // As translation services know it. Version 4.0 only has the table.
+    struct Guest {
+        std::uint16_t number = 0;
+        std::uint64_t pendingTable = 0;
+    };
+
+    ResidentProcessor(Redistributor &core, QXBusMaster &memory, const Configuration &configuration);
+
+    void reset();
+    void serialize(cp::SerializationInterface &serializer);
+
+    // --- Registers: GICR_VPROPBASER, GICR_VPENDBASER, GICR_VSGIR with GICR_VSGIPENDR
+    std::uint64_t readTable() const { return table; }
+    void writeTable(std::uint64_t value);
+    std::uint64_t readControl() const;
+    void writeControl(std::uint64_t value);
+    void querySoftwareInterrupts(std::uint16_t number);
+    std::uint32_t readSoftwareInterrupts() const { return queried; }
+
+    // --- Interrupts of any guest
+    bool isHere(std::uint64_t pendingTable) const { return isResident && resident.pendingTable == pendingTable; }
+    bool isPending(const Guest &guest, std::uint32_t id);
+    void setPending(const Guest &guest, std::uint32_t id, std::uint32_t doorbell);
+    void clearPending(const Guest &guest, std::uint32_t id);
+    // Software has changed their properties.
+    void propertiesChanged(const Guest &guest, std::uint32_t id);
+    void allPropertiesChanged(const Guest &guest);
+    // Version 4.1: how a guest takes an interrupt that another one sends
+    struct SoftwareInterrupt {
+        bool isEnabled, isGroup1, isNonMaskable;
+        std::uint8_t priority;
+    };
+    void configure(const Guest &guest, std::uint32_t id, const SoftwareInterrupt &settings);
+
+    // --- Version 4.1: redistributors have a table of all guests, which they write as translation services tell them.
+    struct Mapping {
+        std::uint64_t properties, pendingTable, core;
+        unsigned idBits;
+        std::uint32_t doorbell;
+    };
+    void map(std::uint16_t number, const Mapping &mapping);
+    void unmap(std::uint16_t number);
+    // It comes from another core.
+    void take(std::uint16_t number, Redistributor &from, std::uint64_t core, std::uint32_t doorbell, bool rings);
+    void doorbellChanged(std::uint16_t number);
+    Guest find(std::uint16_t number) { return {number, pendingTableOf(readEntry(number))}; }
+
+    // --- What the CPU interface says
+    void activated(std::uint32_t id);
+    void released(std::uint32_t id) { waiting.released(id); }
+    void cleared() { waiting.cleared(); }
+    void quiesced() { waiting.quiesced(); }
+    void setEnables(bool group0, bool group1);
+    // The link may have become free.
+    void update() { waiting.update(); }
+
+private:
+    using Entry = std::array<std::uint64_t, 5>;
+    // Flags of the 16 interrupts in four fields, and their priorities, four bits each
+    struct SoftwareInterrupts {
+        std::uint64_t flags, priorities;
+    };
+    struct Resident : Guest {
+        std::uint64_t properties = 0;
+        unsigned idBits = 0;
+    };
+    // What this redistributor remembers of a guest that is away
+    struct Absent {
+        bool hasRung = false;
+        std::array<bool, 2> groups{true, true};
+    };
+
+    static std::uint64_t pendingTableOf(const Entry &entry);
+    Entry readEntry(std::uint16_t number);
+    void writeEntry(std::uint16_t number, const Entry &entry);
+    bool belongsHere(const Entry &entry) const;
+    SoftwareInterrupts readSoftwareInterrupts(std::uint64_t pendingTable);
+    void writePendingBit(std::uint64_t pendingTable, std::uint32_t id, bool value);
+    std::uint8_t readProperties(std::uint64_t properties, std::uint32_t id);
+
+    void enter(const Resident &guest);
+    void leave();
+    void controlByNumber(std::uint64_t value);
+    void offer(std::uint32_t id);
+    void offerAll();
+    bool mayRing(const Guest &guest, std::uint32_t id);
+    void ring(const Guest &guest, std::uint32_t doorbell);
+
+    void sendSet(const Interrupt &interrupt) override;
+    void sendClear(std::uint32_t id) override;
+    void returnToDistributor(std::uint32_t) override {}
+    bool isLinkBusy() const override;
+    GroupFlags enabledGroups() const override { return enabled; }
+
+    Redistributor &core;
+    QXBusMaster &memory;
+    const Configuration &configuration;
+
+    std::uint64_t table = 0, control = 0;
+    qx::MemoryAttributes attributes = QXBusMaster::usual;
+    Resident resident;
+    bool isResident = false, isLoading = false;
+    bool leftInterrupts = false; // the last guest, when it went away
+    GroupFlags enabled;
+    PendingInterruptTrackingSystem waiting;
+    std::map<std::uint16_t, Absent> absent;
+    bool isSilent = false; // no doorbells
+    std::uint32_t queried = 0;
+};
+
+}
