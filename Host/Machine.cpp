@@ -169,7 +169,7 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
             listen("LOCKUP_ENTRY", [this, &core](const TraceEvent &) { lockedUp(core); });
         else
             listen("EXCEPTION", [this, &core](const TraceEvent &event) { exceptionTaken(core, event); },
-                   {"TARGET_PC", "TARGET_ISET", "VECTOR_OFFSET", "PC"}); // as exceptionTaken() numbers them
+                   {"TARGET_PC", "TARGET_ISET", "VECTOR_OFFSET", "PC", "VECTOR"}); // as exceptionTaken() numbers them
     }
     execution.resetModel = [this](int level) { control.reset(level); };
     setSliceLength(cores.size() == 1 ? singleCoreSlice : multiCoreSlice);
@@ -406,6 +406,10 @@ bool Machine::hasVectorsOfAArch32(std::uint64_t vector)
 
 void Machine::exceptionTaken(Core &core, const TraceEvent &event)
 {
+    enum Field : std::size_t { TargetPc, TargetSet, VectorOffset, Pc, Vector };
+    constexpr std::uint64_t reset = 0;
+    if (event.number(Vector) == reset)
+        return;
     CoreStateRuvel &state = *core.getState().asCoreStateRuvel();
     if (unhandled) {
         if (!unhandled->cause && &unhandled->state == &state)
@@ -414,7 +418,6 @@ void Machine::exceptionTaken(Core &core, const TraceEvent &event)
     }
     constexpr std::uint64_t vectorsSize = 0x800, a32 = 0, a64 = 4;
     constexpr std::uint32_t manyTimes = 1000;
-    enum Field : std::size_t { TargetPc, TargetSet, VectorOffset, Pc };
     const std::uint64_t target = event.number(TargetPc), set = event.number(TargetSet), pc = event.number(Pc);
     // Vectors lie at the base that the core came out of reset with. In AArch32 that is usual; in AArch64 the guest has none.
     const bool isAtResetBase = target < vectorsSize && target == event.number(VectorOffset);

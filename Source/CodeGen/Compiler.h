@@ -564,7 +564,7 @@ private:
     // Goes on there; the lowest bit chooses the instruction set.
     void branchToLoaded(bool isReturn);
     void transferVectors(bool isStore, std::initializer_list<Reg> registers, const Address &);
-    void updateMemory(std::uint32_t size, Reg rn, Reg oldValue, std::uint32_t loadKind, std::uint32_t storeKind, const std::function<void(CGLabel &keep)> &emitUpdate);
+    void updateMemory(std::uint32_t size, Reg rn, Reg oldValue, std::uint32_t loadKind, std::uint32_t storeKind, const std::function<void()> &emitUpdate);
     void transferStructures(bool isStore, std::uint32_t size, unsigned bytes, Address, Reg postIndex,
                             const std::function<void(std::byte *buffer)> &moveElements, unsigned alignment = 1);
     void formAddress(const Address &);
@@ -573,7 +573,7 @@ private:
     std::uint32_t accessFlags(const Address &) const;
     void addOffset(const Address &);
     void finishAddress(const Address &);
-    void checkOrderedAlignment(const Access &, bool isStore, CGLabel &abort);
+    void checkOrderedAlignment(const Access &, bool isStore, CGLabel &abort, bool isAtomic = false);
     // The syndrome is that of an instruction of 32 bits that tells no more of itself.
     void abortAt(CGLabel &abort, std::uint32_t syndrome = 1u << 25);
 

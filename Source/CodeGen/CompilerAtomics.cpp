@@ -22,23 +22,22 @@ Reg partnerOf(Reg reg)
 
 // Writes code that turns the old value, in rcx, into the new one. Registers only change when the store has succeeded.
 void Compiler::updateMemory(std::uint32_t size, Reg rn, Reg oldValue, std::uint32_t loadKind, std::uint32_t storeKind,
-                            const std::function<void(CGLabel &keep)> &emitUpdate)
+                            const std::function<void()> &emitUpdate)
 {
     const unsigned bytes = 1u << size;
     const HostMemory old = variable(reinterpret_cast<std::uint64_t *>(state.transferBuffer));
-    CGLabel abort, keep;
+    CGLabel abort;
     const Address address{.base = rn};
     const std::uint32_t flags = qx::AccessFlags::atomic | accessFlags(address);
     formAddress(address);
-    checkOrderedAlignment({.size = size}, true, abort);
+    checkOrderedAlignment({.size = size}, true, abort, true);
     dataSide.emitLoad(bytes, code, abort, flags);
     code.mov(old, rcx);
     if (traceAccess(loadKind, bytes, 1))
         code.mov(rcx, old);
-    emitUpdate(keep);
+    emitUpdate();
     dataSide.emitStore(bytes, code, abort, flags);
     traceAccess(CoreStateTran::IsStore | storeKind, bytes, 1);
-    code.bind(keep);
     code.mov(rcx, old);
     store(oldValue, rcx);
     abortAt(abort, syndrome);
@@ -48,7 +47,7 @@ void Compiler::atomicMemoryOperation(std::uint32_t size, Reg rt, Reg rs, Reg rn,
 {
     enum { Add, Clear, ExclusiveOr, Set, SignedMaximum, SignedMinimum, UnsignedMaximum, UnsignedMinimum };
     const std::uint32_t kind = CoreStateTran::IsAtomicOperation + (operation << 20);
-    updateMemory(size, rn, rt, kind, kind, [&](CGLabel &) {
+    updateMemory(size, rn, rt, kind, kind, [&] {
         const auto takeOperandIf = [&](HostCondition condition) {
             code.cmp(rcx.as(1u << size), rax.as(1u << size));
             code.cmov(condition, rcx, rax);
@@ -78,16 +77,17 @@ void Compiler::atomicMemoryOperation(std::uint32_t size, Reg rt, Reg rs, Reg rn,
 
 void Compiler::swapMemory(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool, bool)
 {
-    updateMemory(size, rn, rt, CoreStateTran::IsSwap, CoreStateTran::IsSwap, [&](CGLabel &) { load(rcx, rs); });
+    updateMemory(size, rn, rt, CoreStateTran::IsSwap, CoreStateTran::IsSwap, [&] { load(rcx, rs); });
 }
 
+// Where the values differ, memory gets what it had: the access counts as a store all the same.
 void Compiler::compareAndSwap(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool, bool)
 {
-    updateMemory(size, rn, rs, CoreStateTran::IsComparison, CoreStateTran::IsComparedStore, [&](CGLabel &keep) {
+    updateMemory(size, rn, rs, CoreStateTran::IsComparison, CoreStateTran::IsComparedStore, [&] {
+        load(rdx, rt);
         load(rax, rs);
         code.cmp(rcx.as(1u << size), rax.as(1u << size));
-        code.jump(HostCondition::NotEqual, keep);
-        load(rcx, rt);
+        code.cmov(HostCondition::Equal, rcx, rdx);
     });
 }
 
@@ -99,7 +99,7 @@ void Compiler::compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bo
     const auto element = [&](std::byte *pair, unsigned index) { return variable(pair + index * bytes).as(bytes); };
     const Reg expected[] = {rs, partnerOf(rs)}, replacement[] = {rt, partnerOf(rt)};
 
-    CGLabel abort, keep, misaligned;
+    CGLabel abort, differs, write, misaligned;
     const Address address{.base = rn};
     const std::uint32_t flags = qx::AccessFlags::atomic | accessFlags(address);
     formAddress(address);
@@ -114,16 +114,19 @@ void Compiler::compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bo
     for (const unsigned index : {0, 1}) {
         load(rcx, expected[index]);
         code.cmp(element(oldValues, index), value);
-        code.jump(HostCondition::NotEqual, keep);
+        code.jump(HostCondition::NotEqual, differs);
     }
     for (const unsigned index : {0, 1}) {
         load(rcx, replacement[index]);
         code.mov(element(newValues, index), value);
     }
     code.mov(rcx, newValues);
+    cold.bind(differs);
+    cold.mov(rcx, oldValues);
+    cold.jump(write);
+    code.bind(write);
     dataSide.emitWriteElements(bytes, 2, DataAccessKind::Normal, code, abort, flags);
     traceAccess(CoreStateTran::IsStore | CoreStateTran::IsComparedStore, bytes, 2);
-    code.bind(keep);
     for (const unsigned index : {0, 1}) {
         code.movzx(rcx, element(oldValues, index));
         store(expected[index], rcx);

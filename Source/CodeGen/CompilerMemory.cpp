@@ -104,16 +104,28 @@ void Compiler::abortAt(CGLabel &abort, std::uint32_t syndrome)
 
 // --- One register
 
-void Compiler::checkOrderedAlignment(const Access &access, bool isStore, CGLabel &abort)
+void Compiler::checkOrderedAlignment(const Access &access, bool isStore, CGLabel &abort, bool isAtomic)
 {
     const unsigned bytes = bytesOf(access.size);
     if (bytes == 1)
         return;
-    CGLabel misaligned;
+    CGLabel misaligned, allowed;
     code.test(r12d, bytes - 1);
     code.jump(HostCondition::NotZero, misaligned);
     cold.bind(misaligned);
+    if (isA64() && state.features.hasUnalignedAtomicity) {
+        cold.mov(eax, r12d);
+        cold.and_(eax, 15);
+        cold.cmp(eax, 16 - bytes);
+        cold.jump(HostCondition::BelowOrEqual, allowed);
+        if (!isAtomic) {
+            constexpr std::uint32_t anyAddress = 1 << 6; // SCTLR_ELx.nAA
+            cold.test(variable(&ruvel().currentSctlr.low), anyAddress);
+            cold.jump(HostCondition::NotZero, allowed);
+        }
+    }
     dataSide.emitAlignmentFault(cold, abort, (isStore ? 4 : 0) + access.unprivileged);
+    code.bind(allowed);
 }
 
 void Compiler::loadElementValue(HostRegister to, Reg from)

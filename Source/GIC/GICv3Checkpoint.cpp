@@ -281,9 +281,9 @@ void ActivePriorities::serialize(const char *name, SerializationInterface &seria
     serializer.end_array(name);
 }
 
-void CPUInterface::serialize(const char *name, SerializationInterface &serializer)
+void CPUInterface::serialize(SerializationInterface &serializer)
 {
-    serializer.start_object(name);
+    serializer.start_object("gic_cpu_interface");
     serializer.start_object("pending");
     serializeInterrupt(serializer, pending);
     serializer.end_object("pending");
@@ -319,7 +319,7 @@ void CPUInterface::serialize(const char *name, SerializationInterface &serialize
     serializer.field("virtual_id_length", &virtualIdLength);
     status.serialize(serializer);
     guest.serialize("guest", serializer);
-    serializer.end_object(name);
+    serializer.end_object("gic_cpu_interface");
 }
 
 void VirtualCPUInterface::serialize(const char *name, SerializationInterface &serializer)

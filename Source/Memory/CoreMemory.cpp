@@ -24,7 +24,7 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
     , instanceName(instanceName)
     , exclusiveMonitor(std::make_unique<L1ExclusiveMonitorPolicy>(features.busMasterId()))
     , physicalBusMaster(dsidePort, false)
-    , instructionSide(std::make_unique<CompilationCache>(*this, isidePort))
+    , instructionSide(std::make_unique<CompilationCache>(*this, isidePort, features.profile == CoreFeatures::MProfile))
     , dataSide(std::make_unique<CoreMemoryDSideMappedBusMaster>(
           *this, *exclusiveMonitor, dsidePort,
           CoreMemoryDSideMappedBusMaster::Configuration{.zeroBlockLog2Words = features.zeroBlockSize}))

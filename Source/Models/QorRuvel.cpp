@@ -98,15 +98,13 @@ void QorRuvel::buildCore(std::uint32_t core)
     state.treatsWaitsAsNop = parameters.getBool("treat_wfi_wfe_as_nop");
     policies.push_back(behaviour->createUnpredictablePolicy(caches, memoryConfiguration, parameters));
     processor.setUnpredictablePolicy(policies.back().get());
-    processor.createDebugBackend();
-    processor.createTimer(cluster.getCounter());
+    processor.createUnits(&cluster.getCounter());
     if (features.hasInterruptInterface) {
         kq::ParameterMap ownParameters = parameters.subset("gicv3");
         ownParameters.setFrom("mask-virtual-interrupt", parameters, "gicv4.mask-virtual-interrupt");
         ownParameters.setFrom("has_delayed_sysreg", parameters, "has_delayed_sysreg");
         ownParameters.setFrom("supports_vsgi_injection", parameters, "has-gicv4.1");
-        interruptInterfaces.push_back(std::make_unique<GICv3::CPUInterface>(ownParameters, state));
-        state.interruptInterface = interruptInterfaces.back().get();
+        state.addUnit<GICv3::CPUInterface>(ownParameters, state);
     }
 
     MemoryInterface &memory = processorMemory.createCoreMemory(core, memoryConfiguration, caches, features);
@@ -117,12 +115,6 @@ void QorRuvel::buildCore(std::uint32_t core)
     behaviour->getProxy(core).defineRegisters(units);
     processor.addSavedState(behaviour->getProxy(core));
     defineSystemRegisters(units);
-}
-
-void QorRuvel::reset()
-{
-    for (const auto &interface : interruptInterfaces)
-        interface->reset();
 }
 
 void QorRuvel::setClusterNumber(std::uint32_t number)

@@ -35,7 +35,6 @@ public:
     const CoreGroup &getGroup() const { return group; }
     Korvex3ProcessorMemory &getMemory() { return processorMemory; }
 
-    void reset();
     // Part of the identification of cores that have no other; shows after the next reset.
     void setClusterNumber(std::uint32_t number);
 
@@ -54,6 +53,5 @@ private:
     SharedCryptoManager cryptoManager;
     std::unique_ptr<QorRuvelCoreBehaviour> behaviour;
     std::vector<std::unique_ptr<UnpredictablePolicy>> policies;
-    std::vector<std::unique_ptr<GICv3::CPUInterface>> interruptInterfaces; // of cores that have one
     Korvex3ProcessorMemory processorMemory;
 };

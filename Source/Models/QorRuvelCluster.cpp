@@ -148,7 +148,7 @@ void QorRuvelCluster::connectCoreSignals(std::uint32_t core)
     if (TimerComponent *const timers = stateOf(core).timer)
         for (std::uint32_t timer = 0; timer < TimerComponent::TimerCount; ++timer)
             kq::connectPorts(timers->interrupts[timer], timerInterrupts[timer][core]);
-    if (QorRuvelPMU *const monitor = stateOf(core).performanceMonitor)
+    if (QorRuvelPMU *const monitor = stateOf(core).find<QorRuvelPMU>())
         kq::connectPorts(monitor->interrupt, pmuInterrupt[core]);
     if (GICv3::CPUInterface *const interface = stateOf(core).interruptInterface) {
         kq::connectPorts(interface->redistributor, redistributors[core]);
@@ -187,9 +187,6 @@ void QorRuvelCluster::connectBuses()
 void QorRuvelCluster::reset(int level)
 {
     waitingCores = 0;
-    for (const auto &subcluster : subclusters)
-        for (const auto &model : subcluster->getCoreModels())
-            model->reset();
     ProcessorComponent::reset(level);
     sharedUnit->simulationReset();
     if (interruptController)
@@ -280,8 +277,6 @@ void QorRuvelCluster::onInput(std::uint32_t inputAndCore, kq::Signal::State stat
         interface->setBypass(signal, level);
     else if (!interface || (signal != CoreSignal::VirtualIrq && signal != CoreSignal::VirtualFiq)) // which the interface drives
         driveSignal(core, signal, level);
-    if (interface && level && (signal == CoreSignal::Reset || signal == CoreSignal::PowerOnReset))
-        interface->reset(signal == CoreSignal::PowerOnReset);
 }
 
 void QorRuvelCluster::onRvbar(std::uint32_t core, std::uint64_t address)

@@ -52,7 +52,7 @@ QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *c
     processor.setParameters(parameters);
     processor.createState();
     core = dynamic_cast<CoreStateM *>(&processor.getState());
-    processor.createDebugBackend();
+    processor.createUnits(nullptr);
     memory = std::make_unique<ZQ3_PMSA_PravoM>(getHierarchicalName(), getCoreFeatures(0), getCoreMemoryConfig(0));
     memory->refusedWrites = variant.refusedWrites;
     processor.attachMemory(*memory);

@@ -6,6 +6,7 @@
 #include "Core/SystemRegisters/RegisterTable.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/SystemRegisters/SystemRegisterTemplates.h"
+#include "Core/SystemRegisters/Table/RegisterRow.h"
 #include "Features/CoreFeatures.h"
 
 template <std::uint64_t QorRuvelCoreBehaviour::SystemRegisterProxy::*value>
@@ -31,7 +32,7 @@ void QorRuvelCoreBehaviour::SystemRegisterProxy::defineRegisters(const RegisterU
     };
 
     define("REVIDR_EL1", "Revision ID Register", {3, 0, 0, 0, 6},
-           simpleRegister<&Proxy::readREVIDREl1>({units.state.accessControls().identificationTrap.get(), levels.readOnlyFromEL1.get(), traps.tid1.get()}, this));
+           simpleRegister<&Proxy::readREVIDREl1>({units.state.accessControls().identificationTrap.get(), levels.readOnlyFromEL1.get(), traps.tid1.get(), registerTable::fineReadTrap<28>(units)}, this));
     define("ACTLR_EL1", "Auxiliary Control Register (EL1)", {3, 0, 1, 0, 1},
            auxiliaryControl<&Proxy::actlrEl1>({levels.rwFromEL1.get(), traps.tacr.get()}, isWide));
     if (units.features.hasEL2)

@@ -142,7 +142,7 @@ bool DecoderDriver::fetch(std::uint64_t address)
     instruction.secondPartNonSecure = second.nonSecure;
     instruction.condition = DecodedInst::always;
     instruction.isConditional = false;
-    instruction.ticks = 1;
+    instruction.ticks = coreState.getInstructionCost();
     return true;
 }
 

@@ -603,3 +603,44 @@ TEST(AArch32Kernel, SwitchesFloatingPointOnInTwoPlaces)
     kernel.returnWith(0);
     EXPECT_EQ(kernel.outcome(), "4");
 }
+
+TEST(AArch32Kernel, KeepsPrivilegedAccessAwayFromUserMode)
+{
+    constexpr std::uint32_t pan = 1 << 22, user = 0x600, clearsStatusByte = 0xE324F000;
+    Kernel kernel;
+    kernel.leaveSecureState();
+    kernel.set(Kernel::vbar, 0x1000);
+    kernel.enter(Kernel::User, user, pan);
+    kernel.at(user);
+    kernel.word(clearsStatusByte); // msr cpsr_s, #0
+    kernel.svc();
+    kernel.at(0x1000 + Kernel::CallVector);
+    kernel.word(0xE14F4000); // mrs r4, spsr
+    kernel.word(0xE1A04B24); // lsr r4, r4, #22
+    kernel.word(0xE2044001); // and r4, r4, #1
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcome({{"has_qor_v8-1", "1"}}), "1");
+}
+
+TEST(AArch32Kernel, CanDenyItselfFloatingPointInSecureState)
+{
+    constexpr Cp15Encoding cpacr{1, 0, 0, 2};
+    constexpr std::uint32_t allowed = 0xF << 20, fpexcFromR0 = 0xEEE80A10, vmovS1FromR0 = 0xEE000A90;
+    for (const bool isDenied : {false, true}) {
+        Kernel kernel;
+        kernel.set(Kernel::vbar, 0x1000);
+        kernel.set(cpacr, allowed);
+        kernel.isb();
+        kernel.mov(0, 1 << 30);
+        kernel.word(fpexcFromR0);
+        kernel.set(cpacr, isDenied ? 0 : allowed);
+        kernel.isb();
+        kernel.word(vmovS1FromR0);
+        kernel.mov(4, 1);
+        kernel.exit(4);
+        kernel.at(0x1000 + Kernel::UndefinedVector);
+        kernel.mov(4, 2);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcome(), isDenied ? "2" : "1");
+    }
+}

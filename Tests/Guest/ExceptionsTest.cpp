@@ -1,3 +1,5 @@
+#include "Core/Component/Core.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Guest/LeveledProgram.h"
 
 #include <gtest/gtest.h>
@@ -87,6 +89,20 @@ TEST(Exceptions, AbortsDescribeTheAccess)
          vectorsEL1 + fromSameLevel, esrEL1, 0, 7, 0x4E},
         {"zeroing by address is a store like others", [](TranslatedProgram &p) { p.mov(9, 0x80000000); p.msr({1, 3, 7, 4, 1}, 9); },
          vectorsEL1 + fromSameLevel, esrEL1, 0, 7, 0x45},
+        {"... which reports the address that it was given", [](TranslatedProgram &p) { p.mov(9, 0x80000034); p.msr({1, 3, 7, 4, 1}, 9); },
+         vectorsEL1 + fromSameLevel, farEL1, 0, 8, 0x34},
+        {"... and can't zero a device: alignment fault",
+         [](TranslatedProgram &p) {
+             constexpr std::uint64_t device = 1 << 2; // the second attribute
+             p.data(TranslatedProgram::level1 + 8, TranslatedProgram::memory | device);
+             p.mov(9, TranslatedProgram::gigabyte);
+             p.msr({1, 3, 7, 4, 1}, 9);
+         },
+         vectorsEL1 + fromSameLevel, esrEL1, 0, 7, 0x61},
+        {"cache maintenance needs a translation: fault of a write at level 1", [](TranslatedProgram &p) { p.mov(9, 0x80000000); p.msr({1, 3, 7, 14, 1}, 9); },
+         vectorsEL1 + fromSameLevel, esrEL1, 0, 7, 0x45},
+        {"... that says so", [](TranslatedProgram &p) { p.mov(9, 0x80000000); p.msr({1, 3, 7, 5, 1}, 9); },
+         vectorsEL1 + fromSameLevel, esrEL1, 8, 1, 1},
         {"EL0 can't execute what is marked so",
          [](TranslatedProgram &p) {
              p.data(TranslatedProgram::level1, TranslatedProgram::memory | neverByEL0);
@@ -172,4 +188,116 @@ TEST(Exceptions, BarriersDeferErrorsOfGuests)
     program.add(5, 5, 6);
     program.exit(5);
     EXPECT_EQ(outcomeOf(program, {{"has_ras", "1"}}), std::to_string(syndrome + 1));
+}
+
+// A masked interrupt ends the wait all the same: idle loops rely on it.
+TEST(Exceptions, VirtualInterruptsEndTheWaitsOfGuests)
+{
+    constexpr std::uint64_t interruptsToHypervisor = 1 << 4, virtualInterrupt = 1 << 7;
+    constexpr std::uint32_t wfi = 0xD503207F;
+    for (const bool isGiven : {false, true}) {
+        LeveledProgram program({{hcrEL2, 1ull << 31 | interruptsToHypervisor | (isGiven ? virtualInterrupt : 0)}});
+        program.word(wfi);
+        program.mov(5, 7);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program) == "7", isGiven);
+    }
+}
+
+TEST(Exceptions, SingleInstructionsTrapToTheHypervisor)
+{
+    constexpr SysRegEncoding hfgitrEL2{3, 4, 1, 1, 6};
+    const auto traps = [](SysRegEncoding instruction, unsigned bit) {
+        LeveledProgram program({{scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64 | 1 << 27 | 1 << 26}, {hcrEL2, 1ull << 31 | 1ull << 56}, {hfgitrEL2, 1ull << bit}});
+        program.exitWith(vectorsEL2 + fromLowerLevel, esrEL2, 26, 6);
+        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
+        program.mov(9, 0x20000);
+        program.msr(instruction, 9);
+        program.mov(5, 1);
+        program.exit(5);
+        return outcomeOf(program, {{"has_qor_v8-6", "1"}, {"memory_tagging_support_level", "2"}}) == std::to_string(0x18);
+    };
+    const struct {
+        unsigned bit;
+        std::vector<SysRegEncoding> instructions;
+    } cases[] = {
+        {2, {{1, 3, 7, 5, 1}}},                                   // IC IVAU
+        {3, {{1, 0, 7, 6, 1}, {1, 0, 7, 6, 3}, {1, 0, 7, 6, 5}}}, // DC IVAC, IGVAC, IGDVAC
+        {4, {{1, 0, 7, 6, 2}, {1, 0, 7, 6, 4}, {1, 0, 7, 6, 6}}},
+        {5, {{1, 0, 7, 10, 2}, {1, 0, 7, 10, 4}, {1, 0, 7, 10, 6}}},
+        {6, {{1, 0, 7, 14, 2}, {1, 0, 7, 14, 4}, {1, 0, 7, 14, 6}}},
+        {10, {{1, 3, 7, 14, 1}, {1, 3, 7, 14, 3}, {1, 3, 7, 14, 5}}},
+        {11, {{1, 3, 7, 4, 1}, {1, 3, 7, 4, 3}, {1, 3, 7, 4, 4}}}, // DC ZVA, GVA, GZVA
+        {12, {{1, 0, 7, 8, 0}}},                                  // AT S1E1R
+        {42, {tlbiVmalle1}},
+        {54, {{1, 3, 7, 10, 1}, {1, 3, 7, 10, 3}, {1, 3, 7, 10, 5}}}, // DC CVAC, CGVAC, CGDVAC
+    };
+    for (auto &test : cases) {
+        for (const SysRegEncoding instruction : test.instructions) {
+            EXPECT_TRUE(traps(instruction, test.bit)) << "bit " << test.bit << ", CRm " << instruction.crm << ", op2 " << instruction.op2;
+            EXPECT_FALSE(traps(instruction, 0)) << "bit " << test.bit << ", CRm " << instruction.crm << ", op2 " << instruction.op2;
+        }
+    }
+}
+
+TEST(Exceptions, AtomicAccessesFaultLikeStores)
+{
+    constexpr std::uint64_t readOnly = 1 << 7, writable = 0x5000;
+    constexpr std::uint32_t cas = 0xC8A67D25, casp = 0x48267D24, ldadd = 0xF8260125, ldar = 0xC8DFFD25; // with X9 as address
+    const struct {
+        const char *rule;
+        std::uint32_t instruction;
+        std::uint64_t address;
+        unsigned expected; // 0: no fault
+    } cases[] = {
+        {"a comparison that fails needs the right to write", cas, TranslatedProgram::gigabyte, 0x4E},
+        {"... of a pair too", casp, TranslatedProgram::gigabyte, 0x4E},
+        {"within 16 bytes no alignment is needed", ldadd, writable + 4, 0},
+        {"... but across them", ldadd, writable + 12, 0x61},
+        {"ordered loads are the same", ldar, writable + 7, 0},
+        {"... everywhere", ldar, writable + 9, 0x21},
+    };
+    for (auto &test : cases) {
+        TranslatedProgram program;
+        program.data(TranslatedProgram::level2, TranslatedProgram::memory | readOnly);
+        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 0, 7);
+        program.mov(6, 0x1234);
+        program.mov(9, test.address);
+        program.word(test.instruction);
+        program.mov(5, 0);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-4", "1"}}), std::to_string(test.expected)) << test.rule;
+    }
+}
+
+TEST(Exceptions, ResetInputsStartTheProgramAgain)
+{
+    constexpr std::uint64_t runs = 0x9000, firstRun = 0x200;
+    for (const CoreSignal input : {CoreSignal::Reset, CoreSignal::PowerOnReset}) {
+        GuestProgram program;
+        program.mov(9, runs);
+        program.load(5, 9);
+        program.addConstant(6, 5, 1);
+        program.store(6, 9);
+        program.branchIfZero(5, firstRun);
+        program.mrs(6, {3, 0, 4, 2, 2}); // CurrentEL
+        program.add(5, 5, 6);
+        program.exit(5);
+        // The first time it goes down to EL1 and stays there.
+        program.at(firstRun);
+        program.set(scrEL3, nonSecure | lowerIsAArch64);
+        program.set(hcrEL2, 1ull << 31);
+        program.set(elrEL3, codeEL1);
+        program.set(spsrEL3, el1);
+        program.eret();
+        program.at(codeEL1);
+        program.branch(codeEL1);
+        host::Machine machine("QOR_Sarnv8-A_MP", {});
+        program.loadInto(machine);
+        CoreStateRuvel &core = machine.getCore().getRuvelState();
+        ASSERT_EQ(machine.run(1'000).end, host::Machine::Result::LimitReached);
+        core.signalAsserted(input);
+        core.signalReleased(input);
+        EXPECT_EQ(machine.run(1'000).exitCode, 1 + (3 << 2)) << static_cast<unsigned>(input);
+    }
 }

@@ -353,6 +353,21 @@ TEST(MProfile, KeepsTheStackPointerAligned)
     EXPECT_EQ(program.run(), "15") << "0 + 4 + 3, and the stack pointer at 4 + 7, but for the lowest bits";
 }
 
+// Compilers put small functions on the stack, and call them without any barrier.
+TEST(MProfile, RunsCodeThatItHasJustWritten)
+{
+    constexpr std::uint32_t function = 0x9010, times = 8;
+    MProfileProgram program;
+    program.mov(4, function | 1);
+    program.mov(5, 0);
+    for (std::uint32_t i = 1; i <= times; ++i) {
+        program.write(function, 0x47702000 | i); // movs r0, #i; bx lr
+        program.code({0x47A0, 0x182D});          // blx r4; adds r5, r5, r0
+    }
+    program.exit(5);
+    EXPECT_EQ(program.run(), std::to_string(times * (times + 1) / 2));
+}
+
 // Words of the bit band set and read single bits of SRAM; the stack lies there for once.
 TEST(MProfile, ReachesBitsAsWords)
 {

@@ -43,6 +43,22 @@ TEST(Timers, TheCountFollowsEachInstruction)
     EXPECT_EQ(outcomeOf(program), "51");
 }
 
+// With timing annotation the core has a time of its own, in which an instruction takes a cycle too.
+TEST(Timers, TheCountFollowsTheCoresOwnTime)
+{
+    setenv("KORVEX_DISABLE_TA", "0", 1);
+    LeveledProgram program;
+    program.mrs(8, cntpct);
+    for (int i = 0; i < 50; ++i)
+        program.addConstant(5, 5, 1);
+    program.dsb();
+    program.mrs(9, cntpct);
+    program.subtract(5, 9, 8);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program), "52");
+    unsetenv("KORVEX_DISABLE_TA");
+}
+
 TEST(Timers, TheCountOfAGuestIsShifted)
 {
     LeveledProgram program;

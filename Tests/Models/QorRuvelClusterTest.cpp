@@ -27,7 +27,7 @@ struct TestCore : ProcessorCore {
         state->registerTraceSources();
     }
     CoreState &getState() override { return *state; }
-    void createDebugBackend() override { registers.attachCore(*state); }
+    void createUnits(CounterComponent *) override { registers.attachCore(*state); }
     SysCoproc &getSystemRegisters() override { return registers; }
     void attachMemory(MemoryInterface &memory) override { state->attachMemory(memory); }
     void setUnpredictablePolicy(UnpredictablePolicy *policy) override { state->unpredictablePolicy = policy; }

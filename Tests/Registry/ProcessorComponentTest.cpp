@@ -24,7 +24,7 @@ struct FakeCore : ProcessorCore {
     }
     void createState() override {}
     CoreState &getState() override { throw std::logic_error("has no state"); }
-    void createDebugBackend() override {}
+    void createUnits(CounterComponent *) override {}
     SysCoproc &getSystemRegisters() override { throw std::logic_error("has no system registers"); }
     void attachMemory(MemoryInterface &) override {}
     void setUnpredictablePolicy(UnpredictablePolicy *) override {}

@@ -96,6 +96,8 @@ Core::~Core()
 {
     messageInterface.reset(); // it listens to trace sources of all other parts
     terminate();
+    if (state)
+        state->units.clear(); // they refer to the whole state
 }
 
 void Core::configure(const CoreResetInputs &inputs, const SemiHostConfig &semihosting, const std::string &consoleName)
@@ -149,38 +151,25 @@ CoreStateRuvel &Core::getRuvelState()
     return *state->asCoreStateRuvel();
 }
 
-void Core::createDebugBackend()
+void Core::createUnits(CounterComponent *counter)
 {
     scheduler.createClockDivider(owner.getSimulationContext(), features.clockMultiplier, features.clockDivider);
     CoreStateRuvel *const ruvel = state->asCoreStateRuvel();
     if (!ruvel) {
-        debugBackend = std::make_unique<ArchitecturalDebugBackend>();
-        state->debugBackend = debugBackend.get();
+        state->debugBackend = &state->addUnit<ArchitecturalDebugBackend>();
         return;
     }
     systemRegisters = std::make_unique<SysCoproc>();
     systemRegisters->attachCore(*state);
-    debugBackend = std::make_unique<V8DebugBackend>(*ruvel);
-    state->debugBackend = debugBackend.get();
-    if (features.pmuVersion) {
-        performanceMonitor = std::make_unique<QorRuvelPMU>(*ruvel, instanceName, owner.getSimulationContext());
-        ruvel->performanceMonitor = performanceMonitor.get();
-    }
-    if (features.hasActivityMonitors) {
-        activityMonitor = std::make_unique<QorRuvelAMU>(*ruvel);
-        ruvel->activityMonitor = activityMonitor.get();
-    }
-    if (features.branchRecordBufferLevel) {
-        branchRecords = std::make_unique<BranchRecords>(*ruvel);
-        ruvel->branchRecords = branchRecords.get();
-    }
-}
-
-void Core::createTimer(CounterComponent &counter)
-{
-    CoreStateRuvel &ruvel = getRuvelState();
-    timer = std::make_unique<TimerComponent>(counter, ruvel, scheduler);
-    ruvel.timer = timer.get();
+    state->addUnit<V8DebugBackend>(*ruvel);
+    if (counter)
+        state->addUnit<TimerComponent>(*counter, *ruvel, scheduler);
+    if (features.pmuVersion)
+        state->addUnit<QorRuvelPMU>(*ruvel, instanceName, owner.getSimulationContext());
+    if (features.hasActivityMonitors)
+        state->addUnit<QorRuvelAMU>(*ruvel);
+    if (features.branchRecordBufferLevel)
+        ruvel->branchRecords = &state->addUnit<BranchRecords>(*ruvel);
 }
 
 void Core::attachMemory(MemoryInterface &newMemory)
@@ -204,8 +193,8 @@ void Core::interconnect(kq::ClockSignal &clock)
     if (systemRegisters)
         systemRegisters->publishTraceSources(traceRegistry);
     scheduler.connectClockDivider(clock);
-    if (performanceMonitor)
-        performanceMonitor->connectClock(clock);
+    for (const auto &unit : state->units)
+        unit->connect(clock);
     pendingSteps = 0;
 }
 
@@ -215,34 +204,20 @@ void Core::start(kq::ClockSignal &clock)
     const bool wasInDebugAccess = state->isInDebugAccess();
     state->setInDebugAccess(true);
     scheduler.requestCoreStop();
-    reset();
+    sampleResetInputs();
+    state->restart(true);
     scheduler.createThread();
     state->setInDebugAccess(wasInDebugAccess);
 }
 
-void Core::resetState()
+void Core::sampleResetInputs()
 {
-    memory->reset(true);
+    state->startsWithFloatingPoint = resetInputs.floatingPointEnabled;
     if (CoreStateRuvel *const ruvel = state->asCoreStateRuvel()) {
         ruvel->resetInputs = {resetInputs.vinithi, resetInputs.teinit, resetInputs.cfgend};
         systemRegisters->cp15sDisable = resetInputs.cp15sdisable;
         systemRegisters->cp15sDisable2 = resetInputs.cp15sdisable2;
     }
-    state->reset(resetInputs.floatingPointEnabled, true);
-}
-
-void Core::reset()
-{
-    resetState();
-    if (timer)
-        timer->reset();
-    if (performanceMonitor)
-        performanceMonitor->reset();
-    if (activityMonitor)
-        activityMonitor->reset();
-    if (branchRecords)
-        branchRecords->reset();
-    debugBackend->onCoreResetDone();
 }
 
 void Core::serialize(const char *, cp::SerializationInterface *serializer)
@@ -251,23 +226,18 @@ void Core::serialize(const char *, cp::SerializationInterface *serializer)
     if (isRestoring) {
         const CoreTraceSources::Silence silence(*state->traces);
         scheduler.destroyThread();
-        resetState();
+        sampleResetInputs();
+        memory->reset(true);
+        state->reset(resetInputs.floatingPointEnabled, true);
     }
     fieldAs<std::uint8_t>(*serializer, "vinithi", resetInputs.vinithi);
     fieldAs<std::uint8_t>(*serializer, "teinit", resetInputs.teinit);
     fieldAs<std::uint8_t>(*serializer, "cfgend", resetInputs.cfgend);
+    // Before the state, which looks at the interrupts that they offer.
+    for (const auto &unit : state->units)
+        unit->serialize(*serializer);
     state->serialize(*serializer);
     memory->serialize(*serializer);
-    if (V8DebugBackend *const backend = debugBackend->asV8DebugBackend())
-        backend->serialize(*serializer);
-    if (timer)
-        timer->serialize(*serializer);
-    if (performanceMonitor)
-        performanceMonitor->serialize(*serializer);
-    if (activityMonitor)
-        activityMonitor->serialize(*serializer);
-    if (branchRecords)
-        branchRecords->serialize(*serializer);
     if (semiHost)
         semiHost->serialize(*serializer);
     for (cp::Serializable *part : modelState)

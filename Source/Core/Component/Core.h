@@ -19,18 +19,13 @@
 namespace zorvane {
 struct OskiTargetInfo_t;
 }
-class ArchitecturalDebugBackend;
 class CheckpointVector;
 class CoreNuvio;
 class CoreOski;
 class CoreParameters;
 class CoreStateRuvel;
 class ProcessorComponent;
-class QorRuvelAMU;
-class QorRuvelPMU;
-class BranchRecords;
 class SemiHost;
-class TimerComponent;
 
 // A core put together: the state of its profile, the scheduler that runs it, its system registers, debug logic and
 // semihosting. It is what each of them, and the memory system, sees of the others.
@@ -70,10 +65,8 @@ public:
     void setParameters(const kq::ParameterMap &newParameters) override { parameters = newParameters; }
     void createState() override;
     CoreState &getState() override;
-    // And what else belongs to system registers: the monitors of performance and activity.
-    void createDebugBackend() override;
+    void createUnits(CounterComponent *counter) override;
     SysCoproc &getSystemRegisters() override { return *systemRegisters; }
-    void createTimer(CounterComponent &counter) override;
     void attachMemory(MemoryInterface &memory) override;
     void setUnpredictablePolicy(UnpredictablePolicy *policy) override;
     void addSavedState(cp::Serializable &part) override { modelState.push_back(&part); }
@@ -131,8 +124,7 @@ private:
     const char *getInstanceName() override { return instanceName.c_str(); }
 
     void serveRequests();
-    void reset();
-    void resetState();
+    void sampleResetInputs();
 
     class StateForScheduler;
 
@@ -157,12 +149,7 @@ private:
     std::unique_ptr<SemiHost> semiHost;
     std::unique_ptr<CoreState> state;
     std::unique_ptr<StateForScheduler> stateForScheduler;
-    std::unique_ptr<TimerComponent> timer;
-    std::unique_ptr<QorRuvelPMU> performanceMonitor;
-    std::unique_ptr<QorRuvelAMU> activityMonitor;
-    std::unique_ptr<BranchRecords> branchRecords;
     std::unique_ptr<SysCoproc> systemRegisters;
-    std::unique_ptr<ArchitecturalDebugBackend> debugBackend;
     MemoryInterface *memory = nullptr;
 
     std::uint64_t pendingSteps = 0;

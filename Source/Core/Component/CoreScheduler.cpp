@@ -520,6 +520,14 @@ void CoreScheduler::releaseSyncRequest(bool refresh)
         quantumStale = true;
 }
 
+void CoreScheduler::synchronize(SyncReason reason, bool skip)
+{
+    if (timingAnnotationDisabled)
+        return;
+    requestQuantumBreak(shared->remaining, reason, skip);
+    releaseSyncRequest(false);
+}
+
 std::uint64_t CoreScheduler::getTimeAhead() const
 {
     const std::int64_t ahead

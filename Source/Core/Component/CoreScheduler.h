@@ -93,6 +93,9 @@ public:
     void releaseSyncRequest(bool refresh);
     bool isSyncPointDue(std::int64_t remaining) const;
 
+    // Such a section without anything in it, for translated code that has stored what is left of its slice.
+    void synchronize(SyncReason reason, bool skip);
+
     // The core waits for an interrupt, an event or a barrier; whoever may end the wait wakes it.
     void sleepUntilWoken();
     void wakeUp();
@@ -108,6 +111,8 @@ public:
     std::uint32_t getEffectiveRunState() const;
     void setEffectiveRunState(std::uint32_t state);
 
+    // What an instruction takes from the slice.
+    std::int64_t getInstructionCost() const { return timingAnnotationDisabled ? 1 : ticksPerSingleInstruction; }
     // Host ticks.
     std::int64_t ticksForInstructions(std::uint32_t count) const;
     std::int64_t getLocalQuantum() const { return localQuantum; }

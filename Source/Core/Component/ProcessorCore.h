@@ -38,11 +38,10 @@ public:
     // Makes the state of the core's profile from its finished features.
     virtual void createState() = 0;
     virtual CoreState &getState() = 0;
-    // Makes the system-register table, still empty, and the debug logic.
-    virtual void createDebugBackend() = 0;
+    // Makes the system-register table, still empty, and the units that the core's features ask for. Its timer follows the
+    // counter, if there is one.
+    virtual void createUnits(CounterComponent *counter) = 0;
     virtual SysCoproc &getSystemRegisters() = 0;
-    // Makes the core's generic timer, which follows this counter.
-    virtual void createTimer(CounterComponent &) { }
     // Neither belongs to the core.
     virtual void attachMemory(MemoryInterface &memory) = 0;
     virtual void setUnpredictablePolicy(UnpredictablePolicy *policy) = 0;

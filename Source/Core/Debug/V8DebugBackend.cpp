@@ -28,10 +28,14 @@ V8DebugBackend::V8DebugBackend(CoreStateRuvel &core)
     }))
     , core(core)
 {
+    core.debugBackend = this;
 }
 
-void V8DebugBackend::onCoreResetDone()
+// A debugger's settings outlive a warm reset.
+void V8DebugBackend::reset(bool powerOn)
 {
+    if (!powerOn)
+        return;
     monitorControl = 0;
     osLocked = true;
     osDoubleLock = exceptionCatch = claimTags = 0;

@@ -7,9 +7,6 @@
 #include <memory>
 #include <optional>
 
-namespace cp {
-class SerializationInterface;
-}
 class CoreStateRuvel;
 
 // The debug logic of a 64-bit core as the core's own software uses it: breakpoints, software steps, the locks that an
@@ -20,9 +17,9 @@ public:
 
     explicit V8DebugBackend(CoreStateRuvel &core);
 
-    V8DebugBackend *asV8DebugBackend() override { return this; }
-    void onCoreResetDone() override;
-    void serialize(cp::SerializationInterface &serializer);
+    void reset(bool powerOn) override;
+    void defineRegisters(const RegisterUnits &units) override;
+    void serialize(cp::SerializationInterface &serializer) override;
 
     // Whether debug exceptions may be taken from where the core is; those of BRK always are.
     bool areDebugExceptionsEnabled() const;

@@ -69,12 +69,13 @@ CPUInterface::CPUInterface(const kq::ParameterMap &parameters, CoreStateRuvel &c
 {
     redistributor.sendTowardsCPU.addBehaviour<&CPUInterface::receive>(this);
     redistributor.portConnectionChanged.addBehaviour<&CPUInterface::introduce>(this);
-    reset();
+    core.interruptInterface = this;
+    reset(true);
 }
 
 void CPUInterface::reset(bool isPowerOn)
 {
-    synchronize();
+    contextChanged();
     release();
     active.reset();
     enabled = {};

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Core/CoreUnit.h"
 #include "Core/Interrupts/ActivePriorities.h"
 #include "Core/Interrupts/CPUInterfaceAccessControls.h"
 #include "Core/Interrupts/Comms.h"
@@ -27,24 +28,23 @@ namespace GICv3 {
 // Stands between a core and its redistributor: it holds the interrupt that the redistributor offers, tells the core when
 // that may interrupt what it does, and serves the registers through which the core takes and ends interrupts and sends them
 // to others: system registers (ICC), or for software of version 2 some pages in memory (GICC).
-class CPUInterface {
+class CPUInterface final : public CoreUnit {
 public:
     // The parameters are those of the cluster that begin with "gicv3" and "gicv4".
     CPUInterface(const kq::ParameterMap &parameters, CoreStateRuvel &core);
-    CPUInterface(const CPUInterface &) = delete;
-    CPUInterface &operator=(const CPUInterface &) = delete;
 
     // What control registers say about ends of interrupts stays, unless the power was off.
-    void reset(bool isPowerOn = true);
-    void serialize(const char *name, cp::SerializationInterface &serializer);
-    // The core's exception level or security state is another one, or where it takes interrupts.
-    void coreChanged() { update(); }
-    // The core has synchronised its context: what registers were written for happens now at the latest.
-    void synchronize()
+    void reset(bool isPowerOn) override;
+    // What registers were written for happens now at the latest.
+    void contextChanged() override
     {
         if (waitingEffects)
             applyEffects();
     }
+    void defineRegisters(const RegisterUnits &units) override;
+    void serialize(cp::SerializationInterface &serializer) override;
+    // The core's exception level or security state is another one, or where it takes interrupts.
+    void coreChanged() { update(); }
 
     Comms redistributor;    // "redistributor_s"
     kq::Signal maintenance; // "vcpumntirq"

@@ -82,7 +82,7 @@ bool CPUInterface::accessPage(Page page, PageAccess &pageAccess, const qx::Regis
                                   : frame.read(pageAccess.offset, pageAccess.bytes, pageAccess.value, accessor);
     };
     const bool isDone = page == Page::Own ? access(registers) : page == Page::Hypervisor ? access(guest.hypervisorPage) : access(guest.page);
-    synchronize();
+    contextChanged();
     return isDone;
 }
 

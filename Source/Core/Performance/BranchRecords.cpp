@@ -54,11 +54,11 @@ BranchRecords::BranchRecords(CoreStateRuvel &core)
 {
 }
 
-void BranchRecords::reset()
+void BranchRecords::reset(bool)
 {
     controls = {};
     function = timestamp = 0;
-    stateChanged();
+    contextChanged();
 }
 
 void BranchRecords::serialize(cp::SerializationInterface &serializer)
@@ -91,7 +91,7 @@ void BranchRecords::serialize(cp::SerializationInterface &serializer)
 
 // --- What is recorded
 
-void BranchRecords::stateChanged()
+void BranchRecords::contextChanged()
 {
     const std::uint32_t level = core.currentLevelByte;
     const std::uint64_t monitor = core.readMdcrEl3();
@@ -219,7 +219,7 @@ void BranchRecords::countersOverflowed(bool guests, bool hypervisors)
     const std::uint64_t chosen = core.features.hasEL2 && (controls[2] >> source & 3) ? controls[2] >> source & 3 : controls[1] >> source & 3;
     TimerComponent &timer = *core.timer;
     timestamp = timer.getSystemCount() - (chosen == 1 ? timer.getCNTVOFF() : chosen == 2 ? timer.physicalOffset : 0);
-    stateChanged();
+    contextChanged();
 }
 
 // --- Registers
@@ -227,13 +227,13 @@ void BranchRecords::countersOverflowed(bool guests, bool hypervisors)
 void BranchRecords::setControl(std::uint64_t value, std::uint32_t level)
 {
     controls[level] = value & controlBits;
-    stateChanged();
+    contextChanged();
 }
 
 void BranchRecords::setFunction(std::uint64_t value)
 {
     function = value & functionBits;
-    stateChanged();
+    contextChanged();
 }
 
 void BranchRecords::setInjectedInformation(std::uint64_t value)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Core/CoreUnit.h"
 #include "Core/SystemRegisters/AccessControl.h"
 
 #include <array>
@@ -7,21 +8,18 @@
 #include <memory>
 
 class CoreStateRuvel;
-namespace cp {
-class SerializationInterface;
-}
 
 // The last branches of a 64-bit core, for profilers in its guest. Translated code tells of branches only while they are
 // recorded (CoreStateTran::recordsBranches); exceptions and their returns are told of always.
-class BranchRecords {
+class BranchRecords final : public CoreUnit {
 public:
     explicit BranchRecords(CoreStateRuvel &core);
 
-    void reset();
-    void serialize(cp::SerializationInterface &serializer);
+    void reset(bool powerOn) override;
+    void contextChanged() override;
+    void defineRegisters(const RegisterUnits &units) override;
+    void serialize(cp::SerializationInterface &serializer) override;
 
-    // The core's level, security state or controls changed.
-    void stateChanged();
     // With the flags of CoreStateTran::BranchKind.
     void branchTaken(std::uint64_t source, std::uint64_t target, std::uint32_t kind);
     // Before and after the core has changed its state.

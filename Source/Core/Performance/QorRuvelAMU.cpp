@@ -43,7 +43,7 @@ QorRuvelAMU::QorRuvelAMU(CoreStateRuvel &core)
 {
 }
 
-void QorRuvelAMU::reset()
+void QorRuvelAMU::reset(bool)
 {
     control = enabled = 0;
     isUserAllowed = false;

@@ -1,26 +1,25 @@
 #pragma once
 
+#include "Core/CoreUnit.h"
 #include "Core/SystemRegisters/AccessControl.h"
 
 #include <array>
 #include <cstdint>
 #include <memory>
 
-namespace cp {
-class SerializationInterface;
-}
 class CoreStateRuvel;
 
 // The activity monitors of a 64-bit core: counters by which system software sees how busy the core is. Each counts one
 // event for good: cycles, the system counter's ticks, instructions, and cycles lost to memory, of which there are none.
-class QorRuvelAMU {
+class QorRuvelAMU final : public CoreUnit {
 public:
     static constexpr std::uint32_t counterCount = 4;
 
     explicit QorRuvelAMU(CoreStateRuvel &core);
 
-    void reset();
-    void serialize(cp::SerializationInterface &serializer);
+    void reset(bool powerOn) override;
+    void defineRegisters(const RegisterUnits &units) override;
+    void serialize(cp::SerializationInterface &serializer) override;
 
     // --- Registers. Sets of counters have a bit for each.
     std::uint32_t readControl() { return control; }

@@ -68,12 +68,12 @@ QorRuvelPMU::QorRuvelPMU(CoreStateRuvel &core, const std::string &instanceName, 
     overflowTimer.timerCallback.signal.addBehaviour<&QorRuvelPMU::onTimer>(this);
 }
 
-void QorRuvelPMU::connectClock(kq::ClockSignal &clock)
+void QorRuvelPMU::connect(kq::ClockSignal &clock)
 {
     kq::connectPorts(clock, overflowTimer.findPort("clk_in"));
 }
 
-void QorRuvelPMU::reset()
+void QorRuvelPMU::reset(bool)
 {
     control = core.features.max32BitEL < 0 ? longCycles : 0;
     enabled = interruptsEnabled = overflowed = userPermissions = 0;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Core/CoreUnit.h"
 #include "Core/SystemRegisters/AccessControl.h"
 #include "Framework/Bits.h"
 #include "Framework/ClockTimer.h"
@@ -18,24 +19,21 @@ struct PerformanceEvent;
 // what the core counts by itself (EventCounts), so that counting costs next to nothing while instructions run.
 //
 // A hypervisor keeps the last event counters for itself; software below it sees the others only.
-class QorRuvelPMU {
+class QorRuvelPMU final : public CoreUnit {
 public:
     static constexpr std::uint32_t maxEventCounters = 31;
 
     QorRuvelPMU(CoreStateRuvel &core, const std::string &instanceName, kq::SimulationContext *context);
-    QorRuvelPMU(const QorRuvelPMU &) = delete;
-    QorRuvelPMU &operator=(const QorRuvelPMU &) = delete;
 
-    void connectClock(kq::ClockSignal &clock);
-    void reset();
-    void serialize(cp::SerializationInterface &serializer);
-
-    // The core's level, security state or controls changed.
-    void stateChanged()
+    void reset(bool powerOn) override;
+    void contextChanged() override
     {
         if (enabled)
             updateCounters();
     }
+    void connect(kq::ClockSignal &clock) override;
+    void defineRegisters(const RegisterUnits &units) override;
+    void serialize(cp::SerializationInterface &serializer) override;
 
     // --- Registers. Sets of counters have a bit for each event counter, and bit 31 for that of cycles.
     std::uint64_t readPMCR();

@@ -71,6 +71,14 @@ void CoreState::publishTraceSources(kq::ComponentTrace &registry)
 
 // --- Reset
 
+void CoreState::restart(bool powerOn)
+{
+    memory->reset(powerOn);
+    reset(powerOn && startsWithFloatingPoint, powerOn);
+    for (const auto &unit : units)
+        unit->reset(powerOn);
+}
+
 void CoreState::reset(bool enableFp, bool clearCount)
 {
     if (features.hasFloatingPoint())
@@ -293,20 +301,39 @@ void CoreState::setMaxLatency(std::uint32_t instructions)
         requestCodeCacheFlush();
 }
 
+std::uint64_t CoreState::getInstructionCost() const
+{
+    return scheduler ? static_cast<std::uint64_t>(scheduler->getInstructionCost()) : 1;
+}
+
 // --- Synchronisation
+
+void CoreState::synchronizeTime(SyncReason reason, bool skip)
+{
+    if (scheduler)
+        scheduler->synchronize(reason, skip);
+}
+
+void CoreState::synchronizeAtBarrier(SyncReason reason)
+{
+    synchronizeTime(reason, scheduler && scheduler->autoSyncSwitches.disableBarrier);
+}
 
 void CoreState::dataSynchronizationBarrier(std::uint32_t, std::uint32_t)
 {
     memory->completeMaintenance();
+    synchronizeAtBarrier(SyncReason::DataSynchronizationBarrier);
 }
 
+// Accesses complete in program order: only time matters to others.
 void CoreState::dataMemoryBarrier(std::uint32_t, std::uint32_t)
 {
-    // Accesses complete in program order.
+    synchronizeAtBarrier(SyncReason::DataMemoryBarrier);
 }
 
 void CoreState::instructionSynchronizationBarrier()
 {
+    synchronizeAtBarrier(SyncReason::InstructionSynchronizationBarrier);
     runPostponedCalls();
     // What was postponed may have changed what translated code depends on.
     runFlags |= itWord ? RunFlag::LeaveTranslatedCode : RunFlag::LookOnce;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Core/CoreUnit.h"
 #include "Core/State/CoreStateEmitters.h"
 #include "Core/State/CoreStatePorts.h"
 #include "Framework/PostponedCalls.h"
@@ -7,6 +8,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 class CompilationCache;
@@ -18,6 +20,7 @@ class InstructionPrinter;
 class MemoryInterface;
 class SemiHostTrapInterface;
 enum class InstructionSet : std::uint32_t;
+enum class SyncReason : std::uint32_t;
 namespace cp {
 class SerializationInterface;
 }
@@ -62,6 +65,30 @@ public:
     DebuggerImpl *debugger = nullptr;
     ArchitecturalDebugBackend *debugBackend = nullptr;
     SemiHostTrapInterface *semihosting = nullptr;
+
+    // --- Units that come with features
+    template <class Unit, class... Arguments>
+    Unit &addUnit(Arguments &&...arguments)
+    {
+        auto unit = std::make_unique<Unit>(std::forward<Arguments>(arguments)...);
+        Unit &added = *unit;
+        units.push_back(std::move(unit));
+        return added;
+    }
+    // Null where the core has none. For what is built once: who needs a unit while the core runs keeps the answer.
+    template <class Unit>
+    Unit *find() const
+    {
+        for (const auto &unit : units)
+            if (const auto found = dynamic_cast<Unit *>(unit.get()))
+                return found;
+        return nullptr;
+    }
+    std::vector<std::unique_ptr<CoreUnit>> units;
+
+    // A reset of the whole core: its memory system, its registers and its units.
+    void restart(bool powerOn);
+    bool startsWithFloatingPoint = false; // by configuration, after power-on resets
 
     // --- Reset. Profiles reset their own registers and call these.
     // enableFp: as if software had enabled the floating-point unit.
@@ -144,6 +171,8 @@ public:
     void requestCodeCacheFlush() { runFlags |= RunFlag::FlushCodeCache; }
     // Never while translated code runs.
     void flushTranslations();
+    // What an instruction takes from the slice.
+    std::uint64_t getInstructionCost() const;
     // The slice is used up; returns what there is to go on with.
     std::int64_t checkSlice();
     // The most instructions that a block may hold, 1 to 1024; anything else means 1024.
@@ -194,8 +223,11 @@ protected:
 
     // Ends the wait of an idle core.
     void wakeScheduler();
+    // Where others must see what the core does in the order of time; a core that keeps no time of its own goes on.
+    void synchronizeTime(SyncReason reason, bool skip = false);
 
 private:
+    void synchronizeAtBarrier(SyncReason reason);
     void onEventLine(kq::Signal::State state);
     void traceEvent(std::uint32_t reason);
 

@@ -238,7 +238,7 @@ protected:
     bool amo = false, imo = false, fmo = false; // asynchronous aborts, IRQs and FIQs go to EL2
 
     struct Inputs {
-        bool fiq, irq, virtualFiq, virtualIrq, abort, interruptMask;
+        bool fiq, irq, virtualFiq, virtualIrq, abort, virtualAbort, interruptMask;
         struct {
             bool fiq, irq, virtualFiq, virtualIrq;
         } nonMaskable;
@@ -247,8 +247,16 @@ protected:
     struct Ready {
         bool fiq, irq, abort, virtualFiq, virtualIrq, virtualAbort;
     } ready{};
+    // What a hypervisor has for the code that runs now, masked or not.
+    struct VirtualInterrupts {
+        bool fiq, irq, abort;
+    };
+    VirtualInterrupts pendingVirtualInterrupts() const;
+    // What a guest learns of an error that its hypervisor gives it.
+    virtual std::uint32_t getVirtualErrorSyndrome() const = 0;
     bool resetPending = false;
     bool inReset = false;
+    bool isPowerOnReset = false; // the one that the core is in
 
     // Time passes for a core that takes the same exception over and over.
     void endSlice();

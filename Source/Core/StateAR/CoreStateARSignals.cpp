@@ -6,6 +6,7 @@
 #include "Core/Component/CoreScheduler.h"
 
 #include <algorithm>
+#include <utility>
 
 void CoreStateAR::setSignal(CoreSignal signal, bool asserted)
 {
@@ -38,6 +39,9 @@ void CoreStateAR::setSignal(CoreSignal signal, bool asserted)
     case CoreSignal::Abort:
     case CoreSignal::SystemError:
         inputs.abort = asserted;
+        break;
+    case CoreSignal::VirtualSystemError:
+        inputs.virtualAbort = asserted;
         break;
     case CoreSignal::InterruptMask:
         inputs.interruptMask = asserted;
@@ -81,6 +85,7 @@ void CoreStateAR::enterReset()
 {
     if (anyResetAsserted()) {
         resetPending = inReset = true;
+        isPowerOnReset |= inputs.powerOnReset || inputs.systemPowerOnReset;
         signalWfiWakeup(0);
         sendEvent(EventSource::Unspecified);
         runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::SignalsChanged;
@@ -110,6 +115,7 @@ bool CoreStateAR::runUntilStop()
         if (resetPending)
             return false;
         inReset = false;
+        restart(std::exchange(isPowerOnReset, false));
         setRunState(CoreRunState::Running);
         return false;
     }
@@ -174,9 +180,10 @@ bool CoreStateAR::takePendingEvent()
         takeInterrupt(ofVirtual, false);
     else if (ready.virtualAbort) {
         constexpr std::uint32_t virtualAbort = 1u << 8; // HCR_EL2.VSE, which taking it clears
+        inputs.virtualAbort = false;
         hcr.written.low &= ~virtualAbort;
         applyHCR();
-        pendingSyndrome = serror;
+        pendingSyndrome = serror | getVirtualErrorSyndrome();
         takeAbort(ofVirtual, AbortKind::SError);
     } else {
         runFlags &= ~RunFlag::SignalsChanged;
@@ -198,9 +205,20 @@ bool CoreStateAR::isWaitTrapped(bool isWfe) const
     return hasBit(scr, isWfe ? 13 : 12) && !atEL3;
 }
 
+CoreStateAR::VirtualInterrupts CoreStateAR::pendingVirtualInterrupts() const
+{
+    if (!isBelowEnabledEL2() || isTgeSet())
+        return {};
+    return {.fiq = fmo && (inputs.virtualFiq || inputs.nonMaskable.virtualFiq || hasBit(hcr.applied, 6)),
+            .irq = imo && (inputs.virtualIrq || inputs.nonMaskable.virtualIrq || hasBit(hcr.applied, 7)),
+            .abort = amo && (inputs.virtualAbort || hasBit(hcr.applied, 8))};
+}
+
 std::uint32_t CoreStateAR::executeWFI()
 {
-    const bool pending = inputs.fiq || inputs.irq || inputs.nonMaskable.fiq || inputs.nonMaskable.irq || inputs.abort || resetPending || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort;
+    synchronizeTime(SyncReason::WaitForInterrupt); // what the others did until now may end the wait
+    const VirtualInterrupts forGuest = pendingVirtualInterrupts();
+    const bool pending = inputs.fiq || inputs.irq || inputs.nonMaskable.fiq || inputs.nonMaskable.irq || inputs.abort || resetPending || forGuest.fiq || forGuest.irq || forGuest.abort;
     const bool complete = pending || treatsWaitsAsNop;
     if (complete || isWaitTrapped(false)) {
         traces->fire(CoreTrace::WfiIgnored, instructionCount, !complete, treatsWaitsAsNop, 0);
@@ -215,6 +233,7 @@ std::uint32_t CoreStateAR::executeWFI()
 
 std::uint32_t CoreStateAR::executeWFE()
 {
+    synchronizeTime(SyncReason::WaitForEvent);
     const bool event = eventRegister;
     const bool complete = event || treatsWaitsAsNop || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort;
     if (complete || isWaitTrapped(true)) {

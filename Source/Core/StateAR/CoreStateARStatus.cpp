@@ -9,8 +9,8 @@ constexpr std::uint32_t illegalStateBit = 1u << 20;
 constexpr std::uint32_t tBit = 1u << 5;
 constexpr std::uint32_t itBits = 0x0600FC00;
 
-// What User mode can't change: the mode, the interrupt masks and J; J can't be written at all.
-constexpr std::uint32_t userWritable = 0xFEFFFE20;
+// What User mode can't change: the mode, the interrupt masks and PAN. J can't be written at all.
+constexpr std::uint32_t userWritable = 0xFEBFFE20;
 constexpr std::uint32_t privilegedWritable = 0xFEFFFFFF;
 
 }

@@ -15,8 +15,6 @@ namespace GICv3 {
 class CPUInterface;
 }
 struct MemoryBlockInstruction;
-class QorRuvelAMU;
-class QorRuvelPMU;
 class BranchRecords;
 class RuvelAccessControls;
 class TimerComponent;
@@ -122,8 +120,8 @@ public:
     void writeScrEl3(std::uint64_t value) { writeSCR(value); }
     std::uint64_t readHcrEl2() const { return hcr.written; }
     void writeHcrEl2(std::uint64_t value) { writeHCR(value); }
-    std::uint32_t readCptrEl2() const { return hcptr.written.low; }
-    void writeCptrEl2(std::uint64_t value) { writeHCPTR(static_cast<std::uint32_t>(value)); }
+    std::uint32_t readCptrEl2() const;
+    void writeCptrEl2(std::uint64_t value);
     std::uint32_t readCptrEl3() const { return cptrEL3.written.low; }
     void writeCptrEl3(std::uint64_t value);
     std::uint32_t readCpacrEl1() const { return cpacr; }
@@ -187,8 +185,6 @@ public:
     const std::unique_ptr<FineGrainedTraps> fineGrainedTraps;
     TimerComponent *timer = nullptr;
     GICv3::CPUInterface *interruptInterface = nullptr;
-    QorRuvelPMU *performanceMonitor = nullptr;
-    QorRuvelAMU *activityMonitor = nullptr;
     BranchRecords *branchRecords = nullptr;
     void recordBranch(std::uint64_t target, std::uint32_t kind) override;
 
@@ -298,7 +294,7 @@ protected:
     void takeExceptionAArch64(std::uint32_t level, ExceptionKind kind, std::uint64_t preferredReturn);
 
 private:
-    // The register that stands for a level's regime; EL0 and EL1 have another one under a host hypervisor.
+    // The register that stands for a level's regime; applications of a host hypervisor have that of EL2.
     Bank bankOf(std::uint32_t level) const;
     std::uint64_t &stackPointerOf(std::uint32_t mode);
     std::uint32_t getVectorCategory(std::uint32_t level) const;
@@ -342,6 +338,9 @@ private:
     bool isMasked(bool isNonMaskable, std::uint32_t level, bool ordinaryMask) const;
     // Whether a physical interrupt can be taken now; a core that waits is woken even if it can't.
     bool evaluatePhysical(ExceptionRoute route, bool masked, bool overridable, EventSource source);
+    // The same for one that a hypervisor has for its guest.
+    bool evaluateVirtual(bool masked, EventSource source);
+    std::uint32_t getVirtualErrorSyndrome() const override;
 
     // --- MRS and MSR of registers that the state holds itself, not the table of system registers
     bool hasSpecialRegister(std::uint32_t key) const;

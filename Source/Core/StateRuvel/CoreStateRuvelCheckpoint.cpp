@@ -260,10 +260,9 @@ void CoreStateRuvel::serializeInputs(SerializationInterface &serializer)
         generator << randomNumbers;
         fieldBy(serializer, "random_numbers", generator.str(), [this](const std::string &text) { std::istringstream(text) >> randomNumbers; });
     }
-    if (interruptInterface)
-        interruptInterface->serialize("gic_cpu_interface", serializer);
     if (serializer.is_saving())
         return;
+    isPowerOnReset = inputs.powerOnReset || inputs.systemPowerOnReset;
     updateInterruptRouting();
     eventRegister = event;
     wfiWakePending = wfiWakeup;

@@ -4,7 +4,6 @@
 #include "Core/Debug/DebuggerImpl.h"
 #include "Core/Interrupts/CPUInterface.h"
 #include "Core/Performance/BranchRecords.h"
-#include "Core/Performance/QorRuvelPMU.h"
 #include "Core/StateRuvel/FineGrainedTraps.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
@@ -358,12 +357,8 @@ void CoreStateRuvel::contextSynchronization()
 {
     CoreStateAR::contextSynchronization();
     updateSoftwareStep();
-    if (interruptInterface)
-        interruptInterface->synchronize();
-    if (performanceMonitor)
-        performanceMonitor->stateChanged();
-    if (branchRecords)
-        branchRecords->stateChanged();
+    for (const auto &unit : units)
+        unit->contextChanged();
 }
 
 bool CoreStateRuvel::takeSoftwareStep()

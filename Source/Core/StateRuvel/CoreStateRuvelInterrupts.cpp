@@ -4,6 +4,8 @@
 #include "Core/Timer/TimerComponent.h"
 #include "Features/CoreFeatures.h"
 
+#include <algorithm>
+
 namespace {
 
 // In PSTATE, and of SCR: whether Non-secure software can mask what goes to Monitor mode.
@@ -30,7 +32,6 @@ bool CoreStateRuvel::evaluatePhysical(ExceptionRoute route, bool masked, bool ov
     const bool bothAArch32 = !aarch64 && !registerWidthOfLevel(route.level);
     if (bothAArch32 || route.level >= currentLevelByte)
         signalWfiWakeup(static_cast<std::uint32_t>(source));
-
     // A level can't mask what a higher one takes, but EL1 and a host hypervisor leave that to their applications' masks.
     const bool above = route.level > currentLevelByte;
     const bool masksCount = bothAArch32 ? !(overridable && above) : !above || route.level == 1 || (route.level == 2 && hostRegime);
@@ -44,10 +45,9 @@ bool CoreStateRuvel::evaluatePhysical(ExceptionRoute route, bool masked, bool ov
 bool CoreStateRuvel::isMasked(bool isNonMaskable, std::uint32_t level, bool ordinaryMask) const
 {
     constexpr unsigned hasCommonMask = 61, masksWithOwnStack = 62; // SCTLR.NMI and SPINTMASK
-    if (!features.hasNmi || !aarch64 || (level != currentLevelByte && currentLevelByte != 0))
-        return ordinaryMask;
-    const std::uint64_t control = level == currentLevelByte ? currentSctlr : sctlr[level == 1 ? NonSecureBank : level == 2 ? HypBank : SecureBank];
-    if (!hasBit(control, hasCommonMask))
+    const bool isConcerned = features.hasNmi && (currentLevelByte == 0 ? isEL1AArch64() : level == currentLevelByte && aarch64);
+    const std::uint64_t control = level == currentLevelByte ? currentSctlr : sctlr[bankOf(level)];
+    if (!isConcerned || !hasBit(control, hasCommonMask))
         return ordinaryMask;
     const bool usesOwnStack = cpsrWord & 1;
     if (level == currentLevelByte && (allInterruptMask || (usesOwnStack && hasBit(control, masksWithOwnStack))))
@@ -55,8 +55,19 @@ bool CoreStateRuvel::isMasked(bool isNonMaskable, std::uint32_t level, bool ordi
     return ordinaryMask && !isNonMaskable;
 }
 
+bool CoreStateRuvel::evaluateVirtual(bool masked, EventSource source)
+{
+    signalWfiWakeup(static_cast<std::uint32_t>(source));
+    if (!masked)
+        sendEvent(source);
+    return !masked;
+}
+
+// A time that has passed ends the wait before anything else is asked.
 std::uint32_t CoreStateRuvel::executeWFIT(std::uint64_t count)
 {
+    if (timer && timer->getCNTVCT() >= count)
+        return 1;
     const std::uint32_t outcome = executeWFI();
     if (outcome == 0 && timer)
         timer->limitWait(count, false);
@@ -65,10 +76,18 @@ std::uint32_t CoreStateRuvel::executeWFIT(std::uint64_t count)
 
 std::uint32_t CoreStateRuvel::executeWFET(std::uint64_t count)
 {
+    if (timer && timer->getCNTVCT() >= count)
+        return 1;
     const std::uint32_t outcome = executeWFE();
     if (outcome == 0 && timer)
         timer->limitWait(count, true);
     return outcome;
+}
+
+std::uint32_t CoreStateRuvel::getVirtualErrorSyndrome() const
+{
+    constexpr std::uint32_t unspecified = 0x1400000;
+    return features.hasRasExtension ? static_cast<std::uint32_t>(vsesr) : unspecified;
 }
 
 void CoreStateRuvel::writeDisr(std::uint64_t value)
@@ -94,7 +113,8 @@ void CoreStateRuvel::deferErrors()
         inputs.abort = false;
         disr = deferred;
     }
-    if (seesVirtualErrors() && hasBit(hcr.applied, 8) && !ready.virtualAbort) {
+    if (pendingVirtualInterrupts().abort && !ready.virtualAbort) {
+        inputs.virtualAbort = false;
         hcr.written.low &= ~virtualError;
         applyHCR();
         vdisr = deferred | vsesr;
@@ -105,12 +125,13 @@ void CoreStateRuvel::deferErrors()
 std::uint32_t CoreStateRuvel::readIsr() const
 {
     const bool isGuest = isBelowEnabledEL2() && !isTgeSet();
+    const VirtualInterrupts forGuest = pendingVirtualInterrupts();
     const auto &[urgentFiq, urgentIrq, urgentVirtualFiq, urgentVirtualIrq] = inputs.nonMaskable;
-    const bool fiq = isGuest && fmo ? inputs.virtualFiq || hasBit(hcr.applied, 6) : inputs.fiq;
-    const bool irq = isGuest && imo ? inputs.virtualIrq || hasBit(hcr.applied, 7) : inputs.irq;
-    const bool error = isGuest && amo ? hasBit(hcr.applied, 8) : inputs.abort;
     const bool fiqIsUrgent = isGuest && fmo ? urgentVirtualFiq : urgentFiq, irqIsUrgent = isGuest && imo ? urgentVirtualIrq : urgentIrq;
-    return (fiq || fiqIsUrgent) << 6 | (irq || irqIsUrgent) << 7 | error << 8 | fiqIsUrgent << 9 | irqIsUrgent << 10;
+    const bool fiq = isGuest && fmo ? forGuest.fiq : inputs.fiq || urgentFiq;
+    const bool irq = isGuest && imo ? forGuest.irq : inputs.irq || urgentIrq;
+    const bool error = isGuest && amo ? forGuest.abort : inputs.abort;
+    return fiq << 6 | irq << 7 | error << 8 | fiqIsUrgent << 9 | irqIsUrgent << 10;
 }
 
 void CoreStateRuvel::evaluateInterrupts()
@@ -131,11 +152,11 @@ void CoreStateRuvel::evaluateInterrupts()
                   && evaluatePhysical(routeAsynchronous(scrFlags.ea, amo), abortMasked,
                                       nonSecure && (amo || (scrFlags.ea && !hasBit(scr, abortMaskable))), EventSource::ExternalAbort);
 
-    // Virtual ones are for the guests of EL2.
-    if (isBelowEnabledEL2() && !isTgeSet() && !debugStateByte) {
-        ready.virtualFiq = fmo && !isMasked(urgent.virtualFiq, 1, fiqMasked) && (inputs.virtualFiq || urgent.virtualFiq || hasBit(hcr.applied, 6));
-        ready.virtualIrq = imo && !isMasked(urgent.virtualIrq, 1, irqMasked) && (inputs.virtualIrq || urgent.virtualIrq || hasBit(hcr.applied, 7));
-        ready.virtualAbort = amo && !abortMasked && hasBit(hcr.applied, 8);
+    if (!debugStateByte) {
+        const VirtualInterrupts waiting = pendingVirtualInterrupts();
+        ready.virtualFiq = waiting.fiq && evaluateVirtual(isMasked(urgent.virtualFiq, 1, fiqMasked), EventSource::VirtualFiq);
+        ready.virtualIrq = waiting.irq && evaluateVirtual(isMasked(urgent.virtualIrq, 1, irqMasked), EventSource::VirtualIrq);
+        ready.virtualAbort = waiting.abort && evaluateVirtual(abortMasked, EventSource::VirtualAbort);
     }
     if (ready.fiq || ready.irq || ready.abort || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort)
         signalsChanged();

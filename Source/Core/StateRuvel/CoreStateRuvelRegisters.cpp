@@ -15,7 +15,7 @@ CoreStateAR::Bank CoreStateRuvel::bankOf(std::uint32_t level) const
     const bool isSecureAArch32 = level < 2 && !nonSecure && !el3IsAArch64;
     if (level == 3 || isSecureAArch32)
         return SecureBank;
-    return level == 2 || hostRegime ? HypBank : NonSecureBank;
+    return level == 2 || (level == 0 && hostRegime) ? HypBank : NonSecureBank;
 }
 
 void CoreStateRuvel::writeSctlr(std::uint64_t value, std::uint32_t level)
@@ -33,6 +33,25 @@ void CoreStateRuvel::writeSctlr(std::uint64_t value, std::uint32_t level)
         if (memory)
             memory->writeSctlr(sctlr[bank], bank);
     });
+}
+
+// For a host hypervisor the register is laid out like CPACR_EL1, and what must be one otherwise is zero.
+std::uint32_t CoreStateRuvel::readCptrEl2() const
+{
+    const RegisterReset &reset = features.controlRegisters.cptrEL2;
+    return hcptr.written.low | static_cast<std::uint32_t>(hostExtension ? 0 : reset.value & ~reset.writable);
+}
+
+void CoreStateRuvel::writeCptrEl2(std::uint64_t value)
+{
+    constexpr std::uint64_t bothLayouts = 3u << 30; // TCPAC and TAM
+    const ControlRegisterResets &registers = features.controlRegisters;
+    if (!hostExtension) {
+        writeHCPTR(static_cast<std::uint32_t>(value));
+        return;
+    }
+    hcptr.written = value & ((registers.cptrEL2.writable & bothLayouts) | registers.cpacr.writable);
+    postpone(syncuniq::Key::Hcptr, [this] { applyHCPTR(); });
 }
 
 void CoreStateRuvel::writeCptrEl3(std::uint64_t value)
@@ -199,7 +218,8 @@ void CoreStateRuvel::updateCoprocessorAccessSummary()
         reasons |= disabledInAArch32;
     if (hasBit(cptrEL3.applied, 10))
         reasons |= level3;
-    if (currentLevelByte < 2 && !hostRegime && isFpTrappedByEL1())
+    // An AArch32 EL3 has the privileged modes of Secure state.
+    if ((currentLevelByte < 2 ? !hostRegime : currentLevelByte == 3 && !el3IsAArch64) && isFpTrappedByEL1())
         reasons |= lowerLevel;
     if (currentLevelByte < 3 && isEL2Enabled() && isFpTrappedByEL2())
         reasons |= lowerLevel;
@@ -210,7 +230,7 @@ void CoreStateRuvel::updateCoprocessorAccessSummary()
 std::uint32_t CoreStateRuvel::getFpTrapsInAArch32() const
 {
     constexpr std::uint32_t everything = 3, vectors = 2, upperRegisters = 4, unitIdentification = 8, featureIdentification = 16;
-    const bool isBelowEL2 = currentLevelByte < 2, isBelowTraps = isBelowEnabledEL2();
+    const bool obeysEL1 = currentLevelByte != 2, isBelowTraps = isBelowEnabledEL2();
     const bool isNonSecureAArch32 = nonSecure && !el3IsAArch64;
     const struct {
         bool denies;
@@ -219,8 +239,8 @@ std::uint32_t CoreStateRuvel::getFpTrapsInAArch32() const
         {isNonSecureAArch32 && !hasBit(nsacr, 10), everything},
         {isNonSecureAArch32 && hasBit(nsacr, 15), vectors},
         {(features.mvfr0 & 15) == 1, upperRegisters}, // which the core doesn't have
-        {isBelowEL2 && !isEL1AArch64() && hasBit(cpacrEffective, 31), vectors},
-        {isBelowEL2 && !isEL1AArch64() && hasBit(cpacrEffective, 30), upperRegisters},
+        {obeysEL1 && !isEL1AArch64() && hasBit(cpacrEffective, 31), vectors},
+        {obeysEL1 && !isEL1AArch64() && hasBit(cpacrEffective, 30), upperRegisters},
         {isBelowTraps && !isEL2AArch64() && hasBit(hcptr.applied, 15), vectors},
         {isBelowTraps && hasBit(hcr.applied, 15), unitIdentification},
         {isBelowTraps && hasBit(hcr.applied, 18), featureIdentification},

@@ -5,6 +5,8 @@
 #include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
 
+#include <utility>
+
 namespace {
 
 constexpr unsigned nonSecureBit = 0, lowerAArch64Bit = 10; // SCR_EL3.NS and RW
@@ -22,6 +24,9 @@ void CoreStateRuvel::reset(bool enableFp, bool powerOn)
 {
     if (powerOn)
         nextResetAArch64 = resetWidthAArch64;
+    inputs.abort = false;
+    if (std::exchange(warmReset.isRequested, false))
+        cancelAsyncCallback(&warmReset);
     el3IsAArch64 = !features.hasEL3 || nextResetAArch64;
     if (memory)
         memory->setLevelWidth(3, el3IsAArch64);
@@ -132,14 +137,13 @@ void CoreStateRuvel::writeRmr(std::uint64_t value)
 
 void CoreStateRuvel::WarmReset::run()
 {
-    isRequested = false;
-    core.memory->reset(false);
-    core.reset(false, false);
+    core.restart(false);
 }
 
 void CoreStateRuvel::takeReset()
 {
     constexpr std::uint32_t everythingMasked = 0x3C0, ownStackPointer = 1;
+    const std::uint64_t from = pc;
 
     CoreStateAR::takeReset();
     runPostponedCalls();
@@ -154,6 +158,7 @@ void CoreStateRuvel::takeReset()
     }
     if (memory) // which may have been reset too
         memory->setTranslationContext(nonSecure, currentLevelByte, false);
+    traces->fire(CoreTrace::Exception, from, from, from, pc, 0, getInstructionSetState(), coreNumber, true, 0);
     runFlags |= RunFlag::ContextChanged;
     contextSynchronization();
 }

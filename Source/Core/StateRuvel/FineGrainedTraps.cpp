@@ -3,6 +3,21 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 
+FineGrainedTraps::FineGrainedTraps(const CoreStateRuvel &core)
+    : core(core)
+{
+    for (const unsigned bit : {ExceptionReturn, CallFromEL0, CallFromEL1})
+        implement(Instructions, bit, false);
+}
+
+void FineGrainedTraps::implement(Register reg, unsigned bit, bool trapsWhenClear)
+{
+    if (reg == None)
+        return;
+    implemented[reg] |= 1ull << bit;
+    inverted[reg] |= std::uint64_t{trapsWhenClear} << bit;
+}
+
 bool FineGrainedTraps::isTrapped(Register reg, unsigned bit) const
 {
     constexpr unsigned trapsEnabled = 27; // SCR_EL3.FGTEn
@@ -11,7 +26,7 @@ bool FineGrainedTraps::isTrapped(Register reg, unsigned bit) const
     return !core.features.hasEL3 || hasBit(core.scr, trapsEnabled);
 }
 
-SystemRegisterAccessControl &FineGrainedTraps::makeRule(Register reads, Register writes, unsigned bit)
+SystemRegisterAccessControl &FineGrainedTraps::makeRule(Register reads, Register writes, unsigned bit, bool trapsWhenClear)
 {
     class Rule final : public SystemRegisterAccessControl {
     public:
@@ -26,12 +41,14 @@ SystemRegisterAccessControl &FineGrainedTraps::makeRule(Register reads, Register
         AccessOutcome checkWrite(bool, unsigned) override { return check(writes); }
 
     private:
-        AccessOutcome check(Register reg) const { return traps.isTrapped(reg, bit) ? AccessOutcome::TrapToEl2 : AccessOutcome::Allowed; }
+        AccessOutcome check(Register reg) const { return reg != None && traps.isTrapped(reg, bit) ? AccessOutcome::TrapToEl2 : AccessOutcome::Allowed; }
 
         const FineGrainedTraps &traps;
         const Register reads, writes;
         const unsigned bit;
     };
+    implement(reads, bit, trapsWhenClear);
+    implement(writes, bit, trapsWhenClear);
     rules.push_back(std::make_unique<Rule>(*this, reads, writes, bit));
     return *rules.back();
 }

@@ -14,14 +14,11 @@ class CoreStateRuvel;
 // (FEAT_FGT).
 class FineGrainedTraps {
 public:
-    enum Register : std::uint32_t { Reads, Writes, Instructions, DebugReads, DebugWrites, ActivityReads, RegisterCount };
+    enum Register : std::uint32_t { Reads, Writes, Instructions, DebugReads, DebugWrites, ActivityReads, RegisterCount, None = RegisterCount };
     // Of the instruction register, for what isn't a system register.
     enum InstructionTrap : unsigned { ExceptionReturn = 51, CallFromEL0 = 52, CallFromEL1 = 53 };
 
-    explicit FineGrainedTraps(const CoreStateRuvel &core)
-        : core(core)
-    {
-    }
+    explicit FineGrainedTraps(const CoreStateRuvel &core);
 
     std::uint64_t get(std::uint32_t reg) const { return values[reg]; }
     void set(std::uint64_t value, std::uint32_t reg) { values[reg] = value & implemented[reg]; }
@@ -30,16 +27,15 @@ public:
 
     bool isTrapped(Register reg, unsigned bit) const;
 
-    // Makes a bit writable. Some trap while they are clear.
-    void implement(Register reg, unsigned bit, bool trapsWhenClear = false)
-    {
-        implemented[reg] |= 1ull << bit;
-        inverted[reg] |= std::uint64_t{trapsWhenClear} << bit;
-    }
-    // For the access list of a system register that these bits trap. It belongs to this object.
-    SystemRegisterAccessControl &makeRule(Register reads, Register writes, unsigned bit);
+    // For the access list of a system register that these bits trap; with None reads or writes go free. The bits become
+    // writable. The rule belongs to this object.
+    SystemRegisterAccessControl &makeRule(Register reads, Register writes, unsigned bit, bool trapsWhenClear = false);
+    bool isImplemented(Register reg, unsigned bit) const { return implemented[reg] >> bit & 1; }
+    bool trapsWhenClear(Register reg, unsigned bit) const { return inverted[reg] >> bit & 1; }
 
 private:
+    void implement(Register reg, unsigned bit, bool trapsWhenClear);
+
     const CoreStateRuvel &core;
     std::array<std::uint64_t, RegisterCount> values{}, implemented{}, inverted{};
     std::vector<std::unique_ptr<SystemRegisterAccessControl>> rules;

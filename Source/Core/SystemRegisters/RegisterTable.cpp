@@ -62,6 +62,12 @@ void defineImplementationDefined(const RegisterUnits &units)
 
 }
 
+void registerTable::defineRows(std::span<const Row> rows, const RegisterUnits &units)
+{
+    for (const Row &row : rows)
+        define(row, units);
+}
+
 RuvelSystemRegister &registerTable::defineRegister(const std::string &name, const std::string &description, SysRegEncoding encoding,
                                                    std::initializer_list<Rule *> rules, Create *create, const RegisterUnits &units)
 {
@@ -84,38 +90,10 @@ SystemRegisterAccessList registerTable::accessList(const RegisterUnits &units, s
 void defineSystemRegisters(const RegisterUnits &units)
 {
     for (const auto table : {identificationRegisters, controlRegisters, translationRegisters, exceptionRegisters,
-                             threadRegisters, hypervisorRegisters}) {
-        for (const Row &row : table)
-            define(row, units);
-    }
-    if (units.state.debugBackend && units.state.debugBackend->asV8DebugBackend()) {
-        for (const Row &row : debugRegisters)
-            define(row, units);
-        defineBreakpointRegisters(units);
-    }
-    if (units.state.performanceMonitor) {
-        for (const Row &row : performanceRegisters)
-            define(row, units);
-        defineEventCounterRegisters(units);
-    }
-    if (units.state.activityMonitor) {
-        for (const Row &row : activityRegisters)
-            define(row, units);
-    }
-    if (units.state.branchRecords) {
-        for (const Row &row : branchRecordRegisters)
-            define(row, units);
-        defineBranchRecords(units);
-    }
-    if (units.state.timer) {
-        for (const Row &row : timerRegisters)
-            define(row, units);
-    }
-    if (units.state.interruptInterface) {
-        for (const Row &row : interruptRegisters)
-            define(row, units);
-        defineInterruptStateRegisters(units);
-    }
+                             threadRegisters, hypervisorRegisters})
+        defineRows(table, units);
+    for (const auto &unit : units.state.units)
+        unit->defineRegisters(units);
     defineSystemInstructions(units);
     defineAArch32Registers(units);
     defineFineGrainedTraps(units);

@@ -49,6 +49,7 @@ TimerComponent::TimerComponent(CounterComponent &counter, CoreStateRuvel &core, 
 {
     counter.port.signalUpdate.addBehaviour<&TimerComponent::updateTimers>(this);
     counter.port.eventUpdate.addBehaviour<&TimerComponent::serveEventStreams>(this);
+    core.timer = this;
 }
 
 std::uint64_t TimerComponent::readCounter()
@@ -56,7 +57,7 @@ std::uint64_t TimerComponent::readCounter()
     return counter.getCounterValue(scheduler.getTimeAhead());
 }
 
-void TimerComponent::reset()
+void TimerComponent::reset(bool)
 {
     frequency = 0;
     setCNTKCTL(0);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Core/CoreUnit.h"
 #include "Core/Timer/CounterInterface.h"
 #include "Core/Timer/TimerAccessControls.h"
 #include "Framework/Signal.h"
@@ -7,16 +8,13 @@
 #include <array>
 #include <cstdint>
 
-namespace cp {
-class SerializationInterface;
-}
 class CoreScheduler;
 class CoreStateRuvel;
 class CounterComponent;
 
 // The generic timer of a core: timers that each compare the system counter with a value and drive an interrupt line,
 // the offsets of the count that the core's program sees, and the events that a count sends at regular intervals.
-class TimerComponent {
+class TimerComponent final : public CoreUnit {
 public:
     enum Timer : std::uint32_t {
         Physical,
@@ -30,12 +28,11 @@ public:
     };
 
     TimerComponent(CounterComponent &counter, CoreStateRuvel &core, CoreScheduler &scheduler);
-    TimerComponent(const TimerComponent &) = delete;
-    TimerComponent &operator=(const TimerComponent &) = delete;
 
-    void reset();
+    void reset(bool powerOn) override;
+    void defineRegisters(const RegisterUnits &units) override;
     // Drives no interrupt line: whoever follows one has its level in a checkpoint of their own.
-    void serialize(cp::SerializationInterface &serializer);
+    void serialize(cp::SerializationInterface &serializer) override;
     // Sets every timer's state and line by the present count.
     void updateTimers();
 

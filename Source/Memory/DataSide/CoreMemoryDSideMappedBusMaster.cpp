@@ -160,12 +160,14 @@ std::uint32_t CoreMemoryDSideMappedBusMaster::zeroBlock(std::uint64_t address)
     const std::uint32_t words = std::uint32_t{1} << configuration.zeroBlockLog2Words;
     const std::uint64_t base = address & ~(std::uint64_t{words} * 4 - 1);
     static constexpr std::array<std::uint32_t, 1024> zeroes{}; // a page: no block is larger
+    const auto zero = [&](std::uint32_t first, std::uint32_t count) {
+        return write(base + std::uint64_t{first} * 4, zeroes.data(), 2, count, DataAccessKind::Normal, qx::AccessFlags::needsNormalMemory);
+    };
     // Nobody can tell how host memory was written.
     if (configuration.zeroBlockSingleWrite || openPage(base, false))
-        return write(base, zeroes.data(), 2, words, DataAccessKind::Normal, 0);
+        return zero(0, words);
     for (std::uint32_t i = 0; i < words; ++i)
-        if (const std::uint32_t status = write(base + i * 4, zeroes.data(), 2, 1, DataAccessKind::Normal, 0);
-            status != FastAccessOk)
+        if (const std::uint32_t status = zero(i, 1); status != FastAccessOk)
             return status;
     return FastAccessOk;
 }

@@ -15,8 +15,10 @@ constexpr std::uint64_t pageSize = TranslationHolder::pageSize;
 
 }
 
-CompilationCache::CompilationCache(MemorySystem &memory, qx::Bus &port)
-    : memory(memory), busMaster(std::make_unique<qx::ChannelBusMaster>(port, true))
+CompilationCache::CompilationCache(MemorySystem &memory, qx::Bus &port, bool seesOwnStores)
+    : memory(memory)
+    , seesOwnStores(seesOwnStores)
+    , busMaster(std::make_unique<qx::ChannelBusMaster>(port, true))
 {
     busMaster->setObserver(this);
     memory.addListener(this);

@@ -33,7 +33,8 @@ enum class CodeInvalidation : std::uint32_t {
 // given up if need be, when the core next looks for code in that page.
 class CompilationCache final : private MemoryTranslationContext::Listener, private qx::BusMasterObserver {
 public:
-    CompilationCache(MemorySystem &memory, qx::Bus &port);
+    // A core that sees its own stores runs code that it has just written without any maintenance.
+    CompilationCache(MemorySystem &memory, qx::Bus &port, bool seesOwnStores);
     ~CompilationCache() override;
 
     // Where translations go; before the first one.
@@ -65,6 +66,7 @@ private:
     bool fetchOverBus(FetchRequest &request);
 
     MemorySystem &memory;
+    const bool seesOwnStores;
     std::unique_ptr<qx::ChannelBusMaster> busMaster;
     std::shared_ptr<BlockAllocator> blocks;
     // All pages by physical address / page size.

@@ -28,6 +28,11 @@ ISidePage::~ISidePage()
     cache.pagesByPhysicalNumber.erase(page);
 }
 
+bool ISidePage::isWatched() const
+{
+    return withdrawals < maxWithdrawals || cache.seesOwnStores;
+}
+
 void ISidePage::attach(qx::MemoryMapping &newMapping)
 {
     mapping = &newMapping;

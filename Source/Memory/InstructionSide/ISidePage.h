@@ -17,7 +17,8 @@ class CompileContext;
 //
 // Memory tells when somebody writes to the page. Where that happens all the time, because data lies beside the code, each
 // write would take the long way: such a page isn't watched but compared after every synchronisation of the core's
-// context, which the architecture demands between changing code and running it.
+// context, which the architecture demands between changing code and running it. Cores without caches see their own stores
+// at once, and compilers rely on it: there every page is watched.
 class ISidePage final : public TranslationHolder, private qx::MemoryMapping::Observer {
 public:
     ISidePage(CompileContext &context, std::uint64_t address, std::uint64_t physicalAddress, bool nonSecure);
@@ -29,7 +30,7 @@ public:
         return pageOf(physicalAddress) == physicalBase && nonSecure == fromNonSecure;
     }
     bool isNonSecure() const { return nonSecure; }
-    bool isWatched() const { return withdrawals < maxWithdrawals; }
+    bool isWatched() const;
     // A translation of the page's addresses, which leads to where it lies.
     void attach(qx::MemoryMapping &newMapping);
 

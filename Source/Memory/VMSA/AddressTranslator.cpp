@@ -123,6 +123,8 @@ TLBEntry *AddressTranslator::translate(TranslationRequest request)
     }
 
     TLBEntry *entry = stage1Enabled ? walk(request, registers) : makeFlatEntry(request, registers);
+    if (withStage2)
+        stage2.applyDefault(*entry);
     if (withStage2 && !request.stage1Only && entry->accessFault.status == NO_FAULT)
         stage2.applyToEntry(*entry, request.address,
                             {.address = request.address,

@@ -23,6 +23,7 @@ struct TlbiOperation {
     bool byAsid;
     bool lastLevelOnly;
     bool isRange;
+    std::int8_t fineTrap = -1; // the bit of HFGITR_EL2 that traps it
 };
 
 // An instruction that translates an address into PAR_EL1.
@@ -33,6 +34,7 @@ struct AtOperation {
     bool isWrite;
     bool withStage2;
     bool obeysPan;
+    std::int8_t fineTrap = -1;
 };
 
 extern const std::span<const TlbiOperation> tlbiOperations;

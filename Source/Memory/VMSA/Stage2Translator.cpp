@@ -78,7 +78,7 @@ TLBEntry *Stage2Translator::walk(std::uint64_t ipa, bool nonSecure, const WalkRe
     return entry;
 }
 
-void Stage2Translator::applyToEntry(TLBEntry &entry, std::uint64_t address, const WalkRequest &request)
+void Stage2Translator::applyDefault(TLBEntry &entry)
 {
     entry.stage2Context = &context;
     if (entry.isFlat && context.defaultCacheable) {
@@ -86,9 +86,10 @@ void Stage2Translator::applyToEntry(TLBEntry &entry, std::uint64_t address, cons
         entry.setStage1Attributes(
             MemoryAttributes::normal(MemoryAttributes::WriteBackBothAllocate | tagged, MemoryAttributes::NonShareable));
     }
-    if (!context.enabled)
-        return;
+}
 
+void Stage2Translator::applyToEntry(TLBEntry &entry, std::uint64_t address, const WalkRequest &request)
+{
     const std::uint64_t ipa = entry.ipaOf(address);
     TLBEntry *stage2 = translate(ipa, entry.ipaPas, request);
     if (stage2->accessFault.status != NO_FAULT) {

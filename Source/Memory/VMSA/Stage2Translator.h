@@ -19,6 +19,8 @@ public:
 
     VirtualisationContext context;
 
+    // What the hypervisor makes of memory that stage 1 doesn't translate, for a new stage-1 entry.
+    void applyDefault(TLBEntry &entry);
     // Adds stage 2 to a new stage-1 entry, which may end in a fault. The request is that of the access.
     void applyToEntry(TLBEntry &entry, std::uint64_t address, const WalkRequest &request);
 

@@ -154,12 +154,12 @@ void TLBEntry::applyCacheControls(MemoryAttributes &view, bool cacheable, bool i
         view.shareability = MemoryAttributes::OuterShareable;
 }
 
-MemoryAttributes TLBEntry::dataAttributes() const
+MemoryAttributes TLBEntry::dataAttributes(bool stage1Only) const
 {
-    MemoryAttributes view = attributes;
+    MemoryAttributes view = stage1Only ? stage1 : attributes;
     const bool isStage1Cacheable = stage1Cacheable(registers->cacheEnable);
     bool cacheable = isStage1Cacheable;
-    if (hasStage2)
+    if (hasStage2 && !stage1Only)
         cacheable = (cacheable || stage2ForcesWriteBack()) && stage2Context->dataCacheEnabled;
     applyCacheControls(view, cacheable, isStage1Cacheable);
     return view;
@@ -247,7 +247,7 @@ std::uint8_t TLBEntry::stage2Permissions(bool dirtyWrite) const
     if (!hasStage2)
         return result;
     if (!(s2Access & 1))
-        result &= ~both(Read);
+        result &= ~both(stage2Context->is64Bit ? Read : Read | Execute); // AArch32 can only execute what it can read
     if (!(s2Access & 2) && !(dirtyWrite && s2DirtyBitModifier))
         result &= ~both(Write);
     if (s2UnprivilegedXn)

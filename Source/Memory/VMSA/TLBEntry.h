@@ -121,7 +121,7 @@ public:
     bool stage2ForcesWriteBack() const;
 
     // As accesses see them, with the cache enables applied.
-    MemoryAttributes dataAttributes() const;
+    MemoryAttributes dataAttributes(bool stage1Only = false) const;
     MemoryAttributes instructionAttributes() const;
 
     // --- Permissions ----------------------------------------------------------------------------------

@@ -22,9 +22,18 @@ enum SecurityState : std::uint32_t { Secure, NonSecure, Root, Realm };
 // Bits of HCR_EL2
 enum HcrBit : unsigned { VM = 0, PTW = 2, FB = 9, DC = 12, TGE = 27, CD = 32, ID = 33, NV = 42, NV1 = 43, FWB = 46, DCT = 57 };
 
+constexpr std::uint64_t vstcrFixed = 1u << 31;
+
 std::uint64_t write(std::uint64_t old, std::uint64_t value, const RegisterReset &layout)
 {
     return (old & ~layout.writable) | (value & layout.writable);
+}
+
+// PAR of AArch32 has the upper eight bits of a supersection's address where other pages have lower ones.
+std::uint64_t supersectionAddress(std::uint64_t page)
+{
+    constexpr std::uint64_t supersection = 1 << 1, kept = 0xFF000FFF;
+    return (page & kept) | (page >> 32 & 0xFF) << 16 | supersection;
 }
 
 } // namespace
@@ -81,6 +90,8 @@ void VMSA::reset(bool cold)
     el2.amair = configuration.amair.value;
     translator.stage2.context.vttbr = configuration.vttbrEl2.value;
     translator.stage2.context.vtcr = configuration.vtcrEl2.value;
+    translator.stage2.context.vsttbr = configuration.vttbrEl2.value;
+    translator.stage2.context.vstcr = vstcrFixed;
     std::ranges::fill(tagFaults, 0);
     regions.reset();
     translator.deriveAll();
@@ -276,6 +287,7 @@ void VMSA::setLevelWidth(std::uint32_t exceptionLevel, bool is64Bit)
         translator.stage2.context.is64Bit = is64Bit;
         translator.stage2.context.derive();
     }
+    translator.invalidateFlatEntries(); // they speak for all addresses of the old width
     contextChanged();
 }
 
@@ -398,8 +410,13 @@ qx::MemoryMapping *VMSA::translateData(std::uint64_t address, bool unprivileged,
     else if (unprivileged && regimeControls().separateUnprivileged && !uaoIsSet())
         request.exceptionLevel = 0;
     else if (panIsSet() && request.isPrivileged())
-        request.pan = features.hasEnhancedPan && currentRegisters().epan ? PanMode::Enhanced : PanMode::On;
+        request.pan = panModeOf(currentRegisters());
     return getMapping(address, request);
+}
+
+PanMode VMSA::panModeOf(const vmsa::TranslationRegisters &registers) const
+{
+    return features.hasEnhancedPan && registers.is64Bit && registers.epan ? PanMode::Enhanced : PanMode::On;
 }
 
 qx::MemoryMapping *VMSA::translateForDebug(std::uint64_t address, std::uint32_t exceptionLevel, bool intermediate)
@@ -625,7 +642,7 @@ void VMSA::setVSTTBR(std::uint64_t value)
 void VMSA::setVSTCR(std::uint64_t value)
 {
     constexpr std::uint64_t implemented = 0x2'6000'C0FF; // T0SZ, SL0, the granule, SW, SA and SL2
-    translator.stage2.context.vstcr = value & implemented;
+    translator.stage2.context.vstcr = (value & implemented) | vstcrFixed;
     stage2RegistersWritten();
 }
 
@@ -659,12 +676,17 @@ void VMSA::maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bo
         request.ipaNonSecure = !isVirtual && (securityState != Secure || hasBit(operand, 63));
         const std::uint32_t granule = operand >> 46 & 3;
         if (operation.isRange) {
-            constexpr unsigned shifts[] = {12, 12, 14, 16};
+            constexpr unsigned granuleShifts[] = {12, 12, 14, 16};
+            // Bases of 52-bit addresses count in units of 64 KB whatever the granule is.
+            const vmsa::TranslationRegisters &registers = translator.registersOf(request.regime);
+            const bool isWide = isVirtual ? registers.getRange(0).ds52 || registers.getRange(1).ds52
+                                          : translator.stage2.context.selectRange(0, request.ipaNonSecure).ds52;
+            const unsigned baseShift = isWide ? 16 : granuleShifts[granule];
             const std::uint64_t base = operand & ones(37);
             const std::uint64_t signedBase = isVirtual && hasBit(base, 36) ? base | ~ones(37) : base;
             const std::uint64_t scale = operand >> 44 & 3, number = operand >> 39 & 31;
-            request.first = signedBase << shifts[granule];
-            request.last = request.first + ((number + 1) << (5 * scale + 1 + shifts[granule])) - 1;
+            request.first = signedBase << baseShift;
+            request.last = request.first + ((number + 1) << (5 * scale + 1 + granuleShifts[granule])) - 1;
             if (request.last < request.first)
                 request.last = ~std::uint64_t{0};
         } else {
@@ -694,21 +716,47 @@ void VMSA::invalidateTlbLocal(const TLBInvalidateData &data)
         translator.invalidateStage2(data.request, data.lastLevelOnly);
 }
 
-// --- Address translation instructions
+// --- Cache maintenance and address translation instructions
 
-bool VMSA::translateAddress(const AtOperation &operation, std::uint64_t address, bool nonSecure)
+bool VMSA::checkMaintenance(std::uint64_t address, bool discards)
+{
+    const MappingRequest current = currentRequest();
+    vmsa::TranslationRequest request = makeRequest(address, current);
+    request.access = vmsa::TranslationAccess::Instruction;
+    TLBEntry *entry = translator.translate(request);
+    FaultInfo fault = entry->accessFault;
+    if (fault.status == NO_FAULT) {
+        const std::uint8_t permission = (discards ? Permission::Write : 0) | (current.isPrivileged() ? 0 : Permission::Read);
+        const std::uint8_t needed = Permission::forLevel(permission, current.isPrivileged());
+        const AccessPermissions permissions = entry->permissions(PanMode::Off, true);
+        if (!permissions.allow(needed))
+            fault = entry->permissionFault(permissions, needed);
+    }
+    if (!entry->owner)
+        entry->release();
+    if (fault.status == NO_FAULT)
+        return true;
+    reportFault(true, address, fault, true);
+    faultInfo().isCacheMaintenance = true;
+    return false;
+}
+
+bool VMSA::translateAddress(const AtOperation &operation, std::uint64_t address, bool nonSecure, bool fromAArch32)
 {
     const std::uint32_t securityState = operation.exceptionLevel == 3 ? (configuration.hasRealms ? Root : Secure)
                                         : isRealm() && configuration.hasRealms ? Realm
                                         : nonSecure                            ? NonSecure
                                                                                : Secure;
+    // What EL1 is to a guest, EL2 is to a host's own software.
+    const bool isHosted = operation.exceptionLevel == 1 && !operation.withStage2 && hostExtension && hasBit(hcr, TGE) && isEl2Enabled(securityState);
     vmsa::TranslationRequest request
-        = makeRequest(address, {.exceptionLevel = operation.exceptionLevel,
+        = makeRequest(address, {.exceptionLevel = isHosted ? std::uint8_t{2} : operation.exceptionLevel,
                                 .securityState = static_cast<std::uint8_t>(securityState)});
     request.access = vmsa::TranslationAccess::Instruction;
     request.stage1Only = !operation.withStage2;
+    const vmsa::TranslationRegisters &registers = translator.registersOf(request.regime);
     if (operation.obeysPan && panIsSet())
-        request.pan = PanMode::On;
+        request.pan = panModeOf(registers);
 
     TLBEntry *entry = translator.translate(request);
     FaultInfo fault = entry->accessFault;
@@ -720,24 +768,28 @@ bool VMSA::translateAddress(const AtOperation &operation, std::uint64_t address,
             fault = entry->permissionFault(permissions, needed);
     }
 
-    const vmsa::TranslationRegisters &registers = translator.registersOf(request.regime);
-    const bool isShort = registers.usesShortDescriptors();
+    // AArch32 gets its own format where nothing but short descriptors is involved.
+    const bool isShort = fromAArch32 && registers.usesShortDescriptors() && currentExceptionLevel() != 2
+                         && !(operation.withStage2 && isEl2Enabled(securityState) && translator.stage2.context.enabled);
     std::uint64_t &result = par[request.regime != TranslationRegime::El3Secure || registers.is64Bit];
     bool isPerformed = true;
     if (fault.status != NO_FAULT) {
         // What a hypervisor would have to mend is its own business where it runs the instruction itself.
         isPerformed = !fault.isExternalAbort() || (fault.stage == 2 && currentExceptionLevel() < 2);
-        if (!isPerformed)
+        if (!isPerformed) {
             reportFault(true, address, fault, true);
+            faultInfo().isCacheMaintenance = true; // as the syndrome calls address translation too
+        }
         fault.isLongDescriptor = !isShort;
         result = fault.getPARFault();
     } else {
-        const MemoryAttributes attributes = request.stage1Only ? entry->getStage1Attributes() : entry->dataAttributes();
+        const MemoryAttributes attributes = entry->dataAttributes(request.stage1Only);
         const std::uint64_t output = request.stage1Only ? entry->ipaOf(address) : entry->outputAddress(address);
         const PhysicalSpace space = request.stage1Only ? entry->ipaPas : entry->pas;
+        const bool isSupersection = entry->isShort && entry->sizeLog2 == 24;
         const std::uint64_t page = (output & ones(caches.physicalAddressBits) & ~ones(12)) | std::uint64_t{space == PhysicalSpace::NonSecure} << 9;
         constexpr std::uint64_t shareabilityCodes[] = {0, 3, 2};
-        result = isShort ? (page & ones(32)) | encodeShortAttributes(attributes)
+        result = isShort ? (isSupersection ? supersectionAddress(page) : page & ones(32)) | encodeShortAttributes(attributes)
                          : page | shareabilityCodes[attributes.shareability] << 7 | std::uint64_t{1} << 11
                                | std::uint64_t{encodeAttributeByte(attributes)} << 56;
     }

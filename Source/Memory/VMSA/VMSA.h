@@ -95,7 +95,8 @@ public:
     void setTFSR(std::uint64_t value, std::uint32_t level) override;
     V8LORegion &getLORegions() override { return regions; }
     void maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bool nonSecure, bool nXS) override;
-    bool translateAddress(const AtOperation &operation, std::uint64_t address, bool nonSecure) override;
+    bool checkMaintenance(std::uint64_t address, bool discards) override;
+    bool translateAddress(const AtOperation &operation, std::uint64_t address, bool nonSecure, bool fromAArch32) override;
 
     // --- For mappings ---------------------------------------------------------------------------------
 
@@ -133,6 +134,8 @@ private:
     bool isEl2Enabled(std::uint32_t securityState) const;
 
     MappingRequest currentRequest();
+    // What a set PSTATE.PAN means to a regime.
+    PanMode panModeOf(const vmsa::TranslationRegisters &registers) const;
     vmsa::TranslationRequest makeRequest(std::uint64_t address, const MappingRequest &request);
     VMSAInvalidMemoryMapping *invalidMapping(const MappingRequest &request);
 

@@ -40,6 +40,7 @@ constexpr VersionedFeature versionedFeatures[] = {
     {"has_cfinv_rmif_setf", Options::V8_4, VersionedFeature::Mandatory, &CoreFeatures::hasCfinvRmifSetf},
     {"has_tlbi_range", Options::V8_4, VersionedFeature::Mandatory, &CoreFeatures::hasTlbRanges},
     {"has_tlbi_to_outer_shareable", Options::V8_4, VersionedFeature::Mandatory, &CoreFeatures::hasOuterShareableTlbMaintenance},
+    {"has_unaligned_single_copy_atomicity", Options::V8_4, VersionedFeature::Mandatory, &CoreFeatures::hasUnalignedAtomicity},
     {"has_ldapur_stlur", Options::V8_4, VersionedFeature::Mandatory, &CoreFeatures::hasLdapurStlur},
     {"has_self_hosted_trace_extension", Options::V8_4, VersionedFeature::Optional, &CoreFeatures::hasSelfHostedTraceExtension},
     {"use_velin_disass", Options::V8_4, VersionedFeature::Optional, &CoreFeatures::usesVelinDisassembler},

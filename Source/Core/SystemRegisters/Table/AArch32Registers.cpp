@@ -118,7 +118,7 @@ constexpr Row32 debugRegisters32[] = {
     {"DBGDEVID2", {7, 0, 0, 7, 14}, {el1Read}, fixed<0>},
     {"DBGDEVID1", {7, 0, 1, 7, 14}, {el1Read}, fixed<0>},
     {"DBGDEVID", {7, 0, 2, 7, 14}, {el1Read}, fixed<0>},
-    {"JIDR", {0, 7, 0, 0, 14}, {el0Read}, fixed<0>},
+    {"JIDR", {0, 7, 0, 0, 14}, {el0Read, hyp<&HypTrapControls::tid0>}, fixed<0>},
     {"JOSCR", {1, 7, 0, 0, 14}, {el1}, fixed<0>},
     {"JMCR", {2, 7, 0, 0, 14}, {el0}, fixed<0>},
 };
@@ -530,7 +530,7 @@ void defineAddressTranslation(const RegisterUnits &units)
         if (row.op1 == 6 || (row.obeysPan && !units.features.translatesWithPan))
             continue;
         const auto translate = [&mmu = units.mmu, &row](std::uint32_t address, bool nonSecure) {
-            return mmu.translateAddress(row, address, nonSecure || row.withStage2) ? AccessOutcome::Allowed : AccessOutcome::Refused;
+            return mmu.translateAddress(row, address, nonSecure || row.withStage2, true) ? AccessOutcome::Allowed : AccessOutcome::Refused;
         };
         // Both stages are translated for Non-secure state, from above it.
         if (row.withStage2)

@@ -1,3 +1,4 @@
+#include "Core/Performance/BranchRecords.h"
 #include "Core/SystemRegisters/Table/RegisterRow.h"
 
 namespace registerTable {
@@ -34,13 +35,13 @@ void defineRecord(const RegisterUnits &units)
 
 }
 
-constinit const std::span<const Row> branchRecordRegisters = rows;
+}
 
-void defineBranchRecords(const RegisterUnits &units)
+void BranchRecords::defineRegisters(const RegisterUnits &units)
 {
+    using namespace registerTable;
+    defineRows(rows, units);
     [&]<std::uint32_t... numbers>(std::integer_sequence<std::uint32_t, numbers...>) {
         (defineRecord<numbers>(units), ...);
     }(std::make_integer_sequence<std::uint32_t, 32>());
-}
-
 }

@@ -14,9 +14,9 @@ bool hasTraceFiltersOfEL2(const CoreFeatures &features) { return features.hasSel
 bool hasSecureAArch32(const CoreFeatures &features) { return features.hasEL3 && features.max32BitEL >= 1; }
 
 constexpr Row rows[] = {
-    {"SCTLR_EL1", "Control EL1", {3, 0, 1, 0, 0}, {el1, tvm, trvm}, unit<&State::getSctlr, &State::writeSctlr, 1>, nullptr, sctlrEL1Fields},
+    {"SCTLR_EL1", "Control EL1", {3, 0, 1, 0, 0}, {el1, tvm, trvm, fineTrap<29>}, unit<&State::getSctlr, &State::writeSctlr, 1>, nullptr, sctlrEL1Fields},
     {"SCTLR_EL3", "Control EL3", {3, 6, 1, 0, 0}, {el3}, unit<&State::getSctlr, &State::writeSctlr, 3>, hasEL3, sctlrEL3Fields},
-    {"CPACR_EL1", "Coproc Access Control", {3, 0, 1, 0, 2}, {el1, tcpacEl2, tcpacEl3}, unit<&State::readCpacrEl1, &State::writeCpacrEl1>},
+    {"CPACR_EL1", "Coproc Access Control", {3, 0, 1, 0, 2}, {el1, tcpacEl2, tcpacEl3, fineTrap<12>}, unit<&State::readCpacrEl1, &State::writeCpacrEl1>},
     {"CPTR_EL3", "Coproc Trap EL3", {3, 6, 1, 1, 2}, {el3}, unit<&State::readCptrEl3, &State::writeCptrEl3>, hasEL3},
     // Nothing is traced, whatever they allow.
     {"TRFCR_EL1", "Trace Filter Control Register (EL1)", {3, 0, 1, 2, 1}, {el1, ttrfEL2, ttrfEL3}, unit<&State::traceFilters, &State::traceFilters, 1>, hasTraceFilters},

@@ -55,48 +55,48 @@ constexpr Row rows[] = {
     {"DBGDTR_EL0", "Data Transfer Register (half duplex 64-bit)", {2, 3, 0, 4, 0}, {el0, tdcc, tda, tde, tdaEl3}, channel<&Debug::readDBGDTR, &Debug::writeDBGDTR, true>},
     {"OSDTRRX_EL1", "OS Lock Data Receive Register", {2, 0, 0, 0, 2}, {el1, tde, tda, tdaEl3}, unit<&Debug::received, &Debug::received>},
     {"OSDTRTX_EL1", "OS Lock Data Transmit Register", {2, 0, 0, 3, 2}, {el1, tde, tda, tdaEl3}, unit<&Debug::sent, &Debug::sent>},
-    {"OSECCR_EL1", "OS Lock Exception Catch Control Register", {2, 0, 0, 6, 2}, {el1, tde, tda, tdaEl3}, unit<&Debug::exceptionCatch, &Debug::exceptionCatch>},
+    {"OSECCR_EL1", "OS Lock Exception Catch Control Register", {2, 0, 0, 6, 2}, {el1, tde, tda, tdaEl3, fineDebugTrap<10>}, unit<&Debug::exceptionCatch, &Debug::exceptionCatch>},
     {"MDRAR_EL1", "Debug ROM Address Register", {2, 0, 1, 0, 0}, {el1Read, tdra, tde, tdaEl3}, constant<0>},
-    {"MDSCR_EL1", "Monitor Debug Control Register (EL1)", {2, 0, 0, 2, 2}, {el1, tde, tda, tdaEl3}, unit<&Debug::getMDSCR, &Debug::setMDSCR>},
+    {"MDSCR_EL1", "Monitor Debug Control Register (EL1)", {2, 0, 0, 2, 2}, {el1, tde, tda, tdaEl3, fineDebugTrap<4>}, unit<&Debug::getMDSCR, &Debug::setMDSCR>},
     {"MDCCSR_EL0", "Debug Comms Channel Status Register", {2, 3, 0, 1, 0}, {el0Read, tdcc, tde, tda, tdaEl3}, unit<&Debug::getMDCCSR, nullptr>},
     {"MDCCINT_EL1", "Debug Comms Channel Interrupt Enable Register", {2, 0, 0, 2, 0}, {el1, tde, tda, tdaEl3}, unit<&Debug::channelInterrupts, &Debug::channelInterrupts>},
     {"DBGVCR32_EL2", "Vector Catch Register", {2, 4, 0, 7, 0}, {el2, tde, tda, tdaEl3}, unit<&Debug::vectorCatch, &Debug::vectorCatch>, hasAArch32System},
-    {"OSLAR_EL1", "OS Lock Access Register", {2, 0, 1, 0, 4}, {el1Write, tde, tdosa, tdosaEl3}, unit<&Debug::getOSLSR, &Debug::writeOSLAR>},
-    {"OSLSR_EL1", "OS Lock Status Register", {2, 0, 1, 1, 4}, {el1Read, tde, tdosa, tdosaEl3}, unit<&Debug::getOSLSR, nullptr>},
-    {"OSDLR_EL1", "OS Double-Lock Status Register", {2, 0, 1, 3, 4}, {el1, tde, tdosa, tdosaEl3}, unit<&Debug::osDoubleLock, &Debug::osDoubleLock>},
-    {"DBGPRCR_EL1", "Debug Power/Reset Control Register", {2, 0, 1, 4, 4}, {el1, tde, tdosa, tdosaEl3}, unit<&Debug::powerControl, &Debug::powerControl>},
-    {"DBGCLAIMSET_EL1", "Claim Tag Set Register", {2, 0, 7, 8, 6}, {el1, tde, tda, tdaEl3}, unit<&Debug::getClaimSet, &Debug::setClaimTags>},
-    {"DBGCLAIMCLR_EL1", "Claim Tag Clear Register", {2, 0, 7, 9, 6}, {el1, tde, tda, tdaEl3}, unit<&Debug::getClaimClear, &Debug::clearClaimTags>},
+    {"OSLAR_EL1", "OS Lock Access Register", {2, 0, 1, 0, 4}, {el1Write, tde, tdosa, tdosaEl3, fineDebugWriteTrap<8>}, unit<&Debug::getOSLSR, &Debug::writeOSLAR>},
+    {"OSLSR_EL1", "OS Lock Status Register", {2, 0, 1, 1, 4}, {el1Read, tde, tdosa, tdosaEl3, fineDebugReadTrap<9>}, unit<&Debug::getOSLSR, nullptr>},
+    {"OSDLR_EL1", "OS Double-Lock Status Register", {2, 0, 1, 3, 4}, {el1, tde, tdosa, tdosaEl3, fineDebugTrap<11>}, unit<&Debug::osDoubleLock, &Debug::osDoubleLock>},
+    {"DBGPRCR_EL1", "Debug Power/Reset Control Register", {2, 0, 1, 4, 4}, {el1, tde, tdosa, tdosaEl3, fineDebugTrap<7>}, unit<&Debug::powerControl, &Debug::powerControl>},
+    {"DBGCLAIMSET_EL1", "Claim Tag Set Register", {2, 0, 7, 8, 6}, {el1, tde, tda, tdaEl3, fineDebugTrap<5>}, unit<&Debug::getClaimSet, &Debug::setClaimTags>},
+    {"DBGCLAIMCLR_EL1", "Claim Tag Clear Register", {2, 0, 7, 9, 6}, {el1, tde, tda, tdaEl3, fineDebugTrap<5>}, unit<&Debug::getClaimClear, &Debug::clearClaimTags>},
     // No external debugger can halt the core, but all may watch it.
-    {"DBGAUTHSTATUS_EL1", "Authentication Status Register", {2, 0, 7, 14, 6}, {el1Read, tde, tda, tdaEl3}, constant<0xEE>},
+    {"DBGAUTHSTATUS_EL1", "Authentication Status Register", {2, 0, 7, 14, 6}, {el1Read, tde, tda, tdaEl3, fineDebugReadTrap<6>}, constant<0xEE>},
 };
 
 template <std::uint32_t number>
 void definePoint(const RegisterUnits &units)
 {
     const std::string index = std::to_string(number);
-    const auto add = [&](const std::string &name, const std::string &description, unsigned op2, Create *create) {
-        defineRegister(name + index + "_EL1", description + " Register " + index, {2, 0, 0, number, op2}, {el1, tde, tda, tdaEl3}, create, units);
+    const auto add = [&](const std::string &name, const std::string &description, unsigned op2, Rule *fine, Create *create) {
+        defineRegister(name + index + "_EL1", description + " Register " + index, {2, 0, 0, number, op2}, {el1, tde, tda, tdaEl3, fine}, create, units);
     };
     if (number < units.features.breakpointCount) {
-        add("DBGBVR", "Breakpoint Value", 4, unit<&Debug::getDBGBVR, &Debug::setDBGBVR, number>);
-        add("DBGBCR", "Breakpoint Control", 5, unit<&Debug::getDBGBCR, &Debug::setDBGBCR, number>);
+        add("DBGBVR", "Breakpoint Value", 4, fineDebugTrap<1>, unit<&Debug::getDBGBVR, &Debug::setDBGBVR, number>);
+        add("DBGBCR", "Breakpoint Control", 5, fineDebugTrap<0>, unit<&Debug::getDBGBCR, &Debug::setDBGBCR, number>);
     }
     if (number < units.features.watchpointCount) {
-        add("DBGWVR", "Watchpoint Value", 6, unit<&Debug::getDBGWVR, &Debug::setDBGWVR, number>);
-        add("DBGWCR", "Watchpoint Control", 7, unit<&Debug::getDBGWCR, &Debug::setDBGWCR, number>);
+        add("DBGWVR", "Watchpoint Value", 6, fineDebugTrap<3>, unit<&Debug::getDBGWVR, &Debug::setDBGWVR, number>);
+        add("DBGWCR", "Watchpoint Control", 7, fineDebugTrap<2>, unit<&Debug::getDBGWCR, &Debug::setDBGWCR, number>);
     }
 }
 
 }
 
-constinit const std::span<const Row> debugRegisters = rows;
+}
 
-void defineBreakpointRegisters(const RegisterUnits &units)
+void V8DebugBackend::defineRegisters(const RegisterUnits &units)
 {
+    using namespace registerTable;
+    defineRows(rows, units);
     [&]<std::uint32_t... numbers>(std::integer_sequence<std::uint32_t, numbers...>) {
         (definePoint<numbers>(units), ...);
     }(std::make_integer_sequence<std::uint32_t, Debug::maxBreakpoints>());
-}
-
 }

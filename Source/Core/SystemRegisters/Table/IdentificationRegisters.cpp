@@ -44,9 +44,9 @@ std::shared_ptr<RuvelSystemRegister> cacheSets(SystemRegisterAccessList access, 
 }
 
 constexpr Row rows[] = {
-    {"MIDR_EL1", "Main ID", {3, 0, 0, 0, 0}, {idTrap, el1Read}, unit<&State::readMidr, nullptr>, nullptr, midrFields},
-    {"CTR_EL0", "Cache Type", {3, 3, 0, 0, 1}, {el0Read, uctTrap, tid2}, identification<&Id::ctr>, nullptr, ctrFields},
-    {"MPIDR_EL1", "Multiprocessor Affinity", {3, 0, 0, 0, 5}, {idTrap, el1Read}, unit<&State::readMpidr, nullptr>},
+    {"MIDR_EL1", "Main ID", {3, 0, 0, 0, 0}, {idTrap, el1Read, fineReadTrap<25>}, unit<&State::readMidr, nullptr>, nullptr, midrFields},
+    {"CTR_EL0", "Cache Type", {3, 3, 0, 0, 1}, {el0Read, uctTrap, tid2, fineReadTrap<14>}, identification<&Id::ctr>, nullptr, ctrFields},
+    {"MPIDR_EL1", "Multiprocessor Affinity", {3, 0, 0, 0, 5}, {idTrap, el1Read, fineReadTrap<26>}, unit<&State::readMpidr, nullptr>},
 
     {"ID_AA64PFR0_EL1", "AArch64 Processor Feature Register 0", {3, 0, 0, 4, 0}, {idTrap, el1Read, tid3}, identification<&Id::aa64pfr0>, nullptr, pfr0Fields},
     {"ID_AA64PFR1_EL1", "AArch64 Processor Feature Register 1", {3, 0, 0, 4, 1}, {idTrap, el1Read, tid3}, identification<&Id::aa64pfr1>, nullptr, pfr1Fields},
@@ -61,12 +61,12 @@ constexpr Row rows[] = {
     {"ID_AA64MMFR1_EL1", "AArch64 Memory Feature Register 1", {3, 0, 0, 7, 1}, {idTrap, el1Read, tid3}, identification<&Id::aa64mmfr1>, nullptr, mmfr1Fields},
     {"ID_AA64MMFR2_EL1", "AArch64 Memory Feature Register 2", {3, 0, 0, 7, 2}, {idTrap, el1Read, tid3}, identification<&Id::aa64mmfr2>, nullptr, mmfr2Fields},
 
-    {"CCSIDR_EL1", "Cache Size ID", {3, 1, 0, 0, 0}, {idTrap, el1Read, tid2, tid4}, unit<&MemoryInterface::readCcsidr, nullptr>, nullptr, ccsidrFields},
+    {"CCSIDR_EL1", "Cache Size ID", {3, 1, 0, 0, 0}, {idTrap, el1Read, tid2, tid4, fineReadTrap<9>}, unit<&MemoryInterface::readCcsidr, nullptr>, nullptr, ccsidrFields},
     {"CCSIDR2_EL1", "Cache Size ID Register 2", {3, 1, 0, 0, 2}, {idTrap, el1Read, tid2, tid4}, cacheSets, has<&CoreFeatures::hasWideCacheIndex>, ccsidr2Fields},
-    {"CLIDR_EL1", "Cache Level ID", {3, 1, 0, 0, 1}, {idTrap, el1Read, tid2, tid4}, identification<&Id::clidr>, nullptr, clidrFields},
+    {"CLIDR_EL1", "Cache Level ID", {3, 1, 0, 0, 1}, {idTrap, el1Read, tid2, tid4, fineReadTrap<10>}, identification<&Id::clidr>, nullptr, clidrFields},
     {"GMID_EL1", "Tag Granule ID Register", {3, 1, 0, 0, 4}, {idTrap, el1Read, tid5}, tagBlockSize, hasTags, gmidFields},
-    {"AIDR_EL1", "Auxiliary ID Register", {3, 1, 0, 0, 7}, {idTrap, el1Read, tid1}, identification<&Id::aidr>},
-    {"CSSELR_EL1", "Cache Size Selection", {3, 2, 0, 0, 0}, {el1, tid2, tid4}, unit<&MemoryInterface::readCsselr, &MemoryInterface::setCsselr, 1u>, nullptr, csselrFields},
+    {"AIDR_EL1", "Auxiliary ID Register", {3, 1, 0, 0, 7}, {idTrap, el1Read, tid1, fineReadTrap<2>}, identification<&Id::aidr>},
+    {"CSSELR_EL1", "Cache Size Selection", {3, 2, 0, 0, 0}, {el1, tid2, tid4, fineTrap<13>}, unit<&MemoryInterface::readCsselr, &MemoryInterface::setCsselr, 1u>, nullptr, csselrFields},
 };
 
 }

@@ -115,8 +115,8 @@ constexpr Row rows[] = {
     {"ICC_SRE_EL3", "System Registers Enable, EL3", {3, 6, 12, 12, 5}, {el3}, unit<&Interface::readICC_SRE_EL3, &Interface::writeICC_SRE_EL3>, hasEL3},
     {"ICC_SRE_EL2", "System Registers Enable, EL2", {3, 4, 12, 9, 5}, {el2, sreEL2}, unit<&Interface::readICC_SRE_EL2, &Interface::writeICC_SRE_EL2>, hasEL2},
     {"ICC_SRE_EL1", "System Registers Enable, EL1", {3, 0, 12, 12, 5}, {el1, sreEL1}, unit<&Interface::readICC_SRE_EL1, &Interface::writeICC_SRE_EL1>},
-    {"ICC_IGRPEN0_EL1", "Group 0 interrupt enable", {3, 0, 12, 12, 6}, {el1, group0}, virtualised<isVirtual0, &Interface::readICC_IGRPEN, &Interface::writeICC_IGRPEN, &Guest::readICV_IGRPEN, &Guest::writeICV_IGRPEN, 0>},
-    {"ICC_IGRPEN1_EL1", "Group 1 interrupt enable", {3, 0, 12, 12, 7}, {el1, group1}, virtualised<isVirtual1, &Interface::readICC_IGRPEN, &Interface::writeICC_IGRPEN, &Guest::readICV_IGRPEN, &Guest::writeICV_IGRPEN, 1>},
+    {"ICC_IGRPEN0_EL1", "Group 0 interrupt enable", {3, 0, 12, 12, 6}, {el1, group0, fineTrap<39>}, virtualised<isVirtual0, &Interface::readICC_IGRPEN, &Interface::writeICC_IGRPEN, &Guest::readICV_IGRPEN, &Guest::writeICV_IGRPEN, 0>},
+    {"ICC_IGRPEN1_EL1", "Group 1 interrupt enable", {3, 0, 12, 12, 7}, {el1, group1, fineTrap<39>}, virtualised<isVirtual1, &Interface::readICC_IGRPEN, &Interface::writeICC_IGRPEN, &Guest::readICV_IGRPEN, &Guest::writeICV_IGRPEN, 1>},
     {"ICC_IGRPEN1_EL3", "Group 1 interrupt enables", {3, 6, 12, 12, 7}, {el3, group1}, unit<&Interface::readICC_IGRPEN1_EL3, &Interface::writeICC_IGRPEN1_EL3>, hasEL3},
     {"ICC_SGI1R_EL1", "Generate Group 1 SGI", {3, 0, 12, 11, 5}, {el1Write, common, sending}, send<Interface::SGI1R>},
     {"ICC_ASGI1R_EL1", "Generate G1 SGI for other security state", {3, 0, 12, 11, 6}, {el1Write, common, sending}, send<Interface::ASGI1R>},
@@ -160,12 +160,12 @@ void defineList(const RegisterUnits &units)
 
 }
 
-constinit const std::span<const Row> interruptRegisters = rows;
-
-void defineInterruptStateRegisters(const RegisterUnits &units)
-{
-    [&]<unsigned... n>(std::integer_sequence<unsigned, n...>) { (defineActivePriorities<n>(units), ...); }(std::make_integer_sequence<unsigned, 4>());
-    [&]<unsigned... n>(std::integer_sequence<unsigned, n...>) { (defineList<n>(units), ...); }(std::make_integer_sequence<unsigned, 16>());
 }
 
+void GICv3::CPUInterface::defineRegisters(const RegisterUnits &units)
+{
+    using namespace registerTable;
+    defineRows(rows, units);
+    [&]<unsigned... n>(std::integer_sequence<unsigned, n...>) { (defineActivePriorities<n>(units), ...); }(std::make_integer_sequence<unsigned, 4>());
+    [&]<unsigned... n>(std::integer_sequence<unsigned, n...>) { (defineList<n>(units), ...); }(std::make_integer_sequence<unsigned, 16>());
 }

@@ -1,3 +1,4 @@
+#include "Core/Performance/QorRuvelPMU.h"
 #include "Core/SystemRegisters/Table/RegisterRow.h"
 
 #include <utility>
@@ -16,7 +17,7 @@ constexpr Rule
 template <auto control>
 SystemRegisterAccessControl *user(const RegisterUnits &units)
 {
-    return (units.state.performanceMonitor->*control).get();
+    return (unitOf<Monitor>(units).*control).get();
 }
 
 constexpr Rule
@@ -36,23 +37,23 @@ std::shared_ptr<RuvelSystemRegister> machineIdentification(SystemRegisterAccessL
 }
 
 constexpr Row rows[] = {
-    {"PMCR_EL0", "PM Control", {3, 3, 9, 12, 0}, {el0, forUser, tpmcr, tpm, tpmEl3}, unit<&Monitor::readPMCR, &Monitor::writePMCR>},
-    {"PMCNTENSET_EL0", "PM Count Enable Set", {3, 3, 9, 12, 1}, {el0, forUser, tpm, tpmEl3}, unit<&Monitor::readCountEnable, &Monitor::writeCountEnableSet>},
-    {"PMCNTENCLR_EL0", "PM Count Enable Clear", {3, 3, 9, 12, 2}, {el0, forUser, tpm, tpmEl3}, unit<&Monitor::readCountEnable, &Monitor::writeCountEnableClear>},
-    {"PMOVSCLR_EL0", "PM Overflow Flag Clear", {3, 3, 9, 12, 3}, {el0, forUser, tpm, tpmEl3}, unit<&Monitor::readOverflowStatus, &Monitor::writeOverflowClear>},
-    {"PMSWINC_EL0", "PM Software Increment", {3, 3, 9, 12, 4}, {el0Write, forUserIncrement, tpm, tpmEl3}, unit<&Monitor::readCountEnable, &Monitor::writeSoftwareIncrement>},
-    {"PMSELR_EL0", "PM Select", {3, 3, 9, 12, 5}, {el0, forUserSelection, tpm, tpmEl3}, unit<&Monitor::getSelection, &Monitor::setSelection>},
-    {"PMCEID0_EL0", "PM Common Event Id Reg0", {3, 3, 9, 12, 6}, {el0Read, forUser, tpm, tpmEl3}, unit<&Monitor::readCommonEvents, nullptr, 0u>},
-    {"PMCEID1_EL0", "PM Common Event Id Reg1", {3, 3, 9, 12, 7}, {el0Read, forUser, tpm, tpmEl3}, unit<&Monitor::readCommonEvents, nullptr, 1u>},
-    {"PMCCNTR_EL0", "PM Cycle Count", {3, 3, 9, 13, 0}, {el0, forUserCycles, tpm, tpmEl3}, unit<&Monitor::readCounter, &Monitor::writeCounter, cycles>},
+    {"PMCR_EL0", "PM Control", {3, 3, 9, 12, 0}, {el0, forUser, tpmcr, tpm, tpmEl3, fineDebugWriteTrap<21>}, unit<&Monitor::readPMCR, &Monitor::writePMCR>},
+    {"PMCNTENSET_EL0", "PM Count Enable Set", {3, 3, 9, 12, 1}, {el0, forUser, tpm, tpmEl3, fineDebugTrap<16>}, unit<&Monitor::readCountEnable, &Monitor::writeCountEnableSet>},
+    {"PMCNTENCLR_EL0", "PM Count Enable Clear", {3, 3, 9, 12, 2}, {el0, forUser, tpm, tpmEl3, fineDebugTrap<16>}, unit<&Monitor::readCountEnable, &Monitor::writeCountEnableClear>},
+    {"PMOVSCLR_EL0", "PM Overflow Flag Clear", {3, 3, 9, 12, 3}, {el0, forUser, tpm, tpmEl3, fineDebugTrap<18>}, unit<&Monitor::readOverflowStatus, &Monitor::writeOverflowClear>},
+    {"PMSWINC_EL0", "PM Software Increment", {3, 3, 9, 12, 4}, {el0Write, forUserIncrement, tpm, tpmEl3, fineDebugWriteTrap<20>}, unit<&Monitor::readCountEnable, &Monitor::writeSoftwareIncrement>},
+    {"PMSELR_EL0", "PM Select", {3, 3, 9, 12, 5}, {el0, forUserSelection, tpm, tpmEl3, fineDebugTrap<19>}, unit<&Monitor::getSelection, &Monitor::setSelection>},
+    {"PMCEID0_EL0", "PM Common Event Id Reg0", {3, 3, 9, 12, 6}, {el0Read, forUser, tpm, tpmEl3, fineDebugReadTrap<58>}, unit<&Monitor::readCommonEvents, nullptr, 0u>},
+    {"PMCEID1_EL0", "PM Common Event Id Reg1", {3, 3, 9, 12, 7}, {el0Read, forUser, tpm, tpmEl3, fineDebugReadTrap<58>}, unit<&Monitor::readCommonEvents, nullptr, 1u>},
+    {"PMCCNTR_EL0", "PM Cycle Count", {3, 3, 9, 13, 0}, {el0, forUserCycles, tpm, tpmEl3, fineDebugTrap<15>}, unit<&Monitor::readCounter, &Monitor::writeCounter, cycles>},
     {"PMXEVTYPER_EL0", "PM Event Selection", {3, 3, 9, 13, 1}, {el0, forUser, tpm, tpmEl3}, unit<&Monitor::readSelectedType, &Monitor::writeSelectedType>, nullptr, {}, true},
     {"PMXEVCNTR_EL0", "PM Event Count", {3, 3, 9, 13, 2}, {el0, forUserCounter, tpm, tpmEl3}, unit<&Monitor::readSelectedCounter, &Monitor::writeSelectedCounter>},
-    {"PMUSERENR_EL0", "PM User Enable", {3, 3, 9, 14, 0}, {shared<&SharedAccessControls::readEL0WriteEL1>, tpm, tpmEl3}, unit<&Monitor::userPermissions, &Monitor::userPermissions>},
-    {"PMINTENSET_EL1", "PM Interrupt Enable Set", {3, 0, 9, 14, 1}, {el1, tpm, tpmEl3}, unit<&Monitor::readInterruptEnable, &Monitor::writeInterruptEnableSet>},
-    {"PMINTENCLR_EL1", "PM Interrupt Enable Clear", {3, 0, 9, 14, 2}, {el1, tpm, tpmEl3}, unit<&Monitor::readInterruptEnable, &Monitor::writeInterruptEnableClear>},
-    {"PMOVSSET_EL0", "PM Overflow Flag Set", {3, 3, 9, 14, 3}, {el0, forUser, tpm, tpmEl3}, unit<&Monitor::readOverflowStatus, &Monitor::writeOverflowSet>},
-    {"PMMIR_EL1", "PM Machine Identification Register", {3, 0, 9, 14, 6}, {el1Read, tpm, tpmEl3}, machineIdentification, hasMachineIdentification},
-    {"PMCCFILTR_EL0", "Cycle Counter Filter", {3, 3, 14, 15, 7}, {el0, forUser, tpm, tpmEl3}, unit<&Monitor::readEventType, &Monitor::writeEventType, cycles>},
+    {"PMUSERENR_EL0", "PM User Enable", {3, 3, 9, 14, 0}, {shared<&SharedAccessControls::readEL0WriteEL1>, tpm, tpmEl3, fineDebugTrap<57>}, unit<&Monitor::userPermissions, &Monitor::userPermissions>},
+    {"PMINTENSET_EL1", "PM Interrupt Enable Set", {3, 0, 9, 14, 1}, {el1, tpm, tpmEl3, fineDebugTrap<17>}, unit<&Monitor::readInterruptEnable, &Monitor::writeInterruptEnableSet>},
+    {"PMINTENCLR_EL1", "PM Interrupt Enable Clear", {3, 0, 9, 14, 2}, {el1, tpm, tpmEl3, fineDebugTrap<17>}, unit<&Monitor::readInterruptEnable, &Monitor::writeInterruptEnableClear>},
+    {"PMOVSSET_EL0", "PM Overflow Flag Set", {3, 3, 9, 14, 3}, {el0, forUser, tpm, tpmEl3, fineDebugTrap<18>}, unit<&Monitor::readOverflowStatus, &Monitor::writeOverflowSet>},
+    {"PMMIR_EL1", "PM Machine Identification Register", {3, 0, 9, 14, 6}, {el1Read, tpm, tpmEl3, fineDebugReadTrap<22>}, machineIdentification, hasMachineIdentification},
+    {"PMCCFILTR_EL0", "Cycle Counter Filter", {3, 3, 14, 15, 7}, {el0, forUser, tpm, tpmEl3, fineDebugTrap<14>}, unit<&Monitor::readEventType, &Monitor::writeEventType, cycles>},
 };
 
 template <std::uint32_t number>
@@ -62,22 +63,22 @@ void defineCounter(const RegisterUnits &units)
         return;
     const std::string index = std::to_string(number);
     constexpr unsigned counters = 8, types = 12, crm = number / 8, op2 = number % 8;
-    defineRegister("PMEVCNTR" + index + "_EL0", "Event Counter", {3, 3, 14, counters + crm, op2}, {el0, forUserCounter, tpm, tpmEl3},
+    defineRegister("PMEVCNTR" + index + "_EL0", "Event Counter", {3, 3, 14, counters + crm, op2}, {el0, forUserCounter, tpm, tpmEl3, fineDebugTrap<12>},
                    unit<&Monitor::readCounter, &Monitor::writeCounter, number>, units);
-    defineRegister("PMEVTYPER" + index + "_EL0", "Event Type", {3, 3, 14, types + crm, op2}, {el0, forUser, tpm, tpmEl3},
+    defineRegister("PMEVTYPER" + index + "_EL0", "Event Type", {3, 3, 14, types + crm, op2}, {el0, forUser, tpm, tpmEl3, fineDebugTrap<13>},
                    unit<&Monitor::readEventType, &Monitor::writeEventType, number>, units)
         .markContextChanging(); // translated code counts what is asked for
 }
 
 }
 
-constinit const std::span<const Row> performanceRegisters = rows;
+}
 
-void defineEventCounterRegisters(const RegisterUnits &units)
+void QorRuvelPMU::defineRegisters(const RegisterUnits &units)
 {
+    using namespace registerTable;
+    defineRows(rows, units);
     [&]<std::uint32_t... numbers>(std::integer_sequence<std::uint32_t, numbers...>) {
         (defineCounter<numbers>(units), ...);
     }(std::make_integer_sequence<std::uint32_t, Monitor::maxEventCounters>());
-}
-
 }

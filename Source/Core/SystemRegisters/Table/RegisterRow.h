@@ -2,9 +2,6 @@
 
 #include "Core/Debug/V8DebugBackend.h"
 #include "Core/Interrupts/CPUInterface.h"
-#include "Core/Performance/BranchRecords.h"
-#include "Core/Performance/QorRuvelAMU.h"
-#include "Core/Performance/QorRuvelPMU.h"
 #include "Core/StateAR/HypTrapControls.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/StateRuvel/FineGrainedTraps.h"
@@ -73,22 +70,12 @@ Unit &unitOf(const RegisterUnits &units)
         return units.state.tags;
     else if constexpr (std::is_same_v<Unit, V8LORegion>)
         return units.mmu.getLORegions();
-    else if constexpr (std::is_same_v<Unit, TimerComponent>)
-        return *units.state.timer;
-    else if constexpr (std::is_same_v<Unit, GICv3::CPUInterface>)
-        return *units.state.interruptInterface;
     else if constexpr (std::is_same_v<Unit, GICv3::VirtualCPUInterface>)
         return units.state.interruptInterface->guest;
     else if constexpr (std::is_same_v<Unit, FineGrainedTraps>)
         return *units.state.fineGrainedTraps;
-    else if constexpr (std::is_same_v<Unit, QorRuvelPMU>)
-        return *units.state.performanceMonitor;
-    else if constexpr (std::is_same_v<Unit, QorRuvelAMU>)
-        return *units.state.activityMonitor;
-    else if constexpr (std::is_same_v<Unit, BranchRecords>)
-        return *units.state.branchRecords;
-    else if constexpr (std::is_same_v<Unit, V8DebugBackend>)
-        return *units.state.debugBackend->asV8DebugBackend();
+    else if constexpr (std::is_base_of_v<CoreUnit, Unit>)
+        return *units.state.find<Unit>();
     else
         return units.mmu;
 }
@@ -220,6 +207,32 @@ inline constexpr Rule
     *nv1Trap = trap<&RuvelAccessControls::nv1Trap>,
     *idTrap = trap<&RuvelAccessControls::identificationTrap>; // before el1Read
 
+// A bit of the fine-grained trap registers that guards a register. It stands last in the register's rules; the trap
+// registers have the bits that some rule names.
+template <FineGrainedTraps::Register reads, FineGrainedTraps::Register writes, unsigned bit, bool trapsWhenClear = false>
+SystemRegisterAccessControl *fineGrained(const RegisterUnits &units)
+{
+    return units.state.fineGrainedTraps ? &units.state.fineGrainedTraps->makeRule(reads, writes, bit, trapsWhenClear) : nullptr;
+}
+
+template <unsigned bit>
+inline constexpr Rule *fineTrap = fineGrained<FineGrainedTraps::Reads, FineGrainedTraps::Writes, bit>;
+template <unsigned bit>
+inline constexpr Rule *fineTrapWhenClear = fineGrained<FineGrainedTraps::Reads, FineGrainedTraps::Writes, bit, true>;
+template <unsigned bit>
+inline constexpr Rule *fineReadTrap = fineGrained<FineGrainedTraps::Reads, FineGrainedTraps::None, bit>;
+template <unsigned bit>
+inline constexpr Rule *fineInstructionTrap = fineGrained<FineGrainedTraps::None, FineGrainedTraps::Instructions, bit>;
+template <unsigned bit>
+inline constexpr Rule *fineDebugTrap = fineGrained<FineGrainedTraps::DebugReads, FineGrainedTraps::DebugWrites, bit>;
+template <unsigned bit>
+inline constexpr Rule *fineDebugReadTrap = fineGrained<FineGrainedTraps::DebugReads, FineGrainedTraps::None, bit>;
+template <unsigned bit>
+inline constexpr Rule *fineDebugWriteTrap = fineGrained<FineGrainedTraps::None, FineGrainedTraps::DebugWrites, bit>;
+// Who is trapped can't write these registers anyway.
+template <unsigned bit>
+inline constexpr Rule *fineActivityTrap = fineGrained<FineGrainedTraps::ActivityReads, FineGrainedTraps::None, bit>;
+
 // --- On which cores it exists
 
 inline bool hasEL3(const CoreFeatures &features) { return features.hasEL3; }
@@ -236,15 +249,11 @@ SystemRegisterAccessList accessList(const RegisterUnits &units, std::span<Rule *
 // --- The tables, in the order in which they are walked
 
 extern const std::span<const Row> identificationRegisters, controlRegisters, translationRegisters, exceptionRegisters,
-    threadRegisters, hypervisorRegisters, timerRegisters, debugRegisters,
-    performanceRegisters, activityRegisters, interruptRegisters, branchRecordRegisters;
+    threadRegisters, hypervisorRegisters;
 
-// Those of each breakpoint and watchpoint, and of each event counter.
-void defineBreakpointRegisters(const RegisterUnits &units);
-void defineEventCounterRegisters(const RegisterUnits &units);
-// Active priorities and list registers, of which cores have different numbers.
-void defineInterruptStateRegisters(const RegisterUnits &units);
-void defineBranchRecords(const RegisterUnits &units);
+// Creates the registers of a table. Units do that with their own.
+void defineRows(std::span<const Row> rows, const RegisterUnits &units);
+
 // For registers whose names or rules aren't constant.
 RuvelSystemRegister &defineRegister(const std::string &name, const std::string &description, SysRegEncoding encoding, std::initializer_list<Rule *> access,
                     Create *create, const RegisterUnits &units);
@@ -252,7 +261,7 @@ RuvelSystemRegister &defineRegister(const std::string &name, const std::string &
 // Those of AArch32, where the core has it.
 void defineAArch32Registers(const RegisterUnits &units);
 
-// The registers of FEAT_FGT, and the traps in all registers that came before.
+// The registers of FEAT_FGT. They know which bits the registers before them use.
 void defineFineGrainedTraps(const RegisterUnits &units);
 
 // Maintenance of TLBs and caches, and address translation: registers that are only written.

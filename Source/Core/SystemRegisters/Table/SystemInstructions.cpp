@@ -57,6 +57,13 @@ private:
     RuvelSystemRegister &instruction;
 };
 
+// For instructions that are rows of another table, which has the bit that traps them.
+void guard(const RegisterUnits &units, RuvelSystemRegister &instruction, int fineTrap)
+{
+    if (units.state.fineGrainedTraps && fineTrap >= 0)
+        instruction.addAccessRule(units.state.fineGrainedTraps->makeRule(FineGrainedTraps::None, FineGrainedTraps::Instructions, static_cast<unsigned>(fineTrap)));
+}
+
 RuvelSystemRegister &define(const RegisterUnits &units, const std::string &name, const char *description,
                             SysRegEncoding encoding, std::initializer_list<Rule *> rules, SystemInstruction::Operation operation)
 {
@@ -83,13 +90,14 @@ void defineTlbMaintenance(const RegisterUnits &units)
                                                                              nullptr;
         const bool ofEL1 = row.op1 == 0;
         const auto defineAt = [&](unsigned crn, const char *suffix) {
-            define(units, std::string("TLBI ") + row.name + suffix, "TLB maintenance", {1, row.op1, crn, row.crm, row.op2},
-                   {levelOf(row.op1), ofEL1 ? ttlb : nullptr, ofEL1 ? scopeTrap : nullptr,
-                    row.target == TlbiOperation::El2 ? noEL2 : nullptr},
-                   [&mmu = units.mmu, &row](std::uint64_t operand, bool nonSecure) {
-                       mmu.maintainTlb(row, operand, nonSecure, false);
-                       return AccessOutcome::Allowed;
-                   });
+            RuvelSystemRegister &instruction = define(
+                units, std::string("TLBI ") + row.name + suffix, "TLB maintenance", {1, row.op1, crn, row.crm, row.op2},
+                {levelOf(row.op1), ofEL1 ? ttlb : nullptr, ofEL1 ? scopeTrap : nullptr, row.target == TlbiOperation::El2 ? noEL2 : nullptr},
+                [&mmu = units.mmu, &row](std::uint64_t operand, bool nonSecure) {
+                    mmu.maintainTlb(row, operand, nonSecure, false);
+                    return AccessOutcome::Allowed;
+                });
+            guard(units, instruction, row.fineTrap);
         };
         defineAt(8, "");
         // Nothing waits for slow accesses here: both forms do the same.
@@ -104,17 +112,18 @@ void defineAddressTranslation(const RegisterUnits &units)
     for (const AtOperation &row : atOperations) {
         if (row.obeysPan && !units.features.translatesWithPan)
             continue;
-        define(units, std::string("AT ") + row.name, "Address translation", {1, row.op1, 7, row.crm, row.op2},
-               {levelOf(row.op1), row.op1 == 0 ? atTrap : nullptr, row.op1 == 4 ? noEL2 : nullptr},
-               [&mmu = units.mmu, &row](std::uint64_t address, bool nonSecure) {
-                   return mmu.translateAddress(row, address, nonSecure) ? AccessOutcome::Allowed
-                                                                        : AccessOutcome::Refused;
-               });
+        RuvelSystemRegister &instruction = define(
+            units, std::string("AT ") + row.name, "Address translation", {1, row.op1, 7, row.crm, row.op2},
+            {levelOf(row.op1), row.op1 == 0 ? atTrap : nullptr, row.op1 == 4 ? noEL2 : nullptr},
+            [&mmu = units.mmu, &row](std::uint64_t address, bool nonSecure) {
+                return mmu.translateAddress(row, address, nonSecure, false) ? AccessOutcome::Allowed : AccessOutcome::Refused;
+            });
+        guard(units, instruction, row.fineTrap);
     }
 }
 
 // Memory always holds what a cache would, and translated code is compared with memory before it is used again: only
-// the traps of these instructions can be seen.
+// the traps of these instructions can be seen, and the faults of those that name an address.
 void defineCacheMaintenance(const RegisterUnits &units)
 {
     constexpr Rule *uci = trap<&RuvelAccessControls::sctlrUciEl0Trap>, *rctx = trap<&RuvelAccessControls::sctlrEnRctxEl0Trap>;
@@ -129,61 +138,79 @@ void defineCacheMaintenance(const RegisterUnits &units)
         std::initializer_list<Rule *> access;
         bool exists = true;
     } rows[] = {
-        {"IC IALLUIS", "Invalidate all ICaches to PoU inner shareable", {1, 0, 7, 1, 0}, {el1Write, tpu, ticab}},
-        {"IC IALLU", "Invalidate all ICaches to PoU", {1, 0, 7, 5, 0}, {el1Write, tpu, tocu}},
-        {"IC IVAU", "Invalidate ICache by MVA to PoU", {1, 3, 7, 5, 1}, {el0Write, uci, tpu, tocu}},
-        {"DC IVAC", "Invalidate DCache by MVA to PoC", {1, 0, 7, 6, 1}, {el1Write, tpc}},
-        {"DC ISW", "Invalidate DCache by Set/Way", {1, 0, 7, 6, 2}, {el1Write, tsw}},
-        {"DC CSW", "Clean DCache by Set/Way", {1, 0, 7, 10, 2}, {el1Write, tsw}},
-        {"DC CISW", "C+I DCache by Set/Way", {1, 0, 7, 14, 2}, {el1Write, tsw}},
-        {"DC CVAU", "Clean DCache by MVA to PoU", {1, 3, 7, 11, 1}, {el0Write, uci, tpu, tocu}},
-        {"DC CVAC", "Clean DCache by MVA to PoC", {1, 3, 7, 10, 1}, {el0Write, uci, tpc}},
-        {"DC CIVAC", "C+I DCache by MVA to PoC", {1, 3, 7, 14, 1}, {el0Write, uci, tpc}},
-        {"DC CGVAC", "Clean DCache Allocation tags by MVA to PoC", {1, 3, 7, 10, 3}, {el0Write, uci, tpc}, hasTagInstructions},
-        {"DC CIGVAC", "C+I DCache Allocation tags by MVA to PoC", {1, 3, 7, 14, 3}, {el0Write, uci, tpc}, hasTagInstructions},
-        {"DC CGDVAC", "Clean DCache Data+Allocation tags by MVA to PoC", {1, 3, 7, 10, 5}, {el0Write, uci, tpc}, hasTagInstructions},
-        {"DC CIGDVAC", "C+I DCache Data+Allocation tags by MVA to PoC", {1, 3, 7, 14, 5}, {el0Write, uci, tpc}, hasTagInstructions},
-        {"DC IGVAC", "Invalidate DCache Allocation tags by MVA to PoC", {1, 0, 7, 6, 3}, {el1Write, tpc}, hasTags},
-        {"DC IGSW", "Invalidate DCache Allocation tags by Set/Way", {1, 0, 7, 6, 4}, {el1Write, tsw}, hasTags},
-        {"DC CGSW", "Clean DCache Allocation tags by Set/Way", {1, 0, 7, 10, 4}, {el1Write, tsw}, hasTags},
-        {"DC CIGSW", "C+I DCache Allocation tags by Set/Way", {1, 0, 7, 14, 4}, {el1Write, tsw}, hasTags},
-        {"DC IGDVAC", "Invalidate DCache Data+Allocation tags by MVA to PoC", {1, 0, 7, 6, 5}, {el1Write, tpc}, hasTags},
-        {"DC IGDSW", "Invalidate DCache Data+Allocation tags by Set/Way", {1, 0, 7, 6, 6}, {el1Write, tsw}, hasTags},
-        {"DC CGDSW", "Clean DCache Data+Allocation tags by Set/Way", {1, 0, 7, 10, 6}, {el1Write, tsw}, hasTags},
-        {"DC CIGDSW", "C+I DCache Data+Allocation tags by Set/Way", {1, 0, 7, 14, 6}, {el1Write, tsw}, hasTags},
-        {"DC CVAP", "Clean DCache by MVA to PoP", {1, 3, 7, 12, 1}, {el0Write, uci, tpc}, persistenceLevel >= 1},
-        {"DC CVADP", "Clean DCache by MVA to PoDP", {1, 3, 7, 13, 1}, {el0Write, uci, tpc}, persistenceLevel >= 2},
+        {"IC IALLUIS", "Invalidate all ICaches to PoU inner shareable", {1, 0, 7, 1, 0}, {el1Write, tpu, ticab, fineInstructionTrap<0>}},
+        {"IC IALLU", "Invalidate all ICaches to PoU", {1, 0, 7, 5, 0}, {el1Write, tpu, tocu, fineInstructionTrap<1>}},
+        {"IC IVAU", "Invalidate ICache by MVA to PoU", {1, 3, 7, 5, 1}, {el0Write, uci, tpu, tocu, fineInstructionTrap<2>}},
+        {"DC IVAC", "Invalidate DCache by MVA to PoC", {1, 0, 7, 6, 1}, {el1Write, tpc, fineInstructionTrap<3>}},
+        {"DC ISW", "Invalidate DCache by Set/Way", {1, 0, 7, 6, 2}, {el1Write, tsw, fineInstructionTrap<4>}},
+        {"DC CSW", "Clean DCache by Set/Way", {1, 0, 7, 10, 2}, {el1Write, tsw, fineInstructionTrap<5>}},
+        {"DC CISW", "C+I DCache by Set/Way", {1, 0, 7, 14, 2}, {el1Write, tsw, fineInstructionTrap<6>}},
+        {"DC CVAU", "Clean DCache by MVA to PoU", {1, 3, 7, 11, 1}, {el0Write, uci, tpu, tocu, fineInstructionTrap<7>}},
+        {"DC CVAC", "Clean DCache by MVA to PoC", {1, 3, 7, 10, 1}, {el0Write, uci, tpc, fineInstructionTrap<54>}},
+        {"DC CIVAC", "C+I DCache by MVA to PoC", {1, 3, 7, 14, 1}, {el0Write, uci, tpc, fineInstructionTrap<10>}},
+        {"DC CGVAC", "Clean DCache Allocation tags by MVA to PoC", {1, 3, 7, 10, 3}, {el0Write, uci, tpc, fineInstructionTrap<54>}, hasTagInstructions},
+        {"DC CIGVAC", "C+I DCache Allocation tags by MVA to PoC", {1, 3, 7, 14, 3}, {el0Write, uci, tpc, fineInstructionTrap<10>}, hasTagInstructions},
+        {"DC CGDVAC", "Clean DCache Data+Allocation tags by MVA to PoC", {1, 3, 7, 10, 5}, {el0Write, uci, tpc, fineInstructionTrap<54>}, hasTagInstructions},
+        {"DC CIGDVAC", "C+I DCache Data+Allocation tags by MVA to PoC", {1, 3, 7, 14, 5}, {el0Write, uci, tpc, fineInstructionTrap<10>}, hasTagInstructions},
+        {"DC IGVAC", "Invalidate DCache Allocation tags by MVA to PoC", {1, 0, 7, 6, 3}, {el1Write, tpc, fineInstructionTrap<3>}, hasTags},
+        {"DC IGSW", "Invalidate DCache Allocation tags by Set/Way", {1, 0, 7, 6, 4}, {el1Write, tsw, fineInstructionTrap<4>}, hasTags},
+        {"DC CGSW", "Clean DCache Allocation tags by Set/Way", {1, 0, 7, 10, 4}, {el1Write, tsw, fineInstructionTrap<5>}, hasTags},
+        {"DC CIGSW", "C+I DCache Allocation tags by Set/Way", {1, 0, 7, 14, 4}, {el1Write, tsw, fineInstructionTrap<6>}, hasTags},
+        {"DC IGDVAC", "Invalidate DCache Data+Allocation tags by MVA to PoC", {1, 0, 7, 6, 5}, {el1Write, tpc, fineInstructionTrap<3>}, hasTags},
+        {"DC IGDSW", "Invalidate DCache Data+Allocation tags by Set/Way", {1, 0, 7, 6, 6}, {el1Write, tsw, fineInstructionTrap<4>}, hasTags},
+        {"DC CGDSW", "Clean DCache Data+Allocation tags by Set/Way", {1, 0, 7, 10, 6}, {el1Write, tsw, fineInstructionTrap<5>}, hasTags},
+        {"DC CIGDSW", "C+I DCache Data+Allocation tags by Set/Way", {1, 0, 7, 14, 6}, {el1Write, tsw, fineInstructionTrap<6>}, hasTags},
+        {"DC CGVAP", "Clean DCache Allocation tags by MVA to PoP", {1, 3, 7, 12, 3}, {el0Write, uci, tpc, fineInstructionTrap<8>}, hasTagInstructions && persistenceLevel >= 1},
+        {"DC CGDVAP", "Clean DCache Data+Allocation tags by MVA to PoP", {1, 3, 7, 12, 5}, {el0Write, uci, tpc, fineInstructionTrap<8>}, hasTagInstructions && persistenceLevel >= 1},
+        {"DC CGVADP", "Clean DCache Allocation tags by MVA to PoDP", {1, 3, 7, 13, 3}, {el0Write, uci, tpc, fineInstructionTrap<9>}, hasTagInstructions && persistenceLevel >= 2},
+        {"DC CGDVADP", "Clean DCache Data+Allocation tags by MVA to PoDP", {1, 3, 7, 13, 5}, {el0Write, uci, tpc, fineInstructionTrap<9>}, hasTagInstructions && persistenceLevel >= 2},
+        {"DC CVAP", "Clean DCache by MVA to PoP", {1, 3, 7, 12, 1}, {el0Write, uci, tpc, fineInstructionTrap<8>}, persistenceLevel >= 1},
+        {"DC CVADP", "Clean DCache by MVA to PoDP", {1, 3, 7, 13, 1}, {el0Write, uci, tpc, fineInstructionTrap<9>}, persistenceLevel >= 2},
         // Nothing is predicted.
-        {"CFP RCTX", "Control Flow Prediction Restriction by Context", {1, 3, 7, 3, 4}, {el0Write, rctx}, restrictsPrediction},
-        {"DVP RCTX", "Data Value Prediction Restriction by Context", {1, 3, 7, 3, 5}, {el0Write, rctx}, restrictsPrediction},
-        {"CPP RCTX", "Cache Prefetch Prediction Restriction by Context", {1, 3, 7, 3, 7}, {el0Write, rctx}, restrictsPrediction},
+        {"CFP RCTX", "Control Flow Prediction Restriction by Context", {1, 3, 7, 3, 4}, {el0Write, rctx, fineInstructionTrap<48>}, restrictsPrediction},
+        {"DVP RCTX", "Data Value Prediction Restriction by Context", {1, 3, 7, 3, 5}, {el0Write, rctx, fineInstructionTrap<49>}, restrictsPrediction},
+        {"CPP RCTX", "Cache Prefetch Prediction Restriction by Context", {1, 3, 7, 3, 7}, {el0Write, rctx, fineInstructionTrap<50>}, restrictsPrediction},
     };
     for (auto &row : rows) {
         if (!row.exists)
             continue;
-        define(units, row.name, row.description, row.encoding, row.access,
-               [](std::uint64_t, bool) { return AccessOutcome::Allowed; });
+        const std::string_view name = row.name;
+        if (!name.ends_with("VAU") && !name.ends_with("VAC") && !name.ends_with("VAP") && !name.ends_with("VADP")) {
+            define(units, row.name, row.description, row.encoding, row.access, [](std::uint64_t, bool) { return AccessOutcome::Allowed; });
+            continue;
+        }
+        // What is only invalidated is lost, as if it had been written.
+        const bool discards = name.starts_with("DC I");
+        define(units, row.name, row.description, row.encoding, row.access, [&mmu = units.mmu, discards](std::uint64_t address, bool) {
+            return mmu.checkMaintenance(address, discards) ? AccessOutcome::Allowed : AccessOutcome::Refused;
+        });
     }
 }
 
 void defineZeroing(const RegisterUnits &units)
 {
     constexpr Rule *dze = trap<&RuvelAccessControls::sctlrDzeEl0Trap>, *tdz = trap<&RuvelAccessControls::hcrTdzWriteTrap>;
+    // A fault reports the address that the instruction names, not where in the block it happened.
+    const auto outcome = [&memory = units.memory](bool isDone, std::uint64_t address) {
+        if (!isDone)
+            memory.faultInfo().address = address;
+        return isDone ? AccessOutcome::Allowed : AccessOutcome::Refused;
+    };
     RuvelSystemRegister &instruction =
-        define(units, "DC ZVA", "Data Cache Zero", {1, 3, 7, 4, 1}, {el0Write, dze, tdz}, [&memory = units.memory](std::uint64_t address, bool) {
-            return memory.getSlowMemoryAccess()->zeroBlock(address) ? AccessOutcome::Allowed : AccessOutcome::Refused;
+        define(units, "DC ZVA", "Data Cache Zero", {1, 3, 7, 4, 1}, {el0Write, dze, tdz, fineInstructionTrap<11>}, [&memory = units.memory, outcome](std::uint64_t address, bool) {
+            return outcome(memory.getSlowMemoryAccess()->zeroBlock(address), address);
         });
     if (units.features.memoryTaggingSupportLevel) {
-        const auto fillTags = [&units](const char *name, const char *description, std::uint32_t op2, bool zeroes) {
-            define(units, name, description, {1, 3, 7, 4, op2}, {el0Write, dze, tdz}, [&state = units.state, zeroes](std::uint64_t address, bool) {
-                return state.fillTagBlock(address, AllocationTags::of(address), zeroes) ? AccessOutcome::Allowed : AccessOutcome::Refused;
+        const auto fillTags = [&units, &outcome](const char *name, const char *description, std::uint32_t op2, bool zeroes) {
+            define(units, name, description, {1, 3, 7, 4, op2}, {el0Write, dze, tdz, fineInstructionTrap<11>}, [&state = units.state, zeroes, outcome](std::uint64_t address, bool) {
+                return outcome(state.fillTagBlock(address, AllocationTags::of(address), zeroes), address);
             });
         };
         fillTags("DC GVA", "Data Cache Set Allocation Tags", 3, false);
         fillTags("DC GZVA", "Data Cache Set Allocation Tags and Zero Data", 4, true);
     }
     units.registers.addRuvelRegister("DCZID_EL0", "Data Cache Zero ID", SysRegEncoding{3, 3, 0, 0, 7}.key(),
-                                     std::make_shared<ZeroIdentification>(accessList(units, {}, el0Read), units.features.zeroBlockSize, instruction));
+                                     std::make_shared<ZeroIdentification>(accessList(units, std::array{el0Read, fineReadTrap<15>}), units.features.zeroBlockSize, instruction));
 }
 
 }

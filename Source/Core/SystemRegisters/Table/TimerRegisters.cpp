@@ -59,6 +59,9 @@ constexpr Row rows[] = {
 
 }
 
-constinit const std::span<const Row> timerRegisters = rows;
+}
 
+void TimerComponent::defineRegisters(const RegisterUnits &units)
+{
+    registerTable::defineRows(registerTable::rows, units);
 }
