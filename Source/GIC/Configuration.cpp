@@ -6,6 +6,7 @@
 #include "Framework/TextScanner.h"
 
 #include <algorithm>
+#include <bit>
 #include <stdexcept>
 
 namespace GICv3 {
@@ -187,6 +188,10 @@ Configuration::Configuration(const kq::ParameterMap &parameters, const Warn &war
     supportsOuterCacheability = flag("outer-cacheability-support");
     hasNoIndividualDoorbells = flag("individual-doorbell-not-supported");
     groupsControlDoorbell = flag("group-enables-control-doorbell");
+    hasOtherChips = flag("enable-multichip-operation") && !isVersion2;
+    chip = number("chip-id");
+    chipLevel = parameters.getUint32("chip-select-affinity-level") == 2 ? 2 : 3;
+    coreNumberBits = std::bit_width(std::max(number("max-pe-on-chip"), 1u) - 1);
     virtualCoreEntryWords = std::max(number("vPE-table-entry-size-in-doubleword"), 5u); // what an entry takes
     type2 = number("GICD_TYPER2");
     idBits = checkIdBits(parameters.getUint32("IRI-ID-bits"), *this, warn);

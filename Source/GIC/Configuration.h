@@ -90,6 +90,12 @@ struct Configuration {
     unsigned virtualCoreEntryWords; // of 8 bytes
     std::uint32_t type2;          // GICD_TYPER2
 
+    // --- Several chips that work as one
+    bool hasOtherChips;
+    unsigned chip;              // its number
+    unsigned chipLevel;         // of affinities
+    unsigned coreNumberBits;    // the lower part of a core's number, which tells it from others of its chip
+
     std::uint8_t implementedPriority() const { return static_cast<std::uint8_t>(0xFF << (8 - priorityBits)); }
     bool hasExtendedInterrupts() const { return extendedSharedInterrupts || extendedPrivateInterrupts; }
 };

@@ -14,9 +14,11 @@ Distributor::Distributor(const Configuration &configuration, QXBusMaster &memory
     , destinations(configuration.sharedInterrupts + configuration.extendedSharedInterrupts)
     , control(resetControl())
     , identification(configuration.distributorId, 0x492, configuration.architecture())
-    , status(configuration.hasStatus)
-    , frame(*this, registerRows(), &status)
+    , monitor(configuration.hasStatus)
+    , frame(*this, registerRows(), &monitor)
 {
+    if (configuration.hasOtherChips)
+        link = std::make_unique<ChipLink>(*this, memory, configuration);
     for (const auto &[low, high] : configuration.missing)
         for (std::uint32_t id = low; id <= high && id < firstMessage; ++id)
             if (contains(id))
@@ -43,6 +45,8 @@ std::uint32_t Distributor::resetControl() const
 
 void Distributor::reset()
 {
+    if (link)
+        link->reset();
     control = resetControl();
     forEachShared([this](std::uint32_t id, const DistributorInterrupt &) {
         withdrawInterrupt(id);
@@ -54,7 +58,7 @@ void Distributor::reset()
     });
     interrupts.reset(configuration.sharedKinds.reset);
     extendedInterrupts.reset(configuration.sharedKinds.reset);
-    status.reset();
+    monitor.status.reset();
     for (const auto &redistributor : redistributors)
         redistributor->reset();
 }
@@ -74,13 +78,27 @@ GroupFlags Distributor::enabledGroups() const
 
 void Distributor::offerInterrupt(std::uint32_t id)
 {
-    const DistributorInterrupt &interrupt = setOf(id)[id];
+    DistributorInterrupt &interrupt = setOf(id)[id];
     const Group group = interrupt.group(hasSecureGroup1());
-    if (!interrupt.isReady() || !enabledGroups()[group])
-        return withdrawInterrupt(id);
     Destination &destination = destinationOf(id);
+    const bool isAway = destination.chip != ChipLink::nobody;
+    if (!(isAway ? interrupt.isEnabled : interrupt.isReady()) || !enabledGroups()[group]) {
+        if (interrupt.isReady())
+            monitor.fire(UnitEvent::GroupIsOff, id, group == Group::NonSecureOne, group != Group::Zero);
+        return withdrawInterrupt(id);
+    }
+    if (isAway)
+        return;
     if (!destination.offeredTo)
         chooseCore(interrupt, destination);
+    const bool isElsewhere = link && !destination.offeredTo && isRouted(interrupt.isGroup1) && !destination.route.toAny && link->belongsHere(id);
+    if (const std::uint8_t chip = isElsewhere ? link->chipOf(destination.route.affinity) : +ChipLink::nobody; chip != ChipLink::nobody) {
+        destination.chip = chip;
+        interrupt.isLatched = false;
+        link->give(chip, id, interrupt, destination.route.affinity);
+    } else if (!destination.offeredTo) {
+        monitor.fire(UnitEvent::NoDestination, id);
+    }
     if (destination.offeredTo)
         destination.offeredTo->offer(destination.isAsked ? Redistributor::Type::Ask : Redistributor::Type::Set,
                                      {id, group, {interrupt.priority, interrupt.isNonMaskable}});
@@ -90,6 +108,10 @@ void Distributor::withdrawInterrupt(std::uint32_t id)
 {
     if (Redistributor *const core = std::exchange(destinationOf(id).offeredTo, nullptr))
         core->withdraw(id);
+    if (const std::uint8_t chip = std::exchange(destinationOf(id).chip, ChipLink::nobody); chip != ChipLink::nobody) {
+        DistributorInterrupt &interrupt = setOf(id)[id];
+        interrupt.isLatched |= link->takeBack(chip, id) && interrupt.isEdgeTriggered;
+    }
 }
 
 Redistributor *Distributor::findCore(std::uint32_t affinity) const
@@ -181,16 +203,104 @@ void Distributor::deactivated(std::uint32_t id, GroupFlags allowed)
 {
     if (!contains(id) || !allowed[setOf(id)[id].group(hasSecureGroup1())])
         return;
+    if (link && !link->belongsHere(id)) {
+        setOf(id)[id].isActive = false;
+        return link->ended(id, dropInterrupt(id));
+    }
     setOf(id)[id].isActive = false;
     offerInterrupt(id);
 }
 
 void Distributor::setSharedInput(std::uint32_t id, bool level)
 {
+    if (link && link->isOnline()) {
+        const std::optional<std::uint32_t> own = link->interruptOfInput(id);
+        if (!own)
+            return;
+        if (!link->belongsHere(*own))
+            return link->forwardInput(*own, level, false, false);
+        id = *own;
+    }
+    setOwnInput(id, level);
+}
+
+void Distributor::setOwnInput(std::uint32_t id, bool level)
+{
     if (!contains(id))
         return;
+    if (setOf(id)[id].line != level)
+        monitor.fire(UnitEvent::SharedInputChanged, id, level);
     setOf(id)[id].setLine(level);
     offerInterrupt(id);
+}
+
+// --- Several chips
+
+void Distributor::receiveInterrupt(std::uint32_t id, std::uint8_t priority, bool isGroup1, std::uint32_t affinity)
+{
+    if (!contains(id))
+        return;
+    DistributorInterrupt &interrupt = setOf(id)[id];
+    interrupt.isImplemented = interrupt.isEnabled = interrupt.isLatched = true;
+    interrupt.isActive = false;
+    interrupt.priority = priority;
+    interrupt.isGroup1 = isGroup1;
+    interrupt.setEdgeTriggered(true);
+    withdrawInterrupt(id);
+    destinationOf(id).route = {affinity, false};
+    offerInterrupt(id);
+}
+
+bool Distributor::dropInterrupt(std::uint32_t id)
+{
+    if (!contains(id))
+        return false;
+    withdrawInterrupt(id);
+    return std::exchange(setOf(id)[id].isLatched, false);
+}
+
+void Distributor::interruptReturned(std::uint32_t id, bool isPending)
+{
+    if (!contains(id))
+        return;
+    destinationOf(id).chip = ChipLink::nobody;
+    DistributorInterrupt &interrupt = setOf(id)[id];
+    interrupt.isLatched |= isPending && interrupt.isEdgeTriggered;
+    offerInterrupt(id);
+}
+
+void Distributor::endInterrupt(std::uint32_t id)
+{
+    deactivated(id, {true, true, true});
+}
+
+void Distributor::receiveMessage(std::uint32_t core, std::uint32_t id, bool isPending)
+{
+    const auto found = std::ranges::find_if(redistributors, [&](const auto &candidate) { return numberOf(*candidate) == link->numberOf(core); });
+    if (found != redistributors.end())
+        (*found)->setMessage(id, isPending);
+}
+
+// The command of the CPU interface there, in another order
+void Distributor::receiveRemoteSGI(std::uint64_t message)
+{
+    const auto field = [message](unsigned msb, unsigned lsb) { return message >> lsb & ((1ull << (msb - lsb + 1)) - 1); };
+    Command request(Command::GenerateSGI);
+    request.set(5, 4, field(13, 12));
+    request.set(6, field(4, 4) != 0);
+    request.set(7, field(7, 7) != 0);
+    request.set(15, 12, field(11, 8));
+    request.set(47, 16, field(47, 16));
+    if (configuration.chipLevel == 3) {
+        request.set(8, true);
+        request.set(55, 48, link->getNumber());
+    }
+    sendSGI(nullptr, request);
+}
+
+std::uint32_t Distributor::numberOf(const Redistributor &core) const
+{
+    return link ? link->numberOf(core.getNumber()) : core.getNumber();
 }
 
 Redistributor *Distributor::hostOf(std::uint64_t pendingTable) const
@@ -209,11 +319,14 @@ void Distributor::setHost(std::uint64_t pendingTable, Redistributor *host)
 
 void Distributor::setByMessage(std::uint32_t id, bool on, bool isNonSecure)
 {
+    const char *const reg = isNonSecure ? on ? "GICD_SETSPI_NSR" : "GICD_CLRSPI_NSR" : on ? "GICD_SETSPI_SR" : "GICD_CLRSPI_SR";
     if (!contains(id))
-        return;
+        return monitor.fire(UnitEvent::WrongSharedInterrupt, id, false, reg);
+    if (link && !link->belongsHere(id))
+        return link->forwardInput(id, on, true, isNonSecure);
     DistributorInterrupt &interrupt = setOf(id)[id];
     if (isNonSecure && !interrupt.isGroup1 && interrupt.nonSecureAccess < (on ? 1 : 2))
-        return;
+        return monitor.fire(UnitEvent::SecureInterruptKept, id, reg);
     (interrupt.isEdgeTriggered ? interrupt.isLatched : interrupt.isHeldByMessage) = on;
     offerInterrupt(id);
 }
@@ -222,6 +335,13 @@ void Distributor::setByMessage(std::uint32_t id, bool on, bool isNonSecure)
 
 void Distributor::sendSGI(const Redistributor &source, const Command &request)
 {
+    sendSGI(&source, request);
+    if (link && link->isOnline())
+        link->sendSGI(request.word(), request.get(7));
+}
+
+void Distributor::sendSGI(const Redistributor *source, const Command &request)
+{
     const bool toAllOthers = request.get(7);
     const std::uint32_t targets = request.get(31, 16), firstTarget = configuration.hasRangeSelector ? request.get(59, 56) * 16 : 0;
     const std::uint32_t cluster = request.get(39, 32) << 8 | request.get(47, 40) << 16 | (configuration.hasAffinity3 ? request.get(55, 48) << 24 : 0);
@@ -229,7 +349,7 @@ void Distributor::sendSGI(const Redistributor &source, const Command &request)
         return;
     for (const auto &core : redistributors) {
         const std::uint32_t affinity = core->getAffinity(), target = (affinity & 0xFF) - firstTarget;
-        const bool isTarget = toAllOthers ? core.get() != &source : (affinity & ~0xFFu) == cluster && target < 16 && targets >> target & 1;
+        const bool isTarget = toAllOthers ? core.get() != source : (affinity & ~0xFFu) == cluster && target < 16 && targets >> target & 1;
         if (isTarget)
             core->receiveSGI(request.get(15, 12), request.get(5, 4), request.get(6));
     }
@@ -246,6 +366,10 @@ void Distributor::sendLegacySGI(std::uint32_t value, const qx::RegisterAccess &a
     const unsigned id = value & 15, filter = value >> 24 & 3;
     const std::uint32_t targets = filter == Listed ? value >> 16 & 0xFF : filter == AllOthers ? ~sender & 0xFF : filter == Itself ? sender : 0;
     const bool forGroup1 = access.security == nonSecure || value >> 15 & 1;
+    if (filter == 3)
+        return monitor.fire(UnitEvent::WrongSGIFilter, value, "GICD_SGIR");
+    if (!targets)
+        return monitor.fire(UnitEvent::SGIWithoutTargets, value, "GICD_SGIR");
     // Cores that this software can't name are among the others all the same.
     const bool reachesAll = filter == AllOthers && access.security == secure && control & routesNonSecure;
     for (const auto &core : redistributors) {

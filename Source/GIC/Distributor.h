@@ -3,6 +3,8 @@
 #include "GIC/Configuration.h"
 #include "GIC/DistributorInterruptSet.h"
 #include "GIC/Redistributor.h"
+#include "GIC/UnitMonitor.h"
+#include "GIC/ChipLink.h"
 #include "GIC/RegisterBlock.h"
 
 #include <memory>
@@ -40,6 +42,7 @@ public:
     // --- Registers: the second half of the frame repeats those that make interrupts pending, for devices.
     static constexpr unsigned frameSize = 0x10000;
     qx::RegisterFrame<Distributor> &getRegisters() { return frame; }
+    UnitMonitor &getMonitor() { return monitor; }
     std::uint64_t readInterrupts(InterruptField field, std::uint32_t firstId, const qx::RegisterAccess &access);
     void writeInterrupts(InterruptField field, std::uint32_t firstId, std::uint32_t value, const qx::RegisterAccess &access);
 
@@ -60,9 +63,27 @@ public:
     // A core has fallen asleep or woken up, or has switched groups on or off.
     void coreChanged();
 
+    // By which software knows a core
+    std::uint32_t numberOf(const Redistributor &core) const;
     // Where a guest runs, by its table of pending interrupts; null: nowhere
     Redistributor *hostOf(std::uint64_t pendingTable) const;
     void setHost(std::uint64_t pendingTable, Redistributor *host);
+
+    // --- For the other chips; null without any
+    ChipLink *getLink() { return link.get(); }
+    std::uint32_t getControl() const { return control; }
+    void setControl(std::uint32_t value);
+    void setOwnInput(std::uint32_t id, bool level);
+    // Somebody there has written a register of interrupts that belong to this chip.
+    void writeForOther(const ChipLink::RegisterWrite &write);
+    // An interrupt of another chip, for a core of this one
+    void receiveInterrupt(std::uint32_t id, std::uint8_t priority, bool isGroup1, std::uint32_t affinity);
+    // Returns whether it was pending.
+    bool dropInterrupt(std::uint32_t id);
+    void interruptReturned(std::uint32_t id, bool isPending);
+    void endInterrupt(std::uint32_t id);
+    void receiveRemoteSGI(std::uint64_t message);
+    void receiveMessage(std::uint32_t core, std::uint32_t id, bool isPending);
 
     // A device's message. Non-secure ones need a permission for Secure interrupts.
     void setByMessage(std::uint32_t id, bool on, bool isNonSecure);
@@ -82,6 +103,7 @@ private:
         Redistributor *offeredTo = nullptr;
         bool isAsked = false; // the core may give it back
         const Redistributor *lastTaker = nullptr;
+        std::uint8_t chip = ChipLink::nobody; // that has it for one of its cores
     };
     static std::span<const qx::FrameRow<Distributor>> registerRows();
     std::map<std::uint64_t, Redistributor *> guestHosts;
@@ -101,6 +123,7 @@ private:
     std::uint32_t resetControl() const;
     std::uint32_t readControl(const qx::RegisterAccess &access) const;
     void writeControl(std::uint32_t value, const qx::RegisterAccess &access);
+    void sendSGI(const Redistributor *source, const Command &request);
     std::uint32_t readType() const;
     bool mayRoute(std::uint32_t id, const qx::RegisterAccess &access);
     std::uint64_t readRoute(std::uint32_t id, const qx::RegisterAccess &access);
@@ -122,9 +145,10 @@ private:
     std::vector<std::unique_ptr<Redistributor>> redistributors;
     std::vector<Redistributor *> legacyCores; // as software of version 2 numbers them
     std::uint32_t control = 0;                // GICD_CTLR
+    std::unique_ptr<ChipLink> link;
 
     Identification identification;
-    StatusRecorder status;
+    UnitMonitor monitor;
     qx::RegisterFrame<Distributor> frame;
 };
 

@@ -1,7 +1,9 @@
 #include "GIC/Distributor.h"
 #include "GIC/InterruptRegisters.h"
 
+#include <algorithm>
 #include <bit>
+#include <iterator>
 
 // What software finds in the distributor's frame
 
@@ -10,6 +12,13 @@ namespace GICv3 {
 namespace {
 
 constexpr std::uint32_t toAnyCore = 1u << 31; // GICD_IROUTER.IRM
+
+// The registers that chips write for each other, in the order of their codes; those of extended interrupts follow.
+constexpr InterruptField sharedByChips[] = {
+    InterruptField::Group1,      InterruptField::Enable,    InterruptField::Disable,     InterruptField::SetPending, InterruptField::ClearPending,
+    InterruptField::SetActive, InterruptField::ClearActive, InterruptField::Priority,   InterruptField::SecureGroup1,
+};
+constexpr unsigned extendedCodes = std::size(sharedByChips), routeCode = 2 * extendedCodes;
 
 }
 
@@ -31,6 +40,8 @@ std::span<const qx::FrameRow<Distributor>> Distributor::registerRows()
     constexpr auto setMessage = [](D &d, std::uint64_t id, const Access &access) { d.setByMessage(id & 0x1FFFF, true, access.security); };
     constexpr auto clearMessage = [](D &d, std::uint64_t id, const Access &access) { d.setByMessage(id & 0x1FFFF, false, access.security); };
     constexpr auto secureOnly = [](const D &d, const Access &access) { return access.security == secure && d.hasSecurity(); };
+    constexpr auto severalChips = [](const D &d, unsigned) { return d.link != nullptr; };
+    constexpr auto fromSecure = [](const D &, const Access &access) { return access.security == secure; };
     constexpr auto nothing = qx::constant<0>;
     constexpr auto ignore = [](D &, std::uint64_t, const Access &) {};
     constexpr std::uint32_t extra = firstExtendedShared;
@@ -41,8 +52,8 @@ std::span<const qx::FrameRow<Distributor>> Distributor::registerRows()
         {0x0008, "GICD_IIDR", [](D &d, const Access &) -> std::uint64_t { return d.configuration.implementation; }, nullptr},
         {0x000C, "GICD_TYPER2", [](D &d, const Access &) -> std::uint64_t { return d.configuration.type2; }, nullptr,
          {.exists = [](const D &d, unsigned) { return d.configuration.hasVirtualCoreTable; }}},
-        {0x0010, "GICD_STATUSR", [](D &d, const Access &access) -> std::uint64_t { return d.status.read(access); },
-         [](D &d, std::uint64_t ones, const Access &access) { d.status.clear(static_cast<std::uint32_t>(ones), access); }, {.merging = Zero, .exists = status}},
+        {0x0010, "GICD_STATUSR", [](D &d, const Access &access) -> std::uint64_t { return d.monitor.status.read(access); },
+         [](D &d, std::uint64_t ones, const Access &access) { d.monitor.status.clear(static_cast<std::uint32_t>(ones), access); }, {.merging = Zero, .exists = status}},
         {0x0020, "GICD_FCTLR", nothing, ignore, {.exists = laterProducts}},
         {0x0040, "GICD_SETSPI_NSR", nullptr, setMessage, {.merging = Zero, .exists = messages}},
         {0x0048, "GICD_CLRSPI_NSR", nullptr, clearMessage, {.merging = Zero, .exists = messages}},
@@ -84,6 +95,11 @@ std::span<const qx::FrameRow<Distributor>> Distributor::registerRows()
          [](D &d, std::uint64_t value, const Access &access) { d.writeRoute(extra + access.index, value, access); }, {.count = 1024, .bytes = 8, .exists = extended}},
         interruptRegisters<D, Classes>(0xE008, "GICD_ICLAR#", {.count = 60, .first = 2, .exists = laterProducts}),
         {0xE108, "GICD_IERRR#", nothing, ignore, {.count = 30, .first = 1, .exists = laterProducts}},
+        {0xC000, "GICD_CHIPSR", [](D &d, const Access &) -> std::uint64_t { return d.link->readState(); }, nullptr, {.exists = severalChips, .isOpen = fromSecure}},
+        {0xC004, "GICD_DCHIPR", [](D &d, const Access &) -> std::uint64_t { return d.link->readOwner(); },
+         [](D &d, std::uint64_t value, const Access &) { d.link->writeOwner(static_cast<std::uint32_t>(value)); }, {.exists = severalChips, .isOpen = fromSecure}},
+        {0xC008, "GICD_CHIPR#", [](D &d, const Access &access) { return d.link->readChip(access.index); },
+         [](D &d, std::uint64_t value, const Access &access) { d.link->writeChip(access.index, value); }, {.count = ChipLink::maxChips, .bytes = 8, .exists = severalChips}},
         {0xF000, "GICD_CFGID", nothing, ignore, {.exists = laterProducts}},
         identificationRegisters<D, &D::identification>(0xFFD0, "GICD_PIDR#", 4),
         identificationRegisters<D, &D::identification>(0xFFE0, "GICD_PIDR#", 0),
@@ -129,8 +145,14 @@ void Distributor::writeControl(std::uint32_t value, const qx::RegisterAccess &ac
     if (value & securityDisabled || !(old & routesSecure))
         value &= ~EnableGroup1Secure;
     const std::uint32_t any = configuration.hasGroupSelection ? +wakesForAny : 0;
-    control = value & (EnableGroup0 | EnableGroup1NonSecure | EnableGroup1Secure | routesSecure | routesNonSecure | securityDisabled | any);
+    value &= EnableGroup0 | EnableGroup1NonSecure | EnableGroup1Secure | routesSecure | routesNonSecure | securityDisabled | any;
+    if (!link || !link->writeControl(value))
+        setControl(value);
+}
 
+void Distributor::setControl(std::uint32_t value)
+{
+    const std::uint32_t old = std::exchange(control, value);
     for (const auto &redistributor : redistributors)
         redistributor->settingsChanged();
     const bool routingChanged = (old ^ control) & (routesSecure | routesNonSecure | securityDisabled);
@@ -184,6 +206,17 @@ void Distributor::writeInterrupts(InterruptField field, std::uint32_t firstId, s
     const bool isNonSecure = access.security == nonSecure;
     if ((field == SecureGroup1 || field == NonSecureAccess) && !hasSecurity())
         return;
+    if (link && firstId >= firstShared) {
+        const auto code = std::ranges::find(sharedByChips, field) - std::begin(sharedByChips);
+        const bool isExtended = firstId >= firstExtendedShared;
+        if (!link->belongsHere(firstId) && code != std::ssize(sharedByChips))
+            return link->forward(firstId, {static_cast<unsigned>(code) + (isExtended ? extendedCodes : 0), access.index, value, access.bits, isNonSecure});
+        // What has been given away is withdrawn first: only then the register says how it is.
+        if (field == ClearPending || field == ClearActive)
+            for (std::uint32_t ones = value; ones; ones &= ones - 1)
+                if (const std::uint32_t id = firstId + std::countr_zero(ones); contains(id) && destinationOf(id).chip != ChipLink::nobody)
+                    withdrawInterrupt(id);
+    }
     const auto keepUnless = [&](std::uint32_t writable, const DistributorInterruptSet &set, const InterruptView &view) {
         value = (value & writable) | (set.read(field, firstId, view) & ~writable);
     };
@@ -227,8 +260,12 @@ std::uint64_t Distributor::readRoute(std::uint32_t id, const qx::RegisterAccess 
 
 void Distributor::writeRoute(std::uint32_t id, std::uint64_t value, const qx::RegisterAccess &access)
 {
-    if (!mayRoute(id, access) || configuration.fixedRoutes.contains(id))
+    if (link && id >= firstShared && !link->belongsHere(id))
+        return link->forward(id, {routeCode + (id >= firstExtendedShared), access.index, value, access.bits, access.security == nonSecure});
+    if (!mayRoute(id, access))
         return;
+    if (configuration.fixedRoutes.contains(id))
+        return monitor.fire(UnitEvent::RouteIsFixed, id, "GICD_IROUTER");
     const auto own = configuration.routeMasks.find(id);
     const std::uint32_t mask = own == configuration.routeMasks.end() ? configuration.defaultRouteMask : own->second;
     Route &route = destinationOf(id).route;
@@ -241,6 +278,18 @@ void Distributor::writeRoute(std::uint32_t id, std::uint64_t value, const qx::Re
     route.toAny = value & toAnyCore && !configuration.hasNoAnyCoreRouting;
     withdrawInterrupt(id);
     offerInterrupt(id);
+}
+
+void Distributor::writeForOther(const ChipLink::RegisterWrite &write)
+{
+    const qx::RegisterAccess access{.index = write.index, .security = write.isNonSecure ? nonSecure : secure, .bits = write.bits};
+    if (write.code >= routeCode) {
+        const std::uint32_t id = write.index + (write.code > routeCode ? +firstExtendedShared : 0);
+        return writeRoute(id, (readRoute(id, access) & ~write.bits) | (write.value & write.bits), access);
+    }
+    const InterruptField field = sharedByChips[write.code % extendedCodes];
+    const std::uint32_t firstId = write.index * (32 / bitsOf(field)) + (write.code >= extendedCodes ? +firstExtendedShared : 0);
+    writeInterrupts(field, firstId, static_cast<std::uint32_t>(write.value), access);
 }
 
 }

@@ -114,9 +114,29 @@ void Distributor::serialize(SerializationInterface &serializer)
         core("PendingDest", destination.offeredTo);
         serializer.field("IsAsk", &destination.isAsked);
         core("LastAcceptedDest", destination.lastTaker);
+        serializer.field("DispatchedTo", &destination.chip);
     });
-    status.serialize(serializer);
+    monitor.status.serialize(serializer);
+    if (link)
+        link->serialize(serializer);
     objectsField(serializer, "Redistributors", redistributors, [&](const auto &redistributor) { redistributor->serialize(serializer); });
+}
+
+void ChipLink::serialize(SerializationInterface &serializer)
+{
+    serializer.start_object("CCRoutingController");
+    serializer.field("chip_id", &number);
+    fieldBy(serializer, "state", static_cast<std::uint32_t>(state), [this](std::uint32_t value) { state = static_cast<State>(value); });
+    serializer.field("rt_owner", &tableOwner);
+    serializer.field("becoming_disconnected", &isLeaving);
+    objectsField(serializer, "chips", chips, [&](Chip &chip) {
+        serializer.field("online", &chip.isOnline);
+        serializer.field("first_block", &chip.firstBlock);
+        serializer.field("blocks", &chip.blocks);
+        serializer.field("address", &chip.address);
+    });
+    elementsField<std::uint32_t>(serializer, "received_spis", guests, [&](std::uint32_t &id) { serializer.field(nullptr, &id); });
+    serializer.end_object("CCRoutingController");
 }
 
 void Redistributor::serialize(SerializationInterface &serializer)
@@ -124,7 +144,7 @@ void Redistributor::serialize(SerializationInterface &serializer)
     interrupts.serialize("InterruptConfig", serializer);
     extendedInterrupts.serialize("InterruptConfigExtPPI", serializer);
     arrayField(serializer, "OfferedSGIs", offeredAs);
-    status.serialize(serializer);
+    monitor.status.serialize(serializer);
     serializer.field("GICR_CTLR", &control);
     serializer.field("GICR_CLASSR", &coreClass);
     serializer.field("CPUActive", &isCoreActive);

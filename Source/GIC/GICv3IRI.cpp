@@ -2,6 +2,7 @@
 
 #include "Core/Interrupts/Affinity.h"
 #include "Framework/EnvironmentVariables.h"
+#include "Framework/SimulationContext.h"
 #include "GIC/ProductParameters.h"
 
 #include <algorithm>
@@ -32,11 +33,12 @@ GICv3IRI::GICv3IRI(const std::string &instanceName, kq::SimulationContext *conte
     , translationSettings(parameters)
     , distributor(configuration, memory)
     , slave(colonQualifiedName("bus_decoder"), context, 0, 3)
+    , view(getHierarchicalName(), context ? context->getHostComponent() : nullptr, traces)
 {
     addRedistributors();
     for (std::uint32_t i = 0; i < configuration.translationServices; ++i)
         translationServices.push_back(std::make_unique<InterruptTranslationService>(configuration, translationSettings, memory,
-                                                                                    [this](std::uint64_t target) { return findCore(target); }, translationServices));
+                                                                                    [this](std::uint64_t target) { return findCore(target); }, translationServices, distributor.getLink()));
     for (const bool isNonSecure : {false, true})
         for (unsigned number = 0; number < 8; ++number)
             try {
@@ -67,10 +69,61 @@ GICv3IRI::GICv3IRI(const std::string &instanceName, kq::SimulationContext *conte
     control.populateOskiMap.addBehaviour<&GICv3IRI::populateOskiMap>(this);
 
     checkpoint.add(*this, nullptr, &savedParameters);
-    interfaces.RegisterInterface("CheckpointInterface0", 0, &checkpoint);
-    traces.setProvider(&interfaces);
-    registerOskiInterface("", &traces);
+    view.registerInterface("CheckpointInterface0", 0, &checkpoint);
+    registerOskiInterface("", &view);
+    showToTools();
     resetAll();
+}
+
+// Debuggers find all registers here. Trace tools know the units as components below this one.
+void GICv3IRI::showToTools()
+{
+    struct TracedUnit final : kq::Component {
+        TracedUnit(const std::string &name, kq::SimulationContext *context, const char *type)
+            : Component(name, context)
+            , sources(type, quorinVersion)
+        {
+            registerOskiInterface("", &sources);
+            control.populateOskiMap.addBehaviour<&TracedUnit::populateOskiMap>(this);
+        }
+        kq::ComponentTrace sources;
+    };
+    const auto addUnit = [this](const std::string &name, const char *type, const std::string &prefix, UnitMonitor &monitor, UnitEvent first, UnitEvent end,
+                                UnitMonitor::AffinityOf affinityOf = {}) {
+        auto *const unit = new TracedUnit(name, getSimulationContext(), type);
+        addChild(unit);
+        monitor.publish(unit->sources, prefix, std::move(affinityOf));
+        monitor.publishEvents(unit->sources, first, end);
+    };
+    constexpr UnitEvent firstOfDistributor{}, firstOfRedistributor = UnitEvent::PrivateInputChanged, firstOfService = UnitEvent::CommandInt;
+    const auto &cores = distributor.getRedistributors();
+    view.addUnit("GICD Registers", distributor.getRegisters(), [&cores] {
+        std::vector<ControllerView::Owner> owners;
+        for (const auto &core : cores)
+            owners.push_back({core->getMasterId(), affinityText(core->getAffinity())});
+        return owners;
+    });
+    addUnit("rd_tl", "GICv3Distributor", "GICv3_Distributor", distributor.getMonitor(), firstOfDistributor, firstOfRedistributor, [&cores](std::uint32_t requester) {
+        const auto core = std::ranges::find(cores, requester, &Redistributor::getMasterId);
+        return core == cores.end() ? 0 : (*core)->getAffinity();
+    });
+    for (const auto &core : cores) {
+        const std::string affinity = affinityText(core->getAffinity());
+        view.addUnit("GICR Registers (" + affinity + ")", core->getRegisters());
+        std::string name = "rd_" + affinity;
+        std::ranges::replace(name, '.', '_');
+        addUnit(name, "GICv3Redistributor", "GICv3_Redistributor", core->getMonitor(), firstOfRedistributor, firstOfService);
+    }
+    for (std::size_t i = 0; i < translationServices.size(); ++i) {
+        const std::string name = "ITS" + std::to_string(i);
+        view.addUnit("GITS Registers (" + name + ")", translationServices[i]->getRegisters());
+        addUnit(name, "GICv3InterruptTranslationService", "GICv3_ITS", translationServices[i]->getMonitor(), firstOfService, UnitEvent::Count);
+    }
+    for (const auto &messages : messageFrames) {
+        const auto &settings = messages->getSettings();
+        view.addUnit("MSI " + std::string(settings.isNonSecure ? "non-secure" : "secure") + " frame " + std::to_string(settings.number), messages->getRegisters());
+        messages->getMonitor().publish(traces, "GICv2m_MSIFrame");
+    }
 }
 
 std::vector<std::uint32_t> GICv3IRI::readAffinities()
@@ -111,7 +164,7 @@ Redistributor *GICv3IRI::findCore(std::uint64_t target) const
 {
     const auto &cores = distributor.getRedistributors();
     if (!translationSettings.findsCoresByAddress) {
-        const auto core = std::ranges::find(cores, target >> 16, &Redistributor::getNumber);
+        const auto core = std::ranges::find(cores, target >> 16, [this](const auto &candidate) { return distributor.numberOf(*candidate); });
         return core == cores.end() ? nullptr : core->get();
     }
     const auto address = std::ranges::find(redistributorAddresses, target);
@@ -171,6 +224,13 @@ void GICv3IRI::buildMemoryMap()
     else if (alias)
         map(alias, 0x10000, Distributor::frameSize, "GICD message based SPI signalling registers aliases", distributor);
     map(base, Distributor::frameSize, 0, "GICD registers.", distributor);
+    if (ChipLink *const link = distributor.getLink())
+        windows.back().access = [link, others = windows.back().access](bool isWrite, std::uint32_t place, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &by) {
+            if (!isWrite || place - ChipLink::port >= ChipLink::portSize)
+                return others(isWrite, place, bytes, value, by);
+            link->receive(place, bytes, value);
+            return true;
+        };
 
     // Frames without an address of their own follow each other.
     std::uint64_t next = base + Distributor::frameSize;

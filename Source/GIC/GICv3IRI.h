@@ -13,6 +13,7 @@
 #include "Framework/ValuePort.h"
 #include "Framework/Version.h"
 #include "GIC/Configuration.h"
+#include "GIC/ControllerView.h"
 #include "GIC/Distributor.h"
 #include "GIC/InterruptTranslationService.h"
 #include "GIC/MessageFrame.h"
@@ -72,6 +73,7 @@ private:
     template <class Unit>
     void map(std::uint64_t start, std::uint64_t size, std::uint32_t offset, const std::string &text, Unit &unit);
     void buildMemoryMap();
+    void showToTools();
     const Window *findWindow(std::uint64_t address) const;
     std::uint32_t route(qx::RemapRequest &request);
     qx::Tx_Result read(qx::ReadTransaction transaction) { return read(transaction, false); }
@@ -101,9 +103,9 @@ private:
     kq::ValuePort chipId;
 
     kq::ComponentTrace traces{"GICv3IRI", quorinVersion};
-    zorvane::CAInterfaceRegistry interfaces{"GICv3IRI"};
+    ControllerView view;
     SavedParameters savedParameters{parameters};
-    CheckpointVector checkpoint{traces};
+    CheckpointVector checkpoint{view};
 };
 
 }

@@ -2,7 +2,7 @@
 
 #include "Core/Interrupts/Affinity.h"
 #include "Framework/ParameterMap.h"
-#include "GIC/Configuration.h"
+#include "GIC/ChipLink.h"
 #include "GIC/Redistributor.h"
 
 #include <algorithm>
@@ -79,14 +79,15 @@ InterruptTranslationService::Settings::Settings(const kq::ParameterMap &paramete
     }
 }
 
-InterruptTranslationService::InterruptTranslationService(const Configuration &configuration, const Settings &settings, QXBusMaster &memory, FindCore findCore, const Services &all)
+InterruptTranslationService::InterruptTranslationService(const Configuration &configuration, const Settings &settings, QXBusMaster &memory, FindCore findCore, const Services &all, ChipLink *link)
     : configuration(configuration)
     , settings(settings)
     , memory(memory)
     , findCore(std::move(findCore))
     , all(all)
+    , link(link)
     , identification(configuration.translationId, 0x494, configuration.architecture())
-    , frame(*this, registerRows())
+    , frame(*this, registerRows(), &monitor)
 {
     reset();
 }
@@ -241,9 +242,69 @@ void InterruptTranslationService::processCommands()
     while (enabled && queue & valid && readOffset != writeOffset && writeOffset < size) {
         Words command{};
         for (unsigned i = 0; i < command.size(); ++i)
-            command[i] = memory.read<std::uint64_t>((queue & queueAddress) + readOffset + 8 * i).value_or(0);
+            if (const auto word = memory.read<std::uint64_t>((queue & queueAddress) + readOffset + 8 * i))
+                command[i] = *word;
+            else
+                monitor.fire(UnitEvent::CommandReadError, (queue & queueAddress) + readOffset);
         readOffset = (readOffset + commandSize) % size;
+        traceCommand(command);
         execute(command);
+    }
+}
+
+void InterruptTranslationService::traceCommand(const Words &command) const
+{
+    using enum UnitEvent;
+    const std::uint32_t device = deviceOf(command), event = eventOf(command);
+    const std::uint16_t collection = collectionOf(command), guest = guestOf(command);
+    const std::uint64_t core = coreAddress(command[2]) >> 16;
+    const bool isValid = command[2] & valid;
+    const auto flag = [&](unsigned bit) { return (command[0] >> bit & 1) != 0; };
+    switch (static_cast<std::uint8_t>(command[0])) {
+    case MOVI:
+        return monitor.fire(CommandMovI, device, event, collection);
+    case INT:
+        return monitor.fire(CommandInt, device, event);
+    case CLEAR:
+        return monitor.fire(CommandClear, device, event);
+    case SYNC:
+        return monitor.fire(CommandSync, core);
+    case MAPD:
+        return monitor.fire(CommandMapD, isValid, device, command[2] & 0xFFFFFFFFFFF00, command[1] & 31);
+    case MAPC:
+        return monitor.fire(CommandMapC, isValid, collection, core);
+    case MAPTI:
+        return monitor.fire(CommandMapTI, device, event, command[1] >> 32, collection);
+    case MAPI:
+        return monitor.fire(CommandMapI, device, event, collection);
+    case INV:
+        return monitor.fire(CommandInv, device, event);
+    case INVALL:
+        return monitor.fire(CommandInvAll, collection);
+    case MOVALL:
+        return monitor.fire(CommandMovAll, coreAddress(command[2]), coreAddress(command[3]));
+    case DISCARD:
+        return monitor.fire(CommandDiscard, device, event);
+    case VMOVI:
+        return monitor.fire(CommandVMovI, device, guest, event, doorbellOf(command));
+    case VMOVP:
+        return monitor.fire(CommandVMovP, guest, core, command[0] >> 32 & 0xFFFF, command[1] & 0xFFFF);
+    case VSGI:
+        return monitor.fire(CommandVSGI, flag(9), guest, command[0] >> 32 & 15, flag(8), flag(10), command[0] >> 20 << 4 & 0xF0);
+    case VSYNC:
+        return monitor.fire(CommandVSync, std::uint64_t{guest});
+    case VMAPP:
+        return monitor.fire(CommandVMapP, isValid, guest, core, coreAddress(command[3]) >> 16, command[3] & 31);
+    case VMAPTI:
+        return monitor.fire(CommandVMapTI, device, guest, event, command[2] & 0xFFFFFFFF, doorbellOf(command));
+    case VMAPI:
+        return monitor.fire(CommandVMapI, device, guest, event, doorbellOf(command));
+    case VINVALL:
+        return monitor.fire(CommandVInvAll, guest);
+    case INVDB:
+        return monitor.fire(CommandInvDB, guest);
+    default:
+        return;
     }
 }
 
@@ -546,6 +607,10 @@ bool InterruptTranslationService::withTarget(std::uint32_t device, std::uint32_t
 
 bool InterruptTranslationService::setPending(std::uint32_t device, std::uint32_t event, bool isPending)
 {
+    if (const Event *const found = link ? findEvent(device, event) : nullptr; found && !found->isForGuest)
+        if (const auto collection = collections.find(found->target); collection != collections.end())
+            if (link->sendMessage(static_cast<std::uint32_t>(collection->second >> 16), found->interrupt, isPending))
+                return true;
     return withTarget(device, event, [=](Redistributor &core, std::uint32_t id) { core.setMessage(id, isPending); },
                       [=](ResidentProcessor &server, const ResidentProcessor::Guest &guest, const Event &found) {
                           isPending ? server.setPending(guest, found.interrupt, found.doorbell) : server.clearPending(guest, found.interrupt);
@@ -554,9 +619,10 @@ bool InterruptTranslationService::setPending(std::uint32_t device, std::uint32_t
 
 void InterruptTranslationService::translate(std::uint32_t device, std::uint32_t event)
 {
-    if (!enabled || !(queue & valid))
-        return;
-    if (!setPending(device, event, true))
+    monitor.fire(UnitEvent::TranslationStarted, device, event, true);
+    const bool isOn = enabled && queue & valid, isTranslated = isOn && setPending(device, event, true);
+    monitor.fire(UnitEvent::Translated, device, event, isTranslated);
+    if (isOn && !isTranslated)
         recordError(device, event);
 }
 

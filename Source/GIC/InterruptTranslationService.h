@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/Interrupts/Interrupt.h"
+#include "GIC/UnitMonitor.h"
 #include "GIC/QXBusMaster.h"
 #include "GIC/RegisterBlock.h"
 
@@ -26,6 +27,7 @@ namespace GICv3 {
 struct Configuration;
 class Redistributor;
 class ResidentProcessor;
+class ChipLink;
 
 // Turns the messages of devices into interrupts (LPIs) for cores, or for the virtual processors of guests. A device writes
 // the number of an event; software has said, by commands that it leaves in memory, which interrupt that is and where it goes.
@@ -56,13 +58,14 @@ public:
     using FindCore = std::function<Redistributor *(std::uint64_t address)>;
     using Services = std::vector<std::unique_ptr<InterruptTranslationService>>;
 
-    // All services are those of the controller, this one included.
-    InterruptTranslationService(const Configuration &configuration, const Settings &settings, QXBusMaster &memory, FindCore findCore, const Services &all);
+    // All services are those of the controller, this one included. The link may be null.
+    InterruptTranslationService(const Configuration &configuration, const Settings &settings, QXBusMaster &memory, FindCore findCore, const Services &all, ChipLink *link);
 
     void reset();
     void serialize(cp::SerializationInterface &serializer);
 
     qx::RegisterFrame<InterruptTranslationService> &getRegisters() { return frame; }
+    UnitMonitor &getMonitor() { return monitor; }
 
     // A device's write to the translation register
     void translate(std::uint32_t device, std::uint32_t event);
@@ -99,6 +102,7 @@ private:
 
     void processCommands();
     void execute(const Words &command);
+    void traceCommand(const Words &command) const;
     bool hasRoom(TableType type, std::uint32_t index);
     bool hasCollection(std::uint32_t collection);
     unsigned lastCollection() const { return settings.collectionBits ? (2u << (settings.collectionBits - 1)) - 1 : 0xFFFF; }
@@ -135,6 +139,7 @@ private:
     QXBusMaster &memory;
     const FindCore findCore;
     const Services &all;
+    ChipLink *const link; // to cores of other chips
 
     bool enabled = false;
     std::uint32_t number = 0; // by which software names this service in commands for guests
@@ -150,6 +155,7 @@ private:
     std::map<std::uint16_t, Guest> guests;
 
     Identification identification;
+    UnitMonitor monitor;
     qx::RegisterFrame<InterruptTranslationService> frame;
 };
 

@@ -28,7 +28,7 @@ MessageFrame::MessageFrame(const Settings &settings, std::uint64_t product, std:
     , identification(product)
     , implementation((implementation & ~0xF0FFFu) | (product >> 32 & 15) << 8 | (product >> 12 & 0x7F))
     , distributor(distributor)
-    , frame(*this, registerRows())
+    , frame(*this, registerRows(), &monitor)
 {
 }
 

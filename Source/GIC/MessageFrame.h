@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Bus/RegisterFrame.h"
+#include "GIC/UnitMonitor.h"
 
 #include <cstdint>
 #include <memory>
@@ -34,6 +35,7 @@ public:
 
     const Settings &getSettings() const { return settings; }
     qx::RegisterFrame<MessageFrame> &getRegisters() { return frame; }
+    UnitMonitor &getMonitor() { return monitor; }
 
 private:
     static std::span<const qx::FrameRow<MessageFrame>> registerRows();
@@ -43,6 +45,7 @@ private:
     const std::uint64_t identification; // the bytes of the PIDR registers
     const std::uint32_t implementation; // MSI_IIDR
     Distributor &distributor;
+    UnitMonitor monitor;
     qx::RegisterFrame<MessageFrame> frame;
 };
 

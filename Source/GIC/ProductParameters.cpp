@@ -78,6 +78,7 @@ kq::ParameterMap translateOrb(const kq::ParameterMap &parameters, const std::str
         result.set("has-two-security-states", false);
 
     const bool chipIsLevel3 = parameters.getUint32("chip-select-affinity-level") != 2;
+    result.set("chip-select-affinity-level", chipIsLevel3 ? 3 : 2);
     const auto widths = parseAffinities(parameters.getString("affinity-width"));
     std::uint32_t mask = 0;
     for (unsigned lsb = 0; lsb < 32; lsb += 8)

@@ -90,9 +90,11 @@ void GICv3IRI::publishClusterPorts()
     }
 }
 
-void GICv3IRI::setChipId(std::uint32_t)
+void GICv3IRI::setChipId(std::uint32_t number)
 {
-    if (!parameters.getBool("enable-multichip-operation"))
+    if (ChipLink *const link = distributor.getLink())
+        link->setNumber(number & 15);
+    else
         message("Chip_ID port written when multichip operation is not enabled. Ignored.", Warning);
 }
 

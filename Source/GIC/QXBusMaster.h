@@ -35,6 +35,12 @@ public:
         return generator.write(attributes, address, {.data = &value, .log2Size = log2Size<Value>}) == qx::Tx_Result::Ok;
     }
 
+    // Several values at once, of 2^log2Size bytes each
+    bool writeBurst(std::uint64_t address, void *values, int log2Size, std::uint32_t count)
+    {
+        return generator.write(usual, address, {.data = values, .log2Size = log2Size, .count = count}) == qx::Tx_Result::Ok;
+    }
+
 private:
     template <class Value>
     static constexpr int log2Size = sizeof(Value) == 8 ? 3 : sizeof(Value) == 4 ? 2 : sizeof(Value) == 2 ? 1 : 0;

@@ -27,8 +27,8 @@ Redistributor::Redistributor(Distributor &distributor, std::uint32_t affinity, s
     , waiting(*this, configuration.offersOneAtATime)
     , guests(*this, distributor.getMemory(), configuration)
     , identification(configuration.redistributorId, 0x493, configuration.architecture())
-    , status(configuration.hasStatus)
-    , frame(*this, registerRows(), &status)
+    , monitor(configuration.hasStatus)
+    , frame(*this, registerRows(), &monitor)
 {
     for (std::uint32_t id = firstPrivate; id < firstShared; ++id)
         interrupts[id].isImplemented = configuration.privateInterrupts >> (id - firstPrivate) & 1;
@@ -67,7 +67,7 @@ void Redistributor::reset()
     guests.reset();
     messages.reset();
     messages.setProperties(configuration.propertiesReset, QXBusMaster::usual);
-    status.reset();
+    monitor.status.reset();
     control = 0;
     enabledByCPU = {};
     sleeps = wakeAsked = false;
@@ -305,6 +305,8 @@ void Redistributor::interruptChanged(std::uint32_t id)
 
 void Redistributor::setInput(std::uint32_t id, kq::Signal::State level)
 {
+    if (setOf(id)[id].line != (level == kq::Signal::Set))
+        monitor.fire(UnitEvent::PrivateInputChanged, id, level == kq::Signal::Set);
     setOf(id)[id].setLine(level == kq::Signal::Set);
     interruptChanged(id);
 }
@@ -392,8 +394,13 @@ void Redistributor::receiveLegacySGI(std::uint32_t id, std::uint8_t sender, bool
 
 void Redistributor::setMessage(std::uint32_t id, bool pending)
 {
-    if (!messages.isEnabled() || !messages.isInRange(id))
-        return;
+    const char *const reg = pending ? "GICR_SETLPIR" : "GICR_CLRLPIR";
+    if (!messages.isEnabled())
+        return monitor.fire(UnitEvent::MessagesAreOff, false, reg);
+    if (!messages.isInRange(id))
+        return monitor.fire(UnitEvent::WrongMessage, id, reg);
+    if (messages.isPending(id) != pending)
+        monitor.fire(UnitEvent::MessageChanged, id, pending);
     messages.setPending(id, pending);
     offerMessage(id);
 }
@@ -457,8 +464,12 @@ void Redistributor::writeWaker(std::uint32_t value)
 {
     if (!sleeps)
         setProcessorSleep(value & processorSleep);
+    else if (!(value & processorSleep))
+        monitor.fire(UnitEvent::WakeIgnored);
     if (isProcessorAsleep())
         setSleep(value & sleepBit);
+    else if (value & sleepBit)
+        monitor.fire(UnitEvent::SleepIgnored);
 }
 
 std::uint32_t Redistributor::readWaker() const

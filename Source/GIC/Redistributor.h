@@ -5,6 +5,7 @@
 #include "GIC/DistributorInterruptSet.h"
 #include "GIC/LPITableHandler.h"
 #include "GIC/PendingInterruptTrackingSystem.h"
+#include "GIC/UnitMonitor.h"
 #include "GIC/RegisterBlock.h"
 #include "GIC/ResidentProcessor.h"
 
@@ -48,6 +49,7 @@ public:
 
     // --- Registers
     qx::RegisterFrame<Redistributor> &getRegisters() { return frame; }
+    UnitMonitor &getMonitor() { return monitor; }
     std::uint64_t readInterrupts(InterruptField field, std::uint32_t firstId, const qx::RegisterAccess &access);
     void writeInterrupts(InterruptField field, std::uint32_t firstId, std::uint32_t value, const qx::RegisterAccess &access);
 
@@ -172,7 +174,7 @@ private:
     unsigned idLength = 0, virtualIdLength = 0; // as agreed with the CPU interface
 
     Identification identification;
-    StatusRecorder status;
+    UnitMonitor monitor;
     qx::RegisterFrame<Redistributor> frame;
 };
 

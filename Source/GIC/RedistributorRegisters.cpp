@@ -41,8 +41,8 @@ std::span<const qx::FrameRow<Redistributor>> Redistributor::registerRows()
         {0x0000, "GICR_CTLR", qx::get<&R::readControl>, qx::set<&R::writeControl>},
         {0x0004, "GICR_IIDR", [](R &r, const Access &) -> std::uint64_t { return r.configuration.implementation; }, nullptr},
         {0x0008, "GICR_TYPER", qx::get<&R::readType>, nullptr, {.bytes = 8}},
-        {0x0010, "GICR_STATUSR", [](R &r, const Access &access) -> std::uint64_t { return r.status.read(access); },
-         [](R &r, std::uint64_t ones, const Access &access) { r.status.clear(static_cast<std::uint32_t>(ones), access); }, {.merging = Zero, .exists = hasStatus}},
+        {0x0010, "GICR_STATUSR", [](R &r, const Access &access) -> std::uint64_t { return r.monitor.status.read(access); },
+         [](R &r, std::uint64_t ones, const Access &access) { r.monitor.status.clear(static_cast<std::uint32_t>(ones), access); }, {.merging = Zero, .exists = hasStatus}},
         {0x0014, "GICR_WAKER", qx::get<&R::readWaker>, qx::set<&R::writeWaker>, {.isOpen = secureOnly}},
         {0x0020, "GICR_FCTLR", nothing, ignore, {.exists = laterProducts}},
         {0x0024, "GICR_PWRR", [](R &r, const Access &) -> std::uint64_t { return r.isPoweredDown; }, qx::set<&R::writePower>, {.exists = laterProducts}},
@@ -115,8 +115,11 @@ void Redistributor::writeControl(std::uint32_t value, const qx::RegisterAccess &
     std::uint32_t writable = configuration.hasMessages() ? +enableMessages : 0;
     if (configuration.hasGroupSelection)
         writable |= declinesGroup1 | (access.security == secure ? +declinesGroup0 : 0) | (access.security == secure && distributor.hasSecurity() ? +declinesSecureGroup1 : 0);
-    if (control & enableMessages && !configuration.canDisableMessages)
+    if (control & enableMessages && !configuration.canDisableMessages) {
+        if (!(value & enableMessages))
+            monitor.fire(UnitEvent::MessagesStayOn);
         writable &= ~enableMessages;
+    }
     const std::uint32_t old = std::exchange(control, (control & ~writable) | (value & writable));
     updateMessages();
     if ((old ^ control) & ~enableMessages) {
@@ -129,15 +132,17 @@ std::uint64_t Redistributor::readType() const
 {
     const Configuration &c = configuration;
     return c.hasMessages() | c.hasVirtualMessages << 1 | c.hasVirtualCoreTable << 2 | (c.hasDirectMessages && !c.hasVirtualCoreTable) << 3 | isLast << 4
-         | c.hasGroupSelection << 5 | c.hasVirtualCoreTable << 7 | (number & 0xFFFF) << 8 | c.sharedProperties << 24 | c.hasVirtualCoreTable << 26
+         | c.hasGroupSelection << 5 | c.hasVirtualCoreTable << 7 | (distributor.numberOf(*this) & 0xFFFF) << 8 | c.sharedProperties << 24 | c.hasVirtualCoreTable << 26
          | (c.extendedPrivateInterrupts + 31) / 32 << 27 | std::uint64_t{affinity} << 32;
 }
 
 void Redistributor::writeProperties(std::uint64_t value)
 {
     constexpr std::uint64_t implemented = 0x070FFFFFFFFFFF9F, address = 0xFFFFFFFFFF000;
-    if (configuration.hasFixedProperties || (control & enableMessages && !sleeps))
-        return;
+    if (configuration.hasFixedProperties)
+        return monitor.fire(UnitEvent::PropertiesAreFixed);
+    if (control & enableMessages && !sleeps)
+        return monitor.fire(UnitEvent::PropertiesInUse);
     const std::uint64_t reachable = (1ull << configuration.addressBits) - 1;
     value &= implemented & (~address | reachable);
     messages.setProperties(value, attributesOf(value));
@@ -165,7 +170,7 @@ void Redistributor::writePendingTable(std::uint64_t value)
 {
     constexpr std::uint64_t implemented = 0x470FFFFFFFFF0F80, address = 0xFFFFFFFFF0000;
     if (control & enableMessages && !sleeps)
-        return;
+        return monitor.fire(UnitEvent::PendingTableInUse);
     const std::uint64_t reachable = (1ull << configuration.addressBits) - 1;
     value &= implemented & (~address | reachable);
     messages.setPendingTable(value, attributesOf(value));

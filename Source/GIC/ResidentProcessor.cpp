@@ -312,18 +312,25 @@ void ResidentProcessor::controlByNumber(std::uint64_t value)
     constexpr std::uint64_t implemented = 0xFC0000000000FFFF;
     value &= implemented;
     const auto number = static_cast<std::uint16_t>(value);
+    const UnitMonitor &monitor = core.getMonitor();
     if (value & valid && !(table & valid))
-        return;
+        return monitor.fire(UnitEvent::NoGuestTable);
     isSilent = false;
     if (!isResident) {
         const Entry entry = readEntry(number);
-        if (!(value & valid) || !(entry[0] & valid) || !belongsHere(entry))
-            return;
+        if (!(value & valid))
+            return monitor.fire(UnitEvent::NoGuestThere, number);
+        if (!(entry[0] & valid) || !belongsHere(entry))
+            return monitor.fire(UnitEvent::GuestNotAllocated, number);
+        monitor.fire(UnitEvent::GuestEntered, number, table & tableAddress);
         control = value;
         absent[number].hasRung = false;
         enabled = {.group0 = (value >> group0Bit & 1) != 0, .nonSecureGroup1 = (value >> group1Bit & 1) != 0};
         enter({{number, pendingTableOf(entry)}, entry[0] & tableAddress, std::min(configuration.idBits, static_cast<unsigned>(entry[2] >> 32 & 31))});
-    } else if (!(value & valid)) {
+    } else if (value & valid) {
+        monitor.fire(UnitEvent::GuestAlreadyThere, resident.number, number);
+    } else {
+        monitor.fire(UnitEvent::GuestLeft, resident.number);
         leave();
         Absent &away = absent[resident.number];
         away.hasRung = !(value & asksForDoorbell);

@@ -36,6 +36,7 @@ constexpr ControllerParameter controllerParameters[] = {
 // What products set
 constexpr ParameterRow unlisted[] = {
     text("device", "", "The product, or nothing."),
+    number("chip-select-affinity-level", 3, 2, 3, "The level of affinity that tells chips apart."),
     flag("has-cluster-ports", false, "Cores are connected cluster by cluster."),
     flag("cpu_active_supported", false, "Inputs say which cores are active."),
 };

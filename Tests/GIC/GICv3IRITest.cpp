@@ -3,7 +3,10 @@
 #include "Core/Interrupts/Affinity.h"
 #include "Core/Interrupts/Comms.h"
 #include "Core/Interrupts/Interrupt.h"
+#include "Debug/Oski.h"
 #include "Framework/Component.h"
+#include "Framework/ComponentTrace.h"
+#include "Framework/EventSource.h"
 #include "Framework/ParameterMap.h"
 #include "Framework/Signal.h"
 #include "Registry/InternalCpuFactory.h"
@@ -295,6 +298,51 @@ TEST_F(GICv3IRITest, SoftwareLearnsOfWrongAccesses)
     EXPECT_EQ(read(distributor + status, true), 4u);
 }
 
+TEST_F(GICv3IRITest, DebuggersFindRegistersByNameAndChangeNothing)
+{
+    constexpr std::uint64_t status = 0x10;
+    kq::OskiMap interfaces;
+    gic->populateOskiMap(interfaces, "");
+    auto &target = dynamic_cast<zorvane::Oski &>(*interfaces.at("gic")->ObtainInterface("zorvane.Oski2", 0, nullptr));
+    std::array<zorvane::OskiRegGroup_t, 8> groups;
+    std::uint32_t count = 0;
+    ASSERT_EQ(target.OskiRegGetGroups(0, groups.size(), &count, groups.data()), zorvane::OskiStatusOk);
+    ASSERT_EQ(count, 4u) << "the distributor's, and one for each core";
+    EXPECT_STREQ(groups[0].name, "GICD Registers");
+    EXPECT_STREQ(groups[3].name, "GICR Registers (0.0.1.0)");
+    std::vector<zorvane::OskiRegInfo_t> infos(groups[0].registers);
+    ASSERT_EQ(target.OskiRegGetMap(groups[0].id, 0, groups[0].registers, &count, infos.data()), zorvane::OskiStatusOk);
+    const auto valueOf = [&](const char *name) {
+        const auto info = std::ranges::find(infos, std::string(name), &zorvane::OskiRegInfo_t::name);
+        EXPECT_NE(info, infos.end()) << name;
+        zorvane::OskiReg_t value{.number = info->number};
+        EXPECT_EQ(target.OskiRegRead(1, &value, &count), zorvane::OskiStatusOk) << name;
+        std::uint64_t number = 0;
+        std::memcpy(&number, value.bytes, sizeof number);
+        return number;
+    };
+    makePending(70);
+    EXPECT_EQ(valueOf("GICD_CTLR"), 0x37u);
+    EXPECT_EQ(valueOf("GICD_ISPENDR2"), 1u << 70 % 32);
+    EXPECT_EQ(valueOf("GICD_IROUTER70"), 0u);
+    EXPECT_EQ(read(distributor + status), 0u);
+    EXPECT_EQ(cores[0].take(), 70u);
+}
+
+TEST_F(GICv3IRITest, TraceToolsSeeAccessesToRegisters)
+{
+    kq::OskiMap interfaces;
+    gic->populateOskiMap(interfaces, "");
+    auto &traces = dynamic_cast<kq::ComponentTrace &>(*interfaces.at("gic.rd_tl")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+    std::uint64_t writes = 0, wrong = 0;
+    traces.FindTraceSource("GICv3_Distributor.MemoryMapped_Write")->RegisterCounter64(&writes);
+    traces.FindTraceSource("ArchMsg.Warning.GICv3_Distributor.MemoryMapped_ReadReserved")->RegisterCounter64(&wrong);
+    write(distributor + priorities + 80, 0x40, false, 0);
+    read(distributor + 0xFF00);
+    EXPECT_EQ(writes, 1u);
+    EXPECT_EQ(wrong, 1u);
+}
+
 // Without routing by affinity, software names cores by a bit for each and finds its private interrupts in the distributor.
 struct LegacySoftwareTest : GICv3IRITest {
     LegacySoftwareTest() : GICv3IRITest({}, 0)
@@ -451,6 +499,33 @@ TEST_F(GuestsTest, GetMessagesOfDevicesWithoutTheirHypervisor)
     EXPECT_EQ(access<std::uint64_t>(frames[1] + control, false), pendingOfGuest | pendingLast);
 }
 
+// A kernel stops while messages wait, and the next one finds them where the first one's redistributor has left them.
+TEST_F(GuestsTest, LeaveMessagesToTheNextKernel)
+{
+    constexpr std::uint64_t collection = 1, processorSleeps = 2, bothSleep = 3;
+    memory[properties + message - firstMessage] = isOn;
+    command({0x09, 0, valid | frames[0] | collection, 0});                       // MAPC
+    command({0x0A, std::uint64_t{message} << 32 | event, collection, 0});        // MAPTI
+    write(frames[0] + waker, processorSleeps);
+    sendMessage();
+    EXPECT_EQ(cores[0].offered, none);
+    write(frames[0] + waker, bothSleep);
+    EXPECT_TRUE(memory[pendingTable + message / 8] >> message % 8 & 1);
+
+    kq::Signal reset;
+    kq::connectPorts(reset, gic->findPort("reset"));
+    reset.drive(true);
+    reset.drive(false);
+    write(distributor + ::control, 0x30);
+    write(distributor + ::control, 0x37);
+    write64(frames[0] + 0x70, properties | 15);
+    write64(frames[0] + 0x78, pendingTable);
+    write(frames[0], 1);
+    write(frames[0] + waker, 0);
+    cores[0].enableGroups();
+    EXPECT_EQ(cores[0].take(), message);
+}
+
 struct KnownGuestsTest : GuestsTest {
     KnownGuestsTest() : GuestsTest({{"has-gicv4.1", "1"}}) {}
 };
@@ -480,6 +555,107 @@ TEST_F(KnownGuestsTest, SendEachOtherInterrupts)
     write64(frames[1] + control, valid | bothGroups | guest);
     EXPECT_EQ(cores[1].takeForGuest(), id);
     EXPECT_EQ(cores[1].offeredToGuest, none) << "the other one is off";
+}
+
+// Each chip has a controller and a core; everything that they write goes to the other one.
+struct ChipsTest : testing::Test {
+    static constexpr std::uint64_t chipSize = 0x1000000, table = 0xC008, state = 0xC000, consistent = 2 << 4;
+    static constexpr std::uint32_t online = 1, routing = 0x30, groups1 = 2;
+
+    struct Chip {
+        std::unique_ptr<kq::Component> gic;
+        CPU core;
+        qx::Bus port;
+        qx::TransactionGenerator generator{port};
+        qx::BusSlave outside{"outside", nullptr, 2 * chipSize, 3};
+        qx::Device device;
+    };
+    ChipsTest()
+    {
+        for (unsigned i = 0; i < 2; ++i) {
+            Chip &chip = chips[i];
+            const std::string number = std::to_string(i), base = std::to_string(chipSize * i);
+            chip.gic = make("GICv3IRI", {{"CPU-affinities", number + ".0.0.0"}, {"reg-base", base}, {"A3-affinity-supported", "1"},
+                                         {"enable-multichip-operation", "1"}, {"chip-id", number}, {"ARE-fixed-to-one", "1"}});
+            chip.port.connectTo(chip.gic->findPort("qxbus_s"));
+            kq::connectPorts(chip.gic->findPort("qxbus_m"), chip.outside.findPort("qxbus_s"));
+            kq::connectPorts(chip.outside.findPort("device"), chip.device);
+            chip.device.write.addBehaviour<&ChipsTest::carry>(this);
+            kq::connectPorts(chip.gic->findPort("redistributor_m", 0), chip.core.comms);
+            write(i, 0x10000 + waker, 0);
+            chip.core.enableGroups();
+        }
+    }
+    qx::Tx_Result carry(qx::WriteTransaction transaction)
+    {
+        return chips[transaction.address / chipSize].generator.write({}, transaction.address, {transaction.record->data, transaction.record->log2Size});
+    }
+    void write(unsigned chip, std::uint64_t offset, std::uint64_t value, int log2Size = 2)
+    {
+        EXPECT_EQ(chips[chip].generator.write({}, chipSize * chip + offset, {&value, log2Size}), qx::Tx_Result::Ok);
+    }
+    std::uint64_t read(unsigned chip, std::uint64_t offset, int log2Size = 2)
+    {
+        std::uint64_t value = 0;
+        EXPECT_EQ(chips[chip].generator.read({}, chipSize * chip + offset, {&value, log2Size}), qx::Tx_Result::Ok);
+        return value;
+    }
+    // Each has 64 interrupts.
+    static std::uint64_t entry(unsigned chip) { return online | 2 << 5 | 2 * chip << 10 | chipSize * chip; }
+    void join()
+    {
+        for (unsigned chip = 0; chip < 2; ++chip)
+            write(0, table + 8 * chip, entry(chip), 3);
+    }
+
+    std::array<Chip, 2> chips;
+};
+
+TEST_F(ChipsTest, GiveEachOtherInterrupts)
+{
+    constexpr unsigned id = 40, ofSecond = 100;
+    constexpr std::uint64_t routers = 0x6000, toSecond = 1ull << 32;
+    join();
+    for (unsigned chip = 0; chip < 2; ++chip)
+        EXPECT_EQ(read(chip, state), consistent);
+    write(0, 0, routing | groups1);
+    EXPECT_EQ(read(1, 0), read(0, 0)) << "all have the same groups on";
+
+    write(0, groups + 4, ~0u);
+    write(0, enables + 4, ~0u);
+    write(0, routers + 8 * id, toSecond, 3);
+    kq::Signal line;
+    kq::connectPorts(line, chips[0].gic->findPort("spi_in", id - 32));
+    line.drive(true);
+    EXPECT_EQ(chips[0].core.offered, none);
+    EXPECT_EQ(chips[1].core.take(), id);
+    const auto end = [&] {
+        Command command(Command::Deactivate, id, 0);
+        command.set(10, 8, 7);
+        chips[1].core.comms.send(command);
+    };
+    end();
+    EXPECT_EQ(chips[1].core.take(), id) << "the line is still set";
+    line.drive(false);
+    end();
+    EXPECT_EQ(chips[1].core.offered, none);
+
+    // Software writes the registers of any chip.
+    write(0, groups + ofSecond / 32 * 4, ~0u);
+    write(0, enables + ofSecond / 32 * 4, ~0u);
+    write(0, pending + ofSecond / 32 * 4, 1u << ofSecond % 32);
+    EXPECT_EQ(chips[0].core.take(), ofSecond) << "which is where it is routed";
+}
+
+TEST_F(ChipsTest, LeaveAgain)
+{
+    join();
+    write(0, table + 8, entry(1) & ~std::uint64_t{online}, 3);
+    EXPECT_EQ(read(0, state), consistent);
+    EXPECT_EQ(read(1, state), 0u);
+    EXPECT_EQ(read(0, table + 8, 3) & online, 0u);
+    write(1, 0, routing | groups1);
+    EXPECT_EQ(read(0, 0) & groups1, 0u);
 }
 
 // Ports and parameters that users count on, worked out by hand

@@ -1,0 +1,132 @@
+#pragma once
+
+#include "Core/Interrupts/Interrupt.h"
+#include "GIC/Configuration.h"
+#include "GIC/QXBusMaster.h"
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <set>
+
+namespace cp {
+class SerializationInterface;
+}
+
+namespace GICv3 {
+
+class Distributor;
+struct DistributorInterrupt;
+
+// Makes the interrupt controllers of several chips one. Each shared interrupt belongs to one chip, which keeps its registers
+// and gives it to another one when its route leads there. One chip owns the table of all and changes it for them. They
+// write messages into a register of each other; a message has been handled when the write returns.
+class ChipLink {
+public:
+    static constexpr unsigned maxChips = 16;
+    static constexpr std::uint8_t nobody = 0xFF;
+    static constexpr std::uint32_t port = 0xFFC0, portSize = 24; // GICD_DGIPORT, with the bytes that follow in one message
+
+    ChipLink(Distributor &distributor, QXBusMaster &bus, const Configuration &configuration);
+
+    void reset();
+    void serialize(cp::SerializationInterface &serializer);
+    void setNumber(std::uint8_t chip) { number = chip; }
+    std::uint8_t getNumber() const { return number; }
+    void receive(std::uint32_t offset, unsigned bytes, std::uint64_t value);
+
+    // --- Registers: GICD_CHIPSR, GICD_DCHIPR, GICD_CHIPR
+    std::uint32_t readState() const { return static_cast<std::uint32_t>(state) << 4; }
+    std::uint32_t readOwner() const { return static_cast<std::uint32_t>(tableOwner) << 4 | isBusy; }
+    void writeOwner(std::uint32_t value);
+    std::uint64_t readChip(unsigned chip) const;
+    void writeChip(unsigned chip, std::uint64_t value);
+    // Changes what all chips have to agree on. False: the register is this chip's alone.
+    bool writeControl(std::uint32_t value);
+
+    // --- Shared interrupts
+    bool isOnline() const { return state == Consistent; }
+    // The chip that keeps its registers
+    std::uint8_t ownerOf(std::uint32_t id) const;
+    bool belongsHere(std::uint32_t id) const { return !isOnline() || ownerOf(id) == number; }
+    // An input of this chip, which counts them from the first interrupt that belongs to it.
+    std::optional<std::uint32_t> interruptOfInput(std::uint32_t id) const;
+    // Where a core is, if that is another chip.
+    std::uint8_t chipOf(std::uint32_t affinity) const;
+    void give(std::uint8_t chip, std::uint32_t id, const DistributorInterrupt &interrupt, std::uint32_t affinity);
+    // Returns whether it was still pending there.
+    bool takeBack(std::uint8_t chip, std::uint32_t id);
+    // A core here has ended one that belongs to another chip.
+    void ended(std::uint32_t id, bool isPending);
+
+    // --- For the owner, if that is another chip
+    struct RegisterWrite {
+        unsigned code, index; // which register, and which of its family
+        std::uint64_t value;
+        std::uint64_t bits;   // that are written
+        bool isNonSecure;
+    };
+    void forward(std::uint32_t id, const RegisterWrite &write);
+    void forwardInput(std::uint32_t id, bool level, bool isMessage, bool isNonSecure);
+
+    // --- Interrupts that software sends, as the CPU interface's command says it
+    void sendSGI(std::uint64_t command, bool toAll);
+    // Messages of devices, for a core by its number, which begins with that of its chip
+    bool sendMessage(std::uint32_t core, std::uint32_t id, bool isPending);
+    std::uint32_t numberOf(std::uint32_t core) const { return std::uint32_t{number} << configuration.coreNumberBits | (core & coreMask()); }
+
+private:
+    enum State : std::uint8_t { Disconnected, Updating, Consistent };
+    struct Chip {
+        bool isOnline = false;
+        std::uint8_t firstBlock = 0, blocks = 0; // of 32 interrupts each
+        std::uint64_t address = 0;
+    };
+    struct Message {
+        std::array<std::uint64_t, 3> words{};
+        unsigned length; // in bytes
+    };
+
+    std::uint32_t coreMask() const { return (1u << configuration.coreNumberBits) - 1; }
+    void send(std::uint8_t chip, const Message &message);
+    void handle(const Message &message);
+    void handleInterrupt(const Message &message);
+    void handleRegisterWrite(const Message &message);
+    void handleChip(std::uint8_t source, unsigned chip, std::uint64_t value);
+    void acknowledge(std::uint8_t chip, bool isRefused = false, bool isDeferred = false);
+    // Returns whether the chip has accepted it.
+    bool write(std::uint8_t chip, unsigned code, unsigned index, std::uint64_t value, bool isNonSecure = true, unsigned size = 8, unsigned firstByte = 0);
+    bool writeToAll(unsigned code, unsigned index, std::uint64_t value, std::uint8_t but = nobody);
+
+    // --- What the table's owner does
+    bool changeChip(unsigned chip, std::uint64_t value);
+    bool connect(unsigned chip, std::uint64_t value);
+    bool disconnect(unsigned chip, std::uint64_t value);
+    bool moveOwner(std::uint8_t chip);
+    void broadcastControl(std::uint32_t value);
+
+    bool hasQuietControl() const;
+    bool overlapsOthers(unsigned chip, std::uint64_t value) const;
+    void setEntry(unsigned chip, std::uint64_t value);
+    std::uint64_t entryOf(unsigned chip) const;
+    void leave();
+
+    Distributor &distributor;
+    QXBusMaster &bus;
+    const Configuration &configuration;
+
+    std::uint8_t number = 0;
+    State state = Disconnected;
+    std::uint8_t tableOwner = 0xF;
+    bool isBusy = false; // while the table changes
+    bool isLeaving = false;
+    std::array<Chip, maxChips> chips{};
+    std::set<std::uint32_t> guests; // interrupts of other chips
+
+    Message incoming{{}, 0};
+    std::optional<bool> answer; // to the last register write
+    bool wasPending = false;    // the last interrupt that came back
+    std::uint32_t recalled = none;
+};
+
+}

@@ -1,0 +1,58 @@
+#pragma once
+
+#include "Core/Interrupts/StatusRecorder.h"
+#include "Framework/EventSource.h"
+
+#include <array>
+#include <functional>
+#include <string>
+
+namespace GICv3 {
+
+// What units tell trace tools beside accesses to their registers, unit by unit
+enum class UnitEvent : std::uint8_t {
+#define EVENT(id, ...) id,
+#include "GIC/UnitEvents.inc"
+#undef EVENT
+    Count,
+};
+
+// Follows what a unit does, for trace tools, and the accesses to its registers also for software (STATUSR).
+class UnitMonitor final : public qx::FrameObserver {
+public:
+    explicit UnitMonitor(bool hasStatus = false)
+        : status(hasStatus)
+    {
+    }
+
+    StatusRecorder status;
+
+    template <class... Values>
+    void fire(UnitEvent event, const Values &...values) const
+    {
+        if (kq::EventSourceBase *const source = events[static_cast<unsigned>(event)])
+            source->fire(values...);
+    }
+
+    // Adds sources for the events from the first one up to the end.
+    void publishEvents(kq::ComponentTrace &registry, UnitEvent first, UnitEvent end);
+    // Adds those for accesses, whose names begin with the prefix. Of some registers, each core has its own.
+    using AffinityOf = std::function<std::uint32_t(std::uint32_t requester)>;
+    void publish(kq::ComponentTrace &registry, const std::string &prefix, AffinityOf affinityOf = {});
+
+    void onAccess(const qx::FrameEvent &event) override;
+    bool comparesValues() const override;
+
+private:
+    enum Source { Read, Write, Read64, Write64, ReadWriteOnly, WriteReadOnly, ReadReserved, WriteReserved, sourceCount };
+    struct Row;
+    static const std::array<Row, sourceCount> rows;
+
+    void traceAccess(const qx::FrameEvent &event);
+
+    std::array<kq::EventSourceBase *, sourceCount> sources{}; // the registry's, as are the others
+    std::array<kq::EventSourceBase *, static_cast<unsigned>(UnitEvent::Count)> events{};
+    AffinityOf affinityOf;
+};
+
+}
