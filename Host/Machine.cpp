@@ -173,7 +173,6 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
     }
     execution.resetModel = [this](int level) { control.reset(level); };
     setSliceLength(cores.size() == 1 ? singleCoreSlice : multiCoreSlice);
-    control.reset(0);
 
     if (cores.front()->getState().features.hasInterruptInterface) {
         interruptController = std::make_unique<InterruptController>(&simulation, *model, cores);
@@ -184,6 +183,7 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
     } else {
         kq::connectPorts(model->findPort(isMProfile ? "qxbus_m" : "qxbus_m0"), ram.findPort("qxbus_s"));
     }
+    control.reset(0);
 }
 
 Machine::~Machine()

@@ -412,11 +412,26 @@ OskiReturn_t OskiBase::OskiExecSingleStep(std::uint32_t count, bool cycles, bool
 
 OskiReturn_t OskiBase::OskiExecContinue()
 {
+    if (execution.run.isUnconnected())
+        return refuseWithoutHost();
     return isRunning() ? OskiStatusBusy : execution.run();
+}
+
+OskiReturn_t OskiBase::OskiExecStop()
+{
+    return execution.stop.isUnconnected() ? refuseWithoutHost() : execution.stop();
+}
+
+OskiReturn_t OskiBase::refuseWithoutHost()
+{
+    reportError("The host offers no control of the simulation");
+    return OskiStatusUnsupported;
 }
 
 OskiReturn_t OskiBase::OskiExecReset(std::uint32_t level)
 {
+    if (execution.reset.isUnconnected())
+        return refuseWithoutHost();
     return level < std::size(resetLevelNames) ? execution.reset(level) : OskiStatusArgumentUnsupported;
 }
 

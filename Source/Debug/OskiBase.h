@@ -121,6 +121,8 @@ public:
     }
     bool isProxyingOK() { return !execution.getProxyingOK.isUnconnected() && execution.getProxyingOK(); }
     bool isRunning();
+    // Without a host component nobody runs or stops the target.
+    Status refuseWithoutHost();
 
     // --- zorvane::Oski
     Status OskiGetTargetFeatures(zorvane::OskiTargetFeatures_t *features) override;
@@ -141,7 +143,7 @@ public:
     Status OskiExecGetMode(std::uint32_t *mode) override;
     Status OskiExecSingleStep(std::uint32_t count, bool cycles, bool stepOver) override;
     Status OskiExecContinue() override;
-    Status OskiExecStop() override { return execution.stop(); }
+    Status OskiExecStop() override;
     Status OskiExecReset(std::uint32_t level) override;
     Status OskiExecLoadApplication(const char *file, bool load, bool verbose, const char *parameters) override;
     Status OskiExecGetLoadedApplications(std::uint32_t start, std::uint32_t wanted, std::uint32_t *actual, char *name, std::uint32_t nameSize,

@@ -1,5 +1,6 @@
 #include "Registry/ProcessorComponent.h"
 
+#include "Bus/Bus.h"
 #include "Core/Component/ProcessorCore.h"
 #include "Core/Component/SemiHostConfig.h"
 #include "Framework/ParameterMap.h"
@@ -149,6 +150,7 @@ kq::ClockSignal &ProcessorComponent::clockOf(std::uint32_t core)
 
 void ProcessorComponent::interconnect()
 {
+    life = Interconnected;
     interconnectHook();
     for (std::uint32_t i = 0; i < cores.size(); ++i) {
         cores[i]->interconnect(clockOf(i));
@@ -158,6 +160,12 @@ void ProcessorComponent::interconnect()
 
 void ProcessorComponent::reset(int)
 {
+    if (life == Made)
+        messagef(Warning, "%s is reset before interconnect() of its control port\n", getHierarchicalName().c_str());
+    life = Reset;
+    for (const char *const name : {"qxbus_m0", "qxbus_m"})
+        if (auto *const port = dynamic_cast<qx::Bus *>(findPortIfExists(name)); port && port->doReadAccess.isUnconnected())
+            messagef(Warning, "Bus port %s.%s isn't connected: the cores have no memory\n", getHierarchicalName().c_str(), name);
     checkClockPort(clockIn);
     for (std::uint32_t i = 0; i < cores.size(); ++i) {
         if (hasPerCoreClocks)
@@ -174,6 +182,8 @@ void ProcessorComponent::disconnect()
 
 void ProcessorComponent::terminate()
 {
+    if (life != Reset)
+        messagef(Warning, "%s was never reset through its control port: its cores have executed nothing\n", getHierarchicalName().c_str());
     for (auto &core : cores)
         core->terminate();
 }

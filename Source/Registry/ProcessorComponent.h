@@ -91,4 +91,6 @@ private:
     const std::uint32_t subclusterTypes;
     const bool hasPerCoreClocks;
     const bool useThreadPrefixForMtCore;
+
+    enum { Made, Interconnected, Reset } life = Made; // what the host has called
 };

@@ -83,6 +83,13 @@ public:
 
     void loadInto(host::Machine &machine) const { machine.write(0, image.data(), image.size()); }
 
+    template <class Visit>
+    void forEachByte(const Visit &visit) const
+    {
+        for (std::size_t address = 0; address < image.size(); ++address)
+            visit(address, image[address]);
+    }
+
     // Runs the program on a machine of its own.
     host::Machine::Result run(const host::Settings &settings = {}) const
     {

@@ -3,6 +3,7 @@
 #include "Features/CoreFeatures.h"
 #include "Framework/ComponentTrace.h"
 
+#include <set>
 #include <string>
 #include <vector>
 
@@ -385,9 +386,10 @@ CoreTraceSources::CoreTraceSources(const CoreFeatures &features, const std::func
 
 void CoreTraceSources::publish(kq::ComponentTrace &registry)
 {
+    std::set<const kq::EventSourceBase *> published; // profiles have rows of their own for some
     for (const Row &row : rows()) {
         kq::EventSourceBase *source = (*this)[row.id];
-        if (!source)
+        if (!source || !published.insert(source).second)
             continue;
         if (row.visibility == Hidden)
             registry.addHiddenTraceSource(source);
