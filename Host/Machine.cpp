@@ -173,6 +173,7 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
     }
     execution.resetModel = [this](int level) { control.reset(level); };
     setSliceLength(cores.size() == 1 ? singleCoreSlice : multiCoreSlice);
+    control.reset(0);
 
     if (cores.front()->getState().features.hasInterruptInterface) {
         interruptController = std::make_unique<InterruptController>(&simulation, *model, cores);
@@ -183,7 +184,6 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
     } else {
         kq::connectPorts(model->findPort(isMProfile ? "qxbus_m" : "qxbus_m0"), ram.findPort("qxbus_s"));
     }
-    control.reset(0);
 }
 
 Machine::~Machine()
@@ -222,25 +222,28 @@ void Machine::startIn(bool aarch64)
     control.reset(0);
 }
 
-template <class Copy>
-bool Machine::forEachPiece(std::uint64_t address, std::uint64_t size, const Copy &copy)
+template <class Visit>
+bool Machine::forEachPiece(std::uint64_t address, std::uint64_t size, const Visit &visit)
 {
     if (address > ramEnd || size > ramEnd - address)
         return false;
     for (std::uint64_t done = 0; done < size;) {
         std::uint64_t end = 0;
-        std::uint8_t *const storage = ramControl.getWriteStorage(address + done, &end);
+        const std::uint8_t *const storage = ramControl.getReadStorage(address + done, &end);
         const std::uint64_t piece = std::min(size - done, end - (address + done));
-        copy(storage, done, piece);
+        visit(storage, done, piece);
         done += piece;
     }
     return true;
 }
 
+// Memory that holds the bytes already stays as it is: zeroes cost nothing where nobody has written.
 bool Machine::write(std::uint64_t address, const void *data, std::uint64_t size)
 {
-    return forEachPiece(address, size, [&](std::uint8_t *storage, std::uint64_t done, std::uint64_t piece) {
-        std::memcpy(storage, static_cast<const std::uint8_t *>(data) + done, piece);
+    const auto *const bytes = static_cast<const std::uint8_t *>(data);
+    return forEachPiece(address, size, [&](const std::uint8_t *storage, std::uint64_t done, std::uint64_t piece) {
+        if (std::memcmp(storage, bytes + done, piece) != 0)
+            std::memcpy(ramControl.getWriteStorage(address + done, nullptr), bytes + done, piece);
     });
 }
 
@@ -253,10 +256,11 @@ bool Machine::read(std::uint64_t address, void *data, std::uint64_t size)
 
 void Machine::clearMemory()
 {
+    constexpr std::uint64_t pageSize = 0x1000; // no region is larger
+    static constexpr std::uint8_t zeroes[pageSize] = {};
     const std::uint32_t list = ramControl.getRegionIterHandle();
     for (qx::QXBusSlaveRegionInfo region; ramControl.getNextRegionInfo(list, &region);)
-        forEachPiece(region.start, region.end - region.start,
-                     [](std::uint8_t *storage, std::uint64_t, std::uint64_t piece) { std::memset(storage, 0, piece); });
+        write(region.start, zeroes, region.end - region.start);
 }
 
 void Machine::transferState(const std::string &directory, bool isSaving)

@@ -74,9 +74,9 @@ public:
     void setSliceLength(std::uint64_t instructions);
 
 private:
-    // Calls copy(host memory, bytes done, bytes) for each piece of a range.
-    template <class Copy>
-    bool forEachPiece(std::uint64_t address, std::uint64_t size, const Copy &copy);
+    // Calls visit(host memory, bytes done, bytes) for each piece of a range.
+    template <class Visit>
+    bool forEachPiece(std::uint64_t address, std::uint64_t size, const Visit &visit);
     void startIn(bool aarch64);
     Scheduler::End runInstructions(std::uint64_t limit);
     bool hasProgramEnded() const;

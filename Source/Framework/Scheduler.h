@@ -52,6 +52,8 @@ public:
     virtual bool setProperty(std::uint32_t, std::uint64_t) { return false; }
     virtual bool getProperty(std::uint32_t, std::uint64_t &) { return false; }
 
+    // Property number of how many instructions a core runs until it lets the platform go on.
+    static constexpr std::uint32_t sliceLengthProperty = 1;
     // Property number of the stack size in bytes that the thread needs.
     static constexpr std::uint32_t stackSizeProperty = 128;
 };

@@ -79,7 +79,7 @@ public:
     virtual TraceStatus UnregisterCounter64(std::uint64_t *counter) = 0;
 };
 
-// "ComponentTraceInterface1", revision 2.
+// "ComponentTraceInterface1", revision 2. It isn't a CAInterface: whoever obtains it gets here by dynamic_cast alone.
 class ComponentTraceInterface {
 public:
     virtual ~ComponentTraceInterface() = default;

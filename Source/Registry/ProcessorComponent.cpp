@@ -163,9 +163,6 @@ void ProcessorComponent::reset(int)
     if (life == Made)
         messagef(Warning, "%s is reset before interconnect() of its control port\n", getHierarchicalName().c_str());
     life = Reset;
-    for (const char *const name : {"qxbus_m0", "qxbus_m"})
-        if (auto *const port = dynamic_cast<qx::Bus *>(findPortIfExists(name)); port && port->doReadAccess.isUnconnected())
-            messagef(Warning, "Bus port %s.%s isn't connected: the cores have no memory\n", getHierarchicalName().c_str(), name);
     checkClockPort(clockIn);
     for (std::uint32_t i = 0; i < cores.size(); ++i) {
         if (hasPerCoreClocks)
@@ -182,10 +179,20 @@ void ProcessorComponent::disconnect()
 
 void ProcessorComponent::terminate()
 {
-    if (life != Reset)
+    if (life < Reset)
         messagef(Warning, "%s was never reset through its control port: its cores have executed nothing\n", getHierarchicalName().c_str());
     for (auto &core : cores)
         core->terminate();
+}
+
+void ProcessorComponent::checkBusPort()
+{
+    if (life == Running)
+        return;
+    life = Running;
+    for (const char *const name : {"qxbus_m0", "qxbus_m"})
+        if (auto *const port = dynamic_cast<qx::Bus *>(findPortIfExists(name)); port && port->doReadAccess.isUnconnected())
+            messagef(Warning, "Bus port %s.%s isn't connected: the cores have no memory\n", getHierarchicalName().c_str(), name);
 }
 
 void ProcessorComponent::checkClockPort(kq::ClockSignal &port)

@@ -33,6 +33,9 @@ public:
     ProcessorComponent(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters);
     ~ProcessorComponent() override;
 
+    // A core begins to run: it should have memory.
+    void checkBusPort();
+
     ProcessorCore &getCore(std::uint32_t index) const { return *cores[index]; }
     const std::vector<std::unique_ptr<ProcessorCore>> &getCores() const { return cores; }
     const std::string &getCoreName(std::uint32_t index) const { return coreNames[index]; }
@@ -92,5 +95,5 @@ private:
     const bool hasPerCoreClocks;
     const bool useThreadPrefixForMtCore;
 
-    enum { Made, Interconnected, Reset } life = Made; // what the host has called
+    enum { Made, Interconnected, Reset, Running } life = Made; // what the host has done last
 };

@@ -105,6 +105,16 @@ std::string stateOf(Machine &machine)
     return text.str();
 }
 
+// What such a program executes before the next barrier is open: the old code or the new.
+bool hasChangedItself(Machine &machine, const GuestProgram &program)
+{
+    std::vector<std::uint8_t> memory(code + codeSize);
+    machine.read(0, memory.data(), memory.size());
+    bool result = false;
+    program.forEachByte([&](std::uint64_t address, std::uint8_t byte) { result |= memory[address] != byte; });
+    return result;
+}
+
 }
 
 TEST(RandomPrograms, SurviveAndRepeatThemselves)
@@ -121,6 +131,7 @@ TEST(RandomPrograms, SurviveAndRepeatThemselves)
         const std::uint64_t slice = 1 + random() % 10'000, first = 16 * slice + random() % 10'000, second = 16 * slice + random() % 20'000;
         SCOPED_TRACE("seed " + std::to_string(seed));
         std::string states[2];
+        bool isOpen = false;
         for (const bool isDisturbed : {false, true}) {
             // Random calls of the host's services would do harm.
             const host::Settings settings{{"cpu0.semihosting-enable", "0"}, {"cpu0.max_code_cache_mb", isDisturbed ? "1" : "256"}};
@@ -137,8 +148,11 @@ TEST(RandomPrograms, SurviveAndRepeatThemselves)
                 result = machine->run(second);
             }
             states[isDisturbed] = stateOf(*machine) + result.message;
+            isOpen |= hasChangedItself(*machine, program);
         }
-        EXPECT_EQ(states[0], states[1]);
+        if (!isOpen) {
+            EXPECT_EQ(states[0], states[1]);
+        }
     }
     std::filesystem::remove_all(directory);
 }

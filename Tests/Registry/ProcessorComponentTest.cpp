@@ -86,7 +86,8 @@ TEST(ProcessorComponent, WantsAClockForEveryCore)
     } host;
     kq::connectPorts(host, model.findPort("$control"));
     host.reset(0);
-    EXPECT_EQ(host.heard, "Clock port top.cluster.clk_in must be connected to a clock signal\n"
+    EXPECT_EQ(host.heard, "top.cluster is reset before interconnect() of its control port\n"
+                          "Clock port top.cluster.clk_in must be connected to a clock signal\n"
                           "Clock port top.cluster.core_clk_in[0] must be connected to a clock signal\n"
                           "Clock port top.cluster.core_clk_in[1] must be connected to a clock signal\n");
     EXPECT_EQ(log, "start@core_clk_in[0] start@core_clk_in[1] ");

@@ -285,6 +285,8 @@ void Core::watchReservations()
 
 void Core::runUntilStopped()
 {
+    if (state->instructionCount == 0)
+        owner.checkBusPort();
     clearRunFlags();
     do {
         serveRequests();

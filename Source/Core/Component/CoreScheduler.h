@@ -161,7 +161,7 @@ public:
 private:
     enum Property : std::uint32_t {
         Budget = 0,
-        SliceLength = 1,
+        SliceLength = sliceLengthProperty,
         MaxLatency = 2,
         MinSyncLatency = 3,
         SyncLevel = 4,

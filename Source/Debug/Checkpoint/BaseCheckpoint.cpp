@@ -2,7 +2,7 @@
 
 #include "Debug/Checkpoint/JSONSerialization.h"
 #include "Debug/Checkpoint/JSONStreamWriter.h"
-#include "Debug/Oski.h"
+#include "Debug/OskiBase.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/JSONReader.h"
 #include "Framework/StreamInterface.h"
@@ -163,6 +163,8 @@ SerializationInterface *BaseCheckpoint::openStream(const char *name)
 void BaseCheckpoint::message(const char *text)
 {
     messages.fire(text);
+    if (auto *const interface = dynamic_cast<kq::OskiBase *>(owner.ObtainInterface("zorvane.Oski2", 0, nullptr)))
+        interface->reportError("%s", text);
 }
 
 std::string BaseCheckpoint::componentName()
