@@ -175,6 +175,8 @@ TEST_F(Library, SaysWhatAPlatformHasForgotten)
     control.init();
     control.terminate();
     control.reset(0);
+    control.interconnect();
+    control.reset(0);
     simulation.pass(1e-6);
     for (const char *forgotten : {"was never reset", "is reset before interconnect()", "qxbus_m0 isn't connected"})
         EXPECT_NE(messages.find(forgotten), std::string::npos) << forgotten << " in " << messages;
