@@ -162,29 +162,27 @@ void Compiler::branchIf(HostCondition isNonZero, bool ifNonZero, std::int32_t of
 
 void Compiler::compareAndBranch32(Reg rt, bool ifNonZero, std::int32_t offset)
 {
-    load(ecx, rt);
-    code.test(ecx, ecx);
+    const HostRegister value = source(rt, ecx);
+    code.test(value, value);
     branchIf(HostCondition::NotZero, ifNonZero, offset);
 }
 
 void Compiler::compareAndBranch64(Reg rt, bool ifNonZero, std::int32_t offset)
 {
-    load(rcx, rt);
-    code.test(rcx, rcx);
+    const HostRegister value = source(rt, rcx);
+    code.test(value, value);
     branchIf(HostCondition::NotZero, ifNonZero, offset);
 }
 
 void Compiler::testBitAndBranch32(Reg rt, std::uint32_t bit, bool ifNonZero, std::int32_t offset)
 {
-    load(ecx, rt);
-    code.bt(ecx, bit & 31);
+    code.bt(source(rt, ecx), bit & 31);
     branchIf(HostCondition::Carry, ifNonZero, offset);
 }
 
 void Compiler::testBitAndBranch64(Reg rt, std::uint32_t bit, bool ifNonZero, std::int32_t offset)
 {
-    load(rcx, rt);
-    code.bt(rcx, bit);
+    code.bt(source(rt, rcx), bit);
     branchIf(HostCondition::Carry, ifNonZero, offset);
 }
 

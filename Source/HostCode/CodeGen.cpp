@@ -544,6 +544,11 @@ void CodeGen::jump(CGLabel &target)
 void CodeGen::jump(HostCondition condition, CGLabel &target)
 {
     pay();
+    jumpOwing(condition, target);
+}
+
+void CodeGen::jumpOwing(HostCondition condition, CGLabel &target)
+{
     const unsigned code = static_cast<unsigned>(condition);
     if (target.isBound())
         return relativeJump(0x70 | code, 0x0f80 | code, target.address());

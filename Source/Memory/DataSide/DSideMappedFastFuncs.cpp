@@ -186,18 +186,19 @@ void DSideMappedFastFuncs::emitDirectAccess(Shape shape, std::uint32_t total, Co
     const unsigned width = shape.addressWidth();
     CGLabel other, done;
     checkReservation(shape, code, other);
+    const std::int32_t debt = code.debt();
     // What is a multiple of its size ends in the page where it begins.
     const bool mayCrossPages = !std::has_single_bit(total);
     const std::uint32_t alignment = mayCrossPages ? shape.size : total;
     code.mov(rdx.as(width), r12.as(width));
     code.and_(rdx.as(width), -static_cast<std::int32_t>(pageSize) | static_cast<std::int32_t>(alignment - 1));
     code.cmp(rdx, variable(&place->address));
-    code.jump(HostCondition::NotEqual, other);
+    code.jumpOwing(HostCondition::NotEqual, other);
     if (mayCrossPages) {
         code.mov(eax, r12d);
         code.and_(eax, pageSize - 1);
         code.cmp(eax, pageSize - total);
-        code.jump(HostCondition::Above, other);
+        code.jumpOwing(HostCondition::Above, other);
     }
     HostMemory page = memory(rdx, r12, 1);
     if (shape.address64) {
@@ -216,9 +217,10 @@ void DSideMappedFastFuncs::emitDirectAccess(Shape shape, std::uint32_t total, Co
     else
         code.mov(page, rcx.as(shape.size));
     finishExclusive(shape, code);
-    code.bind(done);
+    code.bindOwing(done);
 
     outOfLine->bind(other);
+    outOfLine->owe(debt);
     outOfLine->stackDepth = code.stackDepth;
     if (buffer) {
         if (!shape.isRead)
@@ -230,6 +232,7 @@ void DSideMappedFastFuncs::emitDirectAccess(Shape shape, std::uint32_t total, Co
     callStub(shape, *outOfLine, abort);
     if (buffer && shape.isRead)
         movePair(*outOfLine, true, variable(buffer));
+    outOfLine->owe(-debt);
     outOfLine->jump(done);
 }
 
