@@ -109,6 +109,24 @@ TEST(Compiler, TimePassesBehindSingleInstructionsWhereBlocksLookAtIt)
     }
 }
 
+TEST(Compiler, SubtractsPointersWithoutTheirTags)
+{
+    const struct {
+        std::uint64_t a, b, difference;
+        unsigned nzcv;
+    } cases[] = {{0x0500'0000'0000'1010, 0x0700'0000'0000'1000, 0x10, 2}, {0x1000, 0xFF00'0000'0000'1000, 0, 6},
+                 {0x1000, 0x0300'0000'0000'1001, ~std::uint64_t{0}, 8}, {0x0080'0000'0000'0000, 0, 0xFF80'0000'0000'0000, 10}};
+    for (const auto &test : cases) {
+        GuestMachine machine({[](C &c) { c.subtractPointer(x(0), x(1), x(2), true); }, [](C &c) { c.subtractPointer(x(9), x(1), x(2), true); }});
+        machine.x(1) = test.a;
+        machine.x(2) = test.b;
+        machine.run();
+        EXPECT_EQ(machine.x(0), test.difference);
+        EXPECT_EQ(machine.x(9), test.difference);
+        EXPECT_EQ(machine.nzcv(), test.nzcv) << test.difference;
+    }
+}
+
 TEST(Compiler, Branches)
 {
     const struct {
