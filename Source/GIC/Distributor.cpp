@@ -28,6 +28,7 @@ Distributor::Distributor(const Configuration &configuration, QXBusMaster &memory
 Redistributor &Distributor::addRedistributor(std::uint32_t affinity, std::uint32_t number)
 {
     Redistributor &core = *redistributors.emplace_back(std::make_unique<Redistributor>(*this, affinity, number));
+    coresByAffinity.try_emplace(affinity, &core);
     legacyCores.clear();
     for (std::uint32_t next = 0; next < configuration.legacyCores; ++next) {
         const auto numbered = std::ranges::find(redistributors, next, &Redistributor::getNumber);
@@ -116,8 +117,8 @@ void Distributor::withdrawInterrupt(std::uint32_t id)
 
 Redistributor *Distributor::findCore(std::uint32_t affinity) const
 {
-    const auto core = std::ranges::find(redistributors, affinity, &Redistributor::getAffinity);
-    return core == redistributors.end() ? nullptr : core->get();
+    const auto core = coresByAffinity.find(affinity);
+    return core == coresByAffinity.end() ? nullptr : core->second;
 }
 
 // A given core gets its interrupts even if it sleeps. Others go round among those that would take them.

@@ -1,14 +1,15 @@
 #pragma once
 
+#include "GIC/ChipLink.h"
 #include "GIC/Configuration.h"
 #include "GIC/DistributorInterruptSet.h"
 #include "GIC/Redistributor.h"
 #include "GIC/UnitMonitor.h"
-#include "GIC/ChipLink.h"
 #include "GIC/RegisterBlock.h"
 
 #include <memory>
 #include <span>
+#include <unordered_map>
 #include <vector>
 
 namespace cp {
@@ -143,6 +144,7 @@ private:
     DistributorInterruptSet interrupts, extendedInterrupts;
     std::vector<Destination> destinations; // of the shared interrupts
     std::vector<std::unique_ptr<Redistributor>> redistributors;
+    std::unordered_map<std::uint32_t, Redistributor *> coresByAffinity;
     std::vector<Redistributor *> legacyCores; // as software of version 2 numbers them
     std::uint32_t control = 0;                // GICD_CTLR
     std::unique_ptr<ChipLink> link;
