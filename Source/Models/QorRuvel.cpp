@@ -11,6 +11,7 @@
 #include "Models/Configuration/ControlRegisters.h"
 #include "Models/Configuration/Features.h"
 #include "Models/Configuration/MemorySystem.h"
+#include "Models/Products/ProductRegisters.h"
 #include "Models/QorRuvelCluster.h"
 #include "Models/SystemRegisterProxy.h"
 
@@ -112,6 +113,13 @@ void QorRuvel::buildCore(std::uint32_t core)
 
     const IdentificationValues values(features, memoryConfiguration, caches);
     const RegisterUnits units{processor.getSystemRegisters(), features, state, memory, *memory.getVMSAInterface(), values};
+    // The architecture's own model can take the choices of a product.
+    if (const ProductTraits *const product = findProductTraits(parameters.valueOf(parameters.contains("cpu_profile") ? "cpu_profile" : "cpu_type"))) {
+        ProductRegisters *const first = productRegisters.empty() ? nullptr : productRegisters.front().get();
+        productRegisters.push_back(std::make_unique<ProductRegisters>(*product, parameters, group.count, first));
+        productRegisters.back()->defineRegisters(units);
+        processor.addSavedState(*productRegisters.back());
+    }
     behaviour->getProxy(core).defineRegisters(units);
     processor.addSavedState(behaviour->getProxy(core));
     defineSystemRegisters(units);

@@ -18,6 +18,7 @@ class CPUInterface;
 class ProcessorCore;
 class QorRuvelCluster;
 class QorRuvelCoreBehaviour;
+class ProductRegisters;
 class UnpredictablePolicy;
 
 // The model of up to 8 equal 64-bit cores. It fills their configuration from the parameters, builds their
@@ -33,6 +34,8 @@ public:
     QorRuvel &operator=(const QorRuvel &) = delete;
 
     const CoreGroup &getGroup() const { return group; }
+    // Null for the architecture's own model.
+    ProductRegisters *getProductRegisters(std::uint32_t core) const { return core < productRegisters.size() ? productRegisters[core].get() : nullptr; }
     Korvex3ProcessorMemory &getMemory() { return processorMemory; }
 
     // Part of the identification of cores that have no other; shows after the next reset.
@@ -52,6 +55,7 @@ private:
     CoreMemoryConfiguration memoryConfiguration;
     SharedCryptoManager cryptoManager;
     std::unique_ptr<QorRuvelCoreBehaviour> behaviour;
+    std::vector<std::unique_ptr<ProductRegisters>> productRegisters; // of each core; none for the architecture's own model
     std::vector<std::unique_ptr<UnpredictablePolicy>> policies;
     Korvex3ProcessorMemory processorMemory;
 };

@@ -8,8 +8,10 @@
 #include "Framework/SimulationContext.h"
 #include "Framework/Version.h"
 #include "Memory/MemoryInterface.h"
+#include "Models/Products/ProductRegisters.h"
 #include "Models/QorRuvelMPSubcluster.h"
 #include "Models/Shared/PYXBase.h"
+#include "Registry/CpuProfile.h"
 
 #include <stdexcept>
 
@@ -41,7 +43,7 @@ constexpr const char *timerPorts[TimerComponent::TimerCount]
 }
 
 QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters,
-                                 CoreFactory makeCore)
+                                 CoreFactory makeCore, const CpuProfile *profile)
     : ProcessorComponent(instanceName, context, parameters)
     , traceRegistry("Cluster", quorinVersion)
     , debugInterface(getHierarchicalName(), context ? context->getHostComponent() : nullptr, traceRegistry)
@@ -60,7 +62,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
 
     createInterruptController(shared);
     publishFeaturePort();
-    publishPorts();
+    publishPorts(profile);
     for (std::uint32_t core = 0; core < clusterNumCores; ++core)
         connectCoreSignals(core);
     connectBuses();
@@ -98,9 +100,11 @@ void QorRuvelCluster::createCores(CoreFactory makeCore)
     }
 }
 
-void QorRuvelCluster::publishPorts()
+// Products have names of their own for some ports.
+void QorRuvelCluster::publishPorts(const CpuProfile *profile)
 {
-    const auto publishAll = [this](const char *name, auto &ports) {
+    const auto publishAll = [&](const char *architectureName, auto &ports) {
+        const std::string name = profile ? profile->findPortAlias(architectureName) : architectureName;
         for (std::uint32_t core = 0; core < ports.size(); ++core)
             publishPeerPortIndexed(name, ports[core], core);
     };
@@ -120,6 +124,7 @@ void QorRuvelCluster::publishPorts()
     publishPeerPort("standbywfil2", standbyWfiL2);
     publishAll("rvbar", rvbar);
     publishAll("config64", config64);
+    publishAll("smpnamp", coherency);
     publishPeerPort("clusterid", clusterId);
     publishPeerPort("event", event);
     publishPeerPort("clrexmonreq", clearMonitorsRequest);
@@ -165,6 +170,8 @@ void QorRuvelCluster::connectBuses()
         for (const auto &model : subcluster->getCoreModels()) {
             for (std::uint32_t core = 0; core < model->getGroup().count; ++core) {
                 const std::uint32_t path = model->getGroup().first + core;
+                if (ProductRegisters *const registers = model->getProductRegisters(core))
+                    kq::connectPorts(registers->coherency, coherency[path]);
                 qx::Bus &data = model->getMemory().getCoreDSidePort(core);
                 kq::Port &shared = sharedUnit->findPort("qxbus_l3_s", path);
                 if (interruptController || interfacePages) {

@@ -20,6 +20,7 @@
 #include <vector>
 
 class CoreStateRuvel;
+class CpuProfile;
 enum class CoreSignal : std::uint32_t;
 class QorRuvelMPSubcluster;
 namespace dxm {
@@ -34,8 +35,9 @@ public:
     using CoreFactory = std::unique_ptr<ProcessorCore> (*)(ProcessorComponent &owner, const std::string &instanceName,
                                                            const ClusterConfiguration::Core &records);
 
-    // Throws for parameters that no cluster can be built from.
-    QorRuvelCluster(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters, CoreFactory makeCore);
+    // Throws for parameters that no cluster can be built from. The profile has the names of a product's ports.
+    QorRuvelCluster(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters, CoreFactory makeCore,
+                    const CpuProfile *profile = nullptr);
     ~QorRuvelCluster() override;
 
     // That the cores' timers share.
@@ -53,7 +55,7 @@ protected:
 private:
     void createSubclusters(const kq::ParameterMap &parameters);
     void createCores(CoreFactory makeCore);
-    void publishPorts();
+    void publishPorts(const CpuProfile *profile);
     void connectCoreSignals(std::uint32_t core);
     void createInterruptController(const kq::ParameterMap &parameters);
     void driveSignal(std::uint32_t core, CoreSignal signal, bool level);
@@ -88,6 +90,7 @@ private:
     std::array<GICv3::Comms, ClusterConfiguration::maxCores> redistributors; // "gicv3_redistributor_s"
     qx::Bus busMaster;                      // "qxbus_m0"
     std::unique_ptr<CoreSignals[]> inputs;  // those of the table of inputs, in its order
+    CoreSignals coherency;                  // "smpnamp": the core takes part in it
     CoreSignals config64, standbyWfi, standbyWfe, pmuInterrupt, maintenanceInterrupt;
     std::array<CoreSignals, TimerComponent::TimerCount> timerInterrupts;
     std::array<kq::ValuePort64, ClusterConfiguration::maxCores> rvbar;

@@ -28,6 +28,7 @@ constexpr struct {
     {"AMAIR_EL12", "AMAIR_EL1 alias", {3, 0, 10, 3, 0}, {3, 4, 10, 3, 0}},
     {"TFSR_EL12", "TFSR_EL1 alias", {3, 0, 5, 6, 0}, {3, 4, 5, 6, 0}, {}, trap<&RuvelAccessControls::scrAtaTrap>},
     {"VBAR_EL12", "VBAR_EL1 alias", {3, 0, 12, 0, 0}, {3, 4, 12, 0, 0}},
+    {"ATCR_EL12", "ATCR_EL1 alias", {3, 0, 15, 7, 0}, {3, 4, 15, 7, 0}}, // of products
     {"CONTEXTIDR_EL12", "CONTEXTIDR_EL1 alias", {3, 0, 13, 0, 1}, {3, 4, 13, 0, 1}},
     {"TRFCR_EL12", "TRFCR_EL1 alias", {3, 0, 1, 2, 1}, {3, 4, 1, 2, 1}, {}, trap<&RuvelAccessControls::mdcrEl3TtrfTrap>},
     {"SCXTNUM_EL12", "SCXTNUM_EL1 alias", {3, 0, 13, 0, 7}, {3, 4, 13, 0, 7}, {}, trap<&RuvelAccessControls::scrEnScxtTrap>},

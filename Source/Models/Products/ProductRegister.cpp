@@ -1,0 +1,66 @@
+#include "Models/Products/ProductRegister.h"
+
+using namespace registerTable;
+using namespace product;
+
+namespace {
+
+using Context = ProductRegister::Context;
+using Access = std::array<Rule *, 4>;
+
+constexpr std::uint64_t all = ~0ull;
+// Who may access a register. A hypervisor can hide each from its guests.
+constexpr Access level1{el1, tidcp}, read1{el1, tidcp, el1Read}, write1{el1, tidcp, el1Write}, level2{el1, tidcp, el2}, level3{el1, tidcp, el3},
+    read3{el1, tidcp, el3Read}, write3{el1, tidcp, el3Write}, read2Write3{el1, tidcp, shared<&SharedAccessControls::readEL2WriteEL3>},
+    translation{el1, tvm, trvm, tidcp}, onlyLevel3{el3}, gateFirst{tidcp, gateGoesHere, el1};
+
+constexpr ProductRegister row(Products products, const char *name, const char *description, SysRegEncoding encoding, Access access, int gate,
+                              std::uint64_t mask, std::uint64_t reset = 0)
+{
+    return {.products = products, .name = name, .description = description, .encoding = encoding, .access = access,
+            .gate = static_cast<std::int8_t>(gate), .mask = mask, .reset = reset};
+}
+// Reads as zero and ignores writes.
+constexpr ProductRegister empty(Products products, const char *name, const char *description, SysRegEncoding encoding, Access access)
+{
+    return row(products, name, description, encoding, access, -1, 0).showing("nothing").short32();
+}
+
+constexpr std::uint32_t revisionOf(const Context &core) { return core.midr & 15; }
+constexpr bool isRevised(const Context &core) { return core.midr >> 20 & 15 || revisionOf(core) >= 2; }
+constexpr std::uint64_t coreCount(const Context &core) { return static_cast<std::uint64_t>((core.cores - 1) & 3) << 24; }
+bool hasTranslationControl(const Context &core) { return core.isSet("has_atcr_regs"); }
+bool hasMutations(const Context &core) { return core.isSet("VAL_implement_mutation_registers"); }
+// A core alone and without a level 3 cache has no unit that it shares.
+bool isAlone(const Context &core) { return core.number("l3cache-size") == 0 && core.number("NUM_CORES") == 1; }
+bool hasClusterRegisters(const Context &core) { return core.isSet("has_mesko_cluster_regs") && !isAlone(core); }
+
+// Of the interrupt controller and other private units: a multiple of 256 KiB.
+std::uint64_t peripheralBase(const Context &core)
+{
+    const std::uint64_t addressBits = core.number("PA_SIZE"), reachable = addressBits < 64 ? (1ull << addressBits) - 1 : ~0ull;
+    return core.number("PERIPHBASE") & reachable & ~0x3FFFFull;
+}
+
+std::uint64_t auxiliaryOfFolby(const Context &core)
+{
+    return (core.number("bus_type") == 1 ? 0x4008 : 0) | (isRevised(core) ? 0x80000000 : 0);
+}
+std::uint64_t auxiliaryOfFiskel(const Context &core)
+{
+    const std::uint64_t bus = core.number("bus_type");
+    return 0x80000000 | (bus == 1 ? 0x4000 : 0) | (bus != 0 ? 8 : 0);
+}
+
+}
+
+static constexpr ProductRegister rows[] = {
+#include "Models/Products/SmallCores.inc"
+#include "Models/Products/LargeCores.inc"
+#include "Models/Products/Kiplo.inc"
+#include "Models/Products/Kaldo.inc"
+#include "Models/Products/Vindar.inc"
+#include "Models/Products/Jarlo.inc"
+};
+
+const std::span<const ProductRegister> productRegisters = rows;

@@ -1,0 +1,99 @@
+#pragma once
+
+#include "Core/SystemRegisters/Table/RegisterRow.h"
+#include "Models/Products/ProductTraits.h"
+
+#include <array>
+#include <cstdint>
+
+namespace kq {
+class ParameterMap;
+}
+
+// How a register that only some products have is written as one row of ProductRegisters.inc: who has it, its names and
+// encoding, the rules that guard it, the bit of ACTLR_ELx that opens it for writes from below EL3 (-1: none), the bits that
+// can be written, and its value after a reset.
+struct ProductRegister {
+    // AArch32's way to the register, if any: 32 bits by MCR, or 64 by MCRR with opc1 and CRm.
+    struct Classic {
+        unsigned width = 0;
+        unsigned crn = 0, opc1 = 0, crm = 0, opc2 = 0;
+        bool isTrapped = false; // by HCR.TIDCP
+    };
+    enum Write : std::uint8_t {
+        Replace, // bits that can't be written become 0
+        Merge,   // they keep their value
+        Set,     // ones set bits
+        Clear,   // ones clear bits
+    };
+    enum Keep : std::uint8_t {
+        Reset,         // gets its value back
+        SurvivesReset,
+        OfCluster,     // all cores of the group use the first one's
+    };
+    // What the registers of one core depend on.
+    struct Context {
+        const kq::ParameterMap &parameters; // of the cluster
+        std::uint32_t midr;
+        std::uint32_t cores; // of the group
+        bool isSet(const char *parameter) const;
+        std::uint64_t number(const char *parameter) const;
+    };
+
+    Products products;
+    const char *name, *description;
+    SysRegEncoding encoding;
+    std::array<registerTable::Rule *, 4> access;
+    std::int8_t gate = -1;
+    std::uint64_t mask = 0, reset = 0;
+    Write write = Replace;
+    Keep keep = Reset;
+    unsigned width = 64;
+    Classic classic = {};
+    const char *valueOf = nullptr;                      // another register of the core, whose value this one shows
+    std::uint64_t (*resetValue)(const Context &) = nullptr; // in place of "reset"
+    bool (*exists)(const Context &) = nullptr;          // null: always
+    bool drivesCoherency = false;                       // bit 6: the core takes part in coherency
+    bool isAddress = false;                             // AArch32 finds bits 39 to 32 in the lowest ones
+    std::uint8_t slots = 0;                             // values of its own for each patch, which CPUPSELR_EL3 selects
+
+    constexpr ProductRegister with(auto ProductRegister::*field, auto value) const
+    {
+        ProductRegister row = *this;
+        row.*field = value;
+        return row;
+    }
+    constexpr ProductRegister setting() const { return with(&ProductRegister::write, Set); }
+    constexpr ProductRegister clearing(const char *other) const { return with(&ProductRegister::write, Clear).showing(other); }
+    constexpr ProductRegister opensWith(int bit) const { return with(&ProductRegister::gate, static_cast<std::int8_t>(bit)); }
+    constexpr ProductRegister merging() const { return with(&ProductRegister::write, Merge); }
+    constexpr ProductRegister surviving() const { return with(&ProductRegister::keep, SurvivesReset); }
+    constexpr ProductRegister ofCluster() const { return with(&ProductRegister::keep, OfCluster); }
+    constexpr ProductRegister short32() const { return with(&ProductRegister::width, 32u); }
+    constexpr ProductRegister coherent() const { return with(&ProductRegister::drivesCoherency, true); }
+    constexpr ProductRegister folded() const { return with(&ProductRegister::isAddress, true); }
+    constexpr ProductRegister patched(std::uint8_t count) const { return with(&ProductRegister::slots, count); }
+    constexpr ProductRegister startingAt(std::uint64_t (*value)(const Context &)) const { return with(&ProductRegister::resetValue, value); }
+    constexpr ProductRegister when(bool (*condition)(const Context &)) const { return with(&ProductRegister::exists, condition); }
+    constexpr ProductRegister showing(const char *other) const { return with(&ProductRegister::valueOf, other); }
+    // By MCR and MRC, and by MCRR and MRRC
+    constexpr ProductRegister mcr(unsigned crn, unsigned opc1, unsigned crm, unsigned opc2, bool isTrapped = false) const
+    {
+        return with(&ProductRegister::classic, Classic{32, crn, opc1, crm, opc2, isTrapped});
+    }
+    constexpr ProductRegister mcrr(unsigned opc1, unsigned crm = 15) const
+    {
+        return with(&ProductRegister::classic, Classic{64, 0, opc1, crm, 0, false});
+    }
+};
+
+// Stands among the rules where the gate comes before them all; else it is the last.
+inline SystemRegisterAccessControl *gateGoesHere(const RegisterUnits &)
+{
+    return nullptr;
+}
+
+// HCR_EL2.TIDCP: a hypervisor hides these registers from its guests.
+inline constexpr registerTable::Rule *tidcp = registerTable::hyp<&HypTrapControls::tidcp>;
+
+extern const std::span<const ProductRegister> productRegisters;

@@ -1,0 +1,261 @@
+#include "Models/Products/ProductRegisters.h"
+
+#include "Framework/ParameterMap.h"
+
+#include <algorithm>
+
+using namespace registerTable;
+
+bool ProductRegister::Context::isSet(const char *parameter) const
+{
+    return parameters.contains(parameter) && parameters.getBool(parameter);
+}
+
+std::uint64_t ProductRegister::Context::number(const char *parameter) const
+{
+    return parameters.contains(parameter) ? parameters.getUint64(parameter) : 0;
+}
+
+namespace {
+
+constexpr std::uint64_t coherencyBit = 1 << 6;
+
+// Lower levels write a register only when the higher ones have opened it to them.
+class Gate final : public SystemRegisterAccessControl {
+public:
+    Gate(const ProductRegisters &registers, const CoreStateRuvel &state, unsigned bit) : registers(registers), state(state), bit(bit) {}
+
+    AccessOutcome checkRead(bool, unsigned level) override
+    {
+        if (level > 0)
+            return AccessOutcome::Allowed;
+        return !isOpen(2) ? AccessOutcome::TrapToEl1 : isOpen(3) ? AccessOutcome::TrapToEl2 : AccessOutcome::TrapToEl3;
+    }
+    AccessOutcome checkWrite(bool nonSecure, unsigned level) override
+    {
+        if (level == 3)
+            return AccessOutcome::Allowed;
+        if (level == 0)
+            return AccessOutcome::Undefined;
+        if (level == 1 && (nonSecure || state.isSecureEL2Enabled())) {
+            if (!isOpen(2))
+                return AccessOutcome::TrapToEl2;
+            if (registers.getTraits().isEL2Sovereign)
+                return AccessOutcome::Allowed;
+        }
+        return isOpen(3) ? AccessOutcome::Allowed : AccessOutcome::TrapToEl3;
+    }
+
+private:
+    bool isOpen(unsigned level) const { return registers.gates(level) >> bit & 1; }
+
+    const ProductRegisters &registers;
+    const CoreStateRuvel &state;
+    const unsigned bit;
+};
+
+class StoredRegister final : public RuvelSystemRegister {
+public:
+    StoredRegister(SystemRegisterAccessList access, ProductRegisters &owner, const ProductRegister &row, ProductRegisters::Cell &cell)
+        : RuvelSystemRegister(std::move(access)), owner(owner), row(row), cell(cell)
+    {
+    }
+
+    AccessOutcome read(CoreState &, std::uint64_t &value, std::uint32_t) override
+    {
+        value = owner.read(cell);
+        return AccessOutcome::Allowed;
+    }
+    AccessOutcome write(CoreState &, std::uint64_t value, std::uint32_t) override
+    {
+        owner.write(row, cell, value);
+        return AccessOutcome::Allowed;
+    }
+    unsigned getWidth() const override { return row.width; }
+
+private:
+    ProductRegisters &owner;
+    const ProductRegister &row;
+    ProductRegisters::Cell &cell;
+};
+
+template <class Value>
+class ClassicRegister final : public SystemRegister<Value> {
+public:
+    ClassicRegister(SystemRegisterAccessList secure, SystemRegisterAccessList nonSecure, ProductRegisters &owner, const ProductRegister &row,
+                    ProductRegisters::Cell &cell)
+        : SystemRegister<Value>(std::move(secure), std::move(nonSecure)), owner(owner), row(row), cell(cell)
+    {
+    }
+
+    Value getValue(std::uint32_t) override
+    {
+        const std::uint64_t value = owner.read(cell);
+        return static_cast<Value>(row.isAddress ? (value & 0xFFFC0000) | value >> 32 : value);
+    }
+    AccessOutcome setValue(Value value, std::uint32_t) override
+    {
+        owner.write(row, cell, value);
+        return AccessOutcome::Allowed;
+    }
+
+private:
+    ProductRegisters &owner;
+    const ProductRegister &row;
+    ProductRegisters::Cell &cell;
+};
+
+}
+
+ProductRegisters::ProductRegisters(const ProductTraits &traits, const kq::ParameterMap &parameters, std::uint32_t cores, ProductRegisters *first)
+    : traits(traits)
+    , parameters(parameters)
+    , cores(cores)
+    , first(first ? *first : *this)
+{
+    coreReset.setValue.addBehaviour<&ProductRegisters::onCoreReset>(this);
+}
+
+ProductRegisters::~ProductRegisters() = default;
+
+ProductRegisters::Cell &ProductRegisters::addCell(const char *name, std::uint64_t mask, std::uint64_t reset, ProductRegister::Keep keep,
+                                                  std::uint8_t slots)
+{
+    return cells.emplace_back(Cell{name, mask, reset, std::vector<std::uint64_t>(std::max<std::size_t>(slots, 1), reset), keep});
+}
+
+ProductRegisters::Cell *ProductRegisters::findCell(std::string_view name)
+{
+    const auto found = std::ranges::find(cells, name, &Cell::name);
+    return found == cells.end() ? nullptr : &*found;
+}
+
+std::size_t ProductRegisters::selected(const Cell &cell) const
+{
+    return cell.values.size() > 1 && patchSelector ? patchSelector->values[0] : 0;
+}
+
+std::uint64_t ProductRegisters::read(const Cell &cell) const
+{
+    const std::size_t slot = selected(cell);
+    return slot < cell.values.size() ? cell.values[slot] : 0;
+}
+
+void ProductRegisters::write(const ProductRegister &row, Cell &cell, std::uint64_t value)
+{
+    const std::size_t slot = selected(cell);
+    if (slot >= cell.values.size())
+        return;
+    std::uint64_t &stored = cell.values[slot];
+    switch (row.write) {
+    case ProductRegister::Replace: stored = value & cell.mask; break;
+    case ProductRegister::Merge: stored = (stored & ~cell.mask) | (value & cell.mask); break;
+    case ProductRegister::Set: stored |= value & cell.mask; break;
+    case ProductRegister::Clear: stored &= ~value; break;
+    }
+    if (row.drivesCoherency)
+        coherency.drive((stored & coherencyBit) != 0);
+}
+
+void ProductRegisters::onCoreReset(kq::Signal::State level)
+{
+    if (level == kq::Signal::Set)
+        reset();
+}
+
+void ProductRegisters::reset()
+{
+    for (Cell &cell : cells)
+        if (cell.keep != ProductRegister::SurvivesReset)
+            std::ranges::fill(cell.values, cell.reset);
+    coherency.drive(traits.startsCoherent || (coherencyControl && coherencyControl->values[0] & coherencyBit));
+}
+
+// They close the gates after each reset.
+void ProductRegisters::defineAuxiliaryControl(const RegisterUnits &units)
+{
+    static constexpr auto row = [](const char *name, const char *description, SysRegEncoding encoding, std::array<Rule *, 4> access) {
+        return ProductRegister{.products = 0, .name = name, .description = description, .encoding = encoding, .access = access};
+    };
+    static constexpr ProductRegister ofEL1 = row("ACTLR_EL1", "Auxiliary Control Register (EL1)", {3, 0, 1, 0, 1}, {el1, tacr}),
+                                     ofEL2 = row("ACTLR_EL2", "Auxiliary Control Register (EL2)", {3, 4, 1, 0, 1}, {el2}),
+                                     ofEL3 = row("ACTLR_EL3", "Auxiliary Control Register (EL3)", {3, 6, 1, 0, 1}, {el3});
+    const auto define = [&](const ProductRegister &row, Cell &cell) {
+        units.registers.addRuvelRegister(row.name, row.description, row.encoding.key(),
+                                         std::make_shared<StoredRegister>(accessList(units, row.access), *this, row, cell));
+    };
+    define(ofEL1, addCell("ACTLR_EL1", 0, 0, ProductRegister::Reset));
+    gatesOfEL2 = &addCell("ACTLR_EL2", traits.gates, 0, ProductRegister::Reset);
+    define(ofEL2, *gatesOfEL2);
+    gatesOfEL3 = &addCell("ACTLR_EL3", traits.gates, 0, ProductRegister::Reset);
+    define(ofEL3, *gatesOfEL3);
+}
+
+SystemRegisterAccessControl *ProductRegisters::gateFor(const ProductRegister &row, const CoreStateRuvel &state)
+{
+    return row.gate < 0 ? nullptr : gateRules.emplace_back(std::make_unique<Gate>(*this, state, row.gate)).get();
+}
+
+void ProductRegisters::define(const ProductRegister &row, const RegisterUnits &units, const ProductRegister::Context &context)
+{
+    ProductRegisters &owner = row.keep == ProductRegister::OfCluster ? first : *this;
+    Cell *cell = owner.findCell(row.valueOf ? row.valueOf : row.name);
+    if (!cell)
+        cell = &owner.addCell(row.name, row.mask, row.resetValue ? row.resetValue(context) : row.reset, row.keep, row.slots);
+    if (row.drivesCoherency)
+        coherencyControl = cell;
+
+    SystemRegisterAccessControl *const gate = gateFor(row, units.state);
+    // AArch32 has the same rules, but for the trap, which not all registers heed there.
+    const auto rules = [&](bool isTrapped) {
+        SystemRegisterAccessList list;
+        for (Rule *rule : row.access)
+            if (rule && (isTrapped || rule != tidcp))
+                list.add(rule == gateGoesHere ? gate : rule(units));
+        if (std::ranges::find(row.access, &gateGoesHere) == row.access.end())
+            list.add(gate);
+        return list;
+    };
+    units.registers.addRuvelRegister(row.name, row.description, row.encoding.key(), std::make_shared<StoredRegister>(rules(true), owner, row, *cell));
+
+    const auto &classic = row.classic;
+    if (classic.width == 0 || !hasAArch32(units.features))
+        return;
+    if (classic.width == 64)
+        units.registers.addRegister64(row.name, Cp15Encoding64{classic.opc1, classic.crm},
+                                      std::make_shared<ClassicRegister<std::uint64_t>>(rules(false), rules(classic.isTrapped), owner, row, *cell));
+    else
+        units.registers.addRegister32(row.name, Cp15Encoding{classic.crn, classic.opc1, classic.crm, classic.opc2},
+                                      std::make_shared<ClassicRegister<std::uint32_t>>(rules(false), rules(classic.isTrapped), owner, row, *cell));
+}
+
+void ProductRegisters::defineRegisters(const RegisterUnits &units)
+{
+    kq::connectPorts(units.state.ports.inReset, coreReset);
+    defineAuxiliaryControl(units);
+    const ProductRegister::Context context{parameters, units.features.midr, cores};
+    for (const ProductRegister &row : productRegisters)
+        if (row.products & traits.bit && (!row.exists || row.exists(context)))
+            define(row, units, context);
+    patchSelector = findCell("CPUPSELR_EL3");
+    if (!patchSelector)
+        patchSelector = findCell("IMP_CPUPSELR_EL3");
+}
+
+void ProductRegisters::serialize(const char *, cp::SerializationInterface *serializer)
+{
+    serializer->start_object("product_registers");
+    for (Cell &cell : cells) {
+        if (cell.mask == 0)
+            continue;
+        if (cell.values.size() == 1) {
+            serializer->field(cell.name.c_str(), &cell.values[0]);
+            continue;
+        }
+        serializer->start_array(cell.name.c_str(), nullptr);
+        for (std::uint64_t &value : cell.values)
+            serializer->field(nullptr, &value);
+        serializer->end_array(cell.name.c_str());
+    }
+    serializer->end_object("product_registers");
+}

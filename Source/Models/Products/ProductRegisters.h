@@ -1,0 +1,59 @@
+#pragma once
+
+#include "Framework/SerializationInterface.h"
+#include "Framework/Signal.h"
+#include "Models/Products/ProductRegister.h"
+
+#include <deque>
+#include <memory>
+#include <string>
+#include <vector>
+
+// The registers of one core to which its product gives a meaning: the auxiliary control registers of the architecture, and
+// IMPLEMENTATION DEFINED ones.
+class ProductRegisters final : public cp::Serializable {
+public:
+    // Some registers of a group of cores are those of the first.
+    ProductRegisters(const ProductTraits &traits, const kq::ParameterMap &parameters, std::uint32_t cores, ProductRegisters *first);
+    ~ProductRegisters() override;
+
+    void reset();
+    // Before the architecture's own.
+    void defineRegisters(const RegisterUnits &units);
+    void serialize(const char *name, cp::SerializationInterface *serializer) override;
+
+    // The core takes part in coherency.
+    kq::Signal coherency;
+
+    struct Cell {
+        std::string name;
+        std::uint64_t mask, reset;
+        std::vector<std::uint64_t> values; // one, or one for each patch
+        ProductRegister::Keep keep;
+    };
+    std::uint64_t read(const Cell &cell) const;
+    void write(const ProductRegister &row, Cell &cell, std::uint64_t value);
+    // ACTLR_EL2 and ACTLR_EL3
+    std::uint64_t gates(unsigned level) const { return level == 2 ? gatesOfEL2->values[0] : gatesOfEL3->values[0]; }
+    const ProductTraits &getTraits() const { return traits; }
+
+private:
+    Cell &addCell(const char *name, std::uint64_t mask, std::uint64_t reset, ProductRegister::Keep keep, std::uint8_t slots = 0);
+    Cell *findCell(std::string_view name);
+    void defineAuxiliaryControl(const RegisterUnits &units);
+    void define(const ProductRegister &row, const RegisterUnits &units, const ProductRegister::Context &context);
+    // Where in the values the selected patch is; behind the last when there is no such patch.
+    std::size_t selected(const Cell &cell) const;
+    SystemRegisterAccessControl *gateFor(const ProductRegister &row, const CoreStateRuvel &state);
+
+    void onCoreReset(kq::Signal::State level);
+
+    const ProductTraits &traits;
+    const kq::ParameterMap &parameters;
+    const std::uint32_t cores;
+    ProductRegisters &first;
+    std::deque<Cell> cells; // registers refer to them
+    Cell *gatesOfEL2 = nullptr, *gatesOfEL3 = nullptr, *patchSelector = nullptr, *coherencyControl = nullptr;
+    std::vector<std::unique_ptr<SystemRegisterAccessControl>> gateRules;
+    kq::Signal coreReset;
+};

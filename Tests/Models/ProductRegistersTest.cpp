@@ -1,0 +1,128 @@
+#include "Core/Component/Core.h"
+#include "Core/Component/ProcessorCore.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/SystemRegisters/SysCoproc.h"
+#include "Host/Machine.h"
+#include "Host/Simulation.h"
+#include "Registry/InternalCpuFactory.h"
+#include "Registry/ProcessorComponent.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr SysRegEncoding actlrEl2{3, 4, 1, 0, 1}, actlrEl3{3, 6, 1, 0, 1};
+
+struct Registers {
+    explicit Registers(SysCoproc &table) : table(table) {}
+    explicit Registers(host::Machine &machine) : table(machine.getCore().getSystemRegisters()) {}
+
+    std::uint64_t read(SysRegEncoding reg)
+    {
+        std::uint64_t value = 0xBAD;
+        table.readRuvelRegister(reg.key(), value);
+        return value;
+    }
+    void write(SysRegEncoding reg, std::uint64_t value) { table.writeRuvelRegister(reg.key(), value); }
+
+    SysCoproc &table;
+};
+
+}
+
+TEST(ProductRegisters, KeepWhatCanBeWrittenUntilAReset)
+{
+    constexpr struct {
+        const char *model, *name;
+        SysRegEncoding encoding;
+        std::uint64_t afterReset, afterOnes;
+    } cases[] = {
+        {"QOR_Pravo-Folby", "CPUACTLR_EL1", {3, 1, 15, 2, 0}, 0x90CA000, 0x10007FFEE400},
+        {"QOR_Pravo-Fiskel", "CPUACTLR_EL1", {3, 1, 15, 2, 0}, 0x90CA000, 0x10007FDEE400},
+        {"QOR_Pravo-Gadrel", "CPUECTLR_EL1", {3, 1, 15, 2, 1}, 0x1B00000000, 0x5B00000047},
+        {"QOR_Pravo-Gumbra", "CHICKENPOW_EL1", {3, 0, 15, 0, 2}, 0, 0x3FF},
+        {"QOR_Pravo-Furno", "CPUACTLR_EL1", {3, 0, 15, 1, 0}, 0x20000000040000, 0x3FF11EE3843C00},
+        {"QOR_Pravo-Halvo", "CPUECTLR_EL1, which merges", {3, 0, 15, 1, 4}, 0xFFF0, 0xFCFFF3},
+        {"QOR_Pravo-Hurlo", "CPUECTLR_EL1", {3, 0, 15, 1, 4}, 0x6000000B40543000, 0xFFF8CBFFF7FCB3F9},
+        {"QOR_Pravo-Kaldo", "IMP_CPUACTLR2_EL1", {3, 0, 15, 1, 1}, 0, 0xFFFF7FFFFFFFFFFF},
+        {"QOR_Vindar", "IMP_CPUACTLR3_EL1", {3, 0, 15, 1, 2}, 0x40000000000, 0x7FFC7F03FFFE3F},
+        {"QOR_Torvik", "ACTLR_EL3", actlrEl3, 0, 0x1F83},
+        {"QOR_Pravo-Jarlo", "IMP_CPUACTLR2_EL1", {3, 0, 15, 1, 1}, 0x44000A7A46B, 0x3FFFFFFFFFFF},
+    };
+    for (const auto &[model, name, encoding, afterReset, afterOnes] : cases) {
+        host::Machine machine(model, {});
+        Registers registers(machine);
+        EXPECT_EQ(registers.read(encoding), afterReset) << model << ": " << name;
+        registers.write(encoding, ~0ull);
+        EXPECT_EQ(registers.read(encoding), afterOnes) << model << ": " << name;
+        machine.getCore().getState().ports.inReset.drive(true);
+        EXPECT_EQ(registers.read(encoding), afterReset) << model << ": " << name;
+    }
+}
+
+// A write from EL1 or EL2 needs the permission of the levels above.
+TEST(ProductRegisters, AreOpenedToLowerLevelsByTheAuxiliaryControlRegisters)
+{
+    using enum AccessOutcome;
+    constexpr SysRegEncoding controlOfFolby{3, 1, 15, 2, 0}, controlOfFurno{3, 0, 15, 1, 0};
+    constexpr struct {
+        const char *model;
+        SysRegEncoding encoding;
+        bool el2Opens, el3Opens;
+        AccessOutcome nonSecureEl1, secureEl1, el2;
+    } cases[] = {
+        {"QOR_Pravo-Folby", controlOfFolby, false, false, TrapToEl2, TrapToEl3, TrapToEl3},
+        {"QOR_Pravo-Folby", controlOfFolby, true, false, Allowed, TrapToEl3, TrapToEl3},
+        {"QOR_Pravo-Folby", controlOfFolby, false, true, TrapToEl2, Allowed, Allowed},
+        {"QOR_Pravo-Gadrel", controlOfFolby, true, false, TrapToEl3, TrapToEl3, TrapToEl3},
+        {"QOR_Pravo-Gadrel", controlOfFolby, true, true, Allowed, Allowed, Allowed},
+        {"QOR_Pravo-Furno", controlOfFurno, true, false, Allowed, TrapToEl3, TrapToEl3},
+        {"QOR_Kavlo-Kiplo", controlOfFurno, true, false, TrapToEl3, TrapToEl3, TrapToEl3},
+    };
+    for (const auto &[model, encoding, el2Opens, el3Opens, nonSecureEl1, secureEl1, el2] : cases) {
+        const std::string name = std::string(model) + (el2Opens ? " EL2" : "") + (el3Opens ? " EL3" : "");
+        host::Machine machine(model, {});
+        Registers registers(machine);
+        registers.write(actlrEl2, el2Opens);
+        registers.write(actlrEl3, el3Opens);
+        const auto write = [&](bool nonSecure, unsigned level) { return registers.table.checkRuvelAccess(encoding.key(), false, nonSecure, level); };
+        EXPECT_EQ(write(true, 1), nonSecureEl1) << name;
+        EXPECT_EQ(write(false, 1), secureEl1) << name;
+        EXPECT_EQ(write(true, 2), el2) << name;
+        EXPECT_EQ(write(false, 3), Allowed) << name;
+        EXPECT_EQ(write(true, 0), Undefined) << name;
+        EXPECT_EQ(registers.table.checkRuvelAccess(encoding.key(), true, true, 1), Allowed) << name << ": reads need no permission";
+    }
+}
+
+TEST(ProductRegisters, TellThePlatformOfCoherencyAndAreSharedByTheCoresOfACluster)
+{
+    InternalCpuFactory *made = nullptr;
+    ASSERT_EQ(makeCpuFactory("QOR_Pravo-Folby", &made, nullptr), InternalCpuFactory::Success);
+    const std::unique_ptr<InternalCpuFactory> factory(made);
+    host::Simulation simulation;
+    kq::Component *component = nullptr;
+    std::string error;
+    ASSERT_EQ(factory->instantiate(&component, &simulation, "cluster", {{"NUM_CORES", "4"}}, &error), InternalCpuFactory::Success) << error;
+    const std::unique_ptr<kq::Component> cluster(component);
+
+    struct Platform {
+        void hear(kq::Signal::State level) { isCoherent = level == kq::Signal::Set; }
+        bool isCoherent = false;
+    } platform;
+    kq::Signal input;
+    input.setValue.addBehaviour<&Platform::hear>(&platform);
+    kq::connectPorts(cluster->findPort("smpen", 3), input);
+    EXPECT_TRUE(cluster->findPortIfExists("rvbaraddr", 0)) << "a name of the product";
+    EXPECT_FALSE(cluster->findPortIfExists("rvbar", 0));
+
+    const auto &cores = dynamic_cast<ProcessorComponent &>(*cluster).getCores();
+    Registers first(cores[0]->getSystemRegisters()), last(cores[3]->getSystemRegisters());
+    constexpr SysRegEncoding extendedControl{3, 1, 15, 2, 1}, level2Control{3, 1, 11, 0, 2};
+    last.write(extendedControl, 0x40);
+    EXPECT_TRUE(platform.isCoherent);
+    EXPECT_EQ(first.read(extendedControl), 0u);
+    EXPECT_EQ(last.read(level2Control), 0x3000000u) << "the number of cores, less one";
+    last.write(level2Control, 0x21);
+    EXPECT_EQ(first.read(level2Control), 0x21u);
+}
