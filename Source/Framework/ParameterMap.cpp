@@ -18,8 +18,10 @@ bool isWord(const std::string &text, const char *word)
 const std::string *ParameterMap::find(const std::string &name) const
 {
     if (reads) {
-        const auto source = reads->sourceNames.find(path + name);
-        reads->names.insert(source == reads->sourceNames.end() ? path + name : source->second);
+        std::string original = path + name;
+        for (auto source = reads->sourceNames.find(original); source != reads->sourceNames.end() && source->second != original;)
+            source = reads->sourceNames.find(original = source->second);
+        reads->names.insert(original);
     }
     auto found = entries.find(name);
     return found == entries.end() ? nullptr : &found->second;

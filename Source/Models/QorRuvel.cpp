@@ -47,8 +47,11 @@ kq::ParameterMap QorRuvel::coreParameters(std::uint32_t core) const
     const std::uint32_t index = group.first + core;
     const CoreFeatures &features = cluster.getCoreFeatures(index);
     kq::ParameterMap own = parameters.subset(cluster.getCoreName(index));
-    if (features.multithreaded)
-        own.merge(own.subset("thread" + std::to_string(features.threadIndex)));
+    if (features.multithreaded) {
+        const kq::ParameterMap ofThread = own.subset("thread" + std::to_string(features.threadIndex));
+        for (const auto &[name, value] : ofThread)
+            own.setFrom(name, ofThread, name);
+    }
 
     const std::pair<const char *, std::uint64_t> defaults[] = {
         {"MIDR", identification.midr},

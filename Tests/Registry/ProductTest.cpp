@@ -122,6 +122,13 @@ TEST(Product, HasTheSameUnitsInEachCore)
     }
 }
 
+TEST(Product, StartsEachThreadWhereItIsTold)
+{
+    host::Machine machine("QOR_Kavlo-Kelbin", {{"cpu0.thread1.RVBARADDR", "0x4000"}});
+    EXPECT_EQ(machine.getCore(0).getState().asCoreStateRuvel()->readRvbar(), 0u);
+    EXPECT_EQ(machine.getCore(1).getState().asCoreStateRuvel()->readRvbar(), 0x4000u);
+}
+
 TEST(MixedCluster, HasCoresOfSeveralProducts)
 {
     host::Machine machine("QOR_Pravo-Furno_Pravo-Halvo", {{"subcluster0.NUM_CORES", "4"}, {"subcluster1.NUM_CORES", "4"}, {"cpu5.RVBARADDR", "0x1000"}});
