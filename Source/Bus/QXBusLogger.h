@@ -1,18 +1,45 @@
 #pragma once
 
 #include "Bus/QXBusMapper.h"
+#include "Framework/ComponentTrace.h"
+#include "Framework/EventSource.h"
 
 namespace qx {
 
-// Passes everything between "qxbus_s" and "qxbus_m" on unchanged, for traces to look at.
-class QXBusLogger : public kq::Component {
+// Shows trace tools what passes between "qxbus_s" and "qxbus_m", and changes nothing. While nobody looks, masters reach
+// memory directly.
+class QXBusLogger : public kq::Component, private RemapTransactionIntermediary {
 public:
-    QXBusLogger(const std::string &instanceName, kq::SimulationContext *context);
+    // With tracesDebug it shows what debuggers do too.
+    QXBusLogger(const std::string &instanceName, kq::SimulationContext *context, bool tracesDebug = false);
+
+    kq::ComponentTrace &getTraceRegistry() { return traces; }
 
 private:
+    // Accesses are only seen while one of these is wanted.
+    class AccessSource final : public kq::EventSourceBase {
+    public:
+        AccessSource(QXBusLogger &logger, const char *name, std::span<const kq::TraceField> fields);
+
+    private:
+        void activationChanged(bool) override { logger.activationChanged(); }
+
+        QXBusLogger &logger;
+    };
+
+    void activationChanged();
+    std::uint32_t remap(RemapRequest &request);
+    Tx_Result interceptRead(std::uint64_t address, TransactionRecord &record, Continuation &next) override;
+    Tx_Result interceptWrite(std::uint64_t address, TransactionRecord &record, Continuation &next) override;
+    Tx_Result observe(AccessSource &start, AccessSource &end, bool isWrite, std::uint64_t address, TransactionRecord &record, Continuation &next);
+
     Bus slavePort;
     Bus masterPort;
     QXBusMapperControl control;
+    const bool tracesDebug;
+    bool isWanted = false;
+    kq::ComponentTrace traces;
+    AccessSource reads, writes, readStarts, writeStarts;
 };
 
 } // namespace qx

@@ -30,7 +30,7 @@ void Compiler::updateMemory(std::uint32_t size, Reg rn, Reg oldValue, std::uint3
     const Address address{.base = rn};
     const std::uint32_t flags = qx::AccessFlags::atomic | accessFlags(address);
     formAddress(address);
-    checkOrderedAlignment({.size = size}, true, abort, true);
+    checkOrderedAlignment({.size = size}, false, abort, true); // the load comes first
     dataSide.emitLoad(bytes, code, abort, flags);
     code.mov(old, rcx);
     if (traceAccess(loadKind, bytes, 1))
@@ -106,7 +106,7 @@ void Compiler::compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bo
     code.test(r12d, 2 * bytes - 1);
     code.jump(HostCondition::NotZero, misaligned);
     cold.bind(misaligned);
-    dataSide.emitAlignmentFault(cold, abort, 4);
+    dataSide.emitAlignmentFault(cold, abort, 0);
 
     code.mov(rcx, oldValues);
     dataSide.emitReadElements(bytes, 2, DataAccessKind::Normal, code, abort, flags, false);

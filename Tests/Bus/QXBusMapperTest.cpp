@@ -1,6 +1,7 @@
 #include "Bus/CommonRAM.h"
 #include "Bus/QXBusLogger.h"
 #include "Bus/TestMaster.h"
+#include "Host/TraceListener.h"
 
 #include <functional>
 
@@ -170,6 +171,34 @@ TEST(QXBusLoggerTest, LeavesDirectAccessToStoresAndLoads)
     EXPECT_NE(master.record.writeHost, nullptr);
     EXPECT_EQ(master.read32(0x1000), 1u);
     EXPECT_NE(master.record.readHost, nullptr);
+}
+
+TEST(QXBusLoggerTest, ShowsEachAccessWhileSomebodyLooks)
+{
+    CommonRAM ram("ram", nullptr, 0x4000);
+    QXBusLogger logger("ext_bus", nullptr);
+    logger.findPort("qxbus_m").connectTo(ram.findPort("qxbus_s"));
+    TestMaster master(logger.findPort("qxbus_s"));
+    master.record.allowDMI = true;
+    master.write32(0x1000, 1);
+
+    std::string seen;
+    const auto noteAs = [&](const char *name) {
+        return [&seen, name](const host::TraceEvent &event) {
+            seen += name + std::to_string(event.number("PADDR")) + ", " + std::to_string(event.number("ACCESS_SIZE")) + "; ";
+        };
+    };
+    {
+        const host::TraceListener writes(*logger.getTraceRegistry().FindTraceSource("WRITE_ACCESS"), noteAs("write "));
+        const host::TraceListener reads(*logger.getTraceRegistry().FindTraceSource("READ_ACCESS_START"), noteAs("read "));
+        EXPECT_TRUE(master.invalidated) << "direct access ends";
+        master.write32(0x1004, 7);
+        EXPECT_EQ(master.record.writeHost, nullptr);
+        EXPECT_EQ(master.read32(0x1004), 7u);
+    }
+    EXPECT_EQ(seen, "write 4100, 2; read 4100, 2; ");
+    master.write32(0x1000, 2);
+    EXPECT_NE(master.record.writeHost, nullptr);
 }
 
 } // namespace

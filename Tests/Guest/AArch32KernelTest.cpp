@@ -644,3 +644,48 @@ TEST(AArch32Kernel, CanDenyItselfFloatingPointInSecureState)
         EXPECT_EQ(kernel.outcome(), isDenied ? "2" : "1");
     }
 }
+
+TEST(AArch32Kernel, TrapsVectorsAndVectorBasesOfItsGuest)
+{
+    constexpr Cp15Encoding hcptr{1, 4, 1, 2}, hstr{1, 4, 1, 3}, nsacr{1, 0, 1, 2}, cpacr{1, 0, 0, 2};
+    constexpr std::uint32_t hypervisorCalls = 1 << 8, vectors = 0x1000, hypervisor = 0x600, guest = 0x700, fpexcFromR0 = 0xEEE80A10;
+    const struct {
+        const char *rule;
+        Cp15Encoding reg;
+        std::uint32_t value, instruction, exceptionClass;
+    } cases[] = {
+        {"HCPTR.TASE traps vectors", hcptr, 1 << 15, 0xF2000150, 0x07}, // vand q0, q0, q0
+        {"HSTR.T12 traps the vector base", hstr, 1 << 12, 0xEE1C0F10, 0x03}, // mrc p15, 0, r0, c12, c0, 0
+    };
+    for (auto &test : cases) {
+        Kernel kernel;
+        kernel.set(nsacr, 0xC00);
+        kernel.set(cpacr, 0xF << 20);
+        kernel.isb();
+        kernel.mov(0, 1 << 30);
+        kernel.word(fpexcFromR0);
+        kernel.cps(Kernel::Monitor);
+        kernel.set(Kernel::scr, 1 | hypervisorCalls);
+        kernel.isb();
+        kernel.set(Kernel::hvbar, vectors);
+        kernel.enter(Kernel::Hyp, hypervisor);
+
+        kernel.at(hypervisor);
+        kernel.set(test.reg, test.value);
+        kernel.mov(12, Kernel::Supervisor | 0x1C0);
+        kernel.word(0xE16FF00C); // msr spsr_fsxc, r12
+        kernel.mov(11, guest);
+        kernel.word(0xE12EF30B); // msr elr_hyp, r11
+        kernel.word(0xE160006E); // eret
+        kernel.at(guest);
+        kernel.word(test.instruction);
+        kernel.mov(4, 0);
+        kernel.exit(4);
+
+        kernel.at(vectors + Kernel::HypVector);
+        kernel.mrc(4, Kernel::hsr);
+        kernel.word(0xE1A04D24); // lsr r4, r4, #26
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcome(), std::to_string(test.exceptionClass)) << test.rule;
+    }
+}

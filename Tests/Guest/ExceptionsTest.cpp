@@ -253,7 +253,7 @@ TEST(Exceptions, AtomicAccessesFaultLikeStores)
         {"a comparison that fails needs the right to write", cas, TranslatedProgram::gigabyte, 0x4E},
         {"... of a pair too", casp, TranslatedProgram::gigabyte, 0x4E},
         {"within 16 bytes no alignment is needed", ldadd, writable + 4, 0},
-        {"... but across them", ldadd, writable + 12, 0x61},
+        {"... but across them", ldadd, writable + 12, 0x21},
         {"ordered loads are the same", ldar, writable + 7, 0},
         {"... everywhere", ldar, writable + 9, 0x21},
     };
@@ -299,5 +299,49 @@ TEST(Exceptions, ResetInputsStartTheProgramAgain)
         core.signalAsserted(input);
         core.signalReleased(input);
         EXPECT_EQ(machine.run(1'000).exitCode, 1 + (3 << 2)) << static_cast<unsigned>(input);
+    }
+}
+
+TEST(Exceptions, InterruptsWithSuperpriorityHaveAMaskOfTheirOwn)
+{
+    constexpr std::uint64_t superpriority = 1ull << 61, allMasked = 1 << 13, irq = 0x80;
+    const struct {
+        const char *rule;
+        CoreSignal input;
+        std::uint64_t control, state;
+        bool isTaken;
+    } cases[] = {
+        {"PSTATE.I doesn't mask it", CoreSignal::NmiIrq, superpriority, el1, true},
+        {"PSTATE.ALLINT does", CoreSignal::NmiIrq, superpriority, el1 | allMasked, false},
+        {"... and all others", CoreSignal::Irq, superpriority, (el1 & ~0x80ull) | allMasked, false},
+        {"without the control it is like others", CoreSignal::NmiIrq, 0, el1, false},
+    };
+    for (auto &test : cases) {
+        LeveledProgram program({{sctlrEL1, 0x30D00800 | test.control}});
+        program.exitWith(vectorsEL1 + fromSameLevel + irq, elrEL1, 0, 1);
+        program.set(elrEL1, codeEL1 + 0x100);
+        program.set(spsrEL1, test.state);
+        program.eret();
+        program.at(codeEL1 + 0x100);
+        program.branch(program.here());
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-8", "1"}});
+        program.loadInto(machine);
+        machine.run(1'000);
+        machine.getCore().getRuvelState().signalAsserted(test.input);
+        EXPECT_EQ(machine.run(1'000).end == host::Machine::Result::Exited, test.isTaken) << test.rule;
+    }
+}
+
+TEST(Exceptions, WaitsWhoseTimeHasPassedDontTrap)
+{
+    constexpr std::uint32_t wfetX5 = 0xD5031005, wfitX5 = 0xD5031025;
+    for (const std::uint32_t instruction : {wfetX5, wfitX5}) {
+        LeveledProgram program({{hcrEL2, 1ull << 31 | 1 << 13 | 1 << 14}});
+        program.exitWith(vectorsEL2 + fromLowerLevel, esrEL2, 26, 6);
+        program.mov(5, 0);
+        program.word(instruction);
+        program.mov(5, 7);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-7", "1"}}), "7");
     }
 }

@@ -76,3 +76,95 @@ TEST(HostKernel, AddressesAreTranslatedForTheHostItself)
     program.exit(5);
     EXPECT_EQ(program.outcome(), "5");
 }
+
+// Two applications one after the other, each of which finds floating point switched off when it first uses it. They count
+// with exclusive accesses, and so does the kernel in each interrupt of its timer, wherever that hits them.
+TEST(HostKernel, RunsApplicationsThatUseFloatingPointAndAreInterrupted)
+{
+    using Tables = TranslatedProgram;
+    constexpr SysRegEncoding cpacrEL1{3, 0, 1, 0, 2}, cntpTvalEL02{3, 5, 14, 2, 0}, cntpCtlEL02{3, 5, 14, 2, 1};
+    constexpr std::uint64_t forUser = 1 << 6, userView = Tables::gigabyte, counter = 0x9000, rounds = 2000;
+    constexpr std::uint64_t applicationEnds = 0x3000, timerFires = 0x3400, floatingPoint = 3 << 20, floatingPointTrap = 0x07;
+    constexpr std::uint64_t irq = 0x80;
+    enum { Interrupts = 20, Traps = 21, Ended = 22, Sum = 23, First = 26, Second = 27, Third = 28 }; // registers of the kernel
+    const auto branchIfNotZero = [](GuestProgram &program, unsigned rt, std::uint64_t target) {
+        program.word(0xB5000000 | ((target - program.here()) / 4 & 0x7FFFF) << 5 | rt);
+    };
+
+    HostProgram program;
+    program.data(counter, 0);
+    program.data(Tables::level1, Tables::memory);
+    program.data(Tables::level1 + 8, Tables::memory | forUser);
+    program.set(mairEL2, 0xFF);
+    program.set(ttbr0EL2, Tables::level1);
+    program.set(tcrEL2, 25 | 1 << 8 | 1 << 10 | 3 << 12 | 25ull << 16 | 1ull << 23 | 2ull << 32);
+    program.isb();
+    program.set(sctlrEL2, 0x30D00801 | 1 << 2 | 1 << 12);
+    program.isb();
+    for (const unsigned reg : {Interrupts, Traps, Ended, Sum})
+        program.mov(reg, 0);
+    program.set(cntpTvalEL02, 100);
+    program.set(cntpCtlEL02, 1);
+    const std::uint64_t startApplication = program.here();
+    program.set(cpacrEL1, 0);
+    program.set(elrEL1, userView | codeEL0);
+    program.set(spsrEL1, 0);
+    program.eret();
+
+    program.at(vectorsEL2 + fromLowerLevel);
+    program.mrs(First, esrEL1);
+    program.extract(First, First, 26, 6);
+    program.mov(Second, floatingPointTrap);
+    program.subtract(First, First, Second);
+    branchIfNotZero(program, First, applicationEnds);
+    program.addConstant(Traps, Traps, 1);
+    program.set(cpacrEL1, floatingPoint);
+    program.isb();
+    program.eret();
+
+    program.at(vectorsEL2 + fromLowerLevel + irq);
+    program.branch(timerFires);
+    program.at(timerFires);
+    program.mov(First, counter);
+    program.load(Second, First);
+    program.addConstant(Second, Second, 1);
+    program.store(Second, First);
+    program.addConstant(Interrupts, Interrupts, 1);
+    program.extract(Third, Interrupts, 0, 4);
+    program.addConstant(Third, Third, 60);
+    program.msr(cntpTvalEL02, Third);
+    program.eret();
+
+    program.at(applicationEnds);
+    program.add(Sum, Sum, 5);
+    program.addConstant(Ended, Ended, 1);
+    program.mov(First, 2);
+    program.subtract(First, First, Ended);
+    branchIfNotZero(program, First, startApplication);
+    program.mov(First, counter);
+    program.load(5, First);
+    program.subtract(5, 5, Interrupts);
+    program.subtract(5, 5, Sum);
+    program.add(5, 5, Traps);
+    program.extract(6, Interrupts, 5, 4); // at least 32 of them
+    program.branchIfZero(6, program.here()); // else never end
+    program.exit(5);
+
+    program.at(codeEL0);
+    program.mov(10, rounds);
+    program.mov(9, userView | counter);
+    program.word(0x9E6703E0); // fmov d0, xzr
+    program.word(0x1E6E1001); // fmov d1, #1
+    const std::uint64_t again = program.here();
+    program.word(0xC85F7D25); // ldxr x5, [x9]
+    program.addConstant(5, 5, 1);
+    program.word(0xC8067D25); // stxr w6, x5, [x9]
+    branchIfNotZero(program, 6, again);
+    program.word(0x1E612800); // fadd d0, d0, d1
+    program.mov(6, 1);
+    program.subtract(10, 10, 6);
+    branchIfNotZero(program, 10, again);
+    program.word(0x9E790005); // fcvtzu x5, d0
+    program.svc(0);
+    EXPECT_EQ(program.outcome(), "2") << "a trap for each application, and nothing lost";
+}

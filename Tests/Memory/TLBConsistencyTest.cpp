@@ -230,4 +230,29 @@ TEST_P(TLBConsistency, MaintenanceMakesChangesVisible)
 
 INSTANTIATE_TEST_SUITE_P(Random, TLBConsistency, testing::Range(0u, 20u));
 
+// Two cores, and a page that has moved without maintenance.
+TEST(TLBCrossCheck, ReportsMaintenanceThatAGuestForgot)
+{
+    constexpr Word table = 0x1000, address = 0x1234, block = 0x701, gigabyte = 1u << 30;
+    setenv("KORVEX_NAUGHTY_TLB", "1", 1);
+    {
+        TableMemory::Words words{{table, block}};
+        MemorySystem first(words, 8, 0), second(words, 8, 0);
+        for (const MemorySystem *core : {&first, &second})
+            core->vmsa->setTTBR0_64(table, 1);
+        const auto outputOf = [](MemorySystem &core) {
+            testing::internal::CaptureStderr();
+            core.access(address, Read, false);
+            return testing::internal::GetCapturedStderr();
+        };
+        EXPECT_EQ(outputOf(first), "");
+        words[table] = gigabyte | block;
+        EXPECT_NE(outputOf(second).find("Mismatch TLB entries by physical base addresses"), std::string::npos);
+        EXPECT_NE(outputOf(first).find("Using tainted TLB entry"), std::string::npos);
+        first.maintain("VMALLE1", 0);
+        EXPECT_EQ(outputOf(first), "");
+    }
+    unsetenv("KORVEX_NAUGHTY_TLB");
+}
+
 } // namespace

@@ -185,6 +185,16 @@ std::uint32_t CoreStateRuvel::emitSpecialRegisterWriteCheck(CodeGen &code, std::
 {
     if (key == special::currentEL)
         return undefinedAlways;
+    if (key == special::allint && features.hasNmi && currentLevelByte == 1 && isEL2Enabled()) {
+        constexpr std::uint32_t trapped = 1 << 6; // HCRX_EL2.TALLINT
+        CGLabel done;
+        code.mov(ecx, 0);
+        code.test(variable(reinterpret_cast<std::uint32_t *>(&hcrx)), trapped);
+        code.jump(HostCondition::Zero, done);
+        code.mov(ecx, AccessOutcome::TrapToEl2);
+        code.bind(done);
+        return maybeTrapToEl2;
+    }
     return hasSpecialRegister(key) ? emitSpecialRegisterCheck(code, key) : static_cast<std::uint32_t>(sysCoproc->emitRuvelWriteCheck(code, key));
 }
 

@@ -261,9 +261,14 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
         written |= 1u << 13;
     }
 
+    // Of those that are ready, physical ones are taken first.
+    const bool isPhysical = kind == ExceptionKind::Irq      ? ready.irq
+                            : kind == ExceptionKind::Fiq    ? ready.fiq
+                            : kind == ExceptionKind::SError ? ready.abort || !ready.virtualAbort
+                                                            : true;
     const std::uint32_t vector = static_cast<std::uint32_t>(kind) + 4 * getVectorCategory(level);
     const std::uint64_t handler = (vbarEL[level] & ~0x7FFull) + vector * 0x80;
-    traces->fire(CoreTrace::Exception, pc, preferredReturn, preferredReturn, handler, 128 + vector, 4, coreNumber, true, vector * 0x80);
+    traces->fire(CoreTrace::Exception, pc, preferredReturn, preferredReturn, handler, 128 + vector, 4, coreNumber, isPhysical, vector * 0x80);
     if (handler == pc)
         endSlice();
 

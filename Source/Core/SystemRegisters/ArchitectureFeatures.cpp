@@ -54,6 +54,8 @@ constexpr auto hasVectors = has<&Features::advancedSimdVersion>;
 constexpr auto hasContextNumbers = [](const Core &core) { return core.features.hasSoftwareContextNumbers(); };
 constexpr auto hasTagControls = [](const Core &core) { return core.features.hasTagCheckOverride(); };
 constexpr auto hasTags = has<&Features::memoryTaggingSupportLevel>;
+constexpr auto aarch32AtEL1 = [](const Core &core) { return core.features.max32BitEL >= 1; };
+constexpr auto aarch32AtEL2 = [](const Core &core) { return core.features.max32BitEL >= 2; };
 
 constexpr std::uint64_t authenticationKeys = bit(31) | bit(30) | bit(27) | bit(13);
 

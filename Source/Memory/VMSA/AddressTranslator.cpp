@@ -173,14 +173,15 @@ TLBEntry *AddressTranslator::walk(const TranslationRequest &request, Translation
     const TLBLookupKey key = {request.address, request.regime, request.asid, request.vmid};
     const bool isShort = registers.usesShortDescriptors();
     const LastTable start = isShort ? LastTable{} : walkCache.lookup(key);
-    if (!isShort)
+    const bool hasWalkCache = configuration.stage1WalkCacheSize != 0;
+    if (!isShort && hasWalkCache)
         trace.walkCacheLookup(key, start.regionSizeLog2 != 0);
     const WalkResult result = isShort ? walkShortDescriptors(registers, *this, walkRequest)
                                       : walkLongDescriptors(registers.selectRange(request.address), *this,
                                                             configuration, walkRequest, start, policy);
     if (result.fault.status != NO_FAULT)
         return new TLBEntry(result.fault);
-    if (!start.regionSizeLog2 && result.lastTable.regionSizeLog2) {
+    if (hasWalkCache && !start.regionSizeLog2 && result.lastTable.regionSizeLog2) {
         walkCache.fill(key, result.lastTable);
         trace.walkCacheFilled(key, result.lastTable);
     }

@@ -117,7 +117,7 @@ private:
         std::uint64_t address = descriptor & ones(48) & ~ones(fromBit);
         if (range.ds52)
             address |= (descriptor >> 8 & 3) << 50 | (descriptor & (bit(49) | bit(48)));
-        else if (range.granuleShift == 16 && range.oaLimit == 52)
+        else if (range.hasUpperBitsBelow)
             address |= (descriptor >> 12 & 15) << 48;
         return address;
     }

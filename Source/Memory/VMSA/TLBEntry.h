@@ -90,6 +90,7 @@ public:
     bool guardedPage = false;
     bool contiguousHint = false;
     bool notCacheable = false; // not to be kept in a TLB
+    bool isOutdated = false;   // as TLBCrossCheck found
 
     // Short descriptors: AP[2:0], and the domain whose access type decides whether they count.
     bool isShort = false;

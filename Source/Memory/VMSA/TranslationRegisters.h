@@ -28,6 +28,7 @@ struct WalkRangeParameters {
     unsigned outputSizeFromPs = 0; // address bits that PS or IPS allows
     unsigned outputSize = 0; // the same, as far as the core has them
     unsigned oaLimit = 48; // address bits that descriptors of this format hold
+    bool hasUpperBitsBelow = false; // bits 51 to 48 of an address lie in bits 15 to 12 of a descriptor
 
     MemoryAttributes walkAttributes; // of the table memory
     std::uint32_t shareability = 0; // field of the control register, for leaves that have none of their own

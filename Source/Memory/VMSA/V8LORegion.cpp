@@ -85,7 +85,7 @@ void V8LORegion::serialize(const char *name, cp::SerializationInterface *seriali
         serializer->end_object(nullptr);
     }
     serializer->end_array("descriptors");
-    serializer->field("lorc_el1", &index);
+    fieldBy(*serializer, "lorc_el1", index << selectShift | (control & enable), [this](std::uint64_t value) { index = value >> selectShift; });
     serializer->field("lorc_el1_unsynchronized", &control);
     serializer->end_object(name);
 }

@@ -1,6 +1,7 @@
 #include "Memory/VMSA/VMSATLB.h"
 
 #include "Memory/VMSA/MMUTraceSources.h"
+#include "Memory/VMSA/TLBCrossCheck.h"
 #include "Memory/VMSA/TLBEntry.h"
 
 #include <algorithm>
@@ -25,12 +26,17 @@ VMSATLB::VMSATLB(std::uint32_t capacity, Role role, bool conflictAborts)
     : capacity(std::max(capacity, 1u))
     , role(role)
     , conflictAborts(conflictAborts)
+    , crossCheck(TLBCrossCheck::get())
     , buckets(std::bit_ceil(std::clamp(capacity, 4u, 1u << 16)), end)
 {
+    if (crossCheck)
+        crossCheck->add(*this);
 }
 
 VMSATLB::~VMSATLB()
 {
+    if (crossCheck)
+        crossCheck->remove(*this);
     invalidateAll();
 }
 
@@ -67,7 +73,11 @@ TLBEntry *VMSATLB::lookupAsid(const TLBLookupKey &key, std::int32_t asid) const
 TLBEntry *VMSATLB::lookup(const TLBLookupKey &key) const
 {
     TLBEntry *entry = lookupAsid(key, key.asid);
-    return entry || key.asid <= TLBEntry::globalAsid ? entry : lookupAsid(key, TLBEntry::globalAsid);
+    if (!entry && key.asid > TLBEntry::globalAsid)
+        entry = lookupAsid(key, TLBEntry::globalAsid);
+    if (entry && crossCheck)
+        crossCheck->used(*entry);
+    return entry;
 }
 
 // An entry only misses what smaller entries cover: these are what a guest forgot to invalidate.
@@ -121,6 +131,8 @@ bool VMSATLB::insert(TLBEntry &entry)
     if (sizeCounts[entry.sizeLog2]++ == 0)
         sizesInUse |= std::uint64_t{1} << entry.sizeLog2;
     splitEntries += isSplit(entry);
+    if (crossCheck && !entry.isFlat)
+        crossCheck->filled(*this, entry);
     return true;
 }
 

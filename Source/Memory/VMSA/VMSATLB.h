@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <vector>
 
+class TLBCrossCheck;
 class TLBEntry;
 namespace vmsa {
 class MMUTraceSources;
@@ -92,6 +93,7 @@ private:
     const Role role;
     const bool conflictAborts;
     vmsa::MMUTraceSources *trace = nullptr;
+    TLBCrossCheck *const crossCheck; // null unless the user looks for forgotten maintenance
     std::vector<Slot> slots;
     std::vector<std::uint32_t> freeSlots;
     std::uint32_t victim = 0;

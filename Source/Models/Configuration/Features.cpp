@@ -358,6 +358,9 @@ private:
             features.hasJavascriptConversion = features.hasComplexNumber = false;
             return;
         }
+        constexpr std::uint64_t trapsVectors = 1 << 15; // HCPTR.TASE
+        if (hasAdvancedSimd && core.getBool("has_hcptr_tase") && features.max32BitEL >= 2)
+            features.controlRegisters.cptrEL2.writable |= trapsVectors;
         if (hasAdvancedSimd) {
             features.floatingPointVersion = 5;
             features.advancedSimdVersion = 1;
