@@ -57,7 +57,7 @@ constexpr Feature features[] = {
     {"CFP RCTX", 0xD50B7380, ISAR1, 40, 1},
     {"BFCVT", 0x1E634000, ISAR1, 44, 1},
     {"SMMLA", 0x4E80A400, ISAR1, 52, 1},
-    {"TLBI VMALLE1NXS", 0xD508971F, ISAR1, 56, 1},
+    {"TLBInXS VMALLE1", 0xD508971F, ISAR1, 56, 1},
     {"LD64B", 0xF83FD024, ISAR1, 60, 1},
     {"ST64BV", 0xF823B024, ISAR1, 60, 2},
     {"ACCDATA_EL1", 0xD538D0A0, ISAR1, 60, 3},

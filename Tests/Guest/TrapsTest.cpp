@@ -124,6 +124,27 @@ TEST(Traps, GoToWhoeverAskedForThem)
     }
 }
 
+// While EL2 traps TLB maintenance finely, it can leave the forms alone that don't wait for slow accesses.
+TEST(Traps, CanSpareMaintenanceWithoutSlowAccesses)
+{
+    constexpr SysRegEncoding hfgitrEL2{3, 4, 1, 1, 6}, hcrxEL2{3, 4, 1, 2, 2};
+    constexpr std::uint64_t trapsVmalle1 = 1ull << 42, traps = 1 << 27, mayUseHcrx = 1ull << 38;
+    const struct {
+        const char *rule;
+        unsigned crn;
+        std::uint64_t hcrx;
+        unsigned outcome;
+    } cases[] = {{"the ordinary form", 8, 0, 0x18}, {"the other", 9, 0, 0x18}, {"the ordinary form isn't spared", 8, 1 << 4, 0x18}, {"the other is", 9, 1 << 4, 0xFF}};
+    for (const auto &test : cases) {
+        LeveledProgram program({{scrEL3, ofScr | traps | mayUseHcrx}, {hfgitrEL2, trapsVmalle1}, {hcrxEL2, test.hcrx}});
+        program.exitWith(vectorsEL2 + fromLowerLevel, esrEL2, 26, 6);
+        program.word(write({1, 0, test.crn, 7, 0}) | 31);
+        program.mov(5, 0xFF);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-8", "1"}}), std::to_string(test.outcome)) << test.rule;
+    }
+}
+
 TEST(Traps, OfApplicationsGoToTheirOperatingSystem)
 {
     const Trap traps[] = {

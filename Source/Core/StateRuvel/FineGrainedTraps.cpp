@@ -26,29 +26,43 @@ bool FineGrainedTraps::isTrapped(Register reg, unsigned bit) const
     return !core.features.hasEL3 || hasBit(core.scr, trapsEnabled);
 }
 
+class FineGrainedTraps::Rule final : public SystemRegisterAccessControl {
+public:
+    Rule(const FineGrainedTraps &traps, Register reads, Register writes, unsigned bit, bool isExempt = false)
+        : traps(traps)
+        , reads(reads)
+        , writes(writes)
+        , bit(bit)
+        , isExempt(isExempt)
+    {
+    }
+    AccessOutcome checkRead(bool, unsigned) override { return check(reads); }
+    AccessOutcome checkWrite(bool, unsigned) override { return check(writes); }
+
+private:
+    AccessOutcome check(Register reg) const
+    {
+        constexpr unsigned exemptsWithoutSlowAccesses = 4; // HCRX_EL2.FGTnXS
+        const bool isFree = reg == None || (isExempt && hasBit(traps.core.getHcrxEl2(), exemptsWithoutSlowAccesses));
+        return !isFree && traps.isTrapped(reg, bit) ? AccessOutcome::TrapToEl2 : AccessOutcome::Allowed;
+    }
+
+    const FineGrainedTraps &traps;
+    const Register reads, writes;
+    const unsigned bit;
+    const bool isExempt;
+};
+
 SystemRegisterAccessControl &FineGrainedTraps::makeRule(Register reads, Register writes, unsigned bit, bool trapsWhenClear)
 {
-    class Rule final : public SystemRegisterAccessControl {
-    public:
-        Rule(const FineGrainedTraps &traps, Register reads, Register writes, unsigned bit)
-            : traps(traps)
-            , reads(reads)
-            , writes(writes)
-            , bit(bit)
-        {
-        }
-        AccessOutcome checkRead(bool, unsigned) override { return check(reads); }
-        AccessOutcome checkWrite(bool, unsigned) override { return check(writes); }
-
-    private:
-        AccessOutcome check(Register reg) const { return reg != None && traps.isTrapped(reg, bit) ? AccessOutcome::TrapToEl2 : AccessOutcome::Allowed; }
-
-        const FineGrainedTraps &traps;
-        const Register reads, writes;
-        const unsigned bit;
-    };
     implement(reads, bit, trapsWhenClear);
     implement(writes, bit, trapsWhenClear);
     rules.push_back(std::make_unique<Rule>(*this, reads, writes, bit));
+    return *rules.back();
+}
+
+SystemRegisterAccessControl &FineGrainedTraps::makeRuleWithoutSlowAccesses(unsigned bit)
+{
+    rules.push_back(std::make_unique<Rule>(*this, None, Instructions, bit, true));
     return *rules.back();
 }

@@ -30,11 +30,15 @@ public:
     // For the access list of a system register that these bits trap; with None reads or writes go free. The bits become
     // writable. The rule belongs to this object.
     SystemRegisterAccessControl &makeRule(Register reads, Register writes, unsigned bit, bool trapsWhenClear = false);
+    // For TLB maintenance that doesn't wait for slow accesses, which HCRX_EL2 can leave alone.
+    SystemRegisterAccessControl &makeRuleWithoutSlowAccesses(unsigned bit);
     bool isImplemented(Register reg, unsigned bit) const { return implemented[reg] >> bit & 1; }
     bool trapsWhenClear(Register reg, unsigned bit) const { return inverted[reg] >> bit & 1; }
 
 private:
     void implement(Register reg, unsigned bit, bool trapsWhenClear);
+
+    class Rule;
 
     const CoreStateRuvel &core;
     std::array<std::uint64_t, RegisterCount> values{}, implemented{}, inverted{};

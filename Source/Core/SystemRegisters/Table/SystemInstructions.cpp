@@ -89,20 +89,22 @@ void defineTlbMaintenance(const RegisterUnits &units)
             row.scope == TlbiOperation::OuterShareable                     ? ttlbos :
                                                                              nullptr;
         const bool ofEL1 = row.op1 == 0;
-        const auto defineAt = [&](unsigned crn, const char *suffix) {
-            RuvelSystemRegister &instruction = define(
-                units, std::string("TLBI ") + row.name + suffix, "TLB maintenance", {1, row.op1, crn, row.crm, row.op2},
+        const auto defineAt = [&](unsigned crn, const std::string &mnemonic) -> RuvelSystemRegister & {
+            return define(
+                units, mnemonic + row.name, "TLB maintenance", {1, row.op1, crn, row.crm, row.op2},
                 {levelOf(row.op1), ofEL1 ? ttlb : nullptr, ofEL1 ? scopeTrap : nullptr, row.target == TlbiOperation::El2 ? noEL2 : nullptr},
                 [&mmu = units.mmu, &row](std::uint64_t operand, bool nonSecure) {
                     mmu.maintainTlb(row, operand, nonSecure, false);
                     return AccessOutcome::Allowed;
                 });
-            guard(units, instruction, row.fineTrap);
         };
-        defineAt(8, "");
+        guard(units, defineAt(8, "TLBI "), row.fineTrap);
+        if (!features.hasXs)
+            continue;
         // Nothing waits for slow accesses here: both forms do the same.
-        if (features.hasXs)
-            defineAt(9, "NXS");
+        RuvelSystemRegister &withoutSlowAccesses = defineAt(9, "TLBInXS ");
+        if (units.state.fineGrainedTraps && row.fineTrap >= 0)
+            withoutSlowAccesses.addAccessRule(units.state.fineGrainedTraps->makeRuleWithoutSlowAccesses(static_cast<unsigned>(row.fineTrap)));
     }
 }
 
