@@ -55,7 +55,7 @@ TEST(ProductRegisters, KeepWhatCanBeWrittenUntilAReset)
         EXPECT_EQ(registers.read(encoding), afterReset) << model << ": " << name;
         registers.write(encoding, ~0ull);
         EXPECT_EQ(registers.read(encoding), afterOnes) << model << ": " << name;
-        machine.getCore().getState().ports.inReset.drive(true);
+        machine.getCore().getState().restart(false);
         EXPECT_EQ(registers.read(encoding), afterReset) << model << ": " << name;
     }
 }

@@ -113,7 +113,6 @@ ProductRegisters::ProductRegisters(const ProductTraits &traits, const kq::Parame
     , cores(cores)
     , first(first ? *first : *this)
 {
-    coreReset.setValue.addBehaviour<&ProductRegisters::onCoreReset>(this);
 }
 
 ProductRegisters::~ProductRegisters() = default;
@@ -155,12 +154,6 @@ void ProductRegisters::write(const ProductRegister &row, Cell &cell, std::uint64
     }
     if (row.drivesCoherency)
         coherency.drive((stored & coherencyBit) != 0);
-}
-
-void ProductRegisters::onCoreReset(kq::Signal::State level)
-{
-    if (level == kq::Signal::Set)
-        reset();
 }
 
 void ProductRegisters::reset()
@@ -231,7 +224,19 @@ void ProductRegisters::define(const ProductRegister &row, const RegisterUnits &u
 
 void ProductRegisters::defineRegisters(const RegisterUnits &units)
 {
-    kq::connectPorts(units.state.ports.inReset, coreReset);
+    // Whatever resets the core resets them.
+    class ResetWithCore final : public CoreUnit {
+    public:
+        explicit ResetWithCore(ProductRegisters &registers)
+            : registers(registers)
+        {
+        }
+        void reset(bool) override { registers.reset(); }
+
+    private:
+        ProductRegisters &registers;
+    };
+    units.state.addUnit<ResetWithCore>(*this);
     defineAuxiliaryControl(units);
     const ProductRegister::Context context{parameters, units.features.midr, cores};
     for (const ProductRegister &row : productRegisters)

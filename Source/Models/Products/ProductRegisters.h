@@ -46,8 +46,6 @@ private:
     std::size_t selected(const Cell &cell) const;
     SystemRegisterAccessControl *gateFor(const ProductRegister &row, const CoreStateRuvel &state);
 
-    void onCoreReset(kq::Signal::State level);
-
     const ProductTraits &traits;
     const kq::ParameterMap &parameters;
     const std::uint32_t cores;
@@ -55,5 +53,4 @@ private:
     std::deque<Cell> cells; // registers refer to them
     Cell *gatesOfEL2 = nullptr, *gatesOfEL3 = nullptr, *patchSelector = nullptr, *coherencyControl = nullptr;
     std::vector<std::unique_ptr<SystemRegisterAccessControl>> gateRules;
-    kq::Signal coreReset;
 };
