@@ -1,9 +1,10 @@
 #include "Bus/MemoryMapping.h"
 #include "CodeGen/Compiler.h"
+#include "Core/StateRuvel/AllocationTags.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 
-// Allocation tags (FEAT_MTE): the core state chooses them, and accesses those of memory.
+// Allocation tags (FEAT_MTE): a unit of the core chooses them, and accesses those of memory.
 
 using namespace x64;
 
@@ -13,27 +14,27 @@ namespace {
 
 std::uint32_t QUORIN_HOST_CALL loadTag(CoreStateTran *core, std::uint64_t address, std::uint64_t into)
 {
-    return core->asCoreStateRuvel()->loadTag(address, into);
+    return core->asCoreStateRuvel()->tags->load(address, into);
 }
 
 std::uint32_t QUORIN_HOST_CALL loadTagBlock(CoreStateTran *core, std::uint64_t address)
 {
-    return core->asCoreStateRuvel()->loadTagBlock(address);
+    return core->asCoreStateRuvel()->tags->loadBlock(address);
 }
 
 std::uint32_t QUORIN_HOST_CALL storeTag(CoreStateTran *core, std::uint64_t address, std::uint64_t source, std::uint32_t count, bool zeroes)
 {
-    return core->asCoreStateRuvel()->storeTag(address, source, count, zeroes);
+    return core->asCoreStateRuvel()->tags->store(address, source, count, zeroes);
 }
 
 std::uint32_t QUORIN_HOST_CALL storeTagBlock(CoreStateTran *core, std::uint64_t address, std::uint64_t source)
 {
-    return core->asCoreStateRuvel()->storeTagBlock(address, source);
+    return core->asCoreStateRuvel()->tags->storeBlock(address, source);
 }
 
 std::uint32_t QUORIN_HOST_CALL fillTagBlock(CoreStateTran *core, std::uint64_t address, std::uint64_t tag)
 {
-    return core->asCoreStateRuvel()->fillTagBlock(address, tag, true);
+    return core->asCoreStateRuvel()->tags->fillBlock(address, tag, true);
 }
 
 } // namespace
@@ -42,7 +43,7 @@ void Compiler::insertRandomTag(Reg rd, Reg rn, Reg rm)
 {
     load(rcx, rn);
     load(rdx, rm);
-    code.callHost(hostRoutine<&CoreStateRuvel::insertRandomTag>, &ruvel(), rcx, rdx);
+    code.callHost(hostRoutine<&AllocationTags::insertRandom>, ruvel().tags, rcx, rdx);
     store(rd, rax);
 }
 
@@ -61,7 +62,7 @@ void Compiler::tagMaskInsert(Reg rd, Reg rn, Reg rm)
 void Compiler::addSubtractTag(Reg rd, Reg rn, bool subtract, std::uint32_t tagOffset, std::uint64_t offset)
 {
     load(rcx, rn);
-    code.callHost(hostRoutine<&CoreStateRuvel::moveTagged>, &ruvel(), rcx, subtract ? 0 - offset : offset, tagOffset);
+    code.callHost(hostRoutine<&AllocationTags::move>, ruvel().tags, rcx, subtract ? 0 - offset : offset, tagOffset);
     store(rd, rax);
 }
 
@@ -90,7 +91,7 @@ void Compiler::memoryTagLoad(Extent extent, Reg rt, Reg rn, std::int32_t offset)
     }
     code.test(ecx, ecx);
     code.jump(HostCondition::Zero, abort);
-    code.mov(rcx, variable(&ruvel().loadedTags));
+    code.mov(rcx, variable(&ruvel().tags->loaded));
     store(rt, rcx);
     abortAt(abort);
 }

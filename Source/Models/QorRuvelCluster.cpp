@@ -36,6 +36,18 @@ constexpr struct {
     {"cpuporeset", CoreSignal::PowerOnReset},
 };
 
+// Inputs of each core that its resets look at.
+constexpr struct {
+    const char *port;
+    bool CoreResetInputs::*input;
+} resetInputs[] = {
+    {"vinithi", &CoreResetInputs::vinithi},
+    {"teinit", &CoreResetInputs::teinit},
+    {"cfgend", &CoreResetInputs::cfgend},
+    {"cp15sdisable", &CoreResetInputs::cp15sdisable},
+    {"cp15sdisable2", &CoreResetInputs::cp15sdisable2},
+};
+
 // Outputs of each core's timers, in their order.
 constexpr const char *timerPorts[TimerComponent::TimerCount]
     = {"CNTPNSIRQ", "CNTPSIRQ", "CNTVIRQ", "CNTHPIRQ", "CNTHVIRQ", "CNTHPSIRQ", "CNTHVSIRQ"};
@@ -51,6 +63,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     , checkpoint(debugInterface)
     , counter(getHierarchicalName() + ".counter", context)
     , inputs(std::make_unique<CoreSignals[]>(std::size(coreInputs)))
+    , configuration(std::make_unique<CoreSignals[]>(std::size(resetInputs)))
 {
     createSubclusters(parameters);
     createCores(makeCore);
@@ -112,6 +125,8 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
     publishPeerPort("qxbus_m0", busMaster);
     for (std::size_t input = 0; input < std::size(coreInputs); ++input)
         publishAll(coreInputs[input].port, inputs[input]);
+    for (std::size_t input = 0; input < std::size(resetInputs); ++input)
+        publishAll(resetInputs[input].port, configuration[input]);
     for (std::uint32_t timer = 0; timer < TimerComponent::TimerCount; ++timer)
         publishAll(timerPorts[timer], timerInterrupts[timer]);
     publishPeerPort("cntvalueb", counter.port);
@@ -143,6 +158,8 @@ void QorRuvelCluster::connectCoreSignals(std::uint32_t core)
 {
     for (std::uint32_t input = 0; input < std::size(coreInputs); ++input)
         inputs[input][core].setValue.addOwnedBehaviour<&QorRuvelCluster::onInput>(this, input * ClusterConfiguration::maxCores + core);
+    for (std::uint32_t input = 0; input < std::size(resetInputs); ++input)
+        configuration[input][core].setValue.addOwnedBehaviour<&QorRuvelCluster::onResetInput>(this, input * ClusterConfiguration::maxCores + core);
     rvbar[core].setValue.addOwnedBehaviour<&QorRuvelCluster::onRvbar>(this, core);
     config64[core].setValue.addOwnedBehaviour<&QorRuvelCluster::onConfig64>(this, core);
 
@@ -284,6 +301,12 @@ void QorRuvelCluster::onInput(std::uint32_t inputAndCore, kq::Signal::State stat
         interface->setBypass(signal, level);
     else if (!interface || (signal != CoreSignal::VirtualIrq && signal != CoreSignal::VirtualFiq)) // which the interface drives
         driveSignal(core, signal, level);
+}
+
+void QorRuvelCluster::onResetInput(std::uint32_t inputAndCore, kq::Signal::State state)
+{
+    getCore(inputAndCore % ClusterConfiguration::maxCores)
+        .setResetInput(resetInputs[inputAndCore / ClusterConfiguration::maxCores].input, state == kq::Signal::Set);
 }
 
 void QorRuvelCluster::onRvbar(std::uint32_t core, std::uint64_t address)

@@ -64,6 +64,7 @@ private:
 
     // Handlers of the cluster's inputs.
     void onInput(std::uint32_t inputAndCore, kq::Signal::State level);
+    void onResetInput(std::uint32_t inputAndCore, kq::Signal::State state);
     void onTimerInterrupt(std::uint32_t timerAndCore, kq::Signal::State level);
     void onMonitorInterrupt(std::uint32_t core, kq::Signal::State level);
     void onSharedInterrupt(std::uint32_t number, kq::Signal::State level);
@@ -91,6 +92,7 @@ private:
     qx::Bus busMaster;                      // "qxbus_m0"
     std::unique_ptr<CoreSignals[]> inputs;  // those of the table of inputs, in its order
     CoreSignals coherency;                  // "smpnamp": the core takes part in it
+    std::unique_ptr<CoreSignals[]> configuration;
     CoreSignals config64, standbyWfi, standbyWfe, pmuInterrupt, maintenanceInterrupt;
     std::array<CoreSignals, TimerComponent::TimerCount> timerInterrupts;
     std::array<kq::ValuePort64, ClusterConfiguration::maxCores> rvbar;

@@ -28,6 +28,7 @@ struct TestCore : ProcessorCore {
     }
     CoreState &getState() override { return *state; }
     void createUnits(CounterComponent *) override { registers.attachCore(*state); }
+    void setResetInput(bool CoreResetInputs::*input, bool level) override { resetInputs.*input = level; }
     SysCoproc &getSystemRegisters() override { return registers; }
     void attachMemory(MemoryInterface &memory) override { state->attachMemory(memory); }
     void setUnpredictablePolicy(UnpredictablePolicy *policy) override { state->unpredictablePolicy = policy; }
@@ -41,6 +42,7 @@ struct TestCore : ProcessorCore {
     const std::string name;
     const ClusterConfiguration::Core &records;
     SysCoproc registers;
+    CoreResetInputs resetInputs;
     std::unique_ptr<CoreStateRuvel> state;
 };
 
@@ -130,6 +132,10 @@ TEST_F(QorRuvelClusterTest, SignalsReachTheirCoreAndComeBack)
     EXPECT_TRUE(core(1).state->anyResetAsserted());
     reset.drive(false);
     EXPECT_FALSE(core(1).state->anyResetAsserted());
+    kq::Signal bigEndian;
+    kq::connectPorts(bigEndian, cluster->findPort("cfgend", 1));
+    bigEndian.drive(true);
+    EXPECT_TRUE(core(1).resetInputs.cfgend && !core(0).resetInputs.cfgend);
 
     struct Observer {
         void hear(kq::Signal::State state) { heard += state == kq::Signal::Set ? "set " : "clear "; }

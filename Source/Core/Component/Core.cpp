@@ -106,6 +106,12 @@ void Core::configure(const CoreResetInputs &inputs, const SemiHostConfig &semiho
     semiHost = std::make_unique<SemiHost>(semihosting, consoleName);
 }
 
+void Core::setResetInput(bool CoreResetInputs::*input, bool level)
+{
+    resetInputs.*input = level;
+    sampleResetInputs();
+}
+
 void Core::createState()
 {
     if (features.profile == CoreFeatures::MProfile)
@@ -177,6 +183,7 @@ void Core::attachMemory(MemoryInterface &newMemory)
     memory = &newMemory;
     state->attachMemory(newMemory);
     newMemory.attachCore(this, &state->codeBlocks(), &debugger, state.get());
+    newMemory.setUnpredictablePolicy(state->unpredictablePolicy);
     newMemory.registerTraceSources(traceRegistry);
 }
 

@@ -62,6 +62,7 @@ public:
     // ProcessorCore
     void configure(const CoreResetInputs &inputs, const SemiHostConfig &semihosting,
                    const std::string &consoleName) override;
+    void setResetInput(bool CoreResetInputs::*input, bool level) override;
     void setParameters(const kq::ParameterMap &newParameters) override { parameters = newParameters; }
     void createState() override;
     CoreState &getState() override;

@@ -1,6 +1,9 @@
 #include "Core/Component/PointerAuthentication.h"
 
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Features/CoreFeatures.h"
 #include "Framework/Bits.h"
+#include "Framework/SerializationInterface.h"
 #include "Memory/MemoryInterface.h"
 
 namespace {
@@ -41,6 +44,33 @@ std::uint64_t replaced(std::uint64_t value, std::uint64_t field, std::uint64_t b
 
 } // namespace
 
+PointerAuthentication::PointerAuthentication(CoreStateRuvel &core)
+    : core(core)
+    , level(core.features.pointerAuthenticationLevel)
+{
+}
+
+void PointerAuthentication::serialize(cp::SerializationInterface &serializer)
+{
+    arrayField(serializer, "apkey_low", keyLow);
+    arrayField(serializer, "apkey_high", keyHigh);
+}
+
+bool PointerAuthentication::mayUse(WhichKey key)
+{
+    constexpr unsigned enables[] = {31, 30, 27, 13}; // of the system control register
+    constexpr unsigned hcrApi = 41, scrApi = 17;
+    outcome = 0;
+    if (key != Generic && !hasBit(core.currentSctlr, enables[key]))
+        return false;
+    const bool isHostedProgram = core.currentLevelByte == 0 && core.hasHostExtension() && core.isTgeSet();
+    if (core.isBelowEnabledEL2() && !isHostedProgram && !hasBit(core.hcr.applied, hcrApi))
+        outcome = 2;
+    else if (core.currentLevelByte < 3 && core.features.hasEL3 && !hasBit(core.scr, scrApi))
+        outcome = 3;
+    return outcome == 0;
+}
+
 std::uint64_t PointerAuthentication::code(std::uint64_t value, std::uint64_t modifier, WhichKey key) const
 {
     // Shifts to the left, or to the right where negative
@@ -51,9 +81,11 @@ std::uint64_t PointerAuthentication::code(std::uint64_t value, std::uint64_t mod
     return result * 0x2545f4914f6cdd1d;
 }
 
-std::uint64_t PointerAuthentication::sign(std::uint64_t pointer, std::uint64_t modifier, WhichKey key,
-                                          MemoryInterface &memory) const
+std::uint64_t PointerAuthentication::sign(std::uint64_t pointer, std::uint64_t modifier, WhichKey key)
 {
+    if (!mayUse(key))
+        return pointer;
+    MemoryInterface &memory = *core.memory;
     const bool data = isData(key);
     const bool hasTags = memory.topByteIgnored(0, data) || memory.topByteIgnored(~std::uint64_t{0}, data);
     const unsigned selector = hasTags ? rangeBit : 63, top = topBit(pointer, data, memory);
@@ -67,9 +99,18 @@ std::uint64_t PointerAuthentication::sign(std::uint64_t pointer, std::uint64_t m
     return replaced(replaced(pointer, field, result), bit(rangeBit), canonical);
 }
 
-std::uint64_t PointerAuthentication::authenticate(std::uint64_t pointer, std::uint64_t modifier, WhichKey key,
-                                                  MemoryInterface &memory) const
+std::uint64_t PointerAuthentication::authenticate(std::uint64_t pointer, std::uint64_t modifier, WhichKey key, bool isCombined)
 {
+    if (!mayUse(key))
+        return pointer;
+    const std::uint64_t result = checked(pointer, modifier, key);
+    outcome = faults(result, key, isCombined);
+    return result;
+}
+
+std::uint64_t PointerAuthentication::checked(std::uint64_t pointer, std::uint64_t modifier, WhichKey key) const
+{
+    MemoryInterface &memory = *core.memory;
     const unsigned top = topBit(pointer, isData(key), memory);
     const std::uint64_t field = fieldOf(pointer, top, rangeBit, memory);
     const std::uint64_t canonical = extended(pointer, field, rangeBit);
@@ -83,20 +124,31 @@ std::uint64_t PointerAuthentication::authenticate(std::uint64_t pointer, std::ui
     return replaced(canonical, std::uint64_t{3} << (top - 2), error << (top - 2));
 }
 
-bool PointerAuthentication::faults(std::uint64_t result, WhichKey key, bool isCombined, MemoryInterface &memory) const
+bool PointerAuthentication::faults(std::uint64_t result, WhichKey key, bool isCombined) const
 {
     if (level < Faulting || (level == Faulting && isCombined))
         return false;
+    MemoryInterface &memory = *core.memory;
     const std::uint64_t field = fieldOf(result, topBit(result, isData(key), memory), rangeBit, memory);
     return result != extended(result, field, rangeBit);
 }
 
-std::uint64_t PointerAuthentication::strip(std::uint64_t pointer, bool isData, MemoryInterface &memory) const
+std::uint64_t PointerAuthentication::strip(std::uint64_t pointer, bool isData)
 {
+    MemoryInterface &memory = *core.memory;
     return extended(pointer, fieldOf(pointer, topBit(pointer, isData, memory), rangeBit, memory), rangeBit);
 }
 
-std::uint64_t PointerAuthentication::genericCode(std::uint64_t value, std::uint64_t modifier) const
+std::uint64_t PointerAuthentication::genericCode(std::uint64_t value, std::uint64_t modifier)
 {
-    return code(value, modifier, Generic) & 0xffffffff00000000;
+    return mayUse(Generic) ? code(value, modifier, Generic) & 0xffffffff00000000 : 0;
+}
+
+void PointerAuthentication::raiseException(std::uint32_t failureSyndrome)
+{
+    constexpr std::uint32_t trapped = 0x26000000;
+    if (outcome > 1)
+        core.raiseTrapToLevel(outcome, trapped);
+    else
+        core.raiseWithSyndrome(failureSyndrome);
 }

@@ -1,39 +1,46 @@
 #pragma once
 
+#include "Core/CoreUnit.h"
+
 #include <cstdint>
 
-class MemoryInterface;
+class CoreStateRuvel;
 
-// Computes and checks the codes in the upper bits of pointers by which a program knows its own. The algorithm is
-// implementation-defined: a few operations on integers.
-class PointerAuthentication {
+// Computes and checks the codes in the upper bits of pointers by which a program knows its own (FEAT_PAuth). The algorithm
+// is implementation-defined: a few operations on integers.
+class PointerAuthentication final : public CoreUnit {
 public:
     enum WhichKey : std::uint32_t { InstructionA, InstructionB, DataA, DataB, Generic };
 
     // What ID_AA64ISAR1_EL1 tells, one higher there.
     enum Level : std::uint32_t { Basic, Enhanced, SecondVersion, Faulting, FaultingWhenCombined };
 
-    explicit PointerAuthentication(std::uint32_t level)
-        : level(level)
-    {
-    }
+    explicit PointerAuthentication(CoreStateRuvel &core);
+
+    void serialize(cp::SerializationInterface &serializer) override;
 
     // Halves of the keys
     std::uint64_t keyLow[5] = {}, keyHigh[5] = {};
 
-    // Memory tells which bits the present address space leaves to the codes.
-    std::uint64_t sign(std::uint64_t pointer, std::uint64_t modifier, WhichKey key, MemoryInterface &memory) const;
-    // A pointer whose code is wrong comes back unusable.
-    std::uint64_t authenticate(std::uint64_t pointer, std::uint64_t modifier, WhichKey key,
-                               MemoryInterface &memory) const;
-    // Whether an exception follows an authentication with this result. Combined instructions use the pointer
-    // themselves.
-    bool faults(std::uint64_t result, WhichKey key, bool isCombined, MemoryInterface &memory) const;
-    std::uint64_t strip(std::uint64_t pointer, bool isData, MemoryInterface &memory) const;
-    std::uint64_t genericCode(std::uint64_t value, std::uint64_t modifier) const;
+    // --- For translated code. Without the key's enable a pointer comes back as it is. An instruction that raises an
+    // exception leaves what it is in outcome: 1 for a wrong code, else the level that traps it.
+    std::uint64_t sign(std::uint64_t pointer, std::uint64_t modifier, WhichKey key);
+    // A pointer whose code is wrong comes back unusable. Combined instructions use the pointer themselves.
+    std::uint64_t authenticate(std::uint64_t pointer, std::uint64_t modifier, WhichKey key, bool isCombined);
+    std::uint64_t strip(std::uint64_t pointer, bool isData);
+    std::uint64_t genericCode(std::uint64_t value, std::uint64_t modifier);
+    void raiseException(std::uint32_t failureSyndrome);
+    std::uint32_t outcome = 0;
 
 private:
+    // Whether the key is enabled and nothing traps its use.
+    bool mayUse(WhichKey key);
     std::uint64_t code(std::uint64_t value, std::uint64_t modifier, WhichKey key) const;
+    // The pointer, usable or not.
+    std::uint64_t checked(std::uint64_t pointer, std::uint64_t modifier, WhichKey key) const;
+    // Whether an exception follows an authentication with this result.
+    bool faults(std::uint64_t result, WhichKey key, bool isCombined) const;
 
+    CoreStateRuvel &core;
     const std::uint32_t level;
 };

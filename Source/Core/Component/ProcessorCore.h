@@ -33,6 +33,8 @@ public:
 
     // The name goes before the lines that the core's program prints, if they are to carry one.
     virtual void configure(const CoreResetInputs &inputs, const SemiHostConfig &semihosting, const std::string &consoleName) = 0;
+    // An input that changes later; the core's next reset looks at it.
+    virtual void setResetInput(bool CoreResetInputs::*, bool /*level*/) {}
     // What the model has made the core from, for debuggers.
     virtual void setParameters(const kq::ParameterMap &) { }
     // Makes the state of the core's profile from its finished features.

@@ -1,10 +1,32 @@
 #include "Core/StateRuvel/AllocationTags.h"
 
+#include "Bus/MemoryMapping.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
+#include "Memory/CoreDebugMemoryInterface.h"
+#include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Memory/MemoryInterface.h"
 
-AllocationTags::AllocationTags(const CoreFeatures &features)
-    : isDeterministic(features.deterministicRandomTags)
+#include <algorithm>
+#include <array>
+
+namespace {
+
+constexpr std::uint64_t granule = 16;
+constexpr std::uint32_t mostGranules = 128; // of a block that is zeroed
+
+// Of a block, whose size is the logarithm of a number of words.
+constexpr std::uint32_t granulesOf(std::uint32_t log2Words)
+{
+    return std::max<std::uint32_t>((4u << log2Words) / granule, 1);
+}
+
+}
+
+AllocationTags::AllocationTags(CoreStateRuvel &core)
+    : core(core)
+    , isDeterministic(core.features.deterministicRandomTags)
 {
 }
 
@@ -22,7 +44,7 @@ void AllocationTags::writeRgsr(std::uint64_t value)
     reseed();
 }
 
-void AllocationTags::reset()
+void AllocationTags::reset(bool)
 {
     writeGcr(0);
     writeRgsr(0);
@@ -30,6 +52,8 @@ void AllocationTags::reset()
 
 void AllocationTags::serialize(cp::SerializationInterface &serializer)
 {
+    if (core.features.memoryTaggingSupportLevel < 2)
+        return; // no registers
     std::uint32_t control = readGcr(), state = readRgsr();
     serializer.field("gcr_el1", &control);
     serializer.field("rgsr_el1", &state);
@@ -82,4 +106,113 @@ std::uint32_t AllocationTags::choose(std::uint32_t start, std::uint32_t steps, s
 std::uint32_t AllocationTags::chooseRandom(std::uint32_t alsoExcluded)
 {
     return last = choose(last, draw(), alsoExcluded);
+}
+
+// --- The core's use of them
+
+// Whether EL2 and EL3 let the level have tags.
+bool AllocationTags::arePermitted() const
+{
+    constexpr unsigned byEL3 = 26, byEL2 = 56; // SCR_EL3.ATA and HCR_EL2.ATA
+    return (core.currentLevelByte == 3 || !core.features.hasEL3 || hasBit(core.scr, byEL3))
+           && (!core.isBelowEnabledEL2() || core.isHostRegime() || hasBit(core.hcr.written, byEL2));
+}
+
+bool AllocationTags::areUsable() const
+{
+    constexpr unsigned forUser = 42, forKernel = 43; // SCTLR_ELx.ATA0 and ATA
+    return core.features.memoryTaggingSupportLevel >= 2 && arePermitted() && hasBit(core.currentSctlr, core.currentLevelByte ? forKernel : forUser);
+}
+
+std::uint64_t AllocationTags::insertRandom(std::uint64_t address, std::uint64_t excluded)
+{
+    return insert(address, areUsable() ? chooseRandom(excluded & 0xFFFF) : 0);
+}
+
+std::uint64_t AllocationTags::move(std::uint64_t address, std::uint64_t distance, std::uint32_t steps)
+{
+    return insert(address + distance, areUsable() ? choose(of(address), steps) : 0);
+}
+
+std::uint32_t AllocationTags::load(std::uint64_t address, std::uint64_t into)
+{
+    std::uint8_t tag = 0;
+    if (!read(address & ~(granule - 1), &tag, 1))
+        return false;
+    loaded = insert(into, areUsable() ? tag : 0);
+    return true;
+}
+
+// In registers, the tags of a block lie where the address has them: each has four bits, and 256 bytes fill the register.
+std::uint32_t AllocationTags::loadBlock(std::uint64_t address)
+{
+    const std::uint32_t count = granulesOf(core.features.tagBlockSize);
+    address &= ~(count * granule - 1);
+    std::array<std::uint8_t, mostGranules> values;
+    if (!read(address, values.data(), count))
+        return false;
+    loaded = 0;
+    for (std::uint32_t i = 0; i < count && areUsable(); ++i)
+        loaded |= std::uint64_t{values[i]} << (address / granule + i) % 16 * 4;
+    return true;
+}
+
+bool AllocationTags::read(std::uint64_t address, std::uint8_t *values, std::uint32_t count)
+{
+    const bool isDone = core.memory->getSlowMemoryAccess()->readTags(address, values, count) == 1;
+    trace(CoreTrace::MemtagLoads, CoreTrace::MemtagLoadInst, address, values, count, isDone);
+    return isDone;
+}
+
+// Without a right to tags, a store still has its faults.
+bool AllocationTags::write(std::uint64_t address, const std::uint8_t *values, std::uint32_t count)
+{
+    const bool isDone = core.memory->getSlowMemoryAccess()->writeTags(address, areUsable() ? values : nullptr, count) == 1;
+    trace(CoreTrace::MemtagStores, CoreTrace::MemtagStoreInst, address, values, count, isDone);
+    return isDone;
+}
+
+void AllocationTags::trace(CoreTrace access, CoreTrace instruction, std::uint64_t address, const std::uint8_t *values,
+                           std::uint32_t count, bool isDone)
+{
+    for (const CoreTrace source : {access, instruction}) {
+        if (!core.traces->isActive(source))
+            continue;
+        std::uint64_t physical = 0;
+        core.memory->currentDebugInterface().toPhysical(address, physical);
+        core.traces->fire(source, count, 1, address, physical, core.nonSecure, 0, core.nonSecure, kq::TraceBytes{values, count}, 0, false, isDone, 0);
+    }
+}
+
+bool AllocationTags::zero(std::uint64_t address, std::uint32_t count)
+{
+    static constexpr std::array<std::uint8_t, mostGranules * granule> zeroes{};
+    return core.memory->getSlowMemoryAccess()->writeElements(address, zeroes.data(), 8, 2 * count, DataAccessKind::Normal,
+                                                             qx::AccessFlags::ignoresTags) == 1;
+}
+
+std::uint32_t AllocationTags::store(std::uint64_t address, std::uint64_t source, std::uint32_t count, bool zeroes)
+{
+    std::array<std::uint8_t, 2> values;
+    values.fill(static_cast<std::uint8_t>(of(source)));
+    return write(address, values.data(), count) && (!zeroes || zero(address, count));
+}
+
+std::uint32_t AllocationTags::storeBlock(std::uint64_t address, std::uint64_t source)
+{
+    const std::uint32_t count = granulesOf(core.features.tagBlockSize);
+    address &= ~(count * granule - 1);
+    std::array<std::uint8_t, mostGranules> values;
+    for (std::uint32_t i = 0; i < count; ++i)
+        values[i] = source >> (address / granule + i) % 16 * 4 & 15;
+    return write(address, values.data(), count);
+}
+
+std::uint32_t AllocationTags::fillBlock(std::uint64_t address, std::uint64_t tag, bool zeroes)
+{
+    const std::uint32_t count = granulesOf(core.features.zeroBlockSize);
+    address &= ~(count * granule - 1);
+    std::array<std::uint8_t, mostGranules> values;
+    values.fill(tag & 15);
+    return write(address, values.data(), count) && (!zeroes || zero(address, count));
 }

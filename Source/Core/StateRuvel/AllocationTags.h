@@ -1,19 +1,18 @@
 #pragma once
 
+#include "Core/CoreUnit.h"
+
 #include <cstdint>
 #include <random>
 
-struct CoreFeatures;
+class CoreStateRuvel;
+enum class CoreTrace : std::uint8_t;
 
-namespace cp {
-class SerializationInterface;
-}
-
-// How a core chooses the tags of addresses, their bits 59 to 56 (FEAT_MTE): GCR_EL1, which excludes tags, and the source of
-// random ones behind RGSR_EL1.
-class AllocationTags {
+// Allocation tags (FEAT_MTE): each 16 bytes of tagged memory have one, and so do addresses, in their bits 59 to 56. The core
+// chooses them with GCR_EL1, which excludes some, and the source of random ones behind RGSR_EL1.
+class AllocationTags final : public CoreUnit {
 public:
-    explicit AllocationTags(const CoreFeatures &features);
+    explicit AllocationTags(CoreStateRuvel &core);
 
     static constexpr unsigned shift = 56;
     static std::uint32_t of(std::uint64_t address) { return address >> shift & 15; }
@@ -26,8 +25,26 @@ public:
     void writeGcr(std::uint64_t value);
     std::uint32_t readRgsr() const { return last | seed << 8; }
     void writeRgsr(std::uint64_t value);
-    void reset();
-    void serialize(cp::SerializationInterface &serializer);
+    void reset(bool powerOn) override;
+    void serialize(cp::SerializationInterface &serializer) override;
+
+    // Whether EL2 and EL3 let the level have tags.
+    bool arePermitted() const;
+
+    // --- For translated code. Loads and stores return 0 after a fault.
+    std::uint64_t insertRandom(std::uint64_t address, std::uint64_t excluded);
+    std::uint64_t move(std::uint64_t address, std::uint64_t distance, std::uint32_t steps);
+    // They leave what the register becomes in loaded: one tag in the old value, or those of a block.
+    std::uint32_t load(std::uint64_t address, std::uint64_t into);
+    std::uint32_t loadBlock(std::uint64_t address);
+    std::uint64_t loaded = 0;
+    // The tag of an address, for one or two times 16 bytes, which may be zeroed.
+    std::uint32_t store(std::uint64_t address, std::uint64_t source, std::uint32_t count, bool zeroes);
+    std::uint32_t storeBlock(std::uint64_t address, std::uint64_t source);
+    // One tag for the block that DC ZVA would zero.
+    std::uint32_t fillBlock(std::uint64_t address, std::uint64_t tag, bool zeroes);
+    // Those of count times 16 bytes. Without a right to tags, a store still has its faults.
+    bool write(std::uint64_t address, const std::uint8_t *values, std::uint32_t count);
 
     // The tag so many steps after another one, counting those alone that neither GCR_EL1 nor the mask excludes; 0 when all
     // are excluded.
@@ -36,9 +53,15 @@ public:
     std::uint32_t chooseRandom(std::uint32_t alsoExcluded);
 
 private:
+    // Whether the current level can read and write tags.
+    bool areUsable() const;
+    bool read(std::uint64_t address, std::uint8_t *values, std::uint32_t count);
+    bool zero(std::uint64_t address, std::uint32_t count);
+    void trace(CoreTrace access, CoreTrace instruction, std::uint64_t address, const std::uint8_t *values, std::uint32_t count, bool isDone);
     std::uint32_t draw();
     void reseed();
 
+    CoreStateRuvel &core;
     const bool isDeterministic;
     std::uint32_t excluded = 0; // a bit for each tag
     bool usesGenerator = false; // else the architecture's sequence

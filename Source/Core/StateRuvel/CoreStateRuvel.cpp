@@ -1,5 +1,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
+#include "Core/Component/PointerAuthentication.h"
+#include "Core/StateRuvel/AllocationTags.h"
 #include "Core/StateRuvel/FineGrainedTraps.h"
 #include "Core/StateRuvel/RuvelAccessControls.h"
 #include "Features/CoreFeatures.h"
@@ -60,12 +62,13 @@ std::uint64_t psrWritableMask(const CoreFeatures &features)
 CoreStateRuvel::CoreStateRuvel(std::string instanceName, const CoreFeatures &features)
     : CoreStateAR(std::move(instanceName), features)
     , fineGrainedTraps(features.hasFgt && features.hasEL2 ? std::make_unique<FineGrainedTraps>(*this) : nullptr)
-    , pointerAuthentication(features.pointerAuthenticationLevel)
-    , tags(features)
+    , tags(features.memoryTaggingSupportLevel ? &addUnit<AllocationTags>(*this) : nullptr)
     , spsrWritable(psrWritableMask(features))
     , controls(std::make_unique<RuvelAccessControls>(*this))
     , randomNumbers(features.randomNumberSeed)
 {
+    if (features.hasPointerAuthentication || features.hasGenericAuthentication)
+        addUnit<PointerAuthentication>(*this);
 }
 
 CoreStateRuvel::~CoreStateRuvel() = default;
@@ -398,13 +401,19 @@ void CoreStateRuvel::switchRegisterBank(std::uint32_t oldMode, std::uint32_t new
     if (from32) {
         banked.switchMode(oldMode, UserMode);
         // The architecture leaves open what becomes of the upper halves.
-        const std::uint64_t kept = features.clearRegTopEret ? 0 : ~0xFFFFFFFFull;
-        forEach([kept](std::uint64_t &wide, std::uint32_t narrow) { wide = (wide & kept) | narrow; });
+        const auto combined = [this](std::uint64_t wide, std::uint32_t narrow) {
+            enum { Keep, Clear, ClearSome, ClearChanged };
+            const std::uint32_t choice = features.clearRegTopEret;
+            const bool clears = choice == Clear || (choice == ClearSome && randomNumbers() & 1)
+                                || (choice == ClearChanged && narrow != static_cast<std::uint32_t>(wide));
+            return clears ? narrow : (wide & ~0xFFFFFFFFull) | narrow;
+        };
+        forEach([&](std::uint64_t &wide, std::uint32_t narrow) { wide = combined(wide, narrow); });
         if (withEL1)
             spsr[1] = banked.read(SupervisorMode, BankedRegisters::spsrNumber);
         if (withEL2) {
             spsr[2] = banked.read(HypMode, BankedRegisters::spsrNumber);
-            elr[2] = (elr[2] & kept) | banked.elrHyp;
+            elr[2] = combined(elr[2], banked.elrHyp);
         }
         sp = stackPointerOf(newMode);
         return;

@@ -1,14 +1,13 @@
 #pragma once
 
-#include "Core/Component/PointerAuthentication.h"
 #include "Core/StateAR/CoreStateAR.h"
-#include "Core/StateRuvel/AllocationTags.h"
 #include "Core/SystemRegisters/AccessControl.h"
 
 #include <array>
 #include <memory>
 #include <random>
 
+class AllocationTags;
 class CGLabel;
 class FineGrainedTraps;
 namespace GICv3 {
@@ -183,35 +182,11 @@ public:
 
     // Null where the core has none.
     const std::unique_ptr<FineGrainedTraps> fineGrainedTraps;
+    AllocationTags *const tags; // null where the core has none
     TimerComponent *timer = nullptr;
     GICv3::CPUInterface *interruptInterface = nullptr;
     BranchRecords *branchRecords = nullptr;
     void recordBranch(std::uint64_t target, std::uint32_t kind) override;
-
-    // --- Pointer authentication, for translated code. An instruction that raises an exception leaves what it is in
-    // authenticationOutcome: 1 for a wrong code, else the level that traps it.
-    std::uint64_t signPointer(std::uint64_t pointer, std::uint64_t modifier, PointerAuthentication::WhichKey key);
-    std::uint64_t authenticatePointer(std::uint64_t pointer, std::uint64_t modifier, PointerAuthentication::WhichKey key,
-                                      bool isCombined);
-    std::uint64_t stripPointer(std::uint64_t pointer, bool isData);
-    std::uint64_t genericPointerCode(std::uint64_t value, std::uint64_t modifier);
-    void raiseAuthenticationException(std::uint32_t failureSyndrome);
-    std::uint32_t authenticationOutcome = 0;
-    PointerAuthentication pointerAuthentication;
-
-    // --- Allocation tags, for translated code. Loads and stores return 0 after a fault.
-    AllocationTags tags;
-    std::uint64_t insertRandomTag(std::uint64_t address, std::uint64_t excluded);
-    std::uint64_t moveTagged(std::uint64_t address, std::uint64_t distance, std::uint32_t tagSteps);
-    // They leave what the register becomes in loadedTags: one tag in the old value, or those of a block.
-    std::uint32_t loadTag(std::uint64_t address, std::uint64_t into);
-    std::uint32_t loadTagBlock(std::uint64_t address);
-    std::uint64_t loadedTags = 0;
-    // The tag of an address, for one or two times 16 bytes, which may be zeroed.
-    std::uint32_t storeTag(std::uint64_t address, std::uint64_t source, std::uint32_t count, bool zeroes);
-    std::uint32_t storeTagBlock(std::uint64_t address, std::uint64_t source);
-    // One tag for the block that DC ZVA would zero.
-    std::uint32_t fillTagBlock(std::uint64_t address, std::uint64_t tag, bool zeroes);
 
     // --- Branch target identification
     std::uint8_t branchType = 0; // PSTATE.BTYPE: what the last instruction was, if an indirect branch
@@ -314,14 +289,7 @@ private:
     std::uint64_t accessSyndrome = 0; // of a data abort, besides what the fault says
     std::uint32_t blockSyndrome = 0; // of the exception to raise; 0 for a data abort
 
-    bool areTagsPermitted() const;
-    // Whether the current level can read and write tags.
-    bool hasTags() const;
     void updateTagChecks();
-    bool readTags(std::uint64_t address, std::uint8_t *values, std::uint32_t count);
-    bool writeTags(std::uint64_t address, const std::uint8_t *values, std::uint32_t count);
-    void traceTags(CoreTrace access, CoreTrace instruction, std::uint64_t address, const std::uint8_t *values, std::uint32_t count, bool isDone);
-    bool zeroTagged(std::uint64_t address, std::uint32_t count);
 
     void updateHostRegime();
     void updateSoftwareStep();
@@ -354,9 +322,6 @@ private:
     void emitVncrAccess(CodeGen &, std::uint32_t key, bool isRead, CGLabel &done);
 
     bool seesVirtualErrors() const { return amo && !isTgeSet() && isBelowEnabledEL2(); }
-
-    // Whether the key is enabled and nothing traps its use.
-    bool mayUseKey(PointerAuthentication::WhichKey key);
 
     // --- Execution states
     bool aarch64 = true;           // the current one

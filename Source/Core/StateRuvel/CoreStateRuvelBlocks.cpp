@@ -1,6 +1,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
 #include "Bus/MemoryMapping.h"
+#include "Core/StateRuvel/AllocationTags.h"
 #include "Features/CoreFeatures.h"
 #include "Features/MemoryBlockInstruction.h"
 #include "Features/UnpredictablePolicy.h"
@@ -189,7 +190,7 @@ std::uint32_t CoreStateRuvel::setMemory(std::uint64_t instructionWord, std::uint
         return 0;
     }
     const bool done = walkBlock(instruction, block, amount, [&](std::uint64_t destination, std::uint64_t, std::uint32_t bytes) {
-        return (!setsTags || writeTags(destination, newTags.data(), bytes / 16))
+        return (!setsTags || tags->write(destination, newTags.data(), bytes / 16))
                && access.writeElements(destination, value.data(), 1, bytes, accessKind, flags) == 1;
     });
     if (done)

@@ -115,10 +115,6 @@ void CoreStateRuvel::serializeControlRegisters(SerializationInterface &serialize
     serializer.field("tpidr_el1", &tpidrprw[NonSecureBank]);
     arrayField(serializer, "scxtnum", contextNumbers);
     arrayField(serializer, "trfcr", traceFilters);
-    arrayField(serializer, "apkey_low", pointerAuthentication.keyLow);
-    arrayField(serializer, "apkey_high", pointerAuthentication.keyHigh);
-    if (features.memoryTaggingSupportLevel >= 2)
-        tags.serialize(serializer);
 
     if (features.hasEL2) {
         wide("hcr_el2", hcr.written);

@@ -1,5 +1,6 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
+#include "Core/StateRuvel/AllocationTags.h"
 #include "Core/Timer/TimerComponent.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
@@ -176,6 +177,12 @@ void CoreStateRuvel::updateHostRegime()
     if (hadExtension != hostExtension && memory)
         memory->setHostExtensionEnabled(hostExtension);
     updateTagChecks();
+}
+
+void CoreStateRuvel::updateTagChecks()
+{
+    if (memory && tags && features.memoryTaggingSupportLevel >= 2)
+        memory->setTagChecks(!tagCheckOverride && tags->arePermitted());
 }
 
 void CoreStateRuvel::updateCurrentSCTLR()

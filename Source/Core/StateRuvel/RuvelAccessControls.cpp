@@ -68,10 +68,9 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
     sctlrUctEl0Trap = fromUser(15);
     sctlrDzeEl0Trap = fromUser(14);
     sctlrEnRctxEl0Trap = fromUser(10);
-    sctlrTscxtTrap = rule(TrapToEl1, [&core](bool, unsigned level) { return level == 0 && hasBit(core.currentSctlr, 20); });
-
     if (features.hasTidcp1)
         sctlrTidcpTrap = rule(TrapToEl1, [&core](bool, unsigned level) { return level == 0 && hasBit(core.currentSctlr, 63); });
+    sctlrTscxtTrap = rule(TrapToEl1, [&core](bool, unsigned level) { return level == 0 && hasBit(core.currentSctlr, 20); });
 
     if (features.trapsIdentificationRegisters) {
         identificationTrap = rule(TrapToEl1, [](bool, unsigned level) { return level == 0; }, ReadsOnly);
@@ -103,6 +102,10 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
     mdcrEl2TdeTrap = rule(TrapToEl2, [&core, mdcrEl2](bool, unsigned) {
         return core.isBelowEnabledEL2() && (hasBit(mdcrEl2(), 8) || core.isTgeSet());
     });
+    if (features.hasFgt) {
+        mdcrEl2TdccTrap = toEl2(mdcrEl2, 27);
+        mdcrEl3TdccTrap = toEl3(mdcrEl3, 27);
+    }
     mdcrEl3TpmTrap = toEl3(mdcrEl3, 6);
     mdcrEl3TdaTrap = toEl3(mdcrEl3, 9);
     mdcrEl3TdosaTrap = toEl3(mdcrEl3, 10);

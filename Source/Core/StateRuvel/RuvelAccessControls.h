@@ -28,6 +28,7 @@ public:
     // --- Debug and performance monitors, by bits of MDCR_EL2 and MDCR_EL3
     Rule mdcrEl2TpmcrTrap, mdcrEl2TpmTrap, mdcrEl2TdeTrap, mdcrEl2TdaTrap, mdcrEl2TdosaTrap, mdcrEl2TdraTrap, mdcrEl2TtrfTrap;
     Rule mdcrEl3TpmTrap, mdcrEl3TdaTrap, mdcrEl3TdosaTrap, mdcrEl3TtrfTrap;
+    Rule mdcrEl2TdccTrap, mdcrEl3TdccTrap; // the channel to a debugger
 
     // --- HCR_EL2 and SCR_EL3: limited-ordering registers, zeroing by address, error records, error injection
     Rule hcrTlorTrap, scrTlorTrap, hcrTdzWriteTrap, hcrTerrTrap, scrTerrTrap, scrFienTrap;

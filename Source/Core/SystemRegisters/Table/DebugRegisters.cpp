@@ -14,6 +14,8 @@ constexpr Rule
     *tdaEl3 = trap<&RuvelAccessControls::mdcrEl3TdaTrap>,
     *tdosa = trap<&RuvelAccessControls::mdcrEl2TdosaTrap>,
     *tdosaEl3 = trap<&RuvelAccessControls::mdcrEl3TdosaTrap>,
+    *tdccEl2 = trap<&RuvelAccessControls::mdcrEl2TdccTrap>,
+    *tdccEl3 = trap<&RuvelAccessControls::mdcrEl3TdccTrap>,
     *tdra = trap<&RuvelAccessControls::mdcrEl2TdraTrap>;
 
 SystemRegisterAccessControl *tdcc(const RegisterUnits &units)
@@ -51,15 +53,15 @@ std::shared_ptr<RuvelSystemRegister> channel(SystemRegisterAccessList access, co
 bool hasAArch32System(const CoreFeatures &features) { return features.hasEL2 && features.max32BitEL >= 1; }
 
 constexpr Row rows[] = {
-    {"DBGDTRTX_EL0", "Data Transfer Registers (full duplex 32-bit)", {2, 3, 0, 5, 0}, {el0, tdcc, tda, tde, tdaEl3}, channel<&Debug::readDTRRX, &Debug::writeDTRTX, false>},
-    {"DBGDTR_EL0", "Data Transfer Register (half duplex 64-bit)", {2, 3, 0, 4, 0}, {el0, tdcc, tda, tde, tdaEl3}, channel<&Debug::readDBGDTR, &Debug::writeDBGDTR, true>},
-    {"OSDTRRX_EL1", "OS Lock Data Receive Register", {2, 0, 0, 0, 2}, {el1, tde, tda, tdaEl3}, unit<&Debug::received, &Debug::received>},
-    {"OSDTRTX_EL1", "OS Lock Data Transmit Register", {2, 0, 0, 3, 2}, {el1, tde, tda, tdaEl3}, unit<&Debug::sent, &Debug::sent>},
+    {"DBGDTRTX_EL0", "Data Transfer Registers (full duplex 32-bit)", {2, 3, 0, 5, 0}, {el0, tdcc, tda, tde, tdaEl3, tdccEl2, tdccEl3}, channel<&Debug::readDTRRX, &Debug::writeDTRTX, false>},
+    {"DBGDTR_EL0", "Data Transfer Register (half duplex 64-bit)", {2, 3, 0, 4, 0}, {el0, tdcc, tda, tde, tdaEl3, tdccEl2, tdccEl3}, channel<&Debug::readDBGDTR, &Debug::writeDBGDTR, true>},
+    {"OSDTRRX_EL1", "OS Lock Data Receive Register", {2, 0, 0, 0, 2}, {el1, tde, tda, tdaEl3, tdccEl2, tdccEl3}, unit<&Debug::received, &Debug::received>},
+    {"OSDTRTX_EL1", "OS Lock Data Transmit Register", {2, 0, 0, 3, 2}, {el1, tde, tda, tdaEl3, tdccEl2, tdccEl3}, unit<&Debug::sent, &Debug::sent>},
     {"OSECCR_EL1", "OS Lock Exception Catch Control Register", {2, 0, 0, 6, 2}, {el1, tde, tda, tdaEl3, fineDebugTrap<10>}, unit<&Debug::exceptionCatch, &Debug::exceptionCatch>},
     {"MDRAR_EL1", "Debug ROM Address Register", {2, 0, 1, 0, 0}, {el1Read, tdra, tde, tdaEl3}, constant<0>},
     {"MDSCR_EL1", "Monitor Debug Control Register (EL1)", {2, 0, 0, 2, 2}, {el1, tde, tda, tdaEl3, fineDebugTrap<4>}, unit<&Debug::getMDSCR, &Debug::setMDSCR>},
-    {"MDCCSR_EL0", "Debug Comms Channel Status Register", {2, 3, 0, 1, 0}, {el0Read, tdcc, tde, tda, tdaEl3}, unit<&Debug::getMDCCSR, nullptr>},
-    {"MDCCINT_EL1", "Debug Comms Channel Interrupt Enable Register", {2, 0, 0, 2, 0}, {el1, tde, tda, tdaEl3}, unit<&Debug::channelInterrupts, &Debug::channelInterrupts>},
+    {"MDCCSR_EL0", "Debug Comms Channel Status Register", {2, 3, 0, 1, 0}, {el0Read, tdcc, tde, tda, tdaEl3, tdccEl2, tdccEl3}, unit<&Debug::getMDCCSR, nullptr>},
+    {"MDCCINT_EL1", "Debug Comms Channel Interrupt Enable Register", {2, 0, 0, 2, 0}, {el1, tde, tda, tdaEl3, tdccEl2, tdccEl3}, unit<&Debug::channelInterrupts, &Debug::channelInterrupts>},
     {"DBGVCR32_EL2", "Vector Catch Register", {2, 4, 0, 7, 0}, {el2, tde, tda, tdaEl3}, unit<&Debug::vectorCatch, &Debug::vectorCatch>, hasAArch32System},
     {"OSLAR_EL1", "OS Lock Access Register", {2, 0, 1, 0, 4}, {el1Write, tde, tdosa, tdosaEl3, fineDebugWriteTrap<8>}, unit<&Debug::getOSLSR, &Debug::writeOSLAR>},
     {"OSLSR_EL1", "OS Lock Status Register", {2, 0, 1, 1, 4}, {el1Read, tde, tdosa, tdosaEl3, fineDebugReadTrap<9>}, unit<&Debug::getOSLSR, nullptr>},

@@ -48,7 +48,7 @@ struct Row {
     const char *name;
     const char *description;
     SysRegEncoding encoding;
-    std::array<Rule *, 6> access;
+    std::array<Rule *, 8> access;
     Create *create;
     Guard *exists = nullptr; // null: on every core
     std::span<const Field> fields = {};
@@ -64,10 +64,6 @@ Unit &unitOf(const RegisterUnits &units)
         return units.state;
     else if constexpr (std::is_same_v<Unit, MemoryInterface>)
         return units.memory;
-    else if constexpr (std::is_same_v<Unit, PointerAuthentication>)
-        return units.state.pointerAuthentication;
-    else if constexpr (std::is_same_v<Unit, AllocationTags>)
-        return units.state.tags;
     else if constexpr (std::is_same_v<Unit, V8LORegion>)
         return units.mmu.getLORegions();
     else if constexpr (std::is_same_v<Unit, GICv3::VirtualCPUInterface>)

@@ -1,5 +1,6 @@
 #include "Core/SystemRegisters/Table/RegisterRow.h"
 
+#include "Core/StateRuvel/AllocationTags.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 
@@ -204,8 +205,8 @@ void defineZeroing(const RegisterUnits &units)
         });
     if (units.features.memoryTaggingSupportLevel) {
         const auto fillTags = [&units, &outcome](const char *name, const char *description, std::uint32_t op2, bool zeroes) {
-            define(units, name, description, {1, 3, 7, 4, op2}, {el0Write, dze, tdz, fineInstructionTrap<11>}, [&state = units.state, zeroes, outcome](std::uint64_t address, bool) {
-                return outcome(state.fillTagBlock(address, AllocationTags::of(address), zeroes), address);
+            define(units, name, description, {1, 3, 7, 4, op2}, {el0Write, dze, tdz, fineInstructionTrap<11>}, [&tags = unitOf<AllocationTags>(units), zeroes, outcome](std::uint64_t address, bool) {
+                return outcome(tags.fillBlock(address, AllocationTags::of(address), zeroes), address);
             });
         };
         fillTags("DC GVA", "Data Cache Set Allocation Tags", 3, false);

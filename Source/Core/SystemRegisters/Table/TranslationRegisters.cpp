@@ -1,3 +1,5 @@
+#include "Core/Component/PointerAuthentication.h"
+#include "Core/StateRuvel/AllocationTags.h"
 #include "Core/SystemRegisters/Table/RegisterRow.h"
 
 namespace registerTable {
