@@ -20,6 +20,7 @@ namespace qx {
 // Who accesses a register, and which one of a family.
 struct RegisterAccess {
     unsigned index = 0;          // the register's number in its name
+    unsigned bytes = 0;          // how many of it
     std::uint32_t requester = 0; // the master's number
     std::uint8_t security = 0;   // the state, as the unit counts them
     bool isPrivileged = true;
@@ -261,6 +262,7 @@ private:
                 reg = describe(*part.row, part.place);
                 own.index = reg.number;
                 own.bits = part.mask << part.firstByte * 8;
+                own.bytes = part.bytes;
             }
             FrameEvent event{offset + done, part.bytes, false, FrameRefusal::None, part.row ? &reg : nullptr, 0, 0, 0, own};
             act(part, event);

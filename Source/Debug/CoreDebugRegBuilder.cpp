@@ -2,6 +2,7 @@
 
 #include "Core/Component/Core.h"
 #include "Core/StateM/CoreStateM.h"
+#include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/SystemControlSpace.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
@@ -13,6 +14,7 @@
 #include "Memory/MemoryInterface.h"
 
 #include <cstring>
+#include <tuple>
 
 using namespace zorvane;
 
@@ -194,6 +196,7 @@ void CoreDebugRegBuilder::buildModelRegisterList()
     } else {
         buildMProfileGroup();
         buildPrivateBusGroups();
+        buildMProfileVectors();
     }
     buildExtendedFeaturesGroup();
     buildInternalStateGroup();
@@ -298,6 +301,27 @@ void CoreDebugRegBuilder::buildPrivateBusGroups()
         if (isTwofold)
             addRegister(reg.name() + "_NS", reg.offset + Space::toNonSecureView, 32, reg.description(), access);
     });
+}
+
+// Where debuggers can have the core stop when it takes an exception or returns from one.
+void CoreDebugRegBuilder::buildMProfileVectors()
+{
+    constexpr const char *names[] = {"INTERRUPT", "NMI", "HARDFAULT", "MEMMANAGE", "BUSFAULT", "USAGEFAULT", "SECUREFAULT", "SVCALL", "DEBUGMONITOR", "PENDSV", "SYSTICK"};
+    const bool hasStates = core.getState().features.hasSecurityExtension;
+    for (const auto &[first, prefix, text] : {std::tuple(DebugUnitM::Entries, "", "Entry to "), {DebugUnitM::Returns, "RETURN_FROM_", "Return from "}}) {
+        std::uint32_t number = first, nonSecure = first + DebugUnitM::OfNonSecure;
+        for (const std::string name : names) {
+            const bool isSecureFault = name == "SECUREFAULT";
+            if (!isSecureFault || hasStates)
+                target.addExceptionRegister(prefix + name + (hasStates && !isSecureFault ? "_S" : ""), text + name, number);
+            if (hasStates && !isSecureFault)
+                target.addExceptionRegister(prefix + name + "_NS", text + name, nonSecure);
+            ++number;
+            nonSecure += !isSecureFault;
+        }
+    }
+    target.addExceptionRegister("LOCKUP", "The core locks up", DebugUnitM::LockupEntry);
+    target.addExceptionRegister("LOCKUP_EXIT", "The core leaves a lock-up", DebugUnitM::LockupExit);
 }
 
 void CoreDebugRegBuilder::buildAArch64CoreGroup()

@@ -38,6 +38,7 @@ private:
     void buildAArch64CoreGroup();
     void buildMProfileGroup();
     void buildPrivateBusGroups();
+    void buildMProfileVectors();
     void buildVectorsGroup();
     void buildVectors(const std::string &level, const std::string &security, std::uint32_t firstNumber);
     void buildAArch64AdvSimdGroup();

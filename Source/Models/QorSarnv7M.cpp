@@ -1,6 +1,7 @@
 #include "Models/QorSarnv7M.h"
 
 #include "Core/Component/ProcessorCore.h"
+#include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Framework/ParameterMap.h"
 #include "Memory/PMSA/ProtectionUnitM.h"
@@ -52,6 +53,7 @@ QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *c
     processor.setParameters(parameters);
     processor.createState();
     core = dynamic_cast<CoreStateM *>(&processor.getState());
+    core->debug->configure(variant.debug);
     processor.createUnits(nullptr);
     memory = std::make_unique<ZQ3_PMSA_PravoM>(getHierarchicalName(), getCoreFeatures(0), getCoreMemoryConfig(0));
     memory->refusedWrites = variant.refusedWrites;
@@ -187,6 +189,11 @@ void QorSarnv7M::publishPorts(const MProfileVariant &variant)
         interrupts[number].setValue.addOwnedBehaviour<&QorSarnv7M::onInterrupt>(this, number);
     }
     publishPeerPort("lockup", core->portsM.lockup);
+    publishPeerPort("dbgen", core->debug->ports.enable);
+    publishPeerPort("edbgrq", core->debug->ports.request);
+    publishPeerPort("halted", core->debug->ports.halted);
+    if (variant.hasSecurityExtension)
+        publishPeerPort("spiden", core->debug->ports.enableSecure);
     publishPeerPort("currpri", core->exceptions.priorityPort);
     publishPeerPort(variant.nmiPort, nmi);
     publishPeerPort("stclk", tickClock);

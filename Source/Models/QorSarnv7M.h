@@ -3,6 +3,7 @@
 #include "Bus/Bus.h"
 #include "Bus/BusSlave.h"
 #include "Bus/QXBusMapper.h"
+#include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/SysTickTimer.h"
 #include "Core/StateM/SystemControlSpace.h"
 #include "Framework/ValuePort.h"
@@ -23,6 +24,7 @@ struct MProfileVariant {
     // Ports that not every core has: "fpudisable", "fpxxc", "mpudisable", "initvtor"
     bool hasFloatingPointSwitch = false, hasFloatingPointFlags = false, hasProtectionSwitch = false, hasVectorTableInput = false;
 
+    DebugUnitM::Configuration debug{};
     RefusedWrites refusedWrites = RefusedWrites::PreciseIfStronglyOrdered;
 
     // Names of ports

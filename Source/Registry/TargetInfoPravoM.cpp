@@ -15,7 +15,7 @@ using Info = TargetInfoPravoM;
 
 constexpr std::uint32_t version6 = Info::Odmar | Info::Opsel | Info::Prusk, version7 = Info::Orvik | Info::Oskel | Info::Ovrat | Info::Puvel;
 constexpr std::uint32_t small7 = version7 & ~Info::Ovrat;
-constexpr std::uint32_t version8 = Info::Padwin | Info::Pelko;
+constexpr std::uint32_t mainline8 = Info::Pelko | Info::Pindro, version8 = Info::Padwin | mainline8;
 constexpr std::uint32_t every = version6 | version7 | version8, configurable6 = Info::Opsel | Info::Prusk;
 
 constexpr struct {
@@ -37,19 +37,30 @@ constexpr struct {
     {configurable6, number("NUM_MPU_REGION", 0, 0, 8, "Regions of the memory protection unit.")},
     {version8, number("MPU_S", 8, 0, 16, "Regions of the Secure memory protection unit.")},
     {version8, number("MPU_NS", 8, 0, 16, "Regions of the Non-secure memory protection unit, or of the only one.")},
-    {Info::Pelko, flag("FPU", true, "The core has a floating-point unit.")},
-    {Info::Pelko, flag("DSP", true, "The core has the DSP extension.")},
-    {Info::Pelko, number("IRQLVL", 3, 3, 8, "Bits of a priority.")},
+    {mainline8, flag("FPU", true, "The core has a floating-point unit.")},
+    {mainline8, flag("DSP", true, "The core has the DSP extension.")},
+    {mainline8, number("IRQLVL", 3, 3, 8, "Bits of a priority.")},
     {version7, number("LVL_WIDTH", 3, 3, 8, "Bits of a priority.")},
     {small7, flag("BB_PRESENT", true, "Bits of SRAM and peripherals can be accessed as words.")},
     {Info::Ovrat, number("INITVTOR", 0, 0, 0xFFFFFF80, "Where the vector table is after a reset.")},
-    {Info::Pelko, number("INITSVTOR", 0, 0, 0xFFFFFF80, "Where the Secure vector table, or the only one, is after a reset.")},
-    {Info::Pelko, number("INITNSVTOR", 0, 0, 0xFFFFFF80, "Where the Non-secure vector table is after a reset.")},
+    {mainline8, number("INITSVTOR", 0, 0, 0xFFFFFF80, "Where the Secure vector table, or the only one, is after a reset.")},
+    {mainline8, number("INITNSVTOR", 0, 0, 0xFFFFFF80, "Where the Non-secure vector table is after a reset.")},
     {Info::Padwin, number("INITVTOR", 0, 0, 0xFFFFFF80, "Where the Secure vector table, or the only one, is after a reset.")},
     {Info::Padwin, number("INITVTORNS", 0, 0, 0xFFFFFF80, "Where the Non-secure vector table is after a reset.")},
     {every, number("min_sync_level", 0, 0, 3, "force minimum syncLevel (0=off=default,1=syncState,2=postInsnIO,3=postInsnAll)", RunTime)},
     {every, number("cpi_mul", 1, 1, 0x7FFFFFFF, "Cycles for each instruction, times cpi_div.", RunTime)},
     {every, number("cpi_div", 1, 1, 0x7FFFFFFF, "Divides cpi_mul.", RunTime)},
+    {version6 | Info::Padwin, flag("DBG", true, "The core has debug registers.")},
+    {version6 | Info::Padwin, number("BKPT", 4, 0, 4, "Breakpoints of the core.")},
+    {version6, number("WPT", 2, 0, 2, "Watchpoints of the core.")},
+    {Info::Padwin, number("WPT", 4, 0, 4, "Watchpoints of the core.")},
+    {Info::Orvik | Info::Puvel, number("DBGLVL", 3, 0, 3, "0: No debug; 1: Minimal debug; 2: Full debug without DWT address matching; 3: Full debug support with DWT data-comparators")},
+    {Info::Oskel, number("DBGLVL", 3, 0, 4, "0: No debug; 1: Minimal debug; 2: Full debug without DWT address matching; 3: Full debug support with DWT data-comparators; 4: Debug without comparators")},
+    {Info::Ovrat, number("DBGLVL", 1, 0, 1, "0: 2 DWT, 4 FPB; 1: 4 DWT, 8 FPB comparators")},
+    {mainline8, number("DBGLVL", 2, 0, 2, "0: No debug; 1: 2 DWT, 4 FPB; 2: 4 DWT, 8 FPB comparators")},
+    {small7, number("TRACE_LVL", 1, 0, 2, "0: No trace; 1: The core sends text and numbers to trace tools; 2: and its instructions")},
+    {Info::Ovrat, flag("TRC", true, "The core sends text and numbers to trace tools.")},
+    {mainline8, flag("ITM", true, "The core sends text and numbers to trace tools.")},
     {every, number("master_id", 0, 0, 0xFFFFFFFF, "By which the bus knows the core.")},
     {Info::Ovrat, flag("DP_FLOAT", true, "The floating-point unit has double precision.")},
     {Info::Ovrat, number("dcache-size", 32768, 0, 0x100000, "Bytes of the data cache.")},
@@ -120,8 +131,9 @@ void TargetInfoPravoM::completeParameters(ParameterCompletion &completion, const
 MProfileVariant TargetInfoPravoM::readVariant(const kq::ParameterMap &parameters) const
 {
     MProfileVariant variant{.architectureVersion = facts.architectureVersion};
+    variant.debug = readDebug(parameters);
     variant.hasFloatingPointSwitch = facts.model & (Oskel | Ovrat);
-    variant.hasFloatingPointFlags = facts.model & (Oskel | Ovrat | Pelko);
+    variant.hasFloatingPointFlags = facts.model & (Oskel | Ovrat | mainline8);
     variant.hasProtectionSwitch = facts.model & (Opsel | Oskel | Ovrat | Prusk | Puvel);
     variant.hasVectorTableInput = facts.model == Ovrat;
     if (facts.model == Ovrat)
@@ -203,6 +215,8 @@ void TargetInfoPravoM::readVersion8(const kq::ParameterMap &parameters, MProfile
     features.vectorTableMask = {canMove ? tableMask : 0, canMove ? tableMask : 0};
     features.vectorTable = {parameters.getUint32(isBaseline ? "INITVTOR" : "INITSVTOR") & vectorTableMask,
                             parameters.getUint32(isBaseline ? "INITVTORNS" : "INITNSVTOR") & vectorTableMask};
+    if (!isSecure)
+        features.vectorTable[0] = features.vectorTable[1]; // the only state isn't Secure
 
     features.attributionControl = parameters.getBool("SAU_CTRL.ENABLE") | parameters.getBool("SAU_CTRL.ALLNS") << 1;
     features.attributedRegions.resize(isSecure ? parameters.getUint32("SAU") & ~3u : 0);
@@ -219,7 +233,7 @@ void TargetInfoPravoM::readVersion8(const kq::ParameterMap &parameters, MProfile
         features.floatingPointVersion = 5;
         features.auxiliaryControlMask |= 0x200;
     }
-    features.peripheralId = isBaseline ? 0xBB001 : 0xBBD21;
+    features.peripheralId = isBaseline ? 0xBB001 : facts.model == Pindro ? 0xBBD31 : 0xBBD21;
     features.componentId = 0xB105900D;
     features.pushOrder = isBaseline ? MProfileFeatures::Upwards : MProfileFeatures::AddressFirst;
     features.popOrder = MProfileFeatures::AddressFirst;
@@ -229,6 +243,36 @@ void TargetInfoPravoM::readVersion8(const kq::ParameterMap &parameters, MProfile
     features.featureRegisters = {0x30, 0x200 | securityField, debugField, 0, 0x00101F40, 0, 0x01000000, 0, 0x01101110,
                                  hasDsp ? 0x02112000u : 0x02111000u, hasDsp ? 0x20232232u : 0x20112232u, hasDsp ? 0x01111131u : 0x01111110u,
                                  0x01310132, 0};
+}
+
+DebugUnitM::Configuration TargetInfoPravoM::readDebug(const kq::ParameterMap &parameters) const
+{
+    DebugUnitM::Configuration features;
+    if (facts.model & (version6 | Padwin)) {
+        features.hasHalting = parameters.getBool("DBG");
+        if (features.hasHalting) {
+            features.breakComparators = parameters.getUint32("BKPT");
+            features.watchComparators = parameters.getUint32("WPT");
+        }
+        for (std::uint32_t i = 0; i < features.watchComparators && facts.model == Padwin; ++i)
+            features.watchIdentifiers.push_back(i % 2 ? 26 : 10);
+        return features;
+    }
+    struct Comparators {
+        std::uint32_t breaks, watches;
+    };
+    constexpr Comparators ofSmall7[] = {{0, 0}, {2, 1}, {6, 4}, {6, 4}, {0, 0}}, ofOvrat[] = {{4, 2}, {8, 4}}, ofMainline8[] = {{0, 0}, {4, 2}, {8, 4}};
+    const std::uint32_t level = parameters.getUint32("DBGLVL");
+    const Comparators comparators = facts.model == Ovrat ? ofOvrat[level] : facts.model & mainline8 ? ofMainline8[level] : ofSmall7[level];
+    features.hasHalting = level != 0 || facts.model == Ovrat;
+    features.breakComparators = comparators.breaks;
+    features.watchComparators = comparators.watches;
+    if (facts.model & mainline8 && level)
+        features.watchIdentifiers = level == 1 ? std::vector<std::uint8_t>{11, 30} : std::vector<std::uint8_t>{11, 26, 10, 30};
+    features.hasInstrumentation = facts.model == Ovrat ? parameters.getBool("TRC")
+        : facts.model & mainline8                      ? level && parameters.getBool("ITM")
+                                                       : parameters.getUint32("TRACE_LVL") != 0;
+    return features;
 }
 
 MProfileFeatures TargetInfoPravoM::readFeatures(const kq::ParameterMap &parameters) const
@@ -274,6 +318,7 @@ std::span<const TargetInfoRegistryObject *const> getMProfileModels()
         {{TargetInfoPravoM::Ovrat, "QOR_Pravo-Ovrat", "QOR PRAVOOVRAT JX model", 1, 240, 32, 70, 0x411FC272}, Core::create},
         {{TargetInfoPravoM::Padwin, "QOR_Pravo-Padwin", "QOR PRAVOPADWIN JX model", 0, 240, 16, 80, 0x411CD200}, Core::create},
         {{TargetInfoPravoM::Pelko, "QOR_Pravo-Pelko", "QOR PRAVOPELKO JX model", 1, 480, 32, 80, 0x411FD210}, Core::create},
+        {{TargetInfoPravoM::Pindro, "QOR_Pravo-Pindro", "QOR PRAVOPINDRO JX model", 1, 480, 32, 80, 0x411FD312}, Core::create},
         {{TargetInfoPravoM::Prusk, "QOR_Prusk", "QOR Prusk JX model", 0, 32, 32, 60, 0x410CC300}, Core::create},
         {{TargetInfoPravoM::Puvel, "QOR_Puvel", "QOR Puvel JX model", 1, 240, 16, 70, 0x410FC331}, Core::create},
     };

@@ -12,6 +12,7 @@ public:
     // A bit for each model, for the tables that say which parameters a model has.
     enum Model : std::uint32_t {
         Odmar = 0x2, Opsel = 0x4, Orvik = 0x8, Oskel = 0x10, Pelko = 0x40, Ovrat = 0x80, Padwin = 0x100, Prusk = 0x200, Puvel = 0x400,
+        Pindro = 0x800,
     };
 
     struct Facts {
@@ -37,6 +38,7 @@ public:
 
 private:
     MProfileFeatures readFeatures(const kq::ParameterMap &parameters) const;
+    DebugUnitM::Configuration readDebug(const kq::ParameterMap &parameters) const;
     void readVersion7(const kq::ParameterMap &parameters, MProfileFeatures &features) const;
     void readVersion8(const kq::ParameterMap &parameters, MProfileFeatures &features) const;
     MProfileVariant readVariant(const kq::ParameterMap &parameters) const;

@@ -1,4 +1,5 @@
 #include "Debug/AttachedDebugger.h"
+#include "Guest/MProfileProgram.h"
 
 #include <algorithm>
 
@@ -35,4 +36,44 @@ TEST(MProfileOski, ReachesBothSecurityStates)
     debugger.write("CFSR_S", 0x30000);
     debugger.write("CFSR_S", 0x10000);
     EXPECT_EQ(debugger.read("CFSR_S"), 0x10000u) << "what is written, not what remains of ones";
+}
+
+// A debugger enables halting by the core's own registers: at a breakpoint instruction, at a fault, and at a watched address.
+TEST(MProfileOski, HaltsTheCore)
+{
+    constexpr std::uint32_t enable = 0xA05F0001, isHalted = 1 << 17, catchHardFaults = 1 << 10, traceEnable = 1 << 24, stopAddress = 0x40A;
+    const struct {
+        const char *rule;
+        std::uint16_t instruction;
+        std::uint32_t monitorControl;
+        std::uint64_t pc, cause;
+    } cases[] = {
+        {"breakpoint", 0xBE10, 0, stopAddress, 2},
+        {"fault", 0xDE00, catchHardFaults, 0x600, 8},
+        {"watched address", 0x6000, traceEnable, stopAddress + 2, 4}, // str r0, [r0]
+    };
+    for (const auto &test : cases) {
+        MProfileProgram program;
+        program.handler(3, 0x600, [&] { program.code({0xE7FE}); });
+        program.mov(0, 0x9000);
+        program.code({0xE7FE, test.instruction, 0xE7FE}); // b .; the instruction; b .
+        host::Machine machine("QOR_Pravo-Orvik", {});
+        program.loadInto(machine);
+        AttachedDebugger debugger(machine, "cluster");
+        machine.run(1);
+        debugger.write("DHCSR", enable);
+        debugger.write("DEMCR", test.monitorControl);
+        debugger.write("DWT_COMP1", 0x9000);
+        debugger.write("DWT_FUNCTION1", 6);
+        debugger.write("R15", stopAddress);
+        machine.run(1000);
+        EXPECT_TRUE(debugger.read("DHCSR") & isHalted) << test.rule;
+        EXPECT_EQ(debugger.read("R15"), test.pc) << test.rule;
+        EXPECT_EQ(debugger.read("DFSR"), test.cause) << test.rule;
+
+        debugger.write("R15", stopAddress + 2);
+        debugger.write("DHCSR", enable);
+        machine.run(10);
+        EXPECT_FALSE(debugger.read("DHCSR") & isHalted) << test.rule;
+    }
 }

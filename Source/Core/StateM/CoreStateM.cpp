@@ -1,8 +1,11 @@
 #include "Core/StateM/CoreStateM.h"
 
 #include "Core/Component/CoreScheduler.h"
+#include "Core/StateM/DebugUnitM.h"
+#include "Core/StateM/InstrumentationTraceM.h"
 #include "Core/StateM/SystemControlSpace.h"
 #include "Features/CoreFeatures.h"
+#include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/MemoryPMSAInterfaceM.h"
 #include "Translator/DecodedInst.h"
@@ -40,6 +43,8 @@ BankedRegister bankedRegisterAt(std::uint32_t index)
 CoreStateM::CoreStateM(std::string instanceName, const CoreFeatures &features)
     : CoreState(std::move(instanceName), features)
     , exceptions(features, isMainline())
+    , debug(std::make_unique<DebugUnitM>(*this))
+    , instrumentation(std::make_unique<InstrumentationTraceM>(*this))
     , vectorTableAfterReset(features.mProfile.vectorTable)
 {
     cpsrWord = t32Bit;
@@ -52,6 +57,13 @@ void CoreStateM::registerTraceSources()
 {
     CoreState::registerTraceSources();
     context = addInstructionSetContext(InstructionSet::T32);
+}
+
+void CoreStateM::publishTraceSources(kq::ComponentTrace &registry)
+{
+    CoreState::publishTraceSources(registry);
+    if (isMainline())
+        instrumentation->registerTraceSources(registry);
 }
 
 CoreStateContext *CoreStateM::getTranslationContext()
@@ -70,6 +82,7 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
         for (const msecurity::State state : msecurity::states)
             protection->setNegativePriority(state, exceptions.isPriorityNegative(state));
         updateStackLimit();
+        debug->updateStepping();
     };
     exceptions.onPending = [this](std::uint32_t exception) {
         if (banked[exceptions.getTarget(exception)].systemControl & SendEventOnPend)
@@ -94,6 +107,8 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
     if (controlSpace)
         controlSpace->reset();
     exceptions.reset();
+    debug->reset();
+    instrumentation->reset();
 
     exceptionNumber = sleepingReturn = 0;
     control[msecurity::Secure] = control[msecurity::NonSecure] = 0;
@@ -102,11 +117,11 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
     setNZCV(0);
     cpsrWord = t32Bit;
     illegalState = false;
+    r[13] = 0; // it is one of them
     std::ranges::fill(stackPointers, 0);
     std::ranges::fill(stackLimits, 0);
     selectStackPointer();
     updateStackLimit();
-    r[13] = 0;
     r[14] = isMainline() ? 0xFFFFFFFF : 0;
     updatePrivilege();
     if (lockedUp)
@@ -141,6 +156,7 @@ void CoreStateM::fetchResetVectors()
         setT32State(start & 1);
     }
     traces->fire(CoreTrace::Exception, oldPc, getInstructionSetState(), r[14], pc, mexception::Reset, getInstructionSetState(), coreNumber);
+    debug->resetTaken();
 }
 
 void CoreStateM::setResetInput(bool asserted)
@@ -228,6 +244,7 @@ void CoreStateM::setSecurityState(msecurity::State state)
         return;
     selectStackPointer();
     updatePrivilege();
+    debug->updateStepping();
 }
 
 // --- Registers of one security state
@@ -438,6 +455,20 @@ void CoreStateM::DeferredWrites::run()
     core.updatePrivilege();
 }
 
+// --- Debug
+
+void CoreStateM::endSoftwareStep()
+{
+    debug->stepDone();
+}
+
+std::uint32_t CoreStateM::peek(std::uint32_t address, std::uint32_t bytes)
+{
+    std::uint32_t value = 0;
+    memory->memorySpaces().front()->read(address, &value, bytes, 1);
+    return value;
+}
+
 // --- Running and waiting
 
 void CoreStateM::setExceptionInput(std::uint32_t number, bool asserted)
@@ -514,6 +545,11 @@ bool CoreStateM::runUntilStop()
         setRunState(CoreRunState::Running);
     if (vectorsPending)
         fetchResetVectors();
+
+    if (debug->isHalted()) {
+        scheduler->sleepUntilWoken();
+        return false;
+    }
 
     if (lockedUp) {
         if (!takableException()) {

@@ -7,9 +7,12 @@
 #include "Framework/ValuePort.h"
 
 #include <array>
+#include <memory>
 #include <optional>
 #include <span>
 
+class DebugUnitM;
+class InstrumentationTraceM;
 class MemoryPMSAInterfaceM;
 class SystemControlSpace;
 
@@ -31,6 +34,8 @@ public:
     ~CoreStateM() override;
 
     void registerTraceSources() override;
+    void publishTraceSources(kq::ComponentTrace &registry) override;
+    using CoreState::wakeScheduler;
     void reset(bool enableFp, bool clearCount) override;
     // Reads the stack pointer and the address of the first instruction from the vector table.
     void takeReset() override;
@@ -43,6 +48,8 @@ public:
     ExceptionStateM exceptions;
     CoreStateMPorts portsM;
     SystemControlSpace *controlSpace = nullptr; // which is reset with the core
+    const std::unique_ptr<DebugUnitM> debug;
+    const std::unique_ptr<InstrumentationTraceM> instrumentation;
 
     // --- Registers
     CoreStateContext *getTranslationContext() override;
@@ -167,6 +174,11 @@ public:
     // Software asks for a reset of the core alone.
     void requestLocalReset();
     std::uint32_t getExceptionNumber() const { return exceptionNumber; }
+    msecurity::State getSecurityState() const { return securityState; }
+    bool isSecure() const { return features.hasSecurityExtension && securityState == msecurity::Secure; }
+    bool isLockedUp() const { return lockedUp; }
+    // What is in memory, without effects
+    std::uint32_t peek(std::uint32_t address, std::uint32_t bytes);
 
     // --- Input signals
     void setExceptionInput(std::uint32_t number, bool asserted);
@@ -177,6 +189,10 @@ public:
 
     // The exceptions, their masks or their priorities have changed: one may have to be taken, or end a wait.
     void updatePendingException();
+
+    // --- Debug
+    void breakpointHook(std::uint32_t answer) override;
+    void endSoftwareStep() override;
 
     // --- Running and waiting
     bool runUntilStop() override;
@@ -221,7 +237,6 @@ private:
     enum StackPointer : std::uint32_t { Main, Process, StackPointers = 4 };
 
     BankedRegisters &current() { return banked[securityState]; }
-    bool isSecure() const { return features.hasSecurityExtension && securityState == msecurity::Secure; }
 
     void raiseUsageFault(std::uint32_t cause);
     void raiseSecureFault(std::uint32_t cause);
@@ -243,6 +258,7 @@ private:
     void enter(std::uint32_t exception, std::uint32_t returnAddress);
     // Which of two to take: saving registers for the first caused the second.
     std::uint32_t chooseDerived(std::uint32_t exception, std::uint32_t fault);
+    void noteException(std::uint32_t number, msecurity::State state, std::uint32_t change);
     void takeHandler(std::uint32_t exception, std::uint32_t returnCode, bool isChained);
     std::uint32_t makeReturnCode() const;
     // These return the exception that they cause.

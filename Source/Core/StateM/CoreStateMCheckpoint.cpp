@@ -1,4 +1,6 @@
 #include "Core/StateM/CoreStateM.h"
+#include "Core/StateM/DebugUnitM.h"
+#include "Core/StateM/InstrumentationTraceM.h"
 #include "Core/StateM/SysTickTimer.h"
 #include "Core/StateM/SystemControlSpace.h"
 
@@ -59,6 +61,8 @@ void CoreStateM::serialize(SerializationInterface &serializer)
     if (features.hasFloatingPoint())
         serializeFloatingPoint(serializer);
     arrayField(serializer, "initvtor", vectorTableAfterReset);
+    debug->serialize(serializer);
+    instrumentation->serialize(serializer);
     serializeBaseState(serializer);
     serializer.field("sev_state", &eventRegister);
     serializer.field("wfi_wakeup", &wfiWakePending);

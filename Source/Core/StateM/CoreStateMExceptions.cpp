@@ -1,6 +1,8 @@
 #include "Core/StateM/CoreStateM.h"
 
 #include "Core/Debug/DebuggerImpl.h"
+#include "Core/StateM/DebugUnitM.h"
+#include "Core/StateM/InstrumentationTraceM.h"
 #include "Core/StateM/SystemControlSpace.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
@@ -88,13 +90,23 @@ void CoreStateM::raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t)
     raise(exceptions.identify(SvCall, securityState), static_cast<std::uint32_t>(pc) + returnOffset);
 }
 
-// Without a debugger that halts the core.
 void CoreStateM::raiseBreakpoint(std::uint32_t, std::uint32_t)
 {
-    constexpr std::uint32_t breakpoint = 1 << 1;
-    registers.debugFaultStatus |= breakpoint;
+    switch (debug->respondTo(DebugUnitM::Breakpoint)) {
+    case DebugUnitM::Response::Halted: return;
+    case DebugUnitM::Response::Monitor: return raise(DebugMonitor, static_cast<std::uint32_t>(pc));
+    case DebugUnitM::Response::None: break;
+    }
+    registers.debugFaultStatus |= DebugUnitM::Breakpoint;
     registers.hardFaultStatus |= DebugEvent;
     raise(exceptions.identify(HardFault, securityState), static_cast<std::uint32_t>(pc));
+}
+
+// One that software has set in the flash patch unit or as a comparator
+void CoreStateM::breakpointHook(std::uint32_t answer)
+{
+    if (static_cast<BreakpointAnswer>(answer) == BreakpointAnswer::RaiseException)
+        raise(DebugMonitor, static_cast<std::uint32_t>(pc));
 }
 
 std::uint32_t CoreStateM::classifyFault(const FaultCauses &causes)
@@ -177,6 +189,8 @@ void CoreStateM::enterLockup(std::uint32_t address)
     if (std::exchange(lockedUp, true))
         return;
     traces->fire(CoreTrace::LockupEntry, pc);
+    if (debugger)
+        debugger->exceptionTaken(DebugUnitM::LockupEntry);
     portsM.lockup.drive(true);
 }
 
@@ -185,6 +199,8 @@ void CoreStateM::leaveLockup()
     lockedUp = false;
     portsM.lockup.drive(false);
     traces->fire(CoreTrace::LockupExit);
+    if (debugger)
+        debugger->exceptionTaken(DebugUnitM::LockupExit);
 }
 
 // --- Entry
@@ -343,7 +359,23 @@ void CoreStateM::takeHandler(std::uint32_t exception, std::uint32_t returnCode, 
     setT32State(handler & 1);
     sendEvent(EventSource::ExceptionTaken);
     traces->fire(CoreTrace::Exception, oldPc, getInstructionSetState(), returnCode, pc, exceptionNumber, getInstructionSetState(), coreNumber);
+    noteException(exceptionNumber, target, InstrumentationTraceM::Entered);
+    debug->exceptionTaken(exceptionNumber, target);
     updatePendingException();
+}
+
+// For debuggers that catch single exceptions, and for trace tools.
+void CoreStateM::noteException(std::uint32_t number, msecurity::State state, std::uint32_t change)
+{
+    // For each number: interrupts first, and from NMI on what exists. The Non-secure ones follow, but that there is one SecureFault.
+    constexpr std::uint8_t places[] = {0, 0, 1, 2, 3, 4, 5, 6, 0, 0, 0, 7, 8, 0, 9, 10}, nonSecurePlaces[] = {0, 0, 1, 2, 3, 4, 5, 0, 0, 0, 0, 6, 7, 0, 8, 9};
+    const std::uint32_t place = number < FirstInterrupt ? number : 0;
+    const bool isBanked = state == NonSecure && number != SecureFault;
+    const std::uint32_t first = change == InstrumentationTraceM::Entered ? DebugUnitM::Entries : DebugUnitM::Returns;
+    if (debugger && change != InstrumentationTraceM::Returned)
+        debugger->exceptionTaken(first + (isBanked ? DebugUnitM::OfNonSecure + nonSecurePlaces[place] : places[place]));
+    if (features.isV8MProfile())
+        instrumentation->traceException(number, static_cast<InstrumentationTraceM::Change>(change));
 }
 
 // --- Return
@@ -380,6 +412,7 @@ void CoreStateM::returnFromException(std::uint32_t returnCode)
     if (unmasksFaults)
         exceptions.setFaultmask(state, false);
     exceptions.setActive(exception, false);
+    noteException(exceptionNumber, state, InstrumentationTraceM::Exited);
     if (!fault && floatingPointActive && floatingPoint[securityState].control & ClearOnReturn) {
         if (features.hasSecurityExtension && floatingPoint[Secure].control & ContextReserved)
             fault = noteSecureFault(LazyStateError);

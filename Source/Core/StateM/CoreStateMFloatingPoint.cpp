@@ -265,8 +265,8 @@ std::uint32_t CoreStateM::pushFloatingPoint(std::uint32_t address, bool savesAll
         return noteUsageFault(NoCoprocessor, securityState);
     if (!writeFloatingPointFrame(address, savesAll))
         return classifyFault({MemManageStacking, BusStacking});
-    if (savesAll)
-        clearFloatingPoint(true);
+    if (features.isV8MProfile())
+        clearFloatingPoint(savesAll); // the handler may belong to the other state
     return None;
 }
 
@@ -311,7 +311,7 @@ std::uint32_t CoreStateM::preserveFloatingPoint()
     if (fault && isVersion8)
         return fault;
     changeFloatingPointControl(owner, ContextReserved, 0);
-    if (savesAll || (owner == Secure && user == NonSecure))
+    if (isVersion8)
         clearFloatingPoint(savesAll);
     return fault;
 }

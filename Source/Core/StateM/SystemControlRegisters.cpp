@@ -1,3 +1,5 @@
+#include "Core/StateM/DebugUnitM.h"
+#include "Core/StateM/InstrumentationTraceM.h"
 #include "Core/StateM/SysTickTimer.h"
 #include "Core/StateM/SystemControlSpace.h"
 #include "Features/CoreFeatures.h"
@@ -16,6 +18,7 @@ using Space = SystemControlSpace;
 using Bank = CoreStateM::BankedRegisters;
 using FloatingPoint = CoreStateM::FloatingPointRegisters;
 using Shared = CoreStateM::SharedRegisters;
+using Itm = InstrumentationTraceM;
 using Mpu = ProtectionUnitM;
 using Sau = SecurityAttributionUnit;
 
@@ -34,6 +37,10 @@ auto &SystemControlSpace::part(const Access &access)
         return protection.getAttributionUnit();
     else if constexpr (std::is_same_v<Part, SysTickTimer>)
         return *timerOf(access);
+    else if constexpr (std::is_same_v<Part, DebugUnitM>)
+        return *core.debug;
+    else if constexpr (std::is_same_v<Part, Itm>)
+        return *core.instrumentation;
     else if constexpr (std::is_same_v<Part, MProfileFeatures>)
         return core.features.mProfile;
     else if constexpr (std::is_same_v<Part, CoreFeatures>)
@@ -76,6 +83,21 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
         return space.core.features.hasSecurityExtension && number * 32 < space.core.exceptions.getInterruptCount();
     };
     constexpr auto priorityWord = [](const Space &space, unsigned number) { return number / 8 * 32 < space.core.exceptions.getInterruptCount(); };
+
+    constexpr auto withDebug = [](const Space &space, unsigned) { return space.core.debug->getConfiguration().hasHalting; };
+    constexpr auto withDebug8 = [](const Space &space, unsigned) { return space.core.debug->getConfiguration().hasHalting && space.core.features.isV8MProfile(); };
+    constexpr auto withSecureDebug = [](const Space &space, unsigned) {
+        return space.core.debug->getConfiguration().hasHalting && space.core.features.hasSecurityExtension;
+    };
+    constexpr auto mainlineOrDebug = [](const Space &space, unsigned) { return space.core.isMainline() || space.core.debug->getConfiguration().hasHalting; };
+    constexpr auto withInstrumentation = [](const Space &space, unsigned) { return space.core.debug->getConfiguration().hasInstrumentation; };
+    constexpr auto watchpoint = [](const Space &space, unsigned number) { return number < space.core.debug->getWatchCount(); };
+    constexpr auto maskedWatchpoint = [](const Space &space, unsigned number) {
+        return number < space.core.debug->getWatchCount() && !space.core.features.isV8MProfile();
+    };
+    constexpr auto withWatchpoints = [](const Space &space, unsigned) { return space.core.isMainline() || space.core.debug->getWatchCount(); };
+    constexpr auto breakpoint = [](const Space &space, unsigned number) { return number < space.core.debug->getBreakCount(); };
+    constexpr auto withBreakpoints = [](const Space &space, unsigned) { return space.core.debug->getBreakCount() != 0; };
 
     constexpr auto forSecure = [](const Space &, const Access &access) { return access.security == msecurity::Secure; };
     constexpr auto forFaultHandler = [](const Space &space, const Access &access) { return space.seesFaults(access); };
@@ -185,9 +207,20 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
 
     static constexpr Row debug[] = {
         {0xED30, "DFSR", get<&Shared::debugFaultStatus>, set<&Shared::debugFaultStatus>,
-         {.merging = Merging::ClearOnes, .exists = mainline, .description = "Debug Fault Status Register"}},
-        {0xEDFC, "DEMCR", get<&Shared::debugControl>, set<&Shared::debugControl>,
-         {.writable = CoreStateM::TraceEnable, .exists = mainline, .description = "Debug Exception and Monitor Control Register"}},
+         {.merging = Merging::ClearOnes, .exists = mainlineOrDebug, .description = "Debug Fault Status Register"}},
+        {0xEDFC, "DEMCR", get<&DebugUnitM::readMonitorControl>, set<&DebugUnitM::writeMonitorControl>,
+         {.exists = mainlineOrDebug, .description = "Debug Exception and Monitor Control Register"}},
+        {0xEDF0, "DHCSR", get<&DebugUnitM::readHaltingControl>, set<&DebugUnitM::writeHaltingControl>,
+         {.merging = Merging::Zero, .exists = withDebug, .description = "Debug Halting Control and Status Register"}},
+        {0xEDF4, "DCRSR", nullptr, set<&DebugUnitM::transferRegister>, {.exists = withDebug, .description = "Debug Core Register Select Register"}},
+        {0xEDF8, "DCRDR", get<&DebugUnitM::transferred>, set<&DebugUnitM::transferred>,
+         {.exists = withDebug, .description = "Debug Core Register Data Register"}},
+        {0xEE04, "DAUTHCTRL", get<&DebugUnitM::readAuthenticationControl>, set<&DebugUnitM::writeAuthenticationControl>,
+         {.exists = mainline8, .description = "Debug Authentication Control Register"}},
+        {0xEE08, "DSCSR", get<&DebugUnitM::readSecurityControl>, set<&DebugUnitM::writeSecurityControl>,
+         {.exists = withSecureDebug, .description = "Debug Security Control and Status Register"}},
+        {0xEFB8, "DAUTHSTATUS", get<&DebugUnitM::readAuthenticationStatus>, nullptr,
+         {.exists = withDebug8, .description = "Debug Authentication Status Register"}},
     };
 
     static constexpr Row interrupts[] = {
@@ -227,9 +260,48 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
         {0xEF48, "MVFR2", get<&CoreFeatures::mvfr2>, nullptr, {.exists = withFloatingPoint, .description = "Media and Dovo Feature Register 2"}},
     };
 
+    static constexpr Row instrumentation[] = {
+        {0x0000, "ITM_STIM#", get<&Itm::readPort>, set<&Itm::writePort>,
+         {.count = Itm::portCount, .merging = Merging::Zero, .exists = withInstrumentation, .description = "ITM Stimulus Port registers #"}},
+        {0x0E00, "ITM_TER0", get<&Itm::enabledPorts>, set<&Itm::enabledPorts>,
+         {.exists = withInstrumentation, .description = "ITM Trace Enable Registers 0"}},
+        {0x0E40, "ITM_TPR", get<&Itm::privilegedPorts>, set<&Itm::privilegedPorts>,
+         {.writable = 0xF, .exists = withInstrumentation, .description = "ITM Trace Privilege Register"}},
+        {0x0E80, "ITM_TCR", get<&Itm::control>, set<&Itm::control>,
+         {.writable = 0x29, .exists = withInstrumentation, .description = "ITM Trace Control Register"}},
+    };
+
     static constexpr Row watchpoints[] = {
-        {0x1000, "DWT_CTRL", get<&Space::countsCycles>, set<&Space::countCycles>, {.exists = mainline, .description = "DWT Control Register"}},
+        {0x1000, "DWT_CTRL", get<&Space::readWatchControl>, set<&Space::countCycles>, {.exists = withWatchpoints, .description = "DWT Control Register"}},
         {0x1004, "DWT_CYCCNT", get<&Space::readCycles>, set<&Space::writeCycles>, {.exists = mainline, .description = "DWT Cycle Counter"}},
+        {0x101C, "DWT_PCSR", get<&DebugUnitM::readProgramCounterSample>, nullptr,
+         {.exists = withWatchpoints, .description = "DWT PC-Sample Register"}},
+        {0x1020, "DWT_COMP#", get<&DebugUnitM::readWatchValue>, set<&DebugUnitM::writeWatchValue>,
+         {.count = 16, .stride = 16, .exists = watchpoint, .description = "DWT Comparator Register #"}},
+        {0x1024, "DWT_MASK#", get<&DebugUnitM::readWatchMask>, set<&DebugUnitM::writeWatchMask>,
+         {.count = 16, .stride = 16, .exists = maskedWatchpoint, .description = "DWT Mask Register #"}},
+        {0x1028, "DWT_FUNCTION#", get<&DebugUnitM::readWatchFunction>, set<&DebugUnitM::writeWatchFunction>,
+         {.count = 16, .stride = 16, .exists = watchpoint, .description = "DWT Function Register #"}},
+    };
+
+    static constexpr Row breakpoints[] = {
+        {0x2000, "FP_CTRL", get<&DebugUnitM::readBreakControl>, set<&DebugUnitM::writeBreakControl>,
+         {.merging = Merging::Zero, .exists = withBreakpoints, .description = "Flash Patch Control Register"}},
+        {0x2008, "FP_COMP#", get<&DebugUnitM::readBreak>, set<&DebugUnitM::writeBreak>,
+         {.count = 127, .exists = breakpoint, .description = "Flash Patch Comparator Register #"}},
+    };
+
+    // Where debuggers find the units, as distances from this table
+    static constexpr Row romTable[] = {
+        {0xFF000, "ROM_SCS", constant<0xFFF0F003>, nullptr},
+        {0xFF004, "ROM_DWT", [](Space &space, const Access &) -> std::uint64_t { return 0xFFF02002 | (space.core.debug->getWatchCount() != 0); }, nullptr},
+        {0xFF008, "ROM_FPB", [](Space &space, const Access &) -> std::uint64_t { return 0xFFF03002 | (space.core.debug->getBreakCount() != 0); }, nullptr},
+        {0xFF00C, "ROM_ITM", [](Space &space, const Access &) -> std::uint64_t { return 0xFFF01002 | (space.core.debug->getConfiguration().hasInstrumentation); }, nullptr},
+        {0xFF010, "ROM_TPIU", constant<0xFFF41002>, nullptr},
+        {0xFF014, "ROM_ETM", constant<0xFFF42002>, nullptr},
+        {0xFFFCC, "ROM_MEMTYPE", constant<1>, nullptr},
+        {0xFFFD0, "ROM_PIDR4", constant<4>, nullptr},
+        {0xFFFF0, "ROM_CIDR#", [](Space &, const Access &access) -> std::uint64_t { return 0xB105100D >> access.index * 8 & 0xFF; }, nullptr, {.count = 4}},
     };
 
     static constexpr Row caches[] = {
@@ -254,6 +326,7 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
 
     return {
         {"System Control", systemControl}, {"ID", identification}, {"MPU", protectionUnit}, {"SAU", attributionUnit}, {"Debug", debug},
-        {"NVIC", interrupts}, {"FPU", floatingPoint}, {"DWT", watchpoints}, {"Cache Control", caches}, {"SysTick", tick},
+        {"NVIC", interrupts}, {"FPU", floatingPoint}, {"ITM", instrumentation}, {"DWT", watchpoints},
+        {"FPB", breakpoints}, {"ROM table", romTable}, {"Cache Control", caches}, {"SysTick", tick},
     };
 }

@@ -1,5 +1,7 @@
 #include "Core/StateM/SystemControlSpace.h"
 
+#include "Core/StateM/DebugUnitM.h"
+#include "Core/StateM/InstrumentationTraceM.h"
 #include "Core/StateM/SysTickTimer.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
@@ -57,15 +59,26 @@ bool SystemControlSpace::enterView(std::uint32_t &offset, msecurity::State &stat
     return isAllowed;
 }
 
+SystemControlSpace::Access SystemControlSpace::accessOf(Source source, msecurity::State state)
+{
+    return {.security = static_cast<std::uint8_t>(state), .isPrivileged = source != Source::Unprivileged, .isDebugger = source == Source::Debugger};
+}
+
+// Of the instrumentation trace, which all code may use
+bool SystemControlSpace::isPort(std::uint32_t offset) const
+{
+    return core.debug->getConfiguration().hasInstrumentation && offset < InstrumentationTraceM::portCount * 4;
+}
+
 bool SystemControlSpace::read(std::uint32_t offset, std::uint32_t bytes, std::uint32_t &value, Source source, msecurity::State state)
 {
     value = 0;
-    if (source == Source::Unprivileged)
+    if (source == Source::Unprivileged && !isPort(offset))
         return false;
     if (!enterView(offset, state))
         return true;
     std::uint64_t answer = 0;
-    frame.read(offset, bytes, answer, {.security = static_cast<std::uint8_t>(state), .isDebugger = source == Source::Debugger});
+    frame.read(offset, bytes, answer, accessOf(source, state));
     value = static_cast<std::uint32_t>(answer);
     return true;
 }
@@ -74,11 +87,11 @@ bool SystemControlSpace::write(std::uint32_t offset, std::uint32_t bytes, std::u
 {
     const bool isThere = enterView(offset, state);
     const bool mayTrigger = offset == softwareTrigger && core.banked[state].configuration & CoreStateM::UserSetPending;
-    if (source == Source::Unprivileged && !mayTrigger)
+    if (source == Source::Unprivileged && !mayTrigger && !isPort(offset))
         return false;
     if (!isThere)
         return true;
-    frame.write(offset, bytes, value, {.security = static_cast<std::uint8_t>(state), .isDebugger = source == Source::Debugger});
+    frame.write(offset, bytes, value, accessOf(source, state));
     if (offset >= firstProtection && offset < protectionEnd)
         core.updateProtection();
     core.updatePendingException();
@@ -413,6 +426,11 @@ std::uint64_t SystemControlSpace::readCycles() const
 void SystemControlSpace::writeCycles(std::uint64_t value)
 {
     cycleOffset = value - (countsCycles ? timers[Secure]->countCycles() : 0);
+}
+
+std::uint64_t SystemControlSpace::readWatchControl() const
+{
+    return core.debug->getWatchCount() << 28 | countsCycles;
 }
 
 void SystemControlSpace::countCycles(std::uint64_t control)

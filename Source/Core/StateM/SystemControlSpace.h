@@ -45,6 +45,8 @@ public:
 private:
     static std::vector<qx::FrameGroup<SystemControlSpace>> registers();
 
+    static Access accessOf(Source source, msecurity::State state);
+    bool isPort(std::uint32_t offset) const;
     // Where the access leads in the view of which state; false when that is hidden.
     bool enterView(std::uint32_t &offset, msecurity::State &state) const;
 
@@ -105,6 +107,7 @@ private:
     void clearTick(std::uint64_t value, const Access &access);
     std::uint64_t readCycles() const;
     void writeCycles(std::uint64_t value);
+    std::uint64_t readWatchControl() const;
     void countCycles(std::uint64_t control);
 
     CoreStateM &core;

@@ -91,8 +91,12 @@ ProtectionUnitM::Extent ProtectionUnitM::extentOf(const Region &region) const
     const std::uint64_t base = region.base & ~(granule - 1);
     if (hasLimits)
         return {base, std::uint64_t{region.attributes | (granule - 1)} + 1};
-    const std::uint64_t size = std::uint64_t{2} << (region.attributes >> 1 & 31);
-    return {base, base + size, size >= 256 ? region.attributes >> 8 & 0xFF : 0};
+    // A region lies at a multiple of its size, and the smallest ones don't exist.
+    const std::uint64_t size = std::uint64_t{2} << (region.attributes >> 1 & 31), start = base & ~(size - 1);
+    const std::uint64_t smallest = features.architectureVersion > 60 ? granule : 256;
+    if (size < smallest)
+        return {};
+    return {start, start + size, size >= 256 ? region.attributes >> 8 & 0xFF : 0};
 }
 
 bool ProtectionUnitM::contains(const Region &region, std::uint32_t address) const

@@ -1,0 +1,570 @@
+#include "Core/StateM/DebugUnitM.h"
+
+#include "Core/Component/CoreScheduler.h"
+#include "Core/Debug/DebuggerImpl.h"
+#include "Core/StateM/CoreStateM.h"
+#include "Features/CoreFeatures.h"
+#include "Framework/SerializationInterface.h"
+#include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Memory/MemoryInterface.h"
+
+#include <algorithm>
+#include <utility>
+
+using namespace mexception;
+using msecurity::NonSecure;
+using msecurity::Secure;
+
+namespace {
+
+// DHCSR. Whoever writes gives the key, and reads the status there.
+enum HaltingControl : std::uint32_t {
+    HaltingEnabled = 1 << 0, HaltRequested = 1 << 1, StepRequested = 1 << 2, InterruptsMasked = 1 << 3, StallImprecise = 1 << 5,
+    RegisterReady = 1 << 16, IsHalted = 1 << 17, IsSleeping = 1 << 18, IsLockedUp = 1 << 19, SecureAllowed = 1 << 20, HasRetired = 1 << 24, HasReset = 1 << 25,
+};
+constexpr std::uint32_t haltingKey = 0xA05F;
+
+// DEMCR
+enum MonitorControl : std::uint32_t {
+    CatchReset = 1 << 0, CatchMemManage = 1 << 4, CatchNoCoprocessor = 1 << 5, CatchChecks = 1 << 6, CatchState = 1 << 7, CatchBusFault = 1 << 8,
+    CatchExceptionErrors = 1 << 9, CatchHardFault = 1 << 10, CatchSecureFault = 1 << 11,
+    MonitorPending = 1 << 17, MonitorStep = 1 << 18, MonitorRequest = 1 << 19, MonitorIsSecure = 1 << 20,
+};
+constexpr std::uint32_t ofMainline = 0x7F0, monitorBits = +CoreStateM::MonitorEnable | MonitorStep | MonitorRequest;
+
+// DAUTHCTRL: software replaces the input signals.
+enum AuthenticationControl : std::uint32_t { SelectsSecure = 1 << 0, SecureEnabled = 1 << 1, SelectsSecureNonInvasive = 1 << 2, SecureNonInvasiveEnabled = 1 << 3 };
+
+// DSCSR: the state whose registers a debugger sees
+enum SecurityControl : std::uint32_t { SelectsBank = 1 << 0, SecureBank = 1 << 1, CurrentIsSecure = 1 << 16, KeepsCurrent = 1 << 17 };
+
+// Comparators of version 8 say with MATCH what they compare; before, the lowest bits say it in another way.
+constexpr std::uint32_t matched = 1 << 24, actionIsEvent = 1 << 4;
+enum Match : std::uint32_t { InstructionAddress = 2, InstructionLimit = 3, DataAddress = 4, DataLimit = 7, DataValue = 8, LinkedValue = 11, AddressWithValue = 12 };
+constexpr std::uint32_t oldInstructionAddress = 4, oldDataRead = 5, oldDataWrite = 6, oldDataAccess = 7, oldComparesValue = 1 << 8;
+
+// Which status bits a vector catch looks at
+struct Catch {
+    std::uint32_t exception, enable, status;
+};
+using State = CoreStateM;
+constexpr Catch catches[] = {
+    {HardFault, CatchExceptionErrors, State::VectorTable},
+    {HardFault, CatchHardFault, State::Forced | State::DebugEvent},
+    {MemManage, CatchExceptionErrors, State::MemManageStacking | State::MemManageUnstacking | State::MemManagePreserving},
+    {MemManage, CatchMemManage, State::DataAccess | State::InstructionAccess},
+    {BusFault, CatchExceptionErrors, State::BusStacking | State::BusUnstacking | State::BusPreserving},
+    {BusFault, CatchBusFault, State::ImpreciseBus | State::PreciseBus | State::InstructionBus},
+    {UsageFault, CatchExceptionErrors, State::StackOverflow},
+    {UsageFault, CatchState, State::InvalidPc | State::InvalidState | State::UndefinedInstruction},
+    {UsageFault, CatchChecks, State::Unaligned | State::DivideByZero},
+    {UsageFault, CatchNoCoprocessor, State::NoCoprocessor},
+    {SecureFault, CatchSecureFault, ~0u},
+};
+
+}
+
+DebugUnitM::DebugUnitM(CoreStateM &core)
+    : core(core)
+{
+    ports.enable.setValue.addBehaviour<&DebugUnitM::onEnable>(this);
+    ports.enableSecure.setValue.addBehaviour<&DebugUnitM::onSecureEnable>(this);
+    ports.request.setValue.addBehaviour<&DebugUnitM::onRequest>(this);
+}
+
+void DebugUnitM::configure(const Configuration &newConfiguration)
+{
+    configuration = newConfiguration;
+    watches.resize(configuration.watchComparators);
+    breaks.resize(configuration.breakComparators);
+}
+
+void DebugUnitM::reset()
+{
+    if (halted)
+        resume();
+    control &= HaltingEnabled;
+    core.registers.debugControl = 0;
+    wasReset = true;
+    hasExecuted = breaksEnabled = false;
+    transferred = bankSelection = 0;
+    for (Watch &watch : watches) {
+        watch.function = 0;
+        armWatch(watch);
+    }
+    for (Break &breakpoint : breaks) {
+        breakpoint.value = 0;
+        armBreak(breakpoint);
+    }
+    updateMonitorTarget();
+}
+
+// --- Who may halt the core, or have it take the DebugMonitor
+
+bool DebugUnitM::isSecureAllowed() const
+{
+    return authentication & SelectsSecure ? authentication & SecureEnabled : secureEnabled;
+}
+
+bool DebugUnitM::canHalt(msecurity::State state) const
+{
+    return configuration.hasHalting && control & HaltingEnabled && enabled && !halted
+        && (!core.features.hasSecurityExtension || state == NonSecure || isSecureAllowed());
+}
+
+bool DebugUnitM::canMonitor() const
+{
+    const bool isHidden = core.isSecure() && core.exceptions.getTarget(DebugMonitor) != Secure;
+    return core.isMainline() && core.registers.debugControl & CoreStateM::MonitorEnable && !isHidden && core.exceptions.canPreempt(DebugMonitor);
+}
+
+// Secure code is the DebugMonitor's business only where the Secure state handles it.
+void DebugUnitM::updateMonitorTarget()
+{
+    const bool isBusy = core.exceptions.isPending(DebugMonitor) || core.exceptions.isActive(DebugMonitor);
+    if (core.features.hasSecurityExtension && !isBusy)
+        core.exceptions.setTarget(DebugMonitor, isSecureAllowed() ? Secure : NonSecure);
+}
+
+void DebugUnitM::onEnable(kq::Signal::State level)
+{
+    enabled = level == kq::Signal::Set;
+    if (!enabled && !halted)
+        control &= ~HaltRequested;
+    updateStepping();
+}
+
+void DebugUnitM::onSecureEnable(kq::Signal::State level)
+{
+    secureEnabled = level == kq::Signal::Set;
+    updateMonitorTarget();
+    updateStepping();
+}
+
+void DebugUnitM::onRequest(kq::Signal::State level)
+{
+    requested = level == kq::Signal::Set;
+    if (requested && !halted)
+        report(ExternalRequest);
+}
+
+// --- Events
+
+DebugUnitM::Response DebugUnitM::respondTo(Cause cause)
+{
+    const bool halts = canHalt(core.getSecurityState());
+    if (!halts && !canMonitor())
+        return Response::None;
+    core.registers.debugFaultStatus |= cause;
+    if (halts)
+        halt();
+    return halts ? Response::Halted : Response::Monitor;
+}
+
+void DebugUnitM::report(Cause cause)
+{
+    if (respondTo(cause) != Response::Monitor)
+        return;
+    core.exceptions.setPending(DebugMonitor, true);
+    core.updatePendingException();
+}
+
+void DebugUnitM::exceptionTaken(std::uint32_t number, msecurity::State state)
+{
+    if (!canHalt(state))
+        return;
+    const std::uint32_t status = number == HardFault ? core.registers.hardFaultStatus
+        : number == SecureFault                      ? core.registers.secureFaultStatus
+        : number == BusFault                         ? core.banked[Secure].faultStatus
+                                                     : core.banked[state].faultStatus;
+    const auto isCaught = [&](const Catch &row) {
+        return row.exception == number && core.registers.debugControl & row.enable && status & row.status;
+    };
+    if (std::ranges::any_of(catches, isCaught))
+        respondTo(VectorCatch);
+}
+
+void DebugUnitM::resetTaken()
+{
+    if (core.registers.debugControl & CatchReset && canHalt(Secure))
+        respondTo(VectorCatch);
+}
+
+void DebugUnitM::halt()
+{
+    halted = true;
+    control |= HaltRequested;
+    core.setRunState(CoreRunState::Halted);
+    core.runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
+    ports.halted.drive(true);
+}
+
+void DebugUnitM::resume()
+{
+    halted = false;
+    passedPc = core.getCurrentPC();
+    passedCount = core.instructionCount;
+    core.setRunState(CoreRunState::Running);
+    core.wakeScheduler();
+    ports.halted.drive(false);
+    updateStepping();
+}
+
+// --- Steps
+
+void DebugUnitM::updateStepping()
+{
+    const bool steps = control & StepRequested ? canHalt(core.getSecurityState()) : core.registers.debugControl & MonitorStep && canMonitor();
+    if (std::exchange(core.softwareStepActive, steps) != steps && steps)
+        core.runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::LookOnce;
+}
+
+void DebugUnitM::stepDone()
+{
+    hasExecuted = true;
+    updateStepping();
+    if (core.softwareStepActive)
+        report(HaltRequest);
+}
+
+// --- Registers of halting debug
+
+std::uint64_t DebugUnitM::readHaltingControl(const Access &access)
+{
+    const struct {
+        bool holds;
+        std::uint32_t bit;
+    } status[] = {
+        {true, RegisterReady},
+        {halted, IsHalted},
+        {core.getRunState() == CoreRunState::StandbyWfi || core.getRunState() == CoreRunState::StandbyWfe, IsSleeping},
+        {core.isLockedUp(), IsLockedUp},
+        {core.features.hasSecurityExtension && enabled && isSecureAllowed(), SecureAllowed},
+        {!halted || hasExecuted, HasRetired},
+        {wasReset, HasReset},
+    };
+    std::uint32_t value = control;
+    for (const auto &[holds, bit] : status)
+        value |= holds ? bit : 0;
+    if (!access.isDebugger)
+        wasReset = hasExecuted = false;
+    return value;
+}
+
+// Software can't say that a debugger is there.
+void DebugUnitM::writeHaltingControl(std::uint64_t value, const Access &access)
+{
+    constexpr std::uint32_t writable = HaltRequested | StepRequested | InterruptsMasked | StallImprecise;
+    if (value >> 16 != haltingKey)
+        return;
+    const std::uint32_t mask = writable | (access.isDebugger ? +HaltingEnabled : 0);
+    control = (control & ~mask) | (value & mask);
+    const bool wantsHalt = control & HaltingEnabled && control & HaltRequested;
+    if (halted && !wantsHalt)
+        resume();
+    else if (!halted && wantsHalt && canHalt(core.getSecurityState()))
+        respondTo(HaltRequest);
+    updateStepping();
+    core.updatePendingException();
+}
+
+// Registers by the numbers that debuggers select them with
+void DebugUnitM::transferRegister(std::uint64_t selector)
+{
+    constexpr std::uint64_t isWrite = 1 << 16;
+    constexpr std::uint32_t masksAndControl = 20, firstBanked = 0x18, floatingPointStatus = 0x21, firstFloatingPoint = 0x40;
+    const auto number = static_cast<std::uint32_t>(selector & 0x7F);
+    if (!halted)
+        return;
+    const std::uint32_t offset = core.getSecurityState() == NonSecure ? +CoreStateM::IndexOfNonSecure : 0;
+    const auto transfer = [&](std::uint32_t index, std::uint32_t shift, std::uint32_t bits) {
+        const std::uint32_t mask = bits == 32 ? ~0u : (1u << bits) - 1;
+        if (selector & isWrite)
+            core.writeRegisterByIndex(index, transferred >> shift & mask);
+        else
+            transferred = (transferred & ~(mask << shift)) | (static_cast<std::uint32_t>(core.readRegisterByIndex(index)) & mask) << shift;
+    };
+    if (number <= CoreStateM::IndexXpsr) {
+        transfer(number, 0, 32);
+    } else if (number == 17 || number == 18) {
+        transfer(CoreStateM::IndexMsp + number - 17 + offset, 0, 32);
+    } else if (number == masksAndControl) {
+        for (const std::uint32_t index : {CoreStateM::IndexPrimask, CoreStateM::IndexBasepri, CoreStateM::IndexFaultmask, CoreStateM::IndexControl})
+            transfer(index + offset, (index - CoreStateM::IndexPrimask) * 8, 8);
+    } else if (number >= firstBanked && number < firstBanked + 8 && core.features.isV8MProfile()) {
+        // MSP_NS, PSP_NS, MSP_S, PSP_S, then the limits of the Secure ones, and those of the others
+        constexpr std::uint32_t ofOthers = CoreStateM::IndexOfNonSecure;
+        constexpr std::uint32_t places[] = {
+            CoreStateM::IndexMsp + ofOthers, CoreStateM::IndexPsp + ofOthers, CoreStateM::IndexMsp, CoreStateM::IndexPsp,
+            CoreStateM::IndexMspLimit, CoreStateM::IndexPspLimit, CoreStateM::IndexMspLimit + ofOthers, CoreStateM::IndexPspLimit + ofOthers,
+        };
+        transfer(places[number - firstBanked], 0, 32);
+    } else if (core.features.hasFloatingPoint() && number == floatingPointStatus) {
+        transfer(CoreStateM::IndexFpscr, 0, 32);
+    } else if (core.features.hasFloatingPoint() && number >= firstFloatingPoint && number < firstFloatingPoint + 32) {
+        transfer(CoreStateM::IndexS0 + number - firstFloatingPoint, 0, 32);
+    }
+}
+
+// --- DEMCR
+
+std::uint64_t DebugUnitM::readMonitorControl(const Access &) const
+{
+    const bool isSecure = core.features.hasSecurityExtension && core.exceptions.getTarget(DebugMonitor) == Secure;
+    return core.registers.debugControl | (core.exceptions.isPending(DebugMonitor) ? +MonitorPending : 0) | (isSecure ? +MonitorIsSecure : 0);
+}
+
+void DebugUnitM::writeMonitorControl(std::uint64_t value, const Access &access)
+{
+    constexpr std::uint32_t always = +CoreStateM::TraceEnable | CatchReset | CatchHardFault;
+    const bool isHidden = access.security == NonSecure && core.features.hasSecurityExtension && core.exceptions.getTarget(DebugMonitor) == Secure;
+    std::uint32_t mask = always | (core.isMainline() ? ofMainline | monitorBits : 0) | (core.features.hasSecurityExtension ? +CatchSecureFault : 0);
+    if (isHidden)
+        mask &= ~monitorBits;
+    core.registers.debugControl = (core.registers.debugControl & ~mask) | (value & mask);
+    if (core.isMainline() && !isHidden)
+        core.exceptions.setPending(DebugMonitor, value & MonitorPending);
+    updateStepping();
+}
+
+// --- Authentication and security
+
+std::uint64_t DebugUnitM::readAuthenticationControl(const Access &access) const
+{
+    return access.security == Secure ? authentication : 0;
+}
+
+void DebugUnitM::writeAuthenticationControl(std::uint64_t value, const Access &access)
+{
+    if (!core.features.hasSecurityExtension || access.security != Secure)
+        return;
+    authentication = value & (SelectsSecure | SecureEnabled | SelectsSecureNonInvasive | SecureNonInvasiveEnabled);
+    updateMonitorTarget();
+    updateStepping();
+}
+
+// Two bits for each kind of debug: whether it exists, and whether it is allowed now
+std::uint64_t DebugUnitM::readAuthenticationStatus() const
+{
+    constexpr std::uint32_t exists = 2;
+    const std::uint32_t own = exists | enabled, secure = core.features.hasSecurityExtension ? exists | (enabled && isSecureAllowed()) : 0;
+    return own | own << 2 | secure << 4 | secure << 6;
+}
+
+std::uint64_t DebugUnitM::readSecurityControl() const
+{
+    const bool mayChoose = enabled && isSecureAllowed();
+    return (mayChoose ? bankSelection : +SelectsBank) | KeepsCurrent | (core.getSecurityState() == Secure ? +CurrentIsSecure : 0);
+}
+
+void DebugUnitM::writeSecurityControl(std::uint64_t value, const Access &access)
+{
+    if (!access.isDebugger && !(enabled && isSecureAllowed()))
+        return;
+    bankSelection = value & (SelectsBank | SecureBank);
+}
+
+// --- Watchpoints
+
+void DebugUnitM::writeWatchValue(std::uint64_t value, const Access &access)
+{
+    watches[access.index].value = static_cast<std::uint32_t>(value);
+    armWatch(watches[access.index]);
+}
+
+void DebugUnitM::writeWatchMask(std::uint64_t value, const Access &access)
+{
+    watches[access.index].mask = value & 31;
+    armWatch(watches[access.index]);
+}
+
+std::uint64_t DebugUnitM::readWatchFunction(const Access &access)
+{
+    Watch &watch = watches[access.index];
+    const std::uint32_t value = watch.function;
+    if (!access.isDebugger)
+        watch.function &= ~matched;
+    const auto &identifiers = configuration.watchIdentifiers;
+    return value | (access.index < identifiers.size() ? identifiers[access.index] << 27 : 0);
+}
+
+void DebugUnitM::writeWatchFunction(std::uint64_t value, const Access &access)
+{
+    const std::uint32_t writable = !core.features.isV8MProfile() ? access.index == 0 ? 0x000FFDAF : 0x000FFD2F : core.isMainline() ? 0xC3F : 0xC17;
+    Watch &watch = watches[access.index];
+    watch.function = (watch.function & ~writable) | (value & writable);
+    armWatch(watch);
+    if (access.index > 0) // it may belong to the one before
+        armWatch(watches[access.index - 1]);
+}
+
+bool DebugUnitM::isWatching() const
+{
+    return core.registers.debugControl & CoreStateM::TraceEnable && (canHalt(core.getSecurityState()) || canMonitor());
+}
+
+// Its place in the core's list of breakpoints and watched addresses
+void DebugUnitM::armWatch(Watch &watch)
+{
+    if (watch.point)
+        core.debugger->remove(*std::exchange(watch.point, std::nullopt));
+    const std::size_t index = &watch - watches.data();
+    const Watch *const next = index + 1 < watches.size() ? &watches[index + 1] : nullptr;
+    DebuggerImpl::Place place{watch.value};
+    bool isInstruction = false, comparesValue = false;
+    std::uint8_t accesses = DebuggerImpl::Read | DebuggerImpl::Write;
+    std::uint32_t valueToCompare = watch.value, valueSize = 1u << (watch.function >> 10 & 3);
+
+    if (core.features.isV8MProfile()) {
+        constexpr std::uint8_t directions[] = {DebuggerImpl::Read | DebuggerImpl::Write, DebuggerImpl::Write, DebuggerImpl::Read, 0};
+        const std::uint32_t match = watch.function & 15, nextMatch = next ? next->function & 15 : 0;
+        accesses = directions[match & 3];
+        isInstruction = match == InstructionAddress;
+        const bool isAddress = (match >= DataAddress && match < DataLimit) || (match >= AddressWithValue && match < AddressWithValue + 3);
+        comparesValue = match >= DataValue && match < LinkedValue;
+        if (!isInstruction && !isAddress && !comparesValue)
+            return;
+        if (isInstruction) {
+            place = {watch.value & ~1u, nextMatch == InstructionLimit ? next->value - (watch.value & ~1u) : 1};
+        } else if (comparesValue) {
+            place = {0, 0xFFFFFFFF};
+        } else {
+            place = {watch.value & ~(valueSize - 1), nextMatch == DataLimit ? next->value - watch.value : valueSize - 1};
+            comparesValue = nextMatch == LinkedValue;
+            valueToCompare = comparesValue ? next->value : 0;
+        }
+    } else {
+        const std::uint32_t function = watch.function & 15, size = (1u << watch.mask) - 1;
+        if (function < oldInstructionAddress || function > oldDataAccess)
+            return;
+        place = {watch.value & ~size, size};
+        isInstruction = function == oldInstructionAddress;
+        accesses &= function == oldDataRead ? ~DebuggerImpl::Write : function == oldDataWrite ? ~DebuggerImpl::Read : ~0;
+        comparesValue = watch.function & oldComparesValue;
+        if (comparesValue) { // at the address of another comparator, or anywhere
+            const std::uint32_t linked = watch.function >> 12 & 15;
+            const bool isLinked = linked != index && linked < watches.size();
+            place = isLinked ? DebuggerImpl::Place{watches[linked].value, (1u << watches[linked].mask) - 1} : DebuggerImpl::Place{0, 0xFFFFFFFF};
+        }
+    }
+
+    const auto isEvent = [this, &watch] { return !core.features.isV8MProfile() || (watch.function >> 4 & 3) == actionIsEvent >> 4; };
+    if (isInstruction) {
+        watch.point = core.debugger->addSoftwareBreakpoint(place, [this, &watch, isEvent](std::uint32_t) {
+            if (!isWatching() || (core.getCurrentPC() == passedPc && core.instructionCount == passedCount))
+                return BreakpointAnswer::GoOn;
+            watch.function |= matched;
+            const Response response = isEvent() ? respondTo(Watchpoint) : Response::None;
+            return response == Response::Monitor ? BreakpointAnswer::RaiseException
+                : response == Response::Halted   ? BreakpointAnswer::Stop
+                                                 : BreakpointAnswer::GoOn;
+        });
+        return;
+    }
+    // When the access is complete, its value is in memory, whichever way it went.
+    watch.point = core.debugger->addWatchpoint(place, accesses, [this, &watch, isEvent, comparesValue, valueToCompare, valueSize](std::uint32_t) {
+        if (!isWatching())
+            return BreakpointAnswer::GoOn;
+        if (comparesValue) {
+            const DebuggerImpl::WatchedAccess &access = core.debugger->lastWatchedAccess();
+            bool isFound = false;
+            for (std::uint32_t at = 0; at + valueSize <= access.size && !isFound; at += valueSize)
+                isFound = core.peek(static_cast<std::uint32_t>(access.address) + at, valueSize) == (valueToCompare & (~0u >> (32 - 8 * valueSize)));
+            if (!isFound)
+                return BreakpointAnswer::GoOn;
+        }
+        watch.function |= matched;
+        if (isEvent())
+            report(Watchpoint);
+        return BreakpointAnswer::GoOn;
+    });
+}
+
+std::uint64_t DebugUnitM::readProgramCounterSample() const
+{
+    const bool isHidden = halted || !enabled || (core.features.hasSecurityExtension && core.getSecurityState() == Secure && !isSecureAllowed());
+    return isHidden || !(core.registers.debugControl & CoreStateM::TraceEnable) ? 0xFFFFFFFF : core.getCurrentPC();
+}
+
+// --- Breakpoints
+
+std::uint64_t DebugUnitM::readBreakControl() const
+{
+    const std::uint32_t count = getBreakCount(), version = core.features.isV8MProfile() ? 1 : 0;
+    return version << 28 | (count >> 4 & 7) << 12 | (count & 15) << 4 | breaksEnabled;
+}
+
+void DebugUnitM::writeBreakControl(std::uint64_t value)
+{
+    constexpr std::uint64_t key = 2;
+    if (!(value & key))
+        return;
+    breaksEnabled = value & 1;
+    for (Break &breakpoint : breaks)
+        armBreak(breakpoint);
+}
+
+void DebugUnitM::writeBreak(std::uint64_t value, const Access &access)
+{
+    Break &breakpoint = breaks[access.index];
+    breakpoint.value = core.features.isV8MProfile() ? (value & 1 ? static_cast<std::uint32_t>(value) : 0) : value & 0xDFFFFFFD;
+    armBreak(breakpoint);
+}
+
+// Before version 8, a comparator is about a word of code, and says which of its halfwords count.
+void DebugUnitM::armBreak(Break &breakpoint)
+{
+    for (const std::uint32_t point : std::exchange(breakpoint.points, {}))
+        core.debugger->remove(point);
+    if (!breaksEnabled || !(breakpoint.value & 1))
+        return;
+    const bool isVersion8 = core.features.isV8MProfile();
+    const std::uint32_t halves = isVersion8 ? 1 : breakpoint.value >> 30, start = isVersion8 ? breakpoint.value & ~1u : breakpoint.value & 0x1FFFFFFC;
+    for (const std::uint32_t half : {0, 1})
+        if (halves >> half & 1)
+            breakpoint.points.push_back(core.debugger->addSoftwareBreakpoint({start + half * 2, 1}, [this](std::uint32_t) {
+                if (core.getCurrentPC() == passedPc && core.instructionCount == passedCount)
+                    return BreakpointAnswer::GoOn;
+                const Response response = respondTo(Breakpoint);
+                return response == Response::Monitor ? BreakpointAnswer::RaiseException
+                    : response == Response::Halted   ? BreakpointAnswer::Stop
+                                                     : BreakpointAnswer::GoOn;
+            }));
+}
+
+// --- Checkpoints
+
+void DebugUnitM::serialize(cp::SerializationInterface &serializer)
+{
+    serializer.field("dhcsr", &control);
+    serializer.field("halted", &halted);
+    serializer.field("dcrdr", &transferred);
+    serializer.field("dauthctrl", &authentication);
+    serializer.field("dscsr", &bankSelection);
+    serializer.field("dbgen", &enabled);
+    serializer.field("spiden", &secureEnabled);
+    serializer.field("edbgrq", &requested);
+    serializer.field("was_reset", &wasReset);
+    serializer.field("has_executed", &hasExecuted);
+    serializer.field("fp_enabled", &breaksEnabled);
+    serializer.start_array("dwt", nullptr);
+    for (Watch &watch : watches) {
+        serializer.start_object(nullptr);
+        serializer.field("comp", &watch.value);
+        serializer.field("mask", &watch.mask);
+        serializer.field("function", &watch.function);
+        serializer.end_object(nullptr);
+    }
+    serializer.end_array("dwt");
+    serializer.start_array("fp_comp", nullptr);
+    for (Break &breakpoint : breaks)
+        serializer.field(nullptr, &breakpoint.value);
+    serializer.end_array("fp_comp");
+    if (serializer.is_saving())
+        return;
+    for (Watch &watch : watches)
+        armWatch(watch);
+    for (Break &breakpoint : breaks)
+        armBreak(breakpoint);
+    updateStepping();
+}

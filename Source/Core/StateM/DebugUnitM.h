@@ -1,0 +1,129 @@
+#pragma once
+
+#include "Bus/RegisterFrame.h"
+#include "Features/SecurityStateM.h"
+#include "Framework/Signal.h"
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+class CoreStateM;
+namespace cp {
+class SerializationInterface;
+}
+
+// What an M-profile core has in itself for debuggers: registers with which they halt it and go on, breakpoints (the flash patch
+// unit) and watchpoints (DWT) that its own software can set too. A debug event halts the core where a debugger has asked for
+// that and the input signals allow it; otherwise it can become an exception, the DebugMonitor.
+class DebugUnitM {
+public:
+    struct Configuration {
+        bool hasHalting = false; // by an external debugger
+        std::uint32_t breakComparators = 0, watchComparators = 0;
+        std::vector<std::uint8_t> watchIdentifiers{}; // what each can compare, from version 8 on
+        bool hasInstrumentation = false;              // see InstrumentationTraceM
+    };
+
+    explicit DebugUnitM(CoreStateM &core);
+    // Once, before the core is reset.
+    void configure(const Configuration &newConfiguration);
+    const Configuration &getConfiguration() const { return configuration; }
+
+    void reset();
+    void serialize(cp::SerializationInterface &serializer);
+
+    struct {
+        kq::Signal enable, enableNonInvasive, enableSecure, enableSecureNonInvasive; // "dbgen", "niden", "spiden", "spniden"
+        kq::Signal request, halted;                                                  // "edbgrq"
+    } ports;
+
+    // --- Debug events, as DFSR reports them
+    enum Cause : std::uint32_t { HaltRequest = 1, Breakpoint = 2, Watchpoint = 4, VectorCatch = 8, ExternalRequest = 16 };
+    enum class Response { None, Halted, Monitor };
+    // Notes the cause and halts the core, or says that the DebugMonitor is to be taken.
+    Response respondTo(Cause cause);
+    // The same for events that don't belong to an instruction: the DebugMonitor becomes pending.
+    void report(Cause cause);
+    // An exception has been taken.
+    void exceptionTaken(std::uint32_t number, msecurity::State state);
+    void resetTaken();
+    bool isHalted() const { return halted; }
+    // By what numbers debuggers know the exceptions that they catch: an interrupt, then those from NMI on. Those of the
+    // Non-secure state follow.
+    enum CatchNumber : std::uint32_t { Entries = 118, LockupEntry = 129, Returns = 140, LockupExit = 151, OfNonSecure = 12 };
+
+    // --- Single steps, for an external debugger or the DebugMonitor's handler
+    // The priority or the state of what the core executes has changed.
+    void updateStepping();
+    void stepDone();
+
+    // --- Registers
+    using Access = qx::RegisterAccess;
+    std::uint64_t readHaltingControl(const Access &access); // DHCSR
+    void writeHaltingControl(std::uint64_t value, const Access &access);
+    void transferRegister(std::uint64_t selector); // DCRSR
+    std::uint64_t readMonitorControl(const Access &access) const; // DEMCR
+    void writeMonitorControl(std::uint64_t value, const Access &access);
+    std::uint64_t readAuthenticationControl(const Access &access) const; // DAUTHCTRL
+    void writeAuthenticationControl(std::uint64_t value, const Access &access);
+    std::uint64_t readAuthenticationStatus() const;
+    std::uint64_t readSecurityControl() const; // DSCSR
+    void writeSecurityControl(std::uint64_t value, const Access &access);
+    std::uint32_t transferred = 0; // DCRDR
+
+    std::uint32_t getWatchCount() const { return static_cast<std::uint32_t>(watches.size()); }
+    std::uint32_t getBreakCount() const { return static_cast<std::uint32_t>(breaks.size()); }
+    std::uint64_t readWatchValue(const Access &access) const { return watches[access.index].value; }
+    void writeWatchValue(std::uint64_t value, const Access &access);
+    std::uint64_t readWatchMask(const Access &access) const { return watches[access.index].mask; }
+    void writeWatchMask(std::uint64_t value, const Access &access);
+    std::uint64_t readWatchFunction(const Access &access);
+    void writeWatchFunction(std::uint64_t value, const Access &access);
+    std::uint64_t readProgramCounterSample() const;
+    std::uint64_t readBreakControl() const; // FP_CTRL
+    void writeBreakControl(std::uint64_t value);
+    std::uint64_t readBreak(const Access &access) const { return breaks[access.index].value; }
+    void writeBreak(std::uint64_t value, const Access &access);
+
+private:
+    struct Watch {
+        std::uint32_t value = 0, mask = 0, function = 0;
+        std::optional<std::uint32_t> point; // in the core's list
+    };
+    struct Break {
+        std::uint32_t value = 0;
+        std::vector<std::uint32_t> points;
+    };
+
+    bool isSecureAllowed() const;
+    bool canHalt(msecurity::State state) const;
+    bool canMonitor() const;
+    void halt();
+    void resume();
+    void updateMonitorTarget();
+    void onEnable(kq::Signal::State level);
+    void onSecureEnable(kq::Signal::State level);
+    void onRequest(kq::Signal::State level);
+
+    void armWatch(Watch &watch);
+    void armBreak(Break &breakpoint);
+    bool isWatching() const;
+    std::uint32_t *registerFor(std::uint32_t selector);
+
+    CoreStateM &core;
+    Configuration configuration;
+    bool enabled = true; // by the input
+    bool secureEnabled = false;
+    bool requested = false;
+    bool halted = false;
+    std::uint32_t control = 0;                  // DHCSR: what debuggers write
+    bool wasReset = true, hasExecuted = false; // since they last looked
+    std::uint32_t authentication = 0;           // DAUTHCTRL
+    std::uint32_t bankSelection = 0;            // DSCSR
+    bool breaksEnabled = false;
+    std::vector<Watch> watches;
+    std::vector<Break> breaks;
+    // Where a debugger has let the core go on: the breakpoint there doesn't count.
+    std::uint64_t passedPc = ~std::uint64_t{0}, passedCount = 0;
+};

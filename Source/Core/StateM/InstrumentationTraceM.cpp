@@ -1,0 +1,70 @@
+#include "Core/StateM/InstrumentationTraceM.h"
+
+#include "Core/StateM/CoreStateM.h"
+#include "Framework/ComponentTrace.h"
+#include "Framework/SerializationInterface.h"
+
+namespace {
+
+enum Control : std::uint32_t { Enabled = 1 << 0, ForwardsPackets = 1 << 3 };
+
+constexpr kq::EnumName packetNames[] = {
+    {0, "Synchronization packet"},
+    {1, "Protocol : Overflow packet"},
+    {2, "Protocol : Local timestamp packets"},
+    {3, "Protocol : Global timestamp packets"},
+    {4, "Protocol : Extension packet"},
+    {5, "Source   : Instrumentation packet"},
+    {6, "Hardware source : Event counter wrapping (DWT)"},
+    {7, "Hardware source : Exception tracing"},
+    {8, "Hardware source : PC sampling"},
+    {9, "Hardware source : DWT Data trace PC value"},
+    {10, "Hardware source : DWT Data trace address value"},
+    {11, "Hardware source : DWT Data trace DATA value"},
+};
+
+}
+
+InstrumentationTraceM::InstrumentationTraceM(const CoreStateM &core)
+    : core(core)
+    , trace("ITM", "Instrumentation Trace Macrocell.",
+            {{"ITM_PACKET_TYPE", "ITM and DWT packets type.", packetNames}, {"PACKET_HEADER", "ITM Packet Header."}, {"PACKET_PAYLOAD", "ITM Packet Payload."}})
+{
+}
+
+void InstrumentationTraceM::registerTraceSources(kq::ComponentTrace &registry)
+{
+    registry.addTraceSource(&trace);
+}
+
+void InstrumentationTraceM::reset()
+{
+    enabledPorts = privilegedPorts = control = 0;
+}
+
+void InstrumentationTraceM::send(Packet packet, std::uint8_t header, std::uint32_t payload)
+{
+    if (control & Enabled && core.registers.debugControl & CoreStateM::TraceEnable)
+        trace.fire(packet, header, payload);
+}
+
+void InstrumentationTraceM::traceException(std::uint32_t number, Change change)
+{
+    if (control & ForwardsPackets)
+        send(ExceptionTrace, 0x0E, number | change << 12);
+}
+
+void InstrumentationTraceM::writePort(std::uint64_t value, const Access &access)
+{
+    const std::uint32_t port = access.index, sizeCode = access.bytes == 4 ? 3 : access.bytes;
+    const bool isForbidden = !access.isPrivileged && privilegedPorts >> port / 8 & 1;
+    if (enabledPorts >> port & 1 && !isForbidden)
+        send(Instrumentation, static_cast<std::uint8_t>(port << 3 | sizeCode), static_cast<std::uint32_t>(value));
+}
+
+void InstrumentationTraceM::serialize(cp::SerializationInterface &serializer)
+{
+    serializer.field("itm_ter", &enabledPorts);
+    serializer.field("itm_tpr", &privilegedPorts);
+    serializer.field("itm_tcr", &control);
+}

@@ -1,0 +1,149 @@
+#include "Core/Component/Core.h"
+#include "Guest/MProfileProgram.h"
+#include "Host/TraceListener.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr std::uint32_t space = MProfileProgram::systemControl, watchpoints = 0xE0001000, breakpoints = 0xE0002000, ports = 0xE0000000;
+constexpr std::uint32_t monitorControl = space + 0xDFC, debugFaultStatus = space + 0xD30;
+constexpr std::uint32_t monitorEnable = 1 << 16, monitorPending = 1 << 17, monitorStep = 1 << 18, traceEnable = 1 << 24;
+constexpr std::uint32_t variable = 0x9000, handlerCode = 0x600;
+constexpr unsigned debugMonitor = 12;
+
+struct {
+    const char *model;
+    host::Settings settings;
+    bool isVersion8;
+} const models[] = {{"QOR_Pravo-Orvik", {}, false}, {"QOR_Pravo-Pelko", {{"SECEXT", "0"}}, true}};
+
+// Goes on behind the instruction of two bytes that was interrupted.
+void returnBehind(MProfileProgram &program)
+{
+    program.code({0x9806, 0x3002, 0x9006}); // ldr r0, [sp, #24]; adds r0, #2; str r0, [sp, #24]
+    program.returnToCaller();
+}
+
+}
+
+TEST(MProfileDebug, TakesTheMonitorForABreakpointInstruction)
+{
+    for (const auto &[model, settings, isVersion8] : models) {
+        MProfileProgram program;
+        program.handler(debugMonitor, handlerCode, [&] {
+            program.count(variable);
+            returnBehind(program);
+        });
+        program.write(monitorControl, monitorEnable);
+        program.code({0xBE10, 0xBE11}); // bkpt #0x10; bkpt #0x11
+        program.read(0, variable);
+        program.read(1, debugFaultStatus);
+        program.code({0x0109, 0x1840}); // lsls r1, #4; adds r0, r0, r1
+        program.exit(0);
+        EXPECT_EQ(program.run(model, settings), "34") << model;
+    }
+}
+
+// The handler lets the program execute four instructions, one at a time.
+TEST(MProfileDebug, StepsThroughAProgram)
+{
+    for (const auto &[model, settings, isVersion8] : models) {
+        MProfileProgram program;
+        program.handler(debugMonitor, handlerCode, [&] {
+            program.count(variable);
+            program.code({0x2F05, 0xD000, 0x4770}); // cmp r7, #5; beq .+4; bx lr
+            program.write(monitorControl, 0);
+            program.mov(6, variable + 4);
+            program.store(5, 6);
+            program.returnToCaller();
+        });
+        program.mov(5, 0);
+        program.mov(0, monitorControl);
+        program.mov(1, monitorEnable | monitorPending | monitorStep);
+        program.store(1, 0);
+        program.code({0xF3BF, 0x8F6F}); // isb, the first of them
+        for (int i = 0; i < 8; ++i)
+            program.code({0x3501}); // adds r5, #1
+        program.read(0, variable + 4);
+        program.exit(0);
+        EXPECT_EQ(program.run(model, settings), "3") << model;
+    }
+}
+
+TEST(MProfileDebug, WatchesAddressesAndValues)
+{
+    const struct {
+        const char *rule;
+        std::uint32_t function7, function8, written, expected;
+    } cases[] = {
+        {"stores match", 6, 0x815, 7, 1},
+        {"loads are something else", 5, 0x816, 7, 0},
+        {"both match", 7, 0x814, 7, 1},
+    };
+    for (const auto &[model, settings, isVersion8] : models)
+        for (const auto &test : cases) {
+            MProfileProgram program;
+            program.handler(debugMonitor, handlerCode, [&] {
+                program.count(variable + 16);
+                program.returnToCaller();
+            });
+            program.write(monitorControl, monitorEnable | traceEnable);
+            program.write(watchpoints + 0x30, variable); // the second comparator
+            program.write(watchpoints + 0x38, isVersion8 ? test.function8 : test.function7);
+            program.write(variable, test.written);
+            program.write(variable + 8, test.written);
+            program.read(0, variable + 16);
+            program.exit(0);
+            EXPECT_EQ(program.run(model, settings), std::to_string(test.expected)) << test.rule << " " << model;
+        }
+}
+
+TEST(MProfileDebug, StopsAtCodeThatSoftwareChose)
+{
+    for (const auto &[model, settings, isVersion8] : models) {
+        MProfileProgram program;
+        program.handler(debugMonitor, handlerCode, [&] {
+            program.count(variable);
+            returnBehind(program);
+        });
+        program.write(monitorControl, monitorEnable);
+        const std::uint32_t place = 0x500;
+        program.write(breakpoints + 8, place | (isVersion8 ? 1 : 0x40000001));
+        program.write(breakpoints, 3);
+        program.mov(5, 3);
+        program.branchTo(place | 1);
+        program.at(place);
+        program.code({0x2500, 0x3501}); // movs r5, #0, which doesn't happen; adds r5, #1
+        program.read(0, variable);
+        program.code({0x0100, 0x1940}); // lsls r0, #4; adds r0, r0, r5
+        program.exit(0);
+        EXPECT_EQ(program.run(model, settings), "20") << model;
+    }
+}
+
+TEST(MProfileDebug, SendsTextToTraceTools)
+{
+    MProfileProgram program;
+    program.write(monitorControl, traceEnable);
+    program.write(ports + 0xE80, 1);
+    program.write(ports + 0xE00, 1);
+    program.mov(0, 1);
+    program.msr(20, 0); // without privileges
+    program.mov(6, ports);
+    for (const char letter : {'H', 'i'}) {
+        program.mov(7, letter);
+        program.code({0x7037}); // strb r7, [r6]
+    }
+    program.code({0x6077}); // str r7, [r6, #4]: a port that is off
+    program.exit(0);
+    host::Machine machine("QOR_Pravo-Orvik", {});
+    program.loadInto(machine);
+    std::string text;
+    const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("ITM"), [&](const host::TraceEvent &event) {
+        EXPECT_EQ(event.number("PACKET_HEADER"), 1u);
+        text += static_cast<char>(event.number("PACKET_PAYLOAD"));
+    });
+    machine.run(1000);
+    EXPECT_EQ(text, "Hi");
+}
