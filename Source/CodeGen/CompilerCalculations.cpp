@@ -173,6 +173,10 @@ HostRegister Compiler::calculateWith(Calculation calculation, bool setFlags, Reg
     return result;
 }
 
+// For other source files
+template HostRegister Compiler::calculateWith(Calculation, bool, Reg, Reg, HostRegister, const HostImmediate &);
+template HostRegister Compiler::calculateWith(Calculation, bool, Reg, Reg, HostRegister, const HostRegister &);
+
 void Compiler::calculateShifted(Calculation calculation, unsigned width, SecondOperand second, bool setFlags, Reg rd, Reg rn,
                                 Reg rm, ShiftType shift, std::uint32_t amount)
 {
