@@ -1,0 +1,171 @@
+#include "Power/PPUv1.h"
+
+#include "Bus/TestMaster.h"
+#include "Framework/ParameterMap.h"
+#include "Host/Simulation.h"
+#include "Power/PPUv1Factory.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+enum : std::uint32_t { PWPR = 0, PWSR = 8, DISR = 0x10, UNLK = 0x1C, IMR = 0x30, AIMR = 0x34, ISR = 0x38, AISR = 0x3C, IESR = 0x40, OPSR = 0x44 };
+enum : std::uint32_t { off = 0, memoryRetention = 2, on = 8, dynamic = 1 << 8, locked = 1 << 12 };
+constexpr std::uint32_t operating(std::uint32_t mode) { return mode << 16; }
+
+// A unit with a device behind it
+struct Platform {
+    explicit Platform(const kq::ParameterMap &parameters)
+        : unit(makePowerPolicyUnitFactory()->create("top:ppu", &simulation, parameters))
+        , registers(unit->findPort("qxbus_s"))
+    {
+        kq::connectPorts(unit->findPort("devpactive"), device);
+        device.prequest.addBehaviour<&Platform::answer>(this);
+        kq::connectPorts(unit->findPort("irq"), irq);
+        irq.setValue.addBehaviour<[](Platform *self, kq::Signal::State level) { self->hasInterrupt = level == kq::Signal::Set; }>(this);
+        kq::connectPorts(unit->findPort("powerdown"), powerDown);
+        powerDown.setValue.addBehaviour<[](Platform *self, kq::Signal::State level) { self->isDown = level == kq::Signal::Set; }>(this);
+        kq::connectPorts(unit->findPort("ppuhwstat"), statusWire);
+        statusWire.setValue.addBehaviour<[](Platform *self, std::uint32_t modes) { self->shownModes = modes; }>(this);
+        kq::connectPorts(unit->findPort("wakerequest"), wake);
+        unit->control.reset(0);
+    }
+
+    kq::PChannel::presp_t answer(std::uint32_t modes)
+    {
+        requests.push_back(modes);
+        return accepts ? kq::PChannel::Accept : kq::PChannel::Deny;
+    }
+    std::uint32_t read(std::uint32_t offset) { return registers.read32(offset); }
+    void write(std::uint32_t offset, std::uint32_t value) { registers.write32(offset, value); }
+    std::uint32_t mode() { return read(PWSR) & 15; }
+
+    host::Simulation simulation;
+    std::unique_ptr<kq::Component> unit;
+    qx::TestMaster registers;
+    kq::PChannel device;
+    kq::Signal irq, powerDown, wake;
+    kq::ValuePort statusWire;
+    bool accepts = true, hasInterrupt = false, isDown = false;
+    std::uint32_t shownModes = 0;
+    std::vector<std::uint32_t> requests;
+};
+
+TEST(PPUv1, FollowsTheModeThatSoftwareWrites)
+{
+    Platform platform({{"mem_ret", "1"}, {"num_opmode_cfg", "2"}});
+    EXPECT_EQ(platform.read(PWSR), off);
+    EXPECT_TRUE(platform.isDown);
+    EXPECT_TRUE(platform.requests.empty()) << "it is off already";
+
+    platform.write(PWPR, on | operating(2));
+    EXPECT_EQ(platform.requests, (std::vector<std::uint32_t>{0x28}));
+    EXPECT_EQ(platform.read(PWSR), on | operating(2));
+    EXPECT_FALSE(platform.isDown);
+    EXPECT_EQ(platform.read(ISR), 1u);
+    EXPECT_TRUE(platform.hasInterrupt);
+    platform.write(ISR, 1);
+    EXPECT_FALSE(platform.hasInterrupt);
+
+    platform.accepts = false;
+    platform.write(PWPR, memoryRetention);
+    EXPECT_EQ(platform.read(PWPR), on | operating(2)) << "back to how it is";
+    EXPECT_EQ(platform.read(ISR), 5u);
+
+    platform.write(AIMR, 0);
+    platform.write(ISR, 5);
+    platform.write(PWPR, memoryRetention | dynamic);
+    platform.write(PWPR, on | operating(3));
+    EXPECT_EQ(platform.read(PWPR), on | operating(2)) << "neither is supported";
+    EXPECT_EQ(platform.read(AISR), 1u);
+    EXPECT_EQ(platform.read(ISR), 0x80u);
+    platform.write(AISR, ~0u);
+    EXPECT_EQ(platform.read(ISR), 0u);
+}
+
+TEST(PPUv1, WaitsUntilTheDeviceNeedsLess)
+{
+    Platform platform({{"default_power_state_on", "true"}});
+    platform.device.pactive(1 << on);
+    platform.write(PWPR, off);
+    EXPECT_EQ(platform.mode(), on);
+    platform.device.pactive(1);
+    EXPECT_EQ(platform.mode(), off);
+    EXPECT_TRUE(platform.isDown);
+}
+
+TEST(PPUv1, LetsTheDeviceChooseAboveThePolicy)
+{
+    Platform platform({{"dynamic_off", "true"}, {"dynamic_on", "true"}, {"mem_ret", "2"}, {"default_op_dyn_en", "true"}, {"num_opmode_cfg", "3"}});
+    platform.write(PWPR, off | dynamic | 1 << 24);
+    platform.device.pactive(1 << on | 1 << 17);
+    EXPECT_EQ(platform.read(PWSR) & 0xF000F, on | operating(2)) << "the second operating input is active";
+    EXPECT_EQ(platform.read(DISR), 1u << 25 | 1u << on);
+    platform.device.pactive(1 << memoryRetention);
+    EXPECT_EQ(platform.mode(), memoryRetention);
+    platform.simulation.pass(1e-6);
+    EXPECT_EQ(platform.shownModes, 1u << memoryRetention);
+}
+
+TEST(PPUv1, ReportsEdgesThatSoftwareChose)
+{
+    const struct { const char *rule; std::uint32_t reg, edges, input, expected; bool rises, falls; } cases[] = {
+        {"rising power input", IESR, 4, 1 << 1, 1u << 9, true, false},
+        {"falling power input", IESR, 8, 1 << 1, 1u << 9, false, true},
+        {"any edge of an operating input", OPSR, 3, 1 << 16, 1u << 24, true, true},
+        {"the last power input never", IESR, 0x300000, 1 << 10, 1u << 18, false, false},
+    };
+    for (const auto &test : cases) {
+        SCOPED_TRACE(test.rule);
+        Platform platform({});
+        platform.write(test.reg, test.edges);
+        platform.device.pactive(test.input);
+        EXPECT_EQ(platform.read(ISR), test.rises ? test.expected : 0);
+        platform.write(ISR, ~0u);
+        platform.device.pactive(0);
+        EXPECT_EQ(platform.read(ISR), test.falls ? test.expected : 0);
+    }
+}
+
+TEST(PPUv1, StaysOffWhileLocked)
+{
+    Platform platform({{"dynamic_off", "true"}, {"dynamic_on", "true"}});
+    platform.write(IMR, 0);
+    platform.write(PWPR, off | dynamic | locked);
+    EXPECT_EQ(platform.read(PWSR), off | dynamic | locked);
+    EXPECT_EQ(platform.read(ISR), 0x20u);
+    platform.device.pactive(1 << on);
+    EXPECT_EQ(platform.mode(), off);
+    platform.write(UNLK, 1);
+    EXPECT_EQ(platform.mode(), on);
+    platform.device.pactive(1);
+    EXPECT_EQ(platform.read(PWSR), off | dynamic | locked) << "the next time, too";
+}
+
+// A core that only sleeps wakes by itself; once it is off, the request brings it back.
+TEST(PPUv1, WakesACoreThatHasGoneOffMeanwhile)
+{
+    Platform platform({{"is_core_ppu", "true"}, {"dynamic_off", "true"}, {"dynamic_on", "true"}, {"mem_ret", "2"}});
+    platform.write(PWPR, memoryRetention | dynamic);
+    platform.wake.drive(true);
+    EXPECT_EQ(platform.mode(), memoryRetention);
+    platform.write(PWPR, off | dynamic);
+    EXPECT_EQ(platform.mode(), off);
+    platform.simulation.pass(1e-6);
+    EXPECT_EQ(platform.mode(), on);
+}
+
+TEST(PPUv1, AnswersWholeRegistersOnly)
+{
+    Platform platform({{"lock_support", "true"}});
+    std::uint32_t value = 0;
+    EXPECT_EQ(platform.registers.access<qx::AccessRead>(0, &value, 1), qx::Tx_Result::SlaveError);
+    EXPECT_EQ(platform.registers.access<qx::AccessRead>(2, &value, 2), qx::Tx_Result::SlaveError);
+    EXPECT_EQ(platform.read(0x0C), 0u) << "no register";
+    EXPECT_EQ(platform.read(0xFCC), 0x11u);
+    EXPECT_EQ(platform.read(0xFFC), 0xB1u);
+    EXPECT_EQ(platform.read(0xFB0), 1u << 8 | 1u << 16 | 1u << 17);
+    EXPECT_EQ(platform.read(0xFB4), 4u);
+}
+
+}
