@@ -5,6 +5,7 @@ class SerializationInterface;
 }
 namespace kq {
 class ClockSignal;
+class ComponentTrace;
 }
 struct RegisterUnits;
 
@@ -27,5 +28,7 @@ public:
     virtual void connect(kq::ClockSignal &) {}
     // Adds the unit's AArch64 registers: rows of Core/SystemRegisters/Table.
     virtual void defineRegisters(const RegisterUnits &) {}
+    // Those that are the unit's own
+    virtual void publishTraceSources(kq::ComponentTrace &) {}
     virtual void serialize(cp::SerializationInterface &) {}
 };

@@ -1,5 +1,6 @@
 #include "Models/QorRuvel.h"
 
+#include "Core/Component/PowerChannel.h"
 #include "Core/Component/ProcessorCore.h"
 #include "Core/Interrupts/CPUInterface.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
@@ -103,6 +104,8 @@ void QorRuvel::buildCore(std::uint32_t core)
     policies.push_back(behaviour->createUnpredictablePolicy(caches, memoryConfiguration, parameters));
     processor.setUnpredictablePolicy(policies.back().get());
     processor.createUnits(&cluster.getCounter());
+    constexpr const char *firstThreadOnly = "enable_single_thread_at_reset"; // where cores have threads
+    state.addUnit<PowerChannel>(state, own.contains(firstThreadOnly) && own.getBool(firstThreadOnly));
     if (features.hasInterruptInterface) {
         kq::ParameterMap ownParameters = parameters.subset("gicv3");
         ownParameters.setFrom("mask-virtual-interrupt", parameters, "gicv4.mask-virtual-interrupt");

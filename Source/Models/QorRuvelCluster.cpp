@@ -1,6 +1,7 @@
 #include "Models/QorRuvelCluster.h"
 
 #include "Bus/QXBusLogger.h"
+#include "Core/Component/PowerChannel.h"
 #include "Core/Component/ProcessorCore.h"
 #include "Core/Interrupts/CPUInterface.h"
 #include "Core/Performance/QorRuvelPMU.h"
@@ -8,6 +9,7 @@
 #include "Framework/SimulationContext.h"
 #include "Framework/Version.h"
 #include "Memory/MemoryInterface.h"
+#include "Models/PowerChannelSplitter.h"
 #include "Models/Products/ProductRegisters.h"
 #include "Models/QorRuvelMPSubcluster.h"
 #include "Models/Shared/PYXBase.h"
@@ -137,6 +139,7 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
     publishAll("standbywfe", standbyWfe);
     publishAll("standbywfi", standbyWfi);
     publishPeerPort("standbywfil2", standbyWfiL2);
+    publishAll("pchannel_core", powerChannels);
     publishAll("rvbar", rvbar);
     publishAll("config64", config64);
     publishAll("smpnamp", coherency);
@@ -176,8 +179,22 @@ void QorRuvelCluster::connectCoreSignals(std::uint32_t core)
         kq::connectPorts(interface->redistributor, redistributors[core]);
         kq::connectPorts(interface->maintenance, maintenanceInterrupt[core]);
     }
+    connectPowerChannel(core);
     // Every core hears the events of all others, and the platform's.
     kq::connectPorts(core == 0 ? event : stateOf(core - 1).ports.event, outputs.event);
+}
+
+void QorRuvelCluster::connectPowerChannel(std::uint32_t core)
+{
+    kq::PChannel &own = stateOf(core).find<PowerChannel>()->port;
+    const CoreFeatures &features = getCoreFeatures(core);
+    if (!getClusterConfiguration().threadsSharePhysicalCore)
+        return (void)kq::connectPorts(powerChannels[core], own);
+    if (features.threadIndex == 0) {
+        splitters.push_back(std::make_unique<PowerChannelSplitter>());
+        kq::connectPorts(powerChannels[features.coreIndex], splitters.back()->core);
+    }
+    kq::connectPorts(splitters.back()->threads[features.threadIndex], own);
 }
 
 // Cores, shared unit, trace point, platform.

@@ -6,6 +6,7 @@
 #include "Core/Timer/TimerComponent.h"
 #include "Debug/Checkpoint/CheckpointVector.h"
 #include "Debug/Checkpoint/SavedParameters.h"
+#include "Framework/PChannel.h"
 #include "Framework/ParameterMap.h"
 #include "Framework/Signal.h"
 #include "Framework/ValuePort.h"
@@ -22,6 +23,7 @@
 class CoreStateRuvel;
 class CpuProfile;
 enum class CoreSignal : std::uint32_t;
+class PowerChannelSplitter;
 class QorRuvelMPSubcluster;
 namespace dxm {
 class PYXBase;
@@ -59,6 +61,7 @@ private:
     void connectCoreSignals(std::uint32_t core);
     void createInterruptController(const kq::ParameterMap &parameters);
     void driveSignal(std::uint32_t core, CoreSignal signal, bool level);
+    void connectPowerChannel(std::uint32_t core);
     void connectBuses();
     CoreStateRuvel &stateOf(std::uint32_t core) const;
 
@@ -92,6 +95,8 @@ private:
     qx::Bus busMaster;                      // "qxbus_m0"
     std::unique_ptr<CoreSignals[]> inputs;  // those of the table of inputs, in its order
     CoreSignals coherency;                  // "smpnamp": the core takes part in it
+    std::array<kq::PChannel, ClusterConfiguration::maxCores> powerChannels; // "pchannel_core", of physical cores
+    std::vector<std::unique_ptr<PowerChannelSplitter>> splitters;           // for each of them, if they have threads
     std::unique_ptr<CoreSignals[]> configuration;
     CoreSignals config64, standbyWfi, standbyWfe, pmuInterrupt, maintenanceInterrupt;
     std::array<CoreSignals, TimerComponent::TimerCount> timerInterrupts;

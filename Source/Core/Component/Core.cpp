@@ -200,8 +200,10 @@ void Core::interconnect(kq::ClockSignal &clock)
     if (systemRegisters)
         systemRegisters->publishTraceSources(traceRegistry);
     scheduler.connectClockDivider(clock);
-    for (const auto &unit : state->units)
+    for (const auto &unit : state->units) {
+        unit->publishTraceSources(traceRegistry);
         unit->connect(clock);
+    }
     pendingSteps = 0;
 }
 

@@ -54,6 +54,7 @@ struct ProductRegister {
     std::uint64_t (*resetValue)(const Context &) = nullptr; // in place of "reset"
     bool (*exists)(const Context &) = nullptr;          // null: always
     bool drivesCoherency = false;                       // bit 6: the core takes part in coherency
+    bool allowsPowerDown = false;                       // bit 0: the core can be switched off while it waits for an interrupt
     bool isAddress = false;                             // AArch32 finds bits 39 to 32 in the lowest ones
     std::uint8_t slots = 0;                             // values of its own for each patch, which CPUPSELR_EL3 selects
 
@@ -71,6 +72,7 @@ struct ProductRegister {
     constexpr ProductRegister ofCluster() const { return with(&ProductRegister::keep, OfCluster); }
     constexpr ProductRegister short32() const { return with(&ProductRegister::width, 32u); }
     constexpr ProductRegister coherent() const { return with(&ProductRegister::drivesCoherency, true); }
+    constexpr ProductRegister powering() const { return with(&ProductRegister::allowsPowerDown, true); }
     constexpr ProductRegister folded() const { return with(&ProductRegister::isAddress, true); }
     constexpr ProductRegister patched(std::uint8_t count) const { return with(&ProductRegister::slots, count); }
     constexpr ProductRegister startingAt(std::uint64_t (*value)(const Context &)) const { return with(&ProductRegister::resetValue, value); }

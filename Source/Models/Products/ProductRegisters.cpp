@@ -1,5 +1,6 @@
 #include "Models/Products/ProductRegisters.h"
 
+#include "Core/Component/PowerChannel.h"
 #include "Framework/ParameterMap.h"
 
 #include <algorithm>
@@ -154,6 +155,8 @@ void ProductRegisters::write(const ProductRegister &row, Cell &cell, std::uint64
     }
     if (row.drivesCoherency)
         coherency.drive((stored & coherencyBit) != 0);
+    if (row.allowsPowerDown)
+        powerChannel->allowPowerDown(stored & 1);
 }
 
 void ProductRegisters::reset()
@@ -237,6 +240,7 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units)
         ProductRegisters &registers;
     };
     units.state.addUnit<ResetWithCore>(*this);
+    powerChannel = units.state.find<PowerChannel>();
     defineAuxiliaryControl(units);
     const ProductRegister::Context context{parameters, units.features.midr, cores};
     for (const ProductRegister &row : productRegisters)

@@ -9,6 +9,8 @@
 #include <string>
 #include <vector>
 
+class PowerChannel;
+
 // The registers of one core to which its product gives a meaning: the auxiliary control registers of the architecture, and
 // IMPLEMENTATION DEFINED ones.
 class ProductRegisters final : public cp::Serializable {
@@ -53,4 +55,5 @@ private:
     std::deque<Cell> cells; // registers refer to them
     Cell *gatesOfEL2 = nullptr, *gatesOfEL3 = nullptr, *patchSelector = nullptr, *coherencyControl = nullptr;
     std::vector<std::unique_ptr<SystemRegisterAccessControl>> gateRules;
+    PowerChannel *powerChannel = nullptr;
 };

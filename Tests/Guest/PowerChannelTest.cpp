@@ -1,0 +1,87 @@
+#include "Core/Component/Core.h"
+#include "Core/Component/PowerChannel.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Guest/GuestProgram.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr std::uint32_t off = 0, on = 8;
+constexpr SysRegEncoding powerControl{3, 0, 15, 2, 7}; // CPUPWRCTLR_EL1
+constexpr std::uint64_t starts = 0x9000;
+
+// Counts its starts, lets the controller switch the core off, if asked to, and waits.
+GuestProgram sleeper(bool allowsPowerDown)
+{
+    GuestProgram program;
+    program.mov(1, starts);
+    program.load(2, 1);
+    program.addConstant(2, 2, 1);
+    program.store(2, 1);
+    program.set(powerControl, allowsPowerDown);
+    program.word(0xD503207F); // WFI
+    program.branch(program.here() - 4);
+    return program;
+}
+
+struct Controller {
+    explicit Controller(host::Machine &machine) : Controller(machine, 0) {}
+    Controller(host::Machine &machine, std::uint32_t core)
+    {
+        channel.pactive.addBehaviour<[](Controller *self, std::uint32_t modes) { self->wanted = modes; }>(this);
+        kq::connectPorts(channel, machine.getCore(core).getRuvelState().find<PowerChannel>()->port);
+    }
+    bool request(std::uint32_t modes) { return channel.prequest(modes) == kq::PChannel::Accept; }
+
+    kq::PChannel channel;
+    std::uint32_t wanted = 0;
+};
+
+std::uint64_t startsOf(host::Machine &machine)
+{
+    std::uint64_t count = 0;
+    machine.read(starts, &count, sizeof count);
+    return count;
+}
+
+}
+
+TEST(PowerChannel, SwitchesACoreOffThatWaitsAndOnFromReset)
+{
+    host::Machine machine("QOR_Pravo-Hurlo", {});
+    Controller controller(machine);
+    sleeper(true).loadInto(machine);
+    EXPECT_FALSE(controller.request(off)) << "it runs";
+    machine.run(1000);
+    EXPECT_EQ(controller.wanted, 1u << off);
+    EXPECT_FALSE(controller.request(2)) << "there is no retention";
+    EXPECT_TRUE(controller.request(off));
+    machine.run(1000);
+    EXPECT_EQ(startsOf(machine), 1u);
+    EXPECT_TRUE(controller.request(on));
+    EXPECT_EQ(controller.wanted, 1u << on);
+    machine.run(1000);
+    EXPECT_EQ(startsOf(machine), 2u);
+}
+
+TEST(PowerChannel, LeavesACoreOnThatDoesNotWantToGoOff)
+{
+    host::Machine machine("QOR_Pravo-Hurlo", {});
+    Controller controller(machine);
+    sleeper(false).loadInto(machine);
+    machine.run(1000);
+    EXPECT_FALSE(controller.request(off));
+}
+
+TEST(PowerChannel, StartsTheSecondThreadWhenAsked)
+{
+    host::Machine machine("QOR_Kavlo-Kelbin", {{"NUM_CORES", "1"}, {"cpu0.enable_single_thread_at_reset", "1"}});
+    Controller controller(machine, 1);
+    sleeper(true).loadInto(machine);
+    machine.run(1000);
+    EXPECT_EQ(startsOf(machine), 1u);
+    EXPECT_TRUE(controller.request(on | 3 << 4));
+    machine.run(1000);
+    EXPECT_EQ(startsOf(machine), 2u);
+}
