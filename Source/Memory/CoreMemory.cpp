@@ -312,23 +312,29 @@ bool CoreMemory::reportDataAbort(BusAbort kind, std::uint64_t address, std::uint
 
 void CoreMemory::reportSyncDataAbort(BusAbort kind, std::uint64_t address, std::uint32_t isWrite, std::uint32_t domain)
 {
-    currentFault.setFromBusAbort(address, kind, isWrite, domain, true, 0, 0, false);
+    currentFault.setFromBusAbort(address, kind, isWrite, domain, true, nextError.type, nextError.record, nextError.isCritical);
     currentFault.isLongDescriptor = usesLongDescriptorFormat();
 }
 
 void CoreMemory::reportInstructionAbort(BusAbort kind, std::uint64_t address, std::uint32_t isWrite,
                                         std::uint32_t domain)
 {
-    currentFault.setFromBusAbort(address, kind, isWrite, domain, false, 0, 0, false);
+    currentFault.setFromBusAbort(address, kind, isWrite, domain, false, nextError.type, nextError.record, nextError.isCritical);
     currentFault.isLongDescriptor = usesLongDescriptorFormat();
 }
 
 void CoreMemory::recordAsyncAbort(BusAbort kind, std::uint64_t address, std::uint32_t isWrite, std::uint32_t domain)
 {
-    savedFault.setFromBusAbort(address, kind, isWrite, domain, true, 0, 0, false);
+    savedFault.setFromBusAbort(address, kind, isWrite, domain, true, nextError.type, nextError.record, nextError.isCritical);
     savedFault.isAsynchronous = true;
     if (callback)
         callback->raiseImpreciseAbort();
+}
+
+void CoreMemory::raiseError(const Error &error)
+{
+    nextError = error;
+    recordAsyncAbort(BusAbort::AsyncExternal, 0, false, 0);
 }
 
 void CoreMemory::coreMemoryChanged()

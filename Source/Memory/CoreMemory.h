@@ -49,6 +49,8 @@ public:
     qx::Bus *getBusPort(bool isData) override { return isData ? &dsidePort : &isidePort; }
     FaultInfo &faultInfo() override { return currentFault; }
     void restoreFault() override { currentFault = savedFault; }
+    const FaultInfo &savedFaultInfo() override { return savedFault; }
+    void raiseError(const Error &error) override;
     void recordDebugEvent(std::uint64_t address) override;
     void setTranslationContext(bool nonSecure, std::uint32_t exceptionLevel, bool realm) override;
     std::uint32_t currentExceptionLevel() override { return exceptionLevel; }
@@ -101,6 +103,7 @@ public:
     void recordAsyncAbort(BusAbort kind, std::uint64_t address, std::uint32_t isWrite, std::uint32_t domain);
 
 protected:
+    Error nextError; // of the abort that is being reported
     CoreMemory(const std::string &instanceName, const CoreFeatures &features, const CoreCacheConfiguration &caches);
 
     // Of the regime that is in use now.

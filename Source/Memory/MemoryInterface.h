@@ -65,8 +65,16 @@ public:
 
     // The fault of the last access that failed.
     virtual FaultInfo &faultInfo() = 0;
+    // What error records learn of an external abort; the type is a ras::ErrorType.
+    struct Error {
+        std::uint32_t type = 0, record = 0;
+        bool isCritical = false;
+    };
+    // An error that no access has met; it comes as an asynchronous abort.
+    virtual void raiseError(const Error &) {}
     // Makes the record of the last asynchronous abort the current one.
     virtual void restoreFault() = 0;
+    virtual const FaultInfo &savedFaultInfo() = 0;
     // A breakpoint or another software debug event on a fetch.
     virtual void recordDebugEvent(std::uint64_t address) = 0;
 

@@ -2,6 +2,7 @@
 
 #include "Core/Component/PowerChannel.h"
 #include "Core/Component/ProcessorCore.h"
+#include "Core/Errors/CoreErrorRecords.h"
 #include "Core/Interrupts/CPUInterface.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/IdentificationValues.h"
@@ -104,6 +105,9 @@ void QorRuvel::buildCore(std::uint32_t core)
     policies.push_back(behaviour->createUnpredictablePolicy(caches, memoryConfiguration, parameters));
     processor.setUnpredictablePolicy(policies.back().get());
     processor.createUnits(&cluster.getCounter());
+    if (features.errorRecords)
+        state.errorRecords = &state.addUnit<CoreErrorRecords>(state, *features.errorRecords, cluster.getSharedErrorRecords(),
+                                                              cluster.getHierarchicalName() + "." + cluster.getCoreName(index), cluster.getSimulationContext());
     constexpr const char *firstThreadOnly = "enable_single_thread_at_reset"; // where cores have threads
     state.addUnit<PowerChannel>(state, own.contains(firstThreadOnly) && own.getBool(firstThreadOnly));
     if (features.hasInterruptInterface) {

@@ -140,6 +140,9 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
     publishAll("standbywfi", standbyWfi);
     publishPeerPort("standbywfil2", standbyWfiL2);
     publishAll("pchannel_core", powerChannels);
+    publishAll("FAULTIRQ", faultHandling);
+    publishAll("ERRORIRQ", errorRecovery);
+    publishAll("CRITICALIRQ", criticalError);
     publishAll("rvbar", rvbar);
     publishAll("config64", config64);
     publishAll("smpnamp", coherency);
@@ -178,6 +181,11 @@ void QorRuvelCluster::connectCoreSignals(std::uint32_t core)
     if (GICv3::CPUInterface *const interface = stateOf(core).interruptInterface) {
         kq::connectPorts(interface->redistributor, redistributors[core]);
         kq::connectPorts(interface->maintenance, maintenanceInterrupt[core]);
+    }
+    if (CoreErrorRecords *const errors = stateOf(core).errorRecords) {
+        kq::connectPorts(errors->faultHandling, faultHandling[core]);
+        kq::connectPorts(errors->errorRecovery, errorRecovery[core]);
+        kq::connectPorts(errors->criticalError, criticalError[core]);
     }
     connectPowerChannel(core);
     // Every core hears the events of all others, and the platform's.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Bus/Bus.h"
+#include "Core/Errors/CoreErrorRecords.h"
 #include "Core/Interrupts/Comms.h"
 #include "Core/Timer/CounterComponent.h"
 #include "Core/Timer/TimerComponent.h"
@@ -44,6 +45,7 @@ public:
 
     // That the cores' timers share.
     CounterComponent &getCounter() { return counter; }
+    CoreErrorRecords::Shared &getSharedErrorRecords() { return errorRecords; }
 
     // What the cores share. Their own state is in checkpoints of their own.
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
@@ -85,6 +87,7 @@ private:
     CheckpointVector checkpoint;
 
     CounterComponent counter; // its port is "cntvalueb"
+    CoreErrorRecords::Shared errorRecords;
     std::vector<std::unique_ptr<QorRuvelMPSubcluster>> subclusters;
     dxm::PYXBase *sharedUnit = nullptr;     // a child, as is "ext_bus"
 
@@ -98,6 +101,7 @@ private:
     std::array<kq::PChannel, ClusterConfiguration::maxCores> powerChannels; // "pchannel_core", of physical cores
     std::vector<std::unique_ptr<PowerChannelSplitter>> splitters;           // for each of them, if they have threads
     std::unique_ptr<CoreSignals[]> configuration;
+    CoreSignals faultHandling, errorRecovery, criticalError; // "FAULTIRQ", "ERRORIRQ", "CRITICALIRQ"
     CoreSignals config64, standbyWfi, standbyWfe, pmuInterrupt, maintenanceInterrupt;
     std::array<CoreSignals, TimerComponent::TimerCount> timerInterrupts;
     std::array<kq::ValuePort64, ClusterConfiguration::maxCores> rvbar;

@@ -5,7 +5,6 @@
 
 static constexpr UnbuiltUnit units[] = {
     {"has_debug_rom", "0", "there is no debug ROM yet"},
-    {"error_record_feature_register", "", "there are no error records yet"},
     {"has_statistical_profiling", "0", "there is no profiling unit yet"},
     {"has_tme", "0", "there is no transactional memory yet"},
     {"has_trbe", "0", "there is no trace buffer yet"},

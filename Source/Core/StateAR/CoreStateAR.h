@@ -44,6 +44,7 @@ struct ExceptionRoute {
     bool syndromeSuppressed = false; // AArch32 Hyp mode gets a syndrome that only tells the instruction's length
 };
 
+class CoreErrorRecords;
 // State of a core with exception levels: the registers that steer the core itself, the AArch32 processor modes, the
 // signals that wait, and where each exception goes.
 //
@@ -163,7 +164,8 @@ public:
     } resetInputs{};
     void signalAsserted(CoreSignal signal) { setSignal(signal, true); }
     void signalReleased(CoreSignal signal) { setSignal(signal, false); }
-    void signalAsyncAbort() override { signalAsserted(CoreSignal::Abort); }
+    void signalAsyncAbort() override;
+    CoreErrorRecords *errorRecords = nullptr; // null without any
     bool anyResetAsserted() const;
 
     // --- Running and waiting
@@ -204,6 +206,7 @@ protected:
     ExceptionRoute routeSupervisorCall() const;
     ExceptionRoute routeHypervisorCall() const;
     ExceptionRoute routeAbort(const FaultInfo &fault) const;
+    void recordError(const FaultInfo &fault);
     // Of a physical interrupt or asynchronous abort, by the controls of EL3 and EL2.
     ExceptionRoute routeAsynchronous(bool toEL3, bool toEL2) const;
 

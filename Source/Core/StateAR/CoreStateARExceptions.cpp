@@ -1,5 +1,6 @@
 #include "Core/StateAR/CoreStateAR.h"
 
+#include "Core/Errors/CoreErrorRecords.h"
 #include "Core/Debug/DebuggerImpl.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
@@ -200,6 +201,7 @@ void CoreStateAR::raiseDataAbort(std::uint32_t, std::uint32_t syndrome)
     if (debugger && debugger->hasInterruptedAccess())
         return;
     const FaultInfo &fault = memory->faultInfo();
+    recordError(fault);
     ExceptionRoute route = routeAbort(fault);
     // EL2 has to do with it as if it had made the access.
     const std::uint32_t ofRegister = syndrome & registerInMemory;
@@ -215,9 +217,22 @@ void CoreStateAR::raiseDataAbort(std::uint32_t, std::uint32_t syndrome)
     takeAbort(route, AbortKind::Data);
 }
 
+void CoreStateAR::recordError(const FaultInfo &fault)
+{
+    if (errorRecords)
+        errorRecords->record(fault);
+}
+
+void CoreStateAR::signalAsyncAbort()
+{
+    recordError(memory->savedFaultInfo());
+    signalAsserted(CoreSignal::Abort);
+}
+
 void CoreStateAR::raisePrefetchAbort()
 {
     const FaultInfo &fault = memory->faultInfo();
+    recordError(fault);
     const ExceptionRoute route = routeAbort(fault);
     if (fault.status == ABT_ALIGN)
         pendingSyndrome = exceptionClass(0x22) | longInstruction;

@@ -3,6 +3,7 @@
 #include "Core/StateAR/HypTrapControls.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
+#include "RAS/ErrorRecordSettings.h"
 
 using Control = SystemRegisterAccessControls::GenericSystemRegisterAccessControl;
 using enum AccessOutcome;
@@ -116,7 +117,12 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
     hcrTdzWriteTrap = toEl2(hcr, 28, true, WritesOnly);
     hcrTerrTrap = toEl2(hcr, 36);
     scrTerrTrap = toEl3(scr, 15);
-    scrFienTrap = toEl3(scr, 21, false);
+    if (features.errorRecords && features.errorRecords->injectsFaults()) {
+        if (features.hasEL2)
+            hcrFienTrap = toEl2(hcr, 47, false);
+        if (features.hasEL3)
+            scrFienTrap = toEl3(scr, 21, false);
+    }
     if (features.hasEL3) {
         if (features.hasSoftwareContextNumbers())
             scrEnScxtTrap = toEl3(scr, 25, false);

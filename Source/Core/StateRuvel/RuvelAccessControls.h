@@ -31,7 +31,7 @@ public:
     Rule mdcrEl2TdccTrap, mdcrEl3TdccTrap; // the channel to a debugger
 
     // --- HCR_EL2 and SCR_EL3: limited-ordering registers, zeroing by address, error records, error injection
-    Rule hcrTlorTrap, scrTlorTrap, hcrTdzWriteTrap, hcrTerrTrap, scrTerrTrap, scrFienTrap;
+    Rule hcrTlorTrap, scrTlorTrap, hcrTdzWriteTrap, hcrTerrTrap, scrTerrTrap, hcrFienTrap, scrFienTrap;
     Rule scrFgtEnTrap, scrEcvEnTrap, scrHxEnTrap, scrAdEnTrap, scrEnScxtTrap, scrAmvoffEnTrap, rndrTrap;
     Rule hcrApkTrap, scrApkTrap; // pointer-authentication keys
     Rule hcrAtaTrap, scrAtaTrap; // allocation tags

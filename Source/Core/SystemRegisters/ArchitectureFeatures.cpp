@@ -4,6 +4,7 @@
 #include "Features/CoreFeatures.h"
 #include "Features/CoreMemoryConfiguration.h"
 #include "Framework/Bits.h"
+#include "RAS/ErrorRecordSettings.h"
 
 #include <type_traits>
 
@@ -48,6 +49,7 @@ bool any(const Core &core)
 template <RuvelCrypto::CryptoFeatures2::Index index>
 bool hasCrypto(const Core &core) { return core.features.cryptoFeatures.get(index); }
 
+bool injectsFaults(const Core &core) { return core.features.errorRecords && core.features.errorRecords->injectsFaults(); }
 constexpr auto onHost = has<&Features::hasVirtualizationHostExtensions>;
 constexpr auto hasFloatingPoint = has<&Features::floatingPointVersion>;
 constexpr auto hasVectors = has<&Features::advancedSimdVersion>;

@@ -487,7 +487,7 @@ void VMSA::setTFSR(std::uint64_t value, std::uint32_t level)
     tagFaults[level] = value & (hasOneRange ? 1 : 3);
 }
 
-bool VMSA::isSynchronousAbort(bool isData, bool isWrite, const MemoryAttributes &attributes) const
+bool VMSA::isNextAbortSynchronous(bool isData, bool isWrite, const MemoryAttributes &attributes)
 {
     using Kind = ExternalAbortKind;
     Kind kind;
@@ -507,7 +507,9 @@ bool VMSA::isSynchronousAbort(bool isData, bool isWrite, const MemoryAttributes 
                : attributes.isCacheable() ? Kind::FetchWriteThrough
                                           : Kind::FetchNonCacheable;
     }
-    return configuration.abortClass(kind).synchronous;
+    const ExternalAbortClass &abort = configuration.abortClass(kind);
+    nextError = {static_cast<std::uint32_t>(abort.rasType), abort.rasIndex, abort.critical};
+    return abort.synchronous;
 }
 
 // --- Translation registers

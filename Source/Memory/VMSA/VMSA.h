@@ -105,7 +105,8 @@ public:
     // Makes a store possible that waits for the page to be marked as written; false when it faulted.
     bool updateDirtyState(std::uint64_t address, MappingRequest request, std::uint32_t kind);
     void reportFault(bool isData, std::uint64_t address, const FaultInfo &fault, bool isWrite);
-    bool isSynchronousAbort(bool isData, bool isWrite, const MemoryAttributes &attributes) const;
+    // Also for the error records
+    bool isNextAbortSynchronous(bool isData, bool isWrite, const MemoryAttributes &attributes);
     // What a difference between the tags of an address and of tagged memory does, as SCTLR_ELx says it.
     enum TagFaults : std::uint32_t { NoTagFaults, TagFaultsStop, TagFaultsNoted, TagFaultsStopLoads };
     std::uint32_t getTagFaults(const MappingRequest &request);

@@ -193,7 +193,7 @@ bool VMSAMemoryMapping::handleBusResponse(std::uint64_t address, std::uint32_t k
     if (status != qx::Tx_Result::SlaveError && status != qx::Tx_Result::DecodeError)
         return false;
     const bool isWrite = kind != qx::ReadAccess;
-    const bool synchronous = memorySystem.isSynchronousAbort(request.isData, isWrite, attributes);
+    const bool synchronous = memorySystem.isNextAbortSynchronous(request.isData, isWrite, attributes);
     const bool fixedType = status == qx::Tx_Result::DecodeError;
     const BusAbort abort = synchronous ? (fixedType ? BusAbort::ExternalFixedType : BusAbort::External)
                                        : (fixedType ? BusAbort::AsyncExternalFixedType : BusAbort::AsyncExternal);

@@ -1,6 +1,7 @@
 #include "Models/Configuration/Features.h"
 
 #include "Features/CoreFeatures.h"
+#include "RAS/ErrorRecordSettings.h"
 #include "Framework/Component.h"
 #include "Framework/ParameterMap.h"
 #include "Models/Configuration/ArchitectureOptions.h"
@@ -183,7 +184,6 @@ private:
         features.hasRasExtension = features.rasVersion != 0;
         features.externalAbortTypePolicy = cluster.getUint32("fsr_ext_bit_update_kind");
         features.hasMoreErrorRegisters = features.hasRasExtension && mandatory(Options::V8_4, "has_ras_qorv84_extension");
-        features.errorSelectionNeedsRecords = cluster.getBool("ras_errselr_undef_if_no_error_records");
         features.hasImplicitErrorSynchronization = features.hasRasExtension && optional(Options::V8_2, "has_iesb");
         features.hasRasDoubleFault = features.hasRasExtension && options.hasEL3 && mandatory(Options::V8_4, "has_ras_double_fault");
         if (features.hasMoreErrorRegisters && cluster.getBool("set_rasv10_for_qorv84_and_higher")) {
@@ -196,6 +196,12 @@ private:
         }
         if (cluster.getUint32("ras_frac") == 1 && !options.is(Options::V8_4))
             features.hasMoreErrorRegisters = features.hasRasExtension;
+        if (!features.hasRasExtension)
+            return;
+        const bool injectsFaults = optional(Options::V8_4, "has_ras_fault_injection");
+        features.errorRecords = std::make_shared<const ras::ErrorRecordSettings>(ras::ErrorRecordSettings::read(
+            cluster, reporter.getHierarchicalName(), features.hasMoreErrorRegisters, injectsFaults, [this](const std::string &text) { warn(text.c_str()); }));
+        features.hasErrorSelection = !features.errorRecords->records.empty() || !cluster.getBool("ras_errselr_undef_if_no_error_records");
     }
 
     void readVersionedFeatures()

@@ -1,13 +1,22 @@
+#include "Core/Errors/CoreErrorRecords.h"
 #include "Core/SystemRegisters/Table/RegisterRow.h"
 
 namespace registerTable {
 
 namespace {
 
+using Errors = CoreErrorRecords;
+
+SystemRegisterAccessControl *injection(const RegisterUnits &units)
+{
+    return units.state.find<Errors>()->injectionAccess.get();
+}
+
+constexpr Rule *hcrFien = trap<&RuvelAccessControls::hcrFienTrap>, *scrFien = trap<&RuvelAccessControls::scrFienTrap>;
 constexpr Rule *terrEL2 = trap<&RuvelAccessControls::hcrTerrTrap>, *terrEL3 = trap<&RuvelAccessControls::scrTerrTrap>;
 
 bool hasErrors(const CoreFeatures &features) { return features.hasRasExtension; }
-bool hasErrorSelection(const CoreFeatures &features) { return features.hasRasExtension && !features.errorSelectionNeedsRecords; }
+bool hasErrorSelection(const CoreFeatures &features) { return features.hasErrorSelection; }
 bool hasMoreErrorRegisters(const CoreFeatures &features) { return features.hasMoreErrorRegisters; }
 bool hasGuestErrors(const CoreFeatures &features) { return features.hasRasExtension && features.hasEL2; }
 bool resetsIntoEL3(const CoreFeatures &features) { return features.hasEL3; }
@@ -29,17 +38,19 @@ constexpr Row rows[] = {
     {"FAR_EL1", "FAR_EL1", {3, 0, 6, 0, 0}, {el1, tvm, trvm, fineTrap<17>}, unit<&State::readFar, &State::writeFar, 1>},
     {"FAR_EL3", "FAR_EL3", {3, 6, 6, 0, 0}, {el3}, unit<&State::readFar, &State::writeFar, 3>, hasEL3},
 
-    // The core keeps no error records, so that their registers read as zero, and those that inject errors don't exist.
-    {"ERRIDR_EL1", "RAS Error ID Register", {3, 0, 5, 3, 0}, {el1Read, terrEL2, terrEL3, fineReadTrap<40>}, constant<0>, hasErrors},
-    {"ERRSELR_EL1", "RAS Error Record Select", {3, 0, 5, 3, 1}, {el1, terrEL2, terrEL3, fineTrap<41>}, constant<0>, hasErrorSelection},
-    {"ERXFR_EL1", "RAS Error Feature Register", {3, 0, 5, 4, 0}, {el1Read, terrEL2, terrEL3, fineReadTrap<42>}, constant<0>, hasErrors},
-    {"ERXCTLR_EL1", "RAS Error Control Register", {3, 0, 5, 4, 1}, {el1, terrEL2, terrEL3, fineTrap<43>}, constant<0>, hasErrors},
-    {"ERXSTATUS_EL1", "RAS Error Record Primary Syndrome", {3, 0, 5, 4, 2}, {el1, terrEL2, terrEL3, fineTrap<44>}, constant<0>, hasErrors},
-    {"ERXADDR_EL1", "RAS Error Record Address Register", {3, 0, 5, 4, 3}, {el1, terrEL2, terrEL3, fineTrap<49>}, constant<0>, hasErrors},
-    {"ERXMISC0_EL1", "RAS Error Record Misc Register", {3, 0, 5, 5, 0}, {el1, terrEL2, terrEL3, fineTrap<45>}, constant<0>, hasErrors},
-    {"ERXMISC1_EL1", "RAS Error Record Misc Register", {3, 0, 5, 5, 1}, {el1, terrEL2, terrEL3, fineTrap<45>}, constant<0>, hasErrors},
-    {"ERXMISC2_EL1", "RAS Error Record Misc Register", {3, 0, 5, 5, 2}, {el1, terrEL2, terrEL3, fineTrap<45>}, constant<0>, hasMoreErrorRegisters},
-    {"ERXMISC3_EL1", "RAS Error Record Misc Register", {3, 0, 5, 5, 3}, {el1, terrEL2, terrEL3, fineTrap<45>}, constant<0>, hasMoreErrorRegisters},
+    {"ERRIDR_EL1", "RAS Error ID Register", {3, 0, 5, 3, 0}, {el1Read, terrEL2, terrEL3, fineReadTrap<40>}, unit<&Errors::getCount, nullptr>, hasErrors},
+    {"ERRSELR_EL1", "RAS Error Record Select", {3, 0, 5, 3, 1}, {el1, terrEL2, terrEL3, fineTrap<41>}, unit<&Errors::getSelected, &Errors::select>, hasErrorSelection},
+    {"ERXFR_EL1", "RAS Error Feature Register", {3, 0, 5, 4, 0}, {el1Read, terrEL2, terrEL3, fineReadTrap<42>}, unit<&Errors::readFeatures, nullptr>, hasErrors},
+    {"ERXCTLR_EL1", "RAS Error Control Register", {3, 0, 5, 4, 1}, {el1, terrEL2, terrEL3, fineTrap<43>}, unit<&Errors::readControl, &Errors::writeControl>, hasErrors},
+    {"ERXSTATUS_EL1", "RAS Error Record Primary Syndrome", {3, 0, 5, 4, 2}, {el1, terrEL2, terrEL3, fineTrap<44>}, unit<&Errors::readStatus, &Errors::writeStatus>, hasErrors},
+    {"ERXADDR_EL1", "RAS Error Record Address Register", {3, 0, 5, 4, 3}, {el1, terrEL2, terrEL3, fineTrap<49>}, unit<&Errors::readAddress, &Errors::writeAddress>, hasErrors},
+    {"ERXMISC0_EL1", "RAS Error Record Misc Register", {3, 0, 5, 5, 0}, {el1, terrEL2, terrEL3, fineTrap<45>}, unit<&Errors::readMisc, &Errors::writeMisc, 0>, hasErrors},
+    {"ERXMISC1_EL1", "RAS Error Record Misc Register", {3, 0, 5, 5, 1}, {el1, terrEL2, terrEL3, fineTrap<45>}, unit<&Errors::readMisc, &Errors::writeMisc, 1>, hasErrors},
+    {"ERXMISC2_EL1", "RAS Error Record Misc Register", {3, 0, 5, 5, 2}, {el1, terrEL2, terrEL3, fineTrap<45>}, unit<&Errors::readMisc, &Errors::writeMisc, 2>, hasMoreErrorRegisters},
+    {"ERXMISC3_EL1", "RAS Error Record Misc Register", {3, 0, 5, 5, 3}, {el1, terrEL2, terrEL3, fineTrap<45>}, unit<&Errors::readMisc, &Errors::writeMisc, 3>, hasMoreErrorRegisters},
+    {"ERXPFGF_EL1", "RAS Pseudo-fault Generation Feature Register", {3, 0, 5, 4, 4}, {el1Read, hcrFien, scrFien, injection, fineReadTrap<46>}, unit<&Errors::readInjectionFeatures, nullptr>, hasMoreErrorRegisters},
+    {"ERXPFGCTL_EL1", "RAS Pseudo-fault Generation control Register", {3, 0, 5, 4, 5}, {el1, hcrFien, scrFien, injection, fineTrap<47>}, unit<&Errors::readInjection, &Errors::writeInjection>, hasMoreErrorRegisters},
+    {"ERXPFGCDN_EL1", "RAS Pseudo-fault Generation countdown Register", {3, 0, 5, 4, 6}, {el1, hcrFien, scrFien, injection, fineTrap<48>}, unit<&Errors::readCountdown, &Errors::writeCountdown>, hasMoreErrorRegisters},
     {"DISR_EL1", "RAS Deferred Interrupt Status", {3, 0, 12, 1, 1}, {el1}, unit<&State::readDisr, &State::writeDisr>, hasErrors},
     {"VDISR_EL2", "RAS Virtual Deferred Interrupt Status", {3, 4, 12, 1, 1}, {el2}, unit<&State::readVdisr, &State::writeVdisr>, hasGuestErrors},
     {"VSESR_EL2", "RAS Virtual SError Exception Syndrome", {3, 4, 5, 2, 3}, {el2}, unit<&State::readVsesr, &State::writeVsesr>, hasGuestErrors},

@@ -1,0 +1,389 @@
+#include "Core/Errors/CoreErrorRecords.h"
+
+#include "Bus/MemoryFaultInfo.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/Timer/TimerComponent.h"
+#include "Framework/ComponentTrace.h"
+#include "Memory/MemoryInterface.h"
+
+#include <utility>
+
+using namespace ras;
+
+namespace {
+
+// ERXPFGCTL and ERXPFGF: what the fault is like
+enum Injection : std::uint64_t {
+    WithOverflow = 1 << 0,
+    OfType = 0xFE, // UC, UEU, UER, UEO, DE, CE
+    IsCritical = 1 << 8,
+    WithInBand = 1 << 9,
+    WithPoison = 1 << 10,
+    WithAddress = 1 << 11,
+    KeepsSyndrome = 1 << 29,
+    Repeats = 1 << 30,
+    CountsDown = 1ull << 31,
+};
+
+ErrorType typeOfInjection(std::uint64_t control)
+{
+    constexpr std::pair<unsigned, ErrorType> types[] = {{1, ErrorType::Uncontainable}, {2, ErrorType::Unrecoverable}, {3, ErrorType::Recoverable},
+                                                        {4, ErrorType::Restartable}, {5, ErrorType::Deferred}};
+    for (const auto &[bit, type] : types)
+        if (control >> bit & 1)
+            return type;
+    return control >> 6 & 3 ? ErrorType::Corrected : ErrorType::None;
+}
+
+std::uint64_t writableInjection(std::uint64_t features)
+{
+    constexpr std::uint64_t plain = 0x40001F3F; // without the syndrome
+    const std::uint64_t corrected = features >> 6 & 3;
+    return (features & plain) | (corrected == 3 ? 0xC0 : corrected == 1 ? 0x40 : 0) | CountsDown;
+}
+
+class InjectionAccess final : public SystemRegisterAccessControl {
+public:
+    explicit InjectionAccess(const CoreErrorRecords &records)
+        : records(records)
+    {
+    }
+    AccessOutcome checkRead(bool, unsigned) override { return check(); }
+    AccessOutcome checkWrite(bool, unsigned) override { return check(); }
+
+private:
+    AccessOutcome check() const { return feature::injection.of(records.readFeatures()) ? AccessOutcome::Allowed : AccessOutcome::Ignored; }
+
+    const CoreErrorRecords &records;
+};
+
+}
+
+CoreErrorRecords::Countdown::Countdown(const std::string &instanceName, kq::SimulationContext *context)
+    : clock(instanceName + ".ras_master", context)
+    , divider(instanceName + ".ras_clockdiv", context, 24'000'000)
+    , timer(instanceName + ".ras_tm", context)
+{
+    kq::connectPorts(clock.findPort("clk_out"), divider.findPort("clk_in"));
+    kq::connectPorts(divider.findPort("clk_out"), timer.findPort("clk_in"));
+}
+
+CoreErrorRecords::CoreErrorRecords(CoreStateRuvel &core, const ErrorRecordSettings &settings, Shared &shared, const std::string &instanceName,
+                                   kq::SimulationContext *context)
+    : injectionAccess(std::make_unique<InjectionAccess>(*this))
+    , core(core)
+    , settings(settings)
+    , own(settings.records.size())
+    , selectionWarning("ArchMsg.Warning.RAS_ErrselrUnpredictableState",
+                       "DISPLAY ERRSELR is in unpredictable state due to value greater than number_of_error_records written to it.")
+{
+    for (std::size_t number = 0; number < own.size(); ++number) {
+        const bool isShared = this->settings.records[number].isOfCluster;
+        if (isShared && shared.size() <= number)
+            shared.resize(number + 1);
+        entries.push_back({&this->settings.records[number], isShared ? &shared[number] : &own[number]});
+    }
+    if (settings.injectsFaults()) {
+        countdown = std::make_unique<Countdown>(instanceName, context);
+        countdown->timer.timerCallback.signal.addBehaviour<&CoreErrorRecords::injectFault>(this);
+    }
+}
+
+// Errors survive: software is to find them after the reset that they led to.
+void CoreErrorRecords::reset(bool powerOn)
+{
+    if (!powerOn)
+        return;
+    for (std::uint32_t number = 0; number < entries.size(); ++number) {
+        select(number);
+        writeControl(0);
+        writeStatus(0);
+        writeAddress(0);
+        entries[number].record->misc[0] = entries[number].settings->miscReset;
+        writeMisc(0, 3);
+        entries[number].record->countdown = 0;
+        writeInjection(0);
+    }
+    isSelectionUnknown = false;
+    selected = 0;
+}
+
+void CoreErrorRecords::publishTraceSources(kq::ComponentTrace &registry)
+{
+    registry.addTraceSource(&selectionWarning);
+}
+
+void CoreErrorRecords::serialize(cp::SerializationInterface &serializer)
+{
+    serializer.start_object("error_records");
+    serializer.field("selected", &selected);
+    serializer.field("is_selection_unknown", &isSelectionUnknown);
+    serializer.start_array("records", nullptr);
+    for (const Entry &entry : entries) {
+        Record &record = *entry.record;
+        serializer.start_object(nullptr);
+        for (const auto &[name, value] : std::initializer_list<std::pair<const char *, std::uint64_t *>>{
+                 {"control", &record.control}, {"status", &record.status}, {"address", &record.address}, {"misc0", &record.misc[0]},
+                 {"misc3", &record.misc[3]}, {"injection", &record.injection}, {"countdown", &record.countdown}})
+            serializer.field(name, value);
+        serializer.end_object(nullptr);
+    }
+    serializer.end_array("records");
+    if (countdown) {
+        serializer.field("counted_record", &countedRecord);
+        countdown->timer.serialize("countdown_timer", &serializer);
+    }
+    serializer.end_object("error_records");
+}
+
+// --- Which record
+
+void CoreErrorRecords::select(std::uint64_t number)
+{
+    constexpr std::uint64_t numberBits = 0xFFFF;
+    isSelectionUnknown = (number & numberBits) >= entries.size();
+    selected = isSelectionUnknown ? 0 : number & numberBits;
+    if (isSelectionUnknown)
+        selectionWarning.fire();
+}
+
+const CoreErrorRecords::Entry *CoreErrorRecords::chosen() const
+{
+    return isSelectionUnknown || entries.empty() ? nullptr : &entries[selected];
+}
+
+const CoreErrorRecords::Entry *CoreErrorRecords::chosenNode() const
+{
+    const Entry *const entry = chosen();
+    return entry && entry->settings->startsNode ? entry : nullptr;
+}
+
+const CoreErrorRecords::Entry &CoreErrorRecords::nodeOf(std::uint32_t number) const
+{
+    while (number > 0 && !entries[number].settings->startsNode)
+        --number;
+    return entries[number];
+}
+
+// --- Registers
+
+std::uint64_t CoreErrorRecords::readFeatures() const
+{
+    const Entry *const node = chosenNode();
+    return node ? node->settings->features : 0;
+}
+
+std::uint64_t CoreErrorRecords::readControl() const
+{
+    const Entry *const node = chosenNode();
+    return node ? node->record->control : 0;
+}
+
+void CoreErrorRecords::writeControl(std::uint64_t value)
+{
+    if (const Entry *const node = chosenNode())
+        node->record->control = value & controlMask(node->settings->features);
+}
+
+std::uint64_t CoreErrorRecords::readStatus() const
+{
+    const Entry *const entry = chosen();
+    return entry ? entry->record->status : 0;
+}
+
+std::uint64_t CoreErrorRecords::writableStatus(std::uint32_t number) const
+{
+    constexpr std::uint64_t flags = 0xFFF00000, flagsOfCluster = 0x6EC80000, codes = 0xFF;
+    if (entries[number].settings->isOfCluster)
+        return flagsOfCluster | CodeMask;
+    return flags | codes | entries[number].settings->codes | (feature::critical.of(nodeOf(number).settings->features) ? +CriticalError : 0);
+}
+
+void CoreErrorRecords::writeStatus(std::uint64_t ones)
+{
+    if (const Entry *const entry = chosen())
+        entry->record->status = clear(entry->record->status, ones, writableStatus(selected), settings.isVersion1_1);
+}
+
+std::uint64_t CoreErrorRecords::readAddress() const
+{
+    const Entry *const entry = chosen();
+    return entry ? entry->record->address : 0;
+}
+
+void CoreErrorRecords::writeAddress(std::uint64_t value)
+{
+    constexpr std::uint64_t writable = 0xE0FFFFFFFFFFFFFF;
+    const Entry *const entry = chosen();
+    if (entry && !(entry->record->status & AddressValid))
+        entry->record->address = value & writable;
+}
+
+// The first two are closed while they describe an error.
+std::uint64_t CoreErrorRecords::readMisc(std::uint32_t number) const
+{
+    const Entry *const entry = chosen();
+    return entry && !(number < 2 && entry->record->status & MiscValid) ? entry->record->misc[number] : 0;
+}
+
+void CoreErrorRecords::writeMisc(std::uint64_t value, std::uint32_t number)
+{
+    const Entry *const entry = chosen();
+    if (!entry)
+        return;
+    const std::uint64_t features = nodeOf(selected).settings->features;
+    if (number == 0 && !(entry->record->status & MiscValid)) {
+        const std::uint64_t writable = entry->settings->miscWritable | counterMask(features);
+        entry->record->misc[0] = (entry->record->misc[0] & ~writable) | (value & writable);
+    } else if (number == 3 && feature::timestamp.of(features)) {
+        entry->record->misc[3] = value;
+    }
+}
+
+// --- Errors
+
+bool CoreErrorRecords::detectsErrors(const Entry &node) const
+{
+    const unsigned detection = feature::detection.of(node.settings->features);
+    return detection == 1 || (detection == 2 && node.record->control & 1);
+}
+
+void CoreErrorRecords::record(const FaultInfo &fault)
+{
+    const std::uint32_t number = fault.rasErrorRecord < entries.size() ? fault.rasErrorRecord : 0;
+    if (!entries.empty() && fault.isExternalAbort() && fault.rasErrorType && detectsErrors(nodeOf(number)))
+        record({.record = number, .type = static_cast<ErrorType>(fault.rasErrorType), .address = fault.address, .isCritical = fault.rasFlag});
+}
+
+void CoreErrorRecords::record(const Error &error)
+{
+    if (error.record >= entries.size())
+        return;
+    const Entry &entry = entries[error.record], &node = nodeOf(error.record);
+    const std::uint64_t features = node.settings->features, control = node.record->control;
+    Record &record = *entry.record;
+    const std::uint64_t fault = std::exchange(injected, 0);
+
+    const bool isCritical = error.isCritical && feature::critical.of(features);
+    const bool criticalIsOff = feature::critical.of(features) == 2 && !(control >> 13 & 1);
+    const ErrorType type = error.isCritical && criticalIsOff && !fault ? ErrorType::Uncontainable : error.type;
+    const ErrorType held = typeOf(record.status);
+    const Outcome outcome = meet(held, type, settings.isVersion1_1);
+    const bool replacesSyndrome = outcome.asFeaturesSay ? feature::correctedOverwrite.of(features) != 0 : outcome.replacesSyndrome;
+    const bool counts = feature::correctedCount.of(features);
+    bool overflows = outcome.asFeaturesSay ? counts : outcome.overflows;
+    if (settings.isVersion1_1)
+        overflows = record.status & Valid && !(counts && held == type) ? true : outcome.overflows;
+
+    std::uint64_t status = withError(record.status | (isCritical ? +CriticalError : 0), type, counts);
+    if (type == ErrorType::Corrected && counts && !(record.status & MiscValid)) {
+        const bool isRepeated = (record.status & CodeMask) == (std::uint32_t{error.detail} << 8 | error.code);
+        record.misc[0] = countCorrected(record.misc[0], features, isRepeated);
+    }
+    if (replacesSyndrome && !(node.settings->injection & KeepsSyndrome && fault))
+        status = (status & ~std::uint64_t{CodeMask}) | std::uint32_t{error.detail} << 8 | error.code;
+    status |= Valid;
+    if (fault) {
+        if (!(node.settings->injection & WithAddress) && !(record.status & AddressValid))
+            record.address = error.address.value_or(0);
+        status &= ~std::uint64_t{AddressValid | InBand | Overflow | Poisoned | CriticalError};
+        status |= (fault & WithAddress ? +AddressValid : 0) | (fault & WithInBand ? +InBand : 0) | (fault & WithOverflow ? +Overflow : 0)
+                | (fault & WithPoison ? +Poisoned : 0) | (fault & IsCritical ? +CriticalError : 0);
+    } else {
+        status |= overflows ? +Overflow : 0;
+        if (replacesSyndrome && error.address) {
+            if (!(record.status & AddressValid))
+                record.address = *error.address;
+            status |= AddressValid;
+        }
+        if (replacesSyndrome && status & Uncorrected && respondsInBand(features, control))
+            status |= InBand;
+    }
+    if (replacesSyndrome && feature::timestamp.of(features)) {
+        constexpr std::uint64_t otherTime = 0xDEADFE11FEE1DEAD;
+        record.misc[3] = feature::timestamp.of(features) == 1 && core.timer ? core.timer->getCNTPCT() : otherTime;
+    }
+    record.status = status;
+    updateInterrupts();
+}
+
+void CoreErrorRecords::updateInterrupts()
+{
+    const auto pulse = [](kq::Signal &line, bool isPending) {
+        if (isPending) {
+            line.drive(true);
+            line.drive(false);
+        }
+    };
+    for (std::uint32_t number = 0; number < entries.size(); ++number) {
+        const Entry &node = nodeOf(number);
+        const Interrupts pending = interruptsOf(entries[number].record->status, node.settings->features, node.record->control);
+        pulse(faultHandling, pending.faultHandling);
+        pulse(errorRecovery, pending.errorRecovery);
+        pulse(criticalError, pending.critical);
+    }
+}
+
+// --- Faults that software injects
+
+std::uint64_t CoreErrorRecords::readInjectionFeatures() const
+{
+    const Entry *const node = chosenNode();
+    return node && feature::injection.of(node->settings->features) ? node->settings->injection : 0;
+}
+
+std::uint64_t CoreErrorRecords::readInjection() const
+{
+    const Entry *const node = chosenNode();
+    return node ? node->record->injection : 0;
+}
+
+void CoreErrorRecords::writeInjection(std::uint64_t value)
+{
+    const Entry *const node = chosenNode();
+    if (!node || !countdown || !(node->settings->injection & OfType))
+        return;
+    node->record->injection = value & writableInjection(node->settings->injection);
+    if (value & CountsDown)
+        countDown(*node);
+    else
+        countdown->timer.cancel();
+}
+
+std::uint64_t CoreErrorRecords::readCountdown() const
+{
+    const Entry *const node = chosenNode();
+    return node ? node->record->countdown : 0;
+}
+
+void CoreErrorRecords::writeCountdown(std::uint64_t value)
+{
+    if (const Entry *const node = chosenNode())
+        node->record->countdown = value & 0xFFFFFFFF;
+}
+
+void CoreErrorRecords::countDown(const Entry &entry)
+{
+    if (!entry.record->countdown)
+        return;
+    countedRecord = static_cast<std::uint32_t>(&entry - &entries[0]);
+    if (!countdown->timer.isSet())
+        countdown->timer.set(static_cast<std::uint32_t>(entry.record->countdown));
+}
+
+// The time is up. Uncorrected errors reach the core as if its memory had met them, and come back as such.
+std::uint32_t CoreErrorRecords::injectFault()
+{
+    const Entry &node = nodeOf(countedRecord);
+    const std::uint64_t control = node.record->injection;
+    if (!feature::injection.of(node.settings->features) || !detectsErrors(node))
+        return 0;
+    injected = control | CountsDown;
+    const ErrorType type = typeOfInjection(control);
+    if (type == ErrorType::Corrected || type == ErrorType::Deferred || type == ErrorType::None)
+        record({.record = countedRecord, .type = type, .isCritical = (control & IsCritical) != 0});
+    else
+        core.memory->raiseError({static_cast<std::uint32_t>(type), countedRecord, (control & IsCritical) != 0});
+    constexpr std::uint64_t repeats = Repeats | CountsDown;
+    return (control & repeats) == repeats ? static_cast<std::uint32_t>(node.record->countdown) : 0;
+}

@@ -1,0 +1,85 @@
+#include "Core/Component/Core.h"
+#include "Core/Errors/CoreErrorRecords.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Guest/LeveledProgram.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr SysRegEncoding erridr{3, 0, 5, 3, 0}, errselr{3, 0, 5, 3, 1}, erxctlr{3, 0, 5, 4, 1}, erxstatus{3, 0, 5, 4, 2}, erxaddr{3, 0, 5, 4, 3},
+    erxpfgctl{3, 0, 5, 4, 5}, erxpfgcdn{3, 0, 5, 4, 6}, vbarEl3{3, 6, 12, 0, 0}, scrEl3{3, 6, 1, 1, 0};
+constexpr std::uint64_t nowhere = 0x70000000; // on the bus
+
+const host::Settings errors{{"has_ras", "2"}, {"has_qor_v8-4", "1"}, {"number_of_error_records", "2"},
+                            {"error_record_feature_register", R"([{"ED":2,"UI":2,"FI":2,"UE":1,"CFI":2,"CEC":2,"INJ":1}, {}])"},
+                            {"pseudo_fault_generation_feature_register",
+                             R"([{"OF":false,"UC":true,"UEU":false,"UER":true,"UEO":false,"DE":true,"CE":1,"CI":false,"ER":false,"PN":false,"AV":false,"MV":false,"SYN":false,"R":true}, {}])"},
+                            {"ext_abort_so_read_ras_type", "4"}, {"ext_abort_so_read_ras_index", "1"}};
+
+}
+
+TEST(ErrorRecords, TellSoftwareOfAnExternalAbort)
+{
+    GuestProgram program;
+    program.set(vbarEl3, 0x1000);
+    program.set(errselr, 0);
+    program.set(erxctlr, 1); // detects errors
+    program.mov(3, nowhere);
+    program.load(4, 3);
+    program.at(0x1200);
+    program.set(errselr, 1);
+    program.mrs(5, erxstatus);
+    program.mov(6, 0xF0300012); // an uncorrected error that software can recover from; the access was told
+    program.subtract(5, 5, 6);
+    program.mrs(6, erxaddr);
+    program.subtract(6, 6, 3);
+    program.add(5, 5, 6);
+    program.mov(7, 1);
+    program.branchIfZero(5, program.here() + 8);
+    program.mov(7, 2);
+    program.exit(7);
+    EXPECT_EQ(program.run(errors).exitCode, 1);
+}
+
+// The countdown runs again and again; each fault reaches EL3 as an SError.
+TEST(ErrorRecords, LetSoftwareTryItsHandlers)
+{
+    GuestProgram program;
+    program.set(vbarEl3, 0x1000);
+    program.set(scrEl3, 0xC31 | 1 << 3 | 1 << 21); // errors come here
+    program.set(errselr, 0);
+    program.set(erxctlr, 1);
+    program.set(erxpfgcdn, 100);
+    program.set(erxpfgctl, 1ull << 31 | 1 << 30 | 1 << 3);
+    program.word(0xD50344FF); // MSR DAIFClr, #4
+    program.branch(program.here());
+    program.at(0x1380);
+    program.addConstant(9, 9, 1);
+    program.mrs(5, erxstatus);
+    program.msr(erxstatus, 5);
+    program.mov(6, 3);
+    program.subtract(6, 6, 9);
+    program.branchIfZero(6, program.here() + 8);
+    program.eret();
+    program.extract(5, 5, 20, 2);
+    program.exit(5);
+    EXPECT_EQ(program.run(errors).exitCode, 3);
+}
+
+TEST(ErrorRecords, RefuseWhatNoCoreCanHave)
+{
+    const struct { const char *features, *message; } cases[] = {
+        {R"({"ED":1,"CEC":3})", "CEC value should be 0x0, 0x2 or 0x4"},
+        {R"([{"ED":1},{"ED":1},{"ED":1}])", "exceeds (3) the number of error records (2)"},
+        {R"({"ED":1,"Visibility":"Clu"})", "Visibility should have value"},
+        {"[{", "format not correct"},
+    };
+    for (const auto &test : cases)
+        try {
+            host::Machine machine("QOR_Sarnv8-A_MP", {{"has_ras", "2"}, {"number_of_error_records", "2"}, {"error_record_feature_register", test.features}});
+            ADD_FAILURE() << test.features;
+        } catch (const std::exception &error) {
+            EXPECT_TRUE(std::string(error.what()).find(test.message) != std::string::npos) << error.what();
+        }
+}
