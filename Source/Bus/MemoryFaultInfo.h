@@ -72,6 +72,7 @@ struct FaultInfo {
 
     std::uint64_t address = 0; // virtual address of the access
     std::uint64_t physicalAddress = 0; // where a granule protection check failed
+    std::uint8_t physicalSpace = 0;    // Secure, Non-secure, Root, Realm
     IntermediateAddress ipa; // of a stage-2 fault, or of the stage-1 table access that had one
 
     FaultStatus status = NO_FAULT;
@@ -114,5 +115,7 @@ struct FaultInfo {
     std::uint32_t getPARFault() const; // PAR of a failed address translation instruction
 
     bool isExternalAbort() const;
+    // Of granule protection, also when its table couldn't be read
+    bool isGranuleFault() const { return status >= ABT_GPT_WALK_FAULT && status <= ABT_SYNC_EXT_ABORT_ON_GPT_FETCH; }
     bool isDebugEvent() const { return status == ABT_DEBUG_EVENT; }
 };

@@ -8,7 +8,6 @@ static constexpr UnbuiltUnit units[] = {
     {"has_statistical_profiling", "0", "there is no profiling unit yet"},
     {"has_tme", "0", "there is no transactional memory yet"},
     {"has_trbe", "0", "there is no trace buffer yet"},
-    {"has_rme", "0", "there is no granule protection yet"},
     {"cpu0.etm-present", "0", "there is no trace unit yet"},
 };
 

@@ -49,7 +49,7 @@ void CoreStateAR::setSecurityState(bool toNonSecure, std::uint32_t level)
     currentLevelByte = static_cast<std::uint8_t>(level);
     nonSecure = toNonSecure;
     if (memory)
-        memory->setTranslationContext(nonSecure, level, false);
+        memory->setTranslationContext(nonSecure, level, isRealm());
     updateCurrentSCTLR();
     updateInterruptRouting();
 }

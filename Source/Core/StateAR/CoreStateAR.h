@@ -62,6 +62,8 @@ public:
     virtual void setSecurityState(bool nonSecure, std::uint32_t level);
     virtual std::uint32_t levelOfMode(std::uint32_t mode) const;
     virtual bool isEL2EnabledIn(bool nonSecure) const;
+    // Below EL3, and distinct from Non-secure
+    bool isRealm() const { return hasBit(scr, 62) && hasBit(scr, 0); }
     bool isEL2Enabled() const { return isEL2EnabledIn(nonSecure); }
     // The core runs below EL2, and EL2 is there for the current security state.
     bool isBelowEnabledEL2() const { return currentLevelByte < 2 && isEL2Enabled(); }
@@ -207,6 +209,8 @@ protected:
     ExceptionRoute routeHypervisorCall() const;
     ExceptionRoute routeAbort(const FaultInfo &fault) const;
     void recordError(const FaultInfo &fault);
+    // EL3 gets them as an exception of their own; others go where aborts do.
+    bool isGranuleException(const FaultInfo &fault) const;
     // Of a physical interrupt or asynchronous abort, by the controls of EL3 and EL2.
     ExceptionRoute routeAsynchronous(bool toEL3, bool toEL2) const;
 

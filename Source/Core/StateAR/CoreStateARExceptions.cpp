@@ -82,8 +82,21 @@ ExceptionRoute CoreStateAR::routeAsynchronous(bool toEL3, bool toEL2) const
     return route;
 }
 
+bool CoreStateAR::isGranuleException(const FaultInfo &fault) const
+{
+    constexpr unsigned granuleFaults = 48; // SCR_EL3.GPF
+    return fault.isGranuleFault() && (fault.status != ABT_GRANULE_PROTECTION_FAULT || (currentLevelByte != 3 && hasBit(scr, granuleFaults)));
+}
+
 ExceptionRoute CoreStateAR::routeAbort(const FaultInfo &fault) const
 {
+    if (isGranuleException(fault))
+        return {3, true};
+    if (fault.isGranuleFault()) {
+        constexpr unsigned granuleFaults = 48; // HCR_EL2.GPF
+        const bool toEL2 = currentLevelByte == 2 || fault.stage == 2 || (isBelowEnabledEL2() && (isTgeSet() || hasBit(hcr.applied, granuleFaults)));
+        return toEL2 && currentLevelByte != 3 ? ExceptionRoute{2, true} : ExceptionRoute{std::max<std::uint32_t>(currentLevelByte, 1)};
+    }
     if (scrFlags.ea && fault.isExternalAbort() && !debugStateByte)
         return {3, true};
     if (isBelowEnabledEL2()) {
@@ -192,6 +205,24 @@ void CoreStateAR::raiseCoprocessorTrap(std::uint32_t returnOffset, std::uint32_t
     raiseUndefinedInstruction(returnOffset);
 }
 
+namespace {
+
+std::uint32_t granuleSyndrome(const FaultInfo &fault, std::uint32_t abort)
+{
+    constexpr std::uint32_t onStage2Walk = 1u << 21, ofFetch = 1u << 20, reasonBits = 0x3F << 14;
+    constexpr std::uint32_t keptForData = 0xFE3FE1FF, keptForFetches = 0xFE3FC1BF;
+    const std::uint32_t reason = fault.status == ABT_GPT_ADDRESS_SIZE_FAULT     ? 0
+                                 : fault.status == ABT_GPT_WALK_FAULT           ? 4
+                                 : fault.status == ABT_GRANULE_PROTECTION_FAULT ? 12
+                                                                                : 20;
+    std::uint32_t syndrome = exceptionClass(0x1E) | (abort & 0x03FFFFFF & ~reasonBits) | (reason + fault.level) << 14;
+    syndrome |= fault.gpcOnWalk && (fault.stage == 2 || fault.s1ptw) ? onStage2Walk : 0;
+    syndrome |= fault.isData ? 0 : ofFetch;
+    return syndrome & (fault.isData ? keptForData : keptForFetches);
+}
+
+}
+
 void CoreStateAR::raiseDataAbort(std::uint32_t, std::uint32_t syndrome)
 {
     constexpr std::uint32_t instructionSyndromeValid = 1u << 24;
@@ -214,6 +245,8 @@ void CoreStateAR::raiseDataAbort(std::uint32_t, std::uint32_t syndrome)
     const std::uint32_t length = access ? syndrome & longInstruction : longInstruction;
     pendingSyndrome = exceptionClass(sameLevel ? 0x25 : 0x24) | length | access | ofRegister
                       | fault.getSyndrome(features.externalAbortTypePolicy);
+    if (isGranuleException(fault))
+        pendingSyndrome = granuleSyndrome(fault, pendingSyndrome);
     takeAbort(route, AbortKind::Data);
 }
 
@@ -239,6 +272,8 @@ void CoreStateAR::raisePrefetchAbort()
     else
         pendingSyndrome = exceptionClass(route.level == currentLevelByte ? 0x21 : 0x20) | longInstruction
                           | fault.getSyndrome(features.externalAbortTypePolicy);
+    if (isGranuleException(fault))
+        pendingSyndrome = granuleSyndrome(fault, pendingSyndrome);
     takeAbort(route, AbortKind::Prefetch);
 }
 

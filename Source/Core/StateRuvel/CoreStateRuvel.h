@@ -143,6 +143,8 @@ public:
     std::uint64_t readDisr() const { return seesVirtualErrors() ? vdisr : disr; }
     void writeDisr(std::uint64_t value);
     std::uint64_t readVdisr() const { return vdisr; }
+    std::uint64_t readMfar() const { return mfar; }
+    void writeMfar(std::uint64_t value) { mfar = value & 0xC00FFFFFFFFFFFFF; }
     void writeVdisr(std::uint64_t value);
     std::uint64_t readVsesr() const { return vsesr; }
     void writeVsesr(std::uint64_t value);
@@ -342,6 +344,7 @@ private:
     std::uint64_t vncr = 0;
     std::uint64_t accData = 0;
     std::uint64_t disr = 0, vdisr = 0, vsesr = 0;
+    std::uint64_t mfar = 0; // the memory that a granule protection check refused
     PostponedRegister cptrEL3;
 
     // --- PSTATE fields that only AArch64 has

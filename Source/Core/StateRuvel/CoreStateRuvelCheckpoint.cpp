@@ -50,7 +50,7 @@ void CoreStateRuvel::serialize(SerializationInterface &serializer)
     serializer.field("exception_level", &currentLevelByte);
     serializer.field("non_secure", &nonSecure);
     if (isRestoring)
-        memory->setTranslationContext(nonSecure, currentLevelByte, false);
+        memory->setTranslationContext(nonSecure, currentLevelByte, isRealm());
 
     // A change of mode moves registers: they come after it.
     arrayField(serializer, "aarch64_gpr", std::span(x, 31));
@@ -148,6 +148,8 @@ void CoreStateRuvel::serializeControlRegisters(SerializationInterface &serialize
     }
     if (features.acceleratorSupportLevel == 3)
         serializer.field("accdata_el1", &accData);
+    if (features.hasRealmManagement)
+        serializer.field("mfar_el3", &mfar);
     if (features.rasVersion) {
         fieldAs<std::uint32_t>(serializer, "disr_el1", disr);
         if (features.hasEL2) {

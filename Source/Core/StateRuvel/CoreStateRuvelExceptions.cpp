@@ -341,6 +341,10 @@ void CoreStateRuvel::recordFaultAddress(std::uint32_t level)
 {
     const FaultInfo &fault = memory->faultInfo();
     writeFar(fault.addressUnknown ? 0 : fault.address, level);
+    if (level == 3 && fault.isGranuleFault()) {
+        constexpr std::uint64_t spaces[] = {0, 1ull << 63, 1ull << 62, 3ull << 62}; // NS, NSE
+        writeMfar(spaces[fault.physicalSpace & 3] | (fault.physicalAddress & ~std::uint64_t{0xFFF}));
+    }
     if (level == 2 && fault.stage == 2) {
         constexpr unsigned nonSecureSpace = 63;
         const std::uint64_t page = fault.ipa.address >> 12 << 4;

@@ -157,7 +157,7 @@ void CoreStateRuvel::takeReset()
         pc = resetInputs.highVectors ? 0xFFFF0000 : rvbar & 0xFFFFFFFF;
     }
     if (memory) // which may have been reset too
-        memory->setTranslationContext(nonSecure, currentLevelByte, false);
+        memory->setTranslationContext(nonSecure, currentLevelByte, isRealm());
     traces->fire(CoreTrace::Exception, from, from, from, pc, 0, getInstructionSetState(), coreNumber, true, 0);
     runFlags |= RunFlag::ContextChanged;
     contextSynchronization();

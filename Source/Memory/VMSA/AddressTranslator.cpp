@@ -47,6 +47,8 @@ AddressTranslator::AddressTranslator(const CoreMemoryConfiguration &configuratio
     , flatTlb(flatEntries, VMSATLB::Stage1)
     , walkCache(static_cast<std::int32_t>(configuration.stage1WalkCacheSize))
 {
+    if (configuration.hasRealms)
+        granules = std::make_unique<GranuleProtection>(configuration, caches.physicalAddressBits, *this->generator);
     el2.hasHighRange = false;
     dataTlb.setTrace(&trace);
     if (instructionTlb)
@@ -99,7 +101,7 @@ TLBEntry *AddressTranslator::translate(TranslationRequest request)
         if (request.address >> caches.physicalAddressBits)
             return new TLBEntry(FaultInfo(ABT_ADDRESS_SIZE, 1, 0));
         request.asid = TLBEntry::flatAsid;
-        if (!withStage2) {
+        if (!withStage2 && !isProtected()) {
             if (TLBEntry *entry = flatTlb.lookup({0, request.regime, TLBEntry::flatAsid}))
                 return entry;
             TLBEntry *entry = makeFlatEntry(request, registers);
@@ -134,6 +136,8 @@ TLBEntry *AddressTranslator::translate(TranslationRequest request)
                              .debug = request.debug,
                              .noHardwareUpdate = request.noHardwareUpdate,
                              .access = request.access});
+    if (!request.stage1Only && entry->accessFault.status == NO_FAULT && isProtected())
+        protect(*entry, request);
     if (entry->accessFault.status != NO_FAULT || request.stage1Only)
         return entry;
     if (!request.isData)
@@ -221,7 +225,36 @@ void AddressTranslator::applyExecutionRule(TLBEntry &entry) const
         entry.xn = entry.pxn = true;
 }
 
+// The entry can speak for no more than the memory that has the same owner.
+void AddressTranslator::protect(TLBEntry &entry, const TranslationRequest &request)
+{
+    unsigned blockBits;
+    const std::uint64_t output = entry.outputAddress(request.address);
+    entry.accessFault = granules->check({output, entry.pas}, request.isData, request.debug, blockBits);
+    if (blockBits >= entry.sizeLog2)
+        return;
+    entry.sizeLog2 = blockBits;
+    entry.vaMask = (std::uint64_t{1} << blockBits) - 1;
+    entry.vaBase = request.address & ~entry.vaMask;
+    entry.paBase = output & ~entry.vaMask;
+}
+
 // --- Descriptors
+
+bool AddressTranslator::mayAccessTable(const TableAddress &address, const WalkRequest &request, int level, FaultInfo &fault)
+{
+    unsigned blockBits;
+    if (!isProtected())
+        return true;
+    const FaultInfo refused = granules->check(address, request.isData, request.debug, blockBits);
+    if (refused.status == NO_FAULT)
+        return true;
+    fault = refused;
+    fault.gpcOnWalk = true;
+    fault.stage = request.stage;
+    fault.level = level;
+    return false;
+}
 
 bool AddressTranslator::locateTable(DescriptorAccess &access, const WalkRequest &request, bool isUpdate,
                                     FaultInfo &fault)
@@ -250,7 +283,7 @@ bool AddressTranslator::readDescriptor64(const TableAddress &table, const WalkRe
                                          FaultInfo &fault)
 {
     DescriptorAccess access = {table, range.walkAttributes, range.bigEndian, request.isData, request.debug};
-    if (!locateTable(access, request, false, fault))
+    if (!locateTable(access, request, false, fault) || !mayAccessTable(access.address, request, level, fault))
         return false;
     trace.tableReadBegins(access.address.address);
     const auto status = generator->readDescriptor64(access, descriptor);
@@ -268,7 +301,7 @@ PageTableAccess::Update AddressTranslator::updateDescriptor(const TableAddress &
                                                             FaultInfo &fault)
 {
     DescriptorAccess access = {table, range.walkAttributes, range.bigEndian, request.isData, request.debug};
-    if (!locateTable(access, request, true, fault))
+    if (!locateTable(access, request, true, fault) || !mayAccessTable(access.address, request, level, fault))
         return Update::Failed;
     bool swapped = false;
     const auto status = generator->compareAndSwapDescriptor(access, oldValue, newValue, swapped);

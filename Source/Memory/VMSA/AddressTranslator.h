@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Memory/VMSA/GranuleProtection.h"
 #include "Memory/VMSA/MMUTraceSources.h"
 #include "Memory/VMSA/PageTableWalk.h"
 #include "Memory/VMSA/Stage2Translator.h"
@@ -44,6 +45,7 @@ public:
 
     TranslationRegisters el1, el2, el3;
     Stage2Translator stage2;
+    std::unique_ptr<GranuleProtection> granules; // null on cores without realms
 
     TranslationRegisters &registersOf(TranslationRegime regime);
     TranslationRegisters &registersOfLevel(unsigned level) { return level == 3 ? el3 : level == 2 ? el2 : el1; }
@@ -81,6 +83,9 @@ private:
     TLBEntry *walk(const TranslationRequest &request, TranslationRegisters &registers);
     TLBEntry *makeFlatEntry(const TranslationRequest &request, TranslationRegisters &registers);
     void applyExecutionRule(TLBEntry &entry) const;
+    bool isProtected() const { return granules && granules->isEnabled(); }
+    void protect(TLBEntry &entry, const TranslationRequest &request);
+    bool mayAccessTable(const TableAddress &address, const WalkRequest &request, int level, FaultInfo &fault);
     VMSATLB &tlbFor(bool isData) { return isData || !instructionTlb ? dataTlb : *instructionTlb; }
 
     const CoreMemoryConfiguration &configuration;

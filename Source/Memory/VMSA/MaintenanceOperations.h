@@ -13,6 +13,7 @@ struct TlbiOperation {
         Stage2, // by intermediate address
         El2,
         El3,
+        Physical, // by output address, in all regimes of cores with granule protection
     };
 
     const char *name; // after "TLBI "

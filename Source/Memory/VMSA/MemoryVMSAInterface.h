@@ -30,6 +30,13 @@ public:
     virtual std::uint32_t getDACR(std::uint32_t bank) = 0;
     virtual void setDACR(std::uint32_t value, std::uint32_t bank) = 0;
 
+    // --- Granule protection, on cores with realms -----------------------------------------------------------
+
+    virtual std::uint64_t getGPCCR() = 0;
+    virtual void setGPCCR(std::uint64_t value) = 0;
+    virtual std::uint64_t getGPTBR() = 0;
+    virtual void setGPTBR(std::uint64_t value) = 0;
+
     // --- EL2 and stage 2 ----------------------------------------------------------------------------------
 
     virtual std::uint64_t getTTBR0_EL2() = 0;

@@ -5,6 +5,7 @@
 #include "Features/CoreMemoryConfiguration.h"
 #include "Features/UnpredictablePolicy.h"
 #include "Framework/Bits.h"
+#include "Framework/ComponentTrace.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 
@@ -58,6 +59,8 @@ void VMSA::registerTraceSources(kq::ComponentTrace &registry)
 {
     CoreMemory::registerTraceSources(registry);
     translator.trace.publish(registry);
+    if (translator.granules)
+        registry.addTraceSource(&translator.granules->getTrace());
     // Pages that are in use are translated anew then, and seen.
     translator.trace.onTranslationActivation([this] { dropAllMappings(); });
 }
@@ -93,6 +96,8 @@ void VMSA::reset(bool cold)
     translator.stage2.context.vsttbr = configuration.vttbrEl2.value;
     translator.stage2.context.vstcr = vstcrFixed;
     std::ranges::fill(tagFaults, 0);
+    if (translator.granules)
+        translator.granules->reset();
     regions.reset();
     translator.deriveAll();
     translator.invalidateAll();
@@ -135,6 +140,11 @@ void VMSA::serialize(cp::SerializationInterface &serializer)
         serializer.field("contextidr_s", &translator.el3.contextId);
         serializer.field("dacr_s", &translator.el3.dacr);
         serializer.field("par_s", &par[0]);
+    }
+    if (translator.granules) {
+        cp::fieldBy(serializer, "gpccr_el3", translator.granules->getControl(), [this](std::uint64_t value) { translator.granules->setControl(value); });
+        cp::fieldBy(serializer, "gptbr_el3", translator.granules->getTableBase(), [this](std::uint64_t value) { translator.granules->setTableBase(value); });
+        translator.granules->apply();
     }
     if (serializer.is_saving())
         return;
@@ -541,6 +551,31 @@ void VMSA::stage2RegistersWritten()
     });
 }
 
+void VMSA::granuleRegistersWritten()
+{
+    constexpr std::uint32_t granuleKey = 56;
+    registerWork.post(granuleKey, [this] {
+        const bool wasEnabled = translator.granules->isEnabled();
+        translator.granules->apply();
+        if (wasEnabled == translator.granules->isEnabled())
+            return;
+        translator.invalidateAll();
+        contextChanged();
+    });
+}
+
+void VMSA::setGPCCR(std::uint64_t value)
+{
+    translator.granules->setControl(value);
+    granuleRegistersWritten();
+}
+
+void VMSA::setGPTBR(std::uint64_t value)
+{
+    translator.granules->setTableBase(value);
+    granuleRegistersWritten();
+}
+
 void VMSA::setTTBR0_64(std::uint64_t value, std::uint32_t bank)
 {
     vmsa::TranslationRegisters &registers = registersOfBank(bank);
@@ -662,6 +697,13 @@ void VMSA::maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bo
     TLBInvalidateData data;
     TLBInvalidateRequest &request = data.request;
     request.regime = regimeOf(level, securityState);
+    if (operation.target == TlbiOperation::Physical) {
+        request.match = TLBInvalidateRequest::OutputAddress;
+        request.last = ~std::uint64_t{0};
+        if (operation.isRange && !readPhysicalRange(operand, request))
+            return;
+        return postMaintenance(data, operation.scope != TlbiOperation::Local);
+    }
     request.xsOnly = nXS;
     data.lastLevelOnly = operation.lastLevelOnly;
     data.stage1 = operation.target != TlbiOperation::Stage2;
@@ -702,6 +744,24 @@ void VMSA::maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bo
     // A hypervisor can make every operation of its guest reach the other cores, which may run it too.
     const bool isForced = hasBit(hcr, FB) && currentExceptionLevel() < 2 && isEl2Enabled(securityState);
     const bool isBroadcast = operation.scope != TlbiOperation::Local || isForced;
+    postMaintenance(data, isBroadcast);
+}
+
+// A block of memory of a size that the operand says; false for one that there isn't.
+bool VMSA::readPhysicalRange(std::uint64_t operand, TLBInvalidateRequest &request) const
+{
+    constexpr unsigned sizes[] = {12, 14, 16, 21, 25, 29, 30, 34, 36, 39};
+    const std::size_t size = operand >> 44 & 15;
+    if (size >= std::size(sizes))
+        return false;
+    const unsigned bits = std::max(sizes[size], translator.granules->granuleBits());
+    request.first = (operand & ones(40)) << 12 & ~ones(translator.granules->granuleBits());
+    request.last = request.first | ones(bits);
+    return !(request.first & ones(bits));
+}
+
+void VMSA::postMaintenance(const TLBInvalidateData &data, bool isBroadcast)
+{
     constexpr std::uint32_t maintenanceKey = 24;
     maintenance.post(maintenanceKey, [this, data, isBroadcast] {
         if (isBroadcast && broadcastPartner)

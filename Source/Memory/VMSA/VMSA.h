@@ -73,6 +73,10 @@ public:
     void setPAR64(std::uint64_t value, std::uint32_t bank) override;
     std::uint32_t getDACR(std::uint32_t bank) override { return registersOfBank(bank).dacr; }
     void setDACR(std::uint32_t value, std::uint32_t bank) override;
+    std::uint64_t getGPCCR() override { return translator.granules->getControl(); }
+    void setGPCCR(std::uint64_t value) override;
+    std::uint64_t getGPTBR() override { return translator.granules->getTableBase(); }
+    void setGPTBR(std::uint64_t value) override;
     std::uint64_t getTTBR0_EL2() override { return translator.el2.ttbr0; }
     void setTTBR0_EL2(std::uint64_t value) override;
     std::uint64_t getTTBR1_EL2() override { return translator.el2.ttbr1; }
@@ -142,6 +146,9 @@ private:
 
     void registersWritten(vmsa::TranslationRegisters &registers);
     void stage2RegistersWritten();
+    void granuleRegistersWritten();
+    bool readPhysicalRange(std::uint64_t operand, TLBInvalidateRequest &request) const;
+    void postMaintenance(const TLBInvalidateData &data, bool isBroadcast);
     void writeControls(vmsa::TranslationRegisters &registers, std::uint64_t sctlr);
 
     vmsa::AddressTranslator translator;

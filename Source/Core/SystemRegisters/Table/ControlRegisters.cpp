@@ -13,6 +13,15 @@ bool hasTraceFiltersOfEL2(const CoreFeatures &features) { return features.hasSel
 
 bool hasSecureAArch32(const CoreFeatures &features) { return features.hasEL3 && features.max32BitEL >= 1; }
 
+bool hasRealms(const CoreFeatures &features) { return features.hasRealmManagement; }
+
+constexpr Field gpccrFields[] = {
+    {"L0GPTZSZ", 20, 4, "Level 0 GPT entry size"}, {"GPCP", 17, 1, "Granule Protection Check Priority"}, {"GPC", 16, 1, "Granule Protected Check Enable"},
+    {"PGS", 14, 2, "Physical Granule Size"}, {"SH", 12, 2, "GPT Shareability Attribute"}, {"ORGN", 10, 2, "GPT Outer Cacheability Attribute"},
+    {"IRGN", 8, 2, "GPT Inner Cacheability Attribute"}, {"PPS", 0, 3, "Protected Physical Page Size"},
+};
+constexpr Field gptbrFields[] = {{"BADDR", 0, 48, "Base Address of GPT"}};
+
 constexpr Row rows[] = {
     {"SCTLR_EL1", "Control EL1", {3, 0, 1, 0, 0}, {el1, tvm, trvm, fineTrap<29>}, unit<&State::getSctlr, &State::writeSctlr, 1>, nullptr, sctlrEL1Fields},
     {"SCTLR_EL3", "Control EL3", {3, 6, 1, 0, 0}, {el3}, unit<&State::getSctlr, &State::writeSctlr, 3>, hasEL3, sctlrEL3Fields},
@@ -24,6 +33,8 @@ constexpr Row rows[] = {
     {"RNDR", "Random number register", {3, 3, 2, 4, 0}, {el0Read, rndr}, unit<&State::readRandomNumber, nullptr>, hasRandomNumbers},
     {"RNDRRS", "Random number register", {3, 3, 2, 4, 1}, {el0Read, rndr}, unit<&State::readReseededRandomNumber, nullptr>, hasRandomNumbers},
     {"SCR_EL3", "Secure Configuration", {3, 6, 1, 1, 0}, {el3}, unit<&State::readScrEl3, &State::writeScrEl3>, hasEL3, scrFields, true},
+    {"GPCCR_EL3", "Control register for Granule Protection Checks", {3, 6, 2, 1, 6}, {el3}, unit<&MemoryVMSAInterface::getGPCCR, &MemoryVMSAInterface::setGPCCR>, hasRealms, gpccrFields},
+    {"GPTBR_EL3", "Control register for Granule Protection Table Base Address", {3, 6, 2, 1, 4}, {el3}, unit<&MemoryVMSAInterface::getGPTBR, &MemoryVMSAInterface::setGPTBR>, hasRealms, gptbrFields},
     {"MDCR_EL3", "Monitor Debug Configuration", {3, 6, 1, 3, 1}, {el3}, unit<&State::readMdcrEl3, &State::writeMdcrEl3>, hasEL3},
     {"SDER32_EL3", "AArch32 Secure Debug Enable Register", {3, 6, 1, 1, 1}, {el3}, unit<&State::getSder, &State::writeSder>, hasSecureAArch32},
 };

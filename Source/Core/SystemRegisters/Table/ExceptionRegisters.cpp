@@ -19,6 +19,7 @@ bool hasErrors(const CoreFeatures &features) { return features.hasRasExtension; 
 bool hasErrorSelection(const CoreFeatures &features) { return features.hasErrorSelection; }
 bool hasMoreErrorRegisters(const CoreFeatures &features) { return features.hasMoreErrorRegisters; }
 bool hasGuestErrors(const CoreFeatures &features) { return features.hasRasExtension && features.hasEL2; }
+bool hasRealms(const CoreFeatures &features) { return features.hasRealmManagement; }
 bool resetsIntoEL3(const CoreFeatures &features) { return features.hasEL3; }
 bool resetsIntoEL2(const CoreFeatures &features) { return features.hasEL2 && !features.hasEL3; }
 bool resetsIntoEL1(const CoreFeatures &features) { return !features.hasEL2 && !features.hasEL3; }
@@ -27,6 +28,8 @@ bool choosesWidth(const CoreFeatures &features, int level) { return features.max
 bool choosesAtEL3(const CoreFeatures &features) { return resetsIntoEL3(features) && choosesWidth(features, 3); }
 bool choosesAtEL2(const CoreFeatures &features) { return resetsIntoEL2(features) && choosesWidth(features, 2); }
 bool choosesAtEL1(const CoreFeatures &features) { return resetsIntoEL1(features) && choosesWidth(features, 1); }
+
+constexpr Field mfarFields[] = {{"NS", 63, 1, "NS field"}, {"NSE", 62, 1, "NSE field"}, {"FPA", 0, 52, "FPA field"}};
 
 constexpr Row rows[] = {
     {"AFSR0_EL1", "AFSR0_EL1", {3, 0, 5, 1, 0}, {el1, tvm, trvm, fineTrap<0>}, constant<0>},
@@ -37,6 +40,7 @@ constexpr Row rows[] = {
     {"ESR_EL3", "ESR_EL3", {3, 6, 5, 2, 0}, {el3}, unit<&State::readEsr, &State::writeEsr, 3>, hasEL3},
     {"FAR_EL1", "FAR_EL1", {3, 0, 6, 0, 0}, {el1, tvm, trvm, fineTrap<17>}, unit<&State::readFar, &State::writeFar, 1>},
     {"FAR_EL3", "FAR_EL3", {3, 6, 6, 0, 0}, {el3}, unit<&State::readFar, &State::writeFar, 3>, hasEL3},
+    {"MFAR_EL3", "Holds the faulting PA for Granule Protection Check exceptions taken to EL3", {3, 6, 6, 0, 5}, {el3}, unit<&State::readMfar, &State::writeMfar>, hasRealms, mfarFields},
 
     {"ERRIDR_EL1", "RAS Error ID Register", {3, 0, 5, 3, 0}, {el1Read, terrEL2, terrEL3, fineReadTrap<40>}, unit<&Errors::getCount, nullptr>, hasErrors},
     {"ERRSELR_EL1", "RAS Error Record Select", {3, 0, 5, 3, 1}, {el1, terrEL2, terrEL3, fineTrap<41>}, unit<&Errors::getSelected, &Errors::select>, hasErrorSelection},

@@ -84,6 +84,8 @@ void defineTlbMaintenance(const RegisterUnits &units)
 {
     const CoreFeatures &features = units.features;
     for (const TlbiOperation &row : tlbiOperations) {
+        if (row.target == TlbiOperation::Physical && !features.hasRealmManagement)
+            continue;
         if ((row.isRange && !features.hasTlbRanges) || (row.scope == TlbiOperation::OuterShareable && !features.hasOuterShareableTlbMaintenance))
             continue;
         Rule *const scopeTrap = row.scope == TlbiOperation::InnerShareable ? ttlbis :

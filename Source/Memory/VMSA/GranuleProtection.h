@@ -1,0 +1,63 @@
+#pragma once
+
+#include "Bus/MemoryFaultInfo.h"
+#include "Framework/TraceSource.h"
+#include "Memory/VMSA/VMSAWalkTransactionGenerator.h"
+
+#include <cstdint>
+
+struct CoreMemoryConfiguration;
+
+// Checks who may access physical memory, after all translation: a table in memory gives each granule to one of the worlds
+// Secure, Non-secure, Root and Realm, to all of them or to none.
+class GranuleProtection {
+public:
+    GranuleProtection(const CoreMemoryConfiguration &configuration, unsigned physicalAddressBits, VMSAWalkTransactionGenerator &generator);
+
+    // GPCCR_EL3 and GPTBR_EL3 count from the next apply() on.
+    std::uint64_t getControl() const { return control; }
+    void setControl(std::uint64_t value);
+    std::uint64_t getTableBase() const { return tableBase; }
+    void setTableBase(std::uint64_t value);
+    void reset();
+    void apply();
+
+    bool isEnabled() const { return applied.control >> 16 & 1; }
+    // The bytes of a granule, as a power of two
+    unsigned granuleBits() const;
+
+    // NO_FAULT if the access may go on; the answer is good for a whole block of memory.
+    FaultInfo check(const vmsa::TableAddress &address, bool isData, bool isDebug, unsigned &blockBits);
+
+    kq::EventSourceBase &getTrace() { return lookups; }
+
+private:
+    struct Lookup {
+        FaultInfo fault;
+        int level = 0;
+        std::uint64_t owners = noOwners; // who may access it (GPI)
+        unsigned blockBits = 0;
+        bool isContiguous = false;
+    };
+    static constexpr std::uint64_t noOwners = 16;
+
+    FaultStatus checkConfiguration(std::uint64_t address) const;
+    Lookup walk(std::uint64_t address, bool isData, bool isDebug);
+    FaultStatus checkOwner(const Lookup &lookup, PhysicalSpace space) const;
+    unsigned protectedBits() const;
+
+    const CoreMemoryConfiguration &configuration;
+    const unsigned physicalAddressBits;
+    VMSAWalkTransactionGenerator &generator;
+
+    std::uint64_t control = 0, tableBase = 0;
+    struct {
+        std::uint64_t control = 0, table = 0;
+        MemoryAttributes attributes;
+    } applied;
+
+    static const kq::EnumName sides[], ownerNames[];
+    enum class Side : std::uint8_t { Instruction, Data };
+    enum class Owners : std::uint64_t {};
+    trace_source_t<Side, std::uint8_t, std::uint64_t, std::uint64_t, std::uint64_t, Owners, std::uint64_t, bool> lookups;
+};

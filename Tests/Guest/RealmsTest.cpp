@@ -1,0 +1,73 @@
+#include "Guest/GuestProgram.h"
+
+#include <gtest/gtest.h>
+
+#include <bit>
+
+namespace {
+
+constexpr SysRegEncoding vbarEl3{3, 6, 12, 0, 0}, scrEl3{3, 6, 1, 1, 0}, spsrEl3{3, 6, 4, 0, 0}, elrEl3{3, 6, 4, 0, 1}, esrEl3{3, 6, 5, 2, 0},
+    mfarEl3{3, 6, 6, 0, 5}, gpccr{3, 6, 2, 1, 6}, gptbr{3, 6, 2, 1, 4};
+constexpr std::uint64_t firstTable = 0x100000, secondTable = 0x200000, page = 0x300000;
+enum Owner : std::uint64_t { Secure = 8, NonSecure, Root, Realm, Everybody = 15 };
+
+// Memory of everybody, but for one page; a program below EL3 reads it, and exits with 1 if it may.
+struct ProtectedPage : GuestProgram {
+    ProtectedPage(Owner owner, std::uint64_t world)
+    {
+        data(firstTable, secondTable | 3);
+        data(secondTable, ~0ull);
+        data(secondTable + (page >> 16) * 8, ~0ull << 4 | owner);
+        set(vbarEl3, 0x1000);
+        set(gptbr, firstTable >> 12);
+        set(gpccr, 1 << 16 | 2 << 12); // 4 KB, outer shareable, 32 bits
+        isb();
+        set(scrEl3, world | 1ull << 48 | 1 << 10 | 0x30);
+        set(spsrEl3, 0x3C5);
+        set(elrEl3, 0x800);
+        eret();
+        at(0x800);
+        mov(3, page + 0x123 * 8);
+        load(4, 3);
+        mov(5, 1);
+        exit(5);
+        at(0x1400);
+        mrs(5, esrEl3);
+        extract(5, 5, 26, 6);
+        mrs(6, mfarEl3);
+        mov(7, page);
+        subtract(6, 6, 7);
+        extract(6, 6, 56, 8); // the world, when the address is right
+        add(5, 5, 6);
+        exit(5);
+    }
+    int run()
+    {
+        host::Machine machine("QOR_Sarn-A_MP", {{"has_rme", "1"}, {"max_32bit_el", "-1"}, {"has_rndr", "1"}, {"has_v8_7_pmu_extension", "2"}});
+        loadInto(machine);
+        return machine.run(1'000'000).exitCode;
+    }
+};
+
+}
+
+TEST(Realms, KeepTheWorldsOutOfEachOthersMemory)
+{
+    constexpr std::uint64_t secure = 0, nonSecure = 1, realm = 1ull << 62 | 1;
+    constexpr int isRead = 1, isRefused = 0x1E;
+    const struct {
+        const char *rule;
+        Owner owner;
+        std::uint64_t world;
+        int outcome;
+    } cases[] = {
+        {"Non-secure memory", NonSecure, nonSecure, isRead},
+        {"everybody's", Everybody, realm, isRead},
+        {"a realm's own", Realm, realm, isRead},
+        {"a realm's, from outside", Realm, nonSecure, isRefused + 0x80},
+        {"Secure memory, from a realm", Secure, realm, isRefused + 0xC0},
+        {"Root's, from Secure", Root, secure, isRefused},
+    };
+    for (const auto &test : cases)
+        EXPECT_EQ(ProtectedPage(test.owner, test.world).run(), test.outcome) << test.rule;
+}
