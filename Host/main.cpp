@@ -1,5 +1,6 @@
 #include "Host/Machine.h"
 #include "Models/ModelNames.h"
+#include "Platform/Memory.h"
 
 #include <cctype>
 #include <cerrno>
@@ -158,6 +159,7 @@ try {
     Options options;
     if (!parse(count, arguments, options))
         return 0;
+    platform::prepareHeap(std::size_t{16} << 20);
     OutputToError preparation;
     host::Machine machine(options.model, options.settings);
     if (options.restoreFrom.empty())

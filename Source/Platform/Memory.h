@@ -14,6 +14,10 @@ void *allocatePages(std::size_t size, Access access);
 bool protectPages(void *address, std::size_t size, Access access);
 bool releasePages(void *address, std::size_t size);
 
+// For a program that is about to allocate many small things: its allocator takes the next ones from memory that the system
+// gives in large pieces, not page by page.
+void prepareHeap(std::size_t size);
+
 // Copies from an address that may not be there; false when it isn't.
 bool readMemory(const void *from, void *to, std::size_t size);
 

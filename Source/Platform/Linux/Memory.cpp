@@ -1,6 +1,8 @@
 #include "Platform/Memory.h"
 
 #include <cstdint>
+#include <cstdlib>
+#include <malloc.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -31,11 +33,12 @@ std::size_t pageSize()
     return size;
 }
 
+static constexpr std::size_t hugePage = std::size_t{2} << 20;
+
 void *allocatePages(std::size_t size, Access access)
 {
     // Large regions are guest memory and code, of which what lies close together is used together: they get huge pages, and
     // begin at one.
-    constexpr std::size_t hugePage = std::size_t{2} << 20;
     const bool isLarge = size >= 8 * hugePage;
     const std::size_t spare = isLarge ? hugePage : 0;
     void *const address = mmap(nullptr, size + spare, protection(access), MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
@@ -63,6 +66,21 @@ bool protectPages(void *address, std::size_t size, Access access)
 bool releasePages(void *address, std::size_t size)
 {
     return munmap(address, size) == 0;
+}
+
+void prepareHeap(std::size_t size)
+{
+    // A block of this size comes from the end of the heap, and stays there when it is freed.
+    const int sizes = static_cast<int>(2 * size);
+    mallopt(M_MMAP_THRESHOLD, sizes);
+    mallopt(M_TRIM_THRESHOLD, sizes);
+    void *const block = std::malloc(size);
+    const std::uintptr_t begin = (reinterpret_cast<std::uintptr_t>(block) + pageSize() - 1) & ~(pageSize() - 1);
+    madvise(reinterpret_cast<void *>(begin), size - pageSize(), MADV_HUGEPAGE);
+#ifdef MADV_POPULATE_WRITE // what lies before the first huge page
+    madvise(reinterpret_cast<void *>(begin), -begin % hugePage, MADV_POPULATE_WRITE);
+#endif
+    std::free(block);
 }
 
 bool readMemory(const void *from, void *to, std::size_t size)
