@@ -246,11 +246,11 @@ void Compiler::leaveAt(CodeGen &to, std::uint64_t address)
 
 // Guest time mustn't depend on what could be translated: code behind a single instruction looks at the time where it would
 // have done so as part of a block.
-void Compiler::leaveStraightAt(std::uint64_t address)
+void Compiler::leaveStraightAt(CodeGen &to, std::uint64_t address)
 {
     if (!looksAtTime && address > currentPc && TranslationHolder::pageOf(address) == TranslationHolder::pageOf(currentPc))
-        code.mov(variable(&goesStraight), 1);
-    leaveAt(code, address);
+        to.mov(variable(&goesStraight), 1);
+    leaveAt(to, address);
 }
 
 void Compiler::checkInterrupted(std::uint64_t address)
@@ -277,7 +277,7 @@ void Compiler::checkInterrupted(std::uint64_t address)
 void Compiler::branchTo(std::uint64_t target)
 {
     if (singleInstruction)
-        return leaveStraightAt(target);
+        return leaveStraightAt(code, target);
     if (!holder->contains(target))
         return proceedAt(code, target);
     // Every loop has a backward branch: that is where it can be interrupted.
@@ -400,7 +400,7 @@ void Compiler::commitNextPc()
 
 void Compiler::exitAfterInstruction()
 {
-    leaveStraightAt(nextPc());
+    leaveStraightAt(code, nextPc());
 }
 
 void Compiler::jumpToAddress(std::uint64_t address)

@@ -487,6 +487,13 @@ void Compiler::systemRegisterWrite(Reg rt, std::uint32_t key)
         countEvent(CountedEvent::ContextIdWrite);
     if (std::ranges::find(tables, key) != std::end(tables))
         countEvent(CountedEvent::TranslationTableWrite);
+    if (key == SysRegEncoding{3, 3, 4, 4, 0}.key() && !singleInstruction) { // FPCR
+        CGLabel arithmeticChanges;
+        code.cmp(variable(&state.usesHostArithmetic), state.usesHostArithmetic);
+        code.jump(HostCondition::NotEqual, arithmeticChanges);
+        cold.bind(arithmeticChanges);
+        leaveStraightAt(cold, nextPc());
+    }
     constexpr std::uint32_t changesContext = 1u << 31;
     if (outcomes & changesContext)
         checkInterrupted(nextPc());

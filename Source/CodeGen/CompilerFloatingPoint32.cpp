@@ -24,7 +24,7 @@ void Compiler::fpMultiplyThenAdd(bool negateAddend, bool subtract, Reg rd, Reg r
     executeFp(routine, operands, [&](CGLabel &fails) {
         const HostMemory n = element(rn, bytes), m = element(rm, bytes);
         code.movs(xmm0, n);
-        code.muls(xmm0, m);
+        code.scalar(PackedInstruction::mulp, xmm0, xmm0, m, bytes);
         checkResult(xmm0, bytes, true, fails);
         code.movzx(rcx, element(rd, bytes));
         if (negateAddend) {

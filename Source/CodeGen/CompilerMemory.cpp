@@ -57,6 +57,38 @@ void Compiler::formAddress(const Address &address)
         addOffset(address);
 }
 
+// As formAddress, but leaves the base and a constant offset where they are: in a host register of the base's own, or in r12.
+AccessInPlace Compiler::findAddress(const Address &address)
+{
+    if (address.index.id != guest::zero) {
+        formAddress(address);
+        return {.base = r12};
+    }
+    const std::int32_t distance = address.before ? address.offset : 0;
+    if (const auto base = pinnedHost(address.base))
+        return {.base = *base, .distance = distance};
+    formAddress({.base = address.base});
+    return {.base = r12, .distance = distance};
+}
+
+// Behind an access to what findAddress has found.
+void Compiler::moveBase(const AccessInPlace &access, const Address &address)
+{
+    if (!address.writeback)
+        return;
+    if (address.index.id != guest::zero)
+        return finishAddress(address);
+    const HostRegister sum = access.base.as(isA64() ? 8 : 4);
+    if (address.offset)
+        code.lea(sum, memory(access.base, address.offset));
+    storeMoved(address.base, sum, address.offset);
+}
+
+bool Compiler::tracesAccesses() const
+{
+    return state.traces->isActive(CoreTrace::CoreLoads) || state.traces->isActive(CoreTrace::CoreStores);
+}
+
 std::uint32_t Compiler::accessFlags(const Address &address) const
 {
     const bool isFixed = guest::isStackPointer(address.base.id) || guest::isProgramCounter(address.base.id);
@@ -152,9 +184,9 @@ void Compiler::storeElementValue(Reg to, HostRegister from)
         code.mov(element(to, bytes), from.as(bytes));
         return;
     }
-    code.movq(xmm0, from);
-    code.movdqu(element(to, 16), xmm0);
-    keepCopy(to, xmm0);
+    const HostVector value = placeForResult();
+    code.movq(value, from);
+    storeScalar(to, value, 8);
 }
 
 bool Compiler::traceAccess(std::uint32_t kind, unsigned elementBytes, unsigned count, HostArgument response)
@@ -166,8 +198,44 @@ bool Compiler::traceAccess(std::uint32_t kind, unsigned elementBytes, unsigned c
     return true;
 }
 
+// The usual way of an access, for which nothing is put elsewhere first. False, with nothing written, for others.
+bool Compiler::accessInPlace(bool isStore, const Access &access, Reg rt, Address address)
+{
+    const unsigned bytes = bytesOf(access.size);
+    const bool isVector = guest::isVector(rt.id), isSpecial = guest::isProgramCounter(rt.id);
+    const bool addsLate = !address.before && address.index.id != guest::zero;
+    if (!dataSide.accessesInPlace() || access.unprivileged || access.ordered || isSpecial || addsLate || tracesAccesses() || (isVector && isFpTraced()))
+        return false;
+    CGLabel abort;
+    const std::uint32_t syndrome = abortSyndrome(access.size, access.to64, false, rt, address.writeback);
+    AccessInPlace operands = findAddress(address);
+    if (isVector && isA64() && bytes >= 4)
+        operands.vector = isStore ? copyOf(rt) : std::optional(placeForResult());
+    if (isStore && !operands.vector) {
+        operands.values[0] = isVector ? rcx : source(rt, rcx);
+        if (isVector)
+            loadElementValue(rcx, rt);
+    } else if (!isVector) {
+        operands.values[0] = destination(rt, rcx);
+        operands.signExtension = access.size & signExtends ? access.to64 ? 8 : 4 : 0;
+    }
+    dataSide.emitInPlace(!isStore, bytes, operands, code, abort, accessFlags(address));
+    countEvent(isStore ? CountedEvent::Store : CountedEvent::Load);
+    if (!isStore && operands.vector)
+        storeScalar(rt, *operands.vector, bytes);
+    else if (!isStore)
+        storeElementValue(rt, operands.values[0]);
+    // A loaded value stays in its register even if that is the base.
+    address.writeback &= isStore || rt != address.base;
+    moveBase(operands, address);
+    abortAt(abort, syndrome);
+    return true;
+}
+
 void Compiler::loadElement(const Access &access, Reg rt, Address address)
 {
+    if (accessInPlace(false, access, rt, address))
+        return;
     CGLabel abort;
     formAddress(address);
     if (access.ordered)
@@ -203,6 +271,8 @@ void Compiler::loadElement(const Access &access, Reg rt, Address address)
 
 void Compiler::storeElement(const Access &access, Reg rt, const Address &address)
 {
+    if (accessInPlace(true, access, rt, address))
+        return;
     CGLabel abort;
     formAddress(address);
     if (access.ordered)
@@ -287,13 +357,10 @@ void Compiler::transferElements(bool isStore, DataAccessKind kind, std::uint32_t
     std::byte *const buffer = state.transferBuffer;
     HostMemory element = variable(buffer).as(bytes);
 
+    if (count == 2 && kind == DataAccessKind::Normal && transferPairInPlace(isStore, size, *registers.begin(), registers.end()[-1], address, flags))
+        return;
     CGLabel abort;
     formAddress(address);
-    if (count == 2 && kind == DataAccessKind::Normal && transferPair(isStore, size, *registers.begin(), registers.end()[-1], abort, flags)) {
-        address.writeback &= isStore || (*registers.begin() != address.base && registers.end()[-1] != address.base);
-        finishAddress(address);
-        return abortAt(abort);
-    }
     if (isStore) {
         if (bytes == 4 && count == 2) {
             bufferWords(*registers.begin(), registers.end()[-1], buffer);
@@ -328,26 +395,30 @@ void Compiler::transferElements(bool isStore, DataAccessKind kind, std::uint32_t
     abortAt(abort);
 }
 
-// Two general registers that needn't go through the buffer; false for others.
-bool Compiler::transferPair(bool isStore, std::uint32_t size, Reg first, Reg second, CGLabel &abort, std::uint32_t flags)
+// Two general registers that needn't go through the buffer; false, with nothing written, for others.
+bool Compiler::transferPairInPlace(bool isStore, std::uint32_t size, Reg first, Reg second, Address address, std::uint32_t flags)
 {
     const unsigned bytes = bytesOf(size);
-    const bool isTraced = state.traces->isActive(CoreTrace::CoreLoads) || state.traces->isActive(CoreTrace::CoreStores);
-    if (bytes < 4 || isTraced || guest::isVector(first.id) || guest::isVector(second.id))
+    if (!dataSide.accessesInPlace() || bytes < 4 || tracesAccesses() || guest::isVector(first.id) || guest::isVector(second.id))
         return false;
-    if (isStore) {
-        load(rax.as(bytes), first);
-        load(rcx.as(bytes), second);
-    }
-    if (!dataSide.emitPair(!isStore, bytes, state.transferBuffer, code, abort, flags))
-        return false;
+    CGLabel abort;
+    AccessInPlace operands = findAddress(address);
+    operands.count = 2;
+    operands.buffer = state.transferBuffer;
     if (isStore)
-        return true;
-    for (const auto &[reg, value] : {std::pair{first, rax}, std::pair{second, rcx}}) {
-        if (size & signExtends)
-            code.movsx(value, value.as(4));
-        store(reg, value);
+        operands.values = {source(first, rcx), source(second, rax)};
+    else
+        operands.values = {destination(first, rcx), destination(second, rax)};
+    operands.signExtension = size & signExtends ? 8 : 0;
+    dataSide.emitInPlace(!isStore, bytes, operands, code, abort, flags);
+    if (!isStore) {
+        store(first, operands.values[0]);
+        store(second, operands.values[1]);
+        // A loaded value stays in its register even if that is the base.
+        address.writeback &= first != address.base && second != address.base;
     }
+    moveBase(operands, address);
+    abortAt(abort);
     return true;
 }
 
@@ -396,8 +467,24 @@ void Compiler::storeExclusivePair64(std::uint32_t size, Reg status, Reg rt, Reg 
     storeExclusiveStatus(status, size, 2);
 }
 
+void Compiler::transferVectorInPlace(bool isStore, Reg reg, const Address &address)
+{
+    CGLabel abort;
+    AccessInPlace operands = findAddress(address);
+    operands.vector = isStore ? wholeSource(reg, xmm0) : placeForResult();
+    operands.buffer = static_cast<std::byte *>(state.getVectorRegisterAddress(reg.id));
+    dataSide.emitInPlace(!isStore, 16, operands, code, abort, accessFlags(address));
+    countEvent(isStore ? CountedEvent::Store : CountedEvent::Load);
+    if (!isStore)
+        storeScalar(reg, *operands.vector, 16);
+    moveBase(operands, address);
+    abortAt(abort);
+}
+
 void Compiler::transferVectors(bool isStore, std::initializer_list<Reg> registers, const Address &address)
 {
+    if (registers.size() == 1 && isA64() && dataSide.accessesInPlace() && !tracesAccesses() && !state.traces->isActive(CoreTrace::DovoQRegs))
+        return transferVectorInPlace(isStore, *registers.begin(), address);
     // Registers that lie side by side need no buffer: a load that fails writes nothing.
     std::byte *const first = vectorAddress(*registers.begin());
     const bool areAdjacent = vectorAddress(registers.end()[-1]) == first + 16 * (registers.size() - 1);

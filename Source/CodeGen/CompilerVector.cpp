@@ -344,6 +344,8 @@ void Compiler::vectorTwoSource(VectorTwoSource operation, VectorForm form, Reg r
             store();
         return;
     }
+    if (calculateFloatsInPlace(operation, form, rd, rn, [&] { return vectorSource(rm, 16); }, operands))
+        return;
     if (form.element == VectorElement::Float)
         calculateFloats(operation, form, rd, [&] {
             if (isPairwise) {
@@ -380,9 +382,15 @@ void Compiler::vectorTwoSourceByElement(VectorTwoSource operation, VectorForm fo
     operands.index = static_cast<std::int8_t>(index);
     if (form.element != VectorElement::Float)
         return callVectorRoutine(vector::twoSource, operands);
-    calculateFloats(operation, form, rd, [&] {
+    const auto repeatElement = [&] {
         code.movzx(rcx, vectorElement(rm, form.size, index));
         broadcast(xmm1, rcx, form.size);
+        return inRegister(xmm1, 16);
+    };
+    if (calculateFloatsInPlace(operation, form, rd, rn, repeatElement, operands))
+        return;
+    calculateFloats(operation, form, rd, [&] {
+        repeatElement();
         code.movdqu(xmm0, element(rn, 16));
     }, operands);
 }

@@ -100,19 +100,17 @@ void Compiler::checkOnes(CodeGen &to, HostVector v, unsigned bytes, CGLabel &fai
     to.jump(HostCondition::NotEqual, fails);
 }
 
-// Of xmm0; see checkResult.
-void Compiler::checkResults(unsigned elementBytes, unsigned bytes, Zeros zeros, CGLabel &fails)
+// Changes xmm1. See checkResult; in AArch32 the results are in xmm0.
+void Compiler::checkResults(HostVector results, unsigned elementBytes, unsigned bytes, Zeros zeros, CGLabel &fails)
 {
     if (!isA64())
         return checkNormalResults(elementBytes, bytes, zeros, fails);
     const bool isDouble = elementBytes == 8;
-    code.movdqa(xmm1, xmm0);
-    code.cmpp(CodeGen::IsUnordered, xmm1, xmm0, elementBytes);
-    if (zeros != Zeros::Exact) {
-        code.movdqa(xmm2, xmm0);
-        code.vector(isDouble ? VectorInstruction::paddq : VectorInstruction::paddd, xmm2, xmm2);
-        code.vector(isDouble ? VectorInstruction::pcmpeqq : VectorInstruction::pcmpeqd, xmm2, variable(&state.twiceSmallestNormal[isDouble]));
-        code.vector(VectorInstruction::por, xmm1, xmm2);
+    if (zeros == Zeros::Exact) {
+        code.cmpp(CodeGen::IsUnordered, xmm1, results, inRegister(results, 16), elementBytes);
+    } else {
+        code.packed(andp, xmm1, results, variable(&state.magnitudes[isDouble]), elementBytes);
+        code.cmpp(CodeGen::IsEqualOrUnordered, xmm1, xmm1, variable(&state.smallestNormals[isDouble]), elementBytes);
     }
     code.pmovmskb(eax, xmm1);
     code.test(eax, eax);
@@ -163,6 +161,32 @@ void Compiler::checkOrdered(HostVector a, HostVector b, unsigned elementBytes, u
     checkOnes(code, xmm2, bytes, fails);
 }
 
+// The usual way in AArch64, where the sources stay in their registers; the second one may have to be made first. False for
+// other calculations.
+bool Compiler::calculateFloatsInPlace(VectorTwoSource operation, const VectorForm &form, Reg rd, Reg rn, const std::function<HostMemory()> &loadSecond,
+                                      const VectorOperands &operands)
+{
+    const std::optional<PackedInstruction> instruction = findPacked(operation);
+    if (!isA64() || !instruction || !usesVectorInstructions || !fitsHost(form) || form.bytesOfResult() != 16)
+        return false;
+    const bool isFused = operation == MultiplyAdd || operation == MultiplySubtract;
+    const unsigned elementBytes = 1u << form.size;
+    executeFloats(vector::floatTwoSource, operands, true, [&](CGLabel &fails) {
+        const HostMemory second = loadSecond();
+        const HostVector first = wholeSource(rn, xmm0);
+        const HostVector result = isFused ? xmm2 : placeForResult();
+        if (isFused) {
+            loadVector(result, rd);
+            code.fusedPacked(*instruction, result, first, second, elementBytes);
+        } else {
+            code.packed(*instruction, result, first, second, elementBytes);
+        }
+        checkResults(result, elementBytes, 16, operation == Add || operation == Subtract ? Zeros::Exact : Zeros::Refused, fails);
+        storeVector(rd, result, 16);
+    });
+    return true;
+}
+
 void Compiler::calculateFloats(VectorTwoSource operation, const VectorForm &form, Reg rd, const std::function<void()> &loadSources,
                                const VectorOperands &operands)
 {
@@ -197,14 +221,14 @@ void Compiler::calculateFloats(VectorTwoSource operation, const VectorForm &form
             loadDestination(xmm0);
             checkNoDenormals({xmm0}, bytes, fails);
             keepFactors(xmm2, xmm1);
-            code.fusedPacked(*instruction, xmm0, xmm2, xmm1, elementBytes);
+            code.fusedPacked(*instruction, xmm0, xmm2, inRegister(xmm1, 16), elementBytes);
         } else {
             if (operation == Multiply)
                 keepFactors(xmm0, xmm1);
             code.packed(*instruction, xmm0, xmm1, elementBytes);
         }
         const Zeros zeros = isFused || operation == Multiply ? Zeros::ExactIfOfFactors : operation == Divide ? Zeros::Refused : Zeros::Exact;
-        checkResults(elementBytes, bytes, zeros, fails);
+        checkResults(xmm0, elementBytes, bytes, zeros, fails);
         storeVector(rd, xmm0, bytes);
     };
     const auto twiceRounded = [&](CGLabel &fails) {
@@ -303,7 +327,7 @@ void Compiler::calculateFloats(VectorOneSource operation, const VectorForm &form
         return executeFloats(vector::floatOneSource, operands, true, [&](CGLabel &fails) {
             loadSource();
             code.packed(sqrtp, xmm0, xmm1, elementBytes);
-            checkResults(elementBytes, bytes, Zeros::Exact, fails);
+            checkResults(xmm0, elementBytes, bytes, Zeros::Exact, fails);
             storeVector(rd, xmm0, bytes);
         });
     default:
@@ -380,7 +404,7 @@ void Compiler::vectorFpConvertPrecision(VectorForm form, Reg rd, Reg rn, bool ro
             if (widens)
                 checkOrdered(xmm1, xmm1, 4, 8, fails);
             else
-                checkResults(4, 8, Zeros::Refused, fails);
+                checkResults(xmm0, 4, 8, Zeros::Refused, fails);
             if (!widens && form.upperHalf)
                 code.movq(vectorElement(rd, 3, 1), xmm0);
             else

@@ -629,6 +629,11 @@ void CodeGen::movq(const HostMemory &to, HostVector from)
     instruction(0x66, 0x0fd6, from.number, to, false, false);
 }
 
+void CodeGen::movq(HostVector to, HostVector from)
+{
+    instruction(0xf3, 0x0f7e, to.number, HostRegister{from.number, 4}, false, false);
+}
+
 void CodeGen::movdqa(HostVector to, HostVector from)
 {
     instruction(0x66, 0x0f6f, to.number, HostRegister{from.number, 4}, false, false);
@@ -636,7 +641,7 @@ void CodeGen::movdqa(HostVector to, HostVector from)
 
 void CodeGen::clearUpperHalf(HostVector r)
 {
-    instruction(0xf3, 0x0f7e, r.number, HostRegister{r.number, 4}, false, false);
+    movq(r, r);
 }
 
 void CodeGen::vector(VectorInstruction op, HostVector to, HostVector from)
@@ -666,14 +671,25 @@ void CodeGen::packed(PackedInstruction op, HostVector to, HostVector from, unsig
     instruction(bytes == 8 ? 0x66 : 0, 0x0f00 | static_cast<unsigned>(op), to.number, HostRegister{from.number, 4}, false, false);
 }
 
-void CodeGen::fusedPacked(PackedInstruction op, HostVector to, HostVector a, HostVector b, unsigned bytes)
+void CodeGen::fusedPacked(PackedInstruction op, HostVector to, HostVector a, const HostMemory &b, unsigned bytes)
 {
-    reserve();
-    byte(0xc4);
-    byte((to.number & 8 ? 0 : 0x80) | 0x40 | (b.number & 8 ? 0 : 0x20) | 2);
-    byte((bytes == 8 ? 0x80 : 0) | (~a.number & 15) << 3 | 1);
-    byte(static_cast<unsigned>(op));
-    byte(0xc0 | (to.number & 7) << 3 | (b.number & 7));
+    vex(Prefix::Byte66, OpcodeMap::Bytes0F38, bytes == 8, static_cast<unsigned>(op), to, a, b);
+}
+
+void CodeGen::packed(PackedInstruction op, HostVector to, HostVector a, const HostMemory &b, unsigned bytes)
+{
+    vex(bytes == 8 ? Prefix::Byte66 : Prefix::None, OpcodeMap::Byte0F, false, static_cast<unsigned>(op), to, a, b);
+}
+
+void CodeGen::scalar(PackedInstruction op, HostVector to, HostVector a, const HostMemory &b, unsigned bytes)
+{
+    vex(bytes == 8 ? Prefix::ByteF2 : Prefix::ByteF3, OpcodeMap::Byte0F, false, static_cast<unsigned>(op), to, a, b);
+}
+
+void CodeGen::cmpp(Comparison comparison, HostVector to, HostVector a, const HostMemory &b, unsigned bytes)
+{
+    vex(bytes == 8 ? Prefix::Byte66 : Prefix::None, OpcodeMap::Byte0F, false, 0xc2, to, a, b);
+    byte(comparison);
 }
 
 void CodeGen::cmpp(Comparison comparison, HostVector to, HostVector from, unsigned bytes)
@@ -748,12 +764,23 @@ void CodeGen::ucomis(HostVector a, HostVector b, unsigned bytes)
 
 void CodeGen::fused(unsigned op, HostVector to, HostVector a, const HostMemory &b)
 {
-    const HostMemory m = resolve(b);
+    vex(Prefix::Byte66, OpcodeMap::Bytes0F38, b.size == 8, op, to, a, b);
+}
+
+void CodeGen::vex(Prefix prefix, OpcodeMap map, bool wide, unsigned op, HostVector to, HostVector a, const HostMemory &b)
+{
+    const HostMemory m = b.isVector ? b : resolve(b);
     const auto extends = [](std::uint8_t number) { return number != HostMemory::none && number & 8; };
+    const unsigned others = (~a.number & 15) << 3 | static_cast<unsigned>(prefix), notR = to.number & 8 ? 0 : 0x80;
     reserve();
-    byte(0xc4);
-    byte((to.number & 8 ? 0 : 0x80) | (extends(m.index) ? 0 : 0x40) | (extends(m.base) ? 0 : 0x20) | 2);
-    byte((m.size == 8 ? 0x80 : 0) | (~a.number & 15) << 3 | 1);
+    if (map == OpcodeMap::Byte0F && !wide && !extends(m.index) && !extends(m.base)) {
+        byte(0xc5);
+        byte(notR | others);
+    } else {
+        byte(0xc4);
+        byte(notR | (extends(m.index) ? 0 : 0x40) | (extends(m.base) ? 0 : 0x20) | static_cast<unsigned>(map));
+        byte((wide ? 0x80 : 0) | others);
+    }
     byte(op);
     if (m.isVector)
         byte(0xc0 | (to.number & 7) << 3 | (m.base & 7));

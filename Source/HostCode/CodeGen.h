@@ -180,6 +180,7 @@ public:
     void movq(HostVector to, HostRegister from);
     void movq(HostRegister to, HostVector from);
     void movq(const HostMemory &to, HostVector from);   // the lower half
+    void movq(HostVector to, HostVector from);          // the same, with zeros above
     void movdqa(HostVector to, HostVector from);
     void clearUpperHalf(HostVector);
     void xorps(HostVector to, HostVector from);
@@ -195,9 +196,13 @@ public:
 
     // --- Floating point, on a whole register. "bytes" are those of an element.
     void packed(PackedInstruction, HostVector to, HostVector from, unsigned bytes);
-    void fusedPacked(PackedInstruction, HostVector to, HostVector a, HostVector b, unsigned bytes);
-    enum Comparison { ComparesEqual, ComparesLess, ComparesLessOrEqual, IsUnordered, IsOrdered = 7 };
+    void fusedPacked(PackedInstruction, HostVector to, HostVector a, const HostMemory &b, unsigned bytes);
+    enum Comparison { ComparesEqual, ComparesLess, ComparesLessOrEqual, IsUnordered, IsOrdered = 7, IsEqualOrUnordered = 8 };
     void cmpp(Comparison, HostVector to, HostVector from, unsigned bytes);
+    // On processors with AVX: the result of a and b goes elsewhere, and b may be anywhere in memory.
+    void packed(PackedInstruction, HostVector to, HostVector a, const HostMemory &b, unsigned bytes);
+    void cmpp(Comparison, HostVector to, HostVector a, const HostMemory &b, unsigned bytes); // the last one only here
+    void scalar(PackedInstruction, HostVector to, HostVector a, const HostMemory &b, unsigned bytes); // above the element is a
     void roundp(HostVector to, HostVector from, unsigned direction, unsigned bytes); // see rounds
     void cvtdq2ps(HostVector to, HostVector from);  // of 32 bits
     void cvttps2dq(HostVector to, HostVector from); // the most negative number stands for whatever doesn't fit
@@ -206,12 +211,7 @@ public:
     // what is above the element stays, but a load clears it.
     void movs(HostVector to, const HostMemory &from) { scalar(0x10, to, from); }
     void movs(const HostMemory &to, HostVector from) { scalar(0x11, from, to); }
-    void sqrts(HostVector to, const HostMemory &from) { scalar(0x51, to, from); }
-    void adds(HostVector to, const HostMemory &from) { scalar(0x58, to, from); }
-    void muls(HostVector to, const HostMemory &from) { scalar(0x59, to, from); }
-    void subs(HostVector to, const HostMemory &from) { scalar(0x5c, to, from); }
     void mins(HostVector to, const HostMemory &from) { scalar(0x5d, to, from); }
-    void divs(HostVector to, const HostMemory &from) { scalar(0x5e, to, from); }
     void maxs(HostVector to, const HostMemory &from) { scalar(0x5f, to, from); }
     void cvts(HostVector to, const HostMemory &from) { scalar(0x5a, to, from); } // to the other precision
     void cvtsi2s(HostVector to, HostRegister from, unsigned bytes);
@@ -240,6 +240,10 @@ private:
     void memoryOperand(unsigned reg, const HostMemory &resolved);
     void scalar(unsigned op, HostVector to, const HostMemory &from);
     void fused(unsigned op, HostVector to, HostVector a, const HostMemory &b);
+    // What the newer encodings tell beside the opcode: which bytes older ones have before it.
+    enum class Prefix : std::uint8_t { None, Byte66, ByteF3, ByteF2 };
+    enum class OpcodeMap : std::uint8_t { Byte0F = 1, Bytes0F38 };
+    void vex(Prefix, OpcodeMap, bool wide, unsigned op, HostVector to, HostVector a, const HostMemory &b);
     // An instruction whose byte form has the opcode op and whose other sizes have op + 1.
     void sized(unsigned op, HostRegister reg, HostRegister rm);
     void sized(unsigned op, HostRegister reg, const HostMemory &rm);

@@ -122,7 +122,7 @@ enum class VectorInstruction : std::uint32_t {
 
 // The same on floating-point numbers of 32 or 64 bits; the fused ones, of processors with FMA, are "to = +-(a * b) + to".
 enum class PackedInstruction : std::uint32_t {
-    sqrtp = 0x51, addp = 0x58, mulp = 0x59, subp = 0x5c, minp = 0x5d, divp = 0x5e, maxp = 0x5f,
+    sqrtp = 0x51, andp = 0x54, addp = 0x58, mulp = 0x59, subp = 0x5c, minp = 0x5d, divp = 0x5e, maxp = 0x5f,
     cvtp = 0x5a, // the lower elements to the other precision; "bytes" are those before
     vfmadd231p = 0xb8, vfnmadd231p = 0xbc,
 };

@@ -2,8 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include <cstring>
+#include <array>
 #include <random>
+#include <vector>
 #include <xmmintrin.h>
 
 TEST(CompilerFloatingPoint, KeepsTheGuestsModesWhateverTheHostProgramPrefers)
@@ -54,26 +55,38 @@ TEST(CompilerFloatingPoint, TheHostRaisesTheGuestsFlags)
             const bool isDouble = form & toSingles, isConversion = (word & 0xff20fc00) == 0x1e200000;
             if ((form & from64) && !isConversion)
                 continue;
-            guest.translate({word == 0x1e624020 && !isDouble ? 0x1e22c020 : form});
-            for (unsigned round = 0; round < 2000; ++round) {
-                const std::uint64_t operands[] = {0, number(isDouble), number(isDouble), number(isDouble)};
-                struct { std::uint64_t x, d; std::uint32_t flags, nzcv; } results[2];
-                for (const bool onHost : {false, true}) {
-                    for (unsigned i = 0; i < 4; ++i)
-                        state.writeDRegister(i, operands[i]);
+            struct Result {
+                std::uint64_t x, d;
+                std::uint32_t flags, nzcv;
+                bool operator==(const Result &) const = default;
+            };
+            std::array<std::array<std::uint64_t, 4>, 2000> cases;
+            for (auto &operands : cases)
+                operands = {0, number(isDouble), number(isDouble), number(isDouble)};
+            std::vector<Result> expected;
+            for (const bool onHost : {false, true}) {
+                state.writeFpcr(0);
+                state.usesHostArithmetic &= onHost; // translations are for one or the other
+                guest.translate({word == 0x1e624020 && !isDouble ? 0x1e22c020 : form});
+                for (std::size_t i = 0; i < cases.size(); ++i) {
+                    const auto &operands = cases[i];
+                    for (unsigned r = 0; r < 4; ++r)
+                        state.writeDRegister(r, operands[r]);
                     state.x[0] = 0;
                     state.x[1] = operands[1];
                     state.setNZCV(0);
                     state.writeFpsr(0);
-                    state.writeFpcr(0);
-                    state.usesHostArithmetic &= onHost;
                     guest.machine.run();
-                    results[onHost] = {state.x[0], state.readDRegister(0), state.fpscrStatus, state.getNZCV()};
+                    const Result result{state.x[0], state.readDRegister(0), state.fpscrStatus, state.getNZCV()};
+                    if (!onHost) {
+                        expected.push_back(result);
+                        continue;
+                    }
+                    ASSERT_EQ(result, expected[i])
+                        << name << (isDouble ? " of doubles " : " of singles ") << std::hex << operands[1] << ", " << operands[2] << ", " << operands[3]
+                        << ": x0 " << result.x << " instead of " << expected[i].x << ", d0 " << result.d << " instead of " << expected[i].d
+                        << ", flags " << result.flags << " instead of " << expected[i].flags;
                 }
-                ASSERT_EQ(std::memcmp(&results[0], &results[1], sizeof results[0]), 0)
-                    << name << (isDouble ? " of doubles " : " of singles ") << std::hex << operands[1] << ", " << operands[2] << ", " << operands[3]
-                    << ": x0 " << results[1].x << " instead of " << results[0].x << ", d0 " << results[1].d << " instead of " << results[0].d
-                    << ", flags " << results[1].flags << " instead of " << results[0].flags;
             }
         }
     }

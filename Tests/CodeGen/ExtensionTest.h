@@ -118,10 +118,11 @@ protected:
         Words inGuest;
         for (const U32 word : words)
             inGuest.push_back(inSet(set, word));
-        guest.translate(inGuest);
-        reference.translate(a64);
         auto &a = guest.machine.core.state;
         auto &b = reference.machine.core.state;
+        guest.translate(inGuest);
+        b.usesHostArithmetic = false; // the reference uses the routines
+        reference.translate(a64);
         for (unsigned round = 0; round < rounds; ++round) {
             randomizeRegisters();
             for (unsigned i = 0; i < 16; ++i)
@@ -137,7 +138,6 @@ protected:
             a.writeFpscr(control | status);
             b.writeFpcr(modes == ScalarModes ? control : (control & ofHalves) | defaultNaN | flushToZero);
             b.writeFpsr(status);
-            b.usesHostArithmetic = false; // the reference uses the routines
             a.setNZCV(0);
             b.setNZCV(0);
             guest.machine.run();

@@ -168,6 +168,36 @@ TEST(GuestMemory, BlocksOfMemoryAreCopiedAndSet)
     }
 }
 
+TEST(TranslatedBlocks, CalculateInTheModeOfTheirTurn)
+{
+    constexpr SysRegEncoding fpcr{3, 3, 4, 4, 0}, cptrEL3{3, 6, 1, 1, 2};
+    LeveledProgram program;
+    program.at(0);
+    program.set(cptrEL3, 0);
+    program.mov(0, 0x0010000000000000); // the smallest normal number
+    program.mov(1, 0x3FE0000000000000); // 0.5
+    program.word(0x9E670000);           // fmov d0, x0
+    program.word(0x9E670021);           // fmov d1, x1
+    program.mov(4, 1);
+    program.mov(5, 0);
+    program.mov(6, 4); // turns
+    program.mov(7, 0);
+    program.mov(8, 1 << 24); // FZ
+    const std::uint64_t loop = program.here();
+    program.msr(fpcr, 7);
+    program.word(0x1E610802); // fmul d2, d0, d1
+    program.word(0x9E660043); // fmov x3, d2
+    program.add(5, 5, 5);
+    program.branchIfZero(3, program.here() + 8);
+    program.addConstant(5, 5, 1); // not flushed
+    program.word(0xCA0800E7);     // eor x7, x7, x8
+    program.subtract(6, 6, 4);
+    program.branchIfZero(6, program.here() + 8);
+    program.branch(loop);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program), std::to_string(0b1010));
+}
+
 // A block of translated code pays for its instructions at once: an exception in the middle finds the exact time and
 // registers nevertheless, and the code goes on there.
 TEST(TranslatedBlocks, AreExactInEveryPosition)

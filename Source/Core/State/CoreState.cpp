@@ -292,6 +292,13 @@ void CoreState::cancelAsyncCallback(AsyncCallback *callback)
 void CoreState::attachMemory(MemoryInterface &attached)
 {
     memory = &attached;
+    hostArithmeticChanged();
+}
+
+void CoreState::hostArithmeticChanged()
+{
+    if (CompilationCache *code = memory ? memory->getCompilationCache() : nullptr)
+        code->setHostArithmetic(isAArch64State() && usesHostArithmetic);
 }
 
 void CoreState::setMaxLatency(std::uint32_t instructions)

@@ -227,6 +227,7 @@ protected:
     void synchronizeTime(SyncReason reason, bool skip = false);
 
 private:
+    void hostArithmeticChanged() override;
     void synchronizeAtBarrier(SyncReason reason);
     void onEventLine(kq::Signal::State state);
     void traceEvent(std::uint32_t reason);

@@ -49,6 +49,7 @@ void CoreStateDovo::updateHostArithmetic()
 {
     constexpr std::uint32_t differs = 3u << roundingMode | flushToZero | exceptionFlags << trapEnables;
     usesHostArithmetic = fpContext && !(fpscrControl & differs) && !(fpcrExtension & (flushInputs | alternateHandling | mergeElements));
+    hostArithmeticChanged();
 }
 
 void CoreStateDovo::collectHostFlags()

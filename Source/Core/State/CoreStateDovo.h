@@ -54,10 +54,11 @@ public:
     std::unique_ptr<Dovo_Context> fpContext;
     void updateFpContext();
     // Whether the host's arithmetic gives the guest's results: all but NaNs, and the flags of the smallest normal number.
+    // Translated code of AArch64 has been written for one or the other.
     std::uint8_t usesHostArithmetic = false;
-    // Singles, then doubles, in each element of a vector
-    static constexpr std::uint64_t smallestSingles = 0x0080000000800000, smallestDouble = 0x0010000000000000;
-    alignas(16) const std::uint64_t twiceSmallestNormal[2][2] = {{2 * smallestSingles, 2 * smallestSingles}, {2 * smallestDouble, 2 * smallestDouble}};
+    // Of singles, then of doubles, in each element of a vector: the bits without the sign, and a number
+    alignas(16) const std::uint64_t magnitudes[2][2] = {{0x7FFFFFFF7FFFFFFF, 0x7FFFFFFF7FFFFFFF}, {0x7FFFFFFFFFFFFFFF, 0x7FFFFFFFFFFFFFFF}};
+    alignas(16) const std::uint64_t smallestNormals[2][2] = {{0x0080000000800000, 0x0080000000800000}, {0x0010000000000000, 0x0010000000000000}};
     // The host's control and status word as translated code runs with it: default modes, and the flags that its
     // calculations have raised. They are the guest's too, and join fpscrStatus when somebody wants to know.
     static constexpr std::uint32_t hostModes = 0x1F80;
@@ -92,6 +93,7 @@ protected:
     // The cumulative flags may have changed, or what decides whether instructions are denied.
     virtual void driveFpExceptionFlags() {}
     virtual void updateCoprocessorAccessSummary() {}
+    virtual void hostArithmeticChanged() {}
     enum class FpSystemRegister : std::uint8_t { Fpscr = 1, Fpexc = 8 };
     virtual void traceFpSystemRegister(FpSystemRegister, std::uint32_t, std::uint32_t, std::uint32_t) {}
 

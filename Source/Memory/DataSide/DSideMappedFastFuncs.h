@@ -8,6 +8,7 @@
 #include <map>
 
 class CoreCodeBlockAllocator;
+struct DirectPage;
 
 // Writes the loads and stores of translated code. A translation holds a copy to or from the page of host memory that the
 // instruction used last, and a call of a shared stub for other pages; there is one for each shape of access. The stub looks
@@ -30,7 +31,8 @@ public:
                           std::uint32_t attributes, bool copyOnFault) override;
     void emitWriteElements(std::uint32_t size, std::uint32_t count, DataAccessKind kind, CodeGen &code, CGLabel &abort,
                            std::uint32_t attributes) override;
-    bool emitPair(bool isRead, std::uint32_t size, std::byte *buffer, CodeGen &code, CGLabel &abort, std::uint32_t attributes) override;
+    bool accessesInPlace() const override { return outOfLine && !bigEndianData; }
+    void emitInPlace(bool isRead, std::uint32_t size, const AccessInPlace &access, CodeGen &code, CGLabel &abort, std::uint32_t attributes) override;
     void emitLoadAlignmentCheck(std::uint32_t size, CodeGen &code, CGLabel &abort) override;
     void emitStoreAlignmentCheck(std::uint32_t size, CodeGen &code, CGLabel &abort) override;
     void emitAlignmentFault(CodeGen &code, CGLabel &abort, std::uint32_t faultCode) override;
@@ -65,7 +67,9 @@ private:
     };
 
     void emitAccess(Shape shape, CodeGen &code, CGLabel &abort);
-    void emitDirectAccess(Shape shape, std::uint32_t total, CodeGen &code, CGLabel &abort, std::byte *buffer = nullptr);
+    void emitDirectAccess(Shape shape, std::uint32_t total, CodeGen &code, CGLabel &abort);
+    HostMemory findPageOfInstruction(const Shape &shape, std::uint32_t total, const DirectPage &place, HostRegister base,
+                                     std::int32_t distance, CodeGen &code, CGLabel &other);
     void callStub(const Shape &shape, CodeGen &code, CGLabel &abort);
     Shape oneElement(bool isRead, std::uint32_t size, DataAccessKind kind, std::uint32_t attributes) const;
     Shape severalElements(bool isRead, std::uint32_t size, std::uint32_t count, DataAccessKind kind,

@@ -1,7 +1,11 @@
 #pragma once
 
+#include "HostCode/HostOperands.h"
+
+#include <array>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 
 class CGLabel;
 class CodeGen;
@@ -9,6 +13,21 @@ class CoreState;
 
 // Which page tables an access goes through, and how its alignment faults are reported.
 enum class DataAccessKind : std::uint32_t { Normal, Unprivileged, Exclusive };
+
+// An access whose address and values stay in the registers where translated code has them anyway.
+struct AccessInPlace {
+    // The address is this register, not rcx nor rdx, and so many bytes more.
+    HostRegister base;
+    std::int32_t distance = 0;
+    // One element of up to 8 bytes, or two of 4 or 8 ...
+    std::array<HostRegister, 2> values{x64::rcx, x64::rax};
+    std::uint32_t count = 1;
+    std::uint32_t signExtension = 0; // a load makes them signed numbers of so many bytes
+    // ... or up to 16 bytes in a vector register, whose rest a load clears.
+    std::optional<HostVector> vector{};
+    // Memory for two elements, and for 16 bytes, which a store finds there too: not every access can do without.
+    std::byte *buffer = nullptr;
+};
 
 // How translated code reaches data memory. The emit operations write code that performs the access when the translation
 // runs: the guest address is in r12, the value in rcx (zero-extended after a load). After a failed access, whose fault has
@@ -47,10 +66,10 @@ public:
     virtual void emitWriteElements(std::uint32_t size, std::uint32_t count, DataAccessKind, CodeGen &, CGLabel &abort,
                                    std::uint32_t attributes) = 0;
 
-    // Two elements of 4 or 8 bytes in rax and rcx. False, with nothing written, where they must go through memory; the buffer
-    // is for those that have to do so only now and then.
-    virtual bool emitPair(bool /*isRead*/, std::uint32_t /*size*/, std::byte * /*buffer*/, CodeGen &, CGLabel & /*abort*/,
-                          std::uint32_t /*attributes*/) { return false; }
+    // The usual way of normal accesses, if there is one now.
+    virtual bool accessesInPlace() const { return false; }
+    virtual void emitInPlace(bool /*isRead*/, std::uint32_t /*size*/, const AccessInPlace &, CodeGen &, CGLabel & /*abort*/,
+                             std::uint32_t /*attributes*/) {}
 
     // --- Alignment. The checks fault unless the address is a multiple of the size (of 4 for 8 bytes).
     virtual void emitLoadAlignmentCheck(std::uint32_t size, CodeGen &, CGLabel &abort) = 0;

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 namespace {
 
@@ -36,9 +37,15 @@ DecodeContext &CompilationCache::createDecodeContext()
 
 void CompilationCache::translationContextChanged()
 {
-    const std::uint64_t key = memory.currentKey();
+    const std::uint64_t key = contextKey();
     for (const auto &context : decodeContexts)
         context->select(key);
+}
+
+void CompilationCache::setHostArithmetic(bool on)
+{
+    if (std::exchange(hostArithmetic, on) != on && !decodeContexts.empty())
+        translationContextChanged();
 }
 
 bool CompilationCache::hasValidCode(std::uint64_t address) const

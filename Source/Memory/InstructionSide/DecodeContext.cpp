@@ -25,7 +25,7 @@ void DecodeContext::select(std::uint64_t contextKey)
 CompileContext &DecodeContext::current()
 {
     if (!selected) {
-        const std::uint64_t key = cache.memory.currentKey();
+        const std::uint64_t key = cache.contextKey();
         compileContexts.try_emplace(key, std::make_unique<CompileContext>(cache));
         select(key);
     }

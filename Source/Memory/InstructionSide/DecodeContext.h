@@ -29,7 +29,7 @@ public:
 
 private:
     CompilationCache &cache;
-    std::map<std::uint64_t, std::unique_ptr<CompileContext>> compileContexts; // by the memory system's key
+    std::map<std::uint64_t, std::unique_ptr<CompileContext>> compileContexts; // by the cache's key
     CompileContext *selected = nullptr; // null until code is looked for in the present state
     // Of the selected one, for translated code
     const CompileContext::RecentPages *recentPages;
