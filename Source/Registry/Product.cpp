@@ -69,7 +69,7 @@ public:
         add({.name = "QOR_Pravo-Fiskel"}, fiskel);
         add({.name = "QOR_Dornal", .isListed = false}, profile(&fiskel, dornalRows));
         add({.name = "QOR_Pravo-Fenwi"}, profile(&fiskel, fenwiRows, ownResetInputs));
-        add({.name = "QOR_Kavlo-Kelbin", .hasSharedUnit = true, .threadsPerCore = 2}, kelbin);
+        add({.name = "QOR_Kavlo-Kelbin", .defaultCores = 8, .hasSharedUnit = true, .threadsPerCore = 2}, kelbin);
         add({.name = "QOR_Pravo-Gilvo", .sizes = 0b10101010, .defaultCores = 8, .hasSharedUnit = true, .hasLockStep = true, .threadsPerCore = 2}, profile(&kelbin, gilvoRows));
         add({.name = "QOR_Pravo-Gelmo", .defaultCores = 8, .hasSharedUnit = true, .threadsPerCore = 2}, profile(&kelbin, gelmoRows));
         add({.name = "QOR_Pravo-Gumbra"}, gumbra);
@@ -86,7 +86,7 @@ public:
         addNewer({.name = "QOR_Vindar", .sizes = 0xFF, .defaultCores = 8}, vindar);
         addNewer({.name = "QOR_Pravo-Kaldo", .sizes = 0xFF, .defaultCores = 8, .fewestCores = 1}, kaldo);
         addNewer({.name = "QOR_Pravo-Jentik", .sizes = 0xFF, .defaultCores = 8, .fewestCores = 1}, profile(&kaldo, jentikRows));
-        addNewer({.name = "QOR_Pravo-Jarlo", .sizes = upToEight, .defaultCores = 8}, profile(&version85, jarloRows));
+        addNewer({.name = "QOR_Pravo-Jarlo", .sizes = 0b10101111, .defaultCores = 8, .ofFirstRevision = jarloFirstRevision}, profile(&version85, jarloRows));
         addNewer({.name = "QOR_Kavlo-Korsi", .sizes = 1, .defaultCores = 1, .maxCores = 1, .fewestCores = 1}, profile(&kaldo, korsiRows));
         addNewer({.name = "QOR_Torvik", .sizes = 0xFF, .defaultCores = 8, .fewestCores = 1}, torvik);
         addNewer({.name = "QOR_Pellin", .sizes = upToEight, .defaultCores = 8, .fewestCores = 1}, profile(&torvik, pellinRows));
@@ -129,6 +129,9 @@ std::unique_ptr<kq::Component> Product::create(kq::SimulationContext *context, c
     else if (facts.hasLockStep && parameters.getBool("enable_lock_step"))
         coreCount /= 2;
     parameters.set("NUM_CORES", coreCount);
+    if (!facts.ofFirstRevision.empty() && parameters.getUint32("revision_number") == 0)
+        for (const ParameterOverride &row : facts.ofFirstRevision)
+            parameters.set(row.name, row.valueText());
     auto component = TargetInfoV8ABase::create(context, instanceName, parameters);
     if (isOdd)
         component->message("NUM_CORES parameter cannot be odd, using default value", 0);

@@ -5,6 +5,7 @@
 #include "Registry/TargetInfoV8ABase.h"
 
 #include <cstdint>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -22,6 +23,7 @@ public:
         bool hasLockStep = false;     // two cores can work as one
         std::uint32_t threadsPerCore = 0; // when there are several
         ProductGeneration generation = ProductGeneration::Version8;
+        std::span<const ParameterOverride> ofFirstRevision = {}; // values that "revision_number" 0 brings
     };
 
     Product(QorRuvelCluster::CoreFactory makeCore, const Facts &facts, const CpuProfile &profile)

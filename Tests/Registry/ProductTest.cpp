@@ -50,7 +50,8 @@ TEST(Product, IsKnownByItsNameAndSizes)
         std::uint32_t cores;
     } cases[] = {
         {"QOR_Pravo-Folby", 4}, {"QOR_Pravo-Folbyx3", 3}, {"QOR_Pravo-Folbyx5", 0}, {"QOR_Pravo-Furnox8", 8}, {"QOR_Pravo-Furnox5", 0},
-        {"QOR_Pravo-Hibbetx2", 2}, {"QOR_Pravo-Hibbetx3", 0}, {"QOR_Pravo-Izmox6", 6}, {"QOR_Pravo-Furno", 9}, {"QOR_Pravo-Jarlox6", 6}, {"QOR_Pravo-Jarlox5", 0}, {"QOR_Kavlo-Korsix2", 0}, {"qor_pravo-folby", 0},
+        {"QOR_Pravo-Hibbetx2", 2}, {"QOR_Pravo-Hibbetx3", 0}, {"QOR_Pravo-Izmox6", 6}, {"QOR_Pravo-Furno", 9}, {"QOR_Pravo-Jarlox3", 3}, {"QOR_Pravo-Jarlox5", 0}, {"QOR_Kavlo-Kelbin", 8},
+        {"QOR_Kavlo-Korsix2", 0}, {"qor_pravo-folby", 0},
         {"QOR_Sarn-A_MP", 8}, {"QOR_Sarn-A_MPx2", 0},
     };
     for (const auto &[name, cores] : cases) {
@@ -119,6 +120,14 @@ TEST(Product, HasTheSameUnitsInEachCore)
         EXPECT_NE(first.floatingPointVersion, 0u) << model;
         EXPECT_EQ(last.floatingPointVersion, first.floatingPointVersion) << model;
         EXPECT_EQ(last.breakpointCount, first.breakpointCount) << model;
+    }
+}
+
+TEST(Product, HasTheValuesOfItsRevision)
+{
+    for (const bool isFirst : {true, false}) {
+        host::Machine machine("QOR_Pravo-Jarlo", {{"NUM_CORES", "1"}, {"revision_number", isFirst ? "0" : "1"}, {"max_32bit_el", "0"}});
+        EXPECT_EQ(machine.getCore().getState().features.max32BitEL, isFirst ? -1 : 0);
     }
 }
 
