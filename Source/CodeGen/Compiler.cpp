@@ -253,7 +253,7 @@ void Compiler::leaveStraightAt(CodeGen &to, std::uint64_t address)
     leaveAt(to, address);
 }
 
-void Compiler::checkInterrupted(std::uint64_t address)
+void Compiler::checkInterrupted(std::uint64_t address, const std::uint8_t *next)
 {
     // A single instruction is left anyway.
     if (singleInstruction) {
@@ -261,11 +261,17 @@ void Compiler::checkInterrupted(std::uint64_t address)
         return;
     }
     CGLabel interrupted;
-    code.pay();
-    code.test(tickBudget, tickBudget);
+    code.payAndCompare();
     code.jump(HostCondition::LessOrEqual, interrupted);
     code.cmp(variable(&state.runFlags), 0);
-    code.jump(HostCondition::NotEqual, interrupted);
+    if (next) {
+        CGLabel uninterrupted;
+        uninterrupted.bind(next);
+        code.jump(HostCondition::Equal, uninterrupted);
+        code.jump(interrupted);
+    } else {
+        code.jump(HostCondition::NotEqual, interrupted);
+    }
     cold.bind(interrupted);
     // Only the run loop can go on between an IT instruction and the last one that it concerns.
     if (currentItState & 15)
@@ -278,17 +284,52 @@ void Compiler::branchTo(std::uint64_t target)
 {
     if (singleInstruction)
         return leaveStraightAt(code, target);
-    if (!holder->contains(target))
-        return proceedAt(code, target);
+    if (!holder->contains(target)) {
+        code.mov(guestPc, target);
+        return jumpToLoadedPc(target);
+    }
+    const std::uint8_t *const entry = holder->entryFor(target);
     // Every loop has a backward branch: that is where it can be interrupted.
-    if (target <= currentPc)
-        checkInterrupted(target);
-    if (const std::uint8_t *entry = holder->entryFor(target)) {
+    if (target <= currentPc) {
+        checkInterrupted(target, entry);
+        if (entry)
+            return;
+    }
+    if (entry) {
         code.jump(entry);
         return;
     }
     pendingBranches.push_back({target, {}});
     code.jump(pendingBranches.back().label);
+}
+
+void Compiler::jumpToLoadedPc(std::optional<std::uint64_t> address)
+{
+    const JumpTargets *const known = singleInstruction ? nullptr : holder->jumpTargets;
+    if (!known)
+        return code.jump(singleInstruction ? stubs.leave : stubs.proceed);
+    CGLabel search;
+    search.bind(stubs.proceed);
+    code.payAndCompare();
+    code.jump(HostCondition::LessOrEqual, search);
+    code.cmp(variable(&state.runFlags), 0);
+    code.jump(HostCondition::NotEqual, search);
+    const JumpTargets::Target &first = known->targets.front();
+    HostMemory place = variable(&first.address), entry = variable(&first.code);
+    if (address) {
+        const std::int64_t distance = (*address & JumpTargets::indexMask) * JumpTargets::indexScale;
+        place.displacement += distance;
+        entry.displacement += distance;
+    } else {
+        code.mov(eax, guestPc.as(4));
+        code.and_(eax, JumpTargets::indexMask);
+        place = variableAt(&first.address, rax, JumpTargets::indexScale);
+        entry = variableAt(&first.code, rax, JumpTargets::indexScale);
+    }
+    code.cmp(guestPc, place);
+    code.jump(HostCondition::NotEqual, search);
+    code.mov(rdx, entry);
+    code.jump(rdx);
 }
 
 void Compiler::emitRaise(CodeGen &to, const void *routine, std::initializer_list<HostArgument> arguments)
@@ -418,7 +459,13 @@ void Compiler::placeLabel(CGLabel &label)
     // A branch with a condition goes on here only when it isn't taken.
     if (!isA64() || !isConditional)
         forget();
-    code.bind(label);
+    if (&label == skippedBranchEnd) {
+        code.owe(debtOfSkippedBranch);
+        code.bindOwing(label);
+        skippedBranchEnd = nullptr;
+    } else {
+        code.bind(label);
+    }
     hostFlagsEnd = nullptr;
 }
 
@@ -461,7 +508,13 @@ void Compiler::conditionalSkip(std::uint32_t condition, CGLabel &failed, BranchT
         return;
     const HostCondition passes = testCondition(condition);
     if (!tracesConditions(branch)) {
-        code.jump(opposite(passes), failed);
+        if (branch == BranchType::Immediate) { // nobody but this jump reaches the label
+            skippedBranchEnd = &failed;
+            debtOfSkippedBranch = code.debt();
+            code.jumpOwing(opposite(passes), failed);
+        } else {
+            code.jump(opposite(passes), failed);
+        }
         return;
     }
     CGLabel passed;

@@ -431,9 +431,12 @@ private:
     void leaveAt(CodeGen &, std::uint64_t address);
     void leaveStraightAt(CodeGen &, std::uint64_t address); // without a look at the time
     // Goes out of the block when time is up or a run flag is set, to come back at the address.
-    void checkInterrupted(std::uint64_t address);
+    // The code goes on behind this, or at another place.
+    void checkInterrupted(std::uint64_t address, const std::uint8_t *next = nullptr);
     void branchTo(std::uint64_t target);
-    // Goes on at the guest address in r12. In AArch32 its lowest bit can choose between A32 and T32.
+    // Goes on at the guest address in r12, which may be known here.
+    void jumpToLoadedPc(std::optional<std::uint64_t> address = {});
+    // The same behind an indirect branch. In AArch32 its lowest bit can choose between A32 and T32.
     void branchToRegister(bool exchange);
     void branchToRegisterM();
     // Raises a stack overflow when the register is below the limit.
@@ -711,6 +714,9 @@ private:
     bool looksAtTime = false;  // the single instruction, at its end
     bool goesStraight = false; // see wentStraight()
     bool isConditional = false; // the current instruction
+    // What a branch with a condition owed when it wasn't taken.
+    const CGLabel *skippedBranchEnd = nullptr;
+    std::int32_t debtOfSkippedBranch = 0;
     std::uint64_t currentPc = 0;
     std::uint32_t currentSize = 4, currentOpcode = 0, currentItState = 0;
     // What code has found out since it could last be entered: no instruction behind it has to look again.

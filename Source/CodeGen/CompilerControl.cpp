@@ -109,24 +109,7 @@ void Compiler::branchToRegister(bool exchange)
     }
     if (!isA64())
         code.and_(r12d, isT32() ? ~1 : ~3);
-    if (!singleInstruction && holder->jumpTargets) {
-        CGLabel search;
-        search.bind(stubs.proceed);
-        code.pay();
-        code.test(tickBudget, tickBudget);
-        code.jump(HostCondition::LessOrEqual, search);
-        code.cmp(variable(&state.runFlags), 0);
-        code.jump(HostCondition::NotEqual, search);
-        code.mov(rdx, holder->jumpTargets->targets.data());
-        code.mov(eax, r12d);
-        code.and_(eax, JumpTargets::indexMask);
-        code.cmp(r12, memory(rdx, rax, 4, offsetof(JumpTargets::Target, address)));
-        code.jump(HostCondition::NotEqual, search);
-        code.mov(rdx, memory(rdx, rax, 4, offsetof(JumpTargets::Target, code)));
-        code.jump(rdx);
-        return;
-    }
-    code.jump(singleInstruction ? stubs.leave : stubs.proceed);
+    jumpToLoadedPc();
 }
 
 void Compiler::changeInstructionSet(CodeGen &to)
@@ -150,12 +133,14 @@ void Compiler::setItState(std::uint32_t itState)
 void Compiler::branchIf(HostCondition isNonZero, bool ifNonZero, std::int32_t offset)
 {
     CGLabel notTaken;
-    code.jump(ifNonZero ? opposite(isNonZero) : isNonZero, notTaken);
+    const std::int32_t debt = code.debt();
+    code.jumpOwing(ifNonZero ? opposite(isNonZero) : isNonZero, notTaken);
     traceCondition(isA64() ? CoreTrace::CcPass : CoreTrace::CcPassUnc, ifNonZero);
     const std::uint64_t target = targetOf(offset);
     traceBranch(target, CoreStateTran::IsConditionalBranch);
     branchTo(target);
-    code.bind(notTaken);
+    code.owe(debt);
+    code.bindOwing(notTaken);
     traceCondition(isA64() ? CoreTrace::CcFail : CoreTrace::CcFailUnc, ifNonZero);
     reportExecution(CoreTrace::BraDirFail);
 }
@@ -341,9 +326,11 @@ void Compiler::checkFloatingPointAccess(std::uint32_t accessMask, std::uint32_t 
     if (state.features.profile == CoreFeatures::MProfile)
         return prepareFloatingPoint(accessMask);
     CGLabel denied;
-    state.emitTestAccessTrapBits(code, accessMask);
-    code.jump(HostCondition::NotZero, denied);
+    code.test(variable(&state.fpAccessTrapWord), accessMask);
+    code.jumpOwing(HostCondition::NotZero, denied);
     cold.bind(denied);
+    cold.owe(code.debt());
+    state.emitTestAccessTrapBits(cold, accessMask);
     raise(cold, hostRoutine<&CoreStateTran::raiseFPAccessTrap>, currentSize, ecx, fpSyndrome);
 }
 

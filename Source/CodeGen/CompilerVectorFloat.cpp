@@ -114,7 +114,7 @@ void Compiler::checkResults(HostVector results, unsigned elementBytes, unsigned 
     }
     code.pmovmskb(eax, xmm1);
     code.test(eax, eax);
-    code.jump(HostCondition::NotZero, fails);
+    code.jumpOwing(HostCondition::NotZero, fails);
 }
 
 // The same where tiny results are flushed to zero.

@@ -82,6 +82,14 @@ void CodeGen::pay()
         lea(x64::tickBudget, memory(x64::tickBudget, -ticks));
 }
 
+void CodeGen::payAndCompare()
+{
+    if (const std::int32_t ticks = std::exchange(owedTicks, 0))
+        sub(x64::tickBudget, ticks);
+    else
+        test(x64::tickBudget, x64::tickBudget);
+}
+
 void CodeGen::erase(std::uint8_t *begin, std::uint8_t *end)
 {
     // NOPs of one to nine bytes
@@ -136,12 +144,18 @@ bool CodeGen::isNearBase(std::int64_t address) const
 
 HostMemory CodeGen::resolve(const HostMemory &m)
 {
-    if (m.base != HostMemory::none || m.index != HostMemory::none)
+    if (m.base != HostMemory::none)
         return m;
-    if (isNearBase(m.displacement))
-        return memory(x64::rbx, static_cast<std::int32_t>(m.displacement - reinterpret_cast<std::int64_t>(base))).as(m.size);
-    mov(x64::r10, m.displacement);
-    return memory(x64::r10).as(m.size);
+    HostMemory resolved = m;
+    if (isNearBase(m.displacement)) {
+        resolved.base = x64::rbx.number;
+        resolved.displacement -= reinterpret_cast<std::int64_t>(base);
+    } else {
+        mov(x64::r10, m.displacement);
+        resolved.base = x64::r10.number;
+        resolved.displacement = 0;
+    }
+    return resolved;
 }
 
 void CodeGen::instruction(unsigned prefix, unsigned op, unsigned reg, HostRegister rm, bool wide, bool forceRex)

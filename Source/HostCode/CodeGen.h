@@ -48,6 +48,7 @@ public:
     void owe(std::int32_t ticks) { owedTicks += ticks; }
     bool owes() const { return owedTicks != 0; }
     void pay(); // leaves the flags alone
+    void payAndCompare(); // the flags are those of what is left, compared with zero
     // To rarely taken code and back without paying: that code owes the same, pays when it goes elsewhere, and on its way back
     // gets it again (a negative debt).
     std::int32_t debt() const { return owedTicks; }

@@ -21,7 +21,7 @@ struct HostVector {
     constexpr bool operator==(const HostVector &) const = default;
 };
 
-// [base + index * scale + displacement], or with neither base nor index a host address anywhere.
+// [base + index * scale + displacement]. Without a base the displacement is a host address anywhere.
 // The size counts only where no register operand tells it.
 struct HostMemory {
     static constexpr std::uint8_t none = 0xff;
@@ -63,6 +63,16 @@ template <class Variable>
 HostMemory variable(const Variable *address)
 {
     return {.size = sizeof(Variable) <= 8 ? sizeof(Variable) : 0, .displacement = reinterpret_cast<std::int64_t>(address)};
+}
+
+// A field of an element of an array of such: that of the first element, so many times the register farther.
+template <class Variable>
+HostMemory variableAt(const Variable *first, HostRegister index, unsigned scale)
+{
+    HostMemory place = variable(first);
+    place.index = index.number;
+    place.scale = static_cast<std::uint8_t>(scale);
+    return place;
 }
 
 // A number or a host address. A 32-bit operand takes it read as signed or as unsigned.

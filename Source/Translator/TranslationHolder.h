@@ -16,7 +16,8 @@ struct JumpTargets {
         const std::uint8_t *code = nullptr;
     };
     static constexpr std::size_t places = 512;
-    static constexpr unsigned indexMask = (places - 1) * 4; // of an address; a quarter of the distance between places
+    static constexpr unsigned indexMask = (places - 1) * 4; // of an address ...
+    static constexpr unsigned indexScale = sizeof(Target) / 4; // ... and by how much farther its place is
 
     void forget() { filled.clear(targets); }
 
