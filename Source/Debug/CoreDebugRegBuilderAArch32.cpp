@@ -286,14 +286,22 @@ void CoreDebugRegBuilder::buildCoprocessorGroups(const std::string &suffix)
             },
         });
         registers.forEachAArch32Register<Value>([&](Register &reg) {
-            if (reg.getName() == "Reserved" || (bank != currentBank && !reg.isBanked()))
+            if (reg.getName() == "Reserved" || reg.view.isHidden || (bank != currentBank && !reg.isBanked()))
                 return;
             // By a monitor or a hypervisor
             const bool isReadable = reg.checkRead(0, false, 3) == AccessOutcome::Allowed || reg.checkRead(1, true, 2) == AccessOutcome::Allowed;
             const bool isWritable = reg.checkWrite(0, false, 3) == AccessOutcome::Allowed || reg.checkWrite(1, true, 2) == AccessOutcome::Allowed;
-            const std::string ownName = prefix + reg.getName() + suffix;
-            addRegister(ownName, static_cast<std::uint32_t>(list->size()), 8 * sizeof(Value), ownName,
-                        !isWritable ? Access::ReadOnly : !isReadable ? Access::WriteOnly : Access::ReadWrite);
+            const auto add = [&](const std::string &name, std::span<const registerTable::Field> fields) {
+                const std::string ownName = prefix + name + suffix;
+                const std::uint32_t number = addRegister(ownName, static_cast<std::uint32_t>(list->size()), 8 * sizeof(Value), ownName,
+                                                         !isWritable ? Access::ReadOnly : !isReadable ? Access::WriteOnly : Access::ReadWrite);
+                for (const registerTable::Field &field : fields)
+                    if (!field.exists || field.exists(core.getState().features))
+                        target.AddRegisterField(number, {field.name, field.description, field.lsb, field.width, field.values});
+            };
+            add(reg.getName(), reg.view.fields);
+            if (reg.view.otherName)
+                add(reg.view.otherName, reg.view.otherFields);
             list->push_back(&reg);
         });
     };

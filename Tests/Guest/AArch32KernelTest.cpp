@@ -71,6 +71,27 @@ TEST(AArch32Kernel, ReachesTheRegistersOfItsUnits)
     EXPECT_EQ(kernel.outcome({{"has_qor_v8-4", "1"}, {"has_amu", "1"}}), "0");
 }
 
+TEST(AArch32Kernel, ItsMonitorReadsZeroFromAMissingHypervisor)
+{
+    constexpr Cp15Encoding hcptr{1, 4, 1, 2}, hactlr{1, 4, 0, 1}, cnthpCtl{14, 4, 2, 1}, sder{1, 0, 1, 1};
+    Kernel kernel;
+    kernel.cps(Kernel::Monitor);
+    kernel.mov(4, 0);
+    kernel.mov(6, 3);
+    kernel.mcr(sder, 6);
+    kernel.set(Kernel::scr, 1);
+    kernel.isb();
+    for (const Cp15Encoding reg : {Kernel::hcr, hcptr, hactlr, Kernel::hvbar, cnthpCtl}) {
+        kernel.mcr(reg, 6);
+        kernel.mrc(5, reg);
+        kernel.addRegister(4, 4, 5);
+    }
+    kernel.mrc(5, sder); // which is Secure, as the monitor stays
+    kernel.addRegister(4, 4, 5);
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcome({{"has_el2", "0"}}), "3");
+}
+
 TEST(AArch32Kernel, ImplementationDefinedRegistersAreUndefinedOrZero)
 {
     TranslatedKernel kernel;

@@ -281,9 +281,9 @@ struct AArch32Guest : LeveledProgram {
         at(guestCode);
     }
     // The hypervisor's syndrome of the first exception, and X0 as it finds it
-    std::pair<std::uint64_t, std::uint64_t> firstExit() const
+    std::pair<std::uint64_t, std::uint64_t> firstExit(const host::Settings &settings = {}) const
     {
-        host::Machine machine("QOR_Sarnv8-A_MP", {});
+        host::Machine machine("QOR_Sarnv8-A_MP", settings);
         loadInto(machine);
         machine.run(2000);
         CoreStateRuvel &state = *machine.getCore().getState().asCoreStateRuvel();
@@ -316,6 +316,28 @@ TEST(AArch32, RunsAsTheGuestOfAnAArch64Hypervisor)
         EXPECT_EQ(syndrome, test.syndrome) << test.instruction;
         EXPECT_EQ(r0, 41u) << test.instruction;
     }
+}
+
+TEST(AArch32, ApplicationsOfAHostUseItsTimers)
+{
+    constexpr std::uint64_t host = 1ull << 34 | 1 << 27, timersForAll = 3 << 8;
+    AArch32Guest guest(host, AArch32Guest::user);
+    guest.at(vectorsEL2 + 0x600);
+    guest.branch(guest.here());
+    guest.at(AArch32Guest::hypervisorCode);
+    guest.set(hcrEL2, host);
+    guest.isb();
+    guest.set(cnthctl, timersForAll);
+    guest.set({3, 4, 14, 2, 2}, 0x1234567); // CNTHP_CVAL_EL2
+    guest.set({3, 4, 4, 0, 1}, AArch32Guest::guestCode);
+    guest.set({3, 4, 4, 0, 0}, AArch32Guest::user);
+    guest.eret();
+    guest.at(AArch32Guest::guestCode);
+    guest.word(0xEC510F2E); // mrrc p15, 2, r0, r1, c14: CNTP_CVAL
+    guest.word(0xEF000000); // svc #0
+    const auto [syndrome, r0] = guest.firstExit({{"has_qor_v8-1", "1"}});
+    EXPECT_EQ(syndrome >> 26, 0x11u);
+    EXPECT_EQ(r0, 0x1234567u);
 }
 
 TEST(AArch32, TracesShowWhatRegistersBecome)

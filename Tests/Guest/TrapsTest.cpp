@@ -86,6 +86,8 @@ TEST(Traps, GoToWhoeverAskedForThem)
         {"MDCR_EL2.TDA", mdcrEL2, 9, Set, read({2, 0, 0, 2, 2})},
         {"MDCR_EL2.TDOSA", mdcrEL2, 10, Set, read({2, 0, 1, 1, 4})},
         {"MDCR_EL2.TDRA", mdcrEL2, 11, Set, read({2, 0, 1, 0, 0})},
+        {"HDFGRTR_EL2.PMEVCNTRn_EL0", {3, 4, 3, 1, 4}, 12, Set, read({3, 3, 9, 13, 2})},
+        {"HDFGWTR_EL2.TRFCR_EL1", {3, 4, 3, 1, 5}, 49, Set, write({3, 0, 1, 2, 1})},
         {"MDCR_EL2.TTRF", mdcrEL2, 19, Set, read({3, 0, 1, 2, 1})},
 
         {"SCR_EL3.SMD", scrEL3, 7, Set, 0xD4000003, 0x00},

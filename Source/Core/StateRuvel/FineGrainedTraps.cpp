@@ -21,7 +21,7 @@ void FineGrainedTraps::implement(Register reg, unsigned bit, bool trapsWhenClear
 bool FineGrainedTraps::isTrapped(Register reg, unsigned bit) const
 {
     constexpr unsigned trapsEnabled = 27; // SCR_EL3.FGTEn
-    if (!hasBit(values[reg] ^ inverted[reg], bit) || !core.isBelowEnabledEL2() || core.isHostRegime())
+    if (!hasBit(values[reg] ^ inverted[reg], bit) || !core.isBelowEnabledEL2() || core.isHostRegime() || !core.isEL1AArch64())
         return false;
     return !core.features.hasEL3 || hasBit(core.scr, trapsEnabled);
 }

@@ -1,9 +1,11 @@
 #pragma once
 
 #include "Core/SystemRegisters/AccessControl.h"
+#include "Core/SystemRegisters/RegisterField.h"
 
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string>
 #include <type_traits>
 #include <utility>
@@ -58,6 +60,15 @@ public:
 
     const std::string &getName() const { return name; }
     void setName(std::string newName) { name = std::move(newName); }
+
+    // What debuggers show. With long descriptors some registers have another name, and other fields.
+    struct View {
+        std::span<const registerTable::Field> fields;
+        const char *otherName = nullptr;
+        std::span<const registerTable::Field> otherFields = {};
+        bool isHidden = false;
+    };
+    View view;
 
 private:
     SystemRegisterAccessList access[2];

@@ -1,6 +1,6 @@
 #include "Core/SystemRegisters/CryptographicIdentification.h"
+#include "Core/SystemRegisters/Table/AArch32Fields.h"
 #include "Core/SystemRegisters/Table/AArch32Row.h"
-#include "Core/SystemRegisters/Table/RegisterFields.h"
 
 #include "Memory/VMSA/MaintenanceOperations.h"
 
@@ -16,7 +16,8 @@ using Access = TimerAccessControls;
 constexpr Rule *el1WriteEL3 = shared<&SharedAccessControls::readEL1WriteEL3>, *noAccess = shared<&SharedAccessControls::noAccess>,
                *el0ReadEL1Write = shared<&SharedAccessControls::readEL0WriteEL1>, *toMonitor = trap<&RuvelAccessControls::secureTrapToMonitor>,
                *secureLock = shared<&SharedAccessControls::secureLock>, *secureLock2 = shared<&SharedAccessControls::secureLock2>,
-               *barrier = trap<&RuvelAccessControls::coprocessorBarriers>;
+               *barrier = trap<&RuvelAccessControls::coprocessorBarriers>, *tdaEL2 = trap<&RuvelAccessControls::mdcrEl2TdaTrap>,
+               *tdaEL3 = trap<&RuvelAccessControls::mdcrEl3TdaTrap>;
 
 bool hasEL1(const CoreFeatures &features) { return features.max32BitEL >= 1; }
 bool hasHyp(const CoreFeatures &features) { return features.max32BitEL >= 2 && features.hasEL2; }
@@ -29,21 +30,93 @@ std::shared_ptr<SystemRegister<std::uint32_t>> identification32(const SystemRegi
     return std::make_shared<SystemRegisterStored<std::uint32_t>>(access, access, units.identification.*value, true);
 }
 
-// --- What the Secure and the Non-secure state have of their own
+SystemRegisterAccessControl *resetVectorRead(const RegisterUnits &units)
+{
+    return units.features.hasEL2 ? el2Read(units) : el1Read(units);
+}
 
-std::uint32_t timerOf(std::uint32_t bank) { return bank ? Timer::Physical : Timer::SecurePhysical; }
+// The lower or the upper half of a register of AArch64, or all of it.
+template <class Value>
+class AliasRegister final : public SystemRegister<Value> {
+public:
+    // Without rules of its own, those of the target hold.
+    AliasRegister(const SystemRegisterAccessList &access, SysCoproc &registers, std::uint32_t target, unsigned lsb = 0)
+        : SystemRegister<Value>(access, access)
+        , hasRules(!access.isEmpty())
+        , registers(registers)
+        , target(target)
+        , lsb(lsb)
+    {
+    }
+    Value getValue(std::uint32_t) override
+    {
+        std::uint64_t value = 0;
+        registers.readRuvelRegister(target, value);
+        return static_cast<Value>(value >> lsb);
+    }
+    Value peekValue(std::uint32_t) override
+    {
+        std::uint64_t value = 0;
+        registers.debugReadRegister(target, value);
+        return static_cast<Value>(value >> lsb);
+    }
+    AccessOutcome setValue(Value value, std::uint32_t) override
+    {
+        constexpr std::uint64_t all = static_cast<Value>(~Value{0});
+        std::uint64_t whole = 0;
+        registers.debugReadRegister(target, whole);
+        return registers.writeRuvelRegister(target, (whole & ~(all << lsb)) | std::uint64_t{value} << lsb);
+    }
+    AccessOutcome checkRead(std::uint32_t bank, bool nonSecure, unsigned level) override
+    {
+        return hasRules ? SystemRegister<Value>::checkRead(bank, nonSecure, level) : registers.checkRuvelAccess(target, true, nonSecure, level);
+    }
+    AccessOutcome checkWrite(std::uint32_t bank, bool nonSecure, unsigned level) override
+    {
+        return hasRules ? SystemRegister<Value>::checkWrite(bank, nonSecure, level) : registers.checkRuvelAccess(target, false, nonSecure, level);
+    }
 
-template <auto get, auto set, class Value = std::uint32_t>
-std::shared_ptr<SystemRegister<Value>> physicalTimer(const SystemRegisterAccessList &access, const RegisterUnits &units)
+private:
+    const bool hasRules;
+    SysCoproc &registers;
+    const std::uint32_t target;
+    const unsigned lsb;
+};
+
+template <SysRegEncoding target, unsigned lsb = 0>
+std::shared_ptr<SystemRegister<std::uint32_t>> sameAs(const SystemRegisterAccessList &access, const RegisterUnits &units)
+{
+    return std::make_shared<AliasRegister<std::uint32_t>>(access, units.registers, target.key(), lsb);
+}
+
+// --- What the Secure and the Non-secure state have of their own. A host's applications reach its timers by the names of
+// their own.
+
+std::uint32_t physicalTimerOf(const State &state, std::uint32_t bank)
+{
+    return state.isHostRegime() ? state.nonSecure ? Timer::HypPhysical : Timer::SecureHypPhysical : bank ? Timer::Physical : Timer::SecurePhysical;
+}
+
+std::uint32_t virtualTimerOf(const State &state, std::uint32_t)
+{
+    return state.isHostRegime() ? state.nonSecure ? Timer::HypVirtual : Timer::SecureHypVirtual : Timer::Virtual;
+}
+
+template <auto timerOf, auto get, auto set, class Value = std::uint32_t>
+std::shared_ptr<SystemRegister<Value>> hostedTimer(const SystemRegisterAccessList &access, const RegisterUnits &units)
 {
     return std::make_shared<SystemRegisterHandler<Value>>(
-        access, access, units.state.timer,
-        [](void *timer, std::uint32_t bank) -> Value { return (static_cast<Timer *>(timer)->*get)(timerOf(bank)); },
-        [](void *timer, Value value, std::uint32_t bank) {
-            (static_cast<Timer *>(timer)->*set)(value, timerOf(bank));
+        access, access, &units.state,
+        [](void *unit, std::uint32_t bank) -> Value {
+            State &state = *static_cast<State *>(unit);
+            return (state.timer->*get)(timerOf(state, bank));
+        },
+        [](void *unit, Value value, std::uint32_t bank) {
+            State &state = *static_cast<State *>(unit);
+            (state.timer->*set)(value, timerOf(state, bank));
             return AccessOutcome::Allowed;
         },
-        true);
+        timerOf == physicalTimerOf);
 }
 
 template <auto get, auto set, Timer::Timer timer, class Value = std::uint32_t>
@@ -61,48 +134,48 @@ std::shared_ptr<SystemRegister<Value>> timerRegister(const SystemRegisterAccessL
 // --- Registers of 32 bits
 
 constexpr Row32 registers32[] = {
-    {"MIDR", {0, 0, 0, 0}, {el1Read}, view<&State::readMidr, nullptr>},
-    {"CTR", {0, 0, 0, 1}, {el1Read, tid2}, identification32<&Id::ctr>},
+    {"MIDR", {0, 0, 0, 0}, {el1Read}, view<&State::readMidr, nullptr>, nullptr, {midr32Fields}},
+    {"CTR", {0, 0, 0, 1}, {el1Read, tid2}, identification32<&Id::ctr>, nullptr, {ctr32Fields}},
     {"TCMTR", {0, 0, 0, 2}, {el1Read, tid1}, fixed<0>},
     {"TLBTR", {0, 0, 0, 3}, {el1Read, tid1}, fixed<0>},
-    {"MIDR", {0, 0, 0, 4}, {el1Read}, view<&State::readMidr, nullptr>},
+    {"MIDR", {0, 0, 0, 4}, {el1Read}, view<&State::readMidr, nullptr>, nullptr, {midr32Fields}},
     {"MPIDR", {0, 0, 0, 5}, {el1Read}, view<&State::readMpidr, nullptr>},
-    {"MIDR", {0, 0, 0, 7}, {el1Read}, view<&State::readMidr, nullptr>},
-    {"CCSIDR", {0, 1, 0, 0}, {el1Read, tid2, tid4}, view<&MemoryInterface::readCcsidr, nullptr>},
-    {"CCSIDR2", {0, 1, 0, 2}, {el1Read, tid2, tid4}, view<&MemoryInterface::readCcsidr, nullptr, 32>, has<&CoreFeatures::hasWideCacheIndex>},
-    {"CSSELR", {0, 2, 0, 0}, {el1, tid2, tid4}, view<&MemoryInterface::readCsselr, &MemoryInterface::setCsselr>},
+    {"MIDR", {0, 0, 0, 7}, {el1Read}, view<&State::readMidr, nullptr>, nullptr, {midr32Fields}},
+    {"CCSIDR", {0, 1, 0, 0}, {el1Read, tid2, tid4}, view<&MemoryInterface::readCcsidr, nullptr>, nullptr, {ccsidrFields}},
+    {"CCSIDR2", {0, 1, 0, 2}, {el1Read, tid2, tid4}, view<&MemoryInterface::readCcsidr, nullptr, 32>, has<&CoreFeatures::hasWideCacheIndex>, {ccsidr2Fields}},
+    {"CSSELR", {0, 2, 0, 0}, {el1, tid2, tid4}, view<&MemoryInterface::readCsselr, &MemoryInterface::setCsselr>, nullptr, {csselr32Fields}},
 
-    {"SCTLR", {1, 0, 0, 0}, {el1, secureLock, secureLock2, tvm, trvm}, view<&State::readSCTLR, &State::writeSCTLR>, hasEL1},
-    {"CPACR", {1, 0, 0, 2}, {el1, tcpacEl2, tcpacEl3}, view<&State::readCpacr, &State::writeCpacr>, hasEL1},
-    {"SCR", {1, 0, 1, 0}, {toMonitor, el3}, view<&State::readScrEl3, &State::writeScrEl3>, hasMonitor},
+    {"SCTLR", {1, 0, 0, 0}, {el1, secureLock, secureLock2, tvm, trvm}, view<&State::readSCTLR, &State::writeSCTLR>, hasEL1, {sctlr32Fields}},
+    {"CPACR", {1, 0, 0, 2}, {el1, tcpacEl2, tcpacEl3}, view<&State::readCpacr, &State::writeCpacr>, hasEL1, {cpacr32Fields}},
+    {"SCR", {1, 0, 1, 0}, {toMonitor, el3}, view<&State::readScrEl3, &State::writeScrEl3>, hasMonitor, {scr32Fields}},
     {"SDCR", {1, 0, 3, 1}, {toMonitor, el3, secureLock2}, view<&State::readMdcrEl3, &State::writeMdcrEl3>, hasMonitor},
-    {"SDER", {1, 0, 1, 1}, {el1, trap<&RuvelAccessControls::undefInNonSecure>}, view<&State::getSder, &State::writeSder>, hasMonitor},
-    {"NSACR", {1, 0, 1, 2}, {toMonitor, el1WriteEL3, secureLock2}, view<&State::readNsacr, &State::writeNsacr>, hasEL1},
-    {"TTBR0", {2, 0, 0, 0}, {el1, secureLock, tvm, trvm}, view<&Mmu::getTTBR0_64, &Mmu::setTTBR0_64>, hasEL1},
-    {"TTBR1", {2, 0, 0, 1}, {el1, secureLock2, tvm, trvm}, view<&Mmu::getTTBR1_64, &Mmu::setTTBR1_64>, hasEL1},
-    {"TTBCR", {2, 0, 0, 2}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getTCR, &Mmu::setTCR>, hasEL1},
-    {"DACR", {3, 0, 0, 0}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getDACR, &Mmu::setDACR>, hasEL1},
+    {"SDER", {1, 0, 1, 1}, {trap<&RuvelAccessControls::undefInNonSecure>, el1, tdaEL2, tdaEL3, secureLock2}, view<&State::getSder, &State::writeSder>, hasMonitor, {sderFields}},
+    {"NSACR", {1, 0, 1, 2}, {toMonitor, el1WriteEL3, secureLock2}, view<&State::readNsacr, &State::writeNsacr>, hasEL1, {nsacrFields}},
+    {"TTBR0", {2, 0, 0, 0}, {el1, secureLock, tvm, trvm}, view<&Mmu::getTTBR0_64, &Mmu::setTTBR0_64>, hasEL1, {ttbr0Fields, nullptr, {}, true}},
+    {"TTBR1", {2, 0, 0, 1}, {el1, secureLock2, tvm, trvm}, view<&Mmu::getTTBR1_64, &Mmu::setTTBR1_64>, hasEL1, {ttbr1Fields, nullptr, {}, true}},
+    {"TTBCR", {2, 0, 0, 2}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getTCR, &Mmu::setTCR>, hasEL1, {ttbcrFields}},
+    {"DACR", {3, 0, 0, 0}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getDACR, &Mmu::setDACR>, hasEL1, {dacrFields}},
 
-    {"DFSR", {5, 0, 0, 0}, {el1, tvm, trvm}, view<&State::dfsr, &State::dfsr>, hasEL1},
-    {"IFSR", {5, 0, 0, 1}, {el1, tvm, trvm}, view<&State::ifsr, &State::ifsr>, hasEL1},
+    {"DFSR", {5, 0, 0, 0}, {el1, tvm, trvm}, view<&State::dfsr, &State::dfsr>, hasEL1, {dfsrFields}},
+    {"IFSR", {5, 0, 0, 1}, {el1, tvm, trvm}, view<&State::ifsr, &State::ifsr>, hasEL1, {ifsrFields}},
     {"ADFSR", {5, 0, 1, 0}, {el1, tvm, trvm}, fixed<0>, hasEL1},
     {"AIFSR", {5, 0, 1, 1}, {el1, tvm, trvm}, fixed<0>, hasEL1},
     {"DFAR", {6, 0, 0, 0}, {el1, tvm, trvm}, view<&State::faultAddress, &State::faultAddress>, hasEL1},
     {"IFAR", {6, 0, 0, 2}, {el1, tvm, trvm}, view<&State::faultAddress, &State::faultAddress, 32>, hasEL1},
     {"PAR", {7, 0, 4, 0}, {el1}, view<&Mmu::getPAR64, &Mmu::setPAR64>, hasEL1},
-    {"PRRR", {10, 0, 2, 0}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getMAIR64, &Mmu::setMAIR64>, hasEL1},
-    {"NMRR", {10, 0, 2, 1}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getMAIR64, &Mmu::setMAIR64, 32>, hasEL1},
-    {"AMAIR0", {10, 0, 3, 0}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getAMAIR, &Mmu::setAMAIR>, hasEL1},
-    {"AMAIR1", {10, 0, 3, 1}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getAMAIR, &Mmu::setAMAIR, 32>, hasEL1},
+    {"PRRR", {10, 0, 2, 0}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getMAIR64, &Mmu::setMAIR64>, hasEL1, {prrrFields, "MAIR0", lowerAttributes}},
+    {"NMRR", {10, 0, 2, 1}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getMAIR64, &Mmu::setMAIR64, 32>, hasEL1, {nmrrFields, "MAIR1", upperAttributes}},
+    {"AMAIR0", {10, 0, 3, 0}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getAMAIR, &Mmu::setAMAIR>, hasEL1, {lowerAttributes}},
+    {"AMAIR1", {10, 0, 3, 1}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getAMAIR, &Mmu::setAMAIR, 32>, hasEL1, {upperAttributes}},
 
     {"VBAR", {12, 0, 0, 0}, {el1, secureLock, secureLock2}, view<&State::vbar, &State::writeVBAR>, hasEL1},
     {"MVBAR", {12, 0, 0, 1}, {toMonitor, el3, secureLock, secureLock2}, view<&State::mvbar, &State::writeMVBAR>, hasMonitor},
-    {"RVBAR", {12, 0, 0, 1}, {el1Read}, view<&State::readRvbar, nullptr>, hasNoEL3},
-    {"ISR", {12, 0, 1, 0}, {el1Read}, view<&State::readIsr, nullptr>, hasEL1},
+    {"RVBAR", {12, 0, 0, 1}, {resetVectorRead}, view<&State::readRvbar, nullptr>, hasNoEL3},
+    {"ISR", {12, 0, 1, 0}, {el1Read}, view<&State::readIsr, nullptr>, hasEL1, {isr32Fields}},
     {"FCSEIDR", {13, 0, 0, 0}, {el1}, fixed<0>, hasEL1},
     {"CONTEXTIDR", {13, 0, 0, 1}, {el1, tvm, trvm}, view<&MemoryInterface::readContextId, &MemoryInterface::writeContextId>, hasEL1},
-    {"TPIDRURW", {13, 0, 0, 2}, {el0}, view<&State::tpidrurw, &State::tpidrurw>},
-    {"TPIDRURO", {13, 0, 0, 3}, {el0ReadEL1Write}, view<&State::tpidruro, &State::tpidruro>},
+    {"TPIDRURW", {13, 0, 0, 2}, {el0, fineTrap<35>}, view<&State::tpidrurw, &State::tpidrurw>},
+    {"TPIDRURO", {13, 0, 0, 3}, {el0ReadEL1Write, fineTrap<34>}, view<&State::tpidruro, &State::tpidruro>},
     {"TPIDRPRW", {13, 0, 0, 4}, {el1}, view<&State::tpidrprw, &State::tpidrprw>, hasEL1},
 };
 
@@ -124,8 +197,8 @@ constexpr Row32 debugRegisters32[] = {
 };
 
 constexpr Row64 registers64[] = {
-    {"TTBR0", {0, 2}, {el1, secureLock, tvm, trvm}, view64<&Mmu::getTTBR0_64, &Mmu::setTTBR0_64>, hasEL1},
-    {"TTBR1", {1, 2}, {el1, secureLock2, tvm, trvm}, view64<&Mmu::getTTBR1_64, &Mmu::setTTBR1_64>, hasEL1},
+    {"TTBR0", {0, 2}, {el1, secureLock, tvm, trvm}, view64<&Mmu::getTTBR0_64, &Mmu::setTTBR0_64>, hasEL1, {ttbr0Fields}},
+    {"TTBR1", {1, 2}, {el1, secureLock2, tvm, trvm}, view64<&Mmu::getTTBR1_64, &Mmu::setTTBR1_64>, hasEL1, {ttbr1Fields}},
     {"PAR", {0, 7}, {el1}, view64<&Mmu::getPAR64, &Mmu::setPAR64>, hasEL1},
 };
 
@@ -134,11 +207,12 @@ constexpr Row32 hypRegisters32[] = {
     {"VPIDR", {0, 4, 0, 0}, {el2}, view<&State::vpidr, &State::vpidr>, hasEL1},
     {"VMPIDR", {0, 4, 0, 5}, {el2}, view<&State::vmpidr, &State::vmpidr>, hasEL1},
     {"HSCTLR", {1, 4, 0, 0}, {el2}, view<&State::readHSCTLR, &State::writeHSCTLR>, hasHyp},
+    {"HACTLR", {1, 4, 0, 1}, {el2}, sameAs<SysRegEncoding{3, 4, 1, 0, 1}>, hasHyp},
     {"HCR", {1, 4, 1, 0}, {el2}, view<&State::readHcrEl2, &State::writeHcrEl2>, hasHyp},
-    {"HDCR", {1, 4, 1, 1}, {el2, trap<&RuvelAccessControls::mdcrEl3TdaTrap>}, view<&State::getMdcrEl2, &State::writeMdcrEl2>, hasHyp},
+    {"HDCR", {1, 4, 1, 1}, {el2, tdaEL3}, view<&State::getMdcrEl2, &State::writeMdcrEl2>, hasHyp},
     {"HCPTR", {1, 4, 1, 2}, {el2, tcpacEl3}, view<&State::readHCPTR, &State::writeHCPTR>, hasHyp},
     {"HSTR", {1, 4, 1, 3}, {el2}, view<&State::hstr, &State::writeHSTR>, hasHyp},
-    {"HCR2", {1, 4, 1, 4}, {el2}, view<&State::readHcrEl2, &State::writeHcrEl2, 32>, hasHyp},
+    {"HCR2", {1, 4, 1, 4}, {el2}, view<&State::readHcrEl2, &State::writeHcrEl2, 32>, hasHyp, {hcr2Fields}},
     {"HACR", {1, 4, 1, 7}, {el2}, fixed<0>, hasHyp},
     {"HTCR", {2, 4, 0, 2}, {el2}, view<&Mmu::getTCR_EL2, &Mmu::setTCR_EL2>, hasHyp},
     {"VTCR", {2, 4, 1, 2}, {el2}, view<&Mmu::getVTCR, &Mmu::setVTCR>, hasHyp},
@@ -156,6 +230,10 @@ constexpr Row32 hypRegisters32[] = {
     {"HTPIDR", {13, 4, 0, 2}, {el2}, view<&State::htpidr, &State::htpidr>, hasHyp},
 };
 
+constexpr Row32 hactlr2[] = {
+    {"HACTLR2", {1, 4, 0, 3}, {el2}, sameAs<SysRegEncoding{3, 4, 1, 0, 1}, 32>, hasHyp},
+};
+
 constexpr Row64 hypRegisters64[] = {
     {"HTTBR", {4, 2}, {el2}, view64<&Mmu::getTTBR0_EL2, &Mmu::setTTBR0_EL2>, hasHyp},
     {"VTTBR", {6, 2}, {el2}, view64<&Mmu::getVTTBR, &Mmu::setVTTBR>, hasHyp},
@@ -166,10 +244,10 @@ constexpr Row64 hypRegisters64[] = {
 constexpr Row32 timerRegisters32[] = {
     {"CNTFRQ", {14, 0, 0, 0}, {timerRule<&Access::cntfrq>, timerRule<&Access::cntfrqFromUser>}, view<&Timer::frequency, &Timer::frequency>},
     {"CNTKCTL", {14, 0, 1, 0}, {el1}, view<&Timer::getCNTKCTL, &Timer::setCNTKCTL>, hasEL1},
-    {"CNTP_TVAL", {14, 0, 2, 0}, {timerRule<&Access::cntp>}, physicalTimer<&Timer::getTimerValue, &Timer::setTimerValue>},
-    {"CNTP_CTL", {14, 0, 2, 1}, {timerRule<&Access::cntp>}, physicalTimer<&Timer::getControl, &Timer::setControl>},
-    {"CNTV_TVAL", {14, 0, 3, 0}, {timerRule<&Access::cntv>}, timerRegister<&Timer::getTimerValue, &Timer::setTimerValue, Timer::Virtual>},
-    {"CNTV_CTL", {14, 0, 3, 1}, {timerRule<&Access::cntv>}, timerRegister<&Timer::getControl, &Timer::setControl, Timer::Virtual>},
+    {"CNTP_TVAL", {14, 0, 2, 0}, {timerRule<&Access::cntp>}, hostedTimer<physicalTimerOf, &Timer::getTimerValue, &Timer::setTimerValue>},
+    {"CNTP_CTL", {14, 0, 2, 1}, {timerRule<&Access::cntp>}, hostedTimer<physicalTimerOf, &Timer::getControl, &Timer::setControl>},
+    {"CNTV_TVAL", {14, 0, 3, 0}, {timerRule<&Access::cntv>}, hostedTimer<virtualTimerOf, &Timer::getTimerValue, &Timer::setTimerValue>},
+    {"CNTV_CTL", {14, 0, 3, 1}, {timerRule<&Access::cntv>}, hostedTimer<virtualTimerOf, &Timer::getControl, &Timer::setControl>},
 };
 
 constexpr Row64 timerRegisters64[] = {
@@ -177,8 +255,8 @@ constexpr Row64 timerRegisters64[] = {
     {"CNTVCT", {1, 14}, {el0Read, timerRule<&Access::cntvct>}, view64<&Timer::getCNTVCT, nullptr>},
     {"CNTPCTSS", {8, 14}, {el0Read, timerRule<&Access::cntpct>}, view64<&Timer::getCNTPCT, nullptr>},
     {"CNTVCTSS", {9, 14}, {el0Read, timerRule<&Access::cntvct>}, view64<&Timer::getCNTVCT, nullptr>},
-    {"CNTP_CVAL", {2, 14}, {timerRule<&Access::cntp>}, physicalTimer<&Timer::getCompareValue, &Timer::setCompareValue, std::uint64_t>},
-    {"CNTV_CVAL", {3, 14}, {timerRule<&Access::cntv>}, timerRegister<&Timer::getCompareValue, &Timer::setCompareValue, Timer::Virtual, std::uint64_t>},
+    {"CNTP_CVAL", {2, 14}, {timerRule<&Access::cntp>}, hostedTimer<physicalTimerOf, &Timer::getCompareValue, &Timer::setCompareValue, std::uint64_t>},
+    {"CNTV_CVAL", {3, 14}, {timerRule<&Access::cntv>}, hostedTimer<virtualTimerOf, &Timer::getCompareValue, &Timer::setCompareValue, std::uint64_t>},
 };
 
 constexpr Row32 hypTimerRegisters32[] = {
@@ -207,10 +285,9 @@ constexpr Alias aliases[] = {
     {"CLIDR", {0, 1, 0, 1}, {3, 1, 0, 0, 1}},
     {"AIDR", {0, 1, 0, 7}, {3, 1, 0, 0, 7}},
     {"ACTLR", {1, 0, 0, 1}, {3, 0, 1, 0, 1}},
-    {"HACTLR", {1, 4, 0, 1}, {3, 4, 1, 0, 1}},
     {"RMR", {12, 0, 0, 2}, {3, 6, 12, 0, 2}},
     {"RMR", {12, 0, 0, 2}, {3, 0, 12, 0, 2}},
-    {"HRMR", {12, 4, 0, 2}, {3, 4, 12, 0, 2}},
+    {"RMR", {12, 4, 0, 2}, {3, 4, 12, 0, 2}},
 
     {"PMCR", {9, 0, 12, 0}, {3, 3, 9, 12, 0}},
     {"PMCNTENSET", {9, 0, 12, 1}, {3, 3, 9, 12, 1}},
@@ -325,63 +402,31 @@ void add(SysCoproc &registers, const char *name, Cp15Encoding64 encoding, Cp15Re
     registers.addRegister64(name, encoding, std::move(reg));
 }
 
-template <class Row>
-void define(const RegisterUnits &units, std::span<const Row> rows, Rule *only = nullptr)
+template <class Value, class Encoding, std::size_t count>
+void define(const RegisterUnits &units, const AArch32Row<Value, Encoding> (&rows)[count])
 {
-    for (const Row &row : rows) {
+    for (const auto &row : rows) {
         if (row.exists && !row.exists(units.features))
             continue;
-        add(units.registers, row.name, row.encoding, row.create(accessList(units, row.access, only), units));
+        auto reg = row.create(accessList(units, row.access), units);
+        reg->view = row.view;
+        add(units.registers, row.name, row.encoding, std::move(reg));
     }
 }
 
-// The lower or the upper half of a register of AArch64, or all of it.
-template <class Value>
-class AliasRegister final : public SystemRegister<Value> {
-public:
-    // Without rules of its own, those of the target hold.
-    AliasRegister(const SystemRegisterAccessList &access, SysCoproc &registers, std::uint32_t target, unsigned lsb = 0)
-        : SystemRegister<Value>(access, access)
-        , hasRules(!access.isEmpty())
-        , registers(registers)
-        , target(target)
-        , lsb(lsb)
-    {
+// Without Hyp mode, a monitor reads zero from what it would have in Non-secure state.
+template <class Value, class Encoding, std::size_t count>
+void defineHyp(const RegisterUnits &units, const AArch32Row<Value, Encoding> (&rows)[count])
+{
+    for (const auto &row : rows) {
+        const SystemRegisterAccessList access = accessList(units, row.access, trap<&RuvelAccessControls::undefInSecure>);
+        const bool exists = !row.exists || row.exists(units.features);
+        auto reg = exists ? row.create(access, units) : fixed<0, Value>(access, units);
+        reg->view = row.view;
+        reg->view.isHidden = !exists;
+        add(units.registers, row.name, row.encoding, std::move(reg));
     }
-    Value getValue(std::uint32_t) override
-    {
-        std::uint64_t value = 0;
-        registers.readRuvelRegister(target, value);
-        return static_cast<Value>(value >> lsb);
-    }
-    Value peekValue(std::uint32_t) override
-    {
-        std::uint64_t value = 0;
-        registers.debugReadRegister(target, value);
-        return static_cast<Value>(value >> lsb);
-    }
-    AccessOutcome setValue(Value value, std::uint32_t) override
-    {
-        constexpr std::uint64_t all = static_cast<Value>(~Value{0});
-        std::uint64_t whole = 0;
-        registers.debugReadRegister(target, whole);
-        return registers.writeRuvelRegister(target, (whole & ~(all << lsb)) | std::uint64_t{value} << lsb);
-    }
-    AccessOutcome checkRead(std::uint32_t bank, bool nonSecure, unsigned level) override
-    {
-        return hasRules ? SystemRegister<Value>::checkRead(bank, nonSecure, level) : registers.checkRuvelAccess(target, true, nonSecure, level);
-    }
-    AccessOutcome checkWrite(std::uint32_t bank, bool nonSecure, unsigned level) override
-    {
-        return hasRules ? SystemRegister<Value>::checkWrite(bank, nonSecure, level) : registers.checkRuvelAccess(target, false, nonSecure, level);
-    }
-
-private:
-    const bool hasRules;
-    SysCoproc &registers;
-    const std::uint32_t target;
-    const unsigned lsb;
-};
+}
 
 // Reads of what isn't there give zero.
 void defineIdentification(const RegisterUnits &units)
@@ -422,10 +467,9 @@ void defineAliases(const RegisterUnits &units)
     };
     for (const Alias &alias : aliases)
         define(alias.name, alias.encoding, alias.target, alias.access, alias.lsb);
-    if (units.features.hasActlr2) {
+    if (units.features.hasActlr2)
         define("ACTLR2", {1, 0, 0, 3}, {3, 0, 1, 0, 1}, nullptr, 32);
-        define("HACTLR2", {1, 4, 0, 3}, {3, 4, 1, 0, 1}, nullptr, 32);
-    }
+    registers.findRegister32({0, 1, 0, 1})->view.fields = clidr32Fields;
 
     const auto define64 = [&](const std::string &name, Cp15Encoding64 encoding, SysRegEncoding target) {
         if (registers.findRuvelRegister(target.key()))
@@ -540,24 +584,34 @@ void defineAddressTranslation(const RegisterUnits &units)
     }
 }
 
-// Only the traps of cache maintenance can be seen: see defineSystemInstructions.
+// Only the traps of cache maintenance can be seen, and the faults of addresses: see defineSystemInstructions.
 void defineCacheMaintenanceAndBarriers(const RegisterUnits &units)
 {
+    enum Operand { None, Address, DiscardedAddress };
     const struct {
         const char *name;
         Cp15Encoding encoding;
         std::initializer_list<Rule *> access;
+        Operand operand = None;
     } rows[] = {
-        {"ICIALLUIS", {7, 0, 1, 0}, {el1Write, tpu, ticab}}, {"BPIALLIS", {7, 0, 1, 6}, {el1Write}},
-        {"ICIALLU", {7, 0, 5, 0}, {el1Write, tpu, tocu}},    {"ICIMVAU", {7, 0, 5, 1}, {el1Write, tpu, tocu}},
-        {"BPIALL", {7, 0, 5, 6}, {el1Write}},                {"BPIMVA", {7, 0, 5, 7}, {el1Write}},
-        {"DCIMVAC", {7, 0, 6, 1}, {el1Write, tpc}},          {"DCISW", {7, 0, 6, 2}, {el1Write, tsw}},
-        {"DCCMVAC", {7, 0, 10, 1}, {el1Write, tpc}},         {"DCCSW", {7, 0, 10, 2}, {el1Write, tsw}},
-        {"DCCMVAU", {7, 0, 11, 1}, {el1Write, tpu, tocu}},   {"DCCIMVAC", {7, 0, 14, 1}, {el1Write, tpc}},
+        {"ICIALLUIS", {7, 0, 1, 0}, {el1Write, tpu, ticab}},
+        {"BPIALLIS", {7, 0, 1, 6}, {el1Write}},
+        {"ICIALLU", {7, 0, 5, 0}, {el1Write, tpu, tocu}},
+        {"ICIMVAU", {7, 0, 5, 1}, {el1Write, tpu, tocu}, Address},
+        {"BPIALL", {7, 0, 5, 6}, {el1Write}},
+        {"BPIMVA", {7, 0, 5, 7}, {el1Write}},
+        {"DCIMVAC", {7, 0, 6, 1}, {el1Write, tpc}, DiscardedAddress},
+        {"DCISW", {7, 0, 6, 2}, {el1Write, tsw}},
+        {"DCCMVAC", {7, 0, 10, 1}, {el1Write, tpc}, Address},
+        {"DCCSW", {7, 0, 10, 2}, {el1Write, tsw}},
+        {"DCCMVAU", {7, 0, 11, 1}, {el1Write, tpu, tocu}, Address},
+        {"DCCIMVAC", {7, 0, 14, 1}, {el1Write, tpc}, Address},
         {"DCCISW", {7, 0, 14, 2}, {el1Write, tsw}},
     };
     for (const auto &row : rows)
-        define(units, row.name, row.encoding, row.access, [](std::uint32_t, bool) { return AccessOutcome::Allowed; });
+        define(units, row.name, row.encoding, row.access, [&mmu = units.mmu, operand = row.operand](std::uint32_t address, bool) {
+            return operand == None || mmu.checkMaintenance(address, operand == DiscardedAddress) ? AccessOutcome::Allowed : AccessOutcome::Refused;
+        });
 
     const auto defineBarrier = [&](const char *name, unsigned crm, unsigned opc2, void (*operation)(State &)) {
         define(units, name, {7, 0, crm, opc2}, {el0Write, barrier}, [&state = units.state, operation](std::uint32_t, bool) {
@@ -577,24 +631,27 @@ void defineAArch32Registers(const RegisterUnits &units)
 {
     if (!hasAArch32(units.features))
         return;
-    Rule *const nonSecureOnly = trap<&RuvelAccessControls::undefInSecure>;
     defineIdentification(units);
     defineAliases(units);
     defineInterruptRegisters(units);
-    define<Row32>(units, registers32);
+    define(units, registers32);
     if (units.identification.mmfr4 >> 16 & 15)
-        define<Row32>(units, ttbcr2);
-    define<Row64>(units, registers64);
-    define<Row32>(units, debugRegisters32);
-    define<Row32>(units, hypRegisters32, nonSecureOnly);
-    define<Row64>(units, hypRegisters64, nonSecureOnly);
+        define(units, ttbcr2);
+    define(units, registers64);
+    define(units, debugRegisters32);
     if (units.state.timer) {
-        define<Row32>(units, timerRegisters32);
-        define<Row64>(units, timerRegisters64);
-        define<Row32>(units, hypTimerRegisters32, nonSecureOnly);
-        define<Row64>(units, hypTimerRegisters64, nonSecureOnly);
+        define(units, timerRegisters32);
+        define(units, timerRegisters64);
     }
     if (hasEL1(units.features)) {
+        defineHyp(units, hypRegisters32);
+        defineHyp(units, hypRegisters64);
+        if (units.features.hasActlr2)
+            defineHyp(units, hactlr2);
+        if (units.state.timer) {
+            defineHyp(units, hypTimerRegisters32);
+            defineHyp(units, hypTimerRegisters64);
+        }
         defineTlbMaintenance(units);
         defineAddressTranslation(units);
     }

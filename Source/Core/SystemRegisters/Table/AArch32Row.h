@@ -7,7 +7,7 @@
 //     {"DACR", {3, 0, 0, 0}, {el1, tvm, trvm}, view<&Mmu::getDACR, &Mmu::setDACR>}
 //
 // Its name, its encoding (CRn, opc1, CRm, opc2; for MRRC and MCRR opc1, CRm), the rules that guard it, in order, and where
-// its value comes from; then, where needed, on which cores it exists.
+// its value comes from; then, where needed, on which cores it exists and what debuggers show of it.
 namespace registerTable {
 
 template <class Value, class Encoding>
@@ -19,6 +19,7 @@ struct AArch32Row {
     std::array<Rule *, 5> access;
     Create *create;
     Guard *exists = nullptr; // null: on every core
+    typename SystemRegister<Value>::View view = {};
 };
 
 using Row32 = AArch32Row<std::uint32_t, Cp15Encoding>;

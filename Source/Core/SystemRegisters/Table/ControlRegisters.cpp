@@ -10,6 +10,15 @@ constexpr Rule *rndr = trap<&RuvelAccessControls::rndrTrap>,
 bool hasRandomNumbers(const CoreFeatures &features) { return features.hasRandomNumbers || features.hasRandomNumberTrap; }
 bool hasTraceFilters(const CoreFeatures &features) { return features.hasSelfHostedTraceExtension; }
 bool hasTraceFiltersOfEL2(const CoreFeatures &features) { return features.hasSelfHostedTraceExtension && features.hasEL2; }
+bool hasTraceFiltersButNoEL2(const CoreFeatures &features) { return features.hasSelfHostedTraceExtension && !features.hasEL2; }
+
+template <std::uint32_t level>
+std::shared_ptr<RuvelSystemRegister> traceFilter(SystemRegisterAccessList access, const RegisterUnits &units)
+{
+    return std::make_shared<RuvelSystemRegisterSimple>(
+        std::move(access), 64, &units.state, [](void *state) -> std::uint64_t { return static_cast<State *>(state)->traceFilters[level]; },
+        [](void *state, std::uint64_t value) { static_cast<State *>(state)->traceFilters[level] = value & (level == 1 ? 0x63 : 0x6B); });
+}
 
 bool hasSecureAArch32(const CoreFeatures &features) { return features.hasEL3 && features.max32BitEL >= 1; }
 
@@ -28,8 +37,9 @@ constexpr Row rows[] = {
     {"CPACR_EL1", "Coproc Access Control", {3, 0, 1, 0, 2}, {el1, tcpacEl2, tcpacEl3, fineTrap<12>}, unit<&State::readCpacrEl1, &State::writeCpacrEl1>},
     {"CPTR_EL3", "Coproc Trap EL3", {3, 6, 1, 1, 2}, {el3}, unit<&State::readCptrEl3, &State::writeCptrEl3>, hasEL3},
     // Nothing is traced, whatever they allow.
-    {"TRFCR_EL1", "Trace Filter Control Register (EL1)", {3, 0, 1, 2, 1}, {el1, ttrfEL2, ttrfEL3}, unit<&State::traceFilters, &State::traceFilters, 1>, hasTraceFilters},
-    {"TRFCR_EL2", "Trace Filter Control Register (EL2)", {3, 4, 1, 2, 1}, {el2, ttrfEL3}, unit<&State::traceFilters, &State::traceFilters, 2>, hasTraceFiltersOfEL2},
+    {"TRFCR_EL1", "Trace Filter Control Register (EL1)", {3, 0, 1, 2, 1}, {el1, ttrfEL2, ttrfEL3, fineDebugWriteTrap<49>}, traceFilter<1>, hasTraceFilters},
+    {"TRFCR_EL2", "Trace Filter Control Register (EL2)", {3, 4, 1, 2, 1}, {el2, ttrfEL3}, traceFilter<2>, hasTraceFiltersOfEL2},
+    {"TRFCR_EL2", "Trace Filter Control Register (EL2)", {3, 4, 1, 2, 1}, {el2, ttrfEL3}, constant<0>, hasTraceFiltersButNoEL2},
     {"RNDR", "Random number register", {3, 3, 2, 4, 0}, {el0Read, rndr}, unit<&State::readRandomNumber, nullptr>, hasRandomNumbers},
     {"RNDRRS", "Random number register", {3, 3, 2, 4, 1}, {el0Read, rndr}, unit<&State::readReseededRandomNumber, nullptr>, hasRandomNumbers},
     {"SCR_EL3", "Secure Configuration", {3, 6, 1, 1, 0}, {el3}, unit<&State::readScrEl3, &State::writeScrEl3>, hasEL3, scrFields, true},

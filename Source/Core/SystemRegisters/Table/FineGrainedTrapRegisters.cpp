@@ -23,7 +23,8 @@ constexpr Bit registerBits[] = {
     {27, "PAR_EL1"}, {28, "REVIDR_EL1"}, {29, "SCTLR_EL1"}, {30, "SCXTNUM_EL1"}, {31, "SCXTNUM_EL0"}, {32, "TCR_EL1"},
     {33, "TPIDR_EL1"}, {34, "TPIDRRO_EL0"}, {35, "TPIDR_EL0"}, {36, "TTBR0_EL1"}, {37, "TTBR1_EL1"}, {38, "VBAR_EL1"},
     {39, "ICC_IGRPENn_EL1"}, {40, "ERRIDR_EL1"}, {41, "ERRSELR_EL1"}, {42, "ERXFR_EL1"}, {43, "ERXCTLR_EL1"},
-    {44, "ERXSTATUS_EL1"}, {45, "ERXMISCn_EL1"}, {49, "ERXADDR_EL1"}, {50, "ACCDATA_EL1"},
+    {44, "ERXSTATUS_EL1"}, {45, "ERXMISCn_EL1"}, {46, "ERXPFGF_EL1"}, {47, "ERXPFGCTL_EL1"},
+    {48, "ERXPFGCDN_EL1"}, {49, "ERXADDR_EL1"}, {50, "ACCDATA_EL1"},
 };
 
 constexpr Bit instructionBits[] = {
@@ -37,7 +38,7 @@ constexpr Bit instructionBits[] = {
     {38, "TLBI RVAE1"}, {39, "TLBI RVAAE1"}, {40, "TLBI RVALE1"}, {41, "TLBI RVAALE1"}, {42, "TLBI VMALLE1"},
     {43, "TLBI VAE1"}, {44, "TLBI ASIDE1"}, {45, "TLBI VAAE1"}, {46, "TLBI VALE1"}, {47, "TLBI VAALE1"},
     {48, "CFP RCTX"}, {49, "DVP RCTX"}, {50, "CPP RCTX"}, {51, "ERET"}, {52, "SVC from EL0"}, {53, "SVC from EL1"},
-    {54, "DC CVAC"},
+    {54, "DC CVAC"}, {55, "BRBINJ"}, {56, "BRBIALL"},
 };
 
 constexpr Bit debugBits[] = {
@@ -45,7 +46,7 @@ constexpr Bit debugBits[] = {
     {6, "DBGAUTHSTATUS_EL1"}, {7, "DBGPRCR_EL1"}, {8, "OSLAR_EL1"}, {9, "OSLSR_EL1"}, {10, "OSECCR_EL1"},
     {11, "OSDLR_EL1"}, {12, "PMEVCNTRn_EL0"}, {13, "PMEVTYPERn_EL0"}, {14, "PMCCFILTR_EL0"}, {15, "PMCCNTR_EL0"},
     {16, "PMCNTEN"}, {17, "PMINTEN"}, {18, "PMOVS"}, {19, "PMSELR_EL0"}, {20, "PMSWINC_EL0"}, {21, "PMCR_EL0"},
-    {22, "PMMIR_EL1"}, {57, "PMUSERENR_EL0"}, {58, "PMCEIDN_EL0"},
+    {22, "PMMIR_EL1"}, {49, "TRFCR_EL1"}, {57, "PMUSERENR_EL0"}, {58, "PMCEIDN_EL0"}, {59, "BRBIDR"}, {60, "BRBCTL"}, {61, "BRBDATA"},
 };
 
 constexpr Bit activityBits[] = {

@@ -7,6 +7,7 @@
 #include "Core/StateRuvel/FineGrainedTraps.h"
 #include "Core/StateRuvel/RuvelAccessControls.h"
 #include "Core/SystemRegisters/IdentificationValues.h"
+#include "Core/SystemRegisters/RegisterField.h"
 #include "Core/SystemRegisters/RegisterTable.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/SystemRegisters/SystemRegisterTemplates.h"
@@ -31,18 +32,8 @@ namespace registerTable {
 
 using State = CoreStateRuvel;
 
-using Guard = bool(const CoreFeatures &features);
 using Rule = SystemRegisterAccessControl *(const RegisterUnits &units);
 using Create = std::shared_ptr<RuvelSystemRegister>(SystemRegisterAccessList access, const RegisterUnits &units);
-
-struct Field {
-    const char *name;
-    unsigned lsb;
-    unsigned width = 1;
-    const char *description;
-    const char *values = "";
-    Guard *exists = nullptr; // null: on every core
-};
 
 struct Row {
     const char *name;
@@ -220,7 +211,13 @@ inline constexpr Rule *fineReadTrap = fineGrained<FineGrainedTraps::Reads, FineG
 template <unsigned bit>
 inline constexpr Rule *fineInstructionTrap = fineGrained<FineGrainedTraps::None, FineGrainedTraps::Instructions, bit>;
 template <unsigned bit>
+inline constexpr Rule *fineInstructionTrapWhenClear = fineGrained<FineGrainedTraps::None, FineGrainedTraps::Instructions, bit, true>;
+template <unsigned bit>
 inline constexpr Rule *fineDebugTrap = fineGrained<FineGrainedTraps::DebugReads, FineGrainedTraps::DebugWrites, bit>;
+template <unsigned bit>
+inline constexpr Rule *fineDebugTrapWhenClear = fineGrained<FineGrainedTraps::DebugReads, FineGrainedTraps::DebugWrites, bit, true>;
+template <unsigned bit>
+inline constexpr Rule *fineDebugReadTrapWhenClear = fineGrained<FineGrainedTraps::DebugReads, FineGrainedTraps::None, bit, true>;
 template <unsigned bit>
 inline constexpr Rule *fineDebugReadTrap = fineGrained<FineGrainedTraps::DebugReads, FineGrainedTraps::None, bit>;
 template <unsigned bit>
