@@ -18,9 +18,10 @@ TraceEvent::Place find(const Vrex::v1::EventClass &eventClass, const char *field
 
 std::uint64_t valueAt(const std::uint8_t *record, const TraceEvent::Place &place)
 {
-    std::uint64_t value = 0;
-    std::memcpy(&value, record + place.offset, place.size);
-    return value;
+    // Records have room for a whole number behind each field.
+    std::uint64_t value;
+    std::memcpy(&value, record + place.offset, sizeof value);
+    return place.size ? value & ~std::uint64_t{0} >> (64 - 8 * place.size) : 0;
 }
 
 } // namespace

@@ -69,14 +69,17 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
     state.emitStoreSchedulerWords(code, isA64());
     code.ret();
 
+    const auto callForException = [&] {
+        code.mov(variable(&state.pc), guestPc);
+        code.mov(r12, rax);
+        state.emitStoreSchedulerWords(code, isA64());
+        code.mov(rcx, core());
+        code.sub(rsp, 40); // home space, and alignment
+        code.call(r12);
+        code.add(rsp, 40);
+    };
     stubs.raise = code.startRoutine();
-    code.mov(variable(&state.pc), guestPc);
-    code.mov(r12, rax);
-    state.emitStoreSchedulerWords(code, isA64());
-    code.mov(rcx, core());
-    code.sub(rsp, 40); // home space, and alignment
-    code.call(r12);
-    code.add(rsp, 40);
+    callForException();
     code.ret();
 
     stubs.proceed = code.startRoutine();
@@ -99,6 +102,22 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
     code.jump(HostCondition::NotZero, leave);
     lookup.emitLookup(code, leave);
     code.jump(rcx);
+
+    // The run loop would do no more than look for code, as happens here, except for software that steps, ticks that somebody
+    // has taken off the slice, and what has a run flag.
+    stubs.changeLevel = code.startRoutine();
+    CGLabel runLoop;
+    callForException();
+    code.cmp(variable(&state.softwareStepActive), 0);
+    code.jump(HostCondition::NotEqual, runLoop);
+    code.cmp(variable(&state.quantum.deferredTicks), 0);
+    code.jump(HostCondition::NotEqual, runLoop);
+    code.and_(variable(&state.runFlags), ~RunFlag::LookOnce);
+    state.emitLoadSchedulerWords(code, isA64());
+    code.mov(guestPc, variable(&state.pc));
+    code.jump(stubs.proceed);
+    code.bind(runLoop);
+    code.ret();
 
     code.close();
 }
@@ -332,7 +351,7 @@ void Compiler::jumpToLoadedPc(std::optional<std::uint64_t> address)
     code.jump(rdx);
 }
 
-void Compiler::emitRaise(CodeGen &to, const void *routine, std::initializer_list<HostArgument> arguments)
+void Compiler::emitRaise(CodeGen &to, const void *routine, std::initializer_list<HostArgument> arguments, const std::uint8_t *stub)
 {
     // The places of the routine's second to fourth argument; the first is the core state.
     constexpr HostRegister places[] = {rdx, r8, r9};
@@ -341,7 +360,7 @@ void Compiler::emitRaise(CodeGen &to, const void *routine, std::initializer_list
         argument.load(to, *place++);
     to.mov(guestPc, currentPc);
     to.mov(rax, routine);
-    to.jump(stubs.raise);
+    to.jump(stub);
 }
 
 void Compiler::storePosition(CodeGen &to, std::uint64_t address)

@@ -450,9 +450,16 @@ private:
     void raise(CodeGen &to, void(QUORIN_HOST_CALL *routine)(CoreStateTran *, Parameters...), const Arguments &...arguments)
     {
         static_assert(sizeof...(Parameters) == sizeof...(Arguments) && sizeof...(Parameters) <= 3);
-        emitRaise(to, reinterpret_cast<const void *>(routine), {HostArgument(arguments)...});
+        emitRaise(to, reinterpret_cast<const void *>(routine), {HostArgument(arguments)...}, stubs.raise);
     }
-    void emitRaise(CodeGen &to, const void *routine, std::initializer_list<HostArgument> arguments);
+    // The same for calls of a higher level and returns from it, where code goes on at once.
+    template <class... Parameters, class... Arguments>
+    void changeLevel(void(QUORIN_HOST_CALL *routine)(CoreStateTran *, Parameters...), const Arguments &...arguments)
+    {
+        const bool needsRunLoop = !isA64() || singleInstruction || state.tracesInstructions();
+        emitRaise(code, reinterpret_cast<const void *>(routine), {HostArgument(arguments)...}, needsRunLoop ? stubs.raise : stubs.changeLevel);
+    }
+    void emitRaise(CodeGen &to, const void *routine, std::initializer_list<HostArgument> arguments, const std::uint8_t *stub);
     // Calls an operation of the core state that may look at the PC, the time and the instruction count, or change the
     // last two. The result is in rcx.
     template <class Result, class... Parameters, class... Arguments>
@@ -773,5 +780,6 @@ private:
         const std::uint8_t *proceed = nullptr; // go on at the guest address in r12
         const std::uint8_t *leave = nullptr;   // ... after a return to the run loop
         const std::uint8_t *raise = nullptr;   // call rax for the instruction at r12, then leave
+        const std::uint8_t *changeLevel = nullptr; // ... then go on where that says
     } stubs;
 };

@@ -250,17 +250,17 @@ void Compiler::supervisorCall(std::uint32_t immediate, bool semihosting)
     if (semihosting)
         raise(code, hostRoutine<&CoreStateTran::semihostingCall>, currentSize);
     else
-        raise(code, hostRoutine<&CoreStateTran::raiseSupervisorCall>, currentSize, callSyndrome(0x15, immediate & 0xFFFF));
+        changeLevel(hostRoutine<&CoreStateTran::raiseSupervisorCall>, currentSize, callSyndrome(0x15, immediate & 0xFFFF));
 }
 
 void Compiler::hypervisorCall(std::uint32_t immediate)
 {
-    raise(code, hostRoutine<&CoreStateTran::raiseHypervisorCall>, currentSize, callSyndrome(0x16, immediate));
+    changeLevel(hostRoutine<&CoreStateTran::raiseHypervisorCall>, currentSize, callSyndrome(0x16, immediate));
 }
 
 void Compiler::secureMonitorCall(std::uint32_t immediate)
 {
-    raise(code, hostRoutine<&CoreStateTran::raiseSecureMonitorCall>, currentSize, callSyndrome(0x17, immediate));
+    changeLevel(hostRoutine<&CoreStateTran::raiseSecureMonitorCall>, currentSize, callSyndrome(0x17, immediate));
 }
 
 void Compiler::checkExceptionReturnTrap(std::uint32_t trapSyndrome)
@@ -314,7 +314,7 @@ void Compiler::haltInstruction(std::uint32_t immediate)
 
 void Compiler::exceptionReturn()
 {
-    raise(code, hostRoutine<&CoreStateTran::exceptionReturn>);
+    changeLevel(hostRoutine<&CoreStateTran::exceptionReturn>);
 }
 
 void Compiler::checkFloatingPointAccess(std::uint32_t accessMask, std::uint32_t fpSyndrome)

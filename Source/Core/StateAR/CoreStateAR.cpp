@@ -51,7 +51,6 @@ void CoreStateAR::setSecurityState(bool toNonSecure, std::uint32_t level)
     if (memory)
         memory->setTranslationContext(nonSecure, level, isRealm());
     updateCurrentSCTLR();
-    updateInterruptRouting();
 }
 
 std::uint32_t CoreStateAR::levelOfMode(std::uint32_t mode) const

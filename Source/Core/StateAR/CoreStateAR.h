@@ -58,8 +58,9 @@ public:
     void registerTraceSources() override;
 
     // --- Security state and exception levels
-    // Level 3 is always Secure; on leaving it the Secure configuration decides.
-    virtual void setSecurityState(bool nonSecure, std::uint32_t level);
+    // Level 3 is always Secure; on leaving it the Secure configuration decides. Interrupts are to be routed anew then, once
+    // the new masks are known too.
+    void setSecurityState(bool nonSecure, std::uint32_t level);
     virtual std::uint32_t levelOfMode(std::uint32_t mode) const;
     virtual bool isEL2EnabledIn(bool nonSecure) const;
     // Below EL3, and distinct from Non-secure

@@ -136,11 +136,16 @@ std::uint32_t CoreStateRuvel::readIsr() const
 
 void CoreStateRuvel::evaluateInterrupts()
 {
+    constexpr std::uint32_t fromHypervisor = 7 << 6; // HCR_EL2.VSE, VI and VF
+    ready = {};
+    const bool anyWaits = inputs.fiq | inputs.irq | inputs.abort | inputs.virtualFiq | inputs.virtualIrq | inputs.virtualAbort
+                          | inputs.nonMaskable.fiq | inputs.nonMaskable.irq | inputs.nonMaskable.virtualFiq | inputs.nonMaskable.virtualIrq;
+    if (!anyWaits && !(hcr.applied.low & fromHypervisor))
+        return;
     const bool fiqMasked = hasBit(cpsrWord, maskFiq) || inputs.interruptMask;
     const bool irqMasked = hasBit(cpsrWord, maskIrq) || inputs.interruptMask;
     const bool abortMasked = hasBit(cpsrWord, maskAborts);
 
-    ready = {};
     const auto &urgent = inputs.nonMaskable;
     const ExceptionRoute fiqRoute = routeAsynchronous(scrFlags.fiq, fmo), irqRoute = routeAsynchronous(scrFlags.irq, imo);
     ready.fiq = (inputs.fiq || urgent.fiq)
