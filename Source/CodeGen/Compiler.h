@@ -236,6 +236,13 @@ public:
     void invalidEntry() override;
     void branchToState(bool link, Reg target) override;
     void testTarget(Reg rd, Reg rn, std::uint32_t options) override;
+    void executeVector(std::uint32_t encoding, std::uint32_t word) override;
+    void shiftLong(std::uint32_t encoding, std::uint32_t word) override;
+    void readVectorStatus(Reg rt, std::uint32_t number) override;
+    void writeVectorStatus(std::uint32_t number, Reg rt) override;
+    void setLoopTail(std::uint32_t size) override;
+    void checkNoLoopTail() override;
+    void endLoop(bool hasTail, std::int32_t offset) override;
     void moveFloatingPointContext(bool isLoad, Reg rn) override;
     void readSpecialRegister(Reg rd, std::uint32_t number) override;
     void writeSpecialRegister(Reg rn, std::uint32_t selector) override;
@@ -467,6 +474,15 @@ private:
     {
         storePosition(code, currentPc);
         code.callHost(routine, core(), arguments...);
+        code.mov(x64::rcx, x64::rax);
+        state.emitLoadSchedulerWords(code, isA64());
+    }
+    // The same for an operation of a unit of the core.
+    template <class Object, class Result, class... Parameters, class... Arguments>
+    void callUnit(Result(QUORIN_HOST_CALL *routine)(Object *, Parameters...), const std::type_identity_t<Object> *unit, const Arguments &...arguments)
+    {
+        storePosition(code, currentPc);
+        code.callHost(routine, const_cast<Object *>(unit), arguments...);
         code.mov(x64::rcx, x64::rax);
         state.emitLoadSchedulerWords(code, isA64());
     }

@@ -1,6 +1,7 @@
 #include "CodeGen/Compiler.h"
 
 #include "Core/StateM/CoreStateM.h"
+#include "Core/StateM/VectorUnit.h"
 
 // What only the M profile has.
 
@@ -141,4 +142,81 @@ void Compiler::testTarget(Reg rd, Reg rn, std::uint32_t options)
     load(r12d, rn);
     callCore(hostRoutine<&CoreStateTran::testTarget>, r12d, options);
     store(rd, ecx);
+}
+
+// --- Version 8.1
+
+void Compiler::executeVector(std::uint32_t encoding, std::uint32_t word)
+{
+    CGLabel stops;
+    callUnit(hostRoutine<&VectorUnit::execute>, static_cast<CoreStateM &>(state).vectors.get(), encoding, word);
+    code.test(ecx, ecx);
+    code.jump(HostCondition::NotZero, stops);
+    cold.bind(stops);
+    raise(cold, hostRoutine<&CoreStateTran::raiseFPAccessTrap>, currentSize, ecx, 0u);
+}
+
+void Compiler::shiftLong(std::uint32_t encoding, std::uint32_t word)
+{
+    callUnit(hostRoutine<&CoreStateM::shiftLong>, static_cast<CoreStateM *>(&state), encoding, word);
+}
+
+void Compiler::readVectorStatus(Reg rt, std::uint32_t number)
+{
+    callUnit(hostRoutine<&CoreStateM::readVectorStatus>, static_cast<CoreStateM *>(&state), number);
+    store(rt, ecx);
+}
+
+void Compiler::writeVectorStatus(std::uint32_t number, Reg rt)
+{
+    load(r12d, rt);
+    callUnit(hostRoutine<&CoreStateM::writeVectorStatus>, static_cast<CoreStateM *>(&state), number, r12d);
+}
+
+void Compiler::setLoopTail(std::uint32_t size)
+{
+    const HostMemory status = variable(&state.fpscrControl);
+    code.and_(status, ~VectorUnit::TailMask);
+    code.or_(status, size << VectorUnit::TailShift);
+}
+
+// An exception handler finds what the program had, but isn't in its loop.
+void Compiler::checkNoLoopTail()
+{
+    if (!state.features.mProfile.vectorLevel)
+        return;
+    CGLabel look, goOn;
+    code.mov(ecx, variable(&state.fpscrControl));
+    code.and_(ecx, VectorUnit::TailMask);
+    code.cmp(ecx, VectorUnit::NoTail);
+    code.jump(HostCondition::NotEqual, look);
+    code.bind(goOn);
+
+    cold.bind(look);
+    storePosition(cold, currentPc);
+    cold.callHost(hostRoutine<&CoreStateM::isFloatingPointActive>, static_cast<const CoreStateM *>(&state));
+    cold.mov(ecx, eax);
+    state.emitLoadSchedulerWords(cold, isA64());
+    cold.test(ecx, 0xFF);
+    cold.jump(HostCondition::Zero, goOn);
+    raise(cold, hostRoutine<&CoreStateTran::raiseIllegalState>, currentSize);
+}
+
+void Compiler::endLoop(bool hasTail, std::int32_t offset)
+{
+    if (hasTail) {
+        callUnit(hostRoutine<&VectorUnit::endLoop>, static_cast<CoreStateM &>(state).vectors.get());
+        code.test(ecx, ecx);
+        return branchIf(HostCondition::NotZero, true, offset);
+    }
+    checkNoLoopTail();
+    CGLabel finished;
+    const std::uint64_t target = targetOf(offset);
+    load(ecx, {guest::r14});
+    code.sub(ecx, 1);
+    code.jump(HostCondition::BelowOrEqual, finished);
+    store({guest::r14}, ecx);
+    traceBranch(target, CoreStateTran::IsConditionalBranch);
+    branchTo(target);
+    code.bind(finished);
 }

@@ -22,6 +22,13 @@ struct MProfileFeatures {
     std::uint32_t floatingPointVersion = 0; // 4, or 5, which has more ways to round and to choose
     bool hasDoublePrecision = false;
 
+    // --- Version 8.1
+    bool hasVersion8_1 = false;
+    bool hasLoops = false;             // that cost no branches
+    std::uint32_t vectorLevel = 0;     // 1: vectors of integers; 2: and of floating-point numbers
+    std::uint32_t beatsPerTick = 2;    // of vector instructions: 1, 2 or 4
+    bool hasAtomicTicks = false;       // a fault takes back what vector instructions have changed in its tick
+
     // --- Security attribution: what lies in no region is Secure.
     struct AttributedRegion {
         std::uint32_t base = 0, limit = 0; // as software writes them, in SAU_RBAR and SAU_RLAR

@@ -92,7 +92,7 @@ void QorSarnv7M::configure(const kq::ParameterMap &parameters, const MProfileFea
     features.hasEL2 = features.hasEL3 = false;
     features.hasSecurityExtension = variant.hasSecurityExtension;
     getCoreMemoryConfig(0).physicalAddressBits = 32;
-    if (profile.floatingPointVersion)
+    if (profile.floatingPointVersion || profile.vectorLevel)
         configureFloatingPoint();
     if (profile.cacheLevels) {
         CoreCacheConfiguration &memoryConfiguration = getCoreMemoryConfig(0);
@@ -111,6 +111,16 @@ void QorSarnv7M::configureFloatingPoint()
     features.mvfr0 = hasDouble ? 0x10110221 : 0x10110021;
     features.mvfr1 = hasDouble ? 0x12000011 : 0x11000011;
     features.mvfr2 = isVersion5 ? 0x40 : 0;
+    if (features.mProfile.hasVersion8_1) {
+        constexpr std::uint32_t halfPrecision = 1 << 20;
+        features.hasFp16 = true;
+        features.mvfr1 |= halfPrecision;
+    }
+    if (features.mProfile.vectorLevel) {
+        constexpr std::uint32_t saturationAndTail = 0x08070000;
+        features.fpscrMask |= saturationAndTail;
+        features.mvfr1 |= features.mProfile.vectorLevel << 8;
+    }
     features.hasHalfDoubleConversion = hasDouble;
     features.hasSimdDirectedRounding = features.hasSimdMaxMinNumber = isVersion5;
 }

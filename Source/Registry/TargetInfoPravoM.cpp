@@ -6,6 +6,7 @@
 #include "Registry/ParameterGroups.h"
 #include "Registry/ParameterRow.h"
 
+#include <algorithm>
 #include <set>
 #include <vector>
 
@@ -15,7 +16,8 @@ using Info = TargetInfoPravoM;
 
 constexpr std::uint32_t version6 = Info::Odmar | Info::Opsel | Info::Prusk, version7 = Info::Orvik | Info::Oskel | Info::Ovrat | Info::Puvel;
 constexpr std::uint32_t small7 = version7 & ~Info::Ovrat;
-constexpr std::uint32_t mainline8 = Info::Pelko | Info::Pindro, version8 = Info::Padwin | mainline8;
+constexpr std::uint32_t version8_1 = Info::Plovo | Info::Lobrin;
+constexpr std::uint32_t mainline8 = Info::Pelko | Info::Pindro | version8_1, version8 = Info::Padwin | mainline8;
 constexpr std::uint32_t every = version6 | version7 | version8, configurable6 = Info::Opsel | Info::Prusk;
 
 constexpr struct {
@@ -38,7 +40,10 @@ constexpr struct {
     {version8, number("MPU_S", 8, 0, 16, "Regions of the Secure memory protection unit.")},
     {version8, number("MPU_NS", 8, 0, 16, "Regions of the Non-secure memory protection unit, or of the only one.")},
     {mainline8, flag("FPU", true, "The core has a floating-point unit.")},
-    {mainline8, flag("DSP", true, "The core has the DSP extension.")},
+    {version8_1, number("MVE", 1, 0, 3, "Vectors: 0: none; 1: of integers; 2: of floating-point numbers too, if there is a floating-point unit.")},
+    {version8_1, number("ID_ISAR0.CmpBranch", 3, 1, 3, "2 or more: The core has loops that cost no branches.")},
+    {version8_1, number("BEATS_PER_TICK", 2, 1, 4, "Number of beats from each in-flight vector instruction executed in 1 tick (1,2 or 4).")},
+    {Info::Pelko | Info::Pindro, flag("DSP", true, "The core has the DSP extension.")},
     {mainline8, number("IRQLVL", 3, 3, 8, "Bits of a priority.")},
     {version7, number("LVL_WIDTH", 3, 3, 8, "Bits of a priority.")},
     {small7, flag("BB_PRESENT", true, "Bits of SRAM and peripherals can be accessed as words.")},
@@ -57,7 +62,9 @@ constexpr struct {
     {Info::Orvik | Info::Puvel, number("DBGLVL", 3, 0, 3, "0: No debug; 1: Minimal debug; 2: Full debug without DWT address matching; 3: Full debug support with DWT data-comparators")},
     {Info::Oskel, number("DBGLVL", 3, 0, 4, "0: No debug; 1: Minimal debug; 2: Full debug without DWT address matching; 3: Full debug support with DWT data-comparators; 4: Debug without comparators")},
     {Info::Ovrat, number("DBGLVL", 1, 0, 1, "0: 2 DWT, 4 FPB; 1: 4 DWT, 8 FPB comparators")},
-    {mainline8, number("DBGLVL", 2, 0, 2, "0: No debug; 1: 2 DWT, 4 FPB; 2: 4 DWT, 8 FPB comparators")},
+    {Info::Plovo, number("DBGLVL", 2, 0, 3, "0: No debug; 1: 2 DWT, 4 FPB; 2: 4 DWT, 8 FPB; 3: 8 DWT, 8 FPB comparators")},
+    {Info::Lobrin, number("DBGLVL", 2, 1, 2, "1: 4 DWT, 4 FPB; 2: 8 DWT, 8 FPB comparators")},
+    {Info::Pelko | Info::Pindro, number("DBGLVL", 2, 0, 2, "0: No debug; 1: 2 DWT, 4 FPB; 2: 4 DWT, 8 FPB comparators")},
     {small7, number("TRACE_LVL", 1, 0, 2, "0: No trace; 1: The core sends text and numbers to trace tools; 2: and its instructions")},
     {Info::Ovrat, flag("TRC", true, "The core sends text and numbers to trace tools.")},
     {mainline8, flag("ITM", true, "The core sends text and numbers to trace tools.")},
@@ -76,7 +83,7 @@ constexpr struct {
     {Info::Padwin, number("SYST", 2, 0, 2, "Include SysTick timer functionality (0=Absent, 1=Secure only, 2=Secure and NS)")},
     {configurable6, number("IRQDIS", 0, 0, 0xFFFFFFFF, "IRQ line disable mask. Bit n of this 32-bit parameter disables IRQ[n]")},
     {version8, flag("SECEXT", true, "The core has the Security Extension.")},
-    {version8, flag("ignore-SCR.SLEEPONEXIT", false, "SCR.SLEEPONEXIT has no effect.")},
+    {version8 & ~version8_1, flag("ignore-SCR.SLEEPONEXIT", false, "SCR.SLEEPONEXIT has no effect.")},
 };
 
 constexpr std::uint32_t vectorTableMask = 0xFFFFFF80, attributedRegions = 8;
@@ -207,7 +214,7 @@ void TargetInfoPravoM::readVersion8(const kq::ParameterMap &parameters, MProfile
     const std::uint32_t ticks = isBaseline ? parameters.getUint32("SYST") : 2;
     features.hasSysTick = ticks != 0;
     features.hasNonSecureSysTick = isSecure && ticks == 2;
-    features.sleepsOnExit = !parameters.getBool("ignore-SCR.SLEEPONEXIT");
+    features.sleepsOnExit = facts.model & version8_1 || !parameters.getBool("ignore-SCR.SLEEPONEXIT");
 
     // The table of a core with more interrupts is larger, and so is what its address is a multiple of.
     const std::uint32_t tableMask = !isBaseline ? vectorTableMask : 0xFFFFFC00 | (vectors < 113) << 9 | (vectors < 49) << 8;
@@ -233,16 +240,33 @@ void TargetInfoPravoM::readVersion8(const kq::ParameterMap &parameters, MProfile
         features.floatingPointVersion = 5;
         features.auxiliaryControlMask |= 0x200;
     }
-    features.peripheralId = isBaseline ? 0xBB001 : facts.model == Pindro ? 0xBBD31 : 0xBBD21;
+    features.peripheralId = isBaseline ? 0xBB001 : facts.model == Pindro ? 0xBBD31 : facts.model == Plovo ? 0xBBD22 : 0xBBD21;
     features.componentId = 0xB105900D;
-    features.pushOrder = isBaseline ? MProfileFeatures::Upwards : MProfileFeatures::AddressFirst;
+    features.pushOrder = isBaseline || facts.model & version8_1 ? MProfileFeatures::Upwards : MProfileFeatures::AddressFirst;
     features.popOrder = MProfileFeatures::AddressFirst;
-    const bool hasDsp = !isBaseline && parameters.getBool("DSP");
+    const bool hasDsp = facts.model & version8_1 || (!isBaseline && parameters.getBool("DSP"));
     const std::uint32_t securityField = isSecure << 4, debugField = isBaseline ? 0 : 2 << 20;
     features.hasSignalProcessing = hasDsp;
     features.featureRegisters = {0x30, 0x200 | securityField, debugField, 0, 0x00101F40, 0, 0x01000000, 0, 0x01101110,
                                  hasDsp ? 0x02112000u : 0x02111000u, hasDsp ? 0x20232232u : 0x20112232u, hasDsp ? 0x01111131u : 0x01111110u,
                                  0x01310132, 0};
+    if (facts.model & version8_1)
+        readVersion8_1(parameters, features);
+}
+
+void TargetInfoPravoM::readVersion8_1(const kq::ParameterMap &parameters, MProfileFeatures &features) const
+{
+    constexpr std::uint32_t loopControl = 1 << 19; // CCR
+    features.hasVersion8_1 = features.hasAtomicTicks = true;
+    features.hasLoops = parameters.getUint32("ID_ISAR0.CmpBranch") >= 2;
+    const std::uint32_t vectors = parameters.getUint32("MVE");
+    features.vectorLevel = features.floatingPointVersion ? std::min(vectors, 2u) : vectors != 0;
+    features.hasDoublePrecision = features.floatingPointVersion;
+    features.beatsPerTick = parameters.getUint32("BEATS_PER_TICK");
+    features.configurationMask |= features.hasLoops ? loopControl : 0;
+    features.featureRegisters[8] = features.hasLoops ? 0x01103110 : 0x01101110;
+    if (features.vectorLevel || features.hasLoops)
+        features.featureRegisters[1] |= parameters.getBool("SECEXT") ? 3 << 4 : 0;
 }
 
 DebugUnitM::Configuration TargetInfoPravoM::readDebug(const kq::ParameterMap &parameters) const
@@ -261,14 +285,16 @@ DebugUnitM::Configuration TargetInfoPravoM::readDebug(const kq::ParameterMap &pa
     struct Comparators {
         std::uint32_t breaks, watches;
     };
-    constexpr Comparators ofSmall7[] = {{0, 0}, {2, 1}, {6, 4}, {6, 4}, {0, 0}}, ofOvrat[] = {{4, 2}, {8, 4}}, ofMainline8[] = {{0, 0}, {4, 2}, {8, 4}};
+    constexpr Comparators ofSmall7[] = {{0, 0}, {2, 1}, {6, 4}, {6, 4}, {0, 0}}, ofOvrat[] = {{4, 2}, {8, 4}}, ofMainline8[] = {{0, 0}, {4, 2}, {8, 4}, {8, 8}}, ofLobrin[] = {{0, 0}, {4, 4}, {8, 8}};
     const std::uint32_t level = parameters.getUint32("DBGLVL");
-    const Comparators comparators = facts.model == Ovrat ? ofOvrat[level] : facts.model & mainline8 ? ofMainline8[level] : ofSmall7[level];
+    const Comparators comparators = facts.model == Ovrat ? ofOvrat[level] : facts.model == Lobrin ? ofLobrin[level] : facts.model & mainline8 ? ofMainline8[level] : ofSmall7[level];
     features.hasHalting = level != 0 || facts.model == Ovrat;
     features.breakComparators = comparators.breaks;
     features.watchComparators = comparators.watches;
     if (facts.model & mainline8 && level)
         features.watchIdentifiers = level == 1 ? std::vector<std::uint8_t>{11, 30} : std::vector<std::uint8_t>{11, 26, 10, 30};
+    while (facts.model & version8_1 && features.watchIdentifiers.size() < features.watchComparators)
+        features.watchIdentifiers.push_back(features.watchIdentifiers.size() % 2 ? 30 : 11);
     features.hasInstrumentation = facts.model == Ovrat ? parameters.getBool("TRC")
         : facts.model & mainline8                      ? level && parameters.getBool("ITM")
                                                        : parameters.getUint32("TRACE_LVL") != 0;
@@ -319,6 +345,8 @@ std::span<const TargetInfoRegistryObject *const> getMProfileModels()
         {{TargetInfoPravoM::Padwin, "QOR_Pravo-Padwin", "QOR PRAVOPADWIN JX model", 0, 240, 16, 80, 0x411CD200}, Core::create},
         {{TargetInfoPravoM::Pelko, "QOR_Pravo-Pelko", "QOR PRAVOPELKO JX model", 1, 480, 32, 80, 0x411FD210}, Core::create},
         {{TargetInfoPravoM::Pindro, "QOR_Pravo-Pindro", "QOR PRAVOPINDRO JX model", 1, 480, 32, 80, 0x411FD312}, Core::create},
+        {{TargetInfoPravoM::Plovo, "QOR_Pravo-Plovo", "QOR PRAVOPLOVO JX model", 1, 480, 32, 80, 0x411FD220}, Core::create},
+        {{TargetInfoPravoM::Lobrin, "QOR_Lobrin", "QOR Lobrin JX model", 1, 480, 32, 80, 0x410FD220}, Core::create},
         {{TargetInfoPravoM::Prusk, "QOR_Prusk", "QOR Prusk JX model", 0, 32, 32, 60, 0x410CC300}, Core::create},
         {{TargetInfoPravoM::Puvel, "QOR_Puvel", "QOR Puvel JX model", 1, 240, 16, 70, 0x410FC331}, Core::create},
     };

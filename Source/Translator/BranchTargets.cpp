@@ -37,6 +37,11 @@ std::int64_t distanceT32(std::uint32_t word)
         return testBit(first, 9) << 6 | extractBits(first, 7, 3) << 1 | 4;
     if (first >> 11 != 0b11110 || !testBit(second, 15))
         return 0;
+    if ((first & 0xFF80) == 0xF000 && (second & 0xF001) == 0xC001) { // loops of version 8.1 of the M profile: WLS goes on behind one, LE goes back
+        const std::int64_t distance = extractBits(second, 10, 1) << 2 | extractBits(second, 11, 11) << 1;
+        const bool isEnd = (first & 0x4F) == 0x0F;
+        return 4 + (isEnd ? -distance : distance);
+    }
     const std::uint32_t sign = testBit(first, 10), j1 = testBit(second, 13), j2 = testBit(second, 11), low = extractBits(second, 10, 0);
     if (testBit(second, 12)) // B, BL
         return extractSigned(sign << 23 | (j1 ^ sign ^ 1) << 22 | (j2 ^ sign ^ 1) << 21 | extractBits(first, 9, 0) << 11 | low, 23, 0) * 2 + 4;

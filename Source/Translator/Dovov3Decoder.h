@@ -48,6 +48,8 @@ protected:
 
     // --- Conditions. The instruction is skipped when its condition fails.
     void beginConditional(std::uint32_t condition, BranchType branch);
+    // Reasons that deny an instruction on vectors, see CoreStateDovo::fpAccessTrapWord
+    static constexpr std::uint32_t vectorAccess = 0x1FFE2;
     void setBranchClass() { result.instructionClass = unconditional ? DecodeResult::Branch : DecodeResult::ConditionalBranch; }
     void endBlockIfPc(Reg reg)
     {
@@ -144,8 +146,6 @@ private:
         if (instructionSet == InstructionSet::T32 && current.itState & 15)
             report(Unpredictable::InItBlock);
     }
-    // Reasons that deny an instruction on vectors, see CoreStateDovo::fpAccessTrapWord
-    static constexpr std::uint32_t vectorAccess = 0x1FFE2;
     // Of instructions that name it in two bits
     static constexpr std::uint32_t namedRoundings[] = {4, 0, 1, 2};
     static bool isOdd(Reg reg) { return reg.number() % 2; }

@@ -2,6 +2,8 @@
 
 #include "Translator/Dovov3Decoder.h"
 
+struct OvalinInstruction;
+
 // Decodes the T32 instruction set, whose instructions have one or two halfwords, and follows its IT blocks: an IT
 // instruction makes up to four that come behind it conditional.
 class KestoDecoder final : public Dovov3Decoder {
@@ -31,6 +33,15 @@ private:
     bool isGateway() const { return word == 0xE97FE97F; }
     bool decodeVersion8M(); // false for what isn't only there
     void decodeBranchToState16();
+
+    // --- Version 8.1 of the M profile
+    bool decodeOvalin(); // false for what isn't only there
+    bool hasGroup(const OvalinInstruction &instruction) const;
+    bool isUndefined(const OvalinInstruction &instruction) const;
+    void decodeVector(const OvalinInstruction &instruction);
+    bool decodeVectorStatus();
+    void decodeMainline(const OvalinInstruction &instruction);
+    void decodeLoop(const OvalinInstruction &instruction);
 
     // --- IT blocks
     bool inItBlock() const { return current.itState & 15; }

@@ -7,6 +7,8 @@ void KestoDecoder::decode32()
     constexpr std::uint32_t coprocessorBits = 3 << 26, floatingPoint = 5; // coprocessors 10 and 11
     if (features.isV8MProfile() && decodeVersion8M())
         return;
+    if (features.mProfile.hasVersion8_1 && decodeOvalin())
+        return;
     if (isMProfile() && !hasInstructionMProfile())
         return replaceWithUndefined();
     if (isMProfile() && (word & coprocessorBits) == coprocessorBits && !(features.hasFloatingPoint() && bits(11, 9) == floatingPoint))

@@ -4,6 +4,7 @@
 #include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/InstrumentationTraceM.h"
 #include "Core/StateM/SystemControlSpace.h"
+#include "Core/StateM/VectorUnit.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
@@ -16,7 +17,7 @@
 namespace {
 
 constexpr std::uint32_t t32Bit = 1 << 5, saturation = 1 << 27, greaterOrEqualBits = 0xF << 16; // in the CPSR word
-constexpr std::uint32_t flagBits = 0xF0000000, itBits = 0x0600FC00, t32InStatus = 1 << 24;      // in xPSR
+constexpr std::uint32_t flagBits = 0xF0000000, itBits = 0x0600FC00, ifThenActive = 0x06000C00, t32InStatus = 1 << 24; // in xPSR
 
 // Special registers by their numbers. Up to Iepsr they are views of the program status; those up to Xpsr contain the flags.
 // Secure code can name those of the Non-secure state, too.
@@ -45,6 +46,7 @@ CoreStateM::CoreStateM(std::string instanceName, const CoreFeatures &features)
     , exceptions(features, isMainline())
     , debug(std::make_unique<DebugUnitM>(*this))
     , instrumentation(std::make_unique<InstrumentationTraceM>(*this))
+    , vectors(features.mProfile.vectorLevel ? std::make_unique<VectorUnit>(*this) : nullptr)
     , vectorTableAfterReset(features.mProfile.vectorTable)
 {
     cpsrWord = t32Bit;
@@ -99,7 +101,7 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
         writeConfiguration(state, configuration);
     }
     for (FloatingPointRegisters &bank : floatingPoint)
-        bank = {.control = features.hasFloatingPoint() ? PreserveAutomatically | PreserveLazily : 0};
+        bank = {.control = features.hasFloatingPoint() ? PreserveAutomatically | PreserveLazily : 0, .defaultStatus = vectors ? VectorUnit::NoTail : 0u};
     if (features.hasSecurityExtension && features.hasFloatingPoint())
         floatingPoint[msecurity::Secure].control |= OwnedBySecure;
     floatingPointActive = secureFloatingPoint = false;
@@ -188,7 +190,8 @@ void CoreStateM::setPC(std::uint64_t address)
 
 std::uint32_t CoreStateM::getProgramStatus() const
 {
-    return getNZCV() | (cpsrWord & (saturation | greaterOrEqualBits)) | (cpsrWord & t32Bit ? t32InStatus : 0) | itWord | exceptionNumber;
+    return getNZCV() | (cpsrWord & (saturation | greaterOrEqualBits)) | (cpsrWord & t32Bit ? t32InStatus : 0) | itWord | exceptionNumber
+        | (vectors ? vectors->getProgress(static_cast<std::uint32_t>(pc)) : 0);
 }
 
 void CoreStateM::writeApsr(std::uint32_t value, bool flags, bool greaterOrEqual)
@@ -404,7 +407,9 @@ void CoreStateM::writeRegisterByIndex(std::uint32_t index, std::uint64_t value64
     case IndexXpsr:
         setNZCV(value & flagBits);
         cpsrWord = (cpsrWord & ~(saturation | greaterOrEqualBits)) | (value & (saturation | greaterOrEqualBits));
-        itWord = value & itBits;
+        itWord = value & ifThenActive ? value & itBits : 0; // else it is the progress of a vector instruction
+        if (vectors)
+            vectors->setProgress(static_cast<std::uint32_t>(pc), static_cast<std::uint32_t>(value));
         setT32State(value & t32InStatus);
         break;
     case IndexFpscr:

@@ -15,6 +15,7 @@ class DebugUnitM;
 class InstrumentationTraceM;
 class MemoryPMSAInterfaceM;
 class SystemControlSpace;
+class VectorUnit;
 
 // Signals that only cores of the M profile have.
 struct CoreStateMPorts {
@@ -50,6 +51,7 @@ public:
     SystemControlSpace *controlSpace = nullptr; // which is reset with the core
     const std::unique_ptr<DebugUnitM> debug;
     const std::unique_ptr<InstrumentationTraceM> instrumentation;
+    const std::unique_ptr<VectorUnit> vectors; // null without them
 
     // --- Registers
     CoreStateContext *getTranslationContext() override;
@@ -177,6 +179,9 @@ public:
     msecurity::State getSecurityState() const { return securityState; }
     bool isSecure() const { return features.hasSecurityExtension && securityState == msecurity::Secure; }
     bool isLockedUp() const { return lockedUp; }
+    bool isFloatingPointActive() const { return floatingPointActive; }
+    // The exception that comes before the next instruction, or 0
+    std::uint32_t takableException() const;
     // What is in memory, without effects
     std::uint32_t peek(std::uint32_t address, std::uint32_t bytes);
 
@@ -219,6 +224,11 @@ public:
     void raiseFPAccessTrap(std::uint32_t, std::uint32_t reasons, std::uint32_t) override;
     // VLSTM and VLLDM. The answer is a reason for raiseFPAccessTrap(), or 0.
     std::uint32_t moveFloatingPointContext(bool load, std::uint32_t address);
+    // Shifts of version 8.1, by number of their OvalinEncoding
+    void shiftLong(std::uint32_t encoding, std::uint32_t word);
+    // What VMRS and VMSR know beside FPSCR
+    std::uint32_t readVectorStatus(std::uint32_t number);
+    void writeVectorStatus(std::uint32_t number, std::uint32_t value);
     std::uint32_t trapsDivisionByZero() override { return current().configuration & TrapDivideByZero; }
     void raiseDivideByZero() override { raiseUsageFault(DivideByZero); }
     void raiseDataAbort(std::uint32_t returnOffset, std::uint32_t syndrome) override;
@@ -320,7 +330,6 @@ private:
     bool isPrivilegedIn(msecurity::State state, bool isHandler) const { return isHandler || !(control[state] & Unprivileged); }
     void updatePrivilege();
     void setSecurityState(msecurity::State state);
-    std::uint32_t takableException() const;
     // Something is pending that ends a wait, even if PRIMASK keeps the core from taking it.
     bool hasWakingException() const;
     std::uint32_t readBankedRegister(std::uint32_t number, msecurity::State state);

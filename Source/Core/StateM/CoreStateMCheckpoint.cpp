@@ -3,6 +3,7 @@
 #include "Core/StateM/InstrumentationTraceM.h"
 #include "Core/StateM/SysTickTimer.h"
 #include "Core/StateM/SystemControlSpace.h"
+#include "Core/StateM/VectorUnit.h"
 
 #include "Framework/SerializationInterface.h"
 #include "Memory/MemoryInterface.h"
@@ -108,6 +109,8 @@ void CoreStateM::serializeFloatingPoint(SerializationInterface &serializer)
     serializer.field("disabled", &floatingPointDisabled);
     serializer.field("fpscr_status", &fpscrStatus);
     serializer.field("fpscr_control", &fpscrControl);
+    if (vectors)
+        serializer.field("vpr", &vectors->predicates);
     serializer.start_array("dovo_d", nullptr);
     for (unsigned number = 0; number < 16; ++number)
         serializer.field(nullptr, reinterpret_cast<std::uint64_t *>(packedDRegister(number)));

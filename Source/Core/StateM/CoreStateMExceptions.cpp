@@ -4,6 +4,7 @@
 #include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/InstrumentationTraceM.h"
 #include "Core/StateM/SystemControlSpace.h"
+#include "Core/StateM/VectorUnit.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Memory/MemoryInterface.h"
@@ -346,6 +347,8 @@ void CoreStateM::takeHandler(std::uint32_t exception, std::uint32_t returnCode, 
     exceptions.setPending(exception, false);
     exceptions.setActive(exception, true);
     itWord = 0;
+    if (vectors)
+        vectors->setProgress(0, 0);
     securityState = target;
     control[target] &= ~UseProcessStack; // the handler's stack is the main one
     floatingPointActive = secureFloatingPoint = false;
@@ -523,6 +526,8 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
 
     const auto oldPc = static_cast<std::uint32_t>(pc);
     setPC(words[ReturnAddress]);
+    if (vectors)
+        vectors->setProgress(static_cast<std::uint32_t>(pc), status);
     traces->fire(CoreTrace::ExceptionReturn, oldPc, getInstructionSetState(), pc, getInstructionSetState(), false, instructionCount, coreNumber, false);
     if (exceptions.getExecutionPriority() < 0 && pc == lockupAddress())
         return enterLockup(lockupAddress());

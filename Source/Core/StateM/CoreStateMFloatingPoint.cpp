@@ -1,5 +1,6 @@
 #include "Core/StateM/CoreStateM.h"
 
+#include "Core/StateM/VectorUnit.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Memory/MemoryInterface.h"
@@ -20,8 +21,8 @@ namespace {
 // Reasons that deny an instruction: what no core has, and those that the current state or the Secure one gives
 constexpr std::uint32_t upperRegisters = 1 << 2, ownDenial = 1 << 9, secureDenial = 1 << 15;
 
-// A frame has S0 to S15, FPSCR and a word that isn't used, then maybe the others.
-constexpr std::uint32_t callerRegisters = 16, statusWord = 16, unusedWord = 17, firstUpperWord = 18, upperWords = 16;
+// A frame has S0 to S15, FPSCR and VPR, then maybe the others.
+constexpr std::uint32_t callerRegisters = 16, statusWord = 16, predicateWord = 17, firstUpperWord = 18, upperWords = 16;
 
 constexpr std::uint32_t bitsIf(bool holds, std::uint32_t bits) { return holds ? bits : 0; }
 constexpr std::uint32_t wordsOf(bool savesAll) { return firstUpperWord + (savesAll ? upperWords : 0); }
@@ -134,6 +135,8 @@ std::uint32_t CoreStateM::prepareFloatingPoint(std::uint32_t reasons)
     if (floatingPoint[securityState].control & PreserveAutomatically && !hasFloatingPointContext()) {
         const std::uint32_t given = features.isV8MProfile() ? ~0u : floatingPointModes;
         writeFpscr((getFpscr() & ~given) | (floatingPoint[securityState].defaultStatus & given));
+        if (vectors)
+            vectors->predicates = 0;
         floatingPointActive = true;
         secureFloatingPoint = isSecure();
         updateCoprocessorAccessSummary();
@@ -141,9 +144,15 @@ std::uint32_t CoreStateM::prepareFloatingPoint(std::uint32_t reasons)
     return 0;
 }
 
-void CoreStateM::raiseFPAccessTrap(std::uint32_t, std::uint32_t reasons, std::uint32_t)
+void CoreStateM::raiseFPAccessTrap(std::uint32_t size, std::uint32_t reasons, std::uint32_t)
 {
-    if (reasons & contextCheck)
+    if (reasons & VectorUnit::Interrupted)
+        raise(takableException(), static_cast<std::uint32_t>(pc));
+    else if (reasons & VectorUnit::MemoryFault)
+        raiseDataAbort(size, 0);
+    else if (reasons & VectorUnit::Unaligned)
+        raiseUsageFault(Unaligned);
+    else if (reasons & contextCheck)
         raise(floatingPointFault, static_cast<std::uint32_t>(pc));
     else if (reasons & (ownDenial | secureDenial))
         raise(noteUsageFault(NoCoprocessor, reasons & ownDenial ? securityState : Secure), static_cast<std::uint32_t>(pc));
@@ -206,8 +215,10 @@ std::uint32_t CoreStateM::floatingPointFrameSize(bool savesAll)
 bool CoreStateM::writeFloatingPointFrame(std::uint32_t address, bool savesAll)
 {
     for (std::uint32_t i = 0; i < wordsOf(savesAll); ++i) {
-        std::uint32_t word = i == statusWord ? getFpscr() : readSRegister(registerIn(i));
-        if (i != unusedWord && memory->getSlowMemoryAccess()->write32(address + i * 4, &word, 0) != 1)
+        if (i == predicateWord && !vectors)
+            continue;
+        std::uint32_t word = i == statusWord ? getFpscr() : i == predicateWord ? vectors->predicates : readSRegister(registerIn(i));
+        if (memory->getSlowMemoryAccess()->write32(address + i * 4, &word, 0) != 1)
             return false;
     }
     return true;
@@ -217,7 +228,9 @@ void CoreStateM::clearFloatingPoint(bool all)
 {
     for (std::uint32_t number = 0; number < callerRegisters + (all ? upperWords : 0); ++number)
         writeSRegister(number, 0);
-    writeFpscr(0);
+    writeFpscr(vectors ? VectorUnit::NoTail : 0u);
+    if (vectors)
+        vectors->predicates = 0;
 }
 
 // The registers get a place at the address, and are written there before anybody else uses them.
@@ -327,14 +340,43 @@ std::uint32_t CoreStateM::popFloatingPoint(std::uint32_t address, bool privilege
         return noteUsageFault(NoCoprocessor, *denial);
     for (std::uint32_t i = 0; i < wordsOf(savesAll); ++i) {
         std::uint32_t word = 0;
-        if (i == unusedWord)
+        if (i == predicateWord && !vectors)
             continue;
         if (const std::uint32_t fault = popWord(address + i * 4, word, causes))
             return fault;
         if (i == statusWord)
             writeFpscr(word);
+        else if (i == predicateWord)
+            vectors->predicates = word & VectorUnit::ImplementedPredicates;
         else
             writeSRegister(registerIn(i), word);
     }
     return None;
+}
+
+// --- Status of vectors
+
+namespace {
+
+enum VectorStatus : std::uint32_t { FlagsAndSaturation = 2, Predicates = 12, ChosenBytes = 13 };
+constexpr std::uint32_t flagsAndSaturation = 0xF8000000;
+
+}
+
+std::uint32_t CoreStateM::readVectorStatus(std::uint32_t number)
+{
+    switch (number) {
+    case FlagsAndSaturation: return getFpscr() & flagsAndSaturation;
+    case Predicates: return vectors->predicates;
+    default: return vectors->predicates & VectorUnit::Chosen;
+    }
+}
+
+void CoreStateM::writeVectorStatus(std::uint32_t number, std::uint32_t value)
+{
+    switch (number) {
+    case FlagsAndSaturation: return writeFpscr((getFpscr() & ~flagsAndSaturation) | (value & flagsAndSaturation));
+    case Predicates: vectors->predicates = value & VectorUnit::ImplementedPredicates; return;
+    default: vectors->predicates = (vectors->predicates & ~VectorUnit::Chosen) | (value & VectorUnit::Chosen);
+    }
 }

@@ -1,0 +1,89 @@
+#pragma once
+
+#include "Core/StateM/Vector/VectorExecution.h"
+#include "FloatingPoint/Dovo_Context.h"
+#include "FloatingPoint/Dovo_number.h"
+#include "FloatingPoint/FormatOperations.h"
+
+#include <cstdint>
+#include <utility>
+
+// Floating point in the elements of vectors. It has modes of its own: with default NaNs, flushed to zero, to nearest. What
+// elements raise that don't count is forgotten.
+template <class Format>
+class FloatingElements {
+public:
+    using Value = typename Format::Value;
+
+    explicit FloatingElements(const VectorExecution &execution)
+        : execution(execution)
+        , context(*execution.core.fpContext)
+    {
+    }
+    ~FloatingElements() { execution.core.flushFpExceptionFlags(); }
+    FloatingElements(const FloatingElements &) = delete;
+    FloatingElements &operator=(const FloatingElements &) = delete;
+
+    FormatOperations<Value> unit(Rounding rounding = Rounding::TiesToEven) const { return {*context.advSimdInstance(context.FZ16, rounding)}; }
+
+    // The lesser or the greater number; NaNs only if there is nothing else
+    Value choose(bool isMaximum, Value a, Value b) const
+    {
+        Dovo_Operations &instance = unit().instance;
+        if constexpr (sizeof(Value) == 4)
+            return isMaximum ? instance.maxF32(a, b, 2, false) : instance.minF32(a, b, 2, false);
+        else
+            return isMaximum ? instance.maxF16(a, b, 2, false) : instance.minF16(a, b, 2, false);
+    }
+    // -1, 0 or 1, and 2 for a NaN
+    std::int32_t compare(Value a, Value b) const
+    {
+        if constexpr (sizeof(Value) == 4)
+            return context.general->compareRelationF32(a, b, false);
+        else
+            return context.general->compareRelationF16(a, b, false);
+    }
+    // A signalling NaN, which is an exception, becomes a quiet one.
+    Value quieten(Value a) const
+    {
+        constexpr Value quiet = Value{1} << (sizeof(Value) == 4 ? 22 : 9);
+        if (!Format::isNaN(a) || a & quiet)
+            return a;
+        execution.core.accumulateFpscrStatus(1);
+        return a | quiet;
+    }
+
+    // For elements that may not count
+    template <class Calculation>
+    auto calculate(bool isActive, const Calculation &calculation) const
+    {
+        CoreStateM &core = execution.core;
+        const std::uint32_t raised = core.fpCumulative;
+        const auto result = calculation();
+        core.fpTrapped = 0;
+        if (!isActive)
+            core.fpCumulative = raised;
+        return result;
+    }
+    template <class Calculation>
+    void write(unsigned vector, const Calculation &calculation) const
+    {
+        Lanes<Value> result{};
+        for (std::size_t i = execution.beat * 4 / sizeof(Value); i < execution.end * 4 / sizeof(Value); ++i)
+            result[i] = static_cast<Value>(calculate(execution.isActive<Value>(i), [&] { return calculation(i); }));
+        execution.write(vector, result);
+    }
+
+    const VectorExecution &execution;
+    Dovo_Context &context;
+};
+
+template <class Use>
+std::uint32_t withFormat(const VectorExecution &execution, bool isSingle, const Use &use)
+{
+    if (isSingle)
+        use(FloatingElements<SinglePrecision>(execution));
+    else
+        use(FloatingElements<HalfPrecision>(execution));
+    return VectorUnit::Finished;
+}

@@ -1,0 +1,108 @@
+#pragma once
+
+#include "Core/StateM/CoreStateM.h"
+#include "Core/StateM/VectorUnit.h"
+#include "Translator/OvalinInstructions.h"
+
+#include <array>
+#include <concepts>
+#include <cstdint>
+#include <cstring>
+#include <span>
+#include <type_traits>
+
+// The elements of a vector, the lowest first
+template <class Element>
+using Lanes = std::array<Element, 16 / sizeof(Element)>;
+
+// An instruction while it executes: its fields, its operands, and which bytes it may change.
+struct VectorExecution {
+    VectorUnit &unit;
+    CoreStateM &core;
+    const std::uint32_t word;
+    unsigned beat = 0, end = VectorUnit::beats; // those to execute now
+    std::uint32_t active = 0;                   // a bit for each byte of a vector, of these beats only
+    bool keepsBlocks = false;                   // it isn't one of those that a block counts
+
+    // --- Fields
+    std::uint32_t bits(unsigned high, unsigned low) const { return word >> low & ((2u << (high - low)) - 1); }
+    bool bit(unsigned number) const { return word >> number & 1; }
+    unsigned d() const { return bits(15, 13); }
+    unsigned n() const { return bits(19, 17); }
+    unsigned m() const { return bits(3, 1); }
+
+    // --- General registers; the PC stands for zero
+    std::uint32_t general(unsigned number) const { return number == 15 ? 0 : core.r[number]; }
+    void setGeneral(unsigned number, std::uint32_t value) const { core.r[number] = value; }
+    template <class Element>
+    Element scalar() const { return static_cast<Element>(general(bits(3, 0))); }
+
+    // --- Vectors
+    template <class Element>
+    Lanes<Element> read(unsigned vector) const
+    {
+        Lanes<Element> lanes;
+        std::memcpy(lanes.data(), core.vectorRegister(vector), sizeof lanes);
+        return lanes;
+    }
+    template <class Element>
+    void write(unsigned vector, const Lanes<Element> &lanes) const { writeBytes(vector, lanes.data(), active); }
+    void writeBytes(unsigned vector, const void *lanes, std::uint32_t changed) const;
+    // The lowest byte of an element decides whether it counts.
+    template <class Element>
+    bool isActive(unsigned element) const { return active >> element * sizeof(Element) & 1; }
+
+    void noteSaturation() const { core.accumulateFpscrStatus(1u << 27); }
+};
+
+// Calls it with an element of a size: 0 for bytes, 1 for halfwords, 2 for words.
+template <class Use>
+std::uint32_t withUnsigned(std::uint32_t size, const Use &use)
+{
+    switch (size) {
+    case 0: use(std::uint8_t{}); break;
+    case 1: use(std::uint16_t{}); break;
+    case 2: use(std::uint32_t{}); break;
+    default: break;
+    }
+    return VectorUnit::Finished;
+}
+template <class Use>
+std::uint32_t withSigned(std::uint32_t size, const Use &use)
+{
+    return withUnsigned(size, [&](auto element) { use(std::make_signed_t<decltype(element)>{}); });
+}
+template <class Use>
+std::uint32_t withElement(std::uint32_t size, bool isUnsigned, const Use &use)
+{
+    return isUnsigned ? withUnsigned(size, use) : withSigned(size, use);
+}
+
+// For instructions that read what lies beside their beat. An earlier beat may have changed it: then one goes after the other.
+template <OvalinFunction *function>
+std::uint32_t beatByBeat(VectorExecution &execution)
+{
+    if (execution.d() != execution.n() && execution.d() != execution.m())
+        return function(execution);
+    const unsigned end = execution.end;
+    const std::uint32_t active = execution.active;
+    for (; execution.beat < end; ++execution.beat) {
+        execution.end = execution.beat + 1;
+        execution.active = active & 0xF << execution.beat * VectorUnit::beatBytes;
+        function(execution);
+    }
+    return VectorUnit::Finished;
+}
+
+struct OvalinRow {
+    OvalinEncoding encoding;
+    OvalinFunction *function;
+};
+std::span<const OvalinRow> vectorCalculations();
+std::span<const OvalinRow> vectorShifts();
+std::span<const OvalinRow> vectorProducts();
+std::span<const OvalinRow> vectorSums();
+std::span<const OvalinRow> vectorMoves();
+std::span<const OvalinRow> vectorComparisons();
+std::span<const OvalinRow> vectorFloatingPoint();
+std::span<const OvalinRow> vectorAccesses(); // the only ones that fail

@@ -1,0 +1,205 @@
+#include "Core/StateM/VectorUnit.h"
+
+#include "Core/StateM/Vector/VectorExecution.h"
+
+#include <algorithm>
+#include <bit>
+#include <utility>
+
+namespace {
+
+constexpr std::uint32_t allBytes = 0xFFFF;
+
+// Progress in the program status: the beats of the instruction, and then of the next one, that are finished.
+enum Progress : std::uint32_t { OneBeat = 1, TwoBeats = 2, ThreeBeats = 4, ThreeAndOne = 5 };
+constexpr unsigned progressShift = 12;
+constexpr std::uint32_t progressAfter[] = {0, OneBeat << progressShift, TwoBeats << progressShift, ThreeBeats << progressShift};
+
+// What the instructions of one tick may change
+struct Registers {
+    explicit Registers(CoreStateM &core)
+        : core(core)
+    {
+        std::memcpy(vectors, core.vectorRegister(0), sizeof vectors);
+        std::copy_n(core.r, std::size(general), general);
+    }
+    void restore() const
+    {
+        std::memcpy(core.vectorRegister(0), vectors, sizeof vectors);
+        std::copy_n(general, std::size(general), core.r);
+    }
+
+    CoreStateM &core;
+    std::byte vectors[8 * 16];
+    std::uint32_t general[15];
+};
+
+}
+
+VectorUnit::VectorUnit(CoreStateM &core)
+    : core(core)
+    , functions(256)
+{
+    for (const auto &rows : {vectorCalculations(), vectorShifts(), vectorProducts(), vectorSums(), vectorMoves(), vectorComparisons(), vectorFloatingPoint()})
+        for (const auto &[encoding, function] : rows)
+            functions[static_cast<std::size_t>(encoding)] = {function, false};
+    for (const auto &[encoding, function] : vectorAccesses())
+        functions[static_cast<std::size_t>(encoding)] = {function, true};
+}
+
+// --- Execution
+
+std::uint32_t VectorUnit::execute(std::uint32_t encoding, std::uint32_t word)
+{
+    const auto [function, accessesMemory] = functions[encoding];
+    VectorExecution execution{*this, core, word};
+    if (progress)
+        execution.beat = takeProgress(static_cast<std::uint32_t>(core.pc));
+    if (accessesMemory || core.hasPendingWork())
+        return runTicks(execution, function, accessesMemory);
+    execution.active = activeBytes(execution.beat, execution.end);
+    const unsigned first = execution.beat;
+    const std::uint32_t stop = function(execution);
+    if (!stop && !execution.keepsBlocks)
+        advanceBlocks(first, beats);
+    return stop;
+}
+
+// An exception can come between two ticks.
+std::uint32_t VectorUnit::runTicks(VectorExecution &execution, OvalinFunction *function, bool accessesMemory)
+{
+    const auto address = static_cast<std::uint32_t>(core.pc);
+    const std::uint32_t beatsPerTick = core.features.mProfile.beatsPerTick;
+    const bool restores = accessesMemory && core.features.mProfile.hasAtomicTicks;
+    for (unsigned beat = execution.beat; beat < beats;) {
+        const unsigned tickBegin = beat, tickEnd = std::min<unsigned>(beats, (beat / beatsPerTick + 1) * beatsPerTick);
+        const Registers before(core);
+        const std::uint32_t predicatesBefore = predicates;
+        for (; beat < tickEnd; ++beat) {
+            execution.beat = beat;
+            execution.end = beat + 1;
+            execution.active = activeBytes(beat, beat + 1);
+            if (const std::uint32_t stop = function(execution)) {
+                if (!restores)
+                    return stopAt(address, beat, stop);
+                before.restore();
+                predicates = predicatesBefore;
+                return stopAt(address, tickBegin, stop);
+            }
+            if (!execution.keepsBlocks)
+                advanceBlocks(beat, beat + 1);
+        }
+        if (beat < beats && core.takableException())
+            return stopAt(address, beat, Interrupted);
+    }
+    return Finished;
+}
+
+std::uint32_t VectorUnit::stopAt(std::uint32_t address, unsigned beat, std::uint32_t reason)
+{
+    interruptedAt = address;
+    progress = progressAfter[beat];
+    return reason;
+}
+
+unsigned VectorUnit::takeProgress(std::uint32_t address)
+{
+    const std::uint32_t finished = std::exchange(progress, 0) >> progressShift;
+    if (address != interruptedAt)
+        return 0;
+    if (finished == ThreeAndOne) {
+        interruptedAt = address + 4;
+        progress = progressAfter[1];
+    }
+    return finished == OneBeat ? 1 : finished == TwoBeats ? 2 : finished == ThreeBeats || finished == ThreeAndOne ? 3 : 0;
+}
+
+void VectorUnit::setProgress(std::uint32_t address, std::uint32_t status)
+{
+    constexpr std::uint32_t ofIfThen = 0x06000C00, field = 0xF << progressShift;
+    interruptedAt = address;
+    progress = status & ofIfThen ? 0 : status & field;
+}
+
+// --- Predicates
+
+std::uint32_t VectorUnit::endLoop()
+{
+    const std::uint32_t elements = core.isFloatingPointActive() ? 16u >> (core.fpscrControl >> TailShift & 7) : 1;
+    if (core.r[14] <= elements) {
+        core.fpscrControl = (core.fpscrControl & ~TailMask) | NoTail;
+        return 0;
+    }
+    core.r[14] -= elements;
+    return 1;
+}
+
+std::uint32_t VectorUnit::activeBytes(unsigned beat, unsigned end, bool obeysBlock) const
+{
+    std::uint32_t active = bytesOf(beat, end);
+    if (obeysBlock && predicates & Blocks) {
+        const std::uint32_t lower = predicates >> 16 & 0xF ? predicates & 0xFF : 0xFF, upper = predicates >> 20 & 0xF ? predicates & 0xFF00 : 0xFF00;
+        active &= lower | upper;
+    }
+    const std::uint32_t tail = core.fpscrControl & TailMask;
+    if (tail < NoTail && core.r[14] <= 16u >> (tail >> TailShift) && core.isFloatingPointActive())
+        active &= (1u << (core.r[14] << (tail >> TailShift))) - 1;
+    return active;
+}
+
+void VectorUnit::beginBlock(unsigned beat, unsigned end, std::uint32_t mask)
+{
+    if (beat <= 1 && end > 1)
+        predicates = (predicates & ~(0xFu << 16)) | mask << 16;
+    if (end > 3)
+        predicates = (predicates & ~(0xFu << 20)) | mask << 20;
+}
+
+// Each half counts the instructions of its block for itself. The upper bits of what is left say whether the next one is for
+// the bytes that weren't chosen.
+void VectorUnit::advanceBlocks(unsigned beat, unsigned end)
+{
+    if (!(predicates & Blocks))
+        return;
+    for (; beat < end; ++beat) {
+        const unsigned shift = 16 + beat / 2 * 4;
+        const std::uint32_t left = predicates >> shift & 0xF;
+        if (left & 8 && left != 8)
+            predicates ^= 0xF << beat * beatBytes;
+        if (beat % 2)
+            predicates = (predicates & ~(0xFu << shift)) | (left << 1 & 0xF) << shift;
+    }
+}
+
+// --- Vectors
+
+namespace {
+
+// Each bit of a byte, as eight bits
+constexpr std::array<std::uint64_t, 256> spread = [] {
+    std::array<std::uint64_t, 256> table{};
+    for (unsigned byte = 0; byte < 256; ++byte)
+        for (unsigned bit = 0; bit < 8; ++bit)
+            if (byte >> bit & 1)
+                table[byte] |= std::uint64_t{0xFF} << bit * 8;
+    return table;
+}();
+
+}
+
+void VectorExecution::writeBytes(unsigned vector, const void *lanes, std::uint32_t changed) const
+{
+    std::byte *place = core.vectorRegister(vector);
+    if (changed == allBytes) {
+        std::memcpy(place, lanes, 16);
+        return;
+    }
+    std::uint64_t from[2], to[2];
+    std::memcpy(from, lanes, sizeof from);
+    std::memcpy(to, place, sizeof to);
+    for (unsigned half = 0; half < 2; ++half) {
+        const std::uint64_t mask = spread[changed >> half * 8 & 0xFF];
+        to[half] = (to[half] & ~mask) | (from[half] & mask);
+    }
+    std::memcpy(place, to, sizeof to);
+}

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+class CoreStateM;
+struct VectorExecution;
+enum class OvalinEncoding : std::uint8_t;
+
+// Executes some beats of an instruction; the answer is a VectorUnit::Stop.
+using OvalinFunction = std::uint32_t(VectorExecution &);
+
+// The vectors of version 8.1: eight registers that lie where the floating-point registers do, and what decides which of their
+// bytes an instruction changes.
+//
+// An instruction has four beats, one for each quarter of its vectors, and some of them are under way at the same time. That
+// shows only where an exception comes between them: the instruction goes on behind it with the beats that are left.
+class VectorUnit {
+public:
+    explicit VectorUnit(CoreStateM &core);
+
+    static constexpr unsigned beats = 4, beatBytes = 4;
+    // A bit for each byte of some beats
+    static constexpr std::uint32_t bytesOf(unsigned beat, unsigned end) { return (1u << end * beatBytes) - (1u << beat * beatBytes); }
+
+    // Why an instruction isn't finished, for CoreState::raiseFPAccessTrap()
+    enum Stop : std::uint32_t { Finished = 0, Undefined = 1 << 0, Unaligned = 1 << 27, MemoryFault = 1 << 29, Interrupted = 1 << 30 };
+    std::uint32_t execute(std::uint32_t encoding, std::uint32_t word);
+
+    // --- VPR: which bytes of a vector a comparison has chosen, and for how many instructions each half of it matters
+    enum Predicates : std::uint32_t { Chosen = 0xFFFF, Blocks = 0xFF << 16, ImplementedPredicates = Chosen | Blocks };
+    std::uint32_t predicates = 0;
+    // The bytes that an instruction changes, in a block and in the last turn of a loop
+    std::uint32_t activeBytes(unsigned beat, unsigned end, bool obeysBlock = true) const;
+    // A block of up to four instructions begins behind the beats.
+    void beginBlock(unsigned beat, unsigned end, std::uint32_t mask);
+
+    // --- Loops that leave out what is behind the end of an array
+    enum LoopTail : std::uint32_t { TailShift = 16, TailMask = 7 << TailShift, NoTail = 4 << TailShift }; // in FPSCR, by the size of elements
+    // LETP: whether there is another turn
+    std::uint32_t endLoop();
+
+    // --- The beats that an interrupted instruction has finished, as the program status shows them
+    std::uint32_t getProgress(std::uint32_t address) const { return progress && address == interruptedAt ? progress : 0; }
+    void setProgress(std::uint32_t address, std::uint32_t status);
+
+private:
+    unsigned takeProgress(std::uint32_t address);
+    std::uint32_t stopAt(std::uint32_t address, unsigned beat, std::uint32_t reason);
+    std::uint32_t runTicks(VectorExecution &execution, OvalinFunction *function, bool accessesMemory);
+    void advanceBlocks(unsigned beat, unsigned end);
+
+    struct Entry {
+        OvalinFunction *function = nullptr;
+        bool accessesMemory = false;
+    };
+
+    CoreStateM &core;
+    std::vector<Entry> functions; // by encoding
+    std::uint32_t interruptedAt = 0, progress = 0;
+};

@@ -1,0 +1,153 @@
+#include "Translator/KestoDecoder.h"
+#include "Translator/OvalinInstructions.h"
+
+#include <algorithm>
+
+// What version 8.1 of the M profile adds: loops, selections, shifts of 64 bits, and vectors.
+
+namespace {
+
+constexpr Reg zero{guest::zero}, linkRegister{guest::r14};
+constexpr std::uint32_t noTail = 4;
+
+// VMSR and VMRS of what only this version has
+constexpr std::uint32_t statusTransferMask = 0xFFE00FFF, statusTransfer = 0xEEE00A10;
+constexpr std::uint32_t flagsAndSaturation = 2, predicates = 12, chosenBytes = 13;
+
+}
+
+bool KestoDecoder::hasGroup(const OvalinInstruction &instruction) const
+{
+    const MProfileFeatures &profile = features.mProfile;
+    switch (instruction.group) {
+    case OvalinGroup::Mainline: return true;
+    case OvalinGroup::Loop: return profile.hasLoops;
+    case OvalinGroup::TailLoop: return profile.hasLoops && profile.vectorLevel;
+    case OvalinGroup::FloatVector: return profile.vectorLevel == 2;
+    default: return profile.vectorLevel;
+    }
+}
+
+bool KestoDecoder::isUndefined(const OvalinInstruction &instruction) const
+{
+    const auto holds = [this](const OvalinRule *rule) { return rule && rule->holds(word, inItBlock()); };
+    return !hasGroup(instruction) || word & instruction.undefinedBits || holds(instruction.isUndefined)
+        || (word & instruction.fixedMask) != instruction.fixedValue || std::ranges::any_of(instruction.unpredictable, holds);
+}
+
+// False for what the core decodes as it always has.
+bool KestoDecoder::decodeOvalin()
+{
+    if ((word & statusTransferMask & 0xFFE00F7F) == statusTransfer && decodeVectorStatus())
+        return true;
+    const OvalinInstruction *const instruction = findOvalinInstruction(word);
+    if (!instruction || instruction->encoding == OvalinEncoding::ESB_T1)
+        return false;
+    const bool isLaneMove = instruction->encoding == OvalinEncoding::VMOV_rs_T1 || instruction->encoding == OvalinEncoding::VMOV_sr_T1;
+    if (isLaneMove && !hasGroup(*instruction))
+        return false; // words belong to the floating-point unit, too
+    if (isUndefined(*instruction)) {
+        replaceWithUndefined();
+        if (instruction->isVector()) {
+            // Who mustn't use the unit is told that first.
+            ops.check.clearOperations();
+            emitCheck<&Op::checkFloatingPointAccess>(vectorAccess, 0u);
+            emitCheck<&Op::undefinedInstructionNotified>();
+        }
+        return true;
+    }
+    if (instruction->group == OvalinGroup::TailLoop || instruction->isVector())
+        emitCheck<&Op::checkFloatingPointAccess>(vectorAccess, 0u);
+    if (instruction->isVector())
+        decodeVector(*instruction);
+    else if (instruction->group == OvalinGroup::LongShift)
+        emit<&Op::shiftLong>(static_cast<std::uint32_t>(instruction->encoding), word);
+    else if (instruction->group == OvalinGroup::Mainline)
+        decodeMainline(*instruction);
+    else
+        decodeLoop(*instruction);
+    return true;
+}
+
+void KestoDecoder::decodeVector(const OvalinInstruction &instruction)
+{
+    result.instructionClass = DecodeResult::FloatingPoint;
+    emit<&Op::executeVector>(static_cast<std::uint32_t>(instruction.encoding), word);
+}
+
+bool KestoDecoder::decodeVectorStatus()
+{
+    const std::uint32_t number = bits(19, 16);
+    const bool isPredicate = number == predicates || number == chosenBytes;
+    if (!(isPredicate && features.mProfile.vectorLevel) && number != flagsAndSaturation)
+        return false;
+    const Reg rt = field(15, 12);
+    if (isPc(rt) || (number == predicates && state.exceptionLevel == 0)) {
+        replaceWithUndefined();
+        return true;
+    }
+    emitCheck<&Op::checkFloatingPointAccess>(vectorAccess, 0u);
+    if (bit(20))
+        emit<&Op::readVectorStatus>(rt, number);
+    else
+        emit<&Op::writeVectorStatus>(number, rt);
+    return true;
+}
+
+void KestoDecoder::decodeMainline(const OvalinInstruction &instruction)
+{
+    constexpr std::uint32_t allFlags = 3 << 10, flagsInList = 15, stackPointer = 13;
+    const auto orZero = [this](unsigned high, unsigned low) { return bits(high, low) == 15 ? zero : field(high, low); };
+    const Reg rd = field(11, 8), rn = orZero(19, 16), rm = orZero(3, 0);
+    const std::uint32_t condition = bits(7, 4);
+    switch (instruction.encoding) {
+    case OvalinEncoding::CSEL_T1: return emit<&Op::conditionalSelect>(rd, rm, rn, condition);
+    case OvalinEncoding::CSINC_T1: return emit<&Op::conditionalSelectIncrement>(rd, rm, rn, condition);
+    case OvalinEncoding::CSINV_T1: return emit<&Op::conditionalSelectInvert>(rd, rm, rn, condition);
+    case OvalinEncoding::CSNEG_T1: return emit<&Op::conditionalSelectNegate>(rd, rm, rn, condition);
+    case OvalinEncoding::CLRM_T1:
+        for (std::uint32_t number = 0; number < flagsInList; ++number)
+            if (bit(number) && number != stackPointer)
+                emit<&Op::moveImmediate>(Reg{static_cast<RegisterId>(guest::r0 + number)}, 0u);
+        if (bit(flagsInList))
+            emit<&Op::writeSpecialRegister>(zero, allFlags);
+        return;
+    default: return replaceWithUndefined();
+    }
+}
+
+void KestoDecoder::decodeLoop(const OvalinInstruction &instruction)
+{
+    const auto distance = static_cast<std::int32_t>(bits(10, 1) << 2 | bits(11, 11) << 1);
+    const auto beginLoop = [&] { emit<&Op::orrShiftedRegister>(false, linkRegister, zero, field(19, 16), shiftNone, 0u); };
+    const auto skipEmptyLoop = [&] {
+        result.instructionClass = DecodeResult::ConditionalBranch;
+        emit<&Op::compareAndBranch32>(field(19, 16), false, distance);
+        noteConditionalBranchTarget(distance);
+    };
+    switch (instruction.encoding) {
+    case OvalinEncoding::LS_T1: // WLS
+        skipEmptyLoop();
+        return beginLoop();
+    case OvalinEncoding::LS_T2: return beginLoop(); // DLS
+    case OvalinEncoding::LS_T3: // WLSTP
+        skipEmptyLoop();
+        emit<&Op::setLoopTail>(bits(21, 20));
+        return beginLoop();
+    case OvalinEncoding::LS_T4: // DLSTP
+        emit<&Op::setLoopTail>(bits(21, 20));
+        return beginLoop();
+    case OvalinEncoding::LC_T1: return emit<&Op::setLoopTail>(noTail); // LCTP
+    case OvalinEncoding::LE_T1:
+    case OvalinEncoding::LE_T3: // LETP
+        result.instructionClass = DecodeResult::ConditionalBranch;
+        emit<&Op::endLoop>(instruction.encoding == OvalinEncoding::LE_T3, -distance);
+        return noteConditionalBranchTarget(-distance);
+    case OvalinEncoding::LE_T2: // without a count
+        emit<&Op::checkNoLoopTail>();
+        setBranchClass();
+        noteBranchTarget(-distance);
+        return emit<&Op::branchImmediate>(false, -distance);
+    default: return; // A branch that is announced is there, too.
+    }
+}
