@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <array>
-#include <random>
+#include <cstring>
+#include <optional>
+#include <vector>
 
 namespace {
 
@@ -71,4 +73,419 @@ TEST(MProfileVectors, AddsArraysOfAnyLength)
             }
         }
     }
+}
+
+namespace {
+
+using Words = std::array<std::uint32_t, 4>;
+
+// What an instruction finds, and what it leaves: Q0 to Q2, R0 to R3, and the status.
+struct Registers {
+    Words n{}, m{}, d{}, general{};
+    std::uint32_t chosen = 0, status = 0; // VPR and FPSCR
+};
+
+Registers execute(const std::vector<std::uint32_t> &instructions, const Registers &before, const host::Settings &settings = {{"MVE", "2"}})
+{
+    constexpr std::uint32_t registersAt = 0x9000;
+    VectorProgram program;
+    std::uint32_t place = registersAt;
+    for (const Words &words : {before.n, before.m, before.d, before.general})
+        for (const std::uint32_t word : words)
+            program.data(std::exchange(place, place + 4), word);
+    for (unsigned q = 0; q < 3; ++q) {
+        program.mov(4, registersAt + q * 16);
+        program.loadVector(q, 4);
+    }
+    program.mov(5, before.chosen);
+    program.word(0xEEEC5A10); // vmsr vpr, r5
+    program.mov(5, before.status | 4 << 16);
+    program.word(0xEEE15A10); // vmsr fpscr, r5
+    program.mov(4, registersAt + 48);
+    program.word(0xE894000F); // ldm r4, {r0-r3}
+    for (const std::uint32_t instruction : instructions)
+        program.word(instruction);
+    program.word(0xE884000F); // stm r4, {r0-r3}
+    program.word(0xEEFC5A10); // vmrs r5, vpr
+    program.word(0xEEF16A10); // vmrs r6, fpscr
+    program.word(0xE9C45604); // strd r5, r6, [r4, #16]
+    program.mov(5, 0);
+    program.word(0xEEEC5A10);
+    for (unsigned q = 0; q < 3; ++q) {
+        program.mov(4, registersAt + q * 16);
+        program.storeVector(q, 4);
+    }
+    program.mov(0, 7);
+    program.exit(0);
+
+    host::Machine machine(model, settings);
+    program.loadInto(machine);
+    EXPECT_EQ(MProfileProgram::outcome(machine.run(10'000)), "7");
+    Registers after;
+    machine.read(registersAt, &after, sizeof after);
+    return after;
+}
+
+constexpr std::uint32_t saturated = 1 << 27;
+constexpr Words all(std::uint32_t word) { return {word, word, word, word}; }
+
+}
+
+// Q0 and Q1, or one of them and R2, make Q2.
+TEST(MProfileVectors, CalculateWithIntegers)
+{
+    const struct {
+        const char *name;
+        std::uint32_t instruction;
+        Words n, m;
+        std::uint32_t general;
+        Words result;
+        bool saturates = false;
+        Words d = {};
+    } cases[] = {
+        {"vhadd.s8", 0xEF004042, all(0xFF80FFFE), all(0xFE80FF00), 0, all(0xFE80FFFF)},
+        {"vhadd.u8", 0xFF004042, all(0xFF80FFFE), all(0xFF80FF00), 0, all(0xFF80FF7F)},
+        {"vhsub.u8", 0xFF004242, all(0), all(0xFFFFFFFF), 0, all(0x80808080)},
+        {"vrhadd.s8", 0xEF004142, all(0x80FFFE80), all(0x8000FF80), 0, all(0x8000FF80)},
+        {"vrhadd.u32", 0xFF204142, all(0xFFFFFFFF), all(1), 0, all(0x80000000)},
+        {"vabd.s8", 0xEF004742, all(0x7F80007F), all(0x807F0000), 0, all(0xFFFF007F)},
+        {"vmax.s16", 0xEF104642, all(0x80007FFF), all(0x00018000), 0, all(0x00017FFF)},
+        {"vmin.u16", 0xFF104652, all(0x80007FFF), all(0x00018000), 0, all(0x00017FFF)},
+        {"vqadd.s16", 0xEF104052, all(0x7FFF8000), all(0x0001FFFF), 0, all(0x7FFF8000), true},
+        {"vqadd.u8 with r2", 0xFE004F62, all(0x01FF7F80), {}, 0x81, all(0x82FFFFFF), true},
+        {"vqsub.u32", 0xFF204252, all(1), all(2), 0, all(0), true},
+        {"vabs.s8", 0xFFB14342, {}, all(0x80FF7F01), 0, all(0x80017F01)},
+        {"vqabs.s8", 0xFFB04742, {}, all(0x80FF7F01), 0, all(0x7F017F01), true},
+        {"vqneg.s16", 0xFFB447C2, {}, all(0x80000001), 0, all(0x7FFFFFFF), true},
+        {"vclz.i16", 0xFFB444C2, {}, all(0x00000100), 0, all(0x00100007)},
+        {"vcls.s8", 0xFFB04442, {}, all(0x00FF0180), 0, all(0x07070600)},
+        {"vmaxa.s8", 0xEE334E83, {}, all(0x80800102), 0, all(0x8080FF10), false, all(0x1000FF10)},
+        {"vcadd.i16 by 90", 0xFE104F02, all(0x00050005), all(0x00010002), 0, all(0x00070004)},
+        {"vcadd.i32 by 270", 0xFE205F02, {5, 5, 5, 5}, {1, 2, 1, 2}, 0, {7, 4, 7, 4}},
+        {"vhcadd.s8 by 90", 0xEE004F02, all(0x80808080), all(0x7F7F7F7F), 0, all(0xFF80FF80)},
+        {"vbrsr.8", 0xFE015E62, all(0x01020380), {}, 3, all(0x04020600)},
+        {"vrev64.8", 0xFFB04042, {}, {0x04030201, 0x08070605, 3, 4}, 0, {0x05060708, 0x01020304, 0x04000000, 0x03000000}},
+        {"vrev32.16", 0xFFB440C2, {}, all(0x11112222), 0, all(0x22221111)},
+        {"vmul.i16", 0xEF104952, all(0x80000003), all(0x80000005), 0, all(0x0000000F)},
+        {"vmulh.s8", 0xEE014E03, all(0xFF01FF80), all(0xFF808080), 0, all(0x00FF0040)},
+        {"vrmulh.u32", 0xFE215E03, all(0xFFFFFFFF), all(0xFFFFFFFF), 0, all(0xFFFFFFFE)},
+        {"vmullt.s32", 0xEE215E02, {0, 0xFFFFFFFF, 0, 3}, {0, 2, 0, 5}, 0, {0xFFFFFFFE, 0xFFFFFFFF, 15, 0}},
+        {"vmullb.u8", 0xFE014E02, all(0xAAFFBBFF), all(0xCCFFDD02), 0, all(0xFE0101FE)},
+        {"vmullb.p16", 0xFE314E02, all(0xFFFF), all(0xFFFF), 0, all(0x55555555)},
+        {"vqdmullb.s16", 0xEE304F03, all(0x8000), all(0x8000), 0, all(0x7FFFFFFF), true},
+        {"vqdmullb.s32", 0xFE304F03, {0x80000000, 0, 3, 0}, {0x80000000, 0, 4, 0}, 0, {0xFFFFFFFF, 0x7FFFFFFF, 24, 0}, true},
+        {"vqdmulh.s16", 0xEF104B42, all(0x80008000), all(0x80007FFF), 0, all(0x7FFF8001), true},
+        {"vqrdmulh.s16", 0xFF104B42, all(0x40000080), all(0x40000080), 0, all(0x20000001)},
+        {"vqdmulh.s8 with r2", 0xEE014E62, all(0xFF0440C0), {}, 0x7701, all(0xFF0000FF)},
+        {"vmla.i32", 0xEE214E42, all(0x80000001), {}, 2, all(3), false, all(1)},
+        {"vmlas.i16", 0xEE115E42, all(0x00030002), {}, 7, all(0x0013000D), false, all(0x00040003)},
+        {"vqdmlah.s16", 0xEE104E62, all(0x80008000), {}, 0x8000, all(0x7FFF7FFF), true, all(0x7FFF7FFF)},
+        {"vqrdmlah.s8", 0xEE004E42, all(0x08080808), {}, 8, all(0x01010101)},
+        {"vqdmladh.s8", 0xEE004E02, all(0x80808080), all(0x80808080), 0, all(0x557F557F), true, all(0x55555555)},
+        {"vqdmladh.s32", 0xEE204E02, all(0x80000000), all(0x80000000), 0, {0x7FFFFFFF, 5, 0x7FFFFFFF, 5}, true, all(5)},
+        {"vqdmlsdhx.s16", 0xFE105E02, all(0x40002000), all(0x20004000), 0, all(0x18000009), false, all(9)},
+        {"vshl.s8 by vector", 0xEF004442, all(0xFF0108FF), all(0x80014081), 0, all(0xC00200C0)},
+        {"vrshl.s8", 0xEF004542, all(0xFFFFF8FF), all(0x03FD7F01), 0, all(0x02FF0001)},
+        {"vqrshl.u32", 0xFF204552, {1, 0xFFFFFFFF, 32, 0xFFFFFFE0}, {0x80000000, 3, 1, 0xFFFFFFFF}, 0, {0xFFFFFFFF, 2, 0xFFFFFFFF, 1}, true},
+        {"vshr.s16 by 16", 0xEF904052, {}, all(0x80007FFF), 0, all(0xFFFF0000)},
+        {"vrshr.u32 by 32", 0xFFA04252, {}, all(0xFFFFFFFF), 0, all(1)},
+        {"vsli.8 by 4", 0xFF8C4552, {}, all(0xCDCDCDCD), 0, all(0xDBDBDBDB), false, all(0xABABABAB)},
+        {"vsri.8 by 4", 0xFF8C4452, {}, all(0xCDCDCDCD), 0, all(0xACACACAC), false, all(0xABABABAB)},
+        {"vqshlu.s8 by 1", 0xFF894652, {}, all(0x80FF7F01), 0, all(0x0000FE02), true},
+        {"vshrnb.i16 by 8", 0xEE884FC3, {}, all(0xABCD1234), 0, all(0x55AB5512), false, all(0x55555555)},
+        {"vrshrnt.i32 by 16", 0xFE905FC3, {}, all(0x12348000), 0, all(0x12355555), false, all(0x55555555)},
+        {"vqshrunb.s16 by 1", 0xEE8F4FC2, {}, all(0xFFFF0400), 0, all(0x550055FF), true, all(0x55555555)},
+        {"vqmovnt.s32", 0xEE375E03, {}, all(0x12345678), 0, all(0x7FFF5555), true, all(0x55555555)},
+        {"vmovlt.s8", 0xEEA85F42, {}, all(0x7F228011), 0, all(0x007FFF80)},
+        {"vshllb.u8 by 8", 0xFE314E03, {}, all(0x7F228011), 0, all(0x22001100)},
+        {"vmov.i64", 0xFF804E71, {}, {}, 0, {0xFF, 0xFF000000, 0xFF, 0xFF000000}},
+        {"vmvn.i32", 0xFF82407B, {}, {}, 0, all(0xFFFFFF54)},
+        {"vdup.16", 0xEEA42B30, {}, {}, 0x12345678, all(0x56785678)},
+    };
+    for (const auto &test : cases) {
+        const Registers after = execute({test.instruction}, {.n = test.n, .m = test.m, .d = test.d, .general = {0, 0, test.general, 0}});
+        EXPECT_EQ(after.d, test.result) << test.name;
+        EXPECT_EQ((after.status & saturated) != 0, test.saturates) << test.name;
+    }
+}
+
+// With modes of their own: NaNs are the default one, small numbers are zero. Q0 and Q1, or one of them and R2, make Q2.
+TEST(MProfileVectors, CalculateWithFloatingPoint)
+{
+    constexpr std::uint32_t one = 0x3F800000, two = 0x40000000, three = 0x40400000, half = 0x3F000000, nan = 0x7FC00000, signalling = 0x7F800001;
+    constexpr std::uint32_t minus = 0x80000000, invalid = 1, denormal = 0x80, inexact = 0x10;
+    const struct {
+        const char *name;
+        std::uint32_t instruction;
+        Words n, m;
+        std::uint32_t general;
+        Words result;
+        std::uint32_t raised = 0;
+        Words d = {};
+    } cases[] = {
+        {"vadd.f32", 0xEF000D42 | 0x4000, {one, 1, signalling, 0}, {two, 0, 0, minus}, 0, {three, 0, nan, 0}, invalid | denormal},
+        {"vadd.f32 with r2", 0xEE304F42, all(one), {}, two, all(three)},
+        {"vsub.f16", 0xEF304D42, all(0x3C004000), all(0x40003C00), 0, all(0xBC003C00)},
+        {"vmul.f16", 0xFF104D52, all(0x40004200), all(0x3C004000), 0, all(0x40004600)},
+        {"vabd.f32", 0xFF204D42, all(one), all(three), 0, all(two)},
+        {"vfma.f32", 0xEF004C52, all(two), all(three), 0, all(0x40E00000), 0, all(one)},
+        {"vfms.f32", 0xEF204C52, all(two), all(three), 0, all(0xC0A00000), 0, all(one)},
+        {"vfmas.f32", 0xEE315E42, all(two), {}, one, all(0x40E00000), 0, all(three)},
+        {"vmaxnm.f32", 0xFF004F52, {one, nan, nan, minus}, {two, one, nan, 0}, 0, {two, one, nan, 0}},
+        {"vminnma.f32", 0xEE3F5E83, {}, {0xC0400000, one, 0, 0}, 0, {two, one, 0, 0}, 0, {0xC0000000, two, 0, one}},
+        {"vabs.f32", 0xFFB94742, {}, {0xBF800000, signalling | minus, 0, 0}, 0, {one, signalling, 0, 0}},
+        {"vneg.f16", 0xFFB547C2, {}, all(0x3C00BC00), 0, all(0xBC003C00)},
+        {"vcadd.f32 by 90", 0xFC904842, {three, three, three, three}, {one, two, one, two}, 0, {one, 0x40800000, one, 0x40800000}},
+        {"vcmul.f32 by 90", 0xFE304E03, {one, two, one, two}, {three, one, three, one}, 0, {0xC0000000, 0x40C00000, 0xC0000000, 0x40C00000}},
+        {"vcmla.f32 by 0", 0xFC304842, {two, one, two, one}, {three, one, three, one}, 0, {0x40E00000, three, 0x40E00000, three}, 0, all(one)},
+        {"vcvt.s32.f32", 0xFFBB4742, {}, {0xC0200000, 0x4F800000, nan, half}, 0, {0xFFFFFFFE, 0x7FFFFFFF, 0, 0}, invalid | inexact},
+        {"vcvta.u32.f32", 0xFFBB40C2, {}, {0x40200000, 0xBF800000, one, half}, 0, {3, 0, 1, 1}, invalid | inexact},
+        {"vcvt.f32.u32", 0xFFBB46C2, {}, {0xFFFFFFFF, 1, 2, 3}, 0, {0x4F800000, one, two, three}, inexact},
+        {"vcvt.f16.s16 with 1 bit behind the point", 0xEFBF4C52, {}, all(0x0002FFFF), 0, all(0x3C00B800)},
+        {"vcvtb.f16.f32", 0xEE3F4E03, {}, all(one), 0, all(0x55553C00), 0, all(0x55555555)},
+        {"vcvtt.f32.f16", 0xFE3F5E03, {}, all(0x40000000), 0, all(two)},
+        {"vrinta.f32", 0xFFBA4542, {}, {0x40200000, 0xC0200000, half, one}, 0, {three, 0xC0400000, one, one}},
+        {"vrintx.f32", 0xFFBA44C2, {}, {0x40200000, two, two, two}, 0, all(two), inexact},
+    };
+    constexpr std::uint32_t flags = 0x9F;
+    for (const auto &test : cases) {
+        const Registers after = execute({test.instruction}, {.n = test.n, .m = test.m, .d = test.d, .general = {0, 0, test.general, 0}});
+        EXPECT_EQ(after.d, test.result) << test.name;
+        EXPECT_EQ(after.status & flags, test.raised) << test.name;
+    }
+}
+
+// Sums and extremes go to R0 and R1, which may have a part of them already.
+TEST(MProfileVectors, ReduceToGeneralRegisters)
+{
+    const struct {
+        const char *name;
+        std::uint32_t instruction;
+        Words n, m;
+        std::uint64_t before, after;
+    } cases[] = {
+        {"vaddv.u8", 0xFEF10F02, {}, all(0xFFFFFFFF), 9, 0xFF0},
+        {"vaddv.s8", 0xEEF10F02, {}, all(0xFFFFFFFF), 9, 0xFFFFFFF0},
+        {"vaddva.u32", 0xFEF90F22, {}, {1, 0, 0, 0}, 0xFFFFFFFF, 0},
+        {"vaddlv.s32", 0xEE890F02, {}, {0xFFFFFFFF, 0xFFFFFFFF, 0, 1}, 9, 0xFFFFFFFFFFFFFFFF},
+        {"vabav.s8", 0xEE800F03, all(0x7F000000), all(0x80000000), 1, 1021},
+        {"vmaxv.s8", 0xEEE20F02, {}, all(0x80808080), 0x80, 0xFFFFFF80},
+        {"vmaxav.s8", 0xEEE00F02, {}, all(0x80000000), 0x305, 0x80},
+        {"vminv.u16", 0xFEE60F82, {}, all(0xFFFE0004), 3, 3},
+        {"vmladav.s16", 0xEEF00E02, all(0x00020001), all(0x00140000 | 10), 9, 200},
+        {"vmladavx.s16", 0xEEF01E02, all(0x00020001), all(0x00140000 | 10), 9, 160},
+        {"vmladava.u8", 0xFEF00F22, all(0x01010101), all(0x02020202), 1, 33},
+        {"vmlsdav.s16", 0xEEF00E03, all(0x00010001), all(0x00010003), 9, 8},
+        {"vmlaldav.u32", 0xFE810E02, all(0xFFFFFFFF), all(0xFFFFFFFF), 9, 0xFFFFFFF800000004},
+        {"vmlaldava.s16", 0xEE800E22, all(0xFFFF0001), all(0x00010001), 5, 5},
+        {"vmlsldav.s32", 0xEE810E03, {2, 3, 2, 3}, {5, 1, 5, 1}, 9, 14},
+        {"vrmlaldavh.s32", 0xEE800F02, all(0x100), all(0x180), 9, 0x600},
+        {"vmaxnmv.f32", 0xEEEE0F02, {}, {0x3F800000, 0x40400000, 0x7FC00000, 0x40000000}, 0x40000000, 0x40400000},
+        {"vminnmav.f32", 0xEEEC0F82, {}, {0xBF800000, 0xC0400000, 0x40400000, 0x40000000}, 0x40000000, 0x3F800000},
+    };
+    for (const auto &test : cases) {
+        const auto low = static_cast<std::uint32_t>(test.before), high = static_cast<std::uint32_t>(test.before >> 32);
+        const Registers after = execute({test.instruction}, {.n = test.n, .m = test.m, .general = {low, high, 0, 0}});
+        EXPECT_EQ(std::uint64_t{after.general[1]} << 32 | after.general[0], test.after) << test.name;
+    }
+}
+
+// Each of up to four instructions is for the bytes that a comparison has chosen, or for the others.
+TEST(MProfileVectors, ObeyBlocks)
+{
+    constexpr std::uint32_t compare = 0xFE210F02; // vpt.i32 eq, q0, q1
+    for (std::uint32_t mask = 1; mask < 16; ++mask) {
+        std::vector<std::uint32_t> instructions{compare | (mask & 8) << 19 | (mask & 7) << 13};
+        Words expected{};
+        bool isForOthers = false;
+        std::uint32_t left = mask;
+        for (unsigned i = 0; i < 5; ++i) {
+            const std::uint32_t added = 1u << i * 4; // by R1, which is shifted behind each instruction
+            instructions.push_back(0xEE210F40 | 2 << 17 | 2 << 13 | 1); // vadd.i32 q2, q2, r1
+            instructions.push_back(0xEA4F1101);                         // lsl r1, r1, #4
+            for (unsigned lane = 0; lane < 4; ++lane)
+                expected[lane] += left == 0 || (lane % 2 == 1) == isForOthers ? added : 0;
+            isForOthers ^= left != 8 && left & 8;
+            left = left << 1 & 15;
+        }
+        const Registers after = execute(instructions, {.n = {1, 2, 3, 4}, .m = {1, 0, 3, 0}, .general = {0, 1, 0, 0}});
+        EXPECT_EQ(after.d, expected) << mask;
+        EXPECT_EQ(after.chosen >> 16, 0u) << mask;
+    }
+}
+
+// An interrupt comes at every place of a loop, also in the middle of instructions, and its handler uses the vectors itself.
+TEST(MProfileVectors, GoOnAfterInterrupts)
+{
+    constexpr std::uint32_t tickTimer = MProfileProgram::systemControl + 0x10, count = 0x9C00, progress = 0x9C04, length = 203;
+    std::uint32_t expected = 0;
+    for (std::uint32_t i = 0; i < length; ++i)
+        expected += i * 3 * (i * 5 + 1);
+    for (const char *beatsPerTick : {"1", "2", "4"}) {
+        VectorProgram program;
+        for (std::uint32_t i = 0; i < length; i += 2) {
+            program.data(0xA000 + i * 2, i * 3 | (i + 1) * 3 << 16);
+            program.data(0xB000 + i * 2, (i * 5 + 1) | ((i + 1) * 5 + 1) << 16);
+        }
+        program.handler(15, 0x600, [&] {
+            program.count(count);
+            program.code({0x9807, 0xF400, 0x4070}); // ldr r0, [sp, #28]; and r0, r0, #0xF000
+            program.read(1, progress);
+            program.code({0x4301, 0x6031}); // orrs r1, r0; str r1, [r6]
+            program.mov(0, 0xFFFF);
+            program.word(0xEEEC0A10); // vmsr vpr, r0
+            for (unsigned q = 0; q < 4; ++q)
+                program.word(0xEF870E5F | q << 13); // vmov.i8 q, #127
+            program.returnToCaller();
+        });
+        program.write(count, 0);
+        program.write(progress, 0);
+        program.write(tickTimer + 4, 22);
+        program.write(tickTimer + 8, 0);
+        program.write(tickTimer, 7);
+        program.mov(5, 0);
+        program.mov(8, 50); // times
+        const std::uint32_t again = program.here();
+        program.mov(0, 0xA000);
+        program.mov(1, 0xB000);
+        program.mov(2, length);
+        program.mov(4, 0);
+        program.word(0xF012E001); // dlstp.16 lr, r2
+        const std::uint32_t loop = program.here();
+        program.word(0xECB01E88);          // vldrh.u16 q0, [r0], #16
+        program.word(0xECB13E88);          // vldrh.u16 q1, [r1], #16
+        program.word(0xFEF04E22);          // vmladava.u16 r4, q0, q1
+        program.word(0xEF004844 | 1 << 1); // vadd.i8 q2, q0, q3
+        const std::uint32_t distance = program.here() + 4 - loop;
+        program.word(0xF01FC001 | (distance >> 2 & 0x3FF) << 1 | (distance >> 1 & 1) << 11); // letp
+        program.mov(3, expected);
+        program.code({0x429C, 0xBF18, 0x3501});  // cmp r4, r3; it ne; addne r5, #1
+        program.code({0xF1B8, 0x0801});          // subs r8, r8, #1
+        program.branchIf(MProfileProgram::NotEqual, again);
+        program.write(tickTimer, 0);
+        program.exit(5);
+
+        host::Machine machine(model, {{"BEATS_PER_TICK", beatsPerTick}});
+        program.loadInto(machine);
+        EXPECT_EQ(MProfileProgram::outcome(machine.run(1'000'000)), "0") << beatsPerTick;
+        std::array<std::uint32_t, 2> seen;
+        machine.read(count, seen.data(), sizeof seen);
+        EXPECT_GT(seen[0], 100u) << beatsPerTick;
+        EXPECT_EQ(seen[1] != 0, *beatsPerTick != '4') << beatsPerTick;
+    }
+}
+
+// The last word of a store lies where nobody may write. The handler finds how far the instruction has come, and allows it.
+TEST(MProfileVectors, GoOnAfterFaults)
+{
+    constexpr std::uint32_t protection = MProfileProgram::systemControl + 0xD94, boundary = 0xA020, progress = 0x9C04;
+    const struct {
+        const char *beatsPerTick;
+        std::uint32_t progress;
+    } cases[] = {{"1", 0x4000}, {"2", 0x2000}, {"4", 0}};
+    for (const auto &test : cases) {
+        VectorProgram program;
+        program.handler(4, 0x600, [&] {
+            program.code({0x9807, 0xF400, 0x4070}); // ldr r0, [sp, #28]; and r0, r0, #0xF000
+            program.mov(6, progress);
+            program.store(0, 6);
+            program.write(protection, 0);
+            program.returnToCaller();
+        });
+        program.write(MProfileProgram::handlerControl, 7 << 16);
+        program.write(protection + 8, boundary | 2 << 1); // only privileged code may read, and nobody write
+        program.write(protection + 12, (boundary + 0x20) | 1);
+        program.write(protection, 5);
+        program.mov(0, boundary - 12);
+        program.mov(1, 0x11111111);
+        program.word(0xEEA01B10); // vdup.32 q0, r1
+        program.word(0xECA01F04); // vstrw.32 q0, [r0], #16
+        program.mov(1, boundary - 12);
+        program.code({0x1A40}); // subs r0, r0, r1
+        program.exit(0);
+
+        host::Machine machine(model, {{"BEATS_PER_TICK", test.beatsPerTick}});
+        program.loadInto(machine);
+        EXPECT_EQ(MProfileProgram::outcome(machine.run(10'000)), "16") << test.beatsPerTick;
+        std::uint32_t seen = 1;
+        machine.read(progress, &seen, sizeof seen);
+        EXPECT_EQ(seen, test.progress) << test.beatsPerTick;
+        Words stored;
+        machine.read(boundary - 12, stored.data(), sizeof stored);
+        EXPECT_EQ(stored, all(0x11111111)) << test.beatsPerTick;
+    }
+}
+
+// Compilers write them for numbers of 64 bits and for fractions.
+TEST(MProfileVectors, ShiftPairsOfRegisters)
+{
+    const struct {
+        const char *name;
+        std::uint32_t instruction; // R0 and R1, by R2 or a constant
+        std::uint64_t before;
+        std::uint32_t amount;
+        std::uint64_t after;
+        bool saturates = false;
+    } cases[] = {
+        {"asrl by 127", 0xEA50212D, 0x8000000000000000, 127, ~std::uint64_t{0}},
+        {"asrl by -128", 0xEA50212D, 0x123456789ABCDEF0, 0x80, 0},
+        {"lsll by 4", 0xEA50210D, 0x123456789ABCDEF0, 4, 0x23456789ABCDEF00},
+        {"lsll by -64", 0xEA50210D, 0x123456789ABCDEF0, 0xC0, 0},
+        {"lsll by #32", 0xEA50010F, 0x123456789ABCDEF0, 0, 0x9ABCDEF000000000},
+        {"lsrl by #4", 0xEA50111F, 0x8234567800000000, 0, 0x0823456780000000},
+        {"sqrshrl to 48 bits", 0xEA5121AD, 0x4000000000000000, 1, 0x00007FFFFFFFFFFF, true},
+        {"uqrshll by -1", 0xEA51210D, 3, 0xFF, 2},
+        {"uqrshll by 1", 0xEA51210D, 0x8000000000000000, 1, ~std::uint64_t{0}, true},
+        {"sqshll by #1", 0xEA51017F, 0x8000000000000001, 0, 0x8000000000000000, true},
+        {"srshrl by #1", 0xEA51016F, 3, 0, 2},
+        {"sqrshr of r0", 0xEA502F2D, 0xFFFFFFFD, 1, 0xFFFFFFFF},
+        {"urshr of r0 by #32", 0xEA500F1F, 0x80000000, 0, 1},
+        {"uqshl of r0 by #1", 0xEA500F4F, 0x80000000, 0, 0xFFFFFFFF, true},
+    };
+    for (const auto &test : cases) {
+        const auto low = static_cast<std::uint32_t>(test.before), high = static_cast<std::uint32_t>(test.before >> 32);
+        // mrs r3, apsr
+        const Registers after = execute({test.instruction, 0xF3EF8300}, {.general = {low, high, test.amount, 0}});
+        EXPECT_EQ(std::uint64_t{after.general[1]} << 32 | after.general[0], test.after) << test.name;
+        EXPECT_EQ((after.general[3] & saturated) != 0, test.saturates) << test.name;
+    }
+}
+
+// Four vectors take the bytes of a block in turn and bring them back; then elements come from all over it.
+TEST(MProfileVectors, AccessMemoryInAllWays)
+{
+    VectorProgram program;
+    for (std::uint32_t i = 0; i < 64; i += 4)
+        program.data(source + i, 0x03020100 + i * 0x01010101);
+    program.mov(0, source);
+    program.mov(1, other);
+    program.mov(2, target);
+    for (std::uint32_t part = 0; part < 4; ++part)
+        program.word(0xFC901E01 | part << 5); // vld4n.8 {q0-q3}, [r0]
+    program.storeVector(1, 2);
+    for (std::uint32_t part = 0; part < 4; ++part)
+        program.word(0xFC811E01 | part << 5 | (part == 3) << 21); // vst4n.8 {q0-q3}, [r1], which moves r1 at last
+    program.mov(4, 4);
+    program.word(0xEE250FEF);    // vidup.u32 q0, r4, #8
+    program.word(0xFC902F40);    // vldrw.u32 q1, [r0, q0]
+    program.storeVector(1, 1);
+    program.word(0xFC902F00);    // vldrb.u32 q1, [r0, q0]
+    program.word(0xED013F04);    // vstrw.32 q1, [r1, #-16]
+    program.mov(0, 7);
+    program.exit(0);
+
+    host::Machine machine(model, {});
+    program.loadInto(machine);
+    EXPECT_EQ(MProfileProgram::outcome(machine.run(10'000)), "7");
+    std::array<std::uint8_t, 64> before, after;
+    machine.read(source, before.data(), before.size());
+    machine.read(other, after.data(), after.size());
+    Words second, gathered;
+    machine.read(target, second.data(), sizeof second);
+    machine.read(other + 64, gathered.data(), sizeof gathered);
+    EXPECT_EQ(second, (Words{0x0D090501, 0x1D191511, 0x2D292521, 0x3D393531}));
+    EXPECT_TRUE(std::equal(before.begin(), before.begin() + 48, after.begin()));
+    EXPECT_EQ(gathered, (Words{0x07060504, 0x0F0E0D0C, 0x17161514, 0x1F1E1D1C}));
+    std::memcpy(gathered.data(), after.data() + 48, sizeof gathered);
+    EXPECT_EQ(gathered, (Words{4, 12, 20, 28}));
 }

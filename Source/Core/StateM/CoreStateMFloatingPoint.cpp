@@ -146,9 +146,10 @@ std::uint32_t CoreStateM::prepareFloatingPoint(std::uint32_t reasons)
 
 void CoreStateM::raiseFPAccessTrap(std::uint32_t size, std::uint32_t reasons, std::uint32_t)
 {
-    if (reasons & VectorUnit::Interrupted)
-        raise(takableException(), static_cast<std::uint32_t>(pc));
-    else if (reasons & VectorUnit::MemoryFault)
+    if (reasons & VectorUnit::Interrupted) {
+        if (const std::uint32_t exception = takableException())
+            raise(exception, static_cast<std::uint32_t>(pc));
+    } else if (reasons & VectorUnit::MemoryFault)
         raiseDataAbort(size, 0);
     else if (reasons & VectorUnit::Unaligned)
         raiseUsageFault(Unaligned);

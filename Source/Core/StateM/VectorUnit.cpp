@@ -55,7 +55,7 @@ std::uint32_t VectorUnit::execute(std::uint32_t encoding, std::uint32_t word)
     VectorExecution execution{*this, core, word};
     if (progress)
         execution.beat = takeProgress(static_cast<std::uint32_t>(core.pc));
-    if (accessesMemory || core.hasPendingWork())
+    if (accessesMemory || core.hasPendingWork() || isTimeUp())
         return runTicks(execution, function, accessesMemory);
     execution.active = activeBytes(execution.beat, execution.end);
     const unsigned first = execution.beat;
@@ -63,6 +63,12 @@ std::uint32_t VectorUnit::execute(std::uint32_t encoding, std::uint32_t word)
     if (!stop && !execution.keepsBlocks)
         advanceBlocks(first, beats);
     return stop;
+}
+
+// Others get their turn, and then an interrupt may be there. Who steps through a program sees whole instructions.
+bool VectorUnit::isTimeUp() const
+{
+    return core.quantum.remaining <= 0 && !core.softwareStepActive && !core.debuggerStep;
 }
 
 // An exception can come between two ticks.
@@ -89,7 +95,7 @@ std::uint32_t VectorUnit::runTicks(VectorExecution &execution, OvalinFunction *f
             if (!execution.keepsBlocks)
                 advanceBlocks(beat, beat + 1);
         }
-        if (beat < beats && core.takableException())
+        if (beat < beats && (core.takableException() || isTimeUp()))
             return stopAt(address, beat, Interrupted);
     }
     return Finished;

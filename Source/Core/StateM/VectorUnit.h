@@ -48,6 +48,7 @@ public:
 
 private:
     unsigned takeProgress(std::uint32_t address);
+    bool isTimeUp() const;
     std::uint32_t stopAt(std::uint32_t address, unsigned beat, std::uint32_t reason);
     std::uint32_t runTicks(VectorExecution &execution, OvalinFunction *function, bool accessesMemory);
     void advanceBlocks(unsigned beat, unsigned end);
