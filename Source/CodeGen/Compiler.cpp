@@ -142,6 +142,7 @@ void Compiler::beginTranslation(TranslationHolder &newHolder, bool single)
 {
     holder = &newHolder;
     singleInstruction = single;
+    tracesInstructions = state.tracesInstructions();
     hostFlagsEnd = unreadFlagsEnd = nullptr;
     code.open(newHolder, StreamAllocator::Main);
     cold.open(newHolder, StreamAllocator::OutOfLine);
@@ -420,7 +421,7 @@ void Compiler::countInstruction(std::uint64_t ticks)
     code.owe(1);
     if (ticks != 1)
         chargeMore(ticks - 1);
-    if (state.tracesInstructions())
+    if (tracesInstructions)
         callCore(hostRoutine<&CoreStateTran::traceInstruction>, currentOpcode, currentSize);
 }
 

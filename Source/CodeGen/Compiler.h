@@ -463,7 +463,7 @@ private:
     template <class... Parameters, class... Arguments>
     void changeLevel(void(QUORIN_HOST_CALL *routine)(CoreStateTran *, Parameters...), const Arguments &...arguments)
     {
-        const bool needsRunLoop = !isA64() || singleInstruction || state.tracesInstructions();
+        const bool needsRunLoop = !isA64() || singleInstruction || tracesInstructions;
         emitRaise(code, reinterpret_cast<const void *>(routine), {HostArgument(arguments)...}, needsRunLoop ? stubs.raise : stubs.changeLevel);
     }
     void emitRaise(CodeGen &to, const void *routine, std::initializer_list<HostArgument> arguments, const std::uint8_t *stub);
@@ -734,6 +734,7 @@ private:
     CodeGen cold; // ways out that are rarely taken
     TranslationHolder *holder = nullptr;
     bool singleInstruction = false;
+    bool tracesInstructions = false; // trace tools want to see each one
     bool looksAtTime = false;  // the single instruction, at its end
     bool goesStraight = false; // see wentStraight()
     bool isConditional = false; // the current instruction

@@ -11,6 +11,8 @@ namespace {
 
 std::int64_t distanceA64(std::uint32_t word)
 {
+    if (extractBits(word, 28, 26) != 0b101) // exceptions and branches, few of all instructions
+        return 0;
     if (extractBits(word, 30, 26) == 0b00101) // B, BL
         return extractSigned(word, 25, 0) * 4;
     if (extractBits(word, 31, 24) == 0x54 || extractBits(word, 30, 25) == 0b011010) // B.cond, CBZ

@@ -75,7 +75,7 @@ constexpr std::uint32_t dataAbort = 0x24, untouched = 0x55;
 
 TEST(AArch32Memory, AlignmentAndByteOrder)
 {
-    constexpr std::uint32_t strict = 2, big = UserProgram::bigEndian, aligned = 0x21;
+    constexpr std::uint32_t strict = 2, big = UserProgram::bigEndian, aligned = 0x21, permission = 0x0D;
     const struct {
         const char *rule;
         std::uint32_t word, offset;
@@ -85,6 +85,7 @@ TEST(AArch32Memory, AlignmentAndByteOrder)
     } cases[] = {
         {"a word may lie anywhere", 0xE5914000, 1, 0x04030201, untouched, 0},                     // ldr r4, [r1]
         {"unless software checks", 0xE5914000, 1, untouched, untouched, aligned, 0, strict},
+        {"addresses begin anew behind 4 GB", 0xE5914004, 0xFFFFFFFC - UserProgram::bytes, untouched, untouched, permission}, // ldr r4, [r1, #4]
         {"a halfword may lie anywhere", 0xE1D140B0, 3, 0x0403, untouched, 0},                     // ldrh r4, [r1]
         {"several registers are aligned", 0xE8910030, 2, untouched, untouched, aligned},          // ldm r1, {r4, r5}
         {"a pair needs aligned words", 0xE1C140D0, 4, 0x07060504, 0x0B0A0908, 0},                 // ldrd r4, r5, [r1]

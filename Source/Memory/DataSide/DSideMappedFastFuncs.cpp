@@ -184,7 +184,7 @@ HostMemory DSideMappedFastFuncs::findPageOfInstruction(const Shape &shape, std::
         code.cmp(eax, pageSize - total);
         code.jumpOwing(HostCondition::Above, other);
     }
-    if (shape.address64) {
+    if (width == 8) {
         code.mov(rdx, variable(&place.distance));
         return memory(rdx, base, 1, distance);
     }
@@ -418,7 +418,7 @@ void DSideMappedFastFuncs::writeDirectLookup(const Shape &shape, CodeGen &code)
     code.mov(r8, memory(r8, offsetof(DirectPage, distance)));
     writePageNote(shape, code);
     code.mov(eax, r12d);
-    code.add(r8, shape.address64 ? r12 : rax);
+    code.add(r8, width == 8 ? r12 : rax);
     if (!shape.toRegister)
         copyElements(code, shape.isRead, shape.size, shape.count, memory(r8), memory(given), false);
     else if (shape.isRead)

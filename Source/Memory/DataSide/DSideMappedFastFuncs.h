@@ -62,7 +62,8 @@ private:
         // Exclusive accesses use the pages of normal ones.
         bool usesDirectPages() const { return kind != DataAccessKind::Unprivileged && !bigEndian; }
         bool isExclusive() const { return kind == DataAccessKind::Exclusive; }
-        unsigned addressWidth() const { return address64 ? 8 : 4; }
+        // AArch32 code calculates addresses with 32 bits, whatever its regime has.
+        unsigned addressWidth() const { return address64 && isAArch64 ? 8 : 4; }
         auto operator<=>(const Shape &) const = default;
     };
 
