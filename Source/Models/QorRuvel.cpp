@@ -27,6 +27,7 @@ QorRuvel::QorRuvel(QorRuvelCluster &cluster, const CoreGroup &group, const kq::P
     , unknownBits(options)
     , cryptoManager(cluster.getSimulationContext())
     , behaviour(createCoreBehaviourByModelName(parameters.getString("cpu_type"), parameters.contains("cpu_profile")))
+    , product(findProductTraits(parameters.valueOf(parameters.contains("cpu_profile") ? "cpu_profile" : "cpu_type")))
     , processorMemory(cluster, group.count)
 {
     if (!behaviour)
@@ -78,6 +79,10 @@ void QorRuvel::configureCore(std::uint32_t core)
     configureCoreFeatures(parameters, own, options, cluster, features);
     configureCaches(parameters, own, options, features, caches);
     configureControlRegisters(parameters, memoryConfiguration, caches, features);
+    if (product) {
+        const kq::ParameterMap &level2 = own.contains("l2cache-size") ? own : parameters;
+        announceEvents(*product, level2.getUint32("l2cache-size") != 0, parameters.getUint32("l3cache-size") != 0, features);
+    }
     markUnknownAtReset(unknownBits, features);
     cluster.readCoreConfigSignals(index, own);
 
@@ -123,8 +128,7 @@ void QorRuvel::buildCore(std::uint32_t core)
 
     const IdentificationValues values(features, memoryConfiguration, caches);
     const RegisterUnits units{processor.getSystemRegisters(), features, state, memory, *memory.getVMSAInterface(), values};
-    // The architecture's own model can take the choices of a product.
-    if (const ProductTraits *const product = findProductTraits(parameters.valueOf(parameters.contains("cpu_profile") ? "cpu_profile" : "cpu_type"))) {
+    if (product) {
         ProductRegisters *const first = productRegisters.empty() ? nullptr : productRegisters.front().get();
         productRegisters.push_back(std::make_unique<ProductRegisters>(*product, parameters, group.count, first));
         productRegisters.back()->defineRegisters(units);

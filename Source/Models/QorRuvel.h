@@ -19,6 +19,7 @@ class ProcessorCore;
 class QorRuvelCluster;
 class QorRuvelCoreBehaviour;
 class ProductRegisters;
+struct ProductTraits;
 class UnpredictablePolicy;
 
 // The model of up to 8 equal 64-bit cores. It fills their configuration from the parameters, builds their
@@ -57,5 +58,6 @@ private:
     std::unique_ptr<QorRuvelCoreBehaviour> behaviour;
     std::vector<std::unique_ptr<ProductRegisters>> productRegisters; // of each core; none for the architecture's own model
     std::vector<std::unique_ptr<UnpredictablePolicy>> policies;
+    const ProductTraits *const product; // the architecture's own model can take the choices of one; or null
     Korvex3ProcessorMemory processorMemory;
 };

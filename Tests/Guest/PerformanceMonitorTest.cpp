@@ -114,3 +114,21 @@ TEST(PerformanceMonitor, ACounterAboveCountsEachOverflow)
 }
 
 }
+
+TEST(ActivityMonitor, CountsWhatSoftwareAndProductsChoose)
+{
+    GuestProgram program;
+    program.mov(0, 0x4000);
+    program.set({3, 3, 13, 14, 0}, 0x06); // AMEVTYPER10_EL0: loads
+    program.set({3, 3, 13, 3, 1}, 3);     // AMCNTENSET1_EL0
+    program.isb();
+    program.word(0xF9400001); // ldr x1, [x0]
+    program.word(0xF9000001); // str x1, [x0]
+    program.word(0xF9400001);
+    program.mrs(5, {3, 3, 13, 12, 0});
+    program.mrs(6, {3, 3, 13, 14, 1}); // AMEVTYPER11_EL0, which is fixed
+    program.word(0x8B061CA5);          // add x5, x5, x6, lsl #7
+    program.exit(5);
+    const host::Settings settings{{"has_qor_v8-4", "1"}, {"has_amu", "1"}, {"amu_num_auxiliary_counters", "2"}, {"amu_aux_type_fixed", "{\"1\": 1}"}};
+    EXPECT_EQ(outcomeOf(program, settings), "130");
+}

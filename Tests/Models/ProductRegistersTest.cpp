@@ -43,6 +43,10 @@ TEST(ProductRegisters, KeepWhatCanBeWrittenUntilAReset)
         {"QOR_Pravo-Gumbra", "CHICKENPOW_EL1", {3, 0, 15, 0, 2}, 0, 0x3FF},
         {"QOR_Pravo-Furno", "CPUACTLR_EL1", {3, 0, 15, 1, 0}, 0x20000000040000, 0x3FF11EE3843C00},
         {"QOR_Pravo-Halvo", "CPUECTLR_EL1, which merges", {3, 0, 15, 1, 4}, 0xFFF0, 0xFCFFF3},
+        {"QOR_Pravo-Halvo", "CPUAMEVTYPER3_EL0", {3, 3, 15, 10, 3}, 0, 0x3FF},
+        {"QOR_Kavlo-Kiplo", "CPUAMCFGR_EL0", {3, 3, 15, 10, 6}, 0x3F04, 0x3F04},
+        {"QOR_Pravo-Folby", "PMCEID0_EL0", {3, 3, 9, 12, 6}, 0x420A0F01, 0x420A0F01},
+        {"QOR_Pravo-Hurlo", "CPUAMCFGR_EL0", {3, 3, 15, 2, 1}, 0x11003F06, 0x11003F06},
         {"QOR_Pravo-Hurlo", "CPUECTLR_EL1", {3, 0, 15, 1, 4}, 0x6000000B40543000, 0xFFF8CBFFF7FCB3F9},
         {"QOR_Pravo-Kaldo", "IMP_CPUACTLR2_EL1", {3, 0, 15, 1, 1}, 0, 0xFFFF7FFFFFFFFFFF},
         {"QOR_Vindar", "IMP_CPUACTLR3_EL1", {3, 0, 15, 1, 2}, 0x40000000000, 0x7FFC7F03FFFE3F},
@@ -92,6 +96,31 @@ TEST(ProductRegisters, AreOpenedToLowerLevelsByTheAuxiliaryControlRegisters)
         EXPECT_EQ(write(false, 3), Allowed) << name;
         EXPECT_EQ(write(true, 0), Undefined) << name;
         EXPECT_EQ(registers.table.checkRuvelAccess(encoding.key(), true, true, 1), Allowed) << name << ": reads need no permission";
+    }
+}
+
+// Bit 4 lets lower levels use Kiplo's monitor, bit 30 keeps them from Hurlo's.
+TEST(ProductRegisters, OfActivityMonitorsAreGuardedAgainstReadsToo)
+{
+    constexpr struct {
+        const char *model;
+        SysRegEncoding counter, permission;
+        std::uint64_t open, closed;
+    } cases[] = {{"QOR_Kavlo-Kiplo", {3, 3, 15, 9, 2}, {3, 3, 15, 10, 7}, 0x10, 0}, {"QOR_Pravo-Hurlo", {3, 3, 15, 4, 2}, {3, 3, 15, 2, 3}, 0, 0x40000000}};
+    for (const auto &[model, counter, permission, open, closed] : cases) {
+        host::Machine machine(model, {});
+        Registers registers(machine);
+        const auto outcome = [&](std::uint64_t el2, std::uint64_t el3, unsigned level, bool isRead = true) {
+            registers.write(actlrEl2, el2);
+            registers.write(actlrEl3, el3);
+            return registers.table.checkRuvelAccess(counter.key(), isRead, true, level);
+        };
+        EXPECT_EQ(outcome(open, open, 0), AccessOutcome::TrapToEl1) << model;
+        registers.write(permission, 1);
+        EXPECT_EQ(outcome(open, open, 0), AccessOutcome::Allowed) << model;
+        EXPECT_EQ(outcome(closed, open, 1), AccessOutcome::TrapToEl2) << model;
+        EXPECT_EQ(outcome(open, closed, 2), AccessOutcome::TrapToEl3) << model;
+        EXPECT_EQ(outcome(open, open, 2, false), AccessOutcome::Undefined) << model;
     }
 }
 

@@ -1,6 +1,8 @@
 #include "Core/Performance/PerformanceEvents.h"
 
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
+#include "Framework/Bits.h"
 
 #include <algorithm>
 
@@ -64,6 +66,8 @@ bool isPresent(const PerformanceEvent &event, const CoreFeatures &features)
     const bool isCommon = event.number < 64;
     if (isCommon && !(features.commonEvents[event.number / 32] >> event.number % 32 & 1) && event.number != 0 && event.number != 0x11)
         return false;
+    if (event.number >= 0x8100 && event.number < 0x8120 && hasBit(features.missingBranchEvents, event.number - 0x8100u))
+        return false;
     return !event.isPresent || event.isPresent(features);
 }
 
@@ -73,6 +77,26 @@ const PerformanceEvent *findPerformanceEvent(std::uint32_t number, const CoreFea
 {
     const auto event = std::ranges::lower_bound(events, number, {}, &PerformanceEvent::number);
     return event != std::end(events) && event->number == number && isPresent(*event, features) ? event : nullptr;
+}
+
+void askFor(const PerformanceEvent &event, CoreStateRuvel &core)
+{
+    const std::uint32_t before = core.events.asked;
+    core.events.asked |= (event.plus | event.minus) & ((0u | CountedEvent::Count) - 1);
+    if (core.events.asked != before)
+        core.requestCodeCacheFlush();
+}
+
+std::uint64_t countOf(const PerformanceEvent &event, const CoreStateRuvel &core)
+{
+    const auto sum = [&](std::uint32_t set) {
+        std::uint64_t total = hasBit(set, static_cast<unsigned>(CountedEvent::Instruction)) ? core.instructionCount : 0;
+        for (std::size_t counted = 0; counted < core.events.words.size(); ++counted)
+            if (hasBit(set, counted))
+                total += core.events.words[counted];
+        return total;
+    };
+    return sum(event.plus) - sum(event.minus);
 }
 
 std::uint64_t presentPerformanceEvents(std::uint32_t first, const CoreFeatures &features)

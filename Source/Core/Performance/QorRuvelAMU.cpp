@@ -1,11 +1,16 @@
 #include "Core/Performance/QorRuvelAMU.h"
 
+#include "Core/Performance/PerformanceEvents.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/Timer/TimerComponent.h"
 #include "Features/CoreFeatures.h"
+#include "Framework/Bits.h"
 #include "Framework/SerializationInterface.h"
 
 namespace {
+
+constexpr std::uint32_t instructions = 0x08, cycles = 0x11, constantCycles = 0x4004, memoryStalls = 0x4005;
+constexpr std::uint32_t hidesAuxiliary = 1 << 17; // from all but the highest level
 
 class UserAccess final : public SystemRegisterAccessControl {
 public:
@@ -41,57 +46,130 @@ QorRuvelAMU::QorRuvelAMU(CoreStateRuvel &core)
     , writeAccess(std::make_unique<WriteAccess>(core.features))
     , core(core)
 {
+    constexpr std::uint32_t architected[counterCount] = {cycles, constantCycles, instructions, memoryStalls};
+    for (std::uint32_t index = 0; index < counterCount; ++index)
+        counters[Architected][index].number = architected[index];
 }
 
-void QorRuvelAMU::reset(bool)
+void QorRuvelAMU::reset(bool powerOn)
 {
-    control = enabled = 0;
+    const ActivityMonitorFeatures &features = core.features.activityMonitors;
+    if (features.resets == ActivityMonitorFeatures::Never || (!powerOn && features.resets != ActivityMonitorFeatures::Always))
+        return;
+    control = 0;
+    enabled = {};
     isUserAllowed = false;
-    values = {};
+    for (auto &group : counters)
+        for (Counter &counter : group)
+            counter.value = counter.offset = 0;
+    for (std::uint32_t index = 0; index < mostAuxiliary; ++index)
+        choose(counters[Auxiliary][index], features.fixedEvents[index]);
 }
 
 void QorRuvelAMU::serialize(cp::SerializationInterface &serializer)
 {
     serializer.start_object("amu");
     serializer.field("amcr_el0", &control);
-    serializer.field("amcntenset0_el0", &enabled);
+    serializer.field("amcntenset0_el0", &enabled[Architected]);
+    serializer.field("amcntenset1_el0", &enabled[Auxiliary]);
     serializer.field("amuserenr_el0", &isUserAllowed);
-    arrayField(serializer, "counters", values);
+    for (const Group group : {Architected, Auxiliary}) {
+        const char *const name = group == Architected ? "counters" : "auxiliary_counters";
+        serializer.start_array(name, nullptr);
+        for (std::uint32_t index = 0; index < sizeOf(group); ++index) {
+            Counter &counter = counters[group][index];
+            serializer.field(nullptr, &counter.number);
+            serializer.field(nullptr, &counter.value);
+            serializer.field(nullptr, &counter.offset);
+            choose(counter, counter.number);
+        }
+        serializer.end_array(name);
+    }
     serializer.end_object("amu");
+}
+
+std::uint32_t QorRuvelAMU::sizeOf(std::uint32_t group) const
+{
+    return group == Architected ? counterCount : core.features.activityMonitors.auxiliaryCounters;
+}
+
+std::uint32_t QorRuvelAMU::readConfiguration()
+{
+    constexpr std::uint32_t haltsWithDebuggers = 1 << 24, wide = 63 << 8, twoGroups = 1 << 28;
+    return (sizeOf(Auxiliary) ? twoGroups : 0) | haltsWithDebuggers | wide | (counterCount + sizeOf(Auxiliary) - 1);
+}
+
+std::uint32_t QorRuvelAMU::readAuxiliaryGroup()
+{
+    return core.features.activityMonitors.auxiliaryOffsets << 16 | ((1u << sizeOf(Auxiliary)) - 1);
 }
 
 void QorRuvelAMU::writeControl(std::uint64_t value)
 {
     constexpr std::uint32_t haltsWithCore = 1 << 10;
-    control = value & haltsWithCore;
+    control = value & (haltsWithCore | (core.features.hasActivityOffsets ? hidesAuxiliary : 0));
 }
 
-std::uint64_t QorRuvelAMU::countOf(std::uint32_t index)
+void QorRuvelAMU::choose(Counter &counter, std::uint32_t number)
 {
-    switch (index) {
-    case 0:
-    case 2: return core.instructionCount;
-    case 1: return core.timer ? core.timer->getSystemCount() : 0;
-    default: return 0;
-    }
+    counter.number = number;
+    counter.event = number ? findPerformanceEvent(number, core.features) : nullptr;
+    if (counter.event)
+        askFor(*counter.event, core);
 }
 
-std::uint64_t QorRuvelAMU::readCounter(std::uint32_t index)
+void QorRuvelAMU::writeEvent(std::uint64_t number, std::uint32_t index)
 {
-    return values[index] + (enabled >> index & 1 ? countOf(index) : 0);
+    if (core.features.activityMonitors.fixedEvents[index])
+        return;
+    const std::uint64_t value = valueOf(Auxiliary, index);
+    choose(counters[Auxiliary][index], number & 0xFFFF);
+    writeCounter(value, Auxiliary, index);
 }
 
-void QorRuvelAMU::writeCounter(std::uint64_t value, std::uint32_t index)
+std::uint64_t QorRuvelAMU::happened(const Counter &counter) const
 {
-    values[index] = value - (enabled >> index & 1 ? countOf(index) : 0);
+    if (counter.number == constantCycles)
+        return core.timer ? core.timer->getSystemCount() : 0;
+    if (counter.number == cycles || counter.number == instructions)
+        return core.instructionCount;
+    return counter.event ? countOf(*counter.event, core) : 0;
 }
 
-void QorRuvelAMU::enable(std::uint64_t set)
+std::uint64_t QorRuvelAMU::valueOf(std::uint32_t group, std::uint32_t index) const
 {
-    std::array<std::uint64_t, counterCount> counts;
-    for (std::uint32_t i = 0; i < counterCount; ++i)
-        counts[i] = readCounter(i);
-    enabled = set & ((1u << counterCount) - 1);
-    for (std::uint32_t i = 0; i < counterCount; ++i)
-        writeCounter(counts[i], i);
+    const Counter &counter = counters[group][index];
+    return counter.value + (hasBit(enabled[group], index) ? happened(counter) : 0);
+}
+
+// From a guest, when its hypervisor and the monitor have said so.
+bool QorRuvelAMU::hidesOffsets() const
+{
+    constexpr unsigned byHypervisor = 51, byMonitor = 35;
+    return core.features.hasActivityOffsets && core.isBelowEnabledEL2() && !core.isHostRegime() && hasBit(core.hcr.applied, byHypervisor)
+           && (!core.features.hasEL3 || hasBit(core.scr, byMonitor));
+}
+
+std::uint64_t QorRuvelAMU::readCounter(std::uint32_t group, std::uint32_t index)
+{
+    const unsigned highest = core.features.hasEL3 ? 3 : core.features.hasEL2 ? 2 : 1;
+    if (group == Auxiliary && control & hidesAuxiliary && core.currentLevelByte != highest)
+        return 0;
+    return valueOf(group, index) - (hidesOffsets() ? counters[group][index].offset : 0);
+}
+
+void QorRuvelAMU::writeCounter(std::uint64_t value, std::uint32_t group, std::uint32_t index)
+{
+    Counter &counter = counters[group][index];
+    counter.value = value - (hasBit(enabled[group], index) ? happened(counter) : 0);
+}
+
+void QorRuvelAMU::enable(std::uint64_t set, std::uint32_t group)
+{
+    std::array<std::uint64_t, mostAuxiliary> values;
+    for (std::uint32_t index = 0; index < sizeOf(group); ++index)
+        values[index] = valueOf(group, index);
+    enabled[group] = set & ((1u << sizeOf(group)) - 1);
+    for (std::uint32_t index = 0; index < sizeOf(group); ++index)
+        writeCounter(values[index], group, index);
 }

@@ -8,12 +8,15 @@
 #include <memory>
 
 class CoreStateRuvel;
+struct PerformanceEvent;
 
-// The activity monitors of a 64-bit core: counters by which system software sees how busy the core is. Each counts one
-// event for good: cycles, the system counter's ticks, instructions, and cycles lost to memory, of which there are none.
+// The activity monitors of a 64-bit core: counters by which system software sees how busy the core is. Four count one
+// event each for good: cycles, the system counter's ticks, instructions, and cycles lost to memory, of which there are
+// none. A second group can be there for events that software chooses, or the product.
 class QorRuvelAMU final : public CoreUnit {
 public:
-    static constexpr std::uint32_t counterCount = 4;
+    enum Group : std::uint32_t { Architected, Auxiliary };
+    static constexpr std::uint32_t counterCount = 4, mostAuxiliary = 16;
 
     explicit QorRuvelAMU(CoreStateRuvel &core);
 
@@ -24,11 +27,18 @@ public:
     // --- Registers. Sets of counters have a bit for each.
     std::uint32_t readControl() { return control; }
     void writeControl(std::uint64_t value);
-    std::uint32_t readCountEnable() { return enabled; }
-    void writeCountEnableSet(std::uint64_t set) { enable(enabled | set); }
-    void writeCountEnableClear(std::uint64_t set) { enable(enabled & ~set); }
-    std::uint64_t readCounter(std::uint32_t index);
-    void writeCounter(std::uint64_t value, std::uint32_t index);
+    std::uint32_t readConfiguration();
+    std::uint32_t readGroups() { return sizeOf(Auxiliary) << 8 | counterCount; }
+    std::uint32_t readAuxiliaryGroup(); // AMCG1IDR
+    std::uint32_t readCountEnable(std::uint32_t group) { return enabled[group]; }
+    void writeCountEnableSet(std::uint64_t set, std::uint32_t group) { enable(enabled[group] | set, group); }
+    void writeCountEnableClear(std::uint64_t set, std::uint32_t group) { enable(enabled[group] & ~set, group); }
+    std::uint64_t readCounter(std::uint32_t group, std::uint32_t index);
+    void writeCounter(std::uint64_t value, std::uint32_t group, std::uint32_t index);
+    std::uint32_t readEvent(std::uint32_t group, std::uint32_t index) { return counters[group][index].number; }
+    void writeEvent(std::uint64_t number, std::uint32_t index); // of the second group
+    std::uint64_t readOffset(std::uint32_t group, std::uint32_t index) { return counters[group][index].offset; }
+    void writeOffset(std::uint64_t value, std::uint32_t group, std::uint32_t index) { counters[group][index].offset = value; }
     std::uint32_t readUserEnable() { return isUserAllowed; }
     void writeUserEnable(std::uint64_t value) { isUserAllowed = value & 1; }
 
@@ -36,14 +46,25 @@ public:
     const std::unique_ptr<SystemRegisterAccessControl> userAccess, writeAccess;
 
 private:
-    void enable(std::uint64_t set);
+    struct Counter {
+        std::uint32_t number = 0; // of the event
+        const PerformanceEvent *event = nullptr;
+        // While it is enabled: what its event's count is short of.
+        std::uint64_t value = 0;
+        std::uint64_t offset = 0; // that guests see less
+    };
+
+    std::uint32_t sizeOf(std::uint32_t group) const;
+    void enable(std::uint64_t set, std::uint32_t group);
+    void choose(Counter &counter, std::uint32_t number);
     // How often a counter's event has happened since some time in the past.
-    std::uint64_t countOf(std::uint32_t index);
+    std::uint64_t happened(const Counter &counter) const;
+    std::uint64_t valueOf(std::uint32_t group, std::uint32_t index) const;
+    bool hidesOffsets() const;
 
     CoreStateRuvel &core;
-    // Of a counter that is enabled: what its event's count is short of.
-    std::array<std::uint64_t, counterCount> values{};
+    std::array<std::array<Counter, mostAuxiliary>, 2> counters;
+    std::array<std::uint32_t, 2> enabled{};
     std::uint32_t control = 0;
-    std::uint32_t enabled = 0;
     bool isUserAllowed = false;
 };

@@ -196,10 +196,8 @@ void QorRuvelPMU::chooseEvent(std::uint32_t index)
     constexpr std::uint32_t cpuCycles = 0x11;
     const std::uint32_t number = index == cycles ? cpuCycles : counters[index].type & 0xFFFF;
     const PerformanceEvent *const event = counters[index].event = findPerformanceEvent(number, core.features);
-    const std::uint32_t asked = event ? event->plus | event->minus : 0, before = core.events.asked;
-    core.events.asked |= asked & ((0u | CountedEvent::Count) - 1);
-    if (core.events.asked != before)
-        core.requestCodeCacheFlush();
+    if (event)
+        askFor(*event, core);
 }
 
 void QorRuvelPMU::updateCounters()
@@ -224,14 +222,7 @@ std::uint64_t QorRuvelPMU::happened(std::uint32_t index) const
     const Counter &counter = counters[index];
     if (!counter.event)
         return 0;
-    const auto sum = [&](std::uint32_t set) {
-        std::uint64_t total = hasBit(set, static_cast<unsigned>(CountedEvent::Instruction)) ? core.instructionCount : 0;
-        for (std::size_t event = 0; event < core.events.words.size(); ++event)
-            if (hasBit(set, event))
-                total += core.events.words[event];
-        return total;
-    };
-    const std::uint64_t total = sum(counter.event->plus) - sum(counter.event->minus);
+    const std::uint64_t total = countOf(*counter.event, core);
     return index == cycles && control & everySixtyFour ? total / 64 : total;
 }
 
@@ -425,11 +416,10 @@ void QorRuvelPMU::writeCounter(std::uint64_t value, std::uint32_t index)
 
 void QorRuvelPMU::writeEventType(std::uint64_t value, std::uint32_t index)
 {
-    constexpr std::uint32_t filters = 0xFD000000;
     if (!hasBit(visibleCounters(), index))
         return;
     advance();
-    counters[index].type = value & (filters | (index == cycles ? 0 : core.features.pmuVersion >= 4 ? 0xFFFF : 0x3FF));
+    counters[index].type = value & (core.features.eventFilters | (index == cycles ? 0 : core.features.pmuVersion >= 4 ? 0xFFFF : 0x3FF));
     chooseEvent(index);
     counters[index].seen = happened(index);
     updateCounters();
@@ -437,6 +427,9 @@ void QorRuvelPMU::writeEventType(std::uint64_t value, std::uint32_t index)
 
 std::uint64_t QorRuvelPMU::readCommonEvents(std::uint32_t index) const
 {
-    const std::uint64_t common = presentPerformanceEvents(0, core.features) >> 32 * index & 0xFFFFFFFF;
-    return common | (presentPerformanceEvents(0x4000, core.features) >> 32 * index) << 32;
+    const CoreFeatures &features = core.features;
+    const std::uint64_t all = features.announcesAllEvents ? ~std::uint64_t{0} : 0;
+    const std::uint64_t common = features.commonEvents[index] & (presentPerformanceEvents(0, features) >> 32 * index | all);
+    const std::uint64_t extended = features.extendedEvents[index] & (presentPerformanceEvents(0x4000, features) >> 32 * index | all);
+    return (common & 0xFFFFFFFF) | extended << 32;
 }

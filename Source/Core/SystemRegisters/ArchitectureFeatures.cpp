@@ -55,6 +55,7 @@ constexpr auto hasFloatingPoint = has<&Features::floatingPointVersion>;
 constexpr auto hasVectors = has<&Features::advancedSimdVersion>;
 constexpr auto hasContextNumbers = [](const Core &core) { return core.features.hasSoftwareContextNumbers(); };
 constexpr auto hasTagControls = [](const Core &core) { return core.features.hasTagCheckOverride(); };
+constexpr auto hasActivityRegisters = [](const Core &core) { return core.features.hasActivityMonitors && core.features.activityMonitors.hasRegisters; };
 constexpr auto hasTags = has<&Features::memoryTaggingSupportLevel>;
 constexpr auto aarch32AtEL1 = [](const Core &core) { return core.features.max32BitEL >= 1; };
 constexpr auto aarch32AtEL2 = [](const Core &core) { return core.features.max32BitEL >= 2; };

@@ -3,6 +3,7 @@
 #include "Features/CoreFeatures.h"
 #include "RAS/ErrorRecordSettings.h"
 #include "Framework/Component.h"
+#include "Framework/JSONReader.h"
 #include "Framework/ParameterMap.h"
 #include "Models/Configuration/ArchitectureOptions.h"
 #include "Models/Configuration/Identification.h"
@@ -10,6 +11,8 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstdlib>
+#include <stdexcept>
 
 using Options = ArchitectureOptions;
 
@@ -65,6 +68,16 @@ constexpr VersionedFeature versionedFeatures[] = {
     {"has_tidcp1", Options::V8_8, VersionedFeature::Mandatory, &CoreFeatures::hasTidcp1},
 };
 
+// Events of branches by kind, which users can leave out by name.
+constexpr struct {
+    const char *name;
+    std::uint32_t number; // less 0x8100
+} branchEvents[] = {
+    {"BR_SKIP_RETIRED", 0x07}, {"BR_IMMED_TAKEN_RETIRED", 0x08}, {"BR_IMMED_SKIP_RETIRED", 0x09}, {"BR_IND_TAKEN_RETIRED", 0x0A},
+    {"BR_IND_SKIP_RETIRED", 0x0B}, {"BR_INDNR_TAKEN_RETIRED", 0x0C}, {"BR_INDNR_SKIP_RETIRED", 0x0D}, {"BR_RETURN_ANY_RETIRED", 0x0E},
+    {"BR_RETURN_SKIP_RETIRED", 0x0F}, {"BR_IND_RETIRED", 0x1D}, {"BR_INDNR_RETIRED", 0x1E},
+};
+
 class FeatureConfiguration {
 public:
     FeatureConfiguration(const kq::ParameterMap &cluster, const kq::ParameterMap &core, const Options &options,
@@ -86,6 +99,7 @@ public:
         readTransactions();
         readSpeculationRestriction();
         readDebug();
+        readActivityMonitors();
         readFloatingPoint();
         readCryptography();
         readWaitsAndReturns();
@@ -345,14 +359,73 @@ private:
             features.pmuVersion = v87 ? 7 : v85 ? 6 : v84 ? 5 : options.is(Options::V8_1) ? 4 : 3;
             features.canLeaveGuestsNoCounters = options.hasEL2 && features.hasFgt && optional(Options::V8_8, "has_hpmn0");
             features.eventCounterCount = std::min(cluster.getUint32("pmu-num_counters"), 31u);
-            features.commonEvents[0] = static_cast<std::uint32_t>(cluster.getUint64("PMCEID0"));
-            features.commonEvents[1] = static_cast<std::uint32_t>(cluster.getUint64("PMCEID1"));
             features.hasChainEvent = cluster.getBool("pmu_has_chain_event");
-            features.hasBranchEvents = mandatory(Options::V8_6, "has_v8_6_pmu_events");
+            readEvents();
+            readEventFilters();
             features.hasCallEvents = mandatory(Options::V8_8, "has_v8_8_pmu_events");
             const std::uint32_t busWidth = cluster.getUint32("pmmir_el1_bus_width"), busSlots = cluster.getUint32("pmmir_el1_bus_slots");
             features.machineIdentification = (std::bit_width(busWidth) & 15) << 16 | busSlots << 8 | core.getUint32("operation_bandwidth");
         }
+    }
+
+    void readEvents()
+    {
+        features.announcesAllEvents = cluster.getBool("report_unimp_pmu_events_in_pmceid");
+        const char *const words[] = {"PMCEID0", "PMCEID1"};
+        for (std::size_t word = 0; word < 2; ++word) {
+            features.commonEvents[word] = static_cast<std::uint32_t>(cluster.getUint64(words[word]));
+            features.extendedEvents[word] = static_cast<std::uint32_t>(cluster.getUint64(words[word]) >> 32);
+        }
+        features.hasBranchEvents = mandatory(Options::V8_6, "has_v8_6_pmu_events");
+        if (const std::string text = cluster.getString("configure_pmu_events"); !text.empty()) {
+            const auto selection = kq::parseJSON(text);
+            if (!selection)
+                throw std::runtime_error("configure_pmu_events JSON param format not correct.");
+            features.hasBranchEvents = true;
+            for (const auto &[name, number] : branchEvents)
+                if (selection->hasKey(name) && !selection->get(name).asBool())
+                    features.missingBranchEvents |= 1u << number;
+        }
+    }
+
+    void readEventFilters()
+    {
+        constexpr std::uint32_t ofThreads = 1 << 25, ofRealms = 7 << 20;
+        const bool isMandatory = options.is(Options::V8_6);
+        const std::uint32_t disabling = cluster.getUint32("has_mt_pmu_disable_feature");
+        if (isMandatory ? disabling != 0 : disabling == 2)
+            features.threadMonitoring = options.hasEL2 || options.hasEL3 ? 1 : 15;
+        else
+            features.threadMonitoring = isMandatory ? 15 : 0;
+        features.eventFilters = (options.hasEL3 ? 0xFC000000 : options.hasEL2 ? 0xC8000000 : 0xC0000000) | (options.hasSecureEL2 ? 1 << 24 : 0);
+        if (features.threadMonitoring == 1 || (features.threadMonitoring == 0 && !cluster.getBool("is_mt_res0")))
+            features.eventFilters |= ofThreads;
+        if (options.hasRealms)
+            features.eventFilters |= ofRealms;
+    }
+
+    void readActivityMonitors()
+    {
+        if (!features.hasActivityMonitors)
+            return;
+        ActivityMonitorFeatures &monitors = features.activityMonitors;
+        monitors.hasRegisters = cluster.getBool("amu_has_sysreg_interface");
+        monitors.resets = static_cast<ActivityMonitorFeatures::Resets>(cluster.getUint32("amu_reset_domain"));
+        monitors.auxiliaryCounters = cluster.getUint32("amu_num_auxiliary_counters");
+        monitors.auxiliaryOffsets = cluster.getUint32("amu_aux_voffset_mask") & ((1u << monitors.auxiliaryCounters) - 1);
+        features.hasActivityOffsets = cluster.getUint32("amu_version") == 2;
+        const std::string text = cluster.getString("amu_aux_type_fixed");
+        if (text.empty())
+            return;
+        const auto events = kq::parseJSON(text);
+        if (!events || events->kind() != kq::JSONValue::ObjectKind) {
+            reporter.message(events ? "amu_aux_type_fixed Sarn parameter should be a JSON object"
+                                    : "amu_aux_type_fixed Sarn parameter does not contain valid JSON: " + text, kq::Component::Error);
+            return;
+        }
+        for (const auto &[counter, event] : events->members())
+            if (const auto index = std::strtoul(counter.c_str(), nullptr, 0); index < monitors.fixedEvents.size())
+                monitors.fixedEvents[index] = event.asInteger<std::uint16_t>();
     }
 
     void readFloatingPoint()

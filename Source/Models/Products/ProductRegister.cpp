@@ -9,10 +9,13 @@ using Context = ProductRegister::Context;
 using Access = std::array<Rule *, 4>;
 
 constexpr std::uint64_t all = ~0ull;
+constexpr Products kiplosOwn = kiplos & ~hurlos & ~jubras, storedMonitors = kiplosOwn | Halvo;
 // Who may access a register. A hypervisor can hide each from its guests.
 constexpr Access level1{el1, tidcp}, read1{el1, tidcp, el1Read}, write1{el1, tidcp, el1Write}, level2{el1, tidcp, el2}, level3{el1, tidcp, el3},
     read3{el1, tidcp, el3Read}, write3{el1, tidcp, el3Write}, read2Write3{el1, tidcp, shared<&SharedAccessControls::readEL2WriteEL3>},
     translation{el1, tvm, trvm, tidcp}, onlyLevel3{el3}, gateFirst{tidcp, gateGoesHere, el1};
+
+constexpr Access monitorWrite{monitorUserGoesHere, tidcp, shared<&SharedAccessControls::readEL0WriteEL3>}, monitorRead{monitorUserGoesHere, tidcp, el0Read};
 
 constexpr ProductRegister row(Products products, const char *name, const char *description, SysRegEncoding encoding, Access access, int gate,
                               std::uint64_t mask, std::uint64_t reset = 0)
@@ -61,6 +64,7 @@ static constexpr ProductRegister rows[] = {
 #include "Models/Products/Kaldo.inc"
 #include "Models/Products/Vindar.inc"
 #include "Models/Products/Jarlo.inc"
+#include "Models/Products/ActivityMonitors.inc"
 };
 
 const std::span<const ProductRegister> productRegisters = rows;

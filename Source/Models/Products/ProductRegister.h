@@ -56,6 +56,7 @@ struct ProductRegister {
     bool drivesCoherency = false;                       // bit 6: the core takes part in coherency
     bool allowsPowerDown = false;                       // bit 0: the core can be switched off while it waits for an interrupt
     bool isAddress = false;                             // AArch32 finds bits 39 to 32 in the lowest ones
+    bool ofActivityMonitor = false;                     // the gate is one of such a unit
     std::uint8_t slots = 0;                             // values of its own for each patch, which CPUPSELR_EL3 selects
 
     constexpr ProductRegister with(auto ProductRegister::*field, auto value) const
@@ -78,6 +79,7 @@ struct ProductRegister {
     constexpr ProductRegister startingAt(std::uint64_t (*value)(const Context &)) const { return with(&ProductRegister::resetValue, value); }
     constexpr ProductRegister when(bool (*condition)(const Context &)) const { return with(&ProductRegister::exists, condition); }
     constexpr ProductRegister showing(const char *other) const { return with(&ProductRegister::valueOf, other); }
+    constexpr ProductRegister monitoring() const { return with(&ProductRegister::ofActivityMonitor, true); }
     // By MCR and MRC, and by MCRR and MRRC
     constexpr ProductRegister mcr(unsigned crn, unsigned opc1, unsigned crm, unsigned opc2, bool isTrapped = false) const
     {
@@ -91,6 +93,12 @@ struct ProductRegister {
 
 // Stands among the rules where the gate comes before them all; else it is the last.
 inline SystemRegisterAccessControl *gateGoesHere(const RegisterUnits &)
+{
+    return nullptr;
+}
+
+// EL0 needs permission in CPUAMUSERENR_EL0.
+inline SystemRegisterAccessControl *monitorUserGoesHere(const RegisterUnits &)
 {
     return nullptr;
 }

@@ -55,6 +55,41 @@ private:
     const unsigned bit;
 };
 
+// For an activity monitor, which even reads need the permission of both levels. One of the bits forbids instead.
+class MonitorGate final : public SystemRegisterAccessControl {
+public:
+    MonitorGate(const ProductRegisters &registers, unsigned bit) : registers(registers), bit(bit) {}
+
+    AccessOutcome checkRead(bool nonSecure, unsigned level) override
+    {
+        if (level < 2 && nonSecure && isClosed(2))
+            return AccessOutcome::TrapToEl2;
+        return level < 3 && isClosed(3) ? AccessOutcome::TrapToEl3 : AccessOutcome::Allowed;
+    }
+    AccessOutcome checkWrite(bool nonSecure, unsigned level) override { return checkRead(nonSecure, level); }
+
+private:
+    static constexpr unsigned forbidding = 30;
+    bool isClosed(unsigned level) const { return (registers.gates(level) >> bit & 1) == (bit == forbidding); }
+
+    const ProductRegisters &registers;
+    const unsigned bit;
+};
+
+class MonitorUser final : public SystemRegisterAccessControl {
+public:
+    explicit MonitorUser(const ProductRegisters &registers) : registers(registers) {}
+
+    AccessOutcome checkRead(bool, unsigned level) override
+    {
+        return level > 0 || registers.allowsMonitoring() ? AccessOutcome::Allowed : AccessOutcome::TrapToEl1;
+    }
+    AccessOutcome checkWrite(bool, unsigned level) override { return level > 0 ? AccessOutcome::Allowed : AccessOutcome::Undefined; }
+
+private:
+    const ProductRegisters &registers;
+};
+
 class StoredRegister final : public RuvelSystemRegister {
 public:
     StoredRegister(SystemRegisterAccessList access, ProductRegisters &owner, const ProductRegister &row, ProductRegisters::Cell &cell)
@@ -113,6 +148,7 @@ ProductRegisters::ProductRegisters(const ProductTraits &traits, const kq::Parame
     , parameters(parameters)
     , cores(cores)
     , first(first ? *first : *this)
+    , monitorUserRule(std::make_unique<MonitorUser>(*this))
 {
 }
 
@@ -144,7 +180,7 @@ std::uint64_t ProductRegisters::read(const Cell &cell) const
 void ProductRegisters::write(const ProductRegister &row, Cell &cell, std::uint64_t value)
 {
     const std::size_t slot = selected(cell);
-    if (slot >= cell.values.size())
+    if (slot >= cell.values.size() || cell.mask == 0)
         return;
     std::uint64_t &stored = cell.values[slot];
     switch (row.write) {
@@ -189,7 +225,14 @@ void ProductRegisters::defineAuxiliaryControl(const RegisterUnits &units)
 
 SystemRegisterAccessControl *ProductRegisters::gateFor(const ProductRegister &row, const CoreStateRuvel &state)
 {
+    if (row.ofActivityMonitor)
+        return addMonitorGate(row.gate);
     return row.gate < 0 ? nullptr : gateRules.emplace_back(std::make_unique<Gate>(*this, state, row.gate)).get();
+}
+
+SystemRegisterAccessControl *ProductRegisters::addMonitorGate(unsigned bit)
+{
+    return gateRules.emplace_back(std::make_unique<MonitorGate>(*this, bit)).get();
 }
 
 void ProductRegisters::define(const ProductRegister &row, const RegisterUnits &units, const ProductRegister::Context &context)
@@ -207,7 +250,7 @@ void ProductRegisters::define(const ProductRegister &row, const RegisterUnits &u
         SystemRegisterAccessList list;
         for (Rule *rule : row.access)
             if (rule && (isTrapped || rule != tidcp))
-                list.add(rule == gateGoesHere ? gate : rule(units));
+                list.add(rule == gateGoesHere ? gate : rule == monitorUserGoesHere ? monitorUserRule.get() : rule(units));
         if (std::ranges::find(row.access, &gateGoesHere) == row.access.end())
             list.add(gate);
         return list;
@@ -246,6 +289,8 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units)
     for (const ProductRegister &row : productRegisters)
         if (row.products & traits.bit && (!row.exists || row.exists(context)))
             define(row, units, context);
+    defineMonitorViews(units);
+    monitorPermission = findCell("CPUAMUSERENR_EL0");
     patchSelector = findCell("CPUPSELR_EL3");
     if (!patchSelector)
         patchSelector = findCell("IMP_CPUPSELR_EL3");

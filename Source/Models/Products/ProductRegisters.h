@@ -38,6 +38,8 @@ public:
     // ACTLR_EL2 and ACTLR_EL3
     std::uint64_t gates(unsigned level) const { return level == 2 ? gatesOfEL2->values[0] : gatesOfEL3->values[0]; }
     const ProductTraits &getTraits() const { return traits; }
+    // EL0 may read the product's activity monitor.
+    bool allowsMonitoring() const { return monitorPermission && monitorPermission->values[0] & 1; }
 
 private:
     Cell &addCell(const char *name, std::uint64_t mask, std::uint64_t reset, ProductRegister::Keep keep, std::uint8_t slots = 0);
@@ -47,13 +49,17 @@ private:
     // Where in the values the selected patch is; behind the last when there is no such patch.
     std::size_t selected(const Cell &cell) const;
     SystemRegisterAccessControl *gateFor(const ProductRegister &row, const CoreStateRuvel &state);
+    // Views of the architecture's monitor, in ActivityMonitorViews.cpp.
+    void defineMonitorViews(const RegisterUnits &units);
+    SystemRegisterAccessControl *addMonitorGate(unsigned bit);
 
     const ProductTraits &traits;
     const kq::ParameterMap &parameters;
     const std::uint32_t cores;
     ProductRegisters &first;
     std::deque<Cell> cells; // registers refer to them
-    Cell *gatesOfEL2 = nullptr, *gatesOfEL3 = nullptr, *patchSelector = nullptr, *coherencyControl = nullptr;
+    Cell *gatesOfEL2 = nullptr, *gatesOfEL3 = nullptr, *patchSelector = nullptr, *coherencyControl = nullptr, *monitorPermission = nullptr;
     std::vector<std::unique_ptr<SystemRegisterAccessControl>> gateRules;
+    std::unique_ptr<SystemRegisterAccessControl> monitorUserRule;
     PowerChannel *powerChannel = nullptr;
 };

@@ -1,5 +1,7 @@
 #include "Models/Products/ProductTraits.h"
 
+#include "Features/CoreFeatures.h"
+
 #include <algorithm>
 #include <iterator>
 
@@ -36,6 +38,35 @@ static constexpr ProductTraits products[] = {
     {"QOR_Pellin", Pellin, 0x1F83, false, true},
     {"QOR_Pravo-Jarlo", Jarlo, 0x1883},
 };
+
+// Without either cache, with level 2, with level 3, with both: events 0 to 63, then 0x4000 to 0x403F.
+static constexpr struct {
+    Products products;
+    std::uint64_t common[4], extended[4];
+} announcedEvents[] = {
+    {Furno, {0xF2A07E3E3FFFFF, 0xF2A07F7FFFFFFF, 0xF2A07F7EFFFFFF, 0xF2AE7F7FFFFFFF}, {}},
+    {kiplos & ~extendedKiplos, {0xF2A07F7FFF0F3F, 0xF2A07F7FFF0F3F, 0xF2A07F7FFF0F3F, 0xF2A07F7FFF0F3F}, {15, 15, 15, 15}},
+    {extendedKiplos, {0xFEF2AE7F7FFF0F3F, 0xFEF2AE7F7FFF0F3F, 0xFEF2AE7F7FFF0F3F, 0xFEF2AE7F7FFF0F3F}, {0xA7F, 0xA7F, 0xA7F, 0xA7F}},
+    {kaldos, {0xFEF2AE7F7FFF0F3F, 0xFEF2AE7F7FFF0F3F, 0xFEF2AE7F7FFF0F3F, 0xFEF2AE7F7FFF0F3F}, {0x7700000A70, 0x7700000A70, 0x7700000A70, 0x7700000A70}},
+    {Vindar, {0xFEF2AE7F7BFF7F3F, 0xFEF2AE7F7BFF7F3F, 0xFEF2AE7F7BFF7F3F, 0xFEF2AE7F7BFF7F3F}, {0x770F0F1A70, 0x770F0F1A70, 0x770F0F1A70, 0x770F0F1A70}},
+    {torviks, {0xFEF2AE7F7FFF0F3F, 0xFEF2AE7F7FFF0F3F, 0xFEF2AE7F7FFF0F3F, 0xFEF2AE7F7FFF0F3F}, {0x770F0F1A70, 0x770F0F1A70, 0x770F0F1A70, 0x770F0F1A70}},
+    {Jarlo, {0xFFF0A07E7E3F7FFF, 0xFFF0A07F7FFF7FFF, 0xFFF0A07E7E7F7FFF, 0xFFF0A87F7FFF7FFF}, {0x770F0F5060, 0x770F0F5260, 0x770F0F5260, 0x770F0F5A60}},
+};
+
+void announceEvents(const ProductTraits &product, bool hasLevel2, bool hasLevel3, CoreFeatures &features)
+{
+    if (!features.announcesAllEvents)
+        return;
+    for (const auto &row : announcedEvents) {
+        if (!(row.products & product.bit))
+            continue;
+        const unsigned caches = hasLevel2 + 2 * hasLevel3;
+        for (unsigned word = 0; word < 2; ++word) {
+            features.commonEvents[word] = static_cast<std::uint32_t>(row.common[caches] >> 32 * word);
+            features.extendedEvents[word] = static_cast<std::uint32_t>(row.extended[caches] >> 32 * word);
+        }
+    }
+}
 
 const ProductTraits *findProductTraits(std::string_view name)
 {

@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <string_view>
 
+class CoreFeatures;
+
 // The 64-bit products, a bit for each, for the tables that say which of them have something.
 using Products = std::uint32_t;
 
@@ -34,6 +36,10 @@ struct ProductTraits {
     // A core that comes out of reset takes part in coherency, whatever CPUECTLR says.
     bool startsCoherent = false;
 };
+
+// Which events the product's monitors announce when they are to name also those that they don't count. It depends on the
+// caches that the core has above the first level.
+void announceEvents(const ProductTraits &product, bool hasLevel2, bool hasLevel3, CoreFeatures &features);
 
 // Null for a name that isn't a product's.
 const ProductTraits *findProductTraits(std::string_view name);

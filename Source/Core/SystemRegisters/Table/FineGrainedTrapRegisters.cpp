@@ -51,6 +51,13 @@ constexpr Bit debugBits[] = {
 
 constexpr Bit activityBits[] = {
     {0, "AMCNTEN0"}, {1, "AMEVCNTR00_EL0"}, {2, "AMEVCNTR01_EL0"}, {3, "AMEVCNTR02_EL0"}, {4, "AMEVCNTR03_EL0"},
+    {17, "AMCNTEN1"},
+    {18, "AMEVCNTR10_EL0"}, {19, "AMEVTYPER10_EL0"}, {20, "AMEVCNTR11_EL0"}, {21, "AMEVTYPER11_EL0"}, {22, "AMEVCNTR12_EL0"}, {23, "AMEVTYPER12_EL0"},
+    {24, "AMEVCNTR13_EL0"}, {25, "AMEVTYPER13_EL0"}, {26, "AMEVCNTR14_EL0"}, {27, "AMEVTYPER14_EL0"}, {28, "AMEVCNTR15_EL0"}, {29, "AMEVTYPER15_EL0"},
+    {30, "AMEVCNTR16_EL0"}, {31, "AMEVTYPER16_EL0"}, {32, "AMEVCNTR17_EL0"}, {33, "AMEVTYPER17_EL0"}, {34, "AMEVCNTR18_EL0"}, {35, "AMEVTYPER18_EL0"},
+    {36, "AMEVCNTR19_EL0"}, {37, "AMEVTYPER19_EL0"}, {38, "AMEVCNTR110_EL0"}, {39, "AMEVTYPER110_EL0"}, {40, "AMEVCNTR111_EL0"}, {41, "AMEVTYPER111_EL0"},
+    {42, "AMEVCNTR112_EL0"}, {43, "AMEVTYPER112_EL0"}, {44, "AMEVCNTR113_EL0"}, {45, "AMEVTYPER113_EL0"}, {46, "AMEVCNTR114_EL0"}, {47, "AMEVTYPER114_EL0"},
+    {48, "AMEVCNTR115_EL0"}, {49, "AMEVTYPER115_EL0"},
 };
 
 template <Traps::Register reg>
@@ -83,7 +90,7 @@ void defineFineGrainedTraps(const RegisterUnits &units)
     defineTraps<Traps::Instructions>(units, "HFGITR_EL2", "Hypervisor Fine-grained Instruction Trap Register", {3, 4, 1, 1, 6}, instructionBits, "");
     defineTraps<Traps::DebugReads>(units, "HDFGRTR_EL2", "Hypervisor Debug Fine-grained Read Trap Register", {3, 4, 3, 1, 4}, debugBits, reads);
     defineTraps<Traps::DebugWrites>(units, "HDFGWTR_EL2", "Hypervisor Debug Fine-grained Write Trap Register", {3, 4, 3, 1, 5}, debugBits, writes);
-    if (units.features.hasActivityMonitors)
+    if (units.features.hasActivityMonitors && units.features.activityMonitors.hasRegisters)
         defineTraps<Traps::ActivityReads>(units, "HAFGRTR_EL2", "Hypervisor Activity Monitors Fine-grained Read Trap Register", {3, 4, 3, 1, 6}, activityBits, reads);
 }
 
