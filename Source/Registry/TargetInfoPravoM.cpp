@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <set>
+#include <stdexcept>
 #include <vector>
 
 namespace {
@@ -263,6 +264,8 @@ void TargetInfoPravoM::readVersion8_1(const kq::ParameterMap &parameters, MProfi
     features.vectorLevel = features.floatingPointVersion ? std::min(vectors, 2u) : vectors != 0;
     features.hasDoublePrecision = features.floatingPointVersion;
     features.beatsPerTick = parameters.getUint32("BEATS_PER_TICK");
+    if (features.beatsPerTick == 3)
+        throw std::runtime_error("Parameter 'BEATS_PER_TICK': a tick has 1, 2 or 4 beats, not 3");
     features.configurationMask |= features.hasLoops ? loopControl : 0;
     features.featureRegisters[8] = features.hasLoops ? 0x01103110 : 0x01101110;
     if (features.vectorLevel || features.hasLoops)

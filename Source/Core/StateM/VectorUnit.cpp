@@ -55,14 +55,18 @@ std::uint32_t VectorUnit::execute(std::uint32_t encoding, std::uint32_t word)
     VectorExecution execution{*this, core, word};
     if (progress)
         execution.beat = takeProgress(static_cast<std::uint32_t>(core.pc));
-    if (accessesMemory || core.hasPendingWork() || isTimeUp())
+    if (core.hasPendingWork() || isTimeUp())
         return runTicks(execution, function, accessesMemory);
-    execution.active = activeBytes(execution.beat, execution.end);
     const unsigned first = execution.beat;
-    const std::uint32_t stop = function(execution);
-    if (!stop && !execution.keepsBlocks)
+    execution.onlyHostMemory = accessesMemory;
+    execution.active = activeBytes(first, beats);
+    if (const std::uint32_t stop = function(execution)) {
+        execution.onlyHostMemory = false;
+        return accessesMemory ? runTicks(execution, function, true) : stop;
+    }
+    if (!execution.keepsBlocks)
         advanceBlocks(first, beats);
-    return stop;
+    return Finished;
 }
 
 // Others get their turn, and then an interrupt may be there. Who steps through a program sees whole instructions.

@@ -164,7 +164,7 @@ std::uint32_t CoreMemoryDSideMappedBusMaster::zeroBlock(std::uint64_t address)
         return write(base + std::uint64_t{first} * 4, zeroes.data(), 2, count, DataAccessKind::Normal, qx::AccessFlags::needsNormalMemory);
     };
     // Nobody can tell how host memory was written.
-    if (configuration.zeroBlockSingleWrite || openPage(base, false))
+    if (configuration.zeroBlockSingleWrite || getHostPage(base, false))
         return zero(0, words);
     for (std::uint32_t i = 0; i < words; ++i)
         if (const std::uint32_t status = zero(i, 1); status != FastAccessOk)
@@ -182,11 +182,11 @@ std::uint64_t *CoreMemoryDSideMappedBusMaster::getReservation()
     return &exclusiveMonitor.reservation;
 }
 
-bool CoreMemoryDSideMappedBusMaster::openPage(std::uint64_t address, bool isRead)
+std::uint8_t *CoreMemoryDSideMappedBusMaster::getHostPage(std::uint64_t address, bool isRead)
 {
     constexpr std::uint32_t flags = qx::AccessFlags::nonFaulting;
     return withMaster(DataAccessKind::Normal, [&](auto &master) {
-        return (isRead ? master.getReadHostPage(address, flags) : master.getWriteHostPage(address, flags)) != nullptr;
+        return isRead ? master.getReadHostPage(address, flags) : master.getWriteHostPage(address, flags);
     });
 }
 

@@ -60,8 +60,8 @@ public:
     std::uint32_t zeroBlock(std::uint64_t address);
     void clearExclusive();
     std::uint64_t *getReservation(); // see L1ExclusiveMonitorPolicy
-    // Lets normal accesses reach the page directly; false where that isn't possible.
-    bool openPage(std::uint64_t address, bool isRead);
+    // Lets normal accesses reach the page directly, and says where it is; null where that isn't possible.
+    std::uint8_t *getHostPage(std::uint64_t address, bool isRead);
     void raiseAlignmentFault(std::uint64_t address, DataAccessKind kind, bool isRead);
 
     void selectContext(std::uint32_t index) { context = index % contextCount; }

@@ -165,7 +165,7 @@ std::uint32_t MemoryAccess::readElements(std::uint64_t address, void *data, std:
         reverseElements(bytes, size, count);
     std::memcpy(data, bytes, total);
     if (kind == DataAccessKind::Exclusive && status == FastAccessOk)
-        dataSide.openPage(address, true);
+        dataSide.getHostPage(address, true);
     return status;
 }
 
@@ -190,7 +190,7 @@ std::uint32_t MemoryAccess::writeElements(std::uint64_t address, const void *dat
         ? dataSide.write(address, data, log2(units.size), units.count, kind, attributes)
         : dataSide.writeUnaligned(address, data, log2(units.size), units.count, kind, attributes);
     if (kind == DataAccessKind::Exclusive && status == FastAccessOk)
-        dataSide.openPage(address, false);
+        dataSide.getHostPage(address, false);
     return status;
 }
 
@@ -205,6 +205,11 @@ std::uint32_t MemoryAccess::writeTags(std::uint64_t address, const std::uint8_t 
         return dataSide.writeTags(address, tags, count);
     dataSide.raiseAlignmentFault(address, DataAccessKind::Normal, false);
     return FastAccessAborted;
+}
+
+std::uint8_t *MemoryAccess::getHostPage(std::uint64_t address, bool isRead)
+{
+    return bigEndianData ? nullptr : dataSide.getHostPage(truncated(address), isRead);
 }
 
 std::uint32_t MemoryAccess::zeroBlock(std::uint64_t address)

@@ -35,6 +35,7 @@ public:
     std::uint32_t readTags(std::uint64_t address, std::uint8_t *tags, std::uint32_t count) override;
     std::uint32_t writeTags(std::uint64_t address, const std::uint8_t *tags, std::uint32_t count) override;
     std::uint32_t zeroBlock(std::uint64_t address) override;
+    std::uint8_t *getHostPage(std::uint64_t address, bool isRead) override;
     void clearExclusive() override;
 
     // One element of 1, 2, 4 or 8 bytes; translated code calls them.

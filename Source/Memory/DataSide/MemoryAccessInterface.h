@@ -104,6 +104,9 @@ public:
     virtual std::uint32_t writeElements(std::uint64_t address, const void *data, std::uint32_t size, std::uint32_t count,
                                         DataAccessKind, std::uint32_t attributes) = 0;
 
+    // Where the page of an address lies in host memory, for accesses that nobody has to see; null where there is none.
+    virtual std::uint8_t *getHostPage(std::uint64_t address, bool isRead) = 0;
+
     // The allocation tags of count times 16 bytes, one byte each. Stores need an aligned address; without values they have
     // their faults alone.
     virtual std::uint32_t readTags(std::uint64_t address, std::uint8_t *tags, std::uint32_t count) = 0;

@@ -9,11 +9,29 @@ namespace {
 
 constexpr unsigned lastBeat = VectorUnit::beats - 1;
 
+// Null when the element doesn't lie in memory of the host.
+template <bool isLoad>
+std::uint8_t *findInHost(VectorExecution &execution, std::uint32_t address)
+{
+    constexpr std::uint32_t offsetBits = 4095;
+    if ((address & ~offsetBits) != execution.pageAddress) {
+        execution.page = execution.core.memory->getSlowMemoryAccess()->getHostPage(address, isLoad);
+        execution.pageAddress = address & ~offsetBits;
+    }
+    return execution.page ? execution.page + (address & offsetBits) : nullptr;
+}
+
 template <class Memory>
-std::uint32_t load(const VectorExecution &execution, std::uint32_t address, Memory &value)
+std::uint32_t load(VectorExecution &execution, std::uint32_t address, Memory &value)
 {
     if (address % sizeof(Memory))
         return VectorUnit::Unaligned;
+    if (execution.onlyHostMemory) {
+        const std::uint8_t *const place = findInHost<true>(execution, address);
+        if (place)
+            std::memcpy(&value, place, sizeof value);
+        return place ? VectorUnit::Finished : VectorUnit::MemoryFault;
+    }
     MemoryAccessSlowInterface &access = *execution.core.memory->getSlowMemoryAccess();
     const std::uint32_t status = sizeof(Memory) == 1 ? access.read8(address, &value, 0)
         : sizeof(Memory) == 2                        ? access.read16(address, &value, 0)
@@ -22,10 +40,16 @@ std::uint32_t load(const VectorExecution &execution, std::uint32_t address, Memo
 }
 
 template <class Memory>
-std::uint32_t store(const VectorExecution &execution, std::uint32_t address, Memory value)
+std::uint32_t store(VectorExecution &execution, std::uint32_t address, Memory value)
 {
     if (address % sizeof(Memory))
         return VectorUnit::Unaligned;
+    if (execution.onlyHostMemory) {
+        std::uint8_t *const place = findInHost<false>(execution, address);
+        if (place)
+            std::memcpy(place, &value, sizeof value);
+        return place ? VectorUnit::Finished : VectorUnit::MemoryFault;
+    }
     MemoryAccessSlowInterface &access = *execution.core.memory->getSlowMemoryAccess();
     const std::uint32_t status = sizeof(Memory) == 1 ? access.write8(address, &value, 0)
         : sizeof(Memory) == 2                        ? access.write16(address, &value, 0)
@@ -35,7 +59,7 @@ std::uint32_t store(const VectorExecution &execution, std::uint32_t address, Mem
 
 // What a load makes of an address, for each element of a beat that counts; the others become zero.
 template <class Memory, class Element, class AddressOf>
-std::uint32_t loadElements(const VectorExecution &execution, const AddressOf &addressOf)
+std::uint32_t loadElements(VectorExecution &execution, const AddressOf &addressOf)
 {
     constexpr std::size_t perBeat = VectorUnit::beatBytes / sizeof(Element);
     Lanes<Element> result{};
@@ -52,7 +76,7 @@ std::uint32_t loadElements(const VectorExecution &execution, const AddressOf &ad
 }
 
 template <class Memory, class Element, class AddressOf>
-std::uint32_t storeElements(const VectorExecution &execution, const AddressOf &addressOf)
+std::uint32_t storeElements(VectorExecution &execution, const AddressOf &addressOf)
 {
     constexpr std::size_t perBeat = VectorUnit::beatBytes / sizeof(Element);
     const auto values = execution.read<Element>(execution.d());
@@ -65,7 +89,7 @@ std::uint32_t storeElements(const VectorExecution &execution, const AddressOf &a
 
 // An element of memory, with the sign that the instruction gives it
 template <bool isLoad, class Memory, class Element, class AddressOf>
-std::uint32_t accessElements(const VectorExecution &execution, const AddressOf &addressOf)
+std::uint32_t accessElements(VectorExecution &execution, const AddressOf &addressOf)
 {
     using Signed = std::make_signed_t<Memory>;
     if constexpr (!isLoad)
@@ -78,12 +102,29 @@ std::uint32_t accessElements(const VectorExecution &execution, const AddressOf &
 
 // --- One behind the other
 
+// All of a vector at once, in one page of the host's memory
+template <bool isLoad>
+bool accessWhole(VectorExecution &execution, std::uint32_t address, std::uint32_t elementBytes)
+{
+    constexpr std::uint32_t allBytes = 0xFFFF, pageBytes = 4096, vectorBytes = 16;
+    if (!execution.onlyHostMemory || execution.active != allBytes || address % elementBytes || address % pageBytes > pageBytes - vectorBytes)
+        return false;
+    std::uint8_t *const place = findInHost<isLoad>(execution, address);
+    std::byte *const vector = execution.core.vectorRegister(execution.d());
+    if (place && isLoad)
+        std::memcpy(vector, place, vectorBytes);
+    else if (place)
+        std::memcpy(place, vector, vectorBytes);
+    return place;
+}
+
 template <bool isLoad, class Memory, class Element>
-std::uint32_t accessBlock(const VectorExecution &execution, unsigned base)
+std::uint32_t accessBlock(VectorExecution &execution, unsigned base)
 {
     const std::uint32_t distance = execution.bits(6, 0) * sizeof(Memory), old = execution.general(base);
     const std::uint32_t moved = execution.bit(23) ? old + distance : old - distance, first = execution.bit(24) ? moved : old;
-    const std::uint32_t stop = accessElements<isLoad, Memory, Element>(execution, [&](std::size_t i) {
+    const bool isWhole = sizeof(Memory) == sizeof(Element) && accessWhole<isLoad>(execution, first, sizeof(Memory));
+    const std::uint32_t stop = isWhole ? VectorUnit::Finished : accessElements<isLoad, Memory, Element>(execution, [&](std::size_t i) {
         return first + static_cast<std::uint32_t>(i * sizeof(Memory));
     });
     if (!stop && execution.bit(21) && execution.beat <= lastBeat && execution.end > lastBeat)
@@ -110,7 +151,7 @@ std::uint32_t accessHalfwords(VectorExecution &execution)
 // --- Anywhere: at a register's address, with the elements of a vector as distances
 
 template <bool isLoad, class Memory, class Element>
-std::uint32_t accessAtDistances(const VectorExecution &execution)
+std::uint32_t accessAtDistances(VectorExecution &execution)
 {
     constexpr unsigned scale = sizeof(Memory) == 1 ? 0 : sizeof(Memory) == 2 ? 1 : 2;
     const auto distances = execution.read<Element>(execution.m());
@@ -182,7 +223,7 @@ constexpr std::uint8_t wordsOfTwo[][4] = {{0, 1, 6, 7}, {2, 3, 4, 5}};
 constexpr std::uint8_t wordsOfFour[][4] = {{0, 1, 10, 11}, {2, 3, 12, 13}, {4, 5, 14, 15}, {6, 7, 8, 9}};
 
 template <bool isLoad, unsigned registers, class Element>
-std::uint32_t accessStructures(const VectorExecution &execution)
+std::uint32_t accessStructures(VectorExecution &execution)
 {
     const unsigned base = execution.bits(19, 16);
     const std::uint32_t address = execution.general(base);

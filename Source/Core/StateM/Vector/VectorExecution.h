@@ -23,6 +23,10 @@ struct VectorExecution {
     unsigned beat = 0, end = VectorUnit::beats; // those to execute now
     std::uint32_t active = 0;                   // a bit for each byte of a vector, of these beats only
     bool keepsBlocks = false;                   // it isn't one of those that a block counts
+    // At first a load or store only tries memory of the host: where it finds something else it begins anew.
+    bool onlyHostMemory = false;
+    std::uint32_t pageAddress = 1;              // of the last page that it has found there
+    std::uint8_t *page = nullptr;
 
     // --- Fields
     std::uint32_t bits(unsigned high, unsigned low) const { return word >> low & ((2u << (high - low)) - 1); }
