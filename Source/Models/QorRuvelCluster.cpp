@@ -15,6 +15,7 @@
 #include "Models/Shared/PYXBase.h"
 #include "Registry/CpuProfile.h"
 
+#include <cstdio>
 #include <stdexcept>
 
 namespace {
@@ -147,11 +148,13 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
     publishAll("config64", config64);
     publishAll("smpnamp", coherency);
     publishPeerPort("clusterid", clusterId);
+    publishPeerPort(profile ? profile->findPortAlias("periphbase") : "periphbase", peripheralBase);
     publishPeerPort("event", event);
     publishPeerPort("clrexmonreq", clearMonitorsRequest);
     publishPeerPort("clrexmonack", clearMonitorsAcknowledge);
 
     clusterId.setValue.addBehaviour<&QorRuvelCluster::onClusterId>(this);
+    peripheralBase.setValue.addBehaviour<&QorRuvelCluster::onPeripheralBase>(this);
     clearMonitorsRequest.setValue.addBehaviour<&QorRuvelCluster::onClearExclusiveMonitors>(this);
 }
 
@@ -349,6 +352,40 @@ void QorRuvelCluster::onClusterId(std::uint32_t value)
     for (const auto &subcluster : subclusters)
         for (const auto &model : subcluster->getCoreModels())
             model->setClusterNumber(value);
+}
+
+// The cores' registers that show it follow at their next reset.
+void QorRuvelCluster::onPeripheralBase(std::uint64_t address)
+{
+    unsigned addressBits = 64;
+    std::uint64_t mask = ~0ull;
+    for (const auto &subcluster : subclusters)
+        if (const std::uint32_t bits = subcluster->getParameters().getUint32("PA_SIZE"); bits < addressBits) {
+            addressBits = bits;
+            mask = ((1ull << bits) - 1) & ~0x3FFFFull;
+        }
+    const std::uint64_t base = address & mask;
+    const auto hexadecimal = [](std::uint64_t value) {
+        char text[19];
+        std::snprintf(text, sizeof text, "0x%016llx", static_cast<unsigned long long>(value));
+        return std::string(text);
+    };
+    const std::string begin = getName() + ": PERIPHBASE set to " + hexadecimal(address);
+    const std::uint64_t reachable = addressBits < 64 ? (1ull << addressBits) - 1 : ~0ull;
+    if (address > reachable)
+        message(begin + ". PA_SIZE is only " + std::to_string(addressBits) + " bits. Truncating address.\n", Warning);
+    if ((address & reachable) != base)
+        message(begin + ". PERIPHBASE_mask is " + hexadecimal(mask) + ". Zeroing least significant bits.\n", Warning);
+
+    if (interruptController)
+        interruptController->moveTo(base);
+    if (interfacePages)
+        interfacePages->moveTo(base);
+    for (const auto &subcluster : subclusters)
+        for (const auto &model : subcluster->getCoreModels())
+            for (std::uint32_t core = 0; core < model->getGroup().count; ++core)
+                if (ProductRegisters *const registers = model->getProductRegisters(core))
+                    registers->setPeripheralBase(base);
 }
 
 // A core that waits for an event goes on when its monitor is cleared.

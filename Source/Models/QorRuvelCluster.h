@@ -76,6 +76,7 @@ private:
     void onRvbar(std::uint32_t core, std::uint64_t address);
     void onConfig64(std::uint32_t core, kq::Signal::State level);
     void onClusterId(std::uint32_t value);
+    void onPeripheralBase(std::uint64_t address);
     void onClearExclusiveMonitors(kq::Signal::State level);
     void onStandbyWfi(std::uint32_t core, kq::Signal::State level);
 
@@ -106,6 +107,7 @@ private:
     std::array<CoreSignals, TimerComponent::TimerCount> timerInterrupts;
     std::array<kq::ValuePort64, ClusterConfiguration::maxCores> rvbar;
     kq::ValuePort clusterId;
+    kq::ValuePort64 peripheralBase;         // "periphbase"
     kq::Signal event;
     kq::Signal clearMonitorsRequest, clearMonitorsAcknowledge; // "clrexmonreq", "clrexmonack"
     kq::Signal standbyWfiL2;                // asserted while all cores wait

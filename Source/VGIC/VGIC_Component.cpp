@@ -59,6 +59,13 @@ std::uint32_t VGIC_Component::route(qx::RemapRequest &request)
     return qx::CoreWindow::registers;
 }
 
+void VGIC_Component::moveTo(std::uint64_t newBase)
+{
+    base = newBase;
+    for (const auto &window : windows)
+        window->pages.control.allBusMapChanging();
+}
+
 void VGIC_Component::reset()
 {
     controller.reset();

@@ -25,6 +25,8 @@ public:
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
     GIC &getController() { return controller; }
+    // The registers lie there from now on.
+    void moveTo(std::uint64_t newBase);
 
     qx::CoreWindow &window(unsigned core) { return windows[core]->pages; }
 
@@ -45,7 +47,8 @@ private:
     qx::Tx_Result read(std::uint32_t core, const qx::ReadTransaction &transaction, bool isDebugger);
     qx::Tx_Result write(std::uint32_t core, qx::WriteTransaction transaction);
 
-    const std::uint64_t base, size;
+    std::uint64_t base;
+    const std::uint64_t size;
     const std::uint64_t distributorOffset, interfaceOffset, hypervisorOffset, guestOffset;
     GIC controller;
     std::vector<std::unique_ptr<Window>> windows;

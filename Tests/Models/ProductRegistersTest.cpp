@@ -147,7 +147,12 @@ TEST(ProductRegisters, TellThePlatformOfCoherencyAndAreSharedByTheCoresOfACluste
 
     const auto &cores = dynamic_cast<ProcessorComponent &>(*cluster).getCores();
     Registers first(cores[0]->getSystemRegisters()), last(cores[3]->getSystemRegisters());
-    constexpr SysRegEncoding extendedControl{3, 1, 15, 2, 1}, level2Control{3, 1, 11, 0, 2};
+    constexpr SysRegEncoding extendedControl{3, 1, 15, 2, 1}, level2Control{3, 1, 11, 0, 2}, peripheralBase{3, 1, 15, 3, 0};
+    kq::ValuePort64 base;
+    kq::connectPorts(base, cluster->findPort("periphbase"));
+    base.setValue(0x2C040000);
+    cores[3]->getState().restart(false);
+    EXPECT_EQ(last.read(peripheralBase), 0x2C040000u);
     last.write(extendedControl, 0x40);
     EXPECT_TRUE(platform.isCoherent);
     EXPECT_EQ(first.read(extendedControl), 0u);

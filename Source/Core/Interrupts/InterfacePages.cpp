@@ -59,6 +59,13 @@ const InterfacePages::Area *InterfacePages::find(std::uint64_t offset) const
     return found == areas.end() ? nullptr : &*found;
 }
 
+void InterfacePages::moveTo(std::uint64_t newBase)
+{
+    base = newBase;
+    for (const auto &window : windows)
+        window->control.allBusMapChanging();
+}
+
 std::uint32_t InterfacePages::route(qx::RemapRequest &request)
 {
     const std::uint64_t offset = request.address - base;

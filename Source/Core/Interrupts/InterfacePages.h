@@ -19,6 +19,8 @@ public:
     static bool areWanted(const kq::ParameterMap &parameters);
 
     qx::CoreWindow &window(unsigned core) { return *windows[core]; }
+    // The pages lie there from now on.
+    void moveTo(std::uint64_t newBase);
 
 private:
     enum class Owner { Bus, Nobody, Own, Hypervisor, HypervisorOfOther, Guest };
@@ -36,7 +38,8 @@ private:
     template <class Transaction>
     qx::Tx_Result access(std::uint32_t core, const Transaction &transaction, bool isWrite, bool isDebugger);
 
-    const std::uint64_t base, size;
+    std::uint64_t base;
+    const std::uint64_t size;
     std::vector<Area> areas;
     const std::vector<CPUInterface *> interfaces; // by core
     std::vector<std::unique_ptr<qx::CoreWindow>> windows;

@@ -203,6 +203,13 @@ void ProductRegisters::reset()
     coherency.drive(traits.startsCoherent || (coherencyControl && coherencyControl->values[0] & coherencyBit));
 }
 
+void ProductRegisters::setPeripheralBase(std::uint64_t address)
+{
+    for (Cell &cell : cells)
+        if (cell.name.starts_with("CBAR"))
+            cell.reset = address;
+}
+
 // They close the gates after each reset.
 void ProductRegisters::defineAuxiliaryControl(const RegisterUnits &units)
 {

@@ -24,6 +24,9 @@ public:
     void defineRegisters(const RegisterUnits &units);
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
+    // What CBAR shows after the next reset.
+    void setPeripheralBase(std::uint64_t address);
+
     // The core takes part in coherency.
     kq::Signal coherency;
 
