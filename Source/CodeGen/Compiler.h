@@ -240,6 +240,9 @@ public:
     void shiftLong(std::uint32_t encoding, std::uint32_t word) override;
     void readVectorStatus(Reg rt, std::uint32_t number) override;
     void writeVectorStatus(std::uint32_t number, Reg rt) override;
+    void moveVectorStatus(std::uint32_t word) override;
+    void clearSecureFloatingPoint(std::uint32_t word) override;
+    void raiseIfStopped();
     void setLoopTail(std::uint32_t size) override;
     void checkNoLoopTail() override;
     void endLoop(bool hasTail, std::int32_t offset) override;

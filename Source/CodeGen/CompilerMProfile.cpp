@@ -148,12 +148,30 @@ void Compiler::testTarget(Reg rd, Reg rn, std::uint32_t options)
 
 void Compiler::executeVector(std::uint32_t encoding, std::uint32_t word)
 {
-    CGLabel stops;
     callUnit(hostRoutine<&VectorUnit::execute>, static_cast<CoreStateM &>(state).vectors.get(), encoding, word);
+    raiseIfStopped();
+}
+
+// The reason is in ecx.
+void Compiler::raiseIfStopped()
+{
+    CGLabel stops;
     code.test(ecx, ecx);
     code.jump(HostCondition::NotZero, stops);
     cold.bind(stops);
     raise(cold, hostRoutine<&CoreStateTran::raiseFPAccessTrap>, currentSize, ecx, 0u);
+}
+
+void Compiler::moveVectorStatus(std::uint32_t word)
+{
+    callUnit(hostRoutine<&CoreStateM::moveVectorStatus>, static_cast<CoreStateM *>(&state), word);
+    raiseIfStopped();
+}
+
+void Compiler::clearSecureFloatingPoint(std::uint32_t word)
+{
+    callUnit(hostRoutine<&CoreStateM::clearSecureFloatingPoint>, static_cast<CoreStateM *>(&state), word);
+    raiseIfStopped();
 }
 
 void Compiler::shiftLong(std::uint32_t encoding, std::uint32_t word)

@@ -35,6 +35,7 @@ private:
     void decodeBranchToState16();
 
     // --- Version 8.1 of the M profile
+    bool isSecureM() const { return features.hasSecurityExtension && !state.nonSecure; }
     bool decodeOvalin(); // false for what isn't only there
     bool hasGroup(const OvalinInstruction &instruction) const;
     bool isUndefined(const OvalinInstruction &instruction) const;

@@ -11,8 +11,8 @@ constexpr Reg zero{guest::zero}, linkRegister{guest::r14};
 constexpr std::uint32_t noTail = 4;
 
 // VMSR and VMRS of what only this version has
-constexpr std::uint32_t statusTransferMask = 0xFFE00FFF, statusTransfer = 0xEEE00A10;
-constexpr std::uint32_t flagsAndSaturation = 2, predicates = 12, chosenBytes = 13;
+constexpr std::uint32_t statusTransferMask = 0xFFE00F7F, statusTransfer = 0xEEE00A10;
+constexpr std::uint32_t flagsAndSaturation = 2, predicates = 12, chosenBytes = 13, nonSecureContext = 14;
 
 }
 
@@ -38,7 +38,7 @@ bool KestoDecoder::isUndefined(const OvalinInstruction &instruction) const
 // False for what the core decodes as it always has.
 bool KestoDecoder::decodeOvalin()
 {
-    if ((word & statusTransferMask & 0xFFE00F7F) == statusTransfer && decodeVectorStatus())
+    if ((word & statusTransferMask) == statusTransfer && decodeVectorStatus())
         return true;
     const OvalinInstruction *const instruction = findOvalinInstruction(word);
     if (!instruction || instruction->encoding == OvalinEncoding::ESB_T1)
@@ -78,15 +78,16 @@ void KestoDecoder::decodeVector(const OvalinInstruction &instruction)
 bool KestoDecoder::decodeVectorStatus()
 {
     const std::uint32_t number = bits(19, 16);
-    const bool isPredicate = number == predicates || number == chosenBytes;
-    if (!(isPredicate && features.mProfile.vectorLevel) && number != flagsAndSaturation)
+    const bool isPredicate = number == predicates || number == chosenBytes, isContext = number >= nonSecureContext;
+    if (!(isPredicate && features.mProfile.vectorLevel) && number != flagsAndSaturation && !isContext)
         return false;
     const Reg rt = field(15, 12);
-    if (isPc(rt) || (number == predicates && state.exceptionLevel == 0)) {
+    if (isPc(rt) || (number == predicates && state.exceptionLevel == 0) || (isContext && !isSecureM())) {
         replaceWithUndefined();
         return true;
     }
-    emitCheck<&Op::checkFloatingPointAccess>(vectorAccess, 0u);
+    if (number != nonSecureContext) // which is the caller's, who may not have any
+        emitCheck<&Op::checkFloatingPointAccess>(vectorAccess, 0u);
     if (bit(20))
         emit<&Op::readVectorStatus>(rt, number);
     else
@@ -112,7 +113,20 @@ void KestoDecoder::decodeMainline(const OvalinInstruction &instruction)
         if (bit(flagsInList))
             emit<&Op::writeSpecialRegister>(zero, allFlags);
         return;
-    default: return replaceWithUndefined();
+    case OvalinEncoding::VSCCLRM_T1:
+    case OvalinEncoding::VSCCLRM_T2:
+        if (!isSecureM())
+            return replaceWithUndefined();
+        return features.hasFloatingPoint() ? emit<&Op::clearSecureFloatingPoint>(word) : void();
+    default: { // VLDR and VSTR of status registers
+        const std::uint32_t number = bits(22, 22) << 3 | bits(15, 13);
+        const bool needsVectors = number == predicates || number == chosenBytes;
+        if (number >= nonSecureContext && !isSecureM())
+            return replaceWithUndefined();
+        if (features.hasFloatingPoint() && (!needsVectors || features.mProfile.vectorLevel))
+            return emit<&Op::moveVectorStatus>(word);
+        return needsVectors || number >= nonSecureContext ? void() : emit<&Op::absentCoprocessor>();
+    }
     }
 }
 

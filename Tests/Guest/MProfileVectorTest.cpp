@@ -489,3 +489,25 @@ TEST(MProfileVectors, AccessMemoryInAllWays)
     std::memcpy(gathered.data(), after.data() + 48, sizeof gathered);
     EXPECT_EQ(gathered, (Words{4, 12, 20, 28}));
 }
+
+// What compilers write around functions for Non-secure callers: the caller's floating point is kept, and nothing is left for it.
+TEST(MProfileVectors, KeepFloatingPointOfCallersApart)
+{
+    constexpr unsigned control = 20;
+    VectorProgram program;
+    program.mov(0, 5);
+    program.word(0xEE000A10); // vmov s0, r0
+    program.word(0xEE040A10); // vmov s8, r0
+    program.word(0xED6DEF81); // vstr fpcxts, [sp, #-4]!
+    program.mrs(1, control);  // now as if nobody had used the unit
+    program.word(0xECFDEF81); // vldr fpcxts, [sp], #4
+    program.mrs(2, control);
+    program.word(0xEC9F0A08); // vscclrm {s0-s7, vpr}
+    program.word(0xEE103A10); // vmov r3, s0
+    program.word(0xEE144A10); // vmov r4, s8
+    program.code({0x08C9, 0x08D2, 0x0149, 0x0112, 0x1850, 0x18C0, 0x1900}); // lsrs r1, #3; lsrs r2, #3; lsls r1, #5; lsls r2, #4; add all to r0
+    program.code({0x466B, 0xF5A3, 0x3300, 0x18C0});                         // mov r3, sp; sub r3, #0x20000; adds r0, r3
+    program.exit(0);
+    EXPECT_EQ(program.run(model), "21");
+    EXPECT_EQ(program.run("QOR_Lobrin"), "21");
+}

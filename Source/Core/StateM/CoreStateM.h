@@ -229,6 +229,9 @@ public:
     // What VMRS and VMSR know beside FPSCR
     std::uint32_t readVectorStatus(std::uint32_t number);
     void writeVectorStatus(std::uint32_t number, std::uint32_t value);
+    // VLDR and VSTR of these, and VSCCLRM. The answer is a reason for raiseFPAccessTrap(), or 0.
+    std::uint32_t moveVectorStatus(std::uint32_t word);
+    std::uint32_t clearSecureFloatingPoint(std::uint32_t word);
     std::uint32_t trapsDivisionByZero() override { return current().configuration & TrapDivideByZero; }
     void raiseDivideByZero() override { raiseUsageFault(DivideByZero); }
     void raiseDataAbort(std::uint32_t returnOffset, std::uint32_t syndrome) override;
@@ -311,6 +314,9 @@ private:
     std::uint32_t pushFloatingPoint(std::uint32_t address, bool savesAll);
     std::uint32_t popFloatingPoint(std::uint32_t address, bool privileged, bool savesAll, const FaultCauses &causes);
     std::uint32_t preserveFloatingPoint();
+    bool isCallerWithoutFloatingPoint() const;
+    std::uint32_t useFloatingPoint();
+    std::uint32_t lookAtCallersFloatingPoint();
     void serializeFloatingPoint(cp::SerializationInterface &serializer);
     bool floatingPointActive = false; // CONTROL.FPCA: the program has used the unit since it began or was interrupted
     bool secureFloatingPoint = false; // CONTROL.SFPA: and that was Secure code

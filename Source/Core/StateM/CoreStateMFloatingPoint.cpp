@@ -354,30 +354,3 @@ std::uint32_t CoreStateM::popFloatingPoint(std::uint32_t address, bool privilege
     }
     return None;
 }
-
-// --- Status of vectors
-
-namespace {
-
-enum VectorStatus : std::uint32_t { FlagsAndSaturation = 2, Predicates = 12, ChosenBytes = 13 };
-constexpr std::uint32_t flagsAndSaturation = 0xF8000000;
-
-}
-
-std::uint32_t CoreStateM::readVectorStatus(std::uint32_t number)
-{
-    switch (number) {
-    case FlagsAndSaturation: return getFpscr() & flagsAndSaturation;
-    case Predicates: return vectors->predicates;
-    default: return vectors->predicates & VectorUnit::Chosen;
-    }
-}
-
-void CoreStateM::writeVectorStatus(std::uint32_t number, std::uint32_t value)
-{
-    switch (number) {
-    case FlagsAndSaturation: return writeFpscr((getFpscr() & ~flagsAndSaturation) | (value & flagsAndSaturation));
-    case Predicates: vectors->predicates = value & VectorUnit::ImplementedPredicates; return;
-    default: vectors->predicates = (vectors->predicates & ~VectorUnit::Chosen) | (value & VectorUnit::Chosen);
-    }
-}

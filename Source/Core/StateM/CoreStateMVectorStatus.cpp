@@ -1,0 +1,143 @@
+#include "Core/StateM/CoreStateM.h"
+
+#include "Core/StateM/VectorUnit.h"
+#include "Features/CoreFeatures.h"
+#include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Memory/MemoryInterface.h"
+
+#include <utility>
+
+// What version 8.1 has beside FPSCR, in general registers and in memory, and how functions that the Non-secure state calls keep
+// its floating point apart from theirs.
+
+using msecurity::NonSecure;
+using msecurity::Secure;
+
+namespace {
+
+enum StatusRegister : std::uint32_t { Fpscr = 1, FlagsAndSaturation = 2, Predicates = 12, ChosenBytes = 13, NonSecureContext = 14, SecureContext = 15 };
+constexpr std::uint32_t flagsAndSaturation = 0xF8000000, withoutFlags = 0x0FFFFFFF, wasSecure = 1u << 31;
+
+constexpr std::uint32_t field(std::uint32_t word, unsigned high, unsigned low) { return word >> low & ((2u << (high - low)) - 1); }
+
+}
+
+// The Non-secure caller hasn't used the unit.
+bool CoreStateM::isCallerWithoutFloatingPoint() const
+{
+    return floatingPoint[NonSecure].control & PreserveAutomatically && !floatingPointActive;
+}
+
+std::uint32_t CoreStateM::readVectorStatus(std::uint32_t number)
+{
+    const std::uint32_t context = (getFpscr() & withoutFlags) | (secureFloatingPoint ? wasSecure : 0), standard = floatingPoint[NonSecure].defaultStatus;
+    switch (number) {
+    case Fpscr: return getFpscr();
+    case FlagsAndSaturation: return getFpscr() & flagsAndSaturation;
+    case Predicates: return isPrivileged() ? vectors->predicates : 0;
+    case ChosenBytes: return vectors->predicates & VectorUnit::Chosen;
+    case NonSecureContext:
+        if (isCallerWithoutFloatingPoint())
+            return standard & withoutFlags;
+        if (!secureFloatingPoint)
+            writeFpscr(standard);
+        return context;
+    default: // SecureContext
+        writeFpscr(standard);
+        secureFloatingPoint = false;
+        updateCoprocessorAccessSummary();
+        return context;
+    }
+}
+
+void CoreStateM::writeVectorStatus(std::uint32_t number, std::uint32_t value)
+{
+    switch (number) {
+    case Fpscr: return writeFpscr(value);
+    case FlagsAndSaturation: return writeFpscr((getFpscr() & ~flagsAndSaturation) | (value & flagsAndSaturation));
+    case Predicates:
+        if (isPrivileged())
+            vectors->predicates = value & VectorUnit::ImplementedPredicates;
+        return;
+    case ChosenBytes: vectors->predicates = (vectors->predicates & ~VectorUnit::Chosen) | (value & VectorUnit::Chosen); return;
+    case NonSecureContext:
+        if (isCallerWithoutFloatingPoint())
+            return;
+        [[fallthrough]];
+    default: // SecureContext
+        secureFloatingPoint = value & wasSecure;
+        writeFpscr(value & withoutFlags);
+        updateCoprocessorAccessSummary();
+    }
+}
+
+// The answer is a reason for raiseFPAccessTrap(), or 0.
+std::uint32_t CoreStateM::useFloatingPoint()
+{
+    const std::uint32_t reasons = fpAccessTrapWord & ~(1u << 2); // of a register that there isn't
+    return reasons ? prepareFloatingPoint(reasons) : 0;
+}
+
+// The registers stay the caller's, but may have to be saved for somebody before.
+std::uint32_t CoreStateM::lookAtCallersFloatingPoint()
+{
+    if (isCallerWithoutFloatingPoint())
+        return 0;
+    const auto denial = whoDeniesFloatingPoint(securityState, isPrivileged());
+    floatingPointFault = denial ? noteUsageFault(NoCoprocessor, *denial) : preserveFloatingPoint();
+    return floatingPointFault ? contextCheck : 0;
+}
+
+// VLDR and VSTR of one of them
+std::uint32_t CoreStateM::moveVectorStatus(std::uint32_t word)
+{
+    const std::uint32_t number = field(word, 22, 22) << 3 | field(word, 15, 13), base = field(word, 19, 16), distance = field(word, 6, 0) * 4;
+    const bool isLoad = word & 1 << 20, moves = word & 1 << 21;
+    if (const std::uint32_t stop = number == NonSecureContext ? lookAtCallersFloatingPoint() : useFloatingPoint())
+        return stop;
+    const std::uint32_t moved = word & 1 << 23 ? r[base] + distance : r[base] - distance, address = word & 1 << 24 ? moved : r[base];
+    if (base == 13 && moves && moved < getStackLimit(activeStack)) {
+        floatingPointFault = noteUsageFault(StackOverflow, securityState);
+        return contextCheck;
+    }
+    if (address % 4)
+        return VectorUnit::Unaligned;
+    MemoryAccessSlowInterface &access = *memory->getSlowMemoryAccess();
+    std::uint32_t value = 0;
+    if (isLoad) {
+        if (access.read32(address, &value, 0) != 1)
+            return VectorUnit::MemoryFault;
+        writeVectorStatus(number, value);
+    } else {
+        // Reading a context begins another one: that mustn't happen before a fault.
+        const std::uint32_t status = fpscrStatus, controls = fpscrControl;
+        const bool wasSecureContext = secureFloatingPoint;
+        value = readVectorStatus(number);
+        if (access.write32(address, &value, 0) != 1) {
+            writeFpscr(status | controls);
+            secureFloatingPoint = wasSecureContext;
+            updateCoprocessorAccessSummary();
+            return VectorUnit::MemoryFault;
+        }
+    }
+    if (moves)
+        r[base] = moved;
+    return 0;
+}
+
+// VSCCLRM: what Secure code has left in registers isn't for the caller.
+std::uint32_t CoreStateM::clearSecureFloatingPoint(std::uint32_t word)
+{
+    if (floatingPoint[securityState].control & PreserveAutomatically && !secureFloatingPoint)
+        return 0;
+    if (const std::uint32_t stop = useFloatingPoint())
+        return stop;
+    const bool isDouble = word & 1 << 8;
+    const std::uint32_t number = field(word, 15, 12), more = field(word, 22, 22);
+    const std::uint32_t first = isDouble ? (more << 4 | number) * 2 : number << 1 | more, count = isDouble ? field(word, 7, 1) * 2 : field(word, 7, 0);
+    for (std::uint32_t i = first; i < first + count && i < 32; ++i)
+        writeSRegister(i, 0);
+    if (vectors)
+        vectors->predicates = 0;
+    return 0;
+}
