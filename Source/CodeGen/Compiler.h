@@ -592,6 +592,7 @@ private:
     HostMemory loadedValue(unsigned bytes) { return variable(&state.loadedValue).as(bytes); }
     // Goes on there; the lowest bit chooses the instruction set.
     void branchToLoaded(bool isReturn);
+    bool transferListInPlace(bool isStore, Reg rn, std::uint32_t list, std::int32_t lowest, std::int32_t writeback);
     void transferVectorInPlace(bool isStore, Reg, const Address &);
     void transferVectors(bool isStore, std::initializer_list<Reg> registers, const Address &);
     void updateMemory(std::uint32_t size, Reg rn, Reg oldValue, std::uint32_t loadKind, std::uint32_t storeKind, const std::function<void()> &emitUpdate);

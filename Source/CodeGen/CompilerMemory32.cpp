@@ -5,8 +5,7 @@
 
 #include <bit>
 
-// Loads and stores that only AArch32 has. All of an instruction's registers go through the transfer buffer: none changes
-// before the whole access has succeeded.
+// Loads and stores that only AArch32 has. No register changes before the whole access has succeeded.
 
 using namespace x64;
 
@@ -89,10 +88,55 @@ void Compiler::checkUserRegisterTransfer(bool isReturn, CGLabel &skip)
     raise(cold, hostRoutine<&CoreStateTran::raiseUndefinedInstruction>, currentSize);
 }
 
+// Between memory and the registers themselves. False, with nothing written, where that can't be.
+bool Compiler::transferListInPlace(bool isStore, Reg rn, std::uint32_t list, std::int32_t lowest, std::int32_t writeback)
+{
+    const auto count = static_cast<std::uint32_t>(std::popcount(list));
+    if (!dataSide.accessesInPlace() || !count || tracesAccesses())
+        return false;
+    CGLabel abort;
+    AccessInPlace operands = findAddress({.base = rn, .offset = lowest});
+    operands.count = count;
+    operands.buffer = state.transferBuffer;
+    operands.move = [&](CodeGen &to, HostMemory word) {
+        word.size = 4;
+        for (std::uint32_t left = list; left; word.displacement += 4) {
+            const Reg reg = takeLowest(left);
+            const bool isPc = guest::isProgramCounter(reg.id);
+            const auto pinned = pinnedHost(reg);
+            const HostRegister value = pinned.value_or(rcx).as(4);
+            if (!isStore)
+                to.mov(value, word);
+            else if (isPc)
+                to.mov(value, readPc(instructionSet, currentPc));
+            else if (!pinned)
+                state.emitLoadRegister32(to, value, reg.id);
+            if (isStore)
+                to.mov(word, value);
+            else if (isPc)
+                to.mov(loadedValue(4), value);
+            else
+                store(reg, value);
+        }
+    };
+    dataSide.emitInPlace(!isStore, 4, operands, code, abort, qx::AccessFlags::multiple);
+    countEvent(isStore ? CountedEvent::Store : CountedEvent::Load);
+    // A loaded value stays in its register even if that is the base.
+    const bool isLoaded = !isStore && rn.id < 16 && list >> rn.id & 1;
+    moveBase(operands, {.base = rn, .offset = writeback, .writeback = writeback && !isLoaded});
+    abortAt(abort);
+    return true;
+}
+
 void Compiler::loadMultiple(Reg rn, std::uint32_t list, std::int32_t lowest, std::int32_t writeback, bool userOrReturn)
 {
     const auto count = static_cast<std::uint32_t>(std::popcount(list));
     const bool loadsPc = list & pcInList, isReturn = userOrReturn && loadsPc;
+    if (!userOrReturn && transferListInPlace(false, rn, list, lowest, writeback)) {
+        if (loadsPc)
+            branchToLoaded(guest::isStackPointer(rn.id) && writeback);
+        return;
+    }
     CGLabel abort;
     formAddress({.base = rn, .offset = lowest});
     if (count) {
@@ -138,6 +182,8 @@ void Compiler::bufferWords(Reg first, Reg second, std::byte *place)
 
 void Compiler::storeMultiple(Reg rn, std::uint32_t list, std::int32_t lowest, std::int32_t writeback, bool user)
 {
+    if (!user && transferListInPlace(true, rn, list, lowest, writeback))
+        return;
     const auto count = static_cast<std::uint32_t>(std::popcount(list));
     CGLabel abort;
     if (user) {

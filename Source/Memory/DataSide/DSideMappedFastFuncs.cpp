@@ -224,7 +224,7 @@ void DSideMappedFastFuncs::emitDirectAccess(Shape shape, std::uint32_t total, Co
 void DSideMappedFastFuncs::emitInPlace(bool isRead, std::uint32_t size, const AccessInPlace &access, CodeGen &code, CGLabel &abort,
                                        std::uint32_t attributes)
 {
-    const bool usesBuffer = access.count > 1 || size == 16;
+    const bool usesBuffer = access.count > 1 || size == 16 || access.move;
     Shape shape = usesBuffer ? severalElements(isRead, size, access.count, DataAccessKind::Normal, attributes, false)
                              : oneElement(isRead, size, DataAccessKind::Normal, attributes);
     const auto moveElement = [&](CodeGen &to, HostRegister value, const HostMemory &place) {
@@ -236,6 +236,8 @@ void DSideMappedFastFuncs::emitInPlace(bool isRead, std::uint32_t size, const Ac
             to.movzx(value, place);
     };
     const auto moveValues = [&](CodeGen &to, const HostMemory &place) {
+        if (access.move)
+            return access.move(to, place);
         if (access.vector && size == 16)
             return isRead ? to.movdqu(*access.vector, place) : to.movdqu(place, *access.vector);
         if (access.vector)
@@ -248,9 +250,11 @@ void DSideMappedFastFuncs::emitInPlace(bool isRead, std::uint32_t size, const Ac
         }
     };
     const DirectPage &place = *dataSide.directPages(isRead).placeForInstruction();
-    CGLabel other, done;
+    CGLabel other, loaded, done;
     const std::int32_t debt = code.debt();
-    moveValues(code, findPageOfInstruction(shape, size * access.count, place, access.base, access.distance, code, other));
+    const HostMemory page = findPageOfInstruction(shape, size * access.count, place, access.base, access.distance, code, other);
+    code.bindOwing(loaded); // for lists: rdx points to the page, or to the buffer
+    moveValues(code, page);
     code.bindOwing(done);
 
     CodeGen &cold = *outOfLine;
@@ -263,7 +267,7 @@ void DSideMappedFastFuncs::emitInPlace(bool isRead, std::uint32_t size, const Ac
     else
         cold.mov(address, access.base.as(address.size));
     if (usesBuffer) {
-        if (!isRead && access.count > 1)
+        if (!isRead && !access.vector)
             moveValues(cold, variable(access.buffer));
         cold.mov(rcx, access.buffer);
     } else if (!isRead && access.vector) {
@@ -274,7 +278,9 @@ void DSideMappedFastFuncs::emitInPlace(bool isRead, std::uint32_t size, const Ac
     cold.mov(instructionPlace, &place);
     shape.notesPage = true;
     callStub(shape, cold, abort);
-    if (isRead && usesBuffer)
+    if (isRead && access.move)
+        cold.mov(rdx, access.buffer);
+    else if (isRead && usesBuffer)
         moveValues(cold, variable(access.buffer));
     else if (isRead && access.vector)
         cold.movq(*access.vector, rcx);
@@ -285,7 +291,7 @@ void DSideMappedFastFuncs::emitInPlace(bool isRead, std::uint32_t size, const Ac
     if (access.base.number == r12.number && access.distance)
         cold.lea(address, memory(r12, -access.distance));
     cold.owe(-debt);
-    cold.jump(done);
+    cold.jump(isRead && access.move ? loaded : done);
 }
 
 void DSideMappedFastFuncs::callStub(const Shape &shape, CodeGen &code, CGLabel &abort)

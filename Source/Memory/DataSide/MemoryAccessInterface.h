@@ -5,6 +5,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <optional>
 
 class CGLabel;
@@ -25,7 +26,10 @@ struct AccessInPlace {
     std::uint32_t signExtension = 0; // a load makes them signed numbers of so many bytes
     // ... or up to 16 bytes in a vector register, whose rest a load clears.
     std::optional<HostVector> vector{};
-    // Memory for two elements, and for 16 bytes, which a store finds there too: not every access can do without.
+    // ... or, in AArch32, any number of elements of which this moves each between its place in memory and wherever it is,
+    // with the help of rcx. The code of a load is only written where the access is.
+    std::function<void(CodeGen &, HostMemory first)> move{};
+    // Memory for several elements, and for 16 bytes, which a store finds there too: not every access can do without.
     std::byte *buffer = nullptr;
 };
 
