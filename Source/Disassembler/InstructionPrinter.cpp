@@ -1,6 +1,7 @@
 #include "Disassembler/InstructionPrinter.h"
 
 #include "Codec/BuiltinDisassembler.h"
+#include "Disassembler/OvalinPrinter.h"
 #include "Disassembler/velin.h"
 #include "Features/CoreFeatures.h"
 #include "Translator/DecodedInst.h"
@@ -46,6 +47,7 @@ InstructionPrinter::InstructionPrinter(const CoreFeatures &features)
     : libraryA64(features.usesVelinDisassembler ? velin_new(2) : nullptr, velin_free)
     , library32(features.usesVelinDisassembler ? velin_new(features.profile == CoreFeatures::MProfile) : nullptr, velin_free)
     , builtin(features.usesVelinDisassembler ? nullptr : makeBuiltin(features))
+    , ofVersion8_1(features.mProfile.hasVersion8_1 ? std::make_unique<OvalinPrinter>() : nullptr)
 {
 }
 
@@ -90,6 +92,15 @@ void InstructionPrinter::print(InstructionSet instructionSet, std::uint64_t addr
         [](const velin_lookup_query *query, std::uint32_t, int, std::int64_t displacement) { return findName(query, displacement, false); },
         [](const velin_lookup_query *query, std::int64_t displacement) { return findName(query, displacement, false); }, nullptr};
     const velin_callbacks *const lookups = names ? &callbacks : nullptr;
+    if (ofVersion8_1) {
+        TextSink sink(text, size);
+        const auto place = static_cast<std::uint32_t>(address);
+        if (hasTwoHalves && ofVersion8_1->print(place, opcode, itState & 15, sink)) {
+            sink.terminate();
+            return;
+        }
+        ofVersion8_1->passOver(place, hasTwoHalves ? 4 : 2);
+    }
     const bool isKestrix = instructionSet == InstructionSet::Kestrix;
     if (builtin) {
         builtin->setAddress(address);

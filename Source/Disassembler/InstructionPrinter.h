@@ -7,6 +7,7 @@
 #include <string>
 
 class BuiltinDisassembler;
+class OvalinPrinter;
 struct CoreFeatures;
 struct velin_handle;
 enum class InstructionSet : std::uint32_t;
@@ -33,6 +34,7 @@ private:
 
     Handle libraryA64, library32;
     std::unique_ptr<BuiltinDisassembler> builtin; // in place of the library
+    std::unique_ptr<OvalinPrinter> ofVersion8_1;  // of the M profile: asked first
     Names names;
     std::string lastName;
 };

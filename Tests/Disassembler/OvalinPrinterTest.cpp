@@ -1,0 +1,84 @@
+#include "Disassembler/OvalinPrinter.h"
+#include "Translator/OvalinInstructions.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+#include <string>
+
+namespace {
+
+std::string print(OvalinPrinter &printer, std::uint32_t address, std::uint32_t word, bool inItBlock = false)
+{
+    char text[256] = "";
+    TextSink sink(text, sizeof text);
+    if (!printer.print(address, word, inItBlock, sink))
+        return "";
+    sink.terminate();
+    return text;
+}
+
+}
+
+TEST(OvalinPrinter, PrintsEachKindOfOperand)
+{
+    const struct {
+        std::uint32_t word;
+        const char *text;
+    } cases[] = {
+        {0xEF104842, "VADD.I16 Q2, Q0, Q1"},
+        {0xEE214F42, "VADD.I32 Q2, Q0, R2"},
+        {0xECB01E88, "VLDRH.U16 Q0, [R0], #0x10"},
+        {0xED013F04, "VSTRW.32 Q1, [R1, #-0x10]"},
+        {0xFC902F40, "VLDRW.U32 Q1, [R0, Q0]"},
+        {0xFC901E21, "VLD41.8  {Q0, Q1, Q2, Q3}, [R0]"},
+        {0xFEF04E22, "VMLADAVA.U16 R4, Q0, Q1"},
+        {0xF01FC809, "LETP     LR, #-0x12"},
+        {0xF012E001, "DLSTP.16 LR, R2"},
+        {0xEA50212D, "ASRL     R0, R1, R2"},
+        {0xEA50010F, "LSLL     R0, R1, #32"},
+        {0xEE8F0FC2, "VQSHRUNB.S16 Q0, Q1, #1"},
+        {0xFF8C0552, "VSLI.8   Q0, Q1, #4"},
+        {0xEC9F0A08, "VSCCLRM  {s0-s7}, VPR"},
+        {0xED6DEF81, "VSTR     FPCXTS, [R13, #-4]!"},
+        {0xEA528103, "CSEL     R1, R2, R3, EQ"},
+        {0xFE610F42, "VPT.I32  EQ, Q0, R2"},
+    };
+    OvalinPrinter printer;
+    for (const auto &[word, text] : cases)
+        EXPECT_EQ(print(printer, 0x100, word), text) << std::hex << word;
+    EXPECT_EQ(print(printer, 0x100, 0xEF104842, true), "VADD.I16 Q2, Q0, Q1; ?");
+    EXPECT_EQ(print(printer, 0x100, 0xF3BF8F4F), "");
+}
+
+TEST(OvalinPrinter, PrintsWhatItFinds)
+{
+    OvalinPrinter printer;
+    std::mt19937 random;
+#define OVALIN(row, mask, value, ...) \
+    for (int i = 0, printed = 0; i < 2000 && !printed; ++i) { \
+        const std::uint32_t word = (random() & ~mask) | value; \
+        const OvalinInstruction *found = findOvalinInstruction(word); \
+        printed = found && found->encoding == OvalinEncoding::row && !print(printer, 0, word).empty(); \
+        EXPECT_TRUE(printed || i < 1999) << #row; \
+    }
+#include "Translator/OvalinInstructions.inc"
+}
+
+// Also when somebody looks at the instructions again, or at other places in between.
+TEST(OvalinPrinter, MarksBlocks)
+{
+    OvalinPrinter printer;
+    constexpr std::uint32_t add = 0xEF104842, block = 0xFE71CF4D;
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(print(printer, 0x100, block), "VPSTET   ") << i;
+        EXPECT_EQ(print(printer, 0x104, add), "VADDT.I16 Q2, Q0, Q1") << i;
+        EXPECT_EQ(print(printer, 0x200, add), "VADD.I16 Q2, Q0, Q1") << i;
+        printer.passOver(0x108, 2);
+        EXPECT_EQ(print(printer, 0x10A, add), "VADDE.I16 Q2, Q0, Q1") << i;
+        EXPECT_EQ(print(printer, 0x10E, add), "VADDT.I16 Q2, Q0, Q1") << i;
+        EXPECT_EQ(print(printer, 0x112, add), "VADD.I16 Q2, Q0, Q1") << i;
+    }
+    EXPECT_EQ(print(printer, 0x100, add), "VADD.I16 Q2, Q0, Q1");
+    EXPECT_EQ(print(printer, 0x104, add), "VADD.I16 Q2, Q0, Q1");
+}
