@@ -18,14 +18,15 @@ using Info = TargetInfoPravoM;
 constexpr std::uint32_t version6 = Info::Odmar | Info::Opsel | Info::Prusk, version7 = Info::Orvik | Info::Oskel | Info::Ovrat | Info::Puvel;
 constexpr std::uint32_t small7 = version7 & ~Info::Ovrat;
 constexpr std::uint32_t version8_1 = Info::Plovo | Info::Lobrin;
-constexpr std::uint32_t mainline8 = Info::Pelko | Info::Pindro | version8_1, version8 = Info::Padwin | mainline8;
+constexpr std::uint32_t mainline8 = Info::Pelko | Info::Pindro | version8_1, products8 = Info::Padwin | mainline8, version8 = products8 | Info::Sarnv8M;
+constexpr std::uint32_t withVectors = version8_1 | Info::Sarnv8M, withAttributionAtReset = version8 & ~version8_1;
 constexpr std::uint32_t every = version6 | version7 | version8, configurable6 = Info::Opsel | Info::Prusk;
 
 constexpr struct {
     std::uint32_t models;
     ParameterRow row;
 } parameterRows[] = {
-    {Info::Oskel | Info::Ovrat, flag("dovo-present", true, "Set whether the model has Dovo support")},
+    {Info::Oskel | Info::Ovrat | Info::Sarnv8M, flag("dovo-present", true, "Set whether the model has Dovo support")},
     {every, flag("semihosting-enable", true, "Serve semihosting calls.")},
     {every, number("semihosting-Kesto_SVC", 171, 0, 255, "Immediate of the breakpoint instruction that makes a semihosting call.")},
     {every, text("semihosting-cmd_line", "", "Command line of the program.")},
@@ -38,19 +39,30 @@ constexpr struct {
     {small7, number("NUM_MPU_REGION", 8, 0, 8, "Regions of the memory protection unit.")},
     {Info::Ovrat, number("NUM_MPU_REGION", 16, 0, 16, "Regions of the memory protection unit: 0, 8 or 16.")},
     {configurable6, number("NUM_MPU_REGION", 0, 0, 8, "Regions of the memory protection unit.")},
-    {version8, number("MPU_S", 8, 0, 16, "Regions of the Secure memory protection unit.")},
-    {version8, number("MPU_NS", 8, 0, 16, "Regions of the Non-secure memory protection unit, or of the only one.")},
+    {products8, number("MPU_S", 8, 0, 16, "Regions of the Secure memory protection unit.")},
+    {products8, number("MPU_NS", 8, 0, 16, "Regions of the Non-secure memory protection unit, or of the only one.")},
+    {Info::Sarnv8M, number("MPU_TYPE_S.DREGION", 16, 0, 256, "Regions of the Secure memory protection unit.")},
+    {Info::Sarnv8M, number("MPU_TYPE_NS.DREGION", 16, 0, 256, "Regions of the Non-secure memory protection unit, or of the only one.")},
     {mainline8, flag("FPU", true, "The core has a floating-point unit.")},
     {version8_1, number("MVE", 1, 0, 3, "Vectors: 0: none; 1: of integers; 2: of floating-point numbers too, if there is a floating-point unit.")},
-    {version8_1, number("ID_ISAR0.CmpBranch", 3, 1, 3, "2 or more: The core has loops that cost no branches.")},
-    {version8_1, number("BEATS_PER_TICK", 2, 1, 4, "Number of beats from each in-flight vector instruction executed in 1 tick (1,2 or 4).")},
+    {withVectors, number("ID_ISAR0.CmpBranch", 3, 1, 3, "2 or more: The core has loops that cost no branches.")},
+    {Info::Sarnv8M, flag("baseline", true, "The core lacks what only the mainline has.")},
+    {Info::Sarnv8M, flag("enable_ovalin_extension", false, "The core has version 8.1.")},
+    {Info::Sarnv8M, number("MVFR1.MVE", 2, 0, 2, "Vectors of version 8.1: 0: none; 1: of integers; 2: of floating-point numbers too.")},
+    {Info::Sarnv8M, flag("mve_has_atomic_ticks", false, "A fault takes back what vector instructions have changed in its tick.")},
+    {Info::Sarnv8M, flag("MVFR0.Double-precision", true, "The floating-point unit has double precision.")},
+    {Info::Sarnv8M, flag("supports_unprivileged", true, "Code can run without privileges.")},
+    {Info::Sarnv8M, number("CPUID", 0, 0, 0xFFFFFFFF, "Identification of the core; 0 for its own.")},
+    {withVectors, number("BEATS_PER_TICK", 2, 1, 4, "Number of beats from each in-flight vector instruction executed in 1 tick (1,2 or 4).")},
     {Info::Pelko | Info::Pindro, flag("DSP", true, "The core has the DSP extension.")},
     {mainline8, number("IRQLVL", 3, 3, 8, "Bits of a priority.")},
-    {version7, number("LVL_WIDTH", 3, 3, 8, "Bits of a priority.")},
+    {version7 | Info::Sarnv8M, number("LVL_WIDTH", 3, 3, 8, "Bits of a priority.")},
     {small7, flag("BB_PRESENT", true, "Bits of SRAM and peripherals can be accessed as words.")},
     {Info::Ovrat, number("INITVTOR", 0, 0, 0xFFFFFF80, "Where the vector table is after a reset.")},
     {mainline8, number("INITSVTOR", 0, 0, 0xFFFFFF80, "Where the Secure vector table, or the only one, is after a reset.")},
     {mainline8, number("INITNSVTOR", 0, 0, 0xFFFFFF80, "Where the Non-secure vector table is after a reset.")},
+    {Info::Sarnv8M, number("INITVTOR_S", 0, 0, 0xFFFFFF80, "Where the Secure vector table, or the only one, is after a reset.")},
+    {Info::Sarnv8M, number("INITVTOR_NS", 0, 0, 0xFFFFFF80, "Where the Non-secure vector table is after a reset.")},
     {Info::Padwin, number("INITVTOR", 0, 0, 0xFFFFFF80, "Where the Secure vector table, or the only one, is after a reset.")},
     {Info::Padwin, number("INITVTORNS", 0, 0, 0xFFFFFF80, "Where the Non-secure vector table is after a reset.")},
     {every, number("min_sync_level", 0, 0, 3, "force minimum syncLevel (0=off=default,1=syncState,2=postInsnIO,3=postInsnAll)", RunTime)},
@@ -68,7 +80,10 @@ constexpr struct {
     {Info::Pelko | Info::Pindro, number("DBGLVL", 2, 0, 2, "0: No debug; 1: 2 DWT, 4 FPB; 2: 4 DWT, 8 FPB comparators")},
     {small7, number("TRACE_LVL", 1, 0, 2, "0: No trace; 1: The core sends text and numbers to trace tools; 2: and its instructions")},
     {Info::Ovrat, flag("TRC", true, "The core sends text and numbers to trace tools.")},
-    {mainline8, flag("ITM", true, "The core sends text and numbers to trace tools.")},
+    {Info::Sarnv8M, flag("ID_DFR0.Debug_Model_M_profile", true, "The core has debug registers.")},
+    {Info::Sarnv8M, number("FP_CTRL.NUM_CODE", 8, 0, 127, "Breakpoints of the core.")},
+    {Info::Sarnv8M, number("DWT_CTRL.NUMCOMP", 4, 0, 15, "Watchpoints of the core.")},
+    {mainline8 | Info::Sarnv8M, flag("ITM", true, "The core sends text and numbers to trace tools.")},
     {every, number("master_id", 0, 0, 0xFFFFFFFF, "By which the bus knows the core.")},
     {Info::Ovrat, flag("DP_FLOAT", true, "The floating-point unit has double precision.")},
     {Info::Ovrat, number("dcache-size", 32768, 0, 0x100000, "Bytes of the data cache.")},
@@ -76,18 +91,27 @@ constexpr struct {
     {Info::Ovrat, number("icache-size", 32768, 0, 0x100000, "Bytes of the instruction cache.")},
     {Info::Ovrat, number("icache-ways", 2, 1, 64, "Ways of the instruction cache.")},
     {configurable6 | Info::Padwin, flag("VTOR", true, "The vector table can be moved.")},
-    {version8, number("SAU", 4, 0, 8, "Regions of the security attribution unit: 0, 4 or 8.")},
-    {version8, flag("SAU_CTRL.ENABLE", false, "The security attribution unit is enabled after a reset.")},
-    {version8, flag("SAU_CTRL.ALLNS", false, "While it isn't enabled, all memory is Non-secure after a reset.")},
+    {Info::Sarnv8M, number("SAU_TYPE.SREGION", 16, 0, 256, "Regions of the security attribution unit.")},
+    {products8, number("SAU", 4, 0, 8, "Regions of the security attribution unit: 0, 4 or 8.")},
+    {withAttributionAtReset, flag("SAU_CTRL.ENABLE", false, "The security attribution unit is enabled after a reset.")},
+    {withAttributionAtReset, flag("SAU_CTRL.ALLNS", false, "While it isn't enabled, all memory is Non-secure after a reset.")},
     {configurable6, flag("USER", true, "Code can run without privileges.")},
     {version6, flag("SYST", true, "There is a system tick timer.")},
-    {Info::Padwin, number("SYST", 2, 0, 2, "Include SysTick timer functionality (0=Absent, 1=Secure only, 2=Secure and NS)")},
+    {Info::Padwin | Info::Sarnv8M, number("SYST", 2, 0, 2, "Include SysTick timer functionality (0=Absent, 1=Secure only, 2=Secure and NS)")},
     {configurable6, number("IRQDIS", 0, 0, 0xFFFFFFFF, "IRQ line disable mask. Bit n of this 32-bit parameter disables IRQ[n]")},
     {version8, flag("SECEXT", true, "The core has the Security Extension.")},
     {version8 & ~version8_1, flag("ignore-SCR.SLEEPONEXIT", false, "SCR.SLEEPONEXIT has no effect.")},
 };
 
-constexpr std::uint32_t vectorTableMask = 0xFFFFFF80, attributedRegions = 8;
+constexpr std::uint32_t vectorTableMask = 0xFFFFFF80;
+
+// Version 8 has different names for the same in products and in the architecture's own model.
+struct Names8 {
+    const char *interrupts, *priorityBits, *floatingPoint, *attributedRegions, *protectedRegions[2], *vectorTables[2];
+};
+constexpr Names8 ofProducts{"NUMIRQ", "IRQLVL", "FPU", "SAU", {"MPU_S", "MPU_NS"}, {"INITSVTOR", "INITNSVTOR"}};
+constexpr Names8 ofPadwin{"NUMIRQ", "", "", "SAU", {"MPU_S", "MPU_NS"}, {"INITVTOR", "INITVTORNS"}};
+constexpr Names8 ofArchitecture{"NUM_IRQ", "LVL_WIDTH", "dovo-present", "SAU_TYPE.SREGION", {"MPU_TYPE_S.DREGION", "MPU_TYPE_NS.DREGION"}, {"INITVTOR_S", "INITVTOR_NS"}};
 
 std::string regionParameter(std::uint32_t region, const char *field)
 {
@@ -97,7 +121,7 @@ std::string regionParameter(std::uint32_t region, const char *field)
 }
 
 // Parameters of version 8 for each security attribution region, and for each 32 interrupts.
-static void addNumbered(std::vector<ParameterRow> &parameters, std::uint32_t interrupts)
+static void addNumbered(std::vector<ParameterRow> &parameters, std::uint32_t interrupts, std::uint32_t attributedRegions)
 {
     static std::set<std::string> texts; // the rows refer to them
     constexpr std::int64_t anyWord = 0xFFFFFFFF;
@@ -121,10 +145,10 @@ ModelParts TargetInfoPravoM::getParts(const std::string &, std::uint32_t) const
         if (models & facts.model)
             parameters.push_back(row);
     const bool isVersion8 = facts.model & version8;
-    parameters.push_back(number(isVersion8 ? "NUMIRQ" : "NUM_IRQ", facts.defaultInterrupts, facts.fewestInterrupts, facts.mostInterrupts,
+    parameters.push_back(number(facts.model & products8 ? "NUMIRQ" : "NUM_IRQ", facts.defaultInterrupts, facts.fewestInterrupts, facts.mostInterrupts,
                                 "External interrupts."));
     if (isVersion8)
-        addNumbered(parameters, facts.mostInterrupts);
+        addNumbered(parameters, facts.mostInterrupts, facts.model == Sarnv8M ? 256 : facts.model & version8_1 ? 0 : 8);
     return {{{facts.name, "", facts.description, "Core", true}, "", std::move(parameters)}};
 }
 
@@ -134,6 +158,11 @@ void TargetInfoPravoM::completeParameters(ParameterCompletion &completion, const
     TargetInfoRegistryObject::completeParameters(completion, modelName);
     for (const auto group : {ParameterGroupId::CoreCommon, ParameterGroupId::UnlistedCluster, ParameterGroupId::UnlistedCore})
         completion.add("", getParameterGroup(group));
+}
+
+bool TargetInfoPravoM::isBaseline(const kq::ParameterMap &parameters) const
+{
+    return facts.model == Padwin || (facts.model == Sarnv8M && parameters.getBool("baseline"));
 }
 
 MProfileVariant TargetInfoPravoM::readVariant(const kq::ParameterMap &parameters) const
@@ -148,11 +177,11 @@ MProfileVariant TargetInfoPravoM::readVariant(const kq::ParameterMap &parameters
         variant.refusedWrites = RefusedWrites::Late;
     if (facts.model & version8) {
         variant.refusedWrites = RefusedWrites::Precise;
-        variant.isBaseline = facts.model == Padwin;
+        variant.isBaseline = isBaseline(parameters);
         variant.hasSecurityExtension = parameters.getBool("SECEXT");
         variant.interruptPort = "irq";
-        variant.nmiPort = "nmi";
-        variant.resetPort = variant.isBaseline ? "hreset" : "sysreset";
+        variant.nmiPort = facts.model == Sarnv8M ? "intnmi" : "nmi";
+        variant.resetPort = facts.model == Padwin ? "hreset" : "sysreset";
     }
     return variant;
 }
@@ -201,68 +230,81 @@ void TargetInfoPravoM::readVersion7(const kq::ParameterMap &parameters, MProfile
 
 void TargetInfoPravoM::readVersion8(const kq::ParameterMap &parameters, MProfileFeatures &features) const
 {
-    const bool isBaseline = facts.model == Padwin, isSecure = parameters.getBool("SECEXT");
-    const auto readRegions = [&](const char *name) { return parameters.getUint32(name) & ~3u; };
-    features.interruptCount = parameters.getUint32("NUMIRQ");
-    std::uint32_t vectors = isBaseline ? 1 : features.interruptCount;
+    const bool isPadwin = facts.model == Padwin, isSarn = facts.model == Sarnv8M;
+    const bool isBaseline = this->isBaseline(parameters), isSecure = parameters.getBool("SECEXT");
+    const Names8 &names = isPadwin ? ofPadwin : isSarn ? ofArchitecture : ofProducts;
+    const auto readRegions = [&](const char *name) { return parameters.getUint32(name) & (isSarn ? ~0u : ~3u); };
+    features.interruptCount = parameters.getUint32(names.interrupts);
+    std::uint32_t vectors = isPadwin ? 1 : features.interruptCount;
     for (std::uint32_t word = 0; word * 32 < features.interruptCount; ++word)
         features.disabledInterrupts[word] = parameters.getUint32("IRQDIS" + std::to_string(word));
-    for (std::uint32_t interrupt = 0; interrupt < features.interruptCount && isBaseline; ++interrupt)
+    for (std::uint32_t interrupt = 0; interrupt < features.interruptCount && isPadwin; ++interrupt)
         if (!(features.disabledInterrupts[interrupt / 32] >> interrupt % 32 & 1))
             vectors = interrupt + 1;
-    features.priorityBits = isBaseline ? 2 : parameters.getUint32("IRQLVL");
-    features.protectedRegions = isSecure ? std::array{readRegions("MPU_S"), readRegions("MPU_NS")} : std::array{readRegions("MPU_NS"), 0u};
-    const std::uint32_t ticks = isBaseline ? parameters.getUint32("SYST") : 2;
+    features.priorityBits = isBaseline ? 2 : parameters.getUint32(names.priorityBits);
+    features.protectedRegions = isSecure ? std::array{readRegions(names.protectedRegions[0]), readRegions(names.protectedRegions[1])}
+                                          : std::array{readRegions(names.protectedRegions[1]), 0u};
+    const std::uint32_t ticks = isPadwin || isSarn ? parameters.getUint32("SYST") : 2;
     features.hasSysTick = ticks != 0;
     features.hasNonSecureSysTick = isSecure && ticks == 2;
     features.sleepsOnExit = facts.model & version8_1 || !parameters.getBool("ignore-SCR.SLEEPONEXIT");
 
     // The table of a core with more interrupts is larger, and so is what its address is a multiple of.
-    const std::uint32_t tableMask = !isBaseline ? vectorTableMask : 0xFFFFFC00 | (vectors < 113) << 9 | (vectors < 49) << 8;
-    const bool canMove = !isBaseline || parameters.getBool("VTOR");
+    const std::uint32_t tableMask = !isPadwin ? vectorTableMask : 0xFFFFFC00 | (vectors < 113) << 9 | (vectors < 49) << 8;
+    const bool canMove = !isPadwin || parameters.getBool("VTOR");
     features.vectorTableMask = {canMove ? tableMask : 0, canMove ? tableMask : 0};
-    features.vectorTable = {parameters.getUint32(isBaseline ? "INITVTOR" : "INITSVTOR") & vectorTableMask,
-                            parameters.getUint32(isBaseline ? "INITVTORNS" : "INITNSVTOR") & vectorTableMask};
+    features.vectorTable = {parameters.getUint32(names.vectorTables[0]) & vectorTableMask, parameters.getUint32(names.vectorTables[1]) & vectorTableMask};
     if (!isSecure)
         features.vectorTable[0] = features.vectorTable[1]; // the only state isn't Secure
 
-    features.attributionControl = parameters.getBool("SAU_CTRL.ENABLE") | parameters.getBool("SAU_CTRL.ALLNS") << 1;
-    features.attributedRegions.resize(isSecure ? parameters.getUint32("SAU") & ~3u : 0);
-    for (std::uint32_t i = 0; i < features.attributedRegions.size(); ++i) {
-        auto &[base, limit] = features.attributedRegions[i];
-        base = parameters.getUint32(regionParameter(i, ".BADDR")) & ~31u;
-        limit = (parameters.getUint32(regionParameter(i, ".LADDR")) & ~31u) | parameters.getBool(regionParameter(i, ".NSC")) << 1
-            | parameters.getBool(regionParameter(i, ".ENABLE"));
+    features.attributedRegions.resize(isSecure ? readRegions(names.attributedRegions) : 0);
+    if (facts.model & withAttributionAtReset) {
+        features.attributionControl = parameters.getBool("SAU_CTRL.ENABLE") | parameters.getBool("SAU_CTRL.ALLNS") << 1;
+        for (std::uint32_t i = 0; i < features.attributedRegions.size(); ++i) {
+            auto &[base, limit] = features.attributedRegions[i];
+            base = parameters.getUint32(regionParameter(i, ".BADDR")) & ~31u;
+            limit = (parameters.getUint32(regionParameter(i, ".LADDR")) & ~31u) | parameters.getBool(regionParameter(i, ".NSC")) << 1
+                | parameters.getBool(regionParameter(i, ".ENABLE"));
+        }
     }
 
     features.auxiliaryControlMask = isBaseline ? 0x20000000 : 0x20001405;
     features.configurationMask = isBaseline ? 0 : 0x51A;
-    if (!isBaseline && parameters.getBool("FPU")) {
+    if (!isBaseline && parameters.getBool(names.floatingPoint)) {
         features.floatingPointVersion = 5;
         features.auxiliaryControlMask |= 0x200;
     }
     features.peripheralId = isBaseline ? 0xBB001 : facts.model == Pindro ? 0xBBD31 : facts.model == Plovo ? 0xBBD22 : 0xBBD21;
     features.componentId = 0xB105900D;
-    features.pushOrder = isBaseline || facts.model & version8_1 ? MProfileFeatures::Upwards : MProfileFeatures::AddressFirst;
+    features.pushOrder = isBaseline || facts.model & withVectors ? MProfileFeatures::Upwards : MProfileFeatures::AddressFirst;
     features.popOrder = MProfileFeatures::AddressFirst;
-    const bool hasDsp = facts.model & version8_1 || (!isBaseline && parameters.getBool("DSP"));
+    const bool hasDsp = !isBaseline && (facts.model & withVectors || parameters.getBool("DSP"));
     const std::uint32_t securityField = isSecure << 4, debugField = isBaseline ? 0 : 2 << 20;
     features.hasSignalProcessing = hasDsp;
     features.featureRegisters = {0x30, 0x200 | securityField, debugField, 0, 0x00101F40, 0, 0x01000000, 0, 0x01101110,
                                  hasDsp ? 0x02112000u : 0x02111000u, hasDsp ? 0x20232232u : 0x20112232u, hasDsp ? 0x01111131u : 0x01111110u,
                                  0x01310132, 0};
-    if (facts.model & version8_1)
+    if (facts.model == Sarnv8M) {
+        features.hasUnprivileged = parameters.getBool("supports_unprivileged");
+        features.cpuid = parameters.getUint32("CPUID") ? parameters.getUint32("CPUID") : facts.cpuid;
+        features.hasDoublePrecision = features.floatingPointVersion && parameters.getBool("MVFR0.Double-precision");
+    }
+    if (facts.model & version8_1 || (facts.model == Sarnv8M && parameters.getBool("enable_ovalin_extension")))
         readVersion8_1(parameters, features);
 }
 
 void TargetInfoPravoM::readVersion8_1(const kq::ParameterMap &parameters, MProfileFeatures &features) const
 {
     constexpr std::uint32_t loopControl = 1 << 19; // CCR
-    features.hasVersion8_1 = features.hasAtomicTicks = true;
+    const bool isSarn = facts.model == Sarnv8M;
+    if (isBaseline(parameters))
+        throw std::runtime_error("Parameter 'enable_ovalin_extension': version 8.1 needs the mainline, which baseline=0 gives");
+    features.hasVersion8_1 = true;
+    features.hasAtomicTicks = !isSarn || parameters.getBool("mve_has_atomic_ticks");
     features.hasLoops = parameters.getUint32("ID_ISAR0.CmpBranch") >= 2;
-    const std::uint32_t vectors = parameters.getUint32("MVE");
+    const std::uint32_t vectors = parameters.getUint32(isSarn ? "MVFR1.MVE" : "MVE");
     features.vectorLevel = features.floatingPointVersion ? std::min(vectors, 2u) : vectors != 0;
-    features.hasDoublePrecision = features.floatingPointVersion;
+    features.hasDoublePrecision |= !isSarn && features.floatingPointVersion;
     features.beatsPerTick = parameters.getUint32("BEATS_PER_TICK");
     if (features.beatsPerTick == 3)
         throw std::runtime_error("Parameter 'BEATS_PER_TICK': a tick has 1, 2 or 4 beats, not 3");
@@ -283,6 +325,16 @@ DebugUnitM::Configuration TargetInfoPravoM::readDebug(const kq::ParameterMap &pa
         }
         for (std::uint32_t i = 0; i < features.watchComparators && facts.model == Padwin; ++i)
             features.watchIdentifiers.push_back(i % 2 ? 26 : 10);
+        return features;
+    }
+    if (facts.model == Sarnv8M) {
+        const bool hasDebug = parameters.getBool("ID_DFR0.Debug_Model_M_profile");
+        features.hasHalting = hasDebug;
+        features.breakComparators = hasDebug ? parameters.getUint32("FP_CTRL.NUM_CODE") : 0;
+        features.watchComparators = hasDebug ? parameters.getUint32("DWT_CTRL.NUMCOMP") : 0;
+        for (std::uint32_t i = 0; i < features.watchComparators; ++i)
+            features.watchIdentifiers.push_back(i % 2 ? 30 : 11);
+        features.hasInstrumentation = !isBaseline(parameters) && parameters.getBool("ITM");
         return features;
     }
     struct Comparators {
@@ -350,6 +402,7 @@ std::span<const TargetInfoRegistryObject *const> getMProfileModels()
         {{TargetInfoPravoM::Pindro, "QOR_Pravo-Pindro", "QOR PRAVOPINDRO JX model", 1, 480, 32, 80, 0x411FD312}, Core::create},
         {{TargetInfoPravoM::Plovo, "QOR_Pravo-Plovo", "QOR PRAVOPLOVO JX model", 1, 480, 32, 80, 0x411FD220}, Core::create},
         {{TargetInfoPravoM::Lobrin, "QOR_Lobrin", "QOR Lobrin JX model", 1, 480, 32, 80, 0x410FD220}, Core::create},
+        {{TargetInfoPravoM::Sarnv8M, "QOR_Sarnv8M", "QOR Sarnv8M JX model", 0, 496, 16, 80, 0x411FC272}, Core::create},
         {{TargetInfoPravoM::Prusk, "QOR_Prusk", "QOR Prusk JX model", 0, 32, 32, 60, 0x410CC300}, Core::create},
         {{TargetInfoPravoM::Puvel, "QOR_Puvel", "QOR Puvel JX model", 1, 240, 16, 70, 0x410FC331}, Core::create},
     };

@@ -12,7 +12,7 @@ public:
     // A bit for each model, for the tables that say which parameters a model has.
     enum Model : std::uint32_t {
         Odmar = 0x2, Opsel = 0x4, Orvik = 0x8, Oskel = 0x10, Pelko = 0x40, Ovrat = 0x80, Padwin = 0x100, Prusk = 0x200, Puvel = 0x400,
-        Pindro = 0x800, Plovo = 0x1000, Lobrin = 0x2000,
+        Pindro = 0x800, Plovo = 0x1000, Lobrin = 0x2000, Sarnv8M = 0x20000,
     };
 
     struct Facts {
@@ -42,6 +42,7 @@ private:
     void readVersion7(const kq::ParameterMap &parameters, MProfileFeatures &features) const;
     void readVersion8(const kq::ParameterMap &parameters, MProfileFeatures &features) const;
     void readVersion8_1(const kq::ParameterMap &parameters, MProfileFeatures &features) const;
+    bool isBaseline(const kq::ParameterMap &parameters) const;
     MProfileVariant readVariant(const kq::ParameterMap &parameters) const;
 
     const Facts facts;

@@ -510,4 +510,7 @@ TEST(MProfileVectors, KeepFloatingPointOfCallersApart)
     program.exit(0);
     EXPECT_EQ(program.run(model), "21");
     EXPECT_EQ(program.run("QOR_Lobrin"), "21");
+    const host::Settings version8_1{{"baseline", "0"}, {"enable_ovalin_extension", "1"}};
+    EXPECT_EQ(program.run("QOR_Sarnv8M", version8_1), "21");
+    EXPECT_NE(program.run("QOR_Sarnv8M", {{"baseline", "0"}}), "21");
 }
