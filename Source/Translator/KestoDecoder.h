@@ -37,6 +37,8 @@ private:
     // --- Version 8.1 of the M profile
     bool isSecureM() const { return features.hasSecurityExtension && !state.nonSecure; }
     bool decodeOvalin(); // false for what isn't only there
+    // With vectors but without a floating-point unit its registers can be moved, loaded and stored.
+    bool lacksCalculation() const;
     bool hasGroup(const OvalinInstruction &instruction) const;
     bool isUndefined(const OvalinInstruction &instruction) const;
     void decodeVector(const OvalinInstruction &instruction);

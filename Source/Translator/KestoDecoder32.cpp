@@ -11,6 +11,8 @@ void KestoDecoder::decode32()
         return;
     if (isMProfile() && !hasInstructionMProfile())
         return replaceWithUndefined();
+    if (lacksCalculation())
+        return replaceWithUndefined();
     if (isMProfile() && (word & coprocessorBits) == coprocessorBits && !(features.hasFloatingPoint() && bits(11, 9) == floatingPoint))
         return emit<&Op::absentCoprocessor>();
     switch (bits(28, 27)) {

@@ -514,3 +514,34 @@ TEST(MProfileVectors, KeepFloatingPointOfCallersApart)
     EXPECT_EQ(program.run("QOR_Sarnv8M", version8_1), "21");
     EXPECT_NE(program.run("QOR_Sarnv8M", {{"baseline", "0"}}), "21");
 }
+
+// Whatever isn't there is undefined, but only who may use the unit is told that.
+TEST(MProfileVectors, AreUndefinedWithoutTheirExtension)
+{
+    constexpr std::uint32_t add = 0xEF004842, addFloat = 0xEF004D42, addScalar = 0xEE300A00, loop = 0xF042E001;
+    const struct {
+        host::Settings settings;
+        std::uint32_t instruction, coprocessors;
+        const char *expected;
+    } cases[] = {
+        {{}, add, 15, "7"},
+        {{}, add, 0, "8"},
+        {{}, addFloat, 15, "1"},
+        {{{"MVE", "2"}}, addFloat, 15, "7"},
+        {{{"MVE", "0"}}, add, 15, "1"},
+        {{{"FPU", "0"}}, add, 15, "7"},
+        {{{"FPU", "0"}}, addScalar, 15, "1"},
+        {{}, loop, 0, "7"},
+        {{{"ID_ISAR0.CmpBranch", "1"}}, loop, 0, "1"},
+    };
+    for (const auto &[settings, instruction, coprocessors, expected] : cases) {
+        VectorProgram program;
+        program.handler(6, 0x600, [&] { program.exitWithCause(2); });
+        program.write(MProfileProgram::handlerControl, 7 << 16);
+        program.write(coprocessorAccess, coprocessors << 20);
+        program.word(instruction);
+        program.mov(0, 7);
+        program.exit(0);
+        EXPECT_EQ(program.run(model, settings), expected) << std::hex << instruction;
+    }
+}

@@ -129,6 +129,11 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
     if (lockedUp)
         leaveLockup();
     CoreState::reset(enableFp, clearCount);
+    if (vectors) {
+        vectors->predicates = 0;
+        vectors->setProgress(0, 0);
+        writeFpscr(VectorUnit::NoTail);
+    }
 }
 
 void CoreStateM::takeReset()
