@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 // Calculations with vectors. Those on integers that the host has instructions for are rows of a table.
 
@@ -330,6 +331,16 @@ void Compiler::vectorTwoSource(VectorTwoSource operation, VectorForm form, Reg r
     const VectorTwoSource ofEach = withinPairs(operation);
     const bool isPairwise = ofEach != operation;
     if (const HostCalculation *row = findHostCalculation(ofEach, form)) {
+        const bool isPlain = row->way == HostCalculation::Plain || row->way == HostCalculation::Swapped;
+        if (isA64() && isPlain && !isPairwise && form.shape == VectorShape::Same) {
+            if (row->way == HostCalculation::Swapped)
+                std::swap(rn, rm);
+            const HostVector first = wholeSource(rn, xmm0);
+            const HostMemory second = vectorSource(rm, 16);
+            const HostVector result = placeForResult();
+            code.vector(row->bySize[form.size], result, first, second);
+            return storeVector(rd, result, form.bytesOfResult());
+        }
         if (isPairwise) {
             loadPairs(form, rn, rm);
         } else {

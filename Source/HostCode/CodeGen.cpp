@@ -668,6 +668,12 @@ void CodeGen::vector(VectorInstruction op, HostVector to, const HostMemory &from
     instruction(0x66, static_cast<unsigned>(op), to.number, from, false, false);
 }
 
+void CodeGen::vector(VectorInstruction op, HostVector to, HostVector a, const HostMemory &b)
+{
+    const auto opcode = static_cast<unsigned>(op);
+    vex(Prefix::Byte66, opcode > 0xffff ? OpcodeMap::Bytes0F38 : OpcodeMap::Byte0F, false, opcode & 0xff, to, a, b);
+}
+
 void CodeGen::shift(VectorShift op, HostVector r, unsigned count)
 {
     const auto code = static_cast<unsigned>(op);

@@ -188,6 +188,8 @@ public:
     // A memory operand is 16 bytes at a multiple of 16, or 8 bytes anywhere for instructions that widen elements.
     void vector(VectorInstruction, HostVector to, HostVector from);
     void vector(VectorInstruction, HostVector to, const HostMemory &from);
+    // On processors with AVX: "a op b" goes to another register, and b may be anywhere in memory.
+    void vector(VectorInstruction, HostVector to, HostVector a, const HostMemory &b);
     void shift(VectorShift, HostVector, unsigned count);
     void pmovmskb(HostRegister to, HostVector from); // the highest bit of each byte
 
