@@ -243,6 +243,8 @@ public:
     void moveVectorStatus(std::uint32_t word) override;
     void clearSecureFloatingPoint(std::uint32_t word) override;
     void raiseIfStopped();
+    void signAddress(Reg rd, Reg address, Reg modifier) override;
+    void checkSignature(Reg signature, Reg address, Reg modifier) override;
     void setLoopTail(std::uint32_t size) override;
     void checkNoLoopTail() override;
     void endLoop(bool hasTail, std::int32_t offset) override;
@@ -489,6 +491,7 @@ private:
         code.mov(x64::rcx, x64::rax);
         state.emitLoadSchedulerWords(code, isA64());
     }
+    HostMemory registerWord(Reg reg) { return variable(&state.r[reg.number()]); }
     // For monitors, when they want it.
     void countEvent(CountedEvent event)
     {

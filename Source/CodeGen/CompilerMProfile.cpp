@@ -238,3 +238,20 @@ void Compiler::endLoop(bool hasTail, std::int32_t offset)
     branchTo(target);
     code.bind(finished);
 }
+
+// The call finds all registers in the core state.
+void Compiler::signAddress(Reg rd, Reg address, Reg modifier)
+{
+    callUnit(hostRoutine<&CoreStateM::signAddress>, static_cast<CoreStateM *>(&state), registerWord(address), registerWord(modifier), registerWord(rd));
+    store(rd, ecx);
+}
+
+void Compiler::checkSignature(Reg signature, Reg address, Reg modifier)
+{
+    CGLabel isWrong;
+    callUnit(hostRoutine<&CoreStateM::isSignatureRight>, static_cast<CoreStateM *>(&state), registerWord(address), registerWord(modifier), registerWord(signature));
+    code.test(ecx, ecx);
+    code.jump(HostCondition::Zero, isWrong);
+    cold.bind(isWrong);
+    raise(cold, hostRoutine<&CoreStateTran::raiseIllegalState>, currentSize);
+}

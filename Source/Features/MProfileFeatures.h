@@ -27,6 +27,7 @@ struct MProfileFeatures {
     bool hasLoops = false;             // that cost no branches
     std::uint32_t vectorLevel = 0;     // 1: vectors of integers; 2: and of floating-point numbers
     std::uint32_t beatsPerTick = 2;    // of vector instructions: 1, 2 or 4
+    bool signsReturnAddresses = false; // with codes that tell a program its own
     bool hasAtomicTicks = false;       // a fault takes back what vector instructions have changed in its tick
 
     // --- Security attribution: what lies in no region is Secure.

@@ -53,6 +53,7 @@ constexpr struct {
     {Info::Sarnv8M, flag("MVFR0.Double-precision", true, "The floating-point unit has double precision.")},
     {Info::Sarnv8M, flag("supports_unprivileged", true, "Code can run without privileges.")},
     {Info::Sarnv8M, number("CPUID", 0, 0, 0xFFFFFFFF, "Identification of the core; 0 for its own.")},
+    {Info::Lobrin | Info::Sarnv8M, number("ID_ISAR5.PACBTI", 0, 0, 4, "1, 2 or 4: Functions can sign their return addresses.")},
     {withVectors, number("BEATS_PER_TICK", 2, 1, 4, "Number of beats from each in-flight vector instruction executed in 1 tick (1,2 or 4).")},
     {Info::Pelko | Info::Pindro, flag("DSP", true, "The core has the DSP extension.")},
     {mainline8, number("IRQLVL", 3, 3, 8, "Bits of a priority.")},
@@ -289,7 +290,7 @@ void TargetInfoPravoM::readVersion8(const kq::ParameterMap &parameters, MProfile
         features.cpuid = parameters.getUint32("CPUID") ? parameters.getUint32("CPUID") : facts.cpuid;
         features.hasDoublePrecision = features.floatingPointVersion && parameters.getBool("MVFR0.Double-precision");
     }
-    if (facts.model & version8_1 || (facts.model == Sarnv8M && parameters.getBool("enable_ovalin_extension")))
+    if (facts.model & version8_1 || (facts.model == Sarnv8M && (parameters.getBool("enable_ovalin_extension") || parameters.getUint32("ID_ISAR5.PACBTI"))))
         readVersion8_1(parameters, features);
 }
 
@@ -310,6 +311,9 @@ void TargetInfoPravoM::readVersion8_1(const kq::ParameterMap &parameters, MProfi
         throw std::runtime_error("Parameter 'BEATS_PER_TICK': a tick has 1, 2 or 4 beats, not 3");
     features.configurationMask |= features.hasLoops ? loopControl : 0;
     features.featureRegisters[8] = features.hasLoops ? 0x01103110 : 0x01101110;
+    const std::uint32_t signatures = facts.model == Plovo ? 0 : parameters.getUint32("ID_ISAR5.PACBTI");
+    features.signsReturnAddresses = signatures != 0 && signatures != 3;
+    features.featureRegisters[13] = features.signsReturnAddresses ? signatures << 20 : 0;
     if (features.vectorLevel || features.hasLoops)
         features.featureRegisters[1] |= parameters.getBool("SECEXT") ? 3 << 4 : 0;
 }

@@ -41,6 +41,7 @@ private:
     bool lacksCalculation() const;
     bool hasGroup(const OvalinInstruction &instruction) const;
     bool isUndefined(const OvalinInstruction &instruction) const;
+    bool decodeSignature();
     void decodeVector(const OvalinInstruction &instruction);
     bool decodeVectorStatus();
     void decodeMainline(const OvalinInstruction &instruction);

@@ -46,6 +46,8 @@ bool KestoDecoder::decodeOvalin()
 {
     if ((word & statusTransferMask) == statusTransfer && decodeVectorStatus())
         return true;
+    if (features.mProfile.signsReturnAddresses && decodeSignature())
+        return true;
     const OvalinInstruction *const instruction = findOvalinInstruction(word);
     if (!instruction || instruction->encoding == OvalinEncoding::ESB_T1)
         return false;
@@ -72,6 +74,32 @@ bool KestoDecoder::decodeOvalin()
         decodeMainline(*instruction);
     else
         decodeLoop(*instruction);
+    return true;
+}
+
+// PAC, AUT and PACBTI, which have fixed registers, and PACG, AUTG and BXAUT, which name them
+bool KestoDecoder::decodeSignature()
+{
+    constexpr Reg signature{static_cast<RegisterId>(guest::r0 + 12)}, stackPointer{guest::r13};
+    const auto matches = [this](std::uint32_t mask, std::uint32_t value) { return (word & mask) == value; };
+    const bool branches = matches(0xFFF00FF0, 0xFB500F10);
+    if (matches(0xFFFFFFFF, 0xF3AF800D) || matches(0xFFFFFFFF, 0xF3AF801D)) {
+        emit<&Op::signAddress>(signature, linkRegister, stackPointer);
+    } else if (matches(0xFFFFFFFF, 0xF3AF802D)) {
+        emit<&Op::checkSignature>(signature, linkRegister, stackPointer);
+    } else if (matches(0xFFF0F0F0, 0xFB60F000)) {
+        emit<&Op::signAddress>(field(11, 8), field(19, 16), field(3, 0));
+    } else if ((branches || matches(0xFFF00FF0, 0xFB500F00)) && bits(15, 12) != 15) {
+        emit<&Op::checkSignature>(field(15, 12), field(19, 16), field(3, 0));
+        if (branches) {
+            setBranchClass();
+            endBlock();
+            lastInItBlock();
+            emit<&Op::branchRegister>(false, field(19, 16), field(19, 16) == linkRegister);
+        }
+    } else {
+        return false;
+    }
     return true;
 }
 

@@ -545,3 +545,29 @@ TEST(MProfileVectors, AreUndefinedWithoutTheirExtension)
         EXPECT_EQ(program.run(model, settings), expected) << std::hex << instruction;
     }
 }
+
+// A return address that has been changed on the stack is noticed before anybody goes there.
+TEST(MProfileVectors, CheckReturnAddresses)
+{
+    constexpr unsigned control = 20, firstKey = 32;
+    const host::Settings signs{{"ID_ISAR5.PACBTI", "1"}};
+    for (const bool isChanged : {false, true}) {
+        VectorProgram program;
+        program.handler(6, 0x600, [&] { program.exitWithCause(2); });
+        program.write(MProfileProgram::handlerControl, 7 << 16);
+        program.mov(0, 0x12345678);
+        program.msr(firstKey, 0);
+        program.mov(0, 1 << 6);
+        program.msr(control, 0);
+        program.mov(12, 0);
+        program.word(0xF3AF801D);    // pac r12, lr, sp
+        program.code({0x4664});      // mov r4, r12
+        if (isChanged)
+            program.code({0xF10E, 0x0E04}); // add lr, lr, #4
+        program.word(0xF3AF802D);    // aut r12, lr, sp
+        program.code({0x2007, 0x2C00, 0xBF08, 0x2009}); // movs r0, #7; cmp r4, #0; it eq; moveq r0, #9
+        program.exit(0);
+        EXPECT_EQ(program.run("QOR_Lobrin", signs), isChanged ? "2" : "7");
+        EXPECT_EQ(program.run("QOR_Lobrin"), "9");
+    }
+}

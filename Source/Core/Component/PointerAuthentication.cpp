@@ -73,9 +73,14 @@ bool PointerAuthentication::mayUse(WhichKey key)
 
 std::uint64_t PointerAuthentication::code(std::uint64_t value, std::uint64_t modifier, WhichKey key) const
 {
+    return compute(value, modifier, keyLow[key], keyHigh[key], key);
+}
+
+std::uint64_t PointerAuthentication::compute(std::uint64_t value, std::uint64_t modifier, std::uint64_t keyLow, std::uint64_t keyHigh, WhichKey key)
+{
     // Shifts to the left, or to the right where negative
     constexpr int shifts[][3] = {{12, -25, 27}, {-12, 25, -27}, {27, -25, 12}, {-27, 25, -12}, {12, 27, -25}};
-    std::uint64_t result = ((keyLow[key] + value) ^ (keyHigh[key] + modifier)) + 0x9e3779b97f4a7c15;
+    std::uint64_t result = ((keyLow + value) ^ (keyHigh + modifier)) + 0x9e3779b97f4a7c15;
     for (const int shift : shifts[key])
         result ^= shift > 0 ? result << shift : result >> -shift;
     return result * 0x2545f4914f6cdd1d;

@@ -17,6 +17,9 @@ public:
 
     explicit PointerAuthentication(CoreStateRuvel &core);
 
+    // The algorithm; a key has 128 bits. Cores of the M profile use it too.
+    static std::uint64_t compute(std::uint64_t value, std::uint64_t modifier, std::uint64_t keyLow, std::uint64_t keyHigh, WhichKey key);
+
     void serialize(cp::SerializationInterface &serializer) override;
 
     // Halves of the keys

@@ -23,7 +23,7 @@ constexpr std::uint32_t flagBits = 0xF0000000, itBits = 0x0600FC00, ifThenActive
 // Secure code can name those of the Non-secure state, too.
 enum SpecialRegister : std::uint32_t {
     Xpsr = 3, Iepsr = 7, Msp = 8, Psp = 9, MspLimit = 10, PspLimit = 11, Primask = 16, Basepri = 17, BasepriMax = 18,
-    Faultmask = 19, ControlRegister = 20, StackPointerInUse = 24, OfNonSecure = 0x80,
+    Faultmask = 19, ControlRegister = 20, StackPointerInUse = 24, SignatureKeys = 32, OfNonSecure = 0x80,
 };
 
 struct BankedRegister {
@@ -259,6 +259,8 @@ void CoreStateM::setSecurityState(msecurity::State state)
 
 std::uint32_t CoreStateM::readBankedRegister(std::uint32_t number, msecurity::State state)
 {
+    if (number - SignatureKeys < 8)
+        return signatureKeys[state][(number - SignatureKeys) / 4][number % 4];
     switch (number) {
     case Msp:
     case Psp: return stackPointer(state * 2 + number - Msp);
@@ -278,6 +280,10 @@ std::uint32_t CoreStateM::readBankedRegister(std::uint32_t number, msecurity::St
 
 void CoreStateM::writeBankedRegister(std::uint32_t number, msecurity::State state, std::uint32_t value)
 {
+    if (number - SignatureKeys < 8) {
+        signatureKeys[state][(number - SignatureKeys) / 4][number % 4] = features.mProfile.signsReturnAddresses ? value : 0;
+        return;
+    }
     const bool hasStackLimits = features.hasStackLimits() && (isMainline() || state == msecurity::Secure);
     switch (number) {
     case Msp:
@@ -303,7 +309,8 @@ void CoreStateM::writeBankedRegister(std::uint32_t number, msecurity::State stat
         const bool isReserved = features.hasSecurityExtension && securityState == msecurity::NonSecure && !(registers.nonSecureCoprocessors & ofFloatingPoint);
         if (state == msecurity::Secure)
             writeSecureFloatingPoint(value);
-        control[state] = value & (features.mProfile.hasUnprivileged ? Unprivileged | UseProcessStack : UseProcessStack);
+        control[state] = value & (UseProcessStack | (features.mProfile.hasUnprivileged ? std::uint32_t{Unprivileged} : 0)
+                                  | (features.mProfile.signsReturnAddresses ? SignPrivileged | SignUnprivileged : 0));
         if (!isReserved)
             floatingPointActive = features.hasFloatingPoint() && value & FloatingPointActive;
         selectStackPointer();

@@ -226,6 +226,9 @@ public:
     std::uint32_t moveFloatingPointContext(bool load, std::uint32_t address);
     // Shifts of version 8.1, by number of their OvalinEncoding
     void shiftLong(std::uint32_t encoding, std::uint32_t word);
+    // The code of a return address, and whether it is right; without the enable the old one stays, and is.
+    std::uint32_t signAddress(std::uint32_t address, std::uint32_t modifier, std::uint32_t old);
+    std::uint32_t isSignatureRight(std::uint32_t address, std::uint32_t modifier, std::uint32_t signature);
     // What VMRS and VMSR know beside FPSCR
     std::uint32_t readVectorStatus(std::uint32_t number);
     void writeVectorStatus(std::uint32_t number, std::uint32_t value);
@@ -245,7 +248,8 @@ private:
     // Branches there don't lead to code: they end exceptions, and calls of the Non-secure state.
     static constexpr std::uint32_t firstReturnCode = 0xF0000000, functionReturn = 0xFEFFFFFF;
 
-    enum Control : std::uint32_t { Unprivileged = 1, UseProcessStack = 2, FloatingPointActive = 4, SecureFloatingPointActive = 8 };
+    enum Control : std::uint32_t { Unprivileged = 1, UseProcessStack = 2, FloatingPointActive = 4, SecureFloatingPointActive = 8,
+                                   SignPrivileged = 1 << 6, SignUnprivileged = 1 << 7 };
     // The others are those of the Non-secure state in the same order.
     enum StackPointer : std::uint32_t { Main, Process, StackPointers = 4 };
 
@@ -358,6 +362,7 @@ private:
     std::uint32_t stackLimits[StackPointers] = {};
     std::uint32_t activeStack = Main;
     std::uint32_t control[2] = {};       // Unprivileged and UseProcessStack
+    std::uint32_t signatureKeys[2][2][4] = {}; // of each state, for privileged code and then for other
     std::uint32_t exceptionNumber = 0;   // IPSR
     std::uint32_t sleepingReturn = 0;    // the core sleeps before it completes this return from an exception
     bool lockedUp = false;

@@ -42,6 +42,8 @@ void CoreStateM::serialize(SerializationInterface &serializer)
     serializer.field("sfar", &registers.secureFaultAddress);
     serializer.field("demcr", &registers.debugControl);
     serializer.end_object("system_control");
+    if (features.mProfile.signsReturnAddresses)
+        arrayField(serializer, "pac_keys", std::span(&signatureKeys[0][0][0], sizeof signatureKeys / 4));
     for (const msecurity::State state : msecurity::states) {
         if (state == msecurity::NonSecure && !features.hasSecurityExtension)
             break;

@@ -403,7 +403,7 @@ void CoreStateM::returnFromException(std::uint32_t returnCode)
     std::uint32_t exception = exceptions.identify(exceptionNumber, state);
     if (!fault && !(exceptions.isActive(exception) && exceptions.getTarget(exception) == state))
         fault = noteUsageFault(InvalidPc, securityState);
-    control[state] = (control[state] & Unprivileged) | (returnCode & withProcessStack ? std::uint32_t{UseProcessStack} : 0);
+    control[state] = (control[state] & ~UseProcessStack) | (returnCode & withProcessStack ? std::uint32_t{UseProcessStack} : 0);
 
     bool unmasksFaults = exceptionNumber != Nmi;
     if (features.isV8MProfile()) {
