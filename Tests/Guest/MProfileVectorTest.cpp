@@ -1,10 +1,12 @@
 #include "Guest/MProfileProgram.h"
+#include "Translator/OvalinInstructions.h"
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 #include <cstring>
-#include <optional>
+#include <random>
 #include <vector>
 
 namespace {
@@ -20,9 +22,12 @@ public:
     // Loads and stores of 16 bytes at a register
     void loadVector(unsigned q, unsigned rn) { word(0xED901F00 | rn << 16 | q << 13); }
     void storeVector(unsigned q, unsigned rn) { word(0xED801F00 | rn << 16 | q << 13); }
+    // LETP, back to the begin of a loop; the distance lies in WLSTP in the same way
+    void endLoop(std::uint32_t begin) { word(0xF01FC001 | distance(here() + 4 - begin)); }
+    static std::uint32_t distance(std::uint32_t bytes) { return (bytes >> 2 & 0x3FF) << 1 | (bytes >> 1 & 1) << 11; }
 };
 
-}
+} // namespace
 
 TEST(MProfileVectors, AddsArraysOfAnyLength)
 {
@@ -39,20 +44,15 @@ TEST(MProfileVectors, AddsArraysOfAnyLength)
             program.mov(1, other);
             program.mov(2, target);
             program.mov(3, length);
-            const std::uint32_t start = program.here();
-            program.word(0xF000C001 | size << 20 | 3 << 16); // wlstp, patched below
+            constexpr std::uint32_t instructionsInLoop = 5;
+            program.word(0xF003C001 | size << 20 | VectorProgram::distance(instructionsInLoop * 4)); // wlstp lr, r3
             const std::uint32_t loop = program.here();
             const std::uint32_t element = size << 7 | 16 >> size;
-            program.word(0xECB01E00 | element | 0 << 13);                // vldr q0, [r0], #16
-            program.word(0xECB11E00 | element | 1 << 13);                // vldr q1, [r1], #16
-            program.word(0xEF000842 | size << 20 | 2 << 13);             // vadd q2, q0, q1
-            program.word(0xECA21E00 | element | 2 << 13);                // vstr q2, [r2], #16
-            const std::uint32_t distance = program.here() + 4 - loop;
-            program.word(0xF01FC001 | (distance >> 2 & 0x3FF) << 1 | (distance >> 1 & 1) << 11); // letp
-            const std::uint32_t skip = program.here() - start - 4, end = program.here();
-            program.at(start);
-            program.word(0xF000C001 | size << 20 | 3 << 16 | (skip >> 2 & 0x3FF) << 1 | (skip >> 1 & 1) << 11);
-            program.at(end);
+            program.word(0xECB01E00 | element | 0 << 13); // vldr q0, [r0], #16
+            program.word(0xECB11E00 | element | 1 << 13); // vldr q1, [r1], #16
+            program.word(0xEF000842 | size << 20 | 2 << 13); // vadd q2, q0, q1
+            program.word(0xECA21E00 | element | 2 << 13); // vstr q2, [r2], #16
+            program.endLoop(loop);
             program.mov(0, 7);
             program.exit(0);
 
@@ -85,7 +85,8 @@ struct Registers {
     std::uint32_t chosen = 0, status = 0; // VPR and FPSCR
 };
 
-Registers execute(const std::vector<std::uint32_t> &instructions, const Registers &before, const host::Settings &settings = {{"MVE", "2"}})
+Registers execute(const std::vector<std::uint32_t> &instructions, const Registers &before, const host::Settings &settings = {{"MVE", "2"}},
+                  std::uint64_t sliceLength = 10'000)
 {
     constexpr std::uint32_t registersAt = 0x9000;
     VectorProgram program;
@@ -105,6 +106,7 @@ Registers execute(const std::vector<std::uint32_t> &instructions, const Register
     program.word(0xE894000F); // ldm r4, {r0-r3}
     for (const std::uint32_t instruction : instructions)
         program.word(instruction);
+    program.mov(4, registersAt + 48);
     program.word(0xE884000F); // stm r4, {r0-r3}
     program.word(0xEEFC5A10); // vmrs r5, vpr
     program.word(0xEEF16A10); // vmrs r6, fpscr
@@ -119,6 +121,7 @@ Registers execute(const std::vector<std::uint32_t> &instructions, const Register
     program.exit(0);
 
     host::Machine machine(model, settings);
+    machine.setSliceLength(sliceLength);
     program.loadInto(machine);
     EXPECT_EQ(MProfileProgram::outcome(machine.run(10'000)), "7");
     Registers after;
@@ -127,9 +130,12 @@ Registers execute(const std::vector<std::uint32_t> &instructions, const Register
 }
 
 constexpr std::uint32_t saturated = 1 << 27;
-constexpr Words all(std::uint32_t word) { return {word, word, word, word}; }
-
+constexpr Words all(std::uint32_t word)
+{
+    return {word, word, word, word};
 }
+
+} // namespace
 
 // Q0 and Q1, or one of them and R2, make Q2.
 TEST(MProfileVectors, CalculateWithIntegers)
@@ -223,7 +229,7 @@ TEST(MProfileVectors, CalculateWithFloatingPoint)
         std::uint32_t raised = 0;
         Words d = {};
     } cases[] = {
-        {"vadd.f32", 0xEF000D42 | 0x4000, {one, 1, signalling, 0}, {two, 0, 0, minus}, 0, {three, 0, nan, 0}, invalid | denormal},
+        {"vadd.f32", 0xEF004D42, {one, 1, signalling, 0}, {two, 0, 0, minus}, 0, {three, 0, nan, 0}, invalid | denormal},
         {"vadd.f32 with r2", 0xEE304F42, all(one), {}, two, all(three)},
         {"vsub.f16", 0xEF304D42, all(0x3C004000), all(0x40003C00), 0, all(0xBC003C00)},
         {"vmul.f16", 0xFF104D52, all(0x40004200), all(0x3C004000), 0, all(0x40004600)},
@@ -272,8 +278,8 @@ TEST(MProfileVectors, ReduceToGeneralRegisters)
         {"vmaxv.s8", 0xEEE20F02, {}, all(0x80808080), 0x80, 0xFFFFFF80},
         {"vmaxav.s8", 0xEEE00F02, {}, all(0x80000000), 0x305, 0x80},
         {"vminv.u16", 0xFEE60F82, {}, all(0xFFFE0004), 3, 3},
-        {"vmladav.s16", 0xEEF00E02, all(0x00020001), all(0x00140000 | 10), 9, 200},
-        {"vmladavx.s16", 0xEEF01E02, all(0x00020001), all(0x00140000 | 10), 9, 160},
+        {"vmladav.s16", 0xEEF00E02, all(0x00020001), all(0x0014000A), 9, 200},
+        {"vmladavx.s16", 0xEEF01E02, all(0x00020001), all(0x0014000A), 9, 160},
         {"vmladava.u8", 0xFEF00F22, all(0x01010101), all(0x02020202), 1, 33},
         {"vmlsdav.s16", 0xEEF00E03, all(0x00010001), all(0x00010003), 9, 8},
         {"vmlaldav.u32", 0xFE810E02, all(0xFFFFFFFF), all(0xFFFFFFFF), 9, 0xFFFFFFF800000004},
@@ -302,7 +308,7 @@ TEST(MProfileVectors, ObeyBlocks)
         for (unsigned i = 0; i < 5; ++i) {
             const std::uint32_t added = 1u << i * 4; // by R1, which is shifted behind each instruction
             instructions.push_back(0xEE210F40 | 2 << 17 | 2 << 13 | 1); // vadd.i32 q2, q2, r1
-            instructions.push_back(0xEA4F1101);                         // lsl r1, r1, #4
+            instructions.push_back(0xEA4F1101); // lsl r1, r1, #4
             for (unsigned lane = 0; lane < 4; ++lane)
                 expected[lane] += left == 0 || (lane % 2 == 1) == isForOthers ? added : 0;
             isForOthers ^= left != 8 && left & 8;
@@ -352,15 +358,14 @@ TEST(MProfileVectors, GoOnAfterInterrupts)
         program.mov(4, 0);
         program.word(0xF012E001); // dlstp.16 lr, r2
         const std::uint32_t loop = program.here();
-        program.word(0xECB01E88);          // vldrh.u16 q0, [r0], #16
-        program.word(0xECB13E88);          // vldrh.u16 q1, [r1], #16
-        program.word(0xFEF04E22);          // vmladava.u16 r4, q0, q1
-        program.word(0xEF004844 | 1 << 1); // vadd.i8 q2, q0, q3
-        const std::uint32_t distance = program.here() + 4 - loop;
-        program.word(0xF01FC001 | (distance >> 2 & 0x3FF) << 1 | (distance >> 1 & 1) << 11); // letp
+        program.word(0xECB01E88); // vldrh.u16 q0, [r0], #16
+        program.word(0xECB13E88); // vldrh.u16 q1, [r1], #16
+        program.word(0xFEF04E22); // vmladava.u16 r4, q0, q1
+        program.word(0xEF004846); // vadd.i8 q2, q0, q3
+        program.endLoop(loop);
         program.mov(3, expected);
-        program.code({0x429C, 0xBF18, 0x3501});  // cmp r4, r3; it ne; addne r5, #1
-        program.code({0xF1B8, 0x0801});          // subs r8, r8, #1
+        program.code({0x429C, 0xBF18, 0x3501}); // cmp r4, r3; it ne; addne r5, #1
+        program.code({0xF1B8, 0x0801}); // subs r8, r8, #1
         program.branchIf(MProfileProgram::NotEqual, again);
         program.write(tickTimer, 0);
         program.exit(5);
@@ -466,11 +471,11 @@ TEST(MProfileVectors, AccessMemoryInAllWays)
     for (std::uint32_t part = 0; part < 4; ++part)
         program.word(0xFC811E01 | part << 5 | (part == 3) << 21); // vst4n.8 {q0-q3}, [r1], which moves r1 at last
     program.mov(4, 4);
-    program.word(0xEE250FEF);    // vidup.u32 q0, r4, #8
-    program.word(0xFC902F40);    // vldrw.u32 q1, [r0, q0]
+    program.word(0xEE250FEF); // vidup.u32 q0, r4, #8
+    program.word(0xFC902F40); // vldrw.u32 q1, [r0, q0]
     program.storeVector(1, 1);
-    program.word(0xFC902F00);    // vldrb.u32 q1, [r0, q0]
-    program.word(0xED013F04);    // vstrw.32 q1, [r1, #-16]
+    program.word(0xFC902F00); // vldrb.u32 q1, [r0, q0]
+    program.word(0xED013F04); // vstrw.32 q1, [r1, #-16]
     program.mov(0, 7);
     program.exit(0);
 
@@ -499,14 +504,14 @@ TEST(MProfileVectors, KeepFloatingPointOfCallersApart)
     program.word(0xEE000A10); // vmov s0, r0
     program.word(0xEE040A10); // vmov s8, r0
     program.word(0xED6DEF81); // vstr fpcxts, [sp, #-4]!
-    program.mrs(1, control);  // now as if nobody had used the unit
+    program.mrs(1, control); // now as if nobody had used the unit
     program.word(0xECFDEF81); // vldr fpcxts, [sp], #4
     program.mrs(2, control);
     program.word(0xEC9F0A08); // vscclrm {s0-s7, vpr}
     program.word(0xEE103A10); // vmov r3, s0
     program.word(0xEE144A10); // vmov r4, s8
     program.code({0x08C9, 0x08D2, 0x0149, 0x0112, 0x1850, 0x18C0, 0x1900}); // lsrs r1, #3; lsrs r2, #3; lsls r1, #5; lsls r2, #4; add all to r0
-    program.code({0x466B, 0xF5A3, 0x3300, 0x18C0});                         // mov r3, sp; sub r3, #0x20000; adds r0, r3
+    program.code({0x466B, 0xF5A3, 0x3300, 0x18C0}); // mov r3, sp; sub r3, #0x20000; adds r0, r3
     program.exit(0);
     EXPECT_EQ(program.run(model), "21");
     EXPECT_EQ(program.run("QOR_Lobrin"), "21");
@@ -560,14 +565,51 @@ TEST(MProfileVectors, CheckReturnAddresses)
         program.mov(0, 1 << 6);
         program.msr(control, 0);
         program.mov(12, 0);
-        program.word(0xF3AF801D);    // pac r12, lr, sp
-        program.code({0x4664});      // mov r4, r12
+        program.word(0xF3AF801D); // pac r12, lr, sp
+        program.code({0x4664}); // mov r4, r12
         if (isChanged)
             program.code({0xF10E, 0x0E04}); // add lr, lr, #4
-        program.word(0xF3AF802D);    // aut r12, lr, sp
+        program.word(0xF3AF802D); // aut r12, lr, sp
         program.code({0x2007, 0x2C00, 0xBF08, 0x2009}); // movs r0, #7; cmp r4, #0; it eq; moveq r0, #9
         program.exit(0);
         EXPECT_EQ(program.run("QOR_Lobrin", signs), isChanged ? "2" : "7");
         EXPECT_EQ(program.run("QOR_Lobrin"), "9");
+    }
+}
+
+// Instructions of all kinds do the same when something comes between their beats.
+TEST(MProfileVectors, DontMindWhereTheyAreInterrupted)
+{
+    std::mt19937 random(1);
+    constexpr std::uint32_t spaces[][2] = {{0xEE000E00, 0x13FFF1FF}, {0xEF000040, 0x10FFFFBF}};
+    const auto isHarmless = [](std::uint32_t word) {
+        const OvalinInstruction *found = findOvalinInstruction(word);
+        const auto holds = [word](const OvalinRule *rule) { return rule && rule->holds(word, false); };
+        return found && found->isVector() && !(word & found->undefinedBits) && !holds(found->isUndefined) && (word & found->fixedMask) == found->fixedValue
+               && std::ranges::none_of(found->unpredictable, holds) && found->encoding != OvalinEncoding::VIDUP_T1
+               && found->encoding != OvalinEncoding::VDDUP_T1;
+    };
+    for (int round = 0; round < 60; ++round) {
+        std::vector<std::uint32_t> instructions;
+        while (instructions.size() < 50) {
+            const auto &[fixed, free] = spaces[random() % 2];
+            if (const std::uint32_t word = fixed | (random() & free); isHarmless(word))
+                instructions.push_back(word);
+        }
+        Registers before;
+        for (Words *words : {&before.n, &before.m, &before.d, &before.general})
+            for (std::uint32_t &word : *words)
+                word = static_cast<std::uint32_t>(random());
+        before.chosen = random() & 0xFFFFFF;
+        const Registers expected = execute(instructions, before, {{"MVE", "2"}, {"BEATS_PER_TICK", "4"}});
+        for (const char *beatsPerTick : {"1", "2"}) {
+            const Registers after = execute(instructions, before, {{"MVE", "2"}, {"BEATS_PER_TICK", beatsPerTick}}, 1);
+            ASSERT_EQ(after.n, expected.n) << round;
+            ASSERT_EQ(after.m, expected.m) << round;
+            ASSERT_EQ(after.d, expected.d) << round;
+            ASSERT_EQ(after.general, expected.general) << round;
+            ASSERT_EQ(after.chosen, expected.chosen) << round;
+            ASSERT_EQ(after.status, expected.status) << round;
+        }
     }
 }

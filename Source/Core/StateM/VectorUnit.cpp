@@ -3,7 +3,6 @@
 #include "Core/StateM/Vector/VectorExecution.h"
 
 #include <algorithm>
-#include <bit>
 #include <utility>
 
 namespace {

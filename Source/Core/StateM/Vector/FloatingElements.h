@@ -46,11 +46,11 @@ public:
     // A signalling NaN, which is an exception, becomes a quiet one.
     Value quieten(Value a) const
     {
-        constexpr Value quiet = Value{1} << (sizeof(Value) == 4 ? 22 : 9);
-        if (!Format::isNaN(a) || a & quiet)
+        constexpr std::uint32_t invalidOperation = 1;
+        if (!Format::isSignalingNaN(a))
             return a;
-        execution.core.accumulateFpscrStatus(1);
-        return a | quiet;
+        execution.core.accumulateFpscrStatus(invalidOperation);
+        return static_cast<Value>(a | Format::quietBit);
     }
 
     // For elements that may not count

@@ -5,7 +5,6 @@
 #include "Translator/OvalinInstructions.h"
 
 #include <array>
-#include <concepts>
 #include <cstdint>
 #include <cstring>
 #include <span>
