@@ -348,8 +348,7 @@ void Compiler::jumpToLoadedPc(std::optional<std::uint64_t> address)
     }
     code.cmp(guestPc, place);
     code.jump(HostCondition::NotEqual, search);
-    code.mov(rdx, entry);
-    code.jump(rdx);
+    code.jump(entry);
 }
 
 void Compiler::emitRaise(CodeGen &to, const void *routine, std::initializer_list<HostArgument> arguments, const std::uint8_t *stub)

@@ -583,6 +583,12 @@ void CodeGen::jump(HostRegister target)
     instruction(0, 0xff, 4, target, false, false);
 }
 
+void CodeGen::jump(const HostMemory &target)
+{
+    pay();
+    instruction(0, 0xff, 4, target, false, false);
+}
+
 void CodeGen::call(CGLabel &target)
 {
     pay();

@@ -162,6 +162,7 @@ public:
     void jump(HostCondition, CGLabel &target);
     void jump(const void *target);
     void jump(HostRegister target);
+    void jump(const HostMemory &target); // to the address that is there
     void call(CGLabel &target); // within generated code: pushes nothing that stackDepth counts
     void call(HostRegister target);
     void call(const void *function); // changes rax when the function is far away
