@@ -4,6 +4,7 @@
 #include <cstdint>
 
 class UnpredictableDecodeModifier;
+struct MemoryAttributes;
 
 namespace kq {
 class ComponentTrace;
@@ -17,11 +18,12 @@ struct DecodeCaseReport {
     std::uint64_t value3; // a value, for example a mode number
 };
 
+enum class ExclusiveOutcome : std::uint8_t { Allowed, UnsupportedExclusiveFault, ExternalAbort };
+
 // Decides what a core does wherever the architecture leaves the behaviour open. Whoever meets such a
 // case asks here; a null policy means the architected or simplest behaviour.
 //
-// Operations either return a choice, rewrite an argument, or just take note of the case. What each
-// result code means is said with the operation; codes are not shared between operations. The base
+// Operations either return a choice, rewrite an argument, or just take note of the case. The base
 // answers keep the architected behaviour, so a model overrides only those in which it differs.
 // An argument that comes back rewritten is checked again by the caller.
 class UnpredictablePolicy {
@@ -40,21 +42,18 @@ public:
 
     // --- Memory, translation and caches ---
 
-    // Bits above the virtual address size, which the policy may correct; not 0 rejects the address.
-    virtual std::uint32_t checkAddressUpperBits(std::uint64_t &) { return 0; }
-    // 0 allowed, 1 Unsupported Exclusive fault, 2 external abort.
-    virtual std::uint32_t exclusiveToNonNormal(std::uint64_t address) = 0;
-    virtual std::uint32_t exclusiveToNonWriteback(std::uint64_t address) = 0;
-    // 0 performs the access, else an alignment fault.
-    virtual std::uint32_t unalignedToDevice(std::uint64_t address, std::uint64_t size, std::uint64_t attributes) = 0;
-    virtual std::uint32_t unalignedToStronglyOrdered(std::uint64_t address, std::uint64_t size, std::uint64_t attributes) = 0;
-    virtual bool unpredictableVmsaMemattrib(std::uint32_t /*texCB*/, bool /*texRemap*/, std::uint64_t) { return false; }
-    // Normal memory that is non-cacheable both inner and outer.
-    virtual std::uint32_t shareability() = 0;
-    // 0 executes, 3 prefetch abort.
-    virtual std::uint32_t executeFromDeviceMemory() = 0;
-    // A translation size field out of range: 0 forces it into range, 2 translation fault.
-    virtual std::uint32_t tsizeOutOfRangeChoice() = 0;
+    // Bits above the virtual address size, which the policy may correct.
+    virtual bool acceptsUpperBits(std::uint64_t & /*address*/) { return true; }
+    virtual ExclusiveOutcome exclusiveToNonNormal(std::uint64_t address) = 0;
+    virtual ExclusiveOutcome exclusiveToNonWriteback(std::uint64_t address) = 0;
+    // Alignment faults; else the access is made.
+    virtual bool unalignedToDeviceFaults(std::uint64_t address, std::uint64_t size, std::uint64_t attributes) = 0;
+    virtual bool unalignedToStronglyOrderedFaults(std::uint64_t address, std::uint64_t size, std::uint64_t attributes) = 0;
+    // TEX, C and B of a short descriptor that are reserved, or left to the implementation by remapping.
+    virtual void reservedMemoryType(std::uint32_t /*texCB*/, bool /*texRemap*/, MemoryAttributes &) {}
+    virtual bool executesFromDeviceMemory() = 0;
+    // A translation size field out of range is a translation fault; else it is forced into range.
+    virtual bool tsizeOutOfRangeFaults() = 0;
     virtual void tsizeOutOfRange(std::uint32_t /*control register*/, std::uint8_t /*ttbr*/, std::uint32_t /*size*/, std::uint32_t /*largest*/) {}
     // The value to use of a register whose masked bits should be zero.
     virtual std::uint64_t maskValue(std::uint64_t, std::uint64_t value, std::uint64_t mask) = 0;
@@ -70,14 +69,14 @@ public:
     virtual void invalidTcrGranule(std::uint32_t /*requested*/, std::uint32_t /*used*/, bool /*tg1*/) {}
     virtual void mteInMemAttrNotSupported(std::uint32_t & /*attribute*/) {}
     virtual void unpredictableMairEncoding(std::uint32_t & /*attribute*/) {}
-    // Not 0: a TLB maintenance instruction without an operand is UNDEFINED when Xt isn't 31.
-    virtual std::uint32_t tlbiInvalidXtBehavesAsUndef() { return 1; }
+    // A TLB maintenance instruction without an operand is UNDEFINED when Xt isn't 31.
+    virtual bool tlbiInvalidXtBehavesAsUndef() { return true; }
 
     // --- System registers and debug ---
 
     virtual void psbInDebugStateWithoutSpe() {}
-    // The reset value of a register whose bits 11:10 may hold the reserved 0b10.
-    virtual std::uint32_t resolveReservedFieldPair(std::uint32_t &value) { return value; }
+    // What HCR_EL2 comes to with NV1 set and NV clear.
+    virtual std::uint64_t resolveNestedVirtualization(std::uint64_t hcr) { return hcr; }
 
     // --- Memory copy and set: how the signed number of bytes n is shared out ---
 

@@ -201,7 +201,7 @@ void RuvelDecoder::decodeSystemRegister()
     if (tlbi && bits(4, 0) != 31) {
         if (modifier)
             modifier->recordCase(UnpredictableDecodeModifier::ExpectedNoRegister);
-        if (policy && policy->tlbiInvalidXtBehavesAsUndef() == 1)
+        if (policy && policy->tlbiInvalidXtBehavesAsUndef())
             return replaceWithUndefined();
     }
 

@@ -11,7 +11,7 @@ AccessOutcome CoreStateRuvel::accessVncrPage(std::uint32_t offset, std::uint64_t
 {
     std::uint64_t page = vncr;
     if (unpredictablePolicy)
-        unpredictablePolicy->checkAddressUpperBits(page); // may extend it; one that it refuses has no translation
+        unpredictablePolicy->acceptsUpperBits(page); // may extend it; one that it refuses has no translation
     const std::uint64_t address = page + offset;
     const bool succeeds = memory->accessRegister(address, value, isRead);
     traces->fire(isRead ? CoreTrace::NestedLoads : CoreTrace::NestedStores, sizeof value, 1, address, 0, nonSecure, 0, 0,

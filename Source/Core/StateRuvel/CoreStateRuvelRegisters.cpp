@@ -169,6 +169,8 @@ void CoreStateRuvel::updateHostRegime()
         hcr.applied = (hcr.written & kept) | aarch64Below;
     } else
         hcr.applied = hcr.written;
+    if (unpredictablePolicy)
+        hcr.applied = unpredictablePolicy->resolveNestedVirtualization(hcr.applied);
     const bool hasHypervisor = currentLevelByte == 1 && isEL2Enabled(), nv1 = hasBit(hcr.applied, 43);
     guestHypervisor = hasHypervisor && hasBit(hcr.applied, 42);
     nestedRegisters = guestHypervisor && hasBit(hcr.applied, 45) ? (nv1 ? WithNV1 : WithoutNV1) : 0;

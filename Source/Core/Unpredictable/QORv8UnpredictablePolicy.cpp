@@ -12,45 +12,45 @@ QORv8UnpredictablePolicy::QORv8UnpredictablePolicy(const QORv8UnpredictableConfi
 
 QORv8UnpredictablePolicy::~QORv8UnpredictablePolicy() = default;
 
-std::uint32_t QORv8UnpredictablePolicy::checkAddressUpperBits(std::uint64_t &address)
+bool QORv8UnpredictablePolicy::acceptsUpperBits(std::uint64_t &address)
 {
     const unsigned signBit = config.largeVirtualAddress ? 52 : 48;
     const std::int64_t extended = static_cast<std::int64_t>(address << (63 - signBit)) >> (63 - signBit);
     if (address == static_cast<std::uint64_t>(extended))
-        return 0;
+        return true;
     if (config.vncrUpperBitsMismatch == 0)
-        return 7;
+        return false;
     if (config.vncrUpperBitsMismatch == 1)
         address = extended;
-    return 0;
+    return true;
 }
 
-std::uint32_t QORv8UnpredictablePolicy::exclusiveOutcome(std::uint32_t threshold) const
+ExclusiveOutcome QORv8UnpredictablePolicy::exclusiveOutcome(std::uint32_t threshold) const
 {
     if (config.exclusiveAbortMemtype < threshold)
-        return 0;
-    return config.hasUnsupportedExclusiveFault ? 1 : 2;
+        return ExclusiveOutcome::Allowed;
+    return config.hasUnsupportedExclusiveFault ? ExclusiveOutcome::UnsupportedExclusiveFault : ExclusiveOutcome::ExternalAbort;
 }
 
-std::uint32_t QORv8UnpredictablePolicy::unalignedToDevice(std::uint64_t, std::uint64_t, std::uint64_t)
+void QORv8UnpredictablePolicy::reservedMemoryType(std::uint32_t texCB, bool texRemap, MemoryAttributes &attributes)
 {
-    return config.unalignedDeviceFaults ? 7 : 0;
+    const ReservedMemoryTypes &types = config.reservedMemoryTypes;
+    if (!(texRemap ? types.remapped >> (texCB & 7) & 1 : types.values >> (texCB & 31) & 1))
+        return;
+    const std::uint32_t shareability = types.setsShareability ? types.attributes.shareability : attributes.shareability;
+    attributes = types.attributes;
+    attributes.shareability = shareability;
 }
 
-std::uint32_t QORv8UnpredictablePolicy::unalignedToStronglyOrdered(std::uint64_t, std::uint64_t, std::uint64_t)
+std::uint64_t QORv8UnpredictablePolicy::resolveNestedVirtualization(std::uint64_t hcr)
 {
-    return config.unalignedStronglyOrderedFaults ? 7 : 0;
-}
-
-std::uint32_t QORv8UnpredictablePolicy::resolveReservedFieldPair(std::uint32_t &value)
-{
-    constexpr std::uint32_t low = 1 << 10, high = 1 << 11;
-    if ((value & (low | high)) != high)
-        return value;
+    constexpr std::uint64_t nv = std::uint64_t{1} << 42, nv1 = std::uint64_t{1} << 43;
+    if ((hcr & (nv | nv1)) != nv1)
+        return hcr;
     switch (config.nestedVirtualizationNv) {
-    case 1: return value | low;
-    case 2: return value & ~high;
-    default: return value;
+    case 1: return hcr | nv;
+    case 2: return hcr & ~nv1;
+    default: return hcr;
     }
 }
 

@@ -1,8 +1,19 @@
 #pragma once
 
 #include "Features/UnpredictablePolicy.h"
+#include "Memory/VMSA/MemoryAttributes.h"
+#include "Translator/DecodeChoice.h"
 
 #include <memory>
+#include <vector>
+
+// What TEX, C and B mean that the architecture reserves in short descriptors.
+struct ReservedMemoryTypes {
+    std::uint32_t values = 0;           // a bit for each that has the meaning
+    std::uint32_t remapped = 0;         // the same for C, B and the lowest bit of TEX where PRRR and NMRR are in use
+    MemoryAttributes attributes;
+    bool setsShareability = false;
+};
 
 // The choices of one core where the architecture leaves the behaviour open. What each value of a
 // choice stands for is said with the parameter that it comes from.
@@ -12,13 +23,17 @@ struct QORv8UnpredictableConfiguration {
     bool unalignedStronglyOrderedFaults = true;
     bool abortExecutionFromDevice = false;
     std::uint32_t vncrUpperBitsMismatch = 0;        // address bits above the virtual size: 0 refused, 1 sign-extended, else kept
-    std::uint32_t nestedVirtualizationNv = 0;       // bits 11:10 holding 0b10: 1 reads as 0b11, 2 as 0b00
+    std::uint32_t nestedVirtualizationNv = 0;       // HCR_EL2 with NV1 but not NV: 1 as with both, 2 as with neither
     bool largeVirtualAddress = false;
 
     // --- Decoding: how overlapping registers behave ---
     std::uint32_t loadWritebackOverlap = 0;         // 0 no write-back, 1 UNDEFINED, 2 no operation
     std::uint32_t storeWritebackOverlap = 0;        // 0 no constraint, 1 UNDEFINED, 2 no operation
     std::uint32_t storeExclusiveBaseOverlap = 0;    // as above
+
+    // --- What products choose ---
+    std::vector<DecodeChoice> decodeChoices;        // the first that fits counts
+    ReservedMemoryTypes reservedMemoryTypes;
 
     // --- From parameters ---
     std::uint32_t exclusiveAbortMemtype = 0;        // exclusives abort in: 0 no type, 1 Device, 2 all but write-back
@@ -46,21 +61,21 @@ public:
 
     std::uint32_t loadMultipleUserRegistersFromUserMode(bool flag) override { return flag; }
 
-    std::uint32_t checkAddressUpperBits(std::uint64_t &address) override;
-    std::uint32_t exclusiveToNonNormal(std::uint64_t) override { return exclusiveOutcome(1); }
-    std::uint32_t exclusiveToNonWriteback(std::uint64_t) override { return exclusiveOutcome(2); }
-    std::uint32_t unalignedToDevice(std::uint64_t, std::uint64_t, std::uint64_t) override;
-    std::uint32_t unalignedToStronglyOrdered(std::uint64_t, std::uint64_t, std::uint64_t) override;
-    std::uint32_t shareability() override { return 2; }
-    std::uint32_t executeFromDeviceMemory() override { return config.abortExecutionFromDevice ? 3 : 0; }
-    std::uint32_t tsizeOutOfRangeChoice() override { return config.tsizeAborts ? 2 : 0; }
+    bool acceptsUpperBits(std::uint64_t &address) override;
+    ExclusiveOutcome exclusiveToNonNormal(std::uint64_t) override { return exclusiveOutcome(1); }
+    ExclusiveOutcome exclusiveToNonWriteback(std::uint64_t) override { return exclusiveOutcome(2); }
+    bool unalignedToDeviceFaults(std::uint64_t, std::uint64_t, std::uint64_t) override { return config.unalignedDeviceFaults; }
+    bool unalignedToStronglyOrderedFaults(std::uint64_t, std::uint64_t, std::uint64_t) override { return config.unalignedStronglyOrderedFaults; }
+    void reservedMemoryType(std::uint32_t texCB, bool texRemap, MemoryAttributes &attributes) override;
+    bool executesFromDeviceMemory() override { return !config.abortExecutionFromDevice; }
+    bool tsizeOutOfRangeFaults() override { return config.tsizeAborts; }
     std::uint64_t maskValue(std::uint64_t, std::uint64_t value, std::uint64_t mask) override { return value & ~mask; }
     bool mteTagStoreToDeviceAsAlignmentFault(std::uint64_t, std::uint64_t, std::uint64_t) override { return config.mteTagStoreToDeviceFaults; }
     bool contiguousBitError(std::uint64_t, std::uint64_t, std::uint64_t, std::uint64_t) override { return true; }
     bool contiguousBitCheckAbort(std::uint64_t, std::uint64_t) override { return true; }
-    std::uint32_t tlbiInvalidXtBehavesAsUndef() override { return config.tlbiInvalidXtBehavesAsUndef; }
+    bool tlbiInvalidXtBehavesAsUndef() override { return config.tlbiInvalidXtBehavesAsUndef; }
 
-    std::uint32_t resolveReservedFieldPair(std::uint32_t &value) override;
+    std::uint64_t resolveNestedVirtualization(std::uint64_t hcr) override;
 
     std::int64_t mopsCopyBlockSize(std::uint64_t, std::uint64_t, std::int64_t n, std::uint64_t) override;
     std::int64_t mopsCopyPrologueSize(std::uint64_t, std::uint64_t, std::int64_t n) override;
@@ -75,7 +90,7 @@ protected:
     const QORv8UnpredictableConfiguration config;
 
 private:
-    std::uint32_t exclusiveOutcome(std::uint32_t threshold) const;
+    ExclusiveOutcome exclusiveOutcome(std::uint32_t threshold) const;
 
     std::unique_ptr<UnpredictableDecodeModifier> decodeModifier;
 };

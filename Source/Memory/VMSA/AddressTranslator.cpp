@@ -220,7 +220,7 @@ void AddressTranslator::applyExecutionRule(TLBEntry &entry) const
 {
     if (entry.getAttributes().isNormal() || (entry.isFlat && !entry.hasStage2))
         return;
-    const bool never = policy ? policy->executeFromDeviceMemory() == 3 : caches.abortExecutionFromDevice;
+    const bool never = policy ? !policy->executesFromDeviceMemory() : caches.abortExecutionFromDevice;
     if (never)
         entry.xn = entry.pxn = true;
 }

@@ -122,6 +122,8 @@ MemoryAttributes decodeShortDescriptorType(std::uint32_t texcb, bool shareable, 
         attributes.shareability = !isShareable ? MemoryAttributes::NonShareable
                                   : isInner    ? MemoryAttributes::InnerShareable
                                                : MemoryAttributes::OuterShareable;
+        if (policy && n == 6)
+            policy->reservedMemoryType(texcb, remapped, attributes);
     } else if (texcb & 16) {
         attributes.inner = caching[texcb & 3];
         attributes.outer = caching[texcb >> 2 & 3];
@@ -141,7 +143,7 @@ MemoryAttributes decodeShortDescriptorType(std::uint32_t texcb, bool shareable, 
             break;
         default:
             if (policy)
-                policy->unpredictableVmsaMemattrib(texcb, remapped, 0);
+                policy->reservedMemoryType(texcb, remapped, attributes);
         }
     }
     attributes.xs = !attributes.isWriteBack();

@@ -282,7 +282,7 @@ void TranslationRegisters::deriveRange(unsigned index)
         range.warn([=](UnpredictablePolicy &target) {
             target.tsizeOutOfRange(TcrId, static_cast<std::uint8_t>(index), requested, largest);
         });
-        if (policy->tsizeOutOfRangeChoice() == 2)
+        if (policy->tsizeOutOfRangeFaults())
             range.disabled = true;
     }
     range.startLevel

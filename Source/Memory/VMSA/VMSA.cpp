@@ -386,12 +386,12 @@ qx::MemoryMapping *VMSA::getMapping(std::uint64_t address, const MappingRequest 
     UnpredictablePolicy *policy = getUnpredictablePolicy();
     if (request.exclusive && policy) {
         const MemoryAttributes attributes = entry->dataAttributes();
-        const std::uint32_t choice = !attributes.isNormal() ? policy->exclusiveToNonNormal(address)
+        const ExclusiveOutcome choice = !attributes.isNormal() ? policy->exclusiveToNonNormal(address)
                                      : !(attributes.inner & MemoryAttributes::WriteBack)
                                          ? policy->exclusiveToNonWriteback(address)
-                                         : 0;
-        if (choice) {
-            FaultInfo fault(choice == 1 ? ABT_EXCLUSIVE_UNSUPPORTED : ABT_EXTERN, entry->hasStage2 ? 2 : 1,
+                                         : ExclusiveOutcome::Allowed;
+        if (choice != ExclusiveOutcome::Allowed) {
+            FaultInfo fault(choice == ExclusiveOutcome::UnsupportedExclusiveFault ? ABT_EXCLUSIVE_UNSUPPORTED : ABT_EXTERN, entry->hasStage2 ? 2 : 1,
                             entry->level);
             VMSAInvalidMemoryMapping *refused = invalidMapping(request);
             refused->set(fault, entry->permissions(request.pan).stage1, entry->level);

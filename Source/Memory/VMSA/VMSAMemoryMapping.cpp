@@ -88,8 +88,8 @@ bool VMSAMemoryMapping::unalignedFaults(std::uint64_t address) const
         return strongly ? memorySystem.caches.checkUnalignedStronglyOrdered : memorySystem.caches.checkUnalignedDevice;
     auto &decision = const_cast<UnpredictablePolicy &>(*policy);
     const std::uint64_t word = readAttributes.attributes;
-    return strongly ? decision.unalignedToStronglyOrdered(address, 1, word)
-                    : decision.unalignedToDevice(address, 1, word);
+    return strongly ? decision.unalignedToStronglyOrderedFaults(address, 1, word)
+                    : decision.unalignedToDeviceFaults(address, 1, word);
 }
 
 std::uint32_t VMSAMemoryMapping::checkPolicyFault(std::uint64_t address, std::uint32_t kind)

@@ -99,7 +99,7 @@ bool VirtualisationContext::setInputSize(WalkRangeParameters &range, std::uint64
     if (range.inputSize == requested || !policy)
         return true;
     range.warn([=](UnpredictablePolicy &target) { target.tsizeOutOfRange(VtcrId, 0, requested, largest); });
-    return policy->tsizeOutOfRangeChoice() != 2;
+    return !policy->tsizeOutOfRangeFaults();
 }
 
 WalkRangeParameters &VirtualisationContext::selectRange(std::uint64_t ipa, bool nonSecure)
