@@ -51,6 +51,8 @@ public:
     virtual bool unalignedToStronglyOrderedFaults(std::uint64_t address, std::uint64_t size, std::uint64_t attributes) = 0;
     // TEX, C and B of a short descriptor that are reserved, or left to the implementation by remapping.
     virtual void reservedMemoryType(std::uint32_t /*texCB*/, bool /*texRemap*/, MemoryAttributes &) {}
+    // What translation says of the memory, before it is used.
+    virtual void adjustMemoryAttributes(MemoryAttributes &) {}
     virtual bool executesFromDeviceMemory() = 0;
     // A translation size field out of range is a translation fault; else it is forced into range.
     virtual bool tsizeOutOfRangeFaults() = 0;

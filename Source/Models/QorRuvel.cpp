@@ -7,15 +7,18 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/IdentificationValues.h"
 #include "Core/SystemRegisters/RegisterTable.h"
-#include "Features/UnpredictablePolicy.h"
+#include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
 #include "Memory/MemoryInterface.h"
+#include "Models/AuxiliaryRegisters.h"
 #include "Models/Configuration/Caches.h"
 #include "Models/Configuration/ControlRegisters.h"
 #include "Models/Configuration/Features.h"
 #include "Models/Configuration/MemorySystem.h"
+#include "Models/Configuration/UnpredictableConfiguration.h"
+#include "Models/ModelNames.h"
 #include "Models/Products/ProductRegisters.h"
+#include "Models/Products/UnpredictableChoices.h"
 #include "Models/QorRuvelCluster.h"
-#include "Models/SystemRegisterProxy.h"
 
 #include <stdexcept>
 
@@ -26,13 +29,11 @@ QorRuvel::QorRuvel(QorRuvelCluster &cluster, const CoreGroup &group, const kq::P
     , options(parameters, cluster)
     , unknownBits(options)
     , cryptoManager(cluster.getSimulationContext())
-    , behaviour(createCoreBehaviourByModelName(parameters.getString("cpu_type"), parameters.contains("cpu_profile")))
     , product(findProductTraits(parameters.valueOf(parameters.contains("cpu_profile") ? "cpu_profile" : "cpu_type")))
     , processorMemory(cluster, group.count)
 {
-    if (!behaviour)
+    if (!parameters.contains("cpu_profile") && !isEnvelopeModel(parameters.getString("cpu_type")))
         throw std::runtime_error("Parameter 'cpu_type': there is no model \"" + parameters.getString("cpu_type") + "\"");
-    behaviour->createRegisterProxies(group.count);
 
     // The cores take identification values over from it.
     configureMemorySystem(parameters, options, unknownBits, cluster, memoryConfiguration, identification);
@@ -107,7 +108,10 @@ void QorRuvel::buildCore(std::uint32_t core)
     state.writeRvbar(own.getUint64("RVBAR"));
     state.ssbsReset = parameters.getBool("pstate_ssbs_reset") && parameters.getUint32("pstate_ssbs_type") != 0;
     state.treatsWaitsAsNop = parameters.getBool("treat_wfi_wfe_as_nop");
-    policies.push_back(behaviour->createUnpredictablePolicy(caches, memoryConfiguration, parameters));
+    QORv8UnpredictableConfiguration choices = buildUnpredictableConfiguration(caches, memoryConfiguration, parameters);
+    if (product)
+        chooseForProduct(product->bit, choices);
+    policies.push_back(std::make_unique<QORv8UnpredictablePolicy>(choices));
     processor.setUnpredictablePolicy(policies.back().get());
     processor.createUnits(&cluster.getCounter());
     if (features.errorRecords)
@@ -134,8 +138,9 @@ void QorRuvel::buildCore(std::uint32_t core)
         productRegisters.back()->defineRegisters(units);
         processor.addSavedState(*productRegisters.back());
     }
-    behaviour->getProxy(core).defineRegisters(units);
-    processor.addSavedState(behaviour->getProxy(core));
+    auxiliaryRegisters.push_back(std::make_unique<AuxiliaryRegisters>(parameters.contains("REVIDR") ? parameters.getUint32("REVIDR") : 0));
+    auxiliaryRegisters.back()->defineRegisters(units);
+    processor.addSavedState(*auxiliaryRegisters.back());
     defineSystemRegisters(units);
 }
 

@@ -15,9 +15,9 @@
 namespace GICv3 {
 class CPUInterface;
 }
+class AuxiliaryRegisters;
 class ProcessorCore;
 class QorRuvelCluster;
-class QorRuvelCoreBehaviour;
 class ProductRegisters;
 struct ProductTraits;
 class UnpredictablePolicy;
@@ -55,7 +55,7 @@ private:
     CoreIdentification identification;
     CoreMemoryConfiguration memoryConfiguration;
     SharedCryptoManager cryptoManager;
-    std::unique_ptr<QorRuvelCoreBehaviour> behaviour;
+    std::vector<std::unique_ptr<AuxiliaryRegisters>> auxiliaryRegisters; // of each core
     std::vector<std::unique_ptr<ProductRegisters>> productRegisters; // of each core; none for the architecture's own model
     std::vector<std::unique_ptr<UnpredictablePolicy>> policies;
     const ProductTraits *const product; // the architecture's own model can take the choices of one; or null

@@ -3,6 +3,7 @@
 #include "Core/StateRuvel/AllocationTags.h"
 #include "Core/Timer/TimerComponent.h"
 #include "Features/CoreFeatures.h"
+#include "Features/UnpredictablePolicy.h"
 #include "Memory/MemoryInterface.h"
 
 namespace {

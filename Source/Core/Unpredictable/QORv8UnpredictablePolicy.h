@@ -2,10 +2,8 @@
 
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/VMSA/MemoryAttributes.h"
-#include "Translator/DecodeChoice.h"
 
 #include <memory>
-#include <vector>
 
 // What TEX, C and B mean that the architecture reserves in short descriptors.
 struct ReservedMemoryTypes {
@@ -32,8 +30,10 @@ struct QORv8UnpredictableConfiguration {
     std::uint32_t storeExclusiveBaseOverlap = 0;    // as above
 
     // --- What products choose ---
-    std::vector<DecodeChoice> decodeChoices;        // the first that fits counts
     ReservedMemoryTypes reservedMemoryTypes;
+    void (*adjustMemoryAttributes)(MemoryAttributes &) = nullptr; // null: they stay as translation finds them
+    std::uint32_t substituteGranule = 0;            // log2 of the bytes, for one that the core lacks; 0: the smallest that it has
+    bool replacesTaggedMemory = false;              // by write-back memory, on cores without allocation tags
 
     // --- From parameters ---
     std::uint32_t exclusiveAbortMemtype = 0;        // exclusives abort in: 0 no type, 1 Device, 2 all but write-back
@@ -67,6 +67,13 @@ public:
     bool unalignedToDeviceFaults(std::uint64_t, std::uint64_t, std::uint64_t) override { return config.unalignedDeviceFaults; }
     bool unalignedToStronglyOrderedFaults(std::uint64_t, std::uint64_t, std::uint64_t) override { return config.unalignedStronglyOrderedFaults; }
     void reservedMemoryType(std::uint32_t texCB, bool texRemap, MemoryAttributes &attributes) override;
+    void adjustMemoryAttributes(MemoryAttributes &attributes) override
+    {
+        if (config.adjustMemoryAttributes)
+            config.adjustMemoryAttributes(attributes);
+    }
+    void mteInMemAttrNotSupported(std::uint32_t &attribute) override { attribute = config.replacesTaggedMemory ? 0xFF : attribute; }
+    void chooseTcrGranule(std::uint32_t, std::uint32_t &used, bool) override { used = config.substituteGranule ? config.substituteGranule : used; }
     bool executesFromDeviceMemory() override { return !config.abortExecutionFromDevice; }
     bool tsizeOutOfRangeFaults() override { return config.tsizeAborts; }
     std::uint64_t maskValue(std::uint64_t, std::uint64_t value, std::uint64_t mask) override { return value & ~mask; }

@@ -114,14 +114,16 @@ MemoryAttributes decodeShortDescriptorType(std::uint32_t texcb, bool shareable, 
                    nmrr = static_cast<std::uint32_t>(remapRegisters >> 32);
         const unsigned n = texcb & 7;
         const std::uint32_t type = prrr >> 2 * n & 3;
-        if (type < 2)
-            return MemoryAttributes::device(type ? MemoryAttributes::DeviceNGnRE : MemoryAttributes::DeviceNGnRnE);
-        attributes.inner = caching[nmrr >> 2 * n & 3];
-        attributes.outer = caching[nmrr >> (16 + 2 * n) & 3];
-        const bool isShareable = prrr >> (18 + shareable) & 1, isInner = prrr >> (24 + n) & 1;
-        attributes.shareability = !isShareable ? MemoryAttributes::NonShareable
-                                  : isInner    ? MemoryAttributes::InnerShareable
-                                               : MemoryAttributes::OuterShareable;
+        if (type < 2) {
+            attributes = MemoryAttributes::device(type ? MemoryAttributes::DeviceNGnRE : MemoryAttributes::DeviceNGnRnE);
+        } else {
+            attributes.inner = caching[nmrr >> 2 * n & 3];
+            attributes.outer = caching[nmrr >> (16 + 2 * n) & 3];
+            const bool isShareable = prrr >> (18 + shareable) & 1, isInner = prrr >> (24 + n) & 1;
+            attributes.shareability = !isShareable ? MemoryAttributes::NonShareable
+                                      : isInner    ? MemoryAttributes::InnerShareable
+                                                   : MemoryAttributes::OuterShareable;
+        }
         if (policy && n == 6)
             policy->reservedMemoryType(texcb, remapped, attributes);
     } else if (texcb & 16) {

@@ -2,6 +2,7 @@
 
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreMemoryConfiguration.h"
+#include "Features/UnpredictablePolicy.h"
 #include "Memory/VMSA/VMSAMemoryMapping.h"
 #include "Memory/VMSA/VMSATLB.h"
 #include "Memory/VMSA/VirtualisationContext.h"
@@ -149,6 +150,8 @@ void TLBEntry::applyCacheControls(MemoryAttributes &view, bool cacheable, bool i
         view.setCaching(MemoryAttributes::WriteBackBothAllocate);
         view.shareability = MemoryAttributes::OuterShareable;
     }
+    if (registers->policy)
+        registers->policy->adjustMemoryAttributes(view);
     widenUncached(view);
     if (registers->caches.innerIsOuterShareable && view.shareability == MemoryAttributes::InnerShareable)
         view.shareability = MemoryAttributes::OuterShareable;

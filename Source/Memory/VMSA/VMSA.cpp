@@ -245,6 +245,8 @@ void VMSA::writeSctlrEl2(std::uint64_t value)
 
 void VMSA::writeHcr(std::uint64_t value)
 {
+    if (getUnpredictablePolicy())
+        value = getUnpredictablePolicy()->resolveNestedVirtualization(value);
     if (hcr == value)
         return;
     vmsa::VirtualisationContext &context = translator.stage2.context;
@@ -386,13 +388,12 @@ qx::MemoryMapping *VMSA::getMapping(std::uint64_t address, const MappingRequest 
     UnpredictablePolicy *policy = getUnpredictablePolicy();
     if (request.exclusive && policy) {
         const MemoryAttributes attributes = entry->dataAttributes();
-        const ExclusiveOutcome choice = !attributes.isNormal() ? policy->exclusiveToNonNormal(address)
-                                     : !(attributes.inner & MemoryAttributes::WriteBack)
-                                         ? policy->exclusiveToNonWriteback(address)
-                                         : ExclusiveOutcome::Allowed;
-        if (choice != ExclusiveOutcome::Allowed) {
-            FaultInfo fault(choice == ExclusiveOutcome::UnsupportedExclusiveFault ? ABT_EXCLUSIVE_UNSUPPORTED : ABT_EXTERN, entry->hasStage2 ? 2 : 1,
-                            entry->level);
+        const ExclusiveOutcome outcome = !attributes.isNormal() ? policy->exclusiveToNonNormal(address)
+                                       : !(attributes.inner & MemoryAttributes::WriteBack) ? policy->exclusiveToNonWriteback(address)
+                                                                                           : ExclusiveOutcome::Allowed;
+        if (outcome != ExclusiveOutcome::Allowed) {
+            const bool isUnsupported = outcome == ExclusiveOutcome::UnsupportedExclusiveFault;
+            FaultInfo fault(isUnsupported ? ABT_EXCLUSIVE_UNSUPPORTED : ABT_EXTERN, entry->hasStage2 ? 2 : 1, entry->level);
             VMSAInvalidMemoryMapping *refused = invalidMapping(request);
             refused->set(fault, entry->permissions(request.pan).stage1, entry->level);
             return refused;

@@ -1,4 +1,5 @@
 #include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
+#include "Models/Products/UnpredictableChoices.h"
 
 #include <gtest/gtest.h>
 
@@ -6,20 +7,20 @@ namespace {
 
 TEST(QORv8UnpredictablePolicy, TreatsAddressesThatAreNotSignExtendedAsConfigured)
 {
-    const struct { const char *rule; bool large; std::uint32_t mode; std::uint64_t address; std::uint32_t outcome; std::uint64_t result; } cases[] = {
-        {"refused", false, 0, 0x0001'0000'0000'0000, 7, 0x0001'0000'0000'0000},
-        {"sign-extended", false, 1, 0x0001'0000'0000'0000, 0, 0xFFFF'0000'0000'0000},
-        {"cleared above a clear sign bit", false, 1, 0xFF00'0000'0000'1000, 0, 0x1000},
-        {"kept", false, 2, 0x0001'0000'0000'0000, 0, 0x0001'0000'0000'0000},
-        {"already sign-extended", false, 0, 0xFFFF'0000'0000'1000, 0, 0xFFFF'0000'0000'1000},
-        {"within the large address size", true, 0, 0x000F'0000'0000'0000, 0, 0x000F'0000'0000'0000},
+    const struct { const char *rule; bool large; std::uint32_t mode; std::uint64_t address; bool accepted; std::uint64_t result; } cases[] = {
+        {"refused", false, 0, 0x0001'0000'0000'0000, false, 0x0001'0000'0000'0000},
+        {"sign-extended", false, 1, 0x0001'0000'0000'0000, true, 0xFFFF'0000'0000'0000},
+        {"cleared above a clear sign bit", false, 1, 0xFF00'0000'0000'1000, true, 0x1000},
+        {"kept", false, 2, 0x0001'0000'0000'0000, true, 0x0001'0000'0000'0000},
+        {"already sign-extended", false, 0, 0xFFFF'0000'0000'1000, true, 0xFFFF'0000'0000'1000},
+        {"within the large address size", true, 0, 0x000F'0000'0000'0000, true, 0x000F'0000'0000'0000},
     };
     for (const auto &c : cases) {
         QORv8UnpredictableConfiguration configuration;
         configuration.largeVirtualAddress = c.large;
         configuration.vncrUpperBitsMismatch = c.mode;
         std::uint64_t address = c.address;
-        EXPECT_EQ(QORv8UnpredictablePolicy(configuration).checkAddressUpperBits(address), c.outcome) << c.rule;
+        EXPECT_EQ(QORv8UnpredictablePolicy(configuration).acceptsUpperBits(address), c.accepted) << c.rule;
         EXPECT_EQ(address, c.result) << c.rule;
     }
 }
@@ -28,11 +29,59 @@ TEST(QORv8UnpredictablePolicy, FaultsExclusivesByMemoryType)
 {
     QORv8UnpredictableConfiguration configuration;
     configuration.exclusiveAbortMemtype = 1;
-    EXPECT_EQ(QORv8UnpredictablePolicy(configuration).exclusiveToNonNormal(0), 2u);
-    EXPECT_EQ(QORv8UnpredictablePolicy(configuration).exclusiveToNonWriteback(0), 0u);
+    EXPECT_EQ(QORv8UnpredictablePolicy(configuration).exclusiveToNonNormal(0), ExclusiveOutcome::ExternalAbort);
+    EXPECT_EQ(QORv8UnpredictablePolicy(configuration).exclusiveToNonWriteback(0), ExclusiveOutcome::Allowed);
     configuration.exclusiveAbortMemtype = 2;
     configuration.hasUnsupportedExclusiveFault = true;
-    EXPECT_EQ(QORv8UnpredictablePolicy(configuration).exclusiveToNonWriteback(0), 1u);
+    EXPECT_EQ(QORv8UnpredictablePolicy(configuration).exclusiveToNonWriteback(0), ExclusiveOutcome::UnsupportedExclusiveFault);
+}
+
+TEST(QORv8UnpredictablePolicy, GivesReservedMemoryTypesTheMeaningOfTheProduct)
+{
+    using Attributes = MemoryAttributes;
+    constexpr std::uint64_t normalWriteBack = 0xFFFFFFFF'000AAAAA;
+    const struct { const char *rule; Products product; std::uint32_t texCB; bool remapped; Attributes::Type type; std::uint32_t inner, shareability; } cases[] = {
+        {"non-cacheable and shared", product::Gadrel, 9, false, Attributes::Normal, 0, Attributes::OuterShareable},
+        {"write-back, shared as the descriptor says", product::Folby, 6, false, Attributes::Normal, 14, Attributes::NonShareable},
+        {"only one has the meaning", product::Folby, 9, false, Attributes::Normal, 0, Attributes::NonShareable},
+        {"Device", product::Halvo, 6, false, Attributes::DeviceNGnRnE, 0, Attributes::OuterShareable},
+        {"also when remapped, whatever the upper bits of TEX", product::Halvo, 14, true, Attributes::DeviceNGnRnE, 0, Attributes::OuterShareable},
+        {"what remapping says", product::Gadrel, 6, true, Attributes::Normal, 10, Attributes::NonShareable},
+    };
+    for (const auto &c : cases) {
+        QORv8UnpredictableConfiguration configuration;
+        chooseForProduct(c.product, configuration);
+        QORv8UnpredictablePolicy policy(configuration);
+        const Attributes found = decodeShortDescriptorType(c.texCB, false, c.remapped, normalWriteBack, &policy);
+        EXPECT_EQ(found.type, c.type) << c.rule;
+        EXPECT_EQ(found.inner, c.inner) << c.rule;
+        EXPECT_EQ(found.shareability, c.shareability) << c.rule;
+    }
+}
+
+TEST(QORv8UnpredictablePolicy, AdjustsMemoryAttributesAsTheProductDoes)
+{
+    using Attributes = MemoryAttributes;
+    constexpr auto device = Attributes::DeviceNGRE, normal = Attributes::Normal;
+    constexpr auto none = Attributes::NonShareable, inner = Attributes::InnerShareable, outer = Attributes::OuterShareable;
+    const struct { const char *rule; Products product; Attributes before, after; } cases[] = {
+        {"write-back gets both hints", product::Folby, {normal, 0x12, 0x13}, {normal, 14, 3}},
+        {"but not with write-back outside", product::Folby, {normal, 0x12, 0x12}, {normal, 0x12, 2}},
+        {"write-through allocates on reads", product::Furno, {normal, 0x11, 0x10}, {normal, 9, 0}},
+        {"there is no write-through", product::Kiplo, {normal, 9, 10}, {normal, 0, 14}},
+        {"Device memory is shared", product::Vindar, {device, 0, 0, none}, {device, 0, 0, outer}},
+        {"uncached memory is shared", product::Vindar, {normal, 1, 2, none}, {normal, 0, 0, outer}},
+        {"inner sharing is outer sharing", product::Vindar, {normal, 2, 10, inner}, {normal, 14, 14, outer}},
+        {"private memory stays so", product::Vindar, {normal, 2, 2, none}, {normal, 14, 2, none}},
+        {"cached inside only is uncached", product::Jarlo, {normal, 14, 1}, {normal, 0, 0}},
+    };
+    for (const auto &c : cases) {
+        QORv8UnpredictableConfiguration configuration;
+        chooseForProduct(c.product, configuration);
+        Attributes attributes = c.before;
+        QORv8UnpredictablePolicy(configuration).adjustMemoryAttributes(attributes);
+        EXPECT_EQ(attributes, c.after) << c.rule;
+    }
 }
 
 TEST(QORv8UnpredictablePolicy, SharesOutMemoryCopiesWithTheirSign)

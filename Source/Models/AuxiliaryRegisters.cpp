@@ -1,4 +1,4 @@
-#include "Models/SystemRegisterProxy.h"
+#include "Models/AuxiliaryRegisters.h"
 
 #include "Core/StateAR/HypTrapControls.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
@@ -9,21 +9,19 @@
 #include "Core/SystemRegisters/Table/RegisterRow.h"
 #include "Features/CoreFeatures.h"
 
-template <std::uint64_t QorRuvelCoreBehaviour::SystemRegisterProxy::*value>
-std::shared_ptr<RuvelSystemRegister> QorRuvelCoreBehaviour::SystemRegisterProxy::auxiliaryControl(SystemRegisterAccessList access, bool isWide)
+template <std::uint64_t AuxiliaryRegisters::*value>
+std::shared_ptr<RuvelSystemRegister> AuxiliaryRegisters::auxiliaryControl(SystemRegisterAccessList access, bool isWide)
 {
-    using Proxy = SystemRegisterProxy;
-    constexpr auto read = [](void *proxy) { return static_cast<Proxy *>(proxy)->*value; };
+    constexpr auto read = [](void *registers) { return static_cast<AuxiliaryRegisters *>(registers)->*value; };
     if (isWide)
         return std::make_shared<RuvelSystemRegisterSimple>(std::move(access), 64, this, read,
-                                                           [](void *proxy, std::uint64_t written) { static_cast<Proxy *>(proxy)->*value = written; });
+                                                           [](void *registers, std::uint64_t written) { static_cast<AuxiliaryRegisters *>(registers)->*value = written; });
     return std::make_shared<RuvelSystemRegisterSimple>(
-        std::move(access), 32, this, read, [](void *proxy, std::uint64_t written) { static_cast<Proxy *>(proxy)->*value = static_cast<std::uint32_t>(written); });
+        std::move(access), 32, this, read, [](void *registers, std::uint64_t written) { static_cast<AuxiliaryRegisters *>(registers)->*value = static_cast<std::uint32_t>(written); });
 }
 
-void QorRuvelCoreBehaviour::SystemRegisterProxy::defineRegisters(const RegisterUnits &units)
+void AuxiliaryRegisters::defineRegisters(const RegisterUnits &units)
 {
-    using Proxy = SystemRegisterProxy;
     const SharedAccessControls &levels = units.registers.controls();
     const HypTrapControls &traps = units.state.hypTraps();
     const bool isWide = units.features.hasActlr2;
@@ -32,21 +30,21 @@ void QorRuvelCoreBehaviour::SystemRegisterProxy::defineRegisters(const RegisterU
     };
 
     define("REVIDR_EL1", "Revision ID Register", {3, 0, 0, 0, 6},
-           simpleRegister<&Proxy::readREVIDREl1>({units.state.accessControls().identificationTrap.get(), levels.readOnlyFromEL1.get(), traps.tid1.get(), registerTable::fineReadTrap<28>(units)}, this));
+           simpleRegister<&AuxiliaryRegisters::readREVIDREl1>({units.state.accessControls().identificationTrap.get(), levels.readOnlyFromEL1.get(), traps.tid1.get(), registerTable::fineReadTrap<28>(units)}, this));
     define("ACTLR_EL1", "Auxiliary Control Register (EL1)", {3, 0, 1, 0, 1},
-           auxiliaryControl<&Proxy::actlrEl1>({levels.rwFromEL1.get(), traps.tacr.get()}, isWide));
+           auxiliaryControl<&AuxiliaryRegisters::actlrEl1>({levels.rwFromEL1.get(), traps.tacr.get()}, isWide));
     if (units.features.hasEL2)
         define("ACTLR_EL2", "Auxiliary Control Register (EL2)", {3, 4, 1, 0, 1},
-               auxiliaryControl<&Proxy::actlrEl2>({levels.rwFromEL2.get()}, isWide));
+               auxiliaryControl<&AuxiliaryRegisters::actlrEl2>({levels.rwFromEL2.get()}, isWide));
     else
         define("ACTLR_EL2", "Auxiliary Control Register (EL2)", {3, 4, 1, 0, 1},
                std::make_shared<RuvelSystemRegisterConst>(SystemRegisterAccessList{levels.rwFromEL2.get()}, 0));
     if (units.features.hasEL3)
         define("ACTLR_EL3", "Auxiliary Control Register (EL3)", {3, 6, 1, 0, 1},
-               auxiliaryControl<&Proxy::actlrEl3>({levels.rwFromEL3.get()}, isWide));
+               auxiliaryControl<&AuxiliaryRegisters::actlrEl3>({levels.rwFromEL3.get()}, isWide));
 }
 
-void QorRuvelCoreBehaviour::SystemRegisterProxy::serialize(const char *, cp::SerializationInterface *serializer)
+void AuxiliaryRegisters::serialize(const char *, cp::SerializationInterface *serializer)
 {
     serializer->field("actlr_el1", &actlrEl1);
     serializer->field("actlr_el2", &actlrEl2);

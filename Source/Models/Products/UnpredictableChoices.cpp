@@ -1,0 +1,124 @@
+#include "Models/Products/UnpredictableChoices.h"
+
+#include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
+
+using namespace product;
+
+namespace {
+
+using Attributes = MemoryAttributes;
+
+// Those that make the same choices.
+constexpr Products likeFolby = folbys | Furno | kelbins, likeKiplo = kiplos | kaldos | torviks;
+
+constexpr struct {
+    Products products;
+    ReservedMemoryTypes types;
+} reservedMemoryTypes[] = {
+    {gadrels | likeKiplo, {.values = 0xFE60, .attributes = {.shareability = Attributes::OuterShareable}, .setsShareability = true}},
+    {likeFolby, {.values = 1 << 6, .attributes = {.inner = Attributes::WriteBackBothAllocate, .outer = Attributes::WriteBackBothAllocate}}},
+    {Gumbra | Halvo, {.values = 1 << 6, .remapped = 1 << 6, .attributes = {.type = Attributes::DeviceNGnRnE, .shareability = Attributes::OuterShareable}, .setsShareability = true}},
+};
+
+// --- What becomes of the attributes that translation finds
+
+constexpr std::uint32_t bothAllocate = Attributes::ReadAllocate | Attributes::WriteAllocate;
+
+bool isOf(std::uint32_t caching, std::uint32_t kind)
+{
+    return (caching & Attributes::KindMask) == kind;
+}
+
+void adjustLikeFolby(Attributes &memory)
+{
+    if (!memory.isNormal())
+        return;
+    memory.outer &= ~Attributes::Transient;
+    if (isOf(memory.inner, Attributes::WriteBack) && isOf(memory.outer, Attributes::WriteBack))
+        return;
+    memory.inner &= ~Attributes::Transient;
+    if (isOf(memory.inner, Attributes::WriteBack))
+        memory.inner |= bothAllocate;
+    else if (isOf(memory.inner, Attributes::WriteThrough))
+        memory.inner = Attributes::WriteThroughReadAllocate;
+}
+
+void adjustLikeKiplo(Attributes &memory)
+{
+    if (!memory.isNormal())
+        return;
+    if (isOf(memory.inner, Attributes::WriteThrough))
+        memory.inner = Attributes::NonCacheable;
+    if (isOf(memory.outer, Attributes::WriteThrough))
+        memory.outer = Attributes::NonCacheable;
+    else if (memory.outer == (Attributes::WriteBack | Attributes::ReadAllocate))
+        memory.outer = Attributes::WriteBackBothAllocate;
+}
+
+void adjustLikeGumbra(Attributes &memory)
+{
+    if (memory.isNormal() && memory.inner == (Attributes::WriteBack | Attributes::ReadAllocate))
+        memory.inner = Attributes::WriteBackBothAllocate;
+}
+
+void adjustVindar(Attributes &memory)
+{
+    if (!memory.isNormal()) {
+        memory.setCaching(Attributes::NonCacheable);
+        memory.shareability = Attributes::OuterShareable;
+        return;
+    }
+    if (isOf(memory.inner, Attributes::WriteThrough))
+        memory.inner = Attributes::NonCacheable;
+    if (isOf(memory.inner, Attributes::NonCacheable) || !isOf(memory.outer, Attributes::WriteBack)) {
+        memory.setCaching(Attributes::NonCacheable);
+    } else {
+        memory.inner |= bothAllocate;
+        if (memory.outer & bothAllocate)
+            memory.outer |= bothAllocate;
+    }
+    memory.outer &= ~Attributes::Transient;
+    if (memory.inner == Attributes::NonCacheable || memory.shareability == Attributes::InnerShareable)
+        memory.shareability = Attributes::OuterShareable;
+}
+
+void adjustJarlo(Attributes &memory)
+{
+    if (!memory.isNormal()) {
+        memory.setCaching(Attributes::NonCacheable);
+        memory.shareability = Attributes::OuterShareable;
+        return;
+    }
+    if (isOf(memory.outer, Attributes::WriteThrough))
+        memory.outer = Attributes::NonCacheable;
+    memory.outer &= ~Attributes::Transient;
+    if (isOf(memory.inner, Attributes::WriteThrough) || memory.inner == Attributes::NonCacheable || memory.outer == Attributes::NonCacheable)
+        memory.setCaching(Attributes::NonCacheable);
+}
+
+constexpr struct {
+    Products products;
+    void (*adjust)(Attributes &);
+} attributeAdjustments[] = {
+    {likeFolby, adjustLikeFolby}, {likeKiplo, adjustLikeKiplo}, {Gumbra | Halvo, adjustLikeGumbra}, {Vindar, adjustVindar}, {Jarlo, adjustJarlo},
+};
+
+}
+
+void chooseForProduct(Products product, QORv8UnpredictableConfiguration &choices)
+{
+    for (const auto &row : reservedMemoryTypes)
+        if (row.products & product)
+            choices.reservedMemoryTypes = row.types;
+    for (const auto &row : attributeAdjustments)
+        if (row.products & product)
+            choices.adjustMemoryAttributes = row.adjust;
+
+    if (product & (Gumbra | Halvo)) {
+        choices.hasUnsupportedExclusiveFault = true;
+        choices.tsizeAborts = product == Halvo;
+    }
+    if (product == Jarlo)
+        choices.substituteGranule = 14;
+    choices.replacesTaggedMemory = product & (Vindar | Jarlo);
+}
