@@ -30,7 +30,7 @@ QorRuvel::QorRuvel(QorRuvelCluster &cluster, const CoreGroup &group, const kq::P
     , unknownBits(options)
     , cryptoManager(cluster.getSimulationContext())
     , product(findProductTraits(parameters.valueOf(parameters.contains("cpu_profile") ? "cpu_profile" : "cpu_type")))
-    , processorMemory(cluster, group.count)
+    , processorMemory(cluster, group.count, cluster.getDomain())
 {
     if (!parameters.contains("cpu_profile") && !isEnvelopeModel(parameters.getString("cpu_type")))
         throw std::runtime_error("Parameter 'cpu_type': there is no model \"" + parameters.getString("cpu_type") + "\"");

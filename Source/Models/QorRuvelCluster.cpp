@@ -248,14 +248,7 @@ void QorRuvelCluster::reset(int level)
 void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serializer)
 {
     counter.serialize("counter", serializer);
-    serializer->start_array("core_groups", nullptr);
-    for (const auto &subcluster : subclusters)
-        for (const auto &model : subcluster->getCoreModels()) {
-            serializer->start_object(nullptr);
-            model->getMemory().serialize(nullptr, serializer);
-            serializer->end_object(nullptr);
-        }
-    serializer->end_array("core_groups");
+    domain.serialize("global_monitor", serializer);
     if (interruptController)
         interruptController->serialize("vgic", serializer);
     serializer->field("waiting_cores", &waitingCores);

@@ -12,6 +12,7 @@
 #include "Framework/Signal.h"
 #include "Framework/ValuePort.h"
 #include "Core/Interrupts/InterfacePages.h"
+#include "Memory/Processor/InnerShareableDomain.h"
 #include "Models/QorRuvelMPClusterOski.h"
 #include "Registry/ProcessorComponent.h"
 #include "VGIC/VGIC_Component.h"
@@ -46,6 +47,7 @@ public:
     // That the cores' timers share.
     CounterComponent &getCounter() { return counter; }
     CoreErrorRecords::Shared &getSharedErrorRecords() { return errorRecords; }
+    InnerShareableDomain &getDomain() { return domain; }
 
     // What the cores share. Their own state is in checkpoints of their own.
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
@@ -89,6 +91,7 @@ private:
 
     CounterComponent counter; // its port is "cntvalueb"
     CoreErrorRecords::Shared errorRecords;
+    InnerShareableDomain domain;
     std::vector<std::unique_ptr<QorRuvelMPSubcluster>> subclusters;
     dxm::PYXBase *sharedUnit = nullptr;     // a child, as is "ext_bus"
 

@@ -71,31 +71,42 @@ TEST(GuestExclusives, AValueThatChangesAndChangesBackFailsTheStore)
 
 TEST(GuestExclusives, NoUpdateIsLost)
 {
-    // Each core adds 20000 ones; whoever is last ends the program with the sum, divided by 1000.
-    constexpr std::uint64_t count = 20'000;
-    ExclusiveProgram program;
-    const auto increment = [&](unsigned rn) {
-        const std::uint64_t again = program.here();
-        program.loadExclusive(5, rn);
-        program.addConstant(5, 5, 1);
-        program.storeExclusive(6, 5, rn);
-        program.branchUnlessZero(6, again);
+    const struct {
+        const char *model;
+        host::Settings settings;
+        unsigned cores;
+    } clusters[] = {
+        {"QOR_Sarnv8-A_MP", {{"NUM_CORES", "3"}}, 3},
+        {"QOR_Kavlo-Kelbin", {{"NUM_CORES", "5"}}, 10},
+        {"QOR_Pravo-Furnox2_Pravo-Halvox2", {}, 4},
     };
-    program.mov(11, count);
-    program.mov(12, 1);
-    const std::uint64_t loop = program.here();
-    increment(9);
-    program.subtract(11, 11, 12);
-    program.branchUnlessZero(11, loop);
-    increment(10);
-    program.mov(6, 3);
-    program.subtract(6, 6, 5);
-    program.branchUnlessZero(6, program.here()); // waits for ever
-    program.load(5, 9);
-    program.mov(6, 1000);
-    program.word(0x9AC608A5); // UDIV X5, X5, X6
-    program.exit(5);
-    EXPECT_EQ(outcomeOf(program, {{"NUM_CORES", "3"}}), "60");
+    // Each core adds 5000 ones; whoever is last ends the program with the sum, divided by 250.
+    constexpr std::uint64_t count = 5'000;
+    for (const auto &cluster : clusters) {
+        ExclusiveProgram program;
+        const auto increment = [&](unsigned rn) {
+            const std::uint64_t again = program.here();
+            program.loadExclusive(5, rn);
+            program.addConstant(5, 5, 1);
+            program.storeExclusive(6, 5, rn);
+            program.branchUnlessZero(6, again);
+        };
+        program.mov(11, count);
+        program.mov(12, 1);
+        const std::uint64_t loop = program.here();
+        increment(9);
+        program.subtract(11, 11, 12);
+        program.branchUnlessZero(11, loop);
+        increment(10);
+        program.mov(6, cluster.cores);
+        program.subtract(6, 6, 5);
+        program.branchUnlessZero(6, program.here()); // waits for ever
+        program.load(5, 9);
+        program.mov(6, 250);
+        program.word(0x9AC608A5); // UDIV X5, X5, X6
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, cluster.settings, cluster.model), std::to_string(20 * cluster.cores)) << cluster.model << cluster.cores;
+    }
 }
 
 TEST(GuestExclusives, AnExceptionReturnEndsTheReservation)

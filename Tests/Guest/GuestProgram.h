@@ -91,11 +91,11 @@ public:
     }
 
     // Runs the program on a machine of its own.
-    host::Machine::Result run(const host::Settings &settings = {}) const
+    host::Machine::Result run(const host::Settings &settings = {}, const std::string &model = "QOR_Sarnv8-A_MP") const
     {
         const auto file = std::filesystem::temp_directory_path() / ("quorin-guest-" + std::to_string(::getpid()) + ".elf");
         writeElf(file);
-        host::Machine machine("QOR_Sarnv8-A_MP", settings);
+        host::Machine machine(model, settings);
         machine.load(file.string());
         std::filesystem::remove(file);
         return machine.run(1'000'000);

@@ -81,8 +81,8 @@ struct TranslatedProgram : LeveledProgram {
     }
 };
 
-inline std::string outcomeOf(const GuestProgram &program, const host::Settings &settings = {})
+inline std::string outcomeOf(const GuestProgram &program, const host::Settings &settings = {}, const std::string &model = "QOR_Sarnv8-A_MP")
 {
-    const auto result = program.run(settings);
+    const auto result = program.run(settings, model);
     return result.end == host::Machine::Result::Exited ? std::to_string(result.exitCode & 0xFF) : "failed: " + result.message;
 }

@@ -27,6 +27,47 @@ TEST(GuestMemory, NewTranslationHoldsAfterMaintenance)
     EXPECT_EQ(outcomeOf(program), "75");
 }
 
+TEST(GuestMemory, MaintenanceReachesCoresOfOtherKinds)
+{
+    using P = TranslatedProgram;
+    constexpr SysRegEncoding mpidr{3, 0, 0, 0, 5}, tlbiVae1is{1, 0, 8, 3, 1};
+    constexpr std::uint64_t flags = 0x30000, page = 0x200000, other = 0x4000, dataAbort = 0x25;
+    // Cores of two kinds
+    P program;
+    program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
+    program.data(P::level2, page | P::memory);
+    program.data(page, 1);
+    program.mov(9, P::gigabyte);
+    program.mov(10, flags);
+    program.mov(8, 1);
+    program.mrs(5, mpidr);
+    program.extract(5, 5, 0, 16);
+    program.branchIfZero(5, program.here() + 8);
+    program.branch(other);
+
+    program.load(7, 10); // until the other core knows the page
+    program.branchIfZero(7, program.here() - 4);
+    program.mov(11, P::level2);
+    program.store(31, 11);
+    program.dsb();
+    program.mov(11, P::gigabyte >> 12);
+    program.msr(tlbiVae1is, 11);
+    program.dsb();
+    program.addConstant(10, 10, 8);
+    program.store(8, 10);
+    program.branch(program.here());
+
+    program.at(other);
+    program.load(7, 9);
+    program.store(8, 10);
+    program.addConstant(10, 10, 8);
+    program.load(7, 10);
+    program.branchIfZero(7, program.here() - 4);
+    program.load(5, 9);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, {}, "QOR_Pravo-Furnox1_Pravo-Halvox1"), std::to_string(dataAbort));
+}
+
 // The instruction has found its page before: neither other tables nor another process may leave it there.
 TEST(GuestMemory, AnInstructionFollowsItsPage)
 {

@@ -10,6 +10,7 @@
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/MemorySystem.h"
+#include "Memory/Processor/InnerShareableDomain.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
 
@@ -58,7 +59,8 @@ protected:
 
     kq::Component owner{"cluster", nullptr};
     qx::CommonRAM ram{"ram", nullptr, 0x100000};
-    Korvex3ProcessorMemory processor{owner, 2};
+    InnerShareableDomain domain;
+    Korvex3ProcessorMemory processor{owner, 2, domain};
     CoreFeatures features[2];
     CoreCacheConfiguration caches{features[0]};
     CoreMemoryConfiguration configuration;

@@ -3,17 +3,11 @@
 #include "Framework/Component.h"
 #include "Memory/Processor/ZQ3VMSAPerCoreMemory.h"
 
-#include <algorithm>
 #include <stdexcept>
 
-namespace {
-
-constexpr std::uint64_t blockMask = 63;
-
-}
-
-Korvex3ProcessorMemory::Korvex3ProcessorMemory(kq::Component &owner, std::uint32_t coreCount)
+Korvex3ProcessorMemory::Korvex3ProcessorMemory(kq::Component &owner, std::uint32_t coreCount, InnerShareableDomain &domain)
     : owner(owner)
+    , domain(domain)
 {
     if (coreCount == 0 || coreCount > maxCores)
         throw std::invalid_argument("a processor has 1 to 8 cores, not " + std::to_string(coreCount));
@@ -59,54 +53,4 @@ kq::Port *Korvex3ProcessorMemory::findPort(const std::string &name)
         if (name == entry.name)
             return entry.port;
     return nullptr;
-}
-
-void Korvex3ProcessorMemory::broadcastTlbInvalidate(const ZQ3VMSAPerCoreMemory &source, const TLBInvalidateData &data)
-{
-    for (const auto &core : cores)
-        if (core && core.get() != &source)
-            core->getVmsa().invalidateTlbLocal(data);
-}
-
-// --- Exclusive reservations
-
-Korvex3ProcessorMemory::Reservation &Korvex3ProcessorMemory::reservationOf(std::uint32_t masterId)
-{
-    const auto known = std::ranges::find(reservations, masterId, &Reservation::masterId);
-    if (known != reservations.end())
-        return *known;
-    Reservation &free = *std::ranges::find(reservations, false, &Reservation::valid);
-    free.masterId = masterId;
-    return free;
-}
-
-void Korvex3ProcessorMemory::mark(std::uint32_t masterId, std::uint64_t address, std::uint32_t)
-{
-    reservationOf(masterId) = {masterId, address & ~blockMask, true};
-}
-
-bool Korvex3ProcessorMemory::check(std::uint32_t masterId, std::uint64_t address, std::uint32_t)
-{
-    const Reservation &reservation = reservationOf(masterId);
-    return reservation.valid && reservation.block == (address & ~blockMask);
-}
-
-void Korvex3ProcessorMemory::commit(std::uint32_t, std::uint64_t address, std::uint32_t)
-{
-    for (Reservation &reservation : reservations)
-        if (reservation.block == (address & ~blockMask))
-            reservation.valid = false;
-}
-
-void Korvex3ProcessorMemory::serialize(const char *, cp::SerializationInterface *serializer)
-{
-    serializer->start_array("global_monitor", nullptr);
-    for (Reservation &reservation : reservations) {
-        serializer->start_object(nullptr);
-        serializer->field("master_id", &reservation.masterId);
-        serializer->field("address", &reservation.block);
-        fieldAs<std::uint8_t>(*serializer, "state", reservation.valid);
-        serializer->end_object(nullptr);
-    }
-    serializer->end_array("global_monitor");
 }

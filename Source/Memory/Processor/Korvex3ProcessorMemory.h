@@ -2,7 +2,6 @@
 
 #include "Bus/Bus.h"
 #include "Framework/Signal.h"
-#include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
 
 #include <array>
 #include <cstdint>
@@ -10,11 +9,11 @@
 #include <string>
 
 class CoreFeatures;
+class InnerShareableDomain;
 class MemoryInterface;
 class ZQ3VMSAPerCoreMemory;
 struct CoreCacheConfiguration;
 struct CoreMemoryConfiguration;
-struct TLBInvalidateData;
 
 namespace kq {
 class Component;
@@ -22,15 +21,13 @@ class Component;
 
 // The memory system of one processor model: up to 8 cores, whose data and instruction paths end at a port each. There
 // are no caches on the way yet.
-class Korvex3ProcessorMemory final : public cp::Serializable, private GlobalExclusiveMonitor {
+class Korvex3ProcessorMemory final {
 public:
     static constexpr std::uint32_t maxCores = 8;
 
-    // The owner names what is built here.
-    Korvex3ProcessorMemory(kq::Component &owner, std::uint32_t coreCount);
-    ~Korvex3ProcessorMemory() override;
-
-    void serialize(const char *name, cp::SerializationInterface *serializer) override;
+    // The owner names what is built here. The domain may have cores of other processors, too.
+    Korvex3ProcessorMemory(kq::Component &owner, std::uint32_t coreCount, InnerShareableDomain &domain);
+    ~Korvex3ProcessorMemory();
 
     // Makes the memory system of a core, which belongs to this object. The three records must outlive it.
     MemoryInterface &createCoreMemory(std::uint32_t core, const CoreMemoryConfiguration &configuration,
@@ -43,28 +40,13 @@ public:
     // "l2flushreq" or "l2flushdone"; null for other names.
     kq::Port *findPort(const std::string &name);
 
-    // TLB maintenance by one core, for all others.
-    void broadcastTlbInvalidate(const ZQ3VMSAPerCoreMemory &source, const TLBInvalidateData &data);
+    InnerShareableDomain &getDomain() { return domain; }
 
 private:
-    friend class ZQ3VMSAPerCoreMemory;
-
-    // The reservation of one core, a block of 64 bytes
-    struct Reservation {
-        std::uint32_t masterId = 0;
-        std::uint64_t block = 0;
-        bool valid = false;
-    };
-
-    void mark(std::uint32_t masterId, std::uint64_t address, std::uint32_t size) override;
-    bool check(std::uint32_t masterId, std::uint64_t address, std::uint32_t size) override;
-    void commit(std::uint32_t masterId, std::uint64_t address, std::uint32_t size) override;
-    Reservation &reservationOf(std::uint32_t masterId);
-
     kq::Component &owner;
+    InnerShareableDomain &domain;
     std::array<qx::Bus, maxCores> dsidePorts, isidePorts;
     qx::Bus virtioPort, acpPort;
     kq::Signal broadcastInnerPort, broadcastOuterPort, broadcastCacheMaintPort, l2FlushReqPort, l2FlushDonePort;
     std::array<std::unique_ptr<ZQ3VMSAPerCoreMemory>, maxCores> cores;
-    std::array<Reservation, maxCores> reservations;
 };

@@ -3,6 +3,7 @@
 #include "Memory/VMSA/TLBInvalidateData.h"
 #include "Memory/VMSA/VMSA.h"
 
+class InnerShareableDomain;
 class Korvex3ProcessorMemory;
 class QXBus2WalkTransactionGenerator;
 
@@ -19,7 +20,7 @@ public:
 private:
     void broadcastTlbInvalidate(const TLBInvalidateData &data) override;
 
-    Korvex3ProcessorMemory &owner;
+    InnerShareableDomain &domain;
     QXBus2WalkTransactionGenerator *const walker; // belongs to the memory system
     VMSA vmsa;
 };

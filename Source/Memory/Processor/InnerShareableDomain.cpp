@@ -1,0 +1,59 @@
+#include "Memory/Processor/InnerShareableDomain.h"
+
+#include "Memory/VMSA/VMSA.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr std::uint64_t blockMask = 63;
+
+}
+
+void InnerShareableDomain::broadcastTlbInvalidate(const VMSA &source, const TLBInvalidateData &data)
+{
+    for (VMSA *const core : cores)
+        if (core != &source)
+            core->invalidateTlbLocal(data);
+}
+
+InnerShareableDomain::Reservation &InnerShareableDomain::reservationOf(std::uint32_t masterId)
+{
+    const auto known = std::ranges::find(reservations, masterId, &Reservation::masterId);
+    if (known != reservations.end())
+        return *known;
+    Reservation &free = *std::ranges::find(reservations, false, &Reservation::valid);
+    free.masterId = masterId;
+    return free;
+}
+
+void InnerShareableDomain::mark(std::uint32_t masterId, std::uint64_t address, std::uint32_t)
+{
+    reservationOf(masterId) = {masterId, address & ~blockMask, true};
+}
+
+bool InnerShareableDomain::check(std::uint32_t masterId, std::uint64_t address, std::uint32_t)
+{
+    const Reservation &reservation = reservationOf(masterId);
+    return reservation.valid && reservation.block == (address & ~blockMask);
+}
+
+void InnerShareableDomain::commit(std::uint32_t, std::uint64_t address, std::uint32_t)
+{
+    for (Reservation &reservation : reservations)
+        if (reservation.block == (address & ~blockMask))
+            reservation.valid = false;
+}
+
+void InnerShareableDomain::serialize(const char *name, cp::SerializationInterface *serializer)
+{
+    serializer->start_array(name, nullptr);
+    for (Reservation &reservation : reservations) {
+        serializer->start_object(nullptr);
+        serializer->field("master_id", &reservation.masterId);
+        serializer->field("address", &reservation.block);
+        fieldAs<std::uint8_t>(*serializer, "state", reservation.valid);
+        serializer->end_object(nullptr);
+    }
+    serializer->end_array(name);
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+struct TLBInvalidateData;
+class VMSA;
+
+// All cores that see the same memory in the same way, of whichever kind they are: TLB maintenance by one reaches the others,
+// and a store-exclusive by one ends the reservations of the others.
+class InnerShareableDomain final : public cp::Serializable, public GlobalExclusiveMonitor {
+public:
+    static constexpr std::uint32_t maxCores = 16;
+
+    void join(VMSA &core) { cores.push_back(&core); }
+    void broadcastTlbInvalidate(const VMSA &source, const TLBInvalidateData &data);
+
+    void mark(std::uint32_t masterId, std::uint64_t address, std::uint32_t size) override;
+    bool check(std::uint32_t masterId, std::uint64_t address, std::uint32_t size) override;
+    void commit(std::uint32_t masterId, std::uint64_t address, std::uint32_t size) override;
+    void serialize(const char *name, cp::SerializationInterface *serializer) override;
+
+private:
+    // The reservation of one core, a block of 64 bytes
+    struct Reservation {
+        std::uint32_t masterId = 0;
+        std::uint64_t block = 0;
+        bool valid = false;
+    };
+    Reservation &reservationOf(std::uint32_t masterId);
+
+    std::vector<VMSA *> cores;
+    std::array<Reservation, maxCores> reservations;
+};
