@@ -2,7 +2,6 @@
 #include "Registry/MixedCluster.h"
 #include "Registry/Product.h"
 #include "Registry/TargetInfoGICv3IRI.h"
-#include "Registry/TargetInfoPravoM.h"
 #include "Registry/TargetInfoSarn.h"
 
 #include <span>

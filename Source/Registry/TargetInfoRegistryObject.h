@@ -3,6 +3,7 @@
 #include "Registry/TargetInfo.h"
 
 #include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -39,6 +40,9 @@ public:
     // Throws when the model can't be built from the parameters, which are complete and to which it may add its own.
     virtual std::unique_ptr<kq::Component> create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const = 0;
 };
+
+// The cores of the M profile, which Models/PravoM/ defines.
+std::span<const TargetInfoRegistryObject *const> getMProfileModels();
 
 namespace TargetInfoRegistry {
 

@@ -35,7 +35,6 @@ const Includes exceptions = {
     {"Registry", "GIC/ProductParameters.h"},
     {"Registry", "Models/ModelNames.h"},
     {"Registry", "Models/QorRuvelCluster.h"},
-    {"Registry", "Models/QorSarnv7M.h"},
 };
 
 // The table "Folders" of ARCHITECTURE.md lists them so that each needs only those above it.

@@ -1,4 +1,4 @@
-#include "Models/QorSarnv7M.h"
+#include "Models/PravoM/QorSarnv7M.h"
 
 #include "Core/Component/ProcessorCore.h"
 #include "Core/StateM/DebugUnitM.h"
@@ -41,22 +41,23 @@ msecurity::State stateOf(const qx::MemoryAttributes *attributes)
 }
 
 QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters,
-                       const MProfileFeatures &features, const MProfileVariant &variant, CoreFactory makeCore)
+                       const MProfileDescription &description, CoreFactory makeCore)
     : ProcessorComponent(instanceName, context, parameters)
     , mapper(colonQualifiedName("busdecoder"), context, 2, {})
     , slave(colonQualifiedName("pravo_orvik_ppb_bus_slave"), context, SystemControlSpace::size, 2)
 {
-    configure(parameters, features, variant);
+    const MProfileFeatures &features = description.features;
+    configure(parameters, description);
     addCore("", makeCore(*this, coreInstanceName("", 0), getClusterConfiguration().cores[0]));
     readCoreConfigSignals(0, parameters);
     ProcessorCore &processor = getCore(0);
     processor.setParameters(parameters);
     processor.createState();
     core = dynamic_cast<CoreStateM *>(&processor.getState());
-    core->debug->configure(variant.debug);
+    core->debug->configure(description.debug);
     processor.createUnits(nullptr);
     memory = std::make_unique<ZQ3_PMSA_PravoM>(getHierarchicalName(), getCoreFeatures(0), getCoreMemoryConfig(0));
-    memory->refusedWrites = variant.refusedWrites;
+    memory->refusedWrites = description.refusedWrites;
     processor.attachMemory(*memory);
     if (features.hasBitBand)
         bitBand.emplace(*memory);
@@ -71,7 +72,10 @@ QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *c
 
     connectPrivateBus();
     publishFeaturePort();
-    publishPorts(variant);
+    publishCommonPorts();
+    for (const auto &rows : description.ports)
+        publishPorts(*this, rows);
+    connectPorts();
 }
 
 QorSarnv7M::~QorSarnv7M()
@@ -79,18 +83,19 @@ QorSarnv7M::~QorSarnv7M()
     destroyCores();
 }
 
-void QorSarnv7M::configure(const kq::ParameterMap &parameters, const MProfileFeatures &profile, const MProfileVariant &variant)
+void QorSarnv7M::configure(const kq::ParameterMap &parameters, const MProfileDescription &description)
 {
+    const MProfileFeatures &profile = description.features;
     CoreFeatures &features = getCoreFeatures(0);
     features.profile = CoreFeatures::MProfile;
-    features.architectureVersion = variant.architectureVersion;
-    features.mProfileVariant = variant.architectureVersion < 80 ? 0 : variant.isBaseline ? 1 : 2;
+    features.architectureVersion = description.architectureVersion;
+    features.mProfileVariant = description.architectureVersion < 80 ? 0 : description.isBaseline ? 1 : 2;
     features.mProfile = profile;
     features.busMasterIdOverride = true;
     features.busMasterIdOverrideValue = parameters.getUint32("master_id");
     features.max32BitEL = 1;
     features.hasEL2 = features.hasEL3 = false;
-    features.hasSecurityExtension = variant.hasSecurityExtension;
+    features.hasSecurityExtension = description.hasSecurityExtension;
     getCoreMemoryConfig(0).physicalAddressBits = 32;
     if (profile.floatingPointVersion || profile.vectorLevel)
         configureFloatingPoint();
@@ -184,67 +189,49 @@ qx::Tx_Result QorSarnv7M::write(const qx::WriteTransaction &transaction, bool is
 
 // --- Ports
 
-void QorSarnv7M::publishPorts(const MProfileVariant &variant)
+kq::ValuePort &QorSarnv7M::getFloatingPointExceptions()
+{
+    return core->portsM.floatingPointExceptions;
+}
+
+void QorSarnv7M::publishCommonPorts()
 {
     publishPeerPort("clk_in", getClockInPort());
     publishPeerPort("qxbus_m", busMaster);
     publishPeerPort("event", core->ports.event);
     publishPeerPort("sysresetreq", core->portsM.systemResetRequest);
-    publishPeerPort(variant.resetPort, systemReset);
     publishPeerPort("poreset", powerOnReset);
     publishPeerPort("sleeping", sleeping);
     publishPeerPort("sleepdeep", core->portsM.sleepDeep);
-    for (std::uint32_t number = 0; number < interruptInputs; ++number) {
-        publishPeerPortIndexed(variant.interruptPort, interrupts[number], number);
-        interrupts[number].setValue.addOwnedBehaviour<&QorSarnv7M::onInterrupt>(this, number);
-    }
     publishPeerPort("lockup", core->portsM.lockup);
     publishPeerPort("dbgen", core->debug->ports.enable);
     publishPeerPort("edbgrq", core->debug->ports.request);
     publishPeerPort("halted", core->debug->ports.halted);
-    if (variant.hasSecurityExtension)
-        publishPeerPort("spiden", core->debug->ports.enableSecure);
     publishPeerPort("currpri", core->exceptions.priorityPort);
-    publishPeerPort(variant.nmiPort, nmi);
     publishPeerPort("stclk", tickClock);
-    publishCalibration(variant);
-    if (variant.hasFloatingPointSwitch)
-        publishPeerPort("fpudisable", floatingPointDisable);
-    if (variant.hasFloatingPointFlags)
-        publishPeerPort("fpxxc", core->portsM.floatingPointExceptions);
-    if (variant.hasProtectionSwitch)
-        publishPeerPort("mpudisable", protectionDisable);
-    if (variant.hasVectorTableInput)
-        publishPeerPort("initvtor", vectorTable);
-
-    if (variant.hasSecurityExtension) {
+    if (getCoreFeatures(0).hasSecurityExtension) {
+        publishPeerPort("spiden", core->debug->ports.enableSecure);
         publishPeerPort("idau", memory->getAttributionUnit().getPlatform().port);
         publishPeerPort("idau_invalidate_region", attributionChange);
-        attributionChange.setValue.addBehaviour<&QorSarnv7M::onAttributionChange>(this);
     }
-
-    kq::connectPorts(core->ports.standbyWfi, sleeping);
-    kq::connectPorts(core->ports.standbyWfe, sleeping);
-    nmi.setValue.addBehaviour<&QorSarnv7M::onNmi>(this);
-    systemReset.setValue.addBehaviour<&QorSarnv7M::onReset>(this);
-    powerOnReset.setValue.addBehaviour<&QorSarnv7M::onReset>(this);
-    floatingPointDisable.setValue.addBehaviour<&QorSarnv7M::onFloatingPointDisable>(this);
-    protectionDisable.setValue.addBehaviour<&QorSarnv7M::onProtectionDisable>(this);
-    vectorTable.setValue.addBehaviour<&QorSarnv7M::onVectorTable>(this);
 }
 
-void QorSarnv7M::publishCalibration(const MProfileVariant &variant)
+void QorSarnv7M::connectPorts()
 {
+    kq::connectPorts(core->ports.standbyWfi, sleeping);
+    kq::connectPorts(core->ports.standbyWfe, sleeping);
+    for (std::uint32_t number = 0; number < ports.interrupts.size(); ++number)
+        ports.interrupts[number].setValue.addOwnedBehaviour<&QorSarnv7M::onInterrupt>(this, number);
     for (std::uint32_t i = 0; i < std::size(timers); ++i)
         if (timers[i])
-            tickCalibrations[i].setValue.addBehaviour<&SysTickTimer::setCalibration>(timers[i].get());
-    const bool isMainline8 = variant.architectureVersion >= 80 && !variant.isBaseline;
-    for (std::uint32_t i = 0; i < std::size(tickCalibrations) && isMainline8; ++i)
-        publishPeerPortIndexed("stcalib", tickCalibrations[i], i);
-    if (!isMainline8)
-        publishPeerPort("stcalib", tickCalibrations[0]);
-    if (variant.isBaseline)
-        publishPeerPort("stcalibns", tickCalibrations[1]);
+            ports.tickCalibrations[i].setValue.addBehaviour<&SysTickTimer::setCalibration>(timers[i].get());
+    ports.nmi.setValue.addBehaviour<&QorSarnv7M::onNmi>(this);
+    ports.reset.setValue.addBehaviour<&QorSarnv7M::onReset>(this);
+    powerOnReset.setValue.addBehaviour<&QorSarnv7M::onReset>(this);
+    ports.floatingPointDisable.setValue.addBehaviour<&QorSarnv7M::onFloatingPointDisable>(this);
+    ports.protectionDisable.setValue.addBehaviour<&QorSarnv7M::onProtectionDisable>(this);
+    ports.vectorTable.setValue.addBehaviour<&QorSarnv7M::onVectorTable>(this);
+    attributionChange.setValue.addBehaviour<&QorSarnv7M::onAttributionChange>(this);
 }
 
 void QorSarnv7M::interconnectHook()

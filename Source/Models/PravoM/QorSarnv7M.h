@@ -9,26 +9,26 @@
 #include "Framework/ValuePort.h"
 #include "Memory/PMSA/BitBand.h"
 #include "Memory/PMSA/ZQ3_PMSA_PravoM.h"
+#include "Models/PortRow.h"
 #include "Registry/ProcessorComponent.h"
 
+#include <array>
 #include <memory>
 #include <optional>
+#include <span>
 #include <vector>
 
-// Which M-profile architecture a core has.
-struct MProfileVariant {
+class QorSarnv7M;
+
+// What a model says of its core.
+struct MProfileDescription {
     std::uint32_t architectureVersion; // ten times the version
     bool isBaseline = false;           // of version 8
     bool hasSecurityExtension = false;
-
-    // Ports that not every core has: "fpudisable", "fpxxc", "mpudisable", "initvtor"
-    bool hasFloatingPointSwitch = false, hasFloatingPointFlags = false, hasProtectionSwitch = false, hasVectorTableInput = false;
-
-    DebugUnitM::Configuration debug{};
     RefusedWrites refusedWrites = RefusedWrites::PreciseIfStronglyOrdered;
-
-    // Names of ports
-    const char *interruptPort = "intisr", *nmiPort = "intnmi", *resetPort = "sysreset";
+    MProfileFeatures features{};
+    DebugUnitM::Configuration debug{};
+    std::vector<std::span<const PortRow<QorSarnv7M>>> ports{}; // besides those that every core has
 };
 
 // The component of an M-profile core, with its interrupt controller and timers.
@@ -37,19 +37,28 @@ public:
     using CoreFactory = std::unique_ptr<ProcessorCore> (*)(ProcessorComponent &owner, const std::string &instanceName,
                                                            const ClusterConfiguration::Core &records);
 
-    // The parameters are those of the model. Its features come finished, but for what belongs to every core.
+    // The parameters are those of the model.
     QorSarnv7M(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters,
-               const MProfileFeatures &features, const MProfileVariant &variant, CoreFactory makeCore);
+               const MProfileDescription &description, CoreFactory makeCore);
     ~QorSarnv7M() override;
 
-private:
-    static constexpr std::uint32_t interruptInputs = 496;
+    // Ports that not every model has, or not by the same name.
+    struct ModelPorts {
+        static constexpr std::uint32_t interruptInputs = 496;
 
-    void configure(const kq::ParameterMap &parameters, const MProfileFeatures &features, const MProfileVariant &variant);
+        std::array<kq::Signal, interruptInputs> interrupts;
+        kq::Signal nmi, reset, floatingPointDisable, protectionDisable;
+        kq::ValuePort vectorTable;         // where it is after a reset
+        kq::ValuePort tickCalibrations[2]; // of the timers
+    } ports;
+    kq::ValuePort &getFloatingPointExceptions();
+
+private:
+    void configure(const kq::ParameterMap &parameters, const MProfileDescription &description);
     void configureFloatingPoint();
     void connectPrivateBus();
-    void publishPorts(const MProfileVariant &variant);
-    void publishCalibration(const MProfileVariant &variant);
+    void publishCommonPorts();
+    void connectPorts();
     void interconnectHook() override;
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
@@ -70,12 +79,9 @@ private:
     void onVectorTable(std::uint32_t address);
 
     qx::Bus busMaster;
-    std::unique_ptr<kq::Signal[]> interrupts = std::make_unique<kq::Signal[]>(interruptInputs);
-    kq::Signal nmi, systemReset, powerOnReset, sleeping, floatingPointDisable, protectionDisable;
-    kq::ValuePort vectorTable;
+    kq::Signal powerOnReset, sleeping;
     kq::ClockSignal tickClock;
     kq::ValuePort64 attributionChange; // the platform's attribution
-    kq::ValuePort tickCalibrations[2]; // of the timers
 
     CoreStateM *core = nullptr; // belongs to the only core
     std::unique_ptr<ZQ3_PMSA_PravoM> memory;

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "Models/PravoM/QorSarnv7M.h"
+#include "Registry/ParameterRow.h"
+
+#include <initializer_list>
+#include <span>
+#include <vector>
+
+// An M-profile model: its names, what hosts can set, and what that makes of its core.
+struct ModelRecord {
+    const char *name, *description;
+    std::vector<ParameterRow> (*parameters)();
+    MProfileDescription (*describe)(const kq::ParameterMap &parameters);
+};
+
+// By version of the architecture
+extern const std::span<const ModelRecord> version6Models, version7Models, version8Models;
+
+// --- What records are made of
+
+constexpr std::uint32_t vectorTableMask = 0xFFFFFF80;
+
+extern const std::span<const ParameterRow> everyCoreRows;
+std::vector<ParameterRow> join(std::initializer_list<std::span<const ParameterRow>> tables, std::initializer_list<ParameterRow> own = {});
+
+// A port that the component has for models to name.
+template <auto member, std::uint32_t first = 0>
+kq::Port &modelPort(QorSarnv7M &core, std::uint32_t index)
+{
+    auto &port = core.ports.*member;
+    if constexpr (requires { port[index]; })
+        return port[first + index];
+    else
+        return port;
+}
+
+using MProfilePort = PortRow<QorSarnv7M>;
+using MProfilePorts = QorSarnv7M::ModelPorts;
+
+inline constexpr MProfilePort
+    floatingPointSwitch[] = {{"fpudisable", 0, modelPort<&MProfilePorts::floatingPointDisable>}},
+    floatingPointFlags[] = {{"fpxxc", 0, [](QorSarnv7M &core, std::uint32_t) -> kq::Port & { return core.getFloatingPointExceptions(); }}},
+    protectionSwitch[] = {{"mpudisable", 0, modelPort<&MProfilePorts::protectionDisable>}},
+    portsBeforeVersion8[] = {
+        {"intisr", MProfilePorts::interruptInputs, modelPort<&MProfilePorts::interrupts>},
+        {"intnmi", 0, modelPort<&MProfilePorts::nmi>},
+        {"sysreset", 0, modelPort<&MProfilePorts::reset>},
+        {"stcalib", 0, modelPort<&MProfilePorts::tickCalibrations>},
+    };

@@ -1,0 +1,64 @@
+#include "Models/PravoM/PravoMModel.h"
+
+#include "Core/Component/Core.h"
+#include "Registry/ParameterCompletion.h"
+#include "Registry/ParameterGroups.h"
+
+#include <deque>
+
+static constexpr ParameterRow rows[] = {
+    flag("semihosting-enable", true, "Serve semihosting calls."),
+    number("semihosting-Kesto_SVC", 171, 0, 255, "Immediate of the breakpoint instruction that makes a semihosting call."),
+    text("semihosting-cmd_line", "", "Command line of the program."),
+    number("semihosting-heap_base", 0, 0, 0xFFFFFFFF, "Where the program's heap begins."),
+    number("semihosting-heap_limit", 0x10700000, 0, 0xFFFFFFFF, "Where the program's heap ends."),
+    number("semihosting-stack_base", 0x10700000, 0, 0xFFFFFFFF, "Where the program's stack begins."),
+    number("semihosting-stack_limit", 0x10800000, 0, 0xFFFFFFFF, "Where the program's stack ends."),
+    text("semihosting-cwd", "", "Directory in which the program opens files."),
+    flag("semihosting-prefix", false, "Begin each line of the console with the name of the core."),
+    number("min_sync_level", 0, 0, 3, "force minimum syncLevel (0=off=default,1=syncState,2=postInsnIO,3=postInsnAll)", RunTime),
+    number("cpi_mul", 1, 1, 0x7FFFFFFF, "Cycles for each instruction, times cpi_div.", RunTime),
+    number("cpi_div", 1, 1, 0x7FFFFFFF, "Divides cpi_mul.", RunTime),
+    number("master_id", 0, 0, 0xFFFFFFFF, "By which the bus knows the core."),
+};
+const std::span<const ParameterRow> everyCoreRows = rows;
+
+std::vector<ParameterRow> join(std::initializer_list<std::span<const ParameterRow>> tables, std::initializer_list<ParameterRow> own)
+{
+    std::vector<ParameterRow> all;
+    for (const auto &table : tables)
+        all.insert(all.end(), table.begin(), table.end());
+    all.insert(all.end(), own);
+    return all;
+}
+
+ModelParts PravoMModel::getParts(const std::string &, std::uint32_t) const
+{
+    return {{{record.name, "", record.description, "Core", true}, "", record.parameters()}};
+}
+
+// Every core reads what semihosting needs.
+void PravoMModel::completeParameters(ParameterCompletion &completion, const std::string &modelName) const
+{
+    TargetInfoRegistryObject::completeParameters(completion, modelName);
+    for (const auto group : {ParameterGroupId::CoreCommon, ParameterGroupId::UnlistedCluster, ParameterGroupId::UnlistedCore})
+        completion.add("", getParameterGroup(group));
+}
+
+std::unique_ptr<kq::Component> PravoMModel::create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const
+{
+    return std::make_unique<QorSarnv7M>(instanceName, context, parameters, record.describe(parameters), Core::create);
+}
+
+std::span<const TargetInfoRegistryObject *const> getMProfileModels()
+{
+    static std::deque<PravoMModel> models;
+    static const auto all = [] {
+        std::vector<const TargetInfoRegistryObject *> list;
+        for (const auto &records : {version6Models, version7Models, version8Models})
+            for (const ModelRecord &record : records)
+                list.push_back(&models.emplace_back(record));
+        return list;
+    }();
+    return all;
+}

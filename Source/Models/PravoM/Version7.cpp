@@ -1,0 +1,159 @@
+#include "Models/PravoM/ModelRecord.h"
+
+#include "Framework/ParameterMap.h"
+
+namespace {
+
+constexpr ParameterRow version7Rows[] = {
+    number("NUM_IRQ", 16, 1, 240, "External interrupts."),
+    number("LVL_WIDTH", 3, 3, 8, "Bits of a priority."),
+};
+
+constexpr ParameterRow smallRows[] = {
+    number("NUM_MPU_REGION", 8, 0, 8, "Regions of the memory protection unit."),
+    flag("BB_PRESENT", true, "Bits of SRAM and peripherals can be accessed as words."),
+    number("TRACE_LVL", 1, 0, 2, "0: No trace; 1: The core sends text and numbers to trace tools; 2: and its instructions"),
+};
+
+constexpr ParameterRow floatingPoint = flag("dovo-present", true, "Set whether the model has Dovo support");
+
+constexpr ParameterRow ovratRows[] = {
+    number("NUM_IRQ", 32, 1, 240, "External interrupts."),
+    number("LVL_WIDTH", 3, 3, 8, "Bits of a priority."),
+    floatingPoint,
+    flag("DP_FLOAT", true, "The floating-point unit has double precision."),
+    number("NUM_MPU_REGION", 16, 0, 16, "Regions of the memory protection unit: 0, 8 or 16."),
+    number("INITVTOR", 0, 0, 0xFFFFFF80, "Where the vector table is after a reset."),
+    number("DBGLVL", 1, 0, 1, "0: 2 DWT, 4 FPB; 1: 4 DWT, 8 FPB comparators"),
+    flag("TRC", true, "The core sends text and numbers to trace tools."),
+    number("dcache-size", 32768, 0, 0x100000, "Bytes of the data cache."),
+    number("dcache-ways", 4, 1, 64, "Ways of the data cache."),
+    number("icache-size", 32768, 0, 0x100000, "Bytes of the instruction cache."),
+    number("icache-ways", 2, 1, 64, "Ways of the instruction cache."),
+};
+
+MProfileDescription version7(const kq::ParameterMap &parameters, std::uint32_t cpuid)
+{
+    MProfileDescription core{.architectureVersion = 70, .ports = {portsBeforeVersion8}};
+    MProfileFeatures &features = core.features;
+    features.cpuid = cpuid;
+    features.interruptCount = parameters.getUint32("NUM_IRQ");
+    features.priorityBits = parameters.getUint32("LVL_WIDTH");
+    features.protectedRegions[0] = parameters.getUint32("NUM_MPU_REGION") & ~7u;
+    features.vectorTableMask[0] = vectorTableMask;
+    features.auxiliaryControlMask = 7;
+    features.configurationMask = 0x31B;
+    features.peripheralId = 0xBB000;
+    features.popOrder = MProfileFeatures::AddressFirst;
+    features.featureRegisters = {0x30, 0x200, 1 << 20, 0, 0x00100030, 0, 0x01000000, 0, 0x01101110, 0x02111000, 0x21112231, 0x01111110, 0x01310132, 0};
+    return core;
+}
+
+MProfileDescription small(const kq::ParameterMap &parameters, std::uint32_t cpuid)
+{
+    MProfileDescription core = version7(parameters, cpuid);
+    core.features.hasBitBand = parameters.getBool("BB_PRESENT");
+    const std::uint32_t level = parameters.getUint32("DBGLVL");
+    const bool hasMany = level == 2 || level == 3;
+    core.debug.hasHalting = level != 0;
+    core.debug.breakComparators = hasMany ? 6 : level == 1 ? 2 : 0;
+    core.debug.watchComparators = hasMany ? 4 : level == 1 ? 1 : 0;
+    core.debug.hasInstrumentation = parameters.getUint32("TRACE_LVL") != 0;
+    return core;
+}
+
+// Signal processing and, if it is there, floating point
+void addCalculations(MProfileFeatures &features, std::uint32_t floatingPointVersion)
+{
+    constexpr std::uint32_t withFloatingPoint = 12;
+    features.hasSignalProcessing = true;
+    features.featureRegisters[9] = 0x02112000;
+    features.featureRegisters[10] = 0x21232231;
+    features.featureRegisters[11] = 0x01111131;
+    features.floatingPointVersion = floatingPointVersion;
+    if (floatingPointVersion) {
+        features.peripheralId |= withFloatingPoint;
+        features.auxiliaryControlMask |= 0x300;
+    }
+}
+
+MProfileDescription orvik(const kq::ParameterMap &parameters)
+{
+    constexpr std::uint32_t revision = 2 << 20;
+    MProfileDescription core = small(parameters, 0x412FC231);
+    core.features.peripheralId |= revision;
+    return core;
+}
+
+MProfileDescription oskel(const kq::ParameterMap &parameters)
+{
+    MProfileDescription core = small(parameters, 0x410FC241);
+    core.ports.insert(core.ports.end(), {floatingPointSwitch, floatingPointFlags, protectionSwitch});
+    addCalculations(core.features, parameters.getBool("dovo-present") ? 4 : 0);
+    return core;
+}
+
+MProfileDescription puvel(const kq::ParameterMap &parameters)
+{
+    MProfileDescription core = small(parameters, 0x410FC331);
+    core.ports.push_back(protectionSwitch);
+    core.features.auxiliaryControlMask = 5;
+    return core;
+}
+
+MProfileDescription ovrat(const kq::ParameterMap &parameters)
+{
+    static constexpr MProfilePort vectorTableInput[] = {{"initvtor", 0, modelPort<&MProfilePorts::vectorTable>}};
+    constexpr std::uint32_t branchPrediction = 1 << 18, dataCacheEnable = 1 << 16, instructionCacheEnable = 1 << 17;
+    MProfileDescription core = version7(parameters, 0x411FC272);
+    MProfileFeatures &features = core.features;
+    core.ports.insert(core.ports.end(), {floatingPointSwitch, floatingPointFlags, protectionSwitch, vectorTableInput});
+    core.refusedWrites = RefusedWrites::Late;
+    addCalculations(features, parameters.getBool("dovo-present") ? 5 : 0);
+    features.hasDoublePrecision = features.floatingPointVersion && parameters.getBool("DP_FLOAT");
+    features.featureRegisters[10] = 0x20232231;
+    features.vectorTable[0] = parameters.getUint32("INITVTOR") & vectorTableMask;
+    const bool hasDataCache = parameters.getUint32("dcache-size"), hasInstructionCache = parameters.getUint32("icache-size");
+    if (hasDataCache || hasInstructionCache) {
+        features.cacheLevels = 0x09000000 | hasDataCache << 1 | hasInstructionCache;
+        features.cacheType = 0x8303C003;
+    }
+    features.auxiliaryControlMask = 0x1FFFEC04;
+    features.configuration = branchPrediction;
+    features.configurationMask = 0x11B | (hasDataCache ? dataCacheEnable : 0) | (hasInstructionCache ? instructionCacheEnable : 0);
+    features.pushOrder = MProfileFeatures::Upwards;
+
+    const bool hasAllComparators = parameters.getUint32("DBGLVL");
+    core.debug = {.hasHalting = true, .breakComparators = hasAllComparators ? 8u : 4u, .watchComparators = hasAllComparators ? 4u : 2u};
+    core.debug.hasInstrumentation = parameters.getBool("TRC");
+    return core;
+}
+
+std::vector<ParameterRow> rowsOfSmall()
+{
+    return join({everyCoreRows, version7Rows, smallRows},
+                {number("DBGLVL", 3, 0, 3, "0: No debug; 1: Minimal debug; 2: Full debug without DWT address matching; 3: Full debug support with DWT data-comparators")});
+}
+
+std::vector<ParameterRow> rowsOfOskel()
+{
+    return join({everyCoreRows, version7Rows, smallRows},
+                {floatingPoint,
+                 number("DBGLVL", 3, 0, 4, "0: No debug; 1: Minimal debug; 2: Full debug without DWT address matching; 3: Full debug support with DWT data-comparators; 4: Debug without comparators")});
+}
+
+std::vector<ParameterRow> rowsOfOvrat()
+{
+    return join({everyCoreRows, ovratRows});
+}
+
+constexpr ModelRecord records[] = {
+    {"QOR_Pravo-Orvik", "QOR PRAVOORVIK JX model", rowsOfSmall, orvik},
+    {"QOR_Pravo-Oskel", "QOR PRAVOOSKEL JX model", rowsOfOskel, oskel},
+    {"QOR_Pravo-Ovrat", "QOR PRAVOOVRAT JX model", rowsOfOvrat, ovrat},
+    {"QOR_Puvel", "QOR Puvel JX model", rowsOfSmall, puvel},
+};
+
+}
+
+const std::span<const ModelRecord> version7Models = records;

@@ -1,0 +1,390 @@
+#include "Models/PravoM/ModelRecord.h"
+
+#include "Framework/ParameterMap.h"
+
+#include <algorithm>
+#include <set>
+#include <stdexcept>
+#include <string>
+
+namespace {
+
+constexpr ParameterRow securityExtension = flag("SECEXT", true, "The core has the Security Extension.");
+
+constexpr ParameterRow productRows[] = {
+    securityExtension,
+    number("MPU_S", 8, 0, 16, "Regions of the Secure memory protection unit."),
+    number("MPU_NS", 8, 0, 16, "Regions of the Non-secure memory protection unit, or of the only one."),
+    number("SAU", 4, 0, 8, "Regions of the security attribution unit: 0, 4 or 8."),
+};
+
+constexpr ParameterRow mainlineRows[] = {
+    number("NUMIRQ", 32, 1, 480, "External interrupts."),
+    flag("FPU", true, "The core has a floating-point unit."),
+    number("IRQLVL", 3, 3, 8, "Bits of a priority."),
+    number("INITSVTOR", 0, 0, 0xFFFFFF80, "Where the Secure vector table, or the only one, is after a reset."),
+    number("INITNSVTOR", 0, 0, 0xFFFFFF80, "Where the Non-secure vector table is after a reset."),
+    flag("ITM", true, "The core sends text and numbers to trace tools."),
+};
+
+constexpr ParameterRow version8_0Rows[] = {
+    flag("SAU_CTRL.ENABLE", false, "The security attribution unit is enabled after a reset."),
+    flag("SAU_CTRL.ALLNS", false, "While it isn't enabled, all memory is Non-secure after a reset."),
+    flag("ignore-SCR.SLEEPONEXIT", false, "SCR.SLEEPONEXIT has no effect."),
+};
+
+constexpr ParameterRow mainline8_0Rows[] = {
+    flag("DSP", true, "The core has the DSP extension."),
+    number("DBGLVL", 2, 0, 2, "0: No debug; 1: 2 DWT, 4 FPB; 2: 4 DWT, 8 FPB comparators"),
+};
+
+constexpr ParameterRow loopAndBeatRows[] = {
+    number("ID_ISAR0.CmpBranch", 3, 1, 3, "2 or more: The core has loops that cost no branches."),
+    number("BEATS_PER_TICK", 2, 1, 4, "Number of beats from each in-flight vector instruction executed in 1 tick (1,2 or 4)."),
+};
+
+constexpr ParameterRow vectors = number("MVE", 1, 0, 3, "Vectors: 0: none; 1: of integers; 2: of floating-point numbers too, if there is a floating-point unit."),
+                       signatures = number("ID_ISAR5.PACBTI", 0, 0, 4, "1, 2 or 4: Functions can sign their return addresses."),
+                       tickTimers = number("SYST", 2, 0, 2, "Include SysTick timer functionality (0=Absent, 1=Secure only, 2=Secure and NS)");
+
+constexpr ParameterRow padwinRows[] = {
+    number("NUMIRQ", 16, 0, 240, "External interrupts."),
+    number("INITVTOR", 0, 0, 0xFFFFFF80, "Where the Secure vector table, or the only one, is after a reset."),
+    number("INITVTORNS", 0, 0, 0xFFFFFF80, "Where the Non-secure vector table is after a reset."),
+    flag("VTOR", true, "The vector table can be moved."),
+    tickTimers,
+    flag("DBG", true, "The core has debug registers."),
+    number("BKPT", 4, 0, 4, "Breakpoints of the core."),
+    number("WPT", 4, 0, 4, "Watchpoints of the core."),
+};
+
+constexpr ParameterRow architectureRows[] = {
+    number("NUM_IRQ", 16, 0, 496, "External interrupts."),
+    number("LVL_WIDTH", 3, 3, 8, "Bits of a priority."),
+    securityExtension,
+    flag("baseline", true, "The core lacks what only the mainline has."),
+    flag("enable_ovalin_extension", false, "The core has version 8.1."),
+    flag("dovo-present", true, "Set whether the model has Dovo support"),
+    flag("MVFR0.Double-precision", true, "The floating-point unit has double precision."),
+    number("MVFR1.MVE", 2, 0, 2, "Vectors of version 8.1: 0: none; 1: of integers; 2: of floating-point numbers too."),
+    flag("mve_has_atomic_ticks", false, "A fault takes back what vector instructions have changed in its tick."),
+    signatures,
+    flag("supports_unprivileged", true, "Code can run without privileges."),
+    number("CPUID", 0, 0, 0xFFFFFFFF, "Identification of the core; 0 for its own."),
+    number("MPU_TYPE_S.DREGION", 16, 0, 256, "Regions of the Secure memory protection unit."),
+    number("MPU_TYPE_NS.DREGION", 16, 0, 256, "Regions of the Non-secure memory protection unit, or of the only one."),
+    number("SAU_TYPE.SREGION", 16, 0, 256, "Regions of the security attribution unit."),
+    number("INITVTOR_S", 0, 0, 0xFFFFFF80, "Where the Secure vector table, or the only one, is after a reset."),
+    number("INITVTOR_NS", 0, 0, 0xFFFFFF80, "Where the Non-secure vector table is after a reset."),
+    tickTimers,
+    flag("ID_DFR0.Debug_Model_M_profile", true, "The core has debug registers."),
+    number("FP_CTRL.NUM_CODE", 8, 0, 127, "Breakpoints of the core."),
+    number("DWT_CTRL.NUMCOMP", 4, 0, 15, "Watchpoints of the core."),
+    flag("ITM", true, "The core sends text and numbers to trace tools."),
+};
+
+constexpr MProfilePort
+    productPorts[] = {
+        {"irq", MProfilePorts::interruptInputs, modelPort<&MProfilePorts::interrupts>},
+        {"nmi", 0, modelPort<&MProfilePorts::nmi>},
+    },
+    architecturePorts[] = {
+        {"irq", MProfilePorts::interruptInputs, modelPort<&MProfilePorts::interrupts>},
+        {"intnmi", 0, modelPort<&MProfilePorts::nmi>},
+        {"sysreset", 0, modelPort<&MProfilePorts::reset>},
+    },
+    padwinReset[] = {{"hreset", 0, modelPort<&MProfilePorts::reset>}},
+    mainlineReset[] = {{"sysreset", 0, modelPort<&MProfilePorts::reset>}},
+    baselineCalibration[] = {
+        {"stcalib", 0, modelPort<&MProfilePorts::tickCalibrations>},
+        {"stcalibns", 0, modelPort<&MProfilePorts::tickCalibrations, 1>},
+    },
+    mainlineCalibration[] = {{"stcalib", 2, modelPort<&MProfilePorts::tickCalibrations>}};
+
+std::string regionParameter(std::uint32_t region, const char *field)
+{
+    return "SAU_REGION" + std::to_string(region) + field;
+}
+
+// What the parameters are called that all models have.
+struct Names {
+    const char *interrupts, *attributedRegions, *protectedRegions[2], *vectorTables[2];
+    std::uint32_t regionStep; // numbers of regions are multiples of it
+};
+constexpr Names ofProducts{"NUMIRQ", "SAU", {"MPU_S", "MPU_NS"}, {"INITSVTOR", "INITNSVTOR"}, 4},
+                ofPadwin{"NUMIRQ", "SAU", {"MPU_S", "MPU_NS"}, {"INITVTOR", "INITVTORNS"}, 4},
+                ofArchitecture{"NUM_IRQ", "SAU_TYPE.SREGION", {"MPU_TYPE_S.DREGION", "MPU_TYPE_NS.DREGION"}, {"INITVTOR_S", "INITVTOR_NS"}, 1};
+
+MProfileDescription baseline(const kq::ParameterMap &parameters, const Names &names, std::uint32_t cpuid)
+{
+    MProfileDescription core{.architectureVersion = 80, .isBaseline = true, .refusedWrites = RefusedWrites::Precise};
+    const bool isSecure = core.hasSecurityExtension = parameters.getBool("SECEXT");
+    const auto readRegions = [&](const char *name) { return parameters.getUint32(name) / names.regionStep * names.regionStep; };
+    MProfileFeatures &features = core.features;
+    features.cpuid = cpuid;
+    features.interruptCount = parameters.getUint32(names.interrupts);
+    for (std::uint32_t word = 0; word * 32 < features.interruptCount; ++word)
+        features.disabledInterrupts[word] = parameters.getUint32("IRQDIS" + std::to_string(word));
+    features.protectedRegions = isSecure ? std::array{readRegions(names.protectedRegions[0]), readRegions(names.protectedRegions[1])}
+                                         : std::array{readRegions(names.protectedRegions[1]), 0u};
+    features.hasNonSecureSysTick = isSecure;
+    features.vectorTableMask = {vectorTableMask, vectorTableMask};
+    features.vectorTable = {parameters.getUint32(names.vectorTables[0]) & vectorTableMask, parameters.getUint32(names.vectorTables[1]) & vectorTableMask};
+    if (!isSecure)
+        features.vectorTable[0] = features.vectorTable[1]; // the only state isn't Secure
+    features.attributedRegions.resize(isSecure ? readRegions(names.attributedRegions) : 0);
+
+    features.auxiliaryControlMask = 0x20000000;
+    features.peripheralId = 0xBB001;
+    features.componentId = 0xB105900D;
+    features.pushOrder = MProfileFeatures::Upwards;
+    features.popOrder = MProfileFeatures::AddressFirst;
+    const std::uint32_t securityField = isSecure << 4;
+    features.featureRegisters = {0x30, 0x200 | securityField, 0, 0, 0x00101F40, 0, 0x01000000, 0, 0x01101110, 0x02111000, 0x20112232, 0x01111110, 0x01310132, 0};
+    return core;
+}
+
+// What the baseline lacks.
+void addMainline(MProfileDescription &core, std::uint32_t priorityBits, bool hasSignalProcessing, bool hasFloatingPoint)
+{
+    MProfileFeatures &features = core.features;
+    core.isBaseline = false;
+    features.priorityBits = priorityBits;
+    features.auxiliaryControlMask = 0x20001405;
+    features.configurationMask = 0x51A;
+    features.peripheralId = 0xBBD21;
+    features.featureRegisters[2] = 2 << 20;
+    features.hasSignalProcessing = hasSignalProcessing;
+    if (hasSignalProcessing) {
+        features.featureRegisters[9] = 0x02112000;
+        features.featureRegisters[10] = 0x20232232;
+        features.featureRegisters[11] = 0x01111131;
+    }
+    if (hasFloatingPoint) {
+        features.floatingPointVersion = 5;
+        features.auxiliaryControlMask |= 0x200;
+    }
+}
+
+// Models of version 8.0 can choose what security attribution and sleeping are like.
+void addVersion8_0(const kq::ParameterMap &parameters, MProfileFeatures &features)
+{
+    features.sleepsOnExit = !parameters.getBool("ignore-SCR.SLEEPONEXIT");
+    features.attributionControl = parameters.getBool("SAU_CTRL.ENABLE") | parameters.getBool("SAU_CTRL.ALLNS") << 1;
+    for (std::uint32_t i = 0; i < features.attributedRegions.size(); ++i) {
+        auto &[base, limit] = features.attributedRegions[i];
+        base = parameters.getUint32(regionParameter(i, ".BADDR")) & ~31u;
+        limit = (parameters.getUint32(regionParameter(i, ".LADDR")) & ~31u) | parameters.getBool(regionParameter(i, ".NSC")) << 1
+            | parameters.getBool(regionParameter(i, ".ENABLE"));
+    }
+}
+
+void addVersion8_1(const kq::ParameterMap &parameters, MProfileDescription &core, std::uint32_t vectors, std::uint32_t signatures)
+{
+    constexpr std::uint32_t loopControl = 1 << 19; // CCR
+    if (core.isBaseline)
+        throw std::runtime_error("Parameter 'enable_ovalin_extension': version 8.1 needs the mainline, which baseline=0 gives");
+    MProfileFeatures &features = core.features;
+    features.hasVersion8_1 = true;
+    features.hasLoops = parameters.getUint32("ID_ISAR0.CmpBranch") >= 2;
+    features.vectorLevel = features.floatingPointVersion ? std::min(vectors, 2u) : vectors != 0;
+    features.beatsPerTick = parameters.getUint32("BEATS_PER_TICK");
+    if (features.beatsPerTick == 3)
+        throw std::runtime_error("Parameter 'BEATS_PER_TICK': a tick has 1, 2 or 4 beats, not 3");
+    features.configurationMask |= features.hasLoops ? loopControl : 0;
+    features.featureRegisters[8] = features.hasLoops ? 0x01103110 : 0x01101110;
+    features.signsReturnAddresses = signatures != 0 && signatures != 3;
+    features.featureRegisters[13] = features.signsReturnAddresses ? signatures << 20 : 0;
+    if (features.vectorLevel || features.hasLoops)
+        features.featureRegisters[1] |= core.hasSecurityExtension ? 3 << 4 : 0;
+}
+
+void chooseTickTimers(const kq::ParameterMap &parameters, MProfileDescription &core)
+{
+    const std::uint32_t timers = parameters.getUint32("SYST");
+    core.features.hasSysTick = timers != 0;
+    core.features.hasNonSecureSysTick = core.hasSecurityExtension && timers == 2;
+}
+
+// --- Models
+
+MProfileDescription padwin(const kq::ParameterMap &parameters)
+{
+    MProfileDescription core = baseline(parameters, ofPadwin, 0x411CD200);
+    core.ports = {productPorts, padwinReset, baselineCalibration};
+    MProfileFeatures &features = core.features;
+    addVersion8_0(parameters, features);
+    chooseTickTimers(parameters, core);
+
+    // The table of a core with more interrupts is larger, and so is what its address is a multiple of.
+    std::uint32_t vectors = 1;
+    for (std::uint32_t interrupt = 0; interrupt < features.interruptCount; ++interrupt)
+        if (!(features.disabledInterrupts[interrupt / 32] >> interrupt % 32 & 1))
+            vectors = interrupt + 1;
+    const std::uint32_t mask = parameters.getBool("VTOR") ? 0xFFFFFC00 | (vectors < 113) << 9 | (vectors < 49) << 8 : 0;
+    features.vectorTableMask = {mask, mask};
+
+    core.debug.hasHalting = parameters.getBool("DBG");
+    if (core.debug.hasHalting) {
+        core.debug.breakComparators = parameters.getUint32("BKPT");
+        core.debug.watchComparators = parameters.getUint32("WPT");
+    }
+    for (std::uint32_t i = 0; i < core.debug.watchComparators; ++i)
+        core.debug.watchIdentifiers.push_back(i % 2 ? 26 : 10);
+    return core;
+}
+
+// What each watchpoint can compare depends on the level.
+std::vector<std::uint8_t> identifyComparators(std::uint32_t level, std::uint32_t count)
+{
+    std::vector<std::uint8_t> identifiers;
+    if (level)
+        identifiers = level == 1 ? std::vector<std::uint8_t>{11, 30} : std::vector<std::uint8_t>{11, 26, 10, 30};
+    while (identifiers.size() < count)
+        identifiers.push_back(identifiers.size() % 2 ? 30 : 11);
+    return identifiers;
+}
+
+struct Comparators {
+    std::uint32_t breaks, watches;
+};
+
+MProfileDescription mainline(const kq::ParameterMap &parameters, std::uint32_t cpuid, bool hasSignalProcessing,
+                             std::span<const Comparators> comparators)
+{
+    MProfileDescription core = baseline(parameters, ofProducts, cpuid);
+    addMainline(core, parameters.getUint32("IRQLVL"), hasSignalProcessing, parameters.getBool("FPU"));
+    core.ports = {productPorts, mainlineReset, mainlineCalibration, floatingPointFlags};
+    const std::uint32_t level = parameters.getUint32("DBGLVL");
+    core.debug = {.hasHalting = level != 0, .breakComparators = comparators[level].breaks, .watchComparators = comparators[level].watches};
+    core.debug.watchIdentifiers = identifyComparators(level, comparators[level].watches);
+    core.debug.hasInstrumentation = level && parameters.getBool("ITM");
+    return core;
+}
+
+template <std::uint32_t cpuid, std::uint32_t peripheralId>
+MProfileDescription mainline8_0(const kq::ParameterMap &parameters)
+{
+    static constexpr Comparators byLevel[] = {{0, 0}, {4, 2}, {8, 4}};
+    MProfileDescription core = mainline(parameters, cpuid, parameters.getBool("DSP"), byLevel);
+    addVersion8_0(parameters, core.features);
+    core.features.peripheralId = peripheralId;
+    core.features.pushOrder = MProfileFeatures::AddressFirst;
+    return core;
+}
+
+MProfileDescription mainline8_1(const kq::ParameterMap &parameters, std::uint32_t cpuid, std::uint32_t signatures,
+                                std::span<const Comparators> comparators)
+{
+    MProfileDescription core = mainline(parameters, cpuid, true, comparators);
+    addVersion8_1(parameters, core, parameters.getUint32("MVE"), signatures);
+    core.features.hasAtomicTicks = true;
+    core.features.hasDoublePrecision = core.features.floatingPointVersion;
+    return core;
+}
+
+MProfileDescription plovo(const kq::ParameterMap &parameters)
+{
+    static constexpr Comparators byLevel[] = {{0, 0}, {4, 2}, {8, 4}, {8, 8}};
+    MProfileDescription core = mainline8_1(parameters, 0x411FD220, 0, byLevel);
+    core.features.peripheralId = 0xBBD22;
+    return core;
+}
+
+MProfileDescription lobrin(const kq::ParameterMap &parameters)
+{
+    static constexpr Comparators byLevel[] = {{0, 0}, {4, 4}, {8, 8}};
+    return mainline8_1(parameters, 0x410FD220, parameters.getUint32("ID_ISAR5.PACBTI"), byLevel);
+}
+
+MProfileDescription sarn8M(const kq::ParameterMap &parameters)
+{
+    const std::uint32_t cpuid = parameters.getUint32("CPUID"), signatures = parameters.getUint32("ID_ISAR5.PACBTI");
+    MProfileDescription core = baseline(parameters, ofArchitecture, cpuid ? cpuid : 0x411FC272);
+    MProfileFeatures &features = core.features;
+    addVersion8_0(parameters, features);
+    chooseTickTimers(parameters, core);
+    if (parameters.getBool("baseline")) {
+        core.ports = {architecturePorts, baselineCalibration};
+    } else {
+        addMainline(core, parameters.getUint32("LVL_WIDTH"), true, parameters.getBool("dovo-present"));
+        core.ports = {architecturePorts, mainlineCalibration};
+    }
+    features.hasUnprivileged = parameters.getBool("supports_unprivileged");
+    features.hasDoublePrecision = features.floatingPointVersion && parameters.getBool("MVFR0.Double-precision");
+    if (parameters.getBool("enable_ovalin_extension") || signatures) {
+        addVersion8_1(parameters, core, parameters.getUint32("MVFR1.MVE"), signatures);
+        features.hasAtomicTicks = parameters.getBool("mve_has_atomic_ticks");
+    }
+
+    core.debug.hasHalting = parameters.getBool("ID_DFR0.Debug_Model_M_profile");
+    core.debug.hasInstrumentation = !core.isBaseline && parameters.getBool("ITM");
+    if (core.debug.hasHalting) {
+        core.debug.breakComparators = parameters.getUint32("FP_CTRL.NUM_CODE");
+        core.debug.watchComparators = parameters.getUint32("DWT_CTRL.NUMCOMP");
+    }
+    for (std::uint32_t i = 0; i < core.debug.watchComparators; ++i)
+        core.debug.watchIdentifiers.push_back(i % 2 ? 30 : 11);
+    return core;
+}
+
+// Adds what there is of each security attribution region, and of each 32 interrupts.
+std::vector<ParameterRow> withNumbered(std::vector<ParameterRow> rows, std::uint32_t interrupts, std::uint32_t attributedRegions)
+{
+    static std::set<std::string> texts; // the rows refer to them
+    constexpr std::int64_t anyWord = 0xFFFFFFFF;
+    const auto keep = [](const std::string &text) { return texts.insert(text).first->c_str(); };
+    for (std::uint32_t region = 0; region < attributedRegions; ++region) {
+        const std::string atReset = std::to_string(region) + " at reset";
+        rows.push_back(flag(keep(regionParameter(region, ".ENABLE")), false, keep("Enable SAU region" + atReset)));
+        rows.push_back(flag(keep(regionParameter(region, ".NSC")), false, keep("Set NSC for SAU region" + atReset)));
+        rows.push_back(number(keep(regionParameter(region, ".BADDR")), 0, 0, anyWord, keep("Base address of SAU region" + atReset)));
+        rows.push_back(number(keep(regionParameter(region, ".LADDR")), 0, 0, anyWord, keep("Limit address of SAU region" + atReset)));
+    }
+    for (std::uint32_t word = 0; word * 32 < interrupts; ++word)
+        rows.push_back(number(keep("IRQDIS" + std::to_string(word)), 0, 0, anyWord,
+                              keep("IRQ line disable mask. Bit n of this 32-bit parameter disables IRQ[n+" + std::to_string(word * 32) + "]")));
+    return rows;
+}
+
+std::vector<ParameterRow> rowsOfPadwin()
+{
+    return withNumbered(join({everyCoreRows, productRows, version8_0Rows, padwinRows}), 240, 8);
+}
+
+std::vector<ParameterRow> rowsOfMainline8_0()
+{
+    return withNumbered(join({everyCoreRows, productRows, mainlineRows, version8_0Rows, mainline8_0Rows}), 480, 8);
+}
+
+std::vector<ParameterRow> rowsOfPlovo()
+{
+    return withNumbered(join({everyCoreRows, productRows, mainlineRows, loopAndBeatRows},
+                             {vectors, number("DBGLVL", 2, 0, 3, "0: No debug; 1: 2 DWT, 4 FPB; 2: 4 DWT, 8 FPB; 3: 8 DWT, 8 FPB comparators")}),
+                        480, 0);
+}
+
+std::vector<ParameterRow> rowsOfLobrin()
+{
+    return withNumbered(join({everyCoreRows, productRows, mainlineRows, loopAndBeatRows},
+                             {vectors, signatures, number("DBGLVL", 2, 1, 2, "1: 4 DWT, 4 FPB; 2: 8 DWT, 8 FPB comparators")}),
+                        480, 0);
+}
+
+std::vector<ParameterRow> rowsOfSarn8M()
+{
+    return withNumbered(join({everyCoreRows, version8_0Rows, loopAndBeatRows, architectureRows}), 496, 256);
+}
+
+constexpr ModelRecord records[] = {
+    {"QOR_Pravo-Padwin", "QOR PRAVOPADWIN JX model", rowsOfPadwin, padwin},
+    {"QOR_Pravo-Pelko", "QOR PRAVOPELKO JX model", rowsOfMainline8_0, mainline8_0<0x411FD210, 0xBBD21>},
+    {"QOR_Pravo-Pindro", "QOR PRAVOPINDRO JX model", rowsOfMainline8_0, mainline8_0<0x411FD312, 0xBBD31>},
+    {"QOR_Pravo-Plovo", "QOR PRAVOPLOVO JX model", rowsOfPlovo, plovo},
+    {"QOR_Lobrin", "QOR Lobrin JX model", rowsOfLobrin, lobrin},
+    {"QOR_Sarnv8M", "QOR Sarnv8M JX model", rowsOfSarn8M, sarn8M},
+};
+
+}
+
+const std::span<const ModelRecord> version8Models = records;
