@@ -40,19 +40,20 @@ DecodeResult Decoder::decode(const DecodedInst &instruction)
     word = current.architecturalOpcode();
     result = {.continueBlock = true};
     unconditional = true;
+    isReplaced = false;
     loads = stores = synchronizes = mayChangeState = false;
     branchType = BranchTypeSource::Default;
     branchTypeLink = branchTypeFromX16OrX17 = false;
     ops.reset();
     if (modifier)
-        modifier->beginInstruction();
+        modifier->beginInstruction(instructionSet, word);
 
     queuePrologue();
     decodeInstruction();
     queueEpilogue();
 
-    if (modifier)
-        modifier->instructionDecoded(ops);
+    if (modifier && !isReplaced)
+        modifier->instructionDecoded(ops, result);
     // The orders other than the first are for instructions with a condition, which A64 doesn't have.
     const bool hasConditions = current.instructionSet != InstructionSet::A64;
     ops.emitInstruction(current, *emitter, hasConditions ? features.conditionalCheckOrder : DelayedOpEmitter::ConditionFirst);
@@ -125,6 +126,7 @@ void Decoder::replaceWithUndefined()
     emitCheck<&OpEmitter::undefinedInstructionNotified>();
     result.continueBlock = false;
     result.instructionClass = DecodeResult::Undefined;
+    isReplaced = true;
     loads = stores = false;
 }
 

@@ -120,6 +120,7 @@ protected:
     DelayedOpEmitter ops;
     DecodeResult result;
     bool unconditional = true;
+    bool isReplaced = false;     // UNDEFINED, whatever else is wrong with it
 
     // What the instruction owes at its end.
     bool loads = false;

@@ -105,11 +105,13 @@ protected:
         if (modifier)
             modifier->recordCase(kind, value1, value2);
     }
-    void checkNotPc(Unpredictable::Field operand, Reg reg)
+    void checkNotPc(Unpredictable::Field operand, Reg reg, Unpredictable::Case kind = Unpredictable::PcOperand)
     {
         if (isPc(reg))
-            report(Unpredictable::PcOperand, operand);
+            report(kind, operand);
     }
+    // What has been reported doesn't make the instruction UNDEFINED at once.
+    bool hasChoice() const { return modifier && modifier->hasChoice(); }
     void checkDifferent(Unpredictable::Field operand1, Reg reg1, Unpredictable::Field operand2, Reg reg2)
     {
         if (reg1 == reg2)

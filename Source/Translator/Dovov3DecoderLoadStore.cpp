@@ -17,7 +17,7 @@ void Dovov3Decoder::queueTransfer(const Transfer &transfer)
         endBlockIfPc(rt);
     if (writeback) {
         endBlockIfPc(rn);
-        checkNotPc(Unpredictable::Rn, rn);
+        checkNotPc(Unpredictable::Rn, rn, Unpredictable::PcAsBase);
         checkDifferent(Unpredictable::Rn, rn, Unpredictable::Rt, rt);
         if (modifier && rn == rt && isLoad)
             modifier->loadWritebackOverlap(rt, rn, writeback);
@@ -30,7 +30,7 @@ void Dovov3Decoder::queueTransfer(const Transfer &transfer)
         checkStackLimit(rn, offset);
 
     if (rm.id != guest::zero) {
-        checkNotPc(Unpredictable::Rm, rm);
+        checkNotPc(Unpredictable::Rm, rm, Unpredictable::PcAsIndex);
         if (isLoad)
             emit<&Op::loadRegisterOffset>(size, rt, rn, before, add, rm, extend, amount, writeback, unprivileged);
         else
@@ -44,17 +44,23 @@ void Dovov3Decoder::queueTransfer(const Transfer &transfer)
 
 void Dovov3Decoder::queueDualTransfer(bool isLoad, Reg rt, Reg rt2, GuestAddress address)
 {
-    if (isPc(rt) || isPc(rt2))
+    checkNotPc(Unpredictable::Rt, rt);
+    checkNotPc(Unpredictable::Rt2, rt2);
+    if ((isPc(rt) || isPc(rt2)) && !hasChoice())
         return replaceWithUndefined();
+    if (isLoad) {
+        endBlockIfPc(rt);
+        endBlockIfPc(rt2);
+    }
     if (address.writeback) {
         endBlockIfPc(address.base);
-        checkNotPc(Unpredictable::Rn, address.base);
+        checkNotPc(Unpredictable::Rn, address.base, Unpredictable::PcAsBase);
         checkDifferent(Unpredictable::Rn, address.base, Unpredictable::Rt, rt);
         checkDifferent(Unpredictable::Rn, address.base, Unpredictable::Rt2, rt2);
         checkStackLimit(address.base, address.offset);
     }
     if (address.index.id != guest::zero)
-        checkNotPc(Unpredictable::Rm, address.index);
+        checkNotPc(Unpredictable::Rm, address.index, Unpredictable::PcAsIndex);
     if (isLoad) {
         checkDifferent(Unpredictable::Rt, rt, Unpredictable::Rt2, rt2);
         checkDifferent(Unpredictable::Rm, address.index, Unpredictable::Rt, rt);
@@ -89,7 +95,7 @@ void Dovov3Decoder::queueMultipleTransfer(bool isLoad, Reg rn, std::uint32_t lis
                                           bool userOrReturn)
 {
     constexpr std::uint32_t pcInList = 1 << 15;
-    checkNotPc(Unpredictable::Rn, rn);
+    checkNotPc(Unpredictable::Rn, rn, Unpredictable::PcAsBase);
     if (list == 0)
         report(Unpredictable::NoRegisters);
     if (isPc(rn))
@@ -115,13 +121,12 @@ void Dovov3Decoder::queueMultipleTransfer(bool isLoad, Reg rn, std::uint32_t lis
 void Dovov3Decoder::queueLoadExclusive(std::uint32_t size, Reg rt, Reg rt2, std::int32_t offset, bool acquire)
 {
     const Reg rn = baseField(19, 16);
-    if (isPc(rt) || isPc(rt2) || isPc(rn))
+    checkNotPc(Unpredictable::Rt, rt);
+    checkNotPc(Unpredictable::Rt2, rt2);
+    checkNotPc(Unpredictable::Rn, rn, Unpredictable::PcAsBase);
+    if ((isPc(rt) || isPc(rt2) || isPc(rn)) && !hasChoice())
         return replaceWithUndefined();
-    if (rt == rt2) {
-        report(Unpredictable::RegisterOverlap, Unpredictable::Rt, Unpredictable::Rt2);
-        if (modifier)
-            modifier->loadPairOverlap();
-    }
+    checkDifferent(Unpredictable::Rt, rt, Unpredictable::Rt2, rt2);
     loads = true;
     result.instructionClass = DecodeResult::LoadExclusive;
     emit<&Op::loadExclusive>(size, rt, rt2, rn, offset, acquire);
@@ -130,7 +135,11 @@ void Dovov3Decoder::queueLoadExclusive(std::uint32_t size, Reg rt, Reg rt2, std:
 void Dovov3Decoder::queueStoreExclusive(std::uint32_t size, Reg status, Reg rt, Reg rt2, std::int32_t offset, bool release)
 {
     const Reg rn = baseField(19, 16);
-    if (isPc(status) || isPc(rt) || isPc(rt2) || isPc(rn))
+    checkNotPc(Unpredictable::Rd, status);
+    checkNotPc(Unpredictable::Rt, rt);
+    checkNotPc(Unpredictable::Rt2, rt2);
+    checkNotPc(Unpredictable::Rn, rn, Unpredictable::PcAsBase);
+    if ((isPc(status) || isPc(rt) || isPc(rt2) || isPc(rn)) && !hasChoice())
         return replaceWithUndefined();
     const std::pair<Reg, Unpredictable::Field> others[] = {{rn, Unpredictable::Rn}, {rt, Unpredictable::Rt}, {rt2, Unpredictable::Rt2}};
     for (const auto &[reg, field] : others) {

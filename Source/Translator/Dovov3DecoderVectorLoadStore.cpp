@@ -108,7 +108,7 @@ void Dovov3Decoder::decodeElementStructureLoadStore()
 
     const Reg first = dd(), rn = field(19, 16), rm = field(3, 0);
     const std::uint32_t last = first.number() + (transfer->members - 1) * transfer->spacing + transfer->repetitions - 1;
-    checkNotPc(Unpredictable::Rn, rn);
+    checkNotPc(Unpredictable::Rn, rn, Unpredictable::PcAsBase);
     if (last > 31)
         report(Unpredictable::RegisterRange, first.number(), last - first.number() + 1);
     if (isPc(rn) || last > 31)

@@ -129,7 +129,7 @@ void KestoDecoder::decodeTableBranch()
 {
     const Reg rm = field(3, 0);
     lastInItBlock();
-    checkNotPc(Unpredictable::Rm, rm);
+    checkNotPc(Unpredictable::Rm, rm, Unpredictable::PcAsIndex);
     checkFixedBits(0x0000FF00, 0x0000F000);
     loads = true;
     endBlock();

@@ -232,10 +232,8 @@ void RuvelDecoder::decodeLoadStorePair()
     if (bit(26)) {
         if (!decodeFloatingPointAccess())
             return;
-        if (loads && number == number2 && modifier) {
+        if (loads && number == number2)
             reportOverlap(Overlap::Rt, Overlap::Rt2);
-            modifier->loadPairOverlap();
-        }
         const std::int32_t offset = immediate * (4 << opc);
         if (opc == 2) {
             if (loads)
@@ -270,10 +268,8 @@ void RuvelDecoder::decodeLoadStorePair()
             else
                 modifier->storeWritebackOverlap();
         }
-        if (loads && first == second) {
+        if (loads && first == second)
             reportOverlap(Overlap::Rt, Overlap::Rt2);
-            modifier->loadPairOverlap();
-        }
     }
     if (loads)
         emit<&Op::loadPair64>(size, first, second, base, index, offset, writeback, nonTemporal);
@@ -321,10 +317,8 @@ void RuvelDecoder::decodeExclusive()
         result.instructionClass = DecodeResult::LoadExclusive;
         if (!pair)
             return emit<&Op::loadExclusive64>(size, rt(), base, ordered);
-        if (rt() == second && modifier) {
+        if (rt() == second)
             reportOverlap(Overlap::Rt, Overlap::Rt2);
-            modifier->loadPairOverlap();
-        }
         return emit<&Op::loadExclusivePair64>(size, rt(), second, base, ordered);
     }
 

@@ -1,17 +1,18 @@
 #pragma once
 
 #include "Features/UnpredictablePolicy.h"
+#include "Translator/DecodeChoice.h"
+#include "Translator/DecodedInst.h"
 #include "Translator/Reg.h"
 
 #include <cstdint>
 #include <vector>
 
 class DelayedOpEmitter;
-struct DecodedInst;
 
 // Says what an instruction comes to that the architecture calls UNPREDICTABLE. Decoders report each such case and hand
-// over the operands that it is about; then they go on with what is left of them. A modifier can also put something else
-// in place of the whole instruction.
+// over the operands that it is about; then they go on with what is left of them. Afterwards something else can come in place
+// of the whole instruction, as a list of choices says.
 class UnpredictableDecodeModifier {
 public:
     enum Case : std::uint32_t {
@@ -21,6 +22,8 @@ public:
         ConditionNotAlways = 3,
         ExpectedNoRegister = 4,
         PcOperand = 5,         // the values here and below are fields
+        PcAsBase = 6,
+        PcAsIndex = 7,
         R13Operand = 8,
         RegisterMismatch = 9,  // fields that should name the same register
         RegisterOverlap = 10,  // the values are the fields that name the same register
@@ -39,9 +42,11 @@ public:
     };
     enum Field : std::uint32_t { Rn = 1, Rm = 2, Ra = 3, Rs = 4, Rd = 5, RdLo = 6, RdHi = 7, Rt = 8, Rt2 = 9, Msb = 10, Lsb = 11, Width = 12, Constant = 13, Size = 17 };
 
+    explicit UnpredictableDecodeModifier(std::vector<DecodeChoice> choices = {}) : choices(std::move(choices)) {}
     virtual ~UnpredictableDecodeModifier() = default;
 
-    void beginInstruction();
+    // The word is the one that was fetched, as manuals write it.
+    void beginInstruction(InstructionSet instructionSet, std::uint32_t word);
     void recordCase(std::uint32_t kind, std::uint32_t value1 = 0, std::uint32_t value2 = 0, std::uint64_t value3 = 0);
     const std::vector<DecodeCaseReport> &getCases() const { return cases; }
 
@@ -50,16 +55,23 @@ public:
     virtual void loadWritebackOverlap(Reg /*rt*/, Reg /*rn*/, bool & /*writeback*/) {}
     virtual void storeWritebackOverlap() {}
     virtual void storeExclusiveOverlap() {}
-    virtual void loadPairOverlap() {}
 
+    // There is a choice for what has been reported of the instruction.
+    bool hasChoice() const { return findChoice(); }
     // Puts the replacement in place, if there is one.
-    void instructionDecoded(DelayedOpEmitter &ops);
+    void instructionDecoded(DelayedOpEmitter &ops, DecodeResult &result);
 
 protected:
-    enum class Replacement { None, NoOperation, Undefined };
-    void replaceWith(Replacement newReplacement) { replacement = newReplacement; }
+    void replaceWith(DecodeChoice::Outcome newOutcome) { outcome = newOutcome; }
 
 private:
+    const DecodeChoice *findChoice() const;
+    bool hasCase(std::uint32_t kind, std::uint32_t value1, std::uint32_t value2) const;
+    void keepWriteback(DelayedOpEmitter &ops) const;
+
+    const std::vector<DecodeChoice> choices;
+    std::uint8_t set = 0;
+    std::uint32_t word = 0;
     std::vector<DecodeCaseReport> cases;
-    Replacement replacement = Replacement::None;
+    DecodeChoice::Outcome outcome = DecodeChoice::AsDecoded;
 };

@@ -710,3 +710,32 @@ TEST(AArch32Kernel, TrapsVectorsAndVectorBasesOfItsGuest)
         EXPECT_EQ(kernel.outcome(), std::to_string(test.exceptionClass)) << test.rule;
     }
 }
+
+TEST(AArch32Kernel, LoadsTwoRegistersOfWhichOneIsThePcAsTheProductDoes)
+{
+    constexpr std::uint32_t words = 0x900, target = 0x700;
+    const struct { const char *model; unsigned outcome; } cases[] = {
+        {"QOR_Pravo-Gumbra", 1}, // a branch
+        {"QOR_Pravo-Halvo", 8},  // only the base moves
+        {"QOR_Pravo-Gadrel", 3}, // UNDEFINED
+    };
+    for (const auto &test : cases) {
+        Kernel kernel;
+        kernel.data(words + 4, target);
+        kernel.branch(0x100);
+        kernel.branch(0x80); // UNDEFINED
+        kernel.at(0x80);
+        kernel.mov(4, 3);
+        kernel.exit(4);
+        kernel.at(0x100);
+        kernel.mov(1, words);
+        kernel.mov(3, words);
+        kernel.word(0xE0C1E0D8); // ldrd r14, pc, [r1], #8
+        kernel.word(0xE0414003); // sub r4, r1, r3
+        kernel.exit(4);
+        kernel.at(target);
+        kernel.mov(4, 1);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcome({{"impdef_regs_and_unpred_from_implementation", test.model}}), std::to_string(test.outcome)) << test.model;
+    }
+}

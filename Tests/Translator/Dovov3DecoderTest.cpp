@@ -93,7 +93,7 @@ TEST(Dovov3Decoder, ReportsWhatIsUnpredictable)
     } cases[] = {
         {"adds r0, r1, r2, lsl pc", a32, 0xE0910F12, "5:4,0", "dataProcessing(4, 1, r0, r1, r2 lsl pc)"},
         {"mul r0, pc, r1", a32, 0xE000019F, "5:1,0", "multiply(0, 0, r0, pc, r1, zr)"},
-        {"umull r0, r0, r1, r2", a32, 0xE0800291, "10:7,6", "multiplyLong(0, 0, 0, r0, r0, r1, r2)"},
+        {"umull r0, r0, r1, r2", a32, 0xE0800291, "10:7,6", "undefinedInstruction()"},
         {"rev pc, r0", a32, 0xE6BFFF30, "5:5,0", ""},
         {"sbfx r0, r1, #20, #16", a32, 0xE7AF0A51, "13:11,12", "extractRegister32(r0, r1, r1, 20); signedBitfieldMove32(r0, r0, 0, 15)"},
         {"bfi r0, r1, #8, with the end below", a32, 0xE7C30411, "13:11,10", ""},
@@ -105,14 +105,14 @@ TEST(Dovov3Decoder, ReportsWhatIsUnpredictable)
         {"str r0, [r0, #4]!", a32, 0xE5A00004, "10:1,8", "storeImmediateOffset(2, r0, r0, 1, 4, 1, 0, 0)"},
         {"ldr r0, [r0], #4", a32, 0xE4900004, "10:1,8", "loadImmediateOffset(2, r0, r0, 0, 4, 0, 0, 0)"},
         {"ldrb pc, [r1]", a32, 0xE5D1F000, "5:8,0", "loadImmediateOffset(0, pc, r1, 1, 0, 0, 0, 0)"},
-        {"ldr r0, [r1, pc]", a32, 0xE791000F, "5:2,0", "loadRegisterOffset(2, r0, r1, 1, 1, pc, 1, 0, 0, 0)"},
+        {"ldr r0, [r1, pc]", a32, 0xE791000F, "7:2,0", "loadRegisterOffset(2, r0, r1, 1, 1, pc, 1, 0, 0, 0)"},
         {"ldm r0!, {r0, r1}", a32, 0xE8B00003, "21:0,0", "loadMultiple(r0, 3, 0, 8, 0)"},
         {"stm r0!, {r0, r1}", a32, 0xE8A00003, "", "storeMultiple(r0, 3, 0, 8, 0)"},
         {"stm r1!, {r0, r1}", a32, 0xE8A10003, "21:0,0", "storeMultiple(r1, 3, 0, 8, 0)"},
         {"ldm r0, {}", a32, 0xE8900000, "16:0,0", "loadMultiple(r0, 0, 0, 0, 0)"},
         {"ldrd r2, r3, [r4, r3]", a32, 0xE18420D3, "10:2,9", "loadDual(r2, r3, [r4, r3])"},
         {"strex r0, r0, [r1]", a32, 0xE1810F90, "10:5,8", "storeExclusive(2, r0, r0, zr, r1, 0, 0)"},
-        {"ldrd r2, r2, [r1]", t32, 0xE9D12200, "10:8,9", "loadDual(r2, r2, [r1, 0])"},
+        {"ldrd r2, r2, [r1]", t32, 0xE9D12200, "10:8,9", "undefinedInstruction()"},
         {"add sp, sp, #8, as ever since version 8", t32, 0xF10D0D08, "", "dataProcessing(4, 0, r13, r13, 8)"},
     };
     for (const auto &test : cases) {

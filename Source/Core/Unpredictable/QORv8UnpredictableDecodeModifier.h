@@ -3,15 +3,14 @@
 #include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
 #include "Translator/UnpredictableDecodeModifier.h"
 
-// The architecture's own choices, as far as it leaves them to the configuration.
+// The architecture's own choices, behind those that the configuration has.
 class QORv8UnpredictableDecodeModifier : public UnpredictableDecodeModifier {
 public:
-    explicit QORv8UnpredictableDecodeModifier(const QORv8UnpredictableConfiguration &configuration) : config(configuration) {}
+    explicit QORv8UnpredictableDecodeModifier(const QORv8UnpredictableConfiguration &configuration);
 
     void loadWritebackOverlap(Reg rt, Reg rn, bool &writeback) override;
     void storeWritebackOverlap() override { choose(config.storeWritebackOverlap); }
     void storeExclusiveOverlap() override { choose(config.storeExclusiveBaseOverlap); }
-    void loadPairOverlap() override { replaceWith(Replacement::Undefined); }
 
 private:
     void choose(std::uint32_t choice);

@@ -2,8 +2,10 @@
 
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/VMSA/MemoryAttributes.h"
+#include "Translator/DecodeChoice.h"
 
 #include <memory>
+#include <vector>
 
 // What TEX, C and B mean that the architecture reserves in short descriptors.
 struct ReservedMemoryTypes {
@@ -30,6 +32,7 @@ struct QORv8UnpredictableConfiguration {
     std::uint32_t storeExclusiveBaseOverlap = 0;    // as above
 
     // --- What products choose ---
+    std::vector<DecodeChoice> decodeChoices;        // they come before the architecture's
     ReservedMemoryTypes reservedMemoryTypes;
     void (*adjustMemoryAttributes)(MemoryAttributes &) = nullptr; // null: they stay as translation finds them
     std::uint32_t substituteGranule = 0;            // log2 of the bytes, for one that the core lacks; 0: the smallest that it has

@@ -1,6 +1,7 @@
 #include "Models/Products/UnpredictableChoices.h"
 
 #include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
+#include "Models/Products/DecodeChoices.h"
 
 using namespace product;
 
@@ -107,6 +108,7 @@ constexpr struct {
 
 void chooseForProduct(Products product, QORv8UnpredictableConfiguration &choices)
 {
+    choices.decodeChoices = decodeChoicesOf(product);
     for (const auto &row : reservedMemoryTypes)
         if (row.products & product)
             choices.reservedMemoryTypes = row.types;

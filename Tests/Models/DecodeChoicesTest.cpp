@@ -1,0 +1,42 @@
+#include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
+#include "Models/Products/DecodeChoices.h"
+#include "Translator/DecoderFixture.h"
+
+using namespace product;
+
+TEST(DecodeChoices, AreThoseOfTheProduct)
+{
+    constexpr InstructionSet a32 = InstructionSet::A32, t32 = InstructionSet::T32, a64 = InstructionSet::A64;
+    constexpr const char *replaced = "undefinedInstruction()";
+    const struct {
+        const char *instruction;
+        Products product;
+        InstructionSet set;
+        std::uint32_t word;
+        const char *operations;
+    } cases[] = {
+        {"ldrd r14, pc, [r1], #8 only moves the base", Halvo, a32, 0xE0C1E0D8, "dataProcessing(4, 0, r1, r1, 8)"},
+        {"ldrd r14, pc, [r1, -r2]! only moves the base", Halvo, a32, 0xE121E0D2, "dataProcessing(2, 0, r1, r1, r2)"},
+        {"ldrd r14, pc, [r1] does nothing", Halvo, a32, 0xE1C1E0D0, ""},
+        {"ldrd r14, pc, [r1], #8 loads", Gumbra, a32, 0xE0C1E0D8, "loadDual(r14, pc, [r1], 8)"},
+        {"ldrd r14, pc, [r1], #8 doesn't exist", Fiskel, a32, 0xE0C1E0D8, replaced},
+        {"ldm r0, {} loads nothing", Gumbra, a32, 0xE8900000, ""},
+        {"ldm r0, {} doesn't exist", Jarlo, a32, 0xE8900000, replaced},
+        {"ldm.w r0, {} loads nothing", Jarlo, t32, 0xE8900000, ""},
+        {"blx pc does nothing", Gumbra, t32, 0x47F8, ""},
+        {"mcr with the pc does nothing", Halvo, a32, 0xEE01FF10, "checkSignals()"},
+        {"mcr with the pc doesn't exist", Folby, a32, 0xEE01FF10, "undefinedInstruction(); checkSignals()"},
+        {"mul pc, r0, r1 has no result", Gadrel, a32, 0xE00F0190, ""},
+        {"mul pc, r0, r1 doesn't exist", Kiplo, a32, 0xE00F0190, replaced},
+        {"ldr r0, [r0], #4 doesn't exist", Jarlo, a32, 0xE4900004, replaced},
+        {"an ordered load with zeros for ones", Vindar, a64, 0xC8C0FC20, "loadImmediateOffset64(3, x0, x1, zr, 1, 0, 0, 1)"},
+    };
+    for (const auto &test : cases) {
+        QORv8UnpredictableConfiguration configuration;
+        configuration.decodeChoices = decodeChoicesOf(test.product);
+        QORv8UnpredictablePolicy policy(configuration);
+        DecoderFixture fixture(test.set);
+        fixture.decoder->setUnpredictablePolicy(&policy);
+        EXPECT_EQ(fixture.decode(test.word), test.operations) << test.instruction;
+    }
+}
