@@ -14,6 +14,8 @@
 #include "Models/QorRuvelMPSubcluster.h"
 #include "Models/Shared/PYXBase.h"
 #include "Registry/CpuProfile.h"
+#include "VGIC/GICWindows.h"
+#include "VGIC/VGIC_Component.h"
 
 #include <cstdio>
 #include <stdexcept>
@@ -220,7 +222,7 @@ void QorRuvelCluster::connectBuses()
                 qx::Bus &data = model->getMemory().getCoreDSidePort(core);
                 kq::Port &shared = sharedUnit->findPort("qxbus_l3_s", path);
                 if (interruptController || interfacePages) {
-                    qx::CoreWindow &window = interruptController ? interruptController->window(path) : interfacePages->window(path);
+                    qx::CoreWindow &window = interruptController ? interruptControllerPages->window(path) : interfacePages->window(path);
                     kq::connectPorts(data, window.coreSide());
                     kq::connectPorts(window.busSide(), shared);
                 } else {
@@ -241,16 +243,12 @@ void QorRuvelCluster::reset(int level)
     waitingCores = 0;
     ProcessorComponent::reset(level);
     sharedUnit->simulationReset();
-    if (interruptController)
-        interruptController->reset();
 }
 
 void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serializer)
 {
     counter.serialize("counter", serializer);
     domain.serialize("global_monitor", serializer);
-    if (interruptController)
-        interruptController->serialize("vgic", serializer);
     serializer->field("waiting_cores", &waitingCores);
 }
 
@@ -264,15 +262,18 @@ void QorRuvelCluster::createInterruptController(const kq::ParameterMap &paramete
     }
     if (!parameters.getBool("internal_vgic") || clusterNumCores > GIC::maxCores)
         return;
-    const auto drive = [this](CoreSignal irqSignal, CoreSignal fiqSignal) {
-        return [=, this](unsigned core, bool irq, bool fiq) {
-            driveSignal(core, irqSignal, irq);
-            driveSignal(core, fiqSignal, fiq);
-        };
+    const std::uint32_t interrupts = GIC::privateInterrupts + parameters.getUint32("dic-spi_count");
+    GICStyle style = *GICStyle::make("pravo-dimor", clusterNumCores, interrupts, 8);
+    style.hasSecurity = getCoreFeatures(0).hasEL3;
+    interruptController = new VGIC_Component(colonQualifiedName("vgic"), "GICv2", getSimulationContext(), style);
+    addChild(interruptController);
+    interruptControllerPages = std::make_unique<GICWindows>(colonQualifiedName("vgic_pages"), parameters, *interruptController);
+    interruptController->onOutputs = [this](unsigned core, const GIC::Outputs &outputs) {
+        driveSignal(core, CoreSignal::Irq, outputs.irq);
+        driveSignal(core, CoreSignal::Fiq, outputs.fiq);
+        driveSignal(core, CoreSignal::VirtualIrq, outputs.virtualIrq);
+        driveSignal(core, CoreSignal::VirtualFiq, outputs.virtualFiq);
     };
-    interruptController = std::make_unique<VGIC_Component>(
-        colonQualifiedName("vgic"), getSimulationContext(), parameters, clusterNumCores, getCoreFeatures(0).hasEL3,
-        drive(CoreSignal::Irq, CoreSignal::Fiq), drive(CoreSignal::VirtualIrq, CoreSignal::VirtualFiq));
     for (std::uint32_t number = 0; number < parameters.getUint32("dic-spi_count"); ++number)
         sharedInterrupts[number].setValue.addOwnedBehaviour<&QorRuvelCluster::onSharedInterrupt>(this, number);
     for (std::uint32_t core = 0; core < clusterNumCores; ++core) {
@@ -284,19 +285,19 @@ void QorRuvelCluster::createInterruptController(const kq::ParameterMap &paramete
 
 void QorRuvelCluster::onSharedInterrupt(std::uint32_t number, kq::Signal::State level)
 {
-    interruptController->getController().setSharedInput(GIC::privateInterrupts + number, level == kq::Signal::Set);
+    interruptController->setSharedInput(GIC::privateInterrupts + number, level == kq::Signal::Set);
 }
 
 void QorRuvelCluster::onMonitorInterrupt(std::uint32_t core, kq::Signal::State level)
 {
-    interruptController->getController().setPrivateInput(core, GIC::PerformanceMonitor, level == kq::Signal::Set);
+    interruptController->setPrivateInput(core, GIC::PerformanceMonitor, level == kq::Signal::Set);
 }
 
 void QorRuvelCluster::onTimerInterrupt(std::uint32_t timerAndCore, kq::Signal::State level)
 {
     // By timer
     constexpr unsigned interrupts[] = {GIC::NonSecureTimer, GIC::SecureTimer, GIC::VirtualTimer, GIC::HypTimer, GIC::HypVirtualTimer};
-    interruptController->getController().setPrivateInput(timerAndCore % ClusterConfiguration::maxCores,
+    interruptController->setPrivateInput(timerAndCore % ClusterConfiguration::maxCores,
                                                          interrupts[timerAndCore / ClusterConfiguration::maxCores], level == kq::Signal::Set);
 }
 
@@ -315,12 +316,12 @@ void QorRuvelCluster::onInput(std::uint32_t inputAndCore, kq::Signal::State stat
     const bool level = state == kq::Signal::Set;
     GICv3::CPUInterface *const interface = stateOf(core).interruptInterface;
     if (interruptController && signal == CoreSignal::Irq)
-        interruptController->getController().setBypassIrq(core, level);
+        interruptController->setBypassIrq(core, level);
     else if (interruptController && signal == CoreSignal::Fiq)
-        interruptController->getController().setBypassFiq(core, level);
+        interruptController->setBypassFiq(core, level);
     else if (interface && (signal == CoreSignal::Irq || signal == CoreSignal::Fiq || signal == CoreSignal::NmiIrq || signal == CoreSignal::NmiFiq))
         interface->setBypass(signal, level);
-    else if (!interface || (signal != CoreSignal::VirtualIrq && signal != CoreSignal::VirtualFiq)) // which the interface drives
+    else if ((!interface && !interruptController) || (signal != CoreSignal::VirtualIrq && signal != CoreSignal::VirtualFiq)) // which they drive
         driveSignal(core, signal, level);
 }
 
@@ -370,8 +371,8 @@ void QorRuvelCluster::onPeripheralBase(std::uint64_t address)
     if ((address & reachable) != base)
         message(begin + ". PERIPHBASE_mask is " + hexadecimal(mask) + ". Zeroing least significant bits.\n", Warning);
 
-    if (interruptController)
-        interruptController->moveTo(base);
+    if (interruptControllerPages)
+        interruptControllerPages->moveTo(base);
     if (interfacePages)
         interfacePages->moveTo(base);
     for (const auto &subcluster : subclusters)

@@ -15,7 +15,6 @@
 #include "Memory/Processor/InnerShareableDomain.h"
 #include "Models/QorRuvelMPClusterOski.h"
 #include "Registry/ProcessorComponent.h"
-#include "VGIC/VGIC_Component.h"
 
 #include <array>
 #include <memory>
@@ -26,7 +25,9 @@ class CoreStateRuvel;
 class CpuProfile;
 enum class CoreSignal : std::uint32_t;
 class PowerChannelSplitter;
+class GICWindows;
 class QorRuvelMPSubcluster;
+class VGIC_Component;
 namespace dxm {
 class PYXBase;
 }
@@ -95,7 +96,8 @@ private:
     std::vector<std::unique_ptr<QorRuvelMPSubcluster>> subclusters;
     dxm::PYXBase *sharedUnit = nullptr;     // a child, as is "ext_bus"
 
-    std::unique_ptr<VGIC_Component> interruptController; // null: that of the platform drives the cores' inputs
+    VGIC_Component *interruptController = nullptr; // a child; null: that of the platform drives the cores' inputs
+    std::unique_ptr<GICWindows> interruptControllerPages;
     std::unique_ptr<GICv3::InterfacePages> interfacePages; // null: software only has system registers
     std::array<kq::Signal, 224> sharedInterrupts;        // "irqs"
     std::array<GICv3::Comms, ClusterConfiguration::maxCores> redistributors; // "gicv3_redistributor_s"

@@ -3,6 +3,7 @@
 #include "Registry/Product.h"
 #include "Registry/TargetInfoGICv3IRI.h"
 #include "Registry/TargetInfoSarn.h"
+#include "Registry/TargetInfoVGIC.h"
 
 #include <span>
 
@@ -26,6 +27,9 @@ const TargetInfoRegistryObject *TargetInfoRegistry::findByName(const std::string
         if (model->matchName(modelName))
             return model;
     for (const TargetInfoGICv3IRI &controller : getInterruptControllers())
+        if (controller.matchName(modelName))
+            return &controller;
+    for (const TargetInfoVGIC &controller : getControllersOfVersion2())
         if (controller.matchName(modelName))
             return &controller;
     return nullptr;

@@ -1,8 +1,13 @@
 #pragma once
 
+#include "VGIC/GICReporter.h"
+#include "VGIC/GICVirtualInterface.h"
+#include "VGIC/Style.h"
+
 #include <array>
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <utility>
 #include <vector>
 
@@ -10,24 +15,35 @@ namespace cp {
 class SerializationInterface;
 }
 
-// The interrupt controller that the cores of a cluster share, as version 2 of the GIC architecture describes it: a
+// The interrupt controller that the cores of a cluster share, as versions 1 and 2 of the GIC architecture describe it: a
 // distributor, and for each core an interface through which it acknowledges and ends interrupts. An interrupt is shared,
-// or private to each core, or sent from one core to others by software.
+// or private to each core, or sent from one core to others by software. With version 2 the guests of hypervisors have
+// interfaces, too.
 class GIC {
 public:
     static constexpr unsigned maxCores = 8, privateInterrupts = 32, softwareInterrupts = 16;
-    enum PrivateInterrupt : unsigned { PerformanceMonitor = 23, Maintenance = 25, HypTimer = 26, VirtualTimer = 27, HypVirtualTimer = 28, SecureTimer = 29, NonSecureTimer = 30, LegacyIrq = 31, LegacyFiq = 28 };
+    enum PrivateInterrupt : unsigned { PerformanceMonitor = 23, Maintenance = 25, HypTimer = 26, VirtualTimer = 27, HypVirtualTimer = 28, SecureTimer = 29, NonSecureTimer = 30 };
 
-    // The levels of a core's IRQ and FIQ lines; called when one changes.
-    using Drive = std::function<void(unsigned core, bool irq, bool fiq)>;
+    // What a core gets; called when something of it changes.
+    struct Outputs {
+        bool irq = false, fiq = false;
+        bool wakeIrq = false, wakeFiq = false; // an interrupt is there for the core, even if its interface is off
+        bool virtualIrq = false, virtualFiq = false;
+        bool maintenance = false; // the hypervisor's list registers need attention, which is a private interrupt
 
-    // Without security every access sees everything.
-    GIC(unsigned cores, unsigned interrupts, bool hasSecurity, Drive drive);
+        bool operator==(const Outputs &) const = default;
+    };
+    using Drive = std::function<void(unsigned core, const Outputs &outputs)>;
+
+    // Throws when the style can't be so large. The reporter may be null.
+    GIC(const GICStyle &style, Drive drive, GICReporter *reporter = nullptr);
 
     void reset();
-    // The registers and inputs of one core, then those that all share. No line is driven.
-    void serializeCore(unsigned core, cp::SerializationInterface &serializer);
-    void serializeShared(cp::SerializationInterface &serializer);
+    // No line is driven.
+    void serialize(cp::SerializationInterface &serializer);
+
+    const GICStyle &getStyle() const { return style; }
+    const Outputs &getOutputs(unsigned core) const { return interfaces[core].outputs; }
 
     // --- Inputs
     void setSharedInput(unsigned id, bool level);
@@ -35,25 +51,29 @@ public:
     // Lines that reach the core while its interface doesn't use the same output.
     void setBypassIrq(unsigned core, bool level);
     void setBypassFiq(unsigned core, bool level);
+    // Software can't change any more how some Secure interrupts are configured.
+    void setLocked(bool level) { isLocked = level; }
+    // Meanwhile the other inputs are only remembered.
+    void setResetInput(bool level);
 
-    // --- Registers, as a core sees them in its security state
-    std::uint8_t readDistributor(unsigned offset, unsigned core, bool nonSecure) const;
-    void writeDistributor(unsigned offset, std::uint8_t value, unsigned core, bool nonSecure);
-    // Refuses Group 0 to Non-secure software, and to the guests of hypervisors.
-    void deactivate(unsigned id, unsigned core, bool nonSecure);
-    // GICD_SGIR, which only makes sense as a whole
-    void sendSoftwareInterrupt(std::uint32_t value, unsigned core, bool nonSecure);
-    // Acknowledging is a read; a debugger only looks.
-    std::uint32_t readInterface(unsigned offset, unsigned core, bool nonSecure, bool isDebugger);
-    void writeInterface(unsigned offset, std::uint32_t value, unsigned core, bool nonSecure);
-
-    static constexpr unsigned softwareInterruptOffset = 0xF00, deactivateOffset = 0x1000;
+    // --- Registers
+    // The frames of registers, each of which every core has for itself
+    enum class Frame : std::uint8_t { Interface, Distributor, Hypervisor, Guest };
+    struct Access {
+        unsigned core = 0;
+        bool nonSecure = false;
+        bool isDebugger = false; // reads acknowledge nothing
+    };
+    // 1, 2 or 4 bytes. False: the bus refuses the access.
+    bool read(Frame frame, unsigned offset, unsigned bytes, std::uint32_t &value, const Access &access);
+    bool write(Frame frame, unsigned offset, unsigned bytes, std::uint32_t value, const Access &access);
 
 private:
     static constexpr unsigned none = 1023, otherGroup = 1022;
 
     struct Interrupt {
-        bool level = false; // of the line
+        bool line = false;  // the input
+        bool level = false; // of it, as far as it was noticed
         bool latched = false;
         bool isEdge = false;
         bool enabled = false;
@@ -64,17 +84,32 @@ private:
         std::uint8_t sources = 0; // cores that have sent it
 
         bool isPending() const { return latched || sources || (level && !isEdge); }
+        void end()
+        {
+            active = false;
+            level = line;
+        }
+    };
+
+    // What a core of version 1 is at
+    struct Started {
+        unsigned id;
+        std::uint8_t priority;
+        bool group1;
     };
 
     struct Interface {
         std::array<Interrupt, privateInterrupts> interrupts;
-        std::uint32_t control = 0;
+        std::uint32_t control = 0; // as Secure software sees it
         std::uint8_t priorityMask = 0;
         std::array<std::uint8_t, 2> binaryPoint{}; // of groups 0 and 1
         // Priorities of the interrupts that the core is at, a bit for each, by group
         std::array<std::uint32_t, 2> activePriorities{};
+        std::vector<Started> started; // version 1
+        std::array<std::uint8_t, softwareInterrupts> activeSources{};
         bool bypassIrq = false, bypassFiq = false;
-        bool irq = false, fiq = false;
+        std::uint32_t waiting = 0; // private interrupts that could be taken
+        Outputs outputs;
     };
 
     // The interrupt that a core would take next, whether it is told or not.
@@ -84,27 +119,115 @@ private:
         bool group1 = false;
     };
 
+    // The written bytes of a register
+    struct Written {
+        std::uint32_t value, mask;
+        std::uint32_t over(std::uint32_t old) const { return (old & ~mask) | (value & mask); }
+    };
+    struct Block;
+    static const Block distributorBlocks[];
+
     const Interrupt &interruptOf(unsigned core, unsigned id) const { return id < privateInterrupts ? interfaces[core].interrupts[id] : shared[id - privateInterrupts]; }
     Interrupt &interruptOf(unsigned core, unsigned id) { return const_cast<Interrupt &>(std::as_const(*this).interruptOf(core, id)); }
+    bool exists(unsigned id) const;
+    bool hasGroups() const { return style.hasSecurity || style.isVersion2; }
     bool isVisible(const Interrupt &interrupt, bool nonSecure) const { return !nonSecure || interrupt.group1; }
-    template <class Visit>
-    void forEachBit(unsigned offset, unsigned core, bool nonSecure, const Visit &visit) const;
-    std::uint32_t identification(unsigned offset) const;
 
+    // --- Priorities
+    unsigned priorityShift() const { return 8 - style.priorityBits; }
+    std::uint8_t implementedPriority() const { return static_cast<std::uint8_t>(0xFF << priorityShift()); }
+    unsigned smallestBinaryPoint() const { return priorityShift() - 1; }
+    std::uint32_t allLevels() const { return ~std::uint32_t{0} >> (32 - (1u << style.priorityBits)); }
+    unsigned nonSecureLevels() const { return 1u << (style.priorityBits - 1); } // the first level that Non-secure software has
+
+    // --- Which interrupt a core takes
+    void setInput(Interrupt &interrupt, bool level);
+    void noteWaiting(unsigned word); // interrupts 32 * word and behind it have changed
     Candidate findCandidate(unsigned core) const;
     unsigned runningPriority(const Interface &interface) const;
     bool isSignalled(const Interface &interface, const Candidate &candidate) const;
-    unsigned acknowledged(unsigned core, bool nonSecure) const;
-    std::uint32_t acknowledge(unsigned core, bool nonSecure, bool isDebugger);
-    void endInterrupt(std::uint32_t value, unsigned core, bool nonSecure, bool aliased);
     bool passesIrq(const Interface &interface) const;
     bool passesFiq(const Interface &interface) const;
+    void noteGuestOutputs(unsigned core);
     void update(unsigned core);
     void updateAll();
 
-    const bool hasSecurity;
+    bool isAccepted(Frame frame, unsigned offset, unsigned bytes) const;
+    void traceGuestAccess(Frame frame, const char *what, unsigned offset, std::uint32_t value, unsigned core) const;
+
+    // --- The distributor's registers, by number in their family
+    const Block *findBlock(unsigned offset, bool isWrite, const Access &access) const;
+    std::uint32_t readDistributor(unsigned offset, const Access &access) const;
+    void writeDistributor(unsigned offset, Written written, const Access &access);
+    template <class Matches>
+    std::uint32_t fieldsWhere(unsigned number, unsigned width, unsigned core, const Matches &matches) const;
+    std::uint32_t existing(unsigned number, unsigned width) const;
+    std::uint32_t open(unsigned number, unsigned width, const Access &access) const;
+    std::uint32_t unlocked(unsigned number, unsigned width) const;
+    static std::uint32_t ofSoftware(unsigned number) { return number ? 0 : 0xFFFF; }
+    std::uint32_t overUnlocked(const char *name, unsigned number, unsigned width, std::uint32_t old, Written written, const Access &access) const;
+    std::uint32_t effective(const char *name, unsigned number, Written written, const Access &access) const;
+    template <class Change>
+    void changeEach(unsigned number, std::uint32_t bits, unsigned core, const Change &change);
+    template <bool Interrupt::*field>
+    std::uint32_t readBits(unsigned number, const Access &access) const;
+    std::uint32_t readControl(unsigned, const Access &access) const { return access.nonSecure ? enabledGroups >> 1 : style.isVersion2 ? enabledGroups : enabledGroups & 1; }
+    std::uint32_t readType(unsigned, const Access &) const;
+    std::uint32_t readImplementer(unsigned, const Access &) const { return style.distributorId; }
+    std::uint32_t readGroups(unsigned number, const Access &access) const;
+    std::uint32_t readPending(unsigned number, const Access &access) const;
+    std::uint32_t readPriorities(unsigned number, const Access &access) const;
+    std::uint32_t readTargets(unsigned number, const Access &access) const;
+    std::uint32_t readConfiguration(unsigned number, const Access &access) const;
+    std::uint32_t readInputs(unsigned number, const Access &access) const;
+    std::uint32_t readAccessControl(unsigned number, const Access &access) const;
+    std::uint32_t readSenders(unsigned number, const Access &access) const;
+    std::uint32_t readIdentification(unsigned number, const Access &) const;
+    void writeControl(unsigned number, Written written, const Access &access);
+    void writeGroups(unsigned number, Written written, const Access &access);
+    void enable(unsigned number, Written written, const Access &access);
+    void disable(unsigned number, Written written, const Access &access);
+    void setPending(unsigned number, Written written, const Access &access);
+    void clearPending(unsigned number, Written written, const Access &access);
+    void setActive(unsigned number, Written written, const Access &access);
+    void clearActive(unsigned number, Written written, const Access &access);
+    void writePriorities(unsigned number, Written written, const Access &access);
+    void writeTargets(unsigned number, Written written, const Access &access);
+    void writeConfiguration(unsigned number, Written written, const Access &access);
+    void writeAccessControl(unsigned number, Written written, const Access &access);
+    void send(unsigned number, Written written, const Access &access);
+    void addSenders(unsigned number, Written written, const Access &access);
+    void removeSenders(unsigned number, Written written, const Access &access);
+    std::uint32_t visibleSenders(unsigned number, const Access &access) const;
+    void setSenders(unsigned number, std::uint32_t word, unsigned core);
+
+    // --- The registers of a core's interface
+    std::uint32_t readInterface(unsigned offset, const Access &access);
+    void writeInterface(unsigned offset, Written written, const Access &access);
+    static const char *nameInterfaceRegister(unsigned offset);
+    void writeInterfaceControl(std::uint32_t value, const Access &access);
+    unsigned acknowledged(unsigned core, bool nonSecure) const;
+    std::uint32_t withSender(unsigned id, unsigned core) const;
+    std::uint32_t acknowledge(const Access &access, bool aliased);
+    void start(unsigned core, unsigned id);
+    void endInterrupt(std::uint32_t value, const Access &access, bool aliased);
+    void endFirstVersion(std::uint32_t value, const Access &access);
+    void deactivate(unsigned id, unsigned core);
+    void deactivateExplicitly(std::uint32_t value, const Access &access);
+    GICVirtualInterface::Deactivated deactivateForGuest(unsigned id, unsigned core);
+
+    void serializeCore(unsigned core, cp::SerializationInterface &serializer);
+    void serializeShared(cp::SerializationInterface &serializer);
+    static void serializeLine(Interrupt &interrupt, cp::SerializationInterface &serializer);
+    static void serializeStarted(std::vector<Started> &started, cp::SerializationInterface &serializer);
+
+    const GICStyle style;
     const Drive drive;
+    const GICMessages messages;
     std::vector<Interface> interfaces;
+    std::vector<std::unique_ptr<GICVirtualInterface>> guests; // version 2
     std::vector<Interrupt> shared;
-    std::uint8_t enabledGroups = 0; // GICD_CTLR
+    std::vector<std::uint32_t> waiting; // shared interrupts that could be taken, a bit for each
+    std::uint8_t enabledGroups = 0;     // GICD_CTLR
+    bool isLocked = false, isInReset = false;
 };

@@ -1,6 +1,5 @@
 #include "Framework/SerializationInterface.h"
 #include "VGIC/GIC.h"
-#include "VGIC/GICVirtualInterface.h"
 
 #include <algorithm>
 #include <iterator>
@@ -39,6 +38,20 @@ void packedField(SerializationInterface &serializer, const std::string &name, un
 
 }
 
+void GIC::serialize(SerializationInterface &serializer)
+{
+    serializer.start_array("CPU Interfaces", nullptr);
+    for (unsigned core = 0; core < interfaces.size(); ++core) {
+        serializer.start_object(nullptr);
+        serializeCore(core, serializer);
+        serializer.end_object(nullptr);
+    }
+    serializer.end_array("CPU Interfaces");
+    serializeShared(serializer);
+    for (unsigned word = 0; word < waiting.size(); ++word)
+        noteWaiting(word);
+}
+
 void GIC::serializeCore(unsigned core, SerializationInterface &serializer)
 {
     const auto total = static_cast<unsigned>(privateInterrupts + shared.size());
@@ -51,8 +64,17 @@ void GIC::serializeCore(unsigned core, SerializationInterface &serializer)
     serializer.field("GICC_NSAPR0", &interface.activePriorities[1]);
     serializer.field("LEGACYIRQ", &interface.bypassIrq);
     serializer.field("LEGACYFIQ", &interface.bypassFiq);
-    serializer.field("IRQCPU", &interface.irq);
-    serializer.field("FIQCPU", &interface.fiq);
+    serializer.field("IRQCPU", &interface.outputs.irq);
+    serializer.field("FIQCPU", &interface.outputs.fiq);
+    serializer.field("IRQOUT", &interface.outputs.wakeIrq);
+    serializer.field("FIQOUT", &interface.outputs.wakeFiq);
+    if (style.isVersion2) {
+        guests[core]->serialize(serializer);
+        noteGuestOutputs(core);
+    } else {
+        serializeStarted(interface.started, serializer);
+    }
+    arrayField(serializer, "ACTIVE_SGI_SRC", interface.activeSources);
 
     const auto bits = [&](const char *name, unsigned width, bool Interrupt::*field) {
         packedField(
@@ -68,11 +90,6 @@ void GIC::serializeCore(unsigned core, SerializationInterface &serializer)
     packedField(
         serializer, "GICD_SPENDSGIR", softwareInterrupts, 8, [&](unsigned id) { return interface.interrupts[id].sources; },
         [&](unsigned id, std::uint32_t value) { interface.interrupts[id].sources = static_cast<std::uint8_t>(value); });
-    serializer.start_array("PPIs", nullptr);
-    for (unsigned id = softwareInterrupts; id < privateInterrupts; ++id)
-        fieldAs<std::uint32_t>(serializer, nullptr, interface.interrupts[id].level);
-    serializer.end_array("PPIs");
-
     serializer.start_array("FSM", nullptr);
     for (unsigned id = 0; id < total; ++id) {
         Interrupt &interrupt = interruptOf(core, id);
@@ -84,9 +101,36 @@ void GIC::serializeCore(unsigned core, SerializationInterface &serializer)
             const auto state = found - stateNames;
             interrupt.active = state >= Active;
             interrupt.latched = state % Active == Pending;
+            interrupt.level = state % Active == PendingByLevel;
         });
     }
     serializer.end_array("FSM");
+    serializer.start_array("PPIs", nullptr);
+    for (unsigned id = softwareInterrupts; id < privateInterrupts; ++id)
+        serializeLine(interface.interrupts[id], serializer);
+    serializer.end_array("PPIs");
+}
+
+// A line that is latched may still be high when the latch is cleared.
+void GIC::serializeLine(Interrupt &interrupt, SerializationInterface &serializer)
+{
+    fieldAs<std::uint32_t>(serializer, nullptr, interrupt.line);
+    interrupt.level |= interrupt.line && interrupt.latched;
+}
+
+void GIC::serializeStarted(std::vector<Started> &started, SerializationInterface &serializer)
+{
+    std::size_t count = started.size();
+    serializer.start_array("ACTIVE_STACK", &count);
+    started.resize(count);
+    for (Started &one : started) {
+        serializer.start_object(nullptr);
+        serializer.field("id", &one.id);
+        serializer.field("priority", &one.priority);
+        serializer.field("group1", &one.group1);
+        serializer.end_object(nullptr);
+    }
+    serializer.end_array("ACTIVE_STACK");
 }
 
 void GIC::serializeShared(SerializationInterface &serializer)
@@ -102,8 +146,9 @@ void GIC::serializeShared(SerializationInterface &serializer)
     bytes("GICD_IPRIORITYR8-" + std::to_string((privateInterrupts + count) / 4), &Interrupt::priority);
     serializer.start_array("IRQS", nullptr);
     for (Interrupt &interrupt : shared)
-        fieldAs<std::uint32_t>(serializer, nullptr, interrupt.level);
+        serializeLine(interrupt, serializer);
     serializer.end_array("IRQS");
+    serializer.field("CFGSDISABLE", &isLocked);
 }
 
 void GICVirtualInterface::serialize(SerializationInterface &serializer)

@@ -1,8 +1,13 @@
 #pragma once
 
+#include "VGIC/GICReporter.h"
+#include "VGIC/Style.h"
+
 #include <array>
 #include <cstdint>
 #include <functional>
+#include <string>
+#include <vector>
 
 namespace cp {
 class SerializationInterface;
@@ -12,24 +17,21 @@ class SerializationInterface;
 // the interrupts that it has for the guest into list registers; a maintenance interrupt tells when it should look at them.
 class GICVirtualInterface {
 public:
-    static constexpr unsigned listRegisters = 4;
-
     struct Outputs {
         bool irq = false, fiq = false, maintenance = false;
         bool operator==(const Outputs &) const = default;
     };
-    using Drive = std::function<void(const Outputs &)>;
-    // Ends a physical interrupt that the guest has handled.
-    using Deactivate = std::function<void(unsigned id)>;
+    using Changed = std::function<void()>; // of the outputs
+    // Ends a physical interrupt that the guest has handled; a Secure one stays.
+    enum class Deactivated : std::uint8_t { Refused, WasInactive, Done };
+    using Deactivate = std::function<Deactivated(unsigned id)>;
+    using IsSecure = std::function<bool(unsigned id)>;
 
-    GICVirtualInterface(Drive drive, Deactivate deactivate)
-        : drive(std::move(drive))
-        , deactivatePhysical(std::move(deactivate))
-    {
-    }
+    GICVirtualInterface(unsigned core, const GICStyle &style, const GICMessages &messages, Changed changed, Deactivate deactivate, IsSecure isSecure);
 
     void reset();
     void serialize(cp::SerializationInterface &serializer);
+    const Outputs &getOutputs() const { return outputs; }
 
     // The hypervisor's registers (GICH), and the guest's (GICV).
     std::uint32_t readControl(unsigned offset) const;
@@ -40,26 +42,36 @@ public:
 private:
     static constexpr unsigned none = 1023, otherGroup = 1022, endOfInterrupts = 1020;
 
-    // The list register of the interrupt that the guest would take next, or listRegisters.
+    // The list register of the interrupt that the guest would take next, or how many there are.
     unsigned findCandidate() const;
     bool isSignalled(unsigned candidate) const;
     std::uint32_t viewOf(std::uint32_t list, bool aliased) const;
     std::uint32_t highestPending(bool aliased) const;
     std::uint32_t acknowledge(bool aliased, bool isDebugger);
-    void end(std::uint32_t value);
-    void deactivate(unsigned id, bool isCounted);
     std::uint32_t maintenanceReasons() const;
     template <class Matches>
-    std::uint32_t listsThat(Matches matches) const;
+    std::uint64_t listsThat(Matches matches) const;
+    void writeList(unsigned number, std::uint32_t value);
     void update();
 
-    const Drive drive;
-    const Deactivate deactivatePhysical;
+    // --- Ends of interrupts
+    enum class Ending : std::uint8_t { End, AliasedEnd, Deactivation };
+    void end(std::uint32_t value, Ending how);
+    void complete(std::uint32_t value, Ending how, bool isCounted);
+    void reportCompletion(const std::vector<unsigned> &matching, std::uint32_t value, Ending how) const;
+    std::string print(const std::vector<unsigned> &numbers) const;
 
-    std::array<std::uint32_t, listRegisters> lists{};
-    std::uint32_t control = 0;          // GICH_HCR
-    std::uint32_t guestControl = 0;     // GICV_CTLR
-    unsigned priorityMask = 0;          // of 32 levels, as all priorities here
+    const unsigned core;
+    const GICStyle &style;
+    const GICMessages &messages;
+    const Changed changed;
+    const Deactivate deactivatePhysical;
+    const IsSecure isSecure;
+
+    std::vector<std::uint32_t> lists;
+    std::uint32_t control = 0;      // GICH_HCR
+    std::uint32_t guestControl = 0; // GICV_CTLR
+    unsigned priorityMask = 0;      // of 32 levels, as all priorities here
     std::array<unsigned, 2> binaryPoint{2, 3};
     std::uint32_t activePriorities = 0; // a bit for each
     Outputs outputs;

@@ -1,55 +1,131 @@
 #pragma once
 
-#include "Framework/SerializationInterface.h"
-#include "Bus/CoreWindow.h"
+#include "Bus/Bus.h"
+#include "Debug/Checkpoint/CheckpointVector.h"
+#include "Debug/Checkpoint/SavedParameters.h"
+#include "Debug/OskiBase.h"
+#include "Framework/Component.h"
+#include "Framework/ComponentTrace.h"
+#include "Framework/ParameterMap.h"
+#include "Framework/Signal.h"
 #include "VGIC/GIC.h"
-#include "VGIC/GICVirtualInterface.h"
+#include "VGIC/VGICTraces.h"
 
+#include <array>
+#include <functional>
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
 
-namespace kq {
-class ParameterMap;
-}
-
-// Puts the interrupt controller of a cluster on the way between its cores and their bus. Each core finds its own view of
-// the registers at the cluster's peripheral base.
-class VGIC_Component : public cp::Serializable {
+// An interrupt controller of version 1 or 2 as a component of its own: for clusters, which bring it to their cores
+// themselves, and for platforms, by these ports. Of those with an index there is one for each core, but for "spi":
+//     cpu_if, distributor_if, vcpu_if_vm, vcpu_if_hyp   the device behind a bus slave that only this core reaches
+//     irq_in, fiq_in       pass to the core while the controller doesn't use the same output
+//     ppi16 to ppi31       private interrupts
+//     spi                  shared interrupts, from 32 on
+//     irq_out, fiq_out, virq, vfiq
+//     wakeup_irq, wakeup_fiq   there is an interrupt for the core, even if its interface is off
+//     cfgsdisable, reset_signal
+//     reporting_interface  who wants to hear of software's mistakes
+//     export_trace         who wants the trace sources, if debuggers don't get them
+class VGIC_Component : public kq::Component, public cp::Serializable, private GICReporter {
 public:
-    // The parameters are those of the cluster. Virtual interrupts are for the guests of hypervisors.
-    VGIC_Component(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters, unsigned cores,
-                   bool hasSecurity, GIC::Drive drive, GIC::Drive driveVirtual);
-
-    void reset();
-    void serialize(const char *name, cp::SerializationInterface *serializer) override;
+    // The parameters may hold "export_trace_to_oski" and, for checkpoints, whatever the controller was made from. Debuggers
+    // know the component by its description.
+    VGIC_Component(const std::string &instanceName, const std::string &description, kq::SimulationContext *context, const GICStyle &style,
+                   const kq::ParameterMap &parameters = {});
+    ~VGIC_Component() override;
 
     GIC &getController() { return controller; }
-    // The registers lie there from now on.
-    void moveTo(std::uint64_t newBase);
+    // What cores get, for those who don't use the ports.
+    std::function<void(unsigned core, const GIC::Outputs &outputs)> onOutputs;
 
-    qx::CoreWindow &window(unsigned core) { return windows[core]->pages; }
+    // --- Inputs
+    void setBypassIrq(std::uint32_t core, bool level);
+    void setBypassFiq(std::uint32_t core, bool level);
+    void setSharedInput(std::uint32_t id, bool level);
+    void setPrivateInput(std::uint32_t core, std::uint32_t id, bool level) { controller.setPrivateInput(core, id, level); }
+    void setLocked(bool level);
+    void setResetInput(bool level);
+
+    // --- Registers. The address is an offset in the frame.
+    qx::Tx_Result read(GIC::Frame frame, std::uint32_t core, const qx::ReadTransaction &transaction, bool isDebugger);
+    qx::Tx_Result write(GIC::Frame frame, std::uint32_t core, const qx::WriteTransaction &transaction);
+
+    // --- Ports
+    // A private interrupt's ports get another name.
+    void renamePort(std::uint32_t id, const std::string &name) { portNames[id] = name; }
+    // Once. Components that have outputs of their own don't publish these.
+    void publishPorts(bool withOutputs);
+
+    // Where the frames lie on their buses, for publishPorts()
+    std::array<std::uint32_t, 4> frameOffsets{};
+    std::uint32_t interfaceMask = 0x1FFF;
+    bool isAlwaysSecure = false;
+
+    void serialize(const char *name, cp::SerializationInterface *serializer) override;
+
+protected:
+    static constexpr unsigned outputCount = 6, firstPrivateInput = GIC::softwareInterrupts;
+    using Signals = std::array<kq::Signal, GIC::maxCores>;
+    struct Ports {
+        std::array<std::array<qx::Device, GIC::maxCores>, 4> frames;
+        Signals irqIn, fiqIn;
+        std::array<Signals, 16> privateInputs;
+        std::array<kq::Signal, 988> shared;
+        std::array<Signals, outputCount> outputs; // in the order of outputNames
+        kq::Signal lock, reset;
+    };
+    Ports &getPorts() { return *ports; }
+
+    // --- Who hears of software's mistakes beside trace tools
+    bool wants(GICSeverity severity) override;
+    void report(GICSeverity severity, const std::string &text) override;
+    virtual bool isReported(GICSeverity severity) const;
+    virtual void passOn(GICSeverity severity, const std::string &text);
+
+    // One of the outputs, by its place in outputNames, has changed.
+    virtual void driveOutput(unsigned output, std::uint32_t core, bool level);
+    static const char *const outputNames[outputCount];
+
+    kq::OskiProtocol &getComponentPort();
 
 private:
-    struct Window {
-        Window(const std::string &name, kq::SimulationContext *context, std::uint64_t size, GICVirtualInterface::Drive drive,
-               GICVirtualInterface::Deactivate deactivate);
+    class View;
+    struct ReportingPort;
+    struct ExportPort;
 
-        qx::CoreWindow pages;
-        GICVirtualInterface guest;
-    };
+    void reset(int) { controller.reset(); }
+    void onOutputsChanged(unsigned core, const GIC::Outputs &outputs);
+    void exportTrace(kq::ComponentTrace *registry);
+    bool isNonSecure(const qx::MemoryAttributes *attributes) const;
+    template <class Transaction>
+    Transaction inFrame(std::uint32_t frame, Transaction transaction) const;
+    qx::Tx_Result readPort(std::uint32_t frameAndCore, qx::ReadTransaction transaction);
+    qx::Tx_Result debugReadPort(std::uint32_t frameAndCore, qx::ReadTransaction transaction);
+    qx::Tx_Result writePort(std::uint32_t frameAndCore, qx::WriteTransaction transaction);
+    void onBypassIrq(std::uint32_t core, kq::Signal::State level) { setBypassIrq(core, level == kq::Signal::Set); }
+    void onBypassFiq(std::uint32_t core, kq::Signal::State level) { setBypassFiq(core, level == kq::Signal::Set); }
+    void onShared(std::uint32_t number, kq::Signal::State level);
+    void onPrivate(std::uint32_t inputAndCore, kq::Signal::State level);
+    void onLock(kq::Signal::State level) { setLocked(level == kq::Signal::Set); }
+    void onResetInput(kq::Signal::State level) { setResetInput(level == kq::Signal::Set); }
 
-    std::uint32_t readRegister(std::uint64_t address, std::uint32_t core, bool nonSecure, bool isDebugger);
-    void writeRegister(std::uint64_t address, std::uint32_t value, std::uint32_t core, bool nonSecure);
-    std::uint32_t route(qx::RemapRequest &request);
-    qx::Tx_Result read(std::uint32_t core, qx::ReadTransaction transaction) { return read(core, transaction, false); }
-    qx::Tx_Result debugRead(std::uint32_t core, qx::ReadTransaction transaction) { return read(core, transaction, true); }
-    qx::Tx_Result read(std::uint32_t core, const qx::ReadTransaction &transaction, bool isDebugger);
-    qx::Tx_Result write(std::uint32_t core, qx::WriteTransaction transaction);
-
-    std::uint64_t base;
-    const std::uint64_t size;
-    const std::uint64_t distributorOffset, interfaceOffset, hypervisorOffset, guestOffset;
+    const kq::ParameterMap parameters;
+    VGICTraces traces;
+    std::vector<GIC::Outputs> driven;
     GIC controller;
-    std::vector<std::unique_ptr<Window>> windows;
+    bool isLocked = false, isInReset = false;
+
+    std::map<std::uint32_t, std::string> portNames;
+    std::unique_ptr<Ports> ports;
+    std::unique_ptr<ReportingPort> reporting;
+    std::unique_ptr<ExportPort> exporting;
+    bool areTracesExported;
+
+    kq::ComponentTrace traceRegistry;
+    std::unique_ptr<View> view;
+    SavedParameters savedParameters;
+    std::unique_ptr<CheckpointVector> checkpoint;
 };

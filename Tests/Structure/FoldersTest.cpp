@@ -35,6 +35,7 @@ const Includes exceptions = {
     {"Registry", "GIC/ProductParameters.h"},
     {"Registry", "Models/ModelNames.h"},
     {"Registry", "Models/QorRuvelCluster.h"},
+    {"Registry", "VGIC/OrbAlma.h"},
 };
 
 // The table "Folders" of ARCHITECTURE.md lists them so that each needs only those above it.

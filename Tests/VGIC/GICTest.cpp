@@ -2,36 +2,69 @@
 
 #include <gtest/gtest.h>
 
+#include <optional>
+#include <vector>
+
 namespace {
 
-constexpr unsigned control = 0, mask = 4, acknowledge = 0x0C, binaryPoint = 8, end = 0x10, running = 0x14;
-constexpr unsigned group = 0x80, enable = 0x100, pend = 0x200, active = 0x300, priorities = 0x400, targets = 0x800, configuration = 0xC00;
+constexpr unsigned control = 0, mask = 4, binaryPoint = 8, acknowledge = 0x0C, end = 0x10, running = 0x14, highestPending = 0x18, deactivate = 0x1000;
+constexpr unsigned group = 0x80, enable = 0x100, pend = 0x200, active = 0x300, priorities = 0x400, targets = 0x800, configuration = 0xC00, send = 0xF00;
+constexpr unsigned setSenders = 0xF20, clearSenders = 0xF10;
 constexpr unsigned none = 1023;
 
-// Two cores, and software that has switched everything on.
-struct GICTest : testing::Test {
-    GICTest()
+struct MessageLog : GICReporter {
+    bool wants(GICSeverity severity) override { return severity != GICSeverity::Trace; }
+    void report(GICSeverity, const std::string &text) override { texts.push_back(text); }
+    std::vector<std::string> texts;
+};
+
+// A controller, and software that has switched everything on.
+struct Controller {
+    explicit Controller(const GICStyle &style)
+        : irq(style.cores)
+        , fiq(style.cores)
+        , gic(style, [this](unsigned core, const GIC::Outputs &outputs) { irq[core] = outputs.irq, fiq[core] = outputs.fiq; }, &log)
     {
-        for (unsigned core : {0, 1}) {
-            gic.writeInterface(mask, 0xF8, core, false);
-            gic.writeInterface(control, 3, core, false);
+        switchOn();
+    }
+    void switchOn()
+    {
+        distributor(control, 3);
+        distributor(control, 3, 0, true);
+        for (unsigned core = 0; core < irq.size(); ++core) {
+            interface(mask, 0xF8, core);
+            interface(control, 3, core);
         }
-        gic.writeDistributor(control, 3, 0, false);
     }
 
+    void distributor(unsigned offset, std::uint32_t value, unsigned core = 0, bool nonSecure = false) { gic.write(GIC::Frame::Distributor, offset, 4, value, {core, nonSecure}); }
+    std::uint32_t distributorAt(unsigned offset, unsigned core = 0, bool nonSecure = false) { return read(GIC::Frame::Distributor, offset, core, nonSecure); }
+    void interface(unsigned offset, std::uint32_t value, unsigned core = 0, bool nonSecure = false) { gic.write(GIC::Frame::Interface, offset, 4, value, {core, nonSecure}); }
+    std::uint32_t interfaceAt(unsigned offset, unsigned core = 0, bool nonSecure = false) { return read(GIC::Frame::Interface, offset, core, nonSecure); }
+    std::uint32_t read(GIC::Frame frame, unsigned offset, unsigned core, bool nonSecure)
+    {
+        std::uint32_t value = 0;
+        EXPECT_TRUE(gic.read(frame, offset, 4, value, {core, nonSecure})) << offset;
+        return value;
+    }
+    unsigned take(unsigned core = 0, bool nonSecure = false) { return interfaceAt(acknowledge, core, nonSecure); }
     void prepare(unsigned id, std::uint8_t priority, std::uint8_t cores = 1)
     {
-        gic.writeDistributor(priorities + id, priority, 0, false);
-        gic.writeDistributor(targets + id, cores, 0, false);
-        gic.writeDistributor(enable + id / 8, 1 << id % 8, 0, false);
+        gic.write(GIC::Frame::Distributor, priorities + id, 1, priority, {});
+        gic.write(GIC::Frame::Distributor, targets + id, 1, cores, {});
+        distributor(enable + id / 32 * 4, 1u << id % 32);
     }
-    unsigned take(unsigned core = 0, bool nonSecure = false) { return gic.readInterface(acknowledge, core, nonSecure, false); }
 
-    bool irq[2] = {}, fiq[2] = {};
-    GIC gic{2, 96, true, [this](unsigned core, bool newIrq, bool newFiq) {
-        irq[core] = newIrq;
-        fiq[core] = newFiq;
-    }};
+    std::vector<bool> irq, fiq;
+    MessageLog log;
+    GIC gic;
+};
+
+struct GICTest : testing::Test, Controller {
+    GICTest()
+        : Controller(*GICStyle::make("pravo-dimor", 2, 96, 8))
+    {
+    }
 };
 
 }
@@ -40,17 +73,15 @@ TEST_F(GICTest, LevelsLastAsLongAsTheLineAndEdgesUntilTheyAreTaken)
 {
     for (const bool isEdge : {false, true}) {
         gic.reset();
-        gic.writeInterface(mask, 0xF8, 0, false);
-        gic.writeInterface(control, 3, 0, false);
-        gic.writeDistributor(control, 3, 0, false);
+        switchOn();
         prepare(40, 0x80);
-        gic.writeDistributor(configuration + 10, isEdge ? 2 : 0, 0, false);
+        distributor(configuration + 8, isEdge ? 2 << 16 : 0);
         gic.setSharedInput(40, true);
         EXPECT_TRUE(irq[0]);
         EXPECT_FALSE(irq[1]) << "not for this core";
         EXPECT_EQ(take(), 40u);
         EXPECT_FALSE(irq[0]) << "active";
-        gic.writeInterface(end, 40, 0, false);
+        interface(end, 40);
         EXPECT_EQ(irq[0], !isEdge);
         gic.setSharedInput(40, false);
         EXPECT_FALSE(irq[0]);
@@ -70,49 +101,55 @@ TEST_F(GICTest, OnlyHigherPrioritiesInterrupt)
     gic.setSharedInput(42, true);
     EXPECT_TRUE(irq[0]);
     EXPECT_EQ(take(), 42u);
-    EXPECT_EQ(gic.readInterface(running, 0, false, false), 0x40u);
+    EXPECT_EQ(interfaceAt(running), 0x40u);
     gic.setSharedInput(42, false);
-    gic.writeInterface(end, 42, 0, false);
-    EXPECT_EQ(gic.readInterface(running, 0, false, false), 0x80u);
+    interface(end, 42);
+    EXPECT_EQ(interfaceAt(running), 0x80u);
 }
 
 TEST_F(GICTest, NonSecureSoftwareHasItsOwnInterrupts)
 {
     prepare(40, 0x20);
     prepare(41, 0xC0);
-    gic.writeDistributor(group + 5, 2, 0, false); // 41
-    EXPECT_EQ(gic.readDistributor(priorities + 40, 0, true), 0);
-    EXPECT_EQ(gic.readDistributor(priorities + 41, 0, true), 0x80) << "the lower half looks like all of them";
-    gic.writeDistributor(pend + 5, 3, 0, true);
-    EXPECT_EQ(gic.readDistributor(pend + 5, 0, false), 2) << "the other one can't be changed";
+    distributor(group + 4, 1 << 9); // 41
+    EXPECT_EQ(distributorAt(priorities + 40, 0, true), 0x80u << 8) << "nothing of 40, and the lower half looks like all of them";
+    distributor(pend + 4, 3 << 8, 0, true);
+    EXPECT_EQ(distributorAt(pend + 4), 1u << 9) << "the other one can't be changed";
     EXPECT_EQ(take(), 1022u) << "it is for Non-secure software";
     EXPECT_EQ(take(0, true), 41u);
 }
 
-TEST_F(GICTest, SoftwareInterruptsNameTheirSender)
-{
-    constexpr std::uint32_t allOthers = 1 << 24;
-    gic.sendSoftwareInterrupt(allOthers | 7, 1, false);
-    EXPECT_TRUE(irq[0]);
-    EXPECT_FALSE(irq[1]);
-    EXPECT_EQ(take(), 7u | 1 << 10);
-}
-
 TEST_F(GICTest, NonSecureSoftwareLeavesSecureOnesAlone)
 {
-    constexpr unsigned setSenders = 0xF20, clearSenders = 0xF10;
-    gic.writeDistributor(setSenders + 7, 1, 0, true);
-    EXPECT_EQ(gic.readDistributor(setSenders + 7, 0, false), 0);
-    gic.writeDistributor(setSenders + 7, 1, 0, false);
-    gic.writeDistributor(clearSenders + 7, 1, 0, true);
+    distributor(setSenders + 4, 1 << 24, 0, true);
+    EXPECT_EQ(distributorAt(setSenders + 4), 0u);
+    distributor(setSenders + 4, 1 << 24);
+    distributor(clearSenders + 4, 1 << 24, 0, true);
     EXPECT_EQ(take(), 7u);
-    gic.deactivate(7, 0, true); // a guest's end
-    EXPECT_EQ(gic.readDistributor(active, 0, false), 1 << 7);
+    interface(end, 7);
+
+    // A guest's end of a physical interrupt
+    const auto hypervisor = [this](unsigned offset, std::uint32_t value) { gic.write(GIC::Frame::Hypervisor, offset, 4, value, {}); };
+    const auto guest = [this](unsigned offset, std::uint32_t value) { gic.write(GIC::Frame::Guest, offset, 4, value, {}); };
+    prepare(40, 0x80);
+    for (const bool isSecure : {true, false}) {
+        gic.setSharedInput(40, true);
+        distributor(group + 4, isSecure ? 0 : 1 << 8);
+        take(0, !isSecure);
+        hypervisor(0x00, 1);
+        hypervisor(0x100, 1u << 31 | 1u << 28 | 40 << 10 | 50);
+        guest(control, 1);
+        guest(mask, 0xF8);
+        EXPECT_EQ(read(GIC::Frame::Guest, acknowledge, 0, true), 50u);
+        guest(end, 50);
+        EXPECT_EQ(distributorAt(active + 4), isSecure ? 1u << 8 : 0);
+        interface(end, 40);
+    }
 }
 
 TEST_F(GICTest, BinaryPointsOnlyCountAgainstActiveInterrupts)
 {
-    gic.writeInterface(binaryPoint, 7, 0, false);
+    interface(binaryPoint, 7);
     prepare(40, 0x80);
     prepare(41, 0x40);
     gic.setSharedInput(40, true);
@@ -126,34 +163,35 @@ TEST_F(GICTest, DeactivationIsForSoftwareThatSplitsTheEnd)
     constexpr std::uint32_t splits = 1 << 9;
     prepare(40, 0x80);
     for (const std::uint32_t mode : {0u, splits}) {
-        gic.writeInterface(control, 3 | mode, 0, false);
+        interface(control, 3 | mode);
         gic.setSharedInput(40, true);
         EXPECT_EQ(take(), 40u);
         gic.setSharedInput(40, false);
-        gic.writeInterface(GIC::deactivateOffset, 40, 0, false);
-        EXPECT_EQ(gic.readDistributor(active + 5, 0, false), mode ? 0 : 1);
-        gic.writeInterface(end, 40, 0, false);
-        EXPECT_EQ(gic.readDistributor(active + 5, 0, false), 0);
+        interface(deactivate, 40);
+        EXPECT_EQ(distributorAt(active + 4), mode ? 0 : 1u << 8);
+        interface(end, 40);
+        EXPECT_EQ(distributorAt(active + 4), 0u);
     }
 }
 
 TEST_F(GICTest, NonSecureSoftwareSeesItsHalfOfTheActivePriorities)
 {
     constexpr unsigned levels = 0xD0, nonSecureLevels = 0xE0;
-    gic.writeDistributor(group + 5, 1, 0, false);
+    distributor(group + 4, 1 << 8);
     prepare(40, 0xA0);
     gic.setSharedInput(40, true);
     EXPECT_EQ(take(0, true), 40u);
-    EXPECT_EQ(gic.readInterface(nonSecureLevels, 0, false, false), 1u << 20);
-    EXPECT_EQ(gic.readInterface(levels, 0, true, false), 0x10u);
-    gic.writeInterface(levels, 0x20, 0, true);
-    EXPECT_EQ(gic.readInterface(running, 0, false, false), 0xA8u);
+    EXPECT_EQ(interfaceAt(nonSecureLevels), 1u << 20);
+    EXPECT_EQ(interfaceAt(levels, 0, true), 0x10u);
+    interface(levels, 0x20, 0, true);
+    EXPECT_EQ(interfaceAt(running), 0xA8u);
 }
 
 // By GICC_CTLR: which of the core's own lines pass. Others become private interrupts.
 TEST_F(GICTest, LinesPassUntilTheInterfaceNeedsTheOutput)
 {
     constexpr std::uint32_t enable0 = 1, enable1 = 2, group0IsFiq = 8, noIrqBypass1 = 1 << 8, noFiqBypass = 1 << 5 | 1 << 7;
+    constexpr unsigned irqInput = 31;
     const struct {
         std::uint32_t control;
         bool irq, fiq;
@@ -161,15 +199,110 @@ TEST_F(GICTest, LinesPassUntilTheInterfaceNeedsTheOutput)
         {0, true, true}, {enable0, false, true}, {enable0 | group0IsFiq, true, false}, {enable1, false, true},
         {noIrqBypass1, false, true}, {noIrqBypass1 | group0IsFiq, true, true}, {noFiqBypass, true, false},
     };
-    prepare(GIC::LegacyIrq, 0x80);
+    prepare(irqInput, 0x80);
     for (const auto &[value, passesIrq, passesFiq] : cases) {
-        gic.writeInterface(control, value, 0, false);
+        interface(control, value);
         gic.setBypassIrq(0, true);
         gic.setBypassFiq(0, true);
         EXPECT_EQ(fiq[0], passesFiq) << value;
         EXPECT_EQ(irq[0], passesIrq || value & enable0) << value;
-        EXPECT_EQ(gic.readDistributor(pend + 3, 0, false) >> 7, !passesIrq) << value;
+        EXPECT_EQ(distributorAt(pend) >> irqInput, !passesIrq) << value;
         gic.setBypassIrq(0, false);
         gic.setBypassFiq(0, false);
+    }
+}
+
+TEST_F(GICTest, ALockKeepsSecureConfiguration)
+{
+    prepare(40, 0x80);
+    distributor(group + 4, 1 << 9); // 41
+    gic.setLocked(true);
+    distributor(control, 0);
+    distributor(0x180 + 4, ~0u); // disables
+    distributor(priorities + 40, 0x10101010);
+    interface(control, 0);
+    EXPECT_EQ(distributorAt(control), 1u) << "only Group 0 stays on";
+    EXPECT_EQ(distributorAt(enable + 4), 1u << 8);
+    EXPECT_EQ(distributorAt(priorities + 40), 0x00001080u);
+    EXPECT_EQ(interfaceAt(control), 1u);
+    ASSERT_FALSE(log.texts.empty());
+    EXPECT_EQ(log.texts.front(), "VGIC: cpu0 tried to write to GICD_CTLR register with 0x00000000 but due to configuration lock-down (CFGSDISABLE), then the EnableGrp0 change will be ignored.\n");
+}
+
+// --- The styles
+
+TEST(GICStyles, CoresInterruptEachOther)
+{
+    for (const char *const name : {"pravo-dimor-style", "pravo-dimor", "pravo-bofra", "pravo-dabro", "pravo-lidvo", "pravo-lonka", "generic"})
+        for (const unsigned version : {0, 8}) {
+            SCOPED_TRACE(std::string(name) + ' ' + std::to_string(version));
+            Controller controller(*GICStyle::make(name, 2, 64, version));
+            constexpr std::uint32_t allOthers = 1 << 24;
+            constexpr unsigned count = 16;
+            for (unsigned id = 0; id < count; ++id)
+                controller.distributor(send, allOthers | id, 1);
+            for (unsigned id = 0; id < count; ++id) {
+                EXPECT_TRUE(controller.irq[0]);
+                EXPECT_EQ(controller.interfaceAt(highestPending), id | 1 << 10) << "with its sender";
+                EXPECT_EQ(controller.take(), id | 1 << 10);
+                controller.interface(end, id | 1 << 10);
+            }
+            EXPECT_FALSE(controller.irq[0]);
+            EXPECT_EQ(controller.take(), none);
+            EXPECT_EQ(controller.interfaceAt(running), 0xFFu);
+        }
+}
+
+TEST(GICStyles, Version1EndsInTheOrderOfAcknowledging)
+{
+    Controller controller(*GICStyle::make("pravo-dabro", 1, 64, 0));
+    controller.prepare(40, 0x80);
+    controller.prepare(41, 0x40);
+    controller.gic.setSharedInput(40, true);
+    EXPECT_EQ(controller.take(), 40u);
+    EXPECT_EQ(controller.distributorAt(pend + 4), 0u) << "an acknowledged level isn't pending, though it stays";
+    controller.gic.setSharedInput(41, true);
+    EXPECT_EQ(controller.take(), 41u);
+    EXPECT_EQ(controller.interfaceAt(running), 0x40u);
+    controller.gic.setSharedInput(41, false);
+    controller.interface(end, 40);
+    EXPECT_EQ(controller.distributorAt(active + 4), 1u << 9) << "what software names is over, even out of order";
+    EXPECT_EQ(controller.interfaceAt(running), 0x80u);
+    ASSERT_FALSE(controller.log.texts.empty());
+    EXPECT_NE(controller.log.texts.back().find("the ID written (40)is not the ID of the currently running interrupt (41)"), std::string::npos);
+}
+
+// While its group is off, a controller of this style doesn't notice inputs. What lasts comes later.
+TEST(GICStyles, SomeMissEdgesWhileTheyAreOff)
+{
+    const struct {
+        const char *style;
+        bool isEdge, arrives;
+    } cases[] = {{"pravo-dabro", true, false}, {"pravo-dabro", false, true}, {"pravo-dimor", true, true}, {"pravo-dimor", false, true}};
+    for (const auto &[style, isEdge, arrives] : cases) {
+        Controller controller(*GICStyle::make(style, 1, 64, 8));
+        controller.prepare(40, 0x80);
+        controller.distributor(configuration + 8, isEdge ? 2 << 16 : 0);
+        controller.distributor(control, 0);
+        controller.gic.setSharedInput(40, true);
+        controller.distributor(control, 3);
+        EXPECT_EQ(controller.irq[0], arrives) << style << isEdge;
+    }
+}
+
+TEST(GICStyles, SayWhichAccessesTheyRefuse)
+{
+    const struct {
+        const char *style;
+        unsigned offset, bytes;
+        bool isAccepted;
+    } cases[] = {
+        {"pravo-dimor", priorities, 1, true},  {"pravo-dimor", priorities, 2, false}, {"pravo-dimor", setSenders, 1, true}, {"pravo-dabro", setSenders, 1, false},
+        {"generic", priorities, 2, true},      {"generic", enable, 1, false},         {"generic", enable + 2, 4, false},
+    };
+    for (const auto &[style, offset, bytes, isAccepted] : cases) {
+        Controller controller(*GICStyle::make(style, 1, 64, 8));
+        std::uint32_t value = 0;
+        EXPECT_EQ(controller.gic.read(GIC::Frame::Distributor, offset, bytes, value, {}), isAccepted) << style << ' ' << offset << ' ' << bytes;
     }
 }

@@ -1,0 +1,74 @@
+#include "VGIC/GICWindows.h"
+
+#include "Framework/ParameterMap.h"
+#include "VGIC/VGIC_Component.h"
+
+#include <algorithm>
+#include <cstring>
+
+GICWindows::GICWindows(const std::string &name, const kq::ParameterMap &parameters, VGIC_Component &controller)
+    : controller(controller)
+    , base(parameters.getUint64("PERIPHBASE"))
+    , size(parameters.getUint64("gic.PERIPH-size"))
+    , frames{{GIC::Frame::Distributor, parameters.getUint64("gic.GICD-offset"), 0x1000},
+             {GIC::Frame::Interface, parameters.getUint64("gic.GICC-offset"), 0x2000},
+             {GIC::Frame::Hypervisor, parameters.getUint64("gic.GICH-offset"), 0x1000},
+             {GIC::Frame::Guest, parameters.getUint64("gic.GICV-offset"), 0x2000}}
+{
+    for (unsigned core = 0; core < controller.getController().getStyle().cores; ++core) {
+        windows.push_back(std::make_unique<qx::CoreWindow>(name + std::to_string(core), controller.getSimulationContext(), size));
+        qx::CoreWindow &window = *windows.back();
+        window.control.remap.addBehaviour<&GICWindows::route>(this);
+        window.device.read.addOwnedBehaviour<&GICWindows::read>(this, core);
+        window.device.debugRead.addOwnedBehaviour<&GICWindows::debugRead>(this, core);
+        window.device.write.addOwnedBehaviour<&GICWindows::write>(this, core);
+        window.device.debugWrite.addOwnedBehaviour<&GICWindows::write>(this, core);
+    }
+}
+
+std::uint32_t GICWindows::route(qx::RemapRequest &request)
+{
+    constexpr std::uint64_t pageSize = 0x1000;
+    if (request.address - base >= size) {
+        request.allowDirectAccess = true;
+        return qx::CoreWindow::bus;
+    }
+    request.targetPage = (request.address - base) & ~(pageSize - 1);
+    return qx::CoreWindow::registers;
+}
+
+void GICWindows::moveTo(std::uint64_t newBase)
+{
+    base = newBase;
+    for (const auto &window : windows)
+        window->control.allBusMapChanging();
+}
+
+// Between the frames there is nothing to find or to change.
+template <class Transaction, class Access>
+qx::Tx_Result GICWindows::access(Transaction transaction, const Access &access)
+{
+    const auto frame = std::ranges::find_if(frames, [&](const Frame &candidate) { return transaction.address - candidate.start < candidate.size; });
+    if (frame == frames.end()) {
+        if constexpr (std::is_same_v<Transaction, qx::ReadTransaction>)
+            std::memset(transaction.record->data, 0, transaction.record->beatSize());
+        return qx::Tx_Result::Ok;
+    }
+    transaction.address -= frame->start;
+    return access(frame->frame, transaction);
+}
+
+qx::Tx_Result GICWindows::read(std::uint32_t core, qx::ReadTransaction transaction)
+{
+    return access(transaction, [&](GIC::Frame frame, const auto &moved) { return controller.read(frame, core, moved, false); });
+}
+
+qx::Tx_Result GICWindows::debugRead(std::uint32_t core, qx::ReadTransaction transaction)
+{
+    return access(transaction, [&](GIC::Frame frame, const auto &moved) { return controller.read(frame, core, moved, true); });
+}
+
+qx::Tx_Result GICWindows::write(std::uint32_t core, qx::WriteTransaction transaction)
+{
+    return access(transaction, [&](GIC::Frame frame, const auto &moved) { return controller.write(frame, core, moved); });
+}

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "Bus/CoreWindow.h"
+#include "VGIC/GIC.h"
+
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace kq {
+class ParameterMap;
+}
+class VGIC_Component;
+
+// Puts the registers of a cluster's interrupt controller on the way between its cores and their bus. Each core finds its own
+// view of them at the cluster's peripheral base.
+class GICWindows {
+public:
+    // The parameters are those of the cluster.
+    GICWindows(const std::string &name, const kq::ParameterMap &parameters, VGIC_Component &controller);
+
+    // The registers lie there from now on.
+    void moveTo(std::uint64_t newBase);
+
+    qx::CoreWindow &window(unsigned core) { return *windows[core]; }
+
+private:
+    struct Frame {
+        GIC::Frame frame;
+        std::uint64_t start, size;
+    };
+
+    std::uint32_t route(qx::RemapRequest &request);
+    template <class Transaction, class Access>
+    qx::Tx_Result access(Transaction transaction, const Access &access);
+    qx::Tx_Result read(std::uint32_t core, qx::ReadTransaction transaction);
+    qx::Tx_Result debugRead(std::uint32_t core, qx::ReadTransaction transaction);
+    qx::Tx_Result write(std::uint32_t core, qx::WriteTransaction transaction);
+
+    VGIC_Component &controller;
+    std::uint64_t base;
+    const std::uint64_t size;
+    const std::vector<Frame> frames;
+    std::vector<std::unique_ptr<qx::CoreWindow>> windows;
+};

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "Debug/OskiBase.h"
+#include "VGIC/GIC.h"
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+// The registers of an interrupt controller of version 2 as debuggers and trace tools know them.
+struct VGICRegister {
+    std::string name, description;
+    std::uint32_t id; // core, security state and offset
+    zorvane::OskiAccess access;
+    bool isOfOneState; // Secure and Non-secure software have their own
+};
+
+struct VGICRegisterGroup {
+    std::string name;
+    GIC::Frame frame;
+    std::vector<VGICRegister> registers;
+
+    // For one core, or for all of them.
+    static std::vector<VGICRegisterGroup> listAll(const GICStyle &style, std::optional<unsigned> core = std::nullopt);
+    // By the names that 32-bit processors of version 1 use.
+    static std::vector<VGICRegisterGroup> listOldNames(const GICStyle &style, unsigned core);
+
+    void addTo(kq::OskiBase &view, GIC &controller) const;
+};

@@ -1,0 +1,77 @@
+#pragma once
+
+#include "Bus/Bus.h"
+#include "Registry/ComponentRuntimeParameters.h"
+#include "VGIC/VGIC_Component.h"
+
+#include <array>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+// An interrupt controller that a platform places on its bus, at "qxbus_s". The master of an access says which core it
+// comes from: until somebody says otherwise at the port "configuration", all come from the first one. The outputs, and the
+// private inputs "ppi_core0" to "ppi_core7", are those of places that are given to cores.
+class v7_VGIC : public VGIC_Component, private kq::ComponentRuntimeParameters {
+public:
+    struct Size {
+        std::uint32_t interrupts, listRegisters, cores, version;
+    };
+    v7_VGIC(const std::string &instanceName, const std::string &description, kq::SimulationContext *context, const Size &size, const kq::ParameterMap &parameters);
+
+protected:
+    static constexpr std::uint32_t places = 8, nobody = ~std::uint32_t{0}, placesPerGroup = 4;
+    // In a core's number: the masters come on top of those that it already has.
+    static constexpr std::uint32_t furtherMatch = 1u << 31;
+
+    // False for a core that there isn't.
+    bool mapMaster(std::uint32_t master, std::uint32_t mask, std::uint32_t core, std::uint32_t portGroup, std::uint32_t portNumber);
+
+    std::array<Signals, outputCount> publishedOutputs; // in the order of the component's
+    std::array<std::array<kq::Signal, 16>, places> privateInputPorts;
+
+private:
+    struct Match {
+        std::uint32_t mask, value;
+        bool fits(std::uint32_t master) const { return (master & mask) == value; }
+    };
+    struct Masters {
+        Match own;
+        std::vector<Match> further;
+    };
+    struct ConfigurationPort : kq::Port {
+        ConfigurationPort();
+        kq::SlaveConnector<std::uint32_t()> getNumberOfCores;
+        kq::SlaveConnector<bool(std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t)> setMasterIdToCoreNumberMapping;
+    };
+    struct Place {
+        GIC::Frame frame;
+        std::uint32_t core;
+    };
+
+    std::uint32_t countCores() { return getController().getStyle().cores; }
+    std::uint32_t findCore(std::uint32_t master) const;
+    void onPlacesInput(std::uint32_t placeAndInput, kq::Signal::State level);
+    void driveOutput(unsigned output, std::uint32_t core, bool level) override;
+
+    template <class Transaction, class Access>
+    qx::Tx_Result access(Transaction transaction, bool isSilent, const Access &access);
+    qx::Tx_Result readBus(qx::ReadTransaction transaction);
+    qx::Tx_Result debugReadBus(qx::ReadTransaction transaction);
+    qx::Tx_Result writeBus(qx::WriteTransaction transaction);
+    qx::Tx_Result debugWriteBus(qx::WriteTransaction transaction);
+
+    bool isReported(GICSeverity severity) const override { return severity == GICSeverity::Error ? logsErrors : logsWarnings; }
+    void passOn(GICSeverity severity, const std::string &text) override;
+    std::string placeInPlatform() const;
+    bool *findSwitch(const std::string &name);
+    bool getRuntimeValue(const std::string &name, std::int64_t &number, std::string &text) override;
+    bool setRuntimeValue(const std::string &name, std::int64_t number, const std::string &text) override;
+
+    bool isEnabled = true, logsWarnings = false, logsErrors = false, logsFatal = false;
+    bool isMappingUsual = true;
+    std::array<Masters, places> masters;
+    std::array<std::uint32_t, places> coreOfPlace, placeOfCore;
+    qx::Device device;
+    ConfigurationPort configuration;
+};

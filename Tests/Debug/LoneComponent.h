@@ -1,0 +1,143 @@
+#pragma once
+
+#include "Debug/Checkpoint/CheckpointInterface.h"
+#include "Debug/Oski.h"
+#include "Framework/Component.h"
+#include "Framework/ComponentTrace.h"
+#include "Framework/ParameterMap.h"
+#include "Framework/StreamInterface.h"
+#include "Registry/InternalCpuFactory.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
+#include <map>
+#include <memory>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+// A component without a platform, made by its model's name and seen through its debug interface.
+class LoneComponent {
+public:
+    LoneComponent(const std::string &model, const kq::ParameterMap &parameters)
+    {
+        InternalCpuFactory *made = nullptr;
+        makeCpuFactory(model.c_str(), &made, nullptr);
+        const std::unique_ptr<InternalCpuFactory> factory(made);
+        if (!factory)
+            throw std::runtime_error("There is no model " + model);
+        kq::Component *instance = nullptr;
+        std::string error;
+        factory->instantiate(&instance, nullptr, "unit", parameters, &error);
+        if (!instance)
+            throw std::runtime_error(error);
+        component.reset(instance);
+        component->populateOskiMap(interfaces, "");
+    }
+
+    kq::Component &operator*() const { return *component; }
+    kq::Component *operator->() const { return component.get(); }
+
+    kq::ComponentTrace &traces(const std::string &interface = "unit") const
+    {
+        return dynamic_cast<kq::ComponentTrace &>(*interfaces.at(interface)->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+    }
+
+    zorvane::Oski &debugger() const { return dynamic_cast<zorvane::Oski &>(*interfaces.at("unit")->ObtainInterface("zorvane.Oski2", 0, nullptr)); }
+    std::vector<std::string> registerGroups() const
+    {
+        std::vector<std::string> names;
+        for (const zorvane::OskiRegGroup_t &group : groups())
+            names.push_back(group.name);
+        return names;
+    }
+    std::vector<zorvane::OskiRegInfo_t> registers(const std::string &group) const
+    {
+        for (const zorvane::OskiRegGroup_t &candidate : groups())
+            if (candidate.name == group) {
+                std::vector<zorvane::OskiRegInfo_t> infos(candidate.registers);
+                std::uint32_t count = 0;
+                EXPECT_EQ(debugger().OskiRegGetMap(candidate.id, 0, candidate.registers, &count, infos.data()), zorvane::OskiStatusOk);
+                return infos;
+            }
+        ADD_FAILURE() << "no group " << group;
+        return {};
+    }
+    std::uint64_t readRegister(const std::string &group, const std::string &name) const
+    {
+        const auto infos = registers(group);
+        const auto info = std::ranges::find(infos, name, &zorvane::OskiRegInfo_t::name);
+        if (info == infos.end())
+            throw std::runtime_error("There is no register " + name);
+        zorvane::OskiReg_t value{.number = info->number};
+        std::uint32_t count = 0;
+        EXPECT_EQ(debugger().OskiRegRead(1, &value, &count), zorvane::OskiStatusOk) << name;
+        std::uint64_t number = 0;
+        std::memcpy(&number, value.bytes, sizeof number);
+        return number;
+    }
+
+    // By the name of the stream
+    using Checkpoint = std::map<std::string, std::string>;
+    Checkpoint save() const
+    {
+        Streams streams;
+        EXPECT_TRUE(checkpoint().save(&streams));
+        return std::move(streams.content);
+    }
+    void restore(const Checkpoint &saved) const
+    {
+        Streams streams;
+        streams.content = saved;
+        EXPECT_TRUE(checkpoint().restore(&streams));
+    }
+
+private:
+    struct Streams final : cp::StreamInterface {
+        Checkpoint content;
+        std::map<Handle, std::pair<std::string *, std::size_t>> opened;
+
+        Handle open(const char *name, Mode mode) override
+        {
+            if (mode == Read && !content.contains(name))
+                return noHandle;
+            const auto handle = static_cast<Handle>(opened.size());
+            opened[handle] = {&content[name], 0};
+            if (mode == Write)
+                content[name].clear();
+            return handle;
+        }
+        void close(Handle) override {}
+        std::int32_t read(Handle handle, void *buffer, std::uint32_t count) override
+        {
+            auto &[text, position] = opened.at(handle);
+            const std::size_t done = text->copy(static_cast<char *>(buffer), count, position);
+            position += done;
+            return static_cast<std::int32_t>(done);
+        }
+        std::int32_t write(Handle handle, const void *buffer, std::uint32_t count) override
+        {
+            opened.at(handle).first->append(static_cast<const char *>(buffer), count);
+            return static_cast<std::int32_t>(count);
+        }
+        CAInterface *ObtainInterface(const char *, std::uint32_t, std::uint32_t *) override { return nullptr; }
+    };
+
+    cp::CheckpointInterface &checkpoint() const
+    {
+        return dynamic_cast<cp::CheckpointInterface &>(*interfaces.at("unit")->ObtainInterface("CheckpointInterface0", 0, nullptr));
+    }
+    std::vector<zorvane::OskiRegGroup_t> groups() const
+    {
+        std::vector<zorvane::OskiRegGroup_t> found(64);
+        std::uint32_t count = 0;
+        EXPECT_EQ(debugger().OskiRegGetGroups(0, found.size(), &count, found.data()), zorvane::OskiStatusOk);
+        found.resize(count);
+        return found;
+    }
+
+    std::unique_ptr<kq::Component> component;
+    kq::OskiMap interfaces;
+};
