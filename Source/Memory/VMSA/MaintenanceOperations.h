@@ -38,5 +38,20 @@ struct AtOperation {
     std::int8_t fineTrap = -1;
 };
 
+// An instruction that maintains caches.
+struct CacheOperation {
+    enum Side : std::uint8_t { Instruction, Data };
+    enum Function : std::uint8_t { Clean, Invalidate, CleanInvalidate };
+    // Which lines: one by its place in the cache, by virtual or physical address, or all; and to where memory agrees.
+    enum Scope : std::uint8_t { BySetWay, ToCoherency, ToUnification, All, AllInnerShareable, ToPersistence, ToPhysicalAliasing };
+
+    Side side;
+    Function function;
+    Scope scope;
+    bool keepsData = false; // only tags may be lost
+
+    bool hasAddress() const { return scope == ToCoherency || scope == ToUnification || scope == ToPersistence; }
+};
+
 extern const std::span<const TlbiOperation> tlbiOperations;
 extern const std::span<const AtOperation> atOperations;

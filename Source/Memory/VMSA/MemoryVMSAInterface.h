@@ -3,6 +3,7 @@
 #include <cstdint>
 
 struct AtOperation;
+struct CacheOperation;
 struct TlbiOperation;
 class V8LORegion;
 
@@ -69,8 +70,8 @@ public:
 
     // nonSecure is the security state that SCR_EL3 selects below EL3. nXS forms needn't wait for slow memory.
     virtual void maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bool nonSecure, bool nXS) = 0;
-    // Whether cache maintenance may reach an address; false leaves the fault. What discards data needs the right to write.
-    virtual bool checkMaintenance(std::uint64_t address, bool discards) = 0;
+    // False leaves the fault of an address that maintenance may not reach.
+    virtual bool maintainCaches(const CacheOperation &operation, std::uint64_t operand) = 0;
     // The result is in PAR_EL1, for AArch32 perhaps in its short format. False: an abort on the way is to be taken as an
     // exception instead.
     virtual bool translateAddress(const AtOperation &operation, std::uint64_t address, bool nonSecure, bool fromAArch32) = 0;

@@ -21,7 +21,7 @@ constexpr std::uint64_t ones(unsigned bits)
 enum SecurityState : std::uint32_t { Secure, NonSecure, Root, Realm };
 
 // Bits of HCR_EL2
-enum HcrBit : unsigned { VM = 0, PTW = 2, FB = 9, DC = 12, TGE = 27, CD = 32, ID = 33, NV = 42, NV1 = 43, FWB = 46, DCT = 57 };
+enum HcrBit : unsigned { VM = 0, SWIO = 1, PTW = 2, FB = 9, DC = 12, TGE = 27, CD = 32, ID = 33, NV = 42, NV1 = 43, FWB = 46, DCT = 57 };
 
 constexpr std::uint64_t vstcrFixed = 1u << 31;
 
@@ -46,6 +46,7 @@ VMSA::VMSA(const std::string &instanceName, const CoreFeatures &features, const 
     , translator(configuration, caches, std::move(walkGenerator), features.coreIndex)
     , par{configuration.par.value, configuration.par.value}
     , regions(configuration, caches.physicalAddressBits, registerWork)
+    , cacheLevels(*this, features, caches)
 {
 }
 
@@ -59,6 +60,7 @@ void VMSA::registerTraceSources(kq::ComponentTrace &registry)
 {
     CoreMemory::registerTraceSources(registry);
     translator.trace.publish(registry);
+    cacheLevels.registerTraceSources(registry);
     if (translator.granules)
         registry.addTraceSource(&translator.granules->getTrace());
     // Pages that are in use are translated anew then, and seen.
@@ -99,6 +101,7 @@ void VMSA::reset(bool cold)
     if (translator.granules)
         translator.granules->reset();
     regions.reset();
+    cacheLevels.reset(cold);
     translator.deriveAll();
     translator.invalidateAll();
     contextChanged();
@@ -226,6 +229,7 @@ void VMSA::writeControls(vmsa::TranslationRegisters &registers, std::uint64_t sc
     if (registers.getSctlr() == sctlr)
         return;
     registers.setSctlr(sctlr);
+    cacheLevels.setEnabled(hasBit(sctlr, 2), hasBit(sctlr, 12), &registers != &translator.el3);
     if (&registers == &translator.el2) {
         translator.stage2.context.bigEndian = hasBit(sctlr, 25);
         translator.stage2.context.derive();
@@ -780,6 +784,14 @@ void VMSA::invalidateTlbLocal(const TLBInvalidateData &data)
 }
 
 // --- Cache maintenance and address translation instructions
+
+bool VMSA::maintainCaches(const CacheOperation &operation, std::uint64_t operand)
+{
+    // A guest would lose data that isn't its own.
+    const bool isContained = isEl2Enabled(currentSecurityState())
+                             && (translator.stage2.context.enabled || (operation.scope == CacheOperation::BySetWay && hasBit(hcr, SWIO)));
+    return cacheLevels.maintain(operation, operand, {isNonSecure(), isContained || checksTags});
+}
 
 bool VMSA::checkMaintenance(std::uint64_t address, bool discards)
 {

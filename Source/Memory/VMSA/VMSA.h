@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Memory/CoreMemory.h"
+#include "Memory/Processor/CacheLevels.h"
 #include "Memory/VMSA/AddressTranslator.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
 #include "Memory/VMSA/TLBInvalidateData.h"
@@ -14,7 +15,7 @@
 struct CoreMemoryConfiguration;
 
 // The memory system of a core with an MMU.
-class VMSA final : public CoreMemory, public MemoryVMSAInterface {
+class VMSA final : public CoreMemory, public MemoryVMSAInterface, private CacheLevels::AddressConverter {
 public:
     VMSA(const std::string &instanceName, const CoreFeatures &features, const CoreCacheConfiguration &caches,
          const CoreMemoryConfiguration &configuration, std::unique_ptr<VMSAWalkTransactionGenerator> walkGenerator);
@@ -99,7 +100,7 @@ public:
     void setTFSR(std::uint64_t value, std::uint32_t level) override;
     V8LORegion &getLORegions() override { return regions; }
     void maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bool nonSecure, bool nXS) override;
-    bool checkMaintenance(std::uint64_t address, bool discards) override;
+    bool maintainCaches(const CacheOperation &operation, std::uint64_t operand) override;
     bool translateAddress(const AtOperation &operation, std::uint64_t address, bool nonSecure, bool fromAArch32) override;
 
     // --- For mappings ---------------------------------------------------------------------------------
@@ -137,6 +138,7 @@ private:
         return bank == 0 ? translator.el3 : bank == 1 ? translator.el1 : translator.el2;
     }
     bool isEl2Enabled(std::uint32_t securityState) const;
+    bool checkMaintenance(std::uint64_t address, bool discards) override;
 
     MappingRequest currentRequest();
     // What a set PSTATE.PAN means to a regime.
@@ -160,4 +162,5 @@ private:
     std::uint32_t tagFaults[4] = {}; // TFSRE0_EL1 and TFSR_ELx: a bit for lower, one for upper addresses
     std::uint64_t par[2] = {};
     V8LORegion regions;
+    CacheLevels cacheLevels;
 };

@@ -82,6 +82,11 @@ void configureMaintenance(const kq::ParameterMap &cluster, const ArchitectureOpt
         caches.levelOfUnificationInnerShareable = cluster.getUint32("unification-level");
         caches.levelOfUnificationUniprocessor = cluster.getUint32("unification-uniprocessor-level");
     }
+    using Handling = CoreCacheConfiguration::UnificationHandling;
+    caches.dataToUnification = static_cast<Handling>(cluster.getUint32("treat-dcache-cmos-to-pou-as-nop"));
+    if (cluster.getBool("has_coherent_icache"))
+        caches.instructionsToUnification = cluster.getUint32("treat-icache-cmos-to-pou-as-nop") ? Handling::OnlyFaults : Handling::Ignored;
+    caches.invalidationsClean = cluster.getBool("treat-dcache-invalidate-as-clean-invalidate");
     caches.louisIsZero = caches.levelOfUnificationInnerShareable == 0;
 
     if (options.is(ArchitectureOptions::V8_2))

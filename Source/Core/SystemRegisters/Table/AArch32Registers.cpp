@@ -584,34 +584,37 @@ void defineAddressTranslation(const RegisterUnits &units)
     }
 }
 
-// Only the traps of cache maintenance can be seen, and the faults of addresses: see defineSystemInstructions.
 void defineCacheMaintenanceAndBarriers(const RegisterUnits &units)
 {
-    enum Operand { None, Address, DiscardedAddress };
+    using enum CacheOperation::Side;
+    using enum CacheOperation::Function;
+    using enum CacheOperation::Scope;
     const struct {
         const char *name;
         Cp15Encoding encoding;
         std::initializer_list<Rule *> access;
-        Operand operand = None;
+        CacheOperation operation;
     } rows[] = {
-        {"ICIALLUIS", {7, 0, 1, 0}, {el1Write, tpu, ticab}},
-        {"BPIALLIS", {7, 0, 1, 6}, {el1Write}},
-        {"ICIALLU", {7, 0, 5, 0}, {el1Write, tpu, tocu}},
-        {"ICIMVAU", {7, 0, 5, 1}, {el1Write, tpu, tocu}, Address},
-        {"BPIALL", {7, 0, 5, 6}, {el1Write}},
-        {"BPIMVA", {7, 0, 5, 7}, {el1Write}},
-        {"DCIMVAC", {7, 0, 6, 1}, {el1Write, tpc}, DiscardedAddress},
-        {"DCISW", {7, 0, 6, 2}, {el1Write, tsw}},
-        {"DCCMVAC", {7, 0, 10, 1}, {el1Write, tpc}, Address},
-        {"DCCSW", {7, 0, 10, 2}, {el1Write, tsw}},
-        {"DCCMVAU", {7, 0, 11, 1}, {el1Write, tpu, tocu}, Address},
-        {"DCCIMVAC", {7, 0, 14, 1}, {el1Write, tpc}, Address},
-        {"DCCISW", {7, 0, 14, 2}, {el1Write, tsw}},
+        {"ICIALLUIS", {7, 0, 1, 0}, {el1Write, tpu, ticab}, {Instruction, Invalidate, AllInnerShareable}},
+        {"ICIALLU", {7, 0, 5, 0}, {el1Write, tpu, tocu}, {Instruction, Invalidate, All}},
+        {"ICIMVAU", {7, 0, 5, 1}, {el1Write, tpu, tocu}, {Instruction, Invalidate, ToUnification}},
+        {"DCIMVAC", {7, 0, 6, 1}, {el1Write, tpc}, {Data, Invalidate, ToCoherency}},
+        {"DCISW", {7, 0, 6, 2}, {el1Write, tsw}, {Data, Invalidate, BySetWay}},
+        {"DCCMVAC", {7, 0, 10, 1}, {el1Write, tpc}, {Data, Clean, ToCoherency}},
+        {"DCCSW", {7, 0, 10, 2}, {el1Write, tsw}, {Data, Clean, BySetWay}},
+        {"DCCMVAU", {7, 0, 11, 1}, {el1Write, tpu, tocu}, {Data, Clean, ToUnification}},
+        {"DCCIMVAC", {7, 0, 14, 1}, {el1Write, tpc}, {Data, CleanInvalidate, ToCoherency}},
+        {"DCCISW", {7, 0, 14, 2}, {el1Write, tsw}, {Data, CleanInvalidate, BySetWay}},
     };
     for (const auto &row : rows)
-        define(units, row.name, row.encoding, row.access, [&mmu = units.mmu, operand = row.operand](std::uint32_t address, bool) {
-            return operand == None || mmu.checkMaintenance(address, operand == DiscardedAddress) ? AccessOutcome::Allowed : AccessOutcome::Refused;
+        define(units, row.name, row.encoding, row.access, [&mmu = units.mmu, operation = row.operation](std::uint32_t operand, bool) {
+            return mmu.maintainCaches(operation, operand) ? AccessOutcome::Allowed : AccessOutcome::Refused;
         });
+
+    // Branches aren't predicted.
+    const std::pair<const char *, Cp15Encoding> predictions[] = {{"BPIALLIS", {7, 0, 1, 6}}, {"BPIALL", {7, 0, 5, 6}}, {"BPIMVA", {7, 0, 5, 7}}};
+    for (const auto &[name, encoding] : predictions)
+        define(units, name, encoding, {el1Write}, [](std::uint32_t, bool) { return AccessOutcome::Allowed; });
 
     const auto defineBarrier = [&](const char *name, unsigned crm, unsigned opc2, void (*operation)(State &)) {
         define(units, name, {7, 0, crm, opc2}, {el0Write, barrier}, [&state = units.state, operation](std::uint32_t, bool) {

@@ -127,69 +127,74 @@ void defineAddressTranslation(const RegisterUnits &units)
     }
 }
 
-// Memory always holds what a cache would, and translated code is compared with memory before it is used again: only
-// the traps of these instructions can be seen, and the faults of those that name an address.
 void defineCacheMaintenance(const RegisterUnits &units)
 {
-    constexpr Rule *uci = trap<&RuvelAccessControls::sctlrUciEl0Trap>, *rctx = trap<&RuvelAccessControls::sctlrEnRctxEl0Trap>;
+    constexpr Rule *uci = trap<&RuvelAccessControls::sctlrUciEl0Trap>;
+    using enum CacheOperation::Side;
+    using enum CacheOperation::Function;
+    using enum CacheOperation::Scope;
     // As the identification says
     const std::uint64_t persistenceLevel = units.identification.aa64isar1 & 15;
     const bool hasTagInstructions = units.features.memoryTaggingSupportLevel >= 1, hasTags = units.features.memoryTaggingSupportLevel >= 2;
-    const bool restrictsPrediction = units.identification.aa64isar1 >> 40 & 15;
+    const bool hasRealms = units.features.hasRealmManagement;
+    constexpr bool keepsData = true;
     const struct {
         const char *name;
         const char *description;
         SysRegEncoding encoding;
         std::initializer_list<Rule *> access;
+        CacheOperation operation;
         bool exists = true;
     } rows[] = {
-        {"IC IALLUIS", "Invalidate all ICaches to PoU inner shareable", {1, 0, 7, 1, 0}, {el1Write, tpu, ticab, fineInstructionTrap<0>}},
-        {"IC IALLU", "Invalidate all ICaches to PoU", {1, 0, 7, 5, 0}, {el1Write, tpu, tocu, fineInstructionTrap<1>}},
-        {"IC IVAU", "Invalidate ICache by MVA to PoU", {1, 3, 7, 5, 1}, {el0Write, uci, tpu, tocu, fineInstructionTrap<2>}},
-        {"DC IVAC", "Invalidate DCache by MVA to PoC", {1, 0, 7, 6, 1}, {el1Write, tpc, fineInstructionTrap<3>}},
-        {"DC ISW", "Invalidate DCache by Set/Way", {1, 0, 7, 6, 2}, {el1Write, tsw, fineInstructionTrap<4>}},
-        {"DC CSW", "Clean DCache by Set/Way", {1, 0, 7, 10, 2}, {el1Write, tsw, fineInstructionTrap<5>}},
-        {"DC CISW", "C+I DCache by Set/Way", {1, 0, 7, 14, 2}, {el1Write, tsw, fineInstructionTrap<6>}},
-        {"DC CVAU", "Clean DCache by MVA to PoU", {1, 3, 7, 11, 1}, {el0Write, uci, tpu, tocu, fineInstructionTrap<7>}},
-        {"DC CVAC", "Clean DCache by MVA to PoC", {1, 3, 7, 10, 1}, {el0Write, uci, tpc, fineInstructionTrap<54>}},
-        {"DC CIVAC", "C+I DCache by MVA to PoC", {1, 3, 7, 14, 1}, {el0Write, uci, tpc, fineInstructionTrap<10>}},
-        {"DC CGVAC", "Clean DCache Allocation tags by MVA to PoC", {1, 3, 7, 10, 3}, {el0Write, uci, tpc, fineInstructionTrap<54>}, hasTagInstructions},
-        {"DC CIGVAC", "C+I DCache Allocation tags by MVA to PoC", {1, 3, 7, 14, 3}, {el0Write, uci, tpc, fineInstructionTrap<10>}, hasTagInstructions},
-        {"DC CGDVAC", "Clean DCache Data+Allocation tags by MVA to PoC", {1, 3, 7, 10, 5}, {el0Write, uci, tpc, fineInstructionTrap<54>}, hasTagInstructions},
-        {"DC CIGDVAC", "C+I DCache Data+Allocation tags by MVA to PoC", {1, 3, 7, 14, 5}, {el0Write, uci, tpc, fineInstructionTrap<10>}, hasTagInstructions},
-        {"DC IGVAC", "Invalidate DCache Allocation tags by MVA to PoC", {1, 0, 7, 6, 3}, {el1Write, tpc, fineInstructionTrap<3>}, hasTags},
-        {"DC IGSW", "Invalidate DCache Allocation tags by Set/Way", {1, 0, 7, 6, 4}, {el1Write, tsw, fineInstructionTrap<4>}, hasTags},
-        {"DC CGSW", "Clean DCache Allocation tags by Set/Way", {1, 0, 7, 10, 4}, {el1Write, tsw, fineInstructionTrap<5>}, hasTags},
-        {"DC CIGSW", "C+I DCache Allocation tags by Set/Way", {1, 0, 7, 14, 4}, {el1Write, tsw, fineInstructionTrap<6>}, hasTags},
-        {"DC IGDVAC", "Invalidate DCache Data+Allocation tags by MVA to PoC", {1, 0, 7, 6, 5}, {el1Write, tpc, fineInstructionTrap<3>}, hasTags},
-        {"DC IGDSW", "Invalidate DCache Data+Allocation tags by Set/Way", {1, 0, 7, 6, 6}, {el1Write, tsw, fineInstructionTrap<4>}, hasTags},
-        {"DC CGDSW", "Clean DCache Data+Allocation tags by Set/Way", {1, 0, 7, 10, 6}, {el1Write, tsw, fineInstructionTrap<5>}, hasTags},
-        {"DC CIGDSW", "C+I DCache Data+Allocation tags by Set/Way", {1, 0, 7, 14, 6}, {el1Write, tsw, fineInstructionTrap<6>}, hasTags},
-        {"DC CGVAP", "Clean DCache Allocation tags by MVA to PoP", {1, 3, 7, 12, 3}, {el0Write, uci, tpc, fineInstructionTrap<8>}, hasTagInstructions && persistenceLevel >= 1},
-        {"DC CGDVAP", "Clean DCache Data+Allocation tags by MVA to PoP", {1, 3, 7, 12, 5}, {el0Write, uci, tpc, fineInstructionTrap<8>}, hasTagInstructions && persistenceLevel >= 1},
-        {"DC CGVADP", "Clean DCache Allocation tags by MVA to PoDP", {1, 3, 7, 13, 3}, {el0Write, uci, tpc, fineInstructionTrap<9>}, hasTagInstructions && persistenceLevel >= 2},
-        {"DC CGDVADP", "Clean DCache Data+Allocation tags by MVA to PoDP", {1, 3, 7, 13, 5}, {el0Write, uci, tpc, fineInstructionTrap<9>}, hasTagInstructions && persistenceLevel >= 2},
-        {"DC CVAP", "Clean DCache by MVA to PoP", {1, 3, 7, 12, 1}, {el0Write, uci, tpc, fineInstructionTrap<8>}, persistenceLevel >= 1},
-        {"DC CVADP", "Clean DCache by MVA to PoDP", {1, 3, 7, 13, 1}, {el0Write, uci, tpc, fineInstructionTrap<9>}, persistenceLevel >= 2},
-        // Nothing is predicted.
-        {"CFP RCTX", "Control Flow Prediction Restriction by Context", {1, 3, 7, 3, 4}, {el0Write, rctx, fineInstructionTrap<48>}, restrictsPrediction},
-        {"DVP RCTX", "Data Value Prediction Restriction by Context", {1, 3, 7, 3, 5}, {el0Write, rctx, fineInstructionTrap<49>}, restrictsPrediction},
-        {"CPP RCTX", "Cache Prefetch Prediction Restriction by Context", {1, 3, 7, 3, 7}, {el0Write, rctx, fineInstructionTrap<50>}, restrictsPrediction},
+        {"IC IALLUIS", "Invalidate all ICaches to PoU inner shareable", {1, 0, 7, 1, 0}, {el1Write, tpu, ticab, fineInstructionTrap<0>}, {Instruction, Invalidate, AllInnerShareable}},
+        {"IC IALLU", "Invalidate all ICaches to PoU", {1, 0, 7, 5, 0}, {el1Write, tpu, tocu, fineInstructionTrap<1>}, {Instruction, Invalidate, All}},
+        {"IC IVAU", "Invalidate ICache by MVA to PoU", {1, 3, 7, 5, 1}, {el0Write, uci, tpu, tocu, fineInstructionTrap<2>}, {Instruction, Invalidate, ToUnification}},
+        {"DC IVAC", "Invalidate DCache by MVA to PoC", {1, 0, 7, 6, 1}, {el1Write, tpc, fineInstructionTrap<3>}, {Data, Invalidate, ToCoherency}},
+        {"DC ISW", "Invalidate DCache by Set/Way", {1, 0, 7, 6, 2}, {el1Write, tsw, fineInstructionTrap<4>}, {Data, Invalidate, BySetWay}},
+        {"DC CSW", "Clean DCache by Set/Way", {1, 0, 7, 10, 2}, {el1Write, tsw, fineInstructionTrap<5>}, {Data, Clean, BySetWay}},
+        {"DC CISW", "C+I DCache by Set/Way", {1, 0, 7, 14, 2}, {el1Write, tsw, fineInstructionTrap<6>}, {Data, CleanInvalidate, BySetWay}},
+        {"DC CVAU", "Clean DCache by MVA to PoU", {1, 3, 7, 11, 1}, {el0Write, uci, tpu, tocu, fineInstructionTrap<7>}, {Data, Clean, ToUnification}},
+        {"DC CVAC", "Clean DCache by MVA to PoC", {1, 3, 7, 10, 1}, {el0Write, uci, tpc, fineInstructionTrap<54>}, {Data, Clean, ToCoherency}},
+        {"DC CIVAC", "C+I DCache by MVA to PoC", {1, 3, 7, 14, 1}, {el0Write, uci, tpc, fineInstructionTrap<10>}, {Data, CleanInvalidate, ToCoherency}},
+        {"DC CGVAC", "Clean DCache Allocation tags by MVA to PoC", {1, 3, 7, 10, 3}, {el0Write, uci, tpc, fineInstructionTrap<54>}, {Data, Clean, ToCoherency}, hasTagInstructions},
+        {"DC CIGVAC", "C+I DCache Allocation tags by MVA to PoC", {1, 3, 7, 14, 3}, {el0Write, uci, tpc, fineInstructionTrap<10>}, {Data, CleanInvalidate, ToCoherency}, hasTagInstructions},
+        {"DC CGDVAC", "Clean DCache Data+Allocation tags by MVA to PoC", {1, 3, 7, 10, 5}, {el0Write, uci, tpc, fineInstructionTrap<54>}, {Data, Clean, ToCoherency}, hasTagInstructions},
+        {"DC CIGDVAC", "C+I DCache Data+Allocation tags by MVA to PoC", {1, 3, 7, 14, 5}, {el0Write, uci, tpc, fineInstructionTrap<10>}, {Data, CleanInvalidate, ToCoherency}, hasTagInstructions},
+        {"DC IGVAC", "Invalidate DCache Allocation tags by MVA to PoC", {1, 0, 7, 6, 3}, {el1Write, tpc, fineInstructionTrap<3>}, {Data, Invalidate, ToCoherency, keepsData}, hasTags},
+        {"DC IGSW", "Invalidate DCache Allocation tags by Set/Way", {1, 0, 7, 6, 4}, {el1Write, tsw, fineInstructionTrap<4>}, {Data, Invalidate, BySetWay, keepsData}, hasTags},
+        {"DC CGSW", "Clean DCache Allocation tags by Set/Way", {1, 0, 7, 10, 4}, {el1Write, tsw, fineInstructionTrap<5>}, {Data, Clean, BySetWay}, hasTags},
+        {"DC CIGSW", "C+I DCache Allocation tags by Set/Way", {1, 0, 7, 14, 4}, {el1Write, tsw, fineInstructionTrap<6>}, {Data, CleanInvalidate, BySetWay}, hasTags},
+        {"DC IGDVAC", "Invalidate DCache Data+Allocation tags by MVA to PoC", {1, 0, 7, 6, 5}, {el1Write, tpc, fineInstructionTrap<3>}, {Data, Invalidate, ToCoherency, keepsData}, hasTags},
+        {"DC IGDSW", "Invalidate DCache Data+Allocation tags by Set/Way", {1, 0, 7, 6, 6}, {el1Write, tsw, fineInstructionTrap<4>}, {Data, Invalidate, BySetWay, keepsData}, hasTags},
+        {"DC CGDSW", "Clean DCache Data+Allocation tags by Set/Way", {1, 0, 7, 10, 6}, {el1Write, tsw, fineInstructionTrap<5>}, {Data, Clean, BySetWay}, hasTags},
+        {"DC CIGDSW", "C+I DCache Data+Allocation tags by Set/Way", {1, 0, 7, 14, 6}, {el1Write, tsw, fineInstructionTrap<6>}, {Data, CleanInvalidate, BySetWay}, hasTags},
+        {"DC CGVAP", "Clean DCache Allocation tags by MVA to PoP", {1, 3, 7, 12, 3}, {el0Write, uci, tpc, fineInstructionTrap<8>}, {Data, Clean, ToPersistence}, hasTagInstructions && persistenceLevel >= 1},
+        {"DC CGDVAP", "Clean DCache Data+Allocation tags by MVA to PoP", {1, 3, 7, 12, 5}, {el0Write, uci, tpc, fineInstructionTrap<8>}, {Data, Clean, ToPersistence}, hasTagInstructions && persistenceLevel >= 1},
+        {"DC CGVADP", "Clean DCache Allocation tags by MVA to PoDP", {1, 3, 7, 13, 3}, {el0Write, uci, tpc, fineInstructionTrap<9>}, {Data, Clean, ToPersistence}, hasTagInstructions && persistenceLevel >= 2},
+        {"DC CGDVADP", "Clean DCache Data+Allocation tags by MVA to PoDP", {1, 3, 7, 13, 5}, {el0Write, uci, tpc, fineInstructionTrap<9>}, {Data, Clean, ToPersistence}, hasTagInstructions && persistenceLevel >= 2},
+        {"DC CVAP", "Clean DCache by MVA to PoP", {1, 3, 7, 12, 1}, {el0Write, uci, tpc, fineInstructionTrap<8>}, {Data, Clean, ToPersistence}, persistenceLevel >= 1},
+        {"DC CVADP", "Clean DCache by MVA to PoDP", {1, 3, 7, 13, 1}, {el0Write, uci, tpc, fineInstructionTrap<9>}, {Data, Clean, ToPersistence}, persistenceLevel >= 2},
+        {"DC CIPAPA", "C+I DCache by PA to PoPA", {1, 6, 7, 14, 1}, {el3Write}, {Data, CleanInvalidate, ToPhysicalAliasing}, hasRealms},
+        {"DC CIGDPAPA", "C+I DCache Data+Allocation tags by PA to PoPA", {1, 6, 7, 14, 5}, {el3Write}, {Data, CleanInvalidate, ToPhysicalAliasing}, hasRealms && hasTagInstructions},
     };
     for (auto &row : rows) {
-        if (!row.exists)
-            continue;
-        const std::string_view name = row.name;
-        if (!name.ends_with("VAU") && !name.ends_with("VAC") && !name.ends_with("VAP") && !name.ends_with("VADP")) {
-            define(units, row.name, row.description, row.encoding, row.access, [](std::uint64_t, bool) { return AccessOutcome::Allowed; });
-            continue;
-        }
-        // What is only invalidated is lost, as if it had been written.
-        const bool discards = name.starts_with("DC I");
-        define(units, row.name, row.description, row.encoding, row.access, [&mmu = units.mmu, discards](std::uint64_t address, bool) {
-            return mmu.checkMaintenance(address, discards) ? AccessOutcome::Allowed : AccessOutcome::Refused;
-        });
+        if (row.exists)
+            define(units, row.name, row.description, row.encoding, row.access, [&mmu = units.mmu, operation = row.operation](std::uint64_t operand, bool) {
+                return mmu.maintainCaches(operation, operand) ? AccessOutcome::Allowed : AccessOutcome::Refused;
+            });
     }
+}
+
+// Nothing is predicted: only the traps can be seen.
+void definePredictionRestriction(const RegisterUnits &units)
+{
+    constexpr Rule *rctx = trap<&RuvelAccessControls::sctlrEnRctxEl0Trap>;
+    if (!(units.identification.aa64isar1 >> 40 & 15))
+        return;
+    const auto nothing = [](std::uint64_t, bool) { return AccessOutcome::Allowed; };
+    define(units, "CFP RCTX", "Control Flow Prediction Restriction by Context", {1, 3, 7, 3, 4}, {el0Write, rctx, fineInstructionTrap<48>}, nothing);
+    define(units, "DVP RCTX", "Data Value Prediction Restriction by Context", {1, 3, 7, 3, 5}, {el0Write, rctx, fineInstructionTrap<49>}, nothing);
+    define(units, "CPP RCTX", "Cache Prefetch Prediction Restriction by Context", {1, 3, 7, 3, 7}, {el0Write, rctx, fineInstructionTrap<50>}, nothing);
 }
 
 void defineZeroing(const RegisterUnits &units)
@@ -226,6 +231,7 @@ void defineSystemInstructions(const RegisterUnits &units)
     defineTlbMaintenance(units);
     defineAddressTranslation(units);
     defineCacheMaintenance(units);
+    definePredictionRestriction(units);
 }
 
 }
