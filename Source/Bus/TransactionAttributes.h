@@ -111,6 +111,7 @@ struct TransactionRecord {
     bool wantsTags = false;
     std::uint8_t *pageTags = nullptr;
 
+    std::uint8_t coherence = 0;             // what caches on the way tell each other: flags of ACE::Response
     std::uint64_t elapsedTicks = 0;         // grows by what the components on the way take
 
     std::uint64_t beatSize() const { return log2Size == noData ? 0 : std::uint64_t{1} << log2Size; }

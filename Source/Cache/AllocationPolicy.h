@@ -1,0 +1,42 @@
+#pragma once
+
+#include "Bus/TransactionAttributes.h"
+
+namespace cache {
+
+// Which memory a cache keeps, and how.
+struct AllocationPolicy {
+    bool isInner = true; // the inner memory attributes count, else the outer ones
+    bool allocatesOnRead = true;
+    bool allocatesOnWrite = true;
+    bool writesBack = true;
+    bool writesThrough = false;
+    bool ignoresHints = false;
+    bool isAlwaysBuffered = false;
+
+    std::uint32_t typeOf(const qx::MemoryAttributes &attributes) const
+    {
+        return (isInner ? attributes.attributes : attributes.attributes >> qx::MemoryAttributes::outerShift) & qx::MemoryAttributes::InnerMask;
+    }
+    bool isNormal(const qx::MemoryAttributes &attributes) const { return typeOf(attributes) > qx::MemoryAttributes::Bufferable; }
+    bool isCacheable(const qx::MemoryAttributes &attributes) const
+    {
+        constexpr std::uint32_t hints = qx::MemoryAttributes::ReadAllocate | qx::MemoryAttributes::WriteAllocate;
+        return typeOf(attributes) & hints && (isBuffered(attributes) ? writesBack || isAlwaysBuffered : writesThrough);
+    }
+    bool keepsWhatIsRead(const qx::MemoryAttributes &attributes) const
+    {
+        return isCacheable(attributes) && allocatesOnRead && (ignoresHints || typeOf(attributes) & qx::MemoryAttributes::ReadAllocate);
+    }
+    bool keepsWhatIsWritten(const qx::MemoryAttributes &attributes) const
+    {
+        return isCacheable(attributes) && allocatesOnWrite && (ignoresHints || typeOf(attributes) & qx::MemoryAttributes::WriteAllocate);
+    }
+    // What is written goes to memory, too.
+    bool isWriteThrough(const qx::MemoryAttributes &attributes) const { return writesThrough && !isBuffered(attributes); }
+
+private:
+    bool isBuffered(const qx::MemoryAttributes &attributes) const { return isAlwaysBuffered || typeOf(attributes) & qx::MemoryAttributes::Bufferable; }
+};
+
+}

@@ -1,0 +1,381 @@
+#include "Cache/Cache.h"
+
+#include "Cache/Turn.h"
+#include "Framework/Version.h"
+
+#include <algorithm>
+#include <cstring>
+#include <type_traits>
+#include <utility>
+
+namespace cache {
+
+namespace {
+
+using Attributes = qx::MemoryAttributes;
+using Kind = qx::TransactionKind;
+
+constexpr std::uint64_t pageSize = 0x1000;
+
+// What an access that leaves it open asks of caches.
+Kind kindOf(Kind kind, const Attributes &attributes, bool isNormal, bool isRead)
+{
+    if (attributes.attributes & Attributes::Debug)
+        return isRead ? Kind::DebugRead : Kind::DebugWrite;
+    if (kind != Kind::Default)
+        return qx::lookupAccessClass(kind, attributes);
+    const Kind plain = isRead ? Kind::ReadNoSnoop : Kind::WriteNoSnoop;
+    return isNormal ? qx::lookupAccessClass(plain, attributes) : plain;
+}
+
+}
+
+Cache::Cache(const std::string &instanceName, kq::SimulationContext *context, Turn &turn, const Configuration &configuration)
+    : Component(instanceName, context)
+    , configuration(configuration)
+    , policy(this->configuration.policy)
+    , turn(turn)
+    , registry("QXCache", quorinVersion)
+    , traces([this](bool isWatched) {
+        watchers += isWatched ? 1 : -1;
+        for (std::uint32_t i = 0; i < lines.size() && isWatched; ++i)
+            revokeGrants(lines[i]);
+    })
+    , upstream(configuration.upstreamPorts)
+    , below(downstream, false)
+{
+    traces.publish(registry);
+    registerOskiInterface("", &registry);
+    for (std::uint32_t port = 0; port < upstream.size(); ++port) {
+        upstream[port].doReadAccess.addOwnedBehaviour<&Cache::access<qx::AccessRead>>(this, port);
+        upstream[port].doWriteAccess.addOwnedBehaviour<&Cache::access<qx::AccessWrite>>(this, port);
+        publishPeerPortIndexed("upstream", upstream[port], port);
+    }
+    if (configuration.isAsked)
+        downstream.aceSnoopRequest.addBehaviour<&Cache::snoop>(this);
+    downstream.busMapChanged.addBehaviour<&Cache::busMapChanged>(this);
+    publishPeerPort("downstream", downstream);
+    publishPeerPort("imprecise_error", lateAbort);
+}
+
+Cache::~Cache() = default;
+
+void Cache::modelState()
+{
+    if (isModelled)
+        return;
+    isModelled = true;
+    lines.resize(configuration.geometry);
+    snooped = std::make_unique<std::uint8_t[]>(configuration.geometry.lineLength);
+    // Everybody finds the way anew, which now leads here.
+    busMapChanged(0, ~std::uint64_t{0});
+}
+
+void Cache::reset()
+{
+    for (std::uint32_t i = 0; i < lines.size(); ++i)
+        if (lines[i].isValid)
+            invalidate(lines[i]);
+}
+
+void Cache::busMapChanged(std::uint64_t base, std::uint64_t size)
+{
+    for (qx::Bus &port : upstream)
+        if (!port.busMapChanged.isUnbound())
+            port.busMapChanged(base, size);
+}
+
+// --- On the way in
+
+bool Cache::Request::isShareable() const
+{
+    const std::uint32_t shareability = attributes.attributes & Attributes::ShareabilityMask;
+    return shareability == Attributes::InnerShareable || shareability == Attributes::OuterShareable;
+}
+
+bool Cache::concerns(const Attributes &attributes) const
+{
+    constexpr std::uint32_t innerHints = Attributes::ReadAllocate | Attributes::WriteAllocate;
+    if (attributes.attributes & (Attributes::Debug | Attributes::CacheMaintenance))
+        return true;
+    return attributes.getTransactionClass() == Attributes::TransactionClass::Ordinary && policy.typeOf(attributes) & innerHints;
+}
+
+template <class Access>
+qx::Tx_Result Cache::access(std::uint32_t port, qx::DownstreamRequest<Access> *request)
+{
+    if (!isModelled || !concerns(request->channel->attributes))
+        return downstream.accessFor(Access())(request);
+    const qx::AddressRange page = qx::AddressRange::page(request->address);
+    request->channel->retarget(page, page.lo);
+    Page &known = pageOf(port, request->address);
+    if constexpr (std::is_same_v<Access, qx::AccessRead>)
+        return known.reads.answer(*request);
+    else
+        return known.writes.answer(*request);
+}
+
+Cache::Page &Cache::pageOf(std::uint32_t port, std::uint64_t address)
+{
+    auto &page = pages[(address & -pageSize) | port];
+    if (!page)
+        page = std::make_unique<Page>(*this, port);
+    return *page;
+}
+
+template <class Access>
+qx::Tx_Result Cache::serve(std::uint32_t port, qx::DownstreamRequest<Access> &down)
+{
+    constexpr bool isRead = std::is_same_v<Access, qx::AccessRead>;
+    qx::TransactionRecord &record = *down.record;
+    const Attributes attributes = down.channel->attributes; // the channel may go meanwhile
+    if (record.count == 0) { // a question about the memory behind
+        const bool allowDMI = std::exchange(record.allowDMI, false);
+        const Result result = record.wantsTags ? below.channels<Access>().acquire(down.address, record, attributes).result : Result::Ok;
+        record.allowDMI = allowDMI;
+        record.clearGrant();
+        return result;
+    }
+
+    const Kind kind = kindOf(record.requestKind, attributes, policy.isNormal(attributes), isRead);
+    const bool isDebug = kind == Kind::DebugRead || kind == Kind::DebugWrite, isFromCache = record.coherence & ACE::FromCache;
+    // Caches above have the turn already when they ask. Debuggers look at what there is.
+    const Turn::Holder holder(isFromCache || isDebug ? nullptr : &turn);
+
+    const std::uint32_t lineLength = configuration.geometry.lineLength;
+    const std::uint64_t length = record.length();
+    Result result = Result::Ok;
+    std::uint64_t done = 0;
+    do {
+        Request part{port, kind, attributes, {down.address + done, attributes}, record.data + done, 0};
+        part.size = static_cast<std::uint32_t>(std::min<std::uint64_t>(length - done, lineLength - part.address.address() % lineLength));
+        const Result partResult = kind >= Kind::CleanShared && kind <= Kind::MakeUnique ? maintainLine(part)
+                                  : kind == Kind::DebugRead                            ? readForDebugger(part)
+                                  : kind == Kind::DebugWrite                           ? writeForDebugger(part)
+                                  : isRead                                             ? read(part)
+                                                                                       : write(part);
+        result = std::max(result, partResult);
+        if (record.beatResponses && length)
+            std::memset(record.beatResponses + (done >> record.log2Size), static_cast<int>(partResult), part.size >> record.log2Size);
+        record.coherence = part.response;
+        record.elapsedTicks += part.ticks;
+        done += part.size;
+    } while (done < length);
+    record.index = record.count;
+
+    record.clearGrant();
+    const bool isWithinLine = down.address / lineLength == (down.address + length - 1) / lineLength;
+    if (result == Result::Ok && record.allowDMI && !isFromCache && !isDebug && !watchers && isWithinLine)
+        if (Line *const line = lines.find({down.address, attributes}))
+            grant(record, *line);
+    return result;
+}
+
+// Of a line that the master has just used.
+void Cache::grant(qx::TransactionRecord &record, Line &line)
+{
+    if (record.revokeReadOnWrite) {
+        revokeGrants(line); // others could write without being seen
+        line.isWatched = true;
+    }
+    record.granted = qx::AddressRange::sized(line.address.address(), configuration.geometry.lineLength);
+    record.readHost = lines.dataOf(line);
+    record.writeHost = line.isUnique && line.isDirty && !line.isWatched ? record.readHost : nullptr;
+    record.readLatency = configuration.latencies.readPerByte;
+    record.writeLatency = configuration.latencies.writePerByte;
+    line.isGranted = true;
+}
+
+void Cache::revokeGrants(Line &line)
+{
+    line.isWatched = false;
+    if (!std::exchange(line.isGranted, false))
+        return;
+    const qx::AddressRange range = qx::AddressRange::sized(line.address.address(), configuration.geometry.lineLength);
+    for (std::uint32_t port = 0; port < upstream.size(); ++port) {
+        const auto page = pages.find((range.lo & -pageSize) | port);
+        if (page == pages.end())
+            continue;
+        page->second->reads.revokeGrants(range);
+        page->second->writes.revokeGrants(range);
+    }
+}
+
+// --- Lines
+
+Line *Cache::lookUp(const Request &request)
+{
+    Line *const line = lines.find(request.address);
+    if (!line)
+        return nullptr;
+    constexpr std::uint32_t hints = Attributes::ReadAllocate | Attributes::WriteAllocate;
+    const auto kept = [](const Attributes &attributes) {
+        const std::uint32_t word = attributes.attributes;
+        return (word & Attributes::ShareabilityMask) | ((word & hints) != 0) | ((word >> Attributes::outerShift & hints) != 0) << 1;
+    };
+    if (!(request.attributes.attributes & Attributes::CacheMaintenance) && kept(line->attributes) != kept(request.attributes))
+        traces.mixedAttributes.fire(lines.indexOf(*line), line->address.value() & ~(std::uint64_t{1} << 62), line->address.space());
+    if (line->address.space() < 2)
+        if (Line *const other = lines.find(request.address.inOtherState()); other && (line->isDirty || other->isDirty)) {
+            const auto tagOf = [&](const Line &each) {
+                return each.address.value() | each.isValid | each.isUnique << 1 | each.isDirty << 2 | std::uint64_t{each.shareability()} << 50;
+            };
+            traces.dirtyInBothStates.fire(line->address.address(), lines.indexOf(*line), tagOf(*line), lines.indexOf(*other), tagOf(*other));
+        }
+    return line;
+}
+
+void Cache::install(Line &line, const Request &request, bool isDirty, bool isUnique)
+{
+    line = {.address = request.address.alignedTo(configuration.geometry.lineLength), .attributes = request.attributes,
+            .isValid = true, .isUnique = isUnique, .isDirty = isDirty};
+}
+
+void Cache::setDirty(Line &line, bool isDirty)
+{
+    if (line.isDirty == isDirty)
+        return;
+    line.isDirty = isDirty;
+    if (!isDirty)
+        revokeGrants(line);
+    traces.lineDirty.fire(lines.indexOf(line), isDirty);
+}
+
+void Cache::setUnique(Line &line, bool isUnique)
+{
+    if (line.isUnique && !isUnique)
+        revokeGrants(line);
+    line.isUnique = isUnique;
+}
+
+void Cache::invalidate(Line &line)
+{
+    traces.lineInvalid.fire(lines.indexOf(line));
+    revokeGrants(line);
+    line.isValid = false;
+}
+
+void Cache::evict(Line &line)
+{
+    if (!line.isValid)
+        return;
+    traces.eviction.fire(lines.indexOf(line), line.address.isNonSecure(), line.address.address(), !line.isDirty, line.address.space());
+    if (line.isDirty)
+        writeBack(line, false);
+    else
+        invalidate(line);
+}
+
+void Cache::writeBack(Line &line, bool keeps)
+{
+    revokeGrants(line); // nobody may change it on its way
+    Attributes attributes = line.attributes;
+    attributes.attributes = (attributes.attributes & ~Attributes::Instruction) | Attributes::Privileged;
+    const Kind kind = !line.isShareable() ? Kind::WriteNoSnoop : keeps ? Kind::WriteClean : Kind::WriteBack;
+    std::uint8_t response = 0;
+    std::uint64_t ticks = 0;
+    const Result result = transferBelow<qx::AccessWrite>(kind, attributes, line.address.address(), lines.dataOf(line), configuration.geometry.lineLength, response, ticks);
+    const SpaceAddress address = line.address;
+    setDirty(line, false);
+    if (!keeps)
+        invalidate(line);
+    if (result != Result::Ok)
+        reportLateAbort(address, result);
+}
+
+void Cache::reportLateAbort(SpaceAddress address, Result result)
+{
+    traces.lateAbort.fire(address.address(), 0, address.isNonSecure(), result == Result::DecodeError, address.space());
+    lateAbort.drive(true);
+    lateAbort.drive(false);
+}
+
+void Cache::traceRead(Line &line, Kind kind, SpaceAddress address, bool isSnoop)
+{
+    if (traces.afterRead.isActive())
+        traces.afterRead.fire(lines.indexOf(line), line.address.address(), line.address.isNonSecure(), isSnoop, kind, line.isUnique, line.isDirty, address.address(),
+                              kq::TraceBytes{lines.dataOf(line), configuration.geometry.lineLength}, line.address.space());
+}
+
+void Cache::traceWrite(Line &line, Kind kind, SpaceAddress address)
+{
+    if (traces.afterWrite.isActive())
+        traces.afterWrite.fire(lines.indexOf(line), line.address.address(), line.address.isNonSecure(), kind, address.address(),
+                               kq::TraceBytes{lines.dataOf(line), configuration.geometry.lineLength}, line.address.space());
+}
+
+// --- Others
+
+template <class Access>
+qx::Tx_Result Cache::transferBelow(Kind kind, const Attributes &attributes, std::uint64_t address, std::uint8_t *data, std::uint32_t size,
+                                   std::uint8_t &response, std::uint64_t &ticks)
+{
+    constexpr std::int32_t widestBeat = 3;
+    qx::TransactionRecord record;
+    record.requestKind = kind;
+    record.data = data;
+    if (size) {
+        record.log2Size = std::min<std::int32_t>(widestBeat, std::countr_zero(size | address));
+        record.count = size >> record.log2Size;
+    }
+    Result result;
+    do {
+        record.coherence = ACE::FromCache;
+        result = below.channels<Access>().acquire(address, record, attributes).result;
+    } while (result == Result::ResetOccurred);
+    response = record.coherence & ~ACE::FromCache; // memory leaves it
+    ticks += record.elapsedTicks;
+    return result;
+}
+
+template <class Access>
+qx::Tx_Result Cache::passOn(Request &request)
+{
+    return transferBelow<Access>(request.kind, request.attributes, request.address.address(), request.data, request.size, request.response, request.ticks);
+}
+
+// A request that moves no data.
+void Cache::tellBelow(Kind kind, Request &request)
+{
+    std::uint8_t response = 0;
+    const std::uint64_t line = request.address.alignedTo(configuration.geometry.lineLength).address();
+    transferBelow<qx::AccessRead>(kind, request.attributes, line, nullptr, 0, response, request.ticks);
+}
+
+std::uint8_t Cache::askAbove(Kind kind, Request &request, std::uint8_t *data)
+{
+    std::uint8_t answers = 0;
+    const bool isRead = kind <= Kind::ReadNotSharedDirty || kind == Kind::DebugRead;
+    for (std::uint32_t port = 0; port < upstream.size(); ++port) {
+        if (port == request.port || upstream[port].aceSnoopRequest.isUnbound())
+            continue;
+        ACE::SnoopRequest question{kind, request.address.alignedTo(configuration.geometry.lineLength).address(), configuration.geometry.lineLength, request.attributes, data};
+        upstream[port].aceSnoopRequest(&question);
+        request.ticks += question.elapsedTicks + configuration.latencies.snoop;
+        answers |= question.response;
+        const bool isSettled = question.response & (ACE::Error | ACE::WasUnique) || (isRead && question.response & ACE::DataTransfer);
+        if (isSettled)
+            break;
+        if (question.response & ACE::PassDirty)
+            data = nullptr; // there is one newest copy
+    }
+    return answers;
+}
+
+void Cache::writeSnoopedBack(Kind kind, Request &request, std::uint8_t *data)
+{
+    const SpaceAddress address = request.address.alignedTo(configuration.geometry.lineLength);
+    Attributes attributes = request.attributes;
+    attributes.attributes &= ~Attributes::CacheMaintenance;
+    std::uint8_t response = 0;
+    const Result result = transferBelow<qx::AccessWrite>(kind, attributes, address.address(), data, configuration.geometry.lineLength, response, request.ticks);
+    if (result != Result::Ok)
+        reportLateAbort(address, result);
+}
+
+template qx::Tx_Result Cache::passOn<qx::AccessRead>(Request &);
+template qx::Tx_Result Cache::passOn<qx::AccessWrite>(Request &);
+template qx::Tx_Result Cache::transferBelow<qx::AccessRead>(Kind, const Attributes &, std::uint64_t, std::uint8_t *, std::uint32_t, std::uint8_t &, std::uint64_t &);
+template qx::Tx_Result Cache::transferBelow<qx::AccessWrite>(Kind, const Attributes &, std::uint64_t, std::uint8_t *, std::uint32_t, std::uint8_t &, std::uint64_t &);
+
+}

@@ -1,0 +1,175 @@
+#pragma once
+
+#include "Bus/Bus.h"
+#include "Bus/ChannelBusMaster.h"
+#include "Bus/DownstreamRequestEndpoint.h"
+#include "Bus/SnoopRequest.h"
+#include "Cache/AllocationPolicy.h"
+#include "Cache/CacheTraceSources.h"
+#include "Cache/LineStore.h"
+#include "Framework/Component.h"
+#include "Framework/ComponentTrace.h"
+#include "Framework/Signal.h"
+
+#include <deque>
+#include <memory>
+#include <unordered_map>
+
+namespace cache {
+
+class Turn;
+
+// What accesses cost while the state of the cache is modelled, in ticks.
+struct Latencies {
+    std::uint64_t hit = 0, miss = 0;
+    std::uint64_t readPerByte = 0, writePerByte = 0;
+    std::uint64_t readPerAccess = 0, writePerAccess = 0; // of the bus width; these count instead unless 0
+    std::uint32_t readWidth = 8, writeWidth = 8;
+    std::uint64_t snoop = 0, snoopedDataPerByte = 0, maintenance = 0;
+};
+
+// Stands between masters at "upstream" ports and memory at "downstream". Until its state is modelled it only shows
+// accesses the way on: they never come here again. From then on it keeps lines, and keeps them coherent with those of the
+// caches above it and beside them: it asks the other upstream ports before memory, and answers when it is asked from below.
+// Without sets it is the place where caches meet.
+//
+// A master may use a line that the cache has directly, until the line is wanted elsewhere.
+class Cache final : public kq::Component {
+public:
+    struct Configuration {
+        Geometry geometry;
+        std::uint32_t upstreamPorts = 1;
+        bool isAsked = true; // by caches below; instruction caches aren't, and keep what software doesn't invalidate
+        AllocationPolicy policy = {};
+        Latencies latencies = {};
+    };
+
+    // Caches that are coherent with each other share the turn.
+    Cache(const std::string &instanceName, kq::SimulationContext *context, Turn &turn, const Configuration &configuration);
+    ~Cache() override;
+
+    // For good: what it has kept can't be taken back from those who rely on it.
+    void modelState();
+    bool isStateModelled() const { return isModelled; }
+    // Forgets all lines, as a reset does.
+    void reset();
+
+    // --- Maintenance, while the state is modelled
+
+    struct Maintenance {
+        bool cleans;      // writes back what is dirty
+        bool invalidates; // gives up lines, with what they hold unless it cleans
+    };
+    // The space is that of the software: 0 Secure, 1 Non-secure, 2 root, 3 realm. It reaches the lines that its owner may see.
+    void maintainAll(const Maintenance &operation, std::uint32_t space);
+    void maintainSetWay(const Maintenance &operation, std::uint32_t set, std::uint32_t way, std::uint32_t space);
+    void maintainAddress(const Maintenance &operation, SpaceAddress address);
+
+    LineStore &getLines() { return lines; }
+    const Configuration &getConfiguration() const { return configuration; }
+
+    kq::Signal lateAbort; // "imprecise_error": a line couldn't be written back
+
+private:
+    static constexpr std::uint32_t noPort = ~std::uint32_t{0};
+
+    // The part of an access that lies in one line.
+    struct Request {
+        std::uint32_t port;
+        qx::TransactionKind kind;
+        qx::MemoryAttributes attributes;
+        SpaceAddress address;
+        std::uint8_t *data;
+        std::uint32_t size;
+        std::uint8_t response = 0; // for a cache that asked: flags of ACE::Response
+        std::uint64_t ticks = 0;
+
+        bool isShareable() const;
+    };
+    using Result = qx::Tx_Result;
+
+    template <class Access>
+    struct Endpoint final : qx::DownstreamRequestEndpoint<Access> {
+        Endpoint(Cache &cache, std::uint32_t port) : cache(cache), port(port) {}
+        Result handle(qx::DownstreamRequest<Access> &request) override { return cache.serve<Access>(port, request); }
+
+        Cache &cache;
+        const std::uint32_t port;
+    };
+    // 4 KiB of what a port asks for: those who may use some of it directly are told when that ends.
+    struct Page {
+        Page(Cache &cache, std::uint32_t port) : reads(cache, port), writes(cache, port) {}
+        Endpoint<qx::AccessRead> reads;
+        Endpoint<qx::AccessWrite> writes;
+    };
+
+    // --- On the way in
+    template <class Access> Result access(std::uint32_t port, qx::DownstreamRequest<Access> *request);
+    bool concerns(const qx::MemoryAttributes &attributes) const;
+    template <class Access> Result serve(std::uint32_t port, qx::DownstreamRequest<Access> &request);
+    Page &pageOf(std::uint32_t port, std::uint64_t address);
+    void busMapChanged(std::uint64_t base, std::uint64_t size);
+
+    // --- Requests from above
+    Result read(Request &request);
+    Result readUniquely(Request &request);
+    Result write(Request &request);
+    Result takeWriteBack(Request &request);
+    Result maintainLine(Request &request);
+    Result readForDebugger(Request &request);
+    Result writeForDebugger(Request &request);
+    void charge(Request &request, bool isRead) const;
+
+    // --- Questions from below
+    void snoop(ACE::SnoopRequest *question);
+    void showLine(ACE::SnoopRequest &question);
+    void giveUpLine(ACE::SnoopRequest &question);
+
+    // --- Lines
+    Line *lookUp(const Request &request);
+    // Null when the line can't be had; the result says why.
+    Line *fill(Request &request, bool toWrite, Result &result);
+    void install(Line &line, const Request &request, bool isDirty, bool isUnique);
+    void makeUnique(Line &line, Request &request);
+    void evict(Line &line);
+    void writeBack(Line &line, bool keeps);
+    void invalidate(Line &line);
+    void setDirty(Line &line, bool isDirty);
+    void setUnique(Line &line, bool isUnique);
+    void clean(Line &line, const Maintenance &operation);
+    void grant(qx::TransactionRecord &record, Line &line);
+    void revokeGrants(Line &line);
+    std::uint8_t *dataAt(Line &line, const Request &request) { return lines.dataOf(line) + (request.address.address() - line.address.address()); }
+
+    // --- Others
+    // Asks the caches above, except the one that the request comes from. The line arrives at data if any has it.
+    std::uint8_t askAbove(qx::TransactionKind kind, Request &request, std::uint8_t *data);
+    template <class Access>
+    Result transferBelow(qx::TransactionKind kind, const qx::MemoryAttributes &attributes, std::uint64_t address, std::uint8_t *data, std::uint32_t size,
+                         std::uint8_t &response, std::uint64_t &ticks);
+    template <class Access> Result passOn(Request &request);
+    void tellBelow(qx::TransactionKind kind, Request &request);
+    void writeSnoopedBack(qx::TransactionKind kind, Request &request, std::uint8_t *data);
+    void reportLateAbort(SpaceAddress address, Result result);
+
+    void traceAccess(kq::EventSourceBase &source, const Request &request) { source.fire(request.isShareable(), false, request.attributes.masterId, request.ticks); }
+    void traceRead(Line &line, qx::TransactionKind kind, SpaceAddress address, bool isSnoop);
+    void traceWrite(Line &line, qx::TransactionKind kind, SpaceAddress address);
+
+    const Configuration configuration;
+    const AllocationPolicy &policy;
+    Turn &turn;
+    bool isModelled = false;
+    std::uint32_t watchers = 0; // of every access: none may be direct
+    kq::ComponentTrace registry;
+    CacheTraceSources traces;
+
+    std::deque<qx::Bus> upstream;
+    qx::Bus downstream;
+    qx::ChannelBusMaster below;
+    std::unordered_map<std::uint64_t, std::unique_ptr<Page>> pages;
+    LineStore lines;
+    std::unique_ptr<std::uint8_t[]> snooped; // a line on its way from above to memory
+};
+
+}

@@ -1,0 +1,55 @@
+#include "Cache/Cache.h"
+#include "Cache/Turn.h"
+
+// Maintenance by those who own the cache.
+
+namespace cache {
+
+namespace {
+
+// Secure software reaches Non-secure lines, realms too, and root reaches everything.
+bool reaches(std::uint32_t space, std::uint32_t line)
+{
+    constexpr std::uint32_t nonSecure = 1, root = 2;
+    return space == line || space == root || line == nonSecure;
+}
+
+}
+
+void Cache::maintainAll(const Maintenance &operation, std::uint32_t space)
+{
+    const Turn::Holder holder(&turn);
+    if (operation.invalidates && !operation.cleans && isModelled)
+        traces.invalidateAll.fire(space & 1, space);
+    for (std::uint32_t i = 0; i < lines.size(); ++i)
+        if (lines[i].isValid && reaches(space, lines[i].address.space()))
+            clean(lines[i], operation);
+}
+
+void Cache::maintainSetWay(const Maintenance &operation, std::uint32_t set, std::uint32_t way, std::uint32_t space)
+{
+    using Change = CacheTraceSources::LineChange;
+    const Turn::Holder holder(&turn);
+    Line *const line = lines.at(set, way);
+    if (!line)
+        return;
+    Change change = Change::WasInvalid;
+    if (line->isValid) {
+        const bool isReached = reaches(space, line->address.space()), wasDirty = line->isDirty;
+        change = isReached ? wasDirty ? Change::WasDirty : Change::WasClean : wasDirty ? Change::OtherSpaceDirty : Change::OtherSpaceClean;
+        if (isReached)
+            clean(*line, operation);
+        if (operation.cleans && !line->isValid)
+            change = Change::WasInvalid;
+    }
+    (operation.cleans ? traces.cleanBySetWay : traces.invalidateBySetWay).fire(lines.indexOf(*line), bool(space & 1), change, space);
+}
+
+void Cache::maintainAddress(const Maintenance &operation, SpaceAddress address)
+{
+    const Turn::Holder holder(&turn);
+    if (Line *const line = lines.find(address))
+        clean(*line, operation);
+}
+
+}

@@ -1,0 +1,271 @@
+#include "Cache/Cache.h"
+
+#include <cstring>
+
+// What a cache does for those above it.
+
+namespace cache {
+
+using Kind = qx::TransactionKind;
+
+namespace {
+
+// Who asks keeps a copy.
+bool keepsCopy(Kind kind)
+{
+    return kind >= Kind::ReadClean && kind <= Kind::ReadNotSharedDirty;
+}
+
+}
+
+void Cache::charge(Request &request, bool isRead) const
+{
+    const Latencies &latencies = configuration.latencies;
+    const std::uint64_t perAccess = isRead ? latencies.readPerAccess : latencies.writePerAccess;
+    const std::uint32_t width = isRead ? latencies.readWidth : latencies.writeWidth;
+    if (perAccess)
+        request.ticks += width ? (request.size + width - 1) / width * perAccess : 0;
+    else
+        request.ticks += request.size * (isRead ? latencies.readPerByte : latencies.writePerByte);
+}
+
+Line *Cache::fill(Request &request, bool toWrite, Result &result)
+{
+    Line &line = lines.chooseVictim(request.address);
+    evict(line);
+    std::uint8_t *const data = lines.dataOf(line);
+    const SpaceAddress address = request.address.alignedTo(configuration.geometry.lineLength);
+    const bool isShareable = request.isShareable();
+    const Kind kind = !isShareable ? Kind::ReadNoSnoop : toWrite ? Kind::ReadUnique : Kind::ReadShared;
+
+    std::uint8_t answer = isShareable ? askAbove(kind, request, data) : 0;
+    result = answer & ACE::Error ? Result::SlaveError : Result::Ok;
+    if (answer & ACE::DataTransfer) {
+        if (toWrite && !(answer & ACE::WasUnique))
+            tellBelow(Kind::CleanUnique, request);
+    } else if (result == Result::Ok) {
+        result = transferBelow<qx::AccessRead>(kind, request.attributes, address.address(), data, configuration.geometry.lineLength, answer, request.ticks);
+    }
+    if (result != Result::Ok)
+        return nullptr;
+    install(line, request, answer & ACE::PassDirty, !isShareable || toWrite || !(answer & ACE::IsShared));
+    traces.lineFilled.fire(address.value() & ~(std::uint64_t{1} << 62), lines.indexOf(line), request.attributes.attributes, request.attributes.masterId, address.space());
+    return &line;
+}
+
+// The other copies end. What one of them has and memory hasn't comes here.
+void Cache::makeUnique(Line &line, Request &request)
+{
+    if (askAbove(line.isDirty ? Kind::MakeInvalid : Kind::CleanInvalid, request, lines.dataOf(line)) & ACE::PassDirty)
+        setDirty(line, true);
+    tellBelow(Kind::CleanUnique, request);
+    setUnique(line, true);
+}
+
+qx::Tx_Result Cache::read(Request &request)
+{
+    if (request.kind == Kind::ReadUnique)
+        return readUniquely(request);
+    const bool isCacheable = lines.size() && policy.isCacheable(request.attributes);
+    Line *line = isCacheable ? lookUp(request) : nullptr;
+    if (line) {
+        request.ticks += configuration.latencies.hit;
+        traceAccess(traces.readHit, request);
+    } else if (isCacheable) {
+        request.ticks += configuration.latencies.miss;
+        traceAccess(traces.readMiss, request);
+        if (policy.keepsWhatIsRead(request.attributes)) {
+            Result result;
+            line = fill(request, false, result);
+            if (!line)
+                return result;
+        }
+    }
+    charge(request, true);
+    if (line) {
+        request.response = ACE::DataTransfer | ACE::IsShared | (line->isUnique ? ACE::WasUnique : 0);
+        if (keepsCopy(request.kind))
+            setUnique(*line, false);
+        std::memcpy(request.data, dataAt(*line, request), request.size);
+        traceRead(*line, request.kind, request.address, false);
+        return Result::Ok;
+    }
+
+    std::uint8_t answer = 0;
+    if (request.isShareable() && policy.isNormal(request.attributes)) {
+        // The whole line comes, whatever was asked for.
+        answer = askAbove(request.kind, request, snooped.get());
+        if (answer & (ACE::Error | ACE::DataTransfer)) {
+            request.response = answer;
+            std::memcpy(request.data, &snooped[request.address.address() % configuration.geometry.lineLength], request.size);
+            return answer & ACE::Error ? Result::SlaveError : Result::Ok;
+        }
+    }
+    const Result result = passOn<qx::AccessRead>(request);
+    request.response |= answer & ACE::IsShared;
+    return result;
+}
+
+// For a cache above that is going to write: it gets the only copy, and with it what memory doesn't have.
+qx::Tx_Result Cache::readUniquely(Request &request)
+{
+    charge(request, true);
+    if (Line *const line = lookUp(request)) {
+        request.ticks += configuration.latencies.hit;
+        traceAccess(traces.readHit, request);
+        if (!line->isUnique)
+            makeUnique(*line, request);
+        std::memcpy(request.data, dataAt(*line, request), request.size);
+        traceRead(*line, request.kind, request.address, false);
+        request.response = ACE::DataTransfer | (line->isDirty ? ACE::PassDirty : 0);
+        setDirty(*line, false);
+        invalidate(*line);
+        return Result::Ok;
+    }
+    request.ticks += configuration.latencies.miss;
+    traceAccess(traces.readMiss, request);
+    const std::uint8_t answer = askAbove(Kind::ReadUnique, request, request.data);
+    if (!(answer & ACE::DataTransfer))
+        return passOn<qx::AccessRead>(request);
+    if (!(answer & ACE::WasUnique))
+        tellBelow(Kind::CleanUnique, request);
+    request.response = ACE::DataTransfer | (answer & ACE::PassDirty);
+    return Result::Ok;
+}
+
+qx::Tx_Result Cache::write(Request &request)
+{
+    if (request.kind == Kind::WriteBack || request.kind == Kind::WriteClean)
+        return takeWriteBack(request);
+    const bool isCacheable = lines.size() && policy.isCacheable(request.attributes);
+    Line *line = isCacheable ? lookUp(request) : nullptr;
+    if (line) {
+        request.ticks += configuration.latencies.hit;
+        traceAccess(traces.writeHit, request);
+    } else if (isCacheable) {
+        request.ticks += configuration.latencies.miss;
+        traceAccess(traces.writeMiss, request);
+        if (policy.keepsWhatIsWritten(request.attributes)) {
+            Result result;
+            line = fill(request, true, result);
+            if (!line)
+                return result;
+        }
+    }
+    charge(request, false);
+    if (line) {
+        if (!line->isUnique)
+            makeUnique(*line, request);
+        if (line->isWatched)
+            revokeGrants(*line);
+        std::uint8_t *const data = dataAt(*line, request);
+        const bool changes = std::memcmp(data, request.data, request.size) != 0;
+        std::memcpy(data, request.data, request.size);
+        const bool isWriteThrough = policy.isWriteThrough(request.attributes);
+        if (changes && !isWriteThrough)
+            setDirty(*line, true);
+        traceWrite(*line, request.kind, request.address);
+        return isWriteThrough ? passOn<qx::AccessWrite>(request) : Result::Ok;
+    }
+    // What a cache above has of the line, and memory doesn't, must be there before.
+    if (request.isShareable() && policy.isNormal(request.attributes) && askAbove(Kind::CleanInvalid, request, snooped.get()) & ACE::PassDirty)
+        writeSnoopedBack(Kind::WriteBack, request, snooped.get());
+    return passOn<qx::AccessWrite>(request);
+}
+
+// A cache above gives up a line, or only what memory lacks of it.
+qx::Tx_Result Cache::takeWriteBack(Request &request)
+{
+    Line *line = lookUp(request);
+    const bool isWhole = request.size == configuration.geometry.lineLength;
+    if (line) {
+        traceAccess(traces.writeHit, request);
+    } else {
+        traceAccess(traces.writeMiss, request);
+        if (!lines.size() || !isWhole || request.kind != Kind::WriteBack || !policy.keepsWhatIsWritten(request.attributes))
+            return passOn<qx::AccessWrite>(request);
+        line = &lines.chooseVictim(request.address);
+        evict(*line);
+        install(*line, request, false, false);
+        traces.lineWritten.fire(line->address.value() & ~(std::uint64_t{1} << 62), lines.indexOf(*line), request.attributes.attributes, line->address.space());
+    }
+    charge(request, false);
+    std::memcpy(dataAt(*line, request), request.data, request.size);
+    setDirty(*line, true);
+    traceWrite(*line, request.kind, request.address);
+    return Result::Ok;
+}
+
+// --- Maintenance that looks for a line everywhere
+
+qx::Tx_Result Cache::maintainLine(Request &request)
+{
+    const Kind kind = request.kind;
+    const bool drops = kind == Kind::MakeInvalid || kind == Kind::MakeUnique, keeps = kind == Kind::CleanShared;
+    request.ticks += configuration.latencies.maintenance;
+    bool isKept = false, wasUnique = false;
+    if (Line *const line = lookUp(request)) {
+        wasUnique = line->isUnique;
+        isKept = keeps;
+        clean(*line, {.cleans = !drops, .invalidates = !keeps});
+    }
+    // Who asks to be the only one has its copy from here: nobody else can have one.
+    const bool isOnlyOne = wasUnique && (kind == Kind::CleanUnique || kind == Kind::MakeUnique);
+    if (request.isShareable() && !isOnlyOne) {
+        const std::uint8_t answer = askAbove(drops ? Kind::MakeInvalid : keeps ? Kind::CleanShared : Kind::CleanInvalid, request, snooped.get());
+        if (answer & ACE::PassDirty)
+            writeSnoopedBack(keeps ? Kind::WriteClean : Kind::WriteBack, request, snooped.get());
+        isKept |= keeps && answer & ACE::IsShared;
+    }
+    tellBelow(kind, request);
+    request.response = isKept ? ACE::IsShared : 0;
+    return Result::Ok;
+}
+
+void Cache::clean(Line &line, const Maintenance &operation)
+{
+    if (operation.invalidates && operation.cleans) {
+        evict(line);
+    } else if (operation.invalidates) {
+        setDirty(line, false);
+        invalidate(line);
+    } else if (line.isDirty) {
+        writeBack(line, true);
+    }
+}
+
+// --- Debuggers see the newest data and change every copy, but no line moves
+
+qx::Tx_Result Cache::readForDebugger(Request &request)
+{
+    if (Line *const line = lines.find(request.address)) {
+        std::memcpy(request.data, dataAt(*line, request), request.size);
+        request.response = ACE::DataTransfer;
+        return Result::Ok;
+    }
+    const auto data = std::make_unique<std::uint8_t[]>(configuration.geometry.lineLength); // the other buffer may be in use
+    if (askAbove(Kind::DebugRead, request, data.get()) & ACE::DataTransfer) {
+        std::memcpy(request.data, &data[request.address.address() % configuration.geometry.lineLength], request.size);
+        request.response = ACE::DataTransfer;
+        return Result::Ok;
+    }
+    return passOn<qx::AccessRead>(request);
+}
+
+qx::Tx_Result Cache::writeForDebugger(Request &request)
+{
+    if (Line *const line = lines.find(request.address)) {
+        if (line->isWatched)
+            revokeGrants(*line);
+        std::memcpy(dataAt(*line, request), request.data, request.size);
+    }
+    for (std::uint32_t port = 0; port < upstream.size(); ++port) {
+        if (port == request.port || upstream[port].aceSnoopRequest.isUnbound())
+            continue;
+        ACE::SnoopRequest question{request.kind, request.address.address(), request.size, request.attributes, request.data};
+        upstream[port].aceSnoopRequest(&question);
+    }
+    return passOn<qx::AccessWrite>(request);
+}
+
+}

@@ -1,0 +1,82 @@
+#include "Cache/Cache.h"
+
+#include <cstring>
+
+// What a cache answers to those below it.
+
+namespace cache {
+
+using Kind = qx::TransactionKind;
+
+void Cache::snoop(ACE::SnoopRequest *question)
+{
+    switch (question->kind) {
+    case Kind::ReadOnce: case Kind::ReadClean: case Kind::ReadShared: case Kind::ReadNotSharedDirty: case Kind::DebugRead:
+        return showLine(*question);
+    case Kind::ReadUnique: case Kind::CleanShared: case Kind::CleanInvalid: case Kind::MakeInvalid:
+        return giveUpLine(*question);
+    case Kind::DebugWrite: {
+        Request request{noPort, question->kind, question->attributes, {question->address, question->attributes}, question->data, question->size};
+        if (Line *const line = lines.find(request.address)) {
+            if (line->isWatched)
+                revokeGrants(*line);
+            std::memcpy(dataAt(*line, request), request.data, request.size);
+        }
+        for (qx::Bus &port : upstream)
+            if (!port.aceSnoopRequest.isUnbound())
+                port.aceSnoopRequest(question);
+        return;
+    }
+    default:
+        question->response |= ACE::Error;
+    }
+}
+
+void Cache::showLine(ACE::SnoopRequest &question)
+{
+    Request request{noPort, question.kind, question.attributes, {question.address, question.attributes}, question.data, question.size};
+    Line *const line = lines.find(request.address);
+    if (line) {
+        question.response = ACE::DataTransfer | ACE::IsShared | (line->isUnique ? ACE::WasUnique : 0);
+        if (question.kind != Kind::ReadOnce && question.kind != Kind::DebugRead)
+            setUnique(*line, false);
+        if (question.data)
+            std::memcpy(question.data, dataAt(*line, request), question.size);
+        traceRead(*line, question.kind, request.address, true);
+        question.elapsedTicks += question.size * configuration.latencies.snoopedDataPerByte;
+    } else {
+        question.response = askAbove(question.kind, request, question.data);
+        question.elapsedTicks += request.ticks;
+    }
+}
+
+void Cache::giveUpLine(ACE::SnoopRequest &question)
+{
+    Request request{noPort, question.kind, question.attributes, {question.address, question.attributes}, question.data, question.size};
+    const bool keeps = question.kind == Kind::CleanShared;
+    bool isSettled = false;
+    if (Line *const line = lines.find(request.address)) {
+        const bool passesDirty = line->isDirty && question.kind != Kind::MakeInvalid;
+        if (question.data && (passesDirty || question.kind == Kind::ReadUnique)) {
+            std::memcpy(question.data, dataAt(*line, request), question.size);
+            traceRead(*line, question.kind, request.address, true);
+            question.response |= ACE::DataTransfer | (passesDirty ? ACE::PassDirty : 0);
+            question.elapsedTicks += question.size * configuration.latencies.snoopedDataPerByte;
+        }
+        isSettled = line->isUnique && line->isShareable(); // the caches above have no copy
+        question.response |= isSettled ? ACE::WasUnique : 0;
+        setDirty(*line, false);
+        if (keeps)
+            setUnique(*line, false);
+        else
+            invalidate(*line);
+    }
+    if (!isSettled) {
+        question.response |= askAbove(question.kind, request, question.response & ACE::PassDirty ? nullptr : question.data);
+        question.elapsedTicks += request.ticks;
+    }
+    if (keeps)
+        question.response |= ACE::IsShared;
+}
+
+}

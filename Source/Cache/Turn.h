@@ -1,0 +1,44 @@
+#pragma once
+
+#include <memory>
+
+namespace kq {
+class SimulationContext;
+namespace v1_scheduler {
+class ThreadSignal;
+}
+}
+
+namespace cache {
+
+// Caches that are coherent with each other change one access at a time. An access that waits for a device in the middle
+// keeps its turn; simulation threads that come meanwhile wait for it.
+class Turn {
+public:
+    explicit Turn(kq::SimulationContext *context);
+    ~Turn();
+    Turn(const Turn &) = delete;
+    Turn &operator=(const Turn &) = delete;
+
+    // Has the turn while it lives. A null turn is somebody else's, further up.
+    class Holder {
+    public:
+        explicit Holder(Turn *turn) : turn(turn) { if (turn) turn->take(); }
+        ~Holder() { if (turn) turn->give(); }
+        Holder(const Holder &) = delete;
+        Holder &operator=(const Holder &) = delete;
+
+    private:
+        Turn *turn;
+    };
+
+private:
+    void take();
+    void give();
+
+    kq::SimulationContext *const context;
+    std::unique_ptr<kq::v1_scheduler::ThreadSignal> returned; // made when somebody first waits
+    bool isTaken = false;
+};
+
+}

@@ -1,0 +1,193 @@
+#include "Cache/Cache.h"
+
+#include "Bus/CommonRAM.h"
+#include "Bus/TestMaster.h"
+#include "Cache/Turn.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <cstring>
+#include <random>
+
+namespace {
+
+using Attributes = qx::MemoryAttributes;
+constexpr std::uint32_t writeBack = Attributes::Bufferable | Attributes::Modifiable | Attributes::ReadAllocate | Attributes::WriteAllocate;
+constexpr std::uint32_t shared = Attributes::InnerShareable | writeBack << Attributes::outerShift | writeBack;
+
+// Uses lines directly as long as it may.
+struct Core : qx::TestMaster {
+    Core(kq::Port &slave, std::uint32_t number) : TestMaster(slave)
+    {
+        attributes.attributes = shared;
+        attributes.masterId = number;
+        record.allowDMI = true;
+    }
+
+    template <class Access>
+    void transfer(std::uint64_t address, void *data, std::uint32_t size)
+    {
+        for (const Grant &grant : grants) {
+            std::uint8_t *const host = std::is_same_v<Access, qx::AccessRead> ? grant.read : grant.write;
+            if (!host || !grant.range.contains(qx::AddressRange::sized(address, size)))
+                continue;
+            ++directAccesses;
+            if constexpr (std::is_same_v<Access, qx::AccessRead>)
+                std::memcpy(data, host + (address - grant.range.lo), size);
+            else
+                std::memcpy(host + (address - grant.range.lo), data, size);
+            return;
+        }
+        ASSERT_EQ(access<Access>(address, data, 0, size), qx::Tx_Result::Ok);
+        if (record.hasGrant())
+            grants.push_back({record.granted, record.readHost, record.writeHost});
+    }
+    void invalidate(const qx::AddressRange &range) override
+    {
+        std::erase_if(grants, [&](const Grant &grant) { return grant.range.overlaps(range); });
+    }
+
+    struct Grant {
+        qx::AddressRange range;
+        std::uint8_t *read, *write;
+    };
+    std::vector<Grant> grants;
+    unsigned directAccesses = 0;
+};
+
+// Three cores with small caches of their own, which meet in one that may keep lines, too.
+struct CacheTest : testing::Test {
+    explicit CacheTest(cache::Geometry meetingPlace = {})
+        : shared("shared", nullptr, turn, {.geometry = meetingPlace, .upstreamPorts = 3})
+    {
+        ram.memoryControl.setFillPattern(0, 0);
+        ram.memoryControl.setAccess(0, ram.getSize(), qx::accessType::ReadWrite, qx::accessMode::Memory);
+        kq::connectPorts(shared.findPort("downstream"), ram.findPort("qxbus_s"));
+        for (std::uint32_t i = 0; i < caches.size(); ++i) {
+            caches[i] = std::make_unique<cache::Cache>("l1", nullptr, turn, cache::Cache::Configuration{.geometry = {.sets = 4, .ways = 2}});
+            kq::connectPorts(caches[i]->findPort("downstream"), shared.findPort("upstream", i));
+            cores[i] = std::make_unique<Core>(caches[i]->findPort("upstream", 0), i);
+        }
+    }
+    void modelState()
+    {
+        shared.modelState();
+        for (auto &each : caches)
+            each->modelState();
+    }
+
+    qx::CommonRAM ram{"ram", nullptr, 0x10000};
+    qx::TestMaster device{ram.findPort("qxbus_s")}; // which the caches don't know
+    cache::Turn turn{nullptr};
+    cache::Cache shared;
+    std::array<std::unique_ptr<cache::Cache>, 3> caches;
+    std::array<std::unique_ptr<Core>, 3> cores;
+};
+
+struct SharedCacheTest : CacheTest {
+    SharedCacheTest() : CacheTest({.sets = 6, .ways = 2}) {}
+};
+
+TEST_F(CacheTest, IsOutOfTheWayUntilItsStateIsModelled)
+{
+    std::uint8_t value = 1;
+    cores[0]->transfer<qx::AccessWrite>(0x1000, &value, 1);
+    ASSERT_EQ(cores[0]->grants.size(), 1u);
+    EXPECT_EQ(cores[0]->grants[0].range, qx::AddressRange::page(0x1000));
+
+    modelState();
+    EXPECT_TRUE(cores[0]->grants.empty());
+    value = 2;
+    cores[0]->transfer<qx::AccessWrite>(0x1000, &value, 1);
+    EXPECT_EQ(cores[0]->grants[0].range, qx::AddressRange::sized(0x1000, 64));
+}
+
+TEST_F(CacheTest, DevicesAndCoresAgreeAfterMaintenance)
+{
+    modelState();
+    Core &core = *cores[0];
+    device.write32(0x2000, 1);
+    EXPECT_EQ(core.read32(0x2000), 1u);
+    core.write32(0x2000, 2);
+    EXPECT_EQ(cores[1]->read32(0x2000), 2u);
+    EXPECT_EQ(device.read32(0x2000), 1u);
+    const cache::SpaceAddress address{0x2000, false, false};
+    caches[0]->maintainAddress({.cleans = true, .invalidates = false}, address);
+    EXPECT_EQ(device.read32(0x2000), 2u);
+
+    device.write32(0x2000, 3);
+    EXPECT_EQ(core.read32(0x2000), 2u);
+    for (auto &each : caches)
+        each->maintainAddress({.cleans = false, .invalidates = true}, address);
+    EXPECT_EQ(core.read32(0x2000), 3u);
+
+    // What nobody else may share is lost with its line.
+    core.attributes.attributes &= ~Attributes::ShareabilityMask;
+    core.write32(0x3000, 4);
+    caches[0]->maintainAll({.cleans = false, .invalidates = true}, 2);
+    EXPECT_EQ(core.read32(0x3000), 0u);
+}
+
+// Whatever cores do, each sees what was written last. Maintenance and what others do at the same time change nothing.
+void accessAtRandom(CacheTest &test)
+{
+    test.modelState();
+    constexpr std::uint64_t size = 0x1000, base = 0x4000;
+    std::array<std::uint8_t, size> expected{};
+    std::mt19937 random(1);
+    const auto any = [&](std::uint32_t limit) { return static_cast<std::uint32_t>(random() % limit); };
+    for (unsigned step = 0; step < 200'000; ++step) {
+        Core &core = *test.cores[any(3)];
+        cache::Cache &cache = *test.caches[any(3)];
+        const std::uint32_t length = 1 + any(16), offset = any(size - 16);
+        std::array<std::uint8_t, 16> data;
+        switch (any(40)) {
+        case 0:
+            cache.maintainSetWay({.cleans = true, .invalidates = any(2) != 0}, any(4), any(2), 0);
+            break;
+        case 1: {
+            // As the core's own maintenance instructions reach all copies
+            core.attributes.attributes |= Attributes::CacheMaintenance;
+            core.record.requestKind = any(2) ? qx::TransactionKind::CleanInvalid : qx::TransactionKind::CleanShared;
+            core.access<qx::AccessRead>(base + offset, nullptr, qx::TransactionRecord::noData);
+            core.record.requestKind = qx::TransactionKind::Default;
+            core.attributes.attributes &= ~Attributes::CacheMaintenance;
+            const std::uint64_t line = offset & ~63u;
+            std::array<std::uint8_t, 64> inMemory;
+            test.device.access<qx::AccessRead>(base + line, inMemory.data(), 0, 64);
+            ASSERT_EQ(std::memcmp(inMemory.data(), &expected[line], 64), 0) << step;
+            break;
+        }
+        case 2:
+            core.attributes.attributes |= Attributes::Debug;
+            core.access<qx::AccessRead>(base + offset, data.data(), 0, length);
+            core.attributes.attributes &= ~Attributes::Debug;
+            ASSERT_EQ(std::memcmp(data.data(), &expected[offset], length), 0) << step;
+            break;
+        default:
+            if (any(2)) {
+                core.transfer<qx::AccessRead>(base + offset, data.data(), length);
+                ASSERT_EQ(std::memcmp(data.data(), &expected[offset], length), 0) << step;
+            } else {
+                for (std::uint8_t &byte : data)
+                    byte = static_cast<std::uint8_t>(random());
+                core.transfer<qx::AccessWrite>(base + offset, data.data(), length);
+                std::memcpy(&expected[offset], data.data(), length);
+            }
+        }
+    }
+    EXPECT_GT(test.cores[0]->directAccesses, 1000u);
+}
+
+TEST_F(CacheTest, CoresSeeTheLatestData)
+{
+    accessAtRandom(*this);
+}
+
+TEST_F(SharedCacheTest, CoresSeeTheLatestData)
+{
+    accessAtRandom(*this);
+}
+
+}
