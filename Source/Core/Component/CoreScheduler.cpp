@@ -455,6 +455,16 @@ void CoreScheduler::passOwedTime()
 {
     state->endTurn();
     host.advance(std::exchange(timeOwed, 0));
+    serveTimer();
+}
+
+void CoreScheduler::serveTimer()
+{
+    std::uint64_t &due = nextEvents[ByTimer];
+    if (!timer || !due || due > host.currentTimeTicks())
+        return;
+    due = 0;
+    timer->timeHasCome();
 }
 
 // Hands the local time to the host, which may take it over by property 7.
@@ -606,6 +616,8 @@ void CoreScheduler::resume()
     core.watchReservations();
     if (timeOwed)
         passOwedTime();
+    else
+        serveTimer();
     if (betweenSlices)
         beginSlice();
 }
@@ -640,6 +652,10 @@ void CoreScheduler::waitForWake()
     if (shared->breakRequested)
         acknowledgeBreak();
     quantumStale = true;
+    if (timer)
+        timer->coreWaits();
+    if (!waiting)
+        return; // its time had come
     state->endTurn();
     host.wait(sleepEvent.get());
     waitTime = localTime;

@@ -41,6 +41,17 @@ enum class SyncReason : std::uint32_t {
     Timer = 15,
 };
 
+// The part of a core to which something happens at a certain time.
+class TimedUnit {
+public:
+    virtual ~TimedUnit() = default;
+
+    // The time that CoreScheduler::endSliceAfter() was told has passed.
+    virtual void timeHasCome() = 0;
+    // The core runs no slices until it is woken: somebody else has to tell when the time has come.
+    virtual void coreWaits() = 0;
+};
+
 // One core as the host's scheduler sees it: its simulation thread, its time and its clock.
 //
 // With timing annotation off (the default) the core runs slices of a fixed number of instructions and lets host time
@@ -120,6 +131,9 @@ public:
     // happens to the core then. Each unit that says so has a time of its own.
     enum SliceEnd { ByTimer, ByMonitor, SliceEndCount };
     void endSliceAfter(std::uint64_t time, SliceEnd unit = ByTimer);
+    void setTimer(TimedUnit *unit) { timer = unit; }
+    // Whether the timer hears at the end of a slice that its time has come.
+    bool servesTimer() const { return timingAnnotationDisabled && thread && !waiting; }
     std::uint64_t getHostTime() const { return host.currentTimeTicks(); }
     // By which the core is ahead of the host. Translated code must have stored what is left of its slice.
     std::uint64_t getTimeAhead() const;
@@ -179,6 +193,7 @@ private:
     std::int64_t restartSlice(std::int64_t consumed);
     void beginSlice();
     void passOwedTime();
+    void serveTimer();
     void limitSlice();
     void advanceHostTime(std::int64_t instructions);
     void advanceLocalTimeToHost();
@@ -196,6 +211,7 @@ private:
     CoreSchedulerCoreState *shared = nullptr;
     CoreSchedulerCoreStateInterface *state = nullptr;
     InDebugAccessInterface *debugAccess = nullptr;
+    TimedUnit *timer = nullptr;
 
     kq::v1_scheduler::FrequencySource *source = nullptr;
     double frequency = 1.0;

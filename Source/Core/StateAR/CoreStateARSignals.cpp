@@ -155,7 +155,8 @@ bool CoreStateAR::runUntilStop()
     }
 }
 
-// In this order: physical before virtual ones, FIQ before IRQ before aborts.
+// In this order: physical before virtual ones, FIQ before IRQ before aborts. What is still ready behind the exception
+// follows from the masks that it sets.
 bool CoreStateAR::takePendingEvent()
 {
     constexpr std::uint32_t serror = 0x2Fu << 26 | 1u << 25;
@@ -189,7 +190,6 @@ bool CoreStateAR::takePendingEvent()
         runFlags &= ~RunFlag::SignalsChanged;
         return false;
     }
-    evaluateInterrupts();
     return true;
 }
 

@@ -147,12 +147,15 @@ void CoreStateRuvel::evaluateInterrupts()
     const bool abortMasked = hasBit(cpsrWord, maskAborts);
 
     const auto &urgent = inputs.nonMaskable;
-    const ExceptionRoute fiqRoute = routeAsynchronous(scrFlags.fiq, fmo), irqRoute = routeAsynchronous(scrFlags.irq, imo);
-    ready.fiq = (inputs.fiq || urgent.fiq)
-                && evaluatePhysical(fiqRoute, isMasked(urgent.fiq, fiqRoute.level, fiqMasked),
-                                    nonSecure && (fmo || (scrFlags.fiq && !hasBit(scr, fiqMaskable))), EventSource::ExternalFiq);
-    ready.irq = (inputs.irq || urgent.irq)
-                && evaluatePhysical(irqRoute, isMasked(urgent.irq, irqRoute.level, irqMasked), nonSecure && imo, EventSource::ExternalIrq);
+    if (inputs.fiq || urgent.fiq) {
+        const ExceptionRoute route = routeAsynchronous(scrFlags.fiq, fmo);
+        ready.fiq = evaluatePhysical(route, isMasked(urgent.fiq, route.level, fiqMasked),
+                                     nonSecure && (fmo || (scrFlags.fiq && !hasBit(scr, fiqMaskable))), EventSource::ExternalFiq);
+    }
+    if (inputs.irq || urgent.irq) {
+        const ExceptionRoute route = routeAsynchronous(scrFlags.irq, imo);
+        ready.irq = evaluatePhysical(route, isMasked(urgent.irq, route.level, irqMasked), nonSecure && imo, EventSource::ExternalIrq);
+    }
     ready.abort = inputs.abort
                   && evaluatePhysical(routeAsynchronous(scrFlags.ea, amo), abortMasked,
                                       nonSecure && (amo || (scrFlags.ea && !hasBit(scr, abortMaskable))), EventSource::ExternalAbort);

@@ -114,18 +114,20 @@ std::uint64_t CounterComponent::Alarm::delayToNext() const
 
 void CounterComponent::Alarm::request(std::uint64_t count)
 {
+    if (counts.contains(count))
+        return;
     if (count <= counter.getCounterValue()) {
         update();
         return;
     }
-    const auto [place, added] = counts.insert(count);
-    if (added && place == counts.begin() && !firing)
+    counts.insert(count);
+    if (*counts.begin() == count && !firing)
         timer.set(delayToNext());
 }
 
 std::uint64_t CounterComponent::Alarm::fire()
 {
-    counter.leastCount = std::max(counter.leastCount, *counts.begin());
+    counter.noteReached(*counts.begin());
     counts.erase(counts.begin(), counts.upper_bound(counter.getCounterValue()));
     firing = true;
     update();

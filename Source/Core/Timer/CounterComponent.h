@@ -4,6 +4,7 @@
 #include "Framework/ClockTimer.h"
 #include "Framework/Scheduler.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <set>
 #include <string>
@@ -23,6 +24,10 @@ public:
     std::uint64_t getCounterValue(std::uint64_t timeAhead = 0);
     // In the host's ticks; the most there is for a count that is never reached.
     std::uint64_t timeFor(std::uint64_t ticks) const;
+    // Whether timeFor() knows when a count is reached.
+    bool isForeseeable() { return !isExternal(); }
+    // Somebody has waited until the count reached this value. Rounded, the time may have been a little short.
+    void noteReached(std::uint64_t count) { leastCount = std::max(leastCount, count); }
     // One update when the count reaches a value; at once if it has.
     void requestSignalUpdate(std::uint64_t count);
     void requestEventUpdate(std::uint64_t count);

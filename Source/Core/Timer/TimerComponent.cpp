@@ -50,6 +50,7 @@ TimerComponent::TimerComponent(CounterComponent &counter, CoreStateRuvel &core, 
     counter.port.signalUpdate.addBehaviour<&TimerComponent::updateTimers>(this);
     counter.port.eventUpdate.addBehaviour<&TimerComponent::serveEventStreams>(this);
     core.timer = this;
+    scheduler.setTimer(this);
 }
 
 std::uint64_t TimerComponent::readCounter()
@@ -80,6 +81,7 @@ void TimerComponent::serialize(cp::SerializationInterface &serializer)
         serializer.field(names[index].control, &timers[index].control);
         serializer.field(names[index].compare, &timers[index].compare);
     }
+    serializer.field("cnt_next_change", &nextChange);
     serializer.field("cntfrq_el0", &frequency);
     serializer.field("cnthctl_el2", &hypervisorControl);
     serializer.field("cntkctl_el1", &kernelControl);
@@ -110,22 +112,39 @@ void TimerComponent::updateTimers()
 {
     const std::uint64_t count = readCounter();
     endLimitedWaits(count - virtualOffset);
-    std::uint64_t ticksToNext = ~0ull;
+    std::uint64_t ticksToNext = never;
     for (std::uint32_t index = 0; index < TimerCount; ++index) {
         State &timer = timers[index];
         timer.control &= ~condition;
-        if (timer.control & enable && isExpired(index, count))
-            timer.control |= condition;
-        const bool interrupt = timer.control & condition && !(timer.control & mask);
+        if (timer.control & enable) {
+            if (isExpired(index, count))
+                timer.control |= condition;
+            else if (!(timer.control & mask))
+                ticksToNext = std::min(ticksToNext, timer.compare + offsetOf(index) - count);
+        }
+        const bool interrupt = (timer.control & (condition | mask)) == condition;
         if (timer.interrupt != interrupt) {
             timer.interrupt = interrupt;
             interrupts[index].drive(interrupt);
         }
-        if ((timer.control & (enable | mask | condition)) == enable)
-            ticksToNext = std::min(ticksToNext, timer.compare + offsetOf(index) - count);
     }
     // The interrupt is to come in time.
+    nextChange = ticksToNext == never ? never : count + ticksToNext;
     scheduler.endSliceAfter(counter.timeFor(ticksToNext));
+    if (!scheduler.servesTimer() || !counter.isForeseeable())
+        coreWaits();
+}
+
+void TimerComponent::timeHasCome()
+{
+    counter.noteReached(nextChange);
+    updateTimers();
+}
+
+void TimerComponent::coreWaits()
+{
+    if (nextChange != never)
+        counter.requestSignalUpdate(nextChange);
 }
 
 std::uint32_t TimerComponent::getControl(std::uint32_t timer)
@@ -168,7 +187,6 @@ void TimerComponent::writeCompare(std::uint64_t value, std::uint32_t timer)
     const TimeAccess time(*this);
     timers[timer].compare = value;
     updateTimers();
-    counter.requestSignalUpdate(value + offsetOf(timer));
 }
 
 std::uint32_t TimerComponent::getTimerValue(std::uint32_t timer)
@@ -213,13 +231,12 @@ void TimerComponent::limitWait(std::uint64_t count, bool forEvent)
 // What ends a wait that is over already may end the next one early, as the architecture allows.
 void TimerComponent::endLimitedWaits(std::uint64_t count)
 {
-    constexpr std::uint64_t none = ~0ull;
     if (waitLimits[false] <= count) {
-        waitLimits[false] = none;
+        waitLimits[false] = never;
         core.signalWfiWakeup(static_cast<std::uint32_t>(EventSource::GlobalVirtualTimer));
     }
     if (waitLimits[true] <= count) {
-        waitLimits[true] = none;
+        waitLimits[true] = never;
         core.sendEvent(EventSource::GlobalVirtualTimer);
     }
 }
@@ -229,7 +246,6 @@ void TimerComponent::setCNTVOFF(std::uint64_t value)
     const TimeAccess time(*this);
     virtualOffset = value;
     updateTimers();
-    counter.requestSignalUpdate(timers[Virtual].compare + virtualOffset);
     startKernelEvents();
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Core/Component/CoreScheduler.h"
 #include "Core/CoreUnit.h"
 #include "Core/Timer/CounterInterface.h"
 #include "Core/Timer/TimerAccessControls.h"
@@ -8,13 +9,12 @@
 #include <array>
 #include <cstdint>
 
-class CoreScheduler;
 class CoreStateRuvel;
 class CounterComponent;
 
 // The generic timer of a core: timers that each compare the system counter with a value and drive an interrupt line,
 // the offsets of the count that the core's program sees, and the events that a count sends at regular intervals.
-class TimerComponent final : public CoreUnit {
+class TimerComponent final : public CoreUnit, private TimedUnit {
 public:
     enum Timer : std::uint32_t {
         Physical,
@@ -84,10 +84,14 @@ private:
 
     class TimeAccess;
 
+    static constexpr std::uint64_t never = ~0ull;
+
     std::uint64_t readCounter();
     std::uint64_t offsetOf(std::uint32_t timer) const { return timer == Virtual ? virtualOffset : 0; }
     bool isPhysicalOffsetInForce() const;
     bool isExpired(std::uint32_t timer, std::uint64_t count) const;
+    void timeHasCome() override;
+    void coreWaits() override;
     void writeCompare(std::uint64_t value, std::uint32_t timer);
     void endLimitedWaits(std::uint64_t count);
     void serveEventStreams();
@@ -100,11 +104,12 @@ private:
     CoreScheduler &scheduler;
 
     std::array<State, TimerCount> timers;
+    std::uint64_t nextChange = never; // the system count at which the next timer expires
     std::uint32_t kernelControl = 0;
     std::uint32_t hypervisorControl = 0;
     std::uint64_t virtualOffset = 0;
     // Virtual counts at which a wait for an interrupt and one for an event end; the highest of all stands for none.
-    std::array<std::uint64_t, 2> waitLimits{~0ull, ~0ull};
+    std::array<std::uint64_t, 2> waitLimits{never, never};
     EventStream kernelEvents;     // on the virtual count
     EventStream hypervisorEvents; // on the physical count
 };
