@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <utility>
 
 namespace kq {
 
@@ -49,12 +50,14 @@ std::uint16_t nextClassId()
 KQEventClass::KQEventClass(EventSourceBase &source, std::uint32_t fieldMask)
     : source(source), fieldMask(fieldMask), id(nextClassId()), recordSize(sizeof id)
 {
+    std::uint32_t value = 0;
     for (const auto &field : source.fields) {
-        if (!selects(field->GetIndex()))
-            continue;
-        std::uint64_t lengthSize = field->GetSize() ? 0 : sizeof(std::uint16_t);
-        slots.push_back({field.get(), recordSize + lengthSize});
-        recordSize += field->recordSize();
+        if (fieldMask >> field->GetIndex() & 1) {
+            const std::uint64_t lengthSize = field->GetSize() ? 0 : sizeof(std::uint16_t);
+            slots.push_back({field.get(), recordSize + lengthSize, value});
+            recordSize += field->recordSize();
+        }
+        value += field->valueCount();
     }
 }
 
@@ -102,9 +105,10 @@ TraceStatus KQEventClass::UnregisterCallback(Callback *callback, void *user)
     auto found = std::find(subscribers.begin(), subscribers.end(), Subscriber{callback, user});
     if (found == subscribers.end())
         return TraceNotFound;
-    if (notifying)
+    if (notifying) {
         *found = {};
-    else
+        anyLeft = true;
+    } else
         subscribers.erase(found);
     source.updateActivation();
     return TraceOk;
@@ -122,7 +126,7 @@ void KQEventClass::notify(const void *record)
     for (std::size_t i = 0, count = subscribers.size(); i < count; ++i)
         if (auto [callback, user] = subscribers[i]; callback)
             callback(user, this, record);
-    if (--notifying == 0)
+    if (--notifying == 0 && std::exchange(anyLeft, false))
         std::erase(subscribers, Subscriber{});
 }
 

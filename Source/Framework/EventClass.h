@@ -23,6 +23,7 @@ public:
     bool addEnumValue(std::uint32_t value, const char *valueName);
 
     // What a record needs for the field.
+    std::uint32_t valueCount() const { return size == 16 ? 2 : 1; }
     std::uint32_t recordSize() const { return size ? size : sizeof(std::uint16_t) + maxSize; }
 
 private:
@@ -51,19 +52,22 @@ public:
     Vrex::v1::TraceStatus UnregisterCallback(Callback *callback, void *user) override;
     Vrex::v1::TraceStatus DumpState(Callback *callback, void *user) override;
 
-    bool selects(std::uint32_t field) const { return fieldMask >> field & 1; }
     bool hasCallbacks() const;
     void notify(const void *record);
+
+    // A selected field: its place in the records, and that of its value among all that an event has.
+    struct Slot {
+        const KQEventFieldType *field;
+        std::uint64_t offset; // behind the length, if it has one
+        std::uint32_t value;
+    };
+    const std::vector<Slot> &getSlots() const { return slots; }
 
 private:
     struct Subscriber {
         Callback *callback; // null once it has left during a notification
         void *user;
         bool operator==(const Subscriber &) const = default;
-    };
-    struct Slot {
-        const KQEventFieldType *field;
-        std::uint64_t offset;
     };
 
     EventSourceBase &source;
@@ -73,6 +77,7 @@ private:
     std::vector<Slot> slots;
     std::vector<Subscriber> subscribers;
     unsigned notifying = 0;
+    bool anyLeft = false; // during a notification
 };
 
 } // namespace kq

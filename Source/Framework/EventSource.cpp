@@ -194,29 +194,22 @@ static void writeVariable(std::uint8_t *slot, const KQEventFieldType &field, con
 const std::uint8_t *EventSourceBase::writeRecord(const KQEventClass &eventClass, TraceValues values)
 {
     // Numbers are written with all their bytes; the next field covers what is too much.
-    record.resize(std::max<std::size_t>(record.size(), eventClass.GetRecordSize() + sizeof(std::uint64_t)));
-    std::uint8_t *cursor = record.data();
+    const std::size_t room = eventClass.GetRecordSize() + sizeof(std::uint64_t);
+    if (record.size() < room)
+        record.resize(room);
     const std::uint16_t id = eventClass.GetId();
-    std::memcpy(cursor, &id, sizeof id);
-    cursor += sizeof id;
-
-    auto value = values.begin();
-    for (const auto &field : fields) {
-        const std::size_t valuesUsed = field->GetSize() == 16 ? 2 : 1;
-        if (static_cast<std::size_t>(values.end() - value) < valuesUsed)
+    std::memcpy(record.data(), &id, sizeof id);
+    for (const auto &[field, offset, first] : eventClass.getSlots()) {
+        if (values.size() < first + field->valueCount())
             break;
-        if (eventClass.selects(field->GetIndex())) {
-            if (field->GetSize() == 16) {
-                std::memcpy(cursor, &value[0].number, 8);
-                std::memcpy(cursor + 8, &value[1].number, 8);
-            } else if (field->GetSize()) {
-                std::memcpy(cursor, &value->number, sizeof value->number);
-            } else {
-                writeVariable(cursor, *field, *value);
-            }
-            cursor += field->recordSize();
-        }
-        value += valuesUsed;
+        const TraceValue *const value = values.begin() + first;
+        std::uint8_t *const place = record.data() + offset;
+        if (!field->GetSize())
+            writeVariable(place - sizeof(std::uint16_t), *field, *value);
+        else
+            std::memcpy(place, &value->number, sizeof value->number);
+        if (field->valueCount() == 2)
+            std::memcpy(place + 8, &value[1].number, sizeof value->number);
     }
     return record.data();
 }
