@@ -75,7 +75,7 @@ bool CoreStateContext::takeException()
         return true;
     if (coreState.softwareStepActive && coreState.takeSoftwareStep())
         return true;
-    coreState.runFlags &= ~RunFlag::ExceptionTaken;
+    coreState.runFlags &= ~(RunFlag::ExceptionTaken | RunFlag::LookOnce); // this is the look
     const std::uint64_t pc = coreState.getCurrentPC();
     if (pc % decoder->fetchGranule() != 0) {
         if (instructionSet == InstructionSet::A64) {

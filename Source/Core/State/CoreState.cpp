@@ -342,8 +342,9 @@ void CoreState::instructionSynchronizationBarrier()
 {
     synchronizeAtBarrier(SyncReason::InstructionSynchronizationBarrier);
     runPostponedCalls();
-    // What was postponed may have changed what translated code depends on.
-    runFlags |= itWord ? RunFlag::LeaveTranslatedCode : RunFlag::LookOnce;
+    // Translated code looks for what follows, as what was postponed has it now; but not in the middle of an IT block.
+    if (itWord)
+        runFlags |= RunFlag::LeaveTranslatedCode;
     contextSynchronization();
 }
 
