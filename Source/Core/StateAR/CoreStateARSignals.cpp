@@ -155,13 +155,12 @@ bool CoreStateAR::runUntilStop()
     }
 }
 
-// In this order: physical before virtual ones, FIQ before IRQ before aborts. What is still ready behind the exception
-// follows from the masks that it sets.
+// In this order: physical before virtual ones, FIQ before IRQ before aborts.
 bool CoreStateAR::takePendingEvent()
 {
     constexpr std::uint32_t serror = 0x2Fu << 26 | 1u << 25;
 
-    runFlags &= ~RunFlag::PendingWork;
+    runFlags &= ~(RunFlag::PendingWork | RunFlag::SignalsChanged); // set again if more is ready behind the exception
     runAsyncCallbacks();
 
     const ExceptionRoute ofVirtual{std::max<std::uint32_t>(currentLevelByte, 1)};
@@ -186,10 +185,8 @@ bool CoreStateAR::takePendingEvent()
         applyHCR();
         pendingSyndrome = serror | getVirtualErrorSyndrome();
         takeAbort(ofVirtual, AbortKind::SError);
-    } else {
-        runFlags &= ~RunFlag::SignalsChanged;
+    } else
         return false;
-    }
     return true;
 }
 

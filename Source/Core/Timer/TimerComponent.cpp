@@ -115,6 +115,8 @@ void TimerComponent::updateTimers()
     std::uint64_t ticksToNext = never;
     for (std::uint32_t index = 0; index < TimerCount; ++index) {
         State &timer = timers[index];
+        if (!timer.control && !timer.interrupt)
+            continue;
         timer.control &= ~condition;
         if (timer.control & enable) {
             if (isExpired(index, count))
