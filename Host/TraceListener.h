@@ -1,59 +1,10 @@
 #pragma once
 
-#include "Framework/TraceInterface.h"
-
-#include <cstdint>
-#include <functional>
-#include <initializer_list>
-#include <string>
-#include <vector>
+#include "Framework/TraceListener.h"
 
 namespace host {
 
-// One event of a trace source.
-class TraceEvent {
-public:
-    // Where a field lies in the records of a class.
-    struct Place {
-        std::size_t offset = 0;
-        std::size_t size = 0;
-    };
-
-    TraceEvent(const Vrex::v1::EventClass &eventClass, const void *record, const std::vector<Place> &places)
-        : eventClass(eventClass)
-        , record(static_cast<const std::uint8_t *>(record))
-        , places(places)
-    {
-    }
-    // The value of a number field, by its place among those that the listener names; one that the source doesn't have is 0.
-    std::uint64_t number(std::size_t index) const;
-    // The value of a number field; a field that the source doesn't have is 0.
-    std::uint64_t number(const char *field) const;
-    // That of a text field; one that the source doesn't have is empty.
-    std::string text(const char *field) const;
-
-private:
-    const Vrex::v1::EventClass &eventClass;
-    const std::uint8_t *record;
-    const std::vector<Place> &places;
-};
-
-// Calls a function for each event of a source, as long as it lives. Only the fields that it names are recorded; without
-// any, all are.
-class TraceListener {
-public:
-    TraceListener(Vrex::v1::TraceSource &source, std::function<void(const TraceEvent &)> function,
-                  std::initializer_list<const char *> fields = {});
-    ~TraceListener();
-    TraceListener(const TraceListener &) = delete;
-    TraceListener &operator=(const TraceListener &) = delete;
-
-private:
-    static void received(void *user, const Vrex::v1::EventClass *eventClass, const void *record);
-
-    Vrex::v1::EventClass *const eventClass;
-    const std::function<void(const TraceEvent &)> function;
-    std::vector<TraceEvent::Place> places; // of the named fields
-};
+using kq::TraceEvent;
+using kq::TraceListener;
 
 } // namespace host

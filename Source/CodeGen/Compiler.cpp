@@ -308,6 +308,8 @@ void Compiler::branchTo(std::uint64_t target)
         code.mov(guestPc, target);
         return jumpToLoadedPc(target);
     }
+    if (target == currentPc && state.traces->isActive(CoreTrace::RecursiveBranch))
+        callCore(hostRoutine<&CoreStateTran::warnRecursiveBranch>);
     const std::uint8_t *const entry = holder->entryFor(target);
     // Every loop has a backward branch: that is where it can be interrupted.
     if (target <= currentPc) {
@@ -380,7 +382,7 @@ void Compiler::startInstruction(std::uint64_t address, InstCompileMode mode, std
     currentSize = size;
     currentOpcode = opcode;
     currentItState = itState;
-    isConditional = looksAtTime = false;
+    isConditional = looksAtTime = isAccessTraced = false;
     if (singleInstruction || holder->isBranchTarget(address) || validity != BranchTargetValidity::NotChecked)
         forget();
     const std::uint8_t *entry = nullptr;

@@ -25,19 +25,24 @@ void Compiler::updateMemory(std::uint32_t size, Reg rn, Reg oldValue, std::uint3
                             const std::function<void()> &emitUpdate)
 {
     const unsigned bytes = 1u << size;
-    const HostMemory old = variable(reinterpret_cast<std::uint64_t *>(state.transferBuffer));
+    const HostMemory old = loadedValue(8);
     CGLabel abort;
     const Address address{.base = rn};
     const std::uint32_t flags = qx::AccessFlags::atomic | accessFlags(address);
     formAddress(address);
     checkOrderedAlignment({.size = size}, false, abort, true); // the load comes first
+    beginAccess(loadKind, bytes, 1);
     dataSide.emitLoad(bytes, code, abort, flags);
     code.mov(old, rcx);
-    if (traceAccess(loadKind, bytes, 1))
+    reportAccess(&state.loadedValue);
+    beginAccess(CoreStateTran::IsStore | storeKind, bytes, 1);
+    if (isAccessTraced)
         code.mov(rcx, old);
     emitUpdate();
+    if (isAccessTraced)
+        code.mov(bufferedValue(), rcx);
     dataSide.emitStore(bytes, code, abort, flags);
-    traceAccess(CoreStateTran::IsStore | storeKind, bytes, 1);
+    reportAccess();
     code.mov(rcx, old);
     store(oldValue, rcx);
     abortAt(abort, syndrome);
@@ -108,9 +113,11 @@ void Compiler::compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bo
     cold.bind(misaligned);
     dataSide.emitAlignmentFault(cold, abort, 0);
 
+    beginAccess(CoreStateTran::IsComparison, bytes, 2);
     code.mov(rcx, oldValues);
     dataSide.emitReadElements(bytes, 2, DataAccessKind::Normal, code, abort, flags, false);
-    traceAccess(CoreStateTran::IsComparison, bytes, 2);
+    reportAccess(oldValues);
+    beginAccess(CoreStateTran::IsStore | CoreStateTran::IsComparedStore, bytes, 2);
     for (const unsigned index : {0, 1}) {
         load(rcx, expected[index]);
         code.cmp(element(oldValues, index), value);
@@ -125,8 +132,10 @@ void Compiler::compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bo
     cold.mov(rcx, oldValues);
     cold.jump(write);
     code.bind(write);
+    if (isAccessTraced)
+        code.mov(loadedValue(8), rcx);
     dataSide.emitWriteElements(bytes, 2, DataAccessKind::Normal, code, abort, flags);
-    traceAccess(CoreStateTran::IsStore | CoreStateTran::IsComparedStore, bytes, 2);
+    reportAccess(loadedValue(8));
     for (const unsigned index : {0, 1}) {
         code.movzx(rcx, element(oldValues, index));
         store(expected[index], rcx);

@@ -147,6 +147,9 @@ void Compiler::transferFpRegisters(bool load, std::uint32_t size, Reg first, std
 
     CGLabel abort;
     formAddress(address);
+    beginAccess(load ? CoreStateTran::IsLoad : CoreStateTran::IsStore, swapsWords ? unit : bytes, swapsWords ? units : count);
+    if (load && count > 1)
+        reportLoadedRegisters(size == 3 ? 'D' : 'S', ((2u << (count - 1)) - 1) << first.number());
     if (!load && !isDirect)
         moveRegisters();
     code.mov(rcx, memory);
@@ -156,7 +159,7 @@ void Compiler::transferFpRegisters(bool load, std::uint32_t size, Reg first, std
         dataSide.emitWriteElements(unit, units, DataAccessKind::Normal, code, abort, qx::AccessFlags::multiple);
     if (load && !isDirect)
         moveRegisters();
-    traceAccess(load ? CoreStateTran::IsLoad : CoreStateTran::IsStore, bytes, count);
+    reportAccess(memory);
     finishAddress(address);
     abortAt(abort);
 }

@@ -5,6 +5,8 @@
 #include "Features/CoreFeatures.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 
+#include <string>
+
 // Loads and stores. The data side writes the access itself: it takes the address in r12 and the value in rcx, or the
 // address of the core state's transfer buffer there.
 
@@ -86,7 +88,9 @@ void Compiler::moveBase(const AccessInPlace &access, const Address &address)
 
 bool Compiler::tracesAccesses() const
 {
-    return state.traces->isActive(CoreTrace::CoreLoads) || state.traces->isActive(CoreTrace::CoreStores);
+    using enum CoreTrace;
+    return state.traces->isAnyActive({CoreLoads, CoreStores, MemoryReads, MemoryWrites, PreCoreLoad, PreCoreStore, UnalignedAccess, SuboptimalAccess,
+                                      LoadedRegisters, StoredRange});
 }
 
 std::uint32_t Compiler::accessFlags(const Address &address) const
@@ -131,6 +135,10 @@ void Compiler::abortAt(CGLabel &abort, std::uint32_t syndrome)
     if (currentSize == 2)
         syndrome &= ~longInstruction;
     cold.bind(abort);
+    if (isAccessTraced) {
+        cold.mov(variable(&state.failedAccess.address), r12);
+        cold.mov(variable(&state.failedAccess.kind), access);
+    }
     raise(cold, hostRoutine<&CoreStateTran::raiseDataAbort>, currentSize, syndrome);
 }
 
@@ -189,13 +197,56 @@ void Compiler::storeElementValue(Reg to, HostRegister from)
     storeScalar(to, value, 8);
 }
 
-bool Compiler::traceAccess(std::uint32_t kind, unsigned elementBytes, unsigned count, HostArgument response)
+bool Compiler::beginAccess(std::uint32_t kind, unsigned elementBytes, unsigned count)
 {
-    countEvent(kind & CoreStateTran::IsStore ? CountedEvent::Store : CountedEvent::Load);
-    if (!state.traces->isActive(kind & CoreStateTran::IsStore ? CoreTrace::CoreStores : CoreTrace::CoreLoads))
-        return false;
-    callCore(hostRoutine<&CoreStateTran::traceAccess>, r12, kind | elementBytes * count | elementBytes << 8, response);
-    return true;
+    using enum CoreTrace;
+    const bool isStore = kind & CoreStateTran::IsStore;
+    if (state.traces->isActive(isStore ? PreCoreStore : PreCoreLoad))
+        callCore(hostRoutine<&CoreStateTran::traceBeforeAccess>, isStore);
+    if (isStore && count > 1 && state.traces->isActive(StoredRange))
+        callCore(hostRoutine<&CoreStateTran::traceStoredRange>, r12, elementBytes * count);
+    access = kind | elementBytes * count | elementBytes << 8;
+    isAccessTraced = state.traces->isAnyActive({isStore ? CoreStores : CoreLoads, isStore ? MemoryWrites : MemoryReads, UnalignedAccess, SuboptimalAccess});
+    return isAccessTraced;
+}
+
+void Compiler::reportAccess(HostArgument data, HostArgument response)
+{
+    countEvent(access & CoreStateTran::IsStore ? CountedEvent::Store : CountedEvent::Load);
+    if (isAccessTraced)
+        callCore(hostRoutine<&CoreStateTran::traceAccess>, r12, access, response, data);
+}
+
+namespace {
+
+// Registers of AArch32 that are parts of others have the names of those.
+void QUORIN_HOST_CALL traceLoadedRegisters(CoreStateTran *core, std::uint32_t kind, std::uint32_t numbers)
+{
+    const bool isPart = kind == 'S' || kind == 'D', isWide = core->isAArch64State();
+    const std::uint32_t parts = !isPart || isWide ? 1 : kind == 'S' ? 4 : 2;
+    const char name = !isPart ? static_cast<char>(kind) : isWide ? 'V' : 'Q';
+    for (std::uint32_t number = 0; number < 32; ++number)
+        if (numbers >> number & 1)
+            core->traces->fire(CoreTrace::LoadedRegisters, name + std::to_string(number / parts));
+}
+
+}
+
+void Compiler::reportLoadedRegisters(char kind, std::uint32_t numbers)
+{
+    if (state.traces->isActive(CoreTrace::LoadedRegisters))
+        callCore(&traceLoadedRegisters, std::uint32_t(kind), numbers);
+}
+
+void Compiler::reportLoadedRegisters(std::initializer_list<Reg> registers, Reg base)
+{
+    const RegisterId id = registers.begin()->id;
+    const char kind = guest::isInClass(id, guest::v0) ? 'Q' : guest::isInClass(id, guest::d0) ? 'D' : guest::isInClass(id, guest::s0) ? 'S' : isA64() ? 'X' : 'R';
+    std::uint32_t numbers = 0;
+    for (const Reg reg : registers)
+        numbers |= reg == base ? 0 : 1u << reg.number();
+    if (registers.size() > 1)
+        reportLoadedRegisters(kind, numbers);
 }
 
 // The usual way of an access, for which nothing is put elsewhere first. False, with nothing written, for others.
@@ -242,10 +293,13 @@ void Compiler::loadElement(const Access &access, Reg rt, Address address)
         checkOrderedAlignment(access, false, abort);
     const unsigned bytes = bytesOf(access.size);
     const std::uint32_t flags = accessFlags(address) | (access.ordered ? qx::AccessFlags::atomic : 0);
+    beginAccess(access.unprivileged ? CoreStateTran::IsUnprivileged : CoreStateTran::IsLoad, bytes, 1);
     if (access.unprivileged)
         dataSide.emitLoadUnprivileged(bytes, code, abort, flags);
     else
         dataSide.emitLoad(bytes, code, abort, flags);
+    if (isAccessTraced)
+        code.mov(bufferedValue(), rcx);
     if (access.size & signExtends)
         code.movsx(access.to64 ? rcx : ecx, rcx.as(bytes));
     const bool branches = !isA64() && guest::isProgramCounter(rt.id);
@@ -255,7 +309,7 @@ void Compiler::loadElement(const Access &access, Reg rt, Address address)
         code.mov(loadedValue(8), rcx);
     else
         storeElementValue(rt, rcx);
-    traceAccess(access.unprivileged ? CoreStateTran::IsUnprivileged : CoreStateTran::IsLoad, bytes, 1);
+    reportAccess();
     const std::uint32_t syndrome = abortSyndrome(access.size, access.to64, access.ordered, rt, address.writeback);
     // A loaded value stays in its register even if that is the base.
     address.writeback &= rt != address.base;
@@ -279,12 +333,15 @@ void Compiler::storeElement(const Access &access, Reg rt, const Address &address
         checkOrderedAlignment(access, true, abort);
     const unsigned bytes = bytesOf(access.size);
     const std::uint32_t flags = accessFlags(address) | (access.ordered ? qx::AccessFlags::atomic : 0);
+    const bool isTraced = beginAccess(CoreStateTran::IsStore | (access.unprivileged ? CoreStateTran::IsUnprivileged : 0u), bytes, 1);
     loadElementValue(rcx, rt);
+    if (isTraced)
+        code.mov(bufferedValue(), rcx);
     if (access.unprivileged)
         dataSide.emitStoreUnprivileged(bytes, code, abort, flags);
     else
         dataSide.emitStore(bytes, code, abort, flags);
-    traceAccess(CoreStateTran::IsStore | (access.unprivileged ? CoreStateTran::IsUnprivileged : 0u), bytes, 1);
+    reportAccess();
     finishAddress(address);
     abortAt(abort, abortSyndrome(access.size, access.to64, access.ordered, rt, address.writeback));
 }
@@ -361,6 +418,10 @@ void Compiler::transferElements(bool isStore, DataAccessKind kind, std::uint32_t
         return;
     CGLabel abort;
     formAddress(address);
+    const bool isExclusive = kind == DataAccessKind::Exclusive;
+    beginAccess((isStore ? CoreStateTran::IsStore : 0u) | (isExclusive ? CoreStateTran::IsExclusive : 0u), bytes, count);
+    if (!isStore)
+        reportLoadedRegisters(registers, address.base);
     if (isStore) {
         if (bytes == 4 && count == 2) {
             bufferWords(*registers.begin(), registers.end()[-1], buffer);
@@ -388,9 +449,8 @@ void Compiler::transferElements(bool isStore, DataAccessKind kind, std::uint32_t
                 address.writeback = false;
         }
     }
-    const bool isExclusive = kind == DataAccessKind::Exclusive;
     if (!isStore || !isExclusive) // whose result is still in a register
-        traceAccess(isStore ? CoreStateTran::IsStore : isExclusive ? CoreStateTran::IsExclusive : CoreStateTran::IsLoad, bytes, count);
+        reportAccess();
     finishAddress(address);
     abortAt(abort);
 }
@@ -411,6 +471,7 @@ bool Compiler::transferPairInPlace(bool isStore, std::uint32_t size, Reg first, 
         operands.values = {destination(first, rcx), destination(second, rax)};
     operands.signExtension = size & signExtends ? 8 : 0;
     dataSide.emitInPlace(!isStore, bytes, operands, code, abort, flags);
+    countEvent(isStore ? CountedEvent::Store : CountedEvent::Load);
     if (!isStore) {
         store(first, operands.values[0]);
         store(second, operands.values[1]);
@@ -445,26 +506,25 @@ void Compiler::loadExclusivePair64(std::uint32_t size, Reg rt, Reg rt2, Reg rn, 
 }
 
 // 1: stored, 2: not stored; the trace calls them the same.
-void Compiler::storeExclusiveStatus(Reg status, std::uint32_t size, unsigned count)
+void Compiler::storeExclusiveStatus(Reg status)
 {
     code.lea(ecx, memory(rax, -1));
     store(status, ecx);
-    if (!state.traces->isActive(CoreTrace::CoreStores))
-        return countEvent(CountedEvent::Store);
-    code.lea(r8d, memory(rcx, 1));
-    traceAccess(CoreStateTran::IsStore | CoreStateTran::IsExclusive, bytesOf(size), count, r8d);
+    if (isAccessTraced)
+        code.lea(r8d, memory(rcx, 1));
+    reportAccess(state.transferBuffer, r8d);
 }
 
 void Compiler::storeExclusive64(std::uint32_t size, Reg status, Reg rt, Reg rn, bool)
 {
     transferElements(true, DataAccessKind::Exclusive, size, {rt}, {.base = rn});
-    storeExclusiveStatus(status, size, 1);
+    storeExclusiveStatus(status);
 }
 
 void Compiler::storeExclusivePair64(std::uint32_t size, Reg status, Reg rt, Reg rt2, Reg rn, bool)
 {
     transferElements(true, DataAccessKind::Exclusive, size, {rt, rt2}, {.base = rn});
-    storeExclusiveStatus(status, size, 2);
+    storeExclusiveStatus(status);
 }
 
 void Compiler::transferVectorInPlace(bool isStore, Reg reg, const Address &address)
@@ -505,6 +565,9 @@ void Compiler::transferVectors(bool isStore, std::initializer_list<Reg> register
     const VectorTrace ofFirst(*this, *registers.begin(), written);
     CGLabel abort;
     formAddress(address);
+    beginAccess(isStore ? CoreStateTran::IsStore : CoreStateTran::IsLoad, 16, registers.size());
+    if (!isStore)
+        reportLoadedRegisters(registers, address.base);
     if (isStore && !areAdjacent)
         moveRegisters();
     code.mov(rcx, memory);
@@ -514,7 +577,7 @@ void Compiler::transferVectors(bool isStore, std::initializer_list<Reg> register
         dataSide.emitReadElements(16, registers.size(), DataAccessKind::Normal, code, abort, accessFlags(address), false);
     if (!isStore && !areAdjacent)
         moveRegisters();
-    traceAccess(isStore ? CoreStateTran::IsStore : CoreStateTran::IsLoad, 16, registers.size());
+    reportAccess(memory);
     finishAddress(address);
     abortAt(abort);
 }

@@ -60,7 +60,7 @@ void Compiler::storeExclusive(std::uint32_t size, Reg status, Reg rt, Reg rt2, R
         transferElements(true, DataAccessKind::Exclusive, size, {rt, rt2}, address);
     else
         transferElements(true, DataAccessKind::Exclusive, size, {rt}, address);
-    storeExclusiveStatus(status, size, isPair ? 2 : 1);
+    storeExclusiveStatus(status);
 }
 
 void Compiler::checkSwapAllowed()
@@ -140,9 +140,11 @@ void Compiler::loadMultiple(Reg rn, std::uint32_t list, std::int32_t lowest, std
     CGLabel abort;
     formAddress({.base = rn, .offset = lowest});
     if (count) {
+        beginAccess(CoreStateTran::IsLoad, 4, count);
+        reportLoadedRegisters('R', list & ~pcInList & ~(rn.id < 16 ? 1u << rn.id : 0));
         code.mov(rcx, state.transferBuffer);
         dataSide.emitReadElements(4, count, DataAccessKind::Normal, code, abort, qx::AccessFlags::multiple, false);
-        traceAccess(CoreStateTran::IsLoad, 4, count);
+        reportAccess();
     }
     // A loaded value stays in its register even if that is the base.
     if (writeback && !(rn.id < 16 && list >> rn.id & 1)) {
@@ -201,9 +203,10 @@ void Compiler::storeMultiple(Reg rn, std::uint32_t list, std::int32_t lowest, st
     }
     formAddress({.base = rn, .offset = lowest});
     if (count) {
+        beginAccess(CoreStateTran::IsStore, 4, count);
         code.mov(rcx, state.transferBuffer);
         dataSide.emitWriteElements(4, count, DataAccessKind::Normal, code, abort, qx::AccessFlags::multiple);
-        traceAccess(CoreStateTran::IsStore, 4, count);
+        reportAccess();
     }
     if (writeback) {
         code.add(r12d, writeback - lowest);
@@ -219,9 +222,10 @@ void Compiler::tableBranch(bool halfwords, Reg rn, Reg rm)
     CGLabel abort;
     formAddress({.base = rn, .index = rm, .extend = halfwords ? shiftLsl : shiftNone, .amount = halfwords});
     const unsigned bytes = halfwords ? 2 : 1;
+    beginAccess(CoreStateTran::IsLoad, bytes, 1);
     dataSide.emitLoad(bytes, code, abort, 0);
-    code.mov(loadedValue(4), ecx);
-    traceAccess(CoreStateTran::IsLoad, bytes, 1);
+    code.mov(loadedValue(8), rcx);
+    reportAccess(&state.loadedValue);
     load(guestPc.as(4), {guest::pc32});
     code.add(guestPc.as(4), loadedValue(4));
     code.add(guestPc.as(4), loadedValue(4));

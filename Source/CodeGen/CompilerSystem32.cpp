@@ -84,9 +84,10 @@ void Compiler::returnFromException(bool before, bool increment, Reg rn, bool wri
     load(r12d, rn);
     code.add(r12d, offset);
     checkOrderedAlignment({.size = 2}, false, abort);
+    beginAccess(CoreStateTran::IsLoad, 4, 2);
     code.mov(rcx, state.transferBuffer);
     dataSide.emitReadElements(4, 2, DataAccessKind::Normal, code, abort, 0, false);
-    traceAccess(CoreStateTran::IsLoad, 4, 2);
+    reportAccess();
     if (writeback) {
         code.add(r12d, (increment ? returnStateSize : -returnStateSize) - offset);
         store(rn, r12d);
@@ -106,9 +107,10 @@ void Compiler::storeReturnState(bool before, bool increment, std::uint32_t mode,
     code.mov(r12d, variable(words + 2));
     code.add(r12d, offset);
     checkOrderedAlignment({.size = 2}, true, abort);
+    beginAccess(CoreStateTran::IsStore, 4, 2);
     code.mov(rcx, words);
     dataSide.emitWriteElements(4, 2, DataAccessKind::Normal, code, abort, 0);
-    traceAccess(CoreStateTran::IsStore, 4, 2);
+    reportAccess();
     if (writeback) {
         code.add(r12d, (increment ? returnStateSize : -returnStateSize) - offset);
         callCore(hostRoutine<&CoreStateTran::writeStackPointerOfMode>, r12d, mode);

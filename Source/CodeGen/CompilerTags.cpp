@@ -115,7 +115,8 @@ void Compiler::memoryTagStore(Extent extent, bool writeback, bool postIndex, boo
     code.jump(HostCondition::Zero, abort);
 
     if (extent == Extent::GranuleAndPair) {
-        HostMemory inBuffer = variable(reinterpret_cast<std::uint64_t *>(state.transferBuffer));
+        beginAccess(CoreStateTran::IsStore, 8, 2);
+        HostMemory inBuffer = bufferedValue();
         for (const Reg reg : {rt, rt2}) {
             load(rcx, reg);
             code.mov(inBuffer, rcx);
@@ -123,7 +124,7 @@ void Compiler::memoryTagStore(Extent extent, bool writeback, bool postIndex, boo
         }
         code.mov(rcx, state.transferBuffer);
         dataSide.emitWriteElements(8, 2, DataAccessKind::Normal, code, abort, qx::AccessFlags::ignoresTags);
-        traceAccess(CoreStateTran::IsStore, 8, 2);
+        reportAccess();
     }
     finishAddress(address);
     abortAt(abort);

@@ -3,6 +3,7 @@
 #include "Memory/DataSide/MemoryAccessInterface.h"
 
 #include <algorithm>
+#include <bit>
 #include <deque>
 
 // Vector instructions that move elements or bytes: between registers, within them, and to and from memory.
@@ -207,6 +208,7 @@ void Compiler::transferStructures(bool isStore, std::uint32_t size, unsigned byt
         cold.bind(misaligned);
         dataSide.emitAlignmentFault(cold, abort, isStore ? 4 : 0);
     }
+    beginAccess(isStore ? CoreStateTran::IsStore : CoreStateTran::IsLoad, 1u << size, bytes >> size);
     if (isStore) {
         moveElements(buffer);
         code.mov(rcx, buffer);
@@ -216,7 +218,7 @@ void Compiler::transferStructures(bool isStore, std::uint32_t size, unsigned byt
         dataSide.emitReadElements(1u << size, bytes >> size, DataAccessKind::Normal, code, abort, accessFlags(address), false);
         moveElements(buffer);
     }
-    traceAccess(isStore ? CoreStateTran::IsStore : CoreStateTran::IsLoad, 1u << size, bytes >> size);
+    reportAccess();
     finishAddress(address);
     abortAt(abort);
 }
@@ -251,6 +253,8 @@ void Compiler::vectorLoadStoreMultiple(bool quad, Reg rt, Reg rn, Reg rm, std::u
             code.callHost(vector::storeStructures, core(), operands, buffer);
     };
     const std::function<void(std::byte *)> move = members == 1 ? std::function<void(std::byte *)>(moveRegisters) : moveTurns;
+    if (isLoad)
+        reportLoadedRegisters('V', std::rotl((1u << registers) - 1, static_cast<int>(rt.number())));
     transferStructures(!isLoad, size, registers * bytesOfRegister, {.base = rn, .writeback = postIndex}, rm, move);
 }
 
@@ -260,6 +264,8 @@ void Compiler::vectorLoadStoreSingle(bool quad, Reg rt, Reg rn, Reg rm, std::uin
     const HostRegister value = rcx.as(1u << size);
     const std::uint32_t elementBytes = ((1u << value.size) - 1) << (index << size);
     const VectorTrace trace(*this, rt, isLoad ? members : 0, replicate ? VectorTrace::allBytes : elementBytes);
+    if (isLoad)
+        reportLoadedRegisters('V', std::rotl((1u << members) - 1, static_cast<int>(rt.number())));
     transferStructures(!isLoad, size, members << size, {.base = rn, .writeback = postIndex}, rm, [&](std::byte *buffer) {
         for (unsigned i = 0; i < members; ++i) {
             const Reg reg{guest::v0 + (rt.number() + i) % 32};
@@ -283,8 +289,13 @@ void Compiler::vectorLoadStoreStructures(StructureTransfer transfer, Reg first, 
     const bool isWhole = kind == StructureTransfer::WholeRegisters;
     const auto registerOf = [&](unsigned member, unsigned repetition) { return Reg{first.id + member * spacing + repetition}; };
     std::deque<VectorTrace> traces;
-    for (unsigned i = 0; load && i < members * repetitions; ++i)
+    std::uint32_t written = 0;
+    for (unsigned i = 0; load && i < members * repetitions; ++i) {
         traces.emplace_back(*this, registerOf(i % members, i / members));
+        written |= 1u << registerOf(i % members, i / members).number();
+    }
+    if (load)
+        reportLoadedRegisters('D', written);
 
     const auto moveRegisters = [&](std::byte *buffer) {
         for (unsigned i = 0; i < repetitions; ++i) {

@@ -46,11 +46,11 @@ public:
     std::uint32_t write(std::uint64_t address, const void *buffer, std::uint32_t unitSize, std::uint32_t count);
     // False when the address isn't mapped.
     bool toPhysical(std::uint64_t address, std::uint64_t &physical);
+    bool locate(std::uint64_t address, std::uint64_t &physical, qx::MemoryAttributes &attributes);
 
 private:
     template <class Access>
     std::uint32_t transfer(std::uint64_t address, std::uint8_t *buffer, std::uint32_t unitSize, std::uint32_t count);
-    bool locate(std::uint64_t address, std::uint64_t &physical, qx::MemoryAttributes &attributes);
     void orderBytes(std::uint8_t *buffer, std::uint32_t unitSize, std::uint32_t count) const;
 
     CoreMemory &memory;

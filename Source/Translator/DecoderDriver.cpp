@@ -64,6 +64,8 @@ void DecoderDriver::translate(std::uint64_t start, TranslationHolder &holder)
 {
     current = &holder;
     holder.isBeingWritten = true;
+    statistics = {};
+    coreState.traces->fire(CoreTrace::StartCompile, start);
     if (const std::uint8_t *code = holder.guestCode())
         holder.branchTargets = findBranchTargets(decoder.getInstructionSet(), code);
     decoder.beginTranslation(*translator, *this, captureState(false));
@@ -79,11 +81,14 @@ void DecoderDriver::translate(std::uint64_t start, TranslationHolder &holder)
     decoder.finishTranslation();
     holder.isBeingWritten = false;
     current = nullptr;
+    coreState.traces->fire(CoreTrace::EndCompile, statistics.instructions, statistics.fetchFailures, statistics.pageEnds, statistics.straddles,
+                           statistics.ends);
 }
 
 void DecoderDriver::translateBlock(std::uint64_t address, TranslationHolder &holder)
 {
     instruction.itState = 0;
+    coreState.traces->fire(CoreTrace::CompileBlockStart, address);
     holder.branchTargets.set(TranslationHolder::unitOf(address));
     // Conditional instructions behind an IT instruction have no entry: only the run loop can go on there.
     const auto goOn = [&] { instruction.itState & 15 ? translator->exitToAddress(address) : translator->jumpToAddress(address); };
@@ -93,21 +98,40 @@ void DecoderDriver::translateBlock(std::uint64_t address, TranslationHolder &hol
         // What goes on in the next page is kept with this one, as long as somebody can tell when it changes.
         if (!fetched || (!holder.contains(last) && !pages.current().findHolder(last))) {
             const auto mode = fetched ? InstCompileMode::StraddlesLine : InstCompileMode::FetchFailed;
+            ++(fetched ? statistics.straddles : statistics.fetchFailures);
             translator->startInstruction(address, mode, 0, 0, 0, BranchTargetValidity::NotChecked);
+            coreState.traces->fire(CoreTrace::CompileBlockEnd, address);
             return;
         }
         noteContinuation(holder);
+        traceInstruction();
         const DecodeResult result = decoder.decode(instruction);
         instruction.itState = static_cast<std::uint8_t>(result.nextItState);
         address += instruction.size;
         if (!result.continueBlock) {
+            ++statistics.ends;
+            coreState.traces->fire(CoreTrace::CompileBlockEnd, address);
             // What ends a block may still go on behind it, all but plain branches.
             if (result.instructionClass != DecodeResult::Branch)
                 goOn();
             return;
         }
     } while ((instruction.itState & 15) || (holder.contains(address) && !holder.isTranslated(address)));
+    statistics.pageEnds += !holder.contains(address);
+    coreState.traces->fire(CoreTrace::CompileBlockEnd, address);
     goOn();
+}
+
+void DecoderDriver::traceInstruction()
+{
+    ++statistics.instructions;
+    if (!coreState.traces->isActive(CoreTrace::CompileInst))
+        return;
+    kq::EventSourceBase &source = *(*coreState.traces)[CoreTrace::CompileInst];
+    char text[128] = "";
+    if (source.subscribedFieldMask() >> source.FindField("DISASS")->GetIndex() & 1)
+        coreState.printInstruction(instruction.address, instruction.opcode, instruction.itState, text);
+    source.fire(instruction.address, instruction.opcode, instruction.size, decoder.getInstructionSet(), instruction.itState, text);
 }
 
 void DecoderDriver::noteContinuation(TranslationHolder &holder)

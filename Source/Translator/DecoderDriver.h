@@ -35,6 +35,12 @@ private:
     bool fetch(std::uint64_t address);
     TranslationState captureState(bool singleInstruction) const;
 
+    // For trace tools
+    struct Statistics {
+        std::uint32_t instructions, fetchFailures, pageEnds, straddles, ends;
+    };
+    void traceInstruction();
+
     void noteBranchTarget(std::uint64_t address) override;
     void forEachBreakpointAt(std::uint64_t address, const std::function<void(std::uint32_t id)> &visit) override;
 
@@ -48,4 +54,5 @@ private:
     TranslationHolder *current = nullptr;     // gets the code that is being translated
     std::vector<std::uint64_t> pendingBlocks; // begin in the same page
     DecodedInst instruction;
+    Statistics statistics{};                  // of the current translation
 };

@@ -1,8 +1,10 @@
 #include "Core/Component/Core.h"
+#include "Core/State/CoreState.h"
 #include "Host/Machine.h"
 
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <string>
 
 TEST(GuestTrace, ShowsSystemRegistersAndTheBusWhileAProgramRuns)
@@ -233,4 +235,101 @@ TEST(GuestTrace, ShowsEachWriteOfAVectorRegister)
     EXPECT_EQ(writes[3], (Write{3, tiny, 0, all}));
     EXPECT_EQ(writes[4], (Write{4, 0xd5033fdfd51e115f, 0, all}));
     EXPECT_EQ(writes[5], (Write{1, 0x0e6178434e1c1c22, ones, all}));
+}
+
+TEST(GuestTrace, ShowsWhatAnAccessMovedAndNotWhatMemoryHoldsNow)
+{
+    constexpr std::uint32_t systick = 0xE000E010;
+    host::Machine machine("QOR_Pravo-Ovrat", {});
+    const std::uint32_t vectors[] = {0x20001000, 0x401};
+    const std::uint16_t code[] = {
+        0xf24e, 0x0010, 0xf2ce, 0x0000, // movw, movt r0, #0xe000e010
+        0x2105, 0x6041, 0x6081,         // movs r1, #5; str r1, [r0, #4]; str r1, [r0, #8]
+        0x6001,                         // str r1, [r0]: count
+        0xbf00, 0xbf00, 0xbf00, 0xbf00, 0xbf00, 0xbf00, 0xbf00, 0xbf00,
+        0x6802, // ldr r2, [r0]: has it reached zero? Reading clears the answer.
+        0x6803, // ldr r3, [r0]
+        0xe7fe, // b .
+    };
+    machine.write(0, vectors, sizeof vectors);
+    machine.write(0x400, code, sizeof code);
+    std::vector<std::uint32_t> values;
+    const host::TraceListener loads(*machine.getCore().getTraceRegistry().FindTraceSource("CORE_LOADS"), [&](const host::TraceEvent &event) {
+        if (event.number("VADDR") == systick)
+            std::memcpy(&values.emplace_back(), event.bytes("DATA").data(), sizeof(std::uint32_t));
+    });
+    machine.run(100);
+    ASSERT_EQ(values.size(), 2u);
+    EXPECT_EQ(values[0], 0x10005u);
+    EXPECT_EQ(values[1], machine.getCore().getState().readRegisterByIndex(3));
+}
+
+TEST(GuestTrace, ShowsDataAttributesAndResponseOfEachAccess)
+{
+    const std::uint32_t code[] = {
+        0xd2820000, // mov x0, #0x1000
+        0x52866881, // mov w1, #0x3344
+        0x72a22441, // movk w1, #0x1122, lsl #16
+        0xb81fc001, // stur w1, [x0, #-4]
+        0xb8200002, // ldadd w0, w2, [x0]
+        0xd2c00204, // mov x4, #0x10_00000000
+        0xf9400085, // ldr x5, [x4]
+    };
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_large_system_ext", "1"}});
+    machine.write(0, code, sizeof code);
+    auto &registry = machine.getCore().getTraceRegistry();
+    std::vector<std::string> log;
+    const auto record = [&](const char *direction) {
+        return [&, direction](const host::TraceEvent &event) {
+            std::string line = direction;
+            for (const std::uint8_t byte : event.bytes("DATA"))
+                line += ' ' + std::to_string(byte);
+            line += " at " + std::to_string(event.number("VADDR")) + " response " + std::to_string(event.number("RESPONSE"));
+            log.push_back(line);
+            EXPECT_EQ(event.number("ATTR"), 0x600u) << "Device memory, outer shareable, privileged";
+        };
+    };
+    const host::TraceListener loads(*registry.FindTraceSource("CORE_LOADS"), record("load"));
+    const host::TraceListener stores(*registry.FindTraceSource("CORE_STORES"), record("store"));
+    std::vector<std::uint64_t> elements;
+    const host::TraceListener single(*registry.FindTraceSource("MEMORY_WRITE_ACCESS"), [&](const host::TraceEvent &event) {
+        elements.push_back(event.number("DATA"));
+        EXPECT_EQ(event.number("PADDR"), event.number("ADDR"));
+        EXPECT_EQ(event.number("PRIV"), 1u);
+    });
+    machine.run(7);
+    EXPECT_EQ(log, (std::vector<std::string>{"store 68 51 34 17 at 4092 response 1", "load 0 0 0 0 at 4096 response 1",
+                                             "store 0 16 0 0 at 4096 response 1", "load 0 0 0 0 0 0 0 0 at 68719476736 response 0"}));
+    EXPECT_EQ(elements, (std::vector<std::uint64_t>{0x11223344, 0x1000}));
+}
+
+TEST(GuestTrace, BracketsInstructionsAndExceptions)
+{
+    const std::uint32_t code[] = {
+        0xd2820000, // mov x0, #0x1000
+        0xd51ec000, // msr vbar_el3, x0
+        0xd4000003, // 8: smc #0
+        0xd503207f, // c: wfi
+    };
+    const std::uint32_t handler[] = {0xd69f03e0}; // eret
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    machine.write(0, code, sizeof code);
+    machine.write(0x1200, handler, sizeof handler);
+    auto &registry = machine.getCore().getTraceRegistry();
+    std::vector<std::string> log;
+    std::vector<std::unique_ptr<host::TraceListener>> listeners;
+    for (const char *name : {"INST_START", "INST_END", "EXCEPTION_RAISE", "EXCEPTION_START", "EXCEPTION", "EXCEPTION_END", "EXCEPTION_RETURN", "CPSR"})
+        listeners.push_back(std::make_unique<host::TraceListener>(*registry.FindTraceSource(name), [&, name](const host::TraceEvent &) { log.push_back(name); }));
+    listeners.push_back(std::make_unique<host::TraceListener>(*registry.FindTraceSource("SYSREG_UPDATE64"), [&](const host::TraceEvent &event) {
+        log.push_back(std::string(registry.FindTraceSource("SYSREG_UPDATE64")->FindField("REG")->FindEnumName(static_cast<std::uint32_t>(event.number("REG")))) + '='
+                      + std::to_string(event.number("VALUE")));
+    }));
+    machine.run(20);
+    const std::vector<std::string> expected = {
+        "INST_START", "INST_END", "INST_START", "INST_END",
+        "INST_START", "EXCEPTION_RAISE", "INST_END", "EXCEPTION_START", "EXCEPTION", "ELR_EL3=12", "EXCEPTION_END",
+        "INST_START", "EXCEPTION_RAISE", "INST_END", "EXCEPTION_START", "EXCEPTION_RETURN", "EXCEPTION_END", "INST_START", "INST_END"};
+    ASSERT_GE(log.size(), expected.size());
+    log.resize(expected.size());
+    EXPECT_EQ(log, expected);
 }

@@ -7,6 +7,7 @@
 
 #include <functional>
 #include <memory>
+#include <span>
 #include <string>
 #include <utility>
 #include <vector>
@@ -139,9 +140,40 @@ public:
     bool tracesInstructions() const;
     void traceInstruction(std::uint32_t opcode, std::uint32_t size) override;
     void finishInstructionTrace();
+    // As the current instruction set reads it.
+    void printInstruction(std::uint64_t address, std::uint32_t opcode, std::uint32_t itState, std::span<char> text);
+    // While one exists, the core takes an exception or returns from one. Trace tools see the beginning, what the core changes,
+    // and the end; an instruction that raises the exception is over before.
+    class ExceptionTrace {
+    public:
+        explicit ExceptionTrace(CoreState &core)
+            : core(core)
+        {
+            core.beginExceptionTrace();
+        }
+        ~ExceptionTrace() { core.endExceptionTrace(); }
+        ExceptionTrace(const ExceptionTrace &) = delete;
+        ExceptionTrace &operator=(const ExceptionTrace &) = delete;
+
+    private:
+        CoreState &core;
+    };
     // A write to R0 to R14, in AArch32 and on M-profile cores.
     virtual void reportRegister(unsigned number, std::uint32_t before);
-    void traceAccess(std::uint64_t address, std::uint32_t access, std::uint32_t response) override;
+    void traceBeforeAccess(std::uint32_t isStore) override;
+    void traceAccess(std::uint64_t address, std::uint32_t access, std::uint32_t response, const void *data) override;
+    void traceFailedAccess();
+    // The record of an access, as all sources of accesses have it; data are in the order of memory.
+    struct AccessRecord {
+        std::uint64_t address;
+        const void *data;
+        std::uint8_t size, elementSize;
+        std::uint8_t kind = 0; // the number of the LOCK field
+        bool isUnprivileged = false;
+        std::uint8_t response = AccessDone;
+        bool isOfEL2 = false; // the address, else it is one that the core uses now
+    };
+    void reportAccess(CoreTrace source, const AccessRecord &access);
 
     // --- Deferred work
     // Side effects of a register write, due at the next synchronisation point; at once where the core doesn't postpone.
@@ -226,9 +258,21 @@ protected:
     // Where others must see what the core does in the order of time; a core that keeps no time of its own goes on.
     void synchronizeTime(SyncReason reason, bool skip = false);
 
+    // What trace tools call the CPSR or XPSR, and the mode.
+    virtual std::uint32_t getTracedStatus() const = 0;
+    virtual std::uint32_t getTracedMode() const { return getCurrentMode(); }
+    // What the core itself writes when it takes an exception or returns: registers that have changed in between are reported.
+    virtual void rememberRegisters() {}
+    virtual void reportChangedRegisters() {}
+    std::uint32_t registersBefore[16] = {}; // R0 to R14 when the instruction started, or the exception
+
 private:
     void hostArithmeticChanged() override;
     void synchronizeAtBarrier(SyncReason reason);
+    void beginExceptionTrace();
+    void endExceptionTrace();
+    void reportWrittenRegisters();
+    void reportStatus();
     void onEventLine(kq::Signal::State state);
     void traceEvent(std::uint32_t reason);
 
@@ -245,6 +289,7 @@ private:
     PostponedCalls postponedCalls;
     std::unique_ptr<InstructionPrinter> instructionPrinter; // made when first wanted
     bool instructionTraced = false;
-    std::uint32_t registersBefore[16] = {}; // R0 to R14 when the instruction started
+    unsigned exceptionTraces = 0; // that exist
+    std::uint32_t statusBefore = 0;
     std::vector<AsyncCallback *> asyncCallbacks;
 };

@@ -2,10 +2,13 @@
 
 #include "Core/Component/CoreScheduler.h"
 #include "Disassembler/InstructionPrinter.h"
+#include "Features/CoreFeatures.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
 
 #include <algorithm>
+#include <bit>
+#include <cstring>
 #include <utility>
 
 // What translated code has the core state tell trace tools about each instruction.
@@ -13,40 +16,54 @@
 bool CoreState::tracesInstructions() const
 {
     using enum CoreTrace;
-    return std::ranges::any_of(std::initializer_list{InstStart, Inst, InstEnd, CoreRegs, CoreRegs64}, [&](CoreTrace id) { return traces->isActive(id); });
+    return traces->isAnyActive({InstStart, Inst, InstEnd, InstStraddle, CoreRegs, CoreRegs64, Cpsr, ExceptionRaise});
 }
 
 void CoreState::traceInstruction(std::uint32_t opcode, std::uint32_t size)
 {
+    constexpr std::uint64_t pageMask = 0xFFF;
     finishInstructionTrace();
     instructionTraced = true;
     std::ranges::fill(writtenRegisters, std::uint8_t{0}); // by what nobody listened to
     std::ranges::copy(r, registersBefore);
+    statusBefore = getTracedStatus();
+    const std::uint32_t mode = getTracedMode();
     const bool isNonSecure = nonSecure != 0, inDebugState = debugStateByte != 0;
-    traces->fire(CoreTrace::InstStart, pc, getCurrentMode(), getInstructionSetState(), isNonSecure, nonSecure, inDebugState);
+    traces->fire(CoreTrace::InstStart, pc, mode, getInstructionSetState(), isNonSecure, nonSecure, inDebugState);
+    if ((pc & pageMask) + size > pageMask + 1)
+        traces->fire(CoreTrace::InstStraddle, pc, mode, getInstructionSetState(), isNonSecure, nonSecure, inDebugState);
     if (!traces->isActive(CoreTrace::Inst))
         return;
 
     kq::EventSourceBase &source = *(*traces)[CoreTrace::Inst];
     char text[256] = "";
-    if (source.subscribedFieldMask() >> source.FindField("DISASS")->GetIndex() & 1) {
-        if (!instructionPrinter)
-            instructionPrinter = std::make_unique<InstructionPrinter>(features);
-        instructionPrinter->print(static_cast<InstructionSet>(getInstructionSetState()), pc, opcode,
-                                  getItState(), text, sizeof text);
-    }
+    if (source.subscribedFieldMask() >> source.FindField("DISASS")->GetIndex() & 1)
+        printInstruction(pc, opcode, getItState(), text);
     const std::uint64_t localTime = scheduler ? scheduler->getTimeAhead() : 0;
-    source.fire(pc, getCurrentMode(), getInstructionSetState(), isNonSecure, nonSecure, inDebugState, opcode, size, getItState(),
+    source.fire(pc, mode, getInstructionSetState(), isNonSecure, nonSecure, inDebugState, opcode, size, getItState(),
                 instructionCount, localTime, scheduler ? scheduler->getHostTime() + localTime : 0, coreNumber, text);
+}
+
+void CoreState::printInstruction(std::uint64_t address, std::uint32_t opcode, std::uint32_t itState, std::span<char> text)
+{
+    if (!instructionPrinter)
+        instructionPrinter = std::make_unique<InstructionPrinter>(features);
+    instructionPrinter->print(static_cast<InstructionSet>(getInstructionSetState()), address, opcode, itState, text.data(), text.size());
 }
 
 void CoreState::finishInstructionTrace()
 {
     if (!std::exchange(instructionTraced, false))
         return;
+    reportWrittenRegisters();
+    traces->fire(CoreTrace::InstEnd);
+}
+
+void CoreState::reportWrittenRegisters()
+{
     constexpr unsigned stackPointer = 31, firstStackPointer = 32; // the latter as the trace numbers them, by level
     for (unsigned i = 0; i < std::size(writtenRegisters); ++i) {
-        if (!writtenRegisters[i])
+        if (!std::exchange(writtenRegisters[i], std::uint8_t{0}))
             continue;
         if (!isAArch64State()) {
             if (i < 15)
@@ -57,7 +74,39 @@ void CoreState::finishInstructionTrace()
         const unsigned level = cpsrWord & 1 ? currentLevelByte : 0;
         traces->fire(CoreTrace::CoreRegs64, isStackPointer ? firstStackPointer + level : i, isStackPointer ? sp : x[i], coreNumber);
     }
-    traces->fire(CoreTrace::InstEnd);
+    reportStatus();
+}
+
+void CoreState::reportStatus()
+{
+    if (!traces->isActive(CoreTrace::Cpsr))
+        return;
+    const std::uint32_t status = getTracedStatus(), before = std::exchange(statusBefore, status);
+    if (status != before)
+        traces->fire(CoreTrace::Cpsr, status, before, coreNumber, 0);
+}
+
+void CoreState::beginExceptionTrace()
+{
+    if (exceptionTraces++)
+        return;
+    if (std::exchange(instructionTraced, false)) {
+        reportWrittenRegisters();
+        traces->fire(CoreTrace::ExceptionRaise);
+        traces->fire(CoreTrace::InstEnd);
+    }
+    statusBefore = getTracedStatus();
+    traces->fire(CoreTrace::ExceptionStart);
+    rememberRegisters();
+}
+
+void CoreState::endExceptionTrace()
+{
+    if (--exceptionTraces)
+        return;
+    reportChangedRegisters();
+    reportStatus();
+    traces->fire(CoreTrace::ExceptionEnd);
 }
 
 void CoreState::reportRegister(unsigned number, std::uint32_t before)
@@ -65,19 +114,102 @@ void CoreState::reportRegister(unsigned number, std::uint32_t before)
     traces->fire(CoreTrace::CoreRegs, number, number, r[number], before, coreNumber);
 }
 
-// After the access, so that memory has the data.
-void CoreState::traceAccess(std::uint64_t address, std::uint32_t access, std::uint32_t response)
+// --- Accesses to data
+
+static void reverseElements(std::uint8_t *data, std::uint32_t size, std::uint32_t elementSize)
 {
+    for (std::uint8_t *const end = data + size; data < end; data += elementSize)
+        std::reverse(data, data + elementSize);
+}
+
+void CoreState::traceBeforeAccess(std::uint32_t isStore)
+{
+    const std::uint64_t localTime = scheduler ? scheduler->getTimeAhead() : 0;
+    traces->fire(isStore ? CoreTrace::PreCoreStore : CoreTrace::PreCoreLoad, localTime, scheduler ? scheduler->getHostTime() + localTime : 0);
+}
+
+void CoreState::traceAccess(std::uint64_t address, std::uint32_t access, std::uint32_t response, const void *data)
+{
+    const bool isStore = access & IsStore;
+    const std::uint32_t size = access & 0xFF, elementSize = access >> 8 & 0x7F;
+    std::uint8_t bytes[255];
+    std::memcpy(bytes, data, size);
+    if (memory->isBigEndian())
+        reverseElements(bytes, size, elementSize);
+    reportAccess(isStore ? CoreTrace::CoreStores : CoreTrace::CoreLoads,
+                 {.address = address, .data = bytes, .size = static_cast<std::uint8_t>(size), .elementSize = static_cast<std::uint8_t>(elementSize),
+                  .kind = static_cast<std::uint8_t>(access >> 20), .isUnprivileged = (access & IsUnprivileged) != 0,
+                  .response = static_cast<std::uint8_t>(response)});
+
+    const std::uint32_t sizeCode = static_cast<std::uint32_t>(std::countr_zero(elementSize));
+    if (address % elementSize)
+        traces->fire(CoreTrace::UnalignedAccess, address, size / elementSize, sizeCode);
+    const std::uint32_t alignment = features.optimalAlignment;
+    if (alignment && elementSize > 1 && address % (alignment == 1 ? elementSize : 1u << alignment))
+        traces->fire(CoreTrace::SuboptimalAccess, address, sizeCode, alignment);
+}
+
+void CoreState::traceFailedAccess()
+{
+    const auto [address, kind] = std::exchange(failedAccess, {});
+    if (!kind)
+        return;
+    // An atomic access may have failed before it stored.
+    const std::uint32_t direction = memory->faultInfo().isWrite ? std::uint32_t{IsStore} : 0;
+    constexpr std::byte none[255] = {};
+    traceAccess(address, (kind & ~IsStore) | direction, AccessAborted, direction ? static_cast<const void *>(transferBuffer) : none);
+}
+
+void CoreState::reportAccess(CoreTrace source, const AccessRecord &access)
+{
+    const bool isStore = source == CoreTrace::CoreStores || source == CoreTrace::NestedStores;
+    const bool isData = isStore || source == CoreTrace::CoreLoads || source == CoreTrace::NestedLoads;
+    const CoreTrace elements = isStore ? CoreTrace::MemoryWrites : CoreTrace::MemoryReads;
+    if (!traces->isActive(source) && !(isData && traces->isActive(elements)))
+        return;
+
     constexpr std::uint64_t pageMask = 0xFFF;
-    std::uint8_t data[128] = {};
-    const std::uint32_t size = access & 0x7F, elementSize = access >> 8 & 0x7F;
-    const std::uint64_t last = address + size - 1;
-    std::uint64_t physical = 0, physicalBehind = 0;
-    CoreDebugMemoryInterface &space = memory->currentDebugInterface();
-    space.toPhysical(address, physical);
-    if ((address ^ last) & ~pageMask)
-        space.toPhysical(last & ~pageMask, physicalBehind);
-    space.read(address, data, 1, size);
-    traces->fire(access & IsStore ? CoreTrace::CoreStores : CoreTrace::CoreLoads, size, elementSize, address, physical, nonSecure,
-                 physicalBehind, nonSecure, kq::TraceBytes{data, size}, access >> 20, (access & IsUnprivileged) != 0, response, 0);
+    CoreDebugMemoryInterface *space = &memory->currentDebugInterface();
+    if (access.isOfEL2) {
+        const auto spaces = memory->memorySpaces();
+        space = *std::ranges::find(spaces, CoreDebugMemoryInterface::El2Virtual, &CoreDebugMemoryInterface::getId);
+    }
+    struct Place {
+        std::uint64_t address = 0;
+        qx::MemoryAttributes attributes{};
+        std::uint8_t space = 0;
+    };
+    const auto locate = [&](std::uint64_t address) {
+        Place place;
+        if (!space->locate(address, place.address, place.attributes))
+            return Place{};
+        place.attributes.attributes &= ~std::uint32_t{qx::MemoryAttributes::Debug}; // that is how it was found out
+        place.space = ((place.attributes.attributes & qx::MemoryAttributes::NonSecure) != 0) | ((place.attributes.attributes & qx::MemoryAttributes::ExtendedSecurity) != 0) << 1;
+        return place;
+    };
+    const std::uint64_t last = access.address + access.size - 1;
+    const Place first = locate(access.address);
+    const Place second = (access.address ^ last) & ~pageMask ? locate(last & ~pageMask) : first;
+    traces->fire(source, access.size, access.elementSize, access.address, first.address, first.space, second.address, second.space,
+                 kq::TraceBytes{static_cast<const std::uint8_t *>(access.data), access.size}, access.kind, access.isUnprivileged, access.response,
+                 first.attributes.attributes);
+    if (!isData || !traces->isActive(elements))
+        return;
+
+    const std::uint8_t width = access.elementSize > 8 ? 4 : access.elementSize;
+    const bool isPrivileged = !access.isUnprivileged && memory->currentExceptionLevel() != 0;
+    std::uint8_t values[255 + sizeof(std::uint64_t)] = {};
+    if (access.response != AccessAborted)
+        std::memcpy(values, access.data, access.size);
+    if (memory->isBigEndian())
+        reverseElements(values, access.size, access.elementSize);
+    for (std::uint32_t offset = 0; offset < access.size; offset += width) {
+        std::uint64_t value = 0;
+        std::memcpy(&value, values + offset, width);
+        const std::uint64_t address = access.address + offset;
+        const bool isBehind = (address ^ access.address) & ~pageMask;
+        const Place &place = isBehind ? second : first;
+        traces->fire(elements, features.busMasterId(), width, address, isBehind ? place.address + (address & pageMask) : place.address + offset, place.space,
+                     value, access.kind, access.isUnprivileged, isPrivileged, access.response == AccessDone, access.response, place.attributes.attributes);
+    }
 }

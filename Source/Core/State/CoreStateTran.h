@@ -135,6 +135,7 @@ public:
     virtual void traceInstruction(std::uint32_t, std::uint32_t) {} // its opcode and size
     void traceBranch(std::uint64_t target, std::uint32_t kind);
     virtual void recordBranch(std::uint64_t, std::uint32_t) {}
+    void warnRecursiveBranch() { traces->fire(CoreTrace::RecursiveBranch, pc); }
     void traceHalt(std::uint32_t immediate);
     // Bytes in bits 7:0, of an element in bits 15:8; from bit 20 on, the trace's number for the kind of access
     enum AccessKind : std::uint32_t {
@@ -147,8 +148,16 @@ public:
         IsComparison = 12 << 20,
         IsComparedStore = 13 << 20,
     };
-    enum AccessResponse : std::uint32_t { AccessDone = 1, ExclusiveFailed = 2 };
-    virtual void traceAccess(std::uint64_t, std::uint32_t, std::uint32_t) {}
+    enum AccessResponse : std::uint32_t { AccessAborted, AccessDone, ExclusiveFailed };
+    void traceStoredRange(std::uint64_t address, std::uint32_t bytes) { traces->fire(CoreTrace::StoredRange, address, address + bytes - 1); }
+    virtual void traceBeforeAccess(std::uint32_t /*isStore*/) {}
+    // The address, an AccessKind, an AccessResponse and the data.
+    virtual void traceAccess(std::uint64_t, std::uint32_t, std::uint32_t, const void *) {}
+    // Of an access that is about to raise an abort, when it is traced. A load has no data then.
+    struct {
+        std::uint64_t address;
+        std::uint32_t kind; // 0 for others
+    } failedAccess = {};
 
     // --- AArch32 status, by the selector of the operations that read and write it, and the registers of other modes
     virtual std::uint32_t isBankedRegisterAllowed(std::uint32_t) { return 0; }

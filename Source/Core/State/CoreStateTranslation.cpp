@@ -51,4 +51,6 @@ void CoreState::flushTranslations()
     memory->getCompilationCache()->invalidate(CodeInvalidation::Everything);
     for (const auto &context : contexts)
         context->refreshRuntimeStubs();
+    constexpr std::uint32_t flushAll = 1;
+    traces->fire(CoreTrace::CodeCacheMaint, flushAll, 0, ~std::uint64_t{0}, false);
 }

@@ -2,9 +2,11 @@
 
 #include "Framework/EventSource.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <functional>
+#include <initializer_list>
 #include <memory>
 
 class CoreFeatures;
@@ -14,17 +16,20 @@ class ComponentTrace;
 
 // What a core reports, in the order in which the sources are declared.
 enum class CoreTrace : std::uint8_t {
-    InstStart, InstEnd, CryptoSpec, BraDirFail, BraRet, SimdInstSpec, Isb, CcFail, CcPass, CcFailUnc, CcPassUnc,
+    InstStart, InstEnd, InstStraddle, ExceptionStart, ExceptionEnd, ExceptionRaise, CryptoSpec, BraDirFail, BraRet, SimdInstSpec, Isb, CcFail, CcPass, CcFailUnc, CcPassUnc,
+    PreCoreLoad, PreCoreStore, UnalignedAccess, SuboptimalAccess,
     CoreRegs, CoreLoads, CoreStores, MemtagLoads, MemtagStores, MemtagLoadInst, MemtagStoreInst, NestedLoads, NestedStores,
-    Periodic, ExtBusEvent, Sync, ContextSync,
-    BraDir, BraIndir, PmuCounterOverflow, PmuSwinc, BrbFiltrate, BraIndirCcFail, BraRetCcFail, ExceptionReturnPrebranch, ExceptionReturn, Inst,
+    MemoryReads, MemoryWrites, LoadedRegisters, StoredRange, TagStoredRange,
+    Periodic, SoftwareStep, ExtBusEvent, Sync, ContextSync,
+    BraDir, BraIndir, PmuCounterOverflow, PmuSwinc, TtbrWrite, BrbFiltrate, BraIndirCcFail, BraRetCcFail, ExceptionReturnPrebranch, ExceptionReturn, Inst,
     DovoSRegs, DovoDRegs, DovoQRegs, DovoSysRegs,
     SemihostingPrecall, SemihostingCall, Hlt,
     RunState, WfiStart, WfiEnd, WfiWakeup, WfiIgnored, WfeStart, WfeEnd, WfeIgnored, WfeEventRegister,
-    Syscall,
+    Syscall, SysregUpdate32, SysregUpdate64, StartCompile, EndCompile, CompileInst, CompileBlockStart, CompileBlockEnd, CodeCacheMaint,
+    RecursiveBranch, RecursiveException,
 
     // Of cores with exception levels
-    Exception, ModeChange, Signal, IrqTaken, FiqTaken, WhyIllegalState, CoreRegs64,
+    Exception, Cpsr, Spsr, ModeChange, Signal, IrqTaken, FiqTaken, WhyIllegalState, WhyBranchTarget, CoreRegs64, Esb,
 
     // Of the M profile, which has an Exception of its own
     ExceptionEntry, ExceptionVectorFetch, LockupEntry, LockupExit,
@@ -54,6 +59,11 @@ public:
 
     kq::EventSourceBase *operator[](CoreTrace id) const { return sources[static_cast<unsigned>(id)].get(); }
     bool isActive(CoreTrace id) const { return (*this)[id] && !muted && (*this)[id]->isActive(); }
+
+    bool isAnyActive(std::initializer_list<CoreTrace> ids) const
+    {
+        return std::ranges::any_of(ids, [this](CoreTrace id) { return isActive(id); });
+    }
 
     template <class... Values>
     void fire(CoreTrace id, const Values &...values) const

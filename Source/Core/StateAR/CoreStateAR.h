@@ -198,6 +198,7 @@ public:
     HypTrapControls &hypTraps() { return *hypTrapControls; }
 
 protected:
+    std::uint32_t getTracedStatus() const override { return getCPSR(); }
     bool isHvcUndefined() const;
     bool isSmcUndefined() const;
     void raiseUndefined(std::uint32_t syndrome);

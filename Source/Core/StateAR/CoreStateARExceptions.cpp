@@ -231,6 +231,7 @@ void CoreStateAR::raiseDataAbort(std::uint32_t, std::uint32_t syndrome)
 
     if (debugger && debugger->hasInterruptedAccess())
         return;
+    traceFailedAccess();
     const FaultInfo &fault = memory->faultInfo();
     recordError(fault);
     ExceptionRoute route = routeAbort(fault);
@@ -305,6 +306,7 @@ void CoreStateAR::takeCall(ExceptionRoute route, std::uint32_t returnOffset)
 
 void CoreStateAR::takeAbort(ExceptionRoute route, AbortKind kind)
 {
+    const ExceptionTrace trace(*this);
     const std::uint32_t vector = kind == AbortKind::Prefetch ? 0x0C : 0x10;
     const std::uint32_t returnOffset = kind == AbortKind::Prefetch ? 4 : 8;
     if (route.level == 3 && route.routed)
@@ -344,6 +346,7 @@ void CoreStateAR::enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std:
     constexpr std::uint32_t privilegedAccessNeverBit = 1u << 22, speculativeStoreBypassBit = 1u << 23;
     constexpr std::uint32_t alwaysWritten = 0x0710FE3F; // the mode, T, E, IT, IL and J
 
+    const ExceptionTrace trace(*this);
     runPostponedCalls();
 
     std::uint32_t masked = maskIrq;
@@ -380,8 +383,11 @@ void CoreStateAR::enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std:
     const std::uint32_t preferredReturn = vectorOffset == 0x08 ? returnAddress : static_cast<std::uint32_t>(pc);
     traces->fire(CoreTrace::Exception, pc, returnAddress, preferredReturn, handler, vectorOffset, hasBit(control, 30), coreNumber, true,
                  vectorOffset);
-    if (handler == pc)
+    if (handler == pc) {
         endSlice();
+        if (vectorOffset == 0x04 || vectorOffset == 0x0C)
+            traces->fire(CoreTrace::RecursiveException, pc, oldStatus, vectorOffset);
+    }
 
     if (getCurrentMode() == MonitorMode && mode != HypMode) {
         scr = mergeBits(scr, 0, features.controlRegisters.scr.writable & 1);
@@ -389,13 +395,16 @@ void CoreStateAR::enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std:
     }
     writeCPSRMasked(value, written);
     pc = handler;
-    banked.spsr = oldStatus;
+    traces->fire(CoreTrace::Spsr, oldStatus, std::exchange(banked.spsr, oldStatus), mode, coreNumber);
     if (mode == HypMode) {
         banked.elrHyp = returnAddress;
         if (vectorOffset < 0x18)
             hsr.low = pendingSyndrome;
-    } else
-        r[14] = returnAddress;
+    } else {
+        const std::uint32_t before = std::exchange(r[14], returnAddress);
+        if (traces->isActive(CoreTrace::CoreRegs))
+            reportRegister(14, before);
+    }
     if (debugger)
         debugger->exceptionTaken(DebuggerImpl::aarch32VectorNumber(mode, vectorOffset, nonSecure));
     contextSynchronization();

@@ -106,8 +106,11 @@ void CoreStateAR::writeStatusRegister(std::uint32_t value, std::uint32_t selecto
         *selectedRegister(banked, selector).storage = value;
     else if (!(selector & selectsSpsr))
         changeProcessorState(value, fieldMask(selector));
-    else if (hasSpsr())
-        banked.spsr = (banked.spsr & ~fieldMask(selector)) | (value & fieldMask(selector));
+    else if (hasSpsr()) {
+        const std::uint32_t before = banked.spsr;
+        banked.spsr = mergeBits(before, value, fieldMask(selector));
+        traces->fire(CoreTrace::Spsr, banked.spsr, before, getCurrentMode(), coreNumber);
+    }
 }
 
 void CoreStateAR::changeProcessorState(std::uint32_t value, std::uint32_t mask)

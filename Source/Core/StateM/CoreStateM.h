@@ -328,6 +328,11 @@ private:
     std::uint32_t floatingPointFault = 0; // why an instruction of the unit can't go on
 
     std::uint32_t getProgramStatus() const;
+    std::uint32_t getTracedStatus() const override { return getProgramStatus(); }
+    std::uint32_t getTracedMode() const override { return isHandlerMode(); }
+    void rememberRegisters() override;
+    void reportChangedRegisters() override;
+    void reportStackAccess(std::uint32_t address, std::uint32_t word, bool isStore, bool succeeds);
     void writeApsr(std::uint32_t value, bool flags, bool greaterOrEqual);
     void setT32State(bool on);
     // Of a state whose stack is to be used in Thread or Handler mode

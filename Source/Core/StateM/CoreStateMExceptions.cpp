@@ -143,6 +143,7 @@ void CoreStateM::raiseDataAbort(std::uint32_t size, std::uint32_t)
 {
     if (debugger && debugger->hasInterruptedAccess())
         return;
+    traceFailedAccess();
     const std::uint32_t fault = classifyFault({DataAccess, PreciseBus});
     if (fault != BusFault || !(current().configuration & IgnoreBusFaults && exceptions.isPriorityNegative(securityState)))
         return raise(fault, static_cast<std::uint32_t>(pc));
@@ -208,6 +209,7 @@ void CoreStateM::leaveLockup()
 
 void CoreStateM::enter(std::uint32_t exception, std::uint32_t returnAddress)
 {
+    const ExceptionTrace trace(*this);
     traces->fire(CoreTrace::ExceptionEntry, pc, numberOf(exception));
     const std::uint32_t returnCode = makeReturnCode();
     exceptions.setPending(exception, false);
@@ -253,8 +255,12 @@ std::uint32_t CoreStateM::pushWords(std::uint32_t stack, std::uint32_t frame, st
             fault = noteUsageFault(StackOverflow, securityState);
         else if (!canHoldStack(address))
             fault = noteBusFault(BusStacking);
-        else if (memory->getSlowMemoryAccess()->write32(address, &word, 0) != 1)
-            fault = classifyFault({MemManageStacking, BusStacking});
+        else {
+            const bool isWritten = memory->getSlowMemoryAccess()->write32(address, &word, 0) == 1;
+            reportStackAccess(address, word, true, isWritten);
+            if (!isWritten)
+                fault = classifyFault({MemManageStacking, BusStacking});
+        }
     }
     stackPointer(stack) = std::max(frame, limit);
     return fault;
@@ -323,6 +329,7 @@ bool CoreStateM::readVector(std::uint32_t exception, std::uint32_t &value)
 // Chained: from another exception that has just ended, whose frame stays where it is.
 void CoreStateM::takeHandler(std::uint32_t exception, std::uint32_t returnCode, bool isChained)
 {
+    const ExceptionTrace trace(*this);
     const auto oldPc = static_cast<std::uint32_t>(pc);
     const msecurity::State target = exceptions.getTarget(exception);
     if (features.hasSecurityExtension) {
@@ -395,6 +402,7 @@ void CoreStateM::branchSpecially(std::uint32_t target)
 
 void CoreStateM::returnFromException(std::uint32_t returnCode)
 {
+    const ExceptionTrace trace(*this);
     traces->fire(CoreTrace::ExceptionReturnPrebranch);
     memory->clearExclusive();
     sendEvent(EventSource::ExceptionReturn);
@@ -470,6 +478,7 @@ std::uint32_t CoreStateM::popWord(std::uint32_t address, std::uint32_t &word, co
     if (!canHoldStack(address))
         return noteBusFault(causes.bus);
     const bool isRead = memory->getSlowMemoryAccess()->read32(address, &word, 0) == 1;
+    reportStackAccess(address, word, false, isRead);
     return isRead ? std::uint32_t{None} : classifyFault(causes);
 }
 
@@ -532,4 +541,28 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
     if (exceptions.getExecutionPriority() < 0 && pc == lockupAddress())
         return enterLockup(lockupAddress());
     updatePendingException();
+}
+
+// --- Traces: entering an exception and returning from one change registers outside translated code
+
+void CoreStateM::rememberRegisters()
+{
+    std::ranges::copy(r, registersBefore);
+}
+
+void CoreStateM::reportChangedRegisters()
+{
+    if (!traces->isActive(CoreTrace::CoreRegs))
+        return;
+    for (unsigned number = 0; number < 15; ++number)
+        if (r[number] != registersBefore[number])
+            reportRegister(number, registersBefore[number]);
+}
+
+void CoreStateM::reportStackAccess(std::uint32_t address, std::uint32_t word, bool isStore, bool succeeds)
+{
+    if (memory->isBigEndian())
+        word = __builtin_bswap32(word);
+    reportAccess(isStore ? CoreTrace::CoreStores : CoreTrace::CoreLoads,
+                 {.address = address, .data = &word, .size = sizeof word, .elementSize = sizeof word, .response = succeeds});
 }

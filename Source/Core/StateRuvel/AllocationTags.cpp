@@ -175,13 +175,10 @@ bool AllocationTags::write(std::uint64_t address, const std::uint8_t *values, st
 void AllocationTags::trace(CoreTrace access, CoreTrace instruction, std::uint64_t address, const std::uint8_t *values,
                            std::uint32_t count, bool isDone)
 {
-    for (const CoreTrace source : {access, instruction}) {
-        if (!core.traces->isActive(source))
-            continue;
-        std::uint64_t physical = 0;
-        core.memory->currentDebugInterface().toPhysical(address, physical);
-        core.traces->fire(source, count, 1, address, physical, core.nonSecure, 0, core.nonSecure, kq::TraceBytes{values, count}, 0, false, isDone, 0);
-    }
+    if (access == CoreTrace::MemtagStores && count > 1)
+        core.traces->fire(CoreTrace::TagStoredRange, address, address + count * granule - 1);
+    for (const CoreTrace source : {access, instruction})
+        core.reportAccess(source, {.address = address, .data = values, .size = static_cast<std::uint8_t>(count), .elementSize = 1, .response = isDone});
 }
 
 bool AllocationTags::zero(std::uint64_t address, std::uint32_t count)

@@ -76,6 +76,7 @@ CoreStateRuvel::~CoreStateRuvel() = default;
 void CoreStateRuvel::registerTraceSources()
 {
     CoreStateAR::registerTraceSources();
+    nameSystemRegisters();
     el3IsAArch64 = true;
     cpsrWord = 0x3CD; // EL3 with its own stack pointer, everything masked
     a64Context = addInstructionSetContext(InstructionSet::A64);

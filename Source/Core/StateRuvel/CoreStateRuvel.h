@@ -250,6 +250,10 @@ public:
     void emitStoreRegister32(CodeGen &, RegisterId, HostRegister from) override;
 
 protected:
+    std::uint32_t getTracedStatus() const override { return getPstateAsSpsr(); }
+    void rememberRegisters() override;
+    void reportChangedRegisters() override;
+    void nameSystemRegisters();
     void applySCR() override;
     void applyHCR() override;
     void updateCurrentSCTLR() override;
@@ -334,6 +338,7 @@ private:
 
     // --- Registers of the exception levels
     std::uint64_t spEL[4] = {};    // but for the stack pointer in use, which lives in sp
+    std::vector<std::uint64_t> systemRegistersBefore; // an exception, for trace tools
     std::uint64_t elr[4] = {};
     std::uint64_t spsr[4] = {};
     std::uint64_t vbarEL[4] = {};

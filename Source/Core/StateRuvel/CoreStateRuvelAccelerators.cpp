@@ -48,13 +48,9 @@ std::uint32_t CoreStateRuvel::transfer64Bytes(std::uint32_t instruction, std::ui
         std::memcpy(payload.data, words.data(), sizeof payload.data);
     }
     const bool succeeds = memory->access64Bytes(address, payload);
-    const CoreTrace source = isLoad ? CoreTrace::CoreLoads : CoreTrace::CoreStores;
-    if (traces->isActive(source)) {
-        std::uint64_t physical = 0;
-        memory->currentDebugInterface().toPhysical(address, physical);
-        traces->fire(source, sizeof payload.data, elementSize, address, physical, nonSecure, 0, nonSecure,
-                     kq::TraceBytes{payload.data, sizeof payload.data}, acceleratorAccess, false, succeeds, 0);
-    }
+    reportAccess(isLoad ? CoreTrace::CoreLoads : CoreTrace::CoreStores,
+                 {.address = address, .data = payload.data, .size = sizeof payload.data, .elementSize = elementSize, .kind = acceleratorAccess,
+                  .response = succeeds});
     if (!succeeds)
         return false;
     if (isLoad) {

@@ -6,6 +6,7 @@
 #include "Core/Performance/BranchRecords.h"
 #include "Core/StateRuvel/FineGrainedTraps.h"
 #include "Features/CoreFeatures.h"
+#include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
 
 #include <algorithm>
@@ -145,6 +146,11 @@ std::uint32_t CoreStateRuvel::isBranchTargetRefused(std::uint32_t allowedTypes)
 
 void CoreStateRuvel::raiseBranchTargetException()
 {
+    if (traces->isActive(CoreTrace::WhyBranchTarget)) {
+        std::uint32_t opcode = 0;
+        memory->currentDebugInterface().read(pc, &opcode, sizeof opcode, 1);
+        traces->fire(CoreTrace::WhyBranchTarget, pc, opcode, branchType);
+    }
     raiseUndefined(exceptionClass(0x0D) | longInstruction | branchType);
 }
 
@@ -218,6 +224,7 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
     constexpr std::uint32_t everythingMasked = 0x3C0, ownStackPointer = 1;
     constexpr std::uint32_t alwaysWritten = 0x3003FF; // the mode, D, A, I, F, IL and SS
 
+    const ExceptionTrace trace(*this);
     runPostponedCalls();
     events.add(CountedEvent::ExceptionTaken);
     if (branchRecords)
@@ -269,10 +276,15 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
     const std::uint32_t vector = static_cast<std::uint32_t>(kind) + 4 * getVectorCategory(level);
     const std::uint64_t handler = (vbarEL[level] & ~0x7FFull) + vector * 0x80;
     traces->fire(CoreTrace::Exception, pc, preferredReturn, preferredReturn, handler, 128 + vector, 4, coreNumber, isPhysical, vector * 0x80);
-    if (handler == pc)
-        endSlice();
-
     const std::uint32_t syndrome = completeSyndrome();
+    if (handler == pc) {
+        constexpr std::uint32_t unknown = 0x00, fetchAbort = 0x20, ownFetchAbort = 0x21;
+        const std::uint32_t reason = syndrome >> 26;
+        endSlice();
+        if (kind == ExceptionKind::Synchronous && (reason == unknown || reason == fetchAbort || reason == ownFetchAbort))
+            traces->fire(CoreTrace::RecursiveException, pc, saved, reason == unknown ? 4 : 12);
+    }
+
     pc = handler;
     writePstate(value, written, PstateLayout::AArch64);
 
@@ -384,7 +396,9 @@ bool CoreStateRuvel::takeSoftwareStep()
 
 void CoreStateRuvel::endSoftwareStep()
 {
+    enum { Inactive, Active, ActivePending };
     cpsrWord &= ~softwareStep;
+    traces->fire(CoreTrace::SoftwareStep, softwareStepActive ? ActivePending : Inactive);
 }
 
 // --- Exception return
@@ -405,6 +419,7 @@ void CoreStateRuvel::exceptionReturnTo(std::uint64_t address, std::uint64_t stat
         raiseUndefinedInstruction(4);
         return;
     }
+    const ExceptionTrace trace(*this);
     runPostponedCalls();
     if (memory)
         memory->clearExclusive();

@@ -109,6 +109,7 @@ void CoreStateRuvel::deferErrors()
 {
     constexpr std::uint64_t deferred = 1u << 31;
     constexpr std::uint32_t virtualError = 1 << 8; // HCR_EL2.VSE
+    traces->fire(CoreTrace::Esb, false, false);
     if (inputs.abort && !ready.abort) {
         inputs.abort = false;
         disr = deferred;

@@ -14,8 +14,8 @@ AccessOutcome CoreStateRuvel::accessVncrPage(std::uint32_t offset, std::uint64_t
         unpredictablePolicy->acceptsUpperBits(page); // may extend it; one that it refuses has no translation
     const std::uint64_t address = page + offset;
     const bool succeeds = memory->accessRegister(address, value, isRead);
-    traces->fire(isRead ? CoreTrace::NestedLoads : CoreTrace::NestedStores, sizeof value, 1, address, 0, nonSecure, 0, 0,
-                 kq::TraceBytes{reinterpret_cast<const std::uint8_t *>(&value), sizeof value}, 0, false, succeeds, 0);
+    reportAccess(isRead ? CoreTrace::NestedLoads : CoreTrace::NestedStores,
+                 {.address = address, .data = &value, .size = sizeof value, .elementSize = 1, .response = succeeds, .isOfEL2 = true});
     return succeeds ? AccessOutcome::Allowed : AccessOutcome::MemoryAccessFailed;
 }
 

@@ -145,6 +145,7 @@ void CoreStateRuvel::takeReset()
     constexpr std::uint32_t everythingMasked = 0x3C0, ownStackPointer = 1;
     const std::uint64_t from = pc;
 
+    const ExceptionTrace trace(*this);
     CoreStateAR::takeReset();
     runPostponedCalls();
     if (nextResetAArch64) {

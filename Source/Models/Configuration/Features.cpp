@@ -244,6 +244,7 @@ private:
         }
 
         features.trapsReservedIdentification = features.hasFgt || cluster.getBool("trap_reserved_group3_id_regs");
+        features.optimalAlignment = options.is(Options::V8_5) ? cluster.getUint32("optimal_alignment_size") : 0;
         features.randomNumberSeed = cluster.getUint64("rndr_rndrrs_seed");
         features.hasRandomNumberTrap = options.is(Options::V8_5) && optional(Options::V8_8, "has_rndr_trap");
         if (options.hasRealms && !features.hasRandomNumbers && !features.hasRandomNumberTrap) {

@@ -13,6 +13,7 @@ struct TestCoreState : CoreState {
     CoreStateContext *getTranslationContext() override { return nullptr; }
     std::uint32_t getInstructionSetState() const override { return 0; }
     std::uint64_t getCurrentPC() const override { return pc; }
+    std::uint32_t getTracedStatus() const override { return cpsrWord; }
     void setPC(std::uint64_t address) override { pc = address; }
 
     void raiseUndefinedInstruction(std::uint32_t) override { raised = "undefined instruction"; }

@@ -1,10 +1,10 @@
-#include "Host/TraceListener.h"
+#include "Framework/TraceListener.h"
 
 #include <algorithm>
 #include <cstring>
 #include <utility>
 
-namespace host {
+namespace kq {
 
 namespace {
 
@@ -44,6 +44,18 @@ std::string TraceEvent::text(const char *field) const
     return reinterpret_cast<const char *>(record + eventClass.GetFieldOffset(position));
 }
 
+std::span<const std::uint8_t> TraceEvent::bytes(const char *field) const
+{
+    const std::uint32_t position = eventClass.FindFieldPosition(field);
+    if (position == Vrex::v1::noTraceIndex)
+        return {};
+    const std::uint8_t *const payload = record + eventClass.GetFieldOffset(position);
+    std::uint16_t length = eventClass.GetField(position)->GetSize();
+    if (!length)
+        std::memcpy(&length, payload - sizeof length, sizeof length);
+    return {payload, length};
+}
+
 static std::uint32_t maskOf(Vrex::v1::TraceSource &source, std::initializer_list<const char *> fields)
 {
     std::uint32_t mask = 0;
@@ -74,4 +86,4 @@ void TraceListener::received(void *user, const Vrex::v1::EventClass *eventClass,
     listener->function(TraceEvent(*eventClass, record, listener->places));
 }
 
-} // namespace host
+} // namespace kq
