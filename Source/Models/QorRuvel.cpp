@@ -16,6 +16,7 @@
 #include "Models/Configuration/MemorySystem.h"
 #include "Models/Configuration/UnpredictableConfiguration.h"
 #include "Models/ModelNames.h"
+#include "Models/Pravo32/Pravo32Registers.h"
 #include "Models/Products/ProductRegisters.h"
 #include "Models/Products/UnpredictableChoices.h"
 #include "Models/QorRuvelCluster.h"
@@ -30,6 +31,7 @@ QorRuvel::QorRuvel(QorRuvelCluster &cluster, const CoreGroup &group, const kq::P
     , unknownBits(options)
     , cryptoManager(cluster.getSimulationContext())
     , product(findProductTraits(parameters.valueOf(parameters.contains("cpu_profile") ? "cpu_profile" : "cpu_type")))
+    , pravo32(findPravo32Traits(parameters.getString("cpu_type")))
     , processorMemory(cluster, group.count, cluster.getDomain())
 {
     if (!parameters.contains("cpu_profile") && !isEnvelopeModel(parameters.getString("cpu_type")))
@@ -84,6 +86,8 @@ void QorRuvel::configureCore(std::uint32_t core)
         const kq::ParameterMap &level2 = own.contains("l2cache-size") ? own : parameters;
         announceEvents(*product, level2.getUint32("l2cache-size") != 0, parameters.getUint32("l3cache-size") != 0, features);
     }
+    if (pravo32)
+        pravo32->configure(own, features);
     markUnknownAtReset(unknownBits, features);
     cluster.readCoreConfigSignals(index, own);
 
@@ -130,7 +134,9 @@ void QorRuvel::buildCore(std::uint32_t core)
     MemoryInterface &memory = processorMemory.createCoreMemory(core, memoryConfiguration, caches, features);
     processor.attachMemory(memory);
 
-    const IdentificationValues values(features, memoryConfiguration, caches);
+    IdentificationValues values(features, memoryConfiguration, caches);
+    if (pravo32)
+        pravo32->identify(values);
     const RegisterUnits units{processor.getSystemRegisters(), features, state, memory, *memory.getVMSAInterface(), values};
     if (product) {
         ProductRegisters *const first = productRegisters.empty() ? nullptr : productRegisters.front().get();
@@ -138,10 +144,16 @@ void QorRuvel::buildCore(std::uint32_t core)
         productRegisters.back()->defineRegisters(units);
         processor.addSavedState(*productRegisters.back());
     }
-    auxiliaryRegisters.push_back(std::make_unique<AuxiliaryRegisters>(parameters.contains("REVIDR") ? parameters.getUint32("REVIDR") : 0));
+    auxiliaryRegisters.push_back(std::make_unique<AuxiliaryRegisters>(pravo32 ? pravo32->revision : parameters.contains("REVIDR") ? parameters.getUint32("REVIDR") : 0));
     auxiliaryRegisters.back()->defineRegisters(units);
     processor.addSavedState(*auxiliaryRegisters.back());
     defineSystemRegisters(units);
+    if (pravo32) {
+        Pravo32Registers *const first = pravo32Registers.empty() ? nullptr : pravo32Registers.front().get();
+        pravo32Registers.push_back(std::make_unique<Pravo32Registers>(*pravo32, parameters, group.count, first));
+        pravo32Registers.back()->defineRegisters(units, own);
+        processor.addSavedState(*pravo32Registers.back());
+    }
 }
 
 void QorRuvel::setClusterNumber(std::uint32_t number)

@@ -16,6 +16,8 @@ namespace GICv3 {
 class CPUInterface;
 }
 class AuxiliaryRegisters;
+class Pravo32Registers;
+struct Pravo32Traits;
 class ProcessorCore;
 class QorRuvelCluster;
 class ProductRegisters;
@@ -37,6 +39,8 @@ public:
     const CoreGroup &getGroup() const { return group; }
     // Null for the architecture's own model.
     ProductRegisters *getProductRegisters(std::uint32_t core) const { return core < productRegisters.size() ? productRegisters[core].get() : nullptr; }
+    // Null for cores that aren't 32-bit products.
+    Pravo32Registers *getPravo32Registers(std::uint32_t core) const { return core < pravo32Registers.size() ? pravo32Registers[core].get() : nullptr; }
     Korvex3ProcessorMemory &getMemory() { return processorMemory; }
 
     // Part of the identification of cores that have no other; shows after the next reset.
@@ -57,7 +61,9 @@ private:
     SharedCryptoManager cryptoManager;
     std::vector<std::unique_ptr<AuxiliaryRegisters>> auxiliaryRegisters; // of each core
     std::vector<std::unique_ptr<ProductRegisters>> productRegisters; // of each core; none for the architecture's own model
+    std::vector<std::unique_ptr<Pravo32Registers>> pravo32Registers; // the same for 32-bit products
     std::vector<std::unique_ptr<UnpredictablePolicy>> policies;
     const ProductTraits *const product; // the architecture's own model can take the choices of one; or null
+    const Pravo32Traits *const pravo32;  // null for cores that aren't 32-bit products
     Korvex3ProcessorMemory processorMemory;
 };

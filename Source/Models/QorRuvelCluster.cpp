@@ -10,6 +10,8 @@
 #include "Framework/Version.h"
 #include "Memory/MemoryInterface.h"
 #include "Models/PowerChannelSplitter.h"
+#include "Models/Pravo32/Pravo32Ports.h"
+#include "Models/Pravo32/Pravo32Registers.h"
 #include "Models/Products/ProductRegisters.h"
 #include "Models/QorRuvelMPSubcluster.h"
 #include "Models/Shared/PYXBase.h"
@@ -81,6 +83,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     createInterruptController(shared);
     publishFeaturePort();
     publishPorts(profile);
+    publishPravo32Ports();
     for (std::uint32_t core = 0; core < clusterNumCores; ++core)
         connectCoreSignals(core);
     connectBuses();
@@ -160,6 +163,17 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
     clearMonitorsRequest.setValue.addBehaviour<&QorRuvelCluster::onClearExclusiveMonitors>(this);
 }
 
+void QorRuvelCluster::publishPravo32Ports()
+{
+    std::vector<Pravo32Registers *> registers;
+    for (const auto &model : subclusters.front()->getCoreModels())
+        for (std::uint32_t core = 0; core < model->getGroup().count; ++core)
+            if (Pravo32Registers *const own = model->getPravo32Registers(core))
+                registers.push_back(own);
+    if (!registers.empty())
+        pravo32Ports = std::make_unique<Pravo32Ports>(*this, busMaster, std::move(registers), interruptController);
+}
+
 CoreStateRuvel &QorRuvelCluster::stateOf(std::uint32_t core) const
 {
     return *getCore(core).getState().asCoreStateRuvel();
@@ -221,8 +235,8 @@ void QorRuvelCluster::connectBuses()
                     kq::connectPorts(registers->coherency, coherency[path]);
                 qx::Bus &data = model->getMemory().getCoreDSidePort(core);
                 kq::Port &shared = sharedUnit->findPort("qxbus_l3_s", path);
-                if (interruptController || interfacePages) {
-                    qx::CoreWindow &window = interruptController ? interruptControllerPages->window(path) : interfacePages->window(path);
+                if (interruptControllerPages || interfacePages) {
+                    qx::CoreWindow &window = interruptControllerPages ? interruptControllerPages->window(path) : interfacePages->window(path);
                     kq::connectPorts(data, window.coreSide());
                     kq::connectPorts(window.busSide(), shared);
                 } else {
@@ -267,12 +281,18 @@ void QorRuvelCluster::createInterruptController(const kq::ParameterMap &paramete
     style.hasSecurity = getCoreFeatures(0).hasEL3;
     interruptController = new VGIC_Component(colonQualifiedName("vgic"), "GICv2", getSimulationContext(), style);
     addChild(interruptController);
-    interruptControllerPages = std::make_unique<GICWindows>(colonQualifiedName("vgic_pages"), parameters, *interruptController);
+    const auto isSet = [&](const char *ofProducts) { return parameters.contains(ofProducts) && parameters.getBool(ofProducts); };
+    if (isSet("CFGSDISABLE"))
+        interruptController->setLocked(true);
+    if (!isSet("disable_periph_decoder"))
+        interruptControllerPages = std::make_unique<GICWindows>(colonQualifiedName("vgic_pages"), parameters, *interruptController);
     interruptController->onOutputs = [this](unsigned core, const GIC::Outputs &outputs) {
         driveSignal(core, CoreSignal::Irq, outputs.irq);
         driveSignal(core, CoreSignal::Fiq, outputs.fiq);
         driveSignal(core, CoreSignal::VirtualIrq, outputs.virtualIrq);
         driveSignal(core, CoreSignal::VirtualFiq, outputs.virtualFiq);
+        if (pravo32Ports)
+            pravo32Ports->driveInterrupts(core, outputs.irq, outputs.fiq);
     };
     for (std::uint32_t number = 0; number < parameters.getUint32("dic-spi_count"); ++number)
         sharedInterrupts[number].setValue.addOwnedBehaviour<&QorRuvelCluster::onSharedInterrupt>(this, number);
@@ -351,12 +371,13 @@ void QorRuvelCluster::onClusterId(std::uint32_t value)
 // The cores' registers that show it follow at their next reset.
 void QorRuvelCluster::onPeripheralBase(std::uint64_t address)
 {
+    const std::uint64_t windowSize = pravo32Ports ? 0x8000 : 0x40000;
     unsigned addressBits = 64;
     std::uint64_t mask = ~0ull;
     for (const auto &subcluster : subclusters)
         if (const std::uint32_t bits = subcluster->getParameters().getUint32("PA_SIZE"); bits < addressBits) {
             addressBits = bits;
-            mask = ((1ull << bits) - 1) & ~0x3FFFFull;
+            mask = ((1ull << bits) - 1) & ~(windowSize - 1);
         }
     const std::uint64_t base = address & mask;
     const auto hexadecimal = [](std::uint64_t value) {
@@ -379,6 +400,8 @@ void QorRuvelCluster::onPeripheralBase(std::uint64_t address)
         for (const auto &model : subcluster->getCoreModels())
             for (std::uint32_t core = 0; core < model->getGroup().count; ++core)
                 if (ProductRegisters *const registers = model->getProductRegisters(core))
+                    registers->setPeripheralBase(base);
+                else if (Pravo32Registers *const registers = model->getPravo32Registers(core))
                     registers->setPeripheralBase(base);
 }
 

@@ -26,6 +26,7 @@ class CpuProfile;
 enum class CoreSignal : std::uint32_t;
 class PowerChannelSplitter;
 class GICWindows;
+class Pravo32Ports;
 class QorRuvelMPSubcluster;
 class VGIC_Component;
 namespace dxm {
@@ -65,6 +66,7 @@ private:
     void publishPorts(const CpuProfile *profile);
     void connectCoreSignals(std::uint32_t core);
     void createInterruptController(const kq::ParameterMap &parameters);
+    void publishPravo32Ports();
     void driveSignal(std::uint32_t core, CoreSignal signal, bool level);
     void connectPowerChannel(std::uint32_t core);
     void connectBuses();
@@ -99,6 +101,7 @@ private:
     VGIC_Component *interruptController = nullptr; // a child; null: that of the platform drives the cores' inputs
     std::unique_ptr<GICWindows> interruptControllerPages;
     std::unique_ptr<GICv3::InterfacePages> interfacePages; // null: software only has system registers
+    std::unique_ptr<Pravo32Ports> pravo32Ports;            // of 32-bit products
     std::array<kq::Signal, 224> sharedInterrupts;        // "irqs"
     std::array<GICv3::Comms, ClusterConfiguration::maxCores> redistributors; // "gicv3_redistributor_s"
     qx::Bus busMaster;                      // "qxbus_m0"

@@ -6,8 +6,8 @@ namespace kq {
 class ParameterMap;
 }
 
-// Which of the architecture's models can take the choices of a product.
-enum class ProductGeneration { Version8, Version9 };
+// Which of the architecture's models can take the choices of a product: none those of version 7.
+enum class ProductGeneration { Version7, Version8, Version9 };
 
 // Lets the architecture's model take the implementation-defined choices of a product: the one that KORVEX_SARNV8_PROFILE
 // or KORVEX_SARN_A_PROFILE names, else the parameter "impdef_regs_and_unpred_from_implementation". The product's values

@@ -7,6 +7,7 @@
 namespace {
 
 #include "Registry/ParameterGroups/Architecture.inc"
+#include "Registry/ParameterGroups/Classic.inc"
 #include "Registry/ParameterGroups/Cluster.inc"
 #include "Registry/ParameterGroups/Core.inc"
 #include "Registry/ParameterGroups/Multiprocessor.inc"
@@ -20,8 +21,8 @@ constexpr std::span<const ParameterRow> groups[] = {
     l3MpamMonitors,     multiprocessor, rasAndAborts,    coreArchitecture,
     clusterR,           coreCommon,     multiThread,     threadReset,
     coreAArch64Options, coreR,          clusterRevision, pyxenCluster,
-    pyxenInterconnect,  pyxenMinimal,   version9,        unlistedCluster,
-    unlistedCore,       coreIdentification,
+    pyxenInterconnect,  pyxenMinimal,   version9,        classicCluster,
+    classicCore,        unlistedCluster, unlistedCore,   coreIdentification,
 };
 
 }

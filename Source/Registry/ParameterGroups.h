@@ -25,6 +25,8 @@ enum class ParameterGroupId {
     PyxenInterconnect,
     PyxenMinimal,
     Version9,
+    ClassicCluster,
+    ClassicCore,
     // Offered by no model
     UnlistedCluster,
     UnlistedCore,

@@ -10,6 +10,7 @@ namespace products {
 namespace {
 
 #include "Registry/Products/Common.inc"
+#include "Registry/Products/Dimor.inc"
 #include "Registry/Products/Folby.inc"
 #include "Registry/Products/Furno.inc"
 #include "Registry/Products/Gadrel.inc"
@@ -90,6 +91,11 @@ public:
         addNewer({.name = "QOR_Kavlo-Korsi", .sizes = 1, .defaultCores = 1, .maxCores = 1, .fewestCores = 1}, profile(&kaldo, korsiRows));
         addNewer({.name = "QOR_Torvik", .sizes = 0xFF, .defaultCores = 8, .fewestCores = 1}, torvik);
         addNewer({.name = "QOR_Pellin", .sizes = upToEight, .defaultCores = 8, .fewestCores = 1}, profile(&torvik, pellinRows));
+        const auto addClassic = [&](const char *name, const CpuProfile &values) {
+            add({.name = name, .maxCores = 4, .fewestCores = 1, .isListed = false, .generation = ProductGeneration::Version7}, values);
+        };
+        const CpuProfile &version7 = profile(nullptr, version7Rows), &withInterruptController = profile(&version7, withInterruptControllerRows);
+        addClassic("QOR_Pravo-Dimor", profile(&withInterruptController, dimorRows));
         for (const Product &product : products)
             all.push_back(&product);
     }

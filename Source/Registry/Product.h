@@ -38,6 +38,7 @@ public:
     std::uint32_t getThreadsPerCore() const override { return facts.threadsPerCore; }
     ProductGeneration getGeneration() const { return facts.generation; }
     bool hasSharedUnit() const override { return facts.hasSharedUnit; }
+    bool hasClassicParameters() const override { return facts.generation == ProductGeneration::Version7; }
 
 private:
     bool hasSize(std::uint32_t cores) const override { return cores <= 32 && facts.sizes >> (cores - 1) & 1; }

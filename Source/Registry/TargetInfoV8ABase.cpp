@@ -64,9 +64,12 @@ void TargetInfoV8ABase::completeParameters(ParameterCompletion &completion, cons
 {
     using enum ParameterGroupId;
     const std::uint32_t coresOfName = matchName(modelName);
-    if (!isBaseName(modelName))
+    if (isBaseName(modelName)) {
+        completion.add("", describeCoreCount());
+    } else {
         completion.parameters.set("NUM_CORES", coresOfName);
-    completion.add("", describeCoreCount());
+        completion.accept("NUM_CORES");
+    }
     for (const auto group : {RasAndAborts, CoreArchitecture, L3MpamPortions, L3MpamBwAllocation, L3MpamMonitors, Multiprocessor, ClusterCommon,
                              PyxenCluster, PyxenInterconnect, PyxenMinimal, Version9, UnlistedCluster})
         completion.add("", getParameterGroup(group));
@@ -74,6 +77,8 @@ void TargetInfoV8ABase::completeParameters(ParameterCompletion &completion, cons
         completion.add("", getParameterGroup(ClusterRevision));
     if (!hasSharedUnit())
         completion.add("", getParameterGroup(L2Cache));
+    if (hasClassicParameters())
+        completion.add("", getParameterGroup(ClassicCluster));
 
     // A host may give values to cores that the name promises but the number leaves out.
     const std::uint32_t cores = std::max(coresOfName, completion.parameters.getUint32("NUM_CORES"));
@@ -83,6 +88,8 @@ void TargetInfoV8ABase::completeParameters(ParameterCompletion &completion, cons
             completion.add(name, getParameterGroup(group));
         if (hasSharedUnit())
             completion.add(name, getParameterGroup(L2Cache));
+        if (hasClassicParameters())
+            completion.add(name, getParameterGroup(ClassicCore));
         completion.allow(name, getParameterGroup(CoreIdentification));
         if (getThreadsPerCore() > 1)
             completion.add(name, getParameterGroup(MultiThread));
@@ -112,6 +119,8 @@ ModelParts TargetInfoV8ABase::getParts(const std::string &modelName, std::uint32
     }
     if (profile || hasVersion9Parameters())
         ofCluster.add({Version9});
+    if (hasClassicParameters())
+        ofCluster.add({ClassicCluster});
 
     ParameterList ofCore(profile, "cpu0");
     if (hasSharedUnit())
@@ -119,6 +128,8 @@ ModelParts TargetInfoV8ABase::getParts(const std::string &modelName, std::uint32
     ofCore.add({CoreAArch64Options, CoreCommon});
     if (getThreadsPerCore() > 1)
         ofCore.add({MultiThread});
+    if (hasClassicParameters())
+        ofCore.add({ClassicCore, UnlistedCore});
 
     ModelParts parts{{{texts.clusterName, "", texts.clusterDescription, "Cluster"}, "", std::move(ofCluster.rows)}};
     for (std::uint32_t core = 0; core < coreCount; ++core)

@@ -31,6 +31,7 @@ protected:
     // Cores that a unit joins have their level 2 caches for themselves.
     virtual bool hasSharedUnit() const { return false; }
     virtual bool hasVersion9Parameters() const { return false; }
+    virtual bool hasClassicParameters() const { return false; }
     // Whether the parameter decides on the number of cores, and not the name.
     virtual bool isBaseName(const std::string &modelName) const { return modelName == getBaseName(); }
 

@@ -118,7 +118,11 @@ public:
     {
         host::Settings settings = resetToAArch32;
         settings.insert(settings.end(), more.begin(), more.end());
-        host::Machine machine("QOR_Sarnv8-A_MP", settings);
+        return outcomeOn("QOR_Sarnv8-A_MP", settings);
+    }
+    std::string outcomeOn(const char *model, const host::Settings &settings = {}) const
+    {
+        host::Machine machine(model, settings);
         loadInto(machine);
         const auto result = machine.run(1'000'000);
         return result.end == host::Machine::Result::Exited ? std::to_string(result.exitCode) : "failed: " + result.message;

@@ -24,6 +24,10 @@ public:
     void addRegister32(const std::string &name, Cp15Encoding encoding, Register32 reg);
     void addRegister64(const std::string &name, Cp15Encoding64 encoding, Register64 reg);
 
+    // For cores that lack what the tables define for all.
+    void removeRegister32(Cp15Encoding encoding) { registers32.places[encoding.index()] = 0; }
+    void removeRegister64(Cp15Encoding64 encoding) { registers64.places[encoding.index()] = 0; }
+
     // These answer for the IMPLEMENTATION DEFINED encodings that have no register: those that HCR.TIDCP traps, and CRn 15,
     // which can be null.
     void setImplementationDefined32(Register32 trapped, Register32 c15);

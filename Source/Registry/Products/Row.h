@@ -56,12 +56,12 @@ constexpr ParameterOverride offered(const char *name, std::int64_t value, Parame
     row.range = range;
     return row;
 }
-constexpr ParameterOverride ranged(const char *name, ParameterOverride::Range range)
+constexpr ParameterOverride ranged(ParameterOverride row, ParameterOverride::Range range)
 {
-    ParameterOverride row = offered(name);
     row.range = range;
     return row;
 }
+constexpr ParameterOverride ranged(const char *name, ParameterOverride::Range range) { return ranged(offered(name), range); }
 constexpr ParameterOverride offeredAs(const char *name, const char *publicName)
 {
     ParameterOverride row = offered(name);

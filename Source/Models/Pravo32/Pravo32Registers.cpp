@@ -1,0 +1,192 @@
+#include "Models/Pravo32/Pravo32Registers.h"
+
+#include "Core/SystemRegisters/Table/AArch32Row.h"
+#include "Framework/ParameterMap.h"
+
+#include <algorithm>
+
+using namespace registerTable;
+
+// One that keeps what is written to it, unless it has operations of its own.
+struct Pravo32Registers::Row {
+    enum Keep : std::uint8_t { Reset, SurvivesReset, OfCluster };
+
+    Pravo32Models models;
+    const char *name;
+    Cp15Encoding encoding;
+    std::array<Rule *, 2> secure, nonSecure; // who may access the copy of each security state
+    struct Value {
+        std::uint32_t writable = 0;
+        std::uint32_t reset = 0;
+        std::uint32_t (*resetValue)(const Context &) = nullptr; // in place of "reset"
+        Keep keep = Reset;
+        bool isBanked = false;
+        bool isSecure = false; // writes from Non-secure state change nothing,
+        struct {
+            std::uint8_t bit;
+            std::uint32_t writable;
+        } opened = {};         // or what this bit of NSACR allows them to
+        std::uint32_t (Pravo32Registers::*ownRead)(std::uint32_t bank) const = nullptr;
+        void (Pravo32Registers::*ownWrite)(std::uint32_t value, std::uint32_t bank) = nullptr;
+    } value = {};
+};
+
+namespace {
+
+using Registers = Pravo32Registers;
+using Row = Pravo32Registers::Row;
+using namespace pravo32;
+
+constexpr Rule *el1WriteEL3 = shared<&SharedAccessControls::readEL1WriteEL3>, *noAccess = shared<&SharedAccessControls::noAccess>,
+               *tidcp = hyp<&HypTrapControls::tidcp>;
+
+std::uint32_t level2Control(const Registers::Context &context)
+{
+    return (context.cores - 1) << 24 | context.parameters.getUint32("l2-tag-slice") << 12 | context.parameters.getUint32("l2-data-slice") << 10
+        | context.parameters.getBool("internal_vgic") << 23;
+}
+
+#include "Models/Pravo32/Pravo32Registers.inc"
+
+class StoredRegister final : public SystemRegister<std::uint32_t> {
+public:
+    StoredRegister(const RegisterUnits &units, Registers &owner, const Row &row)
+        : SystemRegister(accessList(units, row.secure), accessList(units, row.nonSecure)), owner(owner), row(row)
+    {
+    }
+
+    std::uint32_t getValue(std::uint32_t bank) override { return owner.read(row, bank); }
+    AccessOutcome setValue(std::uint32_t value, std::uint32_t bank) override
+    {
+        owner.write(row, value, bank);
+        return AccessOutcome::Allowed;
+    }
+    bool isBanked() const override { return row.value.isBanked; }
+
+private:
+    Registers &owner;
+    const Row &row;
+};
+
+}
+
+Pravo32Registers::Pravo32Registers(const Pravo32Traits &traits, const kq::ParameterMap &parameters, std::uint32_t cores, Pravo32Registers *first)
+    : traits(traits)
+    , first(first ? *first : *this)
+    , hasLongLines(parameters.getBool("IMINLN"))
+{
+    const Context context{parameters, cores};
+    for (const Row &row : rows) {
+        const std::uint32_t reset = row.value.resetValue ? row.value.resetValue(context) : row.value.reset;
+        cells.push_back({&row, reset, {reset, reset}});
+    }
+    setPeripheralBase(parameters.getUint64("PERIPHBASE"));
+}
+
+void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::ParameterMap &core)
+{
+    class ResetWithCore final : public CoreUnit {
+    public:
+        explicit ResetWithCore(Pravo32Registers &registers) : registers(registers) {}
+        void reset(bool) override { registers.reset(); }
+
+    private:
+        Pravo32Registers &registers;
+    };
+    state = &units.state;
+    state->addUnit<ResetWithCore>(*this);
+
+    for (const auto &[crn, opc1, firstCrm, lastCrm, opc2] : ofVersion8)
+        for (unsigned crm = firstCrm; crm <= lastCrm; ++crm)
+            for (unsigned number = 0; number < 8; ++number)
+                if (opc2 >> number & 1)
+                    units.registers.removeRegister32({crn, opc1, crm, number});
+    for (const Cp15Encoding64 encoding : wideOfVersion8)
+        units.registers.removeRegister64(encoding);
+
+    for (const Row &row : rows)
+        if (row.models & traits.bit)
+            units.registers.addRegister32(row.name, row.encoding, std::make_shared<StoredRegister>(units, *this, row));
+
+    if (traits.bit == Dimor)
+        for (const auto &[name, opc1] : {std::pair("CPUMERRSR", 0u), std::pair("L2MERRSR", 1u)}) // no error has ever happened
+            units.registers.addRegister64(name, {opc1, 15}, fixed<0, std::uint64_t>(accessList(units, std::array{el1}), units));
+
+    // Where debuggers on the core find its debug registers
+    constexpr std::uint32_t isValid = 3;
+    const auto addDebugAddress = [&](const char *name, unsigned number, std::uint32_t address) {
+        const SystemRegisterAccessList access = accessList(units, std::array{el0Read});
+        units.registers.addRegister32(name, {number, 0, 0, 0, 14}, std::make_shared<SystemRegisterStored<std::uint32_t>>(access, access, address, true));
+        units.registers.addRegister64(name, {0, number, 14}, std::make_shared<SystemRegisterStored<std::uint64_t>>(access, access, address, true));
+    };
+    addDebugAddress("DBGDRAR", 1, core.getUint32("DBGROMADDR") | (core.getBool("DBGROMADDRV") ? isValid : 0));
+    addDebugAddress("DBGDSAR", 2, core.getUint32("DBGSELFADDR") | (core.getBool("DBGSELFADDRV") ? isValid : 0));
+}
+
+void Pravo32Registers::reset()
+{
+    nonSecureAccess = 0;
+    for (Cell &cell : cells)
+        if (cell.row->value.keep == Row::Reset)
+            cell.values[0] = cell.values[1] = cell.reset;
+}
+
+Pravo32Registers::Cell &Pravo32Registers::cellOf(const Row &row)
+{
+    return (row.value.keep == Row::OfCluster ? first : *this).cells[&row - rows];
+}
+
+std::uint32_t Pravo32Registers::read(const Row &row, std::uint32_t bank)
+{
+    return row.value.ownRead ? (this->*row.value.ownRead)(bank) : cellOf(row).values[row.value.isBanked ? bank : 0];
+}
+
+void Pravo32Registers::write(const Row &row, std::uint32_t value, std::uint32_t bank)
+{
+    if (row.value.ownWrite)
+        return (this->*row.value.ownWrite)(value, bank);
+    const auto &[bit, opened] = row.value.opened;
+    const bool isOpen = nonSecureAccess >> bit & 1;
+    const std::uint32_t writable = row.value.writable & (!row.value.isSecure || !state->nonSecure ? ~0u : isOpen ? opened : 0);
+    std::uint32_t &stored = cellOf(row).values[row.value.isBanked ? bank : 0];
+    stored = (stored & ~writable) | (value & writable);
+}
+
+std::uint32_t Pravo32Registers::readCacheType(std::uint32_t) const
+{
+    constexpr std::uint32_t longestLine = 0x8444C003; // of 64 bytes
+    return longestLine + hasLongLines;
+}
+
+void Pravo32Registers::setPeripheralBase(std::uint64_t address)
+{
+    peripheralBase = (address & 0xFFFF8000) | (address >> 32 & 0xFF);
+}
+
+std::uint32_t Pravo32Registers::readNonSecureAccess(std::uint32_t) const
+{
+    return static_cast<std::uint32_t>(state->readNsacr());
+}
+
+void Pravo32Registers::writeNonSecureAccess(std::uint32_t value, std::uint32_t)
+{
+    nonSecureAccess = value;
+    state->writeNsacr(value);
+}
+
+void Pravo32Registers::serialize(const char *, cp::SerializationInterface *serializer)
+{
+    serializer->start_object("product_registers");
+    for (Cell &cell : cells) {
+        if (!(cell.row->models & traits.bit) || cell.row->value.writable == 0)
+            continue;
+        serializer->start_array(cell.row->name, nullptr);
+        for (std::uint32_t &value : cell.values)
+            serializer->field(nullptr, &value);
+        serializer->end_array(cell.row->name);
+    }
+    serializer->field("non_secure_access", &nonSecureAccess);
+    serializer->field("peripheral_base", &peripheralBase);
+    serializer->field("has_long_lines", &hasLongLines);
+    serializer->end_object("product_registers");
+}

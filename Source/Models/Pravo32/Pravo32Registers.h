@@ -1,0 +1,57 @@
+#pragma once
+
+#include "Framework/SerializationInterface.h"
+#include "Models/Pravo32/Pravo32Traits.h"
+
+#include <cstdint>
+#include <vector>
+
+class CoreStateRuvel;
+struct RegisterUnits;
+
+// The registers of coprocessor 15 to which a 32-bit product gives a meaning of its own: see Pravo32Registers.inc. Some
+// belong to the level 2 memory system, and all cores use those of the first.
+class Pravo32Registers final : public cp::Serializable {
+public:
+    // The parameters are those of the cluster; without another core this is the first.
+    Pravo32Registers(const Pravo32Traits &traits, const kq::ParameterMap &parameters, std::uint32_t cores, Pravo32Registers *first);
+
+    // After the architecture's, some of which they replace. The parameters are those of the core.
+    void defineRegisters(const RegisterUnits &units, const kq::ParameterMap &core);
+    void reset();
+    void serialize(const char *name, cp::SerializationInterface *serializer) override;
+
+    // What CBAR shows from now on.
+    void setPeripheralBase(std::uint64_t address);
+    // The shortest line of an instruction cache has 64 bytes, not 32.
+    void setLongLines(bool areLong) { hasLongLines = areLong; }
+
+    struct Row;
+    struct Context {
+        const kq::ParameterMap &parameters;
+        std::uint32_t cores;
+    };
+
+    std::uint32_t readCacheType(std::uint32_t bank) const;
+    std::uint32_t readPeripheralBase(std::uint32_t) const { return peripheralBase; }
+    std::uint32_t readNonSecureAccess(std::uint32_t bank) const;
+    void writeNonSecureAccess(std::uint32_t value, std::uint32_t bank);
+
+    std::uint32_t read(const Row &row, std::uint32_t bank);
+    void write(const Row &row, std::uint32_t value, std::uint32_t bank);
+
+private:
+    struct Cell {
+        const Row *row;
+        std::uint32_t reset, values[2]; // of Secure and of Non-secure state
+    };
+    Cell &cellOf(const Row &row);
+
+    const Pravo32Traits &traits;
+    Pravo32Registers &first;
+    CoreStateRuvel *state = nullptr;
+    std::vector<Cell> cells;
+    std::uint32_t nonSecureAccess = 0; // what NSACR opens besides coprocessors
+    std::uint32_t peripheralBase = 0;
+    bool hasLongLines;
+};

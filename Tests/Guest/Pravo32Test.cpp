@@ -1,0 +1,181 @@
+#include "Guest/AArch32Kernel.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using Kernel = AArch32Kernel;
+
+constexpr std::uint32_t vectors = 0x1000, undefined = 0xDEAD;
+
+// What a read of a register gives at the first privileged level.
+std::string valueOf(const char *model, Cp15Encoding reg, const host::Settings &settings = {})
+{
+    Kernel kernel;
+    kernel.set(Kernel::vbar, vectors);
+    kernel.mrc(4, reg);
+    kernel.exit(4);
+    kernel.at(vectors + Kernel::UndefinedVector);
+    kernel.mov(4, undefined);
+    kernel.exit(4);
+    return kernel.outcomeOn(model, settings);
+}
+
+}
+
+TEST(Pravo32, IdentifiesItself)
+{
+    const struct {
+        const char *model, *name;
+        Cp15Encoding reg;
+        std::uint32_t value;
+        host::Settings settings = {};
+    } cases[] = {
+        {"QOR_Pravo-Dimor", "MIDR", {0, 0, 0, 0}, 0x412FC0F0},
+        {"QOR_Pravo-Dimor", "MIDR by another number", {0, 0, 0, 7}, 0x412FC0F0},
+        {"QOR_Pravo-Dimor", "CTR with lines of 64 bytes", {0, 0, 0, 1}, 0x8444C004},
+        {"QOR_Pravo-Dimor", "CTR with lines of 32 bytes", {0, 0, 0, 1}, 0x8444C003, {{"IMINLN", "0"}}},
+        {"QOR_Pravo-Dimor", "REVIDR", {0, 0, 0, 6}, 0x10000},
+        {"QOR_Pravo-Dimor", "ID_PFR1: virtualization and timers", {0, 0, 1, 1}, 0x11011},
+        {"QOR_Pravo-Dimor", "ID_MMFR0", {0, 0, 1, 4}, 0x10201105},
+        {"QOR_Pravo-Dimor", "ID_ISAR0: division", {0, 0, 2, 0}, 0x02101110},
+        {"QOR_Pravo-Dimor", "CLIDR: two levels", {0, 1, 0, 1}, 0x0A200023},
+        {"QOR_Pravo-Dimor", "L2CTLR of four cores", {9, 1, 0, 2}, 0x03800000},
+        {"QOR_Pravo-Dimorx1", "L2CTLR of one", {9, 1, 0, 2}, 0x00801800, {{"l2-tag-slice", "1"}, {"l2-data-slice", "2"}}},
+        {"QOR_Pravo-Dimor", "CBAR", {15, 4, 0, 0}, 0x12348000 + 0xAB, {{"PERIPHBASE", "0xAB12348000"}}},
+        {"QOR_Pravo-Dimor", "a register of version 8", {1, 0, 3, 1}, undefined},
+        {"QOR_Pravo-Dimor", "nothing", {15, 0, 7, 0}, undefined},
+    };
+    for (const auto &[model, name, reg, value, settings] : cases)
+        EXPECT_EQ(valueOf(model, reg, settings), std::to_string(static_cast<std::int32_t>(value))) << name;
+}
+
+TEST(Pravo32, LacksTheInstructionsOfVersion8)
+{
+    constexpr struct {
+        const char *name;
+        std::uint32_t word;
+        bool exists;
+    } cases[] = {
+        {"sdiv r0, r0, r0", 0xE710F010, true},
+        {"vfma.f32 s0, s0, s0", 0xEEA00A00, true},
+        {"lda r0, [r1]", 0xE1910C9F, false},
+        {"crc32b r0, r0, r0", 0xE1000040, false},
+        {"hlt #1", 0xE1000071, false},
+        {"vrinta.f32 s0, s0", 0xFEB80A40, false},
+        {"vmaxnm.f32 s0, s0, s0", 0xFE800A00, false},
+        {"aese.8 q0, q0", 0xF3B00300, false},
+    };
+    for (const auto &[name, word, exists] : cases) {
+        Kernel kernel;
+        kernel.set(Kernel::vbar, vectors);
+        kernel.set({1, 0, 0, 2}, 0xF00000);
+        kernel.isb();
+        kernel.mov(0, 1 << 30);
+        kernel.word(0xEEE80A10); // vmsr fpexc, r0
+        kernel.mov(1, 0x800);
+        kernel.word(word);
+        kernel.mov(4, 1);
+        kernel.exit(4);
+        kernel.at(vectors + Kernel::UndefinedVector);
+        kernel.mov(4, 0);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Dimor"), exists ? "1" : "0") << name;
+    }
+}
+
+// Behind an MMU, two cores count under a lock, which the first has woken the second for by an interrupt. The controller lies
+// where CBAR says, and brings the timer's interrupt, too.
+TEST(Pravo32, RunsASmallKernelOnTwoCores)
+{
+    constexpr Cp15Encoding mpidr{0, 0, 0, 5}, cbar{15, 4, 0, 0};
+    constexpr std::uint32_t table = 0x4000, sharedMemory = 0x11C0E, device = 0xC06; // descriptors of sections
+    constexpr std::uint32_t lock = 0x900; // the sum behind it, and what the second core leaves
+    constexpr std::uint32_t distributor = 0x1000, interface = 0x2000, handler = 0x1100, second = 0x2000, common = 0x3000, timer = 29, rounds = 500;
+    Kernel kernel;
+    // Both: tables, vectors, and the core's own interface
+    kernel.data(table, sharedMemory);
+    kernel.data(table + 0x130 * 4, 0x13000000 | device);
+    kernel.set(Kernel::vbar, vectors);
+    kernel.set(Kernel::ttbr0, table);
+    kernel.set(Kernel::dacr, 1);
+    kernel.mrc(0, Kernel::sctlr);
+    kernel.add(0, 1);
+    kernel.mcr(Kernel::sctlr, 0);
+    kernel.isb();
+    kernel.mrc(8, cbar);
+    const auto write = [&](std::uint32_t offset, std::uint32_t value) {
+        kernel.mov(1, offset);
+        kernel.addRegister(1, 1, 8);
+        kernel.mov(2, value);
+        kernel.store(2, 1);
+    };
+    write(distributor + 0x100, 1 << timer | 0xFFFF);
+    write(interface + 4, 0xF0);
+    write(interface, 1);
+    kernel.mov(7, 0);
+    kernel.mrc(5, mpidr);
+    kernel.word(0xE2155003); // ands r5, r5, #3
+    kernel.branch(second, 1); // ne
+
+    // The first: a timer's interrupt for itself, and one for the other
+    write(distributor, 1);
+    kernel.set(Kernel::cntpTval, 300);
+    kernel.set(Kernel::cntpCtl, 1);
+    kernel.word(0xF1080080); // cpsie i
+    kernel.word(0xE320F003); // wfi
+    write(distributor + 0xF00, 2 << 16 | 5);
+    kernel.branch(common);
+
+    kernel.at(second);
+    kernel.word(0xF1080080); // cpsie i
+    kernel.word(0xE320F003); // wfi
+    kernel.branch(common);
+
+    kernel.at(common);
+    kernel.mov(9, rounds);
+    kernel.mov(1, lock);
+    const std::uint32_t round = kernel.here();
+    kernel.word(0xE1912F9F); // ldrex r2, [r1]
+    kernel.word(0xE3520000); // cmp r2, #0
+    kernel.word(0x03A02001); // moveq r2, #1
+    kernel.word(0x01813F92); // strexeq r3, r2, [r1]
+    kernel.word(0x03530000); // cmpeq r3, #0
+    kernel.branch(round, 1); // ne
+    kernel.word(0xF57FF05F); // dmb sy
+    kernel.word(0xE5912004); // ldr r2, [r1, #4]
+    kernel.add(2, 1);
+    kernel.word(0xE5812004); // str r2, [r1, #4]
+    kernel.word(0xF57FF05F); // dmb sy
+    kernel.mov(2, 0);
+    kernel.store(2, 1);
+    kernel.word(0xE2599001); // subs r9, r9, #1
+    kernel.branch(round, 1); // ne
+    kernel.word(0xE3550000); // cmp r5, #0
+    kernel.word(0x15817008); // strne r7, [r1, #8]: which interrupt the second core has taken
+    kernel.branch(kernel.here(), 1);
+    const std::uint32_t wait = kernel.here();
+    kernel.word(0xE5912008); // ldr r2, [r1, #8]
+    kernel.word(0xE3520000); // cmp r2, #0
+    kernel.branch(wait, 0);  // eq
+    kernel.word(0xE5914004); // ldr r4, [r1, #4]
+    kernel.word(0xE0844402); // add r4, r4, r2, lsl #8 ...
+    kernel.word(0xE0844807); // ... and r7, lsl #16
+    kernel.exit(4);
+
+    kernel.at(vectors + Kernel::IrqVector);
+    kernel.branch(handler);
+    kernel.at(handler);
+    kernel.word(0xE24EE004); // sub lr, lr, #4
+    kernel.mov(11, interface + 12);
+    kernel.addRegister(11, 11, 8);
+    kernel.load(10, 11);
+    kernel.store(10, 11);    // read-only
+    kernel.word(0xE58BA004); // str r10, [r11, #4]: its end
+    kernel.word(0xE1A0700A); // mov r7, r10
+    kernel.mov(12, 0);
+    kernel.mcr(Kernel::cntpCtl, 12);
+    kernel.word(0xE1B0F00E); // movs pc, lr
+
+    EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Dimorx2"), std::to_string(2 * rounds + (5 << 8) + (timer << 16)));
+}
