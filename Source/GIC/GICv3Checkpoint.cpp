@@ -163,6 +163,7 @@ void Redistributor::serialize(SerializationInterface &serializer)
     serializer.field("has_security", &hadSecurity);
     serializer.field("wake_request", &wakeRequested);
     serializer.field("id_length", &idLength);
+    serializer.field("virtual_id_length", &virtualIdLength);
 }
 
 void LPITableHandler::serialize(SerializationInterface &serializer)

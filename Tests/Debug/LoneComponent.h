@@ -18,6 +18,60 @@
 #include <string>
 #include <vector>
 
+// What a component's checkpoint consists of, by the names of its streams
+using CheckpointTexts = std::map<std::string, std::string>;
+
+struct CheckpointStreams final : cp::StreamInterface {
+    CheckpointTexts content;
+    std::map<Handle, std::pair<std::string *, std::size_t>> opened;
+
+    Handle open(const char *name, Mode mode) override
+    {
+        if (mode == Read && !content.contains(name))
+            return noHandle;
+        const auto handle = static_cast<Handle>(opened.size());
+        opened[handle] = {&content[name], 0};
+        if (mode == Write)
+            content[name].clear();
+        return handle;
+    }
+    void close(Handle) override {}
+    std::int32_t read(Handle handle, void *buffer, std::uint32_t count) override
+    {
+        auto &[text, position] = opened.at(handle);
+        const std::size_t done = text->copy(static_cast<char *>(buffer), count, position);
+        position += done;
+        return static_cast<std::int32_t>(done);
+    }
+    std::int32_t write(Handle handle, const void *buffer, std::uint32_t count) override
+    {
+        opened.at(handle).first->append(static_cast<const char *>(buffer), count);
+        return static_cast<std::int32_t>(count);
+    }
+    CAInterface *ObtainInterface(const char *, std::uint32_t, std::uint32_t *) override { return nullptr; }
+};
+
+inline cp::CheckpointInterface &checkpointOf(kq::Component &component)
+{
+    kq::OskiMap interfaces;
+    component.populateOskiMap(interfaces, "");
+    return dynamic_cast<cp::CheckpointInterface &>(*interfaces.at(component.getName())->ObtainInterface("CheckpointInterface0", 0, nullptr));
+}
+
+inline CheckpointTexts saveCheckpoint(kq::Component &component)
+{
+    CheckpointStreams streams;
+    EXPECT_TRUE(checkpointOf(component).save(&streams));
+    return std::move(streams.content);
+}
+
+inline void restoreCheckpoint(kq::Component &component, const CheckpointTexts &saved)
+{
+    CheckpointStreams streams;
+    streams.content = saved;
+    EXPECT_TRUE(checkpointOf(component).restore(&streams));
+}
+
 // A component without a platform, made by its model's name and seen through its debug interface.
 class LoneComponent {
 public:
@@ -79,56 +133,7 @@ public:
         return number;
     }
 
-    // By the name of the stream
-    using Checkpoint = std::map<std::string, std::string>;
-    Checkpoint save() const
-    {
-        Streams streams;
-        EXPECT_TRUE(checkpoint().save(&streams));
-        return std::move(streams.content);
-    }
-    void restore(const Checkpoint &saved) const
-    {
-        Streams streams;
-        streams.content = saved;
-        EXPECT_TRUE(checkpoint().restore(&streams));
-    }
-
 private:
-    struct Streams final : cp::StreamInterface {
-        Checkpoint content;
-        std::map<Handle, std::pair<std::string *, std::size_t>> opened;
-
-        Handle open(const char *name, Mode mode) override
-        {
-            if (mode == Read && !content.contains(name))
-                return noHandle;
-            const auto handle = static_cast<Handle>(opened.size());
-            opened[handle] = {&content[name], 0};
-            if (mode == Write)
-                content[name].clear();
-            return handle;
-        }
-        void close(Handle) override {}
-        std::int32_t read(Handle handle, void *buffer, std::uint32_t count) override
-        {
-            auto &[text, position] = opened.at(handle);
-            const std::size_t done = text->copy(static_cast<char *>(buffer), count, position);
-            position += done;
-            return static_cast<std::int32_t>(done);
-        }
-        std::int32_t write(Handle handle, const void *buffer, std::uint32_t count) override
-        {
-            opened.at(handle).first->append(static_cast<const char *>(buffer), count);
-            return static_cast<std::int32_t>(count);
-        }
-        CAInterface *ObtainInterface(const char *, std::uint32_t, std::uint32_t *) override { return nullptr; }
-    };
-
-    cp::CheckpointInterface &checkpoint() const
-    {
-        return dynamic_cast<cp::CheckpointInterface &>(*interfaces.at("unit")->ObtainInterface("CheckpointInterface0", 0, nullptr));
-    }
     std::vector<zorvane::OskiRegGroup_t> groups() const
     {
         std::vector<zorvane::OskiRegGroup_t> found(64);

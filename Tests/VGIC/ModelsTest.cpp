@@ -210,7 +210,7 @@ TEST(VGICModels, CheckpointsHoldInterruptsInEveryState)
         ASSERT_EQ(first.read(guest + acknowledge), 50u);
 
         if (isMoved)
-            second.controller.restore(first.controller.save());
+            restoreCheckpoint(*second.controller, saveCheckpoint(*first.controller));
         ControllerOnBus &bus = isMoved ? second : first;
         const Wire irq(*bus.controller, "irq_out", 0), virtualIrq(*bus.controller, "virq_out", 0);
         bus.drive("spi", ActiveLevel - 32, false);
