@@ -1,6 +1,7 @@
 #include "GIC/ChipLink.h"
 
 #include "GIC/Distributor.h"
+#include "GIC/MessageOrder.h"
 
 #include <algorithm>
 #include <bit>
@@ -11,7 +12,7 @@ namespace GICv3 {
 
 namespace {
 
-enum Type : unsigned { LPIRequest = 0, RegisterWriteRequest = 4, RegisterWriteAnswer = 5, SharedInterrupt = 8, SoftwareInterrupt = 9 };
+enum Type : unsigned { LPIRequest = 0, LPIAnswer = 1, OrderRequest = 2, OrderAnswer = 3, RegisterWriteRequest = 4, RegisterWriteAnswer = 5, SharedInterrupt = 8, SoftwareInterrupt = 9, GuestInterrupt = 13 };
 // What happens to a shared interrupt
 enum Operation : unsigned { Generate = 0, Accepted = 1, Recall = 2, EndedElsewhere = 3, Return = 4, ReturnAccepted = 5, End = 6, EndAccepted = 7 };
 // Registers beyond those of shared interrupts
@@ -19,6 +20,15 @@ enum Code : unsigned { InputCode = 20, OwnerCode = 22, ChipCode = 23 };
 // What a write to the owner's register is about
 enum OwnerCommand : std::uint64_t { NewOwner = 0, NewControl = 1, Join = 2 };
 constexpr unsigned ownerCommandShift = 32, ownerShift = 36;
+
+constexpr const char *registerNames[] = {
+    "GICD_IGROUPR",   "GICD_ISENABLER",  "GICD_ICENABLER",  "GICD_ISPENDR",  "GICD_ICPENDR",  "GICD_ISACTIVER",  "GICD_ICACTIVER",  "GICD_IPRIORITYR",
+    "GICD_IGRPMODR",  "GICD_IGROUPRE",   "GICD_ISENABLERE", "GICD_ICENABLERE", "GICD_ISPENDRE", "GICD_ICPENDRE", "GICD_ISACTIVERE", "GICD_ICACTIVERE",
+    "GICD_IPRIORITYRE", "GICD_IGRPMODRE", "GICD_IROUTER",   "GICD_IROUTERE", "GICD_SETSPI",   "GICD_CHIPSR",     "GICD_DCHIPR",     "GICD_CHIPR_BASE",
+};
+constexpr const char *stateNames[] = {"Disconnected", "Updating", "Consistent"};
+constexpr const char *flowNames[] = {"None", "ForwardingToRTOwner", "ForwardingToSPIOwner", "Broadcasting", "ConnectingChip", "DisconnectingChip", "MovingRtOwner"};
+constexpr const char *stageNames[] = {"None", "SyncOnlyStage", "SyncChipRegToDestChip", "SyncChipRegToDestChipAgain", "SyncChipRegToAllOnlineChips", "SyncRoutingTableToDestChip", "SyncCTLRToDestChip"};
 
 constexpr std::uint64_t online = 1, chipAddress = 0xFFFFFFFF0000;
 constexpr unsigned blocksShift = 3, firstBlockShift = 9, allBlocks = 62, ordinaryBlocks = 30;
@@ -35,7 +45,12 @@ unsigned lengthOf(std::uint64_t word, std::uint64_t next)
 {
     switch (field(word, 3, 0)) {
     case LPIRequest:
+    case LPIAnswer:
         return 8;
+    case OrderRequest:
+        return 24;
+    case OrderAnswer:
+        return 4;
     case RegisterWriteRequest:
         return field(word, 23, 19) == OwnerCode && field(word >> 32 | next << 32, 33, 32) == Join ? 20 : 12;
     case RegisterWriteAnswer:
@@ -45,23 +60,51 @@ unsigned lengthOf(std::uint64_t word, std::uint64_t next)
         return operation == Generate || operation == Recall || operation == EndedElsewhere ? 8 : 4;
     }
     case SoftwareInterrupt:
+    case GuestInterrupt:
         return field(word, 6, 5) ? 2 : 8;
     default:
         return 2;
     }
 }
 
-// While the table changes, no other change begins.
-class Change {
+}
+
+// What a chip is at with others. While the table changes, no other change begins.
+class ChipLink::Running {
 public:
-    explicit Change(bool &isBusy) : isBusy(isBusy) { isBusy = true; }
-    ~Change() { isBusy = false; }
+    Running(ChipLink &link, Flow flow)
+        : link(link)
+        , changesTable(flow > ForwardingToInterruptOwner)
+    {
+        setFlow(flow);
+        setStage(NoStage);
+    }
+    ~Running()
+    {
+        setFlow(NoFlow);
+        setStage(NoStage);
+    }
+
+    void setStage(Stage stage)
+    {
+        link.trace(UnitEvent::StageChanged, stageNames[link.stage], stageNames[stage]);
+        link.stage = stage;
+        if (const bool isBusy = changesTable && stage != NoStage; isBusy != link.isBusy && changesTable) {
+            link.trace(UnitEvent::BusyChanged, link.number, isBusy);
+            link.isBusy = isBusy;
+        }
+    }
 
 private:
-    bool &isBusy;
-};
+    void setFlow(Flow flow)
+    {
+        link.trace(UnitEvent::FlowChanged, flowNames[link.flow], flowNames[flow]);
+        link.flow = flow;
+    }
 
-}
+    ChipLink &link;
+    const bool changesTable;
+};
 
 ChipLink::ChipLink(Distributor &distributor, QXBusMaster &bus, const Configuration &configuration)
     : distributor(distributor)
@@ -71,10 +114,18 @@ ChipLink::ChipLink(Distributor &distributor, QXBusMaster &bus, const Configurati
 {
 }
 
+template <class... Values>
+void ChipLink::trace(UnitEvent event, const Values &...values) const
+{
+    distributor.getMonitor().fire(event, values...);
+}
+
 void ChipLink::reset()
 {
     state = Disconnected;
     isBusy = isLeaving = false;
+    flow = NoFlow;
+    stage = NoStage;
     for (Chip &chip : chips)
         chip.isOnline = false;
     guests.clear();
@@ -85,6 +136,7 @@ void ChipLink::reset()
 void ChipLink::send(std::uint8_t chip, const Message &message)
 {
     std::array<std::uint64_t, 3> words = message.words;
+    trace(UnitEvent::ChipAddressed, chips[chip % maxChips].address + port);
     const int log2Size = message.length == 2 ? 1 : message.length % 8 ? 2 : 3;
     bus.writeBurst(chips[chip % maxChips].address + port, words.data(), log2Size, message.length >> log2Size);
 }
@@ -107,9 +159,22 @@ void ChipLink::receive(std::uint32_t offset, unsigned bytes, std::uint64_t value
 void ChipLink::handle(const Message &message)
 {
     const std::uint64_t word = message.words[0];
+    const auto source = static_cast<std::uint8_t>(field(word, 63, 60));
+    trace(UnitEvent::ChipMessageReceived, number, field(word, 3, 0));
     switch (field(word, 3, 0)) {
     case LPIRequest:
-        distributor.receiveMessage(static_cast<std::uint32_t>(field(word, 47, 32)), static_cast<std::uint32_t>(field(word, 31, 16)), field(word, 7, 7));
+        distributor.carryOut({field(word, 7, 7) ? MessageOrder::Set : MessageOrder::Clear, numberOf(static_cast<std::uint32_t>(field(word, 47, 32))), static_cast<std::uint32_t>(field(word, 31, 16))});
+        trace(UnitEvent::DeviceMessageAnswered, number, source);
+        return send(source, {{LPIAnswer | std::uint64_t{source} << 28}, 8});
+    case OrderRequest:
+        return handleOrder(message);
+    case GuestInterrupt:
+        if (field(word, 6, 5) == 0) {
+            distributor.carryOut({.kind = MessageOrder::SetForGuest, .core = numberOf(static_cast<std::uint32_t>(field(word, 31, 16))), .id = static_cast<std::uint32_t>(field(word, 11, 8)),
+                                  .guest = {static_cast<std::uint16_t>(field(word, 47, 32))}});
+            trace(UnitEvent::GuestInterruptAnswered, number, source);
+            send(source, {{GuestInterrupt | 1u << 5 | std::uint64_t{number} << 12}, 2});
+        }
         return;
     case RegisterWriteRequest:
         return handleRegisterWrite(message);
@@ -121,7 +186,7 @@ void ChipLink::handle(const Message &message)
     case SoftwareInterrupt:
         if (field(word, 6, 5) == 0) {
             distributor.receiveRemoteSGI(word);
-            send(static_cast<std::uint8_t>(field(word, 63, 60)), {{SoftwareInterrupt | 1u << 5 | std::uint64_t{number} << 12}, 2});
+            send(source, {{SoftwareInterrupt | 1u << 5 | std::uint64_t{number} << 12}, 2});
         }
         return;
     default:
@@ -159,29 +224,52 @@ std::uint8_t ChipLink::chipOf(std::uint32_t affinity) const
 void ChipLink::give(std::uint8_t chip, std::uint32_t id, const DistributorInterrupt &interrupt, std::uint32_t affinity)
 {
     constexpr std::uint64_t isPending = 1 << 10;
-    send(chip, {{SharedInterrupt | Generate << 4 | isPending | idField(id, extendedInLong) | std::uint64_t{interrupt.priority} >> 3 << 26
+    trace(UnitEvent::InterruptGiven, number, chip, id, interrupt.priority, interrupt.isGroup1, affinity & 0xFFFFFF, true, false, false, !interrupt.line);
+    send(chip, {{SharedInterrupt | Generate << 4 | isPending | std::uint64_t{!interrupt.line} << 13 | idField(id, extendedInLong) | std::uint64_t{interrupt.priority} >> 3 << 26
                  | std::uint64_t{affinity & 0xFFFFFF} << 32 | std::uint64_t{interrupt.isGroup1} << 56 | std::uint64_t{number} << 60}, 8});
 }
 
-bool ChipLink::takeBack(std::uint8_t chip, std::uint32_t id)
+std::optional<bool> ChipLink::takeBack(std::uint8_t chip, std::uint32_t id, bool isForced)
 {
-    constexpr std::uint64_t everything = 7 << 7;
-    wasPending = false;
+    constexpr std::uint64_t everything = 7, onlyPending = 1;
+    const std::uint64_t what = isForced ? everything : onlyPending;
+    wasPending = std::nullopt;
     recalled = id;
-    send(chip, {{SharedInterrupt | Recall << 4 | everything | idField(id, extendedInLong) | std::uint64_t{number} << 60}, 8});
+    trace(UnitEvent::InterruptRecalled, number, chip, id, what, false, false, false, isForced);
+    send(chip, {{SharedInterrupt | Recall << 4 | what << 7 | std::uint64_t{isForced} << 13 | idField(id, extendedInLong) | std::uint64_t{number} << 60}, 8});
     recalled = none;
-    return wasPending;
+    return std::exchange(wasPending, std::nullopt);
+}
+
+void ChipLink::endThere(std::uint8_t chip, std::uint32_t id)
+{
+    trace(UnitEvent::EndSent, number, chip, id);
+    send(chip, {{SharedInterrupt | End << 4 | idField(id, extendedInShort) | std::uint64_t{number} << 28}, 4});
+}
+
+void ChipLink::giveBack(std::uint8_t owner, std::uint32_t id, bool isUnknown, bool isPending)
+{
+    trace(UnitEvent::InterruptReturned, number, owner, id, isUnknown, isPending, false, number);
+    send(owner, {{SharedInterrupt | Return << 4 | std::uint64_t{isUnknown} << 9 | std::uint64_t{isPending} << 10 | std::uint64_t{number} << 12 | idField(id, extendedInShort)
+                  | std::uint64_t{number} << 28}, 4});
+}
+
+void ChipLink::accept(std::uint8_t chip, std::uint32_t id, bool isNew, bool isByRegister)
+{
+    trace(UnitEvent::InterruptAccepted, number, chip, id, isNew, false, false, isNew, false, isByRegister);
+    send(chip, {{SharedInterrupt | Accepted << 4 | std::uint64_t{isNew} << 7 | std::uint64_t{isNew} << 10 | std::uint64_t{isByRegister} << 13 | idField(id, extendedInShort)
+                 | std::uint64_t{number} << 28}, 4});
 }
 
 void ChipLink::ended(std::uint32_t id, bool isPending)
 {
     const std::uint8_t owner = ownerOf(id);
     if (owner == nobody)
-        return;
+        return trace(UnitEvent::NobodysInterrupt, id, "Deactivate received from CPU");
     if (guests.erase(id))
-        send(owner, {{SharedInterrupt | Return << 4 | std::uint64_t{isPending} << 10 | std::uint64_t{number} << 12 | idField(id, extendedInShort) | std::uint64_t{number} << 28}, 4});
-    else
-        send(owner, {{SharedInterrupt | EndedElsewhere << 4 | idField(id, extendedInLong) | std::uint64_t{number} << 60}, 8});
+        return giveBack(owner, id, false, isPending);
+    trace(UnitEvent::EndTold, number, owner, id, 0, false, 0, false, false);
+    send(owner, {{SharedInterrupt | EndedElsewhere << 4 | idField(id, extendedInLong) | std::uint64_t{number} << 60}, 8});
 }
 
 void ChipLink::handleInterrupt(const Message &message)
@@ -189,29 +277,43 @@ void ChipLink::handleInterrupt(const Message &message)
     const std::uint64_t word = message.words[0];
     const std::uint32_t longId = idOf(word, extendedInLong), shortId = idOf(word, extendedInShort);
     const auto longSource = static_cast<std::uint8_t>(field(word, 63, 60)), shortSource = static_cast<std::uint8_t>(field(word, 31, 28));
+    trace(UnitEvent::InterruptOperation, field(word, 6, 4));
     switch (field(word, 6, 4)) {
     case Generate: {
         const std::uint32_t chipLevel = configuration.chipLevel == 3 ? std::uint32_t{number} << 24 : 0;
         guests.insert(longId);
-        send(longSource, {{SharedInterrupt | Accepted << 4 | 1 << 7 | 1 << 10 | idField(longId, extendedInShort) | std::uint64_t{number} << 28}, 4});
+        accept(longSource, longId, true, field(word, 13, 13));
         distributor.receiveInterrupt(longId, static_cast<std::uint8_t>(field(word, 30, 26) << 3), field(word, 56, 56), static_cast<std::uint32_t>(field(word, 55, 32)) | chipLevel);
         return;
     }
     case Recall: {
-        const bool isHere = guests.erase(longId), isPending = isHere && distributor.dropInterrupt(longId);
-        send(longSource, {{SharedInterrupt | Return << 4 | std::uint64_t{!isHere} << 9 | std::uint64_t{isPending} << 10 | std::uint64_t{number} << 12 | idField(longId, extendedInShort)
-                           | std::uint64_t{number} << 28}, 4});
-        return;
+        const bool isForced = field(word, 9, 9);
+        if (!guests.contains(longId)) {
+            trace(UnitEvent::NeverReceived, isForced ? "SPI Recall" : "SPI Update", longId, longSource, number);
+            return giveBack(longSource, longId, true, false);
+        }
+        if (!isForced && distributor.isActive(longId))
+            return;
+        guests.erase(longId);
+        return giveBack(longSource, longId, false, distributor.dropInterrupt(longId));
     }
     case Return:
-        wasPending = field(word, 10, 10);
+        trace(UnitEvent::ReturnAccepted, number, shortSource);
         send(shortSource, {{SharedInterrupt | ReturnAccepted << 4 | std::uint64_t{number} << 28}, 4});
-        if (shortId != recalled)
-            distributor.interruptReturned(shortId, wasPending);
+        if (shortId == recalled)
+            wasPending = field(word, 10, 10);
+        else
+            distributor.interruptReturned(shortId, field(word, 10, 10));
         return;
     case EndedElsewhere:
         distributor.endInterrupt(longId);
-        return;
+        return accept(longSource, longId, false, false);
+    case End:
+        if (!guests.erase(shortId))
+            trace(UnitEvent::NeverReceived, "deactivate", shortId, shortSource, number);
+        distributor.dropInterrupt(shortId);
+        trace(UnitEvent::EndAccepted, number, shortSource, false);
+        return send(shortSource, {{SharedInterrupt | EndAccepted << 4}, 4});
     default:
         return;
     }
@@ -225,6 +327,7 @@ bool ChipLink::write(std::uint8_t chip, unsigned code, unsigned index, std::uint
     const bool joins = code == OwnerCode && field(value, 33, 32) == Join;
     const std::uint64_t address = chips[number].address;
     const std::optional<bool> outer = std::exchange(answer, std::nullopt);
+    trace(UnitEvent::RegisterWriteSent, number, chip, isNonSecure, firstByte, index & 31, index >> 5 & 63, code, size, value);
     send(chip, {{(header & 0xFFFFFFFF) | value << 32, value >> 32 | (joins ? address << 32 : 0), joins ? address >> 32 : 0}, joins ? 20u : 12u});
     return std::exchange(answer, outer).value_or(false);
 }
@@ -240,14 +343,21 @@ bool ChipLink::writeToAll(unsigned code, unsigned index, std::uint64_t value, st
 
 void ChipLink::acknowledge(std::uint8_t chip, bool isRefused, bool isDeferred)
 {
+    trace(UnitEvent::RegisterAnswerSent, number, chip, isDeferred, isRefused);
     send(chip, {{RegisterWriteAnswer | std::uint64_t{isDeferred} << 6 | std::uint64_t{isRefused} << 7 | std::uint64_t{number} << 12}, 2});
 }
 
 void ChipLink::forward(std::uint32_t id, const RegisterWrite &request)
 {
     const std::uint8_t owner = ownerOf(id);
-    if (isBusy || owner == nobody)
-        return;
+    const char *const name = registerNames[request.code];
+    if (isBusy)
+        return trace(UnitEvent::BusyForInterruptWrite, number, name);
+    if (owner == nobody)
+        return trace(UnitEvent::NobodysInterrupt, id, "Write to " + std::string(name));
+    trace(UnitEvent::InterruptWriteForwarded, number, owner, name, request.index, request.value);
+    Running running(*this, ForwardingToInterruptOwner);
+    running.setStage(OnlyStage);
     const unsigned firstByte = static_cast<unsigned>(std::countr_zero(request.bits)) / 8, size = static_cast<unsigned>(std::popcount(request.bits)) / 8;
     write(owner, request.code, request.index, request.value, request.isNonSecure, std::max(size, 1u), firstByte);
 }
@@ -255,8 +365,14 @@ void ChipLink::forward(std::uint32_t id, const RegisterWrite &request)
 void ChipLink::forwardInput(std::uint32_t id, bool level, bool isMessage, bool isNonSecure)
 {
     const std::uint8_t owner = ownerOf(id);
-    if (!isBusy && owner != nobody)
-        write(owner, InputCode, 0, id | std::uint64_t{!level} << 32 | std::uint64_t{!isMessage} << 33, isNonSecure, 4);
+    if (isBusy)
+        return trace(UnitEvent::BusyForInput, number, !isMessage);
+    if (owner == nobody)
+        return trace(UnitEvent::NobodysInterrupt, id, isMessage ? "Write to GICD_SETSPI" : "SPI signal");
+    trace(UnitEvent::InputForwarded, number, owner, id, level);
+    Running running(*this, ForwardingToInterruptOwner);
+    running.setStage(OnlyStage);
+    write(owner, InputCode, 0, id | std::uint64_t{!level} << 32 | std::uint64_t{!isMessage} << 33, isNonSecure, 4);
 }
 
 void ChipLink::handleRegisterWrite(const Message &message)
@@ -265,8 +381,15 @@ void ChipLink::handleRegisterWrite(const Message &message)
     const auto source = static_cast<std::uint8_t>(field(header, 31, 28));
     const unsigned code = static_cast<unsigned>(field(header, 23, 19)), index = static_cast<unsigned>(field(header, 12, 8) | field(header, 18, 13) << 5);
     const bool isNonSecure = field(header, 4, 4);
-    if (isBusy)
+    if (isBusy) {
+        if (code < InputCode)
+            trace(UnitEvent::BusyForInterruptWrite, number, registerNames[code]);
+        else if (code == InputCode)
+            trace(UnitEvent::BusyForInput, number, false);
+        else
+            trace(UnitEvent::BusyForChange, number, registerNames[code % std::size(registerNames)], true);
         return acknowledge(source, false, true);
+    }
     if (code == InputCode) {
         acknowledge(source);
         const auto id = static_cast<std::uint32_t>(value);
@@ -287,7 +410,7 @@ void ChipLink::handleRegisterWrite(const Message &message)
     case NewOwner:
         if (isTableOwner)
             return acknowledge(source, !moveOwner(newOwner));
-        tableOwner = newOwner;
+        setTableOwner(newOwner);
         return acknowledge(source);
     case NewControl:
         acknowledge(source);
@@ -299,8 +422,8 @@ void ChipLink::handleRegisterWrite(const Message &message)
             leave();
         } else {
             distributor.setControl(static_cast<std::uint32_t>(value));
-            tableOwner = newOwner;
-            state = Updating;
+            setTableOwner(newOwner);
+            setState(Updating);
         }
         return acknowledge(source, isRefused);
     }
@@ -320,13 +443,26 @@ std::uint64_t ChipLink::entryOf(unsigned chip) const
 void ChipLink::setEntry(unsigned chip, std::uint64_t value)
 {
     Chip &entry = chips[chip];
-    entry.isOnline = value & online;
     const auto first = static_cast<unsigned>(field(value, 14, 9));
+    trace(UnitEvent::ChipEntryChanged, number, chip, field(value, 47, 16), first, field(value, 8, 3));
+    entry.isOnline = value & online;
     if (first >= allBlocks)
         return;
     entry.firstBlock = static_cast<std::uint8_t>(first);
     entry.blocks = static_cast<std::uint8_t>(std::min(static_cast<unsigned>(field(value, 8, 3)), allBlocks - first));
     entry.address = value & chipAddress;
+}
+
+void ChipLink::setState(State newState)
+{
+    trace(UnitEvent::ChipStateChanged, number, stateNames[newState]);
+    state = newState;
+}
+
+void ChipLink::setTableOwner(std::uint8_t chip)
+{
+    trace(UnitEvent::TableOwnerChanged, number, chip);
+    tableOwner = chip;
 }
 
 // Before version 4.1, software finds the fields elsewhere.
@@ -343,26 +479,33 @@ void ChipLink::writeChip(unsigned chip, std::uint64_t value)
     if (!configuration.hasVirtualCoreTable)
         value = (value & (chipAddress | 3)) | field(value, 9, 5) << blocksShift | field(value, 15, 10) << firstBlockShift;
     const bool isWanted = value & online;
-    if (state == Updating || isBusy)
+    if (state == Updating)
         return;
+    if (isBusy)
+        return trace(UnitEvent::BusyForChange, number, "GICD_CHIPR", false);
     if (isOnline()) {
         if (isWanted == chips[chip].isOnline) {
-            if (!isWanted)
+            if (isWanted)
+                trace(UnitEvent::ChipAlreadyOnline, number, chip, false);
+            else
                 setEntry(chip, value);
         } else if (tableOwner == number) {
             changeChip(chip, value);
         } else {
+            trace(UnitEvent::ChipForwarded, number, tableOwner, chip, value);
+            Running running(*this, ForwardingToTableOwner);
+            running.setStage(OnlyStage);
             write(tableOwner, ChipCode, chip, value);
         }
         return;
     }
     if (!isWanted)
         return setEntry(chip, value);
-    if (chips[chip].isOnline || !hasQuietControl() || (chip != number && overlapsOthers(chip, value)))
+    if (chips[chip].isOnline || !hasQuietControl("GICD_CHIPR") || (chip != number && !hasOwnRange("GICD_CHIPR", chip, value)))
         return;
     // The first one owns the table.
-    tableOwner = number;
-    state = Consistent;
+    setTableOwner(number);
+    setState(Consistent);
     chips[number].isOnline = true;
     if (chip == number)
         setEntry(chip, value);
@@ -373,39 +516,65 @@ void ChipLink::writeChip(unsigned chip, std::uint64_t value)
 void ChipLink::writeOwner(std::uint32_t value)
 {
     const std::uint8_t wanted = value >> 4 & 15;
-    if (wanted == tableOwner || state == Updating || isBusy)
+    if (wanted == tableOwner || state == Updating)
         return;
+    if (isBusy)
+        return trace(UnitEvent::BusyForChange, number, "GICD_DCHIPR", false);
     if (!isOnline())
-        tableOwner = wanted;
-    else if (tableOwner == number)
+        return setTableOwner(wanted);
+    if (tableOwner == number) {
         moveOwner(wanted);
-    else
-        write(tableOwner, OwnerCode, 0, std::uint64_t{wanted} << ownerShift);
+        return;
+    }
+    trace(UnitEvent::OwnerForwarded, number, tableOwner, value);
+    Running running(*this, ForwardingToTableOwner);
+    running.setStage(OnlyStage);
+    write(tableOwner, OwnerCode, 0, std::uint64_t{wanted} << ownerShift);
 }
 
 bool ChipLink::writeControl(std::uint32_t value)
 {
     if (!isOnline() || !((value ^ distributor.getControl()) & agreed))
         return false;
-    if (tableOwner == number)
+    if (tableOwner == number) {
         broadcastControl(value);
-    else if (!isBusy)
+    } else if (!isBusy) {
+        trace(UnitEvent::ControlForwarded, number, tableOwner, value);
+        Running running(*this, ForwardingToTableOwner);
+        running.setStage(OnlyStage);
         write(tableOwner, OwnerCode, 0, value | NewControl << ownerCommandShift, false, 4);
+    }
     return true;
+}
+
+unsigned ChipLink::countOthers() const
+{
+    return static_cast<unsigned>(std::ranges::count(chips, true, &Chip::isOnline)) - 1;
 }
 
 void ChipLink::broadcastControl(std::uint32_t value)
 {
-    {
-        const Change change(isBusy);
+    trace(UnitEvent::ControlBroadcast, number, value, countOthers());
+    if (countOthers()) {
+        Running running(*this, Broadcasting);
+        running.setStage(OnlyStage);
         writeToAll(OwnerCode, 0, value | NewControl << ownerCommandShift);
     }
     distributor.setControl(value);
 }
 
-bool ChipLink::hasQuietControl() const
+bool ChipLink::hasQuietControl(const char *reg) const
 {
-    return !(distributor.getControl() & groupEnables);
+    const bool isQuiet = !(distributor.getControl() & groupEnables);
+    trace(UnitEvent::ControlChecked, number, reg, isQuiet);
+    return isQuiet;
+}
+
+bool ChipLink::hasOwnRange(const char *reg, unsigned chip, std::uint64_t value) const
+{
+    const bool isOwn = !overlapsOthers(chip, value);
+    trace(UnitEvent::RangeChecked, number, reg, chip, field(value, 14, 9), field(value, 8, 3), isOwn);
+    return isOwn;
 }
 
 bool ChipLink::overlapsOthers(unsigned chip, std::uint64_t value) const
@@ -419,21 +588,26 @@ bool ChipLink::overlapsOthers(unsigned chip, std::uint64_t value) const
 
 bool ChipLink::changeChip(unsigned chip, std::uint64_t value)
 {
-    if (!hasQuietControl())
+    constexpr const char *reg = "GICD_CHIPR (As RTOwner)";
+    if (!hasQuietControl(reg))
         return false;
-    return value & online ? !chips[chip].isOnline && !overlapsOthers(chip, value) && connect(chip, value) : disconnect(chip, value);
+    return value & online ? !chips[chip].isOnline && hasOwnRange(reg, chip, value) && connect(chip, value) : disconnect(chip, value);
 }
 
 // The new chip gets the table, then all get its entry.
 bool ChipLink::connect(unsigned chip, std::uint64_t value)
 {
-    const Change change(isBusy);
+    trace(UnitEvent::ChipConnects, number, chip, value);
+    Running running(*this, Connecting);
+    running.setStage(ToChip);
     const auto target = static_cast<std::uint8_t>(chip);
     chips[chip].address = value & chipAddress;
     bool isAccepted = write(target, OwnerCode, 0, std::uint64_t{tableOwner} << ownerShift | Join << ownerCommandShift | distributor.getControl(), false);
+    running.setStage(TableToChip);
     for (unsigned known = 0; known < maxChips && isAccepted; ++known)
         if (chips[known].isOnline)
             isAccepted = write(target, ChipCode, known, entryOf(known));
+    running.setStage(ToAllChips);
     isAccepted = isAccepted && writeToAll(ChipCode, chip, value) && write(target, ChipCode, chip, value);
     if (isAccepted)
         setEntry(chip, value);
@@ -444,15 +618,24 @@ bool ChipLink::connect(unsigned chip, std::uint64_t value)
 bool ChipLink::disconnect(unsigned chip, std::uint64_t value)
 {
     if (chip == number) {
-        if (std::ranges::count(chips, true, &Chip::isOnline) > 1)
+        if (countOthers()) {
+            trace(UnitEvent::OwnerCantLeave, number);
             return false;
+        }
         setEntry(chip, value);
+        trace(UnitEvent::ChipDisconnects, number, chip, value);
         leave();
         return true;
     }
-    const Change change(isBusy);
+    trace(UnitEvent::ChipDisconnects, number, chip, value);
+    Running running(*this, Disconnecting);
+    running.setStage(ToChip);
     const auto target = static_cast<std::uint8_t>(chip);
-    const bool isAccepted = write(target, ChipCode, chip, value) && writeToAll(ChipCode, chip, value, target) && write(target, ChipCode, chip, value);
+    bool isAccepted = write(target, ChipCode, chip, value);
+    running.setStage(ToAllChips);
+    isAccepted = isAccepted && writeToAll(ChipCode, chip, value, target);
+    running.setStage(ToChipAgain);
+    isAccepted = isAccepted && write(target, ChipCode, chip, value);
     if (isAccepted)
         setEntry(chip, value);
     return isAccepted;
@@ -460,12 +643,18 @@ bool ChipLink::disconnect(unsigned chip, std::uint64_t value)
 
 bool ChipLink::moveOwner(std::uint8_t chip)
 {
-    if (chip >= maxChips || !chips[chip].isOnline || !hasQuietControl())
+    if (!hasQuietControl("GICD_DCHIPR (As RTOwner)"))
         return false;
-    const Change change(isBusy);
+    if (chip >= maxChips || !chips[chip].isOnline) {
+        trace(UnitEvent::NewOwnerOffline, number, chip);
+        return false;
+    }
+    trace(UnitEvent::TableOwnerMoves, number, chip);
+    Running running(*this, MovingTable);
+    running.setStage(ToAllChips);
     if (!writeToAll(OwnerCode, 0, std::uint64_t{chip} << ownerShift))
         return false;
-    tableOwner = chip;
+    setTableOwner(chip);
     return true;
 }
 
@@ -482,7 +671,7 @@ void ChipLink::handleChip(std::uint8_t source, unsigned chip, std::uint64_t valu
         }
         leave();
     } else if (chip == number && state == Updating) {
-        state = Consistent;
+        setState(Consistent);
     }
     setEntry(chip, value);
     acknowledge(source);
@@ -490,7 +679,7 @@ void ChipLink::handleChip(std::uint8_t source, unsigned chip, std::uint64_t valu
 
 void ChipLink::leave()
 {
-    state = Disconnected;
+    setState(Disconnected);
     isLeaving = false;
     chips[number].isOnline = false;
 }
@@ -503,23 +692,86 @@ void ChipLink::sendSGI(std::uint64_t command, bool toAll)
     std::uint64_t message = SoftwareInterrupt | isNonSecure << 4 | std::uint64_t{toAll} << 7 | id << 8 | reg << 12 | std::uint64_t{number} << 60;
     if (toAll) {
         for (std::uint8_t chip = 0; chip < maxChips; ++chip)
-            if (chips[chip].isOnline && chip != number)
+            if (chips[chip].isOnline && chip != number) {
+                trace(UnitEvent::SoftwareInterruptSent, number, chip, id, reg, isNonSecure != 0, true, 0, 0);
                 send(chip, {{message}, 8});
+            }
         return;
     }
     message |= field(command, 47, 16) << 16;
+    const std::uint64_t cluster = field(command, 47, 32), targets = field(command, 31, 16);
     const std::uint32_t affinity = static_cast<std::uint32_t>(field(command, 39, 32) << 8 | field(command, 47, 40) << 16 | field(command, 55, 48) << 24);
-    if (const std::uint8_t chip = chipOf(affinity); chip != nobody)
-        send(chip, {{message}, 8});
+    const auto chip = static_cast<std::uint8_t>(affinity >> 8 * configuration.chipLevel);
+    if (chip == number)
+        return;
+    if (chip >= maxChips || !chips[chip].isOnline)
+        return trace(UnitEvent::ChipOffline, chip);
+    trace(UnitEvent::SoftwareInterruptSent, number, chip, id, reg, isNonSecure != 0, false, cluster, targets);
+    send(chip, {{message}, 8});
 }
 
-bool ChipLink::sendMessage(std::uint32_t core, std::uint32_t id, bool isPending)
+bool ChipLink::isElsewhere(std::uint32_t core) const
 {
-    const auto chip = static_cast<std::uint8_t>(core >> configuration.coreNumberBits);
-    if (!isOnline() || chip >= maxChips || chip == number || !chips[chip].isOnline)
-        return false;
-    send(chip, {{LPIRequest | std::uint64_t{isPending} << 7 | std::uint64_t{id & 0xFFFF} << 16 | std::uint64_t{core & coreMask()} << 32 | std::uint64_t{number} << 60}, 8});
-    return true;
+    const std::uint32_t chip = core >> configuration.coreNumberBits;
+    return isOnline() && chip < maxChips && chip != number && chips[chip].isOnline;
+}
+
+// Where an order's fields are in its message. Those that the format has no place for lie in bits that are free.
+//     first word     4: kind, 12: this chip, 16: interrupt, 32: core or guest, 48: other core, or the guest's core
+//     second word    guests: 0: page of the table of pending interrupts, 40: doorbell; else 0: new interrupt
+//     third word     0: page of the properties, 36: other core, 52: bits of interrupts' numbers, 57: doorbell rings
+void ChipLink::send(const MessageOrder &order)
+{
+    if (!isElsewhere(order.core))
+        return;
+    const auto chip = static_cast<std::uint8_t>(order.core >> configuration.coreNumberBits);
+    const std::uint64_t core = order.core & coreMask(), id = order.id & 0xFFFF;
+    if (order.kind == MessageOrder::Set || order.kind == MessageOrder::Clear) {
+        trace(UnitEvent::DeviceMessageSent, number, chip, id, true, 0);
+        return send(chip, {{LPIRequest | std::uint64_t{order.kind == MessageOrder::Set} << 7 | id << 16 | core << 32 | std::uint64_t{number} << 60}, 8});
+    }
+    if (order.kind == MessageOrder::SetForGuest && order.id < firstPrivate) {
+        trace(UnitEvent::GuestInterruptSent, number, chip, id, order.guest.number, false);
+        return send(chip, {{GuestInterrupt | id << 8 | core << 16 | std::uint64_t{order.guest.number} << 32 | std::uint64_t{number} << 60}, 8});
+    }
+    const std::uint64_t header = OrderRequest | std::uint64_t{order.kind} << 4 | std::uint64_t{number} << 12 | id << 16;
+    if (order.kind < MessageOrder::SetForGuest) {
+        trace(UnitEvent::MessageOrderSent, order.kind == MessageOrder::Move ? "MOV" : "INV", number, chip, id, order.otherCore);
+        return send(chip, {{header | core << 32 | std::uint64_t{order.otherCore} << 48, order.newId}, 24});
+    }
+    const auto &[isEnabled, isGroup1, isNonMaskable, priority] = order.settings;
+    const std::uint64_t settings = std::uint64_t{isGroup1} << 17 | std::uint64_t{isEnabled} << 18 | std::uint64_t{isNonMaskable} << 19 | std::uint64_t{priority} >> 4 << 20 | id << 25;
+    const std::uint64_t first = order.kind == MessageOrder::ConfigureGuest ? (header & 0xFFFF) | settings : header;
+    send(chip, {{first | std::uint64_t{order.guest.number} << 32 | core << 48, order.guest.pendingTable >> 16 | std::uint64_t{order.doorbell} << 40,
+                 order.properties >> 16 | std::uint64_t{order.otherCore} << 36 | std::uint64_t{order.idBits} << 52 | std::uint64_t{order.rings} << 57}, 24});
+}
+
+void ChipLink::handleOrder(const Message &message)
+{
+    const auto &[first, second, third] = message.words;
+    const auto kind = static_cast<MessageOrder::Kind>(field(first, 7, 4));
+    MessageOrder order{.kind = kind, .id = static_cast<std::uint32_t>(field(first, 31, 16))};
+    if (kind < MessageOrder::SetForGuest) {
+        order.core = numberOf(static_cast<std::uint32_t>(field(first, 47, 32)));
+        order.otherCore = static_cast<std::uint32_t>(field(first, 63, 48));
+        order.newId = static_cast<std::uint32_t>(second);
+    } else {
+        order.core = numberOf(static_cast<std::uint32_t>(field(first, 63, 48)));
+        order.guest = {static_cast<std::uint16_t>(field(first, 47, 32)), field(second, 35, 0) << 16};
+        order.doorbell = static_cast<std::uint32_t>(field(second, 63, 40));
+        order.properties = field(third, 35, 0) << 16;
+        order.otherCore = static_cast<std::uint32_t>(field(third, 51, 36));
+        order.idBits = static_cast<unsigned>(field(third, 56, 52));
+        order.rings = field(third, 57, 57);
+        order.address = std::uint64_t{order.core} << 16;
+    }
+    if (kind == MessageOrder::ConfigureGuest) {
+        order.id = static_cast<std::uint32_t>(field(first, 28, 25));
+        order.settings = {field(first, 18, 18) != 0, field(first, 17, 17) != 0, field(first, 19, 19) != 0, static_cast<std::uint8_t>(field(first, 23, 20) << 4)};
+    }
+    distributor.carryOut(order);
+    const auto source = static_cast<std::uint8_t>(field(first, 15, 12));
+    send(source, {{OrderAnswer | std::uint64_t{kind} << 16 | std::uint64_t{source} << 28}, 4});
 }
 
 }

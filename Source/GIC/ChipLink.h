@@ -16,7 +16,10 @@ class SerializationInterface;
 namespace GICv3 {
 
 class Distributor;
+class UnitMonitor;
+enum class UnitEvent : std::uint8_t;
 struct DistributorInterrupt;
+struct MessageOrder;
 
 // Makes the interrupt controllers of several chips one. Each shared interrupt belongs to one chip, which keeps its registers
 // and gives it to another one when its route leads there. One chip owns the table of all and changes it for them. They
@@ -54,8 +57,10 @@ public:
     // Where a core is, if that is another chip.
     std::uint8_t chipOf(std::uint32_t affinity) const;
     void give(std::uint8_t chip, std::uint32_t id, const DistributorInterrupt &interrupt, std::uint32_t affinity);
-    // Returns whether it was still pending there.
-    bool takeBack(std::uint8_t chip, std::uint32_t id);
+    // Returns whether it was still pending there. Without force one that a core has taken stays; then nothing is returned.
+    std::optional<bool> takeBack(std::uint8_t chip, std::uint32_t id, bool isForced = true);
+    // A core of this chip, or of a third one, has ended it.
+    void endThere(std::uint8_t chip, std::uint32_t id);
     // A core here has ended one that belongs to another chip.
     void ended(std::uint32_t id, bool isPending);
 
@@ -71,12 +76,16 @@ public:
 
     // --- Interrupts that software sends, as the CPU interface's command says it
     void sendSGI(std::uint64_t command, bool toAll);
-    // Messages of devices, for a core by its number, which begins with that of its chip
-    bool sendMessage(std::uint32_t core, std::uint32_t id, bool isPending);
+    // Messages of devices, at a core by its number, which begins with that of its chip
+    bool isElsewhere(std::uint32_t core) const;
+    void send(const MessageOrder &order);
     std::uint32_t numberOf(std::uint32_t core) const { return std::uint32_t{number} << configuration.coreNumberBits | (core & coreMask()); }
 
 private:
     enum State : std::uint8_t { Disconnected, Updating, Consistent };
+    enum Flow : std::uint8_t { NoFlow, ForwardingToTableOwner, ForwardingToInterruptOwner, Broadcasting, Connecting, Disconnecting, MovingTable };
+    enum Stage : std::uint8_t { NoStage, OnlyStage, ToChip, ToChipAgain, ToAllChips, TableToChip, ControlToChip };
+    class Running;
     struct Chip {
         bool isOnline = false;
         std::uint8_t firstBlock = 0, blocks = 0; // of 32 interrupts each
@@ -91,8 +100,11 @@ private:
     void send(std::uint8_t chip, const Message &message);
     void handle(const Message &message);
     void handleInterrupt(const Message &message);
+    void handleOrder(const Message &message);
     void handleRegisterWrite(const Message &message);
     void handleChip(std::uint8_t source, unsigned chip, std::uint64_t value);
+    void giveBack(std::uint8_t owner, std::uint32_t id, bool isUnknown, bool isPending);
+    void accept(std::uint8_t chip, std::uint32_t id, bool isNew, bool isByRegister);
     void acknowledge(std::uint8_t chip, bool isRefused = false, bool isDeferred = false);
     // Returns whether the chip has accepted it.
     bool write(std::uint8_t chip, unsigned code, unsigned index, std::uint64_t value, bool isNonSecure = true, unsigned size = 8, unsigned firstByte = 0);
@@ -105,9 +117,16 @@ private:
     bool moveOwner(std::uint8_t chip);
     void broadcastControl(std::uint32_t value);
 
-    bool hasQuietControl() const;
+    // What has to be before a register may change
+    bool hasQuietControl(const char *reg) const;
+    bool hasOwnRange(const char *reg, unsigned chip, std::uint64_t value) const;
     bool overlapsOthers(unsigned chip, std::uint64_t value) const;
+    unsigned countOthers() const;
     void setEntry(unsigned chip, std::uint64_t value);
+    void setState(State newState);
+    void setTableOwner(std::uint8_t chip);
+    template <class... Values>
+    void trace(UnitEvent event, const Values &...values) const;
     std::uint64_t entryOf(unsigned chip) const;
     void leave();
 
@@ -118,6 +137,8 @@ private:
     std::uint8_t number = 0;
     State state = Disconnected;
     std::uint8_t tableOwner = 0xF;
+    Flow flow = NoFlow;
+    Stage stage = NoStage;
     bool isBusy = false; // while the table changes
     bool isLeaving = false;
     std::array<Chip, maxChips> chips{};
@@ -125,7 +146,7 @@ private:
 
     Message incoming{{}, 0};
     std::optional<bool> answer; // to the last register write
-    bool wasPending = false;    // the last interrupt that came back
+    std::optional<bool> wasPending; // the interrupt that came back when it was recalled
     std::uint32_t recalled = none;
 };
 

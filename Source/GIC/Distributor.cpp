@@ -1,5 +1,7 @@
 #include "GIC/Distributor.h"
 
+#include "GIC/MessageOrder.h"
+
 #include <algorithm>
 #include <array>
 #include <utility>
@@ -89,12 +91,13 @@ void Distributor::offerInterrupt(std::uint32_t id)
         return withdrawInterrupt(id);
     }
     if (isAway)
-        return;
+        return recallEnded(id);
     if (!destination.offeredTo)
         chooseCore(interrupt, destination);
     const bool isElsewhere = link && !destination.offeredTo && isRouted(interrupt.isGroup1) && !destination.route.toAny && link->belongsHere(id);
     if (const std::uint8_t chip = isElsewhere ? link->chipOf(destination.route.affinity) : +ChipLink::nobody; chip != ChipLink::nobody) {
         destination.chip = chip;
+        monitor.fire(UnitEvent::InterruptLeaves, link->getNumber(), chip, id, true, interrupt.isGroup1, interrupt.line);
         interrupt.isLatched = false;
         link->give(chip, id, interrupt, destination.route.affinity);
     } else if (!destination.offeredTo) {
@@ -111,8 +114,19 @@ void Distributor::withdrawInterrupt(std::uint32_t id)
         core->withdraw(id);
     if (const std::uint8_t chip = std::exchange(destinationOf(id).chip, ChipLink::nobody); chip != ChipLink::nobody) {
         DistributorInterrupt &interrupt = setOf(id)[id];
-        interrupt.isLatched |= link->takeBack(chip, id) && interrupt.isEdgeTriggered;
+        interrupt.isLatched |= link->takeBack(chip, id).value_or(false) && interrupt.isEdgeTriggered;
     }
+}
+
+// A level that is over ends the interrupt on the other chip, unless a core there is at it already.
+void Distributor::recallEnded(std::uint32_t id)
+{
+    Destination &destination = destinationOf(id);
+    const DistributorInterrupt &interrupt = setOf(id)[id];
+    if (!interrupt.isEdgeTriggered && !interrupt.isPending() && link->takeBack(destination.chip, id, false))
+        destination.chip = ChipLink::nobody;
+    else if (interrupt.isLatched)
+        monitor.fire(UnitEvent::InterruptIsAway, link->getNumber(), destination.chip, id);
 }
 
 Redistributor *Distributor::findCore(std::uint32_t affinity) const
@@ -200,7 +214,7 @@ void Distributor::released(std::uint32_t id, const Redistributor &core)
     offerInterrupt(id);
 }
 
-void Distributor::deactivated(std::uint32_t id, GroupFlags allowed)
+void Distributor::deactivated(std::uint32_t id, GroupFlags allowed, bool isOfCore)
 {
     if (!contains(id) || !allowed[setOf(id)[id].group(hasSecureGroup1())])
         return;
@@ -209,6 +223,10 @@ void Distributor::deactivated(std::uint32_t id, GroupFlags allowed)
         return link->ended(id, dropInterrupt(id));
     }
     setOf(id)[id].isActive = false;
+    if (const std::uint8_t chip = std::exchange(destinationOf(id).chip, ChipLink::nobody); chip != ChipLink::nobody)
+        link->endThere(chip, id);
+    else if (const std::uint8_t target = link && !destinationOf(id).route.toAny ? link->chipOf(destinationOf(id).route.affinity) : +ChipLink::nobody; target != ChipLink::nobody)
+        monitor.fire(UnitEvent::EndOfUngiven, id, isOfCore, link->getNumber(), target);
     offerInterrupt(id);
 }
 
@@ -257,6 +275,7 @@ bool Distributor::dropInterrupt(std::uint32_t id)
     if (!contains(id))
         return false;
     withdrawInterrupt(id);
+    setOf(id)[id].isActive = false;
     return std::exchange(setOf(id)[id].isLatched, false);
 }
 
@@ -272,14 +291,7 @@ void Distributor::interruptReturned(std::uint32_t id, bool isPending)
 
 void Distributor::endInterrupt(std::uint32_t id)
 {
-    deactivated(id, {true, true, true});
-}
-
-void Distributor::receiveMessage(std::uint32_t core, std::uint32_t id, bool isPending)
-{
-    const auto found = std::ranges::find_if(redistributors, [&](const auto &candidate) { return numberOf(*candidate) == link->numberOf(core); });
-    if (found != redistributors.end())
-        (*found)->setMessage(id, isPending);
+    deactivated(id, {true, true, true}, false);
 }
 
 // The command of the CPU interface there, in another order
@@ -302,6 +314,64 @@ void Distributor::receiveRemoteSGI(std::uint64_t message)
 std::uint32_t Distributor::numberOf(const Redistributor &core) const
 {
     return link ? link->numberOf(core.getNumber()) : core.getNumber();
+}
+
+Redistributor *Distributor::coreOfNumber(std::uint32_t number) const
+{
+    const auto found = std::ranges::find_if(redistributors, [&](const auto &core) { return numberOf(*core) == number; });
+    return found == redistributors.end() ? nullptr : found->get();
+}
+
+bool Distributor::hasCore(std::uint32_t number) const
+{
+    return coreOfNumber(number) || (link && link->isElsewhere(number));
+}
+
+// --- What translation services want
+
+void Distributor::carryOut(const MessageOrder &order)
+{
+    Redistributor *const core = coreOfNumber(order.core);
+    if (!core)
+        return link ? link->send(order) : void();
+    ResidentProcessor &own = core->getGuests();
+    const ResidentProcessor::Guest guest = order.guest.pendingTable || order.kind < MessageOrder::SetForGuest || order.kind >= MessageOrder::Set ? order.guest : own.find(order.guest.number);
+    ResidentProcessor &server = core->serverOf(guest.pendingTable);
+    switch (order.kind) {
+    case MessageOrder::Set:
+    case MessageOrder::Clear:
+        return core->setMessage(order.id, order.kind == MessageOrder::Set);
+    case MessageOrder::Move:
+        for (const std::uint32_t id : order.id ? std::vector{order.id} : core->allMessages()) {
+            if (!core->hasMessage(id))
+                continue;
+            core->setMessage(id, false);
+            if (order.newId != none)
+                carryOut({MessageOrder::Set, order.otherCore, order.newId ? order.newId : id});
+        }
+        return;
+    case MessageOrder::Reload:
+        return order.id ? core->messageChanged(order.id) : core->allMessagesChanged();
+    case MessageOrder::SetForGuest:
+        return server.setPending(guest, order.id, order.doorbell);
+    case MessageOrder::ClearForGuest:
+        return server.clearPending(guest, order.id);
+    case MessageOrder::ReloadForGuest:
+        return order.id ? server.propertiesChanged(guest, order.id) : server.allPropertiesChanged(guest);
+    case MessageOrder::ConfigureGuest:
+        return server.configure(guest, order.id, order.settings);
+    case MessageOrder::MapGuest:
+        return own.map(order.guest.number, {order.properties, order.guest.pendingTable, order.address, order.idBits, order.doorbell});
+    case MessageOrder::UnmapGuest:
+        return own.unmap(order.guest.number);
+    case MessageOrder::ReloadDoorbell:
+        return own.doorbellChanged(order.guest.number);
+    case MessageOrder::MoveGuest:
+        // A doorbell that has rung goes on ringing at the new core.
+        if (const std::uint32_t old = own.take(order.guest.number, order.address, order.doorbell, order.rings); old != none)
+            carryOut({MessageOrder::Move, order.otherCore, old, order.core, order.rings ? order.doorbell : +none});
+        return;
+    }
 }
 
 Redistributor *Distributor::hostOf(std::uint64_t pendingTable) const

@@ -19,6 +19,7 @@ class SerializationInterface;
 namespace GICv3 {
 
 class QXBusMaster;
+struct MessageOrder;
 
 // The part of the interrupt controller that all cores share: it has the shared interrupts, chooses a core for each, and
 // takes interrupts that software sends to where they belong. Software of version 2 finds all interrupts here, and names up
@@ -60,12 +61,15 @@ public:
     // What a core did with an interrupt
     void activated(std::uint32_t id, const Redistributor &core);
     void released(std::uint32_t id, const Redistributor &core);
-    void deactivated(std::uint32_t id, GroupFlags allowed);
+    void deactivated(std::uint32_t id, GroupFlags allowed, bool isOfCore = true);
     // A core has fallen asleep or woken up, or has switched groups on or off.
     void coreChanged();
 
     // By which software knows a core
     std::uint32_t numberOf(const Redistributor &core) const;
+    // On this chip or another one that is there
+    bool hasCore(std::uint32_t number) const;
+    void carryOut(const MessageOrder &order);
     // Where a guest runs, by its table of pending interrupts; null: nowhere
     Redistributor *hostOf(std::uint64_t pendingTable) const;
     void setHost(std::uint64_t pendingTable, Redistributor *host);
@@ -82,9 +86,9 @@ public:
     // Returns whether it was pending.
     bool dropInterrupt(std::uint32_t id);
     void interruptReturned(std::uint32_t id, bool isPending);
+    bool isActive(std::uint32_t id) { return contains(id) && setOf(id)[id].isActive; }
     void endInterrupt(std::uint32_t id);
     void receiveRemoteSGI(std::uint64_t message);
-    void receiveMessage(std::uint32_t core, std::uint32_t id, bool isPending);
 
     // A device's message. Non-secure ones need a permission for Secure interrupts.
     void setByMessage(std::uint32_t id, bool on, bool isNonSecure);
@@ -126,6 +130,7 @@ private:
     void writeControl(std::uint32_t value, const qx::RegisterAccess &access);
     void sendSGI(const Redistributor *source, const Command &request);
     std::uint32_t readType() const;
+    bool mayUseChips(const qx::RegisterAccess &access, bool isRead, const char *reg) const;
     bool mayRoute(std::uint32_t id, const qx::RegisterAccess &access);
     std::uint64_t readRoute(std::uint32_t id, const qx::RegisterAccess &access);
     void writeRoute(std::uint32_t id, std::uint64_t value, const qx::RegisterAccess &access);
@@ -136,8 +141,10 @@ private:
 
     void offerInterrupt(std::uint32_t id);
     void withdrawInterrupt(std::uint32_t id);
+    void recallEnded(std::uint32_t id);
     void chooseCore(const DistributorInterrupt &interrupt, Destination &destination);
     Redistributor *findCore(std::uint32_t affinity) const;
+    Redistributor *coreOfNumber(std::uint32_t number) const;
 
     const Configuration &configuration;
     QXBusMaster &memory;

@@ -41,7 +41,6 @@ std::span<const qx::FrameRow<Distributor>> Distributor::registerRows()
     constexpr auto clearMessage = [](D &d, std::uint64_t id, const Access &access) { d.setByMessage(id & 0x1FFFF, false, access.security); };
     constexpr auto secureOnly = [](const D &d, const Access &access) { return access.security == secure && d.hasSecurity(); };
     constexpr auto severalChips = [](const D &d, unsigned) { return d.link != nullptr; };
-    constexpr auto fromSecure = [](const D &, const Access &access) { return access.security == secure; };
     constexpr auto nothing = qx::constant<0>;
     constexpr auto ignore = [](D &, std::uint64_t, const Access &) {};
     constexpr std::uint32_t extra = firstExtendedShared;
@@ -95,9 +94,13 @@ std::span<const qx::FrameRow<Distributor>> Distributor::registerRows()
          [](D &d, std::uint64_t value, const Access &access) { d.writeRoute(extra + access.index, value, access); }, {.count = 1024, .bytes = 8, .exists = extended}},
         interruptRegisters<D, Classes>(0xE008, "GICD_ICLAR#", {.count = 60, .first = 2, .exists = laterProducts}),
         {0xE108, "GICD_IERRR#", nothing, ignore, {.count = 30, .first = 1, .exists = laterProducts}},
-        {0xC000, "GICD_CHIPSR", [](D &d, const Access &) -> std::uint64_t { return d.link->readState(); }, nullptr, {.exists = severalChips, .isOpen = fromSecure}},
-        {0xC004, "GICD_DCHIPR", [](D &d, const Access &) -> std::uint64_t { return d.link->readOwner(); },
-         [](D &d, std::uint64_t value, const Access &) { d.link->writeOwner(static_cast<std::uint32_t>(value)); }, {.exists = severalChips, .isOpen = fromSecure}},
+        {0xC000, "GICD_CHIPSR", [](D &d, const Access &access) -> std::uint64_t { return d.mayUseChips(access, true, "GICD_CHIPSR") ? d.link->readState() : 0; },
+         [](D &d, std::uint64_t, const Access &access) { d.mayUseChips(access, false, "GICD_CHIPSR"); }, {.exists = severalChips}},
+        {0xC004, "GICD_DCHIPR", [](D &d, const Access &access) -> std::uint64_t { return d.mayUseChips(access, true, "GICD_DCHIPR") ? d.link->readOwner() : 0; },
+         [](D &d, std::uint64_t value, const Access &access) {
+             if (d.mayUseChips(access, false, "GICD_DCHIPR"))
+                 d.link->writeOwner(static_cast<std::uint32_t>(value));
+         }, {.merging = Zero, .exists = severalChips}},
         {0xC008, "GICD_CHIPR#", [](D &d, const Access &access) { return d.link->readChip(access.index); },
          [](D &d, std::uint64_t value, const Access &access) { d.link->writeChip(access.index, value); }, {.count = ChipLink::maxChips, .bytes = 8, .exists = severalChips}},
         {0xF000, "GICD_CFGID", nothing, ignore, {.exists = laterProducts}},
@@ -110,6 +113,13 @@ std::span<const qx::FrameRow<Distributor>> Distributor::registerRows()
         {0x10058, "GICD_CLRSPI_SR_alias", nullptr, clearMessage, {.merging = Zero, .exists = messages, .isOpen = secureOnly}},
     };
     return rows;
+}
+
+bool Distributor::mayUseChips(const qx::RegisterAccess &access, bool isRead, const char *reg) const
+{
+    if (access.security == nonSecure && !access.isDebugger)
+        monitor.fire(UnitEvent::SecureChipRegister, isRead, reg);
+    return access.security == secure;
 }
 
 // --- Control

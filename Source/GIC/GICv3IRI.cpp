@@ -37,8 +37,8 @@ GICv3IRI::GICv3IRI(const std::string &instanceName, kq::SimulationContext *conte
 {
     addRedistributors();
     for (std::uint32_t i = 0; i < configuration.translationServices; ++i)
-        translationServices.push_back(std::make_unique<InterruptTranslationService>(configuration, translationSettings, memory,
-                                                                                    [this](std::uint64_t target) { return findCore(target); }, translationServices, distributor.getLink()));
+        translationServices.push_back(std::make_unique<InterruptTranslationService>(configuration, translationSettings, memory, distributor,
+                                                                                    [this](std::uint64_t target) { return findCore(target); }, translationServices));
     for (const bool isNonSecure : {false, true})
         for (unsigned number = 0; number < 8; ++number)
             try {
@@ -95,7 +95,7 @@ void GICv3IRI::showToTools()
         monitor.publish(unit->sources, prefix, std::move(affinityOf));
         monitor.publishEvents(unit->sources, first, end);
     };
-    constexpr UnitEvent firstOfDistributor{}, firstOfRedistributor = UnitEvent::PrivateInputChanged, firstOfService = UnitEvent::CommandInt;
+    constexpr UnitEvent firstOfDistributor{}, firstOfChips = UnitEvent::SecureChipRegister, firstOfRedistributor = UnitEvent::PrivateInputChanged, firstOfService = UnitEvent::CommandInt;
     const auto &cores = distributor.getRedistributors();
     view.addUnit("GICD Registers", distributor.getRegisters(), [&cores] {
         std::vector<ControllerView::Owner> owners;
@@ -103,7 +103,7 @@ void GICv3IRI::showToTools()
             owners.push_back({core->getMasterId(), affinityText(core->getAffinity())});
         return owners;
     });
-    addUnit("rd_tl", "GICv3Distributor", "GICv3_Distributor", distributor.getMonitor(), firstOfDistributor, firstOfRedistributor, [&cores](std::uint32_t requester) {
+    addUnit("rd_tl", "GICv3Distributor", "GICv3_Distributor", distributor.getMonitor(), firstOfDistributor, configuration.hasOtherChips ? firstOfRedistributor : firstOfChips, [&cores](std::uint32_t requester) {
         const auto core = std::ranges::find(cores, requester, &Redistributor::getMasterId);
         return core == cores.end() ? 0 : (*core)->getAffinity();
     });
@@ -160,15 +160,16 @@ void GICv3IRI::addRedistributors()
 }
 
 // Commands of translation services name cores by the addresses of their frames, or by number.
-Redistributor *GICv3IRI::findCore(std::uint64_t target) const
+std::optional<std::uint32_t> GICv3IRI::findCore(std::uint64_t target) const
 {
-    const auto &cores = distributor.getRedistributors();
     if (!translationSettings.findsCoresByAddress) {
-        const auto core = std::ranges::find(cores, target >> 16, [this](const auto &candidate) { return distributor.numberOf(*candidate); });
-        return core == cores.end() ? nullptr : core->get();
+        const auto number = static_cast<std::uint32_t>(target >> 16);
+        return distributor.hasCore(number) ? std::optional(number) : std::nullopt;
     }
     const auto address = std::ranges::find(redistributorAddresses, target);
-    return target == 0 || address == redistributorAddresses.end() ? nullptr : cores[address - redistributorAddresses.begin()].get();
+    if (target == 0 || address == redistributorAddresses.end())
+        return std::nullopt;
+    return distributor.numberOf(*distributor.getRedistributors()[address - redistributorAddresses.begin()]);
 }
 
 void GICv3IRI::resetAll()

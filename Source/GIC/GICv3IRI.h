@@ -21,6 +21,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -60,7 +61,7 @@ private:
     void publishProductPorts(const std::string &device);
     void publishClusterPorts();
     void setChipId(std::uint32_t number);
-    Redistributor *findCore(std::uint64_t addressOrNumber) const;
+    std::optional<std::uint32_t> findCore(std::uint64_t addressOrNumber) const;
 
     // --- Where registers lie
     using Access = std::function<bool(bool isWrite, std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &access)>;

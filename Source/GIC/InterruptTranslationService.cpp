@@ -2,8 +2,8 @@
 
 #include "Core/Interrupts/Affinity.h"
 #include "Framework/ParameterMap.h"
-#include "GIC/ChipLink.h"
-#include "GIC/Redistributor.h"
+#include "GIC/Distributor.h"
+#include "GIC/MessageOrder.h"
 
 #include <algorithm>
 #include <utility>
@@ -79,13 +79,13 @@ InterruptTranslationService::Settings::Settings(const kq::ParameterMap &paramete
     }
 }
 
-InterruptTranslationService::InterruptTranslationService(const Configuration &configuration, const Settings &settings, QXBusMaster &memory, FindCore findCore, const Services &all, ChipLink *link)
+InterruptTranslationService::InterruptTranslationService(const Configuration &configuration, const Settings &settings, QXBusMaster &memory, Distributor &distributor, FindCore findCore, const Services &all)
     : configuration(configuration)
     , settings(settings)
     , memory(memory)
+    , distributor(distributor)
     , findCore(std::move(findCore))
     , all(all)
-    , link(link)
     , identification(configuration.translationId, 0x494, configuration.architecture())
     , frame(*this, registerRows(), &monitor)
 {
@@ -329,12 +329,11 @@ void InterruptTranslationService::execute(const Words &command)
     case MAPI:
         return mapEvent(command, event);
     case INV:
-        withTarget(device, event, [](Redistributor &core, std::uint32_t id) { core.messageChanged(id); },
-                   [](ResidentProcessor &server, const ResidentProcessor::Guest &guest, const Event &found) { server.propertiesChanged(guest, found.interrupt); });
+        if (const Event *const found = findEvent(device, event))
+            found->isForGuest ? tellGuest(found->target, {MessageOrder::ReloadForGuest, 0, found->interrupt}) : tellCollection(found->target, {MessageOrder::Reload, 0, found->interrupt});
         return;
     case INVALL:
-        if (Redistributor *const core = coreOf(collectionOf(command)))
-            core->allMessagesChanged();
+        tellCollection(collectionOf(command), {MessageOrder::Reload});
         return;
     case MOVALL:
         return moveAll(command);
@@ -400,8 +399,7 @@ void InterruptTranslationService::mapCollection(const Words &command)
         return;
     }
     collections[id] = coreAddress(command[2]);
-    if (Redistributor *const core = coreOf(id))
-        core->allMessagesChanged();
+    tellCollection(id, {MessageOrder::Reload});
 }
 
 void InterruptTranslationService::mapEvent(const Words &command, std::uint32_t interrupt)
@@ -411,8 +409,7 @@ void InterruptTranslationService::mapEvent(const Words &command, std::uint32_t i
     if (!device || !hasCollection(collection) || !fits(eventOf(command), device->eventBits) || interrupt < firstMessage)
         return;
     events[{device->table, eventOf(command)}] = {.interrupt = interrupt, .target = collection};
-    if (Redistributor *const core = coreOf(collection))
-        core->messageChanged(interrupt);
+    tellCollection(collection, {MessageOrder::Reload, 0, interrupt});
 }
 
 void InterruptTranslationService::moveEvent(const Words &command)
@@ -421,10 +418,10 @@ void InterruptTranslationService::moveEvent(const Words &command)
     const std::uint16_t collection = collectionOf(command);
     if (!event || event->isForGuest || !collections.contains(event->target) || !collections.contains(collection))
         return;
-    Redistributor *const from = coreOf(event->target), *const to = coreOf(collection);
+    const auto from = findCore(collections[event->target]), to = findCore(collections[collection]);
     event->target = collection;
     if (from && to && from != to)
-        from->moveMessage(event->interrupt, *to);
+        distributor.carryOut({MessageOrder::Move, *from, event->interrupt, *to});
 }
 
 void InterruptTranslationService::discardEvent(const Words &command)
@@ -437,10 +434,10 @@ void InterruptTranslationService::discardEvent(const Words &command)
 void InterruptTranslationService::moveAll(const Words &command)
 {
     const std::uint64_t source = coreAddress(command[2]), target = coreAddress(command[3]);
-    Redistributor *const from = findCore(source), *const to = findCore(target);
+    const auto from = findCore(source), to = findCore(target);
     if (!from || !to || from == to)
         return;
-    from->moveAllMessages(*to);
+    distributor.carryOut({MessageOrder::Move, *from, 0, *to});
     if (settings.movesCollections)
         for (auto &[id, core] : collections)
             core = core == source ? target : core;
@@ -465,30 +462,31 @@ void InterruptTranslationService::executeForGuests(const Words &command)
                 service->moveGuest(command);
         return;
     case VINVALL:
-        withGuest(guestOf(command), [](ResidentProcessor &server, const ResidentProcessor::Guest &guest) { server.allPropertiesChanged(guest); });
+        tellGuest(guestOf(command), {MessageOrder::ReloadForGuest});
         return;
     case VSGI:
         if (configuration.hasVirtualCoreTable)
             configureGuest(command);
         return;
     case INVDB:
-        if (const auto guest = guests.find(guestOf(command)); guest != guests.end() && configuration.hasVirtualCoreTable)
-            if (Redistributor *const core = findCore(guest->second.core))
-                core->getGuests().doorbellChanged(guest->first);
+        if (configuration.hasVirtualCoreTable)
+            tellGuest(guestOf(command), {MessageOrder::ReloadDoorbell});
         return;
     default:
         return;
     }
 }
 
-template <class Act>
-bool InterruptTranslationService::withGuest(std::uint16_t id, Act act)
+bool InterruptTranslationService::tellGuest(std::uint16_t id, MessageOrder order)
 {
     const auto guest = guests.find(id);
-    Redistributor *const core = guest == guests.end() ? nullptr : findCore(guest->second.core);
-    if (core)
-        act(core->serverOf(guest->second.pendingTable), ResidentProcessor::Guest{id, guest->second.pendingTable});
-    return core != nullptr;
+    const auto core = guest == guests.end() ? std::nullopt : findCore(guest->second.core);
+    if (!core)
+        return false;
+    order.core = *core;
+    order.guest = {id, guest->second.pendingTable};
+    distributor.carryOut(order);
+    return true;
 }
 
 void InterruptTranslationService::mapGuest(const Words &command)
@@ -498,16 +496,16 @@ void InterruptTranslationService::mapGuest(const Words &command)
     const unsigned idBits = static_cast<unsigned>(command[3] & 31) + 1;
     const auto doorbell = static_cast<std::uint32_t>(command[1]);
     const bool isMapped = command[2] & valid, hasTable = configuration.hasVirtualCoreTable, isFirstOrLast = command[0] >> 8 & 1;
-    Redistributor *const core = findCore(address);
+    const auto core = findCore(address);
     if (!hasRoom(VirtualCores, id) || idBits > settings.eventBits || !core || (hasTable && isMapped && doorbell < firstMessage && doorbell != none))
         return;
     if (isMapped) {
         if (hasTable)
-            core->getGuests().map(id, {coreAddress(command[0]), pendingTable, address, idBits, doorbell});
+            distributor.carryOut({.kind = MessageOrder::MapGuest, .core = *core, .guest = {id, pendingTable}, .doorbell = doorbell, .properties = coreAddress(command[0]), .address = address, .idBits = idBits});
         guests[id] = {pendingTable, address, idBits};
     } else {
         if (hasTable && isFirstOrLast)
-            core->getGuests().unmap(id);
+            distributor.carryOut({.kind = MessageOrder::UnmapGuest, .core = *core, .guest = {id, pendingTable}});
         guests.erase(id);
     }
 }
@@ -520,7 +518,7 @@ void InterruptTranslationService::mapGuestEvent(const Words &command, std::uint3
     if (!device || !hasRoom(VirtualCores, id) || !fits(eventOf(command), device->eventBits) || interrupt < firstMessage || (doorbell < firstMessage && doorbell != none))
         return;
     events[{device->table, eventOf(command)}] = {.interrupt = interrupt, .target = id, .isForGuest = true, .doorbell = doorbell};
-    withGuest(id, [=](ResidentProcessor &server, const ResidentProcessor::Guest &guest) { server.propertiesChanged(guest, interrupt); });
+    tellGuest(id, {MessageOrder::ReloadForGuest, 0, interrupt});
 }
 
 void InterruptTranslationService::moveGuestEvent(const Words &command)
@@ -534,25 +532,23 @@ void InterruptTranslationService::moveGuestEvent(const Words &command)
     const std::uint16_t old = std::exchange(event->target, id);
     if (guests[old].pendingTable == guests[id].pendingTable)
         return;
-    bool wasPending = false;
-    withGuest(old, [&](ResidentProcessor &server, const ResidentProcessor::Guest &guest) {
-        wasPending = server.isPending(guest, event->interrupt);
-        server.clearPending(guest, event->interrupt);
-    });
+    const bool wasPending = ResidentProcessor::isPending(memory, {old, guests[old].pendingTable}, event->interrupt);
+    tellGuest(old, {MessageOrder::ClearForGuest, 0, event->interrupt});
     if (wasPending)
-        withGuest(id, [&](ResidentProcessor &server, const ResidentProcessor::Guest &guest) { server.setPending(guest, event->interrupt, event->doorbell); });
+        tellGuest(id, {.kind = MessageOrder::SetForGuest, .id = event->interrupt, .doorbell = event->doorbell});
 }
 
 void InterruptTranslationService::moveGuest(const Words &command)
 {
     const auto guest = guests.find(guestOf(command));
     const std::uint64_t address = coreAddress(command[2]);
-    Redistributor *const to = findCore(address);
+    const auto to = findCore(address);
     if (guest == guests.end() || !to)
         return;
-    Redistributor *const from = findCore(std::exchange(guest->second.core, address));
+    const auto from = findCore(std::exchange(guest->second.core, address));
     if (configuration.hasVirtualCoreTable && from)
-        to->getGuests().take(guest->first, *from, address, static_cast<std::uint32_t>(command[3]), command[2] & valid);
+        distributor.carryOut({.kind = MessageOrder::MoveGuest, .core = *to, .otherCore = *from, .guest = {guest->first, guest->second.pendingTable},
+                              .doorbell = static_cast<std::uint32_t>(command[3]), .rings = (command[2] & valid) != 0, .address = address});
 }
 
 void InterruptTranslationService::configureGuest(const Words &command)
@@ -561,15 +557,13 @@ void InterruptTranslationService::configureGuest(const Words &command)
     const std::uint32_t interrupt = command[0] >> 32 & 15;
     const ResidentProcessor::SoftwareInterrupt wanted{flag(8), flag(10), configuration.hasNonMaskable && flag(11), static_cast<std::uint8_t>(command[0] >> 20 << 4)};
     const bool clears = flag(9);
-    withGuest(guestOf(command), [&](ResidentProcessor &server, const ResidentProcessor::Guest &guest) {
-        clears ? server.clearPending(guest, interrupt) : server.configure(guest, interrupt, wanted);
-    });
+    tellGuest(guestOf(command), {.kind = clears ? MessageOrder::ClearForGuest : MessageOrder::ConfigureGuest, .id = interrupt, .settings = wanted});
 }
 
 void InterruptTranslationService::sendToGuest(std::uint16_t id, std::uint32_t interrupt)
 {
     if (enabled)
-        withGuest(id, [=](ResidentProcessor &server, const ResidentProcessor::Guest &guest) { server.setPending(guest, interrupt, none); });
+        tellGuest(id, {MessageOrder::SetForGuest, 0, interrupt});
 }
 
 // --- Translation
@@ -587,34 +581,25 @@ InterruptTranslationService::Event *InterruptTranslationService::findEvent(std::
     return found == events.end() ? nullptr : &found->second;
 }
 
-Redistributor *InterruptTranslationService::coreOf(std::uint16_t collection)
+bool InterruptTranslationService::tellCollection(std::uint16_t collection, MessageOrder order)
 {
     const auto found = collections.find(collection);
-    return found == collections.end() ? nullptr : findCore(found->second);
-}
-
-template <class Act, class ActForGuest>
-bool InterruptTranslationService::withTarget(std::uint32_t device, std::uint32_t event, Act act, ActForGuest actForGuest)
-{
-    const Event *const found = findEvent(device, event);
-    if (found && found->isForGuest)
-        return withGuest(found->target, [&](ResidentProcessor &server, const ResidentProcessor::Guest &guest) { actForGuest(server, guest, *found); });
-    Redistributor *const core = found ? coreOf(found->target) : nullptr;
-    if (core)
-        act(*core, found->interrupt);
-    return core != nullptr;
+    const auto core = found == collections.end() ? std::nullopt : findCore(found->second);
+    if (!core)
+        return false;
+    order.core = *core;
+    distributor.carryOut(order);
+    return true;
 }
 
 bool InterruptTranslationService::setPending(std::uint32_t device, std::uint32_t event, bool isPending)
 {
-    if (const Event *const found = link ? findEvent(device, event) : nullptr; found && !found->isForGuest)
-        if (const auto collection = collections.find(found->target); collection != collections.end())
-            if (link->sendMessage(static_cast<std::uint32_t>(collection->second >> 16), found->interrupt, isPending))
-                return true;
-    return withTarget(device, event, [=](Redistributor &core, std::uint32_t id) { core.setMessage(id, isPending); },
-                      [=](ResidentProcessor &server, const ResidentProcessor::Guest &guest, const Event &found) {
-                          isPending ? server.setPending(guest, found.interrupt, found.doorbell) : server.clearPending(guest, found.interrupt);
-                      });
+    const Event *const found = findEvent(device, event);
+    if (!found)
+        return false;
+    if (!found->isForGuest)
+        return tellCollection(found->target, {isPending ? MessageOrder::Set : MessageOrder::Clear, 0, found->interrupt});
+    return tellGuest(found->target, {.kind = isPending ? MessageOrder::SetForGuest : MessageOrder::ClearForGuest, .id = found->interrupt, .doorbell = found->doorbell});
 }
 
 void InterruptTranslationService::translate(std::uint32_t device, std::uint32_t event)

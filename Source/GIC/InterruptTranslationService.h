@@ -12,6 +12,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -25,9 +26,8 @@ class ParameterMap;
 namespace GICv3 {
 
 struct Configuration;
-class Redistributor;
-class ResidentProcessor;
-class ChipLink;
+class Distributor;
+struct MessageOrder;
 
 // Turns the messages of devices into interrupts (LPIs) for cores, or for the virtual processors of guests. A device writes
 // the number of an event; software has said, by commands that it leaves in memory, which interrupt that is and where it goes.
@@ -54,12 +54,12 @@ public:
         std::vector<std::uint32_t> guestTableOwners; // for each service, a core that uses the same
         enum ErrorReport : std::uint8_t { None, InRegisters, WithInterrupt } errorReport;
     };
-    // Commands name cores by the addresses of their frames, or by their numbers.
-    using FindCore = std::function<Redistributor *(std::uint64_t address)>;
+    // Commands name cores by the addresses of their frames, or by their numbers, which this returns if there is such a core.
+    using FindCore = std::function<std::optional<std::uint32_t>(std::uint64_t target)>;
     using Services = std::vector<std::unique_ptr<InterruptTranslationService>>;
 
-    // All services are those of the controller, this one included. The link may be null.
-    InterruptTranslationService(const Configuration &configuration, const Settings &settings, QXBusMaster &memory, FindCore findCore, const Services &all, ChipLink *link);
+    // All services are those of the controller, this one included.
+    InterruptTranslationService(const Configuration &configuration, const Settings &settings, QXBusMaster &memory, Distributor &distributor, FindCore findCore, const Services &all);
 
     void reset();
     void serialize(cp::SerializationInterface &serializer);
@@ -122,24 +122,19 @@ private:
     void moveGuest(const Words &command);
     void configureGuest(const Words &command);
     void sendToGuest(std::uint16_t id, std::uint32_t interrupt);
-    // Calls act(server, guest) with who serves it now.
-    template <class Act>
-    bool withGuest(std::uint16_t id, Act act);
-
     Device *findDevice(std::uint32_t id);
     Event *findEvent(std::uint32_t device, std::uint32_t event);
-    Redistributor *coreOf(std::uint16_t collection);
-    // Calls act(core, interrupt) or actForGuest(server, guest, event) if the event is mapped to both; otherwise returns false.
-    template <class Act, class ActForGuest>
-    bool withTarget(std::uint32_t device, std::uint32_t event, Act act, ActForGuest actForGuest);
+    // At the core of a collection or of a guest, whatever chip it is on. False when there is none.
+    bool tellCollection(std::uint16_t collection, MessageOrder order);
+    bool tellGuest(std::uint16_t id, MessageOrder order);
     bool setPending(std::uint32_t device, std::uint32_t event, bool isPending);
 
     const Configuration &configuration;
     const Settings &settings;
     QXBusMaster &memory;
+    Distributor &distributor;
     const FindCore findCore;
     const Services &all;
-    ChipLink *const link; // to cores of other chips
 
     bool enabled = false;
     std::uint32_t number = 0; // by which software names this service in commands for guests

@@ -443,20 +443,6 @@ void Redistributor::updateMessages()
         waiting.removeMessages();
 }
 
-void Redistributor::moveMessage(std::uint32_t id, Redistributor &to)
-{
-    if (!messages.isPending(id))
-        return;
-    setMessage(id, false);
-    to.setMessage(id, true);
-}
-
-void Redistributor::moveAllMessages(Redistributor &to)
-{
-    for (const std::uint32_t id : messages.allPending())
-        moveMessage(id, to);
-}
-
 // --- Power
 
 // Firmware puts the core to sleep first, then the redistributor, and wakes them in the other order.

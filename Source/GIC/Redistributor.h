@@ -80,8 +80,7 @@ public:
     // Software has changed its properties in memory.
     void messageChanged(std::uint32_t id);
     void allMessagesChanged();
-    void moveMessage(std::uint32_t id, Redistributor &to);
-    void moveAllMessages(Redistributor &to);
+    std::vector<std::uint32_t> allMessages() const { return messages.allPending(); }
     bool hasMessage(std::uint32_t id) const { return messages.isPending(id); }
     bool takesMessages() const { return messages.isEnabled(); }
 

@@ -90,7 +90,7 @@ void ResidentProcessor::writePendingBit(std::uint64_t pendingTable, std::uint32_
         memory.write<std::uint8_t>(address, byte ^ bit, attributes);
 }
 
-bool ResidentProcessor::isPending(const Guest &guest, std::uint32_t id)
+bool ResidentProcessor::isPending(QXBusMaster &memory, const Guest &guest, std::uint32_t id, const qx::MemoryAttributes &attributes)
 {
     const std::uint64_t address = guest.pendingTable + id / 8 + (id < firstPrivate ? softwareInterruptsOffset : 0);
     return memory.read<std::uint8_t>(address, attributes).value_or(0) >> id % 8 & 1;
@@ -147,7 +147,7 @@ void ResidentProcessor::offer(std::uint32_t id)
         interrupt.priority = {static_cast<std::uint8_t>((priorities >> 4 * id & 15) << 4), hasFlag(flags, NonMaskable, id)};
     } else {
         const std::uint8_t properties = readProperties(resident.properties, id);
-        isOffered = properties & 1 && isPending(resident, id);
+        isOffered = properties & 1 && isPending(memory, resident, id, attributes);
         interrupt.priority.value = properties & 0xFC;
     }
     if (isOffered)
@@ -209,7 +209,7 @@ void ResidentProcessor::propertiesChanged(const Guest &guest, std::uint32_t id)
 {
     if (isHere(guest.pendingTable))
         offer(id);
-    else if (configuration.hasVirtualCoreTable && isPending(guest, id) && mayRing(guest, id))
+    else if (configuration.hasVirtualCoreTable && isPending(memory, guest, id, attributes) && mayRing(guest, id))
         ring(guest, noDoorbell);
 }
 
@@ -363,23 +363,17 @@ void ResidentProcessor::unmap(std::uint16_t number)
     writeEntry(number, {});
 }
 
-void ResidentProcessor::take(std::uint16_t number, Redistributor &from, std::uint64_t address, std::uint32_t doorbell, bool hasToRing)
+std::uint32_t ResidentProcessor::take(std::uint16_t number, std::uint64_t address, std::uint32_t doorbell, bool hasToRing)
 {
     Entry entry = readEntry(number);
     if (!(table & valid) || !(entry[0] & valid))
-        return;
-    // A doorbell that has rung goes on ringing at the new core.
+        return noDoorbell;
     const std::uint32_t old = doorbellOf(entry[2]);
-    const bool isUsed = hasToRing && doorbell != noDoorbell;
-    if (old != noDoorbell && from.hasMessage(old)) {
-        from.setMessage(old, false);
-        if (isUsed)
-            core.setMessage(doorbell, true);
-    }
-    entry[2] = (entry[2] & ~(doorbellField | rings)) | (doorbell & doorbellField) | (isUsed ? rings : 0);
+    entry[2] = (entry[2] & ~(doorbellField | rings)) | (doorbell & doorbellField) | (hasToRing && doorbell != noDoorbell ? rings : 0);
     entry[3] = address;
     entry[4] = core.getAffinity();
     writeEntry(number, entry);
+    return old;
 }
 
 void ResidentProcessor::doorbellChanged(std::uint16_t number)

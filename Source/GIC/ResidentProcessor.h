@@ -42,7 +42,7 @@ public:
 
     // --- Interrupts of any guest
     bool isHere(std::uint64_t pendingTable) const { return isResident && resident.pendingTable == pendingTable; }
-    bool isPending(const Guest &guest, std::uint32_t id);
+    static bool isPending(QXBusMaster &memory, const Guest &guest, std::uint32_t id, const qx::MemoryAttributes &attributes = QXBusMaster::usual);
     void setPending(const Guest &guest, std::uint32_t id, std::uint32_t doorbell);
     void clearPending(const Guest &guest, std::uint32_t id);
     // Software has changed their properties.
@@ -50,8 +50,8 @@ public:
     void allPropertiesChanged(const Guest &guest);
     // Version 4.1: how a guest takes an interrupt that another one sends
     struct SoftwareInterrupt {
-        bool isEnabled, isGroup1, isNonMaskable;
-        std::uint8_t priority;
+        bool isEnabled = false, isGroup1 = false, isNonMaskable = false;
+        std::uint8_t priority = 0;
     };
     void configure(const Guest &guest, std::uint32_t id, const SoftwareInterrupt &settings);
 
@@ -63,8 +63,8 @@ public:
     };
     void map(std::uint16_t number, const Mapping &mapping);
     void unmap(std::uint16_t number);
-    // It comes from another core.
-    void take(std::uint16_t number, Redistributor &from, std::uint64_t core, std::uint32_t doorbell, bool rings);
+    // It comes from another core. Returns the doorbell that it had there, or none.
+    std::uint32_t take(std::uint16_t number, std::uint64_t core, std::uint32_t doorbell, bool rings);
     void doorbellChanged(std::uint16_t number);
     Guest find(std::uint16_t number) { return {number, pendingTableOf(readEntry(number))}; }
 

@@ -19,6 +19,19 @@ constexpr TraceField number(const char *name, std::uint16_t size, const char *de
 constexpr TraceField boolean(const char *name, const char *description) { return {name, description, kq::FieldKind::Boolean, 1}; }
 constexpr TraceField text(const char *name, const char *description) { return {name, description, kq::FieldKind::Text, 0, 30}; }
 
+constexpr TraceField named(const char *name, std::uint16_t size, const char *description, std::span<const kq::EnumName> names) { return {name, description, kq::FieldKind::Enumeration, size, 0, names}; }
+
+// What chips say to each other
+constexpr kq::EnumName messageTypes[] = {
+    {0, "type_CC_LPI_REQ"},  {1, "type_CC_LPI_ACK"},  {2, "type_CC_LPI_CMD_REQ"}, {3, "type_CC_LPI_CMD_ACK"}, {4, "type_CC_REG_WRITE"},
+    {5, "type_CC_REG_WACK"}, {6, "type_CC_REG_READ"}, {7, "type_CC_REG_RDATA"},   {8, "type_CC_SPI"},         {9, "type_CC_SGI"},
+    {10, "type_CC_PTB"},     {11, "type_CC_STAT"},    {12, "type_CC_SPI_DEACT"},  {13, "type_CC_VSGI"},
+};
+constexpr kq::EnumName interruptOperations[] = {
+    {0, "subop_GENERATE"}, {1, "subop_ACK"},        {2, "subop_UPDATE"}, {3, "subop_DEACT_NOTIFY"},
+    {4, "subop_RETURN"},   {5, "subop_RETURN_ACK"}, {6, "subop_DEACT"},  {7, "subop_DEACT_ACK"},
+};
+
 constexpr TraceField offset = number("OFFSET", 8, "Offset of address within the GICv3 module"), nonSecureAccess = boolean("NS", "Access is non-secure"),
                      banked = boolean("BANKED", "Whether the access is to a banked register"),
                      affinity3 = number("A3", 1, "Affinity level 3 (for banked registers)"), affinity2 = number("A2", 1, "Affinity level 2 (for banked registers)"),

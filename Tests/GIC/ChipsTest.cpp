@@ -1,0 +1,267 @@
+#include "GIC/PlayedCores.h"
+
+#include "Framework/ComponentTrace.h"
+#include "Framework/EventSource.h"
+
+#include <array>
+
+using namespace gicTest;
+
+namespace {
+
+// Two chips, each with a controller, a core and a translation service. What they write to each other arrives there; behind
+// their registers lies a memory that they share.
+struct ChipsTest : testing::Test {
+    static constexpr std::uint64_t chipSize = 0x1000000, table = 0xC008, state = 0xC000, consistent = 2 << 4, memoryStart = 2 * chipSize;
+    static constexpr std::uint32_t online = 1, routing = 0x30, groups1 = 2;
+
+    struct Chip {
+        std::unique_ptr<kq::Component> gic;
+        CPU core;
+        qx::Bus port;
+        qx::TransactionGenerator generator{port};
+        qx::BusSlave outside{"outside", nullptr, 4 * chipSize, 3};
+        qx::Device device;
+    };
+    explicit ChipsTest(const kq::ParameterMap &more = {})
+    {
+        for (unsigned i = 0; i < 2; ++i) {
+            Chip &chip = chips[i];
+            const std::string number = std::to_string(i), base = std::to_string(chipSize * i);
+            kq::ParameterMap parameters{{"CPU-affinities", number + ".0.0.0"}, {"reg-base", base}, {"A3-affinity-supported", "1"},
+                                        {"enable-multichip-operation", "1"}, {"chip-id", number}, {"ARE-fixed-to-one", "1"}};
+            parameters.merge(more);
+            if (more.contains("ITS-count"))
+                parameters.set("ITS0-base", chipSize * i + service);
+            chip.gic = make("GICv3IRI", parameters);
+            chip.port.connectTo(chip.gic->findPort("qxbus_s"));
+            kq::connectPorts(chip.gic->findPort("qxbus_m"), chip.outside.findPort("qxbus_s"));
+            kq::connectPorts(chip.outside.findPort("device"), chip.device);
+            chip.device.write.addBehaviour<&ChipsTest::carry>(this);
+            chip.device.read.addBehaviour<&ChipsTest::readMemory>(this);
+            kq::connectPorts(chip.gic->findPort("redistributor_m", 0), chip.core.comms);
+            write(i, firstFrame + waker, 0);
+            chip.core.enableGroups();
+        }
+    }
+    qx::Tx_Result carry(qx::WriteTransaction transaction)
+    {
+        if (transaction.address < memoryStart)
+            return chips[transaction.address / chipSize].generator.write({}, transaction.address, {transaction.record->data, transaction.record->log2Size});
+        std::memcpy(&memory[transaction.address - memoryStart], transaction.record->data, transaction.record->beatSize());
+        return qx::Tx_Result::Ok;
+    }
+    qx::Tx_Result readMemory(qx::ReadTransaction transaction)
+    {
+        std::memcpy(transaction.record->data, &memory[transaction.address - memoryStart], transaction.record->beatSize());
+        return qx::Tx_Result::Ok;
+    }
+    void write(unsigned chip, std::uint64_t offset, std::uint64_t value, int log2Size = 2)
+    {
+        EXPECT_EQ(chips[chip].generator.write({.masterId = 0}, chipSize * chip + offset, {&value, log2Size}), qx::Tx_Result::Ok);
+    }
+    std::uint64_t read(unsigned chip, std::uint64_t offset, int log2Size = 2)
+    {
+        std::uint64_t value = 0;
+        EXPECT_EQ(chips[chip].generator.read({}, chipSize * chip + offset, {&value, log2Size}), qx::Tx_Result::Ok);
+        return value;
+    }
+    // Each has 64 interrupts.
+    virtual std::uint64_t entry(unsigned chip) const { return online | 2 << 5 | 2 * chip << 10 | chipSize * chip; }
+    void join()
+    {
+        for (unsigned chip = 0; chip < 2; ++chip)
+            write(0, table + 8 * chip, entry(chip), 3);
+    }
+    void end(unsigned chip, std::uint32_t id)
+    {
+        Command command(Command::Deactivate, id, 0);
+        command.set(10, 8, 7);
+        chips[chip].core.comms.send(command);
+    }
+
+    static constexpr std::uint64_t firstFrame = 0x10000, service = 0x400000;
+    std::array<Chip, 2> chips;
+    std::vector<std::uint8_t> memory = std::vector<std::uint8_t>(1 << 20);
+};
+
+}
+
+TEST_F(ChipsTest, GiveEachOtherInterrupts)
+{
+    constexpr unsigned id = 40, ofSecond = 100;
+    constexpr std::uint64_t routers = 0x6000, toSecond = 1ull << 32;
+    join();
+    for (unsigned chip = 0; chip < 2; ++chip)
+        EXPECT_EQ(read(chip, state), consistent);
+    write(0, 0, routing | groups1);
+    EXPECT_EQ(read(1, 0), read(0, 0)) << "all have the same groups on";
+
+    write(0, groups + 4, ~0u);
+    write(0, enables + 4, ~0u);
+    write(0, routers + 8 * id, toSecond, 3);
+    kq::Signal line;
+    kq::connectPorts(line, chips[0].gic->findPort("spi_in", id - 32));
+    line.drive(true);
+    EXPECT_EQ(chips[0].core.offered, none);
+    EXPECT_EQ(chips[1].core.take(), id);
+    end(1, id);
+    EXPECT_EQ(chips[1].core.take(), id) << "the line is still set";
+    line.drive(false);
+    end(1, id);
+    EXPECT_EQ(chips[1].core.offered, none);
+
+    // Software writes the registers of any chip.
+    write(0, groups + ofSecond / 32 * 4, ~0u);
+    write(0, enables + ofSecond / 32 * 4, ~0u);
+    write(0, pending + ofSecond / 32 * 4, 1u << ofSecond % 32);
+    EXPECT_EQ(chips[0].core.take(), ofSecond) << "which is where it is routed";
+}
+
+TEST_F(ChipsTest, LeaveAgain)
+{
+    join();
+    write(0, table + 8, entry(1) & ~std::uint64_t{online}, 3);
+    EXPECT_EQ(read(0, state), consistent);
+    EXPECT_EQ(read(1, state), 0u);
+    EXPECT_EQ(read(0, table + 8, 3) & online, 0u);
+    write(1, 0, routing | groups1);
+    EXPECT_EQ(read(0, 0) & groups1, 0u);
+}
+
+// Ports and parameters that users count on, worked out by hand
+
+// A shared interrupt of the first chip, at the second one
+TEST_F(ChipsTest, ALineThatFallsTakesItsInterruptBack)
+{
+    constexpr unsigned id = 40;
+    join();
+    write(0, 0, routing | groups1);
+    write(0, groups + 4, ~0u);
+    write(0, enables + 4, ~0u);
+    write(0, 0x6000 + 8 * id, 1ull << 32, 3);
+    kq::Signal line;
+    kq::connectPorts(line, chips[0].gic->findPort("spi_in", id - 32));
+    line.drive(true);
+    line.drive(false);
+    EXPECT_EQ(chips[1].core.offered, none);
+    line.drive(true);
+    EXPECT_EQ(chips[1].core.take(), id);
+    line.drive(false);
+    end(0, id); // a core of the owner ends it
+    line.drive(true);
+    EXPECT_EQ(chips[1].core.take(), id) << "the other chip knows that it has ended";
+}
+
+TEST_F(ChipsTest, TellTraceToolsWhatTheyDo)
+{
+    kq::OskiMap interfaces;
+    chips[0].gic->populateOskiMap(interfaces, "");
+    auto &traces = dynamic_cast<kq::ComponentTrace &>(*interfaces.at("gic.rd_tl")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+    const struct {
+        const char *name;
+        std::uint64_t expected;
+    } cases[] = {
+        {"GICv3_Multichip_ConnectToNewChip", 1}, {"GICv3_Multichip_RTStateUpdate", 1}, {"GICv3_Multichip_PUPUpdate", 4}, {"GICv3_Multichip_BroadcastingGICD_CTLR", 1},
+        {"ArchMsg.Warning.GICv3_SPISpecifiedOutOfRangeOrNotOwned", 1}, {"GICv3_Multichip_ForwardSPIRegWrReqToSPIOwner", 1}, {"GICv3_Multichip_SGISent", 0},
+    };
+    std::uint64_t counts[std::size(cases)] = {};
+    for (std::size_t i = 0; i < std::size(cases); ++i)
+        ASSERT_EQ(traces.FindTraceSource(cases[i].name)->RegisterCounter64(&counts[i]), Vrex::v1::TraceOk) << cases[i].name;
+    join();
+    write(0, 0, routing | groups1);
+    write(0, enables + 100 / 32 * 4, 1);
+    write(0, enables + 200 / 32 * 4, 1);
+    for (std::size_t i = 0; i < std::size(cases); ++i)
+        EXPECT_EQ(counts[i], cases[i].expected) << cases[i].name;
+}
+
+// The translation service of the first chip, and the cores of both
+struct ChipsWithMessagesTest : ChipsTest {
+    static constexpr std::uint64_t valid = 1ull << 63, properties = memoryStart, pendingTables = memoryStart + 0x10000, queue = memoryStart + 0x40000, tables = memoryStart + 0x50000;
+    static constexpr std::uint64_t allGuests = memoryStart + 0x80000, propertiesOfGuest = memoryStart + 0x90000, pendingOfGuest = memoryStart + 0xA0000;
+    static constexpr std::uint32_t message = 8200, doorbell = 8300, guest = 3, event = 5;
+    static constexpr std::uint8_t isOn = 0xA1;
+    enum Collection : std::uint64_t { Near = 1, Far = 2 };
+
+    ChipsWithMessagesTest()
+        : ChipsTest({{"virtual-lpi-support", "1"}, {"has-gicv4.1", "1"}, {"ITS-count", "1"}, {"GITS_BASER0-type", "1"}, {"GITS_BASER1-type", "4"}, {"GITS_BASER2-type", "2"},
+                     {"its-address-map-size", "0x30000"}})
+    {
+        join();
+        write(0, 0, routing | groups1);
+        for (unsigned chip = 0; chip < 2; ++chip) {
+            write(chip, firstFrame + 0x70, properties | 15, 3);
+            write(chip, firstFrame + 0x78, pendingTables + 0x10000 * chip, 3);
+            write(chip, firstFrame, 1);
+            write(chip, firstFrame + 0x20070, valid | allGuests, 3);
+            chips[chip].core.enableGroupsOfGuest();
+        }
+        for (unsigned number = 0; number < 3; ++number)
+            write(0, service + 0x100 + 8 * number, valid | (tables + 0x10000 * number), 3);
+        write(0, service + 0x80, valid | queue, 3);
+        write(0, service, 1);
+        command({0x08, 7, valid | (tables + 0x30000), 0});
+        command({0x09, 0, valid | core(0) | Near, 0});
+        command({0x09, 0, valid | core(1) | Far, 0});
+    }
+    std::uint64_t entry(unsigned chip) const override { return online | 2 << 3 | 2 * chip << 9 | chipSize * chip; }
+    // As commands name it: four cores fit a chip
+    static std::uint64_t core(unsigned chip) { return std::uint64_t{chip} << 2 << 16; }
+    void command(const std::array<std::uint64_t, 4> &words)
+    {
+        std::memcpy(&memory[queue - memoryStart + used], words.data(), sizeof words);
+        write(0, service + 0x88, used += sizeof words, 3);
+    }
+    void setProperties(std::uint64_t start, std::uint32_t id, std::uint8_t value) { memory[start - memoryStart + id - firstMessage] = value; }
+    void sendMessage() { write(0, service + 0x10040, event); }
+
+    std::uint64_t used = 0;
+};
+
+TEST_F(ChipsWithMessagesTest, DevicesReachCoresOfOtherChips)
+{
+    command({0x0A, std::uint64_t{message} << 32 | event, Far, 0}); // MAPTI
+    sendMessage();
+    EXPECT_EQ(chips[1].core.offered, none) << "it is switched off";
+    setProperties(properties, message, isOn);
+    command({0x0C, event, 0, 0}); // INV
+    EXPECT_EQ(chips[1].core.take(), message);
+
+    for (const bool isAll : {false, true}) {
+        setProperties(properties, message, 0);
+        command({0x0D, 0, Far, 0}); // INVALL
+        command({0x01, event, Far, 0});
+        sendMessage();
+        setProperties(properties, message, isOn);
+        if (isAll)
+            command({0x0E, 0, core(1), core(0)}); // MOVALL
+        else
+            command({0x01, event, Near, 0}); // MOVI
+        EXPECT_EQ(chips[0].core.take(), message) << isAll;
+        EXPECT_EQ(chips[1].core.offered, none) << isAll;
+    }
+}
+
+TEST_F(ChipsWithMessagesTest, GuestsMoveBetweenThem)
+{
+    constexpr std::uint64_t control = firstFrame + 0x20078, bothGroups = 3ull << 58, asksForDoorbell = 1ull << 62;
+    constexpr std::uint32_t sent = 9;
+    setProperties(propertiesOfGuest, message, isOn);
+    setProperties(properties, doorbell, isOn);
+    command({0x29 | 3 << 8 | propertiesOfGuest, std::uint64_t{guest} << 32 | doorbell, valid | core(1), pendingOfGuest | 15}); // VMAPP
+    command({0x2A, std::uint64_t{guest} << 32 | event, std::uint64_t{none} << 32 | message, 0});                              // VMAPTI
+    command({0x23 | 1 << 8 | 1 << 10 | 10 << 20 | std::uint64_t{sent} << 32, std::uint64_t{guest} << 32, 0, 0});              // VSGI
+    write(1, control, valid | bothGroups | guest, 3);
+    sendMessage();
+    EXPECT_EQ(chips[1].core.takeForGuest(), message);
+    write(0, service + 0x20020, std::uint64_t{guest} << 32 | sent, 3);
+    EXPECT_EQ(chips[1].core.takeForGuest(), sent);
+
+    write(1, control, asksForDoorbell | guest, 3);
+    sendMessage();
+    EXPECT_EQ(chips[1].core.take(), doorbell);
+    command({0x22, std::uint64_t{guest} << 32, valid | core(0), doorbell}); // VMOVP
+    write(0, control, valid | bothGroups | guest, 3);
+    EXPECT_EQ(chips[0].core.takeForGuest(), message);
+}
