@@ -87,7 +87,7 @@ void QorRuvel::configureCore(std::uint32_t core)
         announceEvents(*product, level2.getUint32("l2cache-size") != 0, parameters.getUint32("l3cache-size") != 0, features);
     }
     if (pravo32)
-        pravo32->configure(own, features);
+        pravo32->configure(own, features, caches);
     markUnknownAtReset(unknownBits, features);
     cluster.readCoreConfigSignals(index, own);
 

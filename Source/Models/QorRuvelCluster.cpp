@@ -69,6 +69,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     , savedParameters(getClusterConfiguration().parameters)
     , checkpoint(debugInterface)
     , counter(getHierarchicalName() + ".counter", context)
+    , pravo32(findPravo32Traits(parameters.valueOf("cpu_type")))
     , inputs(std::make_unique<CoreSignals[]>(std::size(coreInputs)))
     , configuration(std::make_unique<CoreSignals[]>(std::size(resetInputs)))
 {
@@ -140,7 +141,8 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
     publishPeerPort("cntvalueb", counter.port);
     publishAll("pmuirq", pmuInterrupt);
     publishAll("vcpumntirq", maintenanceInterrupt);
-    publishAll("irqs", sharedInterrupts);
+    const std::span lines(sharedInterrupts.data(), pravo32 ? pravo32->sharedInterrupts : 224);
+    publishAll("irqs", lines);
     publishAll("gicv3_redistributor_s", redistributors);
     publishAll("standbywfe", standbyWfe);
     publishAll("standbywfi", standbyWfi);
@@ -170,8 +172,8 @@ void QorRuvelCluster::publishPravo32Ports()
         for (std::uint32_t core = 0; core < model->getGroup().count; ++core)
             if (Pravo32Registers *const own = model->getPravo32Registers(core))
                 registers.push_back(own);
-    if (!registers.empty())
-        pravo32Ports = std::make_unique<Pravo32Ports>(*this, busMaster, std::move(registers), interruptController);
+    if (pravo32)
+        pravo32Ports = std::make_unique<Pravo32Ports>(*this, subclusters.front()->getParameters(), busMaster, std::move(registers), interruptController);
 }
 
 CoreStateRuvel &QorRuvelCluster::stateOf(std::uint32_t core) const
@@ -249,7 +251,10 @@ void QorRuvelCluster::connectBuses()
     auto *logger = new qx::QXBusLogger(colonQualifiedName("ext_bus"), getSimulationContext());
     addChild(logger);
     kq::connectPorts(sharedUnit->busMaster, logger->findPort("qxbus_s"));
-    kq::connectPorts(logger->findPort("qxbus_m"), busMaster);
+    if (pravo32Ports)
+        pravo32Ports->connectBus(logger->findPort("qxbus_m"));
+    else
+        kq::connectPorts(logger->findPort("qxbus_m"), busMaster);
 }
 
 void QorRuvelCluster::reset(int level)
@@ -257,12 +262,32 @@ void QorRuvelCluster::reset(int level)
     waitingCores = 0;
     ProcessorComponent::reset(level);
     sharedUnit->simulationReset();
+    if (pravo32Ports)
+        pravo32Ports->reset();
+}
+
+// 32-bit products have two more.
+bool QorRuvelCluster::setFeature(const char *name, const char *value)
+{
+    const bool isOn = std::string_view(value) == "1";
+    if (pravo32Ports && std::string_view(name) == "PERIPH_PORT_ISSCMP") {
+        pravo32Ports->ignoreNormalMemory(isOn);
+        return true;
+    }
+    if (pravo32Ports && std::string_view(name) == "REPORT_UNIMPLEMENTED_EVENTS_IN_PMCEID0") {
+        for (std::uint32_t core = 0; core < clusterNumCores; ++core)
+            getCoreFeatures(core).announcesAllEvents = isOn;
+        return true;
+    }
+    return ProcessorComponent::setFeature(name, value);
 }
 
 void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serializer)
 {
     counter.serialize("counter", serializer);
     domain.serialize("global_monitor", serializer);
+    if (pravo32Ports)
+        pravo32Ports->serialize(*serializer);
     serializer->field("waiting_cores", &waitingCores);
 }
 
@@ -277,7 +302,7 @@ void QorRuvelCluster::createInterruptController(const kq::ParameterMap &paramete
     if (!parameters.getBool("internal_vgic") || clusterNumCores > GIC::maxCores)
         return;
     const std::uint32_t interrupts = GIC::privateInterrupts + parameters.getUint32("dic-spi_count");
-    GICStyle style = *GICStyle::make("pravo-dimor", clusterNumCores, interrupts, 8);
+    GICStyle style = *GICStyle::make(pravo32 && pravo32->interruptController ? pravo32->interruptController : "pravo-dimor", clusterNumCores, interrupts, 8);
     style.hasSecurity = getCoreFeatures(0).hasEL3;
     interruptController = new VGIC_Component(colonQualifiedName("vgic"), "GICv2", getSimulationContext(), style);
     addChild(interruptController);

@@ -27,6 +27,7 @@ enum class CoreSignal : std::uint32_t;
 class PowerChannelSplitter;
 class GICWindows;
 class Pravo32Ports;
+struct Pravo32Traits;
 class QorRuvelMPSubcluster;
 class VGIC_Component;
 namespace dxm {
@@ -59,6 +60,7 @@ public:
 protected:
     void interconnectHook() override { counter.connectClock(getClockInPort()); }
     void reset(int level) override;
+    bool setFeature(const char *name, const char *value) override;
 
 private:
     void createSubclusters(const kq::ParameterMap &parameters);
@@ -101,8 +103,9 @@ private:
     VGIC_Component *interruptController = nullptr; // a child; null: that of the platform drives the cores' inputs
     std::unique_ptr<GICWindows> interruptControllerPages;
     std::unique_ptr<GICv3::InterfacePages> interfacePages; // null: software only has system registers
-    std::unique_ptr<Pravo32Ports> pravo32Ports;            // of 32-bit products
-    std::array<kq::Signal, 224> sharedInterrupts;        // "irqs"
+    const Pravo32Traits *const pravo32;                    // null unless the cores are 32-bit products
+    std::unique_ptr<Pravo32Ports> pravo32Ports;            // the same
+    std::array<kq::Signal, 480> sharedInterrupts;        // "irqs": most clusters have 224
     std::array<GICv3::Comms, ClusterConfiguration::maxCores> redistributors; // "gicv3_redistributor_s"
     qx::Bus busMaster;                      // "qxbus_m0"
     std::unique_ptr<CoreSignals[]> inputs;  // those of the table of inputs, in its order

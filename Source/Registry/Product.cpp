@@ -95,7 +95,11 @@ public:
             add({.name = name, .maxCores = 4, .fewestCores = 1, .isListed = false, .generation = ProductGeneration::Version7}, values);
         };
         const CpuProfile &version7 = profile(nullptr, version7Rows), &withInterruptController = profile(&version7, withInterruptControllerRows);
+        const CpuProfile &delso = profile(&version7, delsoRows);
         addClassic("QOR_Pravo-Dimor", profile(&withInterruptController, dimorRows));
+        addClassic("QOR_Pravo-Delso", delso);
+        addClassic("QOR_Pravo-Dovra", profile(&delso, dovraRows));
+        addClassic("QOR_Pravo-Bofra", profile(&withInterruptController, bofraRows));
         for (const Product &product : products)
             all.push_back(&product);
     }

@@ -43,6 +43,15 @@ TEST(Pravo32, IdentifiesItself)
         {"QOR_Pravo-Dimor", "L2CTLR of four cores", {9, 1, 0, 2}, 0x03800000},
         {"QOR_Pravo-Dimorx1", "L2CTLR of one", {9, 1, 0, 2}, 0x00801800, {{"l2-tag-slice", "1"}, {"l2-data-slice", "2"}}},
         {"QOR_Pravo-Dimor", "CBAR", {15, 4, 0, 0}, 0x12348000 + 0xAB, {{"PERIPHBASE", "0xAB12348000"}}},
+        {"QOR_Pravo-Delso", "MIDR", {0, 0, 0, 0}, 0x410FC0D1},
+        {"QOR_Pravo-Bofra", "CCSIDR of a small data cache", {0, 1, 0, 0}, 0x7003E01A, {{"cpu0.l1_dcache-size", "8192"}}},
+        {"QOR_Pravo-Bofra", "CCSIDR for a size that there isn't", {0, 1, 0, 0}, 0x700FE01A, {{"cpu0.l1_dcache-size", "12288"}}},
+        {"QOR_Pravo-Delso", "an encoding that reads as zero", {15, 0, 7, 0}, 0},
+        {"QOR_Pravo-Delsox1", "the cores that a snoop control unit lacks", {9, 1, 0, 4}, 0x33300001},
+        {"QOR_Pravo-Dovra", "MIDR", {0, 0, 0, 0}, 0x411FC0E1},
+        {"QOR_Pravo-Bofra", "MIDR", {0, 0, 0, 0}, 0x410FC073, {{"r0pN", "3"}}},
+        {"QOR_Pravo-Bofra", "CLIDR without level 2", {0, 1, 0, 1}, 0x09200003, {{"l2_cache-size", "0"}}},
+        {"QOR_Pravo-Bofrax2", "L2CTLR", {9, 1, 0, 2}, 0x01000000},
         {"QOR_Pravo-Dimor", "a register of version 8", {1, 0, 3, 1}, undefined},
         {"QOR_Pravo-Dimor", "nothing", {15, 0, 7, 0}, undefined},
     };
@@ -177,5 +186,6 @@ TEST(Pravo32, RunsASmallKernelOnTwoCores)
     kernel.mcr(Kernel::cntpCtl, 12);
     kernel.word(0xE1B0F00E); // movs pc, lr
 
-    EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Dimorx2"), std::to_string(2 * rounds + (5 << 8) + (timer << 16)));
+    for (const char *model : {"QOR_Pravo-Dimorx2", "QOR_Pravo-Bofrax2"})
+        EXPECT_EQ(kernel.outcomeOn(model), std::to_string(2 * rounds + (5 << 8) + (timer << 16))) << model;
 }

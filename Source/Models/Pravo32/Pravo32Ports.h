@@ -5,11 +5,17 @@
 
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 namespace kq {
 class Component;
+class ParameterMap;
 }
+namespace cp {
+class SerializationInterface;
+}
+class AddressFilter;
 class Pravo32Registers;
 class VGIC_Component;
 
@@ -18,8 +24,17 @@ class Pravo32Ports {
 public:
     static constexpr std::uint32_t maxCores = 4;
 
-    // Without an interrupt controller of its own the cluster has none of its outputs.
-    Pravo32Ports(kq::Component &cluster, qx::Bus &busMaster, std::vector<Pravo32Registers *> registers, VGIC_Component *controller);
+    // The interrupt controller can be missing.
+    Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &parameters, qx::Bus &busMaster, std::vector<Pravo32Registers *> registers,
+                 VGIC_Component *controller);
+    ~Pravo32Ports();
+
+    // What leaves the cluster on its way to the main bus.
+    void connectBus(kq::Port &upstream);
+    void reset();
+    // On the bus for devices
+    void ignoreNormalMemory(bool isIgnored);
+    void serialize(cp::SerializationInterface &serializer);
 
     // What the interrupt controller tells a core.
     void driveInterrupts(std::uint32_t core, bool irq, bool fiq);
@@ -29,7 +44,9 @@ private:
     void onLevel2Reset(kq::Signal::State level);
     void onLock(kq::Signal::State level);
 
+    qx::Bus &busMaster;
     const std::vector<Pravo32Registers *> registers;
+    std::unique_ptr<AddressFilter> filter; // or null
     VGIC_Component *const controller;
     std::array<kq::Signal, maxCores> irqOutputs, fiqOutputs; // "irqout", "fiqout"
     kq::Signal lineLength;                                   // "iminln"

@@ -2,6 +2,7 @@
 
 #include "Core/SystemRegisters/Table/AArch32Row.h"
 #include "Framework/ParameterMap.h"
+#include "Models/Pravo32/AddressFilter.h"
 
 #include <algorithm>
 
@@ -14,18 +15,20 @@ struct Pravo32Registers::Row {
     Pravo32Models models;
     const char *name;
     Cp15Encoding encoding;
-    std::array<Rule *, 2> secure, nonSecure; // who may access the copy of each security state
+    std::array<Rule *, 3> secure, nonSecure; // who may access the copy of each security state
     struct Value {
         std::uint32_t writable = 0;
         std::uint32_t reset = 0;
         std::uint32_t (*resetValue)(const Context &) = nullptr; // in place of "reset"
+        std::uint32_t (*writableBits)(const Context &) = nullptr; // in place of "writable"
         Keep keep = Reset;
         bool isBanked = false;
         bool isSecure = false; // writes from Non-secure state change nothing,
-        struct {
+        struct Opened {
             std::uint8_t bit;
             std::uint32_t writable;
-        } opened = {};         // or what this bit of NSACR allows them to
+        };
+        Opened opened[2] = {}; // but what bits of NSACR allow them to
         std::uint32_t (Pravo32Registers::*ownRead)(std::uint32_t bank) const = nullptr;
         void (Pravo32Registers::*ownWrite)(std::uint32_t value, std::uint32_t bank) = nullptr;
     } value = {};
@@ -38,15 +41,63 @@ using Row = Pravo32Registers::Row;
 using namespace pravo32;
 
 constexpr Rule *el1WriteEL3 = shared<&SharedAccessControls::readEL1WriteEL3>, *noAccess = shared<&SharedAccessControls::noAccess>,
-               *tidcp = hyp<&HypTrapControls::tidcp>;
+               *secureLock = shared<&SharedAccessControls::secureLock>, *tidcp = hyp<&HypTrapControls::tidcp>;
 
 std::uint32_t level2Control(const Registers::Context &context)
 {
+    if (context.model == Bofra)
+        return (context.cores - 1) << 24;
     return (context.cores - 1) << 24 | context.parameters.getUint32("l2-tag-slice") << 12 | context.parameters.getUint32("l2-data-slice") << 10
         | context.parameters.getBool("internal_vgic") << 23;
 }
 
+// Four bits for each core, two of which say that it isn't there
+std::uint32_t snoopControl(const Registers::Context &context)
+{
+    std::uint32_t value = context.cores & 3;
+    for (std::uint32_t core = context.cores; core < 4; ++core)
+        value |= 3u << (16 + 4 * core);
+    return value;
+}
+
+std::uint32_t coherencyOfCores(const Registers::Context &context)
+{
+    std::uint32_t bits = 0;
+    for (std::uint32_t core = 0; core < context.cores; ++core)
+        bits |= 4u << (16 + 4 * core);
+    return bits;
+}
+
+// Four bits for the lowest level that can read, counted down from 4, and four for writes. Another one stands for writes that an
+// input of the core forbids Secure software.
+using AccessWord = std::uint16_t;
+
 #include "Models/Pravo32/Pravo32Registers.inc"
+
+class EmptyRegister final : public SystemRegister<std::uint32_t> {
+public:
+    EmptyRegister(const SysCoproc &registers, AccessWord secure, AccessWord nonSecure)
+        : SystemRegister({}, {}), registers(registers), secure(secure), nonSecure(nonSecure)
+    {
+        view.isHidden = true;
+    }
+
+    std::uint32_t getValue(std::uint32_t) override { return 0; }
+    AccessOutcome setValue(std::uint32_t, std::uint32_t) override { return AccessOutcome::Allowed; }
+    AccessOutcome checkRead(std::uint32_t, bool isNonSecure, unsigned level) override { return check((isNonSecure ? nonSecure : secure) >> 4 & 15, level); }
+    AccessOutcome checkWrite(std::uint32_t bank, bool isNonSecure, unsigned level) override
+    {
+        if (secure & 0x100 && bank == 0 && registers.cp15sDisable)
+            return AccessOutcome::Undefined;
+        return check((isNonSecure ? nonSecure : secure) & 15, level);
+    }
+
+private:
+    static AccessOutcome check(unsigned code, unsigned level) { return code + level >= 4 ? AccessOutcome::Allowed : AccessOutcome::Undefined; }
+
+    const SysCoproc &registers;
+    const AccessWord secure, nonSecure;
+};
 
 class StoredRegister final : public SystemRegister<std::uint32_t> {
 public:
@@ -75,10 +126,10 @@ Pravo32Registers::Pravo32Registers(const Pravo32Traits &traits, const kq::Parame
     , first(first ? *first : *this)
     , hasLongLines(parameters.getBool("IMINLN"))
 {
-    const Context context{parameters, cores};
+    const Context context{parameters, cores, traits.bit};
     for (const Row &row : rows) {
         const std::uint32_t reset = row.value.resetValue ? row.value.resetValue(context) : row.value.reset;
-        cells.push_back({&row, reset, {reset, reset}});
+        cells.push_back({&row, row.value.writableBits ? row.value.writableBits(context) : row.value.writable, reset, {reset, reset}});
     }
     setPeripheralBase(parameters.getUint64("PERIPHBASE"));
 }
@@ -94,6 +145,7 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
         Pravo32Registers &registers;
     };
     state = &units.state;
+    coprocessor = &units.registers;
     state->addUnit<ResetWithCore>(*this);
 
     for (const auto &[crn, opc1, firstCrm, lastCrm, opc2] : ofVersion8)
@@ -108,6 +160,8 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
         if (row.models & traits.bit)
             units.registers.addRegister32(row.name, row.encoding, std::make_shared<StoredRegister>(units, *this, row));
 
+    if (traits.bit & delsos)
+        defineEmptyEncodings(units.registers);
     if (traits.bit == Dimor)
         for (const auto &[name, opc1] : {std::pair("CPUMERRSR", 0u), std::pair("L2MERRSR", 1u)}) // no error has ever happened
             units.registers.addRegister64(name, {opc1, 15}, fixed<0, std::uint64_t>(accessList(units, std::array{el1}), units));
@@ -121,6 +175,17 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
     };
     addDebugAddress("DBGDRAR", 1, core.getUint32("DBGROMADDR") | (core.getBool("DBGROMADDRV") ? isValid : 0));
     addDebugAddress("DBGDSAR", 2, core.getUint32("DBGSELFADDR") | (core.getBool("DBGSELFADDRV") ? isValid : 0));
+}
+
+void Pravo32Registers::defineEmptyEncodings(SysCoproc &registers)
+{
+    for (const auto &[crn, opc1, crms, opc2s, secure, nonSecure] : emptyEncodings) {
+        const auto empty = std::make_shared<EmptyRegister>(registers, secure, nonSecure);
+        for (unsigned crm = 0; crm < 16; ++crm)
+            for (unsigned opc2 = 0; opc2 < 8; ++opc2)
+                if (crms >> crm & opc2s >> opc2 & 1 && !registers.findRegister32({crn, opc1, crm, opc2}))
+                    registers.addRegister32("RAZ/WI", {crn, opc1, crm, opc2}, empty);
+    }
 }
 
 void Pravo32Registers::reset()
@@ -145,17 +210,20 @@ void Pravo32Registers::write(const Row &row, std::uint32_t value, std::uint32_t 
 {
     if (row.value.ownWrite)
         return (this->*row.value.ownWrite)(value, bank);
-    const auto &[bit, opened] = row.value.opened;
-    const bool isOpen = nonSecureAccess >> bit & 1;
-    const std::uint32_t writable = row.value.writable & (!row.value.isSecure || !state->nonSecure ? ~0u : isOpen ? opened : 0);
-    std::uint32_t &stored = cellOf(row).values[row.value.isBanked ? bank : 0];
+    Cell &cell = cellOf(row);
+    std::uint32_t writable = cell.writable;
+    if (row.value.isSecure && state->nonSecure) {
+        writable = 0;
+        for (const auto &[bit, opened] : row.value.opened)
+            writable |= nonSecureAccess >> bit & 1 ? cell.writable & opened : 0;
+    }
+    std::uint32_t &stored = cell.values[row.value.isBanked ? bank : 0];
     stored = (stored & ~writable) | (value & writable);
 }
 
 std::uint32_t Pravo32Registers::readCacheType(std::uint32_t) const
 {
-    constexpr std::uint32_t longestLine = 0x8444C003; // of 64 bytes
-    return longestLine + hasLongLines;
+    return traits.cacheType + (hasLongLines && traits.bit != Bofra);
 }
 
 void Pravo32Registers::setPeripheralBase(std::uint64_t address)
@@ -170,15 +238,31 @@ std::uint32_t Pravo32Registers::readNonSecureAccess(std::uint32_t) const
 
 void Pravo32Registers::writeNonSecureAccess(std::uint32_t value, std::uint32_t)
 {
+    constexpr std::uint32_t locked = 7 << 16;
+    if (traits.bit & delsos && coprocessor->cp15sDisable)
+        value = (value & ~locked) | (nonSecureAccess & locked);
     nonSecureAccess = value;
     state->writeNsacr(value);
+}
+
+std::uint32_t Pravo32Registers::readFilterStart(std::uint32_t bank) const { return filter->getWindow(bank).start; }
+std::uint32_t Pravo32Registers::readFilterEnd(std::uint32_t bank) const { return filter->getWindow(bank).end; }
+
+void Pravo32Registers::writeFilterStart(std::uint32_t value, std::uint32_t bank)
+{
+    filter->setWindow(bank, {value & 0xFFFFF001, filter->getWindow(bank).end});
+}
+
+void Pravo32Registers::writeFilterEnd(std::uint32_t value, std::uint32_t bank)
+{
+    filter->setWindow(bank, {filter->getWindow(bank).start, value & 0xFFFFF000});
 }
 
 void Pravo32Registers::serialize(const char *, cp::SerializationInterface *serializer)
 {
     serializer->start_object("product_registers");
     for (Cell &cell : cells) {
-        if (!(cell.row->models & traits.bit) || cell.row->value.writable == 0)
+        if (!(cell.row->models & traits.bit) || cell.writable == 0)
             continue;
         serializer->start_array(cell.row->name, nullptr);
         for (std::uint32_t &value : cell.values)

@@ -6,7 +6,9 @@
 #include <cstdint>
 #include <vector>
 
+class AddressFilter;
 class CoreStateRuvel;
+class SysCoproc;
 struct RegisterUnits;
 
 // The registers of coprocessor 15 to which a 32-bit product gives a meaning of its own: see Pravo32Registers.inc. Some
@@ -26,16 +28,25 @@ public:
     // The shortest line of an instruction cache has 64 bytes, not 32.
     void setLongLines(bool areLong) { hasLongLines = areLong; }
 
+    const Pravo32Traits &getTraits() const { return traits; }
+    // For products that have one, before the first access.
+    void setFilter(AddressFilter &newFilter) { filter = &newFilter; }
+
     struct Row;
     struct Context {
         const kq::ParameterMap &parameters;
         std::uint32_t cores;
+        Pravo32Models model;
     };
 
     std::uint32_t readCacheType(std::uint32_t bank) const;
     std::uint32_t readPeripheralBase(std::uint32_t) const { return peripheralBase; }
     std::uint32_t readNonSecureAccess(std::uint32_t bank) const;
     void writeNonSecureAccess(std::uint32_t value, std::uint32_t bank);
+    std::uint32_t readFilterStart(std::uint32_t bank) const;
+    void writeFilterStart(std::uint32_t value, std::uint32_t bank);
+    std::uint32_t readFilterEnd(std::uint32_t bank) const;
+    void writeFilterEnd(std::uint32_t value, std::uint32_t bank);
 
     std::uint32_t read(const Row &row, std::uint32_t bank);
     void write(const Row &row, std::uint32_t value, std::uint32_t bank);
@@ -43,13 +54,16 @@ public:
 private:
     struct Cell {
         const Row *row;
-        std::uint32_t reset, values[2]; // of Secure and of Non-secure state
+        std::uint32_t writable, reset, values[2]; // of Secure and of Non-secure state
     };
     Cell &cellOf(const Row &row);
+    static void defineEmptyEncodings(SysCoproc &registers);
 
     const Pravo32Traits &traits;
     Pravo32Registers &first;
     CoreStateRuvel *state = nullptr;
+    SysCoproc *coprocessor = nullptr;
+    AddressFilter *filter = nullptr;
     std::vector<Cell> cells;
     std::uint32_t nonSecureAccess = 0; // what NSACR opens besides coprocessors
     std::uint32_t peripheralBase = 0;

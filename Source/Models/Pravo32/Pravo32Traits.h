@@ -1,9 +1,11 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string_view>
 
 class CoreFeatures;
+struct CoreCacheConfiguration;
 struct IdentificationValues;
 namespace kq {
 class ParameterMap;
@@ -25,9 +27,18 @@ struct Pravo32Traits {
     std::uint32_t memoryFeatures0, memoryFeatures1; // ID_MMFR0, ID_MMFR1
     std::uint32_t instructions4;                    // ID_ISAR4
     std::uint32_t revision;                         // REVIDR
+    std::uint32_t cacheType;                        // CTR
     std::uint32_t floatingPointId;                  // FPSID
+    std::uint32_t fpscrMask;
+    std::uint32_t nonSecureAccess;                  // what NSACR opens besides coprocessors,
+    std::uint32_t vectorAccess;                     // and its bits for vectors, which are ones without these
+    std::uint32_t events;                           // PMCEID0
+    // Where a size isn't among them, the first one holds.
+    std::span<const std::uint32_t> instructionCacheSizes, dataCacheSizes, level2Sizes;
+    std::uint32_t sharedInterrupts;                 // ports for them
+    const char *interruptController;                // its style, or null
 
-    void configure(const kq::ParameterMap &core, CoreFeatures &features) const;
+    void configure(const kq::ParameterMap &core, CoreFeatures &features, CoreCacheConfiguration &caches) const;
     void identify(IdentificationValues &values) const;
 };
 
