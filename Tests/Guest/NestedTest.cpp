@@ -44,6 +44,7 @@ TEST(Nested, RegistersLieInMemoryWhereBothHypervisorsFindThem)
         {"ELR_EL1", elrEL1, nv1, 0x230},
         {"SPSR_EL1", spsrEL1, nv1, 0x160},
         {"CNTV_CVAL_EL0", cntvCvalEL0, nv1, 0x168},
+        {"MDSCR_EL1", {2, 0, 0, 2, 2}, 0, 0x158},
         {"VBAR_EL12", vbarEL12, 0, 0x250},
         {"ELR_EL12", elrEL12, 0, 0x230},
         {"SPSR_EL12", spsrEL12, 0, 0x160},

@@ -1,24 +1,17 @@
 #include "Core/Debug/V8DebugBackend.h"
 
-#include "Core/Debug/DebuggerImpl.h"
 #include "Core/StateAR/HypTrapControls.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
-#include "Memory/MemoryInterface.h"
-#include "Memory/VMSA/MemoryVMSAInterface.h"
-
-#include <algorithm>
 
 namespace {
 
 // MDSCR
 constexpr unsigned noUserChannel = 12, kernelDebug = 13, monitorDebug = 15;
-constexpr std::uint32_t writable = 0xB001;
+constexpr std::uint32_t writable = 0xB001, methodOfEntry = 15 << 2;
 // What an external debugger works with; software may only save and restore it.
-constexpr std::uint32_t writableWhileLocked = 0x6CE04040;
-
-enum BreakpointType : std::uint32_t { Address = 0, ContextId = 1, VirtualMachine = 4, VirtualMachineAndContextId = 5 };
+constexpr std::uint32_t writableWhileLocked = 0x6CE04040, traceFilterOverride = 1u << 31;
 
 }
 
@@ -27,6 +20,8 @@ V8DebugBackend::V8DebugBackend(CoreStateRuvel &core)
         return level == 0 && hasBit(monitorControl, noUserChannel) ? AccessOutcome::TrapToEl1 : AccessOutcome::Allowed;
     }))
     , core(core)
+    , features(core.features.debug)
+    , authentication{.invasive = !hasBit(features.authenticationInputs, 0), .secureInvasive = !hasBit(features.authenticationInputs, 1)}
 {
     core.debugBackend = this;
 }
@@ -34,11 +29,14 @@ V8DebugBackend::V8DebugBackend(CoreStateRuvel &core)
 // A debugger's settings outlive a warm reset.
 void V8DebugBackend::reset(bool powerOn)
 {
+    osDoubleLock = channelInterrupts = 0;
+    monitorControl &= ~1u;
     if (!powerOn)
         return;
     monitorControl = 0;
     osLocked = true;
-    osDoubleLock = exceptionCatch = claimTags = 0;
+    exceptionCatch = claimTags = 0;
+    setDBGVCR(0);
     for (std::uint32_t number = 0; number < maxBreakpoints; ++number) {
         setDBGBCR(0, number);
         setDBGWCR(0, number);
@@ -54,9 +52,10 @@ void V8DebugBackend::serialize(cp::SerializationInterface &serializer)
     serializer.field("dbgdtrrx_el0", &received);
     serializer.field("dbgdtrtx_el0", &sent);
     serializer.field("mdccint_el1", &channelInterrupts);
+    serializer.field("dbgwfar", &watchpointFaultAddress);
     serializer.field("oseccr_el1", &exceptionCatch);
     serializer.field("dbgprcr_el1", &powerControl);
-    serializer.field("dbgvcr32_el2", &vectorCatch);
+    fieldBy(serializer, "dbgvcr32_el2", vectorCatch, [&](std::uint32_t value) { setDBGVCR(value); });
     const auto points = [&](const char *name, std::array<Point, maxBreakpoints> &all, auto setValue, auto setControl) {
         serializer.start_array(name, nullptr);
         for (std::uint32_t number = 0; number < all.size(); ++number) {
@@ -71,160 +70,145 @@ void V8DebugBackend::serialize(cp::SerializationInterface &serializer)
     points("watchpoints", watchpoints, &V8DebugBackend::setDBGWVR, &V8DebugBackend::setDBGWCR);
 }
 
-bool V8DebugBackend::areDebugExceptionsEnabled() const
+// --- Who may be debugged
+
+bool V8DebugBackend::isAArch32Kernel() const
 {
-    constexpr unsigned secureDebugDisabled = 16, trapDebugExceptions = 8, debugMask = 9;
-    const std::uint32_t level = core.currentLevelByte;
-    if (osLocked || osDoubleLock & 1 || core.debugStateByte || level == 3)
-        return false;
-    if (core.features.hasEL3 && !core.nonSecure && hasBit(core.readMdcrEl3(), secureDebugDisabled))
-        return false;
-    const bool toHypervisor = core.isEL2Enabled() && (hasBit(core.getMdcrEl2(), trapDebugExceptions) || core.isTgeSet());
-    const std::uint32_t target = toHypervisor ? 2 : 1;
-    if (level != target)
-        return level < target;
-    return hasBit(monitorControl, kernelDebug) && !hasBit(core.getPstateAsSpsr(), debugMask);
+    return core.isAArch32State() && core.currentLevelByte != 2 && !core.isEL1AArch64();
 }
+
+bool V8DebugBackend::isSecure() const
+{
+    return core.features.hasEL3 && !core.nonSecure;
+}
+
+std::uint32_t V8DebugBackend::exceptionLevel() const
+{
+    return core.currentLevelByte == 3 && !core.isEL3AArch64() ? 1 : core.currentLevelByte;
+}
+
+bool V8DebugBackend::isRoutedToEL2() const
+{
+    constexpr unsigned trapDebugExceptions = 8;
+    return core.isEL2Enabled() && (hasBit(core.hdcr.applied, trapDebugExceptions) || core.isTgeSet());
+}
+
+std::uint32_t V8DebugBackend::targetLevel() const
+{
+    if (core.currentLevelByte >= 2)
+        return core.currentLevelByte;
+    return isSecure() && !core.isEL3AArch64() ? 3 : isRoutedToEL2() ? 2 : 1;
+}
+
+// AArch64 kernels say so themselves; AArch32 ones can always be debugged, but for the Secure state.
+bool V8DebugBackend::isKernelDebugEnabled() const
+{
+    if (core.isEL1AArch64())
+        return hasBit(monitorControl, kernelDebug);
+    if (!isSecure() || core.isSecureEL2Enabled())
+        return true;
+    const std::uint32_t secureDebug = core.readMdcrEl3() >> 14 & 3; // SPD32: 2 disabled, 3 enabled
+    return secureDebug & 2 ? secureDebug & 1 : isSecureInvasiveEnabled();
+}
+
+bool V8DebugBackend::isEnabledFrom(std::uint32_t level) const
+{
+    constexpr unsigned secureDebugDisabled = 16;
+    const bool secureUsersAllowed = core.getSder() & 1, hasAArch32Kernel = !core.isEL1AArch64();
+    if (isSecure() && hasBit(core.readMdcrEl3(), secureDebugDisabled)
+        && (core.isSecureEL2Enabled() || core.registerWidthOfLevel(targetLevel())) && !(level == 0 && hasAArch32Kernel && secureUsersAllowed))
+        return false;
+    switch (level) {
+    case 0:
+        return isRoutedToEL2() || !isSecure() || !hasAArch32Kernel || isKernelDebugEnabled() || secureUsersAllowed;
+    case 1:
+        return isRoutedToEL2() || isKernelDebugEnabled();
+    case 2:
+        return isRoutedToEL2() && hasBit(monitorControl, kernelDebug) && core.isEL2AArch64();
+    default:
+        return false;
+    }
+}
+
+bool V8DebugBackend::areDebugExceptionsEnabled(Kind kind) const
+{
+    constexpr unsigned debugMask = 9;
+    if (osLocked || isDoubleLocked() || core.debugStateByte || (kind == Points && !hasBit(monitorControl, monitorDebug)))
+        return false;
+    const std::uint32_t target = targetLevel();
+    if (!isEnabledFrom(exceptionLevel()) || (kind == Steps && !core.registerWidthOfLevel(target)))
+        return false;
+    return core.currentLevelByte != target || core.isAArch32State() || !hasBit(core.getPstateAsSpsr(), debugMask);
+}
+
+bool V8DebugBackend::isDoubleLocked() const
+{
+    constexpr std::uint32_t noPowerDown = 1;
+    return osDoubleLock && !(powerControl & noPowerDown) && !core.debugStateByte;
+}
+
+// Bits 1 and 0 for Non-secure software, 5 and 4 for Secure software: that it can be debugged is decided by input signals;
+// all may be watched.
+std::uint32_t V8DebugBackend::getAuthenticationStatus() const
+{
+    const bool secure = isSecureInvasiveEnabled();
+    const bool bothStates = core.features.hasEL3 || core.features.hasSecureEL2;
+    const bool watchesSecure = features.level < 6 || secure;
+    const std::uint32_t ofSecure = 0xA0 | secure << 4 | watchesSecure << 6, ofNonSecure = 0xE | authentication.invasive;
+    return (bothStates || !core.nonSecure ? ofSecure : 0) | (bothStates || core.nonSecure ? ofNonSecure : 0);
+}
+
+// --- Status and locks
 
 void V8DebugBackend::setMDSCR(std::uint64_t value)
 {
-    monitorControl = mergeBits(monitorControl, value, writable | (osLocked ? writableWhileLocked : 0));
+    std::uint32_t mask = writable | (core.features.max32BitEL >= 1 ? methodOfEntry : 0);
+    if (osLocked)
+        mask |= writableWhileLocked | (core.features.hasSelfHostedTraceExtension ? traceFilterOverride : 0);
+    monitorControl = mergeBits(monitorControl, value, mask);
 }
 
-void V8DebugBackend::writeOSLAR(std::uint64_t value)
+void V8DebugBackend::setMethodOfEntry(DebugEvent event)
 {
-    osLocked = value & 1;
+    monitorControl = (monitorControl & ~methodOfEntry) | static_cast<std::uint32_t>(event) << 2;
 }
 
-// --- Breakpoints and watchpoints
+namespace {
 
-bool V8DebugBackend::matchesState(const Point &point, std::uint32_t level) const
+std::uint32_t securityFlags(bool nonSecure, bool isSecureDebugged)
 {
-    // PMC, HMC and SSC
-    const bool higherLevels = hasBit(point.control, 13);
-    const std::uint32_t lowerLevels = point.control >> 1 & 3, states = point.control >> 14 & 3;
-    const bool forState = states == 0 || states == 3 || (states == 1) == (core.nonSecure != 0);
-    switch (level) {
-    case 0:
-        return forState && lowerLevels & 2;
-    case 1:
-        return forState && lowerLevels & 1;
-    case 2:
-        return forState && (higherLevels || states == 3);
-    default:
-        return forState && higherLevels && !(states & 1);
-    }
+    return nonSecure << 18 | !isSecureDebugged << 17 | !isSecureDebugged << 16;
 }
 
-bool V8DebugBackend::matchesContext(const Point &breakpoint) const
-{
-    constexpr std::uint32_t ofEL1 = 1;
-    const bool contextId = core.memory->readContextId(ofEL1) == static_cast<std::uint32_t>(breakpoint.value);
-    const bool machine = (core.memory->getVMSAInterface()->getVTTBR() >> 48) == (breakpoint.value >> 32 & 0xFFFF);
-    switch (breakpoint.breakpointType()) {
-    case ContextId:
-        return contextId;
-    case VirtualMachine:
-        return machine;
-    case VirtualMachineAndContextId:
-        return machine && contextId;
-    default:
-        return false;
-    }
 }
 
-// A linked point needs the context of a breakpoint too.
-bool V8DebugBackend::matchesPartner(const Point &point) const
+std::uint32_t V8DebugBackend::getDBGDSCRint() const
 {
-    if (!point.isLinked())
-        return true;
-    const std::uint32_t number = point.control >> 16 & 15;
-    const Point &partner = breakpoints[number];
-    return number < core.features.breakpointCount && partner.isEnabled() && partner.isLinked() && matchesContext(partner);
+    constexpr std::uint32_t forUsers = 0x60009000 | methodOfEntry;
+    return (monitorControl & forUsers) | securityFlags(core.nonSecure, isSecureInvasiveEnabled());
 }
 
-bool V8DebugBackend::matchesBreakpoint(std::uint32_t number)
+std::uint32_t V8DebugBackend::getDBGDSCRext() const
 {
-    const Point &breakpoint = breakpoints[number];
-    if (!hasBit(monitorControl, monitorDebug) || !areDebugExceptionsEnabled() || !matchesState(breakpoint, core.currentLevelByte))
-        return false;
-    return breakpoint.breakpointType() == Address ? matchesPartner(breakpoint) : matchesContext(breakpoint);
+    return monitorControl | securityFlags(core.nonSecure, isSecureInvasiveEnabled());
 }
 
-bool V8DebugBackend::hasWatchpoints()
+void V8DebugBackend::setOSDLR(std::uint64_t value)
 {
-    return std::ranges::any_of(watchpoints, &Point::isEnabled);
+    osDoubleLock = features.hasDoubleLock && value & 1;
 }
 
-bool V8DebugBackend::Point::covers(std::uint64_t byte) const
+void V8DebugBackend::setOSECCR(std::uint64_t value)
 {
-    const std::uint32_t mask = control >> 24 & 31, bytes = control >> 5 & 0xFF;
-    if (mask >= 3)
-        return (byte ^ value) >> mask == 0;
-    // A value in the upper half of a doubleword selects from that half.
-    const unsigned unit = value & 4 ? 2 : 3;
-    return (byte ^ value) >> unit == 0 && hasBit(bytes, byte & ((1u << unit) - 1));
+    if (osLocked)
+        exceptionCatch = static_cast<std::uint32_t>(value);
 }
 
-bool V8DebugBackend::matchesWatchpoint(std::uint64_t address, std::uint32_t size, bool isWrite, bool isPrivileged)
+// Where the table of debug units lies, for software that looks for them.
+std::uint64_t V8DebugBackend::getMDRAR() const
 {
-    if (!hasBit(monitorControl, monitorDebug) || !areDebugExceptionsEnabled())
-        return false;
-    const unsigned direction = isWrite ? 4 : 3;
-    const std::uint32_t level = isPrivileged ? core.currentLevelByte : 0;
-    return std::ranges::any_of(watchpoints, [&](const Point &watchpoint) {
-        if (!watchpoint.isEnabled() || !hasBit(watchpoint.control, direction) || !matchesState(watchpoint, level) || !matchesPartner(watchpoint))
-            return false;
-        for (std::uint32_t byte = 0; byte < size; ++byte)
-            if (watchpoint.covers(address + byte))
-                return true;
-        return false;
-    });
-}
-
-void V8DebugBackend::setDBGWVR(std::uint64_t value, std::uint32_t number)
-{
-    watchpoints[number].value = value & ~3ull;
-}
-
-void V8DebugBackend::setDBGWCR(std::uint64_t value, std::uint32_t number)
-{
-    constexpr std::uint32_t implemented = 0x1F1FFFFF;
-    const bool hadWatchpoints = hasWatchpoints();
-    watchpoints[number].control = value & implemented;
-    if (hadWatchpoints != hasWatchpoints())
-        core.memory->revalidateWatchpoints();
-}
-
-void V8DebugBackend::install(std::uint32_t number)
-{
-    Point &breakpoint = breakpoints[number];
-    if (breakpoint.installed)
-        core.debugger->remove(*breakpoint.installed);
-    breakpoint.installed.reset();
-    const bool isAddress = breakpoint.breakpointType() == Address;
-    // A linked context only narrows another breakpoint.
-    if (!breakpoint.isEnabled() || (!isAddress && breakpoint.isLinked()))
-        return;
-    const DebuggerImpl::Place place = isAddress ? DebuggerImpl::Place{breakpoint.value & ~3ull, 3} : DebuggerImpl::Place{0, ~0ull};
-    breakpoint.installed = core.debugger->addSoftwareBreakpoint(
-        place, [this, number](std::uint32_t) { return matchesBreakpoint(number) ? BreakpointAnswer::RaiseException : BreakpointAnswer::GoOn; });
-}
-
-void V8DebugBackend::setDBGBVR(std::uint64_t value, std::uint32_t number)
-{
-    breakpoints[number].value = value;
-    install(number);
-}
-
-void V8DebugBackend::setDBGBCR(std::uint64_t value, std::uint32_t number)
-{
-    constexpr std::uint32_t contextTypes = 5 << 21;
-    std::uint32_t implemented = 0x00FFE1E7;
-    if (number + core.features.contextBreakpointCount < core.features.breakpointCount)
-        implemented &= ~contextTypes;
-    breakpoints[number].control = value & implemented;
-    install(number);
+    constexpr std::uint64_t isValid = 3;
+    return (features.romAddress & ~std::uint64_t{0xFFF}) | ((features.romAddress & isValid) == isValid ? isValid : 0);
 }
 
 // --- The channel

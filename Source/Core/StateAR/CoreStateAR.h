@@ -105,6 +105,8 @@ public:
     std::uint32_t vbar[2] = {};
     std::uint32_t mvbar = 0;
     std::uint32_t hvbar = 0;
+    // Of the handler in the table that a mode uses.
+    std::uint32_t vectorAddress(std::uint32_t mode, std::uint32_t offset) const;
 
     // --- Syndromes and fault addresses. Banks: Secure, that is EL3 in AArch64, and Non-secure, EL1.
     SplitRegister dfsr[2]; // ESR_EL3 and ESR_EL1; the low halves are the DFSRs
@@ -267,6 +269,8 @@ protected:
     bool inReset = false;
     bool isPowerOnReset = false; // the one that the core is in
 
+    bool vectorCatchPending = false; // a debug exception comes before the handler of the last one
+
     // Time passes for a core that takes the same exception over and over.
     void endSlice();
 
@@ -276,7 +280,6 @@ protected:
 private:
     void setSignal(CoreSignal signal, bool asserted);
     void enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std::uint32_t returnOffset);
-    std::uint32_t vectorAddress(std::uint32_t mode, std::uint32_t offset) const;
     void recordAbortFault(ExceptionRoute route);
     bool isWaitTrapped(bool isWfe) const;
     // Lets time pass until somebody wakes the core.

@@ -1,6 +1,7 @@
 #include "Core/StateAR/CoreStateAR.h"
 
 #include "Core/Errors/CoreErrorRecords.h"
+#include "Core/Debug/DebugBackend.h"
 #include "Core/Debug/DebuggerImpl.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
@@ -407,6 +408,9 @@ void CoreStateAR::enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std:
     }
     if (debugger)
         debugger->exceptionTaken(DebuggerImpl::aarch32VectorNumber(mode, vectorOffset, nonSecure));
+    vectorCatchPending = debugBackend && debugBackend->catchesVector(vectorOffset);
+    if (vectorCatchPending)
+        runFlags |= RunFlag::PendingWork;
     contextSynchronization();
 }
 

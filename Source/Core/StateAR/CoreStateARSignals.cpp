@@ -1,5 +1,6 @@
 #include "Core/StateAR/CoreStateAR.h"
 
+#include "Core/Debug/DebugBackend.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
 
@@ -162,6 +163,12 @@ bool CoreStateAR::takePendingEvent()
 
     runFlags &= ~(RunFlag::PendingWork | RunFlag::SignalsChanged); // set again if more is ready behind the exception
     runAsyncCallbacks();
+    if (std::exchange(vectorCatchPending, false)) {
+        debugBackend->setMethodOfEntry(DebugEvent::VectorCatch);
+        memory->recordDebugEvent(pc);
+        raisePrefetchAbort();
+        return true;
+    }
 
     const ExceptionRoute ofVirtual{std::max<std::uint32_t>(currentLevelByte, 1)};
     if (ready.fiq)

@@ -82,6 +82,7 @@ void CoreStateRuvel::serialize(SerializationInterface &serializer)
     serializer.field("software_step_pending", &isStepPending);
     serializer.field("software_step_active", &stepActive);
     serializer.field("exclusive_access", &exclusiveAccessFlag);
+    serializer.field("vector_catch_pending", &vectorCatchPending);
     serializer.end_object("internal_state");
 
     serializeBaseState(serializer);
@@ -89,7 +90,7 @@ void CoreStateRuvel::serialize(SerializationInterface &serializer)
     if (isRestoring) {
         cpsrWord = (cpsrWord & ~stepBit) | (isStepPending ? stepBit : 0);
         softwareStepActive = stepActive;
-        runFlags |= RunFlag::LookOnce | RunFlag::ContextChanged | RunFlag::FlushCodeCache;
+        runFlags |= RunFlag::LookOnce | RunFlag::ContextChanged | RunFlag::FlushCodeCache | (vectorCatchPending ? RunFlag::PendingWork : 0u);
         updateCurrentSCTLR();
         updateCoprocessorAccessSummary();
     }

@@ -61,6 +61,8 @@ void CoreStateRuvel::raiseBreakpoint(std::uint32_t, std::uint32_t comment)
 {
     // Debug exceptions of the levels below a hypervisor go to it when it debugs them.
     constexpr unsigned trapDebugExceptions = 8; // MDCR_EL2.TDE
+    if (debugBackend)
+        debugBackend->setMethodOfEntry(DebugEvent::BreakpointInstruction);
     ExceptionRoute route = routeUndefined();
     if (isBelowEnabledEL2() && hasBit(hdcr.applied, trapDebugExceptions))
         route = {2, true};

@@ -32,8 +32,8 @@ std::uint64_t processorFeatures(const CoreFeatures &f)
 
 std::uint64_t debugFeatures(const CoreFeatures &f)
 {
-    constexpr std::uint64_t version8Debug = 6;
-    return at(0, version8Debug) | at(8, f.pmuVersion == 3 ? 1 : f.pmuVersion) | at(12, f.breakpointCount - 1) |
+    constexpr std::uint64_t beforeVersion8 = 3;
+    return at(0, f.debug.level + beforeVersion8) | at(8, f.pmuVersion == 3 ? 1 : f.pmuVersion) | at(12, f.breakpointCount - 1) |
         at(20, f.watchpointCount - 1) | at(28, std::max(f.contextBreakpointCount, 1u) - 1);
 }
 
@@ -117,8 +117,13 @@ void IdentificationValues::describeAArch32(const CoreFeatures &f)
     pfr0 = 0x131;
     pfr1 = 1 | at(12, f.hasEL2) | at(16, 1);
     dfr0 = (aa64dfr0 & 15) | at(4, f.hasEL3 ? aa64dfr0 : 0) | at(24, f.pmuVersion);
-    constexpr std::uint64_t secureDebug = 5;
-    didr = at(12, f.hasEL3 ? secureDebug : 0) | at(16, aa64dfr0) | at(20, aa64dfr0 >> 28) | at(24, aa64dfr0 >> 12) | at(28, aa64dfr0 >> 20);
+    constexpr std::uint64_t describesDevice = 8, secureDebug = 5;
+    didr = at(12, f.hasEL3 ? describesDevice | secureDebug : describesDevice) | at(16, aa64dfr0) | at(20, aa64dfr0 >> 28) | at(24, aa64dfr0 >> 12) | at(28, aa64dfr0 >> 20);
+    constexpr std::uint64_t samplesWithContexts = 3, masksAddresses = 0xF1;
+    const bool isSampled = f.debug.samplesProgramCounter();
+    devid = at(0, isSampled ? samplesWithContexts : 0) | masksAddresses << 4 | at(12, f.debug.catchesVectorsByException) | at(16, f.hasEL2)
+            | at(20, f.debug.hasDoubleLock);
+    devid1 = isSampled ? 2 : 0;
     afr0 = f.auxiliaryFeatures;
     constexpr std::uint64_t longDescriptorsAndPxn = 5;
     mmfr0 = 0x10201100 | longDescriptorsAndPxn;

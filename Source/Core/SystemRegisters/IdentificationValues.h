@@ -9,7 +9,7 @@ struct CoreMemoryConfiguration;
 // What the identification registers of AArch32 report: zeroes on cores without it.
 struct IdentificationValuesOfAArch32 {
     std::uint64_t pfr0 = 0, pfr1 = 0, pfr2 = 0;
-    std::uint64_t dfr0 = 0, didr = 0, afr0 = 0;
+    std::uint64_t dfr0 = 0, didr = 0, devid = 0, devid1 = 0, afr0 = 0;
     std::uint64_t mmfr0 = 0, mmfr1 = 0, mmfr2 = 0, mmfr3 = 0, mmfr4 = 0, mmfr5 = 0;
     std::uint64_t isar0 = 0, isar1 = 0, isar2 = 0, isar3 = 0, isar4 = 0, isar5 = 0, isar6 = 0;
 };

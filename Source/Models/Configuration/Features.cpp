@@ -347,6 +347,29 @@ private:
 
     void readDebug()
     {
+        DebugFeatures &debug = features.debug;
+        const bool isVersion84 = mandatory(Options::V8_4, "has_v8_4_debug_extension"), isVersion88 = mandatory(Options::V8_8, "has_v8_8_debug_extension");
+        const bool isOverPowerDown = optional(Options::V8_5, "has_v8_5_debug_over_power_down");
+        debug.level = isVersion88                                         ? 7
+                      : isVersion84                                       ? 6
+                      : options.is(Options::V8_2) || isOverPowerDown ? 5
+                      : features.hasVirtualizationHostExtensions          ? 4
+                                                                          : 3;
+        debug.hasDoubleLock = !optional(Options::V8_4, "has_no_os_double_lock");
+        if (debug.hasDoubleLock && isOverPowerDown) {
+            warn("When has_v8_5_debug_over_power_down is set this requires that has_no_os_double_lock is also set.");
+            debug.hasDoubleLock = false;
+        }
+        debug.trapsDoubleLock = cluster.getBool("tdosa_traps_osdlr_if_no_os_double_lock");
+        if (debug.hasDoubleLock && !debug.trapsDoubleLock) {
+            reporter.message("Disabling TDOSA traps on OSDLR_EL1 when OS Double Lock is implemented is not allowed.", kq::Component::Error);
+            debug.trapsDoubleLock = true;
+        }
+        debug.hasSampling = cluster.getBool("has_pc_sample_based_profiling");
+        debug.romAddress = cluster.getUint64("DBGROMADDR") | (cluster.getBool("DBGROMADDRV") ? 3 : 0);
+        debug.catchesVectorsByException = cluster.getBool("has_exception_trapping_form_of_vector_catch");
+        debug.hasIdentificationForUsers = features.max32BitEL >= 1 || cluster.getBool("has_aarch32_dbgdidr_etc");
+        debug.authenticationInputs = cluster.getUint32("enable_debug_auth_signals_config");
         features.hasTraceBufferExtension = cluster.getBool("has_trbe");
         features.branchRecordBufferLevel = cluster.getBool("has_brbe_v1p1") ? 2 : cluster.getBool("has_brbe");
         features.branchRecordCount = 1u << cluster.getUint32("brbe_log2_num_records");

@@ -12,13 +12,14 @@ using Mmu = MemoryVMSAInterface;
 using Timer = TimerComponent;
 using Id = IdentificationValues;
 using Access = TimerAccessControls;
+using Debug = V8DebugBackend;
 
 constexpr Rule *el1WriteEL3 = shared<&SharedAccessControls::readEL1WriteEL3>, *noAccess = shared<&SharedAccessControls::noAccess>,
                *el0ReadEL1Write = shared<&SharedAccessControls::readEL0WriteEL1>, *toMonitor = trap<&RuvelAccessControls::secureTrapToMonitor>,
                *secureLock = shared<&SharedAccessControls::secureLock>, *secureLock2 = shared<&SharedAccessControls::secureLock2>,
-               *barrier = trap<&RuvelAccessControls::coprocessorBarriers>, *tdaEL2 = trap<&RuvelAccessControls::mdcrEl2TdaTrap>,
-               *tdaEL3 = trap<&RuvelAccessControls::mdcrEl3TdaTrap>;
+               *barrier = trap<&RuvelAccessControls::coprocessorBarriers>;
 
+bool isDebugIdentified(const CoreFeatures &features) { return features.debug.hasIdentificationForUsers; }
 bool hasEL1(const CoreFeatures &features) { return features.max32BitEL >= 1; }
 bool hasHyp(const CoreFeatures &features) { return features.max32BitEL >= 2 && features.hasEL2; }
 bool hasMonitor(const CoreFeatures &features) { return features.max32BitEL >= 1 && features.hasEL3; }
@@ -149,7 +150,7 @@ constexpr Row32 registers32[] = {
     {"CPACR", {1, 0, 0, 2}, {el1, tcpacEl2, tcpacEl3}, view<&State::readCpacr, &State::writeCpacr>, hasEL1, {cpacr32Fields}},
     {"SCR", {1, 0, 1, 0}, {toMonitor, el3}, view<&State::readScrEl3, &State::writeScrEl3>, hasMonitor, {scr32Fields}},
     {"SDCR", {1, 0, 3, 1}, {toMonitor, el3, secureLock2}, view<&State::readMdcrEl3, &State::writeMdcrEl3>, hasMonitor},
-    {"SDER", {1, 0, 1, 1}, {trap<&RuvelAccessControls::undefInNonSecure>, el1, tdaEL2, tdaEL3, secureLock2}, view<&State::getSder, &State::writeSder>, hasMonitor, {sderFields}},
+    {"SDER", {1, 0, 1, 1}, {trap<&RuvelAccessControls::undefInNonSecure>, el1, tda, tdaEl3, secureLock2}, view<&State::getSder, &State::writeSder>, hasMonitor, {sderFields}},
     {"NSACR", {1, 0, 1, 2}, {toMonitor, el1WriteEL3, secureLock2}, view<&State::readNsacr, &State::writeNsacr>, hasEL1, {nsacrFields}},
     {"TTBR0", {2, 0, 0, 0}, {el1, secureLock, tvm, trvm}, view<&Mmu::getTTBR0_64, &Mmu::setTTBR0_64>, hasEL1, {ttbr0Fields, nullptr, {}, true}},
     {"TTBR1", {2, 0, 0, 1}, {el1, secureLock2, tvm, trvm}, view<&Mmu::getTTBR1_64, &Mmu::setTTBR1_64>, hasEL1, {ttbr1Fields, nullptr, {}, true}},
@@ -186,14 +187,24 @@ constexpr Row32 ttbcr2[] = {
 
 // Of debug, and what is left of the state of the J bit
 constexpr Row32 debugRegisters32[] = {
-    {"DBGDIDR", {0, 0, 0, 0, 14}, {el0Read}, identification32<&Id::didr>},
-    {"DBGDSAR", {2, 0, 0, 0, 14}, {el0Read}, fixed<0>},
-    {"DBGDEVID2", {7, 0, 0, 7, 14}, {el1Read}, fixed<0>},
-    {"DBGDEVID1", {7, 0, 1, 7, 14}, {el1Read}, fixed<0>},
-    {"DBGDEVID", {7, 0, 2, 7, 14}, {el1Read}, fixed<0>},
+    {"DBGDIDR", {0, 0, 0, 0, 14}, {el0Read}, identification32<&Id::didr>, isDebugIdentified},
+    {"DBGDSCRint", {0, 0, 1, 0, 14}, {el0Read, tdccEl1, tde, tda, tdaEl3, tdccEl2, tdccEl3}, view<&Debug::getDBGDSCRint, nullptr>},
+    {"DBGDSCRext", {0, 0, 2, 2, 14}, {el1, tde, tda, tdaEl3}, view<&Debug::getDBGDSCRext, &Debug::setMDSCR>},
+    {"DBGWFAR", {0, 0, 6, 0, 14}, {el1, tde, tda, tdaEl3}, view<&Debug::watchpointFaultAddress, &Debug::watchpointFaultAddress>},
+    {"DBGDRAR", {1, 0, 0, 0, 14}, {el0Read, tdra, tde, tdaEl3}, view<&Debug::getMDRAR, nullptr>, isDebugIdentified},
+    {"DBGOSLAR", {1, 0, 0, 4, 14}, {el1Write, tde, trap<&RuvelAccessControls::mdcrEl2TdosaTrap>, trap<&RuvelAccessControls::mdcrEl3TdosaTrap>}, view<&Debug::getOSLSR, &Debug::writeDBGOSLAR>},
+    {"DBGDSAR", {2, 0, 0, 0, 14}, {el0Read, tdra, tde, tdaEl3}, fixed<0>, isDebugIdentified},
+    {"DBGDEVID2", {7, 0, 0, 7, 14}, {el1Read, tde, tda, tdaEl3}, fixed<0>},
+    {"DBGDEVID1", {7, 0, 1, 7, 14}, {el1Read, tde, tda, tdaEl3}, identification32<&Id::devid1>},
+    {"DBGDEVID", {7, 0, 2, 7, 14}, {el1Read, tde, tda, tdaEl3}, identification32<&Id::devid>},
     {"JIDR", {0, 7, 0, 0, 14}, {el0Read, hyp<&HypTrapControls::tid0>}, fixed<0>},
     {"JOSCR", {1, 7, 0, 0, 14}, {el1}, fixed<0>},
     {"JMCR", {2, 7, 0, 0, 14}, {el0}, fixed<0>},
+};
+
+constexpr Row64 debugRegisters64[] = {
+    {"DBGDRAR", {0, 1, 14}, {el0Read, tdra, tde, tdaEl3}, view64<&Debug::getMDRAR, nullptr>, isDebugIdentified},
+    {"DBGDSAR", {0, 2, 14}, {el0Read, tdra, tde, tdaEl3}, fixed<0, std::uint64_t>, isDebugIdentified},
 };
 
 constexpr Row64 registers64[] = {
@@ -209,7 +220,7 @@ constexpr Row32 hypRegisters32[] = {
     {"HSCTLR", {1, 4, 0, 0}, {el2}, view<&State::readHSCTLR, &State::writeHSCTLR>, hasHyp},
     {"HACTLR", {1, 4, 0, 1}, {el2}, sameAs<SysRegEncoding{3, 4, 1, 0, 1}>, hasHyp},
     {"HCR", {1, 4, 1, 0}, {el2}, view<&State::readHcrEl2, &State::writeHcrEl2>, hasHyp},
-    {"HDCR", {1, 4, 1, 1}, {el2, tdaEL3}, view<&State::getMdcrEl2, &State::writeMdcrEl2>, hasHyp},
+    {"HDCR", {1, 4, 1, 1}, {el2, tdaEl3}, view<&State::getMdcrEl2, &State::writeMdcrEl2>, hasHyp},
     {"HCPTR", {1, 4, 1, 2}, {el2, tcpacEl3}, view<&State::readHCPTR, &State::writeHCPTR>, hasHyp},
     {"HSTR", {1, 4, 1, 3}, {el2}, view<&State::hstr, &State::writeHSTR>, hasHyp},
     {"HCR2", {1, 4, 1, 4}, {el2}, view<&State::readHcrEl2, &State::writeHcrEl2, 32>, hasHyp, {hcr2Fields}},
@@ -346,16 +357,12 @@ constexpr Alias aliases[] = {
     {"DVPRCTX", {7, 0, 3, 5}, {1, 3, 7, 3, 5}},
     {"CPPRCTX", {7, 0, 3, 7}, {1, 3, 7, 3, 7}},
 
-    {"DBGDSCRint", {0, 0, 1, 0, 14}, {2, 3, 0, 1, 0}},
-    {"DBGDSCRext", {0, 0, 2, 2, 14}, {2, 0, 0, 2, 2}},
     {"DBGDCCINT", {0, 0, 2, 0, 14}, {2, 0, 0, 2, 0}},
     {"DBGDTRRXext", {0, 0, 0, 2, 14}, {2, 0, 0, 0, 2}},
     {"DBGDTRTXext", {0, 0, 3, 2, 14}, {2, 0, 0, 3, 2}},
     {"DBGOSECCR", {0, 0, 6, 2, 14}, {2, 0, 0, 6, 2}},
     {"DBGVCR", {0, 0, 7, 0, 14}, {2, 4, 0, 7, 0}, el1},
-    {"DBGDRAR", {1, 0, 0, 0, 14}, {2, 0, 1, 0, 0}},
     {"DBGDTRint", {0, 0, 5, 0, 14}, {2, 3, 0, 5, 0}},
-    {"DBGOSLAR", {1, 0, 0, 4, 14}, {2, 0, 1, 0, 4}},
     {"DBGOSLSR", {1, 0, 1, 4, 14}, {2, 0, 1, 1, 4}},
     {"DBGOSDLR", {1, 0, 3, 4, 14}, {2, 0, 1, 3, 4}},
     {"DBGPRCR", {1, 0, 4, 4, 14}, {2, 0, 1, 4, 4}},
@@ -495,6 +502,8 @@ void defineAliases(const RegisterUnits &units)
     for (unsigned number = 0; number < 16; ++number) {
         for (unsigned kind = 0; kind < 4; ++kind)
             define(kinds[kind] + std::to_string(number), {0, 0, number, 4 + kind, 14}, {2, 0, 0, number, 4 + kind});
+        if (units.features.hasEL2 && number + units.features.contextBreakpointCount >= units.features.breakpointCount)
+            define("DBGBXVR" + std::to_string(number), {1, 0, number, 1, 14}, {2, 0, 0, number, 4}, nullptr, 32);
     }
 }
 
@@ -642,6 +651,7 @@ void defineAArch32Registers(const RegisterUnits &units)
         define(units, ttbcr2);
     define(units, registers64);
     define(units, debugRegisters32);
+    define(units, debugRegisters64);
     if (units.state.timer) {
         define(units, timerRegisters32);
         define(units, timerRegisters64);

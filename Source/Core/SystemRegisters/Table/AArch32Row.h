@@ -16,7 +16,7 @@ struct AArch32Row {
 
     const char *name;
     Encoding encoding;
-    std::array<Rule *, 5> access;
+    std::array<Rule *, 7> access;
     Create *create;
     Guard *exists = nullptr; // null: on every core
     typename SystemRegister<Value>::View view = {};

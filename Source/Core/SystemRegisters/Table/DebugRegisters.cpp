@@ -9,18 +9,14 @@ namespace {
 using Debug = V8DebugBackend;
 
 constexpr Rule
-    *tde = trap<&RuvelAccessControls::mdcrEl2TdeTrap>,
-    *tda = trap<&RuvelAccessControls::mdcrEl2TdaTrap>,
-    *tdaEl3 = trap<&RuvelAccessControls::mdcrEl3TdaTrap>,
     *tdosa = trap<&RuvelAccessControls::mdcrEl2TdosaTrap>,
-    *tdosaEl3 = trap<&RuvelAccessControls::mdcrEl3TdosaTrap>,
-    *tdccEl2 = trap<&RuvelAccessControls::mdcrEl2TdccTrap>,
-    *tdccEl3 = trap<&RuvelAccessControls::mdcrEl3TdccTrap>,
-    *tdra = trap<&RuvelAccessControls::mdcrEl2TdraTrap>;
+    *tdosaEl3 = trap<&RuvelAccessControls::mdcrEl3TdosaTrap>;
 
-SystemRegisterAccessControl *tdcc(const RegisterUnits &units)
+// Cores without a double lock can leave its register out of the traps.
+template <auto rule>
+SystemRegisterAccessControl *ofDoubleLock(const RegisterUnits &units)
 {
-    return unitOf<Debug>(units).userChannelTrap.get();
+    return units.features.debug.trapsDoubleLock ? rule(units) : nullptr;
 }
 
 // Reading empties the channel to the core, unless a debugger reads.
@@ -50,27 +46,26 @@ std::shared_ptr<RuvelSystemRegister> channel(SystemRegisterAccessList access, co
     return std::make_shared<ChannelRegister<receive, send, isWide>>(std::move(access), unitOf<Debug>(units));
 }
 
-bool hasAArch32System(const CoreFeatures &features) { return features.hasEL2 && features.max32BitEL >= 1; }
+bool hasAArch32System(const CoreFeatures &features) { return features.max32BitEL >= 1; }
 
 constexpr Row rows[] = {
-    {"DBGDTRTX_EL0", "Data Transfer Registers (full duplex 32-bit)", {2, 3, 0, 5, 0}, {el0, tdcc, tda, tde, tdaEl3, tdccEl2, tdccEl3}, channel<&Debug::readDTRRX, &Debug::writeDTRTX, false>},
-    {"DBGDTR_EL0", "Data Transfer Register (half duplex 64-bit)", {2, 3, 0, 4, 0}, {el0, tdcc, tda, tde, tdaEl3, tdccEl2, tdccEl3}, channel<&Debug::readDBGDTR, &Debug::writeDBGDTR, true>},
+    {"DBGDTRTX_EL0", "Data Transfer Registers (full duplex 32-bit)", {2, 3, 0, 5, 0}, {el0, tdccEl1, tda, tde, tdaEl3, tdccEl2, tdccEl3}, channel<&Debug::readDTRRX, &Debug::writeDTRTX, false>},
+    {"DBGDTR_EL0", "Data Transfer Register (half duplex 64-bit)", {2, 3, 0, 4, 0}, {el0, tdccEl1, tda, tde, tdaEl3, tdccEl2, tdccEl3}, channel<&Debug::readDBGDTR, &Debug::writeDBGDTR, true>},
     {"OSDTRRX_EL1", "OS Lock Data Receive Register", {2, 0, 0, 0, 2}, {el1, tde, tda, tdaEl3, tdccEl2, tdccEl3}, unit<&Debug::received, &Debug::received>},
     {"OSDTRTX_EL1", "OS Lock Data Transmit Register", {2, 0, 0, 3, 2}, {el1, tde, tda, tdaEl3, tdccEl2, tdccEl3}, unit<&Debug::sent, &Debug::sent>},
-    {"OSECCR_EL1", "OS Lock Exception Catch Control Register", {2, 0, 0, 6, 2}, {el1, tde, tda, tdaEl3, fineDebugTrap<10>}, unit<&Debug::exceptionCatch, &Debug::exceptionCatch>},
-    {"MDRAR_EL1", "Debug ROM Address Register", {2, 0, 1, 0, 0}, {el1Read, tdra, tde, tdaEl3}, constant<0>},
+    {"OSECCR_EL1", "OS Lock Exception Catch Control Register", {2, 0, 0, 6, 2}, {el1, tde, tda, tdaEl3, fineDebugTrap<10>}, unit<&Debug::getOSECCR, &Debug::setOSECCR>},
+    {"MDRAR_EL1", "Debug ROM Address Register", {2, 0, 1, 0, 0}, {el1Read, tdra, tde, tdaEl3}, unit<&Debug::getMDRAR, nullptr>},
     {"MDSCR_EL1", "Monitor Debug Control Register (EL1)", {2, 0, 0, 2, 2}, {el1, tde, tda, tdaEl3, fineDebugTrap<4>}, unit<&Debug::getMDSCR, &Debug::setMDSCR>},
-    {"MDCCSR_EL0", "Debug Comms Channel Status Register", {2, 3, 0, 1, 0}, {el0Read, tdcc, tde, tda, tdaEl3, tdccEl2, tdccEl3}, unit<&Debug::getMDCCSR, nullptr>},
-    {"MDCCINT_EL1", "Debug Comms Channel Interrupt Enable Register", {2, 0, 0, 2, 0}, {el1, tde, tda, tdaEl3, tdccEl2, tdccEl3}, unit<&Debug::channelInterrupts, &Debug::channelInterrupts>},
-    {"DBGVCR32_EL2", "Vector Catch Register", {2, 4, 0, 7, 0}, {el2, tde, tda, tdaEl3}, unit<&Debug::vectorCatch, &Debug::vectorCatch>, hasAArch32System},
+    {"MDCCSR_EL0", "Debug Comms Channel Status Register", {2, 3, 0, 1, 0}, {el0Read, tdccEl1, tde, tda, tdaEl3, tdccEl2, tdccEl3}, unit<&Debug::getMDCCSR, nullptr>},
+    {"MDCCINT_EL1", "Debug Comms Channel Interrupt Enable Register", {2, 0, 0, 2, 0}, {el1, tde, tda, tdaEl3, tdccEl2, tdccEl3}, unit<&Debug::getMDCCINT, &Debug::setMDCCINT>},
+    {"DBGVCR32_EL2", "Vector Catch Register", {2, 4, 0, 7, 0}, {el2, tde, tda, tdaEl3}, unit<&Debug::getDBGVCR, &Debug::setDBGVCR>, hasAArch32System},
     {"OSLAR_EL1", "OS Lock Access Register", {2, 0, 1, 0, 4}, {el1Write, tde, tdosa, tdosaEl3, fineDebugWriteTrap<8>}, unit<&Debug::getOSLSR, &Debug::writeOSLAR>},
     {"OSLSR_EL1", "OS Lock Status Register", {2, 0, 1, 1, 4}, {el1Read, tde, tdosa, tdosaEl3, fineDebugReadTrap<9>}, unit<&Debug::getOSLSR, nullptr>},
-    {"OSDLR_EL1", "OS Double-Lock Status Register", {2, 0, 1, 3, 4}, {el1, tde, tdosa, tdosaEl3, fineDebugTrap<11>}, unit<&Debug::osDoubleLock, &Debug::osDoubleLock>},
-    {"DBGPRCR_EL1", "Debug Power/Reset Control Register", {2, 0, 1, 4, 4}, {el1, tde, tdosa, tdosaEl3, fineDebugTrap<7>}, unit<&Debug::powerControl, &Debug::powerControl>},
+    {"OSDLR_EL1", "OS Double-Lock Status Register", {2, 0, 1, 3, 4}, {el1, ofDoubleLock<tde>, ofDoubleLock<tdosa>, ofDoubleLock<tdosaEl3>, fineDebugTrap<11>}, unit<&Debug::getOSDLR, &Debug::setOSDLR>},
+    {"DBGPRCR_EL1", "Debug Power/Reset Control Register", {2, 0, 1, 4, 4}, {el1, tde, tdosa, tdosaEl3, fineDebugTrap<7>}, unit<&Debug::getDBGPRCR, &Debug::setDBGPRCR>},
     {"DBGCLAIMSET_EL1", "Claim Tag Set Register", {2, 0, 7, 8, 6}, {el1, tde, tda, tdaEl3, fineDebugTrap<5>}, unit<&Debug::getClaimSet, &Debug::setClaimTags>},
     {"DBGCLAIMCLR_EL1", "Claim Tag Clear Register", {2, 0, 7, 9, 6}, {el1, tde, tda, tdaEl3, fineDebugTrap<5>}, unit<&Debug::getClaimClear, &Debug::clearClaimTags>},
-    // No external debugger can halt the core, but all may watch it.
-    {"DBGAUTHSTATUS_EL1", "Authentication Status Register", {2, 0, 7, 14, 6}, {el1Read, tde, tda, tdaEl3, fineDebugReadTrap<6>}, constant<0xEE>},
+    {"DBGAUTHSTATUS_EL1", "Authentication Status Register", {2, 0, 7, 14, 6}, {el1Read, tde, tda, tdaEl3, fineDebugReadTrap<6>}, unit<&Debug::getAuthenticationStatus, nullptr>},
 };
 
 template <std::uint32_t number>

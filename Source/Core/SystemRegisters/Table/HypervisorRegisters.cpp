@@ -14,6 +14,8 @@ constexpr Rule *noSecureEL2 = trap<&RuvelAccessControls::el3UndefIfNoSecureEl2>;
 bool hasRegistersInMemory(const CoreFeatures &features) { return features.hasVncrEL2; }
 bool hasExtendedConfiguration(const CoreFeatures &features) { return features.hasHcrxEL2; }
 
+bool hasNoEL2(const CoreFeatures &features) { return !features.hasEL2; }
+bool hasSecureEL2AndAArch32(const CoreFeatures &features) { return features.hasSecureEL2 && features.max32BitEL >= 1; }
 bool hasNoEL2ButTraps(const CoreFeatures &features) { return !features.hasEL2 && features.hasFgt; }
 bool hasNoEL2ButContextNumbers(const CoreFeatures &features) { return !features.hasEL2 && hasContextNumbers(features); }
 bool hasNoEL2ButVersion84(const CoreFeatures &features) { return !features.hasEL2 && features.architectureVersion >= 84; }
@@ -36,7 +38,9 @@ constexpr Row rows[] = {
     {"HCR_EL2", "Hyp Configuration", {3, 4, 1, 1, 0}, {el2}, unit<&State::readHcrEl2, &State::writeHcrEl2>, hasEL2, hcrFields},
     {"HCRX_EL2", "Hyp Extended Configuration", {3, 4, 1, 2, 2}, {el2, trap<&RuvelAccessControls::scrHxEnTrap>}, unit<&State::getHcrxEl2, &State::writeHcrxEl2>, hasExtendedConfiguration, hcrxFields},
     {"HSTR_EL2", "Hyp System Trap", {3, 4, 1, 1, 3}, {el2}, unit<&State::hstr, &State::writeHSTR>, hasEL2},
-    {"MDCR_EL2", "Monitor Debug Configuration", {3, 4, 1, 1, 1}, {el2}, unit<&State::getMdcrEl2, &State::writeMdcrEl2>, hasEL2},
+    {"MDCR_EL2", "Monitor Debug Configuration", {3, 4, 1, 1, 1}, {el2, tdaEl3}, unit<&State::getMdcrEl2, &State::writeMdcrEl2>, hasEL2},
+    {"MDCR_EL2", "Monitor Debug Configuration", {3, 4, 1, 1, 1}, {el2}, constant<0>, hasNoEL2},
+    {"SDER32_EL2", "AArch32 Secure Debug Enable Register (EL2)", {3, 4, 1, 3, 1}, {el2, shared<&SharedAccessControls::secureOnly>, noSecureEL2, tdaEl3}, unit<&State::getSder, &State::writeSder>, hasSecureEL2AndAArch32},
     {"TTBR0_EL2", "TTBR0_EL2", {3, 4, 2, 0, 0}, {el2}, unit<&Mmu::getTTBR0_EL2, &Mmu::setTTBR0_EL2>, hasEL2},
     {"TTBR1_EL2", "TTBR1_EL2", {3, 4, 2, 0, 1}, {el2}, unit<&Mmu::getTTBR1_EL2, &Mmu::setTTBR1_EL2>, hasEL2AndHost},
     {"VNCR_EL2", "VNCR_EL2", {3, 4, 2, 2, 0}, {el2}, unit<&State::getVncrBase, &State::writeVncrEl2>, hasRegistersInMemory},

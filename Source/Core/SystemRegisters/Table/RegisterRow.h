@@ -192,6 +192,14 @@ inline constexpr Rule
     *tcpacEl2 = hyp<&HypTrapControls::tcpac>,
     *tcpacEl3 = trap<&RuvelAccessControls::cptrEl3TcpacTrap>,
     *nv1Trap = trap<&RuvelAccessControls::nv1Trap>,
+    // Of debug: its registers, and the channel to a debugger
+    *tde = trap<&RuvelAccessControls::mdcrEl2TdeTrap>,
+    *tda = trap<&RuvelAccessControls::mdcrEl2TdaTrap>,
+    *tdaEl3 = trap<&RuvelAccessControls::mdcrEl3TdaTrap>,
+    *tdra = trap<&RuvelAccessControls::mdcrEl2TdraTrap>,
+    *tdccEl2 = trap<&RuvelAccessControls::mdcrEl2TdccTrap>,
+    *tdccEl3 = trap<&RuvelAccessControls::mdcrEl3TdccTrap>,
+    *tdccEl1 = [](const RegisterUnits &units) { return unitOf<V8DebugBackend>(units).userChannelTrap.get(); },
     *idTrap = trap<&RuvelAccessControls::identificationTrap>; // before el1Read
 
 // A bit of the fine-grained trap registers that guards a register. It stands last in the register's rules; the trap

@@ -1,0 +1,354 @@
+#include "Core/Debug/V8DebugBackend.h"
+
+#include "Core/Debug/DebuggerImpl.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Features/CoreFeatures.h"
+#include "Memory/MemoryInterface.h"
+#include "Memory/VMSA/MemoryVMSAInterface.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace {
+
+// Without the lowest bit, by which one point asks for another.
+enum BreakpointType : std::uint32_t {
+    Address,
+    ContextId, // of the host where one runs, otherwise of EL1
+    AddressMismatch,
+    ContextIdOfEL1,
+    VirtualMachine,
+    VirtualMachineAndContextId,
+    ContextIdOfEL2,
+    BothContextIds,
+};
+
+constexpr std::uint64_t everywhere = ~std::uint64_t{0};
+
+constexpr std::uint64_t extendAddress(std::uint64_t value)
+{
+    constexpr unsigned above = 63 - 52; // the highest bit that an address can have
+    return static_cast<std::uint64_t>(static_cast<std::int64_t>(value << above) >> above);
+}
+
+}
+
+// --- The states that a point is for
+
+struct V8DebugBackend::StateSelection {
+    std::uint32_t control;
+
+    std::uint32_t securityStates() const { return control >> 14 & 3; } // SSC
+    bool higherLevels() const { return control >> 13 & 1; }            // HMC
+    bool atEL1() const { return control >> 1 & 1; }
+    bool atEL0() const { return control >> 2 & 1; }
+    bool isOfRealms() const { return control >> 29 & 1; } // SSCE
+    bool hasLevels() const { return control & 6; }
+
+    // Combinations without a meaning match nothing.
+    bool isReserved(const CoreFeatures &features, bool isBreakpoint) const
+    {
+        const std::uint32_t all = control & 0xE006, withoutUsers = control & 0xE002;
+        if (all == 0xC004 || all == 0x6004 || all == 0xA004 || all == 0xE004 || withoutUsers == 0x2000)
+            return true;
+        if (!isBreakpoint && (!(control & 0xA006) || all == 0x8000))
+            return true;
+        if (!features.hasSecureEL2
+            && (all == 0xC000 || all == 0x6000 || all == 0xC006 || all == 0xE006 || withoutUsers == 0xC002 || withoutUsers == 0xE002))
+            return true;
+        const bool choosesState = securityStates() == 1 || securityStates() == 2;
+        if (!features.hasEL3 && ((choosesState && all != 0x6000) || (!features.hasEL2 && control & 0xE000)))
+            return true;
+        return !features.hasEL2 && all == 0xE000;
+    }
+    bool isReservedForRealms() const
+    {
+        return isOfRealms() && (securityStates() != 1 || (higherLevels() ? (control & 6) == 4 : !hasLevels()));
+    }
+};
+
+namespace {
+
+enum SecurityState { Secure, NonSecure, Root, Realm };
+
+}
+
+bool V8DebugBackend::matchesState(const Point &point, std::uint32_t level, bool isBreakpoint) const
+{
+    const StateSelection wanted{point.control};
+    const CoreFeatures &has = core.features;
+    const std::uint32_t states = wanted.securityStates();
+    const bool higher = wanted.higherLevels(), forAArch32Kernel = isBreakpoint && isAArch32Kernel();
+    if (wanted.isReserved(has, isBreakpoint) || (has.hasRealmManagement && wanted.isReservedForRealms()))
+        return false;
+
+    if (!higher && !wanted.hasLevels() && states != 3) {
+        // AArch32 has a selection of modes: those of applications and of a kernel's own code.
+        const std::uint32_t mode = core.getCurrentMode();
+        if (!forAArch32Kernel || (level && mode != SupervisorMode && mode != SystemMode))
+            return false;
+    } else {
+        const bool onlyEL3 = states == 2 && !wanted.hasLevels() && (core.isSecureEL2Enabled() || has.hasRealmManagement);
+        const bool matches = level == 0   ? wanted.atEL0()
+                             : level == 1 ? wanted.atEL1()
+                             : level == 2 ? (higher ? !onlyEL3 : states == 3)
+                                          : higher && !(states & 1);
+        if (!matches)
+            return false;
+    }
+
+    if (!has.hasRealmManagement)
+        return core.nonSecure ? states <= 1 || (states == 3 && higher) : states != 1;
+    const SecurityState state = core.currentLevelByte == 3 ? Root : core.isRealm() ? Realm : core.nonSecure ? NonSecure : Secure;
+    const bool ofRealms = wanted.isOfRealms();
+    if (!ofRealms && ((higher && states == 0) || (state != Root && states == (higher ? 3u : 0u))))
+        return true;
+    switch (state) {
+    case Secure:
+        return !ofRealms && states & 2 && (!higher || (states == 2 && wanted.atEL1()));
+    case NonSecure:
+        return !ofRealms && states == 1;
+    case Root:
+        return !ofRealms && states == 2 && higher && (!wanted.hasLevels() || wanted.atEL1());
+    default:
+        return ofRealms;
+    }
+}
+
+// --- Breakpoints
+
+bool V8DebugBackend::canMatchContext(std::uint32_t number) const
+{
+    const CoreFeatures &has = core.features;
+    return number < has.breakpointCount && number + has.contextBreakpointCount >= has.breakpointCount;
+}
+
+std::uint32_t V8DebugBackend::breakpointType(std::uint32_t number) const
+{
+    const CoreFeatures &has = core.features;
+    std::uint32_t type = breakpoints[number].control >> 21 & 7;
+    if (!canMatchContext(number))
+        type &= AddressMismatch;
+    else if (!has.hasEL2)
+        type &= ~VirtualMachine;
+    if (has.max32BitEL < 1 && !has.hasVirtualizationHostExtensions)
+        type &= ~AddressMismatch;
+    return type;
+}
+
+// Software of AArch32 steps with these: they match all other instructions.
+bool V8DebugBackend::isAddressMismatch(std::uint32_t number) const
+{
+    return breakpointType(number) == AddressMismatch && isAArch32Kernel();
+}
+
+bool V8DebugBackend::matchesAddress(const Point &breakpoint) const
+{
+    constexpr std::uint32_t secondHalfword = 0b1100;
+    const std::uint64_t here = core.getCurrentPC(), address = extendAddress(breakpoint.value);
+    const bool isWide = core.isAArch64State() || !core.isEL1AArch64();
+    const std::uint64_t difference = core.isAArch64State() ? here ^ address : static_cast<std::uint32_t>(here ^ address);
+    if (difference & ~3ull || (!isWide && address >> 32))
+        return false;
+    if (core.features.max32BitEL < 0)
+        return true;
+    const std::uint32_t bytes = breakpoint.control >> 5 & 15;
+    constexpr std::uint32_t t32 = 1;
+    if (core.getInstructionSetState() != t32)
+        return bytes && bytes != secondHalfword;
+    return bytes & (here & 2 ? secondHalfword : secondHalfword >> 2);
+}
+
+bool V8DebugBackend::matchesContext(std::uint32_t number) const
+{
+    constexpr std::uint32_t ofEL2 = 2;
+    const std::uint32_t ofEL1 = core.nonSecure || core.isEL3AArch64();
+    const auto low = static_cast<std::uint32_t>(breakpoints[number].value), high = static_cast<std::uint32_t>(breakpoints[number].value >> 32);
+    const auto isContext = [&](std::uint32_t bank, std::uint32_t value) { return core.memory->readContextId(bank) == value; };
+    const auto isMachine = [&] { return (core.memory->getVMSAInterface()->getVTTBR() >> 48) == (high & 0xFFFF); };
+    const bool isHost = core.features.hasVirtualizationHostExtensions;
+    switch (breakpointType(number)) {
+    case ContextId:
+        return isContext(core.isHostRegime() ? ofEL2 : ofEL1, low);
+    case ContextIdOfEL1:
+        return isHost && isContext(ofEL1, low);
+    case VirtualMachine:
+        return isMachine();
+    case VirtualMachineAndContextId:
+        return isMachine() && isContext(ofEL1, low);
+    case ContextIdOfEL2:
+        return isHost && isContext(ofEL2, high);
+    case BothContextIds:
+        return isHost && isContext(ofEL2, high) && isContext(ofEL1, low);
+    default:
+        return false;
+    }
+}
+
+// A linked point needs the context of a breakpoint too.
+bool V8DebugBackend::matchesPartner(const Point &point) const
+{
+    if (!point.isLinked())
+        return true;
+    const std::uint32_t number = point.partner();
+    return canMatchContext(number) && breakpoints[number].isEnabled() && breakpoints[number].isLinked() && matchesContext(number);
+}
+
+bool V8DebugBackend::matchesBreakpoint(std::uint32_t number)
+{
+    const Point &breakpoint = breakpoints[number];
+    if (!areDebugExceptionsEnabled() || !matchesState(breakpoint, exceptionLevel(), true) || !matchesPartner(breakpoint))
+        return false;
+    const std::uint32_t type = breakpointType(number);
+    const bool isOfAddress = type == Address || type == AddressMismatch;
+    if (isOfAddress ? matchesAddress(breakpoint) == isAddressMismatch(number) : !matchesContext(number))
+        return false;
+    setMethodOfEntry(DebugEvent::Breakpoint);
+    return true;
+}
+
+void V8DebugBackend::install(std::uint32_t number)
+{
+    Point &breakpoint = breakpoints[number];
+    for (const std::uint32_t point : std::exchange(breakpoint.installed, {}))
+        core.debugger->remove(point);
+    if (!breakpoint.isEnabled())
+        return;
+    const auto installAt = [&](DebuggerImpl::Place place) {
+        breakpoint.installed.push_back(core.debugger->addSoftwareBreakpoint(
+            place, [this, number](std::uint32_t) { return matchesBreakpoint(number) ? BreakpointAnswer::RaiseException : BreakpointAnswer::GoOn; }));
+    };
+    switch (breakpointType(number)) {
+    case Address: {
+        const std::uint64_t address = extendAddress(breakpoint.value) & ~3ull, inAArch32 = address & 0xFFFFFFFF;
+        installAt({address, 3});
+        if (inAArch32 != address)
+            installAt({inAArch32, 3});
+        return;
+    }
+    case AddressMismatch:
+        installAt({0, everywhere});
+        return;
+    default:
+        // A linked context only narrows another point.
+        if (!breakpoint.isLinked())
+            installAt({0, everywhere});
+    }
+}
+
+void V8DebugBackend::setDBGBVR(std::uint64_t value, std::uint32_t number)
+{
+    breakpoints[number].value = value;
+    install(number);
+}
+
+void V8DebugBackend::setDBGBCR(std::uint64_t value, std::uint32_t number)
+{
+    const std::uint32_t implemented = 0x00FFE1E7 | (core.features.hasRealmManagement ? 1u << 29 : 0);
+    breakpoints[number].control = value & implemented;
+    install(number);
+}
+
+// --- Watchpoints
+
+bool V8DebugBackend::hasWatchpoints()
+{
+    return std::ranges::any_of(watchpoints, &Point::isEnabled);
+}
+
+bool V8DebugBackend::covers(const Point &watchpoint, std::uint64_t byte) const
+{
+    const std::uint32_t mask = watchpoint.control >> 24 & 31, bytes = watchpoint.control >> 5 & 0xFF;
+    const std::uint64_t difference = core.isAArch64State() ? byte ^ extendAddress(watchpoint.value) : static_cast<std::uint32_t>(byte ^ watchpoint.value);
+    if (mask >= 3)
+        return difference >> mask == 0;
+    // A value in the upper half of a doubleword selects from that half.
+    const unsigned unit = watchpoint.value & 4 ? 2 : 3;
+    return difference >> unit == 0 && hasBit(bytes, byte & ((1u << unit) - 1));
+}
+
+bool V8DebugBackend::matchesWatchpoint(std::uint64_t address, std::uint32_t size, bool isWrite, bool isPrivileged)
+{
+    if (!areDebugExceptionsEnabled())
+        return false;
+    const unsigned direction = isWrite ? 4 : 3;
+    const std::uint32_t level = isPrivileged ? exceptionLevel() : 0;
+    const bool isHit = std::ranges::any_of(watchpoints, [&](const Point &watchpoint) {
+        if (!watchpoint.isEnabled() || !hasBit(watchpoint.control, direction) || !matchesState(watchpoint, level, false) || !matchesPartner(watchpoint))
+            return false;
+        for (std::uint32_t byte = 0; byte < size; ++byte)
+            if (covers(watchpoint, address + byte))
+                return true;
+        return false;
+    });
+    if (isHit) {
+        setMethodOfEntry(DebugEvent::Watchpoint);
+        watchpointFaultAddress = static_cast<std::uint32_t>(core.getCurrentPC()) + (core.getInstructionSetState() ? 4 : 8);
+    }
+    return isHit;
+}
+
+void V8DebugBackend::setDBGWVR(std::uint64_t value, std::uint32_t number)
+{
+    watchpoints[number].value = value & ~3ull;
+}
+
+void V8DebugBackend::setDBGWCR(std::uint64_t value, std::uint32_t number)
+{
+    const std::uint32_t implemented = 0x1F1FFFFF | (core.features.hasRealmManagement ? 1u << 29 : 0);
+    const bool hadWatchpoints = hasWatchpoints();
+    watchpoints[number].control = value & implemented;
+    if (hadWatchpoints != hasWatchpoints())
+        core.memory->revalidateWatchpoints();
+}
+
+// --- Vectors of AArch32
+
+void V8DebugBackend::setDBGVCR(std::uint64_t value)
+{
+    constexpr std::uint32_t ofOneState = 0xDE;
+    const CoreFeatures &has = core.features;
+    vectorCatch = value & (!has.hasEL3 ? ofOneState : has.max32BitEL >= 3 ? 0xDE00DCDE : 0xDE0000DE);
+    if (features.catchesVectorsByException)
+        return;
+    if (vectorPoint)
+        core.debugger->remove(*std::exchange(vectorPoint, std::nullopt));
+    if (vectorCatch)
+        vectorPoint = core.debugger->addSoftwareBreakpoint({0, everywhere}, [this](std::uint32_t) {
+            if (!isAtCaughtVector())
+                return BreakpointAnswer::GoOn;
+            setMethodOfEntry(DebugEvent::VectorCatch);
+            return BreakpointAnswer::RaiseException;
+        });
+}
+
+// Each table of vectors has eight bits, by the places in it.
+bool V8DebugBackend::isVectorCaught(std::uint32_t offset, std::uint32_t firstBit) const
+{
+    return hasBit(vectorCatch, firstBit + offset / 4);
+}
+
+bool V8DebugBackend::isAtCaughtVector() const
+{
+    constexpr std::uint32_t ofMonitor = 8, ofNonSecure = 24, tableSize = 32;
+    if (!isAArch32Kernel() || !areDebugExceptionsEnabled())
+        return false;
+    const std::uint64_t here = core.getCurrentPC();
+    const auto isCaughtIn = [&](std::uint32_t table, std::uint32_t firstBit) {
+        return here - table < tableSize && here % 4 == 0 && isVectorCaught(static_cast<std::uint32_t>(here - table), firstBit);
+    };
+    return isCaughtIn(core.vectorAddress(SupervisorMode, 0), core.features.hasEL3 && core.nonSecure ? ofNonSecure : 0)
+           || (isSecure() && !core.isEL3AArch64() && isCaughtIn(core.vectorAddress(MonitorMode, 0), ofMonitor));
+}
+
+bool V8DebugBackend::catchesVector(std::uint32_t vectorOffset)
+{
+    constexpr std::uint32_t ofMonitor = 8, ofNonSecure = 24, prefetchAbort = 0x0C, dataAbort = 0x10;
+    if (!vectorCatch || !features.catchesVectorsByException || !isAArch32Kernel() || !areDebugExceptionsEnabled())
+        return false;
+    // The abort by which the catch is reported would be caught again.
+    if ((vectorOffset == prefetchAbort || vectorOffset == dataAbort) && targetLevel() == core.currentLevelByte)
+        return false;
+    const bool inMonitor = core.getCurrentMode() == MonitorMode;
+    return isVectorCaught(vectorOffset, inMonitor ? ofMonitor : core.features.hasEL3 && core.nonSecure ? ofNonSecure : 0);
+}

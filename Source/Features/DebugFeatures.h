@@ -1,0 +1,21 @@
+#pragma once
+
+#include <cstdint>
+
+// How a 64-bit core can be debugged, by its own software and from outside.
+struct DebugFeatures {
+    // Of the debug architecture: 3 as version 8 began, 4 with version 8.1, 5 with 8.2, 6 with 8.4, 7 with 8.8.
+    std::uint32_t level = 3;
+    bool hasDoubleLock = true;
+    bool trapsDoubleLock = true;  // with the other locks, also where there is none
+    bool hasSampling = true;      // of the program counter
+    // Later versions do so in the performance monitors.
+    bool samplesProgramCounter() const { return hasSampling && level < 5; }
+    std::uint64_t romAddress = 0; // as software finds it; bits 1 and 0 say that it is valid
+
+    bool catchesVectorsByException = true; // in AArch32; otherwise whoever fetches from a vector is caught
+    bool hasIdentificationForUsers = true; // in AArch32 applications of a kernel that can only be AArch64
+
+    // A bit for each of the inputs DBGEN and SPIDEN; those without one are asserted for good.
+    std::uint32_t authenticationInputs = 15;
+};

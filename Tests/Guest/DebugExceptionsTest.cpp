@@ -1,0 +1,121 @@
+#include "Guest/AArch32Kernel.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using Kernel = AArch32Kernel;
+
+constexpr Cp15Encoding debugRegister(unsigned crn, unsigned crm, unsigned opc2) { return {crn, 0, crm, opc2, 14}; }
+constexpr Cp15Encoding status = debugRegister(0, 2, 2), userStatus = debugRegister(0, 1, 0), lock = debugRegister(1, 0, 4),
+                       vectorCatch = debugRegister(0, 7, 0), breakValue0 = debugRegister(0, 0, 4), breakControl0 = debugRegister(0, 0, 5),
+                       watchValue0 = debugRegister(0, 0, 6), watchControl0 = debugRegister(0, 0, 7);
+
+constexpr std::uint32_t vectors = 0x1000, program = 0x800, data = 0x2000, monitorDebug = 1 << 15, thumb = 1 << 5;
+// Of all levels below a hypervisor
+constexpr std::uint32_t enabled = 1 | 3 << 1, allBytes = 15 << 5, lowerHalfword = 3 << 5, upperHalfword = 12 << 5, mismatch = 4 << 20;
+constexpr std::uint32_t stores = 2 << 3, watchedBytes = 0xFF << 5;
+
+// Debugs itself in Non-secure state. The handler of aborts ends the program with the way in which the debug exception came,
+// and four times the distance of the instruction from the program's start.
+struct DebuggedKernel : Kernel {
+    DebuggedKernel()
+    {
+        for (const Vector vector : {PrefetchVector, DataVector}) {
+            const std::uint32_t handler = vectors + vector * 64;
+            at(vectors + vector);
+            branch(handler);
+            at(handler);
+            word(0xE24E4000 | (vector == DataVector ? 8 : 4)); // sub r4, lr, #offset
+            mov(5, program);
+            word(0xE0444005); // sub r4, r4, r5
+            mrc(5, userStatus);
+            word(0xE1A05D05); // lsl r5, r5, #26
+            word(0xE1A05E25); // lsr r5, r5, #28: the method of entry
+            word(0xE0854204); // add r4, r5, r4, lsl #4
+            exit(4);
+        }
+        at(0);
+        leaveSecureState();
+        set(vbar, vectors);
+        set(lock, 1); // not the key: unlocks
+        set(status, monitorDebug);
+    }
+};
+
+}
+
+TEST(DebugExceptions, SoftwareOfAArch32LearnsWhatHasHappened)
+{
+    constexpr unsigned breakpoint = 1, instruction = 3, catchOfVector = 5, watchpoint = 10;
+    const struct {
+        const char *rule;
+        void (*arm)(Kernel &);
+        std::uint32_t state;
+        std::initializer_list<std::uint32_t> code;
+        unsigned method, distance;
+    } cases[] = {
+        {"BKPT", [](Kernel &) {}, 0, {0xE1A00000, 0xE1200070}, instruction, 4},
+        {"a breakpoint", [](Kernel &k) { k.set(breakValue0, program + 8); k.set(breakControl0, enabled | allBytes); }, 0, {0xE1A00000, 0xE1A00000, 0xE1A00000}, breakpoint, 8},
+        {"one on the first halfword", [](Kernel &k) { k.set(breakValue0, program + 4); k.set(breakControl0, enabled | lowerHalfword); }, thumb, {0xBF00BF00, 0xBF00BF00}, breakpoint, 4},
+        {"one on the second halfword", [](Kernel &k) { k.set(breakValue0, program + 4); k.set(breakControl0, enabled | upperHalfword); }, thumb, {0xBF00BF00, 0xBF00BF00}, breakpoint, 6},
+        {"without bytes it matches nothing", [](Kernel &k) { k.set(breakValue0, program); k.set(breakControl0, enabled); }, 0, {0xE1A00000, 0xE1200070}, instruction, 4},
+        {"a step: all other addresses match", [](Kernel &k) { k.set(breakValue0, program); k.set(breakControl0, 1 | 2 << 1 | allBytes | mismatch); }, 0, {0xE1A00000, 0xE1A00000}, breakpoint, 4},
+        {"a watchpoint", [](Kernel &k) { k.set(watchValue0, data); k.set(watchControl0, enabled | stores | watchedBytes); }, 0, {0xE1A00000, 0xE5967000, 0xE5867004}, watchpoint, 8},
+        {"a vector", [](Kernel &k) { k.set(vectorCatch, 1u << 26); }, 0, {0xEF000000}, catchOfVector, vectors + 8 - program},
+    };
+    for (auto &test : cases) {
+        DebuggedKernel kernel;
+        kernel.mov(6, data);
+        kernel.data(data, 0);
+        test.arm(kernel);
+        kernel.isb();
+        kernel.enter(Kernel::User, program, test.state);
+        kernel.at(program);
+        for (const std::uint32_t word : test.code)
+            kernel.word(word);
+        const auto expected = test.method + test.distance * 16;
+        EXPECT_EQ(kernel.outcome(), std::to_string(expected)) << test.rule;
+        if (test.method == catchOfVector) {
+            EXPECT_EQ(kernel.outcome({{"has_exception_trapping_form_of_vector_catch", "0"}}), std::to_string(expected)) << test.rule << " when it is fetched from";
+        }
+    }
+}
+
+// Software may write zeros and ones everywhere, and finds what the core has.
+TEST(DebugExceptions, RegistersKeepWhatTheCoreHas)
+{
+    constexpr Cp15Encoding channelInterrupts = debugRegister(0, 2, 0), doubleLock = debugRegister(1, 3, 4), power = debugRegister(1, 4, 4),
+                           lockStatus = debugRegister(1, 1, 4), faultAddress = debugRegister(0, 6, 0), upperValue15 = debugRegister(1, 15, 1),
+                           romAddress = debugRegister(1, 0, 0);
+    constexpr std::uint32_t rom = 0x80001000;
+    const host::Settings settings{{"DBGROMADDR", std::to_string(rom)}, {"DBGROMADDRV", "1"}};
+    const struct {
+        const char *rule;
+        Cp15Encoding written;
+        std::uint32_t value;
+        Cp15Encoding read;
+        std::uint32_t expected;
+    } cases[] = {
+        {"only two interrupts exist", channelInterrupts, ~0u, channelInterrupts, 0x60000000},
+        {"a lock is one bit", doubleLock, ~0u, doubleLock, 1},
+        {"software asks only not to be switched off", power, ~0u, power, 1},
+        {"vectors that have handlers", vectorCatch, ~0u, vectorCatch, 0xDE00DCDE},
+        {"the key locks", lock, 0xC5ACCE55, lockStatus, 10},
+        {"anything else unlocks", lock, 1, lockStatus, 8},
+        {"the address of a watched access", faultAddress, 0x1234, faultAddress, 0x1234},
+        {"the upper half of a breakpoint that can match contexts", upperValue15, 0x1234, upperValue15, 0x1234},
+        {"where debug units are described", vectorCatch, 0, romAddress, rom | 3},
+    };
+    for (auto &test : cases) {
+        DebuggedKernel kernel;
+        kernel.set(test.written, test.value);
+        kernel.mrc(4, test.read);
+        kernel.exit(4);
+        EXPECT_EQ(static_cast<std::uint32_t>(std::stoll(kernel.outcome(settings))), test.expected) << test.rule;
+    }
+    DebuggedKernel kernel;
+    kernel.word(0xEC554E01); // mrrc p14, 0, r4, r5, c1
+    kernel.exit(4);
+    EXPECT_EQ(static_cast<std::uint32_t>(std::stoll(kernel.outcome(settings))), rom | 3) << "with 64 bits";
+}
