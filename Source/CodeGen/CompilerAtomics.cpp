@@ -21,7 +21,7 @@ Reg partnerOf(Reg reg)
 } // namespace
 
 // Writes code that turns the old value, in rcx, into the new one. Registers only change when the store has succeeded.
-void Compiler::updateMemory(std::uint32_t size, Reg rn, Reg oldValue, std::uint32_t loadKind, std::uint32_t storeKind,
+void Compiler::updateMemory(std::uint32_t size, Reg rn, Reg oldValue, std::uint32_t loadKind, std::uint32_t storeKind, bool acquire, bool release,
                             const std::function<void()> &emitUpdate)
 {
     const unsigned bytes = 1u << size;
@@ -31,11 +31,11 @@ void Compiler::updateMemory(std::uint32_t size, Reg rn, Reg oldValue, std::uint3
     const std::uint32_t flags = qx::AccessFlags::atomic | accessFlags(address);
     formAddress(address);
     checkOrderedAlignment({.size = size}, false, abort, true); // the load comes first
-    beginAccess(loadKind, bytes, 1);
+    beginAccess(loadKind | (acquire ? CoreStateTran::IsOrdered : 0u), bytes, 1);
     dataSide.emitLoad(bytes, code, abort, flags);
     code.mov(old, rcx);
     reportAccess(&state.loadedValue);
-    beginAccess(CoreStateTran::IsStore | storeKind, bytes, 1);
+    beginAccess(CoreStateTran::IsStore | storeKind | (release ? CoreStateTran::IsOrdered : 0u), bytes, 1);
     if (isAccessTraced)
         code.mov(rcx, old);
     emitUpdate();
@@ -48,11 +48,11 @@ void Compiler::updateMemory(std::uint32_t size, Reg rn, Reg oldValue, std::uint3
     abortAt(abort, syndrome);
 }
 
-void Compiler::atomicMemoryOperation(std::uint32_t size, Reg rt, Reg rs, Reg rn, std::uint32_t operation, bool, bool)
+void Compiler::atomicMemoryOperation(std::uint32_t size, Reg rt, Reg rs, Reg rn, std::uint32_t operation, bool acquire, bool release)
 {
     enum { Add, Clear, ExclusiveOr, Set, SignedMaximum, SignedMinimum, UnsignedMaximum, UnsignedMinimum };
     const std::uint32_t kind = CoreStateTran::IsAtomicOperation + (operation << 20);
-    updateMemory(size, rn, rt, kind, kind, [&] {
+    updateMemory(size, rn, rt, kind, kind, acquire, release, [&] {
         const auto takeOperandIf = [&](HostCondition condition) {
             code.cmp(rcx.as(1u << size), rax.as(1u << size));
             code.cmov(condition, rcx, rax);
@@ -80,15 +80,15 @@ void Compiler::atomicMemoryOperation(std::uint32_t size, Reg rt, Reg rs, Reg rn,
     });
 }
 
-void Compiler::swapMemory(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool, bool)
+void Compiler::swapMemory(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool acquire, bool release)
 {
-    updateMemory(size, rn, rt, CoreStateTran::IsSwap, CoreStateTran::IsSwap, [&] { load(rcx, rs); });
+    updateMemory(size, rn, rt, CoreStateTran::IsSwap, CoreStateTran::IsSwap, acquire, release, [&] { load(rcx, rs); });
 }
 
 // Where the values differ, memory gets what it had: the access counts as a store all the same.
-void Compiler::compareAndSwap(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool, bool)
+void Compiler::compareAndSwap(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool acquire, bool release)
 {
-    updateMemory(size, rn, rs, CoreStateTran::IsComparison, CoreStateTran::IsComparedStore, [&] {
+    updateMemory(size, rn, rs, CoreStateTran::IsComparison, CoreStateTran::IsComparedStore, acquire, release, [&] {
         load(rdx, rt);
         load(rax, rs);
         code.cmp(rcx.as(1u << size), rax.as(1u << size));
@@ -96,7 +96,7 @@ void Compiler::compareAndSwap(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool, 
     });
 }
 
-void Compiler::compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool, bool)
+void Compiler::compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool acquire, bool release)
 {
     const unsigned bytes = 1u << size;
     const HostRegister value = rcx.as(bytes);
@@ -113,11 +113,11 @@ void Compiler::compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bo
     cold.bind(misaligned);
     dataSide.emitAlignmentFault(cold, abort, 0);
 
-    beginAccess(CoreStateTran::IsComparison, bytes, 2);
+    beginAccess(CoreStateTran::IsComparison | (acquire ? CoreStateTran::IsOrdered : 0u), bytes, 2);
     code.mov(rcx, oldValues);
     dataSide.emitReadElements(bytes, 2, DataAccessKind::Normal, code, abort, flags, false);
     reportAccess(oldValues);
-    beginAccess(CoreStateTran::IsStore | CoreStateTran::IsComparedStore, bytes, 2);
+    beginAccess(CoreStateTran::IsStore | CoreStateTran::IsComparedStore | (release ? CoreStateTran::IsOrdered : 0u), bytes, 2);
     for (const unsigned index : {0, 1}) {
         load(rcx, expected[index]);
         code.cmp(element(oldValues, index), value);

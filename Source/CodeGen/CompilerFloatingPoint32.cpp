@@ -147,7 +147,7 @@ void Compiler::transferFpRegisters(bool load, std::uint32_t size, Reg first, std
 
     CGLabel abort;
     formAddress(address);
-    beginAccess(load ? CoreStateTran::IsLoad : CoreStateTran::IsStore, swapsWords ? unit : bytes, swapsWords ? units : count);
+    beginAccess(CoreStateTran::IsOfVector | (load ? 0u : CoreStateTran::IsStore), swapsWords ? unit : bytes, swapsWords ? units : count);
     if (load && count > 1)
         reportLoadedRegisters(size == 3 ? 'D' : 'S', ((2u << (count - 1)) - 1) << first.number());
     if (!load && !isDirect)

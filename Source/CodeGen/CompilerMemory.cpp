@@ -197,6 +197,13 @@ void Compiler::storeElementValue(Reg to, HostRegister from)
     storeScalar(to, value, 8);
 }
 
+// As trace tools are told.
+static std::uint32_t accessKind(std::uint32_t direction, Reg reg, bool isOrdered, bool isUnprivileged = false)
+{
+    return direction | (isOrdered ? CoreStateTran::IsOrdered : 0u) | (isUnprivileged ? CoreStateTran::IsUnprivileged : 0u) |
+           (guest::isVector(reg.id) ? CoreStateTran::IsOfVector : 0u);
+}
+
 bool Compiler::beginAccess(std::uint32_t kind, unsigned elementBytes, unsigned count)
 {
     using enum CoreTrace;
@@ -293,7 +300,7 @@ void Compiler::loadElement(const Access &access, Reg rt, Address address)
         checkOrderedAlignment(access, false, abort);
     const unsigned bytes = bytesOf(access.size);
     const std::uint32_t flags = accessFlags(address) | (access.ordered ? qx::AccessFlags::atomic : 0);
-    beginAccess(access.unprivileged ? CoreStateTran::IsUnprivileged : CoreStateTran::IsLoad, bytes, 1);
+    beginAccess(accessKind(CoreStateTran::IsLoad, rt, access.ordered, access.unprivileged), bytes, 1);
     if (access.unprivileged)
         dataSide.emitLoadUnprivileged(bytes, code, abort, flags);
     else
@@ -333,7 +340,7 @@ void Compiler::storeElement(const Access &access, Reg rt, const Address &address
         checkOrderedAlignment(access, true, abort);
     const unsigned bytes = bytesOf(access.size);
     const std::uint32_t flags = accessFlags(address) | (access.ordered ? qx::AccessFlags::atomic : 0);
-    const bool isTraced = beginAccess(CoreStateTran::IsStore | (access.unprivileged ? CoreStateTran::IsUnprivileged : 0u), bytes, 1);
+    const bool isTraced = beginAccess(accessKind(CoreStateTran::IsStore, rt, access.ordered, access.unprivileged), bytes, 1);
     loadElementValue(rcx, rt);
     if (isTraced)
         code.mov(bufferedValue(), rcx);
@@ -404,7 +411,7 @@ void Compiler::storeRegisterOffset64(std::uint32_t size, Reg rt, Reg rn, Reg rm,
 // whole access has succeeded.
 
 void Compiler::transferElements(bool isStore, DataAccessKind kind, std::uint32_t size, std::initializer_list<Reg> registers,
-                                Address address)
+                                Address address, bool isOrdered)
 {
     const unsigned bytes = bytesOf(size);
     const unsigned count = registers.size();
@@ -419,7 +426,8 @@ void Compiler::transferElements(bool isStore, DataAccessKind kind, std::uint32_t
     CGLabel abort;
     formAddress(address);
     const bool isExclusive = kind == DataAccessKind::Exclusive;
-    beginAccess((isStore ? CoreStateTran::IsStore : 0u) | (isExclusive ? CoreStateTran::IsExclusive : 0u), bytes, count);
+    const std::uint32_t direction = (isStore ? CoreStateTran::IsStore : 0u) | (isExclusive ? CoreStateTran::IsExclusive : 0u);
+    beginAccess(accessKind(direction, *registers.begin(), isOrdered), bytes, count);
     if (!isStore)
         reportLoadedRegisters(registers, address.base);
     if (isStore) {
@@ -495,14 +503,14 @@ void Compiler::storePair64(std::uint32_t size, Reg rt, Reg rt2, Reg rn, bool ind
                      {.base = rn, .offset = offset, .before = index, .writeback = writeback});
 }
 
-void Compiler::loadExclusive64(std::uint32_t size, Reg rt, Reg rn, bool)
+void Compiler::loadExclusive64(std::uint32_t size, Reg rt, Reg rn, bool acquire)
 {
-    transferElements(false, DataAccessKind::Exclusive, size, {rt}, {.base = rn});
+    transferElements(false, DataAccessKind::Exclusive, size, {rt}, {.base = rn}, acquire);
 }
 
-void Compiler::loadExclusivePair64(std::uint32_t size, Reg rt, Reg rt2, Reg rn, bool)
+void Compiler::loadExclusivePair64(std::uint32_t size, Reg rt, Reg rt2, Reg rn, bool acquire)
 {
-    transferElements(false, DataAccessKind::Exclusive, size, {rt, rt2}, {.base = rn});
+    transferElements(false, DataAccessKind::Exclusive, size, {rt, rt2}, {.base = rn}, acquire);
 }
 
 // 1: stored, 2: not stored; the trace calls them the same.
@@ -515,15 +523,15 @@ void Compiler::storeExclusiveStatus(Reg status)
     reportAccess(state.transferBuffer, r8d);
 }
 
-void Compiler::storeExclusive64(std::uint32_t size, Reg status, Reg rt, Reg rn, bool)
+void Compiler::storeExclusive64(std::uint32_t size, Reg status, Reg rt, Reg rn, bool release)
 {
-    transferElements(true, DataAccessKind::Exclusive, size, {rt}, {.base = rn});
+    transferElements(true, DataAccessKind::Exclusive, size, {rt}, {.base = rn}, release);
     storeExclusiveStatus(status);
 }
 
-void Compiler::storeExclusivePair64(std::uint32_t size, Reg status, Reg rt, Reg rt2, Reg rn, bool)
+void Compiler::storeExclusivePair64(std::uint32_t size, Reg status, Reg rt, Reg rt2, Reg rn, bool release)
 {
-    transferElements(true, DataAccessKind::Exclusive, size, {rt, rt2}, {.base = rn});
+    transferElements(true, DataAccessKind::Exclusive, size, {rt, rt2}, {.base = rn}, release);
     storeExclusiveStatus(status);
 }
 
@@ -565,7 +573,7 @@ void Compiler::transferVectors(bool isStore, std::initializer_list<Reg> register
     const VectorTrace ofFirst(*this, *registers.begin(), written);
     CGLabel abort;
     formAddress(address);
-    beginAccess(isStore ? CoreStateTran::IsStore : CoreStateTran::IsLoad, 16, registers.size());
+    beginAccess(CoreStateTran::IsOfVector | (isStore ? CoreStateTran::IsStore : 0u), 16, registers.size());
     if (!isStore)
         reportLoadedRegisters(registers, address.base);
     if (isStore && !areAdjacent)

@@ -43,23 +43,23 @@ void Compiler::storeDual(Reg rt, Reg rt2, GuestAddress address)
     transferElements(true, DataAccessKind::Normal, 2, {rt, rt2}, address);
 }
 
-void Compiler::loadExclusive(std::uint32_t size, Reg rt, Reg rt2, Reg rn, std::int32_t offset, bool)
+void Compiler::loadExclusive(std::uint32_t size, Reg rt, Reg rt2, Reg rn, std::int32_t offset, bool acquire)
 {
     const GuestAddress address{.base = rn, .offset = offset};
     if (rt2.id == guest::zero)
-        transferElements(false, DataAccessKind::Exclusive, size, {rt}, address);
+        transferElements(false, DataAccessKind::Exclusive, size, {rt}, address, acquire);
     else
-        transferElements(false, DataAccessKind::Exclusive, size, {rt, rt2}, address);
+        transferElements(false, DataAccessKind::Exclusive, size, {rt, rt2}, address, acquire);
 }
 
-void Compiler::storeExclusive(std::uint32_t size, Reg status, Reg rt, Reg rt2, Reg rn, std::int32_t offset, bool)
+void Compiler::storeExclusive(std::uint32_t size, Reg status, Reg rt, Reg rt2, Reg rn, std::int32_t offset, bool release)
 {
     const GuestAddress address{.base = rn, .offset = offset};
     const bool isPair = rt2.id != guest::zero;
     if (isPair)
-        transferElements(true, DataAccessKind::Exclusive, size, {rt, rt2}, address);
+        transferElements(true, DataAccessKind::Exclusive, size, {rt, rt2}, address, release);
     else
-        transferElements(true, DataAccessKind::Exclusive, size, {rt}, address);
+        transferElements(true, DataAccessKind::Exclusive, size, {rt}, address, release);
     storeExclusiveStatus(status);
 }
 

@@ -208,7 +208,7 @@ void Compiler::transferStructures(bool isStore, std::uint32_t size, unsigned byt
         cold.bind(misaligned);
         dataSide.emitAlignmentFault(cold, abort, isStore ? 4 : 0);
     }
-    beginAccess(isStore ? CoreStateTran::IsStore : CoreStateTran::IsLoad, 1u << size, bytes >> size);
+    beginAccess(CoreStateTran::IsOfVector | (isStore ? CoreStateTran::IsStore : 0u), 1u << size, bytes >> size);
     if (isStore) {
         moveElements(buffer);
         code.mov(rcx, buffer);

@@ -271,9 +271,9 @@ TEST(GuestTrace, ShowsDataAttributesAndResponseOfEachAccess)
         0x52866881, // mov w1, #0x3344
         0x72a22441, // movk w1, #0x1122, lsl #16
         0xb81fc001, // stur w1, [x0, #-4]
-        0xb8200002, // ldadd w0, w2, [x0]
+        0xb8e00002, // ldaddal w0, w2, [x0]
         0xd2c00204, // mov x4, #0x10_00000000
-        0xf9400085, // ldr x5, [x4]
+        0xfd400085, // ldr d5, [x4]
     };
     host::Machine machine("QOR_Sarnv8-A_MP", {{"has_large_system_ext", "1"}});
     machine.write(0, code, sizeof code);
@@ -285,6 +285,8 @@ TEST(GuestTrace, ShowsDataAttributesAndResponseOfEachAccess)
             for (const std::uint8_t byte : event.bytes("DATA"))
                 line += ' ' + std::to_string(byte);
             line += " at " + std::to_string(event.number("VADDR")) + " response " + std::to_string(event.number("RESPONSE"));
+            line += event.number("ACQREL") ? ", ordered" : "";
+            line += event.number("ACCESS_TYPE") ? ", of a vector" : "";
             log.push_back(line);
             EXPECT_EQ(event.number("ATTR"), 0x600u) << "Device memory, outer shareable, privileged";
         };
@@ -298,8 +300,8 @@ TEST(GuestTrace, ShowsDataAttributesAndResponseOfEachAccess)
         EXPECT_EQ(event.number("PRIV"), 1u);
     });
     machine.run(7);
-    EXPECT_EQ(log, (std::vector<std::string>{"store 68 51 34 17 at 4092 response 1", "load 0 0 0 0 at 4096 response 1",
-                                             "store 0 16 0 0 at 4096 response 1", "load 0 0 0 0 0 0 0 0 at 68719476736 response 0"}));
+    EXPECT_EQ(log, (std::vector<std::string>{"store 68 51 34 17 at 4092 response 1", "load 0 0 0 0 at 4096 response 1, ordered",
+                                             "store 0 16 0 0 at 4096 response 1, ordered", "load 0 0 0 0 0 0 0 0 at 68719476736 response 0, of a vector"}));
     EXPECT_EQ(elements, (std::vector<std::uint64_t>{0x11223344, 0x1000}));
 }
 

@@ -170,6 +170,8 @@ public:
         std::uint8_t size, elementSize;
         std::uint8_t kind = 0; // the number of the LOCK field
         bool isUnprivileged = false;
+        bool isOrdered = false;
+        bool isOfVector = false;
         std::uint8_t response = AccessDone;
         bool isOfEL2 = false; // the address, else it is one that the core uses now
     };

@@ -139,7 +139,7 @@ void CoreState::traceAccess(std::uint64_t address, std::uint32_t access, std::ui
     reportAccess(isStore ? CoreTrace::CoreStores : CoreTrace::CoreLoads,
                  {.address = address, .data = bytes, .size = static_cast<std::uint8_t>(size), .elementSize = static_cast<std::uint8_t>(elementSize),
                   .kind = static_cast<std::uint8_t>(access >> 20), .isUnprivileged = (access & IsUnprivileged) != 0,
-                  .response = static_cast<std::uint8_t>(response)});
+                  .isOrdered = (access & IsOrdered) != 0, .isOfVector = (access & IsOfVector) != 0, .response = static_cast<std::uint8_t>(response)});
 
     const std::uint32_t sizeCode = static_cast<std::uint32_t>(std::countr_zero(elementSize));
     if (address % elementSize)
@@ -190,9 +190,10 @@ void CoreState::reportAccess(CoreTrace source, const AccessRecord &access)
     const std::uint64_t last = access.address + access.size - 1;
     const Place first = locate(access.address);
     const Place second = (access.address ^ last) & ~pageMask ? locate(last & ~pageMask) : first;
-    traces->fire(source, access.size, access.elementSize, access.address, first.address, first.space, second.address, second.space,
+    const unsigned ordering = !access.isOrdered ? 0 : isStore ? 2 : 1;
+    traces->fire(source, access.size, access.elementSize, access.address, first.address, first.space & 1, second.address, second.space & 1,
                  kq::TraceBytes{static_cast<const std::uint8_t *>(access.data), access.size}, access.kind, access.isUnprivileged, access.response,
-                 first.attributes.attributes);
+                 first.attributes.attributes, first.space, second.space, ordering, access.isOfVector);
     if (!isData || !traces->isActive(elements))
         return;
 
@@ -209,7 +210,7 @@ void CoreState::reportAccess(CoreTrace source, const AccessRecord &access)
         const std::uint64_t address = access.address + offset;
         const bool isBehind = (address ^ access.address) & ~pageMask;
         const Place &place = isBehind ? second : first;
-        traces->fire(elements, features.busMasterId(), width, address, isBehind ? place.address + (address & pageMask) : place.address + offset, place.space,
+        traces->fire(elements, features.busMasterId(), width, address, isBehind ? place.address + (address & pageMask) : place.address + offset, place.space & 1,
                      value, access.kind, access.isUnprivileged, isPrivileged, access.response == AccessDone, access.response, place.attributes.attributes);
     }
 }

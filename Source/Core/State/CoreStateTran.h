@@ -142,6 +142,8 @@ public:
         IsLoad = 0,
         IsStore = 1 << 16,
         IsUnprivileged = 1 << 17,
+        IsOrdered = 1 << 18,
+        IsOfVector = 1 << 19,
         IsExclusive = 1 << 20,
         IsAtomicOperation = 3 << 20, // the first of them
         IsSwap = 11 << 20,

@@ -136,6 +136,9 @@ constexpr EnumName signalNames[] = {
 };
 
 constexpr EnumName responses[] = {{0, "Aborted"}, {1, "OK"}, {2, "Failed"}};
+constexpr EnumName orderings[] = {{0, "None"}, {1, "Acquire"}, {2, "Release"}};
+constexpr EnumName accessTypes[] = {{0, "Generic"}, {1, "FP_SIMD"}, {2, "SVE"}};
+constexpr EnumName addressSpaces[] = {{0, "Secure"}, {1, "NonSecure"}, {2, "Root"}, {3, "Realm"}};
 
 std::span<const EnumName> exceptionsOfMProfile()
 {
@@ -198,10 +201,12 @@ std::vector<TraceField> accessFields()
 {
     return {number("SIZE", 2, "Size of the access."), number("ELEMENT_SIZE", 1, "Size of an element."),
             number("VADDR", addressSize, "Virtual address."), number("PADDR", 8, "Physical address."),
-            number("NSDESC", 1, "Physical address space."), number("PADDR2", 8, "Physical address behind a page boundary."),
-            number("NSDESC2", 1, "Its address space."), {"DATA", "The data.", FieldKind::Unsigned, 0, 1024},
+            number("NSDESC", 1, "Security state of the physical address."), number("PADDR2", 8, "Physical address behind a page boundary."),
+            number("NSDESC2", 1, "Its security state."), {"DATA", "The data.", FieldKind::Unsigned, 0, 1024},
             choice("LOCK", 1, "Kind of access.", accessKinds), boolean("TRANS", "Unprivileged access."),
-            choice("RESPONSE", 1, "0=Aborted, 1=OK, 2=Exclusive Failed", responses), number("ATTR", 4, "Attributes.")};
+            choice("RESPONSE", 1, "0=Aborted, 1=OK, 2=Exclusive Failed", responses), number("ATTR", 4, "Attributes."),
+            choice("PAS", 1, "Physical address space.", addressSpaces), choice("PAS2", 1, "That behind a page boundary.", addressSpaces),
+            choice("ACQREL", 1, "How the access is ordered.", orderings), choice("ACCESS_TYPE", 1, "The registers that are transferred.", accessTypes)};
 }
 
 // One element of such an access
@@ -209,7 +214,7 @@ std::vector<TraceField> elementFields()
 {
     return {number("CORE", 4, "Number of the core as a bus master."), number("SIZE", 1, "Size of the element."),
             number("ADDR", addressSize, "Virtual address."), number("PADDR", 8, "Physical address."),
-            number("NSDESC", 1, "Physical address space."), number("DATA", 8, "The data."), choice("LOCK", 1, "Kind of access.", accessKinds),
+            number("NSDESC", 1, "Security state of the physical address."), number("DATA", 8, "The data."), choice("LOCK", 1, "Kind of access.", accessKinds),
             boolean("TRANS", "Unprivileged access."), boolean("PRIV", "Privileged access."), boolean("SUCCESS", "The access was done."),
             choice("RESPONSE", 1, "0=Aborted, 1=OK, 2=Exclusive Failed", responses), number("ATTR", 4, "Attributes.")};
 }
