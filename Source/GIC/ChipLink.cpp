@@ -1,6 +1,7 @@
 #include "GIC/ChipLink.h"
 
 #include "GIC/Distributor.h"
+#include "GIC/ErrorRecords.h"
 #include "GIC/MessageOrder.h"
 
 #include <algorithm>
@@ -196,11 +197,17 @@ void ChipLink::handle(const Message &message)
 
 // --- Shared interrupts
 
+// 32 interrupts are a block.
+std::uint8_t ChipLink::blockOf(std::uint32_t id) const
+{
+    if (id >= firstShared && id < firstShared + 32 * ordinaryBlocks)
+        return static_cast<std::uint8_t>((id - firstShared) / 32);
+    return id >= firstExtendedShared && configuration.extendedSharedInterrupts ? static_cast<std::uint8_t>(ordinaryBlocks + (id - firstExtendedShared) / 32) : 0xFF;
+}
+
 std::uint8_t ChipLink::ownerOf(std::uint32_t id) const
 {
-    const unsigned block = id >= firstShared && id < firstShared + 32 * ordinaryBlocks           ? (id - firstShared) / 32
-                           : id >= firstExtendedShared && configuration.extendedSharedInterrupts ? ordinaryBlocks + (id - firstExtendedShared) / 32
-                                                                                                 : allBlocks;
+    const unsigned block = blockOf(id);
     for (std::uint8_t chip = 0; chip < maxChips && block < allBlocks; ++chip)
         if (chips[chip].isOnline && block - chips[chip].firstBlock < chips[chip].blocks)
             return chip;
@@ -347,6 +354,12 @@ void ChipLink::acknowledge(std::uint8_t chip, bool isRefused, bool isDeferred)
     send(chip, {{RegisterWriteAnswer | std::uint64_t{isDeferred} << 6 | std::uint64_t{isRefused} << 7 | std::uint64_t{number} << 12}, 2});
 }
 
+void ChipLink::refuseNobodys(std::uint32_t id, const std::string &activity) const
+{
+    trace(UnitEvent::NobodysInterrupt, id, activity);
+    distributor.report(SoftwareError::InterruptOfNobody, blockOf(id));
+}
+
 void ChipLink::forward(std::uint32_t id, const RegisterWrite &request)
 {
     const std::uint8_t owner = ownerOf(id);
@@ -354,7 +367,7 @@ void ChipLink::forward(std::uint32_t id, const RegisterWrite &request)
     if (isBusy)
         return trace(UnitEvent::BusyForInterruptWrite, number, name);
     if (owner == nobody)
-        return trace(UnitEvent::NobodysInterrupt, id, "Write to " + std::string(name));
+        return refuseNobodys(id, "Write to " + std::string(name));
     trace(UnitEvent::InterruptWriteForwarded, number, owner, name, request.index, request.value);
     Running running(*this, ForwardingToInterruptOwner);
     running.setStage(OnlyStage);
@@ -368,7 +381,7 @@ void ChipLink::forwardInput(std::uint32_t id, bool level, bool isMessage, bool i
     if (isBusy)
         return trace(UnitEvent::BusyForInput, number, !isMessage);
     if (owner == nobody)
-        return trace(UnitEvent::NobodysInterrupt, id, isMessage ? "Write to GICD_SETSPI" : "SPI signal");
+        return refuseNobodys(id, isMessage ? "Write to GICD_SETSPI" : "SPI signal");
     trace(UnitEvent::InputForwarded, number, owner, id, level);
     Running running(*this, ForwardingToInterruptOwner);
     running.setStage(OnlyStage);
@@ -479,6 +492,8 @@ void ChipLink::writeChip(unsigned chip, std::uint64_t value)
     if (!configuration.hasVirtualCoreTable)
         value = (value & (chipAddress | 3)) | field(value, 9, 5) << blocksShift | field(value, 15, 10) << firstBlockShift;
     const bool isWanted = value & online;
+    if (distributor.getControl() & groupEnables && distributor.report(SoftwareError::ControlInUse, distributor.getControl() & 0xFF))
+        return;
     if (state == Updating)
         return;
     if (isBusy)

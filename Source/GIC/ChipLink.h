@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <optional>
 #include <set>
+#include <string>
 
 namespace cp {
 class SerializationInterface;
@@ -103,6 +104,8 @@ private:
     void handleOrder(const Message &message);
     void handleRegisterWrite(const Message &message);
     void handleChip(std::uint8_t source, unsigned chip, std::uint64_t value);
+    std::uint8_t blockOf(std::uint32_t id) const;
+    void refuseNobodys(std::uint32_t id, const std::string &activity) const;
     void giveBack(std::uint8_t owner, std::uint32_t id, bool isUnknown, bool isPending);
     void accept(std::uint8_t chip, std::uint32_t id, bool isNew, bool isByRegister);
     void acknowledge(std::uint8_t chip, bool isRefused = false, bool isDeferred = false);

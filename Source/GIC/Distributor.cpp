@@ -1,5 +1,6 @@
 #include "GIC/Distributor.h"
 
+#include "GIC/ErrorRecords.h"
 #include "GIC/MessageOrder.h"
 
 #include <algorithm>
@@ -51,6 +52,7 @@ void Distributor::reset()
     if (link)
         link->reset();
     control = resetControl();
+    accessControl &= ~testAccess;
     forEachShared([this](std::uint32_t id, const DistributorInterrupt &) {
         withdrawInterrupt(id);
         const auto routeIn = [id](const std::map<std::uint32_t, Route> &routes, const Route &otherwise) {
@@ -70,6 +72,13 @@ void Distributor::setLocked(bool locked)
 {
     for (std::uint32_t id = firstShared; id < firstShared + configuration.lockableInterrupts && interrupts.contains(id); ++id)
         interrupts[id].isLocked = locked;
+}
+
+bool Distributor::report(SoftwareError error, std::optional<std::uint64_t> information) const
+{
+    if (errorRecords)
+        errorRecords->report(error, information);
+    return errorRecords != nullptr;
 }
 
 // --- Where interrupts go
@@ -101,7 +110,13 @@ void Distributor::offerInterrupt(std::uint32_t id)
         interrupt.isLatched = false;
         link->give(chip, id, interrupt, destination.route.affinity);
     } else if (!destination.offeredTo) {
-        monitor.fire(UnitEvent::NoDestination, id);
+        const bool isLegacy = !isRouted(interrupt.isGroup1);
+        if (isLegacy ? !configuration.hasFixedTargets && !interrupt.targets : !destination.route.toAny) {
+            monitor.fire(UnitEvent::NoDestination, id);
+            report(SoftwareError::NoDestination, id);
+        } else if (!isLegacy) {
+            report(SoftwareError::NobodyTakesPart, id);
+        }
     }
     if (destination.offeredTo)
         destination.offeredTo->offer(destination.isAsked ? Redistributor::Type::Ask : Redistributor::Type::Set,
@@ -216,7 +231,11 @@ void Distributor::released(std::uint32_t id, const Redistributor &core)
 
 void Distributor::deactivated(std::uint32_t id, GroupFlags allowed, bool isOfCore)
 {
-    if (!contains(id) || !allowed[setOf(id)[id].group(hasSecureGroup1())])
+    if (!contains(id))
+        return;
+    if (!setOf(id)[id].isActive)
+        report(SoftwareError::EndOfInactive);
+    if (!allowed[setOf(id)[id].group(hasSecureGroup1())])
         return;
     if (link && !link->belongsHere(id)) {
         setOf(id)[id].isActive = false;
@@ -239,6 +258,8 @@ void Distributor::setSharedInput(std::uint32_t id, bool level)
         if (!link->belongsHere(*own))
             return link->forwardInput(*own, level, false, false);
         id = *own;
+    } else if (link) {
+        report(SoftwareError::ChipIsOffline, link->getNumber());
     }
     setOwnInput(id, level);
 }
@@ -391,8 +412,10 @@ void Distributor::setHost(std::uint64_t pendingTable, Redistributor *host)
 void Distributor::setByMessage(std::uint32_t id, bool on, bool isNonSecure)
 {
     const char *const reg = isNonSecure ? on ? "GICD_SETSPI_NSR" : "GICD_CLRSPI_NSR" : on ? "GICD_SETSPI_SR" : "GICD_CLRSPI_SR";
-    if (!contains(id))
+    if (!contains(id)) {
+        report(SoftwareError::WrongSharedInterrupt, id);
         return monitor.fire(UnitEvent::WrongSharedInterrupt, id, false, reg);
+    }
     if (link && !link->belongsHere(id))
         return link->forwardInput(id, on, true, isNonSecure);
     DistributorInterrupt &interrupt = setOf(id)[id];
@@ -418,12 +441,16 @@ void Distributor::sendSGI(const Redistributor *source, const Command &request)
     const std::uint32_t cluster = request.get(39, 32) << 8 | request.get(47, 40) << 16 | (configuration.hasAffinity3 ? request.get(55, 48) << 24 : 0);
     if (!toAllOthers && request.get(8) && !configuration.hasAffinity3)
         return;
+    bool isForAny = toAllOthers || !source || (link && link->chipOf(cluster) != ChipLink::nobody);
     for (const auto &core : redistributors) {
         const std::uint32_t affinity = core->getAffinity(), target = (affinity & 0xFF) - firstTarget;
         const bool isTarget = toAllOthers ? core.get() != source : (affinity & ~0xFFu) == cluster && target < 16 && targets >> target & 1;
+        isForAny |= isTarget;
         if (isTarget)
             core->receiveSGI(request.get(15, 12), request.get(5, 4), request.get(6));
     }
+    if (!isForAny)
+        report(SoftwareError::SGIWithoutTarget, source->getAffinity());
 }
 
 // Software of version 2 writes GICD_SGIR.

@@ -8,6 +8,7 @@
 #include "GIC/RegisterBlock.h"
 
 #include <memory>
+#include <optional>
 #include <span>
 #include <unordered_map>
 #include <vector>
@@ -18,7 +19,9 @@ class SerializationInterface;
 
 namespace GICv3 {
 
+class ErrorRecords;
 class QXBusMaster;
+enum class SoftwareError : std::uint8_t;
 struct MessageOrder;
 
 // The part of the interrupt controller that all cores share: it has the shared interrupts, chooses a core for each, and
@@ -29,6 +32,11 @@ public:
     Distributor(const Configuration &configuration, QXBusMaster &memory);
     Distributor(const Distributor &) = delete;
     Distributor &operator=(const Distributor &) = delete;
+
+    // Those of this controller; the distributor also says who may see them.
+    void setErrorRecords(ErrorRecords &records) { errorRecords = &records; }
+    // Returns whether anybody records what software does wrong.
+    bool report(SoftwareError error, std::optional<std::uint64_t> information = {}) const;
 
     // Before anything else, in the order of their frames.
     Redistributor &addRedistributor(std::uint32_t affinity, std::uint32_t number);
@@ -103,6 +111,7 @@ private:
         securityDisabled = 1 << 6,
         wakesForAny = 1 << 7, // interrupts that any core could take
     };
+    static constexpr std::uint32_t testAccess = 1, recordAccess = 2, traceAccess = 4; // for Non-secure software (GICD_SAC)
     struct Destination {
         Route route;
         Redistributor *offeredTo = nullptr;
@@ -130,6 +139,9 @@ private:
     void writeControl(std::uint32_t value, const qx::RegisterAccess &access);
     void sendSGI(const Redistributor *source, const Command &request);
     std::uint32_t readType() const;
+    std::uint32_t readAccessControl(const qx::RegisterAccess &access) const;
+    void writeAccessControl(std::uint32_t value, const qx::RegisterAccess &access);
+    bool mayUsePrivate(const qx::RegisterAccess &access) const;
     bool mayUseChips(const qx::RegisterAccess &access, bool isRead, const char *reg) const;
     bool mayRoute(std::uint32_t id, const qx::RegisterAccess &access);
     std::uint64_t readRoute(std::uint32_t id, const qx::RegisterAccess &access);
@@ -154,6 +166,9 @@ private:
     std::unordered_map<std::uint32_t, Redistributor *> coresByAffinity;
     std::vector<Redistributor *> legacyCores; // as software of version 2 numbers them
     std::uint32_t control = 0;                // GICD_CTLR
+    std::uint32_t accessControl = traceAccess;         // GICD_SAC, but for what the error records know
+    bool isTestAccessFixed = false;
+    ErrorRecords *errorRecords = nullptr;
     std::unique_ptr<ChipLink> link;
 
     Identification identification;

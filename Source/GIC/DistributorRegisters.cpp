@@ -1,4 +1,5 @@
 #include "GIC/Distributor.h"
+#include "GIC/ErrorRecords.h"
 #include "GIC/InterruptRegisters.h"
 
 #include <algorithm>
@@ -54,6 +55,7 @@ std::span<const qx::FrameRow<Distributor>> Distributor::registerRows()
         {0x0010, "GICD_STATUSR", [](D &d, const Access &access) -> std::uint64_t { return d.monitor.status.read(access); },
          [](D &d, std::uint64_t ones, const Access &access) { d.monitor.status.clear(static_cast<std::uint32_t>(ones), access); }, {.merging = Zero, .exists = status}},
         {0x0020, "GICD_FCTLR", nothing, ignore, {.exists = laterProducts}},
+        {0x0024, "GICD_SAC", qx::get<&D::readAccessControl>, qx::set<&D::writeAccessControl>, {.exists = laterProducts}},
         {0x0040, "GICD_SETSPI_NSR", nullptr, setMessage, {.merging = Zero, .exists = messages}},
         {0x0048, "GICD_CLRSPI_NSR", nullptr, clearMessage, {.merging = Zero, .exists = messages}},
         {0x0050, "GICD_SETSPI_SR", nullptr, setMessage, {.merging = Zero, .exists = messages, .isOpen = secureOnly}},
@@ -139,6 +141,9 @@ std::uint32_t Distributor::readControl(const qx::RegisterAccess &access) const
 void Distributor::writeControl(std::uint32_t value, const qx::RegisterAccess &access)
 {
     const std::uint32_t old = control;
+    constexpr std::uint32_t groups = EnableGroup0 | EnableGroup1NonSecure | EnableGroup1Secure;
+    if (value & ~old & securityDisabled && value & groups && report(SoftwareError::ControlInUse, value & 0xFF))
+        return;
     if (configuration.isVersion2)
         value &= EnableGroup0 | EnableGroup1NonSecure;
     if (access.security == nonSecure) {
@@ -173,6 +178,24 @@ void Distributor::setControl(std::uint32_t value)
     });
 }
 
+// What Non-secure software may do to the controller beside its own interrupts
+std::uint32_t Distributor::readAccessControl(const qx::RegisterAccess &access) const
+{
+    const bool showsRecords = !errorRecords || errorRecords->isOpen();
+    return access.security == nonSecure ? 0 : accessControl | (showsRecords ? +recordAccess : 0);
+}
+
+// Access for tests can be given or taken once.
+void Distributor::writeAccessControl(std::uint32_t value, const qx::RegisterAccess &access)
+{
+    if (access.security == nonSecure || !errorRecords)
+        return;
+    errorRecords->setOpen(value & recordAccess);
+    std::uint32_t changes = (accessControl ^ value) & (traceAccess | (isTestAccessFixed ? 0 : +testAccess));
+    isTestAccessFixed |= changes & testAccess;
+    accessControl ^= changes;
+}
+
 std::uint32_t Distributor::readType() const
 {
     const Configuration &c = configuration;
@@ -186,6 +209,15 @@ std::uint32_t Distributor::readType() const
 
 // --- Interrupts
 
+// Private interrupts that are routed by affinity are in the redistributors' frames alone.
+bool Distributor::mayUsePrivate(const qx::RegisterAccess &access) const
+{
+    const bool isRefused = isRouted(true) && (access.security == nonSecure || isRouted(false));
+    if (isRefused && !access.isDebugger)
+        report(SoftwareError::LegacyAccessToRouted, access.requester);
+    return !isRefused;
+}
+
 std::uint64_t Distributor::readInterrupts(InterruptField field, std::uint32_t firstId, const qx::RegisterAccess &access)
 {
     const bool isNonSecure = access.security == nonSecure;
@@ -194,7 +226,7 @@ std::uint64_t Distributor::readInterrupts(InterruptField field, std::uint32_t fi
     std::uint32_t value = 0;
     if (firstId >= firstShared) {
         value = setOf(firstId).read(field, firstId, {.nonSecure = isNonSecure});
-    } else if (Redistributor *const core = requesterOf(access); core && !(isNonSecure && isRouted(true))) {
+    } else if (Redistributor *const core = requesterOf(access); mayUsePrivate(access) && core) {
         const InterruptView view{isNonSecure, !isRouted(true), !isRouted(false)};
         value = core->readPrivateInterrupts(field, firstId, view);
         if (field == InterruptField::Targets) // each core finds itself
@@ -240,7 +272,7 @@ void Distributor::writeInterrupts(InterruptField field, std::uint32_t firstId, s
         return set.write(field, firstId, value, view, static_cast<std::uint32_t>(access.bits));
     }
     Redistributor *const core = requesterOf(access);
-    if (!core || field == Targets || (isNonSecure && isRouted(true)))
+    if (!mayUsePrivate(access) || !core || field == Targets)
         return;
     const InterruptView view{isNonSecure, !isRouted(true), !isRouted(false)};
     if (field == SetPending || field == ClearPending)

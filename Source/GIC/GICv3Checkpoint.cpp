@@ -73,6 +73,8 @@ void serializeGroups(SerializationInterface &serializer, const char *name, Group
 void GICv3IRI::serialize(const char *, SerializationInterface *serializer)
 {
     distributor.serialize(*serializer);
+    if (errorRecords)
+        errorRecords->serialize(*serializer);
     objectsField(*serializer, "ITS", translationServices, [&](const auto &service) { service->serialize(*serializer); });
 }
 
@@ -98,6 +100,20 @@ void DistributorInterruptSet::serialize(const char *name, SerializationInterface
     });
 }
 
+void ErrorRecords::serialize(SerializationInterface &serializer)
+{
+    serializer.start_object("ras");
+    serializer.field("ERR0CTLR", &control);
+    serializer.field("open_to_non_secure", &isOpenToNonSecure);
+    objectsField(serializer, "records", records, [&](ras::Record &record) {
+        serializer.field("ERRSTATUS", &record.status);
+        serializer.field("ERRADDR", &record.address);
+        for (const auto &[name, misc] : {std::pair{"ERRMISC0", &record.misc[0]}, {"ERRMISC1", &record.misc[1]}, {"ERRMISC2", &record.misc[2]}, {"ERRMISC3", &record.misc[3]}})
+            serializer.field(name, misc);
+    });
+    serializer.end_object("ras");
+}
+
 void Distributor::serialize(SerializationInterface &serializer)
 {
     const auto core = [&](const char *name, auto &redistributor) {
@@ -106,6 +122,8 @@ void Distributor::serialize(SerializationInterface &serializer)
         fieldBy(serializer, name, number, [&](std::uint32_t value) { redistributor = value < redistributors.size() ? redistributors[value].get() : nullptr; });
     };
     serializer.field("GICD_CTLR", &control);
+    serializer.field("GICD_SAC", &accessControl);
+    serializer.field("GICD_SAC_locked", &isTestAccessFixed);
     interrupts.serialize("InterruptConfigSPI", serializer);
     extendedInterrupts.serialize("InterruptConfigESPI", serializer);
     objectsField(serializer, "Routes", destinations, [&](Destination &destination) {

@@ -31,10 +31,14 @@ GICv3IRI::GICv3IRI(const std::string &instanceName, kq::SimulationContext *conte
     , parameters(fitToVersion(given, [this](const std::string &text) { message(text, Warning); }))
     , configuration(parameters, [this](const std::string &text, bool isError) { message(text, isError ? Error : Warning); })
     , translationSettings(parameters)
+    , errorRecords(parameters.contains("has-ras") && parameters.getBool("has-ras") ? std::make_unique<ErrorRecords>(parameters) : nullptr)
     , distributor(configuration, memory)
     , slave(colonQualifiedName("bus_decoder"), context, 0, 3)
     , view(getHierarchicalName(), context ? context->getHostComponent() : nullptr, traces)
 {
+    // That of OrbEmber hears of nothing.
+    if (errorRecords && parameters.getString("device") != "OrbEmber")
+        distributor.setErrorRecords(*errorRecords);
     addRedistributors();
     for (std::uint32_t i = 0; i < configuration.translationServices; ++i)
         translationServices.push_back(std::make_unique<InterruptTranslationService>(configuration, translationSettings, memory, distributor,
@@ -119,6 +123,10 @@ void GICv3IRI::showToTools()
         view.addUnit("GITS Registers (" + name + ")", translationServices[i]->getRegisters());
         addUnit(name, "GICv3InterruptTranslationService", "GICv3_ITS", translationServices[i]->getMonitor(), firstOfService, UnitEvent::Count);
     }
+    if (errorRecords) {
+        view.addUnit("GICT Registers", errorRecords->getRegisters());
+        addUnit("ras", "GIC_RAS", "GIC_RAS", errorRecords->getMonitor(), UnitEvent::Count, UnitEvent::Count);
+    }
     for (const auto &messages : messageFrames) {
         const auto &settings = messages->getSettings();
         view.addUnit("MSI " + std::string(settings.isNonSecure ? "non-secure" : "secure") + " frame " + std::to_string(settings.number), messages->getRegisters());
@@ -175,6 +183,8 @@ std::optional<std::uint32_t> GICv3IRI::findCore(std::uint64_t target) const
 void GICv3IRI::resetAll()
 {
     distributor.reset();
+    if (errorRecords)
+        errorRecords->reset();
     for (const auto &service : translationServices)
         service->reset();
 }
@@ -233,6 +243,9 @@ void GICv3IRI::buildMemoryMap()
             return true;
         };
 
+    if (errorRecords)
+        map(base + 0x20000, ErrorRecords::frameSize, 0, "GICT registers.", *errorRecords);
+
     // Frames without an address of their own follow each other.
     std::uint64_t next = base + Distributor::frameSize;
     const std::uint64_t frame = configuration.hasVirtualMessages ? 0x40000 : 0x20000;
@@ -253,6 +266,11 @@ void GICv3IRI::buildMemoryMap()
             std::string suffix = "_" + name;
             std::ranges::replace(suffix, '.', '_');
             map(address, frame, 0, "GICR registers for rd" + suffix + ".", *core);
+            if (errorRecords)
+                windows.back().access = [&core = *core, registers = windows.back().access](bool isWrite, std::uint32_t place, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &by) {
+                    core.noteAccess(place, by);
+                    return registers(isWrite, place, bytes, value, by);
+                };
             next += frame;
         }
         redistributorAddresses.push_back(address);

@@ -15,6 +15,7 @@
 #include "GIC/Configuration.h"
 #include "GIC/ControllerView.h"
 #include "GIC/Distributor.h"
+#include "GIC/ErrorRecords.h"
 #include "GIC/InterruptTranslationService.h"
 #include "GIC/MessageFrame.h"
 #include "GIC/QXBusMaster.h"
@@ -89,6 +90,7 @@ private:
     const Configuration configuration;
     const InterruptTranslationService::Settings translationSettings;
     QXBusMaster memory;
+    const std::unique_ptr<ErrorRecords> errorRecords; // null without
     Distributor distributor;
     std::vector<std::unique_ptr<InterruptTranslationService>> translationServices;
     std::vector<std::unique_ptr<MessageFrame>> messageFrames;

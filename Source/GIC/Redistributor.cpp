@@ -1,6 +1,7 @@
 #include "GIC/Redistributor.h"
 
 #include "GIC/Distributor.h"
+#include "GIC/ErrorRecords.h"
 
 #include <algorithm>
 #include <bit>
@@ -395,6 +396,8 @@ void Redistributor::receiveLegacySGI(std::uint32_t id, std::uint8_t sender, bool
 void Redistributor::setMessage(std::uint32_t id, bool pending)
 {
     const char *const reg = pending ? "GICR_SETLPIR" : "GICR_CLRLPIR";
+    if (refusesMessage(id, pending ? SoftwareError::SetWrongMessage : SoftwareError::ClearWrongMessage))
+        return;
     if (!messages.isEnabled())
         return monitor.fire(UnitEvent::MessagesAreOff, false, reg);
     if (!messages.isInRange(id))
@@ -415,6 +418,15 @@ void Redistributor::offerMessage(std::uint32_t id)
         offer(Type::Set, {id, Group::NonSecureOne, {static_cast<std::uint8_t>(priority & configuration.implementedPriority())}});
     else
         waiting.remove(id);
+}
+
+bool Redistributor::refusesMessage(std::uint32_t id, SoftwareError error) const
+{
+    constexpr unsigned whileOff = 3; // further on is the same for messages that are off
+    if (messages.isEnabled() && id >= firstMessage)
+        return false;
+    const auto code = static_cast<unsigned>(error) + (messages.isEnabled() ? 0 : whileOff);
+    return distributor.report(static_cast<SoftwareError>(code), (id & 0xFFFF) | accessInformation(0));
 }
 
 void Redistributor::messageChanged(std::uint32_t id)
@@ -448,14 +460,42 @@ void Redistributor::updateMessages()
 // Firmware puts the core to sleep first, then the redistributor, and wakes them in the other order.
 void Redistributor::writeWaker(std::uint32_t value)
 {
+    if (const bool sleeping = value & processorSleep; sleeping != isProcessorAsleep()) {
+        if (power != Awake && power != Asleep)
+            distributor.report(SoftwareError::ChangeWhileFallingAsleep, distributor.numberOf(*this));
+        if (const GroupFlags groups = groupsOfCPU(); groups.group0 || groups.secureGroup1 || groups.nonSecureGroup1)
+            distributor.report(SoftwareError::SleepWithGroupsOn, distributor.numberOf(*this));
+    }
     if (!sleeps)
         setProcessorSleep(value & processorSleep);
     else if (!(value & processorSleep))
         monitor.fire(UnitEvent::WakeIgnored);
     if (isProcessorAsleep())
         setSleep(value & sleepBit);
-    else if (value & sleepBit)
+    else if (value & sleepBit) {
         monitor.fire(UnitEvent::SleepIgnored);
+        distributor.report(SoftwareError::SleepBeforeProcessor, distributor.numberOf(*this));
+    }
+}
+
+std::uint32_t Redistributor::accessInformation(std::uint32_t requester) const
+{
+    return (distributor.numberOf(*this) & 0x1FF) << 16 | (requester & 0x1FF);
+}
+
+void Redistributor::writePower(std::uint32_t value, const qx::RegisterAccess &access)
+{
+    const bool wantsDown = value & 1;
+    if (wantsDown && power != Asleep)
+        distributor.report(SoftwareError::PowerDownWhileAwake, accessInformation(access.requester));
+    isPoweredDown = wantsDown && power == Asleep;
+}
+
+void Redistributor::noteAccess(std::uint32_t offset, const qx::RegisterAccess &access) const
+{
+    constexpr std::uint32_t wakerOffset = 0x14, powerOffset = 0x24;
+    if (isPoweredDown && offset != wakerOffset && offset != powerOffset && !access.isDebugger)
+        distributor.report(SoftwareError::AccessWhilePoweredDown, accessInformation(access.requester));
 }
 
 std::uint32_t Redistributor::readWaker() const

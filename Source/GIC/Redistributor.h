@@ -19,6 +19,7 @@ class SerializationInterface;
 namespace GICv3 {
 
 class Distributor;
+enum class SoftwareError : std::uint8_t;
 struct Configuration;
 
 // The part of the interrupt controller that serves one core: it has the core's private interrupts, keeps whatever waits for
@@ -36,6 +37,8 @@ public:
     void serialize(cp::SerializationInterface &serializer);
     // No other one's frame follows.
     void setLast(bool last) { isLast = last; }
+    // Before each access to a register
+    void noteAccess(std::uint32_t offset, const qx::RegisterAccess &access) const;
     std::uint32_t getAffinity() const { return affinity; }
     std::uint32_t getNumber() const { return number; }
     // By which the bus knows the core, once it has said so.
@@ -142,7 +145,11 @@ private:
     bool isProcessorAsleep() const { return power == FallingAsleep || power == Asleep; }
     void setProcessorSleep(bool sleep);
     void setSleep(bool sleep);
-    void writePower(std::uint32_t value) { isPoweredDown = value & 1 && power == Asleep; }
+    void writePower(std::uint32_t value, const qx::RegisterAccess &access);
+    // For error records: which core, and who accessed its registers
+    std::uint32_t accessInformation(std::uint32_t requester) const;
+    // Whether a request for a message is recorded as an error, and dropped for that
+    bool refusesMessage(std::uint32_t id, SoftwareError error) const;
     void setMasterId(std::uint32_t id) { masterId = id; }
     void tellSettings(GICSetting_t &settings);
     void sendSettings();

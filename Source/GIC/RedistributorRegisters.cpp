@@ -1,4 +1,5 @@
 #include "GIC/Distributor.h"
+#include "GIC/ErrorRecords.h"
 #include "GIC/InterruptRegisters.h"
 
 // What software finds in the frames of a core: control and messages, then the private interrupts
@@ -116,8 +117,10 @@ void Redistributor::writeControl(std::uint32_t value, const qx::RegisterAccess &
     if (configuration.hasGroupSelection)
         writable |= declinesGroup1 | (access.security == secure ? +declinesGroup0 : 0) | (access.security == secure && distributor.hasSecurity() ? +declinesSecureGroup1 : 0);
     if (control & enableMessages && !configuration.canDisableMessages) {
-        if (!(value & enableMessages))
+        if (!(value & enableMessages)) {
             monitor.fire(UnitEvent::MessagesStayOn);
+            distributor.report(SoftwareError::MessagesStayOn, distributor.numberOf(*this));
+        }
         writable &= ~enableMessages;
     }
     const std::uint32_t old = std::exchange(control, (control & ~writable) | (value & writable));
@@ -141,8 +144,10 @@ void Redistributor::writeProperties(std::uint64_t value)
     constexpr std::uint64_t implemented = 0x070FFFFFFFFFFF9F, address = 0xFFFFFFFFFF000;
     if (configuration.hasFixedProperties)
         return monitor.fire(UnitEvent::PropertiesAreFixed);
-    if (control & enableMessages && !sleeps)
+    if (control & enableMessages && !sleeps) {
+        distributor.report(SoftwareError::PropertiesInUse, distributor.numberOf(*this));
         return monitor.fire(UnitEvent::PropertiesInUse);
+    }
     const std::uint64_t reachable = (1ull << configuration.addressBits) - 1;
     value &= implemented & (~address | reachable);
     messages.setProperties(value, attributesOf(value));
@@ -152,6 +157,8 @@ void Redistributor::writeProperties(std::uint64_t value)
 void Redistributor::invalidate(std::uint64_t value)
 {
     const auto id = static_cast<std::uint32_t>(value);
+    if (refusesMessage(id, SoftwareError::InvalidateWrongMessage))
+        return;
     if (!(value >> 63) || !configuration.hasVirtualCoreTable)
         return messageChanged(id);
     const ResidentProcessor::Guest guest = guests.find(static_cast<std::uint16_t>(value >> 32));
@@ -169,8 +176,10 @@ void Redistributor::invalidateAll(std::uint64_t value)
 void Redistributor::writePendingTable(std::uint64_t value)
 {
     constexpr std::uint64_t implemented = 0x470FFFFFFFFF0F80, address = 0xFFFFFFFFF0000;
-    if (control & enableMessages && !sleeps)
+    if (control & enableMessages && !sleeps) {
+        distributor.report(SoftwareError::PendingTableInUse, distributor.numberOf(*this));
         return monitor.fire(UnitEvent::PendingTableInUse);
+    }
     const std::uint64_t reachable = (1ull << configuration.addressBits) - 1;
     value &= implemented & (~address | reachable);
     messages.setPendingTable(value, attributesOf(value));

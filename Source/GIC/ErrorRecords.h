@@ -1,0 +1,83 @@
+#pragma once
+
+#include "Bus/RegisterFrame.h"
+#include "GIC/RegisterBlock.h"
+#include "GIC/UnitMonitor.h"
+#include "RAS/ErrorRecord.h"
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+namespace cp {
+class SerializationInterface;
+}
+namespace kq {
+class ParameterMap;
+}
+
+namespace GICv3 {
+
+// What software can do wrong, by the numbers that it finds in a record (IERR).
+enum class SoftwareError : std::uint8_t {
+    AccessWhilePoweredDown = 1,
+    PowerDownWhileAwake = 2,
+    LegacyAccessToRouted = 3,
+    PropertiesInUse = 4,
+    PendingTableInUse = 5,
+    MessagesStayOn = 6,
+    ChangeWhileFallingAsleep = 7,
+    SleepBeforeProcessor = 8,
+    SleepWithGroupsOn = 9,
+    ControlInUse = 10,
+    SGIWithoutTarget = 16,
+    InterruptOfNobody = 24,
+    WrongSharedInterrupt = 25,
+    NoDestination = 26,
+    NobodyTakesPart = 27,
+    EndOfInactive = 29,
+    ChipIsOffline = 30,
+    SetWrongMessage = 40,
+    ClearWrongMessage = 41,
+    InvalidateWrongMessage = 42,
+    SetWhileOff = 43,
+    ClearWhileOff = 44,
+    InvalidateWhileOff = 45,
+};
+
+// The interrupt controller's error records: what went wrong first stays in one until software clears it.
+class ErrorRecords {
+public:
+    static constexpr std::uint64_t frameSize = 0x10000;
+
+    explicit ErrorRecords(const kq::ParameterMap &parameters);
+
+    void reset();
+    void serialize(cp::SerializationInterface &serializer);
+    void report(SoftwareError error, std::optional<std::uint64_t> information);
+    // Software forbids others the records (GICD_SAC).
+    void setOpen(bool toNonSecure) { isOpenToNonSecure = toNonSecure; }
+    bool isOpen() const { return isOpenToNonSecure; }
+
+    qx::RegisterFrame<ErrorRecords> &getRegisters() { return frame; }
+    UnitMonitor &getMonitor() { return monitor; }
+
+private:
+    static std::span<const qx::FrameRow<ErrorRecords>> registerRows();
+    std::uint64_t readStates() const;
+    void writeStatus(std::uint64_t value, const qx::RegisterAccess &access);
+
+    const std::uint64_t features; // of all records
+    const unsigned shownCount;    // what software is told
+    std::uint64_t control = 0;
+    std::vector<ras::Record> records;
+    const bool startsOpen;
+    bool isOpenToNonSecure = startsOpen;
+
+    Identification identification;
+    UnitMonitor monitor;
+    qx::RegisterFrame<ErrorRecords> frame;
+};
+
+}
