@@ -310,37 +310,34 @@ std::uint64_t Machine::instructionCount() const
     return count;
 }
 
-// The scheduler knows only time. In the time that all cores together need for the rest some of them may sleep, so it
-// takes more than one step; if all do nothing but sleep, the run ends when the slowest one would be through.
+// The scheduler knows only time: it gets what all cores together need for the rest, again and again, for some may sleep.
+// While all do, it goes straight to what happens next.
 Scheduler::End Machine::runInstructions(std::uint64_t limit)
 {
-    double together = 0, slowest = 1; // in instructions per cycle of the platform
-    for (Core *core : cores) {
-        const double speed = double(core->getScheduler().getClockMultiplier()) / core->getScheduler().getClockDivider();
-        together += speed;
-        slowest = std::min(slowest, speed);
-    }
+    // Whoever sleeps longer isn't woken by what still happens, such as a periodic timer with its interrupt masked.
+    constexpr auto longestSleep = static_cast<std::uint64_t>(3600 / Scheduler::tickLength);
+    double together = 0; // in instructions per cycle of the platform
+    for (Core *core : cores)
+        together += double(core->getScheduler().getClockMultiplier()) / core->getScheduler().getClockDivider();
+    Scheduler &scheduler = simulation.scheduler;
     const auto timeAfter = [&](double cycles) {
         constexpr std::uint64_t never = ~std::uint64_t{0};
-        const std::uint64_t now = simulation.scheduler.currentTimeTicks();
+        const std::uint64_t now = scheduler.currentTimeTicks();
         const double ticks = std::ceil(cycles * ticksPerInstruction);
         return ticks < static_cast<double>(never - now) ? now + static_cast<std::uint64_t>(ticks) : never;
     };
     const std::uint64_t before = instructionCount();
-    std::uint64_t last = timeAfter(static_cast<double>(limit) / slowest);
-    double stretch = 1; // while all sleep
+    std::uint64_t asleepSince = scheduler.currentTimeTicks();
     for (std::uint64_t executed = 0;;) {
         const std::uint64_t next = std::max(limit - executed, sliceLength);
-        const std::uint64_t until = std::min(last, timeAfter(static_cast<double>(next) / together * stretch));
-        const Scheduler::End end = simulation.scheduler.run(until);
+        const Scheduler::End end
+            = scheduler.run(std::max(timeAfter(static_cast<double>(next) / together), scheduler.timeOfNext()));
         const std::uint64_t now = instructionCount() - before;
-        const bool allSlept = now == executed;
+        if (now != executed)
+            asleepSince = scheduler.currentTimeTicks();
         executed = now;
-        if (end != Scheduler::End::TimeReached || (allSlept && until == last) || executed >= limit)
+        if (end != Scheduler::End::TimeReached || executed >= limit || scheduler.currentTimeTicks() - asleepSince > longestSleep)
             return end;
-        stretch = allSlept ? 2 * stretch : 1;
-        if (!allSlept)
-            last = timeAfter(static_cast<double>(limit) / slowest);
     }
 }
 

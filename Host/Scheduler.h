@@ -30,6 +30,8 @@ public:
 
     // Runs the platform until a time in ticks.
     End run(std::uint64_t until = ~std::uint64_t{0});
+    // When something happens next; now if nothing is left.
+    std::uint64_t timeOfNext() const { return agenda.empty() ? now : agenda.back().time; }
     // Makes run() return soon; callable from any host thread.
     void stop();
     // The time, and what waits for it. Everything that waits must exist when that is restored, under the same name.

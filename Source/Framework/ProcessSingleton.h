@@ -27,14 +27,16 @@ private:
 
 namespace ProcessSingleton {
 
+template<class T>
+T *acquire()
+{
+    return static_cast<T *>(ProcessSingletonRegistry::instance().acquire(typeid(T).name(), sizeof(T), []() -> void * { return new T; }));
+}
+
 // Lives from its first pointer to its last.
 template<class T>
 class Pointer {
 public:
-    Pointer()
-        : object(static_cast<T *>(ProcessSingletonRegistry::instance().acquire(typeid(T).name(), sizeof(T), []() -> void * { return new T; })))
-    {
-    }
     ~Pointer()
     {
         if (ProcessSingletonRegistry::instance().release(typeid(T).name()))
@@ -47,15 +49,15 @@ public:
     T *operator->() const { return object; }
 
 private:
-    T *const object;
+    T *const object = acquire<T>();
 };
 
 // Lives as long as the process.
 template<class T>
 T &get()
 {
-    static const Pointer<T> &pointer = *new Pointer<T>;
-    return *pointer;
+    static T &object = *acquire<T>();
+    return object;
 }
 
 } // namespace ProcessSingleton

@@ -139,16 +139,19 @@ TEST(GuestPrograms, ExceptionsNameTheirLevelAndTheirCause)
 TEST(GuestPrograms, AreLimitedInInstructionsThoughTheySleep)
 {
     constexpr SysRegEncoding cntkctl{3, 0, 14, 1, 0};
-    constexpr std::uint64_t instructions = 1000, eventEvery64Ticks = 5 << 4 | 1 << 2;
-    GuestProgram program;
-    program.set(cntkctl, eventEvery64Ticks);
-    const std::uint64_t loop = program.here();
-    program.word(0xD503205F); // wfe
-    program.branch(loop);
-    Machine machine("QOR_Sarnv8-A_MP", {});
-    program.loadInto(machine);
-    EXPECT_EQ(machine.run(instructions).end, Machine::Result::LimitReached);
-    EXPECT_GE(machine.instructionCount(), instructions);
+    constexpr std::uint64_t instructions = 1000;
+    for (const std::uint64_t bit : {5, 15}) { // of the counter: each sleep takes 64 ticks, or 65536
+        GuestProgram program;
+        program.set(cntkctl, bit << 4 | 1 << 2);
+        const std::uint64_t loop = program.here();
+        program.word(0xD503205F); // wfe
+        program.branch(loop);
+        Machine machine("QOR_Sarnv8-A_MP", {});
+        program.loadInto(machine);
+        EXPECT_EQ(machine.run(instructions).end, Machine::Result::LimitReached) << bit;
+        EXPECT_GE(machine.instructionCount(), instructions) << bit;
+        EXPECT_LE(machine.instructionCount(), 2 * instructions) << bit;
+    }
 }
 
 TEST(GuestPrograms, KeepTheirLocksCachesAndPointers)
