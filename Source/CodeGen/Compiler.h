@@ -496,7 +496,7 @@ private:
     void countEvent(CountedEvent event)
     {
         if (state.events.isAsked(event))
-            code.add(variable(&state.events.words[static_cast<std::size_t>(event)]), 1);
+            code.add(variable(&state.events[event]), 1);
     }
     // For trace tools: an access, which is begun when its address is in r12 and reported behind it. While it is
     // traced, both change the registers that a call does, and the data must be where the report says.

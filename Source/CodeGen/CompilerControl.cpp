@@ -400,6 +400,8 @@ void Compiler::instructionSynchronizationBarrier()
 {
     reportExecution(CoreTrace::Isb);
     callCore(hostRoutine<&CoreStateTran::instructionSynchronizationBarrier>);
+    if (state.features.isbIsBranch)
+        traceBranch(nextPc(), 0);
 }
 
 void Compiler::errorSynchronizationBarrier()

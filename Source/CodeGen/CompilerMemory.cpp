@@ -90,7 +90,8 @@ bool Compiler::tracesAccesses() const
 {
     using enum CoreTrace;
     return state.traces->isAnyActive({CoreLoads, CoreStores, MemoryReads, MemoryWrites, PreCoreLoad, PreCoreStore, UnalignedAccess, SuboptimalAccess,
-                                      LoadedRegisters, StoredRange});
+                                      LoadedRegisters, StoredRange})
+           || state.events.isAsked(CountedEvent::UnalignedAccess);
 }
 
 std::uint32_t Compiler::accessFlags(const Address &address) const
@@ -220,6 +221,14 @@ bool Compiler::beginAccess(std::uint32_t kind, unsigned elementBytes, unsigned c
 void Compiler::reportAccess(HostArgument data, HostArgument response)
 {
     countEvent(access & CoreStateTran::IsStore ? CountedEvent::Store : CountedEvent::Load);
+    const std::uint32_t elementBytes = access >> 8 & 0x7F;
+    if (elementBytes > 1 && state.events.isAsked(CountedEvent::UnalignedAccess)) {
+        CGLabel aligned;
+        code.test(r12, elementBytes - 1);
+        code.jump(HostCondition::Zero, aligned);
+        countEvent(CountedEvent::UnalignedAccess);
+        code.bind(aligned);
+    }
     if (isAccessTraced)
         callCore(hostRoutine<&CoreStateTran::traceAccess>, r12, access, response, data);
 }

@@ -271,7 +271,7 @@ CoreOski::Status CoreOski::placeBreakpoint(const OskiBptRequest_t &request, std:
     }
     const std::uint8_t accesses = (request.trigger & OskiTriggerRead ? DebuggerImpl::Read : 0)
                                   | (request.trigger & (OskiTriggerWrite | OskiTriggerModify) ? DebuggerImpl::Write : 0);
-    if (!accesses || (request.hasFormalCondition && request.conditionOperator != 0) || request.ignoreCount)
+    if (!accesses || !request.hasFormalCondition || request.conditionOperator != 0 || request.ignoreCount)
         return OskiStatusBadArgument;
     id = firstPlacedId + core.getDebugger().addWatchpoint(place, accesses, hit);
     return OskiStatusOk;
@@ -283,12 +283,12 @@ CoreOski::Status CoreOski::OskiBptSet(OskiBptRequest_t *request, std::uint32_t *
         return OskiStatusBadArgument;
     *id = 0;
     return inSimulation([&] {
+        if (request->address.space >= spaces.size())
+            return OskiStatusBadArgument;
         switch (request->type) {
         case OskiBptProgram:
         case OskiBptProgramRange:
         case OskiBptMemory: {
-            if (request->address.space >= spaces.size())
-                return OskiStatusBadArgument;
             const Status status = placeBreakpoint(*request, *id);
             if (status != OskiStatusOk)
                 return status;

@@ -135,7 +135,7 @@ struct OskiBptRequest_t {
     std::uint64_t size = 0; // of a range in bytes; 0 and 1 are one byte
     std::uint32_t enabled = 1;
     char condition[oskiTextSize] = {}; // in words; nobody understands any
-    std::uint8_t hasFormalCondition = 0;
+    std::uint8_t hasFormalCondition = 1;
     std::int32_t conditionOperator = 0; // 0 is no condition; a negative one compares the context ID
     std::uint32_t reserved[3] = {};
     std::uint32_t contextId = 0;

@@ -46,7 +46,7 @@ std::unique_ptr<BuiltinDisassembler> makeBuiltin(const CoreFeatures &features)
 InstructionPrinter::InstructionPrinter(const CoreFeatures &features)
     : libraryA64(features.usesVelinDisassembler ? velin_new(2) : nullptr, velin_free)
     , library32(features.usesVelinDisassembler ? velin_new(features.profile == CoreFeatures::MProfile) : nullptr, velin_free)
-    , builtin(features.usesVelinDisassembler ? nullptr : makeBuiltin(features))
+    , builtin(makeBuiltin(features))
     , ofVersion8_1(features.mProfile.hasVersion8_1 ? std::make_unique<OvalinPrinter>() : nullptr)
 {
 }
@@ -56,16 +56,15 @@ InstructionPrinter::~InstructionPrinter() = default;
 void InstructionPrinter::setNames(Names newNames)
 {
     names = std::move(newNames);
-    if (builtin)
-        builtin->setSymbolLookup(
-            [](Icodec::SymbolKind kind, std::int64_t, std::uint64_t target, unsigned, void *self) -> const char * {
-                using enum Icodec::SymbolKind;
-                // The other kinds have registers for addresses.
-                if (kind != Branch && kind != LiteralLoad && kind != LiteralStore && kind != AddressAbove && kind != AddressBelow)
-                    return nullptr;
-                return static_cast<InstructionPrinter *>(self)->nameOf(target, kind == Branch);
-            },
-            this);
+    builtin->setSymbolLookup(
+        [](Icodec::SymbolKind kind, std::int64_t, std::uint64_t target, unsigned, void *self) -> const char * {
+            using enum Icodec::SymbolKind;
+            // The other kinds have registers for addresses.
+            if (kind != Branch && kind != LiteralLoad && kind != LiteralStore && kind != AddressAbove && kind != AddressBelow)
+                return nullptr;
+            return static_cast<InstructionPrinter *>(self)->nameOf(target, kind == Branch);
+        },
+        this);
 }
 
 const char *InstructionPrinter::nameOf(std::uint64_t address, bool isFunction)
@@ -77,12 +76,42 @@ const char *InstructionPrinter::nameOf(std::uint64_t address, bool isFunction)
     return lastName.c_str();
 }
 
+struct InstructionPrinter::Instruction {
+    InstructionSet set;
+    std::uint64_t address;
+    std::uint32_t opcode;
+    std::uint8_t itState;
+
+    std::uint16_t first() const { return static_cast<std::uint16_t>(opcode >> 16 ? opcode >> 16 : opcode); }
+    std::uint16_t second() const { return static_cast<std::uint16_t>(opcode >> 16 ? opcode : 0); }
+    bool isHalfwords() const { return set == InstructionSet::T32 || set == InstructionSet::Kestrix; }
+};
+
 void InstructionPrinter::print(InstructionSet instructionSet, std::uint64_t address, std::uint32_t opcode,
                                std::uint8_t itState, char *text, std::size_t size)
 {
-    const bool hasTwoHalves = opcode >> 16;
-    const auto first = static_cast<std::uint16_t>(hasTwoHalves ? opcode >> 16 : opcode);
-    const auto second = static_cast<std::uint16_t>(hasTwoHalves ? opcode : 0);
+    const Instruction instruction{instructionSet, address, opcode, itState};
+    if (ofVersion8_1 && printVersion8_1(instruction, text, size))
+        return;
+    if (!library32 || !printByLibrary(instruction, text, size))
+        printBuiltin(instruction, text, size);
+}
+
+bool InstructionPrinter::printVersion8_1(const Instruction &instruction, char *text, std::size_t size)
+{
+    TextSink sink(text, size);
+    const auto place = static_cast<std::uint32_t>(instruction.address);
+    const bool hasTwoHalves = instruction.opcode >> 16;
+    if (hasTwoHalves && ofVersion8_1->print(place, instruction.opcode, instruction.itState & 15, sink)) {
+        sink.terminate();
+        return true;
+    }
+    ofVersion8_1->passOver(place, hasTwoHalves ? 4 : 2);
+    return false;
+}
+
+bool InstructionPrinter::printByLibrary(const Instruction &instruction, char *text, std::size_t size)
+{
     static constexpr auto findName = [](const velin_lookup_query *query, std::int64_t displacement, bool isFunction) {
         const std::uint64_t target = query->address + static_cast<std::uint64_t>(displacement);
         return static_cast<InstructionPrinter *>(query->context)->nameOf(target, isFunction);
@@ -92,33 +121,27 @@ void InstructionPrinter::print(InstructionSet instructionSet, std::uint64_t addr
         [](const velin_lookup_query *query, std::uint32_t, int, std::int64_t displacement) { return findName(query, displacement, false); },
         [](const velin_lookup_query *query, std::int64_t displacement) { return findName(query, displacement, false); }, nullptr};
     const velin_callbacks *const lookups = names ? &callbacks : nullptr;
-    if (ofVersion8_1) {
-        TextSink sink(text, size);
-        const auto place = static_cast<std::uint32_t>(address);
-        if (hasTwoHalves && ofVersion8_1->print(place, opcode, itState & 15, sink)) {
-            sink.terminate();
-            return;
-        }
-        ofVersion8_1->passOver(place, hasTwoHalves ? 4 : 2);
-    }
-    const bool isKestrix = instructionSet == InstructionSet::Kestrix;
-    if (builtin) {
-        builtin->setAddress(address);
-        builtin->setKestrix(isKestrix);
-    }
-    switch (instructionSet) {
-    case InstructionSet::A64:
-        builtin ? builtin->disassembleA64(opcode, text, size)
-                : velin_disass_32(libraryA64.get(), 1, address, opcode, nullptr, text, size, lookups);
-        break;
-    case InstructionSet::T32:
-    case InstructionSet::Kestrix:
-        builtin ? builtin->disassembleKesto(first, second, text, size)
-                : velin_disass_kesto(library32.get(), isKestrix ? 2 : 1, static_cast<std::uint32_t>(address), first,
-                                     second, &itState, nullptr, nullptr, text, size, lookups);
-        break;
-    default:
-        builtin ? builtin->disassembleQor(opcode, text, size)
-                : velin_disass_32(library32.get(), 0, address, opcode, nullptr, text, size, lookups);
-    }
+    const auto &[set, address, opcode, itState] = instruction;
+    std::uint32_t isKnown = 0;
+    std::uint8_t nextItState = itState;
+    if (instruction.isHalfwords())
+        velin_disass_kesto(library32.get(), set == InstructionSet::Kestrix ? 2 : 1, static_cast<std::uint32_t>(address), instruction.first(),
+                           instruction.second(), &nextItState, nullptr, &isKnown, text, size, lookups);
+    else if (set == InstructionSet::A64)
+        velin_disass_32(libraryA64.get(), 1, address, opcode, &isKnown, text, size, lookups);
+    else
+        velin_disass_32(library32.get(), 0, address, opcode, &isKnown, text, size, lookups);
+    return isKnown;
+}
+
+void InstructionPrinter::printBuiltin(const Instruction &instruction, char *text, std::size_t size)
+{
+    builtin->setAddress(instruction.address);
+    builtin->setKestrix(instruction.set == InstructionSet::Kestrix);
+    if (instruction.isHalfwords())
+        builtin->disassembleKesto(instruction.first(), instruction.second(), text, size);
+    else if (instruction.set == InstructionSet::A64)
+        builtin->disassembleA64(instruction.opcode, text, size);
+    else
+        builtin->disassembleQor(instruction.opcode, text, size);
 }

@@ -12,7 +12,8 @@ struct CoreFeatures;
 struct velin_handle;
 enum class InstructionSet : std::uint32_t;
 
-// Prints the instructions of a core with the disassembler that it is configured for.
+// Prints the instructions of a core with the disassembler that it is configured for: the library, which leaves what it
+// doesn't know to the built-in one, or that alone.
 class InstructionPrinter {
 public:
     explicit InstructionPrinter(const CoreFeatures &features);
@@ -28,13 +29,17 @@ public:
     void setNames(Names newNames);
 
 private:
+    struct Instruction;
+    bool printVersion8_1(const Instruction &instruction, char *text, std::size_t size);
+    bool printByLibrary(const Instruction &instruction, char *text, std::size_t size);
+    void printBuiltin(const Instruction &instruction, char *text, std::size_t size);
     const char *nameOf(std::uint64_t address, bool isFunction);
 
     using Handle = std::unique_ptr<velin_handle, void (*)(velin_handle *)>;
 
-    Handle libraryA64, library32;
-    std::unique_ptr<BuiltinDisassembler> builtin; // in place of the library
-    std::unique_ptr<OvalinPrinter> ofVersion8_1;  // of the M profile: asked first
+    Handle libraryA64, library32; // null where the built-in one does all
+    std::unique_ptr<BuiltinDisassembler> builtin;
+    std::unique_ptr<OvalinPrinter> ofVersion8_1; // of the M profile: asked first
     Names names;
     std::string lastName;
 };

@@ -168,7 +168,7 @@ void EventSourceBase::fireValues(TraceValues values)
             if (eventClasses[i]->hasCallbacks())
                 eventClasses[i]->notify(writeRecord(*eventClasses[i], values));
     }
-    if (printing == Printing::On)
+    if (resolveBypass())
         TracePrinter::instance().print(*this, values);
 }
 

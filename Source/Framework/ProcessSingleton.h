@@ -37,6 +37,7 @@ T *acquire()
 template<class T>
 class Pointer {
 public:
+    Pointer() = default;
     ~Pointer()
     {
         if (ProcessSingletonRegistry::instance().release(typeid(T).name()))

@@ -5,6 +5,7 @@
 #include "Core/State/CoreState.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
+#include "Framework/ComponentTrace.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/DataSide/CoreMemoryDSideMappedBusMaster.h"
@@ -58,6 +59,7 @@ CoreMemory::~CoreMemory() = default;
 void CoreMemory::registerTraceSources(kq::ComponentTrace &registry)
 {
     dataSide->defineTrace(registry);
+    registry.addTraceSource(&exclusiveMonitor->trace);
 }
 
 void CoreMemory::attachCore(qx::MemoryCoreCallbackInterface *newCallback, CoreCodeBlockAllocator *allocator,

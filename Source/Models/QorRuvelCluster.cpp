@@ -198,7 +198,7 @@ void QorRuvelCluster::connectCoreSignals(std::uint32_t core)
         for (std::uint32_t timer = 0; timer < TimerComponent::TimerCount; ++timer)
             kq::connectPorts(timers->interrupts[timer], timerInterrupts[timer][core]);
     if (QorRuvelPMU *const monitor = stateOf(core).find<QorRuvelPMU>())
-        kq::connectPorts(monitor->interrupt, pmuInterrupt[core]);
+        connectMonitor(core, *monitor);
     if (GICv3::CPUInterface *const interface = stateOf(core).interruptInterface) {
         kq::connectPorts(interface->redistributor, redistributors[core]);
         kq::connectPorts(interface->maintenance, maintenanceInterrupt[core]);
@@ -211,6 +211,19 @@ void QorRuvelCluster::connectCoreSignals(std::uint32_t core)
     connectPowerChannel(core);
     // Every core hears the events of all others, and the platform's.
     kq::connectPorts(core == 0 ? event : stateOf(core - 1).ports.event, outputs.event);
+}
+
+void QorRuvelCluster::connectMonitor(std::uint32_t core, QorRuvelPMU &monitor)
+{
+    kq::connectPorts(monitor.interrupt, pmuInterrupt[core]);
+    const CoreFeatures &features = getCoreFeatures(core);
+    if (!features.multithreaded)
+        return;
+    // Threads stand side by side, the later ones have been connected when the last one is.
+    for (std::uint32_t other = core - features.threadIndex; other < core; ++other) {
+        monitor.addThread(stateOf(other));
+        stateOf(other).find<QorRuvelPMU>()->addThread(stateOf(core));
+    }
 }
 
 void QorRuvelCluster::connectPowerChannel(std::uint32_t core)

@@ -21,6 +21,7 @@
 #include <string>
 #include <vector>
 
+class QorRuvelPMU;
 class CoreStateRuvel;
 class CpuProfile;
 enum class CoreSignal : std::uint32_t;
@@ -70,6 +71,7 @@ private:
     void createInterruptController(const kq::ParameterMap &parameters);
     void publishPravo32Ports();
     void driveSignal(std::uint32_t core, CoreSignal signal, bool level);
+    void connectMonitor(std::uint32_t core, QorRuvelPMU &monitor);
     void connectPowerChannel(std::uint32_t core);
     void connectBuses();
     CoreStateRuvel &stateOf(std::uint32_t core) const;

@@ -27,11 +27,11 @@ struct Cp15RegistersTest : testing::Test {
 
 }
 
-TEST_F(Cp15RegistersTest, UndefinedEncodingLeavesTheValueAlone)
+TEST_F(Cp15RegistersTest, ReadsOfUndefinedEncodingsAreMarked)
 {
     std::uint32_t value = 5;
     EXPECT_EQ(registers.readCP15(mrcVbar, value), AccessOutcome::Undefined);
-    EXPECT_EQ(value, 5u);
+    EXPECT_EQ(value, 0xDEADDEAD);
 }
 
 TEST_F(Cp15RegistersTest, AArch64EL3LeavesOneCopy)

@@ -197,6 +197,9 @@ TEST_F(CoreOskiTest, ExceptionsAreCaught)
     OskiBptRequest_t request = AttachedDebugger::at(OskiBptRegister, 0);
     request.registerNumber = debugger.numberOf("EL3_CURRENT_SPx_SYNC");
     const std::uint32_t id = debugger.setBreakpoint(request);
+    request.address.space = 100;
+    std::uint32_t refused;
+    EXPECT_EQ(debugger.target.OskiBptSet(&request, &refused), OskiStatusBadArgument) << "there is no such space";
     endLoop(3);
     EXPECT_EQ(debugger.go(), id);
     EXPECT_EQ(debugger.target.OskiGetPC(), vectors + 0x200);

@@ -13,9 +13,9 @@ constexpr SysRegEncoding target(unsigned n) { return {2, 1, 8, n, 2}; }
 constexpr std::uint64_t allowed = 3ull << 32, recordEL1 = 2, exceptions = 1 << 23, refuses = 1 << 16;
 const host::Settings version9 = {{"has_brbe", "1"}, {"brbe_log2_num_records", "3"}};
 
-std::string run(const GuestProgram &program)
+std::string run(const GuestProgram &program, const host::Settings &settings = version9)
 {
-    host::Machine machine("QOR_Sarn-A_MP", version9);
+    host::Machine machine("QOR_Sarn-A_MP", settings);
     program.loadInto(machine);
     const auto result = machine.run(100'000);
     return result.end == host::Machine::Result::Exited ? std::to_string(result.exitCode & 0xFF) : "failed: " + result.message;
@@ -107,6 +107,55 @@ TEST(BranchRecords, TakesWhatSoftwareInjects)
     program.msr(inject, 31);
     program.exitWithField(source(0), 0, 8);
     EXPECT_EQ(run(program), std::to_string(0x77));
+}
+
+// The level where a return begins decides whether it is recorded.
+TEST(BranchRecords, HoldsReturnsOfTheHypervisorWhenItWants)
+{
+    constexpr SysRegEncoding brbcrEL2{2, 4, 9, 0, 0};
+    constexpr std::uint64_t returns = 1 << 22;
+    for (const bool wanted : {true, false}) {
+        RecordedProgram program;
+        program.set(brbcr, recordEL1 | (wanted ? 0 : returns));
+        program.isb();
+        const std::uint64_t back = program.here();
+        program.at(vectorsEL2 + fromLowerLevel);
+        program.set(brbcrEL2, recordEL1 | (wanted ? returns : 0));
+        program.isb();
+        program.eret();
+        program.at(back);
+        program.hvc(0);
+        program.exitWithField(information(0), 8, 6);
+        EXPECT_EQ(run(program), wanted ? "7" : "0") << wanted;
+    }
+}
+
+TEST(BranchRecords, TakesBarriersForBranchesWhenAsked)
+{
+    RecordedProgram program;
+    program.isb();
+    program.exitWithField(information(0), 0, 2);
+    host::Settings settings = version9;
+    EXPECT_EQ(run(program, settings), "0");
+    settings.push_back({"isb_is_branch", "1"});
+    settings.push_back({"has_brbe_v1p1", "1"});
+    EXPECT_EQ(run(program, settings), "3");
+}
+
+TEST(BranchRecords, AreTrappedUnlessTheHypervisorAllowsThem)
+{
+    constexpr SysRegEncoding hdfgrtrEL2{3, 4, 3, 1, 4};
+    constexpr std::uint64_t fineTraps = 1 << 27;
+    host::Settings settings = version9;
+    settings.push_back({"has_qor_v9-1", "1"});
+    for (const std::uint64_t allowedReads : {0ull, 1ull << 61}) {
+        LeveledProgram program({{scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64 | fineTraps}, {mdcrEL3, allowed}, {hdfgrtrEL2, allowedReads}});
+        program.exitWith(vectorsEL2 + fromLowerLevel, esrEL2, 26, 6);
+        program.mrs(5, information(0));
+        program.mov(5, 1);
+        program.exit(5);
+        EXPECT_EQ(run(program, settings), allowedReads ? "1" : "24");
+    }
 }
 
 }

@@ -1,3 +1,4 @@
+#include "Core/Component/Core.h"
 #include "Guest/LeveledProgram.h"
 
 #include <gtest/gtest.h>
@@ -125,4 +126,22 @@ TEST(GuestExclusives, AnExceptionReturnEndsTheReservation)
     program.add(5, 6, 7, 1);
     program.exit(5);
     EXPECT_EQ(outcomeOf(program), "2");
+}
+
+TEST(GuestExclusives, TheMonitorTellsWhenItOpensAndCloses)
+{
+    ExclusiveProgram program;
+    program.loadExclusive(5, 9);
+    program.storeExclusive(6, 5, 9);
+    program.loadExclusive(5, 10);
+    program.loadExclusive(5, 10);
+    program.word(0xD503305F); // clrex
+    program.exit(31);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    std::vector<std::pair<std::uint64_t, std::uint64_t>> changes;
+    const host::TraceListener monitor(*machine.getCore().getTraceRegistry().FindTraceSource("LOCAL_MONITOR"),
+                                      [&](const host::TraceEvent &event) { changes.emplace_back(event.number("State"), event.number("PADDR")); });
+    machine.run();
+    EXPECT_EQ(changes, (std::vector<std::pair<std::uint64_t, std::uint64_t>>{{1, value}, {0, value}, {1, flags}, {0, flags}}));
 }

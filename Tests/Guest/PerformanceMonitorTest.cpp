@@ -113,6 +113,157 @@ TEST(PerformanceMonitor, ACounterAboveCountsEachOverflow)
     EXPECT_EQ(outcomeOf(program), "3");
 }
 
+TEST(PerformanceMonitor, CountsUnalignedAccessesAndPages)
+{
+    const struct {
+        const char *what;
+        unsigned event, count;
+    } cases[] = {{"unaligned accesses", 0x0F, 2}, {"pages of data that were new", 0x05, 3}};
+    for (const auto &test : cases) {
+        TranslatedProgram program;
+        for (std::uint64_t page = 0; page < 3; ++page)
+            program.data(TranslatedProgram::level2 + 8 * page, page << 21 | TranslatedProgram::memory);
+        program.set(eventType(2), test.event);
+        program.set(pmcntenset, 1 << 2);
+        program.set(pmcr, 1);
+        program.isb();
+        for (const std::uint64_t address : {0x40020000, 0x40220000, 0x40420002, 0x40220008, 0x4002FFFC}) {
+            program.mov(1, address);
+            program.load(3, 1);
+        }
+        program.set(pmcr, 0);
+        program.isb();
+        program.mrs(5, eventCount(2));
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program), std::to_string(test.count)) << test.what;
+    }
+}
+
+TEST(PerformanceMonitor, ChoosesBranchEventsOneByOne)
+{
+    const struct {
+        const char *choice;
+        unsigned count;
+    } cases[] = {{"", 0}, {"{\"BR_IND_TAKEN_RETIRED\":true}", 1}, {"{\"BR_SKIP_RETIRED\":false}", 0}};
+    for (const auto &[choice, count] : cases) {
+        LeveledProgram program;
+        program.set(eventType(0), 0x8107);
+        program.set(pmcntenset, 1);
+        program.set(pmcr, 1);
+        program.isb();
+        program.mov(1, 1);
+        program.branchIfZero(1, 0);
+        program.mrs(5, eventCount(0));
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-5", "1"}, {"configure_pmu_events", choice}}), std::to_string(count)) << choice;
+    }
+    EXPECT_THROW(host::Machine("QOR_Sarnv8-A_MP", {{"configure_pmu_events", "no events"}}), std::runtime_error);
+}
+
+TEST(PerformanceMonitor, KeepsCountsAndOverflowsThroughAWarmReset)
+{
+    constexpr SysRegEncoding pmovsset{3, 3, 9, 14, 3}, pmccntr{3, 3, 9, 13, 0}, rmrEL3{3, 6, 12, 0, 2};
+    constexpr std::uint64_t flag = 0x9000;
+    const struct {
+        const char *what;
+        SysRegEncoding reg;
+        unsigned lsb, expected;
+    } cases[] = {
+        {"a count stays", eventCount(2), 0, 5},
+        {"its event doesn't", eventType(2), 0, 0},
+        {"nor the cycles", pmccntr, 0, 0},
+        {"an overflow stays", pmovsset, 0, 1 << 2},
+        {"but for that of the cycles", pmovsset, 24, 0},
+    };
+    for (const auto &test : cases) {
+        GuestProgram program;
+        program.mov(1, flag);
+        program.load(2, 1);
+        program.branchIfZero(2, 0x100);
+        program.mrs(5, test.reg);
+        program.extract(5, 5, test.lsb, 8);
+        program.exit(5);
+        program.at(0x100);
+        program.store(1, 1);
+        program.set(eventType(2), 0x06);
+        program.set(eventCount(2), 5);
+        program.set(pmccntr, 9);
+        program.set(pmovsset, 1ull << 31 | 1 << 2);
+        program.set(rmrEL3, 3);
+        program.isb();
+        program.branch(program.here());
+        EXPECT_EQ(outcomeOf(program), std::to_string(test.expected)) << test.what;
+    }
+}
+
+TEST(PerformanceMonitor, AMonitorClearsAllCountersAtOnce)
+{
+    GuestProgram program;
+    program.set(mdcrEL2, 2);
+    program.set(eventCount(5), 7);
+    program.set(pmcr, 2);
+    program.mrs(5, eventCount(5));
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program), "0");
+}
+
+TEST(PerformanceMonitor, KeepsTheBitsOfATypeThatTheVersionHas)
+{
+    const struct {
+        host::Settings settings;
+        std::uint32_t expected;
+    } cases[] = {
+        {{}, 0xFE0003FF},
+        {{{"has_qor_v8-1", "1"}}, 0xFE00FFFF},
+        {{{"is_mt_res0", "1"}}, 0xFC0003FF},
+        {{{"has_qor_v8-6", "1"}}, 0xFD00FFFF},
+        {{{"has_el3", "0"}}, 0xCA0003FF},
+    };
+    for (const auto &[settings, expected] : cases) {
+        GuestProgram program;
+        program.set(eventType(0), ~0ull);
+        program.mrs(5, eventType(0));
+        program.mov(6, expected);
+        program.subtract(5, 5, 6);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, settings), "0") << std::hex << expected;
+    }
+}
+
+// A selector that names no counter is refused where single registers can be trapped; one of the hypervisor's goes to it.
+TEST(PerformanceMonitor, GuardsTheSelectedCounter)
+{
+    constexpr SysRegEncoding pmselr{3, 3, 9, 12, 5}, pmxevtyper{3, 3, 9, 13, 1}, pmxevcntr{3, 3, 9, 13, 2}, hdfgrtrEL2{3, 4, 3, 1, 4};
+    constexpr std::uint64_t trapsCount = 1 << 12, trapsType = 1 << 13, fineTraps = 1 << 27;
+    constexpr unsigned undefined = 0, trapped = 0x18, fine = 0xFF;
+    const struct {
+        const char *what;
+        SysRegEncoding reg;
+        unsigned selected;
+        std::uint64_t traps;
+        unsigned outcome;
+    } cases[] = {
+        {"a counter", pmxevcntr, 1, 0, fine},
+        {"a trapped one", pmxevcntr, 1, trapsCount, trapped},
+        {"the trap of types leaves it alone", pmxevcntr, 1, trapsType, fine},
+        {"a trapped type", pmxevtyper, 1, trapsType, trapped},
+        {"the hypervisor's", pmxevcntr, 2, 0, trapped},
+        {"nobody's", pmxevcntr, 8, 0, undefined},
+        {"the cycles have no event counter", pmxevcntr, 31, 0, undefined},
+        {"but a type", pmxevtyper, 31, 0, fine},
+    };
+    for (const auto &test : cases) {
+        LeveledProgram program({{scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64 | fineTraps}, {mdcrEL2, 2}, {hdfgrtrEL2, test.traps}});
+        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
+        program.exitWith(vectorsEL2 + fromLowerLevel, esrEL2, 26, 6);
+        program.set(pmselr, test.selected);
+        program.mrs(5, test.reg);
+        program.mov(5, fine);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-6", "1"}}), std::to_string(test.outcome)) << test.what;
+    }
+}
+
 }
 
 TEST(ActivityMonitor, CountsWhatSoftwareAndProductsChoose)

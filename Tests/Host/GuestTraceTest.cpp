@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <cstring>
 #include <string>
 
@@ -334,4 +335,10 @@ TEST(GuestTrace, BracketsInstructionsAndExceptions)
     ASSERT_GE(log.size(), expected.size());
     log.resize(expected.size());
     EXPECT_EQ(log, expected);
+}
+
+TEST(GuestTrace, IsPrintedWithoutATraceToolEvenWhereTheHostListens)
+{
+    const std::string command = "QV_TRACE_BYPASS=1 " QUORIN_BUILD "/quorin --limit 5 " QUORIN_ROOT "/Guests/hello.elf 2>&1 | grep -q 'cpu0.EXCEPTION: '";
+    EXPECT_EQ(std::system(command.c_str()), 0);
 }

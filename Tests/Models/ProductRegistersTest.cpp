@@ -45,7 +45,7 @@ TEST(ProductRegisters, KeepWhatCanBeWrittenUntilAReset)
         {"QOR_Pravo-Halvo", "CPUECTLR_EL1, which merges", {3, 0, 15, 1, 4}, 0xFFF0, 0xFCFFF3},
         {"QOR_Pravo-Halvo", "CPUAMEVTYPER3_EL0", {3, 3, 15, 10, 3}, 0, 0x3FF},
         {"QOR_Kavlo-Kiplo", "CPUAMCFGR_EL0", {3, 3, 15, 10, 6}, 0x3F04, 0x3F04},
-        {"QOR_Pravo-Folby", "PMCEID0_EL0", {3, 3, 9, 12, 6}, 0x420A0F01, 0x420A0F01},
+        {"QOR_Pravo-Folby", "PMCEID0_EL0", {3, 3, 9, 12, 6}, 0x42DB0F3F, 0x42DB0F3F},
         {"QOR_Pravo-Hurlo", "CPUAMCFGR_EL0", {3, 3, 15, 2, 1}, 0x11003F06, 0x11003F06},
         {"QOR_Pravo-Hurlo", "CPUECTLR_EL1", {3, 0, 15, 1, 4}, 0x6000000B40543000, 0xFFF8CBFFF7FCB3F9},
         {"QOR_Pravo-Kaldo", "IMP_CPUACTLR2_EL1", {3, 0, 15, 1, 1}, 0, 0xFFFF7FFFFFFFFFFF},

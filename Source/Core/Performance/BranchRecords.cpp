@@ -54,10 +54,15 @@ BranchRecords::BranchRecords(CoreStateRuvel &core)
 {
 }
 
-void BranchRecords::reset(bool)
+// From version 1.1 on a warm reset only stops the recording.
+void BranchRecords::reset(bool powerOn)
 {
-    controls = {};
-    function = timestamp = 0;
+    const bool isKept = !powerOn && core.features.branchRecordBufferLevel == 2;
+    for (std::uint64_t &control : controls)
+        control = isKept ? control & ~(bit(recordEL0) | bit(recordLevel)) : 0;
+    if (!isKept)
+        function = 0;
+    timestamp = 0;
     contextChanged();
 }
 
@@ -177,6 +182,12 @@ BranchRecords::Type BranchRecords::typeOf(std::uint64_t syndrome)
     }
 }
 
+void BranchRecords::exceptionBegins()
+{
+    wasProhibited = isProhibited;
+    recordsReturn = isExceptionRecordable(ExceptionReturn);
+}
+
 void BranchRecords::exceptionTaken(std::uint64_t from, std::uint64_t to, std::uint32_t vector)
 {
     const std::uint32_t kind = vector & 3;
@@ -187,7 +198,7 @@ void BranchRecords::exceptionTaken(std::uint64_t from, std::uint64_t to, std::ui
 
 void BranchRecords::exceptionReturned(std::uint64_t from, std::uint64_t to)
 {
-    if (isExceptionRecordable(ExceptionReturn) && !(isProhibited && wasProhibited))
+    if (recordsReturn && !(isProhibited && wasProhibited))
         add(ExceptionReturn, isProhibited ? SourceOnly : wasProhibited ? TargetOnly : Both, from, to);
 }
 

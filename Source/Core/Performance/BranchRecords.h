@@ -23,7 +23,7 @@ public:
     // With the flags of CoreStateTran::BranchKind.
     void branchTaken(std::uint64_t source, std::uint64_t target, std::uint32_t kind);
     // Before and after the core has changed its state.
-    void exceptionBegins() { wasProhibited = isProhibited; }
+    void exceptionBegins();
     void exceptionTaken(std::uint64_t source, std::uint64_t target, std::uint32_t vector);
     void exceptionReturned(std::uint64_t source, std::uint64_t target);
     // Counters of a performance monitor have overflowed: of the guest, of its hypervisor.
@@ -79,4 +79,5 @@ private:
     std::uint64_t cyclesSeen = 0;
     bool countsCycles = false, cyclesUnknown = true;
     bool isProhibited = true, wasProhibited = true;
+    bool recordsReturn = false; // from the level where it begins
 };

@@ -12,16 +12,24 @@ using E = CountedEvent;
 
 constexpr std::uint32_t only(E event) { return 0u | event; }
 
+bool hasStalls(const CoreFeatures &features) { return features.pmuVersion >= 4; }
 bool hasOperations(const CoreFeatures &features) { return features.pmuVersion >= 5; }
+bool hasRemoteAccesses(const CoreFeatures &features) { return features.architectureVersion >= 82; }
 bool hasBranchKinds(const CoreFeatures &features) { return features.hasBranchEvents; }
 bool hasCalls(const CoreFeatures &features) { return features.hasCallEvents; }
 bool hasChain(const CoreFeatures &features) { return features.hasChainEvent; }
 
 constexpr std::uint32_t skipped = E::SkippedDirectBranch | E::SkippedIndirectBranch | E::SkippedReturn;
 
-// In order of their numbers
+// In order of their numbers. Those without anything to count are announced all the same: some of what they watch isn't
+// there, such as caches.
 constexpr PerformanceEvent events[] = {
     {0x00, "SW_INCR", 0}, // a register write counts
+    {0x01, "L1I_CACHE_REFILL", 0},
+    {0x02, "L1I_TLB_REFILL", only(E::InstructionTlbRefill)},
+    {0x03, "L1D_CACHE_REFILL", 0},
+    {0x04, "L1D_CACHE", 0},
+    {0x05, "L1D_TLB_REFILL", only(E::DataTlbRefill)},
     {0x06, "LD_RETIRED", only(E::Load)},
     {0x07, "ST_RETIRED", only(E::Store)},
     {0x08, "INST_RETIRED", only(E::Instruction)},
@@ -31,15 +39,34 @@ constexpr PerformanceEvent events[] = {
     {0x0C, "PC_WRITE_RETIRED", E::DirectBranch | E::IndirectBranch},
     {0x0D, "BR_IMMED_RETIRED", E::DirectBranch | E::SkippedDirectBranch},
     {0x0E, "BR_RETURN_RETIRED", only(E::Return)},
+    {0x0F, "UNALIGNED_LDST_RETIRED", only(E::UnalignedAccess)},
+    {0x10, "BR_MIS_PRED", 0},
     {0x11, "CPU_CYCLES", only(E::Instruction)}, // each instruction takes one
     {0x13, "MEM_ACCESS", E::Load | E::Store},
+    {0x14, "L1I_CACHE", 0},
+    {0x16, "L2D_CACHE", 0},
+    {0x17, "L2D_CACHE_REFILL", 0},
     {0x19, "BUS_ACCESS", E::Load | E::Store},
     {0x1C, "TTBR_WRITE_RETIRED", only(E::TranslationTableWrite)},
     {0x1D, "BUS_CYCLES", only(E::Instruction)},
     {0x1E, "CHAIN", 0, 0, hasChain}, // overflows of the counter below
     {0x21, "BR_RETIRED", E::DirectBranch | E::SkippedDirectBranch | E::IndirectBranch},
+    {0x23, "STALL_FRONTEND", 0, 0, hasStalls},
+    {0x24, "STALL_BACKEND", 0, 0, hasStalls},
+    {0x31, "REMOTE_ACCESS", 0, 0, hasRemoteAccesses},
+    {0x32, "LL_CACHE", 0, 0, hasRemoteAccesses},
+    {0x33, "LL_CACHE_MISS", 0, 0, hasRemoteAccesses},
+    {0x34, "DTLB_WALK", 0, 0, hasRemoteAccesses},
+    {0x35, "ITLB_WALK", 0, 0, hasRemoteAccesses},
+    {0x36, "LL_CACHE_RD", 0, 0, hasRemoteAccesses},
+    {0x37, "LL_CACHE_MISS_RD", 0, 0, hasRemoteAccesses},
+    {0x39, "L1D_CACHE_LMISS_RD", 0, 0, hasOperations},
     {0x3A, "OP_RETIRED", only(E::Instruction), 0, hasOperations},
     {0x3B, "OP_SPEC", only(E::Instruction), 0, hasOperations},
+    {0x3C, "STALL", 0, 0, hasOperations},
+    {0x3D, "STALL_SLOT_BACKEND", 0, 0, hasOperations},
+    {0x3E, "STALL_SLOT_FRONTEND", 0, 0, hasOperations},
+    {0x3F, "STALL_SLOT", 0, 0, hasOperations},
     {0x77, "CRYPTO_SPEC", only(E::CryptographicInstruction)},
     {0x8107, "BR_SKIP_RETIRED", skipped, 0, hasBranchKinds},
     {0x8108, "BR_IMMED_TAKEN_RETIRED", only(E::DirectBranch), 0, hasBranchKinds},
@@ -104,6 +131,6 @@ std::uint64_t presentPerformanceEvents(std::uint32_t first, const CoreFeatures &
     std::uint64_t present = 0;
     for (const PerformanceEvent &event : events)
         if (event.number >= first && event.number < first + 64 && isPresent(event, features))
-            present |= std::uint64_t{1} << (event.number - first);
+            present |= bit(event.number - first);
     return present;
 }

@@ -20,11 +20,16 @@ constexpr std::uint32_t countersOn = 1 << 0, resetEvents = 1 << 1, resetCycles =
 
 // MDCR_EL2
 constexpr unsigned hypervisorsOn = 7, notInHypervisor = 17, noCyclesInHypervisor = 23, longHypervisors = 26, hypervisorsFreeze = 29;
+// MDCR_EL2 or MDCR_EL3
+constexpr unsigned countThreads = 28;
 // MDCR_EL3
 constexpr unsigned countSecure = 17, noCyclesWhenSecure = 23, noCyclesInMonitor = 34, notInMonitor = 35;
 
 // PMUSERENR
 constexpr std::uint32_t forAll = 1 << 0, forIncrements = 1 << 1, forCycles = 1 << 2, forCounters = 1 << 3;
+
+// PMEVTYPER, whose other filters isAllowed() knows
+constexpr unsigned realmHypervisor = 20, allThreads = 25;
 
 constexpr std::uint32_t longCountersVersion = 6, freezingVersion = 7;
 
@@ -54,6 +59,25 @@ QorRuvelPMU::Rule userRule(const QorRuvelPMU &monitor, std::uint32_t toRead, std
     return std::make_unique<Access>(monitor, toRead, toWrite);
 }
 
+// Asks the monitor about the counter that PMSELR names, or always about the same one.
+template <class Check>
+QorRuvelPMU::Rule counterRule(const Check &check)
+{
+    class Access final : public SystemRegisterAccessControl {
+    public:
+        explicit Access(const Check &check)
+            : check(check)
+        {
+        }
+        AccessOutcome checkRead(bool, unsigned) override { return check(); }
+        AccessOutcome checkWrite(bool, unsigned) override { return check(); }
+
+    private:
+        const Check check;
+    };
+    return std::make_unique<Access>(check);
+}
+
 }
 
 QorRuvelPMU::QorRuvelPMU(CoreStateRuvel &core, const std::string &instanceName, kq::SimulationContext *context)
@@ -62,10 +86,15 @@ QorRuvelPMU::QorRuvelPMU(CoreStateRuvel &core, const std::string &instanceName, 
     , userIncrementAccess(userRule(*this, forAll | forIncrements, forAll | forIncrements))
     , userCounterAccess(userRule(*this, forAll | forCounters, forAll))
     , userSelectionAccess(userRule(*this, forAll | forCounters, forAll | forCounters))
+    , selectionExists(counterRule([this] { return checkExistence(selected); }))
+    , typeSelectionExists(counterRule([this] { return selected == cycles ? AccessOutcome::Allowed : checkExistence(selected); }))
+    , selectionIsOwn(counterRule([this] { return checkOwner(selected); }))
     , core(core)
     , overflowTimer(instanceName + ".overflow_timer", context)
 {
     overflowTimer.timerCallback.signal.addBehaviour<&QorRuvelPMU::onTimer>(this);
+    for (std::uint32_t index = 0; index < maxEventCounters; ++index)
+        ownCounters[index] = counterRule([this, index] { return checkOwner(index); });
 }
 
 void QorRuvelPMU::connect(kq::ClockSignal &clock)
@@ -73,12 +102,18 @@ void QorRuvelPMU::connect(kq::ClockSignal &clock)
     kq::connectPorts(clock, overflowTimer.findPort("clk_in"));
 }
 
+// Values and overflows of the event counters outlive it.
 void QorRuvelPMU::reset(bool)
 {
+    advance();
     control = core.features.max32BitEL < 0 ? longCycles : 0;
-    enabled = interruptsEnabled = overflowed = userPermissions = 0;
-    for (std::uint32_t index = 0; index < counters.size(); ++index)
+    enabled = interruptsEnabled = selected = userPermissions = 0;
+    overflowed &= ~(1u << cycles);
+    counters[cycles].value = 0;
+    for (std::uint32_t index = 0; index < counters.size(); ++index) {
+        counters[index].type = core.features.eventFilters & 1u << realmHypervisor;
         chooseEvent(index);
+    }
     updateCounters();
     updateInterrupt();
 }
@@ -112,7 +147,18 @@ void QorRuvelPMU::serialize(cp::SerializationInterface &serializer)
     serializer.end_object("pmu");
 }
 
-// --- Which counters count
+// --- Whose counters they are
+
+// Where hypervisors can trap single registers, nothing is left to the core.
+AccessOutcome QorRuvelPMU::checkExistence(std::uint32_t index) const
+{
+    return core.features.hasFgt && index >= core.features.eventCounterCount ? AccessOutcome::Undefined : AccessOutcome::Allowed;
+}
+
+AccessOutcome QorRuvelPMU::checkOwner(std::uint32_t index) const
+{
+    return core.features.hasFgt && !hasBit(visibleCounters(), index) ? AccessOutcome::TrapToEl2 : AccessOutcome::Allowed;
+}
 
 std::uint32_t QorRuvelPMU::guestCounters() const
 {
@@ -176,19 +222,28 @@ bool QorRuvelPMU::isAllowed(std::uint32_t index) const
     if (!(isHypervisors(index) ? hasBit(core.getMdcrEl2(), hypervisorsOn) : control & countersOn) || isProhibited(index) || isFrozen(index))
         return false;
 
+    // The world's bit turns round what the level's says, but only its own world's. Secure EL0 and EL1 have none.
     const std::uint32_t filter = counters[index].type;
-    const bool notEL1 = hasBit(filter, 31), notEL0 = hasBit(filter, 30);
-    const bool isFilteredApart = core.features.hasEL3 && core.nonSecure;
+    const bool notEL1 = hasBit(filter, 31), notEL0 = hasBit(filter, 30), inHypervisor = hasBit(filter, 27);
+    const bool isRealm = core.isRealm(), isNonSecure = core.nonSecure && !isRealm;
     switch (core.currentLevelByte) {
     case 0:
-        return isFilteredApart ? notEL0 == hasBit(filter, 28) : !notEL0;
+        return notEL0 == ((isNonSecure && hasBit(filter, 28)) || (isRealm && hasBit(filter, 21)));
     case 1:
-        return isFilteredApart ? notEL1 == hasBit(filter, 29) : !notEL1;
+        return notEL1 == ((isNonSecure && hasBit(filter, 29)) || (isRealm && hasBit(filter, 22)));
     case 2:
-        return isFilteredApart || !core.features.hasEL3 ? hasBit(filter, 27) : hasBit(filter, 24) != hasBit(filter, 27);
+        return inHypervisor != ((isRealm && hasBit(filter, realmHypervisor)) || (!core.nonSecure && hasBit(filter, 24)));
     default:
-        return notEL1 == hasBit(filter, 26);
+        return core.isAArch64State() ? notEL1 == hasBit(filter, 26) : !notEL1;
     }
+}
+
+// But for time and instructions, of which each thread has its own.
+bool QorRuvelPMU::countsAllThreads(std::uint32_t index) const
+{
+    const bool isOwn = hasBit(counters[index].event->plus, static_cast<unsigned>(CountedEvent::Instruction));
+    const bool isEnabled = core.features.threadMonitoring != 1 || hasBit(core.features.hasEL3 ? core.readMdcrEl3() : core.getMdcrEl2(), countThreads);
+    return isEnabled && !isOwn && hasBit(counters[index].type, allThreads);
 }
 
 void QorRuvelPMU::chooseEvent(std::uint32_t index)
@@ -196,8 +251,12 @@ void QorRuvelPMU::chooseEvent(std::uint32_t index)
     constexpr std::uint32_t cpuCycles = 0x11;
     const std::uint32_t number = index == cycles ? cpuCycles : counters[index].type & 0xFFFF;
     const PerformanceEvent *const event = counters[index].event = findPerformanceEvent(number, core.features);
-    if (event)
-        askFor(*event, core);
+    if (!event)
+        return;
+    askFor(*event, core);
+    if (hasBit(counters[index].type, allThreads))
+        for (CoreStateRuvel *thread : otherThreads)
+            askFor(*event, *thread);
 }
 
 void QorRuvelPMU::updateCounters()
@@ -222,7 +281,10 @@ std::uint64_t QorRuvelPMU::happened(std::uint32_t index) const
     const Counter &counter = counters[index];
     if (!counter.event)
         return 0;
-    const std::uint64_t total = countOf(*counter.event, core);
+    std::uint64_t total = countOf(*counter.event, core);
+    if (countsAllThreads(index))
+        for (const CoreStateRuvel *thread : otherThreads)
+            total += countOf(*counter.event, *thread);
     return index == cycles && control & everySixtyFour ? total / 64 : total;
 }
 
@@ -249,9 +311,10 @@ void QorRuvelPMU::advance()
     for (std::uint32_t index = 0; index < counters.size(); ++index) {
         if (!counters[index].isCounting)
             continue;
-        const std::uint64_t now = happened(index), amount = now - std::exchange(counters[index].seen, now);
-        if (amount)
-            add(index, amount);
+        // A cold reset lets the core count its instructions from 0.
+        const std::uint64_t now = happened(index), seen = std::exchange(counters[index].seen, now);
+        if (now > seen)
+            add(index, now - seen);
     }
     if (overflowed != before && core.branchRecords) {
         const std::uint32_t guests = (1u << guestCounters()) - 1, events = overflowed & ~(1u << cycles);
@@ -331,7 +394,7 @@ void QorRuvelPMU::writePMCR(std::uint64_t value)
     counters[cycles].seen = happened(cycles);
     if (value & resetEvents)
         for (std::uint32_t index = 0; index < maxEventCounters; ++index)
-            if (hasBit(visibleCounters(), index) && !isHypervisors(index))
+            if (hasBit(visibleCounters(), index))
                 counters[index].value = 0;
     if (value & resetCycles)
         counters[cycles].value = 0;
@@ -419,7 +482,8 @@ void QorRuvelPMU::writeEventType(std::uint64_t value, std::uint32_t index)
     if (!hasBit(visibleCounters(), index))
         return;
     advance();
-    counters[index].type = value & (core.features.eventFilters | (index == cycles ? 0 : core.features.pmuVersion >= 4 ? 0xFFFF : 0x3FF));
+    const std::uint32_t event = index == cycles ? 0 : core.features.pmuVersion >= 4 ? 0xFFFF : 0x3FF;
+    counters[index].type = value & ((core.features.eventFilters & ~(index == cycles ? 1u << allThreads : 0)) | event);
     chooseEvent(index);
     counters[index].seen = happened(index);
     updateCounters();

@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <vector>
 
 class CoreStateRuvel;
 
@@ -62,10 +63,17 @@ public:
     void setSelection(std::uint64_t value) { selected = value & 31; }
     std::uint32_t userPermissions = 0; // PMUSERENR
 
+    // Threads of one core can count what all of them do.
+    void addThread(CoreStateRuvel &other) { otherThreads.push_back(&other); }
+
     // What EL0 needs in PMUSERENR for most registers, for the cycles, for software increments, for the event counters
     // and for choosing one.
     using Rule = std::unique_ptr<SystemRegisterAccessControl>;
     const Rule userAccess, userCycleAccess, userIncrementAccess, userCounterAccess, userSelectionAccess;
+    // PMSELR must name a counter, or the cycles where those have such a register; and one that isn't a hypervisor's.
+    const Rule selectionExists, typeSelectionExists, selectionIsOwn;
+    // The same about the counter with a number.
+    SystemRegisterAccessControl &isOwn(std::uint32_t index) const { return *ownCounters[index]; }
 
     kq::Signal interrupt;
 
@@ -80,6 +88,8 @@ private:
         const PerformanceEvent *event = nullptr; // null: never happens
     };
 
+    AccessOutcome checkExistence(std::uint32_t index) const;
+    AccessOutcome checkOwner(std::uint32_t index) const;
     // How many event counters are the guest's.
     std::uint32_t guestCounters() const;
     bool isHypervisors(std::uint32_t index) const { return index != cycles && index >= guestCounters(); }
@@ -90,6 +100,7 @@ private:
     bool isFrozen(std::uint32_t index) const;
     bool isProhibited(std::uint32_t index) const;
     bool isAllowed(std::uint32_t index) const;
+    bool countsAllThreads(std::uint32_t index) const;
     void chooseEvent(std::uint32_t index);
     // How often a counter's event has happened since the core started.
     std::uint64_t happened(std::uint32_t index) const;
@@ -106,6 +117,8 @@ private:
     std::uint64_t onTimer();
 
     CoreStateRuvel &core;
+    std::vector<CoreStateRuvel *> otherThreads;
+    std::array<Rule, maxEventCounters> ownCounters;
     // Counters overflow unseen until somebody looks, but an interrupt must come in time.
     kq::ClockTimer64 overflowTimer;
     std::array<Counter, maxEventCounters + 1> counters;

@@ -20,6 +20,9 @@ enum class CountedEvent : std::uint8_t {
     TranslationTableWrite,
     ExceptionTaken,
     ExceptionReturn,
+    UnalignedAccess,
+    InstructionTlbRefill,
+    DataTlbRefill,
     Count,
 
     Instruction = Count, // the core counts them anyway
@@ -37,5 +40,6 @@ struct EventCounts {
     std::uint32_t asked = 0;
 
     bool isAsked(CountedEvent event) const { return asked >> static_cast<unsigned>(event) & 1; }
-    void add(CountedEvent event) { ++words[static_cast<std::size_t>(event)]; }
+    std::uint64_t &operator[](CountedEvent event) { return words[static_cast<std::size_t>(event)]; }
+    void add(CountedEvent event) { ++(*this)[event]; }
 };

@@ -278,7 +278,8 @@ std::uint32_t *CoreStateRuvel::findAArch32Register(std::uint32_t index)
     if (index < 31) {
         // Below an AArch64 EL1 there is User mode alone.
         const BankedPlace place = aarch32Register(index);
-        return place.mode != UserMode && isEL1AArch64() ? nullptr : banked.record(place.mode, place.number).storage;
+        const bool isWide = place.mode == HypMode ? registerWidthOfLevel(2) : place.mode != UserMode && isEL1AArch64();
+        return isWide ? nullptr : banked.record(place.mode, place.number).storage;
     }
     const auto row = std::ranges::find(ofLevels, index, [](const auto &each) { return each.index; });
     return row == std::end(ofLevels) || registerWidthOfLevel(row->level) ? nullptr : banked.record(row->mode, row->number).storage;
@@ -286,7 +287,10 @@ std::uint32_t *CoreStateRuvel::findAArch32Register(std::uint32_t index)
 
 std::uint64_t CoreStateRuvel::readRegisterByIndex(std::uint32_t index)
 {
+    constexpr std::uint32_t hypStackPointer = 15;
     const std::uint32_t *const narrow = findAArch32Register(index);
+    if (index == hypStackPointer && !aarch64 && !features.hasEL2)
+        return 0;
     if (index < 31)
         return narrow ? (x[index] & ~0xFFFFFFFFull) | *narrow : x[index];
     if (narrow)

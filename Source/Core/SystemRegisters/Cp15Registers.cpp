@@ -78,30 +78,45 @@ std::uint32_t Cp15Registers::currentBank() const
 }
 
 template <class Value>
-AccessOutcome Cp15Registers::check(SystemRegister<Value> *reg, unsigned primary, bool isRead) const
+AccessOutcome Cp15Registers::check(SystemRegister<Value> *reg, bool isRead) const
 {
-    const bool nonSecure = core->nonSecure;
+    const std::uint32_t bank = currentBank(), level = core->currentLevelByte;
+    return !reg ? AccessOutcome::Undefined : isRead ? reg->checkRead(bank, core->nonSecure, level) : reg->checkWrite(bank, core->nonSecure, level);
+}
+
+bool Cp15Registers::isTrapped(unsigned primary, AccessOutcome outcome) const
+{
     const unsigned level = core->currentLevelByte;
-    const std::uint32_t bank = currentBank();
-    const AccessOutcome outcome = !reg ? AccessOutcome::Undefined
-                                  : isRead ? reg->checkRead(bank, nonSecure, level)
-                                           : reg->checkWrite(bank, nonSecure, level);
-    // Of EL0, only what it may access is trapped.
     const bool canTrap = level == 1 || (level == 0 && outcome == AccessOutcome::Allowed);
     SystemRegisterAccessControl *hypervisor = canTrap && core->hstr.low ? core->hypTraps().hstr[primary].get() : nullptr;
-    return hypervisor && hypervisor->checkRead(nonSecure, level) != AccessOutcome::Allowed ? AccessOutcome::TrapToEl2 : outcome;
+    return hypervisor && hypervisor->checkRead(core->nonSecure, level) != AccessOutcome::Allowed;
+}
+
+RegisterAccessTraces::Access Cp15Registers::describe(AccessOutcome outcome, bool nonSecureBank) const
+{
+    constexpr std::uint8_t realm = 3;
+    return {outcome, nonSecureBank, core->isRealm() ? realm : static_cast<std::uint8_t>(core->nonSecure), core->coreNumber};
+}
+
+template <class Value>
+std::string nameOf(const SystemRegister<Value> *reg)
+{
+    return reg ? reg->getName() : "";
 }
 
 template <class Value, class Encoding>
 AccessOutcome Cp15Registers::read(const Encoding &encoding, kq::EventSourceBase &source, Value &value)
 {
-    const std::uint32_t bank = currentBank();
+    constexpr std::uint32_t refused = 0xDEADDEAD;
+    value = refused;
     SystemRegister<Value> *reg = registerFor(encoding);
-    const AccessOutcome outcome = check(reg, encoding.primary(), true);
+    const AccessOutcome outcome = check(reg, true);
+    if (isTrapped(encoding.primary(), outcome))
+        return AccessOutcome::TrapToEl2;
     if (outcome == AccessOutcome::Allowed)
-        value = reg->getValue(bank);
-    if (reg && source.isActive())
-        traces.fireRead(encoding, value, reg->getName(), {outcome, bank != 0, core->nonSecure != 0, core->coreNumber});
+        value = reg->getValue(currentBank());
+    if (source.isActive())
+        traces.fireRead(encoding, value, nameOf(reg), describe(outcome, currentBank()));
     return outcome;
 }
 
@@ -110,11 +125,13 @@ AccessOutcome Cp15Registers::write(const Encoding &encoding, kq::EventSourceBase
 {
     const std::uint32_t bank = currentBank();
     SystemRegister<Value> *reg = registerFor(encoding);
-    AccessOutcome outcome = check(reg, encoding.primary(), false);
+    AccessOutcome outcome = check(reg, false);
+    if (isTrapped(encoding.primary(), outcome))
+        return AccessOutcome::TrapToEl2;
     if (outcome == AccessOutcome::Allowed)
         outcome = reg->setValue(value, bank);
-    if (reg && source.isActive())
-        traces.fireWrite(encoding, value, reg->peekValue(bank), reg->getName(), {outcome, bank != 0, core->nonSecure != 0, core->coreNumber});
+    if (source.isActive())
+        traces.fireWrite(encoding, value, reg ? reg->peekValue(bank) : 0, nameOf(reg), describe(outcome, currentBank()));
     return outcome;
 }
 

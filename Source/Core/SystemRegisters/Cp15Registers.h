@@ -65,6 +65,7 @@ protected:
     void attachCore(CoreStateAR *state) { core = state; }
 
     bool hasSecureBank() const;
+    RegisterAccessTraces::Access describe(AccessOutcome outcome, bool nonSecureBank) const;
 
     RegisterAccessTraces traces;
 
@@ -80,7 +81,9 @@ private:
     template <class Value, class Encoding>
     static SystemRegister<Value> *find(const Table<Value> &table, const Encoding &encoding);
     template <class Value>
-    AccessOutcome check(SystemRegister<Value> *reg, unsigned primary, bool isRead) const;
+    AccessOutcome check(SystemRegister<Value> *reg, bool isRead) const;
+    // By HSTR, which comes before the register's own rules except where those refuse EL0.
+    bool isTrapped(unsigned primary, AccessOutcome outcome) const;
     template <class Value, class Encoding>
     AccessOutcome read(const Encoding &encoding, kq::EventSourceBase &source, Value &value);
     template <class Value, class Encoding>

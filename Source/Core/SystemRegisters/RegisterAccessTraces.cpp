@@ -52,8 +52,12 @@ RegisterAccessTraces::RegisterAccessTraces()
 {
 }
 
-void RegisterAccessTraces::publish(kq::ComponentTrace &registry)
+void RegisterAccessTraces::publish(kq::ComponentTrace &registry, bool hasRealms)
 {
+    for (kq::EventSourceBase *source : {&cp15Write, &cp15Read, &cp15Write64, &cp15Read64})
+        for (const auto &[state, name] : {std::pair{2, "Root"}, {3, "Realm"}})
+            if (hasRealms)
+                source->addFieldEnumValue(source->FindField("SECURITY_STATE")->GetIndex(), state, name);
     for (kq::EventSourceBase *source : {&cp15Write, &cp15Read, &cp15Write64, &cp15Read64, &sysregWrite64, &sysregRead64})
         registry.addTraceSource(source);
 }
@@ -68,22 +72,22 @@ void RegisterAccessTraces::nameRegister(std::uint32_t key, const std::string &na
 
 void RegisterAccessTraces::fireRead(Cp15Encoding e, std::uint32_t value, const std::string &name, const Access &access)
 {
-    cp15Read.fire(e.crn, e.opc1, e.crm, e.opc2, access.nonSecureBank, access.nonSecure, value, isUndefined(access), access.coreNumber, name);
+    cp15Read.fire(e.crn, e.opc1, e.crm, e.opc2, access.nonSecureBank, access.securityState, value, isUndefined(access), access.coreNumber, name);
 }
 
 void RegisterAccessTraces::fireWrite(Cp15Encoding e, std::uint32_t value, std::uint32_t now, const std::string &name, const Access &access)
 {
-    cp15Write.fire(e.crn, e.opc1, e.crm, e.opc2, access.nonSecureBank, access.nonSecure, value, now, isUndefined(access), access.coreNumber, name);
+    cp15Write.fire(e.crn, e.opc1, e.crm, e.opc2, access.nonSecureBank, access.securityState, value, now, isUndefined(access), access.coreNumber, name);
 }
 
 void RegisterAccessTraces::fireRead(Cp15Encoding64 e, std::uint64_t value, const std::string &name, const Access &access)
 {
-    cp15Read64.fire(e.crm, e.opc1, access.nonSecureBank, access.nonSecure, value, isUndefined(access), access.coreNumber, name);
+    cp15Read64.fire(e.crm, e.opc1, access.nonSecureBank, access.securityState, value, isUndefined(access), access.coreNumber, name);
 }
 
 void RegisterAccessTraces::fireWrite(Cp15Encoding64 e, std::uint64_t value, std::uint64_t now, const std::string &name, const Access &access)
 {
-    cp15Write64.fire(e.crm, e.opc1, access.nonSecureBank, access.nonSecure, value, now, isUndefined(access), access.coreNumber, name);
+    cp15Write64.fire(e.crm, e.opc1, access.nonSecureBank, access.securityState, value, now, isUndefined(access), access.coreNumber, name);
 }
 
 void RegisterAccessTraces::fireRead(std::uint32_t key, std::uint32_t physical, std::uint64_t value, const Access &access)

@@ -9,7 +9,7 @@ class RegisterAccessTraces {
 public:
     RegisterAccessTraces();
 
-    void publish(kq::ComponentTrace &registry);
+    void publish(kq::ComponentTrace &registry, bool hasRealms);
     // Registers are traced by number; this gives the number a name.
     void nameRegister(std::uint32_t key, const std::string &name);
 
@@ -17,7 +17,7 @@ public:
     struct Access {
         AccessOutcome outcome;
         bool nonSecureBank;
-        bool nonSecure;
+        std::uint8_t securityState; // as SECURITY_STATE names it
         std::uint8_t coreNumber;
     };
 

@@ -3,6 +3,7 @@
 #include "Core/StateAR/CoreStateAR.h"
 #include "Core/StateAR/HypTrapControls.h"
 #include "Core/SystemRegisters/StandardAccessControls.h"
+#include "Features/CoreFeatures.h"
 #include "HostCode/CodeGen.h"
 
 #include <utility>
@@ -76,7 +77,7 @@ void SysCoproc::publishTraceSources(kq::ComponentTrace &registry)
 {
     for (auto &[key, reg] : registers)
         traces.nameRegister(key, reg->getName());
-    traces.publish(registry);
+    traces.publish(registry, core->features.hasRealmManagement);
 }
 
 RuvelSystemRegister &SysCoproc::addRuvelRegister(std::string name, std::string description, std::uint32_t key,
@@ -182,16 +183,11 @@ std::uint32_t QUORIN_HOST_CALL checkAccess(RuvelSystemRegister *reg, CoreState *
 
 }
 
-RegisterAccessTraces::Access SysCoproc::describe(AccessOutcome outcome) const
-{
-    return {outcome, (core->scr & 1) != 0, core->nonSecure != 0, core->coreNumber};
-}
-
 std::uint32_t SysCoproc::readByCode(SysCoproc *self, RuvelSystemRegister *reg, std::uint64_t *value, std::uint32_t key)
 {
     const AccessOutcome outcome = reg->read(*self->core, *value, key);
     if (self->traces.sysregRead64.isActive() && !reg->isInMemory())
-        self->traces.fireRead(key, reg->getEncoding(), *value, self->describe(outcome));
+        self->traces.fireRead(key, reg->getEncoding(), *value, self->describe(outcome, self->core->scr & 1));
     return static_cast<std::uint32_t>(outcome);
 }
 
@@ -201,7 +197,7 @@ std::uint32_t SysCoproc::writeByCode(SysCoproc *self, RuvelSystemRegister *reg, 
     if (self->traces.sysregWrite64.isActive() && !reg->isInMemory()) {
         std::uint64_t now = value;
         reg->debugRead(*self->core, now, key);
-        self->traces.fireWrite(key, reg->getEncoding(), value, now, self->describe(outcome));
+        self->traces.fireWrite(key, reg->getEncoding(), value, now, self->describe(outcome, self->core->scr & 1));
     }
     return static_cast<std::uint32_t>(outcome);
 }

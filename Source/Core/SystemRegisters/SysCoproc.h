@@ -91,7 +91,6 @@ private:
     RuvelSystemRegister *registerFor(std::uint32_t key) const;
     static std::uint32_t QUORIN_HOST_CALL readByCode(SysCoproc *, RuvelSystemRegister *, std::uint64_t *value, std::uint32_t key);
     static std::uint32_t QUORIN_HOST_CALL writeByCode(SysCoproc *, RuvelSystemRegister *, std::uint64_t value, std::uint32_t key);
-    RegisterAccessTraces::Access describe(AccessOutcome outcome) const;
 
     CoreState *core = nullptr;
     SharedAccessControls shared;

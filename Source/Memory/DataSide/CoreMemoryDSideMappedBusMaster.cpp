@@ -182,6 +182,11 @@ std::uint64_t *CoreMemoryDSideMappedBusMaster::getReservation()
     return &exclusiveMonitor.reservation;
 }
 
+std::uint8_t *CoreMemoryDSideMappedBusMaster::getMonitorTraced()
+{
+    return &exclusiveMonitor.isTraced;
+}
+
 std::uint8_t *CoreMemoryDSideMappedBusMaster::getHostPage(std::uint64_t address, bool isRead)
 {
     constexpr std::uint32_t flags = qx::AccessFlags::nonFaulting;

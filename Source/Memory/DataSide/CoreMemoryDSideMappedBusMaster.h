@@ -60,6 +60,7 @@ public:
     std::uint32_t zeroBlock(std::uint64_t address);
     void clearExclusive();
     std::uint64_t *getReservation(); // see L1ExclusiveMonitorPolicy
+    std::uint8_t *getMonitorTraced();
     // Lets normal accesses reach the page directly, and says where it is; null where that isn't possible.
     std::uint8_t *getHostPage(std::uint64_t address, bool isRead);
     void raiseAlignmentFault(std::uint64_t address, DataAccessKind kind, bool isRead);

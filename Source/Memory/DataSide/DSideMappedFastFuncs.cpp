@@ -370,11 +370,16 @@ void DSideMappedFastFuncs::writeTagCheck(const Shape &shape, CodeGen &code, CGLa
     code.mov(hostPage, memory(r11, offsetof(TaggedPage, hostPage)));
 }
 
-// A store-exclusive needs the reservation of translated code's own load-exclusive.
+// A store-exclusive needs the reservation of translated code's own load-exclusive, which makes none while the monitor is traced.
 void DSideMappedFastFuncs::checkReservation(const Shape &shape, CodeGen &code, CGLabel &slow)
 {
-    if (!shape.isExclusive() || shape.isRead)
+    if (!shape.isExclusive())
         return;
+    if (shape.isRead) {
+        code.cmp(variable(dataSide.getMonitorTraced()), 0);
+        code.jump(HostCondition::NotEqual, slow);
+        return;
+    }
     HostRegister address = r12;
     if (!shape.address64) {
         code.mov(eax, r12d);
@@ -622,5 +627,6 @@ void DSideMappedFastFuncs::emitAlignmentFault(CodeGen &code, CGLabel &abort, std
 
 void DSideMappedFastFuncs::emitClearExclusive(CodeGen &code)
 {
-    code.mov(variable(dataSide.getReservation()), -1); // nothing
+    MemoryAccess *const access = this;
+    code.callHost(hostRoutine<&MemoryAccess::clearExclusive>, access);
 }

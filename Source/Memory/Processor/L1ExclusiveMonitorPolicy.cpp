@@ -1,9 +1,38 @@
 #include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
 
+#include <utility>
+
+namespace {
+
+enum State : std::uint8_t { Open, Exclusive };
+
+constexpr kq::EnumName states[] = {{Open, "Open"}, {Exclusive, "Exclusive"}};
+constexpr kq::TraceField fields[] = {
+    {"State", "State of the monitor (Open/Exclusive)", kq::FieldKind::Enumeration, 1, 0, states},
+    {"PADDR", "Local Monitor Address", kq::FieldKind::Unsigned, 8},
+};
+
+}
+
+L1ExclusiveMonitorPolicy::L1ExclusiveMonitorPolicy(std::uint32_t masterId)
+    : trace("LOCAL_MONITOR", "Local monitor activity", fields)
+    , masterId(masterId)
+{
+    trace.addActiveFlag(&isTraced);
+}
+
+void L1ExclusiveMonitorPolicy::clear()
+{
+    if (std::exchange(reservation, nothing) != nothing)
+        trace.fire(Open, mark.address);
+}
+
 void L1ExclusiveMonitorPolicy::markExclusive(const Mark &newMark, bool shareable)
 {
-    reservation = marked;
+    const bool isKnown = std::exchange(reservation, marked) == marked && mark.address == newMark.address;
     mark = newMark;
+    if (!isKnown)
+        trace.fire(Exclusive, mark.address);
     guard = NotNeeded;
     if (shareable && global)
         global->mark(masterId, mark.address, mark.size);

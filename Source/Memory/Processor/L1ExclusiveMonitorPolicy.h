@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Bus/Channel.h"
+#include "Framework/EventSource.h"
 #include "Framework/SerializationInterface.h"
 
 #include <array>
@@ -29,10 +30,7 @@ class L1ExclusiveMonitorPolicy : public cp::Serializable, public qx::BusMasterOb
 public:
     using Contents = std::array<std::uint64_t, 2>;
 
-    explicit L1ExclusiveMonitorPolicy(std::uint32_t masterId)
-        : masterId(masterId)
-    {
-    }
+    explicit L1ExclusiveMonitorPolicy(std::uint32_t masterId);
 
     void setGlobalMonitor(GlobalExclusiveMonitor *monitor) { global = monitor; }
 
@@ -47,8 +45,8 @@ public:
         qx::MemoryAttributes attributes;
     };
 
-    void reset() { clear(); }
-    void clear() { reservation = nothing; }
+    void reset() { reservation = nothing; }
+    void clear();
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
     void markExclusive(const Mark &mark, bool shareable);
@@ -61,6 +59,10 @@ public:
 
     // True when the store may be performed. The contents are those before it, if they are compared.
     bool checkStoreExclusive(std::uint64_t address, std::uint32_t size, bool shareable, const Contents &contents);
+
+    // LOCAL_MONITOR tells when it opens and closes. Translated code leaves each load-exclusive to this class while somebody listens.
+    kq::EventSourceBase trace;
+    std::uint8_t isTraced = 0;
 
     // For tests of guest software: every store-exclusive ends with this result.
     void setForce(bool on, bool result);

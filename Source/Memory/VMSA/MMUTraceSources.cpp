@@ -237,6 +237,8 @@ void MMUTraceSources::report(kq::EventSourceBase &source, const TLBEntry &entry)
 
 void MMUTraceSources::tlbFilled(const TLBEntry &entry, bool isData)
 {
+    if (onFill)
+        onFill(isData);
     if (!tlbFill.isActive())
         return;
     const MemoryAttributes &attributes = entry.getAttributes();

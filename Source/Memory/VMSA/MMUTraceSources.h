@@ -25,6 +25,8 @@ public:
 
     void tlbLookup(const TLBLookupKey &key, bool isData, bool hit) { report(hit ? tlbHit : tlbMiss, key, isData); }
     void tlbFilled(const TLBEntry &entry, bool isData);
+    // Called with the same, for performance monitors.
+    std::function<void(bool isData)> onFill;
     void tlbConflicted(const TLBEntry &entry) { report(tlbConflict, entry); }
     void tlbEvicted(const TLBEntry &entry) { report(tlbEvict, entry); }
     void tlbSpilled() { tlbSpill.fire(); }

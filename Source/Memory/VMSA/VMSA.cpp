@@ -1,5 +1,6 @@
 #include "Memory/VMSA/VMSA.h"
 
+#include "Core/State/CoreState.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Features/CoreMemoryConfiguration.h"
@@ -54,6 +55,17 @@ VMSA::~VMSA()
 {
     // Mappings refer to the memory system, which is still whole here.
     translator.invalidateAll();
+}
+
+void VMSA::attachCore(qx::MemoryCoreCallbackInterface *callback, CoreCodeBlockAllocator *allocator, DebuggerImpl *debugger, CoreState *coreState)
+{
+    CoreMemory::attachCore(callback, allocator, debugger, coreState);
+    // Nobody counts them for nothing: how many there are depends on checkpoints, too.
+    translator.trace.onFill = [coreState](bool isData) {
+        const CountedEvent event = isData ? CountedEvent::DataTlbRefill : CountedEvent::InstructionTlbRefill;
+        if (coreState && coreState->events.isAsked(event))
+            coreState->events.add(event);
+    };
 }
 
 void VMSA::registerTraceSources(kq::ComponentTrace &registry)

@@ -29,6 +29,7 @@ public:
 
     // MemoryInterface
     MemoryVMSAInterface *getVMSAInterface() override { return this; }
+    void attachCore(qx::MemoryCoreCallbackInterface *callback, CoreCodeBlockAllocator *allocator, DebuggerImpl *debugger, CoreState *coreState) override;
     void registerTraceSources(kq::ComponentTrace &registry) override;
     void setUnpredictablePolicy(UnpredictablePolicy *policy) override;
     void reset(bool cold) override;

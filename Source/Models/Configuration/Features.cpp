@@ -371,11 +371,13 @@ private:
         debug.hasIdentificationForUsers = features.max32BitEL >= 1 || cluster.getBool("has_aarch32_dbgdidr_etc");
         debug.authenticationInputs = cluster.getUint32("enable_debug_auth_signals_config");
         features.hasTraceBufferExtension = cluster.getBool("has_trbe");
-        features.branchRecordBufferLevel = cluster.getBool("has_brbe_v1p1") ? 2 : cluster.getBool("has_brbe");
+        const bool hasRecords = cluster.getBool("has_brbe"), hasRecordsV1p1 = cluster.getBool("has_brbe_v1p1");
+        features.branchRecordBufferLevel = hasRecordsV1p1 || (hasRecords && options.is(Options::V8_8)) ? 2 : hasRecords;
         features.branchRecordCount = 1u << cluster.getUint32("brbe_log2_num_records");
+        features.isbIsBranch = cluster.getBool("isb_is_branch");
         features.wfeWfiUndefinedInDebugState = cluster.getBool("VAL_wfe_wfi_undef_in_debug_state");
         if (cluster.getBool("has_pmu")) {
-            const bool v84 = mandatory(Options::V8_4, "has_v8_4_pmu_extension"), v85 = mandatory(Options::V8_5, "has_v8_5_pmu_extension"),
+            const bool v84 = mandatory(Options::V8_4, "has_v8_4_pmu_extension") && options.is(Options::V8_2), v85 = mandatory(Options::V8_5, "has_v8_5_pmu_extension"),
                        hasV87 = mandatory(Options::V8_7, "has_v8_7_pmu_extension"), v87 = hasV87 || options.hasRealms;
             if (options.hasRealms && !hasV87)
                 warn("Core that implements Realm Management Extension and PMU needs to have FEAT_PMUv3_MPMD implemented; "

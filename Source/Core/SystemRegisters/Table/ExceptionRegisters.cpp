@@ -16,6 +16,7 @@ constexpr Rule *hcrFien = trap<&RuvelAccessControls::hcrFienTrap>, *scrFien = tr
 constexpr Rule *terrEL2 = trap<&RuvelAccessControls::hcrTerrTrap>, *terrEL3 = trap<&RuvelAccessControls::scrTerrTrap>;
 
 bool hasErrors(const CoreFeatures &features) { return features.hasRasExtension; }
+bool hasErrorRecords(const CoreFeatures &features) { return features.errorRecords != nullptr; }
 bool hasErrorSelection(const CoreFeatures &features) { return features.hasErrorSelection; }
 bool hasMoreErrorRegisters(const CoreFeatures &features) { return features.hasMoreErrorRegisters; }
 bool hasGuestErrors(const CoreFeatures &features) { return features.hasRasExtension && features.hasEL2; }
@@ -42,14 +43,14 @@ constexpr Row rows[] = {
     {"FAR_EL3", "FAR_EL3", {3, 6, 6, 0, 0}, {el3}, unit<&State::readFar, &State::writeFar, 3>, hasEL3},
     {"MFAR_EL3", "Holds the faulting PA for Granule Protection Check exceptions taken to EL3", {3, 6, 6, 0, 5}, {el3}, unit<&State::readMfar, &State::writeMfar>, hasRealms, mfarFields},
 
-    {"ERRIDR_EL1", "RAS Error ID Register", {3, 0, 5, 3, 0}, {el1Read, terrEL2, terrEL3, fineReadTrap<40>}, unit<&Errors::getCount, nullptr>, hasErrors},
+    {"ERRIDR_EL1", "RAS Error ID Register", {3, 0, 5, 3, 0}, {el1Read, terrEL2, terrEL3, fineReadTrap<40>}, unit<&Errors::getCount, nullptr>, hasErrorRecords},
     {"ERRSELR_EL1", "RAS Error Record Select", {3, 0, 5, 3, 1}, {el1, terrEL2, terrEL3, fineTrap<41>}, unit<&Errors::getSelected, &Errors::select>, hasErrorSelection},
-    {"ERXFR_EL1", "RAS Error Feature Register", {3, 0, 5, 4, 0}, {el1Read, terrEL2, terrEL3, fineReadTrap<42>}, unit<&Errors::readFeatures, nullptr>, hasErrors},
-    {"ERXCTLR_EL1", "RAS Error Control Register", {3, 0, 5, 4, 1}, {el1, terrEL2, terrEL3, fineTrap<43>}, unit<&Errors::readControl, &Errors::writeControl>, hasErrors},
-    {"ERXSTATUS_EL1", "RAS Error Record Primary Syndrome", {3, 0, 5, 4, 2}, {el1, terrEL2, terrEL3, fineTrap<44>}, unit<&Errors::readStatus, &Errors::writeStatus>, hasErrors},
-    {"ERXADDR_EL1", "RAS Error Record Address Register", {3, 0, 5, 4, 3}, {el1, terrEL2, terrEL3, fineTrap<49>}, unit<&Errors::readAddress, &Errors::writeAddress>, hasErrors},
-    {"ERXMISC0_EL1", "RAS Error Record Misc Register", {3, 0, 5, 5, 0}, {el1, terrEL2, terrEL3, fineTrap<45>}, unit<&Errors::readMisc, &Errors::writeMisc, 0>, hasErrors},
-    {"ERXMISC1_EL1", "RAS Error Record Misc Register", {3, 0, 5, 5, 1}, {el1, terrEL2, terrEL3, fineTrap<45>}, unit<&Errors::readMisc, &Errors::writeMisc, 1>, hasErrors},
+    {"ERXFR_EL1", "RAS Error Feature Register", {3, 0, 5, 4, 0}, {el1Read, terrEL2, terrEL3, fineReadTrap<42>}, unit<&Errors::readFeatures, nullptr>, hasErrorRecords},
+    {"ERXCTLR_EL1", "RAS Error Control Register", {3, 0, 5, 4, 1}, {el1, terrEL2, terrEL3, fineTrap<43>}, unit<&Errors::readControl, &Errors::writeControl>, hasErrorRecords},
+    {"ERXSTATUS_EL1", "RAS Error Record Primary Syndrome", {3, 0, 5, 4, 2}, {el1, terrEL2, terrEL3, fineTrap<44>}, unit<&Errors::readStatus, &Errors::writeStatus>, hasErrorRecords},
+    {"ERXADDR_EL1", "RAS Error Record Address Register", {3, 0, 5, 4, 3}, {el1, terrEL2, terrEL3, fineTrap<49>}, unit<&Errors::readAddress, &Errors::writeAddress>, hasErrorRecords},
+    {"ERXMISC0_EL1", "RAS Error Record Misc Register", {3, 0, 5, 5, 0}, {el1, terrEL2, terrEL3, fineTrap<45>}, unit<&Errors::readMisc, &Errors::writeMisc, 0>, hasErrorRecords},
+    {"ERXMISC1_EL1", "RAS Error Record Misc Register", {3, 0, 5, 5, 1}, {el1, terrEL2, terrEL3, fineTrap<45>}, unit<&Errors::readMisc, &Errors::writeMisc, 1>, hasErrorRecords},
     {"ERXMISC2_EL1", "RAS Error Record Misc Register", {3, 0, 5, 5, 2}, {el1, terrEL2, terrEL3, fineTrap<45>}, unit<&Errors::readMisc, &Errors::writeMisc, 2>, hasMoreErrorRegisters},
     {"ERXMISC3_EL1", "RAS Error Record Misc Register", {3, 0, 5, 5, 3}, {el1, terrEL2, terrEL3, fineTrap<45>}, unit<&Errors::readMisc, &Errors::writeMisc, 3>, hasMoreErrorRegisters},
     {"ERXPFGF_EL1", "RAS Pseudo-fault Generation Feature Register", {3, 0, 5, 4, 4}, {el1Read, hcrFien, scrFien, injection, fineReadTrap<46>}, unit<&Errors::readInjectionFeatures, nullptr>, hasMoreErrorRegisters},

@@ -25,7 +25,16 @@ constexpr Rule
     *forUserCycles = user<&Monitor::userCycleAccess>,
     *forUserIncrement = user<&Monitor::userIncrementAccess>,
     *forUserCounter = user<&Monitor::userCounterAccess>,
-    *forUserSelection = user<&Monitor::userSelectionAccess>;
+    *forUserSelection = user<&Monitor::userSelectionAccess>,
+    *selectionExists = user<&Monitor::selectionExists>,
+    *typeSelectionExists = user<&Monitor::typeSelectionExists>,
+    *selectionIsOwn = user<&Monitor::selectionIsOwn>;
+
+template <std::uint32_t number>
+SystemRegisterAccessControl *isOwn(const RegisterUnits &units)
+{
+    return &unitOf<Monitor>(units).isOwn(number);
+}
 
 constexpr std::uint32_t cycles = 31;
 
@@ -46,8 +55,8 @@ constexpr Row rows[] = {
     {"PMCEID0_EL0", "PM Common Event Id Reg0", {3, 3, 9, 12, 6}, {el0Read, forUser, tpm, tpmEl3, fineDebugReadTrap<58>}, unit<&Monitor::readCommonEvents, nullptr, 0u>},
     {"PMCEID1_EL0", "PM Common Event Id Reg1", {3, 3, 9, 12, 7}, {el0Read, forUser, tpm, tpmEl3, fineDebugReadTrap<58>}, unit<&Monitor::readCommonEvents, nullptr, 1u>},
     {"PMCCNTR_EL0", "PM Cycle Count", {3, 3, 9, 13, 0}, {el0, forUserCycles, tpm, tpmEl3, fineDebugTrap<15>}, unit<&Monitor::readCounter, &Monitor::writeCounter, cycles>},
-    {"PMXEVTYPER_EL0", "PM Event Selection", {3, 3, 9, 13, 1}, {el0, forUser, tpm, tpmEl3, fineDebugTrap<13>}, unit<&Monitor::readSelectedType, &Monitor::writeSelectedType>, nullptr, {}, true},
-    {"PMXEVCNTR_EL0", "PM Event Count", {3, 3, 9, 13, 2}, {el0, forUserCounter, tpm, tpmEl3, fineDebugTrap<12>}, unit<&Monitor::readSelectedCounter, &Monitor::writeSelectedCounter>},
+    {"PMXEVTYPER_EL0", "PM Event Selection", {3, 3, 9, 13, 1}, {typeSelectionExists, el0, forUser, selectionIsOwn, tpm, tpmEl3, fineDebugTrap<13>}, unit<&Monitor::readSelectedType, &Monitor::writeSelectedType>, nullptr, {}, true},
+    {"PMXEVCNTR_EL0", "PM Event Count", {3, 3, 9, 13, 2}, {selectionExists, el0, forUserCounter, selectionIsOwn, tpm, tpmEl3, fineDebugTrap<12>}, unit<&Monitor::readSelectedCounter, &Monitor::writeSelectedCounter>},
     {"PMUSERENR_EL0", "PM User Enable", {3, 3, 9, 14, 0}, {shared<&SharedAccessControls::readEL0WriteEL1>, tpm, tpmEl3, fineDebugTrap<57>}, unit<&Monitor::userPermissions, &Monitor::userPermissions>},
     {"PMINTENSET_EL1", "PM Interrupt Enable Set", {3, 0, 9, 14, 1}, {el1, tpm, tpmEl3, fineDebugTrap<17>}, unit<&Monitor::readInterruptEnable, &Monitor::writeInterruptEnableSet>},
     {"PMINTENCLR_EL1", "PM Interrupt Enable Clear", {3, 0, 9, 14, 2}, {el1, tpm, tpmEl3, fineDebugTrap<17>}, unit<&Monitor::readInterruptEnable, &Monitor::writeInterruptEnableClear>},
@@ -63,9 +72,9 @@ void defineCounter(const RegisterUnits &units)
         return;
     const std::string index = std::to_string(number);
     constexpr unsigned counters = 8, types = 12, crm = number / 8, op2 = number % 8;
-    defineRegister("PMEVCNTR" + index + "_EL0", "Event Counter", {3, 3, 14, counters + crm, op2}, {el0, forUserCounter, tpm, tpmEl3, fineDebugTrap<12>},
+    defineRegister("PMEVCNTR" + index + "_EL0", "Event Counter", {3, 3, 14, counters + crm, op2}, {el0, forUserCounter, isOwn<number>, tpm, tpmEl3, fineDebugTrap<12>},
                    unit<&Monitor::readCounter, &Monitor::writeCounter, number>, units);
-    defineRegister("PMEVTYPER" + index + "_EL0", "Event Type", {3, 3, 14, types + crm, op2}, {el0, forUser, tpm, tpmEl3, fineDebugTrap<13>},
+    defineRegister("PMEVTYPER" + index + "_EL0", "Event Type", {3, 3, 14, types + crm, op2}, {el0, forUser, isOwn<number>, tpm, tpmEl3, fineDebugTrap<13>},
                    unit<&Monitor::readEventType, &Monitor::writeEventType, number>, units)
         .markContextChanging(); // translated code counts what is asked for
 }
