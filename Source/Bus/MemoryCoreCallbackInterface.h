@@ -24,9 +24,12 @@ public:
     // An asynchronous external abort waits in the memory system's saved fault record.
     virtual bool raiseImpreciseAbort() = 0;
 
+    // Whether the others should have come as far as the core before it accesses a device with these attributes. Accesses to
+    // memory never wait for them: whether these reach the bus at all depends on what the host has found out before.
+    virtual bool synchronisesWithDevices(const MemoryAttributes &attributes) = 0;
     // Around every transaction that reaches the bus. The time is the core's when the access starts;
     // whoever serves the access adds to it.
-    virtual void beforeBusAccess(const MemoryAttributes &attributes, std::uint64_t &time) = 0;
+    virtual void beforeBusAccess(bool synchronises, std::uint64_t &time) = 0;
     virtual void afterBusAccess(std::uint64_t time) = 0;
 
     // Time. All of it is 0 or does nothing while timing annotation is off.

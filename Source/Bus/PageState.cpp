@@ -230,10 +230,21 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
 }
 
 template <class A, class Access>
+bool PageState<A, Access>::isReadableMemory(const Record &record, std::uint64_t busAddress)
+{
+    TransactionRecord question;
+    question.count = 0;
+    question.allowDMI = true;
+    return bus.channels<AccessRead>().acquire(busAddress, question, record.attributes).result == Tx_Result::Ok && question.readHost;
+}
+
+template <class A, class Access>
 Tx_Result PageState<A, Access>::send(Record &record, std::uint64_t busAddress, TransactionRecord &transaction)
 {
-    if (costSink)
-        costSink->beforeBusAccess(record.attributes, transaction.elapsedTicks);
+    if (costSink) {
+        const bool synchronises = costSink->synchronisesWithDevices(record.attributes) && !isReadableMemory(record, busAddress);
+        costSink->beforeBusAccess(synchronises, transaction.elapsedTicks);
+    }
     Tx_Result result;
     if (record.channel) {
         result = record.channel->request(busAddress, transaction);

@@ -61,6 +61,7 @@ private:
     bool passesTagCheck(Record &record, MemoryMapping &mapping, A address, std::uint32_t size, std::uint32_t flags);
     PageAccessStatus accessPieces(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
     PageAccessStatus accessPiece(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
+    bool isReadableMemory(const Record &record, std::uint64_t busAddress);
     Tx_Result send(Record &record, std::uint64_t busAddress, TransactionRecord &transaction);
     void install(Record &record, std::uint64_t busAddress, const TransactionRecord &answer);
     void endDirectAccess();

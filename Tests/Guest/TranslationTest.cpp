@@ -27,6 +27,72 @@ TEST(GuestMemory, NewTranslationHoldsAfterMaintenance)
     EXPECT_EQ(outcomeOf(program), "75");
 }
 
+// With addresses of 52 bits, ranges begin at multiples of 64 KB whatever the size of pages.
+TEST(GuestMemory, MaintenanceOfRangesReachesPages)
+{
+    using P = TranslatedProgram;
+    constexpr SysRegEncoding tlbiRvae1{1, 0, 8, 6, 1};
+    constexpr std::uint64_t first = 0x200000, second = 0x400000, memory = P::block | P::accessed;
+    for (const bool isLarge : {false, true}) {
+        TranslatedProgram program;
+        program.set(tcrEL1, 25 | 1 << 8 | 1 << 10 | 3 << 12 | 25ull << 16 | 1ull << 23 | 2ull << 32 | std::uint64_t{isLarge} << 59);
+        program.isb();
+        program.data(P::level1, memory);
+        program.data(P::level2, first | memory);
+        program.data(first, 5);
+        program.data(second, 70);
+        program.mov(9, P::gigabyte);
+        program.load(5, 9);
+        program.mov(10, P::level2);
+        program.mov(11, second | memory);
+        program.store(11, 10);
+        program.dsb();
+        program.mov(12, P::gigabyte >> (isLarge ? 16 : 12) | 1ull << 46);
+        program.msr(tlbiRvae1, 12);
+        program.dsb();
+        program.isb();
+        program.load(6, 9);
+        program.add(5, 5, 6);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-7", "1"}, {"PA_SIZE", "52"}, {"has_large_va", "1"}, {"has_52bit_address_with_4k", "1"}}), "75") << isLarge;
+    }
+}
+
+TEST(GuestMemory, LookingUpAnAddressRespectsWhatIsKeptFromPrivilegedAccess)
+{
+    using P = TranslatedProgram;
+    constexpr SysRegEncoding atS1e1rp{1, 0, 7, 9, 0}, par{3, 0, 7, 4, 0};
+    constexpr std::uint64_t notForUsers = 1ull << 54, notPrivileged = 1ull << 53, enhancedPan = 1ull << 57;
+    for (const bool isEnhanced : {false, true}) {
+        TranslatedProgram program;
+        program.data(P::level1, P::memory | notForUsers);
+        program.data(P::level2, 0x200000 | P::memory | notPrivileged); // applications can execute it, and no more
+        program.set(sctlrEL1, 0x30D00801 | 1 << 2 | 1 << 12 | (isEnhanced ? enhancedPan : 0));
+        program.isb();
+        program.word(0xD500419F); // msr pan, #1
+        program.mov(9, P::gigabyte);
+        program.msr(atS1e1rp, 9);
+        program.isb();
+        program.mrs(5, par);
+        program.extract(5, 5, 0, 7);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-7", "1"}}), isEnhanced ? "29" : "0") << "a permission fault of level 2, or none";
+    }
+}
+
+TEST(GuestMemory, DevicesCantBeZeroedInBlocks)
+{
+    TranslatedProgram program;
+    program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 0, 6);
+    program.set(sctlrEL1, 0x30D00800); // without translation all is Device memory
+    program.isb();
+    program.mov(9, 0x20000);
+    program.word(0xD50B7429); // dc zva, x9
+    program.mov(5, 99);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program), "33") << "an alignment fault";
+}
+
 TEST(GuestMemory, MaintenanceReachesCoresOfOtherKinds)
 {
     using P = TranslatedProgram;

@@ -7,6 +7,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
@@ -224,6 +225,8 @@ TEST(GuestTime, DoesNotFollowFromWhatIsTranslated)
         program.at(functions + i * pageSize + i % 7 * 12);
         for (unsigned k = 0; k < 60 + i % 50; ++k)
             k % 9 == 8 ? program.branchIfZero(5, program.here() + 8) : program.addConstant(5, 5, k + 1);
+        program.mov(9, functions + i * pageSize + 0x3F8); // beside code, if that is known
+        program.store(5, 9);
         program.ret();
     }
     program.at(start);
@@ -243,6 +246,9 @@ TEST(GuestTime, DoesNotFollowFromWhatIsTranslated)
         return std::pair(exitCode, machine.instructionCount());
     };
     EXPECT_EQ(outcomeWith("1"), outcomeWith("64"));
+    setenv("KORVEX_DISABLE_TA", "0", 1);
+    EXPECT_EQ(outcomeWith("1"), outcomeWith("64")) << "while the core has a time of its own";
+    unsetenv("KORVEX_DISABLE_TA");
 }
 
 TEST(Checkpoint, InterruptsThatWaitInTheControllerArrive)

@@ -430,7 +430,15 @@ bool Core::isInDebugAccess()
     return state->isInDebugAccess();
 }
 
-void Core::beforeBusAccess(const qx::MemoryAttributes &attributes, std::uint64_t &time)
+bool Core::synchronisesWithDevices(const qx::MemoryAttributes &attributes)
+{
+    using qx::MemoryAttributes;
+    const std::uint32_t shareability = attributes.attributes & MemoryAttributes::ShareabilityMask;
+    const bool seenByOthers = shareability == MemoryAttributes::InnerShareable || shareability == MemoryAttributes::OuterShareable;
+    return seenByOthers && !scheduler.isTimingAnnotationDisabled() && !scheduler.autoSyncSwitches.disableNonDmi;
+}
+
+void Core::beforeBusAccess(bool synchronises, std::uint64_t &time)
 {
     if (busNesting == 0)
         scheduler.fireBusEvent(*state, true);
@@ -442,12 +450,6 @@ void Core::beforeBusAccess(const qx::MemoryAttributes &attributes, std::uint64_t
         time = *outermostTime;
         return;
     }
-    using qx::MemoryAttributes;
-    const std::uint32_t shareability = attributes.attributes & MemoryAttributes::ShareabilityMask;
-    const bool seenByOthers
-        = shareability == MemoryAttributes::InnerShareable || shareability == MemoryAttributes::OuterShareable;
-    const bool synchronises = !scheduler.autoSyncSwitches.disableNonDmi && seenByOthers
-        && !(attributes.attributes & MemoryAttributes::Instruction);
     scheduler.requestQuantumBreak(state->quantum.remaining, SyncReason::PreBusAccess, !synchronises);
     time = static_cast<std::uint64_t>(std::max(scheduler.localTime, scheduler.filteredTime));
     outermostTime = &time;

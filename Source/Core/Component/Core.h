@@ -84,7 +84,8 @@ public:
     void requestStop() override;
     void invalidate(std::uint32_t kind, std::uint64_t first, std::uint64_t last, bool nonSecure) override;
     bool raiseImpreciseAbort() override;
-    void beforeBusAccess(const qx::MemoryAttributes &attributes, std::uint64_t &time) override;
+    bool synchronisesWithDevices(const qx::MemoryAttributes &attributes) override;
+    void beforeBusAccess(bool synchronises, std::uint64_t &time) override;
     void afterBusAccess(std::uint64_t time) override;
     void consumeTicks(std::uint64_t ticks) override;
     std::uint64_t clampTime(std::uint64_t time) override;

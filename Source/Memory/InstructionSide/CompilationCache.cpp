@@ -152,7 +152,7 @@ qx::Tx_Result CompilationCache::access(std::uint64_t physicalAddress, qx::Transa
     qx::MemoryCoreCallbackInterface *core = memory.coreCallback();
     std::uint64_t time = 0;
     if (core)
-        core->beforeBusAccess(attributes, time);
+        core->beforeBusAccess(false, time);
     const auto answer = busMaster->channels<qx::AccessRead>().acquire(physicalAddress, record, attributes);
     if (core)
         core->afterBusAccess(time);
