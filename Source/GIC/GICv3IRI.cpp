@@ -60,6 +60,11 @@ GICv3IRI::GICv3IRI(const std::string &instanceName, kq::SimulationContext *conte
         kq::connectPorts(filter->findPort("qxbus_m", 1), slave.findPort("qxbus_s"));
         filterControl.remap.addBehaviour<&GICv3IRI::route>(this);
     }
+    if (parameters.contains("has-fmu") && parameters.getBool("has-fmu")) {
+        const auto cores = static_cast<unsigned>(distributor.getRedistributors().size());
+        addChild(faultManagement = new FaultManagementUnit("fmu", context, configuration.translationServices, cores));
+        kq::connectPorts(powerOnResetInput, faultManagement->findPort("cold_reset_in"));
+    }
     publishPorts();
     kq::connectPorts(slave.findPort("device"), device);
     device.read.addBehaviour<static_cast<qx::Tx_Result (GICv3IRI::*)(qx::ReadTransaction)>(&GICv3IRI::read)>(this);

@@ -16,6 +16,7 @@
 #include "GIC/ControllerView.h"
 #include "GIC/Distributor.h"
 #include "GIC/ErrorRecords.h"
+#include "GIC/FaultManagementUnit.h"
 #include "GIC/InterruptTranslationService.h"
 #include "GIC/MessageFrame.h"
 #include "GIC/QXBusMaster.h"
@@ -104,6 +105,7 @@ private:
     std::vector<std::unique_ptr<kq::Signal>> sharedInputs;
     kq::Signal resetInput, powerOnResetInput, lockInput;
     kq::ValuePort chipId;
+    FaultManagementUnit *faultManagement = nullptr; // a child of OrbDaro
 
     kq::ComponentTrace traces{"GICv3IRI", quorinVersion};
     ControllerView view;

@@ -37,6 +37,11 @@ void GICv3IRI::publishProductPorts(const std::string &device)
     const auto wakeRequest = [](Redistributor &core) -> kq::Port * { return &core.wakeRequest; };
     const auto activity = [](Redistributor &core) -> kq::Port * { return &core.activity; };
 
+    if (faultManagement) {
+        publishPeerPort("apb_bus", faultManagement->findPort("APB_port"));
+        publishPeerPort("fmu_fault_int", faultManagement->findPort("fmu_fault_int"));
+        publishPeerPort("fmu_error_int", faultManagement->findPort("fmu_error_int"));
+    }
     if (isPlain || isBrisa)
         publishPeerPort("cfgsdisable", lockInput);
     sharedPorts("spi_in", firstShared, isPlain || isBrisa ? endOfShared - firstShared : 960, configuration.sharedInterrupts);
