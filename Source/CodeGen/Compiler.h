@@ -71,11 +71,20 @@ public:
     void checkBreakpoint(std::uint32_t number) override;
     void traceHaltInstruction(std::uint32_t immediate) override;
     void haltInstruction(std::uint32_t immediate) override;
-    void failTransactionIfActive(std::uint64_t, const char *) override {} // no core can begin one
 
     // --- Blocks of memory, and what orders nothing here
     void memoryCopySetCheck() override;
     void accessMemoryBlock(MemoryBlockInstruction instruction, std::uint32_t syndrome) override;
+
+    // --- Transactions
+    void transactionalMemoryCheck() override;
+    void transactionStartCheck(Reg rt) override;
+    void transactionStart(Reg rt) override;
+    void transactionTest(Reg rt) override;
+    void transactionCommit() override;
+    void transactionCancel(std::uint32_t reason) override;
+    void haltInTransactionCheck() override;
+    void failTransactionIfActive(std::uint64_t cause, const char *instruction) override;
 
     // --- Allocation tags
     void insertRandomTag(Reg rd, Reg rn, Reg rm) override;
@@ -85,8 +94,8 @@ public:
     void memoryTagLoad(mte::MemoryTagAccessExtent extent, Reg rt, Reg rn, std::int32_t offset) override;
     void memoryTagStore(mte::MemoryTagAccessExtent extent, bool writeback, bool postIndex, bool zero, Reg rt, Reg rt2, Reg rn,
                         std::int32_t offset) override;
-    void profilingSynchronizationBarrier() override { }
-    void traceSynchronizationBarrier() override { }
+    void profilingSynchronizationBarrier() override { callCore(hostRoutine<&CoreStateTran::synchronizeProfiling>); }
+    void traceSynchronizationBarrier() override { callCore(hostRoutine<&CoreStateTran::synchronizeTrace>); }
     void exceptionReturn() override;
     void exceptionReturnToRegister64(Reg target) override;
     void checkFloatingPointAccess(std::uint32_t accessMask, std::uint32_t syndrome) override;
@@ -508,6 +517,9 @@ private:
     void reportLoadedRegisters(std::initializer_list<Reg> registers, Reg base);
     bool isAccessTraced = false;
     void storePosition(CodeGen &, std::uint64_t address);
+    void goOnAtNewPc(); // that a routine has chosen
+    template <class Fail>
+    void inTransaction(Fail &&fail);
     void chargeMore(std::uint64_t ticks);
     void payTime();
     // For trace tools, when there are any.

@@ -15,6 +15,8 @@
 
 #include <algorithm>
 #include <bit>
+#include <ranges>
+#include <utility>
 
 CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &features,
                        const CoreCacheConfiguration &caches)
@@ -163,10 +165,11 @@ void CoreMemory::enterState()
         view = state.view;
         controls = state.controls;
     } else {
-        const ViewConditions conditions = viewConditions();
+        ViewConditions conditions = viewConditions();
+        conditions.inTransaction = inTransaction;
         // Systems open and close one domain at each access to user memory: the two states have views of their own.
         const bool isOdd = std::popcount(conditions.domains) & 1;
-        view = exceptionLevel | (pan && exceptionLevel ? withPan : 0) | (isOdd ? otherDomains : 0);
+        view = exceptionLevel | (pan && exceptionLevel ? withPan : 0) | (isOdd || inTransaction ? otherDomains : 0);
         if (nonSecure && features.profile == CoreFeatures::MProfile)
             view |= ofNonSecure;
         if (conditions != views[view]) {
@@ -437,6 +440,89 @@ bool CoreMemory::access64Bytes(std::uint64_t address, qx::AcceleratorAtomicPaylo
     if (payload.operation != Payload::StoreWithResult)
         return isUnsupported(1);
     payload.result = ~std::uint64_t{0};
+    return true;
+}
+
+// --- Transactions
+
+void CoreMemory::beginTransaction()
+{
+    if (!transaction)
+        transaction = std::make_unique<TransactionLog>(features.transactions);
+    transaction->begin();
+    inTransaction = true;
+    enterState();
+}
+
+void CoreMemory::endTransaction(bool isCommitted)
+{
+    const std::vector<TransactionLog::Store> stores = transaction->takeStores();
+    if (!isCommitted) {
+        for (const TransactionLog::Store &store : std::views::reverse(stores)) {
+            std::uint64_t contents = store.contents;
+            qx::TransactionRecord record;
+            record.data = reinterpret_cast<std::uint8_t *>(&contents);
+            record.setLog2Size(store.size);
+            accessPhysical<qx::AccessWrite>(store.physical, record, store.attributes);
+        }
+    }
+    inTransaction = false;
+    enterState();
+}
+
+bool CoreMemory::noteTransactionalAccess(std::uint64_t physical, std::uint32_t size, bool isStore, bool isGuaranteed, const qx::MemoryAttributes &attributes)
+{
+    if (!transaction->noteAccess(physical, size, isStore, isGuaranteed))
+        return false;
+    for (const std::uint64_t end = physical + size; isStore && physical < end;) {
+        std::uint32_t piece = 8;
+        while (physical % piece || physical + piece > end)
+            piece /= 2;
+        transaction->keep({physical, peekPhysical(physical, piece, attributes)[0], static_cast<std::uint8_t>(piece), attributes});
+        physical += piece;
+    }
+    return true;
+}
+
+std::optional<FaultInfo> CoreMemory::writeBuffer(const BufferOwner &owner, std::uint64_t address, const void *data, std::uint32_t size)
+{
+    const BufferOwner running{nonSecure, realm, exceptionLevel};
+    const bool withPan = pan;
+    const FaultInfo fault = currentFault;
+    const std::uint64_t reservation = exclusiveMonitor->reservation;
+    setPan(false);
+    setTranslationContext(owner.nonSecure, owner.level, owner.isRealm);
+    const bool isWritten = owner.isIntermediate ? writeIntermediate(owner.level, address, data, size)
+                                                : getSlowMemoryAccess()->writeElements(address, data, 1, size, DataAccessKind::Normal, qx::AccessFlags::ignoresTags) == FastAccessOk;
+    setTranslationContext(running.nonSecure, running.level, running.isRealm);
+    setPan(withPan);
+    exclusiveMonitor->reservation = reservation;
+    const FaultInfo result = std::exchange(currentFault, fault);
+    return isWritten ? std::nullopt : std::optional(result);
+}
+
+bool CoreMemory::writeIntermediate(std::uint32_t level, std::uint64_t address, const void *data, std::uint32_t size)
+{
+    const auto *bytes = static_cast<const std::uint8_t *>(data);
+    for (std::uint32_t done = 0; done < size; ++done, ++address) {
+        const HeldMapping mapping(translateForDebug(address, level, true));
+        std::uint8_t byte = bytes[done];
+        qx::TransactionRecord record;
+        record.data = &byte;
+        record.setLog2Size(sizeof byte);
+        qx::Tx_Result result = qx::Tx_Result::Ok;
+        if (mapping->isValid()) {
+            qx::MemoryAttributes attributes = *mapping->getTransactionAttributes(qx::WriteAccess);
+            attributes.attributes &= ~std::uint32_t{qx::MemoryAttributes::Debug};
+            result = accessPhysical<qx::AccessWrite>(mapping->getOutputAddress(address), record, attributes);
+        } else {
+            currentFault = mapping->getFaultInfo();
+        }
+        if (result != qx::Tx_Result::Ok)
+            currentFault.setFromBusAbort(address, BusAbort::External, true, 0, true, 0, 0, false);
+        if (!mapping->isValid() || result != qx::Tx_Result::Ok)
+            return false;
+    }
     return true;
 }
 

@@ -6,6 +6,7 @@
 #include "Framework/PostponedCalls.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/MemorySystem.h"
+#include "Memory/TransactionLog.h"
 
 #include <array>
 #include <memory>
@@ -63,6 +64,10 @@ public:
     void completeMaintenance() override { maintenance.run(); }
     bool accessRegister(std::uint64_t address, std::uint64_t &value, bool isRead) override;
     bool access64Bytes(std::uint64_t address, qx::AcceleratorAtomicPayload &payload) override;
+    void beginTransaction() override;
+    void endTransaction(bool isCommitted) override;
+    std::uint64_t transactionFailure() override { return transaction ? transaction->failure : 0; }
+    std::optional<FaultInfo> writeBuffer(const BufferOwner &owner, std::uint64_t address, const void *data, std::uint32_t size) override;
     void clearExclusive() override;
     bool watchReservation() override;
     CoreDebugMemoryInterface &currentDebugInterface() override;
@@ -99,6 +104,10 @@ public:
     qx::AccessCheck accessExclusively(std::uint64_t physical, std::uint32_t size, bool isStore, bool isNormal, bool isShareable,
                                       const qx::MemoryAttributes &attributes);
 
+    // Before an access of a transaction; false when the transaction fails.
+    bool noteTransactionalAccess(std::uint64_t physical, std::uint32_t size, bool isStore, bool isGuaranteed, const qx::MemoryAttributes &attributes);
+    bool isInTransaction() const { return inTransaction; }
+
     // An abort that no instruction waits for: it stays in the saved record until the core takes it.
     void recordAsyncAbort(BusAbort kind, std::uint64_t address, std::uint32_t isWrite, std::uint32_t domain);
 
@@ -123,6 +132,7 @@ protected:
         std::uint32_t vmid = 0;
         std::uint64_t controls = 0; // bits of SCTLR_ELx
         std::uint64_t hypervisorControls = 0; // bits of HCR_EL2
+        bool inTransaction = false;
         std::uint32_t domains = 0; // what short descriptors' domains allow, two bits each
         // Whether addresses with bit 55 clear, then set, have their top byte changed.
         std::array<bool, 2> dataTopByte{}, fetchTopByte{};
@@ -160,6 +170,8 @@ private:
     // For an access to some elements of 8 bytes, beside those of the data side. Null after a fault, which has been recorded.
     HeldMapping mapAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t count, bool asEl2);
 
+    bool writeIntermediate(std::uint32_t level, std::uint64_t address, const void *data, std::uint32_t size);
+
     // A load-exclusive of translated code leaves only its address.
     void describeReservation();
 
@@ -179,6 +191,8 @@ private:
     std::uint32_t busMasterId;
 
     FaultInfo currentFault, savedFault;
+    std::unique_ptr<TransactionLog> transaction; // where the core has transactions
+    bool inTransaction = false;
 
     std::uint32_t exceptionLevel = 3;
     bool nonSecure = false;
@@ -200,9 +214,9 @@ private:
     };
     KnownState &currentState()
     {
-        return known[exceptionLevel | nonSecure << 2 | realm << 3 | pan << 4 | bigEndian << 5];
+        return known[exceptionLevel | nonSecure << 2 | realm << 3 | pan << 4 | bigEndian << 5 | inTransaction << 6];
     }
-    std::array<KnownState, 64> known;
+    std::array<KnownState, 128> known;
     std::uint64_t registersVersion = 1;
     std::array<const KnownState *, 16> stateOfView{}; // whose conditions the view has
 

@@ -3,6 +3,7 @@
 #include "Bus/MemoryFaultInfo.h"
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 class CompilationCache;
@@ -117,6 +118,21 @@ public:
     virtual bool accessRegister(std::uint64_t address, std::uint64_t &value, bool isRead) = 0;
     // 64 bytes at once. Where nothing can take them, a store with a result succeeds with all bits of that set.
     virtual bool access64Bytes(std::uint64_t address, qx::AcceleratorAtomicPayload &payload) = 0;
+
+    // What the core stores from now on is put back unless the transaction is committed.
+    virtual void beginTransaction() {}
+    virtual void endTransaction(bool /*isCommitted*/) {}
+    // Why an access has been refused, as TSTART reports it; 0 when that wasn't the reason.
+    virtual std::uint64_t transactionFailure() { return 0; }
+
+    // A unit fills a buffer in the address space of an exception level, whichever level runs now. Answers with the fault, if
+    // there is one; the core's own is kept.
+    struct BufferOwner {
+        bool nonSecure = false, isRealm = false;
+        std::uint32_t level = 3;
+        bool isIntermediate = false; // the addresses have been through stage 1
+    };
+    virtual std::optional<FaultInfo> writeBuffer(const BufferOwner &owner, std::uint64_t address, const void *data, std::uint32_t size) = 0;
 
     // --- Barriers -----------------------------------------------------------------------------------------
 

@@ -5,6 +5,8 @@
 #include "Core/Component/ProcessorCore.h"
 #include "Core/Interrupts/CPUInterface.h"
 #include "Core/Performance/QorRuvelPMU.h"
+#include "Core/Performance/StatisticalProfilerUnit.h"
+#include "Core/Performance/TraceBufferUnit.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Framework/SimulationContext.h"
 #include "Framework/Version.h"
@@ -140,6 +142,9 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
         publishAll(timerPorts[timer], timerInterrupts[timer]);
     publishPeerPort("cntvalueb", counter.port);
     publishAll("pmuirq", pmuInterrupt);
+    publishAll("pmbirq", profilingInterrupt);
+    publishAll("pmbwrite", recordWritten);
+    publishAll("trbirq", traceBufferInterrupt);
     publishAll("vcpumntirq", maintenanceInterrupt);
     const std::span lines(sharedInterrupts.data(), pravo32 ? pravo32->sharedInterrupts : 224);
     publishAll("irqs", lines);
@@ -199,6 +204,12 @@ void QorRuvelCluster::connectCoreSignals(std::uint32_t core)
             kq::connectPorts(timers->interrupts[timer], timerInterrupts[timer][core]);
     if (QorRuvelPMU *const monitor = stateOf(core).find<QorRuvelPMU>())
         connectMonitor(core, *monitor);
+    if (StatisticalProfilerUnit *const profiler = stateOf(core).find<StatisticalProfilerUnit>()) {
+        kq::connectPorts(profiler->interrupt, profilingInterrupt[core]);
+        kq::connectPorts(profiler->recordWritten, recordWritten[core]);
+    }
+    if (TraceBufferUnit *const buffer = stateOf(core).find<TraceBufferUnit>())
+        kq::connectPorts(buffer->getInterruptPort(), traceBufferInterrupt[core]);
     if (GICv3::CPUInterface *const interface = stateOf(core).interruptInterface) {
         kq::connectPorts(interface->redistributor, redistributors[core]);
         kq::connectPorts(interface->maintenance, maintenanceInterrupt[core]);

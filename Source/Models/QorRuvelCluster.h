@@ -117,6 +117,7 @@ private:
     std::unique_ptr<CoreSignals[]> configuration;
     CoreSignals faultHandling, errorRecovery, criticalError; // "FAULTIRQ", "ERRORIRQ", "CRITICALIRQ"
     CoreSignals config64, standbyWfi, standbyWfe, pmuInterrupt, maintenanceInterrupt;
+    CoreSignals profilingInterrupt, recordWritten, traceBufferInterrupt; // "pmbirq", "pmbwrite", "trbirq"
     std::array<CoreSignals, TimerComponent::TimerCount> timerInterrupts;
     std::array<kq::ValuePort64, ClusterConfiguration::maxCores> rvbar;
     kq::ValuePort clusterId;

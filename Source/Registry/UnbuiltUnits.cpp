@@ -5,9 +5,6 @@
 
 static constexpr UnbuiltUnit units[] = {
     {"has_debug_rom", "0", "there is no debug ROM yet"},
-    {"has_statistical_profiling", "0", "there is no profiling unit yet"},
-    {"has_tme", "0", "there is no transactional memory yet"},
-    {"has_trbe", "0", "there is no trace buffer yet"},
     {"cpu0.etm-present", "0", "there is no trace unit yet"},
 };
 

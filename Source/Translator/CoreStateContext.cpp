@@ -40,7 +40,7 @@ void CoreStateContext::run()
         if (takeException())
             coreState.countInstructionAndTick();
         // Translated code is never entered between an IT instruction and the last one that it concerns.
-        else if (coreState.softwareStepActive || coreState.itWord || !getDriver().runAtCurrentPc())
+        else if (coreState.softwareStepActive || coreState.itWord || coreState.isSampleDue() || !getDriver().runAtCurrentPc())
             stepWithoutException();
         completeWatchedInstruction();
         // Code that ends in an exception or its return doesn't look.
@@ -94,7 +94,9 @@ bool CoreStateContext::takeException()
 
 void CoreStateContext::stepWithoutException()
 {
-    const bool isSoftwareStep = coreState.softwareStepActive;
+    const bool isSoftwareStep = coreState.softwareStepActive, isSampled = coreState.isSampleDue();
+    if (isSampled)
+        coreState.beginSample();
     const bool fetched = getDriver().runSingleInstruction();
     if (fetched) {
         coreState.instructionDone |= coreState.sliceRunning;
@@ -102,6 +104,8 @@ void CoreStateContext::stepWithoutException()
         coreState.raisePrefetchAbort();
         coreState.countInstructionAndTick();
     }
+    if (isSampled)
+        coreState.endSample();
     if (isSoftwareStep)
         coreState.endSoftwareStep();
 }

@@ -38,7 +38,7 @@ TranslationState DecoderDriver::captureState(bool singleInstruction) const
     state.nonSecure = coreState.memory->currentSecurityState() != 0;
     state.debugState = coreState.debugStateByte != 0;
     state.singleInstruction = singleInstruction;
-    state.checkInterval = std::uint64_t{coreState.getMaxLatency()} * decoder.fetchGranule();
+    state.checkInterval = std::uint64_t{coreState.stopsAnywhere() ? 1 : coreState.getMaxLatency()} * decoder.fetchGranule();
     return state;
 }
 

@@ -3,6 +3,9 @@
 #include "Core/SystemRegisters/SystemRegister.h"
 #include "Translator/UnpredictableDecodeModifier.h"
 
+#include <algorithm>
+#include <initializer_list>
+
 // A64 system instructions: hints, barriers, processor state and system registers.
 
 using Op = OpEmitter;
@@ -191,6 +194,29 @@ void RuvelDecoder::decodeLegacyTagBlock()
         emit<&Op::memoryTagStore>(mte::MemoryTagAccessExtent::Block, false, true, false, rt(), Reg{}, baseRegister(), 0);
 }
 
+namespace {
+
+bool isOneOf(SysRegEncoding encoding, std::initializer_list<SysRegEncoding> list)
+{
+    return std::ranges::any_of(list, [&](const SysRegEncoding &other) { return other.key() == encoding.key(); });
+}
+
+// Registers of debug logic, and what interrupts wait for
+bool isReadRefusedInTransactions(SysRegEncoding encoding)
+{
+    constexpr SysRegEncoding hppir0{3, 0, 12, 8, 2}, hppir1{3, 0, 12, 12, 2}, rpr{3, 0, 12, 11, 3};
+    return encoding.op0 == 2 || (encoding.op0 == 3 && encoding.crn == 12 && !isOneOf(encoding, {hppir0, hppir1, rpr}));
+}
+
+bool isWriteRefusedInTransactions(SysRegEncoding encoding)
+{
+    constexpr SysRegEncoding fpcr{3, 3, 4, 4, 0}, fpsr{3, 3, 4, 4, 1}, nzcv{3, 3, 4, 2, 0}, daif{3, 3, 4, 2, 1}, pmr{3, 0, 4, 6, 0}, pmswinc{3, 3, 9, 12, 4};
+    const bool isProductsOwn = encoding.op0 == 3 && (encoding.crn == 11 || encoding.crn == 15);
+    return encoding.op0 >= 2 && !isProductsOwn && !isOneOf(encoding, {fpcr, fpsr, nzcv, daif, pmr, pmswinc});
+}
+
+}
+
 void RuvelDecoder::decodeSystemRegister()
 {
     const std::uint32_t op0 = bits(20, 19), op1 = bits(18, 16), crn = bits(15, 12), crm = bits(11, 8), op2 = bits(7, 5);
@@ -205,7 +231,10 @@ void RuvelDecoder::decodeSystemRegister()
             return replaceWithUndefined();
     }
 
-    const std::uint32_t key = SysRegEncoding{op0, op1, crn, crm, op2}.key();
+    const SysRegEncoding encoding{op0, op1, crn, crm, op2};
+    const std::uint32_t key = encoding.key();
+    if (bit(21) ? isReadRefusedInTransactions(encoding) : isWriteRefusedInTransactions(encoding))
+        failTransaction(transactionError, "MRS/MSR");
     if (bit(21)) {
         emitCheck<&Op::systemRegisterReadCheck>(rt(), key, ops.epilogue.entryLabel());
         emit<&Op::systemRegisterRead>(rt(), key);

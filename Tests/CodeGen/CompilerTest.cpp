@@ -172,7 +172,7 @@ TEST(Compiler, RaisesExceptionsAtTheInstruction)
         std::uint32_t level, syndrome, returnOffset;
     } cases[] = {
         {"undefined", [](C &c) { c.undefinedInstruction(); }, 1, 0x02000000, 0},
-        {"an operation that isn't there", [](C &c) { c.transactionCommit(); }, 1, 0x02000000, 0},
+        {"an operation that isn't there", [](C &c) { c.unsupportedOperation(""); }, 1, 0x02000000, 0},
         {"SVC", [](C &c) { c.supervisorCall(7, false); }, 1, 0x56000007, 4},
         {"SVC where transactions exist", [](C &c) { c.failTransactionIfActive(0x80000, "SVC"), c.supervisorCall(7, false); }, 1, 0x56000007, 4},
         {"HVC", [](C &c) { c.hypervisorCall(7); }, 2, 0x5A000007, 4},

@@ -7,8 +7,12 @@
 #include "Core/Performance/BranchRecords.h"
 #include "Core/Performance/QorRuvelAMU.h"
 #include "Core/Performance/QorRuvelPMU.h"
+#include "Core/Performance/StatisticalProfilerUnit.h"
+#include "Core/Performance/TraceBufferUnit.h"
+#include "Core/State/InstructionSampler.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/Transactions.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/Timer/TimerComponent.h"
 #include "Debug/Checkpoint/CheckpointVector.h"
@@ -45,7 +49,17 @@ public:
     {
     }
 
-    void endTurn() override { state.memory->watchReservation(); }
+    void endTurn() override
+    {
+        if (state.transactionDepth)
+            state.asCoreStateRuvel()->transactions->endTurn();
+        state.memory->watchReservation();
+    }
+    void lookAtTime() override
+    {
+        if (state.sampler)
+            state.sampler->look();
+    }
     void firePeriodicTrace() override { state.firePeriodicTrace(); }
     void fireSyncTrace(std::int64_t localTime, std::uint32_t reason) override
     {
@@ -176,6 +190,12 @@ void Core::createUnits(CounterComponent *counter)
         state->addUnit<QorRuvelAMU>(*ruvel);
     if (features.branchRecordBufferLevel)
         ruvel->branchRecords = &state->addUnit<BranchRecords>(*ruvel);
+    if (features.tmeImplementationType)
+        ruvel->transactions = &state->addUnit<Transactions>(*ruvel);
+    if (features.hasStatisticalProfiling())
+        state->addUnit<StatisticalProfilerUnit>(*ruvel);
+    if (features.hasTraceBufferExtension)
+        state->addUnit<TraceBufferUnit>(*ruvel, owner.getSimulationContext());
 }
 
 void Core::attachMemory(MemoryInterface &newMemory)

@@ -255,6 +255,7 @@ bool CoreScheduler::setProperty(std::uint32_t number, std::uint64_t value)
             return false;
         addToSlice(ticks - shared->budget);
         shared->budget = ticks;
+        withheld = 0;
         return true;
     case SliceLength:
         if (annotated || !inRange)
@@ -294,6 +295,7 @@ bool CoreScheduler::setProperty(std::uint32_t number, std::uint64_t value)
         if (!annotated || !inRange)
             return false;
         localQuantum = ticks;
+        withheld = 0;
         shared->remaining = ticks - localTime;
         quantumStale = false;
         return true;
@@ -312,7 +314,7 @@ bool CoreScheduler::getProperty(std::uint32_t number, std::uint64_t &value)
     };
     switch (number) {
     case Budget:
-        return answer(!annotated, shared->budget);
+        return answer(!annotated, shared->budget + withheld);
     case SliceLength:
         return answer(!annotated, shared->sliceLength);
     case MaxLatency:
@@ -328,7 +330,7 @@ bool CoreScheduler::getProperty(std::uint32_t number, std::uint64_t &value)
     case LocalTime:
         return answer(annotated, quantumStale ? localTime : localQuantum - shared->remaining);
     case LocalQuantum:
-        return answer(annotated, localQuantum);
+        return answer(annotated, localQuantum + withheld);
     case stackSizeProperty: {
         const auto wanted = static_cast<std::uint64_t>(QVEnvironmentVariables::getNumber("QV_THREAD_STACK_SIZE"));
         value = std::max(leastStackSize, wanted);
@@ -350,6 +352,7 @@ void CoreScheduler::readQuantum()
         host.quantumAndSyncLatency(latency, quantum);
     minSyncLatency = capped(latency);
     localQuantum = capped(quantum);
+    withheld = 0;
 }
 
 std::int64_t CoreScheduler::refreshQuantum(bool force)
@@ -371,15 +374,45 @@ std::int64_t CoreScheduler::checkSlice()
 {
     shared->remaining += shared->deferredTicks;
     shared->deferredTicks = 0;
-    if (shared->remaining > 0)
-        return shared->remaining;
-    return timingAnnotationDisabled ? restartSlice(shared->budget - shared->remaining) : syncLocalTime();
+    if (shared->remaining <= 0)
+        resumeSlice();
+    if (shared->remaining <= 0)
+        timingAnnotationDisabled ? restartSlice(shared->budget - shared->remaining) : syncLocalTime();
+    state->lookAtTime();
+    return shared->remaining;
 }
 
 void CoreScheduler::endSlice()
 {
-    (timingAnnotationDisabled ? shared->budget : localQuantum) -= shared->remaining;
-    shared->remaining = 0;
+    grantedTicks() -= shared->remaining;
+    shared->remaining = withheld = 0;
+}
+
+std::int64_t &CoreScheduler::grantedTicks()
+{
+    return timingAnnotationDisabled ? shared->budget : localQuantum;
+}
+
+void CoreScheduler::pauseAfter(std::uint64_t instructions)
+{
+    resumeSlice();
+    const auto count = static_cast<std::uint32_t>(std::min<std::uint64_t>(instructions, 1 << 30));
+    const std::int64_t excess = shared->remaining - (timingAnnotationDisabled ? count : ticksForInstructions(count));
+    if (excess <= 0)
+        return;
+    withheld = excess;
+    shared->remaining -= excess;
+    grantedTicks() -= excess;
+}
+
+void CoreScheduler::resumeSlice()
+{
+    if (withheld == 0)
+        return;
+    shared->remaining += withheld;
+    grantedTicks() += std::exchange(withheld, 0);
+    if (timingAnnotationDisabled)
+        limitSlice(); // to what has been asked for since
 }
 
 std::int64_t CoreScheduler::restartSlice(std::int64_t consumed)
@@ -394,6 +427,7 @@ std::int64_t CoreScheduler::restartSlice(std::int64_t consumed)
 void CoreScheduler::beginSlice()
 {
     betweenSlices = false;
+    withheld = 0;
     // The host may have set another budget meanwhile.
     shared->remaining = shared->budget;
     shared->deferredTicks = 0;
@@ -620,6 +654,7 @@ void CoreScheduler::resume()
         serveTimer();
     if (betweenSlices)
         beginSlice();
+    state->lookAtTime();
 }
 
 void CoreScheduler::runOnce()

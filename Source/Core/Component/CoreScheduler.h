@@ -134,6 +134,8 @@ public:
     void setTimer(TimedUnit *unit) { timer = unit; }
     // Whether the timer hears at the end of a slice that its time has come.
     bool servesTimer() const { return timingAnnotationDisabled && thread && !waiting; }
+    // Has translated code look at its time after so many instructions, once, without the slice ending there.
+    void pauseAfter(std::uint64_t instructions);
     std::uint64_t getHostTime() const { return host.currentTimeTicks(); }
     // By which the core is ahead of the host. Translated code must have stored what is left of its slice.
     std::uint64_t getTimeAhead() const;
@@ -195,6 +197,8 @@ private:
     void passOwedTime();
     void serveTimer();
     void limitSlice();
+    std::int64_t &grantedTicks();
+    void resumeSlice();
     void advanceHostTime(std::int64_t instructions);
     void advanceLocalTimeToHost();
     void closeSection();
@@ -232,6 +236,7 @@ private:
     std::int64_t waitTime = 0;
     std::array<std::uint64_t, SliceEndCount> nextEvents{}; // in the host's time; 0 for none
     std::uint64_t timeOwed = 0;  // by which the host is still to advance
+    std::int64_t withheld = 0;   // of the slice, until the next pause
     std::int64_t localQuantum = mostTicks;
     std::int64_t minSyncLatency = 100;
     std::uint64_t globalQuantum = 0;

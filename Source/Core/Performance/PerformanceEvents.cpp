@@ -17,6 +17,8 @@ bool hasOperations(const CoreFeatures &features) { return features.pmuVersion >=
 bool hasRemoteAccesses(const CoreFeatures &features) { return features.architectureVersion >= 82; }
 bool hasBranchKinds(const CoreFeatures &features) { return features.hasBranchEvents; }
 bool hasCalls(const CoreFeatures &features) { return features.hasCallEvents; }
+bool hasSamples(const CoreFeatures &features) { return features.hasStatisticalProfiling(); }
+bool hasTraceBuffer(const CoreFeatures &features) { return features.hasTraceBufferExtension; }
 bool hasChain(const CoreFeatures &features) { return features.hasChainEvent; }
 
 constexpr std::uint32_t skipped = E::SkippedDirectBranch | E::SkippedIndirectBranch | E::SkippedReturn;
@@ -68,6 +70,12 @@ constexpr PerformanceEvent events[] = {
     {0x3E, "STALL_SLOT_FRONTEND", 0, 0, hasOperations},
     {0x3F, "STALL_SLOT", 0, 0, hasOperations},
     {0x77, "CRYPTO_SPEC", only(E::CryptographicInstruction)},
+    {0x4000, "SAMPLE_POP", only(E::SamplePopulation), 0, hasSamples},
+    {0x4001, "SAMPLE_FEED", only(E::SampleStarted), 0, hasSamples},
+    {0x4002, "SAMPLE_FILTRATE", only(E::SampleTaken), 0, hasSamples},
+    {0x4003, "SAMPLE_COLLISION", 0, 0, hasSamples}, // each is written before the next one
+    {0x400C, "TRB_WRAP", only(E::TraceBufferWrapped), 0, hasTraceBuffer},
+    {0x400E, "TRB_TRIG", only(E::TraceBufferTriggered), 0, hasTraceBuffer},
     {0x8107, "BR_SKIP_RETIRED", skipped, 0, hasBranchKinds},
     {0x8108, "BR_IMMED_TAKEN_RETIRED", only(E::DirectBranch), 0, hasBranchKinds},
     {0x8109, "BR_IMMED_SKIP_RETIRED", only(E::SkippedDirectBranch), 0, hasBranchKinds},
@@ -79,6 +87,12 @@ constexpr PerformanceEvent events[] = {
     {0x810F, "BR_RETURN_SKIP_RETIRED", only(E::SkippedReturn), 0, hasBranchKinds},
     {0x811D, "BR_IND_RETIRED", E::IndirectBranch | E::SkippedIndirectBranch, 0, hasBranchKinds},
     {0x811E, "BR_INDNR_RETIRED", E::IndirectBranch | E::SkippedIndirectBranch, only(E::Return), hasBranchKinds},
+    {0x812A, "SAMPLE_FEED_BR", only(E::SampledBranch), 0, hasSamples},
+    {0x812B, "SAMPLE_FEED_LD", only(E::SampledLoad), 0, hasSamples},
+    {0x812C, "SAMPLE_FEED_ST", only(E::SampledStore), 0, hasSamples},
+    {0x812D, "SAMPLE_FEED_OP", only(E::SampleOfOperation), 0, hasSamples},
+    {0x812E, "SAMPLE_FEED_EVENT", only(E::SampleOfEvent), 0, hasSamples},
+    {0x812F, "SAMPLE_FEED_LAT", only(E::SampleOfLatency), 0, hasSamples},
     {0x8179, "BR_INDNL_INDNR_TAKEN_RETIRED", only(E::IndirectBranch), E::IndirectCall | E::Return, hasCalls},
     {0x817B, "BR_IMMEDNL_TAKEN_RETIRED", only(E::DirectBranch), only(E::DirectCall), hasCalls},
     {0x817D, "BR_INDNL_TAKEN_RETIRED", only(E::IndirectBranch), only(E::IndirectCall), hasCalls},

@@ -3,6 +3,7 @@
 #include "Core/Component/CoreScheduler.h"
 #include "Core/Performance/BranchRecords.h"
 #include "Core/Performance/PerformanceEvents.h"
+#include "Core/State/InstructionSampler.h"
 #include "Core/State/CoreTraceSources.h"
 #include "Core/StateAR/HypTrapControls.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
@@ -307,6 +308,8 @@ void QorRuvelPMU::add(std::uint32_t index, std::uint64_t amount)
 
 void QorRuvelPMU::advance()
 {
+    if (core.sampler)
+        core.sampler->look(); // it counts instructions by itself
     const std::uint32_t before = overflowed;
     for (std::uint32_t index = 0; index < counters.size(); ++index) {
         if (!counters[index].isCounting)

@@ -298,7 +298,13 @@ void CoreState::attachMemory(MemoryInterface &attached)
 void CoreState::hostArithmeticChanged()
 {
     if (CompilationCache *code = memory ? memory->getCompilationCache() : nullptr)
-        code->setHostArithmetic(isAArch64State() && usesHostArithmetic);
+        code->selectTranslations(isAArch64State() && usesHostArithmetic, stopping);
+}
+
+void CoreState::setStopsAnywhere(bool on)
+{
+    stopping = on;
+    hostArithmeticChanged();
 }
 
 void CoreState::setMaxLatency(std::uint32_t instructions)

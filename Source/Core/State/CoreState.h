@@ -3,6 +3,7 @@
 #include "Core/CoreUnit.h"
 #include "Core/State/CoreStateEmitters.h"
 #include "Core/State/CoreStatePorts.h"
+#include "Core/State/InstructionSampler.h"
 #include "Framework/PostponedCalls.h"
 
 #include <functional>
@@ -43,6 +44,8 @@ enum class Key : std::int32_t {
     CptrEl3 = 12,
     Scr = 14,
     Sder = 30,
+    Profiling = 31,
+    TraceBuffer = 55,
 };
 
 }
@@ -66,6 +69,7 @@ public:
     DebuggerImpl *debugger = nullptr;
     ArchitecturalDebugBackend *debugBackend = nullptr;
     SemiHostTrapInterface *semihosting = nullptr;
+    InstructionSampler *sampler = nullptr; // where the core has one
 
     // --- Units that come with features
     template <class Unit, class... Arguments>
@@ -209,6 +213,13 @@ public:
     std::uint64_t getInstructionCost() const;
     // The slice is used up; returns what there is to go on with.
     std::int64_t checkSlice();
+    // The next instruction is to run alone, between the other two.
+    bool isSampleDue() const { return sampler && sampler->isDue(); }
+    void beginSample() { sampler->begin(); }
+    void endSample() { sampler->end(); }
+    // Translated code looks at the time before each instruction; it has translations of its own for that.
+    void setStopsAnywhere(bool on);
+    bool stopsAnywhere() const { return stopping; }
     // The most instructions that a block may hold, 1 to 1024; anything else means 1024.
     void setMaxLatency(std::uint32_t instructions);
     std::uint32_t getMaxLatency() const { return maxLatency; }
@@ -283,6 +294,7 @@ private:
     bool debugAccess = false;
     bool eventLineSet = false;
     std::uint32_t maxLatency = 1024;
+    bool stopping = false;
 
     std::shared_ptr<CoreCodeBlockAllocator> blocks; // with the memory system: who goes last takes it along
     std::vector<std::unique_ptr<CoreStateContext>> contexts;

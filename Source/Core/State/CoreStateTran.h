@@ -40,6 +40,7 @@ public:
     std::uint8_t currentLevelByte = 3;   // exception level
     std::uint8_t debugStateByte = 0;     // halted in debug state
     std::uint8_t coreNumber = 0;         // in the cluster
+    std::uint8_t transactionDepth = 0;   // 0 outside transactions
     std::uint8_t debuggerStep = 0;       // one instruction runs at a debugger's request
     alignas(16) std::byte vectorCopies[8][16] = {}; // of host registers, while a memory access calls C++
     alignas(16) std::byte transferBuffer[128] = {}; // between translated code and the routines that it calls
@@ -215,6 +216,9 @@ public:
     virtual void dataSynchronizationBarrier(std::uint32_t domain, std::uint32_t type) = 0;
     virtual void dataMemoryBarrier(std::uint32_t domain, std::uint32_t type) = 0;
     virtual void instructionSynchronizationBarrier() = 0;
+    // PSB CSYNC and TSB CSYNC
+    virtual void synchronizeProfiling() {}
+    virtual void synchronizeTrace() {}
     // ESB: what can't interrupt the core now is noted for software.
     virtual void deferErrors() {}
     // A context synchronisation event that isn't a barrier, such as an exception return.

@@ -58,7 +58,7 @@ public:
     CoreTraceSources(const CoreFeatures &features, const std::function<void()> &requestCodeCacheFlush);
 
     kq::EventSourceBase *operator[](CoreTrace id) const { return sources[static_cast<unsigned>(id)].get(); }
-    bool isActive(CoreTrace id) const { return (*this)[id] && !muted && (*this)[id]->isActive(); }
+    bool isActive(CoreTrace id) const { return (*this)[id] && !muted && ((*this)[id]->isActive() || observer); }
 
     bool isAnyActive(std::initializer_list<CoreTrace> ids) const
     {
@@ -68,9 +68,24 @@ public:
     template <class... Values>
     void fire(CoreTrace id, const Values &...values) const
     {
-        if (kq::EventSourceBase *source = (*this)[id]; source && !muted)
-            source->fire(values...);
+        kq::EventSourceBase *const source = (*this)[id];
+        if (!source || muted)
+            return;
+        source->fire(values...);
+        if (observer)
+            observer->reported(id, {kq::TraceValue(values)...});
     }
+    // Learns what one instruction does without a subscription, which would have all code translated anew. Only code that was
+    // translated since it is there reports to it.
+    class Observer {
+    public:
+        virtual void reported(CoreTrace id, kq::TraceValues values) = 0;
+
+    protected:
+        ~Observer() = default;
+    };
+    Observer *observer = nullptr;
+
     // While it exists, nothing is reported.
     class Silence {
     public:

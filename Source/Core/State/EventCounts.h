@@ -23,6 +23,17 @@ enum class CountedEvent : std::uint8_t {
     UnalignedAccess,
     InstructionTlbRefill,
     DataTlbRefill,
+    SamplePopulation, // instructions while the statistical profiling unit samples them, then what becomes of samples
+    SampleStarted,
+    SampleTaken,
+    SampledBranch,
+    SampledLoad,
+    SampledStore,
+    SampleOfOperation, // that passed these filters
+    SampleOfEvent,
+    SampleOfLatency,
+    TraceBufferWrapped,
+    TraceBufferTriggered,
     Count,
 
     Instruction = Count, // the core counts them anyway

@@ -43,6 +43,8 @@ public:
 
     // Other cores are about to run.
     virtual void endTurn() = 0;
+    // The core knows what is left of its slice: it may have it pause before.
+    virtual void lookAtTime() {}
     virtual void firePeriodicTrace() = 0;
     virtual void fireSyncTrace(std::int64_t localTime, std::uint32_t reason) = 0;
 

@@ -17,6 +17,7 @@ struct MemoryBlockInstruction;
 class BranchRecords;
 class RuvelAccessControls;
 class TimerComponent;
+class Transactions;
 
 // State of a core that can run AArch64: its registers for each exception level, PSTATE, the exceptions that it takes
 // to AArch64, and the host code for what only this state knows.
@@ -138,6 +139,9 @@ public:
     std::uint64_t readMdcrEl3() const { return mdcrEL3; }
     void writeMdcrEl3(std::uint64_t value);
 
+    void synchronizeProfiling() override;
+    void synchronizeTrace() override;
+
     // --- Errors that an error synchronisation barrier (ESB) deferred; a guest of EL2 has its own
     void deferErrors() override;
     std::uint64_t readDisr() const { return seesVirtualErrors() ? vdisr : disr; }
@@ -188,6 +192,7 @@ public:
     TimerComponent *timer = nullptr;
     GICv3::CPUInterface *interruptInterface = nullptr;
     BranchRecords *branchRecords = nullptr;
+    Transactions *transactions = nullptr;
     void recordBranch(std::uint64_t target, std::uint32_t kind) override;
 
     // --- Branch target identification
@@ -272,6 +277,8 @@ protected:
     void takeInterrupt(ExceptionRoute route, bool isFiq) override;
 
     enum class ExceptionKind : std::uint32_t { Synchronous, Irq, Fiq, SError }; // in the order of their vectors
+    // A transaction fails instead of an exception being taken.
+    bool failsTransaction(ExceptionKind kind);
     void takeExceptionAArch64(std::uint32_t level, ExceptionKind kind, std::uint64_t preferredReturn);
 
 private:

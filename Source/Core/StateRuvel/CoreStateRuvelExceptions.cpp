@@ -5,6 +5,7 @@
 #include "Core/Interrupts/CPUInterface.h"
 #include "Core/Performance/BranchRecords.h"
 #include "Core/StateRuvel/FineGrainedTraps.h"
+#include "Core/StateRuvel/Transactions.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
@@ -158,8 +159,27 @@ void CoreStateRuvel::raiseBranchTargetException()
 
 // --- Taking exceptions
 
+bool CoreStateRuvel::failsTransaction(ExceptionKind kind)
+{
+    if (!transactionDepth)
+        return false;
+    constexpr std::uint32_t masks[] = {0, 1 << 7, 1 << 6, 1 << 8}; // of IRQ, FIQ and SError in SPSR
+    pendingSyndrome = 0;
+    if (kind == ExceptionKind::Synchronous)
+        transactions->failByException();
+    else
+        transactions->failByInterrupt(masks[static_cast<std::uint32_t>(kind)]);
+    if (kind == ExceptionKind::SError) { // it is taken afterwards
+        inputs.abort = true;
+        signalsChanged();
+    }
+    return true;
+}
+
 void CoreStateRuvel::takeUndefined(ExceptionRoute route)
 {
+    if (failsTransaction(ExceptionKind::Synchronous))
+        return;
     if (registerWidthOfLevel(route.level))
         takeExceptionAArch64(route.level, ExceptionKind::Synchronous, pc);
     else
@@ -168,6 +188,8 @@ void CoreStateRuvel::takeUndefined(ExceptionRoute route)
 
 void CoreStateRuvel::takeCall(ExceptionRoute route, std::uint32_t returnOffset)
 {
+    if (failsTransaction(ExceptionKind::Synchronous))
+        return;
     if (registerWidthOfLevel(route.level))
         takeExceptionAArch64(route.level, ExceptionKind::Synchronous, pc + returnOffset);
     else
@@ -176,6 +198,8 @@ void CoreStateRuvel::takeCall(ExceptionRoute route, std::uint32_t returnOffset)
 
 void CoreStateRuvel::takeAbort(ExceptionRoute route, AbortKind kind)
 {
+    if (failsTransaction(kind == AbortKind::SError ? ExceptionKind::SError : ExceptionKind::Synchronous))
+        return;
     if (!registerWidthOfLevel(route.level)) {
         CoreStateAR::takeAbort(route, kind);
         return;
@@ -194,6 +218,8 @@ void CoreStateRuvel::takeAbort(ExceptionRoute route, AbortKind kind)
 
 void CoreStateRuvel::takeInterrupt(ExceptionRoute route, bool isFiq)
 {
+    if (failsTransaction(isFiq ? ExceptionKind::Fiq : ExceptionKind::Irq))
+        return;
     if (registerWidthOfLevel(route.level))
         takeExceptionAArch64(route.level, isFiq ? ExceptionKind::Fiq : ExceptionKind::Irq, pc);
     else

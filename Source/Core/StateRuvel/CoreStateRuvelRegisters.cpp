@@ -1,5 +1,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
+#include "Core/Performance/StatisticalProfilerUnit.h"
+#include "Core/Performance/TraceBufferUnit.h"
 #include "Core/StateRuvel/AllocationTags.h"
 #include "Core/Timer/TimerComponent.h"
 #include "Features/CoreFeatures.h"
@@ -120,6 +122,18 @@ void CoreStateRuvel::writeHcrxEl2(std::uint64_t value)
 void CoreStateRuvel::writeMdcrEl3(std::uint64_t value)
 {
     mdcrEL3 = mergeBits(mdcrEL3, value, features.controlRegisters.mdcrEL3.writable);
+}
+
+void CoreStateRuvel::synchronizeProfiling()
+{
+    if (const auto profiler = find<StatisticalProfilerUnit>())
+        profiler->synchronize();
+}
+
+void CoreStateRuvel::synchronizeTrace()
+{
+    if (const auto buffer = find<TraceBufferUnit>())
+        buffer->synchronize();
 }
 
 std::uint64_t CoreStateRuvel::readRandomNumber()

@@ -42,9 +42,12 @@ void CompilationCache::translationContextChanged()
         context->select(key);
 }
 
-void CompilationCache::setHostArithmetic(bool on)
+void CompilationCache::selectTranslations(bool withHostArithmetic, bool thatStopAnywhere)
 {
-    if (std::exchange(hostArithmetic, on) != on && !decodeContexts.empty())
+    const bool changes = hostArithmetic != withHostArithmetic || stopsAnywhere != thatStopAnywhere;
+    hostArithmetic = withHostArithmetic;
+    stopsAnywhere = thatStopAnywhere;
+    if (changes && !decodeContexts.empty())
         translationContextChanged();
 }
 

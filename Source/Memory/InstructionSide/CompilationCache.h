@@ -46,8 +46,8 @@ public:
                     bool nonSecure = false);
     // The core's context was synchronised: it sees all changes of code that came before.
     void synchronize();
-    // AArch64 code is translated for cores that calculate as the host does, or for others.
-    void setHostArithmetic(bool on);
+    // Code is translated apart for cores that calculate as the host does, and for those that may stop behind any instruction.
+    void selectTranslations(bool hostArithmetic, bool stopsAnywhere);
     // Whether translated code for the address could run now.
     bool hasValidCode(std::uint64_t address) const;
 
@@ -56,7 +56,7 @@ private:
     friend class DecodeContext;
     friend class ISidePage;
 
-    std::uint64_t contextKey() { return memory.currentKey() | std::uint64_t{hostArithmetic} << 63; }
+    std::uint64_t contextKey() { return memory.currentKey() | std::uint64_t{hostArithmetic} << 63 | std::uint64_t{stopsAnywhere} << 62; }
     void translationContextChanged() override;
     void invalidate(const qx::AddressRange &physical) override;
     void routeChanged(bool, bool, bool) override {}
@@ -70,7 +70,7 @@ private:
 
     MemorySystem &memory;
     const bool seesOwnStores;
-    bool hostArithmetic = false;
+    bool hostArithmetic = false, stopsAnywhere = false;
     std::unique_ptr<qx::ChannelBusMaster> busMaster;
     std::shared_ptr<BlockAllocator> blocks;
     // All pages by physical address / page size.

@@ -431,6 +431,7 @@ qx::MemoryMapping *VMSA::translateData(std::uint64_t address, bool unprivileged,
 {
     MappingRequest request = currentRequest();
     request.exclusive = exclusive;
+    request.inTransaction = isInTransaction() && !debug;
     request.debug = debug;
     if (asEl2)
         request.exceptionLevel = 2;

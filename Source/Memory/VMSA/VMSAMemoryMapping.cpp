@@ -150,6 +150,11 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
             return AccessCheck::Stopped;
     }
 
+    if (request.inTransaction
+        && !memorySystem.noteTransactionalAccess(getOutputAddress(address), count << elementSizeLog2, isStore, attributes.isWriteBack(), writeAttributes)) {
+        memorySystem.reportFault(true, address, entry.alignmentFault(), isStore);
+        return AccessCheck::Stopped;
+    }
     if (request.exclusive) {
         return memorySystem.accessExclusively(getOutputAddress(address), count << elementSizeLog2, isStore, attributes.isNormal(),
                                               attributes.shareability != MemoryAttributes::NonShareable, readAttributes);

@@ -18,6 +18,7 @@ struct MappingRequest {
     bool exclusive = false; // load-exclusives and store-exclusives
     bool debug = false; // for a debugger: nothing is checked, recorded or reported
     bool intermediate = false; // the address has been through stage 1
+    bool inTransaction = false;
 
     bool isPrivileged() const { return exceptionLevel != 0; }
     bool operator==(const MappingRequest &) const = default;
@@ -37,7 +38,7 @@ public:
     std::uint64_t getIntermediateAddress(std::uint64_t address) const override { return entry.ipaOf(address); }
     const qx::MemoryAttributes *getTransactionAttributes(std::uint32_t kind) const override;
     std::uint32_t getPageSizeLog2(std::uint64_t) const override { return 12; }
-    std::uint32_t getDirectAccessGranuleLog2() const override { return isWatched ? 0 : 12; }
+    std::uint32_t getDirectAccessGranuleLog2() const override { return isWatched || request.inTransaction ? 0 : 12; }
     qx::AccessCheck checkAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t elementSizeLog2,
                                 std::uint64_t &stopAddress, std::uint32_t count, std::uint32_t flags) override;
     std::uint32_t checkPolicyFault(std::uint64_t address, std::uint32_t kind) override;

@@ -297,6 +297,14 @@ private:
             return;
         const std::uint32_t type = cluster.getUint32("tme_implementation-type");
         features.tmeImplementationType = type <= 2 ? type + 1 : 1;
+        features.transactions = {
+            .readSetSize = cluster.getUint32("tme_read-set-size"),
+            .writeSetSize = cluster.getUint32("tme_write-set-size"),
+            .failingAccesses = cluster.getUint32("tme_random-memory-access-fail-chance"),
+            .needsGuaranteedMemory = cluster.getBool("tme_support-only-guaranteed-mem-attr"),
+        };
+        if (features.transactions.failingAccesses)
+            features.tmeImplementationType = 3;
         features.tmeWfeFailsTransactions = cluster.getBool("tme_wfe-fails-transactions");
         features.tmeTcommitFailsTransactions = cluster.getBool("tme_tcommit-fails-transactions");
         features.tmeImpFailuresCanRetry = cluster.getBool("tme_imp-failures-can-retry");
@@ -370,7 +378,11 @@ private:
         debug.catchesVectorsByException = cluster.getBool("has_exception_trapping_form_of_vector_catch");
         debug.hasIdentificationForUsers = features.max32BitEL >= 1 || cluster.getBool("has_aarch32_dbgdidr_etc");
         debug.authenticationInputs = cluster.getUint32("enable_debug_auth_signals_config");
+        features.log2SmallestGranule = cluster.getBool("has_4k_granule") ? 12 : cluster.getBool("has_16k_granule") ? 14 : cluster.getBool("has_64k_granule") ? 16 : 12;
+        readProfiling();
         features.hasTraceBufferExtension = cluster.getBool("has_trbe");
+        if (features.hasTraceBufferExtension)
+            features.traceBuffer = {cluster.getUint32("log2_trace_buffer_alignment"), cluster.getBool("trbe_has_hardware_translation_table_update")};
         const bool hasRecords = cluster.getBool("has_brbe"), hasRecordsV1p1 = cluster.getBool("has_brbe_v1p1");
         features.branchRecordBufferLevel = hasRecordsV1p1 || (hasRecords && options.is(Options::V8_8)) ? 2 : hasRecords;
         features.branchRecordCount = 1u << cluster.getUint32("brbe_log2_num_records");
@@ -392,6 +404,27 @@ private:
             const std::uint32_t busWidth = cluster.getUint32("pmmir_el1_bus_width"), busSlots = cluster.getUint32("pmmir_el1_bus_slots");
             features.machineIdentification = (std::bit_width(busWidth) & 15) << 16 | busSlots << 8 | core.getUint32("operation_bandwidth");
         }
+    }
+
+    void readProfiling()
+    {
+        if (!cluster.getBool("has_statistical_profiling") || !options.is(Options::V8_2))
+            return;
+        features.statisticalProfilingLevel = mandatory(Options::V8_8, "has_v8_8_spe_extension")   ? 4
+                                             : mandatory(Options::V8_7, "has_v8_7_spe_extension") ? 3
+                                             : mandatory(Options::V8_5, "has_v8_5_spe_extension") ? 2
+                                                                                                  : 1;
+        constexpr std::uint32_t intervals[] = {256, 362, 512, 724, 1024, 1448, 2048, 2896, 4096};
+        const std::uint32_t shortest = std::min(cluster.getUint32("statistical_profiling_recommended_min_sampling"), intervals[8]);
+        features.profiling = {
+            .buffer = {static_cast<std::uint32_t>(std::bit_width(std::max(cluster.getUint32("statistical_profiling_buffer_alignment"), 1u) - 1)),
+                       cluster.getBool("pmb_idr_flag_updates")},
+            .intervalCode = static_cast<std::uint32_t>(std::ranges::lower_bound(intervals, shortest) - intervals),
+            .log2LargestRecord = std::max(cluster.getUint32("pms_idr_max_size"), 6u),
+            .hasWideCounters = cluster.getUint32("spe_counter_size") != 1,
+            .hasSeparateRandomInterval = cluster.getBool("statistical_profiling_random_interval_is_separate"),
+            .hasPreviousTargets = features.statisticalProfilingLevel >= 3 && cluster.getBool("has_v8_7_spe_previous_branch_target"),
+        };
     }
 
     void readEvents()

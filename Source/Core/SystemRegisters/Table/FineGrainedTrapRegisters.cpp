@@ -46,7 +46,11 @@ constexpr Bit debugBits[] = {
     {6, "DBGAUTHSTATUS_EL1"}, {7, "DBGPRCR_EL1"}, {8, "OSLAR_EL1"}, {9, "OSLSR_EL1"}, {10, "OSECCR_EL1"},
     {11, "OSDLR_EL1"}, {12, "PMEVCNTRn_EL0"}, {13, "PMEVTYPERn_EL0"}, {14, "PMCCFILTR_EL0"}, {15, "PMCCNTR_EL0"},
     {16, "PMCNTEN"}, {17, "PMINTEN"}, {18, "PMOVS"}, {19, "PMSELR_EL0"}, {20, "PMSWINC_EL0"}, {21, "PMCR_EL0"},
-    {22, "PMMIR_EL1"}, {49, "TRFCR_EL1"}, {57, "PMUSERENR_EL0"}, {58, "PMCEIDN_EL0"}, {59, "BRBIDR"}, {60, "BRBCTL"}, {61, "BRBDATA"},
+    {22, "PMMIR_EL1"}, {23, "PMBLIMITR_EL1"}, {24, "PMBPTR_EL1"}, {25, "PMBSR_EL1"}, {26, "PMSCR_EL1"}, {27, "PMSEVFR_EL1"},
+    {28, "PMSFCR_EL1"}, {29, "PMSICR_EL1"}, {30, "PMSIDR_EL1"}, {31, "PMSIRR_EL1"}, {32, "PMSLATFR_EL1"}, {49, "TRFCR_EL1"},
+    {50, "TRBBASER_EL1"}, {51, "TRBIDR_EL1"}, {52, "TRBLIMITR_EL1"}, {53, "TRBMAR_EL1"}, {54, "TRBPTR_EL1"}, {55, "TRBSR_EL1"},
+    {56, "TRBTRG_EL1"}, {57, "PMUSERENR_EL0"}, {58, "PMCEIDN_EL0"}, {59, "BRBIDR"}, {60, "BRBCTL"}, {61, "BRBDATA"},
+    {62, "PMSNEVFR_EL1"}, {63, "PMBIDR_EL1"},
 };
 
 constexpr Bit activityBits[] = {

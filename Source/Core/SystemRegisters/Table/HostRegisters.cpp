@@ -32,6 +32,7 @@ constexpr struct {
     {"CONTEXTIDR_EL12", "CONTEXTIDR_EL1 alias", {3, 0, 13, 0, 1}, {3, 4, 13, 0, 1}},
     {"TRFCR_EL12", "TRFCR_EL1 alias", {3, 0, 1, 2, 1}, {3, 4, 1, 2, 1}, {}, trap<&RuvelAccessControls::mdcrEl3TtrfTrap>},
     {"SCXTNUM_EL12", "SCXTNUM_EL1 alias", {3, 0, 13, 0, 7}, {3, 4, 13, 0, 7}, {}, trap<&RuvelAccessControls::scrEnScxtTrap>},
+    {"PMSCR_EL12", "PMSCR_EL1 alias", {3, 0, 9, 9, 0}, {3, 4, 9, 9, 0}},
     {"BRBCR_EL12", "BRBCR_EL1 alias", {2, 1, 9, 0, 0}, {2, 4, 9, 0, 0}},
     {"CNTKCTL_EL12", "CNTKCTL_EL1 alias", {3, 0, 14, 1, 0}, {3, 4, 14, 1, 0}},
     {"CNTP_TVAL_EL02", "CNTP_TVAL_EL0 alias", {3, 3, 14, 2, 0}, {3, 4, 14, 2, 0}, {3, 4, 14, 5, 0}},

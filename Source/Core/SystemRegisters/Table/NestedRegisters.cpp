@@ -49,6 +49,13 @@ constexpr struct {
     {{3, 4, 12, 11, 7}, 0x4C8},              // ICH_VMCR_EL2
     {{3, 4, 12, 1, 1}, 0x500},               // VDISR_EL2
     {{3, 4, 5, 2, 3}, 0x508},                // VSESR_EL2
+    {{3, 0, 9, 10, 0}, 0x800},               // PMBLIMITR_EL1
+    {{3, 0, 9, 10, 1}, 0x810},               // PMBPTR_EL1
+    {{3, 0, 9, 10, 3}, 0x820},               // PMBSR_EL1
+    {{3, 0, 9, 9, 5}, 0x830},                // PMSEVFR_EL1
+    {{3, 0, 9, 9, 2}, 0x838, 2},             // PMSICR_EL1, PMSIRR_EL1
+    {{3, 0, 9, 9, 6}, 0x848},                // PMSLATFR_EL1
+    {{3, 0, 9, 9, 1}, 0x850},                // PMSNEVFR_EL1
 };
 
 // Of its guest: with HCR_EL2.NV1 under the names that they have everywhere, without it under those of a host.
@@ -76,6 +83,7 @@ constexpr struct {
     {{3, 0, 2, 0, 1}, 0x210},  // TTBR1_EL1
     {{3, 0, 6, 0, 0}, 0x220},  // FAR_EL1
     {{3, 0, 12, 0, 0}, 0x250}, // VBAR_EL1
+    {{3, 0, 9, 9, 0}, 0x828},  // PMSCR_EL1
     {{3, 0, 1, 2, 1}, 0x880},  // TRFCR_EL1
 };
 

@@ -1,0 +1,275 @@
+#include "Core/Performance/SBPSampler.h"
+
+#include "Core/Component/CoreScheduler.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/Timer/TimerComponent.h"
+#include "Framework/SerializationInterface.h"
+#include "Memory/MemoryInterface.h"
+
+#include <algorithm>
+
+// --- The interval
+
+void SamplingInterval::set(std::uint32_t newInterval, bool withRandom)
+{
+    interval = newInterval;
+    isRandom = withRandom;
+}
+
+// A shift register of 8 bits
+void SamplingInterval::step()
+{
+    const std::uint32_t lowest = generator & 1;
+    generator = ((generator >> 1) ^ lowest ^ lowest << 1 ^ lowest << 5) | lowest << 7;
+}
+
+void SamplingInterval::reload()
+{
+    count = interval | (isRandom && !isRandomSeparate ? generator & 0xFF : 0);
+}
+
+void SamplingInterval::restart()
+{
+    step();
+    reload();
+}
+
+std::uint64_t SamplingInterval::left() const
+{
+    if (!isRandomSeparate)
+        return std::max(count, 1u) - 1;
+    // The random number isn't known before the interval has passed.
+    return inRandomPhase ? randomCount - 1 : std::max(count, 2u) - 1;
+}
+
+void SamplingInterval::pass(std::uint64_t instructions)
+{
+    const auto passed = static_cast<std::uint32_t>(instructions);
+    if (passed == 0)
+        return;
+    const std::uint32_t before = count;
+    count -= passed;
+    if (!isRandomSeparate) {
+        for (std::uint32_t steps = (before - 1) / 256 - (count - 1) / 256; steps; --steps)
+            step();
+    } else if (inRandomPhase) {
+        randomCount -= passed;
+    } else if (count <= 1) {
+        inRandomPhase = true;
+        reload();
+        step();
+        randomCount = generator & 0xFF;
+    }
+}
+
+void SamplingInterval::take()
+{
+    if (isRandomSeparate) {
+        --count;
+        inRandomPhase = false;
+    } else {
+        reload();
+    }
+}
+
+void SamplingInterval::serialize(cp::SerializationInterface &serializer)
+{
+    serializer.field("interval", &interval);
+    serializer.field("count", &count);
+    serializer.field("random_count", &randomCount);
+    serializer.field("generator", &generator);
+    serializer.field("is_random", &isRandom);
+    serializer.field("in_random_phase", &inRandomPhase);
+}
+
+// --- Finding the instruction
+
+SBPSampler::SBPSampler(CoreStateRuvel &core, Client &client, bool isRandomSeparate)
+    : interval(isRandomSeparate)
+    , core(core)
+    , client(client)
+{
+}
+
+void SBPSampler::start()
+{
+    isRunning = true;
+    seen = core.instructionCount;
+    waitForSample();
+}
+
+void SBPSampler::stop()
+{
+    if (!isRunning)
+        return;
+    passInstructions();
+    isRunning = due = false;
+    core.setStopsAnywhere(false);
+}
+
+// Translated code may overrun the sampled one, if its block is long. Then the next one is sampled.
+void SBPSampler::passInstructions()
+{
+    std::uint64_t passed = core.instructionCount - seen;
+    seen = core.instructionCount;
+    core.events.words[static_cast<std::size_t>(CountedEvent::SamplePopulation)] += passed;
+    while (passed && interval.left()) {
+        const std::uint64_t step = std::min(passed, interval.left());
+        interval.pass(step);
+        passed -= step;
+    }
+}
+
+void SBPSampler::serialize(cp::SerializationInterface &serializer)
+{
+    std::uint64_t target = previousTarget.value_or(0);
+    bool hasTarget = previousTarget.has_value();
+    interval.serialize(serializer);
+    serializer.field("is_running", &isRunning);
+    serializer.field("seen", &seen);
+    serializer.field("has_previous_target", &hasTarget);
+    serializer.field("previous_target", &target);
+    previousTarget = hasTarget ? std::optional(target) : std::nullopt;
+}
+
+void SBPSampler::look()
+{
+    if (!isRunning || due)
+        return;
+    passInstructions();
+    waitForSample();
+}
+
+void SBPSampler::waitForSample()
+{
+    // Blocks that are longer than that are rare.
+    constexpr std::uint64_t longestBlock = 128;
+    const std::uint64_t left = interval.left();
+    due = left == 0;
+    const bool isNear = left <= longestBlock;
+    if (core.stopsAnywhere() != isNear)
+        core.setStopsAnywhere(isNear);
+    if (due || isNear)
+        core.runFlags |= RunFlag::LookOnce;
+    if (!due)
+        core.scheduler->pauseAfter(isNear ? left : left - longestBlock);
+}
+
+void SBPSampler::begin()
+{
+    client.sampleStarted();
+    record = {};
+    isSelected = true;
+    record.pc = record.target = {core.getCurrentPC(), core.currentLevelByte, world};
+    record.target.address = 0;
+    if (contents.contextEL1)
+        record.contextEL1 = core.memory->readContextId(core.nonSecure);
+    if (contents.contextEL2)
+        record.contextEL2 = core.memory->readContextId(2);
+    if (contents.timestamp)
+        record.timestamp = core.timer->getSystemCount() - (contents.hasPhysicalTime ? core.timer->physicalOffset : core.timer->getCNTVOFF());
+    core.traces->observer = this;
+}
+
+void SBPSampler::end()
+{
+    core.traces->observer = nullptr;
+    due = false;
+    isSelected &= record.kind != SampleRecord::Other || selection.others;
+    record.latency = core.instructionCount - seen;
+    seen = core.instructionCount;
+    interval.take();
+    client.sampleFinished(record, isSelected);
+    if (isRunning)
+        waitForSample();
+}
+
+// --- What it does
+
+void SBPSampler::noteBranch(std::uint64_t target, bool isIndirect)
+{
+    record.kind = SampleRecord::Branch;
+    isSelected &= selection.branches;
+    record.target.address = target;
+    record.isIndirect = isIndirect;
+    record.previousTarget = previousTarget;
+    if (contents.previousTargets)
+        previousTarget = target;
+}
+
+void SBPSampler::noteAccess(SampleRecord::Kind kind, kq::TraceValues values)
+{
+    enum { VirtualAddress = 2, PhysicalAddress, Exclusivity = 8, Response = 10, Space = 12, Ordering = 14, Registers }; // its fields
+    const auto value = [&](unsigned field) { return values.begin()[field].number; };
+    record.kind = kind;
+    isSelected &= kind == SampleRecord::Load ? selection.loads : selection.stores;
+    record.events |= SampleRecord::TranslationAccess | SampleRecord::DataAccess;
+    const std::uint64_t address = value(VirtualAddress);
+    if (contents.physicalAddresses && value(Response) && !record.physicalAddress && address <= record.dataAddress.value_or(address)) {
+        record.physicalAddress = value(PhysicalAddress);
+        record.physicalSpace = static_cast<PhysicalSpace>(value(Space) & 3);
+    }
+    if (address > record.dataAddress.value_or(address))
+        return;
+    constexpr std::uint64_t topByte = std::uint64_t{0xFF} << 56;
+    record.dataAddress = core.memory->topByteIgnored(address, true) ? address : address & ~topByte;
+    record.isExclusive = value(Exclusivity) == 1;
+    record.isAtomic = value(Exclusivity) > 2;
+    record.isOrdered = value(Ordering) != 0;
+    record.isVector = value(Registers) != 0;
+}
+
+void SBPSampler::reported(CoreTrace id, kq::TraceValues values)
+{
+    const auto value = [&](unsigned field) { return values.begin()[field].number; };
+    switch (id) {
+    case CoreTrace::BraDir:
+    case CoreTrace::BraIndir:
+        return noteBranch(value(2), id == CoreTrace::BraIndir);
+    case CoreTrace::ExceptionReturn:
+        previousTarget.reset();
+        noteBranch(value(2), true);
+        previousTarget.reset();
+        return;
+    case CoreTrace::BraDirFail:
+    case CoreTrace::BraIndirCcFail:
+    case CoreTrace::BraRetCcFail:
+        record.kind = SampleRecord::Branch;
+        isSelected &= selection.branches;
+        record.isConditional = true;
+        record.events |= SampleRecord::NotTaken;
+        return;
+    case CoreTrace::CcPass:
+    case CoreTrace::CcPassUnc:
+        record.isConditional = true;
+        return;
+    case CoreTrace::CcFail:
+    case CoreTrace::CcFailUnc:
+        record.isConditional = true;
+        record.events |= SampleRecord::NotTaken;
+        return;
+    case CoreTrace::CoreLoads:
+    case CoreTrace::MemtagLoadInst:
+        return noteAccess(SampleRecord::Load, values);
+    case CoreTrace::CoreStores:
+    case CoreTrace::MemtagStoreInst:
+        return noteAccess(SampleRecord::Store, values);
+    case CoreTrace::NestedLoads:
+    case CoreTrace::NestedStores:
+        noteAccess(id == CoreTrace::NestedLoads ? SampleRecord::Load : SampleRecord::Store, values);
+        record.isRegisterInMemory = true;
+        if (!contents.registersInMemory)
+            record.dataAddress.reset();
+        return;
+    case CoreTrace::SuboptimalAccess:
+        record.events |= SampleRecord::Misaligned;
+        return;
+    case CoreTrace::Exception:
+        record.events |= SampleRecord::GeneratedException;
+        if (value(0) == value(2)) // the preferred return address is its own
+            record.events &= ~std::uint64_t{SampleRecord::Retired};
+        return;
+    default:
+        return;
+    }
+}

@@ -1,0 +1,332 @@
+#include "Core/Performance/StatisticalProfilerUnit.h"
+
+#include "Bus/MemoryFaultInfo.h"
+#include "Core/StateAR/HypTrapControls.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Features/CoreFeatures.h"
+#include "Framework/Bits.h"
+#include "Framework/ComponentTrace.h"
+#include "Framework/SerializationInterface.h"
+#include "Memory/MemoryInterface.h"
+
+namespace {
+
+// PMSCR_EL1 and PMSCR_EL2
+constexpr unsigned profileEL0 = 0, profileLevel = 1, withContext = 3, withPhysicalAddresses = 4, withTimestamp = 5, withPhysicalTime = 6;
+// PMSFCR
+constexpr unsigned filterEvents = 0, filterType = 1, filterLatency = 2, filterExcluded = 3, ofBranches = 16, ofLoads = 17, ofStores = 18;
+// PMBLIMITR
+constexpr unsigned bufferEnabled = 0;
+constexpr std::uint64_t fillMode = 6, discardMode = 4;
+// PMBSR
+constexpr unsigned needsService = 17, externalAbort = 18, dataLost = 19, faultClass = 26;
+constexpr std::uint64_t statusOfFault = 0xFC0E003F, bufferFull = 1;
+// Of a fault, as in ESR_ELx
+enum : std::uint64_t { GranuleFault = 0x1E, FirstStageFault = 0x24, SecondStageFault = 0x25 };
+
+std::uint64_t writableBits(unsigned index, const CoreFeatures &features, std::uint64_t limitMask)
+{
+    using Unit = StatisticalProfilerUnit;
+    const std::uint32_t level = features.statisticalProfilingLevel;
+    switch (index) {
+    case Unit::PMSCR_EL1:
+    case Unit::PMSCR_EL2:
+        return features.enhancedCounterVirtualizationLevel ? 0xFB : 0x7B;
+    case Unit::PMSICR:
+        return features.profiling.hasSeparateRandomInterval ? 0xFF000000FFFFFFFF : 0xFFFFFFFF;
+    case Unit::PMSIRR:
+        return 0xFFFFFF01;
+    case Unit::PMSFCR:
+        return level >= 3 ? 0x7000F : 0x70007;
+    case Unit::PMSEVFR:
+    case Unit::PMSNEVFR:
+        return (level >= 3 ? 0xEA : 0xAA) | (level >= 2 ? 0x60800 : 0) | (features.tmeImplementationType ? 0x10000 : 0);
+    case Unit::PMSLATFR:
+        return 0xFFF;
+    case Unit::PMBLIMITR:
+        return limitMask | (level >= 3 ? 0x27 : 7);
+    case Unit::PMBSR:
+        return 0xFC0F003F;
+    default:
+        return ~std::uint64_t{0};
+    }
+}
+
+}
+
+StatisticalProfilerUnit::StatisticalProfilerUnit(CoreStateRuvel &core)
+    : core(core)
+    , ownership(core, {.isUsable = 12, .isOfRealm = 11, .isGuests = 12})
+    , largestRecord(std::uint64_t{1} << core.features.profiling.log2LargestRecord)
+    , limitMask(~std::uint64_t{0} << core.features.log2SmallestGranule)
+    , sampler(core, *this, core.features.profiling.hasSeparateRandomInterval)
+    , started("SBP_SAMPLE_START", "DISPLAY Statistical profiling of an operation started")
+    , ended("SBP_SAMPLE_END", "DISPLAY Statistical profiling of an operation ended")
+    , taken("SBP_SAMPLE_TAKEN", "DISPLAY Operation sampled by statistical profiling after filtering")
+    , recorded("SBP_SAMPLE_RECORDED",
+               "DISPLAY Operation sampled by statistical profiling has been written to the buffer at %{BUFFER_ADDRESS} with size %{SIZE} and data %{DATA}",
+               {{"BUFFER_ADDRESS", "Virtual Address of start of buffer write"}, {"SIZE", "Size of sample written to buffer, in bytes"}, {"DATA", "Data written to the buffer"}})
+    , discarded("SBP_SAMPLE_DISCARDED", "DISPLAY Operation discarded by statistical profiling unit when configured in discard mode.",
+                {{"BUFFER_POINTER", "Value of buffer pointer"}, {"SIZE", "Size of sample, in bytes"}, {"DATA", "Data discarded"}})
+{
+    constexpr unsigned trapsSampler = 14, allowsExcludedEvents = 36;
+    samplerAccess = ownership.makeRule(trapsSampler, true);
+    bufferAccess = ownership.makeRule(12, false);
+    excludedEventsAccess = std::make_unique<SystemRegisterAccessControls::GenericSystemRegisterAccessControl>([&core](bool, unsigned level) {
+        const bool isAllowed = level == 3 || !core.features.hasEL3 || hasBit(core.readMdcrEl3(), allowsExcludedEvents);
+        return isAllowed ? AccessOutcome::Allowed : AccessOutcome::TrapToEl3;
+    });
+    core.sampler = &sampler;
+    sampler.contents.previousTargets = core.features.profiling.hasPreviousTargets;
+}
+
+void StatisticalProfilerUnit::publishTraceSources(kq::ComponentTrace &registry)
+{
+    for (kq::EventSourceBase *source : std::initializer_list<kq::EventSourceBase *>{&started, &ended, &taken, &recorded, &discarded})
+        registry.addTraceSource(source);
+}
+
+void StatisticalProfilerUnit::reset(bool powerOn)
+{
+    sampler.stop();
+    isProfiling = isSampling = false;
+    pointer = limit = 0;
+    if (powerOn)
+        registers = {};
+    registers[PMSEVFR] |= SampleRecord::Retired;
+    registers[PMBLIMITR] &= ~bit(bufferEnabled);
+    contextChanged();
+}
+
+void StatisticalProfilerUnit::serialize(cp::SerializationInterface &serializer)
+{
+    static constexpr const char *names[] = {"pmscr_el1", "pmscr_el2", "pmsicr", "pmsirr", "pmsfcr", "pmsevfr", "pmsnevfr", "pmslatfr", "pmblimitr", "pmbptr", "pmbsr"};
+    serializer.start_object("statistical_profiling");
+    for (unsigned index = 0; index < RegisterCount; ++index)
+        serializer.field(names[index], &registers[index]);
+    serializer.field("filter_control", &filters.control);
+    serializer.field("filter_events", &filters.events);
+    serializer.field("filter_excluded_events", &filters.excludedEvents);
+    serializer.field("filter_latency", &filters.leastLatency);
+    serializer.field("is_profiling", &isProfiling);
+    serializer.field("is_sampling", &isSampling);
+    serializer.field("pointer", &pointer);
+    serializer.field("limit", &limit);
+    sampler.serialize(serializer);
+    serializer.end_object("statistical_profiling");
+}
+
+// --- Who profiles whom
+
+bool StatisticalProfilerUnit::mayProfile(const Owner &owner) const
+{
+    return hasBit(registers[PMBLIMITR], bufferEnabled) && !hasBit(registers[PMBSR], needsService) && ownership.isPresent(owner);
+}
+
+bool StatisticalProfilerUnit::maySample(const Owner &owner) const
+{
+    const std::uint32_t level = core.currentLevelByte;
+    const bool isOfHost = core.isEL2Enabled() && core.isHostRegime();
+    if (!isProfiling || core.debugStateByte || level == 3 || level > owner.level || (isOfHost && owner.level < 2) || ownership.currentWorld() != owner.world)
+        return false;
+    const bool byHypervisor = level == 2 || (level == 0 && isOfHost);
+    return hasBit(registers[byHypervisor ? PMSCR_EL2 : PMSCR_EL1], level == 0 ? profileEL0 : profileLevel);
+}
+
+void StatisticalProfilerUnit::contextChanged()
+{
+    interrupt.drive(hasBit(registers[PMBSR], needsService));
+    if (!isProfiling && !hasBit(registers[PMBLIMITR], bufferEnabled))
+        return;
+    const Owner owner = ownership.getOwner();
+    const bool profiles = mayProfile(owner);
+    if (isProfiling && !profiles)
+        stopProfiling();
+    else if (profiles && !isProfiling)
+        startProfiling();
+    const bool samples = maySample(owner);
+    if (isSampling && !samples)
+        stopSampling();
+    if (samples) {
+        sampler.world = ownership.currentWorld();
+        chooseContents(owner);
+        if (!isSampling)
+            startSampling();
+    }
+}
+
+void StatisticalProfilerUnit::startProfiling()
+{
+    isProfiling = true;
+    pointer = registers[PMBPTR];
+    limit = registers[PMBLIMITR] & limitMask;
+}
+
+void StatisticalProfilerUnit::stopProfiling()
+{
+    if (isSampling)
+        stopSampling();
+    isProfiling = false;
+    registers[PMBPTR] = pointer;
+}
+
+void StatisticalProfilerUnit::startSampling()
+{
+    const std::uint64_t control = registers[PMSFCR], all = !hasBit(control, filterType);
+    sampler.selection = {.branches = all || hasBit(control, ofBranches), .loads = all || hasBit(control, ofLoads), .stores = all || hasBit(control, ofStores), .others = all != 0};
+    filters = {control, registers[PMSEVFR], registers[PMSNEVFR], registers[PMSLATFR]};
+    constexpr std::uint32_t isRandom = 1, intervalBits = 0xFFFFFF00;
+    sampler.interval.set(static_cast<std::uint32_t>(registers[PMSIRR]) & intervalBits, registers[PMSIRR] & isRandom);
+    if (!hasRoom())
+        return stopForService(bufferFull);
+    isSampling = true;
+    sampler.interval.restart();
+    sampler.start();
+}
+
+void StatisticalProfilerUnit::stopSampling()
+{
+    constexpr unsigned randomCount = 56;
+    isSampling = false;
+    sampler.stop();
+    registers[PMSICR] = sampler.interval.getCount() | std::uint64_t{sampler.interval.getRandomCount()} << randomCount;
+}
+
+void StatisticalProfilerUnit::chooseContents(const Owner &owner)
+{
+    const std::uint64_t guests = registers[PMSCR_EL1], hypervisors = registers[PMSCR_EL2];
+    const bool hasEL2 = core.isEL2EnabledIn(owner.world != PhysicalSpace::Secure);
+    const auto isAllowed = [&](unsigned choice) {
+        return hasEL2 ? hasBit(hypervisors, choice) && (owner.level == 2 || hasBit(guests, choice)) : hasBit(guests, choice);
+    };
+    SBPSampler::Contents &contents = sampler.contents;
+    contents.contextEL1 = hasBit(guests, withContext) && !(hasEL2 && (core.currentLevelByte == 2 || core.isHostRegime()));
+    contents.contextEL2 = hasEL2 && hasBit(hypervisors, withContext);
+    contents.registersInMemory = owner.level == 2 && hasBit(hypervisors, profileLevel);
+    contents.timestamp = hasBit(owner.level == 2 ? hypervisors : guests, withTimestamp);
+    contents.hasPhysicalTime = isAllowed(withPhysicalTime);
+    contents.physicalAddresses = isAllowed(withPhysicalAddresses);
+}
+
+// --- Samples
+
+void StatisticalProfilerUnit::sampleStarted()
+{
+    core.events.add(CountedEvent::SampleStarted);
+    started.fire();
+}
+
+bool StatisticalProfilerUnit::discards() const
+{
+    return core.features.statisticalProfilingLevel >= 3 && (registers[PMBLIMITR] & fillMode) == discardMode;
+}
+
+bool StatisticalProfilerUnit::passesFilters(const SampleRecord &record)
+{
+    const bool isSlow = !hasBit(filters.control, filterLatency) || record.latency >= filters.leastLatency;
+    if (isSlow)
+        core.events.add(CountedEvent::SampleOfLatency);
+    const bool excludes = hasBit(filters.control, filterExcluded);
+    const bool hasEvents = !hasBit(filters.control, filterEvents)
+                           || ((filters.events & ~record.events) == 0 && !(excludes && filters.events & filters.excludedEvents));
+    if (!hasEvents || (excludes && filters.excludedEvents & record.events))
+        return false;
+    core.events.add(CountedEvent::SampleOfEvent);
+    return isSlow;
+}
+
+void StatisticalProfilerUnit::sampleFinished(const SampleRecord &record, bool isSelected)
+{
+    if (isSelected)
+        core.events.add(CountedEvent::SampleOfOperation);
+    const bool isTaken = passesFilters(record) && isSelected;
+    if (isTaken) {
+        core.events.add(CountedEvent::SampleTaken);
+        taken.fire();
+    }
+    if (isSelected && record.kind != SampleRecord::Other)
+        core.events.add(record.kind == SampleRecord::Branch ? CountedEvent::SampledBranch : record.kind == SampleRecord::Load ? CountedEvent::SampledLoad : CountedEvent::SampledStore);
+    const auto encode = [&] { return record.encode(core.features.profiling.hasWideCounters ? 0xFFFF : 0xFFF); };
+    if (discards()) {
+        if (discarded.isActive()) {
+            const std::vector<std::uint8_t> bytes = encode();
+            const auto size = static_cast<std::uint32_t>(bytes.size());
+            discarded.fire(pointer, size, {size, bytes.data()});
+        }
+    } else if (isTaken && isProfiling) {
+        writeToBuffer(encode());
+    }
+    ended.fire();
+}
+
+// --- The buffer
+
+void StatisticalProfilerUnit::writeToBuffer(const std::vector<std::uint8_t> &bytes)
+{
+    const std::uint64_t alignment = std::uint64_t{1} << core.features.profiling.buffer.log2Alignment;
+    constexpr std::uint64_t isMisaligned = 0x21;
+    if (pointer % alignment)
+        return stopForService(FirstStageFault << faultClass | bit(dataLost) | isMisaligned);
+    if (!hasRoom())
+        return stopForService(bufferFull);
+    // Zeros fill the rest of an aligned piece.
+    std::vector<std::uint8_t> piece = bytes;
+    piece.resize((bytes.size() + alignment - 1) & ~(alignment - 1));
+    const auto size = static_cast<std::uint32_t>(bytes.size());
+    recorded.fire(pointer, size, {size, bytes.data()});
+    if (const auto fault = core.memory->writeBuffer(ownership.getOwner().inMemory(), pointer, piece.data(), static_cast<std::uint32_t>(piece.size())))
+        return reportFault(*fault);
+    pointer += piece.size();
+    recordWritten.drive(true);
+    recordWritten.drive(false);
+    if (!hasRoom())
+        stopForService(bufferFull);
+}
+
+void StatisticalProfilerUnit::reportFault(const FaultInfo &fault)
+{
+    constexpr std::uint32_t faultStatus = 0x3F;
+    const bool isOfTable = fault.isGranuleFault() && fault.status != ABT_GRANULE_PROTECTION_FAULT;
+    const std::uint64_t exception = isOfTable ? GranuleFault : fault.stage == 2 ? SecondStageFault : FirstStageFault;
+    const bool isExternal = fault.isExternalAbort(), isPartial = fault.address != pointer;
+    pointer = fault.address;
+    stopForService(exception << faultClass | std::uint64_t{isExternal} << externalAbort | std::uint64_t{isPartial} << dataLost | (fault.getSyndrome(0) & faultStatus));
+}
+
+void StatisticalProfilerUnit::stopForService(std::uint64_t status)
+{
+    if (discards())
+        return;
+    stopProfiling();
+    registers[PMBSR] = (registers[PMBSR] & ~statusOfFault) | bit(needsService) | status;
+    interrupt.drive(true);
+}
+
+void StatisticalProfilerUnit::synchronize()
+{
+    if (isProfiling)
+        registers[PMBPTR] = pointer;
+}
+
+// --- Registers
+
+void StatisticalProfilerUnit::write(std::uint64_t value, Register index)
+{
+    registers[index] = mergeBits(registers[index], value, writableBits(index, core.features, limitMask));
+    core.postpone(syncuniq::Key::Profiling, [this] { contextChanged(); });
+}
+
+std::uint64_t StatisticalProfilerUnit::readIdentification() const
+{
+    constexpr std::uint64_t filtersAndArchitecturalInstructions = 15, counters12 = 2, counters16 = 3;
+    const ProfilingFeatures &features = core.features.profiling;
+    return filtersAndArchitecturalInstructions | std::uint64_t{features.hasSeparateRandomInterval} << 5
+           | std::uint64_t{core.features.statisticalProfilingLevel >= 3} << 6 | features.intervalCode << 8 | features.log2LargestRecord << 12
+           | (features.hasWideCounters ? counters16 : counters12) << 16 | std::uint64_t{features.hasPreviousTargets} << 24;
+}
+
+std::uint64_t StatisticalProfilerUnit::readBufferIdentification() const
+{
+    const BufferFeatures &buffer = core.features.profiling.buffer;
+    return buffer.log2Alignment | std::uint64_t{ownership.isProhibited()} << 4 | std::uint64_t{buffer.managesFlags} << 5;
+}

@@ -1,0 +1,83 @@
+#pragma once
+
+#include "Core/CoreUnit.h"
+#include "Core/Performance/BufferOwnership.h"
+#include "Core/Performance/SBPSampler.h"
+#include "Core/SystemRegisters/AccessControl.h"
+#include "Framework/Signal.h"
+#include "Framework/TraceSource.h"
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+class CoreStateRuvel;
+struct FaultInfo;
+
+// Statistical profiling: software chooses an interval, and finds a record of one instruction of each interval in a buffer
+// in its memory. An exception level owns the unit: it profiles that level and those below, and the buffer has its
+// addresses.
+class StatisticalProfilerUnit final : public CoreUnit, private SBPSampler::Client {
+public:
+    explicit StatisticalProfilerUnit(CoreStateRuvel &core);
+
+    // CoreUnit
+    void reset(bool powerOn) override;
+    void contextChanged() override;
+    void defineRegisters(const RegisterUnits &units) override;
+    void publishTraceSources(kq::ComponentTrace &registry) override;
+    void serialize(cp::SerializationInterface &serializer) override;
+
+    // Software wants to see what has been recorded (PSB CSYNC).
+    void synchronize();
+
+    // --- Registers, but for those that identify the unit
+    enum Register : unsigned {
+        PMSCR_EL1, PMSCR_EL2, PMSICR, PMSIRR, PMSFCR, PMSEVFR, PMSNEVFR, PMSLATFR, PMBLIMITR, PMBPTR, PMBSR, RegisterCount,
+    };
+    std::uint64_t read(Register index) const { return registers[index]; }
+    void write(std::uint64_t value, Register index);
+    std::uint64_t readIdentification() const; // PMSIDR
+    std::uint64_t readBufferIdentification() const; // PMBIDR
+
+    // MDCR_EL2 and MDCR_EL3 decide who may use the registers of the sampler, of the buffer, and PMSNEVFR.
+    std::unique_ptr<SystemRegisterAccessControl> samplerAccess, bufferAccess, excludedEventsAccess;
+
+    kq::Signal interrupt;     // "pmbirq"
+    kq::Signal recordWritten; // "pmbwrite", a pulse
+
+private:
+    using Owner = BufferOwnership::Owner;
+    bool mayProfile(const Owner &owner) const;
+    bool maySample(const Owner &owner) const;
+    void chooseContents(const Owner &owner);
+    void startProfiling();
+    void startSampling();
+    void stopSampling();
+    void stopProfiling();
+    void sampleStarted() override;
+    void sampleFinished(const SampleRecord &record, bool isSelected) override;
+    bool passesFilters(const SampleRecord &record);
+    bool discards() const;
+    bool hasRoom() const { return pointer <= limit - largestRecord; }
+    void writeToBuffer(const std::vector<std::uint8_t> &bytes);
+    void reportFault(const FaultInfo &fault);
+    // The buffer needs software: it gets an interrupt, and nothing is recorded meanwhile.
+    void stopForService(std::uint64_t status);
+
+    CoreStateRuvel &core;
+    const BufferOwnership ownership;
+    const std::uint64_t largestRecord, limitMask;
+    std::array<std::uint64_t, RegisterCount> registers{};
+    struct {
+        std::uint64_t control = 0, events = 0, excludedEvents = 0, leastLatency = 0;
+    } filters; // since sampling began
+    SBPSampler sampler;
+    bool isProfiling = false, isSampling = false;
+    std::uint64_t pointer = 0, limit = 0;
+
+    using Bytes = kq::size_and_pointer<2048>;
+    trace_source_t<> started, ended, taken;
+    trace_source_t<std::uint64_t, std::uint32_t, Bytes> recorded, discarded;
+};

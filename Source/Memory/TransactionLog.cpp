@@ -1,0 +1,27 @@
+#include "Memory/TransactionLog.h"
+
+#include "Features/CoreFeatures.h"
+
+void TransactionLog::begin()
+{
+    stores.clear();
+    read.clear();
+    written.clear();
+    failure = NoFailure;
+}
+
+bool TransactionLog::noteAccess(std::uint64_t physical, std::uint32_t size, bool isStore, bool isGuaranteed)
+{
+    constexpr std::uint64_t granule = 64;
+    if ((features.needsGuaranteedMemory && !isGuaranteed) || random() % 100 < features.failingAccesses)
+        failure = Implementation;
+    const std::uint32_t limit = isStore ? features.writeSetSize : features.readSetSize;
+    if (limit) {
+        std::set<std::uint64_t> &granules = isStore ? written : read;
+        for (std::uint64_t number = physical / granule; number <= (physical + size - 1) / granule; ++number)
+            granules.insert(number);
+        if (granules.size() > (limit + granule - 1) / granule)
+            failure = SetsAreFull;
+    }
+    return failure == NoFailure;
+}

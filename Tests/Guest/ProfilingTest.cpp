@@ -1,0 +1,207 @@
+#include "Core/Component/Core.h"
+#include "Core/Performance/StatisticalProfilerUnit.h"
+#include "Core/Performance/TraceBufferUnit.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Guest/LeveledProgram.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <numeric>
+
+namespace {
+
+constexpr SysRegEncoding mdcrEL3{3, 6, 1, 3, 1}, mdcrEL2{3, 4, 1, 1, 1}, pmscr{3, 0, 9, 9, 0}, pmsirr{3, 0, 9, 9, 3}, pmsfcr{3, 0, 9, 9, 4}, pmblimitr{3, 0, 9, 10, 0},
+    pmbptr{3, 0, 9, 10, 1}, pmbsr{3, 0, 9, 10, 3};
+constexpr std::uint64_t buffer = 0x20000, bufferEnd = 0x40000;
+
+// One record, by the headers of its packets. An address packet comes with what kind of address it is.
+using Packets = std::map<unsigned, std::uint64_t>;
+
+std::vector<Packets> recordsOf(host::Machine &machine, std::uint64_t end)
+{
+    std::vector<std::uint8_t> bytes(end - buffer);
+    machine.read(buffer, bytes.data(), bytes.size());
+    std::vector<Packets> records(1);
+    for (std::size_t i = 0; i < bytes.size();) {
+        const unsigned header = bytes[i++];
+        if (header == 0) // alignment
+            continue;
+        const unsigned size = header == 1 ? 0 : 1u << (header >> 4 & 3);
+        std::uint64_t payload = 0;
+        for (unsigned byte = 0; byte < size; ++byte)
+            payload |= std::uint64_t{bytes[i++]} << 8 * byte;
+        records.back()[header] = payload;
+        if (header == 1 || header == 0x71)
+            records.emplace_back();
+    }
+    records.pop_back();
+    return records;
+}
+
+struct ProfiledProgram : LeveledProgram {
+    ProfiledProgram(std::uint64_t interval, std::uint64_t filter, std::uint64_t end = bufferEnd)
+        : LeveledProgram({{mdcrEL3, 3 << 12}, {mdcrEL2, 3 << 12}})
+    {
+        set(pmbptr, buffer);
+        set(pmsirr, interval);
+        set(pmsfcr, filter);
+        set(pmblimitr, end | 1);
+        isb();
+        set(pmscr, 2); // at EL1
+        isb();
+    }
+    // Loads, adds and goes back as often as that. Returns where the loop begins.
+    std::uint64_t loop(unsigned times, unsigned additions)
+    {
+        mov(3, times);
+        mov(4, buffer - 8);
+        const std::uint64_t start = here();
+        load(5, 4);
+        for (unsigned i = 0; i < additions; ++i)
+            addConstant(6, 6, 1);
+        word(0xF1000463); // SUBS x3, x3, #1
+        word(0x54000001 | ((start - here()) / 4 & 0x7FFFF) << 5); // B.NE
+        return start;
+    }
+    void finish()
+    {
+        word(0xD503223F); // PSB CSYNC
+        dsb();
+        set(pmscr, 0);
+        isb();
+        mrs(5, pmbsr);
+        extract(5, 5, 17, 1);
+        exit(5);
+    }
+    struct Outcome {
+        int needsService;
+        std::vector<Packets> records;
+    };
+    Outcome profile()
+    {
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-5", "1"}});
+        loadInto(machine);
+        const auto result = machine.run(10'000'000);
+        EXPECT_EQ(result.end, host::Machine::Result::Exited) << result.message;
+        CoreStateRuvel &core = *machine.getCore().getState().asCoreStateRuvel();
+        return {result.exitCode, recordsOf(machine, core.find<StatisticalProfilerUnit>()->read(StatisticalProfilerUnit::PMBPTR))};
+    }
+};
+
+}
+
+TEST(StatisticalProfiling, FindsTheInstructionsThatTakeTheTime)
+{
+    ProfiledProgram program(0x1000, 0);
+    const std::uint64_t first = program.loop(50'000, 1), second = program.loop(50'000, 6);
+    program.finish();
+    const auto [needsService, records] = program.profile();
+    EXPECT_EQ(needsService, 0);
+    EXPECT_EQ(records.size(), 50'000 * (4 + 9) / 0x1000);
+    std::map<std::uint64_t, unsigned> samples;
+    for (const Packets &record : records)
+        ++samples[record.at(0xB0) & 0xFFFFFF];
+    EXPECT_EQ(samples.size(), 1 + 9) << "4,096 instructions are a multiple of the first loop's length, not of the second's";
+    const unsigned ofFirst = std::accumulate(samples.begin(), samples.lower_bound(second), 0u, [](unsigned sum, const auto &entry) { return sum + entry.second; });
+    EXPECT_NEAR(ofFirst * 9.0, (records.size() - ofFirst) * 4.0, 20);
+    EXPECT_GE(samples.begin()->first, first);
+}
+
+TEST(StatisticalProfiling, TellsWhatAnInstructionDid)
+{
+    constexpr std::uint64_t ofType = 2, branches = 1 << 16, loads = 1 << 17;
+    const struct {
+        const char *what;
+        std::uint64_t filter;
+        unsigned header;
+        std::uint64_t operation, addressHeader, address;
+    } cases[] = {
+        {"taken branch", ofType | branches, 0x4A, 1, 0xB1, 0},
+        {"load", ofType | loads, 0x49, 0, 0xB2, buffer - 8},
+    };
+    for (const auto &test : cases) {
+        ProfiledProgram program(0x101, test.filter);
+        const std::uint64_t start = program.loop(5'000, 1);
+        program.finish();
+        const auto records = program.profile().records;
+        ASSERT_GT(records.size(), 5u) << test.what;
+        EXPECT_LT(records.size(), 40u) << test.what;
+        for (const Packets &record : records) {
+            ASSERT_EQ(record.count(test.header), 1u) << test.what;
+            EXPECT_EQ(record.at(test.header), test.operation) << test.what;
+            EXPECT_EQ(record.at(test.addressHeader) & 0xFFFFFF, test.address ? test.address : start) << test.what;
+            EXPECT_EQ(record.at(0xB0) >> 60, 0xAu) << "EL1, Non-secure";
+        }
+    }
+}
+
+TEST(StatisticalProfiling, StopsWhenTheBufferIsFull)
+{
+    ProfiledProgram program(0x100, 0, buffer + 0x1000);
+    program.loop(50'000, 1);
+    program.finish();
+    const auto [needsService, records] = program.profile();
+    EXPECT_EQ(needsService, 1);
+    EXPECT_GT(records.size(), 0x1000u / 64);
+}
+
+TEST(SamplingInterval, IsWhatSoftwareAsksForAndARandomNumber)
+{
+    for (const bool isSeparate : {false, true}) {
+        SamplingInterval interval(isSeparate);
+        interval.set(0x100, true);
+        interval.restart();
+        for (unsigned sample = 0; sample < 100; ++sample) {
+            std::uint64_t passed = 1;
+            while (const std::uint64_t left = interval.left()) {
+                interval.pass((left + 1) / 2);
+                passed += (left + 1) / 2;
+            }
+            interval.take();
+            EXPECT_GE(passed, isSeparate ? 1u : 0x100u);
+            EXPECT_LT(passed, 0x200u);
+        }
+    }
+}
+
+// A trace unit of a platform hands over more than there is room for.
+TEST(TraceBuffer, TakesWhatATraceUnitRecords)
+{
+    constexpr SysRegEncoding trblimitr{3, 0, 9, 11, 0}, trbptr{3, 0, 9, 11, 1}, trbbaser{3, 0, 9, 11, 2};
+    constexpr std::uint64_t start = buffer + 0xF00, wrapped = 1 << 20, stopped = 1 << 17, interrupt = 1 << 22, filled = 1;
+    enum Mode : std::uint64_t { Fill = 0, Wrap = 1 << 1, Circular = 3 << 1 };
+    const struct {
+        const char *what;
+        std::uint64_t mode, size;
+        std::uint64_t pointer, status;
+    } cases[] = {
+        {"pieces of several pages", Fill, 10'000, start + 10'000, 0},
+        {"full", Fill, 0x3100 + 8, buffer, wrapped | stopped | interrupt | filled},
+        {"from the beginning again, with an interrupt", Wrap, 0x3100 + 8, buffer + 8, wrapped | interrupt},
+        {"from the beginning again", Circular, 0x3100 + 8, buffer + 8, wrapped},
+    };
+    for (const auto &test : cases) {
+        LeveledProgram program({{mdcrEL3, 3 << 24}, {mdcrEL2, 3 << 24}});
+        program.set(trbbaser, buffer);
+        program.set(trbptr, start);
+        program.set(trblimitr, (buffer + 0x4000) | test.mode | 3 << 3 | 1);
+        program.isb();
+        program.mov(5, 0);
+        program.exit(5);
+        host::Machine machine("QOR_Sarn-A_MP", {{"has_trbe", "1"}});
+        program.loadInto(machine);
+        machine.run(10'000);
+        TraceBufferUnit *const unit = machine.getCore().getState().find<TraceBufferUnit>();
+        ASSERT_TRUE(unit);
+        ASSERT_EQ(unit->getRegistry()->getUnit(0), unit);
+        std::vector<std::uint8_t> data(test.size), seen(test.size);
+        std::iota(data.begin(), data.end(), std::uint8_t{1});
+        EXPECT_EQ(unit->writeTraceData(data.data(), data.size()), data.size()) << test.what;
+        EXPECT_EQ(unit->read(TraceBufferUnit::TRBPTR), test.pointer) << test.what;
+        EXPECT_EQ(unit->read(TraceBufferUnit::TRBSR), test.status) << test.what;
+        const std::size_t inOrder = std::min<std::size_t>(test.size, 0x3100);
+        machine.read(start, seen.data(), inOrder);
+        EXPECT_TRUE(std::equal(seen.begin(), seen.begin() + inOrder, data.begin())) << test.what;
+    }
+}
