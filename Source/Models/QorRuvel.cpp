@@ -39,6 +39,8 @@ QorRuvel::QorRuvel(QorRuvelCluster &cluster, const CoreGroup &group, const kq::P
 
     // The cores take identification values over from it.
     configureMemorySystem(parameters, options, unknownBits, cluster, memoryConfiguration, identification);
+    if (pravo32)
+        pravo32->configureMemory(memoryConfiguration);
     for (std::uint32_t core = 0; core < group.count; ++core) {
         configureCore(core);
         buildCore(core);

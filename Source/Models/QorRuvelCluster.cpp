@@ -14,6 +14,7 @@
 #include "Models/PowerChannelSplitter.h"
 #include "Models/Pravo32/Pravo32Ports.h"
 #include "Models/Pravo32/Pravo32Registers.h"
+#include "Models/Pravo32/PrivatePeripherals.h"
 #include "Models/Products/ProductRegisters.h"
 #include "Models/QorRuvelMPSubcluster.h"
 #include "Models/Shared/PYXBase.h"
@@ -172,13 +173,13 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
 
 void QorRuvelCluster::publishPravo32Ports()
 {
-    std::vector<Pravo32Registers *> registers;
+    if (!pravo32)
+        return;
+    std::vector<Pravo32Ports::Core> cores;
     for (const auto &model : subclusters.front()->getCoreModels())
         for (std::uint32_t core = 0; core < model->getGroup().count; ++core)
-            if (Pravo32Registers *const own = model->getPravo32Registers(core))
-                registers.push_back(own);
-    if (pravo32)
-        pravo32Ports = std::make_unique<Pravo32Ports>(*this, subclusters.front()->getParameters(), busMaster, std::move(registers), interruptController);
+            cores.push_back({*model->getPravo32Registers(core), stateOf(model->getGroup().first + core)});
+    pravo32Ports = std::make_unique<Pravo32Ports>(*this, subclusters.front()->getParameters(), busMaster, std::move(cores), interruptController);
 }
 
 CoreStateRuvel &QorRuvelCluster::stateOf(std::uint32_t core) const
@@ -250,6 +251,15 @@ void QorRuvelCluster::connectPowerChannel(std::uint32_t core)
     kq::connectPorts(splitters.back()->threads[features.threadIndex], own);
 }
 
+// Where a core finds registers that others don't see, or null
+qx::CoreWindow *QorRuvelCluster::findWindow(std::uint32_t core)
+{
+    return interruptControllerPages ? &interruptControllerPages->window(core)
+        : interfacePages            ? &interfacePages->window(core)
+        : pravo32Ports              ? pravo32Ports->findWindow(core)
+                                    : nullptr;
+}
+
 // Cores, shared unit, trace point, platform.
 void QorRuvelCluster::connectBuses()
 {
@@ -261,10 +271,9 @@ void QorRuvelCluster::connectBuses()
                     kq::connectPorts(registers->coherency, coherency[path]);
                 qx::Bus &data = model->getMemory().getCoreDSidePort(core);
                 kq::Port &shared = sharedUnit->findPort("qxbus_l3_s", path);
-                if (interruptControllerPages || interfacePages) {
-                    qx::CoreWindow &window = interruptControllerPages ? interruptControllerPages->window(path) : interfacePages->window(path);
-                    kq::connectPorts(data, window.coreSide());
-                    kq::connectPorts(window.busSide(), shared);
+                if (qx::CoreWindow *const window = findWindow(path)) {
+                    kq::connectPorts(data, window->coreSide());
+                    kq::connectPorts(window->busSide(), shared);
                 } else {
                     kq::connectPorts(data, shared);
                 }
@@ -279,6 +288,13 @@ void QorRuvelCluster::connectBuses()
         pravo32Ports->connectBus(logger->findPort("qxbus_m"));
     else
         kq::connectPorts(logger->findPort("qxbus_m"), busMaster);
+}
+
+void QorRuvelCluster::interconnectHook()
+{
+    counter.connectClock(getClockInPort());
+    if (pravo32Ports && pravo32Ports->getPeripherals())
+        pravo32Ports->getPeripherals()->interconnect(getClockInPort());
 }
 
 void QorRuvelCluster::reset(int level)
@@ -333,7 +349,8 @@ void QorRuvelCluster::createInterruptController(const kq::ParameterMap &paramete
     const auto isSet = [&](const char *ofProducts) { return parameters.contains(ofProducts) && parameters.getBool(ofProducts); };
     if (isSet("CFGSDISABLE"))
         interruptController->setLocked(true);
-    if (!isSet("disable_periph_decoder"))
+    const bool hasOwnTimers = !pravo32 || pravo32->hasVirtualization();
+    if (!isSet("disable_periph_decoder") && hasOwnTimers)
         interruptControllerPages = std::make_unique<GICWindows>(colonQualifiedName("vgic_pages"), parameters, *interruptController);
     interruptController->onOutputs = [this](unsigned core, const GIC::Outputs &outputs) {
         driveSignal(core, CoreSignal::Irq, outputs.irq);
@@ -345,7 +362,7 @@ void QorRuvelCluster::createInterruptController(const kq::ParameterMap &paramete
     };
     for (std::uint32_t number = 0; number < parameters.getUint32("dic-spi_count"); ++number)
         sharedInterrupts[number].setValue.addOwnedBehaviour<&QorRuvelCluster::onSharedInterrupt>(this, number);
-    for (std::uint32_t core = 0; core < clusterNumCores; ++core) {
+    for (std::uint32_t core = 0; core < clusterNumCores && hasOwnTimers; ++core) {
         pmuInterrupt[core].setValue.addOwnedBehaviour<&QorRuvelCluster::onMonitorInterrupt>(this, core);
         for (std::uint32_t timer = 0; timer < TimerComponent::SecureHypPhysical; ++timer)
             timerInterrupts[timer][core].setValue.addOwnedBehaviour<&QorRuvelCluster::onTimerInterrupt>(this, timer * ClusterConfiguration::maxCores + core);
@@ -420,7 +437,7 @@ void QorRuvelCluster::onClusterId(std::uint32_t value)
 // The cores' registers that show it follow at their next reset.
 void QorRuvelCluster::onPeripheralBase(std::uint64_t address)
 {
-    const std::uint64_t windowSize = pravo32Ports ? 0x8000 : 0x40000;
+    const std::uint64_t windowSize = !pravo32 ? 0x40000 : pravo32->hasVirtualization() ? 0x8000 : 0x2000;
     unsigned addressBits = 64;
     std::uint64_t mask = ~0ull;
     for (const auto &subcluster : subclusters)
@@ -445,12 +462,12 @@ void QorRuvelCluster::onPeripheralBase(std::uint64_t address)
         interruptControllerPages->moveTo(base);
     if (interfacePages)
         interfacePages->moveTo(base);
+    if (pravo32Ports)
+        pravo32Ports->moveTo(base);
     for (const auto &subcluster : subclusters)
         for (const auto &model : subcluster->getCoreModels())
             for (std::uint32_t core = 0; core < model->getGroup().count; ++core)
                 if (ProductRegisters *const registers = model->getProductRegisters(core))
-                    registers->setPeripheralBase(base);
-                else if (Pravo32Registers *const registers = model->getPravo32Registers(core))
                     registers->setPeripheralBase(base);
 }
 

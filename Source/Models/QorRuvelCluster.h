@@ -59,7 +59,7 @@ public:
     using ProcessorComponent::readCoreConfigSignals;
 
 protected:
-    void interconnectHook() override { counter.connectClock(getClockInPort()); }
+    void interconnectHook() override;
     void reset(int level) override;
     bool setFeature(const char *name, const char *value) override;
 
@@ -74,6 +74,7 @@ private:
     void connectMonitor(std::uint32_t core, QorRuvelPMU &monitor);
     void connectPowerChannel(std::uint32_t core);
     void connectBuses();
+    qx::CoreWindow *findWindow(std::uint32_t core);
     CoreStateRuvel &stateOf(std::uint32_t core) const;
 
     // Handlers of the cluster's inputs.

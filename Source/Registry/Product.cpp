@@ -10,7 +10,7 @@ namespace products {
 namespace {
 
 #include "Registry/Products/Common.inc"
-#include "Registry/Products/Dimor.inc"
+#include "Registry/Products/Pravo32.inc"
 #include "Registry/Products/Folby.inc"
 #include "Registry/Products/Furno.inc"
 #include "Registry/Products/Gadrel.inc"
@@ -91,15 +91,20 @@ public:
         addNewer({.name = "QOR_Kavlo-Korsi", .sizes = 1, .defaultCores = 1, .maxCores = 1, .fewestCores = 1}, profile(&kaldo, korsiRows));
         addNewer({.name = "QOR_Torvik", .sizes = 0xFF, .defaultCores = 8, .fewestCores = 1}, torvik);
         addNewer({.name = "QOR_Pellin", .sizes = upToEight, .defaultCores = 8, .fewestCores = 1}, profile(&torvik, pellinRows));
-        const auto addClassic = [&](const char *name, const CpuProfile &values) {
-            add({.name = name, .maxCores = 4, .fewestCores = 1, .isListed = false, .generation = ProductGeneration::Version7}, values);
+        const auto addClassic = [&](const char *name, const CpuProfile &values, std::uint32_t cores = 4) {
+            add({.name = name, .sizes = cores == 1 ? 0u : 0b1111u, .defaultCores = cores, .maxCores = cores, .fewestCores = 1, .isListed = false, .generation = ProductGeneration::Version7}, values);
         };
-        const CpuProfile &version7 = profile(nullptr, version7Rows), &withInterruptController = profile(&version7, withInterruptControllerRows);
-        const CpuProfile &delso = profile(&version7, delsoRows);
+        const CpuProfile &version7 = profile(nullptr, version7Rows), &withLevel2 = profile(&version7, withLevel2Rows), &withInterruptController = profile(&withLevel2, withInterruptControllerRows);
+        const CpuProfile &delso = profile(&withLevel2, delsoRows), &dabro = profile(&version7, dabroRows);
         addClassic("QOR_Pravo-Dimor", profile(&withInterruptController, dimorRows));
         addClassic("QOR_Pravo-Delso", delso);
         addClassic("QOR_Pravo-Dovra", profile(&delso, dovraRows));
         addClassic("QOR_Pravo-Bofra", profile(&withInterruptController, bofraRows));
+        addClassic("QOR_Pravo-DabroMP", profile(&dabro, snoopControlRows));
+        addClassic("QOR_Pravo-DabroUP", profile(&dabro, uniprocessorRows), 1);
+        const CpuProfile &bexil = profile(&dabro, bexilRows);
+        addClassic("QOR_Pravo-BexilMP", profile(&bexil, snoopControlRows));
+        addClassic("QOR_Pravo-Bexil", profile(&bexil, uniprocessorRows), 1);
         for (const Product &product : products)
             all.push_back(&product);
     }

@@ -52,6 +52,14 @@ TEST(Pravo32, IdentifiesItself)
         {"QOR_Pravo-Bofra", "MIDR", {0, 0, 0, 0}, 0x410FC073, {{"r0pN", "3"}}},
         {"QOR_Pravo-Bofra", "CLIDR without level 2", {0, 1, 0, 1}, 0x09200003, {{"l2_cache-size", "0"}}},
         {"QOR_Pravo-Bofrax2", "L2CTLR", {9, 1, 0, 2}, 0x01000000},
+        {"QOR_Pravo-DabroMP", "MIDR", {0, 0, 0, 0}, 0x413FC090},
+        {"QOR_Pravo-DabroMP", "CLIDR", {0, 1, 0, 1}, 0x09200003},
+        {"QOR_Pravo-DabroMP", "CBAR", {15, 4, 0, 0}, 0x1307E000, {{"PERIPHBASE", "0x1307F234"}}},
+        {"QOR_Pravo-DabroMP", "no Hyp mode", {1, 4, 1, 0}, undefined},
+        {"QOR_Pravo-DabroMP", "no generic timer", {14, 0, 0, 0}, undefined},
+        {"QOR_Pravo-BexilMP", "MIDR", {0, 0, 0, 0}, 0x5B0F9E10},
+        {"QOR_Pravo-Bexil", "ID_MMFR0 of a single core", {0, 0, 1, 4}, 0x00100003},
+        {"QOR_Pravo-DabroUP", "CTR", {0, 0, 0, 1}, 0x83038003},
         {"QOR_Pravo-Dimor", "a register of version 8", {1, 0, 3, 1}, undefined},
         {"QOR_Pravo-Dimor", "nothing", {15, 0, 7, 0}, undefined},
     };
@@ -65,8 +73,12 @@ TEST(Pravo32, LacksTheInstructionsOfVersion8)
         const char *name;
         std::uint32_t word;
         bool exists;
+        const char *model = "QOR_Pravo-Dimor";
     } cases[] = {
         {"sdiv r0, r0, r0", 0xE710F010, true},
+        {"sdiv r0, r0, r0", 0xE710F010, false, "QOR_Pravo-DabroUP"},
+        {"vfma.f32 s0, s0, s0", 0xEEA00A00, false, "QOR_Pravo-DabroMP"},
+        {"movw r0, #0", 0xE3000000, true, "QOR_Pravo-BexilMP"},
         {"vfma.f32 s0, s0, s0", 0xEEA00A00, true},
         {"lda r0, [r1]", 0xE1910C9F, false},
         {"crc32b r0, r0, r0", 0xE1000040, false},
@@ -75,7 +87,7 @@ TEST(Pravo32, LacksTheInstructionsOfVersion8)
         {"vmaxnm.f32 s0, s0, s0", 0xFE800A00, false},
         {"aese.8 q0, q0", 0xF3B00300, false},
     };
-    for (const auto &[name, word, exists] : cases) {
+    for (const auto &[name, word, exists, model] : cases) {
         Kernel kernel;
         kernel.set(Kernel::vbar, vectors);
         kernel.set({1, 0, 0, 2}, 0xF00000);
@@ -89,7 +101,7 @@ TEST(Pravo32, LacksTheInstructionsOfVersion8)
         kernel.at(vectors + Kernel::UndefinedVector);
         kernel.mov(4, 0);
         kernel.exit(4);
-        EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Dimor"), exists ? "1" : "0") << name;
+        EXPECT_EQ(kernel.outcomeOn(model), exists ? "1" : "0") << model << ": " << name;
     }
 }
 
@@ -97,80 +109,152 @@ TEST(Pravo32, LacksTheInstructionsOfVersion8)
 // where CBAR says, and brings the timer's interrupt, too.
 TEST(Pravo32, RunsASmallKernelOnTwoCores)
 {
-    constexpr Cp15Encoding mpidr{0, 0, 0, 5}, cbar{15, 4, 0, 0};
-    constexpr std::uint32_t table = 0x4000, sharedMemory = 0x11C0E, device = 0xC06; // descriptors of sections
-    constexpr std::uint32_t lock = 0x900; // the sum behind it, and what the second core leaves
-    constexpr std::uint32_t distributor = 0x1000, interface = 0x2000, handler = 0x1100, second = 0x2000, common = 0x3000, timer = 29, rounds = 500;
+    constexpr struct {
+        const char *model;
+        std::uint32_t distributor, interface; // from the base
+        std::uint32_t privateTimer = 0;       // or else a generic one
+    } clusters[] = {
+        {"QOR_Pravo-Dimorx2", 0x1000, 0x2000},
+        {"QOR_Pravo-Bofrax2", 0x1000, 0x2000},
+        {"QOR_Pravo-DabroMPx2", 0x1000, 0x100, 0x600},
+        {"QOR_Pravo-BexilMPx2", 0x1000, 0x100, 0x600},
+    };
+    for (const auto &[model, distributor, interface, privateTimer] : clusters) {
+        constexpr Cp15Encoding mpidr{0, 0, 0, 5}, cbar{15, 4, 0, 0};
+        constexpr std::uint32_t table = 0x4000, sharedMemory = 0x11C0E, device = 0xC06; // descriptors of sections
+        constexpr std::uint32_t lock = 0x900; // the sum behind it, and what the second core leaves
+        constexpr std::uint32_t handler = 0x1100, second = 0x2000, common = 0x3000, timer = 29, rounds = 500;
+        Kernel kernel;
+        // Both: tables, vectors, and the core's own interface
+        kernel.data(table, sharedMemory);
+        kernel.data(table + 0x130 * 4, 0x13000000 | device);
+        kernel.set(Kernel::vbar, vectors);
+        kernel.set(Kernel::ttbr0, table);
+        kernel.set(Kernel::dacr, 1);
+        kernel.mrc(0, Kernel::sctlr);
+        kernel.add(0, 1);
+        kernel.mcr(Kernel::sctlr, 0);
+        kernel.isb();
+        kernel.mrc(8, cbar);
+        const auto write = [&](std::uint32_t offset, std::uint32_t value) {
+            kernel.mov(1, offset);
+            kernel.addRegister(1, 1, 8);
+            kernel.mov(2, value);
+            kernel.store(2, 1);
+        };
+        write(distributor + 0x100, 1 << timer | 0xFFFF);
+        write(interface + 4, 0xF0);
+        write(interface, 1);
+        kernel.mov(7, 0);
+        kernel.mrc(5, mpidr);
+        kernel.word(0xE2155003); // ands r5, r5, #3
+        kernel.branch(second, 1); // ne
+
+        // The first: a timer's interrupt for itself, and one for the other
+        write(distributor, 1);
+        if (privateTimer) {
+            write(privateTimer, 300);
+            write(privateTimer + 8, 5);
+        } else {
+            kernel.set(Kernel::cntpTval, 300);
+            kernel.set(Kernel::cntpCtl, 1);
+        }
+        kernel.word(0xF1080080); // cpsie i
+        kernel.word(0xE320F003); // wfi
+        write(distributor + 0xF00, 2 << 16 | 5);
+        kernel.branch(common);
+
+        kernel.at(second);
+        kernel.word(0xF1080080); // cpsie i
+        kernel.word(0xE320F003); // wfi
+        kernel.branch(common);
+
+        kernel.at(common);
+        kernel.mov(9, rounds);
+        kernel.mov(1, lock);
+        const std::uint32_t round = kernel.here();
+        kernel.word(0xE1912F9F); // ldrex r2, [r1]
+        kernel.word(0xE3520000); // cmp r2, #0
+        kernel.word(0x03A02001); // moveq r2, #1
+        kernel.word(0x01813F92); // strexeq r3, r2, [r1]
+        kernel.word(0x03530000); // cmpeq r3, #0
+        kernel.branch(round, 1); // ne
+        kernel.word(0xF57FF05F); // dmb sy
+        kernel.word(0xE5912004); // ldr r2, [r1, #4]
+        kernel.add(2, 1);
+        kernel.word(0xE5812004); // str r2, [r1, #4]
+        kernel.word(0xF57FF05F); // dmb sy
+        kernel.mov(2, 0);
+        kernel.store(2, 1);
+        kernel.word(0xE2599001); // subs r9, r9, #1
+        kernel.branch(round, 1); // ne
+        kernel.word(0xE3550000); // cmp r5, #0
+        kernel.word(0x15817008); // strne r7, [r1, #8]: which interrupt the second core has taken
+        kernel.branch(kernel.here(), 1);
+        const std::uint32_t wait = kernel.here();
+        kernel.word(0xE5912008); // ldr r2, [r1, #8]
+        kernel.word(0xE3520000); // cmp r2, #0
+        kernel.branch(wait, 0);  // eq
+        kernel.word(0xE5914004); // ldr r4, [r1, #4]
+        kernel.word(0xE0844402); // add r4, r4, r2, lsl #8 ...
+        kernel.word(0xE0844807); // ... and r7, lsl #16
+        kernel.exit(4);
+
+        kernel.at(vectors + Kernel::IrqVector);
+        kernel.branch(handler);
+        kernel.at(handler);
+        kernel.word(0xE24EE004); // sub lr, lr, #4
+        kernel.mov(11, interface + 12);
+        kernel.addRegister(11, 11, 8);
+        kernel.load(10, 11);
+        kernel.store(10, 11);    // read-only
+        kernel.word(0xE58BA004); // str r10, [r11, #4]: its end
+        kernel.word(0xE1A0700A); // mov r7, r10
+        if (privateTimer)
+            write(privateTimer + 12, 1);
+        else
+            kernel.set(Kernel::cntpCtl, 0);
+        kernel.word(0xE1B0F00E); // movs pc, lr
+
+        EXPECT_EQ(kernel.outcomeOn(model), std::to_string(2 * rounds + (5 << 8) + (timer << 16))) << model;
+    }
+}
+
+// The global timer interrupts three times by itself; then the watchdog, which isn't one yet, does.
+TEST(Pravo32, ServesTheTimersOfASnoopControlUnit)
+{
+    constexpr Cp15Encoding cbar{15, 4, 0, 0};
+    constexpr std::uint32_t distributor = 0x1000, interface = 0x100, globalTimer = 0x200, watchdog = 0x620, handler = 0x1100, globalInterrupt = 27, watchdogInterrupt = 30;
     Kernel kernel;
-    // Both: tables, vectors, and the core's own interface
-    kernel.data(table, sharedMemory);
-    kernel.data(table + 0x130 * 4, 0x13000000 | device);
-    kernel.set(Kernel::vbar, vectors);
-    kernel.set(Kernel::ttbr0, table);
-    kernel.set(Kernel::dacr, 1);
-    kernel.mrc(0, Kernel::sctlr);
-    kernel.add(0, 1);
-    kernel.mcr(Kernel::sctlr, 0);
-    kernel.isb();
-    kernel.mrc(8, cbar);
     const auto write = [&](std::uint32_t offset, std::uint32_t value) {
         kernel.mov(1, offset);
         kernel.addRegister(1, 1, 8);
         kernel.mov(2, value);
         kernel.store(2, 1);
     };
-    write(distributor + 0x100, 1 << timer | 0xFFFF);
+    const auto waitFor = [&](std::uint32_t count) {
+        const std::uint32_t again = kernel.here();
+        kernel.word(0xE3570000 | count); // cmp r7, #count
+        kernel.branch(again, 11);        // lt
+    };
+    kernel.set(Kernel::vbar, vectors);
+    kernel.mrc(8, cbar);
+    write(distributor + 0x100, 1u << globalInterrupt | 1u << watchdogInterrupt);
+    write(distributor, 1);
     write(interface + 4, 0xF0);
     write(interface, 1);
     kernel.mov(7, 0);
-    kernel.mrc(5, mpidr);
-    kernel.word(0xE2155003); // ands r5, r5, #3
-    kernel.branch(second, 1); // ne
-
-    // The first: a timer's interrupt for itself, and one for the other
-    write(distributor, 1);
-    kernel.set(Kernel::cntpTval, 300);
-    kernel.set(Kernel::cntpCtl, 1);
+    kernel.mov(6, 0);
     kernel.word(0xF1080080); // cpsie i
-    kernel.word(0xE320F003); // wfi
-    write(distributor + 0xF00, 2 << 16 | 5);
-    kernel.branch(common);
-
-    kernel.at(second);
-    kernel.word(0xF1080080); // cpsie i
-    kernel.word(0xE320F003); // wfi
-    kernel.branch(common);
-
-    kernel.at(common);
-    kernel.mov(9, rounds);
-    kernel.mov(1, lock);
-    const std::uint32_t round = kernel.here();
-    kernel.word(0xE1912F9F); // ldrex r2, [r1]
-    kernel.word(0xE3520000); // cmp r2, #0
-    kernel.word(0x03A02001); // moveq r2, #1
-    kernel.word(0x01813F92); // strexeq r3, r2, [r1]
-    kernel.word(0x03530000); // cmpeq r3, #0
-    kernel.branch(round, 1); // ne
-    kernel.word(0xF57FF05F); // dmb sy
-    kernel.word(0xE5912004); // ldr r2, [r1, #4]
-    kernel.add(2, 1);
-    kernel.word(0xE5812004); // str r2, [r1, #4]
-    kernel.word(0xF57FF05F); // dmb sy
-    kernel.mov(2, 0);
-    kernel.store(2, 1);
-    kernel.word(0xE2599001); // subs r9, r9, #1
-    kernel.branch(round, 1); // ne
-    kernel.word(0xE3550000); // cmp r5, #0
-    kernel.word(0x15817008); // strne r7, [r1, #8]: which interrupt the second core has taken
-    kernel.branch(kernel.here(), 1);
-    const std::uint32_t wait = kernel.here();
-    kernel.word(0xE5912008); // ldr r2, [r1, #8]
-    kernel.word(0xE3520000); // cmp r2, #0
-    kernel.branch(wait, 0);  // eq
-    kernel.word(0xE5914004); // ldr r4, [r1, #4]
-    kernel.word(0xE0844402); // add r4, r4, r2, lsl #8 ...
-    kernel.word(0xE0844807); // ... and r7, lsl #16
-    kernel.exit(4);
+    write(globalTimer + 0x10, 1000);
+    write(globalTimer + 0x18, 2000);
+    write(globalTimer + 8, 0xF); // with all that it can
+    waitFor(3);
+    write(globalTimer + 8, 0);
+    write(watchdog, 500);
+    write(watchdog + 8, 5);
+    waitFor(4);
+    kernel.exit(6);
 
     kernel.at(vectors + Kernel::IrqVector);
     kernel.branch(handler);
@@ -179,13 +263,9 @@ TEST(Pravo32, RunsASmallKernelOnTwoCores)
     kernel.mov(11, interface + 12);
     kernel.addRegister(11, 11, 8);
     kernel.load(10, 11);
-    kernel.store(10, 11);    // read-only
-    kernel.word(0xE58BA004); // str r10, [r11, #4]: its end
-    kernel.word(0xE1A0700A); // mov r7, r10
-    kernel.mov(12, 0);
-    kernel.mcr(Kernel::cntpCtl, 12);
+    kernel.word(0xE58BA004); // str r10, [r11, #4]
+    kernel.addRegister(6, 6, 10);
+    kernel.add(7, 1);
     kernel.word(0xE1B0F00E); // movs pc, lr
-
-    for (const char *model : {"QOR_Pravo-Dimorx2", "QOR_Pravo-Bofrax2"})
-        EXPECT_EQ(kernel.outcomeOn(model), std::to_string(2 * rounds + (5 << 8) + (timer << 16))) << model;
+    EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-DabroMPx1"), std::to_string(3 * globalInterrupt + watchdogInterrupt));
 }

@@ -798,6 +798,7 @@ void CoreScheduler::serialize(cp::SerializationInterface &serializer)
     serializer.field("wait_time", &waitTime);
     serializer.field("next_event", &nextEvents[ByTimer]);
     serializer.field("next_overflow", &nextEvents[ByMonitor]);
+    serializer.field("next_peripheral_event", &nextEvents[ByPeripheral]);
     serializer.field("time_owed", &timeOwed);
     serializer.field("has_begun", &hasBegun);
     serializer.field("between_slices", &betweenSlices);

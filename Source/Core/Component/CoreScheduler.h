@@ -129,7 +129,7 @@ public:
     std::int64_t getLocalQuantum() const { return localQuantum; }
     // Lets the present and the next slices end when this time has passed, at the latest, until it is set again: something
     // happens to the core then. Each unit that says so has a time of its own.
-    enum SliceEnd { ByTimer, ByMonitor, SliceEndCount };
+    enum SliceEnd { ByTimer, ByMonitor, ByPeripheral, SliceEndCount };
     void endSliceAfter(std::uint64_t time, SliceEnd unit = ByTimer);
     void setTimer(TimedUnit *unit) { timer = unit; }
     // Whether the timer hears at the end of a slice that its time has come.

@@ -1,44 +1,86 @@
 #include "Models/Pravo32/Pravo32Ports.h"
 
 #include "Framework/Component.h"
+#include "Framework/ParameterMap.h"
 #include "Models/Pravo32/AddressFilter.h"
 #include "Models/Pravo32/Pravo32Registers.h"
+#include "Models/Pravo32/PrivatePeripherals.h"
 #include "VGIC/VGIC_Component.h"
 
-Pravo32Ports::Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &parameters, qx::Bus &busMaster, std::vector<Pravo32Registers *> newRegisters,
-                           VGIC_Component *controller)
+using namespace pravo32;
+
+Pravo32Ports::Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &parameters, qx::Bus &busMaster, std::vector<Core> newCores, VGIC_Component *controller)
     : busMaster(busMaster)
-    , registers(std::move(newRegisters))
+    , cores(std::move(newCores))
     , controller(controller)
 {
-    cluster.publishPeerPort("qxbus_m0_ace", busMaster);
-    cluster.publishPeerPort("iminln", lineLength);
-    cluster.publishPeerPort("l2reset", level2Reset);
-    cluster.publishPeerPort("cfgsdisable", lock);
-    constexpr Pravo32Models withFilter = pravo32::Delso | pravo32::Dovra;
-    if (registers.front()->getTraits().bit & withFilter) {
+    constexpr Pravo32Models withFilter = Delso | Dovra;
+    const Pravo32Traits &traits = cores.front().registers.getTraits();
+    if (traits.bit & withFilter) {
         filter = std::make_unique<AddressFilter>(cluster, parameters, busMaster);
-        for (Pravo32Registers *core : registers)
-            core->setFilter(*filter);
+        for (const Core &core : cores)
+            core.registers.setFilter(*filter);
     }
-    for (std::uint32_t core = 0; core < maxCores && !filter; ++core) {
+    if (traits.bit & withSnoopControl)
+        createPeripherals(cluster, parameters);
+
+    if (traits.hasVirtualization()) {
+        cluster.publishPeerPort("qxbus_m0_ace", busMaster);
+        cluster.publishPeerPort("iminln", lineLength);
+        cluster.publishPeerPort("l2reset", level2Reset);
+        lineLength.setValue.addBehaviour<&Pravo32Ports::onLineLength>(this);
+        level2Reset.setValue.addBehaviour<&Pravo32Ports::onLevel2Reset>(this);
+    }
+    cluster.publishPeerPort("cfgsdisable", lock);
+    lock.setValue.addBehaviour<&Pravo32Ports::onLock>(this);
+    for (std::uint32_t core = 0; core < maxCores && traits.interruptController; ++core) {
         cluster.publishPeerPortIndexed("irqout", irqOutputs[core], core);
         cluster.publishPeerPortIndexed("fiqout", fiqOutputs[core], core);
     }
-    lineLength.setValue.addBehaviour<&Pravo32Ports::onLineLength>(this);
-    level2Reset.setValue.addBehaviour<&Pravo32Ports::onLevel2Reset>(this);
-    lock.setValue.addBehaviour<&Pravo32Ports::onLock>(this);
+}
+
+void Pravo32Ports::createPeripherals(kq::Component &cluster, const kq::ParameterMap &parameters)
+{
+    const std::uint32_t switches = cores.front().registers.getTraits().bit == DabroMP ? 0x78 : 0;
+    std::vector<CoreStateRuvel *> states;
+    for (const Core &core : cores)
+        states.push_back(&core.state);
+    peripherals = std::make_unique<PrivatePeripherals>(cluster, parameters, switches, busMaster, std::move(states), *controller);
+    for (std::uint32_t core = 0; core < cores.size(); ++core) {
+        const kq::ParameterMap own = parameters.subset("cpu" + std::to_string(core));
+        const std::uint32_t size = own.getUint32("dcache-size");
+        SnoopControlUnit &snoopControl = peripherals->getSnoopControl();
+        snoopControl.setCoherent(core, own.getBool("SMPnAMP"));
+        snoopControl.setTagSize(core, size == 0x4000 ? 0 : size == 0x10000 ? 3 : 1);
+        snoopControl.setPowerStatusAtReset(core, own.getUint32("POWERCTLI"));
+        cores[core].registers.onCoherency = [&snoopControl, core](bool isCoherent) { snoopControl.setCoherent(core, isCoherent); };
+    }
 }
 
 Pravo32Ports::~Pravo32Ports() = default;
 
 void Pravo32Ports::connectBus(kq::Port &upstream)
 {
-    kq::connectPorts(upstream, filter ? filter->getInput() : busMaster);
+    kq::connectPorts(upstream, filter ? filter->getInput() : peripherals ? peripherals->getSnoopControl().getInput() : busMaster);
+}
+
+qx::CoreWindow *Pravo32Ports::findWindow(std::uint32_t core)
+{
+    return peripherals ? &peripherals->window(core) : nullptr;
+}
+
+void Pravo32Ports::moveTo(std::uint64_t peripheralBase)
+{
+    if (peripherals)
+        return peripherals->moveTo(peripheralBase); // CBAR is software's to change
+    for (const Core &core : cores)
+        core.registers.setPeripheralBase(peripheralBase);
 }
 
 void Pravo32Ports::reset()
 {
+    if (peripherals)
+        peripherals->reset();
     if (filter)
         filter->reset();
 }
@@ -53,6 +95,8 @@ void Pravo32Ports::serialize(cp::SerializationInterface &serializer)
 {
     if (filter)
         filter->serialize("address_filter", &serializer);
+    if (peripherals)
+        peripherals->serialize(serializer);
 }
 
 void Pravo32Ports::driveInterrupts(std::uint32_t core, bool irq, bool fiq)
@@ -63,8 +107,8 @@ void Pravo32Ports::driveInterrupts(std::uint32_t core, bool irq, bool fiq)
 
 void Pravo32Ports::onLineLength(kq::Signal::State level)
 {
-    for (Pravo32Registers *core : registers)
-        core->setLongLines(level == kq::Signal::Set);
+    for (const Core &core : cores)
+        core.registers.setLongLines(level == kq::Signal::Set);
 }
 
 // The interrupt controller lies there, too.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Bus/Bus.h"
+#include "Bus/CoreWindow.h"
 #include "Framework/Signal.h"
 
 #include <array>
@@ -16,7 +17,9 @@ namespace cp {
 class SerializationInterface;
 }
 class AddressFilter;
+class CoreStateRuvel;
 class Pravo32Registers;
+class PrivatePeripherals;
 class VGIC_Component;
 
 // The ports that only clusters of 32-bit products have.
@@ -24,13 +27,20 @@ class Pravo32Ports {
 public:
     static constexpr std::uint32_t maxCores = 4;
 
+    struct Core {
+        Pravo32Registers &registers;
+        CoreStateRuvel &state;
+    };
     // The interrupt controller can be missing.
-    Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &parameters, qx::Bus &busMaster, std::vector<Pravo32Registers *> registers,
-                 VGIC_Component *controller);
+    Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &parameters, qx::Bus &busMaster, std::vector<Core> cores, VGIC_Component *controller);
     ~Pravo32Ports();
 
     // What leaves the cluster on its way to the main bus.
     void connectBus(kq::Port &upstream);
+    // Where a core finds private units, if the cluster has any
+    qx::CoreWindow *findWindow(std::uint32_t core);
+    PrivatePeripherals *getPeripherals() const { return peripherals.get(); }
+    void moveTo(std::uint64_t peripheralBase);
     void reset();
     // On the bus for devices
     void ignoreNormalMemory(bool isIgnored);
@@ -40,13 +50,15 @@ public:
     void driveInterrupts(std::uint32_t core, bool irq, bool fiq);
 
 private:
+    void createPeripherals(kq::Component &cluster, const kq::ParameterMap &parameters);
     void onLineLength(kq::Signal::State level);
     void onLevel2Reset(kq::Signal::State level);
     void onLock(kq::Signal::State level);
 
     qx::Bus &busMaster;
-    const std::vector<Pravo32Registers *> registers;
-    std::unique_ptr<AddressFilter> filter; // or null
+    const std::vector<Core> cores;
+    std::unique_ptr<AddressFilter> filter;            // or null
+    std::unique_ptr<PrivatePeripherals> peripherals;  // or null
     VGIC_Component *const controller;
     std::array<kq::Signal, maxCores> irqOutputs, fiqOutputs; // "irqout", "fiqout"
     kq::Signal lineLength;                                   // "iminln"

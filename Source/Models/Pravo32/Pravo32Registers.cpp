@@ -29,6 +29,7 @@ struct Pravo32Registers::Row {
             std::uint32_t writable;
         };
         Opened opened[2] = {}; // but what bits of NSACR allow them to
+        bool drivesCoherency = false; // bit 6: the core takes part in it
         std::uint32_t (Pravo32Registers::*ownRead)(std::uint32_t bank) const = nullptr;
         void (Pravo32Registers::*ownWrite)(std::uint32_t value, std::uint32_t bank) = nullptr;
     } value = {};
@@ -40,7 +41,7 @@ using Registers = Pravo32Registers;
 using Row = Pravo32Registers::Row;
 using namespace pravo32;
 
-constexpr Rule *el1WriteEL3 = shared<&SharedAccessControls::readEL1WriteEL3>, *noAccess = shared<&SharedAccessControls::noAccess>,
+constexpr Rule *el0WriteEL3 = shared<&SharedAccessControls::readEL0WriteEL3>, *el1WriteEL3 = shared<&SharedAccessControls::readEL1WriteEL3>, *noAccess = shared<&SharedAccessControls::noAccess>,
                *secureLock = shared<&SharedAccessControls::secureLock>, *tidcp = hyp<&HypTrapControls::tidcp>;
 
 std::uint32_t level2Control(const Registers::Context &context)
@@ -66,6 +67,17 @@ std::uint32_t coherencyOfCores(const Registers::Context &context)
     for (std::uint32_t core = 0; core < context.cores; ++core)
         bits |= 4u << (16 + 4 * core);
     return bits;
+}
+
+// What a single core doesn't broadcast can't be switched on.
+std::uint32_t auxiliaryControlOfDabro(const Registers::Context &context)
+{
+    return context.cores > 1 ? 0x1CF : 0x1CE;
+}
+
+std::uint32_t powerControl(const Registers::Context &context)
+{
+    return context.model == DabroMP ? 0x200 : 0;
 }
 
 // Four bits for the lowest level that can read, counted down from 4, and four for writes. Another one stands for writes that an
@@ -148,8 +160,10 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
     coprocessor = &units.registers;
     state->addUnit<ResetWithCore>(*this);
 
-    for (const auto &[crn, opc1, firstCrm, lastCrm, opc2] : ofVersion8)
-        for (unsigned crm = firstCrm; crm <= lastCrm; ++crm)
+    if (!traits.hasVirtualization())
+        removeVirtualization(units.registers);
+    for (const auto &[models, crn, opc1, firstCrm, lastCrm, opc2] : missing)
+        for (unsigned crm = firstCrm; crm <= lastCrm && models & traits.bit; ++crm)
             for (unsigned number = 0; number < 8; ++number)
                 if (opc2 >> number & 1)
                     units.registers.removeRegister32({crn, opc1, crm, number});
@@ -160,8 +174,7 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
         if (row.models & traits.bit)
             units.registers.addRegister32(row.name, row.encoding, std::make_shared<StoredRegister>(units, *this, row));
 
-    if (traits.bit & delsos)
-        defineEmptyEncodings(units.registers);
+    defineEmptyEncodings(units.registers);
     if (traits.bit == Dimor)
         for (const auto &[name, opc1] : {std::pair("CPUMERRSR", 0u), std::pair("L2MERRSR", 1u)}) // no error has ever happened
             units.registers.addRegister64(name, {opc1, 15}, fixed<0, std::uint64_t>(accessList(units, std::array{el1}), units));
@@ -177,9 +190,25 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
     addDebugAddress("DBGDSAR", 2, core.getUint32("DBGSELFADDR") | (core.getBool("DBGSELFADDRV") ? isValid : 0));
 }
 
+// Hyp mode's registers, the generic timer and everything of 64 bits
+void Pravo32Registers::removeVirtualization(SysCoproc &registers)
+{
+    constexpr unsigned ofHyp = 4, ofTimer = 14;
+    for (unsigned crn = 0; crn < 16; ++crn)
+        for (unsigned crm = 0; crm < 16; ++crm) {
+            registers.removeRegister64({crn, crm});
+            for (unsigned opc2 = 0; opc2 < 8; ++opc2) {
+                registers.removeRegister32({crn, ofHyp, crm, opc2});
+                registers.removeRegister32({ofTimer, 0, crm, opc2});
+            }
+        }
+}
+
 void Pravo32Registers::defineEmptyEncodings(SysCoproc &registers)
 {
-    for (const auto &[crn, opc1, crms, opc2s, secure, nonSecure] : emptyEncodings) {
+    for (const auto &[models, crn, opc1, crms, opc2s, secure, nonSecure] : emptyEncodings) {
+        if (!(models & traits.bit))
+            continue;
         const auto empty = std::make_shared<EmptyRegister>(registers, secure, nonSecure);
         for (unsigned crm = 0; crm < 16; ++crm)
             for (unsigned opc2 = 0; opc2 < 8; ++opc2)
@@ -219,16 +248,19 @@ void Pravo32Registers::write(const Row &row, std::uint32_t value, std::uint32_t 
     }
     std::uint32_t &stored = cell.values[row.value.isBanked ? bank : 0];
     stored = (stored & ~writable) | (value & writable);
+    if (row.value.drivesCoherency && onCoherency)
+        onCoherency(stored >> 6 & 1);
 }
 
 std::uint32_t Pravo32Registers::readCacheType(std::uint32_t) const
 {
-    return traits.cacheType + (hasLongLines && traits.bit != Bofra);
+    return traits.cacheType + (hasLongLines && traits.bit & (Dimor | delsos));
 }
 
 void Pravo32Registers::setPeripheralBase(std::uint64_t address)
 {
-    peripheralBase = (address & 0xFFFF8000) | (address >> 32 & 0xFF);
+    const std::uint32_t window = traits.hasVirtualization() ? 0x8000 : 0x2000;
+    peripheralBase = (address & ~std::uint64_t{window - 1} & 0xFFFFFFFF) | (address >> 32 & 0xFF);
 }
 
 std::uint32_t Pravo32Registers::readNonSecureAccess(std::uint32_t) const

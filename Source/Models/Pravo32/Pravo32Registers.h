@@ -4,6 +4,7 @@
 #include "Models/Pravo32/Pravo32Traits.h"
 
 #include <cstdint>
+#include <functional>
 #include <vector>
 
 class AddressFilter;
@@ -32,6 +33,9 @@ public:
     // For products that have one, before the first access.
     void setFilter(AddressFilter &newFilter) { filter = &newFilter; }
 
+    // The core begins or ends to take part in coherency.
+    std::function<void(bool)> onCoherency;
+
     struct Row;
     struct Context {
         const kq::ParameterMap &parameters;
@@ -41,6 +45,7 @@ public:
 
     std::uint32_t readCacheType(std::uint32_t bank) const;
     std::uint32_t readPeripheralBase(std::uint32_t) const { return peripheralBase; }
+    void writePeripheralBase(std::uint32_t value, std::uint32_t) { peripheralBase = value; }
     std::uint32_t readNonSecureAccess(std::uint32_t bank) const;
     void writeNonSecureAccess(std::uint32_t value, std::uint32_t bank);
     std::uint32_t readFilterStart(std::uint32_t bank) const;
@@ -57,7 +62,8 @@ private:
         std::uint32_t writable, reset, values[2]; // of Secure and of Non-secure state
     };
     Cell &cellOf(const Row &row);
-    static void defineEmptyEncodings(SysCoproc &registers);
+    void defineEmptyEncodings(SysCoproc &registers);
+    static void removeVirtualization(SysCoproc &registers);
 
     const Pravo32Traits &traits;
     Pravo32Registers &first;

@@ -3,6 +3,7 @@
 #include "Core/SystemRegisters/IdentificationValues.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
+#include "Features/CoreMemoryConfiguration.h"
 #include "Framework/ParameterMap.h"
 
 #include <algorithm>
@@ -13,15 +14,55 @@ static constexpr std::uint32_t only32K[] = {0x8000}, from32K[] = {0x8000, 0x1000
                                level2OfDelso[] = {0x40000, 0x80000, 0x100000, 0x200000, 0x400000, 0x800000},
                                level2OfBofra[] = {0, 0x20000, 0x40000, 0x80000, 0x100000};
 
+static constexpr std::uint32_t from16K[] = {0x8000, 0x4000, 0x10000};
+
+using Identification = std::array<std::uint32_t, 12>;
+
+static constexpr Identification identifyDimor(std::uint32_t memory0, std::uint32_t memory1, std::uint32_t instructions4)
+{
+    return {0x1131, 0x11011, 0x02010555, memory0, memory1, 0x01240000, 0x02102211, 0x02101110, 0x13112111, 0x21232041, 0x11112131, instructions4};
+}
+
+static constexpr Pravo32Traits::FloatingPoint floatingPointOfDimor(std::uint32_t id, std::uint32_t statusMask, std::uint32_t vectorAccess = 0x8000)
+{
+    return {id, statusMask, {0x10110222, 0x11111111}, {0x10110222, 0x11000011}, 1u << 31, vectorAccess};
+}
+
+static constexpr Identification identificationOfDabro{0x1231, 0x11, 0x00010444, 0x00100103, 0x20000000, 0x01230000, 0x00102111, 0x00101111, 0x13112111, 0x21232041, 0x11112131, 0x00011142};
+static constexpr Pravo32Traits::FloatingPoint floatingPointOfDabro{0x41033093, 0xFFF7009F, {0x10110222, 0x01111111}, {0x10110221, 0x01000011}, 3u << 30, 0xC000};
+
+static constexpr std::uint32_t midrOfBexil = 0x5B0F9E10, from4K[] = {0x8000, 0x1000, 0x2000, 0x4000, 0x10000};
+static constexpr Identification identifyBexil(std::uint32_t memory0)
+{
+    return {0x1231, 0x11, 0x02010444, memory0, 0x40000000, 0x01230000, 0x00102011, 0x00101111, 0x13112111, 0x21232041, 0x11112131, 0x00011142};
+}
+static constexpr Pravo32Traits::FloatingPoint floatingPointOfBexil{0x5B02A610, 0xFFF7009F, {0x10110222, 0x11111111}, {0x10110221, 0x11000000}, 3u << 30, 0xC000};
+
 static constexpr Pravo32Traits products[] = {
-    {"QOR_Pravo-Dimor", pravo32::Dimor, 0x10201105, 0x20000000, 0x10011142, 0x10000, 0x8444C003, 0x410340F0, 0xFFF7009F, 0x60000, 0x8000, 0x3FFF0F3F,
-     only32K, only32K, level2OfDimor, 224, "pravo-dimor"},
-    {"QOR_Pravo-Delso", pravo32::Delso, 0x10101105, 0x40000000, 0x00011142, 0, 0x84448003, 0x410330D0, 0xFFC0009F, 0x70000, 0x8000, 0x3BFF0F3F,
-     from32K, only32K, level2OfDelso, 224, nullptr},
-    {"QOR_Pravo-Dovra", pravo32::Dovra, 0x10101105, 0x40000000, 0x00011142, 0, 0x84448003, 0x410330E0, 0xFFC0009F, 0x70000, 0x8000, 0x3BFF0F3F,
-     from32K, only32K, level2OfDelso, 224, nullptr},
-    {"QOR_Pravo-Bofra", pravo32::Bofra, 0x10101105, 0x40000000, 0x10011142, 0, 0x84448003, 0x41023070, 0xFFF7009F, 0x40000, 0xC000, 0x23FFFFFF,
-     from8K, from8K, level2OfBofra, 480, "pravo-bofra"},
+    {.name = "QOR_Pravo-Dimor", .bit = pravo32::Dimor, .identification = identifyDimor(0x10201105, 0x20000000, 0x10011142), .revision = 0x10000,
+     .cacheType = 0x8444C003, .events = 0x3FFF0F3F, .floatingPoint = floatingPointOfDimor(0x410340F0, 0xFFF7009F), .nonSecureAccess = 0x60000,
+     .instructionCacheSizes = only32K, .dataCacheSizes = only32K, .level2Sizes = level2OfDimor, .interruptController = "pravo-dimor"},
+    {.name = "QOR_Pravo-Delso", .bit = pravo32::Delso, .identification = identifyDimor(0x10101105, 0x40000000, 0x00011142), .revision = 0,
+     .cacheType = 0x84448003, .events = 0x3BFF0F3F, .floatingPoint = floatingPointOfDimor(0x410330D0, 0xFFC0009F), .nonSecureAccess = 0x70000,
+     .instructionCacheSizes = from32K, .dataCacheSizes = only32K, .level2Sizes = level2OfDelso},
+    {.name = "QOR_Pravo-Dovra", .bit = pravo32::Dovra, .identification = identifyDimor(0x10101105, 0x40000000, 0x00011142), .revision = 0,
+     .cacheType = 0x84448003, .events = 0x3BFF0F3F, .floatingPoint = floatingPointOfDimor(0x410330E0, 0xFFC0009F), .nonSecureAccess = 0x70000,
+     .instructionCacheSizes = from32K, .dataCacheSizes = only32K, .level2Sizes = level2OfDelso},
+    {.name = "QOR_Pravo-Bofra", .bit = pravo32::Bofra, .identification = identifyDimor(0x10101105, 0x40000000, 0x10011142), .revision = 0,
+     .cacheType = 0x84448003, .events = 0x23FFFFFF, .floatingPoint = floatingPointOfDimor(0x41023070, 0xFFF7009F, 0xC000), .nonSecureAccess = 0x40000,
+     .instructionCacheSizes = from8K, .dataCacheSizes = from8K, .level2Sizes = level2OfBofra, .sharedInterrupts = 480, .interruptController = "pravo-bofra"},
+    {.name = "QOR_Pravo-DabroMP", .bit = pravo32::DabroMP, .identification = identificationOfDabro, .revision = 0x413FC090, .cacheType = 0x83338003,
+     .events = ~0u, .floatingPoint = floatingPointOfDabro, .nonSecureAccess = 0x60000, .instructionCacheSizes = from16K, .dataCacheSizes = from16K,
+     .level2Sizes = {}, .interruptController = "pravo-dabro"},
+    {.name = "QOR_Pravo-DabroUP", .bit = pravo32::DabroUP, .identification = identificationOfDabro, .revision = 0x413FC090, .cacheType = 0x83038003,
+     .events = ~0u, .floatingPoint = floatingPointOfDabro, .nonSecureAccess = 0x60000, .instructionCacheSizes = from16K, .dataCacheSizes = from16K,
+     .level2Sizes = {}},
+    {.name = "QOR_Pravo-BexilMP", .bit = pravo32::BexilMP, .identification = identifyBexil(0x00100103), .revision = midrOfBexil, .cacheType = 0x80038003,
+     .events = ~0u, .floatingPoint = floatingPointOfBexil, .nonSecureAccess = 0x40000, .instructionCacheSizes = from4K, .dataCacheSizes = from4K,
+     .level2Sizes = {}, .interruptController = "pravo-dabro"},
+    {.name = "QOR_Pravo-Bexil", .bit = pravo32::BexilUP, .identification = identifyBexil(0x00100003), .revision = midrOfBexil, .cacheType = 0x80038003,
+     .events = ~0u, .floatingPoint = floatingPointOfBexil, .nonSecureAccess = 0x40000, .instructionCacheSizes = from4K, .dataCacheSizes = from4K,
+     .level2Sizes = {}},
 };
 
 const Pravo32Traits *findPravo32Traits(std::string_view name)
@@ -51,39 +92,45 @@ void Pravo32Traits::configure(const kq::ParameterMap &core, CoreFeatures &featur
         chooseSize(caches.dataCaches[1], level2Sizes);
 
     // Who lacks vectors finds the bits that forbid them set.
-    constexpr std::uint64_t coprocessors = 0xF00000, ofNonSecure = 0xC00, noVectors = 1u << 31;
+    constexpr std::uint64_t coprocessors = 0xF00000, ofNonSecure = 0xC00;
     const bool hasFloatingPoint = core.getBool("dovo-present"), hasVectors = hasFloatingPoint && core.getBool("ase-present");
     ControlRegisterResets &registers = features.controlRegisters;
-    registers.cpacr = {!hasFloatingPoint || hasVectors ? 0 : noVectors, hasFloatingPoint ? coprocessors | (hasVectors ? noVectors : 0) : 0};
-    registers.nsacr = {!hasFloatingPoint || hasVectors ? 0 : vectorAccess,
-                       nonSecureAccess | (hasFloatingPoint ? ofNonSecure | (hasVectors ? vectorAccess : 0) : 0)};
-    if (hasFloatingPoint) {
-        features.floatingPointVersion = 5;
-        features.fpsid = floatingPointId | (bit == pravo32::Bofra ? features.midr & 15 : 0);
-        features.fpscrMask = hasVectors ? fpscrMask : fpscrMask & 0xF7FFFFFF;
-        features.mvfr0 = 0x10110222;
-        features.mvfr1 = hasVectors ? 0x11111111 : 0x11000011;
-        features.mvfr2 = 0;
-    }
+    const auto controls = [&](std::uint64_t always, std::uint64_t calculation, std::uint64_t vectors) {
+        return RegisterReset{hasFloatingPoint && !hasVectors ? vectors : 0, always | (hasFloatingPoint ? calculation : 0) | (hasVectors ? vectors : 0)};
+    };
+    registers.cpacr = controls(0, coprocessors, floatingPoint.vectorControls);
+    registers.nsacr = controls(nonSecureAccess, ofNonSecure, floatingPoint.vectorAccess);
+    constexpr std::uint64_t branchPrediction = 1 << 11;
+    const bool alwaysPredicts = bit & (pravo32::Delso | pravo32::Dovra | pravo32::Bofra);
+    registers.sctlr.value = 0x00C50078 | (alwaysPredicts ? branchPrediction : 0);
+    registers.sctlr.writable &= alwaysPredicts ? ~branchPrediction : ~std::uint64_t{0};
+    if (!hasFloatingPoint)
+        return;
+    features.floatingPointVersion = 5;
+    features.fpsid = floatingPoint.id | (bit == pravo32::Bofra ? features.midr & 15 : 0);
+    features.fpscrMask = hasVectors ? floatingPoint.statusMask : floatingPoint.statusMask & 0xF7FFFFFF;
+    const auto &[mvfr0, mvfr1] = hasVectors ? floatingPoint.features : floatingPoint.withoutVectors;
+    features.mvfr0 = mvfr0;
+    features.mvfr1 = mvfr1;
+    features.mvfr2 = 0;
+}
+
+// Only those that can be hypervisors have long descriptors.
+void Pravo32Traits::configureMemory(CoreMemoryConfiguration &memory) const
+{
+    constexpr std::uint64_t ofShortDescriptors = 0x37;
+    if (!hasVirtualization())
+        for (RegisterReset *reg : {&memory.tcrEl1, &memory.tcrEl3})
+            reg->writable &= ofShortDescriptors;
 }
 
 void Pravo32Traits::identify(IdentificationValues &values) const
 {
-    values.pfr0 = 0x1131;
-    values.pfr1 = 0x11011;
-    values.dfr0 = 0x02010555;
-    constexpr std::uint64_t debugVersion = 5;
-    values.didr = (values.didr & ~(std::uint64_t{15} << 16)) | debugVersion << 16;
-    values.afr0 = 0;
-    values.mmfr0 = memoryFeatures0;
-    values.mmfr1 = memoryFeatures1;
-    values.mmfr2 = 0x01240000;
-    values.mmfr3 = 0x02102211;
-    values.isar0 = 0x02101110;
-    values.isar1 = 0x13112111;
-    values.isar2 = 0x21232041;
-    values.isar3 = 0x11112131;
-    values.isar4 = instructions4;
-    values.isar5 = 0;
-    values.pfr2 = values.mmfr4 = values.mmfr5 = values.isar6 = 0;
+    std::uint64_t *const registers[] = {&values.pfr0, &values.pfr1, &values.dfr0, &values.mmfr0, &values.mmfr1, &values.mmfr2,
+                                        &values.mmfr3, &values.isar0, &values.isar1, &values.isar2, &values.isar3, &values.isar4};
+    for (std::size_t i = 0; i < identification.size(); ++i)
+        *registers[i] = identification[i];
+    values.afr0 = values.isar5 = values.pfr2 = values.mmfr4 = values.mmfr5 = values.isar6 = 0;
+    // The version of debug is that of ID_DFR0.
+    values.didr = (values.didr & ~(std::uint64_t{15} << 16)) | (values.dfr0 & 15) << 16;
 }

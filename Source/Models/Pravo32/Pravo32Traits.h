@@ -1,11 +1,13 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <span>
 #include <string_view>
 
 class CoreFeatures;
 struct CoreCacheConfiguration;
+struct CoreMemoryConfiguration;
 struct IdentificationValues;
 namespace kq {
 class ParameterMap;
@@ -16,7 +18,12 @@ using Pravo32Models = std::uint32_t;
 
 namespace pravo32 {
 
-enum : Pravo32Models { Dimor = 1u << 0, Delso = 1u << 1, Dovra = 1u << 2, Bofra = 1u << 3 };
+enum : Pravo32Models {
+    Dimor = 1u << 0, Delso = 1u << 1, Dovra = 1u << 2, Bofra = 1u << 3, DabroMP = 1u << 4, DabroUP = 1u << 5, BexilMP = 1u << 6, BexilUP = 1u << 7
+};
+
+constexpr Pravo32Models dimors = Dimor | Delso | Dovra | Bofra, dabros = DabroMP | DabroUP, bexils = BexilMP | BexilUP,
+                        withSnoopControl = DabroMP | BexilMP;
 
 }
 
@@ -24,20 +31,28 @@ enum : Pravo32Models { Dimor = 1u << 0, Delso = 1u << 1, Dovra = 1u << 2, Bofra 
 struct Pravo32Traits {
     const char *name;
     Pravo32Models bit;
-    std::uint32_t memoryFeatures0, memoryFeatures1; // ID_MMFR0, ID_MMFR1
-    std::uint32_t instructions4;                    // ID_ISAR4
-    std::uint32_t revision;                         // REVIDR
-    std::uint32_t cacheType;                        // CTR
-    std::uint32_t floatingPointId;                  // FPSID
-    std::uint32_t fpscrMask;
-    std::uint32_t nonSecureAccess;                  // what NSACR opens besides coprocessors,
-    std::uint32_t vectorAccess;                     // and its bits for vectors, which are ones without these
-    std::uint32_t events;                           // PMCEID0
+    // ID_PFR0 and 1, ID_DFR0, ID_MMFR0 to 3, ID_ISAR0 to 4
+    std::array<std::uint32_t, 12> identification;
+    std::uint32_t revision;  // REVIDR
+    std::uint32_t cacheType; // CTR
+    std::uint32_t events;    // PMCEID0
+    struct FloatingPoint {
+        std::uint32_t id;           // FPSID
+        std::uint32_t statusMask;   // FPSCR
+        std::uint32_t features[2];  // MVFR0 and 1,
+        std::uint32_t withoutVectors[2]; // and for cores without vectors
+        std::uint32_t vectorControls;    // bits of CPACR and of NSACR for vectors, which are ones without these
+        std::uint32_t vectorAccess;
+    } floatingPoint;
+    std::uint32_t nonSecureAccess; // what NSACR opens besides coprocessors
     // Where a size isn't among them, the first one holds.
     std::span<const std::uint32_t> instructionCacheSizes, dataCacheSizes, level2Sizes;
-    std::uint32_t sharedInterrupts;                 // ports for them
-    const char *interruptController;                // its style, or null
+    std::uint32_t sharedInterrupts = 224;        // ports for them
+    const char *interruptController = nullptr;   // its style
 
+    bool hasVirtualization() const { return bit & pravo32::dimors; }
+
+    void configureMemory(CoreMemoryConfiguration &memory) const;
     void configure(const kq::ParameterMap &core, CoreFeatures &features, CoreCacheConfiguration &caches) const;
     void identify(IdentificationValues &values) const;
 };

@@ -569,8 +569,9 @@ void defineTlbMaintenance(const RegisterUnits &units)
                    {ofEL1 ? el1Write : el2Write, ofEL1 ? ttlb : nullptr, ofEL1 && row.scope == TlbiOperation::InnerShareable ? ttlbis : nullptr}, maintain);
         };
         defineAt(row.crm);
-        // Once there were TLBs for instructions and for data.
-        if (ofEL1 && row.crm == 7 && row.op2 < 3) {
+        // Once there were TLBs for instructions and for data, with one operation less since there is Hyp mode.
+        const unsigned operations = units.features.profile == CoreFeatures::ClassicProfile && !units.features.hasEL2 ? 4 : 3;
+        if (ofEL1 && row.crm == 7 && row.op2 < operations) {
             defineAt(5);
             defineAt(6);
         }

@@ -1,0 +1,143 @@
+#include "Models/Pravo32/GlobalTimer.h"
+
+#include "Models/Pravo32/PeripheralClock.h"
+
+#include <algorithm>
+
+using qx::get, qx::set, qx::Merging;
+
+static bool isOpen(const GlobalTimer &timer, const qx::RegisterAccess &access)
+{
+    return !access.security || timer.isOpenToNonSecure[access.requester];
+}
+
+using G = GlobalTimer;
+static constexpr qx::FrameRow<G>::Shape whole{.merging = Merging::Refuse, .isOpen = isOpen};
+static constexpr qx::FrameRow<G> rows[] = {
+    {0x00, "GT_TIMER_LO", get<&G::readLow>, set<&G::writeLow>, whole},
+    {0x04, "GT_TIMER_HI", get<&G::readHigh>, set<&G::writeHigh>, whole},
+    {0x08, "GT_TCR", get<&G::readControl>, set<&G::writeControl>, whole},
+    {0x0C, "GT_TSR", get<&G::readStatus>, set<&G::writeStatus>, whole},
+    {0x10, "GT_COMP_LO", get<&G::readComparatorLow>, set<&G::writeComparatorLow>, whole},
+    {0x14, "GT_COMP_HI", get<&G::readComparatorHigh>, set<&G::writeComparatorHigh>, whole},
+    {0x18, "GT_AUTOINC", get<&G::readIncrement>, set<&G::writeIncrement>, whole},
+};
+
+GlobalTimer::GlobalTimer(PeripheralClock &clock, unsigned cores)
+    : isOpenToNonSecure(cores)
+    , registers(*this, rows)
+    , clock(clock)
+    , comparators(cores)
+{
+}
+
+void GlobalTimer::reset()
+{
+    std::ranges::fill(comparators, Comparator{});
+    isEnabled = false;
+    prescaler = 0;
+    countAtStart = 0;
+}
+
+std::uint64_t GlobalTimer::countNow(unsigned core)
+{
+    return isEnabled ? countAtStart + (clock.now(core) - start) / (prescaler + 1) : countAtStart;
+}
+
+std::uint64_t GlobalTimer::count(unsigned core)
+{
+    update();
+    return countNow(core);
+}
+
+void GlobalTimer::setCount(unsigned core, std::uint64_t value)
+{
+    countAtStart = value;
+    start = clock.now(core);
+    for (unsigned each = 0; each < comparators.size(); ++each)
+        schedule(each);
+}
+
+void GlobalTimer::schedule(unsigned core)
+{
+    const Comparator &own = comparators[core];
+    const std::uint64_t now = countNow(core);
+    if (isEnabled && own.control & ComparatorEnable && own.value > now)
+        clock.wakeAt(core, start + (own.value - countAtStart) * (prescaler + 1));
+}
+
+void GlobalTimer::update()
+{
+    for (unsigned core = 0; core < comparators.size() && isEnabled; ++core) {
+        Comparator &own = comparators[core];
+        if (!(own.control & ComparatorEnable) || own.hasFired || own.value > countNow(core))
+            continue;
+        own.hasMatched = true;
+        own.hasFired = !(own.control & AutoIncrement) || !own.increment;
+        if (own.control & AutoIncrement && own.increment)
+            own.value += ((countNow(core) - own.value) / own.increment + 1) * own.increment;
+        schedule(core);
+        if (own.control & InterruptEnable)
+            onInterrupt(core);
+    }
+}
+
+void GlobalTimer::writeHigh(std::uint64_t value, const qx::RegisterAccess &access)
+{
+    setCount(access.requester, value << 32 | (count(access.requester) & 0xFFFFFFFF));
+}
+
+void GlobalTimer::writeControl(std::uint64_t value, const qx::RegisterAccess &access)
+{
+    Comparator &own = comparators[access.requester];
+    const std::uint64_t present = count(access.requester);
+    own.control = value & (ComparatorEnable | InterruptEnable | AutoIncrement);
+    own.hasFired = false;
+    prescaler = value >> 8 & 0xFF;
+    isEnabled = value & Enable;
+    setCount(access.requester, present);
+}
+
+std::uint64_t GlobalTimer::readStatus(const qx::RegisterAccess &access)
+{
+    update();
+    return comparators[access.requester].hasMatched;
+}
+
+void GlobalTimer::writeStatus(std::uint64_t value, const qx::RegisterAccess &access)
+{
+    update();
+    if (value & 1)
+        comparators[access.requester].hasMatched = false;
+}
+
+void GlobalTimer::setComparator(unsigned core, std::uint64_t value)
+{
+    comparators[core].value = value;
+    comparators[core].hasFired = false;
+    schedule(core);
+}
+
+void GlobalTimer::writeComparatorHigh(std::uint64_t value, const qx::RegisterAccess &access)
+{
+    setComparator(access.requester, value << 32 | (comparators[access.requester].value & 0xFFFFFFFF));
+}
+
+void GlobalTimer::serialize(cp::SerializationInterface &serializer)
+{
+    serializer.start_array("comparators", nullptr);
+    for (Comparator &own : comparators) {
+        serializer.start_object(nullptr);
+        serializer.field("control", &own.control);
+        serializer.field("increment", &own.increment);
+        serializer.field("value", &own.value);
+        serializer.field("has_matched", &own.hasMatched);
+        serializer.field("has_fired", &own.hasFired);
+        serializer.end_object(nullptr);
+    }
+    serializer.end_array("comparators");
+    serializer.field("is_enabled", &isEnabled);
+    serializer.field("prescaler", &prescaler);
+    serializer.field("count_at_start", &countAtStart);
+    serializer.field("start", &start);
+}

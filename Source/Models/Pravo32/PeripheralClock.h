@@ -1,0 +1,31 @@
+#pragma once
+
+#include "Core/Timer/CounterComponent.h"
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <vector>
+
+class CoreStateRuvel;
+
+// The clock of a cluster's private timers, as each core sees it: it goes on while the core runs its slice.
+class PeripheralClock {
+public:
+    PeripheralClock(const std::string &name, kq::SimulationContext *context, std::vector<CoreStateRuvel *> cores);
+
+    void connect(kq::ClockSignal &clock) { counter.connectClock(clock); }
+    std::uint64_t now(unsigned core);
+    // Calls the timers back, and lets the core's slice end in time.
+    void wakeAt(unsigned core, std::uint64_t count);
+    std::function<void()> onWake;
+
+    void serialize(cp::SerializationInterface &serializer) { counter.serialize("clock", &serializer); }
+
+private:
+    void wake() { onWake(); }
+
+    CounterComponent counter;
+    const std::vector<CoreStateRuvel *> cores;
+    std::vector<std::uint64_t> next; // when each core's slice is to end
+};

@@ -1,0 +1,216 @@
+#include "Models/Pravo32/PrivatePeripherals.h"
+
+#include "Framework/Component.h"
+#include "Framework/ParameterMap.h"
+#include "VGIC/VGIC_Component.h"
+
+#include <cstring>
+
+namespace {
+
+enum Interrupt : unsigned { OfGlobalTimer = 27, OfPrivateTimer = 29, OfWatchdog = 30 };
+
+// Offsets from the peripheral base
+constexpr std::uint32_t interruptInterface = 0x100, globalTimerFrame = 0x200, privateTimerFrame = 0x600, distributor = 0x1000, unitSize = 0x100;
+
+qx::RegisterAccess accessBy(std::uint32_t core, const qx::MemoryAttributes *attributes, bool isDebugger)
+{
+    return {.requester = core, .security = attributes && attributes->attributes & qx::MemoryAttributes::NonSecure, .isDebugger = isDebugger};
+}
+
+}
+
+PrivatePeripherals::PrivatePeripherals(kq::Component &cluster, const kq::ParameterMap &parameters, std::uint32_t switches, qx::Bus &mainBus,
+                                       std::vector<CoreStateRuvel *> cores, VGIC_Component &controller)
+    : controller(controller)
+    , clock(cluster.colonQualifiedName("periph_clock"), cluster.getSimulationContext(), cores)
+    , snoopControl(cluster, static_cast<unsigned>(cores.size()), switches, mainBus, filteredBus)
+    , globalTimer(clock, static_cast<unsigned>(cores.size()))
+    , base(parameters.getUint64("PERIPHBASE") & ~std::uint64_t{size - 1})
+{
+    snoopControl.filterAtReset = {parameters.getUint32("FILTERSTART"), parameters.getUint32("FILTEREND"), parameters.getBool("FILTEREN")};
+    for (std::uint32_t core = 0; core < cores.size(); ++core) {
+        privateTimers.push_back(std::make_unique<PrivateTimer>(clock, core));
+        windows.push_back(std::make_unique<qx::CoreWindow>(cluster.colonQualifiedName("ppb" + std::to_string(core)), cluster.getSimulationContext(), size));
+        qx::CoreWindow &window = *windows.back();
+        window.control.remap.addBehaviour<&PrivatePeripherals::route>(this);
+        window.device.read.addOwnedBehaviour<static_cast<qx::Tx_Result (PrivatePeripherals::*)(std::uint32_t, qx::ReadTransaction)>(&PrivatePeripherals::read)>(this, core);
+        window.device.debugRead.addOwnedBehaviour<&PrivatePeripherals::debugRead>(this, core);
+        window.device.write.addOwnedBehaviour<&PrivatePeripherals::write>(this, core);
+        window.device.debugWrite.addOwnedBehaviour<&PrivatePeripherals::write>(this, core);
+    }
+    connectTimers();
+    publishPorts(cluster);
+}
+
+void PrivatePeripherals::connectTimers()
+{
+    clock.onWake = [this] { update(); };
+    globalTimer.onInterrupt = [this](unsigned core) {
+        controller.setPrivateInput(core, OfGlobalTimer, true);
+        controller.setPrivateInput(core, OfGlobalTimer, false);
+    };
+    for (std::uint32_t core = 0; core < privateTimers.size(); ++core) {
+        privateTimers[core]->onInterrupt = [this, core](PrivateTimer::Unit unit, bool level) {
+            controller.setPrivateInput(core, unit == PrivateTimer::Timer ? OfPrivateTimer : OfWatchdog, level);
+        };
+        privateTimers[core]->onResetRequest = [this, core] {
+            resetRequests[core].drive(true);
+            resetRequests[core].drive(false);
+        };
+    }
+    snoopControl.onTimerPermission = [this](unsigned core, bool ofPrivateTimer, bool ofGlobalTimer) {
+        privateTimers[core]->isOpenToNonSecure = ofPrivateTimer;
+        globalTimer.isOpenToNonSecure[core] = ofGlobalTimer;
+    };
+    snoopControl.onPowerStatus = [this](unsigned core, std::uint32_t status) { powerOutputs[core].drive(status); };
+}
+
+void PrivatePeripherals::publishPorts(kq::Component &cluster)
+{
+    cluster.publishPeerPort("qxbus_m1", filteredBus);
+    cluster.publishPeerPort("periphclk_in", clockIn);
+    cluster.publishPeerPort("periphreset", peripheralReset);
+    cluster.publishPeerPort("scureset", snoopControlReset);
+    cluster.publishPeerPort("filteren", filterEnable);
+    cluster.publishPeerPort("filterstart", filterStart);
+    cluster.publishPeerPort("filterend", filterEnd);
+    for (std::uint32_t core = 0; core < maxCores; ++core) {
+        cluster.publishPeerPortIndexed("wdresetreq", resetRequests[core], core);
+        cluster.publishPeerPortIndexed("wdreset", timerResets[core], core);
+        cluster.publishPeerPortIndexed("pwrctli", powerInputs[core], core);
+        cluster.publishPeerPortIndexed("pwrctlo", powerOutputs[core], core);
+        if (core < privateTimers.size()) {
+            timerResets[core].setValue.addOwnedBehaviour<&PrivatePeripherals::onWatchdogReset>(this, core);
+            powerInputs[core].setValue.addOwnedBehaviour<&PrivatePeripherals::onPowerStatus>(this, core);
+        }
+    }
+    peripheralReset.setValue.addBehaviour<&PrivatePeripherals::onPeripheralReset>(this);
+    snoopControlReset.setValue.addBehaviour<&PrivatePeripherals::onSnoopControlReset>(this);
+    filterEnable.setValue.addBehaviour<&PrivatePeripherals::onFilterEnable>(this);
+    filterStart.setValue.addBehaviour<&PrivatePeripherals::onFilterStart>(this);
+    filterEnd.setValue.addBehaviour<&PrivatePeripherals::onFilterEnd>(this);
+}
+
+void PrivatePeripherals::interconnect(kq::ClockSignal &coreClock)
+{
+    clock.connect(clockIn.getClock() ? clockIn : coreClock);
+}
+
+void PrivatePeripherals::reset()
+{
+    for (const auto &timer : privateTimers)
+        timer->reset();
+    globalTimer.reset();
+    snoopControl.reset();
+}
+
+void PrivatePeripherals::update()
+{
+    for (const auto &timer : privateTimers)
+        timer->update();
+    globalTimer.update();
+}
+
+void PrivatePeripherals::moveTo(std::uint64_t newBase)
+{
+    base = newBase & ~std::uint64_t{size - 1};
+    for (const auto &window : windows)
+        window->control.allBusMapChanging();
+}
+
+// --- Accesses
+
+std::uint32_t PrivatePeripherals::route(qx::RemapRequest &request)
+{
+    constexpr std::uint64_t pageSize = 0x1000;
+    if (request.address - base >= size) {
+        request.allowDirectAccess = true;
+        return qx::CoreWindow::bus;
+    }
+    request.targetPage = (request.address - base) & ~(pageSize - 1);
+    return qx::CoreWindow::registers;
+}
+
+template <class Act>
+bool PrivatePeripherals::withFrame(std::uint32_t core, std::uint32_t offset, const Act &act)
+{
+    if (offset < unitSize)
+        return act(snoopControl.registers, offset);
+    if (offset - globalTimerFrame < unitSize)
+        return act(globalTimer.registers, offset - globalTimerFrame);
+    return offset - privateTimerFrame >= unitSize || act(privateTimers[core]->registers, offset - privateTimerFrame);
+}
+
+qx::Tx_Result PrivatePeripherals::read(std::uint32_t core, const qx::ReadTransaction &transaction, bool isDebugger)
+{
+    const auto offset = static_cast<std::uint32_t>(transaction.address);
+    qx::ReadTransaction moved = transaction;
+    if (offset - interruptInterface < unitSize || offset >= distributor) {
+        const bool isInterface = offset < distributor;
+        moved.address = offset - (isInterface ? interruptInterface : distributor);
+        return controller.read(isInterface ? GIC::Frame::Interface : GIC::Frame::Distributor, core, moved, isDebugger);
+    }
+    const auto bytes = static_cast<unsigned>(transaction.record->beatSize());
+    std::uint64_t value = 0;
+    if (!withFrame(core, offset, [&](auto &frame, std::uint32_t place) { return frame.read(place, bytes, value, accessBy(core, transaction.attributes, isDebugger)); }))
+        return qx::Tx_Result::SlaveError;
+    std::memcpy(transaction.record->data, &value, bytes);
+    return qx::Tx_Result::Ok;
+}
+
+qx::Tx_Result PrivatePeripherals::write(std::uint32_t core, qx::WriteTransaction transaction)
+{
+    const auto offset = static_cast<std::uint32_t>(transaction.address);
+    if (offset - interruptInterface < unitSize || offset >= distributor) {
+        const bool isInterface = offset < distributor;
+        transaction.address = offset - (isInterface ? interruptInterface : distributor);
+        return controller.write(isInterface ? GIC::Frame::Interface : GIC::Frame::Distributor, core, transaction);
+    }
+    const auto bytes = static_cast<unsigned>(transaction.record->beatSize());
+    std::uint64_t value = 0;
+    std::memcpy(&value, transaction.record->data, bytes);
+    const bool isAccepted
+        = withFrame(core, offset, [&](auto &frame, std::uint32_t place) { return frame.write(place, bytes, value, accessBy(core, transaction.attributes, false)); });
+    return isAccepted ? qx::Tx_Result::Ok : qx::Tx_Result::SlaveError;
+}
+
+// --- Inputs
+
+void PrivatePeripherals::onPeripheralReset(kq::Signal::State level)
+{
+    controller.setResetInput(level == kq::Signal::Set);
+    if (level == kq::Signal::Set)
+        globalTimer.reset();
+}
+
+void PrivatePeripherals::onSnoopControlReset(kq::Signal::State level)
+{
+    if (level == kq::Signal::Set)
+        snoopControl.reset();
+}
+
+void PrivatePeripherals::onWatchdogReset(std::uint32_t core, kq::Signal::State level)
+{
+    if (level == kq::Signal::Set)
+        privateTimers[core]->reset(PrivateTimer::Watchdog);
+}
+
+void PrivatePeripherals::serialize(cp::SerializationInterface &serializer)
+{
+    clock.serialize(serializer);
+    serializer.start_object("snoop_control_unit");
+    snoopControl.serialize(serializer);
+    serializer.end_object("snoop_control_unit");
+    serializer.start_object("global_timer");
+    globalTimer.serialize(serializer);
+    serializer.end_object("global_timer");
+    serializer.start_array("private_timers", nullptr);
+    for (const auto &timer : privateTimers) {
+        serializer.start_object(nullptr);
+        timer->serialize(serializer);
+        serializer.end_object(nullptr);
+    }
+    serializer.end_array("private_timers");
+    serializer.field("base", &base);
+}

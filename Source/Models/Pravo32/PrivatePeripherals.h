@@ -1,0 +1,71 @@
+#pragma once
+
+#include "Bus/CoreWindow.h"
+#include "Framework/ClockSignal.h"
+#include "Framework/Signal.h"
+#include "Framework/ValuePort.h"
+#include "Models/Pravo32/GlobalTimer.h"
+#include "Models/Pravo32/PeripheralClock.h"
+#include "Models/Pravo32/PrivateTimer.h"
+#include "Models/Pravo32/SnoopControlUnit.h"
+
+#include <array>
+#include <memory>
+#include <vector>
+
+class VGIC_Component;
+
+// What the cores of a cluster without generic timers find at its peripheral base: the snoop control unit, the interrupt
+// controller, a timer and a watchdog of their own, and a timer for all. Their ports are published on the cluster.
+class PrivatePeripherals {
+public:
+    static constexpr std::uint32_t maxCores = 4;
+
+    PrivatePeripherals(kq::Component &cluster, const kq::ParameterMap &parameters, std::uint32_t switches, qx::Bus &mainBus,
+                       std::vector<CoreStateRuvel *> cores, VGIC_Component &controller);
+
+    qx::CoreWindow &window(unsigned core) { return *windows[core]; }
+    SnoopControlUnit &getSnoopControl() { return snoopControl; }
+
+    void interconnect(kq::ClockSignal &coreClock);
+    void reset();
+    void moveTo(std::uint64_t newBase);
+    void serialize(cp::SerializationInterface &serializer);
+
+private:
+    static constexpr std::uint32_t size = 0x2000;
+
+    void connectTimers();
+    void publishPorts(kq::Component &cluster);
+    void update();
+    std::uint32_t route(qx::RemapRequest &request);
+    qx::Tx_Result read(std::uint32_t core, qx::ReadTransaction transaction) { return read(core, transaction, false); }
+    qx::Tx_Result debugRead(std::uint32_t core, qx::ReadTransaction transaction) { return read(core, transaction, true); }
+    qx::Tx_Result read(std::uint32_t core, const qx::ReadTransaction &transaction, bool isDebugger);
+    qx::Tx_Result write(std::uint32_t core, qx::WriteTransaction transaction);
+    // Calls act with the frame of the unit that lies there, if it isn't the interrupt controller.
+    template <class Act> bool withFrame(std::uint32_t core, std::uint32_t offset, const Act &act);
+
+    void onPeripheralReset(kq::Signal::State level);
+    void onSnoopControlReset(kq::Signal::State level);
+    void onWatchdogReset(std::uint32_t core, kq::Signal::State level);
+    void onFilterEnable(kq::Signal::State level) { snoopControl.filterAtReset.isEnabled = level == kq::Signal::Set; }
+    void onFilterStart(std::uint32_t address) { snoopControl.filterAtReset.start = address; }
+    void onFilterEnd(std::uint32_t address) { snoopControl.filterAtReset.end = address; }
+    void onPowerStatus(std::uint32_t core, std::uint32_t status) { snoopControl.setPowerStatusAtReset(core, status); }
+
+    qx::Bus filteredBus; // "qxbus_m1"
+    VGIC_Component &controller;
+    PeripheralClock clock;
+    SnoopControlUnit snoopControl;
+    GlobalTimer globalTimer;
+    std::vector<std::unique_ptr<PrivateTimer>> privateTimers;
+    std::uint64_t base;
+    std::vector<std::unique_ptr<qx::CoreWindow>> windows;
+
+    kq::ClockSignal clockIn;                                      // "periphclk_in"; else the timers have the cores' clock
+    kq::Signal peripheralReset, snoopControlReset, filterEnable;  // "periphreset", "scureset", "filteren"
+    kq::ValuePort filterStart, filterEnd;                         // "filterstart", "filterend"
+    std::array<kq::Signal, maxCores> resetRequests, timerResets;  // of the watchdogs: "wdresetreq", "wdreset"
+    std::array<kq::ValuePort, maxCores> powerInputs, powerOutputs; // "pwrctli", "pwrctlo"
+};

@@ -1,0 +1,164 @@
+#include "Models/Pravo32/PrivateTimer.h"
+
+#include "Models/Pravo32/PeripheralClock.h"
+
+#include <algorithm>
+
+using qx::get, qx::set, qx::Merging;
+
+static bool isOpen(const PrivateTimer &timer, const qx::RegisterAccess &access)
+{
+    return !access.security || timer.isOpenToNonSecure;
+}
+
+using T = PrivateTimer;
+static constexpr qx::FrameRow<T>::Shape whole{.merging = Merging::Refuse, .isOpen = isOpen};
+static constexpr qx::FrameRow<T> rows[] = {
+    {0x00, "TWD_T_LOAD", get<&T::readLoad<T::Timer>>, set<&T::writeLoad<T::Timer>>, whole},
+    {0x04, "TWD_T_CNT", get<&T::readCount<T::Timer>>, set<&T::writeCount<T::Timer>>, whole},
+    {0x08, "TWD_T_CTRL", get<&T::readControl<T::Timer>>, set<&T::writeControl<T::Timer>>, whole},
+    {0x0C, "TWD_T_IS", get<&T::readStatus<T::Timer>>, set<&T::writeStatus<T::Timer>>, whole},
+    {0x20, "TWD_WD_LOAD", get<&T::readLoad<T::Watchdog>>, set<&T::writeLoad<T::Watchdog>>, whole},
+    {0x24, "TWD_WD_CNT", get<&T::readCount<T::Watchdog>>, set<&T::writeCount<T::Watchdog>>, whole},
+    {0x28, "TWD_WD_CTRL", get<&T::readControl<T::Watchdog>>, set<&T::writeControl<T::Watchdog>>, whole},
+    {0x2C, "TWD_WD_IS", get<&T::readStatus<T::Watchdog>>, set<&T::writeStatus<T::Watchdog>>, whole},
+    {0x30, "TWD_WD_RST", get<&T::readResetStatus>, set<&T::writeResetStatus>, whole},
+    {0x34, "TWD_WD_DISA", qx::constant<0>, set<&T::writeDisable>, whole},
+};
+
+PrivateTimer::PrivateTimer(PeripheralClock &clock, unsigned core)
+    : registers(*this, rows)
+    , clock(clock)
+    , core(core)
+{
+}
+
+void PrivateTimer::reset()
+{
+    for (Counter &counter : counters)
+        counter = {};
+    hasRequestedReset = false;
+    lastDisableWord = 0;
+}
+
+// --- Counting
+
+std::uint32_t PrivateTimer::count(Unit unit)
+{
+    update();
+    const Counter &counter = counters[unit];
+    return counter.isCounting ? static_cast<std::uint32_t>((counter.zero - clock.now(core)) / counter.period()) : counter.held;
+}
+
+void PrivateTimer::start(Unit unit, std::uint32_t from)
+{
+    Counter &counter = counters[unit];
+    counter.held = from;
+    counter.isCounting = counter.control & Enable && from;
+    if (!counter.isCounting)
+        return;
+    counter.zero = clock.now(core) + from * counter.period();
+    clock.wakeAt(core, counter.zero);
+}
+
+void PrivateTimer::update()
+{
+    const std::uint64_t now = clock.now(core);
+    for (const Unit unit : {Timer, Watchdog})
+        if (counters[unit].isCounting && now >= counters[unit].zero)
+            expire(unit, now);
+}
+
+void PrivateTimer::expire(Unit unit, std::uint64_t now)
+{
+    Counter &counter = counters[unit];
+    counter.held = 0;
+    counter.isCounting = false;
+    if (counter.isWatchdog) {
+        if (!std::exchange(hasRequestedReset, true) && onResetRequest)
+            onResetRequest();
+        return;
+    }
+    const std::uint64_t period = counter.load * counter.period();
+    if (counter.control & AutoReload && period) {
+        counter.isCounting = true;
+        counter.zero += ((now - counter.zero) / period + 1) * period;
+        clock.wakeAt(core, counter.zero);
+    }
+    counter.hasExpired = true;
+    if (counter.control & InterruptEnable)
+        onInterrupt(unit, true);
+}
+
+// --- Registers
+
+void PrivateTimer::writeLoad(Unit unit, std::uint32_t value)
+{
+    counters[unit].load = value;
+    start(unit, value);
+}
+
+// Another prescaler leaves the count as it is.
+void PrivateTimer::writeControl(Unit unit, std::uint32_t value)
+{
+    const std::uint32_t present = count(unit);
+    counters[unit].control = value;
+    counters[unit].isWatchdog |= (value & WatchdogMode) != 0;
+    start(unit, present);
+}
+
+bool PrivateTimer::hasExpired(Unit unit)
+{
+    update();
+    return counters[unit].hasExpired;
+}
+
+void PrivateTimer::clearStatus(Unit unit, bool isCleared)
+{
+    if (!isCleared)
+        return;
+    update();
+    counters[unit].hasExpired = false;
+    onInterrupt(unit, false);
+}
+
+std::uint64_t PrivateTimer::readResetStatus()
+{
+    update();
+    return hasRequestedReset;
+}
+
+void PrivateTimer::writeResetStatus(std::uint64_t value)
+{
+    if (value & 1)
+        hasRequestedReset = false;
+}
+
+// Two words in a row end the mode of the watchdog.
+void PrivateTimer::writeDisable(std::uint64_t value)
+{
+    constexpr std::uint32_t first = 0x12345678, second = 0x87654321;
+    if (std::exchange(lastDisableWord, lastDisableWord == first ? 0 : static_cast<std::uint32_t>(value)) != first || value != second)
+        return;
+    counters[Watchdog].isWatchdog = false;
+    counters[Watchdog].control &= ~WatchdogMode;
+}
+
+void PrivateTimer::serialize(cp::SerializationInterface &serializer)
+{
+    for (Counter &counter : counters) {
+        const char *const name = &counter == &counters[Timer] ? "timer" : "watchdog";
+        serializer.start_object(name);
+        serializer.field("load", &counter.load);
+        serializer.field("control", &counter.control);
+        serializer.field("is_watchdog", &counter.isWatchdog);
+        serializer.field("is_counting", &counter.isCounting);
+        serializer.field("has_expired", &counter.hasExpired);
+        serializer.field("held", &counter.held);
+        serializer.field("zero", &counter.zero);
+        serializer.end_object(name);
+    }
+    serializer.field("has_requested_reset", &hasRequestedReset);
+    serializer.field("last_disable_word", &lastDisableWord);
+    serializer.field("is_open_to_non_secure", &isOpenToNonSecure);
+}
