@@ -11,8 +11,13 @@ struct MemoryBlockInstruction {
     std::uint8_t destination, size, source;
     Part part;
     bool isExtended; // a copy that may run backwards, for blocks that overlap, or a set of allocation tags too
-    bool writesUnprivileged, readsUnprivileged;
     bool isCopy;
+    // As the instruction has them: unprivileged stores, then unprivileged loads of a copy; the others are hints.
+    std::uint16_t options;
+
+    bool writesUnprivileged() const { return options & 1; }
+    bool readsUnprivileged() const { return options & 2; }
+    bool operator==(const MemoryBlockInstruction &) const = default;
 
     // As choices of an implementation are told.
     std::int32_t kind() const { return part + 3 * isExtended; }

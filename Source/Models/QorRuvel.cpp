@@ -4,6 +4,7 @@
 #include "Core/Component/ProcessorCore.h"
 #include "Core/Errors/CoreErrorRecords.h"
 #include "Core/Interrupts/CPUInterface.h"
+#include "Core/State/DelayedCauses.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/IdentificationValues.h"
 #include "Core/SystemRegisters/RegisterTable.h"
@@ -123,6 +124,8 @@ void QorRuvel::buildCore(std::uint32_t core)
     if (features.errorRecords)
         state.errorRecords = &state.addUnit<CoreErrorRecords>(state, *features.errorRecords, cluster.getSharedErrorRecords(),
                                                               cluster.getHierarchicalName() + "." + cluster.getCoreName(index), cluster.getSimulationContext());
+    if (features.eventDelay || features.wakeupDelay || features.abortDelay)
+        state.addUnit<DelayedCauses>(state, cluster.getHierarchicalName() + "." + cluster.getCoreName(index), cluster.getSimulationContext());
     constexpr const char *firstThreadOnly = "enable_single_thread_at_reset"; // where cores have threads
     state.addUnit<PowerChannel>(state, own.contains(firstThreadOnly) && own.getBool(firstThreadOnly));
     if (features.hasInterruptInterface) {

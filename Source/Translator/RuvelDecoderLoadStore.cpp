@@ -476,9 +476,8 @@ void RuvelDecoder::decodeMemoryCopySet()
         .source = static_cast<std::uint8_t>(rsField),
         .part = static_cast<MemoryBlockInstruction::Part>(part),
         .isExtended = special,
-        .writesUnprivileged = bit(12),
-        .readsUnprivileged = !isSet && bit(13),
         .isCopy = !isSet,
+        .options = static_cast<std::uint16_t>(isSet ? options & 3 : options),
     };
     emit<&Op::accessMemoryBlock>(instruction, syndrome);
 }

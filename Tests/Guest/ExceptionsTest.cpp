@@ -332,6 +332,45 @@ TEST(Exceptions, InterruptsWithSuperpriorityHaveAMaskOfTheirOwn)
     }
 }
 
+TEST(Exceptions, TrappedWaitsGiveEventsSomeTime)
+{
+    constexpr SysRegEncoding cntvct{3, 3, 14, 0, 2};
+    constexpr std::uint64_t trapsWfe = 1 << 14, isDelayed = 1ull << 59, shortest = 256;
+    constexpr std::uint32_t wfe = 0xD503205F;
+    const struct {
+        std::uint64_t controls;
+        const char *expected; // in multiples of the shortest delay
+    } cases[] = {{0, "0"}, {isDelayed, "1"}, {isDelayed | 2ull << 60, "4"}};
+    for (const auto &test : cases) {
+        LeveledProgram program({{hcrEL2, 1ull << 31 | trapsWfe | test.controls}});
+        program.at(vectorsEL2 + fromLowerLevel);
+        program.mrs(5, cntvct);
+        program.subtract(5, 5, 8);
+        program.extract(5, 5, std::countr_zero(shortest), 8);
+        program.exit(5);
+        program.at(codeEL1);
+        program.word(wfe); // the return from EL3 was an event
+        program.mrs(8, cntvct);
+        program.word(wfe);
+        EXPECT_EQ(outcomeOf(program, {{"has_delayed_wfe_trap", "2"}}), test.expected);
+    }
+}
+
+TEST(Exceptions, IllegalStateCanEndItBlocks)
+{
+    constexpr std::uint64_t toT32 = 0x30, illegal = 1 << 20, inItBlock = 3 << 10;
+    for (const auto &[ends, alsoWhenReturning, expected] : {std::tuple{"0", "0", "3"}, {"1", "0", "3"}, {"1", "1", "0"}}) {
+        LeveledProgram program;
+        program.exitWith(vectorsEL1 + 0x600, spsrEL1, 10, 6);
+        program.set(elrEL1, codeEL0);
+        program.set(spsrEL1, toT32 | illegal | inItBlock);
+        program.eret();
+        program.at(codeEL0);
+        program.word(0);
+        EXPECT_EQ(outcomeOf(program, {{"clear_IT_when_IL_set", ends}, {"clear_IT_when_IL_set_explicitly", alsoWhenReturning}}), expected);
+    }
+}
+
 TEST(Exceptions, WaitsWhoseTimeHasPassedDontTrap)
 {
     constexpr std::uint32_t wfetX5 = 0xD5031005, wfitX5 = 0xD5031025;

@@ -129,6 +129,48 @@ TEST(Timers, WaitsEndWithTheirTime)
     EXPECT_EQ(outcomeOf(program, {{"has_wfet_and_wfit", "2"}}), "2");
 }
 
+TEST(Timers, WaitsCanEndEarlyOrLate)
+{
+    constexpr std::uint32_t wfe = 0xD503205F, wfetX9 = 0xD5031009, wfitX9 = 0xD5031029;
+    for (const auto &[parameter, instruction] : {std::pair{"cpu0.wfet_early_or_delayed_timeout", wfetX9}, {"cpu0.wfit_early_or_delayed_timeout", wfitX9}}) {
+        for (const auto &[percent, halves] : {std::pair{"-50", "1"}, {"0", "2"}, {"50", "3"}}) {
+            LeveledProgram program;
+            program.word(wfe); // the return from EL3 was an event
+            program.mov(9, 0x10000);
+            program.word(instruction);
+            program.mrs(5, cntvct);
+            program.extract(5, 5, 15, 8);
+            program.exit(5);
+            EXPECT_EQ(outcomeOf(program, {{"has_wfet_and_wfit", "2"}, {parameter, percent}}), halves) << parameter << ' ' << percent;
+        }
+    }
+}
+
+TEST(Timers, WakeUpsCanTakeTheirTime)
+{
+    constexpr std::uint32_t wfe = 0xD503205F, wfi = 0xD503207F, sev = 0xD503209F;
+    const auto outcome = [&](const char *parameter, const char *cycles) {
+        const bool isEvent = parameter[2] == 'e';
+        LeveledProgram program;
+        program.word(wfe);
+        program.set(cntpTval, 500);
+        program.set(cntpCtl, 1);
+        program.mrs(8, cntvct);
+        program.word(isEvent ? sev : wfi);
+        if (isEvent)
+            program.word(wfe);
+        program.mrs(5, cntvct);
+        program.subtract(5, 5, 8);
+        program.extract(5, 5, 12, 8);
+        program.exit(5);
+        return outcomeOf(program, {{parameter, cycles}});
+    };
+    for (const char *parameter : {"wfe_wakeup_delay", "wfi_wakeup_delay"}) {
+        EXPECT_EQ(outcome(parameter, "0"), "0") << parameter;
+        EXPECT_EQ(outcome(parameter, "9000"), "2") << parameter;
+    }
+}
+
 TEST(Timers, TimerInterruptsComeInTime)
 {
     constexpr std::uint64_t irqVector = vectorsEL1 + fromSameLevel + 0x80;

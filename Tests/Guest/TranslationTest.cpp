@@ -275,6 +275,48 @@ TEST(GuestMemory, BlocksOfMemoryAreCopiedAndSet)
     }
 }
 
+TEST(GuestMemory, CoresChooseHowTheyMoveBlocks)
+{
+    constexpr std::uint32_t nop = 0xD503201F, copy = 0x1D000400, part = 0x400000, registers = 11 << 16 | 10 << 5 | 9;
+    constexpr SysRegEncoding hcrxEL2{3, 4, 1, 2, 2};
+    const std::vector<LeveledProgram::Setting> allowed = {{scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64 | 1ull << 38}, {hcrxEL2, 1 << 11}};
+    constexpr std::uint64_t nowhere = 2 * TranslatedProgram::gigabyte;
+    const struct {
+        const char *rule, *parameter, *value;
+        std::uint64_t source;
+        std::vector<std::uint32_t> instructions;
+        unsigned expected; // with X5 and X10
+    } cases[] = {
+        {"nothing need follow at once", "mops_exec_order_can_fault", "0", 0x20000, {copy, nop, copy + part, copy + 2 * part}, 0},
+        {"... unless the core says so", "mops_exec_order_can_fault", "1", 0x20000, {copy, nop, copy + part, copy + 2 * part}, 0x27},
+        {"what is left counts up", "mops_cpy_default_dir", "0", 0x20000, {copy}, 0x7C},
+        {"... or down", "mops_cpy_default_dir", "1", 0x20000, {copy}, 0x84},
+        {"an empty end needs its form", "mops_cpy_zero_size_can_fault", "1", 0, {copy + 2 * part}, 0x27},
+        {"... or none", "mops_cpy_zero_size_can_fault", "0", 0, {copy + 2 * part}, 0},
+    };
+    for (const auto &test : cases) {
+        TranslatedProgram program(allowed);
+        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
+        program.mov(9, 0x30000);
+        program.mov(10, test.source ? 1000 : 0);
+        program.mov(11, test.source);
+        program.word(0xEB1F03FF); // cmp xzr, xzr: sets C, which only one of the two forms has
+        for (const std::uint32_t word : test.instructions)
+            program.word(word == nop ? nop : word | registers);
+        program.exit(10);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-8", "1"}, {test.parameter, test.value}}), std::to_string(test.expected)) << test.rule;
+    }
+    for (const auto &[value, expected] : {std::pair{"0", "0"}, {"1", "1"}}) {
+        TranslatedProgram program(allowed);
+        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 6, 1); // was it the store?
+        program.mov(9, nowhere);
+        program.mov(10, 1000);
+        program.mov(11, nowhere + 0x10000);
+        program.word(copy | registers);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-8", "1"}, {"mops_cpy_write_abort_before_read", value}}), expected);
+    }
+}
+
 TEST(TranslatedBlocks, CalculateInTheModeOfTheirTurn)
 {
     constexpr SysRegEncoding fpcr{3, 3, 4, 4, 0}, cptrEL3{3, 6, 1, 1, 2};

@@ -306,6 +306,32 @@ TEST(GuestTrace, ShowsDataAttributesAndResponseOfEachAccess)
     EXPECT_EQ(elements, (std::vector<std::uint64_t>{0x11223344, 0x1000}));
 }
 
+TEST(GuestTrace, ShowsBlocksOfMemoryPieceByPiece)
+{
+    const std::uint32_t code[] = {
+        0xd2820009, // mov x9, #0x1000
+        0xd280c80a, // mov x10, #1600
+        0xd284000b, // mov x11, #0x2000
+        0x190b0549, 0x194b0549, 0x198b0549, // cpyfp, cpyfm, cpyfe [x9]!, [x11]!, x10!
+    };
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_mops_option", "2"}, {"mops_cpy_block_size", "32"}});
+    machine.write(0, code, sizeof code);
+    auto &registry = machine.getCore().getTraceRegistry();
+    std::uint64_t loaded = 0x2000, stored = 0x1000;
+    const auto follow = [](std::uint64_t &next) {
+        return [&next](const host::TraceEvent &event) {
+            EXPECT_EQ(event.number("VADDR"), next);
+            EXPECT_LE(event.bytes("DATA").size(), 32u);
+            next += event.bytes("DATA").size();
+        };
+    };
+    const host::TraceListener loads(*registry.FindTraceSource("CORE_LOADS"), follow(loaded));
+    const host::TraceListener stores(*registry.FindTraceSource("CORE_STORES"), follow(stored));
+    machine.run(6);
+    EXPECT_EQ(loaded, 0x2000u + 1600);
+    EXPECT_EQ(stored, 0x1000u + 1600);
+}
+
 TEST(GuestTrace, BracketsInstructionsAndExceptions)
 {
     const std::uint32_t code[] = {

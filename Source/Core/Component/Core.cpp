@@ -441,7 +441,7 @@ void Core::invalidate(std::uint32_t kind, std::uint64_t first, std::uint64_t las
 
 bool Core::raiseImpreciseAbort()
 {
-    state->signalAsyncAbort();
+    state->raiseImpreciseAbort();
     return true;
 }
 

@@ -8,6 +8,7 @@
 #include "Translator/CoreStateContext.h"
 
 #include "Core/Component/CoreScheduler.h"
+#include "Core/State/DelayedCauses.h"
 #include "Core/Component/SemiHost.h"
 #include "Disassembler/InstructionPrinter.h"
 #include "FloatingPoint/Dovo_Context.h"
@@ -204,11 +205,26 @@ void CoreState::traceEvent(std::uint32_t reason)
     traces->fire(CoreTrace::WfeEventRegister, instructionCount, reason);
 }
 
-void CoreState::sendEvent(EventSource source)
+void CoreState::takeEvent()
 {
     eventRegister = true;
     if (runState == CoreRunState::StandbyWfe)
         wakeScheduler();
+}
+
+void CoreState::takeWakeup()
+{
+    wfiWakePending = true;
+    if (runState == CoreRunState::StandbyWfi)
+        wakeScheduler();
+}
+
+void CoreState::sendEvent(EventSource source)
+{
+    if (features.eventDelay)
+        find<DelayedCauses>()->delay(DelayedCauses::Event, features.eventDelay);
+    else
+        takeEvent();
     if (source != EventSource::Unspecified)
         traceEvent(eventReasons[static_cast<std::uint32_t>(source)]);
 }
@@ -222,9 +238,18 @@ void CoreState::clearEventRegister()
 void CoreState::signalWfiWakeup(std::uint32_t reason)
 {
     traces->fire(CoreTrace::WfiWakeup, instructionCount, reason);
-    wfiWakePending = true;
-    if (runState == CoreRunState::StandbyWfi)
-        wakeScheduler();
+    if (features.wakeupDelay)
+        find<DelayedCauses>()->delay(DelayedCauses::Wakeup, features.wakeupDelay);
+    else
+        takeWakeup();
+}
+
+void CoreState::raiseImpreciseAbort()
+{
+    if (features.abortDelay)
+        find<DelayedCauses>()->delay(DelayedCauses::Abort, features.abortDelay);
+    else
+        signalAsyncAbort();
 }
 
 void CoreState::setLocalEvent()

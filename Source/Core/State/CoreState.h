@@ -129,6 +129,10 @@ public:
     // --- Wake-up
     void sendEvent(EventSource source);
     void signalWfiWakeup(std::uint32_t reason);
+    void raiseImpreciseAbort();
+    // What the core then sees: at once, unless it has DelayedCauses.
+    void takeEvent();
+    void takeWakeup();
     void setLocalEvent() override;
     void pulseEventLine() override;
     void clearEventRegister();

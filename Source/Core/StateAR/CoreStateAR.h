@@ -282,6 +282,7 @@ private:
     void enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std::uint32_t returnOffset);
     void recordAbortFault(ExceptionRoute route);
     bool isWaitTrapped(bool isWfe) const;
+    bool eventSparesTrap();
     // Lets time pass until somebody wakes the core.
     void idle();
 

@@ -235,11 +235,31 @@ std::uint32_t CoreStateAR::executeWFI()
     return 0;
 }
 
+// Whoever asked for the trap can leave an event some cycles to come before it.
+bool CoreStateAR::eventSparesTrap()
+{
+    const auto delayOf = [](std::uint64_t control, unsigned enable) -> std::int64_t {
+        return hasBit(control, enable) ? std::int64_t{256} << (control >> (enable + 1) & 15) : 0;
+    };
+    const bool ofEL1 = currentLevelByte == 0 && !hasBit(currentSctlr, 18), ofEL2 = isBelowEnabledEL2() && hasBit(hcr.applied, 14);
+    std::int64_t left = ofEL1 ? delayOf(currentSctlr, 45) : ofEL2 ? delayOf(hcr.applied, 59) : delayOf(scr, 29);
+    left *= static_cast<std::int64_t>(getInstructionCost());
+    while (left > 0 && !eventRegister && !runFlags) {
+        const std::int64_t passing = std::min(left, std::max<std::int64_t>(quantum.remaining, 1));
+        left -= passing;
+        quantum.remaining -= passing;
+        if (quantum.remaining <= 0)
+            checkSlice();
+    }
+    return eventRegister;
+}
+
 std::uint32_t CoreStateAR::executeWFE()
 {
     synchronizeTime(SyncReason::WaitForEvent);
     const bool event = eventRegister;
-    const bool complete = event || treatsWaitsAsNop || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort;
+    const bool complete = event || treatsWaitsAsNop || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort
+                          || (features.hasDelayedWfeTrap && isWaitTrapped(true) && eventSparesTrap());
     if (complete || isWaitTrapped(true)) {
         traces->fire(CoreTrace::WfeIgnored, instructionCount, !complete, event);
         if (complete)

@@ -2,6 +2,7 @@
 
 #include "Core/StateAR/CoreStateAR.h"
 #include "Core/SystemRegisters/AccessControl.h"
+#include "Features/MemoryBlockInstruction.h"
 
 #include <array>
 #include <memory>
@@ -295,9 +296,12 @@ private:
     };
     template <class Transfer>
     bool walkBlock(MemoryBlockInstruction instruction, Block &block, std::int64_t amount, Transfer transfer);
+    bool copyPiece(MemoryBlockInstruction instruction, std::uint64_t destination, std::uint64_t source, std::uint32_t bytes);
+    void traceBlock(std::uint64_t address, std::uint32_t kind, const std::uint8_t *data, std::uint32_t bytes, std::uint32_t response);
     void writeBlock(MemoryBlockInstruction instruction, const Block &block);
     void beginBlock(Block &block, bool backwards);
-    bool continuesBlock(const Block &block, bool mismatch, std::uint32_t syndrome);
+    bool continuesBlock(MemoryBlockInstruction instruction, const Block &block, bool mismatch, std::uint32_t syndrome);
+    bool finishBlock(MemoryBlockInstruction instruction, const Block &block, bool isDone);
     bool refuseBlock(std::uint32_t syndrome);
     std::uint64_t accessSyndrome = 0; // of a data abort, besides what the fault says
     std::uint32_t blockSyndrome = 0; // of the exception to raise; 0 for a data abort
@@ -386,4 +390,10 @@ private:
     } warmReset{*this};
 
     std::mt19937_64 randomNumbers;
+
+    struct FinishedBlock {
+        MemoryBlockInstruction instruction{};
+        std::uint64_t address = ~std::uint64_t{0};
+    };
+    FinishedBlock lastCopy, lastSet; // the instructions that came to their end last
 };

@@ -29,6 +29,11 @@ std::uint64_t magnitude(std::int64_t amount)
     return amount < 0 ? 0 - static_cast<std::uint64_t>(amount) : static_cast<std::uint64_t>(amount);
 }
 
+std::uint32_t flagsOf(bool unprivileged)
+{
+    return unprivileged ? std::uint32_t{CoreStateTran::IsUnprivileged} : 0;
+}
+
 // What of a block lies in one page, seen from where the walk is.
 std::uint64_t withinPage(std::uint64_t address, bool backwards)
 {
@@ -45,17 +50,26 @@ std::uint32_t CoreStateRuvel::isMemoryBlockAllowed()
     return currentLevelByte > 0 || hasBit(currentSctlr, forUser);
 }
 
-// A walk over a block, as the registers describe it. Transfer moves a piece of at most a page.
+// A walk over a block, as the registers describe it. Transfer moves a piece that lies in one page.
 template <class Transfer>
 bool CoreStateRuvel::walkBlock(MemoryBlockInstruction instruction, Block &block, std::int64_t amount, Transfer transfer)
 {
     const bool moves = getNZCV() & carry;
     const bool backwards = moves ? getNZCV() & negative : block.size > 0;
     const std::uint64_t direction = backwards ? ~std::uint64_t{0} : 1;
+    const MemoryBlockChoices &choices = features.memoryBlocks;
+    const auto pieceSize = [&](std::uint64_t left) -> std::uint64_t {
+        if (!unpredictablePolicy || (instruction.isCopy ? choices.copiesAtOnce : choices.setsAtOnce))
+            return left;
+        const auto number = static_cast<std::uint64_t>(instruction.kind());
+        const auto rest = static_cast<std::int64_t>(left);
+        return static_cast<std::uint64_t>(instruction.isCopy ? unpredictablePolicy->mopsCopyBlockSize(block.destination, block.source, rest, number)
+                                                             : unpredictablePolicy->mopsSetBlockSize(block.destination, rest, number));
+    };
     for (std::uint64_t left = magnitude(amount); left > 0;) {
         const std::uint64_t offset = moves ? 0 : static_cast<std::uint64_t>(block.size);
         std::uint64_t destination = block.destination + offset, source = block.source + offset;
-        const std::uint64_t piece = std::min({left, withinPage(destination, backwards), withinPage(source, backwards)});
+        const std::uint64_t piece = std::min({pieceSize(left), withinPage(destination, backwards), withinPage(source, backwards)});
         if (backwards) {
             destination -= piece;
             source -= piece;
@@ -104,14 +118,63 @@ bool CoreStateRuvel::refuseBlock(std::uint32_t syndrome)
 }
 
 // A main part or an epilogue must find what the one before has left.
-bool CoreStateRuvel::continuesBlock(const Block &block, bool mismatch, std::uint32_t syndrome)
+bool CoreStateRuvel::continuesBlock(MemoryBlockInstruction instruction, const Block &block, bool mismatch, std::uint32_t syndrome)
 {
     constexpr std::uint32_t wrongOption = 1u << 17;
-    if (block.size == 0)
+    const MemoryBlockChoices &choices = features.memoryBlocks;
+    if (block.size == 0 && !(instruction.isCopy ? choices.checksEmptyCopies : choices.checksEmptySets))
         return true;
     if (static_cast<bool>(getNZCV() & carry) != (features.mopsOption == 2))
         return refuseBlock(syndrome | wrongOption);
-    return !mismatch || refuseBlock(syndrome);
+    if (mismatch)
+        return refuseBlock(syndrome);
+    if (!choices.checksSequence)
+        return true;
+    const FinishedBlock &last = instruction.isCopy ? lastCopy : lastSet;
+    MemoryBlockInstruction expected = last.instruction;
+    expected.part = static_cast<MemoryBlockInstruction::Part>(expected.part + 1);
+    return (instruction == expected && last.address + 4 == pc) || refuseBlock(syndrome);
+}
+
+bool CoreStateRuvel::finishBlock(MemoryBlockInstruction instruction, const Block &block, bool isDone)
+{
+    if (!isDone)
+        return false;
+    writeBlock(instruction, block);
+    (instruction.isCopy ? lastCopy : lastSet) = {instruction, pc};
+    return true;
+}
+
+void CoreStateRuvel::traceBlock(std::uint64_t address, std::uint32_t kind, const std::uint8_t *data, std::uint32_t bytes, std::uint32_t response)
+{
+    using enum CoreTrace;
+    constexpr std::uint32_t most = 128, ofBytes = 1 << 8;
+    if (!traces->isAnyActive({CoreLoads, CoreStores, MemoryReads, MemoryWrites}))
+        return;
+    for (std::uint32_t done = 0; done < bytes; done += most)
+        traceAccess(address + done, kind | ofBytes | std::min(bytes - done, most), response, data + done);
+}
+
+bool CoreStateRuvel::copyPiece(MemoryBlockInstruction instruction, std::uint64_t destination, std::uint64_t source, std::uint32_t bytes)
+{
+    MemoryAccessSlowInterface &access = *memory->getSlowMemoryAccess();
+    const auto kindOf = [](bool unprivileged) { return unprivileged ? DataAccessKind::Unprivileged : DataAccessKind::Normal; };
+    const DataAccessKind reading = kindOf(instruction.readsUnprivileged()), writing = kindOf(instruction.writesUnprivileged());
+    constexpr std::uint32_t quietly = qx::AccessFlags::nonFaulting;
+    std::array<std::uint8_t, pageSize> buffer{};
+    if (features.memoryBlocks.storesFaultFirst && access.readElements(source, buffer.data(), 1, bytes, reading, quietly, false) != 1) {
+        // Storing what is there already shows whether the store faults as well.
+        access.readElements(destination, buffer.data(), 1, bytes, DataAccessKind::Normal, quietly, false);
+        if (access.writeElements(destination, buffer.data(), 1, bytes, writing, 0) != 1)
+            return false;
+    }
+    const bool isRead = access.readElements(source, buffer.data(), 1, bytes, reading, 0, false) == 1;
+    traceBlock(source, flagsOf(instruction.readsUnprivileged()), buffer.data(), bytes, isRead ? AccessDone : AccessAborted);
+    if (!isRead)
+        return false;
+    const bool isWritten = access.writeElements(destination, buffer.data(), 1, bytes, writing, 0) == 1;
+    traceBlock(destination, IsStore | flagsOf(instruction.writesUnprivileged()), buffer.data(), bytes, isWritten ? AccessDone : AccessAborted);
+    return isWritten;
 }
 
 std::uint32_t CoreStateRuvel::copyMemory(std::uint64_t instructionWord, std::uint32_t syndrome)
@@ -128,30 +191,27 @@ std::uint32_t CoreStateRuvel::copyMemory(std::uint64_t instructionWord, std::uin
         block.size = static_cast<std::int64_t>(std::min<std::uint64_t>(block.size, instruction.isExtended ? mostOverlapping : most));
         // Backwards where the source would be overwritten before it is read; tags don't count.
         constexpr std::uint64_t addressBits = (std::uint64_t{1} << 56) - 1;
-        const std::uint64_t distance = (block.destination - block.source) & addressBits;
-        beginBlock(block, instruction.isExtended && distance != 0 && distance < static_cast<std::uint64_t>(block.size));
+        const auto size = static_cast<std::uint64_t>(block.size);
+        const auto overlaps = [size](std::uint64_t distance) { return (distance & addressBits) != 0 && (distance & addressBits) < size; };
+        const bool downwards = overlaps(block.destination - block.source)
+                               || (features.memoryBlocks.copiesDownwards && !overlaps(block.source - block.destination));
+        beginBlock(block, instruction.isExtended && downwards);
         amount = policy ? policy->mopsCopyPrologueSize(block.destination, block.source, block.size) : block.size;
     } else {
         const bool mismatch = policy
                               && policy->mopsCopyOptionCheck(block.destination, block.source, block.size, features.mopsOption == 1,
                                                              getNZCV() & negative, getNZCV() & carry, kind);
-        if (!continuesBlock(block, mismatch, syndrome))
+        if (!continuesBlock(instruction, block, mismatch, syndrome))
             return 0;
         const std::int64_t left = policy ? policy->mopsCopyEpilogueSize(block.destination, block.source, block.size, kind) : 0;
         if (instruction.part == MemoryBlockInstruction::Main)
             amount -= left;
     }
 
-    MemoryAccessSlowInterface &access = *memory->getSlowMemoryAccess();
-    const auto kindOf = [](bool unprivileged) { return unprivileged ? DataAccessKind::Unprivileged : DataAccessKind::Normal; };
-    std::array<std::uint8_t, pageSize> buffer;
     const bool done = walkBlock(instruction, block, amount, [&](std::uint64_t destination, std::uint64_t source, std::uint32_t bytes) {
-        return access.readElements(source, buffer.data(), 1, bytes, kindOf(instruction.readsUnprivileged), 0, false) == 1
-               && access.writeElements(destination, buffer.data(), 1, bytes, kindOf(instruction.writesUnprivileged), 0) == 1;
+        return copyPiece(instruction, destination, source, bytes);
     });
-    if (done)
-        writeBlock(instruction, block);
-    return done;
+    return finishBlock(instruction, block, done);
 }
 
 std::uint32_t CoreStateRuvel::setMemory(std::uint64_t instructionWord, std::uint32_t syndrome)
@@ -164,14 +224,16 @@ std::uint32_t CoreStateRuvel::setMemory(std::uint64_t instructionWord, std::uint
 
     std::int64_t amount = block.size;
     if (instruction.part == MemoryBlockInstruction::Prologue) {
-        block.size = static_cast<std::int64_t>(std::min<std::uint64_t>(block.size, INT64_MAX));
+        const std::int64_t most = instruction.isExtended ? INT64_MAX & ~15 : INT64_MAX;
+        if (block.size < 0)
+            block.size = most;
         beginBlock(block, false);
         amount = policy ? policy->mopsSetPrologueSize(block.destination, block.size, kind) : block.size;
     } else {
         const bool mismatch = policy
                               && policy->mopsSetOptionCheck(block.destination, block.size, features.mopsOption == 1,
                                                             static_cast<bool>(getNZCV() & carry), kind);
-        if (!continuesBlock(block, mismatch, syndrome))
+        if (!continuesBlock(instruction, block, mismatch, syndrome))
             return 0;
         if (instruction.part == MemoryBlockInstruction::Main && policy)
             amount -= policy->mopsSetEpilogueSize(block.destination, block.size, kind);
@@ -180,22 +242,22 @@ std::uint32_t CoreStateRuvel::setMemory(std::uint64_t instructionWord, std::uint
     MemoryAccessSlowInterface &access = *memory->getSlowMemoryAccess();
     std::array<std::uint8_t, pageSize> value;
     value.fill(static_cast<std::uint8_t>(instruction.source == 31 ? 0 : readRegisterByIndex(instruction.source)));
-    const DataAccessKind accessKind = instruction.writesUnprivileged ? DataAccessKind::Unprivileged : DataAccessKind::Normal;
+    const DataAccessKind accessKind = instruction.writesUnprivileged() ? DataAccessKind::Unprivileged : DataAccessKind::Normal;
     const bool setsTags = instruction.isExtended;
     const std::uint32_t flags = setsTags ? qx::AccessFlags::ignoresTags : 0;
     std::array<std::uint8_t, pageSize / 16> newTags;
     newTags.fill(static_cast<std::uint8_t>(AllocationTags::of(start)));
-    if (setsTags && (start | static_cast<std::uint64_t>(block.size)) % 16 != 0) {
+    if (setsTags && (block.size % 16 != 0 || (block.size != 0 && start % 16 != 0))) {
         memory->getMemorySystem()->recordAccessAlignmentFault(start, false, static_cast<std::uint32_t>(accessKind));
         return 0;
     }
     const bool done = walkBlock(instruction, block, amount, [&](std::uint64_t destination, std::uint64_t, std::uint32_t bytes) {
-        return (!setsTags || tags->write(destination, newTags.data(), bytes / 16))
-               && access.writeElements(destination, value.data(), 1, bytes, accessKind, flags) == 1;
+        const bool isWritten = (!setsTags || tags->write(destination, newTags.data(), bytes / 16))
+                               && access.writeElements(destination, value.data(), 1, bytes, accessKind, flags) == 1;
+        traceBlock(destination, IsStore | flagsOf(instruction.writesUnprivileged()), value.data(), bytes, isWritten ? AccessDone : AccessAborted);
+        return isWritten;
     });
-    if (done)
-        writeBlock(instruction, block);
-    return done;
+    return finishBlock(instruction, block, done);
 }
 
 void CoreStateRuvel::raiseMemoryBlockException()

@@ -5,12 +5,20 @@
 #include "Features/CoreFeatures.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 namespace {
 
 // In PSTATE, and of SCR: whether Non-secure software can mask what goes to Monitor mode.
 constexpr unsigned maskFiq = 6, maskIrq = 7, maskAborts = 8;
 constexpr unsigned fiqMaskable = 4, abortMaskable = 5;
+
+// The count at which a wait ends that should end at this one.
+std::uint64_t withError(std::uint64_t count, std::int32_t percent)
+{
+    const auto part = static_cast<std::uint64_t>(static_cast<unsigned __int128>(count) * static_cast<unsigned>(std::abs(percent)) / 100);
+    return percent < 0 ? count - part : count + std::min(part, ~count);
+}
 
 }
 
@@ -64,8 +72,9 @@ bool CoreStateRuvel::evaluateVirtual(bool masked, EventSource source)
 }
 
 // A time that has passed ends the wait before anything else is asked.
-std::uint32_t CoreStateRuvel::executeWFIT(std::uint64_t count)
+std::uint32_t CoreStateRuvel::executeWFIT(std::uint64_t wanted)
 {
+    const std::uint64_t count = withError(wanted, features.interruptTimeoutError);
     if (timer && timer->getCNTVCT() >= count)
         return 1;
     const std::uint32_t outcome = executeWFI();
@@ -74,8 +83,9 @@ std::uint32_t CoreStateRuvel::executeWFIT(std::uint64_t count)
     return outcome;
 }
 
-std::uint32_t CoreStateRuvel::executeWFET(std::uint64_t count)
+std::uint32_t CoreStateRuvel::executeWFET(std::uint64_t wanted)
 {
+    const std::uint64_t count = withError(wanted, features.eventTimeoutError);
     if (timer && timer->getCNTVCT() >= count)
         return 1;
     const std::uint32_t outcome = executeWFE();

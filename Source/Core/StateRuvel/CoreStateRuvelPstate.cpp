@@ -101,7 +101,10 @@ void CoreStateRuvel::writePstate(std::uint32_t value, std::uint32_t mask, Pstate
         mask &= heldInAArch64;
     } else {
         branchType = 0;
-        if (mask & itBits)
+        const bool entersIllegalState = value & mask & illegalStateBit;
+        if (illegalState && features.illegalStateEndsIt && (!entersIllegalState || features.illegalStateAlwaysEndsIt))
+            setItState(0);
+        else if (mask & itBits)
             setItState(value);
         if ((old ^ next) & (tBit | jBit))
             runFlags |= RunFlag::ContextChanged;

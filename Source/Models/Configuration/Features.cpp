@@ -61,6 +61,7 @@ constexpr VersionedFeature versionedFeatures[] = {
     {"has_fgt", Options::V8_6, VersionedFeature::Mandatory, &CoreFeatures::hasFgt},
     {"has_v8_7_fp_enhancements", Options::V8_7, VersionedFeature::Mandatory, &CoreFeatures::hasV87FpEnhancements},
     {"has_extended_recp_estimate", Options::V8_7, VersionedFeature::Optional, &CoreFeatures::hasExtendedRecipEstimate},
+    {"has_delayed_wfe_trap", Options::V8_6, VersionedFeature::Optional, &CoreFeatures::hasDelayedWfeTrap},
     {"has_wfet_and_wfit", Options::V8_7, VersionedFeature::Mandatory, &CoreFeatures::hasWfetAndWfit},
     {"has_xs", Options::V8_7, VersionedFeature::Mandatory, &CoreFeatures::hasXs},
     {"has_bc", Options::V8_8, VersionedFeature::Mandatory, &CoreFeatures::hasBc},
@@ -231,6 +232,13 @@ private:
             features.hasFrint = features.hasAxflagXaflag = true;
         features.hasCfinvRmifSetf |= features.hasAxflagXaflag;
         features.hasOuterShareableTlbMaintenance |= features.hasTlbRanges;
+        features.eventTimeoutError = static_cast<std::int32_t>(core.getInt64("wfet_early_or_delayed_timeout"));
+        features.interruptTimeoutError = static_cast<std::int32_t>(core.getInt64("wfit_early_or_delayed_timeout"));
+        features.eventDelay = cluster.getUint32("wfe_wakeup_delay");
+        features.wakeupDelay = cluster.getUint32("wfi_wakeup_delay");
+        features.abortDelay = cluster.getUint32("delay_serror");
+        features.illegalStateEndsIt = cluster.getBool("clear_IT_when_IL_set");
+        features.illegalStateAlwaysEndsIt = cluster.getBool("clear_IT_when_IL_set_explicitly");
         features.hasLrcpc = cluster.getBool("has_lrcpc") || options.is(Options::V8_3) || features.hasLdapurStlur;
         const std::uint32_t second = std::max(cluster.getUint32("enhanced_pac2_level"), std::uint32_t{options.is(Options::V8_6)});
         features.pointerAuthenticationLevel = second == 0 ? cluster.getBool("has_enhanced_pac") : second <= 3 ? second + 1 : 0;
@@ -289,6 +297,15 @@ private:
             reporter.message("Pre-EAC02 MTE instructions encoding conflicts with v8.8 MOPS instructions encoding. Can't have both!.",
                              kq::Component::Fatal);
         features.mopsEncodingBit21IsZero = cluster.getBool("mops_encoding_bit_21_is_0");
+        features.memoryBlocks = {
+            .checksSequence = cluster.getBool("mops_exec_order_can_fault"),
+            .copiesDownwards = cluster.getBool("mops_cpy_default_dir"),
+            .copiesAtOnce = cluster.getBool("mops_cpy_single_access"),
+            .setsAtOnce = cluster.getBool("mops_set_single_access"),
+            .checksEmptyCopies = cluster.getBool("mops_cpy_zero_size_can_fault"),
+            .checksEmptySets = cluster.getBool("mops_set_zero_size_can_fault"),
+            .storesFaultFirst = cluster.getBool("mops_cpy_write_abort_before_read"),
+        };
     }
 
     void readTransactions()
