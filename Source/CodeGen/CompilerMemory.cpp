@@ -629,19 +629,28 @@ void Compiler::storeQPair(Reg qt, Reg qt2, Reg rn, bool index, std::int32_t offs
     transferVectors(true, {qt, qt2}, {.base = rn, .offset = offset, .before = index, .writeback = writeback});
 }
 
-// --- Hints never fail
+// --- Hints never fail, and only trace tools notice them
+
+bool Compiler::tracesPrefetches() const
+{
+    return state.traces->isAnyActive({CoreTrace::PreloadData, CoreTrace::PreloadInstruction, CoreTrace::Prefetch});
+}
 
 void Compiler::prefetchImmediate(std::uint32_t operation, Reg rn, std::int32_t offset)
 {
+    if (!tracesPrefetches())
+        return;
     load(r12, rn);
     code.add(r12, offset);
-    dataSide.emitPrefetch(code, operation);
+    callCore(hostRoutine<&CoreStateTran::tracePrefetch>, r12, operation);
 }
 
 void Compiler::prefetchRegisterOffset(std::uint32_t operation, Reg rn, Reg rm, ShiftType extend, std::uint32_t amount)
 {
+    if (!tracesPrefetches())
+        return;
     load(r12, rn);
     loadShifted(r8, rm, extend, amount);
     code.add(r12, r8);
-    dataSide.emitPrefetch(code, operation);
+    callCore(hostRoutine<&CoreStateTran::tracePrefetch>, r12, operation);
 }

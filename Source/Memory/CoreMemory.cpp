@@ -22,6 +22,7 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
                        const CoreCacheConfiguration &caches)
     : features(features)
     , caches(caches)
+    , trace(features)
     , registerWork(!features.hasDelayedSystemRegisters)
     , maintenance(!features.hasDelayedSystemRegisters)
     , instanceName(instanceName)
@@ -60,7 +61,7 @@ CoreMemory::~CoreMemory() = default;
 
 void CoreMemory::registerTraceSources(kq::ComponentTrace &registry)
 {
-    dataSide->defineTrace(registry);
+    trace.publish(registry);
     registry.addTraceSource(&exclusiveMonitor->trace);
 }
 
@@ -201,6 +202,7 @@ void CoreMemory::setBigEndian(bool on)
     if (on == bigEndian)
         return;
     bigEndian = on;
+    trace.endianness.fire(on);
     getMemoryAccess()->setBigEndianData(on);
     notifyListeners();
     coreMemoryChanged();
@@ -332,6 +334,10 @@ void CoreMemory::recordAsyncAbort(BusAbort kind, std::uint64_t address, std::uin
 {
     savedFault.setFromBusAbort(address, kind, isWrite, domain, true, nextError.type, nextError.record, nextError.isCritical);
     savedFault.isAsynchronous = true;
+    if (features.profile == CoreFeatures::MProfile)
+        trace.asynchronousFault.fire(savedFault.getPMSAFSR(), address);
+    else
+        trace.asynchronousFault.fire(savedFault.getSyndrome(features.externalAbortTypePolicy), 0, address);
     if (callback)
         callback->raiseImpreciseAbort();
 }

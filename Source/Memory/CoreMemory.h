@@ -6,6 +6,7 @@
 #include "Framework/PostponedCalls.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/MemorySystem.h"
+#include "Memory/MemoryTraceSources.h"
 #include "Memory/TransactionLog.h"
 
 #include <array>
@@ -112,6 +113,7 @@ public:
     void recordAsyncAbort(BusAbort kind, std::uint64_t address, std::uint32_t isWrite, std::uint32_t domain);
 
 protected:
+    MemoryTraceSources trace;
     Error nextError; // of the abort that is being reported
     CoreMemory(const std::string &instanceName, const CoreFeatures &features, const CoreCacheConfiguration &caches);
 

@@ -8,6 +8,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/IdentificationValues.h"
 #include "Core/SystemRegisters/RegisterTable.h"
+#include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
 #include "Memory/MemoryInterface.h"
 #include "Models/AuxiliaryRegisters.h"
@@ -142,6 +143,8 @@ void QorRuvel::buildCore(std::uint32_t core)
     IdentificationValues values(features, memoryConfiguration, caches);
     if (pravo32)
         pravo32->identify(values);
+    processor.getSystemRegisters().setPhysicalNames(
+        static_cast<RegisterAccessTraces::PhysicalNames>(parameters.getUint32("trace_physical_registers_when_host_virtualisation_enabled")));
     const RegisterUnits units{processor.getSystemRegisters(), features, state, memory, *memory.getVMSAInterface(), values};
     if (product) {
         ProductRegisters *const first = productRegisters.empty() ? nullptr : productRegisters.front().get();

@@ -56,9 +56,6 @@ public:
     void emitLoadAlignmentCheck(std::uint32_t, CodeGen &, CGLabel &) override {}
     void emitStoreAlignmentCheck(std::uint32_t, CodeGen &, CGLabel &) override {}
     void emitAlignmentFault(CodeGen &code, CGLabel &abort, std::uint32_t) override { code.jump(abort); }
-    void emitPreloadData(CodeGen &) override {}
-    void emitPreloadInstruction(CodeGen &) override {}
-    void emitPrefetch(CodeGen &, std::uint32_t) override {}
     void emitClearExclusive(CodeGen &) override {}
 
 private:

@@ -160,6 +160,39 @@ void CoreState::traceFailedAccess()
     traceAccess(address, (kind & ~IsStore) | direction, AccessAborted, direction ? static_cast<const void *>(transferBuffer) : none);
 }
 
+void CoreState::tracePrefetch(std::uint64_t address, std::uint32_t operation)
+{
+    std::uint64_t physical;
+    qx::MemoryAttributes attributes;
+    if (!memory->currentDebugInterface().locate(address, physical, attributes))
+        return;
+    if (isAArch64State())
+        return traces->fire(CoreTrace::Prefetch, operation, address);
+    constexpr std::uint32_t modifiable = 1 << 1, kind = 3 << 3, instruction = 1 << 3;
+    if (attributes.attributes & modifiable) // never from devices
+        traces->fire((operation & kind) == instruction ? CoreTrace::PreloadInstruction : CoreTrace::PreloadData, address);
+}
+
+static std::uint8_t addressSpaceOf(const qx::MemoryAttributes &attributes)
+{
+    return ((attributes.attributes & qx::MemoryAttributes::NonSecure) != 0) | ((attributes.attributes & qx::MemoryAttributes::ExtendedSecurity) != 0) << 1;
+}
+
+void CoreState::reportBlock(CoreTrace source, std::uint64_t address, std::uint32_t size, bool isDone, std::uint32_t tag)
+{
+    if (!traces->isActive(source))
+        return;
+    std::uint64_t physical = 0;
+    qx::MemoryAttributes attributes{};
+    if (memory->currentDebugInterface().locate(address, physical, attributes))
+        attributes.attributes &= ~std::uint32_t{qx::MemoryAttributes::Debug};
+    const std::uint8_t space = addressSpaceOf(attributes);
+    if (source == CoreTrace::TaggedBlock)
+        traces->fire(source, address, size, isDone, physical, space & 1, space, attributes.attributes, tag);
+    else
+        traces->fire(source, address, size, isDone, physical, space & 1, space, attributes.attributes);
+}
+
 void CoreState::reportAccess(CoreTrace source, const AccessRecord &access)
 {
     const bool isStore = source == CoreTrace::CoreStores || source == CoreTrace::NestedStores;
@@ -184,7 +217,7 @@ void CoreState::reportAccess(CoreTrace source, const AccessRecord &access)
         if (!space->locate(address, place.address, place.attributes))
             return Place{};
         place.attributes.attributes &= ~std::uint32_t{qx::MemoryAttributes::Debug}; // that is how it was found out
-        place.space = ((place.attributes.attributes & qx::MemoryAttributes::NonSecure) != 0) | ((place.attributes.attributes & qx::MemoryAttributes::ExtendedSecurity) != 0) << 1;
+        place.space = addressSpaceOf(place.attributes);
         return place;
     };
     const std::uint64_t last = access.address + access.size - 1;

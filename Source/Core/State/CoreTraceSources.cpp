@@ -137,6 +137,12 @@ constexpr EnumName signalNames[] = {
 
 constexpr EnumName responses[] = {{0, "Aborted"}, {1, "OK"}, {2, "Failed"}};
 constexpr EnumName orderings[] = {{0, "None"}, {1, "Acquire"}, {2, "Release"}};
+constexpr EnumName blockResponses[] = {{0, "Aborted"}, {1, "OK"}};
+constexpr EnumName prefetches[] = {
+    {0, "PLDL1KEEP"}, {1, "PLDL1STRM"}, {2, "PLDL2KEEP"}, {3, "PLDL2STRM"}, {4, "PLDL3KEEP"}, {5, "PLDL3STRM"},
+    {8, "PLIL1KEEP"}, {9, "PLIL1STRM"}, {10, "PLIL2KEEP"}, {11, "PLIL2STRM"}, {12, "PLIL3KEEP"}, {13, "PLIL3STRM"},
+    {16, "PSTL1KEEP"}, {17, "PSTL1STRM"}, {18, "PSTL2KEEP"}, {19, "PSTL2STRM"}, {20, "PSTL3KEEP"}, {21, "PSTL3STRM"},
+};
 constexpr EnumName accessTypes[] = {{0, "Generic"}, {1, "FP_SIMD"}, {2, "SVE"}};
 constexpr EnumName addressSpaces[] = {{0, "Secure"}, {1, "NonSecure"}, {2, "Root"}, {3, "Realm"}};
 
@@ -217,6 +223,17 @@ std::vector<TraceField> elementFields()
             number("NSDESC", 1, "Security state of the physical address."), number("DATA", 8, "The data."), choice("LOCK", 1, "Kind of access.", accessKinds),
             boolean("TRANS", "Unprivileged access."), boolean("PRIV", "Privileged access."), boolean("SUCCESS", "The access was done."),
             choice("RESPONSE", 1, "0=Aborted, 1=OK, 2=Exclusive Failed", responses), number("ATTR", 4, "Attributes.")};
+}
+
+// A block of memory that an instruction treats as a whole
+std::vector<TraceField> blockFields(const char *description, std::initializer_list<TraceField> more)
+{
+    std::vector<TraceField> fields{number("VADDR", addressSize, description), number("SIZE", 2, "The size of the memory in bytes."),
+                                   choice("RESPONSE", 1, "0=Aborted, 1=OK", blockResponses), number("PADDR", 8, "The physical address of the access."),
+                                   number("NSDESC", 1, "The security state of the access."),
+                                   choice("PAS", 1, "The physical address space of the page.", addressSpaces), number("ATTR", 4, "Attributes.")};
+    fields.insert(fields.end(), more);
+    return fields;
 }
 
 std::vector<TraceField> timeFields()
@@ -399,6 +416,18 @@ const std::vector<Row> &rows()
          {number("PC", 8, "Address of instruction causing the exception"), number("CPSR", 8, "Processor state"),
           choice("TYPE", 1, "Type of exception", recursiveExceptions)},
          HostCode},
+        {PreloadData, "PRELOAD_DATA", "Data preload from PLD instruction.",
+         {number("VADDR", addressSize, "Virtual address of the data that should be preloaded.")}},
+        {PreloadInstruction, "PRELOAD_INST", "Instruction preload from PLI instruction.",
+         {number("VADDR", addressSize, "Virtual address of the instruction that should be preloaded.")}},
+        {ZeroedBlock, "DATA_CACHE_ZERO", "Zero and invalidate cache line from DC ZVA instruction.",
+         blockFields("Virtual address of the zero'd cache line.", {}), HostCode, Listed, AArch64},
+        {TaggedBlock, "DATA_CACHE_SET_ALLOC_TAGS", "Set allocation tags from DC GVA instruction.",
+         blockFields("Virtual address used for setting allocation tags.", {number("TAG", 1, "The value of the tag being set.")}), HostCode, Listed,
+         TagsInMemory},
+        {Prefetch, "PREFETCH_MEMORY64", "Prefetch from PRFM or PRFUM instructions.",
+         {choice("PRFOP", 1, "Prefetch hint", prefetches), number("VADDR", addressSize, "Virtual address of the location that should be prefetched.")},
+         TranslatedCode, Listed, AArch64},
 
         {Exception, "EXCEPTION", "Exception taken.",
          {number("PC", addressSize, "The location where the exception occurred."),

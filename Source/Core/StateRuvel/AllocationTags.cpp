@@ -211,5 +211,11 @@ std::uint32_t AllocationTags::fillBlock(std::uint64_t address, std::uint64_t tag
     address &= ~(count * granule - 1);
     std::array<std::uint8_t, mostGranules> values;
     values.fill(tag & 15);
-    return write(address, values.data(), count) && (!zeroes || zero(address, count));
+    bool isDone = write(address, values.data(), count);
+    core.reportBlock(CoreTrace::TaggedBlock, address, count * granule, isDone, tag & 15);
+    if (isDone && zeroes) {
+        isDone = zero(address, count);
+        core.reportBlock(CoreTrace::ZeroedBlock, address, count * granule, isDone);
+    }
+    return isDone;
 }

@@ -218,6 +218,9 @@ public:
     void contextSynchronization() override;
     bool takeSoftwareStep() override;
     void endSoftwareStep() override;
+    // For trace tools, around what changes system registers that no instruction names.
+    void rememberRegisters() override;
+    void reportChangedRegisters() override;
 
     // --- Exceptions
     void raiseWithSyndrome(std::uint32_t syndrome) override;
@@ -257,8 +260,6 @@ public:
 
 protected:
     std::uint32_t getTracedStatus() const override { return getPstateAsSpsr(); }
-    void rememberRegisters() override;
-    void reportChangedRegisters() override;
     void nameSystemRegisters();
     void applySCR() override;
     void applyHCR() override;

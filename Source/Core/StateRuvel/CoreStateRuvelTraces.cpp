@@ -1,5 +1,8 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
+#include "Memory/MemoryInterface.h"
+#include "Memory/VMSA/MemoryVMSAInterface.h"
+
 // The registers that the core itself writes, as trace tools see them: those of the execution state that it is in afterwards.
 
 namespace {
@@ -36,6 +39,7 @@ constexpr Row rows[] = {
     {"FAR_EL2", true, true, ofLevel<&CoreStateRuvel::readFar, 2>},
     {"FAR_EL3", true, true, ofLevel<&CoreStateRuvel::readFar, 3>},
     {"HPFAR_EL2", true, true, [](CoreStateRuvel &core) { return core.hpfar; }},
+    {"PAR_EL1", true, true, [](CoreStateRuvel &core) { return core.memory->getVMSAInterface()->getPAR64(1); }},
 
     {"SPSR_svc", false, false, savedStatusOf<SupervisorMode>},
     {"SPSR_irq", false, false, savedStatusOf<IrqMode>},

@@ -90,14 +90,21 @@ void RegisterAccessTraces::fireWrite(Cp15Encoding64 e, std::uint64_t value, std:
     cp15Write64.fire(e.crm, e.opc1, access.nonSecureBank, access.securityState, value, now, isUndefined(access), access.coreNumber, name);
 }
 
+std::uint32_t RegisterAccessTraces::numberOf(std::uint32_t key, std::uint32_t physical) const
+{
+    constexpr std::uint32_t savedStatus = SysRegEncoding{3, 0, 4, 0, 0}.key(), returnAddress = SysRegEncoding{3, 0, 4, 0, 1}.key();
+    const bool isOfReturn = key == savedStatus || key == returnAddress;
+    return physicalNames == AllRegisters || (physicalNames == ExceptionReturnRegisters && isOfReturn) ? physical : key;
+}
+
 void RegisterAccessTraces::fireRead(std::uint32_t key, std::uint32_t physical, std::uint64_t value, const Access &access)
 {
     const auto e = SysRegEncoding::fromKey(physical);
-    sysregRead64.fire(key, physical, value, isUndefined(access), access.coreNumber, e.crm, e.crn, e.op0, e.op1, e.op2, access.nonSecureBank);
+    sysregRead64.fire(numberOf(key, physical), physical, value, isUndefined(access), access.coreNumber, e.crm, e.crn, e.op0, e.op1, e.op2, access.nonSecureBank);
 }
 
 void RegisterAccessTraces::fireWrite(std::uint32_t key, std::uint32_t physical, std::uint64_t value, std::uint64_t now, const Access &access)
 {
     const auto e = SysRegEncoding::fromKey(physical);
-    sysregWrite64.fire(key, physical, value, now, isUndefined(access), access.coreNumber, e.crm, e.crn, e.op0, e.op1, e.op2, access.nonSecureBank);
+    sysregWrite64.fire(numberOf(key, physical), physical, value, now, isUndefined(access), access.coreNumber, e.crm, e.crn, e.op0, e.op1, e.op2, access.nonSecureBank);
 }

@@ -21,6 +21,10 @@ public:
         std::uint8_t coreNumber;
     };
 
+    // Which redirected AArch64 registers go by the name of the register that is reached, not the one that is asked for.
+    enum PhysicalNames : std::uint32_t { NoRegister, ExceptionReturnRegisters, AllRegisters };
+    PhysicalNames physicalNames = NoRegister;
+
     kq::EventSourceBase cp15Read, cp15Write, cp15Read64, cp15Write64, sysregRead64, sysregWrite64;
 
     // "now" is what the register holds after a write; key is the instruction's, physical that of the register reached.
@@ -30,4 +34,7 @@ public:
     void fireWrite(Cp15Encoding64 encoding, std::uint64_t value, std::uint64_t now, const std::string &name, const Access &access);
     void fireRead(std::uint32_t key, std::uint32_t physical, std::uint64_t value, const Access &access);
     void fireWrite(std::uint32_t key, std::uint32_t physical, std::uint64_t value, std::uint64_t now, const Access &access);
+
+private:
+    std::uint32_t numberOf(std::uint32_t key, std::uint32_t physical) const;
 };

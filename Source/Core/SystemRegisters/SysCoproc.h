@@ -48,6 +48,7 @@ public:
     void attachCore(CoreState &core);
     // After the register tables have run, so that the sources know the registers by name.
     void publishTraceSources(kq::ComponentTrace &registry);
+    void setPhysicalNames(RegisterAccessTraces::PhysicalNames which) { traces.physicalNames = which; }
 
     const SharedAccessControls &controls() const { return shared; }
 

@@ -7,10 +7,6 @@ class MemoryAccessInterface;
 class MemoryAccessSlowInterface;
 class UnpredictablePolicy;
 
-namespace kq {
-class ComponentTrace;
-}
-
 // The data side as the core memory that owns it sees it.
 class CoreMemoryDSideInterface {
 public:
@@ -18,7 +14,6 @@ public:
 
     // Where the code that translations share for their accesses goes.
     virtual void setCodeBlockAllocator(CoreCodeBlockAllocator *allocator) = 0;
-    virtual void defineTrace(kq::ComponentTrace &registry) = 0;
     virtual void setUnpredictablePolicy(UnpredictablePolicy *policy) = 0;
 
     virtual MemoryAccessInterface *getMemoryAccess() = 0;

@@ -36,7 +36,6 @@ public:
     ~CoreMemoryDSideMappedBusMaster() override;
 
     void setCodeBlockAllocator(CoreCodeBlockAllocator *allocator) override;
-    void defineTrace(kq::ComponentTrace &) override {}
     void setUnpredictablePolicy(UnpredictablePolicy *newPolicy) override { policy = newPolicy; }
     MemoryAccessInterface *getMemoryAccess() override;
     MemoryAccessSlowInterface *getSlowAccess() override;

@@ -37,9 +37,6 @@ public:
     void emitStoreAlignmentCheck(std::uint32_t size, CodeGen &code, CGLabel &abort) override;
     void emitAlignmentFault(CodeGen &code, CGLabel &abort, std::uint32_t faultCode) override;
     // Hints have nothing to fetch into while no cache is modelled.
-    void emitPreloadData(CodeGen &) override { }
-    void emitPreloadInstruction(CodeGen &) override { }
-    void emitPrefetch(CodeGen &, std::uint32_t) override { }
     void emitClearExclusive(CodeGen &code) override;
 
 private:

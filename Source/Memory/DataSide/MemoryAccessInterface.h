@@ -81,10 +81,7 @@ public:
     // Fault codes: the DataAccessKind, plus 4 for a write.
     virtual void emitAlignmentFault(CodeGen &, CGLabel &abort, std::uint32_t faultCode) = 0;
 
-    // --- Hints and the exclusive monitor: these never fail
-    virtual void emitPreloadData(CodeGen &) = 0;
-    virtual void emitPreloadInstruction(CodeGen &) = 0;
-    virtual void emitPrefetch(CodeGen &, std::uint32_t operation) = 0;
+    // Never fails.
     virtual void emitClearExclusive(CodeGen &) = 0;
 };
 

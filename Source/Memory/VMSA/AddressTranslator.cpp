@@ -4,6 +4,8 @@
 #include "Features/CoreMemoryConfiguration.h"
 #include "Features/UnpredictablePolicy.h"
 
+#include <utility>
+
 namespace vmsa {
 
 namespace {
@@ -53,6 +55,7 @@ AddressTranslator::AddressTranslator(const CoreMemoryConfiguration &configuratio
     dataTlb.setTrace(&trace);
     if (instructionTlb)
         instructionTlb->setTrace(&trace);
+    walkCache.setTrace(&trace);
 }
 
 TranslationRegisters &AddressTranslator::registersOf(TranslationRegime regime)
@@ -165,6 +168,8 @@ TLBEntry *AddressTranslator::makeFlatEntry(const TranslationRequest &request, Tr
 
 TLBEntry *AddressTranslator::walk(const TranslationRequest &request, TranslationRegisters &registers)
 {
+    if (!request.debug && unknownContents[static_cast<unsigned>(request.regime)])
+        warnOfUnknownContents(request);
     const WalkRequest walkRequest = {.address = request.address,
                                      .regime = request.regime,
                                      .isData = request.isData,
@@ -267,15 +272,18 @@ MMUTraceSources::TableAccess AddressTranslator::traceOf(const TableAddress &tabl
                                                         const WalkRequest &request, int level, std::uint64_t descriptor,
                                                         VMSAWalkTransactionGenerator::Status status)
 {
+    constexpr std::uint64_t outputBits = 0x0000FFFFFFFFF000;
+    const bool isLong = request.stage == 2 || !registersOf(request.regime).usesShortDescriptors();
     return {.request = request,
             .level = level,
-            .isShort = request.stage == 1 && registersOf(request.regime).usesShortDescriptors(),
+            .isShort = !isLong,
             .intermediateAddress = table.address,
             .intermediateNonSecure = table.space == PhysicalSpace::NonSecure,
             .address = access.address.address,
             .nonSecure = access.address.space == PhysicalSpace::NonSecure,
             .descriptor = descriptor,
-            .aborted = status != VMSAWalkTransactionGenerator::Status::Ok};
+            .aborted = status != VMSAWalkTransactionGenerator::Status::Ok,
+            .outputAddress = isLong && status == VMSAWalkTransactionGenerator::Status::Ok ? descriptor & outputBits : 0};
 }
 
 bool AddressTranslator::readDescriptor64(const TableAddress &table, const WalkRequest &request,
@@ -323,6 +331,8 @@ void AddressTranslator::invalidateStage1(const TLBInvalidateRequest &request, bo
         instructionTlb->invalidate(request);
     if (!keepWalkCache)
         walkCache.flush(request);
+    if (request.match == TLBInvalidateRequest::Everything)
+        contentsInvalidated(request);
 }
 
 void AddressTranslator::invalidateStage2(const TLBInvalidateRequest &request, bool keepWalkCache)
@@ -345,6 +355,37 @@ void AddressTranslator::invalidateAll()
     flatTlb.invalidateAll();
     walkCache.flushAll();
     stage2.invalidateAll();
+    unknownContents.fill(0);
+    unknownOfGuests.clear();
+}
+
+void AddressTranslator::poweredOn()
+{
+    constexpr std::uint8_t bothSides = 3;
+    unknownContents.fill(bothSides);
+    unknownOfGuests.clear();
+}
+
+void AddressTranslator::warnOfUnknownContents(const TranslationRequest &request)
+{
+    std::uint8_t &ofRegime = unknownContents[static_cast<unsigned>(request.regime)];
+    std::uint8_t &sides = hasStage2(request.regime) ? unknownOfGuests.try_emplace(stage2.context.getVmid(), ofRegime).first->second : ofRegime;
+    if (const std::uint8_t unknown = std::exchange(sides, std::uint8_t{0}))
+        trace.contentsUnknown(request.regime, stage2.context.getVmid(), unknown);
+}
+
+// One address space says nothing about the others.
+void AddressTranslator::contentsInvalidated(const TLBInvalidateRequest &request)
+{
+    std::uint8_t &ofRegime = unknownContents[static_cast<unsigned>(request.regime)];
+    if (!ofRegime || (request.byAsid && registersOf(request.regime).usesAsids()))
+        return;
+    if (hasStage2(request.regime) && request.byVmid) {
+        unknownOfGuests[request.vmid] = 0;
+    } else {
+        ofRegime = 0;
+        unknownOfGuests.clear();
+    }
 }
 
 void AddressTranslator::revokeFetchMappings(std::int32_t asid)

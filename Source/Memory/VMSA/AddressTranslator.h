@@ -10,7 +10,9 @@
 #include "Memory/VMSA/VMSAWalkTransactionGenerator.h"
 #include "Memory/VMSA/WalkCache.h"
 
+#include <array>
 #include <cstdint>
+#include <map>
 #include <memory>
 
 namespace vmsa {
@@ -59,6 +61,8 @@ public:
     void invalidateStage1(const TLBInvalidateRequest &request, bool keepWalkCache);
     void invalidateStage2(const TLBInvalidateRequest &request, bool keepWalkCache);
     void invalidateAll();
+    // Power has come back: nobody knows what the TLBs hold.
+    void poweredOn();
     void invalidateFlatEntries() { flatTlb.invalidateAll(); }
     void revokeFetchMappings(std::int32_t asid);
 
@@ -97,6 +101,13 @@ private:
     std::unique_ptr<VMSATLB> instructionTlb;
     VMSATLB flatTlb; // regimes without translation: one entry spans all addresses
     WalkCache walkCache;
+
+    // Which TLBs may still hold what they had at power-on: for each regime bit 0 the data side, bit 1 the other. Where guests
+    // share a regime, those that have asked or been invalidated have answers of their own.
+    std::array<std::uint8_t, 8> unknownContents{};
+    std::map<std::uint32_t, std::uint8_t> unknownOfGuests;
+    void warnOfUnknownContents(const TranslationRequest &request);
+    void contentsInvalidated(const TLBInvalidateRequest &request);
 };
 
 } // namespace vmsa

@@ -31,6 +31,7 @@ constexpr TraceField choice(const char *name, const char *description, std::span
 
 constexpr EnumName sides[] = {{0, "Inst"}, {1, "Data"}};
 constexpr EnumName spaces[] = {{0, "Secure"}, {1, "Non-Secure"}};
+constexpr EnumName worlds[] = {{0, "Secure"}, {1, "NonSecure"}, {2, "Root"}, {3, "Realm"}};
 constexpr EnumName levels[] = {{1, "EL1"}, {2, "EL2"}, {3, "EL3"}};
 constexpr EnumName globality[] = {{0, "Global"}, {1, "Non-Global"}};
 constexpr EnumName memoryTypes[] = {{0, "Device-nGnRnE (StronglyOrdered)"},
@@ -87,6 +88,7 @@ constexpr TraceField translationFields[] = {
     number("STAGE1_PERM", 4, "Stage 1 permissions, [5:3] Privileged access (XWR) [2:0] User access (XWR)"),
     number("STAGE2_PERM", 1, "Stage 2 permission mask [5:3] Privileged access (XWR) [2:0] User access (XWR)"),
     xs,
+    choice("PAS", "Physical address space that is accessed", worlds),
 };
 
 constexpr TraceField tableFields[] = {
@@ -100,13 +102,16 @@ constexpr TraceField tableFields[] = {
     number("PADDR", 8, "The physical address of the access."),
     number("DATA", 8, "The data read or written."),
     boolean("ABORTED", "Has the access failed."),
+    number("OUTADDR", 8, "The output physical address."),
     regimeLevel,
 };
 constexpr TraceField preTableReadFields[] = {number("ADDR", 8, "The physical address of the read.")};
 
+constexpr TraceField addressSpace = choice("PAS", "Core Access PAS when RME is implemented", worlds);
+constexpr TraceField securityState = choice("SECURITY_STATE", "Core security state when RME is implemented", worlds);
 constexpr TraceField lookupFields[] = {core, side, address, asid, vmid, nonSecure, hypervisor, regimeLevel};
 constexpr TraceField entryFields[]
-    = {core, pageSize, virtualBase, physicalBase, asid, vmid, nonSecure, hypervisor, regimeLevel, nonGlobal};
+    = {core, pageSize, virtualBase, physicalBase, asid, vmid, nonSecure, hypervisor, regimeLevel, nonGlobal, addressSpace, securityState};
 constexpr TraceField fillFields[] = {
     core,
     side,
@@ -132,6 +137,8 @@ constexpr TraceField fillFields[] = {
     boolean("PXN", "Privileged Execute Never"),
     boolean("X16HINT", "16 Entry Contiguous Hint"),
     xs,
+    addressSpace,
+    securityState,
 };
 
 constexpr TraceField isNonSecureField = boolean("NS", "Is Non-Secure");
@@ -140,8 +147,8 @@ constexpr TraceField flushAddressFields[] = {number("ADDR", 8, "Address"), isNon
 constexpr TraceField flushRangeFields[]
     = {number("ADDR_FIRST", 8, "First address in range"), number("ADDR_LAST", 8, "Last address in range"),
        isNonSecureField, isHypervisorField};
-constexpr TraceField flushAsidFields[] = {number("ASID", 4, "ASID of TLB flush")};
-constexpr TraceField flushVmidFields[] = {number("VMID", 4, "VMID of TLB flush")};
+constexpr TraceField flushAsidFields[] = {number("ASID", 4, "ASID that is flushed")};
+constexpr TraceField flushVmidFields[] = {number("VMID", 4, "VMID that is flushed")};
 
 constexpr TraceField walkCacheLookupFields[] = {address, asid, vmid, nonSecure, hypervisor, regimeLevel};
 constexpr TraceField walkCacheFillFields[] = {
@@ -156,6 +163,15 @@ constexpr TraceField walkCacheFillFields[] = {
     choice("NSTable", "Secure state of further lookups", spaces),
     boolean("XNTable", "Execute Never"),
     boolean("PXNTable", "Privileged Execute Never"),
+    number("APTable", 1, "Accumulated permissions"),
+};
+constexpr TraceField walkCacheEvictFields[]
+    = {pageSize, virtualBase, number("PADDR", 8, "Physical address of last level."), asid, vmid, nonSecure, hypervisor, regimeLevel};
+constexpr TraceField unknownContentsFields[] = {
+    number("VMID", 4, "Current VMID, if applicable"),
+    number("EL", 1, "Exception level of translation regime"),
+    number("NON_SECURE", 1, "Security state of translation regime"),
+    number("INVALIDITY", 1, "Which TLB may be invalid (if TLBs are separate)"),
 };
 
 bool isHypervisor(TranslationRegime regime)
@@ -184,25 +200,57 @@ MMUTraceSources::MMUTraceSources(std::uint32_t coreNumber)
     , tlbEvict("MMU_TLB_EVICT", "TLB evict.", entryFields)
     , tlbConflict("MMU_TLB_CONFLICT", "TLB conflict.", entryFields)
     , tlbSpill("MMU_TLB_SPILL", "TLB removals caused by fill to a occupied slot.")
-    , tlbFlush("MMU_TLB_FLUSH", "TLB flush.")
-    , tlbFlushAddress("MMU_TLB_FLUSH_ADDR", "TLB flush, match address.", flushAddressFields)
-    , tlbFlushRange("MMU_TLB_FLUSH_ADDR_RANGE", "TLB flush, match address range.", flushRangeFields)
-    , tlbFlushAsid("MMU_TLB_FLUSH_ASID", "TLB flush, match ASID.", flushAsidFields)
-    , tlbFlushVmid("MMU_TLB_FLUSH_VMID", "TLB flush, match VMID.", flushVmidFields)
-    , tlbFlushAll("MMU_TLB_FLUSH_ALL", "TLB flush all entries.")
+    , tlbFlushes("MMU_TLB_FLUSH", "TLB flush")
     , walkCacheHit("WALK_CACHE_HIT", "Walk Cache accesses that hit.", walkCacheLookupFields)
     , walkCacheMiss("WALK_CACHE_MISS", "Walk Cache access that missed.", walkCacheLookupFields)
     , walkCacheFill("WALK_CACHE_FILL", "Walk Cache fill event.", walkCacheFillFields)
+    , walkCacheEvict("WALK_CACHE_EVICT", "Walk Cache evict event.", walkCacheEvictFields)
+    , walkCacheSpill("WALK_CACHE_SPILL", "Walk Cache removals caused by fill to an occupied slot.")
+    , walkCacheFlushes("WALK_CACHE_FLUSH", "Walk Cache flush")
+    , unknownContents("ArchMsg.Warning.tlb_contents_unknown",
+                      "Translation has been enabled without invalidating the TLB.\n"
+                      "DISPLAY Translation was enabled in the %{NON_SECURE:(Secure|Non-secure)} EL%{EL:d} translation regime (vmid=%{VMID:x})\n"
+                      "    without invalidating %{INVALIDITY:(|d-side |i-side |)}entries since power-on: %{INVALIDITY:(|D|I|)}TLB could contain "
+                      "UNKNOWN content",
+                      unknownContentsFields)
 {
+}
+
+MMUTraceSources::FlushSources::FlushSources(const std::string &prefix, const std::string &what)
+    : any(prefix, what + ".")
+    , address(prefix + "_ADDR", what + ", match address.", flushAddressFields)
+    , range(prefix + "_ADDR_RANGE", what + ", match address range.", flushRangeFields)
+    , asid(prefix + "_ASID", what + ", match ASID.", flushAsidFields)
+    , vmid(prefix + "_VMID", what + ", match VMID.", flushVmidFields)
+    , all(prefix + "_ALL", what + " all entries.")
+{
+}
+
+void MMUTraceSources::FlushSources::fire(const TLBInvalidateRequest &request)
+{
+    any.fire();
+    const bool nonSecure = isNonSecure(request.regime), hypervisor = isHypervisor(request.regime);
+    if (request.match != TLBInvalidateRequest::Everything) {
+        if (request.first == request.last)
+            address.fire(request.first, nonSecure, hypervisor);
+        else
+            range.fire(request.first, request.last, nonSecure, hypervisor);
+    }
+    if (request.byAsid)
+        asid.fire(request.asid);
+    if (request.byVmid)
+        vmid.fire(request.vmid);
 }
 
 void MMUTraceSources::publish(kq::ComponentTrace &registry)
 {
     for (kq::EventSourceBase *source : std::initializer_list<kq::EventSourceBase *>{
              &translation, &tableRead, &tableWrite, &preTableRead, &tlbHit, &tlbMiss, &tlbFill, &tlbEvict, &tlbConflict,
-             &tlbSpill, &tlbFlush, &tlbFlushAddress, &tlbFlushRange, &tlbFlushAsid, &tlbFlushVmid, &tlbFlushAll,
-             &walkCacheHit, &walkCacheMiss, &walkCacheFill})
+             &tlbSpill, &walkCacheHit, &walkCacheMiss, &walkCacheFill, &walkCacheEvict, &walkCacheSpill, &unknownContents})
         registry.addTraceSource(source);
+    for (FlushSources *flushes : {&tlbFlushes, &walkCacheFlushes})
+        for (kq::EventSourceBase *source : {&flushes->any, &flushes->address, &flushes->range, &flushes->asid, &flushes->vmid, &flushes->all})
+            registry.addTraceSource(source);
 }
 
 void MMUTraceSources::translated(std::uint64_t address, bool isData, const TLBEntry &entry)
@@ -220,7 +268,7 @@ void MMUTraceSources::translated(std::uint64_t address, bool isData, const TLBEn
                      has(attributes.outer, Attributes::Transient), attributes.inner & Attributes::KindMask,
                      has(attributes.inner, Attributes::ReadAllocate), has(attributes.inner, Attributes::WriteAllocate),
                      has(attributes.inner, Attributes::Transient), attributes.shareability, packed(permissions.stage1),
-                     packed(permissions.stage2), attributes.xs);
+                     packed(permissions.stage2), attributes.xs, entry.pas);
 }
 
 void MMUTraceSources::report(kq::EventSourceBase &source, const TLBLookupKey &key, bool isData)
@@ -232,7 +280,8 @@ void MMUTraceSources::report(kq::EventSourceBase &source, const TLBLookupKey &ke
 void MMUTraceSources::report(kq::EventSourceBase &source, const TLBEntry &entry)
 {
     source.fire(coreNumber, entry.sizeLog2, entry.vaBase, entry.paBase, entry.asid, entry.vmid,
-                isNonSecure(entry.regime), isHypervisor(entry.regime), exceptionLevelOf(entry.regime), entry.asid >= 0);
+                isNonSecure(entry.regime), isHypervisor(entry.regime), exceptionLevelOf(entry.regime), entry.asid >= 0,
+                entry.pas, spaceOf(entry.regime));
 }
 
 void MMUTraceSources::tlbFilled(const TLBEntry &entry, bool isData)
@@ -250,30 +299,14 @@ void MMUTraceSources::tlbFilled(const TLBEntry &entry, bool isData)
                  has(attributes.outer, Attributes::ReadAllocate), has(attributes.outer, Attributes::WriteAllocate),
                  attributes.inner & Attributes::KindMask, has(attributes.inner, Attributes::ReadAllocate),
                  has(attributes.inner, Attributes::WriteAllocate), attributes.shareability, entry.xn, entry.pxn,
-                 entry.contiguousHint, attributes.xs);
-}
-
-void MMUTraceSources::tlbFlushed(const TLBInvalidateRequest &request)
-{
-    tlbFlush.fire();
-    const bool nonSecure = isNonSecure(request.regime), hypervisor = isHypervisor(request.regime);
-    if (request.match != TLBInvalidateRequest::Everything) {
-        if (request.first == request.last)
-            tlbFlushAddress.fire(request.first, nonSecure, hypervisor);
-        else
-            tlbFlushRange.fire(request.first, request.last, nonSecure, hypervisor);
-    }
-    if (request.byAsid)
-        tlbFlushAsid.fire(request.asid);
-    if (request.byVmid)
-        tlbFlushVmid.fire(request.vmid);
+                 entry.contiguousHint, attributes.xs, entry.pas, spaceOf(entry.regime));
 }
 
 void MMUTraceSources::report(kq::EventSourceBase &source, const TableAccess &access)
 {
     source.fire(access.request.isData, !access.isShort, access.request.stage, access.level,
                 access.intermediateNonSecure, access.nonSecure, access.intermediateAddress, access.address,
-                access.descriptor, access.aborted, exceptionLevelOf(access.request.regime));
+                access.descriptor, access.aborted, access.outputAddress, exceptionLevelOf(access.request.regime));
 }
 
 void MMUTraceSources::walkCacheLookup(const TLBLookupKey &key, bool hit)
@@ -288,7 +321,18 @@ void MMUTraceSources::walkCacheFilled(const TLBLookupKey &key, const LastTable &
     const std::uint64_t offset = (std::uint64_t{1} << table.regionSizeLog2) - 1;
     walkCacheFill.fire(table.regionSizeLog2, key.address & ~offset, table.address, key.asid, key.vmid,
                        isNonSecure(key.regime), isHypervisor(key.regime), exceptionLevelOf(key.regime),
-                       table.space == PhysicalSpace::NonSecure, table.uxn, table.pxn);
+                       table.space == PhysicalSpace::NonSecure, table.uxn, table.pxn, table.privilegedOnly | table.readOnly << 1);
+}
+
+void MMUTraceSources::walkCacheEvicted(const TLBLookupKey &key, const LastTable &table)
+{
+    walkCacheEvict.fire(table.regionSizeLog2, key.address, table.address, key.asid, key.vmid, isNonSecure(key.regime), isHypervisor(key.regime),
+                        exceptionLevelOf(key.regime));
+}
+
+void MMUTraceSources::contentsUnknown(TranslationRegime regime, std::uint32_t vmid, std::uint8_t sides)
+{
+    unknownContents.fire(vmid, exceptionLevelOf(regime), isNonSecure(regime), sides);
 }
 
 } // namespace vmsa

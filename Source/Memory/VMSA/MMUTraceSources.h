@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <string>
 
 namespace vmsa {
 
@@ -30,8 +31,8 @@ public:
     void tlbConflicted(const TLBEntry &entry) { report(tlbConflict, entry); }
     void tlbEvicted(const TLBEntry &entry) { report(tlbEvict, entry); }
     void tlbSpilled() { tlbSpill.fire(); }
-    void tlbFlushed(const TLBInvalidateRequest &request);
-    void tlbFlushedWhole() { tlbFlushAll.fire(); }
+    void tlbFlushed(const TLBInvalidateRequest &request) { tlbFlushes.fire(request); }
+    void tlbFlushedWhole() { tlbFlushes.all.fire(); }
 
     // A descriptor of a table, at its address before and after stage 2.
     struct TableAccess {
@@ -44,6 +45,7 @@ public:
         bool nonSecure;
         std::uint64_t descriptor;
         bool aborted;
+        std::uint64_t outputAddress; // that a long descriptor names
     };
     void tableReadBegins(std::uint64_t address) { preTableRead.fire(address); }
     void tableReadDone(const TableAccess &access) { report(tableRead, access); }
@@ -51,6 +53,12 @@ public:
 
     void walkCacheLookup(const TLBLookupKey &key, bool hit);
     void walkCacheFilled(const TLBLookupKey &key, const LastTable &table);
+    void walkCacheEvicted(const TLBLookupKey &key, const LastTable &table);
+    void walkCacheSpilled() { walkCacheSpill.fire(); }
+    void walkCacheFlushed(const TLBInvalidateRequest &request) { walkCacheFlushes.fire(request); }
+
+    // Translation begins with what the TLBs happen to have held at power-on: bit 0 on the data side, bit 1 on the other.
+    void contentsUnknown(TranslationRegime regime, std::uint32_t vmid, std::uint8_t sides);
 
 private:
     struct TranslationSource : kq::EventSourceBase {
@@ -66,13 +74,22 @@ private:
     void report(kq::EventSourceBase &source, const TLBLookupKey &key, bool isData);
     void report(kq::EventSourceBase &source, const TLBEntry &entry);
     void report(kq::EventSourceBase &source, const TableAccess &access);
+    // The sources for what is flushed, of a TLB or a walk cache.
+    struct FlushSources {
+        FlushSources(const std::string &prefix, const std::string &what);
+        void fire(const TLBInvalidateRequest &request);
+
+        kq::EventSourceBase any, address, range, asid, vmid, all;
+    };
 
     const std::uint32_t coreNumber;
     TranslationSource translation;
     kq::EventSourceBase tableRead, tableWrite, preTableRead;
     kq::EventSourceBase tlbHit, tlbMiss, tlbFill, tlbEvict, tlbConflict, tlbSpill;
-    kq::EventSourceBase tlbFlush, tlbFlushAddress, tlbFlushRange, tlbFlushAsid, tlbFlushVmid, tlbFlushAll;
-    kq::EventSourceBase walkCacheHit, walkCacheMiss, walkCacheFill;
+    FlushSources tlbFlushes;
+    kq::EventSourceBase walkCacheHit, walkCacheMiss, walkCacheFill, walkCacheEvict, walkCacheSpill;
+    FlushSources walkCacheFlushes;
+    kq::EventSourceBase unknownContents;
 };
 
 } // namespace vmsa

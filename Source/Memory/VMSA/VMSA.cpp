@@ -116,6 +116,8 @@ void VMSA::reset(bool cold)
     cacheLevels.reset(cold);
     translator.deriveAll();
     translator.invalidateAll();
+    if (cold)
+        translator.poweredOn();
     contextChanged();
 }
 
@@ -344,7 +346,9 @@ void VMSA::dropMappings(std::uint32_t view)
 
 void VMSA::dropAllMappings()
 {
+    trace.flushBegins.fire();
     translator.forEachEntry([](TLBEntry &entry) { entry.dropMappings(); });
+    trace.flushEnds.fire();
 }
 
 // --- Translation
@@ -640,6 +644,7 @@ void VMSA::setDACR(std::uint32_t value, std::uint32_t bank)
 void VMSA::writeContextId(std::uint32_t value, std::uint32_t bank)
 {
     registersOfBank(bank).contextId = value;
+    trace.contextId.fire(bank != 0, value, false, features.coreIndex);
     registersWritten(registersOfBank(bank));
 }
 

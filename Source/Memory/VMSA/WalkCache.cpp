@@ -1,5 +1,6 @@
 #include "Memory/VMSA/WalkCache.h"
 
+#include "Memory/VMSA/MMUTraceSources.h"
 #include "Memory/VMSA/TLBEntry.h"
 
 #include <algorithm>
@@ -31,21 +32,42 @@ void WalkCache::fill(const TLBLookupKey &key, const LastTable &table)
     if (entries.size() < capacity) {
         entries.push_back(entry);
     } else {
+        report(entries[next]);
+        if (trace)
+            trace->walkCacheSpilled();
         entries[next] = entry;
         next = (next + 1) % capacity;
     }
 }
 
+void WalkCache::report(const Entry &entry) const
+{
+    if (trace)
+        trace->walkCacheEvicted(entry.key, entry.table);
+}
+
+void WalkCache::flushAll()
+{
+    for (const Entry &entry : entries)
+        report(entry);
+    entries.clear();
+}
+
 void WalkCache::flush(const TLBInvalidateRequest &request)
 {
+    if (trace)
+        trace->walkCacheFlushed(request);
     const bool byAddress = request.match == TLBInvalidateRequest::InputAddress;
     std::erase_if(entries, [&](const Entry &entry) {
         const std::uint64_t last = entry.key.address | ((std::uint64_t{1} << entry.table.regionSizeLog2) - 1);
-        return request.match == TLBInvalidateRequest::OutputAddress
+        const bool isFlushed = request.match == TLBInvalidateRequest::OutputAddress
                || (entry.key.regime == request.regime
                    && (!byAddress || (request.first <= last && request.last >= entry.key.address))
                    && (!request.byAsid || entry.key.asid == request.asid)
                    && (!request.byVmid || entry.key.vmid == request.vmid));
+        if (isFlushed)
+            report(entry);
+        return isFlushed;
     });
     next = 0;
 }

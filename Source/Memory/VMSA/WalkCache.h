@@ -8,6 +8,8 @@
 
 namespace vmsa {
 
+class MMUTraceSources;
+
 // Remembers the last table of walks by region of input addresses, so that later walks there read one descriptor.
 class WalkCache {
 public:
@@ -15,12 +17,13 @@ public:
 
     // Negative sizes mean the largest one, 0 keeps nothing.
     explicit WalkCache(std::int32_t size);
+    void setTrace(MMUTraceSources *sources) { trace = sources; }
 
     // An empty table when the region isn't known.
     LastTable lookup(const TLBLookupKey &key) const;
     void fill(const TLBLookupKey &key, const LastTable &table);
     void flush(const TLBInvalidateRequest &request);
-    void flushAll() { entries.clear(); }
+    void flushAll();
 
 private:
     struct Entry {
@@ -28,6 +31,9 @@ private:
         LastTable table;
     };
 
+    void report(const Entry &entry) const;
+
+    MMUTraceSources *trace = nullptr;
     std::size_t capacity;
     std::size_t next = 0;
     std::vector<Entry> entries;

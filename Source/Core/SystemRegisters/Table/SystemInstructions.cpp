@@ -120,8 +120,11 @@ void defineAddressTranslation(const RegisterUnits &units)
         RuvelSystemRegister &instruction = define(
             units, std::string("AT ") + row.name, "Address translation", {1, row.op1, 7, row.crm, row.op2},
             {levelOf(row.op1), row.op1 == 0 ? atTrap : nullptr, row.op1 == 4 ? noEL2 : nullptr},
-            [&mmu = units.mmu, &row](std::uint64_t address, bool nonSecure) {
-                return mmu.translateAddress(row, address, nonSecure, false) ? AccessOutcome::Allowed : AccessOutcome::Refused;
+            [&mmu = units.mmu, &state = units.state, &row](std::uint64_t address, bool nonSecure) {
+                state.rememberRegisters();
+                const bool isDone = mmu.translateAddress(row, address, nonSecure, false);
+                state.reportChangedRegisters();
+                return isDone ? AccessOutcome::Allowed : AccessOutcome::Refused;
             });
         guard(units, instruction, row.fineTrap);
     }
@@ -207,8 +210,10 @@ void defineZeroing(const RegisterUnits &units)
         return isDone ? AccessOutcome::Allowed : AccessOutcome::Refused;
     };
     RuvelSystemRegister &instruction =
-        define(units, "DC ZVA", "Data Cache Zero", {1, 3, 7, 4, 1}, {el0Write, dze, tdz, fineInstructionTrap<11>}, [&memory = units.memory, outcome](std::uint64_t address, bool) {
-            return outcome(memory.getSlowMemoryAccess()->zeroBlock(address), address);
+        define(units, "DC ZVA", "Data Cache Zero", {1, 3, 7, 4, 1}, {el0Write, dze, tdz, fineInstructionTrap<11>}, [&memory = units.memory, &state = units.state, size = 4u << units.features.zeroBlockSize, outcome](std::uint64_t address, bool) {
+            const bool isDone = memory.getSlowMemoryAccess()->zeroBlock(address);
+            state.reportBlock(CoreTrace::ZeroedBlock, address, size, isDone);
+            return outcome(isDone, address);
         });
     if (units.features.memoryTaggingSupportLevel) {
         const auto fillTags = [&units, &outcome](const char *name, const char *description, std::uint32_t op2, bool zeroes) {
