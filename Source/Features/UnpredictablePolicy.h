@@ -1,14 +1,12 @@
 #pragma once
 
+#include "Features/UnpredictableWarnings.h"
+
 #include <cstddef>
 #include <cstdint>
 
 class UnpredictableDecodeModifier;
 struct MemoryAttributes;
-
-namespace kq {
-class ComponentTrace;
-}
 
 // One UNPREDICTABLE case that a decoder found in an instruction.
 struct DecodeCaseReport {
@@ -23,15 +21,15 @@ enum class ExclusiveOutcome : std::uint8_t { Allowed, UnsupportedExclusiveFault,
 // Decides what a core does wherever the architecture leaves the behaviour open. Whoever meets such a
 // case asks here; a null policy means the architected or simplest behaviour.
 //
-// Operations either return a choice, rewrite an argument, or just take note of the case. The base
+// Operations either return a choice or rewrite an argument. The base
 // answers keep the architected behaviour, so a model overrides only those in which it differs.
 // An argument that comes back rewritten is checked again by the caller.
 class UnpredictablePolicy {
 public:
     virtual ~UnpredictablePolicy() = default;
 
-    // Once per core, after the core's own sources are registered.
-    virtual void publishTraceSources(kq::ComponentTrace &) {}
+    // Whoever meets a case also notes it here, whatever is decided.
+    UnpredictableWarnings warnings;
 
     // --- Decoding and translation ---
 
@@ -56,27 +54,21 @@ public:
     virtual bool executesFromDeviceMemory() = 0;
     // A translation size field out of range is a translation fault; else it is forced into range.
     virtual bool tsizeOutOfRangeFaults() = 0;
-    virtual void tsizeOutOfRange(std::uint32_t /*control register*/, std::uint8_t /*ttbr*/, std::uint32_t /*size*/, std::uint32_t /*largest*/) {}
     // The value to use of a register whose masked bits should be zero.
     virtual std::uint64_t maskValue(std::uint64_t, std::uint64_t value, std::uint64_t mask) = 0;
-    virtual void ttbrSbzBitsNotZero(std::uint32_t /*register*/, std::uint64_t /*value*/, std::uint8_t /*highest bit*/) {}
     // A tag store to Device memory: true is an alignment fault, false stores the data.
     virtual bool mteTagStoreToDeviceAsAlignmentFault(std::uint64_t, std::uint64_t, std::uint64_t) { return false; }
-    virtual void defaultCacheableMmuOn() {}
     // Entries that should be contiguous and aren't; an abort while the others are read.
     virtual bool contiguousBitError(std::uint64_t /*entry*/, std::uint64_t /*contents*/, std::uint64_t /*first entry*/, std::uint64_t /*expected*/) = 0;
     virtual bool contiguousBitCheckAbort(std::uint64_t /*entry*/, std::uint64_t) = 0;
     // Granules are given as log2 of their bytes.
     virtual void chooseTcrGranule(std::uint32_t /*requested*/, std::uint32_t & /*used*/, bool /*tg1*/) {}
-    virtual void invalidTcrGranule(std::uint32_t /*requested*/, std::uint32_t /*used*/, bool /*tg1*/) {}
     virtual void mteInMemAttrNotSupported(std::uint32_t & /*attribute*/) {}
-    virtual void unpredictableMairEncoding(std::uint32_t & /*attribute*/) {}
     // A TLB maintenance instruction without an operand is UNDEFINED when Xt isn't 31.
     virtual bool tlbiInvalidXtBehavesAsUndef() { return true; }
 
     // --- System registers and debug ---
 
-    virtual void psbInDebugStateWithoutSpe() {}
     // What HCR_EL2 comes to with NV1 set and NV clear.
     virtual std::uint64_t resolveNestedVirtualization(std::uint64_t hcr) { return hcr; }
 

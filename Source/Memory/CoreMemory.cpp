@@ -5,6 +5,7 @@
 #include "Core/State/CoreState.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
+#include "Features/UnpredictablePolicy.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/CoreDebugMemoryInterface.h"
@@ -552,11 +553,22 @@ std::vector<CoreDebugMemoryInterface *> CoreMemory::memorySpaces()
 
 // --- Cache identification
 
+void CoreMemory::setCsselr(std::uint32_t value, std::uint32_t bank)
+{
+    const std::uint32_t level = value >> 1 & 7, isInstruction = value & 1;
+    const auto implemented = std::ranges::count_if(caches.dataCaches, &CacheDescriptor::present);
+    if (unpredictablePolicy && level >= implemented)
+        unpredictablePolicy->warnings.note(UnpredictableWarning::CacheLevelOutOfRange, level, implemented, !isInstruction);
+    csselr[bank & 1] = value & 0xf;
+}
+
 std::uint64_t CoreMemory::readCcsidr()
 {
     const std::uint32_t selection = csselr[nonSecure || features.profile == CoreFeatures::SixtyFourBitProfile];
     const std::uint32_t level = selection >> 1 & 7;
     const CacheDescriptor &cache = (selection & 1 ? caches.instructionCaches : caches.dataCaches)[level];
+    if (unpredictablePolicy && !cache.present())
+        unpredictablePolicy->warnings.note(UnpredictableWarning::CacheLevelUnimplemented, selection);
     if (cache.ccsidrOverride || !cache.present())
         return cache.ccsidrOverride;
     if (features.hasWideCacheIndex)

@@ -75,7 +75,7 @@ public:
     std::vector<CoreDebugMemoryInterface *> memorySpaces() override;
     std::uint64_t readCcsidr() override;
     std::uint32_t readCsselr(std::uint32_t bank) override { return csselr[bank & 1]; }
-    void setCsselr(std::uint32_t value, std::uint32_t bank) override { csselr[bank & 1] = value & 0xf; }
+    void setCsselr(std::uint32_t value, std::uint32_t bank) override;
 
     // MemorySystem
     std::uint64_t contextKey() override;

@@ -120,6 +120,7 @@ void QorRuvel::buildCore(std::uint32_t core)
     if (product)
         chooseForProduct(product->bit, choices);
     policies.push_back(std::make_unique<QORv8UnpredictablePolicy>(choices));
+    policies.back()->warnings.includesVersion7 = parameters.getBool("warn_unpredictable_in_v7");
     processor.setUnpredictablePolicy(policies.back().get());
     processor.createUnits(&cluster.getCounter());
     if (features.errorRecords)

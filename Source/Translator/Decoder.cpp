@@ -52,8 +52,10 @@ DecodeResult Decoder::decode(const DecodedInst &instruction)
     decodeInstruction();
     queueEpilogue();
 
-    if (modifier && !isReplaced)
+    if (modifier && !isReplaced) {
+        policy->warnings.note(modifier->getCases());
         modifier->instructionDecoded(ops, result);
+    }
     // The orders other than the first are for instructions with a condition, which A64 doesn't have.
     const bool hasConditions = current.instructionSet != InstructionSet::A64;
     ops.emitInstruction(current, *emitter, hasConditions ? features.conditionalCheckOrder : DelayedOpEmitter::ConditionFirst);

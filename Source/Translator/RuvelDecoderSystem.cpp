@@ -270,7 +270,7 @@ void RuvelDecoder::decodeHint()
         if (features.hasStatisticalProfiling())
             emit<&Op::profilingSynchronizationBarrier>();
         else if (state.debugState && policy)
-            policy->psbInDebugStateWithoutSpe();
+            policy->warnings.note(UnpredictableWarning::ProfilingBarrierInDebugState);
         return;
     case 18:
         if (features.hasSelfHostedTraceExtension)

@@ -18,6 +18,7 @@
 #include "Debug/Checkpoint/CheckpointVector.h"
 #include "Debug/CoreOski.h"
 #include "Debug/Nuvio/CoreNuvio.h"
+#include "Features/UnpredictablePolicy.h"
 #include "Framework/ComponentWithSchedulerAccess.h"
 #include "Framework/Version.h"
 #include "Memory/CoreDebugMemoryInterface.h"
@@ -210,6 +211,7 @@ void Core::attachMemory(MemoryInterface &newMemory)
 void Core::setUnpredictablePolicy(UnpredictablePolicy *policy)
 {
     state->unpredictablePolicy = policy;
+    policy->warnings.publish(traceRegistry);
 }
 
 // ---- Life

@@ -8,6 +8,7 @@
 #include "Core/StateAR/HypTrapControls.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
+#include "Features/UnpredictablePolicy.h"
 
 #include <algorithm>
 #include <bit>
@@ -171,6 +172,14 @@ std::uint32_t QorRuvelPMU::visibleCounters() const
 {
     const std::uint32_t count = core.isBelowEnabledEL2() ? guestCounters() : core.features.eventCounterCount;
     return ((1u << count) - 1) | 1u << cycles;
+}
+
+std::uint32_t QorRuvelPMU::checkedSelection() const
+{
+    const std::uint32_t visible = visibleCounters();
+    if (!hasBit(visible, selected) && core.unpredictablePolicy)
+        core.unpredictablePolicy->warnings.note(UnpredictableWarning::EventCounterOutOfRange, selected, 0, std::popcount(visible) - 1);
+    return selected;
 }
 
 bool QorRuvelPMU::isLong(std::uint32_t index) const

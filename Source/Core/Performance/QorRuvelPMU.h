@@ -54,10 +54,10 @@ public:
     std::uint32_t readEventType(std::uint32_t index) { return hasBit(visibleCounters(), index) ? counters[index].type : 0; }
     void writeEventType(std::uint64_t value, std::uint32_t index);
     // Of the counter that PMSELR names.
-    std::uint64_t readSelectedCounter() { return readCounter(selected); }
-    void writeSelectedCounter(std::uint64_t value) { writeCounter(value, selected); }
-    std::uint32_t readSelectedType() { return readEventType(selected); }
-    void writeSelectedType(std::uint64_t value) { writeEventType(value, selected); }
+    std::uint64_t readSelectedCounter() { return readCounter(checkedSelection()); }
+    void writeSelectedCounter(std::uint64_t value) { writeCounter(value, checkedSelection()); }
+    std::uint32_t readSelectedType() { return readEventType(checkedSelection()); }
+    void writeSelectedType(std::uint64_t value) { writeEventType(value, checkedSelection()); }
     std::uint64_t readCommonEvents(std::uint32_t index) const; // PMCEID0, PMCEID1
     std::uint32_t getSelection() const { return selected; }
     void setSelection(std::uint64_t value) { selected = value & 31; }
@@ -95,6 +95,8 @@ private:
     bool isHypervisors(std::uint32_t index) const { return index != cycles && index >= guestCounters(); }
     // Those that the core's level may use.
     std::uint32_t visibleCounters() const;
+    // That of PMSELR; trace tools hear of one that there isn't.
+    std::uint32_t checkedSelection() const;
     bool isLong(std::uint32_t index) const; // overflows after 64 bits
     bool isChained(std::uint32_t index) const;
     bool isFrozen(std::uint32_t index) const;

@@ -190,7 +190,11 @@ void CoreStateAR::writeHSTR(std::uint32_t value)
 
 void CoreStateAR::writeSCR(std::uint64_t value)
 {
+    constexpr unsigned nonSecureBit = 0, trapGeneral = 27; // of SCR and HCR
+    const bool wasNonSecure = hasBit(scr, nonSecureBit);
     scr = mergeBits(scr, value, features.controlRegisters.scr.writable);
+    if (!wasNonSecure && hasBit(scr, nonSecureBit) && hasBit(hcr.written, trapGeneral) && unpredictablePolicy)
+        unpredictablePolicy->warnings.note(UnpredictableWarning::NonSecureWhileTrappingGeneral);
     postpone(syncuniq::Key::Scr, [this] { applySCR(); });
 }
 
@@ -260,5 +264,8 @@ void CoreStateAR::writeUserRegisters(std::uint32_t list)
 std::uint32_t CoreStateAR::userRegisterOutcome(std::uint32_t isReturn)
 {
     const bool isUserBank = banked.bankOf(getCurrentMode()) == RegisterBank::User;
-    return isUserBank && unpredictablePolicy ? unpredictablePolicy->loadMultipleUserRegistersFromUserMode(isReturn) : TransferAllowed;
+    if (!isUserBank || !unpredictablePolicy)
+        return TransferAllowed;
+    unpredictablePolicy->warnings.note(UnpredictableWarning::UserRegistersInUserMode);
+    return unpredictablePolicy->loadMultipleUserRegistersFromUserMode(isReturn);
 }

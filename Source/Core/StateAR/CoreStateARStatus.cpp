@@ -1,6 +1,7 @@
 #include "Core/StateAR/CoreStateAR.h"
 
 #include "Features/CoreFeatures.h"
+#include "Features/UnpredictablePolicy.h"
 
 namespace {
 
@@ -38,12 +39,11 @@ bool CoreStateAR::writeCPSR(std::uint32_t value, std::uint32_t mask)
 bool CoreStateAR::isModeChangeAllowed(std::uint32_t cpsr)
 {
     const std::uint32_t mode = cpsr & modeBits;
-    if (mode == MonitorMode && nonSecure)
-        return false;
     // Only exceptions and their returns lead to Hyp mode, and out of it.
-    if ((mode == HypMode) != (getCurrentMode() == HypMode))
-        return false;
-    return isModeImplemented(mode);
+    const bool isAllowed = isModeImplemented(mode) && !(mode == MonitorMode && nonSecure) && (mode == HypMode) == (getCurrentMode() == HypMode);
+    if (!isAllowed && unpredictablePolicy)
+        unpredictablePolicy->warnings.note(UnpredictableWarning::IllegalMode, mode);
+    return isAllowed;
 }
 
 void CoreStateAR::setItState(std::uint32_t cpsr)
@@ -140,6 +140,8 @@ void CoreStateAR::exceptionReturn32To(std::uint32_t address, std::uint32_t statu
 std::uint32_t CoreStateAR::beginReturnState(std::uint32_t mode, std::uint32_t *words)
 {
     const bool canUse = isModeImplemented(mode) && mode != HypMode && (mode != MonitorMode || !nonSecure);
+    if (!canUse && unpredictablePolicy)
+        unpredictablePolicy->warnings.note(UnpredictableWarning::IllegalReturnStateMode, mode);
     if (!canUse || !hasSpsr())
         return false;
     words[0] = r[14];

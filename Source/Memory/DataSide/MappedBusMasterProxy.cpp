@@ -13,7 +13,11 @@ template <class A>
 A MappedBusMasterProxy<A>::rangeEndForAddress(A address)
 {
     const A end = (address + 0x1000) & ~A{0xfff};
-    return end == 0 && policy ? static_cast<A>(policy->accessWrapsAroundMemory(sizeof(A) * 8)) : end;
+    if (end || !policy)
+        return end;
+    constexpr std::uint8_t width = sizeof(A) * 8;
+    policy->warnings.note(UnpredictableWarning::AccessWrapsAround, width);
+    return static_cast<A>(policy->accessWrapsAroundMemory(width));
 }
 
 template <class A>

@@ -225,6 +225,8 @@ void AddressTranslator::applyExecutionRule(TLBEntry &entry) const
 {
     if (entry.getAttributes().isNormal() || (entry.isFlat && !entry.hasStage2))
         return;
+    if (policy)
+        policy->warnings.note(UnpredictableWarning::ExecuteFromDevice);
     const bool never = policy ? !policy->executesFromDeviceMemory() : caches.abortExecutionFromDevice;
     if (never)
         entry.xn = entry.pxn = true;

@@ -89,11 +89,13 @@ MemoryAttributes decodeAttributeByte(std::uint8_t byte, std::uint32_t shareabili
             attributes.xs = false;
             return attributes;
         }
-        if (policy)
+        if (policy) {
+            policy->warnings.note(UnpredictableWarning::TaggedMemoryNotSupported, value);
             policy->mteInMemAttrNotSupported(value);
+        }
     }
     if (!(value & 15) && policy)
-        policy->unpredictableMairEncoding(value);
+        policy->warnings.note(UnpredictableWarning::ReservedMemoryAttribute, value);
     attributes.outer = decodeNibble(value >> 4 & 15);
     attributes.inner = decodeNibble(value & 15);
     attributes.xs = !attributes.isWriteBack();
@@ -108,6 +110,12 @@ MemoryAttributes decodeShortDescriptorType(std::uint32_t texcb, bool shareable, 
            MemoryAttributes::WriteThroughReadAllocate, MemoryAttributes::WriteBack | MemoryAttributes::ReadAllocate};
     MemoryAttributes attributes = MemoryAttributes::normal(
         MemoryAttributes::NonCacheable, shareable ? MemoryAttributes::OuterShareable : MemoryAttributes::NonShareable);
+    const auto resolveReserved = [&] {
+        if (!policy)
+            return;
+        policy->warnings.note(UnpredictableWarning::ReservedMemoryType, texcb, remapped);
+        policy->reservedMemoryType(texcb, remapped, attributes);
+    };
 
     if (remapped) {
         const auto prrr = static_cast<std::uint32_t>(remapRegisters),
@@ -124,8 +132,8 @@ MemoryAttributes decodeShortDescriptorType(std::uint32_t texcb, bool shareable, 
                                       : isInner    ? MemoryAttributes::InnerShareable
                                                    : MemoryAttributes::OuterShareable;
         }
-        if (policy && n == 6)
-            policy->reservedMemoryType(texcb, remapped, attributes);
+        if (n == 6)
+            resolveReserved();
     } else if (texcb & 16) {
         attributes.inner = caching[texcb & 3];
         attributes.outer = caching[texcb >> 2 & 3];
@@ -144,8 +152,7 @@ MemoryAttributes decodeShortDescriptorType(std::uint32_t texcb, bool shareable, 
         case 4:
             break;
         default:
-            if (policy)
-                policy->reservedMemoryType(texcb, remapped, attributes);
+            resolveReserved();
         }
     }
     attributes.xs = !attributes.isWriteBack();

@@ -311,11 +311,14 @@ private:
             const std::uint64_t expected = (descriptor & ~indexBits) | i << lowBit;
             std::uint64_t contents = 0;
             FaultInfo ignoredFault;
-            const bool differs
-                = !tables.readDescriptor64(other, request, range, level, contents, ignoredFault)
-                      ? policy->contiguousBitCheckAbort(other.address, ignoredFault.status)
-                      : ((contents ^ expected) & ~ignored)
-                            && policy->contiguousBitError(other.address, contents, entry.address, expected);
+            bool differs = false;
+            if (!tables.readDescriptor64(other, request, range, level, contents, ignoredFault)) {
+                policy->warnings.note(UnpredictableWarning::ContiguousBitCheckAbort, other.address);
+                differs = policy->contiguousBitCheckAbort(other.address, ignoredFault.status);
+            } else if ((contents ^ expected) & ~ignored) {
+                policy->warnings.note(UnpredictableWarning::ContiguousBitError, other.address, contents, entry.address, expected);
+                differs = policy->contiguousBitError(other.address, contents, entry.address, expected);
+            }
             if (differs)
                 fail(ABT_TLB_CONFLICT);
         }

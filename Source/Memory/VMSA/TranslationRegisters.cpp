@@ -69,7 +69,7 @@ void WalkRangeParameters::setGranule(std::uint32_t tg, bool isTg1, const CoreMem
         policy->chooseTcrGranule(requested, used, isTg1);
         if (used != 12 && used != 14 && used != 16)
             used = 12;
-        warn([=](UnpredictablePolicy &target) { target.invalidTcrGranule(requested, used, isTg1); });
+        warn([=](UnpredictablePolicy &target) { target.warnings.note(UnpredictableWarning::InvalidGranule, (1u << requested) / 1024, isTg1, (1u << used) / 1024); });
     }
     granuleShift = used;
 }
@@ -122,10 +122,7 @@ void WalkRangeParameters::setTableBase(std::uint64_t ttbr, std::uint32_t registe
     const std::uint64_t upperAddressBits = oaLimit == 52 ? 0x3c : 0;
     const std::uint64_t mustBeZero = ones(alignment) & ~cnp & ~upperAddressBits;
     if (policy && (ttbr & mustBeZero)) {
-        const std::uint64_t value = ttbr;
-        warn([=](UnpredictablePolicy &target) {
-            target.ttbrSbzBitsNotZero(registerId, value, static_cast<std::uint8_t>(alignment));
-        });
+        warn([=](const UnpredictablePolicy &target) { target.warnings.note(UnpredictableWarning::TableBaseBitsNotZero, registerId, alignment - 1); });
         ttbr = policy->maskValue(registerId, ttbr, mustBeZero);
     }
     tableBase = ttbr & ones(48) & ~ones(alignment);
@@ -280,7 +277,7 @@ void TranslationRegisters::deriveRange(unsigned index)
         range.disabled = true;
     } else if (range.inputSize != requested && policy) {
         range.warn([=](UnpredictablePolicy &target) {
-            target.tsizeOutOfRange(TcrId, static_cast<std::uint8_t>(index), requested, largest);
+            target.warnings.note(UnpredictableWarning::InputSizeOutOfRange, TcrId, index, requested, largest);
         });
         if (policy->tsizeOutOfRangeFaults())
             range.disabled = true;

@@ -268,8 +268,12 @@ void VMSA::writeHcr(std::uint64_t value)
     if (hcr == value)
         return;
     vmsa::VirtualisationContext &context = translator.stage2.context;
-    if (hasBit(value, DC) && getUnpredictablePolicy() && translator.el1.mmuEnable)
-        getUnpredictablePolicy()->defaultCacheableMmuOn();
+    if (const UnpredictablePolicy *const policy = getUnpredictablePolicy(); policy && hasBit(value, DC)) {
+        if (translator.el1.mmuEnable)
+            policy->warnings.note(UnpredictableWarning::DefaultCacheableMmuOn);
+        if (!hasBit(value, VM))
+            policy->warnings.note(UnpredictableWarning::DefaultCacheableMmuOff);
+    }
     hcr = value;
     context.enabled = hasBit(value, VM) || hasBit(value, DC);
     context.defaultCacheable = hasBit(value, DC);
@@ -408,9 +412,14 @@ qx::MemoryMapping *VMSA::getMapping(std::uint64_t address, const MappingRequest 
     UnpredictablePolicy *policy = getUnpredictablePolicy();
     if (request.exclusive && policy) {
         const MemoryAttributes attributes = entry->dataAttributes();
-        const ExclusiveOutcome outcome = !attributes.isNormal() ? policy->exclusiveToNonNormal(address)
-                                       : !(attributes.inner & MemoryAttributes::WriteBack) ? policy->exclusiveToNonWriteback(address)
-                                                                                           : ExclusiveOutcome::Allowed;
+        ExclusiveOutcome outcome = ExclusiveOutcome::Allowed;
+        if (!attributes.isNormal()) {
+            policy->warnings.note(UnpredictableWarning::ExclusiveToNonNormal, address);
+            outcome = policy->exclusiveToNonNormal(address);
+        } else if (!(attributes.inner & MemoryAttributes::WriteBack)) {
+            policy->warnings.note(UnpredictableWarning::ExclusiveToNonWriteback, address);
+            outcome = policy->exclusiveToNonWriteback(address);
+        }
         if (outcome != ExclusiveOutcome::Allowed) {
             const bool isUnsupported = outcome == ExclusiveOutcome::UnsupportedExclusiveFault;
             FaultInfo fault(isUnsupported ? ABT_EXCLUSIVE_UNSUPPORTED : ABT_EXTERN, entry->hasStage2 ? 2 : 1, entry->level);

@@ -82,14 +82,14 @@ bool VMSAMemoryMapping::unalignedFaults(std::uint64_t address) const
 {
     if (attributes.isNormal() || request.debug)
         return false;
-    const UnpredictablePolicy *policy = memorySystem.getUnpredictablePolicy();
+    UnpredictablePolicy *const policy = memorySystem.getUnpredictablePolicy();
     const bool strongly = attributes.type == MemoryAttributes::DeviceNGnRnE;
     if (!policy)
         return strongly ? memorySystem.caches.checkUnalignedStronglyOrdered : memorySystem.caches.checkUnalignedDevice;
-    auto &decision = const_cast<UnpredictablePolicy &>(*policy);
+    policy->warnings.note(strongly ? UnpredictableWarning::UnalignedToStronglyOrdered : UnpredictableWarning::UnalignedToDevice, address);
     const std::uint64_t word = readAttributes.attributes;
-    return strongly ? decision.unalignedToStronglyOrderedFaults(address, 1, word)
-                    : decision.unalignedToDeviceFaults(address, 1, word);
+    return strongly ? policy->unalignedToStronglyOrderedFaults(address, 1, word)
+                    : policy->unalignedToDeviceFaults(address, 1, word);
 }
 
 std::uint32_t VMSAMemoryMapping::checkPolicyFault(std::uint64_t address, std::uint32_t kind)

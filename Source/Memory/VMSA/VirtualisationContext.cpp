@@ -80,11 +80,14 @@ void VirtualisationContext::deriveRange(WalkRangeParameters &range, std::uint64_
 
     // Up to 16 tables may stand side by side at the start level, which then takes 4 more address bits.
     range.startLevel = startLevel(range, control, configuration, caches.physicalAddressBits);
-    if (range.startLevel > 3)
+    const unsigned lowerBits = (3 - std::min(range.startLevel, 3)) * range.stride() + range.granuleShift;
+    const unsigned sizeBits = is64Bit ? 6 : 4;
+    if (range.startLevel > 3 || range.inputSize <= lowerBits || range.inputSize > lowerBits + range.stride() + 4) {
+        range.warn([=](const UnpredictablePolicy &target) {
+            target.warnings.note(UnpredictableWarning::StartLevelMismatch, field(control, 0, sizeBits), field(control, 6, 2));
+        });
         return;
-    const unsigned lowerBits = (3 - range.startLevel) * range.stride() + range.granuleShift;
-    if (range.inputSize <= lowerBits || range.inputSize > lowerBits + range.stride() + 4)
-        return;
+    }
     range.setTableBase(base, VttbrId, policy);
     range.disabled = false;
 }
@@ -98,7 +101,7 @@ bool VirtualisationContext::setInputSize(WalkRangeParameters &range, std::uint64
         return false;
     if (range.inputSize == requested || !policy)
         return true;
-    range.warn([=](UnpredictablePolicy &target) { target.tsizeOutOfRange(VtcrId, 0, requested, largest); });
+    range.warn([=](UnpredictablePolicy &target) { target.warnings.note(UnpredictableWarning::InputSizeOutOfRange, VtcrId, 0, requested, largest); });
     return !policy->tsizeOutOfRangeFaults();
 }
 

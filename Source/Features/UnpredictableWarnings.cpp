@@ -1,0 +1,217 @@
+#include "Features/UnpredictableWarnings.h"
+
+#include "Features/UnpredictablePolicy.h"
+#include "Framework/ComponentTrace.h"
+
+#include <algorithm>
+#include <iterator>
+#include <string>
+
+namespace {
+
+using kq::EnumName;
+using kq::FieldKind;
+using kq::TraceField;
+using enum UnpredictableWarning;
+
+struct Row {
+    UnpredictableWarning id;
+    const char *name;        // behind "ArchMsg.Warning."
+    const char *description; // for tools, which put the fields in the places of their names
+    std::vector<TraceField> fields = {};
+};
+
+constexpr TraceField number(const char *name, std::uint16_t size, const char *description)
+{
+    return {name, description, FieldKind::Unsigned, size};
+}
+
+constexpr TraceField signedNumber(const char *name, const char *description)
+{
+    return {name, description, FieldKind::Signed, 4};
+}
+
+constexpr TraceField boolean(const char *name, const char *description)
+{
+    return {name, description, FieldKind::Boolean, 1};
+}
+
+constexpr TraceField choice(const char *name, std::uint16_t size, const char *description, std::span<const EnumName> names)
+{
+    return {name, description, FieldKind::Enumeration, size, 0, names};
+}
+
+constexpr EnumName instructionFields[] = {
+    {0, "UNUSED_FIELDID"}, {1, "RN"}, {2, "RM"}, {3, "RA"}, {4, "RS"}, {5, "RD"}, {6, "RDLO"}, {7, "RDHI"}, {8, "RT"}, {9, "RT2"}, {10, "MSB"},
+    {11, "LSB"}, {12, "WIDTHM1"}, {13, "IMM12"}, {14, "W"}, {15, "P"}, {16, "MASK"}, {17, "SZ"},
+};
+constexpr EnumName translationRegisters[] = {
+    {0, "TTBR0"}, {1, "TTBR1"}, {2, "VTTBR"}, {3, "TTBCR"}, {4, "VTCR"}, {16, "TTBR0_ELx"}, {17, "TTBR1_ELx"}, {18, "VTTBR_EL2"}, {19, "TCR_ELx"},
+    {20, "VTCR_EL2"},
+};
+constexpr EnumName cacheTypes[] = {{0, "Instruction"}, {1, "Data"}, {2, "Allocation Tag"}};
+
+const Row rows[] = {
+    {DecodeFixedBits, "decode_sbzsbo",
+     "DISPLAY Reserved bits in the instruction are not canonical"},
+    {DecodeInItBlock, "decode_initblock",
+     "DISPLAY Instruction is unpredictable in an IT block"},
+    {DecodeNotLastInItBlock, "decode_initblocknotlast",
+     "DISPLAY Instruction is unpredictable in an IT block when not the last"},
+    {DecodeConditionNotAlways, "decode_invalid_condition",
+     "DISPLAY Instruction is unpredictable when the condition is not AL"},
+    {DecodePcOperand, "decode_unpreduseofpc",
+     "DISPLAY Instruction is unpredictable when %{FIELD} is PC",
+     {choice("FIELD", 4, "Field name", instructionFields)}},
+    {DecodeR13Operand, "decode_unpreduseofr13",
+     "DISPLAY Instruction is unpredictable when %{FIELD} is R13",
+     {choice("FIELD", 4, "Field name", instructionFields)}},
+    {DecodeRegisterMismatch, "decode_registermismatch",
+     "DISPLAY Instruction is unpredictable with %{FIELD1} and %{FIELD2} as different registers",
+     {choice("FIELD1", 4, "Field name", instructionFields), choice("FIELD2", 4, "Field name", instructionFields)}},
+    {DecodeRegisterOverlap, "decode_registermatch",
+     "DISPLAY Instruction is unpredictable with %{FIELD1} and %{FIELD2} as the same register",
+     {choice("FIELD1", 4, "Field name", instructionFields), choice("FIELD2", 4, "Field name", instructionFields)}},
+    {DecodeInvalidValue, "decode_invalidvalue",
+     "DISPLAY Instruction is unpredictable with the value in %{FIELD}",
+     {choice("FIELD", 4, "Field name", instructionFields)}},
+    {DecodeInvalidFields, "decode_invalidfieldcombination",
+     "DISPLAY Instruction is unpredictable with the values in %{FIELD1} and %{FIELD2}",
+     {choice("FIELD1", 4, "Field name", instructionFields), choice("FIELD2", 4, "Field name", instructionFields)}},
+    {DecodeNoRegisters, "decode_zeroregistersinlist",
+     "DISPLAY Instruction is unpredictable when no registers are to be transferred"},
+    {DecodeBaseInList, "decode_writebackandbaseinlist",
+     "DISPLAY Instruction is unpredictable with write back when the base register is in the transfer list"},
+    {DecodeFractionBits, "decode_fracbitsnegative",
+     "DISPLAY VCVT Instruction is unpredictable with a negative number of fraction bits"},
+    {DecodeRegisterRange, "decode_registeroutofrange",
+     "DISPLAY Floating-point instruction is unpredictable indexing beyond the end of the register bank"},
+    {DecodeTooManyRegisters, "decode_transactiontoobig",
+     "DISPLAY Attempt to perform a memory transaction of more than 128 bytes"},
+    {DecodeContradictoryCps, "warning_decode_cps_inconsistent_fields",
+     "DISPLAY The mode setting fields in the CPS instruction are inconsistent"},
+    {DecodeZeroConstant, "warning_AdvSIMDExpandImmUnexpectedZero",
+     "DISPLAY AdvSIMDExpandImm may treat this immediate value as UNPREDICTABLE"},
+    {DecodeConditionalSmc, "warning_ConditionalSMC",
+     "DISPLAY SMC instruction has UNPREDICTABLE effects when conditional and when combined with traps"},
+    {DecodeInDebugState, "warning_unpredictable_in_debug_state",
+     "DISPLAY Instruction is UNPREDICTABLE when executed in debug state"},
+    {DecodeOther, "decode_unpred_other",
+     "DISPLAY Instruction is unpredictable"},
+    {UserRegistersInUserMode, "warning_load_multiple_user_registers_from_user_mode",
+     "DISPLAY An LDM(user registers) instruction executed from user mode"},
+    {ProfilingBarrierInDebugState, "warning_psb_is_unpredictable_in_debug_state_without_spe",
+     "DISPLAY Instruction is CONSTRAINED UNPREDICTABLE when executed in debug state if SPE is not implemented"},
+
+    {AccessWrapsAround, "warning_access_wraps_around_memory",
+     "DISPLAY Access wraps around memory in %{WIDTH:d}bit mode",
+     {number("WIDTH", 1, "Address width")}},
+    {ExclusiveToNonNormal, "warning_exclusive_to_non_normal",
+     "DISPLAY Exclusive Access to Non-Normal Memory %{ADDR}",
+     {number("ADDR", 8, "Address")}},
+    {ExclusiveToNonWriteback, "warning_exclusive_to_non_writeback",
+     "DISPLAY Exclusive Access to Non-Writeback-Cacheable Memory %{ADDR}",
+     {number("ADDR", 8, "Address")}},
+    {UnalignedToDevice, "warning_unaligned_to_device",
+     "DISPLAY Unaligned Access to Device Memory %{ADDR}",
+     {number("ADDR", 8, "Address")}},
+    {UnalignedToStronglyOrdered, "warning_unaligned_to_strongly_ordered",
+     "DISPLAY Unaligned Access to Strongly Ordered Memory %{ADDR}",
+     {number("ADDR", 8, "Address")}},
+    {ExecuteFromDevice, "warning_execute_from_device_memory",
+     "DISPLAY An attempt was made to execute from Device memory"},
+    {ContiguousBitError, "warning_contiguous_bit_error",
+     "DISPLAY TLB entry at %{ENTRY_ADDR} was not contiguous with entry at %{CONTIG_ADDR}\nContents are %{ENTRY_DATA} but expected %{CONTIG_DATA}",
+     {number("ENTRY_ADDR", 8, "address of conflicting TLB entry"), number("ENTRY_DATA", 8, "contents of conflicting TLB entry"),
+      number("CONTIG_ADDR", 8, "address of the TLB first read, with which this entry is expected to be contiguous"),
+      number("CONTIG_DATA", 8, "expected contents based on the entry at CONTIG_ADDR")}},
+    {ContiguousBitCheckAbort, "warning_contiguous_bit_check_abort",
+     "DISPLAY An abort occurred whilst attempting to check TLB entry is contiguous at %{ENTRY_ADDR}",
+     {number("ENTRY_ADDR", 8, "address of conflicting TLB entry")}},
+    {CacheLevelOutOfRange, "warning_csselr_level_out_of_range",
+     "DISPLAY CSSELR.Level out of range, written value %{LEVEL} with only %{IMPLEMENTED:d} levels implemented",
+     {number("LEVEL", 1, "written value of CSSELR.Level"), number("IMPLEMENTED", 1, "number of cache levels implemented"),
+      choice("TYPE", 1, "The type of cache selected by CSSELR.InD and TnD", cacheTypes)}},
+    {CacheLevelUnimplemented, "warning_ccsidr_unimplemented_level",
+     "DISPLAY CCSIDR read while CSSELR %{CSSELR:x} points to an unimplemented cache level",
+     {number("CSSELR", 1, "current effective value of CSSELR")}},
+    {DefaultCacheableMmuOn, "warning_default_cacheable_mmu_on",
+     "DISPLAY Default cacheable is enabled (HCR.DC = 1) while MMU is enabled"},
+    {DefaultCacheableMmuOff, "warning_default_cacheable_vmmu_off",
+     "DISPLAY Default cacheable is enabled (HCR.DC = 1) while HCR.VM = 0"},
+    {InvalidGranule, "warning_invalid_tcr_granule",
+     "DISPLAY TCR.TG%{TG_ID:(0|1)} bits have been set to a granule size %{REQUEST:d}K not implemented - using %{SUBSTITUTE:d}K",
+     {signedNumber("REQUEST", "page size requested (or 0 for reserved)"), boolean("TG_ID", "bits TG0 or TG1"),
+      signedNumber("SUBSTITUTE", "best guess available page size")}},
+    {TaggedMemoryNotSupported, "warning_mte_in_mem_attr_not_supported",
+     "DISPLAY Memory attribute %{ATTR} has Tagged memory type but Qorv8.5-MTE is not implemented",
+     {number("ATTR", 4, "Memory attribute")}},
+    {ReservedMemoryAttribute, "warning_unpredictable_mair_encoding",
+     "DISPLAY Memory attribute %{ATTR} has invalid MAIR encoding; this may lead to unpredictable results",
+     {number("ATTR", 4, "Memory attribute")}},
+    {ReservedMemoryType, "warning_unpredictable_vmsa_memattrib",
+     "DISPLAY Unpredictable vmsa memory attribute with texcb value programmed to %{TEXCB} when tex remap is %{TEX_REMAP}",
+     {number("TEXCB", 4, "texcb value"), boolean("TEX_REMAP", "use tex remap")}},
+    {TableBaseBitsNotZero, "warning_ttbr_sbz_bits_are_not_zero",
+     "DISPLAY %{TTBR}[%{MSB:d}:0] should be zero, but are not",
+     {choice("TTBR", 1, "which TTBR register", translationRegisters), number("MSB", 1, "x-1")}},
+    {InputSizeOutOfRange, "warning_unpredictable_tsize_out_of_range",
+     "DISPLAY %{TCR}.T%{TTBR:d}SZ (%{TSIZE:d} bits) is out of range.  Must be between 25 and %{TSIZE_MAX:d}.",
+     {choice("TCR", 1, "Which TCR", translationRegisters), number("TTBR", 1, "Which TTBR region"), signedNumber("TSIZE", "Value of TSize"),
+      signedNumber("TSIZE_MAX", "The maximum allowed value")}},
+    {StartLevelMismatch, "warning_unpredictable_vtcr_t0sz_sl0",
+     "DISPLAY The combination of VTCR.T0SZ=%{T0SZ:d} and VTCR.SL0=%{SL0:d} is unpredictable",
+     {signedNumber("T0SZ", "VTCR.T0SZ, required input address range"),
+      signedNumber("SL0", "VTCR.SL0, starting level for stage 2 translation table walks")}},
+
+    {IllegalMode, "warning_illegal_cpsr_mode",
+     "DISPLAY Writing an illegal or unimplement mode (%{NEW_MODE:h}) to CPSR was unpredictable",
+     {number("NEW_MODE", 4, "New value of CPSR.M")}},
+    {IllegalReturnStateMode, "warning_illegal_srs_mode",
+     "DISPLAY Illegal or UNPREDICTABLE mode (%{MODE:h}) used for SRS instruction",
+     {number("MODE", 4, "mode for Banked SP")}},
+    {NonSecureWhileTrappingGeneral, "warning_change_to_ns_when_tge_set",
+     "DISPLAY Attempting to change NS to 1 when HCR.TGE = 1"},
+    {EventCounterOutOfRange, "Unpredictably Indexed PM Event Register",
+     "DISPLAY Event %{IsDirect:(Selector value|Register)} %{SEL} is >= %{N}",
+     {number("SEL", 4, "Selector"), number("IsDirect", 1, "Direct Access rather than indirect"), number("N", 4, "Number of Accessible Registers")}},
+};
+
+// The kinds that decoders report; all others are "unpredictable" without a reason.
+constexpr struct DecodeCase {
+    std::uint32_t kind;
+    UnpredictableWarning warning;
+} decodeCases[] = {
+    {0, DecodeFixedBits}, {1, DecodeInItBlock}, {2, DecodeNotLastInItBlock}, {3, DecodeConditionNotAlways},
+    {5, DecodePcOperand}, {6, DecodePcOperand}, {7, DecodePcOperand}, {8, DecodeR13Operand}, {9, DecodeRegisterMismatch},
+    {10, DecodeRegisterOverlap}, {12, DecodeInvalidValue}, {13, DecodeInvalidFields}, {16, DecodeNoRegisters}, {21, DecodeBaseInList},
+    {23, DecodeFractionBits}, {24, DecodeRegisterRange}, {26, DecodeTooManyRegisters}, {29, DecodeContradictoryCps},
+    {30, DecodeZeroConstant}, {31, DecodeConditionalSmc}, {33, DecodeInDebugState},
+};
+
+}
+
+void UnpredictableWarnings::publish(kq::ComponentTrace &registry)
+{
+    for (const Row &row : rows) {
+        auto *const source = new kq::EventSourceBase(std::string("ArchMsg.Warning.") + row.name, row.description, row.fields);
+        registry.addOwnedTraceSource(source);
+        sources[static_cast<std::size_t>(row.id)] = source;
+    }
+}
+
+void UnpredictableWarnings::note(std::span<const DecodeCaseReport> cases) const
+{
+    for (const auto &[kind, value1, value2, unused] : cases) {
+        const auto found = std::ranges::find(decodeCases, kind, &DecodeCase::kind);
+        const UnpredictableWarning warning = found == std::end(decodeCases) ? DecodeOther : found->warning;
+        if (warning == DecodeR13Operand && !includesVersion7)
+            continue;
+        if (warning == DecodeRegisterMismatch || warning == DecodeRegisterOverlap || warning == DecodeInvalidFields)
+            note(warning, value1, value2);
+        else if (warning == DecodePcOperand || warning == DecodeR13Operand || warning == DecodeInvalidValue)
+            note(warning, value1);
+        else
+            note(warning);
+    }
+}

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "Framework/EventSource.h"
+
+#include <array>
+#include <cstdint>
+#include <span>
+
+struct DecodeCaseReport;
+
+// What software can do that the architecture leaves open, as trace tools hear of it.
+enum class UnpredictableWarning : std::uint8_t {
+    DecodeFixedBits, DecodeInItBlock, DecodeNotLastInItBlock, DecodeConditionNotAlways, DecodePcOperand,
+    DecodeR13Operand, DecodeRegisterMismatch, DecodeRegisterOverlap, DecodeInvalidValue, DecodeInvalidFields,
+    DecodeNoRegisters, DecodeBaseInList, DecodeFractionBits, DecodeRegisterRange, DecodeTooManyRegisters,
+    DecodeContradictoryCps, DecodeZeroConstant, DecodeConditionalSmc, DecodeInDebugState, DecodeOther,
+    UserRegistersInUserMode, ProfilingBarrierInDebugState,
+
+    AccessWrapsAround, ExclusiveToNonNormal, ExclusiveToNonWriteback, UnalignedToDevice, UnalignedToStronglyOrdered,
+    ExecuteFromDevice, ContiguousBitError, ContiguousBitCheckAbort, CacheLevelOutOfRange, CacheLevelUnimplemented,
+    DefaultCacheableMmuOn, DefaultCacheableMmuOff, InvalidGranule, TaggedMemoryNotSupported, ReservedMemoryAttribute,
+    ReservedMemoryType, TableBaseBitsNotZero, InputSizeOutOfRange, StartLevelMismatch,
+
+    IllegalMode, IllegalReturnStateMode, NonSecureWhileTrappingGeneral, EventCounterOutOfRange,
+    Count
+};
+
+// One trace source for each of them. Whoever meets the case notes it, with the values of the source's fields in their order.
+class UnpredictableWarnings {
+public:
+    // The registry keeps the sources; before, nothing is reported.
+    void publish(kq::ComponentTrace &registry);
+
+    template <class... Values>
+    void note(UnpredictableWarning warning, const Values &...values) const
+    {
+        if (kq::EventSourceBase *const source = sources[static_cast<std::size_t>(warning)])
+            source->fire(values...);
+    }
+    // Those that a decoder has met in one instruction.
+    void note(std::span<const DecodeCaseReport> cases) const;
+
+    // Also of what is predictable from version 8 on.
+    bool includesVersion7 = true;
+
+private:
+    std::array<kq::EventSourceBase *, static_cast<std::size_t>(UnpredictableWarning::Count)> sources{};
+};
