@@ -26,9 +26,9 @@ std::uint64_t valueAt(const std::uint8_t *record, const TraceEvent::Place &place
 
 } // namespace
 
-std::uint64_t TraceEvent::number(std::size_t index) const
+std::uint64_t TraceEvent::number(int index) const
 {
-    return valueAt(record, places[index]);
+    return valueAt(record, places[static_cast<std::size_t>(index)]);
 }
 
 std::uint64_t TraceEvent::number(const char *field) const

@@ -27,7 +27,7 @@ public:
     {
     }
     // The value of a number field, by its place among those that the listener names; one that the source doesn't have is 0.
-    std::uint64_t number(std::size_t index) const;
+    std::uint64_t number(int index) const;
     // The value of a number field; a field that the source doesn't have is 0.
     std::uint64_t number(const char *field) const;
     // That of a text field; one that the source doesn't have is empty.

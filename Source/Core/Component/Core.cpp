@@ -15,6 +15,7 @@
 #include "Core/StateRuvel/Transactions.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/Timer/TimerComponent.h"
+#include "Core/Trace/ExecutionSteps.h"
 #include "Debug/Checkpoint/CheckpointVector.h"
 #include "Debug/CoreOski.h"
 #include "Debug/Nuvio/CoreNuvio.h"
@@ -109,7 +110,8 @@ Core::Core(ProcessorComponent &owner, const std::string &instanceName, const Clu
 
 Core::~Core()
 {
-    messageInterface.reset(); // it listens to trace sources of all other parts
+    messageInterface.reset(); // it listens to trace sources of all other parts,
+    executionSteps.reset();   // and so does this
     terminate();
     if (state)
         state->units.clear(); // they refer to the whole state
@@ -150,6 +152,7 @@ void Core::createState()
     traceRegistry.setComponentInfo(instanceName, "Core", quorinVersion);
     state->publishTraceSources(traceRegistry);
     debugger.registerTraceSources(traceRegistry);
+    executionSteps = std::make_unique<ExecutionSteps>(traceRegistry, *state);
     debugInterface = std::make_unique<CoreOski>(*this, instanceName, owner.getSimulationContext());
     traceRegistry.setProvider(debugInterface.get());
     if (semiHost)

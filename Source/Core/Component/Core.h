@@ -24,6 +24,7 @@ class CoreNuvio;
 class CoreOski;
 class CoreParameters;
 class CoreStateRuvel;
+class ExecutionSteps;
 class ProcessorComponent;
 class SemiHost;
 
@@ -140,6 +141,7 @@ private:
     DebuggerImpl debugger;
     kq::AsyncSignal stopSignal;
     kq::ComponentTrace traceRegistry;
+    std::unique_ptr<ExecutionSteps> executionSteps;
     std::unique_ptr<CoreOski> debugInterface;
     std::unique_ptr<CoreNuvio> messageInterface; // null where the host doesn't connect any
     std::unique_ptr<CheckpointVector> checkpoint;

@@ -125,7 +125,8 @@ constexpr EnumName bankedRegisters[] = {
 };
 constexpr EnumName registersOfMProfile[] = {
     {0, "R0"}, {1, "R1"}, {2, "R2"}, {3, "R3"}, {4, "R4"}, {5, "R5"}, {6, "R6"}, {7, "R7"}, {8, "R8"}, {9, "R9"}, {10, "R10"},
-    {11, "R11"}, {12, "R12"}, {13, "R13"}, {14, "R14"},
+    {11, "R11"}, {12, "R12"}, {14, "R14"},
+    {16, "R13_MAIN"}, {17, "R13_PROCESS"}, {18, "R13_MAIN_NS"}, {19, "R13_PROCESS_NS"},
 };
 constexpr EnumName securityStates[] = {{0, "SECURE"}, {1, "NON_SECURE"}, {2, "ROOT"}, {3, "REALM"}};
 constexpr EnumName signalNames[] = {

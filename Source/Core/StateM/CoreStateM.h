@@ -329,6 +329,7 @@ private:
 
     std::uint32_t getProgramStatus() const;
     std::uint32_t getTracedStatus() const override { return getProgramStatus(); }
+    void reportRegister(unsigned number, std::uint32_t before) override;
     std::uint32_t getTracedMode() const override { return isHandlerMode(); }
     void rememberRegisters() override;
     void reportChangedRegisters() override;

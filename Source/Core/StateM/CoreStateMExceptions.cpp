@@ -559,6 +559,12 @@ void CoreStateM::reportChangedRegisters()
             reportRegister(number, registersBefore[number]);
 }
 
+void CoreStateM::reportRegister(unsigned number, std::uint32_t before)
+{
+    constexpr unsigned stackPointer = 13, firstStackPointer = 16; // the latter as the trace numbers them
+    traces->fire(CoreTrace::CoreRegs, number, number == stackPointer ? firstStackPointer + activeStack : number, r[number], before, coreNumber);
+}
+
 void CoreStateM::reportStackAccess(std::uint32_t address, std::uint32_t word, bool isStore, bool succeeds)
 {
     if (memory->isBigEndian())
