@@ -26,6 +26,7 @@ constexpr CpuProfile::PortAlias
     resetInputs[] = {{"config64", "aa64naa32"}, {"rvbar", "rvbaraddr"}},
     ownResetInputs[] = {{"config64", "config64"}, {"rvbar", "rvbar"}}, // as the architecture calls them
     cacheResetInputs[] = {{"l1reset_disable", "dbgl1rstdisable"}, {"l2reset_disable", "l2rstdisable"}},
+    snoopControlPorts[] = {{"irqs", "ints"}},
     sharedUnitInputs[] = {{"rvbar", "rvbaraddr"}, {"l2reset", "sporeset"}};
 
 class Catalogue {
@@ -91,20 +92,29 @@ public:
         addNewer({.name = "QOR_Kavlo-Korsi", .sizes = 1, .defaultCores = 1, .maxCores = 1, .fewestCores = 1}, profile(&kaldo, korsiRows));
         addNewer({.name = "QOR_Torvik", .sizes = 0xFF, .defaultCores = 8, .fewestCores = 1}, torvik);
         addNewer({.name = "QOR_Pellin", .sizes = upToEight, .defaultCores = 8, .fewestCores = 1}, profile(&torvik, pellinRows));
-        const auto addClassic = [&](const char *name, const CpuProfile &values, std::uint32_t cores = 4) {
-            add({.name = name, .sizes = cores == 1 ? 0u : 0b1111u, .defaultCores = cores, .maxCores = cores, .fewestCores = 1, .isListed = false, .generation = ProductGeneration::Version7}, values);
+        const auto addClassic = [&](Product::Facts facts, const CpuProfile &values) {
+            facts.sizes = facts.maxCores == 1 ? 0 : 0b1111;
+            facts.defaultCores = facts.maxCores;
+            facts.fewestCores = 1;
+            facts.isListed = false;
+            facts.generation = ProductGeneration::Version7;
+            add(facts, values);
         };
-        const CpuProfile &version7 = profile(nullptr, version7Rows), &withLevel2 = profile(&version7, withLevel2Rows), &withInterruptController = profile(&withLevel2, withInterruptControllerRows);
-        const CpuProfile &delso = profile(&withLevel2, delsoRows), &dabro = profile(&version7, dabroRows);
-        addClassic("QOR_Pravo-Dimor", profile(&withInterruptController, dimorRows));
-        addClassic("QOR_Pravo-Delso", delso);
-        addClassic("QOR_Pravo-Dovra", profile(&delso, dovraRows));
-        addClassic("QOR_Pravo-Bofra", profile(&withInterruptController, bofraRows));
-        addClassic("QOR_Pravo-DabroMP", profile(&dabro, snoopControlRows));
-        addClassic("QOR_Pravo-DabroUP", profile(&dabro, uniprocessorRows), 1);
-        const CpuProfile &bexil = profile(&dabro, bexilRows);
-        addClassic("QOR_Pravo-BexilMP", profile(&bexil, snoopControlRows));
-        addClassic("QOR_Pravo-Bexil", profile(&bexil, uniprocessorRows), 1);
+        const CpuProfile &version7 = profile(nullptr, version7Rows), &withLevel2 = profile(&version7, withLevel2Rows),
+                         &withInterruptController = profile(&withLevel2, withInterruptControllerRows);
+        const CpuProfile &delso = profile(&withLevel2, delsoRows), &dabro = profile(&version7, dabroRows), &bexil = profile(&dabro, bexilRows);
+        addClassic({.name = "QOR_Pravo-Dimor", .maxCores = 4}, profile(&withInterruptController, dimorRows));
+        addClassic({.name = "QOR_Pravo-Delso", .maxCores = 4}, delso);
+        addClassic({.name = "QOR_Pravo-Dovra", .maxCores = 4}, profile(&delso, dovraRows));
+        addClassic({.name = "QOR_Pravo-Bofra", .maxCores = 4}, profile(&withInterruptController, bofraRows));
+        addClassic({.name = "QOR_Pravo-DabroMP", .maxCores = 4, .hasUnifiedTlb = true, .coreName = "QOR_Pravo-DabroMP", .words = "QOR PRAVODABROMP"},
+                   profile(&dabro, snoopControlRows, snoopControlPorts));
+        addClassic({.name = "QOR_Pravo-DabroUP", .maxCores = 1, .hasUnifiedTlb = true, .coreName = "QOR_Pravo-DabroUP", .words = "QOR PRAVODABROUP"},
+                   profile(&dabro, uniprocessorRows));
+        addClassic({.name = "QOR_Pravo-BexilMP", .maxCores = 4, .hasUnifiedTlb = true, .coreName = "QOR_Pravo-BexilMP", .words = "QOR PRAVOBEXILMP"},
+                   profile(&bexil, snoopControlRows, snoopControlPorts));
+        addClassic({.name = "QOR_Pravo-Bexil", .maxCores = 1, .hasUnifiedTlb = true, .coreName = "QOR_Pravo-BexilUP", .words = "QOR PRAVOBEXILUP"},
+                   profile(&bexil, uniprocessorRows));
         for (const Product &product : products)
             all.push_back(&product);
     }
@@ -133,6 +143,14 @@ const std::vector<const Product *> &getProducts()
 {
     static const products::Catalogue catalogue;
     return catalogue.all;
+}
+
+TargetInfoV8ABase::Texts Product::getTexts() const
+{
+    if (!facts.coreName)
+        return TargetInfoV8ABase::getTexts();
+    const std::string name = facts.coreName, words = facts.words;
+    return {"Cluster_" + name, words + " Cluster JX model", name, words + " JX model"};
 }
 
 std::unique_ptr<kq::Component> Product::create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const

@@ -19,10 +19,12 @@ public:
         std::uint32_t defaultCores = 4, maxCores = 8;
         std::uint32_t fewestCores = 0;
         bool hasSharedUnit = false;   // which joins the cores, each with a level 2 cache of its own
+        bool hasUnifiedTlb = false;   // for instructions and data
         bool isListed = true;         // among the products whose choices the architecture's model can take
         bool hasLockStep = false;     // two cores can work as one
         std::uint32_t threadsPerCore = 0; // when there are several
         ProductGeneration generation = ProductGeneration::Version8;
+        const char *coreName = nullptr, *words = nullptr; // for hosts, where they don't follow from the name
         std::span<const ParameterOverride> ofFirstRevision = {}; // values that "revision_number" 0 brings
     };
 
@@ -38,9 +40,11 @@ public:
     std::uint32_t getThreadsPerCore() const override { return facts.threadsPerCore; }
     ProductGeneration getGeneration() const { return facts.generation; }
     bool hasSharedUnit() const override { return facts.hasSharedUnit; }
+    bool hasUnifiedTlb() const override { return facts.hasUnifiedTlb; }
     bool hasClassicParameters() const override { return facts.generation == ProductGeneration::Version7; }
 
 private:
+    Texts getTexts() const override;
     bool hasSize(std::uint32_t cores) const override { return cores <= 32 && facts.sizes >> (cores - 1) & 1; }
     std::uint32_t getDefaultCores() const override { return facts.defaultCores; }
     CoreRange getCoreRange() const override { return facts.hasLockStep ? CoreRange{2, facts.maxCores, 2} : CoreRange{facts.fewestCores, facts.maxCores, 1}; }

@@ -14,6 +14,11 @@ void addInstructionTlbEntries(ModelParts &parts, std::uint32_t coreCount)
     addForEachCore(parts, coreCount, tlb, "itlb");
 }
 
+void addUnifiedTlbEntries(ModelParts &parts, std::uint32_t coreCount)
+{
+    addForEachCore(parts, coreCount, tlb, "utlb");
+}
+
 void addDataTlbEntries(ModelParts &parts, std::uint32_t coreCount)
 {
     addForEachCore(parts, coreCount, tlb, "dtlb");

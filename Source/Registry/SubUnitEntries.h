@@ -6,6 +6,7 @@
 // Each function appends them for every core.
 
 void addInstructionTlbEntries(ModelParts &parts, std::uint32_t coreCount);
+void addUnifiedTlbEntries(ModelParts &parts, std::uint32_t coreCount);
 void addDataTlbEntries(ModelParts &parts, std::uint32_t coreCount);
 // The shared caches first, then those of the cores.
 void addCacheEntries(ModelParts &parts, std::uint32_t coreCount);

@@ -142,8 +142,12 @@ ModelParts TargetInfoV8ABase::getParts(const std::string &modelName, std::uint32
                              "cpu" + std::to_string(core) + ".thread" + std::to_string(thread), std::move(ofThread.rows)});
         }
     addCacheEntries(parts, coreCount);
-    addInstructionTlbEntries(parts, coreCount);
-    addDataTlbEntries(parts, coreCount);
+    if (hasUnifiedTlb()) {
+        addUnifiedTlbEntries(parts, coreCount);
+    } else {
+        addInstructionTlbEntries(parts, coreCount);
+        addDataTlbEntries(parts, coreCount);
+    }
     return parts;
 }
 

@@ -2,6 +2,7 @@
 #include "Core/State/CoreState.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/SystemRegisters/SystemRegister.h"
+#include "Guest/AArch32Kernel.h"
 #include "Guest/AArch32Program.h"
 #include "Host/Machine.h"
 
@@ -81,7 +82,8 @@ std::string differenceBetween(const Files &expected, const Files &found)
 using Load = std::function<void(Machine &machine)>;
 
 // Runs a program in pieces of so many instructions and then to its end: on one machine, and on a new one for each piece.
-void expectNoDifference(const Load &load, std::vector<std::uint64_t> pieces, const host::Settings &settings = {})
+void expectNoDifference(const Load &load, std::vector<std::uint64_t> pieces, const host::Settings &settings = {},
+                        const char *model = ::model)
 {
     Machine whole(model, settings);
     load(whole);
@@ -364,6 +366,51 @@ TEST(Checkpoint, AArch32ApplicationsGoOn)
         program.call();
         expectNoDifference(loaderOf(program), {1000, 1, 1, 1, 1, 1, 1, 3000});
     }
+}
+
+// In the middle of a private timer's periods, and with a filter on the bus
+TEST(Checkpoint, ClustersWithPrivateUnitsGoOn)
+{
+    constexpr Cp15Encoding cbar{15, 4, 0, 0};
+    constexpr std::uint32_t vectors = 0x1000, timer = 29, distributor = 0x1000, interface = 0x100, privateTimer = 0x600;
+    AArch32Kernel kernel;
+    const auto write = [&](std::uint32_t offset, std::uint32_t value) {
+        kernel.mov(1, offset);
+        kernel.addRegister(1, 1, 8);
+        kernel.mov(2, value);
+        kernel.store(2, 1);
+    };
+    kernel.set(AArch32Kernel::vbar, vectors);
+    kernel.mrc(8, cbar);
+    write(0x40, 0x80000000); // the filter
+    write(0x44, 0x90000000);
+    write(0, 2);
+    write(distributor + 0x100, 1u << timer);
+    write(distributor, 1);
+    write(interface + 4, 0xF0);
+    write(interface, 1);
+    write(privateTimer, 777);
+    write(privateTimer + 8, 7); // again and again
+    kernel.mov(7, 0);
+    kernel.mov(6, 0);
+    kernel.word(0xF1080080); // cpsie i
+    const std::uint32_t loop = kernel.here();
+    kernel.add(6, 1);
+    kernel.word(0xE3570032); // cmp r7, #50
+    kernel.branch(loop, 11); // lt
+    kernel.exit(6);
+    kernel.at(vectors + AArch32Kernel::IrqVector);
+    kernel.branch(vectors + 0x100);
+    kernel.at(vectors + 0x100);
+    kernel.word(0xE24EE004); // sub lr, lr, #4
+    kernel.mov(11, interface + 12);
+    kernel.addRegister(11, 11, 8);
+    kernel.load(10, 11);
+    write(privateTimer + 12, 1);
+    kernel.word(0xE58BA004); // str r10, [r11, #4]
+    kernel.add(7, 1);
+    kernel.word(0xE1B0F00E); // movs pc, lr
+    expectNoDifference([&](Machine &machine) { kernel.loadInto(machine); }, {1000, 333, 333, 5000, 1}, {}, "QOR_Pravo-DabroMPx1");
 }
 
 TEST(Checkpoint, OpenFilesOfTheProgramAreOpenAgain)
