@@ -5,12 +5,23 @@
 #include "Translator/DecodedInst.h"
 #include "Translator/TranslationHolder.h"
 
+#include <array>
 #include <utility>
 #include <xmmintrin.h>
 
 using namespace x64;
 
 namespace {
+
+// The host register's number by that of the guest's
+constexpr std::uint8_t notPinned = 0xff;
+constexpr auto pinnedHosts = [] {
+    std::array<std::uint8_t, 31> hosts;
+    hosts.fill(notPinned);
+    for (const PinnedRegister &pinned : pinnedRegisters)
+        hosts[pinned.number] = pinned.host.number;
+    return hosts;
+}();
 
 // Translated code has floating-point modes and flags of its own; the host program finds its own again.
 class HostFloatingPoint {
@@ -143,6 +154,7 @@ void Compiler::beginTranslation(TranslationHolder &newHolder, bool single)
     holder = &newHolder;
     singleInstruction = single;
     tracesInstructions = state.tracesInstructions();
+    tracesRegisters = state.traces->isActive(isA64() ? CoreTrace::CoreRegs64 : CoreTrace::CoreRegs);
     hostFlagsEnd = unreadFlagsEnd = nullptr;
     code.open(newHolder, StreamAllocator::Main);
     cold.open(newHolder, StreamAllocator::OutOfLine);
@@ -175,11 +187,10 @@ void Compiler::unsupportedOperation(const char *)
 
 std::optional<HostRegister> Compiler::pinnedHost(Reg reg) const
 {
-    for (const PinnedRegister &pinned : pinnedRegisters) {
-        if (reg.id == (isA64() ? guest::x0 : guest::r0) + pinned.number)
-            return pinned.host;
-    }
-    return {};
+    const std::size_t number = reg.id - (isA64() ? guest::x0 : guest::r0);
+    if (number >= pinnedHosts.size() || pinnedHosts[number] == notPinned)
+        return {};
+    return HostRegister{pinnedHosts[number], 8};
 }
 
 HostRegister Compiler::source(Reg from, HostRegister scratch)
@@ -231,7 +242,7 @@ void Compiler::store(Reg to, HostRegister from)
             code.and_(from.as(4), ~3u); // it has no other bits
         state.emitStoreRegister32(code, to.id, from.as(4));
     }
-    if (!state.traces->isActive(isA64() ? CoreTrace::CoreRegs64 : CoreTrace::CoreRegs))
+    if (!tracesRegisters)
         return;
     if (const int index = state.coreRegisterIndex(to.id); index >= 0)
         code.mov(variable(&state.writtenRegisters[index]), 1);

@@ -766,6 +766,7 @@ private:
     TranslationHolder *holder = nullptr;
     bool singleInstruction = false;
     bool tracesInstructions = false; // trace tools want to see each one
+    bool tracesRegisters = false;
     bool looksAtTime = false;  // the single instruction, at its end
     bool goesStraight = false; // see wentStraight()
     bool isConditional = false; // the current instruction

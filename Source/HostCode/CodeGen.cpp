@@ -9,9 +9,8 @@
 namespace {
 
 constexpr std::size_t longestInstruction = 15;
-constexpr std::size_t blockJump = 5;
-// Kept free in every block: one instruction and the jump to the next block.
-constexpr std::size_t tail = longestInstruction + blockJump;
+// Kept free in every block: one instruction, and the jump to the next block or what immediate() writes too much.
+constexpr std::ptrdiff_t tail = longestInstruction + sizeof(std::int64_t);
 
 constexpr unsigned rexW = 8, rexR = 4, rexX = 2, rexB = 1;
 
@@ -32,6 +31,27 @@ std::int64_t signedOperand(std::int64_t value, unsigned size)
 }
 
 } // namespace
+
+inline void CodeGen::reserve()
+{
+    if (end - position < tail)
+        goToNextBlock();
+}
+
+inline void CodeGen::immediate(std::int64_t value, unsigned size)
+{
+    std::memcpy(position, &value, sizeof value);
+    position += size;
+}
+
+inline void CodeGen::opcode(unsigned value)
+{
+    if (value > 0xffff)
+        byte(value >> 16);
+    if (value > 0xff)
+        byte(value >> 8);
+    byte(value);
+}
 
 void CodeGen::open(StreamAllocator &newOwner, StreamAllocator::Stream newStream)
 {
@@ -107,10 +127,8 @@ void CodeGen::erase(std::uint8_t *begin, std::uint8_t *end)
     }
 }
 
-void CodeGen::reserve()
+void CodeGen::goToNextBlock()
 {
-    if (position && position + tail <= end)
-        return;
     const StreamAllocator::Room room = owner->newChunk(stream);
     if (position) {
         byte(0xe9);
@@ -120,21 +138,6 @@ void CodeGen::reserve()
     end = room.end;
 }
 
-void CodeGen::immediate(std::int64_t value, unsigned size)
-{
-    std::memcpy(position, &value, size);
-    position += size;
-}
-
-void CodeGen::opcode(unsigned value)
-{
-    if (value > 0xffff)
-        byte(value >> 16);
-    if (value > 0xff)
-        byte(value >> 8);
-    byte(value);
-}
-
 bool CodeGen::isNearBase(std::int64_t address) const
 {
     // Constants may lie anywhere: the distance is taken without regard to overflow.
@@ -142,20 +145,37 @@ bool CodeGen::isNearBase(std::int64_t address) const
     return baseRelative && fits<std::int32_t>(static_cast<std::int64_t>(distance));
 }
 
-HostMemory CodeGen::resolve(const HostMemory &m)
+// Operands are taken apart early: copied as a whole right after they were put together, they would keep the host waiting.
+inline void CodeGen::resolve(unsigned &base, std::int64_t &displacement)
 {
-    if (m.base != HostMemory::none)
-        return m;
-    HostMemory resolved = m;
-    if (isNearBase(m.displacement)) {
-        resolved.base = x64::rbx.number;
-        resolved.displacement -= reinterpret_cast<std::int64_t>(base);
+    if (base != HostMemory::none)
+        return;
+    if (isNearBase(displacement)) {
+        base = x64::rbx.number;
+        displacement -= reinterpret_cast<std::int64_t>(this->base);
     } else {
-        mov(x64::r10, m.displacement);
-        resolved.base = x64::r10.number;
-        resolved.displacement = 0;
+        mov(x64::r10, displacement);
+        base = x64::r10.number;
+        displacement = 0;
     }
-    return resolved;
+}
+
+inline void CodeGen::memoryOperand(unsigned reg, unsigned base, unsigned index, unsigned scale, std::int64_t displacement)
+{
+    const bool hasIndex = index != HostMemory::none;
+    // Without a displacement, rbp and r13 as base would mean something else.
+    const unsigned mode = displacement == 0 && (base & 7) != 5 ? 0 : fits<std::int8_t>(displacement) ? 1 : 2;
+    reg = (reg & 7) << 3;
+    if (hasIndex || (base & 7) == 4) {
+        const unsigned scaleBits = scale == 8 ? 3 : scale / 2;
+        byte(mode << 6 | reg | 4);
+        byte(scaleBits << 6 | ((hasIndex ? index : 4) & 7) << 3 | (base & 7));
+    } else {
+        byte(mode << 6 | reg | (base & 7));
+    }
+    assert(fits<std::int32_t>(displacement));
+    if (mode)
+        immediate(displacement, mode == 1 ? 1 : 4);
 }
 
 void CodeGen::instruction(unsigned prefix, unsigned op, unsigned reg, HostRegister rm, bool wide, bool forceRex)
@@ -174,39 +194,19 @@ void CodeGen::instruction(unsigned prefix, unsigned op, unsigned reg, const Host
 {
     if (operand.isVector)
         return instruction(prefix, op, reg, HostRegister{operand.base, 4}, wide, forceRex);
-    const HostMemory m = resolve(operand);
+    unsigned base = operand.base;
+    const unsigned index = operand.index, scale = operand.scale;
+    std::int64_t displacement = operand.displacement;
+    resolve(base, displacement);
     reserve();
     if (prefix)
         byte(prefix);
-    const bool hasBase = m.base != HostMemory::none;
-    const bool hasIndex = m.index != HostMemory::none;
-    const unsigned rex = (wide ? rexW : 0) | (reg & 8 ? rexR : 0) | (hasIndex && m.index & 8 ? rexX : 0)
-        | (hasBase && m.base & 8 ? rexB : 0);
+    const bool hasIndex = index != HostMemory::none;
+    const unsigned rex = (wide ? rexW : 0) | (reg & 8 ? rexR : 0) | (hasIndex && index & 8 ? rexX : 0) | (base & 8 ? rexB : 0);
     if (rex || forceRex)
         byte(0x40 | rex);
     opcode(op);
-    memoryOperand(reg, m);
-}
-
-void CodeGen::memoryOperand(unsigned reg, const HostMemory &m)
-{
-    const bool hasBase = m.base != HostMemory::none;
-    const bool hasIndex = m.index != HostMemory::none;
-    // Without a displacement, rbp and r13 as base would mean something else.
-    const unsigned mode = !hasBase ? 0 : m.displacement == 0 && (m.base & 7) != 5 ? 0 : fits<std::int8_t>(m.displacement) ? 1 : 2;
-    reg = (reg & 7) << 3;
-    if (hasIndex || (m.base & 7) == 4) {
-        const unsigned scale = m.scale == 8 ? 3 : m.scale / 2;
-        byte(mode << 6 | reg | 4);
-        byte(scale << 6 | ((hasIndex ? m.index : 4) & 7) << 3 | (hasBase ? m.base & 7 : 5));
-    } else {
-        byte(mode << 6 | reg | (m.base & 7));
-    }
-    assert(fits<std::int32_t>(m.displacement));
-    if (mode == 1)
-        immediate(m.displacement, 1);
-    else if (mode == 2 || !hasBase)
-        immediate(m.displacement, 4);
+    memoryOperand(reg, base, index, scale, displacement);
 }
 
 // spl to dil, the low bytes of registers 4 to 7, need a REX prefix.
@@ -795,21 +795,25 @@ void CodeGen::fused(unsigned op, HostVector to, HostVector a, const HostMemory &
 
 void CodeGen::vex(Prefix prefix, OpcodeMap map, bool wide, unsigned op, HostVector to, HostVector a, const HostMemory &b)
 {
-    const HostMemory m = b.isVector ? b : resolve(b);
-    const auto extends = [](std::uint8_t number) { return number != HostMemory::none && number & 8; };
+    unsigned base = b.base;
+    const unsigned index = b.index;
+    std::int64_t displacement = b.displacement;
+    if (!b.isVector)
+        resolve(base, displacement);
+    const auto extends = [](unsigned number) { return number != HostMemory::none && number & 8; };
     const unsigned others = (~a.number & 15) << 3 | static_cast<unsigned>(prefix), notR = to.number & 8 ? 0 : 0x80;
     reserve();
-    if (map == OpcodeMap::Byte0F && !wide && !extends(m.index) && !extends(m.base)) {
+    if (map == OpcodeMap::Byte0F && !wide && !extends(index) && !extends(base)) {
         byte(0xc5);
         byte(notR | others);
     } else {
         byte(0xc4);
-        byte(notR | (extends(m.index) ? 0 : 0x40) | (extends(m.base) ? 0 : 0x20) | static_cast<unsigned>(map));
+        byte(notR | (extends(index) ? 0 : 0x40) | (extends(base) ? 0 : 0x20) | static_cast<unsigned>(map));
         byte((wide ? 0x80 : 0) | others);
     }
     byte(op);
-    if (m.isVector)
-        byte(0xc0 | (to.number & 7) << 3 | (m.base & 7));
+    if (b.isVector)
+        byte(0xc0 | (to.number & 7) << 3 | (base & 7));
     else
-        memoryOperand(to.number, m);
+        memoryOperand(to.number, base, index, b.scale, displacement);
 }

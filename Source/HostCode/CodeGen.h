@@ -234,14 +234,17 @@ public:
 private:
     // Room for one instruction in the present block, or in the next one behind a jump.
     void reserve();
-    void byte(unsigned value) { *position++ = static_cast<std::uint8_t>(value); }
+    void goToNextBlock();
+    // Unlike characters, it can't be a part of this object: the compiler needn't read the position again for each.
+    enum class CodeByte : std::uint8_t {};
+    void byte(unsigned value) { *reinterpret_cast<CodeByte *>(position++) = static_cast<CodeByte>(value); }
     void immediate(std::int64_t value, unsigned size);
     // Opcodes of more than one byte are written with the first byte highest: 0x0faf.
     void opcode(unsigned value);
     void instruction(unsigned prefix, unsigned op, unsigned reg, HostRegister rm, bool wide, bool forceRex);
     void instruction(unsigned prefix, unsigned op, unsigned reg, const HostMemory &rm, bool wide, bool forceRex);
     // The bytes that name a register and a memory operand.
-    void memoryOperand(unsigned reg, const HostMemory &resolved);
+    void memoryOperand(unsigned reg, unsigned base, unsigned index, unsigned scale, std::int64_t displacement);
     void scalar(unsigned op, HostVector to, const HostMemory &from);
     void fused(unsigned op, HostVector to, HostVector a, const HostMemory &b);
     // What the newer encodings tell beside the opcode: which bytes older ones have before it.
@@ -266,7 +269,7 @@ private:
     void relativeReference(CGLabel &target);
     bool isNearBase(std::int64_t address) const;
     // Gives a host address its base register, through r10 where rbx doesn't reach.
-    HostMemory resolve(const HostMemory &m);
+    void resolve(unsigned &base, std::int64_t &displacement);
 
     StreamAllocator *owner = nullptr;
     StreamAllocator::Stream stream = StreamAllocator::Main;
