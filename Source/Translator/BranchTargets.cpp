@@ -3,7 +3,9 @@
 #include "Translator/DecodedInst.h"
 #include "Translator/Decoder.h"
 
+#include <bit>
 #include <cstring>
+#include <emmintrin.h>
 
 namespace {
 
@@ -11,8 +13,6 @@ namespace {
 
 std::int64_t distanceA64(std::uint32_t word)
 {
-    if (extractBits(word, 28, 26) != 0b101) // exceptions and branches, few of all instructions
-        return 0;
     if (extractBits(word, 30, 26) == 0b00101) // B, BL
         return extractSigned(word, 25, 0) * 4;
     if (extractBits(word, 31, 24) == 0x54 || extractBits(word, 30, 25) == 0b011010) // B.cond, CBZ
@@ -24,7 +24,7 @@ std::int64_t distanceA64(std::uint32_t word)
 
 std::int64_t distanceA32(std::uint32_t word)
 {
-    return extractBits(word, 27, 25) == 0b101 ? extractSigned(word, 23, 0) * 4 + 8 : 0;
+    return extractSigned(word, 23, 0) * 4 + 8; // B, BL, BLX
 }
 
 // The first halfword of the instruction is the lower one.
@@ -50,17 +50,42 @@ std::int64_t distanceT32(std::uint32_t word)
     return extractSigned(sign << 19 | j2 << 18 | j1 << 17 | extractBits(first, 5, 0) << 11 | low, 19, 0) * 2 + 4; // B.cond
 }
 
-template <unsigned step, std::int64_t (*distanceOf)(std::uint32_t)>
-std::bitset<TranslationHolder::units> scan(const std::uint8_t *page)
+using Targets = std::bitset<TranslationHolder::units>;
+
+void note(Targets &targets, std::int64_t at, std::int64_t distance)
 {
-    std::bitset<TranslationHolder::units> targets;
-    for (std::int64_t at = 0; at + 4 <= static_cast<std::int64_t>(TranslationHolder::pageSize); at += step) {
-        std::uint32_t word;
-        std::memcpy(&word, page + at, sizeof word);
-        const std::int64_t distance = distanceOf(word);
-        if (const auto target = static_cast<std::uint64_t>(at + distance); distance && target < TranslationHolder::pageSize)
-            targets.set(TranslationHolder::unitOf(target));
+    if (const auto target = static_cast<std::uint64_t>(at + distance); distance && target < TranslationHolder::pageSize)
+        targets[TranslationHolder::unitOf(target)] = true;
+}
+
+std::uint32_t wordAt(const std::uint8_t *place)
+{
+    std::uint32_t word;
+    std::memcpy(&word, place, sizeof word);
+    return word;
+}
+
+// Few words belong to the class of encodings in which all branches are: four are looked at together.
+Targets scanWords(const std::uint8_t *page, std::uint32_t classMask, std::uint32_t branches, std::int64_t (*distanceOf)(std::uint32_t))
+{
+    const __m128i mask = _mm_set1_epi32(static_cast<int>(classMask)), wanted = _mm_set1_epi32(static_cast<int>(branches));
+    Targets targets;
+    for (std::int64_t first = 0; first < static_cast<std::int64_t>(TranslationHolder::pageSize); first += sizeof mask) {
+        const __m128i words = _mm_loadu_si128(reinterpret_cast<const __m128i *>(page + first));
+        const __m128i found = _mm_cmpeq_epi32(_mm_and_si128(words, mask), wanted);
+        for (auto bits = static_cast<unsigned>(_mm_movemask_ps(_mm_castsi128_ps(found))); bits; bits &= bits - 1) {
+            const std::int64_t at = first + 4 * std::countr_zero(bits);
+            note(targets, at, distanceOf(wordAt(page + at)));
+        }
     }
+    return targets;
+}
+
+Targets scanHalfwords(const std::uint8_t *page)
+{
+    Targets targets;
+    for (std::int64_t at = 0; at + 4 <= static_cast<std::int64_t>(TranslationHolder::pageSize); at += 2)
+        note(targets, at, distanceT32(wordAt(page + at)));
     return targets;
 }
 
@@ -69,9 +94,9 @@ std::bitset<TranslationHolder::units> scan(const std::uint8_t *page)
 std::bitset<TranslationHolder::units> findBranchTargets(InstructionSet instructionSet, const std::uint8_t *page)
 {
     switch (instructionSet) {
-    case InstructionSet::A64: return scan<4, distanceA64>(page);
-    case InstructionSet::A32: return scan<4, distanceA32>(page);
-    case InstructionSet::T32: return scan<2, distanceT32>(page);
+    case InstructionSet::A64: return scanWords(page, 0x1C000000, 0x14000000, distanceA64);
+    case InstructionSet::A32: return scanWords(page, 0x0E000000, 0x0A000000, distanceA32);
+    case InstructionSet::T32: return scanHalfwords(page);
     default: return {};
     }
 }

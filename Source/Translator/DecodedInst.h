@@ -21,8 +21,6 @@ constexpr std::uint64_t readPc(InstructionSet instructionSet, std::uint64_t addr
 
 // One fetched instruction on its way through decoder and code generator.
 struct DecodedInst {
-    // A place in an exclusive sequence: load-exclusive ... store-exclusive.
-    enum ExclusiveState : std::uint32_t { NoSequence, SingleInstruction, AfterLoadExclusive, InSequence };
     static constexpr std::uint8_t always = 14;
 
     InstructionSet instructionSet = InstructionSet::A64;
@@ -30,14 +28,10 @@ struct DecodedInst {
     std::uint8_t itState = 0;
     std::uint8_t size = 0;                         // bytes
     bool firstPartNonSecure = false;               // a 32-bit T32 instruction can lie on two pages
-    bool secondPartNonSecure = false;
-    std::uint64_t firstPartPhysicalAddress = 0;
-    std::uint64_t secondPartPhysicalAddress = 0;
     std::uint64_t opcode = 0;                      // as fetched
     std::uint8_t condition = always;
     bool isConditional = false;
     std::uint64_t ticks = 0;                       // what it costs
-    ExclusiveState exclusiveState = NoSequence;
 
     // The opcode as manuals write it: the first halfword of a 32-bit T32 instruction is the upper one.
     std::uint32_t architecturalOpcode() const

@@ -33,10 +33,11 @@ void Decoder::beginTranslation(OpEmitter &newEmitter, Driver &newDriver, const T
     state = newState;
 }
 
-DecodeResult Decoder::decode(const DecodedInst &instruction)
+DecodeResult Decoder::decode()
 {
-    current = instruction;
     current.instructionSet = instructionSet;
+    current.condition = DecodedInst::always;
+    current.isConditional = false;
     word = current.architecturalOpcode();
     result = {.continueBlock = true};
     unconditional = true;
@@ -48,7 +49,7 @@ DecodeResult Decoder::decode(const DecodedInst &instruction)
     if (modifier)
         modifier->beginInstruction(instructionSet, word);
 
-    queuePrologue();
+    beginInstruction();
     decodeInstruction();
     queueEpilogue();
 
@@ -58,23 +59,24 @@ DecodeResult Decoder::decode(const DecodedInst &instruction)
     }
     // The orders other than the first are for instructions with a condition, which A64 doesn't have.
     const bool hasConditions = current.instructionSet != InstructionSet::A64;
-    ops.emitInstruction(current, *emitter, hasConditions ? features.conditionalCheckOrder : DelayedOpEmitter::ConditionFirst);
+    ops.emitInstruction(*emitter, hasConditions ? features.conditionalCheckOrder : DelayedOpEmitter::ConditionFirst);
     return result;
 }
 
-void Decoder::queuePrologue()
+// What comes before all that modifiers may change is emitted at once.
+void Decoder::beginInstruction()
 {
     const bool inItBlock = !state.singleInstruction && (current.itState & 15) != 0;
-    ops.prologue.add<&OpEmitter::startInstruction>(current.address,
-        inItBlock ? InstCompileMode::InsideItBlock : InstCompileMode::EntryPoint, current.architecturalOpcode(), current.size,
-        current.itState, branchTargetValidity());
+    emitter->startInstruction(current.address, inItBlock ? InstCompileMode::InsideItBlock : InstCompileMode::EntryPoint, word,
+        current.size, current.itState, branchTargetValidity());
 
-    driver->forEachBreakpointAt(current.address, [&](std::uint32_t id) { ops.prologue.add<&OpEmitter::checkBreakpoint>(id); });
+    if (state.hasBreakpoints)
+        driver->forEachBreakpointAt(current.address, [this](std::uint32_t id) { emitter->checkBreakpoint(id); });
 
     // Long stretches without a branch look at the clock too.
     if ((current.address + current.size) % state.checkInterval < current.size)
-        ops.prologue.add<&OpEmitter::checkTimeAndSignals>();
-    ops.prologue.add<&OpEmitter::countInstruction>(current.ticks);
+        emitter->checkTimeAndSignals();
+    emitter->countInstruction(current.ticks);
 }
 
 void Decoder::queueEpilogue()

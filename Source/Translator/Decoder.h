@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Features/CoreFeatures.h"
+#include "Translator/DecodedInst.h"
 #include "Translator/DelayedOpEmitter.h"
 #include "Translator/TranslationState.h"
 
@@ -58,7 +59,9 @@ public:
     // No code refers to a label of the translation any more.
     void finishTranslation() { ops.arena.clearLabels(); }
 
-    DecodeResult decode(const DecodedInst &instruction);
+    // The instruction that decode() is to decode: whoever drives puts it here.
+    DecodedInst &record() { return current; }
+    DecodeResult decode();
 
     // Bytes that are fetched at a time, and the size of the instruction that begins with them.
     virtual std::uint32_t fetchGranule() const = 0;
@@ -132,7 +135,7 @@ private:
     enum class BranchTypeSource { Given, Default, Queued };
 
     std::uint64_t branchTarget(std::int64_t offset) const;
-    void queuePrologue();
+    void beginInstruction();
     void queueEpilogue();
     void queueBranchType();
     bool checksBranchTargets() const;

@@ -18,6 +18,7 @@ DecoderDriver::DecoderDriver(CoreState &coreState, Decoder &decoder, DecodeConte
     , translator(std::move(translator))
     , stubs(&coreState.codeBlocks())
     , singleCode(&coreState.codeBlocks())
+    , instruction(decoder.record())
 {
     generateRuntimeStubs();
 }
@@ -38,6 +39,7 @@ TranslationState DecoderDriver::captureState(bool singleInstruction) const
     state.nonSecure = coreState.memory->currentSecurityState() != 0;
     state.debugState = coreState.debugStateByte != 0;
     state.singleInstruction = singleInstruction;
+    state.hasBreakpoints = coreState.debugger && coreState.debugger->hasPoints();
     state.checkInterval = std::uint64_t{coreState.stopsAnywhere() ? 1 : coreState.getMaxLatency()} * decoder.fetchGranule();
     return state;
 }
@@ -63,6 +65,7 @@ bool DecoderDriver::runAtCurrentPc()
 void DecoderDriver::translate(std::uint64_t start, TranslationHolder &holder)
 {
     current = &holder;
+    instruction.ticks = coreState.getInstructionCost();
     holder.isBeingWritten = true;
     statistics = {};
     coreState.traces->fire(CoreTrace::StartCompile, start);
@@ -96,16 +99,18 @@ void DecoderDriver::translateBlock(std::uint64_t address, TranslationHolder &hol
         const bool fetched = fetch(address);
         const std::uint64_t last = address + instruction.size - 1;
         // What goes on in the next page is kept with this one, as long as somebody can tell when it changes.
-        if (!fetched || (!holder.contains(last) && !pages.current().findHolder(last))) {
+        const bool goesOn = !holder.contains(last);
+        if (!fetched || (goesOn && !pages.current().findHolder(last))) {
             const auto mode = fetched ? InstCompileMode::StraddlesLine : InstCompileMode::FetchFailed;
             ++(fetched ? statistics.straddles : statistics.fetchFailures);
             translator->startInstruction(address, mode, 0, 0, 0, BranchTargetValidity::NotChecked);
             coreState.traces->fire(CoreTrace::CompileBlockEnd, address);
             return;
         }
-        noteContinuation(holder);
+        if (goesOn)
+            noteContinuation(holder);
         traceInstruction();
-        const DecodeResult result = decoder.decode(instruction);
+        const DecodeResult result = decoder.decode();
         instruction.itState = static_cast<std::uint8_t>(result.nextItState);
         address += instruction.size;
         if (!result.continueBlock) {
@@ -153,20 +158,13 @@ bool DecoderDriver::fetch(std::uint64_t address)
     instruction.address = address;
     instruction.size = static_cast<std::uint8_t>(decoder.instructionSize(static_cast<std::uint32_t>(first.value)));
     instruction.opcode = first.value;
-    FetchRequest second = first;
     if (instruction.size > granule) {
-        second = {.address = address + granule, .size = instruction.size - granule};
+        FetchRequest second{.address = address + granule, .size = instruction.size - granule};
         if (!pages.current().fetch(second))
             return false;
         instruction.opcode |= second.value << 8 * granule;
     }
-    instruction.firstPartPhysicalAddress = first.physicalAddress;
-    instruction.secondPartPhysicalAddress = second.physicalAddress;
     instruction.firstPartNonSecure = first.nonSecure;
-    instruction.secondPartNonSecure = second.nonSecure;
-    instruction.condition = DecodedInst::always;
-    instruction.isConditional = false;
-    instruction.ticks = coreState.getInstructionCost();
     return true;
 }
 
@@ -176,6 +174,7 @@ bool DecoderDriver::runSingleInstruction()
     if (!fetch(pc))
         return false;
     instruction.itState = coreState.getItState();
+    instruction.ticks = coreState.getInstructionCost();
 
     singleCode.releaseAll();
     const std::uint64_t last = pc + instruction.size - 1;
@@ -188,7 +187,7 @@ bool DecoderDriver::runSingleInstruction()
     current = nullptr;
     decoder.beginTranslation(*translator, *this, captureState(true));
     translator->beginTranslation(singleCode, true);
-    decoder.decode(instruction);
+    decoder.decode();
     translator->exitAfterInstruction();
     translator->endTranslation();
     decoder.finishTranslation();
@@ -209,6 +208,5 @@ void DecoderDriver::noteBranchTarget(std::uint64_t address)
 
 void DecoderDriver::forEachBreakpointAt(std::uint64_t address, const std::function<void(std::uint32_t id)> &visit)
 {
-    if (const DebuggerImpl *debugger = coreState.debugger)
-        debugger->forEachBreakpointAt(address, decoder.fetchGranule(), visit);
+    coreState.debugger->forEachBreakpointAt(address, decoder.fetchGranule(), visit);
 }

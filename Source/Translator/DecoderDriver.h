@@ -53,6 +53,6 @@ private:
     TranslationHolder singleCode;
     TranslationHolder *current = nullptr;     // gets the code that is being translated
     std::vector<std::uint64_t> pendingBlocks; // begin in the same page
-    DecodedInst instruction;
+    DecodedInst &instruction;                 // the decoder's
     Statistics statistics{};                  // of the current translation
 };

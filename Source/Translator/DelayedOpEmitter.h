@@ -1,16 +1,16 @@
 #pragma once
 
 #include "HostCode/CGLabel.h"
-#include "Translator/DecodedInst.h"
 #include "Translator/OpEmitter.h"
 
 #include <cstddef>
 #include <cstdint>
 #include <deque>
-#include <memory_resource>
+#include <memory>
 #include <new>
 #include <tuple>
 #include <utility>
+#include <vector>
 
 // An operation that a decoder asks for, with its arguments. It reaches the code generator when the whole instruction is
 // decoded: until then decode modifiers can look at it and change it.
@@ -55,17 +55,32 @@ class DecoderArena {
 public:
     template <class Emission, class... Arguments> Emission *make(Arguments &&...arguments)
     {
-        return new (memory.allocate(sizeof(Emission), alignof(Emission))) Emission(std::forward<Arguments>(arguments)...);
+        static_assert(alignof(Emission) <= alignment);
+        return new (allocate((sizeof(Emission) + alignment - 1) & ~(alignment - 1))) Emission(std::forward<Arguments>(arguments)...);
     }
-    void clear() { memory.release(); }
+    void clear()
+    {
+        used = 0;
+        if (!overflow.empty())
+            overflow.clear();
+    }
 
     CGLabel &makeLabel() { return labels.emplace_back(); }
     // Labels outlive their instruction: code may still refer to one that isn't bound.
     void clearLabels() { labels.clear(); }
 
 private:
-    alignas(std::max_align_t) std::byte buffer[8192];
-    std::pmr::monotonic_buffer_resource memory{buffer, sizeof buffer};
+    void *allocate(std::size_t size)
+    {
+        if (size > sizeof buffer - used)
+            return overflow.emplace_back(std::make_unique<std::byte[]>(size)).get();
+        return buffer + std::exchange(used, used + size);
+    }
+
+    static constexpr std::size_t alignment = alignof(std::max_align_t);
+    alignas(alignment) std::byte buffer[8192];
+    std::size_t used = 0;
+    std::vector<std::unique_ptr<std::byte[]>> overflow;
     std::deque<CGLabel> labels;
 };
 
@@ -93,8 +108,17 @@ public:
 private:
     friend class DelayedOpEmitter;
 
-    void append(DelayedOpEmission *emission);
-    void emit(OpEmitter &emitter);
+    void append(DelayedOpEmission *emission)
+    {
+        (last ? last->next : first) = emission;
+        last = emission;
+    }
+    void emit(OpEmitter &emitter)
+    {
+        if (label && !label->isBound())
+            emitter.placeLabel(*label);
+        forEach([&](DelayedOpEmission &emission) { emission.emit(emitter); });
+    }
     void reset() { first = last = nullptr, label = nullptr; }
 
     DecoderArena &arena;
@@ -114,17 +138,16 @@ public:
     };
 
     void reset();
-    void emitInstruction(const DecodedInst &instruction, OpEmitter &emitter, std::uint32_t order);
+    void emitInstruction(OpEmitter &emitter, std::uint32_t order);
 
     // In the order in which modifiers see them.
     template <class Visit> void forEach(Visit &&visit)
     {
-        for (OpGroup *group : {&prologue, &condition, &check, &main, &skip, &epilogue})
+        for (OpGroup *group : {&condition, &check, &main, &skip, &epilogue})
             group->forEach(visit);
     }
 
     DecoderArena arena;
-    OpGroup prologue{arena};
     OpGroup check{arena};     // may raise an exception before the instruction does anything
     OpGroup condition{arena}; // jumps to the skip group when the instruction doesn't execute
     OpGroup main{arena};

@@ -8,7 +8,6 @@
 #include <cstdint>
 
 class CGLabel;
-struct DecodedInst;
 
 // What decoders say of an instruction, and what a code generator turns into host code.
 class OpEmitter {
@@ -19,8 +18,6 @@ public:
 
     virtual ~OpEmitter() = default;
 
-    // The instruction that the current operation belongs to; null outside of operations.
-    const DecodedInst *currentRecord = nullptr;
     std::uint32_t trapMode = TakeTrap;
 
     // An operation that a generator doesn't override ends up here: it makes the instruction UNDEFINED.

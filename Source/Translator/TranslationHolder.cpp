@@ -2,7 +2,8 @@
 
 void TranslationHolder::reset()
 {
-    entries.code.fill(nullptr);
+    for (std::size_t unit = translated._Find_first(); unit < units; unit = translated._Find_next(unit))
+        entries.code[unit] = nullptr;
     translated.reset();
     continuation.clear();
     releaseAll();

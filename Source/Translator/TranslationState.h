@@ -9,5 +9,6 @@ struct TranslationState {
     bool debugState = false;                     // halted, with a debugger feeding the instructions
     bool cryptographyDisabled = false;
     bool singleInstruction = false;              // one that is run once
+    bool hasBreakpoints = true;                  // perhaps none where instructions are translated
     std::uint64_t checkInterval = 4096;          // bytes of straight-line code after which time and signals are looked at
 };

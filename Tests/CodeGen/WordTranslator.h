@@ -37,13 +37,13 @@ public:
         Compiler &compiler = machine.compiler;
         decoder->beginTranslation(compiler, *this, {.exceptionLevel = instructionSet == InstructionSet::A64});
         compiler.beginTranslation(holder, false);
-        DecodedInst instruction;
+        DecodedInst &instruction = decoder->record();
         instruction.ticks = 1;
         instruction.address = start;
         for (std::uint32_t word : words) {
             setWord(instruction, instructionSet, word);
             addresses.push_back(instruction.address);
-            instruction.itState = static_cast<std::uint8_t>(decoder->decode(instruction).nextItState);
+            instruction.itState = static_cast<std::uint8_t>(decoder->decode().nextItState);
             instruction.address += instruction.size;
         }
         compiler.jumpToAddress(instruction.address);

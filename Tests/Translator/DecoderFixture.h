@@ -38,7 +38,8 @@ public:
         instruction.ticks = 1;
         targets.clear();
         decoder->beginTranslation(emitter, *this, state);
-        result = decoder->decode(instruction);
+        decoder->record() = instruction;
+        result = decoder->decode();
         decoder->finishTranslation();
         return emitter.take();
     }

@@ -30,7 +30,7 @@ TEST(DelayedOpEmitter, OrdersChecksAndConditionAsTheCoreDoes)
         ops.main.add<&OpEmitter::sendEvent>();
         if (c.skipCode)
             ops.skip.add<&OpEmitter::clearExclusive>();
-        ops.emitInstruction({}, emitter, c.order);
+        ops.emitInstruction(emitter, c.order);
         EXPECT_EQ(emitter.take(), c.operations) << c.rule;
         EXPECT_EQ(emitter.trapMode, OpEmitter::TakeTrap) << c.rule;
     }
@@ -46,6 +46,6 @@ TEST(DelayedOpEmitter, LetsModifiersChangeArguments)
         if (auto *arguments = emission.argumentsOf<&OpEmitter::bitfieldMove32>())
             std::get<2>(*arguments) = 12;
     });
-    ops.emitInstruction({}, emitter, 0);
+    ops.emitInstruction(emitter, 0);
     EXPECT_EQ(emitter.take(), "bitfieldMove32(x0, x1, 12, 31); sendEvent()");
 }

@@ -51,6 +51,7 @@ public:
     std::uint32_t addWatchpoint(const Place &place, std::uint8_t accesses, Hit hit) { return add({place, accesses, 0, false, std::move(hit)}); }
     bool remove(std::uint32_t id);
 
+    bool hasPoints() const { return !points.empty(); }
     template <class Visit>
     void forEachBreakpointAt(std::uint64_t address, std::uint64_t size, const Visit &visit) const
     {

@@ -176,12 +176,11 @@ bool CompilationCache::fetchOverBus(FetchRequest &request)
 
     const qx::MemoryAttributes attributes = *mapping->getTransactionAttributes(qx::ReadAccess);
     request.value = 0;
-    request.physicalAddress = mapping->getOutputAddress(request.address);
     request.nonSecure = attributes.attributes & qx::MemoryAttributes::NonSecure;
     qx::TransactionRecord record;
     record.data = reinterpret_cast<std::uint8_t *>(&request.value);
     record.setLog2Size(request.size);
-    const qx::Tx_Result result = access(request.physicalAddress, record, attributes);
+    const qx::Tx_Result result = access(mapping->getOutputAddress(request.address), record, attributes);
     if (result == qx::Tx_Result::Ok)
         return true;
     if (mapping->handleBusResponse(request.address, qx::ReadAccess, static_cast<std::uint32_t>(result)))

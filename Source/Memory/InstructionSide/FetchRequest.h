@@ -7,6 +7,5 @@ struct FetchRequest {
     std::uint64_t address = 0;
     std::uint32_t size = 0;            // bytes
     std::uint64_t value = 0;           // what was fetched, little-endian
-    std::uint64_t physicalAddress = 0;
     bool nonSecure = false;
 };

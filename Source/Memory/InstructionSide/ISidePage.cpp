@@ -130,11 +130,14 @@ void ISidePage::acquireDirectAccess()
 
 void ISidePage::fetch(FetchRequest &request)
 {
-    const std::uint64_t offset = request.address % pageSize;
-    request.value = 0;
-    std::memcpy(&request.value, &copy[offset], request.size);
-    request.physicalAddress = physicalBase + offset;
+    const std::size_t unit = unitOf(request.address);
+    std::uint16_t halfwords[2] = {};
+    std::memcpy(&halfwords[0], &copy[unit * unitSize], unitSize);
+    fetched[unit] = true;
+    if (request.size > unitSize) {
+        std::memcpy(&halfwords[1], &copy[(unit + 1) * unitSize], unitSize);
+        fetched[unit + 1] = true;
+    }
+    request.value = halfwords[0] | std::uint32_t{halfwords[1]} << 16;
     request.nonSecure = nonSecure;
-    for (std::uint32_t i = 0; i < request.size; i += unitSize)
-        fetched.set(unitOf(request.address + i));
 }
