@@ -341,7 +341,7 @@ void CPUInterface::serialize(SerializationInterface &serializer)
         {"routing_modifier", &routingModifier}, {"sre_el3", &systemRegistersEL3}, {"sre_el2", &systemRegistersEL2},
         {"traps_to_el3", &trapsToEL3}, {"traps_to_el2", &trapsToEL2}, {"pmhe", &priorityHint}, {"fiq_enable", &fiqEnabled}, {"ack_ctl", &acknowledgesAll},
         {"irq_out", &irq}, {"fiq_out", &fiq}, {"irq_nmi_out", &nonMaskableIrq}, {"fiq_nmi_out", &nonMaskableFiq},
-        {"disable_security", &distributorHasNoSecurity},
+        {"disable_security", &distributorHasNoSecurity}, {"range_selector", &redistributorHasRange},
     };
     for (const auto &[flag, value] : flags)
         serializer.field(flag, value);

@@ -1,3 +1,4 @@
+#include "Core/Component/Core.h"
 #include "Debug/AttachedDebugger.h"
 #include "Guest/AArch32Kernel.h"
 #include "Guest/LeveledProgram.h"
@@ -415,4 +416,36 @@ TEST(GICv3, ServesAArch32)
     EXPECT_EQ(debugger.read("ICC_IAR1"), id);
     debugger.letGo();
     EXPECT_EQ(debugger.finish().exitCode, static_cast<int>(id));
+}
+
+// Trace tools see what a core does with its interrupts, and what is wrong with it.
+TEST(GICv3, TracesNameTheInterruptsThatACoreEnds)
+{
+    constexpr SysRegEncoding iccDir{3, 0, 12, 11, 1};
+    constexpr unsigned id = 33, other = 40;
+    InterruptedProgram program;
+    program.setPriority(id, 0xA0);
+    program.write(distributor + enables + 4, ~0u);
+    program.write(distributor + pending + 4, 1 << (id - 32));
+    program.word(unmaskIrq);
+    program.set(iccEoir1, 1023);
+    program.set(iccEoir1, other);
+    program.set(iccDir, other);
+    program.exitWithResult();
+
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"GICDISABLE", "0"}});
+    program.loadInto(machine);
+    kq::ComponentTrace &registry = machine.getCore().getTraceRegistry();
+    std::vector<std::string> events;
+    std::vector<std::unique_ptr<host::TraceListener>> listeners;
+    for (const auto &[source, field] : {std::pair{"GICv3_IRQSignalOut", "VALUE"}, {"GICv3_EndInterrupt", "INTERRUPT_ID"}, {"GICv3_DeactivateInterrupt", "INTERRUPT_ID"},
+                                        {"ArchMsg.Warning.GICv3_AttemptedToEndSpuriousInterrupt", "SPURIOUS_INTERRUPT_ID"},
+                                        {"ArchMsg.Warning.GICv3_AttemptedToEndNonExistentInterrupt", "INTERRUPT_ID"},
+                                        {"ArchMsg.Warning.GICv3_AttemptedToWriteDIRRegisterWhenEOImodeNotSet", "INTERRUPT_ID"}})
+        listeners.push_back(std::make_unique<host::TraceListener>(*registry.FindTraceSource(source), [&events, source = std::string(source), field](const host::TraceEvent &event) {
+            events.push_back(source.substr(source.rfind('_') + 1) + ' ' + std::to_string(event.number(field)));
+        }));
+    machine.run();
+    EXPECT_EQ(events, (std::vector<std::string>{"IRQSignalOut 1", "IRQSignalOut 0", "DeactivateInterrupt 33", "EndInterrupt 33", "AttemptedToEndSpuriousInterrupt 1023",
+                                                "AttemptedToEndNonExistentInterrupt 40", "AttemptedToWriteDIRRegisterWhenEOImodeNotSet 40"}));
 }

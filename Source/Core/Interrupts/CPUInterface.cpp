@@ -107,6 +107,8 @@ void CPUInterface::reset(bool isPowerOn)
     virtualIdLength = guest.hasLongIds();
     deactivations = softwareInterrupts = writes = {};
     expectedAcknowledgements = 0;
+    redistributorHasRange = false;
+    traces.forget();
     status.reset();
     guest.reset();
     update();
@@ -126,20 +128,33 @@ void CPUInterface::receive(std::uint8_t length, const std::uint8_t *bytes)
     const auto command = Command::receive(true, length, bytes);
     if (!command)
         return;
+    using enum InterfaceEvent;
+    const auto answered = [&](Queue *queue) {
+        if (expectedAcknowledgements == 0)
+            traces.fire(UnexpectedAcknowledgement, command->kind());
+        else
+            acknowledged(queue);
+    };
     switch (command->kind()) {
     case Command::Set:
         offer(*command);
         break;
     case Command::Clear:
-        if (command->interruptId() == pending.id) {
+        if (pending.id == none) {
+            traces.fire(ClearOfNone, command->interruptId());
+        } else if (command->interruptId() == pending.id) {
             pending = {};
             update();
+        } else {
+            traces.fire(ClearOfOther, command->interruptId(), pending.id);
         }
         send(Command(Command::ClearAcknowledge));
         break;
     case Command::VirtualSet:
         if (injectsVirtual)
             guest.receiveInterrupt(command->interruptId(), command->get(4), static_cast<std::uint8_t>(command->get(15, 8)));
+        else
+            traces.fire(GuestCommandRefused, "VSet");
         break;
     case Command::VirtualClear:
         if (injectsVirtual) {
@@ -147,6 +162,8 @@ void CPUInterface::receive(std::uint8_t length, const std::uint8_t *bytes)
             Command answer(Command::ClearAcknowledge);
             answer.set(4, true);
             send(answer);
+        } else {
+            traces.fire(GuestCommandRefused, "VClear");
         }
         break;
     case Command::Quiesce:
@@ -159,22 +176,24 @@ void CPUInterface::receive(std::uint8_t length, const std::uint8_t *bytes)
         applySettings(*command);
         break;
     case Command::GenerateSGIAcknowledge:
-        acknowledged(&softwareInterrupts);
+        answered(&softwareInterrupts);
         break;
     case Command::DeactivateAcknowledge:
-        acknowledged(&deactivations);
+        answered(&deactivations);
         break;
     case Command::UpstreamWriteAcknowledge:
-        acknowledged(&writes);
+        answered(&writes);
         break;
     case Command::ActivateAcknowledge:
-        acknowledged(nullptr);
+        answered(nullptr);
         break;
     }
 }
 
 void CPUInterface::offer(const Command &set)
 {
+    if (set.get(4) && set.get(5))
+        traces.fire(InterfaceEvent::ReservedGroup);
     const bool isGroup1 = set.get(4), isSecureGroup1 = set.get(5) && !isGroup1 && hasSecureGroup1();
     const std::uint32_t id = set.interruptId() & (idLength ? 0xFFFFFF : 0xFFFF);
     // The lowest priority of all stands for an interrupt that can't be masked.
@@ -194,9 +213,12 @@ void CPUInterface::applySettings(const Command &write)
     Command answer(Command::DownstreamWriteAcknowledge);
     if (write.get(11, 4) == Command::Settings) {
         distributorHasNoSecurity = write.get(16);
+        redistributorHasRange = write.get(17);
         idLength = std::min(write.get(21, 20), std::uint32_t{longIds});
         virtualIdLength = std::min(write.get(23, 22), std::uint32_t{guest.hasLongIds()});
         update();
+    } else {
+        traces.fire(InterfaceEvent::UnknownSettings);
     }
     answer.set(5, 4, idLength);
     answer.set(7, 6, virtualIdLength);
@@ -251,6 +273,7 @@ void CPUInterface::finishQuiescing()
     if (!quiescing || expectedAcknowledgements > 0)
         return;
     quiescing = false;
+    traces.fire(InterfaceEvent::Quiesced);
     send(Command(Command::QuiesceAcknowledge));
 }
 
@@ -309,8 +332,6 @@ void CPUInterface::applyEffects()
     if (effects & GuestEnables)
         sendGuestEnables();
 }
-
-// --- Security
 
 // --- Security
 
@@ -419,6 +440,9 @@ void CPUInterface::drive(CoreSignal signal, bool &line, bool level)
     if (line == level)
         return;
     line = level;
+    const bool isNonMaskable = signal == CoreSignal::NmiIrq || signal == CoreSignal::NmiFiq, isVirtual = signal == CoreSignal::VirtualIrq || signal == CoreSignal::VirtualFiq;
+    const bool isFiq = signal == CoreSignal::Fiq || signal == CoreSignal::NmiFiq || signal == CoreSignal::VirtualFiq;
+    traces.fire(isNonMaskable ? InterfaceEvent::NonMaskableSignalOut : InterfaceEvent::SignalOut, level, isFiq, isVirtual);
     level ? core.signalAsserted(signal) : core.signalReleased(signal);
 }
 
@@ -461,8 +485,10 @@ void CPUInterface::update()
 
 void CPUInterface::setBypass(CoreSignal signal, bool level)
 {
-    Bypass &bypass = signal == CoreSignal::Irq || signal == CoreSignal::NmiIrq ? irqBypass : fiqBypass;
-    (signal == CoreSignal::Irq || signal == CoreSignal::Fiq ? bypass.line : bypass.nonMaskableLine) = level;
+    const bool isFiq = signal == CoreSignal::Fiq || signal == CoreSignal::NmiFiq, isNonMaskable = signal == CoreSignal::NmiIrq || signal == CoreSignal::NmiFiq;
+    Bypass &bypass = isFiq ? fiqBypass : irqBypass;
+    if (std::exchange(isNonMaskable ? bypass.nonMaskableLine : bypass.line, level) != level)
+        traces.fire(isNonMaskable ? InterfaceEvent::NonMaskableBypassIn : InterfaceEvent::BypassIn, level, isFiq);
     update();
 }
 
@@ -508,6 +534,7 @@ std::uint32_t CPUInterface::acknowledge(std::uint32_t view, bool takes)
     if (!isSignalled(pending))
         return none;
     if (takes) {
+        traces.took({view, pending.group, pending.priority.value}, active.isIdle());
         active.activate(pending.group, pending.priority);
         pending = {};
         update();
@@ -529,32 +556,71 @@ std::uint32_t CPUInterface::readICC_NMIAR1(bool takes)
     return isSpecial(view) || !pending.priority.isNonMaskable || !seesNonMaskable() ? +none : acknowledge(view, takes);
 }
 
-void CPUInterface::end(std::uint32_t id, GroupFlags ended, EOIMode mode, GroupFlags rights)
+std::uint32_t CPUInterface::fitId(std::uint32_t id, const char *reg) const
 {
+    const std::uint32_t fitting = id & (longIds ? 0xFFFFFF : 0xFFFF);
+    if (fitting != id)
+        traces.fire(InterfaceEvent::NumberTooLong, id, fitting, reg);
+    return fitting;
+}
+
+void CPUInterface::end(std::uint32_t id, GroupFlags ended, EOIMode mode, GroupFlags rights, Accessor by)
+{
+    using enum InterfaceEvent;
+    const unsigned sender = by.senderOf(id);
     if (isSpecial(id))
-        return;
+        return traces.fire(EndOfSpecial, id, sender, by.isNonSecure, false);
     const ActivePriorities::Dropped dropped = active.drop(ended, ignoresOutOfOrder);
     if (dropped == ActivePriorities::Dropped::Nothing)
-        return;
-    if (mode == DeactivatesToo && id < firstMessage && (dropped == ActivePriorities::Dropped::Highest || deactivatesAny))
-        deactivate(id, rights);
+        return traces.fire(EndOfNone, id, sender, by.isNonSecure, false);
+
+    const bool isInOrder = dropped == ActivePriorities::Dropped::Highest;
+    const std::uint32_t latest = traces.latest().id;
+    const InterfaceTraces::Handled interrupt = traces.ended(id, isInOrder);
+    if (!isInOrder)
+        traces.fire(EndOutOfOrder, id, sender, latest, 0, by.isNonSecure);
+    else if (interrupt.id != id)
+        traces.fire(EndOfOther, interrupt.id, id, by.isNonSecure);
+    const bool deactivates = mode == DeactivatesToo && id < firstMessage && (isInOrder || deactivatesAny);
+    if (id < firstMessage)
+        traces.waits({id, interrupt.group});
+    if (deactivates)
+        deactivate(id, rights, by);
+    traces.fire(Ended, id, sender, interrupt.group != Group::Zero, deactivates, by.isNonSecure);
     update();
 }
 
 void CPUInterface::writeICC_EOIR(std::uint32_t id, unsigned group)
 {
+    id = fitId(id, group ? "ICC_EOIR1_EL1" : "ICC_EOIR0_EL1");
     GroupFlags ended;
     if (group == 1 && isAtEL3())
         ended.secureGroup1 = ended.nonSecureGroup1 = true;
     else
         ended[groupOf(group)] = true;
-    end(id, ended, endMode(), deactivationRights(false));
+    end(id, ended, endMode(), deactivationRights(false), {isNonSecure()});
 }
 
 void CPUInterface::writeICC_DIR(std::uint32_t id)
 {
-    if (endMode() != DeactivatesToo && id < firstMessage && !isSpecial(id))
-        deactivate(id, deactivationRights(false));
+    deactivateById(fitId(id, "ICC_DIR_EL1"), endMode(), deactivationRights(false), {isNonSecure()});
+}
+
+void CPUInterface::deactivateById(std::uint32_t id, EOIMode mode, GroupFlags rights, Accessor by)
+{
+    using enum InterfaceEvent;
+    const unsigned sender = by.senderOf(id);
+    if (mode == DeactivatesToo) {
+        traces.fire(DeactivationUnexpected, id, sender, by.isNonSecure, false, by.isPage);
+        if (ignoresUnexpectedDeactivation)
+            return;
+    }
+    if (id >= firstMessage)
+        traces.fire(DeactivationOfMessage, id, false);
+    else if (isSpecial(id))
+        traces.fire(DeactivationOfSpecial, id, sender, by.isNonSecure, false, by.isPage);
+    else
+        deactivate(id, rights, by);
 }
 
 // Nobody deactivates interrupts that a higher level takes.
@@ -568,8 +634,14 @@ GroupFlags CPUInterface::deactivationRights(bool forGuest) const
     return isNonSecureBank() ? GroupFlags{fiqs && distributorHasNoSecurity, false, irqs} : GroupFlags{fiqs, irqs && secureGroup1, irqs};
 }
 
-void CPUInterface::deactivate(std::uint32_t id, GroupFlags rights)
+void CPUInterface::deactivate(std::uint32_t id, GroupFlags rights, Accessor by)
 {
+    const std::optional<Group> group = traces.deactivated(id);
+    const unsigned sender = by.senderOf(id);
+    if (!group)
+        traces.fire(InterfaceEvent::DeactivationWithoutEnd, id, sender, by.isNonSecure);
+    traces.fire(rights.any() ? InterfaceEvent::Deactivated : InterfaceEvent::DeactivationWithoutRights, id, sender, group && *group != Group::Zero,
+                group == Group::NonSecureOne, by.isNonSecure);
     if (!rights.any())
         return;
     Command command(Command::Deactivate, id, 0);
@@ -600,11 +672,11 @@ std::uint64_t CPUInterface::readICC_RPR() const
     return flags | (active.isIdle() ? idlePriority : seenPriority(active.running(), seesNonSecurePriorities()));
 }
 
-void CPUInterface::setPriorityMask(std::uint32_t value, bool fromNonSecure)
+void CPUInterface::setPriorityMask(std::uint32_t value, bool fromNonSecure, const char *reg)
 {
     if (fromNonSecure) {
         if (priorityMask < nonSecureHalf)
-            return;
+            return traces.fire(InterfaceEvent::WriteIgnored, value, reg);
         value = (value & 0xFF) >> 1 | nonSecureHalf;
     }
     const std::uint8_t old = std::exchange(priorityMask, value & implementedPriority);
@@ -632,6 +704,8 @@ void CPUInterface::writeICC_BPR(std::uint32_t value, unsigned group)
         binaryPoint0 = std::max(value & 7, lowestBinaryPoint);
     else if (!isCommon)
         bank().binaryPoint1 = std::max(value & 7, std::min(lowestBinaryPoint + isNonSecureBank(), 7u));
+    else
+        traces.fire(InterfaceEvent::WriteIgnored, value, "ICC_BPR1_EL1");
     causeEffects(Signals);
 }
 
@@ -793,6 +867,8 @@ void CPUInterface::writeICC_SGIR(std::uint64_t value, SGIRegister reg)
             command.set(55, 48, field(55, 48));
         }
         if (rangeSelector) {
+            if (field(47, 44) && !redistributorHasRange)
+                traces.fire(InterfaceEvent::RangeUnsupported);
             command.set(9, field(47, 44) != 0);
             command.set(59, 56, field(47, 44));
         }

@@ -4,6 +4,7 @@
 #include "Core/Interrupts/ActivePriorities.h"
 #include "Core/Interrupts/CPUInterfaceAccessControls.h"
 #include "Core/Interrupts/Comms.h"
+#include "Core/Interrupts/InterfaceTraces.h"
 #include "Core/Interrupts/StatusRecorder.h"
 #include "Core/Interrupts/VirtualCPUInterface.h"
 #include "Framework/Signal.h"
@@ -42,6 +43,7 @@ public:
             applyEffects();
     }
     void defineRegisters(const RegisterUnits &units) override;
+    void publishTraceSources(kq::ComponentTrace &registry) override { traces.publish(registry); }
     void serialize(cp::SerializationInterface &serializer) override;
     // The core's exception level or security state is another one, or where it takes interrupts.
     void coreChanged() { update(); }
@@ -60,7 +62,7 @@ public:
     void writeICC_DIR(std::uint32_t id);
     std::uint64_t readICC_RPR() const;
     std::uint32_t readICC_PMR() const { return seenPriority(priorityMask, seesNonSecurePriorities()); }
-    void writeICC_PMR(std::uint32_t value) { setPriorityMask(value, seesNonSecurePriorities()); }
+    void writeICC_PMR(std::uint32_t value) { setPriorityMask(value, seesNonSecurePriorities(), "ICC_PMR_EL1"); }
     std::uint32_t readICC_BPR(unsigned group) const;
     void writeICC_BPR(std::uint32_t value, unsigned group);
     std::uint32_t readICC_IGRPEN(unsigned group) const;
@@ -117,7 +119,8 @@ public:
     unsigned activePriorityRegisters() const { return active.registers(); }
     // --- For the guest's interface
     // Of an interrupt that a guest has handled.
-    void deactivateForGuest(std::uint32_t id) { deactivate(id, deactivationRights(true)); }
+    void deactivateForGuest(std::uint32_t id) { deactivate(id, deactivationRights(true), {isNonSecureBank()}); }
+    InterfaceTraces traces;
     // Drives an input of the core if the line has changed.
     void drive(CoreSignal signal, bool &line, bool level);
     // What a register write has changed there, for the core or for the redistributor
@@ -182,7 +185,7 @@ private:
     bool seesNonSecurePriorities() const { return isNonSecure() && isGroup0RoutedToEL3(); }
     bool signalsFiqs() const;
     static std::uint8_t seenPriority(std::uint8_t priority, bool fromNonSecure);
-    void setPriorityMask(std::uint32_t value, bool fromNonSecure);
+    void setPriorityMask(std::uint32_t value, bool fromNonSecure, const char *reg);
     const Bank &bank() const { return banks[isNonSecureBank()]; }
     Bank &bank() { return banks[isNonSecureBank()]; }
     EOIMode endMode() const { return isAtEL3() ? endModeEL3 : bank().endMode; }
@@ -193,9 +196,17 @@ private:
     std::uint32_t viewOfGroup0() const;
     std::uint32_t viewOfGroup1() const;
     std::uint32_t acknowledge(std::uint32_t view, bool takes);
-    void end(std::uint32_t id, GroupFlags ended, EOIMode mode, GroupFlags rights);
+    // Who ends or deactivates an interrupt. In memory, an interrupt's number comes with that of its sender.
+    struct Accessor {
+        bool isNonSecure, isPage = false;
+        unsigned senderOf(std::uint32_t id) const { return isPage && id < firstMessage ? id >> 10 & 7 : 0; }
+    };
+    std::uint32_t fitId(std::uint32_t id, const char *reg) const;
+    void end(std::uint32_t id, GroupFlags ended, EOIMode mode, GroupFlags rights, Accessor by);
+    void deactivateById(std::uint32_t id, EOIMode mode, GroupFlags rights, Accessor by);
     GroupFlags deactivationRights(bool forGuest) const;
-    void deactivate(std::uint32_t id, GroupFlags rights);
+    void deactivate(std::uint32_t id, GroupFlags rights, Accessor by);
+    void writePriorities(std::uint32_t value, Group group, unsigned index, bool fromMiddle, bool isNonSecureRegister);
     std::uint32_t commonControl() const;
     std::uint32_t switches() const { return fiqBypass.isDisabled << 1 | irqBypass.isDisabled << 2; }
     void setBypassSwitches(std::uint32_t value);
@@ -213,6 +224,7 @@ private:
     void writeBinaryPoint(std::uint32_t value, const qx::RegisterAccess &accessor);
     void writeAliasedBinaryPoint(std::uint32_t value);
     std::uint32_t viewOfPage(bool isRestricted) const;
+    std::uint32_t acknowledgeFromPage(bool isRestricted, bool takes);
     std::uint32_t readRunningPriority(const qx::RegisterAccess &accessor) const;
     void endFromPage(std::uint32_t id, const qx::RegisterAccess &accessor, bool isAlias);
     void deactivateFromPage(std::uint32_t id, const qx::RegisterAccess &accessor);
@@ -258,7 +270,7 @@ private:
     qx::RegisterFrame<CPUInterface> registers;
 
     // --- Of the link
-    bool distributorHasNoSecurity = false;
+    bool distributorHasNoSecurity = false, redistributorHasRange = false;
     unsigned idLength = 0, virtualIdLength = 0; // as agreed
     Queue deactivations, softwareInterrupts, writes;
     unsigned expectedAcknowledgements = 0;

@@ -4,6 +4,7 @@
 #include "Features/CoreFeatures.h"
 
 #include <algorithm>
+#include <bit>
 
 // What software of version 2 finds in memory: GICC
 
@@ -40,24 +41,24 @@ std::span<const qx::FrameRow<CPUInterface>> CPUInterface::registerRows()
     static constexpr qx::FrameRow<I> rows[] = {
         {0x0000, "GICC_CTLR", qx::get<&I::readControl>, qx::set<&I::writeControl>},
         {0x0004, "GICC_PMR", [](I &i, const Access &access) -> std::uint64_t { return seenPriority(i.priorityMask, i.seesHalf(access)); },
-         [](I &i, std::uint64_t value, const Access &access) { i.setPriorityMask(static_cast<std::uint32_t>(value), i.seesHalf(access)); }},
+         [](I &i, std::uint64_t value, const Access &access) { i.setPriorityMask(static_cast<std::uint32_t>(value), i.seesHalf(access), "GICC_PMR"); }},
         {0x0008, "GICC_BPR", qx::get<&I::readBinaryPoint>, qx::set<&I::writeBinaryPoint>},
-        {0x000C, "GICC_IAR", [](I &i, const Access &access) -> std::uint64_t { return i.acknowledge(i.viewOfPage(i.isRestricted(access)), !access.isDebugger); }, nullptr},
+        {0x000C, "GICC_IAR", [](I &i, const Access &access) -> std::uint64_t { return i.acknowledgeFromPage(i.isRestricted(access), !access.isDebugger); }, nullptr},
         {0x0010, "GICC_EOIR", nullptr, [](I &i, std::uint64_t id, const Access &access) { i.endFromPage(static_cast<std::uint32_t>(id), access, false); }, {.merging = Zero}},
         {0x0014, "GICC_RPR", qx::get<&I::readRunningPriority>, nullptr},
         {0x0018, "GICC_HPPIR", [](I &i, const Access &access) -> std::uint64_t { return i.viewOfPage(i.isRestricted(access)); }, nullptr},
         {0x001C, "GICC_ABPR", [](I &i, const Access &) -> std::uint64_t { return i.banks[true].binaryPoint1; },
          qx::set<&I::writeAliasedBinaryPoint>, {.isOpen = isAliasOpen}},
-        {0x0020, "GICC_AIAR", [](I &i, const Access &access) -> std::uint64_t { return i.acknowledge(i.viewOfPage(true), !access.isDebugger); }, nullptr, {.isOpen = isAliasOpen}},
+        {0x0020, "GICC_AIAR", [](I &i, const Access &access) -> std::uint64_t { return i.acknowledgeFromPage(true, !access.isDebugger); }, nullptr, {.isOpen = isAliasOpen}},
         {0x0024, "GICC_AEOIR", nullptr, [](I &i, std::uint64_t id, const Access &access) { i.endFromPage(static_cast<std::uint32_t>(id), access, true); },
          {.merging = Zero, .isOpen = isAliasOpen}},
         {0x0028, "GICC_AHPPIR", [](I &i, const Access &) -> std::uint64_t { return i.viewOfPage(true); }, nullptr, {.isOpen = isAliasOpen}},
         {0x002C, "GICC_STATUSR", [](I &i, const Access &access) -> std::uint64_t { return i.status.read(access); },
          [](I &i, std::uint64_t ones, const Access &access) { i.status.clear(static_cast<std::uint32_t>(ones), access); }, {.merging = Zero, .exists = version3}},
         {0x00D0, "GICC_APR#", [](I &i, const Access &access) -> std::uint64_t { return i.active.read(group(i, access), access.index, i.seesHalf(access)); },
-         [](I &i, std::uint64_t value, const Access &access) { i.active.write(static_cast<std::uint32_t>(value), group(i, access), access.index, i.seesHalf(access)); }, {.count = 4}},
+         [](I &i, std::uint64_t value, const Access &access) { i.writePriorities(static_cast<std::uint32_t>(value), group(i, access), access.index, i.seesHalf(access), false); }, {.count = 4}},
         {0x00E0, "GICC_NSAPR#", [](I &i, const Access &access) -> std::uint64_t { return i.active.read(Group::NonSecureOne, access.index); },
-         [](I &i, std::uint64_t value, const Access &access) { i.active.write(static_cast<std::uint32_t>(value), Group::NonSecureOne, access.index); }, {.count = 4, .isOpen = isWhole}},
+         [](I &i, std::uint64_t value, const Access &access) { i.writePriorities(static_cast<std::uint32_t>(value), Group::NonSecureOne, access.index, false, true); }, {.count = 4, .isOpen = isWhole}},
         {0x00FC, "GICC_IIDR", qx::get<&I::identification>, nullptr},
         {0x1000, "GICC_DIR", nullptr, [](I &i, std::uint64_t id, const Access &access) { i.deactivateFromPage(static_cast<std::uint32_t>(id), access); }, {.merging = Zero}},
     };
@@ -140,6 +141,8 @@ void CPUInterface::writeBinaryPoint(std::uint32_t value, const qx::RegisterAcces
         binaryPoint0 = std::max(value & 7, lowestBinaryPoint);
     else if (!banks[true].commonBinaryPoint)
         writeAliasedBinaryPoint(value);
+    else
+        traces.fire(InterfaceEvent::WriteIgnored, value, "GICC_BPR");
     causeEffects(Signals);
 }
 
@@ -158,6 +161,28 @@ std::uint32_t CPUInterface::viewOfPage(bool isRestricted) const
     return isRestricted ? +none : pending.id;
 }
 
+std::uint32_t CPUInterface::acknowledgeFromPage(bool isRestricted, bool takes)
+{
+    const std::uint32_t id = acknowledge(viewOfPage(isRestricted), takes);
+    if (takes && id >= firstMessage)
+        traces.fire(InterfaceEvent::MessageInPage, id, "GICC_(A)IAR");
+    return id;
+}
+
+void CPUInterface::writePriorities(std::uint32_t value, Group group, unsigned index, bool fromMiddle, bool isNonSecureRegister)
+{
+    const std::uint32_t old = active.read(group, index, fromMiddle);
+    active.write(value, group, index, fromMiddle);
+    const std::uint32_t now = active.read(group, index, fromMiddle);
+    for (std::uint32_t changes = old ^ now; changes; changes &= changes - 1) {
+        const unsigned bit = std::countr_zero(changes), level = 32 * index + bit + (fromMiddle ? active.levels() / 2 : 0), size = 2u << lowestBinaryPoint;
+        if (now >> bit & 1)
+            traces.fire(InterfaceEvent::PriorityActivated, level * size, group != Group::Zero, isNonSecureRegister);
+        else
+            traces.fire(InterfaceEvent::PriorityDropped, traces.dropped(group, level * size, size).id, level * size, isNonSecureRegister);
+    }
+}
+
 std::uint32_t CPUInterface::readRunningPriority(const qx::RegisterAccess &accessor) const
 {
     if (active.isIdle() && idleIsLowest)
@@ -171,14 +196,16 @@ void CPUInterface::endFromPage(std::uint32_t id, const qx::RegisterAccess &acces
     if (!isAlias && !isRestricted(accessor))
         ended = {true, true, acknowledgesAll};
     const bool isNonSecureMode = !isAlias && isRestricted(accessor);
-    end(id, ended, banks[isNonSecureMode].endMode, pageRights(accessor));
+    if (id >= firstMessage)
+        traces.fire(InterfaceEvent::MessageInPage, id, isAlias ? "GICC_AEOIR" : "GICC_EOIR");
+    end(id, ended, banks[isNonSecureMode].endMode, pageRights(accessor), {accessor.security == nonSecure, true});
 }
 
 void CPUInterface::deactivateFromPage(std::uint32_t id, const qx::RegisterAccess &accessor)
 {
-    const bool isExpected = banks[isRestricted(accessor)].endMode != DeactivatesToo;
-    if ((isExpected || !ignoresUnexpectedDeactivation) && id < firstMessage && !isSpecial(id))
-        deactivate(id, pageRights(accessor));
+    if (id >= firstMessage)
+        traces.fire(InterfaceEvent::MessageInPage, id, "GICC_DIR");
+    deactivateById(id, banks[isRestricted(accessor)].endMode, pageRights(accessor), {accessor.security == nonSecure, true});
 }
 
 }

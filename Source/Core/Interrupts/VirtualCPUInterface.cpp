@@ -110,8 +110,12 @@ void VirtualCPUInterface::update()
     physical.drive(CoreSignal::VirtualIrq, irq, signalled && !asFiq);
     physical.drive(CoreSignal::VirtualFiq, fiq, asFiq);
     const bool needed = control & 1 << Enable && readICH_MISR();
-    if (maintenance != needed)
+    if (physical.traces.hears(InterfaceEvent::MaintenanceReasonsChanged) && tracedReasons != readICH_MISR())
+        physical.traces.fire(InterfaceEvent::MaintenanceReasonsChanged, tracedReasons = readICH_MISR());
+    if (maintenance != needed) {
+        physical.traces.fire(InterfaceEvent::MaintenanceChanged, needed);
         physical.maintenance.drive(maintenance = needed);
+    }
 }
 
 // --- The redistributor's part
@@ -233,7 +237,10 @@ void VirtualCPUInterface::writeICH_LR(std::uint64_t value, unsigned index)
     const std::uint64_t implementedId = longIds ? 0xFFFFFF : 0xFFFF, implementedPriority = 0xFF << (8 - priorityBits) & 0xFF;
     const std::uint64_t physicalId = physical.extendedRange ? 0x1FFF : 0x3FF;
     const std::uint64_t state = 0xFull << 60 | (physical.hasNonMaskable ? nonMaskableBit : 0);
-    lists[index] = value & (state | implementedPriority << 48 | physicalId << 32 | implementedId);
+    const std::uint64_t list = lists[index] = value & (state | implementedPriority << 48 | physicalId << 32 | implementedId);
+    const std::uint32_t id = physicalIdOf(list);
+    if (physical.isVersion2 && list & hardware && !isFree(list) && (id < firstPrivate || isSpecial(id)))
+        physical.traces.fire(InterfaceEvent::PrivateInterruptListed, index, id, true, list);
     physical.causeEffects(CPUInterface::GuestSignals);
 }
 
@@ -340,10 +347,15 @@ void VirtualCPUInterface::countUnlisted(std::uint32_t id)
 
 void VirtualCPUInterface::end(std::uint32_t id, unsigned groups, bool isLegacy)
 {
+    using enum InterfaceEvent;
+    const bool isNonSecure = physical.isNonSecureBank();
+    const unsigned sentBy = isLegacy && id < firstMessage ? id >> sender & 7 : 0;
     if (isSpecial(id))
-        return;
+        return physical.traces.fire(EndOfSpecial, id, sentBy, isNonSecure, true);
     const std::uint8_t ended = active.running();
     const bool dropped = active.drop({.group0 = true, .nonSecureGroup1 = true}) != ActivePriorities::Dropped::Nothing;
+    if (!dropped)
+        physical.traces.fire(EndOfNone, id, sentBy, isNonSecure, true);
     const bool deactivates = !(guestControl & separateDeactivation);
     unsigned found = listCount;
     for (unsigned i = 0; i < listCount; ++i)
@@ -353,18 +365,30 @@ void VirtualCPUInterface::end(std::uint32_t id, unsigned groups, bool isLegacy)
     if (found != listCount) {
         const unsigned group = groupOf(lists[found]);
         const bool inOrder = preemptionLevel(priorityOf(lists[found]), group) == preemptionLevel(ended, group);
+        if (!inOrder)
+            physical.traces.fire(GuestEndOutOfOrder, id, sentBy, priorityOf(lists[found]), group == 1, ended, priorityOf(lists[found]));
         if ((inOrder || !physical.ignoresOutOfOrder) && (deactivates || id >= firstMessage))
             deactivate(found);
-    } else if (dropped && deactivates) {
-        countUnlisted(id);
+    } else {
+        if (dropped && deactivates)
+            countUnlisted(id);
+        const auto end = lists.begin() + listCount, listed = std::find_if(lists.begin(), end, [&](std::uint64_t list) { return !isFree(list) && idFor(list, isLegacy) == id; });
+        if (listed != end)
+            physical.traces.fire(GuestEndRefused, id, priorityOf(*listed), groupOf(*listed) == 1, (*listed & activeState) != 0);
     }
     update();
 }
 
 void VirtualCPUInterface::deactivateById(std::uint32_t id, bool isLegacy)
 {
-    if (!(guestControl & separateDeactivation) || isSpecial(id) || id >= firstMessage)
-        return;
+    using enum InterfaceEvent;
+    const unsigned sentBy = isLegacy && id < firstMessage ? id >> sender & 7 : 0;
+    if (id >= firstMessage)
+        return physical.traces.fire(DeactivationOfMessage, id, true);
+    if (!(guestControl & separateDeactivation))
+        return physical.traces.fire(DeactivationUnexpected, id, sentBy, true, true, isLegacy);
+    if (isSpecial(id))
+        return physical.traces.fire(DeactivationOfSpecial, id, sentBy, true, true, isLegacy);
     bool found = false;
     for (unsigned i = 0; i < listCount; ++i)
         if (lists[i] & activeState && idFor(lists[i], isLegacy) == id) {

@@ -125,6 +125,7 @@ private:
     std::uint32_t guestControl = 0; // ICH_VMCR_EL2
     ActivePriorities active;
     bool irq = false, fiq = false, maintenance = false;
+    std::uint32_t tracedReasons = 0; // for the maintenance interrupt
     StatusRecorder status;
 
 public:
