@@ -368,3 +368,59 @@ TEST(GuestTrace, IsPrintedWithoutATraceToolEvenWhereTheHostListens)
     const std::string command = "QV_TRACE_BYPASS=1 " QUORIN_BUILD "/quorin --limit 5 " QUORIN_ROOT "/Guests/hello.elf 2>&1 | grep -q 'cpu0.EXCEPTION: '";
     EXPECT_EQ(std::system(command.c_str()), 0);
 }
+
+TEST(GuestTrace, ShowsWhatInstructionsDoToMemoryBesideLoadsAndStores)
+{
+    const std::uint32_t code[] = {
+        0xd2820000, // mov x0, #0x1000
+        0xf9800400, // prfm pldl1keep, [x0, #8]
+        0xd518d020, // msr contextidr_el1, x0
+        0xd5087800, // at s1e1r, x0
+        0xd50e871f, // tlbi alle3
+        0xd50b7420, // dc zva, x0: Device memory can't be zeroed
+    };
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    machine.write(0, code, sizeof code);
+    auto &registry = machine.getCore().getTraceRegistry();
+    std::vector<std::string> log;
+    std::vector<std::unique_ptr<host::TraceListener>> listeners;
+    const std::pair<const char *, const char *> sources[]
+        = {{"PREFETCH_MEMORY64", "VADDR"}, {"CONTEXTIDR", "VALUE"}, {"SYSREG_UPDATE64", "VALUE"}, {"MMU_TLB_FLUSH", "none"}, {"DATA_CACHE_ZERO", "RESPONSE"}};
+    for (const auto &[name, field] : sources)
+        listeners.push_back(std::make_unique<host::TraceListener>(*registry.FindTraceSource(name), [&, name, field](const host::TraceEvent &event) {
+            log.push_back(name + (' ' + std::to_string(event.number(field))));
+        }));
+    machine.run(std::size(code));
+    ASSERT_GE(log.size(), 5u);
+    log.resize(5);
+    // PAR_EL1: Device memory, outer shareable
+    EXPECT_EQ(log, (std::vector<std::string>{"PREFETCH_MEMORY64 4104", "CONTEXTIDR 4096", "SYSREG_UPDATE64 6400", "MMU_TLB_FLUSH 0", "DATA_CACHE_ZERO 0"}));
+}
+
+TEST(GuestTrace, WarnsOfWhatTheArchitectureLeavesOpen)
+{
+    const std::uint32_t code[] = {
+        0xd2820000, // mov x0, #0x1000
+        0xc85f7c01, // ldxr x1, [x0]: Device memory
+        0xd28001c1, // mov x1, #14
+        0xd51a0001, // msr csselr_el1, x1
+        0xd5390001, // mrs x1, ccsidr_el1
+        0xb8001001, // stur w1, [x0, #1]
+    };
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    machine.write(0, code, sizeof code);
+    auto &registry = machine.getCore().getTraceRegistry();
+    std::vector<std::string> log;
+    std::vector<std::unique_ptr<host::TraceListener>> listeners;
+    for (std::uint32_t i = 0; i < registry.GetNumTraceSources(); ++i) {
+        Vrex::v1::TraceSource &source = *registry.GetTraceSource(i);
+        const std::string name = source.GetName();
+        if (name.starts_with("ArchMsg.Warning."))
+            listeners.push_back(std::make_unique<host::TraceListener>(source, [&log, name](const host::TraceEvent &event) {
+                log.push_back(name.substr(16) + ' ' + std::to_string(event.number("ADDR")));
+            }));
+    }
+    machine.run(std::size(code));
+    EXPECT_EQ(log, (std::vector<std::string>{"warning_exclusive_to_non_normal 4096", "warning_csselr_level_out_of_range 0", "warning_ccsidr_unimplemented_level 0",
+                                             "warning_unaligned_to_strongly_ordered 4097"}));
+}

@@ -148,6 +148,7 @@ void CoreStateM::takeReset()
 
 void CoreStateM::fetchResetVectors()
 {
+    const ExceptionTrace trace(*this);
     vectorsPending = false;
     std::uint32_t top = 0, start = 0;
     if ((!stackPointerGiven && !readVector(0, top)) || (!pcGiven && !readVector(mexception::Reset, start))) {
