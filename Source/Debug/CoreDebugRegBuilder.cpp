@@ -129,6 +129,13 @@ const PseudoRegister internalState[] = {
      [](Core &core) -> std::uint64_t { return core.getMemory().memorySpaces().back()->getAddressBits(); }, nullptr},
 };
 
+template <std::uint32_t level>
+void addSyncUser(Core &core, std::uint64_t) { core.getState().syncLevel.addUser(level); }
+template <std::uint32_t level>
+void removeSyncUser(Core &core, std::uint64_t) { core.getState().syncLevel.removeUser(level); }
+template <std::uint32_t level>
+std::uint64_t syncUsers(Core &core) { return core.getState().syncLevel.getUsers()[level]; }
+
 const PseudoRegister simulation[] = {
     {"memoryBptPC", 64, OskiAccess::ReadOnly, "read-only: last memory breakpoint hit PC",
      [](Core &core) { return core.getDebugger().lastWatchedAccess().pc; }, nullptr},
@@ -143,6 +150,23 @@ const PseudoRegister simulation[] = {
      "DSB/ISB)",
      [](Core &core) { return static_cast<std::uint64_t>(core.getState().getRunState()); }, nullptr},
     {"icount", 64, OskiAccess::ReadOnly, "read-only: instruction counter", [](Core &core) { return core.getInstructionCount(); }, nullptr},
+    {"syncLevelSyncStateRegister", 32, OskiAccess::WriteOnly, "write-only: register a new user for syncLevel SL_SYNC_STATE", nullptr, addSyncUser<SyncLevel::ExactState>},
+    {"syncLevelSyncStateUnregister", 32, OskiAccess::WriteOnly, "write-only: unregister a new user for syncLevel SL_SYNC_STATE", nullptr,
+     removeSyncUser<SyncLevel::ExactState>},
+    {"syncLevelPostInsnIORegister", 32, OskiAccess::WriteOnly, "write-only: register a new user for syncLevel SL_POST_INSN_IO", nullptr, addSyncUser<SyncLevel::EachAccess>},
+    {"syncLevelPostInsnIOUnregister", 32, OskiAccess::WriteOnly, "write-only: unregister a new user for syncLevel SL_POST_INSN_IO", nullptr,
+     removeSyncUser<SyncLevel::EachAccess>},
+    {"syncLevelPostInsnAllRegister", 32, OskiAccess::WriteOnly, "write-only: register a new user for syncLevel SL_POST_INSN_ALL", nullptr,
+     addSyncUser<SyncLevel::EachInstruction>},
+    {"syncLevelPostInsnAllUnregister", 32, OskiAccess::WriteOnly, "write-only: unregister a new user for syncLevel SL_POST_INSN_ALL", nullptr,
+     removeSyncUser<SyncLevel::EachInstruction>},
+    {"syncLevel", 32, OskiAccess::ReadOnly, "read-only: current syncLevel (0-3)", [](Core &core) -> std::uint64_t { return core.getState().syncLevel.get(); }, nullptr},
+    {"syncLevelSyncStateCount", 32, OskiAccess::ReadOnly, "current number of users for SL_SYNC_STATE (treat as read-only)", syncUsers<SyncLevel::ExactState>, nullptr},
+    {"syncLevelPostInsnIOCount", 32, OskiAccess::ReadOnly, "current number of users for SL_POST_INSN_IO (treat as read-only)", syncUsers<SyncLevel::EachAccess>, nullptr},
+    {"syncLevelPostInsnAllCount", 32, OskiAccess::ReadOnly, "current number of users for SL_POST_INSN_ALL (treat as read-only)", syncUsers<SyncLevel::EachInstruction>,
+     nullptr},
+    {"minSyncLevel", 32, OskiAccess::ReadWrite, "minimum syncLevel", [](Core &core) -> std::uint64_t { return core.getState().syncLevel.getMinimum(); },
+     [](Core &core, std::uint64_t value) { core.getState().syncLevel.setMinimum(static_cast<std::uint32_t>(std::min<std::uint64_t>(value, SyncLevel::Count))); }},
 };
 
 kq::OskiBase::RegisterFunctions functionsOf(Core &core, std::span<const PseudoRegister> table)

@@ -87,7 +87,7 @@ void Decoder::queueEpilogue()
     if (mayChangeState)
         ops.epilogue.add<&OpEmitter::commitNextPc>();
     const bool accessesMemory = loads || stores;
-    if (!state.debugState && (synchronizes || (accessesMemory && features.profile == CoreFeatures::MProfile)))
+    if (!state.debugState && (synchronizes || (accessesMemory && (features.profile == CoreFeatures::MProfile || state.stopsAfterAccesses))))
         ops.epilogue.add<&OpEmitter::checkSignals>();
 }
 

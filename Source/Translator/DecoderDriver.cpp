@@ -40,7 +40,10 @@ TranslationState DecoderDriver::captureState(bool singleInstruction) const
     state.debugState = coreState.debugStateByte != 0;
     state.singleInstruction = singleInstruction;
     state.hasBreakpoints = coreState.debugger && coreState.debugger->hasPoints();
-    state.checkInterval = std::uint64_t{coreState.stopsAnywhere() ? 1 : coreState.getMaxLatency()} * decoder.fetchGranule();
+    const std::uint32_t syncLevel = coreState.syncLevel.get();
+    state.stopsAfterAccesses = syncLevel >= SyncLevel::EachAccess;
+    const bool stopsAnywhere = coreState.stopsAnywhere() || syncLevel == SyncLevel::EachInstruction;
+    state.checkInterval = std::uint64_t{stopsAnywhere ? 1 : coreState.getMaxLatency()} * decoder.fetchGranule();
     return state;
 }
 

@@ -202,7 +202,9 @@ TEST_F(NuvioTest, FunctionsSayWhatIsWrong)
         {"memory_read", {{"spaceId", 0}, {"address", 2}, {"byteWidth", 4}, {"count", 1}}, E_unaligned_access},
         {"resource_read", {{"rscIds", NuvioValue::Words{1u << 30}}}, E_unknown_resource_id},
         {"breakpoint_set", {{"type", "wish"}}, E_unsupported_breakpoint_type},
+        {"breakpoint_set", {{"type", "code"}, {"address", 0}, {"spaceId", 0}, {"conditions", NuvioValue::Object{{"IGNORE_COUNT", 3}}}}, E_invalid_breakpoint_condition},
         {"step_setup", {{"steps", 1}, {"unit", "cycle"}}, E_unit_not_supported},
+        {"syncLevel_request", {{"syncLevel", 4}}, E_unknown_sync_level},
         {"disassembler_disassembleOpcode", {{"address", 0}, {"opcode", NuvioValue::Words{1, 2}}, {"mode", "A64"}}, E_data_size_error},
     };
     for (const auto &test : cases) {
@@ -298,7 +300,7 @@ TEST_F(NuvioTest, ParametersAreResources)
     const auto find = [this](const char *name) { return number(ask("resource_getResourceInfo", {{"group", "Parameters"}, {"name", name}}), "rscId"); };
     const std::uint64_t multiplier = find("clock_multiplier"), heap = find("semihosting-heap_base");
     const NuvioValue result = ask("resource_write", {{"rscIds", NuvioValue::Words{multiplier, heap}}, {"data", NuvioValue::Words{3, 1}}});
-    EXPECT_EQ(result.find("error")->as<NuvioValue::Words>(), (NuvioValue::Words{heap, E_error_writing_resource}));
+    EXPECT_EQ(result.find("error")->as<NuvioValue::Words>(), (NuvioValue::Words{heap, E_writing_init_time_parameter}));
     EXPECT_EQ(ask("resource_read", {{"rscIds", NuvioValue::Words{multiplier}}}).find("data")->as<NuvioValue::Words>(), NuvioValue::Words{3});
 }
 
@@ -347,4 +349,45 @@ TEST_F(NuvioTest, StreamsEndWithTheirClient)
     other.reset();
     ask("resource_write", write);
     EXPECT_THROW(ask("eventStream_disable", {{"esId", stream}}), NuvioErrorException);
+}
+
+TEST_F(NuvioTest, ABreakpointBeginsAStream)
+{
+    std::uint64_t instructions = 0;
+    client.addFunction({"ec_INST", "An instruction.", {}, "Null", [&](const NuvioArguments &) { return ++instructions, NuvioValue(); }});
+    const std::uint64_t stream = listen("INST", {{"disable", true}});
+    ask("breakpoint_set", {{"type", "code"}, {"address", loop}, {"spaceId", 0}, {"dontStop", true}, {"noCallback", true},
+                           {"action", NuvioValue::Object{{"action", "eventStream_enable"}, {"esId", stream}}}});
+    ask("step_setup", {{"steps", 30}, {"unit", "instruction"}});
+    simulation.go();
+    EXPECT_GT(instructions, 20u);
+}
+
+TEST_F(NuvioTest, TheFinestSyncLevelThatAnybodyAsksForCounts)
+{
+    const auto level = [this] { return number(ask("syncLevel_get"), "syncLevel"); };
+    for (const std::uint64_t wanted : {2, 3, 2})
+        ask("syncLevel_request", {{"syncLevel", wanted}});
+    EXPECT_EQ(level(), 3u);
+    ask("syncLevel_release", {{"syncLevel", 3}});
+    EXPECT_EQ(level(), 2u);
+    EXPECT_EQ(ask("syncLevel_get").find("counts")->as<NuvioValue::Words>(), (NuvioValue::Words{0, 0, 2, 0}));
+}
+
+TEST_F(NuvioTest, AClientDoesSemihostingCallsItself)
+{
+    std::uint64_t calls = 0;
+    client.addFunction({"ec_NUVIO_SEMIHOSTING_CALL", "", {}, "Null", [&](const NuvioArguments &) { return ++calls, NuvioValue(); }});
+    client.addFunction({"ec_NUVIO_SEMIHOSTING_CALL_EXTENSION", "", {}, "Null", [&](const NuvioArguments &arguments) {
+                            constexpr std::uint64_t exit = 0x18;
+                            return number(arguments.get<NuvioValue>("fields"), "OPERATION") == exit ? ask("semihosting_notImplemented")
+                                                                                                    : ask("semihosting_return", {{"retval", 42}});
+                        }});
+    listen("NUVIO_SEMIHOSTING_CALL");
+    listen("NUVIO_SEMIHOSTING_CALL_EXTENSION", {{"syncEc", true}});
+    EXPECT_THROW(ask("semihosting_return", {{"retval", 1}}), NuvioErrorException) << "nobody has called";
+    ask("resource_write", {{"rscIds", NuvioValue::Words{registerNamed("PC")}}, {"data", NuvioValue::Words{echo}}});
+    simulation.letGo();
+    EXPECT_EQ(simulation.finish().exitCode, 42);
+    EXPECT_EQ(calls, 3u);
 }

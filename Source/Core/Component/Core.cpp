@@ -68,7 +68,7 @@ public:
         state.fireSyncTrace(localTime, scheduler.getLocalQuantum(), reason);
     }
     std::uint64_t getInstructionCount() override { return state.instructionCount; }
-    std::uint32_t getRequestedSyncLevel() override { return syncLevel; }
+    std::uint32_t getRequestedSyncLevel() override { return state.syncLevel.getMinimum(); }
     std::uint32_t getMaxLatency() override { return state.getMaxLatency(); }
     CoreRunState getRunState() override { return state.getRunState(); }
     bool isSingleStep() override { return state.runFlags & RunFlag::LeaveTranslatedCode; }
@@ -82,13 +82,12 @@ public:
     void requestCodeCacheFlush() override { state.requestCodeCacheFlush(); }
     void requestStop() override { state.runFlags |= RunFlag::Stop; }
     void setMaxLatency(std::uint32_t instructions) override { state.setMaxLatency(instructions); }
-    void requestSyncLevel(std::uint32_t level) override { syncLevel = level; }
+    void requestSyncLevel(std::uint32_t level) override { state.syncLevel.setMinimum(level); }
     void setRunStateRaw(CoreRunState newState) override { state.setRunStateRaw(newState); }
 
 private:
     CoreState &state;
     CoreScheduler &scheduler;
-    std::uint32_t syncLevel = 0;
 };
 
 std::unique_ptr<ProcessorCore> Core::create(ProcessorComponent &owner, const std::string &instanceName,

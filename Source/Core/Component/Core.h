@@ -59,6 +59,8 @@ public:
     zorvane::OskiTargetInfo_t publishParameters(kq::Port &debugPort);
     // By semihosting.
     bool hasProgramEnded() const;
+    // Null where the core has none.
+    SemiHost *getSemihosting() { return semiHost.get(); }
 
     // ProcessorCore
     void configure(const CoreResetInputs &inputs, const SemiHostConfig &semihosting,

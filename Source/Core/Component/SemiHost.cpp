@@ -186,8 +186,21 @@ std::uint64_t SemiHost::saveError(std::int64_t result)
 
 SemiHostTrapInterface::Result SemiHost::handleSemihostingCall()
 {
+    const std::uint64_t operation = isAArch64() ? core->readXRegister(0) : core->readCoreRegister(0);
+    if (interceptor && !isContinued) {
+        if (const std::optional<std::uint64_t> result = interceptor(operation, argument())) {
+            setResult(*result);
+            return Complete;
+        }
+    }
+    const Result result = execute(static_cast<std::uint32_t>(operation));
+    isContinued = result == ExecuteAgain;
+    return result;
+}
+
+SemiHostTrapInterface::Result SemiHost::execute(std::uint32_t operation)
+{
     const std::uint64_t argumentAddress = argument();
-    const auto operation = static_cast<std::uint32_t>(isAArch64() ? core->readXRegister(0) : core->readCoreRegister(0));
     switch (operation) {
     case Open:
         setResult(open());

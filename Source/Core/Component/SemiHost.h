@@ -4,8 +4,10 @@
 #include "Framework/TraceSource.h"
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -48,10 +50,13 @@ public:
     Result handleSemihostingCall() override;
     // Files that the guest has open are opened again, and must be there.
     void serialize(cp::SerializationInterface &serializer);
+    // Sees each call, with its operation and its argument, before it is executed. What it returns is the result, and the call done.
+    std::function<std::optional<std::uint64_t>(std::uint64_t, std::uint64_t)> interceptor;
     // The program has asked for it, and its core was stopped.
     bool hasProgramEnded() const { return programEnded; }
 
 private:
+    Result execute(std::uint32_t operation);
     bool isAArch64() const;
     std::uint64_t argument() const;
     void setResult(std::uint64_t value);
@@ -82,6 +87,7 @@ private:
     std::unique_ptr<SemiHostIO> io;
     SemiHostAccessInterface *core = nullptr;
     int lastError = 0;
+    bool isContinued = false; // a call that has waited
     bool programEnded = false;
     std::vector<std::string> temporaryNames; // by the guest's identifier
     struct File {

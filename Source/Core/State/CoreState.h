@@ -2,6 +2,7 @@
 
 #include "Core/CoreUnit.h"
 #include "Core/State/CoreStateEmitters.h"
+#include "Core/State/SyncLevel.h"
 #include "Core/State/CoreStatePorts.h"
 #include "Core/State/InstructionSampler.h"
 #include "Framework/PostponedCalls.h"
@@ -230,6 +231,7 @@ public:
     // The most instructions that a block may hold, 1 to 1024; anything else means 1024.
     void setMaxLatency(std::uint32_t instructions);
     std::uint32_t getMaxLatency() const { return maxLatency; }
+    SyncLevel syncLevel{[this] { requestCodeCacheFlush(); }};
 
     // --- Synchronisation
     void dataSynchronizationBarrier(std::uint32_t domain, std::uint32_t type) override;

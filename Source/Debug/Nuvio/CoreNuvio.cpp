@@ -1,6 +1,7 @@
 #include "Debug/Nuvio/CoreNuvio.h"
 
 #include "Core/Component/Core.h"
+#include "Core/Component/SemiHost.h"
 #include "Core/State/CoreState.h"
 #include "Debug/Checkpoint/WenxStreamInterface.h"
 #include "Debug/CoreOski.h"
@@ -40,15 +41,15 @@ CoreNuvio::CoreNuvio(Core &core, CoreOski &target, NuvioConnectionInterface &con
     addMemoryFunctions();
     addBreakpointFunctions();
     addExecutionFunctions();
-    // The simulation may be waiting for it.
-    instance.addFunction({"semihosting_provideInputData", "What the user of the program's console has typed, packed into words.",
-                          {{"fDes", "NumberU64"}, {"data", "NumberU64[]"}, {"size", "NumberU64"}}, "Null",
-                          [this](const Arguments &arguments) { return provideInput(arguments); }});
+    addSyncLevelFunctions();
+    addSemihostingFunctions();
     chooseCallbacks();
 }
 
 CoreNuvio::~CoreNuvio()
 {
+    if (SemiHost *const semihosting = core.getSemihosting())
+        semihosting->interceptor = nullptr;
     instance.disconnect();
     events.endStreams(); // which may register callbacks
     target.OskiXfaceRemoveCallback(this);
@@ -165,6 +166,53 @@ CoreNuvio::Value CoreNuvio::setExecutionState(const Arguments &arguments)
 CoreNuvio::Value CoreNuvio::getExecutionState(const Arguments &)
 {
     return inSimulation([this] { return Value::Object{{"enable", !core.getScheduler().isClockStopped()}}; });
+}
+
+// --- How exact the core is
+
+void CoreNuvio::addSyncLevelFunctions()
+{
+    const NuvioFunction::Argument level{"syncLevel", "NumberU64"};
+    add("syncLevel_request",
+        "Lets the core be stopped, and show its state, at least so often: 0 when its slice ends, 1 the same with an exact state whenever somebody is "
+        "called, 2 also behind each load and store, 3 behind each instruction.",
+        {level}, "Null", &CoreNuvio::requestSyncLevel);
+    add("syncLevel_release", "Takes such a request back.", {level}, "Null", &CoreNuvio::releaseSyncLevel);
+    add("syncLevel_get", "The level in force, and how many ask for each.", {}, "SyncLevelState", &CoreNuvio::getSyncLevel);
+}
+
+static std::uint32_t syncLevelOf(const NuvioArguments &arguments)
+{
+    const std::uint64_t level = arguments.get("syncLevel");
+    if (level >= SyncLevel::Count)
+        throw NuvioErrorException(E_unknown_sync_level, "syncLevel must be in the range [0, 3]");
+    return static_cast<std::uint32_t>(level);
+}
+
+CoreNuvio::Value CoreNuvio::requestSyncLevel(const Arguments &arguments)
+{
+    return inSimulation([this, level = syncLevelOf(arguments)] {
+        if (level != SyncLevel::Off)
+            core.getState().syncLevel.addUser(level);
+        return Value();
+    });
+}
+
+CoreNuvio::Value CoreNuvio::releaseSyncLevel(const Arguments &arguments)
+{
+    return inSimulation([this, level = syncLevelOf(arguments)] {
+        if (level != SyncLevel::Off)
+            core.getState().syncLevel.removeUser(level);
+        return Value();
+    });
+}
+
+CoreNuvio::Value CoreNuvio::getSyncLevel(const Arguments &)
+{
+    return inSimulation([this] {
+        const SyncLevel &level = core.getState().syncLevel;
+        return Value::Object{{"syncLevel", level.get()}, {"counts", Value::Words(level.getUsers().begin(), level.getUsers().end())}};
+    });
 }
 
 // --- Programs

@@ -39,6 +39,7 @@ private:
         std::uint64_t width = 0;  // in bits
         bool isText = false, isParameter = false;
         Value description{};
+        bool isInitial = false; // a parameter that only counts when the core is made
 
         std::size_t words() const { return isText ? 0 : (width + 63) / 64; }
     };
@@ -86,6 +87,7 @@ private:
     Value setBreakpoint(const Arguments &);
     Value deleteBreakpoint(const Arguments &);
     Value getBreakpoints(const Arguments &);
+    Value getConditions(const Arguments &);
     void modeChange(std::uint32_t mode, std::uint32_t breakpoint) override;
 
     // --- Execution and programs
@@ -102,6 +104,10 @@ private:
     Value loadImageFile(const Arguments &);
     Value loadImageData(const Arguments &);
     void writeImage(const Arguments &, const std::string &bytes);
+    void addSyncLevelFunctions();
+    Value requestSyncLevel(const Arguments &);
+    Value releaseSyncLevel(const Arguments &);
+    Value getSyncLevel(const Arguments &);
     Value saveCheckpoint(const Arguments &);
     Value restoreCheckpoint(const Arguments &);
     // Calls an operation of the core's checkpoint; false when it has failed.
@@ -111,6 +117,13 @@ private:
     EventSource stateChanges();
     EventSource consoleOutput();
     EventSource consoleInput();
+    EventSource endOfInput();
+    EventSource semihostingCalls();
+    EventSource semihostingExtension();
+    void addSemihostingFunctions();
+    // Whether a client has done the call, and with what result.
+    std::optional<std::uint64_t> offerCall(std::uint64_t operation, std::uint64_t argument);
+    Value answerCall(std::optional<std::uint64_t> result);
     std::shared_ptr<void> attend(nuvio::r0master::NuvioEventEmitter &emitter, nuvio::r0master::NuvioEventReceiver receiver);
     void chooseCallbacks();
     Value provideInput(const Arguments &);
@@ -142,13 +155,19 @@ private:
         std::string type;
         Value::Object description;
         bool goesOn, isSilent;
+        std::string action{}; // on a stream of events
+        std::uint64_t stream = 0;
     };
     std::map<std::uint32_t, Breakpoint> breakpoints;
-    nuvio::r0master::NuvioEventEmitter breakpointHit, stateChanged, output, inputRequest;
+    nuvio::r0master::NuvioEventEmitter breakpointHit, stateChanged, output, inputRequest, inputEnd, call, callExtension;
 
     std::mutex inputLock;
     std::condition_variable inputArrived;
-    std::string input;
+    std::map<std::uint64_t, std::string> input; // by the program's file descriptor
+
+    std::mutex callLock;
+    bool isCallOffered = false;                // and not answered yet
+    std::optional<std::uint64_t> callResult;
 
     nuvio::r0master::NuvioInstanceEvent events;
 };

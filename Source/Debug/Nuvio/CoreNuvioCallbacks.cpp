@@ -1,3 +1,5 @@
+#include "Core/Component/Core.h"
+#include "Core/Component/SemiHost.h"
 #include "Debug/CoreOski.h"
 #include "Debug/Nuvio/CoreNuvio.h"
 
@@ -39,6 +41,74 @@ CoreNuvio::EventSource CoreNuvio::consoleInput()
     };
 }
 
+CoreNuvio::EventSource CoreNuvio::endOfInput()
+{
+    return {
+        "NUVIO_SEMIHOSTING_INPUT_UNBLOCKED",
+        "The program has got its input, or doesn't wait for it any more.",
+        {{"FDES", "uint", "0 for standard input.", 8}},
+        [this](const std::vector<std::string> &, NuvioEventReceiver receiver) { return inputEnd.subscribe(std::move(receiver)); },
+    };
+}
+
+// --- Semihosting calls, which clients can see and do themselves
+
+static const std::vector<NuvioEventSource::Field> callFields{{"OPERATION", "uint", "The number of the operation.", 8},
+                                                             {"PARAMETER", "uint", "Its parameter register.", 8}};
+
+CoreNuvio::EventSource CoreNuvio::semihostingCalls()
+{
+    return {"NUVIO_SEMIHOSTING_CALL", "The program calls the host.", callFields,
+            [this](const std::vector<std::string> &, NuvioEventReceiver receiver) { return call.subscribe(std::move(receiver)); }};
+}
+
+CoreNuvio::EventSource CoreNuvio::semihostingExtension()
+{
+    return {"NUVIO_SEMIHOSTING_CALL_EXTENSION",
+            "The program calls the host: a client that wants to do the call itself says so before its function returns (semihosting_return).", callFields,
+            [this](const std::vector<std::string> &, NuvioEventReceiver receiver) { return callExtension.subscribe(std::move(receiver)); }};
+}
+
+// The simulation is waiting for these.
+void CoreNuvio::addSemihostingFunctions()
+{
+    instance.addFunction({"semihosting_provideInputData", "What the user of the program's console has typed, packed into words.",
+                          {{"fDes", "NumberU64"}, {"data", "NumberU64[]"}, {"size", "NumberU64"}}, "Null",
+                          [this](const Arguments &arguments) { return provideInput(arguments); }});
+    instance.addFunction({"semihosting_return", "The call that has been offered is done, with this result.", {{"retval", "NumberU64"}}, "Null",
+                          [this](const Arguments &arguments) { return answerCall(arguments.get("retval")); }});
+    instance.addFunction({"semihosting_notImplemented", "Somebody else may do the call that has been offered.", {}, "Null",
+                          [this](const Arguments &) { return answerCall({}); }});
+    if (SemiHost *const semihosting = core.getSemihosting())
+        semihosting->interceptor = [this](std::uint64_t operation, std::uint64_t argument) { return offerCall(operation, argument); };
+}
+
+std::optional<std::uint64_t> CoreNuvio::offerCall(std::uint64_t operation, std::uint64_t argument)
+{
+    const Value::Object fields{{"OPERATION", operation}, {"PARAMETER", argument}};
+    call.emit({}, fields);
+    if (!callExtension.hasReceivers())
+        return {};
+    callResult.reset();
+    callExtension.emit({}, fields, [this] {
+        const std::lock_guard guard(callLock);
+        isCallOffered = !callResult;
+        return !isCallOffered;
+    });
+    const std::lock_guard guard(callLock);
+    isCallOffered = false;
+    return callResult;
+}
+
+CoreNuvio::Value CoreNuvio::answerCall(std::optional<std::uint64_t> result)
+{
+    const std::lock_guard guard(callLock);
+    if (!std::exchange(isCallOffered, false))
+        throw NuvioErrorException(E_invalid_context, "No semihosting call waits for an answer.");
+    callResult = result;
+    return {};
+}
+
 std::shared_ptr<void> CoreNuvio::attend(NuvioEventEmitter &emitter, NuvioEventReceiver receiver)
 {
     std::shared_ptr<void> subscription = emitter.subscribe(std::move(receiver));
@@ -74,8 +144,11 @@ CoreNuvio::Value CoreNuvio::provideInput(const Arguments &arguments)
     const std::uint64_t size = arguments.get("size");
     if (size > data.size() * 8)
         throw NuvioErrorException(E_data_size_error, "size parameter is too large for the amount of data provided");
+    if (data.empty() || size + 8 < data.size() * 8)
+        throw NuvioErrorException(E_data_size_error, "size parameter is too small for the amount of data provided");
+    const std::uint64_t descriptor = arguments.get("fDes");
     const std::lock_guard guard(inputLock);
-    input.append(reinterpret_cast<const char *>(data.data()), size);
+    input[descriptor].append(reinterpret_cast<const char *>(data.data()), size);
     inputArrived.notify_all();
     return {};
 }
@@ -85,15 +158,20 @@ void CoreNuvio::applicationInput(std::uint32_t stream, std::uint32_t size, std::
 {
     using namespace std::chrono_literals;
     std::unique_lock guard(inputLock);
-    if (input.empty()) {
+    std::string &typed = input[stream];
+    const bool isAsked = typed.empty();
+    if (isAsked) {
         guard.unlock();
         inputRequest.emit({}, {{"FDES", stream}, {"SIZEHINT", size}});
         guard.lock();
     }
     // A client may leave without an answer.
-    while (input.empty() && inputRequest.hasReceivers())
+    while (typed.empty() && inputRequest.hasReceivers())
         inputArrived.wait_for(guard, 100ms);
-    const std::size_t line = std::min(input.find('\n'), input.size() - 1) + 1;
-    *actual = static_cast<std::uint32_t>(input.copy(buffer, std::min<std::size_t>(size, line)));
-    input.erase(0, *actual);
+    const std::size_t line = std::min(typed.find('\n'), typed.size() - 1) + 1;
+    *actual = static_cast<std::uint32_t>(typed.copy(buffer, std::min<std::size_t>(size, line)));
+    typed.erase(0, *actual);
+    guard.unlock();
+    if (isAsked)
+        inputEnd.emit({}, {{"FDES", stream}});
 }

@@ -93,7 +93,7 @@ private:
 
 std::vector<CoreNuvio::EventSource> CoreNuvio::listEventSources()
 {
-    std::vector<EventSource> result{stateChanges(), consoleOutput(), consoleInput(), {
+    std::vector<EventSource> result{stateChanges(), consoleOutput(), consoleInput(), endOfInput(), semihostingCalls(), semihostingExtension(), {
         "NUVIO_BREAKPOINT_HIT",
         "This event is generated whenever a breakpoint is hit.",
         {{"BPT_ID", "uint", "Breakpoint id of the breakpoint which was hit.", 8},
@@ -137,9 +137,12 @@ void CoreNuvio::addBreakpointFunctions()
         "Stops the simulation before an instruction is executed ('code'), or behind an access to memory ('data'), anywhere in a range of 'size' "
         "bytes; or when an exception is taken, by the register that stands for it ('register').",
         {{"type", "String"}, {"address", "NumberU64", true}, {"size", "NumberU64", true}, {"spaceId", "NumberU64", true}, {"rscId", "NumberU64", true},
-         {"rwMode", "String", true}, {"dontStop", "Boolean", true}, {"noCallback", "Boolean", true}},
+         {"rwMode", "String", true}, {"dontStop", "Boolean", true}, {"noCallback", "Boolean", true}, {"action", "BreakpointAction", true},
+         {"conditions", "Map[String]Value", true}},
         "NumberU64", &CoreNuvio::setBreakpoint);
     add("breakpoint_delete", "Ends a breakpoint.", {id}, "Null", &CoreNuvio::deleteBreakpoint);
+    add("breakpoint_getAdditionalConditions", "What else can decide whether a breakpoint is hit.", {{"type", "String", true}}, "BreakpointConditionInfo[]",
+        &CoreNuvio::getConditions);
     add("breakpoint_getList", "All breakpoints, or that one.", {{"bptId", "NumberU64", true}}, "BreakpointInfo[]", &CoreNuvio::getBreakpoints);
 }
 
@@ -170,6 +173,16 @@ CoreNuvio::Value CoreNuvio::setBreakpoint(const Arguments &arguments)
             throw NuvioErrorException(E_invalid_rwMode, "The rwMode must be one of: r, w, rw or \"\"");
         breakpoint.description.push_back({"rwMode", mode});
     }
+    if (const auto action = arguments.find<Value>("action")) {
+        const Arguments members(*action, 0);
+        breakpoint.action = members.get<std::string>("action");
+        breakpoint.stream = members.find<std::uint64_t>("esId").value_or(~std::uint64_t{0});
+        if (!breakpoint.action.starts_with("eventStream_"))
+            throw NuvioErrorException(E_unsupported_argument_combination, "The action must be eventStream_*");
+    }
+    const auto conditions = arguments.find<Value::Object>("conditions").value_or(Value::Object());
+    if (!conditions.empty())
+        throw NuvioErrorException(E_invalid_breakpoint_condition, "Invalid breakpoint condition", Value::Object{{"name", conditions.front().name}});
     return inSimulation([&] {
         std::uint32_t id = 0;
         if (target.OskiBptSet(&request, &id) != OskiStatusOk || breakpoints.contains(id))
@@ -210,12 +223,24 @@ CoreNuvio::Value CoreNuvio::getBreakpoints(const Arguments &arguments)
     });
 }
 
+CoreNuvio::Value CoreNuvio::getConditions(const Arguments &arguments)
+{
+    const auto type = arguments.find<std::string>("type").value_or("");
+    if (!type.empty() && type != "code" && type != "data" && type != "register")
+        throw NuvioErrorException(E_unsupported_breakpoint_type, "Cannot get conditions for unrecognised breakpoint type.");
+    return Value::Array();
+}
+
 void CoreNuvio::modeChange(std::uint32_t mode, std::uint32_t id)
 {
     if (mode != OskiBpt)
         return;
     const auto found = breakpoints.find(id);
-    if (found == breakpoints.end() || found->second.isSilent)
+    if (found == breakpoints.end())
+        return;
+    if (!found->second.action.empty() && !events.perform(found->second.action, found->second.stream))
+        found->second.action.clear();
+    if (found->second.isSilent)
         return;
     const Moment moment = now();
     Value::Object fields{{"PC", moment.pc}, {"BPT_ID", id}, {"PC_SPACE_ID", target.currentMemorySpace()}};

@@ -27,6 +27,13 @@ std::uint64_t canonicalNumber(const std::string &group, std::uint32_t debugNumbe
     return (group.starts_with("AArch32") ? aarch32 : aarch64) << 32 | debugNumber;
 }
 
+// What registers are for, for those who don't know their names.
+constexpr struct {
+    const char *name, *tag;
+} registerTags[] = {
+    {"PC", "isPc"}, {"SP", "isSp"}, {"X30", "isLr"}, {"X29", "isFramePointer"}, {"R15", "isPc"}, {"R13", "isSp"}, {"R14", "isLr"},
+};
+
 NuvioValue describe(const OskiRegInfo_t &info, const std::string &group, std::uint64_t parent)
 {
     const std::string name = info.name, description = info.description;
@@ -44,6 +51,9 @@ NuvioValue describe(const OskiRegInfo_t &info, const std::string &group, std::ui
         members.push_back({"enums", std::move(names)});
     if (info.access != OskiAccess::ReadWrite)
         members.push_back({"rwMode", info.access == OskiAccess::ReadOnly ? "r" : "w"});
+    const auto tagged = std::ranges::find(registerTags, name, &std::remove_cvref_t<decltype(registerTags[0])>::name);
+    if (group.ends_with("Core") && tagged != std::end(registerTags))
+        members.push_back({"tags", NuvioValue::Object{{tagged->tag, true}}});
     NuvioValue::Object registerInfo;
     if (info.debugNumber != oskiNone)
         registerInfo.push_back({"canonicalRn", canonicalNumber(group, info.debugNumber)});
@@ -124,7 +134,7 @@ void CoreNuvio::describeParameters()
                               {"type", isText ? "string" : ""}, {"rwMode", isInitial ? "r" : ""}, {"description", info.description},
                               {"parameterInfo", std::move(parameterInfo)}};
         group.members.push_back(resources.size());
-        resources.push_back({info.id, width, isText, true, std::move(members)});
+        resources.push_back({info.id, width, isText, true, std::move(members), isInitial});
     }
     groups.push_back(std::move(group));
 }
@@ -221,7 +231,7 @@ CoreNuvio::Value CoreNuvio::writeResources(const Arguments &arguments)
         const auto firstWord = std::exchange(nextWord, nextWord + wanted.words());
         const ResourceValue value{Value::Words(firstWord, nextWord), wanted.isText ? (nextString++)->as<std::string>() : ""};
         if (!(wanted.isParameter ? writeParameter(wanted, value) : writeRegister(wanted, value)))
-            errors.insert(errors.end(), {id, std::uint64_t{E_error_writing_resource}});
+            errors.insert(errors.end(), {id, static_cast<std::uint64_t>(wanted.isInitial ? E_writing_init_time_parameter : E_error_writing_resource)});
     }
     return errors.empty() ? Value::Object() : Value::Object{{"error", std::move(errors)}};
 }

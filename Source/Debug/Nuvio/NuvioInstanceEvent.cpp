@@ -14,12 +14,14 @@ std::shared_ptr<void> NuvioEventEmitter::subscribe(NuvioEventReceiver receiver)
     return held;
 }
 
-void NuvioEventEmitter::emit(const NuvioMoment &moment, const NuvioValue::Object &fields)
+void NuvioEventEmitter::emit(const NuvioMoment &moment, const NuvioValue::Object &fields, const std::function<bool()> &isEnough)
 {
     std::unique_lock guard(lock);
     const auto all = receivers;
     guard.unlock();
     for (const auto &receiver : all) {
+        if (isEnough && isEnough())
+            return;
         if (const auto held = receiver.lock())
             (*held)(moment, fields);
     }
@@ -43,7 +45,7 @@ struct NuvioInstanceEvent::Stream {
     std::mutex lock{};
     bool counts = false;
     std::uint64_t startValue = 0, count = 0;
-    bool reloads = false, reportsOverflow = false, reportsOthers = false, stopsSimulation = false;
+    bool reloads = false, endsAtOverflow = false, hasEnded = false, reportsOverflow = false, reportsOthers = false, stopsSimulation = false;
     std::string aspect{}; // the field that selects events, or ":pc"
     NuvioValue::Words ranges{}; // first, last and mask of each
 };
@@ -73,12 +75,14 @@ NuvioInstanceEvent::NuvioInstanceEvent(NuvioInstance &instance, std::function<st
         "Calls a function of the client at each event from now on, with the arguments esId, sInstId, time and fields. Its name begins with "
         "'ec_'; without one it goes on with that of the event source.",
         {{"evSrcId", "NumberU64"}, {"ecInstId", "NumberU64"}, {"ecFunc", "String", true}, {"fields", "String[]", true}, {"syncEc", "Boolean", true},
-         {"disable", "Boolean", true}, {"counter", "Boolean", true}, {"startVal", "NumberU64", true}, {"counterMode", "EventCounterMode", true}},
+         {"disable", "Boolean", true}, {"counter", "Boolean", true}, {"startVal", "NumberU64", true}, {"counterMode", "EventCounterMode", true},
+         {"options", "Map[String]Value", true}},
         "NumberU64", [this](const NuvioArguments &arguments) { return create(arguments); });
     add("eventStream_destroy", "Ends a stream.", stream, "Null", [this](const NuvioArguments &arguments) {
         const auto ended = find(arguments);
         const std::lock_guard guard(lock);
-        streams.erase(ended->id);
+        if (streams.contains(ended->id))
+            forget(ended->id);
         return NuvioValue();
     });
     add("eventStream_enable", "Goes on with a stream.", stream, "Null",
@@ -110,6 +114,25 @@ NuvioInstanceEvent::NuvioInstanceEvent(NuvioInstance &instance, std::function<st
             limited->ranges = ranges;
             return NuvioValue();
         });
+
+    // No event source here holds anything back, has a state of its own or takes options.
+    const struct {
+        const char *name, *description, *failure;
+        std::vector<NuvioFunction::Argument> more;
+    } refused[] = {
+        {"eventStream_flush", "Delivers what a stream has kept back.", "Failed to flush event stream", {}},
+        {"eventStream_getState", "The present values of what a stream tells of.", "Failed to get the current state", {}},
+        {"eventStream_setOptions", "Changes how a stream works.", "Error setting options", {{"options", "Map[String]Value"}}},
+        {"eventStream_action", "For breakpoints.", "Error executing action", {{"action", "BreakpointAction"}}},
+    };
+    for (const auto &[name, description, failure, more] : refused) {
+        std::vector<NuvioFunction::Argument> arguments = stream;
+        arguments.insert(arguments.end(), more.begin(), more.end());
+        add(name, description, std::move(arguments), "Null", [this, failure](const NuvioArguments &given) -> NuvioValue {
+            find(given);
+            throw NuvioErrorException(E_not_supported_for_event_source, failure);
+        });
+    }
 }
 
 NuvioInstanceEvent::~NuvioInstanceEvent() = default;
@@ -145,9 +168,30 @@ void NuvioInstanceEvent::endStreams()
     guard.unlock();
 }
 
-std::shared_ptr<NuvioInstanceEvent::Stream> NuvioInstanceEvent::find(const NuvioArguments &arguments)
+void NuvioInstanceEvent::forget(std::uint64_t id)
 {
-    const std::uint64_t id = arguments.get("esId");
+    streams.erase(id);
+    freeIds.push_back(id);
+}
+
+bool NuvioInstanceEvent::perform(const std::string &action, std::uint64_t stream)
+{
+    try {
+        const std::shared_ptr<Stream> found = find(stream);
+        if (action == "eventStream_enable")
+            enable(found);
+        else if (action == "eventStream_disable")
+            found->subscription.reset();
+        else
+            return false;
+        return true;
+    } catch (const NuvioErrorException &) {
+        return false;
+    }
+}
+
+std::shared_ptr<NuvioInstanceEvent::Stream> NuvioInstanceEvent::find(std::uint64_t id)
+{
     const std::lock_guard guard(lock);
     const auto found = streams.find(id);
     if (found == streams.end())
@@ -174,7 +218,9 @@ std::uint64_t NuvioInstanceEvent::create(const NuvioArguments &arguments)
 
     std::call_once(watched, [this] { watchClients(); });
     std::unique_lock guard(lock);
-    const std::uint64_t id = nextStream++;
+    const std::uint64_t id = freeIds.empty() ? nextStream++ : freeIds.back();
+    if (!freeIds.empty())
+        freeIds.pop_back();
     guard.unlock();
     const std::shared_ptr<Stream> stream(
         new Stream{id, source, client, std::move(function), std::move(fields), arguments.find<bool>("syncEc").value_or(false)});
@@ -183,14 +229,24 @@ std::uint64_t NuvioInstanceEvent::create(const NuvioArguments &arguments)
         stream->counts = true;
         stream->startValue = stream->count = arguments.find<std::uint64_t>("startVal").value_or(0);
         stream->reloads = mode.find<bool>("overflowReload").value_or(false);
+        stream->endsAtOverflow = mode.find<bool>("overflowDisableTrace").value_or(false);
         stream->reportsOverflow = mode.find<bool>("overflowTrace").value_or(false);
         stream->reportsOthers = mode.find<bool>("nonOverflowTrace").value_or(false);
         stream->stopsSimulation = mode.find<bool>("overflowStopSim").value_or(false);
     }
-    if (!arguments.find<bool>("disable").value_or(false))
-        enable(stream);
     guard.lock();
     streams.emplace(id, stream);
+    guard.unlock();
+    try {
+        if (!arguments.find<NuvioValue::Object>("options").value_or(NuvioValue::Object()).empty())
+            throw NuvioErrorException(E_not_supported_for_event_source, "Error setting options.");
+        if (!arguments.find<bool>("disable").value_or(false))
+            enable(stream);
+    } catch (const NuvioErrorException &) {
+        guard.lock();
+        forget(id);
+        throw;
+    }
     return id;
 }
 
@@ -216,18 +272,18 @@ void NuvioInstanceEvent::clientLeft(std::uint64_t client)
 {
     std::vector<std::shared_ptr<Stream>> ended; // when the lock is free again
     const std::lock_guard guard(lock);
-    std::erase_if(streams, [&](const auto &entry) {
-        if (entry.second->client != client)
-            return false;
-        ended.push_back(entry.second);
-        return true;
-    });
+    for (const auto &[id, stream] : streams)
+        if (stream->client == client)
+            ended.push_back(stream);
+    for (const auto &stream : ended)
+        forget(stream->id);
 }
 
 void NuvioInstanceEvent::enable(const std::shared_ptr<Stream> &stream)
 {
-    if (stream->subscription)
+    if (stream->subscription && !stream->hasEnded)
         return;
+    stream->hasEnded = false;
     const auto receiver = [this, held = std::weak_ptr(stream)](const NuvioMoment &moment, NuvioValue::Object fields) {
         if (const auto receiving = held.lock())
             receive(*receiving, moment, std::move(fields));
@@ -241,6 +297,8 @@ void NuvioInstanceEvent::receive(Stream &stream, const NuvioMoment &moment, Nuvi
 {
     constexpr std::uint64_t simulationTime = 1; // the instance that controls the simulation
     std::unique_lock guard(stream.lock);
+    if (stream.hasEnded)
+        return;
     if (!stream.ranges.empty()) {
         std::optional<std::uint64_t> aspect;
         if (stream.aspect == ":pc" && moment.pc != moment.unknown)
@@ -257,6 +315,8 @@ void NuvioInstanceEvent::receive(Stream &stream, const NuvioMoment &moment, Nuvi
     }
     if (stream.counts) {
         const bool overflows = ++stream.count == 0;
+        // The subscription can't end while it reports.
+        stream.hasEnded = overflows && stream.endsAtOverflow;
         if (overflows && stream.reloads)
             stream.count = stream.startValue;
         if (overflows && stream.stopsSimulation)

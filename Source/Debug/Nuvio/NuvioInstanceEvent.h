@@ -33,7 +33,8 @@ struct NuvioEventSource {
 class NuvioEventEmitter {
 public:
     std::shared_ptr<void> subscribe(NuvioEventReceiver receiver);
-    void emit(const NuvioMoment &moment, const NuvioValue::Object &fields);
+    // One receiver after the other, until somebody says that it is enough.
+    void emit(const NuvioMoment &moment, const NuvioValue::Object &fields, const std::function<bool()> &isEnough = {});
     bool hasReceivers() const;
 
 private:
@@ -50,6 +51,8 @@ public:
     ~NuvioInstanceEvent();
 
     void endStreams();
+    // What a breakpoint does to a stream when it is hit: "eventStream_enable" or "eventStream_disable". False when it can't.
+    bool perform(const std::string &action, std::uint64_t stream);
 
 private:
     struct Stream;
@@ -57,7 +60,8 @@ private:
     const std::vector<NuvioEventSource> &sources();
     NuvioValue describe(std::uint64_t source);
     std::uint64_t create(const NuvioArguments &arguments);
-    std::shared_ptr<Stream> find(const NuvioArguments &arguments);
+    std::shared_ptr<Stream> find(const NuvioArguments &arguments) { return find(arguments.get("esId")); }
+    std::shared_ptr<Stream> find(std::uint64_t id);
     void enable(const std::shared_ptr<Stream> &stream);
     void receive(Stream &stream, const NuvioMoment &moment, NuvioValue::Object fields);
     // Streams end with the clients that they are for.
@@ -72,6 +76,8 @@ private:
     std::mutex lock;
     std::map<std::uint64_t, std::shared_ptr<Stream>> streams;
     std::uint64_t nextStream = 0;
+    std::vector<std::uint64_t> freeIds; // of streams that have ended: the last one is used next
+    void forget(std::uint64_t id);
 };
 
 }
