@@ -620,8 +620,17 @@ private:
     bool transferListInPlace(bool isStore, Reg rn, std::uint32_t list, std::int32_t lowest, std::int32_t writeback);
     void transferVectorInPlace(bool isStore, Reg, const Address &);
     void transferVectors(bool isStore, std::initializer_list<Reg> registers, const Address &);
-    void updateMemory(std::uint32_t size, Reg rn, Reg oldValue, std::uint32_t loadKind, std::uint32_t storeKind, bool acquire, bool release,
-                      const std::function<void()> &emitUpdate);
+    struct AtomicUpdate {
+        std::uint32_t size; // log2 of the bytes
+        Reg base, oldValue, operand;
+        std::uint32_t loadKind, storeKind; // for trace tools
+        bool acquire, release;
+        Reg expected{guest::zero}; // of a comparison
+    };
+    void updateMemory(const AtomicUpdate &, const std::function<void()> &emitUpdate);
+    // For trace tools, around the accesses of an atomic instruction, with the address in r12. Both change the registers that a call does.
+    void beginAtomic(std::uint32_t loadKind, unsigned bytes, std::initializer_list<Reg> operands, std::initializer_list<Reg> expected);
+    void endAtomic(const void *loaded);
     void transferStructures(bool isStore, std::uint32_t size, unsigned bytes, Address, Reg postIndex,
                             const std::function<void(std::byte *buffer)> &moveElements, unsigned alignment = 1);
     void formAddress(const Address &);

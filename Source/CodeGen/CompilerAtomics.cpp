@@ -20,10 +20,38 @@ Reg partnerOf(Reg reg)
 
 } // namespace
 
-// Writes code that turns the old value, in rcx, into the new one. Registers only change when the store has succeeded.
-void Compiler::updateMemory(std::uint32_t size, Reg rn, Reg oldValue, std::uint32_t loadKind, std::uint32_t storeKind, bool acquire, bool release,
-                            const std::function<void()> &emitUpdate)
+void Compiler::beginAtomic(std::uint32_t loadKind, unsigned bytes, std::initializer_list<Reg> operands, std::initializer_list<Reg> expected)
 {
+    if (!state.traces->isAnyActive({CoreTrace::AtomicStart, CoreTrace::AtomicEnd}))
+        return;
+    auto &access = state.atomicAccess;
+    const auto put = [&](std::uint64_t *values, std::initializer_list<Reg> registers) {
+        auto *place = reinterpret_cast<std::byte *>(values);
+        for (const Reg reg : registers) {
+            load(rcx, reg);
+            code.mov(variable(place).as(bytes), rcx.as(bytes));
+            place += bytes;
+        }
+    };
+    put(access.operand, operands);
+    put(access.expected, expected);
+    const bool compares = loadKind == CoreStateTran::IsComparison;
+    code.mov(variable(&access.operation), (loadKind - CoreStateTran::IsAtomicOperation) >> 20);
+    code.mov(variable(&access.bytes), bytes * static_cast<std::uint32_t>(operands.size()));
+    code.mov(variable(&access.compares), compares);
+    callCore(hostRoutine<&CoreStateTran::traceAtomic>, r12, static_cast<const void *>(nullptr));
+}
+
+void Compiler::endAtomic(const void *loaded)
+{
+    if (state.traces->isAnyActive({CoreTrace::AtomicStart, CoreTrace::AtomicEnd}))
+        callCore(hostRoutine<&CoreStateTran::traceAtomic>, r12, loaded);
+}
+
+// Writes code that turns the old value, in rcx, into the new one. Registers only change when the store has succeeded.
+void Compiler::updateMemory(const AtomicUpdate &update, const std::function<void()> &emitUpdate)
+{
+    const auto &[size, rn, oldValue, operand, loadKind, storeKind, acquire, release, expected] = update;
     const unsigned bytes = 1u << size;
     const HostMemory old = loadedValue(8);
     CGLabel abort;
@@ -31,6 +59,7 @@ void Compiler::updateMemory(std::uint32_t size, Reg rn, Reg oldValue, std::uint3
     const std::uint32_t flags = qx::AccessFlags::atomic | accessFlags(address);
     formAddress(address);
     checkOrderedAlignment({.size = size}, false, abort, true); // the load comes first
+    beginAtomic(loadKind, bytes, {operand}, {expected});
     beginAccess(loadKind | (acquire ? CoreStateTran::IsOrdered : 0u), bytes, 1);
     dataSide.emitLoad(bytes, code, abort, flags);
     code.mov(old, rcx);
@@ -43,6 +72,7 @@ void Compiler::updateMemory(std::uint32_t size, Reg rn, Reg oldValue, std::uint3
         code.mov(bufferedValue(), rcx);
     dataSide.emitStore(bytes, code, abort, flags);
     reportAccess();
+    endAtomic(&state.loadedValue);
     code.mov(rcx, old);
     store(oldValue, rcx);
     abortAt(abort, syndrome);
@@ -52,7 +82,7 @@ void Compiler::atomicMemoryOperation(std::uint32_t size, Reg rt, Reg rs, Reg rn,
 {
     enum { Add, Clear, ExclusiveOr, Set, SignedMaximum, SignedMinimum, UnsignedMaximum, UnsignedMinimum };
     const std::uint32_t kind = CoreStateTran::IsAtomicOperation + (operation << 20);
-    updateMemory(size, rn, rt, kind, kind, acquire, release, [&] {
+    updateMemory({size, rn, rt, rs, kind, kind, acquire, release}, [&] {
         const auto takeOperandIf = [&](HostCondition condition) {
             code.cmp(rcx.as(1u << size), rax.as(1u << size));
             code.cmov(condition, rcx, rax);
@@ -82,13 +112,13 @@ void Compiler::atomicMemoryOperation(std::uint32_t size, Reg rt, Reg rs, Reg rn,
 
 void Compiler::swapMemory(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool acquire, bool release)
 {
-    updateMemory(size, rn, rt, CoreStateTran::IsSwap, CoreStateTran::IsSwap, acquire, release, [&] { load(rcx, rs); });
+    updateMemory({size, rn, rt, rs, CoreStateTran::IsSwap, CoreStateTran::IsSwap, acquire, release}, [&] { load(rcx, rs); });
 }
 
 // Where the values differ, memory gets what it had: the access counts as a store all the same.
 void Compiler::compareAndSwap(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool acquire, bool release)
 {
-    updateMemory(size, rn, rs, CoreStateTran::IsComparison, CoreStateTran::IsComparedStore, acquire, release, [&] {
+    updateMemory({size, rn, rs, rt, CoreStateTran::IsComparison, CoreStateTran::IsComparedStore, acquire, release, rs}, [&] {
         load(rdx, rt);
         load(rax, rs);
         code.cmp(rcx.as(1u << size), rax.as(1u << size));
@@ -113,6 +143,7 @@ void Compiler::compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bo
     cold.bind(misaligned);
     dataSide.emitAlignmentFault(cold, abort, 0);
 
+    beginAtomic(CoreStateTran::IsComparison, bytes, {replacement[0], replacement[1]}, {expected[0], expected[1]});
     beginAccess(CoreStateTran::IsComparison | (acquire ? CoreStateTran::IsOrdered : 0u), bytes, 2);
     code.mov(rcx, oldValues);
     dataSide.emitReadElements(bytes, 2, DataAccessKind::Normal, code, abort, flags, false);
@@ -136,6 +167,7 @@ void Compiler::compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bo
         code.mov(loadedValue(8), rcx);
     dataSide.emitWriteElements(bytes, 2, DataAccessKind::Normal, code, abort, flags);
     reportAccess(loadedValue(8));
+    endAtomic(oldValues);
     for (const unsigned index : {0, 1}) {
         code.movzx(rcx, element(oldValues, index));
         store(expected[index], rcx);

@@ -424,3 +424,30 @@ TEST(GuestTrace, WarnsOfWhatTheArchitectureLeavesOpen)
     EXPECT_EQ(log, (std::vector<std::string>{"warning_exclusive_to_non_normal 4096", "warning_csselr_level_out_of_range 0", "warning_ccsidr_unimplemented_level 0",
                                              "warning_unaligned_to_strongly_ordered 4097"}));
 }
+
+TEST(GuestTrace, ShowsTheOperandsOfAtomicInstructions)
+{
+    const std::uint32_t code[] = {
+        0xd2820000, // mov x0, #0x1000
+        0x52800061, // mov w1, #3
+        0xb8210002, // ldadd w1, w2, [x0]
+        0x88a17c05, // cas w1, w5, [x0]
+        0xd2c00200, // mov x0, #0x10_00000000
+        0xb8218002, // swp w1, w2, [x0]: no memory there
+    };
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_large_system_ext", "1"}});
+    machine.write(0, code, sizeof code);
+    auto &registry = machine.getCore().getTraceRegistry();
+    std::vector<std::string> log;
+    const host::TraceListener ends(*registry.FindTraceSource("ATOMIC_END_ACCESS"), [&](const host::TraceEvent &event) {
+        std::string line = registry.FindTraceSource("ATOMIC_END_ACCESS")->FindField("OPERATION")->FindEnumName(static_cast<std::uint32_t>(event.number("OPERATION")));
+        for (const char *field : {"OPERAND_VALUE", "COMPARE_VALUE", "LOAD_VALUE"}) {
+            line += ',';
+            for (const std::uint8_t byte : event.bytes(field))
+                line += ' ' + std::to_string(byte);
+        }
+        log.push_back(line + (event.number("ACCESS_FAIL") ? " failed" : ""));
+    });
+    machine.run(std::size(code));
+    EXPECT_EQ(log, (std::vector<std::string>{"ADD, 3 0 0 0,, 0 0 0 0", "CAS, 0 0 0 0, 3 0 0 0, 3 0 0 0", "SWP, 3 0 0 0,, failed"}));
+}

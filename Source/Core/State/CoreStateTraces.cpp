@@ -149,8 +149,34 @@ void CoreState::traceAccess(std::uint64_t address, std::uint32_t access, std::ui
         traces->fire(CoreTrace::SuboptimalAccess, address, sizeCode, alignment);
 }
 
+static std::uint8_t addressSpaceOf(const qx::MemoryAttributes &attributes)
+{
+    return ((attributes.attributes & qx::MemoryAttributes::NonSecure) != 0) | ((attributes.attributes & qx::MemoryAttributes::ExtendedSecurity) != 0) << 1;
+}
+
+void CoreState::traceAtomic(std::uint64_t address, const void *loaded)
+{
+    std::uint64_t physical = 0;
+    qx::MemoryAttributes attributes{};
+    if (memory->currentDebugInterface().locate(address, physical, attributes))
+        attributes.attributes &= ~std::uint32_t{qx::MemoryAttributes::Debug};
+    const bool isPrivileged = memory->currentExceptionLevel() != 0;
+    const kq::TraceBytes operand{atomicAccess.operand, atomicAccess.bytes}, expected{atomicAccess.expected, atomicAccess.compares ? atomicAccess.bytes : 0};
+    const std::uint8_t isNonSecure = addressSpaceOf(attributes) & 1;
+    if (!loaded)
+        return traces->fire(CoreTrace::AtomicStart, address, physical, isNonSecure, isPrivileged, attributes.attributes, atomicAccess.operation, operand, expected);
+    traces->fire(CoreTrace::AtomicEnd, address, physical, isNonSecure, isPrivileged, attributes.attributes, atomicAccess.operation, operand, expected,
+                 kq::TraceBytes{loaded, atomicAccess.bytes}, false);
+    atomicAccess.bytes = 0;
+}
+
 void CoreState::traceFailedAccess()
 {
+    if (const std::uint32_t bytes = std::exchange(atomicAccess.bytes, 0)) {
+        const kq::TraceBytes operand{atomicAccess.operand, bytes}, expected{atomicAccess.expected, atomicAccess.compares ? bytes : 0};
+        traces->fire(CoreTrace::AtomicEnd, memory->faultInfo().address, 0, 0, memory->currentExceptionLevel() != 0, 0, atomicAccess.operation, operand, expected,
+                     kq::TraceBytes{"", 0}, true);
+    }
     const auto [address, kind] = std::exchange(failedAccess, {});
     if (!kind)
         return;
@@ -171,11 +197,6 @@ void CoreState::tracePrefetch(std::uint64_t address, std::uint32_t operation)
     constexpr std::uint32_t modifiable = 1 << 1, kind = 3 << 3, instruction = 1 << 3;
     if (attributes.attributes & modifiable) // never from devices
         traces->fire((operation & kind) == instruction ? CoreTrace::PreloadInstruction : CoreTrace::PreloadData, address);
-}
-
-static std::uint8_t addressSpaceOf(const qx::MemoryAttributes &attributes)
-{
-    return ((attributes.attributes & qx::MemoryAttributes::NonSecure) != 0) | ((attributes.attributes & qx::MemoryAttributes::ExtendedSecurity) != 0) << 1;
 }
 
 void CoreState::reportBlock(CoreTrace source, std::uint64_t address, std::uint32_t size, bool isDone, std::uint32_t tag)

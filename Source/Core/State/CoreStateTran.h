@@ -162,6 +162,15 @@ public:
         std::uint64_t address;
         std::uint32_t kind; // 0 for others
     } failedAccess = {};
+    // Of an atomic access that is traced: its operation as the trace numbers it, its bytes, and its operands. Whoever reports
+    // it gives what was loaded, or null before the access.
+    struct {
+        std::uint32_t operation = 0;
+        std::uint32_t bytes = 0; // 0 when there is none
+        bool compares = false;
+        std::uint64_t operand[2] = {}, expected[2] = {};
+    } atomicAccess;
+    virtual void traceAtomic(std::uint64_t /*address*/, const void * /*loaded*/) {}
 
     // --- AArch32 status, by the selector of the operations that read and write it, and the registers of other modes
     virtual std::uint32_t isBankedRegisterAllowed(std::uint32_t) { return 0; }

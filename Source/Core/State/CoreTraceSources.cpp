@@ -138,6 +138,9 @@ constexpr EnumName signalNames[] = {
 
 constexpr EnumName responses[] = {{0, "Aborted"}, {1, "OK"}, {2, "Failed"}};
 constexpr EnumName orderings[] = {{0, "None"}, {1, "Acquire"}, {2, "Release"}};
+constexpr EnumName atomicOperations[] = {
+    {0, "ADD"}, {1, "BIC"}, {2, "EOR"}, {3, "ORR"}, {4, "SMAX"}, {5, "SMIN"}, {6, "UMAX"}, {7, "UMIN"}, {8, "SWP"}, {9, "CAS"}, {10, "NON"},
+};
 constexpr EnumName blockResponses[] = {{0, "Aborted"}, {1, "OK"}};
 constexpr EnumName prefetches[] = {
     {0, "PLDL1KEEP"}, {1, "PLDL1STRM"}, {2, "PLDL2KEEP"}, {3, "PLDL2STRM"}, {4, "PLDL3KEEP"}, {5, "PLDL3STRM"},
@@ -224,6 +227,16 @@ std::vector<TraceField> elementFields()
             number("NSDESC", 1, "Security state of the physical address."), number("DATA", 8, "The data."), choice("LOCK", 1, "Kind of access.", accessKinds),
             boolean("TRANS", "Unprivileged access."), boolean("PRIV", "Privileged access."), boolean("SUCCESS", "The access was done."),
             choice("RESPONSE", 1, "0=Aborted, 1=OK, 2=Exclusive Failed", responses), number("ATTR", 4, "Attributes.")};
+}
+
+std::vector<TraceField> atomicFields(std::initializer_list<TraceField> more)
+{
+    std::vector<TraceField> fields{number("ADDR", 8, "The virtual address of the access."), number("PADDR", 8, "The physical address of the access."),
+                                   number("NSDESC", 1, "The security state of the access."), boolean("PRIV", "Is this a privileged access?"),
+                                   number("ATTR", 4, "Attributes."), choice("OPERATION", 1, "Operation type", atomicOperations),
+                                   {"OPERAND_VALUE", "Operation's operand", FieldKind::Unsigned, 0, 16}, {"COMPARE_VALUE", "Compare value for CAS", FieldKind::Unsigned, 0, 16}};
+    fields.insert(fields.end(), more);
+    return fields;
 }
 
 // A block of memory that an instruction treats as a whole
@@ -417,6 +430,9 @@ const std::vector<Row> &rows()
          {number("PC", 8, "Address of instruction causing the exception"), number("CPSR", 8, "Processor state"),
           choice("TYPE", 1, "Type of exception", recursiveExceptions)},
          HostCode},
+        {AtomicStart, "ATOMIC_START_ACCESS", "Bus trace access for atomics.", atomicFields({}), TranslatedCode, Listed, AArch64},
+        {AtomicEnd, "ATOMIC_END_ACCESS", "Bus trace access for atomics.",
+         atomicFields({{"LOAD_VALUE", "Loaded values", FieldKind::Unsigned, 0, 16}, boolean("ACCESS_FAIL", "Memory access failed")}), TranslatedCode, Listed, AArch64},
         {PreloadData, "PRELOAD_DATA", "Data preload from PLD instruction.",
          {number("VADDR", addressSize, "Virtual address of the data that should be preloaded.")}},
         {PreloadInstruction, "PRELOAD_INST", "Instruction preload from PLI instruction.",

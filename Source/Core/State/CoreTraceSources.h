@@ -27,7 +27,7 @@ enum class CoreTrace : std::uint8_t {
     RunState, WfiStart, WfiEnd, WfiWakeup, WfiIgnored, WfeStart, WfeEnd, WfeIgnored, WfeEventRegister,
     Syscall, SysregUpdate32, SysregUpdate64, StartCompile, EndCompile, CompileInst, CompileBlockStart, CompileBlockEnd, CodeCacheMaint,
     RecursiveBranch, RecursiveException,
-    PreloadData, PreloadInstruction, Prefetch, ZeroedBlock, TaggedBlock,
+    PreloadData, PreloadInstruction, Prefetch, ZeroedBlock, TaggedBlock, AtomicStart, AtomicEnd,
 
     // Of cores with exception levels
     Exception, Cpsr, Spsr, ModeChange, Signal, IrqTaken, FiqTaken, WhyIllegalState, WhyBranchTarget, CoreRegs64, Esb,
