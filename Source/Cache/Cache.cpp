@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <stdexcept>
 #include <type_traits>
 #include <utility>
 
@@ -43,7 +44,9 @@ Cache::Cache(const std::string &instanceName, kq::SimulationContext *context, Tu
     })
     , upstream(configuration.upstreamPorts)
     , below(downstream, false)
+    , snooped(std::make_unique<std::uint8_t[]>(configuration.geometry.lineLength))
 {
+    lines.resize(configuration.geometry);
     traces.publish(registry);
     registerOskiInterface("", &registry);
     for (std::uint32_t port = 0; port < upstream.size(); ++port) {
@@ -60,22 +63,43 @@ Cache::Cache(const std::string &instanceName, kq::SimulationContext *context, Tu
 
 Cache::~Cache() = default;
 
-void Cache::modelState()
-{
-    if (isModelled)
-        return;
-    isModelled = true;
-    lines.resize(configuration.geometry);
-    snooped = std::make_unique<std::uint8_t[]>(configuration.geometry.lineLength);
-    // Everybody finds the way anew, which now leads here.
-    busMapChanged(0, ~std::uint64_t{0});
-}
-
 void Cache::reset()
 {
     for (std::uint32_t i = 0; i < lines.size(); ++i)
         if (lines[i].isValid)
             invalidate(lines[i]);
+}
+
+void Cache::serialize(cp::SerializationInterface &serializer)
+{
+    if (!serializer.is_saving())
+        reset();
+    serializer.field("victims", &lines.selector);
+    std::size_t count = 0;
+    serializer.start_array("lines", &count);
+    for (std::uint32_t next = 0; serializer.is_saving() ? next < lines.size() : count != 0; ++next) {
+        std::uint32_t index = next;
+        if (serializer.is_saving() && !lines[index].isValid)
+            continue;
+        serializer.start_object(nullptr);
+        serializer.field("index", &index);
+        if (index >= lines.size())
+            throw std::runtime_error(getHierarchicalName() + " has no line " + std::to_string(index));
+        Line &line = lines[index];
+        cp::fieldBy(serializer, "address", line.address.value(), [&](std::uint64_t value) { line.address = SpaceAddress::fromValue(value); });
+        serializer.field("attributes", &line.attributes.attributes);
+        serializer.field("master_id", &line.attributes.masterId);
+        serializer.field("unique", &line.isUnique);
+        serializer.field("dirty", &line.isDirty);
+        line.isValid = true;
+        std::vector<std::uint64_t> words(configuration.geometry.lineLength / sizeof(std::uint64_t));
+        std::memcpy(words.data(), lines.dataOf(line), configuration.geometry.lineLength);
+        cp::arrayField(serializer, "data", words);
+        std::memcpy(lines.dataOf(line), words.data(), configuration.geometry.lineLength);
+        serializer.end_object(nullptr);
+        count -= !serializer.is_saving();
+    }
+    serializer.end_array("lines");
 }
 
 void Cache::busMapChanged(std::uint64_t base, std::uint64_t size)
@@ -104,7 +128,7 @@ bool Cache::concerns(const Attributes &attributes) const
 template <class Access>
 qx::Tx_Result Cache::access(std::uint32_t port, qx::DownstreamRequest<Access> *request)
 {
-    if (!isModelled || !concerns(request->channel->attributes))
+    if (!concerns(request->channel->attributes))
         return downstream.accessFor(Access())(request);
     const qx::AddressRange page = qx::AddressRange::page(request->address);
     request->channel->retarget(page, page.lo);

@@ -6,9 +6,11 @@
 #include "Bus/SnoopRequest.h"
 #include "Cache/AllocationPolicy.h"
 #include "Cache/CacheTraceSources.h"
+#include "Cache/Latencies.h"
 #include "Cache/LineStore.h"
 #include "Framework/Component.h"
 #include "Framework/ComponentTrace.h"
+#include "Framework/SerializationInterface.h"
 #include "Framework/Signal.h"
 
 #include <deque>
@@ -19,25 +21,15 @@ namespace cache {
 
 class Turn;
 
-// What accesses cost while the state of the cache is modelled, in ticks.
-struct Latencies {
-    std::uint64_t hit = 0, miss = 0;
-    std::uint64_t readPerByte = 0, writePerByte = 0;
-    std::uint64_t readPerAccess = 0, writePerAccess = 0; // of the bus width; these count instead unless 0
-    std::uint32_t readWidth = 8, writeWidth = 8;
-    std::uint64_t snoop = 0, snoopedDataPerByte = 0, maintenance = 0;
-};
-
-// Stands between masters at "upstream" ports and memory at "downstream". Until its state is modelled it only shows
-// accesses the way on: they never come here again. From then on it keeps lines, and keeps them coherent with those of the
-// caches above it and beside them: it asks the other upstream ports before memory, and answers when it is asked from below.
-// Without sets it is the place where caches meet.
+// Stands between masters at "upstream" ports and memory at "downstream". It keeps lines, and keeps them coherent with those of
+// the caches above it and beside them: it asks the other upstream ports before memory, and answers when it is asked from
+// below. Without sets it is the place where caches meet. What isn't cacheable passes it by.
 //
 // A master may use a line that the cache has directly, until the line is wanted elsewhere.
 class Cache final : public kq::Component {
 public:
     struct Configuration {
-        Geometry geometry;
+        Geometry geometry = {};
         std::uint32_t upstreamPorts = 1;
         bool isAsked = true; // by caches below; instruction caches aren't, and keep what software doesn't invalidate
         AllocationPolicy policy = {};
@@ -48,13 +40,11 @@ public:
     Cache(const std::string &instanceName, kq::SimulationContext *context, Turn &turn, const Configuration &configuration);
     ~Cache() override;
 
-    // For good: what it has kept can't be taken back from those who rely on it.
-    void modelState();
-    bool isStateModelled() const { return isModelled; }
-    // Forgets all lines, as a reset does.
+    // Forgets all lines.
     void reset();
+    void serialize(cp::SerializationInterface &serializer);
 
-    // --- Maintenance, while the state is modelled
+    // --- Maintenance
 
     struct Maintenance {
         bool cleans;      // writes back what is dirty
@@ -159,7 +149,6 @@ private:
     const Configuration configuration;
     const AllocationPolicy &policy;
     Turn &turn;
-    bool isModelled = false;
     std::uint32_t watchers = 0; // of every access: none may be direct
     kq::ComponentTrace registry;
     CacheTraceSources traces;

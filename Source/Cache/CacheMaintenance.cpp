@@ -19,7 +19,7 @@ bool reaches(std::uint32_t space, std::uint32_t line)
 void Cache::maintainAll(const Maintenance &operation, std::uint32_t space)
 {
     const Turn::Holder holder(&turn);
-    if (operation.invalidates && !operation.cleans && isModelled)
+    if (operation.invalidates && !operation.cleans)
         traces.invalidateAll.fire(space & 1, space);
     for (std::uint32_t i = 0; i < lines.size(); ++i)
         if (lines[i].isValid && reaches(space, lines[i].address.space()))

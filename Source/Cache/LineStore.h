@@ -2,18 +2,13 @@
 
 #include "Bus/AddressRange.h"
 #include "Bus/TransactionAttributes.h"
+#include "Cache/Geometry.h"
 
 #include <cstdint>
 #include <memory>
 #include <vector>
 
 namespace cache {
-
-struct Geometry {
-    std::uint32_t sets = 0; // 0: nothing is stored
-    std::uint32_t ways = 0;
-    std::uint32_t lineLength = 64;
-};
 
 // An address together with its physical address space: bit 63 Non-secure, bit 62 root or realm.
 class SpaceAddress {
@@ -26,6 +21,13 @@ public:
     SpaceAddress(std::uint64_t address, const qx::MemoryAttributes &attributes)
         : SpaceAddress(address, attributes.attributes & qx::MemoryAttributes::NonSecure, attributes.attributes & qx::MemoryAttributes::ExtendedSecurity)
     {
+    }
+
+    static SpaceAddress fromValue(std::uint64_t value)
+    {
+        SpaceAddress result;
+        result.bits = value;
+        return result;
     }
 
     std::uint64_t address() const { return bits & addressMask; }
@@ -66,7 +68,7 @@ struct Line {
     bool isShareable() const { return shareability() == qx::MemoryAttributes::InnerShareable || shareability() == qx::MemoryAttributes::OuterShareable; }
 };
 
-// Lines by set and way, with their data. It takes memory when it is first resized.
+// Lines by set and way, with their data.
 class LineStore {
 public:
     void resize(const Geometry &geometry);
@@ -87,6 +89,8 @@ public:
     void lockWays(std::uint32_t mask) { lockedWays = mask; }
     std::uint32_t getLockedWays() const { return lockedWays; }
 
+    std::uint32_t selector = 0; // counts victims, and so decides among valid lines
+
 private:
     std::uint32_t firstOfSet(SpaceAddress address) const;
 
@@ -96,7 +100,6 @@ private:
     std::vector<Line> lines;
     std::unique_ptr<std::uint8_t[]> data;
     std::uint32_t lockedWays = 0;
-    std::uint32_t selector = 0;
 };
 
 }

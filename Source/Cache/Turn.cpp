@@ -22,7 +22,10 @@ void Turn::take()
             break;
         if (!returned)
             returned.reset(scheduler->createThreadSignal("cache turn"));
+        const std::uint64_t before = timesReturned;
         scheduler->wait(returned.get());
+        if (timesReturned == before) // nobody has: the thread is to end
+            break;
     }
     isTaken = true;
 }
@@ -30,6 +33,7 @@ void Turn::take()
 void Turn::give()
 {
     isTaken = false;
+    ++timesReturned;
     if (returned)
         returned->notify();
 }

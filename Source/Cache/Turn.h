@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
 
 namespace kq {
@@ -38,6 +39,7 @@ private:
 
     kq::SimulationContext *const context;
     std::unique_ptr<kq::v1_scheduler::ThreadSignal> returned; // made when somebody first waits
+    std::uint64_t timesReturned = 0;
     bool isTaken = false;
 };
 

@@ -19,9 +19,13 @@ const std::string *ParameterMap::find(const std::string &name) const
 {
     if (reads) {
         std::string original = path + name;
-        for (auto source = reads->sourceNames.find(original); source != reads->sourceNames.end() && source->second != original;)
+        // Maps that took a parameter from each other lead in a circle: each name in it counts.
+        std::set<std::string> followed;
+        for (auto source = reads->sourceNames.find(original); source != reads->sourceNames.end() && followed.insert(original).second;)
             source = reads->sourceNames.find(original = source->second);
         reads->names.insert(original);
+        if (followed.contains(original))
+            reads->names.merge(followed);
     }
     auto found = entries.find(name);
     return found == entries.end() ? nullptr : &found->second;

@@ -29,7 +29,10 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
     , instanceName(instanceName)
     , exclusiveMonitor(std::make_unique<L1ExclusiveMonitorPolicy>(features.busMasterId()))
     , physicalBusMaster(dsidePort, false)
-    , instructionSide(std::make_unique<CompilationCache>(*this, isidePort, features.profile == CoreFeatures::MProfile))
+    , instructionSide(std::make_unique<CompilationCache>(
+          *this, isidePort,
+          CompilationCache::Surroundings{.seesOwnStores = features.profile == CoreFeatures::MProfile,
+                                         .isBehindCaches = caches.modelsDataCaches || caches.modelsInstructionCaches}))
     , dataSide(std::make_unique<CoreMemoryDSideMappedBusMaster>(
           *this, *exclusiveMonitor, dsidePort,
           CoreMemoryDSideMappedBusMaster::Configuration{.zeroBlockLog2Words = features.zeroBlockSize}))

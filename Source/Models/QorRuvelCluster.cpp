@@ -72,6 +72,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     , savedParameters(getClusterConfiguration().parameters)
     , checkpoint(debugInterface)
     , counter(getHierarchicalName() + ".counter", context)
+    , domain(context)
     , pravo32(findPravo32Traits(parameters.valueOf("cpu_type")))
     , inputs(std::make_unique<CoreSignals[]>(std::size(coreInputs)))
     , configuration(std::make_unique<CoreSignals[]>(std::size(resetInputs)))
@@ -79,7 +80,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     createSubclusters(parameters);
     createCores(makeCore);
     const kq::ParameterMap &shared = subclusters.front()->getParameters();
-    sharedUnit = dxm::createPYXModule(colonQualifiedName("PYX"), context, clusterNumCores, shared).release();
+    sharedUnit = dxm::createPYXModule(colonQualifiedName("PYX"), context, domain.getTurn(), clusterNumCores, shared).release();
     addChild(sharedUnit);
     for (const auto &subcluster : subclusters)
         subcluster->createCoreModels();
@@ -260,24 +261,33 @@ qx::CoreWindow *QorRuvelCluster::findWindow(std::uint32_t core)
                                     : nullptr;
 }
 
-// Cores, shared unit, trace point, platform.
+// Cores, the level 2 cache that some share, shared unit, trace point, platform.
 void QorRuvelCluster::connectBuses()
 {
     for (const auto &subcluster : subclusters) {
         for (const auto &model : subcluster->getCoreModels()) {
+            Korvex3ProcessorMemory &memory = model->getMemory();
+            const auto wayOn = [&](std::uint32_t core, bool isData) -> kq::Port & {
+                if (kq::Port *const level2 = memory.findSharedPort(core, isData))
+                    return *level2;
+                return sharedUnit->findPort("qxbus_l3_s", (isData ? 0 : clusterNumCores) + model->getGroup().first + core);
+            };
+            if (cache::Cache *const level2 = memory.getSharedCache())
+                kq::connectPorts(level2->findPort("downstream"), sharedUnit->findPort("qxbus_l3_s", model->getGroup().first));
+            memory.setLevel3(sharedUnit->getCache());
             for (std::uint32_t core = 0; core < model->getGroup().count; ++core) {
                 const std::uint32_t path = model->getGroup().first + core;
                 if (ProductRegisters *const registers = model->getProductRegisters(core))
                     kq::connectPorts(registers->coherency, coherency[path]);
-                qx::Bus &data = model->getMemory().getCoreDSidePort(core);
-                kq::Port &shared = sharedUnit->findPort("qxbus_l3_s", path);
+                qx::Bus &data = memory.getCoreDSidePort(core);
+                kq::Port &shared = wayOn(core, true);
                 if (qx::CoreWindow *const window = findWindow(path)) {
                     kq::connectPorts(data, window->coreSide());
                     kq::connectPorts(window->busSide(), shared);
                 } else {
                     kq::connectPorts(data, shared);
                 }
-                kq::connectPorts(model->getMemory().getCoreISidePort(core), sharedUnit->findPort("qxbus_l3_s", clusterNumCores + path));
+                kq::connectPorts(memory.getCoreISidePort(core), wayOn(core, false));
             }
         }
     }
@@ -328,6 +338,19 @@ void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serial
     domain.serialize("global_monitor", serializer);
     if (pravo32Ports)
         pravo32Ports->serialize(*serializer);
+    serializer->start_array("caches", nullptr);
+    const auto serializeCache = [&](cache::Cache &cache) {
+        serializer->start_object(nullptr);
+        cache.serialize(*serializer);
+        serializer->end_object(nullptr);
+    };
+    for (const auto &subcluster : subclusters)
+        for (const auto &model : subcluster->getCoreModels())
+            for (cache::Cache *const cache : model->getMemory().getCaches())
+                serializeCache(*cache);
+    if (sharedUnit->getCache())
+        serializeCache(*sharedUnit->getCache());
+    serializer->end_array("caches");
     serializer->field("waiting_cores", &waitingCores);
 }
 

@@ -70,13 +70,6 @@ struct CacheTest : testing::Test {
             cores[i] = std::make_unique<Core>(caches[i]->findPort("upstream", 0), i);
         }
     }
-    void modelState()
-    {
-        shared.modelState();
-        for (auto &each : caches)
-            each->modelState();
-    }
-
     qx::CommonRAM ram{"ram", nullptr, 0x10000};
     qx::TestMaster device{ram.findPort("qxbus_s")}; // which the caches don't know
     cache::Turn turn{nullptr};
@@ -89,23 +82,8 @@ struct SharedCacheTest : CacheTest {
     SharedCacheTest() : CacheTest({.sets = 6, .ways = 2}) {}
 };
 
-TEST_F(CacheTest, IsOutOfTheWayUntilItsStateIsModelled)
-{
-    std::uint8_t value = 1;
-    cores[0]->transfer<qx::AccessWrite>(0x1000, &value, 1);
-    ASSERT_EQ(cores[0]->grants.size(), 1u);
-    EXPECT_EQ(cores[0]->grants[0].range, qx::AddressRange::page(0x1000));
-
-    modelState();
-    EXPECT_TRUE(cores[0]->grants.empty());
-    value = 2;
-    cores[0]->transfer<qx::AccessWrite>(0x1000, &value, 1);
-    EXPECT_EQ(cores[0]->grants[0].range, qx::AddressRange::sized(0x1000, 64));
-}
-
 TEST_F(CacheTest, DevicesAndCoresAgreeAfterMaintenance)
 {
-    modelState();
     Core &core = *cores[0];
     device.write32(0x2000, 1);
     EXPECT_EQ(core.read32(0x2000), 1u);
@@ -132,7 +110,6 @@ TEST_F(CacheTest, DevicesAndCoresAgreeAfterMaintenance)
 // Whatever cores do, each sees what was written last. Maintenance and what others do at the same time change nothing.
 void accessAtRandom(CacheTest &test)
 {
-    test.modelState();
     constexpr std::uint64_t size = 0x1000, base = 0x4000;
     std::array<std::uint8_t, size> expected{};
     std::mt19937 random(1);

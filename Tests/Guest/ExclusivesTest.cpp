@@ -6,7 +6,7 @@
 namespace {
 
 constexpr SysRegEncoding mpidr{3, 0, 0, 0, 5};
-constexpr std::uint64_t value = 0x20000, flags = 0x30000;
+constexpr std::uint64_t value = 0x20028, flags = 0x30000;
 
 struct ExclusiveProgram : TranslatedProgram {
     ExclusiveProgram()
@@ -80,6 +80,7 @@ TEST(GuestExclusives, NoUpdateIsLost)
         {"QOR_Sarnv8-A_MP", {{"NUM_CORES", "3"}}, 3},
         {"QOR_Kavlo-Kelbin", {{"NUM_CORES", "5"}}, 10},
         {"QOR_Pravo-Furnox2_Pravo-Halvox2", {}, 4},
+        {"QOR_Pravo-Furnox2_Pravo-Halvox2", {{"dcache-state_modelled", "1"}}, 4},
     };
     // Each core adds 5000 ones; whoever is last ends the program with the sum, divided by 250.
     constexpr std::uint64_t count = 5'000;

@@ -4,6 +4,7 @@
 #include "Core/SystemRegisters/SystemRegister.h"
 #include "Guest/AArch32Kernel.h"
 #include "Guest/AArch32Program.h"
+#include "Guest/LeveledProgram.h"
 #include "Host/Machine.h"
 
 #include <gtest/gtest.h>
@@ -341,6 +342,25 @@ TEST(Checkpoint, CoresThatWaitForALockGetItInTheSameOrder)
         machine.setSliceLength(97);
     };
     expectNoDifference(load, {3000, 3000, 111, 20'000}, {{"NUM_CORES", "3"}});
+}
+
+TEST(Checkpoint, CachesKeepWhatMemoryHasNot)
+{
+    constexpr std::uint64_t counter = 0x200008;
+    TranslatedProgram program;
+    program.mov(9, counter);
+    program.mov(8, 1);
+    program.mov(6, 40'000);
+    const std::uint64_t loop = program.here();
+    program.load(5, 9);
+    program.add(5, 5, 8);
+    program.store(5, 9);
+    program.subtract(6, 6, 8);
+    program.word(0xB5000000 | ((loop - program.here()) / 4 & 0x7FFFF) << 5 | 6); // cbnz x6
+    program.extract(5, 5, 8, 8);
+    program.exit(5);
+    expectNoDifference([&](Machine &machine) { program.loadInto(machine); }, {20'000, 60'000},
+                       {{"dcache-state_modelled", "1"}, {"icache-state_modelled", "1"}});
 }
 
 TEST(Checkpoint, AArch32ApplicationsGoOn)

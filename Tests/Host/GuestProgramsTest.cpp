@@ -273,8 +273,8 @@ TEST(Machine, RefusesWhatTheModelCantTake)
         {"QOR_Sarnv8-A_MP", {{"has_el2", "maybe"}}, "true or false"},
         {"QOR_Sarnv8-A_MP", {{"has_debug_rom", "1"}}, "no debug ROM yet"},
         {"QOR_Sarnv8-A_MP", {{"cpu1.etm-present", "1"}}, "no trace unit yet"},
-        {"QOR_Pravo-Gadrel", {{"l2cache-hit_latency", "5"}}, "nothing uses it yet"},
-        {"QOR_Sarnv8-A_MP", {{"l3cache-hit_latency", "5"}}, "nothing uses it yet"},
+        {"QOR_Pravo-Gadrel", {{"BROADCASTCACHEMAINT", "0"}}, "nothing uses it yet"},
+        {"QOR_Sarnv8-A_MP", {{"BROADCASTCACHEMAINT", "0"}}, "nothing uses it yet"},
     };
     for (const auto &test : cases)
         try {

@@ -5,8 +5,11 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
 #include <numeric>
 #include <set>
+#include <sstream>
 #include <vector>
 
 namespace {
@@ -43,6 +46,23 @@ TEST(TranslatedGuest, RunsTheSame)
         machine.load(QUORIN_ROOT "/Guests/integer.elf");
         startTranslation(machine);
         EXPECT_EQ(machine.run().exitCode, 42) << tlbSize;
+    }
+}
+
+TEST(TranslatedGuest, PrintsTheSameThroughCaches)
+{
+    const std::filesystem::path folder = QUORIN_ROOT "/Guests";
+    for (const auto &entry : std::filesystem::recursive_directory_iterator(folder)) {
+        if (entry.path().extension() != ".elf" || entry.path().stem() == "speed") // which takes long
+            continue;
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"dcache-state_modelled", "1"}, {"icache-state_modelled", "1"}, {"l3cache-size", "0x40000"}});
+        machine.load(entry.path());
+        startTranslation(machine);
+        testing::internal::CaptureStdout();
+        const host::Machine::Result result = machine.run();
+        std::ostringstream expected;
+        expected << std::ifstream(std::filesystem::path(entry.path()).replace_extension(".txt")).rdbuf();
+        EXPECT_EQ(testing::internal::GetCapturedStdout() + "exit " + std::to_string(result.exitCode) + "\n" + result.message, expected.str()) << entry.path();
     }
 }
 

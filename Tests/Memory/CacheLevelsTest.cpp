@@ -10,7 +10,7 @@ namespace {
 
 using Operation = CacheOperation;
 
-struct CacheLevelsTest : testing::Test, private CacheLevels::AddressConverter {
+struct CacheLevelsTest : testing::Test, private CacheLevels::Memory {
     static constexpr std::uint64_t unmapped = 0xBAD000;
 
     CacheLevelsTest()
@@ -22,7 +22,8 @@ struct CacheLevelsTest : testing::Test, private CacheLevels::AddressConverter {
             traces.FindTraceSource(name)->RegisterCounter32(counter);
         levels.reset(true);
     }
-    bool checkMaintenance(std::uint64_t address, bool) override { return address != unmapped; }
+    bool locate(std::uint64_t address, bool, CacheLevels::Location &) override { return address != unmapped; }
+    void maintainLine(qx::TransactionKind, const CacheLevels::Location &) override {}
     bool maintain(Operation operation, std::uint64_t operand, bool nonSecure = false, bool keepsData = false)
     {
         return levels.maintain(operation, operand, {nonSecure, keepsData});

@@ -59,7 +59,7 @@ protected:
 
     kq::Component owner{"cluster", nullptr};
     qx::CommonRAM ram{"ram", nullptr, 0x100000};
-    InnerShareableDomain domain;
+    InnerShareableDomain domain{nullptr};
     Korvex3ProcessorMemory processor{owner, 2, domain};
     CoreFeatures features[2];
     CoreCacheConfiguration caches{features[0]};

@@ -16,9 +16,10 @@ constexpr std::uint64_t pageSize = TranslationHolder::pageSize;
 
 }
 
-CompilationCache::CompilationCache(MemorySystem &memory, qx::Bus &port, bool seesOwnStores)
+CompilationCache::CompilationCache(MemorySystem &memory, qx::Bus &port, const Surroundings &surroundings)
     : memory(memory)
-    , seesOwnStores(seesOwnStores)
+    , seesOwnStores(surroundings.seesOwnStores)
+    , isBehindCaches(surroundings.isBehindCaches)
     , busMaster(std::make_unique<qx::ChannelBusMaster>(port, true))
 {
     busMaster->setObserver(this);

@@ -33,8 +33,11 @@ enum class CodeInvalidation : std::uint32_t {
 // given up if need be, when the core next looks for code in that page.
 class CompilationCache final : private MemoryTranslationContext::Listener, private qx::BusMasterObserver {
 public:
-    // A core that sees its own stores runs code that it has just written without any maintenance.
-    CompilationCache(MemorySystem &memory, qx::Bus &port, bool seesOwnStores);
+    struct Surroundings {
+        bool seesOwnStores;  // code that the core has just written runs without any maintenance
+        bool isBehindCaches; // that keep lines: code is what they say
+    };
+    CompilationCache(MemorySystem &memory, qx::Bus &port, const Surroundings &surroundings);
     ~CompilationCache() override;
 
     // Where translations go; before the first one.
@@ -69,7 +72,7 @@ private:
     bool fetchOverBus(FetchRequest &request);
 
     MemorySystem &memory;
-    const bool seesOwnStores;
+    const bool seesOwnStores, isBehindCaches;
     bool hostArithmetic = false, stopsAnywhere = false;
     std::unique_ptr<qx::ChannelBusMaster> busMaster;
     std::shared_ptr<BlockAllocator> blocks;

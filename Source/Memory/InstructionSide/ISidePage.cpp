@@ -30,7 +30,7 @@ ISidePage::~ISidePage()
 
 bool ISidePage::isWatched() const
 {
-    return withdrawals < maxWithdrawals || cache.seesOwnStores;
+    return (withdrawals < maxWithdrawals && !liesInCache) || cache.seesOwnStores;
 }
 
 void ISidePage::attach(qx::MemoryMapping &newMapping)
@@ -41,6 +41,8 @@ void ISidePage::attach(qx::MemoryMapping &newMapping)
     if (attributes != newAttributes)
         host = nullptr;
     attributes = newAttributes;
+    constexpr std::uint32_t cacheable = qx::MemoryAttributes::ReadAllocate | qx::MemoryAttributes::WriteAllocate;
+    liesInCache = cache.isBehindCaches && attributes.attributes & cacheable;
     if (isGuarded != mapping->isGuardedPage()) {
         isGuarded = !isGuarded;
         codeIsObsolete = true;
@@ -78,18 +80,30 @@ bool ISidePage::refresh(std::uint64_t address)
     std::uint64_t stopAddress;
     if (mapping->checkAccess(address, qx::ReadAccess, 0, stopAddress, 1, 0) != qx::AccessCheck::Proceed)
         return false;
+    if (liesInCache)
+        return readInPieces();
     if (!host)
         acquireDirectAccess();
-    return host && takeOver();
+    return host && takeOver(host);
 }
 
-bool ISidePage::takeOver()
+bool ISidePage::readInPieces()
 {
-    if (std::memcmp(copy.data(), host, pageSize) != 0) {
+    std::array<std::uint8_t, pageSize> memory;
+    qx::TransactionRecord record;
+    record.data = memory.data();
+    record.setLog2Size(8);
+    record.count = pageSize / 8;
+    return cache.access(physicalBase, record, attributes) == qx::Tx_Result::Ok && takeOver(memory.data());
+}
+
+bool ISidePage::takeOver(const std::uint8_t *memory)
+{
+    if (std::memcmp(copy.data(), memory, pageSize) != 0) {
         // Data beside the code may change as it likes.
         for (std::size_t unit = 0; unit < units && !codeIsObsolete; ++unit)
-            codeIsObsolete = fetched[unit] && std::memcmp(&copy[unit * unitSize], host + unit * unitSize, unitSize) != 0;
-        std::memcpy(copy.data(), host, pageSize);
+            codeIsObsolete = fetched[unit] && std::memcmp(&copy[unit * unitSize], memory + unit * unitSize, unitSize) != 0;
+        std::memcpy(copy.data(), memory, pageSize);
     }
     if (!codeIsObsolete)
         return true;

@@ -17,8 +17,8 @@ class CompileContext;
 //
 // Memory tells when somebody writes to the page. Where that happens all the time, because data lies beside the code, each
 // write would take the long way: such a page isn't watched but compared after every synchronisation of the core's
-// context, which the architecture demands between changing code and running it. Cores without caches see their own stores
-// at once, and compilers rely on it: there every page is watched.
+// context, which the architecture demands between changing code and running it. So is one that lies in a cache, line by line.
+// Cores without caches see their own stores at once, and compilers rely on it: there every page is watched.
 class ISidePage final : public TranslationHolder, private qx::MemoryMapping::Observer {
 public:
     ISidePage(CompileContext &context, std::uint64_t address, std::uint64_t physicalAddress, bool nonSecure);
@@ -47,7 +47,8 @@ public:
 private:
     void mappingInvalidated(qx::MemoryMapping *) override;
     void acquireDirectAccess();
-    bool takeOver();
+    bool readInPieces();
+    bool takeOver(const std::uint8_t *memory);
 
     static constexpr unsigned maxWithdrawals = 4;
 
@@ -59,6 +60,7 @@ private:
     qx::MemoryAttributes attributes;
     const std::uint8_t *host = nullptr; // where memory can be read directly, for as long as that isn't withdrawn
     unsigned withdrawals = 0;
+    bool liesInCache = false; // or may: there is no host memory that has all of it
 
     bool codeIsObsolete = false;
     std::bitset<units> fetched; // what instructions were read from

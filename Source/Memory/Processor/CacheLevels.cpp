@@ -1,5 +1,6 @@
 #include "Memory/Processor/CacheLevels.h"
 
+#include "Cache/Cache.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/ComponentTrace.h"
@@ -46,8 +47,8 @@ constexpr const char *undefinedDescriptionWithoutStates =
 
 }
 
-CacheLevels::CacheLevels(AddressConverter &converter, const CoreFeatures &features, const CoreCacheConfiguration &caches)
-    : converter(converter)
+CacheLevels::CacheLevels(Memory &memory, const CoreFeatures &features, const CoreCacheConfiguration &caches)
+    : memory(memory)
     , features(features)
     , caches(caches)
     , maintenance("CACHE_MAINTENANCE_OP", "Cache Maintenance Operation", maintenanceFields)
@@ -95,32 +96,85 @@ bool CacheLevels::maintain(const CacheOperation &operation, std::uint64_t operan
     const Operation::Function function = isBySetWay && keepsData ? Operation::CleanInvalidate : operation.function;
     maintenance.fire(features.coreIndex, operation.side, function, operation.scope, operand);
 
-    if (operation.hasAddress()) {
-        using Handling = CoreCacheConfiguration::UnificationHandling;
-        const Handling handling = operation.scope != Operation::ToUnification ? Handling::Performed
-                                  : isData                                    ? caches.dataToUnification
-                                                                              : caches.instructionsToUnification;
-        return handling == Handling::Ignored || converter.checkMaintenance(operand, isData && operation.function == Operation::Invalidate);
+    const bool nonSecure = context.space & 1;
+    if (operation.hasAddress())
+        return maintainAddress(operation, operand, keepsData);
+    if (operation.scope == Operation::ToPhysicalAliasing) {
+        Location location{operand, {}};
+        location.attributes.attributes = qx::MemoryAttributes::OuterShareable | (operand >> 63 ? qx::MemoryAttributes::NonSecure : 0u)
+                                         | (operand >> 62 & 1 ? qx::MemoryAttributes::ExtendedSecurity : 0u);
+        location.address &= (std::uint64_t{1} << caches.physicalAddressBits) - 1;
+        if (caches.modelsDataCaches)
+            memory.maintainLine(qx::TransactionKind::CleanInvalid, location);
+    } else if (isBySetWay) {
+        const Place place = placeOf(static_cast<std::uint32_t>(operand));
+        if (function == Operation::Invalidate && !nonSecure)
+            define(place);
+        if (cache::Cache *const cache = dataCaches[place.level]; cache)
+            cache->maintainSetWay({.cleans = function != Operation::Invalidate, .invalidates = function != Operation::Clean}, place.set, place.way, context.space);
+    } else {
+        undefinedInstructions &= nonSecure ? ~NonSecure : 0;
+        if (operation.scope == Operation::AllInnerShareable && others && caches.modelsInstructionCaches)
+            others->broadcastInstructionInvalidate(nullptr);
+        else
+            invalidateInstructions(nullptr);
     }
-    if (isBySetWay && function == Operation::Invalidate && !context.nonSecure)
-        defineLine(static_cast<std::uint32_t>(operand));
-    else if (!isData)
-        undefinedInstructions &= context.nonSecure ? ~NonSecure : 0;
     return true;
 }
 
-void CacheLevels::defineLine(std::uint32_t setAndWay)
+bool CacheLevels::maintainAddress(const CacheOperation &operation, std::uint64_t address, bool keepsData)
+{
+    using Handling = CoreCacheConfiguration::UnificationHandling;
+    using Kind = qx::TransactionKind;
+    const bool isData = operation.side == CacheOperation::Data, invalidates = operation.function == CacheOperation::Invalidate;
+    const Handling handling = operation.scope != CacheOperation::ToUnification ? Handling::Performed
+                              : isData                                        ? caches.dataToUnification
+                                                                              : caches.instructionsToUnification;
+    if (handling == Handling::Ignored)
+        return true;
+    Location location;
+    if (!memory.locate(address, isData && invalidates, location))
+        return false;
+    if (handling == Handling::OnlyFaults)
+        return true;
+    if (!isData) {
+        const cache::SpaceAddress line(location.address, location.attributes);
+        if (others && caches.modelsInstructionCaches)
+            others->broadcastInstructionInvalidate(&line);
+    } else if (caches.modelsDataCaches) {
+        memory.maintainLine(operation.function == CacheOperation::Clean ? Kind::CleanShared : invalidates && !keepsData ? Kind::MakeInvalid : Kind::CleanInvalid, location);
+    }
+    return true;
+}
+
+void CacheLevels::invalidateInstructions(const cache::SpaceAddress *line)
+{
+    constexpr cache::Cache::Maintenance invalidation{.cleans = false, .invalidates = true};
+    constexpr std::uint32_t everySpace = 2;
+    if (!instructionCache)
+        return;
+    if (line)
+        instructionCache->maintainAddress(invalidation, *line);
+    else
+        instructionCache->maintainAll(invalidation, everySpace);
+}
+
+CacheLevels::Place CacheLevels::placeOf(std::uint32_t setAndWay) const
 {
     const std::uint32_t level = setAndWay >> 1 & 7;
     const CacheDescriptor &cache = caches.dataCaches[level];
-    if (!undefinedLineCount || !cache.present())
-        return;
+    if (!cache.present())
+        return {level, 0, ~0u};
     const unsigned wayBits = std::bit_width(cache.ways - 1), lineBits = cache.lineLengthCode + 2;
-    const std::uint32_t way = wayBits ? setAndWay >> (32 - wayBits) : 0;
-    const std::uint32_t set = setAndWay >> lineBits & ((1u << std::bit_width(cache.sets - 1)) - 1);
-    if (way >= cache.ways || set >= cache.sets)
+    return {level, setAndWay >> lineBits & ((1u << std::bit_width(cache.sets - 1)) - 1), wayBits ? setAndWay >> (32 - wayBits) : 0};
+}
+
+void CacheLevels::define(const Place &place)
+{
+    const CacheDescriptor &cache = caches.dataCaches[place.level];
+    if (!undefinedLineCount || place.way >= cache.ways || place.set >= cache.sets)
         return;
-    const auto line = undefinedLines[level].begin() + cache.sets * way + set;
+    const auto line = undefinedLines[place.level].begin() + cache.sets * place.way + place.set;
     undefinedLineCount -= *line;
     *line = false;
 }

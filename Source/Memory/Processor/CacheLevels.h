@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Bus/TransactionAttributes.h"
 #include "Framework/EventSource.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 
@@ -7,31 +8,57 @@
 #include <cstdint>
 #include <vector>
 
+namespace cache {
+class Cache;
+class SpaceAddress;
+}
 class CoreFeatures;
 struct CoreCacheConfiguration;
+
+// Hands what one core invalidates to the instruction caches of all.
+class BroadcastCacheMaintenance {
+public:
+    // Null for all lines.
+    virtual void broadcastInstructionInvalidate(const cache::SpaceAddress *line) = 0;
+
+protected:
+    ~BroadcastCacheMaintenance() = default;
+};
 
 // The caches of a core as its maintenance instructions see them. It also knows which contents nobody has defined since
 // power-on, and warns when such a cache is switched on.
 class CacheLevels {
 public:
-    // Finds out where the memory system has an address.
-    class AddressConverter {
+    struct Location {
+        std::uint64_t address = 0; // physical
+        qx::MemoryAttributes attributes;
+    };
+    // What is needed of the core's memory system.
+    class Memory {
     public:
-        // False when maintenance may not reach it; the fault has been recorded.
-        virtual bool checkMaintenance(std::uint64_t address, bool discards) = 0;
+        // False when maintenance may not reach the address; the fault has been recorded.
+        virtual bool locate(std::uint64_t address, bool discards, Location &location) = 0;
+        // On the way of the core's data, where all copies of the line are found.
+        virtual void maintainLine(qx::TransactionKind kind, const Location &location) = 0;
 
     protected:
-        ~AddressConverter() = default;
+        ~Memory() = default;
     };
 
-    CacheLevels(AddressConverter &converter, const CoreFeatures &features, const CoreCacheConfiguration &caches);
+    CacheLevels(Memory &memory, const CoreFeatures &features, const CoreCacheConfiguration &caches);
 
     void registerTraceSources(kq::ComponentTrace &registry);
     void reset(bool cold);
+    // Those whose state is modelled, or null. They belong to others. Levels count from 0.
+    void setInstructionCache(cache::Cache *cache) { instructionCache = cache; }
+    void setDataCache(std::size_t level, cache::Cache *cache) { dataCaches[level] = cache; }
+    void setBroadcastTarget(BroadcastCacheMaintenance &target) { others = &target; }
+    // By this core or another
+    void invalidateInstructions(const cache::SpaceAddress *line);
 
     // What the core's state makes of operations.
     struct Context {
-        bool nonSecure;
+        std::uint32_t space; // 0 Secure, 1 Non-secure, 2 root, 3 realm
         bool keepsData; // what would be lost is written back
     };
     // False when the address faults.
@@ -40,11 +67,20 @@ public:
     void setEnabled(bool data, bool instruction, bool nonSecure);
 
 private:
-    void defineLine(std::uint32_t setAndWay);
+    struct Place {
+        std::uint32_t level, set, way;
+    };
+    Place placeOf(std::uint32_t setAndWay) const;
+    void define(const Place &place);
+    bool maintainAddress(const CacheOperation &operation, std::uint64_t address, bool keepsData);
 
-    AddressConverter &converter;
+    Memory &memory;
     const CoreFeatures &features;
     const CoreCacheConfiguration &caches;
+
+    cache::Cache *instructionCache = nullptr;
+    std::array<cache::Cache *, 8> dataCaches{};
+    BroadcastCacheMaintenance *others = nullptr;
 
     std::array<std::vector<bool>, 8> undefinedLines; // of each data cache, by way and set
     std::uint32_t undefinedLineCount = 0;

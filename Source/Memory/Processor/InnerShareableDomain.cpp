@@ -10,6 +10,18 @@ constexpr std::uint64_t blockMask = 63;
 
 }
 
+void InnerShareableDomain::join(VMSA &core)
+{
+    cores.push_back(&core);
+    core.getCacheLevels().setBroadcastTarget(*this);
+}
+
+void InnerShareableDomain::broadcastInstructionInvalidate(const cache::SpaceAddress *line)
+{
+    for (VMSA *const core : cores)
+        core->getCacheLevels().invalidateInstructions(line);
+}
+
 void InnerShareableDomain::broadcastTlbInvalidate(const VMSA &source, const TLBInvalidateData &data)
 {
     for (VMSA *const core : cores)

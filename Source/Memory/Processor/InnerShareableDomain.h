@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Cache/Turn.h"
+#include "Memory/Processor/CacheLevels.h"
 #include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
 
 #include <array>
@@ -9,14 +11,19 @@
 struct TLBInvalidateData;
 class VMSA;
 
-// All cores that see the same memory in the same way, of whichever kind they are: TLB maintenance by one reaches the others,
-// and a store-exclusive by one ends the reservations of the others.
-class InnerShareableDomain final : public cp::Serializable, public GlobalExclusiveMonitor {
+// All cores that see the same memory in the same way, of whichever kind they are: maintenance by one reaches the others, and a
+// store-exclusive by one ends the reservations of the others.
+class InnerShareableDomain final : public cp::Serializable, public GlobalExclusiveMonitor, private BroadcastCacheMaintenance {
 public:
     static constexpr std::uint32_t maxCores = 16;
 
-    void join(VMSA &core) { cores.push_back(&core); }
+    explicit InnerShareableDomain(kq::SimulationContext *context) : turn(context) {}
+
+    void join(VMSA &core);
     void broadcastTlbInvalidate(const VMSA &source, const TLBInvalidateData &data);
+    void broadcastInstructionInvalidate(const cache::SpaceAddress *line) override;
+    // The caches of the cores, and those that they share, take turns.
+    cache::Turn &getTurn() { return turn; }
 
     void mark(std::uint32_t masterId, std::uint64_t address, std::uint32_t size) override;
     bool check(std::uint32_t masterId, std::uint64_t address, std::uint32_t size) override;
@@ -32,6 +39,7 @@ private:
     };
     Reservation &reservationOf(std::uint32_t masterId);
 
+    cache::Turn turn;
     std::vector<VMSA *> cores;
     std::array<Reservation, maxCores> reservations;
 };

@@ -1,6 +1,9 @@
 #include "Memory/Processor/Korvex3ProcessorMemory.h"
 
+#include "Features/CoreCacheConfiguration.h"
+#include "Features/CoreFeatures.h"
 #include "Framework/Component.h"
+#include "Memory/Processor/InnerShareableDomain.h"
 #include "Memory/Processor/ZQ3VMSAPerCoreMemory.h"
 
 #include <stdexcept>
@@ -8,6 +11,7 @@
 Korvex3ProcessorMemory::Korvex3ProcessorMemory(kq::Component &owner, std::uint32_t coreCount, InnerShareableDomain &domain)
     : owner(owner)
     , domain(domain)
+    , coreCount(coreCount)
 {
     if (coreCount == 0 || coreCount > maxCores)
         throw std::invalid_argument("a processor has 1 to 8 cores, not " + std::to_string(coreCount));
@@ -30,9 +34,35 @@ MemoryInterface &Korvex3ProcessorMemory::createCoreMemory(std::uint32_t core,
                                                           const CoreCacheConfiguration &caches,
                                                           const CoreFeatures &features)
 {
+    const CacheDescriptor &level2 = caches.dataCaches[1];
+    if (caches.modelsDataCaches && level2.present() && !caches.hasOwnLevel2 && !sharedCache)
+        sharedCache = &addCache("l2_cache", level2, {.upstreamPorts = 2 * coreCount});
     const std::string name = owner.getHierarchicalName() + ".cpu" + std::to_string(core);
-    cores.at(core) = std::make_unique<ZQ3VMSAPerCoreMemory>(*this, core, name, configuration, caches, features);
+    ZQ3VMSAPerCoreMemory *const firstThread = features.threadIndex ? cores.at(core - features.threadIndex).get() : nullptr;
+    cores.at(core) = std::make_unique<ZQ3VMSAPerCoreMemory>(*this, core, name, configuration, caches, features, firstThread);
     return cores[core]->getVmsa();
+}
+
+cache::Cache &Korvex3ProcessorMemory::addCache(const std::string &name, const CacheDescriptor &descriptor, cache::Cache::Configuration configuration)
+{
+    configuration.geometry = descriptor.geometry();
+    configuration.latencies = descriptor.latencies;
+    auto *const cache = new cache::Cache(owner.colonQualifiedName(name), owner.getSimulationContext(), domain.getTurn(), configuration);
+    owner.addChild(cache);
+    caches.push_back(cache);
+    return *cache;
+}
+
+kq::Port *Korvex3ProcessorMemory::findSharedPort(std::uint32_t core, bool isData)
+{
+    return sharedCache ? &sharedCache->findPort("upstream", isData ? core : coreCount + core) : nullptr;
+}
+
+void Korvex3ProcessorMemory::setLevel3(cache::Cache *cache)
+{
+    for (const auto &core : cores)
+        if (core)
+            core->getVmsa().getCacheLevels().setDataCache(2, cache);
 }
 
 kq::Port *Korvex3ProcessorMemory::findPort(const std::string &name)

@@ -1,17 +1,20 @@
 #pragma once
 
 #include "Bus/Bus.h"
+#include "Cache/Cache.h"
 #include "Framework/Signal.h"
 
 #include <array>
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <vector>
 
 class CoreFeatures;
 class InnerShareableDomain;
 class MemoryInterface;
 class ZQ3VMSAPerCoreMemory;
+struct CacheDescriptor;
 struct CoreCacheConfiguration;
 struct CoreMemoryConfiguration;
 
@@ -19,8 +22,9 @@ namespace kq {
 class Component;
 }
 
-// The memory system of one processor model: up to 8 cores, whose data and instruction paths end at a port each. There
-// are no caches on the way yet.
+// The memory system of one processor model: up to 8 cores, whose data and instruction paths end at a port each. Caches are
+// only there when their state is modelled: those that a core has for itself on the way to these ports, a level 2 cache that
+// all share behind them.
 class Korvex3ProcessorMemory final {
 public:
     static constexpr std::uint32_t maxCores = 8;
@@ -36,11 +40,19 @@ public:
     // Where the accesses of a core leave: data with table walks, and instructions.
     qx::Bus &getCoreDSidePort(std::uint32_t core) { return dsidePorts.at(core); }
     qx::Bus &getCoreISidePort(std::uint32_t core) { return isidePorts.at(core); }
+    // Of the shared level 2 cache, where these ports lead to. Null without one.
+    kq::Port *findSharedPort(std::uint32_t core, bool isData);
+    cache::Cache *getSharedCache() { return sharedCache; }
+    const std::vector<cache::Cache *> &getCaches() const { return caches; }
+    // The third level is somebody else's.
+    void setLevel3(cache::Cache *cache);
     // A port for the owner to publish: "virtio_s", "acp_s", "broadcastinner", "broadcastouter", "broadcastcachemaint",
     // "l2flushreq" or "l2flushdone"; null for other names.
     kq::Port *findPort(const std::string &name);
 
     InnerShareableDomain &getDomain() { return domain; }
+    // The geometry and latencies are those of the descriptor. The cache belongs to the owner.
+    cache::Cache &addCache(const std::string &name, const CacheDescriptor &descriptor, cache::Cache::Configuration configuration);
 
 private:
     kq::Component &owner;
@@ -49,4 +61,7 @@ private:
     qx::Bus virtioPort, acpPort;
     kq::Signal broadcastInnerPort, broadcastOuterPort, broadcastCacheMaintPort, l2FlushReqPort, l2FlushDonePort;
     std::array<std::unique_ptr<ZQ3VMSAPerCoreMemory>, maxCores> cores;
+    const std::uint32_t coreCount;
+    cache::Cache *sharedCache = nullptr;
+    std::vector<cache::Cache *> caches; // the owner's children
 };

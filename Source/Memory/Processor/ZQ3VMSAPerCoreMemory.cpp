@@ -1,5 +1,6 @@
 #include "Memory/Processor/ZQ3VMSAPerCoreMemory.h"
 
+#include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/Processor/InnerShareableDomain.h"
 #include "Memory/Processor/Korvex3ProcessorMemory.h"
@@ -8,7 +9,8 @@
 ZQ3VMSAPerCoreMemory::ZQ3VMSAPerCoreMemory(Korvex3ProcessorMemory &owner, std::uint32_t core,
                                            const std::string &instanceName,
                                            const CoreMemoryConfiguration &configuration,
-                                           const CoreCacheConfiguration &caches, const CoreFeatures &features)
+                                           const CoreCacheConfiguration &caches, const CoreFeatures &features,
+                                           const ZQ3VMSAPerCoreMemory *firstThread)
     : domain(owner.getDomain())
     , walker(new QXBus2WalkTransactionGenerator(features.busMasterId()))
     , vmsa(instanceName, features, caches, configuration, std::unique_ptr<VMSAWalkTransactionGenerator>(walker))
@@ -16,9 +18,46 @@ ZQ3VMSAPerCoreMemory::ZQ3VMSAPerCoreMemory(Korvex3ProcessorMemory &owner, std::u
     vmsa.setBroadcastPartner(this);
     vmsa.getExclusiveMonitor().setGlobalMonitor(&domain);
     domain.join(vmsa);
-    vmsa.getBusPort(true)->connectTo(owner.getCoreDSidePort(core));
-    vmsa.getBusPort(false)->connectTo(owner.getCoreISidePort(core));
-    walker->getPort().connectTo(owner.getCoreDSidePort(core));
+
+    if (firstThread)
+        own = firstThread->own;
+    else
+        addCaches(owner, caches, features.coreIndex);
+    CacheLevels &levels = vmsa.getCacheLevels();
+    levels.setInstructionCache(own.instructions);
+    levels.setDataCache(0, own.data);
+    levels.setDataCache(1, own.level2 ? own.level2 : owner.getSharedCache());
+
+    // From memory to the core
+    kq::Port *data = &owner.getCoreDSidePort(core), *instructions = &owner.getCoreISidePort(core);
+    const auto pass = [firstThread](cache::Cache *cache, kq::Port *&way) {
+        if (!cache)
+            return;
+        if (!firstThread)
+            cache->findPort("downstream").connectTo(*way);
+        way = &cache->findPort("upstream", 0);
+    };
+    pass(own.level2, data);
+    if (own.level2)
+        instructions = &own.level2->findPort("upstream", 1);
+    pass(own.data, data);
+    pass(own.instructions, instructions);
+    vmsa.getBusPort(true)->connectTo(*data);
+    walker->getPort().connectTo(*data);
+    vmsa.getBusPort(false)->connectTo(*instructions);
+}
+
+void ZQ3VMSAPerCoreMemory::addCaches(Korvex3ProcessorMemory &owner, const CoreCacheConfiguration &caches, std::uint32_t core)
+{
+    const std::string name = "cpu" + std::to_string(core);
+    if (caches.modelsDataCaches) {
+        own.data = &owner.addCache(name + ".l1dcache", caches.dataCaches[0], {});
+        if (caches.hasOwnLevel2 && caches.dataCaches[1].present())
+            own.level2 = &owner.addCache(name + ".l2cache", caches.dataCaches[1], {.upstreamPorts = 2});
+    }
+    if (caches.modelsInstructionCaches)
+        own.instructions = &owner.addCache(name + ".l1icache", caches.instructionCaches[0],
+                                           {.isAsked = false, .policy = {.allocatesOnWrite = false, .isAlwaysBuffered = true}});
 }
 
 void ZQ3VMSAPerCoreMemory::broadcastTlbInvalidate(const TLBInvalidateData &data)

@@ -3,24 +3,32 @@
 #include "Memory/VMSA/TLBInvalidateData.h"
 #include "Memory/VMSA/VMSA.h"
 
+namespace cache {
+class Cache;
+}
 class InnerShareableDomain;
 class Korvex3ProcessorMemory;
 class QXBus2WalkTransactionGenerator;
 
-// What lies between the memory system of one core and the paths of its processor: the joins of its ports, and the
-// maintenance that concerns other cores.
+// What lies between the memory system of one core and the paths of its processor: the caches that others don't share, and
+// the maintenance that concerns other cores.
 class ZQ3VMSAPerCoreMemory final : private BroadcastTlbMaintenance {
 public:
     ZQ3VMSAPerCoreMemory(Korvex3ProcessorMemory &owner, std::uint32_t core, const std::string &instanceName,
                          const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches,
-                         const CoreFeatures &features);
+                         const CoreFeatures &features,
+                         const ZQ3VMSAPerCoreMemory *firstThread); // of the same core, whose caches it shares; null for itself
 
     VMSA &getVmsa() { return vmsa; }
 
 private:
+    void addCaches(Korvex3ProcessorMemory &owner, const CoreCacheConfiguration &caches, std::uint32_t core);
     void broadcastTlbInvalidate(const TLBInvalidateData &data) override;
 
     InnerShareableDomain &domain;
     QXBus2WalkTransactionGenerator *const walker; // belongs to the memory system
     VMSA vmsa;
+    struct {
+        cache::Cache *data = nullptr, *instructions = nullptr, *level2 = nullptr;
+    } own; // whose state is modelled; children of the processor
 };

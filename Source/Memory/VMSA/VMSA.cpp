@@ -8,6 +8,7 @@
 #include "Framework/Bits.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/SerializationInterface.h"
+#include "Memory/VMSA/BusAttributes.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 
 #include <algorithm>
@@ -817,10 +818,10 @@ bool VMSA::maintainCaches(const CacheOperation &operation, std::uint64_t operand
     // A guest would lose data that isn't its own.
     const bool isContained = isEl2Enabled(currentSecurityState())
                              && (translator.stage2.context.enabled || (operation.scope == CacheOperation::BySetWay && hasBit(hcr, SWIO)));
-    return cacheLevels.maintain(operation, operand, {isNonSecure(), isContained || checksTags});
+    return cacheLevels.maintain(operation, operand, {currentSecurityState(), isContained || checksTags});
 }
 
-bool VMSA::checkMaintenance(std::uint64_t address, bool discards)
+bool VMSA::locate(std::uint64_t address, bool discards, CacheLevels::Location &location)
 {
     const MappingRequest current = currentRequest();
     vmsa::TranslationRequest request = makeRequest(address, current);
@@ -833,6 +834,8 @@ bool VMSA::checkMaintenance(std::uint64_t address, bool discards)
         const AccessPermissions permissions = entry->permissions(PanMode::Off, true);
         if (!permissions.allow(needed))
             fault = entry->permissionFault(permissions, needed);
+        location.address = entry->outputAddress(address);
+        location.attributes.attributes = busAttributeWord(entry->getAttributes(), entry->pas, true);
     }
     if (!entry->owner)
         entry->release();
@@ -841,6 +844,16 @@ bool VMSA::checkMaintenance(std::uint64_t address, bool discards)
     reportFault(true, address, fault, true);
     faultInfo().isCacheMaintenance = true;
     return false;
+}
+
+void VMSA::maintainLine(qx::TransactionKind kind, const CacheLevels::Location &location)
+{
+    qx::MemoryAttributes attributes = location.attributes;
+    attributes.attributes |= qx::MemoryAttributes::CacheMaintenance;
+    attributes.masterId = getBusMasterId();
+    qx::TransactionRecord record;
+    record.requestKind = kind;
+    accessPhysical<qx::AccessRead>(location.address, record, attributes);
 }
 
 bool VMSA::translateAddress(const AtOperation &operation, std::uint64_t address, bool nonSecure, bool fromAArch32)

@@ -15,7 +15,7 @@
 struct CoreMemoryConfiguration;
 
 // The memory system of a core with an MMU.
-class VMSA final : public CoreMemory, public MemoryVMSAInterface, private CacheLevels::AddressConverter {
+class VMSA final : public CoreMemory, public MemoryVMSAInterface, private CacheLevels::Memory {
 public:
     VMSA(const std::string &instanceName, const CoreFeatures &features, const CoreCacheConfiguration &caches,
          const CoreMemoryConfiguration &configuration, std::unique_ptr<VMSAWalkTransactionGenerator> walkGenerator);
@@ -122,6 +122,8 @@ public:
     // Exclusive accesses are watched by the memory itself too.
     bool busMonitorsExclusives() const { return false; }
 
+    CacheLevels &getCacheLevels() { return cacheLevels; }
+
     // --- For the other cores of the cluster -----------------------------------------------------------
 
     void invalidateTlbLocal(const TLBInvalidateData &data);
@@ -139,7 +141,8 @@ private:
         return bank == 0 ? translator.el3 : bank == 1 ? translator.el1 : translator.el2;
     }
     bool isEl2Enabled(std::uint32_t securityState) const;
-    bool checkMaintenance(std::uint64_t address, bool discards) override;
+    bool locate(std::uint64_t address, bool discards, CacheLevels::Location &location) override;
+    void maintainLine(qx::TransactionKind kind, const CacheLevels::Location &location) override;
 
     MappingRequest currentRequest();
     // What a set PSTATE.PAN means to a regime.

@@ -1,6 +1,5 @@
 #include "Models/Configuration/Caches.h"
 
-#include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/ParameterMap.h"
 #include "Models/Configuration/ArchitectureOptions.h"
@@ -39,6 +38,28 @@ CacheDescriptor describeShared(CacheDescriptor::Kind kind, const Geometry &geome
     return geometry.size == 0 ? CacheDescriptor{} : describe(kind, geometry, geometry.sets());
 }
 
+// Instruction caches have fewer of these parameters, and products don't offer all.
+cache::Latencies readLatencies(const kq::ParameterMap &parameters, const std::string &cache)
+{
+    const auto read = [&](const char *name, auto &value) {
+        if (parameters.contains(cache + name))
+            value = static_cast<std::remove_reference_t<decltype(value)>>(parameters.getUint64(cache + name));
+    };
+    cache::Latencies latencies;
+    read("-hit_latency", latencies.hit);
+    read("-miss_latency", latencies.miss);
+    read("-read_latency", latencies.readPerByte);
+    read("-read_access_latency", latencies.readPerAccess);
+    read("-read_bus_width_in_bytes", latencies.readWidth);
+    read("-write_latency", latencies.writePerByte);
+    read("-write_access_latency", latencies.writePerAccess);
+    read("-write_bus_width_in_bytes", latencies.writeWidth);
+    read("-snoop_issue_latency", latencies.snoop);
+    read("-snoop_data_transfer_latency", latencies.snoopedDataPerByte);
+    read("-maintenance_latency", latencies.maintenance);
+    return latencies;
+}
+
 void configureGeometry(const kq::ParameterMap &cluster, const kq::ParameterMap &core, const CoreFeatures &features,
                        CoreCacheConfiguration &caches)
 {
@@ -56,7 +77,6 @@ void configureGeometry(const kq::ParameterMap &cluster, const kq::ParameterMap &
     const Geometry data{level1.getUint32("dcache-size"), cluster.getUint32("dcache-ways"), lineLength};
     const Geometry second{cluster.getBool("per_core_master_supported") ? 0 : level2.getUint32("l2cache-size"),
                           level2.getUint32("l2cache-ways"), lineLength};
-    const Geometry third{cluster.getUint32("l3cache-size"), cluster.getUint32("l3cache-ways"), lineLength};
 
     CacheDescriptor &l1i = caches.instructionCaches[0];
     CacheDescriptor &l1d = caches.dataCaches[0];
@@ -65,7 +85,13 @@ void configureGeometry(const kq::ParameterMap &cluster, const kq::ParameterMap &
     l1i = describe(CacheDescriptor::Instruction, instruction, std::max(instruction.sets(), smallestLevel1Sets));
     l1d = describe(dataKind, data, std::max(data.sets(), smallestLevel1Sets));
     l2 = describeShared(unifiedKind, second);
-    l3 = describeShared(unifiedKind, third);
+    l3 = describeLevel3(cluster, unifiedKind);
+    l1i.latencies = readLatencies(cluster, "icache");
+    l1d.latencies = readLatencies(cluster, "dcache");
+    l2.latencies = readLatencies(level2, "l2cache");
+    caches.hasOwnLevel2 = cluster.getBool("memory.force_l2_per_core") || l3.present();
+    caches.modelsDataCaches = cluster.getBool("dcache-state_modelled");
+    caches.modelsInstructionCaches = cluster.getBool("icache-state_modelled");
 
     l1i.ccsidrOverride = cluster.getUint64("CCSIDR-L1I_override");
     l1d.ccsidrOverride = cluster.getUint64("CCSIDR-L1D_override");
@@ -102,6 +128,15 @@ void configureAccesses(const kq::ParameterMap &cluster, const ArchitectureOption
     caches.innerIsOuterShareable = cluster.getBool("ish_is_osh");
 }
 
+}
+
+CacheDescriptor describeLevel3(const kq::ParameterMap &cluster, CacheDescriptor::Kind kind)
+{
+    const std::uint32_t lineLength = cluster.getUint32("cache-log2linelen");
+    CacheDescriptor level3 = describeShared(kind, {cluster.getUint32("l3cache-size"), cluster.getUint32("l3cache-ways"), lineLength});
+    level3.lineLengthCode = lineLength - 2; // counts where cores meet, though nothing is kept there
+    level3.latencies = readLatencies(cluster, "l3cache");
+    return level3;
 }
 
 void configureCaches(const kq::ParameterMap &clusterParameters, const kq::ParameterMap &coreParameters,

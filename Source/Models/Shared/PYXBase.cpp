@@ -22,13 +22,13 @@ PYXBase::PYXBase(const std::string &instanceName, kq::SimulationContext *context
     registerChannel.writeClusterRegister.addBehaviour<&PYXBase::writeClusterRegister>(this);
 }
 
-std::unique_ptr<PYXBase> createPYXModule(const std::string &instanceName, kq::SimulationContext *context, std::uint32_t cores,
+std::unique_ptr<PYXBase> createPYXModule(const std::string &instanceName, kq::SimulationContext *context, cache::Turn &turn, std::uint32_t cores,
                                          const kq::ParameterMap &parameters)
 {
     const std::string kind = parameters.getString("dxm_kind");
     if (!kind.starts_with('A') && !kind.starts_with('B'))
         throw std::runtime_error("Parameter 'dxm_kind': there is no shared unit of kind \"" + kind + "\", only \"A\" and \"B\"");
-    return std::make_unique<PYXv1Module>(instanceName, context, cores, parameters);
+    return std::make_unique<PYXv1Module>(instanceName, context, turn, cores, parameters);
 }
 
 } // namespace dxm

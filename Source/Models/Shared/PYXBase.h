@@ -6,6 +6,10 @@
 #include <memory>
 #include <string>
 
+namespace cache {
+class Cache;
+class Turn;
+}
 namespace kq {
 class ParameterMap;
 }
@@ -29,6 +33,8 @@ public:
     PYXBase(const std::string &instanceName, kq::SimulationContext *context);
 
     virtual void simulationReset() = 0;
+    // Where all cores meet when the state of caches is modelled; else null. It has lines when there is a level 3 cache.
+    virtual cache::Cache *getCache() = 0;
 
     virtual std::uint64_t readClusterRegister(std::uint16_t selector, std::uint32_t core) = 0;
     virtual void writeClusterRegister(std::uint16_t selector, std::uint64_t value, std::uint32_t core) = 0;
@@ -40,8 +46,9 @@ public:
 };
 
 // The unit that the parameter "dxm_kind" asks for, "A" when absent. Throws when there is none of that
-// kind. Each core gets two of the unit's ports "qxbus_l3_s": number n and, for instructions, n + cores.
-std::unique_ptr<PYXBase> createPYXModule(const std::string &instanceName, kq::SimulationContext *context, std::uint32_t cores,
+// kind. Each core gets two of the unit's ports "qxbus_l3_s": number n and, for instructions, n + cores. The turn is that of
+// the cores' caches.
+std::unique_ptr<PYXBase> createPYXModule(const std::string &instanceName, kq::SimulationContext *context, cache::Turn &turn, std::uint32_t cores,
                                          const kq::ParameterMap &parameters);
 
 } // namespace dxm

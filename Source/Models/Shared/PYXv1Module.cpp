@@ -1,18 +1,27 @@
 #include "Models/Shared/PYXv1Module.h"
 
+#include "Cache/Cache.h"
 #include "Framework/ParameterMap.h"
+#include "Models/Configuration/Caches.h"
 
 namespace dxm {
 
-PYXv1Module::PYXv1Module(const std::string &instanceName, kq::SimulationContext *context, std::uint32_t cores,
+PYXv1Module::PYXv1Module(const std::string &instanceName, kq::SimulationContext *context, cache::Turn &turn, std::uint32_t cores,
                          const kq::ParameterMap &parameters)
     : PYXBase(instanceName, context)
     , corePorts(std::make_unique<qx::Bus[]>(2 * cores))
     , revision(static_cast<std::uint8_t>((parameters.getUint32("cluster_revision_number") & 15) << 4
                                          | (parameters.getUint32("cluster_patch_level") & 15)))
 {
+    if (parameters.getBool("dcache-state_modelled")) {
+        const CacheDescriptor level3 = describeLevel3(parameters);
+        cache = new cache::Cache(colonQualifiedName("l3_cache"), context, turn,
+                                 {.geometry = level3.geometry(), .upstreamPorts = 2 * cores, .latencies = level3.latencies});
+        addChild(cache);
+        kq::connectPorts(cache->findPort("downstream"), busMaster);
+    }
     for (std::uint32_t port = 0; port < 2 * cores; ++port) {
-        kq::connectPorts(corePorts[port], busMaster);
+        kq::connectPorts(corePorts[port], cache ? cache->findPort("upstream", port) : busMaster);
         publishPeerPortIndexed("qxbus_l3_s", corePorts[port], port);
     }
 }

@@ -1,5 +1,6 @@
 #include "Bus/CommonRAM.h"
 #include "Bus/TestMaster.h"
+#include "Cache/Turn.h"
 #include "Framework/ParameterMap.h"
 #include "Models/Shared/PYXBase.h"
 #include "Registry/CompleteModel.h"
@@ -10,9 +11,11 @@
 
 namespace {
 
+cache::Turn turn{nullptr};
+
 TEST(PYXModule, KeepsTheClusterRegisters)
 {
-    const auto unit = dxm::createPYXModule("pyx", nullptr, 4, modelParameters({{"cluster_revision_number", "2"}, {"cluster_patch_level", "4"}}));
+    const auto unit = dxm::createPYXModule("pyx", nullptr, turn, 4, modelParameters({{"cluster_revision_number", "2"}, {"cluster_patch_level", "4"}}));
     dxm::PYXRegAccessChannel channel;
     kq::connectPorts(channel, unit->findPort("cluster_sys_reg_access_channel"));
 
@@ -29,7 +32,7 @@ TEST(PYXModule, KeepsTheClusterRegisters)
 
 TEST(PYXModule, PassesEveryCoreOnToMemory)
 {
-    const auto unit = dxm::createPYXModule("pyx", nullptr, 2, modelParameters());
+    const auto unit = dxm::createPYXModule("pyx", nullptr, turn, 2, modelParameters());
     qx::CommonRAM ram("ram", nullptr, 0x2000);
     kq::connectPorts(unit->findPort("qxbus_m"), ram.findPort("qxbus_s"));
     qx::TestMaster data(unit->findPort("qxbus_l3_s", 0)), instructions(unit->findPort("qxbus_l3_s", 3));
@@ -42,7 +45,7 @@ TEST(PYXModule, PassesEveryCoreOnToMemory)
 
 TEST(PYXModule, RefusesAKindThatDoesNotExist)
 {
-    EXPECT_THROW(dxm::createPYXModule("pyx", nullptr, 1, {{"dxm_kind", "C"}}), std::runtime_error);
+    EXPECT_THROW(dxm::createPYXModule("pyx", nullptr, turn, 1, {{"dxm_kind", "C"}}), std::runtime_error);
 }
 
 }
