@@ -356,6 +356,19 @@ TEST(Exceptions, TrappedWaitsGiveEventsSomeTime)
     }
 }
 
+TEST(Exceptions, ErrorsThatEL3TakesAreHiddenFromOthers)
+{
+    constexpr SysRegEncoding disr{3, 0, 12, 1, 1};
+    constexpr std::uint64_t takesErrors = 1 << 3;
+    for (const auto &[routing, expected] : {std::pair{std::uint64_t{0}, "17"}, {takesErrors, "0"}}) {
+        LeveledProgram program({{scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64 | routing}});
+        program.set(disr, 0x11);
+        program.mrs(5, disr);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-2", "1"}}), expected);
+    }
+}
+
 TEST(Exceptions, IllegalStateCanEndItBlocks)
 {
     constexpr std::uint64_t toT32 = 0x30, illegal = 1 << 20, inItBlock = 3 << 10;

@@ -80,6 +80,24 @@ TEST(GuestMemory, LookingUpAnAddressRespectsWhatIsKeptFromPrivilegedAccess)
     }
 }
 
+TEST(GuestMemory, AbortsOfTableWalksCanComeLater)
+{
+    constexpr std::uint64_t nowhere = 0x4000000000;
+    constexpr std::uint32_t unmaskErrors = 0xD50344FF;
+    for (const auto &[isSynchronous, expected] : {std::pair{"1", "37"}, {"0", "47"}}) { // Data Abort or SError
+        TranslatedProgram program;
+        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
+        program.exitWith(vectorsEL1 + fromSameLevel + 0x180, esrEL1, 26, 6);
+        program.data(TranslatedProgram::level1 + 8, nowhere | TranslatedProgram::table);
+        program.word(unmaskErrors);
+        program.mov(9, TranslatedProgram::gigabyte);
+        program.load(5, 9);
+        program.branch(program.here());
+        const host::Settings settings = {{"ext_abort_ttw_cacheable_read_is_sync", isSynchronous}, {"ext_abort_fill_data", "0x200401"}};
+        EXPECT_EQ(outcomeOf(program, settings), expected);
+    }
+}
+
 TEST(GuestMemory, DevicesCantBeZeroedInBlocks)
 {
     TranslatedProgram program;

@@ -32,6 +32,8 @@ protected:
         configuration.stage2Tlb = {.present = true, .size = 16};
         configuration.stage1WalkCacheSize = 8;
         configuration.hardwareUpdateLevel = 2;
+        for (const ExternalAbortKind kind : {ExternalAbortKind::WalkRead, ExternalAbortKind::WalkWriteThroughRead, ExternalAbortKind::WalkNonCacheableRead})
+            configuration.externalAborts[std::size_t(kind)].synchronous = true;
         vmsa = std::make_unique<VMSA>("cpu0", features, caches, configuration, std::make_unique<TableMemory>(words));
         for (unsigned level : {1, 2, 3})
             vmsa->setLevelWidth(level, true);

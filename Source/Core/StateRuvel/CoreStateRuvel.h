@@ -145,7 +145,7 @@ public:
 
     // --- Errors that an error synchronisation barrier (ESB) deferred; a guest of EL2 has its own
     void deferErrors() override;
-    std::uint64_t readDisr() const { return seesVirtualErrors() ? vdisr : disr; }
+    std::uint64_t readDisr() const;
     void writeDisr(std::uint64_t value);
     std::uint64_t readVdisr() const { return vdisr; }
     std::uint64_t readMfar() const { return mfar; }
@@ -340,6 +340,7 @@ private:
     void emitVncrAccess(CodeGen &, std::uint32_t key, bool isRead, CGLabel &done);
 
     bool seesVirtualErrors() const { return amo && !isTgeSet() && isBelowEnabledEL2(); }
+    bool hidesErrors() const;
 
     // --- Execution states
     bool aarch64 = true;           // the current one

@@ -100,9 +100,22 @@ std::uint32_t CoreStateRuvel::getVirtualErrorSyndrome() const
     return features.hasRasExtension ? static_cast<std::uint32_t>(vsesr) : unspecified;
 }
 
+// Errors that EL3 takes are no business of the levels below.
+bool CoreStateRuvel::hidesErrors() const
+{
+    constexpr unsigned externalAborts = 3;
+    return currentLevelByte < 3 && hasBit(scr, externalAborts);
+}
+
+std::uint64_t CoreStateRuvel::readDisr() const
+{
+    return seesVirtualErrors() ? vdisr : hidesErrors() ? 0 : disr;
+}
+
 void CoreStateRuvel::writeDisr(std::uint64_t value)
 {
-    (seesVirtualErrors() ? vdisr : disr) = value & features.controlRegisters.disr.writable;
+    if (seesVirtualErrors() || !hidesErrors())
+        (seesVirtualErrors() ? vdisr : disr) = value & features.controlRegisters.disr.writable;
 }
 
 void CoreStateRuvel::writeVdisr(std::uint64_t value)

@@ -298,7 +298,7 @@ bool AddressTranslator::readDescriptor64(const TableAddress &table, const WalkRe
     trace.tableReadBegins(access.address.address);
     const auto status = generator->readDescriptor64(access, descriptor);
     trace.tableReadDone(traceOf(table, access, request, level, descriptor, status));
-    if (status == VMSAWalkTransactionGenerator::Status::Ok)
+    if (status == VMSAWalkTransactionGenerator::Status::Ok || onReadAbort(access, status, descriptor))
         return true;
     fault = FaultInfo(ABT_EXTERN_WALK, request.stage, level);
     fault.extTypeFixed = status == VMSAWalkTransactionGenerator::Status::DecodeError;

@@ -12,6 +12,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 
@@ -42,6 +43,8 @@ public:
     TLBEntry *translate(TranslationRequest request);
 
     MMUTraceSources trace;
+    // A table couldn't be read. True when the walk goes on with the descriptor that the callee has made up.
+    std::function<bool(const DescriptorAccess &access, VMSAWalkTransactionGenerator::Status status, std::uint64_t &descriptor)> onReadAbort;
 
     // --- Registers, by the exception level whose regimes they govern ----------------------------------
 

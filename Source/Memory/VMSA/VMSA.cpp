@@ -50,6 +50,9 @@ VMSA::VMSA(const std::string &instanceName, const CoreFeatures &features, const 
     , regions(configuration, caches.physicalAddressBits, registerWork)
     , cacheLevels(*this, features, caches)
 {
+    translator.onReadAbort = [this](const DescriptorAccess &access, VMSAWalkTransactionGenerator::Status status, std::uint64_t &descriptor) {
+        return survivesWalkAbort(access, status, descriptor);
+    };
 }
 
 VMSA::~VMSA()
@@ -549,9 +552,28 @@ bool VMSA::isNextAbortSynchronous(bool isData, bool isWrite, const MemoryAttribu
                : attributes.isCacheable() ? Kind::FetchWriteThrough
                                           : Kind::FetchNonCacheable;
     }
+    return isAbortSynchronous(kind);
+}
+
+bool VMSA::isAbortSynchronous(ExternalAbortKind kind)
+{
     const ExternalAbortClass &abort = configuration.abortClass(kind);
     nextError = {static_cast<std::uint32_t>(abort.rasType), abort.rasIndex, abort.critical};
     return abort.synchronous;
+}
+
+// Where such an abort comes later, the walk goes on.
+bool VMSA::survivesWalkAbort(const DescriptorAccess &access, VMSAWalkTransactionGenerator::Status status, std::uint64_t &descriptor)
+{
+    using Kind = ExternalAbortKind;
+    const MemoryAttributes &table = access.attributes;
+    const Kind kind = table.isWriteBack() ? Kind::WalkRead : table.isCacheable() ? Kind::WalkWriteThroughRead : Kind::WalkNonCacheableRead;
+    if (access.debug || isAbortSynchronous(kind))
+        return false;
+    const bool fixedType = status == VMSAWalkTransactionGenerator::Status::DecodeError;
+    recordAsyncAbort(fixedType ? BusAbort::AsyncExternalFixedType : BusAbort::AsyncExternal, access.address.address, 0, 0);
+    descriptor = configuration.externalAbortFillData;
+    return true;
 }
 
 // --- Translation registers

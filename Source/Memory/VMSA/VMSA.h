@@ -12,6 +12,7 @@
 #include <memory>
 #include <vector>
 
+enum class ExternalAbortKind : std::uint32_t;
 struct CoreMemoryConfiguration;
 
 // The memory system of a core with an MMU.
@@ -113,6 +114,8 @@ public:
     void reportFault(bool isData, std::uint64_t address, const FaultInfo &fault, bool isWrite);
     // Also for the error records
     bool isNextAbortSynchronous(bool isData, bool isWrite, const MemoryAttributes &attributes);
+    bool isAbortSynchronous(ExternalAbortKind kind);
+    bool survivesWalkAbort(const DescriptorAccess &access, VMSAWalkTransactionGenerator::Status status, std::uint64_t &descriptor);
     // What a difference between the tags of an address and of tagged memory does, as SCTLR_ELx says it.
     enum TagFaults : std::uint32_t { NoTagFaults, TagFaultsStop, TagFaultsNoted, TagFaultsStopLoads };
     std::uint32_t getTagFaults(const MappingRequest &request);
