@@ -35,8 +35,12 @@ void Compiler::raiseUndefinedUnlessAllowed()
 
 void Compiler::checkBankedRegister(std::uint32_t selector)
 {
+    CGLabel refused;
     callCore(hostRoutine<&CoreStateTran::isBankedRegisterAllowed>, selector);
-    raiseUndefinedUnlessAllowed();
+    code.test(ecx, ecx);
+    code.jump(HostCondition::Zero, refused);
+    cold.bind(refused);
+    raise(cold, hostRoutine<&CoreStateTran::refuseBankedRegister>, selector, currentSize);
 }
 
 void Compiler::readStatusRegister(Reg rd, std::uint32_t selector)

@@ -210,6 +210,52 @@ TEST(AArch32Kernel, RunsBelowFirmwareOfAArch64)
     }
 }
 
+TEST(AArch32Kernel, ReachesRegistersOfOtherModesAsFarAsItMay)
+{
+    constexpr std::uint32_t start = 0x800, readsBanked = 0xE1005200, hypervisor = 31, monitor = 29, own = 19; // into R5, by mode
+    constexpr const char *ofHyp = "unpred_mrsmsr_protfailed_undef", *inUse = "unpred_mrsmsr_currentlymapped_undef";
+    const struct {
+        const char *rule;
+        std::uint32_t stackPointer;
+        std::uint64_t nonSecure;
+        host::Settings settings;
+        int expected;
+    } cases[] = {
+        {"firmware hears of Secure software that wants Monitor mode's", monitor, 0, {}, 77},
+        {"other software can't have them", monitor, 1, {}, 18},
+        {"its own has another name", own, 1, {}, 0},
+        {"... or this is an error", own, 1, {{inUse, "1"}}, 18},
+        {"a hypervisor's is nothing to it", hypervisor, 1, {}, 0},
+        {"... or an error", hypervisor, 1, {{ofHyp, "1"}}, 18},
+    };
+    for (const auto &test : cases) {
+        TranslatedKernel kernel;
+        kernel.handle(Kernel::UndefinedVector, 2, 0);
+        kernel.at(start);
+        kernel.set(Kernel::vbar, TranslatedKernel::vectors);
+        kernel.mov(4, 0);
+        kernel.mov(5, 16);
+        kernel.word(readsBanked | (test.stackPointer & 15) << 16 | test.stackPointer >> 4 << 8);
+        kernel.addRegister(4, 4, 5);
+        kernel.exit(4);
+        GuestProgram firmware, handler;
+        firmware.set(vbarEL3, vectorsEL3);
+        firmware.set(scrEL3, test.nonSecure);
+        firmware.set(sctlrEL1, 0xC50838);
+        firmware.set(elrEL3, start);
+        firmware.set(spsrEL3, Kernel::Supervisor | 0x1C0);
+        firmware.eret();
+        handler.mov(5, 77);
+        handler.exit(5);
+        host::Machine machine("QOR_Sarnv8-A_MP", test.settings);
+        kernel.loadInto(machine);
+        firmware.loadInto(machine);
+        handler.forEachByte([&](std::uint64_t address, std::uint8_t byte) { machine.write(vectorsEL3 + 0x600 + address, &byte, 1); });
+        const auto result = machine.run(10'000);
+        EXPECT_EQ(result.exitCode, test.expected) << test.rule << ": " << result.message;
+    }
+}
+
 TEST(AArch32Kernel, LooksUpAddresses)
 {
     constexpr Cp15Encoding translateRead{7, 0, 8, 0}, par{7, 0, 4, 0};

@@ -174,6 +174,7 @@ public:
 
     // --- AArch32 status, by the selector of the operations that read and write it, and the registers of other modes
     virtual std::uint32_t isBankedRegisterAllowed(std::uint32_t) { return 0; }
+    virtual void refuseBankedRegister(std::uint32_t /*selector*/, std::uint32_t instructionSize) { raiseUndefinedInstruction(instructionSize); }
     virtual std::uint32_t readStatusRegister(std::uint32_t) { return 0; }
     virtual void writeStatusRegister(std::uint32_t, std::uint32_t) {}
     virtual void changeProcessorState(std::uint32_t, std::uint32_t) {} // masked bits of the CPSR

@@ -145,6 +145,7 @@ public:
 
     // Instructions that read and write status, also that of other modes.
     std::uint32_t isBankedRegisterAllowed(std::uint32_t selector) override;
+    void refuseBankedRegister(std::uint32_t selector, std::uint32_t instructionSize) override;
     std::uint32_t readStatusRegister(std::uint32_t selector) override;
     void writeStatusRegister(std::uint32_t value, std::uint32_t selector) override;
     void changeProcessorState(std::uint32_t value, std::uint32_t mask) override;
@@ -281,6 +282,8 @@ private:
     void setSignal(CoreSignal signal, bool asserted);
     void enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std::uint32_t returnOffset);
     void recordAbortFault(ExceptionRoute route);
+    enum class BankedAccess { Allowed, Ignored, Undefined, Trapped };
+    BankedAccess judgeBankedAccess(std::uint32_t selector);
     bool isWaitTrapped(bool isWfe) const;
     bool eventSparesTrap();
     // Lets time pass until somebody wakes the core.

@@ -78,23 +78,45 @@ constexpr std::uint32_t fieldMask(std::uint32_t selector)
 
 }
 
-// Those of the current mode have no such name, those of Hyp and Monitor mode are for their like.
-std::uint32_t CoreStateAR::isBankedRegisterAllowed(std::uint32_t selector)
+// Those of the current mode have no such name, those of Hyp and Monitor mode are for their like. Which of the others are
+// UNDEFINED is the core's choice; the rest reads as zero.
+CoreStateAR::BankedAccess CoreStateAR::judgeBankedAccess(std::uint32_t selector)
 {
+    using enum BankedAccess;
+    const auto refused = [](bool isUndefined) { return isUndefined ? Undefined : Ignored; };
     const RegisterRecord &reg = selectedRegister(banked, selector);
     const std::uint32_t mode = getCurrentMode();
-    const bool isInUse = (reg.storage >= r && reg.storage < r + 15) || reg.storage == &banked.spsr;
-    if (currentLevelByte == 0 || reg.bank == RegisterBank::None || isInUse)
-        return false;
-    if (reg.bank == RegisterBank::Hyp)
-        return mode == MonitorMode || (mode == HypMode && reg.number == BankedRegisters::elrHypNumber);
-    return reg.bank != RegisterBank::Monitor || !nonSecure;
+    if (currentLevelByte == 0 || reg.bank == RegisterBank::None)
+        return Undefined;
+    if (reg.bank == RegisterBank::Monitor && currentLevelByte < 3)
+        return currentLevelByte == 1 && !nonSecure && features.hasEL3 ? Trapped : Undefined;
+    if ((reg.storage >= r && reg.storage < r + 15) || reg.storage == &banked.spsr)
+        return refused(features.bankedRegistersInUseAreUndefined);
+    if (reg.bank == RegisterBank::Hyp && mode != MonitorMode && !(mode == HypMode && reg.number == BankedRegisters::elrHypNumber))
+        return refused(features.bankedRegistersOfHypAreUndefined);
+    return Allowed;
+}
+
+std::uint32_t CoreStateAR::isBankedRegisterAllowed(std::uint32_t selector)
+{
+    const BankedAccess access = judgeBankedAccess(selector);
+    return access == BankedAccess::Allowed || access == BankedAccess::Ignored;
+}
+
+// What Secure software wants of Monitor mode is the business of an AArch64 EL3.
+void CoreStateAR::refuseBankedRegister(std::uint32_t selector, std::uint32_t instructionSize)
+{
+    constexpr std::uint32_t unknownReason = 1u << 25;
+    if (judgeBankedAccess(selector) == BankedAccess::Trapped)
+        raiseTrapToLevel(3, unknownReason);
+    else
+        raiseUndefinedInstruction(instructionSize);
 }
 
 std::uint32_t CoreStateAR::readStatusRegister(std::uint32_t selector)
 {
     if (selector & selectsBankedRegister)
-        return *selectedRegister(banked, selector).storage;
+        return judgeBankedAccess(selector) == BankedAccess::Allowed ? *selectedRegister(banked, selector).storage : 0;
     if (selector & selectsSpsr)
         return hasSpsr() ? banked.spsr : 0;
     return getCPSR() & ~(itBits | tBit | illegalStateBit);
@@ -102,9 +124,10 @@ std::uint32_t CoreStateAR::readStatusRegister(std::uint32_t selector)
 
 void CoreStateAR::writeStatusRegister(std::uint32_t value, std::uint32_t selector)
 {
-    if (selector & selectsBankedRegister)
-        *selectedRegister(banked, selector).storage = value;
-    else if (!(selector & selectsSpsr))
+    if (selector & selectsBankedRegister) {
+        if (judgeBankedAccess(selector) == BankedAccess::Allowed)
+            *selectedRegister(banked, selector).storage = value;
+    } else if (!(selector & selectsSpsr))
         changeProcessorState(value, fieldMask(selector));
     else if (hasSpsr()) {
         const std::uint32_t before = banked.spsr;

@@ -237,6 +237,8 @@ private:
         features.eventDelay = cluster.getUint32("wfe_wakeup_delay");
         features.wakeupDelay = cluster.getUint32("wfi_wakeup_delay");
         features.abortDelay = cluster.getUint32("delay_serror");
+        features.bankedRegistersInUseAreUndefined = cluster.getBool("unpred_mrsmsr_currentlymapped_undef");
+        features.bankedRegistersOfHypAreUndefined = cluster.getBool("unpred_mrsmsr_protfailed_undef");
         features.illegalStateEndsIt = cluster.getBool("clear_IT_when_IL_set");
         features.illegalStateAlwaysEndsIt = cluster.getBool("clear_IT_when_IL_set_explicitly");
         features.hasLrcpc = cluster.getBool("has_lrcpc") || options.is(Options::V8_3) || features.hasLdapurStlur;
