@@ -536,6 +536,19 @@ bool CoreMemory::writeIntermediate(std::uint32_t level, std::uint64_t address, c
     return true;
 }
 
+std::optional<std::uint64_t> CoreMemory::readDevice(std::uint64_t physical)
+{
+    using Attributes = qx::MemoryAttributes;
+    std::uint64_t value = 0;
+    qx::TransactionRecord record;
+    record.data = reinterpret_cast<std::uint8_t *>(&value);
+    record.setLog2Size(sizeof value);
+    Attributes attributes;
+    attributes.masterId = busMasterId;
+    attributes.attributes = Attributes::OuterDevice | Attributes::OuterShareable | Attributes::Privileged | (nonSecure ? std::uint32_t{Attributes::NonSecure} : 0);
+    return accessPhysical<qx::AccessRead>(physical, record, attributes) == qx::Tx_Result::Ok ? std::optional(value) : std::nullopt;
+}
+
 // --- Memory spaces
 
 CoreDebugMemoryInterface &CoreMemory::currentDebugInterface()

@@ -69,6 +69,7 @@ public:
     void endTransaction(bool isCommitted) override;
     std::uint64_t transactionFailure() override { return transaction ? transaction->failure : 0; }
     std::optional<FaultInfo> writeBuffer(const BufferOwner &owner, std::uint64_t address, const void *data, std::uint32_t size) override;
+    std::optional<std::uint64_t> readDevice(std::uint64_t physical) override;
     void clearExclusive() override;
     bool watchReservation() override;
     CoreDebugMemoryInterface &currentDebugInterface() override;

@@ -134,6 +134,9 @@ public:
     };
     virtual std::optional<FaultInfo> writeBuffer(const BufferOwner &owner, std::uint64_t address, const void *data, std::uint32_t size) = 0;
 
+    // 8 bytes of a device that a unit of the core knows; nothing when the bus refuses.
+    virtual std::optional<std::uint64_t> readDevice(std::uint64_t physical) = 0;
+
     // --- Barriers -----------------------------------------------------------------------------------------
 
     // Register writes take effect.

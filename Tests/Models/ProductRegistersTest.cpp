@@ -160,3 +160,20 @@ TEST(ProductRegisters, TellThePlatformOfCoherencyAndAreSharedByTheCoresOfACluste
     last.write(level2Control, 0x21);
     EXPECT_EQ(first.read(level2Control), 0x21u);
 }
+
+TEST(ProductRegisters, SayWhichDeviceRandomNumbersComeFrom)
+{
+    constexpr SysRegEncoding base{3, 6, 15, 3, 0}, number{3, 6, 15, 3, 1}, random{3, 3, 2, 4, 0}, reseeded{3, 3, 2, 4, 1};
+    constexpr std::uint64_t device = 0x50000, slot = 32, first = 0x1234, second = 0x5678, zero = 1 << 30;
+    host::Machine machine("QOR_Kavlo-Kuvra", {});
+    machine.write(device + slot, &first, sizeof first);
+    machine.write(device + slot + 16, &second, sizeof second);
+    Registers registers(machine);
+    registers.write(base, device | 0x1234);
+    registers.write(number, 0x801); // the upper bits don't count
+    EXPECT_EQ(registers.read(random), first);
+    EXPECT_EQ(registers.read(reseeded), second);
+    registers.write(base, 0xFFFF00000000);
+    EXPECT_EQ(registers.read(random), 0u);
+    EXPECT_EQ(machine.getCore().getState().getNZCV(), zero);
+}

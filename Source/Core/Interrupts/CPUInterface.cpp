@@ -342,7 +342,7 @@ bool CPUInterface::isAtEL3() const
 
 bool CPUInterface::isNonSecureBank() const
 {
-    return core.currentLevelByte == 3 ? hasBit(core.readScrEl3(), 0) : core.nonSecure;
+    return core.currentLevelByte == 3 ? hasBit(core.readScrEl3(), Scr::NS) : core.nonSecure;
 }
 
 bool CPUInterface::hasSecurity() const

@@ -9,7 +9,7 @@ PhysicalSpace BufferOwnership::worldBelowEL3() const
 {
     if (!core.features.hasEL3)
         return core.nonSecure ? PhysicalSpace::NonSecure : PhysicalSpace::Secure;
-    return core.isRealm() ? PhysicalSpace::Realm : hasBit(core.readScrEl3(), 0) ? PhysicalSpace::NonSecure : PhysicalSpace::Secure;
+    return core.isRealm() ? PhysicalSpace::Realm : hasBit(core.readScrEl3(), Scr::NS) ? PhysicalSpace::NonSecure : PhysicalSpace::Secure;
 }
 
 PhysicalSpace BufferOwnership::currentWorld() const

@@ -85,7 +85,10 @@ void SamplingInterval::serialize(cp::SerializationInterface &serializer)
 // --- Finding the instruction
 
 SBPSampler::SBPSampler(CoreStateRuvel &core, Client &client, bool isRandomSeparate)
-    : interval(isRandomSeparate)
+    : Observer({CoreTrace::BraDir, CoreTrace::BraIndir, CoreTrace::ExceptionReturn, CoreTrace::BraDirFail, CoreTrace::BraIndirCcFail, CoreTrace::BraRetCcFail,
+                CoreTrace::CcPass, CoreTrace::CcPassUnc, CoreTrace::CcFail, CoreTrace::CcFailUnc, CoreTrace::CoreLoads, CoreTrace::CoreStores,
+                CoreTrace::MemtagLoadInst, CoreTrace::MemtagStoreInst, CoreTrace::NestedLoads, CoreTrace::NestedStores, CoreTrace::SuboptimalAccess, CoreTrace::Exception})
+    , interval(isRandomSeparate)
     , core(core)
     , client(client)
 {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bitset>
 #include <cstdint>
 #include <functional>
 #include <initializer_list>
@@ -59,7 +60,7 @@ public:
     CoreTraceSources(const CoreFeatures &features, const std::function<void()> &requestCodeCacheFlush);
 
     kq::EventSourceBase *operator[](CoreTrace id) const { return sources[static_cast<unsigned>(id)].get(); }
-    bool isActive(CoreTrace id) const { return (*this)[id] && !muted && ((*this)[id]->isActive() || observer); }
+    bool isActive(CoreTrace id) const { return (*this)[id] && !muted && ((*this)[id]->isActive() || isObserved(id)); }
 
     bool isAnyActive(std::initializer_list<CoreTrace> ids) const
     {
@@ -73,19 +74,26 @@ public:
         if (!source || muted)
             return;
         source->fire(values...);
-        if (observer)
+        if (isObserved(id))
             observer->reported(id, {kq::TraceValue(values)...});
     }
     // Learns what one instruction does without a subscription, which would have all code translated anew. Only code that was
     // translated since it is there reports to it.
     class Observer {
     public:
+        explicit Observer(std::initializer_list<CoreTrace> ids)
+        {
+            for (const CoreTrace id : ids)
+                wanted.set(static_cast<std::size_t>(id));
+        }
+        std::bitset<static_cast<std::size_t>(CoreTrace::Count)> wanted;
         virtual void reported(CoreTrace id, kq::TraceValues values) = 0;
 
     protected:
         ~Observer() = default;
     };
     Observer *observer = nullptr;
+    bool isObserved(CoreTrace id) const { return observer && observer->wanted[static_cast<std::size_t>(id)]; }
 
     // While it exists, nothing is reported.
     class Silence {

@@ -201,14 +201,14 @@ void CoreStateAR::writeSCR(std::uint64_t value)
 void CoreStateAR::applySCR()
 {
     scrFlags = {
-        .ns = hasBit(scr, 0),
-        .irq = hasBit(scr, 1),
-        .fiq = hasBit(scr, 2),
-        .ea = hasBit(scr, 3),
-        .hce = hasBit(scr, 8),
-        .smd = hasBit(scr, 7),
-        .eel2 = hasBit(scr, 18),
-        .ease = hasBit(scr, 19),
+        .ns = hasBit(scr, Scr::NS),
+        .irq = hasBit(scr, Scr::IRQ),
+        .fiq = hasBit(scr, Scr::FIQ),
+        .ea = hasBit(scr, Scr::EA),
+        .hce = hasBit(scr, Scr::HCE),
+        .smd = hasBit(scr, Scr::SMD),
+        .eel2 = hasBit(scr, Scr::EEL2),
+        .ease = hasBit(scr, Scr::EASE),
     };
     // Secure privileged modes other than Monitor mode follow the bit at once when EL3 is an AArch32 level.
     if (!el3IsAArch64 && getCurrentMode() != MonitorMode && scrFlags.ns && !nonSecure)

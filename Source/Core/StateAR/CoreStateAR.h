@@ -3,6 +3,7 @@
 #include "Core/State/CoreState.h"
 #include "Core/StateAR/BankedRegisters.h"
 #include "Core/StateAR/SplitRegister.h"
+#include "Features/ControlRegisterBits.h"
 #include "Features/ControlRegisterResets.h"
 
 #include <memory>
@@ -64,11 +65,11 @@ public:
     virtual std::uint32_t levelOfMode(std::uint32_t mode) const;
     virtual bool isEL2EnabledIn(bool nonSecure) const;
     // Below EL3, and distinct from Non-secure
-    bool isRealm() const { return hasBit(scr, 62) && hasBit(scr, 0); }
+    bool isRealm() const { return hasBit(scr, Scr::NSE) && hasBit(scr, Scr::NS); }
     bool isEL2Enabled() const { return isEL2EnabledIn(nonSecure); }
     // The core runs below EL2, and EL2 is there for the current security state.
     bool isBelowEnabledEL2() const { return currentLevelByte < 2 && isEL2Enabled(); }
-    bool isTgeSet() const { return hasBit(hcr.applied, 27); }
+    bool isTgeSet() const { return hasBit(hcr.applied, Hcr::TGE); }
     bool isEL3AArch64() const { return el3IsAArch64; }
 
     // --- System control registers

@@ -213,9 +213,9 @@ CoreStateAR::VirtualInterrupts CoreStateAR::pendingVirtualInterrupts() const
 {
     if (!isBelowEnabledEL2() || isTgeSet())
         return {};
-    return {.fiq = fmo && (inputs.virtualFiq || inputs.nonMaskable.virtualFiq || hasBit(hcr.applied, 6)),
-            .irq = imo && (inputs.virtualIrq || inputs.nonMaskable.virtualIrq || hasBit(hcr.applied, 7)),
-            .abort = amo && (inputs.virtualAbort || hasBit(hcr.applied, 8))};
+    return {.fiq = fmo && (inputs.virtualFiq || inputs.nonMaskable.virtualFiq || hasBit(hcr.applied, Hcr::VF)),
+            .irq = imo && (inputs.virtualIrq || inputs.nonMaskable.virtualIrq || hasBit(hcr.applied, Hcr::VI)),
+            .abort = amo && (inputs.virtualAbort || hasBit(hcr.applied, Hcr::VSE))};
 }
 
 std::uint32_t CoreStateAR::executeWFI()

@@ -135,7 +135,7 @@ bool CoreStateRuvel::isEL2AArch64() const
         return true;
     if (!el3IsAArch64)
         return false;
-    return (isSecureEL2Enabled() && !scrFlags.ns) || hasBit(scr, 10);
+    return (isSecureEL2Enabled() && !scrFlags.ns) || hasBit(scr, Scr::RW);
 }
 
 bool CoreStateRuvel::isEL1AArch64() const
@@ -144,8 +144,8 @@ bool CoreStateRuvel::isEL1AArch64() const
         return true;
     const bool belowEL2 = features.hasEL2 && (scrFlags.ns || isSecureEL2Enabled());
     if (!belowEL2)
-        return el3IsAArch64 && hasBit(scr, 10);
-    return isEL2AArch64() && ((hostExtension && isTgeSet()) || hasBit(hcr.applied, 31));
+        return el3IsAArch64 && hasBit(scr, Scr::RW);
+    return isEL2AArch64() && ((hostExtension && isTgeSet()) || hasBit(hcr.applied, Hcr::RW));
 }
 
 bool CoreStateRuvel::registerWidthOfLevel(std::uint32_t level) const

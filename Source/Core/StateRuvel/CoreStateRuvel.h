@@ -5,7 +5,9 @@
 #include "Features/MemoryBlockInstruction.h"
 
 #include <array>
+#include <functional>
 #include <memory>
+#include <optional>
 #include <random>
 
 class AllocationTags;
@@ -183,7 +185,8 @@ public:
     std::array<std::uint64_t, 3> traceFilters{};   // TRFCR_ELx
     std::uint32_t getSder() const { return sder; }
     void writeSder(std::uint32_t value) { sder = value & 3; }
-    // Both clear the condition flags, the sign of success.
+    // Both clear the condition flags, the sign of success. Of some products they come from a device, which can fail.
+    std::function<std::optional<std::uint64_t>(bool isReseeded)> externalRandomNumbers;
     std::uint64_t readRandomNumber();
     std::uint64_t readReseededRandomNumber();
 
@@ -391,6 +394,7 @@ private:
         bool isRequested = false;
     } warmReset{*this};
 
+    std::uint64_t drawExternalNumber(bool isReseeded);
     std::mt19937_64 randomNumbers;
 
     struct FinishedBlock {

@@ -263,8 +263,8 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
         saved &= ~softwareStep; // the instruction is complete
     const std::uint64_t hypervisor = hcr.applied;
     // A guest hypervisor at EL1 is to believe that it runs at EL2.
-    if (features.hasNestedVirtualization && level == 1 && currentLevelByte == 1 && isEL2Enabled() && hasBit(hypervisor, 42)
-        && (!hasBit(hypervisor, 43) || hasBit(hypervisor, 45)))
+    if (features.hasNestedVirtualization && level == 1 && currentLevelByte == 1 && isEL2Enabled() && hasBit(hypervisor, Hcr::NV)
+        && (!hasBit(hypervisor, Hcr::NV1) || hasBit(hypervisor, Hcr::NV2)))
         saved = (saved & ~0xCu) | 0x8;
 
     if (!aarch64)

@@ -25,9 +25,9 @@ std::uint64_t withError(std::uint64_t count, std::int32_t percent)
 void CoreStateRuvel::updateInterruptRouting()
 {
     const bool tge = isTgeSet() && isEL2AArch64();
-    amo = tge ? !hostRegime : hasBit(hcr.applied, 5);
-    imo = tge ? !hostRegime : hasBit(hcr.applied, 4);
-    fmo = tge ? !hostRegime : hasBit(hcr.applied, 3);
+    amo = tge ? !hostRegime : hasBit(hcr.applied, Hcr::AMO);
+    imo = tge ? !hostRegime : hasBit(hcr.applied, Hcr::IMO);
+    fmo = tge ? !hostRegime : hasBit(hcr.applied, Hcr::FMO);
     if (interruptInterface)
         interruptInterface->coreChanged();
     evaluateInterrupts();

@@ -136,14 +136,28 @@ void CoreStateRuvel::synchronizeTrace()
         buffer->synchronize();
 }
 
+std::uint64_t CoreStateRuvel::drawExternalNumber(bool isReseeded)
+{
+    const std::optional<std::uint64_t> number = externalRandomNumbers(isReseeded);
+    constexpr std::uint32_t zero = 1 << 30;
+    setNZCV(number ? 0 : zero);
+    if (!number)
+        signalAsserted(CoreSignal::SystemError);
+    return number.value_or(0);
+}
+
 std::uint64_t CoreStateRuvel::readRandomNumber()
 {
+    if (externalRandomNumbers)
+        return drawExternalNumber(false);
     setNZCV(0);
     return randomNumbers();
 }
 
 std::uint64_t CoreStateRuvel::readReseededRandomNumber()
 {
+    if (externalRandomNumbers)
+        return drawExternalNumber(true);
     randomNumbers.seed(static_cast<std::uint32_t>(randomNumbers()));
     return readRandomNumber();
 }
@@ -176,9 +190,9 @@ void CoreStateRuvel::updateHostRegime()
     const bool hadExtension = hostExtension;
     hostExtension = features.hasVirtualizationHostExtensions && isEL2AArch64() && hasBit(hcr.written, host)
                     && (scrFlags.ns || isSecureEL2Enabled());
-    hostRegime = hostExtension && isEL2Enabled() && (currentLevelByte == 2 || (currentLevelByte < 2 && hasBit(hcr.written, 27)));
+    hostRegime = hostExtension && isEL2Enabled() && (currentLevelByte == 2 || (currentLevelByte < 2 && hasBit(hcr.written, Hcr::TGE)));
 
-    if (hostRegime && hasBit(hcr.written, 27)) {
+    if (hostRegime && hasBit(hcr.written, Hcr::TGE)) {
         // A host's own applications aren't subject to what it controls for its guests.
         constexpr std::uint64_t kept = 0xFBFFFFBF'EE7D03C6, aarch64Below = 0x80000000;
         hcr.applied = (hcr.written & kept) | aarch64Below;
@@ -186,9 +200,9 @@ void CoreStateRuvel::updateHostRegime()
         hcr.applied = hcr.written;
     if (unpredictablePolicy)
         hcr.applied = unpredictablePolicy->resolveNestedVirtualization(hcr.applied);
-    const bool hasHypervisor = currentLevelByte == 1 && isEL2Enabled(), nv1 = hasBit(hcr.applied, 43);
-    guestHypervisor = hasHypervisor && hasBit(hcr.applied, 42);
-    nestedRegisters = guestHypervisor && hasBit(hcr.applied, 45) ? (nv1 ? WithNV1 : WithoutNV1) : 0;
+    const bool hasHypervisor = currentLevelByte == 1 && isEL2Enabled(), nv1 = hasBit(hcr.applied, Hcr::NV1);
+    guestHypervisor = hasHypervisor && hasBit(hcr.applied, Hcr::NV);
+    nestedRegisters = guestHypervisor && hasBit(hcr.applied, Hcr::NV2) ? (nv1 ? WithNV1 : WithoutNV1) : 0;
     hidesSavedState = hasHypervisor && nv1 && !nestedRegisters;
 
     if (hadExtension != hostExtension && memory)
@@ -266,8 +280,8 @@ std::uint32_t CoreStateRuvel::getFpTrapsInAArch32() const
         {obeysEL1 && !isEL1AArch64() && hasBit(cpacrEffective, 31), vectors},
         {obeysEL1 && !isEL1AArch64() && hasBit(cpacrEffective, 30), upperRegisters},
         {isBelowTraps && !isEL2AArch64() && hasBit(hcptr.applied, 15), vectors},
-        {isBelowTraps && hasBit(hcr.applied, 15), unitIdentification},
-        {isBelowTraps && hasBit(hcr.applied, 18), featureIdentification},
+        {isBelowTraps && hasBit(hcr.applied, Hcr::TID0), unitIdentification},
+        {isBelowTraps && hasBit(hcr.applied, Hcr::TID3), featureIdentification},
     };
     std::uint32_t reasons = 0;
     for (const auto &control : controls)

@@ -131,14 +131,14 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
         if (features.enhancedCounterVirtualizationLevel)
             scrEcvEnTrap = toEl3(scr, 28, false);
         if (features.hasHcrxEL2)
-            scrHxEnTrap = rule(TrapToEl3, [scr](bool, unsigned level) { return level == 2 && !hasBit(scr(), 38); });
+            scrHxEnTrap = rule(TrapToEl3, [scr](bool, unsigned level) { return level == 2 && !hasBit(scr(), Scr::HXEn); });
         if (features.acceleratorSupportLevel == 3)
             scrAdEnTrap = toEl3(scr, 37, false);
         if (features.hasActivityMonitors)
             scrAmvoffEnTrap = toEl3(scr, 35, false);
     }
     rndrTrap = std::make_unique<Control>([scr, present = features.hasRandomNumbers](bool, unsigned) {
-        return hasBit(scr(), 40) ? TrapToEl3 : present ? Allowed : Undefined;
+        return hasBit(scr(), Scr::TRNDR) ? TrapToEl3 : present ? Allowed : Undefined;
     });
     if (features.hasPointerAuthentication || features.hasGenericAuthentication) {
         if (features.hasEL2)
@@ -161,16 +161,16 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
         return core.isSecureEL2Enabled() ? TrapToEl2 : TrapToEl3;
     };
     secureTrapToMonitor = std::make_unique<Control>(secureTrap);
-    undefInSecure = rule(Undefined, [scr](bool, unsigned) { return !hasBit(scr(), 0); });
+    undefInSecure = rule(Undefined, [scr](bool, unsigned) { return !hasBit(scr(), Scr::NS); });
     undefInNonSecure = rule(Undefined, [](bool nonSecure, unsigned) { return nonSecure; }); // Monitor mode is Secure
     el3UndefIfNoSecureEl2 = rule(Undefined, [&core](bool, unsigned level) { return level == 3 && !core.isSecureEL2Enabled(); });
     el3UndefIfNoEl2ForNsBitState = rule(Undefined, [&core, scr](bool, unsigned level) {
-        return level == 3 && !hasBit(scr(), 0) && !core.isSecureEL2Enabled();
+        return level == 3 && !hasBit(scr(), Scr::NS) && !core.isSecureEL2Enabled();
     });
     hostVirtualisationEnabled = rule(Undefined, [&core](bool, unsigned level) { return level >= 2 && !core.hasHostExtension(); });
     cntpsControl = std::make_unique<Control>([&core, scr](bool nonSecure, unsigned level) {
         if (nonSecure || ((level == 1 || level == 2) && core.isSecureEL2Enabled()))
             return Undefined;
-        return level == 1 && !hasBit(scr(), 11) ? TrapToEl3 : Allowed;
+        return level == 1 && !hasBit(scr(), Scr::ST) ? TrapToEl3 : Allowed;
     });
 }

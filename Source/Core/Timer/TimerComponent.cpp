@@ -168,7 +168,7 @@ bool TimerComponent::isPhysicalOffsetInForce() const
 {
     const CoreFeatures &features = core.features;
     return features.enhancedCounterVirtualizationLevel && hasBit(hypervisorControl, physicalOffsetEnabled)
-           && (!features.hasEL3 || hasBit(core.scr, 28)) && core.isEL2AArch64() && core.isEL2Enabled()
+           && (!features.hasEL3 || hasBit(core.scr, Scr::ECVEn)) && core.isEL2AArch64() && core.isEL2Enabled()
            && !(core.hasHostExtension() && core.isTgeSet());
 }
 

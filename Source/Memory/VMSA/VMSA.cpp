@@ -3,6 +3,7 @@
 #include "Core/State/CoreState.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
+#include "Features/ControlRegisterBits.h"
 #include "Features/CoreMemoryConfiguration.h"
 #include "Features/UnpredictablePolicy.h"
 #include "Framework/Bits.h"
@@ -22,8 +23,7 @@ constexpr std::uint64_t ones(unsigned bits)
 
 enum SecurityState : std::uint32_t { Secure, NonSecure, Root, Realm };
 
-// Bits of HCR_EL2
-enum HcrBit : unsigned { VM = 0, SWIO = 1, PTW = 2, FB = 9, DC = 12, TGE = 27, CD = 32, ID = 33, NV = 42, NV1 = 43, FWB = 46, DCT = 57 };
+using namespace Hcr;
 
 constexpr std::uint64_t vstcrFixed = 1u << 31;
 

@@ -2,6 +2,8 @@
 
 #include "Core/Component/PowerChannel.h"
 #include "Framework/ParameterMap.h"
+#include "Memory/MemoryInterface.h"
+#include "Models/Configuration/ArchitectureOptions.h"
 
 #include <algorithm>
 
@@ -301,6 +303,23 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units)
     patchSelector = findCell("CPUPSELR_EL3");
     if (!patchSelector)
         patchSelector = findCell("IMP_CPUPSELR_EL3");
+    connectRandomNumbers(units);
+}
+
+// Each core has 32 bytes of a device: a random number, and behind 16 bytes one of a generator seeded anew.
+void ProductRegisters::connectRandomNumbers(const RegisterUnits &units)
+{
+    const auto find = [&](const std::string &name) {
+        const Cell *const cell = findCell(name);
+        return cell ? cell : findCell("IMP_" + name);
+    };
+    const Cell *const base = find("CPURNDBR_EL3"), *const number = find("CPURNDPEID_EL3");
+    if (!base || !number || !resolveOptionalFeature(units.features.architectureVersion >= 85, parameters, "has_external_rndr"))
+        return;
+    units.state.externalRandomNumbers = [base, number, &memory = units.memory](bool isReseeded) {
+        constexpr std::uint64_t baseBits = 0xFFFFFFFF0000, numberBits = 0x7FF;
+        return memory.readDevice((base->values[0] & baseBits) + (number->values[0] & numberBits) * 32 + (isReseeded ? 16 : 0));
+    };
 }
 
 void ProductRegisters::serialize(const char *, cp::SerializationInterface *serializer)

@@ -52,6 +52,7 @@ private:
     // Where in the values the selected patch is; behind the last when there is no such patch.
     std::size_t selected(const Cell &cell) const;
     SystemRegisterAccessControl *gateFor(const ProductRegister &row, const CoreStateRuvel &state);
+    void connectRandomNumbers(const RegisterUnits &units);
     // Views of the architecture's monitor, in ActivityMonitorViews.cpp.
     void defineMonitorViews(const RegisterUnits &units);
     SystemRegisterAccessControl *addMonitorGate(unsigned bit);
