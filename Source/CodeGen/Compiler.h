@@ -71,6 +71,9 @@ public:
     void checkBreakpoint(std::uint32_t number) override;
     void traceHaltInstruction(std::uint32_t immediate) override;
     void haltInstruction(std::uint32_t immediate) override;
+    void checkDebugChangeState(std::uint32_t level) override;
+    void debugChangeState(std::uint32_t level) override;
+    void debugStateReturn() override;
 
     // --- Blocks of memory, and what orders nothing here
     void memoryCopySetCheck() override;

@@ -1,5 +1,6 @@
 #include "CodeGen/Compiler.h"
 
+#include "Core/Debug/DebugBackend.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SystemRegister.h"
 #include "Features/CoreFeatures.h"
@@ -38,6 +39,9 @@ void QUORIN_HOST_CALL refuseAccess(CoreStateTran *core, AccessOutcome outcome, s
     case AccessOutcome::TrapToEl3:
         core->raiseTrapToLevel(3, trapSyndrome);
         break;
+    case AccessOutcome::DebugTrap:
+        core->asCoreStateRuvel()->debugBackend->haltsFor(DebugEvent::SoftwareAccess);
+        break;
     case AccessOutcome::FloatingPointTrap:
         core->raiseFPAccessTrap(size, fpReasons, fpSyndrome);
         break;
@@ -48,6 +52,21 @@ void QUORIN_HOST_CALL refuseAccess(CoreStateTran *core, AccessOutcome outcome, s
         core->raiseUndefinedInstruction(size);
         break;
     }
+}
+
+std::uint32_t QUORIN_HOST_CALL mayEnterInDebugState(CoreStateTran *core, std::uint32_t level)
+{
+    return core->asCoreStateRuvel()->mayEnterInDebugState(level);
+}
+
+void QUORIN_HOST_CALL enterInDebugState(CoreStateTran *core, std::uint32_t level)
+{
+    core->asCoreStateRuvel()->enterInDebugState(level);
+}
+
+void QUORIN_HOST_CALL returnInDebugState(CoreStateTran *core)
+{
+    core->asCoreStateRuvel()->returnInDebugState();
 }
 
 } // namespace
@@ -310,6 +329,22 @@ void Compiler::traceHaltInstruction(std::uint32_t immediate)
 void Compiler::haltInstruction(std::uint32_t immediate)
 {
     raise(code, hostRoutine<&CoreStateTran::raiseHalt>, currentSize, immediate);
+}
+
+void Compiler::checkDebugChangeState(std::uint32_t level)
+{
+    callCore(&mayEnterInDebugState, level);
+    raiseUndefinedUnlessAllowed();
+}
+
+void Compiler::debugChangeState(std::uint32_t level)
+{
+    raise(code, &enterInDebugState, level);
+}
+
+void Compiler::debugStateReturn()
+{
+    raise(code, &returnInDebugState);
 }
 
 void Compiler::exceptionReturn()

@@ -62,6 +62,11 @@ void CoreStateContext::stepInstruction()
         coreState.checkSlice();
 }
 
+void CoreStateContext::runGivenInstruction(std::uint32_t word)
+{
+    getDriver().runGivenInstruction(word);
+}
+
 void CoreStateContext::completeWatchedInstruction()
 {
     if (coreState.debugger && coreState.debugger->hasInterruptedAccess())

@@ -25,6 +25,9 @@ public:
     // Executes one instruction, or takes one exception.
     void stepInstruction();
 
+    // Executes a word that isn't in memory.
+    void runGivenInstruction(std::uint32_t word);
+
     // After the code cache was flushed.
     void refreshRuntimeStubs();
 

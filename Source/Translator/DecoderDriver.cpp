@@ -39,7 +39,8 @@ TranslationState DecoderDriver::captureState(bool singleInstruction) const
     state.nonSecure = coreState.memory->currentSecurityState() != 0;
     state.debugState = coreState.debugStateByte != 0;
     state.singleInstruction = singleInstruction;
-    state.hasBreakpoints = coreState.debugger && coreState.debugger->hasPoints();
+    // What a debugger has the halted core execute isn't at an address.
+    state.hasBreakpoints = coreState.debugger && coreState.debugger->hasPoints() && !state.debugState;
     const std::uint32_t syncLevel = coreState.syncLevel.get();
     state.stopsAfterAccesses = syncLevel >= SyncLevel::EachAccess;
     const bool stopsAnywhere = coreState.stopsAnywhere() || syncLevel == SyncLevel::EachInstruction;
@@ -187,6 +188,26 @@ bool DecoderDriver::runSingleInstruction()
     // Its end couldn't be fetched when the page was translated.
     if (page && endIsKept && !page->contains(last) && !page->entryFor(pc))
         page->dropInstruction(pc);
+    runAlone();
+    return true;
+}
+
+void DecoderDriver::runGivenInstruction(std::uint32_t word)
+{
+    constexpr std::uint32_t halfword = 0xFFFF;
+    const bool isT32 = decoder.fetchGranule() == 2;
+    instruction.address = coreState.getCurrentPC();
+    instruction.itState = 0;
+    instruction.size = static_cast<std::uint8_t>(decoder.instructionSize(isT32 ? word & halfword : word));
+    instruction.opcode = instruction.size == 2 ? word & halfword : word;
+    instruction.ticks = coreState.getInstructionCost();
+    singleCode.releaseAll();
+    singleCode.isGuarded = false;
+    runAlone();
+}
+
+void DecoderDriver::runAlone()
+{
     current = nullptr;
     decoder.beginTranslation(*translator, *this, captureState(true));
     translator->beginTranslation(singleCode, true);
@@ -195,7 +216,6 @@ bool DecoderDriver::runSingleInstruction()
     translator->endTranslation();
     decoder.finishTranslation();
     translator->runTranslatedCode(singleCode.oldestBlock(StreamAllocator::Main));
-    return true;
 }
 
 bool DecoderDriver::wentStraight()

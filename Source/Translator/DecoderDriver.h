@@ -22,6 +22,8 @@ public:
     bool runAtCurrentPc();
     // Fetches and runs the instruction at the PC alone. False when it can't be fetched.
     bool runSingleInstruction();
+    // The same for one that isn't in memory.
+    void runGivenInstruction(std::uint32_t word);
     bool wentStraight(); // see OpTranslator
 
     // Whenever the code cache was flushed.
@@ -32,6 +34,7 @@ private:
     void translate(std::uint64_t start, TranslationHolder &holder);
     void translateBlock(std::uint64_t address, TranslationHolder &holder);
     void noteContinuation(TranslationHolder &holder);
+    void runAlone(); // the instruction
     bool fetch(std::uint64_t address);
     TranslationState captureState(bool singleInstruction) const;
 

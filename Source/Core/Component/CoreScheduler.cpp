@@ -663,12 +663,6 @@ void CoreScheduler::runOnce()
         if (shared->breakRequested)
             acknowledgeBreak();
     };
-    if (state->isInDebugState()) {
-        core.clearRunFlags();
-        syncPoint(1);
-        core.runSlice();
-        return;
-    }
     takeBreak();
     if (core.getPendingStepCount() == 0) {
         core.clearRunFlags();

@@ -17,4 +17,26 @@ public:
     virtual void setMethodOfEntry(DebugEvent) {}
     // Software runs single instructions of the present level.
     virtual bool isSoftwareStepEnabled() { return false; }
+
+    // --- An external debugger
+    // Whether the core is to stop behind each instruction for it.
+    virtual bool isHaltingStepActive() { return false; }
+    virtual void stepDone() {}
+    // Between two instructions: halts the core if somebody wants that, and answers whether it did.
+    virtual bool takeHaltRequest() { return false; }
+    // What a halted core does instead of running a slice. False when it isn't halted.
+    virtual bool serveDebugger() { return false; }
+    // Reports an event of the current instruction. False when it doesn't halt the core; otherwise the core will halt there, and
+    // takes no exception.
+    virtual bool haltsFor(DebugEvent) { return false; }
+    virtual bool isAboutToHalt() { return false; }
+    // Of those that go to this level
+    virtual bool masksInterrupts(std::uint32_t /*level*/) { return false; }
+    // The debugger may not enter the Secure state.
+    virtual bool isSecureStateClosed() { return false; }
+    // An instruction of the debugger has raised an exception.
+    virtual void instructionFailed() {}
+    // The core has got to its exception level by an exception or a return. Told only while somebody catches that.
+    bool catchesExceptions = false;
+    virtual void levelEntered(bool /*byReturn*/) {}
 };

@@ -2,5 +2,19 @@
 
 #include <cstdint>
 
-// Why a core takes a debug exception, by the numbers that its status registers have for it.
-enum class DebugEvent : std::uint32_t { Breakpoint = 1, BreakpointInstruction = 3, VectorCatch = 5, Watchpoint = 10 };
+// Why a core takes a debug exception or halts, by the numbers that its status registers have for it.
+enum class DebugEvent : std::uint32_t {
+    HaltRequest,
+    Breakpoint,
+    BreakpointInstruction = 3,
+    ExternalRequest,
+    VectorCatch,
+    HaltingStep,
+    LoadExclusiveStep, // which would fail if it were tried again
+    OsUnlockCatch,
+    ResetCatch,
+    Watchpoint,
+    HaltInstruction,
+    SoftwareAccess, // to a debug register
+    ExceptionCatch,
+};

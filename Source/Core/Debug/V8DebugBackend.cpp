@@ -5,6 +5,8 @@
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
 
+#include <utility>
+
 namespace {
 
 // MDSCR
@@ -13,15 +15,28 @@ constexpr std::uint32_t writable = 0xB001, methodOfEntry = 15 << 2;
 // What an external debugger works with; software may only save and restore it.
 constexpr std::uint32_t writableWhileLocked = 0x6CE04040, traceFilterOverride = 1u << 31;
 
+constexpr std::uint32_t wasReset = 8; // EDPRSR.SR
+
+constexpr kq::EnumName eventNames[] = {
+    {0, "HaltingDebugState"}, {1, "HitWatchPoint"}, {2, "HitBreakPoint"}, {3, "HitVectorCatch"}, {4, "DBGEN"}, {5, "EDBGREQ"},
+    {6, "SPIDEN"}, {7, "NIDEN"}, {8, "PIDEN"}, {9, "PNIDEN"}, {10, "SPNIDEN"}, {11, "PADDRDBG31"}, {12, "DBGSWENABLE"}, {13, "DBGRESTART"},
+    {14, "HIDEN"}, {15, "HNIDEN"}, {16, "HitExceptionCatch"}, {17, "RLPIDEN"}, {18, "RTPIDEN"},
+};
+
 }
 
 V8DebugBackend::V8DebugBackend(CoreStateRuvel &core)
     : userChannelTrap(std::make_unique<SystemRegisterAccessControls::GenericSystemRegisterAccessControl>([this](bool, unsigned level) {
         return level == 0 && hasBit(monitorControl, noUserChannel) ? AccessOutcome::TrapToEl1 : AccessOutcome::Allowed;
     }))
+    , softwareAccessTrap(std::make_unique<SystemRegisterAccessControls::GenericSystemRegisterAccessControl>([this](bool, unsigned) {
+        return trapsSoftwareAccess() ? AccessOutcome::DebugTrap : AccessOutcome::Allowed;
+    }))
     , core(core)
     , features(core.features.debug)
-    , authentication{.invasive = !hasBit(features.authenticationInputs, 0), .secureInvasive = !hasBit(features.authenticationInputs, 1)}
+    , authentication{.invasive = !hasBit(features.authenticationInputs, 0), .secureInvasive = !hasBit(features.authenticationInputs, 1),
+                     .realm = !hasBit(features.authenticationInputs, 2), .root = !hasBit(features.authenticationInputs, 3)}
+    , events("DEBUG_EVENT", "Hardware debug support event.", {{"EVENT", "Description of event", eventNames}, {"VALUE", "data value"}})
 {
     core.debugBackend = this;
 }
@@ -31,11 +46,21 @@ void V8DebugBackend::reset(bool powerOn)
 {
     osDoubleLock = channelInterrupts = 0;
     monitorControl &= ~1u;
+    if (core.debugStateByte) {
+        core.debugStateByte = 0;
+        haltStatus = running;
+        transferStatus = 0;
+        ports.halted.drive(false);
+    }
+    reportedEvent.reset();
+    pendingEvents = eventControl & (Reset | HaltingStep);
+    powerStatus |= wasReset;
     if (!powerOn)
         return;
     monitorControl = 0;
     osLocked = true;
-    exceptionCatch = claimTags = 0;
+    claimTags = 0;
+    setEDECCR(0);
     setDBGVCR(0);
     for (std::uint32_t number = 0; number < maxBreakpoints; ++number) {
         setDBGBCR(0, number);
@@ -53,8 +78,20 @@ void V8DebugBackend::serialize(cp::SerializationInterface &serializer)
     serializer.field("dbgdtrtx_el0", &sent);
     serializer.field("mdccint_el1", &channelInterrupts);
     serializer.field("dbgwfar", &watchpointFaultAddress);
-    serializer.field("oseccr_el1", &exceptionCatch);
+    fieldBy(serializer, "oseccr_el1", exceptionCatch, [&](std::uint32_t value) { setEDECCR(value); });
     serializer.field("dbgprcr_el1", &powerControl);
+    fieldAs<std::uint32_t>(serializer, "halted", core.debugStateByte);
+    serializer.field("edscr_status", &haltStatus);
+    serializer.field("edscr", &transferStatus);
+    serializer.field("edecr", &eventControl);
+    serializer.field("edesr", &pendingEvents);
+    serializer.field("edprsr", &powerStatus);
+    serializer.field("edwar", &watchedAddress);
+    serializer.field("dlr_el0", &core.restartAddress);
+    serializer.field("dspsr_el0", &core.restartStatus);
+    fieldAs<std::uint32_t>(serializer, "edbgrq", haltRequested);
+    fieldAs<std::uint32_t>(serializer, "dbgen", authentication.invasive);
+    fieldAs<std::uint32_t>(serializer, "spiden", authentication.secureInvasive);
     fieldBy(serializer, "dbgvcr32_el2", vectorCatch, [&](std::uint32_t value) { setDBGVCR(value); });
     const auto points = [&](const char *name, std::array<Point, maxBreakpoints> &all, auto setValue, auto setControl) {
         serializer.start_array(name, nullptr);
@@ -147,14 +184,12 @@ bool V8DebugBackend::isDoubleLocked() const
     return osDoubleLock && !(powerControl & noPowerDown) && !core.debugStateByte;
 }
 
-// Bits 1 and 0 for Non-secure software, 5 and 4 for Secure software: that it can be debugged is decided by input signals;
-// all may be watched.
+// Bits 1 and 0 for Non-secure software, 5 and 4 for Secure software, and the next ones for watching it.
 std::uint32_t V8DebugBackend::getAuthenticationStatus() const
 {
     const bool secure = isSecureInvasiveEnabled();
     const bool bothStates = core.features.hasEL3 || core.features.hasSecureEL2;
-    const bool watchesSecure = features.level < 6 || secure;
-    const std::uint32_t ofSecure = 0xA0 | secure << 4 | watchesSecure << 6, ofNonSecure = 0xE | authentication.invasive;
+    const std::uint32_t ofSecure = 0xA0 | secure << 4 | isSecureWatched() << 6, ofNonSecure = 0xA | authentication.invasive | isNonSecureWatched() << 2;
     return (bothStates || !core.nonSecure ? ofSecure : 0) | (bothStates || core.nonSecure ? ofNonSecure : 0);
 }
 
@@ -201,7 +236,15 @@ void V8DebugBackend::setOSDLR(std::uint64_t value)
 void V8DebugBackend::setOSECCR(std::uint64_t value)
 {
     if (osLocked)
-        exceptionCatch = static_cast<std::uint32_t>(value);
+        setEDECCR(value);
+}
+
+void V8DebugBackend::lock(bool isLocked)
+{
+    if (std::exchange(osLocked, isLocked) && !isLocked && eventControl & OsUnlock && !core.debugStateByte) {
+        pendingEvents |= OsUnlock;
+        core.signalsChanged();
+    }
 }
 
 // Where the table of debug units lies, for software that looks for them.
@@ -216,6 +259,7 @@ std::uint64_t V8DebugBackend::getMDRAR() const
 std::uint32_t V8DebugBackend::readDTRRX()
 {
     monitorControl &= ~receiveFull;
+    updateChannelSignals();
     return received;
 }
 
@@ -223,6 +267,7 @@ void V8DebugBackend::writeDTRTX(std::uint64_t value)
 {
     sent = static_cast<std::uint32_t>(value);
     monitorControl |= transmitFull;
+    updateChannelSignals();
 }
 
 std::uint64_t V8DebugBackend::readDBGDTR()

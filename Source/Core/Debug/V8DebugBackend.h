@@ -3,6 +3,8 @@
 #include "Core/Debug/DebugBackend.h"
 #include "Core/Debug/DebugEvent.h"
 #include "Core/SystemRegisters/AccessControl.h"
+#include "Framework/Signal.h"
+#include "Framework/TraceSource.h"
 
 #include <array>
 #include <memory>
@@ -12,8 +14,9 @@
 class CoreStateRuvel;
 struct DebugFeatures;
 
-// The debug logic of a 64-bit core as the core's own software uses it: breakpoints, watchpoints, software steps and vector
-// catches, the locks that an operating system holds while it saves these registers, and a channel to a debugger.
+// The debug logic of a 64-bit core. The core's own software uses breakpoints, watchpoints, software steps and vector catches,
+// the locks that an operating system holds while it saves these registers, and a channel to a debugger. An external debugger
+// can halt the core, have it execute instructions, and use the same breakpoints; what it sees is in Debug/External.
 class V8DebugBackend final : public ArchitecturalDebugBackend {
 public:
     static constexpr std::uint32_t maxBreakpoints = 16;
@@ -34,14 +37,61 @@ public:
     bool catchesVector(std::uint32_t vectorOffset) override;
     void setMethodOfEntry(DebugEvent event) override;
 
+    // --- What the platform says, and hears
+    enum class Input { Enable, SecureEnable, NonInvasiveEnable, SecureNonInvasiveEnable, RealmEnable, RootEnable, HaltRequest, RestartRequest };
+    void setInput(Input input, bool asserted);
+    struct {
+        kq::Signal halted, channelInterrupt, received, sent; // "dbgack", "commirq", "commrx", "commtx"
+    } ports;
+    void publishTraceSources(kq::ComponentTrace &registry) override;
+
+    // --- Halting
+    void contextChanged() override;
+    bool isHaltingStepActive() override { return eventControl & HaltingStep && isHaltingAllowed(); }
+    void stepDone() override;
+    bool takeHaltRequest() override;
+    bool serveDebugger() override;
+    bool haltsFor(DebugEvent event) override;
+    bool isAboutToHalt() override { return reportedEvent.has_value(); }
+    bool masksInterrupts(std::uint32_t level) override;
+    bool isSecureStateClosed() override { return transferStatus & SecureDebugDisabled; }
+    void instructionFailed() override;
+    void levelEntered(bool byReturn) override;
+    bool isHalted() const { return haltStatus != running; }
+    // Software of the core touches breakpoints or watchpoints.
+    bool trapsSoftwareAccess() const;
+
+    // --- Registers of an external debugger. Those that change something when they are read have an operation without that.
+    std::uint32_t getEDSCR() const;
+    void setEDSCR(std::uint64_t value);
+    void writeEDRCR(std::uint64_t value);
+    void writeEDITR(std::uint64_t instruction);
+    std::uint32_t takeSentWord();
+    void giveWord(std::uint64_t value);
+    std::uint32_t getEDECR() const { return eventControl; }
+    void setEDECR(std::uint64_t value);
+    std::uint32_t getEDESR() const { return pendingEvents; }
+    void clearEDESR(std::uint64_t events) { pendingEvents &= ~events; }
+    void setEDECCR(std::uint64_t value);
+    std::uint32_t getEDPRSR() const;
+    std::uint32_t readEDPRSR();
+    std::uint32_t getEDPRCR() const { return powerControl; }
+    void setEDPRCR(std::uint64_t value) { powerControl = value & 9; }
+    std::uint64_t getEDWAR() const { return watchedAddress; }
+    bool isLocked() const { return osLocked || isDoubleLocked(); } // most of them can't be used then
+    void noteRefusedAccess() { powerStatus |= 1 << 8; }
+    bool maySampleProgramCounter() const;
+    // Whether software gets its trace, although a debugger can override the filters that software has set.
+    bool isSelfHostedTraceEnabled() const;
+
     // --- Registers
     std::uint32_t getMDSCR() const { return monitorControl; }
     void setMDSCR(std::uint64_t value);
     // As AArch32 sees them: the first for applications, which can't write it.
     std::uint32_t getDBGDSCRint() const;
     std::uint32_t getDBGDSCRext() const;
-    void writeOSLAR(std::uint64_t value) { osLocked = value & 1; }
-    void writeDBGOSLAR(std::uint64_t value) { osLocked = value == 0xC5ACCE55; }
+    void writeOSLAR(std::uint64_t value) { lock(value & 1); }
+    void writeDBGOSLAR(std::uint64_t value) { lock(value == 0xC5ACCE55); }
     std::uint32_t getOSLSR() const { return osLocked << 1 | 8; }
     std::uint32_t getOSDLR() const { return osDoubleLock; }
     void setOSDLR(std::uint64_t value);
@@ -50,7 +100,7 @@ public:
     std::uint32_t getDBGPRCR() const { return powerControl & 1; }
     void setDBGPRCR(std::uint64_t value) { powerControl = (powerControl & ~1u) | (value & 1); }
     std::uint32_t getMDCCINT() const { return channelInterrupts; }
-    void setMDCCINT(std::uint64_t value) { channelInterrupts = value & (receiveFull | transmitFull); }
+    void setMDCCINT(std::uint64_t value);
     std::uint32_t getDBGVCR() const { return vectorCatch; }
     void setDBGVCR(std::uint64_t value);
     std::uint64_t getMDRAR() const;
@@ -80,8 +130,8 @@ public:
     std::uint32_t getClaimClear() const { return claimTags; }
     void clearClaimTags(std::uint64_t tags) { claimTags &= ~tags; }
 
-    // EL0 may not use the channel (MDSCR.TDCC).
-    const std::unique_ptr<SystemRegisterAccessControl> userChannelTrap;
+    // EL0 may not use the channel (MDSCR.TDCC); and an external debugger wants to see who touches breakpoints (EDSCR.TDA).
+    const std::unique_ptr<SystemRegisterAccessControl> userChannelTrap, softwareAccessTrap;
 
 private:
     static constexpr std::uint32_t transmitFull = 1u << 29, receiveFull = 1u << 30;
@@ -108,7 +158,24 @@ private:
     bool isKernelDebugEnabled() const;
     bool isEnabledFrom(std::uint32_t level) const;
     bool isDoubleLocked() const;
+    void lock(bool isLocked);
     bool isSecureInvasiveEnabled() const { return authentication.invasive && authentication.secureInvasive; }
+    bool isSecureWatched() const;
+    bool isNonSecureWatched() const;
+    bool isHaltingAllowed() const; // in the present state
+    bool isHaltingEnabled() const; // for events that software can take itself
+    bool isPointEnabled() const { return isHaltingEnabled() || areDebugExceptionsEnabled(); }
+    // A breakpoint or a watchpoint matches: the core halts, or software takes an exception.
+    void reportPoint(DebugEvent event);
+
+    // --- Halting
+    std::optional<DebugEvent> findHaltRequest() const;
+    void halt(DebugEvent event);
+    void restart();
+    void execute(std::uint32_t instruction);
+    void fail(std::uint32_t reasons);
+    void transferWord(bool isStore);
+    void updateChannelSignals();
 
     // --- Breakpoints, watchpoints and vectors
     bool canMatchContext(std::uint32_t number) const;
@@ -132,8 +199,26 @@ private:
     std::uint32_t channelInterrupts = 0, exceptionCatch = 0, osDoubleLock = 0, powerControl = 0, vectorCatch = 0;
     bool osLocked = true;
     struct {
-        bool invasive = false, secureInvasive = false;
+        bool invasive = false, secureInvasive = false, nonInvasive = false, secureNonInvasive = false, realm = false, root = false;
     } authentication; // input signals
+
+    enum EventBits : std::uint32_t { OsUnlock = 1, Reset = 2, HaltingStep = 4, Exception = 8 }; // of EDECR and EDESR
+    enum TransferBits : std::uint32_t { // of EDSCR, for the debugger alone
+        InstructionOverrun = 1u << 28,
+        HasAdvanced = 1u << 25,
+        AcceptsInstruction = 1u << 24,
+        MemoryAccess = 1u << 20, // the channel leads to memory
+        SecureDebugDisabled = 1u << 16,
+    };
+    static constexpr std::uint32_t running = 2; // otherwise the reason why the core has halted
+    std::uint32_t haltStatus = running, transferStatus = 0;
+    std::uint32_t eventControl = 0, pendingEvents = 0;
+    std::uint32_t powerStatus = 0; // sticky bits of EDPRSR
+    std::uint64_t watchedAddress = 0;
+    bool haltRequested = false, restartInput = false, restartRequested = false;
+    std::optional<DebugEvent> reportedEvent;  // by the current instruction
+    std::optional<std::uint32_t> instruction; // that the core is to execute
+    trace_source_t<std::uint8_t, std::uint32_t> events;
     std::array<Point, maxBreakpoints> breakpoints, watchpoints;
     std::optional<std::uint32_t> vectorPoint; // checks all instructions for those at vectors
 };

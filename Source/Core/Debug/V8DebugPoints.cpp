@@ -197,13 +197,13 @@ bool V8DebugBackend::matchesPartner(const Point &point) const
 bool V8DebugBackend::matchesBreakpoint(std::uint32_t number)
 {
     const Point &breakpoint = breakpoints[number];
-    if (!areDebugExceptionsEnabled() || !matchesState(breakpoint, exceptionLevel(), true) || !matchesPartner(breakpoint))
+    if (!isPointEnabled() || !matchesState(breakpoint, exceptionLevel(), true) || !matchesPartner(breakpoint))
         return false;
     const std::uint32_t type = breakpointType(number);
     const bool isOfAddress = type == Address || type == AddressMismatch;
     if (isOfAddress ? matchesAddress(breakpoint) == isAddressMismatch(number) : !matchesContext(number))
         return false;
-    setMethodOfEntry(DebugEvent::Breakpoint);
+    reportPoint(DebugEvent::Breakpoint);
     return true;
 }
 
@@ -269,7 +269,7 @@ bool V8DebugBackend::covers(const Point &watchpoint, std::uint64_t byte) const
 
 bool V8DebugBackend::matchesWatchpoint(std::uint64_t address, std::uint32_t size, bool isWrite, bool isPrivileged)
 {
-    if (!areDebugExceptionsEnabled())
+    if (!isPointEnabled())
         return false;
     const unsigned direction = isWrite ? 4 : 3;
     const std::uint32_t level = isPrivileged ? exceptionLevel() : 0;
@@ -282,7 +282,8 @@ bool V8DebugBackend::matchesWatchpoint(std::uint64_t address, std::uint32_t size
         return false;
     });
     if (isHit) {
-        setMethodOfEntry(DebugEvent::Watchpoint);
+        reportPoint(DebugEvent::Watchpoint);
+        watchedAddress = address;
         watchpointFaultAddress = static_cast<std::uint32_t>(core.getCurrentPC()) + (core.getInstructionSetState() ? 4 : 8);
     }
     return isHit;

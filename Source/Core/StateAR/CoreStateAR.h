@@ -189,8 +189,6 @@ public:
     void raiseSecureMonitorCall(std::uint32_t returnOffset, std::uint32_t syndrome) override;
     void raiseTrapToLevel(std::uint32_t level, std::uint32_t syndrome) override;
     void raiseWaitTrap(std::uint32_t returnOffset, std::uint32_t syndrome) override;
-    // Nothing halts the core: HLT is UNDEFINED.
-    void raiseHalt(std::uint32_t returnOffset, std::uint32_t) override { raiseUndefinedInstruction(returnOffset); }
     void raiseIllegalState(std::uint32_t returnOffset) override;
     enum CallType : std::uint8_t { SupervisorCall, HypervisorCall, SecureMonitorCall };
     void traceCall(CallType type, std::uint32_t syndrome) const;

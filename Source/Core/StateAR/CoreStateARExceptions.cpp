@@ -378,6 +378,11 @@ void CoreStateAR::enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std:
         written |= speculativeStoreBypassBit;
     }
 
+    if (debugStateByte) { // where the core executes T32 code
+        value |= 1u << 5;
+        debugBackend->instructionFailed();
+    }
+
     const std::uint32_t oldStatus = getCPSR();
     const std::uint32_t returnAddress = static_cast<std::uint32_t>(pc) + returnOffset;
     const std::uint32_t handler = vectorAddress(mode, vectorOffset);
@@ -412,6 +417,8 @@ void CoreStateAR::enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std:
     if (vectorCatchPending)
         runFlags |= RunFlag::PendingWork;
     contextSynchronization();
+    if (debugBackend && debugBackend->catchesExceptions)
+        debugBackend->levelEntered(false);
 }
 
 void CoreStateAR::recordAbortFault(ExceptionRoute route)

@@ -120,6 +120,8 @@ bool CoreStateAR::runUntilStop()
         setRunState(CoreRunState::Running);
         return false;
     }
+    if (debugBackend && debugBackend->serveDebugger())
+        return false;
 
     switch (getRunState()) {
     case CoreRunState::StandbyWfi:
@@ -163,6 +165,8 @@ bool CoreStateAR::takePendingEvent()
 
     runFlags &= ~(RunFlag::PendingWork | RunFlag::SignalsChanged); // set again if more is ready behind the exception
     runAsyncCallbacks();
+    if (debugBackend && debugBackend->takeHaltRequest())
+        return true;
     if (std::exchange(vectorCatchPending, false)) {
         debugBackend->setMethodOfEntry(DebugEvent::VectorCatch);
         memory->recordDebugEvent(pc);

@@ -225,7 +225,22 @@ public:
     void rememberRegisters() override;
     void reportChangedRegisters() override;
 
+    // --- Debug state: the core stands still, and executes what an external debugger gives it. Exceptions of such instructions
+    // change the level and its syndrome, but don't lead to a handler.
+    void enterDebugState();
+    void leaveDebugState();
+    // The debugger wants something, or masks other interrupts. Safe on any simulation thread.
+    void debugRequestsChanged();
+    // Two halfwords in AArch32, the first one in the lower half.
+    void executeInDebugState(std::uint32_t instruction);
+    bool mayEnterInDebugState(std::uint32_t level) const; // by DCPS1 to DCPS3
+    void enterInDebugState(std::uint32_t level);
+    void returnInDebugState(); // by DRPS
+    std::uint64_t restartAddress = 0; // DLR_EL0
+    std::uint64_t restartStatus = 0;  // DSPSR_EL0
+
     // --- Exceptions
+    void raiseHalt(std::uint32_t returnOffset, std::uint32_t comment) override;
     void raiseWithSyndrome(std::uint32_t syndrome) override;
     void raiseBreakpoint(std::uint32_t returnOffset, std::uint32_t comment) override;
     void raiseFPAccessTrap(std::uint32_t returnOffset, std::uint32_t accessMask, std::uint32_t syndrome) override;
@@ -314,6 +329,7 @@ private:
 
     void updateHostRegime();
     void updateSoftwareStep();
+    void writeDebugPstate();
     bool isFpTrappedByEL1() const;
     bool isFpTrappedByEL2() const;
     void resetControlRegisters(bool powerOn);

@@ -77,6 +77,12 @@ void CoreStateRuvel::raiseBreakpoint(std::uint32_t, std::uint32_t comment)
     takeUndefined(route);
 }
 
+void CoreStateRuvel::raiseHalt(std::uint32_t returnOffset, std::uint32_t)
+{
+    if (!debugBackend || !debugBackend->haltsFor(DebugEvent::HaltInstruction))
+        raiseUndefinedInstruction(returnOffset);
+}
+
 void CoreStateRuvel::raiseFPAccessTrap(std::uint32_t, std::uint32_t accessMask, std::uint32_t syndrome)
 {
     constexpr std::uint32_t conditionField = 0x01F00000;
@@ -200,6 +206,8 @@ void CoreStateRuvel::takeAbort(ExceptionRoute route, AbortKind kind)
 {
     if (failsTransaction(kind == AbortKind::SError ? ExceptionKind::SError : ExceptionKind::Synchronous))
         return;
+    if (kind != AbortKind::SError && debugBackend && debugBackend->isAboutToHalt())
+        return;
     if (!registerWidthOfLevel(route.level)) {
         CoreStateAR::takeAbort(route, kind);
         return;
@@ -316,8 +324,12 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
     pc = handler;
     writePstate(value, written, PstateLayout::AArch64);
 
-    spsr[level] = saved;
-    elr[level] = preferredReturn;
+    if (debugStateByte) {
+        debugBackend->instructionFailed();
+    } else {
+        spsr[level] = saved;
+        elr[level] = preferredReturn;
+    }
     if (kind == ExceptionKind::Synchronous || kind == ExceptionKind::SError)
         writeEsr(syndrome | accessSyndrome, level);
     pendingSyndrome = 0;
@@ -330,6 +342,8 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
                                                         : DebuggerImpl::SecureEL1Vectors));
 
     contextSynchronization();
+    if (debugBackend && debugBackend->catchesExceptions)
+        debugBackend->levelEntered(false);
     if (branchRecords)
         branchRecords->exceptionTaken(preferredReturn, handler, vector);
 }
@@ -397,7 +411,7 @@ void CoreStateRuvel::recordFaultAddress(std::uint32_t level)
 
 void CoreStateRuvel::updateSoftwareStep()
 {
-    softwareStepActive = debugBackend && debugBackend->isSoftwareStepEnabled();
+    softwareStepActive = debugBackend && (debugBackend->isSoftwareStepEnabled() || debugBackend->isHaltingStepActive());
     if (softwareStepActive)
         runFlags |= RunFlag::LookOnce; // only the run loop steps
 }
@@ -412,7 +426,9 @@ void CoreStateRuvel::contextSynchronization()
 
 bool CoreStateRuvel::takeSoftwareStep()
 {
-    if (cpsrWord & softwareStep)
+    if (debugBackend->takeHaltRequest())
+        return true;
+    if (cpsrWord & softwareStep || !debugBackend->isSoftwareStepEnabled())
         return false;
     memory->recordDebugEvent(pc);
     const FaultInfo &fault = memory->faultInfo();
@@ -425,6 +441,7 @@ bool CoreStateRuvel::takeSoftwareStep()
 void CoreStateRuvel::endSoftwareStep()
 {
     enum { Inactive, Active, ActivePending };
+    debugBackend->stepDone();
     cpsrWord &= ~softwareStep;
     traces->fire(CoreTrace::SoftwareStep, softwareStepActive ? ActivePending : Inactive);
 }
@@ -476,6 +493,8 @@ void CoreStateRuvel::exceptionReturnTo(std::uint64_t address, std::uint64_t stat
     if (debugger)
         debugger->exceptionTaken(DebuggerImpl::returnNumber(getCurrentMode()));
     contextSynchronization();
+    if (debugBackend && debugBackend->catchesExceptions)
+        debugBackend->levelEntered(true);
     if (branchRecords)
         branchRecords->exceptionReturned(from, pc);
 }

@@ -1,5 +1,6 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
+#include "Core/Debug/DebugBackend.h"
 #include "Core/Interrupts/CPUInterface.h"
 #include "Core/Timer/TimerComponent.h"
 #include "Features/CoreFeatures.h"
@@ -43,7 +44,7 @@ bool CoreStateRuvel::evaluatePhysical(ExceptionRoute route, bool masked, bool ov
     // A level can't mask what a higher one takes, but EL1 and a host hypervisor leave that to their applications' masks.
     const bool above = route.level > currentLevelByte;
     const bool masksCount = bothAArch32 ? !(overridable && above) : !above || route.level == 1 || (route.level == 2 && hostRegime);
-    if (route.level < currentLevelByte || (masked && masksCount))
+    if (route.level < currentLevelByte || (masked && masksCount) || (debugBackend && debugBackend->masksInterrupts(route.level)))
         return false;
     sendEvent(source);
     return true;

@@ -28,6 +28,15 @@ public:
         , debug(debug)
     {
     }
+    // Nothing stands between an external debugger and the channel.
+    AccessOutcome checkRead(bool nonSecure, unsigned level) override
+    {
+        return debug.isHalted() ? AccessOutcome::Allowed : RuvelSystemRegister::checkRead(nonSecure, level);
+    }
+    AccessOutcome checkWrite(bool nonSecure, unsigned level) override
+    {
+        return debug.isHalted() ? AccessOutcome::Allowed : RuvelSystemRegister::checkWrite(nonSecure, level);
+    }
     AccessOutcome read(CoreState &, std::uint64_t &value, std::uint32_t) override { return value = (debug.*receive)(), AccessOutcome::Allowed; }
     AccessOutcome write(CoreState &, std::uint64_t value, std::uint32_t) override { return (debug.*send)(value), AccessOutcome::Allowed; }
     void debugRead(CoreState &, std::uint64_t &value, std::uint32_t) override
@@ -40,6 +49,30 @@ private:
     Debug &debug;
 };
 
+// Where a halted core goes on: nobody else can see it.
+template <auto field>
+class RestartRegister final : public RuvelSystemRegister {
+public:
+    RestartRegister(SystemRegisterAccessList access, State &state)
+        : RuvelSystemRegister(std::move(access))
+        , state(state)
+    {
+    }
+    AccessOutcome checkRead(bool, unsigned) override { return state.debugStateByte ? AccessOutcome::Allowed : AccessOutcome::Undefined; }
+    AccessOutcome checkWrite(bool, unsigned) override { return checkRead(false, 0); }
+    AccessOutcome read(CoreState &, std::uint64_t &value, std::uint32_t) override { return value = state.*field, AccessOutcome::Allowed; }
+    AccessOutcome write(CoreState &, std::uint64_t value, std::uint32_t) override { return state.*field = value, AccessOutcome::Allowed; }
+
+private:
+    State &state;
+};
+
+template <auto field>
+std::shared_ptr<RuvelSystemRegister> ofRestart(SystemRegisterAccessList access, const RegisterUnits &units)
+{
+    return std::make_shared<RestartRegister<field>>(std::move(access), units.state);
+}
+
 template <auto receive, auto send, bool isWide>
 std::shared_ptr<RuvelSystemRegister> channel(SystemRegisterAccessList access, const RegisterUnits &units)
 {
@@ -51,6 +84,8 @@ bool hasAArch32System(const CoreFeatures &features) { return features.max32BitEL
 constexpr Row rows[] = {
     {"DBGDTRTX_EL0", "Data Transfer Registers (full duplex 32-bit)", {2, 3, 0, 5, 0}, {el0, tdccEl1, tda, tde, tdaEl3, tdccEl2, tdccEl3}, channel<&Debug::readDTRRX, &Debug::writeDTRTX, false>},
     {"DBGDTR_EL0", "Data Transfer Register (half duplex 64-bit)", {2, 3, 0, 4, 0}, {el0, tdccEl1, tda, tde, tdaEl3, tdccEl2, tdccEl3}, channel<&Debug::readDBGDTR, &Debug::writeDBGDTR, true>},
+    {"DLR_EL0", "Debug Link Register", {3, 3, 4, 5, 1}, {el0}, ofRestart<&State::restartAddress>},
+    {"DSPSR_EL0", "Debug Saved Program Status Register", {3, 3, 4, 5, 0}, {el0}, ofRestart<&State::restartStatus>},
     {"OSDTRRX_EL1", "OS Lock Data Receive Register", {2, 0, 0, 0, 2}, {el1, tde, tda, tdaEl3, tdccEl2, tdccEl3}, unit<&Debug::received, &Debug::received>},
     {"OSDTRTX_EL1", "OS Lock Data Transmit Register", {2, 0, 0, 3, 2}, {el1, tde, tda, tdaEl3, tdccEl2, tdccEl3}, unit<&Debug::sent, &Debug::sent>},
     {"OSECCR_EL1", "OS Lock Exception Catch Control Register", {2, 0, 0, 6, 2}, {el1, tde, tda, tdaEl3, fineDebugTrap<10>}, unit<&Debug::getOSECCR, &Debug::setOSECCR>},
@@ -73,7 +108,7 @@ void definePoint(const RegisterUnits &units)
 {
     const std::string index = std::to_string(number);
     const auto add = [&](const std::string &name, const std::string &description, unsigned op2, Rule *fine, Create *create) {
-        defineRegister(name + index + "_EL1", description + " Register " + index, {2, 0, 0, number, op2}, {el1, tde, tda, tdaEl3, fine}, create, units);
+        defineRegister(name + index + "_EL1", description + " Register " + index, {2, 0, 0, number, op2}, {el1, tde, tda, tdaEl3, fine, tdaHalt}, create, units);
     };
     if (number < units.features.breakpointCount) {
         add("DBGBVR", "Breakpoint Value", 4, fineDebugTrap<1>, unit<&Debug::getDBGBVR, &Debug::setDBGBVR, number>);

@@ -200,6 +200,7 @@ inline constexpr Rule
     *tdccEl2 = trap<&RuvelAccessControls::mdcrEl2TdccTrap>,
     *tdccEl3 = trap<&RuvelAccessControls::mdcrEl3TdccTrap>,
     *tdccEl1 = [](const RegisterUnits &units) { return unitOf<V8DebugBackend>(units).userChannelTrap.get(); },
+    *tdaHalt = [](const RegisterUnits &units) { return unitOf<V8DebugBackend>(units).softwareAccessTrap.get(); },
     *idTrap = trap<&RuvelAccessControls::identificationTrap>; // before el1Read
 
 // A bit of the fine-grained trap registers that guards a register. It stands last in the register's rules; the trap

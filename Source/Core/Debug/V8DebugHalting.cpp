@@ -1,0 +1,375 @@
+#include "Core/Debug/V8DebugBackend.h"
+
+#include "Core/Component/CoreScheduler.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Features/CoreFeatures.h"
+#include "Framework/ComponentTrace.h"
+#include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Memory/MemoryInterface.h"
+
+#include <utility>
+
+// An external debugger halts the core, has it execute instructions, and lets it go on.
+//
+// Its requests come from other simulation threads, while the core may be in the middle of an instruction. They are only noted:
+// the core sees to them before its next instruction, or wakes up for them.
+
+namespace {
+
+constexpr unsigned haltingDebug = 14, softwareAccess = 21; // EDSCR.HDE and TDA
+constexpr std::uint32_t error = 1 << 6, receiveOverrun = 1 << 27, transmitUnderrun = 1 << 26;
+// Of the status that software sees too
+constexpr std::uint32_t sharedStatus = 0xECE04040, controlFields = 0x00E04000;
+
+enum StatusBits : std::uint32_t { Powered = 1, IsHalted = 16, IsOsLocked = 32, IsDoubleLocked = 64, HasRestarted = 1 << 11 };
+
+}
+
+// --- What the platform says
+
+void V8DebugBackend::publishTraceSources(kq::ComponentTrace &registry)
+{
+    registry.addTraceSource(&events);
+}
+
+void V8DebugBackend::setInput(Input input, bool asserted)
+{
+    constexpr std::uint8_t traceNumbers[] = {4, 6, 7, 10, 17, 18, 5, 13};
+    bool *const levels[] = {&authentication.invasive, &authentication.secureInvasive, &authentication.nonInvasive, &authentication.secureNonInvasive,
+                            &authentication.realm, &authentication.root, &haltRequested, &restartInput};
+    const auto number = static_cast<std::size_t>(input);
+    if (std::exchange(*levels[number], asserted) != asserted)
+        events.fire(traceNumbers[number], asserted);
+    // A pulse is enough.
+    restartRequested |= input == Input::RestartRequest && asserted && core.debugStateByte;
+    core.debugRequestsChanged();
+}
+
+// --- Whether the core may halt
+
+bool V8DebugBackend::isHaltingAllowed() const
+{
+    if (core.debugStateByte || isDoubleLocked())
+        return false;
+    if (core.features.hasRealmManagement) {
+        if (core.currentLevelByte == 3)
+            return isSecureInvasiveEnabled() && authentication.realm && authentication.root;
+        if (core.isRealm())
+            return authentication.invasive && authentication.realm;
+    }
+    return isSecure() ? isSecureInvasiveEnabled() : authentication.invasive;
+}
+
+// Watching without halting: from version 8.4 on, signals of their own don't decide about that any more.
+bool V8DebugBackend::isNonSecureWatched() const
+{
+    return features.level >= 6 || authentication.invasive || authentication.nonInvasive;
+}
+
+bool V8DebugBackend::isSecureWatched() const
+{
+    return isSecureInvasiveEnabled()
+           || (features.level < 6 && isNonSecureWatched() && (authentication.secureInvasive || authentication.secureNonInvasive));
+}
+
+bool V8DebugBackend::isHaltingEnabled() const
+{
+    return hasBit(monitorControl, haltingDebug) && !osLocked && isHaltingAllowed();
+}
+
+bool V8DebugBackend::trapsSoftwareAccess() const
+{
+    return hasBit(monitorControl, softwareAccess) && !osLocked && isHaltingAllowed();
+}
+
+// EDSCR.INTdis: from version 8.4 on, everything that the debugger may debug; before that, 1 to 3 mask more and more.
+bool V8DebugBackend::masksInterrupts(std::uint32_t level)
+{
+    const std::uint32_t disabled = monitorControl >> 22 & 3;
+    if (!disabled || !authentication.invasive)
+        return false;
+    if (isSecureInvasiveEnabled() && (features.level >= 6 || disabled == 3))
+        return true;
+    if (features.level >= 6)
+        return core.nonSecure && level != 3;
+    return core.nonSecure && (level == 1 || (level == 2 && disabled >= 2));
+}
+
+// --- Events of the core itself
+
+bool V8DebugBackend::haltsFor(DebugEvent event)
+{
+    if (!hasBit(monitorControl, haltingDebug) || !isHaltingAllowed())
+        return false;
+    reportedEvent = event;
+    core.signalsChanged();
+    return true;
+}
+
+void V8DebugBackend::reportPoint(DebugEvent event)
+{
+    constexpr std::uint8_t hitWatchpoint = 1, hitBreakpoint = 2;
+    events.fire(event == DebugEvent::Watchpoint ? hitWatchpoint : hitBreakpoint, 0);
+    if (!isHaltingEnabled() || !haltsFor(event))
+        setMethodOfEntry(event);
+}
+
+void V8DebugBackend::stepDone()
+{
+    if (isHaltingStepActive())
+        pendingEvents |= HaltingStep;
+}
+
+// The bits of EDECCR are by level: four for each security state, entries first, then returns. A bit for returns changes what
+// the one for entries says of them.
+void V8DebugBackend::levelEntered(bool byReturn)
+{
+    constexpr std::uint8_t hitExceptionCatch = 16;
+    const bool isRealm = core.isRealm() && core.currentLevelByte != 3;
+    const std::uint32_t entries = isRealm ? 16 : core.nonSecure ? 4 : 0, returns = isRealm ? 20 : entries + 8;
+    const bool onEntry = hasBit(exceptionCatch, entries + core.currentLevelByte);
+    const bool onReturn = features.level >= 5 ? onEntry != hasBit(exceptionCatch, returns + core.currentLevelByte) : onEntry;
+    if (!(byReturn ? onReturn : onEntry) || !isHaltingAllowed())
+        return;
+    events.fire(hitExceptionCatch, core.currentLevelByte);
+    reportedEvent = DebugEvent::ExceptionCatch;
+    core.signalsChanged();
+}
+
+// What was requested may have become possible.
+void V8DebugBackend::contextChanged()
+{
+    if (haltRequested || pendingEvents)
+        core.signalsChanged();
+}
+
+// --- Halting and going on
+
+std::optional<DebugEvent> V8DebugBackend::findHaltRequest() const
+{
+    if (reportedEvent)
+        return reportedEvent;
+    if (!haltRequested && !pendingEvents)
+        return {};
+    if (!isHaltingAllowed())
+        return {};
+    return pendingEvents & Reset         ? DebugEvent::ResetCatch
+           : pendingEvents & HaltingStep ? DebugEvent::HaltingStep
+           : pendingEvents & Exception   ? DebugEvent::ExceptionCatch
+           : pendingEvents & OsUnlock    ? DebugEvent::OsUnlockCatch
+                                         : DebugEvent::ExternalRequest;
+}
+
+bool V8DebugBackend::takeHaltRequest()
+{
+    const std::optional<DebugEvent> event = findHaltRequest();
+    if (!event || core.debugStateByte)
+        return false;
+    halt(*event);
+    return true;
+}
+
+void V8DebugBackend::halt(DebugEvent event)
+{
+    reportedEvent.reset();
+    instruction.reset();
+    restartRequested = false;
+    haltStatus = static_cast<std::uint32_t>(event) << 2 | 3;
+    transferStatus = AcceptsInstruction | (isSecureInvasiveEnabled() ? 0u : SecureDebugDisabled);
+    core.enterDebugState();
+    events.fire(0, true);
+    ports.halted.drive(true);
+}
+
+void V8DebugBackend::restart()
+{
+    restartRequested = false;
+    pendingEvents &= Exception;
+    haltStatus = running;
+    transferStatus = HasAdvanced;
+    powerStatus |= HasRestarted;
+    core.leaveDebugState();
+    events.fire(0, false);
+    ports.halted.drive(false);
+}
+
+bool V8DebugBackend::serveDebugger()
+{
+    if (!core.debugStateByte && !takeHaltRequest())
+        return false;
+    if (instruction)
+        execute(*std::exchange(instruction, std::nullopt));
+    else if (restartRequested)
+        restart();
+    else
+        core.scheduler->sleepUntilWoken();
+    return true;
+}
+
+// --- Instructions and data from the debugger
+
+void V8DebugBackend::execute(std::uint32_t word)
+{
+    core.executeInDebugState(word);
+    transferStatus |= HasAdvanced | AcceptsInstruction;
+}
+
+void V8DebugBackend::instructionFailed()
+{
+    monitorControl |= error;
+}
+
+void V8DebugBackend::fail(std::uint32_t reasons)
+{
+    monitorControl |= error | (reasons & sharedStatus);
+    transferStatus |= reasons & InstructionOverrun;
+}
+
+void V8DebugBackend::writeEDITR(std::uint64_t word)
+{
+    if (!core.debugStateByte || monitorControl & error)
+        return;
+    if (!(transferStatus & AcceptsInstruction) || transferStatus & MemoryAccess)
+        return fail(InstructionOverrun);
+    transferStatus &= ~AcceptsInstruction;
+    instruction = static_cast<std::uint32_t>(word);
+    core.debugRequestsChanged();
+}
+
+void V8DebugBackend::giveWord(std::uint64_t value)
+{
+    if (monitorControl & error)
+        return;
+    const bool isToMemory = core.debugStateByte && transferStatus & MemoryAccess;
+    if (monitorControl & receiveFull || (isToMemory && !(transferStatus & AcceptsInstruction)))
+        return fail(receiveOverrun);
+    received = static_cast<std::uint32_t>(value);
+    if (isToMemory)
+        return transferWord(true);
+    monitorControl |= receiveFull;
+    updateChannelSignals();
+}
+
+std::uint32_t V8DebugBackend::takeSentWord()
+{
+    const std::uint32_t word = sent;
+    if (monitorControl & error)
+        return word;
+    const bool isFromMemory = core.debugStateByte && transferStatus & MemoryAccess;
+    if (!(monitorControl & transmitFull) || (isFromMemory && !(transferStatus & AcceptsInstruction))) {
+        fail(transmitUnderrun);
+        return word;
+    }
+    monitorControl &= ~transmitFull;
+    if (isFromMemory)
+        transferWord(false);
+    updateChannelSignals();
+    return word;
+}
+
+// The halted core does nothing meanwhile: its memory can be used from here.
+void V8DebugBackend::transferWord(bool isStore)
+{
+    constexpr std::uint32_t length = 4;
+    const std::uint64_t address = core.readRegisterByIndex(0);
+    MemoryAccessSlowInterface &memory = *core.memory->getSlowMemoryAccess();
+    if (!(isStore ? memory.write32(address, &received, 0) : memory.read32(address, &sent, 0))) {
+        const std::uint64_t here = core.pc;
+        core.raiseDataAbort(length, 0);
+        core.pc = here;
+        return;
+    }
+    core.writeRegisterByIndex(0, address + length);
+    if (!isStore)
+        monitorControl |= transmitFull;
+}
+
+void V8DebugBackend::updateChannelSignals()
+{
+    const bool isFull = monitorControl & receiveFull, isSending = monitorControl & transmitFull;
+    ports.received.drive(isFull);
+    ports.sent.drive(isSending);
+    ports.channelInterrupt.drive((isFull && channelInterrupts & receiveFull) || (!isSending && channelInterrupts & transmitFull));
+}
+
+void V8DebugBackend::setMDCCINT(std::uint64_t value)
+{
+    channelInterrupts = value & (receiveFull | transmitFull);
+    updateChannelSignals();
+}
+
+// --- Registers
+
+std::uint32_t V8DebugBackend::getEDSCR() const
+{
+    std::uint32_t value = (monitorControl & sharedStatus) | transferStatus | haltStatus | (core.nonSecure ? 1u << 18 : 0);
+    if (!core.debugStateByte)
+        return value | 15 << 10;
+    // Which levels use AArch64: 13 is the bit of EL3. The others are as wide as those above, at most.
+    const CoreFeatures &has = core.features;
+    const bool widths[] = {core.currentLevelByte ? core.isEL1AArch64() : core.isAArch64State(), core.isEL1AArch64(),
+                           has.hasEL2 ? core.isEL2AArch64() : core.isEL1AArch64(), has.hasEL3 ? core.isEL3AArch64() : core.isEL2AArch64()};
+    for (std::uint32_t level = 0; level < 4; ++level)
+        value |= widths[level] << (10 + level);
+    return value | core.currentLevelByte << 8;
+}
+
+void V8DebugBackend::setEDSCR(std::uint64_t value)
+{
+    constexpr std::uint32_t upperInterruptMask = 1 << 23, traceFilterOverride = 1u << 31;
+    std::uint32_t fields = controlFields | (core.features.hasSelfHostedTraceExtension ? traceFilterOverride : 0);
+    if (features.level >= 6)
+        fields &= ~upperInterruptMask;
+    monitorControl = mergeBits(monitorControl, value, fields);
+    transferStatus = mergeBits(transferStatus, value, MemoryAccess);
+    core.debugRequestsChanged();
+}
+
+void V8DebugBackend::writeEDRCR(std::uint64_t value)
+{
+    constexpr std::uint32_t clearErrors = 4, clearAdvance = 8;
+    if (value & clearErrors) {
+        monitorControl &= ~(error | receiveOverrun | transmitUnderrun);
+        transferStatus &= ~InstructionOverrun;
+    }
+    if (value & clearAdvance)
+        transferStatus &= ~HasAdvanced;
+}
+
+// Steps can only be asked for while the core is halted.
+void V8DebugBackend::setEDECR(std::uint64_t value)
+{
+    eventControl = mergeBits(eventControl, value, OsUnlock | Reset | (core.debugStateByte ? HaltingStep : 0u));
+}
+
+void V8DebugBackend::setEDECCR(std::uint64_t value)
+{
+    exceptionCatch = static_cast<std::uint32_t>(value);
+    catchesExceptions = exceptionCatch;
+}
+
+bool V8DebugBackend::maySampleProgramCounter() const
+{
+    return !core.debugStateByte && (isSecure() ? isSecureWatched() : isNonSecureWatched());
+}
+
+bool V8DebugBackend::isSelfHostedTraceEnabled() const
+{
+    constexpr unsigned filterOverride = 31, secureTrace = 18; // EDSCR.TFO and MDCR_EL3.STE
+    if (!hasBit(monitorControl, filterOverride))
+        return true;
+    const bool isAllowed = core.features.hasEL3 ? hasBit(core.readMdcrEl3(), secureTrace) : !core.nonSecure;
+    return isAllowed && !isSecureWatched();
+}
+
+std::uint32_t V8DebugBackend::getEDPRSR() const
+{
+    return Powered | powerStatus | (core.debugStateByte ? IsHalted : 0u) | (osLocked ? IsOsLocked : 0u) | (isDoubleLocked() ? IsDoubleLocked : 0u);
+}
+
+std::uint32_t V8DebugBackend::readEDPRSR()
+{
+    const std::uint32_t value = getEDPRSR();
+    powerStatus = 0;
+    return value;
+}

@@ -1,0 +1,142 @@
+#include "Debug/External/DebugRegisterBlock.h"
+
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/SystemRegisters/SysCoproc.h"
+#include "Features/CoreFeatures.h"
+#include "Memory/MemoryInterface.h"
+#include "Memory/VMSA/MemoryVMSAInterface.h"
+
+#include <utility>
+
+namespace {
+
+using Block = DebugRegisterBlock;
+using Debug = V8DebugBackend;
+using qx::constant, qx::get, qx::set, qx::Merging;
+
+// While the operating system has locked the registers, it saves or restores them; EL3 can keep Non-secure debuggers out.
+bool isOpen(const Block &block, const qx::RegisterAccess &access)
+{
+    constexpr unsigned externalAccessDisabled = 20; // MDCR_EL3.EDAD
+    const bool isKeptOut = access.security != 0 && block.core.features.hasEL3 && hasBit(block.core.readMdcrEl3(), externalAccessDisabled);
+    return access.isDebugger || (!block.debug.isLocked() && !isKeptOut);
+}
+
+bool samples(const Block &block, unsigned) { return block.core.features.debug.samplesProgramCounter(); }
+bool hasBreakpoint(const Block &block, unsigned number) { return number < block.core.features.breakpointCount; }
+bool hasWatchpoint(const Block &block, unsigned number) { return number < block.core.features.watchpointCount; }
+
+template <unsigned crm, unsigned op2 = 0>
+constexpr auto identification = [](Block &block, const qx::RegisterAccess &) { return block.readSystemRegister(SysRegEncoding{3, 0, 0, crm, op2}.key()); };
+
+template <unsigned first>
+constexpr auto peripheralByte = [](Block &block, const qx::RegisterAccess &access) { return block.readIdentification(first + access.index); };
+
+constexpr auto componentByte = [](Block &, const qx::RegisterAccess &access) -> std::uint64_t { return 0xB105900D >> 8 * access.index & 0xFF; };
+
+constexpr auto affinity = [](Block &block, const qx::RegisterAccess &) { return block.core.mpidr; };
+
+constexpr auto architecture = [](Block &block, const qx::RegisterAccess &) -> std::uint64_t {
+    constexpr std::uint32_t present = 1 << 20, debugUnit = 0xA15;
+    return present | (block.core.features.debug.level + 3) << 12 | debugUnit;
+};
+
+constexpr auto capabilities = [](Block &block, const qx::RegisterAccess &) -> std::uint64_t {
+    const CoreFeatures &has = block.core.features;
+    return (has.debug.samplesProgramCounter() ? 3 : 0) | 0xF10 | has.hasEL2 << 16 | has.debug.hasDoubleLock << 20;
+};
+
+constexpr auto samplingFormat = [](Block &block, const qx::RegisterAccess &) -> std::uint64_t { return samples(block, 0) ? 2 : 0; };
+
+constexpr qx::FrameRow<Block> rows[] = {
+    {0x020, "EDESR", get<&Debug::getEDESR>, set<&Debug::clearEDESR>, {.merging = Merging::Zero}},
+    {0x024, "EDECR", get<&Debug::getEDECR>, set<&Debug::setEDECR>},
+    {0x030, "EDWAR", get<&Debug::getEDWAR>, nullptr, {.bytes = 8, .isOpen = isOpen}},
+    {0x080, "DBGDTRRX_EL0", get<&Debug::received>, set<&Debug::giveWord>, {.isOpen = isOpen}},
+    {0x084, "EDITR", nullptr, set<&Debug::writeEDITR>, {.isOpen = isOpen}},
+    {0x088, "EDSCR", get<&Debug::getEDSCR>, set<&Debug::setEDSCR>, {.isOpen = isOpen}},
+    {0x08C, "DBGDTRTX_EL0", get<&Block::takeSentWord>, set<&Debug::sent>, {.isOpen = isOpen}},
+    {0x090, "EDRCR", nullptr, set<&Debug::writeEDRCR>, {.merging = Merging::Zero, .isOpen = isOpen}},
+    {0x098, "EDECCR", get<&Debug::getOSECCR>, set<&Debug::setEDECCR>, {.isOpen = isOpen}},
+    {0x0A0, "EDPCSRlo", get<&Block::sample>, nullptr, {.exists = samples, .isOpen = isOpen}},
+    {0x0A4, "EDCIDSR", get<&Block::sampledContext>, nullptr, {.exists = samples, .isOpen = isOpen}},
+    {0x0A8, "EDVIDSR", get<&Block::sampledMachine>, nullptr, {.exists = samples, .isOpen = isOpen}},
+    {0x0AC, "EDPCSRhi", get<&Block::sampledHigh>, nullptr, {.exists = samples, .isOpen = isOpen}},
+    {0x300, "OSLAR_EL1", nullptr, set<&Debug::writeOSLAR>, {.merging = Merging::Zero}},
+    {0x310, "EDPRCR", get<&Debug::getEDPRCR>, set<&Debug::setEDPRCR>},
+    {0x314, "EDPRSR", get<&Block::readStatus>, nullptr},
+    {0x400, "DBGBVR#_EL1", get<&Debug::getDBGBVR>, set<&Debug::setDBGBVR>, {.count = 16, .bytes = 8, .stride = 16, .exists = hasBreakpoint, .isOpen = isOpen}},
+    {0x408, "DBGBCR#_EL1", get<&Debug::getDBGBCR>, set<&Debug::setDBGBCR>, {.count = 16, .stride = 16, .exists = hasBreakpoint, .isOpen = isOpen}},
+    {0x800, "DBGWVR#_EL1", get<&Debug::getDBGWVR>, set<&Debug::setDBGWVR>, {.count = 16, .bytes = 8, .stride = 16, .exists = hasWatchpoint, .isOpen = isOpen}},
+    {0x808, "DBGWCR#_EL1", get<&Debug::getDBGWCR>, set<&Debug::setDBGWCR>, {.count = 16, .stride = 16, .exists = hasWatchpoint, .isOpen = isOpen}},
+    {0xD00, "MIDR_EL1", identification<0>, nullptr},
+    {0xD20, "EDPFR", identification<4>, nullptr, {.bytes = 8}},
+    {0xD28, "EDDFR", identification<5>, nullptr, {.bytes = 8}},
+    {0xD30, "ID_AA64ISAR0_EL1", identification<6>, nullptr, {.bytes = 8}},
+    {0xD38, "ID_AA64MMFR0_EL1", identification<7>, nullptr, {.bytes = 8}},
+    {0xFA0, "DBGCLAIMSET_EL1", get<&Debug::getClaimSet>, set<&Debug::setClaimTags>, {.merging = Merging::Zero}},
+    {0xFA4, "DBGCLAIMCLR_EL1", get<&Debug::getClaimClear>, set<&Debug::clearClaimTags>, {.merging = Merging::Zero}},
+    {0xFA8, "EDDEVAFF", affinity, nullptr, {.bytes = 8}},
+    {0xFB8, "DBGAUTHSTATUS_EL1", get<&Debug::getAuthenticationStatus>, nullptr},
+    {0xFBC, "EDDEVARCH", architecture, nullptr},
+    {0xFC4, "EDDEVID1", samplingFormat, nullptr},
+    {0xFC8, "EDDEVID", capabilities, nullptr},
+    {0xFCC, "EDDEVTYPE", constant<0x15>, nullptr},
+    {0xFD0, "EDPIDR#", peripheralByte<0>, nullptr, {.count = 4, .first = 4}},
+    {0xFE0, "EDPIDR#", peripheralByte<0>, nullptr, {.count = 4}},
+    {0xFF0, "EDCIDR#", componentByte, nullptr, {.count = 4}},
+};
+
+}
+
+DebugRegisterBlock::DebugRegisterBlock(CoreStateRuvel &core, SysCoproc &systemRegisters, std::uint64_t peripheralId)
+    : debug(*core.find<V8DebugBackend>())
+    , core(core)
+    , systemRegisters(systemRegisters)
+    , peripheralId(peripheralId)
+    , frame(*this, rows, this)
+{
+}
+
+bool DebugRegisterBlock::finish()
+{
+    if (!std::exchange(isRefused, false))
+        return true;
+    debug.noteRefusedAccess();
+    return false;
+}
+
+bool DebugRegisterBlock::read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const Access &access)
+{
+    return frame.read(offset, bytes, value, access) && finish();
+}
+
+bool DebugRegisterBlock::write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const Access &access)
+{
+    return frame.write(offset, bytes, value, access) && finish();
+}
+
+std::uint64_t DebugRegisterBlock::readSystemRegister(std::uint32_t key) const
+{
+    std::uint64_t value = 0;
+    if (RuvelSystemRegister *const reg = systemRegisters.findRuvelRegister(key))
+        reg->debugRead(core, value, key);
+    return value;
+}
+
+std::uint64_t DebugRegisterBlock::sample(const Access &access)
+{
+    constexpr std::uint32_t notAllowed = ~0u, ofEL1 = 1;
+    const bool isAllowed = debug.maySampleProgramCounter();
+    const std::uint64_t pc = core.getCurrentPC();
+    if (!access.isDebugger) {
+        const std::uint64_t machine = core.memory->getVMSAInterface()->getVTTBR() >> 48;
+        sampledHigh = isAllowed ? static_cast<std::uint32_t>(pc >> 32) : 0;
+        sampledContext = isAllowed ? core.memory->readContextId(ofEL1) : 0;
+        sampledMachine = !isAllowed ? 0
+                                    : static_cast<std::uint32_t>(core.nonSecure != 0) << 31 | (core.currentLevelByte == 2) << 30
+                                          | (core.currentLevelByte == 3) << 29 | core.isAArch64State() << 28
+                                          | (core.isBelowEnabledEL2() ? static_cast<std::uint32_t>(machine) & 0xFFFF : 0);
+    }
+    return isAllowed ? static_cast<std::uint32_t>(pc) : notAllowed;
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "Bus/RegisterFrame.h"
+#include "Bus/TransactionAttributes.h"
+#include "Bus/TransactionResult.h"
+
+#include <cstdint>
+
+// Registers that lie on a debug bus, in a window of 4 KiB.
+class DebugWindow {
+public:
+    // Who accesses them: the requester of each access.
+    enum Requester : std::uint32_t { ExternalDebugger, System };
+
+    virtual ~DebugWindow() = default;
+    // False when the unit refuses the access.
+    virtual bool read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &access) = 0;
+    virtual bool write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const qx::RegisterAccess &access) = 0;
+};
+
+// One beat of a transaction. Where there is no window, there are zeros.
+qx::Tx_Result accessWindow(DebugWindow *window, const qx::ReadTransaction &transaction, DebugWindow::Requester requester, bool isDebugger);
+qx::Tx_Result accessWindow(DebugWindow *window, const qx::WriteTransaction &transaction, DebugWindow::Requester requester, bool isDebugger);

@@ -1,0 +1,251 @@
+#include "Core/Component/Core.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Debug/External/DebugRegisterBlock.h"
+#include "Guest/AArch32Kernel.h"
+#include "Guest/LeveledProgram.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+namespace {
+
+using Input = V8DebugBackend::Input;
+
+// Offsets of registers, and fields of EDSCR
+enum Register : std::uint32_t { EDESR = 0x20, EDECR = 0x24, EDWAR = 0x30, DTRRX = 0x80, EDITR = 0x84, EDSCR = 0x88, DTRTX = 0x8C, EDRCR = 0x90, EDECCR = 0x98,
+                                OSLAR = 0x300, EDPRSR = 0x314, DBGBVR0 = 0x400, DBGBCR0 = 0x408, DBGWVR0 = 0x800, DBGWCR0 = 0x808 };
+constexpr std::uint32_t hasError = 1 << 6, haltingDebug = 1 << 14, memoryAccess = 1 << 20, isReady = 1 << 24;
+constexpr std::uint32_t running = 2, byBreakpoint = 0x07, byRequest = 0x13, byStep = 0x1B, byWatchpoint = 0x2B, byHlt = 0x2F, byException = 0x37;
+
+// A debugger that works with the registers of the first core, while the machine runs now and then.
+struct ExternalDebugger {
+    explicit ExternalDebugger(host::Machine &machine)
+        : machine(machine)
+        , core(machine.getCore().getRuvelState())
+        , block(core, machine.getCore().getSystemRegisters(), 0)
+    {
+        block.debug.setInput(Input::Enable, true);
+        block.debug.setInput(Input::SecureEnable, true);
+        write(OSLAR, 0);
+    }
+
+    std::uint32_t read(std::uint32_t offset)
+    {
+        std::uint64_t value = 0;
+        EXPECT_TRUE(block.read(offset, 4, value, {})) << std::hex << offset;
+        return static_cast<std::uint32_t>(value);
+    }
+    void write(std::uint32_t offset, std::uint64_t value, unsigned bytes = 4) { EXPECT_TRUE(block.write(offset, bytes, value, {})) << std::hex << offset; }
+
+    std::uint32_t status() { return read(EDSCR) & 0x3F; }
+    std::uint32_t level() { return read(EDSCR) >> 8 & 3; }
+    void halt()
+    {
+        block.debug.setInput(Input::HaltRequest, true);
+        machine.run(1000);
+        block.debug.setInput(Input::HaltRequest, false);
+    }
+    void restart()
+    {
+        block.debug.setInput(Input::RestartRequest, true);
+        machine.run(1000);
+    }
+    void execute(std::uint32_t instruction)
+    {
+        write(EDITR, instruction);
+        machine.run(100);
+        EXPECT_TRUE(read(EDSCR) & isReady);
+    }
+    std::uint32_t readRegister(unsigned number)
+    {
+        execute(0xD5130500 | number); // msr dbgdtrtx_el0, x
+        return read(DTRTX);
+    }
+    void writeRegister(unsigned number, std::uint32_t value)
+    {
+        write(DTRRX, value);
+        execute(0xD5330500 | number); // mrs x, dbgdtrrx_el0
+    }
+
+    host::Machine &machine;
+    CoreStateRuvel &core;
+    DebugRegisterBlock block;
+};
+
+constexpr std::uint64_t counter = 0x4000, loop = codeEL1 + 0x40;
+
+// Counts in x3 and in memory, for good.
+LeveledProgram counting()
+{
+    LeveledProgram program;
+    program.mov(3, 0);
+    program.mov(4, counter);
+    program.branch(loop);
+    program.at(loop);
+    program.addConstant(3, 3, 1);
+    program.store(3, 4);
+    program.branch(loop);
+    return program;
+}
+
+std::uint64_t wordAt(host::Machine &machine, std::uint64_t address)
+{
+    std::uint64_t value = 0;
+    machine.read(address, &value, sizeof value);
+    return value;
+}
+
+}
+
+TEST(Halting, DebuggerWorksWithAHaltedCoreAndTheGuestNoticesNothing)
+{
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    counting().loadInto(machine);
+    machine.run(1000);
+    ExternalDebugger debugger(machine);
+    EXPECT_EQ(debugger.status(), running);
+    debugger.halt();
+    ASSERT_EQ(debugger.status(), byRequest);
+    EXPECT_EQ(debugger.level(), 1u);
+
+    const std::uint64_t count = wordAt(machine, counter), place = debugger.core.restartAddress;
+    machine.run(1000);
+    EXPECT_EQ(wordAt(machine, counter), count) << "it stands still";
+    const std::uint32_t x3 = debugger.readRegister(3);
+    EXPECT_LE(x3 - count, 1u);
+
+    // As debuggers load programs
+    const std::uint32_t x0 = debugger.readRegister(0);
+    debugger.writeRegister(0, 0x5000);
+    debugger.write(EDSCR, memoryAccess);
+    for (std::uint32_t word = 0; word < 1024; ++word)
+        debugger.write(DTRRX, word * 3);
+    debugger.write(EDSCR, 0);
+    EXPECT_EQ(wordAt(machine, 0x5000 + 4 * 1022), (1023ull * 3) << 32 | 1022 * 3);
+    EXPECT_EQ(debugger.readRegister(0), 0x6000u);
+    debugger.writeRegister(0, x0);
+
+    debugger.execute(0xD4A00003); // dcps3
+    EXPECT_EQ(debugger.level(), 3u);
+    debugger.execute(0xF8400481); // ldr x1, [x4], #0
+    EXPECT_FALSE(debugger.read(EDSCR) & hasError);
+    debugger.execute(0xD4200000); // brk
+    EXPECT_TRUE(debugger.read(EDSCR) & hasError);
+    debugger.write(EDITR, 0xD503201F);
+    EXPECT_TRUE(debugger.read(EDSCR) & hasError) << "until it is cleared";
+    debugger.write(EDRCR, 4);
+    EXPECT_FALSE(debugger.read(EDSCR) & hasError);
+
+    EXPECT_EQ(debugger.core.restartAddress, place);
+    debugger.restart();
+    EXPECT_EQ(debugger.status(), running);
+    EXPECT_EQ(debugger.core.currentLevelByte, 1);
+    EXPECT_GT(wordAt(machine, counter), count + 100);
+    EXPECT_EQ(debugger.read(EDPRSR) & 0x800, 0x800u) << "it tells once that the core has restarted";
+    EXPECT_EQ(debugger.read(EDPRSR) & 0x800, 0u);
+}
+
+TEST(Halting, ACoreThatWaitsHaltsAndWaitsAgain)
+{
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    LeveledProgram program;
+    const std::uint64_t wait = program.here();
+    program.word(0xD503207F); // wfi
+    program.branch(wait);
+    program.loadInto(machine);
+    machine.run(1000);
+    ExternalDebugger debugger(machine);
+    debugger.halt();
+    EXPECT_EQ(debugger.status(), byRequest);
+    EXPECT_EQ(debugger.core.restartAddress, wait + 4);
+    debugger.restart();
+    EXPECT_EQ(debugger.core.getRunState(), CoreRunState::StandbyWfi);
+}
+
+TEST(Halting, EventsHaltTheCoreWhereTheyHappen)
+{
+    constexpr std::uint32_t enabled = 1 | 3 << 1 | 15 << 5, watched = 1 | 3 << 1 | 2 << 3 | 0xFF << 5;
+    const struct {
+        const char *event;
+        std::function<void(ExternalDebugger &)> prepare;
+        std::uint32_t status;
+        std::uint64_t address;
+    } cases[] = {
+        {"a breakpoint", [](auto &d) { d.write(DBGBVR0, loop + 8, 8); d.write(DBGBCR0, enabled); }, byBreakpoint, loop + 8},
+        {"a watchpoint", [](auto &d) { d.write(DBGWVR0, counter, 8); d.write(DBGWCR0, watched); }, byWatchpoint, loop + 4},
+        {"a step", [](auto &d) { d.halt(); d.core.restartAddress = loop + 4; d.write(EDECR, 4); d.restart(); }, byStep, loop + 8},
+        {"HLT", [](auto &d) { const std::uint32_t hlt = 0xD4400000; d.halt(); d.core.restartAddress = 0x7000; d.machine.write(0x7000, &hlt, 4); d.restart(); }, byHlt, 0x7000},
+        {"an exception", [](auto &d) { const std::uint32_t svc = 0xD4000001; d.halt(); d.write(EDECCR, 1 << 5); d.core.restartAddress = 0x7000; d.machine.write(0x7000, &svc, 4); d.restart(); },
+         byException, vectorsEL1 + fromSameLevel},
+    };
+    for (const auto &test : cases) {
+        host::Machine machine("QOR_Sarnv8-A_MP", {});
+        counting().loadInto(machine);
+        machine.run(1000);
+        ExternalDebugger debugger(machine);
+        debugger.write(EDSCR, haltingDebug);
+        test.prepare(debugger);
+        machine.run(1000);
+        EXPECT_EQ(debugger.status(), test.status) << test.event;
+        EXPECT_EQ(debugger.core.restartAddress, test.address) << test.event;
+    }
+}
+
+TEST(Halting, SecureSoftwareHaltsOnlyForThoseWhoMayDebugIt)
+{
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    GuestProgram program; // stays in EL3
+    program.branch(0);
+    program.loadInto(machine);
+    ExternalDebugger debugger(machine);
+    debugger.block.debug.setInput(Input::SecureEnable, false);
+    debugger.block.debug.setInput(Input::HaltRequest, true);
+    machine.run(1000);
+    EXPECT_EQ(debugger.status(), running);
+    debugger.block.debug.setInput(Input::SecureEnable, true);
+    machine.run(1000);
+    EXPECT_EQ(debugger.status(), byRequest);
+}
+
+// The debugger's instructions are T32 code then.
+TEST(Halting, WorksInAArch32)
+{
+    host::Machine machine("QOR_Sarnv8-A_MP", AArch32Kernel::resetToAArch32);
+    AArch32Kernel program;
+    program.mov(3, 0x1234);
+    program.branch(program.here());
+    program.loadInto(machine);
+    machine.run(1000);
+    ExternalDebugger debugger(machine);
+    debugger.halt();
+    ASSERT_EQ(debugger.status(), byRequest);
+    const std::uint64_t place = debugger.core.restartAddress;
+    debugger.execute(0x3E15EE00); // mcr p14, 0, r3, c0, c5, 0
+    EXPECT_EQ(debugger.read(DTRTX), 0x1234u);
+    debugger.restart();
+    EXPECT_EQ(debugger.status(), running);
+    EXPECT_EQ(debugger.core.getCurrentPC(), place);
+}
+
+TEST(Halting, AHaltedCoreCanBeSavedAndGoesOnElsewhere)
+{
+    const auto directory = std::filesystem::temp_directory_path() / ("quorin-halted-" + std::to_string(::getpid()));
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    counting().loadInto(machine);
+    machine.run(1000);
+    ExternalDebugger debugger(machine);
+    debugger.halt();
+    machine.save(directory.string());
+
+    host::Machine other("QOR_Sarnv8-A_MP", {});
+    other.restore(directory.string());
+    std::filesystem::remove_all(directory);
+    ExternalDebugger second(other);
+    EXPECT_EQ(second.status(), byRequest);
+    const std::uint64_t count = wordAt(other, counter);
+    other.run(1000);
+    EXPECT_EQ(wordAt(other, counter), count);
+    second.restart();
+    EXPECT_GT(wordAt(other, counter), count);
+}
