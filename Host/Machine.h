@@ -65,6 +65,8 @@ public:
     void restore(const std::string &directory);
 
     Core &getCore(std::uint32_t index = 0) { return *cores[index]; }
+    // For ports that the machine leaves free.
+    kq::Component &getModel() { return *model; }
     // What debuggers and trace tools find, by the names of the components.
     kq::OskiMap debugInterfaces();
 

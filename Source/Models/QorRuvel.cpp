@@ -12,6 +12,7 @@
 #include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
 #include "Memory/MemoryInterface.h"
 #include "Models/AuxiliaryRegisters.h"
+#include "Models/ClusterDebug.h"
 #include "Models/Configuration/Caches.h"
 #include "Models/Configuration/ControlRegisters.h"
 #include "Models/Configuration/Features.h"
@@ -123,6 +124,8 @@ void QorRuvel::buildCore(std::uint32_t core)
     policies.back()->warnings.includesVersion7 = parameters.getBool("warn_unpredictable_in_v7");
     processor.setUnpredictablePolicy(policies.back().get());
     processor.createUnits(&cluster.getCounter());
+    if (ClusterDebug *const debug = cluster.getDebug(); debug && state.debugBackend)
+        debug->addCore(state, processor.getSystemRegisters(), own);
     if (features.errorRecords)
         state.errorRecords = &state.addUnit<CoreErrorRecords>(state, *features.errorRecords, cluster.getSharedErrorRecords(),
                                                               cluster.getHierarchicalName() + "." + cluster.getCoreName(index), cluster.getSimulationContext());

@@ -11,6 +11,7 @@
 #include "Framework/SimulationContext.h"
 #include "Framework/Version.h"
 #include "Memory/MemoryInterface.h"
+#include "Models/ClusterDebug.h"
 #include "Models/PowerChannelSplitter.h"
 #include "Models/Pravo32/Pravo32Ports.h"
 #include "Models/Pravo32/Pravo32Registers.h"
@@ -82,6 +83,8 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     const kq::ParameterMap &shared = subclusters.front()->getParameters();
     sharedUnit = dxm::createPYXModule(colonQualifiedName("PYX"), context, domain.getTurn(), clusterNumCores, shared).release();
     addChild(sharedUnit);
+    if (!pravo32)
+        debug = std::make_unique<ClusterDebug>(*this, shared, clusterNumCores);
     for (const auto &subcluster : subclusters)
         subcluster->createCoreModels();
 
@@ -311,6 +314,8 @@ void QorRuvelCluster::reset(int level)
 {
     waitingCores = 0;
     ProcessorComponent::reset(level);
+    if (debug)
+        debug->reset();
     sharedUnit->simulationReset();
     if (pravo32Ports)
         pravo32Ports->reset();
@@ -352,6 +357,8 @@ void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serial
         serializeCache(*sharedUnit->getCache());
     serializer->end_array("caches");
     serializer->field("waiting_cores", &waitingCores);
+    if (debug)
+        debug->serialize(*serializer);
 }
 
 void QorRuvelCluster::createInterruptController(const kq::ParameterMap &parameters)

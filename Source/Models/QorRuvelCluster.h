@@ -21,6 +21,7 @@
 #include <string>
 #include <vector>
 
+class ClusterDebug;
 class QorRuvelPMU;
 class CoreStateRuvel;
 class CpuProfile;
@@ -52,6 +53,8 @@ public:
     CounterComponent &getCounter() { return counter; }
     CoreErrorRecords::Shared &getSharedErrorRecords() { return errorRecords; }
     InnerShareableDomain &getDomain() { return domain; }
+    // Null for cores whose debug logic is older.
+    ClusterDebug *getDebug() { return debug.get(); }
 
     // What the cores share. Their own state is in checkpoints of their own.
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
@@ -101,6 +104,7 @@ private:
     CoreErrorRecords::Shared errorRecords;
     InnerShareableDomain domain;
     std::vector<std::unique_ptr<QorRuvelMPSubcluster>> subclusters;
+    std::unique_ptr<ClusterDebug> debug;
     dxm::PYXBase *sharedUnit = nullptr;     // a child, as is "ext_bus"
 
     VGIC_Component *interruptController = nullptr; // a child; null: that of the platform drives the cores' inputs

@@ -4,7 +4,6 @@
 #include <iterator>
 
 static constexpr UnbuiltUnit units[] = {
-    {"has_debug_rom", "0", "there is no debug ROM yet"},
     {"cpu0.etm-present", "0", "there is no trace unit yet"},
 };
 

@@ -271,7 +271,6 @@ TEST(Machine, RefusesWhatTheModelCantTake)
         {"QOR_Sarnv8-A_MP", {{"PA_SIZE", "53"}}, "between 32 and 52"},
         {"QOR_Sarnv8-A_MP", {{"PA_SIZE", "4o"}}, "a whole number"},
         {"QOR_Sarnv8-A_MP", {{"has_el2", "maybe"}}, "true or false"},
-        {"QOR_Sarnv8-A_MP", {{"has_debug_rom", "1"}}, "no debug ROM yet"},
         {"QOR_Sarnv8-A_MP", {{"cpu1.etm-present", "1"}}, "no trace unit yet"},
         {"QOR_Pravo-Gadrel", {{"BROADCASTCACHEMAINT", "0"}}, "nothing uses it yet"},
         {"QOR_Sarnv8-A_MP", {{"BROADCASTCACHEMAINT", "0"}}, "nothing uses it yet"},

@@ -1,0 +1,93 @@
+#pragma once
+
+#include "Debug/External/DebugWindow.h"
+#include "Framework/Signal.h"
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <vector>
+
+namespace cp {
+class SerializationInterface;
+}
+class CrossTriggers;
+
+// Joins what happens to a core with what others are to do then: inputs raise channels, channels raise outputs. All units of a matrix
+// share the channels that their gates let out.
+class CrossTriggerUnit final : public DebugWindow {
+public:
+    static constexpr unsigned maxTriggers = 32;
+
+    struct Configuration {
+        unsigned triggers = 8;          // in each direction
+        std::uint32_t acknowledged = 1; // outputs that stay until software takes them back
+        unsigned claimTags = 0;
+        bool hasLock = false, hasDeviceControl = false;
+        std::uint64_t peripheralId = 0;
+        std::function<std::uint64_t()> affinity{}, authenticationStatus{};
+    };
+    CrossTriggerUnit(CrossTriggers &matrix, Configuration configuration);
+
+    void setInput(unsigned trigger, bool asserted);
+    // Called when an output changes.
+    std::function<void(unsigned trigger, bool asserted)> drive;
+    void reset();
+    void serialize(cp::SerializationInterface &serializer);
+
+    bool read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &access) override;
+    bool write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const qx::RegisterAccess &access) override;
+
+    // --- For the rows of the table
+    using Access = qx::RegisterAccess;
+    void setControl(std::uint64_t value);
+    void acknowledge(std::uint64_t outputs);
+    void raise(std::uint64_t channels);
+    void drop(std::uint64_t channels);
+    void pulse(std::uint64_t channels);
+    void setInputChannels(std::uint64_t channels, unsigned trigger);
+    void setOutputChannels(std::uint64_t channels, unsigned trigger);
+    void setGate(std::uint64_t channels);
+    std::uint64_t readLockStatus(const Access &access) const;
+    void writeLock(std::uint64_t value, const Access &access);
+    std::uint64_t getClaimSet() const { return claimMask(); }
+    void setClaimTags(std::uint64_t tags) { claimTags |= tags & claimMask(); }
+    void clearClaimTags(std::uint64_t tags) { claimTags &= ~tags; }
+
+    const Configuration configuration;
+    std::uint32_t control = 0, application = 0, gate = 0, claimTags = 0, integration = 0, deviceControl = 0;
+    std::uint32_t inputs = 0, outputs = 0, channelsIn = 0, channelsOut = 0;
+    std::array<std::uint32_t, maxTriggers> inputChannels{}, outputChannels{};
+
+private:
+    friend class CrossTriggers;
+
+    std::uint32_t claimMask() const { return (1u << configuration.claimTags) - 1; }
+    bool isUnlocked(const Access &access) const;
+    std::uint32_t raisedChannels() const;
+    void updateChannels();
+    void updateOutputs();
+
+    CrossTriggers &matrix;
+    std::uint32_t pulsed = 0, latched = 0, triggered = 0;
+    std::uint32_t lockKey = 0;
+    qx::RegisterFrame<CrossTriggerUnit> frame;
+};
+
+// The channels between the units of a cluster.
+class CrossTriggers {
+public:
+    static constexpr unsigned channels = 4;
+    static constexpr std::uint32_t channelMask = (1u << channels) - 1;
+
+    CrossTriggerUnit &add(CrossTriggerUnit::Configuration configuration);
+    CrossTriggerUnit &operator[](std::size_t number) { return *units[number]; }
+
+private:
+    friend class CrossTriggerUnit;
+
+    void channelsChanged();
+
+    std::vector<std::unique_ptr<CrossTriggerUnit>> units;
+};

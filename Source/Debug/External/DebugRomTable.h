@@ -1,0 +1,49 @@
+#pragma once
+
+#include "Debug/External/DebugWindow.h"
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+// Lists debug units by their distances from this list, so that debuggers find them. Tables of class 9 also have a debugger switch
+// on power domains; those of class 1 can only be read.
+class DebugRomTable final : public DebugWindow {
+public:
+    struct Identity {
+        bool isClass9 = false;
+        std::uint64_t peripheralId = 0;
+        std::uint32_t deviceId = 0; // of class 9: with any of the lowest four bits, entries have 64 bits
+    };
+
+    explicit DebugRomTable(const Identity &identity);
+
+    bool hasWideEntries() const { return identity.isClass9 && identity.deviceId & 15; }
+    // Entries that find no place any more are left out.
+    void add(std::int64_t distance, bool isPresent, std::optional<unsigned> powerDomain = {});
+    // A bit for each of the domains that this table switches.
+    void setPowerDomains(std::uint32_t domains) { present = powered = domains; }
+
+    bool read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &access) override;
+    bool write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const qx::RegisterAccess &access) override;
+
+    // --- For the rows of the table
+    std::uint64_t readEntry(unsigned number) const { return number < entries.size() ? entries[number] : 0; }
+    std::uint64_t readControl(unsigned domain) const { return (present >> domain & 1) | (requested >> domain & 1) << 1; }
+    void writeControl(std::uint64_t value, unsigned domain);
+    std::uint64_t readPower(unsigned domain) const { return powered >> domain & 1; }
+    std::uint64_t readPeripheralId(unsigned byte) const { return identity.peripheralId >> 8 * byte & 0xFF; }
+    std::uint64_t readComponentId(unsigned byte) const { return (identity.isClass9 ? 0xB105900D : 0xB105100D) >> 8 * byte & 0xFF; }
+    // Whether there is memory on the bus besides debug units, as software sees it.
+    std::uint64_t readMemoryType(const qx::RegisterAccess &access) const { return access.requester == System; }
+
+    const Identity identity;
+
+private:
+    static constexpr std::size_t maxEntries = 128;
+
+    std::vector<std::uint32_t> entries;
+    std::uint32_t present = 0, requested = 0, powered = 0; // power domains
+    qx::RegisterFrame<DebugRomTable> frame;
+};

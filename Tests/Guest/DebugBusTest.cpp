@@ -1,0 +1,136 @@
+#include "Bus/TransactionGenerator.h"
+#include "Core/Component/Core.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Framework/Component.h"
+#include "Guest/LeveledProgram.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr std::uint64_t loop = codeEL1 + 0x40;
+
+// A debugger outside of the system, with nothing but a port of the cluster.
+struct BusDebugger {
+    explicit BusDebugger(host::Machine &machine, const char *port = "dev_debug_s")
+        : machine(machine)
+        , access(bus)
+    {
+        kq::connectPorts(bus, machine.getModel().findPort(port));
+        for (std::uint32_t core = 0; core < 4; ++core) {
+            kq::connectPorts(enable[core], machine.getModel().findPort("dbgen", core));
+            kq::connectPorts(secureEnable[core], machine.getModel().findPort("spiden", core));
+            enable[core].drive(true);
+            secureEnable[core].drive(true);
+        }
+    }
+
+    std::uint32_t read(std::uint64_t address)
+    {
+        std::uint32_t value = 0;
+        EXPECT_EQ(access.read({}, address, {&value, 2}), qx::Tx_Result::Ok) << std::hex << address;
+        return value;
+    }
+    void write(std::uint64_t address, std::uint32_t value) { EXPECT_EQ(access.write({}, address, {&value, 2}), qx::Tx_Result::Ok) << std::hex << address; }
+
+    host::Machine &machine;
+    qx::Bus bus;
+    qx::TransactionGenerator access;
+    kq::Signal enable[4], secureEnable[4];
+};
+
+constexpr std::uint32_t distance(std::uint32_t entry) { return entry & ~0xFFFu; }
+
+// Offsets of registers
+constexpr std::uint32_t EDSCR = 0x088, OSLAR = 0x300, DBGBVR0 = 0x400, DBGBCR0 = 0x408, EDDEVARCH = 0xFBC;
+constexpr std::uint32_t CTICONTROL = 0, CTIINTACK = 0x10, CTIAPPPULSE = 0x1C, CTIINEN0 = 0x20, CTIOUTEN0 = 0xA0, CTIOUTEN1 = 0xA4, CTIGATE = 0x140, CTIDEVARCH = 0xFBC;
+constexpr std::uint32_t haltingDebug = 1 << 14, stateMask = 0x3F, running = 2, byRequest = 0x13, byBreakpoint = 0x07;
+
+void loadLoop(host::Machine &machine)
+{
+    LeveledProgram program;
+    program.branch(loop);
+    program.at(loop);
+    program.addConstant(3, 3, 1);
+    program.branch(loop);
+    program.loadInto(machine);
+    machine.run(1000);
+}
+
+}
+
+TEST(DebugBus, ListsTheUnitsOfEachCore)
+{
+    const struct {
+        const char *rule;
+        host::Settings settings;
+        bool isFlat;
+        std::uint32_t registersOfCore1;
+    } cases[] = {
+        {"a table for each core", {{"NUM_CORES", "2"}}, false, 0x110000},
+        {"one for all", {{"NUM_CORES", "2"}, {"debug_rom_is_flat", "1"}}, true, 0x110000},
+        {"wherever they lie",
+         {{"NUM_CORES", "2"},
+          {"debug_components_dap_address", R"({"format": "all_addrs_are_absolute_wrt_debugbus", "cores": [)"
+                                           R"({"rom": 4096, "ed": 8192, "cti": 12288, "pmu": 16384, "etm": 20480},)"
+                                           R"({"rom": 65536, "ed": 69632, "cti": 73728, "pmu": 77824, "etm": 81920}]})"}},
+         false, 0x11000},
+    };
+    for (const auto &test : cases) {
+        host::Machine machine("QOR_Sarnv8-A_MP", test.settings);
+        BusDebugger debugger(machine);
+        EXPECT_EQ(debugger.read(0xFF4), 0x10u) << "a table of class 1";
+        const std::uint32_t table = test.isFlat ? 0 : distance(debugger.read(4));
+        const std::uint32_t first = test.isFlat ? 8 : 0; // behind the two units of core 0
+        const std::uint32_t registers = table + distance(debugger.read(table + first)), triggers = table + distance(debugger.read(table + first + 4));
+        EXPECT_EQ(registers, test.registersOfCore1) << test.rule;
+        EXPECT_EQ(debugger.read(registers + EDDEVARCH) & 0xFFF, 0xA15u) << test.rule;
+        EXPECT_EQ(debugger.read(triggers + CTIDEVARCH) & 0xFFFF, 0x1A14u) << test.rule;
+    }
+    EXPECT_THROW(host::Machine("QOR_Sarnv8-A_MP", {{"debug_components_dap_address", "{"}}), std::runtime_error);
+}
+
+TEST(DebugBus, LockedRegistersAnswerWithAnError)
+{
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    loadLoop(machine);
+    BusDebugger debugger(machine);
+    std::uint32_t value = 0;
+    EXPECT_EQ(debugger.access.read({}, 0x10000 + EDSCR, {&value, 2}), qx::Tx_Result::SlaveError);
+    debugger.write(0x10000 + OSLAR, 0);
+    EXPECT_EQ(debugger.read(0x10000 + EDSCR) & stateMask, running);
+}
+
+TEST(DebugBus, CoresHaltAndGoOnTogether)
+{
+    constexpr std::uint32_t cores = 4, space = 0x100000, registers = 0x10000, triggers = 0x20000;
+    constexpr std::uint32_t halting = 1, restarting = 2; // channels
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "4"}});
+    loadLoop(machine);
+    BusDebugger debugger(machine);
+    const auto state = [&](std::uint32_t core) { return debugger.read(core * space + registers + EDSCR) & stateMask; };
+    for (std::uint32_t core = 0; core < cores; ++core) {
+        const std::uint32_t at = core * space + triggers;
+        debugger.write(core * space + registers + OSLAR, 0);
+        debugger.write(at + CTIGATE, halting | restarting);
+        debugger.write(at + CTIINEN0, halting);
+        debugger.write(at + CTIOUTEN0, halting);
+        debugger.write(at + CTIOUTEN1, restarting);
+        debugger.write(at + CTICONTROL, 1);
+    }
+    debugger.write(registers + DBGBVR0, loop);
+    debugger.write(registers + DBGBCR0, 1 | 3 << 1 | 15 << 5);
+    debugger.write(registers + EDSCR, haltingDebug);
+    machine.run(100000);
+    EXPECT_EQ(state(0), byBreakpoint);
+    for (std::uint32_t core = 1; core < cores; ++core)
+        EXPECT_EQ(state(core), byRequest) << core;
+
+    debugger.write(registers + DBGBCR0, 0);
+    for (std::uint32_t core = 0; core < cores; ++core)
+        debugger.write(core * space + triggers + CTIINTACK, 1);
+    debugger.write(triggers + CTIAPPPULSE, restarting);
+    machine.run(100000);
+    for (std::uint32_t core = 0; core < cores; ++core)
+        EXPECT_EQ(state(core), running) << core;
+}
