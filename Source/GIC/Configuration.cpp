@@ -186,6 +186,17 @@ Configuration::Configuration(const kq::ParameterMap &parameters, const Warn &war
     addressBits = std::clamp(number("PA_SIZE"), 24u, 52u);
     supportsShareability = flag("supports-shareability");
     supportsOuterCacheability = flag("outer-cacheability-support");
+    hasPartitions = !isVersion2 && flag("has_mpam");
+    maxPartition = static_cast<std::uint16_t>(number("mpam_max_partid"));
+    maxPartitionGroup = static_cast<std::uint8_t>(number("mpam_max_pmg"));
+    if (hasPartitions)
+        try {
+            partitionLabels = qx::PartitionLabels(parameters.getString("output_attributes"));
+        } catch (const std::runtime_error &error) {
+            warn(std::string("Error while processing parameter 'output_attributes': ") + error.what()
+                     + "\nCorrect format is output_attributes=\"ExtendedID[62:55]=MPAM_PMG, ExtendedID[54:39]=MPAM_PARTID, ExtendedID[38]=MPAM_NS\"",
+                 true);
+        }
     hasNoIndividualDoorbells = flag("individual-doorbell-not-supported");
     groupsControlDoorbell = flag("group-enables-control-doorbell");
     hasOtherChips = flag("enable-multichip-operation") && !isVersion2;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Bus/PartitionLabels.h"
+
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -81,6 +83,12 @@ struct Configuration {
     unsigned sharedProperties; // how many levels of affinity share a table
     unsigned addressBits;
     bool supportsShareability, supportsOuterCacheability; // software chooses how tables are accessed
+    bool hasPartitions;         // and for which memory partition
+    std::uint16_t maxPartition;
+    std::uint8_t maxPartitionGroup;
+    qx::PartitionLabels partitionLabels;
+    std::uint32_t partitionLimits() const { return maxPartition | std::uint32_t{maxPartitionGroup} << 16; }
+    qx::MemoryPartition partitionOf(std::uint32_t value) const { return qx::MemoryPartition::fromRegister(value, maxPartition, maxPartitionGroup); }
 
     // --- Messages to guests, sent without their hypervisors
     bool hasVirtualMessages;      // version 4

@@ -59,6 +59,24 @@ void serializeInterrupt(SerializationInterface &serializer, Interrupt &interrupt
     serializer.field("NMI", &interrupt.priority.isNonMaskable);
 }
 
+void serializeAttributes(SerializationInterface &serializer, const char *name, qx::MemoryAttributes &attributes)
+{
+    serializer.start_object(name);
+    serializer.field("attributes", &attributes.attributes);
+    serializer.field("master_id", &attributes.masterId);
+    serializer.field("user_flags", &attributes.userWord);
+    serializer.field("extended_id", &attributes.extendedId);
+    serializer.end_object(name);
+}
+
+void serializePartition(SerializationInterface &serializer, const char *name, qx::MemoryPartition &partition)
+{
+    serializer.start_object(name);
+    serializer.field("PARTID", &partition.id);
+    serializer.field("PMG", &partition.group);
+    serializer.end_object(name);
+}
+
 void serializeGroups(SerializationInterface &serializer, const char *name, GroupFlags &flags)
 {
     serializer.start_object(name);
@@ -168,6 +186,7 @@ void Redistributor::serialize(SerializationInterface &serializer)
     serializer.field("CPUActive", &isCoreActive);
     serializer.field("RDPD", &isPoweredDown);
     serializer.field("AXIMasterID", &masterId);
+    serializePartition(serializer, "GICR_PARTIDR", partition);
     serializer.field("wake_asked", &wakeAsked);
     messages.serialize(serializer);
     waiting.serialize(serializer);
@@ -189,8 +208,8 @@ void LPITableHandler::serialize(SerializationInterface &serializer)
     serializer.field("EnableLPIs", &enabled);
     serializer.field("GICR_PROPBASER", &properties);
     serializer.field("GICR_PENDBASER", &pendingTable);
-    serializer.field("property_attributes", &propertiesAttributes.attributes);
-    serializer.field("pending_attributes", &pendingAttributes.attributes);
+    serializeAttributes(serializer, "property_attributes", propertiesAttributes);
+    serializeAttributes(serializer, "pending_attributes", pendingAttributes);
     const auto bytesField = [&](const char *name, auto &bytes) {
         elementsField<std::pair<std::uint32_t, std::uint8_t>>(serializer, name, bytes, [&](auto &entry) {
             serializer.start_object(nullptr);
@@ -241,6 +260,7 @@ void InterruptTranslationService::serialize(SerializationInterface &serializer)
     serializer.field("ITSNumber", &number);
     serializer.field("GITS_STATUSR", &errors);
     serializer.field("GITS_UMSIR", &wrongMessage);
+    serializePartition(serializer, "GITS_PARTIDR", partition);
     const auto object = [&](const auto &members) {
         serializer.start_object(nullptr);
         members();

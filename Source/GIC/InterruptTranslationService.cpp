@@ -104,6 +104,14 @@ void InterruptTranslationService::reset()
     }
     errors = 0;
     wrongMessage = 0;
+    partition = {};
+}
+
+std::optional<std::uint64_t> InterruptTranslationService::readMemory(std::uint64_t address)
+{
+    qx::MemoryAttributes attributes = QXBusMaster::usual;
+    configuration.partitionLabels.apply(attributes, partition);
+    return memory.read<std::uint64_t>(address, attributes);
 }
 
 // --- Registers
@@ -121,6 +129,7 @@ std::span<const qx::FrameRow<InterruptTranslationService>> InterruptTranslationS
     constexpr auto reportsErrors = [](const S &s, unsigned) { return s.settings.errorReport != Settings::None && !s.configuration.isLaterProduct; };
     constexpr auto wide = [](const S &s, unsigned) { return s.settings.hasWideTranslater; };
     constexpr auto guestTable = [](const S &s, unsigned) { return s.configuration.hasVirtualCoreTable; };
+    constexpr auto partitions = [](const S &s, unsigned) { return s.configuration.hasPartitions; };
     constexpr auto nothing = qx::constant<0>;
     constexpr auto ignore = [](S &, std::uint64_t, const Access &) {};
     constexpr auto translateWide = [](S &s, std::uint64_t value, const Access &access) {
@@ -133,6 +142,9 @@ std::span<const qx::FrameRow<InterruptTranslationService>> InterruptTranslationS
         {0x0004, "GITS_IIDR", implementation, nullptr, {.exists = isUsual}},
         {0x0008, "GITS_TYPER", qx::get<&S::readType>, nullptr, {.bytes = 8, .exists = isUsual}},
         {0x0004, "GITS_TYPER", qx::get<&S::readType>, nullptr, {.bytes = 8, .exists = isSwapped}},
+        {0x0010, "GITS_MPAMIDR", [](S &s, const Access &) -> std::uint64_t { return s.configuration.partitionLimits(); }, nullptr, {.exists = partitions}},
+        {0x0014, "GITS_PARTIDR", [](S &s, const Access &) -> std::uint64_t { return s.partition.toRegister(); },
+         [](S &s, std::uint64_t value, const Access &) { s.partition = s.configuration.partitionOf(static_cast<std::uint32_t>(value)); }, {.exists = partitions}},
         {0x0018, "GITS_MPIDR", qx::get<&S::readGuestTableOwner>, nullptr, {.exists = guestTable}},
         {0x0020, "GITS_FCTLR", nothing, ignore, {.exists = later}},
         {0x0028, "GITS_OPR", nothing, ignore, {.bytes = 8, .exists = later}},
@@ -164,7 +176,7 @@ std::uint64_t InterruptTranslationService::readType() const
     return physical | configuration.hasVirtualMessages << 1 | s.countsOwnCollections << 2 | ((s.entrySize - 1) & 15) << 4 | (s.eventBits - 1) << 8
          | (s.deviceBits - 1) << 13 | s.findsCoresByAddress << 19 | std::uint64_t{s.ownCollections} << 24
          | std::uint64_t{s.collectionBits ? s.collectionBits - 1 : 0} << 32 | std::uint64_t{s.collectionBits != 0} << 36
-         | std::uint64_t{s.movesGuestsForAll} << 37 | std::uint64_t{configuration.hasVirtualCoreTable} << 39 | std::uint64_t{configuration.hasVirtualCoreTable} << 40
+         | std::uint64_t{s.movesGuestsForAll} << 37 | std::uint64_t{configuration.hasPartitions} << 38 | std::uint64_t{configuration.hasVirtualCoreTable} << 39 | std::uint64_t{configuration.hasVirtualCoreTable} << 40
          | std::uint64_t{configuration.hasVirtualCoreTable ? s.sharedGuestTable : 0} << 41 | std::uint64_t{configuration.hasVirtualCoreTable && configuration.hasNoIndividualDoorbells} << 43
          | std::uint64_t{s.errorReport != Settings::None} << 44 | std::uint64_t{s.errorReport == Settings::WithInterrupt} << 45 | std::uint64_t{s.forgetsWhenOff} << 46;
 }
@@ -242,7 +254,7 @@ void InterruptTranslationService::processCommands()
     while (enabled && queue & valid && readOffset != writeOffset && writeOffset < size) {
         Words command{};
         for (unsigned i = 0; i < command.size(); ++i)
-            if (const auto word = memory.read<std::uint64_t>((queue & queueAddress) + readOffset + 8 * i))
+            if (const auto word = readMemory((queue & queueAddress) + readOffset + 8 * i))
                 command[i] = *word;
             else
                 monitor.fire(UnitEvent::CommandReadError, (queue & queueAddress) + readOffset);
@@ -364,7 +376,7 @@ bool InterruptTranslationService::hasRoom(TableType type, std::uint32_t index)
     std::uint64_t address = page == 0x10000 ? (reg & 0xFFFFFFFF0000) | upper << 36 : reg & 0xFFFFFFFFF000;
     if (settings.alignsTables)
         address &= ~(page - 1);
-    return index / perPage < pages * page / 8 && memory.read<std::uint64_t>(address + index / perPage * 8).value_or(0) & valid;
+    return index / perPage < pages * page / 8 && readMemory(address + index / perPage * 8).value_or(0) & valid;
 }
 
 bool InterruptTranslationService::hasCollection(std::uint32_t collection)

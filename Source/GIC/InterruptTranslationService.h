@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Bus/PartitionLabels.h"
 #include "Core/Interrupts/Interrupt.h"
 #include "GIC/UnitMonitor.h"
 #include "GIC/QXBusMaster.h"
@@ -92,6 +93,7 @@ private:
     };
 
     std::uint64_t readType() const;
+    std::optional<std::uint64_t> readMemory(std::uint64_t address);
     bool isQuiescent() const { return !enabled; } // everything else is done at once
     void writeControl(std::uint32_t value);
     void writeQueue(std::uint64_t value);
@@ -142,6 +144,7 @@ private:
     std::uint32_t writeOffset = 0, readOffset = 0;
     std::array<std::uint64_t, tableCount> tables{}; // GITS_BASER
     std::uint32_t errors = 0;                       // GITS_STATUSR
+    qx::MemoryPartition partition;
     std::uint64_t wrongMessage = 0;                 // GITS_UMSIR
 
     std::map<std::uint32_t, Device> devices;

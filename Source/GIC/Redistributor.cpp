@@ -53,6 +53,7 @@ void Redistributor::forEachPrivate(Visit visit)
 
 void Redistributor::reset()
 {
+    partition = {};
     for (const std::uint32_t offered : offeredAs)
         waiting.remove(offered);
     forEachPrivate([this](std::uint32_t id) { waiting.remove(id); });

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Bus/PartitionLabels.h"
 #include "Core/Interrupts/Comms.h"
 #include "Framework/Signal.h"
 #include "GIC/DistributorInterruptSet.h"
@@ -159,6 +160,7 @@ private:
     const Configuration &configuration;
     const std::uint32_t affinity, number;
     std::uint32_t masterId = ~0u;
+    qx::MemoryPartition partition; // of accesses to the core's tables
     bool isLast = false;
 
     DistributorInterruptSet interrupts, extendedInterrupts;

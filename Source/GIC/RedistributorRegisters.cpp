@@ -15,7 +15,10 @@ enum Control : std::uint32_t { enableMessages = 1 << 0, clearingWorks = 1 << 1, 
 qx::MemoryAttributes Redistributor::attributesOf(std::uint64_t base) const
 {
     const auto field = [base](unsigned lsb, unsigned width) { return static_cast<unsigned>(base >> lsb & ((1u << width) - 1)); };
-    return QXBusMaster::attributesOf(configuration.supportsShareability ? field(10, 2) : 0, field(7, 3), configuration.supportsOuterCacheability ? field(56, 3) : 0);
+    qx::MemoryAttributes attributes = QXBusMaster::attributesOf(configuration.supportsShareability ? field(10, 2) : 0, field(7, 3),
+                                                                configuration.supportsOuterCacheability ? field(56, 3) : 0);
+    configuration.partitionLabels.apply(attributes, partition);
+    return attributes;
 }
 
 std::span<const qx::FrameRow<Redistributor>> Redistributor::registerRows()
@@ -31,6 +34,7 @@ std::span<const qx::FrameRow<Redistributor>> Redistributor::registerRows()
     constexpr auto extended = [](const R &r, unsigned) { return r.configuration.extendedPrivateInterrupts != 0; };
     constexpr auto nonMaskables = [](const R &r, unsigned) { return r.configuration.hasNonMaskable; };
     constexpr auto extendedNonMaskables = [](const R &r, unsigned) { return r.configuration.hasNonMaskable && r.configuration.extendedPrivateInterrupts; };
+    constexpr auto partitions = [](const R &r, unsigned) { return r.configuration.hasPartitions; };
     constexpr auto guests = [](const R &r, unsigned) { return r.configuration.hasVirtualMessages; };
     constexpr auto guestTable = [](const R &r, unsigned) { return r.configuration.hasVirtualCoreTable; };
     constexpr auto secureOnly = [](const R &, const Access &access) { return access.security == secure; };
@@ -45,6 +49,9 @@ std::span<const qx::FrameRow<Redistributor>> Redistributor::registerRows()
         {0x0010, "GICR_STATUSR", [](R &r, const Access &access) -> std::uint64_t { return r.monitor.status.read(access); },
          [](R &r, std::uint64_t ones, const Access &access) { r.monitor.status.clear(static_cast<std::uint32_t>(ones), access); }, {.merging = Zero, .exists = hasStatus}},
         {0x0014, "GICR_WAKER", qx::get<&R::readWaker>, qx::set<&R::writeWaker>, {.isOpen = secureOnly}},
+        {0x0018, "GICR_MPAMIDR", [](R &r, const Access &) -> std::uint64_t { return r.configuration.partitionLimits(); }, nullptr, {.exists = partitions}},
+        {0x001C, "GICR_PARTIDR", [](R &r, const Access &) -> std::uint64_t { return r.partition.toRegister(); },
+         [](R &r, std::uint64_t value, const Access &) { r.partition = r.configuration.partitionOf(static_cast<std::uint32_t>(value)); }, {.exists = partitions}},
         {0x0020, "GICR_FCTLR", nothing, ignore, {.exists = laterProducts}},
         {0x0024, "GICR_PWRR", [](R &r, const Access &) -> std::uint64_t { return r.isPoweredDown; }, qx::set<&R::writePower>, {.exists = laterProducts}},
         {0x0028, "GICR_CLASSR", qx::get<&R::coreClass>,
@@ -135,7 +142,7 @@ std::uint64_t Redistributor::readType() const
 {
     const Configuration &c = configuration;
     return c.hasMessages() | c.hasVirtualMessages << 1 | c.hasVirtualCoreTable << 2 | (c.hasDirectMessages && !c.hasVirtualCoreTable) << 3 | isLast << 4
-         | c.hasGroupSelection << 5 | c.hasVirtualCoreTable << 7 | (distributor.numberOf(*this) & 0xFFFF) << 8 | c.sharedProperties << 24 | c.hasVirtualCoreTable << 26
+         | c.hasGroupSelection << 5 | c.hasPartitions << 6 | c.hasVirtualCoreTable << 7 | (distributor.numberOf(*this) & 0xFFFF) << 8 | c.sharedProperties << 24 | c.hasVirtualCoreTable << 26
          | (c.extendedPrivateInterrupts + 31) / 32 << 27 | std::uint64_t{affinity} << 32;
 }
 

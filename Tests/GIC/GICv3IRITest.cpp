@@ -338,6 +338,31 @@ TEST_F(KnownGuestsTest, SendEachOtherInterrupts)
     EXPECT_EQ(cores[1].offeredToGuest, none) << "the other one is off";
 }
 
+struct PartitionedTest : GuestsTest {
+    PartitionedTest()
+        : GuestsTest({{"has_mpam", "1"}, {"mpam_max_partid", "15"}})
+    {
+    }
+};
+
+TEST_F(PartitionedTest, TablesAreReadForThePartitionThatSoftwareNames)
+{
+    constexpr std::uint64_t ofCore = 0x1C, ofService = 0x14;
+    EXPECT_EQ(read(frames[0] + 0x18), 0xFF000Fu);
+    EXPECT_EQ(read(service + 0x10), 0xFF000Fu);
+    write(service + ofService, 0x20003);
+    command({0x05, 0, 0, 0}); // SYNC
+    EXPECT_EQ(labels[queue], 2ull << 55 | 3ull << 39);
+    write(service + ofService, 0x20010);
+    EXPECT_EQ(read(service + ofService), 0u) << "there is no such partition";
+
+    write(frames[2] + ofCore, 5);
+    write64(frames[2] + 0x70, properties | 15);
+    write64(frames[2] + 0x78, pendingTable);
+    write(frames[2], 1);
+    EXPECT_EQ(labels[pendingTable], 5ull << 39);
+}
+
 TEST(GICv3Products, HaveTheirOwnParametersPortsAndFrames)
 {
     const struct {

@@ -13,6 +13,7 @@
 
 #include <array>
 #include <cstring>
+#include <map>
 #include <utility>
 
 // The interrupt controller of version 3 with cores and devices that tests play.
@@ -216,6 +217,7 @@ struct GuestsTest : GICv3IRITest {
     qx::Tx_Result readMemory(qx::ReadTransaction transaction)
     {
         std::memcpy(transaction.record->data, &memory[transaction.address], transaction.record->beatSize());
+        labels[transaction.address & ~0xFFFFull] = transaction.attributes->extendedId;
         return qx::Tx_Result::Ok;
     }
     qx::Tx_Result writeMemory(qx::WriteTransaction transaction)
@@ -228,6 +230,7 @@ struct GuestsTest : GICv3IRITest {
     qx::BusSlave slave{"memory", nullptr, 1 << 20, 3};
     qx::Device device;
     std::uint64_t end = 0;
+    std::map<std::uint64_t, std::uint64_t> labels; // with which each table was read last
 };
 
 }
