@@ -391,3 +391,30 @@ TEST_F(NuvioTest, AClientDoesSemihostingCallsItself)
     EXPECT_EQ(simulation.finish().exitCode, 42);
     EXPECT_EQ(calls, 3u);
 }
+
+TEST_F(NuvioTest, InstructionsComeAsAFewBytesEach)
+{
+    std::vector<std::uint8_t> bytes;
+    bool isFlushed = false;
+    client.addFunction({"ec_TRACE_DATA_FMT_V1_1", "", {}, "Null", [&](const NuvioArguments &arguments) {
+                            const NuvioValue fields = arguments.get<NuvioValue>("fields");
+                            const auto words = fields.find("DATA")->as<NuvioValue::Words>();
+                            const auto *const data = reinterpret_cast<const std::uint8_t *>(words.data());
+                            bytes.insert(bytes.end(), data, data + number(fields, "SIZE"));
+                            isFlushed |= fields.find("FLUSH_REQUEST_ID") != nullptr;
+                            return NuvioValue();
+                        }});
+    const std::uint64_t stream = listen("TRACE_DATA_FMT_V1_1", {{"options", NuvioValue::Object{{"bufferSize", 5}}}});
+    ask("step_setup", {{"steps", 5}, {"unit", "instruction"}});
+    simulation.go();
+    EXPECT_FALSE(isFlushed);
+    ask("eventStream_flush", {{"esId", stream}});
+    EXPECT_TRUE(isFlushed);
+    constexpr std::uint8_t a64 = 4, el3h = 13, next = 0x0B, twoBack = 0xF3;
+    std::vector<std::uint8_t> expected{0, 0, 0, 0, 0, 0, 0, 0, 0x80, 2};
+    for (unsigned i = 0; i < 8; ++i)
+        expected.push_back(static_cast<std::uint8_t>((loop - 4) >> 8 * i));
+    expected.insert(expected.end(), {a64, el3h, 0, next, next, next, twoBack});
+    EXPECT_EQ(bytes, expected);
+    EXPECT_THROW(ask("eventStream_setOptions", {{"esId", stream}, {"options", NuvioValue::Object{{"bufferSize", 0}}}}), NuvioErrorException);
+}

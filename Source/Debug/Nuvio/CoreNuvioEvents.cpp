@@ -1,6 +1,7 @@
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
 #include "Debug/CoreOski.h"
+#include "Debug/Nuvio/BinaryTrace.h"
 #include "Debug/Nuvio/CoreNuvio.h"
 
 #include <algorithm>
@@ -105,6 +106,7 @@ std::vector<CoreNuvio::EventSource> CoreNuvio::listEventSources()
          {"DONTSTOP", "bool", "If true: The simulation time did not stop because of this breakpoint hit.", 1}},
         [this](const std::vector<std::string> &, NuvioEventReceiver receiver) { return breakpointHit.subscribe(std::move(receiver)); },
     }};
+    result.push_back(BinaryTrace::describe(core, target));
     kq::ComponentTrace &trace = core.getTraceRegistry();
     for (std::uint32_t i = 0; i < trace.GetNumTraceSources(); ++i) {
         Vrex::v1::TraceSource &source = *trace.GetTraceSource(i);

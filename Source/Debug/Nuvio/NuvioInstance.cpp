@@ -146,7 +146,7 @@ void NuvioInstance::handleRequest(const std::uint64_t *message, std::uint64_t si
     Response answer{E_ok, {}, {}};
     try {
         const auto name = NuvioValue::read(position, end).as<std::string>();
-        const NuvioArguments arguments(NuvioValue::read(position, end), requestId >> 32);
+        const NuvioArguments arguments(NuvioValue::read(position, end), requestId);
         std::unique_lock guard(lock);
         const auto found = functions.find(name);
         if (found == functions.end())

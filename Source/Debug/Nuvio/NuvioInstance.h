@@ -15,8 +15,9 @@ namespace nuvio::r0master {
 // What a function was called with. An argument that is missing or of another type ends the call with an error that names it.
 class NuvioArguments {
 public:
-    NuvioArguments(NuvioValue arguments, std::uint64_t caller)
-        : caller(caller)
+    NuvioArguments(NuvioValue arguments, std::uint64_t request)
+        : request(request)
+        , caller(request >> 32)
         , arguments(std::move(arguments))
     {
     }
@@ -41,7 +42,8 @@ public:
         throw NuvioErrorException(E_missing_mandatory_argument, "Missing mandatory argument.", nameOf(name));
     }
 
-    const std::uint64_t caller; // an instance; 0 when nobody waits for the result
+    const std::uint64_t request; // its number; 0 when nobody waits for the result
+    const std::uint64_t caller;  // an instance, or 0 then
 
 private:
     static NuvioValue nameOf(const char *name) { return NuvioValue::Object{{"name", name}}; }

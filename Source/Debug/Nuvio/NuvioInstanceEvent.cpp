@@ -40,7 +40,8 @@ struct NuvioInstanceEvent::Stream {
     std::vector<std::string> fields;
     bool isSynchronous; // the client answers before the simulation goes on
 
-    std::shared_ptr<void> subscription{}; // while it is enabled
+    std::unique_ptr<NuvioEventBuffer> buffer{}; // of sources that have one
+    std::shared_ptr<void> subscription{};       // while it is enabled
     // These change while events come.
     std::mutex lock{};
     bool counts = false;
@@ -48,6 +49,15 @@ struct NuvioInstanceEvent::Stream {
     bool reloads = false, endsAtOverflow = false, hasEnded = false, reportsOverflow = false, reportsOthers = false, stopsSimulation = false;
     std::string aspect{}; // the field that selects events, or ":pc"
     NuvioValue::Words ranges{}; // first, last and mask of each
+    bool isInRange(std::uint64_t value) const
+    {
+        bool isIn = ranges.empty();
+        for (std::size_t i = 0; i < ranges.size() && !isIn; i += 3) {
+            const std::uint64_t mask = ranges[i + 2];
+            isIn = (ranges[i] & mask) <= (value & mask) && (value & mask) <= (ranges[i + 1] & mask);
+        }
+        return isIn;
+    }
 };
 
 NuvioInstanceEvent::NuvioInstanceEvent(NuvioInstance &instance, std::function<std::vector<NuvioEventSource>()> listSources)
@@ -115,24 +125,28 @@ NuvioInstanceEvent::NuvioInstanceEvent(NuvioInstance &instance, std::function<st
             return NuvioValue();
         });
 
-    // No event source here holds anything back, has a state of its own or takes options.
-    const struct {
-        const char *name, *description, *failure;
-        std::vector<NuvioFunction::Argument> more;
-    } refused[] = {
-        {"eventStream_flush", "Delivers what a stream has kept back.", "Failed to flush event stream", {}},
-        {"eventStream_getState", "The present values of what a stream tells of.", "Failed to get the current state", {}},
-        {"eventStream_setOptions", "Changes how a stream works.", "Error setting options", {{"options", "Map[String]Value"}}},
-        {"eventStream_action", "For breakpoints.", "Error executing action", {{"action", "BreakpointAction"}}},
-    };
-    for (const auto &[name, description, failure, more] : refused) {
-        std::vector<NuvioFunction::Argument> arguments = stream;
-        arguments.insert(arguments.end(), more.begin(), more.end());
-        add(name, description, std::move(arguments), "Null", [this, failure](const NuvioArguments &given) -> NuvioValue {
-            find(given);
-            throw NuvioErrorException(E_not_supported_for_event_source, failure);
-        });
-    }
+    add("eventStream_flush", "Delivers what a stream has kept back.", stream, "Null", [this](const NuvioArguments &arguments) {
+        const auto flushed = find(arguments);
+        bufferOf(*flushed, "Failed to flush event stream").flush(arguments.request);
+        return NuvioValue();
+    });
+    add("eventStream_setOptions", "Changes how a stream works.", {stream[0], {"options", "Map[String]Value"}}, "Null", [this](const NuvioArguments &arguments) {
+        const auto changed = find(arguments);
+        NuvioEventBuffer &buffer = bufferOf(*changed, "Error setting options");
+        for (const auto &[name, value] : arguments.get<NuvioValue::Object>("options"))
+            buffer.setOption(name, value);
+        return NuvioValue();
+    });
+    add("eventStream_action", "What breakpoints do to a stream.", {stream[0], {"action", "BreakpointAction"}}, "Null", [this](const NuvioArguments &arguments) {
+        const auto concerned = find(arguments);
+        const NuvioArguments action(arguments.get<NuvioValue>("action"), 0);
+        bufferOf(*concerned, "Error executing action").act(action.get<std::string>("action"));
+        return NuvioValue();
+    });
+    add("eventStream_getState", "The present values of what a stream tells of.", stream, "EventState", [this](const NuvioArguments &arguments) -> NuvioValue {
+        find(arguments);
+        throw NuvioErrorException(E_not_supported_for_event_source, "Failed to get the current state");
+    });
 }
 
 NuvioInstanceEvent::~NuvioInstanceEvent() = default;
@@ -155,8 +169,14 @@ NuvioValue NuvioInstanceEvent::describe(std::uint64_t source)
             members.push_back({"enums", field.names});
         fields.push_back(std::move(members));
     }
-    return NuvioValue::Object{
+    NuvioValue::Object result{
         {"name", described.name}, {"fields", std::move(fields)}, {"evSrcId", source}, {"description", described.description}};
+    NuvioValue::Object options;
+    for (const NuvioEventSource::Field &option : described.options)
+        options.push_back({option.name, NuvioValue::Object{{"type", option.type}, {"description", option.description}, {"optional", true}}});
+    if (!options.empty())
+        result.push_back({"options", std::move(options)});
+    return result;
 }
 
 // --- Streams
@@ -183,7 +203,7 @@ bool NuvioInstanceEvent::perform(const std::string &action, std::uint64_t stream
         else if (action == "eventStream_disable")
             found->subscription.reset();
         else
-            return false;
+            bufferOf(*found, "").act(action);
         return true;
     } catch (const NuvioErrorException &) {
         return false;
@@ -234,12 +254,17 @@ std::uint64_t NuvioInstanceEvent::create(const NuvioArguments &arguments)
         stream->reportsOthers = mode.find<bool>("nonOverflowTrace").value_or(false);
         stream->stopsSimulation = mode.find<bool>("overflowStopSim").value_or(false);
     }
+    if (list[source].openBuffer)
+        stream->buffer = list[source].openBuffer(receiverOf(stream), [held = stream.get()](std::uint64_t pc) {
+            const std::lock_guard guard(held->lock);
+            return held->aspect != ":pc" || held->isInRange(pc);
+        });
     guard.lock();
     streams.emplace(id, stream);
     guard.unlock();
     try {
-        if (!arguments.find<NuvioValue::Object>("options").value_or(NuvioValue::Object()).empty())
-            throw NuvioErrorException(E_not_supported_for_event_source, "Error setting options.");
+        for (const auto &[name, value] : arguments.find<NuvioValue::Object>("options").value_or(NuvioValue::Object()))
+            bufferOf(*stream, "Error setting options.").setOption(name, value);
         if (!arguments.find<bool>("disable").value_or(false))
             enable(stream);
     } catch (const NuvioErrorException &) {
@@ -279,16 +304,27 @@ void NuvioInstanceEvent::clientLeft(std::uint64_t client)
         forget(stream->id);
 }
 
+NuvioEventReceiver NuvioInstanceEvent::receiverOf(const std::shared_ptr<Stream> &stream)
+{
+    return [this, held = std::weak_ptr(stream)](const NuvioMoment &moment, NuvioValue::Object fields) {
+        if (const auto receiving = held.lock())
+            receive(*receiving, moment, std::move(fields));
+    };
+}
+
+NuvioEventBuffer &NuvioInstanceEvent::bufferOf(Stream &stream, const char *failure)
+{
+    if (!stream.buffer)
+        throw NuvioErrorException(E_not_supported_for_event_source, failure);
+    return *stream.buffer;
+}
+
 void NuvioInstanceEvent::enable(const std::shared_ptr<Stream> &stream)
 {
     if (stream->subscription && !stream->hasEnded)
         return;
     stream->hasEnded = false;
-    const auto receiver = [this, held = std::weak_ptr(stream)](const NuvioMoment &moment, NuvioValue::Object fields) {
-        if (const auto receiving = held.lock())
-            receive(*receiving, moment, std::move(fields));
-    };
-    stream->subscription = list[stream->source].subscribe(stream->fields, receiver);
+    stream->subscription = stream->buffer ? stream->buffer->subscribe() : list[stream->source].subscribe(stream->fields, receiverOf(stream));
     if (!stream->subscription)
         throw NuvioErrorException(E_error_enabling_event_stream, "Failed to enable event stream");
 }
@@ -305,12 +341,7 @@ void NuvioInstanceEvent::receive(Stream &stream, const NuvioMoment &moment, Nuvi
             aspect = moment.pc;
         else if (const auto field = std::ranges::find(fields, stream.aspect, &NuvioValue::Member::name); field != fields.end())
             aspect = static_cast<std::uint64_t>(field->value.as<std::int64_t>());
-        bool isInRange = !aspect;
-        for (std::size_t i = 0; i < stream.ranges.size() && !isInRange; i += 3) {
-            const std::uint64_t mask = stream.ranges[i + 2];
-            isInRange = (stream.ranges[i] & mask) <= (*aspect & mask) && (*aspect & mask) <= (stream.ranges[i + 1] & mask);
-        }
-        if (!isInRange)
+        if (aspect && !stream.isInRange(*aspect))
             return;
     }
     if (stream.counts) {

@@ -15,6 +15,19 @@ struct NuvioMoment {
 
 using NuvioEventReceiver = std::function<void(const NuvioMoment &, NuvioValue::Object fields)>;
 
+// Collects what happens for one stream, and delivers much of it at once.
+class NuvioEventBuffer {
+public:
+    virtual ~NuvioEventBuffer() = default;
+    // Until the result is destroyed.
+    virtual std::shared_ptr<void> subscribe() = 0;
+    // For a client's request, whose number the last event has.
+    virtual void flush(std::uint64_t request) = 0;
+    // These throw what the client gets as an error.
+    virtual void setOption(const std::string &name, const NuvioValue &value) = 0;
+    virtual void act(const std::string &action) = 0;
+};
+
 // What clients can be told of.
 struct NuvioEventSource {
     struct Field {
@@ -27,6 +40,9 @@ struct NuvioEventSource {
     std::vector<Field> fields;
     // From now on the receiver gets every event, with these fields, or all when there are none; until the result is destroyed.
     std::function<std::shared_ptr<void>(const std::vector<std::string> &fields, NuvioEventReceiver)> subscribe;
+    // In its place: each stream has a buffer, which only takes what happens at some addresses, and has options.
+    std::function<std::unique_ptr<NuvioEventBuffer>(NuvioEventReceiver, std::function<bool(std::uint64_t pc)> isWanted)> openBuffer{};
+    std::vector<Field> options{};
 };
 
 // The receivers of events that their owner reports itself.
@@ -62,6 +78,8 @@ private:
     std::uint64_t create(const NuvioArguments &arguments);
     std::shared_ptr<Stream> find(const NuvioArguments &arguments) { return find(arguments.get("esId")); }
     std::shared_ptr<Stream> find(std::uint64_t id);
+    NuvioEventReceiver receiverOf(const std::shared_ptr<Stream> &stream);
+    static NuvioEventBuffer &bufferOf(Stream &stream, const char *failure);
     void enable(const std::shared_ptr<Stream> &stream);
     void receive(Stream &stream, const NuvioMoment &moment, NuvioValue::Object fields);
     // Streams end with the clients that they are for.
