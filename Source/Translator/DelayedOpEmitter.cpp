@@ -28,7 +28,7 @@ void DelayedOpEmitter::emitInstruction(OpEmitter &emitter, std::uint32_t order)
     else if (conditionBeforeChecks)
         order &= ~1u;
 
-    const bool trapsWhenSkipped = order >= ConditionFirstTrapsReported;
+    const bool trapsWhenSkipped = order >= ConditionFirstTrapsReported && !check.empty();
     if (!skip.empty() || trapsWhenSkipped)
         main.add<&OpEmitter::jumpToLabel>(epilogue.entryLabel());
 
