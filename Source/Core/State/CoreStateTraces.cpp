@@ -95,7 +95,8 @@ void CoreState::beginExceptionTrace()
         traces->fire(CoreTrace::ExceptionRaise);
         traces->fire(CoreTrace::InstEnd);
     }
-    statusBefore = getTracedStatus();
+    if (traces->isActive(CoreTrace::Cpsr))
+        statusBefore = getTracedStatus();
     traces->fire(CoreTrace::ExceptionStart);
     rememberRegisters();
 }

@@ -78,7 +78,7 @@ void CoreStateRuvel::nameSystemRegisters()
 
 void CoreStateRuvel::rememberRegisters()
 {
-    if (!traces->isAnyActive({CoreTrace::SysregUpdate32, CoreTrace::SysregUpdate64}))
+    if (!traces->isActive(CoreTrace::SysregUpdate32) && !traces->isActive(CoreTrace::SysregUpdate64))
         return;
     for (const Row &row : rows)
         systemRegistersBefore.push_back(row.read(*this));
