@@ -443,6 +443,8 @@ void CoreScheduler::endSliceAfter(std::uint64_t time, SliceEnd unit)
 
 void CoreScheduler::limitSlice()
 {
+    if (nextEvents == decltype(nextEvents){})
+        return; // mostly, and then there is no time to calculate
     const std::uint64_t now = host.currentTimeTicks() + getTimeAhead();
     std::uint64_t nextEvent = ~0ull;
     for (const std::uint64_t event : nextEvents)
