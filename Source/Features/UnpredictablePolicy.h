@@ -69,6 +69,11 @@ public:
 
     // --- System registers and debug ---
 
+    // The level that CSSELR selects when software selects one without caches, and the cache that CCSIDR describes in place of an
+    // absent one: a value of CSSELR.
+    virtual std::uint32_t selectAbsentCacheLevel(std::uint32_t level) { return level; }
+    virtual void replaceAbsentCache(std::uint32_t & /*selection*/) {}
+    virtual std::uint32_t describeAbsentCache() { return 0; }
     // What HCR_EL2 comes to with NV1 set and NV clear.
     virtual std::uint64_t resolveNestedVirtualization(std::uint64_t hcr) { return hcr; }
 

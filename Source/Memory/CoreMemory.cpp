@@ -569,23 +569,40 @@ std::vector<CoreDebugMemoryInterface *> CoreMemory::memorySpaces()
 
 // --- Cache identification
 
+static const CacheDescriptor &findCache(const CoreCacheConfiguration &caches, std::uint32_t selection)
+{
+    return (selection & 1 ? caches.instructionCaches : caches.dataCaches)[selection >> 1 & 7];
+}
+
+static bool hasCache(const CoreCacheConfiguration &caches, std::uint32_t selection)
+{
+    const CacheDescriptor &cache = findCache(caches, selection);
+    return cache.present() || cache.ccsidrOverride;
+}
+
 void CoreMemory::setCsselr(std::uint32_t value, std::uint32_t bank)
 {
-    const std::uint32_t level = value >> 1 & 7, isInstruction = value & 1;
-    const auto implemented = std::ranges::count_if(caches.dataCaches, &CacheDescriptor::present);
-    if (unpredictablePolicy && level >= implemented)
-        unpredictablePolicy->warnings.note(UnpredictableWarning::CacheLevelOutOfRange, level, implemented, !isInstruction);
-    csselr[bank & 1] = value & 0xf;
+    constexpr std::uint32_t instruction = 1, level = 0xE;
+    std::uint32_t selection = value & 0xF;
+    if (unpredictablePolicy && !hasCache(caches, selection | instruction) && !hasCache(caches, selection & ~instruction)) {
+        const auto implemented = std::ranges::count_if(caches.dataCaches, &CacheDescriptor::present);
+        unpredictablePolicy->warnings.note(UnpredictableWarning::CacheLevelOutOfRange, selection >> 1 & 7, implemented, !(selection & instruction));
+        selection = (selection & ~level) | (unpredictablePolicy->selectAbsentCacheLevel(selection >> 1) << 1 & level);
+    }
+    csselr[bank & 1] = selection;
 }
 
 std::uint64_t CoreMemory::readCcsidr()
 {
-    const std::uint32_t selection = csselr[nonSecure || features.profile == CoreFeatures::SixtyFourBitProfile];
-    const std::uint32_t level = selection >> 1 & 7;
-    const CacheDescriptor &cache = (selection & 1 ? caches.instructionCaches : caches.dataCaches)[level];
-    if (unpredictablePolicy && !cache.present())
+    std::uint32_t selection = csselr[nonSecure || features.profile == CoreFeatures::SixtyFourBitProfile];
+    if (!hasCache(caches, selection) && unpredictablePolicy) {
         unpredictablePolicy->warnings.note(UnpredictableWarning::CacheLevelUnimplemented, selection);
-    if (cache.ccsidrOverride || !cache.present())
+        unpredictablePolicy->replaceAbsentCache(selection);
+    }
+    if (!hasCache(caches, selection))
+        return unpredictablePolicy ? unpredictablePolicy->describeAbsentCache() : 0;
+    const CacheDescriptor &cache = findCache(caches, selection);
+    if (cache.ccsidrOverride)
         return cache.ccsidrOverride;
     if (features.hasWideCacheIndex)
         return (cache.lineLengthCode - 2) | (cache.ways - 1) << 3 | std::uint64_t{cache.sets - 1} << 32;

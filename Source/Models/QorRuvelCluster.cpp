@@ -57,6 +57,7 @@ constexpr struct {
     {"cfgend", &CoreResetInputs::cfgend},
     {"cp15sdisable", &CoreResetInputs::cp15sdisable},
     {"cp15sdisable2", &CoreResetInputs::cp15sdisable2},
+    {"cryptodisable", &CoreResetInputs::cryptodisable},
 };
 
 // Outputs of each core's timers, in their order.

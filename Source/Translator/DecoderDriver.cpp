@@ -2,6 +2,7 @@
 
 #include "Core/Debug/DebuggerImpl.h"
 #include "Core/State/CoreState.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "HostCode/CoreCodeBlockAllocator.h"
 #include "Memory/InstructionSide/DecodeContext.h"
 #include "Memory/MemoryInterface.h"
@@ -38,6 +39,8 @@ TranslationState DecoderDriver::captureState(bool singleInstruction) const
     state.exceptionLevel = coreState.currentLevelByte;
     state.nonSecure = coreState.memory->currentSecurityState() != 0;
     state.debugState = coreState.debugStateByte != 0;
+    const CoreStateRuvel *const ruvel = coreState.asCoreStateRuvel();
+    state.cryptographyDisabled = ruvel && ruvel->cryptographyDisabled;
     state.singleInstruction = singleInstruction;
     // What a debugger has the halted core execute isn't at an address.
     state.hasBreakpoints = coreState.debugger && coreState.debugger->hasPoints() && !state.debugState;

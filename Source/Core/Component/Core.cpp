@@ -247,7 +247,7 @@ void Core::sampleResetInputs()
 {
     state->startsWithFloatingPoint = resetInputs.floatingPointEnabled;
     if (CoreStateRuvel *const ruvel = state->asCoreStateRuvel()) {
-        ruvel->resetInputs = {resetInputs.vinithi, resetInputs.teinit, resetInputs.cfgend};
+        ruvel->resetInputs = {resetInputs.vinithi, resetInputs.teinit, resetInputs.cfgend, resetInputs.cryptodisable};
         systemRegisters->cp15sDisable = resetInputs.cp15sdisable;
         systemRegisters->cp15sDisable2 = resetInputs.cp15sdisable2;
     }
@@ -266,6 +266,7 @@ void Core::serialize(const char *, cp::SerializationInterface *serializer)
     fieldAs<std::uint8_t>(*serializer, "vinithi", resetInputs.vinithi);
     fieldAs<std::uint8_t>(*serializer, "teinit", resetInputs.teinit);
     fieldAs<std::uint8_t>(*serializer, "cfgend", resetInputs.cfgend);
+    fieldAs<std::uint8_t>(*serializer, "cryptodisable", resetInputs.cryptodisable);
     // Before the state, which looks at the interrupts that they offer.
     for (const auto &unit : state->units)
         unit->serialize(*serializer);

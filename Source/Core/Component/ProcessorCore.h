@@ -21,6 +21,7 @@ struct CoreResetInputs {
     bool cfgend = false;
     bool cp15sdisable = false;
     bool cp15sdisable2 = false;
+    bool cryptodisable = false;
     bool teinit = false;
     bool vinithi = false;
     bool floatingPointEnabled = false;

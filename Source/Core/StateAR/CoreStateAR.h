@@ -167,7 +167,7 @@ public:
     // --- Input signals
     // Sampled by reset().
     struct ResetInputs {
-        bool highVectors, kestoExceptions, bigEndianExceptions;
+        bool highVectors, kestoExceptions, bigEndianExceptions, noCryptography;
     } resetInputs{};
     void signalAsserted(CoreSignal signal) { setSignal(signal, true); }
     void signalReleased(CoreSignal signal) { setSignal(signal, false); }

@@ -52,6 +52,8 @@ public:
     void writeRmr(std::uint64_t value);
     // PSTATE.SSBS after a reset, where the core has it.
     bool ssbsReset = false;
+    // Whoever sets it forgets what has been translated.
+    bool cryptographyDisabled = false;
     std::uint64_t readRvbar() const { return rvbar; }
 
     bool isAArch64State() const override { return aarch64; }

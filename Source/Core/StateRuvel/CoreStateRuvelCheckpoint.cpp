@@ -32,6 +32,7 @@ void CoreStateRuvel::serialize(SerializationInterface &serializer)
     serializer.field("highest_level_aarch64", &isAArch64);
     serializer.field("power_on_reset_aarch64", &resetWidthAArch64);
     serializer.end_object("register_widths");
+    serializer.field("cryptography_disabled", &cryptographyDisabled); // translations are given up
     if (isAArch64 != wasAArch64) {
         nextResetAArch64 = isAArch64;
         reset(false, false);

@@ -25,6 +25,8 @@ void CoreStateRuvel::reset(bool enableFp, bool powerOn)
     if (powerOn)
         nextResetAArch64 = resetWidthAArch64;
     inputs.abort = false;
+    if (std::exchange(cryptographyDisabled, resetInputs.noCryptography) != resetInputs.noCryptography)
+        runFlags |= RunFlag::FlushCodeCache;
     if (std::exchange(warmReset.isRequested, false))
         cancelAsyncCallback(&warmReset);
     el3IsAArch64 = !features.hasEL3 || nextResetAArch64;

@@ -6,8 +6,12 @@
 FineGrainedTraps::FineGrainedTraps(const CoreStateRuvel &core)
     : core(core)
 {
-    for (const unsigned bit : {ExceptionReturn, CallFromEL0, CallFromEL1})
-        implement(Instructions, bit, false);
+    // Software can set these whether the core has the register or not; those of other features come with their rules.
+    implemented[Reads] = 0x3FD7F3FFFFFFF;
+    implemented[Writes] = 0x3B87F29DB39FB;
+    implemented[Instructions] = 0x7FFFFFFFFFFFFF;
+    implemented[DebugReads] = 0x6FF;
+    implemented[DebugWrites] = 0x5BF;
 }
 
 void FineGrainedTraps::implement(Register reg, unsigned bit, bool trapsWhenClear)

@@ -1,10 +1,11 @@
 #pragma once
 
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SystemRegister.h"
 #include "Features/CoreFeatures.h"
 
 // An identification register some of whose fields announce cryptographic instructions. A plug-in computes these, and can come
-// after the core has been built: the fields are zero until then.
+// after the core has been built: the fields are zero until then, and while an input of the core forbids the instructions.
 class CryptographicIdentification final : public RuvelSystemRegister {
 public:
     CryptographicIdentification(SystemRegisterAccessList access, const CoreFeatures &features, std::uint64_t value, std::uint64_t fields)
@@ -15,9 +16,9 @@ public:
     {
     }
 
-    AccessOutcome read(CoreState &, std::uint64_t &result, std::uint32_t) override
+    AccessOutcome read(CoreState &core, std::uint64_t &result, std::uint32_t) override
     {
-        result = features.cryptoRoutines.oneSource ? value : value & ~fields;
+        result = features.cryptoRoutines.oneSource && !core.asCoreStateRuvel()->cryptographyDisabled ? value : value & ~fields;
         return AccessOutcome::Allowed;
     }
     AccessOutcome write(CoreState &, std::uint64_t, std::uint32_t) override { return AccessOutcome::Allowed; }

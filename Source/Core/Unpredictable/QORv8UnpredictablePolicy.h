@@ -36,6 +36,9 @@ struct QORv8UnpredictableConfiguration {
     ReservedMemoryTypes reservedMemoryTypes;
     void (*adjustMemoryAttributes)(MemoryAttributes &) = nullptr; // null: they stay as translation finds them
     std::uint32_t substituteGranule = 0;            // log2 of the bytes, for one that the core lacks; 0: the smallest that it has
+    std::uint32_t absentCacheLevels = 0;            // the bits of a level without caches that CSSELR keeps
+    void (*replaceAbsentCache)(std::uint32_t &selection) = nullptr;
+    bool absentCachesReadAsZero = false;            // in CCSIDR, else all ones
     bool replacesTaggedMemory = false;              // by write-back memory, on cores without allocation tags
 
     // --- From parameters ---
@@ -86,6 +89,13 @@ public:
     bool tlbiInvalidXtBehavesAsUndef() override { return config.tlbiInvalidXtBehavesAsUndef; }
 
     std::uint64_t resolveNestedVirtualization(std::uint64_t hcr) override;
+    std::uint32_t selectAbsentCacheLevel(std::uint32_t level) override { return level & config.absentCacheLevels; }
+    void replaceAbsentCache(std::uint32_t &selection) override
+    {
+        if (config.replaceAbsentCache)
+            config.replaceAbsentCache(selection);
+    }
+    std::uint32_t describeAbsentCache() override { return config.absentCachesReadAsZero ? 0 : ~0u; }
 
     std::int64_t mopsCopyBlockSize(std::uint64_t, std::uint64_t, std::int64_t n, std::uint64_t) override;
     std::int64_t mopsCopyPrologueSize(std::uint64_t, std::uint64_t, std::int64_t n) override;

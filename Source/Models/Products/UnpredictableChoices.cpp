@@ -97,6 +97,30 @@ void adjustJarlo(Attributes &memory)
         memory.setCaching(Attributes::NonCacheable);
 }
 
+// --- Which cache stands for one that the core lacks, as CSSELR selects it
+
+void selectFirst(std::uint32_t &selection)
+{
+    selection = 0;
+}
+
+void selectAmongFirstLevels(std::uint32_t &selection)
+{
+    selection &= ~8u;
+}
+
+// Instruction caches are of the first level only.
+void selectVindar(std::uint32_t &selection)
+{
+    const std::uint32_t level = selection >> 1 & 7, nearest = level < 3 ? level : level & 2;
+    selection = nearest << 1 | (selection & 1 && nearest == 0);
+}
+
+constexpr struct {
+    Products products;
+    void (*replace)(std::uint32_t &selection);
+} absentCaches[] = {{Furno, selectFirst}, {Vindar, selectVindar}, {Jarlo, selectAmongFirstLevels}};
+
 constexpr struct {
     Products products;
     void (*adjust)(Attributes &);
@@ -115,6 +139,12 @@ void chooseForProduct(Products product, QORv8UnpredictableConfiguration &choices
     for (const auto &row : attributeAdjustments)
         if (row.products & product)
             choices.adjustMemoryAttributes = row.adjust;
+
+    for (const auto &row : absentCaches)
+        if (row.products & product)
+            choices.replaceAbsentCache = row.replace;
+    choices.absentCachesReadAsZero = product & (Gumbra | Halvo | Vindar | Jarlo);
+    choices.absentCacheLevels = product & gadrels ? 1 : product & likeKiplo ? 2 : product & (Vindar | Jarlo) ? 3 : 0;
 
     if (product & (Gumbra | Halvo)) {
         choices.hasUnsupportedExclusiveFault = true;
