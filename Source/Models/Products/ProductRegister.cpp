@@ -1,5 +1,9 @@
 #include "Models/Products/ProductRegister.h"
 
+#include "Framework/ParameterMap.h"
+
+#include <algorithm>
+
 using namespace registerTable;
 using namespace product;
 
@@ -10,6 +14,8 @@ using Access = std::array<Rule *, 4>;
 
 constexpr std::uint64_t all = ~0ull;
 constexpr Products kiplosOwn = kiplos & ~hurlos & ~jubras, storedMonitors = kiplosOwn | Halvo;
+// By the unit that their cores share.
+constexpr Products meskos = Halvo | Furno | kelbins, lirras = kaldos | vindars | Jarlo;
 // Who may access a register. A hypervisor can hide each from its guests.
 constexpr Access level1{el1, tidcp}, read1{el1, tidcp, el1Read}, write1{el1, tidcp, el1Write}, level2{el1, tidcp, el2}, level3{el1, tidcp, el3},
     read3{el1, tidcp, el3Read}, write3{el1, tidcp, el3Write}, read2Write3{el1, tidcp, shared<&SharedAccessControls::readEL2WriteEL3>},
@@ -45,6 +51,50 @@ std::uint64_t peripheralBase(const Context &core)
     return core.number("PERIPHBASE") & reachable & ~0x3FFFFull;
 }
 
+std::uint64_t clusterRevision(const Context &core)
+{
+    return (core.number("cluster_revision_number") & 15) << 4 | (core.number("cluster_patch_level") & 15);
+}
+
+std::uint64_t configurationOfMesko(const Context &core)
+{
+    return ((core.cores - 1) & 7) | (core.number("l3cache-size") ? 1 << 4 : 0) | (core.isSet("has_acp") ? 1 << 11 : 0)
+         | (core.isSet("has_peripheral_port") ? 1 << 12 : 0);
+}
+
+// Many fields are codes of what parameters say.
+std::uint64_t configurationOfLirra(const Context &core)
+{
+    struct Code {
+        std::uint64_t value, code;
+    };
+    const auto encoded = [&](const char *parameter, std::uint64_t defaultValue, std::initializer_list<Code> codes) -> std::uint64_t {
+        const std::uint64_t value = core.parameters.contains(parameter) ? core.number(parameter) : defaultValue;
+        const auto found = std::ranges::find(codes, value, &Code::value);
+        return found == codes.end() ? 0 : found->code;
+    };
+    const auto plain = [&](const char *parameter, std::uint64_t defaultValue, unsigned width) {
+        return (core.parameters.contains(parameter) ? core.number(parameter) : defaultValue) & ((1u << width) - 1);
+    };
+    constexpr std::uint64_t absent = 2;
+    const std::uint64_t nodes = encoded("num_nodes", 1, {{1, 1}, {2, 2}, {3, 3}, {4, 4}, {8, 5}});
+    const std::uint64_t peripheralPort = encoded("periph_width_in_bits", 0, {{0, absent}, {64, 0}, {256, 1}});
+    // Cores that are connected directly have no such port.
+    const std::uint64_t acceleratorPort = nodes ? encoded("acp_width_in_bits", 0, {{0, absent}, {128, 0}, {256, 1}}) : absent;
+    const std::uint64_t masters = core.parameters.contains("num_master") ? core.number("num_master") : 1;
+    const std::uint64_t cores = core.cores - 1;
+    std::uint64_t value = nodes << 61 | encoded("num_sf_ways", 4, {{6, 1}, {8, 2}, {12, 3}}) << 59 | plain("log2-num_sf_index", 1, 4) << 55
+                        | encoded("num_l3_slices", 1, {{1, 1}, {2, 2}, {4, 4}}) << 51;
+    value |= plain("num_trans_reg_slices_vert", 0, 2) << 27 | plain("num_trans_reg_slices_horiz", 0, 2) << 25;
+    if (peripheralPort != absent)
+        value |= 1 << 23 | peripheralPort << 22;
+    if (acceleratorPort != absent)
+        value |= 1 << 20 | acceleratorPort << 19;
+    value |= plain("master_interface", 0, 1) << 17 | ((masters - 1) & 3) << 15 | plain("ECC_present", 0, 1) << 14 | plain("l3_dataram_reg_slice", 0, 1) << 13
+           | encoded("l3_dataram_read_latency", 2, {{3, 1}}) << 12 | encoded("l3_dataram_write_latency", 2, {{2, 1}, {3, 3}}) << 10;
+    return value | (core.number("l3cache-size") ? 1 << 9 : 0) | (cores & 31) << 4 | (cores & 15);
+}
+
 std::uint64_t auxiliaryOfFolby(const Context &core)
 {
     return (core.number("bus_type") == 1 ? 0x4008 : 0) | (isRevised(core) ? 0x80000000 : 0);
@@ -65,6 +115,7 @@ static constexpr ProductRegister rows[] = {
 #include "Models/Products/Vindar.inc"
 #include "Models/Products/Jarlo.inc"
 #include "Models/Products/ActivityMonitors.inc"
+#include "Models/Products/SharedUnits.inc"
 };
 
 const std::span<const ProductRegister> productRegisters = rows;
