@@ -19,6 +19,7 @@
 #include "Models/Products/ProductRegisters.h"
 #include "Models/QorRuvelMPSubcluster.h"
 #include "Models/Shared/PYXBase.h"
+#include "Models/Shared/PeripheralPort.h"
 #include "Registry/CpuProfile.h"
 #include "VGIC/GICWindows.h"
 #include "VGIC/VGIC_Component.h"
@@ -140,6 +141,10 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
     };
     publishPeerPort("clk_in", getClockInPort());
     publishPeerPort("qxbus_m0", busMaster);
+    publishPeerPort("qxbus_periph_m", peripheralMaster);
+    publishPeerPort("ASTARTMP", peripheralStart);
+    publishPeerPort("AENDMP", peripheralEnd);
+    publishPeerPort("acp_s", acceleratorSlave);
     for (std::size_t input = 0; input < std::size(coreInputs); ++input)
         publishAll(coreInputs[input].port, inputs[input]);
     for (std::size_t input = 0; input < std::size(resetInputs); ++input)
@@ -297,7 +302,18 @@ void QorRuvelCluster::connectBuses()
     }
     auto *logger = new qx::QXBusLogger(colonQualifiedName("ext_bus"), getSimulationContext());
     addChild(logger);
-    kq::connectPorts(sharedUnit->busMaster, logger->findPort("qxbus_s"));
+    const kq::ParameterMap &shared = subclusters.front()->getParameters();
+    if (shared.contains("has_peripheral_port") && shared.getBool("has_peripheral_port")) {
+        peripheralPort = std::make_unique<PeripheralPort>(colonQualifiedName("peripheral_port"), getSimulationContext(), shared);
+        kq::connectPorts(sharedUnit->busMaster, peripheralPort->clusterSide());
+        kq::connectPorts(peripheralPort->busSide(), logger->findPort("qxbus_s"));
+        kq::connectPorts(peripheralPort->peripheralSide(), peripheralMaster);
+        peripheralStart.setValue.addBehaviour<&PeripheralPort::setStart>(peripheralPort.get());
+        peripheralEnd.setValue.addBehaviour<&PeripheralPort::setEnd>(peripheralPort.get());
+    } else {
+        kq::connectPorts(sharedUnit->busMaster, logger->findPort("qxbus_s"));
+    }
+    kq::connectPorts(acceleratorSlave, sharedUnit->busMaster);
     if (pravo32Ports)
         pravo32Ports->connectBus(logger->findPort("qxbus_m"));
     else
@@ -318,6 +334,8 @@ void QorRuvelCluster::reset(int level)
     if (debug)
         debug->reset();
     sharedUnit->simulationReset();
+    if (peripheralPort)
+        peripheralPort->reset();
     if (pravo32Ports)
         pravo32Ports->reset();
 }

@@ -26,6 +26,7 @@ class QorRuvelPMU;
 class CoreStateRuvel;
 class CpuProfile;
 enum class CoreSignal : std::uint32_t;
+class PeripheralPort;
 class PowerChannelSplitter;
 class GICWindows;
 class Pravo32Ports;
@@ -115,6 +116,10 @@ private:
     std::array<kq::Signal, 480> sharedInterrupts;        // "irqs": most clusters have 224
     std::array<GICv3::Comms, ClusterConfiguration::maxCores> redistributors; // "gicv3_redistributor_s"
     qx::Bus busMaster;                      // "qxbus_m0"
+    std::unique_ptr<PeripheralPort> peripheralPort; // null when the cluster has none
+    qx::Bus peripheralMaster;               // "qxbus_periph_m"
+    kq::ValuePort64 peripheralStart, peripheralEnd; // "ASTARTMP", "AENDMP"
+    qx::Bus acceleratorSlave;               // "acp_s": masters of the platform see memory as the cores do
     std::unique_ptr<CoreSignals[]> inputs;  // those of the table of inputs, in its order
     CoreSignals coherency;                  // "smpnamp": the core takes part in it
     std::array<kq::PChannel, ClusterConfiguration::maxCores> powerChannels; // "pchannel_core", of physical cores

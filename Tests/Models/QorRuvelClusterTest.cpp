@@ -111,6 +111,24 @@ TEST_F(QorRuvelClusterTest, BothPathsOfEveryCoreReachTheClustersBus)
             EXPECT_EQ(qx::TestMaster(*core(i).state->memory->getBusPort(isData)).read32(0x1000), 1u) << i << isData;
 }
 
+TEST_F(QorRuvelClusterTest, HasABusOfItsOwnForPeripheralsAndOneForAccelerators)
+{
+    build({{"has_peripheral_port", "1"}, {"periph_address_start", "0x10000000"}, {"periph_address_end", "0x20000000"}});
+    qx::CommonRAM peripherals{"peripherals", &simulation, 0x20002000};
+    kq::connectPorts(cluster->findPort("qxbus_periph_m"), peripherals.findPort("qxbus_s"));
+    ram.memoryControl.setFillPattern(1, 1);
+    peripherals.memoryControl.setFillPattern(2, 2);
+    qx::TestMaster core0(*core(0).state->memory->getBusPort(true)), accelerator(cluster->findPort("acp_s"));
+    for (qx::TestMaster *const master : {&core0, &accelerator}) {
+        EXPECT_EQ(master->read32(0x1000), 1u);
+        EXPECT_EQ(master->read32(0x10001000), 2u);
+    }
+
+    std::uint32_t value = 0;
+    core0.attributes.attributes = qx::MemoryAttributes::OuterMask;
+    EXPECT_NE(core0.access<qx::AccessRead>(0x10001000, &value, 2), qx::Tx_Result::Ok) << "only Device memory lies there";
+}
+
 TEST_F(QorRuvelClusterTest, OffersItsCoresToACryptoPlugIn)
 {
     build({{"NUM_CORES", "2"}});
