@@ -20,6 +20,8 @@
 #include "Models/QorRuvelMPSubcluster.h"
 #include "Models/Shared/PYXBase.h"
 #include "Models/Shared/PeripheralPort.h"
+#include "Models/Shared/PowerUnits.h"
+#include "Models/Shared/UtilityBus.h"
 #include "Registry/CpuProfile.h"
 #include "VGIC/GICWindows.h"
 #include "VGIC/VGIC_Component.h"
@@ -97,6 +99,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     for (std::uint32_t core = 0; core < clusterNumCores; ++core)
         connectCoreSignals(core);
     connectBuses();
+    createUtilityBus();
 
     checkpoint.add(*this, nullptr, &savedParameters);
     debugInterface.registerInterface("CheckpointInterface0", 0, &checkpoint);
@@ -325,6 +328,35 @@ void QorRuvelCluster::interconnectHook()
     counter.connectClock(getClockInPort());
     if (pravo32Ports && pravo32Ports->getPeripherals())
         pravo32Ports->getPeripherals()->interconnect(getClockInPort());
+}
+
+void QorRuvelCluster::createUtilityBus()
+{
+    ProductRegisters *const registers = subclusters.front()->getCoreModels().front()->getProductRegisters(0);
+    if (!registers || !(registers->getTraits().bit & product::lirras))
+        return;
+    const kq::ParameterMap &parameters = subclusters.front()->getParameters();
+    std::vector<kq::Component *> units;
+    for (auto &unit : makePowerUnits(colonQualifiedName("PPU_"), getSimulationContext(), clusterNumCores, parameters)) {
+        units.push_back(unit.get());
+        addChild(unit.release());
+    }
+    utilityBus = std::make_unique<UtilityBus>(colonQualifiedName("utility_bus"), getSimulationContext(), *registers, units);
+    publishPeerPort("utility_bus_s", utilityBus->platformSide());
+
+    // Otherwise the platform has units of its own.
+    if (!parameters.contains("has_internal_ppu_support") || !parameters.getBool("has_internal_ppu_support"))
+        return;
+    publishPeerPort("ppu_cluster_wakerequest", units[0]->findPort("wakerequest"));
+    publishPeerPort("ppu_cluster_irq", units[0]->findPort("irq"));
+    const auto powerOnReset = std::ranges::find(coreInputs, CoreSignal::PowerOnReset, [](const auto &row) { return row.signal; }) - coreInputs;
+    for (std::uint32_t core = 0; core < clusterNumCores; ++core) {
+        kq::Component &unit = *units[1 + core];
+        publishPeerPortIndexed("ppu_core_wakerequest", unit.findPort("wakerequest"), core);
+        publishPeerPortIndexed("ppu_core_irq", unit.findPort("irq"), core);
+        kq::connectPorts(unit.findPort("devpactive"), powerChannels[core]);
+        kq::connectPorts(unit.findPort("powerdown"), inputs[powerOnReset][core]);
+    }
 }
 
 void QorRuvelCluster::reset(int level)

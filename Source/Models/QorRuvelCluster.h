@@ -31,6 +31,7 @@ class PowerChannelSplitter;
 class GICWindows;
 class Pravo32Ports;
 struct Pravo32Traits;
+class UtilityBus;
 class QorRuvelMPSubcluster;
 class VGIC_Component;
 namespace dxm {
@@ -79,6 +80,7 @@ private:
     void connectPowerChannel(std::uint32_t core);
     void connectBuses();
     qx::CoreWindow *findWindow(std::uint32_t core);
+    void createUtilityBus();
     CoreStateRuvel &stateOf(std::uint32_t core) const;
 
     // Handlers of the cluster's inputs.
@@ -116,6 +118,7 @@ private:
     std::array<kq::Signal, 480> sharedInterrupts;        // "irqs": most clusters have 224
     std::array<GICv3::Comms, ClusterConfiguration::maxCores> redistributors; // "gicv3_redistributor_s"
     qx::Bus busMaster;                      // "qxbus_m0"
+    std::unique_ptr<UtilityBus> utilityBus; // null for most products
     std::unique_ptr<PeripheralPort> peripheralPort; // null when the cluster has none
     qx::Bus peripheralMaster;               // "qxbus_periph_m"
     kq::ValuePort64 peripheralStart, peripheralEnd; // "ASTARTMP", "AENDMP"

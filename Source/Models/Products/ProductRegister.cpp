@@ -14,8 +14,6 @@ using Access = std::array<Rule *, 4>;
 
 constexpr std::uint64_t all = ~0ull;
 constexpr Products kiplosOwn = kiplos & ~hurlos & ~jubras, storedMonitors = kiplosOwn | Halvo;
-// By the unit that their cores share.
-constexpr Products meskos = Halvo | Furno | kelbins, lirras = kaldos | vindars | Jarlo;
 // Who may access a register. A hypervisor can hide each from its guests.
 constexpr Access level1{el1, tidcp}, read1{el1, tidcp, el1Read}, write1{el1, tidcp, el1Write}, level2{el1, tidcp, el2}, level3{el1, tidcp, el3},
     read3{el1, tidcp, el3Read}, write3{el1, tidcp, el3Write}, read2Write3{el1, tidcp, shared<&SharedAccessControls::readEL2WriteEL3>},

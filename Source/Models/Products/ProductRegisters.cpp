@@ -197,6 +197,19 @@ void ProductRegisters::write(const ProductRegister &row, Cell &cell, std::uint64
         powerChannel->allowPowerDown(stored & 1);
 }
 
+std::uint64_t ProductRegisters::readByName(std::string_view name)
+{
+    const Cell *const cell = findCell(name);
+    return cell ? read(*cell) : 0;
+}
+
+void ProductRegisters::writeByName(std::string_view name, std::uint64_t value)
+{
+    const auto row = std::ranges::find_if(productRegisters, [&](const ProductRegister &row) { return row.products & traits.bit && row.name == name; });
+    if (Cell *const cell = findCell(name); cell && row != productRegisters.end())
+        write(*row, *cell, value);
+}
+
 void ProductRegisters::reset()
 {
     for (Cell &cell : cells)

@@ -24,6 +24,10 @@ public:
     void defineRegisters(const RegisterUnits &units);
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
+    // For what isn't the core. A register that the product lacks reads as zero.
+    std::uint64_t readByName(std::string_view name);
+    void writeByName(std::string_view name, std::uint64_t value);
+
     // What CBAR shows after the next reset.
     void setPeripheralBase(std::uint64_t address);
 

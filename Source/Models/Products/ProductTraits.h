@@ -22,6 +22,8 @@ enum : Products {
 constexpr Products gadrels = Gadrel | Gorsk, folbys = Folby | Fiskel | Fenwi | Dornal, hurlos = Hurlo | Ivrel | Izmo, jubras = Jubra | Gesmo,
                    extendedKiplos = Kuvra | hurlos | jubras, kiplos = Kiplo | Hestra | Hibbet | Hodra | extendedKiplos,
                    kelbins = Kelbin | Gelmo | Gilvo, kaldos = Kaldo | Jentik | Korsi, torviks = Torvik | Pellin, vindars = Vindar | torviks;
+// By the unit that their cores share. The second kind has a utility bus.
+constexpr Products meskos = Halvo | Furno | kelbins, lirras = kaldos | vindars | Jarlo;
 
 }
 

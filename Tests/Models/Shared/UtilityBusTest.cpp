@@ -1,0 +1,75 @@
+#include "Bus/CommonRAM.h"
+#include "Bus/TestMaster.h"
+#include "Core/Component/ProcessorCore.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Framework/KQControlProtocol.h"
+#include "Framework/MasterClock.h"
+#include "Host/Simulation.h"
+#include "Registry/InternalCpuFactory.h"
+#include "Registry/ProcessorComponent.h"
+
+namespace {
+
+constexpr std::uint64_t core1 = 0x180000, clusterPower = 0x10, extendedControl = 0x60;
+constexpr std::uint32_t policy = 0, status = 8, on = 8;
+
+struct Platform {
+    explicit Platform(const kq::ParameterMap &parameters)
+    {
+        InternalCpuFactory *made = nullptr;
+        makeCpuFactory("QOR_Pravo-Kaldo", &made, nullptr);
+        const std::unique_ptr<InternalCpuFactory> factory(made);
+        kq::Component *component = nullptr;
+        std::string error;
+        EXPECT_EQ(factory->instantiate(&component, &simulation, "cluster", parameters, &error), InternalCpuFactory::Success) << error;
+        cluster.reset(component);
+        kq::connectPorts(clock.findPort("clk_out"), cluster->findPort("clk_in"));
+        for (unsigned core = 0; kq::Port *input = cluster->findPortIfExists("core_clk_in", core); ++core)
+            kq::connectPorts(clock.findPort("clk_out"), *input);
+        kq::connectPorts(cluster->findPort("qxbus_m0"), ram.findPort("qxbus_s"));
+        kq::connectPorts(host, cluster->findPort("$control"));
+        host.init();
+        host.interconnect();
+        host.reset(0);
+    }
+    ~Platform()
+    {
+        host.disconnect();
+        host.terminate();
+    }
+    bool isInReset(std::uint32_t core) const
+    {
+        return dynamic_cast<ProcessorComponent &>(*cluster).getCores()[core]->getState().asCoreStateRuvel()->anyResetAsserted();
+    }
+
+    host::Simulation simulation;
+    kq::MasterClock clock{"clock", &simulation};
+    qx::CommonRAM ram{"ram", &simulation, 0x2000};
+    kq::KQControlProtocol host;
+    std::unique_ptr<kq::Component> cluster;
+};
+
+}
+
+TEST(UtilityBus, ShowsTheRegistersOfTheClusterInHalves)
+{
+    Platform platform({{"NUM_CORES", "2"}});
+    qx::TestMaster controller(platform.cluster->findPort("utility_bus_s"));
+    EXPECT_EQ(controller.read32(clusterPower), 0x70u);
+    controller.write32(extendedControl + 4, ~0u);
+    EXPECT_EQ(controller.read32(extendedControl + 4), 0x3C00u);
+    EXPECT_EQ(controller.read32(extendedControl), 0x512u);
+    controller.attributes.attributes = qx::MemoryAttributes::NonSecure;
+    EXPECT_EQ(controller.read32(clusterPower), 0u);
+}
+
+TEST(UtilityBus, LetsASystemControllerSwitchCoresOn)
+{
+    Platform platform({{"NUM_CORES", "2"}, {"has_internal_ppu_support", "1"}});
+    qx::TestMaster controller(platform.cluster->findPort("utility_bus_s"));
+    EXPECT_TRUE(platform.isInReset(0) && platform.isInReset(1));
+    controller.write32(core1 + policy, on);
+    EXPECT_EQ(controller.read32(core1 + status) & 15, on);
+    EXPECT_TRUE(platform.isInReset(0));
+    EXPECT_FALSE(platform.isInReset(1));
+}
