@@ -113,6 +113,10 @@ void QorRuvel::buildCore(std::uint32_t core)
     // The state is made of the finished features; everything below needs it.
     processor.createState();
     CoreStateRuvel &state = *processor.getState().asCoreStateRuvel();
+    const std::pair<const char *, const kq::ParameterMap &> timing[] = {{"cpi_mul", parameters}, {"cpi_div", parameters}, {"min_sync_level", own}};
+    for (const auto &[name, source] : timing)
+        if (source.contains(name))
+            processor.setRuntimeParameter(name, source.getUint64(name));
     state.setResetRegisterWidth(own.getBool("CONFIG64"));
     state.writeRvbar(own.getUint64("RVBAR"));
     state.ssbsReset = parameters.getBool("pstate_ssbs_reset") && parameters.getUint32("pstate_ssbs_type") != 0;

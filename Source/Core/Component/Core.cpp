@@ -128,6 +128,11 @@ void Core::setResetInput(bool CoreResetInputs::*input, bool level)
     sampleResetInputs();
 }
 
+void Core::setRuntimeParameter(const std::string &name, std::uint64_t value)
+{
+    CoreParameters::set(*this, name, value);
+}
+
 void Core::createState()
 {
     if (features.profile == CoreFeatures::MProfile)

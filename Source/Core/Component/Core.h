@@ -66,6 +66,7 @@ public:
     void configure(const CoreResetInputs &inputs, const SemiHostConfig &semihosting,
                    const std::string &consoleName) override;
     void setResetInput(bool CoreResetInputs::*input, bool level) override;
+    void setRuntimeParameter(const std::string &name, std::uint64_t value) override;
     void setParameters(const kq::ParameterMap &newParameters) override { parameters = newParameters; }
     void createState() override;
     CoreState &getState() override;

@@ -51,10 +51,15 @@ bool CoreParameters::getRuntimeValue(const std::string &name, std::int64_t &numb
     return row;
 }
 
-bool CoreParameters::setRuntimeValue(const std::string &name, std::int64_t number, const std::string &)
+bool CoreParameters::set(Core &core, const std::string &name, std::uint64_t value)
 {
     const Row *row = find(name);
     if (row)
-        row->set(core, static_cast<std::uint64_t>(number));
+        row->set(core, value);
     return row;
+}
+
+bool CoreParameters::setRuntimeValue(const std::string &name, std::int64_t number, const std::string &)
+{
+    return set(core, name, static_cast<std::uint64_t>(number));
 }

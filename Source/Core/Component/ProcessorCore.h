@@ -38,6 +38,8 @@ public:
     virtual void setResetInput(bool CoreResetInputs::*, bool /*level*/) {}
     // What the model has made the core from, for debuggers.
     virtual void setParameters(const kq::ParameterMap &) { }
+    // A parameter that debuggers can also change later, by its name.
+    virtual void setRuntimeParameter(const std::string &, std::uint64_t /*value*/) { }
     // Makes the state of the core's profile from its finished features.
     virtual void createState() = 0;
     virtual CoreState &getState() = 0;

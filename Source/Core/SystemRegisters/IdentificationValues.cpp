@@ -65,9 +65,12 @@ std::uint64_t cacheType(const CoreFeatures &features, const CoreMemoryConfigurat
         }
         return smallest == 15 ? wordsOf64Bytes : smallest;
     };
+    // Software needn't clean data or invalidate instructions that it has written (IDC and DIC).
+    constexpr auto performed = CoreCacheConfiguration::UnificationHandling::Performed;
+    const std::uint64_t coherence = std::uint64_t{caches.dataToUnification != performed} << 28 | std::uint64_t{caches.instructionsToUnification != performed} << 29;
     const std::uint64_t tagLine = features.memoryTaggingSupportLevel ? smallestLine(caches.dataCaches) << 32 : 0;
     return tagLine | at(0, smallestLine(caches.instructionCaches)) | std::uint64_t{memory.ctrL1Ip & 3} << 14 |
-        at(16, smallestLine(caches.dataCaches)) | at(20, wordsOf64Bytes) | at(24, wordsOf64Bytes) | 1ull << 31;
+        at(16, smallestLine(caches.dataCaches)) | at(20, wordsOf64Bytes) | at(24, wordsOf64Bytes) | coherence | 1ull << 31;
 }
 
 std::uint64_t cacheLevels(const CoreCacheConfiguration &caches)
