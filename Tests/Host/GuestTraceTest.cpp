@@ -404,6 +404,8 @@ TEST(GuestTrace, WarnsOfWhatTheArchitectureLeavesOpen)
         0xc85f7c01, // ldxr x1, [x0]: Device memory
         0xd28001c1, // mov x1, #14
         0xd51a0001, // msr csselr_el1, x1
+        0xd2800061, // mov x1, #3: there are no instruction caches of level 2
+        0xd51a0001, // msr csselr_el1, x1
         0xd5390001, // mrs x1, ccsidr_el1
         0xb8001001, // stur w1, [x0, #1]
     };

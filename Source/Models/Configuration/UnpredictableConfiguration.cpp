@@ -5,6 +5,8 @@
 #include "Features/CoreMemoryConfiguration.h"
 #include "Framework/ParameterMap.h"
 
+#include <algorithm>
+
 namespace {
 
 struct Flag {
@@ -51,6 +53,8 @@ QORv8UnpredictableConfiguration buildUnpredictableConfiguration(const CoreCacheC
     configuration.unalignedStronglyOrderedFaults = caches.checkUnalignedStronglyOrdered;
     configuration.abortExecutionFromDevice = caches.abortExecutionFromDevice;
     configuration.largeVirtualAddress = memory.largeVirtualAddress;
+    constexpr std::uint32_t keptBits[] = {0, 0, 1, 3, 3, 7, 7, 7, 7}; // by the number of levels
+    configuration.absentCacheLevels = keptBits[std::ranges::count_if(caches.dataCaches, &CacheDescriptor::present)];
 
     for (const Flag &flag : flags)
         configuration.*flag.field = clusterParameters.getBool(flag.parameter);

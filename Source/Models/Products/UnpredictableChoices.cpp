@@ -144,7 +144,8 @@ void chooseForProduct(Products product, QORv8UnpredictableConfiguration &choices
         if (row.products & product)
             choices.replaceAbsentCache = row.replace;
     choices.absentCachesReadAsZero = product & (Gumbra | Halvo | Vindar | Jarlo);
-    choices.absentCacheLevels = product & gadrels ? 1 : product & likeKiplo ? 2 : product & (Vindar | Jarlo) ? 3 : 0;
+    if (product & (gadrels | likeKiplo | Vindar | Jarlo))
+        choices.absentCacheLevels = product & gadrels ? 1 : product & likeKiplo ? 2 : 3;
 
     if (product & (Gumbra | Halvo)) {
         choices.hasUnsupportedExclusiveFault = true;
