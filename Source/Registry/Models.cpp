@@ -29,9 +29,10 @@ const TargetInfoRegistryObject *TargetInfoRegistry::findByName(const std::string
     for (const TargetInfoGICv3IRI &controller : getInterruptControllers())
         if (controller.matchName(modelName))
             return &controller;
-    for (const TargetInfoVGIC &controller : getControllersOfVersion2())
-        if (controller.matchName(modelName))
-            return &controller;
+    for (const auto &peripherals : {getControllersOfVersion2(), getDebugUnits()})
+        for (const TargetInfoPeripheral &peripheral : peripherals)
+            if (peripheral.matchName(modelName))
+                return &peripheral;
     return nullptr;
 }
 

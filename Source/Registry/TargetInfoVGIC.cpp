@@ -1,6 +1,5 @@
 #include "Registry/TargetInfoVGIC.h"
 
-#include "Registry/ParameterCompletion.h"
 #include "Registry/ParameterRow.h"
 #include "VGIC/OrbAlma.h"
 
@@ -86,29 +85,13 @@ std::unique_ptr<kq::Component> createOrbAlma(kq::SimulationContext *context, con
 
 }
 
-ModelParts TargetInfoVGIC::getParts(const std::string &, std::uint32_t) const
-{
-    return {{{facts.name, "", facts.description, "Peripheral"}, "", {facts.parameters.begin(), facts.parameters.end()}}};
-}
-
-void TargetInfoVGIC::completeParameters(ParameterCompletion &completion, const std::string &) const
-{
-    completion.add("", facts.parameters);
-    completion.allow("", facts.unlisted);
-}
-
-std::unique_ptr<kq::Component> TargetInfoVGIC::create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const
-{
-    return facts.create(context, instanceName, parameters);
-}
-
-std::span<const TargetInfoVGIC> getControllersOfVersion2()
+std::span<const TargetInfoPeripheral> getControllersOfVersion2()
 {
     constexpr std::span<const ParameterRow> unlistedOfBus = std::span(unlistedOfAll).first(4);
-    static const TargetInfoVGIC controllers[] = {
-        TargetInfoVGIC({"VGIC_Component", "VGIC Component", generalParameters, unlistedOfAll, createGeneral}),
-        TargetInfoVGIC({"v7_VGIC", "System VGIC architecture version v7", busParameters, unlistedOfBus, createForBus}),
-        TargetInfoVGIC({"OrbAlma", "OrbAlma Generic Interrupt Controller", orbAlmaParameters, unlistedOfBus, createOrbAlma}),
+    static const TargetInfoPeripheral controllers[] = {
+        TargetInfoPeripheral({"VGIC_Component", "VGIC Component", generalParameters, unlistedOfAll, createGeneral}),
+        TargetInfoPeripheral({"v7_VGIC", "System VGIC architecture version v7", busParameters, unlistedOfBus, createForBus}),
+        TargetInfoPeripheral({"OrbAlma", "OrbAlma Generic Interrupt Controller", orbAlmaParameters, unlistedOfBus, createOrbAlma}),
     };
     return controllers;
 }

@@ -1,34 +1,6 @@
 #pragma once
 
-#include "Registry/TargetInfoRegistryObject.h"
+#include "Registry/TargetInfoPeripheral.h"
 
-#include <span>
-
-struct ParameterRow;
-
-// An interrupt controller of version 1 or 2 that platforms put beside their clusters.
-class TargetInfoVGIC final : public TargetInfoRegistryObject {
-public:
-    struct Facts {
-        const char *name;
-        const char *description;
-        std::span<const ParameterRow> parameters;
-        std::span<const ParameterRow> unlisted; // that it also understands
-        std::unique_ptr<kq::Component> (*create)(kq::SimulationContext *context, const std::string &instanceName, const kq::ParameterMap &parameters);
-    };
-    explicit TargetInfoVGIC(const Facts &facts)
-        : facts(facts)
-    {
-    }
-
-    std::string getBaseName() const override { return facts.name; }
-    std::uint32_t matchName(const std::string &modelName) const override { return modelName == facts.name; }
-    ModelParts getParts(const std::string &modelName, std::uint32_t coreCount) const override;
-    void completeParameters(ParameterCompletion &completion, const std::string &modelName) const override;
-    std::unique_ptr<kq::Component> create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const override;
-
-private:
-    const Facts facts;
-};
-
-std::span<const TargetInfoVGIC> getControllersOfVersion2();
+// Interrupt controllers of version 1 and 2.
+std::span<const TargetInfoPeripheral> getControllersOfVersion2();

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "Registry/TargetInfoRegistryObject.h"
+
+#include <span>
+
+struct ParameterRow;
+
+// A unit that platforms put beside their clusters.
+class TargetInfoPeripheral final : public TargetInfoRegistryObject {
+public:
+    struct Facts {
+        const char *name;
+        const char *description;
+        std::span<const ParameterRow> parameters;
+        std::span<const ParameterRow> unlisted; // that it also understands
+        std::unique_ptr<kq::Component> (*create)(kq::SimulationContext *context, const std::string &instanceName, const kq::ParameterMap &parameters);
+    };
+    explicit TargetInfoPeripheral(const Facts &facts)
+        : facts(facts)
+    {
+    }
+
+    std::string getBaseName() const override { return facts.name; }
+    std::uint32_t matchName(const std::string &modelName) const override { return modelName == facts.name; }
+    ModelParts getParts(const std::string &modelName, std::uint32_t coreCount) const override;
+    void completeParameters(ParameterCompletion &completion, const std::string &modelName) const override;
+    std::unique_ptr<kq::Component> create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const override;
+
+private:
+    const Facts facts;
+};
+
+// For debug tools; Debug/External/ defines them.
+std::span<const TargetInfoPeripheral> getDebugUnits();

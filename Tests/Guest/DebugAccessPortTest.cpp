@@ -1,0 +1,99 @@
+#include "Core/Component/Core.h"
+#include "Debug/External/DebugAccessPortInterface.h"
+#include "Framework/ClockDivider.h"
+#include "Framework/MasterClock.h"
+#include "Framework/SharedInterfaceRegistry.h"
+#include "Guest/LeveledProgram.h"
+#include "Registry/ParameterCompletion.h"
+#include "Registry/TargetInfoRegistryObject.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <vector>
+
+namespace {
+
+// A debug tool on the host, whose process runs in the machine.
+struct Tool {
+    Tool(host::Machine &machine, std::function<void(DebugAccessPortInterface &)> work)
+        : context(machine.getModel().getSimulationContext())
+        , masterClock("tool_master_clock", context)
+        , clock("tool_clock", context, 100'000'000, 1)
+        , work(std::move(work))
+    {
+        const TargetInfoRegistryObject &model = *TargetInfoRegistry::findByName("DebugAccessPort");
+        kq::ParameterMap parameters = completeParameters(model, "DebugAccessPort", {});
+        port = model.create(context, "dap", parameters);
+        kq::connectPorts(masterClock.findPort("clk_out"), clock.findPort("clk_in"));
+        kq::connectPorts(clock.findPort("clk_out"), port->findPort("clock"));
+        kq::connectPorts(port->findPort("ap_qxbus_m", 0), machine.getModel().findPort("dev_debug_s"));
+        for (const char *const enable : {"dbgen", "spiden"}) {
+            kq::Signal signal;
+            kq::connectPorts(signal, machine.getModel().findPort(enable, 0));
+            signal.drive(true);
+        }
+        const kq::SharedInterfaceRegistry registry(context, "DebugAccessPortRegistry");
+        auto *const offered = static_cast<DebugAccessPortInterface *>(registry->ObtainInterface("DebugAccessPortInterface", 1, nullptr));
+        offered->setProcessFunction([](DebugAccessPortInterface &access, void *self) { static_cast<Tool *>(self)->work(access); }, this);
+        kq::connectPorts(control, port->findPort("$control"));
+        control.init();
+    }
+
+    kq::SimulationContext *context;
+    kq::MasterClock masterClock;
+    kq::ClockDivider clock;
+    std::function<void(DebugAccessPortInterface &)> work;
+    std::unique_ptr<kq::Component> port;
+    kq::KQControlProtocol control;
+};
+
+}
+
+TEST(DebugAccessPort, LoadsAProgramIntoAHaltedCore)
+{
+    constexpr std::uint64_t registers = 0x10000, triggers = 0x20000, loaded = 0x100000;
+    constexpr std::uint64_t EDITR = registers + 0x84, EDSCR = registers + 0x88, DTRRX = registers + 0x80, OSLAR = registers + 0x300;
+    constexpr std::uint64_t memoryAccess = 1 << 20, isReady = 1 << 24, stateMask = 0x3F, byRequest = 0x13, running = 2;
+    std::vector<std::uint32_t> image(1 << 18); // 1 MiB
+    for (std::size_t i = 0; i < image.size(); ++i)
+        image[i] = static_cast<std::uint32_t>(i * 2654435761u);
+
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    LeveledProgram program;
+    program.branch(program.here());
+    program.loadInto(machine);
+    bool isDone = false;
+    Tool tool(machine, [&](DebugAccessPortInterface &port) {
+        const auto write = [&](std::uint64_t address, std::uint32_t value) { EXPECT_TRUE(port.write(0, address, 32, 1, &value)) << std::hex << address; };
+        const auto waitFor = [&](std::uint64_t value, std::uint64_t mask) {
+            const std::unique_ptr<DebugAccessPortInterface::Event> event(port.createMatchCondition(0, EDSCR, 32, value, mask));
+            EXPECT_TRUE(port.waitForEvent(*event, 100'000'000)) << std::hex << value; // the core runs ahead of the tool
+        };
+        port.wait(1000);
+        write(OSLAR, 0);
+        write(triggers + 0xA0, 1); // channel 0 halts
+        write(triggers + 0xA4, 2); // channel 1 restarts
+        write(triggers, 1);
+        write(triggers + 0x1C, 1);
+        waitFor(byRequest, stateMask);
+        write(triggers + 0x10, 1);
+
+        write(DTRRX, loaded);
+        write(EDITR, 0xD5330500); // mrs x0, dbgdtrrx_el0
+        waitFor(isReady, isReady);
+        write(EDSCR, memoryAccess);
+        for (const std::uint32_t word : image)
+            if (!port.write(0, DTRRX, 32, 1, &word))
+                break;
+        write(EDSCR, 0);
+        write(triggers + 0x1C, 2);
+        waitFor(running, stateMask);
+        isDone = true;
+    });
+    machine.run(2'000'000);
+    EXPECT_TRUE(isDone);
+    std::vector<std::uint32_t> found(image.size());
+    machine.read(loaded, found.data(), found.size() * 4);
+    EXPECT_EQ(found, image);
+}
