@@ -11,6 +11,23 @@
 
 #include <utility>
 
+namespace {
+
+// As it was fetched: the first halfword of T32 code is the lower one.
+bool isLoadExclusive(InstructionSet set, std::uint64_t opcode)
+{
+    switch (set) {
+    case InstructionSet::A64:
+        return (opcode & 0x3FC00000) == 0x08400000;
+    case InstructionSet::A32:
+        return (opcode & 0x0F900EF0) == 0x01900E90;
+    default:
+        return (opcode & 0xFFF0) == 0xE850 || (opcode & 0x0040FFF0) == 0x0040E8D0;
+    }
+}
+
+}
+
 DecoderDriver::DecoderDriver(CoreState &coreState, Decoder &decoder, DecodeContext &pages,
                              std::unique_ptr<OpTranslator> translator)
     : coreState(coreState)
@@ -182,6 +199,8 @@ bool DecoderDriver::runSingleInstruction()
         return false;
     instruction.itState = coreState.getItState();
     instruction.ticks = coreState.getInstructionCost();
+    if (coreState.softwareStepActive) // who steps is told: the store that belongs to it will fail
+        coreState.exclusiveAccessFlag = isLoadExclusive(decoder.getInstructionSet(), instruction.opcode);
 
     singleCode.releaseAll();
     const std::uint64_t last = pc + instruction.size - 1;

@@ -16,7 +16,7 @@ using Input = V8DebugBackend::Input;
 enum Register : std::uint32_t { EDESR = 0x20, EDECR = 0x24, EDWAR = 0x30, DTRRX = 0x80, EDITR = 0x84, EDSCR = 0x88, DTRTX = 0x8C, EDRCR = 0x90, EDECCR = 0x98,
                                 OSLAR = 0x300, EDPRSR = 0x314, DBGBVR0 = 0x400, DBGBCR0 = 0x408, DBGWVR0 = 0x800, DBGWCR0 = 0x808 };
 constexpr std::uint32_t hasError = 1 << 6, haltingDebug = 1 << 14, memoryAccess = 1 << 20, isReady = 1 << 24;
-constexpr std::uint32_t running = 2, byBreakpoint = 0x07, byRequest = 0x13, byStep = 0x1B, byWatchpoint = 0x2B, byHlt = 0x2F, byException = 0x37;
+constexpr std::uint32_t running = 2, byBreakpoint = 0x07, byRequest = 0x13, byStep = 0x1B, byExclusiveStep = 0x1F, byWatchpoint = 0x2B, byHlt = 0x2F, byException = 0x37;
 
 // A debugger that works with the registers of the first core, while the machine runs now and then.
 struct ExternalDebugger {
@@ -175,6 +175,9 @@ TEST(Halting, EventsHaltTheCoreWhereTheyHappen)
         {"a breakpoint", [](auto &d) { d.write(DBGBVR0, loop + 8, 8); d.write(DBGBCR0, enabled); }, byBreakpoint, loop + 8},
         {"a watchpoint", [](auto &d) { d.write(DBGWVR0, counter, 8); d.write(DBGWCR0, watched); }, byWatchpoint, loop + 4},
         {"a step", [](auto &d) { d.halt(); d.core.restartAddress = loop + 4; d.write(EDECR, 4); d.restart(); }, byStep, loop + 8},
+        {"a step that begins an exclusive sequence",
+         [](auto &d) { const std::uint32_t ldxr = 0xC85F7C85; d.halt(); d.core.restartAddress = 0x7000; d.machine.write(0x7000, &ldxr, 4); d.write(EDECR, 4); d.restart(); },
+         byExclusiveStep, 0x7004},
         {"HLT", [](auto &d) { const std::uint32_t hlt = 0xD4400000; d.halt(); d.core.restartAddress = 0x7000; d.machine.write(0x7000, &hlt, 4); d.restart(); }, byHlt, 0x7000},
         {"an exception", [](auto &d) { const std::uint32_t svc = 0xD4000001; d.halt(); d.write(EDECCR, 1 << 5); d.core.restartAddress = 0x7000; d.machine.write(0x7000, &svc, 4); d.restart(); },
          byException, vectorsEL1 + fromSameLevel},

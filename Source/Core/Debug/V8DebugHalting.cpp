@@ -154,7 +154,7 @@ std::optional<DebugEvent> V8DebugBackend::findHaltRequest() const
     if (!isHaltingAllowed())
         return {};
     return pendingEvents & Reset         ? DebugEvent::ResetCatch
-           : pendingEvents & HaltingStep ? DebugEvent::HaltingStep
+           : pendingEvents & HaltingStep ? (core.exclusiveAccessFlag ? DebugEvent::LoadExclusiveStep : DebugEvent::HaltingStep)
            : pendingEvents & Exception   ? DebugEvent::ExceptionCatch
            : pendingEvents & OsUnlock    ? DebugEvent::OsUnlockCatch
                                          : DebugEvent::ExternalRequest;

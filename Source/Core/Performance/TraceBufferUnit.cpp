@@ -1,6 +1,7 @@
 #include "Core/Performance/TraceBufferUnit.h"
 
 #include "Bus/MemoryFaultInfo.h"
+#include "Core/Debug/V8DebugBackend.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/Bits.h"
@@ -49,6 +50,7 @@ private:
 
 TraceBufferUnit::TraceBufferUnit(CoreStateRuvel &core, kq::SimulationContext *context)
     : core(core)
+    , debug(*core.find<V8DebugBackend>())
     , ownership(core, {.isUsable = 24, .isOfRealm = 26, .isGuests = 24})
     , limitMask(~std::uint64_t{0} << core.features.log2SmallestGranule)
     , registry(context, registryName)
@@ -122,7 +124,7 @@ void TraceBufferUnit::contextChanged()
     if (state == Disabled && !hasBit(registers[TRBLIMITR], isEnabled))
         return;
     waitsForAcknowledgement = false;
-    if (!hasBit(registers[TRBLIMITR], isEnabled) || !ownership.isPresent(ownership.getOwner())) {
+    if (!hasBit(registers[TRBLIMITR], isEnabled) || !ownership.isPresent(ownership.getOwner()) || !debug.isSelfHostedTraceEnabled()) {
         if (std::exchange(state, Disabled) != Disabled)
             enable.drive(false);
         return;

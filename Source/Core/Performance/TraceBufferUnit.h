@@ -12,6 +12,7 @@
 #include <memory>
 
 class CoreStateRuvel;
+class V8DebugBackend;
 struct FaultInfo;
 
 // Writes what a trace unit from elsewhere records of a core to a buffer in the guest's memory. An exception level owns the
@@ -65,6 +66,7 @@ private:
     void raiseEvent(std::uint64_t exceptionClass, bool stops, std::uint64_t status);
 
     CoreStateRuvel &core;
+    const V8DebugBackend &debug;
     const BufferOwnership ownership;
     const std::uint64_t limitMask;
     kq::SharedInterfaceRegistry registry;

@@ -430,10 +430,12 @@ bool CoreStateRuvel::takeSoftwareStep()
         return true;
     if (cpsrWord & softwareStep || !debugBackend->isSoftwareStepEnabled())
         return false;
+    constexpr std::uint32_t steppedLoadExclusive = 1u << 24 | 1u << 6;
     memory->recordDebugEvent(pc);
     const FaultInfo &fault = memory->faultInfo();
     const ExceptionRoute route = routeAbort(fault);
-    pendingSyndrome = exceptionClass(route.level == currentLevelByte ? 0x33 : 0x32) | longInstruction | fault.getSyndrome(0);
+    pendingSyndrome = exceptionClass(route.level == currentLevelByte ? 0x33 : 0x32) | longInstruction | fault.getSyndrome(0)
+                      | (exclusiveAccessFlag ? steppedLoadExclusive : 0);
     takeUndefined(route);
     return true;
 }
