@@ -1,9 +1,16 @@
 #include "Core/Component/Core.h"
+#include "Debug/AttachedDebugger.h"
 #include "Framework/TraceListener.h"
+#include "Guest/GuestProgram.h"
 #include "Host/Machine.h"
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <functional>
+#include <map>
 #include <memory>
 #include <sstream>
 #include <string>
@@ -96,6 +103,106 @@ TEST(ExecutionSteps, BeginWithTheResetAndShowT32AsManualsDo)
     ASSERT_GE(log.steps.size(), 4u);
     EXPECT_TRUE(log.steps[0].starts_with("MARCH +1,") && log.steps[0].ends_with("to 400")) << "the reset: " << log.steps[0];
     EXPECT_EQ(std::vector(log.steps.begin() + 1, log.steps.begin() + 4), (std::vector<std::string>{"@400 f2412034/4, R0=1234", "@404 4601/2, R1=1234", "@406 b401/2, store 20000ffc/4, MSP=20000ffc"}));
+}
+
+using RegisterBytes = std::array<std::uint8_t, sizeof(zorvane::OskiReg_t::bytes)>;
+
+// A core's registers by name, but for those that time changes.
+std::map<std::string, RegisterBytes> registersOf(AttachedDebugger &debugger)
+{
+    std::map<std::string, RegisterBytes> values;
+    for (const zorvane::OskiRegInfo_t &info : debugger.registers()) {
+        const std::string name = info.name;
+        if (info.access != zorvane::OskiAccess::ReadWrite || name.find("CNT") != name.npos || name == "SEV_STATE" || name == "WFI_WAKEUP")
+            continue;
+        zorvane::OskiReg_t value;
+        value.number = info.number;
+        std::uint32_t done = 0;
+        debugger.target.OskiRegRead(1, &value, &done);
+        values.try_emplace(name, std::to_array(value.bytes));
+    }
+    return values;
+}
+
+// Does to a register what a step tells of it: "V1<127:64>" is the upper half of V1.
+void replayRegister(AttachedDebugger &debugger, const kq::TraceEvent &event)
+{
+    const std::string name = event.text("NAME"), part = name.substr(std::min(name.find('<'), name.size()));
+    zorvane::OskiReg_t reg;
+    reg.number = debugger.numberOf(name.substr(0, name.size() - part.size()));
+    std::uint32_t done = 0;
+    debugger.target.OskiRegRead(1, &reg, &done);
+    std::uint64_t value = 0;
+    std::uint8_t *const bytes = reg.bytes + (part == "<127:64>" ? sizeof value : 0);
+    std::memcpy(&value, bytes, sizeof value);
+    value = (value & event.number("PRES")) | event.number("VALUE");
+    std::memcpy(bytes, &value, sizeof value);
+    debugger.target.OskiRegWrite(1, &reg, &done);
+}
+
+// What the steps tell of registers and memory is all that a program changes, interrupts included.
+TEST(ExecutionSteps, LeadACopyOfTheMachineToTheSameState)
+{
+    constexpr SysRegEncoding vbar{3, 6, 12, 0, 0}, scr{3, 6, 1, 1, 0}, timerValue{3, 3, 14, 2, 0}, timerControl{3, 3, 14, 2, 1};
+    constexpr std::uint64_t prologue = 0x4000000, vectors = prologue + 0x1000, irqOfSameLevel = 0x280, timeBetween = 5000;
+    for (const char *program : {"/Guests/random/random-200.elf", "/Guests/float.elf"}) {
+        GuestProgram timer;
+        timer.at(prologue);
+        timer.set(vbar, vectors);
+        timer.set(scr, 0x403); // IRQs to EL3
+        timer.set(timerValue, timeBetween);
+        timer.set(timerControl, 1);
+        timer.word(0xD50342FF); // unmask IRQs
+        timer.branch(0);
+        timer.at(vectors + irqOfSameLevel);
+        timer.word(0xA9BF07E0); // stp x0, x1, [sp, #-16]!
+        timer.mov(0, timeBetween);
+        timer.msr(timerValue, 0);
+        timer.word(0xA8C107E0); // ldp x0, x1, [sp], #16
+        timer.eret();
+        const auto make = [&] {
+            auto machine = std::make_unique<host::Machine>("QOR_Sarnv8-A_MP", host::Settings{{"cpu0.RVBAR", std::to_string(prologue)}});
+            machine->load(QUORIN_ROOT + std::string(program));
+            timer.forEachByte([&](std::uint64_t address, std::uint8_t byte) {
+                if (address >= prologue)
+                    machine->write(address, &byte, 1);
+            });
+            return machine;
+        };
+        const auto machine = make(), copy = make();
+        AttachedDebugger debugger(*machine), replay(*copy);
+        unsigned interrupts = 0, steps = 0;
+        {
+            std::vector<std::unique_ptr<kq::TraceListener>> listeners;
+            const auto listen = [&](const char *source, std::function<void(const kq::TraceEvent &)> handler) {
+                listeners.push_back(std::make_unique<kq::TraceListener>(*machine->getCore().getTraceRegistry().FindTraceSource(source), std::move(handler)));
+            };
+            std::uint64_t next = 0;
+            listen("VALDO_INST", [&](const kq::TraceEvent &event) { next = event.number("PC") + event.number("OPCODE_SIZE"); });
+            listen("VALDO_EXC", [&](const kq::TraceEvent &event) { interrupts += event.number("VECTOR") == irqOfSameLevel; });
+            listen("VALDO_LS", [&](const kq::TraceEvent &event) {
+                if (!event.number("LOAD"))
+                    copy->write(event.number("PA"), event.bytes("DATA").data(), event.bytes("DATA").size());
+            });
+            listen("VALDO_REG", [&](const kq::TraceEvent &event) { replayRegister(replay, event); });
+            listen("VALDO_BR", [&](const kq::TraceEvent &event) { next = event.number("TARGET_PC"); });
+            listen("VALDO_STEP", [&](const kq::TraceEvent &) { ++steps; });
+            machine->run(100'000);
+            replay.write("PC", next);
+        }
+        EXPECT_GT(steps, 20'000u) << program;
+        EXPECT_GT(interrupts, 10u) << program;
+        const auto wanted = registersOf(debugger), got = registersOf(replay);
+        for (const auto &[name, value] : wanted)
+            EXPECT_EQ(got.at(name), value) << program << ' ' << name;
+        constexpr std::size_t piece = 0x100000;
+        std::vector<std::uint8_t> memory(piece), copied(piece);
+        for (std::uint64_t address = 0; address < machine->getRamSize(); address += piece) {
+            machine->read(address, memory.data(), piece);
+            copy->read(address, copied.data(), piece);
+            EXPECT_EQ(memory, copied) << program << ": somewhere from " << address;
+        }
+    }
 }
 
 }
