@@ -136,7 +136,7 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
     // Cores can have clocks of their own.
     for (unsigned core = 0; kq::Port *input = model->findPortIfExists("core_clk_in", core); ++core)
         kq::connectPorts(clock.findPort("clk_out"), *input);
-    const bool isMProfile = model->findPortIfExists("qxbus_m");
+    const bool isMProfile = model->findPortIfExists("stclk");
     ramEnd = isMProfile ? ramSizeOfMProfile : ramSize;
     // Not a memory of that size: it would repeat itself behind its end.
     kq::connectPorts(ramControl, ram.findPort("control"));
@@ -155,7 +155,8 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
     for (const auto &processorCore : dynamic_cast<ProcessorComponent &>(*model).getCores()) {
         auto &core = dynamic_cast<Core &>(*processorCore);
         if (!isMProfile && !core.getState().features.hasInterruptInterface)
-            kq::connectPorts(model->findPort("CNTPNSIRQ", cores.size()), model->findPort("irq", cores.size()));
+            if (kq::Port *const timer = model->findPortIfExists("CNTPNSIRQ", cores.size()))
+                kq::connectPorts(*timer, model->findPort("irq", cores.size()));
         cores.push_back(&core);
         // A core without semihosting has no exit codes to report.
         const auto listen = [&](const char *name, std::function<void(const TraceEvent &)> function,
@@ -182,7 +183,7 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
         kq::connectPorts(interruptController->busSide(), ram.findPort("qxbus_s"));
         kq::connectPorts(interruptController->memorySide(), ram.findPort("qxbus_s"));
     } else {
-        kq::connectPorts(model->findPort(isMProfile ? "qxbus_m" : "qxbus_m0"), ram.findPort("qxbus_s"));
+        kq::connectPorts(model->findPort(model->findPortIfExists("qxbus_m") ? "qxbus_m" : "qxbus_m0"), ram.findPort("qxbus_s"));
     }
 }
 

@@ -26,8 +26,10 @@
 #include "VGIC/GICWindows.h"
 #include "VGIC/VGIC_Component.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <stdexcept>
+#include <string_view>
 
 namespace {
 
@@ -62,6 +64,10 @@ constexpr struct {
     {"cp15sdisable2", &CoreResetInputs::cp15sdisable2},
     {"cryptodisable", &CoreResetInputs::cryptodisable},
 };
+
+// What a product that is no cluster has of the ports of each core.
+constexpr std::string_view portsOfSingleCore[]
+    = {"irq", "fiq", "reset", "cpuporeset", "vinithi", "teinit", "cfgend", "cp15sdisable", "pmuirq", "standbywfi"};
 
 // Outputs of each core's timers, in their order.
 constexpr const char *timerPorts[TimerComponent::TimerCount]
@@ -139,11 +145,16 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
 {
     const auto publishAll = [&](const char *architectureName, auto &ports) {
         const std::string name = profile ? profile->findPortAlias(architectureName) : architectureName;
+        if (profile && profile->isOfSingleCore) {
+            if (std::ranges::find(portsOfSingleCore, std::string_view(architectureName)) != std::end(portsOfSingleCore))
+                publishPeerPort(name, ports[0]);
+            return;
+        }
         for (std::uint32_t core = 0; core < ports.size(); ++core)
             publishPeerPortIndexed(name, ports[core], core);
     };
     publishPeerPort("clk_in", getClockInPort());
-    publishPeerPort("qxbus_m0", busMaster);
+    publishPeerPort(profile ? profile->findPortAlias("qxbus_m0") : "qxbus_m0", busMaster);
     publishPeerPort("qxbus_periph_m", peripheralMaster);
     publishPeerPort("ASTARTMP", peripheralStart);
     publishPeerPort("AENDMP", peripheralEnd);

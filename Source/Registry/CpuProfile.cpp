@@ -81,8 +81,8 @@ void CpuProfile::forEachPlace(const Cores &cores, Visit &&visit) const
 kq::ParameterMap CpuProfile::translate(const kq::ParameterMap &settings, const Cores &cores) const
 {
     kq::ParameterMap translated;
-    forEachPlace(cores, [&](const ParameterOverride &row, const std::string &prefix) {
-        if (const std::string given = prefix + row.offeredName(); settings.contains(given))
+    forEachPlace(isOfSingleCore ? Cores{} : cores, [&](const ParameterOverride &row, const std::string &prefix) {
+        if (const std::string given = (isOfSingleCore ? "" : prefix) + row.offeredName(); settings.contains(given))
             translated.setFrom(prefix + row.name, settings, given);
     });
     return translated;

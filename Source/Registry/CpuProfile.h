@@ -47,6 +47,9 @@ public:
 
     const std::string &getName() const { return name; }
 
+    // The product isn't a cluster but its only core, whose parameters and ports have names without a number.
+    bool isOfSingleCore = false;
+
     // The line for a parameter of the cluster (an empty path), a core ("cpu0") or a thread ("cpu0.thread1"); null for none.
     const ParameterOverride *findRow(const std::string &parameter, const std::string &path) const;
     // Changes a parameter to what the product offers; false when it doesn't offer it.

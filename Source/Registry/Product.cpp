@@ -27,6 +27,7 @@ constexpr CpuProfile::PortAlias
     ownResetInputs[] = {{"config64", "config64"}, {"rvbar", "rvbar"}}, // as the architecture calls them
     cacheResetInputs[] = {{"l1reset_disable", "dbgl1rstdisable"}, {"l2reset_disable", "l2rstdisable"}},
     snoopControlPorts[] = {{"irqs", "ints"}},
+    bluvoPorts[] = {{"qxbus_m0", "qxbus_m"}, {"cpuporeset", "poreset"}, {"teinit", "cfgte"}, {"cfgend", "cfgend0"}},
     sharedUnitInputs[] = {{"rvbar", "rvbaraddr"}, {"l2reset", "sporeset"}};
 
 class Catalogue {
@@ -115,6 +116,8 @@ public:
                    profile(&bexil, snoopControlRows, snoopControlPorts));
         addClassic({.name = "QOR_Pravo-Bexil", .maxCores = 1, .hasUnifiedTlb = true, .coreName = "QOR_Pravo-BexilUP", .words = "QOR PRAVOBEXILUP"},
                    profile(&bexil, uniprocessorRows));
+        addClassic({.name = "QOR_Pravo-Bluvo", .maxCores = 1, .isSingleCore = true, .coreName = "QOR_Pravo-Bluvo", .words = "QOR PRAVOBLUVO"},
+                   profile(&withLevel2, bluvoRows, bluvoPorts));
         for (const Product &product : products)
             all.push_back(&product);
     }
@@ -129,7 +132,9 @@ private:
     }
     void add(const Product::Facts &facts, const CpuProfile &values)
     {
-        products.emplace_back(Core::create, facts, profiles.emplace_back(facts.name, &values, std::span<const ParameterOverride>()));
+        CpuProfile &own = profiles.emplace_back(facts.name, &values, std::span<const ParameterOverride>());
+        own.isOfSingleCore = facts.isSingleCore;
+        products.emplace_back(Core::create, facts, own);
     }
 
     std::deque<CpuProfile> profiles; // they refer to each other

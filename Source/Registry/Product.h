@@ -20,6 +20,7 @@ public:
         std::uint32_t fewestCores = 0;
         bool hasSharedUnit = false;   // which joins the cores, each with a level 2 cache of its own
         bool hasUnifiedTlb = false;   // for instructions and data
+        bool isSingleCore = false;    // rather than a cluster
         bool isListed = true;         // among the products whose choices the architecture's model can take
         bool hasLockStep = false;     // two cores can work as one
         std::uint32_t threadsPerCore = 0; // when there are several

@@ -131,8 +131,15 @@ ModelParts TargetInfoV8ABase::getParts(const std::string &modelName, std::uint32
     if (hasClassicParameters())
         ofCore.add({ClassicCore, UnlistedCore});
 
-    ModelParts parts{{{texts.clusterName, "", texts.clusterDescription, "Cluster"}, "", std::move(ofCluster.rows)}};
-    for (std::uint32_t core = 0; core < coreCount; ++core)
+    ModelParts parts;
+    const bool isSingleCore = profile && profile->isOfSingleCore;
+    if (isSingleCore) {
+        ofCore.rows.insert(ofCore.rows.end(), ofCluster.rows.begin(), ofCluster.rows.end());
+        parts.push_back({{texts.coreName, "", texts.coreDescription, "Core", true}, "", std::move(ofCore.rows)});
+    } else {
+        parts.push_back({{texts.clusterName, "", texts.clusterDescription, "Cluster"}, "", std::move(ofCluster.rows)});
+    }
+    for (std::uint32_t core = 0; core < coreCount && !isSingleCore; ++core)
         parts.push_back({{texts.coreName, "core", texts.coreDescription, "Core", true}, "cpu" + std::to_string(core), ofCore.rows});
     for (std::uint32_t core = 0; core < coreCount; ++core)
         for (std::uint32_t thread = 0; thread < getThreadsPerCore(); ++thread) {

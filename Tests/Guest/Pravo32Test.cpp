@@ -60,11 +60,31 @@ TEST(Pravo32, IdentifiesItself)
         {"QOR_Pravo-BexilMP", "MIDR", {0, 0, 0, 0}, 0x5B0F9E10},
         {"QOR_Pravo-Bexil", "ID_MMFR0 of a single core", {0, 0, 1, 4}, 0x00100003},
         {"QOR_Pravo-DabroUP", "CTR", {0, 0, 0, 1}, 0x83038003},
+        {"QOR_Pravo-Bluvo", "MIDR", {0, 0, 0, 0}, 0x412FC081},
+        {"QOR_Pravo-Bluvo", "CCSIDR", {0, 1, 0, 0}, 0xE00FE01A},
+        {"QOR_Pravo-Bluvo", "CCSIDR of a small data cache", {0, 1, 0, 0}, 0xE007E01A, {{"l1_dcache-size", "16384"}}},
+        {"QOR_Pravo-Bluvo", "AIDR", {0, 1, 0, 7}, 0x41000005, {{"siliconID", "0x41000005"}}},
+        {"QOR_Pravo-Bluvo", "ACTLR", {1, 0, 0, 1}, 2},
         {"QOR_Pravo-Dimor", "a register of version 8", {1, 0, 3, 1}, undefined},
         {"QOR_Pravo-Dimor", "nothing", {15, 0, 7, 0}, undefined},
     };
     for (const auto &[model, name, reg, value, settings] : cases)
         EXPECT_EQ(valueOf(model, reg, settings), std::to_string(static_cast<std::int32_t>(value))) << name;
+}
+
+// Each security state switches the level 2 cache for itself.
+TEST(Pravo32, SharesAllButOneBitOfBluvosAuxiliaryControl)
+{
+    constexpr Cp15Encoding scr{1, 0, 1, 0}, actlr{1, 0, 0, 1};
+    constexpr std::uint32_t cpsToMonitor = 0xF1020016;
+    Kernel kernel;
+    kernel.word(cpsToMonitor);
+    kernel.set(actlr, 0xFFFFFFF9);
+    kernel.set(scr, 1);
+    kernel.isb();
+    kernel.mrc(4, actlr);
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Bluvo"), std::to_string(0xFFFFB));
 }
 
 TEST(Pravo32, LacksTheInstructionsOfVersion8)
@@ -78,6 +98,8 @@ TEST(Pravo32, LacksTheInstructionsOfVersion8)
         {"sdiv r0, r0, r0", 0xE710F010, true},
         {"sdiv r0, r0, r0", 0xE710F010, false, "QOR_Pravo-DabroUP"},
         {"vfma.f32 s0, s0, s0", 0xEEA00A00, false, "QOR_Pravo-DabroMP"},
+        {"vadd.f32 s0, s0, s0", 0xEE300A00, true, "QOR_Pravo-Bluvo"},
+        {"sdiv r0, r0, r0", 0xE710F010, false, "QOR_Pravo-Bluvo"},
         {"movw r0, #0", 0xE3000000, true, "QOR_Pravo-BexilMP"},
         {"vfma.f32 s0, s0, s0", 0xEEA00A00, true},
         {"lda r0, [r1]", 0xE1910C9F, false},

@@ -31,6 +31,9 @@ Pravo32Ports::Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &param
         lineLength.setValue.addBehaviour<&Pravo32Ports::onLineLength>(this);
         level2Reset.setValue.addBehaviour<&Pravo32Ports::onLevel2Reset>(this);
     }
+    if (traits.bit == Bluvo)
+        for (std::size_t port = 0; port < std::size(unusedNames); ++port)
+            cluster.publishPeerPort(unusedNames[port], unused[port]);
     cluster.publishPeerPort("cfgsdisable", lock);
     lock.setValue.addBehaviour<&Pravo32Ports::onLock>(this);
     for (std::uint32_t core = 0; core < maxCores && traits.interruptController; ++core) {

@@ -63,4 +63,8 @@ private:
     std::array<kq::Signal, maxCores> irqOutputs, fiqOutputs; // "irqout", "fiqout"
     kq::Signal lineLength;                                   // "iminln"
     kq::Signal level2Reset, lock;                            // "l2reset", "cfgsdisable"
+
+    // Bluvo has these for hosts to connect; nothing listens or speaks there.
+    static constexpr const char *unusedNames[] = {"bigendinit", "initram", "ubitinit", "cfgnmfi", "dmairq", "dmasirq", "dmaexterrirq"};
+    std::array<kq::Signal, std::size(unusedNames)> unused;
 };

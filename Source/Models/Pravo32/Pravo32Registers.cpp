@@ -29,6 +29,8 @@ struct Pravo32Registers::Row {
             std::uint32_t writable;
         };
         Opened opened[2] = {}; // but what bits of NSACR allow them to
+        std::uint32_t ownBits = 0;    // of each security state, whose others are common: it can write no more when it's Non-secure
+        std::uint32_t neededAccess = 0; // bits of NSACR without which the register is undefined for Non-secure software
         bool drivesCoherency = false; // bit 6: the core takes part in it
         std::uint32_t (Pravo32Registers::*ownRead)(std::uint32_t bank) const = nullptr;
         void (Pravo32Registers::*ownWrite)(std::uint32_t value, std::uint32_t bank) = nullptr;
@@ -123,6 +125,14 @@ public:
     {
         owner.write(row, value, bank);
         return AccessOutcome::Allowed;
+    }
+    AccessOutcome checkRead(std::uint32_t bank, bool isNonSecure, unsigned level) override
+    {
+        return isNonSecure && !owner.isOpen(row) ? AccessOutcome::Undefined : SystemRegister::checkRead(bank, isNonSecure, level);
+    }
+    AccessOutcome checkWrite(std::uint32_t bank, bool isNonSecure, unsigned level) override
+    {
+        return isNonSecure && !owner.isOpen(row) ? AccessOutcome::Undefined : SystemRegister::checkWrite(bank, isNonSecure, level);
     }
     bool isBanked() const override { return row.value.isBanked; }
 
@@ -230,6 +240,11 @@ Pravo32Registers::Cell &Pravo32Registers::cellOf(const Row &row)
     return (row.value.keep == Row::OfCluster ? first : *this).cells[&row - rows];
 }
 
+bool Pravo32Registers::isOpen(const Row &row) const
+{
+    return (row.value.neededAccess & ~nonSecureAccess) == 0;
+}
+
 std::uint32_t Pravo32Registers::read(const Row &row, std::uint32_t bank)
 {
     return row.value.ownRead ? (this->*row.value.ownRead)(bank) : cellOf(row).values[row.value.isBanked ? bank : 0];
@@ -242,12 +257,16 @@ void Pravo32Registers::write(const Row &row, std::uint32_t value, std::uint32_t 
     Cell &cell = cellOf(row);
     std::uint32_t writable = cell.writable;
     if (row.value.isSecure && state->nonSecure) {
-        writable = 0;
+        writable = row.value.ownBits;
         for (const auto &[bit, opened] : row.value.opened)
             writable |= nonSecureAccess >> bit & 1 ? cell.writable & opened : 0;
     }
     std::uint32_t &stored = cell.values[row.value.isBanked ? bank : 0];
     stored = (stored & ~writable) | (value & writable);
+    if (const std::uint32_t own = row.value.ownBits) {
+        std::uint32_t &other = cell.values[1 - bank];
+        other = (other & own) | (stored & ~own);
+    }
     if (row.value.drivesCoherency && onCoherency)
         onCoherency(stored >> 6 & 1);
 }

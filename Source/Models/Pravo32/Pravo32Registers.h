@@ -53,6 +53,8 @@ public:
     std::uint32_t readFilterEnd(std::uint32_t bank) const;
     void writeFilterEnd(std::uint32_t value, std::uint32_t bank);
 
+    // Whether Non-secure software may use the register now
+    bool isOpen(const Row &row) const;
     std::uint32_t read(const Row &row, std::uint32_t bank);
     void write(const Row &row, std::uint32_t value, std::uint32_t bank);
 

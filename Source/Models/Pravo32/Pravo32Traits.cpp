@@ -16,6 +16,8 @@ static constexpr std::uint32_t only32K[] = {0x8000}, from32K[] = {0x8000, 0x1000
 
 static constexpr std::uint32_t from16K[] = {0x8000, 0x4000, 0x10000};
 
+static constexpr std::uint32_t level1OfBluvo[] = {0x4000, 0x8000}, level2OfBluvo[] = {0x40000, 0x20000, 0x80000, 0x100000};
+
 using Identification = std::array<std::uint32_t, 12>;
 
 static constexpr Identification identifyDimor(std::uint32_t memory0, std::uint32_t memory1, std::uint32_t instructions4)
@@ -37,6 +39,10 @@ static constexpr Identification identifyBexil(std::uint32_t memory0)
     return {0x1231, 0x11, 0x02010444, memory0, 0x40000000, 0x01230000, 0x00102011, 0x00101111, 0x13112111, 0x21232041, 0x11112131, 0x00011142};
 }
 static constexpr Pravo32Traits::FloatingPoint floatingPointOfBexil{0x5B02A610, 0xFFF7009F, {0x10110222, 0x11111111}, {0x10110221, 0x11000000}, 3u << 30, 0xC000};
+
+static constexpr std::uint32_t midrOfBluvo = 0x412FC081;
+static constexpr Identification identificationOfBluvo{0x1131, 0x11, 0, 0x01100003, 0x20000000, 0x01202000, 0x211, 0x00101111, 0x13112111, 0x21232031, 0x11112131, 0x00011142};
+static constexpr Pravo32Traits::FloatingPoint floatingPointOfBluvo{0x410330C2, 0xFBF7009F, {0x11110222, 0x00011111}, {0x11110222, 0x00011111}, 0, 0};
 
 static constexpr Pravo32Traits products[] = {
     {.name = "QOR_Pravo-Dimor", .bit = pravo32::Dimor, .identification = identifyDimor(0x10201105, 0x20000000, 0x10011142), .revision = 0x10000,
@@ -63,6 +69,9 @@ static constexpr Pravo32Traits products[] = {
     {.name = "QOR_Pravo-Bexil", .bit = pravo32::BexilUP, .identification = identifyBexil(0x00100003), .revision = midrOfBexil, .cacheType = 0x80038003,
      .events = ~0u, .floatingPoint = floatingPointOfBexil, .nonSecureAccess = 0x40000, .instructionCacheSizes = from4K, .dataCacheSizes = from4K,
      .level2Sizes = {}},
+    {.name = "QOR_Pravo-Bluvo", .bit = pravo32::Bluvo, .identification = identificationOfBluvo, .revision = midrOfBluvo, .cacheType = 0x82048004,
+     .events = ~0u, .floatingPoint = floatingPointOfBluvo, .nonSecureAccess = 0x70000, .instructionCacheSizes = level1OfBluvo,
+     .dataCacheSizes = level1OfBluvo, .level2Sizes = level2OfBluvo},
 };
 
 const Pravo32Traits *findPravo32Traits(std::string_view name)
@@ -90,6 +99,12 @@ void Pravo32Traits::configure(const kq::ParameterMap &core, CoreFeatures &featur
     chooseSize(caches.dataCaches[0], dataCacheSizes);
     if (caches.dataCaches[1].present())
         chooseSize(caches.dataCaches[1], level2Sizes);
+    if (bit == pravo32::Bluvo) {
+        features.busMasterIdOverride = true;
+        features.busMasterIdOverrideValue = core.getUint32("master_id");
+        caches.dataCaches[0].writeAllocate = false;
+        caches.dataCaches[0].writeThrough = caches.dataCaches[1].writeThrough = true;
+    }
 
     // Who lacks vectors finds the bits that forbid them set.
     constexpr std::uint64_t coprocessors = 0xF00000, ofNonSecure = 0xC00;

@@ -19,7 +19,8 @@ using Pravo32Models = std::uint32_t;
 namespace pravo32 {
 
 enum : Pravo32Models {
-    Dimor = 1u << 0, Delso = 1u << 1, Dovra = 1u << 2, Bofra = 1u << 3, DabroMP = 1u << 4, DabroUP = 1u << 5, BexilMP = 1u << 6, BexilUP = 1u << 7
+    Dimor = 1u << 0, Delso = 1u << 1, Dovra = 1u << 2, Bofra = 1u << 3, DabroMP = 1u << 4, DabroUP = 1u << 5, BexilMP = 1u << 6, BexilUP = 1u << 7,
+    Bluvo = 1u << 8
 };
 
 constexpr Pravo32Models dimors = Dimor | Delso | Dovra | Bofra, dabros = DabroMP | DabroUP, bexils = BexilMP | BexilUP,
