@@ -438,6 +438,10 @@ void QorRuvelCluster::createInterruptController(const kq::ParameterMap &paramete
     style.hasSecurity = getCoreFeatures(0).hasEL3;
     interruptController = new VGIC_Component(colonQualifiedName("vgic"), "GICv2", getSimulationContext(), style);
     addChild(interruptController);
+    if (!pravo32) {
+        publishPeerPort("cfgsdisable", interruptController->findPort("cfgsdisable"));
+        publishPeerPort("l2reset", interruptController->findPort("reset_signal"));
+    }
     const auto isSet = [&](const char *ofProducts) { return parameters.contains(ofProducts) && parameters.getBool(ofProducts); };
     if (isSet("CFGSDISABLE"))
         interruptController->setLocked(true);

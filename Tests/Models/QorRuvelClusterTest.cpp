@@ -111,6 +111,12 @@ TEST_F(QorRuvelClusterTest, BothPathsOfEveryCoreReachTheClustersBus)
             EXPECT_EQ(qx::TestMaster(*core(i).state->memory->getBusPort(isData)).read32(0x1000), 1u) << i << isData;
 }
 
+TEST_F(QorRuvelClusterTest, LetsThePlatformLockAndResetItsInterruptController)
+{
+    build({{"internal_vgic", "1"}});
+    EXPECT_TRUE(cluster->findPortIfExists("cfgsdisable") && cluster->findPortIfExists("l2reset"));
+}
+
 TEST_F(QorRuvelClusterTest, HasABusOfItsOwnForPeripheralsAndOneForAccelerators)
 {
     build({{"has_peripheral_port", "1"}, {"periph_address_start", "0x10000000"}, {"periph_address_end", "0x20000000"}});
