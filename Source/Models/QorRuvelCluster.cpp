@@ -187,6 +187,10 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
     publishPeerPort("clusterid", clusterId);
     publishPeerPort(profile ? profile->findPortAlias("periphbase") : "periphbase", peripheralBase);
     publishPeerPort("event", event);
+    if (!pravo32) {
+        publishPeerPort("cfgsdisable", controllerLock);
+        publishPeerPort(profile ? profile->findPortAlias("l2reset") : "l2reset", level2Reset);
+    }
     publishPeerPort("clrexmonreq", clearMonitorsRequest);
     publishPeerPort("clrexmonack", clearMonitorsAcknowledge);
 
@@ -438,10 +442,8 @@ void QorRuvelCluster::createInterruptController(const kq::ParameterMap &paramete
     style.hasSecurity = getCoreFeatures(0).hasEL3;
     interruptController = new VGIC_Component(colonQualifiedName("vgic"), "GICv2", getSimulationContext(), style);
     addChild(interruptController);
-    if (!pravo32) {
-        publishPeerPort("cfgsdisable", interruptController->findPort("cfgsdisable"));
-        publishPeerPort("l2reset", interruptController->findPort("reset_signal"));
-    }
+    controllerLock.setValue.addBehaviour<&QorRuvelCluster::onControllerLock>(this);
+    level2Reset.setValue.addBehaviour<&QorRuvelCluster::onLevel2Reset>(this);
     const auto isSet = [&](const char *ofProducts) { return parameters.contains(ofProducts) && parameters.getBool(ofProducts); };
     if (isSet("CFGSDISABLE"))
         interruptController->setLocked(true);
@@ -463,6 +465,17 @@ void QorRuvelCluster::createInterruptController(const kq::ParameterMap &paramete
         for (std::uint32_t timer = 0; timer < TimerComponent::SecureHypPhysical; ++timer)
             timerInterrupts[timer][core].setValue.addOwnedBehaviour<&QorRuvelCluster::onTimerInterrupt>(this, timer * ClusterConfiguration::maxCores + core);
     }
+}
+
+void QorRuvelCluster::onControllerLock(kq::Signal::State level)
+{
+    interruptController->setLocked(level == kq::Signal::Set);
+}
+
+// The interrupt controller lies there, too.
+void QorRuvelCluster::onLevel2Reset(kq::Signal::State level)
+{
+    interruptController->setResetInput(level == kq::Signal::Set);
 }
 
 void QorRuvelCluster::onSharedInterrupt(std::uint32_t number, kq::Signal::State level)

@@ -89,6 +89,8 @@ private:
     void onTimerInterrupt(std::uint32_t timerAndCore, kq::Signal::State level);
     void onMonitorInterrupt(std::uint32_t core, kq::Signal::State level);
     void onSharedInterrupt(std::uint32_t number, kq::Signal::State level);
+    void onControllerLock(kq::Signal::State level);
+    void onLevel2Reset(kq::Signal::State level);
     void onRvbar(std::uint32_t core, std::uint64_t address);
     void onConfig64(std::uint32_t core, kq::Signal::State level);
     void onClusterId(std::uint32_t value);
@@ -116,6 +118,7 @@ private:
     const Pravo32Traits *const pravo32;                    // null unless the cores are 32-bit products
     std::unique_ptr<Pravo32Ports> pravo32Ports;            // the same
     std::array<kq::Signal, 480> sharedInterrupts;        // "irqs": most clusters have 224
+    kq::Signal controllerLock, level2Reset;              // "cfgsdisable", "l2reset": without a controller nobody listens
     std::array<GICv3::Comms, ClusterConfiguration::maxCores> redistributors; // "gicv3_redistributor_s"
     qx::Bus busMaster;                      // "qxbus_m0"
     std::unique_ptr<UtilityBus> utilityBus; // null for most products

@@ -114,7 +114,20 @@ TEST_F(QorRuvelClusterTest, BothPathsOfEveryCoreReachTheClustersBus)
 TEST_F(QorRuvelClusterTest, LetsThePlatformLockAndResetItsInterruptController)
 {
     build({{"internal_vgic", "1"}});
-    EXPECT_TRUE(cluster->findPortIfExists("cfgsdisable") && cluster->findPortIfExists("l2reset"));
+    constexpr std::uint64_t configuration = 0x13081C08; // GICD_ICFGR2
+    constexpr std::uint32_t levels = 0x55555555, edges = 0xFFFFFFFF;
+    qx::TestMaster software(*core(0).state->memory->getBusPort(true));
+    kq::Signal lock, reset;
+    kq::connectPorts(lock, cluster->findPort("cfgsdisable"));
+    kq::connectPorts(reset, cluster->findPort("l2reset"));
+
+    software.write32(configuration, edges);
+    lock.drive(true);
+    software.write32(configuration, levels);
+    EXPECT_EQ(software.read32(configuration), edges);
+    reset.drive(true);
+    reset.drive(false);
+    EXPECT_EQ(software.read32(configuration), levels);
 }
 
 TEST_F(QorRuvelClusterTest, HasABusOfItsOwnForPeripheralsAndOneForAccelerators)
