@@ -49,6 +49,7 @@ Cache::Cache(const std::string &instanceName, kq::SimulationContext *context, Tu
     lines.resize(configuration.geometry);
     traces.publish(registry);
     registerOskiInterface("", &registry);
+    control.populateOskiMap.addBehaviour<&Cache::populateOskiMap>(this);
     for (std::uint32_t port = 0; port < upstream.size(); ++port) {
         upstream[port].doReadAccess.addOwnedBehaviour<&Cache::access<qx::AccessRead>>(this, port);
         upstream[port].doWriteAccess.addOwnedBehaviour<&Cache::access<qx::AccessWrite>>(this, port);
@@ -205,8 +206,9 @@ void Cache::grant(qx::TransactionRecord &record, Line &line)
     record.granted = qx::AddressRange::sized(line.address.address(), configuration.geometry.lineLength);
     record.readHost = lines.dataOf(line);
     record.writeHost = line.isUnique && line.isDirty && !line.isWatched ? record.readHost : nullptr;
-    record.readLatency = configuration.latencies.readPerByte;
-    record.writeLatency = configuration.latencies.writePerByte;
+    const Latencies &latencies = configuration.latencies;
+    record.readLatency = latencies.readPerAccess ? latencies.readPerAccess / std::max(latencies.readWidth, 1u) : latencies.readPerByte;
+    record.writeLatency = latencies.writePerAccess ? latencies.writePerAccess / std::max(latencies.writeWidth, 1u) : latencies.writePerByte;
     line.isGranted = true;
 }
 

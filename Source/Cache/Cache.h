@@ -51,11 +51,13 @@ public:
         bool invalidates; // gives up lines, with what they hold unless it cleans
     };
     // The space is that of the software: 0 Secure, 1 Non-secure, 2 root, 3 realm. It reaches the lines that its owner may see.
+    static constexpr std::uint32_t everySpace = 2;
     void maintainAll(const Maintenance &operation, std::uint32_t space);
     void maintainSetWay(const Maintenance &operation, std::uint32_t set, std::uint32_t way, std::uint32_t space);
     void maintainAddress(const Maintenance &operation, SpaceAddress address);
 
     LineStore &getLines() { return lines; }
+    kq::ComponentTrace &getTraces() { return registry; }
     const Configuration &getConfiguration() const { return configuration; }
 
     kq::Signal lateAbort; // "imprecise_error": a line couldn't be written back

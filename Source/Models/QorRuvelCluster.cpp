@@ -8,6 +8,7 @@
 #include "Core/Performance/StatisticalProfilerUnit.h"
 #include "Core/Performance/TraceBufferUnit.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Debug/CacheView.h"
 #include "Framework/SimulationContext.h"
 #include "Framework/Version.h"
 #include "Memory/MemoryInterface.h"
@@ -97,10 +98,12 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
         debug = std::make_unique<ClusterDebug>(*this, shared, clusterNumCores);
     for (const auto &subcluster : subclusters)
         subcluster->createCoreModels();
+    listCaches();
 
     createInterruptController(shared);
     publishFeaturePort();
     publishPorts(profile);
+    publishMemoryPorts(profile, shared);
     publishPravo32Ports();
     for (std::uint32_t core = 0; core < clusterNumCores; ++core)
         connectCoreSignals(core);
@@ -158,7 +161,6 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
     publishPeerPort("qxbus_periph_m", peripheralMaster);
     publishPeerPort("ASTARTMP", peripheralStart);
     publishPeerPort("AENDMP", peripheralEnd);
-    publishPeerPort("acp_s", acceleratorSlave);
     for (std::size_t input = 0; input < std::size(coreInputs); ++input)
         publishAll(coreInputs[input].port, inputs[input]);
     for (std::size_t input = 0; input < std::size(resetInputs); ++input)
@@ -197,6 +199,31 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
     clusterId.setValue.addBehaviour<&QorRuvelCluster::onClusterId>(this);
     peripheralBase.setValue.addBehaviour<&QorRuvelCluster::onPeripheralBase>(this);
     clearMonitorsRequest.setValue.addBehaviour<&QorRuvelCluster::onClearExclusiveMonitors>(this);
+}
+
+// Other clusters hear of maintenance unless an input or a parameter says that they needn't.
+void QorRuvelCluster::publishMemoryPorts(const CpuProfile *profile, const kq::ParameterMap &parameters)
+{
+    const auto publish = [&](const char *name, kq::Port &port) { publishPeerPort(profile ? profile->findPortAlias(name) : name, port); };
+    publish("acp_s", acceleratorPort);
+    publish("virtio_s", devicePort);
+    kq::connectPorts(acceleratorPort, sharedUnit->findPort("acp_s"));
+    kq::connectPorts(devicePort, sharedUnit->findPort("virtio_s"));
+
+    enum { Inner, Outer, CacheMaintenance };
+    publish("broadcastinner", broadcasts[Inner]);
+    publish("broadcastouter", broadcasts[Outer]);
+    publish("broadcastcachemaint", broadcasts[CacheMaintenance]);
+    constexpr const char *joined = "broadcastinner_is_broadcastouter";
+    const bool areJoined = parameters.contains(joined) && parameters.getBool(joined);
+    domain.reachOthers(parameters.getBool(areJoined ? "BROADCASTOUTER" : "BROADCASTINNER"));
+    broadcasts[areJoined ? Outer : Inner].setValue.addBehaviour<[](InnerShareableDomain *domain, kq::Signal::State level) {
+        domain->reachOthers(level == kq::Signal::Set);
+    }>(&domain);
+
+    publish("l2flushreq", flushRequest);
+    publish("l2flushdone", flushDone);
+    flushRequest.setValue.addBehaviour<&QorRuvelCluster::onFlushRequest>(this);
 }
 
 void QorRuvelCluster::publishPravo32Ports()
@@ -331,11 +358,11 @@ void QorRuvelCluster::connectBuses()
     } else {
         kq::connectPorts(sharedUnit->busMaster, logger->findPort("qxbus_s"));
     }
-    kq::connectPorts(acceleratorSlave, sharedUnit->busMaster);
     if (pravo32Ports)
         pravo32Ports->connectBus(logger->findPort("qxbus_m"));
     else
         kq::connectPorts(logger->findPort("qxbus_m"), busMaster);
+    domain.addMasterPort(busMaster);
 }
 
 void QorRuvelCluster::interconnectHook()
@@ -377,6 +404,8 @@ void QorRuvelCluster::createUtilityBus()
 void QorRuvelCluster::reset(int level)
 {
     waitingCores = 0;
+    for (const auto &view : caches)
+        view->getCache().reset();
     ProcessorComponent::reset(level);
     if (debug)
         debug->reset();
@@ -410,21 +439,25 @@ void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serial
     if (pravo32Ports)
         pravo32Ports->serialize(*serializer);
     serializer->start_array("caches", nullptr);
-    const auto serializeCache = [&](cache::Cache &cache) {
+    for (const auto &view : caches) {
         serializer->start_object(nullptr);
-        cache.serialize(*serializer);
+        view->getCache().serialize(*serializer);
         serializer->end_object(nullptr);
-    };
-    for (const auto &subcluster : subclusters)
-        for (const auto &model : subcluster->getCoreModels())
-            for (cache::Cache *const cache : model->getMemory().getCaches())
-                serializeCache(*cache);
-    if (sharedUnit->getCache())
-        serializeCache(*sharedUnit->getCache());
+    }
     serializer->end_array("caches");
     serializer->field("waiting_cores", &waitingCores);
     if (debug)
         debug->serialize(*serializer);
+}
+
+void QorRuvelCluster::listCaches()
+{
+    for (const auto &subcluster : subclusters)
+        for (const auto &model : subcluster->getCoreModels())
+            for (cache::Cache *const cache : model->getMemory().getCaches())
+                caches.push_back(std::make_unique<CacheView>(*cache));
+    if (sharedUnit->getCache())
+        caches.push_back(std::make_unique<CacheView>(*sharedUnit->getCache()));
 }
 
 void QorRuvelCluster::createInterruptController(const kq::ParameterMap &parameters)
@@ -589,6 +622,16 @@ void QorRuvelCluster::onClearExclusiveMonitors(kq::Signal::State level)
             stateOf(core).sendEvent(EventSource::GlobalMonitor);
         }
     clearMonitorsAcknowledge.drive(level);
+}
+
+void QorRuvelCluster::onFlushRequest(kq::Signal::State level)
+{
+    if (level == kq::Signal::Set)
+        for (const auto &subcluster : subclusters)
+            for (const auto &model : subcluster->getCoreModels())
+                if (cache::Cache *const level2 = model->getMemory().getSharedCache())
+                    level2->maintainAll({.cleans = true, .invalidates = true}, cache::Cache::everySpace);
+    flushDone.drive(level);
 }
 
 void QorRuvelCluster::onStandbyWfi(std::uint32_t core, kq::Signal::State level)

@@ -21,6 +21,7 @@
 #include <string>
 #include <vector>
 
+class CacheView;
 class ClusterDebug;
 class QorRuvelPMU;
 class CoreStateRuvel;
@@ -73,7 +74,9 @@ private:
     void createCores(CoreFactory makeCore);
     void publishPorts(const CpuProfile *profile);
     void connectCoreSignals(std::uint32_t core);
+    void listCaches();
     void createInterruptController(const kq::ParameterMap &parameters);
+    void publishMemoryPorts(const CpuProfile *profile, const kq::ParameterMap &parameters);
     void publishPravo32Ports();
     void driveSignal(std::uint32_t core, CoreSignal signal, bool level);
     void connectMonitor(std::uint32_t core, QorRuvelPMU &monitor);
@@ -96,6 +99,7 @@ private:
     void onClusterId(std::uint32_t value);
     void onPeripheralBase(std::uint64_t address);
     void onClearExclusiveMonitors(kq::Signal::State level);
+    void onFlushRequest(kq::Signal::State level);
     void onStandbyWfi(std::uint32_t core, kq::Signal::State level);
 
     using CoreSignals = std::array<kq::Signal, ClusterConfiguration::maxCores>;
@@ -111,6 +115,7 @@ private:
     std::vector<std::unique_ptr<QorRuvelMPSubcluster>> subclusters;
     std::unique_ptr<ClusterDebug> debug;
     dxm::PYXBase *sharedUnit = nullptr;     // a child, as is "ext_bus"
+    std::vector<std::unique_ptr<CacheView>> caches; // those whose state is modelled
 
     VGIC_Component *interruptController = nullptr; // a child; null: that of the platform drives the cores' inputs
     std::unique_ptr<GICWindows> interruptControllerPages;
@@ -125,7 +130,9 @@ private:
     std::unique_ptr<PeripheralPort> peripheralPort; // null when the cluster has none
     qx::Bus peripheralMaster;               // "qxbus_periph_m"
     kq::ValuePort64 peripheralStart, peripheralEnd; // "ASTARTMP", "AENDMP"
-    qx::Bus acceleratorSlave;               // "acp_s": masters of the platform see memory as the cores do
+    qx::Bus acceleratorPort, devicePort;    // "acp_s", "virtio_s": devices that see what the cores' caches hold
+    std::array<kq::Signal, 3> broadcasts;   // "broadcastinner", "broadcastouter", "broadcastcachemaint"
+    kq::Signal flushRequest, flushDone;     // "l2flushreq", "l2flushdone"
     std::unique_ptr<CoreSignals[]> inputs;  // those of the table of inputs, in its order
     CoreSignals coherency;                  // "smpnamp": the core takes part in it
     std::array<kq::PChannel, ClusterConfiguration::maxCores> powerChannels; // "pchannel_core", of physical cores

@@ -1,10 +1,14 @@
+#include "Bus/TestMaster.h"
+#include "Debug/AttachedDebugger.h"
+#include "Framework/Component.h"
+#include "Framework/ComponentTrace.h"
 #include "Guest/LeveledProgram.h"
 
 #include <gtest/gtest.h>
 
 namespace {
 
-constexpr SysRegEncoding dcIvac{1, 0, 7, 6, 1}, dcCvac{1, 3, 7, 10, 1}, dcCsw{1, 0, 7, 10, 2}, dcCvau{1, 3, 7, 11, 1}, icIvau{1, 3, 7, 5, 1};
+constexpr SysRegEncoding dcIvac{1, 0, 7, 6, 1}, dcCvac{1, 3, 7, 10, 1}, dcCsw{1, 0, 7, 10, 2}, dcCisw{1, 0, 7, 14, 2}, dcCvau{1, 3, 7, 11, 1}, icIvau{1, 3, 7, 5, 1};
 constexpr std::uint64_t buffer = 0x200000;
 const host::Settings dataCaches{{"dcache-state_modelled", "1"}}, instructionCaches{{"icache-state_modelled", "1"}},
     allCaches{{"dcache-state_modelled", "1"}, {"icache-state_modelled", "1"}};
@@ -102,5 +106,108 @@ TEST(GuestCaches, ChangedCodeRunsOnceItIsInvalidated)
         program.add(6, 6, 5);
         program.exit(6);
         EXPECT_EQ(outcomeOf(program, test.settings), test.sum) << &test - cases;
+    }
+}
+
+TEST(GuestCaches, DevicesCanTakePart)
+{
+    using Attributes = qx::MemoryAttributes;
+    TranslatedProgram program;
+    program.mov(9, buffer);
+    program.mov(5, 7);
+    program.store(5, 9);
+    const std::uint64_t again = program.here();
+    program.load(6, 9);
+    program.subtract(6, 6, 5);
+    program.branchIfZero(6, again);
+    program.exit(6);
+    for (const char *const port : {"acp_s", "virtio_s"}) {
+        host::Machine machine("QOR_Sarnv8-A_MP", dataCaches);
+        program.loadInto(machine);
+        ASSERT_EQ(machine.run(50'000).end, host::Machine::Result::LimitReached);
+        qx::TestMaster device(machine.getModel().findPort(port));
+        constexpr std::uint32_t writeBack = Attributes::Bufferable | Attributes::Modifiable | Attributes::ReadAllocate | Attributes::WriteAllocate;
+        device.attributes.attributes = Attributes::NonSecure | Attributes::InnerShareable | writeBack << Attributes::outerShift | writeBack;
+        EXPECT_EQ(device.read32(buffer), 7u);
+        device.write32(buffer, 9);
+        EXPECT_EQ(machine.run(1'000'000).exitCode, 2) << port;
+    }
+}
+
+TEST(GuestCaches, PlatformsFlushTheSecondLevel)
+{
+    TranslatedProgram program;
+    program.mov(9, buffer);
+    program.mov(5, 7);
+    program.store(5, 9);
+    for (const std::uint64_t way : {0, 1}) {
+        program.mov(8, way << 31);
+        program.msr(dcCisw, 8);
+    }
+    program.exit(5);
+    host::Machine machine("QOR_Sarnv8-A_MP", dataCaches);
+    program.loadInto(machine);
+    EXPECT_EQ(machine.run(100'000).exitCode, 7);
+    const auto inMemory = [&] {
+        std::uint32_t value = 0;
+        machine.read(buffer, &value, sizeof value);
+        return value;
+    };
+    EXPECT_EQ(inMemory(), 0u);
+    kq::Signal flush;
+    kq::connectPorts(flush, machine.getModel().findPort("l2flushreq"));
+    flush.drive(kq::Signal::Set);
+    EXPECT_EQ(inMemory(), 7u);
+}
+
+TEST(GuestCaches, DebuggersSeeWhatTheyHold)
+{
+    TranslatedProgram program;
+    program.mov(9, buffer);
+    program.mov(5, 7);
+    program.store(5, 9);
+    program.mov(6, 100'000);
+    program.mov(8, 1);
+    const std::uint64_t loop = program.here();
+    program.subtract(6, 6, 8);
+    program.word(0xB5000000 | ((loop - program.here()) / 4 & 0x7FFFF) << 5 | 6); // cbnz x6
+    program.load(5, 9);
+    program.exit(5);
+    host::Machine machine("QOR_Sarnv8-A_MP", dataCaches);
+    program.loadInto(machine);
+    auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.cpu0.l1dcache")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+    std::uint64_t misses = 0;
+    traces.FindTraceSource("CACHE_WRITE_MISS")->RegisterCounter64(&misses);
+    ASSERT_EQ(machine.run(50'000).end, host::Machine::Result::LimitReached);
+    EXPECT_GT(misses, 0u);
+
+    AttachedDebugger cache(machine, "cluster.cpu0.l1dcache");
+    EXPECT_EQ(cache.readMemory(0, buffer), 7u);
+    bool isFound = false;
+    for (std::uint64_t way = 0; way < 2; ++way) {
+        cache.write("CACHE_SEL", 1ull << 60 | way << 32);
+        if (cache.read("CACHE_RET_PADDR") != buffer)
+            continue;
+        isFound = true;
+        EXPECT_EQ(cache.read("CACHE_RET_INDEX"), way << 32);
+        EXPECT_EQ(cache.read("CACHE_RET_VALID"), 1u);
+        EXPECT_EQ(cache.read("CACHE_RET_DIRTY"), 1u);
+        EXPECT_EQ(cache.read("CACHE_RET_DATA_0"), 7u);
+    }
+    EXPECT_TRUE(isFound);
+
+    // A core's debugger and its program agree.
+    constexpr std::uint32_t guest = 2;
+    AttachedDebugger core(machine);
+    EXPECT_EQ(core.readMemory(guest, buffer), 7u);
+    const std::uint64_t value = 9;
+    core.writeMemory(guest, buffer, &value, sizeof value);
+    EXPECT_EQ(core.readMemory(guest, buffer), 9u);
+    EXPECT_EQ(machine.run(1'000'000).exitCode, 9);
+
+    machine.getModel().control.reset(0);
+    for (std::uint64_t way = 0; way < 2; ++way) {
+        cache.write("CACHE_SEL", 1ull << 60 | way << 32);
+        EXPECT_EQ(cache.read("CACHE_RET_VALID"), 0u);
     }
 }

@@ -150,13 +150,12 @@ bool CacheLevels::maintainAddress(const CacheOperation &operation, std::uint64_t
 void CacheLevels::invalidateInstructions(const cache::SpaceAddress *line)
 {
     constexpr cache::Cache::Maintenance invalidation{.cleans = false, .invalidates = true};
-    constexpr std::uint32_t everySpace = 2;
     if (!instructionCache)
         return;
     if (line)
         instructionCache->maintainAddress(invalidation, *line);
     else
-        instructionCache->maintainAll(invalidation, everySpace);
+        instructionCache->maintainAll(invalidation, cache::Cache::everySpace);
 }
 
 CacheLevels::Place CacheLevels::placeOf(std::uint32_t setAndWay) const

@@ -16,10 +16,25 @@ void InnerShareableDomain::join(VMSA &core)
     core.getCacheLevels().setBroadcastTarget(*this);
 }
 
-void InnerShareableDomain::broadcastInstructionInvalidate(const cache::SpaceAddress *line)
+// --- Maintenance
+
+struct InnerShareableDomain::TlbMessage final : DVM::Message {
+    explicit TlbMessage(const TLBInvalidateData &data) : data(data) {}
+    const TLBInvalidateData &data;
+};
+
+struct InnerShareableDomain::InstructionMessage final : DVM::Message {
+    explicit InstructionMessage(const cache::SpaceAddress *line) : line(line) {}
+    const cache::SpaceAddress *const line; // null for all
+};
+
+void InnerShareableDomain::handle(const DVM::Message &message)
 {
-    for (VMSA *const core : cores)
-        core->getCacheLevels().invalidateInstructions(line);
+    if (const auto *const translations = dynamic_cast<const TlbMessage *>(&message))
+        for (VMSA *const core : cores)
+            core->invalidateTlbLocal(translations->data);
+    else if (const auto *const instructions = dynamic_cast<const InstructionMessage *>(&message))
+        invalidateInstructions(instructions->line);
 }
 
 void InnerShareableDomain::broadcastTlbInvalidate(const VMSA &source, const TLBInvalidateData &data)
@@ -27,7 +42,24 @@ void InnerShareableDomain::broadcastTlbInvalidate(const VMSA &source, const TLBI
     for (VMSA *const core : cores)
         if (core != &source)
             core->invalidateTlbLocal(data);
+    if (reachesOthers)
+        broadcast(TlbMessage(data));
 }
+
+void InnerShareableDomain::broadcastInstructionInvalidate(const cache::SpaceAddress *line)
+{
+    invalidateInstructions(line);
+    if (reachesOthers)
+        broadcast(InstructionMessage(line));
+}
+
+void InnerShareableDomain::invalidateInstructions(const cache::SpaceAddress *line)
+{
+    for (VMSA *const core : cores)
+        core->getCacheLevels().invalidateInstructions(line);
+}
+
+// --- Exclusive accesses
 
 InnerShareableDomain::Reservation &InnerShareableDomain::reservationOf(std::uint32_t masterId)
 {

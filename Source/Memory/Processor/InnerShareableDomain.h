@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Bus/DVM.h"
 #include "Cache/Turn.h"
 #include "Memory/Processor/CacheLevels.h"
 #include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
@@ -11,9 +12,9 @@
 struct TLBInvalidateData;
 class VMSA;
 
-// All cores that see the same memory in the same way, of whichever kind they are: maintenance by one reaches the others, and a
-// store-exclusive by one ends the reservations of the others.
-class InnerShareableDomain final : public cp::Serializable, public GlobalExclusiveMonitor, private BroadcastCacheMaintenance {
+// All cores of a cluster, of whichever kind they are: maintenance by one reaches the others, and a store-exclusive by one ends
+// the reservations of the others. Maintenance also reaches other clusters where the platform joins them.
+class InnerShareableDomain final : public cp::Serializable, public GlobalExclusiveMonitor, public DVM::Node, private BroadcastCacheMaintenance {
 public:
     static constexpr std::uint32_t maxCores = 16;
 
@@ -22,6 +23,8 @@ public:
     void join(VMSA &core);
     void broadcastTlbInvalidate(const VMSA &source, const TLBInvalidateData &data);
     void broadcastInstructionInvalidate(const cache::SpaceAddress *line) override;
+    // Whether other clusters hear of it, too.
+    void reachOthers(bool isWanted) { reachesOthers = isWanted; }
     // The caches of the cores, and those that they share, take turns.
     cache::Turn &getTurn() { return turn; }
 
@@ -31,6 +34,11 @@ public:
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
 private:
+    struct TlbMessage;
+    struct InstructionMessage;
+    void handle(const DVM::Message &message) override;
+    void invalidateInstructions(const cache::SpaceAddress *line);
+
     // The reservation of one core, a block of 64 bytes
     struct Reservation {
         std::uint32_t masterId = 0;
@@ -40,6 +48,7 @@ private:
     Reservation &reservationOf(std::uint32_t masterId);
 
     cache::Turn turn;
+    bool reachesOthers = true;
     std::vector<VMSA *> cores;
     std::array<Reservation, maxCores> reservations;
 };

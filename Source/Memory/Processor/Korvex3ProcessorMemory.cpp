@@ -22,9 +22,6 @@ Korvex3ProcessorMemory::Korvex3ProcessorMemory(kq::Component &owner, std::uint32
         isidePorts[core].setName(name + "iside");
         isidePorts[core].setParent(&owner);
     }
-    // Without a level that all cores share, accelerators take the way of the first one.
-    virtioPort.connectTo(dsidePorts[0]);
-    acpPort.connectTo(dsidePorts[0]);
 }
 
 Korvex3ProcessorMemory::~Korvex3ProcessorMemory() = default;
@@ -63,24 +60,4 @@ void Korvex3ProcessorMemory::setLevel3(cache::Cache *cache)
     for (const auto &core : cores)
         if (core)
             core->getVmsa().getCacheLevels().setDataCache(2, cache);
-}
-
-kq::Port *Korvex3ProcessorMemory::findPort(const std::string &name)
-{
-    const struct {
-        const char *name;
-        kq::Port *port;
-    } ports[] = {
-        {"virtio_s", &virtioPort},
-        {"acp_s", &acpPort},
-        {"broadcastinner", &broadcastInnerPort},
-        {"broadcastouter", &broadcastOuterPort},
-        {"broadcastcachemaint", &broadcastCacheMaintPort},
-        {"l2flushreq", &l2FlushReqPort},
-        {"l2flushdone", &l2FlushDonePort},
-    };
-    for (const auto &entry : ports)
-        if (name == entry.name)
-            return entry.port;
-    return nullptr;
 }

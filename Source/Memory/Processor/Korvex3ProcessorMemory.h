@@ -2,7 +2,6 @@
 
 #include "Bus/Bus.h"
 #include "Cache/Cache.h"
-#include "Framework/Signal.h"
 
 #include <array>
 #include <cstdint>
@@ -46,9 +45,6 @@ public:
     const std::vector<cache::Cache *> &getCaches() const { return caches; }
     // The third level is somebody else's.
     void setLevel3(cache::Cache *cache);
-    // A port for the owner to publish: "virtio_s", "acp_s", "broadcastinner", "broadcastouter", "broadcastcachemaint",
-    // "l2flushreq" or "l2flushdone"; null for other names.
-    kq::Port *findPort(const std::string &name);
 
     InnerShareableDomain &getDomain() { return domain; }
     // The geometry and latencies are those of the descriptor. The cache belongs to the owner.
@@ -58,8 +54,6 @@ private:
     kq::Component &owner;
     InnerShareableDomain &domain;
     std::array<qx::Bus, maxCores> dsidePorts, isidePorts;
-    qx::Bus virtioPort, acpPort;
-    kq::Signal broadcastInnerPort, broadcastOuterPort, broadcastCacheMaintPort, l2FlushReqPort, l2FlushDonePort;
     std::array<std::unique_ptr<ZQ3VMSAPerCoreMemory>, maxCores> cores;
     const std::uint32_t coreCount;
     cache::Cache *sharedCache = nullptr;

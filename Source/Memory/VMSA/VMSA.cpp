@@ -1,5 +1,6 @@
 #include "Memory/VMSA/VMSA.h"
 
+#include "Bus/MemoryCoreCallbackInterface.h"
 #include "Core/State/CoreState.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
@@ -876,6 +877,7 @@ void VMSA::maintainLine(qx::TransactionKind kind, const CacheLevels::Location &l
     qx::TransactionRecord record;
     record.requestKind = kind;
     accessPhysical<qx::AccessRead>(location.address, record, attributes);
+    coreCallback()->consumeTicks(record.elapsedTicks);
 }
 
 bool VMSA::translateAddress(const AtOperation &operation, std::uint64_t address, bool nonSecure, bool fromAArch32)

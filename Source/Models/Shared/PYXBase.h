@@ -46,8 +46,8 @@ public:
 };
 
 // The unit that the parameter "dxm_kind" asks for, "A" when absent. Throws when there is none of that
-// kind. Each core gets two of the unit's ports "qxbus_l3_s": number n and, for instructions, n + cores. The turn is that of
-// the cores' caches.
+// kind. Each core gets two of the unit's ports "qxbus_l3_s": number n and, for instructions, n + cores. Devices that share
+// memory with them have "acp_s" and "virtio_s". The turn is that of the cores' caches.
 std::unique_ptr<PYXBase> createPYXModule(const std::string &instanceName, kq::SimulationContext *context, cache::Turn &turn, std::uint32_t cores,
                                          const kq::ParameterMap &parameters);
 

@@ -16,14 +16,19 @@ PYXv1Module::PYXv1Module(const std::string &instanceName, kq::SimulationContext 
     if (parameters.getBool("dcache-state_modelled")) {
         const CacheDescriptor level3 = describeLevel3(parameters);
         cache = new cache::Cache(colonQualifiedName("l3_cache"), context, turn,
-                                 {.geometry = level3.geometry(), .upstreamPorts = 2 * cores, .latencies = level3.latencies});
+                                 {.geometry = level3.geometry(), .upstreamPorts = 2 * cores + 2, .latencies = level3.latencies});
         addChild(cache);
         kq::connectPorts(cache->findPort("downstream"), busMaster);
     }
+    const auto connect = [this](qx::Bus &port, std::uint32_t number) { kq::connectPorts(port, cache ? cache->findPort("upstream", number) : busMaster); };
     for (std::uint32_t port = 0; port < 2 * cores; ++port) {
-        kq::connectPorts(corePorts[port], cache ? cache->findPort("upstream", port) : busMaster);
+        connect(corePorts[port], port);
         publishPeerPortIndexed("qxbus_l3_s", corePorts[port], port);
     }
+    connect(acceleratorPort, 2 * cores);
+    connect(devicePort, 2 * cores + 1);
+    publishPeerPort("acp_s", acceleratorPort);
+    publishPeerPort("virtio_s", devicePort);
 }
 
 void PYXv1Module::simulationReset()

@@ -19,6 +19,7 @@ public:
 
 private:
     std::unique_ptr<qx::Bus[]> corePorts; // "qxbus_l3_s"
+    qx::Bus acceleratorPort, devicePort;  // "acp_s", "virtio_s"
     cache::Cache *cache = nullptr;        // a child
     std::uint8_t revision;
     std::uint32_t corePower[2] = {};      // bit n of entry b: bit b of core n's power register

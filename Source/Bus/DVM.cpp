@@ -1,0 +1,53 @@
+#include "Bus/DVM.h"
+
+#include "Bus/Bus.h"
+
+#include <algorithm>
+
+namespace DVM {
+
+void Node::addMasterPort(qx::Bus &port)
+{
+    port.discoverUpstreamParentDVMNodes.addBehaviour<[](Node *node, UpstreamVisitor *visitor) { visitor->visit(*node); }>(this);
+    masterPorts.push_back(&port);
+}
+
+void Node::addSlavePort(qx::Bus &port)
+{
+    port.discoverDownstreamChildDVMNodes.addBehaviour<[](Node *node, DownstreamVisitor *visitor) { visitor->visit(*node); }>(this);
+    slavePorts.push_back(&port);
+}
+
+void Node::visit(Node &node)
+{
+    if (&node != this && std::ranges::find(neighbours, &node) == neighbours.end())
+        neighbours.push_back(&node);
+}
+
+void Node::findNeighbours()
+{
+    knowsNeighbours = true;
+    for (qx::Bus *const port : masterPorts)
+        if (!port->discoverDownstreamChildDVMNodes.isUnbound())
+            port->discoverDownstreamChildDVMNodes(this);
+    for (qx::Bus *const port : slavePorts)
+        if (!port->discoverUpstreamParentDVMNodes.isUnbound())
+            port->discoverUpstreamParentDVMNodes(this);
+}
+
+void Node::passOn(const Message &message, const Node *sender)
+{
+    if (isPassingOn)
+        return;
+    if (!knowsNeighbours)
+        findNeighbours();
+    isPassingOn = true;
+    if (sender)
+        handle(message);
+    for (Node *const neighbour : neighbours)
+        if (neighbour != sender)
+            neighbour->passOn(message, this);
+    isPassingOn = false;
+}
+
+}

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <vector>
+
+namespace qx {
+class Bus;
+}
+
+// Maintenance that masters of one platform owe each other, such as clusters whose cores run the same system. It goes from unit
+// to unit beside the transactions.
+namespace DVM {
+
+class Node;
+
+// Receivers know by its type whether a message concerns them.
+class Message {
+public:
+    virtual ~Message() = default;
+};
+
+// What units tell their nodes to through a port: one for those below it, one for those above.
+class DownstreamVisitor {
+public:
+    virtual void visit(Node &node) = 0;
+
+protected:
+    ~DownstreamVisitor() = default;
+};
+class UpstreamVisitor {
+public:
+    virtual void visit(Node &node) = 0;
+
+protected:
+    ~UpstreamVisitor() = default;
+};
+
+// A unit that takes part. It finds its neighbours through its ports when it first has something for them.
+class Node : private DownstreamVisitor, private UpstreamVisitor {
+public:
+    void addMasterPort(qx::Bus &port);
+    void addSlavePort(qx::Bus &port);
+
+    // To all neighbours, and through them to everybody else.
+    void broadcast(const Message &message) { passOn(message, nullptr); }
+
+protected:
+    ~Node() = default;
+    // From another unit. Those that only join others have nothing to do.
+    virtual void handle(const Message &) {}
+
+private:
+    void passOn(const Message &message, const Node *sender);
+    void findNeighbours();
+    void visit(Node &node) override;
+
+    std::vector<qx::Bus *> masterPorts, slavePorts;
+    std::vector<Node *> neighbours;
+    bool knowsNeighbours = false;
+    bool isPassingOn = false; // a message that comes back has gone in a circle
+};
+
+}

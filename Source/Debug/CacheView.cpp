@@ -1,0 +1,122 @@
+#include "Debug/CacheView.h"
+
+#include "Cache/Cache.h"
+#include "Framework/SimulationContext.h"
+#include "Framework/Version.h"
+
+#include <cstring>
+
+using zorvane::OskiAccess;
+
+CacheView::CacheView(cache::Cache &cache)
+    : OskiBase(cache.getHierarchicalName(), cache.getSimulationContext() ? cache.getSimulationContext()->getHostComponent() : nullptr, cache.getTraces())
+    , cache(cache)
+    , data(cache.getLines().getGeometry().lineLength / sizeof(std::uint64_t))
+{
+    zorvane::copyText(features.targetName, cache.getName().c_str());
+    zorvane::copyText(features.targetVersion, quorinVersion);
+    if (cache.getLines().size()) {
+        addRegisters();
+        addMemory();
+    }
+    cache.unregisterOskiInterface("");
+    cache.registerOskiInterface("", this);
+}
+
+void CacheView::addRegisters()
+{
+    const auto functions = std::make_shared<RegisterFunctions>(RegisterFunctions{
+        .read = [this](std::uint32_t id, std::uint64_t *value) { return readRegister(id, *value); },
+        .write = [this](std::uint32_t, const std::uint64_t *value) { return select(*value); },
+    });
+    const auto add = [&](const std::string &name, const char *description, std::uint32_t id) {
+        return AddRegister({.name = name, .description = description, .groups = "INFO", .id = id, .width = 64,
+                            .access = id == Selection ? OskiAccess::ReadWrite : OskiAccess::ReadOnly, .functions = functions});
+    };
+    const auto addFields = [&](std::uint32_t reg, std::initializer_list<RegisterField> fields) {
+        for (const RegisterField &field : fields)
+            AddRegisterField(reg, field);
+    };
+    addFields(add("CACHE_INFO", "Basic attributes of the cache model", Info),
+              {{"CACHE_INFO_MAX_INDEX", "The maximum index of the cache model", 0, 60, ""}});
+    addFields(add("CACHE_SEL", "Cache Selection Register", Selection), {
+        {"CACHE_SEL_INDEX", "Internal cache index", 0, 60, ""},
+        {"CACHE_SEL_METHOD", "Cache selection method", 60, 4, "ByIndex,BySetWay"},
+    });
+    addFields(add("CACHE_RET_INDEX", "Returned the index of set and way", Place), {
+        {"CACHE_RET_SET", "The index of set", 0, 32, ""},
+        {"CACHE_RET_WAY", "The index of way", 32, 32, ""},
+    });
+    addFields(add("CACHE_RET_TAG", "Returned cache attribute register", Tag), {
+        {"CACHE_RET_LINE_SIZE", "Cache line size in bytes", 0, 8, ""},
+        {"CACHE_RET_NS", "Non-secure", 56, 1, ""},
+        {"CACHE_RET_SHARED", "Shared (NonShared, InnerShared, OuterShared)", 57, 2, ""},
+        {"CACHE_RET_DIRTY", "Cache line dirty", 59, 1, ""},
+        {"CACHE_RET_PAS1", "PAS[1]", 62, 1, ""},
+        {"CACHE_RET_VALID", "Return valid bit", 63, 1, ""},
+    });
+    add("CACHE_RET_PADDR", "Returned cache PADDR", Address);
+    for (std::uint32_t word = 0; word < data.size(); ++word)
+        add("CACHE_RET_DATA_" + std::to_string(word), "Cache line data return", Data + word);
+}
+
+void CacheView::addMemory()
+{
+    for (const bool nonSecure : {true, false}) {
+        const std::string name = cache.getHierarchicalName() + ".Cache contents" + (nonSecure ? "-NS" : "-S");
+        constexpr std::uint64_t last = (std::uint64_t{1} << 56) - 1;
+        const auto read = [this, nonSecure](std::uint64_t address, std::uint8_t *data, std::uint32_t size) {
+            return readContents({address, nonSecure, false}, data, size);
+        };
+        AddMemorySpace({.name = name, .description = name, .maxAddress = last, .blocks = {
+            {.name = name, .description = name, .start = 0, .end = last, .access = OskiAccess::ReadOnly, .accessWidths = {1, 2, 4, 8}, .read = read},
+        }});
+    }
+}
+
+CacheView::Status CacheView::readRegister(std::uint32_t id, std::uint64_t &value) const
+{
+    switch (id) {
+    case Info: value = cache.getLines().size() - 1; break;
+    case Selection: value = selection; break;
+    case Place: value = place; break;
+    case Tag: value = tag; break;
+    case Address: value = address; break;
+    default: value = data.at(id - Data);
+    }
+    return zorvane::OskiStatusOk;
+}
+
+// By index, way after way within a set, or by set and way as they are returned.
+CacheView::Status CacheView::select(std::uint64_t value)
+{
+    cache::LineStore &lines = cache.getLines();
+    const std::uint32_t ways = lines.getGeometry().ways, low = static_cast<std::uint32_t>(value), method = value >> 60;
+    selection = value;
+    if (method > 1)
+        return zorvane::OskiStatusUnknownCommand;
+    tag = 0;
+    const cache::Line *const line = method ? lines.at(low, value >> 32 & 0xFFF'FFFF) : lines.at(low / ways, low % ways);
+    if (!line)
+        return zorvane::OskiStatusBadArgument;
+    const std::uint32_t index = lines.indexOf(*line);
+    const std::uint64_t space = line->address.space();
+    const std::uint64_t shareability = !line->isShareable() ? 0 : line->shareability() == qx::MemoryAttributes::InnerShareable ? 1 : 2;
+    place = index / ways | std::uint64_t{index % ways} << 32;
+    tag = (lines.getGeometry().lineLength & 0xFF) | (space & 1) << 56 | shareability << 57 | std::uint64_t{line->isDirty} << 59 | space >> 1 << 62
+          | std::uint64_t{line->isValid} << 63;
+    address = line->address.address();
+    std::memcpy(data.data(), lines.dataOf(*line), data.size() * sizeof data[0]);
+    return zorvane::OskiStatusOk;
+}
+
+CacheView::Status CacheView::readContents(cache::SpaceAddress address, std::uint8_t *data, std::uint32_t size)
+{
+    cache::LineStore &lines = cache.getLines();
+    const cache::Line *const line = lines.find(address);
+    const std::uint64_t offset = address.address() % lines.getGeometry().lineLength;
+    if (!line || offset + size > lines.getGeometry().lineLength)
+        return zorvane::OskiStatusError;
+    std::memcpy(data, lines.dataOf(*line) + offset, size);
+    return zorvane::OskiStatusOk;
+}
