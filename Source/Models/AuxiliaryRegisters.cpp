@@ -29,18 +29,18 @@ void AuxiliaryRegisters::defineRegisters(const RegisterUnits &units)
         units.registers.addRuvelRegister(name, description, encoding.key(), std::move(reg));
     };
 
-    define("REVIDR_EL1", "Revision ID Register", {3, 0, 0, 0, 6},
+    define("REVIDR_EL1", "Revision ID", {3, 0, 0, 0, 6},
            simpleRegister<&AuxiliaryRegisters::readREVIDREl1>({units.state.accessControls().identificationTrap.get(), levels.readOnlyFromEL1.get(), traps.tid1.get(), registerTable::fineReadTrap<28>(units)}, this));
-    define("ACTLR_EL1", "Auxiliary Control Register (EL1)", {3, 0, 1, 0, 1},
+    define("ACTLR_EL1", "Auxiliary Control EL1", {3, 0, 1, 0, 1},
            auxiliaryControl<&AuxiliaryRegisters::actlrEl1>({levels.rwFromEL1.get(), traps.tacr.get()}, isWide));
     if (units.features.hasEL2)
-        define("ACTLR_EL2", "Auxiliary Control Register (EL2)", {3, 4, 1, 0, 1},
+        define("ACTLR_EL2", "Auxiliary Control EL2", {3, 4, 1, 0, 1},
                auxiliaryControl<&AuxiliaryRegisters::actlrEl2>({levels.rwFromEL2.get()}, isWide));
     else
-        define("ACTLR_EL2", "Auxiliary Control Register (EL2)", {3, 4, 1, 0, 1},
+        define("ACTLR_EL2", "Auxiliary Control EL2", {3, 4, 1, 0, 1},
                std::make_shared<RuvelSystemRegisterConst>(SystemRegisterAccessList{levels.rwFromEL2.get()}, 0));
     if (units.features.hasEL3)
-        define("ACTLR_EL3", "Auxiliary Control Register (EL3)", {3, 6, 1, 0, 1},
+        define("ACTLR_EL3", "Auxiliary Control EL3", {3, 6, 1, 0, 1},
                auxiliaryControl<&AuxiliaryRegisters::actlrEl3>({levels.rwFromEL3.get()}, isWide));
 }
 

@@ -206,8 +206,13 @@ TEST(RegisterTable, ZeroingIsReportedAsProhibitedWhereItTraps)
 
 TEST(RegisterTable, CoreWithoutEL2HasItsRegistersAsZero)
 {
-    CoreWithRegisters core([](CoreFeatures &features) { features.hasEL2 = false; });
+    constexpr SysRegEncoding vdisrEL2{3, 4, 12, 1, 1};
+    CoreWithRegisters core([](CoreFeatures &features) {
+        features.hasEL2 = false;
+        features.hasRasExtension = true;
+    });
     core.write(cptrEL2, ~0ull);
+    EXPECT_EQ(core.read(vdisrEL2), 0u);
     EXPECT_EQ(core.read(cptrEL2), 0u);
     EXPECT_EQ(core.read(pfr0EL1), 0x00FF1011u) << "AArch64 at EL0, EL1 and EL3, no floating point, no SIMD";
 }

@@ -231,9 +231,9 @@ void ProductRegisters::defineAuxiliaryControl(const RegisterUnits &units)
     static constexpr auto row = [](const char *name, const char *description, SysRegEncoding encoding, std::array<Rule *, 4> access) {
         return ProductRegister{.products = 0, .name = name, .description = description, .encoding = encoding, .access = access};
     };
-    static constexpr ProductRegister ofEL1 = row("ACTLR_EL1", "Auxiliary Control Register (EL1)", {3, 0, 1, 0, 1}, {el1, tacr}),
-                                     ofEL2 = row("ACTLR_EL2", "Auxiliary Control Register (EL2)", {3, 4, 1, 0, 1}, {el2}),
-                                     ofEL3 = row("ACTLR_EL3", "Auxiliary Control Register (EL3)", {3, 6, 1, 0, 1}, {el3});
+    static constexpr ProductRegister ofEL1 = row("ACTLR_EL1", "Auxiliary Control EL1", {3, 0, 1, 0, 1}, {el1, tacr}),
+                                     ofEL2 = row("ACTLR_EL2", "Auxiliary Control EL2", {3, 4, 1, 0, 1}, {el2}),
+                                     ofEL3 = row("ACTLR_EL3", "Auxiliary Control EL3", {3, 6, 1, 0, 1}, {el3});
     const auto define = [&](const ProductRegister &row, Cell &cell) {
         units.registers.addRuvelRegister(row.name, row.description, row.encoding.key(),
                                          std::make_shared<StoredRegister>(accessList(units, row.access), *this, row, cell));

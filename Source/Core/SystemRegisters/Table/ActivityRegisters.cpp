@@ -31,7 +31,7 @@ constexpr Row rows[] = {
     {"AMCG1IDR_EL0", "Activity Monitors Counter Identification Register", {3, 3, 13, 2, 6}, {el0Read, forUser, tamEl2, tamEl3}, unit<&Monitor::readAuxiliaryGroup, nullptr>, hasOffsets},
     {"AMCNTENCLR0_EL0", "Activity Monitor Count Enable Clear Register 0", {3, 3, 13, 2, 4}, {el0, highestWrites, forUser, tamEl2, tamEl3, fineActivityTrap<0>}, unit<&Monitor::readCountEnable, &Monitor::writeCountEnableClear, Monitor::Architected>},
     {"AMCNTENSET0_EL0", "Activity Monitors Count Enable Set Register 0", {3, 3, 13, 2, 5}, {el0, highestWrites, forUser, tamEl2, tamEl3, fineActivityTrap<0>}, unit<&Monitor::readCountEnable, &Monitor::writeCountEnableSet, Monitor::Architected>},
-    {"AMCNTENCLR1_EL0", "Activity Monitors Count Enable Clear Register 1", {3, 3, 13, 3, 0}, {el0, highestWrites, forUser, tamEl2, tamEl3, fineActivityTrap<17>}, unit<&Monitor::readCountEnable, &Monitor::writeCountEnableClear, Monitor::Auxiliary>, hasAuxiliary},
+    {"AMCNTENCLR1_EL0", "Activity Monitor Count Enable Clear Register 1", {3, 3, 13, 3, 0}, {el0, highestWrites, forUser, tamEl2, tamEl3, fineActivityTrap<17>}, unit<&Monitor::readCountEnable, &Monitor::writeCountEnableClear, Monitor::Auxiliary>, hasAuxiliary},
     {"AMCNTENSET1_EL0", "Activity Monitors Count Enable Set Register 1", {3, 3, 13, 3, 1}, {el0, highestWrites, forUser, tamEl2, tamEl3, fineActivityTrap<17>}, unit<&Monitor::readCountEnable, &Monitor::writeCountEnableSet, Monitor::Auxiliary>, hasAuxiliary},
 };
 

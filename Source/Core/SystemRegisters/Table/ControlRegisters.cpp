@@ -45,8 +45,8 @@ constexpr Row rows[] = {
     {"SCR_EL3", "Secure Configuration", {3, 6, 1, 1, 0}, {el3}, unit<&State::readScrEl3, &State::writeScrEl3>, hasEL3, scrFields, true},
     {"GPCCR_EL3", "Control register for Granule Protection Checks", {3, 6, 2, 1, 6}, {el3}, unit<&MemoryVMSAInterface::getGPCCR, &MemoryVMSAInterface::setGPCCR>, hasRealms, gpccrFields},
     {"GPTBR_EL3", "Control register for Granule Protection Table Base Address", {3, 6, 2, 1, 4}, {el3}, unit<&MemoryVMSAInterface::getGPTBR, &MemoryVMSAInterface::setGPTBR>, hasRealms, gptbrFields},
-    {"MDCR_EL3", "Monitor Debug Configuration", {3, 6, 1, 3, 1}, {el3}, unit<&State::readMdcrEl3, &State::writeMdcrEl3>, hasEL3},
-    {"SDER32_EL3", "AArch32 Secure Debug Enable Register", {3, 6, 1, 1, 1}, {el3}, unit<&State::getSder, &State::writeSder>, hasSecureAArch32},
+    {"MDCR_EL3", "Monitor Debug Ctrl", {3, 6, 1, 3, 1}, {el3}, unit<&State::readMdcrEl3, &State::writeMdcrEl3>, hasEL3},
+    {"SDER32_EL3", "Secure Debug Enable Register", {3, 6, 1, 1, 1}, {el3}, unit<&State::getSder, &State::writeSder>, hasSecureAArch32},
 };
 
 }

@@ -85,7 +85,7 @@ constexpr Row rows[] = {
     {"DBGDTRTX_EL0", "Data Transfer Registers (full duplex 32-bit)", {2, 3, 0, 5, 0}, {el0, tdccEl1, tda, tde, tdaEl3, tdccEl2, tdccEl3}, channel<&Debug::readDTRRX, &Debug::writeDTRTX, false>},
     {"DBGDTR_EL0", "Data Transfer Register (half duplex 64-bit)", {2, 3, 0, 4, 0}, {el0, tdccEl1, tda, tde, tdaEl3, tdccEl2, tdccEl3}, channel<&Debug::readDBGDTR, &Debug::writeDBGDTR, true>},
     {"DLR_EL0", "Debug Link Register", {3, 3, 4, 5, 1}, {el0}, ofRestart<&State::restartAddress>},
-    {"DSPSR_EL0", "Debug Saved Program Status Register", {3, 3, 4, 5, 0}, {el0}, ofRestart<&State::restartStatus>},
+    {"DSPSR_EL0", "Debug Saved Processor Status", {3, 3, 4, 5, 0}, {el0}, ofRestart<&State::restartStatus>},
     {"OSDTRRX_EL1", "OS Lock Data Receive Register", {2, 0, 0, 0, 2}, {el1, tde, tda, tdaEl3, tdccEl2, tdccEl3}, unit<&Debug::received, &Debug::received>},
     {"OSDTRTX_EL1", "OS Lock Data Transmit Register", {2, 0, 0, 3, 2}, {el1, tde, tda, tdaEl3, tdccEl2, tdccEl3}, unit<&Debug::sent, &Debug::sent>},
     {"OSECCR_EL1", "OS Lock Exception Catch Control Register", {2, 0, 0, 6, 2}, {el1, tde, tda, tdaEl3, fineDebugTrap<10>}, unit<&Debug::getOSECCR, &Debug::setOSECCR>},

@@ -19,6 +19,7 @@ bool hasErrors(const CoreFeatures &features) { return features.hasRasExtension; 
 bool hasErrorRecords(const CoreFeatures &features) { return features.errorRecords != nullptr; }
 bool hasErrorSelection(const CoreFeatures &features) { return features.hasErrorSelection; }
 bool hasMoreErrorRegisters(const CoreFeatures &features) { return features.hasMoreErrorRegisters; }
+bool hasNoGuests(const CoreFeatures &features) { return features.hasRasExtension && !features.hasEL2; }
 bool hasGuestErrors(const CoreFeatures &features) { return features.hasRasExtension && features.hasEL2; }
 bool hasRealms(const CoreFeatures &features) { return features.hasRealmManagement; }
 bool resetsIntoEL3(const CoreFeatures &features) { return features.hasEL3; }
@@ -53,12 +54,14 @@ constexpr Row rows[] = {
     {"ERXMISC1_EL1", "RAS Error Record Misc Register", {3, 0, 5, 5, 1}, {el1, terrEL2, terrEL3, fineTrap<45>}, unit<&Errors::readMisc, &Errors::writeMisc, 1>, hasErrorRecords},
     {"ERXMISC2_EL1", "RAS Error Record Misc Register", {3, 0, 5, 5, 2}, {el1, terrEL2, terrEL3, fineTrap<45>}, unit<&Errors::readMisc, &Errors::writeMisc, 2>, hasMoreErrorRegisters},
     {"ERXMISC3_EL1", "RAS Error Record Misc Register", {3, 0, 5, 5, 3}, {el1, terrEL2, terrEL3, fineTrap<45>}, unit<&Errors::readMisc, &Errors::writeMisc, 3>, hasMoreErrorRegisters},
-    {"ERXPFGF_EL1", "RAS Pseudo-fault Generation Feature Register", {3, 0, 5, 4, 4}, {el1Read, hcrFien, scrFien, injection, fineReadTrap<46>}, unit<&Errors::readInjectionFeatures, nullptr>, hasMoreErrorRegisters},
-    {"ERXPFGCTL_EL1", "RAS Pseudo-fault Generation control Register", {3, 0, 5, 4, 5}, {el1, hcrFien, scrFien, injection, fineTrap<47>}, unit<&Errors::readInjection, &Errors::writeInjection>, hasMoreErrorRegisters},
-    {"ERXPFGCDN_EL1", "RAS Pseudo-fault Generation countdown Register", {3, 0, 5, 4, 6}, {el1, hcrFien, scrFien, injection, fineTrap<48>}, unit<&Errors::readCountdown, &Errors::writeCountdown>, hasMoreErrorRegisters},
+    {"ERXPFGF_EL1", "RAS Pseudo-fault Generation Feature Register", {3, 0, 5, 4, 4}, {el1Read, injection, fineReadTrap<46>, hcrFien, scrFien}, unit<&Errors::readInjectionFeatures, nullptr>, hasMoreErrorRegisters},
+    {"ERXPFGCTL_EL1", "RAS Pseudo-fault Generation control Register", {3, 0, 5, 4, 5}, {el1, injection, fineTrap<47>, hcrFien, scrFien}, unit<&Errors::readInjection, &Errors::writeInjection>, hasMoreErrorRegisters},
+    {"ERXPFGCDN_EL1", "RAS Pseudo-fault Generation countdown Register", {3, 0, 5, 4, 6}, {el1, injection, fineTrap<48>, hcrFien, scrFien}, unit<&Errors::readCountdown, &Errors::writeCountdown>, hasMoreErrorRegisters},
     {"DISR_EL1", "RAS Deferred Interrupt Status", {3, 0, 12, 1, 1}, {el1}, unit<&State::readDisr, &State::writeDisr>, hasErrors},
     {"VDISR_EL2", "RAS Virtual Deferred Interrupt Status", {3, 4, 12, 1, 1}, {el2}, unit<&State::readVdisr, &State::writeVdisr>, hasGuestErrors},
     {"VSESR_EL2", "RAS Virtual SError Exception Syndrome", {3, 4, 5, 2, 3}, {el2}, unit<&State::readVsesr, &State::writeVsesr>, hasGuestErrors},
+    {"VDISR_EL2", "RAS Virtual Deferred Interrupt Status", {3, 4, 12, 1, 1}, {el2}, constant<0>, hasNoGuests},
+    {"VSESR_EL2", "RAS Virtual SError Exception Syndrome", {3, 4, 5, 2, 3}, {el2}, constant<0>, hasNoGuests},
 
     {"ISR_EL1", "Interrupt Status", {3, 0, 12, 1, 0}, {el1Read, fineReadTrap<18>}, unit<&State::readIsr, nullptr>},
     {"VBAR_EL1", "VBAR_EL1", {3, 0, 12, 0, 0}, {el1, nv1Trap, fineTrap<38>}, unit<&State::readVbar, &State::writeVbar, 1>},

@@ -12,18 +12,20 @@ using Traps = FineGrainedTraps;
 struct Bit {
     unsigned number;
     const char *name;
+    const char *trapped = nullptr; // where the name doesn't say it
+    const char *trappedWrites = trapped;
 };
 
 constexpr Bit registerBits[] = {
-    {0, "AFSR0_EL1"}, {1, "AFSR1_EL1"}, {2, "AIDR_EL1"}, {3, "AMAIR_EL1"}, {4, "APDAKeyHiLo_EL1"},
-    {5, "APDBKeyHiLo_EL1"}, {6, "APGAKeyHiLo_EL1"}, {7, "APIAKeyHiLo_EL1"}, {8, "APIBKeyHiLo_EL1"}, {9, "CCSIDR_EL1"},
+    {0, "AFSR0_EL1"}, {1, "AFSR1_EL1"}, {2, "AIDR_EL1"}, {3, "AMAIR_EL1"}, {4, "APDAKeyHiLo_EL1", "APDAKeyHi/Lo_EL1 to EL2"},
+    {5, "APDBKeyHiLo_EL1", "APDBKeyHi/Lo_EL1 to EL2"}, {6, "APGAKeyHiLo_EL1", "APGAKeyHi/Lo_EL1 to EL2"}, {7, "APIAKeyHiLo_EL1", "APIAKeyHi/Lo_EL1 to EL2"}, {8, "APIBKeyHiLo_EL1", "APIBKeyHi/Lo_EL1 to EL2"}, {9, "CCSIDR_EL1"},
     {10, "CLIDR_EL1"}, {11, "CONTEXTIDR_EL1"}, {12, "CPACR_EL1"}, {13, "CSSELR_EL1"}, {14, "CTR_EL0"},
     {15, "DCZID_EL0"}, {16, "ESR_EL1"}, {17, "FAR_EL1"}, {18, "ISR_EL1"}, {19, "LORC_EL1"}, {20, "LOREA_EL1"},
     {21, "LORID_EL1"}, {22, "LORN_EL1"}, {23, "LORSA_EL1"}, {24, "MAIR_EL1"}, {25, "MIDR_EL1"}, {26, "MPIDR_EL1"},
     {27, "PAR_EL1"}, {28, "REVIDR_EL1"}, {29, "SCTLR_EL1"}, {30, "SCXTNUM_EL1"}, {31, "SCXTNUM_EL0"}, {32, "TCR_EL1"},
     {33, "TPIDR_EL1"}, {34, "TPIDRRO_EL0"}, {35, "TPIDR_EL0"}, {36, "TTBR0_EL1"}, {37, "TTBR1_EL1"}, {38, "VBAR_EL1"},
-    {39, "ICC_IGRPENn_EL1"}, {40, "ERRIDR_EL1"}, {41, "ERRSELR_EL1"}, {42, "ERXFR_EL1"}, {43, "ERXCTLR_EL1"},
-    {44, "ERXSTATUS_EL1"}, {45, "ERXMISCn_EL1"}, {46, "ERXPFGF_EL1"}, {47, "ERXPFGCTL_EL1"},
+    {39, "ICC_IGRPENn_EL1", "ICC_IGRPEN<n>_EL1 to EL2"}, {40, "ERRIDR_EL1"}, {41, "ERRSELR_EL1"}, {42, "ERXFR_EL1"}, {43, "ERXCTLR_EL1"},
+    {44, "ERXSTATUS_EL1"}, {45, "ERXMISCn_EL1", "ERXMISC<n>_EL1 to EL2"}, {46, "ERXPFGF_EL1"}, {47, "ERXPFGCTL_EL1"},
     {48, "ERXPFGCDN_EL1"}, {49, "ERXADDR_EL1"}, {50, "ACCDATA_EL1"},
 };
 
@@ -37,25 +39,27 @@ constexpr Bit instructionBits[] = {
     {33, "TLBI VAALE1IS"}, {34, "TLBI RVAE1IS"}, {35, "TLBI RVAAE1IS"}, {36, "TLBI RVALE1IS"}, {37, "TLBI RVAALE1IS"},
     {38, "TLBI RVAE1"}, {39, "TLBI RVAAE1"}, {40, "TLBI RVALE1"}, {41, "TLBI RVAALE1"}, {42, "TLBI VMALLE1"},
     {43, "TLBI VAE1"}, {44, "TLBI ASIDE1"}, {45, "TLBI VAAE1"}, {46, "TLBI VALE1"}, {47, "TLBI VAALE1"},
-    {48, "CFP RCTX"}, {49, "DVP RCTX"}, {50, "CPP RCTX"}, {51, "ERET"}, {52, "SVC from EL0"}, {53, "SVC from EL1"},
-    {54, "DC CVAC"}, {55, "BRBINJ"}, {56, "BRBIALL"},
+    {48, "CFP RCTX"}, {49, "DVP RCTX"}, {50, "CPP RCTX"}, {51, "ERET", "ERET/ERETAA/ERETAB to EL2"}, {52, "SVC from EL0"}, {53, "SVC from EL1"},
+    {54, "DC CVAC"}, {55, "BRBINJ", "BRB INJ"}, {56, "BRBIALL", "BRB IALL"},
 };
 
 constexpr Bit debugBits[] = {
-    {0, "DBGBCRn_EL1"}, {1, "DBGBVRn_EL1"}, {2, "DBGWCRn_EL1"}, {3, "DBGWVRn_EL1"}, {4, "MDSCR_EL1"}, {5, "DBGCLAIM"},
+    {0, "DBGBCRn_EL1", "DBGBCR<0-15>_EL1 to EL2"}, {1, "DBGBVRn_EL1", "DBGBVR<0-15>_EL1 to EL2"}, {2, "DBGWCRn_EL1", "DBGWCR<0-15>_EL1 to EL2"}, {3, "DBGWVRn_EL1", "DBGWVR<0-15>_EL1 to EL2"}, {4, "MDSCR_EL1"}, {5, "DBGCLAIM", "DBGCLAIMCLR_EL1 and DBGCLAIMSET_EL1 to EL2"},
     {6, "DBGAUTHSTATUS_EL1"}, {7, "DBGPRCR_EL1"}, {8, "OSLAR_EL1"}, {9, "OSLSR_EL1"}, {10, "OSECCR_EL1"},
-    {11, "OSDLR_EL1"}, {12, "PMEVCNTRn_EL0"}, {13, "PMEVTYPERn_EL0"}, {14, "PMCCFILTR_EL0"}, {15, "PMCCNTR_EL0"},
-    {16, "PMCNTEN"}, {17, "PMINTEN"}, {18, "PMOVS"}, {19, "PMSELR_EL0"}, {20, "PMSWINC_EL0"}, {21, "PMCR_EL0"},
+    {11, "OSDLR_EL1"}, {12, "PMEVCNTRn_EL0"}, {13, "PMEVTYPERn_EL0", "PMEVTYPER<0-30>_EL0 and PMXEVTYPER_EL0 to EL2"}, {14, "PMCCFILTR_EL0"}, {15, "PMCCNTR_EL0"},
+    {16, "PMCNTEN", "PMCNTENCLR_EL1 and PMCNTENSET_EL1 to EL2"}, {17, "PMINTEN", "PMINTENCLR_EL1 and PMINTENSET_EL1 to EL2"}, {18, "PMOVS", "PVMOSCLR_EL0 and PVMOSSET_EL0 to EL2"}, {19, "PMSELR_EL0"}, {20, "PMSWINC_EL0"}, {21, "PMCR_EL0"},
     {22, "PMMIR_EL1"}, {23, "PMBLIMITR_EL1"}, {24, "PMBPTR_EL1"}, {25, "PMBSR_EL1"}, {26, "PMSCR_EL1"}, {27, "PMSEVFR_EL1"},
     {28, "PMSFCR_EL1"}, {29, "PMSICR_EL1"}, {30, "PMSIDR_EL1"}, {31, "PMSIRR_EL1"}, {32, "PMSLATFR_EL1"}, {49, "TRFCR_EL1"},
     {50, "TRBBASER_EL1"}, {51, "TRBIDR_EL1"}, {52, "TRBLIMITR_EL1"}, {53, "TRBMAR_EL1"}, {54, "TRBPTR_EL1"}, {55, "TRBSR_EL1"},
-    {56, "TRBTRG_EL1"}, {57, "PMUSERENR_EL0"}, {58, "PMCEIDN_EL0"}, {59, "BRBIDR"}, {60, "BRBCTL"}, {61, "BRBDATA"},
+    {56, "TRBTRG_EL1"}, {57, "PMUSERENR_EL0"}, {58, "PMCEIDN_EL0"}, {59, "BRBIDR", "BRBIDR0_EL1"}, {60, "BRBCTL", "BRBCR_EL1 and BRBFCR_EL1"},
+    {61, "BRBDATA", "BRBINF<n>_EL1, BRBINFINJ_EL1, BRBSRC<n>_EL1, BRBSRCINJ_EL1, BRBTGT<n>_EL1, BRBTGTINJ_EL1 and BRBTS_EL1",
+     "BRBINFINJ_EL1, BRBSRCINJ_EL1, BRBTGTINJ_EL1 and BRBTS_EL1"},
     {62, "PMSNEVFR_EL1"}, {63, "PMBIDR_EL1"},
 };
 
 constexpr Bit activityBits[] = {
-    {0, "AMCNTEN0"}, {1, "AMEVCNTR00_EL0"}, {2, "AMEVCNTR01_EL0"}, {3, "AMEVCNTR02_EL0"}, {4, "AMEVCNTR03_EL0"},
-    {17, "AMCNTEN1"},
+    {0, "AMCNTEN0", "AMCNTENCLR0_EL0 and AMCNTENSET0_EL0 to EL2"}, {1, "AMEVCNTR00_EL0"}, {2, "AMEVCNTR01_EL0"}, {3, "AMEVCNTR02_EL0"}, {4, "AMEVCNTR03_EL0"},
+    {17, "AMCNTEN1", "AMCNTENCLR1_EL0 and AMCNTENSET1_EL0 to EL2"},
     {18, "AMEVCNTR10_EL0"}, {19, "AMEVTYPER10_EL0"}, {20, "AMEVCNTR11_EL0"}, {21, "AMEVTYPER11_EL0"}, {22, "AMEVCNTR12_EL0"}, {23, "AMEVTYPER12_EL0"},
     {24, "AMEVCNTR13_EL0"}, {25, "AMEVTYPER13_EL0"}, {26, "AMEVCNTR14_EL0"}, {27, "AMEVTYPER14_EL0"}, {28, "AMEVCNTR15_EL0"}, {29, "AMEVTYPER15_EL0"},
     {30, "AMEVCNTR16_EL0"}, {31, "AMEVTYPER16_EL0"}, {32, "AMEVCNTR17_EL0"}, {33, "AMEVTYPER17_EL0"}, {34, "AMEVCNTR18_EL0"}, {35, "AMEVTYPER18_EL0"},
@@ -77,7 +81,8 @@ void defineTraps(const RegisterUnits &units, const char *name, const char *descr
         const bool whenClear = unit.trapsWhenClear(reg, bit.number);
         std::string field = bit.name;
         std::ranges::replace(field, ' ', '_');
-        trapRegister.addField({whenClear ? "n" + field : field, bit.number, 1, "Trap " + trapped + bit.name + " to EL2",
+        const char *const meant = reg == Traps::Writes || reg == Traps::DebugWrites ? bit.trappedWrites : bit.trapped;
+        trapRegister.addField({whenClear ? "n" + field : field, bit.number, 1, "Trap " + trapped + (meant ? meant : bit.name + std::string(" to EL2")),
                                whenClear ? "Trap enabled,Trap disabled" : "Trap disabled,Trap enabled"});
     }
 }

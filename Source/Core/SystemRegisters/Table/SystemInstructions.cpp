@@ -65,7 +65,7 @@ void guard(const RegisterUnits &units, RuvelSystemRegister &instruction, int fin
         instruction.addAccessRule(units.state.fineGrainedTraps->makeRule(FineGrainedTraps::None, FineGrainedTraps::Instructions, static_cast<unsigned>(fineTrap)));
 }
 
-RuvelSystemRegister &define(const RegisterUnits &units, const std::string &name, const char *description,
+RuvelSystemRegister &define(const RegisterUnits &units, const std::string &name, const std::string &description,
                             SysRegEncoding encoding, std::initializer_list<Rule *> rules, SystemInstruction::Operation operation)
 {
     return units.registers.addRuvelRegister(
@@ -79,6 +79,32 @@ Rule *levelOf(unsigned op1)
 }
 
 constexpr Rule *noEL2 = trap<&RuvelAccessControls::el3UndefIfNoEl2ForNsBitState>;
+
+std::string describe(const TlbiOperation &row)
+{
+    using enum TlbiOperation::Target;
+    const std::string range = row.isRange ? " range" : "", lastLevel = row.lastLevelOnly ? ", Last level" : "";
+    const std::string level = std::string(", EL") + (row.target == El2 ? '2' : row.target == El3 ? '3' : '1');
+    std::string text = "TLB Invalidate ";
+    if (row.target == Physical)
+        text += "by PA" + (row.isRange ? range + lastLevel : " all");
+    else if (row.target == Stage2)
+        text += "by Intermediate Physical Address" + range + ", Stage 2" + lastLevel + level;
+    else if (row.target == El1WithStage2)
+        text += "by VMID, All at Stage 1 and 2" + level;
+    else if (row.byAddress)
+        text += "by VA" + range + (row.target == El1 && !row.byAsid ? ", All ASID" : "") + lastLevel + level;
+    else if (row.byAsid)
+        text += "by ASID" + level;
+    else
+        text += (row.target == El1 ? "by VMID, All at stage 1" : "All") + level;
+    return text + (row.scope == TlbiOperation::InnerShareable ? ", Inner Shareable" : row.scope == TlbiOperation::OuterShareable ? ", Outer Shareable" : "");
+}
+
+std::string describe(const AtOperation &row)
+{
+    return std::string("Address translate ") + (row.withStage2 ? "S12" : "S1") + " EL" + std::to_string(row.exceptionLevel) + (row.obeysPan ? " with PAN" : "");
+}
 
 void defineTlbMaintenance(const RegisterUnits &units)
 {
@@ -94,7 +120,7 @@ void defineTlbMaintenance(const RegisterUnits &units)
         const bool ofEL1 = row.op1 == 0;
         const auto defineAt = [&](unsigned crn, const std::string &mnemonic) -> RuvelSystemRegister & {
             return define(
-                units, mnemonic + row.name, "TLB maintenance", {1, row.op1, crn, row.crm, row.op2},
+                units, mnemonic + row.name, describe(row), {1, row.op1, crn, row.crm, row.op2},
                 {levelOf(row.op1), ofEL1 ? ttlb : nullptr, ofEL1 ? scopeTrap : nullptr, row.target == TlbiOperation::El2 ? noEL2 : nullptr},
                 [&mmu = units.mmu, &row](std::uint64_t operand, bool nonSecure) {
                     mmu.maintainTlb(row, operand, nonSecure, false);
@@ -118,7 +144,7 @@ void defineAddressTranslation(const RegisterUnits &units)
         if (row.obeysPan && !units.features.translatesWithPan)
             continue;
         RuvelSystemRegister &instruction = define(
-            units, std::string("AT ") + row.name, "Address translation", {1, row.op1, 7, row.crm, row.op2},
+            units, std::string("AT ") + row.name, describe(row), {1, row.op1, 7, row.crm, row.op2},
             {levelOf(row.op1), row.op1 == 0 ? atTrap : nullptr, row.op1 == 4 ? noEL2 : nullptr},
             [&mmu = units.mmu, &state = units.state, &row](std::uint64_t address, bool nonSecure) {
                 state.rememberRegisters();
