@@ -2,7 +2,7 @@
 
 #include "GIC/Distributor.h"
 #include "GIC/ErrorRecords.h"
-#include "GIC/MessageOrder.h"
+#include "GIC/InterruptTranslationService.h"
 
 #include <algorithm>
 #include <bit>
@@ -784,6 +784,8 @@ void ChipLink::handleOrder(const Message &message)
         order.id = static_cast<std::uint32_t>(field(first, 28, 25));
         order.settings = {field(first, 18, 18) != 0, field(first, 17, 17) != 0, field(first, 19, 19) != 0, static_cast<std::uint8_t>(field(first, 23, 20) << 4)};
     }
+    if (translationService)
+        translationService->receivedOrder(order, number);
     distributor.carryOut(order);
     const auto source = static_cast<std::uint8_t>(field(first, 15, 12));
     send(source, {{OrderAnswer | std::uint64_t{kind} << 16 | std::uint64_t{source} << 28}, 4});

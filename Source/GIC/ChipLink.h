@@ -17,8 +17,9 @@ class SerializationInterface;
 namespace GICv3 {
 
 class Distributor;
+class InterruptTranslationService;
 class UnitMonitor;
-enum class UnitEvent : std::uint8_t;
+enum class UnitEvent : std::uint16_t;
 struct DistributorInterrupt;
 struct MessageOrder;
 
@@ -79,6 +80,8 @@ public:
     void sendSGI(std::uint64_t command, bool toAll);
     // Messages of devices, at a core by its number, which begins with that of its chip
     bool isElsewhere(std::uint32_t core) const;
+    // Hears of what others order.
+    void setTranslationService(const InterruptTranslationService &service) { translationService = &service; }
     void send(const MessageOrder &order);
     std::uint32_t numberOf(std::uint32_t core) const { return std::uint32_t{number} << configuration.coreNumberBits | (core & coreMask()); }
 
@@ -134,6 +137,7 @@ private:
     void leave();
 
     Distributor &distributor;
+    const InterruptTranslationService *translationService = nullptr;
     QXBusMaster &bus;
     const Configuration &configuration;
 

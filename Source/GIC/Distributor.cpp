@@ -81,6 +81,12 @@ bool Distributor::report(SoftwareError error, std::optional<std::uint64_t> infor
     return errorRecords != nullptr;
 }
 
+void Distributor::reportCommand(bool isExtra, std::uint32_t error) const
+{
+    if (errorRecords)
+        errorRecords->reportCommand(isExtra, error);
+}
+
 // --- Where interrupts go
 
 GroupFlags Distributor::enabledGroups() const
@@ -341,6 +347,12 @@ Redistributor *Distributor::coreOfNumber(std::uint32_t number) const
 {
     const auto found = std::ranges::find_if(redistributors, [&](const auto &core) { return numberOf(*core) == number; });
     return found == redistributors.end() ? nullptr : found->get();
+}
+
+bool Distributor::takesMessages(std::uint32_t number) const
+{
+    const Redistributor *const core = coreOfNumber(number);
+    return core && core->takesMessages();
 }
 
 bool Distributor::hasCore(std::uint32_t number) const

@@ -37,6 +37,7 @@ public:
     void setErrorRecords(ErrorRecords &records) { errorRecords = &records; }
     // Returns whether anybody records what software does wrong.
     bool report(SoftwareError error, std::optional<std::uint64_t> information = {}) const;
+    void reportCommand(bool isExtra, std::uint32_t error) const;
 
     // Before anything else, in the order of their frames.
     Redistributor &addRedistributor(std::uint32_t affinity, std::uint32_t number);
@@ -75,6 +76,8 @@ public:
 
     // By which software knows a core
     std::uint32_t numberOf(const Redistributor &core) const;
+    bool hasOwnCore(std::uint32_t number) const { return coreOfNumber(number) != nullptr; }
+    bool takesMessages(std::uint32_t number) const;
     // On this chip or another one that is there
     bool hasCore(std::uint32_t number) const;
     void carryOut(const MessageOrder &order);

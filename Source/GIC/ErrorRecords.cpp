@@ -44,22 +44,31 @@ void ErrorRecords::reset()
     isOpenToNonSecure = startsOpen;
 }
 
-// Software's own errors can always be recovered from.
 void ErrorRecords::report(SoftwareError error, std::optional<std::uint64_t> information)
 {
     using enum SoftwareError;
     constexpr unsigned illegalAccess = 14, illegalState = 15;
     constexpr SoftwareError accesses[] = {SGIWithoutTarget, InterruptOfNobody, WrongSharedInterrupt, EndOfInactive, SetWrongMessage, ClearWrongMessage, InvalidateWrongMessage};
-    constexpr ras::ErrorType type = ras::ErrorType::Restartable;
+    const unsigned kind = std::ranges::find(accesses, error) != std::end(accesses) ? illegalAccess : illegalState;
+    enter(records.front(), static_cast<unsigned>(error) << 8 | kind, information);
+}
 
-    ras::Record &record = records.front();
+void ErrorRecords::reportCommand(bool isExtra, std::uint32_t error)
+{
+    if (records.size() > ownRecords)
+        enter(records[ownRecords], isExtra << 8, error);
+}
+
+// Software's own errors can always be recovered from.
+void ErrorRecords::enter(ras::Record &record, unsigned code, std::optional<std::uint64_t> information)
+{
+    constexpr ras::ErrorType type = ras::ErrorType::Restartable;
     const ras::Outcome outcome = ras::meet(record.status & ras::Valid ? ras::typeOf(record.status) : ras::ErrorType::None, type, false);
     record.status = ras::withError(record.status, type, false) | ras::Valid | (outcome.overflows ? +ras::Overflow : 0);
     if (!outcome.replacesSyndrome)
         return;
-    const unsigned kind = std::ranges::find(accesses, error) != std::end(accesses) ? illegalAccess : illegalState;
     record.status &= ~std::uint64_t{ras::AddressValid | ras::MiscValid | ras::InBand | ras::Poisoned | ras::CodeMask};
-    record.status |= static_cast<unsigned>(error) << 8 | kind | (information ? +ras::MiscValid : 0);
+    record.status |= code | (information ? +ras::MiscValid : 0);
     record.address = 0;
     if (information) {
         std::ranges::fill(record.misc, 0);

@@ -56,6 +56,8 @@ public:
     void reset();
     void serialize(cp::SerializationInterface &serializer);
     void report(SoftwareError error, std::optional<std::uint64_t> information);
+    // Of a translation service's command, which the number tells with what was wrong
+    void reportCommand(bool isExtra, std::uint32_t error);
     // Software forbids others the records (GICD_SAC).
     void setOpen(bool toNonSecure) { isOpenToNonSecure = toNonSecure; }
     bool isOpen() const { return isOpenToNonSecure; }
@@ -67,6 +69,7 @@ private:
     static std::span<const qx::FrameRow<ErrorRecords>> registerRows();
     std::uint64_t readStates() const;
     void writeStatus(std::uint64_t value, const qx::RegisterAccess &access);
+    void enter(ras::Record &record, unsigned code, std::optional<std::uint64_t> information);
 
     const std::uint64_t features; // of all records
     const unsigned shownCount;    // what software is told

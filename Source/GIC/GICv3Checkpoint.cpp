@@ -252,12 +252,18 @@ void PendingInterruptTrackingSystem::serialize(SerializationInterface &serialize
 
 void InterruptTranslationService::serialize(SerializationInterface &serializer)
 {
-    serializer.field("Enabled", &enabled);
+    if (serializer.is_saving())
+        release(orders.size());
+    else
+        orders.clear();
+    serializer.field("GITS_CTLR", &control);
+    serializer.field("GITS_FCTLR", &functions);
+    serializer.field("Stalled", &isStalled);
+    serializer.field("Retry", &hasRetried);
     serializer.field("GITS_CBASER", &queue);
     serializer.field("GITS_CWRITER", &writeOffset);
     serializer.field("GITS_CREADR", &readOffset);
     arrayField(serializer, "GITS_BASER", tables);
-    serializer.field("ITSNumber", &number);
     serializer.field("GITS_STATUSR", &errors);
     serializer.field("GITS_UMSIR", &wrongMessage);
     serializePartition(serializer, "GITS_PARTIDR", partition);

@@ -41,8 +41,12 @@ GICv3IRI::GICv3IRI(const std::string &instanceName, kq::SimulationContext *conte
         distributor.setErrorRecords(*errorRecords);
     addRedistributors();
     for (std::uint32_t i = 0; i < configuration.translationServices; ++i)
-        translationServices.push_back(std::make_unique<InterruptTranslationService>(configuration, translationSettings, memory, distributor,
-                                                                                    [this](std::uint64_t target) { return findCore(target); }, translationServices));
+        translationServices.push_back(std::make_unique<InterruptTranslationService>(
+            configuration, translationSettings, memory, distributor,
+            InterruptTranslationService::Cores{[this](std::uint64_t target) { return findCore(target); }, [this](std::uint32_t core) { return addressOf(core); }},
+            translationServices, router));
+    if (distributor.getLink() && !translationServices.empty())
+        distributor.getLink()->setTranslationService(*translationServices.front());
     for (const bool isNonSecure : {false, true})
         for (unsigned number = 0; number < 8; ++number)
             try {
@@ -97,14 +101,19 @@ void GICv3IRI::showToTools()
         }
         kq::ComponentTrace sources;
     };
-    const auto addUnit = [this](const std::string &name, const char *type, const std::string &prefix, UnitMonitor &monitor, UnitEvent first, UnitEvent end,
-                                UnitMonitor::AffinityOf affinityOf = {}) {
+    const auto addEvents = [this](const std::string &name, const char *type, UnitMonitor &monitor, UnitEvent first, UnitEvent end) -> kq::ComponentTrace & {
         auto *const unit = new TracedUnit(name, getSimulationContext(), type);
         addChild(unit);
-        monitor.publish(unit->sources, prefix, std::move(affinityOf));
         monitor.publishEvents(unit->sources, first, end);
+        return unit->sources;
     };
-    constexpr UnitEvent firstOfDistributor{}, firstOfChips = UnitEvent::SecureChipRegister, firstOfRedistributor = UnitEvent::PrivateInputChanged, firstOfService = UnitEvent::CommandInt;
+    const auto addUnit = [&addEvents](const std::string &name, const char *type, const std::string &prefix, UnitMonitor &monitor, UnitEvent first, UnitEvent end,
+                                      UnitMonitor::AffinityOf affinityOf = {}) {
+        monitor.publish(addEvents(name, type, monitor, first, end), prefix, std::move(affinityOf));
+    };
+    constexpr UnitEvent firstOfDistributor{}, firstOfChips = UnitEvent::SecureChipRegister, firstOfRedistributor = UnitEvent::PrivateInputChanged, firstOfService = UnitEvent::CommandInt,
+                        firstOfLaterService = UnitEvent::CommandVSGI, firstOfRouter = UnitEvent::RouterVMOVPSynchronization, firstOfLaterRouter = UnitEvent::RouterVSGIInterruptForwarding;
+    const bool isLater = configuration.hasVirtualCoreTable;
     const auto &cores = distributor.getRedistributors();
     view.addUnit("GICD Registers", distributor.getRegisters(), [&cores] {
         std::vector<ControllerView::Owner> owners;
@@ -126,8 +135,9 @@ void GICv3IRI::showToTools()
     for (std::size_t i = 0; i < translationServices.size(); ++i) {
         const std::string name = "ITS" + std::to_string(i);
         view.addUnit("GITS Registers (" + name + ")", translationServices[i]->getRegisters());
-        addUnit(name, "GICv3InterruptTranslationService", "GICv3_ITS", translationServices[i]->getMonitor(), firstOfService, UnitEvent::Count);
+        addUnit(name, "GICv3InterruptTranslationService", "GICv3_ITS", translationServices[i]->getMonitor(), firstOfService, isLater ? firstOfRouter : firstOfLaterService);
     }
+    addEvents("router", "GICv4Router", router, firstOfRouter, isLater ? UnitEvent::Count : firstOfLaterRouter);
     if (errorRecords) {
         view.addUnit("GICT Registers", errorRecords->getRegisters());
         addUnit("ras", "GIC_RAS", "GIC_RAS", errorRecords->getMonitor(), UnitEvent::Count, UnitEvent::Count);
@@ -183,6 +193,13 @@ std::optional<std::uint32_t> GICv3IRI::findCore(std::uint64_t target) const
     if (target == 0 || address == redistributorAddresses.end())
         return std::nullopt;
     return distributor.numberOf(*distributor.getRedistributors()[address - redistributorAddresses.begin()]);
+}
+
+std::uint64_t GICv3IRI::addressOf(std::uint32_t core) const
+{
+    const auto &all = distributor.getRedistributors();
+    const auto found = std::ranges::find_if(all, [&](const auto &one) { return distributor.numberOf(*one) == core; });
+    return found == all.end() ? 0 : redistributorAddresses[found - all.begin()];
 }
 
 void GICv3IRI::resetAll()

@@ -64,6 +64,7 @@ private:
     void publishClusterPorts();
     void setChipId(std::uint32_t number);
     std::optional<std::uint32_t> findCore(std::uint64_t addressOrNumber) const;
+    std::uint64_t addressOf(std::uint32_t core) const;
 
     // --- Where registers lie
     using Access = std::function<bool(bool isWrite, std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &access)>;
@@ -93,6 +94,7 @@ private:
     QXBusMaster memory;
     const std::unique_ptr<ErrorRecords> errorRecords; // null without
     Distributor distributor;
+    UnitMonitor router; // of what translation services tell redistributors
     std::vector<std::unique_ptr<InterruptTranslationService>> translationServices;
     std::vector<std::unique_ptr<MessageFrame>> messageFrames;
     std::vector<std::uint64_t> redistributorAddresses; // in their order; 0: none

@@ -3,10 +3,12 @@
 #include "Core/Interrupts/Affinity.h"
 #include "Framework/ParameterMap.h"
 #include "GIC/Distributor.h"
-#include "GIC/MessageOrder.h"
 
 #include <algorithm>
+#include <string>
 #include <utility>
+
+// What software finds in a service's registers, and what becomes of devices' messages. TranslationCommands.cpp has the commands.
 
 namespace GICv3 {
 
@@ -14,43 +16,52 @@ namespace {
 
 constexpr std::uint64_t valid = 1ull << 63, twoLevels = 1ull << 62;
 constexpr std::uint64_t queueAddress = 0xFFFFFFFFF0000, implementedQueue = 0xB8EFFFFFFFFF0CFF;
-constexpr std::uint32_t offsetMask = 0xFFFE0, commandSize = 32, pageSize = 0x1000;
+constexpr std::uint32_t offsetMask = 0xFFFE0;
 constexpr std::uint64_t fixedTableFields = 0x071F000000000000; // type and size of entries
-
-enum Command : std::uint8_t {
-    MOVI = 0x01,
-    INT = 0x03,
-    CLEAR = 0x04,
-    SYNC = 0x05,
-    MAPD = 0x08,
-    MAPC = 0x09,
-    MAPTI = 0x0A,
-    MAPI = 0x0B,
-    INV = 0x0C,
-    INVALL = 0x0D,
-    MOVALL = 0x0E,
-    DISCARD = 0x0F,
-    VMOVI = 0x21,
-    VMOVP = 0x22,
-    VSGI = 0x23,
-    VSYNC = 0x25,
-    VMAPP = 0x29,
-    VMAPTI = 0x2A,
-    VMAPI = 0x2B,
-    VINVALL = 0x2D,
-    INVDB = 0x2E,
-};
-
-// Fields that several commands have
-using Words = std::array<std::uint64_t, 4>;
-std::uint32_t deviceOf(const Words &command) { return static_cast<std::uint32_t>(command[0] >> 32); }
-std::uint32_t eventOf(const Words &command) { return static_cast<std::uint32_t>(command[1]); }
-std::uint16_t collectionOf(const Words &command) { return static_cast<std::uint16_t>(command[2]); }
-std::uint16_t guestOf(const Words &command) { return static_cast<std::uint16_t>(command[1] >> 32); }
-std::uint32_t doorbellOf(const Words &command) { return static_cast<std::uint32_t>(command[2] >> 32); }
-std::uint64_t coreAddress(std::uint64_t word) { return word & 0xFFFFFFFFF0000; }
+constexpr std::uint32_t keptControl = 2; // software can write it, and it means nothing
 
 constexpr bool fits(std::uint64_t value, unsigned bits) { return value >> bits == 0; }
+
+constexpr std::uint64_t pageSizeOf(std::uint64_t table)
+{
+    constexpr std::uint64_t sizes[] = {0x1000, 0x4000, 0x10000, 0x10000};
+    return sizes[table >> 8 & 3];
+}
+
+constexpr std::uint64_t tableAddress(std::uint64_t table)
+{
+    return pageSizeOf(table) == 0x10000 ? (table & 0xFFFFFFFF0000) | (table & 0xF000) << 36 : table & 0xFFFFFFFFF000;
+}
+
+// By which trace tools know it
+std::uint32_t routingKindOf(const MessageOrder &order)
+{
+    const bool isForAll = order.id == 0, isSoftwareInterrupt = order.id < firstPrivate;
+    switch (order.kind) {
+    case MessageOrder::Set:
+        return 6;
+    case MessageOrder::Clear:
+        return 7;
+    case MessageOrder::Reload:
+        return isForAll ? 9 : 8;
+    case MessageOrder::Move:
+        return isForAll ? 11 : 10;
+    case MessageOrder::SetForGuest:
+        return isSoftwareInterrupt ? 0 : 12;
+    case MessageOrder::ClearForGuest:
+        return isSoftwareInterrupt ? 1 : 14;
+    case MessageOrder::ReloadForGuest:
+        return isForAll ? 16 : 15;
+    case MessageOrder::ConfigureGuest:
+        return 2;
+    case MessageOrder::MoveGuest:
+        return 4;
+    case MessageOrder::ReloadDoorbell:
+        return 23;
+    default:
+        return 3;
+    }
+}
 
 }
 
@@ -71,6 +82,11 @@ InterruptTranslationService::Settings::Settings(const kq::ParameterMap &paramete
     , movesGuestsForAll(parameters.getBool("ITS-vmovp-bit"))
     , sharedGuestTable(parameters.getUint32("ITS-shared-vPE-table") & 3)
     , guestTableOwners(parseAffinities(parameters.getString("common-vPE-table-affinity")).value_or(std::vector<std::uint32_t>{}))
+    , isPartOfDistributor(parameters.getBool("monolithic"))
+    , hasLocalErrors(parameters.getBool("local-SEIs"))
+    , recordsErrors(parameters.contains("has-ras") && parameters.getBool("has-ras"))
+    , delaysOrders(parameters.getBool("delay-ITS-accesses"))
+    , shownTables(parameters.getString("device") == "OrbEmber" ? 3 : parameters.getString("device") == "OrbCinder" || parameters.getString("device") == "OrbDaro" ? 2 : +tableCount)
     , errorReport(static_cast<ErrorReport>(std::min(parameters.getUint32("report-MSI-error-via-statusr"), 2u)))
 {
     for (unsigned i = 0; i < tableCount; ++i) {
@@ -79,13 +95,16 @@ InterruptTranslationService::Settings::Settings(const kq::ParameterMap &paramete
     }
 }
 
-InterruptTranslationService::InterruptTranslationService(const Configuration &configuration, const Settings &settings, QXBusMaster &memory, Distributor &distributor, FindCore findCore, const Services &all)
+InterruptTranslationService::InterruptTranslationService(const Configuration &configuration, const Settings &settings, QXBusMaster &memory, Distributor &distributor, Cores cores, const Services &all,
+                                                         const UnitMonitor &router)
     : configuration(configuration)
     , settings(settings)
     , memory(memory)
     , distributor(distributor)
-    , findCore(std::move(findCore))
+    , cores(std::move(cores))
     , all(all)
+    , router(router)
+    , control(configuration.hasVirtualMessages ? +keptControl : 0)
     , identification(configuration.translationId, 0x494, configuration.architecture())
     , frame(*this, registerRows(), &monitor)
 {
@@ -94,10 +113,11 @@ InterruptTranslationService::InterruptTranslationService(const Configuration &co
 
 void InterruptTranslationService::reset()
 {
-    enabled = false;
-    number = 0;
+    control &= keptControl;
     queue = 0;
     writeOffset = readOffset = 0;
+    isStalled = hasRetried = false;
+    orders.clear();
     for (unsigned i = 0; i < tableCount; ++i) {
         const auto &[type, bytes, isFlat] = settings.tables[i];
         tables[i] = type ? std::uint64_t{type} << 56 | std::uint64_t{(std::min(bytes, 256u) - 1) & 31} << 48 : 0;
@@ -107,11 +127,14 @@ void InterruptTranslationService::reset()
     partition = {};
 }
 
-std::optional<std::uint64_t> InterruptTranslationService::readMemory(std::uint64_t address)
+// As software wants the queue and the tables to be accessed
+qx::MemoryAttributes InterruptTranslationService::attributesOf(std::uint64_t base) const
 {
-    qx::MemoryAttributes attributes = QXBusMaster::usual;
+    const auto field = [base](unsigned lsb, unsigned width) { return static_cast<unsigned>(base >> lsb & ((1u << width) - 1)); };
+    qx::MemoryAttributes attributes = QXBusMaster::attributesOf(configuration.supportsShareability ? field(10, 2) : 0, field(59, 3),
+                                                                configuration.supportsOuterCacheability ? field(53, 3) : 0);
     configuration.partitionLabels.apply(attributes, partition);
-    return memory.read<std::uint64_t>(address, attributes);
+    return attributes;
 }
 
 // --- Registers
@@ -130,6 +153,7 @@ std::span<const qx::FrameRow<InterruptTranslationService>> InterruptTranslationS
     constexpr auto wide = [](const S &s, unsigned) { return s.settings.hasWideTranslater; };
     constexpr auto guestTable = [](const S &s, unsigned) { return s.configuration.hasVirtualCoreTable; };
     constexpr auto partitions = [](const S &s, unsigned) { return s.configuration.hasPartitions; };
+    constexpr auto hasTable = [](const S &s, unsigned index) { return index < s.settings.shownTables; };
     constexpr auto nothing = qx::constant<0>;
     constexpr auto ignore = [](S &, std::uint64_t, const Access &) {};
     constexpr auto translateWide = [](S &s, std::uint64_t value, const Access &access) {
@@ -138,7 +162,7 @@ std::span<const qx::FrameRow<InterruptTranslationService>> InterruptTranslationS
     };
 
     static constexpr qx::FrameRow<S> rows[] = {
-        {0x0000, "GITS_CTLR", [](S &s, const Access &) -> std::uint64_t { return s.enabled | s.number << 4 | std::uint64_t{s.isQuiescent()} << 31; }, qx::set<&S::writeControl>},
+        {0x0000, "GITS_CTLR", qx::get<&S::readControl>, qx::set<&S::writeControl>},
         {0x0004, "GITS_IIDR", implementation, nullptr, {.exists = isUsual}},
         {0x0008, "GITS_TYPER", qx::get<&S::readType>, nullptr, {.bytes = 8, .exists = isUsual}},
         {0x0004, "GITS_TYPER", qx::get<&S::readType>, nullptr, {.bytes = 8, .exists = isSwapped}},
@@ -146,15 +170,15 @@ std::span<const qx::FrameRow<InterruptTranslationService>> InterruptTranslationS
         {0x0014, "GITS_PARTIDR", [](S &s, const Access &) -> std::uint64_t { return s.partition.toRegister(); },
          [](S &s, std::uint64_t value, const Access &) { s.partition = s.configuration.partitionOf(static_cast<std::uint32_t>(value)); }, {.exists = partitions}},
         {0x0018, "GITS_MPIDR", qx::get<&S::readGuestTableOwner>, nullptr, {.exists = guestTable}},
-        {0x0020, "GITS_FCTLR", nothing, ignore, {.exists = later}},
+        {0x0020, "GITS_FCTLR", qx::get<&S::functions>, [](S &s, std::uint64_t value, const Access &) { s.functions = value & ~0x3FF8F400u; }, {.exists = later}},
         {0x0028, "GITS_OPR", nothing, ignore, {.bytes = 8, .exists = later}},
         {0x0030, "GITS_OPSR", nothing, nullptr, {.bytes = 8, .exists = later}},
         {0x0040, "GITS_STATUSR", qx::get<&S::errors>, qx::set<&S::writeErrors>, {.merging = Zero, .exists = reportsErrors}},
         {0x0048, "GITS_UMSIR", qx::get<&S::wrongMessage>, nullptr, {.bytes = 8, .exists = reportsErrors}},
         {0x0080, "GITS_CBASER", qx::get<&S::queue>, qx::set<&S::writeQueue>, {.bytes = 8}},
-        {0x0088, "GITS_CWRITER", qx::get<&S::writeOffset>, qx::set<&S::writeQueueEnd>, {.bytes = 8}},
-        {0x0090, "GITS_CREADR", qx::get<&S::readOffset>, nullptr, {.bytes = 8}},
-        {0x0100, "GITS_BASER#", qx::get<&S::tables>, [](S &s, std::uint64_t value, const Access &access) { s.writeTable(access.index, value); }, {.count = tableCount, .bytes = 8}},
+        {0x0088, "GITS_CWRITER", [](S &s, const Access &) -> std::uint64_t { return s.writeOffset | s.hasRetried; }, qx::set<&S::writeQueueEnd>, {.bytes = 8}},
+        {0x0090, "GITS_CREADR", [](S &s, const Access &) -> std::uint64_t { return s.readOffset | s.isStalled; }, nullptr, {.bytes = 8}},
+        {0x0100, "GITS_BASER#", qx::get<&S::tables>, [](S &s, std::uint64_t value, const Access &access) { s.writeTable(access.index, value); }, {.count = tableCount, .bytes = 8, .exists = hasTable}},
         {0xF000, "GITS_CFGID", nothing, nullptr, {.exists = later}},
         identificationRegisters<S, &S::identification>(0xFFD0, "GITS_PIDR#", 4),
         identificationRegisters<S, &S::identification>(0xFFE0, "GITS_PIDR#", 0),
@@ -173,8 +197,8 @@ std::uint64_t InterruptTranslationService::readType() const
 {
     const Settings &s = settings;
     constexpr std::uint64_t physical = 1;
-    return physical | configuration.hasVirtualMessages << 1 | s.countsOwnCollections << 2 | ((s.entrySize - 1) & 15) << 4 | (s.eventBits - 1) << 8
-         | (s.deviceBits - 1) << 13 | s.findsCoresByAddress << 19 | std::uint64_t{s.ownCollections} << 24
+    return physical | configuration.hasVirtualMessages << 1 | s.countsOwnCollections << 2 | !s.isPartOfDistributor << 3 | ((s.entrySize - 1) & 15) << 4 | (s.eventBits - 1) << 8
+         | (s.deviceBits - 1) << 13 | s.hasLocalErrors << 18 | s.findsCoresByAddress << 19 | std::uint64_t{s.ownCollections} << 24
          | std::uint64_t{s.collectionBits ? s.collectionBits - 1 : 0} << 32 | std::uint64_t{s.collectionBits != 0} << 36
          | std::uint64_t{s.movesGuestsForAll} << 37 | std::uint64_t{configuration.hasPartitions} << 38 | std::uint64_t{configuration.hasVirtualCoreTable} << 39 | std::uint64_t{configuration.hasVirtualCoreTable} << 40
          | std::uint64_t{configuration.hasVirtualCoreTable ? s.sharedGuestTable : 0} << 41 | std::uint64_t{configuration.hasVirtualCoreTable && configuration.hasNoIndividualDoorbells} << 43
@@ -189,50 +213,103 @@ std::uint32_t InterruptTranslationService::readGuestTableOwner() const
     return index < settings.guestTableOwners.size() ? settings.guestTableOwners[index] & levels[settings.sharedGuestTable] : 0;
 }
 
+bool InterruptTranslationService::hasCommands() const
+{
+    return queue & valid && readOffset != writeOffset && writeOffset < queueSize() && !isStalled;
+}
+
+bool InterruptTranslationService::isQuiescent() const
+{
+    constexpr std::uint32_t staysBusy = 1 << 30;
+    return !isEnabled() && !hasCommands() && orders.empty() && !(functions & staysBusy);
+}
+
+// Software that waits for the service sends off what waits here.
+std::uint32_t InterruptTranslationService::readControl(const qx::RegisterAccess &access)
+{
+    const std::uint32_t value = control | std::uint32_t{isQuiescent()} << 31;
+    if (!access.isDebugger)
+        release(orders.size());
+    return value;
+}
+
 void InterruptTranslationService::writeControl(std::uint32_t value)
 {
-    enabled = value & 1;
-    if (configuration.hasVirtualMessages)
-        number = value >> 4 & 15;
+    constexpr std::uint32_t errorInterruptOn = 1 << 8, numberField = 0xF0;
+    const bool wasEnabled = isEnabled(), isVersion4 = configuration.hasVirtualMessages;
+    const std::uint32_t wanted = value & (0x80000000 | errorInterruptOn | keptControl | 1 | (isVersion4 ? numberField : 0));
+    if (isVersion4 && !isQuiescent() && (wanted >> 4 & 15) != number())
+        monitor.fire(UnitEvent::GITSCTLRUnpredWrite, wasEnabled, isQuiescent(), number(), wanted);
+    control = wanted & ~(0x80000000 | (settings.errorReport == Settings::WithInterrupt ? 0 : errorInterruptOn));
+    if (!isEnabled() || wasEnabled)
+        return;
+    for (const TableType type : {Devices, Collections, VirtualCores})
+        if (const unsigned table = tableOf(type); table != tableCount && !(tables[table] & valid) && (type != VirtualCores || isVersion4))
+            monitor.fire(UnitEvent::NoTableAtEnable, table, type);
     processCommands();
 }
 
 void InterruptTranslationService::writeQueue(std::uint64_t value)
 {
     if (!isQuiescent())
-        return;
-    queue = value & implementedQueue;
+        return monitor.fire(UnitEvent::WriteIgnoredBusy, value, "GITS_CBASER");
+    if (value & 0xF000)
+        monitor.fire(UnitEvent::QueueAddressUnaligned, value);
+    const std::uint64_t beyond = ~std::uint64_t{0} << configuration.addressBits & queueAddress;
+    queue = value & implementedQueue & ~beyond;
     readOffset = 0;
 }
 
 void InterruptTranslationService::writeQueueEnd(std::uint64_t value)
 {
     writeOffset = value & offsetMask;
+    hasRetried = value & 1;
+    isStalled = isStalled && !hasRetried;
+    if (writeOffset >= queueSize())
+        monitor.fire(UnitEvent::CWRITERWrite, writeOffset);
     processCommands();
 }
 
 void InterruptTranslationService::writeTable(unsigned index, std::uint64_t value)
 {
-    if (!settings.tables[index].type || !isQuiescent())
-        return;
+    const std::string name = "GITS_BASER" + std::to_string(index);
+    const Settings::Table &settingsOfTable = settings.tables[index];
+    if (!settingsOfTable.type || !isQuiescent())
+        return monitor.fire(settingsOfTable.type ? UnitEvent::WriteIgnoredBusy : UnitEvent::WriteIgnoredConfiguration, value, name);
     std::uint64_t &table = tables[index];
     table = (value & ~fixedTableFields) | (table & fixedTableFields);
-    if (settings.tables[index].isFlat)
+    if (settingsOfTable.isFlat)
         table &= ~twoLevels;
+
+    const std::uint64_t page = pageSizeOf(table), address = tableAddress(table);
+    if (table & valid && address % page)
+        monitor.fire(UnitEvent::TableAddressUnaligned, index, page / 1024, address);
+    if (address >> configuration.addressBits) {
+        constexpr std::uint64_t addressField = 0xFFFFFFFFF000;
+        if (configuration.addressBits <= 48)
+            table = (table & ~addressField) | (address & ((std::uint64_t{1} << configuration.addressBits) - 1) & addressField);
+        monitor.fire(UnitEvent::TableAddressTooLarge, index, configuration.addressBits, address);
+    }
+    if (table & valid && settingsOfTable.type == Collections) {
+        const std::uint64_t count = lastCollection() - (settings.countsOwnCollections ? settings.ownCollections : 0) + 1, pages = (table & 0xFF) + 1;
+        const std::uint64_t bytes = (table >> 48 & 31) + 1, needed = (bytes * count + page - 1) / page;
+        if (pages > needed)
+            monitor.fire(UnitEvent::CollectionTableTooLarge, index, settingsOfTable.type, pages, needed, count, bytes);
+    }
 }
 
 // --- Messages that nobody wants
 
-void InterruptTranslationService::recordError(std::uint32_t device, std::uint32_t event)
+void InterruptTranslationService::recordError(std::uint32_t device, std::uint32_t event, Reason reason)
 {
-    constexpr std::uint32_t recorded = 1 << 4, more = 1 << 5, unmapped = 1 << 6;
+    constexpr std::uint32_t recorded = 1 << 4, more = 1 << 5;
     if (settings.errorReport == Settings::None)
         return;
     if (errors & recorded) {
         errors |= more;
         return;
     }
-    errors |= recorded | unmapped;
+    errors = recorded | reason << 6;
     wrongMessage = std::uint64_t{device} << 32 | event;
     if (settings.errorReport == Settings::WithInterrupt)
         errorInterrupt.drive(true);
@@ -246,381 +323,340 @@ void InterruptTranslationService::writeErrors(std::uint32_t ones)
     errors &= ~(ones & (recorded | more));
 }
 
-// --- Commands
+// --- What commands and messages name
 
-void InterruptTranslationService::processCommands()
+unsigned InterruptTranslationService::tableOf(TableType type) const
 {
-    const std::uint32_t size = ((queue & 0xFF) + 1) * pageSize;
-    while (enabled && queue & valid && readOffset != writeOffset && writeOffset < size) {
-        Words command{};
-        for (unsigned i = 0; i < command.size(); ++i)
-            if (const auto word = readMemory((queue & queueAddress) + readOffset + 8 * i))
-                command[i] = *word;
-            else
-                monitor.fire(UnitEvent::CommandReadError, (queue & queueAddress) + readOffset);
-        readOffset = (readOffset + commandSize) % size;
-        traceCommand(command);
-        execute(command);
-    }
-}
-
-void InterruptTranslationService::traceCommand(const Words &command) const
-{
-    using enum UnitEvent;
-    const std::uint32_t device = deviceOf(command), event = eventOf(command);
-    const std::uint16_t collection = collectionOf(command), guest = guestOf(command);
-    const std::uint64_t core = coreAddress(command[2]) >> 16;
-    const bool isValid = command[2] & valid;
-    const auto flag = [&](unsigned bit) { return (command[0] >> bit & 1) != 0; };
-    switch (static_cast<std::uint8_t>(command[0])) {
-    case MOVI:
-        return monitor.fire(CommandMovI, device, event, collection);
-    case INT:
-        return monitor.fire(CommandInt, device, event);
-    case CLEAR:
-        return monitor.fire(CommandClear, device, event);
-    case SYNC:
-        return monitor.fire(CommandSync, core);
-    case MAPD:
-        return monitor.fire(CommandMapD, isValid, device, command[2] & 0xFFFFFFFFFFF00, command[1] & 31);
-    case MAPC:
-        return monitor.fire(CommandMapC, isValid, collection, core);
-    case MAPTI:
-        return monitor.fire(CommandMapTI, device, event, command[1] >> 32, collection);
-    case MAPI:
-        return monitor.fire(CommandMapI, device, event, collection);
-    case INV:
-        return monitor.fire(CommandInv, device, event);
-    case INVALL:
-        return monitor.fire(CommandInvAll, collection);
-    case MOVALL:
-        return monitor.fire(CommandMovAll, coreAddress(command[2]), coreAddress(command[3]));
-    case DISCARD:
-        return monitor.fire(CommandDiscard, device, event);
-    case VMOVI:
-        return monitor.fire(CommandVMovI, device, guest, event, doorbellOf(command));
-    case VMOVP:
-        return monitor.fire(CommandVMovP, guest, core, command[0] >> 32 & 0xFFFF, command[1] & 0xFFFF);
-    case VSGI:
-        return monitor.fire(CommandVSGI, flag(9), guest, command[0] >> 32 & 15, flag(8), flag(10), command[0] >> 20 << 4 & 0xF0);
-    case VSYNC:
-        return monitor.fire(CommandVSync, std::uint64_t{guest});
-    case VMAPP:
-        return monitor.fire(CommandVMapP, isValid, guest, core, coreAddress(command[3]) >> 16, command[3] & 31);
-    case VMAPTI:
-        return monitor.fire(CommandVMapTI, device, guest, event, command[2] & 0xFFFFFFFF, doorbellOf(command));
-    case VMAPI:
-        return monitor.fire(CommandVMapI, device, guest, event, doorbellOf(command));
-    case VINVALL:
-        return monitor.fire(CommandVInvAll, guest);
-    case INVDB:
-        return monitor.fire(CommandInvDB, guest);
-    default:
-        return;
-    }
-}
-
-void InterruptTranslationService::execute(const Words &command)
-{
-    const std::uint32_t device = deviceOf(command), event = eventOf(command);
-    switch (static_cast<std::uint8_t>(command[0])) {
-    case MOVI:
-        return moveEvent(command);
-    case INT:
-        setPending(device, event, true);
-        return;
-    case CLEAR:
-        setPending(device, event, false);
-        return;
-    case MAPD:
-        return mapDevice(command);
-    case MAPC:
-        return mapCollection(command);
-    case MAPTI:
-        return mapEvent(command, static_cast<std::uint32_t>(command[1] >> 32));
-    case MAPI:
-        return mapEvent(command, event);
-    case INV:
-        if (const Event *const found = findEvent(device, event))
-            found->isForGuest ? tellGuest(found->target, {MessageOrder::ReloadForGuest, 0, found->interrupt}) : tellCollection(found->target, {MessageOrder::Reload, 0, found->interrupt});
-        return;
-    case INVALL:
-        tellCollection(collectionOf(command), {MessageOrder::Reload});
-        return;
-    case MOVALL:
-        return moveAll(command);
-    case DISCARD:
-        return discardEvent(command);
-    case SYNC: // everything is done at once
-    case VSYNC:
-        return;
-    default:
-        if (configuration.hasVirtualMessages)
-            executeForGuests(command);
-    }
+    return static_cast<unsigned>(std::ranges::find(settings.tables, type, &Settings::Table::type) - settings.tables.begin());
 }
 
 // Whether software has given the memory for an entry. The entries themselves are kept here.
-bool InterruptTranslationService::hasRoom(TableType type, std::uint32_t index)
+bool InterruptTranslationService::checkTable(TableType type, std::uint32_t index, const char *name)
 {
-    constexpr unsigned pageSizes[] = {0x1000, 0x4000, 0x10000, 0x10000};
-    const auto found = std::ranges::find(settings.tables, type, &Settings::Table::type);
-    if (found == settings.tables.end())
+    const unsigned number = tableOf(type);
+    if (number == tableCount)
         return false;
-    const std::uint64_t reg = tables[found - settings.tables.begin()], page = pageSizes[reg >> 8 & 3], pages = (reg & 0xFF) + 1, perPage = page / found->entryBytes;
-    if (!(reg & valid))
+    const std::uint64_t table = tables[number], page = pageSizeOf(table), pages = (table & 0xFF) + 1, perPage = page / ((table >> 48 & 31) + 1);
+    if (!(table & valid)) {
+        monitor.fire(UnitEvent::NoTable, number, type, name);
         return false;
-    if (!(reg & twoLevels))
-        return index < pages * perPage;
-    const std::uint64_t upper = reg & 0xF000;
-    std::uint64_t address = page == 0x10000 ? (reg & 0xFFFFFFFF0000) | upper << 36 : reg & 0xFFFFFFFFF000;
-    if (settings.alignsTables)
-        address &= ~(page - 1);
-    return index / perPage < pages * page / 8 && readMemory(address + index / perPage * 8).value_or(0) & valid;
-}
-
-bool InterruptTranslationService::hasCollection(std::uint32_t collection)
-{
-    if (collection > lastCollection())
+    }
+    if (index >= pages * perPage * (table & twoLevels ? page / 8 : 1)) {
+        monitor.fire(UnitEvent::TableTooSmall, number, type, index, name);
         return false;
-    const bool hasTable = std::ranges::find(settings.tables, Collections, &Settings::Table::type) != settings.tables.end();
-    if (collection < settings.ownCollections && (settings.countsOwnCollections || !hasTable))
+    }
+    if (!(table & twoLevels))
         return true;
-    return hasRoom(Collections, collection - (settings.countsOwnCollections ? settings.ownCollections : 0));
+    const std::uint64_t base = tableAddress(table) & (settings.alignsTables ? ~(page - 1) : ~std::uint64_t{0});
+    const auto entry = memory.read<std::uint64_t>(base + index / perPage * 8, attributesOf(table));
+    if (entry && !(*entry & valid))
+        monitor.fire(UnitEvent::TableEntryInvalid, number, type, index, name);
+    return entry && *entry & valid;
 }
 
-void InterruptTranslationService::mapDevice(const Words &command)
+bool InterruptTranslationService::checkDevice(std::uint32_t device, const char *name)
 {
-    const std::uint32_t id = deviceOf(command);
-    const auto eventBits = static_cast<unsigned>(command[1] & 31) + 1;
-    if (!fits(id, settings.deviceBits) || !hasRoom(Devices, id))
-        return;
-    if (!(command[2] & valid))
-        devices.erase(id);
-    else if (eventBits <= settings.eventBits)
-        devices[id] = {eventBits, command[2] & 0xFFFFFFFFFFF00};
+    const bool isInRange = fits(device, settings.deviceBits);
+    if (!isInRange)
+        monitor.fire(UnitEvent::RangeErrorDeviceID, device, name);
+    return checkTable(Devices, device, name) && isInRange;
 }
 
-void InterruptTranslationService::mapCollection(const Words &command)
+bool InterruptTranslationService::checkCollection(std::uint32_t collection, const char *name)
 {
-    const std::uint16_t id = collectionOf(command);
-    if (!hasCollection(id))
-        return;
-    if (!(command[2] & valid)) {
-        collections.erase(id);
-        return;
+    if (collection > lastCollection()) {
+        monitor.fire(UnitEvent::RangeErrorCollection, collection, name);
+        return false;
     }
-    collections[id] = coreAddress(command[2]);
-    tellCollection(id, {MessageOrder::Reload});
+    if (collection < settings.ownCollections && (settings.countsOwnCollections || tableOf(Collections) == tableCount))
+        return true;
+    return checkTable(Collections, collection - (settings.countsOwnCollections ? settings.ownCollections : 0), name);
 }
 
-void InterruptTranslationService::mapEvent(const Words &command, std::uint32_t interrupt)
+bool InterruptTranslationService::checkEvent(std::uint32_t event, unsigned bits, const char *name) const
 {
-    const Device *const device = findDevice(deviceOf(command));
-    const std::uint16_t collection = collectionOf(command);
-    if (!device || !hasCollection(collection) || !fits(eventOf(command), device->eventBits) || interrupt < firstMessage)
-        return;
-    events[{device->table, eventOf(command)}] = {.interrupt = interrupt, .target = collection};
-    tellCollection(collection, {MessageOrder::Reload, 0, interrupt});
+    if (fits(event, bits))
+        return true;
+    monitor.fire(UnitEvent::RangeErrorIncomingID, event, bits, name);
+    return false;
 }
 
-void InterruptTranslationService::moveEvent(const Words &command)
+bool InterruptTranslationService::checkEventBits(unsigned bits, const char *name) const
 {
-    Event *const event = findEvent(deviceOf(command), eventOf(command));
-    const std::uint16_t collection = collectionOf(command);
-    if (!event || event->isForGuest || !collections.contains(event->target) || !collections.contains(collection))
-        return;
-    const auto from = findCore(collections[event->target]), to = findCore(collections[collection]);
-    event->target = collection;
-    if (from && to && from != to)
-        distributor.carryOut({MessageOrder::Move, *from, event->interrupt, *to});
+    if (bits <= settings.eventBits)
+        return true;
+    monitor.fire(UnitEvent::RangeErrorIDBits, bits, name);
+    return false;
 }
 
-void InterruptTranslationService::discardEvent(const Words &command)
+const InterruptTranslationService::Device *InterruptTranslationService::findDevice(std::uint32_t id) const
 {
-    setPending(deviceOf(command), eventOf(command), false);
-    if (const Device *const device = findDevice(deviceOf(command)))
-        events.erase({device->table, eventOf(command)});
-}
-
-void InterruptTranslationService::moveAll(const Words &command)
-{
-    const std::uint64_t source = coreAddress(command[2]), target = coreAddress(command[3]);
-    const auto from = findCore(source), to = findCore(target);
-    if (!from || !to || from == to)
-        return;
-    distributor.carryOut({MessageOrder::Move, *from, 0, *to});
-    if (settings.movesCollections)
-        for (auto &[id, core] : collections)
-            core = core == source ? target : core;
-}
-
-// --- Guests
-
-void InterruptTranslationService::executeForGuests(const Words &command)
-{
-    switch (static_cast<std::uint8_t>(command[0])) {
-    case VMAPP:
-        return mapGuest(command);
-    case VMAPTI:
-        return mapGuestEvent(command, static_cast<std::uint32_t>(command[2]));
-    case VMAPI:
-        return mapGuestEvent(command, eventOf(command));
-    case VMOVI:
-        return moveGuestEvent(command);
-    case VMOVP:
-        for (const auto &service : all)
-            if (service.get() == this || (settings.movesGuestsForAll && service->enabled))
-                service->moveGuest(command);
-        return;
-    case VINVALL:
-        tellGuest(guestOf(command), {MessageOrder::ReloadForGuest});
-        return;
-    case VSGI:
-        if (configuration.hasVirtualCoreTable)
-            configureGuest(command);
-        return;
-    case INVDB:
-        if (configuration.hasVirtualCoreTable)
-            tellGuest(guestOf(command), {MessageOrder::ReloadDoorbell});
-        return;
-    default:
-        return;
+    const auto device = devices.find(id);
+    if (device == devices.end()) {
+        monitor.fire(UnitEvent::TableWalkDeviceInvalid, id);
+        return nullptr;
     }
+    monitor.fire(UnitEvent::TableWalkDevice, id, device->second.table, device->second.eventBits);
+    return &device->second;
 }
 
-bool InterruptTranslationService::tellGuest(std::uint16_t id, MessageOrder order)
+InterruptTranslationService::Event *InterruptTranslationService::findEvent(const Device &device, std::uint32_t number)
+{
+    const auto found = events.find({device.table, number});
+    if (found == events.end()) {
+        monitor.fire(UnitEvent::TableWalkITTInvalid, device.table, number);
+        return nullptr;
+    }
+    const Event &event = found->second;
+    monitor.fire(event.isForGuest ? UnitEvent::TableWalkITTVLPI : UnitEvent::TableWalkITT, device.table, number, event.interrupt, event.target);
+    return &found->second;
+}
+
+const std::uint64_t *InterruptTranslationService::findCollection(std::uint16_t id) const
+{
+    const auto collection = collections.find(id);
+    if (collection == collections.end()) {
+        monitor.fire(UnitEvent::TableWalkCollectionInvalid, id);
+        return nullptr;
+    }
+    monitor.fire(UnitEvent::TableWalkCollection, id, numberOrAddress(collection->second));
+    return &collection->second;
+}
+
+// The name is that of a command that can't do without.
+const InterruptTranslationService::Guest *InterruptTranslationService::findGuest(std::uint16_t id, const char *name) const
 {
     const auto guest = guests.find(id);
-    const auto core = guest == guests.end() ? std::nullopt : findCore(guest->second.core);
-    if (!core)
-        return false;
-    order.core = *core;
-    order.guest = {id, guest->second.pendingTable};
-    distributor.carryOut(order);
-    return true;
-}
-
-void InterruptTranslationService::mapGuest(const Words &command)
-{
-    const std::uint16_t id = guestOf(command);
-    const std::uint64_t address = coreAddress(command[2]), pendingTable = coreAddress(command[3]);
-    const unsigned idBits = static_cast<unsigned>(command[3] & 31) + 1;
-    const auto doorbell = static_cast<std::uint32_t>(command[1]);
-    const bool isMapped = command[2] & valid, hasTable = configuration.hasVirtualCoreTable, isFirstOrLast = command[0] >> 8 & 1;
-    const auto core = findCore(address);
-    if (!hasRoom(VirtualCores, id) || idBits > settings.eventBits || !core || (hasTable && isMapped && doorbell < firstMessage && doorbell != none))
-        return;
-    if (isMapped) {
-        if (hasTable)
-            distributor.carryOut({.kind = MessageOrder::MapGuest, .core = *core, .guest = {id, pendingTable}, .doorbell = doorbell, .properties = coreAddress(command[0]), .address = address, .idBits = idBits});
-        guests[id] = {pendingTable, address, idBits};
-    } else {
-        if (hasTable && isFirstOrLast)
-            distributor.carryOut({.kind = MessageOrder::UnmapGuest, .core = *core, .guest = {id, pendingTable}});
-        guests.erase(id);
+    if (guest == guests.end()) {
+        monitor.fire(UnitEvent::TableWalkVCPUInvalid, id);
+        if (name)
+            monitor.fire(UnitEvent::InvalidVCPU, id, name);
+        return nullptr;
     }
+    monitor.fire(UnitEvent::TableWalkVCPU, id, addressOf(guest->second.core), guest->second.pendingTable >> 16, guest->second.idBits);
+    return &guest->second;
 }
 
-void InterruptTranslationService::mapGuestEvent(const Words &command, std::uint32_t interrupt)
+std::optional<std::uint32_t> InterruptTranslationService::findCore(std::uint64_t target, const char *name) const
 {
-    const Device *const device = findDevice(deviceOf(command));
-    const std::uint16_t id = guestOf(command);
-    const std::uint32_t doorbell = configuration.hasVirtualCoreTable && configuration.hasNoIndividualDoorbells ? +none : doorbellOf(command);
-    if (!device || !hasRoom(VirtualCores, id) || !fits(eventOf(command), device->eventBits) || interrupt < firstMessage || (doorbell < firstMessage && doorbell != none))
-        return;
-    events[{device->table, eventOf(command)}] = {.interrupt = interrupt, .target = id, .isForGuest = true, .doorbell = doorbell};
-    tellGuest(id, {MessageOrder::ReloadForGuest, 0, interrupt});
+    const auto core = cores.find(target);
+    if (!core && !settings.findsCoresByAddress)
+        monitor.fire(UnitEvent::InvalidTargetAddress, target >> 16, name);
+    return core;
 }
 
-void InterruptTranslationService::moveGuestEvent(const Words &command)
+std::uint64_t InterruptTranslationService::addressOf(std::uint64_t target) const
 {
-    Event *const event = findEvent(deviceOf(command), eventOf(command));
-    const std::uint16_t id = guestOf(command);
-    if (!event || !event->isForGuest || !guests.contains(event->target) || !guests.contains(id) || !fits(event->interrupt, guests[id].idBits))
-        return;
-    if (command[2] & 1)
-        event->doorbell = doorbellOf(command);
-    const std::uint16_t old = std::exchange(event->target, id);
-    if (guests[old].pendingTable == guests[id].pendingTable)
-        return;
-    const bool wasPending = ResidentProcessor::isPending(memory, {old, guests[old].pendingTable}, event->interrupt);
-    tellGuest(old, {MessageOrder::ClearForGuest, 0, event->interrupt});
-    if (wasPending)
-        tellGuest(id, {.kind = MessageOrder::SetForGuest, .id = event->interrupt, .doorbell = event->doorbell});
+    const auto core = settings.findsCoresByAddress ? std::nullopt : cores.find(target);
+    return settings.findsCoresByAddress ? target : core ? cores.addressOf(*core) : 0;
 }
 
-void InterruptTranslationService::moveGuest(const Words &command)
+// --- Messages of devices
+
+void InterruptTranslationService::translate(std::uint32_t device, std::uint32_t event)
 {
-    const auto guest = guests.find(guestOf(command));
-    const std::uint64_t address = coreAddress(command[2]);
-    const auto to = findCore(address);
-    if (guest == guests.end() || !to)
-        return;
-    const auto from = findCore(std::exchange(guest->second.core, address));
-    if (configuration.hasVirtualCoreTable && from)
-        distributor.carryOut({.kind = MessageOrder::MoveGuest, .core = *to, .otherCore = *from, .guest = {guest->first, guest->second.pendingTable},
-                              .doorbell = static_cast<std::uint32_t>(command[3]), .rings = (command[2] & valid) != 0, .address = address});
+    monitor.fire(UnitEvent::TranslationStart, device, event, true);
+    const auto ignore = [&](Reason reason) {
+        monitor.fire(UnitEvent::TranslationStatus, device, event, false);
+        recordError(device, event, reason);
+    };
+    if (!isEnabled() || !(queue & valid))
+        return ignore(IsOff);
+    if (!fits(device, settings.deviceBits)) {
+        monitor.fire(UnitEvent::TranslateDeviceOutOfRangeIgnored, device, settings.deviceBits);
+        return ignore(WrongNumber);
+    }
+    if (!fits(event, settings.eventBits)) {
+        monitor.fire(UnitEvent::TranslateEventOutOfRangeIgnored, device, event, settings.eventBits);
+        return ignore(EventTooLarge);
+    }
+    const Translation result = request(device, event, true, "GITS_TRANSLATER");
+    if (result != Translation::Done)
+        monitor.fire(UnitEvent::TranslateRequestIgnored, device, event, result);
+    monitor.fire(UnitEvent::TranslationStatus, device, event, result == Translation::Done);
 }
 
-void InterruptTranslationService::configureGuest(const Words &command)
+InterruptTranslationService::Translation InterruptTranslationService::request(std::uint32_t device, std::uint32_t number, bool isSet, const char *name)
 {
-    const auto flag = [&](unsigned bit) { return (command[0] >> bit & 1) != 0; };
-    const std::uint32_t interrupt = command[0] >> 32 & 15;
-    const ResidentProcessor::SoftwareInterrupt wanted{flag(8), flag(10), configuration.hasNonMaskable && flag(11), static_cast<std::uint8_t>(command[0] >> 20 << 4)};
-    const bool clears = flag(9);
-    tellGuest(guestOf(command), {.kind = clears ? MessageOrder::ClearForGuest : MessageOrder::ConfigureGuest, .id = interrupt, .settings = wanted});
+    if (!checkDevice(device, name))
+        return Translation::WrongDevice;
+    const Device *const found = findDevice(device);
+    if (!found) {
+        monitor.fire(UnitEvent::LPIUnmappedDevice, device, number, isSet);
+        recordError(device, number, UnknownDevice);
+        return Translation::NoDevice;
+    }
+    if (!checkEvent(number, found->eventBits, name)) {
+        recordError(device, number, WrongNumber);
+        return Translation::WrongEvent;
+    }
+    const Event *const event = findEvent(*found, number);
+    if (!event) {
+        monitor.fire(UnitEvent::LPIUnmappedID, device, found->table, number, isSet);
+        recordError(device, number, UnknownEvent);
+        return Translation::NoEvent;
+    }
+    if (event->isForGuest)
+        return requestForGuest(device, number, *event, isSet, name);
+    const std::uint64_t *const collection = findCollection(event->target);
+    if (!collection) {
+        monitor.fire(UnitEvent::LPIUnmappedCollection, device, found->table, number, isSet, event->target);
+        recordError(device, number, UnknownCollection);
+        return Translation::NoTarget;
+    }
+    const auto core = findCore(*collection, name);
+    const bool isCommand = name == std::string_view("INT") || name == std::string_view("CLEAR");
+    if (const auto refusal = isCommand ? refusalOf(core) : std::nullopt) {
+        recordError(device, number, IsOff);
+        return *refusal == NoCore ? Translation::NoCore : Translation::CoreIsOff;
+    }
+    if (core) {
+        order({isSet ? MessageOrder::Set : MessageOrder::Clear, *core, event->interrupt});
+        if (isSet)
+            release(orders.size());
+    }
+    if (!core || distributor.hasOwnCore(*core))
+        monitor.fire(UnitEvent::LPISent, device, found->table, number, isSet, event->target, event->interrupt, addressOf(*collection));
+    return Translation::Done;
+}
+
+InterruptTranslationService::Translation InterruptTranslationService::requestForGuest(std::uint32_t device, std::uint32_t number, const Event &event, bool isSet, const char *name)
+{
+    const std::uint64_t table = devices[device].table;
+    const Guest *const guest = findGuest(event.target);
+    if (!guest) {
+        monitor.fire(UnitEvent::LPIUnmappedVCPU, device, table, number, isSet, event.target);
+        recordError(device, number, UnknownGuest);
+        return Translation::NoTarget;
+    }
+    if (!checkEvent(event.interrupt, guest->idBits, name)) {
+        recordError(device, number, WrongNumber);
+        return Translation::WrongEvent;
+    }
+    orderForGuest(event.target, *guest, {.kind = isSet ? MessageOrder::SetForGuest : MessageOrder::ClearForGuest, .id = event.interrupt, .doorbell = event.doorbell});
+    if (isSet)
+        release(orders.size());
+    monitor.fire(UnitEvent::VLPISent, device, table, number, isSet, event.target, event.interrupt, event.doorbell, addressOf(guest->core));
+    return Translation::Done;
 }
 
 void InterruptTranslationService::sendToGuest(std::uint16_t id, std::uint32_t interrupt)
 {
-    if (enabled)
-        tellGuest(id, {MessageOrder::SetForGuest, 0, interrupt});
+    monitor.fire(UnitEvent::VSGIRSettingStatus, id, interrupt, isEnabled(), isEnabled() ? "" : "GITS_CTLR.Enabled = 0.");
+    if (!isEnabled())
+        return;
+    const Guest *const guest = findGuest(id);
+    if (!guest)
+        return monitor.fire(UnitEvent::VSGIUnmappedVCPU, true, id, interrupt);
+    monitor.fire(UnitEvent::VSGIInterruptSending, true, id, interrupt, addressOf(guest->core), number());
+    orderForGuest(id, *guest, {MessageOrder::SetForGuest, 0, interrupt});
+    release(orders.size());
+    monitor.fire(UnitEvent::VSGISent, true, id, interrupt, addressOf(guest->core));
 }
 
-// --- Translation
+// --- Orders
 
-InterruptTranslationService::Device *InterruptTranslationService::findDevice(std::uint32_t id)
+void InterruptTranslationService::order(const MessageOrder &order)
 {
-    const auto device = devices.find(id);
-    return device == devices.end() ? nullptr : &device->second;
+    if (!settings.delaysOrders)
+        return carryOut(order);
+    monitor.fire(UnitEvent::OperationQueued, routingKindOf(order), cores.addressOf(order.core));
+    orders.push_back(order);
 }
 
-InterruptTranslationService::Event *InterruptTranslationService::findEvent(std::uint32_t device, std::uint32_t event)
+void InterruptTranslationService::orderForGuest(std::uint16_t id, const Guest &guest, MessageOrder what)
 {
-    const Device *const owner = findDevice(device);
-    const auto found = owner && fits(event, owner->eventBits) ? events.find({owner->table, event}) : events.end();
-    return found == events.end() ? nullptr : &found->second;
-}
-
-bool InterruptTranslationService::tellCollection(std::uint16_t collection, MessageOrder order)
-{
-    const auto found = collections.find(collection);
-    const auto core = found == collections.end() ? std::nullopt : findCore(found->second);
+    const auto core = cores.find(guest.core);
     if (!core)
-        return false;
-    order.core = *core;
+        return;
+    what.core = *core;
+    what.guest = {id, guest.pendingTable};
+    order(what);
+}
+
+// The oldest ones
+void InterruptTranslationService::release(std::size_t count)
+{
+    for (; count && !orders.empty(); --count) {
+        const MessageOrder order = orders.front();
+        orders.pop_front();
+        monitor.fire(UnitEvent::OperationReleased, routingKindOf(order), cores.addressOf(order.core));
+        carryOut(order);
+    }
+}
+
+// Everything up to the last one for the core
+void InterruptTranslationService::releaseFor(std::uint32_t core)
+{
+    const auto last = std::ranges::find(orders.rbegin(), orders.rend(), core, &MessageOrder::core);
+    release(orders.rend() - last);
+}
+
+void InterruptTranslationService::carryOut(const MessageOrder &order)
+{
+    if (configuration.hasVirtualCoreTable)
+        traceRouting(order);
+    if (const ChipLink *const link = distributor.getLink(); link && !distributor.hasOwnCore(order.core))
+        traceSending(order, link->getNumber());
     distributor.carryOut(order);
-    return true;
 }
 
-bool InterruptTranslationService::setPending(std::uint32_t device, std::uint32_t event, bool isPending)
+void InterruptTranslationService::traceSending(const MessageOrder &order, std::uint8_t chip) const
 {
-    const Event *const found = findEvent(device, event);
-    if (!found)
-        return false;
-    if (!found->isForGuest)
-        return tellCollection(found->target, {isPending ? MessageOrder::Set : MessageOrder::Clear, 0, found->interrupt});
-    return tellGuest(found->target, {.kind = isPending ? MessageOrder::SetForGuest : MessageOrder::ClearForGuest, .id = found->interrupt, .doorbell = found->doorbell});
+    enum { Move, Invalidate, Clear };
+    if (order.kind != MessageOrder::Move && order.kind != MessageOrder::Reload && order.kind != MessageOrder::Clear)
+        return;
+    const auto chipOf = [this](std::uint32_t core) { return core >> configuration.coreNumberBits; };
+    const auto coreOf = [this](std::uint32_t core) { return core & ((1u << configuration.coreNumberBits) - 1); };
+    monitor.fire(UnitEvent::MultiChipForwardingLPICMDREQToDist, chip, order.kind == MessageOrder::Move ? Move : order.kind == MessageOrder::Reload ? Invalidate : Clear, order.id,
+                 chipOf(order.core), coreOf(order.core), chipOf(order.otherCore), coreOf(order.otherCore));
 }
 
-void InterruptTranslationService::translate(std::uint32_t device, std::uint32_t event)
+void InterruptTranslationService::receivedOrder(const MessageOrder &order, std::uint8_t chip) const
 {
-    monitor.fire(UnitEvent::TranslationStarted, device, event, true);
-    const bool isOn = enabled && queue & valid, isTranslated = isOn && setPending(device, event, true);
-    monitor.fire(UnitEvent::Translated, device, event, isTranslated);
-    if (isOn && !isTranslated)
-        recordError(device, event);
+    if (order.kind == MessageOrder::MoveGuest) {
+        const std::uint64_t page = order.guest.pendingTable >> 16;
+        const auto guest = std::ranges::find_if(guests, [&](const auto &one) { return one.second.pendingTable == order.guest.pendingTable; });
+        if (guest != guests.end()) {
+            findGuest(guest->first);
+            return monitor.fire(UnitEvent::MultiChipVMOVPReceived, chip, order.otherCore, order.core, guest->first);
+        }
+        monitor.fire(UnitEvent::TableWalkVPTAddrInvalid, page);
+        return monitor.fire(UnitEvent::InvalidVPTAddress, page, "Mulctichip VMOVP");
+    }
+    if (order.kind == MessageOrder::Move && order.id)
+        monitor.fire(UnitEvent::MultiChipSETLPIBYMOVI, chip, order.core, order.otherCore, order.id);
+    if (order.kind == MessageOrder::Move || order.kind == MessageOrder::Reload)
+        monitor.fire(UnitEvent::MultiChipForwardingLPICMDACKToDist, chip);
+}
+
+void InterruptTranslationService::traceRouting(const MessageOrder &order) const
+{
+    using enum UnitEvent;
+    const std::uint64_t core = cores.addressOf(order.core), other = cores.addressOf(order.otherCore);
+    const std::uint16_t guest = order.guest.number;
+    const auto &[isEnabled, isGroup1, isNonMaskable, priority] = order.settings;
+    switch (order.kind) {
+    case MessageOrder::SetForGuest:
+    case MessageOrder::ClearForGuest:
+        return order.id < firstPrivate ? router.fire(RouterVSGIInterruptForwarding, order.kind == MessageOrder::SetForGuest, guest, order.id, core) : void();
+    case MessageOrder::ConfigureGuest:
+        return configuration.hasNonMaskable ? router.fire(RouterVSGIConfigForwardingNMI, guest, order.id, core, isEnabled, isGroup1, priority, isNonMaskable)
+                                            : router.fire(RouterVSGIConfigForwarding, guest, order.id, core, isEnabled, isGroup1, priority);
+    case MessageOrder::MapGuest:
+    case MessageOrder::UnmapGuest:
+        return router.fire(RouterVMAPPForwarding, guest, core, order.properties, order.guest.pendingTable, order.doorbell, order.kind == MessageOrder::MapGuest, order.isEmpty,
+                           order.isFirstOrLast, order.idBits);
+    case MessageOrder::MoveGuest:
+        if (!distributor.hasOwnCore(order.core))
+            return router.fire(RouterMChipVMOVPSrcForwarding, guest, other, order.core, order.doorbell);
+        if (!distributor.hasOwnCore(order.otherCore))
+            return router.fire(RouterMChipVMOVPDstForwarding, guest, order.otherCore, core, order.rings, order.doorbell);
+        router.fire(RouterVMOVPForwarding, guest, other, core, order.rings, order.doorbell);
+        return router.fire(RouterVMOVPperformForwarding, guest, other, core, order.rings, order.doorbell);
+    default:
+        return;
+    }
 }
 
 }

@@ -2,6 +2,7 @@
 
 #include "Bus/PartitionLabels.h"
 #include "Core/Interrupts/Interrupt.h"
+#include "GIC/MessageOrder.h"
 #include "GIC/UnitMonitor.h"
 #include "GIC/QXBusMaster.h"
 #include "GIC/RegisterBlock.h"
@@ -10,6 +11,7 @@
 
 #include <array>
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <map>
 #include <memory>
@@ -28,7 +30,6 @@ namespace GICv3 {
 
 struct Configuration;
 class Distributor;
-struct MessageOrder;
 
 // Turns the messages of devices into interrupts (LPIs) for cores, or for the virtual processors of guests. A device writes
 // the number of an event; software has said, by commands that it leaves in memory, which interrupt that is and where it goes.
@@ -53,14 +54,22 @@ public:
         bool movesGuestsForAll;       // one command is enough for all services
         unsigned sharedGuestTable;    // by how many levels of affinity
         std::vector<std::uint32_t> guestTableOwners; // for each service, a core that uses the same
+        bool isPartOfDistributor, hasLocalErrors; // as software is told
+        bool recordsErrors;           // of commands, and stops at them
+        bool delaysOrders;            // until software waits for them
+        unsigned shownTables;         // whose registers there are
         enum ErrorReport : std::uint8_t { None, InRegisters, WithInterrupt } errorReport;
     };
-    // Commands name cores by the addresses of their frames, or by their numbers, which this returns if there is such a core.
-    using FindCore = std::function<std::optional<std::uint32_t>(std::uint64_t target)>;
+    // Commands name cores by the addresses of their frames, or by their numbers.
+    struct Cores {
+        std::function<std::optional<std::uint32_t>(std::uint64_t target)> find; // its number, if there is such a core
+        std::function<std::uint64_t(std::uint32_t number)> addressOf;           // 0: none
+    };
     using Services = std::vector<std::unique_ptr<InterruptTranslationService>>;
 
-    // All services are those of the controller, this one included.
-    InterruptTranslationService(const Configuration &configuration, const Settings &settings, QXBusMaster &memory, Distributor &distributor, FindCore findCore, const Services &all);
+    // All services are those of the controller, this one included. The router hears what they tell redistributors.
+    InterruptTranslationService(const Configuration &configuration, const Settings &settings, QXBusMaster &memory, Distributor &distributor, Cores cores, const Services &all,
+                                const UnitMonitor &router);
 
     void reset();
     void serialize(cp::SerializationInterface &serializer);
@@ -70,6 +79,8 @@ public:
 
     // A device's write to the translation register
     void translate(std::uint32_t device, std::uint32_t event);
+    // Another chip orders something from this one. Only trace tools hear of it here.
+    void receivedOrder(const MessageOrder &order, std::uint8_t chip) const;
     kq::Signal errorInterrupt; // set while software hasn't seen to a message that nobody wanted
 
 private:
@@ -92,60 +103,134 @@ private:
         unsigned idBits;
     };
 
+    // How a command ended, as error records say it below the command's number
+    enum Outcome : std::uint32_t {
+        Done = 0,
+        WrongDevice = 0x01,
+        WrongSize = 0x02,
+        WrongCollection = 0x03,
+        NoDevice = 0x04,
+        WrongEvent = 0x05,
+        WrongInterrupt = 0x06,
+        NoEvent = 0x07,
+        NoCollection = 0x09,
+        NotMapped = 0x10,
+        WrongGuest = 0x11,
+        WrongGuestSize = 0x12,
+        NoGuest = 0x14,
+        NotForGuest = 0x15,
+        NoOldGuest = 0x16,
+        NoNewGuest = 0x17,
+        // These are found only where errors are recorded.
+        NoCore = 0x20,
+        NoOtherCore = 0x21,
+        CoreIsOff = 0x23, // for messages
+        OtherCoreIsOff = 0x24,
+        Ignored = 0x888888,
+        Unknown = 0xFFFFFF,
+        Untold, // nobody hears of its end
+    };
+    // What became of a device's message, as trace tools know it
+    enum class Translation : std::uint32_t { Done = 0, WrongDevice = 1, NoDevice = 4, WrongEvent = 5, NoTarget = 9, NoEvent = 10, CoreIsOff = 11, NoCore = 13 };
+    // Why software finds a message among the errors
+    enum Reason : unsigned { IsOff = 0, WrongNumber = 2, UnknownDevice = 3, EventTooLarge = 4, UnknownEvent = 5, UnknownCollection = 7, UnknownGuest = 9 };
+
+    // --- Registers
+    std::uint32_t readControl(const qx::RegisterAccess &access);
     std::uint64_t readType() const;
-    std::optional<std::uint64_t> readMemory(std::uint64_t address);
-    bool isQuiescent() const { return !enabled; } // everything else is done at once
+    bool isQuiescent() const;
     void writeControl(std::uint32_t value);
     void writeQueue(std::uint64_t value);
     void writeQueueEnd(std::uint64_t value);
     void writeTable(unsigned index, std::uint64_t value);
     void writeErrors(std::uint32_t ones);
-    void recordError(std::uint32_t device, std::uint32_t event);
+    void recordError(std::uint32_t device, std::uint32_t event, Reason reason);
+    std::uint32_t number() const { return control >> 4 & 15; } // by which software names this service in commands for guests
+    bool isEnabled() const { return control & 1; }
+    qx::MemoryAttributes attributesOf(std::uint64_t base) const;
 
+    // --- The queue
+    std::uint32_t queueSize() const { return ((queue & 0xFF) + 1) * 0x1000; }
+    bool hasCommands() const;
     void processCommands();
-    void execute(const Words &command);
+    void processCommand();
+    Outcome execute(const Words &command);
+    void complete(unsigned command, Outcome outcome);
+    void reportError(unsigned command, unsigned cause);
     void traceCommand(const Words &command) const;
-    bool hasRoom(TableType type, std::uint32_t index);
-    bool hasCollection(std::uint32_t collection);
+
+    // --- Whether what a command names can be; tells trace tools if not
+    unsigned tableOf(TableType type) const;
+    bool checkTable(TableType type, std::uint32_t index, const char *name);
+    bool checkDevice(std::uint32_t device, const char *name);
+    bool checkCollection(std::uint32_t collection, const char *name);
+    bool checkEvent(std::uint32_t event, unsigned bits, const char *name) const;
+    bool checkEventBits(unsigned bits, const char *name) const;
     unsigned lastCollection() const { return settings.collectionBits ? (2u << (settings.collectionBits - 1)) - 1 : 0xFFFF; }
+    const Device *findDevice(std::uint32_t id) const;
+    Event *findEvent(const Device &device, std::uint32_t event);
+    const std::uint64_t *findCollection(std::uint16_t id) const;
+    const Guest *findGuest(std::uint16_t id, const char *name = nullptr) const;
+    std::optional<std::uint32_t> findCore(std::uint64_t target, const char *name) const;
+    std::uint64_t addressOf(std::uint64_t target) const;
+    std::uint64_t numberOrAddress(std::uint64_t target) const { return settings.findsCoresByAddress ? target : target >> 16; }
+    // Whether a core can't take messages, where that is looked at
+    std::optional<Outcome> refusalOf(const std::optional<std::uint32_t> &core) const;
 
-    void mapDevice(const Words &command);
-    void mapCollection(const Words &command);
-    void mapEvent(const Words &command, std::uint32_t interrupt);
-    void moveEvent(const Words &command);
-    void discardEvent(const Words &command);
-    void moveAll(const Words &command);
+    // --- Commands
+    Outcome mapDevice(const Words &command);
+    Outcome mapCollection(const Words &command);
+    Outcome mapEvent(const Words &command, std::uint32_t interrupt, const char *name);
+    Outcome moveEvent(const Words &command);
+    Outcome discardEvent(const Words &command);
+    Outcome moveAll(const Words &command);
+    Outcome invalidate(const Words &command);
+    Outcome invalidateForGuest(std::uint32_t device, std::uint32_t number, const Event &event);
+    Outcome invalidateAll(const Words &command);
+    Outcome synchronize(const Words &command);
 
-    // --- Commands for guests
-    void executeForGuests(const Words &command);
-    void mapGuest(const Words &command);
-    void mapGuestEvent(const Words &command, std::uint32_t interrupt);
-    void moveGuestEvent(const Words &command);
-    void moveGuest(const Words &command);
-    void configureGuest(const Words &command);
+    // --- Those for guests
+    Outcome mapGuest(const Words &command);
+    Outcome mapGuestEvent(const Words &command, std::uint32_t interrupt, const char *name);
+    Outcome moveGuestEvent(const Words &command);
+    Outcome moveGuest(const Words &command);
+    void moveGuestEverywhere(const Words &command);
+    Outcome synchronizeGuest(const Words &command);
+    Outcome invalidateAllForGuest(const Words &command);
+    Outcome configureGuest(const Words &command);
+    Outcome ringAnew(const Words &command);
     void sendToGuest(std::uint16_t id, std::uint32_t interrupt);
-    Device *findDevice(std::uint32_t id);
-    Event *findEvent(std::uint32_t device, std::uint32_t event);
-    // At the core of a collection or of a guest, whatever chip it is on. False when there is none.
-    bool tellCollection(std::uint16_t collection, MessageOrder order);
-    bool tellGuest(std::uint16_t id, MessageOrder order);
-    bool setPending(std::uint32_t device, std::uint32_t event, bool isPending);
+
+    // --- What redistributors are told. Orders may wait here until a message or software needs their effect.
+    void order(const MessageOrder &order);
+    void orderForGuest(std::uint16_t id, const Guest &guest, MessageOrder order);
+    void release(std::size_t count);
+    void releaseFor(std::uint32_t core);
+    void carryOut(const MessageOrder &order);
+    void traceRouting(const MessageOrder &order) const;
+    void traceSending(const MessageOrder &order, std::uint8_t chip) const;
+
+    Translation request(std::uint32_t device, std::uint32_t event, bool isSet, const char *name);
+    Translation requestForGuest(std::uint32_t device, std::uint32_t number, const Event &event, bool isSet, const char *name);
 
     const Configuration &configuration;
     const Settings &settings;
     QXBusMaster &memory;
     Distributor &distributor;
-    const FindCore findCore;
+    const Cores cores;
     const Services &all;
+    const UnitMonitor &router;
 
-    bool enabled = false;
-    std::uint32_t number = 0; // by which software names this service in commands for guests
-    std::uint64_t queue = 0; // GITS_CBASER
+    std::uint32_t control = 0;   // GITS_CTLR
+    std::uint32_t functions = 0; // GITS_FCTLR
+    std::uint64_t queue = 0;     // GITS_CBASER
     std::uint32_t writeOffset = 0, readOffset = 0;
+    bool isStalled = false, hasRetried = false;
     std::array<std::uint64_t, tableCount> tables{}; // GITS_BASER
     std::uint32_t errors = 0;                       // GITS_STATUSR
     qx::MemoryPartition partition;
     std::uint64_t wrongMessage = 0;                 // GITS_UMSIR
+    std::deque<MessageOrder> orders;
 
     std::map<std::uint32_t, Device> devices;
     std::map<std::pair<std::uint64_t, std::uint32_t>, Event> events; // by table and number

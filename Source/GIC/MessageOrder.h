@@ -36,6 +36,7 @@ struct MessageOrder {
     bool rings = false; // MoveGuest: the doorbell goes on ringing
     std::uint64_t properties = 0, address = 0; // MapGuest and MoveGuest: of the guest's table, and of the core as software says it
     unsigned idBits = 0;
+    bool isFirstOrLast = false, isEmpty = false; // as software says of a guest, and of its table
     ResidentProcessor::SoftwareInterrupt settings{};
 };
 

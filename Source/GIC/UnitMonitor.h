@@ -10,7 +10,7 @@
 namespace GICv3 {
 
 // What units tell trace tools beside accesses to their registers, unit by unit
-enum class UnitEvent : std::uint8_t {
+enum class UnitEvent : std::uint16_t {
 #define EVENT(id, ...) id,
 #include "GIC/UnitEvents.inc"
 #undef EVENT
@@ -33,6 +33,9 @@ public:
         if (kq::EventSourceBase *const source = events[static_cast<unsigned>(event)])
             source->fire(values...);
     }
+
+    // Before costly values are gathered
+    bool isWanted(UnitEvent event) const { return events[static_cast<unsigned>(event)] && events[static_cast<unsigned>(event)]->isActive(); }
 
     // Adds sources for the events from the first one up to the end.
     void publishEvents(kq::ComponentTrace &registry, UnitEvent first, UnitEvent end);

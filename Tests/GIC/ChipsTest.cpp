@@ -212,6 +212,7 @@ struct ChipsWithMessagesTest : ChipsTest {
     {
         std::memcpy(&memory[queue - memoryStart + used], words.data(), sizeof words);
         write(0, service + 0x88, used += sizeof words, 3);
+        read(0, service); // waits
     }
     void setProperties(std::uint64_t start, std::uint32_t id, std::uint8_t value) { memory[start - memoryStart + id - firstMessage] = value; }
     void sendMessage() { write(0, service + 0x10040, event); }

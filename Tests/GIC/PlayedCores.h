@@ -206,10 +206,16 @@ struct GuestsTest : GICv3IRITest {
         return parameters;
     }
     void write64(std::uint64_t address, std::uint64_t value) { EXPECT_EQ(generator.write(attributes(false), address, {&value, 3}), qx::Tx_Result::Ok); }
-    void command(const std::array<std::uint64_t, 4> &words)
+    void enqueue(const std::array<std::uint64_t, 4> &words)
     {
         std::memcpy(&memory[queue + end], words.data(), sizeof words);
         write64(service + 0x88, end += sizeof words);
+    }
+    // Also waits for what the command does to cores.
+    void command(const std::array<std::uint64_t, 4> &words)
+    {
+        enqueue(words);
+        read(service);
     }
     void sendMessage() { write(translater, event); }
     bool waits() const { return memory[pendingOfGuest + message / 8] >> message % 8 & 1; }

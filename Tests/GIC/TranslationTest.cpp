@@ -1,0 +1,124 @@
+#include "GIC/PlayedCores.h"
+
+#include "Debug/Oski.h"
+#include "Framework/ComponentTrace.h"
+#include "Framework/EventSource.h"
+
+#include <algorithm>
+
+using namespace gicTest;
+
+namespace {
+
+constexpr std::uint32_t interrupt = 8250;
+constexpr std::uint64_t valid = GuestsTest::valid;
+
+// A device whose event 9 is an interrupt of the first core
+struct TranslationTest : GuestsTest {
+    enum Collection : std::uint64_t { Near = 1, Far = 2 };
+    static constexpr std::uint64_t own = 9;
+
+    explicit TranslationTest(const kq::ParameterMap &more = {})
+        : GuestsTest(more)
+    {
+        memory[properties + interrupt - firstMessage] = isOn;
+        command({0x09, 0, valid | frames[0] | Near, 0}); // MAPC
+        command({0x09, 0, valid | frames[1] | Far, 0});
+        command({0x0A, std::uint64_t{interrupt} << 32 | own, Near, 0}); // MAPTI
+    }
+    void setEvent() { enqueue({0x03, own, 0, 0}); }
+    void clearEvent() { enqueue({0x04, own, 0, 0}); }
+    void synchronize(unsigned core) { enqueue({0x05, 0, frames[core], 0}); }
+};
+
+}
+
+TEST_F(TranslationTest, CoresHearOfCommandsWhenSoftwareWaits)
+{
+    setEvent();
+    EXPECT_EQ(cores[0].offered, interrupt) << "a message goes at once";
+    clearEvent();
+    EXPECT_EQ(cores[0].offered, interrupt);
+    synchronize(1);
+    EXPECT_EQ(cores[0].offered, interrupt) << "the other core's orders";
+    synchronize(0);
+    EXPECT_EQ(cores[0].offered, none);
+
+    setEvent();
+    enqueue({0x01, own, Far, 0}); // MOVI
+    EXPECT_EQ(cores[1].offered, none);
+    EXPECT_EQ(read(service) >> 31, 0u) << "the service is on";
+    EXPECT_EQ(cores[1].offered, interrupt);
+}
+
+// What the registers say of messages that nobody wants
+struct LostMessagesTest : TranslationTest {
+    LostMessagesTest() : TranslationTest({{"report-MSI-error-via-statusr", "1"}}) {}
+};
+
+TEST_F(LostMessagesTest, SayWhatWasWrong)
+{
+    constexpr std::uint64_t errors = service + 0x40, which = service + 0x48, recorded = 1 << 4, more = 1 << 5;
+    enum { IsOff = 0, WrongEvent = 2, NoDevice = 3, NoEvent = 5, NoCollection = 7 };
+    command({0x0A, std::uint64_t{interrupt} << 32 | 10, 7, 0}); // MAPTI, to a collection that isn't mapped
+    const struct {
+        std::uint32_t device, event;
+        unsigned reason;
+    } cases[] = {{3, own, NoDevice}, {0, 256, WrongEvent}, {0, 11, NoEvent}, {0, 10, NoCollection}};
+    for (const auto &[device, event, reason] : cases) {
+        write(translater, event, false, 2, device);
+        EXPECT_EQ(read(errors), recorded | reason << 6) << device << ':' << event;
+        EXPECT_EQ(access<std::uint64_t>(which, false), std::uint64_t{device} << 32 | event);
+        write(translater, event + 1, false, 2, 5);
+        EXPECT_EQ(read(errors), recorded | more | reason << 6) << "the first one stays";
+        write(errors, recorded | more);
+    }
+}
+
+TEST_F(TranslationTest, TraceToolsFollowAMessage)
+{
+    kq::OskiMap interfaces;
+    gic->populateOskiMap(interfaces, "");
+    const auto tracesOf = [&](const char *unit) -> kq::ComponentTrace & {
+        return dynamic_cast<kq::ComponentTrace &>(*interfaces.at(unit)->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+    };
+    const struct {
+        const char *name;
+        std::uint64_t expected;
+    } cases[] = {
+        {"GICv3_ITS_TranslationStart", 2}, {"GICv3_TableWalk_Device", 2}, {"GICv3_TableWalk_ITT", 1}, {"GICv3_TableWalk_ITTInvalid", 1}, {"GICv3_TableWalk_Collection", 1},
+        {"GICv3_LPISent", 1}, {"ArchMsg.Warning.GICv3_LPIUnmappedID", 1}, {"ArchMsg.Warning.GICv3_ITS_TranslateRequestIgnored", 1}, {"GICv3_ITS_TranslationStatus", 2},
+        {"GICv3_CommandDecode", 2}, {"GICv3_CommandComplete", 1}, {"ArchMsg.Warning.GICv3_CommandInvalidEncoding", 1},
+    };
+    std::uint64_t counts[std::size(cases)] = {};
+    for (std::size_t i = 0; i < std::size(cases); ++i)
+        ASSERT_EQ(tracesOf("gic.ITS0").FindTraceSource(cases[i].name)->RegisterCounter64(&counts[i]), Vrex::v1::TraceOk) << cases[i].name;
+    write(translater, own);
+    write(translater, own + 1);
+    synchronize(0);
+    enqueue({0x2C, 0, 0, 0}); // no command
+    for (std::size_t i = 0; i < std::size(cases); ++i)
+        EXPECT_EQ(counts[i], cases[i].expected) << cases[i].name;
+}
+
+// Where errors are recorded, the service waits at a wrong command until software has put it right.
+TEST_F(GuestsTest, WrongCommandsStopTheServiceOfSomeProducts)
+{
+    constexpr std::uint64_t service = distributor + 0x40000, written = service + 0x88, done = service + 0x90, functions = service + 0x20, record = distributor + 0x20000 + 13 * 64, details = record + 0x20;
+    constexpr std::uint32_t stopped = 1, again = 1, recordsMost = 1 << 3, wrongSize = 0x010802;
+    gic = make("OrbCinder", {{"CPU-affinities", "0.0.0.0"}, {"reg-base", "0x10000"}, {"reg-base-per-redistributor", "0.0.0.0=0x100000"}, {"ITS-count", "1"}});
+    port.connectTo(gic->findPort("qxbus_s"));
+    kq::connectPorts(gic->findPort("qxbus_m"), slave.findPort("qxbus_s"));
+    write64(service + 0x100, valid | deviceTable);
+    write64(service + 0x80, valid | queue);
+    write(functions, recordsMost);
+    write(service, 1);
+    const std::uint64_t commands[] = {0x08, 31, valid | 0x70000, 0, 0x08, 7, valid | 0x70000, 0}; // MAPD
+    std::memcpy(&memory[queue], commands, end = sizeof commands);
+    write64(written, end);
+    EXPECT_EQ(read(done), 0 | stopped);
+    EXPECT_EQ(read(details), wrongSize);
+    memory[queue + 8] = 7;
+    write64(written, end | again);
+    EXPECT_EQ(read(done), end);
+}
