@@ -161,7 +161,8 @@ std::uint32_t shiftAndNarrow(VectorExecution &execution)
 template <Mode mode, Narrowing kind = Narrowing::ByBit28>
 std::uint32_t moveNarrow(VectorExecution &execution)
 {
-    return narrowTo<mode, kind>(execution, execution.bits(19, 18), 0);
+    const std::uint32_t size = execution.bits(19, 18);
+    return size < 2 ? narrowTo<mode, kind>(execution, size, 0) : VectorUnit::Finished;
 }
 
 // --- To elements of twice the size
