@@ -21,6 +21,7 @@
 class CoreStateRuvel;
 class Cp15Registers;
 class TranslationHolder;
+enum class OvalinEncoding : std::uint8_t;
 
 // The code generator: writes x86-64 code for the operations that decoders ask for.
 //
@@ -254,7 +255,6 @@ public:
     void writeVectorStatus(std::uint32_t number, Reg rt) override;
     void moveVectorStatus(std::uint32_t word) override;
     void clearSecureFloatingPoint(std::uint32_t word) override;
-    void raiseIfStopped();
     void signAddress(Reg rd, Reg address, Reg modifier) override;
     void checkSignature(Reg signature, Reg address, Reg modifier) override;
     void setLoopTail(std::uint32_t size) override;
@@ -717,6 +717,14 @@ private:
     void loadPairs(const VectorForm &, Reg rn, Reg rm);
     void addPairs(const VectorForm &, Reg rn);
     void countOnes(Reg rn);
+
+    // --- Vectors of the M profile
+    std::function<void(CGLabel &fails)> findWholeVector(OvalinEncoding, std::uint32_t word);
+    void accessVectorBlock(bool isStore, unsigned memoryBytes, unsigned elementBytes, bool isSigned, Reg rd, const Address &, CGLabel &fails);
+    void addElements(std::uint32_t size, bool isUnsigned, std::optional<Reg> rn, Reg rm, Reg sum, bool accumulates);
+    void addLongProducts(std::uint32_t size, bool isUnsigned, Reg rn, Reg rm, Reg low, Reg high, bool accumulates);
+    void raiseIfStopped();
+    void endLoopWithTail(std::int32_t offset);
 
     bool calculateFloatsInPlace(VectorTwoSource, const VectorForm &, Reg rd, Reg rn, const std::function<HostMemory()> &loadSecond,
                                 const VectorOperands &);

@@ -146,12 +146,6 @@ void Compiler::testTarget(Reg rd, Reg rn, std::uint32_t options)
 
 // --- Version 8.1
 
-void Compiler::executeVector(std::uint32_t encoding, std::uint32_t word)
-{
-    callUnit(hostRoutine<&VectorUnit::execute>, static_cast<CoreStateM &>(state).vectors.get(), encoding, word);
-    raiseIfStopped();
-}
-
 // The reason is in ecx.
 void Compiler::raiseIfStopped()
 {
@@ -193,9 +187,7 @@ void Compiler::writeVectorStatus(std::uint32_t number, Reg rt)
 
 void Compiler::setLoopTail(std::uint32_t size)
 {
-    const HostMemory status = variable(&state.fpscrControl);
-    code.and_(status, ~VectorUnit::TailMask);
-    code.or_(status, size << VectorUnit::TailShift);
+    callUnit(hostRoutine<&VectorUnit::setLoopTail>, static_cast<CoreStateM &>(state).vectors.get(), size);
 }
 
 // An exception handler finds what the program had, but isn't in its loop.
@@ -222,11 +214,8 @@ void Compiler::checkNoLoopTail()
 
 void Compiler::endLoop(bool hasTail, std::int32_t offset)
 {
-    if (hasTail) {
-        callUnit(hostRoutine<&VectorUnit::endLoop>, static_cast<CoreStateM &>(state).vectors.get());
-        code.test(ecx, ecx);
-        return branchIf(HostCondition::NotZero, true, offset);
-    }
+    if (hasTail)
+        return endLoopWithTail(offset);
     checkNoLoopTail();
     CGLabel finished;
     const std::uint64_t target = targetOf(offset);
@@ -237,6 +226,32 @@ void Compiler::endLoop(bool hasTail, std::int32_t offset)
     traceBranch(target, CoreStateTran::IsConditionalBranch);
     branchTo(target);
     code.bind(finished);
+}
+
+// There is another turn while LR has more than the elements of one vector. The last turn ends in the unit, as do loops that
+// began without such elements.
+void Compiler::endLoopWithTail(std::int32_t offset)
+{
+    VectorUnit *const unit = static_cast<CoreStateM &>(state).vectors.get();
+    CGLabel special, decided;
+    load(ecx, {guest::r14});
+    code.mov(rax, variable(&unit->elementsNeeded));
+    code.test(rax, rax);
+    code.jump(HostCondition::Zero, special);
+    code.sub(rcx, rax);
+    code.jump(HostCondition::BelowOrEqual, special);
+    store({guest::r14}, ecx);
+    code.mov(ecx, 1);
+    code.bind(decided);
+    code.test(ecx, ecx);
+    branchIf(HostCondition::NotZero, true, offset);
+
+    cold.bind(special);
+    storePosition(cold, currentPc);
+    cold.callHost(hostRoutine<&VectorUnit::endLoop>, unit);
+    cold.mov(ecx, eax);
+    state.emitLoadSchedulerWords(cold, isA64());
+    cold.jump(decided);
 }
 
 // The call finds all registers in the core state.

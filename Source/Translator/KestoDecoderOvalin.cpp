@@ -157,9 +157,10 @@ void KestoDecoder::decodeMainline(const OvalinInstruction &instruction)
         const bool needsVectors = number == predicates || number == chosenBytes;
         if (number >= nonSecureContext && !isSecureM())
             return replaceWithUndefined();
-        if (features.hasFloatingPoint() && (!needsVectors || features.mProfile.vectorLevel))
+        if (number == nonSecureContext || (features.hasFloatingPoint() && (!needsVectors || features.mProfile.vectorLevel)))
             return emit<&Op::moveVectorStatus>(word);
-        return needsVectors || number >= nonSecureContext ? void() : emit<&Op::absentCoprocessor>();
+        // Without vectors their registers aren't moved, for those who may use the unit.
+        return features.hasFloatingPoint() ? emitCheck<&Op::checkFloatingPointAccess>(vectorAccess, 0u) : emit<&Op::absentCoprocessor>();
     }
     }
 }

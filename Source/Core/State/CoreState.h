@@ -289,8 +289,10 @@ protected:
     virtual void reportChangedRegisters() {}
     std::uint32_t registersBefore[16] = {}; // R0 to R14 when the instruction started, or the exception
 
-private:
+protected:
     void hostArithmeticChanged() override;
+
+private:
     void synchronizeAtBarrier(SyncReason reason);
     void beginExceptionTrace();
     void endExceptionTrace();

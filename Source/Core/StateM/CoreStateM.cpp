@@ -130,7 +130,7 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
         leaveLockup();
     CoreState::reset(enableFp, clearCount);
     if (vectors) {
-        vectors->predicates = 0;
+        vectors->setPredicates(0);
         vectors->setProgress(0, 0);
         writeFpscr(VectorUnit::NoTail);
     }

@@ -301,6 +301,7 @@ private:
 
     // --- Floating point. Frames are written and read above the general registers; the answers are exceptions.
     void updateCoprocessorAccessSummary() override;
+    void hostArithmeticChanged() override; // as the control word of floating point
     void driveFpExceptionFlags() override { portsM.floatingPointExceptions.drive(fpscrStatus & exceptionFlags); }
     // The state whose registers say that code of a state mustn't use the unit
     std::optional<msecurity::State> whoDeniesFloatingPoint(msecurity::State state, bool privileged) const;

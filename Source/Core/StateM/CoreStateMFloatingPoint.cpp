@@ -51,6 +51,13 @@ bool CoreStateM::hasFloatingPointContext() const
     return floatingPointActive && (!isSecure() || secureFloatingPoint);
 }
 
+void CoreStateM::hostArithmeticChanged()
+{
+    CoreState::hostArithmeticChanged();
+    if (vectors)
+        vectors->findElementsNeeded();
+}
+
 void CoreStateM::updateCoprocessorAccessSummary()
 {
     const msecurity::State owner = floatingPointOwner();
@@ -136,7 +143,7 @@ std::uint32_t CoreStateM::prepareFloatingPoint(std::uint32_t reasons)
         const std::uint32_t given = features.isV8MProfile() ? ~0u : floatingPointModes;
         writeFpscr((getFpscr() & ~given) | (floatingPoint[securityState].defaultStatus & given));
         if (vectors)
-            vectors->predicates = 0;
+            vectors->setPredicates(0);
         floatingPointActive = true;
         secureFloatingPoint = isSecure();
         updateCoprocessorAccessSummary();
@@ -231,7 +238,7 @@ void CoreStateM::clearFloatingPoint(bool all)
         writeSRegister(number, 0);
     writeFpscr(vectors ? VectorUnit::NoTail : 0u);
     if (vectors)
-        vectors->predicates = 0;
+        vectors->setPredicates(0);
 }
 
 // The registers get a place at the address, and are written there before anybody else uses them.
@@ -348,7 +355,7 @@ std::uint32_t CoreStateM::popFloatingPoint(std::uint32_t address, bool privilege
         if (i == statusWord)
             writeFpscr(word);
         else if (i == predicateWord)
-            vectors->predicates = word & VectorUnit::ImplementedPredicates;
+            vectors->setPredicates(word);
         else
             writeSRegister(registerIn(i), word);
     }

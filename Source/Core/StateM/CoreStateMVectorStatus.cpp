@@ -22,10 +22,10 @@ constexpr std::uint32_t field(std::uint32_t word, unsigned high, unsigned low) {
 
 }
 
-// The Non-secure caller hasn't used the unit.
+// The Non-secure caller hasn't used the unit, or there is none.
 bool CoreStateM::isCallerWithoutFloatingPoint() const
 {
-    return floatingPoint[NonSecure].control & PreserveAutomatically && !floatingPointActive;
+    return !features.hasFloatingPoint() || (floatingPoint[NonSecure].control & PreserveAutomatically && !floatingPointActive);
 }
 
 std::uint32_t CoreStateM::readVectorStatus(std::uint32_t number)
@@ -57,7 +57,7 @@ void CoreStateM::writeVectorStatus(std::uint32_t number, std::uint32_t value)
     case FlagsAndSaturation: return writeFpscr((getFpscr() & ~flagsAndSaturation) | (value & flagsAndSaturation));
     case Predicates:
         if (isPrivileged())
-            vectors->predicates = value & VectorUnit::ImplementedPredicates;
+            vectors->setPredicates(value);
         return;
     case ChosenBytes: vectors->predicates = (vectors->predicates & ~VectorUnit::Chosen) | (value & VectorUnit::Chosen); return;
     case NonSecureContext:
@@ -100,15 +100,17 @@ std::uint32_t CoreStateM::moveVectorStatus(std::uint32_t word)
         floatingPointFault = noteUsageFault(StackOverflow, securityState);
         return contextCheck;
     }
-    if (address % 4)
+    const bool isCallers = number == NonSecureContext && isCallerWithoutFloatingPoint();
+    const bool isMoved = !isCallers || (!isLoad && features.hasFloatingPoint()); // else only the address moves
+    if (isMoved && address % 4)
         return VectorUnit::Unaligned;
     MemoryAccessSlowInterface &access = *memory->getSlowMemoryAccess();
     std::uint32_t value = 0;
-    if (isLoad) {
+    if (isMoved && isLoad) {
         if (access.read32(address, &value, 0) != 1)
             return VectorUnit::MemoryFault;
         writeVectorStatus(number, value);
-    } else {
+    } else if (isMoved) {
         // Reading a context begins another one: that mustn't happen before a fault.
         const std::uint32_t status = fpscrStatus, controls = fpscrControl;
         const bool wasSecureContext = secureFloatingPoint;
@@ -138,6 +140,6 @@ std::uint32_t CoreStateM::clearSecureFloatingPoint(std::uint32_t word)
     for (std::uint32_t i = first; i < first + count && i < 32; ++i)
         writeSRegister(i, 0);
     if (vectors)
-        vectors->predicates = 0;
+        vectors->setPredicates(0);
     return 0;
 }

@@ -98,13 +98,14 @@ bool SystemControlSpace::write(std::uint32_t offset, std::uint32_t bytes, std::u
     return true;
 }
 
-// What doesn't exist, and what the Non-secure state doesn't handle and so can't see.
+// What doesn't exist, and what the Non-secure state doesn't handle and so can't see. Debuggers see all interrupts.
 std::uint32_t SystemControlSpace::visible(std::uint32_t number, const Access &access) const
 {
     if (number >= core.exceptions.getExceptionCount())
         return None;
     const std::uint32_t exception = core.exceptions.identify(number, stateOf(access));
-    return access.security == Secure || core.exceptions.getTarget(exception) == NonSecure ? exception : std::uint32_t{None};
+    const bool isShown = access.isDebugger && number >= FirstInterrupt;
+    return access.security == Secure || isShown || core.exceptions.getTarget(exception) == NonSecure ? exception : std::uint32_t{None};
 }
 
 // With the Security Extension but one timer, Secure code says whose it is.

@@ -48,7 +48,21 @@ VectorUnit::VectorUnit(CoreStateM &core)
 
 // --- Execution
 
+void VectorUnit::findElementsNeeded()
+{
+    constexpr std::uint64_t always = std::uint64_t{1} << 32;
+    const std::uint32_t tail = core.fpscrControl & TailMask;
+    elementsNeeded = progress || predicates & Blocks ? always : tail < NoTail ? 16u >> (tail >> TailShift) : 0;
+}
+
 std::uint32_t VectorUnit::execute(std::uint32_t encoding, std::uint32_t word)
+{
+    const std::uint32_t stop = executeBeats(encoding, word);
+    findElementsNeeded();
+    return stop;
+}
+
+std::uint32_t VectorUnit::executeBeats(std::uint32_t encoding, std::uint32_t word)
 {
     const auto [function, accessesMemory] = functions[encoding];
     VectorExecution execution{*this, core, word};
@@ -128,15 +142,22 @@ void VectorUnit::setProgress(std::uint32_t address, std::uint32_t status)
     constexpr std::uint32_t ofIfThen = 0x06000C00, field = 0xF << progressShift;
     interruptedAt = address;
     progress = status & ofIfThen ? 0 : status & field;
+    findElementsNeeded();
 }
 
 // --- Predicates
+
+void VectorUnit::setLoopTail(std::uint32_t size)
+{
+    core.fpscrControl = (core.fpscrControl & ~TailMask) | size << TailShift;
+    findElementsNeeded();
+}
 
 std::uint32_t VectorUnit::endLoop()
 {
     const std::uint32_t elements = core.isFloatingPointActive() ? 16u >> (core.fpscrControl >> TailShift & 7) : 1;
     if (core.r[14] <= elements) {
-        core.fpscrControl = (core.fpscrControl & ~TailMask) | NoTail;
+        setLoopTail(NoTail >> TailShift);
         return 0;
     }
     core.r[14] -= elements;

@@ -27,10 +27,19 @@ public:
     // Why an instruction isn't finished, for CoreState::raiseFPAccessTrap()
     enum Stop : std::uint32_t { Finished = 0, Undefined = 1 << 0, Unaligned = 1 << 27, MemoryFault = 1 << 29, Interrupted = 1 << 30 };
     std::uint32_t execute(std::uint32_t encoding, std::uint32_t word);
+    // While LR isn't less, instructions change all bytes, and all of their beats are to be executed: then translated code does
+    // that by itself. It is more than LR can have where a block or an interruption matters.
+    std::uint64_t elementsNeeded = 0;
+    void findElementsNeeded();
 
     // --- VPR: which bytes of a vector a comparison has chosen, and for how many instructions each half of it matters
     enum Predicates : std::uint32_t { Chosen = 0xFFFF, Blocks = 0xFF << 16, ImplementedPredicates = Chosen | Blocks };
-    std::uint32_t predicates = 0;
+    std::uint32_t predicates = 0; // for instructions; others use the next
+    void setPredicates(std::uint32_t value)
+    {
+        predicates = value & ImplementedPredicates;
+        findElementsNeeded();
+    }
     // The bytes that an instruction changes, in a block and in the last turn of a loop
     std::uint32_t activeBytes(unsigned beat, unsigned end, bool obeysBlock = true) const;
     // A block of up to four instructions begins behind the beats.
@@ -38,6 +47,7 @@ public:
 
     // --- Loops that leave out what is behind the end of an array
     enum LoopTail : std::uint32_t { TailShift = 16, TailMask = 7 << TailShift, NoTail = 4 << TailShift }; // in FPSCR, by the size of elements
+    void setLoopTail(std::uint32_t size);
     // LETP: whether there is another turn
     std::uint32_t endLoop();
 
@@ -46,6 +56,7 @@ public:
     void setProgress(std::uint32_t address, std::uint32_t status);
 
 private:
+    std::uint32_t executeBeats(std::uint32_t encoding, std::uint32_t word);
     unsigned takeProgress(std::uint32_t address);
     bool isTimeUp() const;
     std::uint32_t stopAt(std::uint32_t address, unsigned beat, std::uint32_t reason);

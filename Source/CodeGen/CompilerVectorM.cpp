@@ -1,0 +1,335 @@
+#include "CodeGen/Compiler.h"
+
+#include "Bus/MemoryMapping.h"
+#include "Core/StateM/CoreStateM.h"
+#include "Core/StateM/VectorUnit.h"
+#include "Translator/ModifiedImmediate.h"
+#include "Translator/OvalinInstructions.h"
+
+#include <algorithm>
+#include <bit>
+
+// Vectors of the M profile. What programs use most is written out for whole vectors, as other profiles calculate with them; the
+// core's unit does everything else, and those too while some bytes or beats of a vector don't count.
+
+using namespace x64;
+using enum VectorInstruction;
+using enum VectorTwoSource;
+
+namespace {
+
+constexpr VectorElement Any = VectorElement::Integer, Sign = VectorElement::SignedInteger, Float = VectorElement::Float;
+
+enum class Second : std::uint8_t { Vector, General };
+
+// Calculations that are the same as one of another profile
+struct SameCalculation {
+    OvalinEncoding encoding;
+    VectorTwoSource operation;
+    Second second = Second::Vector;
+    bool hasSign = false; // bit 28 tells which
+};
+constexpr SameCalculation integerCalculations[] = {
+    {OvalinEncoding::VADD_T1, Add},
+    {OvalinEncoding::VADD_T2, Add, Second::General},
+    {OvalinEncoding::VSUB_T1, Subtract},
+    {OvalinEncoding::VSUB_T2, Subtract, Second::General},
+    {OvalinEncoding::VMUL_T1, Multiply},
+    {OvalinEncoding::VMUL_T2, Multiply, Second::General},
+    {OvalinEncoding::VMLA_T1, MultiplyAdd, Second::General},
+    {OvalinEncoding::VMAX_v_T1, Maximum, Second::Vector, true},
+    {OvalinEncoding::VMIN_v_T1, Minimum, Second::Vector, true},
+    {OvalinEncoding::VABD_T1, AbsoluteDifference, Second::Vector, true},
+    {OvalinEncoding::VRHADD_T1, RoundingHalvingAdd, Second::Vector, true},
+    {OvalinEncoding::VQADD_T1, SaturatingAdd, Second::Vector, true},
+    {OvalinEncoding::VQSUB_T1, SaturatingSubtract, Second::Vector, true},
+    {OvalinEncoding::VAND_T1, And},
+    {OvalinEncoding::VORR_T1, Or},
+    {OvalinEncoding::VEOR_T1, Xor},
+    {OvalinEncoding::VBIC_r_T1, AndNot},
+    {OvalinEncoding::VORN_T1, OrNot},
+};
+constexpr SameCalculation floatCalculations[] = {
+    {OvalinEncoding::VADD_af_T1, Add},
+    {OvalinEncoding::VADD_af_T2, Add, Second::General},
+    {OvalinEncoding::VSUB_af_T1, Subtract},
+    {OvalinEncoding::VSUB_af_T2, Subtract, Second::General},
+    {OvalinEncoding::VMUL_af_T1, Multiply},
+    {OvalinEncoding::VMUL_af_T2, Multiply, Second::General},
+    {OvalinEncoding::VFMA_af_T1, MultiplyAdd},
+    {OvalinEncoding::VFMA_sf_T1, MultiplyAdd, Second::General},
+    {OvalinEncoding::VFMA_af_T2, MultiplySubtract},
+};
+
+// Loads and stores of elements that lie one behind the other: the bytes of each in memory, and in the vector unless the
+// instruction tells
+struct BlockAccess {
+    OvalinEncoding encoding;
+    bool isStore;
+    std::uint8_t memoryBytes, elementBytes;
+};
+constexpr BlockAccess blockAccesses[] = {
+    {OvalinEncoding::VLDR_T1, false, 1, 0},
+    {OvalinEncoding::VLDR_T2, false, 2, 4},
+    {OvalinEncoding::VLDR_T5, false, 1, 1},
+    {OvalinEncoding::VLDR_T6, false, 2, 2},
+    {OvalinEncoding::VLDR_T7, false, 4, 4},
+    {OvalinEncoding::VSTR_T5, true, 1, 1},
+    {OvalinEncoding::VSTR_T6, true, 2, 2},
+    {OvalinEncoding::VSTR_T7, true, 4, 4},
+};
+
+constexpr Reg vectorOf(std::uint32_t number) { return {static_cast<RegisterId>(guest::d0 + number * 2)}; }
+// No core of the profile has this one.
+constexpr Reg scratch = vectorOf(15);
+constexpr Reg generalOf(std::uint32_t number) { return {static_cast<RegisterId>(guest::r0 + number)}; }
+
+constexpr std::uint32_t bits(std::uint32_t word, unsigned high, unsigned low) { return word >> low & ((2u << (high - low)) - 1); }
+
+template <std::size_t count, class Row>
+const Row *findRow(const Row (&rows)[count], OvalinEncoding encoding)
+{
+    const Row *const row = std::ranges::find(rows, encoding, &Row::encoding);
+    return row == std::end(rows) ? nullptr : row;
+}
+
+}
+
+void Compiler::executeVector(std::uint32_t encoding, std::uint32_t word)
+{
+    VectorUnit *const unit = static_cast<CoreStateM &>(state).vectors.get();
+    const std::function<void(CGLabel &)> whole = singleInstruction || !usesVectorInstructions || isFpTraced() || state.traces->isActive(CoreTrace::DovoQRegs)
+        ? nullptr : findWholeVector(static_cast<OvalinEncoding>(encoding), word);
+    if (!whole) {
+        callUnit(hostRoutine<&VectorUnit::execute>, unit, encoding, word);
+        return raiseIfStopped();
+    }
+    const auto wasKnown = known;
+    CGLabel partly, done, stops;
+    code.payAndCompare();
+    code.jump(HostCondition::LessOrEqual, partly); // others may get their turn between beats
+    load(ecx, {guest::r14});
+    code.cmp(rcx, variable(&unit->elementsNeeded));
+    code.jump(HostCondition::Below, partly);
+    whole(partly);
+    code.bind(done);
+
+    cold.bind(partly);
+    storePosition(cold, currentPc);
+    cold.callHost(hostRoutine<&VectorUnit::execute>, unit, encoding, word);
+    cold.mov(ecx, eax);
+    state.emitLoadSchedulerWords(cold, isA64());
+    cold.test(ecx, ecx);
+    cold.jump(HostCondition::Zero, done);
+    cold.bind(stops);
+    raise(cold, hostRoutine<&CoreStateTran::raiseFPAccessTrap>, currentSize, ecx, 0u);
+    known = wasKnown; // or it is raised
+}
+
+// Writes code for the instruction; what that can't do goes to the label, with nothing changed. Null for those that the unit executes.
+std::function<void(CGLabel &)> Compiler::findWholeVector(OvalinEncoding encoding, std::uint32_t word)
+{
+    using enum OvalinEncoding;
+    const Reg rd = vectorOf(bits(word, 15, 13)), rn = vectorOf(bits(word, 19, 17)), rm = vectorOf(bits(word, 3, 1)), general = generalOf(bits(word, 3, 0));
+    const bool isUnsigned = bits(word, 28, 28);
+    const auto formOf = [](VectorElement element, std::uint32_t size) { return VectorForm{element, size, 16u >> size}; };
+
+    if (const SameCalculation *const same = findRow(integerCalculations, encoding)) {
+        const bool ofBits = same->operation <= Xor;
+        const VectorForm form = formOf(same->hasSign && !isUnsigned ? Sign : Any, ofBits ? 0 : bits(word, 21, 20));
+        const HostCalculation *const row = findHostCalculation(same->operation, form);
+        if (!row)
+            return nullptr;
+        if (same->second == Second::Vector)
+            return [=, this](CGLabel &) { vectorTwoSource(same->operation, form, rd, rn, rm, {}); };
+        return [=, this](CGLabel &) {
+            load(rcx, general);
+            broadcast(xmm1, rcx, form.size);
+            loadVector(xmm0, rn);
+            calculateOnHost(*row, form, rd);
+            storeVector(rd, xmm0, 16);
+        };
+    }
+    if (const SameCalculation *const same = findRow(floatCalculations, encoding)) {
+        const bool isGeneral = same->second == Second::General;
+        if (bits(word, isGeneral ? 28 : 20, isGeneral ? 28 : 20))
+            return nullptr; // of half precision
+        return [=, this](CGLabel &) {
+            if (isGeneral) {
+                load(rcx, general);
+                broadcast(xmm0, rcx, 2);
+                storeVector(scratch, xmm0, 16);
+            }
+            vectorTwoSource(same->operation, formOf(Float, 2), rd, rn, isGeneral ? scratch : rm, {});
+        };
+    }
+    if (const BlockAccess *const access = findRow(blockAccesses, encoding)) {
+        const unsigned elementBytes = access->elementBytes ? access->elementBytes : 1u << bits(word, 8, 7);
+        const bool isNarrow = elementBytes != access->memoryBytes;
+        const std::int32_t distance = static_cast<std::int32_t>(bits(word, 6, 0) * access->memoryBytes) * (bits(word, 23, 23) ? 1 : -1);
+        const Address address{.base = generalOf(isNarrow ? bits(word, 18, 16) : bits(word, 19, 16)), .offset = distance,
+                              .before = bits(word, 24, 24) != 0, .writeback = bits(word, 21, 21) != 0};
+        if (!dataSide.accessesInPlace() || tracesAccesses())
+            return nullptr;
+        return [=, this](CGLabel &fails) { accessVectorBlock(access->isStore, access->memoryBytes, elementBytes, !isUnsigned, rd, address, fails); };
+    }
+
+    const std::uint32_t number = bits(word, 21, 16), shiftedSize = number >= 32 ? 2 : number >= 16 ? 1 : 0;
+    const int left = static_cast<int>(number) - (8 << shiftedSize), right = static_cast<int>(number) - (16 << shiftedSize);
+    const auto shift = [&](VectorTwoSource operation, int amount, bool hasSign) {
+        return [=, this](CGLabel &) {
+            vectorTwoSourceImmediate(operation, formOf(hasSign && !isUnsigned ? Sign : Any, shiftedSize), rd, rm, static_cast<std::uint8_t>(amount));
+        };
+    };
+    const auto combineConstant = [&](VectorTwoSource operation, bool inverted) {
+        const std::uint32_t byte = bits(word, 28, 28) << 7 | bits(word, 18, 16) << 4 | bits(word, 3, 0);
+        const std::uint64_t constant = decodeModifiedImmediate(bits(word, 5, 5), bits(word, 11, 8), byte, false);
+        return [=, this](CGLabel &) { combineWithConstant(operation, formOf(Any, 0), rd, inverted ? ~constant : constant); };
+    };
+    switch (encoding) {
+    case VSHL_T1: return shift(Shift, left, false);
+    case VSHR_T1: return shift(Shift, right, true);
+    case VRSHR_T1: return shift(RoundingShift, right, true);
+    case VMOV_i_T1: return combineConstant(Move, false);
+    case VMVN_i_T1: return combineConstant(Move, true);
+    case VORR_i_T1: return combineConstant(Or, false);
+    case VBIC_i_T1: return combineConstant(AndNot, false);
+    case VDUP_T1:
+        return [=, this](CGLabel &) {
+            load(rcx, generalOf(bits(word, 15, 12)));
+            broadcast(xmm0, rcx, bits(word, 22, 22) ? 0 : bits(word, 5, 5) ? 1 : 2);
+            storeVector(rn, xmm0, 16);
+        };
+    case VADDV_T1:
+    case VMLADAV_T1:
+    case VMLADAV_T2: {
+        const std::uint32_t size = encoding == VADDV_T1 ? bits(word, 19, 18) : encoding == VMLADAV_T2 ? 0 : 1 + bits(word, 16, 16);
+        const bool exchanges = encoding != VADDV_T1 && bits(word, 12, 12);
+        if (exchanges || (size == 1 && isUnsigned))
+            return nullptr;
+        return [=, this](CGLabel &) {
+            addElements(size, isUnsigned, encoding == VADDV_T1 ? std::nullopt : std::optional(rn), rm, generalOf(bits(word, 15, 13) * 2), bits(word, 5, 5));
+        };
+    }
+    case VMLALDAV_T1: {
+        const std::uint32_t size = 1 + bits(word, 16, 16);
+        if (bits(word, 12, 12) || (size == 1 && isUnsigned))
+            return nullptr;
+        return [=, this](CGLabel &) {
+            addLongProducts(size, isUnsigned, rn, rm, generalOf(bits(word, 15, 13) * 2), generalOf(bits(word, 22, 20) * 2 + 1), bits(word, 5, 5));
+        };
+    }
+    default: return nullptr;
+    }
+}
+
+// Elements of 16 bytes of a vector, which are narrower in memory if a load widens them
+void Compiler::accessVectorBlock(bool isStore, unsigned memoryBytes, unsigned elementBytes, bool isSigned, Reg rd, const Address &address, CGLabel &fails)
+{
+    static constexpr VectorInstruction widenings[2][2] = {{pmovzxbw, pmovzxwd}, {pmovsxbw, pmovsxwd}};
+    AccessInPlace operands = findAddress(address);
+    if (memoryBytes > 1) { // the distance is a multiple
+        code.test(operands.base.as(4), memoryBytes - 1);
+        code.jump(HostCondition::NotZero, fails);
+    }
+    operands.count = 16 / elementBytes;
+    operands.buffer = state.transferBuffer;
+    operands.move = [&](CodeGen &to, HostMemory place) {
+        if (isStore) {
+            to.movdqu(xmm0, element(rd, 16));
+            to.movdqu(place.as(16), xmm0);
+            return;
+        }
+        if (memoryBytes == elementBytes) {
+            to.movdqu(xmm0, place.as(16));
+        } else {
+            // Bytes become words in two steps.
+            to.vector(widenings[isSigned][memoryBytes - 1], xmm0, place.as(8));
+            if (elementBytes == 4 * memoryBytes)
+                to.vector(widenings[isSigned][1], xmm0, xmm0);
+        }
+        to.movdqu(element(rd, 16), xmm0);
+    };
+    dataSide.emitInPlace(!isStore, memoryBytes, operands, code, fails, qx::AccessFlags::multiple);
+    countEvent(isStore ? CountedEvent::Store : CountedEvent::Load);
+    moveBase(operands, address);
+}
+
+// Adds products of elements, or the elements of one vector, to a general register.
+void Compiler::addElements(std::uint32_t size, bool isUnsigned, std::optional<Reg> rn, Reg rm, Reg sum, bool accumulates)
+{
+    const VectorInstruction widening = isUnsigned ? pmovzxbw : pmovsxbw;
+    if (!rn && size < 2)
+        loadConstant(xmm3, inEachElement(1, 1));
+    if (size == 0) {
+        const auto addHalf = [&](HostVector to, std::uint32_t half) {
+            code.vector(widening, to, vectorElement(rm, 3, half));
+            if (rn)
+                code.vector(widening, xmm3, vectorElement(*rn, 3, half));
+            code.vector(pmaddwd, to, xmm3);
+        };
+        addHalf(xmm0, 0);
+        addHalf(xmm1, 1);
+        code.vector(paddd, xmm0, xmm1);
+    } else {
+        loadVector(xmm0, rm);
+        if (rn)
+            combine(size == 1 ? pmaddwd : pmulld, xmm0, *rn);
+        else if (size == 1)
+            code.vector(pmaddwd, xmm0, xmm3);
+    }
+    for (const unsigned half : {8, 4}) {
+        code.movdqa(xmm1, xmm0);
+        code.shift(VectorShift::psrldq, xmm1, half);
+        code.vector(paddd, xmm0, xmm1);
+    }
+    code.movq(rcx, xmm0);
+    if (accumulates) {
+        load(eax, sum);
+        code.add(ecx, eax);
+    }
+    store(sum, ecx);
+}
+
+// The same with products of 64 bits, of signed halfwords or of words, in two registers
+void Compiler::addLongProducts(std::uint32_t size, bool isUnsigned, Reg rn, Reg rm, Reg low, Reg high, bool accumulates)
+{
+    constexpr int pairs = 4;
+    loadVector(xmm0, rm);
+    if (size == 1) {
+        // Two products together are more than -2^31, but can be 2^31: one less fits.
+        combine(pmaddwd, xmm0, rn);
+        loadConstant(xmm1, ~std::uint64_t{0});
+        code.vector(paddd, xmm0, xmm1);
+        code.vector(pmovsxdq, xmm1, xmm0);
+        code.shift(VectorShift::psrldq, xmm0, 8);
+        code.vector(pmovsxdq, xmm0, xmm0);
+    } else {
+        const VectorInstruction multiply = isUnsigned ? pmuludq : pmuldq;
+        loadVector(xmm1, rn);
+        code.movdqa(xmm2, xmm0);
+        code.movdqa(xmm3, xmm1);
+        code.vector(multiply, xmm0, xmm1);
+        code.shift(VectorShift::psrlq, xmm2, 32);
+        code.shift(VectorShift::psrlq, xmm3, 32);
+        code.vector(multiply, xmm2, xmm3);
+        code.movdqa(xmm1, xmm2);
+    }
+    code.vector(paddq, xmm0, xmm1);
+    code.movdqa(xmm1, xmm0);
+    code.shift(VectorShift::psrldq, xmm1, 8);
+    code.vector(paddq, xmm0, xmm1);
+    code.movq(rcx, xmm0);
+    if (size == 1)
+        code.add(rcx, pairs);
+    if (accumulates) {
+        load(eax, high);
+        code.shl(rax, 32);
+        code.add(rcx, rax);
+        load(eax, low);
+        code.add(rcx, rax);
+    }
+    store(low, ecx);
+    code.shr(rcx, 32);
+    store(high, ecx);
+}
