@@ -62,7 +62,8 @@ void Dovov3Decoder::checkFpAccess(std::initializer_list<Reg> registers)
 void Dovov3Decoder::checkFpCalculation(std::initializer_list<Reg> registers)
 {
     checkFpAccess(registers);
-    if (features.floatingPointLevel() == 0)
+    // The M profile never had short vectors, and says something else with those bits.
+    if (features.floatingPointLevel() == 0 && features.profile != CoreFeatures::MProfile)
         emitCheck<&Op::checkNoShortVectors>();
 }
 

@@ -520,6 +520,19 @@ TEST(MProfileVectors, KeepFloatingPointOfCallersApart)
     EXPECT_NE(program.run("QOR_Sarnv8M", {{"baseline", "0"}}), "21");
 }
 
+// Without a floating-point unit only the stack pointer moves, as the code around it expects.
+TEST(MProfileVectors, MoveTheStackPointerWithoutAContext)
+{
+    VectorProgram program;
+    program.code({0x466C}); // mov r4, sp
+    program.word(0xED6DCF81); // vstr fpcxtns, [sp, #-4]!
+    program.code({0x466D}); // mov r5, sp
+    program.word(0xECFDCF81); // vldr fpcxtns, [sp], #4
+    program.code({0x466E, 0x1B60, 0x1B31, 0x1840}); // mov r6, sp; subs r0, r4, r5; subs r1, r6, r4; adds r0, r0, r1
+    program.exit(0);
+    EXPECT_EQ(program.run(model, {{"FPU", "0"}, {"MVE", "0"}}), "4");
+}
+
 // Whatever isn't there is undefined, but only who may use the unit is told that.
 TEST(MProfileVectors, AreUndefinedWithoutTheirExtension)
 {
@@ -536,6 +549,7 @@ TEST(MProfileVectors, AreUndefinedWithoutTheirExtension)
         {{{"MVE", "0"}}, add, 15, "1"},
         {{{"FPU", "0"}}, add, 15, "7"},
         {{{"FPU", "0"}}, addScalar, 15, "1"},
+        {{}, addScalar, 15, "7"},
         {{}, loop, 0, "7"},
         {{{"ID_ISAR0.CmpBranch", "1"}}, loop, 0, "1"},
     };
