@@ -74,6 +74,7 @@ QXBusLogger::QXBusLogger(const std::string &instanceName, kq::SimulationContext 
     for (AccessSource *source : {&reads, &writes, &readStarts, &writeStarts})
         traces.addTraceSource(source);
     registerOskiInterface("", &traces);
+    Component::control.populateOskiMap.addBehaviour<&QXBusLogger::populateOskiMap>(this);
 
     auto *mapper = new QXBusMapper(colonQualifiedName("mapper"), context, 1, {});
     addChild(mapper);

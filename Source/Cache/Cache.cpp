@@ -76,6 +76,8 @@ void Cache::serialize(cp::SerializationInterface &serializer)
     if (!serializer.is_saving())
         reset();
     serializer.field("victims", &lines.selector);
+    serializer.field("hits", &hits);
+    serializer.field("misses", &misses);
     std::size_t count = 0;
     serializer.start_array("lines", &count);
     for (std::uint32_t next = 0; serializer.is_saving() ? next < lines.size() : count != 0; ++next) {
@@ -314,6 +316,12 @@ void Cache::reportLateAbort(SpaceAddress address, Result result)
     traces.lateAbort.fire(address.address(), 0, address.isNonSecure(), result == Result::DecodeError, address.space());
     lateAbort.drive(true);
     lateAbort.drive(false);
+}
+
+void Cache::traceAccess(kq::EventSourceBase &source, const Request &request)
+{
+    ++(&source == &traces.readHit || &source == &traces.writeHit ? hits : misses);
+    source.fire(request.isShareable(), false, request.attributes.masterId, request.ticks);
 }
 
 void Cache::traceRead(Line &line, Kind kind, SpaceAddress address, bool isSnoop)

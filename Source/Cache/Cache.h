@@ -60,6 +60,8 @@ public:
     kq::ComponentTrace &getTraces() { return registry; }
     const Configuration &getConfiguration() const { return configuration; }
 
+    std::uint64_t hits = 0, misses = 0; // which software can count
+
     kq::Signal lateAbort; // "imprecise_error": a line couldn't be written back
 
 private:
@@ -144,7 +146,7 @@ private:
     void writeSnoopedBack(qx::TransactionKind kind, Request &request, std::uint8_t *data);
     void reportLateAbort(SpaceAddress address, Result result);
 
-    void traceAccess(kq::EventSourceBase &source, const Request &request) { source.fire(request.isShareable(), false, request.attributes.masterId, request.ticks); }
+    void traceAccess(kq::EventSourceBase &source, const Request &request);
     void traceRead(Line &line, qx::TransactionKind kind, SpaceAddress address, bool isSnoop);
     void traceWrite(Line &line, qx::TransactionKind kind, SpaceAddress address);
 

@@ -19,7 +19,8 @@
 #include "Models/Pravo32/PrivatePeripherals.h"
 #include "Models/Products/ProductRegisters.h"
 #include "Models/QorRuvelMPSubcluster.h"
-#include "Models/Shared/PYXBase.h"
+#include "Models/Shared/ClusterPower.h"
+#include "Models/Shared/PYXModule.h"
 #include "Models/Shared/PeripheralPort.h"
 #include "Models/Shared/PowerUnits.h"
 #include "Models/Shared/UtilityBus.h"
@@ -92,7 +93,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     createSubclusters(parameters);
     createCores(makeCore);
     const kq::ParameterMap &shared = subclusters.front()->getParameters();
-    sharedUnit = dxm::createPYXModule(colonQualifiedName("PYX"), context, domain.getTurn(), clusterNumCores, shared).release();
+    sharedUnit = new dxm::PYXModule(colonQualifiedName("PYX"), context, domain.getTurn(), clusterNumCores, shared);
     addChild(sharedUnit);
     if (!pravo32)
         debug = std::make_unique<ClusterDebug>(*this, shared, clusterNumCores);
@@ -108,6 +109,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     for (std::uint32_t core = 0; core < clusterNumCores; ++core)
         connectCoreSignals(core);
     connectBuses();
+    createClusterPower();
     createUtilityBus();
 
     checkpoint.add(*this, nullptr, &savedParameters);
@@ -192,6 +194,7 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
     if (!pravo32) {
         publishPeerPort("cfgsdisable", controllerLock);
         publishPeerPort(profile ? profile->findPortAlias("l2reset") : "l2reset", level2Reset);
+        level2Reset.setValue.addBehaviour<&QorRuvelCluster::onLevel2Reset>(this);
     }
     publishPeerPort("clrexmonreq", clearMonitorsRequest);
     publishPeerPort("clrexmonack", clearMonitorsAcknowledge);
@@ -372,6 +375,30 @@ void QorRuvelCluster::interconnectHook()
         pravo32Ports->getPeripherals()->interconnect(getClockInPort());
 }
 
+void QorRuvelCluster::createClusterPower()
+{
+    const kq::ParameterMap &parameters = subclusters.front()->getParameters();
+    if (parameters.getString("dxm_kind").starts_with('A'))
+        return;
+    std::vector<ClusterPower::Core> cores;
+    for (const auto &subcluster : subclusters)
+        for (const auto &model : subcluster->getCoreModels())
+            for (std::uint32_t core = 0; core < model->getGroup().count; ++core) {
+                ProductRegisters *const registers = model->getProductRegisters(core);
+                cores.push_back({stateOf(model->getGroup().first + core), registers});
+                if (cache::Cache *const level3 = sharedUnit->getCache(); level3 && registers)
+                    for (const std::string prefix : {"", "IMP_"}) {
+                        registers->show(prefix + "CLUSTERL3HIT_EL1", level3->hits);
+                        registers->show(prefix + "CLUSTERL3MISS_EL1", level3->misses);
+                    }
+            }
+    power = std::make_unique<ClusterPower>(*sharedUnit, parameters, sharedUnit->getCache(), std::move(cores));
+    power->publishTraceSources(sharedUnit->getTraces());
+    publishPeerPort("sci_m", power->coherency);
+    if (!parameters.contains("has_internal_ppu_support") || !parameters.getBool("has_internal_ppu_support"))
+        publishPeerPort("pchannel_cluster", power->port);
+}
+
 void QorRuvelCluster::createUtilityBus()
 {
     ProductRegisters *const registers = subclusters.front()->getCoreModels().front()->getProductRegisters(0);
@@ -391,6 +418,8 @@ void QorRuvelCluster::createUtilityBus()
         return;
     publishPeerPort("ppu_cluster_wakerequest", units[0]->findPort("wakerequest"));
     publishPeerPort("ppu_cluster_irq", units[0]->findPort("irq"));
+    kq::connectPorts(units[0]->findPort("devpactive"), power->port);
+    kq::connectPorts(units[0]->findPort("powerdown"), level2Reset);
     const auto powerOnReset = std::ranges::find(coreInputs, CoreSignal::PowerOnReset, [](const auto &row) { return row.signal; }) - coreInputs;
     for (std::uint32_t core = 0; core < clusterNumCores; ++core) {
         kq::Component &unit = *units[1 + core];
@@ -409,7 +438,8 @@ void QorRuvelCluster::reset(int level)
     ProcessorComponent::reset(level);
     if (debug)
         debug->reset();
-    sharedUnit->simulationReset();
+    if (power)
+        power->reset();
     if (peripheralPort)
         peripheralPort->reset();
     if (pravo32Ports)
@@ -448,6 +478,8 @@ void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serial
     serializer->field("waiting_cores", &waitingCores);
     if (debug)
         debug->serialize(*serializer);
+    if (power)
+        power->serialize(*serializer);
 }
 
 void QorRuvelCluster::listCaches()
@@ -476,7 +508,6 @@ void QorRuvelCluster::createInterruptController(const kq::ParameterMap &paramete
     interruptController = new VGIC_Component(colonQualifiedName("vgic"), "GICv2", getSimulationContext(), style);
     addChild(interruptController);
     controllerLock.setValue.addBehaviour<&QorRuvelCluster::onControllerLock>(this);
-    level2Reset.setValue.addBehaviour<&QorRuvelCluster::onLevel2Reset>(this);
     const auto isSet = [&](const char *ofProducts) { return parameters.contains(ofProducts) && parameters.getBool(ofProducts); };
     if (isSet("CFGSDISABLE"))
         interruptController->setLocked(true);
@@ -508,7 +539,10 @@ void QorRuvelCluster::onControllerLock(kq::Signal::State level)
 // The interrupt controller lies there, too.
 void QorRuvelCluster::onLevel2Reset(kq::Signal::State level)
 {
-    interruptController->setResetInput(level == kq::Signal::Set);
+    if (interruptController)
+        interruptController->setResetInput(level == kq::Signal::Set);
+    if (power)
+        power->onResetInput(level);
 }
 
 void QorRuvelCluster::onSharedInterrupt(std::uint32_t number, kq::Signal::State level)

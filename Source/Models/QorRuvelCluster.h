@@ -23,6 +23,7 @@
 
 class CacheView;
 class ClusterDebug;
+class ClusterPower;
 class QorRuvelPMU;
 class CoreStateRuvel;
 class CpuProfile;
@@ -36,7 +37,7 @@ class UtilityBus;
 class QorRuvelMPSubcluster;
 class VGIC_Component;
 namespace dxm {
-class PYXBase;
+class PYXModule;
 }
 
 // What the host gets when it instantiates a 64-bit processor model: the cores of one cluster, the unit that
@@ -83,6 +84,7 @@ private:
     void connectPowerChannel(std::uint32_t core);
     void connectBuses();
     qx::CoreWindow *findWindow(std::uint32_t core);
+    void createClusterPower();
     void createUtilityBus();
     CoreStateRuvel &stateOf(std::uint32_t core) const;
 
@@ -114,7 +116,8 @@ private:
     InnerShareableDomain domain;
     std::vector<std::unique_ptr<QorRuvelMPSubcluster>> subclusters;
     std::unique_ptr<ClusterDebug> debug;
-    dxm::PYXBase *sharedUnit = nullptr;     // a child, as is "ext_bus"
+    dxm::PYXModule *sharedUnit = nullptr;     // a child, as is "ext_bus"
+    std::unique_ptr<ClusterPower> power;    // null without a unit that can be switched off
     std::vector<std::unique_ptr<CacheView>> caches; // those whose state is modelled
 
     VGIC_Component *interruptController = nullptr; // a child; null: that of the platform drives the cores' inputs
@@ -123,7 +126,7 @@ private:
     const Pravo32Traits *const pravo32;                    // null unless the cores are 32-bit products
     std::unique_ptr<Pravo32Ports> pravo32Ports;            // the same
     std::array<kq::Signal, 480> sharedInterrupts;        // "irqs": most clusters have 224
-    kq::Signal controllerLock, level2Reset;              // "cfgsdisable", "l2reset": without a controller nobody listens
+    kq::Signal controllerLock, level2Reset;              // "cfgsdisable", "l2reset"
     std::array<GICv3::Comms, ClusterConfiguration::maxCores> redistributors; // "gicv3_redistributor_s"
     qx::Bus busMaster;                      // "qxbus_m0"
     std::unique_ptr<UtilityBus> utilityBus; // null for most products

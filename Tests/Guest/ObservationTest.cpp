@@ -1,3 +1,5 @@
+#include "Framework/ComponentTrace.h"
+#include "Framework/TraceListener.h"
 #include "Guest/LeveledProgram.h"
 
 #include <gtest/gtest.h>
@@ -209,4 +211,20 @@ TEST(Observation, AHaltCanBeForTraceToolsAlone)
     program.word(0xD4400000 | 0x123 << 5); // HLT #0x123
     program.exit(5);
     EXPECT_EQ(outcomeOf(program, {{"cpu0.enable_trace_special_hlt_imm16", "1"}, {"cpu0.trace_special_hlt_imm16", "291"}}), "7");
+}
+
+TEST(Observation, TraceToolsSeeAccessesToTheBus)
+{
+    LeveledProgram program;
+    program.mov(9, 0x200000);
+    program.store(9, 9);
+    program.exit(9);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    auto &bus = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.ext_bus"));
+    std::vector<std::uint64_t> written;
+    const kq::TraceListener listener(*bus.FindTraceSource("WRITE_ACCESS"), [&](const kq::TraceEvent &event) { written.push_back(event.number("PADDR")); });
+    machine.run(1000);
+    ASSERT_FALSE(written.empty());
+    EXPECT_EQ(written[0], 0x200000u);
 }

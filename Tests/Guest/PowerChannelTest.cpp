@@ -1,7 +1,7 @@
 #include "Core/Component/Core.h"
 #include "Core/Component/PowerChannel.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
-#include "Guest/GuestProgram.h"
+#include "Guest/LeveledProgram.h"
 
 #include <gtest/gtest.h>
 
@@ -27,10 +27,11 @@ GuestProgram sleeper(bool allowsPowerDown)
 
 struct Controller {
     explicit Controller(host::Machine &machine) : Controller(machine, 0) {}
-    Controller(host::Machine &machine, std::uint32_t core)
+    Controller(host::Machine &machine, std::uint32_t core) : Controller(machine.getCore(core).getRuvelState().find<PowerChannel>()->port) {}
+    explicit Controller(kq::Port &device)
     {
         channel.pactive.addBehaviour<[](Controller *self, std::uint32_t modes) { self->wanted = modes; }>(this);
-        kq::connectPorts(channel, machine.getCore(core).getRuvelState().find<PowerChannel>()->port);
+        kq::connectPorts(channel, device);
     }
     bool request(std::uint32_t modes) { return channel.prequest(modes) == kq::PChannel::Accept; }
 
@@ -84,4 +85,40 @@ TEST(PowerChannel, StartsTheSecondThreadWhenAsked)
     EXPECT_TRUE(controller.request(on | 3 << 4));
     machine.run(1000);
     EXPECT_EQ(startsOf(machine), 2u);
+}
+
+TEST(PowerChannel, SwitchesAClusterOffOnceItsCoresAre)
+{
+    constexpr std::uint64_t buffer = 0x200000;
+    constexpr SysRegEncoding dcCisw{1, 0, 7, 14, 2};
+    TranslatedProgram program;
+    program.mov(9, buffer);
+    program.mov(5, 7);
+    program.store(5, 9);
+    for (const std::uint64_t way : {0, 1, 2, 3}) {
+        program.mov(8, way << 30);
+        program.msr(dcCisw, 8);
+    }
+    program.mov(8, 1);
+    program.msr(powerControl, 8);
+    program.word(0xD503207F); // WFI
+    host::Machine machine("QOR_Pravo-Furno", {{"dcache-state_modelled", "1"}, {"cpu0.l2cache-size", "0"}, {"l3cache-size", "0x100000"}});
+    program.loadInto(machine);
+    Controller core(machine), cluster(machine.getModel().findPort("pchannel_cluster"));
+    constexpr std::uint32_t allWays = 4 << 4, threeQuarters = 3 << 4, half = 2 << 4;
+    EXPECT_TRUE(cluster.request(on | allWays));
+    EXPECT_FALSE(cluster.request(on | half)) << "one step at a time";
+    EXPECT_TRUE(cluster.request(on | threeQuarters));
+    machine.run(10'000);
+    EXPECT_FALSE(cluster.request(off)) << "a core is on";
+
+    std::uint32_t inMemory = 0;
+    machine.read(buffer, &inMemory, sizeof inMemory);
+    EXPECT_EQ(inMemory, 0u) << "the cache has it";
+    EXPECT_TRUE(core.request(off));
+    machine.read(buffer, &inMemory, sizeof inMemory);
+    EXPECT_EQ(inMemory, 7u);
+    EXPECT_TRUE(cluster.wanted & 1);
+    EXPECT_TRUE(cluster.request(off));
+    EXPECT_FALSE(cluster.request(off));
 }

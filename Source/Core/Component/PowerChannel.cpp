@@ -7,17 +7,17 @@
 
 #include <utility>
 
-const kq::EnumName PowerChannel::powerNames[] = {
+namespace {
+
+constexpr kq::EnumName powerModes[] = {
     {0, "OFF"}, {1, "OFF_EMU"}, {2, "MEM_RET"}, {3, "MEM_RET_EMU"}, {4, "LOGIC_RET"}, {5, "FULL_RET"},
     {6, "MEM_OFF"}, {7, "FUNC_RET"}, {8, "ON"}, {9, "WARM_RST"}, {10, "DBG_RECOV"},
 };
-const kq::EnumName PowerChannel::operatingNames[] = {
+constexpr kq::EnumName operatingModes[] = {
     {0, "OPMODE_0"}, {1, "OPMODE_1"}, {2, "OPMODE_2"}, {3, "OPMODE_3"}, {4, "OPMODE_4"}, {5, "OPMODE_5"}, {6, "OPMODE_6"}, {7, "OPMODE_7"},
     {8, "OPMODE_8"}, {9, "OPMODE_9"}, {10, "OPMODE_10"}, {11, "OPMODE_11"}, {12, "OPMODE_12"}, {13, "OPMODE_13"}, {14, "OPMODE_14"}, {15, "OPMODE_15"},
 };
-const kq::EnumName PowerChannel::threadNames[] = {{1, "THREAD_POWER_ON"}, {2, "THREAD_POWER_OFF"}, {3, "THREAD_IN_WARM_RESET"}};
-
-namespace {
+constexpr kq::EnumName threadNames[] = {{1, "THREAD_POWER_ON"}, {2, "THREAD_POWER_OFF"}, {3, "THREAD_IN_WARM_RESET"}};
 
 constexpr const char *powerBefore = "Power mode before the transition", *powerAfter = "Power mode after the transition";
 constexpr const char *operatingBefore = "Operating mode before the transition", *operatingAfter = "Operating mode after the transition";
@@ -25,8 +25,20 @@ constexpr const char *devpactive = "Integer representation of DEVPACTIVE[] signa
 
 }
 
+const PowerChannel::Names PowerChannel::powerNames = powerModes, PowerChannel::operatingNames = operatingModes;
+
 PowerChannel::Transitions::Transitions(const char *name, const char *description, const char *before, const char *after, Names names)
     : trace_source_t(name, description, {{"OLD_STATE", before, names}, {"NEW_STATE", after, names}, {"DEVPACTIVE", devpactive}})
+{
+}
+
+PowerChannel::PowerTransitions::PowerTransitions()
+    : Transitions("PSTATE_PACTIVE_POWER_TRANSITION", "Trace pactive and power mode transitions on PChannel", powerBefore, powerAfter, powerModes)
+{
+}
+
+PowerChannel::OperatingModeTransitions::OperatingModeTransitions()
+    : Transitions("PSTATE_PACTIVE_OPMODE_TRANSITION", "Trace pactive and Opmode mode transitions on PChannel", operatingBefore, operatingAfter, operatingModes)
 {
 }
 
@@ -40,13 +52,11 @@ PowerChannel::PowerChannel(CoreStateRuvel &state, bool startsFirstThreadOnly)
     : state(state)
     , isThread(state.features.multithreaded)
     , startsOff(isThread && startsFirstThreadOnly && state.features.threadIndex != 0)
-    , powerChanged("PSTATE_PACTIVE_POWER_TRANSITION", "Trace pactive and power mode transitions on PChannel", powerBefore, powerAfter, powerNames)
-    , operatingModeChanged("PSTATE_PACTIVE_OPMODE_TRANSITION", "Trace pactive and Opmode mode transitions on PChannel", operatingBefore, operatingAfter, operatingNames)
     , threadChanged("PSTATE_PACTIVE_THREAD_OPMODE_TRANSITION", "Trace pactive and Opmode mode transitions for threads on PChannel", operatingBefore,
                     operatingAfter, threadNames)
-    , powerDenied("PSTATE_PACTIVE_POWER_TRANSITION_DENIED", "Trace the denied pactive and power mode transitions on PChannel", powerBefore, powerAfter, powerNames)
+    , powerDenied("PSTATE_PACTIVE_POWER_TRANSITION_DENIED", "Trace the denied pactive and power mode transitions on PChannel", powerBefore, powerAfter, powerModes)
     , operatingModeDenied("PSTATE_PACTIVE_OPMODE_TRANSITION_DENIED", "Trace the denied pactive and Opmode mode transitions on PChannel", operatingBefore,
-                          operatingAfter, operatingNames)
+                          operatingAfter, operatingModes)
 {
     port.prequest.addBehaviour<&PowerChannel::onRequest>(this);
     waits.setValue.addBehaviour<&PowerChannel::onWait>(this);
@@ -111,6 +121,7 @@ PowerChannel::Answer PowerChannel::switchOff()
     state.setRunState(CoreRunState::Shutdown);
     powerChanged.fire(std::exchange(powerMode, Off), Off, reported);
     threadMode = ThreadOff;
+    onSwitched(false);
     return kq::PChannel::Accept;
 }
 
@@ -144,6 +155,7 @@ PowerChannel::Answer PowerChannel::switchOn(bool isThreadWanted, std::uint32_t o
         return kq::PChannel::Accept;
     holdInReset(false);
     report(On);
+    onSwitched(true);
     return kq::PChannel::Accept;
 }
 

@@ -5,6 +5,8 @@
 #include "Framework/Signal.h"
 #include "Framework/TraceSource.h"
 
+#include <functional>
+
 class CoreStateRuvel;
 
 // Lets a power controller switch a core off and on. Software must have allowed that and wait for an interrupt; the core
@@ -16,6 +18,9 @@ public:
 
     kq::PChannel port;
 
+    // The core has been switched off or on.
+    std::function<void(bool isOn)> onSwitched = [](bool) {};
+
     // By the product's power control register, until the next reset
     void allowPowerDown(bool isAllowed) { isPowerDownAllowed = isAllowed; }
 
@@ -24,6 +29,19 @@ public:
     void connect(kq::ClockSignal &clock) override;
     void publishTraceSources(kq::ComponentTrace &registry) override;
     void serialize(cp::SerializationInterface &serializer) override;
+
+    // What trace tools hear of power modes and operating modes; clusters tell the same.
+    using Names = std::span<const kq::EnumName>;
+    static const Names powerNames, operatingNames;
+    struct Transitions : trace_source_t<std::uint32_t, std::uint32_t, std::uint32_t> {
+        Transitions(const char *name, const char *description, const char *before, const char *after, Names names);
+    };
+    struct PowerTransitions : Transitions {
+        PowerTransitions();
+    };
+    struct OperatingModeTransitions : Transitions {
+        OperatingModeTransitions();
+    };
 
 private:
     enum PowerMode : std::uint32_t { Off = 0, On = 8 };
@@ -48,14 +66,11 @@ private:
     bool isPowerDownAllowed = false, isSwitchingOn = false;
     kq::Signal waits;
 
-    static const kq::EnumName powerNames[], operatingNames[], threadNames[];
-    using Names = std::span<const kq::EnumName>;
-    struct Transitions : trace_source_t<std::uint32_t, std::uint32_t, std::uint32_t> {
-        Transitions(const char *name, const char *description, const char *before, const char *after, Names names);
-    };
     struct Refusals : trace_source_t<std::uint32_t, std::uint32_t, std::uint32_t, trace_fixed_length_string<128>> {
         Refusals(const char *name, const char *description, const char *before, const char *after, Names names);
     };
-    Transitions powerChanged, operatingModeChanged, threadChanged;
+    PowerTransitions powerChanged;
+    OperatingModeTransitions operatingModeChanged;
+    Transitions threadChanged;
     Refusals powerDenied, operatingModeDenied;
 };

@@ -175,6 +175,8 @@ std::size_t ProductRegisters::selected(const Cell &cell) const
 
 std::uint64_t ProductRegisters::read(const Cell &cell) const
 {
+    if (cell.place)
+        return *cell.place & cell.mask;
     const std::size_t slot = selected(cell);
     return slot < cell.values.size() ? cell.values[slot] : 0;
 }
@@ -191,13 +193,23 @@ void ProductRegisters::write(const ProductRegister &row, Cell &cell, std::uint64
     case ProductRegister::Set: stored |= value & cell.mask; break;
     case ProductRegister::Clear: stored &= ~value; break;
     }
+    if (cell.place)
+        *cell.place = stored;
+    if (row.controlsCluster)
+        onClusterControl();
     if (row.drivesCoherency)
         coherency.drive((stored & coherencyBit) != 0);
     if (row.allowsPowerDown)
         powerChannel->allowPowerDown(stored & 1);
 }
 
-std::uint64_t ProductRegisters::readByName(std::string_view name)
+void ProductRegisters::show(std::string_view name, std::uint64_t &value)
+{
+    if (Cell *const cell = findCell(name))
+        cell->place = &value;
+}
+
+std::uint64_t ProductRegisters::readByName(std::string_view name) const
 {
     const Cell *const cell = findCell(name);
     return cell ? read(*cell) : 0;

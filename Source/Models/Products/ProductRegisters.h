@@ -5,6 +5,7 @@
 #include "Models/Products/ProductRegister.h"
 
 #include <deque>
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -25,8 +26,13 @@ public:
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
     // For what isn't the core. A register that the product lacks reads as zero.
-    std::uint64_t readByName(std::string_view name);
+    std::uint64_t readByName(std::string_view name) const;
     void writeByName(std::string_view name, std::uint64_t value);
+
+    // CLUSTERPWRCTLR has been written.
+    std::function<void()> onClusterControl = [] {};
+    // The register, if there is one, shows and changes this value from now on.
+    void show(std::string_view name, std::uint64_t &value);
 
     // What CBAR shows after the next reset.
     void setPeripheralBase(std::uint64_t address);
@@ -39,6 +45,7 @@ public:
         std::uint64_t mask, reset;
         std::vector<std::uint64_t> values; // one, or one for each patch
         ProductRegister::Keep keep;
+        std::uint64_t *place = nullptr; // of a value that others count
     };
     std::uint64_t read(const Cell &cell) const;
     void write(const ProductRegister &row, Cell &cell, std::uint64_t value);
@@ -51,6 +58,7 @@ public:
 private:
     Cell &addCell(const char *name, std::uint64_t mask, std::uint64_t reset, ProductRegister::Keep keep, std::uint8_t slots = 0);
     Cell *findCell(std::string_view name);
+    const Cell *findCell(std::string_view name) const { return const_cast<ProductRegisters *>(this)->findCell(name); }
     void defineAuxiliaryControl(const RegisterUnits &units);
     void define(const ProductRegister &row, const RegisterUnits &units, const ProductRegister::Context &context);
     // Where in the values the selected patch is; behind the last when there is no such patch.

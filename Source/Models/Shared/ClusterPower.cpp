@@ -1,0 +1,278 @@
+#include "Models/Shared/ClusterPower.h"
+
+#include "Cache/Cache.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Framework/Component.h"
+#include "Framework/ComponentTrace.h"
+#include "Framework/ParameterMap.h"
+#include "Framework/SerializationInterface.h"
+#include "Models/Products/ProductRegisters.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <utility>
+
+namespace {
+
+constexpr std::uint32_t offersToGoOff = 1u << 0, wantsPower = 1u << 8, modeShift = 16, modeBits = 0xFFu << modeShift;
+constexpr std::uint32_t allWays = 16;
+
+std::string nameOf(std::span<const kq::EnumName> names, std::uint32_t value)
+{
+    const auto found = std::ranges::find(names, value, &kq::EnumName::value);
+    return found == names.end() ? "<unknown>" : found->name;
+}
+
+std::string powerName(std::uint32_t mode)
+{
+    return nameOf(PowerChannel::powerNames, mode);
+}
+
+std::string modeName(std::uint32_t mode)
+{
+    return nameOf(PowerChannel::operatingNames, mode);
+}
+
+bool isSet(const kq::ParameterMap &parameters, const char *name)
+{
+    return parameters.contains(name) && parameters.getBool(name);
+}
+
+}
+
+// What the generations of the unit make of operating modes.
+struct ClusterPower::Design {
+    struct Mode {
+        std::int32_t ways = -1;  // of the cache that have power; -1: there is no such mode
+        std::uint32_t next = 0;  // the modes that may follow, a bit for each
+    };
+    const char *name, *powerControl, *powerDown; // the latter two are registers
+    std::array<Mode, 8> modes;
+    std::uint32_t lastMode;
+    std::uint32_t (*wantedMode)(std::uint64_t powerControl); // as the channel reports it
+
+    static const Design mesko, lirra;
+};
+
+const ClusterPower::Design ClusterPower::Design::mesko{
+    "Mesko", "CLUSTERPWRCTLR_EL1", "CLUSTERPWRDN_EL1",
+    {{{0, 0b00010}, {4, 0b00101}, {8, 0b01010}, {12, 0b10100}, {16, 0b01000}}}, 4,
+    [](std::uint64_t control) { const std::uint32_t mode = control >> 4 & 15; return mode < 8 ? 1u << mode : 0; },
+};
+const ClusterPower::Design ClusterPower::Design::lirra{
+    "Lirra", "IMP_CLUSTERPWRCTLR_EL1", "IMP_CLUSTERPWRDN_EL1",
+    {{{0, 0b00010010}, {8, 0b00101001}, {}, {16, 0b10000010}, {0, 0b00100001}, {8, 0b10010010}, {}, {16, 0b00001000}}}, 7,
+    [](std::uint64_t control) -> std::uint32_t { return (control >> 12 & 7 ? 3 : control >> 4 & 3) + (control >> 6 & 1) * 4; },
+};
+
+ClusterPower::ClusterPower(kq::Component &unit, const kq::ParameterMap &parameters, cache::Cache *level3, std::vector<Core> clusterCores)
+    : unit(unit)
+    , level3(level3 && level3->getLines().size() ? level3 : nullptr)
+    , cores(std::move(clusterCores))
+    , design(cores.front().registers && cores.front().registers->getTraits().bit & product::lirras ? Design::lirra : Design::mesko)
+    , defaultMode(parameters.contains("default_opmode") ? parameters.getUint32("default_opmode") : 0)
+    , startsOn(isSet(parameters, "pchannel_treat_simreset_as_poreset"))
+    , isDiagnosed(isSet(parameters, "diagnostics"))
+    , coreSpeaksForCluster(cores.size() == 1 && isSet(parameters, "has_minimal_pyx") && parameters.getUint32("l3cache-size") == 0)
+    , operatingMode(defaultMode)
+{
+    port.prequest.addBehaviour<&ClusterPower::onRequest>(this);
+    for (const Core &core : cores) {
+        core.state.find<PowerChannel>()->onSwitched = [this](bool isOn) { onCoreSwitched(isOn); };
+        if (core.registers)
+            core.registers->onClusterControl = [this] {
+                followSoftware();
+                report();
+            };
+    }
+}
+
+void ClusterPower::publishTraceSources(kq::ComponentTrace &registry)
+{
+    registry.addTraceSource(&powerChanged);
+    registry.addTraceSource(&operatingModeChanged);
+}
+
+// --- Requests
+
+ClusterPower::Answer ClusterPower::onRequest(std::uint32_t request)
+{
+    const std::uint32_t wanted = request & 15, mode = request >> 4 & 15;
+    note("setPowerState(): req_power_mode: " + powerName(wanted) + ", req_opmode: " + modeName(mode));
+    note("setPowerState(): cur_power_mode: " + powerName(powerMode) + ", cur_opmode: " + modeName(operatingMode));
+    if (wanted == Off)
+        return switchOff();
+    if (wanted == On)
+        return powerMode == On ? changeMode(mode) : switchOn(mode);
+    return deny("PREQ to an unhandled power mode: " + powerName(wanted) + ", only ON & OFF are supported");
+}
+
+// An offer holds for one request.
+ClusterPower::Answer ClusterPower::switchOff()
+{
+    if (!std::exchange(hasOffered, false))
+        return deny("PREQ to OFF without hint in PACTIVE, will DENY");
+    if (isAnyCoreOn() || powerMode == Off)
+        return deny("PREQ to OFF but either a CPU came online or cluster is already OFF");
+    powerChanged.fire(powerMode, Off, active);
+    tell(SystemCoherency::Action::Leave);
+    powerMode = Off;
+    return kq::PChannel::Accept;
+}
+
+ClusterPower::Answer ClusterPower::switchOn(std::uint32_t mode)
+{
+    powerChanged.fire(powerMode, On, active);
+    followSoftware();
+    tell(SystemCoherency::Action::Join);
+    powerMode = On;
+    operatingMode = mode;
+    powerWays();
+    return kq::PChannel::Accept;
+}
+
+ClusterPower::Answer ClusterPower::changeMode(std::uint32_t mode)
+{
+    if (mode == operatingMode)
+        return kq::PChannel::Accept;
+    if (mode != static_cast<std::uint32_t>(std::bit_width((active & modeBits) >> modeShift)))
+        note("Operating mode requested is diffrent from the one presented in DEVPACTIVE");
+    const bool isKnown = operatingMode < design.modes.size() && design.modes[operatingMode].ways >= 0;
+    if (!isKnown)
+        warnOfMode();
+    if (!isKnown || !(design.modes[operatingMode].next >> mode & 1)) {
+        unit.message("Operating mode requested does NOT obey the rule of incremental transition", kq::Component::Warning);
+        return kq::PChannel::Deny;
+    }
+    operatingModeChanged.fire(operatingMode, mode, active);
+    operatingMode = mode;
+    powerWays();
+    return kq::PChannel::Accept;
+}
+
+void ClusterPower::warnOfMode() const
+{
+    unit.message(std::string(design.name) + " only handle OPMODE_0 to " + modeName(design.lastMode) + ", ignoring " + modeName(operatingMode),
+                 kq::Component::Warning);
+}
+
+// Ways without power keep nothing, and take nothing.
+void ClusterPower::powerWays()
+{
+    const std::int32_t ways = operatingMode < design.modes.size() ? design.modes[operatingMode].ways : -1;
+    if (ways < 0)
+        return warnOfMode();
+    static constexpr const char *portions[] = {"SFONLY_ON", "ONE_FOURTH_ON", "HALF_ON", "THREE_FOURTH_ON", "FULL_ON"};
+    note("powerdown_cache_portion: op_mode" + modeName(operatingMode));
+    note(std::string("powerdown_cache_portion: cache_portion_on: ") + portions[ways / 4]);
+    if (!level3)
+        return;
+    constexpr cache::Cache::Maintenance flush{.cleans = true, .invalidates = true};
+    for (std::uint32_t set = 0; set < level3->getLines().getGeometry().sets; ++set)
+        for (std::uint32_t way = ways; way < allWays; ++way)
+            level3->maintainSetWay(flush, set, way, cache::Cache::everySpace);
+    level3->getLines().lockWays(~((1u << ways) - 1));
+}
+
+// --- The way to the offer
+
+bool ClusterPower::isAnyCoreOn() const
+{
+    return std::ranges::any_of(cores, [](const Core &core) {
+        const CoreRunState run = core.state.getRunState();
+        return run != CoreRunState::Shutdown && run != CoreRunState::Dormant;
+    });
+}
+
+bool ClusterPower::doesSoftwareObject() const
+{
+    return std::ranges::any_of(cores, [this](const Core &core) { return core.registers && core.registers->readByName(design.powerDown) & 1; });
+}
+
+void ClusterPower::onCoreSwitched(bool isOn)
+{
+    if (coreSpeaksForCluster)
+        tell(isOn ? SystemCoherency::Action::Join : SystemCoherency::Action::Leave);
+    if (isAnyCoreOn() || doesSoftwareObject())
+        return;
+    if (level3)
+        level3->maintainAll({.cleans = true, .invalidates = true}, cache::Cache::everySpace);
+    if (port.pactive.isUnconnected())
+        return;
+    hasOffered = true;
+    active = (active & ~wantsPower) | offersToGoOff;
+    report();
+    note("l3FlushDone(): sent pactive: " + std::to_string(active));
+}
+
+void ClusterPower::followSoftware()
+{
+    const ProductRegisters *const registers = cores.front().registers;
+    active = (active & ~modeBits) | (registers ? design.wantedMode(registers->readByName(design.powerControl)) << modeShift : 0);
+}
+
+void ClusterPower::report()
+{
+    if (!port.pactive.isUnconnected())
+        port.pactive(active);
+}
+
+void ClusterPower::tell(SystemCoherency::Action action)
+{
+    if (!coherency.doDownstreamAction.isUnconnected())
+        coherency.doDownstreamAction({.action = action});
+}
+
+// --- Resets
+
+void ClusterPower::reset()
+{
+    followSoftware();
+    operatingMode = defaultMode;
+    powerMode = startsOn ? On : Off;
+}
+
+void ClusterPower::onResetInput(kq::Signal::State level)
+{
+    const bool wasInReset = std::exchange(isInReset, level == kq::Signal::Set);
+    if (isInReset == wasInReset)
+        return;
+    operatingMode = defaultMode;
+    if (isInReset) {
+        followSoftware();
+        if (powerMode == On)
+            tell(SystemCoherency::Action::Leave);
+        powerMode = Off;
+    } else {
+        powerMode = On;
+        active |= wantsPower;
+        report();
+    }
+    note("resetChanged(): power mode: " + powerName(powerMode) + ", operating mode: " + modeName(operatingMode));
+}
+
+// --- Others
+
+void ClusterPower::note(const std::string &text) const
+{
+    if (isDiagnosed)
+        unit.message(text, kq::Component::Debug);
+}
+
+ClusterPower::Answer ClusterPower::deny(const std::string &reason) const
+{
+    note(reason);
+    return kq::PChannel::Deny;
+}
+
+void ClusterPower::serialize(cp::SerializationInterface &serializer)
+{
+    serializer.start_object("cluster_power");
+    serializer.field("power_mode", &powerMode);
+    serializer.field("operating_mode", &operatingMode);
+    serializer.field("active", &active);
+    serializer.field("has_offered", &hasOffered);
+    serializer.field("is_in_reset", &isInReset);
+    serializer.end_object("cluster_power");
+}

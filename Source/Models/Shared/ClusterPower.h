@@ -1,0 +1,75 @@
+#pragma once
+
+#include "Core/Component/PowerChannel.h"
+#include "Framework/PChannel.h"
+#include "Framework/Signal.h"
+#include "Models/Shared/SystemCoherency.h"
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+class CoreStateRuvel;
+class ProductRegisters;
+namespace cache {
+class Cache;
+}
+namespace kq {
+class Component;
+class ParameterMap;
+}
+
+// Lets a power controller switch a cluster off and on, and the ways of its level 3 cache in portions. The cluster says on
+// the channel when it may go off: its cores are, software doesn't object, and the cache has been written back.
+class ClusterPower final {
+public:
+    struct Core {
+        CoreStateRuvel &state;
+        ProductRegisters *registers; // null when the core has none
+    };
+    // Messages are the unit's. The cache is null unless its state is modelled.
+    ClusterPower(kq::Component &unit, const kq::ParameterMap &parameters, cache::Cache *level3, std::vector<Core> cores);
+
+    kq::PChannel port;                            // "pchannel_cluster"
+    qx::SystemCoherencyInterfacePort coherency;   // "sci_m"
+
+    void publishTraceSources(kq::ComponentTrace &registry);
+    void reset();
+    void onResetInput(kq::Signal::State level);
+    void serialize(cp::SerializationInterface &serializer);
+
+private:
+    enum PowerMode : std::uint32_t { Off = 0, On = 8 };
+    using Answer = kq::PChannel::presp_t;
+    struct Design;
+
+    Answer onRequest(std::uint32_t request);
+    Answer switchOff();
+    Answer switchOn(std::uint32_t mode);
+    Answer changeMode(std::uint32_t mode);
+    void onCoreSwitched(bool isOn);
+    // What CLUSTERPWRCTLR asks for
+    void followSoftware();
+    void powerWays();
+    void warnOfMode() const;
+
+    bool isAnyCoreOn() const;
+    bool doesSoftwareObject() const;
+    void report();
+    void tell(SystemCoherency::Action action);
+    void note(const std::string &text) const;
+    Answer deny(const std::string &reason) const;
+
+    kq::Component &unit;
+    cache::Cache *const level3;
+    const std::vector<Core> cores;
+    const Design &design;
+    const std::uint32_t defaultMode;
+    const bool startsOn, isDiagnosed, coreSpeaksForCluster;
+
+    std::uint32_t powerMode = Off, operatingMode;
+    std::uint32_t active = 0; // as reported: a bit for each power mode, and from bit 16 on the operating mode that software wants
+    bool hasOffered = false, isInReset = false;
+    PowerChannel::PowerTransitions powerChanged;
+    PowerChannel::OperatingModeTransitions operatingModeChanged;
+};

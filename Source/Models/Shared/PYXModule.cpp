@@ -1,0 +1,37 @@
+#include "Models/Shared/PYXModule.h"
+
+#include "Cache/Cache.h"
+#include "Framework/ParameterMap.h"
+#include "Framework/Version.h"
+#include "Models/Configuration/Caches.h"
+
+namespace dxm {
+
+PYXModule::PYXModule(const std::string &instanceName, kq::SimulationContext *context, cache::Turn &turn, std::uint32_t cores,
+                     const kq::ParameterMap &parameters)
+    : Component(instanceName, context)
+    , corePorts(std::make_unique<qx::Bus[]>(2 * cores))
+    , traces("PYX", quorinVersion)
+{
+    registerOskiInterface("", &traces);
+    control.populateOskiMap.addBehaviour<&PYXModule::populateOskiMap>(this);
+    if (parameters.getBool("dcache-state_modelled")) {
+        const CacheDescriptor level3 = describeLevel3(parameters);
+        cache = new cache::Cache(colonQualifiedName("l3_cache"), context, turn,
+                                 {.geometry = level3.geometry(), .upstreamPorts = 2 * cores + 2, .latencies = level3.latencies});
+        addChild(cache);
+        kq::connectPorts(cache->findPort("downstream"), busMaster);
+    }
+    const auto connect = [this](qx::Bus &port, std::uint32_t number) { kq::connectPorts(port, cache ? cache->findPort("upstream", number) : busMaster); };
+    for (std::uint32_t port = 0; port < 2 * cores; ++port) {
+        connect(corePorts[port], port);
+        publishPeerPortIndexed("qxbus_l3_s", corePorts[port], port);
+    }
+    connect(acceleratorPort, 2 * cores);
+    connect(devicePort, 2 * cores + 1);
+    publishPeerPort("acp_s", acceleratorPort);
+    publishPeerPort("virtio_s", devicePort);
+    publishPeerPort("qxbus_m", busMaster);
+}
+
+} // namespace dxm

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "Bus/Bus.h"
+#include "Framework/Component.h"
+#include "Framework/ComponentTrace.h"
+
+#include <memory>
+#include <string>
+
+namespace cache {
+class Cache;
+class Turn;
+}
+namespace kq {
+class ParameterMap;
+}
+
+namespace dxm {
+
+// The unit that the cores of a 64-bit cluster share: it stands between their memory systems and the cluster's bus. Unless the
+// state of caches is modelled, it passes the cores' accesses on as they are.
+//
+// Each core has two of the ports "qxbus_l3_s": number n and, for instructions, n + cores. Devices that share memory with them
+// have "acp_s" and "virtio_s". The turn is that of the cores' caches.
+class PYXModule final : public kq::Component {
+public:
+    PYXModule(const std::string &instanceName, kq::SimulationContext *context, cache::Turn &turn, std::uint32_t cores, const kq::ParameterMap &parameters);
+
+    // Where all cores meet when the state of caches is modelled; else null. It has lines when there is a level 3 cache.
+    cache::Cache *getCache() { return cache; }
+    // What trace tools hear of the unit.
+    kq::ComponentTrace &getTraces() { return traces; }
+
+    // Towards memory; published as "qxbus_m".
+    qx::Bus busMaster;
+
+private:
+    std::unique_ptr<qx::Bus[]> corePorts; // "qxbus_l3_s"
+    qx::Bus acceleratorPort, devicePort;  // "acp_s", "virtio_s"
+    cache::Cache *cache = nullptr;        // a child
+    kq::ComponentTrace traces;
+};
+
+} // namespace dxm
