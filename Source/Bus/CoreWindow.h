@@ -15,7 +15,7 @@ class CoreWindow {
 public:
     static constexpr std::uint32_t bus = 0, registers = 1; // where an access can go
 
-    CoreWindow(const std::string &name, kq::SimulationContext *context, std::uint64_t size);
+    CoreWindow(const std::string &name, kq::SimulationContext *context, std::uint64_t size, unsigned log2MaxAccess = 2);
 
     QXBusMapperControl control;
     Device device; // addresses count from the page that `control` has chosen

@@ -96,4 +96,14 @@ void PartitionLabels::apply(MemoryAttributes &attributes, const MemoryPartition 
     }
 }
 
+MemoryPartition PartitionLabels::read(const MemoryAttributes &attributes) const
+{
+    const std::uint64_t words[] = {attributes.extendedId, attributes.masterId, attributes.userWord};
+    std::uint64_t values[std::size(sources)] = {};
+    for (const auto &[target, targetLsb, source, sourceLsb, width] : labels)
+        values[source] |= (words[target] >> targetLsb & ones(width)) << sourceLsb;
+    return {.id = static_cast<std::uint16_t>(values[PartitionId]), .group = static_cast<std::uint8_t>(values[Group]),
+            .space = static_cast<std::uint8_t>(values[Space] | values[NonSecure])};
+}
+
 }

@@ -28,6 +28,8 @@ public:
     explicit PartitionLabels(std::string_view assignments);
 
     void apply(MemoryAttributes &attributes, const MemoryPartition &partition) const;
+    // Whom they say that an access counts for
+    MemoryPartition read(const MemoryAttributes &attributes) const;
 
 private:
     struct Label {

@@ -76,8 +76,6 @@ void Cache::serialize(cp::SerializationInterface &serializer)
     if (!serializer.is_saving())
         reset();
     serializer.field("victims", &lines.selector);
-    serializer.field("hits", &hits);
-    serializer.field("misses", &misses);
     std::size_t count = 0;
     serializer.start_array("lines", &count);
     for (std::uint32_t next = 0; serializer.is_saving() ? next < lines.size() : count != 0; ++next) {
@@ -92,6 +90,7 @@ void Cache::serialize(cp::SerializationInterface &serializer)
         cp::fieldBy(serializer, "address", line.address.value(), [&](std::uint64_t value) { line.address = SpaceAddress::fromValue(value); });
         serializer.field("attributes", &line.attributes.attributes);
         serializer.field("master_id", &line.attributes.masterId);
+        serializer.field("extended_id", &line.attributes.extendedId);
         serializer.field("unique", &line.isUnique);
         serializer.field("dirty", &line.isDirty);
         line.isValid = true;

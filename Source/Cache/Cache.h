@@ -8,6 +8,7 @@
 #include "Cache/CacheTraceSources.h"
 #include "Cache/Latencies.h"
 #include "Cache/LineStore.h"
+#include "Cache/Partitions.h"
 #include "Framework/Component.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/SerializationInterface.h"
@@ -56,11 +57,15 @@ public:
     void maintainSetWay(const Maintenance &operation, std::uint32_t set, std::uint32_t way, std::uint32_t space);
     void maintainAddress(const Maintenance &operation, SpaceAddress address);
 
+    // They decide where lines go, and must live as long.
+    void setPartitions(const Partitions *newPartitions) { partitions = newPartitions; }
+
     LineStore &getLines() { return lines; }
     kq::ComponentTrace &getTraces() { return registry; }
     const Configuration &getConfiguration() const { return configuration; }
 
-    std::uint64_t hits = 0, misses = 0; // which software can count
+    // For software that counts them. What masters do with a line that they use directly is one hit.
+    std::uint64_t hits = 0, misses = 0;
 
     kq::Signal lateAbort; // "imprecise_error": a line couldn't be written back
 
@@ -162,6 +167,7 @@ private:
     qx::ChannelBusMaster below;
     std::unordered_map<std::uint64_t, std::unique_ptr<Page>> pages;
     LineStore lines;
+    const Partitions *partitions = nullptr;
     std::unique_ptr<std::uint8_t[]> snooped; // a line on its way from above to memory
 };
 

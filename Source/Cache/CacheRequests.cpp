@@ -31,7 +31,7 @@ void Cache::charge(Request &request, bool isRead) const
 
 Line *Cache::fill(Request &request, bool toWrite, Result &result)
 {
-    Line &line = lines.chooseVictim(request.address);
+    Line &line = lines.chooseVictim(request.address, partitions ? partitions->waysFor(request.attributes) : ~0u);
     evict(line);
     std::uint8_t *const data = lines.dataOf(line);
     const SpaceAddress address = request.address.alignedTo(configuration.geometry.lineLength);
@@ -184,7 +184,7 @@ qx::Tx_Result Cache::takeWriteBack(Request &request)
         traceAccess(traces.writeMiss, request);
         if (!lines.size() || !isWhole || request.kind != Kind::WriteBack || !policy.keepsWhatIsWritten(request.attributes))
             return passOn<qx::AccessWrite>(request);
-        line = &lines.chooseVictim(request.address);
+        line = &lines.chooseVictim(request.address, partitions ? partitions->waysFor(request.attributes) : ~0u);
         evict(*line);
         install(*line, request, false, false);
         traces.lineWritten.fire(line->address.value() & ~(std::uint64_t{1} << 62), lines.indexOf(*line), request.attributes.attributes, line->address.space());

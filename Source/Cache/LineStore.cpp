@@ -38,16 +38,17 @@ Line *LineStore::at(std::uint32_t set, std::uint32_t way)
     return set < geometry.sets && way < geometry.ways ? &lines[set * geometry.ways + way] : nullptr;
 }
 
-Line &LineStore::chooseVictim(SpaceAddress address)
+Line &LineStore::chooseVictim(SpaceAddress address, std::uint32_t allowedWays)
 {
     const std::uint32_t all = geometry.ways < 32 ? (1u << geometry.ways) - 1 : ~0u;
-    const std::uint32_t open = ~lockedWays & all ? ~lockedWays & all : 1;
+    const std::uint32_t unlocked = ~lockedWays & all ? ~lockedWays & all : 1;
+    const std::uint32_t open = unlocked & allowedWays ? unlocked & allowedWays : unlocked & -unlocked;
     Line *const first = &lines[firstOfSet(address)];
     std::uint32_t chosen = selector++ % std::popcount(open);
     Line *victim = nullptr;
     for (std::uint32_t way = 0; way < geometry.ways; ++way) {
         const bool isCounted = way < 32; // those beyond are only filled
-        if (isCounted && !(open >> way & 1))
+        if (isCounted ? !(open >> way & 1) : allowedWays != ~0u)
             continue;
         if (!first[way].isValid)
             return first[way];

@@ -83,8 +83,8 @@ public:
     Line *find(SpaceAddress address);
     // Null beyond the geometry.
     Line *at(std::uint32_t set, std::uint32_t way);
-    // The line to give up for an address: an invalid one if there is any.
-    Line &chooseVictim(SpaceAddress address);
+    // The line to give up for an address: an invalid one if there is any. Who may use no open way gets the lowest one.
+    Line &chooseVictim(SpaceAddress address, std::uint32_t allowedWays = ~0u);
     // A bit for each way that takes no new lines. One way always does.
     void lockWays(std::uint32_t mask) { lockedWays = mask; }
     std::uint32_t getLockedWays() const { return lockedWays; }

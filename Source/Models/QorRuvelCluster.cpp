@@ -21,6 +21,7 @@
 #include "Models/QorRuvelMPSubcluster.h"
 #include "Models/Shared/ClusterPower.h"
 #include "Models/Shared/PYXModule.h"
+#include "Models/Shared/PartitionRegisters.h"
 #include "Models/Shared/PeripheralPort.h"
 #include "Models/Shared/PowerUnits.h"
 #include "Models/Shared/UtilityBus.h"
@@ -351,16 +352,28 @@ void QorRuvelCluster::connectBuses()
     auto *logger = new qx::QXBusLogger(colonQualifiedName("ext_bus"), getSimulationContext());
     addChild(logger);
     const kq::ParameterMap &shared = subclusters.front()->getParameters();
-    if (shared.contains("has_peripheral_port") && shared.getBool("has_peripheral_port")) {
+    const auto isSet = [&](const char *ofProducts) { return shared.contains(ofProducts) && shared.getBool(ofProducts); };
+    kq::Port *way = &logger->findPort("qxbus_s");
+    if (isSet("has_peripheral_port")) {
         peripheralPort = std::make_unique<PeripheralPort>(colonQualifiedName("peripheral_port"), getSimulationContext(), shared);
-        kq::connectPorts(sharedUnit->busMaster, peripheralPort->clusterSide());
-        kq::connectPorts(peripheralPort->busSide(), logger->findPort("qxbus_s"));
+        kq::connectPorts(peripheralPort->busSide(), *way);
+        way = &peripheralPort->clusterSide();
         kq::connectPorts(peripheralPort->peripheralSide(), peripheralMaster);
         peripheralStart.setValue.addBehaviour<&PeripheralPort::setStart>(peripheralPort.get());
         peripheralEnd.setValue.addBehaviour<&PeripheralPort::setEnd>(peripheralPort.get());
-    } else {
-        kq::connectPorts(sharedUnit->busMaster, logger->findPort("qxbus_s"));
     }
+    if (isSet("l3cache-has_mpam") && shared.getUint32("l3cache-size") == 0) {
+        message("l3cache-size is set as zero but l3cache-has_mpam is true. L3's memory mapped MPAM registers will not be available. "
+                "Please set l3cache-size > 0 or l3cache-has_mpam = false to remove this warning.", Warning);
+    } else if (isSet("l3cache-has_mpam")) {
+        partitionRegisters = std::make_unique<PartitionRegisters>(sharedUnit->colonQualifiedName("mpam"), getSimulationContext(), shared, sharedUnit->getCache());
+        partitionRegisters->publishTraceSources(sharedUnit->getTraces());
+        sharedUnit->publishPeerPort("mpam_err_irq_s", partitionRegisters->errorInterrupts[0]);
+        sharedUnit->publishPeerPort("mpam_err_irq_ns", partitionRegisters->errorInterrupts[1]);
+        kq::connectPorts(partitionRegisters->busSide(), *way);
+        way = &partitionRegisters->clusterSide();
+    }
+    kq::connectPorts(sharedUnit->busMaster, *way);
     if (pravo32Ports)
         pravo32Ports->connectBus(logger->findPort("qxbus_m"));
     else
@@ -440,6 +453,8 @@ void QorRuvelCluster::reset(int level)
         debug->reset();
     if (power)
         power->reset();
+    if (partitionRegisters)
+        partitionRegisters->reset();
     if (peripheralPort)
         peripheralPort->reset();
     if (pravo32Ports)
@@ -480,6 +495,8 @@ void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serial
         debug->serialize(*serializer);
     if (power)
         power->serialize(*serializer);
+    if (partitionRegisters)
+        partitionRegisters->serialize(*serializer);
 }
 
 void QorRuvelCluster::listCaches()

@@ -28,6 +28,7 @@ class QorRuvelPMU;
 class CoreStateRuvel;
 class CpuProfile;
 enum class CoreSignal : std::uint32_t;
+class PartitionRegisters;
 class PeripheralPort;
 class PowerChannelSplitter;
 class GICWindows;
@@ -130,6 +131,7 @@ private:
     std::array<GICv3::Comms, ClusterConfiguration::maxCores> redistributors; // "gicv3_redistributor_s"
     qx::Bus busMaster;                      // "qxbus_m0"
     std::unique_ptr<UtilityBus> utilityBus; // null for most products
+    std::unique_ptr<PartitionRegisters> partitionRegisters; // null unless the level 3 cache can be partitioned
     std::unique_ptr<PeripheralPort> peripheralPort; // null when the cluster has none
     qx::Bus peripheralMaster;               // "qxbus_periph_m"
     kq::ValuePort64 peripheralStart, peripheralEnd; // "ASTARTMP", "AENDMP"

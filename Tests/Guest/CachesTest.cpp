@@ -211,3 +211,55 @@ TEST(GuestCaches, DebuggersSeeWhatTheyHold)
         EXPECT_EQ(cache.read("CACHE_RET_VALID"), 0u);
     }
 }
+
+TEST(GuestCaches, PartitionsKeepToTheirWays)
+{
+    using Attributes = qx::MemoryAttributes;
+    constexpr std::uint64_t registers = 0x30000000, partitionSelector = 0x100, monitorSelector = 0x800, filter = 0x810, control = 0x818, usage = 0x840,
+                            portions = 0x1000, errorStatus = 0xF8, features = 0;
+    constexpr std::uint64_t waySize = 0x1000, line = 64;
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"dcache-state_modelled", "1"}, {"l3cache-size", "0x4000"}, {"l3cache-ways", "4"}, {"l3cache-has_mpam", "1"},
+                                              {"l3cache-mpamf_base", std::to_string(registers)}, {"l3cache-mpamf.max_partid_ns", "7"},
+                                              {"l3cache-mpamf.cpbm_width_ns", "4"}, {"l3cache-mpamf.csu_num_mon_ns", "2"}});
+    qx::TestMaster device(machine.getModel().findPort("acp_s"));
+    const auto access = [&](std::uint64_t address, auto perform) {
+        device.attributes.attributes = Attributes::NonSecure;
+        const std::uint64_t label = std::exchange(device.attributes.extendedId, 0);
+        perform(registers + address);
+        device.attributes.extendedId = label;
+    };
+    const auto write = [&](std::uint64_t address, std::uint32_t value) { access(address, [&](std::uint64_t place) { device.write32(place, value); }); };
+    const auto read = [&](std::uint64_t address) {
+        std::uint32_t value = 0;
+        access(address, [&](std::uint64_t place) { value = device.read32(place); });
+        return value;
+    };
+    const auto fillAs = [&](std::uint64_t partition, std::uint64_t first) {
+        constexpr std::uint32_t writeBack = Attributes::Bufferable | Attributes::Modifiable | Attributes::ReadAllocate | Attributes::WriteAllocate;
+        device.attributes.attributes = Attributes::NonSecure | Attributes::InnerShareable | writeBack << Attributes::outerShift | writeBack;
+        device.attributes.extendedId = partition << 39 | 1ull << 38;
+        for (std::uint64_t number = 0; number < 8; ++number)
+            device.read32(first + number * waySize);
+    };
+
+    EXPECT_EQ(read(features), 7u | 255u << 16 | 1u << 25 | 1u << 30);
+    for (std::uint32_t partition = 1; partition <= 2; ++partition) {
+        write(partitionSelector, partition);
+        write(portions, partition == 1 ? 0b0001 : 0b1110);
+        write(monitorSelector, partition - 1);
+        write(filter, partition);
+        write(control, 1u << 31 | 1u << 16);
+    }
+    write(partitionSelector, 1);
+    EXPECT_EQ(read(portions), 1u);
+    fillAs(1, 0x100000);
+    fillAs(2, 0x200000);
+    fillAs(1, 0x300000);
+    write(monitorSelector, 0);
+    EXPECT_EQ(read(usage), line);
+    write(monitorSelector, 1);
+    EXPECT_EQ(read(usage), 3 * line);
+
+    write(partitionSelector, 8);
+    EXPECT_EQ(read(errorStatus), 1u << 24 | 8) << "there is no such partition";
+}
