@@ -6,6 +6,7 @@
 #include "Framework/ComponentTrace.h"
 #include "Memory/MemoryInterface.h"
 
+#include <algorithm>
 #include <utility>
 
 using namespace ras;
@@ -76,6 +77,8 @@ CoreErrorRecords::CoreErrorRecords(CoreStateRuvel &core, const ErrorRecordSettin
     , own(settings.records.size())
     , selectionWarning("ArchMsg.Warning.RAS_ErrselrUnpredictableState",
                        "DISPLAY ERRSELR is in unpredictable state due to value greater than number_of_error_records written to it.")
+    , lostWriteWarning("ArchMsg.Warning.RAS_UnpredictableStateWrite", "DISPLAY %{REG_NAME} write ignored due to unpredictable ERRSELR state.",
+                       {{"REG_NAME", "Name of register being written."}})
 {
     for (std::size_t number = 0; number < own.size(); ++number) {
         const bool isShared = this->settings.records[number].isOfCluster;
@@ -111,6 +114,7 @@ void CoreErrorRecords::reset(bool powerOn)
 void CoreErrorRecords::publishTraceSources(kq::ComponentTrace &registry)
 {
     registry.addTraceSource(&selectionWarning);
+    registry.addTraceSource(&lostWriteWarning);
 }
 
 void CoreErrorRecords::serialize(cp::SerializationInterface &serializer)
@@ -140,16 +144,34 @@ void CoreErrorRecords::serialize(cp::SerializationInterface &serializer)
 
 void CoreErrorRecords::select(std::uint64_t number)
 {
-    constexpr std::uint64_t numberBits = 0xFFFF;
-    isSelectionUnknown = (number & numberBits) >= entries.size();
-    selected = isSelectionUnknown ? 0 : number & numberBits;
+    constexpr std::uint64_t numberBits = 0xFFFF, knownBits = 3;
+    const bool isTooLarge = (number & numberBits) >= entries.size();
+    isSelectionUnknown = isTooLarge && !knowsAllNumbers;
+    selected = isSelectionUnknown ? 0 : number & (isTooLarge ? knownBits : numberBits);
     if (isSelectionUnknown)
         selectionWarning.fire();
 }
 
 const CoreErrorRecords::Entry *CoreErrorRecords::chosen() const
 {
-    return isSelectionUnknown || entries.empty() ? nullptr : &entries[selected];
+    return isSelectionUnknown || entries.empty() ? nullptr : &entries[numberOfChosen()];
+}
+
+std::uint32_t CoreErrorRecords::numberOfChosen() const
+{
+    return selected < entries.size() ? selected : std::min<std::uint32_t>(1, static_cast<std::uint32_t>(entries.size()) - 1);
+}
+
+const CoreErrorRecords::Entry *CoreErrorRecords::chosenFor(const char *name)
+{
+    if (isSelectionUnknown)
+        lostWriteWarning.fire(name);
+    return chosen();
+}
+
+const CoreErrorRecords::Entry *CoreErrorRecords::chosenNodeFor(const char *name)
+{
+    return chosenFor(name) ? chosenNode() : nullptr;
 }
 
 const CoreErrorRecords::Entry *CoreErrorRecords::chosenNode() const
@@ -181,7 +203,7 @@ std::uint64_t CoreErrorRecords::readControl() const
 
 void CoreErrorRecords::writeControl(std::uint64_t value)
 {
-    if (const Entry *const node = chosenNode())
+    if (const Entry *const node = chosenNodeFor("ERXCTLR_EL1"))
         node->record->control = value & controlMask(node->settings->features);
 }
 
@@ -201,8 +223,8 @@ std::uint64_t CoreErrorRecords::writableStatus(std::uint32_t number) const
 
 void CoreErrorRecords::writeStatus(std::uint64_t ones)
 {
-    if (const Entry *const entry = chosen())
-        entry->record->status = clear(entry->record->status, ones, writableStatus(selected), settings.isVersion1_1);
+    if (const Entry *const entry = chosenFor("ERXSTATUS_EL1"))
+        entry->record->status = clear(entry->record->status, ones, writableStatus(numberOfChosen()), settings.isVersion1_1);
 }
 
 std::uint64_t CoreErrorRecords::readAddress() const
@@ -214,7 +236,7 @@ std::uint64_t CoreErrorRecords::readAddress() const
 void CoreErrorRecords::writeAddress(std::uint64_t value)
 {
     constexpr std::uint64_t writable = 0xE0FFFFFFFFFFFFFF;
-    const Entry *const entry = chosen();
+    const Entry *const entry = chosenFor("ERXADDR_EL1");
     if (entry && !(entry->record->status & AddressValid))
         entry->record->address = value & writable;
 }
@@ -228,10 +250,11 @@ std::uint64_t CoreErrorRecords::readMisc(std::uint32_t number) const
 
 void CoreErrorRecords::writeMisc(std::uint64_t value, std::uint32_t number)
 {
-    const Entry *const entry = chosen();
+    constexpr const char *names[] = {"ERXMISC0_EL1", "ERXMISC1_EL1", "ERXMISC2_EL1", "ERXMISC3_EL1"};
+    const Entry *const entry = chosenFor(names[number]);
     if (!entry)
         return;
-    const std::uint64_t features = nodeOf(selected).settings->features;
+    const std::uint64_t features = nodeOf(numberOfChosen()).settings->features;
     if (number == 0 && !(entry->record->status & MiscValid)) {
         const std::uint64_t writable = entry->settings->miscWritable | counterMask(features);
         entry->record->misc[0] = (entry->record->misc[0] & ~writable) | (value & writable);
@@ -340,7 +363,7 @@ std::uint64_t CoreErrorRecords::readInjection() const
 
 void CoreErrorRecords::writeInjection(std::uint64_t value)
 {
-    const Entry *const node = chosenNode();
+    const Entry *const node = chosenNodeFor("ERXPFGCTL_EL1");
     if (!node || !countdown || !(node->settings->injection & OfType))
         return;
     node->record->injection = value & writableInjection(node->settings->injection);
@@ -358,7 +381,7 @@ std::uint64_t CoreErrorRecords::readCountdown() const
 
 void CoreErrorRecords::writeCountdown(std::uint64_t value)
 {
-    if (const Entry *const node = chosenNode())
+    if (const Entry *const node = chosenNodeFor("ERXPFGCDN_EL1"))
         node->record->countdown = value & 0xFFFFFFFF;
 }
 

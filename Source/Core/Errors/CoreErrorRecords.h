@@ -51,6 +51,8 @@ public:
     std::uint64_t getCount() const { return settings.records.size(); }
     std::uint64_t getSelected() const { return selected; }
     void select(std::uint64_t number);
+    // Some products look at two bits of a number that is too large. The second record stands in for those that aren't there.
+    bool knowsAllNumbers = false;
     std::uint64_t readFeatures() const;
     std::uint64_t readControl() const;
     void writeControl(std::uint64_t value);
@@ -86,8 +88,12 @@ private:
 
     // None while software has chosen a record that there isn't.
     const Entry *chosen() const;
+    std::uint32_t numberOfChosen() const;
     // The first record of the node, if the chosen one is
     const Entry *chosenNode() const;
+    // For a write: trace tools hear of one that comes to nothing.
+    const Entry *chosenFor(const char *name);
+    const Entry *chosenNodeFor(const char *name);
     const Entry &nodeOf(std::uint32_t number) const;
     std::uint64_t writableStatus(std::uint32_t number) const;
     bool detectsErrors(const Entry &node) const;
@@ -106,4 +112,5 @@ private:
     std::unique_ptr<Countdown> countdown; // null where no fault can be injected
 
     trace_source_t<> selectionWarning;
+    trace_source_t<trace_fixed_length_string<64>> lostWriteWarning;
 };
