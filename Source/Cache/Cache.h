@@ -15,6 +15,7 @@
 #include "Framework/Signal.h"
 
 #include <deque>
+#include <functional>
 #include <memory>
 #include <unordered_map>
 
@@ -69,6 +70,11 @@ public:
 
     kq::Signal lateAbort; // "imprecise_error": a line couldn't be written back
 
+    // For performance monitors. What a master does directly doesn't reach the cache.
+    enum class Work : std::uint8_t { Access, Refill };
+    using Listener = std::function<void(Work work, std::uint32_t masterId)>;
+    void addListener(Listener listener) { listeners.push_back(std::move(listener)); }
+
 private:
     static constexpr std::uint32_t noPort = ~std::uint32_t{0};
 
@@ -118,6 +124,11 @@ private:
     Result readForDebugger(Request &request);
     Result writeForDebugger(Request &request);
     void charge(Request &request, bool isRead) const;
+    void report(Work work, const Request &request) const
+    {
+        for (const Listener &listener : listeners)
+            listener(work, request.attributes.masterId);
+    }
 
     // --- Questions from below
     void snoop(ACE::SnoopRequest *question);
@@ -159,6 +170,7 @@ private:
     const AllocationPolicy &policy;
     Turn &turn;
     std::uint32_t watchers = 0; // of every access: none may be direct
+    std::vector<Listener> listeners;
     kq::ComponentTrace registry;
     CacheTraceSources traces;
 

@@ -20,6 +20,7 @@ bool keepsCopy(Kind kind)
 
 void Cache::charge(Request &request, bool isRead) const
 {
+    report(Work::Access, request);
     const Latencies &latencies = configuration.latencies;
     const std::uint64_t perAccess = isRead ? latencies.readPerAccess : latencies.writePerAccess;
     const std::uint32_t width = isRead ? latencies.readWidth : latencies.writeWidth;
@@ -49,6 +50,7 @@ Line *Cache::fill(Request &request, bool toWrite, Result &result)
     if (result != Result::Ok)
         return nullptr;
     install(line, request, answer & ACE::PassDirty, !isShareable || toWrite || !(answer & ACE::IsShared));
+    report(Work::Refill, request);
     traces.lineFilled.fire(address.value() & ~(std::uint64_t{1} << 62), lines.indexOf(line), request.attributes.attributes, request.attributes.masterId, address.space());
     return &line;
 }

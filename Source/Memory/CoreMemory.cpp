@@ -475,6 +475,8 @@ void CoreMemory::endTransaction(bool isCommitted)
             record.setLog2Size(store.size);
             accessPhysical<qx::AccessWrite>(store.physical, record, store.attributes);
         }
+        for (const TransactionLog::Tag &tag : std::views::reverse(transaction->tags))
+            *tag.place = tag.value;
     }
     inTransaction = false;
     enterState();
@@ -492,6 +494,17 @@ bool CoreMemory::noteTransactionalAccess(std::uint64_t physical, std::uint32_t s
         physical += piece;
     }
     return true;
+}
+
+void CoreMemory::keepTags(std::uint64_t physical, std::uint32_t count, const qx::MemoryAttributes &attributes)
+{
+    constexpr std::uint64_t granule = 16, page = 0x1000;
+    qx::TransactionRecord question;
+    question.count = 0;
+    question.wantsTags = true;
+    accessPhysical<qx::AccessWrite>(physical, question, attributes);
+    for (std::uint64_t first = physical % page / granule, i = first; question.pageTags && i < first + count; ++i)
+        transaction->tags.push_back({&question.pageTags[i], question.pageTags[i]});
 }
 
 std::optional<FaultInfo> CoreMemory::writeBuffer(const BufferOwner &owner, std::uint64_t address, const void *data, std::uint32_t size)

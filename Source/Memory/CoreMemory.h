@@ -108,6 +108,8 @@ public:
 
     // Before an access of a transaction; false when the transaction fails.
     bool noteTransactionalAccess(std::uint64_t physical, std::uint32_t size, bool isStore, bool isGuaranteed, const qx::MemoryAttributes &attributes);
+    // The same before the tags of a page are stored
+    void keepTags(std::uint64_t physical, std::uint32_t count, const qx::MemoryAttributes &attributes);
     bool isInTransaction() const { return inTransaction; }
 
     // An abort that no instruction waits for: it stays in the saved record until the core takes it.
@@ -164,6 +166,7 @@ protected:
     // Effects of register writes wait for the next synchronisation, maintenance for the next barrier; on cores without
     // delayed system registers neither waits.
     PostponedCalls registerWork, maintenance;
+    CoreState *coreState = nullptr;
 
 private:
     struct ReleaseMapping {
@@ -189,7 +192,6 @@ private:
     std::unique_ptr<CoreMemoryDSideInterface> dataSide;
 
     qx::MemoryCoreCallbackInterface *callback = nullptr;
-    CoreState *coreState = nullptr;
     UnpredictablePolicy *unpredictablePolicy = nullptr;
     std::uint32_t busMasterId;
 

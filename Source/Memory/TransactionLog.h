@@ -36,6 +36,13 @@ public:
     // In their order.
     std::vector<Store> takeStores() { return std::exchange(stores, {}); }
 
+    // What memory has instead of data where allocation tags are stored
+    struct Tag {
+        std::uint8_t *place;
+        std::uint8_t value;
+    };
+    std::vector<Tag> tags;
+
     std::uint64_t failure = NoFailure;
 
 private:

@@ -139,6 +139,33 @@ TEST(PerformanceMonitor, CountsUnalignedAccessesAndPages)
     }
 }
 
+TEST(PerformanceMonitor, CountsWhatCachesDo)
+{
+    constexpr std::uint64_t buffer = 0x200000, line = 64;
+    const struct {
+        const char *what;
+        unsigned event, count;
+    } cases[] = {{"lines that the first level lacked", 0x03, 3}, {"and the second", 0x17, 3}};
+    for (const auto &test : cases) {
+        TranslatedProgram program;
+        program.set(eventType(2), test.event);
+        program.set(pmcntenset, 1 << 2);
+        program.mov(1, buffer);
+        program.load(3, 1); // the walk reads a line, too
+        program.set(pmcr, 1);
+        program.isb();
+        for (const std::uint64_t offset : {line, 2 * line, line + 8, 9 * line, 2 * line}) {
+            program.mov(1, buffer + offset);
+            program.load(3, 1);
+        }
+        program.set(pmcr, 0);
+        program.isb();
+        program.mrs(5, eventCount(2));
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {{"dcache-state_modelled", "1"}}), std::to_string(test.count)) << test.what;
+    }
+}
+
 TEST(PerformanceMonitor, ChoosesBranchEventsOneByOne)
 {
     const struct {

@@ -3,6 +3,7 @@
 #include "Core/Performance/TraceBufferUnit.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Guest/LeveledProgram.h"
+#include "Host/TraceListener.h"
 
 #include <gtest/gtest.h>
 
@@ -134,6 +135,19 @@ TEST(StatisticalProfiling, TellsWhatAnInstructionDid)
             EXPECT_EQ(record.at(0xB0) >> 60, 0xAu) << "EL1, Non-secure";
         }
     }
+}
+
+TEST(StatisticalProfiling, TracesShowWhatMayBeSampled)
+{
+    ProfiledProgram program(0x100, 0);
+    program.loop(100, 1);
+    program.finish();
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-5", "1"}});
+    program.loadInto(machine);
+    std::uint64_t population = 0;
+    const host::TraceListener all(*machine.getCore().getTraceRegistry().FindTraceSource("SBP_SAMPLE_POP"), [&](const host::TraceEvent &) { ++population; });
+    machine.run(10'000);
+    EXPECT_NEAR(population, 400.0, 20);
 }
 
 TEST(StatisticalProfiling, StopsWhenTheBufferIsFull)

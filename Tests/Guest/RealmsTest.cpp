@@ -71,3 +71,33 @@ TEST(Realms, KeepTheWorldsOutOfEachOthersMemory)
     for (const auto &test : cases)
         EXPECT_EQ(ProtectedPage(test.owner, test.world).run(), test.outcome) << test.rule;
 }
+
+// An address of EL1 lies in the world of EL1, which firmware chooses; in a combination that means none nothing is translated.
+TEST(Realms, AddressesAreTranslatedForTheChosenWorld)
+{
+    constexpr SysRegEncoding atS1e1r{1, 0, 7, 8, 0}, par{3, 0, 7, 4, 0};
+    constexpr unsigned nonSecureSpace = 1, isUndefined = 200;
+    const struct {
+        const char *world;
+        std::uint64_t bits;
+        unsigned outcome; // bits 9 to 11 of the result: where the page lies
+    } cases[] = {{"Secure", 0, 0}, {"Non-secure", 1, nonSecureSpace}, {"Realm", 1ull << 62 | 1, 0}, {"none", 1ull << 62, isUndefined}};
+    for (const auto &test : cases) {
+        GuestProgram program;
+        program.set(vbarEl3, 0x1000);
+        program.set(scrEl3, test.bits | 1 << 10 | 0x30);
+        program.isb();
+        program.mov(3, 0x5000);
+        program.msr(atS1e1r, 3);
+        program.isb();
+        program.mrs(5, par);
+        program.extract(5, 5, 9, 3);
+        program.exit(5);
+        program.at(0x1200);
+        program.mov(5, isUndefined);
+        program.exit(5);
+        host::Machine machine("QOR_Sarn-A_MP", {{"has_rme", "1"}, {"max_32bit_el", "-1"}, {"has_rndr", "1"}, {"has_v8_7_pmu_extension", "2"}});
+        program.loadInto(machine);
+        EXPECT_EQ(machine.run(100'000).exitCode, int(test.outcome)) << test.world;
+    }
+}

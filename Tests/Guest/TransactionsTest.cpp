@@ -102,3 +102,65 @@ TEST(Transactions, NeedPermission)
     program.exit(5);
     EXPECT_EQ(outcome(program), std::to_string(0x1B));
 }
+
+TEST(Transactions, GiveTagsBackToo)
+{
+    constexpr SysRegEncoding dcGva{1, 3, 7, 4, 3};
+    constexpr std::uint64_t granule = place + 16, first = 3, second = 9, hasTags = 3ull << 42, allowsTags = 1ull << 56;
+    for (const bool isBlock : {false, true}) {
+        LeveledProgram program({{scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64 | transactions | 1 << 26}, {hcrEL2, 1ull << 31 | ofHypervisor | allowsTags}});
+        program.data(TranslatedProgram::level1, TranslatedProgram::memory);
+        program.set(mairEL1, 0xF0); // tagged
+        program.set(tcrEL1, 25 | 1 << 8 | 1 << 10 | 3 << 12 | 25ull << 16 | 1ull << 23 | 2ull << 32);
+        program.set(ttbr0EL1, TranslatedProgram::level1);
+        program.isb();
+        program.set(sctlrEL1, 0x30D00801 | 1 << 2 | 1 << 12 | enabled | hasTags);
+        program.isb();
+        program.mov(4, granule);
+        program.mov(6, first << 56);
+        program.word(0xD9200800 | 4 << 5 | 6); // STG
+        program.mov(6, second << 56 | granule);
+        program.word(0xD5233065); // TSTART x5
+        const std::uint64_t check = program.here();
+        program.branchIfZero(5, check + 0x100);
+        program.mov(5, 0);
+        program.word(0xD9600000 | 4 << 5 | 5); // LDG
+        program.extract(5, 5, 56, 4);
+        program.exit(5);
+        program.at(check + 0x100);
+        if (isBlock)
+            program.msr(dcGva, 6);
+        else
+            program.word(0xD9200800 | 4 << 5 | 6);
+        program.word(0xD4600000); // TCANCEL
+        const host::Settings settings{{"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}, {"memory_tagging_support_level", "2"}};
+        EXPECT_EQ(outcomeOf(program, settings, "QOR_Sarn-A_MP"), std::to_string(first)) << isBlock;
+    }
+}
+
+TEST(Transactions, AreCounted)
+{
+    constexpr SysRegEncoding pmcr{3, 3, 9, 12, 0}, pmcntenset{3, 3, 9, 12, 1}, eventType{3, 3, 14, 12, 0}, eventCount{3, 3, 14, 8, 0};
+    const struct {
+        const char *what;
+        unsigned event, count;
+    } cases[] = {{"begun", 0x4030, 2}, {"committed", 0x4031, 1}, {"failed", 0x4032, 1}, {"cancelled", 0x4038, 1}, {"their instructions", 0x4034, 4}};
+    for (const auto &test : cases) {
+        TransactionalProgram program;
+        program.set(eventType, test.event);
+        program.set(pmcntenset, 1);
+        program.set(pmcr, 1);
+        program.isb();
+        program.start(5);
+        program.mov(3, 1);
+        program.commit();
+        program.start(5);
+        const std::uint64_t check = program.here();
+        program.branchIfZero(5, check + 8);
+        program.branch(check + 12);
+        program.cancel(0);
+        program.mrs(5, eventCount);
+        program.exit(5);
+        EXPECT_EQ(outcome(program), std::to_string(test.count)) << test.what;
+    }
+}

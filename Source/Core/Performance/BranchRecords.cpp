@@ -217,6 +217,7 @@ void BranchRecords::add(Type type, Valid valid, std::uint64_t from, std::uint64_
     const std::uint64_t level = valid & TargetOnly ? core.currentLevelByte : 0;
     records[next] = {takeCycleCount() | std::uint64_t{type} << 8 | level << 6 | valid, valid & SourceOnly ? from : 0, valid & TargetOnly ? to : 0};
     next = (next + 1) % size;
+    core.events.add(CountedEvent::BranchRecorded);
     core.traces->fire(CoreTrace::BrbFiltrate);
 }
 

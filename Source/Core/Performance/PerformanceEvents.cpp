@@ -10,7 +10,7 @@ namespace {
 
 using E = CountedEvent;
 
-constexpr std::uint32_t only(E event) { return 0u | event; }
+constexpr EventSet only(E event) { return EventSet{0} | event; }
 
 bool hasStalls(const CoreFeatures &features) { return features.pmuVersion >= 4; }
 bool hasOperations(const CoreFeatures &features) { return features.pmuVersion >= 5; }
@@ -20,17 +20,19 @@ bool hasCalls(const CoreFeatures &features) { return features.hasCallEvents; }
 bool hasSamples(const CoreFeatures &features) { return features.hasStatisticalProfiling(); }
 bool hasTraceBuffer(const CoreFeatures &features) { return features.hasTraceBufferExtension; }
 bool hasChain(const CoreFeatures &features) { return features.hasChainEvent; }
+bool hasTransactions(const CoreFeatures &features) { return features.tmeImplementationType != 0; }
+bool hasBranchRecords(const CoreFeatures &features) { return features.branchRecordBufferLevel != 0; }
 
-constexpr std::uint32_t skipped = E::SkippedDirectBranch | E::SkippedIndirectBranch | E::SkippedReturn;
+constexpr EventSet skipped = E::SkippedDirectBranch | E::SkippedIndirectBranch | E::SkippedReturn;
 
-// In order of their numbers. Those without anything to count are announced all the same: some of what they watch isn't
-// there, such as caches.
+// In order of their numbers. Those without anything to count are announced all the same. Lines of caches are only filled where
+// the state of caches is modelled.
 constexpr PerformanceEvent events[] = {
     {0x00, "SW_INCR", 0}, // a register write counts
-    {0x01, "L1I_CACHE_REFILL", 0},
+    {0x01, "L1I_CACHE_REFILL", only(E::InstructionCacheRefill)},
     {0x02, "L1I_TLB_REFILL", only(E::InstructionTlbRefill)},
-    {0x03, "L1D_CACHE_REFILL", 0},
-    {0x04, "L1D_CACHE", 0},
+    {0x03, "L1D_CACHE_REFILL", only(E::DataCacheRefill)},
+    {0x04, "L1D_CACHE", E::Load | E::Store},
     {0x05, "L1D_TLB_REFILL", only(E::DataTlbRefill)},
     {0x06, "LD_RETIRED", only(E::Load)},
     {0x07, "ST_RETIRED", only(E::Store)},
@@ -45,9 +47,9 @@ constexpr PerformanceEvent events[] = {
     {0x10, "BR_MIS_PRED", 0},
     {0x11, "CPU_CYCLES", only(E::Instruction)}, // each instruction takes one
     {0x13, "MEM_ACCESS", E::Load | E::Store},
-    {0x14, "L1I_CACHE", 0},
-    {0x16, "L2D_CACHE", 0},
-    {0x17, "L2D_CACHE_REFILL", 0},
+    {0x14, "L1I_CACHE", only(E::Instruction)},
+    {0x16, "L2D_CACHE", only(E::Level2CacheAccess)},
+    {0x17, "L2D_CACHE_REFILL", only(E::Level2CacheRefill)},
     {0x19, "BUS_ACCESS", E::Load | E::Store},
     {0x1C, "TTBR_WRITE_RETIRED", only(E::TranslationTableWrite)},
     {0x1D, "BUS_CYCLES", only(E::Instruction)},
@@ -62,7 +64,7 @@ constexpr PerformanceEvent events[] = {
     {0x35, "ITLB_WALK", 0, 0, hasRemoteAccesses},
     {0x36, "LL_CACHE_RD", 0, 0, hasRemoteAccesses},
     {0x37, "LL_CACHE_MISS_RD", 0, 0, hasRemoteAccesses},
-    {0x39, "L1D_CACHE_LMISS_RD", 0, 0, hasOperations},
+    {0x39, "L1D_CACHE_LMISS_RD", only(E::Level2CacheRefill), 0, hasOperations},
     {0x3A, "OP_RETIRED", only(E::Instruction), 0, hasOperations},
     {0x3B, "OP_SPEC", only(E::Instruction), 0, hasOperations},
     {0x3C, "STALL", 0, 0, hasOperations},
@@ -76,6 +78,16 @@ constexpr PerformanceEvent events[] = {
     {0x4003, "SAMPLE_COLLISION", 0, 0, hasSamples}, // each is written before the next one
     {0x400C, "TRB_WRAP", only(E::TraceBufferWrapped), 0, hasTraceBuffer},
     {0x400E, "TRB_TRIG", only(E::TraceBufferTriggered), 0, hasTraceBuffer},
+    {0x4030, "TSTART_RETIRED", only(E::TransactionStarted), 0, hasTransactions},
+    {0x4031, "TCOMMIT_RETIRED", only(E::TransactionCommitted), 0, hasTransactions},
+    {0x4032, "TME_TRANSACTION_FAILED", only(E::TransactionFailed), 0, hasTransactions},
+    {0x4034, "TME_INST_RETIRED", only(E::InstructionInTransaction), 0, hasTransactions},
+    {0x4035, "TME_CPU_CYCLES", only(E::InstructionInTransaction), 0, hasTransactions},
+    {0x4038, "TME_FAILURE_CNCL", only(E::TransactionCancelled), 0, hasTransactions},
+    {0x4039, "TME_FAILURE_NEST", only(E::TransactionTooDeep), 0, hasTransactions},
+    {0x403A, "TME_FAILURE_ERR", only(E::TransactionMetError), 0, hasTransactions},
+    {0x403B, "TME_FAILURE_IMP", only(E::TransactionMetImplementation), 0, hasTransactions},
+    {0x403D, "TME_FAILURE_SIZE", only(E::TransactionTooLarge), 0, hasTransactions},
     {0x8107, "BR_SKIP_RETIRED", skipped, 0, hasBranchKinds},
     {0x8108, "BR_IMMED_TAKEN_RETIRED", only(E::DirectBranch), 0, hasBranchKinds},
     {0x8109, "BR_IMMED_SKIP_RETIRED", only(E::SkippedDirectBranch), 0, hasBranchKinds},
@@ -87,12 +99,18 @@ constexpr PerformanceEvent events[] = {
     {0x810F, "BR_RETURN_SKIP_RETIRED", only(E::SkippedReturn), 0, hasBranchKinds},
     {0x811D, "BR_IND_RETIRED", E::IndirectBranch | E::SkippedIndirectBranch, 0, hasBranchKinds},
     {0x811E, "BR_INDNR_RETIRED", E::IndirectBranch | E::SkippedIndirectBranch, only(E::Return), hasBranchKinds},
+    {0x811F, "BRB_FILTRATE", only(E::BranchRecorded), 0, hasBranchRecords},
     {0x812A, "SAMPLE_FEED_BR", only(E::SampledBranch), 0, hasSamples},
     {0x812B, "SAMPLE_FEED_LD", only(E::SampledLoad), 0, hasSamples},
     {0x812C, "SAMPLE_FEED_ST", only(E::SampledStore), 0, hasSamples},
     {0x812D, "SAMPLE_FEED_OP", only(E::SampleOfOperation), 0, hasSamples},
     {0x812E, "SAMPLE_FEED_EVENT", only(E::SampleOfEvent), 0, hasSamples},
     {0x812F, "SAMPLE_FEED_LAT", only(E::SampleOfLatency), 0, hasSamples},
+    {0x8140, "L1D_CACHE_RW", E::Load | E::Store},
+    {0x8141, "L1I_CACHE_RD", only(E::Instruction)},
+    {0x8144, "L1D_CACHE_MISS", only(E::DataCacheRefill)},
+    {0x8148, "L2D_CACHE_RW", only(E::Level2CacheAccess)},
+    {0x814C, "L2D_CACHE_MISS", only(E::Level2CacheRefill)},
     {0x8179, "BR_INDNL_INDNR_TAKEN_RETIRED", only(E::IndirectBranch), E::IndirectCall | E::Return, hasCalls},
     {0x817B, "BR_IMMEDNL_TAKEN_RETIRED", only(E::DirectBranch), only(E::DirectCall), hasCalls},
     {0x817D, "BR_INDNL_TAKEN_RETIRED", only(E::IndirectBranch), only(E::IndirectCall), hasCalls},
@@ -122,15 +140,15 @@ const PerformanceEvent *findPerformanceEvent(std::uint32_t number, const CoreFea
 
 void askFor(const PerformanceEvent &event, CoreStateRuvel &core)
 {
-    const std::uint32_t before = core.events.asked;
-    core.events.asked |= (event.plus | event.minus) & ((0u | CountedEvent::Count) - 1);
+    const EventSet before = core.events.asked;
+    core.events.asked |= (event.plus | event.minus) & ((EventSet{0} | CountedEvent::Count) - 1);
     if (core.events.asked != before)
         core.requestCodeCacheFlush();
 }
 
 std::uint64_t countOf(const PerformanceEvent &event, const CoreStateRuvel &core)
 {
-    const auto sum = [&](std::uint32_t set) {
+    const auto sum = [&](EventSet set) {
         std::uint64_t total = hasBit(set, static_cast<unsigned>(CountedEvent::Instruction)) ? core.instructionCount : 0;
         for (std::size_t counted = 0; counted < core.events.words.size(); ++counted)
             if (hasBit(set, counted))

@@ -11,8 +11,8 @@ struct CoreFeatures;
 struct PerformanceEvent {
     std::uint16_t number;
     const char *name;
-    std::uint32_t plus;
-    std::uint32_t minus = 0;
+    EventSet plus;
+    EventSet minus = 0;
     bool (*isPresent)(const CoreFeatures &) = nullptr; // null: on every core with monitors
 };
 

@@ -3,6 +3,7 @@
 #include "Core/Component/CoreScheduler.h"
 #include "Core/Performance/BranchRecords.h"
 #include "Core/Performance/PerformanceEvents.h"
+#include "Core/Performance/StatisticalProfilerUnit.h"
 #include "Core/State/InstructionSampler.h"
 #include "Core/State/CoreTraceSources.h"
 #include "Core/StateAR/HypTrapControls.h"
@@ -19,9 +20,10 @@ namespace {
 // PMCR
 constexpr std::uint32_t countersOn = 1 << 0, resetEvents = 1 << 1, resetCycles = 1 << 2, everySixtyFour = 1 << 3, notWhenProhibited = 1 << 5,
     longCycles = 1 << 6, longEvents = 1 << 7, freezeOnOverflow = 1 << 9;
+constexpr std::uint64_t freezeWithProfiler = std::uint64_t{1} << 32;
 
 // MDCR_EL2
-constexpr unsigned hypervisorsOn = 7, notInHypervisor = 17, noCyclesInHypervisor = 23, longHypervisors = 26, hypervisorsFreeze = 29;
+constexpr unsigned hypervisorsOn = 7, notInHypervisor = 17, noCyclesInHypervisor = 23, longHypervisors = 26, hypervisorsFreeze = 29, hypervisorsFreezeWithProfiler = 36;
 // MDCR_EL2 or MDCR_EL3
 constexpr unsigned countThreads = 28;
 // MDCR_EL3
@@ -31,7 +33,7 @@ constexpr unsigned countSecure = 17, noCyclesWhenSecure = 23, noCyclesInMonitor 
 constexpr std::uint32_t forAll = 1 << 0, forIncrements = 1 << 1, forCycles = 1 << 2, forCounters = 1 << 3;
 
 // PMEVTYPER, whose other filters isAllowed() knows
-constexpr unsigned realmHypervisor = 20, allThreads = 25;
+constexpr unsigned realmHypervisor = 20, inTransactions = 23, allThreads = 25;
 
 constexpr std::uint32_t longCountersVersion = 6, freezingVersion = 7;
 
@@ -107,6 +109,7 @@ void QorRuvelPMU::connect(kq::ClockSignal &clock)
 // Values and overflows of the event counters outlive it.
 void QorRuvelPMU::reset(bool)
 {
+    profiler = core.find<StatisticalProfilerUnit>();
     advance();
     control = core.features.max32BitEL < 0 ? longCycles : 0;
     enabled = interruptsEnabled = selected = userPermissions = 0;
@@ -170,7 +173,7 @@ std::uint32_t QorRuvelPMU::guestCounters() const
 
 std::uint32_t QorRuvelPMU::visibleCounters() const
 {
-    const std::uint32_t count = core.isBelowEnabledEL2() ? guestCounters() : core.features.eventCounterCount;
+    const std::uint32_t count = core.isBelowEnabledEL2() && !isSeenFromOutside ? guestCounters() : core.features.eventCounterCount;
     return ((1u << count) - 1) | 1u << cycles;
 }
 
@@ -199,11 +202,14 @@ bool QorRuvelPMU::isChained(std::uint32_t index) const
     return index % 2 == 1 && index != cycles && event && event->number == chain;
 }
 
-// An overflow stops all counters of the same owner, if that wants it.
+// An overflow stops all counters of the same owner, if that wants it, and so does a full buffer of samples.
 bool QorRuvelPMU::isFrozen(std::uint32_t index) const
 {
     if (index == cycles || core.features.pmuVersion < freezingVersion)
         return false;
+    if (profiler && profiler->freezesMonitors()
+        && (isHypervisors(index) ? hasBit(core.getMdcrEl2(), hypervisorsFreezeWithProfiler) : (control & freezeWithProfiler) != 0))
+        return true;
     const std::uint32_t guests = (1u << guestCounters()) - 1, all = (1u << core.features.eventCounterCount) - 1;
     return isHypervisors(index) ? hasBit(core.getMdcrEl2(), hypervisorsFreeze) && overflowed & all & ~guests
                                 : control & freezeOnOverflow && overflowed & guests;
@@ -234,6 +240,8 @@ bool QorRuvelPMU::isAllowed(std::uint32_t index) const
 
     // The world's bit turns round what the level's says, but only its own world's. Secure EL0 and EL1 have none.
     const std::uint32_t filter = counters[index].type;
+    if (hasBit(filter, inTransactions) && core.transactionDepth == 0)
+        return false;
     const bool notEL1 = hasBit(filter, 31), notEL0 = hasBit(filter, 30), inHypervisor = hasBit(filter, 27);
     const bool isRealm = core.isRealm(), isNonSecure = core.nonSecure && !isRealm;
     switch (core.currentLevelByte) {
@@ -395,13 +403,13 @@ std::uint64_t QorRuvelPMU::readPMCR()
 void QorRuvelPMU::writePMCR(std::uint64_t value)
 {
     advance();
-    std::uint32_t writable = countersOn | 1 << 4 | notWhenProhibited;
+    std::uint64_t writable = countersOn | 1 << 4 | notWhenProhibited;
     if (core.features.max32BitEL >= 0)
         writable |= longCycles | everySixtyFour;
     if (core.features.pmuVersion >= longCountersVersion)
         writable |= longEvents;
     if (core.features.pmuVersion >= freezingVersion)
-        writable |= freezeOnOverflow;
+        writable |= freezeOnOverflow | (profiler && core.features.statisticalProfilingLevel >= 3 ? freezeWithProfiler : 0);
     control = mergeBits(control, value, writable);
     counters[cycles].seen = happened(cycles);
     if (value & resetEvents)

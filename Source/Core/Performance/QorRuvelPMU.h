@@ -13,6 +13,7 @@
 #include <vector>
 
 class CoreStateRuvel;
+class StatisticalProfilerUnit;
 
 struct PerformanceEvent;
 
@@ -62,6 +63,17 @@ public:
     std::uint32_t getSelection() const { return selected; }
     void setSelection(std::uint64_t value) { selected = value & 31; }
     std::uint32_t userPermissions = 0; // PMUSERENR
+
+    // Who looks from outside sees all counters, whatever the core does.
+    class View {
+    public:
+        explicit View(QorRuvelPMU &monitor) : monitor(monitor) { monitor.isSeenFromOutside = true; }
+        ~View() { monitor.isSeenFromOutside = false; }
+        View(const View &) = delete;
+
+    private:
+        QorRuvelPMU &monitor;
+    };
 
     // Threads of one core can count what all of them do.
     void addThread(CoreStateRuvel &other) { otherThreads.push_back(&other); }
@@ -119,12 +131,14 @@ private:
     std::uint64_t onTimer();
 
     CoreStateRuvel &core;
+    const StatisticalProfilerUnit *profiler = nullptr;
     std::vector<CoreStateRuvel *> otherThreads;
     std::array<Rule, maxEventCounters> ownCounters;
     // Counters overflow unseen until somebody looks, but an interrupt must come in time.
     kq::ClockTimer64 overflowTimer;
     std::array<Counter, maxEventCounters + 1> counters;
-    std::uint32_t control = 0;
+    std::uint64_t control = 0;
+    bool isSeenFromOutside = false;
     std::uint32_t enabled = 0;
     std::uint32_t interruptsEnabled = 0;
     std::uint32_t overflowed = 0;

@@ -97,6 +97,7 @@ SBPSampler::SBPSampler(CoreStateRuvel &core, Client &client, bool isRandomSepara
 void SBPSampler::start()
 {
     isRunning = true;
+    core.events.asked = core.events.asked | CountedEvent::DataCacheRefill;
     seen = core.instructionCount;
     waitForSample();
 }
@@ -148,8 +149,8 @@ void SBPSampler::waitForSample()
     // Blocks that are longer than that are rare.
     constexpr std::uint64_t longestBlock = 128;
     const std::uint64_t left = interval.left();
-    due = left == 0;
-    const bool isNear = left <= longestBlock;
+    due = left == 0 || client.isPopulationWatched();
+    const bool isNear = due || left <= longestBlock;
     if (core.stopsAnywhere() != isNear)
         core.setStopsAnywhere(isNear);
     if (due || isNear)
@@ -160,6 +161,10 @@ void SBPSampler::waitForSample()
 
 void SBPSampler::begin()
 {
+    client.instructionStarted();
+    isSampling = interval.left() == 0;
+    if (!isSampling)
+        return;
     client.sampleStarted();
     record = {};
     isSelected = true;
@@ -171,14 +176,22 @@ void SBPSampler::begin()
         record.contextEL2 = core.memory->readContextId(2);
     if (contents.timestamp)
         record.timestamp = core.timer->getSystemCount() - (contents.hasPhysicalTime ? core.timer->physicalOffset : core.timer->getCNTVOFF());
+    if (core.transactionDepth)
+        record.events |= SampleRecord::Transactional;
+    refills = core.events[CountedEvent::DataCacheRefill];
     core.traces->observer = this;
 }
 
 void SBPSampler::end()
 {
-    core.traces->observer = nullptr;
     due = false;
+    if (!isSampling)
+        return look();
+    core.traces->observer = nullptr;
+    if (record.kind != SampleRecord::Branch && refills != core.events[CountedEvent::DataCacheRefill])
+        record.events |= SampleRecord::DataRefill;
     isSelected &= record.kind != SampleRecord::Other || selection.others;
+    core.events.add(CountedEvent::SamplePopulation);
     record.latency = core.instructionCount - seen;
     seen = core.instructionCount;
     interval.take();

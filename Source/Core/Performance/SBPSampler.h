@@ -51,6 +51,9 @@ public:
     // Gets the samples.
     class Client {
     public:
+        // Somebody wants to hear of each instruction that might be sampled: none is left to translated code.
+        virtual bool isPopulationWatched() = 0;
+        virtual void instructionStarted() = 0;
         virtual void sampleStarted() = 0;
         // Not selected: its kind of operation isn't wanted.
         virtual void sampleFinished(const SampleRecord &record, bool isSelected) = 0;
@@ -95,8 +98,9 @@ private:
     CoreStateRuvel &core;
     Client &client;
     SampleRecord record;
-    bool isRunning = false, due = false;
+    bool isRunning = false, due = false, isSampling = false;
     bool isSelected = true; // the present sample
     std::uint64_t seen = 0; // instructions
+    std::uint64_t refills = 0; // of the data cache, before the sample
     std::optional<std::uint64_t> previousTarget;
 };

@@ -1,6 +1,7 @@
 #include "Core/Performance/StatisticalProfilerUnit.h"
 
 #include "Bus/MemoryFaultInfo.h"
+#include "Core/Performance/QorRuvelPMU.h"
 #include "Core/StateAR/HypTrapControls.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
@@ -16,7 +17,7 @@ constexpr unsigned profileEL0 = 0, profileLevel = 1, withContext = 3, withPhysic
 // PMSFCR
 constexpr unsigned filterEvents = 0, filterType = 1, filterLatency = 2, filterExcluded = 3, ofBranches = 16, ofLoads = 17, ofStores = 18;
 // PMBLIMITR
-constexpr unsigned bufferEnabled = 0;
+constexpr unsigned bufferEnabled = 0, freezesWithBuffer = 5;
 constexpr std::uint64_t fillMode = 6, discardMode = 4;
 // PMBSR
 constexpr unsigned needsService = 17, externalAbort = 18, dataLost = 19, faultClass = 26;
@@ -60,6 +61,7 @@ StatisticalProfilerUnit::StatisticalProfilerUnit(CoreStateRuvel &core)
     , largestRecord(std::uint64_t{1} << core.features.profiling.log2LargestRecord)
     , limitMask(~std::uint64_t{0} << core.features.log2SmallestGranule)
     , sampler(core, *this, core.features.profiling.hasSeparateRandomInterval)
+    , population("SBP_SAMPLE_POP", "DISPLAY Operation which might be sampled by statistical profiling")
     , started("SBP_SAMPLE_START", "DISPLAY Statistical profiling of an operation started")
     , ended("SBP_SAMPLE_END", "DISPLAY Statistical profiling of an operation ended")
     , taken("SBP_SAMPLE_TAKEN", "DISPLAY Operation sampled by statistical profiling after filtering")
@@ -82,12 +84,13 @@ StatisticalProfilerUnit::StatisticalProfilerUnit(CoreStateRuvel &core)
 
 void StatisticalProfilerUnit::publishTraceSources(kq::ComponentTrace &registry)
 {
-    for (kq::EventSourceBase *source : std::initializer_list<kq::EventSourceBase *>{&started, &ended, &taken, &recorded, &discarded})
+    for (kq::EventSourceBase *source : std::initializer_list<kq::EventSourceBase *>{&population, &started, &ended, &taken, &recorded, &discarded})
         registry.addTraceSource(source);
 }
 
 void StatisticalProfilerUnit::reset(bool powerOn)
 {
+    monitor = core.find<QorRuvelPMU>();
     sampler.stop();
     isProfiling = isSampling = false;
     pointer = limit = 0;
@@ -114,6 +117,12 @@ void StatisticalProfilerUnit::serialize(cp::SerializationInterface &serializer)
     serializer.field("limit", &limit);
     sampler.serialize(serializer);
     serializer.end_object("statistical_profiling");
+}
+
+bool StatisticalProfilerUnit::freezesMonitors() const
+{
+    return core.features.statisticalProfilingLevel >= 3 && hasBit(registers[PMBLIMITR], bufferEnabled) && hasBit(registers[PMBLIMITR], freezesWithBuffer)
+        && hasBit(registers[PMBSR], needsService);
 }
 
 // --- Who profiles whom
@@ -266,7 +275,7 @@ void StatisticalProfilerUnit::writeToBuffer(const std::vector<std::uint8_t> &byt
     const std::uint64_t alignment = std::uint64_t{1} << core.features.profiling.buffer.log2Alignment;
     constexpr std::uint64_t isMisaligned = 0x21;
     if (pointer % alignment)
-        return stopForService(FirstStageFault << faultClass | bit(dataLost) | isMisaligned);
+        return stopForService(FirstStageFault << faultClass | isMisaligned);
     if (!hasRoom())
         return stopForService(bufferFull);
     // Zeros fill the rest of an aligned piece.
@@ -295,11 +304,13 @@ void StatisticalProfilerUnit::reportFault(const FaultInfo &fault)
 
 void StatisticalProfilerUnit::stopForService(std::uint64_t status)
 {
-    if (discards())
+    if (discards() || losesSamples)
         return;
     stopProfiling();
     registers[PMBSR] = (registers[PMBSR] & ~statusOfFault) | bit(needsService) | status;
     interrupt.drive(true);
+    if (monitor)
+        monitor->contextChanged();
 }
 
 void StatisticalProfilerUnit::synchronize()
@@ -313,7 +324,11 @@ void StatisticalProfilerUnit::synchronize()
 void StatisticalProfilerUnit::write(std::uint64_t value, Register index)
 {
     registers[index] = mergeBits(registers[index], value, writableBits(index, core.features, limitMask));
-    core.postpone(syncuniq::Key::Profiling, [this] { contextChanged(); });
+    core.postpone(syncuniq::Key::Profiling, [this] {
+        contextChanged();
+        if (monitor)
+            monitor->contextChanged();
+    });
 }
 
 std::uint64_t StatisticalProfilerUnit::readIdentification() const

@@ -13,6 +13,7 @@
 #include <vector>
 
 class CoreStateRuvel;
+class QorRuvelPMU;
 struct FaultInfo;
 
 // Statistical profiling: software chooses an interval, and finds a record of one instruction of each interval in a buffer
@@ -41,6 +42,11 @@ public:
     std::uint64_t readIdentification() const; // PMSIDR
     std::uint64_t readBufferIdentification() const; // PMBIDR
 
+    // Until software has seen to the buffer, monitors stand still if they want to.
+    bool freezesMonitors() const;
+    // For debuggers: samples that the buffer has no room for are lost, and nobody hears of it.
+    bool losesSamples = false;
+
     // MDCR_EL2 and MDCR_EL3 decide who may use the registers of the sampler, of the buffer, and PMSNEVFR.
     std::unique_ptr<SystemRegisterAccessControl> samplerAccess, bufferAccess, excludedEventsAccess;
 
@@ -56,6 +62,8 @@ private:
     void startSampling();
     void stopSampling();
     void stopProfiling();
+    bool isPopulationWatched() override { return population.isActive(); }
+    void instructionStarted() override { population.fire(); }
     void sampleStarted() override;
     void sampleFinished(const SampleRecord &record, bool isSelected) override;
     bool passesFilters(const SampleRecord &record);
@@ -67,6 +75,7 @@ private:
     void stopForService(std::uint64_t status);
 
     CoreStateRuvel &core;
+    QorRuvelPMU *monitor = nullptr;
     const BufferOwnership ownership;
     const std::uint64_t largestRecord, limitMask;
     std::array<std::uint64_t, RegisterCount> registers{};
@@ -78,6 +87,6 @@ private:
     std::uint64_t pointer = 0, limit = 0;
 
     using Bytes = kq::size_and_pointer<2048>;
-    trace_source_t<> started, ended, taken;
+    trace_source_t<> population, started, ended, taken;
     trace_source_t<std::uint64_t, std::uint32_t, Bytes> recorded, discarded;
 };

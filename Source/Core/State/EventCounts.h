@@ -23,6 +23,10 @@ enum class CountedEvent : std::uint8_t {
     UnalignedAccess,
     InstructionTlbRefill,
     DataTlbRefill,
+    InstructionCacheRefill, // of caches whose state is modelled, as the following
+    DataCacheRefill,
+    Level2CacheAccess, // by a cache of the core, or by the core where it has none
+    Level2CacheRefill,
     SamplePopulation, // instructions while the statistical profiling unit samples them, then what becomes of samples
     SampleStarted,
     SampleTaken,
@@ -34,23 +38,40 @@ enum class CountedEvent : std::uint8_t {
     SampleOfLatency,
     TraceBufferWrapped,
     TraceBufferTriggered,
+    BranchRecorded,
+    TransactionStarted,
+    TransactionCommitted,
+    TransactionFailed, // for whatever reason, or it hasn't begun
+    TransactionCancelled, // then some of the reasons
+    TransactionTooDeep,
+    TransactionMetError,
+    TransactionMetImplementation,
+    TransactionTooLarge,
+    InstructionInTransaction,
     Count,
 
     Instruction = Count, // the core counts them anyway
 };
 
-// A set of events.
-constexpr std::uint32_t operator|(CountedEvent a, CountedEvent b) { return 1u << static_cast<unsigned>(a) | 1u << static_cast<unsigned>(b); }
-constexpr std::uint32_t operator|(std::uint32_t set, CountedEvent event) { return set | 1u << static_cast<unsigned>(event); }
+// A set of events, a bit for each.
+using EventSet = std::uint64_t;
+constexpr EventSet operator|(EventSet set, CountedEvent event) { return set | EventSet{1} << static_cast<unsigned>(event); }
+constexpr EventSet operator|(CountedEvent a, CountedEvent b) { return EventSet{0} | a | b; }
 
 // What has happened on a core, for its monitors: they look at the difference between two moments. Translated code adds to
 // the words itself, but only for events that somebody has asked for since the last reset; the first use of an event has all
 // code translated again.
 struct EventCounts {
     std::array<std::uint64_t, static_cast<std::size_t>(CountedEvent::Count)> words{};
-    std::uint32_t asked = 0;
+    EventSet asked = 0;
 
     bool isAsked(CountedEvent event) const { return asked >> static_cast<unsigned>(event) & 1; }
     std::uint64_t &operator[](CountedEvent event) { return words[static_cast<std::size_t>(event)]; }
     void add(CountedEvent event) { ++(*this)[event]; }
+    // Of what happens too rarely for translated code, but depends on where the core was restored.
+    void addIfAsked(CountedEvent event)
+    {
+        if (isAsked(event))
+            add(event);
+    }
 };

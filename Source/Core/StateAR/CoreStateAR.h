@@ -66,6 +66,8 @@ public:
     virtual bool isEL2EnabledIn(bool nonSecure) const;
     // Below EL3, and distinct from Non-secure
     bool isRealm() const { return hasBit(scr, Scr::NSE) && hasBit(scr, Scr::NS); }
+    // False while SCR_EL3 says nothing sensible about the levels below.
+    bool isWorldChosen() const { return !hasBit(scr, Scr::NSE) || hasBit(scr, Scr::NS); }
     bool isEL2Enabled() const { return isEL2EnabledIn(nonSecure); }
     // The core runs below EL2, and EL2 is there for the current security state.
     bool isBelowEnabledEL2() const { return currentLevelByte < 2 && isEL2Enabled(); }

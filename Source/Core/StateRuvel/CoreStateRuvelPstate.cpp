@@ -164,7 +164,7 @@ bool CoreStateRuvel::isLegalTargetMode(std::uint32_t value) const
     if (target > currentLevelByte)
         return refuse("mode 0x", std::hex, mode, " is higher privilege than the current mode (", target, " > ", +currentLevelByte, ")");
 
-    if (target != 3 && features.hasRealmManagement && hasBit(scr, Scr::NSE) && !hasBit(scr, Scr::NS))
+    if (target != 3 && !isWorldChosen())
         return refuse("SCR_EL3.{NSE, NS} select no security state");
     if (target == currentLevelByte) {
         if (toAArch64 != aarch64)

@@ -1,6 +1,7 @@
 #include "Core/StateRuvel/Transactions.h"
 
 #include "Core/Interrupts/CPUInterface.h"
+#include "Core/Performance/QorRuvelPMU.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/Bits.h"
@@ -43,6 +44,7 @@ void Transactions::publishTraceSources(kq::ComponentTrace &registry)
 
 void Transactions::reset(bool)
 {
+    monitor = core.find<QorRuvelPMU>();
     if (!core.transactionDepth)
         return;
     core.memory->endTransaction(false);
@@ -51,7 +53,29 @@ void Transactions::reset(bool)
 
 void Transactions::setDepth(std::uint8_t depth, const char *reason)
 {
-    levelChanged.fire(std::exchange(core.transactionDepth, depth), depth, reason);
+    const std::uint8_t before = std::exchange(core.transactionDepth, depth);
+    levelChanged.fire(before, depth, reason);
+    if (before && depth)
+        return;
+    // Monitors can be for transactions alone.
+    if (depth)
+        countAtStart = core.instructionCount;
+    else
+        core.events[CountedEvent::InstructionInTransaction] += core.instructionCount - countAtStart;
+    if (monitor)
+        monitor->contextChanged();
+}
+
+void Transactions::countFailure(std::uint64_t cause)
+{
+    core.events.add(CountedEvent::TransactionFailed);
+    constexpr std::pair<std::uint64_t, CountedEvent> reasons[] = {
+        {Cancelled, CountedEvent::TransactionCancelled}, {Implementation, CountedEvent::TransactionMetImplementation}, {Error, CountedEvent::TransactionMetError},
+        {TooLarge, CountedEvent::TransactionTooLarge}, {TooDeep, CountedEvent::TransactionTooDeep},
+    };
+    for (const auto &[bit, event] : reasons)
+        if (cause & bit)
+            core.events.add(event);
 }
 
 // --- Registers
@@ -105,6 +129,7 @@ std::uint32_t Transactions::trappingLevel() const
 void Transactions::refuse(std::uint64_t cause, std::uint32_t reg)
 {
     core.x[reg] = cause;
+    core.events.add(CountedEvent::TransactionFailed);
     startFailed.fire(cause);
 }
 
@@ -126,6 +151,7 @@ void Transactions::start(std::uint32_t reg, std::uint64_t next)
         behindStart = next;
         saveRegisters();
         core.memory->beginTransaction();
+        core.events.add(CountedEvent::TransactionStarted);
         started.fire();
     }
     setDepth(core.transactionDepth + 1, "TSTART");
@@ -139,6 +165,7 @@ std::uint32_t Transactions::commit(std::uint64_t next)
     core.pc = next;
     if (core.transactionDepth == 1) {
         core.memory->endTransaction(true);
+        core.events.add(CountedEvent::TransactionCommitted);
         committed.fire();
     }
     setDepth(core.transactionDepth - 1, "TCOMMIT");
@@ -157,6 +184,7 @@ void Transactions::fail(std::uint64_t cause, const char *reason)
 {
     if (reason)
         failed.fire(cause);
+    countFailure(cause);
     core.memory->endTransaction(false);
     restoreRegisters();
     setDepth(0, reason ? reason : "TCANCEL");

@@ -10,6 +10,7 @@
 #include <vector>
 
 class CoreStateRuvel;
+class QorRuvelPMU;
 
 // Transactions of a 64-bit core: what a program does between TSTART and TCOMMIT happens at once or, if anything comes in
 // between, not at all. No other core runs meanwhile: the end of the core's turn fails the transaction.
@@ -26,6 +27,7 @@ public:
         Cancelled = 1 << 16,
         Implementation = 1 << 18,
         Error = 1 << 19,
+        TooLarge = 1 << 20,
         TooDeep = 1 << 21,
         Debug = 1 << 22,
         Interrupted = 1 << 23,
@@ -46,6 +48,8 @@ public:
     void failByException();
     void failByInterrupt(std::uint32_t mask); // a bit of the masks in SPSR
     void endTurn();
+    // For debuggers, in a transaction
+    void setDepth(std::uint8_t depth) { setDepth(depth, "Other"); }
 
 private:
     struct Checkpoint {
@@ -60,11 +64,14 @@ private:
     void saveRegisters();
     void restoreRegisters();
     void setDepth(std::uint8_t depth, const char *reason);
+    void countFailure(std::uint64_t cause);
 
     CoreStateRuvel &core;
+    QorRuvelPMU *monitor = nullptr;
     Checkpoint saved{};
     std::uint32_t resultRegister = 0; // of the outermost TSTART
     std::uint64_t behindStart = 0;
+    std::uint64_t countAtStart = 0; // of instructions
 
     using Reason = trace_fixed_length_string<64>;
     trace_source_t<> started;

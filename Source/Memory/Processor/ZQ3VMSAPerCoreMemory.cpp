@@ -1,5 +1,7 @@
 #include "Memory/Processor/ZQ3VMSAPerCoreMemory.h"
 
+#include "Cache/Cache.h"
+#include "Core/State/CoreState.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/Processor/InnerShareableDomain.h"
@@ -24,9 +26,13 @@ ZQ3VMSAPerCoreMemory::ZQ3VMSAPerCoreMemory(Korvex3ProcessorMemory &owner, std::u
     else
         addCaches(owner, caches, features.coreIndex);
     CacheLevels &levels = vmsa.getCacheLevels();
+    cache::Cache *const level2 = own.level2 ? own.level2 : owner.getSharedCache();
     levels.setInstructionCache(own.instructions);
     levels.setDataCache(0, own.data);
-    levels.setDataCache(1, own.level2 ? own.level2 : owner.getSharedCache());
+    levels.setDataCache(1, level2);
+    countWork(own.instructions, CountedEvent::InstructionCacheRefill);
+    countWork(own.data, CountedEvent::DataCacheRefill);
+    countWork(level2, CountedEvent::Level2CacheRefill);
 
     // From memory to the core
     kq::Port *data = &owner.getCoreDSidePort(core), *instructions = &owner.getCoreISidePort(core);
@@ -58,6 +64,20 @@ void ZQ3VMSAPerCoreMemory::addCaches(Korvex3ProcessorMemory &owner, const CoreCa
     if (caches.modelsInstructionCaches)
         own.instructions = &owner.addCache(name + ".l1icache", caches.instructionCaches[0],
                                            {.isAsked = false, .policy = {.allocatesOnWrite = false, .isAlwaysBuffered = true}});
+}
+
+void ZQ3VMSAPerCoreMemory::countWork(cache::Cache *cache, CountedEvent refill)
+{
+    if (!cache)
+        return;
+    cache->addListener([this, refill](cache::Cache::Work work, std::uint32_t masterId) {
+        if (masterId != vmsa.getBusMasterId())
+            return;
+        if (work == cache::Cache::Work::Refill)
+            vmsa.count(refill);
+        else if (refill == CountedEvent::Level2CacheRefill)
+            vmsa.count(CountedEvent::Level2CacheAccess);
+    });
 }
 
 void ZQ3VMSAPerCoreMemory::broadcastTlbInvalidate(const TLBInvalidateData &data)

@@ -23,6 +23,8 @@ public:
 
 private:
     void addCaches(Korvex3ProcessorMemory &owner, const CoreCacheConfiguration &caches, std::uint32_t core);
+    // What the cache does for this core
+    void countWork(cache::Cache *cache, CountedEvent refill);
     void broadcastTlbInvalidate(const TLBInvalidateData &data) override;
 
     InnerShareableDomain &domain;

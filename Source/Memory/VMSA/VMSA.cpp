@@ -65,12 +65,13 @@ VMSA::~VMSA()
 void VMSA::attachCore(qx::MemoryCoreCallbackInterface *callback, CoreCodeBlockAllocator *allocator, DebuggerImpl *debugger, CoreState *coreState)
 {
     CoreMemory::attachCore(callback, allocator, debugger, coreState);
-    // Nobody counts them for nothing: how many there are depends on checkpoints, too.
-    translator.trace.onFill = [coreState](bool isData) {
-        const CountedEvent event = isData ? CountedEvent::DataTlbRefill : CountedEvent::InstructionTlbRefill;
-        if (coreState && coreState->events.isAsked(event))
-            coreState->events.add(event);
-    };
+    translator.trace.onFill = [this](bool isData) { count(isData ? CountedEvent::DataTlbRefill : CountedEvent::InstructionTlbRefill); };
+}
+
+void VMSA::count(CountedEvent event)
+{
+    if (coreState)
+        coreState->events.addIfAsked(event);
 }
 
 void VMSA::registerTraceSources(kq::ComponentTrace &registry)
@@ -898,7 +899,8 @@ bool VMSA::translateAddress(const AtOperation &operation, std::uint64_t address,
         request.pan = panModeOf(registers);
 
     TLBEntry *entry = translator.translate(request);
-    FaultInfo fault = entry->accessFault;
+    // Whether the memory itself could be accessed isn't asked.
+    FaultInfo fault = entry->accessFault.isGranuleFault() && !entry->accessFault.gpcOnWalk ? FaultInfo() : entry->accessFault;
     if (fault.status == NO_FAULT) {
         const std::uint8_t needed
             = Permission::forLevel(operation.isWrite ? Permission::Write : Permission::Read, request.privileged);
@@ -914,7 +916,8 @@ bool VMSA::translateAddress(const AtOperation &operation, std::uint64_t address,
     bool isPerformed = true;
     if (fault.status != NO_FAULT) {
         // What a hypervisor would have to mend is its own business where it runs the instruction itself.
-        isPerformed = !fault.isExternalAbort() || (fault.stage == 2 && currentExceptionLevel() < 2);
+        const bool isGranuleException = fault.isGranuleFault() && (fault.status != ABT_GRANULE_PROTECTION_FAULT || hasBit(coreState->scr, Scr::GPF));
+        isPerformed = !(fault.isExternalAbort() || isGranuleException) || (fault.stage == 2 && currentExceptionLevel() < 2);
         if (!isPerformed) {
             reportFault(true, address, fault, true);
             faultInfo().isCacheMaintenance = true; // as the syndrome calls address translation too
@@ -926,10 +929,14 @@ bool VMSA::translateAddress(const AtOperation &operation, std::uint64_t address,
         const std::uint64_t output = request.stage1Only ? entry->ipaOf(address) : entry->outputAddress(address);
         const PhysicalSpace space = request.stage1Only ? entry->ipaPas : entry->pas;
         const bool isSupersection = entry->isShort && entry->sizeLog2 == 24;
-        const std::uint64_t page = (output & ones(caches.physicalAddressBits) & ~ones(12)) | std::uint64_t{space == PhysicalSpace::NonSecure} << 9;
+        // A second bit says which world it is, where there are four and software can get at all of them.
+        const bool isMonitors = request.regime == TranslationRegime::El3Root;
+        const bool isNonSecure = space == PhysicalSpace::NonSecure || (isMonitors && space == PhysicalSpace::Realm);
+        const bool isExtended = !configuration.hasRealms || (isMonitors && space >= PhysicalSpace::Root);
+        const std::uint64_t page = (output & ones(caches.physicalAddressBits) & ~ones(12)) | std::uint64_t{isNonSecure} << 9;
         constexpr std::uint64_t shareabilityCodes[] = {0, 3, 2};
         result = isShort ? (isSupersection ? supersectionAddress(page) : page & ones(32)) | encodeShortAttributes(attributes)
-                         : page | shareabilityCodes[attributes.shareability] << 7 | std::uint64_t{1} << 11
+                         : page | shareabilityCodes[attributes.shareability] << 7 | std::uint64_t{isExtended} << 11
                                | std::uint64_t{encodeAttributeByte(attributes)} << 56;
     }
     if (!entry->owner)

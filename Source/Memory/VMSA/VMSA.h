@@ -15,6 +15,8 @@
 enum class ExternalAbortKind : std::uint32_t;
 struct CoreMemoryConfiguration;
 
+enum class CountedEvent : std::uint8_t;
+
 // The memory system of a core with an MMU.
 class VMSA final : public CoreMemory, public MemoryVMSAInterface, private CacheLevels::Memory {
 public:
@@ -126,6 +128,8 @@ public:
     bool busMonitorsExclusives() const { return false; }
 
     CacheLevels &getCacheLevels() { return cacheLevels; }
+    // For the core's monitors. Nobody counts for nothing: how much there is depends on checkpoints, too.
+    void count(CountedEvent event);
 
     // --- For the other cores of the cluster -----------------------------------------------------------
 

@@ -155,6 +155,8 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
         memorySystem.reportFault(true, address, entry.alignmentFault(), isStore);
         return AccessCheck::Stopped;
     }
+    if (request.inTransaction && flags & qx::AccessFlags::storesTags)
+        memorySystem.keepTags(getOutputAddress(address), count, writeAttributes);
     if (request.exclusive) {
         return memorySystem.accessExclusively(getOutputAddress(address), count << elementSizeLog2, isStore, attributes.isNormal(),
                                               attributes.shareability != MemoryAttributes::NonShareable, readAttributes);

@@ -122,8 +122,9 @@ void defineTlbMaintenance(const RegisterUnits &units)
             return define(
                 units, mnemonic + row.name, describe(row), {1, row.op1, crn, row.crm, row.op2},
                 {levelOf(row.op1), ofEL1 ? ttlb : nullptr, ofEL1 ? scopeTrap : nullptr, row.target == TlbiOperation::El2 ? noEL2 : nullptr},
-                [&mmu = units.mmu, &row](std::uint64_t operand, bool nonSecure) {
-                    mmu.maintainTlb(row, operand, nonSecure, false);
+                [&mmu = units.mmu, &state = units.state, &row](std::uint64_t operand, bool nonSecure) {
+                    if (row.op1 == 6 || state.isWorldChosen())
+                        mmu.maintainTlb(row, operand, nonSecure, false);
                     return AccessOutcome::Allowed;
                 });
         };
@@ -147,6 +148,8 @@ void defineAddressTranslation(const RegisterUnits &units)
             units, std::string("AT ") + row.name, describe(row), {1, row.op1, 7, row.crm, row.op2},
             {levelOf(row.op1), row.op1 == 0 ? atTrap : nullptr, row.op1 == 4 ? noEL2 : nullptr},
             [&mmu = units.mmu, &state = units.state, &row](std::uint64_t address, bool nonSecure) {
+                if (row.exceptionLevel < 3 && !state.isWorldChosen())
+                    return AccessOutcome::Undefined;
                 state.rememberRegisters();
                 const bool isDone = mmu.translateAddress(row, address, nonSecure, false);
                 state.reportChangedRegisters();
