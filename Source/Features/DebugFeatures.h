@@ -11,6 +11,7 @@ struct DebugFeatures {
     bool hasSampling = true;      // of the program counter
     // Later versions do so in the performance monitors.
     bool samplesProgramCounter() const { return hasSampling && level < 5; }
+    bool samplesInMonitors() const { return hasSampling && level >= 5; }
     std::uint64_t romAddress = 0; // as software finds it; bits 1 and 0 say that it is valid
 
     bool catchesVectorsByException = true; // in AArch32; otherwise whoever fetches from a vector is caught

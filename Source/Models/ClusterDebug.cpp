@@ -137,7 +137,7 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
         .authenticationStatus = [&debug]() -> std::uint64_t { return debug.getAuthenticationStatus() & 15; },
     });
     triggers.drive = [this, core](unsigned trigger, bool asserted) { drive(core, trigger, asserted); };
-    cores.push_back({std::move(registers), &triggers, nullptr});
+    cores.push_back({std::move(registers), &triggers, nullptr, nullptr});
 
     for (unsigned kind = 0; kind < inputKinds; ++kind)
         inputs[kind][core].setValue.addOwnedBehaviour<&ClusterDebug::onInput>(this, kind * ClusterConfiguration::maxCores + core);
@@ -149,18 +149,23 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
     if (QorRuvelPMU *const monitor = state.find<QorRuvelPMU>()) {
         kq::connectPorts(monitor->interrupt, monitorInterrupt[core]);
         monitorInterrupt[core].setValue.addOwnedBehaviour<&ClusterDebug::onMonitorInterrupt>(this, core);
+        cores[core].monitors = std::make_unique<MonitorRegisterBlock>(state, *monitor);
     }
     for (std::uint32_t trigger = 0; trigger < externalTriggers; ++trigger)
         externalInputs[trigger][core].setValue.addOwnedBehaviour<&ClusterDebug::onExternalTrigger>(this, trigger * ClusterConfiguration::maxCores + core);
 
-    const std::uint64_t registersAt = placeOf(core, "ed", 0x10000), triggersAt = placeOf(core, "cti", 0x20000);
+    const std::uint64_t registersAt = placeOf(core, "ed", 0x10000), triggersAt = placeOf(core, "cti", 0x20000), monitorsAt = placeOf(core, "pmu", 0x30000);
     bus.place(registersAt, *cores[core].registers);
     bus.place(triggersAt, triggers);
+    if (cores[core].monitors)
+        bus.place(monitorsAt, *cores[core].monitors);
     if (tables != Tables::None) {
         std::uint64_t tableAddress;
         DebugRomTable &listing = tableFor(core, tableAddress);
         list(listing, tableAddress, "debug", registersAt);
         list(listing, tableAddress, "CTI", triggersAt);
+        if (cores[core].monitors)
+            list(listing, tableAddress, "PMU", monitorsAt);
     }
 }
 

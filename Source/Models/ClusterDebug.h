@@ -4,6 +4,7 @@
 #include "Debug/External/DebugBus.h"
 #include "Debug/External/DebugRegisterBlock.h"
 #include "Debug/External/DebugRomTable.h"
+#include "Debug/External/MonitorRegisterBlock.h"
 #include "Framework/JSONValue.h"
 #include "Registry/ProcessorComponent.h"
 
@@ -32,6 +33,7 @@ private:
     struct Core {
         std::unique_ptr<DebugRegisterBlock> registers;
         CrossTriggerUnit *triggers;
+        std::unique_ptr<MonitorRegisterBlock> monitors; // null where there are none
         std::unique_ptr<DebugRomTable> table; // null: the cluster's table has it all
     };
 

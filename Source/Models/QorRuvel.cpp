@@ -130,9 +130,11 @@ void QorRuvel::buildCore(std::uint32_t core)
     processor.createUnits(&cluster.getCounter());
     if (ClusterDebug *const debug = cluster.getDebug(); debug && state.debugBackend)
         debug->addCore(state, processor.getSystemRegisters(), own);
-    if (features.errorRecords)
+    if (features.errorRecords) {
         state.errorRecords = &state.addUnit<CoreErrorRecords>(state, *features.errorRecords, cluster.getSharedErrorRecords(),
                                                               cluster.getHierarchicalName() + "." + cluster.getCoreName(index), cluster.getSimulationContext());
+        state.errorRecords->knowsAllNumbers = product && product->bit == product::Jarlo;
+    }
     if (features.eventDelay || features.wakeupDelay || features.abortDelay)
         state.addUnit<DelayedCauses>(state, cluster.getHierarchicalName() + "." + cluster.getCoreName(index), cluster.getSimulationContext());
     constexpr const char *firstThreadOnly = "enable_single_thread_at_reset"; // where cores have threads

@@ -44,6 +44,7 @@ constexpr std::uint32_t distance(std::uint32_t entry) { return entry & ~0xFFFu; 
 // Offsets of registers
 constexpr std::uint32_t EDSCR = 0x088, OSLAR = 0x300, DBGBVR0 = 0x400, DBGBCR0 = 0x408, EDDEVARCH = 0xFBC;
 constexpr std::uint32_t CTICONTROL = 0, CTIINTACK = 0x10, CTIAPPPULSE = 0x1C, CTIINEN0 = 0x20, CTIOUTEN0 = 0xA0, CTIOUTEN1 = 0xA4, CTIGATE = 0x140, CTIDEVARCH = 0xFBC;
+constexpr std::uint32_t PMEVCNTR0 = 0, PMCCNTR = 0xF8, PMPCSR = 0x200, PMEVTYPER0 = 0x400, PMCNTENSET = 0xC00, PMCR = 0xE04, PMDEVARCH = 0xFBC;
 constexpr std::uint32_t haltingDebug = 1 << 14, stateMask = 0x3F, running = 2, byRequest = 0x13, byBreakpoint = 0x07;
 
 void loadLoop(host::Machine &machine)
@@ -81,11 +82,13 @@ TEST(DebugBus, ListsTheUnitsOfEachCore)
         BusDebugger debugger(machine);
         EXPECT_EQ(debugger.read(0xFF4), 0x10u) << "a table of class 1";
         const std::uint32_t table = test.isFlat ? 0 : distance(debugger.read(4));
-        const std::uint32_t first = test.isFlat ? 8 : 0; // behind the two units of core 0
-        const std::uint32_t registers = table + distance(debugger.read(table + first)), triggers = table + distance(debugger.read(table + first + 4));
+        const std::uint32_t first = test.isFlat ? 12 : 0; // behind the three units of core 0
+        const std::uint32_t registers = table + distance(debugger.read(table + first)), triggers = table + distance(debugger.read(table + first + 4)),
+                            monitors = table + distance(debugger.read(table + first + 8));
         EXPECT_EQ(registers, test.registersOfCore1) << test.rule;
         EXPECT_EQ(debugger.read(registers + EDDEVARCH) & 0xFFF, 0xA15u) << test.rule;
         EXPECT_EQ(debugger.read(triggers + CTIDEVARCH) & 0xFFFF, 0x1A14u) << test.rule;
+        EXPECT_EQ(debugger.read(monitors + PMDEVARCH) & 0xFFFF, 0x2A16u) << test.rule;
     }
     EXPECT_THROW(host::Machine("QOR_Sarnv8-A_MP", {{"debug_components_dap_address", "{"}}), std::runtime_error);
 }
@@ -133,4 +136,23 @@ TEST(DebugBus, CoresHaltAndGoOnTogether)
     machine.run(100000);
     for (std::uint32_t core = 0; core < cores; ++core)
         EXPECT_EQ(state(core), running) << core;
+}
+
+// The debugger counts the loop's branches and samples where the core is, while the core knows nothing of it.
+TEST(DebugBus, ProfilesARunningCore)
+{
+    constexpr std::uint32_t registers = 0x10000, monitors = 0x30000, branches = 0x0C;
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-2", "1"}});
+    loadLoop(machine);
+    BusDebugger debugger(machine);
+    debugger.write(registers + OSLAR, 0);
+    debugger.write(monitors + PMEVTYPER0, branches);
+    debugger.write(monitors + PMCNTENSET, 1 | 1u << 31);
+    debugger.write(monitors + PMCR, 1);
+    machine.run(10'000);
+    debugger.write(monitors + PMCR, 0);
+    machine.run(10'000);
+    EXPECT_NEAR(debugger.read(monitors + PMEVCNTR0), 5'000.0, 50);
+    EXPECT_NEAR(debugger.read(monitors + PMCCNTR), 10'000.0, 100);
+    EXPECT_EQ(debugger.read(monitors + PMPCSR) & ~4u, loop);
 }

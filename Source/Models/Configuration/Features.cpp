@@ -454,6 +454,8 @@ private:
             features.commonEvents[word] = static_cast<std::uint32_t>(cluster.getUint64(words[word]));
             features.extendedEvents[word] = static_cast<std::uint32_t>(cluster.getUint64(words[word]) >> 32);
         }
+        if (features.hasStatisticalProfiling())
+            features.extendedEvents[0] |= 15; // those of samples
         features.hasBranchEvents = mandatory(Options::V8_6, "has_v8_6_pmu_events");
         if (const std::string text = cluster.getString("configure_pmu_events"); !text.empty()) {
             const auto selection = kq::parseJSON(text);
@@ -468,7 +470,7 @@ private:
 
     void readEventFilters()
     {
-        constexpr std::uint32_t ofThreads = 1 << 25, ofRealms = 7 << 20;
+        constexpr std::uint32_t ofThreads = 1 << 25, ofRealms = 7 << 20, ofTransactions = 1 << 23;
         const bool isMandatory = options.is(Options::V8_6);
         const std::uint32_t disabling = cluster.getUint32("has_mt_pmu_disable_feature");
         if (isMandatory ? disabling != 0 : disabling == 2)
@@ -480,6 +482,8 @@ private:
             features.eventFilters |= ofThreads;
         if (options.hasRealms)
             features.eventFilters |= ofRealms;
+        if (features.tmeImplementationType)
+            features.eventFilters |= ofTransactions;
     }
 
     void readActivityMonitors()

@@ -1,0 +1,144 @@
+#include "Debug/External/MonitorRegisterBlock.h"
+
+#include "Core/Debug/V8DebugBackend.h"
+#include "Core/Performance/QorRuvelPMU.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Features/CoreFeatures.h"
+#include "Memory/MemoryInterface.h"
+#include "Memory/VMSA/MemoryVMSAInterface.h"
+
+#include <utility>
+
+namespace {
+
+using Block = MonitorRegisterBlock;
+using Monitor = QorRuvelPMU;
+using qx::constant, qx::get, qx::set, qx::Merging;
+
+constexpr std::uint32_t cycles = 31;
+
+// The operating system can lock them, and EL3 keep Non-secure debuggers out.
+bool isOpen(const Block &block, const qx::RegisterAccess &access)
+{
+    constexpr unsigned externalAccessDisabled = 21; // MDCR_EL3.EPMAD
+    const bool isKeptOut = access.security != 0 && block.core.features.hasEL3 && hasBit(block.core.readMdcrEl3(), externalAccessDisabled);
+    return access.isDebugger || (!block.debug.isLocked() && !isKeptOut);
+}
+
+bool samples(const Block &block, unsigned) { return block.core.features.debug.samplesInMonitors(); }
+bool hasCounter(const Block &block, unsigned number) { return number < block.core.features.eventCounterCount; }
+
+template <unsigned index, unsigned shift>
+constexpr auto commonEvents = [](Block &block, const qx::RegisterAccess &) { return block.monitor.readCommonEvents(index) >> shift & 0xFFFFFFFF; };
+
+constexpr auto componentByte = [](Block &, const qx::RegisterAccess &access) -> std::uint64_t { return 0xB105900D >> 8 * access.index & 0xFF; };
+
+constexpr auto configuration = [](Block &block, const qx::RegisterAccess &) -> std::uint64_t {
+    constexpr std::uint32_t wideCounters = 0x3F00, cycleCounter = 1 << 14, divider = 1 << 15, exportsEvents = 1 << 16, freezesOnOverflow = 1 << 21;
+    const CoreFeatures &has = block.core.features;
+    return wideCounters | cycleCounter | exportsEvents | (has.max32BitEL >= 0 ? divider : 0) | (has.pmuVersion >= 7 ? freezesOnOverflow : 0) | has.eventCounterCount;
+};
+
+// Registers have eight bits more for the core itself.
+constexpr std::uint64_t ofControl = 0xFF;
+
+constexpr qx::FrameRow<Block> rows[] = {
+    {0x000, "PMEVCNTR#_EL0", get<&Monitor::readCounter>, set<&Monitor::writeCounter>, {.count = 31, .bytes = 8, .exists = hasCounter, .isOpen = isOpen}},
+    {0x0F8, "PMCCNTR_EL0", get<&Monitor::readCounter>, set<&Monitor::writeCounter>, {.first = cycles, .bytes = 8, .isOpen = isOpen}},
+    {0x200, "PMPCSR", get<&Block::sample>, nullptr, {.bytes = 8, .exists = samples}},
+    {0x208, "PMCID1SR", get<&Block::sampledContext>, nullptr, {.exists = samples}},
+    {0x20C, "PMVIDSR", get<&Block::sampledMachine>, nullptr, {.exists = samples}},
+    {0x220, "PMPCSR", get<&Block::sample>, nullptr, {.bytes = 8, .exists = samples}},
+    {0x228, "PMCID1SR", get<&Block::sampledContext>, nullptr, {.exists = samples}},
+    {0x22C, "PMCID2SR", get<&Block::sampledContextEL2>, nullptr, {.exists = samples}},
+    {0x400, "PMEVTYPER#_EL0", get<&Monitor::readEventType>, set<&Monitor::writeEventType>, {.count = 31, .exists = hasCounter, .isOpen = isOpen}},
+    {0x47C, "PMCCFILTR_EL0", get<&Monitor::readEventType>, set<&Monitor::writeEventType>, {.first = cycles, .isOpen = isOpen}},
+    {0x600, "PMPCSSR", [](Block &block, const qx::RegisterAccess &) { return block.snapshot.programCounter; }, nullptr, {.bytes = 8, .exists = samples}},
+    {0x608, "PMCIDSSR", [](Block &block, const qx::RegisterAccess &) -> std::uint64_t { return block.snapshot.context; }, nullptr},
+    {0x60C, "PMCID2SSR", [](Block &block, const qx::RegisterAccess &) -> std::uint64_t { return block.snapshot.contextEL2; }, nullptr},
+    {0x610, "PMSSSR", [](Block &block, const qx::RegisterAccess &) -> std::uint64_t { return block.snapshot.isMissing; }, nullptr},
+    {0x614, "PMOVSSR", [](Block &block, const qx::RegisterAccess &) -> std::uint64_t { return block.snapshot.overflows; }, nullptr},
+    {0x618, "PMCCNTSR", [](Block &block, const qx::RegisterAccess &) { return block.snapshot.cycles; }, nullptr, {.bytes = 8}},
+    {0x620, "PMEVCNTSR#", get<&Block::readSnapshotCounter>, nullptr, {.count = 31, .bytes = 8, .exists = hasCounter}},
+    {0x6F0, "PMSSCR", constant<0>, set<&Block::takeSnapshot>, {.merging = Merging::Zero}},
+    {0xC00, "PMCNTENSET_EL0", get<&Monitor::readCountEnable>, set<&Monitor::writeCountEnableSet>, {.merging = Merging::Zero, .isOpen = isOpen}},
+    {0xC20, "PMCNTENCLR_EL0", get<&Monitor::readCountEnable>, set<&Monitor::writeCountEnableClear>, {.merging = Merging::Zero, .isOpen = isOpen}},
+    {0xC40, "PMINTENSET_EL1", get<&Monitor::readInterruptEnable>, set<&Monitor::writeInterruptEnableSet>, {.merging = Merging::Zero, .isOpen = isOpen}},
+    {0xC60, "PMINTENCLR_EL1", get<&Monitor::readInterruptEnable>, set<&Monitor::writeInterruptEnableClear>, {.merging = Merging::Zero, .isOpen = isOpen}},
+    {0xC80, "PMOVSCLR_EL0", get<&Monitor::readOverflowStatus>, set<&Monitor::writeOverflowClear>, {.merging = Merging::Zero, .isOpen = isOpen}},
+    {0xCA0, "PMSWINC_EL0", constant<0>, set<&Monitor::writeSoftwareIncrement>, {.merging = Merging::Zero, .isOpen = isOpen}},
+    {0xCC0, "PMOVSSET_EL0", get<&Monitor::readOverflowStatus>, set<&Monitor::writeOverflowSet>, {.merging = Merging::Zero, .isOpen = isOpen}},
+    {0xE00, "PMCFGR", configuration, nullptr, {.isOpen = isOpen}},
+    {0xE04, "PMCR_EL0", [](Block &block, const qx::RegisterAccess &) { return block.monitor.readPMCR() & ofControl; }, set<&Monitor::writePMCR>, {.writable = ofControl, .isOpen = isOpen}},
+    {0xE20, "PMCEID0", commonEvents<0, 0>, nullptr, {.isOpen = isOpen}},
+    {0xE24, "PMCEID1", commonEvents<1, 0>, nullptr, {.isOpen = isOpen}},
+    {0xE28, "PMCEID2", commonEvents<0, 32>, nullptr, {.isOpen = isOpen}},
+    {0xE2C, "PMCEID3", commonEvents<1, 32>, nullptr, {.isOpen = isOpen}},
+    {0xE40, "PMMIR", [](Block &block, const qx::RegisterAccess &) -> std::uint64_t { return block.core.features.machineIdentification; }, nullptr, {.isOpen = isOpen}},
+    {0xFA8, "PMDEVAFF", [](Block &block, const qx::RegisterAccess &) { return block.core.mpidr; }, nullptr, {.bytes = 8}},
+    {0xFB8, "PMAUTHSTATUS", [](Block &block, const qx::RegisterAccess &) -> std::uint64_t { return block.debug.getAuthenticationStatus() & 0xCC; }, nullptr},
+    {0xFBC, "PMDEVARCH", constant<1 << 20 | 0x2A16>, nullptr},
+    {0xFC8, "PMDEVID", [](Block &block, const qx::RegisterAccess &) -> std::uint64_t { return samples(block, 0); }, nullptr},
+    {0xFCC, "PMDEVTYPE", constant<0x16>, nullptr},
+    {0xFF0, "PMCIDR#", componentByte, nullptr, {.count = 4}},
+};
+
+}
+
+MonitorRegisterBlock::MonitorRegisterBlock(CoreStateRuvel &core, QorRuvelPMU &monitor)
+    : core(core)
+    , monitor(monitor)
+    , debug(*core.find<V8DebugBackend>())
+    , frame(*this, rows, this)
+{
+}
+
+bool MonitorRegisterBlock::finish()
+{
+    if (!std::exchange(isRefused, false))
+        return true;
+    debug.noteRefusedAccess();
+    return false;
+}
+
+bool MonitorRegisterBlock::read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const Access &access)
+{
+    const QorRuvelPMU::View view(monitor);
+    return frame.read(offset, bytes, value, access) && finish();
+}
+
+bool MonitorRegisterBlock::write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const Access &access)
+{
+    const QorRuvelPMU::View view(monitor);
+    return frame.write(offset, bytes, value, access) && finish();
+}
+
+std::uint64_t MonitorRegisterBlock::sample(const Access &access)
+{
+    constexpr std::uint64_t none = 0xFFFFFFFF, addressBits = (std::uint64_t{1} << 56) - 1;
+    constexpr unsigned ofLevel = 61, isTransactional = 60, isExtended = 59, isNonSecure = 63, upperHalf = 4;
+    // The upper half belongs to the sample that the lower one has taken.
+    if (access.isDebugger || access.bits >> upperHalf * 8 << upperHalf * 8 == access.bits)
+        return sampledCounter;
+    sampledContext = sampledContextEL2 = sampledMachine = 0;
+    if (!debug.maySampleProgramCounter())
+        return sampledCounter = none;
+    const bool hasEL2 = core.isEL2Enabled();
+    constexpr std::uint32_t bankOfEL2 = 2;
+    sampledContextEL2 = hasEL2 ? core.memory->readContextId(bankOfEL2) : 0;
+    sampledContext = hasEL2 && core.isHostRegime() ? sampledContextEL2 : core.memory->readContextId(core.currentLevelByte < 3);
+    sampledMachine = core.isBelowEnabledEL2() ? static_cast<std::uint32_t>(core.memory->getVMSAInterface()->getVTTBR() >> 48) : 0;
+    const bool isRealm = core.isRealm() && core.currentLevelByte < 3, isRoot = core.currentLevelByte == 3 && core.features.hasRealmManagement;
+    return sampledCounter = (core.getCurrentPC() & addressBits) | std::uint64_t{core.currentLevelByte} << ofLevel | std::uint64_t{core.nonSecure != 0 || isRealm} << isNonSecure
+                            | std::uint64_t{isRealm || isRoot} << isExtended | std::uint64_t{core.transactionDepth != 0} << isTransactional;
+}
+
+void MonitorRegisterBlock::takeSnapshot(std::uint64_t command)
+{
+    if (!(command & 1))
+        return;
+    snapshot = {.programCounter = sampledCounter, .cycles = monitor.readCounter(cycles), .context = sampledContext, .contextEL2 = sampledContextEL2,
+                .overflows = monitor.readOverflowStatus(), .isMissing = 0};
+    for (std::uint32_t counter = 0; counter < core.features.eventCounterCount; ++counter)
+        snapshot.counters[counter] = monitor.readCounter(counter);
+}

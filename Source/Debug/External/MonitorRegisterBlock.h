@@ -1,0 +1,45 @@
+#pragma once
+
+#include "Debug/External/DebugWindow.h"
+
+class CoreStateRuvel;
+class QorRuvelPMU;
+class V8DebugBackend;
+
+// The performance monitors of a core as others than the core find them, with samples of its program counter and one
+// snapshot of all counters.
+class MonitorRegisterBlock final : public DebugWindow, private qx::FrameObserver {
+public:
+    MonitorRegisterBlock(CoreStateRuvel &core, QorRuvelPMU &monitor);
+
+    bool read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &access) override;
+    bool write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const qx::RegisterAccess &access) override;
+
+    CoreStateRuvel &core;
+    QorRuvelPMU &monitor;
+    V8DebugBackend &debug;
+
+    // --- For the rows of the table
+    using Access = qx::RegisterAccess;
+    template <class>
+    QorRuvelPMU &part(const Access &) { return monitor; }
+    // The program counter now. Reading it also keeps what else is sampled with it.
+    std::uint64_t sample(const Access &access);
+    std::uint64_t sampledCounter = 0;
+    std::uint32_t sampledContext = 0, sampledContextEL2 = 0, sampledMachine = 0;
+
+    void takeSnapshot(std::uint64_t command);
+    struct Snapshot {
+        std::uint64_t programCounter = 0, cycles = 0, counters[31] = {};
+        std::uint32_t context = 0, contextEL2 = 0, overflows = 0;
+        std::uint32_t isMissing = 1; // until one has been taken
+    } snapshot;
+    std::uint64_t readSnapshotCounter(const Access &access) const { return snapshot.counters[access.index]; }
+
+private:
+    void onAccess(const qx::FrameEvent &event) override { isRefused |= event.refusal == qx::FrameRefusal::NotOpen; }
+    bool finish();
+
+    bool isRefused = false;
+    qx::RegisterFrame<MonitorRegisterBlock> frame;
+};
