@@ -1,5 +1,7 @@
 #include "Bus/QXBusLogger.h"
 
+#include "Framework/Version.h"
+
 namespace qx {
 
 namespace {
@@ -65,7 +67,7 @@ QXBusLogger::AccessSource::AccessSource(QXBusLogger &logger, const char *name, s
 QXBusLogger::QXBusLogger(const std::string &instanceName, kq::SimulationContext *context, bool tracesDebug)
     : Component(instanceName, context)
     , tracesDebug(tracesDebug)
-    , traces("QXBusLogger", "11.16.26")
+    , traces("QXBusLogger", quorinVersion)
     , reads(*this, "READ_ACCESS", endFields)
     , writes(*this, "WRITE_ACCESS", endFields)
     , readStarts(*this, "READ_ACCESS_START", startFields)

@@ -1,5 +1,7 @@
 #include "GIC/ControllerView.h"
 
+#include "Framework/Version.h"
+
 #include <algorithm>
 #include <utility>
 
@@ -17,7 +19,7 @@ ControllerView::ControllerView(const std::string &instanceName, kq::Component *h
     : OskiBase(instanceName, host, trace)
 {
     zorvane::copyText(features.targetName, "GICv3IRI");
-    zorvane::copyText(features.targetVersion, "11.16.26");
+    zorvane::copyText(features.targetVersion, quorinVersion);
 }
 
 void ControllerView::listAll()

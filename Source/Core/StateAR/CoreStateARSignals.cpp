@@ -1,6 +1,7 @@
 #include "Core/StateAR/CoreStateAR.h"
 
 #include "Core/Debug/DebugBackend.h"
+#include "Features/ControlRegisterBits.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
 
@@ -245,7 +246,7 @@ bool CoreStateAR::eventSparesTrap()
     const auto delayOf = [](std::uint64_t control, unsigned enable) -> std::int64_t {
         return hasBit(control, enable) ? std::int64_t{256} << (control >> (enable + 1) & 15) : 0;
     };
-    const bool ofEL1 = currentLevelByte == 0 && !hasBit(currentSctlr, 18), ofEL2 = isBelowEnabledEL2() && hasBit(hcr.applied, 14);
+    const bool ofEL1 = currentLevelByte == 0 && !hasBit(currentSctlr, Sctlr::nTWE), ofEL2 = isBelowEnabledEL2() && hasBit(hcr.applied, 14);
     std::int64_t left = ofEL1 ? delayOf(currentSctlr, 45) : ofEL2 ? delayOf(hcr.applied, 59) : delayOf(scr, 29);
     left *= static_cast<std::int64_t>(getInstructionCost());
     while (left > 0 && !eventRegister && !runFlags) {

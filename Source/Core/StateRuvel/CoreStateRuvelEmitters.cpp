@@ -14,11 +14,20 @@ namespace {
 // floating-point status.
 namespace special {
 
-constexpr std::uint32_t spsrEL1 = 0xC040, elrEL1 = 0xC140, spEL0 = 0xC041, spSel = 0xC042, currentEL = 0xC242, pan = 0xC342,
-                        uao = 0xC442, allint = 0xC043, nzcv = 0xD842, daif = 0xD942, dit = 0xDD42, ssbs = 0xDE42, tco = 0xDF42,
-                        fpcr = 0xD844, fpsr = 0xD944, spsrEL2 = 0xE040, elrEL2 = 0xE140, spEL1 = 0xE041, spsrIrq = 0xE043,
-                        spsrAbt = 0xE143, spsrUnd = 0xE243, spsrFiq = 0xE343, spsrEL12 = 0xE840, elrEL12 = 0xE940,
-                        spsrEL3 = 0xF040, elrEL3 = 0xF140, spEL2 = 0xF041;
+constexpr std::uint32_t at(unsigned op0, unsigned op1, unsigned crn, unsigned crm, unsigned op2)
+{
+    return SysRegEncoding{op0, op1, crn, crm, op2}.key();
+}
+
+constexpr std::uint32_t spsrEL1 = at(3, 0, 4, 0, 0), elrEL1 = at(3, 0, 4, 0, 1), spEL0 = at(3, 0, 4, 1, 0),
+                        spSel = at(3, 0, 4, 2, 0), currentEL = at(3, 0, 4, 2, 2), pan = at(3, 0, 4, 2, 3),
+                        uao = at(3, 0, 4, 2, 4), allint = at(3, 0, 4, 3, 0), nzcv = at(3, 3, 4, 2, 0),
+                        daif = at(3, 3, 4, 2, 1), dit = at(3, 3, 4, 2, 5), ssbs = at(3, 3, 4, 2, 6), tco = at(3, 3, 4, 2, 7),
+                        fpcr = at(3, 3, 4, 4, 0), fpsr = at(3, 3, 4, 4, 1), spsrEL2 = at(3, 4, 4, 0, 0),
+                        elrEL2 = at(3, 4, 4, 0, 1), spEL1 = at(3, 4, 4, 1, 0), spsrIrq = at(3, 4, 4, 3, 0),
+                        spsrAbt = at(3, 4, 4, 3, 1), spsrUnd = at(3, 4, 4, 3, 2), spsrFiq = at(3, 4, 4, 3, 3),
+                        spsrEL12 = at(3, 5, 4, 0, 0), elrEL12 = at(3, 5, 4, 0, 1), spsrEL3 = at(3, 6, 4, 0, 0),
+                        elrEL3 = at(3, 6, 4, 0, 1), spEL2 = at(3, 6, 4, 1, 0);
 
 }
 

@@ -4,6 +4,7 @@
 #include "Core/Performance/TraceBufferUnit.h"
 #include "Core/StateRuvel/AllocationTags.h"
 #include "Core/Timer/TimerComponent.h"
+#include "Features/ControlRegisterBits.h"
 #include "Features/CoreFeatures.h"
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/MemoryInterface.h"
@@ -221,7 +222,7 @@ void CoreStateRuvel::updateCurrentSCTLR()
     updateHostRegime();
     currentSctlr = getSctlr(currentLevelByte);
     const bool isUser = currentLevelByte == 0;
-    daifAccess = hasBit(currentSctlr, 9);
+    daifAccess = hasBit(currentSctlr, Sctlr::UMA);
     stackAlignmentMask = hasBit(currentSctlr, isUser ? 4 : 3) ? 15 : 0;
     if (aarch64) {
         const std::int32_t needed = isUser ? 0 : 1;

@@ -2,6 +2,7 @@
 
 #include "Core/StateAR/HypTrapControls.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Features/ControlRegisterBits.h"
 #include "Features/CoreFeatures.h"
 #include "RAS/ErrorRecordSettings.h"
 
@@ -70,15 +71,15 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
     sctlrDzeEl0Trap = fromUser(14);
     sctlrEnRctxEl0Trap = fromUser(10);
     if (features.hasTidcp1)
-        sctlrTidcpTrap = rule(TrapToEl1, [&core](bool, unsigned level) { return level == 0 && hasBit(core.currentSctlr, 63); });
-    sctlrTscxtTrap = rule(TrapToEl1, [&core](bool, unsigned level) { return level == 0 && hasBit(core.currentSctlr, 20); });
+        sctlrTidcpTrap = rule(TrapToEl1, [&core](bool, unsigned level) { return level == 0 && hasBit(core.currentSctlr, Sctlr::TIDCP); });
+    sctlrTscxtTrap = rule(TrapToEl1, [&core](bool, unsigned level) { return level == 0 && hasBit(core.currentSctlr, Sctlr::TSCXT); });
 
     if (features.trapsIdentificationRegisters) {
         identificationTrap = rule(TrapToEl1, [](bool, unsigned level) { return level == 0; }, ReadsOnly);
         reservedIdentificationTrap = std::make_unique<Control>(
             [](bool, unsigned level) { return level == 3 ? TrapToEl3 : level == 2 ? TrapToEl2 : TrapToEl1; }, ReadsOnly);
     }
-    coprocessorBarriers = rule(Undefined, [&core](bool, unsigned) { return !hasBit(core.currentSctlr, 5); });
+    coprocessorBarriers = rule(Undefined, [&core](bool, unsigned) { return !hasBit(core.currentSctlr, Sctlr::CP15BEN); });
 
     cptrEl3TcpacTrap = toEl3(cptrEl3, 31);
     cptrEl3TamTrap = toEl3(cptrEl3, 30);

@@ -1,5 +1,6 @@
 #include "Memory/VMSA/TranslationRegisters.h"
 
+#include "Features/ControlRegisterBits.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreMemoryConfiguration.h"
 #include "Features/UnpredictablePolicy.h"
@@ -152,11 +153,11 @@ TranslationRegisters::TranslationRegisters(const CoreMemoryConfiguration &config
 void TranslationRegisters::setSctlr(std::uint64_t value)
 {
     sctlr = value;
-    mmuEnable = hasBit(value, 0);
-    cacheEnable = hasBit(value, 2);
-    icacheEnable = hasBit(value, 12);
-    writeImpliesXn = hasBit(value, 19);
-    epan = hasBit(value, 57);
+    mmuEnable = hasBit(value, Sctlr::M);
+    cacheEnable = hasBit(value, Sctlr::C);
+    icacheEnable = hasBit(value, Sctlr::I);
+    writeImpliesXn = hasBit(value, Sctlr::WXN);
+    epan = hasBit(value, Sctlr::EPAN);
     derive();
 }
 
@@ -225,7 +226,7 @@ void TranslationRegisters::deriveRange32(unsigned index)
     const std::uint32_t half = field(tcr, 16 * index, 16);
     WalkRangeParameters &range = ranges[index];
     range.disabled = hasHighRange && hasBit(half, 7);
-    range.bigEndian = hasBit(sctlr, 25);
+    range.bigEndian = hasBit(sctlr, Sctlr::EE);
     range.setWalkAttributes(field(half, 12, 2), field(half, 10, 2), field(half, 8, 2), cacheEnable);
     range.setAddressSizes32(caches);
     range.inputSize = 32 - field(half, 0, 3);
@@ -242,7 +243,7 @@ void TranslationRegisters::deriveShortRange(unsigned index)
     const unsigned upperBits = field(tcr, 0, 3);
     WalkRangeParameters &range = ranges[index];
     range.disabled = hasBit(tcr, 4 + index);
-    range.bigEndian = hasBit(sctlr, 25);
+    range.bigEndian = hasBit(sctlr, Sctlr::EE);
     // S and NOS, RGN, and IRGN in two places
     const std::uint32_t shareability = hasBit(ttbr, 1) ? 2 | hasBit(ttbr, 5) : 0;
     range.setWalkAttributes(shareability, field(ttbr, 3, 2), hasBit(ttbr, 0) << 1 | hasBit(ttbr, 6), cacheEnable);
@@ -264,7 +265,7 @@ void TranslationRegisters::deriveRange(unsigned index)
     WalkRangeParameters &range = ranges[index];
 
     range.disabled = hasHighRange && hasBit(half, 7);
-    range.bigEndian = hasBit(sctlr, 25);
+    range.bigEndian = hasBit(sctlr, Sctlr::EE);
     range.setGranule(half >> 14, index == 1, configuration, policy);
     range.setWalkAttributes(field(half, 12, 2), field(half, 10, 2), field(half, 8, 2), cacheEnable);
 

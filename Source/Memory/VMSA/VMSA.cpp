@@ -210,7 +210,7 @@ TranslationRegime VMSA::regimeOf(std::uint32_t level, std::uint32_t securityStat
 CoreMemory::RegimeControls VMSA::regimeControls()
 {
     const vmsa::TranslationRegisters &registers = currentRegisters();
-    return {.alignmentCheck = hasBit(registers.getSctlr(), 1),
+    return {.alignmentCheck = hasBit(registers.getSctlr(), Sctlr::A),
             .is64Bit = registers.is64Bit,
             .separateUnprivileged = currentRegime() == regimeOf(0, currentSecurityState()),
             .hostedEl0 = exceptionLevelOf(regimeOf(0, currentSecurityState())) == 2};
@@ -249,9 +249,9 @@ void VMSA::writeControls(vmsa::TranslationRegisters &registers, std::uint64_t sc
     if (registers.getSctlr() == sctlr)
         return;
     registers.setSctlr(sctlr);
-    cacheLevels.setEnabled(hasBit(sctlr, 2), hasBit(sctlr, 12), &registers != &translator.el3);
+    cacheLevels.setEnabled(hasBit(sctlr, Sctlr::C), hasBit(sctlr, Sctlr::I), &registers != &translator.el3);
     if (&registers == &translator.el2) {
-        translator.stage2.context.bigEndian = hasBit(sctlr, 25);
+        translator.stage2.context.bigEndian = hasBit(sctlr, Sctlr::EE);
         translator.stage2.context.derive();
     }
     contextChanged();
