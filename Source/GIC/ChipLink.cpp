@@ -219,7 +219,11 @@ std::optional<std::uint32_t> ChipLink::interruptOfInput(std::uint32_t id) const
     if (!isOnline() || id >= firstExtendedShared)
         return id;
     const std::uint32_t first = (chips[number].firstBlock + 1u) * 32, own = id - firstShared + first;
-    return own < first + chips[number].blocks * 32u ? std::optional(own) : std::nullopt;
+    const std::uint32_t end = first + chips[number].blocks * 32u;
+    if (own < end)
+        return own;
+    trace(UnitEvent::InputOutOfRange, id, first, end - 1);
+    return std::nullopt;
 }
 
 std::uint8_t ChipLink::chipOf(std::uint32_t affinity) const

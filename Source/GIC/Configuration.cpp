@@ -162,6 +162,8 @@ Configuration::Configuration(const kq::ParameterMap &parameters, const Warn &war
     hasNonMaskable = flag("has_nmi");
     hasSharedMessages = !isVersion2 && flag("SPI-message-based-support");
     alwaysEnablesSoftwareInterrupts = flag("legacy-sgi-enable-rao");
+    ignoresUnroutedSGIs = flag("ignore-generate-sgi-when-no-are");
+    isSecureWithOneState = flag("GICD_CTLR-DS-1-means-secure-only");
     softwareKinds = {number("ICFGR-SGI-mask"), number("ICFGR-SGI-reset")};
     privateKinds = {number("ICFGR-PPI-mask") & kindBitsOf(privateInterrupts), number("ICFGR-PPI-reset")};
     sharedKinds = {number("ICFGR-SPI-mask"), number("ICFGR-SPI-reset")};
@@ -176,10 +178,14 @@ Configuration::Configuration(const kq::ParameterMap &parameters, const Warn &war
     translationServices = isVersion2 ? 0 : number("ITS-count");
     hasVirtualMessages = !isVersion2 && flag("virtual-lpi-support");
     hasVirtualCoreTable = hasVirtualMessages && flag("has-gicv4.1");
+    showsLoading = flag("has_VPENDBASER-dirty-flag-on-load");
     hasDirectMessages = flag("direct-lpi-support");
     hasInvalidation = flag("GICR-invalidate-registers-implemented");
     canDisableMessages = flag("allow-LPIEN-clear");
     showsThat = canDisableMessages && flag("GICR-clear-enable-supported");
+    cachesProperties = number("LPI-cache-type") == 1;
+    checksProperties = flag("LPI-cache-check-data");
+    tracesAllProperties = flag("trace-speculative-lpi-property-update");
     hasFixedProperties = flag("GICR_PROPBASER-read-only");
     propertiesReset = parameters.getUint64("GICR_PROPBASER-reset-value");
     sharedProperties = number("common-lpi-configuration") & 3;

@@ -61,6 +61,8 @@ struct Configuration {
     bool hasNonMaskable;
     bool hasSharedMessages;     // shared interrupts are also sent as messages
     bool alwaysEnablesSoftwareInterrupts; // for software of version 2
+    bool ignoresUnroutedSGIs;             // of system registers, while nothing is routed by affinity
+    bool isSecureWithOneState;            // software of the only security state
     // Two bits for each of 16 interrupts, and one for each
     struct Fields {
         std::uint32_t writable, reset;
@@ -78,6 +80,7 @@ struct Configuration {
     bool hasDirectMessages, hasInvalidation;
     bool hasMessages() const { return !isVersion2 && (translationServices || hasDirectMessages); }
     bool canDisableMessages, showsThat;
+    bool cachesProperties, checksProperties, tracesAllProperties; // that software has in memory
     bool hasFixedProperties;
     std::uint64_t propertiesReset;
     unsigned sharedProperties; // how many levels of affinity share a table
@@ -92,6 +95,7 @@ struct Configuration {
 
     // --- Messages to guests, sent without their hypervisors
     bool hasVirtualMessages;      // version 4
+    bool showsLoading;            // GICR_VPENDBASER.Dirty also while a guest comes
     bool hasVirtualCoreTable;     // version 4.1
     bool hasNoIndividualDoorbells;
     bool groupsControlDoorbell;   // none for guests that have the interrupt's group off

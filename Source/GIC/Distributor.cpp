@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <utility>
 
 namespace GICv3 {
@@ -105,6 +106,8 @@ void Distributor::offerInterrupt(std::uint32_t id)
             monitor.fire(UnitEvent::GroupIsOff, id, group == Group::NonSecureOne, group != Group::Zero);
         return withdrawInterrupt(id);
     }
+    if (interrupt.isGroup1 && interrupt.isSecureGroup1)
+        monitor.fire(UnitEvent::ReservedGroup, id);
     if (isAway)
         return recallEnded(id);
     if (!destination.offeredTo)
@@ -370,6 +373,8 @@ void Distributor::carryOut(const MessageOrder &order)
     ResidentProcessor &own = core->getGuests();
     const ResidentProcessor::Guest guest = order.guest.pendingTable || order.kind < MessageOrder::SetForGuest || order.kind >= MessageOrder::Set ? order.guest : own.find(order.guest.number);
     ResidentProcessor &server = core->serverOf(guest.pendingTable);
+    if (configuration.hasVirtualCoreTable)
+        traceForGuest(order, core->getMonitor());
     switch (order.kind) {
     case MessageOrder::Set:
     case MessageOrder::Clear:
@@ -407,6 +412,29 @@ void Distributor::carryOut(const MessageOrder &order)
     }
 }
 
+void Distributor::traceForGuest(const MessageOrder &order, const UnitMonitor &core) const
+{
+    using enum UnitEvent;
+    const auto &[isEnabled, isGroup1, isNonMaskable, priority] = order.settings;
+    switch (order.kind) {
+    case MessageOrder::MapGuest:
+    case MessageOrder::UnmapGuest:
+        return core.fire(GuestMapped, order.guest.number, order.properties, order.guest.pendingTable, order.doorbell, order.kind == MessageOrder::MapGuest, order.isEmpty, order.isFirstOrLast,
+                         order.idBits);
+    case MessageOrder::MoveGuest:
+        return core.fire(order.core == order.otherCore ? GuestMovedNowhere : GuestMoved, order.guest.number, order.oldAddress, order.address, order.rings, order.doorbell);
+    case MessageOrder::ConfigureGuest:
+        if (configuration.hasNonMaskable)
+            return core.fire(GuestSGIConfiguredWithNMI, order.guest.number, order.id, isEnabled, isGroup1, priority, isNonMaskable);
+        return core.fire(GuestSGIConfigured, order.guest.number, order.id, isEnabled, isGroup1, priority);
+    case MessageOrder::SetForGuest:
+    case MessageOrder::ClearForGuest:
+        return order.id < firstPrivate ? core.fire(GuestSGIReceived, order.kind == MessageOrder::SetForGuest, order.guest.number, order.id) : void();
+    default:
+        return;
+    }
+}
+
 Redistributor *Distributor::hostOf(std::uint64_t pendingTable) const
 {
     const auto host = guestHosts.find(pendingTable);
@@ -433,8 +461,18 @@ void Distributor::setByMessage(std::uint32_t id, bool on, bool isNonSecure)
     DistributorInterrupt &interrupt = setOf(id)[id];
     if (isNonSecure && !interrupt.isGroup1 && interrupt.nonSecureAccess < (on ? 1 : 2))
         return monitor.fire(UnitEvent::SecureInterruptKept, id, reg);
+    if (interrupt.isPending() == on)
+        monitor.fire(UnitEvent::PendingUnchanged, id, on, reg);
     (interrupt.isEdgeTriggered ? interrupt.isLatched : interrupt.isHeldByMessage) = on;
     offerInterrupt(id);
+}
+
+void Distributor::setBySecureMessage(std::uint32_t id, bool on)
+{
+    if (hasSecurity())
+        setByMessage(id, on, false);
+    else
+        monitor.fire(UnitEvent::SecureMessageWithoutSecurity, id, on ? "GICD_SETSPI_SR" : "GICD_CLRSPI_SR");
 }
 
 // --- Interrupts that software sends
@@ -451,8 +489,6 @@ void Distributor::sendSGI(const Redistributor *source, const Command &request)
     const bool toAllOthers = request.get(7);
     const std::uint32_t targets = request.get(31, 16), firstTarget = configuration.hasRangeSelector ? request.get(59, 56) * 16 : 0;
     const std::uint32_t cluster = request.get(39, 32) << 8 | request.get(47, 40) << 16 | (configuration.hasAffinity3 ? request.get(55, 48) << 24 : 0);
-    if (!toAllOthers && request.get(8) && !configuration.hasAffinity3)
-        return;
     bool isForAny = toAllOthers || !source || (link && link->chipOf(cluster) != ChipLink::nobody);
     for (const auto &core : redistributors) {
         const std::uint32_t affinity = core->getAffinity(), target = (affinity & 0xFF) - firstTarget;
@@ -461,8 +497,10 @@ void Distributor::sendSGI(const Redistributor *source, const Command &request)
         if (isTarget)
             core->receiveSGI(request.get(15, 12), request.get(5, 4), request.get(6));
     }
-    if (!isForAny)
+    if (!isForAny) {
         report(SoftwareError::SGIWithoutTarget, source->getAffinity());
+        monitor.fire(UnitEvent::SGIWithoutCore, cluster >> 24, cluster >> 16 & 0xFF, cluster >> 8 & 0xFF, targets, request.get(15, 12));
+    }
 }
 
 // Software of version 2 writes GICD_SGIR.
@@ -471,8 +509,10 @@ void Distributor::sendLegacySGI(std::uint32_t value, const qx::RegisterAccess &a
     enum { Listed, AllOthers, Itself };
     const Redistributor *const source = requesterOf(access);
     const std::uint8_t sender = legacyBitOf(source);
-    if (isRouted(access.security == nonSecure) || !sender)
-        return;
+    if (isRouted(access.security == nonSecure))
+        return tellOfRouting(access, false, "GICD_SGIR");
+    if (!sender)
+        return monitor.fire(UnitEvent::CoreWithoutBit, "GICD_SGIR");
     const unsigned id = value & 15, filter = value >> 24 & 3;
     const std::uint32_t targets = filter == Listed ? value >> 16 & 0xFF : filter == AllOthers ? ~sender & 0xFF : filter == Itself ? sender : 0;
     const bool forGroup1 = access.security == nonSecure || value >> 15 & 1;
@@ -484,8 +524,9 @@ void Distributor::sendLegacySGI(std::uint32_t value, const qx::RegisterAccess &a
     const bool reachesAll = filter == AllOthers && access.security == secure && control & routesNonSecure;
     for (const auto &core : redistributors) {
         const std::uint8_t bit = legacyBitOf(core.get());
-        if (core.get() == source ? filter == Itself : bit & targets || reachesAll)
-            core->receiveLegacySGI(id, sender, forGroup1, access.security == nonSecure);
+        const bool isTarget = core.get() == source ? filter == Itself : bit & targets || reachesAll;
+        if (isTarget && !core->receiveLegacySGI(id, sender, forGroup1, access.security == nonSecure, filter == AllOthers) && filter != AllOthers)
+            monitor.fire(UnitEvent::SGIForOtherGroup, value, id, std::countr_zero(sender), std::countr_zero(bit), !forGroup1, "GICD_SGIR");
     }
 }
 

@@ -103,6 +103,8 @@ public:
 
     // A device's message. Non-secure ones need a permission for Secure interrupts.
     void setByMessage(std::uint32_t id, bool on, bool isNonSecure);
+    // With one security state nobody sends these.
+    void setBySecureMessage(std::uint32_t id, bool on);
 
 private:
     enum Control : std::uint32_t {
@@ -144,9 +146,11 @@ private:
     std::uint32_t readType() const;
     std::uint32_t readAccessControl(const qx::RegisterAccess &access) const;
     void writeAccessControl(std::uint32_t value, const qx::RegisterAccess &access);
-    bool mayUsePrivate(const qx::RegisterAccess &access) const;
+    bool mayUsePrivate(const qx::RegisterAccess &access, bool isRead, InterruptField field) const;
+    void tellOfRouting(const qx::RegisterAccess &access, bool isRead, const std::string &reg) const;
+    void tellOfNoChange(InterruptField field, std::uint32_t firstId, std::uint32_t value);
     bool mayUseChips(const qx::RegisterAccess &access, bool isRead, const char *reg) const;
-    bool mayRoute(std::uint32_t id, const qx::RegisterAccess &access);
+    bool mayRoute(std::uint32_t id, const qx::RegisterAccess &access, bool isRead);
     std::uint64_t readRoute(std::uint32_t id, const qx::RegisterAccess &access);
     void writeRoute(std::uint32_t id, std::uint64_t value, const qx::RegisterAccess &access);
     void sendLegacySGI(std::uint32_t value, const qx::RegisterAccess &access);
@@ -157,6 +161,7 @@ private:
     void offerInterrupt(std::uint32_t id);
     void withdrawInterrupt(std::uint32_t id);
     void recallEnded(std::uint32_t id);
+    void traceForGuest(const MessageOrder &order, const UnitMonitor &core) const;
     void chooseCore(const DistributorInterrupt &interrupt, Destination &destination);
     Redistributor *findCore(std::uint32_t affinity) const;
     Redistributor *coreOfNumber(std::uint32_t number) const;

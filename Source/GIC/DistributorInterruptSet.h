@@ -62,6 +62,13 @@ constexpr unsigned bitsOf(InterruptField field)
     using enum InterruptField;
     return field == Kind || field == NonSecureAccess || field == Classes ? 2 : field == Priority || field == Targets || field >= SetSenders ? 8 : 1;
 }
+// As in the names of their registers
+constexpr const char *nameOf(InterruptField field)
+{
+    constexpr const char *names[] = {"IGROUPR", "IGRPMODR", "ISENABLER", "ICENABLER", "ISPENDR", "ICPENDR", "ISACTIVER", "ICACTIVER", "IPRIORITYR", "ICFGR", "NSACR", "INMIR",
+                                     "ITARGETSR", "ICLAR", "SPENDSGIR", "CPENDSGIR"};
+    return names[static_cast<unsigned>(field)];
+}
 // One register sets them, and one clears them.
 constexpr bool onlyOnesCount(InterruptField field)
 {

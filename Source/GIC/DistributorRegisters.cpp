@@ -40,7 +40,9 @@ std::span<const qx::FrameRow<Distributor>> Distributor::registerRows()
     constexpr auto status = [](const D &d, unsigned) { return d.configuration.hasStatus && !d.configuration.isVersion2; };
     constexpr auto setMessage = [](D &d, std::uint64_t id, const Access &access) { d.setByMessage(id & 0x1FFFF, true, access.security); };
     constexpr auto clearMessage = [](D &d, std::uint64_t id, const Access &access) { d.setByMessage(id & 0x1FFFF, false, access.security); };
-    constexpr auto secureOnly = [](const D &d, const Access &access) { return access.security == secure && d.hasSecurity(); };
+    constexpr auto secureOnly = [](const D &, const Access &access) { return access.security == secure; };
+    constexpr auto setSecureMessage = [](D &d, std::uint64_t id, const Access &) { d.setBySecureMessage(id & 0x1FFFF, true); };
+    constexpr auto clearSecureMessage = [](D &d, std::uint64_t id, const Access &) { d.setBySecureMessage(id & 0x1FFFF, false); };
     constexpr auto severalChips = [](const D &d, unsigned) { return d.link != nullptr; };
     constexpr auto nothing = qx::constant<0>;
     constexpr auto ignore = [](D &, std::uint64_t, const Access &) {};
@@ -58,8 +60,8 @@ std::span<const qx::FrameRow<Distributor>> Distributor::registerRows()
         {0x0024, "GICD_SAC", qx::get<&D::readAccessControl>, qx::set<&D::writeAccessControl>, {.exists = laterProducts}},
         {0x0040, "GICD_SETSPI_NSR", nullptr, setMessage, {.merging = Zero, .exists = messages}},
         {0x0048, "GICD_CLRSPI_NSR", nullptr, clearMessage, {.merging = Zero, .exists = messages}},
-        {0x0050, "GICD_SETSPI_SR", nullptr, setMessage, {.merging = Zero, .exists = messages, .isOpen = secureOnly}},
-        {0x0058, "GICD_CLRSPI_SR", nullptr, clearMessage, {.merging = Zero, .exists = messages, .isOpen = secureOnly}},
+        {0x0050, "GICD_SETSPI_SR", nullptr, setSecureMessage, {.merging = Zero, .exists = messages, .isOpen = secureOnly}},
+        {0x0058, "GICD_CLRSPI_SR", nullptr, clearSecureMessage, {.merging = Zero, .exists = messages, .isOpen = secureOnly}},
         interruptRegisters<D, Group1>(0x0080, "GICD_IGROUPR#", {.count = 32, .banked = 1}),
         interruptRegisters<D, Enable>(0x0100, "GICD_ISENABLER#", {.count = 32, .banked = 1}),
         interruptRegisters<D, Disable>(0x0180, "GICD_ICENABLER#", {.count = 32, .banked = 1}),
@@ -111,8 +113,8 @@ std::span<const qx::FrameRow<Distributor>> Distributor::registerRows()
         componentRegisters<D>(0xFFF0, "GICD_CIDR#"),
         {0x10040, "GICD_SETSPI_NSR_alias", nullptr, setMessage, {.merging = Zero, .exists = messages}},
         {0x10048, "GICD_CLRSPI_NSR_alias", nullptr, clearMessage, {.merging = Zero, .exists = messages}},
-        {0x10050, "GICD_SETSPI_SR_alias", nullptr, setMessage, {.merging = Zero, .exists = messages, .isOpen = secureOnly}},
-        {0x10058, "GICD_CLRSPI_SR_alias", nullptr, clearMessage, {.merging = Zero, .exists = messages, .isOpen = secureOnly}},
+        {0x10050, "GICD_SETSPI_SR_alias", nullptr, setSecureMessage, {.merging = Zero, .exists = messages, .isOpen = secureOnly}},
+        {0x10058, "GICD_CLRSPI_SR_alias", nullptr, clearSecureMessage, {.merging = Zero, .exists = messages, .isOpen = secureOnly}},
     };
     return rows;
 }
@@ -210,12 +212,33 @@ std::uint32_t Distributor::readType() const
 // --- Interrupts
 
 // Private interrupts that are routed by affinity are in the redistributors' frames alone.
-bool Distributor::mayUsePrivate(const qx::RegisterAccess &access) const
+bool Distributor::mayUsePrivate(const qx::RegisterAccess &access, bool isRead, InterruptField field) const
 {
     const bool isRefused = isRouted(true) && (access.security == nonSecure || isRouted(false));
-    if (isRefused && !access.isDebugger)
+    if (isRefused && !access.isDebugger) {
         report(SoftwareError::LegacyAccessToRouted, access.requester);
+        tellOfRouting(access, isRead, std::string("GICD_") + nameOf(field) + std::to_string(access.index));
+    }
     return !isRefused;
+}
+
+void Distributor::tellOfRouting(const qx::RegisterAccess &access, bool isRead, const std::string &reg) const
+{
+    if (!access.isDebugger)
+        monitor.fire(UnitEvent::WrongRouting, access.security == nonSecure, isRead, (control & routesNonSecure) != 0, (control & routesSecure) != 0, reg);
+}
+
+// Software changes what isn't there, or makes something pending that is so already.
+void Distributor::tellOfNoChange(InterruptField field, std::uint32_t firstId, std::uint32_t value)
+{
+    const bool sets = field == InterruptField::SetPending, changesPending = sets || field == InterruptField::ClearPending;
+    for (; value; value &= value - 1) {
+        const std::uint32_t id = firstId + std::countr_zero(value) / bitsOf(field);
+        if (!contains(id) || !setOf(id)[id].isImplemented)
+            return monitor.fire(UnitEvent::AbsentInterrupt);
+        if (changesPending && setOf(id)[id].isPending() == sets)
+            monitor.fire(UnitEvent::PendingUnchanged, id, sets, std::string("GICD_") + nameOf(field));
+    }
 }
 
 std::uint64_t Distributor::readInterrupts(InterruptField field, std::uint32_t firstId, const qx::RegisterAccess &access)
@@ -226,7 +249,7 @@ std::uint64_t Distributor::readInterrupts(InterruptField field, std::uint32_t fi
     std::uint32_t value = 0;
     if (firstId >= firstShared) {
         value = setOf(firstId).read(field, firstId, {.nonSecure = isNonSecure});
-    } else if (Redistributor *const core = requesterOf(access); mayUsePrivate(access) && core) {
+    } else if (Redistributor *const core = requesterOf(access); mayUsePrivate(access, true, field) && core) {
         const InterruptView view{isNonSecure, !isRouted(true), !isRouted(false)};
         value = core->readPrivateInterrupts(field, firstId, view);
         if (field == InterruptField::Targets) // each core finds itself
@@ -269,10 +292,15 @@ void Distributor::writeInterrupts(InterruptField field, std::uint32_t firstId, s
             keepUnless(configuration.sharedKinds.writable, set, view);
         else if (field == Targets)
             value &= configuration.hasFixedTargets ? 0 : ((1u << legacyCores.size()) - 1) * 0x01010101u;
+        if (!access.isDebugger) {
+            tellOfNoChange(field, firstId, value);
+            if (field == NonSecureAccess && !(control & routesSecure))
+                monitor.fire(UnitEvent::RightsWithoutRouting);
+        }
         return set.write(field, firstId, value, view, static_cast<std::uint32_t>(access.bits));
     }
     Redistributor *const core = requesterOf(access);
-    if (!mayUsePrivate(access) || !core || field == Targets)
+    if (!mayUsePrivate(access, false, field) || !core || field == Targets)
         return;
     const InterruptView view{isNonSecure, !isRouted(true), !isRouted(false)};
     if (field == SetPending || field == ClearPending)
@@ -284,17 +312,28 @@ void Distributor::writeInterrupts(InterruptField field, std::uint32_t firstId, s
 
 // --- Routes
 
-bool Distributor::mayRoute(std::uint32_t id, const qx::RegisterAccess &access)
+bool Distributor::mayRoute(std::uint32_t id, const qx::RegisterAccess &access, bool isRead)
 {
-    if (!contains(id))
+    constexpr const char *reg = "GICD_IROUTER";
+    if (!contains(id)) {
+        if (!access.isDebugger)
+            monitor.fire(UnitEvent::WrongSharedInterrupt, id, isRead, reg);
         return false;
+    }
     const DistributorInterrupt &interrupt = setOf(id)[id];
-    return isRouted(interrupt.isGroup1) && (access.security == secure || interrupt.isGroup1 || interrupt.nonSecureAccess == 3);
+    if (!isRouted(interrupt.isGroup1)) {
+        tellOfRouting(access, isRead, reg);
+        return false;
+    }
+    const bool isAllowed = access.security == secure || interrupt.isGroup1 || interrupt.nonSecureAccess == 3;
+    if (!isAllowed && !access.isDebugger)
+        monitor.fire(UnitEvent::SecureRouteKept, id, isRead, reg);
+    return isAllowed;
 }
 
 std::uint64_t Distributor::readRoute(std::uint32_t id, const qx::RegisterAccess &access)
 {
-    if (!mayRoute(id, access))
+    if (!mayRoute(id, access, true))
         return 0;
     const auto &[affinity, toAny] = destinationOf(id).route;
     return (affinity & 0xFFFFFF) | (toAny ? toAnyCore : 0) | std::uint64_t{affinity >> 24} << 32;
@@ -304,7 +343,7 @@ void Distributor::writeRoute(std::uint32_t id, std::uint64_t value, const qx::Re
 {
     if (link && id >= firstShared && !link->belongsHere(id))
         return link->forward(id, {routeCode + (id >= firstExtendedShared), access.index, value, access.bits, access.security == nonSecure});
-    if (!mayRoute(id, access))
+    if (!mayRoute(id, access, false))
         return;
     if (configuration.fixedRoutes.contains(id))
         return monitor.fire(UnitEvent::RouteIsFixed, id, "GICD_IROUTER");
@@ -318,6 +357,8 @@ void Distributor::writeRoute(std::uint32_t id, std::uint64_t value, const qx::Re
     const auto affinity = static_cast<std::uint32_t>((value & 0xFFFFFF) | (value >> 32 & 0xFF) << 24);
     route.affinity = (affinity & mask) | (route.affinity & kept);
     route.toAny = value & toAnyCore && !configuration.hasNoAnyCoreRouting;
+    if (value & toAnyCore && configuration.hasNoAnyCoreRouting)
+        monitor.fire(UnitEvent::RouteToAnyRefused, "GICD_IROUTER");
     withdrawInterrupt(id);
     offerInterrupt(id);
 }

@@ -94,6 +94,7 @@ void GICv3IRI::serialize(const char *, SerializationInterface *serializer)
     if (errorRecords)
         errorRecords->serialize(*serializer);
     objectsField(*serializer, "ITS", translationServices, [&](const auto &service) { service->serialize(*serializer); });
+    objectsField(*serializer, "Consolidators", consolidators, [&](const auto &consolidator) { consolidator->serialize(*serializer); });
 }
 
 void DistributorInterruptSet::serialize(const char *name, SerializationInterface &serializer)
@@ -303,6 +304,15 @@ void InterruptTranslationService::serialize(SerializationInterface &serializer)
             serializer.field("core", &collection.second);
         });
     });
+}
+
+void Consolidator::serialize(SerializationInterface &serializer)
+{
+    serializer.field("GMSI_CTLR", &isEnabled);
+    serializer.field("GMSI_DISTBASER", &distributor);
+    arrayField(serializer, "GMSI_ICFGR", edges);
+    arrayField(serializer, "GMSI_GROUPR", nonSecures);
+    arrayField(serializer, "levels", levels);
 }
 
 void ResidentProcessor::serialize(SerializationInterface &serializer)

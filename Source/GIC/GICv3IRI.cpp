@@ -22,6 +22,15 @@ std::string hexadecimal(std::uint64_t value)
     return text.str();
 }
 
+// Which units tell which events: from the first one up to the one behind the last
+using EventRange = std::pair<UnitEvent, UnitEvent>;
+constexpr EventRange eventsOfBoth{UnitEvent{}, UnitEvent::SharedInputChanged}, eventsOfDistributor{eventsOfBoth.second, UnitEvent::SecureChipRegister},
+    eventsOfChips{eventsOfDistributor.second, UnitEvent::PrivateInputChanged}, eventsOfRedistributor{eventsOfChips.second, UnitEvent::GuestEntered},
+    eventsOfLaterRedistributor{eventsOfRedistributor.second, UnitEvent::CommandInt}, eventsOfService{eventsOfLaterRedistributor.second, UnitEvent::CommandVSGI},
+    eventsOfLaterService{eventsOfService.second, UnitEvent::RouterVMOVPSynchronization}, eventsOfRouter{eventsOfLaterService.second, UnitEvent::RouterVSGIInterruptForwarding},
+    eventsOfLaterRouter{eventsOfRouter.second, UnitEvent::ConsolidatorInputChanged}, eventsOfConsolidator{eventsOfLaterRouter.second, UnitEvent::MessageOutOfRange},
+    eventsOfMessageFrame{eventsOfConsolidator.second, UnitEvent::Count};
+
 }
 
 // --- Building
@@ -55,6 +64,7 @@ GICv3IRI::GICv3IRI(const std::string &instanceName, kq::SimulationContext *conte
             } catch (const std::runtime_error &error) {
                 message(error.what(), Error);
             }
+    addConsolidators();
     if (parameters.getBool("enabled"))
         buildMemoryMap();
 
@@ -101,19 +111,16 @@ void GICv3IRI::showToTools()
         }
         kq::ComponentTrace sources;
     };
-    const auto addEvents = [this](const std::string &name, const char *type, UnitMonitor &monitor, UnitEvent first, UnitEvent end) -> kq::ComponentTrace & {
+    const auto addUnit = [this](const std::string &name, const char *type, UnitMonitor &monitor, std::initializer_list<EventRange> events) -> kq::ComponentTrace & {
         auto *const unit = new TracedUnit(name, getSimulationContext(), type);
         addChild(unit);
-        monitor.publishEvents(unit->sources, first, end);
+        for (const auto &[first, end] : events)
+            monitor.publishEvents(unit->sources, first, end);
         return unit->sources;
     };
-    const auto addUnit = [&addEvents](const std::string &name, const char *type, const std::string &prefix, UnitMonitor &monitor, UnitEvent first, UnitEvent end,
-                                      UnitMonitor::AffinityOf affinityOf = {}) {
-        monitor.publish(addEvents(name, type, monitor, first, end), prefix, std::move(affinityOf));
-    };
-    constexpr UnitEvent firstOfDistributor{}, firstOfChips = UnitEvent::SecureChipRegister, firstOfRedistributor = UnitEvent::PrivateInputChanged, firstOfService = UnitEvent::CommandInt,
-                        firstOfLaterService = UnitEvent::CommandVSGI, firstOfRouter = UnitEvent::RouterVMOVPSynchronization, firstOfLaterRouter = UnitEvent::RouterVSGIInterruptForwarding;
+    const auto onlyIf = [](bool isWanted, const EventRange &range) { return isWanted ? range : EventRange{}; };
     const bool isLater = configuration.hasVirtualCoreTable;
+
     const auto &cores = distributor.getRedistributors();
     view.addUnit("GICD Registers", distributor.getRegisters(), [&cores] {
         std::vector<ControllerView::Owner> owners;
@@ -121,7 +128,8 @@ void GICv3IRI::showToTools()
             owners.push_back({core->getMasterId(), affinityText(core->getAffinity())});
         return owners;
     });
-    addUnit("rd_tl", "GICv3Distributor", "GICv3_Distributor", distributor.getMonitor(), firstOfDistributor, configuration.hasOtherChips ? firstOfRedistributor : firstOfChips, [&cores](std::uint32_t requester) {
+    kq::ComponentTrace &shared = addUnit("rd_tl", "GICv3Distributor", distributor.getMonitor(), {eventsOfBoth, eventsOfDistributor, onlyIf(configuration.hasOtherChips, eventsOfChips)});
+    distributor.getMonitor().publish(shared, "GICv3_Distributor", [&cores](std::uint32_t requester) {
         const auto core = std::ranges::find(cores, requester, &Redistributor::getMasterId);
         return core == cores.end() ? 0 : (*core)->getAffinity();
     });
@@ -130,22 +138,31 @@ void GICv3IRI::showToTools()
         view.addUnit("GICR Registers (" + affinity + ")", core->getRegisters());
         std::string name = "rd_" + affinity;
         std::ranges::replace(name, '.', '_');
-        addUnit(name, "GICv3Redistributor", "GICv3_Redistributor", core->getMonitor(), firstOfRedistributor, firstOfService);
+        UnitMonitor &monitor = core->getMonitor();
+        monitor.publish(addUnit(name, "GICv3Redistributor", monitor, {eventsOfBoth, eventsOfRedistributor, onlyIf(isLater, eventsOfLaterRedistributor)}), "GICv3_Redistributor");
     }
     for (std::size_t i = 0; i < translationServices.size(); ++i) {
         const std::string name = "ITS" + std::to_string(i);
         view.addUnit("GITS Registers (" + name + ")", translationServices[i]->getRegisters());
-        addUnit(name, "GICv3InterruptTranslationService", "GICv3_ITS", translationServices[i]->getMonitor(), firstOfService, isLater ? firstOfRouter : firstOfLaterService);
+        UnitMonitor &monitor = translationServices[i]->getMonitor();
+        monitor.publish(addUnit(name, "GICv3InterruptTranslationService", monitor, {eventsOfService, onlyIf(isLater, eventsOfLaterService)}), "GICv3_ITS");
     }
-    addEvents("router", "GICv4Router", router, firstOfRouter, isLater ? UnitEvent::Count : firstOfLaterRouter);
+    addUnit("router", "GICv4Router", router, {eventsOfRouter, onlyIf(isLater, eventsOfLaterRouter)});
+    for (std::size_t i = 0; i < consolidators.size(); ++i) {
+        const std::string name = "Consolidator" + std::to_string(i);
+        view.addUnit("GMSI Registers (" + name + ")", consolidators[i]->getRegisters());
+        UnitMonitor &monitor = consolidators[i]->getMonitor();
+        monitor.publish(addUnit(name, "GICv3Consolidator", monitor, {eventsOfConsolidator}), "GICv3_GMSI");
+    }
     if (errorRecords) {
         view.addUnit("GICT Registers", errorRecords->getRegisters());
-        addUnit("ras", "GIC_RAS", "GIC_RAS", errorRecords->getMonitor(), UnitEvent::Count, UnitEvent::Count);
+        errorRecords->getMonitor().publish(addUnit("ras", "GIC_RAS", errorRecords->getMonitor(), {}), "GIC_RAS");
     }
     for (const auto &messages : messageFrames) {
         const auto &settings = messages->getSettings();
         view.addUnit("MSI " + std::string(settings.isNonSecure ? "non-secure" : "secure") + " frame " + std::to_string(settings.number), messages->getRegisters());
         messages->getMonitor().publish(traces, "GICv2m_MSIFrame");
+        messages->getMonitor().publishEvents(traces, eventsOfMessageFrame.first, eventsOfMessageFrame.second);
     }
 }
 
@@ -180,6 +197,35 @@ void GICv3IRI::addRedistributors()
             numbers[affinities[i]] = i;
     for (const std::uint32_t affinity : groupByCluster(affinities))
         distributor.addRedistributor(affinity, static_cast<std::uint32_t>(numbers[affinity]));
+}
+
+void GICv3IRI::addConsolidators()
+{
+    int wrongItem = 0;
+    std::vector<Consolidator::Settings> all = Consolidator::Settings::parse(parameters.getString("consolidators"), wrongItem);
+    if (wrongItem >= 0)
+        message("cannot parse consolidators parameter for definition at element " + std::to_string(wrongItem) + " of the provided list", Error);
+    constexpr std::size_t most = 4;
+    if (all.size() > most) {
+        message("Too many consolidators specified (maximum allowed = 4); Ignoring any extra consolidators specified", Error);
+        all.resize(most);
+    }
+    // Messages reach the controller's own registers, or memory.
+    const auto write = [this](std::uint64_t address, std::uint32_t value, const qx::MemoryAttributes &attributes) {
+        const Window *const window = findWindow(address);
+        std::uint64_t word = value;
+        return window ? window->access(true, static_cast<std::uint32_t>(address - window->start) + window->offset, 4, word, describe(&attributes, false))
+                      : memory.write(address, value, attributes);
+    };
+    for (const Consolidator::Settings &settings : all)
+        consolidators.push_back(std::make_unique<Consolidator>(settings, configuration.implementation, configuration.hasTwoSecurityStates, write));
+
+    std::ranges::sort(all, {}, &Consolidator::Settings::address);
+    for (std::size_t i = 1; i < all.size(); ++i)
+        if (all[i].address - all[i - 1].address < Consolidator::frameSize)
+            message("Consolidators at " + hexadecimal(all[i - 1].address) + " and " + hexadecimal(all[i].address)
+                        + " have register address range overlap.Consolidators register address spaces should be separate by 64kB at least. Check values passed for 'consolidators' parameter.",
+                    Error);
 }
 
 // Commands of translation services name cores by the addresses of their frames, or by number.
@@ -313,6 +359,9 @@ void GICv3IRI::buildMemoryMap()
         const std::string name = "ITS" + std::to_string(i);
         map(place(parameters.getUint64(name + "-base"), serviceSize), serviceSize, 0, "GITS registers for " + name, *translationServices[i]);
     }
+
+    for (std::size_t i = 0; i < consolidators.size(); ++i)
+        map(consolidators[i]->getSettings().address, Consolidator::frameSize, 0, "GMSI registers for Consolidator" + std::to_string(i), *consolidators[i]);
 
     if (parameters.getBool("print-memory-map") || QVEnvironmentVariables::getNumber("KORVEX_GIC_MEMORY_MAP"))
         for (const Window &window : windows)

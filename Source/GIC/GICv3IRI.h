@@ -13,6 +13,7 @@
 #include "Framework/ValuePort.h"
 #include "Framework/Version.h"
 #include "GIC/Configuration.h"
+#include "GIC/Consolidator.h"
 #include "GIC/ControllerView.h"
 #include "GIC/Distributor.h"
 #include "GIC/ErrorRecords.h"
@@ -36,6 +37,7 @@ namespace GICv3 {
 //     redistributor_m[n]   to the CPU interface of core n
 //     spi_in[n]            shared interrupt 32 + n, and extended_spi_in[n] 4096 + n
 //     ppi_in_<n>[i]        interrupt 16 + i of core n, and extended_ppi_in_<n>[i] 1056 + i
+//     wire_to_msi_in_<n>[i]  line i of consolidator n
 //     wake_request[n]      while an interrupt waits for core n, which sleeps
 //     cfgsdisable          locks what may be locked
 //     reset, po_reset
@@ -59,6 +61,7 @@ private:
     // --- Building
     std::vector<std::uint32_t> readAffinities();
     void addRedistributors();
+    void addConsolidators();
     void publishPorts();
     void publishProductPorts(const std::string &device);
     void publishClusterPorts();
@@ -97,6 +100,7 @@ private:
     UnitMonitor router; // of what translation services tell redistributors
     std::vector<std::unique_ptr<InterruptTranslationService>> translationServices;
     std::vector<std::unique_ptr<MessageFrame>> messageFrames;
+    std::vector<std::unique_ptr<Consolidator>> consolidators;
     std::vector<std::uint64_t> redistributorAddresses; // in their order; 0: none
     std::vector<Window> windows;                       // by address
 

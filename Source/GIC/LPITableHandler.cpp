@@ -1,5 +1,8 @@
 #include "GIC/LPITableHandler.h"
 
+#include "GIC/Configuration.h"
+#include "GIC/UnitMonitor.h"
+
 #include <algorithm>
 
 namespace GICv3 {
@@ -21,7 +24,7 @@ void LPITableHandler::reset()
 
 unsigned LPITableHandler::idBits() const
 {
-    return std::min(maxIdBits, static_cast<unsigned>(properties & 31) + 1);
+    return std::min(configuration.idBits, static_cast<unsigned>(properties & 31) + 1);
 }
 
 void LPITableHandler::setProperties(std::uint64_t value, const qx::MemoryAttributes &attributes)
@@ -57,7 +60,10 @@ void LPITableHandler::readPendingTable()
         return;
     const std::uint64_t base = pendingTable & pendingAddress;
     for (std::uint32_t id = firstMessage; isInRange(id); id += 64) {
-        const std::uint64_t bits = memory.read<std::uint64_t>(base + id / 8, pendingAttributes).value_or(0);
+        const auto read = memory.read<std::uint64_t>(base + id / 8, pendingAttributes);
+        if (!read)
+            monitor.fire(UnitEvent::PendingTableUnreachable, true, base + id / 8);
+        const std::uint64_t bits = read.value_or(0);
         for (unsigned byte = 0; byte < 8; ++byte)
             if (const auto value = static_cast<std::uint8_t>(bits >> 8 * byte))
                 pending[id / 8 + byte] = value;
@@ -67,7 +73,8 @@ void LPITableHandler::readPendingTable()
 void LPITableHandler::writeBack()
 {
     for (const auto &[byte, value] : pending)
-        memory.write((pendingTable & pendingAddress) + byte, value, pendingAttributes);
+        if (const std::uint64_t address = (pendingTable & pendingAddress) + byte; !memory.write(address, value, pendingAttributes))
+            monitor.fire(UnitEvent::PendingTableUnreachable, false, address);
     std::erase_if(pending, [](const auto &entry) { return entry.second == 0; });
 }
 
@@ -96,12 +103,40 @@ std::vector<std::uint32_t> LPITableHandler::allPending() const
     return all;
 }
 
+std::uint8_t LPITableHandler::loadProperties(std::uint32_t id)
+{
+    const std::uint64_t address = (properties & propertiesAddress) + id - firstMessage;
+    const auto value = memory.read<std::uint8_t>(address, propertiesAttributes);
+    if (!value)
+        monitor.fire(UnitEvent::PropertiesUnreadable, id, address);
+    return value.value_or(0);
+}
+
 LPITableHandler::Properties LPITableHandler::readProperties(std::uint32_t id)
 {
+    const auto split = [](std::uint8_t value) { return Properties{(value & 1) != 0, static_cast<std::uint8_t>(value & 0xFC)}; };
+    if (!configuration.cachesProperties)
+        return split(loadProperties(id));
     const auto [entry, isNew] = known.try_emplace(id);
-    if (isNew)
-        entry->second = memory.read<std::uint8_t>((properties & propertiesAddress) + id - firstMessage, propertiesAttributes).value_or(0);
-    return {(entry->second & 1) != 0, static_cast<std::uint8_t>(entry->second & 0xFC)};
+    if (isNew) {
+        entry->second = loadProperties(id);
+        if (configuration.tracesAllProperties && entry->second & 1)
+            monitor.fire(UnitEvent::PropertiesKept, id, entry->second & 0xFC);
+    } else if (configuration.checksProperties) {
+        if (const std::uint8_t now = loadProperties(id); now != entry->second)
+            monitor.fire(UnitEvent::PropertiesOutdated, id, now, entry->second);
+    }
+    return split(entry->second);
+}
+
+void LPITableHandler::reloadProperties(std::uint32_t id)
+{
+    const auto old = known.extract(id);
+    const Properties now = configuration.cachesProperties ? readProperties(id) : Properties{};
+    if (now.isEnabled && !configuration.tracesAllProperties)
+        monitor.fire(UnitEvent::PropertiesKept, id, now.priority);
+    else if (!now.isEnabled && old && old.mapped() & 1)
+        monitor.fire(UnitEvent::PropertiesForgotten, id);
 }
 
 }

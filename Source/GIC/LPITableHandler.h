@@ -15,14 +15,18 @@ class SerializationInterface;
 
 namespace GICv3 {
 
+struct Configuration;
+class UnitMonitor;
+
 // Messages of devices (LPIs) that wait for a core. Software describes each one in a table in memory: whether it is on, and
 // its priority. Another table has a bit for each: which ones wait. Both are read when the messages are switched on; the
 // second one is written back when somebody else may want to know.
 class LPITableHandler {
 public:
-    LPITableHandler(QXBusMaster &memory, unsigned idBits)
+    LPITableHandler(QXBusMaster &memory, const Configuration &configuration, const UnitMonitor &monitor)
         : memory(memory)
-        , maxIdBits(idBits)
+        , configuration(configuration)
+        , monitor(monitor)
     {
     }
 
@@ -50,15 +54,17 @@ public:
     };
     Properties readProperties(std::uint32_t id);
     // Software has changed them.
-    void forgetProperties(std::uint32_t id) { known.erase(id); }
+    void reloadProperties(std::uint32_t id);
     void forgetAllProperties() { known.clear(); }
 
 private:
     unsigned idBits() const;
     void readPendingTable();
+    std::uint8_t loadProperties(std::uint32_t id);
 
     QXBusMaster &memory;
-    const unsigned maxIdBits;
+    const Configuration &configuration;
+    const UnitMonitor &monitor;
     bool enabled = false;
     std::uint64_t properties = 0, pendingTable = 0;
     qx::MemoryAttributes propertiesAttributes = QXBusMaster::usual, pendingAttributes = QXBusMaster::usual;

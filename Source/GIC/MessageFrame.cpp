@@ -56,6 +56,8 @@ void MessageFrame::send(std::uint32_t value)
     const std::uint32_t id = value & 0x3FF;
     if (id >= settings.first && id <= settings.last)
         distributor.setByMessage(id, true, true);
+    else
+        monitor.fire(UnitEvent::MessageOutOfRange, id, settings.isNonSecure ? "MSI_SETSPI_NS" : "MSI_SETSPI_S");
 }
 
 }

@@ -35,6 +35,7 @@ struct MessageOrder {
     std::uint32_t doorbell = none;
     bool rings = false; // MoveGuest: the doorbell goes on ringing
     std::uint64_t properties = 0, address = 0; // MapGuest and MoveGuest: of the guest's table, and of the core as software says it
+    std::uint64_t oldAddress = 0; // MoveGuest: of the core that it leaves
     unsigned idBits = 0;
     bool isFirstOrLast = false, isEmpty = false; // as software says of a guest, and of its table
     ResidentProcessor::SoftwareInterrupt settings{};

@@ -42,6 +42,7 @@ void PendingInterruptTrackingSystem::add(Type type, const Interrupt &interrupt)
     if (const auto old = waiting.find(interrupt.id); old == waiting.end() || old->second != queued) {
         erase(interrupt.id);
         insert(queued);
+        monitor.fire(UnitEvent::Waits, interrupt.id, interrupt.priority.value);
     }
     update();
 }
@@ -70,6 +71,10 @@ void PendingInterruptTrackingSystem::answered(std::uint32_t id)
 
 void PendingInterruptTrackingSystem::activated(std::uint32_t id)
 {
+    if (const auto found = waiting.find(id); found != waiting.end())
+        monitor.fire(UnitEvent::Taken, id, found->second.interrupt.priority.value);
+    else
+        monitor.fire(UnitEvent::TakenUnasked, id);
     answered(id);
     erase(id);
     update();
@@ -91,7 +96,7 @@ void PendingInterruptTrackingSystem::released(std::uint32_t id)
 void PendingInterruptTrackingSystem::cleared()
 {
     if (clearing == none)
-        return;
+        return monitor.fire(UnitEvent::UnexpectedClearAnswer);
     if (std::exchange(clearing, none) == lastSet.interrupt.id)
         answered(lastSet.interrupt.id);
     update();
@@ -137,9 +142,12 @@ void PendingInterruptTrackingSystem::update()
             withdraw();
     } else if (offersOneAtATime && offers > 0 && lastSet.interrupt.id != none) {
         withdraw();
-    } else if (best->interrupt.id != releasing && offers < maxOffers) {
+    } else if (best->interrupt.id == releasing) {
+        monitor.fire(UnitEvent::JustReleased, releasing);
+    } else if (offers < maxOffers) {
         lastSet = *best;
         ++offers;
+        monitor.fire(UnitEvent::Offered, lastSet.interrupt.id, lastSet.interrupt.priority.value);
         owner.sendSet(Interrupt(lastSet.interrupt));
     }
 }

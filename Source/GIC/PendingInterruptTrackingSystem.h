@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/Interrupts/Interrupt.h"
+#include "GIC/UnitMonitor.h"
 
 #include <array>
 #include <map>
@@ -33,9 +34,10 @@ public:
     };
 
     // Some CPU interfaces have to give an interrupt back before they are offered another one.
-    PendingInterruptTrackingSystem(Owner &owner, bool offersOneAtATime)
+    PendingInterruptTrackingSystem(Owner &owner, bool offersOneAtATime, const UnitMonitor &monitor)
         : owner(owner)
         , offersOneAtATime(offersOneAtATime)
+        , monitor(monitor)
     {
     }
 
@@ -90,6 +92,7 @@ private:
 
     Owner &owner;
     const bool offersOneAtATime;
+    const UnitMonitor &monitor;
     std::map<std::uint32_t, QueuedInterrupt> waiting; // by number
     std::array<Queue, groupCount> queues;             // the same
     QueuedInterrupt lastSet{{}, Type::Set}; // offered, and not answered

@@ -42,6 +42,9 @@ void GICv3IRI::publishProductPorts(const std::string &device)
         publishPeerPort("fmu_fault_int", faultManagement->findPort("fmu_fault_int"));
         publishPeerPort("fmu_error_int", faultManagement->findPort("fmu_error_int"));
     }
+    for (std::size_t i = 0; i < consolidators.size(); ++i)
+        for (std::uint32_t input = 0; input < Consolidator::maxInputs; ++input)
+            publishPeerPortIndexed("wire_to_msi_in_" + std::to_string(i), consolidators[i]->getInputs()[input], input);
     if (isPlain || isBrisa)
         publishPeerPort("cfgsdisable", lockInput);
     sharedPorts("spi_in", firstShared, isPlain || isBrisa ? endOfShared - firstShared : 960, configuration.sharedInterrupts);

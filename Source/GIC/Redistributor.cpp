@@ -24,8 +24,8 @@ Redistributor::Redistributor(Distributor &distributor, std::uint32_t affinity, s
     , number(number)
     , interrupts(0, firstShared, configuration.implementedPriority(), [this](std::uint32_t id) { interruptChanged(id); })
     , extendedInterrupts(firstExtendedPrivate, configuration.extendedPrivateInterrupts, configuration.implementedPriority(), [this](std::uint32_t id) { interruptChanged(id); })
-    , messages(distributor.getMemory(), configuration.idBits)
-    , waiting(*this, configuration.offersOneAtATime)
+    , messages(distributor.getMemory(), configuration, monitor)
+    , waiting(*this, configuration.offersOneAtATime, monitor)
     , guests(*this, distributor.getMemory(), configuration)
     , identification(configuration.redistributorId, 0x493, configuration.architecture())
     , monitor(configuration.hasStatus)
@@ -87,8 +87,12 @@ void Redistributor::reset()
 void Redistributor::receive(std::uint8_t length, const std::uint8_t *bytes)
 {
     const auto command = Command::receive(false, length, bytes);
-    if (!command)
-        return;
+    if (!command) {
+        const unsigned kind = length ? bytes[0] & 15 : 0;
+        return monitor.fire(UnitEvent::WrongMessageOfCore, 0, kind, Command::shortestLength(false, kind), length, kq::TraceBytes{bytes, length});
+    }
+    if (power == Asleep)
+        monitor.fire(UnitEvent::HeardWhileAsleep);
     switch (command->kind()) {
     case Command::Activate:
         handleActivate(*command);
@@ -132,6 +136,10 @@ void Redistributor::handleActivate(const Command &activate)
         return comms.send(answer);
     }
     const std::uint32_t id = activate.interruptId(), plain = plainId(id);
+    if (hasSender(id) && !isLegacySGI(plain)) {
+        monitor.fire(plain < firstPrivate ? UnitEvent::ActivateWithoutSender : UnitEvent::WrongActivate);
+        return comms.send(Command(Command::ActivateAcknowledge));
+    }
     if (contains(plain)) {
         DistributorInterrupt &interrupt = setOf(plain)[plain];
         interrupt.isActive = true;
@@ -152,7 +160,11 @@ void Redistributor::handleDeactivate(const Command &deactivate)
 {
     const std::uint32_t id = plainId(deactivate.interruptId());
     const GroupFlags allowed{deactivate.get(8), deactivate.get(10), deactivate.get(9)};
-    if (!contains(id)) {
+    if (hasSender(deactivate.interruptId()) && !isLegacySGI(id)) {
+        monitor.fire(id < firstPrivate ? UnitEvent::DeactivateWithoutSender : UnitEvent::WrongDeactivate);
+    } else if ((id >= endOfShared && id <= none) || id >= firstMessage) {
+        monitor.fire(UnitEvent::DeactivateOfSpecial);
+    } else if (!contains(id)) {
         distributor.deactivated(id, allowed);
     } else if (allowed[setOf(id)[id].group(distributor.hasSecureGroup1())]) {
         setOf(id)[id].isActive = false;
@@ -163,12 +175,26 @@ void Redistributor::handleDeactivate(const Command &deactivate)
 
 void Redistributor::handleGenerateSGI(const Command &request)
 {
-    distributor.sendSGI(*this, request);
+    const bool isForAll = request.get(7), hasLevel3 = request.get(8);
+    if (!isForAll && hasLevel3 && !configuration.hasAffinity3) {
+        monitor.fire(UnitEvent::SGIWithLevel3);
+    } else if (configuration.ignoresUnroutedSGIs && !distributor.isRouted(true) && !distributor.isRouted(false)) {
+        monitor.fire(UnitEvent::SGIWithoutRouting);
+    } else {
+        if (isForAll && (hasLevel3 || request.get(47, 32)))
+            monitor.fire(UnitEvent::SGIToAllAndSome);
+        if (!isForAll && request.get(55, 48) && !configuration.hasAffinity3)
+            monitor.fire(UnitEvent::Level3Ignored, request.get(55, 48));
+        if (!isForAll && request.get(9) && request.get(59, 56) && !configuration.hasRangeSelector)
+            monitor.fire(UnitEvent::RangeIgnored);
+        distributor.sendSGI(*this, request);
+    }
     comms.send(Command(Command::GenerateSGIAcknowledge));
 }
 
 void Redistributor::handleUpstreamWrite(const Command &write)
 {
+    monitor.fire(UnitEvent::PacketFromCore, write.kind(), write.get(11, 4), 0, write.length(), kq::TraceBytes{write.data(), write.length()});
     if (write.get(11, 4) == Command::PhysicalInterfaceEnables) {
         // Software of version 2 doesn't know that it could wake us.
         if (configuration.isVersion2 && power == Asleep)
@@ -179,6 +205,8 @@ void Redistributor::handleUpstreamWrite(const Command &write)
         distributor.coreChanged();
     } else if (write.get(11, 4) == Command::VirtualInterfaceEnables) {
         guests.setEnables(write.get(16), write.get(17));
+    } else if (write.get(11, 4) != Command::PriorityChanged) {
+        monitor.fire(UnitEvent::UnknownWrite);
     }
     comms.send(Command(Command::UpstreamWriteAcknowledge));
 }
@@ -210,6 +238,7 @@ void Redistributor::sendSettings()
     settings.set(17, configuration.hasRangeSelector);
     settings.set(21, 20, configuration.idBits > 16);
     settings.set(23, 22, configuration.idBits > 16);
+    monitor.fire(UnitEvent::PacketToCore, settings.kind(), settings.get(11, 4), 0, settings.length(), kq::TraceBytes{settings.data(), settings.length()});
     comms.send(settings);
 }
 
@@ -280,9 +309,14 @@ bool Redistributor::isLegacySGI(std::uint32_t id) const
     return id < firstPrivate && !configuration.hasExtendedInterrupts() && !distributor.isRouted(interrupts[id].isGroup1);
 }
 
+bool Redistributor::hasSender(std::uint32_t id) const
+{
+    return id > none && id < firstMessage && !configuration.hasExtendedInterrupts();
+}
+
 std::uint32_t Redistributor::plainId(std::uint32_t id) const
 {
-    return id > none && id < firstMessage && !configuration.hasExtendedInterrupts() ? id & none : id;
+    return hasSender(id) ? id & none : id;
 }
 
 void Redistributor::interruptChanged(std::uint32_t id)
@@ -299,7 +333,14 @@ void Redistributor::interruptChanged(std::uint32_t id)
             waiting.remove(std::exchange(offeredAs[id], offered));
     }
     const Group group = interrupt.group(distributor.hasSecureGroup1());
-    if (interrupt.isImplemented && interrupt.isPending() && isEnabled && !interrupt.isActive && distributor.enabledGroups()[group])
+    const bool isOn = distributor.enabledGroups()[group], isReady = interrupt.isPending() && isEnabled && !interrupt.isActive;
+    if (isReady && !interrupt.isImplemented)
+        monitor.fire(UnitEvent::PrivateAbsent, id);
+    else if (isReady && !isOn)
+        monitor.fire(UnitEvent::GroupIsOff, id, interrupt.isGroup1, group != Group::Zero);
+    else if (isReady && interrupt.isGroup1 && interrupt.isSecureGroup1)
+        monitor.fire(UnitEvent::ReservedGroup, id);
+    if (interrupt.isImplemented && isReady && isOn)
         offer(Type::Set, {offered, group, {interrupt.priority, interrupt.isNonMaskable}});
     else
         waiting.remove(offered);
@@ -373,23 +414,31 @@ void Redistributor::receiveSGI(std::uint32_t id, unsigned reg, bool isNonSecure)
         isAllowed = reg == SGI0R ? group == Group::Zero
             : reg == SGI1R ? group == Group::SecureOne || (group == Group::Zero && !hasSecurity)
                            : group == Group::NonSecureOne;
+        isAllowed |= reg == SGI1R && group == Group::NonSecureOne && !hasSecurity && configuration.isSecureWithOneState;
     }
-    if (!isAllowed || isLegacySGI(id))
-        return;
+    if (!isAllowed || isLegacySGI(id)) {
+        const bool isEnabled = interrupt.isEnabled || (isLegacySGI(id) && configuration.alwaysEnablesSoftwareInterrupts);
+        return monitor.fire(UnitEvent::SGIDropped, id, isEnabled, interrupt.isGroup1, interrupt.isGroup1 || interrupt.isSecureGroup1, reg, isNonSecure, interrupt.nonSecureAccess, isLegacySGI(id));
+    }
     interrupt.isLatched = true;
     interruptChanged(id);
 }
 
-void Redistributor::receiveLegacySGI(std::uint32_t id, std::uint8_t sender, bool forGroup1, bool isNonSecure)
+bool Redistributor::receiveLegacySGI(std::uint32_t id, std::uint8_t sender, bool forGroup1, bool isNonSecure, bool isForAll)
 {
     DistributorInterrupt &interrupt = interrupts[id];
-    if (interrupt.isGroup1 != forGroup1 && !(isNonSecure && interrupt.nonSecureAccess))
-        return;
+    if (interrupt.isGroup1 != forGroup1 && !(isNonSecure && interrupt.nonSecureAccess)) {
+        if (isForAll)
+            monitor.fire(UnitEvent::LegacySGIDropped, id, interrupt.isEnabled || configuration.alwaysEnablesSoftwareInterrupts, interrupt.isGroup1, interrupt.isGroup1 || interrupt.isSecureGroup1,
+                         isNonSecure, interrupt.nonSecureAccess);
+        return false;
+    }
     if (isLegacySGI(id))
         interrupt.setSenders(interrupt.senders | sender);
     else
         interrupt.isLatched = true;
     interruptChanged(id);
+    return true;
 }
 
 // --- Messages
@@ -399,12 +448,13 @@ void Redistributor::setMessage(std::uint32_t id, bool pending)
     const char *const reg = pending ? "GICR_SETLPIR" : "GICR_CLRLPIR";
     if (refusesMessage(id, pending ? SoftwareError::SetWrongMessage : SoftwareError::ClearWrongMessage))
         return;
-    if (!messages.isEnabled())
+    if (!messages.isEnabled()) {
+        monitor.fire(UnitEvent::MessageWhileOff, id, pending);
         return monitor.fire(UnitEvent::MessagesAreOff, false, reg);
+    }
     if (!messages.isInRange(id))
         return monitor.fire(UnitEvent::WrongMessage, id, reg);
-    if (messages.isPending(id) != pending)
-        monitor.fire(UnitEvent::MessageChanged, id, pending);
+    monitor.fire(messages.isPending(id) == pending ? UnitEvent::MessageUnchanged : UnitEvent::MessageChanged, id, pending);
     messages.setPending(id, pending);
     offerMessage(id);
 }
@@ -432,7 +482,7 @@ bool Redistributor::refusesMessage(std::uint32_t id, SoftwareError error) const
 
 void Redistributor::messageChanged(std::uint32_t id)
 {
-    messages.forgetProperties(id);
+    messages.reloadProperties(id);
     offerMessage(id);
 }
 

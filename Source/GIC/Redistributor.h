@@ -73,7 +73,8 @@ public:
     void settingsChanged();
     // A core has written one of the registers for software-generated interrupts.
     void receiveSGI(std::uint32_t id, unsigned reg, bool isNonSecure);
-    void receiveLegacySGI(std::uint32_t id, std::uint8_t sender, bool forGroup1, bool isNonSecure);
+    // False when it is for another group.
+    bool receiveLegacySGI(std::uint32_t id, std::uint8_t sender, bool forGroup1, bool isNonSecure, bool isForAll);
     // Private interrupts, as software of version 2 finds them in the distributor
     std::uint32_t readPrivateInterrupts(InterruptField field, std::uint32_t firstId, const InterruptView &view) const;
     void writePrivateInterrupts(InterruptField field, std::uint32_t firstId, std::uint32_t value, const InterruptView &view, std::uint32_t bits);
@@ -124,6 +125,7 @@ private:
     void forEachPrivate(Visit visit);
     // For software of version 2 the number of an interrupt that it has sent also says who did.
     bool isLegacySGI(std::uint32_t id) const;
+    bool hasSender(std::uint32_t id) const;
     std::uint32_t plainId(std::uint32_t id) const;
     InterruptView viewOf(const qx::RegisterAccess &access) const;
     void setInput(std::uint32_t id, kq::Signal::State level);

@@ -4,6 +4,8 @@
 
 // What software finds in the frames of a core: control and messages, then the private interrupts
 
+#include <bit>
+
 namespace GICv3 {
 
 namespace {
@@ -141,7 +143,7 @@ void Redistributor::writeControl(std::uint32_t value, const qx::RegisterAccess &
 std::uint64_t Redistributor::readType() const
 {
     const Configuration &c = configuration;
-    return c.hasMessages() | c.hasVirtualMessages << 1 | c.hasVirtualCoreTable << 2 | (c.hasDirectMessages && !c.hasVirtualCoreTable) << 3 | isLast << 4
+    return c.hasMessages() | c.hasVirtualMessages << 1 | (c.hasVirtualCoreTable || c.showsLoading) << 2 | (c.hasDirectMessages && !c.hasVirtualCoreTable) << 3 | isLast << 4
          | c.hasGroupSelection << 5 | c.hasPartitions << 6 | c.hasVirtualCoreTable << 7 | (distributor.numberOf(*this) & 0xFFFF) << 8 | c.sharedProperties << 24 | c.hasVirtualCoreTable << 26
          | (c.extendedPrivateInterrupts + 31) / 32 << 27 | std::uint64_t{affinity} << 32;
 }
@@ -157,6 +159,8 @@ void Redistributor::writeProperties(std::uint64_t value)
     }
     const std::uint64_t reachable = (1ull << configuration.addressBits) - 1;
     value &= implemented & (~address | reachable);
+    if (distributor.getLink())
+        distributor.getMonitor().fire(UnitEvent::PropertiesWritten, distributor.numberOf(*this), value);
     messages.setProperties(value, attributesOf(value));
 }
 
@@ -212,6 +216,11 @@ std::uint64_t Redistributor::readInterrupts(InterruptField field, std::uint32_t 
 
 void Redistributor::writeInterrupts(InterruptField field, std::uint32_t firstId, std::uint32_t value, const qx::RegisterAccess &access)
 {
+    const bool sets = field == InterruptField::SetPending;
+    if ((sets || field == InterruptField::ClearPending) && !access.isDebugger)
+        for (std::uint32_t ones = value; ones; ones &= ones - 1)
+            if (const std::uint32_t id = firstId + std::countr_zero(ones); contains(id) && setOf(id)[id].isPending() == sets)
+                monitor.fire(UnitEvent::PendingUnchanged, id, sets, std::string("GICR_") + nameOf(field));
     const bool isForSecurity = field == InterruptField::SecureGroup1 || field == InterruptField::NonSecureAccess;
     if (!isForSecurity || distributor.hasSecurity())
         writePrivateInterrupts(field, firstId, value, viewOf(access), static_cast<std::uint32_t>(access.bits));

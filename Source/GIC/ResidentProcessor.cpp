@@ -35,7 +35,7 @@ ResidentProcessor::ResidentProcessor(Redistributor &core, QXBusMaster &memory, c
     : core(core)
     , memory(memory)
     , configuration(configuration)
-    , waiting(*this, false)
+    , waiting(*this, false, core.getMonitor())
 {
 }
 
@@ -62,9 +62,12 @@ ResidentProcessor::Entry ResidentProcessor::readEntry(std::uint16_t number)
 {
     Entry entry;
     for (unsigned i = 0; i < entry.size(); ++i) {
-        const auto word = memory.read<std::uint64_t>((table & tableAddress) + entryBytes * number + 8 * i, attributes);
-        if (!word)
+        const std::uint64_t address = (table & tableAddress) + entryBytes * number + 8 * i;
+        const auto word = memory.read<std::uint64_t>(address, attributes);
+        if (!word) {
+            core.getMonitor().fire(UnitEvent::GuestTableUnreachable, true, number, address);
             return {};
+        }
         entry[i] = *word;
     }
     return entry;
@@ -73,7 +76,8 @@ ResidentProcessor::Entry ResidentProcessor::readEntry(std::uint16_t number)
 void ResidentProcessor::writeEntry(std::uint16_t number, const Entry &entry)
 {
     for (unsigned i = 0; i < entry.size(); ++i)
-        memory.write((table & tableAddress) + entryBytes * number + 8 * i, entry[i], attributes);
+        if (const std::uint64_t address = (table & tableAddress) + entryBytes * number + 8 * i; !memory.write(address, entry[i], attributes))
+            core.getMonitor().fire(UnitEvent::GuestTableUnreachable, false, number, address);
 }
 
 ResidentProcessor::SoftwareInterrupts ResidentProcessor::readSoftwareInterrupts(std::uint64_t pendingTable)
@@ -86,8 +90,10 @@ void ResidentProcessor::writePendingBit(std::uint64_t pendingTable, std::uint32_
 {
     const std::uint64_t address = pendingTable + id / 8 + (id < firstPrivate ? softwareInterruptsOffset : 0);
     const std::uint8_t byte = memory.read<std::uint8_t>(address, attributes).value_or(0), bit = 1 << id % 8;
-    if (((byte & bit) != 0) != value)
-        memory.write<std::uint8_t>(address, byte ^ bit, attributes);
+    if (((byte & bit) != 0) == value)
+        return;
+    core.getMonitor().fire(id < firstPrivate ? UnitEvent::GuestSGIChanged : UnitEvent::GuestMessageChanged, id, pendingTable, value);
+    memory.write<std::uint8_t>(address, byte ^ bit, attributes);
 }
 
 bool ResidentProcessor::isPending(QXBusMaster &memory, const Guest &guest, std::uint32_t id, const qx::MemoryAttributes &attributes)
@@ -190,7 +196,7 @@ bool ResidentProcessor::isLinkBusy() const
 void ResidentProcessor::setPending(const Guest &guest, std::uint32_t id, std::uint32_t doorbell)
 {
     if (!core.takesMessages())
-        return;
+        return core.getMonitor().fire(UnitEvent::GuestMessagesAreOff, false, "GICR_VSETLPIR");
     writePendingBit(guest.pendingTable, id, true);
     if (isHere(guest.pendingTable))
         offer(id);
@@ -254,7 +260,7 @@ void ResidentProcessor::ring(const Guest &guest, std::uint32_t doorbell)
     if (doorbell < firstMessage && configuration.hasVirtualCoreTable)
         doorbell = doorbellOf(readEntry(guest.number)[2]);
     if (doorbell < firstMessage)
-        return;
+        return configuration.hasVirtualCoreTable ? core.getMonitor().fire(UnitEvent::NoDoorbell, guest.number) : void();
     absent[guest.number].hasRung = true;
     core.setMessage(doorbell, true);
 }
@@ -351,7 +357,7 @@ void ResidentProcessor::querySoftwareInterrupts(std::uint16_t number)
 void ResidentProcessor::map(std::uint16_t number, const Mapping &mapping)
 {
     if (!(table & valid))
-        return;
+        return core.getMonitor().fire(UnitEvent::GuestMappedWithoutTable, number);
     const auto field = [this](unsigned lsb, unsigned width) { return table >> lsb & ((1ull << width) - 1); };
     writeEntry(number, {valid | field(55, 1) << 62 | mapping.properties | field(7, 3) << 5 | field(56, 3) << 2 | field(10, 2),
                         mapping.pendingTable | field(53, 2), std::uint64_t{mapping.idBits} << 32 | (mapping.doorbell & doorbellField), mapping.core,
@@ -366,8 +372,10 @@ void ResidentProcessor::unmap(std::uint16_t number)
 std::uint32_t ResidentProcessor::take(std::uint16_t number, std::uint64_t address, std::uint32_t doorbell, bool hasToRing)
 {
     Entry entry = readEntry(number);
-    if (!(table & valid) || !(entry[0] & valid))
+    if (!(table & valid) || !(entry[0] & valid)) {
+        core.getMonitor().fire(table & valid ? UnitEvent::GuestUnknown : UnitEvent::GuestMovedWithoutTable, number);
         return noDoorbell;
+    }
     const std::uint32_t old = doorbellOf(entry[2]);
     entry[2] = (entry[2] & ~(doorbellField | rings)) | (doorbell & doorbellField) | (hasToRing && doorbell != noDoorbell ? rings : 0);
     entry[3] = address;
@@ -378,6 +386,7 @@ std::uint32_t ResidentProcessor::take(std::uint16_t number, std::uint64_t addres
 
 void ResidentProcessor::doorbellChanged(std::uint16_t number)
 {
+    core.getMonitor().fire(UnitEvent::DoorbellInvalidated, number);
     if (const std::uint32_t doorbell = doorbellOf(readEntry(number)[2]); doorbell >= firstMessage)
         core.messageChanged(doorbell);
 }

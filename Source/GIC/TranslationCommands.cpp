@@ -643,11 +643,12 @@ InterruptTranslationService::Outcome InterruptTranslationService::moveGuest(cons
     if (!to)
         return Ignored;
     Guest &guest = guests[id];
-    const auto from = cores.find(std::exchange(guest.core, address));
+    const std::uint64_t old = std::exchange(guest.core, address);
+    const auto from = cores.find(old);
     if (from)
         releaseFor(*from);
     if (configuration.hasVirtualCoreTable && from) {
-        order({.kind = MessageOrder::MoveGuest, .core = *to, .otherCore = *from, .guest = {id, guest.pendingTable}, .doorbell = doorbell, .rings = (command[2] & valid) != 0, .address = address});
+        order({.kind = MessageOrder::MoveGuest, .core = *to, .otherCore = *from, .guest = {id, guest.pendingTable}, .doorbell = doorbell, .rings = (command[2] & valid) != 0, .address = address, .oldAddress = addressOf(old)});
         releaseFor(*to);
     }
     return Done;

@@ -33,6 +33,11 @@ constexpr kq::EnumName interruptOperations[] = {
     {4, "subop_RETURN"},   {5, "subop_RETURN_ACK"}, {6, "subop_DEACT"},  {7, "subop_DEACT_ACK"},
 };
 
+// What redistributors and cores say to each other
+constexpr kq::EnumName upstreamCommands[] = {{8, "UpstreamWrite"}}, upstreamRegisters[] = {{0, "PhysicalInterfaceEnables"}, {1, "VirtualInterfaceEnables"}, {2, "PriorityChanged"}};
+constexpr kq::EnumName downstreamCommands[] = {{8, "DownstreamWrite"}}, downstreamRegisters[] = {{0, "Settings"}};
+constexpr kq::EnumName sgiRegisters[] = {{0, "ICC_SGI0R_EL1"}, {1, "ICC_SGI1R_EL1"}, {2, "ICC_ASGI1R_EL1"}};
+
 // What translation services do
 constexpr kq::EnumName commandTypes[] = {
     {0x1, "ITSCommandType_MOVI"}, {0x3, "ITSCommandType_INT"}, {0x4, "ITSCommandType_CLEAR"}, {0x5, "ITSCommandType_SYNC"},
@@ -177,6 +182,10 @@ void UnitMonitor::traceAccess(const qx::FrameEvent &event)
         if (sources[WriteReadOnly]->isActive())
             sources[WriteReadOnly]->fire(place, event.value, event.reg->name());
         return;
+    case qx::FrameRefusal::NotOpen:
+        if (event.isWrite && isWanted(UnitEvent::RegisterNotOpen))
+            fire(UnitEvent::RegisterNotOpen, event.value, event.reg->name());
+        break;
     default:
         break;
     }

@@ -4,6 +4,7 @@
 #include "Framework/EventSource.h"
 
 #include <array>
+#include <bit>
 #include <functional>
 #include <string>
 

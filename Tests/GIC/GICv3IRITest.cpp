@@ -186,6 +186,38 @@ TEST_F(GICv3IRITest, TraceToolsSeeAccessesToRegisters)
     EXPECT_EQ(wrong, 1u);
 }
 
+TEST_F(GICv3IRITest, TraceToolsHearWhatBecomesOfInterrupts)
+{
+    constexpr unsigned id = 80, absent = 960;
+    kq::OskiMap interfaces;
+    gic->populateOskiMap(interfaces, "");
+    const struct {
+        const char *unit, *name;
+        std::uint64_t expected;
+    } cases[] = {
+        {"gic.rd_tl", "ArchMsg.Warning.GICv3_MemoryMapped_IgnoredPendingChange", 1}, {"gic.rd_tl", "ArchMsg.Warning.GICv3_MemoryMapped_ChangeUnimplementedSPI", 1},
+        {"gic.rd_tl", "ArchMsg.Warning.GICv3_MemoryMapped_AccessInIncorrectAREState", 1}, {"gic.rd_0_0_0_0", "GICv3-PITS.TrackPending", 1},
+        {"gic.rd_0_0_0_0", "GICv3-PITS.TrackSent", 1}, {"gic.rd_0_0_0_0", "GICv3-PITS.TrackActive", 1}, {"gic.rd_0_0_0_0", "ArchMsg.Warning.GICv3_SGI_Dropped", 1},
+        {"gic.rd_0_0_0_0", "GICv3_Redistributor_Comms_ReceiveBelow", 1},
+    };
+    std::uint64_t counts[std::size(cases)] = {};
+    for (std::size_t i = 0; i < std::size(cases); ++i)
+        dynamic_cast<kq::ComponentTrace &>(*interfaces.at(cases[i].unit)->ObtainInterface("kq.ComponentTrace", 0, nullptr)).FindTraceSource(cases[i].name)->RegisterCounter64(&counts[i]);
+    makePending(id);
+    makePending(id);
+    makePending(absent);
+    read(distributor + enables);
+    cores[0].take();
+    Command send(Command::GenerateSGI); // of group 0, to the first core, whose interrupt is of another
+    send.set(6, true);
+    send.set(5, 4, Command::ASGI1R);
+    send.set(31, 16, 1);
+    cores[1].comms.send(send);
+    cores[0].enableGroups();
+    for (std::size_t i = 0; i < std::size(cases); ++i)
+        EXPECT_EQ(counts[i], cases[i].expected) << cases[i].name;
+}
+
 // Without routing by affinity, software names cores by a bit for each and finds its private interrupts in the distributor.
 struct LegacySoftwareTest : GICv3IRITest {
     LegacySoftwareTest() : GICv3IRITest({}, 0)
@@ -418,4 +450,35 @@ TEST(GICv3Products, LieInMemoryAsTheirManualsSay)
             text.erase(prefix, 11);
         EXPECT_EQ(text, map) << model;
     }
+}
+
+struct ConsolidatorTest : GICv3IRITest {
+    ConsolidatorTest() : GICv3IRITest({{"consolidators", "0x500000:40:64, 0x510000:8:128"}}) {}
+};
+
+TEST_F(ConsolidatorTest, LinesBecomeMessages)
+{
+    constexpr std::uint64_t own = 0x500000, distributorBase = own + 0x10, kinds = own + 0x80;
+    constexpr unsigned level = 64, edge = 64 + 33;
+    kq::Signal lines[2];
+    kq::connectPorts(lines[0], gic->findPort("wire_to_msi_in_0", level - 64));
+    kq::connectPorts(lines[1], gic->findPort("wire_to_msi_in_0", edge - 64));
+    EXPECT_EQ(read(own + 4), 64u << 16 | 1);
+    write(kinds + 4, ~0u);
+    EXPECT_EQ(read(kinds + 4), 0xFFu) << "as many as there are lines";
+    const std::uint64_t place = distributor << 16;
+    EXPECT_EQ(generator.write({}, distributorBase, {const_cast<std::uint64_t *>(&place), 3}), qx::Tx_Result::Ok);
+
+    for (kq::Signal &line : lines)
+        line.setValue(kq::Signal::Set);
+    EXPECT_EQ(cores[0].offered, none) << "it is off";
+    write(own, 1);
+    EXPECT_EQ(cores[0].offered, level) << "an edge is over by then";
+    write(kinds, ~0u);
+    EXPECT_EQ(read(kinds), 0u) << "not while it is on";
+    lines[0].setValue(kq::Signal::Clear);
+    EXPECT_EQ(cores[0].offered, none);
+    lines[1].setValue(kq::Signal::Clear);
+    lines[1].setValue(kq::Signal::Set);
+    EXPECT_EQ(cores[0].offered, edge);
 }

@@ -50,6 +50,11 @@ bool Command::needsAcknowledgement() const
     return !towardsCPU && (kind() == Activate || kind() == Deactivate || kind() == GenerateSGI || kind() == UpstreamWrite);
 }
 
+std::uint8_t Command::shortestLength(bool towardsCPU, unsigned kind)
+{
+    return lengths[towardsCPU][kind].shortest;
+}
+
 std::uint8_t Command::length() const
 {
     const auto [shortest, longest] = lengths[towardsCPU][kind()];

@@ -67,6 +67,7 @@ public:
     bool isTowardsCPU() const { return towardsCPU; }
     // Those that go up and are answered.
     bool needsAcknowledgement() const;
+    static std::uint8_t shortestLength(bool towardsCPU, unsigned kind);
     // Bytes to send. A message is shorter while the fields at its end are empty.
     std::uint8_t length() const;
     std::uint64_t word() const { return bits; }
