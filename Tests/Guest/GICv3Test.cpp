@@ -449,3 +449,70 @@ TEST(GICv3, TracesNameTheInterruptsThatACoreEnds)
     EXPECT_EQ(events, (std::vector<std::string>{"IRQSignalOut 1", "IRQSignalOut 0", "DeactivateInterrupt 33", "EndInterrupt 33", "AttemptedToEndSpuriousInterrupt 1023",
                                                 "AttemptedToEndNonExistentInterrupt 40", "AttemptedToWriteDIRRegisterWhenEOImodeNotSet 40"}));
 }
+
+TEST(GICv3, InterruptsCanBeFollowedFromTheirInputToTheirEnd)
+{
+    InterruptedProgram program;
+    program.set(cntpTval, 1000);
+    program.set(cntpCtl, 1);
+    program.word(unmaskIrq);
+    program.word(wfi);
+    program.exitWithResult();
+
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"GICDISABLE", "0"}});
+    program.loadInto(machine);
+    kq::OskiMap units = machine.debugInterfaces();
+    std::vector<std::string> events;
+    std::vector<std::unique_ptr<host::TraceListener>> listeners;
+    const auto follow = [&](kq::ComponentTrace &registry, const char *source, const char *field) {
+        listeners.push_back(std::make_unique<host::TraceListener>(*registry.FindTraceSource(source), [&events, source = std::string(source), field](const host::TraceEvent &event) {
+            events.push_back(source.substr(source.find_last_of("_.") + 1) + ' ' + std::to_string(event.number(field)));
+        }));
+    };
+    auto &redistributorTraces = dynamic_cast<kq::ComponentTrace &>(*units.at("gic.rd_0_0_0_0")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+    follow(redistributorTraces, "GICv3_PPISignalChanged", "STATE");
+    for (const char *const stage : {"GICv3-PITS.TrackPending", "GICv3-PITS.TrackSent", "GICv3-PITS.TrackActive"})
+        follow(redistributorTraces, stage, "INTERRUPT_ID");
+    kq::ComponentTrace &coreTraces = machine.getCore().getTraceRegistry();
+    follow(coreTraces, "GICv3_IRQSignalOut", "VALUE");
+    follow(coreTraces, "GICv3_EndInterrupt", "INTERRUPT_ID");
+    follow(coreTraces, "GICv3_DeactivateInterrupt", "INTERRUPT_ID");
+    machine.run();
+    EXPECT_EQ(events, (std::vector<std::string>{"PPISignalChanged 1", "TrackPending 30", "TrackSent 30", "IRQSignalOut 1", "IRQSignalOut 0", "TrackActive 30", "PPISignalChanged 0",
+                                                "DeactivateInterrupt 30", "EndInterrupt 30"}));
+}
+
+// The machine is saved while a handler runs and another interrupt waits.
+TEST(GICv3, HandlersGoOnInARestoredMachine)
+{
+    constexpr unsigned first = 33, second = 36;
+    constexpr std::uint64_t handler = 0x3000;
+    InterruptedProgram program;
+    const std::uint64_t code = program.here();
+    program.at(InterruptedProgram::irqVector);
+    program.branch(handler);
+    program.at(handler);
+    program.mrs(6, iccIar1);
+    program.extract(9, 6, 0, 3);
+    program.add(7, 9, 7, 3);
+    program.mov(9, 10'000);
+    program.word(0xD1000529); // SUB X9, X9, #1
+    program.word(0xB5FFFFE9); // CBNZ X9
+    program.msr(iccEoir1, 6);
+    program.eret();
+    program.at(code);
+    program.write(distributor + enables + 4, ~0u);
+    program.write(distributor + pending + 4, 1 << (first - 32) | 1 << (second - 32));
+    program.word(unmaskIrq);
+    program.exitWithResult();
+
+    const host::Settings settings{{"GICDISABLE", "0"}};
+    host::Machine machine("QOR_Sarnv8-A_MP", settings), restored("QOR_Sarnv8-A_MP", settings);
+    program.loadInto(machine);
+    EXPECT_EQ(machine.run(5'000).end, host::Machine::Result::LimitReached);
+    const std::string checkpoint = (std::filesystem::temp_directory_path() / ("quorin-gic-" + std::to_string(::getpid()))).string();
+    machine.save(checkpoint);
+    restored.restore(checkpoint);
+    std::filesystem::remove_all(checkpoint);
+    EXPECT_EQ(restored.run(100'000).exitCode, static_cast<int>(first % 8 * 8 + second % 8));
+}

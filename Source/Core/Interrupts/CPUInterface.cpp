@@ -125,10 +125,12 @@ void CPUInterface::introduce()
 
 void CPUInterface::receive(std::uint8_t length, const std::uint8_t *bytes)
 {
-    const auto command = Command::receive(true, length, bytes);
-    if (!command)
-        return;
     using enum InterfaceEvent;
+    const auto command = Command::receive(true, length, bytes);
+    if (!command) {
+        const unsigned kind = length ? bytes[0] & 15 : 0;
+        return traces.fire(WrongPacket, kind, Command::shortestLength(true, kind), length, kq::TraceBytes{bytes, length});
+    }
     const auto answered = [&](Queue *queue) {
         if (expectedAcknowledgements == 0)
             traces.fire(UnexpectedAcknowledgement, command->kind());
@@ -173,6 +175,7 @@ void CPUInterface::receive(std::uint8_t length, const std::uint8_t *bytes)
         finishQuiescing();
         break;
     case Command::DownstreamWrite:
+        traces.fire(PacketIn, command->kind(), command->get(11, 4), length, kq::TraceBytes{bytes, length});
         applySettings(*command);
         break;
     case Command::GenerateSGIAcknowledge:
@@ -238,6 +241,8 @@ void CPUInterface::send(const Command &command)
 {
     if (command.needsAcknowledgement() && redistributor.isConnected())
         ++expectedAcknowledgements;
+    if (command.kind() == Command::UpstreamWrite && !command.isTowardsCPU())
+        traces.fire(InterfaceEvent::PacketOut, command.kind(), command.get(11, 4), command.length(), kq::TraceBytes{command.data(), command.length()});
     redistributor.send(command);
 }
 

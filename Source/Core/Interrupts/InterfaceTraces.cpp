@@ -15,6 +15,9 @@ constexpr TraceField boolean(const char *name, const char *description) { return
 constexpr TraceField text(const char *name, std::uint16_t length, const char *description) { return {name, description, kq::FieldKind::Text, 0, length}; }
 constexpr TraceField named(const char *name, std::uint16_t size, const char *description, std::span<const kq::EnumName> names) { return {name, description, kq::FieldKind::Enumeration, size, 0, names}; }
 
+constexpr TraceField bytes(const char *name, std::uint16_t length, const char *description) { return {name, description, kq::FieldKind::Unsigned, 0, length}; }
+
+constexpr kq::EnumName writeNames[] = {{8, "UpstreamWrite"}}, writtenNames[] = {{0, "PhysicalInterfaceEnables"}, {1, "VirtualInterfaceEnables"}, {2, "PriorityChanged"}};
 constexpr kq::EnumName commandNames[] = {
     {1, "Set"}, {3, "Clear"}, {4, "Quiesce"}, {6, "VSet"}, {7, "VClear"}, {8, "DownstreamWrite"}, {9, "GenerateSGIAcknowledge"},
     {10, "DeactivateAcknowledge"}, {11, "UpstreamWriteAcknowledge"}, {12, "ActivateAcknowledge"},
