@@ -107,6 +107,12 @@ struct CoreMemoryConfiguration {
     bool nonShareableTaggedIsTagged = true;
     bool reportsLastTagMismatch = false;
 
+    // --- Protection unit in place of an MMU ------------------------------------------------------
+
+    bool hasProtectionUnit = false;
+    std::uint32_t protectedRegions = 0;
+    std::uint32_t smallestProtectedRegion = 32; // with 256, smaller ones count as such
+
     // --- Other features that the memory system sees ----------------------------------------------
 
     bool hasPointerAuthentication = false;

@@ -16,6 +16,8 @@ class MemoryAccessSlowInterface;
 class MemoryPMSAInterfaceM;
 class MemorySystem;
 class MemoryVMSAInterface;
+class ProtectionUnitR;
+class TightlyCoupledMemories;
 class UnpredictablePolicy;
 
 namespace cp {
@@ -59,6 +61,10 @@ public:
     virtual MemoryVMSAInterface *getVMSAInterface() { return nullptr; }
     // Null unless the core is one of the M profile.
     virtual MemoryPMSAInterfaceM *getPMSAInterfaceM() { return nullptr; }
+    // Null unless it is one of the R profile with a protection unit of version 7.
+    virtual ProtectionUnitR *getProtectionUnit() { return nullptr; }
+    // Null without tightly coupled memories.
+    virtual TightlyCoupledMemories *getCoupledMemories() { return nullptr; }
     // The core's master ports: of the data side, or of the instruction side.
     virtual qx::Bus *getBusPort(bool isData) = 0;
 

@@ -43,7 +43,7 @@ QorRuvel::QorRuvel(QorRuvelCluster &cluster, const CoreGroup &group, const kq::P
     // The cores take identification values over from it.
     configureMemorySystem(parameters, options, unknownBits, cluster, memoryConfiguration, identification);
     if (pravo32)
-        pravo32->configureMemory(memoryConfiguration);
+        pravo32->configureMemory(parameters, memoryConfiguration);
     for (std::uint32_t core = 0; core < group.count; ++core) {
         configureCore(core);
         buildCore(core);
@@ -168,7 +168,7 @@ void QorRuvel::buildCore(std::uint32_t core)
     defineSystemRegisters(units);
     if (pravo32) {
         Pravo32Registers *const first = pravo32Registers.empty() ? nullptr : pravo32Registers.front().get();
-        pravo32Registers.push_back(std::make_unique<Pravo32Registers>(*pravo32, parameters, group.count, first));
+        pravo32Registers.push_back(std::make_unique<Pravo32Registers>(*pravo32, parameters, own, group.count, first));
         pravo32Registers.back()->defineRegisters(units, own);
         processor.addSavedState(*pravo32Registers.back());
     }

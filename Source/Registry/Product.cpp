@@ -28,6 +28,8 @@ constexpr CpuProfile::PortAlias
     cacheResetInputs[] = {{"l1reset_disable", "dbgl1rstdisable"}, {"l2reset_disable", "l2rstdisable"}},
     snoopControlPorts[] = {{"irqs", "ints"}},
     bluvoPorts[] = {{"qxbus_m0", "qxbus_m"}, {"cpuporeset", "poreset"}, {"teinit", "cfgte"}, {"cfgend", "cfgend0"}},
+    lambroPorts[] = {{"qxbus_m0", "qxbus_m"}, {"teinit", "cfgte"}, {"cfgend", "cfgend0"}, {"clusterid", "groupid"}},
+    leftoPorts[] = {{"qxbus_m0", "qxbus_m"}, {"clusterid", "groupid"}},
     sharedUnitInputs[] = {{"rvbar", "rvbaraddr"}, {"l2reset", "sporeset"}};
 
 class Catalogue {
@@ -118,6 +120,11 @@ public:
                    profile(&bexil, uniprocessorRows));
         addClassic({.name = "QOR_Pravo-Bluvo", .maxCores = 1, .isSingleCore = true, .coreName = "QOR_Pravo-Bluvo", .words = "QOR PRAVOBLUVO"},
                    profile(&withLevel2, bluvoRows, bluvoPorts));
+        const CpuProfile &ofRProfile = profile(&version7, rProfileRows);
+        addClassic({.name = "QOR_Pravo-Lambro", .maxCores = 1, .isSingleCore = true, .coreName = "QOR_Pravo-Lambro", .words = "QOR PRAVOLAMBRO"},
+                   profile(&ofRProfile, lambroRows, lambroPorts));
+        addClassic({.name = "QOR_Pravo-Lefto", .maxCores = 2, .coreName = "QOR_Pravo-Lefto", .words = "QOR PRAVOLEFTO"},
+                   profile(&ofRProfile, leftoRows, leftoPorts));
         for (const Product &product : products)
             all.push_back(&product);
     }

@@ -22,7 +22,7 @@ CoreStateAR::~CoreStateAR() = default;
 void CoreStateAR::registerTraceSources()
 {
     CoreState::registerTraceSources();
-    banked.configure(features.hasEL3, features.hasEL2);
+    banked.configure(features.hasSecurityExtension, features.hasEL2);
     if (features.max32BitEL < 0)
         return;
     for (const InstructionSet set : {InstructionSet::A32, InstructionSet::T32, InstructionSet::Kestrix})

@@ -86,32 +86,20 @@ void ProtectionUnitM::serialize(cp::SerializationInterface &serializer)
 
 ProtectionUnitM::Extent ProtectionUnitM::extentOf(const Region &region) const
 {
+    if (!hasLimits)
+        return region.getExtent(features.architectureVersion > 60 ? granule : 256);
     if (!(region.attributes & 1))
         return {};
-    const std::uint64_t base = region.base & ~(granule - 1);
-    if (hasLimits)
-        return {base, std::uint64_t{region.attributes | (granule - 1)} + 1};
-    // A region lies at a multiple of its size, and the smallest ones don't exist.
-    const std::uint64_t size = std::uint64_t{2} << (region.attributes >> 1 & 31), start = base & ~(size - 1);
-    const std::uint64_t smallest = features.architectureVersion > 60 ? granule : 256;
-    if (size < smallest)
-        return {};
-    return {start, start + size, size >= 256 ? region.attributes >> 8 & 0xFF : 0};
-}
-
-bool ProtectionUnitM::contains(const Region &region, std::uint32_t address) const
-{
-    const auto [begin, end, disabledParts] = extentOf(region);
-    return address >= begin && address < end && !(disabledParts && disabledParts >> (address - begin) / ((end - begin) / 8) & 1);
+    return {region.base & ~(granule - 1), std::uint64_t{region.attributes | (granule - 1)} + 1};
 }
 
 bool ProtectionUnitM::splits(std::uint32_t page, std::uint32_t size) const
 {
     const auto isWithin = [=](std::uint64_t address) { return address > page && address < std::uint64_t{page} + size; };
     return isEnabled() && std::ranges::any_of(regions, [&](const Region &region) {
-        const auto [begin, end, disabledParts] = extentOf(region);
-        const bool hasSmallParts = disabledParts && (end - begin) / 8 < size && begin < std::uint64_t{page} + size && end > page;
-        return isWithin(begin) || isWithin(end) || hasSmallParts;
+        const Extent extent = extentOf(region);
+        const bool hasSmallParts = extent.missingParts && extent.partSize() < size && extent.begin < std::uint64_t{page} + size && extent.end > page;
+        return isWithin(extent.begin) || isWithin(extent.end) || hasSmallParts;
     });
 }
 
@@ -124,7 +112,7 @@ ProtectionUnitM::Area ProtectionUnitM::areaAt(std::uint32_t address) const
 {
     if (!isEnabled() || address - systemRegion < privateBusSize)
         return defaultAreaAt(address);
-    const auto isThere = [=, this](const Region &region) { return contains(region, address); };
+    const auto isThere = [=, this](const Region &region) { return extentOf(region).contains(address); };
     // Of regions that overlap, the last one counts, if overlaps are allowed.
     const auto region = std::find_if(regions.rbegin(), regions.rend(), isThere);
     if (region != regions.rend()) {
@@ -142,15 +130,14 @@ ProtectionUnitM::Area ProtectionUnitM::areaAt(std::uint32_t address) const
 
 ProtectionUnitM::Area ProtectionUnitM::describe(std::uint32_t region, std::uint32_t address) const
 {
-    const std::uint32_t fields = regions[region].attributes;
-    const std::uint32_t typeBits = (fields >> 19 & 7) << 2 | (fields >> 17 & 1) << 1 | (fields >> 16 & 1);
-    return {decodeShortDescriptorType(typeBits, fields >> 18 & 1, false, 0, nullptr),
-            withExecution(accessPermissions[fields >> 24 & 7], address, fields >> 28 & 1), true, region};
+    const Region &fields = regions[region];
+    return {decodeShortDescriptorType(fields.getType(), fields.isShareable(), false, 0, nullptr),
+            withExecution(accessPermissions[fields.getAccess()], address, fields.isNeverExecuted()), true, region};
 }
 
 ProtectionUnitM::Area ProtectionUnitM::describeVersion8(std::uint32_t region, std::uint32_t address) const
 {
-    const auto [base, limit] = regions[region];
+    const std::uint32_t base = regions[region].base, limit = regions[region].attributes;
     const std::uint32_t index = limit >> 1 & 7;
     const auto attributes = static_cast<std::uint8_t>(attributeBytes[index / 4] >> index % 4 * 8);
     return {decodeAttributeByte(attributes, base >> 3 & 3, false, nullptr), withExecution(accessPermissions8[base >> 1 & 3], address, base & 1), true,

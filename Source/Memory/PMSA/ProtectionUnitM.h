@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Memory/PMSA/PowerOfTwoRegion.h"
 #include "Memory/VMSA/MemoryAttributes.h"
 
 #include <cstdint>
@@ -58,17 +59,11 @@ public:
     void serialize(cp::SerializationInterface &serializer);
 
 private:
-    // As software writes it: MPU_RBAR, and MPU_RASR or MPU_RLAR.
-    struct Region {
-        std::uint32_t base = 0, attributes = 0;
-    };
-    struct Extent {
-        std::uint64_t begin = 0, end = 0;
-        std::uint32_t disabledParts = 0; // eighths
-    };
+    // From version 8 on, the attributes have a limit in place of a size.
+    using Region = PowerOfTwoRegion;
+    using Extent = Region::Extent;
 
     Extent extentOf(const Region &region) const; // empty unless it is enabled
-    bool contains(const Region &region, std::uint32_t address) const;
     Area describe(std::uint32_t region, std::uint32_t address) const;
     Area describeVersion8(std::uint32_t region, std::uint32_t address) const;
     // Where a register write or read goes: beyond the last region when there is none.

@@ -46,6 +46,7 @@ public:
     // The third level is somebody else's.
     void setLevel3(cache::Cache *cache);
 
+    kq::Component &getOwner() { return owner; }
     InnerShareableDomain &getDomain() { return domain; }
     // The geometry and latencies are those of the descriptor. The cache belongs to the owner.
     cache::Cache &addCache(const std::string &name, const CacheDescriptor &descriptor, cache::Cache::Configuration configuration);

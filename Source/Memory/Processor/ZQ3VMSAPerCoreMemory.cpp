@@ -6,6 +6,7 @@
 #include "Features/CoreFeatures.h"
 #include "Memory/Processor/InnerShareableDomain.h"
 #include "Memory/Processor/Korvex3ProcessorMemory.h"
+#include "Memory/PMSA/TightlyCoupledMemories.h"
 #include "Memory/VMSA/QXBus2WalkTransactionGenerator.h"
 
 ZQ3VMSAPerCoreMemory::ZQ3VMSAPerCoreMemory(Korvex3ProcessorMemory &owner, std::uint32_t core,
@@ -48,6 +49,13 @@ ZQ3VMSAPerCoreMemory::ZQ3VMSAPerCoreMemory(Korvex3ProcessorMemory &owner, std::u
         instructions = &own.level2->findPort("upstream", 1);
     pass(own.data, data);
     pass(own.instructions, instructions);
+    if (!caches.memories.empty()) {
+        TightlyCoupledMemories &memories = vmsa.addCoupledMemories(std::make_unique<TightlyCoupledMemories>(owner.getOwner(), "cpu" + std::to_string(core), caches));
+        for (auto &[way, isData] : {std::pair<kq::Port *&, bool>(data, true), {instructions, false}}) {
+            memories.busSide(isData).connectTo(*way);
+            way = &memories.coreSide(isData);
+        }
+    }
     vmsa.getBusPort(true)->connectTo(*data);
     walker->getPort().connectTo(*data);
     vmsa.getBusPort(false)->connectTo(*instructions);

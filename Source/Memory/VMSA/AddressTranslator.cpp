@@ -3,6 +3,7 @@
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreMemoryConfiguration.h"
 #include "Features/UnpredictablePolicy.h"
+#include "Memory/VMSA/ProtectionMap.h"
 
 #include <utility>
 
@@ -96,6 +97,8 @@ TLBEntry *AddressTranslator::translate(TranslationRequest request)
     if (!registers.is64Bit)
         request.address &= 0xffffffff;
     request.address = registers.applyTopByte(request.address, request.isData);
+    if (registers.protection)
+        return protectedEntry(request, registers);
     const bool withStage2 = hasStage2(request.regime);
     const bool stage1Enabled = !request.intermediate && isStage1Enabled(request.regime);
     request.stage1Only = request.stage1Only && withStage2;
@@ -151,6 +154,24 @@ TLBEntry *AddressTranslator::translate(TranslationRequest request)
         trace.tlbFilled(*entry, request.isData);
     else
         entry->accessFault = FaultInfo(ABT_TLB_CONFLICT, 1, entry->level);
+    return entry;
+}
+
+TLBEntry *AddressTranslator::protectedEntry(const TranslationRequest &request, TranslationRegisters &registers)
+{
+    VMSATLB &entries = tlbFor(request.isData);
+    if (TLBEntry *const known = entries.lookup({request.address, request.regime, TLBEntry::flatAsid}))
+        return known;
+    const ProtectionMap::Area area = registers.protection->areaAt(request.address, request.isData);
+    auto *entry = new TLBEntry(request.address, area.sizeLog2, request.address, spaceOf(request.regime), request.regime);
+    entry->asid = TLBEntry::flatAsid;
+    entry->registers = &registers;
+    entry->level = 1;
+    entry->isOfRegion = true;
+    entry->regionPermissions = area.permissions;
+    entry->regionFault = area.fault;
+    entry->setStage1Attributes(area.attributes);
+    entries.insert(*entry);
     return entry;
 }
 

@@ -88,6 +88,7 @@ private:
                                          VMSAWalkTransactionGenerator::Status status);
 
     TLBEntry *walk(const TranslationRequest &request, TranslationRegisters &registers);
+    TLBEntry *protectedEntry(const TranslationRequest &request, TranslationRegisters &registers);
     TLBEntry *makeFlatEntry(const TranslationRequest &request, TranslationRegisters &registers);
     void applyExecutionRule(TLBEntry &entry) const;
     bool isProtected() const { return granules && granules->isEnabled(); }

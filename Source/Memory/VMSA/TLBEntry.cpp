@@ -209,6 +209,8 @@ std::uint8_t TLBEntry::dataPermissions(bool dirtyWrite) const
 std::uint8_t TLBEntry::stage1Permissions(PanMode pan, bool dirtyWrite) const
 {
     using namespace Permission;
+    if (isOfRegion)
+        return regionPermissions;
     if (isFlat || (isShort && domainAccess() == Manager))
         return All;
 
@@ -276,7 +278,7 @@ FaultInfo TLBEntry::permissionFault(const AccessPermissions &permissions, std::u
     if ((permissions.stage1 & requested) == requested)
         return FaultInfo(ABT_PERM, 2, stage2Level);
     const bool byDomain = isShort && domainAccess() != Client;
-    FaultInfo fault(byDomain ? ABT_DOMAIN : ABT_PERM, 1, level);
+    FaultInfo fault(isOfRegion ? regionFault : byDomain ? ABT_DOMAIN : ABT_PERM, 1, level);
     fault.domain = domain;
     return fault;
 }

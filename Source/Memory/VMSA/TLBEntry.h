@@ -97,6 +97,11 @@ public:
     unsigned ap = 0;
     unsigned domain = 0;
 
+    // Where a protection unit takes the place of tables: what it permits, and the fault of what it doesn't.
+    bool isOfRegion = false;
+    std::uint8_t regionPermissions = 0;
+    FaultStatus regionFault = ABT_PERM;
+
     bool hasStage2 = false;
     int stage2Level = 0;
     unsigned s2Access = 3; // bit 0 read, bit 1 write

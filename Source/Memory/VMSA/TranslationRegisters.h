@@ -13,6 +13,8 @@ struct CoreMemoryConfiguration;
 
 namespace vmsa {
 
+class ProtectionMap;
+
 // What the top byte of an address becomes before it is translated.
 enum class TopByte : std::uint8_t { Keep, Clear, Set };
 
@@ -100,6 +102,7 @@ public:
     bool hypervisorTables = false; // a guest hypervisor uses the tables that it would use at EL2
     bool secureEl2Enabled = false; // that control counts in Secure state too
     bool secureNoExecFromNs = false;
+    const ProtectionMap *protection = nullptr; // in place of tables
     UnpredictablePolicy *policy = nullptr;
 
     // --- What follows ---------------------------------------------------------------------------------

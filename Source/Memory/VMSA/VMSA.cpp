@@ -10,6 +10,8 @@
 #include "Framework/Bits.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/SerializationInterface.h"
+#include "Memory/PMSA/ProtectionUnitR.h"
+#include "Memory/PMSA/TightlyCoupledMemories.h"
 #include "Memory/VMSA/BusAttributes.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 
@@ -54,12 +56,22 @@ VMSA::VMSA(const std::string &instanceName, const CoreFeatures &features, const 
     translator.onReadAbort = [this](const DescriptorAccess &access, VMSAWalkTransactionGenerator::Status status, std::uint64_t &descriptor) {
         return survivesWalkAbort(access, status, descriptor);
     };
+    if (configuration.hasProtectionUnit) {
+        protectionUnit = std::make_unique<ProtectionUnitR>(configuration.protectedRegions, configuration.smallestProtectedRegion, translator.el3);
+        protectionUnit->onChange = [this] { protectionChanged(); };
+        translator.el3.protection = protectionUnit.get();
+    }
 }
 
 VMSA::~VMSA()
 {
     // Mappings refer to the memory system, which is still whole here.
     translator.invalidateAll();
+}
+
+TightlyCoupledMemories &VMSA::addCoupledMemories(std::unique_ptr<TightlyCoupledMemories> newMemories)
+{
+    return *(coupledMemories = std::move(newMemories));
 }
 
 void VMSA::attachCore(qx::MemoryCoreCallbackInterface *callback, CoreCodeBlockAllocator *allocator, DebuggerImpl *debugger, CoreState *coreState)
@@ -118,6 +130,10 @@ void VMSA::reset(bool cold)
     std::ranges::fill(tagFaults, 0);
     if (translator.granules)
         translator.granules->reset();
+    if (protectionUnit)
+        protectionUnit->reset();
+    if (coupledMemories)
+        coupledMemories->reset();
     regions.reset();
     cacheLevels.reset(cold);
     translator.deriveAll();
@@ -169,6 +185,10 @@ void VMSA::serialize(cp::SerializationInterface &serializer)
         cp::fieldBy(serializer, "gptbr_el3", translator.granules->getTableBase(), [this](std::uint64_t value) { translator.granules->setTableBase(value); });
         translator.granules->apply();
     }
+    if (protectionUnit)
+        protectionUnit->serialize(serializer);
+    if (coupledMemories)
+        coupledMemories->serialize(serializer);
     if (serializer.is_saving())
         return;
     translator.deriveAll();
@@ -254,6 +274,8 @@ void VMSA::writeControls(vmsa::TranslationRegisters &registers, std::uint64_t sc
         translator.stage2.context.bigEndian = hasBit(sctlr, Sctlr::EE);
         translator.stage2.context.derive();
     }
+    if (registers.protection)
+        translator.invalidateAll();
     contextChanged();
 }
 
@@ -615,6 +637,15 @@ void VMSA::granuleRegistersWritten()
         translator.granules->apply();
         if (wasEnabled == translator.granules->isEnabled())
             return;
+        translator.invalidateAll();
+        contextChanged();
+    });
+}
+
+void VMSA::protectionChanged()
+{
+    constexpr std::uint32_t regionsKey = 20;
+    registerWork.post(regionsKey, [this] {
         translator.invalidateAll();
         contextChanged();
     });

@@ -17,7 +17,7 @@ struct CoreMemoryConfiguration;
 
 enum class CountedEvent : std::uint8_t;
 
-// The memory system of a core with an MMU.
+// The memory system of a core with an MMU, or of one whose protection unit takes the place of page tables.
 class VMSA final : public CoreMemory, public MemoryVMSAInterface, private CacheLevels::Memory {
 public:
     VMSA(const std::string &instanceName, const CoreFeatures &features, const CoreCacheConfiguration &caches,
@@ -30,7 +30,12 @@ public:
     // Other cores get the maintenance that concerns them through it. Null: none do.
     void setBroadcastPartner(BroadcastTlbMaintenance *partner) { broadcastPartner = partner; }
 
+    // On the core's way to memory. It belongs to the memory system.
+    TightlyCoupledMemories &addCoupledMemories(std::unique_ptr<TightlyCoupledMemories> newMemories);
+
     // MemoryInterface
+    ProtectionUnitR *getProtectionUnit() override { return protectionUnit.get(); }
+    TightlyCoupledMemories *getCoupledMemories() override { return coupledMemories.get(); }
     MemoryVMSAInterface *getVMSAInterface() override { return this; }
     void attachCore(qx::MemoryCoreCallbackInterface *callback, CoreCodeBlockAllocator *allocator, DebuggerImpl *debugger, CoreState *coreState) override;
     void registerTraceSources(kq::ComponentTrace &registry) override;
@@ -160,11 +165,14 @@ private:
     void registersWritten(vmsa::TranslationRegisters &registers);
     void stage2RegistersWritten();
     void granuleRegistersWritten();
+    void protectionChanged();
     bool readPhysicalRange(std::uint64_t operand, TLBInvalidateRequest &request) const;
     void postMaintenance(const TLBInvalidateData &data, bool isBroadcast);
     void writeControls(vmsa::TranslationRegisters &registers, std::uint64_t sctlr);
 
     vmsa::AddressTranslator translator;
+    std::unique_ptr<ProtectionUnitR> protectionUnit; // null where tables translate addresses
+    std::unique_ptr<TightlyCoupledMemories> coupledMemories; // or null
     BroadcastTlbMaintenance *broadcastPartner = nullptr;
     std::vector<std::unique_ptr<VMSAInvalidMemoryMapping>> invalidMappings;
     std::uint64_t hcr = 0;

@@ -2,9 +2,12 @@
 
 #include "Core/SystemRegisters/Table/AArch32Row.h"
 #include "Framework/ParameterMap.h"
+#include "Memory/PMSA/ProtectionUnitR.h"
+#include "Memory/PMSA/TightlyCoupledMemories.h"
 #include "Models/Pravo32/AddressFilter.h"
 
 #include <algorithm>
+#include <bit>
 
 using namespace registerTable;
 
@@ -43,7 +46,7 @@ using Registers = Pravo32Registers;
 using Row = Pravo32Registers::Row;
 using namespace pravo32;
 
-constexpr Rule *el0WriteEL3 = shared<&SharedAccessControls::readEL0WriteEL3>, *el1WriteEL3 = shared<&SharedAccessControls::readEL1WriteEL3>, *noAccess = shared<&SharedAccessControls::noAccess>,
+constexpr Rule *el0WriteEL3 = shared<&SharedAccessControls::readEL0WriteEL3>, *el0ReadEL1Write = shared<&SharedAccessControls::readEL0WriteEL1>, *el1WriteEL3 = shared<&SharedAccessControls::readEL1WriteEL3>, *noAccess = shared<&SharedAccessControls::noAccess>,
                *secureLock = shared<&SharedAccessControls::secureLock>, *tidcp = hyp<&HypTrapControls::tidcp>;
 
 std::uint32_t level2Control(const Registers::Context &context)
@@ -80,6 +83,45 @@ std::uint32_t auxiliaryControlOfDabro(const Registers::Context &context)
 std::uint32_t powerControl(const Registers::Context &context)
 {
     return context.model == DabroMP ? 0x200 : 0;
+}
+
+// What is switched off, and how the product was built
+std::uint32_t buildOptions1(const Registers::Context &context)
+{
+    const std::uint32_t base = context.core.getUint32("itcm_base") & 0xFFFFF000;
+    return base | (context.core.getBool("dovo-dp-present") ? 0 : 2);
+}
+
+std::uint32_t buildOptionsOfLambro(const Registers::Context &context)
+{
+    const auto lacks = [&](const char *size) { return context.core.getUint32(size) == 0; };
+    const std::uint32_t regions = context.parameters.getUint32("NUM_MPU_REGION");
+    return 0x810 | (regions > 8 ? 0x00100000 : regions < 8 ? 0x00200000 : 0) | (context.core.getBool("dovo-present") ? 0 : 0x00400000)
+        | lacks("icache-size") << 29 | lacks("dcache-size") << 28;
+}
+
+std::uint32_t buildOptionsOfLefto(const Registers::Context &context)
+{
+    const kq::ParameterMap &cluster = context.parameters;
+    constexpr std::uint32_t lockStep = 1, splitLock = 3;
+    const std::uint32_t mode = context.cores > 1 ? cluster.getUint32("LOCK_STEP") : 0, regions = cluster.getUint32("NUM_MPU_REGION");
+    const bool isSplit = mode == splitLock ? cluster.getBool("SLSPLIT") : mode == 0 && context.cores > 1;
+    const bool isLocked = mode == lockStep || (mode == splitLock && !isSplit);
+    return isSplit << 31 | isLocked << 30 | !cluster.getBool("INST_ENDIAN") << 23 | !context.core.getBool("dovo-present") << 22
+        | (regions > 12 ? 3u : regions == 12 ? 2u : 0u) << 20 | (cluster.getUint32("NUM_BREAKPOINTS") - 1) << 17 | (cluster.getUint32("NUM_WATCHPOINTS") - 1) << 14
+        | 1u << 4 | (mode == splitLock) << 2 | cluster.getBool("MICRO_SCU");
+}
+
+std::uint32_t coupledMemoryType(const Registers::Context &context)
+{
+    return context.core.getBool("tcm-present") ? 0x80010001 : 0;
+}
+
+std::uint32_t auxiliaryControlOfLidvo(const Registers::Context &context)
+{
+    const bool hasMemories = context.core.getBool("tcm-present"), hasCaches = context.core.getUint32("dcache-size") || context.core.getUint32("icache-size");
+    const std::uint32_t ofErrors = !context.parameters.getBool("ecc_on") ? 0 : (hasMemories || hasCaches ? 0x200 : 0) | (hasMemories ? 0x400 : 0);
+    return 0x948 | ofErrors | (context.cores > 1);
 }
 
 // Four bits for the lowest level that can read, counted down from 4, and four for writes. Another one stands for writes that an
@@ -143,15 +185,16 @@ private:
 
 }
 
-Pravo32Registers::Pravo32Registers(const Pravo32Traits &traits, const kq::ParameterMap &parameters, std::uint32_t cores, Pravo32Registers *first)
+Pravo32Registers::Pravo32Registers(const Pravo32Traits &traits, const kq::ParameterMap &parameters, const kq::ParameterMap &core, std::uint32_t cores, Pravo32Registers *first)
     : traits(traits)
     , first(first ? *first : *this)
     , hasLongLines(parameters.getBool("IMINLN"))
 {
-    const Context context{parameters, cores, traits.bit};
+    const Context context{parameters, core, cores, traits.bit};
     for (const Row &row : rows) {
-        const std::uint32_t reset = row.value.resetValue ? row.value.resetValue(context) : row.value.reset;
-        cells.push_back({&row, row.value.writableBits ? row.value.writableBits(context) : row.value.writable, reset, {reset, reset}});
+        const bool exists = row.models & traits.bit;
+        const std::uint32_t reset = exists && row.value.resetValue ? row.value.resetValue(context) : row.value.reset;
+        cells.push_back({&row, exists && row.value.writableBits ? row.value.writableBits(context) : row.value.writable, reset, {reset, reset}});
     }
     setPeripheralBase(parameters.getUint64("PERIPHBASE"));
 }
@@ -168,10 +211,13 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
     };
     state = &units.state;
     coprocessor = &units.registers;
+    memory = &units.memory;
     state->addUnit<ResetWithCore>(*this);
 
     if (!traits.hasVirtualization())
         removeVirtualization(units.registers);
+    if (traits.isRProfile())
+        removeTranslation(units.registers);
     for (const auto &[models, crn, opc1, firstCrm, lastCrm, opc2] : missing)
         for (unsigned crm = firstCrm; crm <= lastCrm && models & traits.bit; ++crm)
             for (unsigned number = 0; number < 8; ++number)
@@ -214,6 +260,20 @@ void Pravo32Registers::removeVirtualization(SysCoproc &registers)
         }
 }
 
+// Of coprocessor 15 and the architecture's registers, little is left without translation and a Secure state.
+void Pravo32Registers::removeTranslation(SysCoproc &registers)
+{
+    for (unsigned crn = 0; crn < 16; ++crn)
+        for (unsigned opc1 = 0; opc1 < 8; ++opc1)
+            for (unsigned crm = 0; crm < 16; ++crm) {
+                const auto kept = std::ranges::find_if(keptWithoutTranslation, [=](const auto &row) { return row.crn == crn && row.opc1 == opc1 && row.crm == crm; });
+                const unsigned numbers = kept == std::end(keptWithoutTranslation) ? 0 : kept->opc2;
+                for (unsigned opc2 = 0; opc2 < 8; ++opc2)
+                    if (!(numbers >> opc2 & 1))
+                        registers.removeRegister32({crn, opc1, crm, opc2});
+            }
+}
+
 void Pravo32Registers::defineEmptyEncodings(SysCoproc &registers)
 {
     for (const auto &[models, crn, opc1, crms, opc2s, secure, nonSecure] : emptyEncodings) {
@@ -230,6 +290,7 @@ void Pravo32Registers::defineEmptyEncodings(SysCoproc &registers)
 void Pravo32Registers::reset()
 {
     nonSecureAccess = 0;
+    writeSlavePortControl(0, 0);
     for (Cell &cell : cells)
         if (cell.row->value.keep == Row::Reset)
             cell.values[0] = cell.values[1] = cell.reset;
@@ -309,6 +370,55 @@ void Pravo32Registers::writeFilterEnd(std::uint32_t value, std::uint32_t bank)
     filter->setWindow(bank, {filter->getWindow(bank).start, value & 0xFFFFF000});
 }
 
+// --- Of the R profile
+
+std::uint32_t Pravo32Registers::readMainId(std::uint32_t) const
+{
+    return static_cast<std::uint32_t>(state->readMidr());
+}
+
+template <auto get>
+std::uint32_t Pravo32Registers::readProtection(std::uint32_t) const
+{
+    return (memory->getProtectionUnit()->*get)();
+}
+
+template <auto set>
+void Pravo32Registers::writeProtection(std::uint32_t value, std::uint32_t)
+{
+    (memory->getProtectionUnit()->*set)(value);
+}
+
+// Its base, a code for its size, and whether it answers
+template <std::size_t coupledMemory>
+std::uint32_t Pravo32Registers::readWindow(std::uint32_t) const
+{
+    const TightlyCoupledMemories &memories = *memory->getCoupledMemories();
+    const TightlyCoupledMemories::Window &window = memories.getWindow(coupledMemory);
+    const std::uint32_t size = memories.getSize(coupledMemory);
+    return window.base | (size ? std::countr_zero(size) - 9 : 0) << 2 | window.isEnabled;
+}
+
+template <std::size_t coupledMemory>
+void Pravo32Registers::writeWindow(std::uint32_t value, std::uint32_t)
+{
+    memory->getCoupledMemories()->setWindow(coupledMemory, {value & 0xFFFFF000, (value & 1) != 0});
+}
+
+// How branches are predicted, in bits 5 to 3: not all that can be written exists.
+void Pravo32Registers::writeAuxiliaryControl(std::uint32_t value, std::uint32_t)
+{
+    constexpr std::uint32_t prediction = 0x38, lowest = 0x08, lower = 0x18;
+    auxiliaryControl = traits.bit == Lambro ? value & ~prediction : (value & lower) == lower ? value & ~lowest : value;
+}
+
+void Pravo32Registers::writeSlavePortControl(std::uint32_t value, std::uint32_t)
+{
+    slavePortControl = value & 3;
+    if (onAdmission)
+        onAdmission();
+}
+
 void Pravo32Registers::serialize(const char *, cp::SerializationInterface *serializer)
 {
     serializer->start_object("product_registers");
@@ -323,5 +433,9 @@ void Pravo32Registers::serialize(const char *, cp::SerializationInterface *seria
     serializer->field("non_secure_access", &nonSecureAccess);
     serializer->field("peripheral_base", &peripheralBase);
     serializer->field("has_long_lines", &hasLongLines);
+    if (traits.isRProfile()) {
+        serializer->field("auxiliary_control", &auxiliaryControl);
+        serializer->field("slave_port_control", &slavePortControl);
+    }
     serializer->end_object("product_registers");
 }

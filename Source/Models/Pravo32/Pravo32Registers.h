@@ -3,12 +3,14 @@
 #include "Framework/SerializationInterface.h"
 #include "Models/Pravo32/Pravo32Traits.h"
 
+#include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <vector>
 
 class AddressFilter;
 class CoreStateRuvel;
+class MemoryInterface;
 class SysCoproc;
 struct RegisterUnits;
 
@@ -16,8 +18,8 @@ struct RegisterUnits;
 // belong to the level 2 memory system, and all cores use those of the first.
 class Pravo32Registers final : public cp::Serializable {
 public:
-    // The parameters are those of the cluster; without another core this is the first.
-    Pravo32Registers(const Pravo32Traits &traits, const kq::ParameterMap &parameters, std::uint32_t cores, Pravo32Registers *first);
+    // The parameters are those of the cluster and of the core; without another core this is the first.
+    Pravo32Registers(const Pravo32Traits &traits, const kq::ParameterMap &parameters, const kq::ParameterMap &core, std::uint32_t cores, Pravo32Registers *first);
 
     // After the architecture's, some of which they replace. The parameters are those of the core.
     void defineRegisters(const RegisterUnits &units, const kq::ParameterMap &core);
@@ -38,7 +40,7 @@ public:
 
     struct Row;
     struct Context {
-        const kq::ParameterMap &parameters;
+        const kq::ParameterMap &parameters, &core;
         std::uint32_t cores;
         Pravo32Models model;
     };
@@ -53,6 +55,20 @@ public:
     std::uint32_t readFilterEnd(std::uint32_t bank) const;
     void writeFilterEnd(std::uint32_t value, std::uint32_t bank);
 
+    // --- Of the R profile
+    std::uint32_t readMainId(std::uint32_t) const;
+    template <auto get> std::uint32_t readProtection(std::uint32_t) const;
+    template <auto set> void writeProtection(std::uint32_t value, std::uint32_t);
+    template <std::size_t coupledMemory> std::uint32_t readWindow(std::uint32_t) const;
+    template <std::size_t coupledMemory> void writeWindow(std::uint32_t value, std::uint32_t);
+    std::uint32_t readAuxiliaryControl(std::uint32_t) const { return auxiliaryControl; }
+    void writeAuxiliaryControl(std::uint32_t value, std::uint32_t);
+    std::uint32_t readSlavePortControl(std::uint32_t) const { return slavePortControl; }
+    void writeSlavePortControl(std::uint32_t value, std::uint32_t);
+    // Whether masters of the platform reach the coupled memories now
+    bool admits(bool isPrivileged) const { return !(slavePortControl & 1) && (isPrivileged || !(slavePortControl & 2)); }
+    std::function<void()> onAdmission; // that may have changed
+
     // Whether Non-secure software may use the register now
     bool isOpen(const Row &row) const;
     std::uint32_t read(const Row &row, std::uint32_t bank);
@@ -66,14 +82,17 @@ private:
     Cell &cellOf(const Row &row);
     void defineEmptyEncodings(SysCoproc &registers);
     static void removeVirtualization(SysCoproc &registers);
+    static void removeTranslation(SysCoproc &registers);
 
     const Pravo32Traits &traits;
     Pravo32Registers &first;
     CoreStateRuvel *state = nullptr;
     SysCoproc *coprocessor = nullptr;
+    MemoryInterface *memory = nullptr;
     AddressFilter *filter = nullptr;
     std::vector<Cell> cells;
     std::uint32_t nonSecureAccess = 0; // what NSACR opens besides coprocessors
     std::uint32_t peripheralBase = 0;
     bool hasLongLines;
+    std::uint32_t auxiliaryControl = 0x20, slavePortControl = 0; // of the R profile
 };

@@ -7,6 +7,7 @@
 #include "Framework/ParameterMap.h"
 
 #include <algorithm>
+#include <bit>
 #include <iterator>
 
 static constexpr std::uint32_t only32K[] = {0x8000}, from32K[] = {0x8000, 0x10000}, from8K[] = {0x8000, 0x2000, 0x4000, 0x10000},
@@ -44,6 +45,14 @@ static constexpr std::uint32_t midrOfBluvo = 0x412FC081;
 static constexpr Identification identificationOfBluvo{0x1131, 0x11, 0, 0x01100003, 0x20000000, 0x01202000, 0x211, 0x00101111, 0x13112111, 0x21232031, 0x11112131, 0x00011142};
 static constexpr Pravo32Traits::FloatingPoint floatingPointOfBluvo{0x410330C2, 0xFBF7009F, {0x11110222, 0x00011111}, {0x11110222, 0x00011111}, 0, 0};
 
+// The R profile: a protection unit in place of an MMU
+static constexpr std::uint32_t midrOfLambro = 0x5B1F9E22, midrOfLefto = 0x5B1F9E32, level1OfLambro[] = {0x10000, 0x1000, 0x2000, 0x4000, 0x8000};
+static constexpr Identification identificationOfLambro{0x131, 1, 0, 0x00210030, 0, 0x01200000, 0x10, 0x01101111, 0x13112111, 0x21232131, 0x01112131, 0x00010142},
+                                identificationOfLefto{0x131, 1, 0x00010400, 0x00210030, 0, 0x01200000, 0x211, 0x02101111, 0x13112111, 0x21232141, 0x01112131, 0x00010142},
+                                identificationOfLidvo{0x131, 1, 0x00010404, 0x00110130, 0, 0x01200000, 0x2111, 0x02101111, 0x13112111, 0x21232141, 0x01112131, 0x00010142};
+static constexpr Pravo32Traits::FloatingPoint floatingPointOfLambro(std::uint32_t id) { return {id, 0xF3F7009F, {}, {0x10110221, 0x11}, 0, 0xC000}; }
+static constexpr Pravo32Traits::FloatingPoint floatingPointOfLidvo(std::uint32_t id) { return {id, 0xF7F7009F, {}, {0x10110221, 0x01000011}, 0xC0000000, 0xC000}; }
+
 static constexpr Pravo32Traits products[] = {
     {.name = "QOR_Pravo-Dimor", .bit = pravo32::Dimor, .identification = identifyDimor(0x10201105, 0x20000000, 0x10011142), .revision = 0x10000,
      .cacheType = 0x8444C003, .events = 0x3FFF0F3F, .floatingPoint = floatingPointOfDimor(0x410340F0, 0xFFF7009F), .nonSecureAccess = 0x60000,
@@ -72,6 +81,18 @@ static constexpr Pravo32Traits products[] = {
     {.name = "QOR_Pravo-Bluvo", .bit = pravo32::Bluvo, .identification = identificationOfBluvo, .revision = midrOfBluvo, .cacheType = 0x82048004,
      .events = ~0u, .floatingPoint = floatingPointOfBluvo, .nonSecureAccess = 0x70000, .instructionCacheSizes = level1OfBluvo,
      .dataCacheSizes = level1OfBluvo, .level2Sizes = level2OfBluvo},
+    {.name = "QOR_Pravo-Lambro", .bit = pravo32::Lambro, .identification = identificationOfLambro, .revision = midrOfLambro, .cacheType = 0x8003C003,
+     .events = ~0u, .floatingPoint = floatingPointOfLambro(0x5B02A726), .nonSecureAccess = 0x20000, .instructionCacheSizes = level1OfLambro,
+     .dataCacheSizes = level1OfLambro, .level2Sizes = {}, .control = {0x00E50878, 0x430A7407}},
+    {.name = "QOR_Pravo-Lefto", .bit = pravo32::Lefto, .identification = identificationOfLefto, .revision = midrOfLefto, .cacheType = 0x8003C003,
+     .events = ~0u, .floatingPoint = floatingPointOfLambro(0x5B02A733), .nonSecureAccess = 0x20000, .instructionCacheSizes = level1OfLambro,
+     .dataCacheSizes = level1OfLambro, .level2Sizes = {}, .control = {0x00E50878, 0x430A7407}},
+    {.name = "QOR_Pravo-Lidvo", .bit = pravo32::Lidvo, .identification = identificationOfLidvo, .revision = 0, .cacheType = 0x8333C003,
+     .events = ~0u, .floatingPoint = floatingPointOfLidvo(0x5B02A740), .nonSecureAccess = 0x60000, .instructionCacheSizes = from4K,
+     .dataCacheSizes = from4K, .level2Sizes = {}, .sharedInterrupts = 480, .interruptController = "pravo-lidvo", .control = {0x00C50078, 0x422A3C07}},
+    {.name = "QOR_Pravo-Lonka", .bit = pravo32::Lonka, .identification = identificationOfLidvo, .revision = 0, .cacheType = 0x8333C003,
+     .events = ~0u, .floatingPoint = floatingPointOfLidvo(0x41023180), .nonSecureAccess = 0x60000, .instructionCacheSizes = from4K,
+     .dataCacheSizes = from4K, .level2Sizes = {}, .sharedInterrupts = 480, .interruptController = "pravo-lonka", .control = {0x00C50078, 0x422A3C07}},
 };
 
 const Pravo32Traits *findPravo32Traits(std::string_view name)
@@ -106,6 +127,16 @@ void Pravo32Traits::configure(const kq::ParameterMap &core, CoreFeatures &featur
         caches.dataCaches[0].writeThrough = caches.dataCaches[1].writeThrough = true;
     }
 
+    if (isRProfile()) {
+        // There is one security state, which is that of the highest level.
+        features.hasSecurityExtension = false;
+        for (CacheDescriptor *const cache : {&caches.dataCaches[0], &caches.instructionCaches[0]}) {
+            const std::uint64_t policies = bit & (pravo32::Lambro | pravo32::Lefto) ? 0xF : cache == &caches.dataCaches[0] ? 7 : 2;
+            cache->ccsidrOverride = policies << 28 | std::uint64_t{cache->sets - 1} << 13 | 0x19;
+        }
+        configureCoupledMemories(core, caches);
+    }
+
     // Who lacks vectors finds the bits that forbid them set.
     constexpr std::uint64_t coprocessors = 0xF00000, ofNonSecure = 0xC00;
     const bool hasFloatingPoint = core.getBool("dovo-present"), hasVectors = hasFloatingPoint && core.getBool("ase-present");
@@ -117,22 +148,65 @@ void Pravo32Traits::configure(const kq::ParameterMap &core, CoreFeatures &featur
     registers.nsacr = controls(nonSecureAccess, ofNonSecure, floatingPoint.vectorAccess);
     constexpr std::uint64_t branchPrediction = 1 << 11;
     const bool alwaysPredicts = bit & (pravo32::Delso | pravo32::Dovra | pravo32::Bofra);
-    registers.sctlr.value = 0x00C50078 | (alwaysPredicts ? branchPrediction : 0);
+    registers.sctlr.value = control.value | (alwaysPredicts ? branchPrediction : 0);
     registers.sctlr.writable &= alwaysPredicts ? ~branchPrediction : ~std::uint64_t{0};
+    if (control.writable) {
+        registers.sctlr.writable = registers.sctlrBanked = control.writable;
+        registers.sctlrShared = 0;
+    }
     if (!hasFloatingPoint)
         return;
     features.floatingPointVersion = 5;
     features.fpsid = floatingPoint.id | (bit == pravo32::Bofra ? features.midr & 15 : 0);
     features.fpscrMask = hasVectors ? floatingPoint.statusMask : floatingPoint.statusMask & 0xF7FFFFFF;
     const auto &[mvfr0, mvfr1] = hasVectors ? floatingPoint.features : floatingPoint.withoutVectors;
-    features.mvfr0 = mvfr0;
+    constexpr std::uint32_t doublePrecision = 0x200;
+    features.mvfr0 = isRProfile() && !core.getBool("dovo-dp-present") ? mvfr0 & ~doublePrecision : mvfr0;
     features.mvfr1 = mvfr1;
     features.mvfr2 = 0;
 }
 
-// Only those that can be hypervisors have long descriptors.
-void Pravo32Traits::configureMemory(CoreMemoryConfiguration &memory) const
+// Sizes are in KB, rounded up to one that there is.
+void Pravo32Traits::configureCoupledMemories(const kq::ParameterMap &core, CoreCacheConfiguration &caches) const
 {
+    const auto bytes = [&](const char *name) {
+        const std::uint32_t size = core.getUint32(name);
+        return size ? std::bit_ceil(std::max(size, 4u)) << 10 : 0;
+    };
+    CoreCacheConfiguration::CoupledMemory instructions{bytes("itcm_size"), core.getUint32("itcm_base"), core.getBool("INITRAMI")},
+        data{bytes("dtcm_size"), core.getUint32("dtcm_base"), core.getBool("INITRAMD")};
+    if (bit == pravo32::Lefto) { // it has codes for sizes, and one of the two begins at 0
+        const auto decode = [&](const char *name) { return core.getUint32(name) ? 512u << core.getUint32(name) : 0; };
+        instructions.size = decode("CFGATCMSZ");
+        data.size = decode("CFGBTCMSZ");
+        (core.getBool("LOCZRAMA") ? instructions : data).base = 0;
+    } else if (bit == pravo32::Lambro && core.getBool("LOCZRAMA")) {
+        instructions.base = 0;
+    } else if (bit & pravo32::lidvos) {
+        constexpr std::uint32_t highVectors = 0xFFFF0000;
+        instructions.base = instructions.isEnabledAtReset && core.getBool("VINITHI") ? highVectors : 0;
+        if (!core.getBool("tcm-present"))
+            instructions = data = {};
+    }
+    caches.memories = {instructions, data};
+}
+
+// Only those that can be hypervisors have long descriptors.
+void Pravo32Traits::configureMemory(const kq::ParameterMap &cluster, CoreMemoryConfiguration &memory) const
+{
+    if (isRProfile()) {
+        struct Counts {
+            std::uint32_t most, less;
+        };
+        const std::uint32_t asked = cluster.getUint32("NUM_MPU_REGION");
+        const auto choose = [=](Counts counts) { return asked > counts.less ? counts.most : asked == counts.less ? counts.less : 0; };
+        memory.hasProtectionUnit = true;
+        memory.protectedRegions = bit == pravo32::Lambro  ? choose({12, 8})
+                                  : bit == pravo32::Lefto ? choose({16, 12})
+                                  : bit == pravo32::Lidvo ? (asked > 12 ? 16 : 12)
+                                                          : std::clamp(asked, 12u, 24u);
+        memory.smallestProtectedRegion = bit & pravo32::lidvos ? 256 : 32;
+    }
     constexpr std::uint64_t ofShortDescriptors = 0x37;
     if (!hasVirtualization())
         for (RegisterReset *reg : {&memory.tcrEl1, &memory.tcrEl3})

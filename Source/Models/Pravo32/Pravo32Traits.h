@@ -20,11 +20,12 @@ namespace pravo32 {
 
 enum : Pravo32Models {
     Dimor = 1u << 0, Delso = 1u << 1, Dovra = 1u << 2, Bofra = 1u << 3, DabroMP = 1u << 4, DabroUP = 1u << 5, BexilMP = 1u << 6, BexilUP = 1u << 7,
-    Bluvo = 1u << 8
+    Bluvo = 1u << 8, Lambro = 1u << 9, Lefto = 1u << 10, Lidvo = 1u << 11, Lonka = 1u << 12
 };
 
 constexpr Pravo32Models dimors = Dimor | Delso | Dovra | Bofra, dabros = DabroMP | DabroUP, bexils = BexilMP | BexilUP,
-                        withSnoopControl = DabroMP | BexilMP;
+                        lidvos = Lidvo | Lonka, // of the R profile, as the two before them
+                        rProfile = Lambro | Lefto | lidvos, withSnoopControl = DabroMP | BexilMP;
 
 }
 
@@ -50,11 +51,16 @@ struct Pravo32Traits {
     std::span<const std::uint32_t> instructionCacheSizes, dataCacheSizes, level2Sizes;
     std::uint32_t sharedInterrupts = 224;        // ports for them
     const char *interruptController = nullptr;   // its style
+    struct {
+        std::uint32_t value, writable;
+    } control = {0x00C50078, 0}; // SCTLR; without writable bits it has those of the architecture
 
     bool hasVirtualization() const { return bit & pravo32::dimors; }
+    bool isRProfile() const { return bit & pravo32::rProfile; }
 
-    void configureMemory(CoreMemoryConfiguration &memory) const;
+    void configureMemory(const kq::ParameterMap &cluster, CoreMemoryConfiguration &memory) const;
     void configure(const kq::ParameterMap &core, CoreFeatures &features, CoreCacheConfiguration &caches) const;
+    void configureCoupledMemories(const kq::ParameterMap &core, CoreCacheConfiguration &caches) const;
     void identify(IdentificationValues &values) const;
 };
 

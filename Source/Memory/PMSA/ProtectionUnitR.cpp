@@ -1,0 +1,120 @@
+#include "Memory/PMSA/ProtectionUnitR.h"
+
+#include "Framework/Bits.h"
+#include "Framework/SerializationInterface.h"
+#include "Memory/VMSA/TLBEntry.h"
+#include "Memory/VMSA/TranslationRegisters.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace {
+
+using namespace Permission;
+constexpr unsigned enable = 0, highVectors = 13, defaultMapForPrivileged = 17; // bits of SCTLR
+
+constexpr std::uint8_t privilegedAccess = forLevel(Read | Write, true), allReads = forLevel(Read, true) | Read;
+// By the AP field of a region
+constexpr std::uint8_t accessPermissions[] = {0, privilegedAccess, privilegedAccess | Read, privilegedAccess | Read | Write, 0, forLevel(Read, true), allReads, 0};
+
+}
+
+ProtectionUnitR::ProtectionUnitR(std::uint32_t regionCount, std::uint32_t smallestRegion, const vmsa::TranslationRegisters &registers)
+    : registers(registers)
+    , regionCount(regionCount)
+    , smallestRegion(smallestRegion)
+    , regions(std::bit_ceil(std::max(regionCount, 4u)))
+{
+}
+
+void ProtectionUnitR::reset()
+{
+    std::ranges::fill(regions, PowerOfTwoRegion{});
+    number = 0;
+}
+
+void ProtectionUnitR::serialize(cp::SerializationInterface &serializer)
+{
+    serializer.field("rgnr", &number);
+    serializer.start_array("mpu_regions", nullptr);
+    for (PowerOfTwoRegion &region : regions) {
+        serializer.start_object(nullptr);
+        serializer.field("base", &region.base);
+        serializer.field("attributes", &region.attributes);
+        serializer.end_object(nullptr);
+    }
+    serializer.end_array("mpu_regions");
+}
+
+void ProtectionUnitR::change(std::uint32_t PowerOfTwoRegion::*field, std::uint32_t mask, std::uint32_t value)
+{
+    if (regionCount == 0)
+        return;
+    std::uint32_t &stored = regions[number].*field;
+    stored = (stored & ~mask) | value;
+    onChange();
+}
+
+// Empty for a region that doesn't lie at a multiple of its size, too.
+PowerOfTwoRegion::Extent ProtectionUnitR::extentOf(PowerOfTwoRegion region) const
+{
+    constexpr std::uint32_t sizeField = 31 << 1, of256Bytes = 7 << 1;
+    if (smallestRegion == 256 && (region.attributes & sizeField) < of256Bytes)
+        region.attributes = (region.attributes & ~sizeField) | of256Bytes;
+    const PowerOfTwoRegion::Extent extent = region.getExtent(smallestRegion);
+    return extent.begin == region.base ? extent : PowerOfTwoRegion::Extent{};
+}
+
+ProtectionUnitR::Area ProtectionUnitR::areaAt(std::uint64_t address, bool isData) const
+{
+    constexpr unsigned partOfDefaultMap = 28;
+    const std::uint64_t sctlr = registers.getSctlr();
+    Area area = defaultAreaAt(static_cast<std::uint32_t>(address), isData);
+    area.sizeLog2 = partOfDefaultMap;
+    if (!hasBit(sctlr, enable))
+        return area;
+    if (!hasBit(sctlr, defaultMapForPrivileged)) {
+        area.permissions = 0;
+        area.fault = ABT_BACKGROUND;
+    }
+    area.permissions &= forLevel(Read | Write | Execute, true);
+
+    vmsa::UniformBlock block(address, partOfDefaultMap);
+    for (std::uint32_t index = 0; index < regionCount; ++index) { // of regions that overlap, the last one counts
+        const PowerOfTwoRegion &region = regions[index];
+        const PowerOfTwoRegion::Extent extent = extentOf(region);
+        if (extent.end == 0)
+            continue;
+        for (unsigned part = 0; part <= 8; part += extent.missingParts ? 1 : 8)
+            block.endAt(extent.begin + part * extent.partSize());
+        if (!extent.contains(address))
+            continue;
+        const std::uint8_t data = accessPermissions[region.getAccess()];
+        const auto execution = static_cast<std::uint8_t>(region.isNeverExecuted() ? 0 : (data & allReads) << 2);
+        area = {decodeShortDescriptorType(region.getType(), region.isShareable(), false, 0, nullptr), static_cast<std::uint8_t>(data | execution)};
+    }
+    area.sizeLog2 = block.getSizeLog2();
+    return area;
+}
+
+// What it says of caches counts while SCTLR has them on.
+ProtectionUnitR::Area ProtectionUnitR::defaultAreaAt(std::uint32_t address, bool isData) const
+{
+    using enum MemoryAttributes::Type;
+    using Attributes = MemoryAttributes;
+    constexpr std::uint8_t dataOnly = privilegedAccess | Read | Write;
+    const auto normal = [&](std::uint32_t caching) {
+        return Area{Attributes::normal(isData ? caching : std::uint32_t{Attributes::WriteThroughReadAllocate}, Attributes::NonShareable), All};
+    };
+    if (address < 0x40000000)
+        return normal(Attributes::WriteBackBothAllocate);
+    if (address < 0x60000000)
+        return normal(Attributes::WriteThroughReadAllocate);
+    if (address < 0x80000000)
+        return normal(Attributes::NonCacheable);
+    if (address < 0xC0000000)
+        return {Attributes::device(DeviceNGnRE), dataOnly};
+    if (address < 0xF0000000 || !hasBit(registers.getSctlr(), highVectors))
+        return {Attributes::device(DeviceNGnRnE), dataOnly};
+    return {isData ? Attributes::device(DeviceNGnRnE) : Attributes::normal(Attributes::NonCacheable, Attributes::NonShareable), All};
+}

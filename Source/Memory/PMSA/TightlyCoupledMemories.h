@@ -1,0 +1,59 @@
+#pragma once
+
+#include "Bus/BusSlaveControl.h"
+#include "Bus/QXBusMapperControl.h"
+#include "Features/CoreCacheConfiguration.h"
+#include "Framework/Component.h"
+
+#include <cstdint>
+#include <deque>
+#include <string>
+
+namespace cp {
+class SerializationInterface;
+}
+
+// The tightly coupled memories of a core. Each answers within a window of the core's addresses, in front of caches and bus.
+class TightlyCoupledMemories {
+public:
+    // They are children of the owner. The records say what they are like after each reset.
+    TightlyCoupledMemories(kq::Component &owner, const std::string &core, const CoreCacheConfiguration &configuration);
+
+    // On the core's way to data and to instructions
+    kq::Port &coreSide(bool isData) { return ways[isData].mapper->findPort("qxbus_s"); }
+    kq::Port &busSide(bool isData) { return ways[isData].mapper->findPort("qxbus_m", 0); }
+
+    std::size_t count() const { return memories.size(); }
+    std::uint32_t getSize(std::size_t memory) const { return configuration.memories[memory].size; }
+    // Where others reach a memory: addresses count from its start.
+    kq::Port &memoryPort(std::size_t memory) { return memories[memory].slave->findPort("qxbus_s"); }
+    qx::BusSlaveControl &contents(std::size_t memory) { return memories[memory].control; }
+
+    struct Window {
+        std::uint32_t base = 0;
+        bool isEnabled = false;
+        bool operator==(const Window &) const = default;
+    };
+    const Window &getWindow(std::size_t memory) const { return memories[memory].window; }
+    void setWindow(std::size_t memory, Window window);
+
+    void reset();
+    void serialize(cp::SerializationInterface &serializer);
+
+private:
+    struct Memory {
+        kq::Component *slave = nullptr; // null: the size is 0
+        qx::BusSlaveControl control;
+        Window window;
+    };
+    struct Way {
+        kq::Component *mapper = nullptr;
+        qx::QXBusMapperControl control;
+    };
+    std::uint32_t route(qx::RemapRequest &request);
+    void windowsChanged();
+
+    const CoreCacheConfiguration &configuration;
+    std::deque<Memory> memories;
+    Way ways[2]; // of instructions and of data
+};

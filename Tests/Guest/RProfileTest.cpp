@@ -1,0 +1,160 @@
+#include "Guest/AArch32Kernel.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using Kernel = AArch32Kernel;
+
+constexpr Cp15Encoding mpuir{0, 0, 0, 4}, base{6, 0, 1, 0}, size{6, 0, 1, 2}, access{6, 0, 1, 4}, number{6, 0, 2, 0}, dataMemory{9, 0, 1, 0}, instructionMemory{9, 0, 1, 1};
+constexpr std::uint32_t start = 0x100, undefined = 0xDEAD;
+
+// Vectors are at 0, as is the reset.
+struct RKernel : Kernel {
+    RKernel()
+    {
+        branch(start);
+        at(UndefinedVector);
+        branch(0x80);
+        at(0x80);
+        mov(4, undefined);
+        exit(4);
+        at(start);
+    }
+    void region(std::uint32_t index, std::uint32_t address, std::uint32_t sizeAndEnable, std::uint32_t accessControl)
+    {
+        set(number, index);
+        set(base, address);
+        set(access, accessControl);
+        set(size, sizeAndEnable);
+    }
+};
+
+std::string valueOf(const char *model, Cp15Encoding reg, const host::Settings &settings = {})
+{
+    RKernel kernel;
+    kernel.mrc(4, reg);
+    kernel.exit(4);
+    return kernel.outcomeOn(model, settings);
+}
+
+}
+
+TEST(RProfile, IdentifiesItself)
+{
+    const struct {
+        const char *model, *name;
+        Cp15Encoding reg;
+        std::uint32_t value;
+        host::Settings settings = {};
+    } cases[] = {
+        {"QOR_Pravo-Lambro", "MIDR", {0, 0, 0, 0}, 0x5B1F9E22},
+        {"QOR_Pravo-Lambro", "MIDR in place of TLBTR", {0, 0, 0, 3}, 0x5B1F9E22},
+        {"QOR_Pravo-Lambro", "MIDR in place of REVIDR", {0, 0, 0, 6}, 0x5B1F9E22},
+        {"QOR_Pravo-Lambro", "MPUIR", mpuir, 0x800},
+        {"QOR_Pravo-Lambro", "MPUIR for a count between two", mpuir, 0xC00, {{"NUM_MPU_REGION", "9"}}},
+        {"QOR_Pravo-Lambro", "MPUIR without regions", mpuir, 0, {{"NUM_MPU_REGION", "7"}}},
+        {"QOR_Pravo-Lambro", "CTR", {0, 0, 0, 1}, 0x8003C003},
+        {"QOR_Pravo-Lambro", "an empty encoding", {0, 0, 5, 3}, 0},
+        {"QOR_Pravo-Lambro", "CCSIDR", {0, 1, 0, 0}, 0xF03FE019},
+        {"QOR_Pravo-Lambro", "CCSIDR of a small cache", {0, 1, 0, 0}, 0xF003E019, {{"dcache-size", "4096"}}},
+        {"QOR_Pravo-Lambro", "SCTLR", {1, 0, 0, 0}, 0x00E50878},
+        {"QOR_Pravo-Lambro", "ACTLR", {1, 0, 0, 1}, 0x20},
+        {"QOR_Pravo-Lambro", "DTCM", dataMemory, 0x800010},
+        {"QOR_Pravo-Lambro", "DTCM of 16 KB, enabled", dataMemory, 0x20000015, {{"dtcm0_size", "16"}, {"INITRAMD", "1"}, {"dtcm0_base", "0x20000000"}}},
+        {"QOR_Pravo-Lambro", "no TTBR0", {2, 0, 0, 0}, undefined},
+        {"QOR_Pravo-Lambro", "no VBAR", {12, 0, 0, 0}, undefined},
+        {"QOR_Pravo-Lambro", "no SCR", {1, 0, 1, 0}, undefined},
+        {"QOR_Pravo-Lefto", "MIDR", {0, 0, 0, 0}, 0x5B1F9E32},
+        {"QOR_Pravo-Lefto", "MPUIR", mpuir, 0xC00},
+        {"QOR_Pravo-Lefto", "ATCM of 8 MB", instructionMemory, 0x40000000 + (14 << 2)},
+        {"QOR_Pravo-Leftox1", "MPIDR", {0, 0, 0, 5}, 0x80000300, {{"GROUP_ID", "3"}}},
+        {"QOR_Pravo-Lefto", "build options", {15, 0, 2, 1}, 0x80000000 + (2 << 20) + (2 << 17) + (1 << 14) + 0x11},
+    };
+    for (const auto &[model, name, reg, value, settings] : cases)
+        EXPECT_EQ(valueOf(model, reg, settings), std::to_string(static_cast<std::int32_t>(value))) << model << ": " << name;
+}
+
+// A guarded region lacks one of its eighths, through which the region below shows.
+TEST(RProfile, ProtectsMemoryToThePart)
+{
+    constexpr std::uint32_t everything = 31 << 1 | 1, of256Bytes = 7 << 1 | 1, allNormal = 0x30C, none = 0x00C, guarded = 0x4000;
+    constexpr std::uint32_t permission = 0xD, background = 0, write = 1 << 11, untouched = 0x777;
+    const struct {
+        const char *name;
+        std::uint32_t address;
+        bool isWrite;
+        std::uint32_t status; // DFSR
+        std::uint32_t enabledRegions = 2;
+        std::uint32_t moreControl = 0;
+    } cases[] = {
+        {"before the region", guarded - 4, false, untouched},
+        {"its first word", guarded, false, permission},
+        {"a write", guarded + 4, true, permission | write},
+        {"before the missing part", guarded + 0x3C, false, permission},
+        {"the missing part", guarded + 0x40, false, untouched},
+        {"its last word", guarded + 0x5C, true, untouched},
+        {"behind it", guarded + 0x60, false, permission},
+        {"behind the region", guarded + 0x100, true, untouched},
+        {"no region", 0x4000, false, background, 0},
+        {"no region, but the default map", 0x4000, true, untouched, 0, 1 << 17},
+    };
+    for (const auto &[name, address, isWrite, status, regions, moreControl] : cases) {
+        RKernel kernel;
+        kernel.at(Kernel::DataVector);
+        kernel.branch(0xA0);
+        kernel.at(0xA0);
+        kernel.mrc(4, Kernel::dfsr);
+        kernel.mrc(5, Kernel::dfar);
+        kernel.mov(6, address);
+        kernel.word(0xE1550006); // cmp r5, r6
+        kernel.word(0x13A04001); // movne r4, #1
+        kernel.exit(4);
+
+        kernel.at(start);
+        kernel.region(0, 0, everything, allNormal);
+        kernel.region(1, guarded, of256Bytes | 1 << 2 << 8, none);
+        if (regions == 0) { // but for the program
+            kernel.region(0, 0, 11 << 1 | 1, allNormal);
+            kernel.region(1, 0, 0, 0);
+        }
+        kernel.mrc(0, Kernel::sctlr);
+        kernel.mov(1, 1 | moreControl);
+        kernel.word(0xE1800001); // orr r0, r0, r1
+        kernel.mcr(Kernel::sctlr, 0);
+        kernel.isb();
+        kernel.mov(4, untouched);
+        kernel.mov(6, address);
+        if (isWrite)
+            kernel.store(4, 6);
+        else
+            kernel.load(7, 6);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Lambro"), std::to_string(status)) << name;
+    }
+}
+
+// Code runs in a memory that software puts in front of the bus, and behind which the RAM keeps what it has.
+TEST(RProfile, RunsCodeInACoupledMemory)
+{
+    constexpr std::uint32_t window = 0x00100000, isEnabled = 1;
+    RKernel kernel;
+    kernel.mov(1, window);
+    kernel.mov(2, 7);
+    kernel.store(2, 1); // to RAM
+    kernel.set(instructionMemory, window | isEnabled);
+    kernel.isb();
+    for (const std::uint32_t word : {0xE3A04005, 0xE12FFF1E}) { // mov r4, #5; bx lr
+        kernel.mov(2, word);
+        kernel.store(2, 1);
+        kernel.add(1, 4);
+    }
+    kernel.mov(1, window);
+    kernel.word(0xE12FFF31); // blx r1
+    kernel.set(instructionMemory, window);
+    kernel.isb();
+    kernel.load(3, 1);
+    kernel.word(0xE0844203); // add r4, r4, r3, lsl #4
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Lambro"), std::to_string(5 + (7 << 4)));
+}
