@@ -66,11 +66,12 @@ constexpr struct {
     {"cp15sdisable", &CoreResetInputs::cp15sdisable},
     {"cp15sdisable2", &CoreResetInputs::cp15sdisable2},
     {"cryptodisable", &CoreResetInputs::cryptodisable},
+    {"cfgnmfi", &CoreResetInputs::cfgnmfi}, // only before version 8
 };
 
 // What a product that is no cluster has of the ports of each core.
 constexpr std::string_view portsOfSingleCore[]
-    = {"irq", "fiq", "reset", "cpuporeset", "vinithi", "teinit", "cfgend", "cp15sdisable", "pmuirq", "standbywfi"};
+    = {"irq", "fiq", "reset", "cpuporeset", "vinithi", "teinit", "cfgend", "cp15sdisable", "cfgnmfi", "pmuirq", "standbywfi", "standbywfe"};
 
 // Outputs of each core's timers, in their order.
 constexpr const char *timerPorts[TimerComponent::TimerCount]
@@ -167,7 +168,8 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
     for (std::size_t input = 0; input < std::size(coreInputs); ++input)
         publishAll(coreInputs[input].port, inputs[input]);
     for (std::size_t input = 0; input < std::size(resetInputs); ++input)
-        publishAll(resetInputs[input].port, configuration[input]);
+        if (pravo32 || resetInputs[input].input != &CoreResetInputs::cfgnmfi)
+            publishAll(resetInputs[input].port, configuration[input]);
     for (std::uint32_t timer = 0; timer < TimerComponent::TimerCount; ++timer)
         publishAll(timerPorts[timer], timerInterrupts[timer]);
     publishPeerPort("cntvalueb", counter.port);
@@ -237,7 +239,7 @@ void QorRuvelCluster::publishPravo32Ports()
     std::vector<Pravo32Ports::Core> cores;
     for (const auto &model : subclusters.front()->getCoreModels())
         for (std::uint32_t core = 0; core < model->getGroup().count; ++core)
-            cores.push_back({*model->getPravo32Registers(core), stateOf(model->getGroup().first + core)});
+            cores.push_back({*model->getPravo32Registers(core), stateOf(model->getGroup().first + core), getCoreMemoryConfig(model->getGroup().first + core)});
     pravo32Ports = std::make_unique<Pravo32Ports>(*this, subclusters.front()->getParameters(), busMaster, std::move(cores), interruptController);
 }
 
@@ -593,6 +595,8 @@ void QorRuvelCluster::onInput(std::uint32_t inputAndCore, kq::Signal::State stat
     const std::uint32_t core = inputAndCore % ClusterConfiguration::maxCores;
     const CoreSignal signal = coreInputs[inputAndCore / ClusterConfiguration::maxCores].signal;
     const bool level = state == kq::Signal::Set;
+    if (pravo32Ports && signal == CoreSignal::Reset)
+        pravo32Ports->coreResetChanged(level);
     GICv3::CPUInterface *const interface = stateOf(core).interruptInterface;
     if (interruptController && signal == CoreSignal::Irq)
         interruptController->setBypassIrq(core, level);

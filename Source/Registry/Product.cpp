@@ -125,6 +125,9 @@ public:
                    profile(&ofRProfile, lambroRows, lambroPorts));
         addClassic({.name = "QOR_Pravo-Lefto", .maxCores = 2, .coreName = "QOR_Pravo-Lefto", .words = "QOR PRAVOLEFTO"},
                    profile(&ofRProfile, leftoRows, leftoPorts));
+        const CpuProfile &lidvo = profile(&ofRProfile, lidvoRows, snoopControlPorts);
+        addClassic({.name = "QOR_Pravo-Lidvo", .maxCores = 2, .joinsPairs = true, .coreName = "QOR_Pravo-Lidvo", .words = "QOR PRAVOLIDVO"}, lidvo);
+        addClassic({.name = "QOR_Pravo-Lonka", .maxCores = 4, .joinsPairs = true, .coreName = "QOR_Pravo-Lonka", .words = "QOR PRAVOLONKA"}, profile(&lidvo, lonkaRows));
         for (const Product &product : products)
             all.push_back(&product);
     }
@@ -173,6 +176,8 @@ std::unique_ptr<kq::Component> Product::create(kq::SimulationContext *context, c
         coreCount = facts.defaultCores;
     else if (facts.hasLockStep && parameters.getBool("enable_lock_step"))
         coreCount /= 2;
+    else if (facts.joinsPairs && coreCount == 2 && parameters.getUint32("LOCK_STEP") == 1)
+        coreCount = 1;
     parameters.set("NUM_CORES", coreCount);
     if (!facts.ofFirstRevision.empty() && parameters.getUint32("revision_number") == 0)
         for (const ParameterOverride &row : facts.ofFirstRevision)

@@ -23,6 +23,7 @@ public:
         bool isSingleCore = false;    // rather than a cluster
         bool isListed = true;         // among the products whose choices the architecture's model can take
         bool hasLockStep = false;     // two cores can work as one
+        bool joinsPairs = false;      // a cluster of two can, too, by another parameter
         std::uint32_t threadsPerCore = 0; // when there are several
         ProductGeneration generation = ProductGeneration::Version8;
         const char *coreName = nullptr, *words = nullptr; // for hosts, where they don't follow from the name

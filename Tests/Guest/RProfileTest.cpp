@@ -70,6 +70,16 @@ TEST(RProfile, IdentifiesItself)
         {"QOR_Pravo-Lefto", "ATCM of 8 MB", instructionMemory, 0x40000000 + (14 << 2)},
         {"QOR_Pravo-Leftox1", "MPIDR", {0, 0, 0, 5}, 0x80000300, {{"GROUP_ID", "3"}}},
         {"QOR_Pravo-Lefto", "build options", {15, 0, 2, 1}, 0x80000000 + (2 << 20) + (2 << 17) + (1 << 14) + 0x11},
+        {"QOR_Pravo-Lefto", "build options of a pair that could be split", {15, 0, 2, 1}, 0x40000000 + (2 << 20) + (2 << 17) + (1 << 14) + 0x15, {{"LOCK_STEP", "3"}}},
+        {"QOR_Pravo-Lidvo", "MIDR", {0, 0, 0, 0}, 0x5B0F9E41},
+        {"QOR_Pravo-Lidvo", "MPUIR", mpuir, 0x1000, {{"NUM_MPU_REGION", "13"}}},
+        {"QOR_Pravo-Lidvo", "CCSIDR", {0, 1, 0, 0}, 0x701FE019},
+        {"QOR_Pravo-Lidvo", "CLIDR without caches", {0, 1, 0, 1}, 0, {{"cpu0.icache-size", "0"}, {"cpu0.dcache-size", "0"}}},
+        {"QOR_Pravo-Lidvo", "CBAR", {15, 4, 0, 0}, 0xAE000000},
+        {"QOR_Pravo-Lidvo", "TCMTR", {0, 0, 0, 2}, 0, {{"cpu0.tcm-present", "0"}}},
+        {"QOR_Pravo-Lidvo", "ITCM that software boots from", instructionMemory, 4 << 2, {{"cpu0.itcm_size", "5"}}},
+        {"QOR_Pravo-Lidvo", "an empty encoding", {15, 4, 7, 3}, 0},
+        {"QOR_Pravo-Lonkax1", "MIDR", {0, 0, 0, 0}, 0x410FC180},
     };
     for (const auto &[model, name, reg, value, settings] : cases)
         EXPECT_EQ(valueOf(model, reg, settings), std::to_string(static_cast<std::int32_t>(value))) << model << ": " << name;
@@ -157,4 +167,94 @@ TEST(RProfile, RunsCodeInACoupledMemory)
     kernel.word(0xE0844203); // add r4, r4, r3, lsl #4
     kernel.exit(4);
     EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Lambro"), std::to_string(5 + (7 << 4)));
+}
+
+// The second core sleeps until the first sends it an interrupt, which finds its own timer's before. Both add to a sum.
+TEST(RProfile, SharesWorkInACluster)
+{
+    constexpr Cp15Encoding mpidr{0, 0, 0, 5}, cbar{15, 4, 0, 0};
+    constexpr std::uint32_t interface = 0x100, timer = 0x600, distributor = 0x1000, handler = 0x200, second = 0x1000, sum = 0x900, timerInterrupt = 29, message = 5;
+    for (const char *const model : {"QOR_Pravo-Lidvo", "QOR_Pravo-Lonkax2"}) {
+        RKernel kernel;
+        const auto write = [&](std::uint32_t offset, std::uint32_t value) {
+            kernel.mov(1, offset);
+            kernel.addRegister(1, 1, 8);
+            kernel.mov(2, value);
+            kernel.store(2, 1);
+        };
+        const auto addToSum = [&](unsigned value) { // also who it was
+            kernel.mov(1, sum);
+            const std::uint32_t again = kernel.here();
+            kernel.word(0xE1912F9F);                 // ldrex r2, [r1]
+            kernel.word(0xE0822000 | value);         // add r2, r2, value
+            kernel.word(0xE1813F92);                 // strex r3, r2, [r1]
+            kernel.word(0xE3530000);                 // cmp r3, #0
+            kernel.branch(again, 1);                 // ne
+        };
+        kernel.mrc(8, cbar);
+        write(distributor + 0x100, 1u << timerInterrupt | 0xFFFF);
+        write(interface + 4, 0xF0);
+        write(interface, 1);
+        kernel.mov(7, 0);
+        kernel.mrc(5, mpidr);
+        kernel.word(0xE2155003); // ands r5, r5, #3
+        kernel.branch(second, 1); // ne
+        write(distributor, 1);
+        write(timer, 300);
+        write(timer + 8, 5);
+        kernel.word(0xF1080080); // cpsie i
+        kernel.word(0xE320F003); // wfi
+        addToSum(7);
+        write(distributor + 0xF00, 2 << 16 | message);
+        kernel.mov(1, sum);
+        const std::uint32_t wait = kernel.here();
+        kernel.load(4, 1);
+        kernel.word(0xE354001D); // cmp r4, #29
+        kernel.branch(wait, 0);  // eq
+        kernel.exit(4);
+
+        kernel.at(second);
+        kernel.word(0xF1080080); // cpsie i
+        kernel.word(0xE320F003); // wfi
+        addToSum(7);
+        kernel.branch(kernel.here());
+
+        kernel.at(Kernel::IrqVector);
+        kernel.branch(handler + 0x2000);
+        kernel.at(handler + 0x2000);
+        kernel.word(0xE24EE004); // sub lr, lr, #4
+        kernel.mov(11, interface + 12);
+        kernel.addRegister(11, 11, 8);
+        kernel.load(7, 11);
+        kernel.word(0xE58B7004); // str r7, [r11, #4]
+        kernel.mov(11, timer + 12);
+        kernel.addRegister(11, 11, 8);
+        kernel.mov(10, 1);
+        kernel.store(10, 11);
+        kernel.word(0xE1B0F00E); // movs pc, lr
+        EXPECT_EQ(kernel.outcomeOn(model), std::to_string(timerInterrupt + message)) << model;
+    }
+}
+
+// In lock step the second core does what the first does, and so nothing of its own.
+TEST(RProfile, HoldsTheSecondCoreOfALockedPair)
+{
+    constexpr std::uint32_t flag = 0x900, second = 0x200;
+    for (const auto &[mode, runs] : {std::pair("0", 1), {"1", 0}, {"3", 0}}) {
+        RKernel kernel;
+        kernel.mov(1, flag);
+        kernel.mrc(5, {0, 0, 0, 5});
+        kernel.word(0xE2155003); // ands r5, r5, #3
+        kernel.branch(second, 1); // ne
+        kernel.mov(6, 50000);
+        const std::uint32_t wait = kernel.here();
+        kernel.word(0xE2566001); // subs r6, r6, #1
+        kernel.branch(wait, 1);  // ne
+        kernel.load(4, 1);
+        kernel.exit(4);
+        kernel.at(second);
+        kernel.store(5, 1);
+        kernel.branch(kernel.here());
+        EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Lefto", {{"LOCK_STEP", mode}}), std::to_string(runs)) << mode;
+    }
 }

@@ -252,7 +252,7 @@ void Core::sampleResetInputs()
 {
     state->startsWithFloatingPoint = resetInputs.floatingPointEnabled;
     if (CoreStateRuvel *const ruvel = state->asCoreStateRuvel()) {
-        ruvel->resetInputs = {resetInputs.vinithi, resetInputs.teinit, resetInputs.cfgend, resetInputs.cryptodisable};
+        ruvel->resetInputs = {resetInputs.vinithi, resetInputs.teinit, resetInputs.cfgend, resetInputs.cryptodisable, resetInputs.cfgnmfi};
         systemRegisters->cp15sDisable = resetInputs.cp15sdisable;
         systemRegisters->cp15sDisable2 = resetInputs.cp15sdisable2;
     }
@@ -272,6 +272,7 @@ void Core::serialize(const char *, cp::SerializationInterface *serializer)
     fieldAs<std::uint8_t>(*serializer, "teinit", resetInputs.teinit);
     fieldAs<std::uint8_t>(*serializer, "cfgend", resetInputs.cfgend);
     fieldAs<std::uint8_t>(*serializer, "cryptodisable", resetInputs.cryptodisable);
+    fieldAs<std::uint8_t>(*serializer, "cfgnmfi", resetInputs.cfgnmfi);
     // Before the state, which looks at the interrupts that they offer.
     for (const auto &unit : state->units)
         unit->serialize(*serializer);

@@ -22,6 +22,7 @@ struct CoreResetInputs {
     bool cp15sdisable = false;
     bool cp15sdisable2 = false;
     bool cryptodisable = false;
+    bool cfgnmfi = false;
     bool teinit = false;
     bool vinithi = false;
     bool floatingPointEnabled = false;

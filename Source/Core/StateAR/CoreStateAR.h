@@ -108,6 +108,8 @@ public:
     std::uint32_t vbar[2] = {};
     std::uint32_t mvbar = 0;
     std::uint32_t hvbar = 0;
+    // Where SCTLR.VE is set: asks an interrupt controller for the handler of an IRQ. Empty for most cores.
+    std::function<std::uint32_t()> askForHandler;
     // Of the handler in the table that a mode uses.
     std::uint32_t vectorAddress(std::uint32_t mode, std::uint32_t offset) const;
 
@@ -134,6 +136,7 @@ public:
     std::uint64_t htpidr = 0;       // TPIDR_EL2
 
     // --- AArch32 program status and registers
+    static constexpr unsigned nonMaskableFiqBit = 27; // of SCTLR: software can't mask FIQs
     std::uint32_t getCPSR() const;
     // Checks a new mode first. False when it was refused: the rest is written, and the illegal-state bit set.
     bool writeCPSR(std::uint32_t value, std::uint32_t mask);
@@ -169,7 +172,7 @@ public:
     // --- Input signals
     // Sampled by reset().
     struct ResetInputs {
-        bool highVectors, kestoExceptions, bigEndianExceptions, noCryptography;
+        bool highVectors, kestoExceptions, bigEndianExceptions, noCryptography, nonMaskableFiq;
     } resetInputs{};
     void signalAsserted(CoreSignal signal) { setSignal(signal, true); }
     void signalReleased(CoreSignal signal) { setSignal(signal, false); }

@@ -385,7 +385,9 @@ void CoreStateAR::enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std:
 
     const std::uint32_t oldStatus = getCPSR();
     const std::uint32_t returnAddress = static_cast<std::uint32_t>(pc) + returnOffset;
-    const std::uint32_t handler = vectorAddress(mode, vectorOffset);
+    constexpr unsigned vectoredInterrupts = 24;
+    const bool isVectored = mode == IrqMode && askForHandler && hasBit(control, vectoredInterrupts);
+    const std::uint32_t handler = isVectored ? askForHandler() : vectorAddress(mode, vectorOffset);
     const std::uint32_t preferredReturn = vectorOffset == 0x08 ? returnAddress : static_cast<std::uint32_t>(pc);
     traces->fire(CoreTrace::Exception, pc, returnAddress, preferredReturn, handler, vectorOffset, hasBit(control, 30), coreNumber, true,
                  vectorOffset);

@@ -7,7 +7,7 @@ namespace {
 
 constexpr std::uint32_t modeBits = 0x1F;
 constexpr std::uint32_t illegalStateBit = 1u << 20;
-constexpr std::uint32_t tBit = 1u << 5;
+constexpr std::uint32_t tBit = 1u << 5, fiqMask = 1u << 6;
 constexpr std::uint32_t itBits = 0x0600FC00;
 
 // What User mode can't change: the mode, the interrupt masks and PAN. J can't be written at all.
@@ -26,6 +26,8 @@ std::uint32_t CoreStateAR::getCPSR() const
 bool CoreStateAR::writeCPSR(std::uint32_t value, std::uint32_t mask)
 {
     mask &= currentLevelByte == 0 && !debugStateByte ? userWritable : privilegedWritable;
+    if (hasBit(currentSctlr, nonMaskableFiqBit))
+        mask &= ~(value & fiqMask); // software can only end what an exception has begun
     const std::uint32_t next = (cpsrWord & ~mask) | (value & mask);
     const bool allowed = !(mask & modeBits) || (next & modeBits) == getCurrentMode() || isModeChangeAllowed(next);
     if (!allowed) {

@@ -5,6 +5,8 @@
 #include "Framework/Component.h"
 #include "Framework/SerializationInterface.h"
 
+#include <algorithm>
+
 TightlyCoupledMemories::TightlyCoupledMemories(kq::Component &owner, const std::string &core, const CoreCacheConfiguration &configuration)
     : configuration(configuration)
     , memories(configuration.memories.size())
@@ -17,10 +19,10 @@ TightlyCoupledMemories::TightlyCoupledMemories(kq::Component &owner, const std::
         way.control.remap.addBehaviour<&TightlyCoupledMemories::route>(this);
     }
     for (std::size_t index = 0; index < memories.size(); ++index) {
-        const std::uint32_t size = getSize(index);
+        Memory &memory = memories[index];
+        const std::uint32_t size = memory.size = configuration.memories[index].size;
         if (size == 0)
             continue;
-        Memory &memory = memories[index];
         memory.slave = new qx::BusSlave(owner.colonQualifiedName(core + ".tcm" + std::to_string(index)), owner.getSimulationContext(), size, 3);
         owner.addChild(memory.slave);
         memory.control.connectTo(memory.slave->findPort("control"));
@@ -54,6 +56,12 @@ void TightlyCoupledMemories::setWindow(std::size_t memory, Window window)
     windowsChanged();
 }
 
+void TightlyCoupledMemories::setSize(std::size_t memory, std::uint32_t size)
+{
+    memories[memory].size = std::min(size, configuration.memories[memory].size);
+    windowsChanged();
+}
+
 void TightlyCoupledMemories::windowsChanged()
 {
     for (Way &way : ways)
@@ -71,6 +79,7 @@ void TightlyCoupledMemories::serialize(cp::SerializationInterface &serializer)
     serializer.start_array("tightly_coupled_memories", nullptr);
     for (Memory &memory : memories) {
         serializer.start_object(nullptr);
+        serializer.field("size", &memory.size);
         serializer.field("base", &memory.window.base);
         serializer.field("enabled", &memory.window.isEnabled);
         serializer.end_object(nullptr);

@@ -24,7 +24,9 @@ public:
     kq::Port &busSide(bool isData) { return ways[isData].mapper->findPort("qxbus_m", 0); }
 
     std::size_t count() const { return memories.size(); }
-    std::uint32_t getSize(std::size_t memory) const { return configuration.memories[memory].size; }
+    std::uint32_t getSize(std::size_t memory) const { return memories[memory].size; }
+    // Less than there was at first, or as much again
+    void setSize(std::size_t memory, std::uint32_t size);
     // Where others reach a memory: addresses count from its start.
     kq::Port &memoryPort(std::size_t memory) { return memories[memory].slave->findPort("qxbus_s"); }
     qx::BusSlaveControl &contents(std::size_t memory) { return memories[memory].control; }
@@ -42,7 +44,8 @@ public:
 
 private:
     struct Memory {
-        kq::Component *slave = nullptr; // null: the size is 0
+        kq::Component *slave = nullptr; // null: there never is anything
+        std::uint32_t size = 0;
         qx::BusSlaveControl control;
         Window window;
     };

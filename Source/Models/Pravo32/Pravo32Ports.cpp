@@ -1,10 +1,14 @@
 #include "Models/Pravo32/Pravo32Ports.h"
 
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Features/CoreFeatures.h"
 #include "Framework/Component.h"
 #include "Framework/ParameterMap.h"
 #include "Models/Pravo32/AddressFilter.h"
+#include "Models/Pravo32/CoupledMemoryPorts.h"
 #include "Models/Pravo32/Pravo32Registers.h"
 #include "Models/Pravo32/PrivatePeripherals.h"
+#include "Models/Pravo32/SplitLock.h"
 #include "VGIC/VGIC_Component.h"
 
 using namespace pravo32;
@@ -21,7 +25,7 @@ Pravo32Ports::Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &param
         for (const Core &core : cores)
             core.registers.setFilter(*filter);
     }
-    if (traits.bit & withSnoopControl)
+    if (traits.bit & (withSnoopControl | lidvos))
         createPeripherals(cluster, parameters);
 
     if (traits.hasVirtualization()) {
@@ -31,9 +35,22 @@ Pravo32Ports::Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &param
         lineLength.setValue.addBehaviour<&Pravo32Ports::onLineLength>(this);
         level2Reset.setValue.addBehaviour<&Pravo32Ports::onLevel2Reset>(this);
     }
+    if (traits.bit & (Bluvo | Lambro | Lefto))
+        publishHandlerPorts(cluster);
+    if (traits.isRProfile())
+        coupledMemories = std::make_unique<CoupledMemoryPorts>(cluster, std::vector<CoupledMemoryPorts::Core>(cores.begin(), cores.end()));
+    if (traits.bit == Lefto && cores.size() == 2) {
+        splitLock = std::make_unique<SplitLock>(cluster, parameters, cores[1].state);
+        splitLock->onChange = [this](bool isSplit) {
+            for (const Core &core : cores)
+                core.registers.setSplit(isSplit);
+        };
+    }
     if (traits.bit == Bluvo)
         for (std::size_t port = 0; port < std::size(unusedNames); ++port)
             cluster.publishPeerPort(unusedNames[port], unused[port]);
+    if (!traits.interruptController && traits.isRProfile())
+        return;
     cluster.publishPeerPort("cfgsdisable", lock);
     lock.setValue.addBehaviour<&Pravo32Ports::onLock>(this);
     for (std::uint32_t core = 0; core < maxCores && traits.interruptController; ++core) {
@@ -42,19 +59,44 @@ Pravo32Ports::Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &param
     }
 }
 
+void Pravo32Ports::publishHandlerPorts(kq::Component &cluster)
+{
+    const Pravo32Models model = cores.front().registers.getTraits().bit;
+    for (std::uint32_t core = 0; core < (model == Lefto ? 2 : 1); ++core) {
+        HandlerPorts &ports = handlerPorts[core];
+        if (model == Lefto) {
+            cluster.publishPeerPortIndexed("vic_addr", ports.address, core);
+            cluster.publishPeerPortIndexed("vic_ack", ports.acknowledge, core);
+        } else {
+            cluster.publishPeerPort("vic_addr", ports.address);
+            cluster.publishPeerPort("vic_ack", ports.acknowledge);
+        }
+        ports.address.setValue.addBehaviour<&HandlerPorts::onAddress>(&ports);
+        if (core < cores.size())
+            cores[core].state.askForHandler = [&ports] {
+                ports.acknowledge.drive(true);
+                ports.acknowledge.drive(false);
+                return ports.handler;
+            };
+    }
+}
+
 void Pravo32Ports::createPeripherals(kq::Component &cluster, const kq::ParameterMap &parameters)
 {
-    const std::uint32_t switches = cores.front().registers.getTraits().bit == DabroMP ? 0x78 : 0;
+    const Pravo32Models model = cores.front().registers.getTraits().bit;
+    const std::uint32_t ofErrors = model & lidvos && parameters.getBool("ecc_on") ? model == Lidvo ? 4 : 0x1F0004 : 0;
+    const SnoopControlUnit::Kind kind{.isOfRProfile = (model & lidvos) != 0, .switches = model == DabroMP ? 0x78 : model & lidvos ? 0x68 | ofErrors : 0,
+                                      .fastPorts = model == Lonka ? maxCores : 0};
     std::vector<CoreStateRuvel *> states;
     for (const Core &core : cores)
         states.push_back(&core.state);
-    peripherals = std::make_unique<PrivatePeripherals>(cluster, parameters, switches, busMaster, std::move(states), *controller);
+    peripherals = std::make_unique<PrivatePeripherals>(cluster, parameters, kind, busMaster, std::move(states), *controller);
     for (std::uint32_t core = 0; core < cores.size(); ++core) {
         const kq::ParameterMap own = parameters.subset("cpu" + std::to_string(core));
-        const std::uint32_t size = own.getUint32("dcache-size");
         SnoopControlUnit &snoopControl = peripherals->getSnoopControl();
         snoopControl.setCoherent(core, own.getBool("SMPnAMP"));
-        snoopControl.setTagSize(core, size == 0x4000 ? 0 : size == 0x10000 ? 3 : 1);
+        snoopControl.setCacheSize(core, own.getUint32("dcache-size"));
+        snoopControl.masters.push_back(cores[core].state.features.busMasterId());
         snoopControl.setPowerStatusAtReset(core, own.getUint32("POWERCTLI"));
         cores[core].registers.onCoherency = [&snoopControl, core](bool isCoherent) { snoopControl.setCoherent(core, isCoherent); };
     }
@@ -86,6 +128,14 @@ void Pravo32Ports::reset()
         peripherals->reset();
     if (filter)
         filter->reset();
+    if (splitLock)
+        splitLock->reset();
+}
+
+void Pravo32Ports::coreResetChanged(bool isAsserted)
+{
+    if (splitLock && !isAsserted)
+        splitLock->resetReleased();
 }
 
 void Pravo32Ports::ignoreNormalMemory(bool isIgnored)

@@ -3,6 +3,7 @@
 #include "Bus/Bus.h"
 #include "Bus/CoreWindow.h"
 #include "Framework/Signal.h"
+#include "Framework/ValuePort.h"
 
 #include <array>
 #include <cstdint>
@@ -18,7 +19,10 @@ class SerializationInterface;
 }
 class AddressFilter;
 class CoreStateRuvel;
+class CoupledMemoryPorts;
+struct CoreCacheConfiguration;
 class Pravo32Registers;
+class SplitLock;
 class PrivatePeripherals;
 class VGIC_Component;
 
@@ -30,6 +34,7 @@ public:
     struct Core {
         Pravo32Registers &registers;
         CoreStateRuvel &state;
+        CoreCacheConfiguration &configuration;
     };
     // The interrupt controller can be missing.
     Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &parameters, qx::Bus &busMaster, std::vector<Core> cores, VGIC_Component *controller);
@@ -42,6 +47,7 @@ public:
     PrivatePeripherals *getPeripherals() const { return peripherals.get(); }
     void moveTo(std::uint64_t peripheralBase);
     void reset();
+    void coreResetChanged(bool isAsserted);
     // On the bus for devices
     void ignoreNormalMemory(bool isIgnored);
     void serialize(cp::SerializationInterface &serializer);
@@ -51,6 +57,7 @@ public:
 
 private:
     void createPeripherals(kq::Component &cluster, const kq::ParameterMap &parameters);
+    void publishHandlerPorts(kq::Component &cluster);
     void onLineLength(kq::Signal::State level);
     void onLevel2Reset(kq::Signal::State level);
     void onLock(kq::Signal::State level);
@@ -59,12 +66,24 @@ private:
     const std::vector<Core> cores;
     std::unique_ptr<AddressFilter> filter;            // or null
     std::unique_ptr<PrivatePeripherals> peripherals;  // or null
+    std::unique_ptr<CoupledMemoryPorts> coupledMemories; // or null
+    std::unique_ptr<SplitLock> splitLock;             // or null
     VGIC_Component *const controller;
     std::array<kq::Signal, maxCores> irqOutputs, fiqOutputs; // "irqout", "fiqout"
     kq::Signal lineLength;                                   // "iminln"
     kq::Signal level2Reset, lock;                            // "l2reset", "cfgsdisable"
 
+    // An interrupt controller of the platform that names the handler of each IRQ
+    struct HandlerPorts {
+        kq::ValuePort address;    // "vic_addr"
+        kq::Signal acknowledge;   // "vic_ack"
+        std::uint32_t handler = 0;
+
+        void onAddress(std::uint32_t newHandler) { handler = newHandler; }
+    };
+    std::array<HandlerPorts, 2> handlerPorts;
+
     // Bluvo has these for hosts to connect; nothing listens or speaks there.
-    static constexpr const char *unusedNames[] = {"bigendinit", "initram", "ubitinit", "cfgnmfi", "dmairq", "dmasirq", "dmaexterrirq"};
+    static constexpr const char *unusedNames[] = {"bigendinit", "initram", "ubitinit", "dmairq", "dmasirq", "dmaexterrirq"};
     std::array<kq::Signal, std::size(unusedNames)> unused;
 };

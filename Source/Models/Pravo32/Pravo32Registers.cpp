@@ -105,11 +105,14 @@ std::uint32_t buildOptionsOfLefto(const Registers::Context &context)
     const kq::ParameterMap &cluster = context.parameters;
     constexpr std::uint32_t lockStep = 1, splitLock = 3;
     const std::uint32_t mode = context.cores > 1 ? cluster.getUint32("LOCK_STEP") : 0, regions = cluster.getUint32("NUM_MPU_REGION");
-    const bool isSplit = mode == splitLock ? cluster.getBool("SLSPLIT") : mode == 0 && context.cores > 1;
-    const bool isLocked = mode == lockStep || (mode == splitLock && !isSplit);
-    return isSplit << 31 | isLocked << 30 | !cluster.getBool("INST_ENDIAN") << 23 | !context.core.getBool("dovo-present") << 22
+    return (mode == 0 && context.cores > 1) << 31 | (mode == lockStep) << 30 | !cluster.getBool("INST_ENDIAN") << 23 | !context.core.getBool("dovo-present") << 22
         | (regions > 12 ? 3u : regions == 12 ? 2u : 0u) << 20 | (cluster.getUint32("NUM_BREAKPOINTS") - 1) << 17 | (cluster.getUint32("NUM_WATCHPOINTS") - 1) << 14
         | 1u << 4 | (mode == splitLock) << 2 | cluster.getBool("MICRO_SCU");
+}
+
+std::uint32_t cacheLevelsOfLidvo(const Registers::Context &context)
+{
+    return context.core.getUint32("dcache-size") || context.core.getUint32("icache-size") ? 0x09200003 : 0;
 }
 
 std::uint32_t coupledMemoryType(const Registers::Context &context)
@@ -197,6 +200,10 @@ Pravo32Registers::Pravo32Registers(const Pravo32Traits &traits, const kq::Parame
         cells.push_back({&row, exists && row.value.writableBits ? row.value.writableBits(context) : row.value.writable, reset, {reset, reset}});
     }
     setPeripheralBase(parameters.getUint64("PERIPHBASE"));
+    if (traits.bit == Lefto) {
+        buildOptions = buildOptionsOfLefto(context);
+        isSplit = parameters.getBool("SLSPLIT");
+    }
 }
 
 void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::ParameterMap &core)
@@ -403,6 +410,12 @@ template <std::size_t coupledMemory>
 void Pravo32Registers::writeWindow(std::uint32_t value, std::uint32_t)
 {
     memory->getCoupledMemories()->setWindow(coupledMemory, {value & 0xFFFFF000, (value & 1) != 0});
+}
+
+std::uint32_t Pravo32Registers::readBuildOptions(std::uint32_t) const
+{
+    constexpr std::uint32_t canSwitch = 1 << 2;
+    return buildOptions & canSwitch ? buildOptions | (isSplit ? 1u << 31 : 1u << 30) : buildOptions;
 }
 
 // How branches are predicted, in bits 5 to 3: not all that can be written exists.

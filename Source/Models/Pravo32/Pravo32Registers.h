@@ -65,6 +65,9 @@ public:
     void writeAuxiliaryControl(std::uint32_t value, std::uint32_t);
     std::uint32_t readSlavePortControl(std::uint32_t) const { return slavePortControl; }
     void writeSlavePortControl(std::uint32_t value, std::uint32_t);
+    std::uint32_t readBuildOptions(std::uint32_t) const;
+    // Two cores that can work as one do so, or not.
+    void setSplit(bool isSplitNow) { isSplit = isSplitNow; }
     // Whether masters of the platform reach the coupled memories now
     bool admits(bool isPrivileged) const { return !(slavePortControl & 1) && (isPrivileged || !(slavePortControl & 2)); }
     std::function<void()> onAdmission; // that may have changed
@@ -95,4 +98,6 @@ private:
     std::uint32_t peripheralBase = 0;
     bool hasLongLines;
     std::uint32_t auxiliaryControl = 0x20, slavePortControl = 0; // of the R profile
+    std::uint32_t buildOptions = 0; // of Lefto
+    bool isSplit = false;
 };

@@ -128,11 +128,13 @@ void Pravo32Traits::configure(const kq::ParameterMap &core, CoreFeatures &featur
     }
 
     if (isRProfile()) {
+        const bool hasCaches = core.getUint32("dcache-size") || core.getUint32("icache-size");
         // There is one security state, which is that of the highest level.
         features.hasSecurityExtension = false;
         for (CacheDescriptor *const cache : {&caches.dataCaches[0], &caches.instructionCaches[0]}) {
             const std::uint64_t policies = bit & (pravo32::Lambro | pravo32::Lefto) ? 0xF : cache == &caches.dataCaches[0] ? 7 : 2;
-            cache->ccsidrOverride = policies << 28 | std::uint64_t{cache->sets - 1} << 13 | 0x19;
+            const bool isThere = !(bit & pravo32::lidvos) || hasCaches;
+            cache->ccsidrOverride = !isThere ? 0x1FE019 : policies << 28 | std::uint64_t{cache->sets - 1} << 13 | 0x19;
         }
         configureCoupledMemories(core, caches);
     }

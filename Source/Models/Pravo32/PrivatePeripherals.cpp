@@ -20,15 +20,24 @@ qx::RegisterAccess accessBy(std::uint32_t core, const qx::MemoryAttributes *attr
 
 }
 
-PrivatePeripherals::PrivatePeripherals(kq::Component &cluster, const kq::ParameterMap &parameters, std::uint32_t switches, qx::Bus &mainBus,
+PrivatePeripherals::PrivatePeripherals(kq::Component &cluster, const kq::ParameterMap &parameters, const SnoopControlUnit::Kind &kind, qx::Bus &mainBus,
                                        std::vector<CoreStateRuvel *> cores, VGIC_Component &controller)
     : controller(controller)
     , clock(cluster.colonQualifiedName("periph_clock"), cluster.getSimulationContext(), cores)
-    , snoopControl(cluster, static_cast<unsigned>(cores.size()), switches, mainBus, filteredBus)
+    , snoopControl(cluster, static_cast<unsigned>(cores.size()), kind,
+                   std::array{&mainBus, &filteredBus, &peripheralBus, &fastBuses[0], &fastBuses[1], &fastBuses[2], &fastBuses[3]})
     , globalTimer(clock, static_cast<unsigned>(cores.size()))
     , base(parameters.getUint64("PERIPHBASE") & ~std::uint64_t{size - 1})
 {
-    snoopControl.filterAtReset = {parameters.getUint32("FILTERSTART"), parameters.getUint32("FILTEREND"), parameters.getBool("FILTEREN")};
+    const auto windowOf = [&](const std::string &name, const std::string &number = {}) -> SnoopControlUnit::Window {
+        return {parameters.getUint32(name + "START" + number), parameters.getUint32(name + "END" + number)};
+    };
+    snoopControl.filtersAtReset = parameters.getBool("FILTEREN");
+    snoopControl.windowsAtReset[SnoopControlUnit::mainWindow] = windowOf("FILTER");
+    if (kind.isOfRProfile)
+        snoopControl.windowsAtReset[SnoopControlUnit::peripheralWindow] = windowOf("PFILTER");
+    for (unsigned port = 0; port < kind.fastPorts; ++port)
+        snoopControl.windowsAtReset[SnoopControlUnit::fastWindows + port] = windowOf("FPFILTER", std::to_string(port));
     for (std::uint32_t core = 0; core < cores.size(); ++core) {
         privateTimers.push_back(std::make_unique<PrivateTimer>(clock, core));
         windows.push_back(std::make_unique<qx::CoreWindow>(cluster.colonQualifiedName("ppb" + std::to_string(core)), cluster.getSimulationContext(), size));
@@ -72,9 +81,23 @@ void PrivatePeripherals::publishPorts(kq::Component &cluster)
     cluster.publishPeerPort("periphclk_in", clockIn);
     cluster.publishPeerPort("periphreset", peripheralReset);
     cluster.publishPeerPort("scureset", snoopControlReset);
-    cluster.publishPeerPort("filteren", filterEnable);
-    cluster.publishPeerPort("filterstart", filterStart);
-    cluster.publishPeerPort("filterend", filterEnd);
+    const bool isOfRProfile = snoopControl.kind.isOfRProfile;
+    const auto publishWindow = [&](const std::string &name, std::uint32_t window, const std::string &number = {}) {
+        cluster.publishPeerPort(name + "start" + number, filterStarts[window]);
+        cluster.publishPeerPort(name + "end" + number, filterEnds[window]);
+        filterStarts[window].setValue.addOwnedBehaviour<&PrivatePeripherals::onFilterStart>(this, window);
+        filterEnds[window].setValue.addOwnedBehaviour<&PrivatePeripherals::onFilterEnd>(this, window);
+    };
+    cluster.publishPeerPort(isOfRProfile ? "mfilteren" : "filteren", filterEnable);
+    publishWindow(isOfRProfile ? "mfilter" : "filter", SnoopControlUnit::mainWindow);
+    if (isOfRProfile) {
+        cluster.publishPeerPort("qxbus_mp", peripheralBus);
+        publishWindow("pfilter", SnoopControlUnit::peripheralWindow);
+    }
+    for (unsigned port = 0; port < snoopControl.kind.fastPorts; ++port) {
+        cluster.publishPeerPort("qxbus_mfp" + std::to_string(port), fastBuses[port]);
+        publishWindow("fpfilter", static_cast<std::uint32_t>(SnoopControlUnit::fastWindows + port), std::to_string(port));
+    }
     for (std::uint32_t core = 0; core < maxCores; ++core) {
         cluster.publishPeerPortIndexed("wdresetreq", resetRequests[core], core);
         cluster.publishPeerPortIndexed("wdreset", timerResets[core], core);
@@ -88,8 +111,6 @@ void PrivatePeripherals::publishPorts(kq::Component &cluster)
     peripheralReset.setValue.addBehaviour<&PrivatePeripherals::onPeripheralReset>(this);
     snoopControlReset.setValue.addBehaviour<&PrivatePeripherals::onSnoopControlReset>(this);
     filterEnable.setValue.addBehaviour<&PrivatePeripherals::onFilterEnable>(this);
-    filterStart.setValue.addBehaviour<&PrivatePeripherals::onFilterStart>(this);
-    filterEnd.setValue.addBehaviour<&PrivatePeripherals::onFilterEnd>(this);
 }
 
 void PrivatePeripherals::interconnect(kq::ClockSignal &coreClock)

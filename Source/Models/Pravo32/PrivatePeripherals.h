@@ -21,7 +21,7 @@ class PrivatePeripherals {
 public:
     static constexpr std::uint32_t maxCores = 4;
 
-    PrivatePeripherals(kq::Component &cluster, const kq::ParameterMap &parameters, std::uint32_t switches, qx::Bus &mainBus,
+    PrivatePeripherals(kq::Component &cluster, const kq::ParameterMap &parameters, const SnoopControlUnit::Kind &kind, qx::Bus &mainBus,
                        std::vector<CoreStateRuvel *> cores, VGIC_Component &controller);
 
     qx::CoreWindow &window(unsigned core) { return *windows[core]; }
@@ -49,12 +49,12 @@ private:
     void onPeripheralReset(kq::Signal::State level);
     void onSnoopControlReset(kq::Signal::State level);
     void onWatchdogReset(std::uint32_t core, kq::Signal::State level);
-    void onFilterEnable(kq::Signal::State level) { snoopControl.filterAtReset.isEnabled = level == kq::Signal::Set; }
-    void onFilterStart(std::uint32_t address) { snoopControl.filterAtReset.start = address; }
-    void onFilterEnd(std::uint32_t address) { snoopControl.filterAtReset.end = address; }
+    void onFilterEnable(kq::Signal::State level) { snoopControl.filtersAtReset = level == kq::Signal::Set; }
+    void onFilterStart(std::uint32_t window, std::uint32_t address) { snoopControl.windowsAtReset[window].start = address; }
+    void onFilterEnd(std::uint32_t window, std::uint32_t address) { snoopControl.windowsAtReset[window].end = address; }
     void onPowerStatus(std::uint32_t core, std::uint32_t status) { snoopControl.setPowerStatusAtReset(core, status); }
 
-    qx::Bus filteredBus; // "qxbus_m1"
+    qx::Bus filteredBus, peripheralBus, fastBuses[maxCores]; // "qxbus_m1", "qxbus_mp", "qxbus_mfp0" and so on
     VGIC_Component &controller;
     PeripheralClock clock;
     SnoopControlUnit snoopControl;
@@ -65,7 +65,8 @@ private:
 
     kq::ClockSignal clockIn;                                      // "periphclk_in"; else the timers have the cores' clock
     kq::Signal peripheralReset, snoopControlReset, filterEnable;  // "periphreset", "scureset", "filteren"
-    kq::ValuePort filterStart, filterEnd;                         // "filterstart", "filterend"
+    // "filterstart" and "filterend"; "mfilterstart", "pfilterstart", "fpfilterstart0" and their like of the R profile
+    std::array<kq::ValuePort, SnoopControlUnit::windowCount> filterStarts, filterEnds;
     std::array<kq::Signal, maxCores> resetRequests, timerResets;  // of the watchdogs: "wdresetreq", "wdreset"
     std::array<kq::ValuePort, maxCores> powerInputs, powerOutputs; // "pwrctli", "pwrctlo"
 };

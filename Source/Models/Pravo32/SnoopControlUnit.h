@@ -6,22 +6,34 @@
 #include "Bus/RegisterFrame.h"
 #include "Framework/SerializationInterface.h"
 
+#include <array>
+#include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <span>
+#include <vector>
 
 // Tells the cores of a cluster which of them take part in coherency, decides who of them may do what with the cluster's
-// private units, and sends the accesses of a window to a bus of its own.
+// private units, and sends the accesses of some windows to buses of their own.
 class SnoopControlUnit {
 public:
-    // Some products can switch more on and off, without effect here.
-    SnoopControlUnit(kq::Component &cluster, unsigned cores, std::uint32_t switches, qx::Bus &mainBus, qx::Bus &filteredBus);
-
-    // What a reset makes of the window
-    struct Filter {
-        std::uint32_t start = 0, end = 0;
-        bool isEnabled = false;
+    struct Kind {
+        bool isOfRProfile = false;  // software can't move the windows, and one is for peripherals
+        std::uint32_t switches = 0; // that software can set, without effect here
+        unsigned fastPorts = 0;     // each for the peripherals of one core
     };
-    Filter filterAtReset;
+    // Output 0 takes what is in no window.
+    SnoopControlUnit(kq::Component &cluster, unsigned cores, const Kind &kind, std::span<qx::Bus *const> outputs);
+
+    static constexpr std::size_t mainWindow = 0, peripheralWindow = 1, fastWindows = 2, windowCount = 6;
+    // What a reset makes of the windows
+    struct Window {
+        std::uint32_t start = 0, end = 0;
+        bool contains(std::uint64_t address) const { return address >= start && address <= end; }
+    };
+    std::array<Window, windowCount> windowsAtReset;
+    bool filtersAtReset = false;
+    std::vector<std::uint32_t> masters; // the numbers of the cores on the bus
 
     void reset();
     void serialize(cp::SerializationInterface &serializer);
@@ -29,8 +41,7 @@ public:
     kq::Port &getInput() const { return mapper->findPort("qxbus_s"); }
 
     void setCoherent(unsigned core, bool isCoherent);
-    // In codes: 16, 32 or 64 KB
-    void setTagSize(unsigned core, std::uint32_t code);
+    void setCacheSize(unsigned core, std::uint32_t bytes);
     void setPowerStatusAtReset(unsigned core, std::uint32_t status);
 
     // Non-secure software may use a core's private timer, and the global one.
@@ -40,22 +51,26 @@ public:
     qx::RegisterFrame<SnoopControlUnit> registers;
 
     // --- What the registers do. The requester is the number of the core.
-    std::uint32_t control = 0, configuration, powerStatus = 0, filterStart = 0, filterEnd = 0, access = 0xF, secureAccess = 0;
+    std::uint32_t control = 0, configuration, powerStatus = 0, access = 0xF, secureAccess = 0;
     void writeControl(std::uint64_t value);
     void writePowerStatus(std::uint64_t value);
-    void writeFilterStart(std::uint64_t value) { setFilter(static_cast<std::uint32_t>(value), filterEnd); }
-    void writeFilterEnd(std::uint64_t value) { setFilter(filterStart, static_cast<std::uint32_t>(value)); }
+    template <std::uint32_t Window::*bound, std::size_t first> std::uint64_t readWindow(unsigned index) const { return windows[first + index].*bound; }
+    template <std::uint32_t Window::*bound> void writeWindow(std::uint64_t value);
     void writeSecureAccess(std::uint64_t value);
     void ignore(std::uint64_t) {}
 
 private:
     enum Control : std::uint32_t { IsOn = 1, FilterEnable = 2 };
 
-    void setFilter(std::uint32_t start, std::uint32_t end);
     std::uint32_t route(qx::RemapRequest &request);
 
+public:
+    const Kind kind;
+
+private:
     const unsigned cores;
     const std::uint32_t writableControl;
+    std::array<Window, windowCount> windows;
     std::uint32_t powerStatusAtReset = 0;
     qx::QXBusMapper *const mapper; // a child of the cluster
     qx::QXBusMapperControl mapperControl;

@@ -1,0 +1,136 @@
+#include "Models/Pravo32/CoupledMemoryPorts.h"
+
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Features/CoreCacheConfiguration.h"
+#include "Framework/Component.h"
+#include "Framework/SimulationContext.h"
+#include "Framework/Version.h"
+#include "Memory/MemoryInterface.h"
+#include "Memory/PMSA/TightlyCoupledMemories.h"
+#include "Models/Pravo32/Pravo32Registers.h"
+
+using namespace pravo32;
+
+static TightlyCoupledMemories &memoriesOf(const Pravo32Ports::Core &core)
+{
+    return *core.state.memory->getCoupledMemories();
+}
+
+CoupledMemoryPorts::View::View(kq::Component &cluster, const std::string &name, TightlyCoupledMemories &memories, std::size_t memory)
+    : trace(name, quorinVersion)
+    , debugInterface(cluster.getHierarchicalName() + "." + name, cluster.getSimulationContext() ? cluster.getSimulationContext()->getHostComponent() : nullptr, trace)
+    , checkpoint(debugInterface, memories.contents(memory))
+{
+    debugInterface.registerInterface("CheckpointInterface0", 0, &checkpoint);
+    cluster.registerOskiInterface(name.c_str(), &debugInterface);
+}
+
+CoupledMemoryPorts::SlavePort::SlavePort(kq::Component &cluster, const std::string &name, std::uint32_t firstSelector, std::vector<const Core *> newCores)
+    : firstSelector(firstSelector)
+    , cores(std::move(newCores))
+    , mapper(new qx::QXBusMapper(cluster.colonQualifiedName(name), cluster.getSimulationContext(), static_cast<std::uint32_t>(2 * cores.size()), {}))
+{
+    cluster.addChild(mapper);
+    kq::connectPorts(bus, mapper->findPort("qxbus_s"));
+    kq::connectPorts(mapper->findPort("control"), control);
+    for (std::uint32_t index = 0; index < 2 * cores.size(); ++index)
+        if (TightlyCoupledMemories &memories = memoriesOf(*cores[index / 2]); memories.getSize(index % 2))
+            kq::connectPorts(mapper->findPort("qxbus_m", index), memories.memoryPort(index % 2));
+    control.remap.addBehaviour<&SlavePort::route>(this);
+}
+
+std::uint32_t CoupledMemoryPorts::SlavePort::route(qx::RemapRequest &request)
+{
+    const std::uint32_t index = (request.attributes.getUserFlags() & 15) - firstSelector;
+    const bool isPrivileged = request.attributes.attributes & qx::MemoryAttributes::Privileged;
+    request.allowDirectAccess = true;
+    const bool isAllowed = index < 2 * cores.size() && request.address < memoriesOf(*cores[index / 2]).getSize(index % 2)
+                           && cores[index / 2]->registers.admits(isPrivileged);
+    return isAllowed ? index : qx::QXBusMapperControl::refuse;
+}
+
+CoupledMemoryPorts::CoupledMemoryPorts(kq::Component &cluster, std::vector<Core> newCores)
+    : cores(std::move(newCores))
+{
+    const Pravo32Models model = cores.front().registers.getTraits().bit;
+    std::vector<const Core *> all;
+    for (std::uint32_t core = 0; core < cores.size(); ++core) {
+        TightlyCoupledMemories &memories = memoriesOf(cores[core]);
+        const auto &configured = cores[core].configuration.memories;
+        bases.push_back({configured[0].base, configured[1].base});
+        for (std::size_t memory = 0; memory < memories.count(); ++memory)
+            if (memories.getSize(memory))
+                views.push_back(std::make_unique<View>(cluster, (memory ? "dtcm" : "itcm") + std::to_string(core), memories, memory));
+        all.push_back(&cores[core]);
+    }
+    if (model & lidvos) { // one port for all
+        slavePorts.push_back(std::make_unique<SlavePort>(cluster, "tcm_slave_mapper", 0, all));
+    } else {
+        for (std::uint32_t core = 0; core < cores.size(); ++core) {
+            slavePorts.push_back(std::make_unique<SlavePort>(cluster, "tcm_slave_mapper" + std::to_string(core), 1, std::vector{all[core]}));
+            cores[core].registers.onAdmission = [port = slavePorts.back().get()] { port->admissionChanged(); };
+        }
+    }
+    for (std::uint32_t port = 0; port < slavePorts.size(); ++port)
+        if (model == Lefto)
+            cluster.publishPeerPortIndexed("qxbus_s", slavePorts[port]->bus, port);
+        else
+            cluster.publishPeerPort("qxbus_s", slavePorts[port]->bus);
+    publishInputs(cluster);
+}
+
+CoupledMemoryPorts::~CoupledMemoryPorts() = default;
+
+void CoupledMemoryPorts::publishInputs(kq::Component &cluster)
+{
+    const Pravo32Models model = cores.front().registers.getTraits().bit;
+    const std::uint32_t count = model == Lambro ? 1 : model & (Lefto | Lidvo) ? 2 : maxCores;
+    const auto publish = [&](const char *name, kq::Port &port, std::uint32_t core) {
+        if (model == Lambro)
+            cluster.publishPeerPort(name, port);
+        else
+            cluster.publishPeerPortIndexed(name, port, core);
+    };
+    for (std::uint32_t core = 0; core < count; ++core) {
+        for (std::uint32_t memory = 0; memory < (model & lidvos ? 1 : 2); ++memory) {
+            constexpr const char *namesOfLambro[] = {"initrami", "initramd"}, *namesOfLefto[] = {"initrama", "initramb"};
+            publish(model & lidvos ? "initram" : model == Lambro ? namesOfLambro[memory] : namesOfLefto[memory], enables[core][memory], core);
+            if (core < cores.size())
+                enables[core][memory].setValue.addOwnedBehaviour<&CoupledMemoryPorts::onEnable>(this, 2 * core + memory);
+        }
+        if (model & lidvos)
+            continue;
+        publish("cfgatcmsz", sizes[core][0], core);
+        publish("cfgbtcmsz", sizes[core][1], core);
+        publish("loczrama", places[core], core);
+        if (core >= cores.size())
+            continue;
+        for (std::uint32_t memory = 0; memory < 2; ++memory)
+            sizes[core][memory].setValue.addOwnedBehaviour<&CoupledMemoryPorts::onSize>(this, 2 * core + memory);
+        places[core].setValue.addOwnedBehaviour<&CoupledMemoryPorts::onPlaces>(this, core);
+    }
+}
+
+// The next reset looks at it.
+void CoupledMemoryPorts::onEnable(std::uint32_t coreAndMemory, kq::Signal::State level)
+{
+    const Core &core = cores[coreAndMemory / 2];
+    CoreCacheConfiguration::CoupledMemory &memory = core.configuration.memories[coreAndMemory % 2];
+    memory.isEnabledAtReset = level == kq::Signal::Set;
+    if (core.registers.getTraits().bit & lidvos)
+        memory.base = memory.isEnabledAtReset && core.state.resetInputs.highVectors ? 0xFFFF0000 : 0;
+}
+
+void CoupledMemoryPorts::onSize(std::uint32_t coreAndMemory, std::uint32_t code)
+{
+    memoriesOf(cores[coreAndMemory / 2]).setSize(coreAndMemory % 2, code && code < 23 ? 512u << code : 0);
+}
+
+// One of the two begins at 0, which resets from now on see to.
+void CoupledMemoryPorts::onPlaces(std::uint32_t core, kq::Signal::State level)
+{
+    auto &memories = cores[core].configuration.memories;
+    const bool isFirst = level == kq::Signal::Set;
+    memories[0].base = isFirst ? 0 : bases[core][0];
+    memories[1].base = isFirst ? bases[core][1] : 0;
+}

@@ -1,0 +1,69 @@
+#pragma once
+
+#include "Bus/Bus.h"
+#include "Bus/QXBusMapper.h"
+#include "Bus/QXBusMapperControl.h"
+#include "Debug/Checkpoint/QXBusSlaveMemoryCP.h"
+#include "Debug/OskiBase.h"
+#include "Framework/ComponentTrace.h"
+#include "Framework/Signal.h"
+#include "Framework/ValuePort.h"
+#include "Models/Pravo32/Pravo32Ports.h"
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+class TightlyCoupledMemories;
+
+// What the platform has to do with the coupled memories of R-profile cores: inputs say where they are after a reset, and a port
+// leads other masters to their contents.
+class CoupledMemoryPorts {
+public:
+    static constexpr std::uint32_t maxCores = 4;
+
+    using Core = Pravo32Ports::Core;
+    CoupledMemoryPorts(kq::Component &cluster, std::vector<Core> cores);
+    ~CoupledMemoryPorts();
+
+private:
+    // A way for other masters. The lowest of their user flags choose a memory; their addresses begin with it.
+    class SlavePort {
+    public:
+        SlavePort(kq::Component &cluster, const std::string &name, std::uint32_t firstSelector, std::vector<const Core *> cores);
+
+        qx::Bus bus;
+        void admissionChanged() { control.allBusMapChanging(); }
+
+    private:
+        std::uint32_t route(qx::RemapRequest &request);
+
+        const std::uint32_t firstSelector;
+        const std::vector<const Core *> cores;
+        qx::QXBusMapper *const mapper; // a child of the cluster
+        qx::QXBusMapperControl control;
+    };
+    // What debuggers and checkpoints find of a memory
+    struct View {
+        View(kq::Component &cluster, const std::string &name, TightlyCoupledMemories &memories, std::size_t memory);
+
+        kq::ComponentTrace trace;
+        kq::OskiBase debugInterface;
+        QXBusSlaveMemoryCP checkpoint;
+    };
+
+    void publishInputs(kq::Component &cluster);
+    void onEnable(std::uint32_t coreAndMemory, kq::Signal::State level);
+    void onSize(std::uint32_t coreAndMemory, std::uint32_t code);
+    void onPlaces(std::uint32_t core, kq::Signal::State level);
+
+    const std::vector<Core> cores;
+    std::vector<std::array<std::uint32_t, 2>> bases; // of each core's memories, unless they begin at 0
+    std::vector<std::unique_ptr<SlavePort>> slavePorts; // "qxbus_s"
+    std::vector<std::unique_ptr<View>> views;
+
+    std::array<std::array<kq::Signal, 2>, maxCores> enables; // "initrama", "initramb" and their like
+    std::array<std::array<kq::ValuePort, 2>, maxCores> sizes; // "cfgatcmsz", "cfgbtcmsz"
+    std::array<kq::Signal, maxCores> places;                 // "loczrama"
+};

@@ -1,0 +1,41 @@
+#include "Models/Pravo32/SplitLock.h"
+
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Framework/Component.h"
+#include "Framework/ParameterMap.h"
+
+SplitLock::SplitLock(kq::Component &cluster, const kq::ParameterMap &parameters, CoreStateRuvel &second)
+    : mode(parameters.getUint32("LOCK_STEP"))
+    , second(second)
+    , isRequested(parameters.getBool("SLSPLIT"))
+    , split(isRequested)
+{
+    cluster.publishPeerPort("slsplit", splitInput);
+    cluster.publishPeerPort("slreset", resetInput);
+    splitInput.setValue.addBehaviour<&SplitLock::onSplit>(this);
+    resetInput.setValue.addBehaviour<&SplitLock::onReset>(this);
+}
+
+void SplitLock::onSplit(kq::Signal::State level)
+{
+    if (isResetAsserted)
+        isRequested = level == kq::Signal::Set;
+}
+
+void SplitLock::reset()
+{
+    if (mode == Locked || (mode == Switchable && !isRequested))
+        second.signalAsserted(CoreSignal::SystemPowerOnReset);
+}
+
+void SplitLock::resetReleased()
+{
+    if (mode != Switchable)
+        return;
+    split = isRequested;
+    if (split)
+        second.signalReleased(CoreSignal::SystemPowerOnReset);
+    else
+        second.signalAsserted(CoreSignal::SystemPowerOnReset);
+    onChange(split);
+}
