@@ -25,6 +25,7 @@
 #include "Models/Shared/PeripheralPort.h"
 #include "Models/Shared/PowerUnits.h"
 #include "Models/Shared/UtilityBus.h"
+#include "Models/UnusedPorts.h"
 #include "Registry/CpuProfile.h"
 #include "VGIC/GICWindows.h"
 #include "VGIC/VGIC_Component.h"
@@ -50,6 +51,7 @@ constexpr struct {
     {"virq_nmi", CoreSignal::NmiVirtualIrq},
     {"vfiq_nmi", CoreSignal::NmiVirtualFiq},
     {"sei", CoreSignal::SystemError},
+    {"rei", CoreSignal::SystemError},
     {"vsei", CoreSignal::VirtualSystemError},
     {"reset", CoreSignal::Reset},
     {"cpuporeset", CoreSignal::PowerOnReset},
@@ -113,6 +115,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     connectBuses();
     createClusterPower();
     createUtilityBus();
+    onPeripheralBase(shared.getUint64("PERIPHBASE"));
 
     checkpoint.add(*this, nullptr, &savedParameters);
     debugInterface.registerInterface("CheckpointInterface0", 0, &checkpoint);
@@ -198,7 +201,9 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
         publishPeerPort("cfgsdisable", controllerLock);
         publishPeerPort(profile ? profile->findPortAlias("l2reset") : "l2reset", level2Reset);
         level2Reset.setValue.addBehaviour<&QorRuvelCluster::onLevel2Reset>(this);
+        unusedPorts = std::make_unique<UnusedPorts>(*this, profile);
     }
+    publishAll("halt", halt);
     publishPeerPort("clrexmonreq", clearMonitorsRequest);
     publishPeerPort("clrexmonack", clearMonitorsAcknowledge);
 
@@ -256,6 +261,9 @@ void QorRuvelCluster::connectCoreSignals(std::uint32_t core)
         configuration[input][core].setValue.addOwnedBehaviour<&QorRuvelCluster::onResetInput>(this, input * ClusterConfiguration::maxCores + core);
     rvbar[core].setValue.addOwnedBehaviour<&QorRuvelCluster::onRvbar>(this, core);
     config64[core].setValue.addOwnedBehaviour<&QorRuvelCluster::onConfig64>(this, core);
+    halt[core].setValue.addBehaviour<[](CoreStateRuvel *state, kq::Signal::State level) {
+        state->scheduler->setClockStopped(level == kq::Signal::Set);
+    }>(&stateOf(core));
 
     CoreStatePorts &outputs = stateOf(core).ports;
     kq::connectPorts(outputs.standbyWfe, standbyWfe[core]);
@@ -425,7 +433,12 @@ void QorRuvelCluster::createUtilityBus()
         units.push_back(unit.get());
         addChild(unit.release());
     }
-    utilityBus = std::make_unique<UtilityBus>(colonQualifiedName("utility_bus"), getSimulationContext(), *registers, units);
+    std::vector<ProductRegisters *> cores;
+    for (const auto &subcluster : subclusters)
+        for (const auto &model : subcluster->getCoreModels())
+            for (std::uint32_t core = 0; core < model->getGroup().count; ++core)
+                cores.push_back(model->getProductRegisters(core));
+    utilityBus = std::make_unique<UtilityBus>(colonQualifiedName("utility_bus"), getSimulationContext(), std::move(cores), stateOf(0).errorRecords, units);
     publishPeerPort("utility_bus_s", utilityBus->platformSide());
 
     // Otherwise the platform has units of its own.
@@ -632,6 +645,18 @@ void QorRuvelCluster::onClusterId(std::uint32_t value)
 }
 
 // The cores' registers that show it follow at their next reset.
+// They can have a place of their own where all software is Non-secure.
+std::uint64_t QorRuvelCluster::findInterruptRegisters(std::uint64_t peripherals)
+{
+    constexpr std::uint64_t alignment = 0x8000;
+    constexpr const char *name = "non_secure_vgic_alias_when_ns_only";
+    const kq::ParameterMap &parameters = subclusters.front()->getParameters();
+    const CoreFeatures &features = getCoreFeatures(0);
+    const bool isNonSecure = !features.hasEL3 && features.nonSecureWithoutEL3;
+    const std::uint64_t alias = isNonSecure && parameters.contains(name) ? parameters.getUint64(name) : 0;
+    return alias ? alias & ~(alignment - 1) : peripherals;
+}
+
 void QorRuvelCluster::onPeripheralBase(std::uint64_t address)
 {
     const std::uint64_t windowSize = !pravo32 ? 0x40000 : pravo32->hasVirtualization() ? 0x8000 : 0x2000;
@@ -655,10 +680,11 @@ void QorRuvelCluster::onPeripheralBase(std::uint64_t address)
     if ((address & reachable) != base)
         message(begin + ". PERIPHBASE_mask is " + hexadecimal(mask) + ". Zeroing least significant bits.\n", Warning);
 
+    const std::uint64_t interruptRegisters = findInterruptRegisters(base);
     if (interruptControllerPages)
-        interruptControllerPages->moveTo(base);
+        interruptControllerPages->moveTo(interruptRegisters);
     if (interfacePages)
-        interfacePages->moveTo(base);
+        interfacePages->moveTo(interruptRegisters);
     if (pravo32Ports)
         pravo32Ports->moveTo(base);
     for (const auto &subcluster : subclusters)

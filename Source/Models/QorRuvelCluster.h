@@ -34,6 +34,7 @@ class PowerChannelSplitter;
 class GICWindows;
 class Pravo32Ports;
 struct Pravo32Traits;
+class UnusedPorts;
 class UtilityBus;
 class QorRuvelMPSubcluster;
 class VGIC_Component;
@@ -101,6 +102,7 @@ private:
     void onConfig64(std::uint32_t core, kq::Signal::State level);
     void onClusterId(std::uint32_t value);
     void onPeripheralBase(std::uint64_t address);
+    std::uint64_t findInterruptRegisters(std::uint64_t peripherals);
     void onClearExclusiveMonitors(kq::Signal::State level);
     void onFlushRequest(kq::Signal::State level);
     void onStandbyWfi(std::uint32_t core, kq::Signal::State level);
@@ -128,6 +130,7 @@ private:
     std::unique_ptr<Pravo32Ports> pravo32Ports;            // the same
     std::array<kq::Signal, 480> sharedInterrupts;        // "irqs": most clusters have 224
     kq::Signal controllerLock, level2Reset;              // "cfgsdisable", "l2reset"
+    std::unique_ptr<UnusedPorts> unusedPorts;            // null for 32-bit products
     std::array<GICv3::Comms, ClusterConfiguration::maxCores> redistributors; // "gicv3_redistributor_s"
     qx::Bus busMaster;                      // "qxbus_m0"
     std::unique_ptr<UtilityBus> utilityBus; // null for most products
@@ -142,6 +145,7 @@ private:
     CoreSignals coherency;                  // "smpnamp": the core takes part in it
     std::array<kq::PChannel, ClusterConfiguration::maxCores> powerChannels; // "pchannel_core", of physical cores
     std::vector<std::unique_ptr<PowerChannelSplitter>> splitters;           // for each of them, if they have threads
+    CoreSignals halt;                       // the core stands still meanwhile
     std::unique_ptr<CoreSignals[]> configuration;
     CoreSignals faultHandling, errorRecovery, criticalError; // "FAULTIRQ", "ERRORIRQ", "CRITICALIRQ"
     CoreSignals config64, standbyWfi, standbyWfe, pmuInterrupt, maintenanceInterrupt;

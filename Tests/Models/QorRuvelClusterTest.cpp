@@ -130,6 +130,20 @@ TEST_F(QorRuvelClusterTest, LetsThePlatformLockAndResetItsInterruptController)
     EXPECT_EQ(software.read32(configuration), levels);
 }
 
+TEST_F(QorRuvelClusterTest, KeepsTheInterruptRegistersWhereNonSecureSoftwareFindsThem)
+{
+    constexpr std::uint64_t identification = 0x1008; // GICD_IIDR
+    constexpr struct {
+        const char *alias, *peripherals;
+        std::uint64_t place;
+    } cases[] = {{"0", "0x13080040", 0x13080000}, {"0x14000010", "0x13080000", 0x14000000}};
+    for (const auto &[alias, peripherals, place] : cases) {
+        build({{"internal_vgic", "1"}, {"has_el3", "0"}, {"non_secure_vgic_alias_when_ns_only", alias}, {"PERIPHBASE", peripherals}});
+        EXPECT_EQ(qx::TestMaster(*core(0).state->memory->getBusPort(true)).read32(place + identification), 0x43Bu) << alias;
+        cluster.reset();
+    }
+}
+
 TEST_F(QorRuvelClusterTest, HasABusOfItsOwnForPeripheralsAndOneForAccelerators)
 {
     build({{"has_peripheral_port", "1"}, {"periph_address_start", "0x10000000"}, {"periph_address_end", "0x20000000"}});

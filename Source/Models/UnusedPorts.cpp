@@ -1,0 +1,33 @@
+#include "Models/UnusedPorts.h"
+
+#include "Features/ClusterConfiguration.h"
+#include "Framework/Component.h"
+#include "Registry/CpuProfile.h"
+
+static constexpr const char
+    *signalsOfCores[] = {"presetdbg", "trace_unit_reset", "external_trace_reset", "cfgnmfi", "trickbox_step", "set_exc", "dbgpwrdwnreq", "dbgpwrdwnack",
+                         "dbgnopwrdwn", "dbgpwrupreq", "valcpupwrupreq", "legacy_irq", "legacy_fiq", "livelock"},
+    *valuesOfCores[] = {"ext_abt"},
+    *signalsOfCluster[] = {"l1reset_disable", "l2reset_disable", "wfi_wfe_override", "filteren", "romaddrv"},
+    *valuesOfCluster[] = {"ext_abt_addr", "iminln", "filterstart", "filterend", "cache_validation_control"},
+    *addressesOfCluster[] = {"ext_abt_addr64", "romaddr"};
+
+UnusedPorts::UnusedPorts(kq::Component &cluster, const CpuProfile *profile)
+{
+    const auto nameOf = [&](const char *name) { return profile ? profile->findPortAlias(name) : name; };
+    const auto publish = [&](const auto &names, auto &ports) {
+        for (const char *name : names)
+            cluster.publishPeerPort(nameOf(name), ports.emplace_back());
+    };
+    const auto publishForCores = [&](const auto &names, auto &ports) {
+        for (const char *name : names)
+            for (std::uint32_t core = 0; core < ClusterConfiguration::maxCores; ++core)
+                cluster.publishPeerPortIndexed(nameOf(name), ports.emplace_back(), core);
+    };
+    cluster.publishPeerPort("periphclk_in", peripheralClock);
+    publish(signalsOfCluster, signals);
+    publish(valuesOfCluster, values);
+    publish(addressesOfCluster, addresses);
+    publishForCores(signalsOfCores, signals);
+    publishForCores(valuesOfCores, values);
+}

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "Framework/ClockSignal.h"
+#include "Framework/Signal.h"
+#include "Framework/ValuePort.h"
+
+#include <deque>
+
+class CpuProfile;
+namespace kq {
+class Component;
+}
+
+// Ports of a 64-bit cluster that platforms connect although nothing in the model depends on them: clocks, power and resets of
+// trace and debug logic, and inputs that only tests of the hardware use.
+class UnusedPorts {
+public:
+    // The profile has the names of a product's ports.
+    UnusedPorts(kq::Component &cluster, const CpuProfile *profile);
+
+private:
+    kq::ClockSignal peripheralClock;
+    std::deque<kq::Signal> signals;
+    std::deque<kq::ValuePort> values;
+    std::deque<kq::ValuePort64> addresses;
+};
