@@ -8,25 +8,32 @@
 #include <string>
 #include <vector>
 
+class CoreErrorRecords;
 class ProductRegisters;
 
-// Where a system controller, which runs no code on the cluster's cores, finds the registers of the unit that they share and
-// of the power policy units. Each has 64 KB; whatever lies nowhere reads as zero.
+// Where a system controller, which runs no code on the cluster's cores, finds the registers of the unit that they share, its
+// errors, the power policy units and what keeps each core from drawing too much power. Each has 64 KB; whatever lies nowhere
+// reads as zero.
 class UtilityBus {
 public:
-    // The registers are those of the cluster's first core. Power policy units: the cluster's, then one for each core.
-    UtilityBus(const std::string &name, kq::SimulationContext *context, ProductRegisters &registers, const std::vector<kq::Component *> &powerUnits);
+    // Registers of each core, the first having those of the cluster as well. Power policy units: the cluster's, then one for
+    // each core. The errors, or null, are those of any core that knows the cluster's.
+    UtilityBus(const std::string &name, kq::SimulationContext *context, std::vector<ProductRegisters *> cores, CoreErrorRecords *errors,
+               const std::vector<kq::Component *> &powerUnits);
 
     kq::Port &platformSide() { return mapper.findPort("qxbus_s"); }
 
 private:
-    static constexpr std::uint32_t clusterRegisters = 0, firstPowerUnit = 1;
+    static constexpr std::uint32_t registers = 0, firstPowerUnit = 1;
 
     std::uint32_t route(qx::RemapRequest &request);
     qx::Tx_Result read(qx::ReadTransaction transaction);
     qx::Tx_Result write(qx::WriteTransaction transaction);
+    std::uint64_t readRegister(std::uint64_t place);
+    void writeRegister(std::uint64_t place, std::uint64_t value);
 
-    ProductRegisters &registers;
+    const std::vector<ProductRegisters *> cores;
+    CoreErrorRecords *const errors;
     const std::uint32_t powerUnitCount;
     qx::QXBusMapper mapper;
     qx::QXBusMapperControl control;

@@ -63,6 +63,20 @@ TEST(UtilityBus, ShowsTheRegistersOfTheClusterInHalves)
     EXPECT_EQ(controller.read32(clusterPower), 0u);
 }
 
+TEST(UtilityBus, ShowsWhatLimitsThePowerOfACoreAndTheErrorsOfTheCluster)
+{
+    constexpr std::uint64_t mitigation1 = 0x1B0000, errorAddress = 0x20018;
+    Platform platform({{"NUM_CORES", "2"}});
+    qx::TestMaster controller(platform.cluster->findPort("utility_bus_s"));
+    EXPECT_EQ(controller.read32(mitigation1), 0x300u);
+    controller.write32(mitigation1 + 0x10, ~0u);
+    EXPECT_EQ(controller.read32(mitigation1 + 0x10), 7u);
+    EXPECT_EQ(controller.read32(mitigation1 - 0x100000 + 0x10), 0u) << "of the other core";
+    controller.write32(errorAddress + 4, 0x12);
+    EXPECT_EQ(controller.read32(errorAddress), 0u);
+    EXPECT_EQ(controller.read32(errorAddress + 4), 0x12u);
+}
+
 TEST(UtilityBus, LetsASystemControllerSwitchCoresOn)
 {
     Platform platform({{"NUM_CORES", "2"}, {"has_internal_ppu_support", "1"}});
