@@ -15,6 +15,7 @@
 namespace {
 
 constexpr std::uint32_t mostChosenCores = 8;
+constexpr const char *hadOddCores = "subcluster_with_odd_cores"; // tells the creation what completion has corrected
 
 constexpr MixedCluster::Facts clusters[] = {
     {"QOR_Sarnv8-A+Sarnv8-A_MP", {{"QOR_Sarnv8-A_MP", 2, 1, 7}, {"QOR_Sarnv8-A_MP", 2, 1, 7}, {"QOR_Sarnv8-A_MP", 2, 1, 7}, {"QOR_Sarnv8-A_MP", 2, 1, 7}}},
@@ -145,8 +146,10 @@ void MixedCluster::completeParameters(ParameterCompletion &completion, const std
         kq::ParameterMap own = given.subset(subclusterName(index));
         std::uint32_t cores = !facts.isChosen() ? subcluster.cores : own.contains("NUM_CORES") ? own.getUint32("NUM_CORES") : subcluster.fewest;
         const bool canLockStep = model.getProfile() && model.getProfile()->findRow("enable_lock_step", "");
-        if (canLockStep && cores % 2)
+        if (canLockStep && cores % 2) {
             cores = subcluster.cores;
+            completion.parameters.set(hadOddCores, true);
+        }
         if (canLockStep && hasLockStep)
             cores /= 2;
         own.set("NUM_CORES", cores);
@@ -193,7 +196,12 @@ void MixedCluster::completeParameters(ParameterCompletion &completion, const std
 
 std::unique_ptr<kq::Component> MixedCluster::create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const
 {
-    return std::make_unique<QorRuvelCluster>(instanceName, context, parameters, makeCore);
+    const bool isCorrected = parameters.contains(hadOddCores);
+    parameters.erase(hadOddCores);
+    auto component = std::make_unique<QorRuvelCluster>(instanceName, context, parameters, makeCore);
+    if (isCorrected)
+        component->message("NUM_CORES parameter cannot be odd in a subcluster, using default value", 0);
+    return component;
 }
 
 const std::vector<const TargetInfoRegistryObject *> &getMixedClusters()
