@@ -10,6 +10,7 @@
 #include "Core/SystemRegisters/RegisterTable.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
+#include "Framework/EnvironmentVariables.h"
 #include "Memory/MemoryInterface.h"
 #include "Models/AuxiliaryRegisters.h"
 #include "Models/ClusterDebug.h"
@@ -26,14 +27,26 @@
 
 #include <stdexcept>
 
+static const ProductTraits *findProduct(const kq::ParameterMap &parameters)
+{
+    return findProductTraits(parameters.valueOf(parameters.contains("cpu_profile") ? "cpu_profile" : "cpu_type"));
+}
+
+static kq::ParameterMap withOwnSettings(kq::ParameterMap parameters)
+{
+    if (const ProductTraits *product = findProduct(parameters))
+        imposeOwnSettings(*product, parameters);
+    return parameters;
+}
+
 QorRuvel::QorRuvel(QorRuvelCluster &cluster, const CoreGroup &group, const kq::ParameterMap &parameters)
     : cluster(cluster)
     , group(group)
-    , parameters(parameters)
+    , parameters(withOwnSettings(parameters))
     , options(parameters, cluster)
     , unknownBits(options)
     , cryptoManager(cluster.getSimulationContext())
-    , product(findProductTraits(parameters.valueOf(parameters.contains("cpu_profile") ? "cpu_profile" : "cpu_type")))
+    , product(findProduct(parameters))
     , pravo32(findPravo32Traits(parameters.getString("cpu_type")))
     , processorMemory(cluster, group.count, cluster.getDomain())
 {
@@ -88,6 +101,8 @@ void QorRuvel::configureCore(std::uint32_t core)
     configureCaches(parameters, own, options, features, caches);
     configureControlRegisters(parameters, memoryConfiguration, caches, features);
     if (product) {
+        if (!own.getBool("force-fpsid"))
+            features.fpsid = identifyFloatingPoint(*product, features);
         const kq::ParameterMap &level2 = own.contains("l2cache-size") ? own : parameters;
         announceEvents(*product, level2.getUint32("l2cache-size") != 0, parameters.getUint32("l3cache-size") != 0, features);
     }
@@ -99,6 +114,39 @@ void QorRuvel::configureCore(std::uint32_t core)
     const std::string name = cluster.getCoreName(index);
     cryptoManager->addCryptoFeatureRecord(name, reinterpret_cast<std::uint64_t>(&features.cryptoFeatures));
     cryptoManager->addCryptoFeatureSlot(name, reinterpret_cast<std::uint64_t>(&features.cryptoRoutines));
+}
+
+// The first mode has short slices in which signals are seen at once. The environment has the last word.
+static void setPace(ProcessorCore &processor, std::uint32_t mode)
+{
+    constexpr std::pair<const char *, const char *> settings[] = {
+        {"Korvex-MaxLatency", "KORVEX_OVERRIDE_MAX_LATENCY"},
+        {"Korvex-TicksPerCall", "KORVEX_OVERRIDE_TICKS_PER_CALL"},
+    };
+    for (const auto &[name, variable] : settings) {
+        std::uint32_t instructions = 1;
+        if (!getEnvUnsigned(variable, instructions, 1))
+            throw std::invalid_argument(std::string("Environment variable \"") + variable + "\" isn't a number");
+        if (mode == 1 || QVEnvironmentVariables::is_env_present(variable))
+            processor.setRuntimeParameter(name, instructions);
+    }
+}
+
+// Of the interface to interrupt controllers.
+static void imposeSettingsForRealms(kq::ParameterMap &parameters, kq::Component &cluster)
+{
+    constexpr struct {
+        const char *group, *name;
+        std::uint32_t value;
+    } settings[] = {{"gicv3.", "without-DS-support", 1}, {"gicv3.", "cpuintf-mmap-access-level", 2}, {"gicv4.", "mask-virtual-interrupt", 1}};
+    for (const auto &[group, name, value] : settings) {
+        const std::uint32_t given = parameters.getUint32(name);
+        if (given == value)
+            continue;
+        const std::string parameter = std::string(group) + name + " = ";
+        cluster.message(parameter + std::to_string(given) + " is not valid for RME. Refer to RME Specification. Proceeding with " + parameter + std::to_string(value), 0);
+        parameters.set(name, value);
+    }
 }
 
 void QorRuvel::buildCore(std::uint32_t core)
@@ -117,6 +165,7 @@ void QorRuvel::buildCore(std::uint32_t core)
     for (const auto &[name, source] : timing)
         if (source.contains(name))
             processor.setRuntimeParameter(name, source.getUint64(name));
+    setPace(processor, parameters.getUint32("scheduler_mode"));
     state.setResetRegisterWidth(own.getBool("CONFIG64"));
     state.writeRvbar(own.getUint64("RVBAR"));
     state.ssbsReset = parameters.getBool("pstate_ssbs_reset") && parameters.getUint32("pstate_ssbs_type") != 0;
@@ -144,6 +193,8 @@ void QorRuvel::buildCore(std::uint32_t core)
         ownParameters.setFrom("mask-virtual-interrupt", parameters, "gicv4.mask-virtual-interrupt");
         ownParameters.setFrom("has_delayed_sysreg", parameters, "has_delayed_sysreg");
         ownParameters.setFrom("supports_vsgi_injection", parameters, "has-gicv4.1");
+        if (features.hasRealmManagement)
+            imposeSettingsForRealms(ownParameters, cluster);
         state.addUnit<GICv3::CPUInterface>(ownParameters, state);
     }
 
@@ -153,6 +204,8 @@ void QorRuvel::buildCore(std::uint32_t core)
     IdentificationValues values(features, memoryConfiguration, caches);
     if (pravo32)
         pravo32->identify(values);
+    if (product)
+        values.monitors = identifyMonitors(*product, features, parameters);
     processor.getSystemRegisters().setPhysicalNames(
         static_cast<RegisterAccessTraces::PhysicalNames>(parameters.getUint32("trace_physical_registers_when_host_virtualisation_enabled")));
     const RegisterUnits units{processor.getSystemRegisters(), features, state, memory, *memory.getVMSAInterface(), values};

@@ -59,6 +59,31 @@ TEST(PerformanceMonitor, CountsWhatAProgramDoes)
     }
 }
 
+TEST(PerformanceMonitor, CountsInterruptsOnSomeProducts)
+{
+    constexpr std::uint64_t guestIsAArch64 = 1ull << 31, virtualIrq = 1 << 7 | 1 << 4, virtualFiq = 1 << 6 | 1 << 3;
+    constexpr struct {
+        const char *model;
+        unsigned event;
+        std::uint64_t interrupt, vector;
+        const char *count;
+    } cases[] = {
+        {"QOR_Pravo-Folby", 0x86, virtualIrq, 0x280, "1"},
+        {"QOR_Pravo-Folby", 0x86, virtualFiq, 0x300, "0"},
+        {"QOR_Pravo-Furno", 0x87, virtualFiq, 0x300, "1"},
+        {"QOR_Kavlo-Kiplo", 0x86, virtualIrq, 0x280, "0"},
+    };
+    for (const auto &[model, event, interrupt, vector, count] : cases) {
+        LeveledProgram program({{hcrEL2, guestIsAArch64 | interrupt}, {eventType(2), event}, {pmcntenset, 1 << 2}, {pmcr, 1}});
+        program.exitWith(vectorsEL1 + vector, eventCount(2), 0, 8);
+        program.word(0xD50343FF); // MSR DAIFClr, #3
+        program.isb();
+        program.mov(5, 0xFF);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {}, model), count) << model << " " << event;
+    }
+}
+
 TEST(PerformanceMonitor, StopsAllCountersAtTheOverflowOfOne)
 {
     constexpr std::uint64_t freeze = 1 << 9;

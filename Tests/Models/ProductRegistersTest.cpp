@@ -51,7 +51,7 @@ TEST(ProductRegisters, KeepWhatCanBeWrittenUntilAReset)
         {"QOR_Pravo-Kaldo", "IMP_CPUACTLR2_EL1", {3, 0, 15, 1, 1}, 0, 0xFFFF7FFFFFFFFFFF},
         {"QOR_Vindar", "IMP_CPUACTLR3_EL1", {3, 0, 15, 1, 2}, 0x40000000000, 0x7FFC7F03FFFE3F},
         {"QOR_Torvik", "ACTLR_EL3", actlrEl3, 0, 0x1F83},
-        {"QOR_Pravo-Furno", "CLUSTERACTLR_EL1", {3, 0, 15, 3, 3}, 0x100, 0xC001C1F8},
+        {"QOR_Pravo-Furno", "CLUSTERACTLR_EL1", {3, 0, 15, 3, 3}, 0x1C0100, 0xCFFFFF7C},
         {"QOR_Pravo-Kaldo", "IMP_CLUSTERECTLR_EL1", {3, 0, 15, 3, 4}, 0x340000000512, 0x3C00000387F2},
         {"QOR_Pravo-Jarlo", "IMP_CPUACTLR2_EL1", {3, 0, 15, 1, 1}, 0x44000A7A46B, 0x3FFFFFFFFFFF},
     };
@@ -161,6 +161,24 @@ TEST(ProductRegisters, TellThePlatformOfCoherencyAndAreSharedByTheCoresOfACluste
     EXPECT_EQ(last.read(level2Control), 0x3000000u) << "the number of cores, less one";
     last.write(level2Control, 0x21);
     EXPECT_EQ(first.read(level2Control), 0x21u);
+}
+
+TEST(ProductRegisters, IdentifyTheMonitorsAndTheFloatingPointUnit)
+{
+    constexpr struct {
+        const char *model;
+        std::uint32_t monitors, floatingPoint;
+    } cases[] = {
+        {"QOR_Pravo-Gorsk", 0x41024000, 0x41034080},
+        {"QOR_Pravo-Folby", 0x41033000, 0x41034031}, // with the revision
+        {"QOR_Kavlo-Kuvra", 0x41103000, 0x41034080},
+        {"QOR_Pravo-Kaldo", 0x3000, 0x41034080},
+    };
+    for (const auto &[model, monitors, floatingPoint] : cases) {
+        host::Machine machine(model, {});
+        EXPECT_EQ(Registers(machine).read({3, 3, 9, 12, 0}) & 0xFFFFF800, monitors) << model;
+        EXPECT_EQ(machine.getCore().getState().features.fpsid, floatingPoint) << model;
+    }
 }
 
 TEST(ProductRegisters, SayWhichDeviceRandomNumbersComeFrom)

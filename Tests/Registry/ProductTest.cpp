@@ -154,6 +154,20 @@ TEST(MixedCluster, HasCoresOfSeveralProducts)
     }
 }
 
+TEST(MixedCluster, WantsPairsOfCoresThatCanWorkAsOne)
+{
+    testing::internal::CaptureStdout();
+    host::Machine machine("QOR_Pravo-Gilvo_Pravo-Hibbet", {{"subcluster0.NUM_CORES", "3"}});
+    EXPECT_NE(testing::internal::GetCapturedStdout().find("NUM_CORES parameter cannot be odd in a subcluster, using default value"), std::string::npos);
+    EXPECT_EQ(machine.getCore(8).getState().features.midr, host::Machine("QOR_Pravo-Hibbet", {}).getCore().getState().features.midr); // after four with two threads each
+}
+
+TEST(ArchitecturesModel, LooksAtItsSignalsAfterEachInstructionIfAsked)
+{
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"scheduler_mode", "1"}});
+    EXPECT_EQ(machine.getCore().getState().getMaxLatency(), 1u);
+}
+
 TEST(Product, Runs)
 {
     for (const Product *product : getProducts()) {

@@ -17,6 +17,7 @@ bool hasOperations(const CoreFeatures &features) { return features.pmuVersion >=
 bool hasRemoteAccesses(const CoreFeatures &features) { return features.architectureVersion >= 82; }
 bool hasBranchKinds(const CoreFeatures &features) { return features.hasBranchEvents; }
 bool hasCalls(const CoreFeatures &features) { return features.hasCallEvents; }
+bool hasInterrupts(const CoreFeatures &features) { return features.hasInterruptEvents; }
 bool hasSamples(const CoreFeatures &features) { return features.hasStatisticalProfiling(); }
 bool hasTraceBuffer(const CoreFeatures &features) { return features.hasTraceBufferExtension; }
 bool hasChain(const CoreFeatures &features) { return features.hasChainEvent; }
@@ -72,6 +73,8 @@ constexpr PerformanceEvent events[] = {
     {0x3E, "STALL_SLOT_FRONTEND", 0, 0, hasOperations},
     {0x3F, "STALL_SLOT", 0, 0, hasOperations},
     {0x77, "CRYPTO_SPEC", only(E::CryptographicInstruction)},
+    {0x86, "EXC_IRQ", only(E::IrqTaken), 0, hasInterrupts},
+    {0x87, "EXC_FIQ", only(E::FiqTaken), 0, hasInterrupts},
     {0x4000, "SAMPLE_POP", only(E::SamplePopulation), 0, hasSamples},
     {0x4001, "SAMPLE_FEED", only(E::SampleStarted), 0, hasSamples},
     {0x4002, "SAMPLE_FILTRATE", only(E::SampleTaken), 0, hasSamples},

@@ -137,6 +137,7 @@ private:
     // Counters overflow unseen until somebody looks, but an interrupt must come in time.
     kq::ClockTimer64 overflowTimer;
     std::array<Counter, maxEventCounters + 1> counters;
+    std::uint32_t identification = 0; // the upper half of PMCR
     std::uint64_t control = 0;
     bool isSeenFromOutside = false;
     std::uint32_t enabled = 0;

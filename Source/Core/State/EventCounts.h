@@ -19,6 +19,8 @@ enum class CountedEvent : std::uint8_t {
     ContextIdWrite,
     TranslationTableWrite,
     ExceptionTaken,
+    IrqTaken,
+    FiqTaken,
     ExceptionReturn,
     UnalignedAccess,
     InstructionTlbRefill,

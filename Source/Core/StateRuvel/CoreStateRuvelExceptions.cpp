@@ -228,6 +228,7 @@ void CoreStateRuvel::takeInterrupt(ExceptionRoute route, bool isFiq)
 {
     if (failsTransaction(isFiq ? ExceptionKind::Fiq : ExceptionKind::Irq))
         return;
+    events.add(isFiq ? CountedEvent::FiqTaken : CountedEvent::IrqTaken);
     if (registerWidthOfLevel(route.level))
         takeExceptionAArch64(route.level, isFiq ? ExceptionKind::Fiq : ExceptionKind::Irq, pc);
     else

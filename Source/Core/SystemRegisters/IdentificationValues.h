@@ -9,7 +9,7 @@ struct CoreMemoryConfiguration;
 // What the identification registers of AArch32 report: zeroes on cores without it.
 struct IdentificationValuesOfAArch32 {
     std::uint64_t pfr0 = 0, pfr1 = 0, pfr2 = 0;
-    std::uint64_t dfr0 = 0, didr = 0, devid = 0, devid1 = 0, afr0 = 0;
+    std::uint64_t dfr0 = 0, dfr1 = 0, didr = 0, devid = 0, devid1 = 0, afr0 = 0;
     std::uint64_t mmfr0 = 0, mmfr1 = 0, mmfr2 = 0, mmfr3 = 0, mmfr4 = 0, mmfr5 = 0;
     std::uint64_t isar0 = 0, isar1 = 0, isar2 = 0, isar3 = 0, isar4 = 0, isar5 = 0, isar6 = 0;
 };
@@ -30,6 +30,7 @@ struct IdentificationValues : IdentificationValuesOfAArch32 {
     std::uint64_t clidr = 0;
     std::uint64_t aidr = 0;
     std::uint64_t lorid = 0;
+    std::uint32_t monitors = 0; // the upper half of PMCR: none, or an implementer and a code
 
 private:
     void describeAArch32(const CoreFeatures &features);

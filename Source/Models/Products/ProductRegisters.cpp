@@ -1,6 +1,7 @@
 #include "Models/Products/ProductRegisters.h"
 
 #include "Core/Component/PowerChannel.h"
+#include "Core/Errors/CoreErrorRecords.h"
 #include "Framework/ParameterMap.h"
 #include "Memory/MemoryInterface.h"
 #include "Models/Configuration/ArchitectureOptions.h"
@@ -324,11 +325,28 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units)
         if (row.products & traits.bit && (!row.exists || row.exists(context)))
             define(row, units, context);
     defineMonitorViews(units);
+    defineErrorViews(units);
     monitorPermission = findCell("CPUAMUSERENR_EL0");
     patchSelector = findCell("CPUPSELR_EL3");
     if (!patchSelector)
         patchSelector = findCell("IMP_CPUPSELR_EL3");
     connectRandomNumbers(units);
+}
+
+// Fault injection of the architecture, before it had registers for that.
+void ProductRegisters::defineErrorViews(const RegisterUnits &units)
+{
+    constexpr int gateBit = 5;
+    if (!(traits.bit & product::kiplos) || !units.state.errorRecords)
+        return;
+    const auto define = [&](const std::string &name, SysRegEncoding encoding, Create *create) {
+        SystemRegisterAccessList access = accessList(units, std::array{el1, tidcp});
+        access.add(gateRules.emplace_back(std::make_unique<Gate>(*this, units.state, gateBit)).get());
+        units.registers.addRuvelRegister(name, name + " Register", encoding.key(), create(std::move(access), units));
+    };
+    using Errors = CoreErrorRecords;
+    define("ERXPFGCTLR_EL1", {3, 0, 15, 2, 1}, unit<&Errors::readInjection, &Errors::writeInjection>);
+    define("ERXPFGCDNR_EL1", {3, 0, 15, 2, 2}, unit<&Errors::readCountdown, &Errors::writeCountdown>);
 }
 
 // Each core has 32 bytes of a device: a random number, and behind 16 bytes one of a generator seeded anew.

@@ -68,6 +68,7 @@ private:
     // Views of the architecture's monitor, in ActivityMonitorViews.cpp.
     void defineMonitorViews(const RegisterUnits &units);
     SystemRegisterAccessControl *addMonitorGate(unsigned bit);
+    void defineErrorViews(const RegisterUnits &units);
 
     const ProductTraits &traits;
     const kq::ParameterMap &parameters;

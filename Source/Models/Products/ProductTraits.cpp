@@ -1,6 +1,7 @@
 #include "Models/Products/ProductTraits.h"
 
 #include "Features/CoreFeatures.h"
+#include "Framework/ParameterMap.h"
 
 #include <algorithm>
 #include <iterator>
@@ -53,8 +54,82 @@ static constexpr struct {
     {Jarlo, {0xFFF0A07E7E3F7FFF, 0xFFF0A07F7FFF7FFF, 0xFFF0A07E7E7F7FFF, 0xFFF0A87F7FFF7FFF}, {0x770F0F5060, 0x770F0F5260, 0x770F0F5260, 0x770F0F5A60}},
 };
 
+// What the cores of some products do, whatever their parameters say.
+static constexpr struct {
+    Products products;
+    const char *parameter;
+    std::uint32_t value;
+} ownSettings[] = {
+    {folbys | kiplos | kaldos, "pmu-num_counters", 6},
+    {~vindars, "fpcr_short_vector_raz", 1},
+    {gadrels | kaldos, "tidcp_traps_el0_undef_imp_def", 0},
+    {kelbins | kaldos | vindars | Jarlo, "truncate_pc_on_illegal_exception_return_to_aarch32", 0},
+    {kelbins, "align_pc_on_illegal_exception_return_to_aarch32", 0},
+    {kelbins | vindars | Jarlo, "trap_reserved_group3_id_regs", 1},
+    {Vindar | Jarlo, "undef_ccsidr2_access_for_unimplemented_aarch32", 1},
+    {kelbins | kaldos, "rmr_always_implemented", 1},
+    {kelbins | kaldos, "clear_IT_when_IL_set", 1},
+    {kaldos, "clear_IT_when_IL_set_explicitly", 1},
+    {kaldos, "force_deterministic_irg_tag_generation", 1},
+    {kaldos, "has_aarch32_dbgdidr_etc", 0},
+    {kaldos, "hcr_el2_miocnce_is_rw", 1},
+};
+
+// FPSID, and the code that PMCR gives beside the implementer: 0 for neither.
+static constexpr std::uint32_t ofParameters = ~0u;
+static constexpr struct {
+    Products products;
+    std::uint32_t floatingPoint, monitors;
+} identities[] = {
+    {Gadrel, 0x41034070, 1},
+    {Gorsk, 0x41034080, 2},
+    {Folby, 0x41034030, 3},
+    {Fiskel, 0x41034040, 3},
+    {Dornal, 0x41034020, 3},
+    {Fenwi, 0x41034010, 3},
+    {Gumbra, 0x41034091, ofParameters},
+    {Furno, 0x41034052, ofParameters},
+    {Hodra | extendedKiplos, 0x41034080, 16},
+    {kiplos, 0x41034080, ofParameters},
+    {kelbins, 0x41034030, 70},
+    {kaldos, 0x41034080, 0},
+};
+
+void imposeOwnSettings(const ProductTraits &product, kq::ParameterMap &parameters)
+{
+    for (const auto &setting : ownSettings)
+        if (setting.products & product.bit)
+            parameters.set(setting.parameter, setting.value);
+}
+
+static const auto *findIdentity(const ProductTraits &product)
+{
+    const auto found = std::ranges::find_if(identities, [&](const auto &row) { return row.products & product.bit; });
+    return found == std::end(identities) ? nullptr : found;
+}
+
+std::uint32_t identifyFloatingPoint(const ProductTraits &product, const CoreFeatures &features)
+{
+    const auto *const identity = findIdentity(product);
+    if (!identity)
+        return features.fpsid;
+    const std::uint32_t variant = features.midr >> 20 & 15, revision = features.midr & 15;
+    const bool showsRevision = product.bit & (folbys | kelbins) && variant == 0;
+    return identity->floatingPoint | (showsRevision ? revision : 0);
+}
+
+std::uint32_t identifyMonitors(const ProductTraits &product, const CoreFeatures &features, const kq::ParameterMap &parameters)
+{
+    const auto *const identity = findIdentity(product);
+    std::uint32_t code = identity ? identity->monitors : ofParameters;
+    if (code == ofParameters)
+        code = parameters.contains("PMCR_IDCODE") ? parameters.getUint32("PMCR_IDCODE") : 0;
+    return code ? (features.midr & 0xFF000000) | (code & 0xFF) << 16 : 0;
+}
+
 void announceEvents(const ProductTraits &product, bool hasLevel2, bool hasLevel3, CoreFeatures &features)
 {
+    features.hasInterruptEvents = product.bit & (folbys | Furno | kelbins);
     if (!features.announcesAllEvents)
         return;
     for (const auto &row : announcedEvents) {

@@ -4,6 +4,7 @@
 #include <string_view>
 
 class CoreFeatures;
+namespace kq { class ParameterMap; }
 
 // The 64-bit products, a bit for each, for the tables that say which of them have something.
 using Products = std::uint32_t;
@@ -38,6 +39,14 @@ struct ProductTraits {
     // A core that comes out of reset takes part in coherency, whatever CPUECTLR says.
     bool startsCoherent = false;
 };
+
+// Replaces the parameters that the product's cores don't follow.
+void imposeOwnSettings(const ProductTraits &product, kq::ParameterMap &parameters);
+
+// FPSID
+std::uint32_t identifyFloatingPoint(const ProductTraits &product, const CoreFeatures &features);
+// The upper half of PMCR.
+std::uint32_t identifyMonitors(const ProductTraits &product, const CoreFeatures &features, const kq::ParameterMap &parameters);
 
 // Which events the product's monitors announce when they are to name also those that they don't count. It depends on the
 // caches that the core has above the first level.

@@ -46,23 +46,23 @@ std::shared_ptr<RuvelSystemRegister> machineIdentification(SystemRegisterAccessL
 }
 
 constexpr Row rows[] = {
-    {"PMCR_EL0", "PM Control", {3, 3, 9, 12, 0}, {el0, forUser, tpmcr, tpm, tpmEl3, fineDebugWriteTrap<21>}, unit<&Monitor::readPMCR, &Monitor::writePMCR>},
-    {"PMCNTENSET_EL0", "PM Count Enable Set", {3, 3, 9, 12, 1}, {el0, forUser, tpm, tpmEl3, fineDebugTrap<16>}, unit<&Monitor::readCountEnable, &Monitor::writeCountEnableSet>},
-    {"PMCNTENCLR_EL0", "PM Count Enable Clear", {3, 3, 9, 12, 2}, {el0, forUser, tpm, tpmEl3, fineDebugTrap<16>}, unit<&Monitor::readCountEnable, &Monitor::writeCountEnableClear>},
-    {"PMOVSCLR_EL0", "PM Overflow Flag Clear", {3, 3, 9, 12, 3}, {el0, forUser, tpm, tpmEl3, fineDebugTrap<18>}, unit<&Monitor::readOverflowStatus, &Monitor::writeOverflowClear>},
-    {"PMSWINC_EL0", "PM Software Increment", {3, 3, 9, 12, 4}, {el0Write, forUserIncrement, tpm, tpmEl3, fineDebugWriteTrap<20>}, unit<&Monitor::readCountEnable, &Monitor::writeSoftwareIncrement>},
-    {"PMSELR_EL0", "PM Select", {3, 3, 9, 12, 5}, {el0, forUserSelection, tpm, tpmEl3, fineDebugTrap<19>}, unit<&Monitor::getSelection, &Monitor::setSelection>},
-    {"PMCEID0_EL0", "PM Common Event Id Reg0", {3, 3, 9, 12, 6}, {el0Read, forUser, tpm, tpmEl3, fineDebugReadTrap<58>}, unit<&Monitor::readCommonEvents, nullptr, 0u>},
-    {"PMCEID1_EL0", "PM Common Event Id Reg1", {3, 3, 9, 12, 7}, {el0Read, forUser, tpm, tpmEl3, fineDebugReadTrap<58>}, unit<&Monitor::readCommonEvents, nullptr, 1u>},
-    {"PMCCNTR_EL0", "PM Cycle Count", {3, 3, 9, 13, 0}, {el0, forUserCycles, tpm, tpmEl3, fineDebugTrap<15>}, unit<&Monitor::readCounter, &Monitor::writeCounter, cycles>},
-    {"PMXEVTYPER_EL0", "PM Event Selection", {3, 3, 9, 13, 1}, {typeSelectionExists, el0, forUser, selectionIsOwn, tpm, tpmEl3, fineDebugTrap<13>}, unit<&Monitor::readSelectedType, &Monitor::writeSelectedType>, nullptr, {}, true},
-    {"PMXEVCNTR_EL0", "PM Event Count", {3, 3, 9, 13, 2}, {selectionExists, el0, forUserCounter, selectionIsOwn, tpm, tpmEl3, fineDebugTrap<12>}, unit<&Monitor::readSelectedCounter, &Monitor::writeSelectedCounter>},
-    {"PMUSERENR_EL0", "PM User Enable", {3, 3, 9, 14, 0}, {shared<&SharedAccessControls::readEL0WriteEL1>, tpm, tpmEl3, fineDebugTrap<57>}, unit<&Monitor::userPermissions, &Monitor::userPermissions>},
-    {"PMINTENSET_EL1", "PM Interrupt Enable Set", {3, 0, 9, 14, 1}, {el1, tpm, tpmEl3, fineDebugTrap<17>}, unit<&Monitor::readInterruptEnable, &Monitor::writeInterruptEnableSet>},
-    {"PMINTENCLR_EL1", "PM Interrupt Enable Clear", {3, 0, 9, 14, 2}, {el1, tpm, tpmEl3, fineDebugTrap<17>}, unit<&Monitor::readInterruptEnable, &Monitor::writeInterruptEnableClear>},
-    {"PMOVSSET_EL0", "PM Overflow Flag Set", {3, 3, 9, 14, 3}, {el0, forUser, tpm, tpmEl3, fineDebugTrap<18>}, unit<&Monitor::readOverflowStatus, &Monitor::writeOverflowSet>},
-    {"PMMIR_EL1", "PM Machine Identification Register", {3, 0, 9, 14, 6}, {el1Read, tpm, tpmEl3, fineDebugReadTrap<22>}, machineIdentification, hasMachineIdentification},
-    {"PMCCFILTR_EL0", "Cycle Counter Filter", {3, 3, 14, 15, 7}, {el0, forUser, tpm, tpmEl3, fineDebugTrap<14>}, unit<&Monitor::readEventType, &Monitor::writeEventType, cycles>},
+    {"PMCR_EL0", "PM Control", {3, 3, 9, 12, 0}, {el0, forUser, tpmcr, tpm, fineDebugWriteTrap<21>, tpmEl3}, unit<&Monitor::readPMCR, &Monitor::writePMCR>},
+    {"PMCNTENSET_EL0", "PM Count Enable Set", {3, 3, 9, 12, 1}, {el0, forUser, tpm, fineDebugTrap<16>, tpmEl3}, unit<&Monitor::readCountEnable, &Monitor::writeCountEnableSet>},
+    {"PMCNTENCLR_EL0", "PM Count Enable Clear", {3, 3, 9, 12, 2}, {el0, forUser, tpm, fineDebugTrap<16>, tpmEl3}, unit<&Monitor::readCountEnable, &Monitor::writeCountEnableClear>},
+    {"PMOVSCLR_EL0", "PM Overflow Flag Clear", {3, 3, 9, 12, 3}, {el0, forUser, tpm, fineDebugTrap<18>, tpmEl3}, unit<&Monitor::readOverflowStatus, &Monitor::writeOverflowClear>},
+    {"PMSWINC_EL0", "PM Software Increment", {3, 3, 9, 12, 4}, {el0Write, forUserIncrement, tpm, fineDebugWriteTrap<20>, tpmEl3}, unit<&Monitor::readCountEnable, &Monitor::writeSoftwareIncrement>},
+    {"PMSELR_EL0", "PM Select", {3, 3, 9, 12, 5}, {el0, forUserSelection, tpm, fineDebugTrap<19>, tpmEl3}, unit<&Monitor::getSelection, &Monitor::setSelection>},
+    {"PMCEID0_EL0", "PM Common Event Id Reg0", {3, 3, 9, 12, 6}, {el0Read, forUser, tpm, fineDebugReadTrap<58>, tpmEl3}, unit<&Monitor::readCommonEvents, nullptr, 0u>},
+    {"PMCEID1_EL0", "PM Common Event Id Reg1", {3, 3, 9, 12, 7}, {el0Read, forUser, tpm, fineDebugReadTrap<58>, tpmEl3}, unit<&Monitor::readCommonEvents, nullptr, 1u>},
+    {"PMCCNTR_EL0", "PM Cycle Count", {3, 3, 9, 13, 0}, {el0, forUserCycles, tpm, fineDebugTrap<15>, tpmEl3}, unit<&Monitor::readCounter, &Monitor::writeCounter, cycles>},
+    {"PMXEVTYPER_EL0", "PM Event Selection", {3, 3, 9, 13, 1}, {typeSelectionExists, el0, forUser, selectionIsOwn, tpm, fineDebugTrap<13>, tpmEl3}, unit<&Monitor::readSelectedType, &Monitor::writeSelectedType>, nullptr, {}, true},
+    {"PMXEVCNTR_EL0", "PM Event Count", {3, 3, 9, 13, 2}, {selectionExists, el0, forUserCounter, selectionIsOwn, tpm, fineDebugTrap<12>, tpmEl3}, unit<&Monitor::readSelectedCounter, &Monitor::writeSelectedCounter>},
+    {"PMUSERENR_EL0", "PM User Enable", {3, 3, 9, 14, 0}, {shared<&SharedAccessControls::readEL0WriteEL1>, tpm, fineDebugTrap<57>, tpmEl3}, unit<&Monitor::userPermissions, &Monitor::userPermissions>},
+    {"PMINTENSET_EL1", "PM Interrupt Enable Set", {3, 0, 9, 14, 1}, {el1, tpm, fineDebugTrap<17>, tpmEl3}, unit<&Monitor::readInterruptEnable, &Monitor::writeInterruptEnableSet>},
+    {"PMINTENCLR_EL1", "PM Interrupt Enable Clear", {3, 0, 9, 14, 2}, {el1, tpm, fineDebugTrap<17>, tpmEl3}, unit<&Monitor::readInterruptEnable, &Monitor::writeInterruptEnableClear>},
+    {"PMOVSSET_EL0", "PM Overflow Flag Set", {3, 3, 9, 14, 3}, {el0, forUser, tpm, fineDebugTrap<18>, tpmEl3}, unit<&Monitor::readOverflowStatus, &Monitor::writeOverflowSet>},
+    {"PMMIR_EL1", "PM Machine Identification Register", {3, 0, 9, 14, 6}, {el1Read, tpm, fineDebugReadTrap<22>, tpmEl3}, machineIdentification, hasMachineIdentification},
+    {"PMCCFILTR_EL0", "Cycle Counter Filter", {3, 3, 14, 15, 7}, {el0, forUser, tpm, fineDebugTrap<14>, tpmEl3}, unit<&Monitor::readEventType, &Monitor::writeEventType, cycles>},
 };
 
 template <std::uint32_t number>
@@ -72,9 +72,9 @@ void defineCounter(const RegisterUnits &units)
         return;
     const std::string index = std::to_string(number);
     constexpr unsigned counters = 8, types = 12, crm = number / 8, op2 = number % 8;
-    defineRegister("PMEVCNTR" + index + "_EL0", "Event Counter", {3, 3, 14, counters + crm, op2}, {el0, forUserCounter, isOwn<number>, tpm, tpmEl3, fineDebugTrap<12>},
+    defineRegister("PMEVCNTR" + index + "_EL0", "Event Counter", {3, 3, 14, counters + crm, op2}, {el0, forUserCounter, isOwn<number>, tpm, fineDebugTrap<12>, tpmEl3},
                    unit<&Monitor::readCounter, &Monitor::writeCounter, number>, units);
-    defineRegister("PMEVTYPER" + index + "_EL0", "Event Type", {3, 3, 14, types + crm, op2}, {el0, forUser, isOwn<number>, tpm, tpmEl3, fineDebugTrap<13>},
+    defineRegister("PMEVTYPER" + index + "_EL0", "Event Type", {3, 3, 14, types + crm, op2}, {el0, forUser, isOwn<number>, tpm, fineDebugTrap<13>, tpmEl3},
                    unit<&Monitor::readEventType, &Monitor::writeEventType, number>, units)
         .markContextChanging(); // translated code counts what is asked for
 }
@@ -86,6 +86,7 @@ void defineCounter(const RegisterUnits &units)
 void QorRuvelPMU::defineRegisters(const RegisterUnits &units)
 {
     using namespace registerTable;
+    identification = units.identification.monitors;
     defineRows(rows, units);
     [&]<std::uint32_t... numbers>(std::integer_sequence<std::uint32_t, numbers...>) {
         (defineCounter<numbers>(units), ...);
