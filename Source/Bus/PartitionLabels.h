@@ -19,6 +19,15 @@ struct MemoryPartition {
     std::uint32_t toRegister() const { return id | std::uint32_t{group} << 16; }
 };
 
+// Who knows whom the accesses of a core count for, by exception level.
+class PartitionSource {
+public:
+    virtual MemoryPartition partitionOf(unsigned level, bool isData) const = 0;
+
+protected:
+    ~PartitionSource() = default;
+};
+
 // Transactions have no place for a partition. A parameter says which bits of other attributes carry it:
 //     ExtendedID[62:55]=MPAM_PMG, ExtendedID[54:39]=MPAM_PARTID, ExtendedID[38]=MPAM_NS
 class PartitionLabels {
@@ -36,6 +45,18 @@ private:
         unsigned target, targetLsb, source, sourceLsb, width;
     };
     std::vector<Label> labels;
+};
+
+// Puts them on the accesses of a core, once somebody knows its partitions.
+struct PartitionLabeller {
+    const PartitionSource *source = nullptr;
+    const PartitionLabels *labels = nullptr;
+
+    void label(MemoryAttributes &attributes, unsigned level, bool isData) const
+    {
+        if (source)
+            labels->apply(attributes, source->partitionOf(level, isData));
+    }
 };
 
 }

@@ -29,6 +29,7 @@ class ComponentTrace;
 namespace qx {
 class Bus;
 class MemoryCoreCallbackInterface;
+class PartitionSource;
 struct AcceleratorAtomicPayload;
 } // namespace qx
 
@@ -124,6 +125,10 @@ public:
     virtual bool accessRegister(std::uint64_t address, std::uint64_t &value, bool isRead) = 0;
     // 64 bytes at once. Where nothing can take them, a store with a result succeeds with all bits of that set.
     virtual bool access64Bytes(std::uint64_t address, qx::AcceleratorAtomicPayload &payload) = 0;
+
+    // Accesses say whom they count for. Who knows it tells of changes.
+    virtual void setPartitions(const qx::PartitionSource &) {}
+    virtual void partitionsChanged() {}
 
     // What the core stores from now on is put back unless the transaction is committed.
     virtual void beginTransaction() {}

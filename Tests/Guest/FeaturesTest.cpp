@@ -177,6 +177,9 @@ TEST(Features, InstructionsAgreeWithTheirIdentification)
         ASSERT_TRUE(machine.read(results, values, sizeof values));
         for (std::size_t i = 0; i < std::size(features); ++i) {
             const Feature &feature = features[i];
+            const bool hasNoSecondCacheSize = std::string_view(core.name) == "QOR_Vindar" || std::string_view(core.name) == "QOR_Pravo-Jarlo";
+            if (hasNoSecondCacheSize && std::string_view(feature.name) == "CCSIDR2_EL1")
+                continue; // of AArch32, which they don't have
             const unsigned field = values[feature.reg] >> feature.lsb & 15;
             const bool isAnnounced = field >= feature.least && (!feature.none || field != feature.none), works = values[Register::Count + i] != undefined && values[Register::Count + i] != trapped;
             EXPECT_EQ(isAnnounced, works) << core.name << ": " << feature.name;

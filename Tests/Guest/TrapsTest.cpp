@@ -147,6 +147,19 @@ TEST(Traps, CanSpareMaintenanceWithoutSlowAccesses)
     }
 }
 
+TEST(Traps, OfAHypervisorComeBeforeThoseOfTheMonitor)
+{
+    constexpr SysRegEncoding hfgrtrEL2{3, 4, 1, 1, 4}, currentEL{3, 0, 4, 2, 2};
+    constexpr std::uint64_t fineTraps = 1 << 27, cpacr = 1 << 12, tcpac = 1ull << 31;
+    for (const bool isTrapped : {true, false}) {
+        LeveledProgram program({{scrEL3, ofScr | fineTraps}, {hfgrtrEL2, isTrapped ? cpacr : 0}, {cptrEL3, tcpac}});
+        program.exitWith(vectorsEL2 + fromLowerLevel, currentEL, 2, 2);
+        program.exitWith(vectorsEL3 + fromLowerLevel, currentEL, 2, 2);
+        program.mrs(5, {3, 0, 1, 0, 2});
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-6", "1"}}), isTrapped ? "2" : "3");
+    }
+}
+
 TEST(Traps, OfApplicationsGoToTheirOperatingSystem)
 {
     const Trap traps[] = {

@@ -12,6 +12,7 @@
 #include "Core/State/InstructionSampler.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/MemoryPartitions.h"
 #include "Core/StateRuvel/Transactions.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/Timer/TimerComponent.h"
@@ -198,6 +199,8 @@ void Core::createUnits(CounterComponent *counter)
         state->addUnit<QorRuvelAMU>(*ruvel);
     if (features.branchRecordBufferLevel)
         ruvel->branchRecords = &state->addUnit<BranchRecords>(*ruvel);
+    if (features.partitions.version)
+        state->addUnit<MemoryPartitions>(*ruvel);
     if (features.tmeImplementationType)
         ruvel->transactions = &state->addUnit<Transactions>(*ruvel);
     if (features.hasStatisticalProfiling())

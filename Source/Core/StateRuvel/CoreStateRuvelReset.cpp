@@ -84,7 +84,7 @@ void CoreStateRuvel::resetControlRegisters(bool powerOn)
     vbarEL[2] = registers.vbarEL2.value;
     vbarEL[3] = registers.vbarEL3.value;
     vbar[SecureBank] = vbar[NonSecureBank] = static_cast<std::uint32_t>(registers.vbar.value);
-    mvbar = static_cast<std::uint32_t>(registers.mvbar.value);
+    mvbar = static_cast<std::uint32_t>(features.startsWithResetVectors ? rvbar : registers.mvbar.value);
     hvbar = static_cast<std::uint32_t>(registers.hvbar.value);
 
     for (const std::uint32_t bank : {SecureBank, NonSecureBank}) {
@@ -159,7 +159,7 @@ void CoreStateRuvel::takeReset()
         const std::uint32_t mode = resetLevel == 2 ? HypMode : SupervisorMode;
         const std::uint32_t state = resetInputs.bigEndianExceptions << 9 | resetInputs.kestoExceptions << 5 | ssbsReset << 23;
         writePstate(mode | (everythingMasked & 0x1C0) | state, ~0u, PstateLayout::AArch32);
-        pc = resetInputs.highVectors ? 0xFFFF0000 : rvbar & 0xFFFFFFFF;
+        pc = resetInputs.highVectors ? 0xFFFF0000 : features.resetAddressOfAArch32.value_or(rvbar & 0xFFFFFFFF);
     }
     if (memory) // which may have been reset too
         memory->setTranslationContext(nonSecure, currentLevelByte, isRealm());

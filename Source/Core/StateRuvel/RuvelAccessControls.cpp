@@ -117,7 +117,10 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
     scrTlorTrap = toEl3(scr, 14);
     hcrTdzWriteTrap = toEl2(hcr, 28, true, WritesOnly);
     hcrTerrTrap = toEl2(hcr, 36);
-    scrTerrTrap = toEl3(scr, 15);
+    // An AArch32 EL3 traps its own modes, too, to Monitor mode.
+    scrTerrTrap = rule(TrapToEl3, [&core, scr](bool, unsigned level) {
+        return hasBit(scr(), 15) && (level < 3 || (!core.isEL3AArch64() && core.getCurrentMode() != MonitorMode));
+    });
     if (features.errorRecords && features.errorRecords->injectsFaults()) {
         if (features.hasEL2)
             hcrFienTrap = toEl2(hcr, 47, false);

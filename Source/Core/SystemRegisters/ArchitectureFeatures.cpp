@@ -50,6 +50,8 @@ template <RuvelCrypto::CryptoFeatures2::Index index>
 bool hasCrypto(const Core &core) { return core.features.cryptoFeatures.get(index); }
 
 bool injectsFaults(const Core &core) { return core.features.errorRecords && core.features.errorRecords->injectsFaults(); }
+template <PartitionFeatures::Version bit>
+bool hasPartitions(const Core &core) { return core.features.partitions.version & bit; }
 constexpr auto onHost = has<&Features::hasVirtualizationHostExtensions>;
 constexpr auto hasFloatingPoint = has<&Features::floatingPointVersion>;
 constexpr auto hasVectors = has<&Features::advancedSimdVersion>;

@@ -2,6 +2,8 @@
 
 #include "Core/SystemRegisters/Table/RegisterRow.h"
 
+#include <algorithm>
+
 using namespace registerTable;
 
 namespace {
@@ -10,8 +12,14 @@ void define(const Row &row, const RegisterUnits &units)
 {
     if (row.exists && !row.exists(units.features))
         return;
-    RuvelSystemRegister &reg = units.registers.addRuvelRegister(row.name, row.description, row.encoding.key(),
-                                                                row.create(accessList(units, row.access), units));
+    const auto created = row.create(accessList(units, row.access), units);
+    const auto [op0, op1, crn, crm, op2] = row.encoding;
+    if (std::uint64_t value = 0; op0 == 3 && op1 == 0 && crn == 0 && crm >= 4 && std::string_view(row.name) != "Reserved") {
+        created->read(units.state, value, row.encoding.key());
+        if (isReserved(units.features, crm, op2, value))
+            return;
+    }
+    RuvelSystemRegister &reg = units.registers.addRuvelRegister(row.name, row.description, row.encoding.key(), created);
     if (row.contextChanging)
         reg.markContextChanging();
     for (const Field &field : row.fields) {
@@ -30,7 +38,7 @@ void defineReservedIdentification(const RegisterUnits &units)
     };
     for (unsigned crm = 1; crm < 8; ++crm) {
         for (unsigned op2 = 0; op2 < 8; ++op2) {
-            const char *name = crm <= 3 ? aarch32Names[crm - 1][op2] : "Reserved";
+            const char *const name = crm <= 3 && !isReserved(units.features, crm, op2, 0) ? aarch32Names[crm - 1][op2] : "Reserved";
             const bool isTrapped = std::string_view(name) != "Reserved" || units.features.trapsReservedIdentification;
             define({name, name, {3, 0, 0, crm, op2}, {idTrap, el1Read, isTrapped ? tid3 : nullptr}, constant<0>}, units);
         }
@@ -60,6 +68,17 @@ void defineImplementationDefined(const RegisterUnits &units)
     units.registers.setImplementationDefinedRegister(std::make_shared<RuvelSystemRegisterConst>(std::move(access), 0));
 }
 
+}
+
+bool registerTable::isReserved(const CoreFeatures &features, unsigned crm, unsigned op2, std::uint64_t value)
+{
+    constexpr std::uint32_t always = ~0u; // ... until a feature needs it
+    constexpr struct {
+        unsigned crm, op2;
+        std::uint32_t version;
+    } later[] = {{2, 6, 82}, {2, 7, 82}, {3, 4, 85}, {3, 5, 86}, {3, 6, always}, {6, 2, always}, {7, 2, 82}};
+    const auto found = std::ranges::find_if(later, [&](const auto &row) { return row.crm == crm && row.op2 == op2; });
+    return !value && found != std::end(later) && features.architectureVersion < found->version;
 }
 
 void registerTable::defineRows(std::span<const Row> rows, const RegisterUnits &units)

@@ -313,7 +313,7 @@ bool AddressTranslator::readDescriptor64(const TableAddress &table, const WalkRe
                                          const WalkRangeParameters &range, int level, std::uint64_t &descriptor,
                                          FaultInfo &fault)
 {
-    DescriptorAccess access = {table, range.walkAttributes, range.bigEndian, request.isData, request.debug};
+    DescriptorAccess access = {table, range.walkAttributes, range.bigEndian, request.isData, request.debug, exceptionLevelOf(request.regime)};
     if (!locateTable(access, request, false, fault) || !mayAccessTable(access.address, request, level, fault))
         return false;
     trace.tableReadBegins(access.address.address);
@@ -331,7 +331,7 @@ PageTableAccess::Update AddressTranslator::updateDescriptor(const TableAddress &
                                                             std::uint64_t oldValue, std::uint64_t newValue,
                                                             FaultInfo &fault)
 {
-    DescriptorAccess access = {table, range.walkAttributes, range.bigEndian, request.isData, request.debug};
+    DescriptorAccess access = {table, range.walkAttributes, range.bigEndian, request.isData, request.debug, exceptionLevelOf(request.regime)};
     if (!locateTable(access, request, true, fault) || !mayAccessTable(access.address, request, level, fault))
         return Update::Failed;
     bool swapped = false;

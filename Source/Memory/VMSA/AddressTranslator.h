@@ -77,6 +77,8 @@ public:
         flatTlb.forEachEntry(visit);
     }
 
+    void setPartitions(const qx::PartitionLabeller &labeller) { generator->partitions = labeller; }
+
 private:
     bool readDescriptor64(const TableAddress &table, const WalkRequest &request, const WalkRangeParameters &range,
                           int level, std::uint64_t &descriptor, FaultInfo &fault) override;

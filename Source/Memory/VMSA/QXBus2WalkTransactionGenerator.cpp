@@ -65,6 +65,7 @@ qx::MemoryAttributes QXBus2WalkTransactionGenerator::attributesOf(const Descript
         = busAttributeWord(access.attributes, access.address.space, isRead) | qx::MemoryAttributes::Privileged;
     if (access.debug)
         attributes.attributes |= qx::MemoryAttributes::Debug;
+    partitions.label(attributes, access.exceptionLevel, access.isData);
     return attributes;
 }
 

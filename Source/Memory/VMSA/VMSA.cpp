@@ -383,6 +383,12 @@ void VMSA::dropAllMappings()
     trace.flushEnds.fire();
 }
 
+void VMSA::setPartitions(const qx::PartitionSource &source)
+{
+    partitions = {&source, &features.partitions.labels};
+    translator.setPartitions(partitions);
+}
+
 // --- Translation
 
 MappingRequest VMSA::currentRequest()

@@ -58,6 +58,9 @@ public:
     bool matchesContextId(std::uint32_t value) override;
     void setTagChecks(bool on) override { checksTags = on; }
     void dropAllMappings() override;
+    void setPartitions(const qx::PartitionSource &source) override;
+    void partitionsChanged() override { dropAllMappings(); }
+    const qx::PartitionLabeller &getPartitions() const { return partitions; }
     void revalidateWatchpoints() override { dropAllMappings(); }
 
     // MemorySystem
@@ -173,6 +176,7 @@ private:
     vmsa::AddressTranslator translator;
     std::unique_ptr<ProtectionUnitR> protectionUnit; // null where tables translate addresses
     std::unique_ptr<TightlyCoupledMemories> coupledMemories; // or null
+    qx::PartitionLabeller partitions;
     BroadcastTlbMaintenance *broadcastPartner = nullptr;
     std::vector<std::unique_ptr<VMSAInvalidMemoryMapping>> invalidMappings;
     std::uint64_t hcr = 0;

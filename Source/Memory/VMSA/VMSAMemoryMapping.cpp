@@ -65,6 +65,7 @@ qx::MemoryAttributes VMSAMemoryMapping::makeAttributes(std::uint32_t kind) const
         word |= Bus::Debug;
     if (request.exclusive && memorySystem.busMonitorsExclusives())
         word |= Bus::Exclusive;
+    memorySystem.getPartitions().label(result, request.exceptionLevel, request.isData);
     return result;
 }
 

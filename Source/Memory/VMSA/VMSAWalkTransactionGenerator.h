@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Bus/PartitionLabels.h"
 #include "Memory/VMSA/MemoryAttributes.h"
 #include "Memory/VMSA/PageTableWalk.h"
 
@@ -12,6 +13,7 @@ struct DescriptorAccess {
     bool bigEndian = false;
     bool isData = true; // the walk is made for a data access
     bool debug = false;
+    unsigned exceptionLevel = 3; // that owns the tables
 };
 
 // Reads and updates translation tables on the bus.
@@ -20,6 +22,8 @@ public:
     enum class Status { Ok, SlaveError, DecodeError };
 
     virtual ~VMSAWalkTransactionGenerator() = default;
+
+    qx::PartitionLabeller partitions;
 
     virtual Status readDescriptor64(const DescriptorAccess &access, std::uint64_t &descriptor) = 0;
     // Writes the new value if memory still holds the expected one; swapped says whether it did.

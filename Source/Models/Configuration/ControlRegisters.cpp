@@ -39,6 +39,8 @@ void configureControlRegisters(const kq::ParameterMap &parameters, const CoreMem
             reg->writable &= ~bit(25);
     if (features.mixedEndianLevel < 0)
         registers.sctlrEL1.writable &= ~bit(24);
+    if (features.max32BitEL < 0)
+        registers.hstr.writable = 0;
     if (features.max32BitEL >= 0) {
         // AArch32 at EL0: barriers by coprocessor and SETEND can be switched off.
         registers.sctlrEL1.writable |= bit(5) | bits(8, 7);
@@ -56,6 +58,22 @@ void configureControlRegisters(const kq::ParameterMap &parameters, const CoreMem
     if (parameters.getBool("hcr_swio_res1")) {
         registers.hcr.writable &= ~bit(1);
         registers.hcr.value |= bit(1);
+    }
+    if (parameters.getBool("VAL_treat_e2h_rao")) {
+        registers.hcr.writable &= ~bit(34);
+        registers.hcr.value |= bit(34);
+    }
+    if (parameters.getBool("VAL_treat_nv1_raz"))
+        registers.hcr.writable &= ~bit(43);
+    // Nobody traces by these bits, but software may find that they can be set.
+    enum : std::uint32_t { IsZero, IsOne, IsKept };
+    constexpr std::uint64_t traceOfGuests = bit(20);
+    const std::uint32_t ofGuests = parameters.getUint32("hcptr_tta_behaviour");
+    registers.cptrEL2.writable = (registers.cptrEL2.writable & ~traceOfGuests) | (ofGuests == IsKept ? traceOfGuests : 0);
+    registers.cptrEL2.value |= ofGuests == IsOne ? traceOfGuests : 0;
+    if (parameters.getUint32("cpacr_trcdis_behaviour") != IsKept) {
+        registers.cpacr.writable &= ~bit(28);
+        registers.nsacr.writable &= ~bit(20);
     }
     if (parameters.getBool("hcr_el2_miocnce_is_rw"))
         registers.hcr.writable |= bit(38);

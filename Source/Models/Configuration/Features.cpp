@@ -181,8 +181,13 @@ private:
             features.virtualizationTrapsLevel = options.is(Options::V8_5) ? (traps == 1 ? 1 : 2)
                 : options.is(Options::V8_2) ? (traps <= 2 ? traps : 0) : 0;
         }
+        features.translatesForPredictors = cluster.getBool("BPIMVA_causes_translation_lookup");
+        features.startsWithResetVectors = !options.hasEL3 || cluster.getBool("mvbar_reset_is_rvbar");
+        if (cluster.getBool("VAL_ignore_rvbar_in_aarch32"))
+            features.resetAddressOfAArch32 = core.getUint32("RVBAR32");
         features.alwaysHasResetManagement = cluster.getBool("rmr_always_implemented");
         features.hasWideCacheIndex = options.is(Options::V8_3) && cluster.getBool("has_ccidx");
+        features.hasSecondCacheSize = features.hasWideCacheIndex && (options.max32BitEL >= 1 || !cluster.getBool("undef_ccsidr2_access_for_unimplemented_aarch32"));
         features.hasActlr2 = cluster.getBool("has_actlr2") || options.is(Options::V8_2);
         features.implementationDefinedIsZero = cluster.getUint32("imp_def_functionality_behaviour") == 1;
         features.el0HasImplementationDefined = cluster.getBool("el0_can_access_imp_def_functionality");
@@ -267,7 +272,7 @@ private:
     {
         features.hasAtomics = options.hasLargeSystemExtension;
         features.hasCrc32 = core.getUint32("enable_crc32") != 0 || options.hasLargeSystemExtension;
-        features.hasLimitedOrdering = options.is(Options::V8_1);
+        features.hasLimitedOrdering = options.is(Options::V8_1) && (options.hasEL3 || features.nonSecureWithoutEL3);
         features.synchronizesTranslation = options.is(Options::V8_7) || cluster.getBool("has_ets");
         features.walksBypassCaches = cluster.getBool("has_tlb_pa_caching");
         features.hasSevl = true;
@@ -399,6 +404,7 @@ private:
         debug.authenticationInputs = cluster.getUint32("enable_debug_auth_signals_config");
         features.log2SmallestGranule = cluster.getBool("has_4k_granule") ? 12 : cluster.getBool("has_16k_granule") ? 14 : cluster.getBool("has_64k_granule") ? 16 : 12;
         readProfiling();
+        readPartitions();
         features.hasTraceBufferExtension = cluster.getBool("has_trbe");
         if (features.hasTraceBufferExtension)
             features.traceBuffer = {cluster.getUint32("log2_trace_buffer_alignment"), cluster.getBool("trbe_has_hardware_translation_table_update")};
@@ -422,6 +428,32 @@ private:
             features.hasCallEvents = mandatory(Options::V8_8, "has_v8_8_pmu_events");
             const std::uint32_t busWidth = cluster.getUint32("pmmir_el1_bus_width"), busSlots = cluster.getUint32("pmmir_el1_bus_slots");
             features.machineIdentification = (std::bit_width(busWidth) & 15) << 16 | busSlots << 8 | core.getUint32("operation_bandwidth");
+        }
+    }
+
+    void readPartitions()
+    {
+        using enum PartitionFeatures::Version;
+        PartitionFeatures &partitions = features.partitions;
+        const bool hasMajor = optional(Options::V8_4, "has_mpam"), hasMinor = cluster.getUint32("mpam_frac");
+        partitions.version = hasMajor ? hasMinor ? V1_1 : V1_0 : hasMinor ? V0_1 : None;
+        if (!partitions.version)
+            return;
+        partitions.maxId = cluster.getUint32("mpam_max_partid");
+        partitions.maxGroup = cluster.getUint32("mpam_max_pmg");
+        partitions.lastMapping = cluster.getUint32("mpam_max_vpmr");
+        partitions.hasVirtualIds = cluster.getBool("mpam_has_hcr");
+        partitions.canTrapIdentification = optional(Options::V8_6, "mpamidr_has_tidr");
+        partitions.canIgnoreSecurePartitions = partitions.version != V1_0 && optional(Options::V8_6, "mpamidr_has_sdeflt");
+        partitions.canForceNonSecure = partitions.version == V0_1 && optional(Options::V8_6, "mpamidr_has_force_ns");
+        partitions.isAlwaysNonSecure = cluster.getBool("mpam_force_ns_rao");
+        partitions.hasAlternativeSpaces = options.hasRealms && cluster.getBool("mpam_has_altsp");
+        try {
+            partitions.labels = qx::PartitionLabels(cluster.getString("output_attributes"));
+        } catch (const std::runtime_error &error) {
+            const std::string nonSecure = options.hasRealms ? "ExtendedID[38]=MPAM_SP[0], ExtendedID[37]=MPAM_SP[1]" : "ExtendedID[38]=MPAM_NS";
+            warn(("Error while processing parameter \"output_attributes\": " + std::string(error.what())
+                  + "\nCorrect format is output_attributes=\"ExtendedID[62:55]=MPAM_PMG, ExtendedID[54:39]=MPAM_PARTID, " + nonSecure + "\".").c_str());
         }
     }
 

@@ -188,7 +188,7 @@ constexpr Row32 ttbcr2[] = {
 // Of debug, and what is left of the state of the J bit
 constexpr Row32 debugRegisters32[] = {
     {"DBGDIDR", {0, 0, 0, 0, 14}, {el0Read}, identification32<&Id::didr>, isDebugIdentified},
-    {"DBGDSCRint", {0, 0, 1, 0, 14}, {el0Read, tdccEl1, tde, tda, tdaEl3, tdccEl2, tdccEl3}, view<&Debug::getDBGDSCRint, nullptr>},
+    {"DBGDSCRint", {0, 0, 1, 0, 14}, {el0Read, tdccEl1, tdccEl2, tde, tda, tdaEl3, tdccEl3}, view<&Debug::getDBGDSCRint, nullptr>},
     {"DBGDSCRext", {0, 0, 2, 2, 14}, {el1, tde, tda, tdaEl3}, view<&Debug::getDBGDSCRext, &Debug::setMDSCR>},
     {"DBGWFAR", {0, 0, 6, 0, 14}, {el1, tde, tda, tdaEl3}, view<&Debug::watchpointFaultAddress, &Debug::watchpointFaultAddress>},
     {"DBGDRAR", {1, 0, 0, 0, 14}, {el0Read, tdra, tde, tdaEl3}, view<&Debug::getMDRAR, nullptr>, isDebugIdentified},
@@ -299,6 +299,8 @@ constexpr Alias aliases[] = {
     {"RMR", {12, 0, 0, 2}, {3, 6, 12, 0, 2}},
     {"RMR", {12, 0, 0, 2}, {3, 0, 12, 0, 2}},
     {"RMR", {12, 4, 0, 2}, {3, 4, 12, 0, 2}},
+    {"DSPSR", {4, 3, 5, 0}, {3, 3, 4, 5, 0}},
+    {"DLR", {4, 3, 5, 1}, {3, 3, 4, 5, 1}},
 
     {"PMCR", {9, 0, 12, 0}, {3, 3, 9, 12, 0}},
     {"PMCNTENSET", {9, 0, 12, 1}, {3, 3, 9, 12, 1}},
@@ -396,6 +398,7 @@ constexpr struct {
     {"ID_MMFR4", "Memory Model Feature Register 4", 2, 6, &Id::mmfr4, idMmfr4Fields},
     {"ID_ISAR6", "Instruction Set Attribute 6", 2, 7, &Id::isar6},
     {"ID_PFR2", "Processor Feature Register 2", 3, 4, &Id::pfr2},
+    {"ID_DFR1", "Debug Feature Register 1", 3, 5, &Id::dfr1},
     {"ID_MMFR5", "Memory Model Feature Register 5", 3, 6, &Id::mmfr5, idMmfr5Fields},
 };
 
@@ -446,6 +449,8 @@ void defineIdentification(const RegisterUnits &units)
             units.registers.addRegister32("Reserved", {0, 0, crm, opc2}, std::make_shared<SystemRegisterStored<std::uint32_t>>(reserved, reserved, 0, true));
     }
     for (const auto &[name, description, crm, opc2, value, fields] : featureRegisters) {
+        if (isReserved(units.features, crm, opc2, units.identification.*value))
+            continue;
         constexpr std::uint64_t aesAndSha = 0xFFF0;
         const std::uint32_t key = SysRegEncoding{3, 0, 0, crm, opc2}.key();
         RuvelSystemRegister &reg = units.registers.addRuvelRegister(
@@ -552,6 +557,20 @@ void define(const RegisterUnits &units, const std::string &name, Cp15Encoding en
     units.registers.addRegister32(name, encoding, std::make_shared<Instruction32>(accessList(units, rules), std::move(operation)));
 }
 
+std::string nameOf(const TlbiOperation &row, const char *tlb)
+{
+    using enum TlbiOperation::Target;
+    std::string name = std::string(tlb) + "TLBI";
+    if (row.target == Stage2)
+        name += "IPAS2";
+    else if (row.byAddress)
+        name += row.target == El1 && !row.byAsid ? "MVAA" : "MVA";
+    else
+        name += row.byAsid ? "ASID" : "ALL";
+    return name + (row.lastLevelOnly ? "L" : "") + (row.target == El2 ? "H" : row.target == El1AllVmids ? "NSNH" : "")
+           + (row.scope == TlbiOperation::InnerShareable ? "IS" : "");
+}
+
 // The instructions of AArch64 have the same numbers here, and name a page by its number, with the ASID on top.
 void defineTlbMaintenance(const RegisterUnits &units)
 {
@@ -564,16 +583,16 @@ void defineTlbMaintenance(const RegisterUnits &units)
             mmu.maintainTlb(row, byPage ? operand >> 12 | asid : row.byAddress ? operand : asid, nonSecure, false);
             return AccessOutcome::Allowed;
         };
-        const auto defineAt = [&](unsigned crm) {
-            define(units, std::string("TLBI ") + row.name, {8, row.op1, crm, row.op2},
+        const auto defineAt = [&](unsigned crm, const char *tlb = "") {
+            define(units, nameOf(row, tlb), {8, row.op1, crm, row.op2},
                    {ofEL1 ? el1Write : el2Write, ofEL1 ? ttlb : nullptr, ofEL1 && row.scope == TlbiOperation::InnerShareable ? ttlbis : nullptr}, maintain);
         };
         defineAt(row.crm);
         // Once there were TLBs for instructions and for data, with one operation less since there is Hyp mode.
         const unsigned operations = units.features.profile == CoreFeatures::ClassicProfile && !units.features.hasEL2 ? 4 : 3;
         if (ofEL1 && row.crm == 7 && row.op2 < operations) {
-            defineAt(5);
-            defineAt(6);
+            defineAt(5, "I");
+            defineAt(6, "D");
         }
     }
 }
@@ -586,11 +605,13 @@ void defineAddressTranslation(const RegisterUnits &units)
         const auto translate = [&mmu = units.mmu, &row](std::uint32_t address, bool nonSecure) {
             return mmu.translateAddress(row, address, nonSecure || row.withStage2, true) ? AccessOutcome::Allowed : AccessOutcome::Refused;
         };
+        const std::string name = std::string(row.withStage2 ? "ATS12NSO" : row.op1 ? "ATS1H" : "ATS1C") + (row.op1 ? "" : row.exceptionLevel ? "P" : "U")
+                                 + (row.isWrite ? "W" : "R") + (row.obeysPan ? "P" : "");
         // Both stages are translated for Non-secure state, from above it.
         if (row.withStage2)
-            define(units, std::string("AT ") + row.name, {7, 0, row.crm, row.op2}, {toMonitor, el2Write}, translate);
+            define(units, name, {7, 0, row.crm, row.op2}, {toMonitor, el2Write}, translate);
         else
-            define(units, std::string("AT ") + row.name, {7, row.op1, row.crm, row.op2}, {row.op1 ? el2Write : el1Write}, translate);
+            define(units, name, {7, row.op1, row.crm, row.op2}, {row.op1 ? el2Write : el1Write}, translate);
     }
 }
 
@@ -621,10 +642,16 @@ void defineCacheMaintenanceAndBarriers(const RegisterUnits &units)
             return mmu.maintainCaches(operation, operand) ? AccessOutcome::Allowed : AccessOutcome::Refused;
         });
 
-    // Branches aren't predicted.
-    const std::pair<const char *, Cp15Encoding> predictions[] = {{"BPIALLIS", {7, 0, 1, 6}}, {"BPIALL", {7, 0, 5, 6}}, {"BPIMVA", {7, 0, 5, 7}}};
-    for (const auto &[name, encoding] : predictions)
-        define(units, name, encoding, {el1Write}, [](std::uint32_t, bool) { return AccessOutcome::Allowed; });
+    // Branches aren't predicted, but an address can have to be one.
+    const auto nothing = [](std::uint32_t, bool) { return AccessOutcome::Allowed; };
+    define(units, "BPIALLIS", {7, 0, 1, 6}, {el1Write}, nothing);
+    define(units, "BPIALL", {7, 0, 5, 6}, {el1Write}, nothing);
+    if (!units.features.translatesForPredictors)
+        define(units, "BPIMVA", {7, 0, 5, 7}, {el1Write}, nothing);
+    else
+        define(units, "BPIMVA", {7, 0, 5, 7}, {el1Write}, [&mmu = units.mmu](std::uint32_t address, bool) {
+            return mmu.maintainCaches({Instruction, Invalidate, ToUnification}, address) ? AccessOutcome::Allowed : AccessOutcome::Refused;
+        });
 
     const auto defineBarrier = [&](const char *name, unsigned crm, unsigned opc2, void (*operation)(State &)) {
         define(units, name, {7, 0, crm, opc2}, {el0Write, barrier}, [&state = units.state, operation](std::uint32_t, bool) {

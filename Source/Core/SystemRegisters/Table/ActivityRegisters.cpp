@@ -29,10 +29,10 @@ constexpr Row rows[] = {
     {"AMCGCR_EL0", "Activity Monitors Counter Group Configuration Register", {3, 3, 13, 2, 2}, {el0Read, forUser, tamEl2, tamEl3}, unit<&Monitor::readGroups, nullptr>},
     {"AMUSERENR_EL0", "Activity Monitors User Enable Register", {3, 3, 13, 2, 3}, {el0ReadEl1Write, tamEl2, tamEl3}, unit<&Monitor::readUserEnable, &Monitor::writeUserEnable>},
     {"AMCG1IDR_EL0", "Activity Monitors Counter Identification Register", {3, 3, 13, 2, 6}, {el0Read, forUser, tamEl2, tamEl3}, unit<&Monitor::readAuxiliaryGroup, nullptr>, hasOffsets},
-    {"AMCNTENCLR0_EL0", "Activity Monitor Count Enable Clear Register 0", {3, 3, 13, 2, 4}, {el0, highestWrites, forUser, tamEl2, tamEl3, fineActivityTrap<0>}, unit<&Monitor::readCountEnable, &Monitor::writeCountEnableClear, Monitor::Architected>},
-    {"AMCNTENSET0_EL0", "Activity Monitors Count Enable Set Register 0", {3, 3, 13, 2, 5}, {el0, highestWrites, forUser, tamEl2, tamEl3, fineActivityTrap<0>}, unit<&Monitor::readCountEnable, &Monitor::writeCountEnableSet, Monitor::Architected>},
-    {"AMCNTENCLR1_EL0", "Activity Monitor Count Enable Clear Register 1", {3, 3, 13, 3, 0}, {el0, highestWrites, forUser, tamEl2, tamEl3, fineActivityTrap<17>}, unit<&Monitor::readCountEnable, &Monitor::writeCountEnableClear, Monitor::Auxiliary>, hasAuxiliary},
-    {"AMCNTENSET1_EL0", "Activity Monitors Count Enable Set Register 1", {3, 3, 13, 3, 1}, {el0, highestWrites, forUser, tamEl2, tamEl3, fineActivityTrap<17>}, unit<&Monitor::readCountEnable, &Monitor::writeCountEnableSet, Monitor::Auxiliary>, hasAuxiliary},
+    {"AMCNTENCLR0_EL0", "Activity Monitor Count Enable Clear Register 0", {3, 3, 13, 2, 4}, {el0, highestWrites, forUser, tamEl2, fineActivityTrap<0>, tamEl3}, unit<&Monitor::readCountEnable, &Monitor::writeCountEnableClear, Monitor::Architected>},
+    {"AMCNTENSET0_EL0", "Activity Monitors Count Enable Set Register 0", {3, 3, 13, 2, 5}, {el0, highestWrites, forUser, tamEl2, fineActivityTrap<0>, tamEl3}, unit<&Monitor::readCountEnable, &Monitor::writeCountEnableSet, Monitor::Architected>},
+    {"AMCNTENCLR1_EL0", "Activity Monitor Count Enable Clear Register 1", {3, 3, 13, 3, 0}, {el0, highestWrites, forUser, tamEl2, fineActivityTrap<17>, tamEl3}, unit<&Monitor::readCountEnable, &Monitor::writeCountEnableClear, Monitor::Auxiliary>, hasAuxiliary},
+    {"AMCNTENSET1_EL0", "Activity Monitors Count Enable Set Register 1", {3, 3, 13, 3, 1}, {el0, highestWrites, forUser, tamEl2, fineActivityTrap<17>, tamEl3}, unit<&Monitor::readCountEnable, &Monitor::writeCountEnableSet, Monitor::Auxiliary>, hasAuxiliary},
 };
 
 template <std::uint32_t index>
@@ -40,7 +40,7 @@ void defineCounter(const RegisterUnits &units)
 {
     const std::string name = std::to_string(index) + "_EL0";
     defineRegister("AMEVCNTR0" + name, "Activity Monitors Event Counter Registers 0", {3, 3, 13, 4, index},
-                   {el0, highestWrites, forUser, tamEl2, tamEl3, fineActivityTrap<index + 1>},
+                   {el0, highestWrites, forUser, tamEl2, fineActivityTrap<index + 1>, tamEl3},
                    unit<&Monitor::readCounter, &Monitor::writeCounter, Monitor::Architected, index>, units);
     defineRegister("AMEVTYPER0" + name, "Activity Monitors Event Type Registers 0", {3, 3, 13, 6, index}, {el0Read, forUser, tamEl2, tamEl3},
                    unit<&Monitor::readEvent, nullptr, Monitor::Architected, index>, units);
@@ -61,7 +61,7 @@ void defineAuxiliaryCounter(const RegisterUnits &units)
     constexpr unsigned upper = index / 8, op2 = index % 8;
     const std::string name = std::to_string(index) + "_EL0";
     defineRegister("AMEVCNTR1" + name, "Activity Monitors Event Counter Registers 1", {3, 3, 13, 12 + upper, op2},
-                   {el0, highestWrites, forUser, tamEl2, tamEl3, fineActivityTrap<2 * index + 18>},
+                   {el0, highestWrites, forUser, tamEl2, fineActivityTrap<2 * index + 18>, tamEl3},
                    unit<&Monitor::readCounter, &Monitor::writeCounter, Monitor::Auxiliary, index>, units);
     const auto create = [](SystemRegisterAccessList access, const RegisterUnits &units) -> std::shared_ptr<RuvelSystemRegister> {
         return std::make_shared<RuvelSystemRegisterSimple>(
@@ -72,10 +72,10 @@ void defineAuxiliaryCounter(const RegisterUnits &units)
     Rule *const fineTrap = fineActivityTrap<2 * index + 19>;
     if (features.fixedEvents[index])
         defineRegister("AMEVTYPER1" + name, "Activity Monitors Event Type Registers 1", {3, 3, 13, 14 + upper, op2},
-                       {el0Read, forUser, tamEl2, tamEl3, fineTrap}, create, units);
+                       {el0Read, forUser, tamEl2, fineTrap, tamEl3}, create, units);
     else
         defineRegister("AMEVTYPER1" + name, "Activity Monitors Event Type Registers 1", {3, 3, 13, 14 + upper, op2},
-                       {el0, highestWrites, forUser, tamEl2, tamEl3, fineTrap}, create, units);
+                       {el0, highestWrites, forUser, tamEl2, fineTrap, tamEl3}, create, units);
     if (units.features.hasActivityOffsets && features.auxiliaryOffsets >> index & 1)
         defineRegister("AMEVCNTVOFF1" + std::to_string(index) + "_EL2", "Activity Monitors Event Virtual Offset Registers 1",
                        {3, 4, 13, 10 + upper, op2}, {el2, tamEl3, offsetTrap},

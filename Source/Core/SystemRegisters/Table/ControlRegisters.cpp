@@ -34,10 +34,10 @@ constexpr Field gptbrFields[] = {{"BADDR", 0, 48, "Base Address of GPT"}};
 constexpr Row rows[] = {
     {"SCTLR_EL1", "Control EL1", {3, 0, 1, 0, 0}, {el1, tvm, trvm, fineTrap<29>}, unit<&State::getSctlr, &State::writeSctlr, 1>, nullptr, sctlrEL1Fields},
     {"SCTLR_EL3", "Control EL3", {3, 6, 1, 0, 0}, {el3}, unit<&State::getSctlr, &State::writeSctlr, 3>, hasEL3, sctlrEL3Fields},
-    {"CPACR_EL1", "Coproc Access Control", {3, 0, 1, 0, 2}, {el1, tcpacEl2, tcpacEl3, fineTrap<12>}, unit<&State::readCpacrEl1, &State::writeCpacrEl1>},
+    {"CPACR_EL1", "Coproc Access Control", {3, 0, 1, 0, 2}, {el1, tcpacEl2, fineTrap<12>, tcpacEl3}, unit<&State::readCpacrEl1, &State::writeCpacrEl1>},
     {"CPTR_EL3", "Coproc Trap EL3", {3, 6, 1, 1, 2}, {el3}, unit<&State::readCptrEl3, &State::writeCptrEl3>, hasEL3},
     // Nothing is traced, whatever they allow.
-    {"TRFCR_EL1", "Trace Filter Control Register (EL1)", {3, 0, 1, 2, 1}, {el1, ttrfEL2, ttrfEL3, fineDebugWriteTrap<49>}, traceFilter<1>, hasTraceFilters},
+    {"TRFCR_EL1", "Trace Filter Control Register (EL1)", {3, 0, 1, 2, 1}, {el1, ttrfEL2, fineDebugWriteTrap<49>, ttrfEL3}, traceFilter<1>, hasTraceFilters},
     {"TRFCR_EL2", "Trace Filter Control Register (EL2)", {3, 4, 1, 2, 1}, {el2, ttrfEL3}, traceFilter<2>, hasTraceFiltersOfEL2},
     {"TRFCR_EL2", "Trace Filter Control Register (EL2)", {3, 4, 1, 2, 1}, {el2, ttrfEL3}, constant<0>, hasTraceFiltersButNoEL2},
     {"RNDR", "Random number register", {3, 3, 2, 4, 0}, {el0Read, rndr}, unit<&State::readRandomNumber, nullptr>, hasRandomNumbers},

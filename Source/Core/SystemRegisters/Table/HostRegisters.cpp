@@ -1,3 +1,4 @@
+#include "Core/StateRuvel/MemoryPartitions.h"
 #include "Core/SystemRegisters/Table/RegisterRow.h"
 
 // A hypervisor that hosts an operating system at EL2 (HCR_EL2.E2H): the names of EL1's registers and of the timers mean
@@ -8,39 +9,42 @@ namespace {
 
 constexpr unsigned aliasOp1 = 5;
 
+constexpr Rule *trapsPartitions = [](const RegisterUnits &units) { return unitOf<MemoryPartitions>(units).monitors.get(); };
+
+// An alias is called like the register of the lower level, with a 2 behind it.
 constexpr struct {
-    const char *alias;
     const char *description;
     SysRegEncoding lower, el2;
     SysRegEncoding secureEl2 = {}; // where Secure state has another one
     Rule *trap = nullptr;          // of EL3, for the alias
 } hostedRegisters[] = {
-    {"SCTLR_EL12", "SCTLR_EL1 alias", {3, 0, 1, 0, 0}, {3, 4, 1, 0, 0}},
-    {"CPACR_EL12", "CPACR_EL1 alias", {3, 0, 1, 0, 2}, {3, 4, 1, 1, 2}, {}, tcpacEl3},
-    {"TTBR0_EL12", "TTBR0_EL1 alias", {3, 0, 2, 0, 0}, {3, 4, 2, 0, 0}},
-    {"TTBR1_EL12", "TTBR1_EL1 alias", {3, 0, 2, 0, 1}, {3, 4, 2, 0, 1}},
-    {"TCR_EL12", "TCR_EL1 alias", {3, 0, 2, 0, 2}, {3, 4, 2, 0, 2}},
-    {"AFSR0_EL12", "AFSR0_EL1 alias", {3, 0, 5, 1, 0}, {3, 4, 5, 1, 0}},
-    {"AFSR1_EL12", "AFSR1_EL1 alias", {3, 0, 5, 1, 1}, {3, 4, 5, 1, 1}},
-    {"ESR_EL12", "ESR_EL1 alias", {3, 0, 5, 2, 0}, {3, 4, 5, 2, 0}},
-    {"FAR_EL12", "FAR_EL1 alias", {3, 0, 6, 0, 0}, {3, 4, 6, 0, 0}},
-    {"MAIR_EL12", "MAIR_EL1 alias", {3, 0, 10, 2, 0}, {3, 4, 10, 2, 0}},
-    {"AMAIR_EL12", "AMAIR_EL1 alias", {3, 0, 10, 3, 0}, {3, 4, 10, 3, 0}},
-    {"TFSR_EL12", "TFSR_EL1 alias", {3, 0, 5, 6, 0}, {3, 4, 5, 6, 0}, {}, trap<&RuvelAccessControls::scrAtaTrap>},
-    {"VBAR_EL12", "VBAR_EL1 alias", {3, 0, 12, 0, 0}, {3, 4, 12, 0, 0}},
-    {"ATCR_EL12", "ATCR_EL1 alias", {3, 0, 15, 7, 0}, {3, 4, 15, 7, 0}}, // of products
-    {"CONTEXTIDR_EL12", "CONTEXTIDR_EL1 alias", {3, 0, 13, 0, 1}, {3, 4, 13, 0, 1}},
-    {"TRFCR_EL12", "TRFCR_EL1 alias", {3, 0, 1, 2, 1}, {3, 4, 1, 2, 1}, {}, trap<&RuvelAccessControls::mdcrEl3TtrfTrap>},
-    {"SCXTNUM_EL12", "SCXTNUM_EL1 alias", {3, 0, 13, 0, 7}, {3, 4, 13, 0, 7}, {}, trap<&RuvelAccessControls::scrEnScxtTrap>},
-    {"PMSCR_EL12", "PMSCR_EL1 alias", {3, 0, 9, 9, 0}, {3, 4, 9, 9, 0}},
-    {"BRBCR_EL12", "BRBCR_EL1 alias", {2, 1, 9, 0, 0}, {2, 4, 9, 0, 0}},
-    {"CNTKCTL_EL12", "CNTKCTL_EL1 alias", {3, 0, 14, 1, 0}, {3, 4, 14, 1, 0}},
-    {"CNTP_TVAL_EL02", "CNTP_TVAL_EL0 alias", {3, 3, 14, 2, 0}, {3, 4, 14, 2, 0}, {3, 4, 14, 5, 0}},
-    {"CNTP_CTL_EL02", "CNTP_CTL_EL0 alias", {3, 3, 14, 2, 1}, {3, 4, 14, 2, 1}, {3, 4, 14, 5, 1}},
-    {"CNTP_CVAL_EL02", "CNTP_CVAL_EL0 alias", {3, 3, 14, 2, 2}, {3, 4, 14, 2, 2}, {3, 4, 14, 5, 2}},
-    {"CNTV_TVAL_EL02", "CNTV_TVAL_EL0v", {3, 3, 14, 3, 0}, {3, 4, 14, 3, 0}, {3, 4, 14, 4, 0}},
-    {"CNTV_CTL_EL02", "CNTV_CTL_EL0 alias", {3, 3, 14, 3, 1}, {3, 4, 14, 3, 1}, {3, 4, 14, 4, 1}},
-    {"CNTV_CVAL_EL02", "CNTV_CVAL_EL0 alias", {3, 3, 14, 3, 2}, {3, 4, 14, 3, 2}, {3, 4, 14, 4, 2}},
+    {"SCTLR_EL1 alias", {3, 0, 1, 0, 0}, {3, 4, 1, 0, 0}},
+    {"CPACR_EL1 alias", {3, 0, 1, 0, 2}, {3, 4, 1, 1, 2}, {}, tcpacEl3},
+    {"TTBR0_EL1 alias", {3, 0, 2, 0, 0}, {3, 4, 2, 0, 0}},
+    {"TTBR1_EL1 alias", {3, 0, 2, 0, 1}, {3, 4, 2, 0, 1}},
+    {"TCR_EL1 alias", {3, 0, 2, 0, 2}, {3, 4, 2, 0, 2}},
+    {"AFSR0_EL1 alias", {3, 0, 5, 1, 0}, {3, 4, 5, 1, 0}},
+    {"AFSR1_EL1 alias", {3, 0, 5, 1, 1}, {3, 4, 5, 1, 1}},
+    {"ESR_EL1 alias", {3, 0, 5, 2, 0}, {3, 4, 5, 2, 0}},
+    {"FAR_EL1 alias", {3, 0, 6, 0, 0}, {3, 4, 6, 0, 0}},
+    {"MAIR_EL1 alias", {3, 0, 10, 2, 0}, {3, 4, 10, 2, 0}},
+    {"AMAIR_EL1 alias", {3, 0, 10, 3, 0}, {3, 4, 10, 3, 0}},
+    {"TFSR_EL1 alias", {3, 0, 5, 6, 0}, {3, 4, 5, 6, 0}, {}, trap<&RuvelAccessControls::scrAtaTrap>},
+    {"VBAR_EL1 alias", {3, 0, 12, 0, 0}, {3, 4, 12, 0, 0}},
+    {"ATCR_EL1 alias", {3, 0, 15, 7, 0}, {3, 4, 15, 7, 0}}, // of products
+    {"CONTEXTIDR_EL1 alias", {3, 0, 13, 0, 1}, {3, 4, 13, 0, 1}},
+    {"TRFCR_EL1 alias", {3, 0, 1, 2, 1}, {3, 4, 1, 2, 1}, {}, trap<&RuvelAccessControls::mdcrEl3TtrfTrap>},
+    {"SCXTNUM_EL1 alias", {3, 0, 13, 0, 7}, {3, 4, 13, 0, 7}, {}, trap<&RuvelAccessControls::scrEnScxtTrap>},
+    {"PMSCR_EL1 alias", {3, 0, 9, 9, 0}, {3, 4, 9, 9, 0}},
+    {"BRBCR_EL1 alias", {2, 1, 9, 0, 0}, {2, 4, 9, 0, 0}},
+    {"MPAM Context for EL1 for type 2 Hyp", {3, 0, 10, 5, 0}, {3, 4, 10, 5, 0}, {}, trapsPartitions},
+    {"CNTKCTL_EL1 alias", {3, 0, 14, 1, 0}, {3, 4, 14, 1, 0}},
+    {"CNTP_TVAL_EL0 alias", {3, 3, 14, 2, 0}, {3, 4, 14, 2, 0}, {3, 4, 14, 5, 0}},
+    {"CNTP_CTL_EL0 alias", {3, 3, 14, 2, 1}, {3, 4, 14, 2, 1}, {3, 4, 14, 5, 1}},
+    {"CNTP_CVAL_EL0 alias", {3, 3, 14, 2, 2}, {3, 4, 14, 2, 2}, {3, 4, 14, 5, 2}},
+    {"CNTV_TVAL_EL0v", {3, 3, 14, 3, 0}, {3, 4, 14, 3, 0}, {3, 4, 14, 4, 0}},
+    {"CNTV_CTL_EL0 alias", {3, 3, 14, 3, 1}, {3, 4, 14, 3, 1}, {3, 4, 14, 4, 1}},
+    {"CNTV_CVAL_EL0 alias", {3, 3, 14, 3, 2}, {3, 4, 14, 3, 2}, {3, 4, 14, 4, 2}},
 };
 
 // Reaches another register, with rules of its own.
@@ -112,7 +116,7 @@ void defineHostRegisters(const RegisterUnits &units)
             access.add(row.trap(units));
         SysRegEncoding encoding = row.lower;
         encoding.op1 = aliasOp1;
-        RuvelSystemRegister &alias = registers.addRuvelRegister(row.alias, row.description, encoding.key(),
+        RuvelSystemRegister &alias = registers.addRuvelRegister(hosted->getName() + "2", row.description, encoding.key(),
                                                                 std::make_shared<AliasRegister>(std::move(access), hosted->lower));
         if (hosted->lower->isContextChanging())
             alias.markContextChanging();

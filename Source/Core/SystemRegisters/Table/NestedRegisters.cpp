@@ -56,6 +56,8 @@ constexpr struct {
     {{3, 0, 9, 9, 2}, 0x838, 2},             // PMSICR_EL1, PMSIRR_EL1
     {{3, 0, 9, 9, 6}, 0x848},                // PMSLATFR_EL1
     {{3, 0, 9, 9, 1}, 0x850},                // PMSNEVFR_EL1
+    {{3, 4, 10, 4, 0}, 0x930, 2},            // MPAMHCR_EL2, MPAMVPMV_EL2
+    {{3, 4, 10, 6, 0}, 0x940, 8},            // MPAMVPM<n>_EL2
 };
 
 // Of its guest: with HCR_EL2.NV1 under the names that they have everywhere, without it under those of a host.
@@ -85,6 +87,8 @@ constexpr struct {
     {{3, 0, 12, 0, 0}, 0x250}, // VBAR_EL1
     {{3, 0, 9, 9, 0}, 0x828},  // PMSCR_EL1
     {{3, 0, 1, 2, 1}, 0x880},  // TRFCR_EL1
+    {{2, 1, 9, 0, 0}, 0x8E0},  // BRBCR_EL1
+    {{3, 0, 10, 5, 0}, 0x900}, // MPAM1_EL1
 };
 
 // What an exception tells it of itself is in registers of EL1, where its exceptions are taken.

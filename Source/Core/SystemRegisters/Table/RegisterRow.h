@@ -203,7 +203,7 @@ inline constexpr Rule
     *tdaHalt = [](const RegisterUnits &units) { return unitOf<V8DebugBackend>(units).softwareAccessTrap.get(); },
     *idTrap = trap<&RuvelAccessControls::identificationTrap>; // before el1Read
 
-// A bit of the fine-grained trap registers that guards a register. It stands last in the register's rules; the trap
+// A bit of the fine-grained trap registers that guards a register. It stands before the traps of EL3; the trap
 // registers have the bits that some rule names.
 template <FineGrainedTraps::Register reads, FineGrainedTraps::Register writes, unsigned bit, bool trapsWhenClear = false>
 SystemRegisterAccessControl *fineGrained(const RegisterUnits &units)
@@ -244,6 +244,9 @@ inline bool hasNoEL2(const CoreFeatures &features) { return !features.hasEL2; }
 inline bool hasNoEL2ButHost(const CoreFeatures &features) { return !features.hasEL2 && features.architectureVersion >= 81; }
 inline bool hasHost(const CoreFeatures &features) { return features.hasVirtualizationHostExtensions; }
 inline bool hasAArch32(const CoreFeatures &features) { return features.max32BitEL >= 0; }
+
+// Whether an identification register (CRm, op2) with this value is still a reserved encoding: it came with a later version.
+bool isReserved(const CoreFeatures &features, unsigned crm, unsigned op2, std::uint64_t value);
 
 // The rules of a register in their order; some are null.
 SystemRegisterAccessList accessList(const RegisterUnits &units, std::span<Rule *const> rules, Rule *first = nullptr);

@@ -26,10 +26,10 @@ constexpr Row rows[] = {
     {"TPIDR_EL1", "Priv Thread and PID", {3, 0, 13, 0, 4}, {el1, fineTrap<33>}, unit<&State::tpidrprw, &State::tpidrprw, nonSecure>},
     {"TPIDR_EL3", "TPIDR_EL3", {3, 6, 13, 0, 2}, {el3}, unit<&State::tpidrprw, &State::tpidrprw, secure>, hasEL3},
 
-    {"ACCDATA_EL1", "Accelerator Data", {3, 0, 13, 0, 5}, {el1, trap<&RuvelAccessControls::scrAdEnTrap>, fineTrapWhenClear<50>}, unit<&State::readAccData, &State::writeAccData>, hasAcceleratorData, acceleratorData},
+    {"ACCDATA_EL1", "Accelerator Data", {3, 0, 13, 0, 5}, {el1, fineTrapWhenClear<50>, trap<&RuvelAccessControls::scrAdEnTrap>}, unit<&State::readAccData, &State::writeAccData>, hasAcceleratorData, acceleratorData},
 
-    {"SCXTNUM_EL0", "Software Context Number EL0", {3, 3, 13, 0, 7}, {el0, tscxt, enScxtEL2, enScxtEL3, fineTrap<31>}, unit<&State::contextNumbers, &State::contextNumbers, 0>, hasContextNumbers},
-    {"SCXTNUM_EL1", "Software Context Number EL1", {3, 0, 13, 0, 7}, {el1, nv1Trap, enScxtEL2, enScxtEL3, fineTrap<30>}, unit<&State::contextNumbers, &State::contextNumbers, 1>, hasContextNumbers},
+    {"SCXTNUM_EL0", "Software Context Number EL0", {3, 3, 13, 0, 7}, {el0, tscxt, enScxtEL2, fineTrap<31>, enScxtEL3}, unit<&State::contextNumbers, &State::contextNumbers, 0>, hasContextNumbers},
+    {"SCXTNUM_EL1", "Software Context Number EL1", {3, 0, 13, 0, 7}, {el1, nv1Trap, enScxtEL2, fineTrap<30>, enScxtEL3}, unit<&State::contextNumbers, &State::contextNumbers, 1>, hasContextNumbers},
     {"SCXTNUM_EL2", "Software Context Number EL2", {3, 4, 13, 0, 7}, {el2, enScxtEL3}, unit<&State::contextNumbers, &State::contextNumbers, 2>, hasContextNumberOfEL2},
     {"SCXTNUM_EL3", "Software Context Number EL3", {3, 6, 13, 0, 7}, {el3}, unit<&State::contextNumbers, &State::contextNumbers, 3>, hasContextNumberOfEL3},
 };

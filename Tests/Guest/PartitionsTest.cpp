@@ -1,0 +1,94 @@
+#include "Guest/LeveledProgram.h"
+
+#include "Bus/Bus.h"
+#include "Core/Component/Core.h"
+#include "Core/State/CoreState.h"
+#include "Memory/MemoryInterface.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+
+// Resource partitioning: accesses carry the partition that software has chosen for its exception level.
+
+namespace {
+
+constexpr SysRegEncoding mpam3{3, 6, 10, 5, 0}, mpam2{3, 4, 10, 5, 0}, mpam1{3, 0, 10, 5, 0}, mpam0{3, 0, 10, 5, 1}, mpamidr{3, 0, 10, 4, 4},
+    mpamhcr{3, 4, 10, 4, 0}, validMappings{3, 4, 10, 4, 1}, mappings1{3, 4, 10, 6, 1};
+constexpr std::uint64_t enabled = 1ull << 63, ofKernel = 0x21000, ofApplication = 0x22000;
+const host::Settings settings{{"has_qor_v8-4", "1"}, {"has_mpam", "1"}, {"mpam_has_hcr", "1"}, {"mpam_max_vpmr", "1"}, {"mpam_max_partid", "63"}};
+
+// Of data accesses
+constexpr std::uint64_t context(std::uint64_t partition, std::uint64_t group) { return partition << 16 | group << 40; }
+
+// Stands before the memory of a core's data side and notes the labels of reads.
+struct Watcher {
+    explicit Watcher(MemoryInterface &memory)
+        : rest(*memory.getBusPort(false))
+    {
+        bus.doReadAccess.addBehaviour<[](Watcher *self, qx::DownstreamRequest<qx::AccessRead> *request) {
+            self->labels[request->address & ~0xFFFull] = request->channel->attributes.extendedId;
+            return self->rest.doReadAccess(request);
+        }>(this);
+        bus.doWriteAccess.addBehaviour<[](Watcher *self, qx::DownstreamRequest<qx::AccessWrite> *request) { return self->rest.doWriteAccess(request); }>(this);
+        memory.getBusPort(true)->disconnectAll();
+        memory.getBusPort(true)->connectTo(bus);
+    }
+
+    qx::Bus &rest;
+    qx::Bus bus;
+    std::map<std::uint64_t, std::uint64_t> labels;
+};
+
+constexpr std::uint64_t label(std::uint64_t partition, std::uint64_t group, bool nonSecure) { return group << 55 | partition << 39 | std::uint64_t{nonSecure} << 38; }
+
+void read(GuestProgram &program, std::uint64_t address)
+{
+    program.mov(4, address);
+    program.load(5, 4);
+}
+
+}
+
+TEST(Partitions, AreThoseOfTheLevelThatAccessesMemory)
+{
+    // The kernel has number 5 from its hypervisor, who knows it as 9.
+    LeveledProgram program({{mpam3, enabled | context(7, 2)}, {mpam1, context(5, 3)}, {mpam0, context(1, 4)},
+                            {mpamhcr, 1 << 1}, {validMappings, 1 << 5}, {mappings1, 9 << 16}});
+    read(program, ofKernel);
+    program.goToEL0();
+    read(program, ofApplication);
+    program.exit(31);
+    host::Machine machine("QOR_Sarnv8-A_MP", settings);
+    program.loadInto(machine);
+    Watcher watcher(*machine.getCore().getState().memory);
+    EXPECT_EQ(machine.run(1000).end, host::Machine::Result::Exited);
+    EXPECT_EQ(watcher.labels[ofKernel], label(9, 3, true));
+    EXPECT_EQ(watcher.labels[ofApplication], label(1, 4, true));
+}
+
+TEST(Partitions, BelongToTheMonitorUntilItHandsThemOver)
+{
+    constexpr std::uint64_t trapsLower = 1ull << 62, trapsKernel = 1ull << 48;
+    const struct {
+        const char *rule;
+        std::uint64_t monitor, hypervisor;
+        SysRegEncoding reg;
+        std::uint64_t vector;
+    } cases[] = {
+        {"the monitor traps", trapsLower, trapsKernel, mpam1, vectorsEL3 + fromLowerLevel},
+        {"the hypervisor traps", 0, trapsKernel, mpam1, vectorsEL2 + fromLowerLevel},
+        {"its trap is for one register", 0, trapsKernel, mpam0, 0},
+        {"nobody hides the identification", 0, trapsKernel, mpamidr, 0},
+    };
+    for (const auto &[rule, monitor, hypervisor, reg, vector] : cases) {
+        LeveledProgram program({{mpam2, hypervisor}, {mpam3, monitor}});
+        constexpr unsigned accessTrap = 0x18;
+        if (vector)
+            program.exitWith(vector, vector < vectorsEL3 ? esrEL2 : SysRegEncoding{3, 6, 5, 2, 0}, 26, 6);
+        program.mrs(5, reg);
+        program.mov(5, 0);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, settings), std::to_string(vector ? accessTrap : 0)) << rule;
+    }
+}
