@@ -8,6 +8,7 @@
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Debug/CoreOski.h"
 #include "Debug/DebugAccess.h"
+#include "Debug/RegisterWatch.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/CoreDebugMemoryInterface.h"
@@ -212,6 +213,7 @@ void CoreDebugRegBuilder::addNumberedRegisters(const std::string &prefix, std::u
 void CoreDebugRegBuilder::buildModelRegisterList()
 {
     if (core.getState().asCoreStateRuvel()) {
+        target.getRegisterWatch().attach(core.getSystemRegisters());
         buildAArch64CoreGroup();
         buildVectorsGroup();
         buildAArch64AdvSimdGroup();
@@ -422,22 +424,37 @@ void CoreDebugRegBuilder::buildAArch64AdvSimdGroup()
 
 void CoreDebugRegBuilder::buildAArch64SystemRegisters()
 {
+    RegisterWatch &watch = target.getRegisterWatch();
     beginGroup("AArch64 System", {
-        .read = [&core = core](std::uint32_t key, std::uint64_t *words) {
+        .read = [&core = core, &watch](std::uint32_t key, std::uint64_t *words) {
             const DebugAccess access(core.getState());
-            return core.getSystemRegisters().debugReadRegister(key, *words) ? OskiStatusOk : OskiStatusError;
+            SysCoproc &registers = core.getSystemRegisters();
+            if (!registers.debugReadRegister(key, *words))
+                return OskiStatusError;
+            if (watch.isActive())
+                watch.report(registers.findRuvelRegister(key), 0, false, true, *words, *words);
+            return OskiStatusOk;
         },
-        .write = [&core = core](std::uint32_t key, const std::uint64_t *words) {
+        .write = [&core = core, &watch](std::uint32_t key, const std::uint64_t *words) {
             const DebugAccess access(core.getState());
             core.getState().runFlags |= RunFlag::LookOnce;
-            return core.getSystemRegisters().debugWriteRegister(key, *words) ? OskiStatusOk : OskiStatusError;
+            SysCoproc &registers = core.getSystemRegisters();
+            std::uint64_t before = 0, now = 0;
+            if (watch.isActive())
+                registers.debugReadRegister(key, before);
+            if (!registers.debugWriteRegister(key, *words))
+                return OskiStatusError;
+            if (watch.isActive() && registers.debugReadRegister(key, now))
+                watch.report(registers.findRuvelRegister(key), 0, true, true, before, now);
+            return OskiStatusOk;
         },
     });
-    core.getSystemRegisters().forEachRuvelRegister([this](std::uint32_t key, RuvelSystemRegister &reg) {
+    core.getSystemRegisters().forEachRuvelRegister([this, &watch](std::uint32_t key, RuvelSystemRegister &reg) {
         if (reg.getName() == "Reserved" || reg.getName() == "Undefined")
             return;
         const Access access = !reg.isWritable() ? Access::ReadOnly : !reg.isReadable() ? Access::WriteOnly : Access::ReadWrite;
         const std::uint32_t number = addRegister(reg.getName(), key, reg.getWidth(), reg.getDescription(), access);
+        watch.add(&reg, 0, number);
         for (const RuvelSystemRegister::Field &field : reg.getFields())
             target.AddRegisterField(number, {field.name, field.description, field.lsb, field.width, field.values});
     });

@@ -4,6 +4,7 @@
 #include "Debug/CoreDebugRegBuilder.h"
 #include "Debug/CoreOski.h"
 #include "Debug/DebugAccess.h"
+#include "Debug/RegisterWatch.h"
 #include "Features/CoreFeatures.h"
 
 using namespace zorvane;
@@ -270,19 +271,30 @@ void CoreDebugRegBuilder::buildCoprocessorGroups(const std::string &suffix)
 {
     using Register = SystemRegister<Value>;
     SysCoproc &registers = core.getSystemRegisters();
-    constexpr std::uint32_t currentBank = 2;
+    constexpr std::uint32_t currentBank = RegisterWatch::AnyBank;
+    RegisterWatch &watch = target.getRegisterWatch();
     const auto buildGroup = [&](const char *name, const std::string &prefix, std::uint32_t bank) {
         const auto list = std::make_shared<std::vector<Register *>>();
         const auto bankNow = [&registers, bank] { return bank == currentBank ? registers.currentBank() : bank; };
         beginGroup(name, {
-            .read = [&core = core, list, bankNow](std::uint32_t id, std::uint64_t *words) {
+            .read = [&core = core, &watch, list, bankNow](std::uint32_t id, std::uint64_t *words) {
                 const DebugAccess access(core.getState());
-                return *words = list->at(id)->peekValue(bankNow()), OskiStatusOk;
+                *words = list->at(id)->peekValue(bankNow());
+                if (watch.isActive())
+                    watch.report(list->at(id), bankNow(), false, true, *words, *words);
+                return OskiStatusOk;
             },
-            .write = [&core = core, list, bankNow](std::uint32_t id, const std::uint64_t *words) {
+            .write = [&core = core, &watch, list, bankNow](std::uint32_t id, const std::uint64_t *words) {
                 const DebugAccess access(core.getState());
                 core.getState().runFlags |= RunFlag::LookOnce;
-                return list->at(id)->setValue(static_cast<Value>(*words), bankNow()) == AccessOutcome::Allowed ? OskiStatusOk : OskiStatusError;
+                Register &reg = *list->at(id);
+                const std::uint32_t written = bankNow();
+                const Value before = watch.isActive() ? reg.peekValue(written) : 0;
+                if (reg.setValue(static_cast<Value>(*words), written) != AccessOutcome::Allowed)
+                    return OskiStatusError;
+                if (watch.isActive())
+                    watch.report(&reg, written, true, true, before, reg.peekValue(written));
+                return OskiStatusOk;
             },
         });
         registers.forEachAArch32Register<Value>([&](Register &reg) {
@@ -295,6 +307,7 @@ void CoreDebugRegBuilder::buildCoprocessorGroups(const std::string &suffix)
                 const std::string ownName = prefix + name + suffix;
                 const std::uint32_t number = addRegister(ownName, static_cast<std::uint32_t>(list->size()), 8 * sizeof(Value), ownName,
                                                          !isWritable ? Access::ReadOnly : !isReadable ? Access::WriteOnly : Access::ReadWrite);
+                watch.add(&reg, bank, number, true);
                 for (const registerTable::Field &field : fields)
                     if (!field.exists || field.exists(core.getState().features))
                         target.AddRegisterField(number, {field.name, field.description, field.lsb, field.width, field.values});

@@ -3,6 +3,7 @@
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
 #include "Debug/CoreObjectLoader.h"
+#include "Features/CoreFeatures.h"
 #include "Disassembler/InstructionPrinter.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
@@ -14,6 +15,12 @@
 
 namespace {
 
+constexpr CoreDisassembler::ModeDescription modesOf32Bit[] = {
+    {CoreDisassembler::A32, "QOR", "Qor QOR ISA disassembly mode"},
+    {CoreDisassembler::T32, "Kesto", "Qor Kesto ISA disassembly mode"},
+    {CoreDisassembler::Kestrix, "Kestrix", "Qor Kestrix ISA disassembly mode"},
+    {CoreDisassembler::Pomeru, "Pomeru", "Qor Pomeru ISA disassembly mode"},
+};
 constexpr CoreDisassembler::ModeDescription modes[] = {
     {CoreDisassembler::A32, "A32", "Qor A32 ISA disassembly mode"},
     {CoreDisassembler::T32, "T32", "Qor Kesto ISA disassembly mode"},
@@ -40,26 +47,28 @@ CoreDisassembler::CoreDisassembler(Core &core, const CoreObjectLoader &objectLoa
 
 CoreDisassembler::~CoreDisassembler() = default;
 
-std::span<const CoreDisassembler::ModeDescription> CoreDisassembler::getModes()
+std::span<const CoreDisassembler::ModeDescription> CoreDisassembler::getModes() const
 {
-    return modes;
+    return core.getState().features.profile == CoreFeatures::SixtyFourBitProfile ? std::span<const ModeDescription>(modes) : modesOf32Bit;
 }
 
-CoreDisassembler::Mode CoreDisassembler::modeNumber(const std::string &name)
+CoreDisassembler::Mode CoreDisassembler::modeNumber(const std::string &name) const
 {
-    const auto found = std::ranges::find(modes, name, &ModeDescription::name);
-    return name == "Current" ? Current : found == std::end(modes) ? Unknown : found->number;
+    const auto known = getModes();
+    const auto found = std::ranges::find(known, name, &ModeDescription::name);
+    return name == "Current" ? Current : found == known.end() ? Unknown : found->number;
 }
 
-const char *CoreDisassembler::modeName(Mode mode)
+const char *CoreDisassembler::modeName(Mode mode) const
 {
-    const auto found = std::ranges::find(modes, mode, &ModeDescription::number);
-    return mode == Current ? "Current" : found == std::end(modes) ? "" : found->name;
+    const auto known = getModes();
+    const auto found = std::ranges::find(known, mode, &ModeDescription::number);
+    return mode == Current ? "Current" : found == known.end() ? "" : found->name;
 }
 
 CoreDisassembler::Mode CoreDisassembler::getCurrentMode() const
 {
-    constexpr Mode ofInstructionSet[] = {A32, T32, Unknown, Kestrix, A64};
+    constexpr Mode ofInstructionSet[] = {A32, T32, Pomeru, Kestrix, A64};
     return ofInstructionSet[core.getInstructionSet()];
 }
 

@@ -13,7 +13,7 @@ class InstructionPrinter;
 // Shows the instructions that a core would execute as text, with the names that its program gives to addresses.
 class CoreDisassembler {
 public:
-    enum Mode : std::uint32_t { Current = 0, A32 = 1, T32 = 2, Kestrix = 3, A64 = 5, Unknown = 6 };
+    enum Mode : std::uint32_t { Current = 0, A32 = 1, T32 = 2, Kestrix = 3, Pomeru = 4, A64 = 5, Unknown = 6 };
     struct ModeDescription {
         Mode number;
         const char *name, *description;
@@ -23,9 +23,10 @@ public:
     CoreDisassembler(Core &core, const CoreObjectLoader &objectLoader);
     ~CoreDisassembler();
 
-    static std::span<const ModeDescription> getModes();
-    static Mode modeNumber(const std::string &name);
-    static const char *modeName(Mode mode);
+    // 32-bit cores have older names for their instruction sets.
+    std::span<const ModeDescription> getModes() const;
+    Mode modeNumber(const std::string &name) const;
+    const char *modeName(Mode mode) const;
     // That of the instruction set that the core executes now.
     Mode getCurrentMode() const;
 

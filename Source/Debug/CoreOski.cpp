@@ -169,7 +169,7 @@ void CoreOski::describeMemory()
             return space->toPhysical(address, physical) ? std::optional(physical) : std::nullopt;
         };
         const MemBlock block{.name = space->getName(), .description = space->getDescription(), .start = 0, .end = space->getMaxAddress(),
-                             .accessWidths = {1, 2, 4, 8}, .translate = translate};
+                             .accessWidths = {1, 2, 4, 8, 16}, .translate = translate};
         AddMemorySpace({.name = space->getName(), .description = space->getDescription(), .maxAddress = space->getMaxAddress(), .blocks = {block}});
     }
 }
@@ -277,6 +277,23 @@ CoreOski::Status CoreOski::placeBreakpoint(const OskiBptRequest_t &request, std:
     return OskiStatusOk;
 }
 
+std::uint32_t CoreOski::watchRegister(const OskiBptRequest_t &request)
+{
+    const std::uint32_t id = nextRegisterId++;
+    const bool onRead = request.trigger & OskiTriggerRead, onWrite = request.trigger & (OskiTriggerWrite | OskiTriggerModify);
+    watchedRegisters[id] = registerWatch.subscribe(
+        [this, id, number = request.registerNumber, onRead, onWrite, goesOn = request.continueExecution == 1](const RegisterWatch::Access &access) {
+            if (access.isByDebugger || !(access.isWrite ? onWrite : onRead) || std::ranges::find(access.numbers, number) == access.numbers.end())
+                return;
+            registerAccess = access;
+            NotifyModeChange(OskiBpt, id);
+            if (!goesOn)
+                core.getDebugger().stopCore();
+        });
+    core.getState().syncLevel.addUser(SyncLevel::EachAccess); // so that it stops there
+    return id;
+}
+
 CoreOski::Status CoreOski::OskiBptSet(OskiBptRequest_t *request, std::uint32_t *id)
 {
     if (!request || !id)
@@ -302,7 +319,11 @@ CoreOski::Status CoreOski::OskiBptSet(OskiBptRequest_t *request, std::uint32_t *
                     *id = i + 1;
                     return breakpointsChanged();
                 }
-            return OskiStatusArgumentUnsupported;
+            if (!registerWatch.getRegisters().contains(request->registerNumber))
+                return OskiStatusArgumentUnsupported;
+            *id = watchRegister(*request);
+            breakpoints[*id] = *request;
+            return breakpointsChanged();
         default:
             return OskiStatusArgumentUnsupported;
         }
@@ -328,7 +349,10 @@ CoreOski::Status CoreOski::OskiBptClear(std::uint32_t id)
             reportError("Invalid breakpoint number %u\n", id);
             return OskiStatusBadArgument;
         }
-        core.getDebugger().remove(id - firstPlacedId);
+        if (watchedRegisters.erase(id))
+            core.getState().syncLevel.removeUser(SyncLevel::EachAccess);
+        else
+            core.getDebugger().remove(id - firstPlacedId);
         return breakpointsChanged();
     });
 }

@@ -2,6 +2,7 @@
 
 #include "Core/Component/SemiHostIO.h"
 #include "Debug/OskiBase.h"
+#include "Debug/RegisterWatch.h"
 #include "Registry/TargetInfo.h"
 
 #include <map>
@@ -32,6 +33,9 @@ public:
     void addTargetFeature(const std::string &line) { targetFeatures += (targetFeatures.empty() ? "" : ":") + line; }
     const std::string &getTargetFeatures() const { return targetFeatures; }
 
+    RegisterWatch &getRegisterWatch() { return registerWatch; }
+    // What the last breakpoint on a system register was hit by.
+    const RegisterWatch::Access &lastRegisterAccess() const { return registerAccess; }
     // The place of the space in which the core executes now.
     std::uint32_t currentMemorySpace() const;
 
@@ -65,7 +69,7 @@ public:
 
 private:
     // Breakpoints on exceptions always exist and are enabled or not; the others are numbered behind them.
-    static constexpr std::uint32_t firstPlacedId = 2152;
+    static constexpr std::uint32_t firstPlacedId = 2152, firstRegisterId = 1 << 30;
 
     struct ExceptionRegister {
         zorvane::OskiBptRequest_t request;
@@ -79,6 +83,7 @@ private:
                         const char *operation, const Access &access);
     Status step(std::uint64_t count);
     Status placeBreakpoint(const zorvane::OskiBptRequest_t &request, std::uint32_t &id);
+    std::uint32_t watchRegister(const zorvane::OskiBptRequest_t &request);
     void enableException(std::uint32_t index, bool enable);
     // Records a change of breakpoints that a debugger made.
     Status breakpointsChanged();
@@ -90,6 +95,10 @@ private:
     std::vector<CoreDebugMemoryInterface *> spaces; // as debuggers number them
     std::vector<ExceptionRegister> exceptionRegisters; // breakpoint IDs from 1
     std::map<std::uint32_t, zorvane::OskiBptRequest_t> breakpoints;
+    RegisterWatch registerWatch;
+    std::map<std::uint32_t, std::shared_ptr<void>> watchedRegisters; // by the breakpoint
+    std::uint32_t nextRegisterId = firstRegisterId;
+    RegisterWatch::Access registerAccess{};
     std::string targetFeatures;
     std::string applicationFile;
     std::unique_ptr<CoreObjectLoader> objectLoader;

@@ -29,9 +29,11 @@ OskiReturn_t CoreOskiDisassembler::inContext(const Work &work)
 
 void CoreOskiDisassembler::EnumerateModes(Receiver &receiver)
 {
-    receiver.receiveMode(CoreDisassembler::Current, CoreDisassembler::modeName(CoreDisassembler::Current));
-    for (const auto &mode : CoreDisassembler::getModes())
+    receiver.receiveMode(CoreDisassembler::Current, disassembler.modeName(CoreDisassembler::Current));
+    for (const auto &mode : disassembler.getModes())
         receiver.receiveMode(mode.number, mode.name);
+    if (disassembler.modeNumber("A64") != CoreDisassembler::Unknown)
+        receiver.receiveMode(CoreDisassembler::Pomeru, "Reserved"); // so that numbers follow each other
 }
 
 std::uint32_t CoreOskiDisassembler::CurrentModeNumber()

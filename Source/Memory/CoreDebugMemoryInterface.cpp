@@ -36,9 +36,11 @@ const SpaceRow &rowOf(Id id)
 
 } // namespace
 
-const char *CoreDebugMemoryInterface::getName() const
+CoreDebugMemoryInterface::CoreDebugMemoryInterface(CoreMemory &memory, SpaceId id, std::optional<Identity> identity)
+    : memory(memory)
+    , id(id)
+    , identity(identity.value_or(Identity{rowOf(id).name, id}))
 {
-    return rowOf(id).name;
 }
 
 const char *CoreDebugMemoryInterface::getDescription() const
@@ -79,6 +81,15 @@ bool CoreDebugMemoryInterface::toPhysical(std::uint64_t address, std::uint64_t &
 {
     qx::MemoryAttributes ignored;
     return locate(address, physical, ignored);
+}
+
+std::optional<CoreDebugMemoryInterface::Page> CoreDebugMemoryInterface::findPage(std::uint64_t address)
+{
+    const qx::MemoryMapping *const mapping = isPhysical() ? nullptr : memory.translateForDebug(address, rowOf(id).exceptionLevel, id == Intermediate);
+    if (!mapping || !mapping->isValid())
+        return {};
+    const std::uint64_t first = mapping->getPageBase(address);
+    return Page{first, first + (std::uint64_t{1} << mapping->getPageSizeLog2(address)) - 1, mapping->getIntermediateAddress(address)};
 }
 
 void CoreDebugMemoryInterface::orderBytes(std::uint8_t *buffer, std::uint32_t unitSize, std::uint32_t count) const

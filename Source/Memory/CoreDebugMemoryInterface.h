@@ -4,6 +4,7 @@
 
 #include <bit>
 #include <cstdint>
+#include <optional>
 #include <string>
 
 class CoreMemory;
@@ -12,7 +13,7 @@ class CoreMemory;
 // machine, or physical memory. Accesses go by the guest's tables but ignore permissions, and disturb nothing.
 class CoreDebugMemoryInterface {
 public:
-    // The numbers by which debuggers know the spaces.
+    // The numbers by which debuggers know the spaces of 64-bit cores.
     enum SpaceId : std::uint32_t {
         El3Virtual = 0x1000,
         El1Virtual = 0x1001,
@@ -24,14 +25,17 @@ public:
         RealmPhysical = 0x1204,
     };
 
-    CoreDebugMemoryInterface(CoreMemory &memory, SpaceId id)
-        : memory(memory)
-        , id(id)
-    {
-    }
+    // Where there are fewer spaces, some go by other names and numbers.
+    struct Identity {
+        const char *name;
+        std::uint32_t number;
+    };
+
+    CoreDebugMemoryInterface(CoreMemory &memory, SpaceId id, std::optional<Identity> identity = {});
 
     SpaceId getId() const { return id; }
-    const char *getName() const;
+    const char *getName() const { return identity.name; }
+    std::uint32_t getNumber() const { return identity.number; }
     const char *getDescription() const;
     std::uint64_t getMaxAddress() const;
     unsigned getAddressBits() const { return static_cast<unsigned>(std::bit_width(getMaxAddress())); }
@@ -46,6 +50,11 @@ public:
     std::uint32_t write(std::uint64_t address, const void *buffer, std::uint32_t unitSize, std::uint32_t count);
     // False when the address isn't mapped.
     bool toPhysical(std::uint64_t address, std::uint64_t &physical);
+    struct Page {
+        std::uint64_t first, last, intermediate; // the last one is the address itself on its way to physical memory
+    };
+    // Of a virtual address; none when it isn't mapped.
+    std::optional<Page> findPage(std::uint64_t address);
     bool locate(std::uint64_t address, std::uint64_t &physical, qx::MemoryAttributes &attributes);
 
 private:
@@ -55,4 +64,5 @@ private:
 
     CoreMemory &memory;
     const SpaceId id;
+    const Identity identity;
 };

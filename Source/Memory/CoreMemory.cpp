@@ -47,18 +47,31 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
     dsidePort.setName(instanceName + ".corememory.qxbus_m_dside");
 
     using Space = CoreDebugMemoryInterface;
-    const auto add = [this](bool exists, Space::SpaceId id) {
+    const auto add = [this](bool exists, Space::SpaceId id, std::optional<Space::Identity> identity = {}) {
         if (exists)
-            spaces.push_back(std::make_unique<Space>(*this, id));
+            spaces.push_back(std::make_unique<Space>(*this, id, identity));
     };
-    add(features.hasEL3, Space::El3Virtual);
-    add(features.hasEL2, Space::El2Virtual);
-    add(true, Space::El1Virtual);
-    add(features.hasEL2, Space::Intermediate);
-    add(features.hasRealmManagement, Space::RootPhysical);
-    add(features.hasRealmManagement, Space::RealmPhysical);
-    add(true, Space::SecurePhysical);
-    add(true, Space::NonSecurePhysical);
+    if (features.profile == CoreFeatures::SixtyFourBitProfile) {
+        add(features.hasEL3, Space::El3Virtual);
+        add(features.hasEL2, Space::El2Virtual);
+        add(true, Space::El1Virtual);
+        add(features.hasEL2, Space::Intermediate);
+        add(features.hasRealmManagement, Space::RootPhysical);
+        add(features.hasRealmManagement, Space::RealmPhysical);
+        add(true, Space::SecurePhysical);
+        add(true, Space::NonSecurePhysical);
+    } else {
+        constexpr std::uint32_t onlyVirtual = 0x1003, onlyPhysical = 0x1202;
+        const bool isMProfile = features.profile == CoreFeatures::MProfile, hasStates = isMProfile ? features.hasSecurityExtension : features.hasEL3;
+        using Identity = Space::Identity;
+        add(features.hasEL3, Space::El3Virtual, Identity{"Secure", Space::El3Virtual});
+        add(features.hasEL2, Space::El2Virtual);
+        add(true, Space::El1Virtual,
+            isMProfile || !hasStates ? Identity{"Memory", hasStates ? Space::El3Virtual : onlyVirtual} : Identity{"Normal", Space::El1Virtual});
+        add(hasStates, Space::SecurePhysical);
+        add(hasStates, Space::NonSecurePhysical);
+        add(!hasStates, Space::SecurePhysical, Identity{"Physical Memory", onlyPhysical});
+    }
 }
 
 CoreMemory::~CoreMemory() = default;

@@ -218,18 +218,19 @@ void Dovov3Decoder::decodeDebugChannelLoadStore()
 void Dovov3Decoder::decodeCoprocessorTransfer()
 {
     const bool reads = bit(20), isDebug = !bit(8);
+    synchronizes = !reads || state.stopsAfterAccesses;
     const Reg rt = field(15, 12);
     const std::uint32_t syndrome = transferSyndrome(isDebug ? 0x05 : 0x03);
     if (reads)
         return emit<&Op::moveFromCoprocessor>(word, rt, syndrome);
     checkNotPc(Unpredictable::Rt, rt);
-    synchronizes = true;
     emit<&Op::moveToCoprocessor>(word, rt, syndrome);
 }
 
 void Dovov3Decoder::decodeCoprocessorPairTransfer()
 {
     const bool reads = bit(20), isDebug = !bit(8);
+    synchronizes = !reads || state.stopsAfterAccesses;
     const Reg rt = field(15, 12), rt2 = field(19, 16);
     const std::uint32_t syndrome = longSyndrome(isDebug ? 0x0C : 0x04) | bits(7, 4) << 16 | bits(19, 16) << 10 | bits(15, 12) << 5
                                    | bits(3, 0) << 1 | reads;
@@ -239,6 +240,5 @@ void Dovov3Decoder::decodeCoprocessorPairTransfer()
         checkDifferent(Unpredictable::Rt, rt, Unpredictable::Rt2, rt2);
         return emit<&Op::moveFromCoprocessorPair>(word, rt, rt2, syndrome);
     }
-    synchronizes = true;
     emit<&Op::moveToCoprocessorPair>(word, rt, rt2, syndrome);
 }

@@ -233,6 +233,7 @@ void RuvelDecoder::decodeSystemRegister()
 
     const SysRegEncoding encoding{op0, op1, crn, crm, op2};
     const std::uint32_t key = encoding.key();
+    synchronizes = state.stopsAfterAccesses;
     if (bit(21) ? isReadRefusedInTransactions(encoding) : isWriteRefusedInTransactions(encoding))
         failTransaction(transactionError, "MRS/MSR");
     if (bit(21)) {

@@ -2,6 +2,8 @@
 
 #include "Debug/Nuvio/NuvioInstance.h"
 
+#include <gtest/gtest.h>
+
 #include <map>
 #include <mutex>
 #include <string>
@@ -14,6 +16,14 @@ class NuvioHost : public nuvio::r0master::CANuvioInterface,
                   private nuvio::r0master::NuvioInterface {
 public:
     std::map<std::string, std::uint64_t> instances;
+
+    // Tells all instances that nobody answers them from now on.
+    void leave()
+    {
+        for (const auto &[watcher, callback] : atShutdown)
+            tell(watcher, callback, {});
+        hasLeft = true;
+    }
 
     NuvioConnectionInterface *getNuvioConnection() override { return this; }
     CAInterface *ObtainInterface(const char *, std::uint32_t, std::uint32_t *) override { return this; }
@@ -45,9 +55,20 @@ private:
         return 0;
     }
 
+    void tell(std::uint64_t watcher, const std::string &callback, nuvio::r0master::NuvioValue::Object fields)
+    {
+        using namespace nuvio::r0master;
+        NuvioValue::Words event{0, 0, watcher};
+        NuvioValue(callback).appendTo(event);
+        NuvioValue(NuvioValue::Object{{"fields", std::move(fields)}}).appendTo(event);
+        event[0] = 0xE120ull << 48 | event.size();
+        nuvioHandleMessage(event.data());
+    }
+
     void serve(const std::uint64_t *message)
     {
         using namespace nuvio::r0master;
+        EXPECT_FALSE(hasLeft);
         const std::uint64_t *position = message + 3, *end = message + (*message & 0xFFFFFFFFFFFF);
         const auto function = NuvioValue::read(position, end).as<std::string>();
         const NuvioValue arguments = NuvioValue::read(position, end);
@@ -58,20 +79,17 @@ private:
             instances[name] = id;
             result = NuvioValue::Object{{"instId", id}, {"instName", name}};
         } else if (function == "event_getEventSource") {
-            result = NuvioValue::Object{{"evSrcId", 0}}; // there is only that of the registry
+            result = NuvioValue::Object{{"evSrcId", arguments.find("name")->as<std::string>() == "NUVIO_SHUTDOWN_LEAVE"}};
         } else if (function == "eventStream_create") {
-            watchers[arguments.find("ecInstId")->as<std::uint64_t>()] = arguments.find("ecFunc")->as<std::string>();
+            auto &events = arguments.find("evSrcId")->as<std::uint64_t>() ? atShutdown : watchers;
+            events[arguments.find("ecInstId")->as<std::uint64_t>()] = arguments.find("ecFunc")->as<std::string>();
             result = 0;
         } else if (function == "instanceRegistry_unregisterInstance") {
             const NuvioValue id = *arguments.find("aInstId");
             watchers.erase(id.as<std::uint64_t>());
-            for (const auto &[watcher, callback] : watchers) {
-                NuvioValue::Words event{0, 0, watcher};
-                NuvioValue(callback).appendTo(event);
-                NuvioValue(NuvioValue::Object{{"fields", NuvioValue::Object{{"EVENT", "removed"}, {"INST_ID", id}}}}).appendTo(event);
-                event[0] = 0xE120ull << 48 | event.size();
-                nuvioHandleMessage(event.data());
-            }
+            atShutdown.erase(id.as<std::uint64_t>());
+            for (const auto &[watcher, callback] : watchers)
+                tell(watcher, callback, {{"EVENT", "removed"}, {"INST_ID", id}});
         }
         NuvioValue::Words response{0, message[1], message[1] >> 32, 0};
         result.appendTo(response);
@@ -82,5 +100,6 @@ private:
 
     std::mutex lock;
     std::vector<NuvioInterface *> channels;
-    std::map<std::uint64_t, std::string> watchers; // of the registry: instances, and their functions
+    std::map<std::uint64_t, std::string> watchers, atShutdown; // of the registry: instances, and their functions
+    bool hasLeft = false;
 };

@@ -89,6 +89,11 @@ protected:
         }
         program.load(5, 1);
         program.exit(5);
+        setTable = program.here();
+        program.mov(5, 0x5000);
+        program.msr(tableBase, 5);
+        program.mrs(6, tableBase);
+        program.exit(6);
         program.loadInto(machine);
         core = host.instances.at("component.cluster.cpu0");
         client.addFunction({"ec_hit", "A breakpoint is hit.", {}, "Null", [this](const NuvioArguments &arguments) {
@@ -125,7 +130,8 @@ protected:
 
     NuvioHost host;
     GuestProgram program;
-    std::uint64_t loop, echo;
+    static constexpr SysRegEncoding tableBase{3, 0, 2, 0, 0};
+    std::uint64_t loop, echo, setTable;
     host::Machine machine{"QOR_Sarnv8-A_MP", {}, {{"kq.CANuvioInterface", &host}}};
     NuvioInstance client{host, "client.test"};
     std::uint64_t core;
@@ -238,6 +244,103 @@ TEST_F(NuvioTest, HostileRequestsAreRefusedAndBounded)
     EXPECT_LT(lines.as<NuvioValue::Array>().size(), 100'000u);
     simulation.target.OskiExecContinue();
     simulation.stop();
+}
+
+TEST_F(NuvioTest, AccessesToARegisterAreEventsAndStopTheCore)
+{
+    NuvioValue change;
+    client.addFunction({"ec_SYSREG64_WRITE", "", {}, "Null", [&](const NuvioArguments &arguments) { return change = arguments.get<NuvioValue>("fields"), NuvioValue(); }});
+    listen("SYSREG64_WRITE");
+    const std::uint64_t reg = number(ask("resource_getResourceInfo", {{"group", "AArch64 System"}, {"name", "TTBR0_EL1"}}), "rscId");
+    EXPECT_THROW(ask("breakpoint_set", {{"type", "register"}, {"rscId", registerNamed("X5")}}), NuvioErrorException) << "X5 changes all the time";
+    const std::uint64_t onWrite = ask("breakpoint_set", {{"type", "register"}, {"rscId", reg}, {"rwMode", "w"}}).as<std::uint64_t>(),
+                        onRead = ask("breakpoint_set", {{"type", "register"}, {"rscId", reg}, {"rwMode", "r"}}).as<std::uint64_t>();
+    ask("resource_write", {{"rscIds", NuvioValue::Words{registerNamed("PC")}}, {"data", NuvioValue::Words{setTable}}});
+
+    const NuvioValue written = run();
+    EXPECT_EQ(number(written, "BPT_ID"), onWrite);
+    EXPECT_EQ(written.find("ACCESS_RW")->as<std::string>(), "w");
+    EXPECT_EQ(written.find("ACCESS_DATA")->as<NuvioValue::Words>(), NuvioValue::Words{0x5000});
+    EXPECT_EQ(readRegister("PC"), setTable + 8);
+    EXPECT_EQ(number(change, "REGISTER"), reg);
+    EXPECT_EQ(number(change, "OLD_VALUE"), 0u);
+    EXPECT_EQ(number(change, "NEW_VALUE"), 0x5000u);
+    EXPECT_EQ(number(run(), "BPT_ID"), onRead);
+    ask("breakpoint_delete", {{"bptId", onRead}});
+}
+
+TEST_F(NuvioTest, SaysWhatIsKnownOfAnAddress)
+{
+    const NuvioValue all = ask("memory_getSidebandInfo", {{"spaceId", 0}, {"address", 0x4008}});
+    EXPECT_EQ(number(all, "physicalAddress"), 0x4008u);
+    EXPECT_LE(number(all, "regionStart"), 0x4008u);
+    EXPECT_FALSE(all.find("noExecute")->as<bool>());
+    const auto some = ask("memory_getSidebandInfo", {{"spaceId", 0}, {"address", 0}, {"request", NuvioValue::Array{"noExecute", "colour"}}});
+    EXPECT_EQ(some.as<NuvioValue::Object>().size(), 1u);
+}
+
+TEST_F(NuvioTest, PullsImagesFromItsClient)
+{
+    constexpr std::uint64_t size = (1 << 20) + 3, tag = 7;
+    std::vector<std::uint64_t> positions;
+    client.addFunction({"image_loadDataRead", "", {}, "ImageData", [&](const NuvioArguments &arguments) {
+                            EXPECT_EQ(arguments.get("tag"), tag);
+                            const std::uint64_t start = arguments.get("position"), got = std::min(arguments.get("size"), size - start);
+                            positions.push_back(start);
+                            return NuvioValue::Object{{"data", NuvioValue::Words((got + 7) / 8, 0x1111111111111111 * (1 + start / (1 << 20)))}, {"size", got}};
+                        }});
+    ask("image_loadDataPull", {{"tag", tag}, {"path", "mine"}, {"rawAddr", 0x100000}, {"rawSpaceId", 0}});
+    EXPECT_EQ(positions, (std::vector<std::uint64_t>{0, 1 << 20, 0})) << "the last one says that it is over";
+    std::uint8_t bytes[5];
+    machine.read(0x100000 + size - 4, bytes, sizeof bytes);
+    EXPECT_EQ(std::vector(bytes, bytes + 5), (std::vector<std::uint8_t>{0x11, 0x22, 0x22, 0x22, 0}));
+    const auto images = ask("image_getMetaInfoList").as<NuvioValue::Array>();
+    ASSERT_EQ(images.size(), 1u);
+    EXPECT_EQ(images[0].find("path")->as<std::string>(), "mine");
+}
+
+TEST_F(NuvioTest, InstancesDescribeAndLendTheirFunctions)
+{
+    const auto supports = [&](const char *function, const char *argument) {
+        const NuvioValue::Object wanted{{"name", function}, {"args", NuvioValue::Array{"instId", argument}}};
+        return ask("instance_checkFunctionSupport", {{"functions", NuvioValue::Array{wanted}}}).as<bool>();
+    };
+    EXPECT_TRUE(supports("perInstanceExecution_setState", "enable"));
+    EXPECT_FALSE(supports("perInstanceExecution_setState", "disable"));
+
+    client.addFunction({"client_getAnswer", "", {{"question", "String"}}, "NumberU64", [](const NuvioArguments &) { return 42; }});
+    ask("instance_registerProxyFunction", {{"name", "client_getAnswer"}});
+    EXPECT_TRUE(supports("client_getAnswer", "question"));
+    EXPECT_EQ(ask("client_getAnswer").as<std::uint64_t>(), 42u);
+    EXPECT_THROW(ask("instance_registerProxyFunction", {{"name", "client_getAnswer"}}), NuvioErrorException) << "twice";
+    ask("instance_unregisterProxyFunction", {{"name", "client_getAnswer"}});
+    EXPECT_THROW(ask("client_getAnswer"), NuvioErrorException);
+
+    EXPECT_EQ(number(ask("instance_ping2", {{"payload", "x"}, {"recursive", 2}, {"nCalls", 3}}), "numCallsOk"), 4u);
+    EXPECT_FALSE(ask("instance_getProperties").find("description")->as<std::string>().empty());
+    host.leave(); // nobody may ask the registry from now on
+}
+
+// Whoever has sent one must not wait for ever.
+TEST_F(NuvioTest, MalformedRequestsAreRefused)
+{
+    const NuvioValue::Words empty = encode(NuvioValue::Object{}), name = encode("instance_ping");
+    const struct {
+        const char *rule;
+        std::uint64_t kindAndVersion;
+        NuvioValue::Words content;
+    } cases[] = {
+        {"another version", 0xE021, {name[0], name[1], empty[0], empty[1]}},
+        {"a number for a function", 0xE020, {1, empty[0], empty[1]}},
+        {"no arguments", 0xE020, name},
+        {"arguments without names", 0xE020, {name[0], name[1], 1}},
+    };
+    for (const auto &test : cases) {
+        NuvioValue::Words message{test.kindAndVersion << 48, 0, core};
+        message.insert(message.end(), test.content.begin(), test.content.end());
+        message[0] |= message.size();
+        EXPECT_EQ(static_cast<std::int32_t>(host.getRemoteInterface()->nuvioHandleMessage(message.data())), E_malformatted_request) << test.rule;
+    }
 }
 
 TEST_F(NuvioTest, StepsAndShowsInstructions)

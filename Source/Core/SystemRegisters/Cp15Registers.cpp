@@ -115,6 +115,8 @@ AccessOutcome Cp15Registers::read(const Encoding &encoding, kq::EventSourceBase 
         return AccessOutcome::TrapToEl2;
     if (outcome == AccessOutcome::Allowed)
         value = reg->getValue(currentBank());
+    if (*accessObserver && outcome == AccessOutcome::Allowed)
+        (*accessObserver)({reg, currentBank(), false, value, value});
     if (source.isActive())
         traces.fireRead(encoding, value, nameOf(reg), describe(outcome, currentBank()));
     return outcome;
@@ -128,8 +130,12 @@ AccessOutcome Cp15Registers::write(const Encoding &encoding, kq::EventSourceBase
     AccessOutcome outcome = check(reg, false);
     if (isTrapped(encoding.primary(), outcome))
         return AccessOutcome::TrapToEl2;
-    if (outcome == AccessOutcome::Allowed)
+    if (outcome == AccessOutcome::Allowed) {
+        const Value before = *accessObserver ? reg->peekValue(bank) : 0;
         outcome = reg->setValue(value, bank);
+        if (*accessObserver)
+            (*accessObserver)({reg, bank, true, before, reg->peekValue(bank)});
+    }
     if (source.isActive())
         traces.fireWrite(encoding, value, reg ? reg->peekValue(bank) : 0, nameOf(reg), describe(outcome, currentBank()));
     return outcome;

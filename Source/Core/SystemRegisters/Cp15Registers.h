@@ -4,6 +4,7 @@
 #include "Core/SystemRegisters/RegisterAccessTraces.h"
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -56,6 +57,17 @@ public:
     AccessOutcome writeCP15(std::uint32_t mcr, std::uint32_t value);
     AccessOutcome readCP15_64(std::uint32_t mrrc, std::uint64_t &value);
     AccessOutcome writeCP15_64(std::uint32_t mcrr, std::uint64_t value);
+
+    // An access that an instruction has made, for debuggers who watch registers, those of AArch64 included.
+    struct ObservedAccess {
+        const void *reg;
+        std::uint32_t bank;
+        bool isWrite;
+        std::uint64_t before, value; // a read changes nothing
+    };
+    using AccessObserver = std::function<void(const ObservedAccess &)>;
+    // The observer is null while nobody watches, and may outlive the registers.
+    const std::shared_ptr<AccessObserver> accessObserver = std::make_shared<AccessObserver>();
 
     // Inputs of the core that keep Secure software from changing some registers.
     bool cp15sDisable = false;

@@ -186,6 +186,8 @@ std::uint32_t QUORIN_HOST_CALL checkAccess(RuvelSystemRegister *reg, CoreState *
 std::uint32_t SysCoproc::readByCode(SysCoproc *self, RuvelSystemRegister *reg, std::uint64_t *value, std::uint32_t key)
 {
     const AccessOutcome outcome = reg->read(*self->core, *value, key);
+    if (*self->accessObserver && outcome == AccessOutcome::Allowed && !reg->isInMemory())
+        (*self->accessObserver)({reg, 0, false, *value, *value});
     if (self->traces.sysregRead64.isActive() && !reg->isInMemory())
         self->traces.fireRead(key, reg->getEncoding(), *value, self->describe(outcome, self->core->scr & 1));
     return static_cast<std::uint32_t>(outcome);
@@ -193,7 +195,16 @@ std::uint32_t SysCoproc::readByCode(SysCoproc *self, RuvelSystemRegister *reg, s
 
 std::uint32_t SysCoproc::writeByCode(SysCoproc *self, RuvelSystemRegister *reg, std::uint64_t value, std::uint32_t key)
 {
+    const bool isObserved = *self->accessObserver && !reg->isInMemory();
+    std::uint64_t before = 0;
+    if (isObserved)
+        reg->debugRead(*self->core, before, key);
     const AccessOutcome outcome = reg->write(*self->core, value, key);
+    if (isObserved && outcome == AccessOutcome::Allowed) {
+        std::uint64_t now = value;
+        reg->debugRead(*self->core, now, key);
+        (*self->accessObserver)({reg, 0, true, before, now});
+    }
     if (self->traces.sysregWrite64.isActive() && !reg->isInMemory()) {
         std::uint64_t now = value;
         reg->debugRead(*self->core, now, key);

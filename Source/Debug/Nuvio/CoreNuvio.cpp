@@ -37,6 +37,10 @@ CoreNuvio::CoreNuvio(Core &core, CoreOski &target, NuvioConnectionInterface &con
     instance.setProperty("componentType", "Core");
     instance.setProperty("executesSoftware", 1u);
     instance.setProperty("register.canonicalRnScheme", "ElfDwarf");
+    instance.setProperty("memory.canonicalMsnScheme", "quorin/memoryspaces");
+    instance.completeProperties = [this] { std::call_once(described, [this] { readDescription(); }); };
+    instance.publishPointer("ComponentTraceInterface", static_cast<Vrex::v1::ComponentTraceInterface *>(&core.getTraceRegistry()),
+                            "The trace sources of the core, as Vrex::v1::ComponentTraceInterface.");
     addResourceFunctions();
     addMemoryFunctions();
     addBreakpointFunctions();
@@ -70,6 +74,10 @@ void CoreNuvio::readDescription()
     describeMemory();
     describeRegisters();
     describeParameters();
+    OskiTargetInfo_t info;
+    target.OskiGetTargetInfo(&info);
+    instance.setProperty("version", info.version);
+    instance.setProperty("description", info.description);
 }
 
 CoreNuvio::Value CoreNuvio::inSimulation(const std::function<Value()> &work)
@@ -122,8 +130,13 @@ void CoreNuvio::addExecutionFunctions()
     const NuvioFunction::Argument address{"rawAddr", "NumberU64", true}, space{"rawSpaceId", "NumberU64", true};
     add("image_loadFile", "Loads a program, or any file's bytes to an address.", {{"path", "String"}, address, space}, "Null",
         &CoreNuvio::loadImageFile);
-    add("image_loadData", "Loads bytes to an address.", {{"data", "NumberU64[]"}, {"size", "NumberU64"}, address, space}, "Null",
+    const NuvioFunction::Argument path{"path", "String", true};
+    add("image_loadData", "Loads bytes to an address.", {{"data", "NumberU64[]"}, {"size", "NumberU64"}, path, address, space}, "Null",
         &CoreNuvio::loadImageData);
+    add("image_loadDataPull", "Does the same with bytes that the caller's function image_loadDataRead gives piece by piece.",
+        {{"tag", "NumberU64"}, path, address, space}, "Null", &CoreNuvio::pullImageData);
+    add("image_getMetaInfoList", "What has been loaded.", {}, "ImageMetaInfo[]", &CoreNuvio::getImages);
+    add("image_clearMetaInfoList", "Forgets that.", {}, "Null", &CoreNuvio::forgetImages);
     const NuvioFunction::Argument directory{"checkpointDir", "String"};
     add("checkpoint_save", "Saves the state of the core to a directory of the simulation's machine.", {directory}, "Null",
         &CoreNuvio::saveCheckpoint);
@@ -221,9 +234,9 @@ namespace {
 
 constexpr std::uint64_t largestImage = 1 << 30;
 
-CoreDisassembler::Mode disassemblyMode(const NuvioArguments &arguments)
+CoreDisassembler::Mode disassemblyMode(const CoreDisassembler &disassembler, const NuvioArguments &arguments)
 {
-    const CoreDisassembler::Mode mode = CoreDisassembler::modeNumber(arguments.get<std::string>("mode"));
+    const CoreDisassembler::Mode mode = disassembler.modeNumber(arguments.get<std::string>("mode"));
     if (mode == CoreDisassembler::Unknown)
         throw NuvioErrorException(E_unknown_disassembly_mode, "mode is not supported");
     return mode;
@@ -239,14 +252,14 @@ NuvioValue disassemblyLine(std::uint64_t address, const std::string &opcode, con
 CoreNuvio::Value CoreNuvio::getDisassemblyModes(const Arguments &)
 {
     Value::Array modes;
-    for (const auto &mode : CoreDisassembler::getModes())
+    for (const auto &mode : disassembler.getModes())
         modes.push_back(Value::Object{{"name", mode.name}, {"description", mode.description}});
     return modes;
 }
 
 CoreNuvio::Value CoreNuvio::getCurrentDisassemblyMode(const Arguments &)
 {
-    return inSimulation([this] { return CoreDisassembler::modeName(disassembler.getCurrentMode()); });
+    return inSimulation([this] { return disassembler.modeName(disassembler.getCurrentMode()); });
 }
 
 CoreNuvio::Value CoreNuvio::getDisassembly(const Arguments &arguments)
@@ -257,7 +270,7 @@ CoreNuvio::Value CoreNuvio::getDisassembly(const Arguments &arguments)
     const std::uint64_t count = std::min(arguments.get("count"), most), last = arguments.find<std::uint64_t>("maxAddr").value_or(~std::uint64_t{0});
     if (count == 0)
         throw NuvioErrorException(E_data_size_error, "Count must be non-zero");
-    const CoreDisassembler::Mode mode = disassemblyMode(arguments);
+    const CoreDisassembler::Mode mode = disassemblyMode(disassembler, arguments);
     Value::Array lines;
     inSimulation([&] {
         std::uint64_t start;
@@ -278,7 +291,7 @@ CoreNuvio::Value CoreNuvio::disassembleOpcode(const Arguments &arguments)
 {
     std::uint64_t address = arguments.get("address");
     const auto words = arguments.get<Value::Words>("opcode");
-    const CoreDisassembler::Mode mode = disassemblyMode(arguments);
+    const CoreDisassembler::Mode mode = disassemblyMode(disassembler, arguments);
     const std::string failure = "Failed to get the current opcode disassembly";
     if (words.size() != 1 || words[0] > ~std::uint32_t{0})
         throw NuvioErrorException(E_data_size_error, failure);
@@ -290,13 +303,22 @@ CoreNuvio::Value CoreNuvio::disassembleOpcode(const Arguments &arguments)
     });
 }
 
+bool CoreNuvio::isRaw(const Arguments &arguments)
+{
+    const bool hasAddress = arguments.find<std::uint64_t>("rawAddr").has_value();
+    if (hasAddress != arguments.find<std::uint64_t>("rawSpaceId").has_value())
+        throw NuvioErrorException(E_missing_mandatory_argument, "Both rawAddr and rawSpaceId must be specified");
+    return hasAddress;
+}
+
 CoreNuvio::Value CoreNuvio::loadImageFile(const Arguments &arguments)
 {
     const auto path = arguments.get<std::string>("path");
     const std::string failure = "Failed to load image from file '" + path + "'";
-    if (!arguments.find<std::uint64_t>("rawAddr")) {
+    if (!isRaw(arguments)) {
         if (path.empty() || target.OskiExecLoadApplication(path.c_str(), true, false, nullptr) != OskiStatusOk)
             throw NuvioErrorException(E_error_opening_file, failure);
+        noteImage(arguments, true);
         return {};
     }
     std::string bytes;
@@ -310,6 +332,7 @@ CoreNuvio::Value CoreNuvio::loadImageFile(const Arguments &arguments)
     } catch (const std::runtime_error &) {
         throw NuvioErrorException(E_error_opening_file, failure);
     }
+    noteImage(arguments, true);
     writeImage(arguments, bytes);
     return {};
 }
@@ -321,15 +344,69 @@ CoreNuvio::Value CoreNuvio::loadImageData(const Arguments &arguments)
     if (words.size() != size / 8 + (size % 8 != 0))
         throw NuvioErrorException(E_data_size_error, "The length of data is always floor((size+7)/8)");
     writeImage(arguments, std::string(reinterpret_cast<const char *>(words.data()), size));
+    noteImage(arguments, false);
+    return {};
+}
+
+CoreNuvio::Value CoreNuvio::pullImageData(const Arguments &arguments)
+{
+    constexpr std::uint64_t piece = 1 << 20;
+    const std::uint64_t tag = arguments.get("tag");
+    const auto read = [&](std::uint64_t position, std::uint64_t size, bool isEnd) {
+        Value::Object request{{"tag", tag}, {"position", position}, {"size", size}};
+        if (isEnd)
+            request.push_back({"end", true});
+        return instance.call(arguments.caller, "image_loadDataRead", std::move(request));
+    };
+    std::string bytes;
+    try {
+        for (std::uint64_t got = piece; got == piece;) {
+            const Arguments answer(read(bytes.size(), piece, false), 0);
+            const auto words = answer.get<Value::Words>("data");
+            got = answer.get("size");
+            if (got > piece || got > words.size() * 8 || bytes.size() + got > largestImage)
+                throw NuvioErrorException(E_data_size_error);
+            bytes.append(reinterpret_cast<const char *>(words.data()), got);
+        }
+        read(0, 0, true);
+    } catch (const NuvioErrorException &error) {
+        throw NuvioErrorException(error.code, "Failed to pull data from the caller");
+    }
+    writeImage(arguments, bytes);
+    noteImage(arguments, false);
     return {};
 }
 
 void CoreNuvio::writeImage(const Arguments &arguments, const std::string &bytes)
 {
+    if (!isRaw(arguments))
+        throw NuvioErrorException(E_not_implemented, "Failed to load image from data");
     const OskiAddress_t start{0, spaceOf(arguments, "rawSpaceId"), arguments.get("rawAddr")};
     std::uint32_t done = 0;
-    if (target.OskiMemWrite(start, bytes.size(), 1, reinterpret_cast<const std::uint8_t *>(bytes.data()), &done) != OskiStatusOk)
+    if (!bytes.empty() && target.OskiMemWrite(start, bytes.size(), 1, reinterpret_cast<const std::uint8_t *>(bytes.data()), &done) != OskiStatusOk)
         throw NuvioErrorException(E_data_size_error, "Failed to write all the data in memory");
+}
+
+void CoreNuvio::noteImage(const Arguments &arguments, bool isFileHere)
+{
+    Value::Object image{{"path", arguments.find<std::string>("path").value_or("")}, {"instanceSideFile", isFileHere}, {"instId", arguments.caller}};
+    for (const char *place : {"rawAddr", "rawSpaceId"})
+        if (const auto value = arguments.find<std::uint64_t>(place))
+            image.push_back({place, *value});
+    const std::lock_guard guard(imageLock);
+    images.push_back(std::move(image));
+}
+
+CoreNuvio::Value CoreNuvio::getImages(const Arguments &)
+{
+    const std::lock_guard guard(imageLock);
+    return images;
+}
+
+CoreNuvio::Value CoreNuvio::forgetImages(const Arguments &)
+{
+    const std::lock_guard guard(imageLock);
+    return images.clear(), Value();
 }
 
 bool CoreNuvio::transferCheckpoint(const Arguments &arguments, bool (cp::CheckpointInterface::*operation)(cp::StreamInterface *))

@@ -70,6 +70,8 @@ private:
     void addMemoryFunctions();
     void describeMemory();
     std::uint32_t spaceOf(const Arguments &, const char *argument = "spaceId");
+    // The argument, which must lie in its space.
+    std::uint64_t addressIn(const Arguments &, const char *message);
     struct MemoryRange {
         zorvane::OskiAddress_t start;
         std::uint32_t width, count;
@@ -81,6 +83,7 @@ private:
     Value writeMemory(const Arguments &);
     Value translateAddress(const Arguments &);
     Value getTranslations(const Arguments &);
+    Value getSidebandInfo(const Arguments &);
 
     // --- Breakpoints
     void addBreakpointFunctions();
@@ -103,7 +106,13 @@ private:
     Value disassembleOpcode(const Arguments &);
     Value loadImageFile(const Arguments &);
     Value loadImageData(const Arguments &);
+    Value pullImageData(const Arguments &);
+    // Whether the image is to go to an address as it is.
+    static bool isRaw(const Arguments &);
     void writeImage(const Arguments &, const std::string &bytes);
+    void noteImage(const Arguments &, bool isFileHere);
+    Value getImages(const Arguments &);
+    Value forgetImages(const Arguments &);
     void addSyncLevelFunctions();
     Value requestSyncLevel(const Arguments &);
     Value releaseSyncLevel(const Arguments &);
@@ -114,6 +123,7 @@ private:
     bool transferCheckpoint(const Arguments &, bool (cp::CheckpointInterface::*operation)(cp::StreamInterface *));
 
     // --- What the target tells only while somebody listens: the program's console is the host's else
+    EventSource registerAccesses(bool isOfAArch32, bool isWrite);
     EventSource stateChanges();
     EventSource consoleOutput();
     EventSource consoleInput();
@@ -144,17 +154,21 @@ private:
     std::vector<Resource> resources; // by number
     std::vector<ResourceGroup> groups;
     struct MemorySpace {
-        std::string name;
+        std::string name, description;
         std::uint64_t maxAddress;
         std::uint64_t canonicalNumber;
     };
     std::vector<MemorySpace> spaces;
+
+    std::mutex imageLock;
+    Value::Array images; // that clients have loaded
 
     // Belongs to the simulation's thread.
     struct Breakpoint {
         std::string type;
         Value::Object description;
         bool goesOn, isSilent;
+        bool watchesRegister = false;
         std::string action{}; // on a stream of events
         std::uint64_t stream = 0;
     };

@@ -3,6 +3,9 @@
 #include "Debug/CoreOski.h"
 #include "Debug/Nuvio/BinaryTrace.h"
 #include "Debug/Nuvio/CoreNuvio.h"
+#include "Features/CoreFeatures.h"
+#include "Memory/CoreDebugMemoryInterface.h"
+#include "Memory/MemoryInterface.h"
 
 #include <algorithm>
 #include <bit>
@@ -102,15 +105,19 @@ std::vector<CoreNuvio::EventSource> CoreNuvio::listEventSources()
          {"PC_SPACE_ID", "uint", "Memory space id of the PC value when the breakpoint was hit.", 8},
          {"ACCESS_ADDR", "uint", "Address of the access which hit a data breakpoint.", 8},
          {"ACCESS_SIZE", "uint", "Size in bytes of the access which hit a data breakpoint.", 8},
-         {"ACCESS_RW", "string", "Either \"r\" or \"w\": rwMode of the access which hit a data breakpoint."},
+         {"ACCESS_RW", "string", "Either \"r\" or \"w\": rwMode of the access which hit a data or register breakpoint."},
+         {"ACCESS_DATA", "uint[]", "The data of the access which hit a data or register breakpoint."},
          {"DONTSTOP", "bool", "If true: The simulation time did not stop because of this breakpoint hit.", 1}},
         [this](const std::vector<std::string> &, NuvioEventReceiver receiver) { return breakpointHit.subscribe(std::move(receiver)); },
     }};
     result.push_back(BinaryTrace::describe(core, target));
+    if (core.getState().features.profile != CoreFeatures::MProfile)
+        for (const bool isOfAArch32 : {false, true})
+            for (const bool isWrite : {false, true})
+                result.push_back(registerAccesses(isOfAArch32, isWrite));
     kq::ComponentTrace &trace = core.getTraceRegistry();
-    for (std::uint32_t i = 0; i < trace.GetNumTraceSources(); ++i) {
-        Vrex::v1::TraceSource &source = *trace.GetTraceSource(i);
-        EventSource described{source.GetName(), source.GetDescription(), {}, {}};
+    const auto add = [&](Vrex::v1::TraceSource &source, bool isHidden) {
+        EventSource described{.name = source.GetName(), .description = source.GetDescription(), .fields = {}, .subscribe = {}, .isHidden = isHidden};
         for (std::uint32_t field = 0; field < source.GetNumFields(); ++field)
             described.fields.push_back(describe(*source.GetField(field)));
         described.subscribe = [this, &source](const std::vector<std::string> &fields, NuvioEventReceiver receiver) -> std::shared_ptr<void> {
@@ -121,13 +128,55 @@ std::vector<CoreNuvio::EventSource> CoreNuvio::listEventSources()
                                                        [this, receiver = std::move(receiver)](Value::Object values) { receiver(now(), std::move(values)); });
         };
         result.push_back(std::move(described));
-    }
+    };
+    for (std::uint32_t i = 0; i < trace.GetNumTraceSources(); ++i)
+        add(*trace.GetTraceSource(i), false);
+    for (std::uint32_t i = 0; i < trace.getNumHiddenTraceSources(); ++i)
+        add(*trace.getHiddenTraceSource(i), true);
     return result;
+}
+
+CoreNuvio::EventSource CoreNuvio::registerAccesses(bool isOfAArch32, bool isWrite)
+{
+    EventSource source{std::string(isOfAArch32 ? "SYSREG32_" : "SYSREG64_") + (isWrite ? "WRITE" : "READ"),
+                       isWrite ? "A system register is written." : "A system register is read.",
+                       {{"REGISTER", "uint", "The Nuvio rscId of the register accessed.", 8},
+                        {"DEBUG", "bool", isWrite ? "True if the update originated from a debug access." : "True if the read originated from a debug access.", 1}},
+                       {}};
+    if (isWrite)
+        source.fields.insert(source.fields.end(), {{"OLD_VALUE", "uint", "The value that would have been read before the access was made.", 8},
+                                                   {"NEW_VALUE", "uint", "The value that would be read after the access was made.", 8}});
+    else
+        source.fields.push_back({"VALUE", "uint", "The value that was read.", 8});
+    std::call_once(described, [this] { readDescription(); });
+    for (const auto &[number, belongsToAArch32] : target.getRegisterWatch().getRegisters())
+        if (belongsToAArch32 == isOfAArch32)
+            source.fields[0].names.push_back(Value::Object{{"value", number}, {"symbol", *resources[number].description.find("name")}});
+    source.subscribe = [this, isOfAArch32, isWrite](const std::vector<std::string> &, NuvioEventReceiver receiver) -> std::shared_ptr<void> {
+        std::shared_ptr<void> subscription;
+        target.inSimulation([&] {
+            subscription = target.getRegisterWatch().subscribe([=, this](const RegisterWatch::Access &access) {
+                if (access.isOfAArch32 != isOfAArch32 || access.isWrite != isWrite)
+                    return;
+                Value::Object fields{{"REGISTER", access.numbers.front()}, {"DEBUG", access.isByDebugger}};
+                if (isWrite)
+                    fields.insert(fields.end(), {{"OLD_VALUE", access.before}, {"NEW_VALUE", access.value}});
+                else
+                    fields.push_back({"VALUE", access.value});
+                receiver(now(), std::move(fields));
+            });
+            return OskiStatusOk;
+        });
+        void *const object = subscription.get();
+        return {object, [this, held = std::move(subscription)](void *) mutable { target.inSimulation([&] { return held.reset(), OskiStatusOk; }); }};
+    };
+    return source;
 }
 
 CoreNuvio::Moment CoreNuvio::now() const
 {
-    return {core.getScheduler().getHostTime(), core.getState().getCurrentPC()};
+    const CoreScheduler &scheduler = core.getScheduler();
+    return {scheduler.getHostTime() + scheduler.getTimeAhead(), core.getState().getCurrentPC()};
 }
 
 // --- Breakpoints
@@ -165,10 +214,11 @@ CoreNuvio::Value CoreNuvio::setBreakpoint(const Arguments &arguments)
     } else if (type == "register") {
         request.type = OskiBptRegister;
         request.registerNumber = static_cast<std::uint32_t>(arguments.get("rscId"));
+        breakpoint.watchesRegister = target.getRegisterWatch().getRegisters().contains(request.registerNumber);
         breakpoint.description.push_back({"rscId", request.registerNumber});
     } else
         throw NuvioErrorException(E_unsupported_breakpoint_type, "Breakpoint type must be one of: code, data or register");
-    if (isData) {
+    if (!isCode) {
         const auto mode = arguments.find<std::string>("rwMode").value_or("rw");
         request.trigger = (mode != "w" ? OskiTriggerRead : 0) | (mode != "r" ? OskiTriggerWrite : 0);
         if (mode != "r" && mode != "w" && mode != "rw" && !mode.empty())
@@ -202,9 +252,7 @@ CoreNuvio::Value CoreNuvio::deleteBreakpoint(const Arguments &arguments)
         if (found == breakpoints.end())
             throw NuvioErrorException(E_unknown_breakpoint_id, "Unknown breakpoint id");
         // Those on exceptions stay, disabled.
-        if (found->second.type == "register")
-            target.OskiBptConfigure(id, false);
-        else
+        if (target.OskiBptConfigure(id, false) != OskiStatusOk)
             target.OskiBptClear(id);
         breakpoints.erase(found);
         return Value();
@@ -250,8 +298,13 @@ void CoreNuvio::modeChange(std::uint32_t mode, std::uint32_t id)
         fields.push_back({"DONTSTOP", true});
     if (found->second.type == "data") {
         const DebuggerImpl::WatchedAccess &access = core.getDebugger().lastWatchedAccess();
+        Value::Words data((access.size + 7) / 8);
+        core.getMemory().currentDebugInterface().read(access.address, data.data(), 1, access.size);
         fields.insert(fields.end(), {{"ACCESS_ADDR", access.address}, {"ACCESS_SIZE", access.size},
-                                     {"ACCESS_RW", access.accesses & DebuggerImpl::Write ? "w" : "r"}});
+                                     {"ACCESS_RW", access.accesses & DebuggerImpl::Write ? "w" : "r"}, {"ACCESS_DATA", std::move(data)}});
+    } else if (found->second.watchesRegister) {
+        const RegisterWatch::Access &access = target.lastRegisterAccess();
+        fields.insert(fields.end(), {{"ACCESS_RW", access.isWrite ? "w" : "r"}, {"ACCESS_DATA", Value::Words{access.value}}});
     }
     breakpointHit.emit(moment, fields);
 }

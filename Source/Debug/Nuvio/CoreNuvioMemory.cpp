@@ -1,5 +1,8 @@
+#include "Core/Component/Core.h"
 #include "Debug/CoreOski.h"
 #include "Debug/Nuvio/CoreNuvio.h"
+#include "Memory/CoreDebugMemoryInterface.h"
+#include "Memory/MemoryInterface.h"
 
 #include <algorithm>
 #include <bit>
@@ -11,19 +14,8 @@ namespace {
 
 // Numbers that mean the same for every target.
 enum CanonicalSpace : std::uint64_t {
-    SecureMonitor = 0x1000, Guest = 0x1001, Hypervisor = 0x1002, CurrentSpace = 0x10FF, SecurePhysical = 0x1200, NonSecurePhysical = 0x1201,
-    NoSpace = ~std::uint64_t{0},
-};
-
-constexpr struct {
-    const char *name;
-    CanonicalSpace number;
-} canonicalSpaces[] = {
-    {"Secure Monitor", SecureMonitor},
-    {"Guest", Guest},
-    {"NS Hyp", Hypervisor},
-    {"Physical Memory (Secure)", SecurePhysical},
-    {"Physical Memory (Non Secure)", NonSecurePhysical},
+    SecureMonitor = 0x1000, Guest = 0x1001, Hypervisor = 0x1002, OnlyVirtual = 0x1003, CurrentSpace = 0x10FF,
+    SecurePhysical = 0x1200, NonSecurePhysical = 0x1201, OnlyPhysical = 0x1202,
 };
 
 constexpr struct {
@@ -34,7 +26,15 @@ constexpr struct {
     {SecureMonitor, SecurePhysical, "Secure Monitor to Physical Memory (Secure)"},
     {Guest, NonSecurePhysical, "Guest/Normal to Physical Memory (Non Secure)"},
     {Hypervisor, NonSecurePhysical, "NS Hyp to Physical Memory (Non Secure)"},
+    {OnlyVirtual, OnlyPhysical, "Virtual Memory to Physical Memory"},
 };
+
+// No space has any.
+void refuseAttributes(const NuvioArguments &arguments, const char *message)
+{
+    if (!arguments.find<NuvioValue::Object>("attrib").value_or(NuvioValue::Object()).empty())
+        throw NuvioErrorException(E_unsupported_attribute_name, message);
+}
 
 // Each failed element by its address.
 NuvioValue withErrors(NuvioValue::Object result, std::uint64_t address, std::uint32_t width, std::uint32_t done, std::uint32_t count)
@@ -51,31 +51,34 @@ NuvioValue withErrors(NuvioValue::Object result, std::uint64_t address, std::uin
 
 void CoreNuvio::describeMemory()
 {
-    OskiTargetFeatures_t features;
-    target.OskiGetTargetFeatures(&features);
-    std::vector<OskiMemSpaceInfo_t> infos(features.memorySpaces);
-    std::uint32_t count = 0;
-    target.OskiMemGetSpaces(0, features.memorySpaces, &count, infos.data());
-    for (const OskiMemSpaceInfo_t &info : infos) {
-        const auto known = std::ranges::find(canonicalSpaces, std::string_view(info.name), [](const auto &row) { return std::string_view(row.name); });
-        spaces.push_back({info.name, info.maxAddress, known == std::end(canonicalSpaces) ? NoSpace : known->number});
+    std::uint64_t lastVirtual = 0;
+    for (const CoreDebugMemoryInterface *const space : core.getMemory().memorySpaces()) {
+        spaces.push_back({space->getName(), space->getDescription(), space->getMaxAddress(), space->getNumber()});
+        if (!space->isPhysical())
+            lastVirtual = std::max(lastVirtual, space->getMaxAddress());
     }
-    spaces.push_back({"Current", ~std::uint64_t{0}, CurrentSpace});
+    spaces.push_back({"Current",
+                      "Virtual memory view of the current exception level, protection level, or mode. The translation regime used follows the current "
+                      "state of the CPU.",
+                      lastVirtual, CurrentSpace});
 }
 
 void CoreNuvio::addMemoryFunctions()
 {
     const NuvioFunction::Argument space{"spaceId", "NumberU64"}, address{"address", "NumberU64"}, width{"byteWidth", "NumberU64"},
-        count{"count", "NumberU64"};
+        count{"count", "NumberU64"}, attributes{"attrib", "Map[String]Value", true};
     add("memory_getMemorySpaces", "The views that the core has of its memory.", {}, "MemorySpaceInfo[]", &CoreNuvio::getMemorySpaces);
     add("memory_read", "Reads elements without any side effect. They are packed into the words of 'data', the first one lowest.",
-        {space, address, width, count}, "MemoryReadResult", &CoreNuvio::readMemory);
-    add("memory_write", "Writes elements that are packed in the same way.", {space, address, width, count, {"data", "NumberU64[]"}},
+        {space, address, width, count, attributes}, "MemoryReadResult", &CoreNuvio::readMemory);
+    add("memory_write", "Writes elements that are packed in the same way.", {space, address, width, count, {"data", "NumberU64[]"}, attributes},
         "MemoryWriteResult", &CoreNuvio::writeMemory);
     add("memory_translateAddress", "The address that one of another space stands for.", {space, address, {"outSpaceId", "NumberU64"}},
         "MemoryAddressTranslationResult", &CoreNuvio::translateAddress);
     add("memory_getUsefulAddressTranslations", "Between which spaces addresses can be translated.", {},
         "MemorySupportedAddressTranslationResult[]", &CoreNuvio::getTranslations);
+    add("memory_getSidebandInfo", "What is known of an address beside its content: physicalAddress, ipa, regionStart, regionEnd and noExecute, or those of them "
+                                  "that are asked for.",
+        {space, address, attributes, {"request", "String[]", true}}, "Map[String]Value", &CoreNuvio::getSidebandInfo);
 }
 
 std::uint32_t CoreNuvio::spaceOf(const Arguments &arguments, const char *argument)
@@ -92,18 +95,28 @@ CoreNuvio::Value CoreNuvio::getMemorySpaces(const Arguments &)
 {
     Value::Array result;
     for (const MemorySpace &space : spaces) {
-        Value::Object members{{"spaceId", result.size()}, {"name", space.name}, {"maxAddr", space.maxAddress}, {"endianness", "variable"}};
-        if (space.canonicalNumber != NoSpace)
-            members.push_back({"canonicalMsn", space.canonicalNumber});
+        Value::Object members{{"spaceId", result.size()}, {"name", space.name}, {"description", space.description}};
+        if (space.maxAddress != ~std::uint64_t{0})
+            members.push_back({"maxAddr", space.maxAddress});
+        members.insert(members.end(), {{"canonicalMsn", space.canonicalNumber}, {"endianness", "variable"}});
         result.push_back(std::move(members));
     }
     return result;
 }
 
+std::uint64_t CoreNuvio::addressIn(const Arguments &arguments, const char *message)
+{
+    const std::uint64_t address = arguments.get("address");
+    if (address > spaces[arguments.get("spaceId")].maxAddress)
+        throw NuvioErrorException(E_address_out_of_range, message);
+    return address;
+}
+
 CoreNuvio::MemoryRange CoreNuvio::memoryRange(const Arguments &arguments)
 {
-    constexpr std::uint64_t widest = 8, largest = 16 << 20;
-    const OskiAddress_t start{0, spaceOf(arguments), arguments.get("address")};
+    constexpr std::uint64_t widest = 16, largest = 16 << 20;
+    const std::uint32_t space = spaceOf(arguments);
+    const OskiAddress_t start{0, space, addressIn(arguments, "address must be within [minAddr...maxAddr]")};
     const std::uint64_t width = arguments.get("byteWidth");
     if (!std::has_single_bit(width) || width > widest)
         throw NuvioErrorException(E_data_size_error, "byteWidth must be power of 2");
@@ -112,6 +125,7 @@ CoreNuvio::MemoryRange CoreNuvio::memoryRange(const Arguments &arguments)
     const std::uint64_t count = arguments.get("count");
     if (count == 0 || count > largest / width)
         throw NuvioErrorException(E_data_size_error, count ? "Count is too large" : "Count must be non-zero");
+    refuseAttributes(arguments, "Unsupported attribute name.");
     return {start, static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(count)};
 }
 
@@ -142,7 +156,7 @@ CoreNuvio::Value CoreNuvio::translateAddress(const Arguments &arguments)
             return row.from == spaces[from].canonicalNumber && row.to == spaces[to].canonicalNumber;
         }))
         throw NuvioErrorException(E_unsupported_translation, "Unsupported translation.");
-    const OskiAddress_t physical = target.OskiMemTranslateAddress({0, from, arguments.get("address")});
+    const OskiAddress_t physical = target.OskiMemTranslateAddress({0, from, addressIn(arguments, "address should be within [minAddr...maxAddr]")});
     return Value::Object{{"address", physical.space == oskiNone ? Value::Words{} : Value::Words{physical.address}}};
 }
 
@@ -156,4 +170,31 @@ CoreNuvio::Value CoreNuvio::getTranslations(const Arguments &)
             result.push_back(Value::Object{{"inSpaceId", in - spaces.begin()}, {"outSpaceId", out - spaces.begin()}, {"description", description}});
     }
     return result;
+}
+
+CoreNuvio::Value CoreNuvio::getSidebandInfo(const Arguments &arguments)
+{
+    const std::uint32_t number = spaceOf(arguments);
+    const std::uint64_t address = addressIn(arguments, "The address is out of range");
+    refuseAttributes(arguments, "Invalid attribute.");
+    const auto wanted = arguments.find<Value::Array>("request").value_or(Value::Array());
+    return inSimulation([&] {
+        CoreDebugMemoryInterface &space = *core.getMemory().memorySpaces()[number];
+        Value::Object result;
+        const auto add = [&](const char *name, Value value) {
+            if (wanted.empty() || std::ranges::any_of(wanted, [=](const Value &each) { return each.as<std::string>() == name; }))
+                result.push_back({name, std::move(value)});
+        };
+        const auto page = space.findPage(address);
+        if (page)
+            add("ipa", page->intermediate);
+        add("noExecute", space.isPhysical() || space.getId() == CoreDebugMemoryInterface::Intermediate);
+        if (std::uint64_t physical; space.toPhysical(address, physical))
+            add("physicalAddress", physical);
+        if (page) {
+            add("regionEnd", page->last);
+            add("regionStart", page->first);
+        }
+        return result;
+    });
 }

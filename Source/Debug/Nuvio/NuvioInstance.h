@@ -3,6 +3,7 @@
 #include "Debug/Nuvio/NuvioConnection.h"
 #include "Debug/Nuvio/NuvioError.h"
 
+#include <atomic>
 #include <condition_variable>
 #include <functional>
 #include <map>
@@ -78,8 +79,14 @@ public:
     void disconnect();
 
     std::uint64_t getId() const { return id; }
-    void addFunction(NuvioFunction function);
+    void addFunction(const NuvioFunction &function);
+    // One that event streams of others call. Its name begins with "ec_".
+    void addEventFunction(const char *function, const char *description, std::function<NuvioValue(const NuvioArguments &)> call);
+    // For clients in the same process: the function "instance_getCppInterface" with this name behind it gives them the pointer.
+    void publishPointer(const std::string &interface, const void *pointer, const char *description);
     void setProperty(const std::string &name, NuvioValue value);
+    // Called before others read the properties: for those that take time to find out.
+    std::function<void()> completeProperties;
 
     // Waits for the result. Throws what the function answers with an error.
     NuvioValue call(std::uint64_t instance, const std::string &function, NuvioValue::Object arguments = {});
@@ -93,23 +100,39 @@ private:
         NuvioValue data;    // of an error
     };
 
+    struct Entry {
+        NuvioValue description;
+        std::function<NuvioValue(const NuvioArguments &)> call;
+        std::optional<std::uint64_t> target; // the instance that does the work, and answers the caller
+    };
+
+    void addOwnFunctions();
     std::uint32_t nuvioHandleMessage(const std::uint64_t *message) override;
-    void handleRequest(const std::uint64_t *message, std::uint64_t size);
-    void handleResponse(const std::uint64_t *message, std::uint64_t size);
+    std::int32_t handleRequest(const std::uint64_t *message, std::uint64_t size);
+    std::int32_t handleResponse(const std::uint64_t *message, std::uint64_t size);
+    void forward(const std::uint64_t *message, std::uint64_t target, const std::string &function, NuvioValue::Object arguments);
     void respond(std::uint64_t requestId, const Response &response);
-    void send(std::uint64_t requestId, std::uint64_t instance, const std::string &function, NuvioValue::Object arguments);
+    void send(std::optional<std::uint64_t> requestId, std::uint64_t instance, const std::string &function, NuvioValue::Object arguments);
     NuvioValue describeFunctions(const std::string &prefix) const;
     bool supports(const NuvioValue::Array &functions) const;
+    NuvioValue pingBack(const NuvioArguments &arguments);
+    NuvioValue addProxy(const NuvioArguments &arguments);
+    NuvioValue removeProxy(const NuvioArguments &arguments);
+    void watchShutdown();
+    // For problems that no caller hears of.
+    void log(const char *severity, const std::string &text) const;
 
+    const std::string name;
     NuvioConnectionInterface &connection;
     NuvioInterface &remote;
     std::uint64_t channel;
     std::uint64_t id = 0;
     bool isConnected = true;
+    std::atomic<bool> isRegistered = false;
 
     mutable std::mutex lock;
     std::condition_variable responseArrived;
-    std::map<std::string, NuvioFunction> functions;
+    std::map<std::string, Entry> functions;
     std::map<std::string, NuvioValue> properties;
     std::map<std::uint64_t, std::optional<Response>> pending; // by the request
     std::uint32_t nextRequest = 0;

@@ -72,7 +72,8 @@ NuvioInstanceEvent::NuvioInstanceEvent(NuvioInstance &instance, std::function<st
     add("event_getEventSources", "What clients can be told of.", {}, "EventSourceInfo[]", [this](const NuvioArguments &) {
         NuvioValue::Array all;
         for (std::uint64_t i = 0; i < sources().size(); ++i)
-            all.push_back(describe(i));
+            if (!list[i].isHidden)
+                all.push_back(describe(i));
         return all;
     });
     add("event_getEventSource", "The event source of that name.", {{"name", "String"}}, "EventSourceInfo", [this](const NuvioArguments &arguments) {
@@ -279,12 +280,12 @@ void NuvioInstanceEvent::watchClients()
 {
     constexpr std::uint64_t registry = 0;
     constexpr const char *function = "ec_NuvioInstanceEvent_NUVIO_INSTANCE_REGISTRY_CHANGED";
-    instance.addFunction({function, "An instance has come or gone.", {}, "Null", [this](const NuvioArguments &arguments) {
-                              const NuvioArguments fields(arguments.get<NuvioValue>("fields"), 0);
-                              if (fields.get<std::string>("EVENT") == "removed")
-                                  clientLeft(fields.get("INST_ID"));
-                              return NuvioValue();
-                          }});
+    instance.addEventFunction(function, "An instance has come or gone.", [this](const NuvioArguments &arguments) {
+        const NuvioArguments fields(arguments.get<NuvioValue>("fields"), 0);
+        if (fields.get<std::string>("EVENT") == "removed")
+            clientLeft(fields.get("INST_ID"));
+        return NuvioValue();
+    });
     try {
         const NuvioArguments source(instance.call(registry, "event_getEventSource", {{"name", "NUVIO_INSTANCE_REGISTRY_CHANGED"}}), 0);
         instance.call(registry, "eventStream_create", {{"evSrcId", source.get("evSrcId")}, {"ecInstId", instance.getId()}, {"ecFunc", function}});

@@ -43,6 +43,7 @@ struct NuvioEventSource {
     // In its place: each stream has a buffer, which only takes what happens at some addresses, and has options.
     std::function<std::unique_ptr<NuvioEventBuffer>(NuvioEventReceiver, std::function<bool(std::uint64_t pc)> isWanted)> openBuffer{};
     std::vector<Field> options{};
+    bool isHidden = false; // found by name, but not listed
 };
 
 // The receivers of events that their owner reports itself.

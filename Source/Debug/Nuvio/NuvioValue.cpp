@@ -158,6 +158,7 @@ void NuvioValue::appendTo(Words &words) const
             words.push_back(wordArray | value.size());
             words.insert(words.end(), value.begin(), value.end());
         }
+        void operator()(const Message &message) const { words.insert(words.end(), message.words.begin(), message.words.end()); }
         void operator()(const Array &elements) const
         {
             appendContainer(words, array, elements, [this](const NuvioValue &element) { element.appendTo(words); });
@@ -220,11 +221,17 @@ NuvioValue NuvioValue::read(const std::uint64_t *&position, const std::uint64_t 
         });
         return members;
     }
+    case 14: {
+        const std::uint64_t size = first & 0xFFFFFFFFFFFF;
+        if (size == 0)
+            throw NuvioErrorException(E_u64json_encoding_error, "Malformatted message.");
+        take(size - 1);
+        return Message{{start, start + size}};
+    }
     case 12:
         break;
     case 9:
     case 13:
-    case 14:
         throw NuvioErrorException(E_u64json_encoding_error, "Invalid kind of value.");
     default: {
         const std::uint64_t length = first & 0xFF;

@@ -19,6 +19,9 @@ public:
     using Array = std::vector<NuvioValue>;
     struct Member;
     using Object = std::vector<Member>;       // in the order of writing
+    struct Message { // a whole one, as it was sent
+        Words words;
+    };
 
     NuvioValue() = default; // null
     template <std::integral T>
@@ -37,6 +40,7 @@ public:
     NuvioValue(Words value) : content(std::move(value)) {}
     NuvioValue(Array value) : content(std::move(value)) {}
     NuvioValue(Object value);
+    NuvioValue(Message value) : content(std::move(value)) {}
 
     bool isNull() const { return content.index() == 0; }
     // Numbers and truth values become what is asked for where they fit: uint64_t, int64_t (any number, by its lowest 64 bits),
@@ -53,7 +57,7 @@ public:
 private:
     static NuvioValue read(const std::uint64_t *&position, const std::uint64_t *end, unsigned depth);
 
-    std::variant<std::monostate, bool, std::uint64_t, std::int64_t, double, std::string, Words, Array, Object> content;
+    std::variant<std::monostate, bool, std::uint64_t, std::int64_t, double, std::string, Words, Array, Object, Message> content;
 };
 
 struct NuvioValue::Member {

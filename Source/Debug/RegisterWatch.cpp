@@ -1,0 +1,39 @@
+#include "Debug/RegisterWatch.h"
+
+#include <algorithm>
+
+void RegisterWatch::add(const void *reg, std::uint32_t bank, std::uint32_t number, bool isOfAArch32)
+{
+    numbers.insert({{reg, bank}, number});
+    known.emplace(number, isOfAArch32);
+}
+
+std::shared_ptr<void> RegisterWatch::subscribe(Receiver receiver)
+{
+    *observer = [this](const Cp15Registers::ObservedAccess &access) {
+        report(access.reg, access.bank, access.isWrite, false, access.before, access.value);
+    };
+    auto *const added = new Receiver(std::move(receiver));
+    receivers.push_back(added);
+    return {added, [this](const Receiver *ended) {
+                std::erase(receivers, ended);
+                delete ended;
+                if (receivers.empty())
+                    *observer = nullptr;
+            }};
+}
+
+void RegisterWatch::report(const void *reg, std::uint32_t bank, bool isWrite, bool isByDebugger, std::uint64_t before, std::uint64_t value)
+{
+    Access access{{}, false, isWrite, isByDebugger, before, value};
+    for (const std::uint32_t each : {bank, std::uint32_t{AnyBank}})
+        for (auto [found, end] = numbers.equal_range({reg, each}); found != end; ++found)
+            access.numbers.push_back(found->second);
+    if (access.numbers.empty())
+        return;
+    access.isOfAArch32 = known.at(access.numbers.front());
+    const std::vector<Receiver *> all = receivers; // each may end itself or others
+    for (Receiver *const receiver : all)
+        if (std::ranges::find(receivers, receiver) != receivers.end())
+            Receiver{*receiver}(access);
+}

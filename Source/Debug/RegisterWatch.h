@@ -1,0 +1,41 @@
+#pragma once
+
+#include "Core/SystemRegisters/Cp15Registers.h"
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <utility>
+#include <vector>
+
+// Tells debuggers of accesses to a core's system registers, by the numbers that they know them by. While nobody watches, no
+// access pays for that. All of it belongs to the simulation's thread.
+class RegisterWatch {
+public:
+    // Before the first subscription.
+    void attach(const Cp15Registers &registers) { observer = registers.accessObserver; }
+
+    // The Secure copy of an AArch32 register, the Non-secure one, or whichever an instruction reaches.
+    enum Bank : std::uint32_t { Secure, NonSecure, AnyBank };
+    void add(const void *reg, std::uint32_t bank, std::uint32_t number, bool isOfAArch32 = false);
+    // Whether each register, by its number, is of AArch32.
+    const std::map<std::uint32_t, bool> &getRegisters() const { return known; }
+
+    struct Access {
+        std::vector<std::uint32_t> numbers; // a register can have several
+        bool isOfAArch32, isWrite, isByDebugger;
+        std::uint64_t before, value;
+    };
+    using Receiver = std::function<void(const Access &)>;
+    // Until the result is destroyed.
+    std::shared_ptr<void> subscribe(Receiver receiver);
+    bool isActive() const { return !receivers.empty(); }
+    void report(const void *reg, std::uint32_t bank, bool isWrite, bool isByDebugger, std::uint64_t before, std::uint64_t value);
+
+private:
+    std::shared_ptr<Cp15Registers::AccessObserver> observer;
+    std::multimap<std::pair<const void *, std::uint32_t>, std::uint32_t> numbers; // by register and bank
+    std::map<std::uint32_t, bool> known;
+    std::vector<Receiver *> receivers;
+};
