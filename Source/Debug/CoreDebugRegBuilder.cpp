@@ -1,6 +1,7 @@
 #include "Debug/CoreDebugRegBuilder.h"
 
 #include "Core/Component/Core.h"
+#include "Core/Debug/V8DebugBackend.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/SystemControlSpace.h"
@@ -8,12 +9,14 @@
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Debug/CoreOski.h"
 #include "Debug/DebugAccess.h"
+#include "Debug/External/DebugWindow.h"
 #include "Debug/RegisterWatch.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
 
+#include <algorithm>
 #include <cstring>
 #include <tuple>
 
@@ -80,6 +83,10 @@ const Field fpsrFields[] = {
     {"IXC", "Inexact cumulative", 4, 1, ""},
     {"IDC", "Input Subnormal cumulative flag", 7, 1, ""},
     {"QC", "Saturate cumulative", 27, 1, ""},
+    {"AArch32 V", "Unordered (AArch32)", 28, 1, ""},
+    {"AArch32 C", "Equal, greater than or unordered (AArch32)", 29, 1, ""},
+    {"AArch32 Z", "Equal (AArch32)", 30, 1, ""},
+    {"AArch32 N", "Less than (AArch32)", 31, 1, ""},
 };
 
 // Registers of the floating-point unit, by the numbers that debuggers have for them.
@@ -106,6 +113,26 @@ constexpr struct {
     {"_LOWER_32_FIQ", "FIQ to ", " from Lower AArch32"},
     {"_LOWER_32_ABORT", "Abort to ", " from Lower AArch32"},
 };
+
+// System registers that debuggers show together, by what they are for. The first group has all others.
+constexpr const char *systemGroups[] = {
+    "AArch64 System", "AArch64 Cache Ops", "AArch64 TLB Ops", "AArch64 PERF", "AArch64 Prof", "AArch64 RAS regs", "AArch64 Mesko", "AArch64 BRB regs",
+};
+enum SystemGroup : std::uint32_t { Others, CacheOps, TlbOps, Performance, Profiling, Errors, Cluster, BranchRecords };
+
+SystemGroup groupOf(const SysRegEncoding &e, const std::string &name)
+{
+    if (e.op0 == 1)
+        return e.crn == 8 || e.crn == 9 ? TlbOps : CacheOps;
+    if (e.op0 == 2)
+        return e.op1 == 1 ? BranchRecords : Others;
+    const bool isDeferredError = e.crn == 12 && e.crm == 1 && e.op2 == 1;
+    if (name.starts_with("ER") || name == "VSESR_EL2" || isDeferredError)
+        return Errors;
+    if (e.crn == 9)
+        return e.crm >= 12 ? Performance : Profiling;
+    return e.crn == 14 && e.crm >= 8 ? Performance : name.starts_with("CLUSTER") ? Cluster : Others;
+}
 
 // What the simulation knows of a core beside its architecture. The identifier is the place in the table.
 struct PseudoRegister {
@@ -214,11 +241,19 @@ void CoreDebugRegBuilder::buildModelRegisterList()
 {
     if (core.getState().asCoreStateRuvel()) {
         target.getRegisterWatch().attach(core.getSystemRegisters());
-        buildAArch64CoreGroup();
+        const bool hasAArch64 = core.getState().features.profile == CoreFeatures::SixtyFourBitProfile && core.getState().features.hasAArch64;
+        if (hasAArch64)
+            buildAArch64CoreGroup();
         buildVectorsGroup();
-        buildAArch64AdvSimdGroup();
-        buildAArch64SystemRegisters();
+        if (hasAArch64) {
+            buildAArch64AdvSimdGroup();
+            buildAArch64SystemRegisters();
+        }
         buildAArch32Groups();
+        if (const auto *const debug = core.getRuvelState().find<V8DebugBackend>()) {
+            buildDebugBusGroup("CTI", debug->windows.crossTriggers);
+            buildDebugBusGroup("External Debug", debug->windows.debug);
+        }
     } else {
         buildMProfileGroup();
         buildPrivateBusGroups();
@@ -376,6 +411,11 @@ void CoreDebugRegBuilder::buildAArch64CoreGroup()
     for (std::uint32_t level = 1; level <= 3; ++level)
         if (isImplemented(level))
             addStatusRegister("SPSR_EL" + std::to_string(level), State::IndexSpsrEL1 + level - 1);
+    if (features.hasVirtualizationHostExtensions) {
+        addRegister("ELR_EL12", State::IndexElrEL1, 64, "ELR_EL1 alias");
+        addStatusRegister("SPSR_EL12", State::IndexSpsrEL1);
+    }
+    addBankedStatusRegisters();
 }
 
 void CoreDebugRegBuilder::buildAArch64AdvSimdGroup()
@@ -389,7 +429,7 @@ void CoreDebugRegBuilder::buildAArch64AdvSimdGroup()
             if (id == Fpcr)
                 *words = state.fpscrControl | state.fpcrExtension;
             else if (id == Fpsr) {
-                constexpr std::uint32_t ofFpsr = 0x0800009F;
+                constexpr std::uint32_t ofFpsr = 0xF800009F;
                 state.flushFpExceptionFlags();
                 *words = state.fpscrStatus & ofFpsr;
             } else if (id >= V0)
@@ -425,7 +465,7 @@ void CoreDebugRegBuilder::buildAArch64AdvSimdGroup()
 void CoreDebugRegBuilder::buildAArch64SystemRegisters()
 {
     RegisterWatch &watch = target.getRegisterWatch();
-    beginGroup("AArch64 System", {
+    const Functions access{
         .read = [&core = core, &watch](std::uint32_t key, std::uint64_t *words) {
             const DebugAccess access(core.getState());
             SysCoproc &registers = core.getSystemRegisters();
@@ -448,16 +488,48 @@ void CoreDebugRegBuilder::buildAArch64SystemRegisters()
                 watch.report(registers.findRuvelRegister(key), 0, true, true, before, now);
             return OskiStatusOk;
         },
+    };
+    for (std::uint32_t group = 0; group < std::size(systemGroups); ++group) {
+        beginGroup(systemGroups[group], access);
+        core.getSystemRegisters().forEachRuvelRegister([&](std::uint32_t key, RuvelSystemRegister &reg) {
+            const std::string &name = reg.getName();
+            if (name == "Reserved" || name == "Undefined" || groupOf(SysRegEncoding::fromKey(key), name) != group)
+                return;
+            const std::uint32_t number = addRegister(name, key, reg.getWidth(), reg.getDescription(),
+                                                     !reg.isWritable() ? Access::ReadOnly : !reg.isReadable() ? Access::WriteOnly : Access::ReadWrite);
+            watch.add(&reg, 0, number);
+            for (const RuvelSystemRegister::Field &field : reg.getFields())
+                target.AddRegisterField(number, {fieldPrefix(name) + field.name, field.description, field.lsb, field.width, field.values});
+        });
+    }
+}
+
+// Fields of some registers begin with the name of those.
+std::string CoreDebugRegBuilder::fieldPrefix(const std::string &name)
+{
+    constexpr const char *registers[] = {"CCSIDR", "CLIDR", "CSSELR", "CTR", "GCR", "HAFGRTR", "HDFGRTR", "HDFGWTR", "HFGITR", "HFGRTR", "HFGWTR", "RGSR", "SCTLR"};
+    if (name == "MIDR_EL1" || name == "CTR_EL0")
+        return name + "_";
+    if (name.starts_with("TFSR"))
+        return "TFSR_";
+    const std::string first = name.substr(0, name.find('_'));
+    return std::ranges::find(registers, first) == std::end(registers) ? "" : first + "_";
+}
+
+// --- Those on the debug bus, as the simulation's debuggers see them: without the effects of accesses
+
+void CoreDebugRegBuilder::buildDebugBusGroup(const char *name, DebugWindow *window)
+{
+    beginGroup(name, {
+        .read = [window](std::uint32_t offset, std::uint64_t *words) { return window->read(offset, 4, *words, {.isDebugger = true}) ? OskiStatusOk : OskiStatusError; },
+        .write = [window](std::uint32_t offset, const std::uint64_t *words) { return window->write(offset, 4, *words, {.isDebugger = true}) ? OskiStatusOk : OskiStatusError; },
     });
-    core.getSystemRegisters().forEachRuvelRegister([this, &watch](std::uint32_t key, RuvelSystemRegister &reg) {
-        if (reg.getName() == "Reserved" || reg.getName() == "Undefined")
-            return;
-        const Access access = !reg.isWritable() ? Access::ReadOnly : !reg.isReadable() ? Access::WriteOnly : Access::ReadWrite;
-        const std::uint32_t number = addRegister(reg.getName(), key, reg.getWidth(), reg.getDescription(), access);
-        watch.add(&reg, 0, number);
-        for (const RuvelSystemRegister::Field &field : reg.getFields())
-            target.AddRegisterField(number, {field.name, field.description, field.lsb, field.width, field.values});
-    });
+    if (window)
+        window->forEachRegister([this](const qx::FrameRegister &reg) {
+            for (std::uint32_t part = 0; part < reg.bytes; part += 4)
+                addRegister(reg.name() + (reg.bytes == 4 ? "" : part ? "hi" : "lo"), reg.offset + part, 32, reg.description(),
+                            !reg.canWrite ? Access::ReadOnly : !reg.canRead ? Access::WriteOnly : Access::ReadWrite);
+        });
 }
 
 // --- Exceptions

@@ -6,6 +6,7 @@
 
 class Core;
 class CoreOski;
+class DebugWindow;
 
 // Describes the registers of a core to its debug interface: once, in groups, with their fields.
 class CoreDebugRegBuilder {
@@ -17,6 +18,9 @@ public:
     }
 
     void buildModelRegisterList();
+
+    // What the names of a system register's fields begin with.
+    static std::string fieldPrefix(const std::string &name);
 
 private:
     using Access = zorvane::OskiAccess;
@@ -36,6 +40,7 @@ private:
     void addAArch32StatusRegister(const std::string &name, std::uint32_t id, std::uint32_t debugNumber);
 
     void buildAArch64CoreGroup();
+    void addBankedStatusRegisters();
     void buildMProfileGroup();
     void buildPrivateBusGroups();
     void buildMProfileVectors();
@@ -50,6 +55,7 @@ private:
     void buildAArch32DovoGroup();
     template <class Value>
     void buildCoprocessorGroups(const std::string &suffix);
+    void buildDebugBusGroup(const char *name, DebugWindow *window);
     void buildExtendedFeaturesGroup();
     void buildInternalStateGroup();
     void buildSimulationGroup();

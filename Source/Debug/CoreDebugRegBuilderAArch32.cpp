@@ -76,6 +76,30 @@ constexpr struct {
 // Floating-point registers, by the numbers that debuggers have for them.
 enum FpRegister : std::uint32_t { S0 = 0, Fpscr = 33, Fpexc = 34, D0 = 37, Q0 = 69 };
 
+// System registers that debuggers show together, by what they are for.
+constexpr const char *systemGroups[] = {
+    "AArch32 ID", "AArch32 Control", "AArch32 VA to PA", "AArch32 Cache Ops", "AArch32 TLB Ops", "AArch32 PERF", "AArch32 Debug", "AArch32 RAS regs",
+};
+enum SystemGroup { Identification, Control, Translation, CacheOps, TlbOps, Performance, Debug, Errors };
+
+const char *groupOf(const Cp15Encoding &e)
+{
+    const bool isDeferredError = e.crn == 12 && e.crm == 1 && e.opc2 == 1, isTranslation = e.crm == 8 || (e.crm == 4 && e.opc1 == 0);
+    const SystemGroup group = e.coprocessor == 14 || (e.crn == 4 && e.opc1 == 3) ? Debug
+                              : e.crn == 0                                       ? Identification
+                              : e.crn == 7                                       ? isTranslation ? Translation : CacheOps
+                              : e.crn == 8                                       ? TlbOps
+                              : e.crn == 9 || (e.crn == 14 && e.crm >= 8)        ? Performance
+                              : (e.crn == 5 && e.crm >= 2) || isDeferredError    ? Errors
+                                                                                 : Control;
+    return systemGroups[group];
+}
+
+const char *groupOf(const Cp15Encoding64 &e)
+{
+    return systemGroups[e.coprocessor == 14 ? Debug : e.crm == 9 ? Performance : e.crm == 7 ? Translation : Control];
+}
+
 // Where AArch32 state keeps a register, or AArch64 state what it doesn't know. Else the register has an index.
 std::uint32_t *findStored(State &state, std::uint32_t mode, std::uint32_t number)
 {
@@ -185,20 +209,36 @@ void CoreDebugRegBuilder::addAArch32StatusRegister(const std::string &name, std:
     addStatusFields(number, fields);
 }
 
-void CoreDebugRegBuilder::buildAArch32CoreGroup()
+static kq::OskiBase::RegisterFunctions modeRegisters(Core &core)
 {
-    beginGroup("AArch32 Core", {
-        .read = [&core = core](std::uint32_t id, std::uint64_t *words) { return *words = readModeRegister(core.getRuvelState(), id), OskiStatusOk; },
-        .write = [&core = core](std::uint32_t id, const std::uint64_t *words) {
+    return {
+        .read = [&core](std::uint32_t id, std::uint64_t *words) { return *words = readModeRegister(core.getRuvelState(), id), OskiStatusOk; },
+        .write = [&core](std::uint32_t id, const std::uint64_t *words) {
             return writeModeRegister(core.getRuvelState(), id, static_cast<std::uint32_t>(*words)), OskiStatusOk;
         },
-    });
+    };
+}
+
+// Of AArch32 modes, as AArch64 software reaches them
+void CoreDebugRegBuilder::addBankedStatusRegisters()
+{
+    beginGroup("AArch64 Core", modeRegisters(core));
+    for (const auto &[name, mode] : {std::pair{"irq", IrqMode}, {"abt", AbortMode}, {"und", UndefinedMode}, {"fiq", FiqMode}})
+        if (hasAArch32Mode(mode))
+            addRegister(std::string("SPSR_") + name, identify(mode, Spsr), 32, "Saved Program Status Register");
+}
+
+void CoreDebugRegBuilder::buildAArch32CoreGroup()
+{
+    beginGroup("AArch32 Core", modeRegisters(core));
     const auto add = [this](std::uint32_t mode, std::uint32_t number, const std::string &suffix, std::uint32_t debugNumber) {
         const std::string name = "R" + std::to_string(number);
         return addRegister(name + suffix, identify(mode, number), 32, name, Access::ReadWrite, debugNumber);
     };
     for (std::uint32_t number = 0; number <= Pc; ++number) {
         const std::uint32_t added = add(0, number, "", number);
+        if (number == Pc && !core.getState().features.hasAArch64)
+            target.setPcRegister(added);
         if (number == 13 || number == 14)
             target.addTargetFeature((number == 13 ? "SP_REGNUM=" : "LR_REGNUM=") + std::to_string(added));
     }
@@ -270,6 +310,7 @@ template <class Value>
 void CoreDebugRegBuilder::buildCoprocessorGroups(const std::string &suffix)
 {
     using Register = SystemRegister<Value>;
+    using Encoding = std::conditional_t<sizeof(Value) == 4, Cp15Encoding, Cp15Encoding64>;
     SysCoproc &registers = core.getSystemRegisters();
     constexpr std::uint32_t currentBank = RegisterWatch::AnyBank;
     RegisterWatch &watch = target.getRegisterWatch();
@@ -297,8 +338,10 @@ void CoreDebugRegBuilder::buildCoprocessorGroups(const std::string &suffix)
                 return OskiStatusOk;
             },
         });
-        registers.forEachAArch32Register<Value>([&](Register &reg) {
+        registers.forEachAArch32Register<Value>([&](Register &reg, const Encoding &encoding) {
             if (reg.getName() == "Reserved" || reg.view.isHidden || (bank != currentBank && !reg.isBanked()))
+                return;
+            if (bank == currentBank && name != std::string_view(groupOf(encoding)))
                 return;
             // By a monitor or a hypervisor
             const bool isReadable = reg.checkRead(0, false, 3) == AccessOutcome::Allowed || reg.checkRead(1, true, 2) == AccessOutcome::Allowed;
@@ -310,7 +353,7 @@ void CoreDebugRegBuilder::buildCoprocessorGroups(const std::string &suffix)
                 watch.add(&reg, bank, number, true);
                 for (const registerTable::Field &field : fields)
                     if (!field.exists || field.exists(core.getState().features))
-                        target.AddRegisterField(number, {field.name, field.description, field.lsb, field.width, field.values});
+                        target.AddRegisterField(number, {fieldPrefix(name) + field.name, field.description, field.lsb, field.width, field.values});
             };
             add(reg.getName(), reg.view.fields);
             if (reg.view.otherName)
@@ -318,7 +361,8 @@ void CoreDebugRegBuilder::buildCoprocessorGroups(const std::string &suffix)
             list->push_back(&reg);
         });
     };
-    buildGroup("AArch32 System", "", currentBank);
+    for (const char *const group : systemGroups)
+        buildGroup(group, "", currentBank);
     if (hasAArch32Mode(MonitorMode)) {
         buildGroup("AArch32 Secure World", "S_", 0);
         buildGroup("AArch32 Normal World", "N_", 1);

@@ -137,6 +137,7 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
         .authenticationStatus = [&debug]() -> std::uint64_t { return debug.getAuthenticationStatus() & 15; },
     });
     triggers.drive = [this, core](unsigned trigger, bool asserted) { drive(core, trigger, asserted); };
+    debug.windows = {registers.get(), &triggers};
     cores.push_back({std::move(registers), &triggers, nullptr, nullptr});
 
     for (unsigned kind = 0; kind < inputKinds; ++kind)

@@ -91,7 +91,7 @@ public:
     // Of all groups.
     std::vector<zorvane::OskiRegInfo_t> registers()
     {
-        std::vector<zorvane::OskiRegGroup_t> groups(20);
+        std::vector<zorvane::OskiRegGroup_t> groups(100);
         std::uint32_t count = 0, all = 0;
         target.OskiRegGetGroups(0, groups.size(), &count, groups.data());
         for (const auto &group : groups)

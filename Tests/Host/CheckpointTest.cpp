@@ -491,7 +491,7 @@ void forEachRegister(Core &core, const Visit &visit)
         visit(reg.getName(), [&] { std::uint64_t value = 0; reg.debugRead(core.getState(), value, key); return value; },
               [&](std::uint64_t value) { reg.debugWrite(core.getState(), value, key); });
     });
-    const auto visitAArch32 = [&](auto &reg) {
+    const auto visitAArch32 = [&](auto &reg, const auto &) {
         for (const std::uint32_t bank : {0, 1})
             visit(reg.getName() + (bank ? "_NS" : "_S"), [&] { return std::uint64_t{reg.getValue(bank)}; },
                   [&](std::uint64_t value) { reg.setValue(static_cast<decltype(reg.getValue(bank))>(value), bank); });

@@ -12,6 +12,7 @@
 #include <vector>
 
 class CoreStateRuvel;
+class DebugWindow;
 struct DebugFeatures;
 
 // The debug logic of a 64-bit core. The core's own software uses breakpoints, watchpoints, software steps and vector catches,
@@ -44,6 +45,10 @@ public:
         kq::Signal halted, channelInterrupt, received, sent; // "dbgack", "commirq", "commrx", "commtx"
     } ports;
     void publishTraceSources(kq::ComponentTrace &registry) override;
+    // Where the core has registers on a debug bus; null without one.
+    struct {
+        DebugWindow *debug = nullptr, *crossTriggers = nullptr;
+    } windows;
 
     // --- Halting
     void contextChanged() override;

@@ -21,6 +21,10 @@ struct Cp15Encoding {
     }
     static constexpr unsigned count = 1 << 15;
     constexpr unsigned index() const { return (((coprocessor & 1) * 16 + crn) * 16 + crm) * 64 + opc2 * 8 + opc1; }
+    static constexpr Cp15Encoding fromIndex(unsigned index)
+    {
+        return {index >> 10 & 15, index & 7, index >> 6 & 15, index >> 3 & 7, 14 | index >> 14};
+    }
     // The register by which a hypervisor traps the access: 14 stands for none.
     constexpr unsigned primary() const { return coprocessor == 15 ? crn : 14; }
 };
@@ -32,6 +36,7 @@ struct Cp15Encoding64 {
     static constexpr Cp15Encoding64 fromInstruction(std::uint32_t opcode) { return {opcode >> 4 & 15, opcode & 15, opcode >> 8 & 15}; }
     static constexpr unsigned count = 1 << 9;
     constexpr unsigned index() const { return ((coprocessor & 1) * 16 + crm) * 16 + opc1; }
+    static constexpr Cp15Encoding64 fromIndex(unsigned index) { return {index & 15, index >> 4 & 15, 14 | index >> 8}; }
     constexpr unsigned primary() const { return coprocessor == 15 ? crm : 14; }
 };
 

@@ -36,18 +36,19 @@ public:
     // Null when there is none.
     SystemRegister<std::uint32_t> *findRegister32(Cp15Encoding encoding) const;
 
-    // Each of 32 or of 64 bits, in the order of their encodings: void(SystemRegister<Value> &).
+    // Each of 32 or of 64 bits, in the order of their encodings: void(SystemRegister<Value> &, its encoding).
     template <class Value, class Visit>
     void forEachAArch32Register(Visit visit) const
     {
-        const Table<Value> *table;
+        const auto visitAll = [&]<class Encoding>(const Table<Value> &table, Encoding) {
+            for (unsigned index = 0; index < table.places.size(); ++index)
+                if (const std::uint16_t place = table.places[index])
+                    visit(*table.registers[place - 1], Encoding::fromIndex(index));
+        };
         if constexpr (sizeof(Value) == 4)
-            table = &registers32;
+            visitAll(registers32, Cp15Encoding{});
         else
-            table = &registers64;
-        for (const std::uint16_t place : table->places)
-            if (place)
-                visit(*table->registers[place - 1]);
+            visitAll(registers64, Cp15Encoding64{});
     }
     // The one that accesses reach now.
     std::uint32_t currentBank() const;

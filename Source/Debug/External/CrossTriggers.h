@@ -38,6 +38,10 @@ public:
 
     bool read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &access) override;
     bool write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const qx::RegisterAccess &access) override;
+    void forEachRegister(const std::function<void(const qx::FrameRegister &reg)> &visit) const override
+    {
+        frame.forEachRegister([&](const char *, const qx::FrameRegister &reg) { visit(reg); });
+    }
 
     // --- For the rows of the table
     using Access = qx::RegisterAccess;

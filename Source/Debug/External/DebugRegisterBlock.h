@@ -14,6 +14,10 @@ public:
 
     bool read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &access) override;
     bool write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const qx::RegisterAccess &access) override;
+    void forEachRegister(const std::function<void(const qx::FrameRegister &reg)> &visit) const override
+    {
+        frame.forEachRegister([&](const char *, const qx::FrameRegister &reg) { visit(reg); });
+    }
 
     V8DebugBackend &debug;
     CoreStateRuvel &core;

@@ -5,6 +5,7 @@
 #include "Bus/TransactionResult.h"
 
 #include <cstdint>
+#include <functional>
 
 // Registers that lie on a debug bus, in a window of 4 KiB.
 class DebugWindow {
@@ -16,6 +17,8 @@ public:
     // False when the unit refuses the access.
     virtual bool read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &access) = 0;
     virtual bool write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const qx::RegisterAccess &access) = 0;
+    // For debuggers of the simulation, who see them beside the core's own.
+    virtual void forEachRegister(const std::function<void(const qx::FrameRegister &reg)> &) const {}
 };
 
 // One beat of a transaction. Where there is no window, there are zeros.

@@ -1,3 +1,4 @@
+#include "Debug/CoreDebugRegBuilder.h"
 #include "Debug/CoreOski.h"
 #include "Debug/Nuvio/CoreNuvio.h"
 #include "Registry/OskiProtocol.h"
@@ -32,11 +33,21 @@ constexpr struct {
     const char *name, *tag;
 } registerTags[] = {
     {"PC", "isPc"}, {"SP", "isSp"}, {"X30", "isLr"}, {"X29", "isFramePointer"}, {"R15", "isPc"}, {"R13", "isSp"}, {"R14", "isLr"},
+    {"icount", "isInstructionCounter"}, {"PC_MEMSPACE", "isPcSpaceId"}, {"PC_MEMSPACE", "isSpSpaceId"},
 };
 
-NuvioValue describe(const OskiRegInfo_t &info, const std::string &group, std::uint64_t parent)
+// Messages have the system registers of an instruction set in one group, but for the copies of the two security states.
+std::string groupOf(const std::string &group)
 {
-    const std::string name = info.name, description = info.description;
+    constexpr const char *merged[] = {"BRB regs", "Cache Ops", "Control", "Debug", "ID", "Mesko", "PERF", "Prof", "RAS regs", "TLB Ops", "VA to PA"};
+    const std::string set = group.substr(0, group.find(' '));
+    const bool isMerged = std::ranges::any_of(merged, [&](const char *name) { return group == set + " " + name; });
+    return isMerged && set.starts_with("AArch") ? set + " System" : group;
+}
+
+NuvioValue describe(const OskiRegInfo_t &info, const std::string &name, const std::string &group, std::uint64_t parent)
+{
+    const std::string description = info.description;
     NuvioValue::Object members{{"rscId", info.number}, {"name", name}, {"cname", identifierOf(name)}, {"bitWidth", info.width}};
     if (description != name && !description.empty())
         members.push_back({"description", description});
@@ -51,9 +62,12 @@ NuvioValue describe(const OskiRegInfo_t &info, const std::string &group, std::ui
         members.push_back({"enums", std::move(names)});
     if (info.access != OskiAccess::ReadWrite)
         members.push_back({"rwMode", info.access == OskiAccess::ReadOnly ? "r" : "w"});
-    const auto tagged = std::ranges::find(registerTags, name, &std::remove_cvref_t<decltype(registerTags[0])>::name);
-    if (group.ends_with("Core") && tagged != std::end(registerTags))
-        members.push_back({"tags", NuvioValue::Object{{tagged->tag, true}}});
+    NuvioValue::Object tags;
+    for (const auto &row : registerTags)
+        if (row.name == name && (group.ends_with("Core") || group == "Simulation" || group == "Pseudo registers"))
+            tags.push_back({row.tag, true});
+    if (!tags.empty())
+        members.push_back({"tags", std::move(tags)});
     NuvioValue::Object registerInfo;
     if (info.debugNumber != oskiNone)
         registerInfo.push_back({"canonicalRn", canonicalNumber(group, info.debugNumber)});
@@ -92,7 +106,10 @@ void CoreNuvio::describeRegisters()
     target.OskiRegGetGroups(0, described.size(), &count, described.data());
     std::map<std::uint32_t, std::uint32_t> parents; // of bit fields
     for (const OskiRegGroup_t &each : described) {
-        ResourceGroup group{each.name};
+        const std::string groupName = groupOf(each.name);
+        if (std::ranges::find(groups, groupName, &ResourceGroup::name) == groups.end())
+            groups.push_back({groupName});
+        ResourceGroup &group = *std::ranges::find(groups, groupName, &ResourceGroup::name);
         for (std::uint32_t start = 0; start < each.registers; start += count) {
             target.OskiRegGetMap(each.id, start, atOnce, &count, infos.data());
             for (std::uint32_t i = 0; i < count; ++i) {
@@ -103,14 +120,19 @@ void CoreNuvio::describeRegisters()
                 for (const std::uint32_t field : fields)
                     parents[field] = info.number;
                 const auto parent = parents.find(info.number);
+                std::string name = info.name;
+                if (parent != parents.end()) {
+                    const std::string prefix = CoreDebugRegBuilder::fieldPrefix(resources[parent->second].description.find("name")->as<std::string>());
+                    name.erase(0, name.starts_with(prefix) ? prefix.size() : 0);
+                } else if (group.name == "AArch32 Normal World")
+                    name.insert(1, "S"); // NS_ in place of N_
                 if (resources.size() <= info.number)
                     resources.resize(info.number + 1);
                 resources[info.number] = {info.number, info.width, info.display == OskiDisplay::Text, false,
-                                          describe(info, group.name, parent == parents.end() ? info.number : parent->second)};
+                                          describe(info, name, group.name, parent == parents.end() ? info.number : parent->second)};
                 group.members.push_back(info.number);
             }
         }
-        groups.push_back(std::move(group));
     }
 }
 

@@ -43,9 +43,17 @@ inline constexpr Field pfr0Fields[] = {
     {"ASIMD", 20, 4, "Advanced SIMD support", "Implemented,,,,,,,,,,,,,,,Not Implemented"},
     {"RAS", 28, 4, "RAS Extension support", "Implemented,,,,,,,,,,,,,,,Not Implemented"},
     {"RME", 52, 4, "RME Extension support", "Not Implemented,Implemented", has<&CoreFeatures::hasRealmManagement>},
+    {"CSV2", 56, 4, "Speculative Execution",
+     "No disclosure on speculative execution,Restriction on speculative execution(SCXTNUM_ELx unsupported),Restriction on speculative execution(SCXTNUM_ELx supported)",
+     has<&CoreFeatures::speculationRestrictionLevel>},
+    {"CSV3", 60, 4, "Speculative data loaded", "No disclosure on speculative data loaded,Restriction on speculative data loaded", has<&CoreFeatures::restrictsSpeculativeData>},
 };
 
 inline constexpr Field pfr1Fields[] = {
+    {"SSBS", 4, 4, "Speculative Store Bypassing",
+     "No mechanism to control the use of Speculative Store Bypassing,PSTATE.SSBS mechanism to mark regions that are Speculative Store Bypassing Safe",
+     has<&CoreFeatures::pstateSsbsType>},
+    {"MTE", 8, 4, "Memory Tagging Extension", "Not Implemented,Instructions and registers only implemented,Implemented", has<&CoreFeatures::memoryTaggingSupportLevel>},
     {"NMI", 36, 4, "AARCH64 Non-Maskable Interrupts", "Not Implemented,Implemented", has<&CoreFeatures::hasNmi>},
 };
 
@@ -130,6 +138,21 @@ inline constexpr Field csselrFields[] = {
     {"InD", 0, 1, "CSSELR_InD"},
     {"LEVEL", 1, 3, "CSSELR_LEVEL"},
     {"TnD", 4, 1, "CSSELR_TnD"},
+};
+
+inline constexpr Field rgsrFields[] = {
+    {"SEED", 8, 16, "Seed"},
+    {"TAG", 0, 4, "Tag"},
+};
+
+inline constexpr Field gcrFields[] = {
+    {"Exclude", 0, 16, "Exclude"},
+    {"RRND", 16, 1, "Random tag value generation determinism"},
+};
+
+inline constexpr Field tfsrFields[] = {
+    {"TF0", 0, 1, "Tag Check fail using TTBR0_ELx occurred"},
+    {"TF1", 1, 1, "Tag Check fail using TTBR1_ELx occurred"},
 };
 
 // --- Control
@@ -250,6 +273,7 @@ inline constexpr Field scrFields[] = {
     {"TME", 34, 1, "Enables the AArch64 TSTART, TCOMMIT, TTEST and TCANCEL instructions at EL0, EL1 and EL2", "", has<&CoreFeatures::tmeImplementationType>},
     {"NSE", 62, 1, "Selects the security state of EL2 and lower Exception levels", "", has<&CoreFeatures::hasRealmManagement>},
     {"GPF", 48, 1, "Controls the reporting of Granule protection faults at EL0/1/2", "", has<&CoreFeatures::hasRealmManagement>},
+    {"ECVEn", 28, 1, "Access control to Enhanced counter virtualization registers", "", has<&CoreFeatures::enhancedCounterVirtualizationLevel>},
     {"TRNDR", 40, 1, "Controls the trapping of RNDR and RNDRRS instructions.", "", has<&CoreFeatures::hasRandomNumberTrap>},
 };
 

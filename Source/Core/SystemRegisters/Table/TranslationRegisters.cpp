@@ -1,6 +1,6 @@
 #include "Core/Component/PointerAuthentication.h"
 #include "Core/StateRuvel/AllocationTags.h"
-#include "Core/SystemRegisters/Table/RegisterRow.h"
+#include "Core/SystemRegisters/Table/RegisterFields.h"
 
 namespace registerTable {
 
@@ -44,16 +44,16 @@ constexpr Row rows[] = {
     {"APDBKeyHi_EL1", "data key B high", {3, 0, 2, 2, 3}, {el1, apkEL2, fineTrap<5>, apkEL3}, unit<&Keys::keyHigh, &Keys::keyHigh, Keys::DataB>, hasAddressKeys},
     {"APGAKeyLo_EL1", "generic key A low", {3, 0, 2, 3, 0}, {el1, apkEL2, fineTrap<6>, apkEL3}, unit<&Keys::keyLow, &Keys::keyLow, Keys::Generic>, hasGenericKey},
     {"APGAKeyHi_EL1", "generic key A high", {3, 0, 2, 3, 1}, {el1, apkEL2, fineTrap<6>, apkEL3}, unit<&Keys::keyHigh, &Keys::keyHigh, Keys::Generic>, hasGenericKey},
-    {"RGSR_EL1", "Random Allocation Tag seed register", {3, 0, 1, 0, 5}, {el1, ataEL2, ataEL3}, unit<&AllocationTags::readRgsr, &AllocationTags::writeRgsr>, hasTags},
-    {"GCR_EL1", "Tag control register", {3, 0, 1, 0, 6}, {el1, ataEL2, ataEL3}, unit<&AllocationTags::readGcr, &AllocationTags::writeGcr>, hasTags},
-    {"TFSRE0_EL1", "Accumulated Tag Check Fails register (EL0)", {3, 0, 5, 6, 1}, {el1, ataEL2, ataEL3}, unit<&Mmu::getTFSR, &Mmu::setTFSR, 0u>, hasTagFaults},
-    {"TFSR_EL1", "Accumulated Tag Check Fails register (EL1)", {3, 0, 5, 6, 0}, {el1, nv1Trap, ataEL2, ataEL3}, unit<&Mmu::getTFSR, &Mmu::setTFSR, 1u>, hasTagFaults},
-    {"TFSR_EL2", "Accumulated Tag Check Fails register (EL2)", {3, 4, 5, 6, 0}, {el2, ataEL3}, unit<&Mmu::getTFSR, &Mmu::setTFSR, 2u>, both<hasTagFaults, hasEL2>},
-    {"TFSR_EL3", "Accumulated Tag Check Fails register (EL3)", {3, 6, 5, 6, 0}, {el3}, unit<&Mmu::getTFSR, &Mmu::setTFSR, 3u>, both<hasTagFaults, hasEL3>},
-    {"TFSRE0_EL1", "Accumulated Tag Check Fails register (EL0)", {3, 0, 6, 6, 1}, {el1, ataEL2, ataEL3}, unit<&Mmu::getTFSR, &Mmu::setTFSR, 0u>, hasTagFaultsBefore},
-    {"TFSR_EL1", "Accumulated Tag Check Fails register (EL1)", {3, 0, 6, 5, 0}, {el1, nv1Trap, ataEL2, ataEL3}, unit<&Mmu::getTFSR, &Mmu::setTFSR, 1u>, hasTagFaultsBefore},
-    {"TFSR_EL2", "Accumulated Tag Check Fails register (EL2)", {3, 4, 6, 5, 0}, {el2, ataEL3}, unit<&Mmu::getTFSR, &Mmu::setTFSR, 2u>, both<hasTagFaultsBefore, hasEL2>},
-    {"TFSR_EL3", "Accumulated Tag Check Fails register (EL3)", {3, 6, 6, 6, 0}, {el3}, unit<&Mmu::getTFSR, &Mmu::setTFSR, 3u>, both<hasTagFaultsBefore, hasEL3>},
+    {"RGSR_EL1", "Random Allocation Tag seed register", {3, 0, 1, 0, 5}, {el1, ataEL2, ataEL3}, unit<&AllocationTags::readRgsr, &AllocationTags::writeRgsr>, hasTags, rgsrFields},
+    {"GCR_EL1", "Tag control register", {3, 0, 1, 0, 6}, {el1, ataEL2, ataEL3}, unit<&AllocationTags::readGcr, &AllocationTags::writeGcr>, hasTags, gcrFields},
+    {"TFSRE0_EL1", "Accumulated Tag Check Fails register (EL0)", {3, 0, 5, 6, 1}, {el1, ataEL2, ataEL3}, unit<&Mmu::getTFSR, &Mmu::setTFSR, 0u>, hasTagFaults, tfsrFields},
+    {"TFSR_EL1", "Accumulated Tag Check Fails register (EL1)", {3, 0, 5, 6, 0}, {el1, nv1Trap, ataEL2, ataEL3}, unit<&Mmu::getTFSR, &Mmu::setTFSR, 1u>, hasTagFaults, tfsrFields},
+    {"TFSR_EL2", "Accumulated Tag Check Fails register (EL2)", {3, 4, 5, 6, 0}, {el2, ataEL3}, unit<&Mmu::getTFSR, &Mmu::setTFSR, 2u>, both<hasTagFaults, hasEL2>, tfsrFields},
+    {"TFSR_EL3", "Accumulated Tag Check Fails register (EL3)", {3, 6, 5, 6, 0}, {el3}, unit<&Mmu::getTFSR, &Mmu::setTFSR, 3u>, both<hasTagFaults, hasEL3>, std::span(tfsrFields).first(1)},
+    {"TFSRE0_EL1", "Accumulated Tag Check Fails register (EL0)", {3, 0, 6, 6, 1}, {el1, ataEL2, ataEL3}, unit<&Mmu::getTFSR, &Mmu::setTFSR, 0u>, hasTagFaultsBefore, tfsrFields},
+    {"TFSR_EL1", "Accumulated Tag Check Fails register (EL1)", {3, 0, 6, 5, 0}, {el1, nv1Trap, ataEL2, ataEL3}, unit<&Mmu::getTFSR, &Mmu::setTFSR, 1u>, hasTagFaultsBefore, tfsrFields},
+    {"TFSR_EL2", "Accumulated Tag Check Fails register (EL2)", {3, 4, 6, 5, 0}, {el2, ataEL3}, unit<&Mmu::getTFSR, &Mmu::setTFSR, 2u>, both<hasTagFaultsBefore, hasEL2>, tfsrFields},
+    {"TFSR_EL3", "Accumulated Tag Check Fails register (EL3)", {3, 6, 6, 6, 0}, {el3}, unit<&Mmu::getTFSR, &Mmu::setTFSR, 3u>, both<hasTagFaultsBefore, hasEL3>, std::span(tfsrFields).first(1)},
     {"PAR_EL1", "PAR_EL1", {3, 0, 7, 4, 0}, {el1, fineTrap<27>}, unit<&Mmu::getPAR64, &Mmu::setPAR64, nonSecure>},
     {"MAIR_EL1", "MAIR_EL1", {3, 0, 10, 2, 0}, {el1, tvm, trvm, fineTrap<24>}, unit<&Mmu::getMAIR64, &Mmu::setMAIR64, nonSecure>},
     {"MAIR_EL3", "MAIR_EL3", {3, 6, 10, 2, 0}, {el3}, unit<&Mmu::getMAIR64, &Mmu::setMAIR64, secure>, hasEL3},
