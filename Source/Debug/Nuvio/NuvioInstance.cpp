@@ -221,6 +221,10 @@ NuvioValue NuvioInstance::pingBack(const NuvioArguments &arguments)
     const auto payload = arguments.find<NuvioValue>("payload").value_or(NuvioValue());
     const auto recursive = arguments.find<std::uint64_t>("recursive"), sequence = arguments.find<std::uint64_t>("seqNr");
     const std::uint64_t wanted = arguments.find<std::uint64_t>("nCalls").value_or(1);
+    // Nobody else is answered meanwhile, and calls within calls take stack.
+    constexpr std::uint64_t mostCalls = 100'000, deepest = 100;
+    if (wanted > mostCalls || recursive.value_or(0) > deepest)
+        throw NuvioErrorException(E_unsupported_argument_value, "Too many calls.");
     NuvioValue::Object result;
     if (!payload.isNull())
         result.push_back({"payload", payload});
