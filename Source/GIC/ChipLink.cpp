@@ -13,7 +13,7 @@ namespace GICv3 {
 
 namespace {
 
-enum Type : unsigned { LPIRequest = 0, LPIAnswer = 1, OrderRequest = 2, OrderAnswer = 3, RegisterWriteRequest = 4, RegisterWriteAnswer = 5, SharedInterrupt = 8, SoftwareInterrupt = 9, GuestInterrupt = 13 };
+enum Type : unsigned { LPIRequest = 0, LPIAnswer = 1, OrderRequest = 2, OrderAnswer = 3, RegisterWriteRequest = 4, RegisterWriteAnswer = 5, SharedInterrupt = 8, SoftwareInterrupt = 9, BusyState = 11, GuestInterrupt = 13 };
 // What happens to a shared interrupt
 enum Operation : unsigned { Generate = 0, Accepted = 1, Recall = 2, EndedElsewhere = 3, Return = 4, ReturnAccepted = 5, End = 6, EndAccepted = 7 };
 // Registers beyond those of shared interrupts
@@ -356,6 +356,15 @@ void ChipLink::acknowledge(std::uint8_t chip, bool isRefused, bool isDeferred)
 {
     trace(UnitEvent::RegisterAnswerSent, number, chip, isDeferred, isRefused);
     send(chip, {{RegisterWriteAnswer | std::uint64_t{isDeferred} << 6 | std::uint64_t{isRefused} << 7 | std::uint64_t{number} << 12}, 2});
+}
+
+// Before and after interrupts are withdrawn from other chips
+void ChipLink::tellBusy(bool isBusyNow)
+{
+    if (!isOnline() || tableOwner == number)
+        return;
+    trace(UnitEvent::BusyTold, number, tableOwner, isBusyNow);
+    send(tableOwner, {{BusyState | std::uint64_t{isBusyNow} << 5 | std::uint64_t{number} << 12}, 2});
 }
 
 void ChipLink::refuseNobodys(std::uint32_t id, const std::string &activity) const

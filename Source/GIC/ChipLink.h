@@ -74,6 +74,7 @@ public:
         bool isNonSecure;
     };
     void forward(std::uint32_t id, const RegisterWrite &write);
+    void tellBusy(bool isBusyNow);
     void forwardInput(std::uint32_t id, bool level, bool isMessage, bool isNonSecure);
 
     // --- Interrupts that software sends, as the CPU interface's command says it

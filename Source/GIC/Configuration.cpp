@@ -181,6 +181,10 @@ Configuration::Configuration(const kq::ParameterMap &parameters, const Warn &war
     showsLoading = flag("has_VPENDBASER-dirty-flag-on-load");
     hasDirectMessages = flag("direct-lpi-support");
     hasInvalidation = flag("GICR-invalidate-registers-implemented");
+    if (translationServices >= 2 && flag("monolithic"))
+        warn("requested " + std::to_string(translationServices) + " ITSs but also to be monolithic. 'monolithic' parameter is ignored.", true);
+    if (translationServices && hasDirectMessages)
+        warn("requested a non-zero ITS-count but with direct-lpi-support. This is not supported and may result in unpredictable behaviour.", false);
     canDisableMessages = flag("allow-LPIEN-clear");
     showsThat = canDisableMessages && flag("GICR-clear-enable-supported");
     cachesProperties = number("LPI-cache-type") == 1;
@@ -210,7 +214,13 @@ Configuration::Configuration(const kq::ParameterMap &parameters, const Warn &war
     chipLevel = parameters.getUint32("chip-select-affinity-level") == 2 ? 2 : 3;
     coreNumberBits = std::bit_width(std::max(number("max-pe-on-chip"), 1u) - 1);
     virtualCoreEntryWords = std::max(number("vPE-table-entry-size-in-doubleword"), 5u); // what an entry takes
-    type2 = number("GICD_TYPER2");
+    constexpr std::uint32_t hasGuestLength = 1 << 7, guestLength = 31;
+    type2 = number("GICD_TYPER2") & (hasGuestLength | guestLength);
+    if (!(type2 & hasGuestLength) && type2) {
+        if (hasVirtualCoreTable)
+            warn("GICD_TYPER2.VIL==false means that VID should be RES0 in the same register, but VID is not zero. Zeroing VID.", false);
+        type2 = 0;
+    }
     idBits = checkIdBits(parameters.getUint32("IRI-ID-bits"), *this, warn);
 
     const RouteReader routes(parameters, *this, warn);

@@ -71,6 +71,11 @@ void Distributor::reset()
 
 void Distributor::setLocked(bool locked)
 {
+    if (std::exchange(isLocked, locked) == locked)
+        return;
+    monitor.fire(UnitEvent::LockChanged, locked);
+    if (locked && !configuration.isVersion2)
+        monitor.fire(UnitEvent::LockUnsupported);
     for (std::uint32_t id = firstShared; id < firstShared + configuration.lockableInterrupts && interrupts.contains(id); ++id)
         interrupts[id].isLocked = locked;
 }
@@ -225,6 +230,9 @@ void Distributor::activated(std::uint32_t id, const Redistributor &core)
         return;
     setOf(id)[id].isActive = true;
     setOf(id)[id].isLatched = false;
+    tellOfUpdate(InterruptField::SetActive, id);
+    if (!setOf(id)[id].isPending())
+        tellOfUpdate(InterruptField::SetPending, id);
     destinationOf(id).offeredTo = nullptr;
     destinationOf(id).lastTaker = &core;
 }
@@ -251,6 +259,7 @@ void Distributor::deactivated(std::uint32_t id, GroupFlags allowed, bool isOfCor
         return link->ended(id, dropInterrupt(id));
     }
     setOf(id)[id].isActive = false;
+    tellOfUpdate(InterruptField::SetActive, id);
     if (const std::uint8_t chip = std::exchange(destinationOf(id).chip, ChipLink::nobody); chip != ChipLink::nobody)
         link->endThere(chip, id);
     else if (const std::uint8_t target = link && !destinationOf(id).route.toAny ? link->chipOf(destinationOf(id).route.affinity) : +ChipLink::nobody; target != ChipLink::nobody)
@@ -277,9 +286,13 @@ void Distributor::setOwnInput(std::uint32_t id, bool level)
 {
     if (!contains(id))
         return;
-    if (setOf(id)[id].line != level)
+    DistributorInterrupt &interrupt = setOf(id)[id];
+    if (interrupt.line != level)
         monitor.fire(UnitEvent::SharedInputChanged, id, level);
-    setOf(id)[id].setLine(level);
+    const bool wasPending = interrupt.isPending();
+    interrupt.setLine(level);
+    if (interrupt.isPending() != wasPending)
+        tellOfUpdate(InterruptField::SetPending, id);
     offerInterrupt(id);
 }
 
@@ -463,7 +476,10 @@ void Distributor::setByMessage(std::uint32_t id, bool on, bool isNonSecure)
         return monitor.fire(UnitEvent::SecureInterruptKept, id, reg);
     if (interrupt.isPending() == on)
         monitor.fire(UnitEvent::PendingUnchanged, id, on, reg);
+    const bool wasPending = interrupt.isPending();
     (interrupt.isEdgeTriggered ? interrupt.isLatched : interrupt.isHeldByMessage) = on;
+    if (interrupt.isPending() != wasPending)
+        tellOfUpdate(InterruptField::SetPending, id);
     offerInterrupt(id);
 }
 

@@ -148,6 +148,7 @@ private:
     void writeAccessControl(std::uint32_t value, const qx::RegisterAccess &access);
     bool mayUsePrivate(const qx::RegisterAccess &access, bool isRead, InterruptField field) const;
     void tellOfRouting(const qx::RegisterAccess &access, bool isRead, const std::string &reg) const;
+    void tellOfUpdate(InterruptField field, std::uint32_t id) const;
     void tellOfNoChange(InterruptField field, std::uint32_t firstId, std::uint32_t value);
     bool mayUseChips(const qx::RegisterAccess &access, bool isRead, const char *reg) const;
     bool mayRoute(std::uint32_t id, const qx::RegisterAccess &access, bool isRead);
@@ -174,6 +175,7 @@ private:
     std::unordered_map<std::uint32_t, Redistributor *> coresByAffinity;
     std::vector<Redistributor *> legacyCores; // as software of version 2 numbers them
     std::uint32_t control = 0;                // GICD_CTLR
+    bool isLocked = false;
     std::uint32_t accessControl = traceAccess;         // GICD_SAC, but for what the error records know
     bool isTestAccessFixed = false;
     ErrorRecords *errorRecords = nullptr;

@@ -147,7 +147,7 @@ void Distributor::writeControl(std::uint32_t value, const qx::RegisterAccess &ac
     if (value & ~old & securityDisabled && value & groups && report(SoftwareError::ControlInUse, value & 0xFF))
         return;
     if (configuration.isVersion2)
-        value &= EnableGroup0 | EnableGroup1NonSecure;
+        value = (value & EnableGroup1NonSecure) | ((isLocked ? old : value) & EnableGroup0);
     if (access.security == nonSecure) {
         const bool enables = value & (old & routesNonSecure ? 2 : 1), routes = value & 1 << 4;
         value = (old & ~(EnableGroup1NonSecure | routesNonSecure)) | (enables ? +EnableGroup1NonSecure : 0) | (routes ? +routesNonSecure : 0);
@@ -228,6 +228,15 @@ void Distributor::tellOfRouting(const qx::RegisterAccess &access, bool isRead, c
         monitor.fire(UnitEvent::WrongRouting, access.security == nonSecure, isRead, (control & routesNonSecure) != 0, (control & routesSecure) != 0, reg);
 }
 
+// The register that shows an interrupt has changed, and nobody has written it.
+void Distributor::tellOfUpdate(InterruptField field, std::uint32_t id) const
+{
+    if (!monitor.isWanted(UnitEvent::RegisterUpdated))
+        return;
+    const DistributorInterruptSet &set = id < firstExtendedPrivate ? interrupts : extendedInterrupts;
+    monitor.fire(UnitEvent::RegisterUpdated, set.read(field, id & ~31u, {}), std::string("GICD_") + nameOf(field) + std::to_string(id / 32));
+}
+
 // Software changes what isn't there, or makes something pending that is so already.
 void Distributor::tellOfNoChange(InterruptField field, std::uint32_t firstId, std::uint32_t value)
 {
@@ -277,10 +286,13 @@ void Distributor::writeInterrupts(InterruptField field, std::uint32_t firstId, s
         if (!link->belongsHere(firstId) && code != std::ssize(sharedByChips))
             return link->forward(firstId, {static_cast<unsigned>(code) + (isExtended ? extendedCodes : 0), access.index, value, access.bits, isNonSecure});
         // What has been given away is withdrawn first: only then the register says how it is.
-        if (field == ClearPending || field == ClearActive)
-            for (std::uint32_t ones = value; ones; ones &= ones - 1)
+        if (field == Disable || field == ClearPending || field == ClearActive) {
+            link->tellBusy(true);
+            for (std::uint32_t ones = value; ones && field != Disable; ones &= ones - 1)
                 if (const std::uint32_t id = firstId + std::countr_zero(ones); contains(id) && destinationOf(id).chip != ChipLink::nobody)
                     withdrawInterrupt(id);
+            link->tellBusy(false);
+        }
     }
     const auto keepUnless = [&](std::uint32_t writable, const DistributorInterruptSet &set, const InterruptView &view) {
         value = (value & writable) | (set.read(field, firstId, view) & ~writable);

@@ -141,6 +141,7 @@ void Distributor::serialize(SerializationInterface &serializer)
         fieldBy(serializer, name, number, [&](std::uint32_t value) { redistributor = value < redistributors.size() ? redistributors[value].get() : nullptr; });
     };
     serializer.field("GICD_CTLR", &control);
+    serializer.field("CFGSDISABLE", &isLocked);
     serializer.field("GICD_SAC", &accessControl);
     serializer.field("GICD_SAC_locked", &isTestAccessFixed);
     interrupts.serialize("InterruptConfigSPI", serializer);

@@ -2,12 +2,17 @@
 
 #include "Core/Interrupts/Affinity.h"
 #include "Framework/EnvironmentVariables.h"
+#include "Framework/JSONReader.h"
 #include "Framework/SimulationContext.h"
 #include "GIC/ProductParameters.h"
 
 #include <algorithm>
+#include <cerrno>
+#include <cstdlib>
 #include <cstring>
+#include <fstream>
 #include <iostream>
+#include <iterator>
 #include <sstream>
 #include <stdexcept>
 
@@ -65,6 +70,7 @@ GICv3IRI::GICv3IRI(const std::string &instanceName, kq::SimulationContext *conte
                 message(error.what(), Error);
             }
     addConsolidators();
+    checkGroups();
     if (parameters.getBool("enabled"))
         buildMemoryMap();
 
@@ -199,6 +205,47 @@ void GICv3IRI::addRedistributors()
         distributor.addRedistributor(affinity, static_cast<std::uint32_t>(numbers[affinity]));
 }
 
+// Products let their user group cores. That changes nothing here, but they are told of mistakes.
+void GICv3IRI::checkGroups()
+{
+    if (!parameters.contains("redistributor-group"))
+        return;
+    std::string text = parameters.getString("redistributor-group");
+    if (const std::string name = parameters.getString("redistributor-group-file"); !name.empty()) {
+        std::ifstream file(name);
+        if (file)
+            text = std::string(std::istreambuf_iterator<char>(file), {});
+        else
+            message("Could not open OrbCinder redistributor group file. Fall back on redistributor-group", Warning);
+    }
+    if (text.empty())
+        return;
+    const auto groups = kq::parseJSON(text);
+    if (!groups || groups->kind() != kq::JSONValue::ObjectKind)
+        return message("Failed to parse redistributor group parameter in JSON format. Each redistributor forms its own group.", Warning);
+    const auto &cores = distributor.getRedistributors();
+    try {
+        for (const auto &[number, members] : groups->members()) {
+            char *end = nullptr;
+            errno = 0;
+            const long value = std::strtol(number.c_str(), &end, 10);
+            if (end == number.c_str())
+                throw std::runtime_error("invalid stoi argument");
+            if (errno == ERANGE || value != static_cast<int>(value))
+                throw std::runtime_error("stoi argument out of range");
+            for (const kq::JSONValue &member : members.elements()) {
+                const auto affinities = parseAffinities(member.asString());
+                if (!affinities || affinities->size() != 1 || std::ranges::find(cores, affinities->front(), &Redistributor::getAffinity) == cores.end())
+                    message("Redistributor quad \"" + member.asString() + "\" not found. Ignored.", Warning);
+            }
+        }
+    } catch (const kq::JSONValue::WrongType &error) {
+        message(std::string("A JSON element in redistributor group has wrong type : ") + error.what(), Warning);
+    } catch (const std::exception &error) {
+        message(std::string("Exception raised while parsing redistributor group parameter : ") + error.what(), Warning);
+    }
+}
+
 void GICv3IRI::addConsolidators()
 {
     int wrongItem = 0;
@@ -298,6 +345,8 @@ void GICv3IRI::map(std::uint64_t start, std::uint64_t size, std::uint32_t offset
 void GICv3IRI::buildMemoryMap()
 {
     const std::uint64_t base = parameters.getUint64("reg-base"), alias = parameters.getUint64("GICD-alias");
+    if (const std::uint64_t size = parameters.contains("memory-map-size") ? parameters.getUint64("memory-map-size") : 0; size && base & (size - 1))
+        message("Base address " + hexadecimal(base) + " is not aligned to the memory mapped region size " + hexadecimal(size), Warning);
     if (alias && configuration.isVersion2)
         map(alias, 0x1000, 0, "GICD 4k alias for GICv2 operation support", distributor);
     else if (alias)
@@ -343,6 +392,8 @@ void GICv3IRI::buildMemoryMap()
         }
         redistributorAddresses.push_back(address);
     }
+    if (!text.empty())
+        checkDistances(frame);
     for (std::size_t i = 0; i < cores.size(); ++i)
         cores[i]->setLast(text.empty() ? i + 1 == cores.size()
                                        : std::ranges::find(redistributorAddresses, redistributorAddresses[i] + frame) == redistributorAddresses.end());
@@ -367,9 +418,21 @@ void GICv3IRI::buildMemoryMap()
         for (const Window &window : windows)
             std::cerr << "GICv3 map: " << hexadecimal(window.start) << "--" << hexadecimal(window.end - 1) << ": " << window.text << '\n';
     std::ranges::stable_sort(windows, {}, &Window::start);
-    for (std::size_t i = 1; i < windows.size(); ++i)
-        if (windows[i].start < windows[i - 1].end)
-            message("The registers at " + hexadecimal(windows[i].start) + " (" + windows[i].text + ") overlap others (" + windows[i - 1].text + ").", Error);
+}
+
+// One message is enough.
+void GICv3IRI::checkDistances(std::uint64_t frame)
+{
+    std::map<std::uint64_t, std::uint32_t> affinities; // by address
+    for (std::size_t i = 0; i < redistributorAddresses.size(); ++i)
+        if (redistributorAddresses[i])
+            affinities.try_emplace(redistributorAddresses[i], distributor.getRedistributors()[i]->getAffinity());
+    const auto tooNear = std::ranges::adjacent_find(affinities, [frame](const auto &one, const auto &next) { return next.first - one.first < frame; });
+    if (tooNear != affinities.end())
+        message("Redistributors (" + affinityText(tooNear->second) + " , " + affinityText(std::next(tooNear)->second)
+                    + ") have register address range overlap.Redistributor register address spaces should be separate by " + std::to_string(frame / 1024)
+                    + "kB atleast. Check values passed for reg-base-per-redistributor and virtual-lpi-support parameters.",
+                Error);
 }
 
 const GICv3IRI::Window *GICv3IRI::findWindow(std::uint64_t address) const

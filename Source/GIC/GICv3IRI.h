@@ -80,6 +80,8 @@ private:
     template <class Unit>
     void map(std::uint64_t start, std::uint64_t size, std::uint32_t offset, const std::string &text, Unit &unit);
     void buildMemoryMap();
+    void checkDistances(std::uint64_t frame);
+    void checkGroups();
     void showToTools();
     const Window *findWindow(std::uint64_t address) const;
     std::uint32_t route(qx::RemapRequest &request);

@@ -168,6 +168,7 @@ void Redistributor::handleDeactivate(const Command &deactivate)
         distributor.deactivated(id, allowed);
     } else if (allowed[setOf(id)[id].group(distributor.hasSecureGroup1())]) {
         setOf(id)[id].isActive = false;
+        tellOfUpdate(InterruptField::SetActive, id);
         interruptChanged(id);
     }
     comms.send(Command(Command::DeactivateAcknowledge));
@@ -350,8 +351,22 @@ void Redistributor::setInput(std::uint32_t id, kq::Signal::State level)
 {
     if (setOf(id)[id].line != (level == kq::Signal::Set))
         monitor.fire(UnitEvent::PrivateInputChanged, id, level == kq::Signal::Set);
+    const bool wasPending = setOf(id)[id].isPending();
     setOf(id)[id].setLine(level == kq::Signal::Set);
+    if (setOf(id)[id].isPending() != wasPending)
+        tellOfUpdate(InterruptField::SetPending, id);
     interruptChanged(id);
+}
+
+// The register that shows an interrupt has changed, and nobody has written it.
+void Redistributor::tellOfUpdate(InterruptField field, std::uint32_t id) const
+{
+    if (!monitor.isWanted(UnitEvent::RegisterUpdated))
+        return;
+    const bool isExtended = id >= firstShared;
+    const std::uint32_t first = id & ~31u, number = isExtended ? (id - firstExtendedPrivate) / 32 + 1 : 0;
+    const DistributorInterruptSet &set = isExtended ? extendedInterrupts : interrupts;
+    monitor.fire(UnitEvent::RegisterUpdated, set.read(field, first, {}), std::string("GICR_") + nameOf(field) + std::to_string(number) + (isExtended ? "E" : ""));
 }
 
 void Redistributor::setActivity(kq::Signal::State level)

@@ -129,6 +129,7 @@ private:
     std::uint32_t plainId(std::uint32_t id) const;
     InterruptView viewOf(const qx::RegisterAccess &access) const;
     void setInput(std::uint32_t id, kq::Signal::State level);
+    void tellOfUpdate(InterruptField field, std::uint32_t id) const;
     void setActivity(kq::Signal::State level);
     void interruptChanged(std::uint32_t id);
 

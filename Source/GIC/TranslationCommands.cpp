@@ -104,8 +104,10 @@ void InterruptTranslationService::processCommand()
         traceCommand(command);
         complete(number, execute(command));
     }
-    if (!isStalled)
-        readOffset = next;
+    if (isStalled)
+        return;
+    readOffset = next;
+    monitor.fire(UnitEvent::WideRegisterUpdated, readOffset, "GITS_CREADR");
 }
 
 void InterruptTranslationService::complete(unsigned command, Outcome outcome)

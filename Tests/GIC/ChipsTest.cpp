@@ -1,3 +1,4 @@
+#include "Debug/LoneComponent.h"
 #include "GIC/PlayedCores.h"
 
 #include "Framework/ComponentTrace.h"
@@ -129,8 +130,6 @@ TEST_F(ChipsTest, LeaveAgain)
     EXPECT_EQ(read(0, 0) & groups1, 0u);
 }
 
-// Ports and parameters that users count on, worked out by hand
-
 // A shared interrupt of the first chip, at the second one
 TEST_F(ChipsTest, ALineThatFallsTakesItsInterruptBack)
 {
@@ -151,6 +150,29 @@ TEST_F(ChipsTest, ALineThatFallsTakesItsInterruptBack)
     end(0, id); // a core of the owner ends it
     line.drive(true);
     EXPECT_EQ(chips[1].core.take(), id) << "the other chip knows that it has ended";
+}
+
+TEST_F(ChipsTest, CheckpointsHoldWhatTheyHaveGivenEachOther)
+{
+    struct Restored final : ChipsTest {
+        void TestBody() override {}
+    } restored;
+    constexpr unsigned id = 40;
+    join();
+    write(0, 0, routing | groups1);
+    write(0, groups + 4, ~0u);
+    write(0, enables + 4, ~0u);
+    write(0, 0x6000 + 8 * id, 1ull << 32, 3);
+    kq::Signal line;
+    kq::connectPorts(line, chips[0].gic->findPort("spi_in", id - 32));
+    line.drive(true);
+    EXPECT_EQ(chips[1].core.take(), id);
+    for (unsigned chip = 0; chip < 2; ++chip)
+        restoreCheckpoint(*restored.chips[chip].gic, saveCheckpoint(*chips[chip].gic));
+    EXPECT_EQ(restored.read(1, state), consistent);
+    EXPECT_EQ(restored.chips[1].core.offered, none);
+    restored.end(1, id);
+    EXPECT_EQ(restored.chips[1].core.take(), id) << "the line is still set";
 }
 
 TEST_F(ChipsTest, TellTraceToolsWhatTheyDo)

@@ -198,7 +198,7 @@ TEST_F(GICv3IRITest, TraceToolsHearWhatBecomesOfInterrupts)
         {"gic.rd_tl", "ArchMsg.Warning.GICv3_MemoryMapped_IgnoredPendingChange", 1}, {"gic.rd_tl", "ArchMsg.Warning.GICv3_MemoryMapped_ChangeUnimplementedSPI", 1},
         {"gic.rd_tl", "ArchMsg.Warning.GICv3_MemoryMapped_AccessInIncorrectAREState", 1}, {"gic.rd_0_0_0_0", "GICv3-PITS.TrackPending", 1},
         {"gic.rd_0_0_0_0", "GICv3-PITS.TrackSent", 1}, {"gic.rd_0_0_0_0", "GICv3-PITS.TrackActive", 1}, {"gic.rd_0_0_0_0", "ArchMsg.Warning.GICv3_SGI_Dropped", 1},
-        {"gic.rd_0_0_0_0", "GICv3_Redistributor_Comms_ReceiveBelow", 1},
+        {"gic.rd_0_0_0_0", "GICv3_Redistributor_Comms_ReceiveBelow", 1}, {"gic.rd_tl", "GICv3_RegUpdated32", 2},
     };
     std::uint64_t counts[std::size(cases)] = {};
     for (std::size_t i = 0; i < std::size(cases); ++i)
