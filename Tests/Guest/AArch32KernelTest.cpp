@@ -250,7 +250,7 @@ TEST(AArch32Kernel, ReachesRegistersOfOtherModesAsFarAsItMay)
         host::Machine machine("QOR_Sarnv8-A_MP", test.settings);
         kernel.loadInto(machine);
         firmware.loadInto(machine);
-        handler.forEachByte([&](std::uint64_t address, std::uint8_t byte) { machine.write(vectorsEL3 + 0x600 + address, &byte, 1); });
+        machine.write(vectorsEL3 + 0x600, handler.bytes().data(), handler.bytes().size());
         const auto result = machine.run(10'000);
         EXPECT_EQ(result.exitCode, test.expected) << test.rule << ": " << result.message;
     }

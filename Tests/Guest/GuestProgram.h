@@ -83,12 +83,7 @@ public:
 
     void loadInto(host::Machine &machine) const { machine.write(0, image.data(), image.size()); }
 
-    template <class Visit>
-    void forEachByte(const Visit &visit) const
-    {
-        for (std::size_t address = 0; address < image.size(); ++address)
-            visit(address, image[address]);
-    }
+    const std::vector<std::uint8_t> &bytes() const { return image; }
 
     // Runs the program on a machine of its own.
     host::Machine::Result run(const host::Settings &settings = {}, const std::string &model = "QOR_Sarnv8-A_MP") const

@@ -156,6 +156,7 @@ public:
         return outcome(second.run(10'000));
     }
     void loadInto(host::Machine &machine) const { machine.write(0, image.data(), image.size()); }
+    const std::vector<std::uint8_t> &bytes() const { return image; }
     static std::string outcome(const host::Machine::Result &result)
     {
         if (result.end == host::Machine::Result::Exited)

@@ -1,12 +1,15 @@
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
 #include "Guest/LeveledProgram.h"
+#include "Guest/MProfileProgram.h"
 #include "Random/Effort.h"
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <random>
+#include <span>
 #include <sstream>
 #include <unistd.h>
 
@@ -105,14 +108,103 @@ std::string stateOf(Machine &machine)
     return text.str();
 }
 
-// What such a program executes before the next barrier is open: the old code or the new.
-bool hasChangedItself(Machine &machine, const GuestProgram &program)
+// For a core of the M profile. Faults and a timer go on somewhere else in the random words, whatever has become of the stack;
+// supervisor calls execute random words in Handler mode.
+MProfileProgram makeProgramM(std::mt19937 &random)
 {
-    std::vector<std::uint8_t> memory(code + codeSize);
-    machine.read(0, memory.data(), memory.size());
-    bool result = false;
-    program.forEachByte([&](std::uint64_t address, std::uint8_t byte) { result |= memory[address] != byte; });
-    return result;
+    // Vectors and handlers lie where random stores hardly ever reach.
+    constexpr std::uint32_t vectors = 0x100000, handler = vectors + 0x400, ignored = vectors + 0x500, place = vectors + 0x3F0, stack = dataStart + dataSize / 2;
+    constexpr unsigned hardFault = 3, supervisorCall = 11, systemTimer = 15, msp = 8, psp = 9, basePriority = 17;
+    MProfileProgram program;
+    for (unsigned vector = 2; vector < 0x38; ++vector)
+        program.data(vectors + vector * 4, 1 | (vector == hardFault || vector == systemTimer ? handler : vector == supervisorCall ? code + (random() & (codeSize - 2)) : ignored));
+    program.at(ignored);
+    program.returnToCaller();
+    program.at(handler);
+    program.mov(0, stack);
+    program.code({0xF01E, 0x0F04, 0xD102}); // tst lr, #4; bne
+    program.msr(msp, 0);
+    program.code({0xE001}); // b
+    program.msr(psp, 0);
+    program.mov(1, 0);
+    program.msr(basePriority, 1);
+    program.mov(1, place);
+    program.code({0xB662, 0x680A, 0x3246, 0xF3C2, 0x020D, 0x600A}); // cpsie i; ldr r2, [r1]; adds r2, #0x46; ubfx r2, r2, #0, #14; str r2, [r1]
+    program.mov(1, code);
+    program.code({0x4411, 0x6181}); // add r1, r2; str r1, [r0, #24]
+    program.mov(1, 1 << 24);
+    program.code({0xF01E, 0x0F08, 0xBF08, 0x310B, 0x61C1, 0x4770}); // tst lr, #8; it eq; addeq r1, #11; str r1, [r0, #28]; bx lr
+
+    program.at(MProfileProgram::codeStart);
+    program.write(MProfileProgram::systemControl + 0xD88, random() & 1 ? 0xF << 20 : 0); // floating point
+    program.write(MProfileProgram::systemControl + 0xD14, 0x200 | (random() & 1)); // returns to Thread mode from anywhere
+    program.write(MProfileProgram::systemControl + 0xD08, vectors);
+    program.write(MProfileProgram::systemControl + 0x14, 200 + random() % 2000); // the timer's period
+    program.write(MProfileProgram::systemControl + 0x10, 7);
+    program.mov(0, stack);
+    program.msr(psp, 0);
+    for (unsigned reg = 0; reg < 13; ++reg)
+        program.mov(reg, reg >= 11 ? MProfileProgram::systemControl + (random() & 0xFFC) : dataStart + (random() & (dataSize - 4)));
+    program.mov(10, code | 1);
+    program.code({0x4750}); // bx r10
+    program.at(code);
+    for (unsigned i = 0; i < codeSize / 4; ++i) {
+        std::uint32_t word = random();
+        switch (random() % 8) {
+        case 0: word = (word & 0xFFFF13FF) | 0xEC00; break; // coprocessors and vectors
+        case 1: word = (word & 0xFFFF01FF) | 0xF800; break; // loads and stores
+        case 2: word = (word & 0x2F1F007F) | 0x8000F380; break; // special registers and hints
+        }
+        // Behind these, a fault would be the end.
+        const bool masksFaults = (word & 0xFFF0) == 0xB670 || (word >> 16 & 0xFFF0) == 0xB670 || ((word & 0xFFE0) == 0xF380 && (word >> 16 & 0x7F) == 19);
+        program.code({static_cast<std::uint16_t>(masksFaults ? 0xBF00 : word), static_cast<std::uint16_t>(masksFaults ? 0xBF00 : word >> 16)});
+    }
+    return program;
+}
+
+struct RandomProgram {
+    std::string model;
+    host::Settings settings; // without the host's services: random calls of them would do harm
+    std::vector<std::uint8_t> image;
+};
+
+// What a program that changes its own code executes before the next barrier is open: the old code or the new.
+bool hasChangedItself(Machine &machine, const RandomProgram &program)
+{
+    std::vector<std::uint8_t> memory(codeSize);
+    machine.read(code, memory.data(), memory.size());
+    return !std::ranges::equal(memory, std::span(program.image).subspan(code));
+}
+
+void expectRepetition(const RandomProgram &program, const host::Settings &disturbance, std::mt19937 &random)
+{
+    const auto directory = std::filesystem::temp_directory_path() / ("quorin-random-" + std::to_string(::getpid()));
+    const std::uint64_t slice = 1 + random() % 10'000, first = 16 * slice + random() % 10'000, second = 16 * slice + random() % 20'000;
+    std::string states[2];
+    bool isOpen = false;
+    for (const bool isDisturbed : {false, true}) {
+        host::Settings settings = program.settings;
+        if (isDisturbed)
+            settings.insert(settings.end(), disturbance.begin(), disturbance.end());
+        auto machine = std::make_unique<Machine>(program.model, settings);
+        machine->write(0, program.image.data(), program.image.size());
+        machine->setSliceLength(slice);
+        Machine::Result result = machine->run(first);
+        if (result.end == Machine::Result::LimitReached) {
+            if (isDisturbed) {
+                machine->save(directory);
+                machine = std::make_unique<Machine>(program.model, settings);
+                machine->restore(directory);
+            }
+            result = machine->run(second);
+        }
+        states[isDisturbed] = stateOf(*machine) + result.message;
+        isOpen |= hasChangedItself(*machine, program);
+    }
+    std::filesystem::remove_all(directory);
+    if (!isOpen) {
+        EXPECT_EQ(states[0], states[1]);
+    }
 }
 
 }
@@ -123,36 +215,24 @@ TEST(RandomPrograms, SurviveAndRepeatThemselves)
         Kind kind;
         unsigned level;
     } states[] = {{Kind::A64, 0}, {Kind::A64, 1}, {Kind::A64, 2}, {Kind::A64, 3}, {Kind::A32, 0}, {Kind::A32, 1}, {Kind::T32, 0}, {Kind::T32, 1}};
-    const auto directory = std::filesystem::temp_directory_path() / ("quorin-random-" + std::to_string(::getpid()));
     for (unsigned seed = 0; seed < randomCases(24); ++seed) {
+        SCOPED_TRACE("seed " + std::to_string(seed));
         const auto [kind, level] = states[seed % std::size(states)];
         std::mt19937 random(seed);
-        const GuestProgram program = makeProgram(kind, level, random);
-        const std::uint64_t slice = 1 + random() % 10'000, first = 16 * slice + random() % 10'000, second = 16 * slice + random() % 20'000;
-        SCOPED_TRACE("seed " + std::to_string(seed));
-        std::string states[2];
-        bool isOpen = false;
-        for (const bool isDisturbed : {false, true}) {
-            // Random calls of the host's services would do harm.
-            const host::Settings settings{{"cpu0.semihosting-enable", "0"}, {"cpu0.max_code_cache_mb", isDisturbed ? "1" : "256"}};
-            auto machine = std::make_unique<Machine>("QOR_Sarnv8-A_MP", settings);
-            program.loadInto(*machine);
-            machine->setSliceLength(slice);
-            Machine::Result result = machine->run(first);
-            if (result.end == Machine::Result::LimitReached) {
-                if (isDisturbed) {
-                    machine->save(directory);
-                    machine = std::make_unique<Machine>("QOR_Sarnv8-A_MP", settings);
-                    machine->restore(directory);
-                }
-                result = machine->run(second);
-            }
-            states[isDisturbed] = stateOf(*machine) + result.message;
-            isOpen |= hasChangedItself(*machine, program);
-        }
-        if (!isOpen) {
-            EXPECT_EQ(states[0], states[1]);
-        }
+        RandomProgram program{"QOR_Sarnv8-A_MP", {{"cpu0.semihosting-enable", "0"}}, {}};
+        program.image = makeProgram(kind, level, random).bytes();
+        expectRepetition(program, {{"cpu0.max_code_cache_mb", "1"}}, random);
     }
-    std::filesystem::remove_all(directory);
+}
+
+TEST(RandomPrograms, OfTheMProfileToo)
+{
+    constexpr const char *models[] = {"QOR_Pravo-Orvik", "QOR_Pravo-Ovrat", "QOR_Pravo-Plovo", "QOR_Lobrin"};
+    for (unsigned seed = 0; seed < randomCases(12); ++seed) {
+        SCOPED_TRACE("seed " + std::to_string(seed));
+        std::mt19937 random(seed);
+        RandomProgram program{models[seed % std::size(models)], {{"semihosting-enable", "0"}}, {}};
+        program.image = makeProgramM(random).bytes();
+        expectRepetition(program, {}, random);
+    }
 }

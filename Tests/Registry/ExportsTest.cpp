@@ -134,7 +134,8 @@ TEST_F(Library, RunsOnAPlatformOfSomebodyElse)
     program.add(2, 2, 2);
     program.store32(2, 1);
     program.eret();
-    program.forEachByte([&](std::uint64_t address, std::uint8_t byte) { *memory.getWriteStorage(address, nullptr) = byte; });
+    for (std::uint64_t address = 0; const std::uint8_t byte : program.bytes())
+        *memory.getWriteStorage(address++, nullptr) = byte;
 
     // In this order.
     kq::KQControlProtocol control;
