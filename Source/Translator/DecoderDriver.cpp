@@ -1,5 +1,6 @@
 #include "Translator/DecoderDriver.h"
 
+#include "Core/Component/CoreScheduler.h"
 #include "Core/Debug/DebuggerImpl.h"
 #include "Core/State/CoreState.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
@@ -188,8 +189,16 @@ bool DecoderDriver::fetch(std::uint64_t address)
             return false;
         instruction.opcode |= second.value << 8 * granule;
     }
+    measureInstruction();
     instruction.firstPartNonSecure = first.nonSecure;
     return true;
+}
+
+void DecoderDriver::measureInstruction()
+{
+    instruction.ticks = coreState.scheduler
+                            ? static_cast<std::uint64_t>(coreState.scheduler->getInstructionCost(static_cast<std::uint32_t>(decoder.getInstructionSet()), instruction.opcode))
+                            : 1;
 }
 
 bool DecoderDriver::runSingleInstruction()
@@ -198,7 +207,6 @@ bool DecoderDriver::runSingleInstruction()
     if (!fetch(pc))
         return false;
     instruction.itState = coreState.getItState();
-    instruction.ticks = coreState.getInstructionCost();
     if (coreState.softwareStepActive) // who steps is told: the store that belongs to it will fail
         coreState.exclusiveAccessFlag = isLoadExclusive(decoder.getInstructionSet(), instruction.opcode);
 
@@ -222,7 +230,7 @@ void DecoderDriver::runGivenInstruction(std::uint32_t word)
     instruction.itState = 0;
     instruction.size = static_cast<std::uint8_t>(decoder.instructionSize(isT32 ? word & halfword : word));
     instruction.opcode = instruction.size == 2 ? word & halfword : word;
-    instruction.ticks = coreState.getInstructionCost();
+    measureInstruction();
     singleCode.releaseAll();
     singleCode.isGuarded = false;
     runAlone();

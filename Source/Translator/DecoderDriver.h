@@ -36,6 +36,7 @@ private:
     void noteContinuation(TranslationHolder &holder);
     void runAlone(); // the instruction
     bool fetch(std::uint64_t address);
+    void measureInstruction();
     TranslationState captureState(bool singleInstruction) const;
 
     // For trace tools

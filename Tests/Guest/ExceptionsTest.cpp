@@ -302,6 +302,24 @@ TEST(Exceptions, ResetInputsStartTheProgramAgain)
     }
 }
 
+TEST(Exceptions, SoftwareWaitsForTheResetThatItAsksFor)
+{
+    constexpr SysRegEncoding rmrEL3{3, 6, 12, 0, 2};
+    constexpr std::uint64_t flag = 0x20000, secondStart = 0x100;
+    GuestProgram program;
+    program.mov(8, flag);
+    program.load(9, 8);
+    program.branchIfZero(9, secondStart);
+    program.exit(9);
+    program.at(secondStart);
+    program.mov(9, 77);
+    program.store(9, 8);
+    program.set(rmrEL3, 3);
+    program.word(0xD503207F); // wfi
+    program.branch(program.here());
+    EXPECT_EQ(outcomeOf(program), "77");
+}
+
 TEST(Exceptions, InterruptsWithSuperpriorityHaveAMaskOfTheirOwn)
 {
     constexpr std::uint64_t superpriority = 1ull << 61, allMasked = 1 << 13, irq = 0x80;

@@ -19,6 +19,7 @@ const Includes exceptions = {
     {"Memory", "Translator/OpTranslator.h"},
     {"Memory", "Translator/TranslationHolder.h"},
     {"Translator", "CodeGen/Compiler.h"},
+    {"Translator", "Core/Component/CoreScheduler.h"},
     {"Translator", "Core/Component/PointerAuthentication.h"},
     {"Translator", "Core/Debug/DebuggerImpl.h"},
     {"Translator", "Core/State/CoreState.h"},

@@ -183,6 +183,7 @@ CoreStateRuvel &Core::getRuvelState()
 void Core::createUnits(CounterComponent *counter)
 {
     scheduler.createClockDivider(owner.getSimulationContext(), features.clockMultiplier, features.clockDivider);
+    scheduler.waitForCyclePlugin(owner.getSimulationContext());
     CoreStateRuvel *const ruvel = state->asCoreStateRuvel();
     if (!ruvel) {
         state->debugBackend = &state->addUnit<ArchitecturalDebugBackend>();

@@ -1,5 +1,6 @@
 #include "Core/Component/CoreScheduler.h"
 
+#include "Core/Component/CyclePlugin.h"
 #include "Core/State/CoreState.h"
 #include "Framework/ClockDivider.h"
 #include "Framework/EnvironmentVariables.h"
@@ -224,6 +225,18 @@ std::int64_t CoreScheduler::getInstructionsPerQuantum() const
     return capped(static_cast<double>(host.globalQuantum()) * instructionsPerTick);
 }
 
+std::int64_t CoreScheduler::getInstructionCost(std::uint32_t instructionSet, std::uint64_t instruction) const
+{
+    if (timingAnnotationDisabled || !cyclePlugin || !cyclePlugin->isLoaded())
+        return getInstructionCost();
+    return capped(cyclePlugin->getCycles(instructionSet, instruction) * period / timeBase);
+}
+
+void CoreScheduler::waitForCyclePlugin(kq::SimulationContext *context)
+{
+    cyclePlugin = std::make_unique<CyclePlugin>(*this, context);
+}
+
 std::int64_t CoreScheduler::ticksForInstructions(std::uint32_t count) const
 {
     return count == 1 ? ticksPerSingleInstruction : capped(count * ticksPerInstruction);
@@ -361,6 +374,8 @@ std::int64_t CoreScheduler::refreshQuantum(bool force)
         quantumStale = false;
         readQuantum();
     }
+    if (const std::uint64_t next = timeToNextEvent(); next < static_cast<std::uint64_t>(mostTicks))
+        localQuantum = std::min(localQuantum, localTime + std::max<std::int64_t>(static_cast<std::int64_t>(next), 1));
     return localQuantum - localTime;
 }
 
@@ -441,18 +456,24 @@ void CoreScheduler::endSliceAfter(std::uint64_t time, SliceEnd unit)
         limitSlice();
 }
 
-void CoreScheduler::limitSlice()
+std::uint64_t CoreScheduler::timeToNextEvent() const
 {
+    std::uint64_t result = ~0ull;
     if (nextEvents == decltype(nextEvents){})
-        return; // mostly, and then there is no time to calculate
+        return result; // mostly, and then there is no time to calculate
     const std::uint64_t now = host.currentTimeTicks() + getTimeAhead();
-    std::uint64_t nextEvent = ~0ull;
     for (const std::uint64_t event : nextEvents)
         if (event > now)
-            nextEvent = std::min(nextEvent, event);
-    if (nextEvent == ~0ull)
+            result = std::min(result, event - now);
+    return result;
+}
+
+void CoreScheduler::limitSlice()
+{
+    const std::uint64_t next = timeToNextEvent();
+    if (next == ~0ull)
         return;
-    const auto instructions = static_cast<std::int64_t>(std::ceil(static_cast<double>(nextEvent - now) * instructionsPerTick));
+    const auto instructions = static_cast<std::int64_t>(std::ceil(static_cast<double>(next) * instructionsPerTick));
     const std::int64_t excess = shared->remaining - std::max<std::int64_t>(instructions, 1);
     if (excess > 0) {
         shared->remaining -= excess;

@@ -8,6 +8,7 @@
 #include <string>
 
 class CoreSchedulerCoreInterface;
+class CyclePlugin;
 class CoreSchedulerCoreStateInterface;
 class InDebugAccessInterface;
 class CoreState;
@@ -124,6 +125,10 @@ public:
 
     // What an instruction takes from the slice.
     std::int64_t getInstructionCost() const { return timingAnnotationDisabled ? 1 : ticksPerSingleInstruction; }
+    // Of one that a plug-in may know better.
+    std::int64_t getInstructionCost(std::uint32_t instructionSet, std::uint64_t instruction) const;
+    void waitForCyclePlugin(kq::SimulationContext *context);
+    void instructionCostsChanged() { recomputeClockFactors(); }
     // Host ticks.
     std::int64_t ticksForInstructions(std::uint32_t count) const;
     std::int64_t getLocalQuantum() const { return localQuantum; }
@@ -196,6 +201,7 @@ private:
     void beginSlice();
     void passOwedTime();
     void serveTimer();
+    std::uint64_t timeToNextEvent() const; // all ones when none is known
     void limitSlice();
     std::int64_t &grantedTicks();
     void resumeSlice();
@@ -224,6 +230,8 @@ private:
     double instructionsPerTick = 1.0;
     double ticksPerInstruction = 1.0;
     std::int64_t ticksPerSingleInstruction = 1;
+
+    std::unique_ptr<CyclePlugin> cyclePlugin;
 
     std::unique_ptr<kq::v1_scheduler::ThreadSignal> sleepEvent;
     std::unique_ptr<kq::v1_scheduler::SchedulerThread> thread;
