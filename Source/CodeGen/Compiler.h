@@ -626,13 +626,14 @@ private:
     struct AtomicUpdate {
         std::uint32_t size; // log2 of the bytes
         Reg base, oldValue, operand;
-        std::uint32_t loadKind, storeKind; // for trace tools
+        std::uint32_t kind; // for trace tools
         bool acquire, release;
         Reg expected{guest::zero}; // of a comparison
     };
     void updateMemory(const AtomicUpdate &, const std::function<void()> &emitUpdate);
     // For trace tools, around the accesses of an atomic instruction, with the address in r12. Both change the registers that a call does.
     void beginAtomic(std::uint32_t loadKind, unsigned bytes, std::initializer_list<Reg> operands, std::initializer_list<Reg> expected);
+    void reportExpected(unsigned bytes, std::initializer_list<Reg> registers);
     void endAtomic(const void *loaded);
     void transferStructures(bool isStore, std::uint32_t size, unsigned bytes, Address, Reg postIndex,
                             const std::function<void(std::byte *buffer)> &moveElements, unsigned alignment = 1);

@@ -42,6 +42,23 @@ void Compiler::beginAtomic(std::uint32_t loadKind, unsigned bytes, std::initiali
     callCore(hostRoutine<&CoreStateTran::traceAtomic>, r12, static_cast<const void *>(nullptr));
 }
 
+// A comparison shows as a store of what was expected, beside that of the new value.
+void Compiler::reportExpected(unsigned bytes, std::initializer_list<Reg> registers)
+{
+    constexpr std::uint32_t ownKind = 15 << 20;
+    if (!isAccessTraced)
+        return;
+    std::byte *const values = state.transferBuffer + 4 * bytes;
+    std::byte *place = values;
+    for (const Reg reg : registers) {
+        load(rcx, reg);
+        code.mov(variable(place).as(bytes), rcx.as(bytes));
+        place += bytes;
+    }
+    callCore(hostRoutine<&CoreStateTran::traceAccess>, r12, (access & ~ownKind) | CoreStateTran::IsComparison, CoreStateTran::AccessDone,
+             static_cast<const void *>(values));
+}
+
 void Compiler::endAtomic(const void *loaded)
 {
     if (state.traces->isAnyActive({CoreTrace::AtomicStart, CoreTrace::AtomicEnd}))
@@ -51,7 +68,7 @@ void Compiler::endAtomic(const void *loaded)
 // Writes code that turns the old value, in rcx, into the new one. Registers only change when the store has succeeded.
 void Compiler::updateMemory(const AtomicUpdate &update, const std::function<void()> &emitUpdate)
 {
-    const auto &[size, rn, oldValue, operand, loadKind, storeKind, acquire, release, expected] = update;
+    const auto &[size, rn, oldValue, operand, kind, acquire, release, expected] = update;
     const unsigned bytes = 1u << size;
     const HostMemory old = loadedValue(8);
     CGLabel abort;
@@ -59,18 +76,22 @@ void Compiler::updateMemory(const AtomicUpdate &update, const std::function<void
     const std::uint32_t flags = qx::AccessFlags::atomic | accessFlags(address);
     formAddress(address);
     checkOrderedAlignment({.size = size}, false, abort, true); // the load comes first
-    beginAtomic(loadKind, bytes, {operand}, {expected});
-    beginAccess(loadKind | (acquire ? CoreStateTran::IsOrdered : 0u), bytes, 1);
+    const bool compares = kind == CoreStateTran::IsComparedStore;
+    beginAtomic(compares ? std::uint32_t{CoreStateTran::IsComparison} : kind, bytes, {operand}, {expected});
+    beginAccess(kind | (acquire ? CoreStateTran::IsOrdered : 0u), bytes, 1);
+    isAccessTraced &= oldValue.id != guest::zero || kind >= CoreStateTran::IsSwap; // others only store then
     dataSide.emitLoad(bytes, code, abort, flags);
     code.mov(old, rcx);
     reportAccess(&state.loadedValue);
-    beginAccess(CoreStateTran::IsStore | storeKind | (release ? CoreStateTran::IsOrdered : 0u), bytes, 1);
+    beginAccess(CoreStateTran::IsStore | kind | (release ? CoreStateTran::IsOrdered : 0u), bytes, 1);
     if (isAccessTraced)
         code.mov(rcx, old);
     emitUpdate();
     if (isAccessTraced)
         code.mov(bufferedValue(), rcx);
     dataSide.emitStore(bytes, code, abort, flags);
+    if (compares)
+        reportExpected(bytes, {expected});
     reportAccess();
     endAtomic(&state.loadedValue);
     code.mov(rcx, old);
@@ -82,7 +103,7 @@ void Compiler::atomicMemoryOperation(std::uint32_t size, Reg rt, Reg rs, Reg rn,
 {
     enum { Add, Clear, ExclusiveOr, Set, SignedMaximum, SignedMinimum, UnsignedMaximum, UnsignedMinimum };
     const std::uint32_t kind = CoreStateTran::IsAtomicOperation + (operation << 20);
-    updateMemory({size, rn, rt, rs, kind, kind, acquire, release}, [&] {
+    updateMemory({size, rn, rt, rs, kind, acquire, release}, [&] {
         const auto takeOperandIf = [&](HostCondition condition) {
             code.cmp(rcx.as(1u << size), rax.as(1u << size));
             code.cmov(condition, rcx, rax);
@@ -112,13 +133,13 @@ void Compiler::atomicMemoryOperation(std::uint32_t size, Reg rt, Reg rs, Reg rn,
 
 void Compiler::swapMemory(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool acquire, bool release)
 {
-    updateMemory({size, rn, rt, rs, CoreStateTran::IsSwap, CoreStateTran::IsSwap, acquire, release}, [&] { load(rcx, rs); });
+    updateMemory({size, rn, rt, rs, CoreStateTran::IsSwap, acquire, release}, [&] { load(rcx, rs); });
 }
 
 // Where the values differ, memory gets what it had: the access counts as a store all the same.
 void Compiler::compareAndSwap(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool acquire, bool release)
 {
-    updateMemory({size, rn, rs, rt, CoreStateTran::IsComparison, CoreStateTran::IsComparedStore, acquire, release, rs}, [&] {
+    updateMemory({size, rn, rs, rt, CoreStateTran::IsComparedStore, acquire, release, rs}, [&] {
         load(rdx, rt);
         load(rax, rs);
         code.cmp(rcx.as(1u << size), rax.as(1u << size));
@@ -144,7 +165,7 @@ void Compiler::compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bo
     dataSide.emitAlignmentFault(cold, abort, 0);
 
     beginAtomic(CoreStateTran::IsComparison, bytes, {replacement[0], replacement[1]}, {expected[0], expected[1]});
-    beginAccess(CoreStateTran::IsComparison | (acquire ? CoreStateTran::IsOrdered : 0u), bytes, 2);
+    beginAccess(CoreStateTran::IsComparedStore | (acquire ? CoreStateTran::IsOrdered : 0u), bytes, 2);
     code.mov(rcx, oldValues);
     dataSide.emitReadElements(bytes, 2, DataAccessKind::Normal, code, abort, flags, false);
     reportAccess(oldValues);
@@ -166,6 +187,7 @@ void Compiler::compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bo
     if (isAccessTraced)
         code.mov(loadedValue(8), rcx);
     dataSide.emitWriteElements(bytes, 2, DataAccessKind::Normal, code, abort, flags);
+    reportExpected(bytes, {expected[0], expected[1]});
     reportAccess(loadedValue(8));
     endAtomic(oldValues);
     for (const unsigned index : {0, 1}) {

@@ -71,6 +71,24 @@ TEST(AArch32Kernel, ReachesTheRegistersOfItsUnits)
     EXPECT_EQ(kernel.outcome({{"has_qor_v8-4", "1"}, {"has_amu", "1"}}), "0");
 }
 
+TEST(AArch32Kernel, ItsDebugRegistersAreTracedByThemselves)
+{
+    constexpr Cp15Encoding vectorCatch{0, 0, 7, 0, 14};
+    Kernel kernel;
+    kernel.set(vectorCatch, 2);
+    kernel.mrc(4, vectorCatch);
+    kernel.exit(4);
+    host::Machine machine("QOR_Sarnv8-A_MP", Kernel::resetToAArch32);
+    kernel.loadInto(machine);
+    auto &registry = machine.getCore().getTraceRegistry();
+    std::vector<std::string> found;
+    const auto note = [&](const host::TraceEvent &event) { found.push_back(event.text("REG_NAME") + " " + std::to_string(event.number("VALUE"))); };
+    const host::TraceListener writes(*registry.FindTraceSource("CP14_WRITE"), note), reads(*registry.FindTraceSource("CP14_READ"), note),
+        others(*registry.FindTraceSource("CP15_READ"), note);
+    machine.run();
+    EXPECT_EQ(found, (std::vector<std::string>{"DBGVCR 2", "DBGVCR 2"}));
+}
+
 TEST(AArch32Kernel, ItsMonitorReadsZeroFromAMissingHypervisor)
 {
     constexpr Cp15Encoding hcptr{1, 4, 1, 2}, hactlr{1, 4, 0, 1}, cnthpCtl{14, 4, 2, 1}, sder{1, 0, 1, 1};
@@ -709,6 +727,25 @@ TEST(AArch32Kernel, CanDenyItselfFloatingPointInSecureState)
         kernel.mov(4, 2);
         kernel.exit(4);
         EXPECT_EQ(kernel.outcome(), isDenied ? "2" : "1");
+    }
+}
+
+TEST(AArch32Kernel, ItsMonitorKeepsErrorRecordsFromOtherSecureModes)
+{
+    constexpr Cp15Encoding erridr{5, 0, 3, 0};
+    for (const Kernel::Mode mode : {Kernel::Supervisor, Kernel::Monitor}) {
+        Kernel kernel;
+        kernel.set(Kernel::mvbar, 0x1000);
+        kernel.set(Kernel::scr, 1 << 15); // TERR
+        kernel.isb();
+        kernel.cps(mode);
+        kernel.mrc(4, erridr);
+        kernel.mov(4, 1);
+        kernel.exit(4);
+        kernel.at(0x1000 + Kernel::UndefinedVector);
+        kernel.mov(4, 2);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcome({{"has_ras", "2"}}), mode == Kernel::Monitor ? "1" : "2");
     }
 }
 

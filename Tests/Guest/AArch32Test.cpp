@@ -259,6 +259,26 @@ TEST(AArch32, TellsItsKernelWhyItStopped)
     }
 }
 
+TEST(AArch32, ItsKernelCanHideTheDebugUnit)
+{
+    constexpr SysRegEncoding mdscr{2, 0, 0, 2, 2};
+    constexpr std::uint64_t noUserAccess = 1 << 12, ofCoprocessor14 = 5;
+    for (const std::uint32_t reads : {0xEE100E10, 0xEE110E10, 0xEE120E10}) // mrc p14 of DBGDIDR, DBGDRAR, DBGDSAR
+        for (const bool isHidden : {false, true}) {
+            LeveledProgram kernel({{mdscr, isHidden ? noUserAccess : 0}});
+            kernel.set(elrEL1, codeEL0);
+            kernel.set(spsrEL1, AArch32Program::userMode);
+            kernel.eret();
+            kernel.at(codeEL0);
+            kernel.word(reads);
+            kernel.word(0xEF000000); // svc #0
+            host::Machine machine("QOR_Sarnv8-A_MP", {});
+            kernel.loadInto(machine);
+            machine.run(1000);
+            EXPECT_EQ(machine.getCore().getState().asCoreStateRuvel()->readEsr(1) >> 26, isHidden ? ofCoprocessor14 : 0x11) << std::hex << reads;
+        }
+}
+
 // A hypervisor in AArch64 with a guest that uses AArch32 at EL1 and EL0.
 struct AArch32Guest : LeveledProgram {
     static constexpr std::uint64_t user = 0x1D0, supervisor = 0x1D3, hypervisorCode = 0x600, guestCode = 0xA00;

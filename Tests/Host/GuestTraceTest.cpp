@@ -102,8 +102,10 @@ TEST(GuestTrace, ShowsWhatEachInstructionDoesBeforeTheNextOne)
         0xc8027c01, // stxr w2, x1, [x0]
         0xc8027c01, // stxr w2, x1, [x0]
         0xf8210003, // ldadd x1, x3, [x0]
+        0xf821001f, // stadd x1, [x0]
+        0xc8a17c03, // cas x1, x3, [x0]
         0xf1000529, // subs x9, x9, #1
-        0x54ffff01, // b.ne 8
+        0x54fffec1, // b.ne 8
         0xd503207f, // wfi
     };
     host::Machine machine("QOR_Sarnv8-A_MP", {{"has_large_system_ext", "1"}, {"use_velin_disass", "2"}});
@@ -139,6 +141,8 @@ TEST(GuestTrace, ShowsWhatEachInstructionDoesBeforeTheNextOne)
         "STXR     w2,x1,[x0]; store Exclusive; X2=0.",
         "STXR     w2,x1,[x0]; store Exclusive failed; X2=1.",
         "LDADD    x1,x3,[x0]; load Atomic (ADD); store Atomic (ADD); X3=5.",
+        "STADD    x1,[x0]; store Atomic (ADD).",
+        "CAS      x1,x3,[x0]; load Atomic (CAS data); store Atomic (CAS compare); store Atomic (CAS data); X1=15.",
         "SUBS     x9,x9,#1; X9=0.",
         "B.NE     0x8.",
         "WFI.",

@@ -73,9 +73,10 @@ void CoreStateDovo::writeFpscr(std::uint32_t value)
 
 void CoreStateDovo::writeFpscrStatus(std::uint32_t value)
 {
+    constexpr std::uint32_t conditionFlags = 0xF0000000;
     const std::uint32_t old = getFpscr();
     storeFpscrStatus(value);
-    traceFpSystemRegister(FpSystemRegister::Fpscr, getFpscr(), old, fpscrStatusMask);
+    traceFpSystemRegister(FpSystemRegister::Fpscr, getFpscr(), old, ((value ^ old) & fpscrStatusMask) | conditionFlags);
 }
 
 void CoreStateDovo::storeFpscrStatus(std::uint32_t value)

@@ -389,8 +389,10 @@ void CoreStateAR::enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std:
     constexpr unsigned vectoredInterrupts = 24;
     const bool isVectored = mode == IrqMode && askForHandler && hasBit(control, vectoredInterrupts);
     const std::uint32_t handler = isVectored ? askForHandler() : vectorAddress(mode, vectorOffset);
-    const std::uint32_t preferredReturn = vectorOffset == 0x08 ? returnAddress : static_cast<std::uint32_t>(pc);
-    traces->fire(CoreTrace::Exception, pc, returnAddress, preferredReturn, handler, vectorOffset, hasBit(control, 30), coreNumber, true,
+    const std::uint32_t preferredReturn = vectorOffset == 0x08 || mode == HypMode ? returnAddress : static_cast<std::uint32_t>(pc);
+    // Of those that are ready, physical ones are taken first.
+    const bool isPhysical = vectorOffset == 0x18 ? ready.irq : vectorOffset == 0x1C ? ready.fiq : vectorOffset != 0x10 || ready.abort || !ready.virtualAbort;
+    traces->fire(CoreTrace::Exception, pc, returnAddress, preferredReturn, handler, vectorOffset, hasBit(control, 30), coreNumber, isPhysical,
                  vectorOffset);
     if (handler == pc) {
         endSlice();

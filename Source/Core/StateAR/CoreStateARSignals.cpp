@@ -123,6 +123,8 @@ bool CoreStateAR::runUntilStop()
     }
     if (debugBackend && debugBackend->serveDebugger())
         return false;
+    if (getRunState() != CoreRunState::Running)
+        runAsyncCallbacks(); // software may wait for a reset that it has asked for
 
     switch (getRunState()) {
     case CoreRunState::StandbyWfi:

@@ -19,11 +19,13 @@ constexpr std::uint32_t modeBits = 0x1F, interruptMasks = 0x3C0, stepBit = 1u <<
 void CoreStateRuvel::writeDebugPstate()
 {
     constexpr std::uint32_t t32AndMasks = 0x1E0, t32State = 0x0710FDE0; // with J, IT and IL
-    constexpr unsigned tagCheckOverrideBit = 25;
+    constexpr unsigned tagCheckOverrideBit = 25, speculativeStores = 12, speculativeStoresOnEntry = 44; // SCTLR_ELx.DSSBS
+    constexpr std::uint32_t allInterrupts = 1u << 13;
     if (!aarch64)
         return writePstate(t32AndMasks, t32State, PstateLayout::AArch32);
     const std::uint32_t tags = features.hasTagCheckOverride() ? 1u << tagCheckOverrideBit : 0;
-    writePstate(interruptMasks | tags, interruptMasks | illegalStateBit | stepBit | tags, PstateLayout::AArch64);
+    const std::uint32_t safe = hasBit(currentSctlr, speculativeStoresOnEntry) << speculativeStores;
+    writePstate(interruptMasks | tags | safe, interruptMasks | illegalStateBit | stepBit | tags | allInterrupts | 1u << speculativeStores, PstateLayout::AArch64);
 }
 
 void CoreStateRuvel::debugRequestsChanged()

@@ -143,12 +143,14 @@ AccessOutcome Cp15Registers::write(const Encoding &encoding, kq::EventSourceBase
 
 AccessOutcome Cp15Registers::readCP15(std::uint32_t mrc, std::uint32_t &value)
 {
-    return read(Cp15Encoding::fromInstruction(mrc), traces.cp15Read, value);
+    const Cp15Encoding encoding = Cp15Encoding::fromInstruction(mrc);
+    return read(encoding, traces.reads(encoding), value);
 }
 
 AccessOutcome Cp15Registers::writeCP15(std::uint32_t mcr, std::uint32_t value)
 {
-    return write(Cp15Encoding::fromInstruction(mcr), traces.cp15Write, value);
+    const Cp15Encoding encoding = Cp15Encoding::fromInstruction(mcr);
+    return write(encoding, traces.writes(encoding), value);
 }
 
 AccessOutcome Cp15Registers::readCP15_64(std::uint32_t mrrc, std::uint64_t &value)

@@ -17,6 +17,7 @@ constexpr TraceField crn{"CRn", "CRn", FieldKind::Unsigned, 1}, crm{"CRm", "CRm"
     undefined{"UNDEF", "The register accessed is undefined.", FieldKind::Boolean, 1},
     coreNumber{"CORE_NUM", "Core number in a multi processor.", FieldKind::Unsigned, 1},
     registerName{"REG_NAME", "Name of the CP15 register accessed.", FieldKind::Text, 0, 64},
+    debugRegisterName{"REG_NAME", "Name of the CP14 register accessed.", FieldKind::Text, 0, 64},
     registerNumber{"REGNUM", "Internal register number", FieldKind::Enumeration, 4},
     physicalNumber{"REGNUM_PHYS", "Internal register number physically accessed (e.g. in presense of VHE redirection)", FieldKind::Enumeration, 4};
 
@@ -28,6 +29,8 @@ constexpr TraceField updatedValue(std::uint16_t size)
 }
 
 constexpr TraceField
+    debugReadFields[] = {crn, opc1, crm, opc2, bank, securityState, readValue(4), undefined, coreNumber, debugRegisterName},
+    debugWriteFields[] = {crn, opc1, crm, opc2, bank, securityState, writtenValue(4), updatedValue(4), undefined, coreNumber, debugRegisterName},
     read32Fields[] = {crn, opc1, crm, opc2, bank, securityState, readValue(4), undefined, coreNumber, registerName},
     write32Fields[] = {crn, opc1, crm, opc2, bank, securityState, writtenValue(4), updatedValue(4), undefined, coreNumber, registerName},
     read64Fields[] = {crm, opc, bank, securityState, readValue(8), undefined, coreNumber, registerName},
@@ -43,7 +46,9 @@ bool isUndefined(const RegisterAccessTraces::Access &access)
 }
 
 RegisterAccessTraces::RegisterAccessTraces()
-    : cp15Read("CP15_READ", "System Coprocessor register read.", read32Fields)
+    : cp14Read("CP14_READ", "System Coprocessor register read.", debugReadFields)
+    , cp14Write("CP14_WRITE", "System Coprocessor register write.", debugWriteFields)
+    , cp15Read("CP15_READ", "System Coprocessor register read.", read32Fields)
     , cp15Write("CP15_WRITE", "System Control Coprocessor register write.", write32Fields)
     , cp15Read64("CP15_READ64", "System Coprocessor register read.", read64Fields)
     , cp15Write64("CP15_WRITE64", "System Coprocessor register write.", write64Fields)
@@ -54,11 +59,11 @@ RegisterAccessTraces::RegisterAccessTraces()
 
 void RegisterAccessTraces::publish(kq::ComponentTrace &registry, bool hasRealms)
 {
-    for (kq::EventSourceBase *source : {&cp15Write, &cp15Read, &cp15Write64, &cp15Read64})
+    for (kq::EventSourceBase *source : {&cp14Write, &cp14Read, &cp15Write, &cp15Read, &cp15Write64, &cp15Read64})
         for (const auto &[state, name] : {std::pair{2, "Root"}, {3, "Realm"}})
             if (hasRealms)
                 source->addFieldEnumValue(source->FindField("SECURITY_STATE")->GetIndex(), state, name);
-    for (kq::EventSourceBase *source : {&cp15Write, &cp15Read, &cp15Write64, &cp15Read64, &sysregWrite64, &sysregRead64})
+    for (kq::EventSourceBase *source : {&cp14Write, &cp14Read, &cp15Write, &cp15Read, &cp15Write64, &cp15Read64, &sysregWrite64, &sysregRead64})
         registry.addTraceSource(source);
 }
 
@@ -72,12 +77,12 @@ void RegisterAccessTraces::nameRegister(std::uint32_t key, const std::string &na
 
 void RegisterAccessTraces::fireRead(Cp15Encoding e, std::uint32_t value, const std::string &name, const Access &access)
 {
-    cp15Read.fire(e.crn, e.opc1, e.crm, e.opc2, access.nonSecureBank, access.securityState, value, isUndefined(access), access.coreNumber, name);
+    reads(e).fire(e.crn, e.opc1, e.crm, e.opc2, access.nonSecureBank, access.securityState, value, isUndefined(access), access.coreNumber, name);
 }
 
 void RegisterAccessTraces::fireWrite(Cp15Encoding e, std::uint32_t value, std::uint32_t now, const std::string &name, const Access &access)
 {
-    cp15Write.fire(e.crn, e.opc1, e.crm, e.opc2, access.nonSecureBank, access.securityState, value, now, isUndefined(access), access.coreNumber, name);
+    writes(e).fire(e.crn, e.opc1, e.crm, e.opc2, access.nonSecureBank, access.securityState, value, now, isUndefined(access), access.coreNumber, name);
 }
 
 void RegisterAccessTraces::fireRead(Cp15Encoding64 e, std::uint64_t value, const std::string &name, const Access &access)

@@ -25,7 +25,11 @@ public:
     enum PhysicalNames : std::uint32_t { NoRegister, ExceptionReturnRegisters, AllRegisters };
     PhysicalNames physicalNames = NoRegister;
 
-    kq::EventSourceBase cp15Read, cp15Write, cp15Read64, cp15Write64, sysregRead64, sysregWrite64;
+    kq::EventSourceBase cp14Read, cp14Write, cp15Read, cp15Write, cp15Read64, cp15Write64, sysregRead64, sysregWrite64;
+
+    // The sources for an encoding of MRC and MCR
+    kq::EventSourceBase &reads(const Cp15Encoding &encoding) { return encoding.coprocessor == 14 ? cp14Read : cp15Read; }
+    kq::EventSourceBase &writes(const Cp15Encoding &encoding) { return encoding.coprocessor == 14 ? cp14Write : cp15Write; }
 
     // "now" is what the register holds after a write; key is the instruction's, physical that of the register reached.
     void fireRead(Cp15Encoding encoding, std::uint32_t value, const std::string &name, const Access &access);

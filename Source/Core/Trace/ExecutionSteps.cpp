@@ -394,6 +394,7 @@ void ExecutionSteps::listenToRegisters()
         if (event.number(2) != instructions)
             addRegister(nameOf("SYSREG_WRITE64", "REGNUM", event.number(0)), event.number(1), 64);
     });
+    on("CP14_WRITE", {"VALUE", "REG_NAME"}, [this](const TraceEvent &event) { addRegister(event.text("REG_NAME"), event.number(0), 32); });
     on("CP15_WRITE", {"VALUE", "NS", "CRn", "CRm", "REG_NAME"}, [this](const TraceEvent &event) {
         // Maintenance of caches and TLBs changes no register; but there is one among them that holds a translation.
         const bool isInstruction = event.number(2) == 8 || (event.number(2) == 7 && event.number(3) != 4);

@@ -187,13 +187,13 @@ constexpr Row32 ttbcr2[] = {
 
 // Of debug, and what is left of the state of the J bit
 constexpr Row32 debugRegisters32[] = {
-    {"DBGDIDR", {0, 0, 0, 0, 14}, {el0Read}, identification32<&Id::didr>, isDebugIdentified},
+    {"DBGDIDR", {0, 0, 0, 0, 14}, {el0Read, tdccEl1, tde, tda, tdaEl3}, identification32<&Id::didr>, isDebugIdentified},
     {"DBGDSCRint", {0, 0, 1, 0, 14}, {el0Read, tdccEl1, tdccEl2, tde, tda, tdaEl3, tdccEl3}, view<&Debug::getDBGDSCRint, nullptr>},
     {"DBGDSCRext", {0, 0, 2, 2, 14}, {el1, tde, tda, tdaEl3}, view<&Debug::getDBGDSCRext, &Debug::setMDSCR>},
     {"DBGWFAR", {0, 0, 6, 0, 14}, {el1, tde, tda, tdaEl3}, view<&Debug::watchpointFaultAddress, &Debug::watchpointFaultAddress>},
-    {"DBGDRAR", {1, 0, 0, 0, 14}, {el0Read, tdra, tde, tdaEl3}, view<&Debug::getMDRAR, nullptr>, isDebugIdentified},
+    {"DBGDRAR", {1, 0, 0, 0, 14}, {el0Read, tdccEl1, tdra, tde, tdaEl3}, view<&Debug::getMDRAR, nullptr>, isDebugIdentified},
     {"DBGOSLAR", {1, 0, 0, 4, 14}, {el1Write, tde, trap<&RuvelAccessControls::mdcrEl2TdosaTrap>, trap<&RuvelAccessControls::mdcrEl3TdosaTrap>}, view<&Debug::getOSLSR, &Debug::writeDBGOSLAR>},
-    {"DBGDSAR", {2, 0, 0, 0, 14}, {el0Read, tdra, tde, tdaEl3}, fixed<0>, isDebugIdentified},
+    {"DBGDSAR", {2, 0, 0, 0, 14}, {el0Read, tdccEl1, tdra, tde, tdaEl3}, fixed<0>, isDebugIdentified},
     {"DBGDEVID2", {7, 0, 0, 7, 14}, {el1Read, tde, tda, tdaEl3}, fixed<0>},
     {"DBGDEVID1", {7, 0, 1, 7, 14}, {el1Read, tde, tda, tdaEl3}, identification32<&Id::devid1>},
     {"DBGDEVID", {7, 0, 2, 7, 14}, {el1Read, tde, tda, tdaEl3}, identification32<&Id::devid>},
@@ -203,8 +203,8 @@ constexpr Row32 debugRegisters32[] = {
 };
 
 constexpr Row64 debugRegisters64[] = {
-    {"DBGDRAR", {0, 1, 14}, {el0Read, tdra, tde, tdaEl3}, view64<&Debug::getMDRAR, nullptr>, isDebugIdentified},
-    {"DBGDSAR", {0, 2, 14}, {el0Read, tdra, tde, tdaEl3}, fixed<0, std::uint64_t>, isDebugIdentified},
+    {"DBGDRAR", {0, 1, 14}, {el0Read, tdccEl1, tdra, tde, tdaEl3}, view64<&Debug::getMDRAR, nullptr>, isDebugIdentified},
+    {"DBGDSAR", {0, 2, 14}, {el0Read, tdccEl1, tdra, tde, tdaEl3}, fixed<0, std::uint64_t>, isDebugIdentified},
 };
 
 constexpr Row64 registers64[] = {
