@@ -6,13 +6,22 @@
 #include "Framework/JSONReader.h"
 #include "Framework/ParameterMap.h"
 #include "Framework/SerializationInterface.h"
+#include "Models/Configuration/ArchitectureOptions.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <stdexcept>
+#include <string_view>
+#include <utility>
 
 namespace {
 
 constexpr const char *inputPorts[] = {"dbgen", "spiden", "niden", "spniden", "rlpiden", "rtpiden", "edbgrq", "dbgrestart"}; // by V8DebugBackend::Input
+
+constexpr unsigned authenticationKinds = 6; // the first of them
+
+constexpr const char *powerParameter = "user_defined_rom_table_debug_power_config";
+constexpr unsigned powerDomainCount = 32;
 
 constexpr const char *placesParameter = "debug_components_dap_address", *placesFormat = "all_addrs_are_absolute_wrt_debugbus";
 constexpr std::uint64_t pageSize = 0x1000, spaceOfCore = 0x100000;
@@ -27,13 +36,16 @@ std::uint64_t numberIn(const kq::ParameterMap &parameters, const char *name) { r
 }
 
 ClusterDebug::ClusterDebug(ProcessorComponent &cluster, const kq::ParameterMap &parameters, std::uint32_t coreCount)
-    : tables(!isOn(parameters, "has_debug_rom") ? Tables::None : isOn(parameters, "debug_rom_is_flat") ? Tables::Flat : Tables::PerCore)
+    : parameters(parameters)
+    , sharesAuthentication(isOn(parameters, "has_per_cluster_debug_auth_ports"))
+    , tables(!isOn(parameters, "has_debug_rom") ? Tables::None : isOn(parameters, "debug_rom_is_flat") ? Tables::Flat : Tables::PerCore)
     , tableIdentity{isOn(parameters, "debug_rom_is_class_9"), numberIn(parameters, "global_debug_rom.ROMPIDR"),
                     static_cast<std::uint32_t>(numberIn(parameters, "global_debug_rom.ROMDEVID"))}
     , table(tableIdentity)
     , bus(cluster.getHierarchicalName() + ".debug_bus", cluster.getSimulationContext())
 {
     readPlaces(parameters, coreCount);
+    readPowerDomains(parameters, coreCount);
     if (tables != Tables::None)
         bus.place(0, table);
     cluster.publishPeerPort("dev_debug_s", bus.port(DebugWindow::ExternalDebugger));
@@ -43,13 +55,28 @@ ClusterDebug::ClusterDebug(ProcessorComponent &cluster, const kq::ParameterMap &
         for (std::uint32_t core = 0; core < ports.size(); ++core)
             cluster.publishPeerPortIndexed(name, ports[core], core);
     };
-    for (unsigned kind = 0; kind < inputKinds; ++kind)
-        publish(inputPorts[kind], inputs[kind]);
+    for (unsigned kind = 0; kind < inputKinds; ++kind) {
+        if (!sharesAuthentication || kind >= authenticationKinds) {
+            publish(inputPorts[kind], inputs[kind]);
+            continue;
+        }
+        cluster.publishPeerPort(inputPorts[kind], inputs[kind][0]);
+        inputs[kind][0].setValue.addOwnedBehaviour<&ClusterDebug::onInputOfAll>(this, kind);
+    }
+    cluster.publishPeerPort("romaddr", romAddress);
+    cluster.publishPeerPort("romaddrv", romAddressValid);
+    romAddress.setValue.addBehaviour<&ClusterDebug::onRomAddress>(this);
+    romAddressValid.setValue.addBehaviour<&ClusterDebug::onRomAddressValid>(this);
+    publish("presetdbg", debugReset);
+    publish("dbgnopwrdwn", noPowerDown);
+    publish("dbgpwrupreq", powerUpRequest);
     publish("dbgack", halted);
     publish("commirq", channelInterrupt);
     publish("commrx", channelReceived);
     publish("commtx", channelSent);
     publish("ctidbgirq", triggerInterrupt);
+    for (std::uint32_t core = 0; core < ClusterConfiguration::maxCores; ++core)
+        cluster.publishPeerPortIndexed("cti", triggerPorts[core], core);
     for (std::uint32_t core = 0; core < ClusterConfiguration::maxCores; ++core)
         for (std::uint32_t number = 0; number < externalTriggers; ++number) {
             cluster.publishPeerPortIndexed("cti" + std::to_string(core) + "extin", externalInputs[number][core], number);
@@ -87,6 +114,73 @@ void ClusterDebug::readPlaces(const kq::ParameterMap &parameters, std::uint32_t 
     places = *parsed;
 }
 
+namespace {
+
+void refusePower(const std::string &reason) { throw std::runtime_error(std::string("Parameter '") + powerParameter + "': " + reason); }
+
+// The domains that a table switches, each once.
+std::uint32_t domainsIn(const kq::JSONValue &list)
+{
+    if (list.kind() != kq::JSONValue::ArrayKind)
+        refusePower("'dbgpcr' needs to be an array");
+    std::uint32_t domains = 0;
+    for (const kq::JSONValue &number : list.elements()) {
+        const auto domain = number.asInteger<std::int64_t>();
+        if (domain < 0 || domain >= powerDomainCount)
+            refusePower("DBGPCR<n> registers are only defined for n in [0,32).");
+        if (domains >> domain & 1)
+            refusePower("The 'dbgpcr' array can't have duplicate entries");
+        domains |= 1u << domain;
+    }
+    return domains;
+}
+
+}
+
+void ClusterDebug::readPowerDomains(const kq::ParameterMap &parameters, std::uint32_t coreCount)
+{
+    if (tables == Tables::None || !parameters.contains(powerParameter) || parameters.getString(powerParameter).empty())
+        return;
+    std::string errors;
+    const std::optional<kq::JSONValue> parsed = kq::parseJSON(parameters.getString(powerParameter), &errors);
+    if (!parsed)
+        refusePower("format is incorrect: " + errors);
+    try {
+        if (!parsed->hasKey("version"))
+            refusePower("'version' field required");
+        if (parsed->get("version").asInteger<std::uint64_t>() != 0)
+            refusePower("version unsupported");
+        if (parsed->hasKey("dbgpcr"))
+            table.setPowerDomains(domainsIn(parsed->get("dbgpcr")));
+        if (!parsed->hasKey("cores") || parsed->get("cores").kind() != kq::JSONValue::ArrayKind)
+            refusePower("'cores' needs to be defined as an array");
+        const kq::JSONValue::Array &list = parsed->get("cores").elements();
+        if (list.size() < coreCount)
+            refusePower("'cores' array needs to define values for all cores");
+        for (const kq::JSONValue &core : list) {
+            if (tables == Tables::Flat && (core.hasKey("rom") || core.hasKey("dbgpcr")))
+                refusePower("PE can't have separate 'rom' or 'dbgpcr' when using a flat debug ROM layout.");
+            if (core.hasKey("dbgpcr"))
+                domainsIn(core.get("dbgpcr"));
+            for (const std::string unit : {"rom", "ed/pmu", "cti", "etm"})
+                if (core.hasKey(unit) && core.get(unit).asInteger<std::uint64_t>() >= powerDomainCount)
+                    refusePower("'" + unit + "' can only take values between 0 and 31");
+            if (!core.hasKey("rom") && !core.hasKey("ed/pmu"))
+                refusePower("There must be a Power-up mechanism implemented for the ED, please provide either 'rom' or 'ed/pmu' for each PE");
+        }
+    } catch (const kq::JSONValue::SerializationException &error) {
+        refusePower(error.what());
+    }
+    powerDomains = *parsed;
+}
+
+std::optional<unsigned> ClusterDebug::powerDomainOf(std::uint32_t core, const char *unit) const
+{
+    if (powerDomains.kind() == kq::JSONValue::Null || !powerDomains.get("cores").at(core).hasKey(unit))
+        return {};
+    return powerDomains.get("cores").at(core).get(unit).asInteger<unsigned>();
+}
+
 std::uint64_t ClusterDebug::placeOf(std::uint32_t core, const char *unit, std::uint64_t usual) const
 {
     if (places.kind() == kq::JSONValue::Null || !places.get("cores").at(core).hasKey(unit))
@@ -101,14 +195,17 @@ DebugRomTable &ClusterDebug::tableFor(std::uint32_t core, std::uint64_t &address
     if (tables != Tables::PerCore)
         return table;
     address = placeOf(core, "rom", 0x1000);
-    list(table, 0, "ROM", address);
+    list(table, 0, "ROM", address, core);
     cores[core].table = std::make_unique<DebugRomTable>(tableIdentity);
+    if (powerDomains.kind() != kq::JSONValue::Null && powerDomains.get("cores").at(core).hasKey("dbgpcr"))
+        cores[core].table->setPowerDomains(domainsIn(powerDomains.get("cores").at(core).get("dbgpcr")));
     bus.place(address, *cores[core].table);
     return *cores[core].table;
 }
 
-void ClusterDebug::list(DebugRomTable &in, std::uint64_t tableAddress, const char *unit, std::uint64_t address)
+void ClusterDebug::list(DebugRomTable &in, std::uint64_t tableAddress, const char *unit, std::uint64_t address, std::uint32_t core)
 {
+    constexpr std::pair<std::string_view, const char *> powered[] = {{"ROM", "rom"}, {"debug", "ed/pmu"}, {"PMU", "ed/pmu"}, {"CTI", "cti"}};
     const auto distance = static_cast<std::int64_t>(address - tableAddress);
     if (!in.hasWideEntries() && distance != static_cast<std::int32_t>(distance)) {
         char text[160];
@@ -116,23 +213,31 @@ void ClusterDebug::list(DebugRomTable &in, std::uint64_t tableAddress, const cha
                       static_cast<unsigned long long>(address), static_cast<unsigned long long>(tableAddress));
         throw std::runtime_error(text);
     }
-    in.add(distance, true);
+    const char *const key = std::ranges::find(powered, unit, &std::pair<std::string_view, const char *>::first)->second;
+    V8DebugBackend &debug = cores[core].registers->debug;
+    in.add(distance, true, powerDomainOf(core, key), [&debug](bool isWanted) { debug.requestPower(isWanted); });
 }
 
 // --- Cores
 
-void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, const kq::ParameterMap &parameters)
+void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, const kq::ParameterMap &ownParameters)
 {
     const auto core = static_cast<std::uint32_t>(cores.size());
-    auto registers = std::make_unique<DebugRegisterBlock>(state, systemRegisters, numberIn(parameters, "DBGPIDR"));
+    const bool isOverPowerDown = resolveOptionalFeature(state.features.architectureVersion >= 85, parameters, "has_v8_5_debug_over_power_down");
+    const bool hasLock = !isOverPowerDown && isOn(parameters, "has_software_lock");
+    auto registers = std::make_unique<DebugRegisterBlock>(state, systemRegisters, numberIn(ownParameters, "DBGPIDR"), hasLock);
     V8DebugBackend &debug = registers->debug;
+    debug.options = {isOverPowerDown, state.features.hasRealmManagement || isOn(parameters, "ignore_DBGPRCR_CWRR"),
+                     static_cast<std::uint32_t>(numberIn(parameters, "dbgitr_buffer_size"))};
 
-    const std::uint64_t wanted = numberIn(parameters, "cti-number_of_triggers");
+    const std::uint64_t wanted = numberIn(ownParameters, "cti-number_of_triggers");
     CrossTriggerUnit &triggers = crossTriggers.add({
         .triggers = wanted == 3 || (wanted >= 8 && wanted <= CrossTriggerUnit::maxTriggers) ? static_cast<unsigned>(wanted) : 8,
-        .acknowledged = static_cast<std::uint32_t>(numberIn(parameters, "cti-intack_mask")) | 1u << Halt,
-        .claimTags = static_cast<unsigned>(numberIn(parameters, "cti-number_of_claim_bits")),
-        .peripheralId = numberIn(parameters, "CTIPIDR"),
+        .acknowledged = static_cast<std::uint32_t>(numberIn(ownParameters, "cti-intack_mask")) | 1u << Halt,
+        .claimTags = static_cast<unsigned>(numberIn(ownParameters, "cti-number_of_claim_bits")),
+        .hasLock = hasLock,
+        .hasDeviceControl = isOverPowerDown,
+        .peripheralId = numberIn(ownParameters, "CTIPIDR"),
         .affinity = [&state] { return state.mpidr; },
         .authenticationStatus = [&debug]() -> std::uint64_t { return debug.getAuthenticationStatus() & 15; },
     });
@@ -140,12 +245,17 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
     debug.windows = {registers.get(), &triggers};
     cores.push_back({std::move(registers), &triggers, nullptr, nullptr});
 
-    for (unsigned kind = 0; kind < inputKinds; ++kind)
+    if (isOverPowerDown)
+        debug.caughtEvents = &triggers.deviceControl;
+    for (unsigned kind = sharesAuthentication ? authenticationKinds : 0; kind < inputKinds; ++kind)
         inputs[kind][core].setValue.addOwnedBehaviour<&ClusterDebug::onInput>(this, kind * ClusterConfiguration::maxCores + core);
     kq::connectPorts(debug.ports.halted, halted[core]);
     kq::connectPorts(debug.ports.channelInterrupt, channelInterrupt[core]);
     kq::connectPorts(debug.ports.received, channelReceived[core]);
     kq::connectPorts(debug.ports.sent, channelSent[core]);
+    kq::connectPorts(debug.ports.noPowerDown, noPowerDown[core]);
+    kq::connectPorts(debug.ports.powerUpRequest, powerUpRequest[core]);
+    debugReset[core].setValue.addOwnedBehaviour<&ClusterDebug::onDebugReset>(this, core);
     halted[core].setValue.addOwnedBehaviour<&ClusterDebug::onHalted>(this, core);
     if (QorRuvelPMU *const monitor = state.find<QorRuvelPMU>()) {
         kq::connectPorts(monitor->interrupt, monitorInterrupt[core]);
@@ -163,11 +273,18 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
     if (tables != Tables::None) {
         std::uint64_t tableAddress;
         DebugRomTable &listing = tableFor(core, tableAddress);
-        list(listing, tableAddress, "debug", registersAt);
-        list(listing, tableAddress, "CTI", triggersAt);
+        list(listing, tableAddress, "debug", registersAt, core);
+        list(listing, tableAddress, "CTI", triggersAt, core);
         if (cores[core].monitors)
-            list(listing, tableAddress, "PMU", monitorsAt);
+            list(listing, tableAddress, "PMU", monitorsAt, core);
     }
+}
+
+void ClusterDebug::interconnect()
+{
+    for (std::uint32_t core = 0; core < cores.size(); ++core)
+        if (!triggerPorts[core].getMatrix.isUnconnected())
+            cores[core].triggers->join(*triggerPorts[core].getMatrix());
 }
 
 void ClusterDebug::reset()
@@ -198,6 +315,39 @@ void ClusterDebug::onInput(std::uint32_t kindAndCore, kq::Signal::State level)
     const unsigned bit = kind == Input::Enable ? 0 : kind == Input::SecureEnable ? 1 : kind == Input::RealmEnable ? 2 : kind == Input::RootEnable ? 3 : 4;
     if (bit == 4 || hasBit(configurable, bit))
         cores[core].registers->debug.setInput(kind, level == kq::Signal::Set);
+}
+
+void ClusterDebug::onInputOfAll(std::uint32_t kind, kq::Signal::State level)
+{
+    for (std::uint32_t core = 0; core < cores.size(); ++core)
+        onInput(kind * ClusterConfiguration::maxCores + core, level);
+}
+
+void ClusterDebug::onDebugReset(std::uint32_t core, kq::Signal::State level)
+{
+    if (level != kq::Signal::Set)
+        return;
+    cores[core].registers->debug.forgetDebugger();
+    cores[core].triggers->reset();
+}
+
+void ClusterDebug::onRomAddress(std::uint64_t address)
+{
+    presentRomAddress = address;
+    romAddressChanged();
+}
+
+void ClusterDebug::onRomAddressValid(kq::Signal::State level)
+{
+    isRomAddressValid = level == kq::Signal::Set;
+    romAddressChanged();
+}
+
+void ClusterDebug::romAddressChanged()
+{
+    constexpr std::uint64_t pageMask = ~(pageSize - 1), isValid = 3;
+    for (const Core &core : cores)
+        core.registers->debug.setRomAddress((presentRomAddress & pageMask) | (isRomAddressValid ? isValid : 0));
 }
 
 // Others learn of the moment, not of how long it lasts: they can be restarted before this core.

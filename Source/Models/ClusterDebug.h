@@ -1,15 +1,17 @@
 #pragma once
 
-#include "Debug/External/CrossTriggers.h"
+#include "Debug/External/CrossTriggerComponent.h"
 #include "Debug/External/DebugBus.h"
 #include "Debug/External/DebugRegisterBlock.h"
 #include "Debug/External/DebugRomTable.h"
 #include "Debug/External/MonitorRegisterBlock.h"
 #include "Framework/JSONValue.h"
+#include "Framework/ValuePort.h"
 #include "Registry/ProcessorComponent.h"
 
 #include <array>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -22,6 +24,8 @@ public:
 
     // In the order of their numbers. The parameters are the core's own.
     void addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, const kq::ParameterMap &parameters);
+    // Triggers that the platform has connected share its channels.
+    void interconnect();
     void reset();
     void serialize(cp::SerializationInterface &serializer);
 
@@ -38,11 +42,18 @@ private:
     };
 
     void readPlaces(const kq::ParameterMap &parameters, std::uint32_t cores);
+    void readPowerDomains(const kq::ParameterMap &parameters, std::uint32_t cores);
+    std::optional<unsigned> powerDomainOf(std::uint32_t core, const char *unit) const;
     std::uint64_t placeOf(std::uint32_t core, const char *unit, std::uint64_t usual) const;
     DebugRomTable &tableFor(std::uint32_t core, std::uint64_t &address);
-    void list(DebugRomTable &table, std::uint64_t tableAddress, const char *unit, std::uint64_t address);
+    void list(DebugRomTable &table, std::uint64_t tableAddress, const char *unit, std::uint64_t address, std::uint32_t core);
 
     void onInput(std::uint32_t kindAndCore, kq::Signal::State level);
+    void onInputOfAll(std::uint32_t kind, kq::Signal::State level);
+    void onDebugReset(std::uint32_t core, kq::Signal::State level);
+    void onRomAddress(std::uint64_t address);
+    void onRomAddressValid(kq::Signal::State level);
+    void romAddressChanged();
     void onHalted(std::uint32_t core, kq::Signal::State level);
     void onMonitorInterrupt(std::uint32_t core, kq::Signal::State level);
     void onExternalTrigger(std::uint32_t triggerAndCore, kq::Signal::State level);
@@ -50,14 +61,25 @@ private:
 
     std::array<Signals, inputKinds> inputs;
     Signals halted, channelInterrupt, channelReceived, channelSent; // "dbgack", "commirq", "commrx", "commtx"
+    Signals noPowerDown, powerUpRequest;                            // "dbgnopwrdwn", "dbgpwrupreq"
+    Signals debugReset;                                             // "presetdbg"
     Signals triggerInterrupt, monitorInterrupt;                     // "ctidbgirq"
     std::array<Signals, externalTriggers> externalInputs, externalOutputs; // "cti0extin" and so on
 
-    kq::JSONValue places; // null: the usual ones
+    kq::ValuePort64 romAddress; // where software finds the first table
+    kq::Signal romAddressValid;
+    std::uint64_t presentRomAddress = 0;
+    bool isRomAddressValid = false;
+
+    kq::JSONValue places;       // null: the usual ones
+    kq::JSONValue powerDomains; // null: none
+    const kq::ParameterMap &parameters;
+    const bool sharesAuthentication; // one set of inputs for all cores
     enum class Tables { None, PerCore, Flat } tables;
     DebugRomTable::Identity tableIdentity;
     DebugRomTable table; // at the beginning of the bus
     DebugBus bus;
     CrossTriggers crossTriggers;
+    std::array<CrossTriggerPort, ClusterConfiguration::maxCores> triggerPorts; // "cti"
     std::vector<Core> cores;
 };

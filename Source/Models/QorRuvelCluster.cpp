@@ -394,6 +394,8 @@ void QorRuvelCluster::connectBuses()
 void QorRuvelCluster::interconnectHook()
 {
     counter.connectClock(getClockInPort());
+    if (debug)
+        debug->interconnect();
     if (pravo32Ports && pravo32Ports->getPeripherals())
         pravo32Ports->getPeripherals()->interconnect(getClockInPort());
 }

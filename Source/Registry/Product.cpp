@@ -10,6 +10,7 @@ namespace products {
 namespace {
 
 #include "Registry/Products/Common.inc"
+#include "Registry/Products/DebugLayout.inc"
 #include "Registry/Products/Pravo32.inc"
 #include "Registry/Products/Folby.inc"
 #include "Registry/Products/Furno.inc"

@@ -2,6 +2,8 @@
 #include "Core/Component/Core.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Framework/Component.h"
+#include "Registry/ParameterCompletion.h"
+#include "Registry/TargetInfoRegistryObject.h"
 #include "Guest/LeveledProgram.h"
 
 #include <gtest/gtest.h>
@@ -155,4 +157,119 @@ TEST(DebugBus, ProfilesARunningCore)
     EXPECT_NEAR(debugger.read(monitors + PMEVCNTR0), 5'000.0, 50);
     EXPECT_NEAR(debugger.read(monitors + PMCCNTR), 10'000.0, 100);
     EXPECT_EQ(debugger.read(monitors + PMPCSR) & ~4u, loop);
+}
+
+TEST(DebugBus, ShowsItsAccessesToTraceTools)
+{
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    BusDebugger debugger(machine);
+    auto &registry = machine.getCore().getTraceRegistry();
+    std::vector<std::string> found;
+    const auto note = [&](const host::TraceEvent &event) {
+        found.push_back(event.text("REG_NAME") + (event.number("UNDEF") ? " refused" : "") + (event.number("EXT") ? " " : " by the system ")
+                        + std::to_string(event.number("VALUE")));
+    };
+    const host::TraceListener writes(*registry.FindTraceSource("MEMMAP_DEBUG_WRITE"), note), reads(*registry.FindTraceSource("MEMMAP_DEBUG_READ"), note);
+    std::uint32_t value = 0;
+    debugger.access.read({}, 0x10000 + DBGBVR0, {&value, 2});
+    debugger.write(0x10000 + OSLAR, 0);
+    debugger.write(0x10000 + DBGBVR0, 64);
+    debugger.read(0x10000 + DBGBVR0);
+    EXPECT_EQ(found, (std::vector<std::string>{"DBGBVR0_EL1 refused 0", "OSLAR_EL1 0", "DBGBVR0_EL1 64", "DBGBVR0_EL1 64"}));
+}
+
+TEST(DebugBus, SoftwareUnlocksRegistersBeforeItChangesThem)
+{
+    constexpr std::uint32_t lockAccess = 0xFB0, lockStatus = 0xFB4, claimSet = 0xFA0, claimClear = 0xFA4, key = 0xC5ACCE55;
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"cti-number_of_claim_bits", "4"}});
+    BusDebugger software(machine, "memorymapped_debug_s");
+    for (const std::uint32_t unit : {0x10000, 0x20000}) {
+        EXPECT_EQ(software.read(unit + lockStatus), 3u) << std::hex << unit;
+        software.write(unit + claimSet, 1);
+        EXPECT_EQ(software.read(unit + claimClear), 0u) << std::hex << unit;
+        software.write(unit + lockAccess, key);
+        EXPECT_EQ(software.read(unit + lockStatus), 1u) << std::hex << unit;
+        software.write(unit + claimSet, 1);
+        EXPECT_EQ(software.read(unit + claimClear), 1u) << std::hex << unit;
+    }
+}
+
+TEST(DebugBus, DebuggersAskForPowerByTheTable)
+{
+    constexpr const char *parameter = "user_defined_rom_table_debug_power_config";
+    constexpr std::uint32_t table = 0x1000, control3 = 0xA00 + 4 * 3, status3 = 0xA80 + 4 * 3, hasDomain3 = 3 << 4 | 4;
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"debug_rom_is_class_9", "1"}, {parameter, R"({"version": 0, "cores": [{"dbgpcr": [3], "ed/pmu": 3}]})"}});
+    BusDebugger debugger(machine);
+    kq::Signal request;
+    kq::connectPorts(request, machine.getModel().findPort("dbgpwrupreq", 0));
+    bool isRequested = false;
+    struct Listener {
+        void onChange(kq::Signal::State level) { isRequested = level == kq::Signal::Set; }
+        bool &isRequested;
+    } listener{isRequested};
+    request.setValue.addBehaviour<&Listener::onChange>(&listener);
+    EXPECT_EQ(debugger.read(table) & 0xFFF, hasDomain3 | 3);
+    EXPECT_EQ(debugger.read(table + control3), 1u);
+    debugger.write(table + control3, 2);
+    EXPECT_TRUE(isRequested);
+    EXPECT_EQ(debugger.read(table + status3), 1u);
+    debugger.write(table + control3, 0);
+    EXPECT_FALSE(isRequested);
+
+    for (const char *const wrong : {"{", R"({"cores": []})", R"({"version": 1, "cores": [{"rom": 1}]})", R"({"version": 0, "cores": []})",
+                                    R"({"version": 0, "dbgpcr": [3, 3], "cores": [{"rom": 1}]})", R"({"version": 0, "cores": [{"rom": 32}]})",
+                                    R"({"version": 0, "cores": [{"cti": 2}]})"})
+        EXPECT_THROW(host::Machine("QOR_Sarnv8-A_MP", {{parameter, wrong}}), std::runtime_error) << wrong;
+}
+
+TEST(DebugBus, ProductsHaveALayoutOfTheirOwn)
+{
+    constexpr std::uint32_t authentication = 0xFB8, hasDomain = 4, isPresent = 3;
+    host::Machine machine("QOR_Vindar", {{"NUM_CORES", "2"}});
+    qx::Bus bus;
+    qx::TransactionGenerator access(bus);
+    kq::connectPorts(bus, machine.getModel().findPort("dev_debug_s"));
+    const auto read = [&](std::uint64_t address) {
+        std::uint32_t value = 0;
+        EXPECT_EQ(access.read({}, address, {&value, 2}), qx::Tx_Result::Ok) << std::hex << address;
+        return value;
+    };
+    for (std::uint32_t core = 0; core < 2; ++core) {
+        const std::uint32_t table = distance(read(4 * core)), registers = 0x1010000 + core * 0x100000;
+        EXPECT_EQ(read(4 * core) & 0xFFF, hasDomain | isPresent) << "both tables share a domain";
+        EXPECT_EQ(read(table), (registers - table) | core << 4 | hasDomain | isPresent);
+        EXPECT_EQ(read(registers + EDDEVARCH) & 0xFFF, 0xA15u);
+    }
+    kq::Signal enable;
+    kq::connectPorts(enable, machine.getModel().findPort("dbgen"));
+    for (const bool isEnabled : {true, false}) {
+        enable.drive(isEnabled);
+        for (const std::uint32_t registers : {0x1010000, 0x1110000})
+            EXPECT_EQ(read(registers + authentication) & 1, isEnabled) << "one input is for all cores";
+    }
+}
+
+// Here they are of one cluster, but could be of several.
+TEST(DebugBus, ThePlatformChoosesWhoseTriggersBelongTogether)
+{
+    constexpr std::uint32_t space = 0x100000, triggers = 0x20000, channelsIn = 0x138, CTIAPPSET = 0x14, channel6 = 1 << 6;
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "3"}});
+    kq::SimulationContext *const context = machine.getModel().getSimulationContext();
+    const TargetInfoRegistryObject &model = *TargetInfoRegistry::findByName("v8ECT_Component");
+    kq::ParameterMap parameters = completeParameters(model, "v8ECT_Component", {{"number-of-channels", "8"}});
+    const std::unique_ptr<kq::Component> matrix = model.create(context, "ctm", parameters);
+    for (const std::uint32_t core : {0, 2})
+        kq::connectPorts(matrix->findPort("cti", core), machine.getModel().findPort("cti", core));
+    kq::KQControlProtocol control;
+    kq::connectPorts(control, machine.getModel().findPort("$control"));
+    control.interconnect();
+
+    BusDebugger debugger(machine);
+    for (std::uint32_t core = 0; core < 3; ++core) {
+        debugger.write(core * space + triggers + CTIGATE, ~0u);
+        debugger.write(core * space + triggers + CTICONTROL, 1);
+    }
+    debugger.write(triggers + CTIAPPSET, channel6 | 1);
+    EXPECT_EQ(debugger.read(2 * space + triggers + channelsIn), channel6 | 1);
+    EXPECT_EQ(debugger.read(space + triggers + channelsIn), 0u);
 }

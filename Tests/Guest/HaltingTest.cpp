@@ -14,7 +14,7 @@ using Input = V8DebugBackend::Input;
 
 // Offsets of registers, and fields of EDSCR
 enum Register : std::uint32_t { EDESR = 0x20, EDECR = 0x24, EDWAR = 0x30, DTRRX = 0x80, EDITR = 0x84, EDSCR = 0x88, DTRTX = 0x8C, EDRCR = 0x90, EDECCR = 0x98,
-                                OSLAR = 0x300, EDPRSR = 0x314, DBGBVR0 = 0x400, DBGBCR0 = 0x408, DBGWVR0 = 0x800, DBGWCR0 = 0x808 };
+                                OSLAR = 0x300, EDPRCR = 0x310, EDPRSR = 0x314, DBGBVR0 = 0x400, DBGBCR0 = 0x408, DBGWVR0 = 0x800, DBGWCR0 = 0x808 };
 constexpr std::uint32_t hasError = 1 << 6, haltingDebug = 1 << 14, memoryAccess = 1 << 20, isReady = 1 << 24;
 constexpr std::uint32_t running = 2, byBreakpoint = 0x07, byRequest = 0x13, byStep = 0x1B, byExclusiveStep = 0x1F, byWatchpoint = 0x2B, byHlt = 0x2F, byException = 0x37;
 
@@ -251,4 +251,66 @@ TEST(Halting, AHaltedCoreCanBeSavedAndGoesOnElsewhere)
     EXPECT_EQ(wordAt(other, counter), count);
     second.restart();
     EXPECT_GT(wordAt(other, counter), count);
+}
+
+TEST(Halting, ADebuggerResetsTheCoreAndStopsItThere)
+{
+    constexpr std::uint32_t catchesReset = 2, resetRequest = 2, wasReset = 8, byReset = 0x27;
+    for (const bool isIgnored : {false, true}) {
+        host::Machine machine("QOR_Sarnv8-A_MP", {});
+        counting().loadInto(machine);
+        machine.run(1000);
+        ExternalDebugger debugger(machine);
+        debugger.block.debug.options.ignoresResetRequests = isIgnored;
+        debugger.read(EDPRSR);
+        debugger.write(EDECR, catchesReset);
+        debugger.write(EDPRCR, resetRequest);
+        machine.run(1000);
+        EXPECT_EQ(debugger.status(), isIgnored ? running : byReset);
+        EXPECT_EQ(debugger.read(EDPRSR) & wasReset, isIgnored ? 0 : wasReset);
+        if (!isIgnored) {
+            EXPECT_EQ(debugger.level(), 3u);
+            EXPECT_EQ(debugger.core.restartAddress, 0u);
+        }
+    }
+}
+
+TEST(Halting, InstructionsCanBeSentAhead)
+{
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    counting().loadInto(machine);
+    machine.run(1000);
+    ExternalDebugger debugger(machine);
+    debugger.block.debug.options.instructionBuffer = 3;
+    debugger.halt();
+    debugger.execute(0xD2800003); // mov x3, #0
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_TRUE(debugger.read(EDSCR) & isReady) << i;
+        debugger.write(EDITR, 0x91000463); // add x3, x3, #1
+    }
+    EXPECT_FALSE(debugger.read(EDSCR) & isReady);
+    machine.run(100);
+    EXPECT_EQ(debugger.readRegister(3), 3u);
+
+    debugger.write(EDITR, 0xD4200000); // brk
+    debugger.write(EDITR, 0x91000463);
+    machine.run(100);
+    debugger.write(EDRCR, 4);
+    EXPECT_EQ(debugger.readRegister(3), 3u) << "what follows a failure is dropped";
+}
+
+TEST(Halting, EL3KeepsNonSecureDebuggersOut)
+{
+    constexpr SysRegEncoding mdcrEL3{3, 6, 1, 3, 1};
+    constexpr std::uint64_t debugDisabled = 1 << 20, monitorsDisabled = 1 << 21;
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-4", "1"}});
+    LeveledProgram program({{mdcrEL3, debugDisabled | monitorsDisabled}});
+    program.branch(program.here());
+    program.loadInto(machine);
+    machine.run(1000);
+    ExternalDebugger debugger(machine);
+    std::uint64_t value = 0;
+    EXPECT_TRUE(debugger.block.read(EDSCR, 4, value, {.security = 0}));
+    EXPECT_FALSE(debugger.block.read(EDSCR, 4, value, {.security = 1}));
+    EXPECT_EQ(debugger.read(EDPRSR) & 0x280, 0x280u) << "and says so";
 }

@@ -15,7 +15,7 @@ constexpr std::uint32_t writable = 0xB001, methodOfEntry = 15 << 2;
 // What an external debugger works with; software may only save and restore it.
 constexpr std::uint32_t writableWhileLocked = 0x6CE04040, traceFilterOverride = 1u << 31;
 
-constexpr std::uint32_t wasReset = 8; // EDPRSR.SR
+constexpr std::uint32_t wasReset = 8, wasPoweredDown = 2; // EDPRSR.SR and SPD
 
 constexpr kq::EnumName eventNames[] = {
     {0, "HaltingDebugState"}, {1, "HitWatchPoint"}, {2, "HitBreakPoint"}, {3, "HitVectorCatch"}, {4, "DBGEN"}, {5, "EDBGREQ"},
@@ -23,10 +23,23 @@ constexpr kq::EnumName eventNames[] = {
     {14, "HIDEN"}, {15, "HNIDEN"}, {16, "HitExceptionCatch"}, {17, "RLPIDEN"}, {18, "RTPIDEN"},
 };
 
+constexpr kq::EnumName securityNames[] = {{0, "Secure"}, {1, "Non-Secure"}};
+
+V8DebugBackend::MappedAccess mappedAccesses(const char *name, const char *description, const char *value)
+{
+    return {name, description,
+            {{"ADDR", "address"}, {"NS", "Secure state of the access", securityNames},
+             {"EXT", "Whether access is from an external device (such as the DAP)"}, {"VALUE", value},
+             {"UNDEF", "The register accessed is undefined."}, {"CORE_NUM", "Core number in a multi processor."},
+             {"REG_NAME", "Name of the debug register accessed."}}};
+}
+
 }
 
 V8DebugBackend::V8DebugBackend(CoreStateRuvel &core)
-    : userChannelTrap(std::make_unique<SystemRegisterAccessControls::GenericSystemRegisterAccessControl>([this](bool, unsigned level) {
+    : mappedWrites(mappedAccesses("MEMMAP_DEBUG_WRITE", "Memory mapped writes to the debug registers.", "The new value written."))
+    , mappedReads(mappedAccesses("MEMMAP_DEBUG_READ", "Memory mapped reads to the debug registers.", "The value read."))
+    , userChannelTrap(std::make_unique<SystemRegisterAccessControls::GenericSystemRegisterAccessControl>([this](bool, unsigned level) {
         return level == 0 && hasBit(monitorControl, noUserChannel) ? AccessOutcome::TrapToEl1 : AccessOutcome::Allowed;
     }))
     , softwareAccessTrap(std::make_unique<SystemRegisterAccessControls::GenericSystemRegisterAccessControl>([this](bool, unsigned) {
@@ -36,7 +49,11 @@ V8DebugBackend::V8DebugBackend(CoreStateRuvel &core)
     , features(core.features.debug)
     , authentication{.invasive = !hasBit(features.authenticationInputs, 0), .secureInvasive = !hasBit(features.authenticationInputs, 1),
                      .realm = !hasBit(features.authenticationInputs, 2), .root = !hasBit(features.authenticationInputs, 3)}
+    , romAddress(features.romAddress)
+    , nextRomAddress(romAddress)
     , events("DEBUG_EVENT", "Hardware debug support event.", {{"EVENT", "Description of event", eventNames}, {"VALUE", "data value"}})
+    , ignoredResetRequest("ArchMsg.Warning.IgnoredWarmResetRequest",
+                          "Event fires when software attempts to request warm reset through write to deprecated DBGPRCR.CWRR", {})
 {
     core.debugBackend = this;
 }
@@ -53,15 +70,26 @@ void V8DebugBackend::reset(bool powerOn)
         ports.halted.drive(false);
     }
     reportedEvent.reset();
-    pendingEvents = eventControl & (Reset | HaltingStep);
+    pendingEvents = (*caughtEvents & Reset) | (eventControl & HaltingStep);
     powerStatus |= wasReset;
     if (!powerOn)
         return;
+    powerStatus |= wasPoweredDown;
     monitorControl = 0;
     osLocked = true;
-    claimTags = 0;
     setEDECCR(0);
     setDBGVCR(0);
+    const std::uint32_t events = eventControl; // a debugger can wait for this reset
+    forgetDebugger();
+    eventControl = events;
+}
+
+void V8DebugBackend::forgetDebugger()
+{
+    powerStatus |= wasReset;
+    romAddress = nextRomAddress;
+    received = sent = claimTags = eventControl = 0;
+    watchedAddress = 0;
     for (std::uint32_t number = 0; number < maxBreakpoints; ++number) {
         setDBGBCR(0, number);
         setDBGWCR(0, number);
@@ -89,6 +117,7 @@ void V8DebugBackend::serialize(cp::SerializationInterface &serializer)
     serializer.field("edwar", &watchedAddress);
     serializer.field("dlr_el0", &core.restartAddress);
     serializer.field("dspsr_el0", &core.restartStatus);
+    serializer.field("rom_address", &romAddress);
     fieldAs<std::uint32_t>(serializer, "edbgrq", haltRequested);
     fieldAs<std::uint32_t>(serializer, "dbgen", authentication.invasive);
     fieldAs<std::uint32_t>(serializer, "spiden", authentication.secureInvasive);
@@ -184,13 +213,19 @@ bool V8DebugBackend::isDoubleLocked() const
     return osDoubleLock && !(powerControl & noPowerDown) && !core.debugStateByte;
 }
 
-// Bits 1 and 0 for Non-secure software, 5 and 4 for Secure software, and the next ones for watching it.
+// Bits 1 and 0 for Non-secure software, 5 and 4 for Secure software, and the next ones for watching it. Realms have 13 and 12,
+// Root has 25 and 24.
 std::uint32_t V8DebugBackend::getAuthenticationStatus() const
 {
     const bool secure = isSecureInvasiveEnabled();
     const bool bothStates = core.features.hasEL3 || core.features.hasSecureEL2;
     const std::uint32_t ofSecure = 0xA0 | secure << 4 | isSecureWatched() << 6, ofNonSecure = 0xA | authentication.invasive | isNonSecureWatched() << 2;
-    return (bothStates || !core.nonSecure ? ofSecure : 0) | (bothStates || core.nonSecure ? ofNonSecure : 0);
+    std::uint32_t status = (bothStates || !core.nonSecure ? ofSecure : 0) | (bothStates || core.nonSecure ? ofNonSecure : 0);
+    if (core.features.hasRealmManagement) {
+        const bool realm = authentication.invasive && authentication.realm, root = realm && secure && authentication.root;
+        status |= 0xA00A000 | (realm ? 5u << 12 : 0) | (root ? 5u << 24 : 0);
+    }
+    return status;
 }
 
 // --- Status and locks
@@ -241,7 +276,7 @@ void V8DebugBackend::setOSECCR(std::uint64_t value)
 
 void V8DebugBackend::lock(bool isLocked)
 {
-    if (std::exchange(osLocked, isLocked) && !isLocked && eventControl & OsUnlock && !core.debugStateByte) {
+    if (std::exchange(osLocked, isLocked) && !isLocked && *caughtEvents & OsUnlock && !core.debugStateByte) {
         pendingEvents |= OsUnlock;
         core.signalsChanged();
     }
@@ -251,7 +286,12 @@ void V8DebugBackend::lock(bool isLocked)
 std::uint64_t V8DebugBackend::getMDRAR() const
 {
     constexpr std::uint64_t isValid = 3;
-    return (features.romAddress & ~std::uint64_t{0xFFF}) | ((features.romAddress & isValid) == isValid ? isValid : 0);
+    return (romAddress & ~std::uint64_t{0xFFF}) | ((romAddress & isValid) == isValid ? isValid : 0);
+}
+
+void V8DebugBackend::setRomAddress(std::uint64_t address)
+{
+    nextRomAddress = address;
 }
 
 // --- The channel

@@ -7,6 +7,7 @@
 #include "Framework/TraceSource.h"
 
 #include <array>
+#include <deque>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -25,6 +26,7 @@ public:
     explicit V8DebugBackend(CoreStateRuvel &core);
 
     void reset(bool powerOn) override;
+    void forgetDebugger(); // and all that it has set
     void defineRegisters(const RegisterUnits &units) override;
     void serialize(cp::SerializationInterface &serializer) override;
 
@@ -43,7 +45,17 @@ public:
     void setInput(Input input, bool asserted);
     struct {
         kq::Signal halted, channelInterrupt, received, sent; // "dbgack", "commirq", "commrx", "commtx"
+        kq::Signal noPowerDown, powerUpRequest;              // "dbgnopwrdwn", "dbgpwrupreq"
     } ports;
+    struct Options {
+        bool isOverPowerDown = false; // debuggers ask for power by the table of debug units, and for catches by the cross triggers
+        bool ignoresResetRequests = false;
+        std::uint32_t instructionBuffer = 0; // how many a debugger can send ahead of the core
+    } options;
+    void setRomAddress(std::uint64_t address); // for the next reset of a debugger's settings
+    void requestPower(bool isWanted);          // by the table of debug units
+    // Which events a debugger wants to catch: EDECR, or the register of the cross triggers that has the same bits.
+    const std::uint32_t *caughtEvents = &eventControl;
     void publishTraceSources(kq::ComponentTrace &registry) override;
     // Where the core has registers on a debug bus; null without one.
     struct {
@@ -81,11 +93,16 @@ public:
     std::uint32_t getEDPRSR() const;
     std::uint32_t readEDPRSR();
     std::uint32_t getEDPRCR() const { return powerControl; }
-    void setEDPRCR(std::uint64_t value) { powerControl = value & 9; }
+    void setEDPRCR(std::uint64_t value);
     std::uint64_t getEDWAR() const { return watchedAddress; }
     bool isLocked() const { return osLocked || isDoubleLocked(); } // most of them can't be used then
+    // EL3 can keep debuggers of some security states out, too. The states are counted as buses do.
+    enum class Unit { Debug, Monitors };
+    bool isExternallyAccessible(Unit unit, std::uint32_t securityState) const;
     void noteRefusedAccess() { powerStatus |= 1 << 8; }
     bool maySampleProgramCounter() const;
+    using MappedAccess = trace_source_t<std::uint64_t, std::uint8_t, bool, std::uint32_t, bool, std::uint8_t, trace_fixed_length_string<64>>;
+    MappedAccess mappedWrites, mappedReads;
     // Whether software gets its trace, although a debugger can override the filters that software has set.
     bool isSelfHostedTraceEnabled() const;
 
@@ -103,7 +120,7 @@ public:
     std::uint32_t getOSECCR() const { return exceptionCatch; }
     void setOSECCR(std::uint64_t value);
     std::uint32_t getDBGPRCR() const { return powerControl & 1; }
-    void setDBGPRCR(std::uint64_t value) { powerControl = (powerControl & ~1u) | (value & 1); }
+    void setDBGPRCR(std::uint64_t value) { setPowerControl((powerControl & ~1u) | (value & 1)); }
     std::uint32_t getMDCCINT() const { return channelInterrupts; }
     void setMDCCINT(std::uint64_t value);
     std::uint32_t getDBGVCR() const { return vectorCatch; }
@@ -163,6 +180,8 @@ private:
     bool isKernelDebugEnabled() const;
     bool isEnabledFrom(std::uint32_t level) const;
     bool isDoubleLocked() const;
+    bool isPowered() const;
+    bool isOpenTo(Unit unit, std::uint32_t securityState) const; // apart from locks
     void lock(bool isLocked);
     bool isSecureInvasiveEnabled() const { return authentication.invasive && authentication.secureInvasive; }
     bool isSecureWatched() const;
@@ -181,6 +200,7 @@ private:
     void fail(std::uint32_t reasons);
     void transferWord(bool isStore);
     void updateChannelSignals();
+    void setPowerControl(std::uint32_t value);
 
     // --- Breakpoints, watchpoints and vectors
     bool canMatchContext(std::uint32_t number) const;
@@ -222,8 +242,10 @@ private:
     std::uint64_t watchedAddress = 0;
     bool haltRequested = false, restartInput = false, restartRequested = false;
     std::optional<DebugEvent> reportedEvent;  // by the current instruction
-    std::optional<std::uint32_t> instruction; // that the core is to execute
+    std::deque<std::uint32_t> instructions;   // that the core is to execute
+    std::uint64_t romAddress, nextRomAddress;
     trace_source_t<std::uint8_t, std::uint32_t> events;
+    trace_source_t<> ignoredResetRequest;
     std::array<Point, maxBreakpoints> breakpoints, watchpoints;
     std::optional<std::uint32_t> vectorPoint; // checks all instructions for those at vectors
 };

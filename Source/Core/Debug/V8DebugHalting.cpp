@@ -7,6 +7,7 @@
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Memory/MemoryInterface.h"
 
+#include <algorithm>
 #include <utility>
 
 // An external debugger halts the core, has it execute instructions, and lets it go on.
@@ -29,7 +30,9 @@ enum StatusBits : std::uint32_t { Powered = 1, IsHalted = 16, IsOsLocked = 32, I
 
 void V8DebugBackend::publishTraceSources(kq::ComponentTrace &registry)
 {
-    registry.addTraceSource(&events);
+    for (kq::EventSourceBase *source : std::initializer_list<kq::EventSourceBase *>{&events, &mappedWrites, &mappedReads})
+        registry.addTraceSource(source);
+    registry.addTraceSource(&ignoredResetRequest);
 }
 
 void V8DebugBackend::setInput(Input input, bool asserted)
@@ -172,7 +175,7 @@ bool V8DebugBackend::takeHaltRequest()
 void V8DebugBackend::halt(DebugEvent event)
 {
     reportedEvent.reset();
-    instruction.reset();
+    instructions.clear();
     restartRequested = false;
     haltStatus = static_cast<std::uint32_t>(event) << 2 | 3;
     transferStatus = AcceptsInstruction | (isSecureInvasiveEnabled() ? 0u : SecureDebugDisabled);
@@ -197,9 +200,11 @@ bool V8DebugBackend::serveDebugger()
 {
     if (!core.debugStateByte && !takeHaltRequest())
         return false;
-    if (instruction)
-        execute(*std::exchange(instruction, std::nullopt));
-    else if (restartRequested)
+    if (!instructions.empty()) {
+        const std::uint32_t next = instructions.front();
+        instructions.pop_front();
+        execute(next);
+    } else if (restartRequested)
         restart();
     else
         core.scheduler->sleepUntilWoken();
@@ -214,15 +219,18 @@ void V8DebugBackend::execute(std::uint32_t word)
     transferStatus |= HasAdvanced | AcceptsInstruction;
 }
 
+// Those that were sent ahead count on the one that has failed.
 void V8DebugBackend::instructionFailed()
 {
     monitorControl |= error;
+    instructions.clear();
 }
 
 void V8DebugBackend::fail(std::uint32_t reasons)
 {
     monitorControl |= error | (reasons & sharedStatus);
     transferStatus |= reasons & InstructionOverrun;
+    instructions.clear();
 }
 
 void V8DebugBackend::writeEDITR(std::uint64_t word)
@@ -231,8 +239,9 @@ void V8DebugBackend::writeEDITR(std::uint64_t word)
         return;
     if (!(transferStatus & AcceptsInstruction) || transferStatus & MemoryAccess)
         return fail(InstructionOverrun);
-    transferStatus &= ~AcceptsInstruction;
-    instruction = static_cast<std::uint32_t>(word);
+    instructions.push_back(static_cast<std::uint32_t>(word));
+    if (instructions.size() >= std::max(options.instructionBuffer, 1u))
+        transferStatus &= ~AcceptsInstruction;
     core.debugRequestsChanged();
 }
 
@@ -241,7 +250,7 @@ void V8DebugBackend::giveWord(std::uint64_t value)
     if (monitorControl & error)
         return;
     const bool isToMemory = core.debugStateByte && transferStatus & MemoryAccess;
-    if (monitorControl & receiveFull || (isToMemory && !(transferStatus & AcceptsInstruction)))
+    if (monitorControl & receiveFull || (isToMemory && !instructions.empty()))
         return fail(receiveOverrun);
     received = static_cast<std::uint32_t>(value);
     if (isToMemory)
@@ -256,7 +265,7 @@ std::uint32_t V8DebugBackend::takeSentWord()
     if (monitorControl & error)
         return word;
     const bool isFromMemory = core.debugStateByte && transferStatus & MemoryAccess;
-    if (!(monitorControl & transmitFull) || (isFromMemory && !(transferStatus & AcceptsInstruction))) {
+    if (!(monitorControl & transmitFull) || (isFromMemory && !instructions.empty())) {
         fail(transmitUnderrun);
         return word;
     }
@@ -302,7 +311,10 @@ void V8DebugBackend::setMDCCINT(std::uint64_t value)
 
 std::uint32_t V8DebugBackend::getEDSCR() const
 {
-    std::uint32_t value = (monitorControl & sharedStatus) | transferStatus | haltStatus | (core.nonSecure ? 1u << 18 : 0);
+    constexpr unsigned errorWaits = 8; // ISR_EL1.A
+    const bool isOfRealms = core.features.hasRealmManagement && (core.isRealm() || core.currentLevelByte == 3);
+    std::uint32_t value = (monitorControl & sharedStatus) | transferStatus | haltStatus | (core.nonSecure ? 1u << 18 : 0) | isOfRealms << 15
+                          | hasBit(core.readIsr(), errorWaits) << 7;
     if (!core.debugStateByte)
         return value | 15 << 10;
     // Which levels use AArch64: 13 is the bit of EL3. The others are as wide as those above, at most.
@@ -339,7 +351,8 @@ void V8DebugBackend::writeEDRCR(std::uint64_t value)
 // Steps can only be asked for while the core is halted.
 void V8DebugBackend::setEDECR(std::uint64_t value)
 {
-    eventControl = mergeBits(eventControl, value, OsUnlock | Reset | (core.debugStateByte ? HaltingStep : 0u));
+    const std::uint32_t catches = options.isOverPowerDown ? 0u : OsUnlock | Reset;
+    eventControl = mergeBits(eventControl, value, catches | (core.debugStateByte ? HaltingStep : 0u));
 }
 
 void V8DebugBackend::setEDECCR(std::uint64_t value)
@@ -362,9 +375,82 @@ bool V8DebugBackend::isSelfHostedTraceEnabled() const
     return isAllowed && !isSecureWatched();
 }
 
+// --- Power, and who gets at the registers
+
+bool V8DebugBackend::isPowered() const
+{
+    return core.getRunState() != CoreRunState::Dormant && core.getRunState() != CoreRunState::Shutdown;
+}
+
+void V8DebugBackend::setEDPRCR(std::uint64_t value)
+{
+    constexpr std::uint32_t resetRequest = 2, kept = 9;
+    if (value & resetRequest && isSecureInvasiveEnabled()) {
+        if (options.ignoresResetRequests) {
+            ignoredResetRequest.fire();
+        } else {
+            core.signalAsserted(CoreSignal::DebugReset);
+            core.signalReleased(CoreSignal::DebugReset);
+        }
+    }
+    setPowerControl(value & kept);
+}
+
+void V8DebugBackend::setPowerControl(std::uint32_t value)
+{
+    constexpr std::uint32_t keepsPower = 1, wantsPower = 8;
+    const std::uint32_t changed = std::exchange(powerControl, value) ^ value;
+    if (changed & keepsPower)
+        ports.noPowerDown.drive(value & keepsPower);
+    if (changed & wantsPower)
+        ports.powerUpRequest.drive(value & wantsPower);
+}
+
+void V8DebugBackend::requestPower(bool isWanted)
+{
+    ports.powerUpRequest.drive(isWanted);
+}
+
+namespace {
+
+enum SecurityState : std::uint32_t { Secure, NonSecure, Root, Realm };
+
+}
+
+bool V8DebugBackend::isOpenTo(Unit unit, std::uint32_t securityState) const
+{
+    const std::uint64_t control = core.readMdcrEl3();
+    const bool isDisabled = hasBit(control, unit == Unit::Debug ? 20 : 21);
+    if (core.features.hasRealmManagement) {
+        // Two bits choose among the states.
+        const bool isForRealms = hasBit(control, unit == Unit::Debug ? 4 : 2);
+        return securityState == Root || (!isDisabled && !isForRealms) || (isDisabled != isForRealms && securityState == (isForRealms ? Realm : Secure));
+    }
+    const bool isLegacy = features.level < 6;
+    if (isLegacy && !(unit == Unit::Debug ? authentication.invasive : isNonSecureWatched()))
+        return false;
+    const bool isTrusted = !isLegacy ? securityState == Secure : unit == Unit::Debug ? isSecureInvasiveEnabled() : isSecureWatched();
+    return isTrusted || (core.features.hasEL3 ? !isDisabled : core.nonSecure);
+}
+
+bool V8DebugBackend::isExternallyAccessible(Unit unit, std::uint32_t securityState) const
+{
+    return !osLocked && !isDoubleLocked() && isPowered() && isOpenTo(unit, securityState);
+}
+
 std::uint32_t V8DebugBackend::getEDPRSR() const
 {
-    return Powered | powerStatus | (core.debugStateByte ? IsHalted : 0u) | (osLocked ? IsOsLocked : 0u) | (isDoubleLocked() ? IsDoubleLocked : 0u);
+    std::uint32_t value = powerStatus | (isPowered() ? Powered : 0u) | (core.debugStateByte ? IsHalted : 0u) | (osLocked ? IsOsLocked : 0u)
+                          | (isDoubleLocked() ? IsDoubleLocked : 0u);
+    if (isDoubleLocked() || !isPowered())
+        return value;
+    const std::uint64_t control = core.readMdcrEl3();
+    // What is closed to whom: the debug unit, the monitors, and trace.
+    if (core.features.hasRealmManagement)
+        return value | hasBit(control, 20) << 7 | hasBit(control, 21) << 9 | hasBit(control, 22) << 12 | hasBit(control, 4) << 14 | hasBit(control, 3) << 15
+               | hasBit(control, 2) << 16;
+    const bool isTraceClosed = core.features.hasTraceBufferExtension && (core.features.hasEL3 ? hasBit(control, 22) : !core.nonSecure);
+    return value | !isOpenTo(Unit::Debug, NonSecure) << 7 | !isOpenTo(Unit::Monitors, NonSecure) << 9 | isTraceClosed << 12;
 }
 
 std::uint32_t V8DebugBackend::readEDPRSR()

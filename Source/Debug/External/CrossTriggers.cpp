@@ -3,22 +3,23 @@
 #include "Framework/SerializationInterface.h"
 
 #include <utility>
+#include <vector>
 
 namespace {
 
 using Unit = CrossTriggerUnit;
 using qx::constant, qx::get, qx::set, qx::Merging;
 
-constexpr std::uint32_t unlockKey = 0xC5ACCE55;
-
 bool hasTrigger(const Unit &unit, unsigned number) { return number < unit.configuration.triggers; }
 bool hasDeviceControl(const Unit &unit, unsigned) { return unit.configuration.hasDeviceControl; }
 
 constexpr auto affinity = [](auto &unit, const qx::RegisterAccess &) { return unit.configuration.affinity(); };
-constexpr auto authentication = [](auto &unit, const qx::RegisterAccess &) -> std::uint64_t { return unit.configuration.authenticationStatus(); };
+constexpr auto authentication = [](auto &unit, const qx::RegisterAccess &) -> std::uint64_t { 
+    return unit.getMatrix().showsAuthentication ? unit.configuration.authenticationStatus() : 0;
+};
 constexpr auto architecture = [](auto &unit, const qx::RegisterAccess &) -> std::uint64_t { return 0x101A14 | unit.configuration.hasDeviceControl << 16; };
 constexpr auto capabilities = [](auto &unit, const qx::RegisterAccess &) -> std::uint64_t {
-    return 1 << 24 | CrossTriggers::channels << 16 | (unit.configuration.triggers & 63) << 8;
+    return 1 << 24 | (unit.getMatrix().channels & 63) << 16 | (unit.configuration.triggers & 63) << 8;
 };
 constexpr auto peripheralByte = [](auto &unit, const qx::RegisterAccess &access) -> std::uint64_t {
     return unit.configuration.peripheralId >> 8 * access.index & 0xFF;
@@ -43,8 +44,8 @@ constexpr qx::FrameRow<Unit> rows[] = {
     {0xFA0, "CTICLAIMSET", get<&Unit::getClaimSet>, set<&Unit::setClaimTags>, {.merging = Merging::Zero}},
     {0xFA4, "CTICLAIMCLR", get<&Unit::claimTags>, set<&Unit::clearClaimTags>, {.merging = Merging::Zero}},
     {0xFA8, "CTIDEVAFF", affinity, nullptr, {.bytes = 8}},
-    {0xFB0, "CTILAR", nullptr, set<&Unit::writeLock>, {.merging = Merging::Zero}},
-    {0xFB4, "CTILSR", get<&Unit::readLockStatus>, nullptr},
+    {0xFB0, "CTILAR", nullptr, set<&SoftwareLock::writeKey>, {.merging = Merging::Zero}},
+    {0xFB4, "CTILSR", get<&SoftwareLock::readStatus>, nullptr},
     {0xFB8, "CTIAUTHSTATUS", authentication, nullptr},
     {0xFBC, "CTIDEVARCH", architecture, nullptr},
     {0xFC8, "CTIDEVID", capabilities, nullptr},
@@ -68,15 +69,29 @@ std::uint32_t channelsOf(const Channels &enabled, std::uint32_t triggers)
 
 CrossTriggerUnit::CrossTriggerUnit(CrossTriggers &matrix, Configuration configuration)
     : configuration(std::move(configuration))
-    , matrix(matrix)
+    , matrix(&matrix)
+    , lock(this->configuration.hasLock)
     , frame(*this, rows)
 {
+}
+
+CrossTriggerUnit::~CrossTriggerUnit()
+{
+    if (matrix)
+        std::erase(matrix->members, this);
+}
+
+void CrossTriggerUnit::join(CrossTriggers &newMatrix)
+{
+    std::erase(matrix->members, this);
+    matrix = &newMatrix;
+    matrix->members.push_back(this);
 }
 
 // The channels' settings survive.
 void CrossTriggerUnit::reset()
 {
-    lockKey = claimTags = latched = deviceControl = 0;
+    lock.key = claimTags = latched = deviceControl = 0;
     setControl(0);
 }
 
@@ -86,7 +101,7 @@ void CrossTriggerUnit::serialize(cp::SerializationInterface &serializer)
     const std::pair<const char *, std::uint32_t *> fields[] = {
         {"cticontrol", &control}, {"ctiappset", &application}, {"ctigate", &gate}, {"cticlaim", &claimTags}, {"ctiitctrl", &integration},
         {"ctidevctl", &deviceControl}, {"ctitriginstatus", &inputs}, {"ctitrigoutstatus", &outputs}, {"ctichinstatus", &channelsIn},
-        {"ctichoutstatus", &channelsOut}, {"latched", &latched}, {"triggered", &triggered}, {"ctilar", &lockKey},
+        {"ctichoutstatus", &channelsOut}, {"latched", &latched}, {"triggered", &triggered}, {"ctilar", &lock.key},
     };
     for (const auto &[name, field] : fields)
         serializer.field(name, field);
@@ -112,7 +127,7 @@ void CrossTriggerUnit::updateChannels()
 {
     const std::uint32_t out = raisedChannels() & gate;
     if (std::exchange(channelsOut, out) != out)
-        matrix.channelsChanged();
+        matrix->channelsChanged();
     updateOutputs();
 }
 
@@ -134,14 +149,22 @@ void CrossTriggerUnit::updateOutputs()
 
 CrossTriggerUnit &CrossTriggers::add(CrossTriggerUnit::Configuration configuration)
 {
-    return *units.emplace_back(std::make_unique<CrossTriggerUnit>(*this, std::move(configuration)));
+    CrossTriggerUnit &unit = *units.emplace_back(std::make_unique<CrossTriggerUnit>(*this, std::move(configuration)));
+    members.push_back(&unit);
+    return unit;
+}
+
+CrossTriggers::~CrossTriggers()
+{
+    for (CrossTriggerUnit *const member : members)
+        member->matrix = nullptr;
 }
 
 void CrossTriggers::channelsChanged()
 {
-    for (const auto &unit : units) {
+    for (CrossTriggerUnit *const unit : members) {
         std::uint32_t fromOthers = 0;
-        for (const auto &other : units)
+        for (const CrossTriggerUnit *const other : members)
             fromOthers |= other == unit ? 0 : other->channelsOut;
         if (std::exchange(unit->channelsIn, fromOthers) != fromOthers)
             unit->updateOutputs();
@@ -164,7 +187,7 @@ void CrossTriggerUnit::acknowledge(std::uint64_t which)
 
 void CrossTriggerUnit::raise(std::uint64_t channels)
 {
-    application |= channels & CrossTriggers::channelMask;
+    application |= channels & matrix->channelMask();
     updateChannels();
 }
 
@@ -176,7 +199,7 @@ void CrossTriggerUnit::drop(std::uint64_t channels)
 
 void CrossTriggerUnit::pulse(std::uint64_t channels)
 {
-    pulsed = channels & CrossTriggers::channelMask;
+    pulsed = channels & matrix->channelMask();
     updateChannels();
     pulsed = 0;
     updateChannels();
@@ -184,38 +207,20 @@ void CrossTriggerUnit::pulse(std::uint64_t channels)
 
 void CrossTriggerUnit::setInputChannels(std::uint64_t channels, unsigned trigger)
 {
-    inputChannels[trigger] = channels & CrossTriggers::channelMask;
+    inputChannels[trigger] = channels & matrix->channelMask();
     updateChannels();
 }
 
 void CrossTriggerUnit::setOutputChannels(std::uint64_t channels, unsigned trigger)
 {
-    outputChannels[trigger] = channels & CrossTriggers::channelMask;
+    outputChannels[trigger] = channels & matrix->channelMask();
     updateOutputs();
 }
 
 void CrossTriggerUnit::setGate(std::uint64_t channels)
 {
-    gate = channels & CrossTriggers::channelMask;
+    gate = channels & matrix->channelMask();
     updateChannels();
-}
-
-// Software has to unlock the registers before it changes them; debuggers needn't.
-bool CrossTriggerUnit::isUnlocked(const Access &access) const
-{
-    return !configuration.hasLock || access.requester != System || lockKey == unlockKey;
-}
-
-std::uint64_t CrossTriggerUnit::readLockStatus(const Access &access) const
-{
-    constexpr std::uint32_t exists = 1, isLocked = 2;
-    return configuration.hasLock && access.requester == System ? exists | (isUnlocked(access) ? 0 : isLocked) : 0;
-}
-
-void CrossTriggerUnit::writeLock(std::uint64_t value, const Access &access)
-{
-    if (access.requester == System)
-        lockKey = static_cast<std::uint32_t>(value);
 }
 
 bool CrossTriggerUnit::read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const Access &access)
@@ -225,6 +230,5 @@ bool CrossTriggerUnit::read(std::uint32_t offset, unsigned bytes, std::uint64_t 
 
 bool CrossTriggerUnit::write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const Access &access)
 {
-    constexpr std::uint32_t lockRegister = 0xFB0;
-    return (offset != lockRegister && !isUnlocked(access)) || frame.write(offset, bytes, value, access);
+    return (offset != SoftwareLock::accessOffset && !lock.isOpenTo(access)) || frame.write(offset, bytes, value, access);
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Debug/External/DebugWindow.h"
+#include "Debug/External/SoftwareLock.h"
 #include "Framework/Signal.h"
 
 #include <array>
@@ -29,6 +29,11 @@ public:
         std::function<std::uint64_t()> affinity{}, authenticationStatus{};
     };
     CrossTriggerUnit(CrossTriggers &matrix, Configuration configuration);
+    ~CrossTriggerUnit() override;
+
+    // From now on it shares these channels.
+    void join(CrossTriggers &newMatrix);
+    const CrossTriggers &getMatrix() const { return *matrix; }
 
     void setInput(unsigned trigger, bool asserted);
     // Called when an output changes.
@@ -53,8 +58,8 @@ public:
     void setInputChannels(std::uint64_t channels, unsigned trigger);
     void setOutputChannels(std::uint64_t channels, unsigned trigger);
     void setGate(std::uint64_t channels);
-    std::uint64_t readLockStatus(const Access &access) const;
-    void writeLock(std::uint64_t value, const Access &access);
+    template <class>
+    SoftwareLock &part(const Access &) { return lock; }
     std::uint64_t getClaimSet() const { return claimMask(); }
     void setClaimTags(std::uint64_t tags) { claimTags |= tags & claimMask(); }
     void clearClaimTags(std::uint64_t tags) { claimTags &= ~tags; }
@@ -68,25 +73,32 @@ private:
     friend class CrossTriggers;
 
     std::uint32_t claimMask() const { return (1u << configuration.claimTags) - 1; }
-    bool isUnlocked(const Access &access) const;
     std::uint32_t raisedChannels() const;
     void updateChannels();
     void updateOutputs();
 
-    CrossTriggers &matrix;
+    CrossTriggers *matrix;
     std::uint32_t pulsed = 0, latched = 0, triggered = 0;
-    std::uint32_t lockKey = 0;
+    SoftwareLock lock;
     qx::RegisterFrame<CrossTriggerUnit> frame;
 };
 
-// The channels between the units of a cluster.
+// The channels between units: those of a cluster, unless the platform joins several clusters.
 class CrossTriggers {
 public:
-    static constexpr unsigned channels = 4;
-    static constexpr std::uint32_t channelMask = (1u << channels) - 1;
+    explicit CrossTriggers(unsigned channels = 4, bool showsAuthentication = true)
+        : channels(channels)
+        , showsAuthentication(showsAuthentication)
+    {
+    }
+    ~CrossTriggers();
+    CrossTriggers(const CrossTriggers &) = delete;
 
     CrossTriggerUnit &add(CrossTriggerUnit::Configuration configuration);
-    CrossTriggerUnit &operator[](std::size_t number) { return *units[number]; }
+    std::uint32_t channelMask() const { return static_cast<std::uint32_t>((std::uint64_t{1} << channels) - 1); }
+
+    const unsigned channels;
+    const bool showsAuthentication;
 
 private:
     friend class CrossTriggerUnit;
@@ -94,4 +106,5 @@ private:
     void channelsChanged();
 
     std::vector<std::unique_ptr<CrossTriggerUnit>> units;
+    std::vector<CrossTriggerUnit *> members; // also units of others
 };

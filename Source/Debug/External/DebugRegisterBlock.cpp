@@ -17,9 +17,7 @@ using qx::constant, qx::get, qx::set, qx::Merging;
 // While the operating system has locked the registers, it saves or restores them; EL3 can keep Non-secure debuggers out.
 bool isOpen(const Block &block, const qx::RegisterAccess &access)
 {
-    constexpr unsigned externalAccessDisabled = 20; // MDCR_EL3.EDAD
-    const bool isKeptOut = access.security != 0 && block.core.features.hasEL3 && hasBit(block.core.readMdcrEl3(), externalAccessDisabled);
-    return access.isDebugger || (!block.debug.isLocked() && !isKeptOut);
+    return access.isDebugger || block.debug.isExternallyAccessible(Debug::Unit::Debug, access.security);
 }
 
 bool samples(const Block &block, unsigned) { return block.core.features.debug.samplesProgramCounter(); }
@@ -77,6 +75,8 @@ constexpr qx::FrameRow<Block> rows[] = {
     {0xFA0, "DBGCLAIMSET_EL1", get<&Debug::getClaimSet>, set<&Debug::setClaimTags>, {.merging = Merging::Zero}},
     {0xFA4, "DBGCLAIMCLR_EL1", get<&Debug::getClaimClear>, set<&Debug::clearClaimTags>, {.merging = Merging::Zero}},
     {0xFA8, "EDDEVAFF", affinity, nullptr, {.bytes = 8}},
+    {0xFB0, "EDLAR", nullptr, set<&SoftwareLock::writeKey>, {.merging = Merging::Zero}},
+    {0xFB4, "EDLSR", get<&SoftwareLock::readStatus>, nullptr},
     {0xFB8, "DBGAUTHSTATUS_EL1", get<&Debug::getAuthenticationStatus>, nullptr},
     {0xFBC, "EDDEVARCH", architecture, nullptr},
     {0xFC4, "EDDEVID1", samplingFormat, nullptr},
@@ -89,13 +89,23 @@ constexpr qx::FrameRow<Block> rows[] = {
 
 }
 
-DebugRegisterBlock::DebugRegisterBlock(CoreStateRuvel &core, SysCoproc &systemRegisters, std::uint64_t peripheralId)
+DebugRegisterBlock::DebugRegisterBlock(CoreStateRuvel &core, SysCoproc &systemRegisters, std::uint64_t peripheralId, bool hasSoftwareLock)
     : debug(*core.find<V8DebugBackend>())
     , core(core)
     , systemRegisters(systemRegisters)
     , peripheralId(peripheralId)
+    , lock(hasSoftwareLock)
     , frame(*this, rows, this)
 {
+}
+
+void DebugRegisterBlock::onAccess(const qx::FrameEvent &event)
+{
+    const bool isClosed = event.refusal == qx::FrameRefusal::NotOpen;
+    isRefused |= isClosed;
+    if (auto &source = event.isWrite ? debug.mappedWrites : debug.mappedReads; source.isActive())
+        source.fire(event.offset, event.access.security != 0, event.access.requester == ExternalDebugger,
+                    static_cast<std::uint32_t>(event.value), isClosed, core.coreNumber, event.reg ? event.reg->name().c_str() : "unknown");
 }
 
 bool DebugRegisterBlock::finish()
@@ -113,7 +123,7 @@ bool DebugRegisterBlock::read(std::uint32_t offset, unsigned bytes, std::uint64_
 
 bool DebugRegisterBlock::write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const Access &access)
 {
-    return frame.write(offset, bytes, value, access) && finish();
+    return (offset != SoftwareLock::accessOffset && !lock.isOpenTo(access)) || (frame.write(offset, bytes, value, access) && finish());
 }
 
 std::uint64_t DebugRegisterBlock::readSystemRegister(std::uint32_t key) const

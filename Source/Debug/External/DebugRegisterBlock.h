@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Core/Debug/V8DebugBackend.h"
-#include "Debug/External/DebugWindow.h"
+#include "Debug/External/SoftwareLock.h"
 
 class CoreStateRuvel;
 class SysCoproc;
@@ -10,7 +10,7 @@ class SysCoproc;
 // that it has the core execute, and loads its memory.
 class DebugRegisterBlock final : public DebugWindow, private qx::FrameObserver {
 public:
-    DebugRegisterBlock(CoreStateRuvel &core, SysCoproc &systemRegisters, std::uint64_t peripheralId);
+    DebugRegisterBlock(CoreStateRuvel &core, SysCoproc &systemRegisters, std::uint64_t peripheralId, bool hasSoftwareLock = false);
 
     bool read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &access) override;
     bool write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const qx::RegisterAccess &access) override;
@@ -24,10 +24,16 @@ public:
 
     // --- For the rows of the table
     using Access = qx::RegisterAccess;
-    template <class>
-    V8DebugBackend &part(const Access &) { return debug; }
-    std::uint64_t takeSentWord(const Access &access) { return access.isDebugger ? debug.sent : debug.takeSentWord(); }
-    std::uint64_t readStatus(const Access &access) { return access.isDebugger ? debug.getEDPRSR() : debug.readEDPRSR(); }
+    template <class Part>
+    auto &part(const Access &)
+    {
+        if constexpr (std::is_same_v<Part, SoftwareLock>)
+            return lock;
+        else
+            return debug;
+    }
+    std::uint64_t takeSentWord(const Access &access) { return onlyLooks(access) ? debug.sent : debug.takeSentWord(); }
+    std::uint64_t readStatus(const Access &access) { return onlyLooks(access) ? debug.getEDPRSR() : debug.readEDPRSR(); }
     // The program counter now. Reading it also keeps what else is sampled with it.
     std::uint64_t sample(const Access &access);
     std::uint64_t readSystemRegister(std::uint32_t key) const;
@@ -35,11 +41,13 @@ public:
     std::uint32_t sampledHigh = 0, sampledContext = 0, sampledMachine = 0;
 
 private:
-    void onAccess(const qx::FrameEvent &event) override { isRefused |= event.refusal == qx::FrameRefusal::NotOpen; }
+    void onAccess(const qx::FrameEvent &event) override;
     bool finish();
+    bool onlyLooks(const Access &access) const { return access.isDebugger || !lock.isOpenTo(access); }
 
     SysCoproc &systemRegisters;
     const std::uint64_t peripheralId;
+    SoftwareLock lock;
     bool isRefused = false;
     qx::RegisterFrame<DebugRegisterBlock> frame;
 };

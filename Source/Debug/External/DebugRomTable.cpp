@@ -29,14 +29,17 @@ DebugRomTable::DebugRomTable(const Identity &identity)
 {
 }
 
-void DebugRomTable::add(std::int64_t distance, bool isPresent, std::optional<unsigned> powerDomain)
+void DebugRomTable::add(std::int64_t distance, bool isPresent, std::optional<unsigned> powerDomain, PowerRequest request)
 {
     constexpr std::uint32_t present32 = 3, absent32 = 2, hasPowerDomain = 4;
     if (entries.size() >= maxEntries)
         return;
     auto value = static_cast<std::uint64_t>(distance) & ~std::uint64_t{0xFFF};
-    if (powerDomain)
+    if (powerDomain) {
         value |= *powerDomain << 4 | hasPowerDomain;
+        if (request)
+            requests.emplace_back(*powerDomain, std::move(request));
+    }
     value |= isPresent ? present32 : identity.isClass9 ? 0 : absent32;
     entries.push_back(static_cast<std::uint32_t>(value));
     if (hasWideEntries())
@@ -49,6 +52,9 @@ void DebugRomTable::writeControl(std::uint64_t value, unsigned domain)
     const std::uint32_t bit = 1u << domain & present;
     requested = value & 2 ? requested | bit : requested & ~bit;
     powered = (powered & ~bit) | (requested & bit);
+    for (const auto &[itsDomain, request] : requests)
+        if (itsDomain == domain && bit)
+            request(requested & bit);
 }
 
 bool DebugRomTable::read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &access)

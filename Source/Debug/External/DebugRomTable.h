@@ -4,7 +4,9 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <optional>
+#include <utility>
 #include <vector>
 
 // Lists debug units by their distances from this list, so that debuggers find them. Tables of class 9 also have a debugger switch
@@ -20,8 +22,10 @@ public:
     explicit DebugRomTable(const Identity &identity);
 
     bool hasWideEntries() const { return identity.isClass9 && identity.deviceId & 15; }
+    // Whoever powers the unit hears when a debugger asks for that.
+    using PowerRequest = std::function<void(bool isWanted)>;
     // Entries that find no place any more are left out.
-    void add(std::int64_t distance, bool isPresent, std::optional<unsigned> powerDomain = {});
+    void add(std::int64_t distance, bool isPresent, std::optional<unsigned> powerDomain = {}, PowerRequest request = {});
     // A bit for each of the domains that this table switches.
     void setPowerDomains(std::uint32_t domains) { present = powered = domains; }
 
@@ -45,5 +49,6 @@ private:
 
     std::vector<std::uint32_t> entries;
     std::uint32_t present = 0, requested = 0, powered = 0; // power domains
+    std::vector<std::pair<unsigned, PowerRequest>> requests; // by domain
     qx::RegisterFrame<DebugRomTable> frame;
 };

@@ -1,3 +1,4 @@
+#include "Debug/External/CrossTriggerComponent.h"
 #include "Debug/External/DebugAccessPort.h"
 #include "Debug/External/DebugROM.h"
 #include "Registry/ParameterRow.h"
@@ -35,6 +36,11 @@ constexpr ParameterRow unlistedOfTable[] = {
     number("ROMDEVID", 0, 0, 0xFFFFFFFF, "Of class 9: with any of the lowest four bits, entries have 64 bits."),
 };
 
+constexpr ParameterRow ofTriggers[] = {
+    number("number-of-channels", 4, 3, 32, "Number of channels in cross trigger matrix"),
+    flag("has_CTIAUTHSTATUS", true, "Has the optional CTIAUTHSTATUS register"),
+};
+
 template <class Unit>
 std::unique_ptr<kq::Component> create(kq::SimulationContext *context, const std::string &instanceName, const kq::ParameterMap &parameters)
 {
@@ -48,6 +54,7 @@ std::span<const TargetInfoPeripheral> getDebugUnits()
     static const TargetInfoPeripheral units[] = {
         TargetInfoPeripheral({"DebugAccessPort", "Debug Access Port complying to an Pontev5-like interface", ofAccessPort, {}, create<DebugAccessPort>}),
         TargetInfoPeripheral({"DebugROM", "Debug ROM complying to an Pontev5-like interface", ofTable, unlistedOfTable, create<DebugROM>}),
+        TargetInfoPeripheral({"v8ECT_Component", "v8 Embedded Cross Trigger Component", ofTriggers, {}, create<CrossTriggerComponent>}),
     };
     return units;
 }

@@ -8,7 +8,9 @@ constexpr std::uint32_t offsetMask = 0xFFF;
 
 qx::RegisterAccess accessBy(const qx::MemoryAttributes *attributes, DebugWindow::Requester requester, bool isDebugger)
 {
-    return {.requester = requester, .security = attributes && attributes->attributes & qx::MemoryAttributes::NonSecure, .isDebugger = isDebugger};
+    const std::uint32_t word = attributes ? attributes->attributes : 0;
+    const bool isNonSecure = word & qx::MemoryAttributes::NonSecure, isExtended = word & qx::MemoryAttributes::ExtendedSecurity;
+    return {.requester = requester, .security = static_cast<std::uint8_t>(isNonSecure | isExtended << 1), .isDebugger = isDebugger};
 }
 
 }

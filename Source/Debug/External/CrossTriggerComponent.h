@@ -1,0 +1,34 @@
+#pragma once
+
+#include "Debug/External/CrossTriggers.h"
+#include "Framework/Component.h"
+#include "Framework/Port.h"
+
+#include <array>
+#include <string>
+
+namespace kq {
+class ParameterMap;
+}
+
+// Between a core of a cluster and the channels that the platform gives it.
+class CrossTriggerPort : public kq::Port {
+public:
+    CrossTriggerPort() { registerBehaviour("getMatrix", getMatrix); }
+
+    kq::PeerConnector<CrossTriggers *()> getMatrix;
+};
+
+// Lets cores of several clusters halt each other. Each of its ports "cti" goes to one of a cluster.
+class CrossTriggerComponent final : public kq::Component {
+public:
+    CrossTriggerComponent(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters);
+
+private:
+    static constexpr unsigned maxCores = 32;
+
+    CrossTriggers *getMatrix() { return &matrix; }
+
+    CrossTriggers matrix;
+    std::array<CrossTriggerPort, maxCores> ports;
+};

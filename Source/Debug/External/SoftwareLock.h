@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Debug/External/DebugWindow.h"
+
+// Software has to write a key before it changes registers of a debug unit; debuggers outside of the system needn't.
+class SoftwareLock {
+public:
+    static constexpr std::uint32_t accessOffset = 0xFB0; // of the key: the only register that can always be written
+
+    explicit SoftwareLock(bool exists)
+        : exists(exists)
+    {
+    }
+
+    bool isOpenTo(const qx::RegisterAccess &access) const { return !exists || access.requester != DebugWindow::System || key == unlockKey; }
+    std::uint64_t readStatus(const qx::RegisterAccess &access) const
+    {
+        constexpr std::uint32_t isThere = 1, isLocked = 2;
+        return exists && access.requester == DebugWindow::System ? isThere | (isOpenTo(access) ? 0 : isLocked) : 0;
+    }
+    void writeKey(std::uint64_t value, const qx::RegisterAccess &access)
+    {
+        if (access.requester == DebugWindow::System)
+            key = static_cast<std::uint32_t>(value);
+    }
+
+    std::uint32_t key = 0;
+
+private:
+    static constexpr std::uint32_t unlockKey = 0xC5ACCE55;
+    const bool exists;
+};
