@@ -269,6 +269,8 @@ TEST(AArch32, ItsKernelCanHideTheDebugUnit)
             kernel.set(elrEL1, codeEL0);
             kernel.set(spsrEL1, AArch32Program::userMode);
             kernel.eret();
+            kernel.at(vectorsEL1 + 0x600);
+            kernel.branch(kernel.here());
             kernel.at(codeEL0);
             kernel.word(reads);
             kernel.word(0xEF000000); // svc #0

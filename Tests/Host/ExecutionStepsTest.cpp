@@ -163,10 +163,7 @@ TEST(ExecutionSteps, LeadACopyOfTheMachineToTheSameState)
         const auto make = [&] {
             auto machine = std::make_unique<host::Machine>("QOR_Sarnv8-A_MP", host::Settings{{"cpu0.RVBAR", std::to_string(prologue)}});
             machine->load(QUORIN_ROOT + std::string(program));
-            timer.forEachByte([&](std::uint64_t address, std::uint8_t byte) {
-                if (address >= prologue)
-                    machine->write(address, &byte, 1);
-            });
+            machine->write(prologue, timer.bytes().data() + prologue, timer.bytes().size() - prologue);
             return machine;
         };
         const auto machine = make(), copy = make();

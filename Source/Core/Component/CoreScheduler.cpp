@@ -531,7 +531,9 @@ void CoreScheduler::advanceLocalTimeToHost()
     localTimeResetPending = true;
     quantumStale = true;
     state->endTurn();
-    host.advance(static_cast<std::uint64_t>(localTime));
+    // While the host catches up, timers may ask for the time: it must not count twice.
+    shared->remaining = localQuantum;
+    host.advance(static_cast<std::uint64_t>(std::exchange(localTime, 0)));
     if (localTimeResetPending) {
         localTimeResetPending = false;
         localTime = 0;

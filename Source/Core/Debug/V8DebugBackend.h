@@ -95,8 +95,8 @@ public:
     std::uint32_t getEDPRCR() const { return powerControl; }
     void setEDPRCR(std::uint64_t value);
     std::uint64_t getEDWAR() const { return watchedAddress; }
-    bool isLocked() const { return osLocked || isDoubleLocked(); } // most of them can't be used then
-    // EL3 can keep debuggers of some security states out, too. The states are counted as buses do.
+    // Most of them can't be used without power, or while the operating system has locked them; EL3 can keep debuggers of some
+    // security states out, too. The states are counted as buses do.
     enum class Unit { Debug, Monitors };
     bool isExternallyAccessible(Unit unit, std::uint32_t securityState) const;
     void noteRefusedAccess() { powerStatus |= 1 << 8; }

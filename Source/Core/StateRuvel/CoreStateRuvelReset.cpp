@@ -141,6 +141,7 @@ void CoreStateRuvel::writeRmr(std::uint64_t value)
 void CoreStateRuvel::WarmReset::run()
 {
     core.restart(false);
+    core.setRunState(CoreRunState::Running); // software may have waited for it
 }
 
 void CoreStateRuvel::takeReset()

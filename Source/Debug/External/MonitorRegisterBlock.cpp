@@ -20,9 +20,7 @@ constexpr std::uint32_t cycles = 31;
 // The operating system can lock them, and EL3 keep Non-secure debuggers out.
 bool isOpen(const Block &block, const qx::RegisterAccess &access)
 {
-    constexpr unsigned externalAccessDisabled = 21; // MDCR_EL3.EPMAD
-    const bool isKeptOut = access.security != 0 && block.core.features.hasEL3 && hasBit(block.core.readMdcrEl3(), externalAccessDisabled);
-    return access.isDebugger || (!block.debug.isLocked() && !isKeptOut);
+    return access.isDebugger || block.debug.isExternallyAccessible(V8DebugBackend::Unit::Monitors, access.security);
 }
 
 bool samples(const Block &block, unsigned) { return block.core.features.debug.samplesInMonitors(); }
