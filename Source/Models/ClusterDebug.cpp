@@ -7,6 +7,7 @@
 #include "Framework/ParameterMap.h"
 #include "Framework/SerializationInterface.h"
 #include "Models/Configuration/ArchitectureOptions.h"
+#include "Registry/CpuProfile.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -35,7 +36,7 @@ std::uint64_t numberIn(const kq::ParameterMap &parameters, const char *name) { r
 
 }
 
-ClusterDebug::ClusterDebug(ProcessorComponent &cluster, const kq::ParameterMap &parameters, std::uint32_t coreCount)
+ClusterDebug::ClusterDebug(ProcessorComponent &cluster, const kq::ParameterMap &parameters, std::uint32_t coreCount, const CpuProfile *profile)
     : parameters(parameters)
     , sharesAuthentication(isOn(parameters, "has_per_cluster_debug_auth_ports"))
     , tables(!isOn(parameters, "has_debug_rom") ? Tables::None : isOn(parameters, "debug_rom_is_flat") ? Tables::Flat : Tables::PerCore)
@@ -67,7 +68,7 @@ ClusterDebug::ClusterDebug(ProcessorComponent &cluster, const kq::ParameterMap &
     cluster.publishPeerPort("romaddrv", romAddressValid);
     romAddress.setValue.addBehaviour<&ClusterDebug::onRomAddress>(this);
     romAddressValid.setValue.addBehaviour<&ClusterDebug::onRomAddressValid>(this);
-    publish("presetdbg", debugReset);
+    publish(profile ? profile->findPortAlias("presetdbg") : "presetdbg", debugReset);
     publish("dbgnopwrdwn", noPowerDown);
     publish("dbgpwrupreq", powerUpRequest);
     publish("dbgack", halted);

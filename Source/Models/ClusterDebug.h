@@ -15,12 +15,14 @@
 #include <string>
 #include <vector>
 
+class CpuProfile;
+
 // How debuggers reach the cores of a cluster: by signals, by registers on a debug bus with tables of what lies there, and by triggers
 // that halt and restart several cores at once.
 class ClusterDebug {
 public:
     // Publishes the ports at the cluster. Throws for places that no unit can have.
-    ClusterDebug(ProcessorComponent &cluster, const kq::ParameterMap &parameters, std::uint32_t cores);
+    ClusterDebug(ProcessorComponent &cluster, const kq::ParameterMap &parameters, std::uint32_t cores, const CpuProfile *profile);
 
     // In the order of their numbers. The parameters are the core's own.
     void addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, const kq::ParameterMap &parameters);

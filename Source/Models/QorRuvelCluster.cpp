@@ -100,7 +100,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     sharedUnit = new dxm::PYXModule(colonQualifiedName("PYX"), context, domain.getTurn(), clusterNumCores, shared);
     addChild(sharedUnit);
     if (!pravo32)
-        debug = std::make_unique<ClusterDebug>(*this, shared, clusterNumCores);
+        debug = std::make_unique<ClusterDebug>(*this, shared, clusterNumCores, profile);
     for (const auto &subcluster : subclusters)
         subcluster->createCoreModels();
     listCaches();

@@ -5,12 +5,12 @@
 #include "Registry/CpuProfile.h"
 
 static constexpr const char
-    *signalsOfCores[] = {"presetdbg", "trace_unit_reset", "external_trace_reset", "cfgnmfi", "trickbox_step", "set_exc", "dbgpwrdwnreq", "dbgpwrdwnack",
-                         "dbgnopwrdwn", "dbgpwrupreq", "valcpupwrupreq", "legacy_irq", "legacy_fiq", "livelock"},
+    *signalsOfCores[] = {"trace_unit_reset", "external_trace_reset", "cfgnmfi", "trickbox_step", "set_exc", "dbgpwrdwnreq", "dbgpwrdwnack",
+                         "valcpupwrupreq", "legacy_irq", "legacy_fiq", "livelock"},
     *valuesOfCores[] = {"ext_abt"},
-    *signalsOfCluster[] = {"l1reset_disable", "l2reset_disable", "wfi_wfe_override", "filteren", "romaddrv"},
+    *signalsOfCluster[] = {"l1reset_disable", "l2reset_disable", "wfi_wfe_override", "filteren"},
     *valuesOfCluster[] = {"ext_abt_addr", "iminln", "filterstart", "filterend", "cache_validation_control"},
-    *addressesOfCluster[] = {"ext_abt_addr64", "romaddr"};
+    *addressesOfCluster[] = {"ext_abt_addr64"};
 
 UnusedPorts::UnusedPorts(kq::Component &cluster, const CpuProfile *profile)
 {
