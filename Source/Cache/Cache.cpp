@@ -130,6 +130,8 @@ bool Cache::concerns(const Attributes &attributes) const
 template <class Access>
 qx::Tx_Result Cache::access(std::uint32_t port, qx::DownstreamRequest<Access> *request)
 {
+    if (lines.size() && (traces.mixedPage.isActive() || traces.pageMismatch.isActive()))
+        checkPage(request->address, request->channel->attributes);
     if (!concerns(request->channel->attributes))
         return downstream.accessFor(Access())(request);
     const qx::AddressRange page = qx::AddressRange::page(request->address);
@@ -165,6 +167,7 @@ qx::Tx_Result Cache::serve(std::uint32_t port, qx::DownstreamRequest<Access> &do
 
     const Kind kind = kindOf(record.requestKind, attributes, policy.isNormal(attributes), isRead);
     const bool isDebug = kind == Kind::DebugRead || kind == Kind::DebugWrite, isFromCache = record.coherence & ACE::FromCache;
+    const bool isPreload = record.coherence & ACE::Preload, isForWrite = record.coherence & ACE::WasUnique;
     // Caches above have the turn already when they ask. Debuggers look at what there is.
     const Turn::Holder holder(isFromCache || isDebug ? nullptr : &turn);
 
@@ -174,6 +177,8 @@ qx::Tx_Result Cache::serve(std::uint32_t port, qx::DownstreamRequest<Access> &do
     std::uint64_t done = 0;
     do {
         Request part{port, kind, attributes, {down.address + done, attributes}, record.data + done, 0};
+        part.isPreload = isPreload;
+        part.isForWrite = isPreload && isForWrite;
         part.size = static_cast<std::uint32_t>(std::min<std::uint64_t>(length - done, lineLength - part.address.address() % lineLength));
         const Result partResult = kind >= Kind::CleanShared && kind <= Kind::MakeUnique ? maintainLine(part)
                                   : kind == Kind::DebugRead                            ? readForDebugger(part)
@@ -244,9 +249,6 @@ Line *Cache::lookUp(const Request &request)
         traces.mixedAttributes.fire(lines.indexOf(*line), line->address.value() & ~(std::uint64_t{1} << 62), line->address.space());
     if (line->address.space() < 2)
         if (Line *const other = lines.find(request.address.inOtherState()); other && (line->isDirty || other->isDirty)) {
-            const auto tagOf = [&](const Line &each) {
-                return each.address.value() | each.isValid | each.isUnique << 1 | each.isDirty << 2 | std::uint64_t{each.shareability()} << 50;
-            };
             traces.dirtyInBothStates.fire(line->address.address(), lines.indexOf(*line), tagOf(*line), lines.indexOf(*other), tagOf(*other));
         }
     return line;
@@ -317,10 +319,42 @@ void Cache::reportLateAbort(SpaceAddress address, Result result)
     lateAbort.drive(false);
 }
 
+// As trace tools take it apart. Whoever looks for the line finds it by either memory type.
+std::uint64_t Cache::tagOf(const Line &line) const
+{
+    const auto isCached = [&](unsigned shift) { return std::uint64_t{(line.attributes.attributes >> shift & (Attributes::ReadAllocate | Attributes::WriteAllocate)) != 0}; };
+    return line.address.address() | line.isValid | line.isUnique << 1 | line.isDirty << 2 | isCached(0) << 56 | isCached(Attributes::outerShift) << 57
+           | std::uint64_t{line.shareability() >> 8} << 58 | std::uint64_t{line.address.space()} << 62;
+}
+
+// Software that reaches a page in two ways can lose what one of them has in the cache.
+void Cache::checkPage(std::uint64_t address, const Attributes &attributes)
+{
+    if (attributes.attributes & (Attributes::Debug | Attributes::CacheMaintenance))
+        return;
+    const auto canonical = [](std::uint32_t word) {
+        constexpr std::uint32_t hints = Attributes::ReadAllocate | Attributes::WriteAllocate, outerHints = hints << Attributes::outerShift;
+        word |= (word & hints ? hints : 0) | (word & outerHints ? outerHints : 0);
+        return word & ((word & Attributes::InnerMask) < 2 ? 0x6BFF : 0xBFF);
+    };
+    const SpaceAddress page(address & -pageSize, attributes);
+    std::vector<const Line *> inPage;
+    for (std::uint64_t offset = 0; offset < pageSize; offset += configuration.geometry.lineLength)
+        if (const Line *const line = lines.find({page.address() + offset, attributes}))
+            inPage.push_back(line);
+    if (inPage.empty() || canonical(inPage[0]->attributes.attributes) == canonical(attributes.attributes))
+        return;
+    const std::uint64_t shown = page.value() & ~(std::uint64_t{1} << 62);
+    traces.mixedPage.fire(shown, page.space());
+    traces.pageMismatch.fire(shown, attributes.attributes, canonical(inPage[0]->attributes.attributes), inPage.size(), page.space());
+    for (const Line *const line : inPage)
+        traces.mismatchedLine.fire(line->address.address(), tagOf(*line));
+}
+
 void Cache::traceAccess(kq::EventSourceBase &source, const Request &request)
 {
     ++(&source == &traces.readHit || &source == &traces.writeHit ? hits : misses);
-    source.fire(request.isShareable(), false, request.attributes.masterId, request.ticks);
+    source.fire(request.isShareable(), request.isPreload, request.attributes.masterId, request.ticks);
 }
 
 void Cache::traceRead(Line &line, Kind kind, SpaceAddress address, bool isSnoop)
@@ -344,6 +378,19 @@ qx::Tx_Result Cache::transferBelow(Kind kind, const Attributes &attributes, std:
                                    std::uint8_t &response, std::uint64_t &ticks)
 {
     constexpr std::int32_t widestBeat = 3;
+    const std::uint32_t shareability = attributes.attributes / Attributes::InnerShareable & 3;
+    const bool isMaintenance = kind >= Kind::CleanShared && kind <= Kind::MakeInvalid, endsHere = shareability && domain.level > shareability;
+    const bool isQuestion = kind == Kind::CleanUnique || kind == Kind::MakeUnique;
+    if (endsHere && (isMaintenance ? !domain.passesMaintenance : isQuestion)) {
+        response = 0;
+        return Result::Ok;
+    }
+    Attributes sent = attributes;
+    if (endsHere) {
+        sent.attributes &= ~Attributes::ShareabilityMask;
+        if (!isMaintenance && kind != Kind::DebugRead && kind != Kind::DebugWrite)
+            kind = std::is_same_v<Access, qx::AccessRead> ? Kind::ReadNoSnoop : Kind::WriteNoSnoop;
+    }
     qx::TransactionRecord record;
     record.requestKind = kind;
     record.data = data;
@@ -354,7 +401,7 @@ qx::Tx_Result Cache::transferBelow(Kind kind, const Attributes &attributes, std:
     Result result;
     do {
         record.coherence = ACE::FromCache;
-        result = below.channels<Access>().acquire(address, record, attributes).result;
+        result = below.channels<Access>().acquire(address, record, sent).result;
     } while (result == Result::ResetOccurred);
     response = record.coherence & ~ACE::FromCache; // memory leaves it
     ticks += record.elapsedTicks;

@@ -8,7 +8,6 @@
 #include "Cache/CacheTraceSources.h"
 #include "Cache/Latencies.h"
 #include "Cache/LineStore.h"
-#include "Cache/Partitions.h"
 #include "Framework/Component.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/SerializationInterface.h"
@@ -58,8 +57,16 @@ public:
     void maintainSetWay(const Maintenance &operation, std::uint32_t set, std::uint32_t way, std::uint32_t space);
     void maintainAddress(const Maintenance &operation, SpaceAddress address);
 
-    // They decide where lines go, and must live as long.
-    void setPartitions(const Partitions *newPartitions) { partitions = newPartitions; }
+    // What isn't shared with masters beyond the cache looks non-shareable to them: shareability below the level. They needn't hear
+    // of such maintenance either.
+    struct Domain {
+        std::uint32_t level = 1; // 1 for all that is shareable, 2 outer shareable, 3 none
+        bool passesMaintenance = true;
+    };
+    void setDomain(const Domain &newDomain) { domain = newDomain; }
+    // Who decides which ways an access from an upstream port may fill, a bit for each.
+    using Ways = std::function<std::uint32_t(std::uint32_t port, const qx::MemoryAttributes &attributes)>;
+    void restrictWays(Ways ways) { allowedWays = std::move(ways); }
 
     LineStore &getLines() { return lines; }
     kq::ComponentTrace &getTraces() { return registry; }
@@ -88,6 +95,7 @@ private:
         std::uint32_t size;
         std::uint8_t response = 0; // for a cache that asked: flags of ACE::Response
         std::uint64_t ticks = 0;
+        bool isPreload = false, isForWrite = false; // a hint, and of which kind
 
         bool isShareable() const;
     };
@@ -137,6 +145,7 @@ private:
 
     // --- Lines
     Line *lookUp(const Request &request);
+    Line &chooseVictim(const Request &request);
     // Null when the line can't be had; the result says why.
     Line *fill(Request &request, bool toWrite, Result &result);
     void install(Line &line, const Request &request, bool isDirty, bool isUnique);
@@ -163,6 +172,8 @@ private:
     void reportLateAbort(SpaceAddress address, Result result);
 
     void traceAccess(kq::EventSourceBase &source, const Request &request);
+    void checkPage(std::uint64_t address, const qx::MemoryAttributes &attributes);
+    std::uint64_t tagOf(const Line &line) const;
     void traceRead(Line &line, qx::TransactionKind kind, SpaceAddress address, bool isSnoop);
     void traceWrite(Line &line, qx::TransactionKind kind, SpaceAddress address);
 
@@ -179,7 +190,8 @@ private:
     qx::ChannelBusMaster below;
     std::unordered_map<std::uint64_t, std::unique_ptr<Page>> pages;
     LineStore lines;
-    const Partitions *partitions = nullptr;
+    Ways allowedWays;
+    Domain domain;
     std::unique_ptr<std::uint8_t[]> snooped; // a line on its way from above to memory
 };
 

@@ -30,9 +30,14 @@ void Cache::charge(Request &request, bool isRead) const
         request.ticks += request.size * (isRead ? latencies.readPerByte : latencies.writePerByte);
 }
 
+Line &Cache::chooseVictim(const Request &request)
+{
+    return lines.chooseVictim(request.address, allowedWays ? allowedWays(request.port, request.attributes) : ~0u);
+}
+
 Line *Cache::fill(Request &request, bool toWrite, Result &result)
 {
-    Line &line = lines.chooseVictim(request.address, partitions ? partitions->waysFor(request.attributes) : ~0u);
+    Line &line = chooseVictim(request);
     evict(line);
     std::uint8_t *const data = lines.dataOf(line);
     const SpaceAddress address = request.address.alignedTo(configuration.geometry.lineLength);
@@ -78,13 +83,15 @@ qx::Tx_Result Cache::read(Request &request)
         traceAccess(traces.readMiss, request);
         if (policy.keepsWhatIsRead(request.attributes)) {
             Result result;
-            line = fill(request, false, result);
+            line = fill(request, request.isForWrite, result);
             if (!line)
                 return result;
         }
     }
     charge(request, true);
     if (line) {
+        if (request.isForWrite && !line->isUnique)
+            makeUnique(*line, request);
         request.response = ACE::DataTransfer | ACE::IsShared | (line->isUnique ? ACE::WasUnique : 0);
         if (keepsCopy(request.kind))
             setUnique(*line, false);
@@ -186,7 +193,7 @@ qx::Tx_Result Cache::takeWriteBack(Request &request)
         traceAccess(traces.writeMiss, request);
         if (!lines.size() || !isWhole || request.kind != Kind::WriteBack || !policy.keepsWhatIsWritten(request.attributes))
             return passOn<qx::AccessWrite>(request);
-        line = &lines.chooseVictim(request.address, partitions ? partitions->waysFor(request.attributes) : ~0u);
+        line = &chooseVictim(request);
         evict(*line);
         install(*line, request, false, false);
         traces.lineWritten.fire(line->address.value() & ~(std::uint64_t{1} << 62), lines.indexOf(*line), request.attributes.attributes, line->address.space());

@@ -2,6 +2,8 @@
 
 #include "Framework/ComponentTrace.h"
 
+#include <string>
+
 namespace cache {
 
 namespace {
@@ -82,6 +84,32 @@ constexpr TraceField bothStatesFields[] = {
     number("PADDR", 8, "The address of the affected cache line"), number("INDEX0", 4, "The cache line index of the affected cache line"),
     number("TAG0", 8, "The tag data of the affected cache line"), number("INDEX1", 4, "The cache line index of the other regime cache line"),
     number("TAG1", 8, "The tag data of the other regime cache line")};
+constexpr TraceField pageAddress = number("NS_ADDR", 8, "The security world and address of the first byte of the page, the MSB encodes the NS bit.");
+constexpr TraceField mixedPageFields[] = {pageAddress, space};
+constexpr TraceField pageMismatchFields[] = {pageAddress, number("TXATTR", 4, "Attributes of the transaction"), number("LINEATTR", 4, "Attributes of the cache allocated lines"),
+                                             number("LINES", 4, "Number of cache lines already allocated"), space};
+constexpr TraceField mismatchedLineFields[] = {number("PADDR", 8, "address of this cache line"), number("TAG", 8, "tag data of this cache line")};
+constexpr const char *mismatchedLineText =
+    "Information about allocated lines in page.\nDISPLAY %{TAG[1]:(u|U)}%{TAG[2]:(d|D)}-%{TAG[63:62]:( s|rt|ns|rl)}-%{PADDR}-%{TAG[59:58]:(nsh|ish|osh|sys)}"
+    "%{TAG[56]:(|-iHittable)}%{TAG[57]:(|-oHittable)}";
+
+// How trace tools write out a word of attributes
+std::string attributesOf(const std::string &field)
+{
+    const auto type = [&](const std::string &bits, const char *transient) {
+        return "%{" + field + "[" + bits + "]:(device-|device-|noncacheable-non-bufferable|noncacheable|wRmb|wRmB|WT-cacheable|WB-cacheable|Rwmb|RwmB|WT-cacheable|"
+               "WB-cacheable|RWmb|RWmB|WT-cacheable|WB-cacheable)}%{" + field + "[" + bits + ".14:13]:(nGnRnE|nGRnE?|GnRnE?|GRnE?|nGnRE|nGRE|GnRE?|GRE|)}%{" + field + "["
+               + transient + "]:(|-transient)}";
+    };
+    return "\n        inner-" + type("3:0", "15") + " outer-" + type("7:4", "16") + " shareability: %{" + field + "[9:8]:(nsh|ish|osh|sys)}%{" + field
+           + "[21.24]:(|TranslatedAccess|NonStallable|TransFaultFlow)}%{" + field + "[22]:(|NonAddressBasedRouted)}%{" + field + "[25]:(|HasMetaData)}\n";
+}
+
+const std::string pageMismatchText =
+    "Attributes differ between page and line in cache from same page.\nDISPLAY Mismatch in attributes for page including address "
+    "%{NS_ADDR[63]:( s|ns)}-%{NS_ADDR[62:0]:x}\n    %{LINES:d} cache lines are allocated with attributes:"
+    + attributesOf("LINEATTR") + "    but transaction attributes are:" + attributesOf("TXATTR") + "\nPRIMARY KEY NS_ADDR";
+
 constexpr const char *bothStatesText =
     "Cache hit at S and NS versions of the same physical address\nDISPLAY At PAddr %{PADDR}\n"
     "Line index %{INDEX0} is for %{TAG0[1]:(u|U)}%{TAG0[2]:(d|D)}-%{TAG0[63:62]:( s|rt|ns|rl)}-%{PADDR}-%{TAG0[59:58]:(nsh|ish|osh|sys)}%{TAG0[56]:(|-iHittable)}%{TAG0[57]:(|-oHittable)}\n"
@@ -119,6 +147,9 @@ CacheTraceSources::CacheTraceSources(std::function<void(bool)> accessesWatched)
     , lineDirty("ENTRY_SET_DIRTY", "Entry change, clean/dirty.", dirtyFields)
     , eviction("EVICTION", "A line was evicted from the cache", evictionFields)
     , mixedAttributes("ERROR_MIXED_ATTRIBUTES_LINE", "Mismatched line and transaction attributes.", mixedFields)
+    , mixedPage("ERROR_MIXED_ATTRIBUTES_PAGE", "Attributes differ between page and lines in cache from the same page.", mixedPageFields)
+    , pageMismatch("ArchMsg.Error.cached_attributes_mismatch", pageMismatchText.c_str(), pageMismatchFields)
+    , mismatchedLine("ArchMsg.Error.cached_attributes_mismatch#lineinfo", mismatchedLineText, mismatchedLineFields)
     , dirtyInBothStates("ArchMsg.Warning.ns_s_dirty_hit", bothStatesText, bothStatesFields)
     , lateAbort("IMPRECISE_ABORT", "An operation produced an imprecise abort. Usually this is a WriteBack/WriteClean operation receiving an error response.", abortFields)
     , cleanBySetWay("MAINTENANCE_CLEAN_SET_WAY", "A cache maintenance by set-way operation occurred, possibly the 'clean' part of a clean-and-invalidate operation.", cleanFields)
@@ -130,7 +161,7 @@ CacheTraceSources::CacheTraceSources(std::function<void(bool)> accessesWatched)
 void CacheTraceSources::publish(kq::ComponentTrace &registry)
 {
     for (kq::EventSourceBase *source : std::initializer_list<kq::EventSourceBase *>{
-             &lineFilled, &lineWritten, &lineInvalid, &lineDirty, &mixedAttributes, &dirtyInBothStates, &readHit, &writeHit, &readMiss, &writeMiss,
+             &lineFilled, &lineWritten, &lineInvalid, &lineDirty, &mixedAttributes, &mixedPage, &pageMismatch, &mismatchedLine, &dirtyInBothStates, &readHit, &writeHit, &readMiss, &writeMiss,
              &afterRead, &afterWrite, &cleanBySetWay, &invalidateBySetWay, &invalidateAll, &lateAbort, &eviction})
         registry.addTraceSource(source);
 }

@@ -43,7 +43,8 @@ public:
     kq::EventSourceBase readMiss, writeMiss;
     AccessSource afterRead, afterWrite;
     kq::EventSourceBase lineFilled, lineWritten, lineInvalid, lineDirty, eviction;
-    kq::EventSourceBase mixedAttributes, dirtyInBothStates, lateAbort;
+    kq::EventSourceBase mixedAttributes, mixedPage, pageMismatch, mismatchedLine; // the latter follows for each line of the page
+    kq::EventSourceBase dirtyInBothStates, lateAbort;
     kq::EventSourceBase cleanBySetWay, invalidateBySetWay, invalidateAll;
 };
 

@@ -519,7 +519,7 @@ private:
     void reportLoadedRegisters(char kind, std::uint32_t numbers);
     void reportLoadedRegisters(std::initializer_list<Reg> registers, Reg base);
     bool isAccessTraced = false;
-    bool tracesPrefetches() const;
+    bool noticesPrefetches() const;
     void storePosition(CodeGen &, std::uint64_t address);
     void goOnAtNewPc(); // that a routine has chosen
     template <class Fail>

@@ -3,6 +3,7 @@
 #include "Bus/MemoryMapping.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
+#include "Memory/MemoryInterface.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 
 #include <string>
@@ -629,28 +630,28 @@ void Compiler::storeQPair(Reg qt, Reg qt2, Reg rn, bool index, std::int32_t offs
     transferVectors(true, {qt, qt2}, {.base = rn, .offset = offset, .before = index, .writeback = writeback});
 }
 
-// --- Hints never fail, and only trace tools notice them
+// --- Hints never fail, and mostly only trace tools notice them
 
-bool Compiler::tracesPrefetches() const
+bool Compiler::noticesPrefetches() const
 {
-    return state.traces->isAnyActive({CoreTrace::PreloadData, CoreTrace::PreloadInstruction, CoreTrace::Prefetch});
+    return state.memory->heedsPrefetches() || state.traces->isAnyActive({CoreTrace::PreloadData, CoreTrace::PreloadInstruction, CoreTrace::Prefetch});
 }
 
 void Compiler::prefetchImmediate(std::uint32_t operation, Reg rn, std::int32_t offset)
 {
-    if (!tracesPrefetches())
+    if (!noticesPrefetches())
         return;
     load(r12, rn);
     code.add(r12, offset);
-    callCore(hostRoutine<&CoreStateTran::tracePrefetch>, r12, operation);
+    callCore(hostRoutine<&CoreStateTran::prefetch>, r12, operation);
 }
 
 void Compiler::prefetchRegisterOffset(std::uint32_t operation, Reg rn, Reg rm, ShiftType extend, std::uint32_t amount)
 {
-    if (!tracesPrefetches())
+    if (!noticesPrefetches())
         return;
     load(r12, rn);
     loadShifted(r8, rm, extend, amount);
     code.add(r12, r8);
-    callCore(hostRoutine<&CoreStateTran::tracePrefetch>, r12, operation);
+    callCore(hostRoutine<&CoreStateTran::prefetch>, r12, operation);
 }

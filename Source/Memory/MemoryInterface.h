@@ -27,6 +27,7 @@ namespace kq {
 class ComponentTrace;
 }
 namespace qx {
+struct MemoryAttributes;
 class Bus;
 class MemoryCoreCallbackInterface;
 class PartitionSource;
@@ -129,6 +130,10 @@ public:
     // Accesses say whom they count for. Who knows it tells of changes.
     virtual void setPartitions(const qx::PartitionSource &) {}
     virtual void partitionsChanged() {}
+
+    // Whether hints of software do anything, and one of them. The location is physical.
+    virtual bool heedsPrefetches() const { return false; }
+    virtual void prefetch(std::uint64_t /*address*/, const qx::MemoryAttributes &, bool /*forWrite*/) {}
 
     // What the core stores from now on is put back unless the transaction is committed.
     virtual void beginTransaction() {}

@@ -166,8 +166,13 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
     publishPeerPort("clk_in", getClockInPort());
     publishPeerPort(profile ? profile->findPortAlias("qxbus_m0") : "qxbus_m0", busMaster);
     publishPeerPort("qxbus_periph_m", peripheralMaster);
-    publishPeerPort("ASTARTMP", peripheralStart);
-    publishPeerPort("AENDMP", peripheralEnd);
+    for (std::uint32_t range = 0; range < (findLirraRegisters() ? peripheralStarts.size() : 1); ++range) {
+        const std::string number = findLirraRegisters() ? std::to_string(range) : "";
+        publishPeerPort("ASTART" + number + "MP", peripheralStarts[range]);
+        publishPeerPort("AEND" + number + "MP", peripheralEnds[range]);
+    }
+    if (findLirraRegisters())
+        publishPeerPort("defaultMP", invertPeripherals);
     for (std::size_t input = 0; input < std::size(coreInputs); ++input)
         publishAll(coreInputs[input].port, inputs[input]);
     for (std::size_t input = 0; input < std::size(resetInputs); ++input)
@@ -221,17 +226,23 @@ void QorRuvelCluster::publishMemoryPorts(const CpuProfile *profile, const kq::Pa
     kq::connectPorts(acceleratorPort, sharedUnit->findPort("acp_s"));
     kq::connectPorts(devicePort, sharedUnit->findPort("virtio_s"));
 
-    enum { Inner, Outer, CacheMaintenance };
-    publish("broadcastinner", broadcasts[Inner]);
-    publish("broadcastouter", broadcasts[Outer]);
-    publish("broadcastcachemaint", broadcasts[CacheMaintenance]);
     constexpr const char *joined = "broadcastinner_is_broadcastouter";
-    const bool areJoined = parameters.contains(joined) && parameters.getBool(joined);
-    domain.reachOthers(parameters.getBool(areJoined ? "BROADCASTOUTER" : "BROADCASTINNER"));
-    broadcasts[areJoined ? Outer : Inner].setValue.addBehaviour<[](InnerShareableDomain *domain, kq::Signal::State level) {
-        domain->reachOthers(level == kq::Signal::Set);
-    }>(&domain);
+    innerIsOuter = parameters.contains(joined) && parameters.getBool(joined);
+    constexpr struct {
+        const char *port, *parameter;
+    } inputs[] = {{"broadcastinner", "BROADCASTINNER"}, {"broadcastouter", "BROADCASTOUTER"}, {"broadcastcachemaint", "BROADCASTCACHEMAINT"}};
+    for (std::uint32_t input = 0; input < std::size(inputs); ++input) {
+        publish(inputs[input].port, broadcasts[input]);
+        broadcasts[input].setValue.addOwnedBehaviour<&QorRuvelCluster::onBroadcast>(this, input);
+        onBroadcast(input, parameters.getBool(inputs[input].parameter) ? kq::Signal::Set : kq::Signal::Clear);
+    }
 
+    const auto publishInput = [&](const char *name, kq::Signal &port, bool &input) {
+        publish(name, port);
+        port.setValue.addBehaviour<[](bool *input, kq::Signal::State level) { *input = level == kq::Signal::Set; }>(&input);
+    };
+    publishInput("l1reset_disable", level1ResetDisable, keepsLevel1);
+    publishInput("l2reset_disable", level2ResetDisable, keepsLevel2);
     publish("l2flushreq", flushRequest);
     publish("l2flushdone", flushDone);
     flushRequest.setValue.addBehaviour<&QorRuvelCluster::onFlushRequest>(this);
@@ -365,12 +376,15 @@ void QorRuvelCluster::connectBuses()
     const auto isSet = [&](const char *ofProducts) { return shared.contains(ofProducts) && shared.getBool(ofProducts); };
     kq::Port *way = &logger->findPort("qxbus_s");
     if (isSet("has_peripheral_port")) {
-        peripheralPort = std::make_unique<PeripheralPort>(colonQualifiedName("peripheral_port"), getSimulationContext(), shared);
+        peripheralPort = std::make_unique<PeripheralPort>(colonQualifiedName("peripheral_port"), getSimulationContext(), shared, findLirraRegisters());
         kq::connectPorts(peripheralPort->busSide(), *way);
         way = &peripheralPort->clusterSide();
         kq::connectPorts(peripheralPort->peripheralSide(), peripheralMaster);
-        peripheralStart.setValue.addBehaviour<&PeripheralPort::setStart>(peripheralPort.get());
-        peripheralEnd.setValue.addBehaviour<&PeripheralPort::setEnd>(peripheralPort.get());
+        for (std::uint32_t range = 0; range < PeripheralPort::maxRanges; ++range) {
+            peripheralStarts[range].setValue.addOwnedBehaviour<&PeripheralPort::setStart>(peripheralPort.get(), range);
+            peripheralEnds[range].setValue.addOwnedBehaviour<&PeripheralPort::setEnd>(peripheralPort.get(), range);
+        }
+        invertPeripherals.setValue.addBehaviour<&PeripheralPort::setInverted>(peripheralPort.get());
     }
     if (isSet("l3cache-has_mpam") && shared.getUint32("l3cache-size") == 0) {
         message("l3cache-size is set as zero but l3cache-has_mpam is true. L3's memory mapped MPAM registers will not be available. "
@@ -406,28 +420,63 @@ void QorRuvelCluster::createClusterPower()
     if (parameters.getString("dxm_kind").starts_with('A'))
         return;
     std::vector<ClusterPower::Core> cores;
+    std::vector<ProductRegisters *> registers;
     for (const auto &subcluster : subclusters)
         for (const auto &model : subcluster->getCoreModels())
             for (std::uint32_t core = 0; core < model->getGroup().count; ++core) {
-                ProductRegisters *const registers = model->getProductRegisters(core);
-                cores.push_back({stateOf(model->getGroup().first + core), registers});
-                if (cache::Cache *const level3 = sharedUnit->getCache(); level3 && registers)
-                    for (const std::string prefix : {"", "IMP_"}) {
-                        registers->show(prefix + "CLUSTERL3HIT_EL1", level3->hits);
-                        registers->show(prefix + "CLUSTERL3MISS_EL1", level3->misses);
-                    }
+                registers.push_back(model->getProductRegisters(core));
+                cores.push_back({stateOf(model->getGroup().first + core), registers.back()});
             }
+    if (sharedUnit->getCache() && registers.front())
+        connectLevel3(registers);
     power = std::make_unique<ClusterPower>(*sharedUnit, parameters, sharedUnit->getCache(), std::move(cores));
     power->publishTraceSources(sharedUnit->getTraces());
+    for (ProductRegisters *const ofCore : registers)
+        if (ofCore)
+            ofCore->onClusterControl = [this] {
+                power->heedSoftware();
+                if (peripheralPort)
+                    peripheralPort->rangesChanged();
+            };
     publishPeerPort("sci_m", power->coherency);
     if (!parameters.contains("has_internal_ppu_support") || !parameters.getBool("has_internal_ppu_support"))
         publishPeerPort("pchannel_cluster", power->port);
 }
 
-void QorRuvelCluster::createUtilityBus()
+// Software counts hits of the cache, and gives groups of its ways to schemes, to which cores belong.
+void QorRuvelCluster::connectLevel3(const std::vector<ProductRegisters *> &registers)
+{
+    cache::Cache &level3 = *sharedUnit->getCache();
+    for (ProductRegisters *const ofCore : registers)
+        for (const std::string prefix : {"", "IMP_"}) {
+            ofCore->show(prefix + "CLUSTERL3HIT_EL1", level3.hits);
+            ofCore->show(prefix + "CLUSTERL3MISS_EL1", level3.misses);
+        }
+    if (!(registers.front()->getTraits().bit & product::meskos))
+        return;
+    level3.restrictWays([registers](std::uint32_t port, const qx::MemoryAttributes &) -> std::uint32_t {
+        const std::uint64_t owners = registers.front()->readByName("CLUSTERPARTCR_EL1"); // four bits for each scheme, one for each group
+        if (!owners)
+            return ~0u;
+        const auto waysOf = [&](std::uint64_t scheme) { return static_cast<std::uint32_t>(owners >> 4 * scheme & 15) * 0x1111; };
+        std::uint32_t owned = 0;
+        for (std::uint64_t scheme = 0; scheme < 8; ++scheme)
+            owned |= waysOf(scheme);
+        return waysOf(port < registers.size() ? registers[port]->readByName("CLUSTERTHREADSID_EL1") : 0) | (~owned & 0xFFFF);
+    });
+}
+
+// Of the first core, when the shared unit is one of the second generation; else null.
+ProductRegisters *QorRuvelCluster::findLirraRegisters()
 {
     ProductRegisters *const registers = subclusters.front()->getCoreModels().front()->getProductRegisters(0);
-    if (!registers || !(registers->getTraits().bit & product::lirras))
+    return registers && registers->getTraits().bit & product::lirras ? registers : nullptr;
+}
+
+void QorRuvelCluster::createUtilityBus()
+{
+    ProductRegisters *const registers = findLirraRegisters();
+    if (!registers)
         return;
     const kq::ParameterMap &parameters = subclusters.front()->getParameters();
     std::vector<kq::Component *> units;
@@ -463,8 +512,11 @@ void QorRuvelCluster::createUtilityBus()
 void QorRuvelCluster::reset(int level)
 {
     waitingCores = 0;
-    for (const auto &view : caches)
-        view->getCache().reset();
+    for (const auto &view : caches) {
+        const bool isOfCore = view->getCache().getConfiguration().upstreamPorts == 1;
+        if (!(isOfCore ? keepsLevel1 : keepsLevel2))
+            view->getCache().reset();
+    }
     ProcessorComponent::reset(level);
     if (debug)
         debug->reset();
@@ -577,6 +629,8 @@ void QorRuvelCluster::onLevel2Reset(kq::Signal::State level)
         interruptController->setResetInput(level == kq::Signal::Set);
     if (power)
         power->onResetInput(level);
+    if (peripheralPort && level != kq::Signal::Set)
+        peripheralPort->takeInputs();
 }
 
 void QorRuvelCluster::onSharedInterrupt(std::uint32_t number, kq::Signal::State level)
@@ -705,6 +759,15 @@ void QorRuvelCluster::onClearExclusiveMonitors(kq::Signal::State level)
             stateOf(core).sendEvent(EventSource::GlobalMonitor);
         }
     clearMonitorsAcknowledge.drive(level);
+}
+
+void QorRuvelCluster::onBroadcast(std::uint32_t input, kq::Signal::State level)
+{
+    isBroadcast[input] = level == kq::Signal::Set;
+    const bool inner = isBroadcast[innerIsOuter ? Outer : Inner];
+    domain.reachOthers(inner);
+    if (cache::Cache *const cache = sharedUnit->getCache())
+        cache->setDomain({.level = inner && isBroadcast[Outer] ? 1u : inner || isBroadcast[Outer] ? 2u : 3u, .passesMaintenance = isBroadcast[CacheMaintenance]});
 }
 
 void QorRuvelCluster::onFlushRequest(kq::Signal::State level)

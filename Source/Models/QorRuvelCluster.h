@@ -31,6 +31,7 @@ enum class CoreSignal : std::uint32_t;
 class PartitionRegisters;
 class PeripheralPort;
 class PowerChannelSplitter;
+class ProductRegisters;
 class GICWindows;
 class Pravo32Ports;
 struct Pravo32Traits;
@@ -87,6 +88,8 @@ private:
     void connectBuses();
     qx::CoreWindow *findWindow(std::uint32_t core);
     void createClusterPower();
+    void connectLevel3(const std::vector<ProductRegisters *> &registers);
+    ProductRegisters *findLirraRegisters();
     void createUtilityBus();
     CoreStateRuvel &stateOf(std::uint32_t core) const;
 
@@ -104,6 +107,7 @@ private:
     void onPeripheralBase(std::uint64_t address);
     std::uint64_t findInterruptRegisters(std::uint64_t peripherals);
     void onClearExclusiveMonitors(kq::Signal::State level);
+    void onBroadcast(std::uint32_t input, kq::Signal::State level);
     void onFlushRequest(kq::Signal::State level);
     void onStandbyWfi(std::uint32_t core, kq::Signal::State level);
 
@@ -137,9 +141,15 @@ private:
     std::unique_ptr<PartitionRegisters> partitionRegisters; // null unless the level 3 cache can be partitioned
     std::unique_ptr<PeripheralPort> peripheralPort; // null when the cluster has none
     qx::Bus peripheralMaster;               // "qxbus_periph_m"
-    kq::ValuePort64 peripheralStart, peripheralEnd; // "ASTARTMP", "AENDMP"
+    std::array<kq::ValuePort64, 4> peripheralStarts, peripheralEnds; // "ASTARTMP", "AENDMP", or "ASTART0MP" and so on
+    kq::Signal invertPeripherals;           // "defaultMP"
     qx::Bus acceleratorPort, devicePort;    // "acp_s", "virtio_s": devices that see what the cores' caches hold
+    enum Broadcast : std::uint32_t { Inner, Outer, CacheMaintenance };
     std::array<kq::Signal, 3> broadcasts;   // "broadcastinner", "broadcastouter", "broadcastcachemaint"
+    std::array<bool, 3> isBroadcast{};      // what masters outside hear of
+    bool innerIsOuter = false;
+    kq::Signal level1ResetDisable, level2ResetDisable; // "l1reset_disable", "l2reset_disable": caches keep their lines
+    bool keepsLevel1 = false, keepsLevel2 = false;
     kq::Signal flushRequest, flushDone;     // "l2flushreq", "l2flushdone"
     std::unique_ptr<CoreSignals[]> inputs;  // those of the table of inputs, in its order
     CoreSignals coherency;                  // "smpnamp": the core takes part in it

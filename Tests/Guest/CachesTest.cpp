@@ -1,7 +1,9 @@
+#include "Bus/SnoopRequest.h"
 #include "Bus/TestMaster.h"
 #include "Debug/AttachedDebugger.h"
 #include "Framework/Component.h"
 #include "Framework/ComponentTrace.h"
+#include "Framework/TraceListener.h"
 #include "Guest/LeveledProgram.h"
 
 #include <gtest/gtest.h>
@@ -262,4 +264,98 @@ TEST(GuestCaches, PartitionsKeepToTheirWays)
 
     write(partitionSelector, 8);
     EXPECT_EQ(read(errorStatus), 1u << 24 | 8) << "there is no such partition";
+}
+
+TEST(GuestCaches, PrefetchesAvoidMisses)
+{
+    for (const bool isHeeded : {false, true}) {
+        TranslatedProgram program;
+        program.mov(9, buffer);
+        program.word(0xF9800000 | 9 << 5); // prfm pldl1keep, [x9]
+        program.load(5, 9);
+        program.exit(5);
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"dcache-state_modelled", "1"}, {"dcache-prefetch_enabled", isHeeded ? "1" : "0"}});
+        program.loadInto(machine);
+        auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.cpu0.l1dcache")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+        std::uint64_t preloads = 0, fills = 0;
+        const kq::TraceListener misses(*traces.FindTraceSource("CACHE_READ_MISS"), [&](const kq::TraceEvent &event) { preloads += event.number("IS_PRELOAD"); });
+        const kq::TraceListener filled(*traces.FindTraceSource("ALLOC_LINEFILL"),
+                                       [&](const kq::TraceEvent &event) { fills += (event.number("NS_ADDR") & 0xFFFFFFFF) == buffer; });
+        machine.run(100'000);
+        EXPECT_EQ(preloads, isHeeded);
+        EXPECT_EQ(fills, 1u);
+    }
+}
+
+TEST(GuestCaches, ReportMemoryThatIsReachedInTwoWays)
+{
+    TranslatedProgram program;
+    constexpr std::uint64_t uncached = 1ull << 30; // through the second gigabyte
+    program.data(TranslatedProgram::level2, (buffer & -0x200000) | TranslatedProgram::memory | 1 << 2);
+    program.set(mairEL1, 0x44FF);
+    program.mov(9, buffer);
+    program.load(5, 9);
+    program.mov(9, uncached);
+    program.load(5, 9);
+    program.exit(5);
+    host::Machine machine("QOR_Sarnv8-A_MP", dataCaches);
+    program.loadInto(machine);
+    auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.cpu0.l1dcache")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+    std::vector<std::uint64_t> reports;
+    const kq::TraceListener listener(*traces.FindTraceSource("ArchMsg.Error.cached_attributes_mismatch"),
+                                     [&](const kq::TraceEvent &event) { reports.push_back(event.number("NS_ADDR") & 0xFFFFFFFF); });
+    machine.run(100'000);
+    ASSERT_FALSE(reports.empty());
+    EXPECT_EQ(reports[0], buffer);
+}
+
+TEST(GuestCaches, MastersOutsideHearOfWhatTheyShare)
+{
+    enum : std::uint64_t { ReadNoSnoop = 0, ReadShared = 3, CleanInvalid = 7 };
+    const struct {
+        const char *inner, *outer, *maintenance;
+        std::vector<std::uint64_t> kinds;
+    } cases[] = {
+        {"1", "1", "1", {ReadShared, CleanInvalid}},
+        {"0", "1", "1", {ReadNoSnoop, CleanInvalid}},
+        {"0", "0", "0", {ReadNoSnoop}},
+    };
+    for (const auto &test : cases) {
+        TranslatedProgram program;
+        program.mov(9, buffer);
+        program.load(5, 9);
+        program.msr({1, 3, 7, 14, 1}, 9); // dc civac
+        program.exit(5);
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"dcache-state_modelled", "1"}, {"BROADCASTINNER", test.inner}, {"BROADCASTOUTER", test.outer},
+                                                  {"BROADCASTCACHEMAINT", test.maintenance}});
+        program.loadInto(machine);
+        auto &bus = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.ext_bus"));
+        std::vector<std::uint64_t> kinds;
+        const kq::TraceListener listener(*bus.FindTraceSource("READ_ACCESS"), [&](const kq::TraceEvent &event) {
+            if (event.number("PADDR") == buffer)
+                kinds.push_back(event.number("ACE"));
+        });
+        machine.run(100'000);
+        EXPECT_EQ(kinds, test.kinds) << test.inner << test.outer << test.maintenance;
+    }
+}
+
+TEST(GuestCaches, AnInterconnectGetsTheLatestData)
+{
+    TranslatedProgram program;
+    program.mov(9, buffer);
+    program.mov(5, 7);
+    program.store(5, 9);
+    program.exit(5);
+    host::Machine machine("QOR_Sarnv8-A_MP", dataCaches);
+    program.loadInto(machine);
+    ASSERT_EQ(machine.run(100'000).exitCode, 7);
+    qx::Bus interconnect;
+    kq::connectPorts(machine.getModel().findPort("qxbus_m0"), interconnect);
+    std::array<std::uint8_t, 64> line{};
+    ACE::SnoopRequest question{qx::TransactionKind::ReadUnique, buffer, line.size(), {}, line.data()};
+    question.attributes.attributes = qx::MemoryAttributes::NonSecure | qx::MemoryAttributes::InnerShareable;
+    interconnect.aceSnoopRequest(&question);
+    EXPECT_EQ(question.response & (ACE::DataTransfer | ACE::PassDirty), ACE::DataTransfer | ACE::PassDirty);
+    EXPECT_EQ(line[0], 7);
 }

@@ -171,7 +171,7 @@ public:
     virtual void reportRegister(unsigned number, std::uint32_t before);
     void traceBeforeAccess(std::uint32_t isStore) override;
     void traceAccess(std::uint64_t address, std::uint32_t access, std::uint32_t response, const void *data) override;
-    void tracePrefetch(std::uint64_t address, std::uint32_t operation) override;
+    void prefetch(std::uint64_t address, std::uint32_t operation) override;
     void traceAtomic(std::uint64_t address, const void *loaded) override;
     // Memory that one instruction has zeroed or given tags.
     void reportBlock(CoreTrace source, std::uint64_t address, std::uint32_t size, bool isDone, std::uint32_t tag = 0);

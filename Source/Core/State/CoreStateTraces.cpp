@@ -187,15 +187,18 @@ void CoreState::traceFailedAccess()
     traceAccess(address, (kind & ~IsStore) | direction, AccessAborted, direction ? static_cast<const void *>(transferBuffer) : none);
 }
 
-void CoreState::tracePrefetch(std::uint64_t address, std::uint32_t operation)
+void CoreState::prefetch(std::uint64_t address, std::uint32_t operation)
 {
     std::uint64_t physical;
     qx::MemoryAttributes attributes;
     if (!memory->currentDebugInterface().locate(address, physical, attributes))
         return;
+    constexpr std::uint32_t kind = 3 << 3, instruction = 1 << 3, store = 2 << 3;
+    if (memory->heedsPrefetches() && (operation & kind) != instruction)
+        memory->prefetch(physical, attributes, (operation & kind) == store);
     if (isAArch64State())
         return traces->fire(CoreTrace::Prefetch, operation, address);
-    constexpr std::uint32_t modifiable = 1 << 1, kind = 3 << 3, instruction = 1 << 3;
+    constexpr std::uint32_t modifiable = 1 << 1;
     if (attributes.attributes & modifiable) // never from devices
         traces->fire((operation & kind) == instruction ? CoreTrace::PreloadInstruction : CoreTrace::PreloadData, address);
 }

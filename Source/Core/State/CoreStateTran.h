@@ -154,7 +154,7 @@ public:
     enum AccessResponse : std::uint32_t { AccessAborted, AccessDone, ExclusiveFailed };
     void traceStoredRange(std::uint64_t address, std::uint32_t bytes) { traces->fire(CoreTrace::StoredRange, address, address + bytes - 1); }
     virtual void traceBeforeAccess(std::uint32_t /*isStore*/) {}
-    virtual void tracePrefetch(std::uint64_t /*address*/, std::uint32_t /*operation, as PRFM has it*/) {}
+    virtual void prefetch(std::uint64_t /*address*/, std::uint32_t /*operation, as PRFM has it*/) {}
     // The address, an AccessKind, an AccessResponse and the data.
     virtual void traceAccess(std::uint64_t, std::uint32_t, std::uint32_t, const void *) {}
     // Of an access that is about to raise an abort, when it is traced. A load has no data then.

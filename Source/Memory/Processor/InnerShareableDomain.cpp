@@ -1,5 +1,6 @@
 #include "Memory/Processor/InnerShareableDomain.h"
 
+#include "Memory/Processor/MaintenanceMessages.h"
 #include "Memory/VMSA/VMSA.h"
 
 #include <algorithm>
@@ -18,22 +19,12 @@ void InnerShareableDomain::join(VMSA &core)
 
 // --- Maintenance
 
-struct InnerShareableDomain::TlbMessage final : DVM::Message {
-    explicit TlbMessage(const TLBInvalidateData &data) : data(data) {}
-    const TLBInvalidateData &data;
-};
-
-struct InnerShareableDomain::InstructionMessage final : DVM::Message {
-    explicit InstructionMessage(const cache::SpaceAddress *line) : line(line) {}
-    const cache::SpaceAddress *const line; // null for all
-};
-
 void InnerShareableDomain::handle(const DVM::Message &message)
 {
-    if (const auto *const translations = dynamic_cast<const TlbMessage *>(&message))
+    if (const auto *const translations = dynamic_cast<const DVM::TlbInvalidate *>(&message))
         for (VMSA *const core : cores)
             core->invalidateTlbLocal(translations->data);
-    else if (const auto *const instructions = dynamic_cast<const InstructionMessage *>(&message))
+    else if (const auto *const instructions = dynamic_cast<const DVM::InstructionInvalidate *>(&message))
         invalidateInstructions(instructions->line);
 }
 
@@ -43,14 +34,14 @@ void InnerShareableDomain::broadcastTlbInvalidate(const VMSA &source, const TLBI
         if (core != &source)
             core->invalidateTlbLocal(data);
     if (reachesOthers)
-        broadcast(TlbMessage(data));
+        broadcast(DVM::TlbInvalidate(data));
 }
 
 void InnerShareableDomain::broadcastInstructionInvalidate(const cache::SpaceAddress *line)
 {
     invalidateInstructions(line);
     if (reachesOthers)
-        broadcast(InstructionMessage(line));
+        broadcast(DVM::InstructionInvalidate(line));
 }
 
 void InnerShareableDomain::invalidateInstructions(const cache::SpaceAddress *line)

@@ -34,8 +34,6 @@ public:
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
 private:
-    struct TlbMessage;
-    struct InstructionMessage;
     void handle(const DVM::Message &message) override;
     void invalidateInstructions(const cache::SpaceAddress *line);
 

@@ -2,6 +2,7 @@
 
 #include "Bus/MemoryCoreCallbackInterface.h"
 #include "Core/State/CoreState.h"
+#include "Bus/SnoopRequest.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Features/ControlRegisterBits.h"
@@ -916,6 +917,25 @@ void VMSA::maintainLine(qx::TransactionKind kind, const CacheLevels::Location &l
     record.requestKind = kind;
     accessPhysical<qx::AccessRead>(location.address, record, attributes);
     coreCallback()->consumeTicks(record.elapsedTicks);
+}
+
+bool VMSA::heedsPrefetches() const
+{
+    return caches.heedsPrefetches;
+}
+
+// The core doesn't wait.
+void VMSA::prefetch(std::uint64_t address, const qx::MemoryAttributes &location, bool forWrite)
+{
+    qx::MemoryAttributes attributes = location;
+    attributes.attributes &= ~std::uint32_t{qx::MemoryAttributes::Debug};
+    attributes.masterId = getBusMasterId();
+    std::uint8_t unused;
+    qx::TransactionRecord record;
+    record.data = &unused;
+    record.log2Size = 0;
+    record.coherence = ACE::Preload | (forWrite ? ACE::WasUnique : 0);
+    accessPhysical<qx::AccessRead>(address, record, attributes);
 }
 
 bool VMSA::translateAddress(const AtOperation &operation, std::uint64_t address, bool nonSecure, bool fromAArch32)

@@ -135,6 +135,9 @@ public:
     // Exclusive accesses are watched by the memory itself too.
     bool busMonitorsExclusives() const { return false; }
 
+    bool heedsPrefetches() const override;
+    void prefetch(std::uint64_t address, const qx::MemoryAttributes &location, bool forWrite) override;
+
     CacheLevels &getCacheLevels() { return cacheLevels; }
     // For the core's monitors. Nobody counts for nothing: how much there is depends on checkpoints, too.
     void count(CountedEvent event);

@@ -91,6 +91,7 @@ void configureGeometry(const kq::ParameterMap &cluster, const kq::ParameterMap &
     l2.latencies = readLatencies(level2, "l2cache");
     caches.hasOwnLevel2 = cluster.getBool("memory.force_l2_per_core") || l3.present();
     caches.modelsDataCaches = cluster.getBool("dcache-state_modelled");
+    caches.heedsPrefetches = caches.modelsDataCaches && cluster.contains("dcache-prefetch_enabled") && cluster.getBool("dcache-prefetch_enabled");
     caches.modelsInstructionCaches = cluster.getBool("icache-state_modelled");
 
     l1i.ccsidrOverride = cluster.getUint64("CCSIDR-L1I_override");

@@ -29,7 +29,7 @@ public:
     std::uint64_t readByName(std::string_view name) const;
     void writeByName(std::string_view name, std::uint64_t value);
 
-    // CLUSTERPWRCTLR has been written.
+    // A register that the unit of the cluster looks at has been written.
     std::function<void()> onClusterControl = [] {};
     // The register, if there is one, shows and changes this value from now on.
     void show(std::string_view name, std::uint64_t &value);

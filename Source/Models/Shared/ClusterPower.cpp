@@ -78,14 +78,8 @@ ClusterPower::ClusterPower(kq::Component &unit, const kq::ParameterMap &paramete
     , operatingMode(defaultMode)
 {
     port.prequest.addBehaviour<&ClusterPower::onRequest>(this);
-    for (const Core &core : cores) {
+    for (const Core &core : cores)
         core.state.find<PowerChannel>()->onSwitched = [this](bool isOn) { onCoreSwitched(isOn); };
-        if (core.registers)
-            core.registers->onClusterControl = [this] {
-                followSoftware();
-                report();
-            };
-    }
 }
 
 void ClusterPower::publishTraceSources(kq::ComponentTrace &registry)
@@ -210,6 +204,12 @@ void ClusterPower::followSoftware()
 {
     const ProductRegisters *const registers = cores.front().registers;
     active = (active & ~modeBits) | (registers ? design.wantedMode(registers->readByName(design.powerControl)) << modeShift : 0);
+}
+
+void ClusterPower::heedSoftware()
+{
+    followSoftware();
+    report();
 }
 
 void ClusterPower::report()

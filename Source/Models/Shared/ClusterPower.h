@@ -35,6 +35,8 @@ public:
 
     void publishTraceSources(kq::ComponentTrace &registry);
     void reset();
+    // CLUSTERPWRCTLR has been written.
+    void heedSoftware();
     void onResetInput(kq::Signal::State level);
     void serialize(cp::SerializationInterface &serializer);
 
@@ -48,7 +50,6 @@ private:
     Answer switchOn(std::uint32_t mode);
     Answer changeMode(std::uint32_t mode);
     void onCoreSwitched(bool isOn);
-    // What CLUSTERPWRCTLR asks for
     void followSoftware();
     void powerWays();
     void warnOfMode() const;

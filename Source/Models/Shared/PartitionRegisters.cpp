@@ -139,7 +139,7 @@ void PartitionRegisters::findFeatures(const kq::ParameterMap &cluster)
     }
     partitions = std::make_unique<cache::Partitions>(qx::PartitionLabels(cluster.contains("output_attributes") ? cluster.getString("output_attributes") : ""), counts);
     if (level3)
-        level3->setPartitions(partitions.get());
+        level3->restrictWays([this](std::uint32_t, const qx::MemoryAttributes &attributes) { return partitions->waysFor(attributes); });
 }
 
 std::uint32_t PartitionRegisters::numberOf(const std::string &name, std::uint32_t otherwise) const

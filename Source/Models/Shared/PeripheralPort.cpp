@@ -1,30 +1,59 @@
 #include "Models/Shared/PeripheralPort.h"
 
 #include "Framework/ParameterMap.h"
+#include "Models/Products/ProductRegisters.h"
 
-PeripheralPort::PeripheralPort(const std::string &name, kq::SimulationContext *context, const kq::ParameterMap &parameters)
-    : mapper(name, context, 2, {})
-    , inputStart(parameters.getUint64("periph_address_start"))
-    , inputEnd(parameters.getUint64("periph_address_end"))
+#include <algorithm>
+
+namespace {
+
+constexpr const char *startRegister = "IMP_CLUSTERPPSTART_EL1", *endRegister = "IMP_CLUSTERPPEND_EL1";
+
+}
+
+PeripheralPort::PeripheralPort(const std::string &name, kq::SimulationContext *context, const kq::ParameterMap &parameters, ProductRegisters *registers)
+    : registers(registers)
+    , mapper(name, context, 2, {})
 {
+    if (!registers)
+        inputs[0] = {parameters.getUint64("periph_address_start"), parameters.getUint64("periph_address_end")};
     control.remap.addBehaviour<&PeripheralPort::route>(this);
     kq::connectPorts(mapper.findPort("control"), control);
 }
 
 void PeripheralPort::reset()
 {
-    constexpr std::uint64_t megabytes = 0x7FFFFF00000;
-    start = inputStart & megabytes;
-    end = inputEnd & megabytes;
-    control.allBusMapChanging();
+    if (!registers)
+        return takeInputs();
+    ranges = {};
+    rangesChanged();
+}
+
+void PeripheralPort::takeInputs()
+{
+    constexpr std::uint64_t megabytes = 0x7FFFFF00000, gigabytes = 0xFFFFFC0000000;
+    for (std::uint32_t range = 0; range < maxRanges; ++range) {
+        const std::uint64_t mask = range ? gigabytes : megabytes;
+        ranges[range] = {inputs[range].start & mask, inputs[range].end & mask};
+    }
+    if (registers) {
+        registers->writeByName(startRegister, inputs[0].start);
+        registers->writeByName(endRegister, inputs[0].end);
+        isInverted = isInversionWanted;
+    }
+    rangesChanged();
 }
 
 std::uint32_t PeripheralPort::route(qx::RemapRequest &request)
 {
     request.allowDirectAccess = true;
-    if (request.address < start || request.address >= end)
+    if (registers)
+        ranges[0] = {registers->readByName(startRegister), registers->readByName(endRegister)};
+    const bool isInside = std::ranges::any_of(ranges, [&](const Range &range) { return request.address >= range.start && request.address < range.end; });
+    if (isInside == isInverted)
         return bus;
     const qx::MemoryAttributes &attributes = request.attributes;
     const bool isDevice = (attributes.attributes & qx::MemoryAttributes::OuterMask) <= qx::MemoryAttributes::OuterDevice;
-    return !isDevice || attributes.isDeviceGRE() || attributes.attributes & qx::MemoryAttributes::Exclusive ? qx::QXBusMapperControl::refuse : peripherals;
+    const bool isRefused = !isDevice || attributes.isDeviceGRE() || attributes.attributes & qx::MemoryAttributes::Exclusive;
+    return !registers && isRefused ? qx::QXBusMapperControl::refuse : peripherals;
 }

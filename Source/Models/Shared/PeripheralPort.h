@@ -2,32 +2,50 @@
 
 #include "Bus/QXBusMapper.h"
 #include "Bus/QXBusMapperControl.h"
+#include "Framework/Signal.h"
 
+#include <array>
 #include <cstdint>
 #include <string>
 
-// A bus of its own for Device memory in one range of addresses, beside the cluster's bus. Parameters say where the range is,
-// or inputs, which a reset looks at.
+class ProductRegisters;
+
+// A bus of its own beside the cluster's, for some ranges of addresses. The first generation of the shared unit has one range,
+// for Device memory alone: parameters say where it is, or inputs, which a reset looks at. The second has four, the first of
+// them in registers, and an input that lets the ranges be what isn't for peripherals.
 class PeripheralPort {
 public:
-    PeripheralPort(const std::string &name, kq::SimulationContext *context, const kq::ParameterMap &parameters);
+    static constexpr std::uint32_t maxRanges = 4;
+
+    // The registers are those of a cluster of the second generation, else null.
+    PeripheralPort(const std::string &name, kq::SimulationContext *context, const kq::ParameterMap &parameters, ProductRegisters *registers);
 
     void reset();
+    // The cluster comes out of its reset.
+    void takeInputs();
+    // Software may have changed the first range.
+    void rangesChanged() { control.allBusMapChanging(); }
 
     kq::Port &clusterSide() { return mapper.findPort("qxbus_s"); }
     kq::Port &busSide() { return mapper.findPort("qxbus_m", bus); }
     kq::Port &peripheralSide() { return mapper.findPort("qxbus_m", peripherals); }
 
-    void setStart(std::uint64_t address) { inputStart = address; }
-    void setEnd(std::uint64_t address) { inputEnd = address; }
+    // Inputs
+    void setStart(std::uint32_t range, std::uint64_t address) { inputs[range].start = address; }
+    void setEnd(std::uint32_t range, std::uint64_t address) { inputs[range].end = address; }
+    void setInverted(kq::Signal::State level) { isInversionWanted = level == kq::Signal::Set; }
 
 private:
     static constexpr std::uint32_t bus = 0, peripherals = 1;
+    struct Range {
+        std::uint64_t start = 0, end = 0; // which isn't in the range
+    };
 
     std::uint32_t route(qx::RemapRequest &request);
 
+    ProductRegisters *const registers;
     qx::QXBusMapper mapper;
     qx::QXBusMapperControl control;
-    std::uint64_t inputStart, inputEnd;
-    std::uint64_t start = 0, end = 0; // in effect; the end isn't in the range
+    std::array<Range, maxRanges> inputs, ranges; // the latter are in effect
+    bool isInversionWanted = false, isInverted = false;
 };

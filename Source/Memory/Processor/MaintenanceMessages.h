@@ -1,0 +1,20 @@
+#pragma once
+
+#include "Bus/DVM.h"
+#include "Cache/LineStore.h"
+#include "Memory/VMSA/TLBInvalidateData.h"
+
+// What a cluster tells others through DVM nodes. Devices with translations or code of their own can listen, too.
+namespace DVM {
+
+struct TlbInvalidate final : Message {
+    explicit TlbInvalidate(const TLBInvalidateData &data) : data(data) {}
+    const TLBInvalidateData &data;
+};
+
+struct InstructionInvalidate final : Message {
+    explicit InstructionInvalidate(const cache::SpaceAddress *line) : line(line) {}
+    const cache::SpaceAddress *const line; // null for all
+};
+
+}
