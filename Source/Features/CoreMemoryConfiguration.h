@@ -111,6 +111,7 @@ struct CoreMemoryConfiguration {
 
     bool hasProtectionUnit = false;
     std::uint32_t protectedRegions = 0;
+    std::array<std::uint32_t, 2> regionsOfLevels{}; // of EL1 and EL2, on R-profile cores of version 8
     std::uint32_t smallestProtectedRegion = 32; // with 256, smaller ones count as such
 
     // --- Other features that the memory system sees ----------------------------------------------

@@ -6,8 +6,9 @@
 // parameters ask for.
 inline constexpr std::string_view sarnV8AModelName = "QOR_Sarnv8-A_MP";
 inline constexpr std::string_view sarnAModelName = "QOR_Sarn-A_MP";
+inline constexpr std::string_view sarnV8RModelName = "QOR_Sarnv8-R_MP";
 
 constexpr bool isEnvelopeModel(std::string_view name)
 {
-    return name == sarnV8AModelName || name == sarnAModelName;
+    return name == sarnV8AModelName || name == sarnAModelName || name == sarnV8RModelName;
 }

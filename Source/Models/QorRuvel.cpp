@@ -22,6 +22,7 @@
 #include "Models/ModelNames.h"
 #include "Models/Pravo32/Pravo32Registers.h"
 #include "Models/Products/ProductRegisters.h"
+#include "Models/ProtectionRegisters.h"
 #include "Models/Products/UnpredictableChoices.h"
 #include "Models/QorRuvelCluster.h"
 
@@ -57,6 +58,10 @@ QorRuvel::QorRuvel(QorRuvelCluster &cluster, const CoreGroup &group, const kq::P
     configureMemorySystem(parameters, options, unknownBits, cluster, memoryConfiguration, identification);
     if (pravo32)
         pravo32->configureMemory(parameters, memoryConfiguration);
+    if (isVersion8R()) {
+        memoryConfiguration.regionsOfLevels = {parameters.getUint32("num_protection_regions_s1"), parameters.getUint32("num_protection_regions_s2")};
+        memoryConfiguration.vtcrEl2.writable |= std::uint64_t{parameters.getBool("VMSA_supported")} << 31;
+    }
     for (std::uint32_t core = 0; core < group.count; ++core) {
         configureCore(core);
         buildCore(core);
@@ -64,6 +69,11 @@ QorRuvel::QorRuvel(QorRuvelCluster &cluster, const CoreGroup &group, const kq::P
 }
 
 QorRuvel::~QorRuvel() = default;
+
+bool QorRuvel::isVersion8R() const
+{
+    return parameters.getString("cpu_type") == sarnV8RModelName;
+}
 
 // A core's own parameters, with those that identify it.
 kq::ParameterMap QorRuvel::coreParameters(std::uint32_t core) const
@@ -108,6 +118,14 @@ void QorRuvel::configureCore(std::uint32_t core)
     }
     if (pravo32)
         pravo32->configure(own, features, caches);
+    if (isVersion8R()) {
+        constexpr std::uint64_t defaultMapForPrivileged = 1 << 17;
+        ControlRegisterResets &registers = features.controlRegisters;
+        for (RegisterReset *const reg : {&registers.sctlr, &registers.sctlrEL1, &registers.sctlrEL2, &registers.hsctlr})
+            reg->writable |= defaultMapForPrivileged;
+        registers.sctlrBanked |= defaultMapForPrivileged;
+        features.isVersion8R = true;
+    }
     markUnknownAtReset(unknownBits, features);
     cluster.readCoreConfigSignals(index, own);
 
@@ -206,6 +224,11 @@ void QorRuvel::buildCore(std::uint32_t core)
         pravo32->identify(values);
     if (product)
         values.monitors = identifyMonitors(*product, features, parameters);
+    if (features.isVersion8R) {
+        const bool canTranslate = parameters.getBool("VMSA_supported");
+        values.mmfr0 = 0x00211040 | (canTranslate ? 5 : 0);
+        values.aa64mmfr0 |= std::uint64_t{canTranslate ? 0x2Fu : 0x1Fu} << 48;
+    }
     processor.getSystemRegisters().setPhysicalNames(
         static_cast<RegisterAccessTraces::PhysicalNames>(parameters.getUint32("trace_physical_registers_when_host_virtualisation_enabled")));
     const RegisterUnits units{processor.getSystemRegisters(), features, state, memory, *memory.getVMSAInterface(), values};
@@ -219,6 +242,8 @@ void QorRuvel::buildCore(std::uint32_t core)
     auxiliaryRegisters.back()->defineRegisters(units);
     processor.addSavedState(*auxiliaryRegisters.back());
     defineSystemRegisters(units);
+    if (features.isVersion8R)
+        defineProtectionRegisters(units, parameters.getBool("VMSA_supported"));
     if (pravo32) {
         Pravo32Registers *const first = pravo32Registers.empty() ? nullptr : pravo32Registers.front().get();
         pravo32Registers.push_back(std::make_unique<Pravo32Registers>(*pravo32, parameters, own, group.count, first));

@@ -47,6 +47,7 @@ public:
     void setClusterNumber(std::uint32_t number);
 
 private:
+    bool isVersion8R() const;
     void configureCore(std::uint32_t core);
     void buildCore(std::uint32_t core);
     kq::ParameterMap coreParameters(std::uint32_t core) const;

@@ -11,8 +11,9 @@
 static std::span<const TargetInfoRegistryObject *const> processors()
 {
     static const TargetInfoSarn sarnv8A(Core::create, ProductGeneration::Version8), sarnA(Core::create, ProductGeneration::Version9);
+    static const TargetInfoSarnR sarnv8R(Core::create);
     static const auto all = [] {
-        std::vector<const TargetInfoRegistryObject *> list{&sarnv8A, &sarnA};
+        std::vector<const TargetInfoRegistryObject *> list{&sarnv8A, &sarnA, &sarnv8R};
         list.insert(list.end(), getProducts().begin(), getProducts().end());
         list.insert(list.end(), getMixedClusters().begin(), getMixedClusters().end());
         list.insert(list.end(), getMProfileModels().begin(), getMProfileModels().end());

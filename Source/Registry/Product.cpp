@@ -30,6 +30,7 @@ constexpr CpuProfile::PortAlias
     snoopControlPorts[] = {{"irqs", "ints"}},
     bluvoPorts[] = {{"qxbus_m0", "qxbus_m"}, {"cpuporeset", "poreset"}, {"teinit", "cfgte"}, {"cfgend", "cfgend0"}},
     lambroPorts[] = {{"qxbus_m0", "qxbus_m"}, {"teinit", "cfgte"}, {"cfgend", "cfgend0"}, {"clusterid", "groupid"}},
+    qualdoPorts[] = {{"qxbus_m0", "qxbus_m"}, {"cpuporeset", "poreset"}},
     leftoPorts[] = {{"qxbus_m0", "qxbus_m"}, {"clusterid", "groupid"}},
     sharedUnitInputs[] = {{"rvbar", "rvbaraddr"}, {"l2reset", "sporeset"}};
 
@@ -129,6 +130,8 @@ public:
         const CpuProfile &lidvo = profile(&ofRProfile, lidvoRows, snoopControlPorts);
         addClassic({.name = "QOR_Pravo-Lidvo", .maxCores = 2, .joinsPairs = true, .coreName = "QOR_Pravo-Lidvo", .words = "QOR PRAVOLIDVO"}, lidvo);
         addClassic({.name = "QOR_Pravo-Lonka", .maxCores = 4, .joinsPairs = true, .coreName = "QOR_Pravo-Lonka", .words = "QOR PRAVOLONKA"}, profile(&lidvo, lonkaRows));
+        addClassic({.name = "QOR_Qualdo", .maxCores = 1, .isSingleCore = true, .coreName = "QOR_Qualdo", .words = "Umbrel"},
+                   profile(&version7, qualdoRows, qualdoPorts));
         for (const Product &product : products)
             all.push_back(&product);
     }

@@ -3,6 +3,8 @@
 #include "Models/ModelNames.h"
 #include "Registry/ParameterCompletion.h"
 
+#include <algorithm>
+
 std::string TargetInfoSarn::getBaseName() const
 {
     return std::string(generation == ProductGeneration::Version8 ? sarnV8AModelName : sarnAModelName);
@@ -20,4 +22,22 @@ void TargetInfoSarn::completeParameters(ParameterCompletion &completion, const s
     const kq::ParameterMap given = completion.parameters;
     TargetInfoV8ABase::completeParameters(completion, modelName);
     applyImplementationProfile(completion.parameters, given, completion.instanceName, generation);
+}
+
+std::string TargetInfoSarnR::getBaseName() const
+{
+    return std::string(sarnV8RModelName);
+}
+
+void TargetInfoSarnR::completeParameters(ParameterCompletion &completion, const std::string &modelName) const
+{
+    kq::ParameterMap &parameters = completion.parameters;
+    TargetInfoV8ABase::completeParameters(completion, modelName);
+    parameters.set("has_el3", false);
+    parameters.set("has_el2", parameters.getBool("has_pl2"));
+    if (parameters.getBool("has_aarch64"))
+        return;
+    parameters.set("max_32bit_el", 2u);
+    for (std::uint32_t core = 0; core < std::max(getDefaultCores(), parameters.getUint32("NUM_CORES")); ++core)
+        parameters.set("cpu" + std::to_string(core) + ".CONFIG64", false);
 }

@@ -70,6 +70,8 @@ void TargetInfoV8ABase::completeParameters(ParameterCompletion &completion, cons
         completion.parameters.set("NUM_CORES", coresOfName);
         completion.accept("NUM_CORES");
     }
+    if (isRProfile())
+        completion.add("", getParameterGroup(ClusterR));
     for (const auto group : {RasAndAborts, CoreArchitecture, L3MpamPortions, L3MpamBwAllocation, L3MpamMonitors, Multiprocessor, ClusterCommon,
                              PyxenCluster, PyxenInterconnect, PyxenMinimal, Version9, UnlistedCluster})
         completion.add("", getParameterGroup(group));
@@ -107,6 +109,8 @@ ModelParts TargetInfoV8ABase::getParts(const std::string &modelName, std::uint32
     ParameterList ofCluster(profile, "");
     if (isBaseName(modelName))
         ofCluster.add(describeCoreCount());
+    if (isRProfile())
+        ofCluster.add({ClusterR});
     ofCluster.add({RasAndAborts, CoreArchitecture});
     if (!hasSharedUnit())
         ofCluster.add({L2Cache, L3MpamPortions, L3MpamBwAllocation, L3MpamMonitors});

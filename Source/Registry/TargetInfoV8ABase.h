@@ -32,6 +32,7 @@ protected:
     virtual bool hasSharedUnit() const { return false; }
     virtual bool hasVersion9Parameters() const { return false; }
     virtual bool hasClassicParameters() const { return false; }
+    virtual bool isRProfile() const { return false; }
     // One for instructions and data
     virtual bool hasUnifiedTlb() const { return false; }
     // Whether the parameter decides on the number of cores, and not the name.

@@ -26,7 +26,17 @@ void KestoDecoder::decodeEncoding()
         result.continueBlock = false;
         return emit<&Op::invalidEntry>();
     }
+    if (features.isBeforeVersion7 && cameWithVersion7())
+        return replaceWithUndefined();
     current.size == 2 ? decode16() : decode32();
+}
+
+// What isn't BL or BLX has 16 bits, and neither makes others conditional nor compares on the way.
+bool KestoDecoder::cameWithVersion7() const
+{
+    if (current.size == 2)
+        return (word & 0xFF00) == 0xBF00 || (word & 0xF500) == 0xB100;
+    return (word & 0xF800C000) != 0xF000C000;
 }
 
 BranchType KestoDecoder::branchType() const

@@ -20,6 +20,7 @@ private:
     void decodeEncoding();
     bool isUndefinedInDebugState() const;
     BranchType branchType() const;
+    bool cameWithVersion7() const;
 
     // --- The M profile
     bool isMProfile() const { return features.profile == CoreFeatures::MProfile; }

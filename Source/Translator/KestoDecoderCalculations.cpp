@@ -210,7 +210,7 @@ void KestoDecoder::decodeLongMultiplyAndDivide()
     const std::uint32_t group = bits(22, 20), operation = bits(7, 4);
     const bool isDivision = (group == 1 || group == 3) && operation == 15, isUnsigned = bit(21), accumulate = bit(22);
     // In version 7 only cores that can be hypervisors have it, and those of the M profile.
-    if (isDivision && features.profile == CoreFeatures::ClassicProfile && !features.hasEL2)
+    if (isDivision && features.divisionLevel == 0)
         return replaceWithUndefined();
     if (isDivision) {
         checkFixedBits(0x0000F000, 0x0000F000);

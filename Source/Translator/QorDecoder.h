@@ -16,6 +16,7 @@ private:
     void decodeInstruction() override;
     void expectUnconditional() override;
     BranchType branchType() const;
+    bool cameWithVersion7() const;
     void decodeConditional();
     void decodeMultiplyAndExtraLoadStore();
     void decodeMiscellaneous();

@@ -221,8 +221,7 @@ void QorDecoder::decodeSignedMultiplyAndDivide()
         return;
     case 0b001:
     case 0b011:
-        // In version 7 only cores that can be hypervisors have it.
-        if (operation != 0 || (features.profile == CoreFeatures::ClassicProfile && !features.hasEL2))
+        if (operation != 0 || features.divisionLevel < 2)
             break;
         checkFixedBits(0x0000F000, 0x0000F000);
         if (!checkOperands(rd, rn, rm))

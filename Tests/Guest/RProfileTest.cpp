@@ -9,7 +9,7 @@ using Kernel = AArch32Kernel;
 constexpr Cp15Encoding mpuir{0, 0, 0, 4}, base{6, 0, 1, 0}, size{6, 0, 1, 2}, access{6, 0, 1, 4}, number{6, 0, 2, 0}, dataMemory{9, 0, 1, 0}, instructionMemory{9, 0, 1, 1};
 constexpr std::uint32_t start = 0x100, undefined = 0xDEAD;
 
-// Vectors are at 0, as is the reset.
+// Vectors are at 0, as is the reset: neither the R profile nor the oldest cores can move them.
 struct RKernel : Kernel {
     RKernel()
     {
@@ -80,9 +80,38 @@ TEST(RProfile, IdentifiesItself)
         {"QOR_Pravo-Lidvo", "ITCM that software boots from", instructionMemory, 4 << 2, {{"cpu0.itcm_size", "5"}}},
         {"QOR_Pravo-Lidvo", "an empty encoding", {15, 4, 7, 3}, 0},
         {"QOR_Pravo-Lonkax1", "MIDR", {0, 0, 0, 0}, 0x410FC180},
+        {"QOR_Qualdo", "MIDR", {0, 0, 0, 0}, 0x4117B361},
+        {"QOR_Qualdo", "TCMTR", {0, 0, 0, 2}, 0x10001},
+        {"QOR_Qualdo", "ITCM of 32 KB", instructionMemory, 6 << 2, {{"itcm0_size", "32"}}},
+        {"QOR_Qualdo", "what means nothing", {15, 0, 14, 0}, 0x6655},
     };
     for (const auto &[model, name, reg, value, settings] : cases)
         EXPECT_EQ(valueOf(model, reg, settings), std::to_string(static_cast<std::int32_t>(value))) << model << ": " << name;
+}
+
+TEST(RProfile, LeavesOlderCoresWithoutTheInstructionsOfVersion7)
+{
+    constexpr struct {
+        const char *name;
+        std::uint32_t word;
+        bool exists;
+        const char *model = "QOR_Qualdo";
+    } cases[] = {
+        {"movw r0, #0", 0xE3000000, false},
+        {"ubfx r0, r0, #0, #1", 0xE7E00050, false},
+        {"dmb", 0xF57FF05F, false},
+        {"rev r0, r0", 0xE6BF0F30, true},
+        {"sdiv r0, r0, r0", 0xE710F010, false},
+        {"sdiv r0, r0, r0", 0xE710F010, false, "QOR_Pravo-Lambro"},
+        {"sdiv r0, r0, r0", 0xE710F010, true, "QOR_Pravo-Lefto"},
+    };
+    for (const auto &[name, word, exists, model] : cases) {
+        RKernel kernel;
+        kernel.word(word);
+        kernel.mov(4, 1);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn(model), std::to_string(exists ? 1 : undefined)) << model << ": " << name;
+    }
 }
 
 // A guarded region lacks one of its eighths, through which the region below shows.
@@ -256,5 +285,70 @@ TEST(RProfile, HoldsTheSecondCoreOfALockedPair)
         kernel.store(5, 1);
         kernel.branch(kernel.here());
         EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Lefto", {{"LOCK_STEP", mode}}), std::to_string(runs)) << mode;
+    }
+}
+
+// A hypervisor, with which cores of version 8 start, gives its guest two granules of 64 bytes beside the program's page.
+TEST(RProfile8, ConfinesAGuestToTheGranule)
+{
+    constexpr Cp15Encoding hsctlr{1, 4, 0, 0}, hmair0{10, 4, 2, 0}, hprselr{6, 4, 2, 1}, hprbar{6, 4, 3, 0}, hprlar{6, 4, 3, 1}, hdfar{6, 4, 0, 0}, prbar{6, 0, 3, 0}, prlar{6, 0, 3, 1};
+    constexpr std::uint32_t data = 0x4000, guest = 0x600, handler = 0xC00, readWrite = 2, normal = 1, untouched = 0x777, sctlrOfGuest = 1;
+    const struct {
+        const char *name;
+        std::uint32_t address, result;
+        bool isProtected = true; // by the guest, too: it leaves itself the first granule
+    } cases[] = {
+        {"the first word", data, untouched},
+        {"the last word of the first granule", data + 0x3C, untouched},
+        {"what the guest keeps from itself", data + 0x40, 0x96000000},
+        {"the same, without its unit", data + 0x7C, untouched, false},
+        {"what it doesn't have", data + 0x80, data + 0x80, false},
+    };
+    for (const auto &[name, address, result, isProtected] : cases) {
+        Kernel kernel;
+        kernel.branch(start);
+        kernel.at(start);
+        const auto protect = [&](std::uint32_t region, std::uint32_t first, std::uint32_t last) {
+            kernel.set(hprselr, region);
+            kernel.isb();
+            kernel.set(hprbar, first | readWrite);
+            kernel.set(hprlar, (last & ~63u) | normal);
+        };
+        kernel.set(Kernel::hvbar, handler);
+        kernel.set(hmair0, 0xFF);
+        protect(0, 0, 0xFFF);
+        protect(1, data, data + 0x7F);
+        kernel.mrc(0, hsctlr);
+        kernel.add(0, 1);
+        kernel.mcr(hsctlr, 0);
+        kernel.set(Kernel::hcr, 1);
+        kernel.isb();
+        kernel.mov(12, 0x1D3);
+        kernel.word(0xE16FF00C); // msr spsr_fsxc, r12
+        kernel.mov(12, guest);
+        kernel.word(0xE12EF30C); // msr elr_hyp, r12
+        kernel.word(0xE160006E); // eret
+
+        kernel.at(guest);
+        kernel.set(Kernel::vbar, 0xE00);
+        kernel.set(Kernel::mair0, 0xFF);
+        kernel.set(prbar, readWrite);
+        kernel.set(prlar, data | normal);
+        kernel.mrc(0, Kernel::sctlr);
+        if (isProtected)
+            kernel.add(0, sctlrOfGuest);
+        kernel.mcr(Kernel::sctlr, 0);
+        kernel.isb();
+        kernel.mov(4, untouched);
+        kernel.mov(6, address);
+        kernel.store(4, 6);
+        kernel.exit(4);
+        kernel.at(0xE00 + Kernel::DataVector); // the guest's own fault
+        kernel.mov(4, 0x96000000);
+        kernel.exit(4);
+        kernel.at(handler + Kernel::HypVector);
+        kernel.mrc(4, hdfar);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn("QOR_Sarnv8-R_MP"), std::to_string(static_cast<std::int32_t>(result))) << name;
     }
 }

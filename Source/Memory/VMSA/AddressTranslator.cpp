@@ -97,13 +97,15 @@ TLBEntry *AddressTranslator::translate(TranslationRequest request)
     if (!registers.is64Bit)
         request.address &= 0xffffffff;
     request.address = registers.applyTopByte(request.address, request.isData);
-    if (registers.protection)
-        return protectedEntry(request, registers);
     const bool withStage2 = hasStage2(request.regime);
     const bool stage1Enabled = !request.intermediate && isStage1Enabled(request.regime);
     request.stage1Only = request.stage1Only && withStage2;
 
-    if (!stage1Enabled) {
+    const bool isProtectedStage1 = registers.protection && !request.intermediate;
+    if (isProtectedStage1 && !withStage2)
+        return protectedEntry(request, registers);
+
+    if (!stage1Enabled || isProtectedStage1) {
         if (request.address >> caches.physicalAddressBits)
             return new TLBEntry(FaultInfo(ABT_ADDRESS_SIZE, 1, 0));
         request.asid = TLBEntry::flatAsid;
@@ -130,7 +132,7 @@ TLBEntry *AddressTranslator::translate(TranslationRequest request)
             entry->release();
     }
 
-    TLBEntry *entry = stage1Enabled ? walk(request, registers) : makeFlatEntry(request, registers);
+    TLBEntry *entry = isProtectedStage1 ? makeRegionEntry(request, registers) : stage1Enabled ? walk(request, registers) : makeFlatEntry(request, registers);
     if (withStage2)
         stage2.applyDefault(*entry);
     if (withStage2 && !request.stage1Only && entry->accessFault.status == NO_FAULT)
@@ -162,16 +164,23 @@ TLBEntry *AddressTranslator::protectedEntry(const TranslationRequest &request, T
     VMSATLB &entries = tlbFor(request.isData);
     if (TLBEntry *const known = entries.lookup({request.address, request.regime, TLBEntry::flatAsid}))
         return known;
+    TLBEntry *const entry = makeRegionEntry(request, registers);
+    entries.insert(*entry);
+    return entry;
+}
+
+TLBEntry *AddressTranslator::makeRegionEntry(const TranslationRequest &request, TranslationRegisters &registers)
+{
     const ProtectionMap::Area area = registers.protection->areaAt(request.address, request.isData);
     auto *entry = new TLBEntry(request.address, area.sizeLog2, request.address, spaceOf(request.regime), request.regime);
     entry->asid = TLBEntry::flatAsid;
     entry->registers = &registers;
-    entry->level = 1;
+    entry->level = area.level;
+    entry->vmid = hasStage2(request.regime) ? request.vmid : 0;
     entry->isOfRegion = true;
     entry->regionPermissions = area.permissions;
     entry->regionFault = area.fault;
     entry->setStage1Attributes(area.attributes);
-    entries.insert(*entry);
     return entry;
 }
 

@@ -91,6 +91,7 @@ private:
 
     TLBEntry *walk(const TranslationRequest &request, TranslationRegisters &registers);
     TLBEntry *protectedEntry(const TranslationRequest &request, TranslationRegisters &registers);
+    TLBEntry *makeRegionEntry(const TranslationRequest &request, TranslationRegisters &registers);
     TLBEntry *makeFlatEntry(const TranslationRequest &request, TranslationRegisters &registers);
     void applyExecutionRule(TLBEntry &entry) const;
     bool isProtected() const { return granules && granules->isEnabled(); }

@@ -5,6 +5,7 @@
 struct AtOperation;
 struct CacheOperation;
 struct TlbiOperation;
+class ProtectionUnit8;
 class V8LORegion;
 
 // The registers, TLB maintenance and address translation instructions of a memory system with an MMU.
@@ -65,6 +66,13 @@ public:
     virtual void setTFSR(std::uint64_t value, std::uint32_t level) = 0;
 
     virtual V8LORegion &getLORegions() = 0;
+
+    // --- R profile of version 8: EL1 and EL2 have protection units, which software can give up for tables at EL1 ----------
+
+    virtual ProtectionUnit8 *getRegionsOfLevel(unsigned /*level*/) { return nullptr; }
+    // The choice in bit 0, and the VMID in the upper 16 bits
+    virtual std::uint64_t getVSCTLR() { return 0; }
+    virtual void setVSCTLR(std::uint64_t) {}
 
     // --- Instructions: rows of MaintenanceOperations.h ----------------------------------------------------
 

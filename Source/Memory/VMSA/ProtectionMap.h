@@ -16,6 +16,8 @@ public:
         std::uint8_t permissions = 0;  // see Permission
         FaultStatus fault = ABT_PERM;  // of accesses that these refuse
         unsigned sizeLog2 = 12;        // of the block around the address that is alike
+        int level = 1;                 // as faults report it
+        bool isBackground = false;     // no region, but a default for privileged software
     };
 
     virtual Area areaAt(std::uint64_t address, bool isData) const = 0;

@@ -1,6 +1,7 @@
 #include "Memory/VMSA/Stage2Translator.h"
 
 #include "Features/CoreMemoryConfiguration.h"
+#include "Memory/VMSA/ProtectionMap.h"
 #include "Memory/VMSA/TLBEntry.h"
 
 namespace vmsa {
@@ -34,9 +35,37 @@ TLBEntry *Stage2Translator::translate(std::uint64_t ipa, PhysicalSpace space, co
     if (entry)
         entry->release();
 
-    entry = walk(ipa, nonSecure, request);
+    entry = protection ? protectedEntry(ipa, space, request) : walk(ipa, nonSecure, request);
     if (entry->accessFault.status == NO_FAULT && !entry->notCacheable && !tlb.insert(*entry))
         entry->accessFault = FaultInfo(ABT_TLB_CONFLICT, 2, entry->stage2Level);
+    return entry;
+}
+
+// A region says of both stages what its fields say of its own level.
+TLBEntry *Stage2Translator::protectedEntry(std::uint64_t ipa, PhysicalSpace space, const WalkRequest &request)
+{
+    using namespace Permission;
+    const ProtectionMap::Area area = protection->areaAt(ipa, request.isData);
+    const bool isWalk = request.access == TranslationAccess::TableWalk;
+    if (area.fault == ABT_TRANS && (!area.isBackground || isWalk)) {
+        auto *entry = new TLBEntry(FaultInfo(ABT_TRANS, 2, 0));
+        entry->accessFault.ipa = {ipa, space != PhysicalSpace::Secure};
+        return entry;
+    }
+    auto *entry = new TLBEntry(ipa, area.sizeLog2, ipa, space, request.regime);
+    const std::uint8_t permissions = area.isBackground ? std::uint8_t{All} : area.permissions;
+    const MemoryAttributes attributes = area.isBackground ? MemoryAttributes::normal(MemoryAttributes::WriteBackBothAllocate, MemoryAttributes::NonShareable) : area.attributes;
+    constexpr std::uint32_t codes[] = {0, 3, 2}; // of shareability
+    entry->asid = 0;
+    entry->vmid = context.getVmid();
+    entry->ipaNonSecure = space != PhysicalSpace::Secure;
+    entry->stage2Context = &context;
+    entry->hasStage2 = true;
+    entry->s2Access = permissions & (Read | Write);
+    entry->s2UnprivilegedXn = entry->s2PrivilegedXn = !(permissions & Execute);
+    entry->s2MemAttr = attributes.isNormal() ? ((attributes.outer & 3) + 1) << 2 | ((attributes.inner & 3) + 1) : static_cast<unsigned>(attributes.type);
+    entry->s2Shareability = codes[attributes.shareability];
+    entry->setStage1Attributes(MemoryAttributes::normal(MemoryAttributes::WriteBackBothAllocate, MemoryAttributes::NonShareable));
     return entry;
 }
 

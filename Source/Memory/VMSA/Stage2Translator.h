@@ -18,6 +18,7 @@ public:
                      PageTableAccess &tables);
 
     VirtualisationContext context;
+    const ProtectionMap *protection = nullptr; // in place of tables
 
     // What the hypervisor makes of memory that stage 1 doesn't translate, for a new stage-1 entry.
     void applyDefault(TLBEntry &entry);
@@ -34,6 +35,7 @@ public:
 private:
     // The entry is held by the TLB, or belongs to the caller.
     TLBEntry *translate(std::uint64_t ipa, PhysicalSpace space, const WalkRequest &request);
+    TLBEntry *protectedEntry(std::uint64_t ipa, PhysicalSpace space, const WalkRequest &request);
     TLBEntry *walk(std::uint64_t ipa, bool nonSecure, const WalkRequest &request);
 
     PageTableAccess &tables;

@@ -11,12 +11,14 @@
 #include "Framework/Bits.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/SerializationInterface.h"
+#include "Memory/PMSA/ProtectionUnit8.h"
 #include "Memory/PMSA/ProtectionUnitR.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
 #include "Memory/VMSA/BusAttributes.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -30,6 +32,7 @@ enum SecurityState : std::uint32_t { Secure, NonSecure, Root, Realm };
 using namespace Hcr;
 
 constexpr std::uint64_t vstcrFixed = 1u << 31;
+constexpr unsigned usesTables = 31; // VTCR_EL2.MSA of the R profile
 
 std::uint64_t write(std::uint64_t old, std::uint64_t value, const RegisterReset &layout)
 {
@@ -61,6 +64,15 @@ VMSA::VMSA(const std::string &instanceName, const CoreFeatures &features, const 
         protectionUnit = std::make_unique<ProtectionUnitR>(configuration.protectedRegions, configuration.smallestProtectedRegion, translator.el3);
         protectionUnit->onChange = [this] { protectionChanged(); };
         translator.el3.protection = protectionUnit.get();
+    }
+    if (features.isVersion8R) {
+        vmsa::TranslationRegisters *const registers[] = {&translator.el1, &translator.el2};
+        for (unsigned index = 0; index < 2; ++index) {
+            unitsOfLevels[index] = std::make_unique<ProtectionUnit8>(configuration.regionsOfLevels[index], caches.physicalAddressBits, *registers[index]);
+            unitsOfLevels[index]->onChange = [this] { protectionChanged(); };
+            registers[index]->protection = unitsOfLevels[index].get();
+        }
+        translator.stage2.protection = unitsOfLevels[1].get();
     }
 }
 
@@ -133,6 +145,12 @@ void VMSA::reset(bool cold)
         translator.granules->reset();
     if (protectionUnit)
         protectionUnit->reset();
+    if (features.isVersion8R) {
+        for (const auto &unit : unitsOfLevels)
+            unit->reset();
+        vsctlr = 0;
+        chooseTranslation(false);
+    }
     if (coupledMemories)
         coupledMemories->reset();
     regions.reset();
@@ -188,6 +206,15 @@ void VMSA::serialize(cp::SerializationInterface &serializer)
     }
     if (protectionUnit)
         protectionUnit->serialize(serializer);
+    if (features.isVersion8R) {
+        serializer.field("vsctlr", &vsctlr);
+        for (const char *const name : {"el1_mpu", "el2_mpu"}) {
+            serializer.start_object(name);
+            unitsOfLevels[name[2] - '1']->serialize(serializer);
+            serializer.end_object(name);
+        }
+        chooseTranslation(vsctlr & 1 || hasBit(translator.stage2.context.vtcr, usesTables));
+    }
     if (coupledMemories)
         coupledMemories->serialize(serializer);
     if (serializer.is_saving())
@@ -658,6 +685,24 @@ void VMSA::protectionChanged()
     });
 }
 
+// EL1 has tables of its own, or its protection unit. EL2's has its say in both cases.
+void VMSA::chooseTranslation(bool byTables)
+{
+    const vmsa::ProtectionMap *const unit = byTables ? nullptr : unitsOfLevels[0].get();
+    if (std::exchange(translator.el1.protection, unit) != unit)
+        protectionChanged();
+}
+
+void VMSA::setVSCTLR(std::uint64_t value)
+{
+    constexpr std::uint64_t vmid = std::uint64_t{0xFFFF} << 48;
+    vsctlr = value;
+    translator.stage2.context.vttbr = value & vmid;
+    if (!translator.el2.is64Bit)
+        chooseTranslation(value & 1);
+    stage2RegistersWritten();
+}
+
 void VMSA::setGPCCR(std::uint64_t value)
 {
     translator.granules->setControl(value);
@@ -762,6 +807,8 @@ void VMSA::setVTTBR(std::uint64_t value)
 void VMSA::setVTCR(std::uint64_t value)
 {
     translator.stage2.context.vtcr = write(translator.stage2.context.vtcr, value, configuration.vtcrEl2);
+    if (features.isVersion8R)
+        chooseTranslation(hasBit(translator.stage2.context.vtcr, usesTables));
     stage2RegistersWritten();
 }
 

@@ -111,6 +111,9 @@ public:
     std::uint32_t getTFSR(std::uint32_t level) override { return tagFaults[level]; }
     void setTFSR(std::uint64_t value, std::uint32_t level) override;
     V8LORegion &getLORegions() override { return regions; }
+    ProtectionUnit8 *getRegionsOfLevel(unsigned level) override { return unitsOfLevels[level - 1].get(); }
+    std::uint64_t getVSCTLR() override { return vsctlr; }
+    void setVSCTLR(std::uint64_t value) override;
     void maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bool nonSecure, bool nXS) override;
     bool maintainCaches(const CacheOperation &operation, std::uint64_t operand) override;
     bool translateAddress(const AtOperation &operation, std::uint64_t address, bool nonSecure, bool fromAArch32) override;
@@ -172,12 +175,15 @@ private:
     void stage2RegistersWritten();
     void granuleRegistersWritten();
     void protectionChanged();
+    void chooseTranslation(bool byTables);
     bool readPhysicalRange(std::uint64_t operand, TLBInvalidateRequest &request) const;
     void postMaintenance(const TLBInvalidateData &data, bool isBroadcast);
     void writeControls(vmsa::TranslationRegisters &registers, std::uint64_t sctlr);
 
     vmsa::AddressTranslator translator;
     std::unique_ptr<ProtectionUnitR> protectionUnit; // null where tables translate addresses
+    std::unique_ptr<ProtectionUnit8> unitsOfLevels[2];       // of EL1 and EL2, on R-profile cores of version 8
+    std::uint64_t vsctlr = 0;
     std::unique_ptr<TightlyCoupledMemories> coupledMemories; // or null
     qx::PartitionLabeller partitions;
     BroadcastTlbMaintenance *broadcastPartner = nullptr;

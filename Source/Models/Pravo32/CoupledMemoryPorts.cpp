@@ -63,6 +63,8 @@ CoupledMemoryPorts::CoupledMemoryPorts(kq::Component &cluster, std::vector<Core>
                 views.push_back(std::make_unique<View>(cluster, (memory ? "dtcm" : "itcm") + std::to_string(core), memories, memory));
         all.push_back(&cores[core]);
     }
+    if (model == Qualdo)
+        return;
     if (model & lidvos) { // one port for all
         slavePorts.push_back(std::make_unique<SlavePort>(cluster, "tcm_slave_mapper", 0, all));
     } else {

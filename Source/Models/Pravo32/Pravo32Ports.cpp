@@ -35,9 +35,9 @@ Pravo32Ports::Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &param
         lineLength.setValue.addBehaviour<&Pravo32Ports::onLineLength>(this);
         level2Reset.setValue.addBehaviour<&Pravo32Ports::onLevel2Reset>(this);
     }
-    if (traits.bit & (Bluvo | Lambro | Lefto))
+    if (traits.bit & (Bluvo | Lambro | Lefto | Qualdo))
         publishHandlerPorts(cluster);
-    if (traits.isRProfile())
+    if (traits.hasCoupledMemories())
         coupledMemories = std::make_unique<CoupledMemoryPorts>(cluster, std::vector<CoupledMemoryPorts::Core>(cores.begin(), cores.end()));
     if (traits.bit == Lefto && cores.size() == 2) {
         splitLock = std::make_unique<SplitLock>(cluster, parameters, cores[1].state);
@@ -46,10 +46,10 @@ Pravo32Ports::Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &param
                 core.registers.setSplit(isSplit);
         };
     }
-    if (traits.bit == Bluvo)
+    if (traits.bit & (Bluvo | Qualdo))
         for (std::size_t port = 0; port < std::size(unusedNames); ++port)
             cluster.publishPeerPort(unusedNames[port], unused[port]);
-    if (!traits.interruptController && traits.isRProfile())
+    if (!traits.interruptController && traits.hasCoupledMemories())
         return;
     cluster.publishPeerPort("cfgsdisable", lock);
     lock.setValue.addBehaviour<&Pravo32Ports::onLock>(this);

@@ -83,7 +83,7 @@ private:
     };
     std::array<HandlerPorts, 2> handlerPorts;
 
-    // Bluvo has these for hosts to connect; nothing listens or speaks there.
+    // Bluvo and Qualdo have these for hosts to connect; nothing listens or speaks there.
     static constexpr const char *unusedNames[] = {"bigendinit", "initram", "ubitinit", "dmairq", "dmasirq", "dmaexterrirq"};
     std::array<kq::Signal, std::size(unusedNames)> unused;
 };

@@ -135,14 +135,18 @@ using AccessWord = std::uint16_t;
 
 class EmptyRegister final : public SystemRegister<std::uint32_t> {
 public:
-    EmptyRegister(const SysCoproc &registers, AccessWord secure, AccessWord nonSecure)
-        : SystemRegister({}, {}), registers(registers), secure(secure), nonSecure(nonSecure)
+    EmptyRegister(const SysCoproc &registers, AccessWord secure, AccessWord nonSecure, bool keepsValue)
+        : SystemRegister({}, {}), registers(registers), secure(secure), nonSecure(nonSecure), keepsValue(keepsValue)
     {
         view.isHidden = true;
     }
 
-    std::uint32_t getValue(std::uint32_t) override { return 0; }
-    AccessOutcome setValue(std::uint32_t, std::uint32_t) override { return AccessOutcome::Allowed; }
+    std::uint32_t getValue(std::uint32_t) override { return value; }
+    AccessOutcome setValue(std::uint32_t newValue, std::uint32_t) override
+    {
+        value = keepsValue ? newValue : 0;
+        return AccessOutcome::Allowed;
+    }
     AccessOutcome checkRead(std::uint32_t, bool isNonSecure, unsigned level) override { return check((isNonSecure ? nonSecure : secure) >> 4 & 15, level); }
     AccessOutcome checkWrite(std::uint32_t bank, bool isNonSecure, unsigned level) override
     {
@@ -156,6 +160,8 @@ private:
 
     const SysCoproc &registers;
     const AccessWord secure, nonSecure;
+    const bool keepsValue;
+    std::uint32_t value = 0;
 };
 
 class StoredRegister final : public SystemRegister<std::uint32_t> {
@@ -187,6 +193,19 @@ private:
 };
 
 }
+
+const Pravo32Registers::KeptNumbers Pravo32Registers::keptWithoutTranslation[] = {
+    {0, 0, 0, 0xFF}, {0, 0, 1, 0xFF}, {0, 0, 2, 0xFF}, {0, 1, 0, 0x83}, {0, 2, 0, 0x01},   // identification
+    {1, 0, 0, 0x07}, {5, 0, 0, 0x03}, {5, 0, 1, 0x03}, {6, 0, 0, 0x05}, {13, 0, 0, 0x1F},  // control, faults and threads
+    {7, 0, 1, 0x41}, {7, 0, 5, 0xD3}, {7, 0, 6, 0x06}, {7, 0, 10, 0x36}, {7, 0, 11, 0x02}, {7, 0, 14, 0x06}, // caches and barriers
+    {9, 0, 12, 0x3F}, {9, 0, 13, 0x07}, {9, 0, 14, 0x07}, // performance monitors
+};
+
+const Pravo32Registers::KeptNumbers Pravo32Registers::keptBeforeVersion7[] = {
+    {0, 0, 0, 0xFF}, {0, 0, 1, 0xFF}, {0, 0, 2, 0xFF}, {1, 0, 0, 0x07}, {2, 0, 0, 0x07}, {3, 0, 0, 0x01}, {5, 0, 0, 0x03}, {6, 0, 0, 0x01},
+    {7, 0, 5, 0xD3}, {7, 0, 6, 0x06}, {7, 0, 10, 0x36}, {7, 0, 14, 0x06}, // caches and barriers
+    {8, 0, 5, 0x07}, {8, 0, 6, 0x07}, {8, 0, 7, 0x07}, {10, 0, 2, 0x03}, {13, 0, 0, 0x1F},
+};
 
 Pravo32Registers::Pravo32Registers(const Pravo32Traits &traits, const kq::ParameterMap &parameters, const kq::ParameterMap &core, std::uint32_t cores, Pravo32Registers *first)
     : traits(traits)
@@ -224,7 +243,9 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
     if (!traits.hasVirtualization())
         removeVirtualization(units.registers);
     if (traits.isRProfile())
-        removeTranslation(units.registers);
+        removeAllBut(units.registers, keptWithoutTranslation);
+    if (traits.bit == Qualdo)
+        removeAllBut(units.registers, keptBeforeVersion7);
     for (const auto &[models, crn, opc1, firstCrm, lastCrm, opc2] : missing)
         for (unsigned crm = firstCrm; crm <= lastCrm && models & traits.bit; ++crm)
             for (unsigned number = 0; number < 8; ++number)
@@ -238,6 +259,9 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
             units.registers.addRegister32(row.name, row.encoding, std::make_shared<StoredRegister>(units, *this, row));
 
     defineEmptyEncodings(units.registers);
+    if (traits.bit == Qualdo) // operations on ranges of caches that aren't there
+        for (const auto &[opc1, crm] : {std::pair(0u, 5u), {0u, 6u}, {0u, 12u}, {0u, 14u}, {1u, 12u}, {2u, 12u}})
+            units.registers.addRegister64("MCRR", {opc1, crm}, fixed<0, std::uint64_t>(accessList(units, std::array{el1Write}), units));
     if (traits.bit == Dimor)
         for (const auto &[name, opc1] : {std::pair("CPUMERRSR", 0u), std::pair("L2MERRSR", 1u)}) // no error has ever happened
             units.registers.addRegister64(name, {opc1, 15}, fixed<0, std::uint64_t>(accessList(units, std::array{el1}), units));
@@ -267,14 +291,14 @@ void Pravo32Registers::removeVirtualization(SysCoproc &registers)
         }
 }
 
-// Of coprocessor 15 and the architecture's registers, little is left without translation and a Secure state.
-void Pravo32Registers::removeTranslation(SysCoproc &registers)
+// Of coprocessor 15 and the architecture's registers, the oldest products and those without translation have few.
+void Pravo32Registers::removeAllBut(SysCoproc &registers, std::span<const KeptNumbers> list)
 {
     for (unsigned crn = 0; crn < 16; ++crn)
         for (unsigned opc1 = 0; opc1 < 8; ++opc1)
             for (unsigned crm = 0; crm < 16; ++crm) {
-                const auto kept = std::ranges::find_if(keptWithoutTranslation, [=](const auto &row) { return row.crn == crn && row.opc1 == opc1 && row.crm == crm; });
-                const unsigned numbers = kept == std::end(keptWithoutTranslation) ? 0 : kept->opc2;
+                const auto kept = std::ranges::find_if(list, [=](const auto &row) { return row.crn == crn && row.opc1 == opc1 && row.crm == crm; });
+                const unsigned numbers = kept == list.end() ? 0 : kept->opc2;
                 for (unsigned opc2 = 0; opc2 < 8; ++opc2)
                     if (!(numbers >> opc2 & 1))
                         registers.removeRegister32({crn, opc1, crm, opc2});
@@ -283,14 +307,15 @@ void Pravo32Registers::removeTranslation(SysCoproc &registers)
 
 void Pravo32Registers::defineEmptyEncodings(SysCoproc &registers)
 {
-    for (const auto &[models, crn, opc1, crms, opc2s, secure, nonSecure] : emptyEncodings) {
+    for (const auto &[models, crn, opc1, crms, opc2s, secure, nonSecure, keepsValue] : emptyEncodings) {
         if (!(models & traits.bit))
             continue;
-        const auto empty = std::make_shared<EmptyRegister>(registers, secure, nonSecure);
+        const auto make = [&] { return std::make_shared<EmptyRegister>(registers, secure, nonSecure, keepsValue); };
+        const auto shared = make();
         for (unsigned crm = 0; crm < 16; ++crm)
             for (unsigned opc2 = 0; opc2 < 8; ++opc2)
                 if (crms >> crm & opc2s >> opc2 & 1 && !registers.findRegister32({crn, opc1, crm, opc2}))
-                    registers.addRegister32("RAZ/WI", {crn, opc1, crm, opc2}, empty);
+                    registers.addRegister32(keepsValue ? "Reserved" : "RAZ/WI", {crn, opc1, crm, opc2}, keepsValue ? make() : shared);
     }
 }
 

@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <span>
 #include <vector>
 
 class AddressFilter;
@@ -77,6 +78,12 @@ public:
     std::uint32_t read(const Row &row, std::uint32_t bank);
     void write(const Row &row, std::uint32_t value, std::uint32_t bank);
 
+    // Encodings that stay where most go, with a bit for each opc2
+    struct KeptNumbers {
+        unsigned crn, opc1, crm, opc2;
+    };
+    static const KeptNumbers keptWithoutTranslation[], keptBeforeVersion7[];
+
 private:
     struct Cell {
         const Row *row;
@@ -85,7 +92,7 @@ private:
     Cell &cellOf(const Row &row);
     void defineEmptyEncodings(SysCoproc &registers);
     static void removeVirtualization(SysCoproc &registers);
-    static void removeTranslation(SysCoproc &registers);
+    static void removeAllBut(SysCoproc &registers, std::span<const KeptNumbers> list);
 
     const Pravo32Traits &traits;
     Pravo32Registers &first;

@@ -53,6 +53,10 @@ static constexpr Identification identificationOfLambro{0x131, 1, 0, 0x00210030, 
 static constexpr Pravo32Traits::FloatingPoint floatingPointOfLambro(std::uint32_t id) { return {id, 0xF3F7009F, {}, {0x10110221, 0x11}, 0, 0xC000}; }
 static constexpr Pravo32Traits::FloatingPoint floatingPointOfLidvo(std::uint32_t id) { return {id, 0xF7F7009F, {}, {0x10110221, 0x01000011}, 0xC0000000, 0xC000}; }
 
+// From before version 7
+static constexpr std::uint32_t midrOfQualdo = 0x4117B361, level1OfQualdo[] = {0x4000};
+static constexpr Identification identificationOfQualdo{0x111, 1, 0, 0x01130003, 0x10030302, 0x01222110, 0, 0x00140011, 0x12002111, 0x11231111, 0x01102131, 0x141};
+
 static constexpr Pravo32Traits products[] = {
     {.name = "QOR_Pravo-Dimor", .bit = pravo32::Dimor, .identification = identifyDimor(0x10201105, 0x20000000, 0x10011142), .revision = 0x10000,
      .cacheType = 0x8444C003, .events = 0x3FFF0F3F, .floatingPoint = floatingPointOfDimor(0x410340F0, 0xFFF7009F), .nonSecureAccess = 0x60000,
@@ -93,6 +97,9 @@ static constexpr Pravo32Traits products[] = {
     {.name = "QOR_Pravo-Lonka", .bit = pravo32::Lonka, .identification = identificationOfLidvo, .revision = 0, .cacheType = 0x8333C003,
      .events = ~0u, .floatingPoint = floatingPointOfLidvo(0x41023180), .nonSecureAccess = 0x60000, .instructionCacheSizes = from4K,
      .dataCacheSizes = from4K, .level2Sizes = {}, .sharedInterrupts = 480, .interruptController = "pravo-lonka", .control = {0x00C50078, 0x422A3C07}},
+    {.name = "QOR_Qualdo", .bit = pravo32::Qualdo, .identification = identificationOfQualdo, .revision = midrOfQualdo, .cacheType = 0x1D152152,
+     .events = ~0u, .floatingPoint = {0x410120B3, 0xFFF7009F, {0x11111111, 0}, {0x11111111, 0}, 0, 0}, .nonSecureAccess = 0,
+     .instructionCacheSizes = level1OfQualdo, .dataCacheSizes = level1OfQualdo, .level2Sizes = {}, .control = {0x00050078, 0x33E0FB87}},
 };
 
 const Pravo32Traits *findPravo32Traits(std::string_view name)
@@ -112,6 +119,9 @@ void Pravo32Traits::configure(const kq::ParameterMap &core, CoreFeatures &featur
 {
     features.architectureVersion = 70;
     features.profile = CoreFeatures::ClassicProfile;
+    constexpr std::size_t isar0 = 7;
+    features.divisionLevel = identification[isar0] >> 24 & 15;
+    features.isBeforeVersion7 = bit == pravo32::Qualdo;
     features.hasHalt = features.hasSevl = false;
     features.hasHalfDoubleConversion = features.hasSimdDirectedRounding = features.hasSimdMaxMinNumber = false;
     features.commonEvents[0] = events;
@@ -129,13 +139,15 @@ void Pravo32Traits::configure(const kq::ParameterMap &core, CoreFeatures &featur
 
     if (isRProfile()) {
         const bool hasCaches = core.getUint32("dcache-size") || core.getUint32("icache-size");
-        // There is one security state, which is that of the highest level.
-        features.hasSecurityExtension = false;
         for (CacheDescriptor *const cache : {&caches.dataCaches[0], &caches.instructionCaches[0]}) {
             const std::uint64_t policies = bit & (pravo32::Lambro | pravo32::Lefto) ? 0xF : cache == &caches.dataCaches[0] ? 7 : 2;
             const bool isThere = !(bit & pravo32::lidvos) || hasCaches;
             cache->ccsidrOverride = !isThere ? 0x1FE019 : policies << 28 | std::uint64_t{cache->sets - 1} << 13 | 0x19;
         }
+    }
+    if (hasCoupledMemories()) {
+        // There is one security state, which is that of the highest level.
+        features.hasSecurityExtension = false;
         configureCoupledMemories(core, caches);
     }
 
@@ -150,7 +162,8 @@ void Pravo32Traits::configure(const kq::ParameterMap &core, CoreFeatures &featur
     registers.nsacr = controls(nonSecureAccess, ofNonSecure, floatingPoint.vectorAccess);
     constexpr std::uint64_t branchPrediction = 1 << 11;
     const bool alwaysPredicts = bit & (pravo32::Delso | pravo32::Dovra | pravo32::Bofra);
-    registers.sctlr.value = control.value | (alwaysPredicts ? branchPrediction : 0);
+    const auto atReset = [&](const char *input, unsigned bit) { return core.contains(input) && core.getBool(input) ? 1u << bit : 0u; };
+    registers.sctlr.value = control.value | atReset("BIGENDINIT", 7) | atReset("UBITINIT", 22) | (alwaysPredicts ? branchPrediction : 0);
     registers.sctlr.writable &= alwaysPredicts ? ~branchPrediction : ~std::uint64_t{0};
     if (control.writable) {
         registers.sctlr.writable = registers.sctlrBanked = control.writable;

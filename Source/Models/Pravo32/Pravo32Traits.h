@@ -20,7 +20,7 @@ namespace pravo32 {
 
 enum : Pravo32Models {
     Dimor = 1u << 0, Delso = 1u << 1, Dovra = 1u << 2, Bofra = 1u << 3, DabroMP = 1u << 4, DabroUP = 1u << 5, BexilMP = 1u << 6, BexilUP = 1u << 7,
-    Bluvo = 1u << 8, Lambro = 1u << 9, Lefto = 1u << 10, Lidvo = 1u << 11, Lonka = 1u << 12
+    Bluvo = 1u << 8, Lambro = 1u << 9, Lefto = 1u << 10, Lidvo = 1u << 11, Lonka = 1u << 12, Qualdo = 1u << 13
 };
 
 constexpr Pravo32Models dimors = Dimor | Delso | Dovra | Bofra, dabros = DabroMP | DabroUP, bexils = BexilMP | BexilUP,
@@ -57,6 +57,7 @@ struct Pravo32Traits {
 
     bool hasVirtualization() const { return bit & pravo32::dimors; }
     bool isRProfile() const { return bit & pravo32::rProfile; }
+    bool hasCoupledMemories() const { return bit & (pravo32::rProfile | pravo32::Qualdo); }
 
     void configureMemory(const kq::ParameterMap &cluster, CoreMemoryConfiguration &memory) const;
     void configure(const kq::ParameterMap &core, CoreFeatures &features, CoreCacheConfiguration &caches) const;

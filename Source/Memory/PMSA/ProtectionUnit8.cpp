@@ -1,0 +1,150 @@
+#include "Memory/PMSA/ProtectionUnit8.h"
+
+#include "Framework/Bits.h"
+#include "Framework/SerializationInterface.h"
+#include "Memory/VMSA/TLBEntry.h"
+#include "Memory/VMSA/TranslationRegisters.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace {
+
+using namespace Permission;
+constexpr unsigned enable = 0, defaultMapForPrivileged = 17; // bits of SCTLR_ELx
+constexpr std::uint8_t forAll(std::uint8_t permission) { return permission | permission << 4; }
+
+// By the AP field of a region
+constexpr std::uint8_t accessPermissions[] = {forLevel(Read | Write, true), forAll(Read | Write), forLevel(Read, true), forAll(Read)};
+
+}
+
+ProtectionUnit8::ProtectionUnit8(std::uint32_t regionCount, unsigned addressBits, const vmsa::TranslationRegisters &registers)
+    : regionCount(std::min(regionCount, maxRegions))
+    , baseBits(bits(addressBits - 1, 0))
+    , limitBits(baseBits & ~std::uint64_t{0x20})
+    , registers(registers)
+{
+}
+
+void ProtectionUnit8::reset()
+{
+    regions = {};
+    selection = 0;
+}
+
+void ProtectionUnit8::serialize(cp::SerializationInterface &serializer)
+{
+    serializer.field("prselr", &selection);
+    serializer.start_array("regions", nullptr);
+    for (Region &region : regions) {
+        serializer.start_object(nullptr);
+        serializer.field("prbar", &region.base);
+        serializer.field("prlar", &region.limit);
+        serializer.end_object(nullptr);
+    }
+    serializer.end_array("regions");
+}
+
+// --- Registers
+
+void ProtectionUnit8::writeSelection(std::uint64_t value)
+{
+    if ((value & 0xFF) < regionCount)
+        selection = value & 0xFF;
+}
+
+std::uint64_t ProtectionUnit8::readEnables() const
+{
+    std::uint64_t result = 0;
+    for (std::uint32_t region = 0; region < regionCount; ++region)
+        result |= std::uint64_t{regions[region].isEnabled()} << region;
+    return result;
+}
+
+void ProtectionUnit8::writeEnables(std::uint64_t value)
+{
+    for (std::uint32_t region = 0; region < regionCount; ++region)
+        regions[region].limit = (regions[region].limit & ~std::uint64_t{1}) | (value >> region & 1);
+    onChange();
+}
+
+void ProtectionUnit8::write(std::uint64_t Region::*field, std::uint64_t value, std::uint32_t region)
+{
+    if (region >= regionCount || regions[region].*field == value)
+        return;
+    regions[region].*field = value;
+    onChange();
+}
+
+std::uint32_t ProtectionUnit8::readBase32(std::uint32_t region) const
+{
+    const auto base = static_cast<std::uint32_t>(readBase(region));
+    return (base & ~63u) | (base >> 1 & 31);
+}
+
+void ProtectionUnit8::writeBase32(std::uint32_t value, std::uint32_t region)
+{
+    writeBase((value & ~63u) | (value & 31) << 1, region);
+}
+
+// --- What lies where
+
+ProtectionUnit8::Area ProtectionUnit8::areaAt(std::uint64_t address, bool isData) const
+{
+    constexpr unsigned partOfDefaultMap = 29;
+    vmsa::UniformBlock block(address, partOfDefaultMap);
+    Area area = defaultAreaAt(address, isData);
+    area.level = 0;
+    const std::uint64_t control = registers.getSctlr();
+    if (hasBit(control, enable)) {
+        const Region *found = nullptr;
+        bool overlaps = false;
+        for (const Region &region : regions) {
+            if (!region.isEnabled() || region.first() > region.last())
+                continue;
+            block.endAt(region.first());
+            block.endAt(region.last() + 1);
+            if (region.contains(address))
+                overlaps = std::exchange(found, &region) != nullptr;
+        }
+        area.isBackground = !found && hasBit(control, defaultMapForPrivileged);
+        if (found && !overlaps)
+            area = describe(*found);
+        else
+            area.permissions &= area.isBackground ? forLevel(Read | Write | Execute, true) : 0;
+        if (!found || overlaps)
+            area.fault = ABT_TRANS;
+    }
+    area.sizeLog2 = block.getSizeLog2();
+    return area;
+}
+
+ProtectionUnit8::Area ProtectionUnit8::describe(const Region &region) const
+{
+    constexpr std::uint64_t executeNever = 2;
+    const auto attributes = static_cast<std::uint8_t>(registers.mair >> 8 * (region.limit >> 1 & 7));
+    const std::uint8_t data = accessPermissions[region.base >> 2 & 3];
+    // AArch32 can only execute what it can read.
+    const auto execution = static_cast<std::uint8_t>(region.base & executeNever ? 0 : registers.is64Bit ? forAll(Execute) : (data & forAll(Read)) << 2);
+    return {.attributes = decodeAttributeByte(attributes, region.base >> 4 & 3, false, nullptr), .permissions = static_cast<std::uint8_t>(data | execution), .level = 0};
+}
+
+// What it says of caches counts while SCTLR_ELx has them on.
+ProtectionUnit8::Area ProtectionUnit8::defaultAreaAt(std::uint64_t address, bool isData) const
+{
+    using enum MemoryAttributes::Type;
+    using Attributes = MemoryAttributes;
+    const auto normal = [](std::uint32_t caching, std::uint32_t shareability) { return Area{.attributes = Attributes::normal(caching, shareability), .permissions = All}; };
+    if (registers.is64Bit) {
+        if (hasBit(registers.getSctlr(), defaultMapForPrivileged))
+            return normal(Attributes::NonCacheable, Attributes::OuterShareable);
+        return isData ? Area{.attributes = Attributes::device(DeviceNGnRnE), .permissions = forAll(Read | Write)}
+                      : normal(Attributes::WriteThroughReadAllocate, Attributes::OuterShareable);
+    }
+    if (address < 0x80000000) {
+        const std::uint32_t ofData = address < 0x40000000 ? std::uint32_t{Attributes::WriteBackBothAllocate} : address < 0x60000000 ? Attributes::WriteThroughReadAllocate | Attributes::WriteAllocate : 0;
+        return normal(isData ? ofData : std::uint32_t{Attributes::WriteThroughReadAllocate}, Attributes::NonShareable);
+    }
+    return {.attributes = Attributes::device(address < 0xC0000000 ? DeviceNGnRE : DeviceNGnRnE), .permissions = forAll(Read | Write)};
+}

@@ -1,0 +1,66 @@
+#pragma once
+
+#include "Memory/VMSA/ProtectionMap.h"
+
+#include <array>
+#include <cstdint>
+#include <functional>
+
+namespace cp {
+class SerializationInterface;
+}
+namespace vmsa {
+class TranslationRegisters;
+}
+
+// A memory protection unit of an R-profile core of version 8: that of EL1, or that of EL2, which also has the last word about
+// what EL1 does. Regions end at multiples of 64 bytes, and mustn't overlap.
+class ProtectionUnit8 final : public vmsa::ProtectionMap {
+public:
+    static constexpr std::uint32_t maxRegions = 32;
+
+    // The registers are those of the unit's exception level.
+    ProtectionUnit8(std::uint32_t regionCount, unsigned addressBits, const vmsa::TranslationRegisters &registers);
+
+    Area areaAt(std::uint64_t address, bool isData) const override;
+    void reset();
+    void serialize(cp::SerializationInterface &serializer);
+
+    // After each change of what the unit says
+    std::function<void()> onChange;
+
+    std::uint32_t getRegionCount() const { return regionCount; }
+    std::uint32_t readSelection() const { return selection; } // PRSELR
+    void writeSelection(std::uint64_t value);
+    std::uint64_t readEnables() const; // PRENR: a bit for each region
+    void writeEnables(std::uint64_t value);
+    // PRBAR and PRLAR of a region, as AArch64 has them
+    std::uint64_t readBase(std::uint32_t region) const { return region < regionCount ? regions[region].base : 0; }
+    void writeBase(std::uint64_t value, std::uint32_t region) { write(&Region::base, value & baseBits, region); }
+    std::uint64_t readLimit(std::uint32_t region) const { return region < regionCount ? regions[region].limit : 0; }
+    void writeLimit(std::uint64_t value, std::uint32_t region) { write(&Region::limit, value & limitBits, region); }
+    // The same for AArch32, whose fields lie one bit lower
+    std::uint32_t readBase32(std::uint32_t region) const;
+    void writeBase32(std::uint32_t value, std::uint32_t region);
+    std::uint32_t readLimit32(std::uint32_t region) const { return static_cast<std::uint32_t>(readLimit(region)) & ~0x30u; }
+    void writeLimit32(std::uint32_t value, std::uint32_t region) { writeLimit(value & ~0x30u, region); }
+
+private:
+    struct Region {
+        std::uint64_t base = 0, limit = 0;
+
+        bool isEnabled() const { return limit & 1; }
+        std::uint64_t first() const { return base & ~std::uint64_t{63}; }
+        std::uint64_t last() const { return limit | 63; }
+        bool contains(std::uint64_t address) const { return isEnabled() && address >= first() && address <= last(); }
+    };
+    void write(std::uint64_t Region::*field, std::uint64_t value, std::uint32_t region);
+    Area describe(const Region &region) const;
+    Area defaultAreaAt(std::uint64_t address, bool isData) const;
+
+    const std::uint32_t regionCount;
+    const std::uint64_t baseBits, limitBits;
+    const vmsa::TranslationRegisters &registers;
+    std::array<Region, maxRegions> regions;
+    std::uint32_t selection = 0;
+};

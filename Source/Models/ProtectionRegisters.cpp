@@ -1,0 +1,146 @@
+#include "Models/ProtectionRegisters.h"
+
+#include "Core/SystemRegisters/Table/AArch32Row.h"
+#include "Memory/PMSA/ProtectionUnit8.h"
+
+#include <functional>
+
+using namespace registerTable;
+
+namespace {
+
+using Unit = ProtectionUnit8;
+
+template <class Value>
+struct Functions {
+    std::function<Value()> get;
+    std::function<void(Value)> set; // empty: writes change nothing
+};
+
+class Register64 final : public RuvelSystemRegister {
+public:
+    Register64(SystemRegisterAccessList access, Functions<std::uint64_t> functions) : RuvelSystemRegister(std::move(access)), functions(std::move(functions)) {}
+
+    AccessOutcome read(CoreState &, std::uint64_t &value, std::uint32_t) override
+    {
+        value = functions.get();
+        return AccessOutcome::Allowed;
+    }
+    AccessOutcome write(CoreState &, std::uint64_t value, std::uint32_t) override
+    {
+        if (functions.set)
+            functions.set(value);
+        return AccessOutcome::Allowed;
+    }
+
+private:
+    const Functions<std::uint64_t> functions;
+};
+
+class Register32 final : public SystemRegister<std::uint32_t> {
+public:
+    Register32(const SystemRegisterAccessList &access, Functions<std::uint32_t> functions) : SystemRegister(access, access), functions(std::move(functions)) {}
+
+    std::uint32_t getValue(std::uint32_t) override { return functions.get(); }
+    AccessOutcome setValue(std::uint32_t value, std::uint32_t) override
+    {
+        if (functions.set)
+            functions.set(value);
+        return AccessOutcome::Allowed;
+    }
+
+private:
+    const Functions<std::uint32_t> functions;
+};
+
+// Those of one exception level, whose registers have the same numbers but for opc1.
+class Definition {
+public:
+    Definition(const RegisterUnits &units, unsigned level)
+        : units(units), unit(*units.mmu.getRegionsOfLevel(level)), opc1(level == 2 ? 4 : 0), suffix(level == 2 ? "_EL2" : "_EL1"), prefix(level == 2 ? "H" : "")
+        , access{level == 2 ? el2 : el1, level == 2 ? nullptr : tvm, level == 2 ? nullptr : trvm}
+    {
+    }
+
+    void define64() const
+    {
+        add64("MPUIR", 0, 0, 4, {[u = &unit] { return u->getRegionCount(); }, {}});
+        add64("PRENR", 6, 1, 1, {[u = &unit] { return u->readEnables(); }, [u = &unit](std::uint64_t value) { u->writeEnables(value); }});
+        add64("PRSELR", 6, 2, 1, {[u = &unit] { return u->readSelection(); }, [u = &unit](std::uint64_t value) { u->writeSelection(value); }});
+        // The first names the selected region, the others those behind it in its group of 16.
+        for (unsigned number = 0; number < 16; ++number) {
+            const auto regionOf = [u = &unit, number] { return number ? (u->readSelection() & 0xF0) | number : u->readSelection(); };
+            const std::string text = number ? std::to_string(number) : "";
+            add64("PRBAR" + text, 6, 8 + number / 2, number % 2 * 4,
+                  {[u = &unit, regionOf] { return u->readBase(regionOf()); }, [u = &unit, regionOf](std::uint64_t value) { u->writeBase(value, regionOf()); }});
+            add64("PRLAR" + text, 6, 8 + number / 2, number % 2 * 4 + 1,
+                  {[u = &unit, regionOf] { return u->readLimit(regionOf()); }, [u = &unit, regionOf](std::uint64_t value) { u->writeLimit(value, regionOf()); }});
+        }
+    }
+
+    void define32() const
+    {
+        const bool isOfEL2 = opc1 != 0;
+        add32("MPUIR", {0, opc1, 0, 4}, {[u = &unit, isOfEL2] { return u->getRegionCount() << (isOfEL2 ? 0 : 8); }, {}});
+        add32("PRSELR", {6, opc1, 2, 1}, {[u = &unit] { return u->readSelection(); }, [u = &unit](std::uint32_t value) { u->writeSelection(value); }});
+        if (isOfEL2)
+            add32("PRENR", {6, opc1, 1, 1},
+                  {[u = &unit] { return static_cast<std::uint32_t>(u->readEnables()); }, [u = &unit](std::uint32_t value) { u->writeEnables(value); }});
+        addRegion32("", 3, 0, opc1, [u = &unit] { return u->readSelection(); });
+        for (unsigned number = 0; number < unit.getRegionCount(); ++number)
+            addRegion32(std::to_string(number), 8 + number / 2 % 8, number % 2 * 4, opc1 + number / 16, [number] { return number; });
+    }
+
+private:
+    void add64(const std::string &name, unsigned crn, unsigned crm, unsigned op2, Functions<std::uint64_t> functions) const
+    {
+        const SysRegEncoding encoding{3, opc1, crn, crm, op2};
+        units.registers.addRuvelRegister(name + suffix, "Memory protection", encoding.key(), std::make_shared<Register64>(accessList(units, access), std::move(functions)));
+    }
+    void add32(const std::string &name, Cp15Encoding encoding, Functions<std::uint32_t> functions) const
+    {
+        units.registers.addRegister32(prefix + name, encoding, std::make_shared<Register32>(accessList(units, access), std::move(functions)));
+    }
+    void addRegion32(const std::string &number, unsigned crm, unsigned opc2, unsigned regionOpc1, const std::function<std::uint32_t()> &regionOf) const
+    {
+        add32("PRBAR" + number, {6, regionOpc1, crm, opc2},
+              {[u = &unit, regionOf] { return u->readBase32(regionOf()); }, [u = &unit, regionOf](std::uint32_t value) { u->writeBase32(value, regionOf()); }});
+        add32("PRLAR" + number, {6, regionOpc1, crm, opc2 + 1},
+              {[u = &unit, regionOf] { return u->readLimit32(regionOf()); }, [u = &unit, regionOf](std::uint32_t value) { u->writeLimit32(value, regionOf()); }});
+    }
+
+    const RegisterUnits &units;
+    Unit &unit;
+    const unsigned opc1;
+    const char *const suffix, *const prefix;
+    const std::array<Rule *, 3> access;
+};
+
+}
+
+void defineProtectionRegisters(const RegisterUnits &units, bool canTranslate)
+{
+    MemoryVMSAInterface *const mmu = &units.mmu;
+    for (unsigned level = 1; level <= (units.features.hasEL2 ? 2 : 1); ++level) {
+        const Definition definition(units, level);
+        if (units.features.hasAArch64)
+            definition.define64();
+        if (units.features.max32BitEL >= static_cast<int>(level))
+            definition.define32();
+    }
+    if (!units.features.hasEL2)
+        return;
+    const std::uint64_t chooses = canTranslate ? 1 : 0;
+    if (units.features.hasAArch64)
+        units.registers.addRuvelRegister("VSCTLR_EL2", "Virtualization System Control Register", SysRegEncoding{3, 4, 2, 0, 0}.key(),
+                                         std::make_shared<Register64>(accessList(units, std::array{el2}),
+                                                                      Functions<std::uint64_t>{[mmu] { return mmu->getVSCTLR(); }, [mmu](std::uint64_t value) { mmu->setVSCTLR(value & ~std::uint64_t{0xFFFFFFFF}); }}));
+    if (units.features.max32BitEL >= 2)
+        units.registers.addRegister32("VSCTLR", {2, 4, 0, 0},
+                                      std::make_shared<Register32>(accessList(units, std::array{el2}), Functions<std::uint32_t>{
+                                          [mmu] {
+                                              const std::uint64_t value = mmu->getVSCTLR();
+                                              return static_cast<std::uint32_t>((value >> 48 & 0xFF) << 16 | (value & 7));
+                                          },
+                                          [mmu, chooses](std::uint32_t value) { mmu->setVSCTLR((value & (6 | chooses)) | std::uint64_t{value >> 16 & 0xFF} << 48); }}));
+}
