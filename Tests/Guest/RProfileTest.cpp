@@ -1,4 +1,5 @@
 #include "Guest/AArch32Kernel.h"
+#include "Guest/GuestProgram.h"
 
 #include <gtest/gtest.h>
 
@@ -350,5 +351,63 @@ TEST(RProfile8, ConfinesAGuestToTheGranule)
         kernel.mrc(4, hdfar);
         kernel.exit(4);
         EXPECT_EQ(kernel.outcomeOn("QOR_Sarnv8-R_MP"), std::to_string(static_cast<std::int32_t>(result))) << name;
+    }
+}
+
+// The same in AArch64, where the guest can have tables in place of a unit of its own.
+TEST(RProfile8, GivesAGuestTablesBehindTheHypervisorsUnit)
+{
+    constexpr SysRegEncoding vbarEL2{3, 4, 12, 0, 0}, mairEL2{3, 4, 10, 2, 0}, prselr{3, 4, 6, 2, 1}, prbar{3, 4, 6, 8, 0}, prlar{3, 4, 6, 8, 1}, sctlrEL2{3, 4, 1, 0, 0}, hcr{3, 4, 1, 1, 0},
+        vtcr{3, 4, 2, 1, 2}, spsr{3, 4, 4, 0, 0}, elr{3, 4, 4, 0, 1}, far{3, 4, 6, 0, 0}, ttbr0{3, 0, 2, 0, 0}, tcr{3, 0, 2, 0, 2}, mair{3, 0, 10, 2, 0}, sctlr{3, 0, 1, 0, 0};
+    constexpr std::uint64_t handlers = 0x1000, guest = 0x3000, table = 0x7000, gigabyte = 1 << 30, data = 0x10000, readWrite = 4, fromGuest = 0x400, allowed = 0x77;
+    const struct {
+        const char *name;
+        std::uint64_t offset, result;
+        bool hasTables;
+    } cases[] = {
+        {"the last words of a region", 0x78, allowed, false},
+        {"behind it", 0x80, 0x80, false},
+        {"the last words, by tables", 0x78, allowed, true},
+        {"behind it, by tables", 0x80, 0x80, true},
+    };
+    for (const auto &[name, offset, result, hasTables] : cases) {
+        GuestProgram program;
+        const auto protect = [&](std::uint64_t region, std::uint64_t first, std::uint64_t last) {
+            program.set(prselr, region);
+            program.isb();
+            program.set(prbar, first | readWrite);
+            program.set(prlar, (last & ~std::uint64_t{63}) | 1);
+        };
+        program.set(vbarEL2, handlers);
+        program.set(mairEL2, 0xFF);
+        protect(0, 0, 0x8FFF);
+        protect(1, data, data + 0x7F);
+        program.set(sctlrEL2, 0x30C50831);
+        program.set(vtcr, hasTables ? 1u << 31 : 0);
+        program.set(hcr, 1u << 31 | 1);
+        program.set(spsr, 0x3C5);
+        program.set(elr, guest);
+        program.isb();
+        program.eret();
+
+        program.at(guest);
+        program.data(table, 1 << 10 | 1);
+        program.data(table + 8, 1 << 10 | 1);
+        if (hasTables) {
+            program.set(mair, 0xFF);
+            program.set(ttbr0, table);
+            program.set(tcr, 25 | 1 << 23);
+            program.set(sctlr, 0x30D50981);
+            program.isb();
+        }
+        program.mov(4, allowed);
+        program.mov(6, (hasTables ? gigabyte : 0) + data + offset);
+        program.store(4, 6);
+        program.exit(4);
+        program.at(handlers + fromGuest);
+        program.mrs(4, far);
+        program.exit(4);
+        const auto outcome = program.run({{"has_aarch64", "1"}}, "QOR_Sarnv8-R_MP");
+        EXPECT_EQ(outcome.exitCode & 0xFF, static_cast<int>(result)) << name << ": " << outcome.message;
     }
 }
